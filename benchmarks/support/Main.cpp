@@ -1,0 +1,75 @@
+// Prints a table: what, ours, the peer's, the ratio. A benchmark named "what/ours" stands beside one
+// named "what/peer"; one without a peer is printed with its time alone.
+#include <benchmark/benchmark.h>
+#include <cstdio>
+#include <map>
+#include <string>
+#include <vector>
+
+namespace {
+
+class PairReporter : public benchmark::BenchmarkReporter {
+public:
+    bool ReportContext(const Context&) override
+    {
+        std::printf("%-64s %14s %14s %8s\n", "what", "ours (ns)", "peer (ns)", "ratio");
+        return true;
+    }
+
+    void ReportRuns(const std::vector<Run>& runs) override
+    {
+        for (const Run& run : runs) {
+            if (run.run_type == Run::RT_Aggregate && run.aggregate_name != "median")
+                continue;
+            if (run.error_occurred)
+                std::printf("%s: %s\n", run.benchmark_name().c_str(), run.error_message.c_str());
+            else
+                Add(run.benchmark_name(), run.GetAdjustedRealTime() * 1e9 / benchmark::GetTimeUnitMultiplier(run.time_unit));
+        }
+    }
+
+    void Finalize() override
+    {
+        for (const std::string& what : m_order) {
+            const Pair& pair = m_pairs[what];
+            if (pair.ours > 0 && pair.peer > 0)
+                std::printf("%-64s %14.1f %14.1f %8.2f\n", what.c_str(), pair.ours, pair.peer, pair.ours / pair.peer);
+            else
+                std::printf("%-64s %14.1f\n", what.c_str(), pair.ours + pair.peer);
+        }
+    }
+
+private:
+    struct Pair { double ours = 0, peer = 0; };
+
+    void Add(std::string name, double nanoseconds)
+    {
+        bool peer = Remove(name, "/peer");
+        Remove(name, "/ours");
+        if (!m_pairs.count(name))
+            m_order.push_back(name);
+        (peer ? m_pairs[name].peer : m_pairs[name].ours) = nanoseconds;
+    }
+
+    static bool Remove(std::string& name, const std::string& mark)
+    {
+        size_t at = name.find(mark);
+        if (at == std::string::npos)
+            return false;
+        name.erase(at, mark.size());
+        return true;
+    }
+
+    std::map<std::string, Pair> m_pairs;
+    std::vector<std::string> m_order;
+};
+
+}  // namespace
+
+int main(int argc, char** argv)
+{
+    benchmark::Initialize(&argc, argv);
+    PairReporter reporter;
+    benchmark::RunSpecifiedBenchmarks(&reporter);
+    return 0;
+}

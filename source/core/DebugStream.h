@@ -1,0 +1,110 @@
+// The one channel for diagnostics of the engine itself. A message is built on the caller's stack,
+// without any allocation, so it can be sent from every thread and every failure path.
+#pragma once
+#include "core/Types.h"
+
+enum _DebugOutputLevel : int32_t {
+    kDPrintf = 0,       // trace and information
+    kDTrace = 1,
+    kDWarnInternal = 2,
+    kDWarn = 3,         // failures: logged with date and stack, may raise an alert
+    kDAbort = 4,        // fatal: logged, then the engine stops
+};
+
+class DebugStream;
+
+// Small values that know how to write themselves into a message; used as temporaries only.
+class DbgFmtToDebugStream {
+public:
+    virtual DebugStream& ToDebugStream(DebugStream& stream) const = 0;
+
+protected:
+    ~DbgFmtToDebugStream() = default;
+};
+
+class DebugStream {
+public:
+    DebugStream(const char* file, int32_t line, const char* rcsid, int32_t severity);
+
+    // Each appends what fits into 255 characters; null appends nothing.
+    DebugStream& operator<<(char c);
+    DebugStream& operator<<(const char* text);
+    DebugStream& operator<<(const LStr* text);
+    DebugStream& operator<<(LStrHandle text);
+    DebugStream& operator<<(const void* pointer);
+    DebugStream& operator<<(unsigned int value);
+    DebugStream& operator<<(unsigned short value);
+    DebugStream& operator<<(unsigned char value);
+    DebugStream& operator<<(int value);
+    DebugStream& operator<<(short value);
+    DebugStream& operator<<(const DbgFmtToDebugStream& value);
+    DebugStream& AppendRange(const void* begin, const void* end);
+
+    void Emit();
+    const char* Text() const { return m_text; }
+
+private:
+    const char* m_file;
+    int32_t m_line;
+    const char* m_rcsid;
+    int32_t m_severity;
+    char m_text[256];
+    char* m_cursor;
+    char* m_end;
+};
+
+// Writes "0x" and eight hexadecimal digits.
+class DbgFmtPtr : public DbgFmtToDebugStream {
+public:
+    explicit DbgFmtPtr(const void* value) : m_value(value) {}
+    DebugStream& ToDebugStream(DebugStream& stream) const override;
+
+private:
+    const void* m_value;
+};
+
+// Writes a four-character code, unprintable characters as blanks.
+class DbgFmtQuadChar : public DbgFmtToDebugStream {
+public:
+    explicit DbgFmtQuadChar(QuadChar code) : m_code(code) {}
+    DebugStream& ToDebugStream(DebugStream& stream) const override;
+
+private:
+    QuadChar m_code;
+};
+
+class DbgFmtCStr : public DbgFmtToDebugStream {
+public:
+    explicit DbgFmtCStr(const char* text) : m_text(text) {}
+    DebugStream& ToDebugStream(DebugStream& stream) const override;
+
+private:
+    const char* m_text;
+};
+
+class DbgFmtPStr : public DbgFmtToDebugStream {
+public:
+    explicit DbgFmtPStr(ConstPStr text) : m_text(text) {}
+    DebugStream& ToDebugStream(DebugStream& stream) const override;
+
+private:
+    ConstPStr m_text;
+};
+
+using DbgOutputHandler = void (*)(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel level,
+                                  const char* text);
+
+// Null restores the fallback: severities 3 and 4 go to the standard error stream, 4 then ends the process.
+void SetDbgOutputHandler(DbgOutputHandler handler);
+void DbgOutput(const char* file, int32_t line, const char* rcsid, int32_t severity, const char* text);
+
+#define _fileName_ __FILE__
+#define _rcsid_ ""
+
+// DBG_REPORT(kDWarn, "Bad index " << index);
+#define DBG_REPORT(severity, message)                                        \
+    do {                                                                     \
+        DebugStream dbgStream_(_fileName_, __LINE__, _rcsid_, (severity));   \
+        dbgStream_ << message;                                               \
+        dbgStream_.Emit();                                                   \
+    } while (0)

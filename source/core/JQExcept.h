@@ -1,0 +1,34 @@
+// The engine's exception: carries an error code across layers that throw, and is turned back
+// into a code at their edge.
+#pragma once
+#include "core/StackChain.h"
+#include <exception>
+
+class JQExcept : public std::exception {
+public:
+    // Keeps the first 127 characters of the detail and the last 31 of the file; both may be null.
+    JQExcept(MgErr err, const char* detail, const char* file, int32_t line);
+
+    const char* what() const noexcept override { return m_what; }
+    virtual MgErr err() const { return m_err; }
+    virtual const char* file() const { return m_file; }
+    virtual int32_t line() const { return m_line; }
+    virtual const char* diag() const { return m_diag; }
+    virtual StackChain& stack() { return m_stack; }
+    virtual const StackChain& stack() const { return m_stack; }
+
+private:
+    MgErr m_err;
+    char m_diag[128];
+    char m_file[32];
+    int32_t m_line;
+    char m_what[256];
+    StackChainFS<16> m_stack;
+};
+
+// Only inside a catch handler: what is in flight as a JQExcept (std::bad_alloc gives 2, other standard
+// exceptions 42). Anything else is reported and thrown again.
+JQExcept GetExceptionInCatch(const char* file, int32_t line);
+
+// The code of a failed call of the operating system: a negative result means the calling task's last error.
+MgErr ErrnoToMgErr(int32_t result);

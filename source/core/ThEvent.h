@@ -1,0 +1,32 @@
+// Auto-reset event, the deadline event of the occurrence timer, and sleeping.
+#pragma once
+#include "core/MgErr.h"
+
+struct ThEventRec;
+using ThEvent = ThEventRec*;
+struct ThTmoEventRec;
+using ThTmoEvent = ThTmoEventRec*;
+using ThPumpProc = void (*)(int32_t arg);
+
+[[nodiscard]] MgErr ThEventCreate(ThEvent* event, int32_t reserved, int32_t initiallySignalled);
+void ThEventDestroy(ThEvent event);
+int32_t ThEventSignal(ThEvent event);  // 1 when somebody was waiting
+int32_t ThEventReset(ThEvent event);   // 1 when it was set
+// 0: it was set and is now cleared. kTimeoutErr. kArgErr: null, or the wait failed. Below 0: without limit.
+MgErr ThEventWaitWithTimeout(ThEvent event, int32_t ms);
+MgErr ThEventWait(ThEvent event);
+MgErr ThEventWaitAndPump(ThEvent event, ThPumpProc pump, int32_t intervalMs, int32_t arg);
+
+[[nodiscard]] MgErr ThTmoEventCreate(ThTmoEvent* event);
+void ThTmoEventDestroy(ThTmoEvent event);
+void ThTmoEventSetTime(ThTmoEvent event, uint32_t deadline);  // on the MilliSecs clock; 0: none
+void ThTmoEventWait(ThTmoEvent event);                        // until the deadline has passed
+
+void ThSleep(uint32_t ms);                                    // at least ms; 0 only yields
+uint32_t ThSleepUntil(uint32_t target, uint32_t now);
+
+// On the start-up thread these keep its window events flowing; the main loop installs how.
+using ThMsgPumpHook = void (*)(int32_t arg);
+void SetThMsgPumpHook(ThMsgPumpHook hook);
+void ThMsgPump(int32_t arg);
+MgErr ThMsgEventWaitAndPump(ThEvent event, int32_t arg);

@@ -1,0 +1,25 @@
+// Recursive mutex whose owner inherits the priority of those who wait for it.
+#pragma once
+#include "core/MgErr.h"
+
+struct ThMutexRec;
+using ThMutex = ThMutexRec*;
+
+// kMemErr: *mutex is null then. The name documents the caller and is not stored.
+[[nodiscard]] MgErr ThMutexCreate(ThMutex* mutex, const char* name);
+// Each does nothing for null.
+void ThMutexAcquire(ThMutex mutex);
+void ThMutexRelease(ThMutex mutex);
+void ThMutexDestroy(ThMutex mutex);
+
+// Holds a mutex, which may be null, until the end of the scope.
+class ThMutexHolder {
+public:
+    explicit ThMutexHolder(ThMutex mutex) : m_mutex(mutex) { ThMutexAcquire(mutex); }
+    ~ThMutexHolder() { ThMutexRelease(m_mutex); }
+    ThMutexHolder(const ThMutexHolder&) = delete;
+    ThMutexHolder& operator=(const ThMutexHolder&) = delete;
+
+private:
+    ThMutex m_mutex;
+};

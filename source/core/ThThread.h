@@ -1,0 +1,42 @@
+// The engine's threads and their registry. Every thread of the engine is created here.
+#pragma once
+#include "core/Types.h"
+
+using ThThreadProc = int32_t (*)(void* arg);
+
+struct ThThreadRec {
+    QuadChar verifier;       // 'Thrd' while valid
+    int32_t sysThread;       // the operating system's task
+    int32_t index;           // slot in the registry, 0 to 2047
+    void* userData;          // of the thread's owner, as is its tag
+    QuadChar userDataKind;
+    int32_t foreign;         // 1: not created here, so its task is never deleted
+    ThThreadProc proc;
+    void* arg;
+};
+static_assert(sizeof(ThThreadRec) == 32);
+using ThThread = ThThreadRec*;
+
+constexpr int32_t kMaxThreads = 2048;
+enum ThPriority : int32_t { kThBackground, kThNormal, kThHigh, kThVeryHigh, kThCritical };
+
+// kMemErr: no memory, no task, or the registry is full; *thread is null then. The record lives on
+// after the thread has ended, until ThThreadDestroy.
+[[nodiscard]] MgErr ThThreadCreate(ThThread* thread, ThThreadProc proc, void* arg, const char* name);
+void ThThreadDestroy(ThThread thread);
+[[nodiscard]] MgErr ThThreadRegisterCurrent(ThThread* thread);  // adopts the calling task
+void ThInitStartUpThread();
+ThThread ThThreadGetCurrent();  // null on a task that is neither ours nor adopted
+bool ThIsStartUpThread();
+int32_t ThThreadGetIndex(ThThread thread);  // null: the calling thread's; 2048: none
+
+MgErr ThThreadSetPriority(ThThread thread, int32_t level);
+int32_t ThThreadGetPriority(ThThread thread);
+MgErr ThSetSystemPriority(int32_t level, const int32_t* newPriority, int32_t* oldPriority);
+void ThThreadSetUserData(ThThread thread, void* data, QuadChar kind);
+QuadChar ThThreadGetUserData(ThThread thread, void** data);
+void ThThreadGetSysHandle(ThThread thread, void** handle, int32_t* extra);
+bool ThThreadIsReady(ThThread thread);
+MgErr ThGetSystemTime(uint32_t secondsAndNanoseconds[2]);
+int32_t ThNumLogicalProcessors();
+void ThGetThreadPrioInfo(int32_t info[2]);

@@ -1,0 +1,31 @@
+// Records that compiled code, files and every folder of the engine share.
+#pragma once
+#include "core/MgErr.h"
+#include <cstddef>
+
+// A handle is the address of a master pointer, which holds the address of the data: the data
+// may move whenever the handle is resized, the handle stays.
+using UPtr = uint8_t*;
+using UHandle = uint8_t**;
+
+// A text of cnt bytes without a terminator. A null handle is an empty text.
+struct LStr {
+    int32_t cnt;
+    uint8_t str[1];
+};
+using LStrPtr = LStr*;
+using LStrHandle = LStr**;
+constexpr uint32_t kLStrHeader = offsetof(LStr, str);
+static_assert(kLStrHeader == 4);
+
+// One length byte, then as many characters.
+using PStr = uint8_t*;
+using ConstPStr = const uint8_t*;
+
+// Four characters as one 32-bit value, the first in the highest byte.
+using QuadChar = uint32_t;
+constexpr QuadChar MakeQuadChar(const char (&text)[5])
+{
+    return uint32_t(uint8_t(text[0])) << 24 | uint32_t(uint8_t(text[1])) << 16 |
+           uint32_t(uint8_t(text[2])) << 8 | uint8_t(text[3]);
+}
