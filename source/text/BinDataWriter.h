@@ -1,0 +1,46 @@
+// Writes values to a buffer in the byte order of an Endianizer.
+#pragma once
+#include "text/Endianizer.h"
+#include "text/OutputBuf.h"
+#include <string>
+
+class PathRef;
+
+// Each write returns the bytes that the value takes, also when the buffer only measures. The first error
+// stays; from then on every write returns 0 and leaves the buffer alone. Alignments are at least 1.
+class BinDataWriter {
+public:
+    // Neither is owned.
+    BinDataWriter(OutputBuf* buffer, const Endianizer* endianizer);
+
+    virtual MgErr GetError();
+    virtual OutputBuf* GetBuffer();
+    virtual OutputBuf* SetBuffer(OutputBuf* buffer);  // the previous one; an error stays
+    virtual uint32_t Align(uint32_t n);  // zeros up to the next multiple of n bytes from the buffer's start
+    virtual uint32_t WriteI8(int8_t value);
+    virtual uint32_t WriteU8(uint8_t value);
+    virtual uint32_t WriteI16(int16_t value);
+    virtual uint32_t WriteU16(uint16_t value);
+    virtual uint32_t WriteI32(int32_t value);
+    virtual uint32_t WriteU32(uint32_t value);
+    virtual uint32_t WriteI64(int64_t value);
+    virtual uint32_t WriteU64(uint64_t value);
+    virtual uint32_t Write4Char(uint32_t code);  // big-endian in every stream
+    virtual uint32_t WriteF32(float value);
+    virtual uint32_t WriteF64(double value);
+    virtual uint32_t WriteFX(double value);
+    virtual uint32_t WriteBool(uint8_t value);
+    virtual uint32_t WritePath(PathRef* path);
+    // The length byte, the text, and zeros up to a multiple of align for the whole. Nothing for null.
+    virtual uint32_t WritePStr(ConstPStr p, uint32_t align);
+    virtual uint32_t WritePStrFromNarrow(const std::string& s, uint32_t align);  // cut at 255 characters
+    virtual uint32_t WriteLStrFromNarrow(const std::string& s);
+    virtual uint32_t WriteLStr(const LStr* s);  // null is the empty text
+    virtual uint32_t WriteBytes(const void* from, uint32_t n);
+    virtual ~BinDataWriter();  // an error that is left goes to the debug stream
+
+private:
+    const Endianizer* m_endianizer;
+    MgErr m_error = kNoErr;
+    OutputBuf* m_buffer;
+};

@@ -1,0 +1,81 @@
+// One cursor for text in memory and for open files.
+#pragma once
+#include "core/Types.h"
+
+// A move, read or write beyond the end goes as far as it can and gives kEndOfFileErr; the stream stays usable.
+class ByteStream {
+public:
+    virtual ~ByteStream() = default;
+    virtual int32_t GetPos() = 0;
+    virtual bool IsValid() = 0;  // there is something behind the stream
+    virtual MgErr Move(int32_t distance) = 0;
+    virtual MgErr PeekCh(uint8_t& c) const = 0;  // c is 0 when there is none
+    virtual MgErr GetCh(uint8_t& c) = 0;
+    virtual MgErr ReadBytes(int32_t n, int32_t* actual, uint8_t* to) = 0;  // n = 0 leaves actual alone
+    virtual MgErr PutCh(uint8_t c) = 0;
+    virtual MgErr WriteBytes(const uint8_t* from, int32_t n) = 0;
+    virtual MgErr FillBytes(uint8_t c, int32_t n) = 0;
+    virtual int32_t Printf(const char* format, ...) = 0;  // formatted text as SPrintf makes it; its length
+    // The next n bytes in one piece, passed over; null when there are fewer.
+    // Valid until the next call or KillCharBuf.
+    virtual uint8_t* MakeCharBuf(int32_t n) = 0;
+    virtual void KillCharBuf() = 0;
+
+    int32_t Remaining() const { return m_remaining; }  // bytes from the cursor to the end
+
+protected:
+    int32_t m_remaining = 0;
+};
+
+// Over text in memory, which the caller keeps and which never grows.
+class StringByteStream : public ByteStream {
+public:
+    StringByteStream() = default;
+    explicit StringByteStream(LStrHandle h);  // valid while the handle isn't resized
+    StringByteStream(const void* text, int32_t length);
+    void Attach(LStrHandle h);
+
+    int32_t GetPos() override;
+    bool IsValid() override { return m_start != nullptr; }
+    MgErr Move(int32_t distance) override;
+    MgErr PeekCh(uint8_t& c) const override;
+    MgErr GetCh(uint8_t& c) override;
+    MgErr ReadBytes(int32_t n, int32_t* actual, uint8_t* to) override;
+    MgErr PutCh(uint8_t c) override;
+    MgErr WriteBytes(const uint8_t* from, int32_t n) override;
+    MgErr FillBytes(uint8_t c, int32_t n) override;
+    int32_t Printf(const char* format, ...) override;
+    uint8_t* MakeCharBuf(int32_t n) override;
+    void KillCharBuf() override {}
+
+private:
+    void Attach(const void* text, int32_t length);
+    uint8_t* Advance(int32_t n);
+
+    uint8_t* m_start = nullptr;
+    uint8_t* m_cursor = nullptr;
+};
+
+// What character scanners walk.
+class CharBufferIterator {
+public:
+    virtual uint8_t operator*() const = 0;  // 0 at the end
+    virtual void operator++() = 0;
+    virtual void operator--() = 0;
+    virtual void operator+=(int32_t n) = 0;
+    virtual void operator-=(int32_t n) = 0;
+    virtual ~CharBufferIterator() = default;
+};
+
+class ByteStreamIterator : public CharBufferIterator {
+public:
+    explicit ByteStreamIterator(ByteStream& stream) : m_stream(&stream) {}
+    uint8_t operator*() const override;
+    void operator++() override;
+    void operator--() override;
+    void operator+=(int32_t n) override;
+    void operator-=(int32_t n) override;
+
+private:
+    ByteStream* m_stream;
+};

@@ -1,0 +1,8 @@
+// Line ends in text handles. The target's own line end is the line feed, so both ways do the same.
+#pragma once
+#include "core/Types.h"
+
+// From this byte offset to the end of the handle's bytes, each CR, LF, CR LF and LF CR becomes one LF.
+// With wide set the characters have 16 bits. A null handle is reported: kHandleErr.
+[[nodiscard]] MgErr StrHConvertToNative(void* handle, int32_t start, int32_t wide);
+[[nodiscard]] MgErr StrHConvertFromNative(void* handle, int32_t start, int32_t wide);
