@@ -1,0 +1,68 @@
+// The recorder behind the execution trace. It writes what tasks do, and user events, into a ring of
+// buffers, and uploads them in the layout that the engine's event log reader takes apart.
+// Results are 0, or -1 when the call cannot be carried out.
+#pragma once
+#include <cstdint>
+
+struct MemoryPartition;
+extern MemoryPartition* const memSysPartId;
+int32_t wvPartitionSet(MemoryPartition* partition);
+MemoryPartition* wvPartitionGet();
+
+struct RingBuffer;
+void wvRBuffErrorHandler();
+struct RingBufferParams {
+    MemoryPartition* partition;
+    int32_t minimumBuffers;
+    int32_t maximumBuffers;
+    int32_t bufferSize;
+    int32_t threshold;
+    void (*errorHandler)();
+    int32_t options;  // 1: when the ring is full the oldest buffer is dropped, else recording ends
+};
+static_assert(sizeof(RingBufferParams) == 28);
+RingBuffer* rBuffCreate(const RingBufferParams* params);  // null without memory
+int32_t rBuffDestroy(RingBuffer* ring);
+extern int32_t wvRBuffMgrPriorityDefault;
+
+// A list holds the logs; the newest one is the current one, into which events are recorded.
+struct EventLogList;
+struct EventLog;
+extern int32_t wvMaximumLogs;
+int32_t wvLogListCreate();  // -1: there is one
+int32_t wvLogListDelete(EventLogList* list);
+EventLogList* wvCurrentLogListGet();
+EventLog* wvLogCreate(RingBuffer* ring);  // owns the ring from then on; null without a list or beyond wvMaximumLogs
+int32_t wvLogDelete(EventLogList* list, EventLog* log);
+EventLog* wvCurrentLogGet();
+EventLog* wvLogFirstGet(EventLogList* list);
+int32_t wvLogCountGet(EventLogList* list);
+RingBuffer* wvLogRingBufferGet(EventLog* log);
+
+// Classes: 1 task switches, 2 task states, 4 objects.
+void wvEvtClassSet(uint32_t classes);    // in addition to those that are on
+void wvEvtClassClear(uint32_t classes);
+uint32_t wvEvtClassGet();
+int32_t wvObjInst(int32_t objectType, void* object, int32_t on);
+int32_t wvEvtLogStart();
+void wvEvtLogStop();
+extern int32_t gRolloverFirstRun;  // 1: the time stamps' high word is taken anew at the next event
+
+// User event 40000 + id for the task, on any task and without a lock held for long.
+int32_t evtLogPoint(uint32_t id, int32_t task, uint32_t size, const void* data);
+
+// Uploading a log: into a file, or into memory that a memory device names.
+int32_t memDevCreate(const char* name, char* memory, int32_t size);
+int32_t memDevDelete(const char* name);
+struct UploadPath;
+struct UploadTask;
+UploadPath* wvFileUploadPathCreate(const char* fileName, int32_t flags);
+void wvFileUploadPathClose(UploadPath* path);
+void wvUploadTaskConfig(int32_t stackSize, int32_t priority);
+UploadTask* wvUploadStart(EventLog* log, UploadPath* path, int32_t continuous);
+int32_t wvUploadStop(UploadTask* task);  // waits until all is written; -1 when it did not fit
+
+struct IsrInfo {
+    uint32_t words[3];  // the third one is the interrupt's number
+};
+int32_t isrInfoGet(int32_t isr, IsrInfo* info);  // there are no interrupts here: -1

@@ -1,0 +1,80 @@
+// The target's file system: a folder of the host holds its absolute root "/", and no path leads out of
+// it, neither by ".." nor by a link. Relative paths start at "/c", the start-up volume. A name that has
+// no exact match finds the entry that differs only in the case of its letters, also when it is created.
+//
+// Numbers count as the target's: a failing call returns -1 (or null) and leaves 0x8000 plus the error's
+// number in errnoGet(). A success leaves that alone. Streams are the C library's: use its own
+// fread, fwrite, feof, ferror, clearerr and fileno with them, and the calls below for all others.
+#pragma once
+#include <cstdint>
+#include <cstdio>
+#include <string>
+
+// Chooses the host's folder and lays out there what every target has: "/c", "/c/tmp" (also reached as
+// "/tmp"), "/c/fq-rt/system". -1 when that fails. Before it is called there are no files at all.
+int32_t SetRootFolder(const std::string& hostFolder);
+std::string RootFolder();  // the host's path, for tests and messages to whoever starts the engine
+
+namespace target {
+
+enum : int32_t {  // for open
+    kReadOnly = 0,
+    kWriteOnly = 1,
+    kReadWrite = 2,
+    kCreate = 0x200,
+    kTruncate = 0x400,
+    kExclusive = 0x800,  // with kCreate: fails when the file exists
+};
+enum : uint32_t { kModeKind = 0170000, kModeFolder = 0040000, kModeFile = 0100000, kModeOwnerWrite = 0200 };
+
+// There are no owners: a file whose owner-write bit is clear cannot be opened for writing by anybody.
+int32_t open(const char* path, int32_t flags, int32_t permissions);
+int32_t close(int32_t descriptor);
+FILE* fdopen(int32_t descriptor, const char* mode);
+FILE* fopen(const char* path, const char* mode);
+int32_t fclose(FILE* stream);
+int32_t fflush(FILE* stream);
+int32_t fputc(int32_t byte, FILE* stream);
+int32_t fseek(FILE* stream, int64_t offset, int32_t origin);  // SEEK_SET, SEEK_CUR or SEEK_END
+int64_t ftell(FILE* stream);
+int32_t ftruncate(int32_t descriptor, int64_t size);
+constexpr int32_t kSyncRequest = 21;  // everything written so far reaches the disk
+int32_t ioctl(int32_t descriptor, int32_t request, int32_t argument);
+
+struct FileStatus {
+    uint32_t mode;  // kind and permissions
+    int64_t size;
+    uint32_t modified;  // seconds since 1970
+    bool IsFolder() const { return (mode & kModeKind) == kModeFolder; }
+    bool IsFile() const { return (mode & kModeKind) == kModeFile; }
+};
+int32_t stat(const char* path, FileStatus* status);
+int32_t fstat(int32_t descriptor, FileStatus* status);
+
+struct VolumeStatus {
+    int32_t blockSize;
+    uint64_t blocks;
+    uint64_t freeBlocks;
+    uint64_t availableBlocks;
+    uint32_t id[2];
+};
+int32_t statfs(const char* path, VolumeStatus* status);
+
+int32_t mkdir(const char* path);
+int32_t rmdir(const char* path);
+int32_t unlink(const char* path);
+int32_t remove(const char* path);                        // a file or an empty folder
+int32_t rename(const char* path, const char* newPath);   // refuses a new path that exists
+int32_t replace(const char* path, const char* newPath);  // takes the place of a file there, in one step
+int32_t utime(const char* path, uint32_t accessed, uint32_t modified);
+
+struct Folder;
+Folder* opendir(const char* path);
+const char* readdir(Folder* folder);  // the next name without "." and "..", valid until the next call; null at the end
+int32_t closedir(Folder* folder);
+
+char* getcwd(char* buffer, uint32_t size);  // null when it does not fit
+void ioDefPathGet(char* buffer);            // the same folder, into at least 1024 bytes
+
+const char* strerror(int32_t error);  // text for a number of errnoGet()
+}

@@ -1,0 +1,31 @@
+// Loaded modules, the table of all symbols that they export, and the loader.
+// Results are 0, or -1 with the reason in errnoGet().
+#pragma once
+#include <cstdint>
+
+struct Module;
+using MODULE_ID = Module*;
+
+struct MODULE_INFO {
+    char name[256];       // file name
+    char path[1024];      // its folder on the target; empty for the engine itself
+    void* textAddress;
+    uint32_t textSize;
+};
+
+int32_t moduleIdListGet(MODULE_ID* modules, int32_t room);  // how many were stored, the engine first
+int32_t moduleInfoGet(MODULE_ID module, MODULE_INFO* info);
+MODULE_ID moduleFindByName(const char* name);  // a file name, with its folder or without
+
+// Where several modules export the name, the one loaded last answers.
+struct SymbolTable;
+extern SymbolTable* const sysSymTbl;
+enum : uint8_t { kSymbolText = 1, kSymbolData = 2 };
+int32_t symFindByName(SymbolTable* table, const char* name, char** value, uint8_t* type);
+
+// Loads a shared object of the target's root folder; a name without a folder is one of the system
+// folder. Its symbols are exported to all. Null when it cannot be loaded. A module that is loaded again
+// is counted, and leaves with the last VxFreeLibrary.
+MODULE_ID VxLoadLibraryFromPath(const char* path, int32_t flags);
+int32_t VxFreeLibrary(MODULE_ID module, int32_t flags);
+void LoadStartupLibraries();  // every ".out" of the folder "/c/fq-rt/startup", by name

@@ -1,0 +1,14 @@
+// Memory for loaded code, and the processor's caches.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+
+// Makes code that was just written or patched visible to the processor: writes every data cache line of
+// the range back and invalidates its instruction cache line.
+void FlushCodeRange(const void* start, uint32_t length);
+
+// Writable and executable memory, cleared, on a cache line of its own. All of it lies in one arena near the
+// engine's text, so that relative branches reach from any block to any other and to the engine's routines.
+// Null when the arena is full. Safe on any thread.
+void* CodeMemoryNew(uint32_t size);
+void CodeMemoryDispose(void* block);  // null is ignored
