@@ -1,0 +1,111 @@
+// What the common library throws. Every failure is one of these or std::bad_alloc.
+#pragma once
+#include "hyx/StringBase.h"
+#include <exception>
+
+namespace fq::hyx {
+
+namespace exception {
+
+// Carries the place that threw it: a static text and a line, or null and 0.
+class Exception : public std::exception {
+public:
+    explicit Exception(const char* file = nullptr, int32_t line = 0) : m_line(line), m_file(file) {}
+
+    const char* what() const noexcept override { return "unspecified exception"; }
+    virtual int32_t getErrorCode() const { return -1; }
+
+    const char* file() const { return m_file; }
+    int32_t line() const { return m_line; }
+
+private:
+    int32_t m_line;
+    const char* m_file;
+};
+
+#define FQ_HYX_EXCEPTION(Name, code, text)                                \
+    class Name : public Exception {                                       \
+    public:                                                               \
+        using Exception::Exception;                                       \
+        const char* what() const noexcept override { return text; }       \
+        int32_t getErrorCode() const override { return int32_t(code); }   \
+    };
+// Peers and stored error clusters know the codes by number.
+FQ_HYX_EXCEPTION(OutOfRange, 0x8ABC7007, "Out of range")
+FQ_HYX_EXCEPTION(BoundExceeded, 0x8ABC7007, "A request was made that would exceed the bounds")
+FQ_HYX_EXCEPTION(ObjectAlreadyExists, 0x8ABC7009, "Object already exists")
+FQ_HYX_EXCEPTION(NotFound, 0x8ABC700A, "Not found")
+FQ_HYX_EXCEPTION(InvalidArgument, 0x8ABC700F, "Invalid argument(s)")
+FQ_HYX_EXCEPTION(InitializationFailure, 0x8ABC7010, "Initialization failed")
+FQ_HYX_EXCEPTION(DeserializationError, 0x8ABC7014, "Failed to deserialize")
+FQ_HYX_EXCEPTION(InvalidLocale, 0x8ABC7024, "Invalid locale")
+FQ_HYX_EXCEPTION(InvalidSequence, 0x8ABC7030, "Invalid UTF8 encoding sequence")
+FQ_HYX_EXCEPTION(BadGuidString, 0x8ABC7032, "Badly formatted Guid string.")
+FQ_HYX_EXCEPTION(UnableToConvert, 0x8ABC7034, "Unable to convert.")
+// Thrown by outside libraries only; the engine has handlers for them.
+FQ_HYX_EXCEPTION(BufferOverflow, -1, "Buffer overflow")
+FQ_HYX_EXCEPTION(FileAlreadyExists, -1, "File already exists")
+FQ_HYX_EXCEPTION(FileReadFailed, -1, "Reading the file failed")
+FQ_HYX_EXCEPTION(FileWriteFailed, -1, "Writing the file failed")
+FQ_HYX_EXCEPTION(InvalidOperation, -1, "Invalid operation")
+FQ_HYX_EXCEPTION(NotImplemented, -1, "Not implemented")
+FQ_HYX_EXCEPTION(NonexistentException, -1, "The object does not exist")
+FQ_HYX_EXCEPTION(LibraryNotLoaded, -1, "The library is not loaded")
+#undef FQ_HYX_EXCEPTION
+
+// Adds a message of the throwing place to a kind of exception.
+template <class Kind>
+class WithMessage : public Kind {
+public:
+    explicit WithMessage(const String& message, const char* file = nullptr, int32_t line = 0)
+        : Kind(file, line), m_message(message) {}
+    const char* what() const noexcept override { return m_message.c_str(); }
+
+private:
+    String m_message;
+};
+
+// These take the detail only and put their kind's text before it.
+class OutOfRange2 : public WithMessage<OutOfRange> {
+public:
+    explicit OutOfRange2(const String& detail, const char* file = nullptr, int32_t line = 0)
+        : WithMessage("Out of range: " + detail, file, line) {}
+};
+
+class BoundExceeded2 : public WithMessage<BoundExceeded> {
+public:
+    explicit BoundExceeded2(const String& detail, const char* file = nullptr, int32_t line = 0)
+        : WithMessage("A request was made that would exceed the bounds: " + detail, file, line) {}
+};
+
+class NotFound2 : public WithMessage<NotFound> {
+public:
+    explicit NotFound2(const String& detail, const char* file = nullptr, int32_t line = 0)
+        : WithMessage("Not found: " + detail, file, line) {}
+};
+
+class AccessDenied : public WithMessage<Exception> {
+public:
+    explicit AccessDenied(const String& path, const char* file = nullptr, int32_t line = 0)
+        : WithMessage("Access denied: " + path, file, line) {}
+    int32_t getErrorCode() const override { return int32_t(0x8ABC7019); }
+};
+
+class SyntaxError : public WithMessage<Exception> {
+public:
+    explicit SyntaxError(const WString& text, const char* file = nullptr, int32_t line = 0)
+        : WithMessage(text.empty() ? String("SyntaxError") : "SyntaxError: " + String(text), file, line) {}
+    int32_t getErrorCode() const override { return int32_t(0x8ABC7004); }
+};
+
+// Their message is the detail alone; thrown by outside libraries only.
+using InvalidArgument2 = WithMessage<InvalidArgument>;
+using InvalidOperation2 = WithMessage<InvalidOperation>;
+using NonexistentException2 = WithMessage<NonexistentException>;
+
+}  // namespace exception
+
+// The engine's code of a library exception, 2 for std::bad_alloc, 0x80004005 for null and all others.
+int32_t ErrorCodeFromException(const std::exception* exception);
+
+}  // namespace fq::hyx

@@ -1,0 +1,33 @@
+#include "hyx/Memory.h"
+#include <cstdint>
+#include <cstdlib>
+#include <new>
+
+namespace fq::hyx {
+
+void* HyxAlloc(size_t size) noexcept { return std::malloc(size); }
+void* ReallocateNoThrow(void* block, size_t size) noexcept { return std::realloc(block, size); }
+void Free(void* block) noexcept { std::free(block); }
+
+void* Allocate(size_t size)
+{
+    if (void* block = HyxAlloc(size))
+        return block;
+    throw std::bad_alloc();
+}
+
+void* Reallocate(void* block, size_t size)
+{
+    void* moved = ReallocateNoThrow(block, size);
+    if (!moved && size)
+        throw std::bad_alloc();
+    return moved;
+}
+
+void FreeArray(void* array) noexcept
+{
+    if (array)
+        Free(static_cast<uint32_t*>(array) - 1);
+}
+
+}  // namespace fq::hyx

@@ -1,0 +1,263 @@
+#include "hyx/StringBase.h"
+#include "hyx/Exception.h"
+#include "hyx/SafeInteger.h"
+#include "hyx/osdep/Compare.h"
+#include "hyx/osdep/TextEncoding.h"
+#include <algorithm>
+#include <functional>
+#include <memory>
+#include <utility>
+
+namespace fq::hyx {
+
+namespace {
+
+constexpr char kFile[] = "fq/hyx/StringBase";
+
+// Room for the characters and the 0 behind them.
+template <class Char> size_t BufferBytes(size_t count)
+{
+    SafeInteger characters = SafeInteger(count) + 1;
+    return (sizeof(Char) == 1 ? characters : characters.Twice()).value();
+}
+
+template <class Char> size_t Length(const Char* text) { return text ? std::char_traits<Char>::length(text) : 0; }
+
+void Convert(const char* first, const char* last, char16_t*& outFirst, char16_t*& outLast)
+{
+    osdep::AnsiToWide(first, last, "", outFirst, outLast);
+}
+
+void Convert(const char16_t* first, const char16_t* last, char*& outFirst, char*& outLast)
+{
+    osdep::WideToAnsi(first, last, "", outFirst, outLast);
+}
+
+}  // namespace
+
+#define STRING_BASE template <class Char, class Other, class Wide>
+#define STRING StringBase<Char, Other, Wide>
+
+// Construction
+
+STRING_BASE void STRING::Allocate(size_t count)
+{
+    m_begin = static_cast<Char*>(hyx::Allocate(BufferBytes<Char>(count)));
+    m_end = m_capacityEnd = m_begin + count;
+    *m_end = 0;
+}
+
+STRING_BASE STRING::StringBase() { Allocate(0); }
+STRING_BASE STRING::StringBase(const Char* text) : StringBase(text, Length(text)) {}
+STRING_BASE STRING::StringBase(const Char* first, const Char* last) : StringBase(first, size_t(last - first)) {}
+STRING_BASE STRING::StringBase(const StringBase& other) : StringBase(other.m_begin, other.size()) {}
+STRING_BASE STRING::StringBase(const OtherString& other) : StringBase(other.begin(), other.end()) {}
+STRING_BASE STRING::StringBase(const Other* text) : StringBase(text, Length(text)) {}
+STRING_BASE STRING::StringBase(const Other* text, size_t count) : StringBase(text, text + count) {}
+
+STRING_BASE STRING::StringBase(const Char* text, size_t count)
+{
+    Allocate(count);
+    std::copy_n(text, count, m_begin);
+}
+
+STRING_BASE STRING::StringBase(size_t count, Char c)
+{
+    Allocate(count);
+    std::fill_n(m_begin, count, c);
+}
+
+STRING_BASE STRING::StringBase(View a, View b)
+{
+    Allocate((SafeInteger(a.size()) + b.size()).value());
+    std::copy(b.begin(), b.end(), std::copy(a.begin(), a.end(), m_begin));
+}
+
+STRING_BASE STRING::StringBase(const StringBase& other, size_t position, size_t count)
+    : StringBase(other.m_begin + other.CheckedPosition(position), std::min(count, other.size() - position))
+{
+}
+
+STRING_BASE STRING::StringBase(const Other* first, const Other* last)
+{
+    if (first == last) {
+        Allocate(0);
+        return;
+    }
+    Char *converted = nullptr, *convertedEnd = nullptr;
+    Convert(first, last, converted, convertedEnd);
+    std::unique_ptr<Char[]> owner(converted);
+    Allocate(convertedEnd - converted);
+    std::copy(converted, convertedEnd, m_begin);
+}
+
+// Assignment
+
+STRING_BASE STRING& STRING::operator=(const StringBase& other)
+{
+    return &other == this ? *this : Assign(other.m_begin, other.size());
+}
+
+STRING_BASE STRING& STRING::operator=(StringBase&& other) noexcept
+{
+    swap(other);
+    return *this;
+}
+
+STRING_BASE STRING& STRING::operator=(const Char* text)
+{
+    return text == m_begin ? *this : Assign(text, Length(text));
+}
+
+STRING_BASE STRING& STRING::operator=(const Other* text) { return *this = StringBase(text); }
+
+STRING_BASE STRING& STRING::Assign(const Char* text, size_t count)
+{
+    // Its own buffer may move or go.
+    if (std::less_equal<>()(m_begin, text) && std::less_equal<>()(text, m_end))
+        return *this = StringBase(text, count);
+    Resize(count);
+    std::copy_n(text, count, m_begin);
+    SetSize(count);
+    return *this;
+}
+
+STRING_BASE void STRING::swap(StringBase& other) noexcept
+{
+    std::swap(m_begin, other.m_begin);
+    std::swap(m_end, other.m_end);
+    std::swap(m_capacityEnd, other.m_capacityEnd);
+}
+
+// Storage
+
+STRING_BASE void STRING::SetSize(size_t count)
+{
+    m_end = m_begin + count;
+    *m_end = 0;
+}
+
+STRING_BASE void STRING::SetBuffer(void* buffer, size_t count)
+{
+    m_end = static_cast<Char*>(buffer) + size();
+    m_begin = static_cast<Char*>(buffer);
+    m_capacityEnd = m_begin + count;
+}
+
+// Gives up room only when more than half of it would stay unused.
+STRING_BASE void STRING::Resize(size_t count)
+{
+    if (count > capacity())
+        SetBuffer(Reallocate(m_begin, BufferBytes<Char>(count)), count);
+    else if (capacity() - count > count) {
+        if (void* smaller = ReallocateNoThrow(m_begin, BufferBytes<Char>(count)))
+            SetBuffer(smaller, count);
+    }
+}
+
+// Doubles the room, so that a run of appends copies each character a few times at most. Where that
+// cannot be had, what is needed will do.
+STRING_BASE void STRING::Grow(size_t added)
+{
+    size_t needed = (SafeInteger(size()) + added).value();
+    if (needed < npos / sizeof(Char) / 2) {
+        if (void* larger = ReallocateNoThrow(m_begin, BufferBytes<Char>(2 * needed)))
+            return SetBuffer(larger, 2 * needed);
+    }
+    SetBuffer(Reallocate(m_begin, BufferBytes<Char>(needed)), needed);
+}
+
+STRING_BASE size_t STRING::CheckedPosition(size_t position) const
+{
+    if (position > size())
+        throw exception::OutOfRange2("String offset out of range", kFile, __LINE__);
+    return position;
+}
+
+// Changes
+
+STRING_BASE STRING& STRING::append(size_t count, Char c)
+{
+    if (count > size_t(m_capacityEnd - m_end))
+        Grow(count);
+    std::fill_n(m_end, count, c);
+    SetSize(size() + count);
+    return *this;
+}
+
+STRING_BASE STRING& STRING::append(const StringBase& other, size_t position, size_t count)
+{
+    count = std::min(count, other.size() - other.CheckedPosition(position));
+    if (count > size_t(m_capacityEnd - m_end))
+        Grow(count);
+    std::copy_n(other.m_begin + position, count, m_end);  // the other may be this one, which has just moved
+    SetSize(size() + count);
+    return *this;
+}
+
+STRING_BASE STRING& STRING::erase(size_t position, size_t count)
+{
+    return Splice(CheckedPosition(position), std::min(count, size() - position), View());
+}
+
+STRING_BASE STRING& STRING::replace(size_t position, size_t count, const StringBase& other, size_t otherPosition,
+                                    size_t otherCount)
+{
+    if (&other == this)
+        return replace(position, count, StringBase(other), otherPosition, otherCount);
+    View text = other.view().substr(other.CheckedPosition(otherPosition), otherCount);
+    count = std::min(count, size() - CheckedPosition(position));
+    if (text.size() >= npos - (size() - count))
+        throw exception::BoundExceeded2("Resulting string too large", kFile, __LINE__);
+    return Splice(position, count, text);
+}
+
+// Puts a text that lies elsewhere in the place of the characters.
+STRING_BASE STRING& STRING::Splice(size_t position, size_t count, View text)
+{
+    size_t newSize = size() - count + text.size();
+    size_t behind = size() - position - count;
+    if (newSize > size())
+        Resize(newSize);
+    std::char_traits<Char>::move(m_begin + position + text.size(), m_begin + position + count, behind);
+    std::copy(text.begin(), text.end(), m_begin + position);
+    SetSize(newSize);
+    Resize(newSize);
+    return *this;
+}
+
+// Searching
+
+STRING_BASE size_t STRING::find(Char c, size_t position) const { return view().find(c, position); }
+STRING_BASE size_t STRING::find(const StringBase& other, size_t position) const
+{
+    return position < size() ? view().find(other.view(), position) : npos;
+}
+STRING_BASE size_t STRING::rfind(const StringBase& other, size_t position) const
+{
+    return view().rfind(other.view(), position);
+}
+STRING_BASE size_t STRING::find_first_of(const StringBase& set, size_t position) const
+{
+    return view().find_first_of(set.view(), position);
+}
+STRING_BASE size_t STRING::find_first_not_of(const StringBase& set, size_t position) const
+{
+    return view().find_first_not_of(set.view(), position);
+}
+
+// Comparison
+
+STRING_BASE int32_t STRING::compare(const StringBase& other) const
+{
+    return osdep::CompareRangeNoCase(m_begin, m_end, other.m_begin, other.m_end);
+}
+STRING_BASE int32_t STRING::compare(const Char* text) const
+{
+    return osdep::CompareNoCase(m_begin, EmptyIfNull(text));
+}
+
+template class StringBase<char, char16_t, char16_t>;
+template class StringBase<char16_t, char, char16_t>;
+
+}  // namespace fq::hyx

@@ -1,0 +1,107 @@
+// The library's strings: String holds bytes in the system's code page, WString UTF-16 code units.
+// Both end with a 0 that doesn't count, and may contain others. One thread at a time uses a string.
+//
+// A failed call leaves the string as it was. Errors are exceptions: exception::OutOfRange for a length
+// that needs more than 32 bits, std::bad_alloc, and those of AnsiToWide and WideToAnsi where text of
+// the other width is given. A null text is an empty one everywhere.
+#pragma once
+#include "hyx/Forward.h"
+#include "hyx/Memory.h"
+#include <compare>
+#include <string_view>
+
+namespace fq::hyx {
+
+// The text itself, or an empty one in place of null.
+inline const char* EmptyIfNull(const char* text) { return text ? text : ""; }
+inline const char16_t* EmptyIfNull(const char16_t* text) { return text ? text : u""; }
+
+template <class Char, class Other, class Wide>
+class StringBase {
+public:
+    using OtherString = StringBase<Other, Char, Wide>;
+    using View = std::basic_string_view<Char>;
+    static constexpr size_t npos = 0xFFFFFFFF;
+
+    StringBase();
+    StringBase(const Char* text);
+    StringBase(const Char* text, size_t count);
+    StringBase(const Char* first, const Char* last);
+    StringBase(size_t count, Char c);
+    StringBase(const StringBase& other);
+    // exception::OutOfRange2: the position lies behind the end.
+    StringBase(const StringBase& other, size_t position, size_t count = npos);
+    StringBase(const OtherString& other);
+    StringBase(const Other* text);
+    StringBase(const Other* text, size_t count);
+    StringBase(const Other* first, const Other* last);
+    ~StringBase() { Free(m_begin); }
+
+    StringBase& operator=(const StringBase& other);
+    StringBase& operator=(StringBase&& other) noexcept;
+    StringBase& operator=(const Char* text);
+    StringBase& operator=(const Other* text);
+    void swap(StringBase& other) noexcept;
+
+    size_t size() const { return m_end - m_begin; }
+    size_t capacity() const { return m_capacityEnd - m_begin; }
+    bool empty() const { return m_end == m_begin; }
+    const Char* c_str() const { return m_begin; }
+    View view() const { return View(m_begin, size()); }
+    Char* begin() { return m_begin; }
+    Char* end() { return m_end; }
+    const Char* begin() const { return m_begin; }
+    const Char* end() const { return m_end; }
+    Char& operator[](size_t index) { return m_begin[index]; }
+    Char operator[](size_t index) const { return m_begin[index]; }
+
+    // Counts are cut to what the text holds; npos is all of it. A position behind the end of its text
+    // throws exception::OutOfRange2, a result too long for a string exception::BoundExceeded2.
+    StringBase& append(size_t count, Char c);
+    StringBase& append(const StringBase& other, size_t position = 0, size_t count = npos);
+    StringBase& erase(size_t position, size_t count = npos);
+    StringBase& replace(size_t position, size_t count, const StringBase& other, size_t otherPosition = 0,
+                        size_t otherCount = npos);
+
+    // The first match at or after the position, rfind the last at or before it; npos without one, and
+    // for a position at or behind the end.
+    size_t find(Char c, size_t position = 0) const;
+    size_t find(const StringBase& other, size_t position = 0) const;
+    size_t rfind(const StringBase& other, size_t position = npos) const;
+    size_t find_first_of(const StringBase& set, size_t position = 0) const;
+    size_t find_first_not_of(const StringBase& set, size_t position = 0) const;
+
+    // Every comparison ignores case, so maps with such keys do too. Below 0, 0 or above 0; a text that
+    // begins another one comes first.
+    int32_t compare(const StringBase& other) const;
+    int32_t compare(const Char* text) const;  // up to the first 0 of either
+    bool equalsNoCase(const StringBase& other) const { return compare(other) == 0; }
+    bool equalsNoCase(const Char* text) const { return compare(text) == 0; }
+
+    friend bool operator==(const StringBase& a, const StringBase& b) { return a.compare(b) == 0; }
+    friend bool operator==(const StringBase& a, const Char* b) { return a.compare(b) == 0; }
+    friend std::weak_ordering operator<=>(const StringBase& a, const StringBase& b) { return a.compare(b) <=> 0; }
+    friend std::weak_ordering operator<=>(const StringBase& a, const Char* b) { return a.compare(b) <=> 0; }
+    friend StringBase operator+(const StringBase& a, const StringBase& b) { return StringBase(a.view(), b.view()); }
+
+private:
+    StringBase(View a, View b);  // both, one behind the other
+    void Allocate(size_t count);
+    void SetBuffer(void* buffer, size_t count);
+    void SetSize(size_t count);
+    void Resize(size_t count);
+    void Grow(size_t added);
+    size_t CheckedPosition(size_t position) const;
+    StringBase& Assign(const Char* text, size_t count);
+    StringBase& Splice(size_t position, size_t count, View text);
+
+    // The buffer holds one character more than the capacity, for the 0 at m_end.
+    Char* m_begin;
+    Char* m_end;
+    Char* m_capacityEnd;
+};
+
+extern template class StringBase<char, char16_t, char16_t>;
+extern template class StringBase<char16_t, char, char16_t>;
+
+}  // namespace fq::hyx
