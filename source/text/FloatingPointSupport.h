@@ -1,0 +1,83 @@
+// Floating-point constants, classes, rounding, and the 16-byte form in which extended values travel.
+// An extended value is a double in memory.
+#pragma once
+#include "core/ServiceRegistry.h"
+#include <bit>
+#include <numbers>
+
+inline constexpr float gSInfinity = std::bit_cast<float>(0x7F800000u);
+inline constexpr float gSNegInfinity = -gSInfinity;
+inline constexpr double gDInfinity = gSInfinity, gDNegInfinity = gSNegInfinity;
+inline constexpr double gDNaN = std::bit_cast<double>(0x7FFFFFFF00000000ull);
+inline constexpr double gDPi = std::numbers::pi, gDHalfPi = gDPi / 2, gDTwoPi = gDPi * 2;
+
+inline constexpr double gEInfinity = gDInfinity, gENegInfinity = gDNegInfinity, gENaN = gDNaN;
+inline constexpr double gEPi = gDPi, gEHalfPi = gDHalfPi, gETwoPi = gDTwoPi, gERecipPi = std::numbers::inv_pi;
+inline constexpr double gEE = std::numbers::e, gERecipE = 0.36787944117144233;
+inline constexpr double gEln10 = std::numbers::ln10, gELnOfTwo = std::numbers::ln2;
+inline constexpr double gELogOfE = std::numbers::log10e, gELnOfPi = 1.1447298858494002;
+inline constexpr double gEOne = 1, gEZero = 0, gEMaxW = INT16_MAX, gEMaxL = INT32_MAX;
+inline constexpr double gEEpsilon = 0x1p-52, gEEpsilonExt = 0x1p-63, gEEpsilonSgl = 0x1p-23;
+// Of nature, in SI units
+inline constexpr double gEPlanck = 6.6260693e-34, gEElemChg = 1.60217653e-19, gESpeedLt = 299792458.0;
+inline constexpr double gEGravity = 6.6742e-11, gEAvgdro = 6.0221415e23, gERydbrg = 10973731.568525;
+inline constexpr double gEMlrGas = 8.314472;
+
+// For compiled code, which gets routines and not constants.
+inline float GetSInfinity() { return gSInfinity; }
+inline float GetSNegInfinity() { return gSNegInfinity; }
+inline double GetDInfinity() { return gDInfinity; }
+inline double GetDNegInfinity() { return gDNegInfinity; }
+inline double GetDNaN() { return gDNaN; }
+inline double GetDPi() { return gDPi; }
+inline double GetDHalfPi() { return gDHalfPi; }
+inline double GetDTwoPi() { return gDTwoPi; }
+inline double GetEInfinity() { return gEInfinity; }
+inline double GetENegInfinity() { return gENegInfinity; }
+inline double GetENaN() { return gENaN; }
+inline double GetEPi() { return gEPi; }
+inline double GetEHalfPi() { return gEHalfPi; }
+inline double GetETwoPi() { return gETwoPi; }
+inline double GetEOne() { return gEOne; }
+inline double GetEZero() { return gEZero; }
+
+enum FloatClass : int32_t { kFinite = 0, kNegInfinity = 1, kInfinity = 2, kNaN = 3 };
+int32_t ClassifyFloatNumber(const void* value, int32_t numType);  // kFinite for all but the real float types
+
+enum FPClass : int32_t {
+    kFPSignalingNaN, kFPQuietNaN, kFPNegInfinity, kFPPosInfinity, kFPNegDenormal, kFPPosDenormal,
+    kFPNegZero, kFPPosZero, kFPNegNormal, kFPPosNormal,
+};
+int32_t GetFPClass(double x);
+
+// The 16 bytes are an IEEE 754 binary128, most significant byte first, at any alignment.
+// Reading rounds; what a double cannot hold becomes infinite or 0.
+void Float64ToFloatExt(const double* value, void* ext);
+void FloatExtToFloat64(const void* ext, double* value);
+
+// The nearest integer, ties to the even one, pinned to the type's range. What is not a number gives the largest.
+int8_t Float64ToInt8(double x);
+int16_t Float64ToInt16(double x);
+int32_t Float64ToInt32(double x);
+int64_t Float64ToInt64(double x);
+uint8_t Float64ToUInt8(double x);
+uint16_t Float64ToUInt16(double x);
+uint32_t Float64ToUInt32(double x);
+uint64_t Float64ToUInt64(double x);
+inline int64_t FloatExtToInt64(double x) { return Float64ToInt64(x); }
+inline uint64_t FloatExtToUInt64(double x) { return Float64ToUInt64(x); }
+
+void PolarToRectangular(double* magnitude, double* angle);  // they become the real and the imaginary part
+
+// The constants need no start, but the order of services names them.
+class FloatingPointConstants : public IServiceObject {
+public:
+    MgErr Init() override { return kNoErr; }
+    MgErr Uninit() override { return kNoErr; }
+    const char* GetName() const override { return "FloatingPointConstants"; }
+    void GetDependencies(IServiceDependencyList*) const override {}
+};
+inline FloatingPointConstants* FloatingPointConstantsService()
+{
+    return GetModularizationInterface<FloatingPointConstants>();
+}

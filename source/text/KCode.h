@@ -1,0 +1,54 @@
+// The k-code: a numeric display format in 16 bits. It says how a number is shown and with which precision,
+// or as which kind of time. Programs and files hold it, so its ranges never change.
+#pragma once
+#include "core/Types.h"
+
+class FormatStringParser;
+class JQSubString;
+struct FormatSpec;
+using DisplayFormat = FormatSpec;
+
+enum : int16_t {
+    kDecimalKCode = 64, kUnsignedKCode = 65, kHexKCode = 66, kOctalKCode = 67, kBinaryKCode = 68,
+    kMaxKCodePrecision = 63,
+};
+constexpr int16_t FixedKCode(int32_t digits) { return int16_t(-digits); }               // 0 to 63 behind the point
+constexpr int16_t ScientificKCode(int32_t digits) { return int16_t(digits + 1); }       // 0 to 62
+
+enum KCodeClasses : int32_t {
+    kPolarClass = -100, kFixedClass = 0, kScientificClass = 1, kSIPrefixClass = 100, kEngineeringClass = 131,
+    kRelTimeClass = 200, kAbsTimeClass = 512,
+};
+// One of the classes, or the code itself for 64 to 68. A code outside all ranges is reported: fixed, without digits.
+int32_t KCodeClass(int16_t kCode);
+int32_t KCodeValue(int16_t kCode);  // the precision; 0 for 64 to 68
+struct KCodeParts { int32_t kind, value; };
+KCodeParts SplitKCode(int16_t kCode);  // both at once
+
+// Of absolute times; the low four bits count the digits of the second's fraction.
+enum KCodeTimeFlag : int32_t {
+    kTimeDigits = 0x000F, kTimeShown = 0x0010, kTime24Hours = 0x0020, kTimeSeconds = 0x0040,
+    kDateShown = 0x0080, kDateDayFirst = 0x0100, kDateYear = 0x0200, kDateYearFirst = 0x0400, kDateYear4 = 0x0800,
+    kTimeSystem = 0x1000, kDateSystem = 0x2000,  // the system's own formats instead
+};
+inline int32_t KCodeTimeFlags(int16_t kCode) { return kCode - kAbsTimeClass; }
+
+// What a conversion says beyond its k-code.
+struct KCodeExtra { int32_t leftJustify, padWithZeros, width; };
+
+// -- From a k-code to a format string such as "%.3f"
+[[nodiscard]] MgErr KCodeToFormat(const int16_t* kCode, LStrHandle format);
+
+// -- From a format to its k-code. A conversion that has none is reported and leaves *kCode alone.
+void FormatInfoToKCode(int16_t* kCode, const JQSubString& embedded, uint8_t pad, int32_t leftJustify, int32_t width,
+                       uint8_t conversion, int32_t precision, int32_t engineering, KCodeExtra* extra);
+// -641: the parser stands at literal text.
+[[nodiscard]] MgErr FormatParserToKCode(int16_t* kCode, FormatStringParser* parser, KCodeExtra* extra);
+// The first conversion of the format string counts. Without one: the status of the search.
+[[nodiscard]] MgErr FormatStringToKCode(int16_t* kCode, LStrHandle format, KCodeExtra* extra);
+[[nodiscard]] MgErr FormatStringToKCodeDefault(int16_t* kCode, LStrHandle format);  // -2 when there is none
+void DisplayFormatToKCode(int16_t* kCode, const DisplayFormat* format);
+
+// Reads an integer under an integer k-code; under others it is decimal. 1: the whole text, but for blanks, was one.
+// A number with something behind it is stored all the same.
+int32_t StringToNumByKCode(const int16_t* kCode, const void* text, int32_t length, int32_t numType, void* value);

@@ -1,0 +1,53 @@
+// Sets up the process-wide values that string, path and number routines take for granted.
+#pragma once
+#include "core/ServiceRegistry.h"
+#include "text/LString.h"
+
+class PathRef;
+
+// Settings of the support layer. Each start copies the defaults; the settings file may then change them.
+struct MGConfigSettings {
+    int32_t useLocaleDecimalPt;  // the C library's decimal point instead of "."
+    uint8_t dateSeparator;       // 0: "/"
+    uint8_t timeSeparator;       // 0: ":"
+};
+extern const MGConfigSettings gMGConfigDefaults;
+extern MGConfigSettings gMGConfigSettings;
+
+// What the service needs of higher folders. The application sets it before the service starts.
+struct SupportImports {
+    PathRef* (*newEmptyPath)(PathRef* reuse);  // null makes a new one; null when there is no memory
+    PathRef* (*newNotAPath)(PathRef* reuse);
+    void (*destroyPath)(PathRef** path);
+    MgErr (*getSetting)(uint32_t type, ConstPStr name, void* value);  // an error: not set, value untouched
+};
+extern SupportImports gSupportImports;
+
+class SupportManager_Service : public IServiceObject {
+public:
+    MgErr Init() override;  // kMemErr: a text or a path cannot be had
+    MgErr Uninit() override;
+    const char* GetName() const override { return "SupportManager"; }
+    void GetDependencies(IServiceDependencyList*) const override {}
+};
+inline SupportManager_Service* SupportManagerService() { return GetModularizationInterface<SupportManager_Service>(); }
+
+// Constant between the service's start and stop, null otherwise. Nobody else disposes of them.
+extern uint32_t gUniqueID;  // a seed that differs from run to run
+extern const struct lconv* gLocale;
+extern LStrHandle gCrgRtnChar, gLnFeedChar, gEOLChar, gTabChar, gEmptyStrChar;
+struct NotATag {
+    LStrHandle name;
+    int32_t count;
+};
+extern NotATag** gNotATag;
+extern PathRef* gEmptyPath;
+extern PathRef* gNotAPath;
+
+bool IsWhiteSpace(int32_t c);  // blank, backspace, form feed, line feed, return, tab
+void PStrTrimWhiteSpace(PStr text);  // at both ends
+
+// Index 0 to 5: not a number, +infinity, -infinity, pi, pi / 2, 2 pi. 1: no such index, or numType isn't fD or fX.
+int32_t GetFPConstantByIndex(double* value, int32_t index, int32_t numType);
+
+void GetUserName(PStr name);  // of the environment; may be empty
