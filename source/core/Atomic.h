@@ -1,30 +1,41 @@
-// Atomic operations on aligned 32-bit words. None implies a memory barrier on the target; here all do.
+// Atomic operations on aligned 32-bit words, signed or unsigned. Each is also a full memory barrier.
 #pragma once
 #include "core/MgErr.h"
+#include <concepts>
 
 struct ThMutexRec;
 
-inline int32_t AtomicFetchAdd(int32_t* word, int32_t value) { return __atomic_fetch_add(word, value, __ATOMIC_SEQ_CST); }
-inline int32_t AtomicIncrement(int32_t* word) { return AtomicFetchAdd(word, 1) + 1; }   // the new value
-inline int32_t AtomicDecrement(int32_t* word) { return AtomicFetchAdd(word, -1) - 1; }  // the new value
-inline int32_t AtomicIsNonZero(const int32_t* word) { return __atomic_load_n(word, __ATOMIC_SEQ_CST) != 0; }
-inline int32_t AtomicExchangeClear(int32_t* word) { return __atomic_exchange_n(word, 0, __ATOMIC_SEQ_CST); }
-inline int32_t AtomicExchangeSet(int32_t* word) { return __atomic_exchange_n(word, 1, __ATOMIC_SEQ_CST); }
+template <class T> concept AtomicWord = std::integral<T> && sizeof(T) == 4;
+
+// These return the previous value.
+template <AtomicWord T> T AtomicFetchAdd(T* word, std::type_identity_t<T> delta) { return __atomic_fetch_add(word, delta, __ATOMIC_SEQ_CST); }
+template <AtomicWord T> T AtomicExchangeClear(T* word) { return __atomic_exchange_n(word, 0, __ATOMIC_SEQ_CST); }
+template <AtomicWord T> T AtomicExchangeSet(T* word) { return __atomic_exchange_n(word, 1, __ATOMIC_SEQ_CST); }
+
+// These return the new value.
+template <AtomicWord T> T AtomicIncrement(T* word) { return AtomicFetchAdd(word, 1) + 1; }
+template <AtomicWord T> T AtomicDecrement(T* word) { return AtomicFetchAdd(word, -1) - 1; }
+
+template <AtomicWord T> int32_t AtomicIsNonZero(const T* word) { return __atomic_load_n(word, __ATOMIC_SEQ_CST) != 0; }
 
 // Non-zero when the word held what was expected and now holds the new value.
-inline int32_t AtomicCompareExchange(int32_t* word, int32_t newValue, int32_t expected)
+template <AtomicWord T> int32_t AtomicCompareExchange(std::type_identity_t<T> expected, std::type_identity_t<T> newValue, T* word)
 {
     return __atomic_compare_exchange_n(word, &expected, newValue, false, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
 }
-// The lock is for processors that cannot do this by themselves; ours can.
-inline int32_t AtomicCompareAndSwap(int32_t* word, int32_t newValue, int32_t expected, ThMutexRec* = nullptr)
+// The same in the order that callers outside the lock layer use. The lock is for processors
+// that cannot do this by themselves; ours can.
+template <AtomicWord T> int32_t AtomicCompareAndSwap(T* word, std::type_identity_t<T> newValue, std::type_identity_t<T> expected, ThMutexRec* = nullptr)
 {
-    return AtomicCompareExchange(word, newValue, expected);
+    return AtomicCompareExchange(expected, newValue, word);
 }
-template <class T> int32_t AtomicCompareAndSwapPtr(T** word, T* newValue, T* expected, ThMutexRec* = nullptr)
+template <class T> int32_t AtomicCompareAndSwapPtr(T** word, std::type_identity_t<T>* newValue, std::type_identity_t<T>* expected, ThMutexRec* = nullptr)
 {
     return __atomic_compare_exchange_n(word, &expected, newValue, false, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
 }
 
 // Copies two words under the lock: into shared when write is set, else out of it.
 void ProtectedCopy64(uint32_t* local, uint32_t* shared, int32_t write, ThMutexRec* lock);
+
+class IServiceObject;
+IServiceObject* ProtectedAtomicOperationsService();

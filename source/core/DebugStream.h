@@ -26,7 +26,8 @@ class DebugStream {
 public:
     DebugStream(const char* file, int32_t line, const char* rcsid, int32_t severity);
 
-    // Each appends what fits into 255 characters; null appends nothing.
+    // Each appends what fits into 255 characters; null appends nothing. A Pascal string goes through
+    // DbgFmtPStr: without it, its address is written.
     DebugStream& operator<<(char c);
     DebugStream& operator<<(const char* text);
     DebugStream& operator<<(const LStr* text);
@@ -89,6 +90,30 @@ public:
 
 private:
     ConstPStr m_text;
+};
+
+// Whether a printf format holds exactly one conversion; "%%" is none.
+bool FormatHasOneConversion(const char* format);
+
+// Writes a number through a format of one conversion, cut to 31 characters:
+// DbgFmtNum(value, "%4d"), DbgFmtHex(value) with "0x%08x".
+template <class T> class DbgFmtType : public DbgFmtToDebugStream {
+public:
+    DbgFmtType(T value, const char* format) : m_value(value), m_format(format) {}
+    DebugStream& ToDebugStream(DebugStream& stream) const override;
+
+private:
+    T m_value;
+    const char* m_format;
+};
+extern template class DbgFmtType<int>;
+extern template class DbgFmtType<unsigned int>;
+
+using DbgFmtNum = DbgFmtType<int>;
+
+class DbgFmtHex : public DbgFmtType<unsigned int> {
+public:
+    explicit DbgFmtHex(unsigned int value, const char* format = "0x%08x") : DbgFmtType(value, format) {}
 };
 
 using DbgOutputHandler = void (*)(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel level,

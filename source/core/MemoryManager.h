@@ -1,7 +1,10 @@
 // Handles and pointers. One zone serves all: each AZ... call is the DS... call of the same name.
 // Any thread may call; a handle's data belongs to its user, who does his own locking.
+// External code calls all of these by name.
 #pragma once
 #include "core/Types.h"
+
+class IServiceObject;
 
 struct MemStatsRec {
     uint32_t freeTotal, freeLargest, freeCount;
@@ -10,6 +13,12 @@ struct MemStatsRec {
     uint32_t reserved[4];
 };
 static_assert(sizeof(MemStatsRec) == 48);
+
+struct MemCounters {
+    uint32_t newHandles, newPointers, resizes, moves;
+};
+
+extern "C" {
 
 // Null when memory is exhausted. The ...Clr forms fill new bytes with zero.
 UHandle DSNewHandle(uint32_t size);
@@ -35,21 +44,71 @@ uint32_t DSGetHandleSize(const void* handle);
 [[nodiscard]] MgErr DSSetHandleSizeOrDispose(void* handleVariable, uint32_t size);  // size 0 disposes
 [[nodiscard]] MgErr DSCopyBlockToHandle(void* handleVariable, const void* source, uint32_t size);
 [[nodiscard]] MgErr DSCopyHandle(void* destinationVariable, const void* sourceHandle);  // null source: disposes
-[[nodiscard]] MgErr DSHandToHand(void* handleVariable);  // replaces the handle by a copy of its own
-MgErr DSSwapHandles(void* a, void* b);
+// Replaces the handle by a copy of its own, or by null on failure; the old one still belongs to whoever
+// else holds it.
+[[nodiscard]] MgErr DSHandToHand(void* handleVariable);
+MgErr DSSwapHandles(void* a, void* b);  // they exchange their data
 
-UHandle DSRecoverHandle(const void* data);
-MgErr DSCheckHandle(const void* handle);   // 0 or kHandleErr, never reported
+UHandle DSRecoverHandle(const void* data);  // looks through every handle; null, reported, when none has it
+MgErr DSCheckHandle(const void* handle);    // 0 or kHandleErr, never reported
 int32_t DSIsValidHandle(const void* handle);
-MgErr DSCheckPtr(const void* pointer);
+MgErr DSCheckPtr(const void* pointer);      // only null is wrong
 uint32_t DSMaxMem();
-MgErr DSMemStats(MemStatsRec* stats);      // 0 or kCorruptErr; null only checks the zone
+MgErr DSMemStats(MemStatsRec* stats);       // 0 or kCorruptErr; null only checks the zone
+// The same, word by word; each may be null.
+MgErr DSMemStats2(uint32_t* freeTotal, uint32_t* freeLargest, uint32_t* freeCount, uint32_t* allocTotal,
+                  uint32_t* allocLargest, uint32_t* pointerCount, uint32_t* unlockedHandles,
+                  uint32_t* lockedHandles, uint32_t* reserved0, uint32_t* reserved1, uint32_t* reserved2,
+                  uint32_t* reserved3);
 MgErr DSHeapCheck(int32_t verbose);
+
+UHandle AZNewHandle(uint32_t size);
+UHandle AZNewHClr(uint32_t size);
+void* AZNewPtr(uint32_t size);
+void* AZNewPClr(uint32_t size);
+MgErr AZDisposePtr(void* pointer);
+MgErr AZDisposeHandle(void* handle);
+uint32_t AZGetHandleSize(const void* handle);
+[[nodiscard]] MgErr AZSetHandleSize(void* handle, uint32_t size);
+[[nodiscard]] MgErr AZSetHSzClr(void* handle, uint32_t size);
+[[nodiscard]] MgErr AZHandToHand(void* handleVariable);
+UHandle AZRecoverHandle(const void* data);
+MgErr AZCheckHandle(const void* handle);
+MgErr AZCheckPtr(const void* pointer);
+uint32_t AZMaxMem();
+MgErr AZMemStats(MemStatsRec* stats);
+MgErr AZHeapCheck(int32_t verbose);
+
+// Handles are never locked or purged here: these only check them.
+MgErr AZHLock(void* handle);
+MgErr AZHUnlock(void* handle);
+void AZHPurge(void* handle);
+void AZHNoPurge(void* handle);
 
 void ClearMem(void* data, uint32_t size);
 void MoveBlock(const void* source, void* destination, uint32_t size);  // ranges may overlap
 void SwapBlock(void* a, void* b, uint32_t size);
 int32_t BlockCmp(const void* a, const void* b, uint32_t size);         // difference of the first differing bytes
+
+}  // extern "C"
+
+// Settings; each may change at any time.
+void MemSetMemoryChecking(int32_t on);        // checks the zone's own lists at every allocation
+void MemSetCheckHighWaterMarks(int32_t on);   // handles never shrink
+void ToggleMemoryChecking();
+void DoHeapCheck();                           // a verbose check with memory checking switched over
+int32_t MemIsInited();
+void MemSetCounters(const MemCounters* counters);  // these two do nothing for null
+void MemGetCounters(MemCounters* counters);
+
+// Called, without any lock, with the size that could not be allocated. Null restores one that does nothing.
+using MemFullProc = void (*)(uint32_t size);
+void MemSetFullProc(MemFullProc proc);
+// Called with 0 before the zone's lock is asked for and with 1 once it is held, not at its release.
+using MemMutexAccessProc = void (*)(int32_t held);
+void MemSetMutexAccessProc(MemMutexAccessProc proc);
+
+IServiceObject* MemoryManagerService();
 
 // A new typed handle: NewHandleOf<Rec>(n) has room for n records, zeroed.
 template <class T> T** NewHandleOf(uint32_t count = 1)

@@ -2,6 +2,7 @@
 #pragma once
 #include "core/MgErr.h"
 
+class IServiceObject;
 struct ThEventRec;
 using ThEvent = ThEventRec*;
 struct ThTmoEventRec;
@@ -12,10 +13,13 @@ using ThPumpProc = void (*)(int32_t arg);
 void ThEventDestroy(ThEvent event);
 int32_t ThEventSignal(ThEvent event);  // 1 when somebody was waiting
 int32_t ThEventReset(ThEvent event);   // 1 when it was set
-// 0: it was set and is now cleared. kTimeoutErr. kArgErr: null, or the wait failed. Below 0: without limit.
+// 0: it was set and is now cleared, so each signal lets one wait pass. kTimeoutErr. kArgErr: null, or the wait failed. Below 0: without limit.
 MgErr ThEventWaitWithTimeout(ThEvent event, int32_t ms);
 MgErr ThEventWait(ThEvent event);
+// Calls the pump once, and again whenever the interval has passed without the event.
 MgErr ThEventWaitAndPump(ThEvent event, ThPumpProc pump, int32_t intervalMs, int32_t arg);
+
+IServiceObject* ThEventService();
 
 [[nodiscard]] MgErr ThTmoEventCreate(ThTmoEvent* event);
 void ThTmoEventDestroy(ThTmoEvent event);
@@ -23,7 +27,7 @@ void ThTmoEventSetTime(ThTmoEvent event, uint32_t deadline);  // on the MilliSec
 void ThTmoEventWait(ThTmoEvent event);                        // until the deadline has passed
 
 void ThSleep(uint32_t ms);                                    // at least ms; 0 only yields
-uint32_t ThSleepUntil(uint32_t target, uint32_t now);
+uint32_t ThSleepUntil(uint32_t target, uint32_t now);         // the new time on the MilliSecs clock
 
 // On the start-up thread these keep its window events flowing; the main loop installs how.
 using ThMsgPumpHook = void (*)(int32_t arg);

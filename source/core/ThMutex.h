@@ -2,15 +2,18 @@
 #pragma once
 #include "core/MgErr.h"
 
+class IServiceObject;
 struct ThMutexRec;
 using ThMutex = ThMutexRec*;
 
 // kMemErr: *mutex is null then. The name documents the caller and is not stored.
 [[nodiscard]] MgErr ThMutexCreate(ThMutex* mutex, const char* name);
-// Each does nothing for null.
+// Each does nothing for null. The owner may acquire again, and then releases as often.
 void ThMutexAcquire(ThMutex mutex);
 void ThMutexRelease(ThMutex mutex);
 void ThMutexDestroy(ThMutex mutex);
+
+IServiceObject* ThMutexService();
 
 // Holds a mutex, which may be null, until the end of the scope.
 class ThMutexHolder {

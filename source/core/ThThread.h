@@ -1,6 +1,7 @@
 // The engine's threads and their registry. Every thread of the engine is created here.
 #pragma once
-#include "core/Types.h"
+#include "core/DebugStream.h"
+#include "core/ServiceRegistry.h"
 
 using ThThreadProc = int32_t (*)(void* arg);
 
@@ -40,3 +41,13 @@ bool ThThreadIsReady(ThThread thread);
 MgErr ThGetSystemTime(uint32_t secondsAndNanoseconds[2]);
 int32_t ThNumLogicalProcessors();
 void ThGetThreadPrioInfo(int32_t info[2]);
+void SysThreadDestroy(int32_t sysThread);
+
+// Writes a task as "0x" and its number in hexadecimal.
+class DbgFmtSysThreadID : public DbgFmtHex {
+public:
+    explicit DbgFmtSysThreadID(int32_t sysThread) : DbgFmtHex(sysThread, "0x%x") {}
+};
+
+// It must start after the configuration, which the start-up code hands over with StartAfter.
+BasicService* ThThreadService();

@@ -1,0 +1,19 @@
+// The one pair of functions behind the global operators new and delete. It works before any service
+// has started and after all have stopped.
+#pragma once
+#include "core/ServiceRegistry.h"
+#include <cstddef>
+
+void* TrackedMalloc(size_t size);  // null when memory is exhausted
+void TrackedFree(void* block);     // null is fine
+
+MgErr TrackedMallocStartup();   // kNotSupportedErr: nothing is tracked here
+MgErr TrackedMallocShutdown();
+
+IServiceObject* TrackedMallocFreeService();
+
+// Asked before every allocation of the engine, handles included; true refuses it. Tests make
+// the n-th allocation fail with it (tests/support/FailingMemory.h); null otherwise.
+using AllocRefuseProc = bool (*)(size_t size);
+extern AllocRefuseProc gAllocRefuseProc;
+inline bool AllocIsRefused(size_t size) { return gAllocRefuseProc && gAllocRefuseProc(size); }
