@@ -148,6 +148,6 @@ char* DateCString(uint32_t seconds, int32_t mode);  // 0 to 2; all above give 2
 char* ASCIITime(uint32_t seconds);
 
 // The names and formats that dates are written with (text/LocaleInfo.h): made first, completed later in start-up.
-void TimeMgrInit();
+MgErr TimeMgrInit();             // kMemErr, which start-up may ignore: only names of days and months are missing
 int32_t TimeMgrLoadZoneNames();  // 1 when the system has a name for its time zone
 void TimeMgrUninit();
