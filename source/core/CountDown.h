@@ -1,0 +1,17 @@
+// The ticker that bounds how long compiled code runs before other work gets a turn: one thread counts down two
+// registers at a fixed interval and then calls the execution system's break-out procedure. The occurrence manager
+// must run as long as the ticker does.
+#pragma once
+#include "core/MgErr.h"
+
+using CountDownProc = void (*)();
+
+[[nodiscard]] MgErr CDMgrInit();  // again while it runs: 0, no second thread
+MgErr CDMgrFinish();              // the procedure is not called any more once this returns
+
+// The registers are plain words that stop at 0; any thread may write them at any time.
+void CDMgrSetRegister(uint32_t value);
+uint32_t CDMgrGetRegister();
+void CDMgrSetSecondRegister(uint32_t* reg);  // the caller's own word, or null
+void ResetCountDownRegCallback();            // clears the first register
+MgErr CDMgrSetProc(CountDownProc proc);      // runs on the ticker's thread; null removes it

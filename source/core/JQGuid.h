@@ -1,0 +1,18 @@
+// Raw 16-byte GUIDs and their text without braces.
+#pragma once
+#include "core/MgErr.h"
+
+struct JQGuidType {
+    uint32_t data1;
+    uint16_t data2, data3;
+    uint8_t data4[8];
+};
+static_assert(sizeof(JQGuidType) == 16);
+
+inline constexpr JQGuidType gNullJQGuid{};
+
+void MakeRandomGUID(JQGuidType* guid);  // from the system's random source
+int32_t GuidEquals(const JQGuidType* a, const JQGuidType* b);
+// kArgErr: no text. 121: not 36 characters in the form 8-4-4-4-12; the GUID stays as it was.
+MgErr ParseGUIDText(const char* text, JQGuidType* guid);
+MgErr GUIDToText(const JQGuidType* guid, char text[37]);  // in lower case; nothing for a null text

@@ -1,0 +1,48 @@
+// The engine's publish-and-subscribe channel for events of its services, such as the removal of a program unit.
+// An event goes to every notifier that subscribed to its id, on the publisher's thread, without any lock held.
+//
+// A handler may be called on several threads at once, and also after DestroyNotifier has returned, as long as a
+// delivery to it that had begun before is still running. Its last call is over when its Release is called for the
+// reference that CreateNotifier took.
+#pragma once
+#include "core/MgErr.h"
+#include <vector>
+
+namespace fq::jq::services {
+
+class INotificationEvent {
+public:
+    virtual int32_t AddRef() = 0;
+    virtual int32_t Release() = 0;
+    virtual uint32_t ID() const = 0;
+    virtual INotificationEvent* Clone() const = 0;
+    virtual ~INotificationEvent() = default;
+};
+
+class INotificationEventHandler {
+public:
+    virtual int32_t AddRef() = 0;
+    virtual int32_t Release() = 0;
+    // The events belong to the publisher and end with the call: clone or count what is to stay.
+    virtual void Process(const INotificationEvent** events, unsigned int count) = 0;
+    virtual ~INotificationEventHandler() = default;
+};
+
+}  // namespace fq::jq::services
+
+// Event ids are 0 to 35.
+constexpr uint32_t kNotificationEventIDs = 36;
+
+// Starts the module unless it runs. Any thread may ask, so each subscriber does before it creates a notifier.
+MgErr InitNotifireModule();
+// Destroys the notifiers that are left. Nobody may publish or subscribe meanwhile.
+void UninitNotifierModule();
+
+// The notifier's cookie; 0: the module is not started. Without a list it counts as a subscriber of every id but
+// receives nothing. Throws JQExcept: kArgErr without a handler or for an id out of range, kMemErr.
+uint32_t CreateNotifier(fq::jq::services::INotificationEventHandler* handler, const std::vector<uint32_t>* subscriptions);
+MgErr DestroyNotifier(uint32_t cookie);  // kArgErr: no live notifier
+
+// The sender's own notifier, which may be 0, is left out. Handlers run inside the call, so no time limit can cut
+// them short; -1, no limit, is unusual and reported.
+void BroadcastNotificationEvent(fq::jq::services::INotificationEvent* event, int32_t timeoutMs, uint32_t senderCookie);

@@ -1,0 +1,18 @@
+// Packed version numbers as text: 0x08214002 is 8.2.1a2.
+#pragma once
+#include "core/Types.h"
+#include <string>
+
+enum VersionTextMode : int32_t {
+    kVersionText = 0,       // stage and build of what is no release; a fix number other than 0
+    kVersionMajorMinor = 1,
+    kVersionWithFix = 2,    // always with the fix number, never with stage and build
+    kVersionComplete = 3,
+};
+
+// The text has at most 12 characters.
+void VersionToPStr(uint32_t version, PStr text);
+void VersionToPStrEx(uint32_t version, PStr text, int32_t mode);
+std::string VersionToString(uint32_t version, int32_t mode);
+// The text's length. The buffer, which may be null, is cleared and gets the text only if it is longer than that.
+int32_t BuildVersionString(uint32_t version, int32_t mode, char* buffer, int32_t bufferSize);
