@@ -25,6 +25,8 @@ protected:
 class DebugStream {
 public:
     DebugStream(const char* file, int32_t line, const char* rcsid, int32_t severity);
+    DebugStream(const DebugStream&) = delete;
+    DebugStream& operator=(const DebugStream&) = delete;
 
     // Each appends what fits into 255 characters; null appends nothing. A Pascal string goes through
     // DbgFmtPStr: without it, its address is written.
@@ -45,6 +47,8 @@ public:
     const char* Text() const { return m_text; }
 
 private:
+    DebugStream& AppendFormatted(const char* format, ...) __attribute__((format(printf, 2, 3)));
+
     const char* m_file;
     int32_t m_line;
     const char* m_rcsid;

@@ -1,0 +1,2 @@
+// Starts the core layer for a folder's test program.
+void StartTestServices() {}
