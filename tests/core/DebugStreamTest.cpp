@@ -10,8 +10,8 @@ DebugStream Stream() { return DebugStream("file", 1, "", kDPrintf); }
 
 TEST(DebugStream, WritesEachKindOfValue)
 {
-    struct { LStr head; char rest[2]; } text = {{3, {'a'}}, {'b', 'c'}};
-    LStr* master = &text.head;
+    alignas(LStr) uint8_t bytes[] = {0, 0, 0, 3, 'a', 'b', 'c'};
+    auto text = reinterpret_cast<LStr*>(bytes);
     const uint8_t pascal[] = {2, 'p', 's'};
     struct { std::string text; const char* expected; } cases[] = {
         {(Stream() << short(-1)).Text(), "-1"},
@@ -19,8 +19,8 @@ TEST(DebugStream, WritesEachKindOfValue)
         {(Stream() << (unsigned char)200).Text(), "200"},
         {(Stream() << 0xFFFFFFFFu).Text(), "4294967295"},
         {(Stream() << -7 << ' ' << "x").Text(), "-7 x"},
-        {(Stream() << &text.head).Text(), "abc"},
-        {(Stream() << &master << (const char*)nullptr << (const LStr*)nullptr << (LStrHandle)nullptr).Text(), "abc"},
+        {(Stream() << text).Text(), "abc"},
+        {(Stream() << &text << (const char*)nullptr << (const LStr*)nullptr << (LStrHandle)nullptr).Text(), "abc"},
         {(Stream() << DbgFmtPStr(pascal) << DbgFmtPStr(nullptr) << DbgFmtCStr(nullptr)).Text(), "ps"},
         {(Stream() << DbgFmtPtr((void*)0xABC)).Text(), "0x00000abc"},
         {(Stream() << DbgFmtHex(0xABC, "0x%04x") << DbgFmtNum(-5, "%4d")).Text(), "0x0abc  -5"},

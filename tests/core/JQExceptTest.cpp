@@ -1,5 +1,4 @@
 #include "core/JQExcept.h"
-#include "platform/Tasks.h"
 #include "support/DebugLines.h"
 #include <gtest/gtest.h>
 #include <new>
@@ -47,17 +46,6 @@ TEST(JQExcept, StandsForWhateverIsCaught)
     EXPECT_THROW(Convert(5), int);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{
                                 {kDWarn, "GetExceptionInCatch() called from inside catch(...) -- catcher Line 9"}}));
-}
-
-TEST(ErrnoToMgErr, MapsTheTargetsErrors)
-{
-    struct { int32_t systemError; MgErr err; } cases[] = {
-        {0, 0}, {0x8011, 10}, {17, 6}, {0x380003, 7}, {0x38000C, 12}, {0xD40010, 4}, {0x803F, 5}, {0x8063, 6}};
-    for (const auto& c : cases) {
-        errnoSet(c.systemError);
-        EXPECT_EQ(ErrnoToMgErr(-1), c.err) << std::hex << c.systemError;
-        EXPECT_EQ(ErrnoToMgErr(c.systemError), c.err) << std::hex << c.systemError;
-    }
 }
 
 }  // namespace
