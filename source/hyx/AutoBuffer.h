@@ -1,0 +1,51 @@
+// Bytes that are shared until somebody appends to them, and their form as printable text.
+#pragma once
+#include "hyx/Forward.h"
+#include "hyx/osdep/AtomicInt32.h"
+
+namespace fq::hyx {
+
+// Bytes that belong to somebody else, as outside libraries take and give them.
+struct BufferWrapper {
+    const uint8_t* data;
+    uint32_t size;
+};
+
+// Copies share one block, also across threads; each copy is used by one thread at a time.
+class AutoBuffer {
+public:
+    static constexpr uint32_t REALLOC_SIZE = 128;
+
+    AutoBuffer() = default;
+    AutoBuffer(const void* bytes, uint32_t count);
+    AutoBuffer(const AutoBuffer& other);
+    AutoBuffer& operator=(AutoBuffer other) noexcept;
+    ~AutoBuffer();
+
+    const uint8_t* data() const { return m_shared ? m_shared->begin : nullptr; }
+    uint32_t size() const { return m_shared ? m_shared->end - m_shared->begin : 0; }
+    uint32_t capacity() const { return m_shared ? m_shared->capacity : 0; }
+    // The bytes may lie in the buffer itself. On failure it stays as it was.
+    void append(const void* bytes, uint32_t count);
+
+private:
+    struct Shared {
+        osdep::AtomicInt32 references{1};
+        uint8_t* begin = nullptr;
+        uint32_t capacity = 0;
+        uint8_t* end = nullptr;
+    };
+    static void Release(Shared* shared);
+    void MakeRoom(uint32_t size);
+
+    Shared* m_shared = nullptr;
+};
+
+// Six bits a character, from "!" to "`"; project and class files hold binary values so.
+void EncodeBinaryText(String& text, const void* bytes, uint32_t count);
+void EncodeBinaryText(String& text, const AutoBuffer& bytes);
+void DecodeBinaryText(AutoBuffer& bytes, const String& text);  // a lone last character is dropped
+
+void CopyReversed(uint32_t count, void* to, const void* from);  // the last byte first
+
+}  // namespace fq::hyx

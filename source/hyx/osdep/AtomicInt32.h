@@ -1,0 +1,28 @@
+// A number that several threads change. Every operation is a full memory barrier.
+#pragma once
+#include <atomic>
+#include <cstdint>
+
+namespace fq::hyx::osdep {
+
+class AtomicInt32 {
+public:
+    explicit AtomicInt32(int32_t value = 0) : m_value(value) {}
+
+    void set(int32_t value) { m_value = value; }
+    int32_t get() const { return m_value; }
+    int32_t increment() { return ++m_value; }  // the new value
+    int32_t decrement() { return --m_value; }
+    bool isGreaterThan(int32_t other) const { return m_value > other; }
+    int32_t compareExchange(int32_t expected, int32_t value)  // what was there; it is replaced if expected
+    {
+        m_value.compare_exchange_strong(expected, value);
+        return expected;
+    }
+
+private:
+    std::atomic<int32_t> m_value;
+};
+static_assert(sizeof(AtomicInt32) == 4);
+
+}  // namespace fq::hyx::osdep

@@ -1,0 +1,70 @@
+// Locks and events of the library. Each belongs to the engine's task that uses it, so only engine
+// threads may call. std::bad_alloc: no memory for one.
+#pragma once
+#include "hyx/osdep/AtomicInt32.h"
+#include <memory>
+
+struct Semaphore;
+
+namespace fq::hyx::osdep {
+
+// 0, or -1 when the semaphore was not taken in time. A negative time has no limit.
+int32_t WaitSemaphore(Semaphore* semaphore, int32_t ticks);
+
+// A lock that its owner may enter again; he leaves it as often.
+class CriticalSection {
+public:
+    CriticalSection();
+    ~CriticalSection();
+
+    void enter();
+    bool tryEnter();  // false: another thread is inside
+    void leave();
+
+    // So that std::lock_guard and std::unique_lock take it.
+    void lock() { enter(); }
+    bool try_lock() { return tryEnter(); }
+    void unlock() { leave(); }
+
+private:
+    struct State;
+    std::unique_ptr<State> m_state;
+};
+
+// An automatic event lets one waiter through for each set, a manual one everybody from then on.
+class Event {
+public:
+    explicit Event(bool manualReset = false, bool signalled = false);
+    ~Event();
+
+    void set();
+    void wait();
+
+private:
+    struct State;
+    std::unique_ptr<State> m_state;
+};
+
+// Many readers or one writer. A waiting writer holds new readers back, so a thread that is inside must not
+// ask for shared access again; the writer may only enter once more as a writer.
+class ReadWriteLock {
+public:
+    void lockShared();
+    void unlockShared();
+    void lockExclusive();
+    void unlockExclusive();
+
+    // So that std::shared_lock and std::lock_guard take it.
+    void lock_shared() { lockShared(); }
+    void unlock_shared() { unlockShared(); }
+    void lock() { lockExclusive(); }
+    void unlock() { unlockExclusive(); }
+
+private:
+    Event m_readersGone;
+    AtomicInt32 m_readers;
+    CriticalSection m_writer;
+    AtomicInt32 m_writers;  // inside or waiting for the readers
+};
+
+}  // namespace fq::hyx::osdep
