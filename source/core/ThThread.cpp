@@ -118,14 +118,15 @@ int32_t ThreadCoverProc(ThThread thread)
     return result;
 }
 
-bool Spawn(ThThread thread, const char* name)
-{
+bool Spawn(ThThread thread, const char* name) try {
     char ownName[32];
     snprintf(ownName, sizeof ownName, "jq%p", static_cast<void*>(thread));
     ThMutexHolder lock(gCreateThread);
     thread->sysThread = taskSpawn(name ? name : ownName, gSystemPriorities[kThNormal], kTaskFloatingPoint, kStackSize,
                                   [thread] { return ThreadCoverProc(thread); });
     return thread->sysThread != -1;
+} catch (const std::bad_alloc&) {
+    return false;
 }
 
 }  // namespace

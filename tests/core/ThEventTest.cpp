@@ -1,6 +1,7 @@
 #include "core/ThEvent.h"
-#include "platform/Clock.h"
 #include "support/DebugLines.h"
+#include "support/HeldClock.h"
+#include "text/TimeManager.h"
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -11,11 +12,6 @@ struct Event {
     explicit Event(int32_t signalled = 0) { EXPECT_EQ(ThEventCreate(&event, 0, signalled), kNoErr); }
     ~Event() { ThEventDestroy(event); }
     operator ThEvent() const { return event; }
-};
-
-struct HeldClock {
-    HeldClock() { HoldClock(true); }
-    ~HeldClock() { HoldClock(false); }
 };
 
 TEST(ThEvent, LetsOneWaitPassForEachSignal)
@@ -100,6 +96,54 @@ TEST(ThEvent, RefusesWhatIsNone)
     int32_t noEvent[4] = {};
     EXPECT_EQ(ThEventSignal(reinterpret_cast<ThEvent>(noEvent)), 0);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDAbort, "Bad verifier in event."}}));
+}
+
+// Runs the wait on another thread and moves the clock on by single steps. Gives the milliseconds it took.
+template <class WaitFor> uint32_t Measure(WaitFor wait, std::initializer_list<uint32_t> steps)
+{
+    uint32_t start = MilliSecs(), end = 0;
+    std::thread waiter([&] { wait(); end = MilliSecs(); });
+    for (uint32_t step : steps) {
+        AwaitTimedWaits(1);
+        AdvanceClock(step);
+    }
+    waiter.join();
+    return end - start;
+}
+
+TEST(ThSleep, IsNeverShorterThanAsked)
+{
+    HeldClock clock;
+    EXPECT_EQ(Measure([] { ThSleep(5); }, {5, 1}), 6u);
+    EXPECT_EQ(Measure([] { ThSleepUntil(MilliSecs() + 3, MilliSecs()); }, {3, 1}), 4u);
+    EXPECT_EQ(ThSleepUntil(10, 11), 11u);
+    ThSleep(0);
+}
+
+TEST(ThTmoEvent, ReturnsAtTheLatestDeadlineSet)
+{
+    ThTmoEvent event;
+    ASSERT_EQ(ThTmoEventCreate(&event), kNoErr);
+    HeldClock clock;
+    uint32_t now = MilliSecs();
+    ThTmoEventSetTime(event, now + 200);
+    EXPECT_EQ(Measure([=] { ThTmoEventWait(event); }, {199, 1}), 200u);
+    ThTmoEventWait(event);  // still past
+
+    now = MilliSecs();
+    ThTmoEventSetTime(event, 0);
+    std::thread earlier([=] { ThTmoEventSetTime(event, now + 50); });
+    EXPECT_EQ(Measure([=] { ThTmoEventWait(event); }, {49, 1}), 50u);
+    earlier.join();
+
+    DebugLines lines;
+    ThTmoEventSetTime(nullptr, 1);
+    ThTmoEventWait(nullptr);
+    ThTmoEventDestroy(nullptr);
+    int32_t noEvent[4] = {};
+    ThTmoEventDestroy(reinterpret_cast<ThTmoEvent>(noEvent));
+    EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "Bad ThTmoEvent in ThTmoEventDestroy()"}}));
+    ThTmoEventDestroy(event);
 }
 
 // Two threads hand a turn to and fro: a lost signal would leave both waiting.
