@@ -17,12 +17,3 @@ void StartTestServices()
         abort();
     ThInitStartUpThread();
 }
-
-// Until the platform layer brings its own.
-#include "platform/Host.h"
-__attribute__((weak)) int32_t GetRTMemStats(RTMemStats* stats)
-{
-    *stats = {1, 2, 3};
-    return 0;
-}
-__attribute__((weak)) int32_t NumLogicalProcessors() { return 1; }
