@@ -2,7 +2,6 @@
 #pragma once
 #include "core/ThEvent.h"
 #include "core/ThMutex.h"
-#include <atomic>
 
 class PtrCacheImpl {
 public:
@@ -25,14 +24,15 @@ protected:
 private:
     static constexpr int32_t kChunkSlots = 128;
     struct Chunk {
-        std::atomic<void*> slots[kChunkSlots];  // null: empty
-        std::atomic<Chunk*> next;
+        void* slots[kChunkSlots] = {};
+        Chunk* next = nullptr;
     };
 
     bool Grow();
-    template <class Visit> bool AnySlot(Visit visit);
+    bool Store(void* element);
+    void* Take();
 
-    int32_t m_count = 0;  // how many elements the last chunk has slots for
+    int32_t m_count = 0;  // slots of the last chunk that belong to the pool
     ThMutex m_growth = nullptr;
     int32_t m_waiters = 0;
     ThEvent m_released = nullptr;

@@ -23,8 +23,6 @@ public:
         void setFirst(bool first);  // a step that becomes another than the first gets a \ if it has nothing
 
     private:
-        friend class KavloURL;
-
         WString m_name;
         char16_t m_separator;
         bool m_parent;
@@ -55,8 +53,6 @@ public:
     static const char16_t* KindToString(int32_t kind);  // what such addresses begin with
 
 private:
-    bool GoUp();
-
     Vector<Segment> m_segments;
     int32_t m_kind = kRelative;
 };

@@ -15,6 +15,6 @@ struct BinDataPathProcs {
     MgErr (*unflatten)(InputBuf* buffer, PathRef** path, const Endianizer* endianizer);
 };
 
-// Until then, reading or writing a path in a stream is kNotSupportedErr.
+// Until then reading a path is kNotSupportedErr, and writing one is reported and writes nothing.
 void SetBinDataPathProcs(const BinDataPathProcs& procs);
 const BinDataPathProcs& GetBinDataPathProcs();

@@ -11,38 +11,47 @@ class PathRef;
 class BinDataReader {
 public:
     // Neither is owned.
-    BinDataReader(InputBuf* buffer, const Endianizer* endianizer);
+    BinDataReader(InputBuf* buffer, const Endianizer* endianizer) : m_endianizer(endianizer), m_buffer(buffer) {}
 
     virtual void Align(uint32_t n);  // to the next multiple of n bytes from the buffer's start
-    virtual InputBuf* GetBuffer();
+    virtual InputBuf* GetBuffer() { return m_buffer; }
     virtual MgErr GetError();
-    virtual int8_t ReadI8();
-    virtual uint8_t ReadU8();
-    virtual int16_t ReadI16();
-    virtual uint16_t ReadU16();
-    virtual int32_t ReadI32();
-    virtual uint32_t ReadU32();
-    virtual int64_t ReadI64();
-    virtual uint64_t ReadU64();
-    virtual uint32_t Read4Char();  // big-endian in every stream
-    virtual float ReadF32();
-    virtual double ReadF64();
+    virtual int8_t ReadI8() { return ReadNumber<int8_t>(); }
+    virtual uint8_t ReadU8() { return ReadNumber<uint8_t>(); }
+    virtual int16_t ReadI16() { return ReadNumber<int16_t>(); }
+    virtual uint16_t ReadU16() { return ReadNumber<uint16_t>(); }
+    virtual int32_t ReadI32() { return ReadNumber<int32_t>(); }
+    virtual uint32_t ReadU32() { return ReadNumber<uint32_t>(); }
+    virtual int64_t ReadI64() { return ReadNumber<int64_t>(); }
+    virtual uint64_t ReadU64() { return ReadNumber<uint64_t>(); }
+    virtual QuadChar Read4Char();  // big-endian in every stream
+    virtual float ReadF32() { return ReadNumber<float>(); }
+    virtual double ReadF64() { return ReadNumber<double>(); }
     virtual double ReadFX();
-    virtual uint8_t ReadBool();    // the byte as it was stored
-    virtual PathRef* ReadPath();   // a new path of the caller, or null
+    virtual uint8_t ReadBool() { return ReadU8(); }  // the byte as it was stored
+    virtual PathRef* ReadPath();                     // a new path of the caller, or null
     // The length byte, the text, and bytes up to a multiple of align for the whole; to has 256 bytes.
     virtual void ReadPStr(PStr to, uint32_t align);
     virtual void ReadPStrAsNarrow(std::string* out, uint32_t align);
     virtual void ReadLStrAsNarrow(std::string* out);
-    // A new handle of the caller, also when an error follows it; null for an empty text.
+    // A new handle of the caller, also when the text ends early (it is zero then); null for an empty text.
     virtual LStrHandle ReadLStr();
     virtual void ReadBytes(void* to, uint32_t n);  // null: passes over them. Zeros after an error
-    virtual void Skip(uint32_t n);
+    virtual void Skip(uint32_t n) { ReadBytes(nullptr, n); }
     virtual ~BinDataReader() = default;
 
     void SetError(MgErr error);  // kept unless there is one already
 
 private:
+    const uint8_t* Take(uint32_t n) { return m_error ? nullptr : m_buffer->Take(n, m_error); }
+    int32_t ReadCount();
+
+    template <class T> T ReadNumber()
+    {
+        const uint8_t* data = Take(sizeof(T));
+        return data ? m_endianizer->Read<T>(data) : T(0);
+    }
+
     const Endianizer* m_endianizer;
     MgErr m_error = kNoErr;
     InputBuf* m_buffer;

@@ -11,25 +11,25 @@ class PathRef;
 class BinDataWriter {
 public:
     // Neither is owned.
-    BinDataWriter(OutputBuf* buffer, const Endianizer* endianizer);
+    BinDataWriter(OutputBuf* buffer, const Endianizer* endianizer) : m_endianizer(endianizer), m_buffer(buffer) {}
 
     virtual MgErr GetError();
-    virtual OutputBuf* GetBuffer();
+    virtual OutputBuf* GetBuffer() { return m_buffer; }
     virtual OutputBuf* SetBuffer(OutputBuf* buffer);  // the previous one; an error stays
     virtual uint32_t Align(uint32_t n);  // zeros up to the next multiple of n bytes from the buffer's start
-    virtual uint32_t WriteI8(int8_t value);
-    virtual uint32_t WriteU8(uint8_t value);
-    virtual uint32_t WriteI16(int16_t value);
-    virtual uint32_t WriteU16(uint16_t value);
-    virtual uint32_t WriteI32(int32_t value);
-    virtual uint32_t WriteU32(uint32_t value);
-    virtual uint32_t WriteI64(int64_t value);
-    virtual uint32_t WriteU64(uint64_t value);
-    virtual uint32_t Write4Char(uint32_t code);  // big-endian in every stream
-    virtual uint32_t WriteF32(float value);
-    virtual uint32_t WriteF64(double value);
+    virtual uint32_t WriteI8(int8_t value) { return WriteNumber(value); }
+    virtual uint32_t WriteU8(uint8_t value) { return WriteNumber(value); }
+    virtual uint32_t WriteI16(int16_t value) { return WriteNumber(value); }
+    virtual uint32_t WriteU16(uint16_t value) { return WriteNumber(value); }
+    virtual uint32_t WriteI32(int32_t value) { return WriteNumber(value); }
+    virtual uint32_t WriteU32(uint32_t value) { return WriteNumber(value); }
+    virtual uint32_t WriteI64(int64_t value) { return WriteNumber(value); }
+    virtual uint32_t WriteU64(uint64_t value) { return WriteNumber(value); }
+    virtual uint32_t Write4Char(QuadChar code);  // big-endian in every stream
+    virtual uint32_t WriteF32(float value) { return WriteNumber(value); }
+    virtual uint32_t WriteF64(double value) { return WriteNumber(value); }
     virtual uint32_t WriteFX(double value);
-    virtual uint32_t WriteBool(uint8_t value);
+    virtual uint32_t WriteBool(uint8_t value) { return WriteU8(value); }
     virtual uint32_t WritePath(PathRef* path);
     // The length byte, the text, and zeros up to a multiple of align for the whole. Nothing for null.
     virtual uint32_t WritePStr(ConstPStr p, uint32_t align);
@@ -40,6 +40,23 @@ public:
     virtual ~BinDataWriter();  // an error that is left goes to the debug stream
 
 private:
+    // Room for n bytes, filled unless the buffer only measures; n, or 0 after an error.
+    template <class Fill> uint32_t Put(uint32_t n, Fill fill)
+    {
+        if (m_error)
+            return 0;
+        if (uint8_t* data = m_buffer->Take(n, m_error))
+            fill(data);
+        return m_error ? 0 : n;
+    }
+
+    template <class T> uint32_t WriteNumber(T value)
+    {
+        return Put(sizeof(T), [=, this](uint8_t* data) { m_endianizer->Write(value, data); });
+    }
+
+    uint32_t WriteText(const void* text, uint32_t length);
+
     const Endianizer* m_endianizer;
     MgErr m_error = kNoErr;
     OutputBuf* m_buffer;

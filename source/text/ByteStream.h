@@ -49,7 +49,6 @@ public:
     void KillCharBuf() override {}
 
 private:
-    void Attach(const void* text, int32_t length);
     uint8_t* Advance(int32_t n);
 
     uint8_t* m_start = nullptr;

@@ -37,6 +37,9 @@ int32_t StrNCaseCmp(const char* a, const char* b, int32_t count);
 inline bool StrEqual(const char* a, const char* b) { return StrCmp(a, b) == 0; }
 inline bool StrNCaseEqual(const char* a, const char* b, int32_t count) { return StrNCaseCmp(a, b, count) == 0; }
 
+// BlockCmp ignoring the case of letters.
+int32_t BlockCaseCmp(const void* a, const void* b, uint32_t size);
+
 // In place, count bytes, whatever they hold.
 void StrToUpper(void* text, int32_t count);
 void StrToLower(void* text, int32_t count);

@@ -1,35 +1,81 @@
 // The byte order of stored and transmitted data. Three objects serve the whole process and every thread.
 #pragma once
 #include <cstdint>
+#include <cstring>
 
 // Pointers into data need no alignment. The engine's extended value is a double in memory;
 // data usually holds it in 16 bytes.
 class Endianizer {
 public:
-    virtual ~Endianizer() = default;
-    virtual int16_t ReadAWord(const void* data) const = 0;
-    virtual int32_t ReadALong(const void* data) const = 0;
-    virtual void Read2ByteVal(const void* data, void* value) const = 0;
-    virtual void Read4ByteVal(const void* data, void* value) const = 0;
-    virtual void Read8ByteVal(const void* data, void* value) const = 0;
+    int16_t ReadAWord(const void* data) const { return Read<int16_t>(data); }
+    int32_t ReadALong(const void* data) const { return Read<int32_t>(data); }
+    void Read2ByteVal(const void* data, void* value) const { Move<uint16_t>(data, value); }
+    void Read4ByteVal(const void* data, void* value) const { Move<uint32_t>(data, value); }
+    void Read8ByteVal(const void* data, void* value) const { Move<uint64_t>(data, value); }
+    void Read16ByteVal(const void* data, void* value) const { Move<Bytes16>(data, value); }
+    void Write2ByteVal(const void* value, void* data) const { Move<uint16_t>(value, data); }
+    void Write4ByteVal(const void* value, void* data) const { Move<uint32_t>(value, data); }
+    void Write8ByteVal(const void* value, void* data) const { Move<uint64_t>(value, data); }
+    void Write16ByteVal(const void* value, void* data) const { Move<Bytes16>(value, data); }
+
     virtual void ReadExtVal(const void* data, double* value) const = 0;
-    virtual void Read16ByteVal(const void* data, void* value) const = 0;
-    virtual void Write2ByteVal(const void* value, void* data) const = 0;
-    virtual void Write4ByteVal(const void* value, void* data) const = 0;
-    virtual void Write8ByteVal(const void* value, void* data) const = 0;
     virtual void WriteExtVal(const double* value, void* data) const = 0;
-    virtual void Write16ByteVal(const void* value, void* data) const = 0;
-    virtual uint32_t SizeOfExt() const = 0;
-    virtual bool IsSwapping() const = 0;  // the data's order is not the machine's
+    virtual uint32_t SizeOfExt() const = 0;  // in the data
+
+    bool IsSwapping() const { return m_swapping; }  // the data's order is not the machine's
+
+    // A number of 1 to 8 bytes.
+    template <class T> T Read(const void* data) const
+    {
+        T value;
+        Move<typename Bytes<sizeof(T)>::Type>(data, &value);
+        return value;
+    }
+    template <class T> void Write(T value, void* data) const
+    {
+        Move<typename Bytes<sizeof(T)>::Type>(&value, data);
+    }
+
+protected:
+    explicit constexpr Endianizer(bool swapping) : m_swapping(swapping) {}
+    ~Endianizer() = default;  // they live as long as the process
+
+private:
+    struct Bytes16 { uint64_t high, low; };
+    template <uint32_t N> struct Bytes;
+
+    static uint8_t Reversed(uint8_t v) { return v; }
+    static uint16_t Reversed(uint16_t v) { return __builtin_bswap16(v); }
+    static uint32_t Reversed(uint32_t v) { return __builtin_bswap32(v); }
+    static uint64_t Reversed(uint64_t v) { return __builtin_bswap64(v); }
+    static Bytes16 Reversed(Bytes16 v) { return {Reversed(v.low), Reversed(v.high)}; }
+
+    template <class Unsigned> void Move(const void* from, void* to) const
+    {
+        Unsigned value;
+        memcpy(&value, from, sizeof value);
+        if (m_swapping)
+            value = Reversed(value);
+        memcpy(to, &value, sizeof value);
+    }
+
+    const bool m_swapping;
 };
+template <> struct Endianizer::Bytes<1> { using Type = uint8_t; };
+template <> struct Endianizer::Bytes<2> { using Type = uint16_t; };
+template <> struct Endianizer::Bytes<4> { using Type = uint32_t; };
+template <> struct Endianizer::Bytes<8> { using Type = uint64_t; };
 
 extern const Endianizer* const gNonSwappingEndianizer;
 extern const Endianizer* const gSwappingEndianizer;
 extern const Endianizer* const gNativeEndianizer;
 
-const Endianizer* GetNonSwappingEndianizer();  // big-endian: files, flattened data, network
-const Endianizer* GetSwappingEndianizer();     // little-endian
-const Endianizer* GetNativeEndianizer();       // the machine's own, extended values in 8 bytes
+// Big-endian, as files, flattened data and the network have it.
+inline const Endianizer* GetNonSwappingEndianizer() { return gNonSwappingEndianizer; }
+// Little-endian.
+inline const Endianizer* GetSwappingEndianizer() { return gSwappingEndianizer; }
+// The machine's own order, and extended values in 8 bytes.
+inline const Endianizer* GetNativeEndianizer() { return gNativeEndianizer; }
 
 // What compiled code chooses: 0 big-endian, 1 native, 2 little-endian. Anything else is reported and means 0.
 const Endianizer* EndianizerFromSelector(int32_t selector);

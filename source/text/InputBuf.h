@@ -12,6 +12,20 @@ public:
     virtual uint32_t GetBytesRead() = 0;
     virtual uint32_t GetSize() = 0;  // of everything, read or not; 0 after an error
     virtual ~InputBuf() = default;
+
+    // GetDataPointer for the readers of single values, who ask a million times: n is not 0, all of it is needed.
+    const uint8_t* Take(uint32_t n, MgErr& err)
+    {
+        if (n > uint32_t(m_end - m_next))
+            return GetDataPointer(n, err);
+        m_next += n;
+        return m_next - n;
+    }
+
+protected:
+    // What can be taken without a call, if anything. Nothing after an error.
+    const uint8_t* m_next = nullptr;
+    const uint8_t* m_end = nullptr;
 };
 
 // Over a block of the caller, who keeps it.
@@ -19,31 +33,29 @@ class MemInputBuf : public InputBuf {
 public:
     MemInputBuf(const void* data, uint32_t length);
     ~MemInputBuf() override;
+    MemInputBuf(const MemInputBuf&) = delete;
+    MemInputBuf& operator=(const MemInputBuf&) = delete;
     const uint8_t* GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual = nullptr, int32_t peek = 0) override;
-    uint32_t GetBytesRead() override { return m_position; }
-    uint32_t GetSize() override { return m_error ? 0 : m_size; }
+    uint32_t GetBytesRead() override { return uint32_t(m_next - m_start); }
+    uint32_t GetSize() override { return m_error ? 0 : uint32_t(m_end - m_start); }
+
+protected:
+    MemInputBuf(const void* data, uint32_t length, const char* name, MgErr error);
 
 private:
-    MgErr m_error = kNoErr;
-    const uint8_t* m_data;
-    uint32_t m_size;
-    uint32_t m_position = 0;
+    const char* m_name;
+    MgErr m_error;
+    const uint8_t* m_start;
 };
 InputBuf* NewMemInputBuf(const void* data, uint32_t length);
 
-// Takes the handle out of the caller's variable and disposes of it at the end. A null handle is kArgErr.
-class LStrInputBuf : public InputBuf {
+// Over the text of a handle, which it takes out of the caller's variable and disposes of at the end.
+// A null handle is kArgErr.
+class LStrInputBuf : public MemInputBuf {
 public:
     explicit LStrInputBuf(LStrHandle* h);
     ~LStrInputBuf() override;
-    LStrInputBuf(const LStrInputBuf&) = delete;
-    LStrInputBuf& operator=(const LStrInputBuf&) = delete;
-    const uint8_t* GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual = nullptr, int32_t peek = 0) override;
-    uint32_t GetBytesRead() override { return m_position; }
-    uint32_t GetSize() override;
 
 private:
     LStrHandle m_handle;
-    MgErr m_error;
-    uint32_t m_position = 0;
 };

@@ -67,26 +67,45 @@ public:
     [[nodiscard]] MgErr ReplaceAll(const JQSubString& find, const JQSubString& replacement, int32_t* count = nullptr);
 
 protected:
-    int32_t m_class = 1;
+    // What lies behind the text; m_store is its own to interpret.
+    enum Storage : int32_t {
+        kReadOnly = 1,
+        kPStr = 4,            // the length byte
+        kBuffer = 5,          // the capacity
+        kHandleVariable = 10,
+        kPStrInHandle = 11,   // the handle
+        kLocal = 12,
+    };
+    struct LocalStore {
+        LStrHandle handle;  // null while the buffer serves
+        uint8_t buffer[256];
+    };
+    JQSubString(uint8_t* text, int32_t textLength, Storage storage, void* store)
+        : dataPtr(text), length(textLength), m_class(storage), m_store(store)
+    {
+    }
+
+private:
+    MgErr ResizeInBuffer(int32_t newLength, int32_t capacity, PStr lengthByte);
+    MgErr ResizeHandle(int32_t newLength, LStrHandle* h);
+    MgErr ResizePStrInHandle(int32_t newLength, UHandle h);
+    MgErr ResizeLocal(int32_t newLength, LocalStore* local);
+    bool Holds(const void* text) const;
+
+    Storage m_class = kReadOnly;
     void* m_store = nullptr;
 };
 
 // Up to 255 characters live in the object itself, longer text in a handle of its own.
 class JQLocalString : public JQSubString {
 public:
-    JQLocalString();
+    JQLocalString() : JQSubString(m_local.buffer, 0, kLocal, &m_local) {}
     ~JQLocalString();
     JQLocalString(const JQLocalString&) = delete;
     JQLocalString& operator=(const JQLocalString&) = delete;
 
 private:
-    friend class JQSubString;
-    struct Store {
-        int32_t inHandle;
-        LStrHandle handle;
-        uint8_t buffer[256];
-    };
-    Store m_local;
+    LocalStore m_local = {};
 };
 
 // Formatted text as SPrintf makes it replaces the view's text, or is appended to it.

@@ -3,6 +3,7 @@
 #include "core/Types.h"
 
 // From this byte offset to the end of the handle's bytes, each CR, LF, CR LF and LF CR becomes one LF.
-// With wide set the characters have 16 bits. A null handle is reported: kHandleErr.
+// The count of a long string is the caller's to set again. With wide set the characters have 16 bits.
+// A null handle is reported and has nothing to convert.
 [[nodiscard]] MgErr StrHConvertToNative(void* handle, int32_t start, int32_t wide);
 [[nodiscard]] MgErr StrHConvertFromNative(void* handle, int32_t start, int32_t wide);

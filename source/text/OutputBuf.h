@@ -10,6 +10,20 @@ public:
     // Null without an error: the buffer only measures.
     virtual uint8_t* GetDataPointer(uint32_t n, MgErr& err) = 0;
     virtual uint32_t GetBytesWritten() = 0;
+
+    // GetDataPointer for the writers of single values, who ask a million times: n is not 0.
+    uint8_t* Take(uint32_t n, MgErr& err)
+    {
+        if (n > uint32_t(m_end - m_next))
+            return GetDataPointer(n, err);
+        m_next += n;
+        return m_next - n;
+    }
+
+protected:
+    // The room that can be taken without a call, if any. None after an error.
+    uint8_t* m_next = nullptr;
+    uint8_t* m_end = nullptr;
 };
 
 // Counts bytes and stores none: the first pass, which tells the second one how much room it needs.
@@ -27,14 +41,14 @@ class StaticOutputBuf : public OutputBuf {
 public:
     StaticOutputBuf(void* block, uint32_t capacity);
     ~StaticOutputBuf() override;
+    StaticOutputBuf(const StaticOutputBuf&) = delete;
+    StaticOutputBuf& operator=(const StaticOutputBuf&) = delete;
     uint8_t* GetDataPointer(uint32_t n, MgErr& err) override;
-    uint32_t GetBytesWritten() override { return m_position; }
+    uint32_t GetBytesWritten() override { return uint32_t(m_next - m_block); }
 
 private:
     MgErr m_error = kNoErr;
     uint8_t* m_block;
-    uint32_t m_capacity;
-    uint32_t m_position = 0;
 };
 
 // Into a handle that grows.
@@ -45,35 +59,32 @@ public:
     HandleOutputBuf(const HandleOutputBuf&) = delete;
     HandleOutputBuf& operator=(const HandleOutputBuf&) = delete;
     uint8_t* GetDataPointer(uint32_t n, MgErr& err) override;
-    uint32_t GetBytesWritten() override { return m_position; }
+    uint32_t GetBytesWritten() override { return uint32_t(m_next - m_start); }
 
-    // The handle, as large as what was written; null after an error. With release it is the caller's from now on.
+    // The handle, just as large as what was written; null after an error. With release it is the caller's
+    // from now on, and nothing more can be written.
     UHandle GetHandle(int32_t release);
 
+protected:
+    // Behind a header of the handle. Takes the handle over; null makes a new one.
+    HandleOutputBuf(UHandle h, uint32_t capacity, uint32_t header, const char* name);
+
 private:
+    void Resize(uint64_t capacity);
+
+    const char* m_name;
+    uint32_t m_header;
     MgErr m_error = kNoErr;
     UHandle m_handle;
-    uint32_t m_capacity;
-    uint32_t m_position = 0;
+    uint8_t* m_start = nullptr;
 };
 
 // Into a long string that grows. Sizes count characters.
-class LStrOutputBuf : public OutputBuf {
+class LStrOutputBuf : public HandleOutputBuf {
 public:
     explicit LStrOutputBuf(uint32_t capacity);
-    // Takes the handle over and writes from the start of its text. Capacity 0: what the handle has;
+    // Takes the handle over and writes from the start of its text. Capacity 0: what the handle has room for;
     // 4096 when it is null.
     LStrOutputBuf(LStrHandle h, uint32_t capacity);
-    ~LStrOutputBuf() override;
-    LStrOutputBuf(const LStrOutputBuf&) = delete;
-    LStrOutputBuf& operator=(const LStrOutputBuf&) = delete;
-    uint8_t* GetDataPointer(uint32_t n, MgErr& err) override;
-    uint32_t GetBytesWritten() override { return m_position; }
     LStrHandle GetLStrHandle(int32_t release);  // as HandleOutputBuf::GetHandle
-
-private:
-    MgErr m_error = kNoErr;
-    LStrHandle m_handle;
-    uint32_t m_capacity;
-    uint32_t m_position = 0;
 };

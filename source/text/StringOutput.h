@@ -47,6 +47,8 @@ protected:
     void VPrintData(const char* format, va_list args) override;
 
 private:
+    void Close();
+
     std::FILE* m_stream = nullptr;
     FileLoc* m_location;
     char m_text[2049];

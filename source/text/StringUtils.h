@@ -50,8 +50,8 @@ void JoinStdStrings(const std::vector<std::string>& parts, const std::string& se
 // Cuts at every character of delimiters. With skipEmpty 1 empty pieces are left out.
 void SplitStdString(const std::string& s, const std::string& delimiters, std::vector<std::string>* out,
                     int32_t skipEmpty);
-// Text that was put in is not searched again. An empty search text occurs nowhere.
-void StdStringReplaceAll(std::string* s, const std::string& find, const std::string& replacement);
+// The number of replacements. Text that was put in is not searched again. An empty search text occurs nowhere.
+int32_t StdStringReplaceAll(std::string* s, const std::string& find, const std::string& replacement);
 
 // Formatted text as SPrintf makes it takes the place of the string's.
 void StdPrintf(std::string* s, const char* format, ...);

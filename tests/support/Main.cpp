@@ -1,7 +1,5 @@
 // Starts what the folder's tests stand on, then the tests. A folder that needs more than the core
-// services defines StartTestServices in a Services.cpp of its own. Every run has a target's root folder
-// of its own, which is gone afterwards.
-#include "support/TempRoot.h"
+// services defines StartTestServices in a Services.cpp of its own.
 #include <gmock/gmock.h>
 
 void StartTestServices() __attribute__((weak));
@@ -9,10 +7,7 @@ void StartTestServices() __attribute__((weak));
 int main(int argc, char** argv)
 {
     testing::InitGoogleMock(&argc, argv);
-    if (testing::GTEST_FLAG(list_tests))
-        return RUN_ALL_TESTS();
-    TempRoot root;
-    if (StartTestServices)
+    if (StartTestServices && !testing::GTEST_FLAG(list_tests))
         StartTestServices();
     return RUN_ALL_TESTS();
 }

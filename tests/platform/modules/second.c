@@ -1,2 +1,0 @@
-int TestNumberOfSecond = 2;
-int TestSum(int value) { return value + TestNumberOfSecond; }
