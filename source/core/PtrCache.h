@@ -2,6 +2,7 @@
 #pragma once
 #include "core/ThEvent.h"
 #include "core/ThMutex.h"
+#include <atomic>
 
 class PtrCacheImpl {
 public:
@@ -24,15 +25,14 @@ protected:
 private:
     static constexpr int32_t kChunkSlots = 128;
     struct Chunk {
-        void* slots[kChunkSlots] = {};
-        Chunk* next = nullptr;
+        std::atomic<void*> slots[kChunkSlots];  // null: empty
+        std::atomic<Chunk*> next;
     };
 
     bool Grow();
-    bool Store(void* element);
-    void* Take();
+    template <class Visit> bool AnySlot(Visit visit);
 
-    int32_t m_count = 0;  // slots of the last chunk that belong to the pool
+    int32_t m_count = 0;  // how many elements the last chunk has slots for
     ThMutex m_growth = nullptr;
     int32_t m_waiters = 0;
     ThEvent m_released = nullptr;

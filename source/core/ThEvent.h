@@ -26,6 +26,7 @@ void ThTmoEventDestroy(ThTmoEvent event);
 void ThTmoEventSetTime(ThTmoEvent event, uint32_t deadline);  // on the MilliSecs clock; 0: none
 void ThTmoEventWait(ThTmoEvent event);                        // until the deadline has passed
 
+int32_t TicksForMillisecs(uint32_t ms);                       // clock ticks; at most INT32_MAX
 void ThSleep(uint32_t ms);                                    // at least ms; 0 only yields
 uint32_t ThSleepUntil(uint32_t target, uint32_t now);         // the new time on the MilliSecs clock
 

@@ -1,4 +1,4 @@
-// Bytes that are shared until somebody appends to them, and their form as printable text.
+// Bytes that are shared until somebody appends to them.
 #pragma once
 #include "hyx/Forward.h"
 #include "hyx/osdep/AtomicInt32.h"
@@ -35,16 +35,11 @@ private:
         uint32_t capacity = 0;
         uint8_t* end = nullptr;
     };
+    static Shared* NewShared(uint32_t capacity);
     static void Release(Shared* shared);
-    void MakeRoom(uint32_t size);
 
     Shared* m_shared = nullptr;
 };
-
-// Six bits a character, from "!" to "`"; project and class files hold binary values so.
-void EncodeBinaryText(String& text, const void* bytes, uint32_t count);
-void EncodeBinaryText(String& text, const AutoBuffer& bytes);
-void DecodeBinaryText(AutoBuffer& bytes, const String& text);  // a lone last character is dropped
 
 void CopyReversed(uint32_t count, void* to, const void* from);  // the last byte first
 

@@ -23,6 +23,8 @@ public:
         void setFirst(bool first);  // a step that becomes another than the first gets a \ if it has nothing
 
     private:
+        friend class KavloURL;
+
         WString m_name;
         char16_t m_separator;
         bool m_parent;
@@ -53,6 +55,8 @@ public:
     static const char16_t* KindToString(int32_t kind);  // what such addresses begin with
 
 private:
+    bool GoUp();
+
     Vector<Segment> m_segments;
     int32_t m_kind = kRelative;
 };

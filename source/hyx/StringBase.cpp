@@ -2,7 +2,7 @@
 #include "hyx/Exception.h"
 #include "hyx/SafeInteger.h"
 #include "hyx/osdep/Compare.h"
-#include "hyx/osdep/TextEncoding.h"
+#include "hyx/osdep/AnsiToWide.h"
 #include <algorithm>
 #include <functional>
 #include <memory>

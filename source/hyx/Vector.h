@@ -12,6 +12,10 @@ namespace fq::hyx {
 template <class T>
 class Vector {
 public:
+    using value_type = T;
+    using iterator = T*;
+    using const_iterator = const T*;
+
     Vector() = default;
     Vector(const Vector& other) { CopyInto(other.size(), other); }
     Vector& operator=(Vector other) noexcept

@@ -17,6 +17,7 @@ int32_t taskSpawn(const char* name, int32_t priority, int32_t options, uint32_t 
 // Ends a task. One that waits ends there and then; one that runs ends at its next wait, and until then
 // it still uses what it used before. Nothing is unwound: what the task holds stays held, as on the
 // target. It is spared while it owns a semaphore made with kSemDeleteSafe. Deleting oneself does not return.
+// An adopted thread is refused.
 int32_t taskDelete(int32_t task);
 
 int32_t taskIdSelf();

@@ -1,6 +1,7 @@
 // Catches what the code under test reports on the debug stream, on every thread, until the end of the scope.
 // A fatal report (severity 4) is caught like the others, so that the call which made it goes on.
 #pragma once
+#include "core/AllocTracker.h"
 #include "core/DebugStream.h"
 #include <mutex>
 #include <ostream>
@@ -28,8 +29,13 @@ public:
 private:
     static void Catch(const char*, int32_t, const char*, _DebugOutputLevel level, const char* text)
     {
-        std::lock_guard lock(s_current->m_lock);
-        s_current->m_lines.push_back({level, text});
+        // A test that makes allocations fail does not mean these.
+        AllocRefuseProc refuse = std::exchange(gAllocRefuseProc, nullptr);
+        {
+            std::lock_guard lock(s_current->m_lock);
+            s_current->m_lines.push_back({level, text});
+        }
+        gAllocRefuseProc = refuse;
     }
 
     static inline DebugLines* s_current;

@@ -1,5 +1,7 @@
 // Starts what the folder's tests stand on, then the tests. A folder that needs more than the core
-// services defines StartTestServices in a Services.cpp of its own.
+// services defines StartTestServices in a Services.cpp of its own. Every run has a target's root folder
+// of its own, which is gone afterwards.
+#include "support/TempRoot.h"
 #include <gmock/gmock.h>
 
 void StartTestServices() __attribute__((weak));
@@ -7,7 +9,10 @@ void StartTestServices() __attribute__((weak));
 int main(int argc, char** argv)
 {
     testing::InitGoogleMock(&argc, argv);
-    if (StartTestServices && !testing::GTEST_FLAG(list_tests))
+    if (testing::GTEST_FLAG(list_tests))
+        return RUN_ALL_TESTS();
+    TempRoot root;
+    if (StartTestServices)
         StartTestServices();
     return RUN_ALL_TESTS();
 }

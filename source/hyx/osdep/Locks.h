@@ -2,7 +2,6 @@
 // threads may call. std::bad_alloc: no memory for one.
 #pragma once
 #include "hyx/osdep/AtomicInt32.h"
-#include <memory>
 
 struct Semaphore;
 
@@ -16,6 +15,8 @@ class CriticalSection {
 public:
     CriticalSection();
     ~CriticalSection();
+    CriticalSection(const CriticalSection&) = delete;
+    CriticalSection& operator=(const CriticalSection&) = delete;
 
     void enter();
     bool tryEnter();  // false: another thread is inside
@@ -27,8 +28,7 @@ public:
     void unlock() { leave(); }
 
 private:
-    struct State;
-    std::unique_ptr<State> m_state;
+    Semaphore* m_semaphore;
 };
 
 // An automatic event lets one waiter through for each set, a manual one everybody from then on.
@@ -36,13 +36,16 @@ class Event {
 public:
     explicit Event(bool manualReset = false, bool signalled = false);
     ~Event();
+    Event(const Event&) = delete;
+    Event& operator=(const Event&) = delete;
 
     void set();
     void wait();
 
 private:
-    struct State;
-    std::unique_ptr<State> m_state;
+    Semaphore* m_semaphore;
+    bool m_manualReset;
+    bool m_signalled;  // of a manual event; an automatic one keeps that in its semaphore
 };
 
 // Many readers or one writer. A waiting writer holds new readers back, so a thread that is inside must not

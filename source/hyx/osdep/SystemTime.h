@@ -44,7 +44,7 @@ enum TimeRounding : int32_t {
 constexpr int32_t kTimeArgumentErr = -50003;
 constexpr int32_t kTimeOverflowErr = -50175;
 
-// Units since 1 January of the epoch year, which is 1, 1601, 1904 or 1970. The status may be null; one
+// Units since 1 January of the epoch year, which is 1, 1601 or 1970. The status may be null; one
 // that is already negative is kept.
 // kTimeArgumentErr: an epoch, unit or rounding not listed here; 1904, seconds and kRoundToZero take its place.
 // kTimeOverflowErr: the count needs more than 64 bits; the result is the nearest that doesn't.

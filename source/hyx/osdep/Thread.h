@@ -28,9 +28,8 @@ private:
     static int32_t thread_func(Thread* thread, Semaphore* start);
 
     int32_t m_task = 0;
-    Semaphore* m_done = nullptr;
-    bool m_joined = false;
-    bool m_started = false;
+    Semaphore* m_done = nullptr;  // given when proc has returned
+    bool m_joined = true;         // nothing to wait for
 };
 
 void Yield();  // lets other threads run

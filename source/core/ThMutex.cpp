@@ -1,0 +1,56 @@
+#include "core/ThMutex.h"
+#include "core/Atomic.h"
+#include "core/DebugStream.h"
+#include "core/MemoryManager.h"
+#include "core/ServiceRegistry.h"
+#include "core/ThEvent.h"
+#include "platform/Semaphores.h"
+
+struct ThMutexRec {
+    SEM_ID semaphore;
+    uint32_t verifier;  // kVerifier while the mutex exists
+};
+constexpr uint32_t kVerifier = 0x7874754D;
+
+MgErr ThMutexCreate(ThMutex* mutex, const char*)
+{
+    SEM_ID semaphore = semMCreate(kSemQueuePriority | kSemInversionSafe);
+    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, kVerifier} : nullptr;
+    if (*mutex)
+        return kNoErr;
+    if (semaphore)
+        semDelete(semaphore);
+    return kMemErr;
+}
+
+void ThMutexAcquire(ThMutex mutex)
+{
+    if (mutex && semTake(mutex->semaphore, kWaitForever))
+        DBG_REPORT(kDAbort, "PlatformMutex acquire failed");
+}
+
+void ThMutexRelease(ThMutex mutex)
+{
+    if (mutex && semGive(mutex->semaphore))
+        DBG_REPORT(kDAbort, "PlatformMutex release failed");
+}
+
+void ThMutexDestroy(ThMutex mutex)
+{
+    if (!mutex)
+        return;
+    if (mutex->verifier != kVerifier) {
+        DBG_REPORT(kDWarn, "bad mutex verifier in ThMutexDestroy");
+        return;
+    }
+    if (semDelete(mutex->semaphore))
+        DBG_REPORT(kDWarn, "DestroyPlatformMutex failed");
+    mutex->verifier = 0;
+    delete mutex;
+}
+
+IServiceObject* ThMutexService()
+{
+    static BasicService service("ThMutex", {ThEventService()});
+    return &service;
+}

@@ -1,0 +1,48 @@
+#include "hyx/BinaryText.h"
+#include "hyx/SafeInteger.h"
+#include <algorithm>
+#include <vector>
+
+namespace fq::hyx {
+
+static constexpr uint8_t kFirstCharacter = '!';
+
+// Both walk in groups of three bytes and four characters. A last group that is cut short has one character
+// more than bytes, and the bits that are missing are 0.
+
+void EncodeBinaryText(String& text, const void* bytes, uint32_t count)
+{
+    auto from = static_cast<const uint8_t*>(bytes);
+    String encoded;
+    for (; count; ) {
+        uint32_t taken = std::min(count, 3u);
+        uint32_t bits = 0;
+        for (uint32_t i = 0; i < 3; ++i)
+            bits = bits << 8 | (i < taken ? from[i] : 0);
+        for (uint32_t i = 0; i <= taken; ++i)
+            encoded.append(1, char(kFirstCharacter + (bits >> (18 - 6 * i) & 0x3F)));
+        from += taken;
+        count -= taken;
+    }
+    text.swap(encoded);
+}
+
+void EncodeBinaryText(String& text, const AutoBuffer& bytes) { EncodeBinaryText(text, bytes.data(), bytes.size()); }
+
+void DecodeBinaryText(AutoBuffer& bytes, const String& text)
+{
+    std::vector<uint8_t> decoded;
+    decoded.reserve(text.size() / 4 * 3 + 2);
+    for (const char* from = text.begin(); from != text.end(); ) {
+        size_t taken = std::min(text.end() - from, 4);
+        uint32_t bits = 0;
+        for (size_t i = 0; i < 4; ++i)
+            bits = bits << 6 | (i < taken ? (from[i] - kFirstCharacter) & 0x3F : 0);
+        for (size_t i = 1; i < taken; ++i)
+            decoded.push_back(uint8_t(bits >> (24 - 8 * i)));
+        from += taken;
+    }
+    bytes = AutoBuffer(decoded.data(), uint32_t(decoded.size()));
+}
+
+}  // namespace fq::hyx

@@ -1,0 +1,32 @@
+#include "hyx/Exception.h"
+#include "hyx/osdep/NumberText.h"
+#include <locale>
+#include <sstream>
+
+namespace fq::hyx::osdep {
+
+static constexpr char kFile[] = "fq/hyx/osdep/FloatToString";
+
+static void PrepareFloatStream(const char* locale, bool scientific, int32_t precision, std::ostream& stream)
+{
+    if (precision < 0)
+        throw exception::UnableToConvert(kFile, 17);
+    try {
+        stream.imbue(locale ? std::locale(locale) : std::locale());
+        stream.setf(scientific ? std::ios::scientific : std::ios::fixed, std::ios::floatfield);
+        stream.precision(precision);
+    } catch (const std::exception&) {  // no such locale
+        throw exception::UnableToConvert(kFile, 31);
+    }
+}
+
+void Float64ToString(String& text, double value, const char* locale, bool scientific, int32_t precision)
+{
+    std::ostringstream stream;
+    PrepareFloatStream(locale, scientific, precision, stream);
+    if (!(stream << value))
+        throw exception::UnableToConvert(kFile, 76);
+    text = stream.str().c_str();
+}
+
+}  // namespace fq::hyx::osdep

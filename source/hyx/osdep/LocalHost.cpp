@@ -1,0 +1,116 @@
+#include "hyx/osdep/LocalHost.h"
+#include "hyx/Vector.h"
+#include "hyx/osdep/Locks.h"
+#include "platform/Host.h"
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+
+namespace fq::hyx::osdep {
+
+namespace {
+
+constexpr uint32_t kLoopback = 0x7F000001, kLastLoopback = 0x7FFFFFFE;
+constexpr uint32_t kNoAddress = UINT32_MAX;  // what the system's look-ups give without one
+
+// What is known about this machine and about names that were asked for.
+class HostInfo {
+public:
+    static HostInfo& instance()
+    {
+        static HostInfo info;
+        return info;
+    }
+
+    bool HasAddress(uint32_t address)
+    {
+        std::lock_guard holder(m_lock);
+        return Contains(m_addresses, address);
+    }
+
+    bool HasName(const WString& name)
+    {
+        std::lock_guard holder(m_lock);
+        if (Contains(m_names, name))
+            return true;
+        if (Contains(m_foreignNames, name))
+            return false;
+        bool local = Contains(m_addresses, LookUp(name));
+        if (local)
+            m_names.push_back(name);
+        else
+            AddForeignName(name);
+        return local;
+    }
+
+private:
+    HostInfo()
+    {
+        WString address;
+        GetLocalIPAddress(address);
+        m_addresses.push_back(kLoopback);
+        if (uint32_t own = LookUp(address); own != kNoAddress)
+            m_addresses.push_back(own);
+        m_names.push_back(u"localhost");
+        char name[256];
+        if (!target::gethostname(name, sizeof name))
+            m_names.push_back(name);
+    }
+
+    static uint32_t LookUp(const WString& name)
+    {
+        return name.empty() ? kNoAddress : uint32_t(hostGetByName(String(name).c_str()));
+    }
+
+    template <class T> static bool Contains(const Vector<T>& list, const T& value)
+    {
+        return std::find(list.begin(), list.end(), value) != list.end();
+    }
+
+    void AddForeignName(const WString& name)
+    {
+        constexpr size_t kMost = 50;
+        if (m_foreignNames.size() == kMost)
+            m_foreignNames.erase(m_foreignNames.begin());
+        m_foreignNames.push_back(name);
+    }
+
+    CriticalSection m_lock;
+    Vector<uint32_t> m_addresses;
+    Vector<WString> m_names;
+    Vector<WString> m_foreignNames;  // the oldest first
+};
+
+}  // namespace
+
+bool IsLocalAddress(uint32_t address)
+{
+    if (!address)
+        return false;
+    return (address >= kLoopback && address <= kLastLoopback) || HostInfo::instance().HasAddress(address);
+}
+
+bool IsLocalHost(const WString& host)
+{
+    if (host.empty() || host.size() > 512)
+        return false;
+    uint32_t address = target::inet_addr(String(host).c_str());
+    return address && address != kNoAddress ? IsLocalAddress(address) : HostInfo::instance().HasName(host);
+}
+
+void GetLocalIPAddress(WString& address)
+{
+    constexpr uint32_t kFirstRealInterface = 2;
+    char name[kInterfaceNameSize], text[kAddressTextSize] = "";
+    if (!ifIndexToIfName(kFirstRealInterface, name))
+        ifAddrGet(name, text);
+    address = text;
+}
+
+bool GetEthernetAddress(uint8_t address[6])
+{
+    std::memset(address, 0, 6);
+    return !sysEnetAddrGet(0, address);
+}
+
+}  // namespace fq::hyx::osdep

@@ -1,0 +1,23 @@
+#include "hyx/osdep/OSException.h"
+#include "core/MgErr.h"
+#include "platform/FileSystem.h"
+#include "platform/Tasks.h"
+
+namespace fq::hyx::osdep {
+
+int32_t OSException::getErrorCode() const { return kFailureErr; }
+
+PosixError::PosixError(const char* file, int32_t line) : OSException(target::strerror(errnoGet()), errnoGet(), file, line) {}
+
+int32_t PosixError::getErrorCode() const
+{
+    constexpr int32_t kNoEntry = 2, kNoEntryOfFileCalls = 0x8002;
+    switch (whatcode()) {
+    case 0: return kNoErr;
+    case kNoEntry:
+    case kNoEntryOfFileCalls: return kNotFoundErr;
+    default: return kFailureErr;
+    }
+}
+
+}  // namespace fq::hyx::osdep

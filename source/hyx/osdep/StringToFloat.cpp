@@ -1,0 +1,24 @@
+#include "hyx/Exception.h"
+#include "hyx/osdep/NumberText.h"
+#include <locale>
+#include <sstream>
+
+namespace fq::hyx::osdep {
+
+static constexpr char kFile[] = "fq/hyx/osdep/StringToFloat";
+
+double StringToFloat64(const String& text, const char* locale)
+{
+    std::istringstream stream(text.c_str());
+    try {
+        stream.imbue(locale ? std::locale(locale) : std::locale());
+    } catch (const std::runtime_error&) {  // no such locale
+        throw exception::UnableToConvert(kFile, 20);
+    }
+    double value = 0;
+    if (!(stream >> value))
+        throw exception::UnableToConvert(kFile, 20);
+    return value;
+}
+
+}  // namespace fq::hyx::osdep

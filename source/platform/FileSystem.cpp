@@ -1,0 +1,400 @@
+#include "platform/FileSystem.h"
+#include "platform/Kernel.h"
+#include <cerrno>
+#include <cstring>
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/vfs.h>
+#include <unistd.h>
+#include <vector>
+
+static constexpr int32_t kFileError = 0x8000;
+static constexpr char kStartVolume[] = "/c";
+static constexpr int kMostLinks = 16;
+
+class Descriptor {
+public:
+    explicit Descriptor(int number = -1) : m_number(number) {}
+    Descriptor(Descriptor&& other) : m_number(std::exchange(other.m_number, -1)) {}
+    Descriptor& operator=(Descriptor&& other)
+    {
+        std::swap(m_number, other.m_number);
+        return *this;
+    }
+    ~Descriptor()
+    {
+        if (m_number >= 0)
+            ::close(m_number);
+    }
+    operator int() const { return m_number; }
+    int Release() { return std::exchange(m_number, -1); }
+
+private:
+    int m_number;
+};
+
+static Descriptor gRoot;
+static std::string gRootFolder;
+
+static int32_t FailWith(int hostError)
+{
+    // The host knows reasons that the target does not: too many links, and a quota in place of a full disk.
+    int error = hostError == ELOOP ? EACCES : hostError == EDQUOT ? ENOSPC : hostError;
+    return Fail(kFileError + error);
+}
+template <class Result> static Result Checked(Result result)
+{
+    if (result == Result(-1))
+        FailWith(errno);
+    return result;
+}
+template <class Object> static Object* Checked(Object* object)
+{
+    if (!object)
+        FailWith(errno);
+    return object;
+}
+
+static DIR* OpenFolder(int parent, const char* name)
+{
+    Descriptor folder(openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    DIR* entries = folder < 0 ? nullptr : fdopendir(folder);
+    if (entries)
+        folder.Release();
+    return entries;
+}
+
+static std::string NameWhateverItsCase(int folder, const std::string& name)
+{
+    DIR* entries = OpenFolder(folder, ".");
+    if (!entries)
+        return name;
+    std::string found = name;
+    while (const dirent* entry = ::readdir(entries))
+        if (!strcasecmp(entry->d_name, name.c_str())) {
+            found = entry->d_name;
+            break;
+        }
+    ::closedir(entries);
+    return found;
+}
+
+// A path taken apart: the folder that holds its last name, open, and what that name stands for.
+struct Place {
+    Descriptor folder;
+    std::string name;   // as it is written in the folder
+    std::string asked;  // as the path has it
+    bool exists = false;
+    struct stat status {};
+};
+
+// Walks the path name by name with open folders, so that nothing that changes meanwhile leads out of the
+// root: ".." goes back to the folder it came from, and a link is read and its names are walked in its place.
+class PathWalk {
+public:
+    explicit PathWalk(const char* path)
+    {
+        m_folders.emplace_back(dup(gRoot));
+        Add(path);
+        if (*path != '/')
+            Add(kStartVolume);
+    }
+
+    // 0 or the host's error. A last name that does not exist is no error.
+    int Find(Place* place)
+    {
+        place->name = place->asked = ".";
+        while (!m_names.empty()) {
+            place->name = place->asked = std::move(m_names.back());
+            m_names.pop_back();
+            if (int error = Step(place))
+                return error;
+        }
+        place->folder = std::move(m_folders.back());
+        if (place->name == ".")
+            place->exists = fstat(place->folder, &place->status) == 0;
+        return 0;
+    }
+
+private:
+    void Add(const char* path)  // in front of the names that are left
+    {
+        std::vector<std::string> names;
+        for (const char* end; *path; path = end + (*end == '/')) {
+            end = strchrnul(path, '/');
+            std::string name(path, end);
+            if (!name.empty() && name != ".")
+                names.push_back(std::move(name));
+        }
+        m_names.insert(m_names.end(), std::make_move_iterator(names.rbegin()), std::make_move_iterator(names.rend()));
+    }
+
+    int Step(Place* place)
+    {
+        if (place->name == "..") {
+            if (m_folders.size() > 1)
+                m_folders.pop_back();
+            place->name = ".";
+            return 0;
+        }
+        if (!Look(place)) {
+            place->name = NameWhateverItsCase(m_folders.back(), place->name);
+            if (!Look(place))
+                return m_names.empty() && errno == ENOENT ? 0 : errno;
+        }
+        if (S_ISLNK(place->status.st_mode))
+            return Follow(place);
+        return m_names.empty() ? 0 : Enter(place);
+    }
+
+    bool Look(Place* place)
+    {
+        place->exists = fstatat(m_folders.back(), place->name.c_str(), &place->status, AT_SYMLINK_NOFOLLOW) == 0;
+        return place->exists;
+    }
+
+    int Enter(Place* place)
+    {
+        Descriptor folder(openat(m_folders.back(), place->name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        if (folder < 0)
+            return errno;
+        m_folders.push_back(std::move(folder));
+        return 0;
+    }
+
+    int Follow(Place* place)
+    {
+        char target[PATH_MAX];
+        ssize_t length = readlinkat(m_folders.back(), place->name.c_str(), target, sizeof target - 1);
+        if (length < 0)
+            return errno;
+        if (++m_links > kMostLinks)
+            return ELOOP;
+        target[length] = 0;
+        if (*target == '/')
+            m_folders.resize(1);
+        Add(target);
+        place->name = ".";
+        return 0;
+    }
+
+    std::vector<Descriptor> m_folders;  // from the root to where the walk is
+    std::vector<std::string> m_names;   // that are left, the next one last
+    int m_links = 0;
+};
+
+static int FindPlace(const char* path, Place* place)
+{
+    return gRoot < 0 || !*path ? ENOENT : PathWalk(path).Find(place);
+}
+static int FindExisting(const char* path, Place* place)
+{
+    int error = FindPlace(path, place);
+    return error ? error : place->exists ? 0 : ENOENT;
+}
+
+int32_t SetRootFolder(const std::string& hostFolder)
+{
+    ::mkdir(hostFolder.c_str(), 0777);
+    Descriptor root(::open(hostFolder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (root < 0)
+        return FailWith(errno);
+    for (const char* folder : {"c", "c/tmp", "c/fq-rt", "c/fq-rt/system"})
+        if (mkdirat(root, folder, 0777) != 0 && errno != EEXIST)
+            return FailWith(errno);
+    if (symlinkat("c/tmp", root, "tmp") != 0 && errno != EEXIST)
+        return FailWith(errno);
+    gRoot = std::move(root);
+    gRootFolder = hostFolder;
+    return 0;
+}
+
+std::string RootFolder() { return gRootFolder; }
+
+static int OpenPlace(const Place& place, int flags, int32_t permissions)
+{
+    bool writes = (flags & O_ACCMODE) != O_RDONLY;
+    if (writes && place.exists && !(place.status.st_mode & S_IWUSR))
+        return FailWith(EACCES);
+    return Checked(openat(place.folder, place.name.c_str(), flags | O_NOFOLLOW | O_NOCTTY | O_CLOEXEC, permissions));
+}
+
+static int OpenPath(const char* path, int flags, int32_t permissions)
+{
+    Place place;
+    int error = FindPlace(path, &place);
+    return error ? FailWith(error) : OpenPlace(place, flags, permissions);
+}
+
+int32_t target::open(const char* path, int32_t flags, int32_t permissions)
+{
+    int hostFlags = flags & kReadWrite ? O_RDWR : flags & kWriteOnly ? O_WRONLY : O_RDONLY;
+    hostFlags |= (flags & kCreate ? O_CREAT : 0) | (flags & kTruncate ? O_TRUNC : 0) | (flags & kExclusive ? O_EXCL : 0);
+    return OpenPath(path, hostFlags, permissions);
+}
+
+int32_t target::close(int32_t descriptor) { return Checked(::close(descriptor)); }
+FILE* target::fdopen(int32_t descriptor, const char* mode) { return Checked(::fdopen(descriptor, mode)); }
+
+FILE* target::fopen(const char* path, const char* mode)
+{
+    int flags = *mode == 'r' ? 0 : *mode == 'w' ? O_CREAT | O_TRUNC : O_CREAT | O_APPEND;
+    flags |= strchr(mode, '+') ? O_RDWR : *mode == 'r' ? O_RDONLY : O_WRONLY;
+    Descriptor descriptor(OpenPath(path, flags, 0777));
+    if (descriptor < 0)
+        return nullptr;
+    FILE* stream = target::fdopen(descriptor, mode);
+    if (stream)
+        descriptor.Release();
+    return stream;
+}
+
+int32_t target::fclose(FILE* stream) { return Checked(::fclose(stream)); }
+int32_t target::fflush(FILE* stream) { return Checked(::fflush(stream)); }
+int32_t target::fputc(int32_t byte, FILE* stream) { return Checked(::fputc(byte, stream)); }
+int32_t target::fseek(FILE* stream, int64_t offset, int32_t origin) { return Checked(::fseeko(stream, offset, origin)); }
+int64_t target::ftell(FILE* stream) { return Checked(::ftello(stream)); }
+int32_t target::ftruncate(int32_t descriptor, int64_t size) { return Checked(::ftruncate(descriptor, size)); }
+
+int32_t target::ioctl(int32_t descriptor, int32_t request, int32_t)
+{
+    return request == kSyncRequest ? Checked(fdatasync(descriptor)) : FailWith(EINVAL);
+}
+
+static void CopyStatus(const struct stat& from, target::FileStatus* to)
+{
+    *to = {uint32_t(from.st_mode), from.st_size, uint32_t(from.st_mtime)};
+}
+
+int32_t target::stat(const char* path, FileStatus* status)
+{
+    Place place;
+    if (int error = FindExisting(path, &place))
+        return FailWith(error);
+    CopyStatus(place.status, status);
+    return 0;
+}
+
+int32_t target::fstat(int32_t descriptor, FileStatus* status)
+{
+    struct stat found;
+    if (::fstat(descriptor, &found) != 0)
+        return FailWith(errno);
+    CopyStatus(found, status);
+    return 0;
+}
+
+int32_t target::statfs(const char* path, VolumeStatus* status)
+{
+    Place place;
+    if (int error = FindExisting(path, &place))
+        return FailWith(error);
+    struct statfs found;
+    if (fstatfs(place.folder, &found) != 0)
+        return FailWith(errno);
+    *status = {int32_t(found.f_bsize), found.f_blocks, found.f_bfree, found.f_bavail,
+               {uint32_t(found.f_fsid.__val[0]), uint32_t(found.f_fsid.__val[1])}};
+    return 0;
+}
+
+int32_t target::mkdir(const char* path)
+{
+    Place place;
+    int error = FindPlace(path, &place);
+    return error ? FailWith(error) : Checked(mkdirat(place.folder, place.name.c_str(), 0777));
+}
+
+static int32_t Unlink(const char* path, int flags)
+{
+    Place place;
+    int error = FindExisting(path, &place);
+    return error ? FailWith(error) : Checked(unlinkat(place.folder, place.name.c_str(), flags));
+}
+
+int32_t target::rmdir(const char* path) { return Unlink(path, AT_REMOVEDIR); }
+int32_t target::unlink(const char* path) { return Unlink(path, 0); }
+
+int32_t target::remove(const char* path)
+{
+    FileStatus status;
+    return stat(path, &status) != 0 ? -1 : status.IsFolder() ? rmdir(path) : unlink(path);
+}
+
+static bool SameEntry(const Place& one, const Place& other)
+{
+    struct stat a, b;
+    return other.exists && one.name == other.name && fstat(one.folder, &a) == 0 && fstat(other.folder, &b) == 0 &&
+           a.st_ino == b.st_ino && a.st_dev == b.st_dev;
+}
+
+static int32_t Rename(const char* path, const char* newPath, bool mayReplace)
+{
+    Place from, to;
+    int error = FindExisting(path, &from);
+    if (!error)
+        error = FindPlace(newPath, &to);
+    if (error)
+        return FailWith(error);
+    if (SameEntry(from, to) && to.asked != to.name) {  // only the case of its letters changes
+        to.name = to.asked;
+        mayReplace = true;
+    }
+    return Checked(renameat2(from.folder, from.name.c_str(), to.folder, to.name.c_str(), mayReplace ? 0 : RENAME_NOREPLACE));
+}
+
+int32_t target::rename(const char* path, const char* newPath) { return Rename(path, newPath, false); }
+int32_t target::replace(const char* path, const char* newPath) { return Rename(path, newPath, true); }
+
+int32_t target::utime(const char* path, uint32_t accessed, uint32_t modified)
+{
+    Place place;
+    if (int error = FindExisting(path, &place))
+        return FailWith(error);
+    const timespec times[2] = {{time_t(accessed), 0}, {time_t(modified), 0}};
+    return Checked(utimensat(place.folder, place.name.c_str(), times, AT_SYMLINK_NOFOLLOW));
+}
+
+struct target::Folder {
+    DIR* entries;
+};
+
+target::Folder* target::opendir(const char* path)
+{
+    Place place;
+    if (int error = FindExisting(path, &place)) {
+        FailWith(error);
+        return nullptr;
+    }
+    DIR* entries = Checked(OpenFolder(place.folder, place.name.c_str()));
+    return entries ? new Folder{entries} : nullptr;
+}
+
+const char* target::readdir(Folder* folder)
+{
+    const dirent* entry;
+    do
+        entry = ::readdir(folder->entries);
+    while (entry && (!strcmp(entry->d_name, ".") || !strcmp(entry->d_name, "..")));
+    return entry ? entry->d_name : nullptr;
+}
+
+int32_t target::closedir(Folder* folder)
+{
+    int32_t result = Checked(::closedir(folder->entries));
+    delete folder;
+    return result;
+}
+
+void target::ioDefPathGet(char* buffer) { strcpy(buffer, kStartVolume); }
+
+char* target::getcwd(char* buffer, uint32_t size)
+{
+    if (size < sizeof kStartVolume) {
+        FailWith(ERANGE);
+        return nullptr;
+    }
+    return strcpy(buffer, kStartVolume);
+}
+
+const char* target::strerror(int32_t error) { return ::strerror(error & kFileError ? error - kFileError : error); }

@@ -1,0 +1,87 @@
+// What tasks, semaphores and clocks share behind their headers.
+//
+// One lock guards every task's state and every queue of waiters. It is taken only where a task has to wait
+// or is woken: what is free is taken and given by one atomic operation on the semaphore's own state.
+//
+// Nothing here uses operator new: the engine replaces it by one that takes a semaphore.
+#pragma once
+#include "platform/Semaphores.h"
+#include "platform/Tasks.h"
+#include <csetjmp>
+#include <pthread.h>
+#include <utility>
+
+struct TaskVariable {
+    void** cell;
+    void* value;
+};
+
+constexpr uint64_t kNever = UINT64_MAX;
+
+struct Task {
+    int32_t id;  // 0: the record is free
+    bool spawned;
+    bool ending;  // deleted or past its entry: nobody finds it any more
+    bool blocked;
+    bool mustGet;  // has lost a mutex to passers-by often enough: its next owner is this one
+    int32_t deleteSafe;  // how many mutexes with kSemDeleteSafe it owns
+    int32_t priority;
+    int32_t urgency;  // the priority, or a more urgent one that it inherits
+    int32_t outcome;  // of the last wait: 0 or the error
+    int32_t taskLocks;  // given up for the time of a wait
+    uint64_t deadline;  // of the wait, in target time
+    Semaphore* waitsFor;
+    Task* nextWaiter;
+    Task* nextTask;
+    jmp_buf* end;  // in the first frame of a spawned task
+    pthread_cond_t wake;
+    int32_t hostThread;
+    uint32_t stackSize;
+    char name[sizeof TaskInfo::name];
+    TaskVariable variables[16];
+};
+
+extern constinit thread_local Task* gCurrentTask;
+Task* AdoptCurrentThread();
+inline Task* CurrentTask() { return gCurrentTask ? gCurrentTask : AdoptCurrentThread(); }
+
+class KernelLock {
+public:
+    KernelLock() { pthread_mutex_lock(&s_mutex); }
+    ~KernelLock() { pthread_mutex_unlock(&s_mutex); }
+    KernelLock(const KernelLock&) = delete;
+    KernelLock& operator=(const KernelLock&) = delete;
+    static pthread_mutex_t s_mutex;
+};
+
+// All of these want the kernel lock held.
+Task* FindTask(int32_t id);  // null: there is none (any more)
+// Waits until Wake, or until the deadline. Gives the outcome. Does not return in a deleted task.
+int32_t Wait(Task* self, uint64_t deadline);
+void Wake(Task* task, int32_t outcome);
+void LeaveQueue(Task* task);
+void UpdateUrgency(Task* task);  // after its priority has changed, or somebody no longer waits for it
+void PassUrgencyToHost(const Task* task);
+void GiveUpTaskLock(Task* self);
+
+// Without the kernel lock, after every wait.
+inline void RegainTaskLock(Task* self)
+{
+    for (int32_t count = std::exchange(self->taskLocks, 0); count; --count)
+        taskLock();
+}
+
+int32_t Fail(int32_t error);  // -1, with the error as the task's last one
+
+// Time since the start, in nanoseconds, as the target sees it.
+uint64_t TargetTime();
+uint64_t DeadlineAfter(int32_t ticks);
+// Waits on the task's condition until woken or until the deadline may have come.
+void SleepUntil(Task* task, uint64_t deadline);
+
+extern Task* gTasks;  // all that live, linked by nextTask
+template <class Visit> void ForEachTask(Visit visit)
+{
+    for (Task* task = gTasks; task; task = task->nextTask)
+        visit(task);
+}

@@ -1,0 +1,186 @@
+#include "platform/Modules.h"
+#include "platform/FileSystem.h"
+#include "platform/Kernel.h"
+#include "platform/TextConversion.h"
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <dlfcn.h>
+#include <link.h>
+#include <mutex>
+#include <string>
+#include <vector>
+
+static constexpr char kSystemFolder[] = "/c/fq-rt/system", kStartupFolder[] = "/c/fq-rt/startup", kExtension[] = ".out";
+
+struct Module {
+    std::string name;
+    std::string folder;
+    void* handle;
+    int file;  // stays open: the host's loader knows the module by the name that goes with it
+    int loads;
+};
+
+// Routines that a target may lack and that are therefore looked up by name.
+struct OptionalRoutine {
+    const char* name;
+    void* address;
+};
+static const OptionalRoutine kOptionalRoutines[] = {
+    {"MultiByteToWideChar", reinterpret_cast<void*>(MultiByteToWideChar)},
+    {"WideCharToMultiByte", reinterpret_cast<void*>(WideCharToMultiByte)},
+};
+
+struct SymbolTable {};
+static SymbolTable gSymbols;
+SymbolTable* const sysSymTbl = &gSymbols;
+
+// A module's own start-up code may load and look up others.
+static std::recursive_mutex gModulesLock;
+
+static std::vector<Module*>& Modules()  // in the order of their loading, the engine first
+{
+    static std::vector<Module*> modules{new Module{program_invocation_short_name, "", dlopen(nullptr, RTLD_NOW), -1, 1}};
+    return modules;
+}
+
+int32_t moduleIdListGet(MODULE_ID* modules, int32_t room)
+{
+    std::lock_guard lock(gModulesLock);
+    int32_t count = std::min(room, int32_t(Modules().size()));
+    std::copy_n(Modules().begin(), count, modules);
+    return count;
+}
+
+static bool IsLoaded(MODULE_ID module) { return std::count(Modules().begin(), Modules().end(), module); }
+
+struct TextSearch {
+    const link_map* module;
+    MODULE_INFO* info;
+};
+
+static int NoteText(dl_phdr_info* loaded, size_t, void* argument)
+{
+    auto* search = static_cast<TextSearch*>(argument);
+    if (loaded->dlpi_addr != search->module->l_addr || strcmp(loaded->dlpi_name, search->module->l_name))
+        return 0;
+    for (int i = 0; i < loaded->dlpi_phnum; ++i) {
+        const ElfW(Phdr)& segment = loaded->dlpi_phdr[i];
+        if (segment.p_type == PT_LOAD && segment.p_flags & PF_X) {
+            search->info->textAddress = reinterpret_cast<void*>(loaded->dlpi_addr + segment.p_vaddr);
+            search->info->textSize = segment.p_memsz;
+        }
+    }
+    return 1;
+}
+
+int32_t moduleInfoGet(MODULE_ID module, MODULE_INFO* info)
+{
+    std::lock_guard lock(gModulesLock);
+    if (!IsLoaded(module))
+        return Fail(kObjIdError);
+    *info = {};
+    snprintf(info->name, sizeof info->name, "%s", module->name.c_str());
+    snprintf(info->path, sizeof info->path, "%s", module->folder.c_str());
+    TextSearch search{nullptr, info};
+    dlinfo(module->handle, RTLD_DI_LINKMAP, &search.module);
+    dl_iterate_phdr(NoteText, &search);
+    return 0;
+}
+
+MODULE_ID moduleFindByName(const char* name)
+{
+    std::lock_guard lock(gModulesLock);
+    for (Module* module : Modules())
+        if (module->name == name || module->folder + "/" + module->name == name)
+            return module;
+    Fail(kObjIdError);
+    return nullptr;
+}
+
+static void* FindSymbol(const char* name)
+{
+    for (size_t i = Modules().size(); --i > 0;)
+        if (void* address = dlsym(Modules()[i]->handle, name))
+            return address;
+    for (const OptionalRoutine& routine : kOptionalRoutines)
+        if (!strcmp(routine.name, name))
+            return routine.address;
+    return dlsym(RTLD_DEFAULT, name);
+}
+
+int32_t symFindByName(SymbolTable*, const char* name, char** value, uint8_t* type)
+{
+    std::lock_guard lock(gModulesLock);
+    void* address = FindSymbol(name);
+    if (!address)
+        return Fail(0x8000 + ENOENT);
+    *value = static_cast<char*>(address);
+    if (type) {
+        Dl_info found;
+        const ElfW(Sym)* symbol = nullptr;
+        dladdr1(address, &found, reinterpret_cast<void**>(const_cast<ElfW(Sym)**>(&symbol)), RTLD_DL_SYMENT);
+        *type = symbol && ELF32_ST_TYPE(symbol->st_info) == STT_OBJECT ? kSymbolData : kSymbolText;
+    }
+    return 0;
+}
+
+static Module* FindByHandle(void* handle)
+{
+    for (Module* module : Modules())
+        if (module->handle == handle)
+            return module;
+    return nullptr;
+}
+
+MODULE_ID VxLoadLibraryFromPath(const char* path, int32_t)
+{
+    const char* slash = strrchr(path, '/');
+    const std::string folder = slash ? std::string(path, slash) : kSystemFolder, name = slash ? slash + 1 : path;
+    std::lock_guard lock(gModulesLock);
+    int file = target::open((folder + "/" + name).c_str(), target::kReadOnly, 0);
+    if (file < 0)
+        return nullptr;
+    // By its open file: the host's loader would take a path for one of the host.
+    void* handle = dlopen(("/proc/self/fd/" + std::to_string(file)).c_str(), RTLD_NOW | RTLD_GLOBAL);
+    Module* module = handle ? FindByHandle(handle) : nullptr;
+    if (!handle || module)
+        target::close(file);
+    if (!handle) {
+        Fail(0x8000 + ENOEXEC);
+        return nullptr;
+    }
+    if (!module)
+        Modules().push_back(module = new Module{name, folder, handle, file, 0});
+    ++module->loads;
+    return module;
+}
+
+int32_t VxFreeLibrary(MODULE_ID module, int32_t)
+{
+    std::lock_guard lock(gModulesLock);
+    if (!IsLoaded(module) || module == Modules().front())
+        return Fail(kObjIdError);
+    dlclose(module->handle);
+    if (--module->loads)
+        return 0;
+    target::close(module->file);
+    std::erase(Modules(), module);
+    delete module;
+    return 0;
+}
+
+void LoadStartupLibraries()
+{
+    target::Folder* folder = target::opendir(kStartupFolder);
+    if (!folder)
+        return;
+    std::vector<std::string> names;
+    while (const char* name = target::readdir(folder))
+        if (std::string_view(name).ends_with(kExtension))
+            names.push_back(name);
+    target::closedir(folder);
+    std::sort(names.begin(), names.end());
+    for (const std::string& name : names)
+        VxLoadLibraryFromPath((std::string(kStartupFolder) + "/" + name).c_str(), 0);
+}

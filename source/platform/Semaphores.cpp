@@ -1,0 +1,318 @@
+#include "platform/Kernel.h"
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+
+// The state says who may go on without the kernel lock. A binary semaphore is kSemEmpty or kSemFull, a mutex
+// is 0 or its owner's id. The lowest bit is set while tasks are queued: then every change needs the lock.
+constexpr uint32_t kQueued = 1;
+constexpr uint32_t kFull = 2;
+
+enum SemaphoreKind : int32_t { kDeleted, kBinary, kMutex };
+constexpr int32_t kTryAgain = -1;  // outcome of a wait: the mutex is free, but not handed over
+
+struct Semaphore {
+    SemaphoreKind kind;
+    int32_t options;
+    std::atomic<uint32_t> state;
+    int32_t depth;  // of a mutex: how often its owner took it again
+    Task* waiters;  // in the order of their arrival
+    Semaphore* nextFree;
+};
+
+// Deleted semaphores keep their memory for new ones, so that a stale pointer finds kDeleted.
+static Semaphore* gFreeSemaphores;
+
+static Semaphore gTaskLock{kMutex, kSemQueuePriority | kSemInversionSafe, 0, 0, nullptr, nullptr};
+
+static SEM_ID NewSemaphore(SemaphoreKind kind, int32_t options, uint32_t state)
+{
+    KernelLock lock;
+    Semaphore* semaphore = gFreeSemaphores;
+    if (semaphore)
+        gFreeSemaphores = semaphore->nextFree;
+    else if (!(semaphore = static_cast<Semaphore*>(calloc(1, sizeof(Semaphore))))) {
+        errno = 0x8000 + ENOMEM;
+        return nullptr;
+    }
+    semaphore->options = options;
+    semaphore->state = state;
+    semaphore->depth = 0;
+    semaphore->kind = kind;
+    return semaphore;
+}
+
+SEM_ID semBCreate(int32_t options, int32_t state) { return NewSemaphore(kBinary, options, state == kSemFull ? kFull : 0); }
+SEM_ID semMCreate(int32_t options) { return NewSemaphore(kMutex, options, 0); }
+
+int32_t semDelete(SEM_ID semaphore)
+{
+    KernelLock lock;
+    if (!semaphore || semaphore->kind == kDeleted)
+        return Fail(kObjIdError);
+    while (semaphore->waiters)
+        Wake(semaphore->waiters, kObjDeleted);
+    semaphore->kind = kDeleted;
+    semaphore->nextFree = gFreeSemaphores;
+    gFreeSemaphores = semaphore;
+    return 0;
+}
+
+static Task* OwnerOf(const Semaphore* semaphore)
+{
+    uint32_t owner = semaphore->state & ~kQueued;
+    return semaphore->kind == kMutex && owner ? FindTask(owner) : nullptr;
+}
+
+// An owner is at least as urgent as whoever waits for it, and so is the one that it waits for itself.
+static void Inherit(Task* owner, const Semaphore* mutex, int32_t urgency)
+{
+    while (owner && mutex->options & kSemInversionSafe && urgency < owner->urgency) {
+        owner->urgency = urgency;
+        PassUrgencyToHost(owner);
+        mutex = owner->waitsFor;
+        owner = mutex ? OwnerOf(mutex) : nullptr;
+    }
+}
+
+static void InheritFromWaiters(Task* owner, const Semaphore* mutex)
+{
+    for (Task* waiter = mutex->waiters; waiter; waiter = waiter->nextWaiter)
+        Inherit(owner, mutex, waiter->urgency);
+}
+
+void UpdateUrgency(Task* task)
+{
+    while (task) {
+        int32_t urgency = task->priority;
+        ForEachTask([&](Task* waiter) {
+            const Semaphore* mutex = waiter->waitsFor;
+            if (mutex && mutex->options & kSemInversionSafe && waiter->urgency < urgency && OwnerOf(mutex) == task)
+                urgency = waiter->urgency;
+        });
+        if (urgency == task->urgency)
+            return;
+        task->urgency = urgency;
+        PassUrgencyToHost(task);
+        task = task->waitsFor ? OwnerOf(task->waitsFor) : nullptr;
+    }
+}
+
+static void StopInheriting(Task* owner)
+{
+    if (owner && owner->urgency != owner->priority)
+        UpdateUrgency(owner);
+}
+
+static void JoinQueue(Task* task, Semaphore* semaphore)
+{
+    Task** link = &semaphore->waiters;
+    while (*link)
+        link = &(*link)->nextWaiter;
+    *link = task;
+    task->nextWaiter = nullptr;
+    task->waitsFor = semaphore;
+    Inherit(OwnerOf(semaphore), semaphore, task->urgency);
+}
+
+void LeaveQueue(Task* task)
+{
+    Semaphore* semaphore = task->waitsFor;
+    if (!semaphore)
+        return;
+    Task** link = &semaphore->waiters;
+    while (*link != task)
+        link = &(*link)->nextWaiter;
+    *link = task->nextWaiter;
+    task->waitsFor = nullptr;
+    if (!semaphore->waiters)
+        semaphore->state &= ~kQueued;
+    StopInheriting(OwnerOf(semaphore));
+}
+
+static Task* NextWaiter(const Semaphore* semaphore)
+{
+    Task* next = semaphore->waiters;
+    for (Task* waiter = next; waiter; waiter = waiter->nextWaiter) {
+        if (waiter->mustGet)
+            return waiter;
+        if (semaphore->options & kSemQueuePriority && waiter->urgency < next->urgency)
+            next = waiter;
+    }
+    return next;
+}
+
+static bool IsFree(const Semaphore* semaphore, uint32_t state)
+{
+    return semaphore->kind == kMutex ? !(state & ~kQueued) : state == kFull;
+}
+
+static void NoteOwner(Semaphore* mutex, Task* owner)
+{
+    owner->mustGet = false;
+    if (mutex->options & kSemDeleteSafe)
+        ++owner->deleteSafe;
+}
+
+static bool TakeIfFree(Semaphore* semaphore, Task* self)
+{
+    uint32_t state = semaphore->state;
+    while (IsFree(semaphore, state)) {
+        uint32_t taken = semaphore->kind == kMutex ? self->id | (state & kQueued) : 0;
+        if (!semaphore->state.compare_exchange_weak(state, taken))
+            continue;
+        if (semaphore->kind == kMutex) {
+            NoteOwner(semaphore, self);
+            InheritFromWaiters(self, semaphore);
+        }
+        return true;
+    }
+    return false;
+}
+
+// From then on whoever gives needs the kernel lock. False when it became free meanwhile.
+static bool AnnounceWaiter(Semaphore* semaphore)
+{
+    uint32_t state = semaphore->state;
+    while (!IsFree(semaphore, state))
+        if (semaphore->state.compare_exchange_weak(state, state | kQueued))
+            return true;
+    return false;
+}
+
+// So often a mutex may go to a passer-by after somebody was woken for it.
+constexpr int kPatience = 8;
+
+static int32_t TakeOrWait(Semaphore* semaphore, Task* self, int32_t ticks)
+{
+    uint64_t deadline = ticks == kNoWait ? 0 : DeadlineAfter(ticks);
+    KernelLock lock;
+    for (int losses = 0;; ++losses) {
+        if (!semaphore || semaphore->kind == kDeleted)
+            return kObjIdError;
+        if (TakeIfFree(semaphore, self))
+            return 0;
+        if (ticks == kNoWait)
+            return kObjUnavailable;
+        if (!AnnounceWaiter(semaphore))
+            continue;
+        JoinQueue(self, semaphore);
+        int32_t outcome = Wait(self, deadline);
+        if (outcome != kTryAgain) {
+            self->mustGet = false;
+            return outcome;
+        }
+        self->mustGet = losses > kPatience;
+    }
+}
+
+static int32_t TakeSlowly(Semaphore* semaphore, Task* self, int32_t ticks)
+{
+    int32_t error = TakeOrWait(semaphore, self, ticks);
+    RegainTaskLock(self);
+    return error ? Fail(error) : 0;
+}
+
+int32_t semTake(SEM_ID semaphore, int32_t ticks)
+{
+    Task* self = CurrentTask();
+    if (!semaphore)
+        return Fail(kObjIdError);
+    if (semaphore->kind == kMutex) {
+        uint32_t state = 0;
+        if (semaphore->state.compare_exchange_strong(state, self->id, std::memory_order_acquire)) {
+            NoteOwner(semaphore, self);
+            return 0;
+        }
+        if ((state & ~kQueued) == uint32_t(self->id)) {
+            ++semaphore->depth;
+            return 0;
+        }
+    } else {
+        uint32_t state = kFull;
+        if (semaphore->state.compare_exchange_strong(state, 0, std::memory_order_acquire))
+            return 0;
+    }
+    return TakeSlowly(semaphore, self, ticks);
+}
+
+// The next owner is woken while the mutex is already free for all: handing it over would make every
+// passer-by wait for a thread switch. Whoever was woken in vain too often does get it handed over.
+static void ReleaseMutex(Semaphore* mutex, Task* self)
+{
+    Task* next = NextWaiter(mutex);
+    if (!next) {
+        mutex->state = 0;
+    } else if (next->mustGet) {
+        mutex->state = next->id | kQueued;
+        NoteOwner(mutex, next);
+        Wake(next, 0);
+        InheritFromWaiters(next, mutex);
+    } else {
+        mutex->state = kQueued;
+        Wake(next, kTryAgain);
+    }
+    StopInheriting(self);
+}
+
+static int32_t GiveMutex(Semaphore* mutex, Task* self)
+{
+    uint32_t state = mutex->state.load(std::memory_order_relaxed);
+    if ((state & ~kQueued) != uint32_t(self->id))
+        return Fail(kObjIdError);
+    if (mutex->depth) {
+        --mutex->depth;
+        return 0;
+    }
+    if (mutex->options & kSemDeleteSafe)
+        --self->deleteSafe;
+    state = self->id;
+    if (!mutex->state.compare_exchange_strong(state, 0, std::memory_order_release)) {
+        KernelLock lock;
+        ReleaseMutex(mutex, self);
+    }
+    return 0;
+}
+
+static int32_t GiveSignal(Semaphore* semaphore)
+{
+    uint32_t state = semaphore->state.load(std::memory_order_relaxed);
+    while (!(state & kQueued))
+        // Stored even when it is full: who takes it must see all that happened before this call.
+        if (semaphore->state.compare_exchange_weak(state, kFull, std::memory_order_release))
+            return 0;
+    KernelLock lock;
+    if (semaphore->waiters)
+        Wake(NextWaiter(semaphore), 0);
+    else
+        semaphore->state = kFull;
+    return 0;
+}
+
+int32_t semGive(SEM_ID semaphore)
+{
+    if (!semaphore || semaphore->kind == kDeleted)
+        return Fail(kObjIdError);
+    return semaphore->kind == kMutex ? GiveMutex(semaphore, CurrentTask()) : GiveSignal(semaphore);
+}
+
+int32_t semFlush(SEM_ID semaphore)
+{
+    KernelLock lock;
+    if (!semaphore || semaphore->kind != kBinary)
+        return Fail(kObjIdError);
+    while (semaphore->waiters)
+        Wake(semaphore->waiters, 0);
+    return 0;
+}
+
+void taskLock() { semTake(&gTaskLock, kWaitForever); }
+void taskUnlock() { semGive(&gTaskLock); }
+
+void GiveUpTaskLock(Task* self)
+{
+    if ((gTaskLock.state & ~kQueued) != uint32_t(self->id))
+        return;
+    self->taskLocks = std::exchange(gTaskLock.depth, 0) + 1;
+    ReleaseMutex(&gTaskLock, self);
+}

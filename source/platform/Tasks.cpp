@@ -1,0 +1,367 @@
+#include "platform/Kernel.h"
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <sched.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+constexpr int32_t kUsualPriority = 100;
+#ifdef __SANITIZE_ADDRESS__
+constexpr uint32_t kSmallestStack = 512 << 10;  // checked code has larger frames
+#else
+constexpr uint32_t kSmallestStack = 256 << 10;
+#endif
+
+static constexpr int32_t kMaxTasks = 4096;
+static Task gTaskRecords[kMaxTasks];
+Task* gTasks;
+constinit thread_local Task* gCurrentTask = nullptr;
+pthread_mutex_t KernelLock::s_mutex = PTHREAD_MUTEX_INITIALIZER;
+
+int32_t Fail(int32_t error)
+{
+    errno = error;
+    return -1;
+}
+
+int32_t errnoGet() { return errno; }
+void errnoSet(int32_t error) { errno = error; }
+
+// An id holds its record's number and how often records have been handed out. Its lowest bit is free for
+// the state word of mutexes.
+constexpr int32_t SlotOf(int32_t id) { return id >> 1 & (kMaxTasks - 1); }
+
+Task* FindTask(int32_t id)
+{
+    if (!id)
+        return CurrentTask();
+    Task* task = &gTaskRecords[SlotOf(id)];
+    return task->id == id && !task->ending ? task : nullptr;
+}
+
+static Task* NewTask(const char* name, int32_t priority, uint32_t stackSize)
+{
+    static int32_t serial = kMaxTasks;
+    KernelLock lock;
+    for (int32_t tried = 0; tried < kMaxTasks; ++tried) {
+        serial = serial == INT32_MAX >> 1 ? kMaxTasks : serial + 1;
+        Task* task = &gTaskRecords[serial & (kMaxTasks - 1)];
+        if (task->id)
+            continue;
+        memset(static_cast<void*>(task), 0, sizeof *task);
+        task->id = serial << 1;
+        task->priority = task->urgency = priority;
+        task->stackSize = stackSize;
+        task->wake = PTHREAD_COND_INITIALIZER;
+        snprintf(task->name, sizeof task->name, "%s", name ? name : "");
+        task->nextTask = gTasks;
+        gTasks = task;
+        return task;
+    }
+    return nullptr;
+}
+
+static void FreeTask(Task* task)
+{
+    KernelLock lock;
+    Task** link = &gTasks;
+    while (*link != task)
+        link = &(*link)->nextTask;
+    *link = task->nextTask;
+    task->id = 0;
+}
+
+static void BecomeCurrent(Task* task)
+{
+    // Runs after the thread's C++ destructors, which may still wait.
+    static const pthread_key_t leaving = [] {
+        pthread_key_t key;
+        pthread_key_create(&key, [](void* task) {
+            FreeTask(static_cast<Task*>(task));
+            gCurrentTask = nullptr;
+        });
+        return key;
+    }();
+    gCurrentTask = task;
+    pthread_setspecific(leaving, task);
+    KernelLock lock;
+    task->hostThread = gettid();
+    if (task->spawned)
+        PassUrgencyToHost(task);
+}
+
+Task* AdoptCurrentThread()
+{
+    Task* task = NewTask("tAdopted", kUsualPriority, kSmallestStack);
+    if (!task)
+        abort();
+    BecomeCurrent(task);
+    return task;
+}
+
+struct TaskStart {
+    Task* task;
+    std::function<int32_t()> entry;
+};
+
+static void* RunTask(void* argument)
+{
+    std::unique_ptr<TaskStart> start(static_cast<TaskStart*>(argument));
+    Task* self = start->task;
+    jmp_buf end;
+    self->end = &end;
+    BecomeCurrent(self);
+    if (!setjmp(end))
+        start->entry();
+    KernelLock lock;
+    self->ending = true;
+    return nullptr;
+}
+
+int32_t taskSpawn(const char* name, int32_t priority, int32_t, uint32_t stackSize, std::function<int32_t()> entry)
+{
+    Task* task = NewTask(name, priority, stackSize);
+    if (!task)
+        return Fail(0x8000 + EAGAIN);
+    task->spawned = true;
+    int32_t id = task->id;
+    auto start = std::make_unique<TaskStart>(task, std::move(entry));
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
+    pthread_attr_setstacksize(&attributes, std::max(stackSize, kSmallestStack));
+    pthread_t thread;
+    int error = pthread_create(&thread, &attributes, RunTask, start.get());
+    pthread_attr_destroy(&attributes);
+    if (error) {
+        FreeTask(task);
+        return Fail(0x8000 + error);
+    }
+    start.release();
+    return id;
+}
+
+// With the kernel lock, which it gives back.
+[[noreturn]] static void EndCurrentTask(Task* self)
+{
+    LeaveQueue(self);
+    self->blocked = false;
+    pthread_mutex_unlock(&KernelLock::s_mutex);
+    longjmp(*self->end, 1);
+}
+
+int32_t taskDelete(int32_t id)
+{
+    KernelLock lock;
+    Task* task = FindTask(id);
+    if (!task || !task->spawned)
+        return Fail(kObjIdError);
+    task->ending = true;
+    if (task == gCurrentTask)
+        EndCurrentTask(task);
+    if (task->blocked && !task->deleteSafe) {
+        LeaveQueue(task);  // at once: what is given from now on is for others
+        pthread_cond_signal(&task->wake);
+    }
+    return 0;
+}
+
+int32_t Wait(Task* self, uint64_t deadline)
+{
+    self->deadline = deadline;
+    self->blocked = true;
+    GiveUpTaskLock(self);
+    while (self->blocked) {
+        if (self->ending && self->spawned && !self->deleteSafe)
+            EndCurrentTask(self);
+        if (deadline != kNever && TargetTime() >= deadline)
+            Wake(self, kObjTimeout);
+        else
+            SleepUntil(self, deadline);
+    }
+    return self->outcome;
+}
+
+void Wake(Task* task, int32_t outcome)
+{
+    LeaveQueue(task);
+    task->blocked = false;
+    task->outcome = outcome;
+    pthread_cond_signal(&task->wake);
+}
+
+int32_t taskDelay(int32_t ticks)
+{
+    Task* self = CurrentTask();
+    if (ticks <= 0)
+        sched_yield();
+    {
+        KernelLock lock;
+        Wait(self, DeadlineAfter(std::max(ticks, 0)));
+    }
+    RegainTaskLock(self);
+    return 0;
+}
+
+int32_t taskIdSelf() { return CurrentTask()->id; }
+
+int32_t taskNameToId(const char* name)
+{
+    KernelLock lock;
+    int32_t id = 0;
+    ForEachTask([&](Task* task) {
+        if (!id && !task->ending && !strcmp(task->name, name))
+            id = task->id;
+    });
+    return id ? id : Fail(kObjIdError);
+}
+
+bool taskIsReady(int32_t id)
+{
+    KernelLock lock;
+    Task* task = FindTask(id);
+    return task && !task->blocked;
+}
+
+int32_t taskPriorityGet(int32_t id, int32_t* priority)
+{
+    KernelLock lock;
+    Task* task = FindTask(id);
+    if (!task)
+        return Fail(kObjIdError);
+    *priority = task->urgency;
+    return 0;
+}
+
+int32_t taskPrioritySet(int32_t id, int32_t priority)
+{
+    KernelLock lock;
+    Task* task = FindTask(id);
+    if (!task)
+        return Fail(kObjIdError);
+    if (priority < 0 || priority > 255)
+        return Fail(0x8000 + EINVAL);
+    task->priority = priority;
+    UpdateUrgency(task);
+    return 0;
+}
+
+int32_t objNameSet(int32_t id, const char* name)
+{
+    KernelLock lock;
+    Task* task = FindTask(id);
+    if (!task)
+        return Fail(kObjIdError);
+    snprintf(task->name, sizeof task->name, "%s", name);
+    return 0;
+}
+
+int32_t taskInfoGet(int32_t id, TaskInfo* info)
+{
+    KernelLock lock;
+    Task* task = FindTask(id);
+    if (!task)
+        return Fail(kObjIdError);
+    memcpy(info->name, task->name, sizeof info->name);
+    info->priority = task->urgency;
+    info->stackSize = task->stackSize;
+    return 0;
+}
+
+// Nice values, not real-time scheduling: a program that never waits must not stop a development machine.
+// Where a thread could be slowed down but never sped up again, all stay as they are.
+struct HostPriorities {
+    id_t self = id_t(gettid());
+    int usual = getpriority(PRIO_PROCESS, self);
+    bool taken = setpriority(PRIO_PROCESS, self, usual - 1) == 0 && setpriority(PRIO_PROCESS, self, usual) == 0;
+};
+
+void PassUrgencyToHost(const Task* task)
+{
+    static constexpr int32_t kPrioritiesPerNiceValue = 8;
+    int error = errno;
+    static const HostPriorities host;
+    if (host.taken && task->hostThread)
+        setpriority(PRIO_PROCESS, task->hostThread,
+                    host.usual + (task->urgency - kUsualPriority) / kPrioritiesPerNiceValue);
+    errno = error;
+}
+
+static TaskVariable* FindVariable(void** cell)
+{
+    for (TaskVariable& variable : CurrentTask()->variables)
+        if (variable.cell == cell)
+            return &variable;
+    return nullptr;
+}
+
+int32_t taskVarAdd(void** cell)
+{
+    if (FindVariable(cell))
+        return 0;
+    TaskVariable* free = FindVariable(nullptr);
+    if (!free)
+        return Fail(0x8000 + ENOMEM);
+    *free = {cell, nullptr};
+    return 0;
+}
+
+int32_t taskVarSet(void** cell, void* value)
+{
+    TaskVariable* variable = FindVariable(cell);
+    if (!variable)
+        return Fail(0x8000 + EINVAL);
+    variable->value = value;
+    return 0;
+}
+
+void* taskVarGet(void** cell)
+{
+    TaskVariable* variable = FindVariable(cell);
+    return variable ? variable->value : nullptr;
+}
+
+// The two bits are all of the machine state that a program may change; the host keeps them as one mode.
+constexpr uint32_t kTrapBit0 = 0x800, kTrapBit1 = 0x100;
+
+uint32_t vxMsrGet()
+{
+    unsigned mode = 0;  // where it cannot be asked for, exceptions never trap
+    int error = errno;
+    if (prctl(PR_GET_FPEXC, &mode) != 0)
+        mode = 0;
+    errno = error;
+    return (mode & PR_FP_EXC_ASYNC ? kTrapBit0 : 0) | (mode & PR_FP_EXC_NONRECOV ? kTrapBit1 : 0);
+}
+
+void vxMsrSet(uint32_t value)
+{
+    int error = errno;
+    prctl(PR_SET_FPEXC, (value & kTrapBit0 ? PR_FP_EXC_ASYNC : 0) | (value & kTrapBit1 ? PR_FP_EXC_NONRECOV : 0));
+    errno = error;
+}
+
+union FpscrImage {
+    double asDouble;
+    uint32_t words[2];
+};
+
+uint32_t vxFpscrGet()
+{
+    FpscrImage image;
+    asm volatile("mffs %0" : "=f"(image.asDouble));
+    return image.words[1];
+}
+
+void vxFpscrSet(uint32_t value)
+{
+    FpscrImage image;
+    image.words[0] = 0;
+    image.words[1] = value;
+    asm volatile("mtfsf 0xff, %0" : : "f"(image.asDouble));
+}

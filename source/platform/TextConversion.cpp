@@ -1,0 +1,62 @@
+#include "platform/TextConversion.h"
+#include "platform/Kernel.h"
+#include <algorithm>
+#include <cerrno>
+#include <string>
+
+// What the code page has from 0x80 to 0x9F; elsewhere a byte and its character are the same number. The
+// five bytes that it leaves open stand for themselves, so that no text is lost on the way there and back.
+static constexpr char16_t kSpecial[32] = {
+    0x20AC, 0x0081, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x008D, 0x017D, 0x008F,
+    0x0090, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x009D, 0x017E, 0x0178,
+};
+
+static char16_t ToWide(uint8_t byte) { return byte < 0x80 || byte > 0x9F ? byte : kSpecial[byte - 0x80]; }
+
+static int32_t ToByte(char16_t character)  // -1: the code page lacks it
+{
+    if (character < 0x80 || (character > 0x9F && character < 0x100))
+        return character;
+    auto found = std::find(std::begin(kSpecial), std::end(kSpecial), character);
+    return found == std::end(kSpecial) ? -1 : int32_t(0x80 + (found - kSpecial));
+}
+
+static int32_t Refuse()
+{
+    Fail(0x8000 + EINVAL);
+    return 0;
+}
+
+// How many characters the source has, or 0 when the call cannot be carried out.
+template <class Character> static int32_t Count(uint32_t codePage, const Character* source, int32_t length, int32_t room)
+{
+    if (codePage || !source || !length || length < -1)
+        return Refuse();
+    if (length == -1)
+        length = int32_t(std::char_traits<Character>::length(source)) + 1;
+    return room && room < length ? Refuse() : length;
+}
+
+int32_t MultiByteToWideChar(uint32_t codePage, uint32_t, const char* text, int32_t length, char16_t* wide, int32_t room)
+{
+    int32_t count = Count(codePage, text, length, room);
+    if (room)
+        std::transform(text, text + count, wide, ToWide);
+    return count;
+}
+
+int32_t WideCharToMultiByte(uint32_t codePage, uint32_t, const char16_t* wide, int32_t length, char* text, int32_t room,
+                            const char* defaultChar, int32_t* usedDefault)
+{
+    int32_t count = Count(codePage, wide, length, room);
+    bool lacking = false;
+    for (int32_t i = 0; i < count; ++i) {
+        int32_t byte = ToByte(wide[i]);
+        lacking |= byte < 0;
+        if (room)
+            text[i] = byte >= 0 ? char(byte) : defaultChar ? *defaultChar : '?';
+    }
+    if (usedDefault)
+        *usedDefault = lacking;
+    return count;
+}

@@ -1,0 +1,183 @@
+#include "platform/FileSystem.h"
+#include "platform/Tasks.h"
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <set>
+
+namespace fs = std::filesystem;
+using namespace target;
+
+static constexpr int32_t kNotFound = 0x8002, kBadDescriptor = 0x8009, kNoPermission = 0x800D, kExists = 0x8011,
+                         kNoFolder = 0x8014, kInvalid = 0x8016, kNotEmpty = 0x8027;
+
+static void Write(const char* path, const std::string& text)
+{
+    FILE* file = target::fopen(path, "wb");
+    ASSERT_NE(file, nullptr) << path;
+    ::fwrite(text.data(), 1, text.size(), file);
+    ASSERT_EQ(target::fclose(file), 0);
+}
+
+static std::string Read(const char* path)
+{
+    FILE* file = target::fopen(path, "rb");
+    if (!file)
+        return "(none)";
+    char text[100];
+    size_t length = ::fread(text, 1, sizeof text, file);
+    target::fclose(file);
+    return {text, length};
+}
+
+static int32_t ErrorOf(int32_t result) { return result == -1 ? errnoGet() : 0; }
+
+TEST(FileSystem, RootHoldsTheStandardFolders)
+{
+    FileStatus status;
+    for (const char* path : {"/", "/c", "/c/tmp", "/c/fq-rt/system", "/C/FQ-RT", "/tmp", ".", "fq-rt"}) {
+        ASSERT_EQ(target::stat(path, &status), 0) << path;
+        EXPECT_TRUE(status.IsFolder()) << path;
+    }
+    Write("/tmp/log.txt", "one place");
+    EXPECT_EQ(Read("/c/tmp/log.txt"), "one place");
+    char folder[1024];
+    EXPECT_STREQ(target::getcwd(folder, sizeof folder), "/c");
+}
+
+// Whatever a path tries, it stays below the root.
+TEST(FileSystem, NoPathLeadsOutOfTheRoot)
+{
+    const fs::path root = RootFolder(), outside = root.string() + "-outside";
+    fs::create_directory(outside);
+    std::ofstream(outside / "secret") << "secret";
+    fs::create_directory(root / "c/inside");
+    std::ofstream(root / "c/inside/file") << "inside";
+    fs::create_symlink(outside, root / "c/out");
+    fs::create_symlink(outside / "secret", root / "c/outfile");
+    fs::create_symlink("../../" + outside.filename().string(), root / "c/up");
+    fs::create_symlink("inside", root / "c/in");
+    fs::create_symlink("/c/inside/file", root / "c/infile");
+    fs::create_symlink("loop", root / "c/loop");
+
+    const std::string name = outside.filename();
+    for (const std::string& path : {"/../" + name + "/secret", "../../../" + name + "/secret", std::string("/c/out/secret"),
+                                    std::string("/c/outfile"), std::string("/c/up/secret"), std::string("/c/in/../../../" + name + "/secret"),
+                                    outside.string() + "/secret", std::string("")}) {
+        EXPECT_EQ(Read(path.c_str()), "(none)") << path;
+        EXPECT_EQ(target::open(path.c_str(), kWriteOnly, 0), -1) << path;
+        EXPECT_EQ(target::unlink(path.c_str()), -1) << path;
+        FileStatus status;
+        EXPECT_EQ(target::stat(path.c_str(), &status), -1) << path;
+    }
+    EXPECT_EQ(target::fopen("/c/loop", "r"), nullptr);
+    EXPECT_EQ(errnoGet(), kNoPermission);
+    EXPECT_EQ(Read("/c/in/file"), "inside");
+    EXPECT_EQ(Read("/c/infile"), "inside");
+    EXPECT_EQ(Read("/../../c/inside/./file"), "inside");
+    EXPECT_TRUE(fs::exists(outside / "secret"));
+    fs::remove_all(outside);
+}
+
+TEST(FileSystem, FindsNamesWhateverTheirCase)
+{
+    ASSERT_EQ(target::mkdir("/c/Data"), 0);
+    Write("/c/data/Name.TXT", "first");
+    EXPECT_EQ(Read("/C/DATA/name.txt"), "first");
+    EXPECT_EQ(ErrorOf(target::mkdir("/c/DATA")), kExists);
+    EXPECT_EQ(ErrorOf(target::open("/c/data/NAME.TXT", kWriteOnly | kCreate | kExclusive, 0777)), kExists);
+    Write("/c/data/name.txt", "second");
+    std::ofstream(RootFolder() + "/c/Data/name.txt") << "exact";
+    EXPECT_EQ(Read("/c/data/name.txt"), "exact");
+    EXPECT_EQ(Read("/c/data/Name.TXT"), "second");
+}
+
+TEST(FileSystem, ErrorsHaveTheTargetsNumbers)
+{
+    Write("/c/file", "text");
+    ASSERT_EQ(target::mkdir("/c/full"), 0);
+    Write("/c/full/file", "text");
+    Write("/c/locked", "text");
+    fs::permissions(RootFolder() + "/c/locked", fs::perms::owner_read);
+    FileStatus status;
+    VolumeStatus volume;
+    struct { const char* name; int32_t error, expected; } const cases[] = {
+        {"stat", ErrorOf(target::stat("/c/none", &status)), kNotFound},
+        {"statfs", ErrorOf(target::statfs("/c/none", &volume)), kNotFound},
+        {"through a file", ErrorOf(target::stat("/c/file/x", &status)), kNoFolder},
+        {"missing folder", ErrorOf(target::open("/c/none/file", kReadWrite | kCreate, 0777)), kNotFound},
+        {"locked", ErrorOf(target::open("/c/locked", kReadWrite | kTruncate, 0777)), kNoPermission},
+        {"rmdir", ErrorOf(target::rmdir("/c/full")), kNotEmpty},
+        {"unlink", ErrorOf(target::unlink("/c/none")), kNotFound},
+        {"remove", ErrorOf(target::remove("/c/none")), kNotFound},
+        {"utime", ErrorOf(target::utime("/c/none", 0, 0)), kNotFound},
+        {"close", ErrorOf(target::close(12345)), kBadDescriptor},
+        {"fstat", ErrorOf(target::fstat(12345, &status)), kBadDescriptor},
+        {"ioctl", ErrorOf(target::ioctl(1, 99, 0)), kInvalid},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(c.error, c.expected) << c.name;
+    EXPECT_EQ(Read("/c/locked"), "text");
+    EXPECT_EQ(target::opendir("/c/file"), nullptr);
+    EXPECT_EQ(errnoGet(), kNoFolder);
+    EXPECT_STREQ(target::strerror(kNotFound), "No such file or directory");
+}
+
+TEST(FileSystem, RenameRefusesWhatExistsAndReplaceTakesItsPlace)
+{
+    Write("/c/one", "1");
+    Write("/c/two", "2");
+    EXPECT_EQ(ErrorOf(target::rename("/c/one", "/c/TWO")), kExists);
+    EXPECT_EQ(ErrorOf(target::rename("/c/none", "/c/three")), kNotFound);
+    EXPECT_EQ(Read("/c/two"), "2");
+    ASSERT_EQ(target::replace("/c/one", "/c/TWO"), 0);
+    EXPECT_EQ(Read("/c/two"), "1");
+    EXPECT_EQ(Read("/c/one"), "(none)");
+    ASSERT_EQ(target::rename("/c/two", "/c/Two"), 0);
+    EXPECT_TRUE(fs::exists(RootFolder() + "/c/Two"));
+    EXPECT_EQ(ErrorOf(target::rename("/c/Two", "/c/Two")), kExists);
+    ASSERT_EQ(target::rename("/c/Two", "/c/tmp/three"), 0);
+    EXPECT_EQ(Read("/c/tmp/three"), "1");
+}
+
+TEST(FileSystem, StreamsAndStatusAgree)
+{
+    int32_t descriptor = target::open("/c/data", kReadWrite | kCreate | kTruncate, 0777);
+    FILE* file = target::fdopen(descriptor, "r+");
+    ASSERT_NE(file, nullptr);
+    ASSERT_EQ(::fwrite("0123456789", 1, 10, file), 10u);
+    EXPECT_EQ(target::ftell(file), 10);
+    EXPECT_EQ(target::fflush(file), 0);
+    EXPECT_EQ(target::ioctl(descriptor, kSyncRequest, 0), 0);
+    EXPECT_EQ(target::ftruncate(descriptor, 4), 0);
+    EXPECT_EQ(ErrorOf(target::fseek(file, -1, SEEK_SET)), kInvalid);
+    ASSERT_EQ(target::fseek(file, 5000000000, SEEK_SET), 0);
+    EXPECT_EQ(target::fputc('!', file), '!');
+    EXPECT_EQ(target::fflush(file), 0);
+    FileStatus status;
+    ASSERT_EQ(target::fstat(descriptor, &status), 0);
+    EXPECT_TRUE(status.IsFile());
+    EXPECT_EQ(status.size, 5000000001);
+    EXPECT_EQ(target::fclose(file), 0);
+    ASSERT_EQ(target::utime("/c/data", 1, 1000000000), 0);
+    ASSERT_EQ(target::stat("/c/data", &status), 0);
+    EXPECT_EQ(status.modified, 1000000000u);
+    VolumeStatus volume;
+    ASSERT_EQ(target::statfs("/c/data", &volume), 0);
+    EXPECT_GE(volume.blocks, volume.freeBlocks);
+    EXPECT_GT(volume.blockSize, 0);
+}
+
+TEST(FileSystem, ListsWhatAFolderHolds)
+{
+    ASSERT_EQ(target::mkdir("/c/list"), 0);
+    Write("/c/list/b", "");
+    Write("/c/list/.a", "");
+    Folder* folder = target::opendir("/c/list");
+    ASSERT_NE(folder, nullptr);
+    std::set<std::string> names;
+    while (const char* name = target::readdir(folder))
+        names.insert(name);
+    EXPECT_EQ(target::closedir(folder), 0);
+    EXPECT_EQ(names, (std::set<std::string>{".a", "b"}));
+}

@@ -1,0 +1,85 @@
+#include "platform/Modules.h"
+#include "platform/FileSystem.h"
+#include "platform/Tasks.h"
+#include <filesystem>
+#include <gtest/gtest.h>
+
+static void Install(const char* module, const char* folder)
+{
+    const std::string target = RootFolder() + folder;
+    std::filesystem::create_directories(target);
+    std::filesystem::copy(std::string(TEST_MODULES "/") + module, target);
+}
+
+template <class Routine> static Routine* Find(const char* name)
+{
+    char* address = nullptr;
+    return symFindByName(sysSymTbl, name, &address, nullptr) == 0 ? reinterpret_cast<Routine*>(address) : nullptr;
+}
+
+TEST(Modules, ExportTheirSymbolsUntilTheyAreFreed)
+{
+    Install("first.out", "/c/fq-rt/system");
+    Install("second.out", "/c/libraries");
+    EXPECT_EQ(VxLoadLibraryFromPath("none.out", 8), nullptr);
+    EXPECT_EQ(errnoGet(), 0x8002);
+    EXPECT_EQ(VxLoadLibraryFromPath("/c", 8), nullptr);
+
+    MODULE_ID first = VxLoadLibraryFromPath("first.out", 8);
+    ASSERT_NE(first, nullptr);
+    EXPECT_EQ(Find<int(int)>("TestSum")(10), 11);
+    MODULE_ID second = VxLoadLibraryFromPath("/c/libraries/second.out", 8);
+    ASSERT_NE(second, nullptr);
+    EXPECT_EQ(Find<int(int)>("TestSum")(10), 12);
+    EXPECT_EQ(Find<int()>("OnlyInFirst")(), 11);
+
+    char* address;
+    uint8_t type;
+    ASSERT_EQ(symFindByName(sysSymTbl, "TestNumber", &address, &type), 0);
+    EXPECT_EQ(type, kSymbolData);
+    ASSERT_EQ(symFindByName(sysSymTbl, "OnlyInFirst", &address, &type), 0);
+    EXPECT_EQ(type, kSymbolText);
+
+    MODULE_INFO info;
+    ASSERT_EQ(moduleInfoGet(first, &info), 0);
+    EXPECT_STREQ(info.name, "first.out");
+    EXPECT_STREQ(info.path, "/c/fq-rt/system");
+    EXPECT_LT(static_cast<char*>(address) - static_cast<char*>(info.textAddress), ptrdiff_t(info.textSize));
+    EXPECT_EQ(moduleFindByName("/c/libraries/second.out"), second);
+
+    EXPECT_EQ(VxLoadLibraryFromPath("first.out", 8), first);
+    EXPECT_EQ(VxFreeLibrary(first, 0), 0);
+    EXPECT_NE(Find<int()>("OnlyInFirst"), nullptr);
+    EXPECT_EQ(VxFreeLibrary(first, 0), 0);
+    EXPECT_EQ(Find<int()>("OnlyInFirst"), nullptr);
+    EXPECT_EQ(VxFreeLibrary(first, 0), -1);
+    EXPECT_EQ(VxFreeLibrary(second, 0), 0);
+}
+
+extern "C" int ExportedByTheEngine() { return 5; }
+
+TEST(Modules, TheEngineIsTheFirstOfThem)
+{
+    MODULE_ID modules[4];
+    ASSERT_EQ(moduleIdListGet(modules, 4), 1);
+    MODULE_INFO info;
+    ASSERT_EQ(moduleInfoGet(modules[0], &info), 0);
+    EXPECT_STREQ(info.path, "");
+    EXPECT_EQ(moduleFindByName(info.name), modules[0]);
+    const uintptr_t routine = reinterpret_cast<uintptr_t>(ExportedByTheEngine);
+    EXPECT_LT(routine - reinterpret_cast<uintptr_t>(info.textAddress), info.textSize);
+    EXPECT_EQ(Find<int()>("ExportedByTheEngine"), ExportedByTheEngine);
+    EXPECT_NE(Find<void()>("WideCharToMultiByte"), nullptr);
+    EXPECT_EQ(Find<void()>("NobodyHasThis"), nullptr);
+    EXPECT_EQ(VxFreeLibrary(modules[0], 0), -1);
+}
+
+TEST(Modules, StartupLibrariesAreLoadedByName)
+{
+    LoadStartupLibraries();
+    Install("second.out", "/c/fq-rt/startup");
+    Install("first.out", "/c/fq-rt/startup");
+    LoadStartupLibraries();
+    EXPECT_EQ(Find<int(int)>("TestSum")(0), 2);
+    EXPECT_NE(moduleFindByName("first.out"), nullptr);
+}

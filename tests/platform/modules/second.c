@@ -1,0 +1,2 @@
+int TestNumberOfSecond = 2;
+int TestSum(int value) { return value + TestNumberOfSecond; }
