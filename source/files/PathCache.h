@@ -58,3 +58,11 @@ private:
 
 // Where a look-up searches besides the path's own item.
 enum PathCacheScope : int32_t { kCacheParentsToo = 0, kCacheItemOnly = 1, kCacheChildrenToo = 2 };
+
+// What a purge of an item's cache removes.
+enum PathPurgeMode : int32_t {
+    kPurgeAll = 0,
+    kPurgeInvalid = 1,  // what the file system may have changed, and what has expired
+    kPurgeExpired = 2,
+    kPurgeSubtree = 3,  // everything, of all items below too
+};

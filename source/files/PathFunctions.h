@@ -7,20 +7,23 @@
 #include "files/PathRef.h"
 #include <vector>
 
-// Brings the path layer up and down.
-class PathManager_Service : public IServiceObject {
+// Brings the path layer up and down, and shows it to the text layer, which writes paths without knowing them.
+class PathManager_Service : public BasicService {
 public:
     static PathManager_Service* Instance();
     MgErr Init() override;
     MgErr Uninit() override;
-    const char* GetName() const override { return "PathManager"; }
-    void GetDependencies(IServiceDependencyList* list) const override;
+
+private:
+    PathManager_Service();
 };
 
 extern int32_t gPathsAreMultibyte;  // 0: every path character is one byte
 
 // The path types of these functions. Mind that PathRef numbers its kinds otherwise.
 enum : int32_t { kAbsPathCode = 0, kRelPathCode = 1, kNotAPathCode = 2, kUNCPathCode = 3 };
+
+extern "C" {  // external code calls these by name
 
 // -- Making and releasing. Null for p makes a new Path; the result is null on failure.
 Path FEmptyPath(Path p);  // the empty absolute path
@@ -100,6 +103,8 @@ int32_t PathDataIsSound(ConstPath p);
 int32_t PathDataShrink(ConstPath p);    // gives the bytes freed
 int32_t PathDataStatSize(ConstPath p);
 int16_t PathDepthInt16(ConstPath p);
+
+}  // extern "C"
 
 // Owns its paths.
 struct PathVec {

@@ -5,7 +5,9 @@
 #include "core/ThMutex.h"
 #include "core/Types.h"
 #include <memory>
+#include <source_location>
 #include <string>
+#include <string_view>
 
 class DebugStream;
 class Endianizer;
@@ -92,10 +94,11 @@ public:
     static bool StringsEqual(const std::string& a, const std::string& b, int32_t caseMode);
 
     // Each throws JQExcept on failure and leaves this path without an item.
-    void Append(const std::string& name);  // "." changes nothing, ".." or "" takes the last name away
+    void Append(std::string_view name);  // "." changes nothing, ".." or "" takes the last name away
     void AppendCStr(const char* name);
+    MgErr TryAppend(std::string_view name, bool lockHeld = false);  // throws nothing, and leaves a path that it fails on
     void Append(const PathRef& relativePath);
-    void replace(int32_t index, const std::string& name);
+    void replace(int32_t index, std::string_view name);
 
     PathRef Parent() const;  // not a path for a root
     PathRef GetRelativePathFromThisToThat(const PathRef& that, int32_t caseMode) const;
@@ -132,9 +135,12 @@ public:
     static std::string GetExtension(const std::string& name);  // without the dot
     static void AppendExtensionOfType(std::string& text, QuadChar type);
     static bool IsSharedLibraryName(const std::string& name);  // libx.so, libx.so.1.2
+    static void DisposeExtensionLists();
 
 private:
-    friend class PathDebugModeOff;
+    [[noreturn]] void Fail(MgErr err, const char* detail,
+                           std::source_location where = std::source_location::current());
+    MgErr StepDown(std::string_view name, bool lockHeld = false);  // to the child of exactly that name
 
     PathItemElement* m_pathElement = nullptr;
     mutable std::unique_ptr<std::string> m_text;  // made by the first ToString, never copied
