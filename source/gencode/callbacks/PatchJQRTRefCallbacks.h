@@ -1,0 +1,10 @@
+// The patcher's own category: its indices mark records of a reference list, so no slot can be called.
+#pragma once
+#include "gencode/CallbackModule.h"
+
+class PatchJQRTRefCallbacks : public gencode::CallbackModule_T<PatchJQRTRefCallbacks, 2, 8> {
+public:
+    using CallbackModule_T::CallbackModule_T;
+    static constexpr const char* M_name = "PatchJQRTRefCallbacks";
+    static PatchJQRTRefCallbacks* Instance();
+};
