@@ -1,4 +1,4 @@
-// Prints a table: what, ours, the peer's, the ratio. A benchmark named "what/ours" stands beside one
+// Starts the core services, runs the benchmarks and prints a table: what, ours, the peer's, the ratio. A benchmark named "what/ours" stands beside one
 // named "what/peer"; one without a peer is printed with its time alone.
 #include <benchmark/benchmark.h>
 #include <cstdio>
@@ -66,9 +66,13 @@ private:
 
 }  // namespace
 
+void StartTestServices() __attribute__((weak));
+
 int main(int argc, char** argv)
 {
     benchmark::Initialize(&argc, argv);
+    if (StartTestServices)
+        StartTestServices();
     PairReporter reporter;
     benchmark::RunSpecifiedBenchmarks(&reporter);
     return 0;

@@ -1,11 +1,7 @@
 #include "core/AllocTracker.h"
 #include "core/MemoryManager.h"
-#include <cstdlib>
 
 constinit AllocRefuseProc gAllocRefuseProc = nullptr;
-
-void* TrackedMalloc(size_t size) { return AllocIsRefused(size) ? nullptr : malloc(size); }
-void TrackedFree(void* block) { free(block); }
 
 MgErr TrackedMallocStartup() { return kNotSupportedErr; }
 MgErr TrackedMallocShutdown() { return kNoErr; }

@@ -5,38 +5,98 @@
 // one look at the table of such pages tells whether an address can be a handle.
 #pragma once
 #include "core/Types.h"
+#include <algorithm>
+#include <bit>
 
 constexpr uint32_t kMasterPageSize = 0x10000;
 
+constexpr uint32_t kMastersPerBlock = 10'000;
+
 struct MasterBlock {
     MasterBlock* next;
-    UPtr masters[10'000];
+    UPtr masters[kMastersPerBlock];
 };
 static_assert(sizeof(MasterBlock) == 40'004 && sizeof(MasterBlock) <= kMasterPageSize);
 
-extern uint32_t gMasterPages[0x10000 / 32];  // a bit for each page
+extern bool gIsMasterPage[0x10000];
 
 inline bool IsHandle(const void* handle)
 {
-    uint32_t page = reinterpret_cast<uintptr_t>(handle) / kMasterPageSize;
-    uint32_t offset = reinterpret_cast<uintptr_t>(handle) % kMasterPageSize;
-    if (!(__atomic_load_n(&gMasterPages[page / 32], __ATOMIC_RELAXED) >> page % 32 & 1))
+    auto address = reinterpret_cast<uintptr_t>(handle);
+    if (!__atomic_load_n(&gIsMasterPage[address / kMasterPageSize], __ATOMIC_RELAXED))
         return false;
-    if (offset < offsetof(MasterBlock, masters) || offset >= sizeof(MasterBlock) || offset % sizeof(UPtr))
+    // An address that is no multiple of 4 gives an index beyond all others.
+    uint32_t index = std::rotr(uint32_t(address % kMasterPageSize - offsetof(MasterBlock, masters)), 2);
+    if (index >= kMastersPerBlock)
         return false;
     auto data = reinterpret_cast<uintptr_t>(*static_cast<const UPtr*>(handle));
     return data && data % 2 == 0;
 }
+
+class FreeMasters {
+public:
+    UHandle Take()
+    {
+        UHandle master = m_head;
+        m_head = Next(master);
+        m_count--;
+        return master;
+    }
+    void Put(UHandle master)
+    {
+        *master = reinterpret_cast<UPtr>(reinterpret_cast<uintptr_t>(m_head) + 1);
+        m_head = master;
+        m_count++;
+    }
+    void TakeFrom(FreeMasters& other, int32_t count)
+    {
+        for (count = std::min(count, other.m_count); count > 0; count--)
+            Put(other.Take());
+    }
+    int32_t Count() const { return m_count; }
+    bool EndsWhereItShould() const;
+
+private:
+    static UHandle Next(UHandle master) { return reinterpret_cast<UHandle>(reinterpret_cast<uintptr_t>(*master) - 1); }
+
+    UHandle m_head = nullptr;
+    int32_t m_count = 0;
+};
 
 // The zone of all blocks. Only the start-up thread opens and closes it, while nobody else uses handles.
 [[nodiscard]] MgErr OpenMasterZone();  // kMemErr: it stays closed
 void CloseMasterZone();                // dispose of every handle first
 bool MasterZoneIsOpen();
 
-UHandle NewMaster();  // the caller stores the data's address; null: no memory for another block, or closed
-void DisposeMaster(UHandle master);
+// Each thread keeps some free masters to itself, so that most handles come and go without the zone's lock.
+struct OwnMasters {
+    uint32_t zoneAge = 0;  // those of an earlier zone are gone
+    FreeMasters free;
+};
+extern constinit thread_local OwnMasters gOwnMasters;
+constexpr int32_t kMostOwnMasters = 128;
+extern uint32_t gMasterZoneAge;  // odd while the zone is open
+bool FetchOwnMasters();          // false: no memory for another block, or the zone is closed
+void MakeRoomForOwnMaster();
+
+// Null when there is none. The caller stores the address of the data in it.
+inline UHandle NewMaster()
+{
+    OwnMasters& own = gOwnMasters;
+    return (own.zoneAge == gMasterZoneAge && own.free.Count()) || FetchOwnMasters() ? own.free.Take() : nullptr;
+}
+
+inline void DisposeMaster(UHandle master)
+{
+    OwnMasters& own = gOwnMasters;
+    if (own.zoneAge != gMasterZoneAge || own.free.Count() == kMostOwnMasters)
+        MakeRoomForOwnMaster();
+    own.free.Put(master);
+}
+
 MgErr CheckMasterZone();     // kCorruptErr, reported, when the chain of blocks is damaged
 void CheckFreeMasters();     // reports a damaged chain of free ones
+extern int32_t gMemoryDebugger;  // memory checking: that happens whenever the chain is used
 MasterBlock* MasterBlocks(); // the newest first
 
 // The first handle, in the newest block first, for which test is true; null without one.

@@ -12,15 +12,22 @@
 
 static void DefaultMemFullProc(uint32_t) {}
 
-static constinit int32_t gMemoryDebugger = 0;
 static constinit int32_t gCheckHighWaterMarks = 0;
 static constinit MemFullProc gMemFullProc = DefaultMemFullProc;
+// Each thread counts for itself and adds that up now and then: threads that write to one place slow each other
+// down. So the totals may miss up to 63 operations of any other thread.
 static constinit MemCounters gMemCounters = {};
+static constinit thread_local MemCounters gOwnCounters = {};
 
-// They are statistics: when two threads count at once, one may get lost.
-static void Count(uint32_t& counter)
+static void AddOwn(uint32_t MemCounters::* counter)
 {
-    __atomic_store_n(&counter, __atomic_load_n(&counter, __ATOMIC_RELAXED) + 1, __ATOMIC_RELAXED);
+    AtomicFetchAdd(&(gMemCounters.*counter), std::exchange(gOwnCounters.*counter, 0));
+}
+
+static void Count(uint32_t MemCounters::* counter)
+{
+    if (++(gOwnCounters.*counter) == 64)
+        AddOwn(counter);
 }
 
 static MgErr ReportError(MgErr err, const char* operation)
@@ -43,25 +50,14 @@ static MgErr CheckOrAbort(const void* handle)
     return kHandleErr;
 }
 
-static UHandle NewHandle(uint32_t size, bool clear)
+static UHandle GiveUpHandle(UHandle handle, uint32_t size)
 {
-    if (gMemoryDebugger)
-        CheckFreeMasters();
-    UHandle handle = NewMaster();
-    if (!handle)
+    if (handle)
+        DisposeMaster(handle);
+    else
         gMemFullProc(sizeof(MasterBlock));
-    UPtr data = handle ? NewData(size) : nullptr;
-    if (!data) {
-        if (handle)
-            DisposeMaster(handle);
-        gMemFullProc(size);
-        return nullptr;
-    }
-    if (clear)
-        memset(data, 0, size);
-    *handle = data;
-    Count(gMemCounters.newHandles);
-    return handle;
+    gMemFullProc(size);
+    return nullptr;
 }
 
 static MgErr Resize(UHandle handle, uint32_t size, bool clear, const char* operation)
@@ -71,7 +67,7 @@ static MgErr Resize(UHandle handle, uint32_t size, bool clear, const char* opera
     uint32_t oldSize = HeaderOf(*handle)->size;
     if (size == oldSize || (size < oldSize && gCheckHighWaterMarks))
         return kNoErr;
-    Count(gMemCounters.resizes);
+    Count(&MemCounters::resizes);
     UPtr data = ResizeData(*handle, size);
     if (!data) {
         gMemFullProc(size);
@@ -79,7 +75,7 @@ static MgErr Resize(UHandle handle, uint32_t size, bool clear, const char* opera
     }
     if (data != *handle) {
         *handle = data;
-        Count(gMemCounters.moves);
+        Count(&MemCounters::moves);
     }
     if (clear && size > oldSize)
         memset(data + oldSize, 0, size - oldSize);
@@ -89,7 +85,7 @@ static MgErr Resize(UHandle handle, uint32_t size, bool clear, const char* opera
 static void* NewPointer(uint32_t size, bool clear)
 {
     void* pointer = TrackedMalloc(std::max<uint32_t>(size, 1));
-    Count(gMemCounters.newPointers);
+    Count(&MemCounters::newPointers);
     if (!pointer)
         gMemFullProc(size);
     else if (clear)
@@ -110,8 +106,25 @@ static MgErr StoreNew(UHandle& variable, UHandle handle)
     return handle ? kNoErr : kMemErr;
 }
 
-UHandle DSNewHandle(uint32_t size) { return NewHandle(size, false); }
-UHandle DSNewHClr(uint32_t size) { return NewHandle(size, true); }
+UHandle DSNewHandle(uint32_t size)
+{
+    UHandle handle = NewMaster();
+    UPtr data = handle ? NewData(size) : nullptr;
+    if (!data)
+        return GiveUpHandle(handle, size);
+    *handle = data;
+    Count(&MemCounters::newHandles);
+    return handle;
+}
+
+UHandle DSNewHClr(uint32_t size)
+{
+    UHandle handle = DSNewHandle(size);
+    if (handle)
+        memset(*handle, 0, size);
+    return handle;
+}
+
 void* DSNewPtr(uint32_t size) { return NewPointer(size, false); }
 void* DSNewPClr(uint32_t size) { return NewPointer(size, true); }
 
@@ -123,10 +136,8 @@ MgErr DSDisposePtr(void* pointer)
 
 MgErr DSDisposeHandle(void* handle)
 {
-    if (!handle)
-        return kNoErr;
-    if (MgErr err = CheckAndReport(handle, "DSDisposeHandle"))
-        return err;
+    if (!IsHandle(handle))
+        return handle ? ReportError(kHandleErr, "DSDisposeHandle") : kNoErr;
     UPtr data = *static_cast<UHandle>(handle);
     DisposeMaster(static_cast<UHandle>(handle));
     DisposeData(data);
@@ -319,14 +330,19 @@ void DoHeapCheck()
 
 void MemSetCounters(const MemCounters* counters)
 {
-    if (counters)
-        gMemCounters = *counters;
+    if (!counters)
+        return;
+    gOwnCounters = {};
+    gMemCounters = *counters;
 }
 
 void MemGetCounters(MemCounters* counters)
 {
-    if (counters)
-        *counters = gMemCounters;
+    if (!counters)
+        return;
+    for (auto counter : {&MemCounters::newHandles, &MemCounters::newPointers, &MemCounters::resizes, &MemCounters::moves})
+        AddOwn(counter);
+    *counters = gMemCounters;
 }
 
 namespace {
