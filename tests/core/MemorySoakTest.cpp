@@ -116,7 +116,8 @@ TEST(MemorySoak, LeavesNoHandleBehind)
         ThMutexDestroy(place.lock);
     }
     EXPECT_EQ(DSHeapCheck(0), kNoErr);
-    lines.Take();  // about threads that had ended before they were destroyed
+    for (const DebugLine& line : lines.Take())
+        EXPECT_EQ(line.severity, kDPrintf) << line.text;
     EXPECT_EQ(MemoryManagerService()->Uninit(), kNoErr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDPrintf, "Recovered 0 Handles for 0 bytes."}}));
 }
