@@ -120,6 +120,7 @@ static void* RunTask(void* argument)
         start->entry();
     KernelLock lock;
     self->ending = true;
+    ++self->deleteSafe;  // the thread's C++ destructors may still wait, and nobody can jump back here
     return nullptr;
 }
 

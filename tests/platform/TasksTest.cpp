@@ -102,6 +102,28 @@ TEST(Tasks, AreSparedWhileTheyOwnADeleteSafeMutex)
     EXPECT_FALSE(survived);
 }
 
+struct WaitsAtItsEnd {
+    SEM_ID go = nullptr, ended = nullptr;
+    ~WaitsAtItsEnd()
+    {
+        semTake(go, kWaitForever);
+        semGive(ended);
+    }
+};
+
+TEST(Tasks, MayWaitInTheirThreadsDestructors)
+{
+    static SEM_ID go = semBCreate(kSemQueueFifo, kSemEmpty), ended = semBCreate(kSemQueueFifo, kSemEmpty);
+    taskSpawn("test", 100, kTaskFloatingPoint, 0, [] {
+        thread_local WaitsAtItsEnd local;
+        local.go = go;
+        local.ended = ended;
+        return 0;
+    });
+    while (semTake(ended, 1))
+        semFlush(go);  // lets it go only once it waits
+}
+
 TEST(Tasks, EachHaveTheirOwnVariables)
 {
     static void* cell;
