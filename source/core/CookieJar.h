@@ -14,12 +14,18 @@ using MCJar = MCJarRec*;
 
 // A jar has room for 1024 times 1024 live cookies.
 constexpr int32_t kMaxCookies = 1 << 20;
+constexpr uint32_t kMaxCookieInfo = 1 << 20;
+
+struct MCCookieArray {
+    int32_t count;
+    uint32_t cookies[1];
+};
 
 // Results are 0, or kArgErr for a null jar and for what is no live cookie of the jar; nothing is written then.
 extern "C" {
 MCJar MCNewJar();                       // for one pointer a cookie; null: no memory, like the next two
 MCJar MCNewBigJar(uint32_t infoSize);
-MCJar MCNewJarEx(uint32_t infoSize, int32_t refCounted);
+MCJar MCNewJarEx(uint32_t infoSize, int32_t refCounted);  // at most kMaxCookieInfo bytes a cookie
 MgErr MCDisposeJar(MCJar jar);          // with the cookies that are still live; null is fine
 uint32_t MCNewCookie(MCJar jar, const void* info);  // 0: no memory, or the jar is full
 MgErr MCDisposeCookie(MCJar jar, uint32_t cookie, void* infoOut);  // infoOut may be null
@@ -29,8 +35,8 @@ MgErr MCSetCookieInfo(MCJar jar, uint32_t cookie, const void* info);
 // The address stays readable until the jar is disposed, but the record there may end or change at any time.
 MgErr MCGetCookieInfoPtr(MCJar jar, uint32_t cookie, void** infoPtr);
 uint32_t MCGetCookieForInfo(MCJar jar, const void* info);  // the first in the jar's order, 0 when there is none
-// Fills a handle, made when *list is null, with the count and then every live cookie. Also kMemErr.
-MgErr MCGetCookieList(MCJar jar, UHandle* list);
+// Fills a handle, made when *list is null, with every live cookie in the jar's order. Also kMemErr.
+MgErr MCGetCookieList(MCJar jar, MCCookieArray*** list);
 MgErr MCJarSize(MCJar jar, int32_t* count);
 }
 
@@ -42,15 +48,17 @@ public:
     CookieList(const CookieList&) = delete;
     CookieList& operator=(const CookieList&) = delete;
 
-    int32_t Count() const { return m_count; }
-    uint32_t At(int32_t i) const;  // 0 outside the list
+    int32_t Count() const { return m_array ? (*m_array)->count : 0; }
+    uint32_t At(int32_t i) const { return Holds(i) ? (*m_array)->cookies[i] : 0; }  // 0 outside the list
     MgErr Set(int32_t i, uint32_t cookie);  // kArgErr outside the list
     // New entries are 0. kArgErr below 0; kMemErr leaves the list empty.
     [[nodiscard]] MgErr Resize(int32_t count);
 
 private:
-    int32_t m_count = 0;
-    UHandle m_cookies = nullptr;
+    friend class BaseCookieJar;
+    bool Holds(int32_t i) const { return i >= 0 && i < Count(); }
+
+    MCCookieArray** m_array = nullptr;
 };
 
 // A jar object can be a global: it needs no construction at run time and is empty until Create. Its end leaves
@@ -97,7 +105,11 @@ template <class T> class RefCountedCookieJar : public CookieJar<T> {
 public:
     [[nodiscard]] MgErr Create() { return BaseCookieJar::Create(sizeof(T), true); }
     // 1: a reference was taken. 0: not a live cookie, and *infoOut is cleared.
-    [[nodiscard]] int32_t AcquireCookieInfo(uint32_t cookie, T* infoOut) { return BaseCookieJar::AcquireCookieInfo(cookie, infoOut); }
+    [[nodiscard]] int32_t AcquireCookieInfo(uint32_t cookie, T* infoOut)
+    {
+        *infoOut = T();
+        return BaseCookieJar::AcquireCookieInfo(cookie, infoOut);
+    }
     // The number of references before the call; 0 when the cookie was not live.
     int32_t ReleaseCookie(uint32_t cookie) { return BaseCookieJar::ReleaseCookie(cookie); }
 };

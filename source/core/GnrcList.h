@@ -21,7 +21,7 @@ using ElementCompare = int32_t (*)(const void* element, const void* candidate); 
 GnrcList GenericListNew(int32_t capacity, int32_t elementSize);  // null: no memory
 MgErr GenericListDispose(GnrcList list);
 int32_t GenericListNElts(GnrcList list, int32_t elementSize);
-// A full list grows by growBy elements. kArgErr: refused, kMemErr: no memory, or full and growBy is 0.
+// A full list grows by growBy elements, so the new element must not lie in it. kArgErr: refused, kMemErr: no memory, or full and growBy is 0.
 [[nodiscard]] MgErr GenericListInsert(GnrcList list, const void* element, int32_t elementSize, int32_t growBy, int32_t index);
 int32_t GenericListDelete(GnrcList list, void* out, int32_t elementSize, int32_t index);  // 1: deleted; out may be null
 int32_t GenericListRetrieveElt(GnrcList list, void* out, int32_t elementSize, int32_t index);  // 1, or 0 and out zeroed
@@ -40,7 +40,7 @@ int32_t FixedGenericListSearchEx(FixedGenericList list, const void* candidate, i
 int32_t FixedGenericListSearchDelete(FixedGenericList list, const void* candidate, int32_t elementSize);
 
 // A list of object pointers: a handle that holds the count, then the pointers. A null pointer is a legal entry.
-// A list starts as a cleared handle of at least 4 bytes, and is disposed as one.
+// A list starts as a cleared handle of at least 4 bytes, and is disposed as one. A null handle is fatal.
 
 [[nodiscard]] MgErr HObjListInsert(void* list, void* object, int32_t index);
 void* HObjListDelete(void* list, int32_t index);  // the removed pointer; null from an empty list

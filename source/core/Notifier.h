@@ -1,9 +1,9 @@
 // The engine's publish-and-subscribe channel for events of its services, such as the removal of a program unit.
 // An event goes to every notifier that subscribed to its id, on the publisher's thread, without any lock held.
 //
-// A handler may be called on several threads at once, and also after DestroyNotifier has returned, as long as a
-// delivery to it that had begun before is still running. Its last call is over when its Release is called for the
-// reference that CreateNotifier took.
+// A handler may be called on several threads at once. A delivery that had begun before DestroyNotifier may still be
+// running when that returns; none begins afterwards. The last one is over when the handler's Release is called for
+// the reference that CreateNotifier took.
 #pragma once
 #include "core/MgErr.h"
 #include <vector>
@@ -39,7 +39,8 @@ MgErr InitNotifireModule();
 void UninitNotifierModule();
 
 // The notifier's cookie; 0: the module is not started. Without a list it counts as a subscriber of every id but
-// receives nothing. Throws JQExcept: kArgErr without a handler or for an id out of range, kMemErr.
+// receives nothing. Throws a JQExcept with kArgErr without a handler or for an unknown id, with kMemErr without
+// memory, or std::bad_alloc, which counts as the same.
 uint32_t CreateNotifier(fq::jq::services::INotificationEventHandler* handler, const std::vector<uint32_t>* subscriptions);
 MgErr DestroyNotifier(uint32_t cookie);  // kArgErr: no live notifier
 

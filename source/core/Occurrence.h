@@ -10,10 +10,9 @@
 // - else on the thread that calls ProcessOccurrences for the group of the arming thread;
 // - for threads without a ThThread record, on the thread that sets the occurrence, or on the timer's.
 //
-// Cancelling: once CancelOnOccur, BindOccurHdlr to another occurrence, DeallocOccurHdlr or DeallocOccur has
-// returned, no callback of that firing begins any more, but one that had begun on another thread may still be
-// running. On the thread that processes the group nothing is running by then. On others, call
-// WaitForOccurCallback before you free what the callback uses.
+// Cancelling: once CancelOnOccur or DeallocOccurHdlr has returned, no callback of the handler begins any more, but
+// one that had begun on another thread may still be running. So the thread that processes the group may free what
+// the callback uses at once; any other calls WaitForOccurCallback first.
 #pragma once
 #include "core/ServiceRegistry.h"
 
@@ -36,7 +35,7 @@ MgErr InterruptSafeOccur(uint32_t occurrence);
 // Handlers. A plain handler fires once for all that happened to the occurrence since it last fired; a strict
 // one, armed again each time, once for every Occur.
 
-// 0: no memory, or the occurrence is none. An occurrence of 0 leaves the handler unbound.
+// 0: no memory. An occurrence that is 0 or gone leaves the handler unbound.
 uint32_t AllocOccurHdlr(uint32_t occurrence, OccurProc proc, void* arg);
 uint32_t AllocOccurHdlrStrict(uint32_t occurrence, OccurProc proc, void* arg);
 // Also replaces the callback. With an occurrence of 0, or one that is gone, the handler ends up unbound.

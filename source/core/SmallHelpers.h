@@ -8,6 +8,14 @@ constexpr int32_t Pin(int32_t value, int32_t low, int32_t high)
     return high <= low || value < low ? low : value > high ? high : value;
 }
 
+constexpr int32_t HexDigitValue(char c)  // of either case; -1: no such digit
+{
+    if (c >= '0' && c <= '9')
+        return c - '0';
+    int32_t letter = (c | 0x20) - 'a';
+    return letter >= 0 && letter < 6 ? letter + 10 : -1;
+}
+
 struct ValueName {
     const int32_t* value;
     const char* name;
@@ -17,5 +25,5 @@ const char* LookupValueName(const int32_t* value, const ValueName* table, uint32
 void GetAppArgs(int32_t* count, char*** arguments);  // 0 and null: the target starts the engine without any
 
 // Replaces oldLength bytes at *position, inside the data of the handle, by newLength bytes of any value, and moves
-// *position with the data. An error leaves everything as it was.
+// *position with the data. Without memory to grow, everything stays as it was.
 [[nodiscard]] MgErr ResizeHandleRegion(void* handleVariable, uint8_t** position, uint32_t oldLength, uint32_t newLength);

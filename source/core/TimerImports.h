@@ -9,3 +9,7 @@ struct TimerImports {
     MgErr (*getSetting)(QuadChar type, ConstPStr name, void* value);  // an error: not set, value untouched
 };
 extern TimerImports gTimerImports;
+
+// Where those settings put the occurrence timer and the countdown ticker.
+bool IsHardWaitVeryHigh();
+int32_t TimerThreadPriority();

@@ -1,0 +1,58 @@
+#include "core/JQGuid.h"
+#include "core/SmallHelpers.h"
+#include <cstring>
+#include <random>
+
+// The text has the bytes in the order in which they lie in memory: the processor is big-endian too.
+static constexpr char kForm[] = "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx";
+static constexpr MgErr kGuidTextErr = 121;
+
+void MakeRandomGUID(JQGuidType* guid)
+{
+    std::random_device source;
+    uint32_t words[4];
+    for (uint32_t& word : words)
+        word = source();
+    std::memcpy(guid, words, sizeof words);
+}
+
+int32_t GuidEquals(const JQGuidType* a, const JQGuidType* b) { return std::memcmp(a, b, sizeof *a) == 0; }
+
+MgErr ParseGUIDText(const char* text, JQGuidType* guid)
+{
+    if (!text)
+        return kArgErr;
+    if (std::strlen(text) != sizeof kForm - 1)
+        return kGuidTextErr;
+    uint8_t bytes[sizeof *guid] = {};
+    uint32_t digits = 0;
+    for (uint32_t i = 0; i < sizeof kForm - 1; i++) {
+        int32_t digit = HexDigitValue(text[i]);
+        if (kForm[i] == 'x' ? digit < 0 : text[i] != kForm[i])
+            return kGuidTextErr;
+        if (kForm[i] == 'x') {
+            bytes[digits / 2] = uint8_t(bytes[digits / 2] << 4 | digit);
+            digits++;
+        }
+    }
+    if (guid)
+        std::memcpy(guid, bytes, sizeof bytes);
+    return kNoErr;
+}
+
+MgErr GUIDToText(const JQGuidType* guid, char text[37])
+{
+    if (!text)
+        return kNoErr;
+    auto* bytes = reinterpret_cast<const uint8_t*>(guid);
+    uint32_t digits = 0;
+    for (uint32_t i = 0; i < sizeof kForm; i++) {
+        text[i] = kForm[i];
+        if (kForm[i] != 'x')
+            continue;
+        uint8_t byte = bytes[digits / 2];
+        text[i] = "0123456789abcdef"[digits % 2 ? byte & 15 : byte >> 4];
+        digits++;
+    }
+    return kNoErr;
+}

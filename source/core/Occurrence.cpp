@@ -1,0 +1,236 @@
+#include "core/OccurrenceState.h"
+#include "core/DebugStream.h"
+#include <new>
+
+// Occurrences.
+
+uint32_t AllocOccur()
+{
+    Occ* occurrence = new (std::nothrow) Occ;
+    uint32_t cookie = occurrence ? gOccurJar.NewCookie(occurrence) : 0;
+    if (!cookie)
+        delete occurrence;
+    return cookie;
+}
+
+MgErr DeallocOccur(uint32_t cookie)
+{
+    return Firing([=]() -> MgErr {
+        Occ* occurrence;
+        if (MgErr err = gOccurJar.DisposeCookie(cookie, &occurrence))
+            return err;
+        TakeOff(gOccState.timedOccurrences, occurrence);
+        while (!occurrence->handlers.empty()) {
+            occh* handler = &occurrence->handlers.front();
+            FireHandler(handler, true);
+            occurrence->handlers.pop_front();
+            handler->occurrence = nullptr;
+        }
+        delete occurrence;
+        return kNoErr;
+    });
+}
+
+MgErr Occur(uint32_t cookie)
+{
+    return Firing([=] {
+        Occ* occurrence = FindOccurrence(cookie);
+        if (!occurrence)
+            return kArgErr;
+        SetOccurrence(occurrence);
+        return kNoErr;
+    });
+}
+
+uint32_t OccurIfValid(uint32_t cookie) { return IsOccurrence(cookie) ? Occur(cookie) : cookie; }
+int32_t IsOccurrence(uint32_t cookie) { return gOccurJar.IsACookie(cookie); }
+
+MgErr OccurAtTime(uint32_t cookie, uint32_t time)
+{
+    bool first;
+    {
+        ThMutexHolder lock(gOccMutex);
+        Occ* occurrence = FindOccurrence(cookie);
+        if (!occurrence)
+            return kArgErr;
+        TakeOff(gOccState.timedOccurrences, occurrence);
+        occurrence->time = time;
+        auto place = gOccState.timedOccurrences.lower_bound(*occurrence);
+        first = place == gOccState.timedOccurrences.begin();
+        gOccState.timedOccurrences.insert_before(place, *occurrence);
+    }
+    if (first)
+        OccurrenceTimerPass();
+    return kNoErr;
+}
+
+MgErr CancelOccurAtTime(uint32_t cookie)
+{
+    ThMutexHolder lock(gOccMutex);
+    Occ* occurrence = FindOccurrence(cookie);
+    if (!occurrence)
+        return kArgErr;
+    TakeOff(gOccState.timedOccurrences, occurrence);
+    return kNoErr;
+}
+
+// Handlers.
+
+static void Unbind(occh* handler)
+{
+    if (!handler->occurrence)
+        return;
+    HandlerList& handlers = handler->occurrence->handlers;
+    handlers.erase(handlers.iterator_to(*handler));
+    handler->occurrence = nullptr;
+}
+
+static void SetCallback(occh* handler, OccurProc proc, void* arg)
+{
+    if (!proc)
+        DBG_REPORT(kDWarn, "Setting NULL callback proc");
+    handler->proc = proc;
+    handler->arg = arg;
+}
+
+static void Bind(occh* handler, Occ* occurrence)
+{
+    handler->occurrence = occurrence;
+    handler->seen = kNeverSet;
+    occurrence->handlers.push_front(*handler);
+}
+
+static uint32_t NewHandler(uint32_t occurrence, OccurProc proc, void* arg, bool strict)
+{
+    occh* handler = new (std::nothrow) occh;
+    if (!handler)
+        return 0;
+    SetCallback(handler, proc, arg);
+    handler->seen = kNeverSet;
+    handler->strict = strict;
+    ThMutexHolder lock(gOccMutex);
+    handler->cookie = gOccHandlerJar.NewCookie(handler);
+    if (!handler->cookie) {
+        delete handler;
+        return 0;
+    }
+    if (Occ* bound = FindOccurrence(occurrence))
+        Bind(handler, bound);
+    return handler->cookie;
+}
+
+uint32_t AllocOccurHdlr(uint32_t occurrence, OccurProc proc, void* arg) { return NewHandler(occurrence, proc, arg, false); }
+uint32_t AllocOccurHdlrStrict(uint32_t occurrence, OccurProc proc, void* arg) { return NewHandler(occurrence, proc, arg, true); }
+
+MgErr BindOccurHdlr(uint32_t cookie, uint32_t occurrenceCookie, OccurProc proc, void* arg)
+{
+    ThMutexHolder lock(gOccMutex);
+    occh* handler = FindHandler(cookie);
+    if (!handler)
+        return kArgErr;
+    TakeOff(gOccState.handlerTimeouts, handler);
+    Occ* occurrence = FindOccurrence(occurrenceCookie);
+    if (occurrence && handler->occurrence == occurrence) {
+        if (!proc && handler->proc && (handler->armed || handler->firedLink.is_linked()))
+            DBG_REPORT(kDWarn, "ARMED AND DANGEROUS! This occurrence is about to fire with a NULL callback proc!");
+        handler->proc = proc;
+        handler->arg = arg;
+        return kNoErr;
+    }
+    SetCallback(handler, proc, arg);
+    Unbind(handler);
+    if (occurrence)
+        Bind(handler, occurrence);
+    return kNoErr;
+}
+
+MgErr DeallocOccurHdlr(uint32_t cookie)
+{
+    ThMutexHolder lock(gOccMutex);
+    occh* handler;
+    if (MgErr err = gOccHandlerJar.DisposeCookie(cookie, &handler))
+        return err;
+    TakeOff(gOccState.handlerTimeouts, handler);
+    TakeOffFiredList(handler);
+    Unbind(handler);
+    handler->disposed = true;
+    if (handler->callsRunning == 0)
+        delete handler;
+    return kNoErr;
+}
+
+static void StopWaiting(occh* handler)
+{
+    TakeOff(gOccState.handlerTimeouts, handler);
+    handler->armed = false;
+}
+
+static bool StartTimeout(occh* handler, int32_t ms)  // true: the timer has to wake up earlier
+{
+    handler->time = MilliSecs() + ms;
+    return gOccState.handlerTimeouts.insert(*handler) == gOccState.handlerTimeouts.begin();
+}
+
+static MgErr Arm(uint32_t cookie, int32_t reset, int32_t ms)
+{
+    bool earlier;
+    {
+        ThMutexHolder lock(gOccMutex);
+        occh* handler = FindHandler(cookie);
+        if (!handler)
+            return kArgErr;
+        if (handler->firedLink.is_linked())
+            return kNoErr;  // its callback is due anyway
+        StopWaiting(handler);
+        if (handler->group != kNoThreadGroup)
+            handler->group = CallersGroup();
+        Occ* occurrence = handler->occurrence;
+        handler->timedOut = !occurrence;
+        if (occurrence && reset)
+            handler->seen = occurrence->count;
+        if (!occurrence || occurrence->count != handler->seen) {
+            CallHandler(handler);
+            return occurrence ? kNoErr : kOccurGoneErr;
+        }
+        handler->armed = true;
+        earlier = ms >= 0 && StartTimeout(handler, ms);
+    }
+    if (earlier)
+        OccurrenceTimerPass();
+    return kNoErr;
+}
+
+MgErr OnOccurrence(uint32_t handler, int32_t reset) { return Arm(handler, reset, -1); }
+MgErr OnOccurrenceWithTimeout(uint32_t handler, int32_t reset, int32_t ms) { return Arm(handler, reset, ms); }
+
+MgErr CancelOnOccur(uint32_t cookie)
+{
+    ThMutexHolder lock(gOccMutex);
+    occh* handler = FindHandler(cookie);
+    if (!handler)
+        return kArgErr;
+    StopWaiting(handler);
+    TakeOffFiredList(handler);
+    if (!handler->occurrence)
+        return kArgErr;
+    handler->seen = handler->occurrence->count;
+    return kNoErr;
+}
+
+MgErr FireOccurHdlr(uint32_t cookie)
+{
+    return Firing([=] {
+        occh* handler = FindHandler(cookie);
+        if (!handler)
+            return kArgErr;
+        FireHandler(handler, true);
+        return kNoErr;
+    });
+}
+
+int32_t HandlerTimedOut(uint32_t cookie)
+{
+    ThMutexHolder lock(gOccMutex);
+    occh* handler = FindHandler(cookie);
+    return handler && handler->timedOut;
+}

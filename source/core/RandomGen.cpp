@@ -1,0 +1,53 @@
+#include "core/RandomGen.h"
+#include "core/ThMutex.h"
+#include "text/TimeManager.h"
+#include <cmath>
+
+// Seeds have 14 bits and are never 0: the generator would stay there.
+static constexpr uint32_t kSeedMask = 0x3FFF;
+static constexpr uint32_t kDefaultSeed = 1234;
+
+static RandomGenState gRandomState{kDefaultSeed, kDefaultSeed, kDefaultSeed};
+static ThMutex gRandomMutex;
+
+static RandomGenState StateFromSeed(uint32_t seed)
+{
+    if (seed == 0)
+        seed = kDefaultSeed;
+    uint32_t second = seed * 8191 & kSeedMask;
+    return {seed, second, second * 8191 & kSeedMask};
+}
+
+MgErr RandomGenInit()
+{
+    gRandomState = StateFromSeed(MilliSecs() & kSeedMask);
+    return ThMutexCreate(&gRandomMutex, "RandomGen");
+}
+
+void RandomGenUninit()
+{
+    ThMutexDestroy(gRandomMutex);
+    gRandomMutex = nullptr;
+}
+
+void RandomGen(double* value)
+{
+    ThMutexHolder lock(gRandomMutex);
+    RandomGenWithState(value, &gRandomState);
+}
+
+void RandomGenWithState(double* value, RandomGenState* state)
+{
+    state->s1 = 171 * state->s1 % 30269;
+    state->s2 = 172 * state->s2 % 30307;
+    state->s3 = 170 * state->s3 % 30323;
+    double sum = state->s1 * (1.0 / 30269) + state->s2 * (1.0 / 30307) + state->s3 * (1.0 / 30323);
+    *value = sum - std::floor(sum);
+}
+
+void RandomGenInitState(RandomGenState* state)
+{
+    double value;
+    RandomGen(&value);
+    *state = StateFromSeed(uint32_t(30000 * value));
+}
