@@ -3,6 +3,7 @@
 // codes such as %H and %3u. In both %% is a percent sign. text/TimeText.h prints and reads times with them.
 #pragma once
 #include "text/JQSubString.h"
+#include <string>
 
 // How a step through a format went. Negative: the format is broken there and the walk is over.
 enum FormatStatus : int32_t {
@@ -49,7 +50,12 @@ int32_t SkipTimeFormatBrackets(const uint8_t** cursor, const uint8_t* end);
 // The text up to the next single percent sign, with %% as %; one that ends the format is text too. The literal
 // is a view of the format where that is possible and otherwise of the storage.
 [[nodiscard]] MgErr UnescapeLiteral(const uint8_t** cursor, const uint8_t* end, JQSubString* literal,
-                                    JQSubString* storage);
+                                    std::string* storage);
+
+enum class FormatText {
+    kCopied,
+    kBorrowed,  // the caller keeps the text as it is while the parser is in use
+};
 
 // Walks a format piece by piece. A piece is literal text or one code.
 //     for (parser.Restart(); parser.HasMore(); parser.Next())
@@ -69,21 +75,23 @@ public:
     JQSubString GetPiece() const;  // as it stands in the format
 
 protected:
-    void SetFormat(const JQSubString& format);  // takes a copy
-    int32_t ReadLiteral(int32_t plain);         // its first plain bytes are text, whatever they are
-    const uint8_t* End() const { return m_format.dataPtr + m_format.length; }
+    void SetFormat(const JQSubString& format, FormatText text);
+    int32_t ReadLiteral(uint32_t plain);  // its first plain bytes are text, whatever they are
 
+    const uint8_t* m_end = nullptr;     // of the format
     const uint8_t* m_cursor = nullptr;  // behind the current piece
     const uint8_t* m_pieceStart = nullptr;
-    JQSubString m_view;  // the literal text, or the embedded format of a code
+    JQSubString m_view;  // the literal text, or the embedded format of a conversion
     bool m_isLiteral = true;
 
 private:
     virtual int32_t ReadCode() = 0;  // the cursor is on a percent sign, with more to come
 
-    JQLocalString m_format;
-    JQLocalString m_storage;
+    const uint8_t* m_start = nullptr;
+    std::string m_copy;
+    std::string m_storage;  // of literal text that differs from how it stands in the format
     int32_t m_status = kFormatAtEnd;
+    bool m_hasFormat = true;  // false: there was no memory for the copy
 };
 
 class FormatStringParser : public FormatWalker {
@@ -110,9 +118,22 @@ private:
     bool m_isValid = false;
 };
 
+struct LetterSet {
+    constexpr explicit LetterSet(const char* letters)
+    {
+        for (; *letters; ++letters)
+            has[uint8_t(*letters)] = true;
+    }
+    bool has[256] = {};
+};
+inline constexpr LetterSet kAbsTimeCodes("abcdjmpuwxyzABDHIMSUWXYZ%"), kRelTimeCodes("HMSDWud");
+
 class TimeFormatParser : public FormatWalker {
 public:
-    explicit TimeFormatParser(const JQSubString& format) { SetFormat(format); }
+    explicit TimeFormatParser(const JQSubString& format, FormatText text = FormatText::kCopied)
+        : TimeFormatParser(format, text, kAbsTimeCodes)
+    {
+    }
     int32_t Restart() override;
 
     // The current code.
@@ -134,11 +155,18 @@ public:
     // The field of the text in which the position lies, and the index of its piece in the format.
     bool GetFieldStartEnd(const JQSubString& text, int32_t position, int32_t* start, int32_t* end, int32_t* piece);
 
+protected:
+    TimeFormatParser(const JQSubString& format, FormatText text, const LetterSet& codes) : m_codes(codes)
+    {
+        SetFormat(format, text);
+    }
+
 private:
     int32_t ReadCode() override;
-    virtual bool IsCode(uint8_t letter) const;
+    void ReadNumber(const uint8_t** cursor);
     virtual int32_t UnknownCode() { return ReadLiteral(1) < 0 ? kFormatMemErr : kFormatUnknownCode; }
 
+    const LetterSet& m_codes;
     int32_t m_number = 0;
     uint8_t m_code = 0;
     bool m_alternate = false;
@@ -148,12 +176,14 @@ private:
 // Of relative times, which have units instead of dates: %W %D %H %M %S and the fraction %u.
 class RelTimeFormatParser : public TimeFormatParser {
 public:
-    using TimeFormatParser::TimeFormatParser;
+    explicit RelTimeFormatParser(const JQSubString& format, FormatText text = FormatText::kCopied)
+        : TimeFormatParser(format, text, kRelTimeCodes)
+    {
+    }
     bool IsValid();  // only units, at least one, and one fraction at most
     int32_t IterText(const uint8_t** cursor, const uint8_t* end, uint8_t* code, double* value) const override;
 
 private:
-    bool IsCode(uint8_t letter) const override;
     int32_t UnknownCode() override { return kFormatRelTimeCodeErr; }
 };
 

@@ -31,6 +31,24 @@ enum TimeTextStatus : int32_t {
     kAMPMErr = -148,
 };
 
+// The units of relative times, largest first; %u, the fraction, is none.
+struct RelTimeUnit {
+    uint8_t code;
+    int32_t seconds;
+    TimeTextStatus err;  // when a text doesn't have it
+};
+inline constexpr RelTimeUnit kRelTimeUnits[] = {
+    {'W', 604800, kMondayWeekErr}, {'D', 86400, kDayErr}, {'H', 3600, kHourErr}, {'M', 60, kMinuteErr},
+    {'S', 1, kSecondErr},
+};
+constexpr const RelTimeUnit* FindRelTimeUnit(uint8_t code)  // null: none
+{
+    for (const RelTimeUnit& unit : kRelTimeUnits)
+        if (unit.code == code)
+            return &unit;
+    return nullptr;
+}
+
 // Texts go to a handle variable, which may hold null; with append 0 they replace what is there. A failure
 // changes nothing. A utc of 0 means local time.
 

@@ -1,0 +1,96 @@
+// Text that components pass to each other: IFQStr holds bytes, IFQWStr 16-bit characters.
+#pragma once
+#include "text/IUnknown.h"
+#include <string>
+#include <string_view>
+
+template <class Char> class IFQBuffer : public IUnknown {
+public:
+    virtual const Char* GetReadPtr() const = 0;
+    virtual int32_t GetSize() const = 0;
+    virtual Char* GetWritePtr() = 0;
+    virtual int32_t SetSize(int32_t size, bool unused) = 0;  // 0, or one of the results of text/IUnknown.h
+
+protected:
+    ~IFQBuffer() = default;
+};
+class IFQStr : public IFQBuffer<char> {
+protected:
+    ~IFQStr() = default;
+};
+class IFQWStr : public IFQBuffer<char16_t> {
+protected:
+    ~IFQWStr() = default;
+};
+
+inline constexpr _GUID IID_IFQStr = {0x55DF03E8, 0xAE32, 0x11D3, {0xAD, 0x4D, 0x00, 0x50, 0x04, 0x16, 0x95, 0x9D}};
+inline constexpr _GUID IID_IFQWStr = {0x55DF03E9, 0xAE32, 0x11D3, {0xAD, 0x4D, 0x00, 0x50, 0x04, 0x16, 0x95, 0x9D}};
+
+template <class Char> struct CharTraits;
+template <> struct CharTraits<char> {
+    using Interface = IFQStr;
+    static constexpr const _GUID& id = IID_IFQStr;
+};
+template <> struct CharTraits<char16_t> {
+    using Interface = IFQWStr;
+    static constexpr const _GUID& id = IID_IFQWStr;
+};
+
+// A string that counts its references, beginning with one for its maker; the last Release deletes it. Any thread
+// may hold one; who changes the text must be alone with it. A zero follows the text.
+template <class Char, class Traits = CharTraits<Char>> class CFQStrBase : public Traits::Interface {
+public:
+    CFQStrBase() = default;
+    CFQStrBase(const Char* text, int32_t length) : m_text(text, size_t(length)) {}
+
+    int32_t QueryInterface(const _GUID& id, void** object) override;
+    uint32_t AddRef() override;
+    uint32_t Release() override;
+    const Char* GetReadPtr() const override { return m_text.c_str(); }
+    int32_t GetSize() const override { return int32_t(m_text.size()); }
+    Char* GetWritePtr() override { return m_text.data(); }
+    int32_t SetSize(int32_t size, bool unused) override;  // new characters are zero
+
+    virtual ~CFQStrBase() = default;
+
+private:
+    uint32_t m_references = 1;
+    std::basic_string<Char> m_text;
+};
+extern template class CFQStrBase<char>;
+extern template class CFQStrBase<char16_t>;
+
+// In the system's code page; the caller releases it.
+CFQStrBase<char>* CFQStrBaseFromWide(const char16_t* text, int32_t length);
+
+// A C string of the caller, who keeps it alive; references aren't counted.
+class CFQCStr final : public IFQStr {
+public:
+    explicit CFQCStr(const char* text) : m_read(text), m_size(int32_t(std::string_view(text).size())) {}
+    // The capacity counts the terminator too.
+    CFQCStr(char* buffer, int32_t size, int32_t capacity)
+        : m_read(buffer), m_write(buffer), m_size(size), m_capacity(capacity)
+    {
+    }
+
+    int32_t QueryInterface(const _GUID&, void**) override { return kFailedResult; }
+    uint32_t AddRef() override { return 0; }
+    uint32_t Release() override { return 0; }
+    const char* GetReadPtr() const override { return m_read; }
+    int32_t GetSize() const override { return m_size; }
+    char* GetWritePtr() override { return m_write; }
+    int32_t SetSize(int32_t size, bool unused) override;
+
+private:
+    const char* m_read;
+    char* m_write = nullptr;
+    int32_t m_size;
+    int32_t m_capacity = 0;
+};
+
+// The text replaces that of the destination. The length, or -1 on failure. What the narrow text cannot show
+// becomes "?".
+int32_t Latin1WideToAnsi(const IFQWStr& from, IFQStr* to);
+int32_t Latin1AnsiToWide(const IFQStr& from, IFQWStr* to);
+int32_t SystemWideToAnsi(const IFQWStr& from, IFQStr* to);  // in the system's code page
+int32_t SystemAnsiToWide(const IFQStr& from, IFQWStr* to);
