@@ -1,7 +1,6 @@
 #include "hyx/StringBase.h"
 #include "hyx/Exception.h"
 #include "hyx/SafeInteger.h"
-#include "hyx/osdep/Compare.h"
 #include "hyx/osdep/AnsiToWide.h"
 #include <algorithm>
 #include <functional>
@@ -67,10 +66,12 @@ STRING_BASE STRING::StringBase(size_t count, Char c)
     std::fill_n(m_begin, count, c);
 }
 
-STRING_BASE STRING::StringBase(View a, View b)
+STRING_BASE STRING::StringBase(View a, View b, View c)
 {
-    Allocate((SafeInteger(a.size()) + b.size()).value());
-    std::copy(b.begin(), b.end(), std::copy(a.begin(), a.end(), m_begin));
+    Allocate((SafeInteger(a.size()) + b.size() + c.size()).value());
+    Char* to = m_begin;
+    for (View part : {a, b, c})
+        to = std::copy(part.begin(), part.end(), to);
 }
 
 STRING_BASE STRING::StringBase(const StringBase& other, size_t position, size_t count)
@@ -113,10 +114,11 @@ STRING_BASE STRING& STRING::operator=(const Other* text) { return *this = String
 
 STRING_BASE STRING& STRING::Assign(const Char* text, size_t count)
 {
-    // Its own buffer may move or go.
-    if (std::less_equal<>()(m_begin, text) && std::less_equal<>()(text, m_end))
+    // The buffer stays in use unless more than half of it would lie idle.
+    bool fits = count <= capacity() && capacity() - count <= count;
+    bool own = std::less_equal<>()(m_begin, text) && std::less_equal<>()(text, m_end);
+    if (!fits || own)
         return *this = StringBase(text, count);
-    Resize(count);
     std::copy_n(text, count, m_begin);
     SetSize(count);
     return *this;
@@ -129,7 +131,7 @@ STRING_BASE void STRING::swap(StringBase& other) noexcept
     std::swap(m_capacityEnd, other.m_capacityEnd);
 }
 
-// Storage
+// Changes
 
 STRING_BASE void STRING::SetSize(size_t count)
 {
@@ -137,34 +139,19 @@ STRING_BASE void STRING::SetSize(size_t count)
     *m_end = 0;
 }
 
-STRING_BASE void STRING::SetBuffer(void* buffer, size_t count)
-{
-    m_end = static_cast<Char*>(buffer) + size();
-    m_begin = static_cast<Char*>(buffer);
-    m_capacityEnd = m_begin + count;
-}
-
-// Gives up room only when more than half of it would stay unused.
-STRING_BASE void STRING::Resize(size_t count)
-{
-    if (count > capacity())
-        SetBuffer(Reallocate(m_begin, BufferBytes<Char>(count)), count);
-    else if (capacity() - count > count) {
-        if (void* smaller = ReallocateNoThrow(m_begin, BufferBytes<Char>(count)))
-            SetBuffer(smaller, count);
-    }
-}
-
 // Doubles the room, so that a run of appends copies each character a few times at most. Where that
 // cannot be had, what is needed will do.
 STRING_BASE void STRING::Grow(size_t added)
 {
     size_t needed = (SafeInteger(size()) + added).value();
-    if (needed < npos / sizeof(Char) / 2) {
-        if (void* larger = ReallocateNoThrow(m_begin, BufferBytes<Char>(2 * needed)))
-            return SetBuffer(larger, 2 * needed);
-    }
-    SetBuffer(Reallocate(m_begin, BufferBytes<Char>(needed)), needed);
+    size_t room = needed < npos / sizeof(Char) / 2 ? 2 * needed : needed;
+    void* larger = HyxAlloc(BufferBytes<Char>(room));
+    if (!larger)
+        larger = hyx::Allocate(BufferBytes<Char>(room = needed));
+    auto begin = static_cast<Char*>(larger);
+    m_end = std::copy(m_begin, m_end, begin);
+    Free(std::exchange(m_begin, begin));
+    m_capacityEnd = m_begin + room;
 }
 
 STRING_BASE size_t STRING::CheckedPosition(size_t position) const
@@ -174,9 +161,7 @@ STRING_BASE size_t STRING::CheckedPosition(size_t position) const
     return position;
 }
 
-// Changes
-
-STRING_BASE STRING& STRING::append(size_t count, Char c)
+STRING_BASE STRING& STRING::AppendMany(size_t count, Char c)
 {
     if (count > size_t(m_capacityEnd - m_end))
         Grow(count);
@@ -195,35 +180,21 @@ STRING_BASE STRING& STRING::append(const StringBase& other, size_t position, siz
     return *this;
 }
 
-STRING_BASE STRING& STRING::erase(size_t position, size_t count)
-{
-    return Splice(CheckedPosition(position), std::min(count, size() - position), View());
-}
+STRING_BASE STRING& STRING::erase(size_t position, size_t count) { return Replace(position, count, View()); }
 
 STRING_BASE STRING& STRING::replace(size_t position, size_t count, const StringBase& other, size_t otherPosition,
                                     size_t otherCount)
 {
-    if (&other == this)
-        return replace(position, count, StringBase(other), otherPosition, otherCount);
-    View text = other.view().substr(other.CheckedPosition(otherPosition), otherCount);
-    count = std::min(count, size() - CheckedPosition(position));
-    if (text.size() >= npos - (size() - count))
-        throw exception::BoundExceeded2("Resulting string too large", kFile, __LINE__);
-    return Splice(position, count, text);
+    return Replace(position, count, other.view().substr(other.CheckedPosition(otherPosition), otherCount));
 }
 
-// Puts a text that lies elsewhere in the place of the characters.
-STRING_BASE STRING& STRING::Splice(size_t position, size_t count, View text)
+STRING_BASE STRING& STRING::Replace(size_t position, size_t count, View text)
 {
-    size_t newSize = size() - count + text.size();
-    size_t behind = size() - position - count;
-    if (newSize > size())
-        Resize(newSize);
-    std::char_traits<Char>::move(m_begin + position + text.size(), m_begin + position + count, behind);
-    std::copy(text.begin(), text.end(), m_begin + position);
-    SetSize(newSize);
-    Resize(newSize);
-    return *this;
+    View head = view().substr(0, CheckedPosition(position));
+    View tail = view().substr(position + std::min(count, size() - position));
+    if (text.size() >= npos - head.size() - tail.size())
+        throw exception::BoundExceeded2("Resulting string too large", kFile, __LINE__);
+    return *this = StringBase(head, text, tail);
 }
 
 // Searching
@@ -244,17 +215,6 @@ STRING_BASE size_t STRING::find_first_of(const StringBase& set, size_t position)
 STRING_BASE size_t STRING::find_first_not_of(const StringBase& set, size_t position) const
 {
     return view().find_first_not_of(set.view(), position);
-}
-
-// Comparison
-
-STRING_BASE int32_t STRING::compare(const StringBase& other) const
-{
-    return osdep::CompareRangeNoCase(m_begin, m_end, other.m_begin, other.m_end);
-}
-STRING_BASE int32_t STRING::compare(const Char* text) const
-{
-    return osdep::CompareNoCase(m_begin, EmptyIfNull(text));
 }
 
 template class StringBase<char, char16_t, char16_t>;

@@ -7,6 +7,7 @@
 #pragma once
 #include "hyx/Forward.h"
 #include "hyx/Memory.h"
+#include "hyx/osdep/Compare.h"
 #include <compare>
 #include <string_view>
 
@@ -57,7 +58,16 @@ public:
 
     // Counts are cut to what the text holds; npos is all of it. A position behind the end of its text
     // throws exception::OutOfRange2, a result too long for a string exception::BoundExceeded2.
-    StringBase& append(size_t count, Char c);
+    StringBase& append(size_t count, Char c)
+    {
+        Char* end = m_end;
+        if (count != 1 || end == m_capacityEnd)
+            return AppendMany(count, c);
+        m_end = end + 1;
+        end[0] = c;
+        end[1] = 0;
+        return *this;
+    }
     StringBase& append(const StringBase& other, size_t position = 0, size_t count = npos);
     StringBase& erase(size_t position, size_t count = npos);
     StringBase& replace(size_t position, size_t count, const StringBase& other, size_t otherPosition = 0,
@@ -73,8 +83,14 @@ public:
 
     // Every comparison ignores case, so maps with such keys do too. Below 0, 0 or above 0; a text that
     // begins another one comes first.
-    int32_t compare(const StringBase& other) const;
-    int32_t compare(const Char* text) const;  // up to the first 0 of either
+    int32_t compare(const StringBase& other) const
+    {
+        return osdep::CompareRangeNoCase(m_begin, m_end, other.m_begin, other.m_end);
+    }
+    int32_t compare(const Char* text) const  // up to the first 0 of either
+    {
+        return osdep::CompareNoCase(m_begin, EmptyIfNull(text));
+    }
     bool equalsNoCase(const StringBase& other) const { return compare(other) == 0; }
     bool equalsNoCase(const Char* text) const { return compare(text) == 0; }
 
@@ -82,18 +98,17 @@ public:
     friend bool operator==(const StringBase& a, const Char* b) { return a.compare(b) == 0; }
     friend std::weak_ordering operator<=>(const StringBase& a, const StringBase& b) { return a.compare(b) <=> 0; }
     friend std::weak_ordering operator<=>(const StringBase& a, const Char* b) { return a.compare(b) <=> 0; }
-    friend StringBase operator+(const StringBase& a, const StringBase& b) { return StringBase(a.view(), b.view()); }
+    friend StringBase operator+(const StringBase& a, const StringBase& b) { return StringBase(a.view(), b.view(), View()); }
 
 private:
-    StringBase(View a, View b);  // both, one behind the other
+    StringBase(View a, View b, View c);  // one behind the other
     void Allocate(size_t count);
-    void SetBuffer(void* buffer, size_t count);
     void SetSize(size_t count);
-    void Resize(size_t count);
     void Grow(size_t added);
     size_t CheckedPosition(size_t position) const;
     StringBase& Assign(const Char* text, size_t count);
-    StringBase& Splice(size_t position, size_t count, View text);
+    StringBase& AppendMany(size_t count, Char c);
+    StringBase& Replace(size_t position, size_t count, View text);
 
     // The buffer holds one character more than the capacity, for the 0 at m_end.
     Char* m_begin;

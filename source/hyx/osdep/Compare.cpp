@@ -8,10 +8,16 @@ namespace fq::hyx::osdep {
 
 namespace {
 
-int32_t Upper(char c) { return std::toupper(uint8_t(c)); }
-int32_t Upper(char16_t c) { return c > 0xFF ? c : std::toupper(c); }
 int32_t Number(char c) { return uint8_t(c); }
 int32_t Number(char16_t c) { return c; }
+
+template <class Char> int32_t Upper(Char c)
+{
+    int32_t number = Number(c);
+    if (number < 0x80)  // the same in every locale, which is slow to ask
+        return number >= 'a' && number <= 'z' ? number - 'a' + 'A' : number;
+    return number > 0xFF ? number : std::toupper(number);
+}
 
 template <class Char> int32_t CompareTexts(const Char* a, const Char* b)
 {
@@ -22,14 +28,29 @@ template <class Char> int32_t CompareTexts(const Char* a, const Char* b)
     return Number(*a) - Number(*b);
 }
 
+// How far both are equal as they stand, in whole words. Most texts that are compared are the same, or
+// begin alike.
+template <class Char> size_t EqualWords(const Char* a, const Char* b, size_t count)
+{
+    constexpr size_t kStep = sizeof(uint32_t) / sizeof(Char);
+    size_t i = 0;
+    for (uint32_t wordA, wordB; i + kStep <= count; i += kStep) {
+        std::memcpy(&wordA, a + i, sizeof wordA);
+        std::memcpy(&wordB, b + i, sizeof wordB);
+        if (wordA != wordB)
+            break;
+    }
+    return i;
+}
+
 template <class Char> int32_t CompareRanges(const Char* a, size_t sizeA, const Char* b, size_t sizeB)
 {
     size_t common = std::min(sizeA, sizeB);
-    if (std::memcmp(a, b, common * sizeof(Char))) {  // mostly they are equal as they stand
-        for (size_t i = 0; i < common; ++i) {
-            if (int32_t difference = a[i] == b[i] ? 0 : Upper(a[i]) - Upper(b[i]))
-                return difference;
-        }
+    for (size_t i = EqualWords(a, b, common); i < common; ++i) {
+        if (a[i] == b[i])
+            continue;
+        if (int32_t difference = Upper(a[i]) - Upper(b[i]))
+            return difference;
     }
     return int32_t(sizeA - sizeB);
 }
