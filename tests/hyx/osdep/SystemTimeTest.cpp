@@ -10,6 +10,7 @@ using namespace fq::hyx;
 using namespace fq::hyx::osdep;
 
 static constexpr uint64_t kHalf = uint64_t(1) << 63, kTenth = 0x199999999999999A;
+static double ToDouble(const ATime128& time) { return double(time.GetSeconds()) + double(time.GetFraction()) * 0x1p-64; }
 static ATime128 Seconds(int64_t seconds, uint64_t fraction = 0) { return ATime128::FromParts(seconds, fraction); }
 
 TEST(ConvertTime, CountsUnitsSinceTheEpoch)
@@ -58,7 +59,7 @@ TEST(CallQPC, CountsUnitsOfTheClock)
     AdvanceClock(2500);
     EXPECT_EQ(counter.now(1'000'000) - milliseconds, 2500u);
     EXPECT_EQ(counter.now(CallQPC::k_FILETIME) - fileTime, 25'000'000u);
-    EXPECT_NEAR(double(CurrentSystemTime() - before), 2.5, 1e-6);
+    EXPECT_NEAR(ToDouble(CurrentSystemTime()) - ToDouble(before), 2.5, 1e-6);
     HoldClock(false);
 }
 
@@ -95,6 +96,6 @@ TEST(MakeGUID, CountsFrom1582)
     uint64_t time = uint64_t(guid.data3 & 0xFFF) << 48 | uint64_t(guid.data2) << 32 | guid.data1;
     constexpr uint64_t from1582To1601 = 0x146BF33E42C000;  // known from elsewhere: 5748192000000000
     double since1904 = double(time - from1582To1601) / 1e7 - 9'561'628'800.0;
-    EXPECT_GT(since1904, double(before) - 0.1);
-    EXPECT_LT(since1904, double(after) + 0.1);
+    EXPECT_GT(since1904, ToDouble(before) - 0.1);
+    EXPECT_LT(since1904, ToDouble(after) + 0.1);
 }
