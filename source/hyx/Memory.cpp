@@ -1,12 +1,16 @@
 #include "hyx/Memory.h"
+#include "core/AllocTracker.h"
 #include <cstdint>
 #include <cstdlib>
 #include <new>
 
 namespace fq::hyx {
 
-void* HyxAlloc(size_t size) noexcept { return std::malloc(size); }
-void* ReallocateNoThrow(void* block, size_t size) noexcept { return std::realloc(block, size); }
+void* HyxAlloc(size_t size) noexcept { return AllocIsRefused(size) ? nullptr : std::malloc(size); }
+void* ReallocateNoThrow(void* block, size_t size) noexcept
+{
+    return AllocIsRefused(size) ? nullptr : std::realloc(block, size);
+}
 void Free(void* block) noexcept { std::free(block); }
 
 void* Allocate(size_t size)

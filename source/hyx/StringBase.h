@@ -43,6 +43,7 @@ public:
     StringBase& operator=(const Char* text);
     StringBase& operator=(const Other* text);
     void swap(StringBase& other) noexcept;
+    friend void swap(StringBase& a, StringBase& b) noexcept { a.swap(b); }
 
     size_t size() const { return m_end - m_begin; }
     size_t capacity() const { return m_capacityEnd - m_begin; }

@@ -1,5 +1,5 @@
-// The library's growable array. A failed call leaves it as it was, apart from insert, which may have
-// moved elements when copying one of them throws.
+// The library's growable array. A failed call leaves it as it was, as long as swapping its elements
+// cannot fail.
 #pragma once
 #include "hyx/Exception.h"
 #include "hyx/SafeInteger.h"
