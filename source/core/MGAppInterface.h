@@ -1,0 +1,47 @@
+// What the lower layers ask the application that hosts them. The start-up hands the object over before any
+// service starts; until then gMGApp is null.
+#pragma once
+#include "core/Types.h"
+
+// How urgently the main thread is needed for background work.
+enum WakeMode : int32_t {
+    kWakeLazily = 0,
+    kWakeSoon = 1,
+    kWakeAtOnce = 2,
+};
+
+class MGAppInterface {
+public:
+    virtual const char* GetAppName() = 0;
+    virtual const char* GetAppNameAbbreviation() = 0;
+    virtual uint32_t GetJQAPIVersion() = 0;
+    virtual uint32_t GetJQEditorVersion() = 0;
+    virtual const char* GetJQEditorVersionStr() = 0;        // major.minor.fix
+    virtual const char* GetJQEditorVersionSimpleStr() = 0;  // major.minor
+    virtual const char* GetAppVersYearBasedStr() = 0;
+    virtual const char* GetDDEServiceName() = 0;
+    virtual const char* GetAppFileName() = 0;
+    virtual const char* GetAppModDateString() = 0;
+    virtual int32_t GetIsTopLevel() = 0;   // 0: the engine runs inside a client library
+    virtual int32_t GetIsBoundApp() = 0;   // a stand-alone build, with its program in its own file
+    virtual int32_t GetIsRunTime() = 0;
+    virtual int32_t GetIsFullFeatureRunTime() = 0;
+    // 0 when there is such a text; any other result leaves the output as it was.
+    virtual int32_t GetApplicationString(int32_t selector, PStr text, ConstPStr defaultText) = 0;
+    virtual const char* GetAppLanguage() = 0;
+    virtual void RJQProcessPendingMsgs() = 0;
+    virtual bool RJQAnyContextHasPendingMsgs() = 0;
+    virtual void DoBackgroundExec(int32_t flag) = 0;
+    virtual int32_t BackgroundExecImportant() = 0;          // a WakeMode
+    virtual int32_t AppHasPendingWork() = 0;
+    virtual void DoAppsPendingWork() = 0;
+    virtual int32_t GetJQRsrcFileRefNum() = 0;              // the engine's own resource file; 0: not open
+    virtual int32_t PharLapLoadLibrary(const char* name, const char* path, int32_t flags) = 0;
+    virtual MgErr EJQCreateInternalLogEntry(int32_t, int32_t, const void*) = 0;
+    virtual int32_t GetSharedDirectory() = 0;
+
+protected:
+    ~MGAppInterface() = default;
+};
+
+inline constinit MGAppInterface* gMGApp = nullptr;
