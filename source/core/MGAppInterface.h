@@ -10,6 +10,8 @@ enum WakeMode : int32_t {
     kWakeAtOnce = 2,
 };
 
+class PathRef;
+
 class MGAppInterface {
 public:
     virtual const char* GetAppName() = 0;
@@ -29,8 +31,6 @@ public:
     // 0 when there is such a text; any other result leaves the output as it was.
     virtual int32_t GetApplicationString(int32_t selector, PStr text, ConstPStr defaultText) = 0;
     virtual const char* GetAppLanguage() = 0;
-    virtual void RJQProcessPendingMsgs() = 0;
-    virtual bool RJQAnyContextHasPendingMsgs() = 0;
     virtual void DoBackgroundExec(int32_t flag) = 0;
     virtual int32_t BackgroundExecImportant() = 0;          // a WakeMode
     virtual int32_t AppHasPendingWork() = 0;
@@ -38,7 +38,7 @@ public:
     virtual int32_t GetJQRsrcFileRefNum() = 0;              // the engine's own resource file; 0: not open
     virtual int32_t PharLapLoadLibrary(const char* name, const char* path, int32_t flags) = 0;
     virtual MgErr EJQCreateInternalLogEntry(int32_t, int32_t, const void*) = 0;
-    virtual int32_t GetSharedDirectory() = 0;
+    virtual PathRef* GetSharedDirectory() = 0;              // null: none is set
 
 protected:
     ~MGAppInterface() = default;

@@ -1,0 +1,127 @@
+#include "headless/RectGeometry.h"
+#include "core/SmallHelpers.h"
+#include <algorithm>
+
+static int16_t Pinned(int32_t value) { return int16_t(Pin(value, INT16_MIN, INT16_MAX)); }
+
+void DSetRect(Rect* r, int32_t left, int32_t top, int32_t right, int32_t bottom)
+{
+    *r = {int16_t(top), int16_t(left), int16_t(bottom), int16_t(right)};
+}
+
+void DSetRectCtr(Rect* r, int32_t h, int32_t v, int32_t width, int32_t height)
+{
+    int32_t left = h - (width >> 1), top = v - (height >> 1);
+    DSetRect(r, left, top, left + width, top + height);
+}
+
+int32_t RectWidth(const Rect* r) { return r->right - r->left; }
+int32_t RectHeight(const Rect* r) { return r->bottom - r->top; }
+
+void RectCentroid(const Rect* r, Point* centre)
+{
+    centre->h = int16_t((r->left + r->right) >> 1);
+    centre->v = int16_t((r->top + r->bottom) >> 1);
+}
+
+void DAddPt(Point a, Point* b) { *b = {int16_t(b->v + a.v), int16_t(b->h + a.h)}; }
+void DSubPt(Point a, Point* b) { *b = {int16_t(b->v - a.v), int16_t(b->h - a.h)}; }
+
+static void MoveEdges(Rect* r, int32_t top, int32_t left, int32_t bottom, int32_t right)
+{
+    *r = {Pinned(r->top + top), Pinned(r->left + left), Pinned(r->bottom + bottom), Pinned(r->right + right)};
+}
+
+void DOffsetRect(Rect* r, int32_t dh, int32_t dv) { MoveEdges(r, dv, dh, dv, dh); }
+void DInsetRect(Rect* r, int32_t dh, int32_t dv) { MoveEdges(r, dv, dh, -dv, -dh); }
+
+void ScaleRect(const Rect* a, const Rect* b, Rect* c)
+{
+    MoveEdges(c, b->top - a->top, b->left - a->left, b->bottom - a->bottom, b->right - a->right);
+}
+
+int32_t DSectRect(const Rect* a, const Rect* b, Rect* section)
+{
+    Rect r = {std::max(a->top, b->top), std::max(a->left, b->left), std::min(a->bottom, b->bottom), std::min(a->right, b->right)};
+    r.bottom = std::max(r.bottom, r.top);
+    r.right = std::max(r.right, r.left);
+    if (section)
+        *section = r;
+    return !DEmptyRect(&r);
+}
+
+void DUnionRect(const Rect* a, Rect* b)
+{
+    if (DEmptyRect(b))
+        *b = *a;
+    else if (!DEmptyRect(a))
+        *b = {std::min(a->top, b->top), std::min(a->left, b->left), std::max(a->bottom, b->bottom), std::max(a->right, b->right)};
+}
+
+int32_t DEqualRect(const Rect* a, const Rect* b) { return *a == *b; }
+int32_t DEmptyRect(const Rect* r) { return r->right <= r->left || r->bottom <= r->top; }
+int32_t DPtInRect(Point p, const Rect* r) { return p.h >= r->left && p.h < r->right && p.v >= r->top && p.v < r->bottom; }
+
+int32_t DRectInRect(const Rect* a, const Rect* b)
+{
+    return a->left >= b->left && a->right <= b->right && a->top >= b->top && a->bottom <= b->bottom;
+}
+
+void DPinRect(Point* p, const Rect* r, Point* out)
+{
+    *p = {int16_t(Pin(p->v, r->top, r->bottom - 1)), int16_t(Pin(p->h, r->left, r->right - 1))};
+    *out = *p;
+}
+
+void DPt2Rect(Point a, Point b, Rect* r)
+{
+    *r = {std::min(a.v, b.v), std::min(a.h, b.h), std::max(a.v, b.v), std::max(a.h, b.h)};
+}
+
+void DPtAndRect(Point p, Rect* r)
+{
+    *r = {std::min(r->top, p.v), std::min(r->left, p.h), std::max(r->bottom, p.v), std::max(r->right, p.h)};
+}
+
+// How far to move [low, high) so that it lies within the bounds; the low edge comes first when it is too long.
+static int32_t MoveInside(int32_t low, int32_t high, int32_t lowBound, int32_t highBound)
+{
+    return low < lowBound ? lowBound - low : high > highBound ? highBound - high : 0;
+}
+
+void PinRectInRect(const Rect* bounds, Rect* r)
+{
+    DOffsetRect(r, MoveInside(r->left, r->right, bounds->left, bounds->right),
+                MoveInside(r->top, r->bottom, bounds->top, bounds->bottom));
+}
+
+void CenterRect(Rect* r)
+{
+    int32_t dh = r->left + RectWidth(r) / 2, dv = r->top + RectHeight(r) / 2;
+    *r = {int16_t(r->top - dv), int16_t(r->left - dh), int16_t(r->bottom - dv), int16_t(r->right - dh)};
+}
+
+static int16_t Map(int32_t value, int32_t from, int32_t fromExtent, int32_t to, int32_t toExtent)
+{
+    int64_t offset = fromExtent ? int64_t(value - from) * toExtent / fromExtent : 0;
+    return int16_t(std::clamp<int64_t>(offset + to, -15000, 15000));
+}
+
+void DMapPt(Point* p, const Rect* source, const Rect* destination)
+{
+    if (!destination)
+        return;
+    *p = {Map(p->v, source->top, RectHeight(source), destination->top, RectHeight(destination)),
+          Map(p->h, source->left, RectWidth(source), destination->left, RectWidth(destination))};
+}
+
+static int16_t KeepEmptiness(bool wasEmpty, int16_t low, int16_t high) { return wasEmpty ? low : high == low ? int16_t(low + 1) : high; }
+
+void DMapRect(Rect* r, const Rect* source, const Rect* destination)
+{
+    bool noWidth = RectWidth(r) == 0, noHeight = RectHeight(r) == 0;
+    Point topLeft = {r->top, r->left}, bottomRight = {r->bottom, r->right};
+    DMapPt(&topLeft, source, destination);
+    DMapPt(&bottomRight, source, destination);
+    *r = {topLeft.v, topLeft.h, KeepEmptiness(noHeight, topLeft.v, bottomRight.v), KeepEmptiness(noWidth, topLeft.h, bottomRight.h)};
+}

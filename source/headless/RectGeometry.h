@@ -1,0 +1,35 @@
+// The arithmetic of points and rectangles, which components need without a screen too. Coordinates are pinned
+// to 16 bits where nothing else is said. A rectangle without width or height is empty.
+#pragma once
+#include "core/Rect.h"
+
+extern "C" {
+
+void DSetRect(Rect* r, int32_t left, int32_t top, int32_t right, int32_t bottom);
+void DSetRectCtr(Rect* r, int32_t h, int32_t v, int32_t width, int32_t height);
+int32_t RectWidth(const Rect* r);
+int32_t RectHeight(const Rect* r);
+void RectCentroid(const Rect* r, Point* centre);
+void DAddPt(Point a, Point* b);
+void DSubPt(Point a, Point* b);
+void DOffsetRect(Rect* r, int32_t dh, int32_t dv);
+void DInsetRect(Rect* r, int32_t dh, int32_t dv);
+void ScaleRect(const Rect* a, const Rect* b, Rect* c);           // moves each edge of c by what b's differs from a's
+int32_t DSectRect(const Rect* a, const Rect* b, Rect* section);  // false: they don't meet; section may be null, a or b
+void DUnionRect(const Rect* a, Rect* b);
+int32_t DEqualRect(const Rect* a, const Rect* b);
+int32_t DEmptyRect(const Rect* r);
+int32_t DPtInRect(Point p, const Rect* r);
+int32_t DRectInRect(const Rect* a, const Rect* b);               // a lies within b; edges may touch
+void DPinRect(Point* p, const Rect* r, Point* out);
+void DPt2Rect(Point a, Point b, Rect* r);
+void DPtAndRect(Point p, Rect* r);                               // grows r to hold p
+void PinRectInRect(const Rect* bounds, Rect* r);                 // moves r inside
+void CenterRect(Rect* r);                                        // around the origin
+
+// From one rectangle's coordinates to another's, pinned to 15,000. A source without extent maps to the
+// destination's top or left. DMapRect keeps empty what was empty, and only that.
+void DMapPt(Point* p, const Rect* source, const Rect* destination);
+void DMapRect(Rect* r, const Rect* source, const Rect* destination);
+
+}
