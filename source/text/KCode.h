@@ -11,6 +11,7 @@ using DisplayFormat = FormatSpec;
 enum : int16_t {
     kDecimalKCode = 64, kUnsignedKCode = 65, kHexKCode = 66, kOctalKCode = 67, kBinaryKCode = 68,
     kMaxKCodePrecision = 63,
+    kDefaultKCode = -2,
 };
 constexpr int16_t FixedKCode(int32_t digits) { return int16_t(-digits); }               // 0 to 63 behind the point
 constexpr int16_t ScientificKCode(int32_t digits) { return int16_t(digits + 1); }       // 0 to 62
@@ -37,7 +38,7 @@ inline int32_t KCodeTimeFlags(int16_t kCode) { return kCode - kAbsTimeClass; }
 struct KCodeExtra { int32_t leftJustify, padWithZeros, width; };
 
 // -- From a k-code to a format string such as "%.3f"
-[[nodiscard]] MgErr KCodeToFormat(const int16_t* kCode, LStrHandle format);
+[[nodiscard]] MgErr KCodeToFormat(const int16_t* kCode, LStrHandle* format);
 
 // -- From a format to its k-code. A conversion that has none is reported and leaves *kCode alone.
 void FormatInfoToKCode(int16_t* kCode, const JQSubString& embedded, uint8_t pad, int32_t leftJustify, int32_t width,

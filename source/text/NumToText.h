@@ -7,7 +7,8 @@
 //
 // exponent, which may be null, lets several values share one power of ten in the engineering and SI formats: the
 // value is multiplied by 10^*exponent first, then the text is the mantissa alone and *exponent the power chosen.
-// An entry of 100 only turns SI prefixes off.
+// An entry of kNoSIPrefix only turns SI prefixes off.
+constexpr int32_t kNoSIPrefix = 100;
 int32_t NumToTextEx(const void* value, int32_t numType, const int16_t* kCode, char* to, int32_t size,
                     uint8_t decimalPoint, int32_t* exponent = nullptr);
 int32_t NumToText(const void* value, int32_t numType, int16_t kCode, char* to, int32_t size);  // with gDecimalPoint

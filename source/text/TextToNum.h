@@ -5,6 +5,7 @@
 #pragma once
 #include "core/Types.h"
 #include "text/NumericSupport.h"
+#include "text/SIPrefix.h"
 
 class ByteStream;
 class ByteStreamIterator;
@@ -63,10 +64,3 @@ int32_t NarrowStringToNumCore(const void* text, int32_t length, int32_t numType,
 int32_t TextToNum(const void* text, int32_t length, int32_t numType, void* value, int16_t kCode);
 int32_t TextToNumWithMode(const void* text, int32_t length, int32_t numType, void* value, int16_t kCode, int32_t mode,
                           uint8_t decimalPoint);  // mode 100 reads SI prefixes in every format
-
-// -- SI prefixes
-int32_t SIPrefixExponent(int32_t index);  // the power of ten of a prefix that MatchSIPrefix found
-int32_t MatchSIPrefix(const uint8_t** cursor, const uint8_t* end);  // 1 to 20, or -1
-// "1.5 k" becomes "1.5e+3". The length; 0: no number with a prefix, or no room.
-int32_t PrefixToExponent(const void* text, int32_t length, char* to, int32_t size, uint8_t decimalPoint);
-int32_t ComplexPrefixToExponent(const void* text, int32_t length, char* to, int32_t size, uint8_t decimalPoint);
