@@ -18,6 +18,13 @@ bool PathRef::StringsEqual(const std::string& a, const std::string& b, int32_t c
     return IsExactCaseMode(caseMode) ? a == b : StdStringEqualNoCase(a, b);
 }
 
+static PathItemElement* AncestorAtDepth(PathItemElement* item, int32_t depth)
+{
+    while (PathItemDepth(item) > depth)
+        item = item->Parent();
+    return item;
+}
+
 static bool ItemsEqual(const PathItemElement* a, const PathItemElement* b, int32_t caseMode)
 {
     if (IsExactCaseMode(caseMode) || PathItemDepth(a) != PathItemDepth(b))
@@ -42,10 +49,7 @@ bool PathRef::IsWithin(const PathRef& other, int32_t caseMode) const
         return true;
     if (!m_pathElement || !other.m_pathElement || Depth() <= other.Depth())
         return false;
-    const PathItemElement* ancestor = m_pathElement;
-    while (PathItemDepth(ancestor) > other.Depth())
-        ancestor = ancestor->Parent();
-    return ItemsEqual(ancestor, other.m_pathElement, caseMode);
+    return ItemsEqual(AncestorAtDepth(m_pathElement, other.Depth()), other.m_pathElement, caseMode);
 }
 
 namespace {
@@ -57,32 +61,23 @@ struct CommonPart {
 };
 }  // namespace
 
-static CommonPart CompareElements(const PathItemChain& a, const PathItemChain& b, int32_t caseMode)
-{
-    const int32_t shorter = std::min(a.Count(), b.Count());
-    for (int32_t i = 0; i < shorter; ++i) {
-        if (a[i] == b[i])
-            continue;
-        if (const int32_t order = PathRef::CompareStrings(a[i]->Name(), b[i]->Name(), caseMode))
-            return {i, a[i]->Parent(), order};
-    }
-    return {shorter, a.Count() < b.Count() ? a[shorter - 1] : b[shorter - 1]};
-}
-
-// kArgErr: different roots. The root of a path without elements is part of every path.
+// kArgErr: different roots. But the root of a path without elements counts as part of every path.
 static MgErr FindCommonPart(PathItemElement* a, PathItemElement* b, int32_t caseMode, CommonPart* common)
 {
-    if (PathItemDepth(a) == 0 || PathItemDepth(b) == 0) {
-        common->item = PathItemDepth(a) == 0 ? a : b;
+    int32_t depth = std::min(PathItemDepth(a), PathItemDepth(b));
+    *common = {depth, PathItemDepth(b) > depth || PathItemDepth(a) == 0 ? a : b};
+    if (depth == 0)
         return kNoErr;
+    a = AncestorAtDepth(a, depth);
+    b = AncestorAtDepth(b, depth);
+    // Upwards, so that the difference nearest to the root is the last one found.
+    for (; depth > 0 && a != b; --depth) {
+        if (const int32_t order = PathRef::CompareStrings(a->Name(), b->Name(), caseMode))
+            *common = {depth - 1, a->Parent(), order};
+        a = a->Parent();
+        b = b->Parent();
     }
-    return CodeOf([&] {
-        const PathItemChain elementsOfA(a), elementsOfB(b);
-        if (elementsOfA[0]->Parent() != elementsOfB[0]->Parent())
-            return kArgErr;
-        *common = CompareElements(elementsOfA, elementsOfB, caseMode);
-        return kNoErr;
-    });
+    return a == b ? kNoErr : kArgErr;
 }
 
 // Where a kind stands among paths of different kinds.

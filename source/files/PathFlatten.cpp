@@ -1,6 +1,7 @@
 #include "files/PathFlatten.h"
 #include "core/ByteOrder.h"
 #include "files/PathErrors.h"
+#include "files/PathFunctions.h"
 #include "files/PathItem.h"
 #include "text/Endianizer.h"
 #include "text/InputBuf.h"
@@ -12,16 +13,6 @@ static constexpr QuadChar kTag = MakeQuadChar("PTH0");
 static constexpr QuadChar kTagOfLongNames = MakeQuadChar("PTH1");
 static constexpr uint32_t kHeaderSize = 8;        // the tag and the length of what follows
 static constexpr uint32_t kTypeAndCountSize = 4;  // which begin what follows
-
-static int16_t FlattenedType(const PathItemElement* item)
-{
-    switch (PathKindOfItem(item)) {
-    case PathRef::kAbsolute: return 0;
-    case PathRef::kRelative: return 1;
-    case PathRef::kUNC: return 3;
-    default: return 2;
-    }
-}
 
 // 0 when the path has no flattened form.
 static uint32_t FlattenedSize(const PathItemChain& elements)
@@ -50,7 +41,7 @@ static void WritePath(uint8_t* to, ConstPath path, uint32_t size, const Endianiz
     if (!path)
         return WriteHeader(to, 0, 0, 0, endianizer);
     const PathItemChain elements(path->Item());
-    WriteHeader(to, size - kHeaderSize, FlattenedType(path->Item()), int16_t(elements.Count()), endianizer);
+    WriteHeader(to, size - kHeaderSize, int16_t(PathTypeCode(path)), int16_t(elements.Count()), endianizer);
     to += kHeaderSize + kTypeAndCountSize;
     for (const PathItemElement* element : elements)
         to += 1 + *StdStringToPStr(element->Name(), to);

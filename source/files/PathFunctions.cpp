@@ -84,7 +84,7 @@ int32_t FIsAPathOfType(ConstPath p, int32_t type)
     PathRef::PathType kind;
     if (PathKindFromCode(uint32_t(type), &kind))
         kind = PathRef::kNotAPath;
-    return p && p->IsOfType(int32_t(kind));
+    return p && p->IsOfType(kind);
 }
 
 int32_t FIsAbsPath(ConstPath p) { return p && p->IsOfType(PathRef::kAbsolute); }
@@ -114,7 +114,7 @@ MgErr FSetPathType(Path p, int32_t type)
     PathRef::PathType kind;
     if (!FIsAPath(p) || PathKindFromCode(uint32_t(type), &kind) || kind == PathRef::kNotAPath)
         return kArgErr;
-    if (p->IsOfType(int32_t(kind)))
+    if (p->IsOfType(kind))
         return kNoErr;
     const MgErr err = EditPath(p, [&](PathRef& edited) {
         edited = PathRef(kind);

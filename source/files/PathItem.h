@@ -18,7 +18,12 @@ public:
     // lockHeld: the caller has the element lock.
     // A new reference on the child; null when memory is exhausted.
     static PathItemElement* FindOrCreateChild(PathItemElement* parent, std::string_view name, bool lockHeld);
-    static void Release(PathItemElement* item, bool lockHeld);  // drops a reference
+    // Drops a reference. Only the last one needs the lock: whoever finds an item through its parent holds it.
+    static void Release(PathItemElement* item, bool lockHeld)
+    {
+        if (item && !item->DropSharedReference())
+            item->DropLastReference(lockHeld);
+    }
     static bool SanityCheck(const PathItemElement* item);  // of the ancestors too; reports what is wrong
 
     // Caches. FindCache and PurgeCache need the element lock.
@@ -47,6 +52,16 @@ private:
         PathItemElement* item;
     };
 
+    bool DropSharedReference()
+    {
+        int32_t seen = RetainCount();
+        while (seen > 1) {
+            if (m_count.compare_exchange_weak(seen, seen - 1, std::memory_order_release, std::memory_order_relaxed))
+                return true;
+        }
+        return false;
+    }
+    void DropLastReference(bool lockHeld);
     PathItemElement* Detach();
     void AddChild(uint32_t index, PathItemElement* child);
     std::vector<Child>::iterator PlaceOfChild(const PathItemElement* child);
@@ -104,7 +119,11 @@ private:
     static PathItemElement* mFirstFree;
 };
 
-void RetainPathItem(PathItemElement* item);
+inline void RetainPathItem(PathItemElement* item)
+{
+    if (item)
+        item->m_count.fetch_add(1, std::memory_order_relaxed);
+}
 MgErr ClearPathItemSlot(PathItemElement** slot);  // releases what it holds
 inline int32_t PathItemDepth(const PathItemElement* item) { return item ? item->Depth() : 0; }
 // Index 0 is the first element below the root, -1 the item itself. Never a root.

@@ -35,26 +35,13 @@ static void ReportOverRelease(const PathItemElement* item)
     DBG_REPORT(kDWarnInternal, "Release of PathItemElement, but we did not have enough retains");
 }
 
-// Only the last reference needs the lock: whoever finds an item through its parent holds it.
-static bool DropSharedReference(std::atomic<int32_t>& count)
+void PathItemElement::DropLastReference(bool lockHeld)
 {
-    int32_t seen = count.load(std::memory_order_relaxed);
-    while (seen > 1) {
-        if (count.compare_exchange_weak(seen, seen - 1, std::memory_order_release, std::memory_order_relaxed))
-            return true;
-    }
-    return false;
-}
-
-void PathItemElement::Release(PathItemElement* item, bool lockHeld)
-{
-    if (!item || DropSharedReference(item->m_count))
-        return;
     ThMutexHolder lock(lockHeld ? nullptr : mMutex);
-    if (item->RetainCount() < 1)
-        ReportOverRelease(item);
+    if (RetainCount() < 1)
+        ReportOverRelease(this);
     // A loop, because a path may have more elements than the stack has room for calls.
-    while (item && item->m_count.fetch_sub(1, std::memory_order_acq_rel) == 1)
+    for (PathItemElement* item = this; item && item->m_count.fetch_sub(1, std::memory_order_acq_rel) == 1;)
         item = item->Detach();
 }
 
@@ -81,8 +68,10 @@ void PathItemElement::AddChild(uint32_t index, PathItemElement* child)
 
 std::vector<PathItemElement::Child>::iterator PathItemElement::PlaceOfChild(const PathItemElement* child)
 {
-    return std::find_if(std::ranges::lower_bound(m_children, child->m_hash, {}, &Child::hash), m_children.end(),
-                        [child](const Child& entry) { return entry.item == child; });
+    auto place = std::ranges::lower_bound(m_children, child->m_hash, {}, &Child::hash);
+    while (place->item != child)
+        ++place;
+    return place;
 }
 
 // Children first, in their order; null at the end.
@@ -140,12 +129,6 @@ bool PathItemElement::SanityCheck(const PathItemElement* item)
             return false;
     }
     return true;
-}
-
-void RetainPathItem(PathItemElement* item)
-{
-    if (item)
-        item->m_count.fetch_add(1, std::memory_order_relaxed);
 }
 
 MgErr ClearPathItemSlot(PathItemElement** slot)

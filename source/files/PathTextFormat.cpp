@@ -2,7 +2,6 @@
 #include "files/PathErrors.h"
 #include "files/PathItem.h"
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 void PathTextFormat::Finalize(std::string* out, int32_t depth)
@@ -102,7 +101,7 @@ template <class Writer> static MgErr WriteAs(PathItemElement* item, std::string*
 
 PathTextForm PathTextFormOf(PathRef::StringType format)
 {
-    static constexpr std::pair<PathRef::StringType, PathTextForm> kForms[] = {
+    static constexpr std::pair<std::string_view, PathTextForm> kForms[] = {
         {PathRef::kStringDisplay, kUnixForm},
         {PathRef::kStringCommandLine, kUnixForm},
         {PathRef::kStringUnix, kUnixForm},
@@ -110,8 +109,9 @@ PathTextForm PathTextFormOf(PathRef::StringType format)
         {PathRef::kStringPlatformIndependent, kPlatformIndependentForm},
         {PathRef::kStringPlatformAgnostic, kPlatformAgnosticForm},
     };
+    const std::string_view wanted = format;
     for (const auto& [name, form] : kForms) {
-        if (name == format || !std::strcmp(name, format))
+        if (name == wanted)
             return form;
     }
     return kUnknownForm;

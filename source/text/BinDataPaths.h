@@ -9,7 +9,7 @@ class OutputBuf;
 class PathRef;
 
 struct BinDataPathProcs {
-    // FlattenPathToOutputBuf: the bytes written or, with a null buffer, needed.
+    // FlattenPathToOutputBuf: the bytes written or, with a null buffer, needed; 0: the path has no such form.
     uint32_t (*flatten)(PathRef* path, OutputBuf* buffer, const Endianizer* endianizer);
     // UnflattenPathFromInputBuf: a new path of the caller.
     MgErr (*unflatten)(InputBuf* buffer, PathRef** path, const Endianizer* endianizer);

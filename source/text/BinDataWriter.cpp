@@ -42,7 +42,12 @@ uint32_t BinDataWriter::WriteFX(double value)
 
 uint32_t BinDataWriter::WritePath(PathRef* path)
 {
-    return m_error ? 0 : GetBinDataPathProcs().flatten(path, m_buffer, m_endianizer);
+    if (m_error)
+        return 0;
+    uint32_t size = GetBinDataPathProcs().flatten(path, m_buffer, m_endianizer);
+    if (size == 0)
+        m_error = kArgErr;
+    return size;
 }
 
 uint32_t BinDataWriter::WritePStr(ConstPStr p, uint32_t align)
