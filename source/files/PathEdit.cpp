@@ -47,7 +47,8 @@ void PathRef::Append(const PathRef& relativePath)
         Fail(kArgErr, "Append(relativePath): NULL or NotAPath cannot be used");
     if (!tail.IsOfType(kRelative))
         Fail(kArgErr, "Append(relativePath): Must be appending a relative path");
-    for (const PathItemElement* element : PathItemChain(tail.m_pathElement, "Append(relativePath): Corrupt relative Path"))
+    const PathItemChain elements(tail.m_pathElement, "Append(relativePath): Corrupt relative Path");
+    for (const PathItemElement* element : elements)
         Append(element->Name());
 }
 

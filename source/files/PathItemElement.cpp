@@ -109,9 +109,10 @@ bool PathItemElement::ChildrenAreSound() const
 {
     if (RetainCount() < int32_t(m_children.size()))
         return false;
+    const auto isMine = [this](const Child& child) { return child.item->m_parent == this; };
     if (!m_childrenVerified)
-        m_childrenVerified = std::ranges::is_sorted(m_children, {}, &Child::hash) &&
-                             std::ranges::all_of(m_children, [this](const Child& c) { return c.item->m_parent == this; });
+        m_childrenVerified =
+            std::ranges::is_sorted(m_children, {}, &Child::hash) && std::ranges::all_of(m_children, isMine);
     return m_childrenVerified;
 }
 

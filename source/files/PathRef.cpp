@@ -122,7 +122,9 @@ MgErr PathRef::DisposePath(Path* path)
 
 MgErr PathRef::RegisterNamedPath(const char* name) const
 {
-    return CodeOf([&] { return m_pathElement && PathItemStorage::RegisterNamed(name, m_pathElement) ? kNoErr : kArgErr; });
+    return CodeOf([&] {
+        return m_pathElement && PathItemStorage::RegisterNamed(name, m_pathElement) ? kNoErr : kArgErr;
+    });
 }
 
 int32_t PathRef::Depth() const { return PathItemDepth(m_pathElement); }

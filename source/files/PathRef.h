@@ -96,9 +96,11 @@ public:
     // Each throws JQExcept on failure and leaves this path without an item.
     void Append(std::string_view name);  // "." changes nothing, ".." or "" takes the last name away
     void AppendCStr(const char* name);
-    MgErr TryAppend(std::string_view name, bool lockHeld = false);  // throws nothing, and leaves a path that it fails on
     void Append(const PathRef& relativePath);
     void replace(int32_t index, std::string_view name);
+
+    // Append without an exception: a failure leaves the path as it was. lockHeld as in SetItem.
+    [[nodiscard]] MgErr TryAppend(std::string_view name, bool lockHeld = false);
 
     PathRef Parent() const;  // not a path for a root
     PathRef GetRelativePathFromThisToThat(const PathRef& that, int32_t caseMode) const;
@@ -135,9 +137,9 @@ public:
     static std::string GetExtension(const std::string& name);  // without the dot
     static void AppendExtensionOfType(std::string& text, QuadChar type);
     static bool IsSharedLibraryName(const std::string& name);  // libx.so, libx.so.1.2
-    static void DisposeExtensionLists();
 
 private:
+    static void DisposeExtensionLists();
     [[noreturn]] void Fail(MgErr err, const char* detail,
                            std::source_location where = std::source_location::current());
     MgErr StepDown(std::string_view name, bool lockHeld = false);  // to the child of exactly that name

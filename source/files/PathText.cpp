@@ -69,9 +69,9 @@ char** PathToCString(ConstPath p)
 {
     std::string text;
     char** handle = nullptr;
-    if (TextOf(p, PathRef::kStringDisplay, &text) || DSCopyBlockToHandle(&handle, text.c_str(), uint32_t(text.size()) + 1))
+    if (TextOf(p, PathRef::kStringDisplay, &text))
         return nullptr;
-    return handle;
+    return DSCopyBlockToHandle(&handle, text.c_str(), uint32_t(text.size()) + 1) ? nullptr : handle;
 }
 
 char** PathToCStringEx(ConstPath p, int32_t unused) { return PathToCString(p); }

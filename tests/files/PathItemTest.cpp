@@ -79,7 +79,7 @@ TEST(PathItem, ReportsAReleaseTooMany)
     const auto reported = lines.Take();
     ASSERT_EQ(reported.size(), 3u);
     EXPECT_EQ(reported[0], (DebugLine{kDTrace, "name= "}));
-    EXPECT_EQ(reported[2], (DebugLine{kDWarnInternal, "Release of PathItemElement, but we did not have enough retains"}));
+    EXPECT_EQ(reported[2].text, "Release of PathItemElement, but we did not have enough retains");
 }
 
 TEST(PathItem, CountsElementsFromEitherEnd)

@@ -52,8 +52,10 @@ TEST(PathRef, FailedEditsThrowAndLeaveNoPath)
     const struct { PathRef path; Edit edit; const char* error; } cases[] = {
         {PathRef(), [](PathRef& p) { p.Append("a"); }, "1 Append(PathRef::StringType)"},
         {PathRef(PathRef::kNull), [](PathRef& p) { p.AppendCStr("a"); }, "1 Append(PathRef::StringType)"},
-        {Unix("/a"), [](PathRef& p) { p.Append(PathRef()); }, "1 Append(relativePath): NULL or NotAPath cannot be used"},
-        {Unix("/a"), [](PathRef& p) { p.Append(Unix("/b")); }, "1 Append(relativePath): Must be appending a relative path"},
+        {Unix("/a"), [](PathRef& p) { p.Append(PathRef()); },
+         "1 Append(relativePath): NULL or NotAPath cannot be used"},
+        {Unix("/a"), [](PathRef& p) { p.Append(Unix("/b")); },
+         "1 Append(relativePath): Must be appending a relative path"},
         {PathRef(), [](PathRef& p) { p.replace(0, "z"); }, "1 PathRef replace, NULL parameter"},
         {Unix("/a/b/c"), [](PathRef& p) { p.replace(3, "z"); }, "1 PathRef replace, invalid element index (element)"},
     };

@@ -74,8 +74,8 @@ TEST_F(PathSoak, DamagedFlattenedPaths)
 
 TEST_F(PathSoak, DamagedTexts)
 {
-    static const std::string kTexts[] = {"/c/sub/../a.txt", "~ann/x", "C:\\a\\b.c", "\\\\host\\share\\x", "//host/share/x",
-                                         "Disk:a::b", "../../a/./b"};
+    static const std::string kTexts[] = {"/c/sub/../a.txt",       "~ann/x",         "C:\\a\\b.c",
+                                         "\\\\host\\share\\x", "//host/share/x", "Disk:a::b", "../../a/./b"};
     static constexpr PathRef::StringType kForms[] = {PathRef::kStringUnix, PathRef::kStringDOS,
                                                      PathRef::kStringPlatformIndependent,
                                                      PathRef::kStringPlatformAgnostic};
