@@ -1,6 +1,8 @@
-// The recorder behind the execution trace. It writes what tasks do, and user events, into a ring of
-// buffers, and uploads them in the layout that the engine's event log reader takes apart.
-// Results are 0, or -1 when the call cannot be carried out.
+// The recorder behind the execution trace. It writes what tasks do, and user events, into a ring, and
+// uploads them in the layout that the engine's event log reader takes apart: events one after the other,
+// each a 16-bit id and its payload, first the table of the tasks that lived when recording started.
+// Results are 0, or -1 when the call cannot be carried out. Recording is safe on any task; all else is for
+// one task at a time, and a log is uploaded or deleted only while nothing is recorded.
 #pragma once
 #include <cstdint>
 
@@ -10,7 +12,7 @@ int32_t wvPartitionSet(MemoryPartition* partition);
 MemoryPartition* wvPartitionGet();
 
 struct RingBuffer;
-void wvRBuffErrorHandler();
+void wvRBuffErrorHandler();  // ends recording
 struct RingBufferParams {
     MemoryPartition* partition;
     int32_t minimumBuffers;
@@ -18,12 +20,12 @@ struct RingBufferParams {
     int32_t bufferSize;
     int32_t threshold;
     void (*errorHandler)();
-    int32_t options;  // 1: when the ring is full the oldest buffer is dropped, else recording ends
+    int32_t options;  // 1: when the ring is full the oldest events go; else the error handler is called
 };
 static_assert(sizeof(RingBufferParams) == 28);
 RingBuffer* rBuffCreate(const RingBufferParams* params);  // null without memory
 int32_t rBuffDestroy(RingBuffer* ring);
-extern int32_t wvRBuffMgrPriorityDefault;
+extern int32_t wvRBuffMgrPriorityDefault;  // whoever records writes by itself, so nobody reads this
 
 // A list holds the logs; the newest one is the current one, into which events are recorded.
 struct EventLogList;
@@ -39,7 +41,8 @@ EventLog* wvLogFirstGet(EventLogList* list);
 int32_t wvLogCountGet(EventLogList* list);
 RingBuffer* wvLogRingBufferGet(EventLog* log);
 
-// Classes: 1 task switches, 2 task states, 4 objects.
+// Classes: 1 task switches; 2 tasks that begin, end, sleep, or change their priority; 4 semaphores for which
+// a task has to wait, as long as any object type is instrumented. User events belong to none.
 void wvEvtClassSet(uint32_t classes);    // in addition to those that are on
 void wvEvtClassClear(uint32_t classes);
 uint32_t wvEvtClassGet();
@@ -48,10 +51,10 @@ int32_t wvEvtLogStart();
 void wvEvtLogStop();
 extern int32_t gRolloverFirstRun;  // 1: the time stamps' high word is taken anew at the next event
 
-// User event 40000 + id for the task, on any task and without a lock held for long.
+// Event 40000 + id with the data, for the task. Safe on any task; -1 while nothing is recorded.
 int32_t evtLogPoint(uint32_t id, int32_t task, uint32_t size, const void* data);
 
-// Uploading a log: into a file, or into memory that a memory device names.
+// Uploading a log: into a file, or into memory that a memory device names. It runs on a task of its own.
 int32_t memDevCreate(const char* name, char* memory, int32_t size);
 int32_t memDevDelete(const char* name);
 struct UploadPath;
@@ -59,7 +62,7 @@ struct UploadTask;
 UploadPath* wvFileUploadPathCreate(const char* fileName, int32_t flags);
 void wvFileUploadPathClose(UploadPath* path);
 void wvUploadTaskConfig(int32_t stackSize, int32_t priority);
-UploadTask* wvUploadStart(EventLog* log, UploadPath* path, int32_t continuous);
+UploadTask* wvUploadStart(EventLog* log, UploadPath* path, int32_t flags);
 int32_t wvUploadStop(UploadTask* task);  // waits until all is written; -1 when it did not fit
 
 struct IsrInfo {

@@ -43,6 +43,7 @@ struct Task {
 
 extern constinit thread_local Task* gCurrentTask;
 Task* AdoptCurrentThread();
+// Not for the first time with the kernel lock held.
 inline Task* CurrentTask() { return gCurrentTask ? gCurrentTask : AdoptCurrentThread(); }
 
 class KernelLock {

@@ -1,4 +1,4 @@
-#include "platform/Kernel.h"
+#include "platform/Recorder.h"
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
@@ -104,8 +104,15 @@ static void StopInheriting(Task* owner)
         UpdateUrgency(owner);
 }
 
+static void RecordUse(EventId event, const Semaphore* semaphore)
+{
+    if (Records(kObjectEvents))
+        RecordEvent(event, {uint32_t(uintptr_t(semaphore)), 0, 0});
+}
+
 static void JoinQueue(Task* task, Semaphore* semaphore)
 {
+    RecordUse(kEventSemaphoreTaken, semaphore);
     Task** link = &semaphore->waiters;
     while (*link)
         link = &(*link)->nextWaiter;
@@ -269,6 +276,7 @@ static int32_t GiveMutex(Semaphore* mutex, Task* self)
     state = self->id;
     if (!mutex->state.compare_exchange_strong(state, 0, std::memory_order_release)) {
         KernelLock lock;
+        RecordUse(kEventSemaphoreGiven, mutex);
         ReleaseMutex(mutex, self);
     }
     return 0;
@@ -282,6 +290,7 @@ static int32_t GiveSignal(Semaphore* semaphore)
         if (semaphore->state.compare_exchange_weak(state, kFull, std::memory_order_release))
             return 0;
     KernelLock lock;
+    RecordUse(kEventSemaphoreGiven, semaphore);
     if (semaphore->waiters)
         Wake(NextWaiter(semaphore), 0);
     else
@@ -291,9 +300,10 @@ static int32_t GiveSignal(Semaphore* semaphore)
 
 int32_t semGive(SEM_ID semaphore)
 {
+    Task* self = CurrentTask();
     if (!semaphore || semaphore->kind == kDeleted)
         return Fail(kObjIdError);
-    return semaphore->kind == kMutex ? GiveMutex(semaphore, CurrentTask()) : GiveSignal(semaphore);
+    return semaphore->kind == kMutex ? GiveMutex(semaphore, self) : GiveSignal(semaphore);
 }
 
 int32_t semFlush(SEM_ID semaphore)

@@ -1,4 +1,4 @@
-#include "platform/Kernel.h"
+#include "platform/Recorder.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -38,10 +38,8 @@ constexpr int32_t SlotOf(int32_t id) { return id >> 1 & (kMaxTasks - 1); }
 
 Task* FindTask(int32_t id)
 {
-    if (!id)
-        return CurrentTask();
     Task* task = &gTaskRecords[SlotOf(id)];
-    return task->id == id && !task->ending ? task : nullptr;
+    return id && task->id == id && !task->ending ? task : nullptr;
 }
 
 static Task* NewTask(const char* name, int32_t priority, uint32_t stackSize)
@@ -95,12 +93,21 @@ static void BecomeCurrent(Task* task)
         PassUrgencyToHost(task);
 }
 
+static void RecordBirth(const Task* task)
+{
+    if (!Records(kStateEvents))
+        return;
+    RecordTaskInfo(task);
+    RecordEvent(kEventTaskCreated, {0, 0, 0, uint32_t(task->priority), uint32_t(task->id)});
+}
+
 Task* AdoptCurrentThread()
 {
     Task* task = NewTask("tAdopted", kUsualPriority, kSmallestStack);
     if (!task)
         abort();
     BecomeCurrent(task);
+    RecordBirth(task);
     return task;
 }
 
@@ -118,6 +125,8 @@ static void* RunTask(void* argument)
     BecomeCurrent(self);
     if (!setjmp(end))
         start->entry();
+    if (Records(kStateEvents))
+        RecordEvent(kEventTaskDestroyed, {0, uint32_t(self->id)});
     KernelLock lock;
     self->ending = true;
     ++self->deleteSafe;  // the thread's C++ destructors may still wait, and nobody can jump back here
@@ -130,7 +139,8 @@ int32_t taskSpawn(const char* name, int32_t priority, int32_t, uint32_t stackSiz
     if (!task)
         return Fail(0x8000 + EAGAIN);
     task->spawned = true;
-    int32_t id = task->id;
+    const int32_t id = task->id;
+    RecordBirth(task);
     auto start = std::make_unique<TaskStart>(task, std::move(entry));
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
@@ -156,10 +166,24 @@ int32_t taskSpawn(const char* name, int32_t priority, int32_t, uint32_t stackSiz
     longjmp(*self->end, 1);
 }
 
+static void EndIfDeleted(Task* self)
+{
+    if (self->ending && self->spawned && !self->deleteSafe)
+        EndCurrentTask(self);
+}
+
+// A caller's task id looked up, and the lock for as long as the task is used.
+struct LockedTask {
+    int32_t self = CurrentTask()->id;  // before the lock: the caller may have to be adopted
+    KernelLock lock;
+    Task* task;
+    explicit LockedTask(int32_t id) : task(FindTask(id ? id : self)) {}
+};
+
 int32_t taskDelete(int32_t id)
 {
-    KernelLock lock;
-    Task* task = FindTask(id);
+    LockedTask locked(id);
+    Task* task = locked.task;
     if (!task || !task->spawned)
         return Fail(kObjIdError);
     task->ending = true;
@@ -174,17 +198,20 @@ int32_t taskDelete(int32_t id)
 
 int32_t Wait(Task* self, uint64_t deadline)
 {
+    if (Records(kStateEvents))
+        RecordEvent(kEventTaskSleeps, {0});
     self->deadline = deadline;
     self->blocked = true;
     GiveUpTaskLock(self);
     while (self->blocked) {
-        if (self->ending && self->spawned && !self->deleteSafe)
-            EndCurrentTask(self);
+        EndIfDeleted(self);
         if (deadline != kNever && TargetTime() >= deadline)
             Wake(self, kObjTimeout);
         else
             SleepUntil(self, deadline);
     }
+    if (Records(kSwitchEvents))
+        RecordSwitch();
     return self->outcome;
 }
 
@@ -199,11 +226,15 @@ void Wake(Task* task, int32_t outcome)
 int32_t taskDelay(int32_t ticks)
 {
     Task* self = CurrentTask();
-    if (ticks <= 0)
+    if (ticks <= 0) {
         sched_yield();
+        KernelLock lock;
+        EndIfDeleted(self);
+        return 0;
+    }
     {
         KernelLock lock;
-        Wait(self, DeadlineAfter(std::max(ticks, 0)));
+        Wait(self, DeadlineAfter(ticks));
     }
     RegainTaskLock(self);
     return 0;
@@ -224,15 +255,15 @@ int32_t taskNameToId(const char* name)
 
 bool taskIsReady(int32_t id)
 {
-    KernelLock lock;
-    Task* task = FindTask(id);
+    LockedTask locked(id);
+    Task* task = locked.task;
     return task && !task->blocked;
 }
 
 int32_t taskPriorityGet(int32_t id, int32_t* priority)
 {
-    KernelLock lock;
-    Task* task = FindTask(id);
+    LockedTask locked(id);
+    Task* task = locked.task;
     if (!task)
         return Fail(kObjIdError);
     *priority = task->urgency;
@@ -241,12 +272,14 @@ int32_t taskPriorityGet(int32_t id, int32_t* priority)
 
 int32_t taskPrioritySet(int32_t id, int32_t priority)
 {
-    KernelLock lock;
-    Task* task = FindTask(id);
+    LockedTask locked(id);
+    Task* task = locked.task;
     if (!task)
         return Fail(kObjIdError);
     if (priority < 0 || priority > 255)
         return Fail(0x8000 + EINVAL);
+    if (Records(kStateEvents))
+        RecordEvent(kEventPrioritySet, {uint32_t(task->priority), uint32_t(priority), uint32_t(task->id)});
     task->priority = priority;
     UpdateUrgency(task);
     return 0;
@@ -254,18 +287,20 @@ int32_t taskPrioritySet(int32_t id, int32_t priority)
 
 int32_t objNameSet(int32_t id, const char* name)
 {
-    KernelLock lock;
-    Task* task = FindTask(id);
+    LockedTask locked(id);
+    Task* task = locked.task;
     if (!task)
         return Fail(kObjIdError);
     snprintf(task->name, sizeof task->name, "%s", name);
+    if (Records(kStateEvents))
+        RecordTaskRenamed(task);
     return 0;
 }
 
 int32_t taskInfoGet(int32_t id, TaskInfo* info)
 {
-    KernelLock lock;
-    Task* task = FindTask(id);
+    LockedTask locked(id);
+    Task* task = locked.task;
     if (!task)
         return Fail(kObjIdError);
     memcpy(info->name, task->name, sizeof info->name);

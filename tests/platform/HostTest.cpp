@@ -43,7 +43,9 @@ TEST(Host, DescribesItsProcessorsAndMemory)
     const std::string block(3 << 20, 'x');
     ASSERT_EQ(GetRTMemStats(&after), 0);
     EXPECT_EQ(block.back(), 'x');
+#ifndef __SANITIZE_ADDRESS__  // whose heap tells nothing
     EXPECT_GE(after.allocated - before.allocated, 3u << 20);
+#endif
     EXPECT_GT(after.free, 0u);
 }
 

@@ -1,0 +1,31 @@
+// How the kernel tells the event recorder what tasks do.
+#pragma once
+#include "platform/Kernel.h"
+#include <atomic>
+#include <initializer_list>
+
+enum : uint32_t { kSwitchEvents = 1, kStateEvents = 2, kObjectEvents = 4 };
+
+enum EventId : uint16_t {
+    kEventRollover = 2,
+    kEventTaskInfo = 3,
+    kEventConfiguration = 4,
+    kEventSwitch = 52,
+    kEventTaskCreated = 10000,
+    kEventTaskDestroyed = 10001,
+    kEventTaskSleeps = 10002,
+    kEventPrioritySet = 10003,
+    kEventSemaphoreGiven = 10012,
+    kEventSemaphoreTaken = 10015,
+    kUserEvents = 40000,
+    kEventTaskRenamed = kUserEvents + 14,
+};
+
+extern std::atomic<uint32_t> gRecordedClasses;  // 0 while nothing is recorded
+inline bool Records(uint32_t eventClass) { return gRecordedClasses.load(std::memory_order_relaxed) & eventClass; }
+
+// An event of the calling task: its time stamp, then the words. They may be called with the kernel lock held.
+void RecordEvent(EventId id, std::initializer_list<uint32_t> words);
+void RecordSwitch();                    // the calling task runs (again)
+void RecordTaskInfo(const Task* task);  // its name and priority, before any event that has its id
+void RecordTaskRenamed(const Task* task);
