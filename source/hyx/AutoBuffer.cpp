@@ -1,6 +1,6 @@
 #include "hyx/AutoBuffer.h"
+#include "hyx/Memory.h"
 #include "hyx/SafeInteger.h"
-#include "hyx/StringBase.h"
 #include <algorithm>
 #include <cstring>
 #include <memory>

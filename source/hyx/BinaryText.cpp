@@ -1,5 +1,4 @@
 #include "hyx/BinaryText.h"
-#include "hyx/SafeInteger.h"
 #include <algorithm>
 #include <vector>
 

@@ -65,24 +65,16 @@ private:
     String m_message;
 };
 
-// These take the detail only and put their kind's text before it.
-class OutOfRange2 : public WithMessage<OutOfRange> {
+// The text of the kind, a colon and the detail.
+template <class Kind>
+class WithDetail : public WithMessage<Kind> {
 public:
-    explicit OutOfRange2(const String& detail, const char* file = nullptr, int32_t line = 0)
-        : WithMessage("Out of range: " + detail, file, line) {}
+    explicit WithDetail(const String& detail, const char* file = nullptr, int32_t line = 0)
+        : WithMessage<Kind>(Kind().what() + (": " + detail), file, line) {}
 };
-
-class BoundExceeded2 : public WithMessage<BoundExceeded> {
-public:
-    explicit BoundExceeded2(const String& detail, const char* file = nullptr, int32_t line = 0)
-        : WithMessage("A request was made that would exceed the bounds: " + detail, file, line) {}
-};
-
-class NotFound2 : public WithMessage<NotFound> {
-public:
-    explicit NotFound2(const String& detail, const char* file = nullptr, int32_t line = 0)
-        : WithMessage("Not found: " + detail, file, line) {}
-};
+using OutOfRange2 = WithDetail<OutOfRange>;
+using BoundExceeded2 = WithDetail<BoundExceeded>;
+using NotFound2 = WithDetail<NotFound>;
 
 class AccessDenied : public WithMessage<Exception> {
 public:

@@ -1,6 +1,5 @@
 #include "hyx/KavloURL.h"
 #include "hyx/KavloURLParser.h"
-#include <string>
 #include <utility>
 
 namespace fq::hyx {

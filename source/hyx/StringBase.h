@@ -119,5 +119,6 @@ private:
 
 extern template class StringBase<char, char16_t, char16_t>;
 extern template class StringBase<char16_t, char, char16_t>;
+static_assert(sizeof(String) == 12 && sizeof(WString) == 12);  // outside libraries read them
 
 }  // namespace fq::hyx

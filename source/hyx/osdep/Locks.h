@@ -1,5 +1,4 @@
-// Locks and events of the library. Each belongs to the engine's task that uses it, so only engine
-// threads may call. std::bad_alloc: no memory for one.
+// Locks and events of the library. Making one throws std::bad_alloc when memory is exhausted.
 #pragma once
 #include "hyx/osdep/AtomicInt32.h"
 

@@ -1,5 +1,6 @@
 #include "hyx/Exception.h"
 #include "hyx/osdep/NumberText.h"
+#include <algorithm>
 #include <string_view>
 
 namespace fq::hyx::osdep {
