@@ -1,7 +1,6 @@
 #include "text/NumToText.h"
 #include "core/DebugStream.h"
 #include "text/CString.h"
-#include "text/FloatingPointSupport.h"
 #include "text/KCode.h"
 #include "text/NumericSupport.h"
 #include "text/SIPrefix.h"
@@ -32,6 +31,16 @@ char* PutExponent(char* to, int32_t exponent)
     return std::to_chars(to, to + 8, Abs(exponent)).ptr;
 }
 
+double ToDouble(int32_t type, const void* value)
+{
+    double x;
+    if (type == fD)  // by far the most common
+        std::memcpy(&x, value, sizeof x);
+    else
+        ConvertNum(type, value, fD, &x);
+    return x;
+}
+
 // -- Integers
 
 char* PrintInteger(char* to, int32_t type, const void* value, int32_t base, bool isSigned)
@@ -49,9 +58,7 @@ char* PrintIntegerFormat(char* to, int32_t type, const void* value, int32_t kCod
     int64_t converted;
     if (NumClass(type) > kUnsignedInt) {
         bool isDecimal = kCode <= kUnsignedKCode;
-        double x;
-        ConvertNum(type, value, fD, &x);
-        int32_t integerType = isDecimal ? (kCode == kDecimalKCode ? iL : uL) : x < 0 ? iQ : uQ;
+        int32_t integerType = isDecimal ? (kCode == kDecimalKCode ? iL : uL) : ToDouble(type, value) < 0 ? iQ : uQ;
         ConvertNum(type, value, integerType, &converted);
         value = &converted;
         type = integerType;
@@ -118,11 +125,8 @@ char* ShortenExponent(char* start, char* end)
 
 char* PrintDouble(char* to, double x, KCodeParts format)
 {
-    switch (ClassifyFloatNumber(&x, fD)) {
-    case kNegInfinity: return Put(to, "-Inf");
-    case kInfinity: return Put(to, "Inf");
-    case kNaN: return Put(to, "NaN");
-    }
+    if (!std::isfinite(x))
+        return Put(to, std::isnan(x) ? "NaN" : x < 0 ? "-Inf" : "Inf");
     bool scientific = format.kind == kScientificClass;
     auto notation = scientific ? std::chars_format::scientific : std::chars_format::fixed;
     char* end = std::to_chars(to, to + kLongestNumber, x, notation, format.value).ptr;
@@ -134,9 +138,7 @@ char* PrintPlain(char* to, int32_t type, const void* value, KCodeParts format)
 {
     if (type == iQ || type == uQ)
         return PrintLongInteger(to, type, value, format);
-    double x;
-    ConvertNum(type, value, fD, &x);
-    return PrintDouble(to, x, format);
+    return PrintDouble(to, ToDouble(type, value), format);
 }
 
 // -- Engineering and SI notation: the exponent is a multiple of 3
@@ -297,16 +299,20 @@ bool FitsFixedNotation(const void* value, int32_t numType, int32_t width)
 {
     if (!value)
         return true;
-    DoublePair z;
-    ConvertNum(numType, value, cD, &z);
-    double size = std::fabs(z.first);
+    numType &= 15;
     bool isComplex = NumClass(numType) == kComplex;
+    DoublePair z{};
+    if (isComplex)
+        ConvertNum(numType, value, cD, &z);
+    else
+        z.first = ToDouble(numType, value);
+    double size = std::fabs(z.first);
     if (!isComplex && width > 16 && size < 1e15 && (size > 1e-15 || size == 0))
         return true;  // most numbers, without a logarithm
     if (std::isnan(z.first) || std::isnan(z.second))
         return width > 2;
     if (std::isinf(z.first) || std::isinf(z.second))
-        return width > 2 && (numType & 15) != fX && (numType & 15) != cX;
+        return width > 2 && numType != fX && numType != cX;
     int32_t needed = Magnitude(z.first) + (z.first < 0);
     if (isComplex)
         needed += 4 + Magnitude(z.second) + (z.second < 0);
@@ -320,14 +326,13 @@ int32_t NumToTextEx(const void* value, int32_t numType, const int16_t* kCode, ch
         return 0;
     char text[2 * kLongestNumber + 8];
     char* end = PrintNumber(text, numType & 15, value, *kCode, size, exponent);
-    if (decimalPoint != '.')
-        std::replace(text, end, '.', char(decimalPoint));
     int32_t length = int32_t(end - text);
     if (length >= size) {
         DBG_REPORT(kDWarn, "buffer overflow");
         length = size - 1;
     }
-    std::memcpy(to, text, uint32_t(length));
+    for (int32_t i = 0; i < length; i++)
+        to[i] = text[i] == '.' ? char(decimalPoint) : text[i];
     to[length] = 0;
     return length;
 }

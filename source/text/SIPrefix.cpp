@@ -33,16 +33,18 @@ const char* SIPrefixText(int32_t exponent)
 
 int32_t MatchSIPrefix(const uint8_t** cursor, const uint8_t* end)
 {
-    for (int32_t i = 1; i < int32_t(std::size(kPrefixes)); i++) {
-        int32_t length = int32_t(std::strlen(kPrefixes[i].text));
-        const uint8_t* behind = *cursor + length;
-        if (end - *cursor < length || std::memcmp(*cursor, kPrefixes[i].text, uint32_t(length)))
-            continue;
-        if (behind < end && *behind != ' ')
-            continue;
-        *cursor = behind;
-        return i;
-    }
+    constexpr int32_t kLongestPrefix = 2;
+    const uint8_t* start = *cursor;
+    const uint8_t* behind = std::find(start, start + Min(int32_t(end - start), kLongestPrefix + 1), ' ');
+    int32_t length = int32_t(behind - start);
+    if (length == 0 || length > kLongestPrefix)
+        return -1;
+    const char word[kLongestPrefix + 1] = {char(start[0]), length == 2 ? char(start[1]) : char(0)};
+    for (int32_t i = 1; i < int32_t(std::size(kPrefixes)); i++)
+        if (!std::strcmp(kPrefixes[i].text, word)) {
+            *cursor = behind;
+            return i;
+        }
     return -1;
 }
 

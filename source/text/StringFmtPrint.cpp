@@ -9,6 +9,7 @@
 #include "text/NumToText.h"
 #include "text/NumericSupport.h"
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <initializer_list>
 #include <new>
@@ -32,6 +33,26 @@ union Argument {
     int64_t quad;
     double real;
     const void* pointer;
+};
+
+// What each conversion takes when neither size nor width say otherwise.
+constexpr std::array<ArgKind, 256> kPlainKinds = [] {
+    std::array<ArgKind, 256> kinds{};
+    auto set = [&](const char* conversions, ArgKind kind) {
+        for (; *conversions; conversions++)
+            kinds[uint8_t(*conversions)] = kind;
+    };
+    set("qQ", kPointArg);
+    set("spPHhzrR", kPointerArg);
+    set("cdiuxob", kWordArg);
+    set("a", kInt32Arg);
+    set("eEfFgG", kDoubleArg);
+    return kinds;
+}();
+
+struct Position {
+    ArgKind kind;
+    Argument value;
 };
 
 enum SizeModifier : uint8_t { kNoSize, kLong, kLongLong, k32Bits, kTyped };
@@ -62,7 +83,7 @@ public:
     void Put(const void* text, int32_t length)
     {
         length = Fitting(length);
-        if (m_to)
+        if (m_to && length)
             std::memcpy(m_to + m_count, text, uint32_t(length));
         m_count += length;
     }
@@ -70,7 +91,7 @@ public:
     void Fill(uint8_t c, int32_t count)
     {
         count = Fitting(count);
-        if (m_to)
+        if (m_to && count)
             std::memset(m_to + m_count, c, uint32_t(count));
         m_count += count;
     }
@@ -99,22 +120,26 @@ private:
     bool FormatDirective();
 
     bool ParseDirective(Directive* d);
+    bool ParseModifiers(Directive* d);
     bool ParseFlagsAndWidth(Directive* d);
-    bool ParseSize(Directive* d);
+    bool NoteSequential();
     bool ParseType(Directive* d);
     int32_t ParseNumber();
     bool AtEnd() const { return m_cursor == m_end; }
+    bool IsConversion() const { return kPlainKinds[*m_cursor] != kNoArg; }
     bool Skip(uint8_t c) { return !AtEnd() && *m_cursor == c && ++m_cursor; }
 
     Argument NextArgument(ArgKind kind);
     bool NotePosition(const Directive& d, ArgKind kind);
     bool FetchPositions();
 
-    void Print(Directive d, ArgKind kind, const Argument& arg);
+    void Print(const Directive& d, ArgKind kind, const Argument& arg);
     void PrintText(const Directive& d, const void* text, int32_t length);
     void PrintPointer(const Directive& d, const void* pointer);
     void PrintCharacters(const Directive& d, int32_t characters);
-    void PrintNumber(const Directive& d, int32_t numType, const void* value);
+    void PrintNumber(const Directive& d, const char* text, int32_t length);
+    void PrintInteger(const Directive& d, int32_t numType, const void* value);
+    void PrintValue(const Directive& d, int32_t numType, const void* value);
     void PrintFields(const char* name, const char* separator, std::initializer_list<int16_t> fields);
     void PrintPath(const void* path);
 
@@ -128,7 +153,7 @@ private:
     // With positions the format is walked twice: to learn the kinds of all arguments, and to print.
     enum { kNoPositions, kCollecting, kPrinting } m_positions = kNoPositions;
     bool m_sequential = false;
-    struct { ArgKind kind; Argument value; } m_table[kPositions] = {};
+    Position m_table[kPositions];  // cleared when the first position appears
 };
 
 // -- Walking the format
@@ -164,7 +189,9 @@ bool Formatter::FormatAll()
         } else if (++m_cursor == m_end || *m_cursor == '%') {
             m_output.Put('%');
             m_cursor += !AtEnd();
-        } else if (!ParseDecimalSeparatorCode(&m_cursor, m_end, &m_decimalPoint) && !FormatDirective()) {
+        } else if (!IsConversion() && ParseDecimalSeparatorCode(&m_cursor, m_end, &m_decimalPoint)) {
+            continue;
+        } else if (!FormatDirective()) {
             DBG_REPORT(kDWarn, "Unknown Conversion");
             return false;
         }
@@ -174,17 +201,16 @@ bool Formatter::FormatAll()
 
 ArgKind KindOfArgument(const Directive& d)
 {
-    bool typed = d.size == kTyped;
-    switch (d.conversion) {
-    case 'c': return d.width == 4 ? kInt32Arg : kWordArg;
-    case 's': case 'p': case 'P': case 'H': case 'h': case 'z': case 'r': case 'R': return kPointerArg;
-    case 'q': case 'Q': return kPointArg;
-    case 'd': case 'i': case 'u': case 'x': case 'o': case 'b':
-        return typed ? kPointerArg : d.size == kLongLong ? kInt64Arg : d.size == k32Bits ? kInt32Arg : kWordArg;
-    case 'a': return typed ? kPointerArg : kInt32Arg;
-    case 'e': case 'E': case 'f': case 'F': case 'g': case 'G': return typed ? kPointerArg : kDoubleArg;
-    default: return kNoArg;
-    }
+    ArgKind kind = kPlainKinds[d.conversion];
+    if (kind <= kPointerArg)
+        return kind;
+    if (d.conversion == 'c')
+        return d.width == 4 ? kInt32Arg : kWordArg;
+    if (d.size == kTyped && kind != kNoArg)
+        return kPointerArg;
+    if (kind == kWordArg && d.size >= kLongLong)
+        return d.size == kLongLong ? kInt64Arg : kInt32Arg;
+    return kind;
 }
 
 // False: what follows the percent sign is no conversion.
@@ -210,15 +236,32 @@ bool Formatter::FormatDirective()
 
 bool Formatter::ParseDirective(Directive* d)
 {
+    if (!IsConversion() && !ParseModifiers(d))
+        return false;
+    if (!d->position && !NoteSequential())
+        return false;
+    if (AtEnd())  // only "%-" may end a format
+        return d->leftJustify && m_cursor[-1] == '-';
+    d->conversion = *m_cursor++;
+    if (d->conversion == 'a') {
+        d->width = 8;
+        d->pad = '0';
+    }
+    return true;
+}
+
+bool Formatter::ParseModifiers(Directive* d)
+{
     if (!ParseFlagsAndWidth(d))
         return false;
-    if (AtEnd())
-        return d->leftJustify && m_cursor[-1] == '-';
     if (Skip('.'))
         d->precision = ParseNumber();
-    if (!ParseSize(d) || AtEnd())
-        return false;
-    d->conversion = *m_cursor++;
+    if (Skip('{'))
+        return ParseType(d);
+    if (Skip('I'))
+        d->size = k32Bits;
+    else if (Skip('l'))
+        d->size = Skip('l') ? kLongLong : kLong;
     return true;
 }
 
@@ -229,14 +272,18 @@ bool Formatter::ParseFlagsAndWidth(Directive* d)
     const uint8_t* digits = m_cursor;
     d->width = ParseNumber();
     bool mayHavePosition = !d->position && !m_sequential && !d->leftJustify && m_cursor > digits;
-    if (mayHavePosition && Skip('$')) {
-        d->position = d->width;
-        if (m_positions == kNoPositions)
-            m_positions = kCollecting;
-        return d->position >= 1 && d->position <= kPositions && ParseFlagsAndWidth(d);
-    }
-    if (d->position)
+    if (!mayHavePosition || !Skip('$'))
         return true;
+    if (m_positions == kNoPositions) {
+        m_positions = kCollecting;
+        std::fill(std::begin(m_table), std::end(m_table), Position{});
+    }
+    d->position = d->width;
+    return d->position >= 1 && d->position <= kPositions && ParseFlagsAndWidth(d);
+}
+
+bool Formatter::NoteSequential()
+{
     m_sequential = true;
     if (m_positions != kNoPositions)
         DBG_REPORT(kDPrintf, "Can't mix ANSI and %n$ specifiers");
@@ -250,17 +297,6 @@ int32_t Formatter::ParseNumber()
     for (; !AtEnd() && *m_cursor >= '0' && *m_cursor <= '9'; m_cursor++)
         number = number < kLargest / 10 ? number * 10 + (*m_cursor - '0') : kLargest;
     return number;
-}
-
-bool Formatter::ParseSize(Directive* d)
-{
-    if (Skip('{'))
-        return ParseType(d);
-    if (Skip('I'))
-        d->size = k32Bits;
-    else if (Skip('l'))
-        d->size = Skip('l') ? kLongLong : kLong;
-    return true;
 }
 
 bool Formatter::ParseType(Directive* d)
@@ -287,16 +323,15 @@ bool Formatter::ParseType(Directive* d)
 
 Argument Formatter::NextArgument(ArgKind kind)
 {
-    Argument value{};
-    switch (kind) {
-    case kNoArg: break;
-    case kWordArg:
-    case kInt32Arg: value.word = va_arg(m_args, int32_t); break;
-    case kInt64Arg: value.quad = va_arg(m_args, int64_t); break;
-    case kDoubleArg: value.real = va_arg(m_args, double); break;
-    case kPointerArg:
-    case kPointArg: value.pointer = va_arg(m_args, const void*); break;
-    }
+    Argument value;
+    if (kind == kDoubleArg)
+        value.real = va_arg(m_args, double);
+    else if (kind == kInt64Arg)
+        value.quad = va_arg(m_args, int64_t);
+    else if (kind <= kPointerArg)
+        value.pointer = va_arg(m_args, const void*);
+    else
+        value.word = va_arg(m_args, int32_t);
     return value;
 }
 
@@ -353,9 +388,11 @@ void Formatter::PrintCharacters(const Directive& d, int32_t characters)
         m_output.Put(bytes[3]);
 }
 
-// The kinds of text and the records, none of them null.
+// The kinds of text, and records.
 void Formatter::PrintPointer(const Directive& d, const void* pointer)
 {
+    if (!pointer)
+        return;
     const uint8_t* bytes = static_cast<const uint8_t*>(pointer);
     const int16_t* fields = static_cast<const int16_t*>(pointer);
     bool counted = d.conversion == 'P' || (d.size != kNoSize && d.size != kLong);
@@ -405,6 +442,36 @@ void Formatter::PrintPath(const void* path)
         m_output.Put(text, gPathTextProc(static_cast<const PathRef*>(path), text, kLongestPathText));
 }
 
+// Here a precision does not cut the field.
+void Formatter::PrintNumber(const Directive& d, const char* text, int32_t length)
+{
+    if (d.conversion == 'a')
+        m_output.Put("0x");
+    int32_t padding = d.width - length;
+    if (d.leftJustify) {
+        m_output.Put(text, length);
+        m_output.Fill(' ', padding);
+        return;
+    }
+    int32_t sign = d.pad == '0' && *text == '-';  // stands before the zeros
+    m_output.Put(text, sign);
+    m_output.Fill(d.pad, padding);
+    m_output.Put(text + sign, length - sign);
+}
+
+void Formatter::PrintInteger(const Directive& d, int32_t numType, const void* value)
+{
+    char text[72];
+    int32_t base = 10;
+    switch (d.conversion) {
+    case 'x': case 'a': base = 16; break;
+    case 'o': base = 8; break;
+    case 'b': base = 2; break;
+    }
+    bool isSigned = d.conversion == 'd' || d.conversion == 'i';
+    PrintNumber(d, text, IntToStr(value, text, sizeof text, base, isSigned, numType));
+}
+
 int16_t KCodeOfConversion(const Directive& d, int32_t numType, const void* value)
 {
     switch (d.conversion) {
@@ -421,44 +488,27 @@ int16_t KCodeOfConversion(const Directive& d, int32_t numType, const void* value
     return ScientificKCode(std::min(digits, 16));
 }
 
-// Here a precision does not cut the field.
-void Formatter::PrintNumber(const Directive& d, int32_t numType, const void* value)
+void Formatter::PrintValue(const Directive& d, int32_t numType, const void* value)
 {
     char text[256];
     int16_t kCode = KCodeOfConversion(d, numType, value);
-    int32_t length = NumToTextEx(value, numType, &kCode, text, sizeof text, m_decimalPoint);
-    int32_t padding = d.width - length;
-    int32_t sign = d.pad == '0' && !d.leftJustify && *text == '-';  // stands before the zeros
-    m_output.Put(text, sign);
-    if (!d.leftJustify)
-        m_output.Fill(d.pad, padding);
-    m_output.Put(text + sign, length - sign);
-    if (d.leftJustify)
-        m_output.Fill(' ', padding);
+    PrintNumber(d, text, NumToTextEx(value, numType, &kCode, text, sizeof text, m_decimalPoint));
 }
 
-void Formatter::Print(Directive d, ArgKind kind, const Argument& arg)
+void Formatter::Print(const Directive& d, ArgKind kind, const Argument& arg)
 {
-    if (d.conversion == 'c')
-        return PrintCharacters(d, arg.word);
     if (d.conversion == 'z')
-        return PrintPath(arg.pointer);
-    if (kind <= kPointerArg && std::strchr("spPHhqQrR", d.conversion)) {
-        if (arg.pointer)
-            PrintPointer(d, arg.pointer);
-        return;
-    }
-    if (d.conversion == 'a') {
-        m_output.Put("0x");
-        d.width = 8;
-        d.pad = '0';
-    }
-    switch (kind) {
-    case kPointerArg: return PrintNumber(d, d.numType, arg.pointer);
-    case kInt64Arg: return PrintNumber(d, iQ, &arg.quad);
-    case kDoubleArg: return PrintNumber(d, fD, &arg.real);
-    default: return PrintNumber(d, iL, &arg.word);
-    }
+        PrintPath(arg.pointer);
+    else if (kPlainKinds[d.conversion] <= kPointerArg)
+        PrintPointer(d, arg.pointer);
+    else if (d.conversion == 'c')
+        PrintCharacters(d, arg.word);
+    else if (kind == kPointerArg)
+        PrintValue(d, d.numType, arg.pointer);
+    else if (kind == kDoubleArg)
+        PrintValue(d, fD, &arg.real);
+    else
+        PrintInteger(d, kind == kInt64Arg ? iQ : iL, &arg);
 }
 
 bool IsEscapeDigit(uint8_t c) { return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'F'); }

@@ -45,11 +45,13 @@ template <class Bits, class Cursor> Bits ReadInteger(Cursor& cursor, int32_t num
     SkipBlanks(cursor);
     bool negative = takesSign && SkipSign(cursor) == '-';
     int32_t firstDigit = cursor.Position();
+    const Bits lastSafe = limit / Bits(base) - 1;  // up to here another digit always fits
     Bits value = 0;
     bool overflow = false;
-    for (int32_t digit; (digit = DigitValue(cursor.Peek())) < base; cursor.Next())
-        overflow = overflow || __builtin_mul_overflow(value, Bits(base), &value) ||
-                   __builtin_add_overflow(value, Bits(digit), &value) || value > limit;
+    for (int32_t digit; (digit = DigitValue(cursor.Peek())) < base; cursor.Next()) {
+        overflow = overflow || (value > lastSafe && (limit - Bits(digit)) / Bits(base) < value);
+        value = value * Bits(base) + Bits(digit);
+    }
     if (cursor.Position() == firstDigit) {
         cursor.MoveTo(start);
         return 0;
