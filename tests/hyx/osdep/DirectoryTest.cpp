@@ -1,6 +1,5 @@
 #include "hyx/Exception.h"
 #include "hyx/osdep/Directory.h"
-#include "support/TempRoot.h"
 #include <gtest/gtest.h>
 
 using namespace fq::hyx;
@@ -34,7 +33,6 @@ TEST(Directory, TellsAndJoinsPaths)
 
 TEST(Directory, CreatesWhatIsMissingAboveAFile)
 {
-    TempRoot root;
     CreateParentDirectories(u"/c/a/b/file.txt");
     CreateParentDirectories(u"/c/a/b/d/file.txt");
     EXPECT_TRUE(IsDirectory(u"/c/a/b/d"));
@@ -46,17 +44,16 @@ TEST(Directory, CreatesWhatIsMissingAboveAFile)
 
 TEST(Directory, SaysWhyAFolderCannotBeMadeOrRemoved)
 {
-    TempRoot root;
-    CreateDirectoryOrThrow(u"/c/a");
-    EXPECT_THROW(CreateDirectoryOrThrow(u"/c/a"), exception::ObjectAlreadyExists);
-    EXPECT_EQ(MakeDirectory("/c/a"), -1);
+    CreateDirectoryOrThrow(u"/c/new");
+    EXPECT_THROW(CreateDirectoryOrThrow(u"/c/new"), exception::ObjectAlreadyExists);
+    EXPECT_EQ(MakeDirectory("/c/new"), -1);
     try {
         CreateDirectoryOrThrow(u"/c/x/y");
         ADD_FAILURE();
     } catch (const exception::AccessDenied& caught) {
         EXPECT_STREQ(caught.what(), "Access denied: /c/x/y");
     }
-    RemoveDirectoryOrThrow(u"/c/a");
-    EXPECT_FALSE(IsDirectory(u"/c/a"));
-    EXPECT_THROW(RemoveDirectoryOrThrow(u"/c/a"), exception::AccessDenied);
+    RemoveDirectoryOrThrow(u"/c/new");
+    EXPECT_FALSE(IsDirectory(u"/c/new"));
+    EXPECT_THROW(RemoveDirectoryOrThrow(u"/c/new"), exception::AccessDenied);
 }
