@@ -1,0 +1,84 @@
+// Tasks that come, go and disturb one another while they share semaphores. FQ_SOAK: seconds to run.
+#include "platform/Clock.h"
+#include "platform/EventLog.h"
+#include "platform/Semaphores.h"
+#include "platform/TestTasks.h"
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <random>
+
+// Not on the test's stack: a deleted task may still be running when the test is over.
+static SEM_ID gMutex = semMCreate(kSemQueuePriority | kSemDeleteSafe | kSemInversionSafe);
+static SEM_ID gSignals[] = {semBCreate(kSemQueueFifo, kSemEmpty), semBCreate(kSemQueuePriority, kSemFull)};
+static std::atomic<bool> gStop;
+static std::atomic<int> gInside, gClashes, gRounds;
+
+static void UseMutex(uint32_t choice)
+{
+    if (semTake(gMutex, choice % 3 == 0 ? kWaitForever : int32_t(choice % 3) - 1) != 0)
+        return;
+    gClashes += ++gInside != 1;
+    if (choice % 4 == 0 && semTake(gMutex, kNoWait) == 0)
+        semGive(gMutex);
+    if (choice % 16 == 0)
+        taskDelay(choice % 3);
+    --gInside;
+    semGive(gMutex);
+}
+
+static void Work(uint32_t seed)
+{
+    for (std::minstd_rand random(seed); !gStop; ++gRounds) {
+        const uint32_t choice = random() >> 4;
+        SEM_ID signal = gSignals[choice & 1];
+        switch (choice >> 1 & 7) {
+        case 0: semGive(signal); break;
+        case 1: semTake(signal, int32_t(choice >> 8 & 3)); break;
+        case 2: semFlush(signal); break;
+        case 3: taskDelay(0); break;
+        case 4: taskPrioritySet(0, int32_t(choice >> 8 & 255)); break;
+        default: UseMutex(choice >> 8);
+        }
+    }
+}
+
+static void Disturb(std::minstd_rand& random, int32_t& worker)
+{
+    switch (random() >> 4 & 3) {
+    case 0:
+        taskDelete(worker);
+        worker = Spawn([seed = random()] { Work(seed); });
+        break;
+    case 1: taskPrioritySet(worker, int32_t(random() & 255)); break;
+    case 2: AdvanceClock(1); break;
+    case 3: wvEvtLogStop(); wvEvtLogStart(); break;
+    }
+}
+
+TEST(Soak, TasksShareSemaphores)
+{
+    const RingBufferParams params = {memSysPartId, 4, 4, 16384, 16384, wvRBuffErrorHandler, 1};
+    wvLogListCreate();
+    wvLogCreate(rBuffCreate(&params));
+    wvEvtClassSet(7);
+    wvObjInst(1, nullptr, 1);
+
+    const char* seconds = getenv("FQ_SOAK");
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(seconds ? atoi(seconds) * 1000 : 300);
+    std::minstd_rand random(1);
+    int32_t workers[6];
+    for (int32_t& worker : workers)
+        worker = Spawn([seed = random()] { Work(seed); });
+    while (std::chrono::steady_clock::now() < end) {
+        Disturb(random, workers[random() % std::size(workers)]);
+        taskDelay(1);
+    }
+    gStop = true;
+    for (int32_t worker : workers)
+        AwaitGone(worker);
+    EXPECT_EQ(semTake(gMutex, kWaitForever), 0);
+    EXPECT_EQ(gClashes, 0);
+    RecordProperty("rounds", gRounds);
+}
