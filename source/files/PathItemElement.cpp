@@ -54,7 +54,8 @@ PathItemElement* PathItemElement::Detach()
         parent->m_childrenVerified = false;
     }
     m_parent = nullptr;
-    PurgeCache(this, kPurgeAll);
+    if (m_cache)
+        PurgeCache(this, kPurgeAll);
     PathItemStorage::FreeSlot(this);
     return parent;
 }

@@ -56,8 +56,10 @@ static void WriteElements(const PathItemChain& elements, PathTextFormat* writer,
     for (const PathItemElement* element : elements)
         length += element->Name().size();
     out->reserve(length);
+    if (abbreviated && abbreviated->size() != size_t(depth))
+        abbreviated = nullptr;
     const auto isLeftOut = [&](int32_t i) {
-        return abbreviated && abbreviated->size() == size_t(depth) && i >= 0 && i < depth && (*abbreviated)[size_t(i)];
+        return abbreviated && i >= 0 && i < depth && (*abbreviated)[size_t(i)];
     };
     for (int32_t i = 0; i < depth; ++i) {
         if (isLeftOut(i)) {
