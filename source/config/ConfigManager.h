@@ -1,0 +1,71 @@
+// The engine's settings: tokens, each a name and a text, that callers read and write as values of a type.
+// They lie in the preference file, an INI file that people edit while the engine runs; a token may also be kept
+// in memory only, and then hides the file's. Any thread may call.
+#pragma once
+#include "config/ConfigTypes.h"
+#include "core/ServiceRegistry.h"
+#include "files/PathRef.h"
+#include "text/LString.h"
+#include <memory>
+#include <string>
+
+// Each answers kFailureErr while there is no manager. A Pascal name may stand for the C string.
+
+// Without a good value in the file, *value stays what it was: put the default there first.
+// kConfigNotSetErr: there is no such token. kConfigBadTextErr: its text is no such value, which is reported.
+MgErr CfgGetDefault(QuadChar type, ConstPStr name, void* value);
+MgErr CfgGetDefault(QuadChar type, const char* name, void* value);
+// When these return, the file on the disk has changed; after an error it has not.
+[[nodiscard]] MgErr CfgWrite(QuadChar type, ConstPStr name, const void* value);
+[[nodiscard]] MgErr CfgWrite(QuadChar type, const char* name, const void* value);
+[[nodiscard]] MgErr CfgRemove(QuadChar type, ConstPStr name);  // also 0 for a token that is not there
+[[nodiscard]] MgErr CfgRemove(QuadChar type, const char* name);
+[[nodiscard]] MgErr CfgGetPrefFilePath(Path* path);            // *path may be null, and is the caller's
+// One token of another preference file.
+MgErr CfgGetDefaultFrom(ConstPath file, QuadChar type, ConstPStr name, void* value);
+
+class ConfigOperationsInterface;
+
+// Counts its references: whoever makes one gives it back with RemoveRef.
+class ConfigManager {
+public:
+    explicit ConfigManager(const PathRef& preferenceFile);  // any path that is not valid: the engine's own file
+    ConfigManager(const ConfigManager&) = delete;
+    ConfigManager& operator=(const ConfigManager&) = delete;
+
+    int32_t AddRef();
+    int32_t RemoveRef();  // both give the new count
+
+    // As CfgGetDefault, CfgWrite and CfgRemove. Blanks and tabs around a name don't count.
+    MgErr GetDefault(QuadChar type, ConstPStr name, void* value);
+    MgErr GetDefault(QuadChar type, const std::string& name, void* value);
+    [[nodiscard]] MgErr Write(QuadChar type, ConstPStr name, const void* value, bool inMemoryOnly = false);
+    [[nodiscard]] MgErr Write(QuadChar type, const std::string& name, const void* value, bool inMemoryOnly = false);
+    [[nodiscard]] MgErr Remove(QuadChar type, ConstPStr name, bool inMemoryOnly = false);
+    [[nodiscard]] MgErr Remove(QuadChar type, const std::string& name, bool inMemoryOnly = false);
+
+    [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
+    [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
+    void UpdateSectionHeader(const std::string& section);  // of the file's tokens; at first "jqrt"
+    // The tokens kept in memory, and their texts.
+    [[nodiscard]] MgErr GetInMemoryConfigList(LStrArrayHandle* names, LStrArrayHandle* values, uint32_t* count) const;
+
+    [[nodiscard]] MgErr ValueFromString(QuadChar type, const std::string& text, void* value) const;
+    [[nodiscard]] MgErr ValueToString(QuadChar type, const void* value, std::string* text) const;
+
+private:
+    ~ConfigManager();
+
+    int32_t m_references = 0;
+    std::unique_ptr<ConfigOperationsInterface> m_file;
+    std::unique_ptr<ConfigOperationsInterface> m_memory;
+};
+
+ConfigManager* GetConfigManager();  // adds no reference; null before the service starts and after it stops
+// *manager has one reference, the caller's. kArgErr: the path cannot be a file. For what is no path: 0 and no manager.
+[[nodiscard]] MgErr CreateConfigManagerForPath(ConstPath file, ConfigManager** manager);
+
+BasicService* ConfigManagerService();
+
+// Libraries have no settings file on this target: the buffer stays as it is.
+inline void GetConfigPathForLibrary(const char* library, char* buffer, int32_t flag) {}

@@ -1,0 +1,36 @@
+// What operating system this is. Any thread may ask.
+#pragma once
+#include <cstdint>
+#include <string>
+
+enum JQAppOSTarget : int32_t {
+    kOSInvalid, kOSMac, kOSWin31, kOSWin32, kOSSolaris1, kOSSolaris2, kOSHPUX, kOSPowerMAX, kOSLinux, kOSIrix,
+    kOSRhapsody, kOSBeOS, kOSAIX, kOSOSF1, kOSVxWorks, kOSPharLap, kOSCarbon, kOSRTX, kOSWin64, kOSLinux64,
+};
+const char* GetOSCodeName(JQAppOSTarget os);  // "<unknown value>": there is none
+
+struct OpSystemFeatureFlags {
+    uint64_t bits = 0;
+    static const OpSystemFeatureFlags kNone, kFirstBit, k64Bit, kIsNTOS;
+    bool operator==(const OpSystemFeatureFlags&) const = default;
+};
+inline constexpr OpSystemFeatureFlags OpSystemFeatureFlags::kNone{0}, OpSystemFeatureFlags::kFirstBit{1},
+    OpSystemFeatureFlags::k64Bit{1}, OpSystemFeatureFlags::kIsNTOS{0x10000};
+
+class OpSystemInfo {
+public:
+    virtual ~OpSystemInfo() = default;
+    virtual JQAppOSTarget OS() const = 0;
+    virtual const std::string& Name() const = 0;
+    virtual const std::string& DetailedName() const = 0;
+    virtual const std::string& VersionStr() const = 0;
+    virtual const std::string& BuildNumberStr() const = 0;
+    virtual uint32_t Major() const = 0;
+    virtual uint32_t Minor() const = 0;
+    virtual uint32_t Bugfix() const = 0;
+    virtual uint16_t ServicePackMajor() const = 0;
+    virtual uint16_t ServicePackMinor() const = 0;
+    virtual OpSystemFeatureFlags Features() const = 0;
+};
+
+const OpSystemInfo* GetDefOpSystemInfo();  // of this machine
