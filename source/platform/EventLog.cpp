@@ -128,12 +128,13 @@ struct Piece {
 
 static bool Append(uint16_t id, std::initializer_list<Piece> pieces)
 {
-    uint32_t length = sizeof id;
+    uint64_t needed = sizeof(uint32_t) + sizeof id;
     for (const Piece& piece : pieces)
-        length += piece.size;
+        needed += piece.size;
     RingBuffer* ring = gCurrentLog->ring;
-    if (length > ring->size || !ring->MakeRoom(length + sizeof length))  // the first test spares the sum an overflow
+    if (needed > ring->size || !ring->MakeRoom(uint32_t(needed)))
         return false;
+    const uint32_t length = uint32_t(needed) - sizeof length;
     ring->Append(&length, sizeof length);
     ring->Append(&id, sizeof id);
     for (const Piece& piece : pieces)

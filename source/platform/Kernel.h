@@ -3,7 +3,7 @@
 // One lock guards every task's state and every queue of waiters. It is taken only where a task has to wait
 // or is woken: what is free is taken and given by one atomic operation on the semaphore's own state.
 //
-// Nothing here uses operator new: the engine replaces it by one that takes a semaphore.
+// Nobody uses operator new while holding it: the engine replaces that by one that takes a semaphore.
 #pragma once
 #include "platform/Semaphores.h"
 #include "platform/Tasks.h"

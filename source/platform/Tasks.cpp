@@ -191,6 +191,7 @@ int32_t taskDelete(int32_t id)
         EndCurrentTask(task);
     if (task->blocked && !task->deleteSafe) {
         LeaveQueue(task);  // at once: what is given from now on is for others
+        task->deadline = kNever;
         pthread_cond_signal(&task->wake);
     }
     return 0;

@@ -120,7 +120,8 @@ TEST_F(EventLogRecording, DropsTheOldestButNoRollover)
         ASSERT_EQ(evtLogPoint(i, taskIdSelf(), data.size(), data.data()), 0);
         AdvanceClock(uint32_t((1ull << 32) * 1000 / fqTimestampFreq() + 1));
     }
-    EXPECT_EQ(evtLogPoint(99, 1, 100000, data.data()), -1);
+    for (uint32_t tooLarge : {100000u, UINT32_MAX - 8})
+        EXPECT_EQ(evtLogPoint(99, 1, tooLarge, data.data()), -1);
     ASSERT_EQ(Upload(m_uploaded.size()), 0);
     uint32_t rollovers = 0, users = 0, lastUser = 0;
     for (const Event& event : Events()) {
