@@ -39,9 +39,18 @@ struct MCJarRec {
     std::atomic<uint8_t*> pages[kMaxCookies / kPageEntries];
 };
 
+// An acquire load with a fence of its own: the compiler's form ends the processor's look-ahead, and takes the
+// emulator out of its translated code.
+template <class T> static T LoadFirst(const std::atomic<T>& word)
+{
+    T value = word.load(std::memory_order_relaxed);
+    std::atomic_thread_fence(std::memory_order_acquire);
+    return value;
+}
+
 static Entry* EntryAt(MCJar jar, uint32_t index)  // null: its page does not exist yet
 {
-    uint8_t* page = jar->pages[index / kPageEntries].load(std::memory_order_acquire);
+    uint8_t* page = LoadFirst(jar->pages[index / kPageEntries]);
     return page ? reinterpret_cast<Entry*>(page + index % kPageEntries * jar->entrySize) : nullptr;
 }
 
@@ -50,7 +59,7 @@ static Entry* FindEntry(MCJar jar, uint32_t cookie)  // null: not a live cookie
     if (!jar || cookie <= kIndexMask)
         return nullptr;
     Entry* entry = EntryAt(jar, cookie & kIndexMask);
-    return entry && entry->cookie.load(std::memory_order_acquire) == cookie ? entry : nullptr;
+    return entry && LoadFirst(entry->cookie) == cookie ? entry : nullptr;
 }
 
 static void StoreInfo(MCJar jar, Entry* entry, const void* info)
@@ -189,8 +198,7 @@ MgErr MCGetCookieInfo(MCJar jar, uint32_t cookie, void* infoOut)
     if (!entry)
         return kArgErr;
     if (jar->infoSize == sizeof(uint32_t)) {
-        uint32_t word = entry->InfoWord().load(std::memory_order_relaxed);
-        std::atomic_thread_fence(std::memory_order_acquire);
+        uint32_t word = LoadFirst(entry->InfoWord());
         if (entry->cookie.load(std::memory_order_relaxed) != cookie)  // disposed since: the word may be another's
             return kArgErr;
         std::memcpy(infoOut, &word, sizeof word);

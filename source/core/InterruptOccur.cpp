@@ -33,7 +33,7 @@ static void DrainInterruptRing()
                 (void)Occur(occurrence);  // it may be gone by now
 }
 
-int32_t OccurrencesPending(int32_t group) { return gInterruptsPending || gOccState.groups[group].firedCount > 0; }
+int32_t OccurrencesPending(int32_t group) { return gInterruptsPending || gOccState.groups[group].HasFired(); }
 
 void ProcessOccurrences(int32_t group)
 {
@@ -43,10 +43,4 @@ void ProcessOccurrences(int32_t group)
     DispatchFiredHandlers(group);
 }
 
-void ProcessThreadOccurrences()
-{
-    ThMutexAcquire(gOccMutex);
-    int32_t group = CallersGroup();
-    ThMutexRelease(gOccMutex);
-    ProcessOccurrences(group);
-}
+void ProcessThreadOccurrences() { ProcessOccurrences(CallersGroup()); }

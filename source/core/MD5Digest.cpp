@@ -26,7 +26,7 @@ template <int kRound> static uint32_t Mix(uint32_t b, uint32_t c, uint32_t d)
     }
 }
 
-template <int kStep> static void MD5Step(MD5State& s, const uint32_t* words)
+template <int kStep> [[gnu::always_inline]] static inline void MD5Step(MD5State& s, const uint32_t* words)
 {
     constexpr int kRound = kStep / 16;
     constexpr uint32_t kWord = (kFirstWord[kRound] + kStep % 16 * kWordStep[kRound]) % 16;
@@ -41,9 +41,11 @@ template <int kStep> static void MD5Step(MD5State& s, const uint32_t* words)
 static void MD5Transform(MD5State& state, const uint8_t* block)
 {
     uint32_t words[16];
-    std::memcpy(words, block, sizeof words);
-    for (uint32_t& word : words)
-        word = __builtin_bswap32(word);
+    for (int i = 0; i < 16; i++) {
+        uint32_t word;
+        std::memcpy(&word, block + 4 * i, sizeof word);
+        words[i] = __builtin_bswap32(word);
+    }
     MD5State s = state;
     [&]<int... kStep>(std::integer_sequence<int, kStep...>) {
         (MD5Step<kStep>(s, words), ...);

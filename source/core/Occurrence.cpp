@@ -153,9 +153,7 @@ MgErr DeallocOccurHdlr(uint32_t cookie)
     TakeOff(gOccState.handlerTimeouts, handler);
     TakeOffFiredList(handler);
     Unbind(handler);
-    handler->disposed = true;
-    if (handler->callsRunning == 0)
-        delete handler;
+    ReleaseHandler(handler);
     return kNoErr;
 }
 
@@ -173,28 +171,26 @@ static bool StartTimeout(occh* handler, int32_t ms)  // true: the timer has to w
 
 static MgErr Arm(uint32_t cookie, int32_t reset, int32_t ms)
 {
-    bool earlier;
-    {
-        ThMutexHolder lock(gOccMutex);
-        occh* handler = FindHandler(cookie);
-        if (!handler)
-            return kArgErr;
-        if (handler->firedLink.is_linked())
-            return kNoErr;  // its callback is due anyway
-        StopWaiting(handler);
-        if (handler->group != kNoThreadGroup)
-            handler->group = CallersGroup();
-        Occ* occurrence = handler->occurrence;
-        handler->timedOut = !occurrence;
-        if (occurrence && reset)
-            handler->seen = occurrence->count;
-        if (!occurrence || occurrence->count != handler->seen) {
-            CallHandler(handler);
-            return occurrence ? kNoErr : kOccurGoneErr;
-        }
-        handler->armed = true;
-        earlier = ms >= 0 && StartTimeout(handler, ms);
+    ThMutexAcquire(gOccMutex);
+    occh* handler = FindHandler(cookie);
+    if (!handler || handler->firedLink.is_linked()) {  // when it has fired, its callback is due anyway
+        ThMutexRelease(gOccMutex);
+        return handler ? kNoErr : kArgErr;
     }
+    StopWaiting(handler);
+    if (handler->group != kNoThreadGroup)
+        handler->group = CallersGroup();
+    Occ* occurrence = handler->occurrence;
+    handler->timedOut = !occurrence;
+    if (occurrence && reset)
+        handler->seen = occurrence->count;
+    if (!occurrence || occurrence->count != handler->seen) {
+        CallHandler(handler);
+        return occurrence ? kNoErr : kOccurGoneErr;
+    }
+    handler->armed = true;
+    bool earlier = ms >= 0 && StartTimeout(handler, ms);
+    ThMutexRelease(gOccMutex);
     if (earlier)
         OccurrenceTimerPass();
     return kNoErr;

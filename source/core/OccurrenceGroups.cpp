@@ -28,9 +28,8 @@ occh* FindHandler(uint32_t cookie)
 
 static int32_t RootGroup(int32_t index)
 {
-    while (gOccState.groups[index].parent != index)
-        index = gOccState.groups[index].parent;
-    return index;
+    int32_t parent = gOccState.groups[index].parent.load(std::memory_order_relaxed);
+    return parent == index ? index : RootGroup(parent);
 }
 
 int32_t CallersGroup()
@@ -51,7 +50,7 @@ void TakeOffFiredList(occh* handler)
         return;
     ThreadGroup& group = gOccState.groups[handler->group];
     group.fired.erase(group.fired.iterator_to(*handler));
-    group.firedCount--;
+    group.NoteFired();
 }
 
 // Firing. Callbacks and signal procedures may do anything, so they run once the lock is released.
@@ -61,7 +60,7 @@ static void PutOnFiredList(occh* handler, int32_t index)
     ThreadGroup& group = gOccState.groups[index];
     handler->group = index;
     group.fired.push_front(*handler);
-    group.firedCount++;
+    group.NoteFired();
     if (group.signalProc && group.signalsDue++ == 0)
         gOccState.groupsToSignal[gOccState.groupsToSignalCount++] = index;
 }
@@ -105,35 +104,41 @@ void ReleaseAndSignal()
     ThMutexRelease(gOccMutex);
 }
 
-// With the lock, which it gives up for the callback.
+void ReleaseHandler(occh* handler)
+{
+    if (--handler->references == 0)
+        delete handler;
+}
+
 void CallHandler(occh* handler)
 {
     // What has happened to the occurrence so far is answered by this call.
     if (handler->occurrence && !handler->timedOut)
         handler->seen = handler->strict ? NextCount(handler->seen) : handler->occurrence->count;
-    OwnCall call{handler, tOwnCalls};
     OccurProc proc = handler->proc;
     void* arg = handler->arg;
-    handler->callsRunning++;
+    handler->references.fetch_add(1, std::memory_order_relaxed);
     ThMutexRelease(gOccMutex);
+
+    OwnCall call{handler, tOwnCalls};
     tOwnCalls = &call;
     if (proc)
         proc(arg);
     else
         DBG_REPORT(kDWarn, "NULL callback for occurrence handler " << handler->cookie << "; skipped call");
     tOwnCalls = call.outer;
-    ThMutexAcquire(gOccMutex);
-    if (--handler->callsRunning == 0 && handler->disposed)
-        delete handler;
+    ReleaseHandler(handler);
 }
 
 void DispatchFiredHandlers(int32_t index)
 {
     ThreadGroup& group = gOccState.groups[index];
-    if (group.firedCount == 0)
-        return;
-    ThMutexHolder lock(gOccMutex);
-    while (!group.fired.empty()) {
+    while (group.HasFired()) {
+        ThMutexAcquire(gOccMutex);
+        if (group.fired.empty()) {  // another thread of the group was faster
+            ThMutexRelease(gOccMutex);
+            return;
+        }
         occh* handler = &group.fired.front();
         TakeOffFiredList(handler);
         CallHandler(handler);
@@ -146,7 +151,7 @@ static bool RunsElsewhere(uint32_t cookie)
     occh* handler = FindHandler(cookie);
     if (!handler)
         return false;
-    int32_t calls = handler->callsRunning;
+    int32_t calls = handler->references - 1;
     for (const OwnCall* call = tOwnCalls; call; call = call->outer)
         calls -= call->handler == handler;
     return calls > 0;

@@ -32,11 +32,10 @@ struct occh : TimerNode {  // queued while it waits with a time-out
     void* arg = nullptr;
     uint32_t seen = kNeverSet;  // the occurrence's count that it has answered
     int32_t group = 0;          // whose thread armed it
-    int32_t callsRunning = 0;
+    std::atomic<int32_t> references{1};  // the cookie's, and one for each callback that is running
     bool strict = false;
     bool armed = false;
     bool timedOut = false;      // in its last firing
-    bool disposed = false;      // the record stays until its last callback has returned
     ListHook occurrenceLink;
     ListHook firedLink;         // linked from its firing until its callback begins
 };
@@ -48,14 +47,18 @@ struct Occ : TimerNode {  // queued while it is to be set at a time
     HandlerList handlers;
 };
 
+// The atomic fields change under the lock and are also read without it, where an old value does no harm.
 struct ThreadGroup {
-    int32_t parent;  // the root of a group leads to itself
+    std::atomic<int32_t> parent;  // the root of a group leads to itself
     FiredList fired;
-    std::atomic<int32_t> firedCount{0};
+    std::atomic<bool> hasFired{false};
     OccurProc signalProc = nullptr;
     void* signalArg = nullptr;
     int32_t signalsDue = 0;
     std::atomic<int32_t> signalsRunning{0};
+
+    bool HasFired() const { return hasFired.load(std::memory_order_relaxed); }
+    void NoteFired() { hasFired.store(!fired.empty(), std::memory_order_relaxed); }
 };
 
 // Never destroyed: threads may still run while the process ends.
@@ -80,11 +83,12 @@ void TakeOff(TimerQueue& queue, TimerNode* node);
 void FireHandler(occh* handler, bool timedOut);  // if it is armed
 void SetOccurrence(Occ* occurrence);
 void TakeOffFiredList(occh* handler);
-void CallHandler(occh* handler);                 // gives up the lock for the callback
+void CallHandler(occh* handler);                 // releases the lock
+
+// These don't.
+
 int32_t CallersGroup();
-
-// These take the lock themselves.
-
+void ReleaseHandler(occh* handler);
 void DispatchFiredHandlers(int32_t group);
 void OccurrenceTimerPass();  // sets and fires what is due, and tells the timer when to wake up next
 MgErr StartOccurrenceTimer();

@@ -22,7 +22,7 @@ static constexpr uint32_t kCapK[64] = {
 
 // The rounds are written out by the compiler, so that the state stays in registers. The schedule keeps the last 16
 // words only.
-template <int kStep> static void SHA256Step(std::array<uint32_t, 8>& s, uint32_t* words)
+template <int kStep> [[gnu::always_inline]] static inline void SHA256Step(std::array<uint32_t, 8>& s, uint32_t* words)
 {
     uint32_t& word = words[kStep % 16];
     if (kStep >= 16) {
@@ -39,7 +39,7 @@ template <int kStep> static void SHA256Step(std::array<uint32_t, 8>& s, uint32_t
 
 void SHA256Transform(uint32_t state[8], const uint8_t block[64])
 {
-    uint32_t words[16];  // as they lie: the processor is big-endian too
+    uint32_t words[16];  // big-endian, as the processor is
     std::memcpy(words, block, sizeof words);
     std::array<uint32_t, 8> s;
     std::copy_n(state, 8, s.begin());

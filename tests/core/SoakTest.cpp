@@ -1,5 +1,6 @@
 #include "core/CookieJar.h"
 #include "core/MemoryManager.h"
+#include "core/Notifier.h"
 #include "core/Occurrence.h"
 #include "core/ThThread.h"
 #include "support/DebugLines.h"
@@ -41,9 +42,36 @@ struct Object {
     std::atomic<bool> alive{true};
 };
 
+using namespace fq::jq::services;
+
+struct Event : INotificationEvent {
+    int32_t AddRef() override { return 1; }
+    int32_t Release() override { return 1; }
+    uint32_t ID() const override { return 1; }
+    INotificationEvent* Clone() const override { return nullptr; }
+};
+
+// Belongs to its notifier alone: it goes with the last delivery.
+struct Subscriber : INotificationEventHandler {
+    explicit Subscriber(std::atomic<int32_t>& live) : live(live) { live++; }
+    ~Subscriber() override { live--; }
+    int32_t AddRef() override { return 1; }
+    int32_t Release() override
+    {
+        delete this;
+        return 0;
+    }
+    void Process(const INotificationEvent**, unsigned int) override { EXPECT_GT(live, 0); }
+    std::atomic<int32_t>& live;
+};
+
 class Soak {
 public:
-    Soak() { EXPECT_EQ(m_jar.Create(), kNoErr); }
+    Soak()
+    {
+        EXPECT_EQ(m_jar.Create(), kNoErr);
+        EXPECT_EQ(InitNotifireModule(), kNoErr);
+    }
 
     void Run(uint32_t seed, uint32_t end)
     {
@@ -60,6 +88,8 @@ public:
         m_occurrences.Clear(DisposeOccurrence);
         m_cookies.Clear([this](uint32_t cookie) { Release(cookie); });
         m_memory.Clear(DisposeMemory);
+        m_notifiers.Clear(DisposeNotifier);
+        UninitNotifierModule();
         EXPECT_EQ(m_jar.Size(), 0);
         EXPECT_EQ(m_liveObjects, 0);
         m_jar.Dispose();
@@ -71,6 +101,7 @@ private:
     static void DisposeHandler(uint32_t handler) { EXPECT_EQ(DeallocOccurHdlr(handler), kNoErr); }
     static void DisposeOccurrence(uint32_t occurrence) { EXPECT_EQ(DeallocOccur(occurrence), kNoErr); }
     static void DisposeMemory(UHandle handle) { EXPECT_EQ(DSDisposeHandle(handle), kNoErr); }
+    static void DisposeNotifier(uint32_t notifier) { EXPECT_EQ(DestroyNotifier(notifier), kNoErr); }
     static void Count(void* callbacks) { ++*static_cast<std::atomic<uint32_t>*>(callbacks); }
 
     void Use(uint32_t cookie, int32_t release = 1)  // 2: the creator's reference too
@@ -90,6 +121,16 @@ private:
         delete object;
         m_liveObjects--;
     }
+    uint32_t NewNotifier()
+    {
+        const std::vector<uint32_t> events{1};
+        return CreateNotifier(new Subscriber(m_liveObjects), &events);
+    }
+    static void Publish()
+    {
+        Event event;
+        BroadcastNotificationEvent(&event, 0, 0);
+    }
     uint32_t NewObject()
     {
         m_liveObjects++;
@@ -100,7 +141,7 @@ private:
     void Step(std::mt19937& random)
     {
         uint32_t occurrence = m_occurrences.Look(random), handler = m_handlers.Look(random);
-        switch (random() % 14) {
+        switch (random() % 16) {
         case 0: m_occurrences.Replace(random, AllocOccur(), DisposeOccurrence); break;
         case 1: m_handlers.Replace(random, AllocOccurHdlr(occurrence, Count, &m_callbacks), DisposeHandler); break;
         case 2: m_handlers.Replace(random, AllocOccurHdlrStrict(occurrence, Count, &m_callbacks), DisposeHandler); break;
@@ -113,12 +154,14 @@ private:
         case 9: (void)OccurAtTime(occurrence, MilliSecs() + random() % 5); break;
         case 10: (void)InterruptSafeOccur(occurrence); break;
         case 11: ProcessThreadOccurrences(); break;
+        case 12: m_notifiers.Replace(random, NewNotifier(), DisposeNotifier); break;
+        case 13: Publish(); break;
         default: (void)Occur(occurrence); break;
         }
     }
 
     RefCountedCookieJar<Object*> m_jar;
-    SharedPool<uint32_t> m_occurrences{20}, m_handlers{40}, m_cookies{10};
+    SharedPool<uint32_t> m_occurrences{20}, m_handlers{40}, m_cookies{10}, m_notifiers{5};
     SharedPool<UHandle> m_memory{50};
     std::atomic<int32_t> m_liveObjects{0};
     std::atomic<uint32_t> m_callbacks{0};
