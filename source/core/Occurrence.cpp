@@ -85,13 +85,13 @@ static void Unbind(occh* handler)
     handler->occurrence = nullptr;
 }
 
-static void SetCallback(occh* handler, OccurProc proc, void* arg)
+static void ReportIf(const char* problem)  // without the lock: whoever writes the report may use occurrences
 {
-    if (!proc)
-        DBG_REPORT(kDWarn, "Setting NULL callback proc");
-    handler->proc = proc;
-    handler->arg = arg;
+    if (problem)
+        DBG_REPORT(kDWarn, problem);
 }
+
+static constexpr char kNoCallback[] = "Setting NULL callback proc";
 
 static void Bind(occh* handler, Occ* occurrence)
 {
@@ -105,8 +105,9 @@ static uint32_t NewHandler(uint32_t occurrence, OccurProc proc, void* arg, bool 
     occh* handler = new (std::nothrow) occh;
     if (!handler)
         return 0;
-    SetCallback(handler, proc, arg);
-    handler->seen = kNeverSet;
+    ReportIf(proc ? nullptr : kNoCallback);
+    handler->proc = proc;
+    handler->arg = arg;
     handler->strict = strict;
     ThMutexHolder lock(gOccMutex);
     handler->cookie = gOccHandlerJar.NewCookie(handler);
@@ -124,23 +125,27 @@ uint32_t AllocOccurHdlrStrict(uint32_t occurrence, OccurProc proc, void* arg) { 
 
 MgErr BindOccurHdlr(uint32_t cookie, uint32_t occurrenceCookie, OccurProc proc, void* arg)
 {
-    ThMutexHolder lock(gOccMutex);
-    occh* handler = FindHandler(cookie);
-    if (!handler)
-        return kArgErr;
-    TakeOff(gOccState.handlerTimeouts, handler);
-    Occ* occurrence = FindOccurrence(occurrenceCookie);
-    if (occurrence && handler->occurrence == occurrence) {
-        if (!proc && handler->proc && (handler->armed || handler->firedLink.is_linked()))
-            DBG_REPORT(kDWarn, "ARMED AND DANGEROUS! This occurrence is about to fire with a NULL callback proc!");
+    const char* problem = nullptr;
+    {
+        ThMutexHolder lock(gOccMutex);
+        occh* handler = FindHandler(cookie);
+        if (!handler)
+            return kArgErr;
+        TakeOff(gOccState.handlerTimeouts, handler);
+        Occ* occurrence = FindOccurrence(occurrenceCookie);
+        bool stays = occurrence && handler->occurrence == occurrence;
+        if (!proc && !stays)
+            problem = kNoCallback;
+        else if (!proc && handler->proc && (handler->armed || handler->firedLink.is_linked()))
+            problem = "ARMED AND DANGEROUS! This occurrence is about to fire with a NULL callback proc!";
         handler->proc = proc;
         handler->arg = arg;
-        return kNoErr;
+        if (!stays)
+            Unbind(handler);
+        if (!stays && occurrence)
+            Bind(handler, occurrence);
     }
-    SetCallback(handler, proc, arg);
-    Unbind(handler);
-    if (occurrence)
-        Bind(handler, occurrence);
+    ReportIf(problem);
     return kNoErr;
 }
 

@@ -8,7 +8,8 @@
 // Where a callback runs:
 // - on the arming thread, inside OnOccurrence, when the occurrence was set before, or is gone;
 // - else on the thread that calls ProcessOccurrences for the group of the arming thread;
-// - for threads without a ThThread record, on the thread that sets the occurrence, or on the timer's.
+// - for a handler that a thread without a ThThread record has ever armed, on the thread that sets the occurrence, or
+//   on the timer's.
 //
 // Cancelling: once CancelOnOccur or DeallocOccurHdlr has returned, no callback of the handler begins any more, but
 // one that had begun on another thread may still be running. So the thread that processes the group may free what
