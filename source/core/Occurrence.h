@@ -12,8 +12,9 @@
 //   on the timer's.
 //
 // Cancelling: once CancelOnOccur or DeallocOccurHdlr has returned, no callback of the handler begins any more, but
-// one that had begun on another thread may still be running. So the thread that processes the group may free what
-// the callback uses at once; any other calls WaitForOccurCallback first.
+// one that had begun on another thread may still be running. A thread that alone processes the group may therefore
+// free what the callback uses at once. All others cancel, then call WaitForOccurCallback, and only then free the
+// handler and what its callback uses.
 #pragma once
 #include "core/ServiceRegistry.h"
 
@@ -51,9 +52,8 @@ MgErr CancelOnOccur(uint32_t handler);
 MgErr FireOccurHdlr(uint32_t handler);       // fires it now if it is armed, marked as timed out
 int32_t HandlerTimedOut(uint32_t handler);   // 1: it last fired by time-out, or because its occurrence went
 
-// Returns when no callback of this handler that ProcessOccurrences, Occur or the timer had begun is running on
-// another thread; inside such a callback it waits only for the others. For a handler that has just been
-// cancelled or freed. Hold no lock that the callback takes.
+// Returns when no callback of this handler is running on another thread; inside such a callback it waits only for
+// the others. A handler that has been freed is not waited for. Hold no lock that the callback takes.
 void WaitForOccurCallback(uint32_t handler);
 
 // Thread groups: threads, by their registry index, that share one list of fired handlers. Each thread starts as a

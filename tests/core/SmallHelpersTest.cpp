@@ -1,6 +1,7 @@
 #include "core/JQGuid.h"
 #include "core/MemoryManager.h"
 #include "core/RandomGen.h"
+#include "core/Rounding.h"
 #include "core/SmallHelpers.h"
 #include "core/VersionText.h"
 #include <cstring>
@@ -14,6 +15,20 @@ TEST(Pin, KeepsTheRange)
     EXPECT_EQ(Pin(7, 0, 5), 5);
     EXPECT_EQ(Pin(-7, 0, 5), 0);
     EXPECT_EQ(Pin(3, 0, 5), 3);
+}
+
+TEST(RndToNearest, TiesGoToTheEvenNeighbourAndTheRestIsPinned)
+{
+    EXPECT_EQ(RndToNearest(2.5), 2);
+    EXPECT_EQ(RndToNearest(3.5), 4);
+    EXPECT_EQ(RndToNearest(1e10), INT32_MAX);
+    EXPECT_EQ(RndToNearest(-1e10), INT32_MIN);
+    EXPECT_EQ(RndToNearest(gDNaN), INT32_MAX);
+    EXPECT_EQ(RndToNearestU32(-0.2), 0u);
+    EXPECT_EQ(RndToNearestU32(gDNaN), UINT32_MAX);
+    EXPECT_EQ(RndToNearestI64(0x1p63), INT64_MAX);
+    EXPECT_EQ(RndToNearestU64(0x1p63), 0x8000000000000000u);
+    EXPECT_EQ(RndToNearestU64(0x1p64), UINT64_MAX);
 }
 
 TEST(LookupValueName, GivesTheFirstName)
