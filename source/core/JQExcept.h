@@ -3,6 +3,7 @@
 #pragma once
 #include "core/StackChain.h"
 #include <exception>
+#include <source_location>
 
 class JQExcept : public std::exception {
 public:
@@ -29,6 +30,16 @@ private:
 // Only inside a catch handler: what is in flight as a JQExcept (std::bad_alloc gives 2, other standard
 // exceptions 42). Anything else is reported and thrown again.
 JQExcept GetExceptionInCatch(const char* file, int32_t line);
+
+// What the work returns, or the code of what it throws.
+template <class Work> MgErr CodeOf(Work work, std::source_location where = std::source_location::current())
+{
+    try {
+        return work();
+    } catch (...) {
+        return GetExceptionInCatch(where.file_name(), int32_t(where.line())).err();
+    }
+}
 
 // The code of a failed call of the operating system: a negative result means the calling task's last error.
 MgErr ErrnoToMgErr(int32_t result);

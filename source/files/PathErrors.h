@@ -1,4 +1,4 @@
-// Between the path layer, which throws, and everybody who wants an error code.
+// How the path layer throws.
 #pragma once
 #include "core/JQExcept.h"
 #include <source_location>
@@ -7,14 +7,4 @@
                                         std::source_location where = std::source_location::current())
 {
     throw JQExcept(err, detail, where.file_name(), int32_t(where.line()));
-}
-
-// What the work returns, or the code of what it throws.
-template <class Work> MgErr CodeOf(Work work, std::source_location where = std::source_location::current())
-{
-    try {
-        return work();
-    } catch (...) {
-        return GetExceptionInCatch(where.file_name(), int32_t(where.line())).err();
-    }
 }

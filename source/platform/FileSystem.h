@@ -45,6 +45,8 @@ struct FileStatus {
     uint32_t mode;  // kind and permissions
     int64_t size;
     uint32_t modified;  // seconds since 1970
+    uint32_t modifiedNanoseconds;
+    uint64_t id;        // a file that takes another's place has one of its own
     bool IsFolder() const { return (mode & kModeKind) == kModeFolder; }
     bool IsFile() const { return (mode & kModeKind) == kModeFile; }
 };

@@ -1,0 +1,189 @@
+// An INI file in memory. Only the INI engine uses this.
+#pragma once
+#include "config/IniFile.h"
+#include <algorithm>
+#include <bit>
+#include <vector>
+
+// Control characters count as blanks.
+constexpr bool IsIniBlank(char c) { return uint8_t(c) <= ' ' || c == 0x7F; }
+inline std::string_view TrimIniText(std::string_view text)
+{
+    while (!text.empty() && IsIniBlank(text.front()))
+        text.remove_prefix(1);
+    while (!text.empty() && IsIniBlank(text.back()))
+        text.remove_suffix(1);
+    return text;
+}
+
+// Names as they are stored: without blanks around them. Letters match in either case.
+uint32_t HashIniName(std::string_view name);
+bool SameIniName(std::string_view a, std::string_view b);
+bool IniNameLess(std::string_view a, std::string_view b);
+
+// A part of the text that was read, or a copy of its own.
+class IniText {
+public:
+    IniText(std::string_view part = {}) : m_text(part) {}
+    static IniText CopyOf(std::string_view first, std::string_view second = {});
+    operator std::string_view() const { return m_text; }
+    void Append(std::string_view part)
+    {
+        if (!part.empty())
+            *this = m_text.empty() ? IniText(part) : CopyOf(m_text, part);
+    }
+
+private:
+    std::string_view m_text;
+    std::unique_ptr<char[]> m_copy;
+};
+
+// Things with names in an order of their own, each found by its name in constant time. Of several with one name
+// the first is found.
+template <class T> class IniList {
+public:
+    int32_t Count() const { return int32_t(m_items.size()); }
+    T* At(int32_t index) { return index >= 1 && index <= Count() ? &m_items[index - 1] : nullptr; }
+    T* Next(const T* item) { return At(int32_t(item - m_items.data()) + 2); }
+    auto begin() { return m_items.begin(); }
+    auto end() { return m_items.end(); }
+    auto begin() const { return m_items.begin(); }
+    auto end() const { return m_items.end(); }
+
+    T* Find(std::string_view name)
+    {
+        return m_slots.empty() ? nullptr : At(SlotOf(name, HashIniName(name)).index);
+    }
+
+    // A missing one is added at the end.
+    T& FindOrAdd(IniText name)
+    {
+        if (m_slots.size() < 2 * m_items.size() + 2)
+            SpreadOver(std::vector<Slot>(std::bit_ceil(4 * m_items.size() + 4)));
+        const uint32_t hash = HashIniName(name);
+        Slot& slot = SlotOf(name, hash);
+        if (!slot.index) {
+            m_items.emplace_back(std::move(name));
+            slot = {hash, Count()};
+        }
+        return m_items[slot.index - 1];
+    }
+
+    // For changes of names, of the order, and for fewer items.
+    template <class Change> void Rearrange(Change change)
+    {
+        change(m_items);
+        std::ranges::fill(m_slots, Slot{});
+        for (int32_t index = 1; index <= Count(); index++) {
+            const uint32_t hash = HashIniName(m_items[index - 1].name);
+            Slot& slot = SlotOf(m_items[index - 1].name, hash);
+            if (!slot.index)
+                slot = {hash, index};
+        }
+    }
+    void Remove(const T* item)
+    {
+        Rearrange([&](std::vector<T>& items) { items.erase(items.begin() + (item - items.data())); });
+    }
+    void Sort()
+    {
+        Rearrange([](std::vector<T>& items) { std::ranges::stable_sort(items, IniNameLess, &T::name); });
+    }
+
+private:
+    struct Slot {
+        uint32_t hash = 0;
+        int32_t index = 0;  // 0: free
+    };
+
+    // Where that name is, or would be.
+    Slot& SlotOf(std::string_view name, uint32_t hash)
+    {
+        for (uint32_t at = hash;; at++) {
+            Slot& slot = m_slots[at & (m_slots.size() - 1)];
+            if (!slot.index || (slot.hash == hash && SameIniName(m_items[slot.index - 1].name, name)))
+                return slot;
+        }
+    }
+
+    void SpreadOver(std::vector<Slot> slots)
+    {
+        for (const Slot& slot : m_slots) {
+            uint32_t at = slot.hash;
+            while (slot.index && slots[at & (slots.size() - 1)].index)
+                at++;
+            if (slot.index)
+                slots[at & (slots.size() - 1)] = slot;
+        }
+        m_slots = std::move(slots);
+    }
+
+    std::vector<T> m_items;
+    std::vector<Slot> m_slots;  // a power of two, at most half of them taken
+};
+
+// The comments of an item are the lines above it that are neither keys nor sections.
+struct IniEntry {
+    explicit IniEntry(IniText name) : name(std::move(name)) {}
+
+    IniText name, value, comments;
+    char quote = 0;  // stands around the value in the file
+};
+
+struct IniSection {
+    explicit IniSection(IniText name) : name(std::move(name)) {}
+
+    IniText name, comments;
+    IniText remark;          // behind the name, on its line
+    bool isFromFile = false;
+    IniList<IniEntry> keys;
+};
+
+struct IniContent {
+    std::unique_ptr<const std::string> text;  // that was read
+    IniList<IniSection> sections;
+    IniText comments;  // below everything else
+};
+
+// Tells one version of a file from another.
+struct IniFileStamp {
+    uint32_t seconds = 0, nanoseconds = 0;
+    int64_t size = -1;
+    uint64_t id = 0;
+    bool operator==(const IniFileStamp&) const = default;
+};
+
+struct IniFile {
+    explicit IniFile(bool isSorted) : isSorted(isSorted) {}
+
+    bool isSorted;
+    uint32_t readFlags = kIniReadDoubleQuotes, writeFlags = kIniWriteSpacedSeparator;
+    int32_t maxLineLength = 80;
+    char splitChar = 0;
+    IniContent content;
+    std::string path;  // of the file last loaded or saved
+    IniFileStamp stamp;
+};
+
+// Lines end with CR, LF or a zero byte; CR LF and LF CR are one end.
+class IniLines {
+public:
+    explicit IniLines(std::string_view text) : m_text(text) {}
+    bool Next(std::string_view* line);  // false: there is none
+
+private:
+    std::string_view m_text;
+    char m_end = 0;  // of the line before
+};
+
+constexpr std::string_view kIniNoSection = "(null)";  // holds the keys above the first section
+
+// What the work returns, or the other value when memory runs out.
+template <class Result, class Work> Result WithIniMemory(Result otherwise, Work work)
+{
+    try {
+        return work();
+    } catch (const std::bad_alloc&) {
+        return otherwise;
+    }
+}

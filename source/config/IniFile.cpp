@@ -1,0 +1,199 @@
+#include "config/IniData.h"
+#include <cstring>
+#include <new>
+
+// Four bytes at a time. Letters of either case differ in one bit, which is set in all bytes.
+uint32_t HashIniName(std::string_view name)
+{
+    uint32_t hash = uint32_t(name.size());
+    auto add = [&hash](uint32_t word) {
+        hash = (hash ^ (word | 0x20202020)) * 0x9E3779B1;
+        hash ^= hash >> 15;
+    };
+    for (; name.size() >= 4; name.remove_prefix(4)) {
+        uint32_t word;
+        std::memcpy(&word, name.data(), 4);
+        add(word);
+    }
+    for (char c : name)
+        add(uint8_t(c));
+    return hash;
+}
+
+static constexpr uint8_t FoldIniChar(char c) { return uint8_t(c - (c >= 'a' && c <= 'z' ? 'a' - 'A' : 0)); }
+
+bool SameIniName(std::string_view a, std::string_view b)
+{
+    return a == b || std::ranges::equal(a, b, {}, FoldIniChar, FoldIniChar);
+}
+
+bool IniNameLess(std::string_view a, std::string_view b)
+{
+    return std::ranges::lexicographical_compare(a, b, {}, FoldIniChar, FoldIniChar);
+}
+
+IniText IniText::CopyOf(std::string_view first, std::string_view second)
+{
+    IniText text;
+    text.m_copy = std::make_unique_for_overwrite<char[]>(first.size() + second.size());
+    first.copy(text.m_copy.get(), first.size());
+    second.copy(text.m_copy.get() + first.size(), second.size());
+    text.m_text = {text.m_copy.get(), first.size() + second.size()};
+    return text;
+}
+
+IniFile* IniNew(bool sorted) { return new (std::nothrow) IniFile(sorted); }
+void IniDispose(IniFile* ini) { delete ini; }
+
+void IniSetReadFlags(IniFile* ini, uint32_t flags) { ini->readFlags = flags; }
+
+void IniSetWriteOptions(IniFile* ini, int32_t maxLineLength, char splitChar, uint32_t flags)
+{
+    ini->maxLineLength = maxLineLength;
+    ini->splitChar = splitChar;
+    ini->writeFlags = flags;
+}
+
+// -- Looking up
+
+static IniList<IniSection>& Sections(IniFile* ini) { return ini->content.sections; }
+static IniSection* FindSection(IniFile* ini, std::string_view name) { return Sections(ini).Find(TrimIniText(name)); }
+
+static IniEntry* KeyAt(IniFile* ini, std::string_view section, int32_t index)
+{
+    IniSection* found = FindSection(ini, section);
+    return found ? found->keys.At(index) : nullptr;
+}
+
+static IniEntry* FindKey(IniFile* ini, std::string_view section, std::string_view key)
+{
+    IniSection* found = FindSection(ini, section);
+    return found ? found->keys.Find(TrimIniText(key)) : nullptr;
+}
+
+template <class T> static bool Give(const T* item, IniText T::*text, std::string_view* out)
+{
+    if (item)
+        *out = item->*text;
+    return item;
+}
+
+int32_t IniGetNumSections(IniFile* ini) { return Sections(ini).Count(); }
+bool IniGetSectionAt(IniFile* ini, int32_t index, std::string_view* name)
+{
+    return Give(Sections(ini).At(index), &IniSection::name, name);
+}
+bool IniSectionExists(IniFile* ini, std::string_view section) { return FindSection(ini, section); }
+
+int32_t IniGetNumKeys(IniFile* ini, std::string_view section)
+{
+    IniSection* found = FindSection(ini, section);
+    return found ? found->keys.Count() : 0;
+}
+bool IniGetKeyAt(IniFile* ini, std::string_view section, int32_t index, std::string_view* key)
+{
+    return Give(KeyAt(ini, section, index), &IniEntry::name, key);
+}
+bool IniGetValueAt(IniFile* ini, std::string_view section, int32_t index, std::string_view* value)
+{
+    return Give(KeyAt(ini, section, index), &IniEntry::value, value);
+}
+bool IniKeyExists(IniFile* ini, std::string_view section, std::string_view key) { return FindKey(ini, section, key); }
+bool IniGetValue(IniFile* ini, std::string_view section, std::string_view key, std::string_view* value)
+{
+    return Give(FindKey(ini, section, key), &IniEntry::value, value);
+}
+
+// -- Changing
+
+// What would not be read back as it is: a line break, for one, could add keys.
+static constexpr std::string_view kLineEnds("\r\n\0", 3);
+static bool HasNone(std::string_view text, std::string_view characters) { return text.find_first_of(characters) == text.npos; }
+static bool IsSectionName(std::string_view name) { return HasNone(name, kLineEnds) && HasNone(name, "]"); }
+static bool IsKeyName(std::string_view name)
+{
+    return HasNone(name, kLineEnds) && HasNone(name, "=:") && name[0] != '[' && name[0] != ';';
+}
+
+int32_t IniWriteString(IniFile* ini, std::string_view section, std::string_view key, std::string_view value, bool quoted)
+{
+    section = TrimIniText(section);
+    key = TrimIniText(key);
+    value = TrimIniText(value);
+    if (section.empty() || key.empty())
+        return kIniNoNameErr;
+    if (!IsSectionName(section) || !IsKeyName(key) || !HasNone(value, kLineEnds))
+        return kIniBadTextErr;
+    return WithIniMemory<int32_t>(kIniMemErr, [&] {
+        IniText newValue = IniText::CopyOf(value);
+        IniSection* found = Sections(ini).Find(section);
+        IniSection newSection(IniText::CopyOf(section));
+        IniEntry& entry = (found ? *found : newSection).keys.FindOrAdd(IniText::CopyOf(key));
+        entry.value = std::move(newValue);
+        entry.quote = quoted ? '"' : 0;
+        if (!found)
+            Sections(ini).FindOrAdd(section) = std::move(newSection);
+        if (ini->isSorted)
+            IniSortAll(ini);
+        return kIniOk;
+    });
+}
+
+bool IniRenameSection(IniFile* ini, std::string_view section, std::string_view newName)
+{
+    IniSection* found = FindSection(ini, section);
+    newName = TrimIniText(newName);
+    if (!found || newName.empty() || !IsSectionName(newName))
+        return false;
+    return WithIniMemory(false, [&] {
+        IniText name = IniText::CopyOf(newName);
+        Sections(ini).Rearrange([&](auto&) { found->name = std::move(name); });
+        return true;
+    });
+}
+
+// The comments that come next in the file.
+static IniText& CommentsBehind(IniFile* ini, const IniSection* section)
+{
+    IniSection* next = Sections(ini).Next(section);
+    return next ? next->comments : ini->content.comments;
+}
+static IniText& CommentsBehind(IniFile* ini, IniSection* section, const IniEntry* key)
+{
+    IniEntry* next = section->keys.Next(key);
+    return next ? next->comments : CommentsBehind(ini, section);
+}
+
+bool IniRemoveSection(IniFile* ini, std::string_view section)
+{
+    IniSection* found = FindSection(ini, section);
+    return found && WithIniMemory(false, [&] {
+        std::string comments(found->comments);
+        for (const IniEntry& key : found->keys)
+            comments += key.comments;
+        IniText& behind = CommentsBehind(ini, found);
+        behind = IniText::CopyOf(comments, behind);
+        Sections(ini).Remove(found);
+        return true;
+    });
+}
+
+bool IniRemoveKey(IniFile* ini, std::string_view section, std::string_view key)
+{
+    IniEntry* found = FindKey(ini, section, key);
+    return found && WithIniMemory(false, [&] {
+        IniSection* owner = FindSection(ini, section);
+        IniText& behind = CommentsBehind(ini, owner, found);
+        behind = IniText::CopyOf(found->comments, behind);
+        owner->keys.Remove(found);
+        return true;
+    });
+}
+
+void IniSortAll(IniFile* ini)
+{
+    for (IniSection& section : Sections(ini))
+        section.keys.Sort();
+    Sections(ini).Sort();
+    ini->isSorted = true;
+}

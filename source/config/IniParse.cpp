@@ -1,0 +1,179 @@
+#include "config/IniData.h"
+#include <charconv>
+
+static bool IsLineEnd(char c) { return uint8_t(c) <= '\r' && (c == '\n' || c == '\r' || !c); }
+
+bool IniLines::Next(std::string_view* line)
+{
+    if (m_end && !m_text.empty() && IsLineEnd(m_text[0]) && m_text[0] != m_end)
+        m_text.remove_prefix(1);
+    if (m_text.empty())
+        return false;
+    size_t length = 0;
+    while (length < m_text.size() && !IsLineEnd(m_text[length]))
+        length++;
+    *line = m_text.substr(0, length);
+    m_end = length < m_text.size() ? m_text[length] : 0;
+    m_text.remove_prefix(std::min(length + 1, m_text.size()));
+    return true;
+}
+
+namespace {
+
+constexpr std::string_view kUTF8Mark = "\xEF\xBB\xBF";
+constexpr std::string_view kWideMarks[] = {"\xFF\xFE", "\xFE\xFF", {"\0\0\xFE\xFF", 4}};
+
+class IniParser {
+public:
+    IniParser(IniContent* content, uint32_t flags, bool keepsComments)
+        : m_content(content), m_flags(flags), m_keepsComments(keepsComments)
+    {
+    }
+
+    void Parse(std::string_view text)
+    {
+        IniLines lines(text);
+        for (std::string_view line; lines.Next(&line);) {
+            m_lineBegin = line.data();
+            if (!TakeLine(TrimIniText(line)) && m_keepsComments && !m_comments)
+                m_comments = m_lineBegin;
+        }
+        m_lineBegin = text.data() + text.size();
+        TakeComments(&m_content->comments);
+    }
+
+private:
+    // False: it is neither a section nor a key, but a comment, or something like one.
+    bool TakeLine(std::string_view text)
+    {
+        return text.starts_with('[') ? TakeSection(text) : !text.starts_with(';') && TakeKey(text);
+    }
+
+    bool TakeSection(std::string_view text)
+    {
+        const size_t end = std::min(text.find(']'), text.size());
+        const std::string_view name = TrimIniText(text.substr(1, end - 1));
+        if (end == text.size() || name.empty())
+            return false;
+        m_section = &m_content->sections.FindOrAdd(name);
+        m_section->isFromFile = true;
+        if (m_keepsComments)
+            m_section->remark.Append(text.substr(end + 1));
+        TakeComments(&m_section->comments);
+        return true;
+    }
+
+    bool TakeKey(std::string_view text)
+    {
+        const bool isLoose = m_flags & kIniReadLoose;
+        size_t end = std::min(text.find('='), text.size());
+        if (isLoose)
+            end = std::min(text.substr(0, end).find(':'), end);
+        const std::string_view name = TrimIniText(text.substr(0, end));
+        if (end == text.size() || name.empty())
+            return false;
+        text.remove_prefix(end + (text.substr(end).starts_with(":=") ? 2 : 1));
+        const std::string_view value = TrimIniText(text);
+        if (value.empty() && !(m_flags & kIniReadEmptyValues))
+            return false;
+        if (!m_section && isLoose)
+            m_section = &m_content->sections.FindOrAdd(kIniNoSection);
+        if (!m_section)
+            return false;
+        SetKey(m_section->keys.FindOrAdd(name), value);
+        return true;
+    }
+
+    void SetKey(IniEntry& key, std::string_view value)
+    {
+        key.quote = QuoteAround(value);
+        key.value = key.quote ? value.substr(1, value.size() - 2) : value;
+        TakeComments(&key.comments);
+    }
+
+    char QuoteAround(std::string_view value) const
+    {
+        const char quote = value.size() >= 2 && value.front() == value.back() ? value.front() : 0;
+        const bool isQuote = (quote == '"' && m_flags & kIniReadDoubleQuotes) ||
+                             (quote == '\'' && m_flags & kIniReadSingleQuotes);
+        return isQuote ? quote : 0;
+    }
+
+    // The lines between the last item and this line. An item whose name comes again keeps those it has.
+    void TakeComments(IniText* comments)
+    {
+        if (m_comments)
+            comments->Append({m_comments, size_t(m_lineBegin - m_comments)});
+        m_comments = nullptr;
+    }
+
+    IniContent* m_content;
+    const uint32_t m_flags;
+    const bool m_keepsComments;
+    IniSection* m_section = nullptr;
+    const char* m_lineBegin = nullptr;
+    const char* m_comments = nullptr;  // the first of the lines that wait for an item; null: there are none
+};
+
+constexpr std::string_view kContinuation = " Line";
+
+// The number of "key Line0002"; -1: the name is no such name.
+int32_t ContinuationNumber(std::string_view name)
+{
+    const size_t mark = name.back() <= '9' ? name.find(kContinuation) : name.npos;
+    if (mark == name.npos)
+        return -1;
+    int32_t number = -1;
+    const char* end = name.data() + name.size();
+    const auto [rest, err] = std::from_chars(name.data() + mark + kContinuation.size(), end, number);
+    return err == std::errc() && rest == end && number >= 0 ? number : -1;
+}
+
+bool HasContinuedValues(const IniSection& section)
+{
+    return std::ranges::any_of(section.keys, [](const IniEntry& key) { return ContinuationNumber(key.name) == 1; });
+}
+
+void JoinContinuedValues(std::vector<IniEntry>& keys)
+{
+    IniEntry* first = nullptr;  // of the run that may go on
+    auto kept = keys.begin();
+    for (IniEntry& key : keys) {
+        const int32_t number = ContinuationNumber(key.name);
+        if (first && number >= 0 && number != 1) {
+            first->value.Append(key.value);
+            first->comments.Append(key.comments);
+            continue;
+        }
+        if (&*kept != &key)
+            *kept = std::move(key);
+        first = number == 1 ? &*kept : nullptr;
+        if (first) {
+            const std::string_view name = first->name;
+            first->name = TrimIniText(name.substr(0, name.find(kContinuation)));
+        }
+        ++kept;
+    }
+    keys.erase(kept, keys.end());
+}
+
+}  // namespace
+
+int32_t IniParse(IniFile* ini, std::string text)
+{
+    for (std::string_view mark : kWideMarks)
+        if (text.starts_with(mark))
+            return kIniCharacterSetErr;
+    return WithIniMemory<int32_t>(kIniMemErr, [&] {
+        IniContent content{std::make_unique<const std::string>(std::move(text)), {}, {}};
+        IniParser parser(&content, ini->readFlags, ini->readFlags & kIniReadComments && !ini->isSorted);
+        parser.Parse(std::string_view(*content.text).substr(content.text->starts_with(kUTF8Mark) ? kUTF8Mark.size() : 0));
+        for (IniSection& section : content.sections)
+            if (HasContinuedValues(section))
+                section.keys.Rearrange(JoinContinuedValues);
+        ini->content = std::move(content);
+        if (ini->isSorted)
+            IniSortAll(ini);
+        return kIniOk;
+    });
+}

@@ -1,0 +1,123 @@
+#include "config/IniData.h"
+#include <cstdio>
+
+namespace {
+
+class IniWriter {
+public:
+    IniWriter(const IniFile* ini, std::string* text)
+        : m_ini(ini), m_text(text), m_writesComments(ini->writeFlags & kIniWriteComments),
+          m_separator(ini->writeFlags & kIniWriteSpacedSeparator ? " = " : "=")
+    {
+    }
+
+    int32_t WriteAll()
+    {
+        bool isPreviousFromFile = false;
+        for (const IniSection& section : m_ini->content.sections) {
+            if (m_writesComments && isPreviousFromFile && !section.isFromFile)
+                Line({});
+            if (int32_t status = Write(section))
+                return status;
+            isPreviousFromFile = section.isFromFile;
+        }
+        Comments(m_ini->content.comments);
+        return kIniOk;
+    }
+
+private:
+    int32_t Write(const IniSection& section)
+    {
+        const bool isNamed = !SameIniName(section.name, kIniNoSection);
+        if (isNamed) {
+            Comments(section.comments);
+            Line({"[", section.name, "]", section.remark});
+        }
+        for (const IniEntry& key : section.keys) {
+            Comments(key.comments);
+            if (int32_t status = Write(key))
+                return status;
+        }
+        // The empty lines of a file that was read are among its comments.
+        if (!m_writesComments || (!section.isFromFile && isNamed))
+            Line({});
+        return kIniOk;
+    }
+
+    int32_t Write(const IniEntry& key)
+    {
+        const std::string_view quote(&key.quote, key.quote ? 1 : 0);
+        const std::string_view name = key.name, value = key.value;
+        const size_t length = name.size() + m_separator.size() + value.size() + 2 * quote.size();
+        if (m_ini->maxLineLength != -1 && int32_t(length) > m_ini->maxLineLength)
+            return WriteSplit(key, quote);
+        Line({name, m_separator, quote, value, quote});
+        return kIniOk;
+    }
+
+    int32_t WriteSplit(const IniEntry& key, std::string_view quote)
+    {
+        constexpr int32_t kNumberedName = 12;  // " Line0001" and the longer separator
+        const int32_t room = m_ini->maxLineLength - int32_t(std::string_view(key.name).size() + 2 * quote.size()) - kNumberedName;
+        if (room <= 0)
+            return kIniNoRoomErr;
+        std::string_view rest = key.value;
+        for (int32_t number = 1; !rest.empty(); number++) {
+            char mark[20];
+            std::snprintf(mark, sizeof mark, " Line%04d", number);
+            const size_t length = PieceLength(rest, size_t(room));
+            Line({key.name, mark, m_separator, quote, rest.substr(0, length), quote});
+            rest.remove_prefix(length);
+        }
+        return kIniOk;
+    }
+
+    size_t PieceLength(std::string_view value, size_t room) const
+    {
+        if (value.size() <= room)
+            return value.size();
+        for (size_t at = room; m_ini->splitChar && at > 0; at--)
+            if (value[at - 1] == m_ini->splitChar && CanCut(value, at))
+                return at;
+        for (size_t at = room; at > 0; at--)
+            if (CanCut(value, at))
+                return at;
+        size_t at = room + 1;  // longer than allowed, but whole
+        while (at < value.size() && !CanCut(value, at))
+            at++;
+        return at;
+    }
+
+    // Reading takes blanks and quotes away from the ends of a piece.
+    static bool CanCut(std::string_view value, size_t at)
+    {
+        auto isTaken = [](char c) { return IsIniBlank(c) || c == '"' || c == '\''; };
+        return !isTaken(value[at - 1]) && !isTaken(value[at]);
+    }
+
+    void Comments(std::string_view comments)
+    {
+        IniLines lines(m_writesComments ? comments : std::string_view());
+        for (std::string_view line; lines.Next(&line);)
+            Line({line});
+    }
+
+    void Line(std::initializer_list<std::string_view> parts)
+    {
+        for (std::string_view part : parts)
+            *m_text += part;
+        *m_text += "\r\n";
+    }
+
+    const IniFile* m_ini;
+    std::string* m_text;
+    const bool m_writesComments;
+    const std::string_view m_separator;
+};
+
+}  // namespace
+
+int32_t IniWriteBody(const IniFile* ini, std::string* text)
+{
+    return WithIniMemory<int32_t>(kIniMemErr, [&] { return IniWriter(ini, text).WriteAll(); });
+}

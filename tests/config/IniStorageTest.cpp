@@ -1,0 +1,88 @@
+#include "IniTesting.h"
+#include "platform/FileSystem.h"
+#include <filesystem>
+#include <fstream>
+
+namespace {
+
+constexpr char kPath[] = "/c/test.ini";
+
+std::filesystem::path OnHost(const char* name) { return RootFolder() + "/c/" + name; }
+
+void Put(const char* name, const std::string& text) { std::ofstream(OnHost(name)) << text; }
+
+std::string Get(const char* name)
+{
+    std::ifstream file(OnHost(name));
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+TEST(IniStorage, LoadsAndSaves)
+{
+    const IniFileHolder ini = Parsed("");
+    Put("test.ini", "[A]\nx=1\n");
+    EXPECT_EQ(IniFileChanged(ini.get()), kIniNoPathErr);
+    EXPECT_EQ(IniLoadFile(ini.get(), kPath), kIniOk);
+    EXPECT_EQ(IniFileChanged(ini.get()), 0);
+    EXPECT_EQ(IniWriteString(ini.get(), "A", "y", "2"), kIniOk);
+    EXPECT_EQ(IniSaveFile(ini.get(), kPath), kIniOk);
+    EXPECT_EQ(IniFileChanged(ini.get()), 0);
+    EXPECT_EQ(Get("test.ini"), "[A]\r\nx=1\r\ny=2\r\n");
+    EXPECT_FALSE(std::filesystem::exists(OnHost("ini$$0.TMP")));
+
+    IniSetWriteOptions(ini.get(), -1, 0, kIniWriteBOM);
+    EXPECT_EQ(IniSaveFile(ini.get(), "/c/new.ini"), kIniOk);
+    EXPECT_EQ(Get("new.ini"), "\xEF\xBB\xBF[A]\r\nx=1\r\ny=2\r\n\r\n");
+}
+
+// An edit of the same second, and of the same length, is one too.
+TEST(IniStorage, NeverSavesOverAnUnseenEdit)
+{
+    const IniFileHolder ours = Parsed(""), other = Parsed("");
+    Put("test.ini", "[A]\nx=1\n");
+    for (int32_t round = 0; round < 9; round++) {
+        const std::string value = std::to_string(round);
+        EXPECT_EQ(IniLoadFile(ours.get(), kPath), kIniOk);
+        EXPECT_EQ(IniLoadFile(other.get(), kPath), kIniOk);
+        EXPECT_EQ(IniWriteString(other.get(), "A", "x", value), kIniOk);
+        EXPECT_EQ(IniSaveFile(other.get(), kPath), kIniOk);
+        EXPECT_EQ(IniFileChanged(ours.get()), 1);
+        EXPECT_EQ(IniSaveFile(ours.get(), kPath), kIniChangedErr);
+        EXPECT_EQ(Get("test.ini"), "[A]\r\nx=" + value + "\r\n");
+    }
+    EXPECT_EQ(IniSaveFile(Parsed("").get(), kPath), kIniChangedErr);  // a file that it never read
+}
+
+TEST(IniStorage, LeavesTheTempFilesOfOthersAlone)
+{
+    Put("ini$$0.TMP", "theirs");
+    EXPECT_EQ(IniSaveFile(Parsed("[A]\nx=1").get(), kPath), kIniOk);
+    EXPECT_EQ(Get("ini$$0.TMP"), "theirs");
+    EXPECT_EQ(Get("test.ini"), "[A]\r\nx=1\r\n");
+
+    for (int i = 1; i < 1000; i++)
+        Put(("ini$$" + std::to_string(i) + ".TMP").c_str(), "");
+    EXPECT_EQ(IniSaveFile(Parsed("").get(), "/c/other.ini"), kIniNoTempNameErr);
+}
+
+TEST(IniStorage, TellsWhyAFileCannotBeUsed)
+{
+    const IniFileHolder ini = Parsed("[A]\nx=1");
+    EXPECT_EQ(IniLoadFile(ini.get(), kPath), kIniNotFoundErr);
+    EXPECT_EQ(IniLoadFile(ini.get(), "/c"), kIniReadErr);
+    EXPECT_EQ(IniLoadFile(ini.get(), "/c/test.ini/x"), kIniNotFoundErr);
+    EXPECT_EQ(IniSaveFile(ini.get(), ""), kIniPathErr);
+    EXPECT_EQ(IniSaveFile(ini.get(), "/c/no/folder.ini"), kIniNotFoundErr);
+    EXPECT_EQ(Shown(ini.get()), "[A]x=1");
+
+    Put("test.ini", "[A]\nx=2\n");
+    EXPECT_EQ(IniLoadFile(ini.get(), kPath), kIniOk);
+    std::filesystem::permissions(OnHost("test.ini"), std::filesystem::perms::owner_read);
+    EXPECT_EQ(IniSaveFile(ini.get(), kPath), kIniPermissionErr);
+    EXPECT_EQ(Get("test.ini"), "[A]\nx=2\n");
+    std::filesystem::remove(OnHost("test.ini"));
+    EXPECT_EQ(IniFileChanged(ini.get()), kIniPathErr);
+    EXPECT_EQ(IniSaveFile(ini.get(), kPath), kIniOk);
+}
+
+}  // namespace
