@@ -43,10 +43,17 @@ public:
     void SetError(MgErr error);  // kept unless there is one already
 
 private:
-    const uint8_t* Take(uint32_t n) { return m_error ? nullptr : m_buffer->Take(n, m_error); }
+    const uint8_t* Take(uint32_t n) { return m_error ? nullptr : m_buffer->GetDataPointer(n, m_error); }
     int32_t ReadCount();
 
     template <class T> T ReadNumber()
+    {
+        if (m_error || !m_buffer->Has(sizeof(T)))
+            return ReadNumberSlowly<T>();
+        return m_endianizer->Read<T>(m_buffer->Take(sizeof(T)));
+    }
+
+    template <class T> [[gnu::noinline]] T ReadNumberSlowly()
     {
         const uint8_t* data = Take(sizeof(T));
         return data ? m_endianizer->Read<T>(data) : T(0);

@@ -45,12 +45,20 @@ private:
     {
         if (m_error)
             return 0;
-        if (uint8_t* data = m_buffer->Take(n, m_error))
+        if (uint8_t* data = m_buffer->GetDataPointer(n, m_error))
             fill(data);
         return m_error ? 0 : n;
     }
 
     template <class T> uint32_t WriteNumber(T value)
+    {
+        if (m_error || !m_buffer->HasRoom(sizeof(T)))
+            return WriteNumberSlowly(value);
+        m_endianizer->Write(value, m_buffer->Take(sizeof(T)));
+        return sizeof(T);
+    }
+
+    template <class T> [[gnu::noinline]] uint32_t WriteNumberSlowly(T value)
     {
         return Put(sizeof(T), [=, this](uint8_t* data) { m_endianizer->Write(value, data); });
     }

@@ -11,7 +11,7 @@ MemInputBuf::MemInputBuf(const void* data, uint32_t length, const char* name, Mg
     : m_name(name), m_error(error), m_start(static_cast<const uint8_t*>(data))
 {
     m_next = m_start;
-    m_end = m_start + (data ? length : 0);
+    m_left = data ? length : 0;
 }
 
 MemInputBuf::~MemInputBuf()
@@ -22,21 +22,17 @@ MemInputBuf::~MemInputBuf()
 
 const uint8_t* MemInputBuf::GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual, int32_t peek)
 {
-    uint32_t left = uint32_t(m_end - m_next);
-    if (!m_error && n > left && !actual) {
+    if (!m_error && !Has(n) && !actual) {
         m_error = kCorruptErr;
-        m_end = m_next;
+        m_left = 0;
     }
     err = m_error;
-    uint32_t granted = m_error ? 0 : std::min(n, left);
+    uint32_t granted = std::min(n, m_left);
     if (actual)
         *actual = granted;
     if (granted == 0)
         return nullptr;
-    const uint8_t* data = m_next;
-    if (!peek)
-        m_next += granted;
-    return data;
+    return peek ? m_next : Take(granted);
 }
 
 InputBuf* NewMemInputBuf(const void* data, uint32_t length) { return new MemInputBuf(data, length); }

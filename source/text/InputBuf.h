@@ -13,19 +13,20 @@ public:
     virtual uint32_t GetSize() = 0;  // of everything, read or not; 0 after an error
     virtual ~InputBuf() = default;
 
-    // GetDataPointer for the readers of single values, who ask a million times: n is not 0, all of it is needed.
-    const uint8_t* Take(uint32_t n, MgErr& err)
+    // The short way for single values, which are read by the million. Otherwise GetDataPointer decides.
+    bool Has(uint32_t n) const { return n <= m_left; }
+    const uint8_t* Take(uint32_t n)
     {
-        if (n > uint32_t(m_end - m_next))
-            return GetDataPointer(n, err);
+        const uint8_t* data = m_next;
         m_next += n;
-        return m_next - n;
+        m_left -= n;
+        return data;
     }
 
 protected:
-    // What can be taken without a call, if anything. Nothing after an error.
+    // What can be taken the short way, if anything. Nothing after an error.
     const uint8_t* m_next = nullptr;
-    const uint8_t* m_end = nullptr;
+    uint32_t m_left = 0;
 };
 
 // Over a block of the caller, who keeps it.
@@ -37,7 +38,7 @@ public:
     MemInputBuf& operator=(const MemInputBuf&) = delete;
     const uint8_t* GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual = nullptr, int32_t peek = 0) override;
     uint32_t GetBytesRead() override { return uint32_t(m_next - m_start); }
-    uint32_t GetSize() override { return m_error ? 0 : uint32_t(m_end - m_start); }
+    uint32_t GetSize() override { return m_error ? 0 : GetBytesRead() + m_left; }
 
 protected:
     MemInputBuf(const void* data, uint32_t length, const char* name, MgErr error);

@@ -71,10 +71,18 @@ int32_t JQSubString::FindNoCase(const void* pattern, int32_t patternLength, int3
     return -1;
 }
 
-int32_t JQSubString::Find(const JQSubString& pattern, int32_t start) const { return Find(pattern.dataPtr, pattern.length, start); }
 int32_t JQSubString::Find(const char* pattern, int32_t start) const { return Find(pattern, StrLen(pattern), start); }
-int32_t JQSubString::FindNoCase(const char* pattern, int32_t start) const { return FindNoCase(pattern, StrLen(pattern), start); }
 int32_t JQSubString::FindFirstOf(const char* set, int32_t start) const { return FindFirstOf(set, StrLen(set), start); }
+
+int32_t JQSubString::Find(const JQSubString& pattern, int32_t start) const
+{
+    return Find(pattern.dataPtr, pattern.length, start);
+}
+
+int32_t JQSubString::FindNoCase(const char* pattern, int32_t start) const
+{
+    return FindNoCase(pattern, StrLen(pattern), start);
+}
 
 void JQSubString::ToCStr(char* to, int32_t size) const
 {
@@ -189,7 +197,15 @@ MgErr JQSubString::ResizeLocal(int32_t newLength, LocalStore* local)
 
 JQLocalString::~JQLocalString() { DSDisposeHandle(m_local.handle); }
 
-bool JQSubString::Holds(const void* text) const { return text >= dataPtr && text < dataPtr + length; }
+// Whether the text lies in what an edit moves.
+bool JQSubString::Holds(const void* text) const
+{
+    if (m_class == kPStrInHandle) {
+        UHandle h = static_cast<UHandle>(m_store);
+        return text >= *h && text < *h + DSGetHandleSize(h);
+    }
+    return text >= dataPtr && text < dataPtr + length;
+}
 
 MgErr JQSubString::Replace(const void* text, int32_t textLength, int32_t at, int32_t count)
 {

@@ -14,9 +14,15 @@ static int32_t CompareTexts(const void* a, int32_t aLength, const void* b, int32
     return difference ? difference : aLength - bLength;
 }
 
+// Most texts that are compared turn out equal, and the C library sees that in whole words.
+static int32_t FirstDifference(const void* a, const void* b, uint32_t size)
+{
+    return memcmp(a, b, size) == 0 ? 0 : BlockCmp(a, b, size);
+}
+
 int32_t PtrLenStrCmp(const void* a, int32_t aLength, const void* b, int32_t bLength)
 {
-    return CompareTexts(a, aLength, b, bLength, BlockCmp);
+    return CompareTexts(a, aLength, b, bLength, FirstDifference);
 }
 
 int32_t PtrLenStrCaseCmp(const void* a, int32_t aLength, const void* b, int32_t bLength)
@@ -98,13 +104,11 @@ MgErr SetLStrHandleSize(LStrHandle* h, int32_t length)
     return err;
 }
 
-// Where text lies in the handle's block; -1: elsewhere.
+// Where text lies in the handle's own; -1: elsewhere.
 static int32_t OffsetInside(LStrHandle h, const void* text)
 {
-    if (!h)
-        return -1;
-    auto offset = reinterpret_cast<uintptr_t>(text) - reinterpret_cast<uintptr_t>(*h);
-    return offset < DSGetHandleSize(h) ? int32_t(offset) : -1;
+    auto offset = reinterpret_cast<uintptr_t>(text) - reinterpret_cast<uintptr_t>(LHStrBuf(h));
+    return offset < uint32_t(LHStrLen(h)) ? int32_t(offset) : -1;
 }
 
 MgErr LStrFromPtr(LStrHandle* h, int32_t length, const void* text)
@@ -124,12 +128,18 @@ MgErr LStrFromPtr(LStrHandle* h, int32_t length, const void* text)
 
 MgErr SetLStrHandleText(LStrHandle* h, const void* text, int32_t length) { return LStrFromPtr(h, length, text); }
 
+static void ReportFailure(const char* operation, const DbgFmtToDebugStream& text, int32_t length, const LStrHandle* h)
+{
+    const void* handle = h ? *h : nullptr;
+    DBG_REPORT(kDPrintf, operation << " FAILED:" << text << ", size " << length << ", " << handle);
+}
+
 MgErr CToLHStr(const char* s, LStrHandle* h)
 {
     int32_t length = s ? StrLen(s) : 0;
     MgErr err = LStrFromPtr(h, length, s);
     if (err)
-        DBG_REPORT(kDPrintf, "CToLHStr FAILED:" << s << ", size " << length << ", " << static_cast<const void*>(h ? *h : nullptr));
+        ReportFailure("CToLHStr", DbgFmtCStr(s), length, h);
     return err;
 }
 
@@ -137,11 +147,12 @@ MgErr PToLHStr(ConstPStr p, LStrHandle* h)
 {
     MgErr err = LStrFromPtr(h, p[0], p + 1);
     if (err)
-        DBG_REPORT(kDPrintf, "PToLHStr FAILED:" << DbgFmtPStr(p) << ", size " << p[0] << ", " << static_cast<const void*>(h ? *h : nullptr));
+        ReportFailure("PToLHStr", DbgFmtPStr(p), p[0], h);
     return err;
 }
 
-// Makes a handle for null. With exact the handle ends up just as large as its text.
+// Makes a handle for null. With exact the handle ends up just as large as its text; otherwise it grows
+// by half, so that many small pieces move the text only a few times.
 static MgErr AppendText(LStrHandle* h, const void* text, int32_t length, bool exact)
 {
     int32_t oldLength = LHStrLen(*h);
@@ -150,10 +161,10 @@ static MgErr AppendText(LStrHandle* h, const void* text, int32_t length, bool ex
     int32_t offset = OffsetInside(*h, text);
     uint32_t size = kLStrHeader + uint32_t(oldLength + length);
     if (exact || size > DSGetHandleSize(*h))
-        if (MgErr err = DSSetHandleSizeOrNewHandle(h, size))
+        if (MgErr err = DSSetHandleSizeOrNewHandle(h, exact ? size : size + size / 2))
             return err;
     LStr* s = **h;
-    MoveBlock(offset < 0 ? text : reinterpret_cast<uint8_t*>(s) + offset, s->str + oldLength, uint32_t(length));
+    MoveBlock(offset < 0 ? text : s->str + offset, s->str + oldLength, uint32_t(length));
     s->cnt = oldLength + length;
     return kNoErr;
 }

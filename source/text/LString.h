@@ -46,7 +46,8 @@ int32_t CStrToLStrBuf(const char* s, LStr* to);
 
 // These take a handle. kArgErr: null.
 [[nodiscard]] MgErr LStrAppendLStr(LStrHandle h, const LStr* s);
-[[nodiscard]] MgErr LStrAppendLStrEfficient(LStrHandle h, const LStr* s);  // never shrinks the handle
+// For many pieces: the handle grows beyond its text and never shrinks.
+[[nodiscard]] MgErr LStrAppendLStrEfficient(LStrHandle h, const LStr* s);
 [[nodiscard]] MgErr LStrAppendNulChar(LStrHandle h);
 [[nodiscard]] MgErr LStrPrintf(LStrHandle h, const char* format, ...);        // replaces the text
 [[nodiscard]] MgErr LStrAppendPrintf(LStrHandle h, const char* format, ...);

@@ -19,22 +19,21 @@ uint8_t* PreflightOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
 StaticOutputBuf::StaticOutputBuf(void* block, uint32_t capacity) : m_block(static_cast<uint8_t*>(block))
 {
     m_next = m_block;
-    m_end = m_block + capacity;
+    m_room = capacity;
 }
 
 StaticOutputBuf::~StaticOutputBuf() { ReportError("StaticOutputBuf", m_error); }
 
 uint8_t* StaticOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
 {
-    if (n > uint32_t(m_end - m_next)) {
+    if (!HasRoom(n)) {
         m_error = kCorruptErr;
-        m_end = m_next;
+        m_room = 0;
     }
     err = m_error;
     if (err || n == 0)
         return nullptr;
-    m_next += n;
-    return m_next - n;
+    return Take(n);
 }
 
 HandleOutputBuf::HandleOutputBuf(uint32_t size) : HandleOutputBuf(nullptr, size, 0, "HandleOutputBuf") {}
@@ -57,17 +56,17 @@ void HandleOutputBuf::Resize(uint64_t capacity)
     uint64_t size = m_header + capacity;
     m_error = size > INT32_MAX ? kMemErr : DSSetHandleSizeOrNewHandle(&m_handle, uint32_t(size));
     if (m_error) {
-        m_end = m_next;
+        m_room = 0;
         return;
     }
     m_start = *m_handle + m_header;
     m_next = m_start + position;
-    m_end = m_start + capacity;
+    m_room = uint32_t(capacity - position);
 }
 
 uint8_t* HandleOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
 {
-    if (!m_error && n > uint32_t(m_end - m_next)) {
+    if (!m_error && !HasRoom(n)) {
         uint64_t end = uint64_t(GetBytesWritten()) + n;
         if (m_handle)
             Resize(end + std::clamp<uint64_t>(end / 4, 256, 4096));
@@ -77,8 +76,7 @@ uint8_t* HandleOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
     err = m_error;
     if (err || n == 0)
         return nullptr;
-    m_next += n;
-    return m_next - n;
+    return Take(n);
 }
 
 UHandle HandleOutputBuf::GetHandle(int32_t release)

@@ -11,19 +11,20 @@ public:
     virtual uint8_t* GetDataPointer(uint32_t n, MgErr& err) = 0;
     virtual uint32_t GetBytesWritten() = 0;
 
-    // GetDataPointer for the writers of single values, who ask a million times: n is not 0.
-    uint8_t* Take(uint32_t n, MgErr& err)
+    // The short way for single values, which are written by the million. Otherwise GetDataPointer decides.
+    bool HasRoom(uint32_t n) const { return n <= m_room; }
+    uint8_t* Take(uint32_t n)
     {
-        if (n > uint32_t(m_end - m_next))
-            return GetDataPointer(n, err);
+        uint8_t* data = m_next;
         m_next += n;
-        return m_next - n;
+        m_room -= n;
+        return data;
     }
 
 protected:
-    // The room that can be taken without a call, if any. None after an error.
+    // The room that can be taken the short way, if any. None after an error.
     uint8_t* m_next = nullptr;
-    uint8_t* m_end = nullptr;
+    uint32_t m_room = 0;
 };
 
 // Counts bytes and stores none: the first pass, which tells the second one how much room it needs.

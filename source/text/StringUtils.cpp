@@ -230,7 +230,11 @@ std::u16string NarrowToWideString(const std::string& s, int32_t utf8)
     return std::move(*NarrowToWide(s, &w, utf8));
 }
 
-LStrHandle StdWideStringToLStr(const std::u16string& w, LStrHandle* h) { return StdStringToLStr(WideToNarrowString(w), h); }
+LStrHandle StdWideStringToLStr(const std::u16string& w, LStrHandle* h)
+{
+    return StdStringToLStr(WideToNarrowString(w), h);
+}
+
 LStrHandle NewLStrFromWideString(const std::u16string& w) { return NewLStrFromStdString(WideToNarrowString(w)); }
 
 std::u16string* LStrToWideStringInto(LStrHandle h, std::u16string* out, int32_t dispose)
@@ -238,6 +242,17 @@ std::u16string* LStrToWideStringInto(LStrHandle h, std::u16string* out, int32_t 
     return NarrowToWide(StdStringFromLStr(h, dispose), out);
 }
 
-std::u16string LStrToWideString(LStrHandle h, int32_t dispose) { return NarrowToWideString(StdStringFromLStr(h, dispose)); }
-std::string* WideToNarrowTruncated(const std::u16string& w, std::string* out) { return &out->assign(w.begin(), w.end()); }
-std::string* NarrowToSingleByte(const std::string& s, std::string* out) { return WideToNarrowTruncated(NarrowToWideString(s), out); }
+std::u16string LStrToWideString(LStrHandle h, int32_t dispose)
+{
+    return NarrowToWideString(StdStringFromLStr(h, dispose));
+}
+
+std::string* WideToNarrowTruncated(const std::u16string& w, std::string* out)
+{
+    return &out->assign(w.begin(), w.end());
+}
+
+std::string* NarrowToSingleByte(const std::string& s, std::string* out)
+{
+    return WideToNarrowTruncated(NarrowToWideString(s), out);
+}
