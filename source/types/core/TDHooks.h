@@ -1,0 +1,34 @@
+// What the descriptor layer needs of higher ones. Start-up sets each of these once, before any descriptor
+// is made; they are read without a lock.
+#pragma once
+#include "types/core/TDR.h"
+
+class JQDataReader;
+
+// A hook gName that is null until SetName has been called.
+#define TD_HOOK(Name, ...)                              \
+    inline constinit std::type_identity_t<__VA_ARGS__> g##Name = {}; \
+    inline void Set##Name(std::type_identity_t<__VA_ARGS__> value) { g##Name = value; }
+
+// The largest alignment of data on the target we run on.
+TD_HOOK(DSAlignment, int32_t)
+// Told true before a collection of unused descriptors, false after it.
+TD_HOOK(GarbageCollectingListener, void (*)(bool))
+// Told of every descriptor that is being destroyed; only its address is still good for anything.
+TD_HOOK(TDDestructListener, void (*)(TDImp*))
+// Stores the refnum of the reference object with that name and type.
+TD_HOOK(FindRefObjTDRProc, MgErr (*)(const LStr* name, void* refnum, const TDR& type))
+// Exchanges an event's code in *value for its place in the enum of event types.
+TD_HOOK(EventToEventTypeEnumProc, void (*)(uint32_t event, uint32_t* value))
+// Between the engine's errors and the result codes of the data-exchange interfaces.
+TD_HOOK(HResultToMgErrProc, MgErr (*)(int32_t result))
+TD_HOOK(MgErrToHResultProc, int32_t (*)(MgErr err))
+// Reads one datum of the oldest variant format.
+TD_HOOK(OleVariantUnFlattenDataProc, MgErr (*)(JQDataReader* reader, void* datum))
+// Counts the handles of a datum, and its bytes with theirs. An output may be null.
+TD_HOOK(CompleteDataSizeProc, void (*)(const void* datum, int32_t size, const TDR& type, int32_t* handles, int32_t* bytes))
+// Orders two data of one type: negative, 0 or positive.
+TD_HOOK(CompareDataTDRProc, int32_t (*)(const TDR& type, const void* a, const void* b, int32_t crossContext, int32_t flat))
+// Whether a variant may be wired to a terminal of any other type.
+TD_HOOK(CoerceFromJqVariant, int32_t)
+#undef TD_HOOK
