@@ -6,6 +6,7 @@
 #include <concepts>
 #include <functional>
 
+class TDR;
 class TDRAttribute;
 class TDRName;
 class TDRTypedef;
