@@ -128,6 +128,13 @@ struct LetterSet {
 };
 inline constexpr LetterSet kAbsTimeCodes("abcdjmpuwxyzABDHIMSUWXYZ%"), kRelTimeCodes("HMSDWud");
 
+// What a text says for one piece of a time format.
+struct TimeTextField {
+    uint8_t code = 0;       // 0 for literal text
+    int64_t count = 0;      // the number, the index of the name, or the seconds of %z
+    uint64_t fraction = 0;  // of a second, in units of 2^-64, for %u
+};
+
 class TimeFormatParser : public FormatWalker {
 public:
     explicit TimeFormatParser(const JQSubString& format, FormatText text = FormatText::kCopied)
@@ -148,9 +155,9 @@ public:
     // kArgErr or kFormatSystemErr.
     [[nodiscard]] MgErr GetOSTimeFormat(JQSubString* format) const;
 
-    // Reads from the text what the current piece asks for: 0, or a status of text/TimeText.h. A name gives its
-    // index. On failure the cursor stays.
-    virtual int32_t IterText(const uint8_t** cursor, const uint8_t* end, uint8_t* code, double* value) const;
+    // Reads from the text what the current piece asks for: 0, or a status of text/TimeText.h. On failure the
+    // cursor stays.
+    virtual int32_t IterText(const uint8_t** cursor, const uint8_t* end, TimeTextField* found) const;
     bool IsTextValid(const JQSubString& text);  // does the text follow the format?
     // The field of the text in which the position lies, and the index of its piece in the format.
     bool GetFieldStartEnd(const JQSubString& text, int32_t position, int32_t* start, int32_t* end, int32_t* piece);
@@ -181,7 +188,7 @@ public:
     {
     }
     bool IsValid();  // only units, at least one, and one fraction at most
-    int32_t IterText(const uint8_t** cursor, const uint8_t* end, uint8_t* code, double* value) const override;
+    int32_t IterText(const uint8_t** cursor, const uint8_t* end, TimeTextField* found) const override;
 
 private:
     int32_t UnknownCode() override { return kFormatRelTimeCodeErr; }

@@ -7,11 +7,6 @@
 #include <algorithm>
 #include <string_view>
 
-JQSubString::JQSubString(const void* text, int32_t textLength)
-    : dataPtr(static_cast<uint8_t*>(const_cast<void*>(text))), length(textLength)
-{
-}
-
 JQSubString::JQSubString(const char* s) : JQSubString(s, StrLen(s)) {}
 JQSubString::JQSubString(LStrHandle h) : JQSubString(LHStrBuf(h), LHStrLen(h)) {}
 JQSubString::JQSubString(const LStrHandle* h) : JQSubString(*h) {}

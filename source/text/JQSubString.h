@@ -16,7 +16,10 @@ public:
     JQSubString() = default;
     explicit JQSubString(const LStrHandle* h);
     explicit JQSubString(LStrHandle h);
-    JQSubString(const void* text, int32_t textLength);
+    JQSubString(const void* text, int32_t textLength)
+        : dataPtr(static_cast<uint8_t*>(const_cast<void*>(text))), length(textLength)
+    {
+    }
     JQSubString(const char* s);
 
     // Views that edit. The handle variable may hold null.

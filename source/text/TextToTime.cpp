@@ -10,6 +10,12 @@
 
 static bool IsSpace(uint8_t c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
+// An offset outside the text is its nearer end.
+static const uint8_t* CursorAt(const JQSubString& text, int32_t offset)
+{
+    return text.dataPtr + std::clamp(offset, 0, text.length);
+}
+
 static const uint8_t* SkipSpace(const uint8_t* cursor, const uint8_t* end)
 {
     while (cursor != end && IsSpace(*cursor))
@@ -41,7 +47,7 @@ static const NumberField* FindNumberField(uint8_t code)
     return nullptr;
 }
 
-static int32_t ReadNumberField(const NumberField& field, const uint8_t** cursor, const uint8_t* end, double* value)
+static int32_t ReadNumberField(const NumberField& field, const uint8_t** cursor, const uint8_t* end, TimeTextField* found)
 {
     const uint8_t* const first = SkipSpace(*cursor, end);
     const uint8_t* const last = first + Min(field.digits, int32_t(end - first));
@@ -51,7 +57,7 @@ static int32_t ReadNumberField(const NumberField& field, const uint8_t** cursor,
         number = number * 10 + (*c - '0');
     if (c == first)
         return field.err;
-    *value = std::clamp(number, field.min, field.max);
+    found->count = std::clamp(number, field.min, field.max);
     *cursor = c;
     return 0;
 }
@@ -59,30 +65,26 @@ static int32_t ReadNumberField(const NumberField& field, const uint8_t** cursor,
 using ParseNameProc = int32_t (LocaleTime::*)(const uint8_t** cursor, const uint8_t* end) const;
 
 static int32_t ReadName(ParseNameProc parse, TimeTextStatus err, const uint8_t** cursor, const uint8_t* end,
-                        double* value)
+                        TimeTextField* found)
 {
     const int32_t index = (GetLocaleInstance().*parse)(cursor, end);
     if (index < 0)
         return err;
-    *value = index;
+    found->count = index;
     return 0;
 }
 
-static int32_t ReadFraction(const uint8_t** cursor, const uint8_t* end, TimeTextStatus err, double* value)
+static int32_t ReadFraction(const uint8_t** cursor, const uint8_t* end, TimeTextStatus err, TimeTextField* found)
 {
-    uint64_t fraction;
-    if (ParseDecimalFraction(cursor, end, &fraction))
-        return err;
-    *value = ATime128FractionAsDouble(ATime128::FromParts(0, fraction));
-    return 0;
+    return ParseDecimalFraction(cursor, end, &found->fraction) ? int32_t(err) : 0;
 }
 
-static int32_t ReadAMPM(const TimeFormatParser& format, const uint8_t** cursor, const uint8_t* end, double* value)
+static int32_t ReadAMPM(const TimeFormatParser& format, const uint8_t** cursor, const uint8_t* end, TimeTextField* found)
 {
     const int32_t index = GetLocaleInstance().ParseAMPM(cursor, end, format.Is24Hour());
     if (index < 0)
         return kAMPMErr;
-    *value = index;
+    found->count = index;
     return 0;
 }
 
@@ -106,9 +108,9 @@ static int32_t SkipZoneName(const JQSubString& restOfFormat, const uint8_t** cur
 
 // Relative times
 
-static int32_t ReadUnit(uint8_t code, const uint8_t** cursor, const uint8_t* end, double* value)
+static int32_t ReadUnit(const uint8_t** cursor, const uint8_t* end, TimeTextField* found)
 {
-    const RelTimeUnit* unit = FindRelTimeUnit(code);
+    const RelTimeUnit* unit = FindRelTimeUnit(found->code);
     if (!unit) {
         DBG_REPORT(kDWarnInternal, "Don't know symbol to parse in RelTimeFormatParser::TextIter");
         return kTimeCodeErr;
@@ -118,33 +120,31 @@ static int32_t ReadUnit(uint8_t code, const uint8_t** cursor, const uint8_t* end
     c += isNegative;
     if (c == end || !IsDigit(*c))
         return unit->err;
-    const double number = double(StrToInt64Core(&c, int32_t(end - c), iQ, 10));
-    *value = isNegative ? -number : number;
+    const int64_t count = StrToInt64Core(&c, int32_t(end - c), iQ, 10);
+    found->count = isNegative ? -count : count;
     *cursor = c;
     return 0;
 }
 
-int32_t RelTimeFormatParser::IterText(const uint8_t** cursor, const uint8_t* end, uint8_t* code, double* value) const
+int32_t RelTimeFormatParser::IterText(const uint8_t** cursor, const uint8_t* end, TimeTextField* found) const
 {
     if (IsLiteral())
-        return TimeFormatParser::IterText(cursor, end, code, value);
-    *code = GetCode();
-    return *code == 'u' ? ReadFraction(cursor, end, kRelFractionErr, value) : ReadUnit(*code, cursor, end, value);
+        return TimeFormatParser::IterText(cursor, end, found);
+    *found = {GetCode(), 0, 0};
+    return found->code == 'u' ? ReadFraction(cursor, end, kRelFractionErr, found) : ReadUnit(cursor, end, found);
 }
 
-// Reads piece after piece; store takes the code, its value and where it began, and gives a status. A piece that
-// fails leaves the text where it is, so the last status tells whether the text followed the format.
+// Reads piece after piece and gives each field to store. A piece that fails leaves the text where it is, so the
+// last status tells whether the text followed the format.
 template <class Store>
 static int32_t ReadPieces(TimeFormatParser* format, const uint8_t** cursor, const uint8_t* end, Store store)
 {
     int32_t status = 0;
     for (format->Restart(); format->HasMore(); format->Next()) {
-        const uint8_t* const start = *cursor;
-        uint8_t code = 0;
-        double value = 0;
-        status = format->IterText(cursor, end, &code, &value);
-        if (!status && code)
-            status = store(code, value, start);
+        TimeTextField found;
+        status = format->IterText(cursor, end, &found);
+        if (!status && found.code)
+            store(found);
     }
     return format->GetStatus() < 0 ? format->GetStatus() : status;
 }
@@ -165,10 +165,11 @@ static int32_t ReadRelTime(const JQSubString& format, const uint8_t** cursor, co
         SciStrToNum(cursor, int32_t(end - *cursor), fD, &sum, GetDecimalPoint());
     else {
         RelTimeFormatParser parser(format, FormatText::kBorrowed);
-        status = ReadPieces(&parser, cursor, end, [&](uint8_t code, double value, const uint8_t*) {
-            const RelTimeUnit* unit = FindRelTimeUnit(code);
-            sum += unit ? value * unit->seconds : value;
-            return 0;
+        status = ReadPieces(&parser, cursor, end, [&](const TimeTextField& found) {
+            if (const RelTimeUnit* unit = FindRelTimeUnit(found.code))
+                sum += double(found.count) * unit->seconds;
+            else
+                sum += ATime128FractionAsDouble(ATime128::FromParts(0, found.fraction));
         });
     }
     if (status >= 0)
@@ -178,18 +179,21 @@ static int32_t ReadRelTime(const JQSubString& format, const uint8_t** cursor, co
 
 MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t* offset, double* seconds)
 {
-    const uint8_t* cursor = text.dataPtr + *offset;
+    const uint8_t* cursor = CursorAt(text, *offset);
     const int32_t status = ReadRelTime(format, &cursor, text.dataPtr + text.length, seconds);
     *offset = int32_t(cursor - text.dataPtr);
     return status < 0 ? kArgErr : kNoErr;
 }
 
-static int32_t ReadOffset(const uint8_t** cursor, const uint8_t* end, double* value)
+static int32_t ReadOffset(const uint8_t** cursor, const uint8_t* end, TimeTextField* found)
 {
     AutoDSHandle<LStrHandle> format;
     if (ExpandRelTimeSeparators(format.Slot()))
         return kTimeCodeErr;
-    return ReadRelTime(JQSubString(format.Get()), cursor, end, value);
+    double seconds = 0;
+    const int32_t status = ReadRelTime(JQSubString(format.Get()), cursor, end, &seconds);
+    found->count = std::llrint(seconds);
+    return status;
 }
 
 // Pieces of absolute times
@@ -207,20 +211,18 @@ static int32_t ReadLiteralText(const JQSubString& literal, const uint8_t** curso
     return 0;
 }
 
-static int32_t ReadCodeText(const TimeFormatParser& format, const JQSubString& restOfFormat, const uint8_t** cursor,
-                            const uint8_t* end, double* value)
+static int32_t ReadCodeText(const TimeFormatParser& format, const uint8_t** cursor, const uint8_t* end, TimeTextField* found)
 {
     if (const NumberField* field = FindNumberField(format.GetCode()))
-        return ReadNumberField(*field, cursor, end, value);
+        return ReadNumberField(*field, cursor, end, found);
     switch (format.GetCode()) {
-    case 'A': return ReadName(&LocaleTime::ParseDayName, kDayNameErr, cursor, end, value);
-    case 'a': return ReadName(&LocaleTime::ParseShortDayName, kShortDayNameErr, cursor, end, value);
-    case 'B': return ReadName(&LocaleTime::ParseMonthName, kMonthNameErr, cursor, end, value);
-    case 'b': return ReadName(&LocaleTime::ParseShortMonthName, kShortMonthNameErr, cursor, end, value);
-    case 'p': return ReadAMPM(format, cursor, end, value);
-    case 'u': return ReadFraction(cursor, end, kFractionErr, value);
-    case 'z': return ReadOffset(cursor, end, value);
-    case 'Z': return SkipZoneName(restOfFormat, cursor, end);
+    case 'A': return ReadName(&LocaleTime::ParseDayName, kDayNameErr, cursor, end, found);
+    case 'a': return ReadName(&LocaleTime::ParseShortDayName, kShortDayNameErr, cursor, end, found);
+    case 'B': return ReadName(&LocaleTime::ParseMonthName, kMonthNameErr, cursor, end, found);
+    case 'b': return ReadName(&LocaleTime::ParseShortMonthName, kShortMonthNameErr, cursor, end, found);
+    case 'p': return ReadAMPM(format, cursor, end, found);
+    case 'u': return ReadFraction(cursor, end, kFractionErr, found);
+    case 'z': return ReadOffset(cursor, end, found);
     case 'c': case 'x': case 'X':
         DBG_REPORT(kDWarnInternal, "Call GetExpandedTimeFormat before calling TextToAbsTime");
         return 0;
@@ -242,16 +244,16 @@ static bool SkipPlaceholder(const TimeFormatParser& format, const uint8_t** curs
     return true;
 }
 
-int32_t TimeFormatParser::IterText(const uint8_t** cursor, const uint8_t* end, uint8_t* code, double* value) const
+int32_t TimeFormatParser::IterText(const uint8_t** cursor, const uint8_t* end, TimeTextField* found) const
 {
-    if (IsLiteral()) {
-        *code = 0;
+    *found = TimeTextField();
+    if (IsLiteral())
         return ReadLiteralText(GetLiteral(), cursor, end);
-    }
-    *code = GetCode();
+    found->code = GetCode();
     const uint8_t* const start = *cursor;
-    const JQSubString restOfFormat(m_cursor, int32_t(m_end - m_cursor));
-    const int32_t status = ReadCodeText(*this, restOfFormat, cursor, end, value);
+    const int32_t status = found->code == 'Z'
+                               ? SkipZoneName(JQSubString(m_cursor, int32_t(m_end - m_cursor)), cursor, end)
+                               : ReadCodeText(*this, cursor, end, found);
     if (status >= 0)
         return status;
     *cursor = start;
@@ -273,13 +275,12 @@ bool TimeFormatParser::GetFieldStartEnd(const JQSubString& text, int32_t positio
     int32_t index = 0;
     for (Restart(); HasMore(); Next(), ++index) {
         const int32_t from = int32_t(cursor - text.dataPtr);
-        uint8_t code;
-        double value;
-        isValid = IterText(&cursor, text.dataPtr + text.length, &code, &value) >= 0 && isValid;
+        TimeTextField found;
+        isValid = IterText(&cursor, text.dataPtr + text.length, &found) >= 0 && isValid;
         const int32_t to = int32_t(cursor - text.dataPtr);
-        if (*piece >= 0 || !code || position < from || position >= to)
+        if (*piece >= 0 || !found.code || position < from || position >= to)
             continue;
-        *start = code == 'u' ? from + 1 : from;  // behind the decimal point
+        *start = found.code == 'u' ? from + 1 : from;  // behind the decimal point
         *end = to;
         *piece = index;
     }
@@ -296,7 +297,7 @@ struct DateReader {
     int32_t pm = -1;        // 0 AM, 1 PM, -1 neither
     bool hasDay = false, hasMonth = false, hasField = false;
 
-    int32_t Store(uint8_t code, int32_t value, const uint8_t* start, const uint8_t* end);
+    void Store(const TimeTextField& found);
     void Finish(bool is24Hour);
 };
 
@@ -310,10 +311,11 @@ static void StoreFirst(int* field, int32_t value, bool* isStored)
 
 static int32_t FullYear(int32_t year) { return year >= 100 ? year : year >= 38 ? 1900 + year : 2000 + year; }
 
-int32_t DateReader::Store(uint8_t code, int32_t value, const uint8_t* start, const uint8_t* end)
+void DateReader::Store(const TimeTextField& found)
 {
+    const int32_t value = int32_t(found.count);
     hasField = true;
-    switch (code) {
+    switch (found.code) {
     case 'S': fields.tm_sec = value; break;
     case 'M': fields.tm_min = value; break;
     case 'H': case 'I': fields.tm_hour = value; break;
@@ -324,9 +326,8 @@ int32_t DateReader::Store(uint8_t code, int32_t value, const uint8_t* start, con
     case 'y': fields.tm_year = FullYear(value) - 1900; break;
     case 'j': dayOfYear = value; break;
     case 'p': pm = pm < 0 ? value : pm; break;
-    case 'u': return ParseDecimalFraction(&start, end, &fraction) ? int32_t(kFractionErr) : 0;
+    case 'u': fraction = found.fraction; break;
     }
-    return 0;
 }
 
 void DateReader::Finish(bool is24Hour)
@@ -347,11 +348,9 @@ MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t*
     if (ATime128ToTm(*t, &date.fields, &date.fraction, utc) && ATime128ToUTCTm(*t, &date.fields, &date.fraction))
         return kArgErr;
     TimeFormatParser parser(format, FormatText::kBorrowed);
-    const uint8_t* cursor = text.dataPtr + *offset;
+    const uint8_t* cursor = CursorAt(text, *offset);
     const uint8_t* const end = text.dataPtr + text.length;
-    const int32_t status = ReadPieces(&parser, &cursor, end, [&](uint8_t code, double value, const uint8_t* start) {
-        return date.Store(code, int32_t(value), start, end);
-    });
+    const int32_t status = ReadPieces(&parser, &cursor, end, [&](const TimeTextField& found) { date.Store(found); });
     *offset = int32_t(cursor - text.dataPtr);
     if (status < 0 || !date.hasField)
         return status < 0 ? kArgErr : kNoErr;

@@ -227,15 +227,21 @@ static MgErr AppendOffsetFromUTC(const BrokenDownTime& time, std::string& text)
 
 static void AppendTwoDigits(int32_t number, bool skipZero, std::string& text)
 {
-    const char digits[] = {char('0' + number / 10), char('0' + number % 10)};
-    const size_t skipped = skipZero && number < 10;
-    text.append(digits + skipped, 2 - skipped);
+    if (number >= 10 || !skipZero)
+        text += char('0' + number / 10);
+    text += char('0' + number % 10);
 }
 
-static void AppendYear(int32_t year, std::string& text)
+static int32_t TwoDigitField(uint8_t code, const struct tm& fields)  // -1: another code
 {
-    AppendTwoDigits(year / 100, false, text);
-    AppendTwoDigits(year % 100, false, text);
+    switch (code) {
+    case 'm': return fields.tm_mon + 1;
+    case 'd': return fields.tm_mday;
+    case 'H': return fields.tm_hour;
+    case 'M': return fields.tm_min;
+    case 'S': return fields.tm_sec;
+    }
+    return -1;
 }
 
 // What isn't a plain number means what it means to the C library.
@@ -253,17 +259,11 @@ static void AppendField(const TimeFormatParser& format, const struct tm& fields,
 static MgErr AppendAbsTimeCode(const TimeFormatParser& format, const BrokenDownTime& time, std::string& text)
 {
     const struct tm& fields = time.fields;
-    const auto twoDigits = [&](int32_t number) {
+    if (const int32_t number = TwoDigitField(format.GetCode(), fields); number >= 0) {
         AppendTwoDigits(number, format.HasAlternate(), text);
         return kNoErr;
-    };
+    }
     switch (format.GetCode()) {
-    case 'm': return twoDigits(fields.tm_mon + 1);
-    case 'd': return twoDigits(fields.tm_mday);
-    case 'H': return twoDigits(fields.tm_hour);
-    case 'M': return twoDigits(fields.tm_min);
-    case 'S': return twoDigits(fields.tm_sec);
-    case 'Y': AppendYear(fields.tm_year + 1900, text); return kNoErr;
     case 'a': return AppendName(&LocaleTime::GetShortDayName, fields.tm_wday, text);
     case 'A': return AppendName(&LocaleTime::GetDayName, fields.tm_wday, text);
     case 'b': return AppendName(&LocaleTime::GetShortMonthName, fields.tm_mon, text);
@@ -271,6 +271,10 @@ static MgErr AppendAbsTimeCode(const TimeFormatParser& format, const BrokenDownT
     case 'p': return AppendAMPM(fields.tm_hour >= 12, format.Is24Hour(), text);
     case 'u': return AppendDigits(time, format.GetNumber(), text);
     case 'z': return AppendOffsetFromUTC(time, text);
+    case 'Y':
+        AppendTwoDigits((fields.tm_year + 1900) / 100, false, text);
+        AppendTwoDigits((fields.tm_year + 1900) % 100, false, text);
+        return kNoErr;
     case 'D': return kNoErr;
     case 'Z':
         if (time.utc)
@@ -287,7 +291,10 @@ static MgErr AppendAbsTimeCode(const TimeFormatParser& format, const BrokenDownT
 MgErr AbsTimeToText(const JQSubString& format, const ATime128* t, LStrHandle* text, int32_t append,
                     int32_t fractionDigits, int32_t utc)
 {
-    BrokenDownTime time = {*t, {}, 0, fractionDigits, utc};
+    BrokenDownTime time;
+    time.t = *t;
+    time.fractionDigits = fractionDigits;
+    time.utc = utc;
     const bool isInRange = *t >= kMinParsedTime && *t <= kMaxParsedTime;
     if (isInRange && ATime128ToTm(*t, &time.fields, &time.fraction, utc))
         return kArgErr;
