@@ -61,6 +61,9 @@ enum class FormatText {
 //     for (parser.Restart(); parser.HasMore(); parser.Next())
 class FormatWalker {
 public:
+    FormatWalker() = default;
+    FormatWalker(const FormatWalker&) = delete;
+    FormatWalker& operator=(const FormatWalker&) = delete;
     virtual ~FormatWalker() = default;
 
     // Each steps to a piece, the first or the next one.

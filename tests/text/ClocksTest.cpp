@@ -36,6 +36,17 @@ TEST(Clocks, NeverShowAThousandMilliseconds)
     }
 }
 
+// The seconds count of older interfaces starts anew in February 2040; time stamps go on.
+TEST(Clocks, GoOnBeyond2040)
+{
+    const HeldClock held;
+    ATime128 now;
+    for (GetCurrentATime128(&now); now < ATime128(1, 10, 0, 0); GetCurrentATime128(&now))
+        AdvanceClock(UINT32_MAX);
+    EXPECT_EQ(now.GetSeconds() >> 32, 1);
+    EXPECT_NEAR(TimeInSecs(), now.GetSeconds32(), 1);
+}
+
 TEST(Clocks, CompareMillisecondsAcrossTheWrap)
 {
     EXPECT_EQ(MillisecCmp(5, 0xFFFFFFFB), 10);
