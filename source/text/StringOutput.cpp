@@ -1,7 +1,4 @@
 #include "text/StringOutput.h"
-#include "core/JQExcept.h"
-#include "core/DebugStream.h"
-#include "core/MemoryManager.h"
 #include "platform/FileSystem.h"
 #include "text/CString.h"
 #include "text/StringFmtPrint.h"
