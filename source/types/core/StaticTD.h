@@ -4,7 +4,12 @@
 #include <atomic>
 
 struct StaticTDHolder {
-    TDR td;
+    constexpr StaticTDHolder() : td() {}
+    ~StaticTDHolder() {}  // late in the shut-down nobody could destroy a descriptor any more
+
+    union {
+        TDR td;
+    };
     StaticTDHolder* next = nullptr;
     std::atomic<bool> filled{false};
 };

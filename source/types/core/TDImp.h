@@ -25,7 +25,6 @@ enum : uint32_t {
     kTDBoolean = 0x2,      // of the boolean kind
     kTDEphemeral = 0x4,
     kTDMark = 0x8,
-    kTDReachable = 0x10,   // of the table of recursive types
     kTDGeneric = 0x2000,
     kTDArray = 0x4000,     // of the array kinds
 };
@@ -138,7 +137,8 @@ public:
 
     uint32_t Flags() const { return m_flags; }
     bool HasFlag(uint32_t flag) const { return m_flags & flag; }
-    void SetFlag(uint32_t flag, bool on);
+    void SetFlag(uint32_t flag, bool on) { SetFlags(on ? m_flags | flag : m_flags & ~flag); }
+    void SetFlags(uint32_t flags);  // the whole word
 
     const TDNameImpPtr& GetNameAttr() const { return m_name; }
     const TDTypedefImpPtr& GetTypedefAttr() const { return m_typedef; }

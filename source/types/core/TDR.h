@@ -182,3 +182,6 @@ public:
 protected:
     TDWOfKind(const TDImpPtr& td, bool keep, int) : Parent(td, keep, 0) {}
 };
+
+// Writes the index of a descriptor that is in the writer's table of types; false, and nothing, for others.
+bool WriteTDIndex(const TDImp* td, TDDataWriter* writer);

@@ -2,6 +2,7 @@
 #pragma once
 #include "types/core/TDRefPtr.h"
 #include "core/MgErr.h"
+#include <memory>
 #include <vector>
 
 // Entries may be null. Places count from 0 in GetTD, and from 1 wherever a place is handed in or out
@@ -11,7 +12,6 @@ class TMTypeList {
 public:
     TMTypeList();
     TMTypeList(const TMTypeList& other);
-    ~TMTypeList();
     TMTypeList& operator=(const TMTypeList&) = delete;
 
     int32_t GetNumTypes() const;
@@ -23,5 +23,7 @@ public:
     const TDImpPtr& AppendTD(const TDImpPtr& td, int32_t* position = nullptr);
 
 private:
-    std::vector<TDImpPtr>* m_types;
+    MgErr Missing() const;
+
+    std::unique_ptr<std::vector<TDImpPtr>> m_types;
 };
