@@ -14,6 +14,8 @@ static constexpr uint32_t kGenerationMask = 0xFFF;
 static constexpr uint32_t kPageEntries = 1024;
 static_assert(kMaxCookies == kIndexMask + 1);
 
+namespace {
+
 // The information follows. Look-ups read entries without the jar's lock, so the cookie is cleared before the
 // information goes and set after it has come.
 struct Entry {
@@ -26,6 +28,8 @@ struct Entry {
     std::atomic<uint32_t>& InfoWord() { return *static_cast<std::atomic<uint32_t>*>(Info()); }
 };
 static_assert(sizeof(Entry) == 8);  // keeps records with 64-bit fields aligned
+
+}  // namespace
 
 // Pages never move and live as long as the jar: that is what makes look-ups without the lock safe.
 struct MCJarRec {
