@@ -1,6 +1,5 @@
 // The ticker that bounds how long compiled code runs before other work gets a turn: one thread counts down two
-// registers at a fixed interval and then calls the execution system's break-out procedure. The occurrence manager
-// must run as long as the ticker does.
+// registers at a fixed interval and then calls the execution system's break-out procedure.
 #pragma once
 #include "core/MgErr.h"
 

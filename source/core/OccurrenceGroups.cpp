@@ -84,10 +84,9 @@ void SetOccurrence(Occ* occurrence)
 
 void ReleaseAndSignal()
 {
-    bool more = gOccState.groupsToSignalCount > 0;
-    while (more) {
+    while (gOccState.groupsToSignalCount > 0) {
         ThreadGroup& group = gOccState.groups[gOccState.groupsToSignal[--gOccState.groupsToSignalCount]];
-        more = gOccState.groupsToSignalCount > 0;
+        bool last = gOccState.groupsToSignalCount == 0;
         OccurProc proc = group.signalProc;
         void* arg = group.signalArg;
         int32_t times = std::exchange(group.signalsDue, 0);
@@ -96,10 +95,9 @@ void ReleaseAndSignal()
         for (int32_t i = 0; proc && i < times; i++)
             proc(arg);
         group.signalsRunning--;
-        if (!more)
+        if (last)  // the usual case takes the lock once
             return;
         ThMutexAcquire(gOccMutex);
-        more = gOccState.groupsToSignalCount > 0;
     }
     ThMutexRelease(gOccMutex);
 }
