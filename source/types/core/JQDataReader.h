@@ -3,12 +3,20 @@
 #include "text/BinDataReader.h"
 
 class JQContext;
-class TDR;
 
 class JQDataReader : public BinDataReader {
 public:
-    using BinDataReader::BinDataReader;
-    virtual uint32_t GetVersion() const = 0;
-    virtual const JQContext* GetContext() const = 0;
-    virtual int32_t GetOptions() const = 0;
+    // The version is that of the data. Options are for the readers of the kinds.
+    JQDataReader(InputBuf* buffer, uint32_t version, const JQContext* context, const Endianizer* endianizer, int32_t options)
+        : BinDataReader(buffer, endianizer), m_version(version), m_context(context), m_options(options)
+    {
+    }
+    virtual uint32_t GetVersion() const { return m_version; }
+    virtual const JQContext* GetContext() const { return m_context; }
+    virtual int32_t GetOptions() const { return m_options; }
+
+private:
+    uint32_t m_version;
+    const JQContext* m_context;
+    int32_t m_options;
 };

@@ -4,6 +4,10 @@
 
 class JQDataWriter : public BinDataWriter {
 public:
-    using BinDataWriter::BinDataWriter;
-    virtual uint32_t GetVersion() const = 0;
+    // The version is the one to write for.
+    JQDataWriter(OutputBuf* buffer, uint32_t version, const Endianizer* endianizer) : BinDataWriter(buffer, endianizer), m_version(version) {}
+    virtual uint32_t GetVersion() const { return m_version; }
+
+private:
+    uint32_t m_version;
 };

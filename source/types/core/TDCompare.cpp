@@ -1,5 +1,6 @@
 #include "types/core/TDCompare.h"
 #include "types/core/TDAttributes.h"
+#include "types/core/TDTraverse.h"
 
 // What the core looks at of one side. Behind a typedef is the plain type, without the instance's label.
 struct Side {
@@ -71,6 +72,28 @@ uint32_t CmpTDImp(const TDImp* tdA, const TDImp* tdB, int32_t flags)
     if (TypedefsDiffer(a, b, flags))
         result |= TypedefDifference(flags);
     return result | CmpTDImp(tdA, tdB, flags | kCmpUnderlyingType);
+}
+
+static const TDImp* ThroughSingleClusters(const TDImp* td)
+{
+    while (td->IsClust()) {
+        const TDImp* only = nullptr;
+        int32_t count = 0;
+        ForEachElement(td, [&](const TDImp* element) {
+            only = element;
+            return ++count == 1;
+        });
+        if (count != 1)
+            break;
+        td = only;
+    }
+    return td;
+}
+
+uint32_t CmpTDThroughSingleClusters(const TDImp* a, const TDImp* b)
+{
+    constexpr int32_t kNotIntoArrays = 0x2000000;  // of the array kinds
+    return ThroughSingleClusters(a)->CmpTD(ThroughSingleClusters(b), kNotIntoArrays, 0);
 }
 
 static int32_t CompareNames(const TDNameImpPtr& a, const TDNameImpPtr& b)

@@ -140,6 +140,13 @@ MgErr TDImp::SetNameText(const void* text, uint32_t length)
     return name ? SetNameAttr(name) : kMemErr;
 }
 
+TDImpPtr TDLabelled(TDImp* td, const char* label)
+{
+    TDImpPtr labelled(td);
+    (void)labelled->SetName(label);  // without memory for it the descriptor is good for its data all the same
+    return labelled;
+}
+
 // Saving: a kind without parts.
 
 MgErr TDImp::FlattenTDPartsForSaving(TDDataWriter*) const { return kNoErr; }

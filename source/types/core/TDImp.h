@@ -3,6 +3,10 @@
 //
 // A new descriptor is writable and belongs to its builder. CheckIn exchanges it for the one equal
 // descriptor that the dictionary keeps, which never changes again and may be shared by all threads.
+//
+// A kind has a class derived from TDImp, its two references (TDROfKind in TDR.h), an Accept of one line
+// (TDAcceptAs in TDVisitor.h), a factory with its line in TDTypeFactories.cpp (TDFactoryOf in
+// TDTypeFactory.h), and perhaps a shared plain descriptor (StaticTD.h).
 #pragma once
 #include "core/Types.h"
 #include "types/core/TDPredicates.h"
@@ -106,7 +110,7 @@ public:
     // Puts into *td, which holds a writable descriptor like this, one with the other kind of booleans.
     virtual int32_t MutateBooleanTD(TDImpPtr* td, int32_t toU16);
 
-    virtual void Accept(ITDVisitor* visitor);  // a kind's override is one line: see TDAcceptAs in TDR.h
+    virtual void Accept(ITDVisitor* visitor);  // every kind has its own
 
     // Comparison; see TDCompare.h for flags and results.
     virtual uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const;
@@ -174,5 +178,10 @@ private:
 
 // What InflateDefData does first in kinds that write their own default value.
 void ClearDatumIfRequested(void* datum, const TDImp* td, int32_t clear);
+
+// For builders, whose label may be missing: the new descriptor with its label.
+//   TDWInt32(const char* label) : TDWOfKind(TDLabelled(new TDInt32Imp, label)) {}
+//   TDRInt32(const char* label) : TDROfKind(TDWInt32(label)) {}
+TDImpPtr TDLabelled(TDImp* td, const char* label);
 
 extern const uint8_t gEmptyTDName[1];  // the empty label, as a Pascal string

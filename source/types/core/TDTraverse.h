@@ -6,6 +6,25 @@
 TDTraverseValue TraverseTDImp(TDImp* td, TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse);
 
 bool TDShouldRecurse_Always(TDImp* td, void* data);
+
+// Gives take the elements of a container one by one, until it answers false.
+template <class Take> void ForEachElement(const TDImp* container, Take take)
+{
+    struct Walk {
+        const TDImp* container;
+        Take& take;
+    } walk{container, take};
+    TraverseTDImp(
+        const_cast<TDImp*>(container),
+        [](TDImp* td, void* data, TDImpPtr*) -> TDTraverseValue {
+            const auto& walk = *static_cast<Walk*>(data);
+            if (td == walk.container)
+                return kTDTraverseOn;
+            return walk.take(td) ? kTDTraverseSkip : 1;
+        },
+        &walk, TDShouldRecurse_Always);
+}
+
 bool TDRShouldRecurse_Always(const TDR& td);
 bool TDRShouldRecurse_Never(const TDR& td);
 bool TDWShouldRecurse_Always(TDW& td);

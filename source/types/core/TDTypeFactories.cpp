@@ -1,17 +1,19 @@
 #include "core/DebugStream.h"
+#include "types/core/StaticTD.h"
 #include "types/core/TDTypeFactory.h"
 #include <algorithm>
 #include <initializer_list>
 
 TDTypeFactory* gTypeFactories[kTypeFactories];
 
-struct FactoryLine {
-    uint16_t typeCode;
+struct KindLine {
+    int32_t typeCode;
     TDTypeFactory* factory;
+    const TDR& (*getDefault)() = nullptr;  // the built-in descriptor of the bare code
 };
 
-// Each kind adds a line for every type code that it reads: {kTCInt8, &gInt8Factory},
-static constexpr std::initializer_list<FactoryLine> kFactories = {
+// Each kind adds a line for every type code that it reads: {kTCInt8, &gInt8Factory, GetiB},
+static constexpr std::initializer_list<KindLine> kKinds = {
 };
 
 TDImpPtr TDTypeFactory::CreateUnflattenHandler(int16_t) { return nullptr; }
@@ -29,8 +31,18 @@ void RegisterTypeFactory(uint16_t typeCode, TDTypeFactory* factory)
 
 void RegisterTypeFactories()
 {
-    for (const FactoryLine& line : kFactories)
-        RegisterTypeFactory(line.typeCode, line.factory);
+    for (const KindLine& kind : kKinds)
+        RegisterTypeFactory(kind.typeCode, kind.factory);
 }
 
 void ClearTypeFactories() { std::fill(std::begin(gTypeFactories), std::end(gTypeFactories), nullptr); }
+
+const TDImpPtr& MakeDefault(int32_t typeCode)
+{
+    const int32_t plain = PlainTypeCode(typeCode);
+    for (const KindLine& kind : kKinds)
+        if (kind.typeCode == plain && kind.getDefault)
+            return kind.getDefault().GetTDImpPtr();
+    DBG_REPORT(kDWarn, "MakeDefault for type " << DbgFmtHex(plain) << " not supported yet");
+    return GNullTD().GetTDImpPtr();
+}

@@ -19,7 +19,7 @@ protected:
 // Imp(TDDataReader*, int16_t typeCode). GetTD is the accessor of the kind's plain descriptor, if it has one.
 //
 //   using TDBooleanFactory = TDFactoryOf<TDBooleanImp, GetBoolTD>;
-template <class Imp, const TDR& (*GetTD)() = nullptr> class TDFactoryOf final : public TDTypeFactory {
+template <class Imp, const TDR& (*... GetTD)()> class TDFactoryOf final : public TDTypeFactory {
 public:
     TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr&) override
     {
@@ -30,8 +30,8 @@ public:
     }
     TDImpPtr CreateUnflattenHandler(int16_t) override
     {
-        if constexpr (GetTD != nullptr)
-            return GetTD().GetTDImpPtr();
+        if constexpr (sizeof...(GetTD) == 1)
+            return (GetTD(), ...).GetTDImpPtr();
         else
             return nullptr;
     }
@@ -45,3 +45,6 @@ void RegisterTypeFactory(uint16_t typeCode, TDTypeFactory* factory);
 // The type manager's start and stop. Every kind has its lines in the table of TDTypeFactories.cpp.
 void RegisterTypeFactories();
 void ClearTypeFactories();
+
+// The built-in descriptor of a bare type code, attribute or not; the null one, reported, for codes without.
+const TDImpPtr& MakeDefault(int32_t typeCode);

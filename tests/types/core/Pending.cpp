@@ -3,7 +3,6 @@
 #include "core/MemoryManager.h"
 #include "text/PString.h"
 #include "types/core/TDAttributes.h"
-#include "types/core/TDCompare.h"
 #include "types/core/TDDataWriter.h"
 #include "types/core/TDR.h"
 #include <cstdlib>
@@ -58,4 +57,3 @@ int32_t TDTypedefImp::CompareForSorting(const TDTypedefImp* other) const { retur
 TDTypedefImpPtr TDTypedefImp::CheckIn() const { return const_cast<TDTypedefImp*>(this); }
 TDTypedefImpPtr TDTypedefImp::CloneOrCheckOut() const { return const_cast<TDTypedefImp*>(this); }
 
-uint32_t CmpTDThroughSingleClusters(const TDImp*, const TDImp*) { abort(); }

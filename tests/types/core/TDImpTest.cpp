@@ -1,6 +1,7 @@
 #include "support/DebugLines.h"
-#include "text/Endianizer.h"
 #include "types/core/ITargetPlatformAlignment.h"
+#include "types/core/JQDataReader.h"
+#include "types/core/JQDataWriter.h"
 #include "types/core/TDAttributes.h"
 #include "types/core/TDHooks.h"
 #include "types/core/TestKinds.h"
@@ -169,4 +170,33 @@ TEST(TDImp, TellsListenerOfItsEnd)
     TDR{td};
     EXPECT_EQ(gone, td);
     SetTDDestructListener(nullptr);
+}
+
+TEST(TDImp, DataTravelAsRawBytes)
+{
+    DebugLines lines;
+    const TDR td(new TestLeaf(3, 3)), old(new TestLeaf(kTCBooleanU16, 2));
+    uint8_t block[8] = {};
+    MgErr err = kNoErr;
+    {
+        StaticOutputBuf buffer(block, sizeof(block));
+        JQDataWriter writer(&buffer, 0, GetNonSwappingEndianizer());
+        EXPECT_EQ(td.WriteData(&writer, "abcdef", 2, &err), 6);
+        EXPECT_EQ(old.WriteData(&writer, "gh", 1, &err), 2);
+        EXPECT_EQ(err, kNoErr);
+        EXPECT_EQ(td.WriteData(&writer, "abc", 1, &err), 0);  // beyond the end
+        EXPECT_EQ(err, kCorruptErr);
+        EXPECT_EQ(td.WriteData(&writer, nullptr, 1, &err), 0);
+    }
+    EXPECT_EQ(std::string(block, block + 8), "abcdefgh");
+    EXPECT_EQ(lines.Take()[0], (DebugLine{kDWarn, "Can't flatten old style boolean."}));
+
+    MemInputBuf buffer(block, sizeof(block));
+    JQDataReader reader(&buffer, 0, nullptr, GetNonSwappingEndianizer(), 0);
+    uint8_t copy[6];
+    err = kNoErr;
+    EXPECT_EQ(td.ReadData(&reader, copy, 2, &err), 6);
+    EXPECT_EQ(std::string(copy, copy + 6), "abcdef");
+    EXPECT_EQ(old.ReadData(&reader, copy, 1, &err), 2);
+    EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "Can't unflatten old style boolean."}}));
 }

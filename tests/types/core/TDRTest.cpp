@@ -7,11 +7,14 @@ namespace {
 class TDRRow : public TDROfKind<TDR, &TDHasTypeCode<kTCCluster>> {
 public:
     using TDROfKind::TDROfKind;
+    explicit TDRRow(const char* label);
 };
 class TDWRow : public TDWOfKind<TDW, &TDHasTypeCode<kTCCluster>> {
 public:
     using TDWOfKind::TDWOfKind;
+    explicit TDWRow(const char* label) : TDWOfKind(TDLabelled(new TestRow({}), label)) {}
 };
+TDRRow::TDRRow(const char* label) : TDROfKind(TDWRow(label)) {}
 }  // namespace
 
 TEST(TDR, NullAnswers)
@@ -93,4 +96,17 @@ TEST(TDROfKind, HoldsOnlyItsKind)
     ASSERT_TRUE(shared);
     EXPECT_TRUE(shared.GetTDImpPtr()->IsCheckedIn());
     EXPECT_FALSE(TDWRow(shared.GetTDImpPtr()));
+}
+
+TEST(TDROfKind, BuildersLabelAndCheckIn)
+{
+    const TDWRow writable("channels"), unlabelled(nullptr);
+    std::string text;
+    EXPECT_EQ(writable.GetName(text), kNoErr);
+    EXPECT_EQ(text, "channels");
+    EXPECT_FALSE(unlabelled.HasName());
+    const TDRRow shared("channels");
+    ASSERT_TRUE(shared);
+    EXPECT_TRUE(shared.GetTDImpPtr()->IsCheckedIn());
+    EXPECT_TRUE(shared.GetTDImpPtr()->IsSameAs(*writable.GetTDImpPtr()));
 }

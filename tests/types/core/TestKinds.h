@@ -29,7 +29,8 @@ public:
     explicit TestRow(std::vector<TDImpPtr> elements) : m_elements(std::move(elements)) {}
     int32_t GetTypeCode() const override { return kTCCluster; }
     TDImpPtr NewInstance() const override { return new TestRow({}); }
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
+    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return m_size; }
+    bool IsClust() const override { return true; }
     TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override
     {
         TDTraverseValue result = visit(this, data, replacement);
@@ -47,6 +48,7 @@ public:
     }
 
     std::vector<TDImpPtr> m_elements;
+    int32_t m_size = 0;
 };
 
 inline TDImpPtr CheckedIn(const TDImpPtr& td) { return td->CheckIn(); }
