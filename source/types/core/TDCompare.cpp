@@ -66,8 +66,8 @@ uint32_t CmpTDImp(const TDImp* tdA, const TDImp* tdB, int32_t flags)
     if (flags & kCmpUnderlyingType)
         return CompareTypes(a, b, flags & ~kCmpUnderlyingType, result);
 
-    const bool bothTypedefs = a.isTypedef && b.isTypedef;
-    if (a.isTypedef == b.isTypedef && !(bothTypedefs && !(flags & kCmpAnyTypedef)))
+    const bool typedefsCount = a.isTypedef != b.isTypedef || (a.isTypedef && !(flags & kCmpAnyTypedef));
+    if (!typedefsCount)
         return CompareTypes(a, b, flags, result);
     if (TypedefsDiffer(a, b, flags))
         result |= TypedefDifference(flags);

@@ -114,7 +114,8 @@ protected:
 };
 
 // To change. Never holds a checked-in descriptor, and belongs to the thread that builds the descriptor.
-// Passed as a const TDR&, it answers every question about the descriptor as it stands.
+// Passed as a const TDR&, it answers every question about the descriptor as it stands; never assign to it
+// through a TDR&.
 class TDW : public TDR {
 public:
     TDW() = default;
