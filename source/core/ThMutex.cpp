@@ -1,7 +1,6 @@
 #include "core/ThMutex.h"
-#include "core/Atomic.h"
 #include "core/DebugStream.h"
-#include "core/MemoryManager.h"
+#include "core/LockOrder.h"
 #include "core/ServiceRegistry.h"
 #include "core/ThEvent.h"
 #include "platform/Semaphores.h"
@@ -9,13 +8,14 @@
 struct ThMutexRec {
     SEM_ID semaphore;
     uint32_t verifier;  // kVerifier while the mutex exists
+    uint8_t orderClass;
 };
 constexpr uint32_t kVerifier = 0x7874754D;
 
-MgErr ThMutexCreate(ThMutex* mutex, const char*)
+MgErr ThMutexCreate(ThMutex* mutex, const char* name)
 {
     SEM_ID semaphore = semMCreate(kSemQueuePriority | kSemInversionSafe);
-    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, kVerifier} : nullptr;
+    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, kVerifier, LockOrderClass(name)} : nullptr;
     if (*mutex)
         return kNoErr;
     if (semaphore)
@@ -25,13 +25,21 @@ MgErr ThMutexCreate(ThMutex* mutex, const char*)
 
 void ThMutexAcquire(ThMutex mutex)
 {
-    if (mutex && semTake(mutex->semaphore, kWaitForever))
+    if (!mutex)
+        return;
+    if (mutex->orderClass)
+        NoteLockTaken(mutex->orderClass);
+    if (semTake(mutex->semaphore, kWaitForever))
         DBG_REPORT(kDAbort, "PlatformMutex acquire failed");
 }
 
 void ThMutexRelease(ThMutex mutex)
 {
-    if (mutex && semGive(mutex->semaphore))
+    if (!mutex)
+        return;
+    if (mutex->orderClass)
+        NoteLockGiven(mutex->orderClass);
+    if (semGive(mutex->semaphore))
         DBG_REPORT(kDAbort, "PlatformMutex release failed");
 }
 

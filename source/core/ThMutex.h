@@ -6,7 +6,7 @@ class IServiceObject;
 struct ThMutexRec;
 using ThMutex = ThMutexRec*;
 
-// kMemErr: *mutex is null then. The name documents the caller and is not stored.
+// kMemErr: *mutex is null then. The name is for those who look for locks taken in the wrong order.
 [[nodiscard]] MgErr ThMutexCreate(ThMutex* mutex, const char* name);
 // Each does nothing for null. The owner may acquire again, and then releases as often.
 void ThMutexAcquire(ThMutex mutex);

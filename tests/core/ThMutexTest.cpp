@@ -42,6 +42,25 @@ TEST(ThMutex, AcceptsNullAndReportsMisuse)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "bad mutex verifier in ThMutexDestroy"}}));
 }
 
+TEST(ThMutex, IsFoundOutWhenTakenInBothOrders)
+{
+    ThMutex outer, inner, unnamed;
+    ASSERT_EQ(ThMutexCreate(&outer, "outer"), kNoErr);
+    ASSERT_EQ(ThMutexCreate(&inner, "inner"), kNoErr);
+    ASSERT_EQ(ThMutexCreate(&unnamed, nullptr), kNoErr);
+    DebugLines lines;
+    {
+        ThMutexHolder first(outer), second(inner), third(outer), fourth(unnamed);
+    }
+    EXPECT_EQ(lines.Take().size(), 0u);
+    {
+        ThMutexHolder first(unnamed), second(inner), third(outer);
+    }
+    EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDAbort, "Lock \"outer\" is taken while \"inner\" is held, and elsewhere the other way round"}}));
+    for (ThMutex mutex : {outer, inner, unnamed})
+        ThMutexDestroy(mutex);
+}
+
 TEST(ThMutex, IsNullWithoutMemory)
 {
     ForEachFailingAllocation([] {

@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 void StartTestServices() __attribute__((weak));
+void WatchLockOrder() __attribute__((weak));  // a program without locks has none
 
 int main(int argc, char** argv)
 {

@@ -1,0 +1,11 @@
+// Finds two locks that are taken in both orders before any threads block each other with them. Tests switch it
+// on. Locks of one name count as one; those without a name are not watched.
+#pragma once
+#include "core/MgErr.h"
+
+void WatchLockOrder();  // all locks that are created from now on
+
+// For the lock layer. 0: not watched.
+uint8_t LockOrderClass(const char* name);
+void NoteLockTaken(uint8_t lockClass);  // before waiting for it; reports a wrong order and stops the engine
+void NoteLockGiven(uint8_t lockClass);
