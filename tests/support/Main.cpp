@@ -13,6 +13,8 @@ int main(int argc, char** argv)
     if (testing::GTEST_FLAG(list_tests))
         return RUN_ALL_TESTS();
     TempRoot root;
+    if (WatchLockOrder)
+        WatchLockOrder();
     if (StartTestServices)
         StartTestServices();
     return RUN_ALL_TESTS();
