@@ -12,27 +12,26 @@ struct ErrorOfSystem {
 
 // What the C library of the target reports, with 0x8000 added: 0x8011 is "file exists".
 constexpr ErrorOfSystem kLibraryErrors[] = {
-    {0x8000, kNoErr},           {0x8001, kPermissionErr},  {0x8002, kNotFoundErr},   {0x8009, kArgErr},
-    {0x800B, kPermissionErr},   {0x800C, kMemErr},         {0x800D, kPermissionErr}, {0x8011, kExistsErr},
-    {0x8016, kArgErr},          {0x8017, kTooManyFilesErr}, {0x8018, kTooManyFilesErr}, {0x801C, kDiskFullErr},
-    {0x801D, kEndOfFileErr},    {0x8021, kPermissionErr},  {0x8022, kPermissionErr}, {0x803F, kFileLockedErr},
+    {0x8000, kNoErr},             {0x8001, kPermissionErr},     {0x8002, kNotFoundErr},       {0x8009, kArgErr},
+    {0x800B, kPermissionErr},     {0x800C, kMemErr},            {0x800D, kPermissionErr},     {0x8011, kExistsErr},
+    {0x8016, kArgErr},            {0x8017, kTooManyFilesErr},   {0x8018, kTooManyFilesErr},   {0x801C, kDiskFullErr},
+    {0x801D, kEndOfFileErr},      {0x8021, kPermissionErr},     {0x8022, kPermissionErr},     {0x803F, kFileLockedErr},
 };
 
 // What its two file systems report, each under its module's number.
 constexpr ErrorOfSystem kFileSystemErrors[] = {
-    {0x000000, kNoErr},
-    {0x380002, kDiskFullErr},   {0x380003, kNotFoundErr},  {0x380004, kTooManyFilesErr}, {0x380006, kArgErr},
-    {0x380009, kExistsErr},     {0x38000A, kArgErr},       {0x38000B, kArgErr},
+    {0x000000, kNoErr},           {0x380002, kDiskFullErr},     {0x380003, kNotFoundErr},     {0x380004, kTooManyFilesErr},
+    {0x380006, kArgErr},          {0x380009, kExistsErr},       {0x38000A, kArgErr},          {0x38000B, kArgErr},
     {0x38000C, 12},  // callers know it by its number only
-    {0x38000D, kNotFoundErr},   {0x38000E, kArgErr},       {0x38000F, kArgErr},          {0x380010, kPermissionErr},
-    {0x380011, kPermissionErr}, {0x380012, kTooManyFilesErr}, {0x380016, kNotFoundErr},  {0x380018, kPermissionErr},
-    {0x380019, kArgErr},        {0x38001A, kEndOfFileErr}, {0x38001B, kPermissionErr},
-    {0xD40001, kDiskFullErr},   {0xD40003, kNotFoundErr},  {0xD40004, kPermissionErr},   {0xD40005, kNotFoundErr},
-    {0xD40006, kTooManyFilesErr}, {0xD4000A, kPermissionErr}, {0xD4000B, kExistsErr},    {0xD4000C, kArgErr},
-    {0xD4000E, kArgErr},        {0xD4000F, kPermissionErr}, {0xD40010, kEndOfFileErr},   {0xD40011, kArgErr},
+    {0x38000D, kNotFoundErr},     {0x38000E, kArgErr},          {0x38000F, kArgErr},          {0x380010, kPermissionErr},
+    {0x380011, kPermissionErr},   {0x380012, kTooManyFilesErr}, {0x380016, kNotFoundErr},     {0x380018, kPermissionErr},
+    {0x380019, kArgErr},          {0x38001A, kEndOfFileErr},    {0x38001B, kPermissionErr},   {0xD40001, kDiskFullErr},
+    {0xD40003, kNotFoundErr},     {0xD40004, kPermissionErr},   {0xD40005, kNotFoundErr},     {0xD40006, kTooManyFilesErr},
+    {0xD4000A, kPermissionErr},   {0xD4000B, kExistsErr},       {0xD4000C, kArgErr},          {0xD4000E, kArgErr},
+    {0xD4000F, kPermissionErr},   {0xD40010, kEndOfFileErr},    {0xD40011, kArgErr},
 };
 
-template <size_t N> MgErr Look(const ErrorOfSystem (&table)[N], uint32_t code)
+template <size_t N> MgErr LookUp(const ErrorOfSystem (&table)[N], uint32_t code)
 {
     auto found = std::ranges::find(table, code, &ErrorOfSystem::code);
     return found == std::end(table) ? MgErr(kIOErr) : found->err;
@@ -43,5 +42,5 @@ template <size_t N> MgErr Look(const ErrorOfSystem (&table)[N], uint32_t code)
 MgErr ErrnoToMgErr(int32_t result)
 {
     uint32_t code = result < 0 ? errnoGet() : result;
-    return code & 0x8000 ? Look(kLibraryErrors, code & 0xFFFF) : Look(kFileSystemErrors, code);
+    return code & 0x8000 ? LookUp(kLibraryErrors, code & 0xFFFF) : LookUp(kFileSystemErrors, code);
 }

@@ -34,7 +34,7 @@ int32_t HRTimeCompare(const _HRTime* a, const _HRTime* b)
 {
     if (a->seconds != b->seconds)
         return a->seconds < b->seconds ? -1 : 1;
-    return a->nanoseconds == b->nanoseconds ? 0 : a->nanoseconds < b->nanoseconds ? -1 : 1;
+    return (a->nanoseconds > b->nanoseconds) - (a->nanoseconds < b->nanoseconds);
 }
 
 double HRTimeToSeconds(const _HRTime* time) { return time->seconds + time->nanoseconds / 1e9; }

@@ -3,7 +3,6 @@
 #include "core/DebugStream.h"
 #include "core/MemoryManager.h"
 #include "core/ThMutex.h"
-#include <algorithm>
 #include <malloc.h>
 #include <utility>
 
@@ -57,7 +56,7 @@ bool AddMasterBlock()
     for (UHandle master = std::end(block->masters); master != block->masters;)
         gMemZone.free.Put(--master);
     block->next = gMemZone.blocks;
-    gMemZone.blocks = block;
+    __atomic_store_n(&gMemZone.blocks, block, __ATOMIC_RELEASE);  // others may be walking the chain
     gMemZone.blockCount++;
     MarkPage(block, true);
     return true;
@@ -116,7 +115,7 @@ bool FreeMasters::EndsWhereItShould() const
 void MemSetMutexAccessProc(MemMutexAccessProc proc) { gMemMutexAccessProc = proc; }
 
 bool MasterZoneIsOpen() { return gMasterZoneAge % 2; }
-MasterBlock* MasterBlocks() { return gMemZone.blocks; }
+MasterBlock* MasterBlocks() { return __atomic_load_n(&gMemZone.blocks, __ATOMIC_ACQUIRE); }
 
 MgErr OpenMasterZone()
 {

@@ -9,7 +9,6 @@
 #include <bit>
 
 constexpr uint32_t kMasterPageSize = 0x10000;
-
 constexpr uint32_t kMastersPerBlock = 10'000;
 
 struct MasterBlock {
@@ -63,11 +62,6 @@ private:
     int32_t m_count = 0;
 };
 
-// The zone of all blocks. Only the start-up thread opens and closes it, while nobody else uses handles.
-[[nodiscard]] MgErr OpenMasterZone();  // kMemErr: it stays closed
-void CloseMasterZone();                // dispose of every handle first
-bool MasterZoneIsOpen();
-
 // Each thread keeps some free masters to itself, so that most handles come and go without the zone's lock.
 struct OwnMasters {
     uint32_t zoneAge = 0;  // those of an earlier zone are gone
@@ -94,10 +88,14 @@ inline void DisposeMaster(UHandle master)
     own.free.Put(master);
 }
 
-MgErr CheckMasterZone();     // kCorruptErr, reported, when the chain of blocks is damaged
-void CheckFreeMasters();     // reports a damaged chain of free ones
-extern int32_t gMemoryDebugger;  // memory checking: that happens whenever the chain is used
-MasterBlock* MasterBlocks(); // the newest first
+// The zone of all blocks. Only the start-up thread opens and closes it, while nobody else uses handles.
+[[nodiscard]] MgErr OpenMasterZone();  // kMemErr: it stays closed
+void CloseMasterZone();                // dispose of every handle first
+bool MasterZoneIsOpen();
+MasterBlock* MasterBlocks();           // the newest first
+MgErr CheckMasterZone();               // kCorruptErr, reported, when the chain of blocks is damaged
+void CheckFreeMasters();               // reports a damaged chain of free ones
+extern int32_t gMemoryDebugger;        // memory checking: do so whenever that chain is used
 
 // The first handle, in the newest block first, for which test is true; null without one.
 template <class Test> UHandle FindHandle(Test test)

@@ -36,11 +36,6 @@ static MgErr ReportError(MgErr err, const char* operation)
     return err;
 }
 
-static MgErr CheckAndReport(const void* handle, const char* operation)
-{
-    return IsHandle(handle) ? kNoErr : ReportError(kHandleErr, operation);
-}
-
 // For the calls that go on with a handle's data: a wrong one there stops the engine.
 static MgErr CheckOrAbort(const void* handle)
 {
@@ -130,8 +125,10 @@ void* DSNewPClr(uint32_t size) { return NewPointer(size, true); }
 
 MgErr DSDisposePtr(void* pointer)
 {
+    if (!pointer)
+        return kArgErr;
     TrackedFree(pointer);
-    return DSCheckPtr(pointer) ? kArgErr : kNoErr;
+    return kNoErr;
 }
 
 MgErr DSDisposeHandle(void* handle)
@@ -304,6 +301,11 @@ MgErr AZCheckPtr(const void* pointer) { return DSCheckPtr(pointer); }
 uint32_t AZMaxMem() { return DSMaxMem(); }
 MgErr AZMemStats(MemStatsRec* stats) { return DSMemStats(stats); }
 MgErr AZHeapCheck(int32_t verbose) { return DSHeapCheck(verbose); }
+
+static MgErr CheckAndReport(const void* handle, const char* operation)
+{
+    return IsHandle(handle) ? kNoErr : ReportError(kHandleErr, operation);
+}
 
 MgErr AZHLock(void* handle) { return CheckAndReport(handle, "AZHLock"); }
 MgErr AZHUnlock(void* handle) { return CheckAndReport(handle, "AZHUnlock"); }
