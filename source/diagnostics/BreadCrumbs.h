@@ -1,0 +1,29 @@
+// What the start-up thread is busy with. When a failure is reported on that thread, all crumbs are written into
+// the debug log, the newest first.
+#pragma once
+#include "files/PathRef.h"
+
+class StringOutput;
+
+// Lives on the stack for the time of the work that it describes. Other threads may make one, to no effect but a
+// report.
+class DbgInfoBreadCrumb {
+public:
+    DbgInfoBreadCrumb();
+    DbgInfoBreadCrumb(const DbgInfoBreadCrumb&) = delete;
+    DbgInfoBreadCrumb& operator=(const DbgInfoBreadCrumb&) = delete;
+
+    // Every crumb has one of its own. This one writes nothing: a failure can be reported while a crumb is being made.
+    virtual void Dump(StringOutput* output) const {}
+    virtual ~DbgInfoBreadCrumb();
+
+    static void DumpAll(StringOutput* output);
+
+protected:
+    // One line: the label with the path, or without one with the text. Both may be null.
+    static void DumpField(StringOutput* output, ConstPath path, const char* text, const char* label);
+
+private:
+    DbgInfoBreadCrumb* m_next = nullptr;
+    static DbgInfoBreadCrumb* M_head;
+};

@@ -1,0 +1,65 @@
+// What becomes of the engine's messages: the debug log, the console, alerts, and a cache for whoever asks. Start-up
+// makes CallDbgInfo the handler of the debug stream before anything else; the log opens with DBGService.
+//
+// The log of this run is "/c/tmp/<application>_<version>_<user>_cur.txt". At the next start it becomes
+// "..._log.txt", and the one before goes to an archive "jqlog<date>.txt".
+//
+// Any thread may report at any time. What a thread reports while a message of its own is being processed is dropped,
+// unless it is fatal.
+#pragma once
+#include "core/DebugStream.h"
+#include "core/ServiceRegistry.h"
+#include "files/PathRef.h"
+#include "text/CPStr.h"
+#include "text/StringOutput.h"
+
+// Switches for everybody: plain words, read and written without a lock.
+struct DbgInfoSettings {
+    int32_t dwarnDialog = 0;          // failures raise alerts
+    int32_t dwarnDialogMultiple = 0;  // also where one was raised before
+    int32_t dwarnLogging = 0;         // failures go to the log
+    int32_t dprintfLogging = 0;       // all other messages do, too
+    int32_t dabortDialog = 1;         // fatal messages raise alerts
+    StringOutput* logOutput = nullptr;      // null: there is no log
+    CPStrHandle dialogSkipList = nullptr;   // messages with one of these texts raise no alert
+    CPStrHandle alertedList = nullptr;      // places that have raised one
+    CPStrHandle logSkipList = nullptr;      // messages with one of these texts are not logged
+    int32_t dwarnsLogged = 0;
+    int32_t dprintfsLogged = 0;
+    int32_t maxDWarnsLogged = 100;
+    int32_t maxDPrintfsLogged = 10000;
+    int32_t logInitialized = 0;
+    int32_t promoteDWarnInternals = 0;  // internal warnings count as failures: 0 as gDebugKeys says, 1 yes, 2 no
+
+    bool PromotesDWarnInternal() const;
+};
+static_assert(sizeof(void*) != 4 || sizeof(DbgInfoSettings) == 60);  // other folders know the first words by number
+extern DbgInfoSettings gDbgInfoSettings;
+
+extern int32_t gDebugging;           // every message and every DBPrintf is shown on the console
+extern int32_t gDebugKeys;
+extern int32_t gDPLineCount;         // lines shown there so far
+extern LStrOutput* gDPrintfMirror;   // collects what is shown there; null without the service
+
+// Severity 4 ends the process.
+void CallDbgInfo(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel level, const char* text);
+
+extern "C" {  // external code calls these by name
+
+// One line on the console while gDebugging is on, formatted as SPrintf does it. gDPLineCount, or 0: nothing printed.
+int32_t DBPrintf(const char* format, ...);
+// Warnings are collected from the first call on; each call gives all so far. Other than 0 stops that and forgets them.
+// The text is valid until the next call.
+const char* GetDbgCache(int32_t stop);
+// The log of the run before this one.
+[[nodiscard]] MgErr GetLogFilePath(Path path);
+
+}  // extern "C"
+
+const char* CurrentLogFile();  // this run's log, for messages to the operator; empty without one
+
+IServiceObject* DBGService();
+// Closes the log. The last thing of a shutdown: later messages only reach the console.
+void ReleaseDbgInfoSettings(DbgInfoSettings* settings);
+
+inline int32_t DbgIsDebuggerAttached() { return 0; }  // this target cannot tell

@@ -1,0 +1,16 @@
+// Reads the recorded events one after the other, for the execution-trace tool.
+#pragma once
+#include "core/Types.h"
+
+struct Int32Array {
+    int32_t count;
+    int32_t elements[1];
+};
+using Int32ArrayHandle = Int32Array**;
+
+// 1: here is the next event. 0: there is none (any more), also while events are being recorded; all outputs are 0
+// then, and the next call begins with the first event again, as one with restart does. Each output may be null. The
+// time stamp counts the ticks of fqTimestamp64. threadIndex is -1 for a task that is not known; dataWords words of
+// data stand in the array, which is grown when it is too small, and behind them a 0.
+extern "C" int32_t EventLoggingEnumLogEntry(int32_t restart, uint32_t* eventId, uint32_t* timeHigh, uint32_t* timeLow,
+                                            int32_t* threadIndex, uint32_t* dataWords, Int32ArrayHandle data);

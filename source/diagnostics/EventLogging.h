@@ -1,0 +1,38 @@
+// Records what the tasks do, for the execution-trace tool of the development host: the operating system's event
+// recorder, its settings, and the engine's own events in it. EventLogReader.h reads the log afterwards.
+//
+// Everything but the first call does nothing until that has been made and after EventLoggingUninit. Any thread may
+// call. Logging an event neither allocates nor locks, and costs next to nothing while nothing is recorded.
+#pragma once
+#include "core/MgErr.h"
+
+void InitEventLoggingMgr(int32_t unitTracing);
+void EventLoggingUninit();
+
+// What is to be traced: tasks, program units (before and now), or neither, which ends recording and empties the log.
+// bufferSize, which may be null, is the size that is asked for in bytes, at least 65536, and gives the one in effect:
+// it is fixed once there is a log.
+void EventLoggingConfigure(int32_t wasTracing, int32_t unitTracing, int32_t threadTracing, int32_t* bufferSize);
+void EventLoggingEnable(int32_t on);  // starts or stops recording
+void EventLoggingLogThreadInfo();     // records the table of tasks
+
+enum EventLoggingEvent : uint32_t {
+    kEventRecordingStarted = 2,
+    kEventRecordingStopped = 4,
+    kEventThreadInfo = 20,
+};
+
+extern "C" {  // external code calls these by name
+
+// Both words select what is recorded. What Get reports follows from that, so more flags may be set in it.
+void EventLoggingSetFlags(uint32_t subsystemFlags, uint32_t realtimeFlags);
+void EventLoggingGetFlags(uint32_t* subsystemFlags, uint32_t* realtimeFlags);  // each may be null
+void EventLoggingClearLog();
+
+// Records an event of the calling task; the low 16 bits of its number count.
+void EventLoggingLogUserEvent(uint32_t eventId, uint32_t argCount, ...);  // at most four 32-bit arguments
+void EventLoggingLogUserBuffer(uint32_t eventId, uint32_t size, const void* buffer);
+
+int32_t LookupThreadIdFromTaskId(int32_t taskId);  // the task's index in the trace; -1: none
+
+}  // extern "C"

@@ -1,0 +1,50 @@
+// Devices that compiled code talks to through drivers. A driver is a code resource in a file of the device's name, in
+// "/c/fq-rt/system" or in the folder that the setting "QUORMEXRTDir" names; its devices, told apart by their unit
+// numbers, share it. Any thread may call; the calls of one device run one after the other.
+#pragma once
+#include "core/ServiceRegistry.h"
+#include "core/Types.h"
+
+struct DevRef_t;
+using DevRef = DevRef_t**;
+
+enum DevRequest : int32_t { kDevAbort = 0, kDevRead = 2, kDevWrite = 3, kDevControl = 4, kDevStatus = 5 };
+constexpr int16_t kDevBusy = 1;  // the result of a request that the driver has not finished
+
+// The caller's, who keeps it until the request is finished. Drivers add fields of their own behind these.
+struct DevParamBlock {
+    int32_t reserved;
+    int16_t unit;
+    DevParamBlock* next;
+    uint32_t completion;  // an occurrence, set when the request finishes later; 0: none
+    int32_t request;      // a DevRequest
+    int16_t result;
+};
+
+struct DriverFunctions {
+    MgErr (*open)(DevRef device, int32_t unit);
+    void (*prime)(DevParamBlock* block);  // starts the request and sets its result
+    int32_t (*prod)(int32_t unit);        // works on; other than 0 when it finished some request
+    int16_t (*close)(int32_t unit);       // other than 0: it failed
+};
+
+extern "C" {  // compiled code calls these by name
+
+// Everybody who opens the same name, in either case of letters, and unit gets the same device, and one DevClose closes
+// it for all. Null with kMemErr, or kDriverErr when the driver is missing or refuses; err may be null.
+DevRef DevOpen(ConstPStr name, int32_t unit, MgErr* err);
+// Aborts what is pending and waits until nobody is inside. kDeviceNotOpenErr. kDriverErr: the driver's close failed; the
+// device is closed all the same.
+MgErr DevClose(DevRef device);
+
+// The request's own result. kNoRequestBlockErr: no block. kDeviceNotOpenErr. With async, and the setting
+// "useAsyncDeviceCalls" on, it may be kDevBusy: the completion occurrence is set when the request has finished.
+int32_t DevWrtRd(DevRef device, DevParamBlock* block, int32_t write, int32_t async, uint32_t completion);
+int32_t DevCtrlStat(DevRef device, DevParamBlock* block, int32_t control, int32_t async, uint32_t completion);
+MgErr DevAbort(DevRef device, DevParamBlock* block, int32_t flag);  // kDeviceNotOpenErr, kNoRequestBlockErr
+
+MgErr SetSignalHandler(...);  // kNotSupportedErr
+
+}  // extern "C"
+
+IServiceObject* DeviceManagerService();

@@ -1,0 +1,33 @@
+// Code that was not linked into the engine: shared libraries, and their routines by name. Any thread may call.
+#pragma once
+#include "files/PathRef.h"
+#include "platform/Modules.h"
+
+using ExtLib_t = Module;
+
+extern ExtLib_t* gJQHandle;  // the engine itself
+
+// Whether loaded code may ever be unloaded. A later folder answers; null: yes.
+using MayUnloadProc = bool (*)();
+void SetMayUnloadProc(MayUnloadProc proc);
+
+[[nodiscard]] MgErr InitExtCode();  // needs the settings
+
+// The engine's own name gives the engine (kNotSupportedErr: it is not known); any other is a file name, with its folder
+// or without. kNotFoundErr: it cannot be loaded. *library is null after a failure. errorText, which may be null,
+// receives a text for the user: on this target there is never one, and nobody is asked.
+[[nodiscard]] MgErr LoadExternalLib(const char* name, ExtLib_t** library, LStrHandle* errorText = nullptr, int32_t mayAsk = 0);
+[[nodiscard]] MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, LStrHandle* errorText = nullptr, int32_t mayAsk = 0);
+[[nodiscard]] MgErr LoadExternalLibFromResDir(const char* fileName, ExtLib_t** library);  // a bare name; kArgErr
+void UnloadExternalLib(ExtLib_t* library);  // null and the engine are ignored
+
+// Looks in the library first, then in everything that is loaded. kResourceNotFoundErr: nobody has it, or the library is
+// null; *function is null then.
+[[nodiscard]] MgErr LoadExternalFunc(const char* name, ExtLib_t* const* library, void** function);
+
+// Other names of a library's routines: there are none on this target. kNotFoundErr: the name is empty.
+[[nodiscard]] MgErr ExtLibGetExportList(const char* name, UHandle* aliases, UHandle* exports);
+
+// These stand around each call into an outside library. This target keeps nothing for it.
+inline int32_t TlsSetRTEHandle() { return 0; }
+inline void TlsResetRTEHandle(int32_t token) {}
