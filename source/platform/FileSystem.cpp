@@ -91,9 +91,11 @@ struct Place {
 
 // Walks the path name by name with open folders, so that nothing that changes meanwhile leads out of the
 // root: ".." goes back to the folder it came from, and a link is read and its names are walked in its place.
+enum LastLink { kFollowLastLink, kRefuseLastLink };
+
 class PathWalk {
 public:
-    explicit PathWalk(const char* path)
+    PathWalk(const char* path, LastLink lastLink) : m_lastLink(lastLink)
     {
         m_folders.emplace_back(dup(gRoot));
         Add(path);
@@ -144,7 +146,7 @@ private:
                 return m_names.empty() && errno == ENOENT ? 0 : errno;
         }
         if (S_ISLNK(place->status.st_mode))
-            return Follow(place);
+            return m_names.empty() && m_lastLink == kRefuseLastLink ? ELOOP : Follow(place);
         return m_names.empty() ? 0 : Enter(place);
     }
 
@@ -182,11 +184,12 @@ private:
     std::vector<Descriptor> m_folders;  // from the root to where the walk is
     std::vector<std::string> m_names;   // that are left, the next one last
     int m_links = 0;
+    LastLink m_lastLink;
 };
 
-static int FindPlace(const char* path, Place* place)
+static int FindPlace(const char* path, Place* place, LastLink lastLink = kFollowLastLink)
 {
-    return gRoot < 0 || !*path ? ENOENT : PathWalk(path).Find(place);
+    return gRoot < 0 || !*path ? ENOENT : PathWalk(path, lastLink).Find(place);
 }
 static int FindExisting(const char* path, Place* place)
 {
@@ -220,10 +223,10 @@ static int OpenPlace(const Place& place, int flags, int32_t permissions)
     return Checked(openat(place.folder, place.name.c_str(), flags | O_NOFOLLOW | O_NOCTTY | O_CLOEXEC, permissions));
 }
 
-static int OpenPath(const char* path, int flags, int32_t permissions)
+static int OpenPath(const char* path, int flags, int32_t permissions, LastLink lastLink = kFollowLastLink)
 {
     Place place;
-    int error = FindPlace(path, &place);
+    int error = FindPlace(path, &place, lastLink);
     return error ? FailWith(error) : OpenPlace(place, flags, permissions);
 }
 
@@ -237,11 +240,11 @@ int32_t target::open(const char* path, int32_t flags, int32_t permissions)
 int32_t target::close(int32_t descriptor) { return Checked(::close(descriptor)); }
 FILE* target::fdopen(int32_t descriptor, const char* mode) { return Checked(::fdopen(descriptor, mode)); }
 
-FILE* target::fopen(const char* path, const char* mode)
+static FILE* OpenStream(const char* path, const char* mode, int32_t permissions, LastLink lastLink)
 {
     int flags = *mode == 'r' ? 0 : *mode == 'w' ? O_CREAT | O_TRUNC : O_CREAT | O_APPEND;
     flags |= strchr(mode, '+') ? O_RDWR : *mode == 'r' ? O_RDONLY : O_WRONLY;
-    Descriptor descriptor(OpenPath(path, flags, 0777));
+    Descriptor descriptor(OpenPath(path, flags, permissions, lastLink));
     if (descriptor < 0)
         return nullptr;
     FILE* stream = target::fdopen(descriptor, mode);
@@ -249,6 +252,9 @@ FILE* target::fopen(const char* path, const char* mode)
         descriptor.Release();
     return stream;
 }
+
+FILE* target::fopen(const char* path, const char* mode) { return OpenStream(path, mode, 0777, kFollowLastLink); }
+FILE* target::fopenPrivate(const char* path, const char* mode) { return OpenStream(path, mode, 0600, kRefuseLastLink); }
 
 int32_t target::fclose(FILE* stream) { return Checked(::fclose(stream)); }
 int32_t target::fflush(FILE* stream) { return Checked(::fflush(stream)); }

@@ -32,6 +32,9 @@ int32_t open(const char* path, int32_t flags, int32_t permissions);
 int32_t close(int32_t descriptor);
 FILE* fdopen(int32_t descriptor, const char* mode);
 FILE* fopen(const char* path, const char* mode);
+// For logs in a folder where others can write too: refuses a link in the file's place, and a new file is only its
+// owner's to read.
+FILE* fopenPrivate(const char* path, const char* mode);
 int32_t fclose(FILE* stream);
 int32_t fflush(FILE* stream);
 int32_t fputc(int32_t byte, FILE* stream);

@@ -125,6 +125,16 @@ int32_t symFindByName(SymbolTable*, const char* name, char** value, uint8_t* typ
     return 0;
 }
 
+int32_t moduleSymbolFind(MODULE_ID module, const char* name, char** value)
+{
+    std::lock_guard lock(gModulesLock);
+    void* address = IsLoaded(module) ? dlsym(module->handle, name) : nullptr;
+    if (!address)
+        return Fail(0x8000 + ENOENT);
+    *value = static_cast<char*>(address);
+    return 0;
+}
+
 static Module* FindByHandle(void* handle)
 {
     for (Module* module : Modules())

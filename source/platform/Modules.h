@@ -22,6 +22,7 @@ struct SymbolTable;
 extern SymbolTable* const sysSymTbl;
 enum : uint8_t { kSymbolText = 1, kSymbolData = 2 };
 int32_t symFindByName(SymbolTable* table, const char* name, char** value, uint8_t* type);
+int32_t moduleSymbolFind(MODULE_ID module, const char* name, char** value);  // only in that module
 
 // Loads a shared object of the target's root folder; a name without a folder is one of the system
 // folder. Its symbols are exported to all. Null when it cannot be loaded. A module that is loaded again

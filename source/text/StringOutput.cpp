@@ -53,7 +53,7 @@ void StringOutputFile::Close()
 void StringOutputFile::Open(OpenMode mode)
 {
     Close();
-    m_stream = target::fopen(m_location->FullPathAsCStr(), mode == kNewFile ? "w" : "a");
+    m_stream = target::fopenPrivate(m_location->FullPathAsCStr(), mode == kNewFile ? "w" : "a");
 }
 
 void StringOutputFile::VPrintData(const char* format, va_list args)

@@ -79,6 +79,22 @@ TEST(FileSystem, NoPathLeadsOutOfTheRoot)
     fs::remove_all(outside);
 }
 
+TEST(FileSystem, OpensPrivateFilesForTheirOwnerAndNeverThroughALink)
+{
+    Write("/c/settings", "settings");
+    fs::create_symlink("/c/settings", fs::path(RootFolder()) / "c/tmp/log");
+    EXPECT_EQ(target::fopenPrivate("/tmp/log", "a"), nullptr);
+    EXPECT_EQ(errnoGet(), kNoPermission);
+    EXPECT_EQ(Read("/c/settings"), "settings");
+
+    FILE* file = target::fopenPrivate("/tmp/own", "w");
+    ASSERT_NE(file, nullptr);
+    EXPECT_EQ(target::fclose(file), 0);
+    FileStatus status;
+    ASSERT_EQ(target::stat("/tmp/own", &status), 0);
+    EXPECT_EQ(status.mode & 0777, 0600u);
+}
+
 TEST(FileSystem, FindsNamesWhateverTheirCase)
 {
     ASSERT_EQ(target::mkdir("/c/Data"), 0);

@@ -32,6 +32,10 @@ TEST(Modules, ExportTheirSymbolsUntilTheyAreFreed)
     ASSERT_NE(second, nullptr);
     EXPECT_EQ(Find<int(int)>("TestSum")(10), 12);
     EXPECT_EQ(Find<int()>("OnlyInFirst")(), 11);
+    char* sum;
+    ASSERT_EQ(moduleSymbolFind(first, "TestSum", &sum), 0);
+    EXPECT_EQ(reinterpret_cast<int (*)(int)>(sum)(10), 11);
+    EXPECT_EQ(moduleSymbolFind(second, "OnlyInFirst", &sum), -1);
 
     char* address;
     uint8_t type;
