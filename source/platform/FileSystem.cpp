@@ -91,7 +91,7 @@ struct Place {
 
 // Walks the path name by name with open folders, so that nothing that changes meanwhile leads out of the
 // root: ".." goes back to the folder it came from, and a link is read and its names are walked in its place.
-enum LastLink { kFollowLastLink, kRefuseLastLink };
+enum LastLink { kFollowLastLink, kKeepLastLink };  // the second: a link at the path's end stands for itself
 
 class PathWalk {
 public:
@@ -145,8 +145,8 @@ private:
             if (!Look(place))
                 return m_names.empty() && errno == ENOENT ? 0 : errno;
         }
-        if (S_ISLNK(place->status.st_mode))
-            return m_names.empty() && m_lastLink == kRefuseLastLink ? ELOOP : Follow(place);
+        if (S_ISLNK(place->status.st_mode) && !(m_names.empty() && m_lastLink == kKeepLastLink))
+            return Follow(place);
         return m_names.empty() ? 0 : Enter(place);
     }
 
@@ -191,9 +191,9 @@ static int FindPlace(const char* path, Place* place, LastLink lastLink = kFollow
 {
     return gRoot < 0 || !*path ? ENOENT : PathWalk(path, lastLink).Find(place);
 }
-static int FindExisting(const char* path, Place* place)
+static int FindExisting(const char* path, Place* place, LastLink lastLink = kFollowLastLink)
 {
-    int error = FindPlace(path, place);
+    int error = FindPlace(path, place, lastLink);
     return error ? error : place->exists ? 0 : ENOENT;
 }
 
@@ -254,7 +254,7 @@ static FILE* OpenStream(const char* path, const char* mode, int32_t permissions,
 }
 
 FILE* target::fopen(const char* path, const char* mode) { return OpenStream(path, mode, 0777, kFollowLastLink); }
-FILE* target::fopenPrivate(const char* path, const char* mode) { return OpenStream(path, mode, 0600, kRefuseLastLink); }
+FILE* target::fopenPrivate(const char* path, const char* mode) { return OpenStream(path, mode, 0600, kKeepLastLink); }
 
 int32_t target::fclose(FILE* stream) { return Checked(::fclose(stream)); }
 int32_t target::fflush(FILE* stream) { return Checked(::fflush(stream)); }
@@ -311,11 +311,13 @@ int32_t target::mkdir(const char* path)
     return error ? FailWith(error) : Checked(mkdirat(place.folder, place.name.c_str(), 0777));
 }
 
+static int32_t UnlinkPlace(const Place& place, int flags) { return Checked(unlinkat(place.folder, place.name.c_str(), flags)); }
+
 static int32_t Unlink(const char* path, int flags)
 {
     Place place;
-    int error = FindExisting(path, &place);
-    return error ? FailWith(error) : Checked(unlinkat(place.folder, place.name.c_str(), flags));
+    int error = FindExisting(path, &place, kKeepLastLink);
+    return error ? FailWith(error) : UnlinkPlace(place, flags);
 }
 
 int32_t target::rmdir(const char* path) { return Unlink(path, AT_REMOVEDIR); }
@@ -323,8 +325,9 @@ int32_t target::unlink(const char* path) { return Unlink(path, 0); }
 
 int32_t target::remove(const char* path)
 {
-    FileStatus status;
-    return stat(path, &status) != 0 ? -1 : status.IsFolder() ? rmdir(path) : unlink(path);
+    Place place;
+    int error = FindExisting(path, &place, kKeepLastLink);
+    return error ? FailWith(error) : UnlinkPlace(place, S_ISDIR(place.status.st_mode) ? AT_REMOVEDIR : 0);
 }
 
 static bool SameEntry(const Place& one, const Place& other)
@@ -337,9 +340,9 @@ static bool SameEntry(const Place& one, const Place& other)
 static int32_t Rename(const char* path, const char* newPath, bool mayReplace)
 {
     Place from, to;
-    int error = FindExisting(path, &from);
+    int error = FindExisting(path, &from, kKeepLastLink);
     if (!error)
-        error = FindPlace(newPath, &to);
+        error = FindPlace(newPath, &to, kKeepLastLink);
     if (error)
         return FailWith(error);
     if (SameEntry(from, to) && to.asked != to.name) {  // only the case of its letters changes

@@ -65,6 +65,7 @@ struct VolumeStatus {
 };
 int32_t statfs(const char* path, VolumeStatus* status);
 
+// Removing and renaming mean a link itself, not what it leads to.
 int32_t mkdir(const char* path);
 int32_t rmdir(const char* path);
 int32_t unlink(const char* path);

@@ -41,6 +41,7 @@ public:
     StringOutputFile(const StringOutputFile&) = delete;
     StringOutputFile& operator=(const StringOutputFile&) = delete;
     void Open(OpenMode mode) override;
+    bool IsOpen() const { return m_stream; }
     void Flush() override;
 
 protected:
