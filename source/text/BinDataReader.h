@@ -40,6 +40,7 @@ public:
     virtual void Skip(uint32_t n) { ReadBytes(nullptr, n); }
     virtual ~BinDataReader() = default;
 
+    const Endianizer* GetEndianizer() const { return m_endianizer; }
     void SetError(MgErr error);  // kept unless there is one already
 
 private:

@@ -14,6 +14,12 @@ BinDataWriter::~BinDataWriter()
         DBG_REPORT(kDPrintf, "BinDataWriter finished with " << m_error << " error");
 }
 
+void BinDataWriter::SetError(MgErr error)
+{
+    if (!m_error)
+        m_error = error;
+}
+
 MgErr BinDataWriter::GetError()
 {
     if (!m_error)

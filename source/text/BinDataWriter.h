@@ -39,6 +39,12 @@ public:
     virtual uint32_t WriteBytes(const void* from, uint32_t n);
     virtual ~BinDataWriter();  // an error that is left goes to the debug stream
 
+    const Endianizer* GetEndianizer() const { return m_endianizer; }
+    void SetError(MgErr error);  // kept unless there is one already
+
+protected:
+    MgErr KeptError() const { return m_error; }  // without asking the buffer
+
 private:
     // Room for n bytes, filled unless the buffer only measures; n, or 0 after an error.
     template <class Fill> uint32_t Put(uint32_t n, Fill fill)

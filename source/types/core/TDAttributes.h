@@ -5,6 +5,7 @@
 #include "types/core/TDRefPtr.h"
 #include <string>
 
+class FlatDataCacheHelper;
 class TDDataReader;
 class TDDataWriter;
 
@@ -59,6 +60,7 @@ public:
     [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsTypedefAttribute() const override { return true; }
+    void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const;  // passes over a typedef's parts
 
     // 0 or 0x100, under the flags of TDCompare.h.
     uint32_t CmpTD(const TDTypedefImp* other, int32_t flags) const;

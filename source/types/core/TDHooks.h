@@ -4,6 +4,7 @@
 #include "types/core/TDR.h"
 
 class JQDataReader;
+class JQDataWriter;
 
 // A hook gName that is null until SetName has been called.
 #define TD_HOOK(Name, ...)                              \
@@ -23,6 +24,9 @@ TD_HOOK(EventToEventTypeEnumProc, void (*)(uint32_t event, uint32_t* value))
 // Between the engine's errors and the result codes of the data-exchange interfaces.
 TD_HOOK(HResultToMgErrProc, MgErr (*)(int32_t result))
 TD_HOOK(MgErrToHResultProc, int32_t (*)(MgErr err))
+// A descriptor in the form of streams up to kLastOldTDVersion. Writing gives the bytes written.
+TD_HOOK(ReadOldTDProc, TDR (*)(JQDataReader* reader))
+TD_HOOK(WriteOldTDProc, uint32_t (*)(JQDataWriter* writer, const TDR& type))
 // Reads one datum of the oldest variant format.
 TD_HOOK(OleVariantUnFlattenDataProc, MgErr (*)(JQDataReader* reader, void* datum))
 // Counts the handles of a datum, and its bytes with theirs. An output may be null.

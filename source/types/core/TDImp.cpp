@@ -150,7 +150,7 @@ TDImpPtr TDLabelled(TDImp* td, const char* label)
 // Saving: a kind without parts.
 
 MgErr TDImp::FlattenTDPartsForSaving(TDDataWriter*) const { return kNoErr; }
-int32_t TDImp::ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper*) const { return 0; }
+void TDImp::ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper*) const {}
 MgErr TDImp::ConstructTD(TDDataReader*)
 {
     ClearHash();

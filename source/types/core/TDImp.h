@@ -81,7 +81,7 @@ public:
     [[nodiscard]] virtual MgErr FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const;
     [[nodiscard]] virtual MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const;
     [[nodiscard]] virtual MgErr ConstructTD(TDDataReader* reader);
-    virtual int32_t ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const;
+    virtual void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const;
 
     // Data. The base takes a datum for DataSizeCore(nullptr) raw bytes, which is right for plain scalars.
     virtual int32_t VerifyData(const void* datum, const JQContext* context) const;  // 0: sound

@@ -42,6 +42,11 @@ const TDImpPtr& TMTypeList::GetTD(int32_t index) const
     return m_types && uint32_t(index) < m_types->size() ? (*m_types)[index] : GNullTD().GetTDImpPtr();
 }
 
+std::span<const TDImpPtr> TMTypeList::GetTypes() const
+{
+    return GetNumTypes() ? std::span<const TDImpPtr>(*m_types) : std::span<const TDImpPtr>();
+}
+
 MgErr TMTypeList::Missing() const
 {
     DBG_REPORT(kDWarnInternal, "The type list is missing.");

@@ -3,6 +3,7 @@
 #include "types/core/TDRefPtr.h"
 #include "core/MgErr.h"
 #include <memory>
+#include <span>
 #include <vector>
 
 // Entries may be null. Places count from 0 in GetTD, and from 1 wherever a place is handed in or out
@@ -16,6 +17,7 @@ public:
 
     int32_t GetNumTypes() const;
     const TDImpPtr& GetTD(int32_t index) const;  // null's for a place outside the list
+    std::span<const TDImpPtr> GetTypes() const;  // until the list changes
     [[nodiscard]] MgErr SetTD(int32_t position, const TDImpPtr& td);  // kArgErr: no such place
     [[nodiscard]] MgErr Reserve(int32_t count);
     // Both put the descriptor at the end and store its position, unless that is null.

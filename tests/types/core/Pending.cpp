@@ -3,7 +3,7 @@
 #include "core/MemoryManager.h"
 #include "text/PString.h"
 #include "types/core/TDAttributes.h"
-#include "types/core/TDDataWriter.h"
+#include "types/core/JQDataOptions.h"
 #include "types/core/TDR.h"
 #include <cstdlib>
 
@@ -13,11 +13,18 @@ TDImpPtr TDImp::CheckIn() const
     MemberCheckIn(instance);
     return instance;
 }
-MgErr TDImp::GetFlatSizeForSaving(int32_t*, TDDataWriter*, int32_t*) const { abort(); }
-MgErr TDImp::FlattenTDForSaving(TDDataWriter*, int32_t*) const { abort(); }
-int32_t TDDataWriter::GetTypeIndex(const TDImp*) const { abort(); }
-MgErr TDDataWriter::AddType(const TDImpPtr&, int32_t*) { abort(); }
-uint32_t TDDataWriter::WriteVariableSizeField(int32_t) { abort(); }
+
+JQDataOptions::JQDataOptions(uint32_t version) : version(version) { ComputeCurrentFormatFlag(); }
+JQDataOptions::JQDataOptions(TMTypeList* sharedTypes, const JQContext* context, uint32_t version, bool noTypes, bool collectIndices)
+    : sharedTypes(sharedTypes), context(context), version(version), noTypes(noTypes), collectIndices(collectIndices)
+{
+    ComputeCurrentFormatFlag();
+}
+void JQDataOptions::ComputeCurrentFormatFlag() { currentFormat = version >= 0x08602039; }
+bool JQDataOptions::UsesTypeIndices() const
+{
+    return currentFormat && !suppressIndices && (sharedTypes || collectIndices || noTypes);
+}
 
 TDNameImp::TDNameImp(const uint8_t* text, int32_t length) { SetLabel(text, length); }
 TDNameImp::~TDNameImp() { free(m_label); }
@@ -54,6 +61,7 @@ MgErr TDTypedefImp::FlattenTDPartsForSaving(TDDataWriter*) const { abort(); }
 MgErr TDTypedefImp::ConstructAttr(TDDataReader*) { abort(); }
 uint32_t TDTypedefImp::CmpTD(const TDTypedefImp* other, int32_t) const { return other == this ? 0 : 0x100; }
 int32_t TDTypedefImp::CompareForSorting(const TDTypedefImp* other) const { return other != this; }
+void TDTypedefImp::ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper*) const {}
 TDTypedefImpPtr TDTypedefImp::CheckIn() const { return const_cast<TDTypedefImp*>(this); }
 TDTypedefImpPtr TDTypedefImp::CloneOrCheckOut() const { return const_cast<TDTypedefImp*>(this); }
 
