@@ -13,8 +13,7 @@ public:
     DbgInfoBreadCrumb(const DbgInfoBreadCrumb&) = delete;
     DbgInfoBreadCrumb& operator=(const DbgInfoBreadCrumb&) = delete;
 
-    // Every crumb has one of its own. This one writes nothing: a failure can be reported while a crumb is being made.
-    virtual void Dump(StringOutput* output) const {}
+    virtual void Dump(StringOutput* output) const = 0;
     virtual ~DbgInfoBreadCrumb();
 
     static void DumpAll(StringOutput* output);

@@ -56,7 +56,7 @@ const char* GetDbgCache(int32_t stop);
 
 }  // extern "C"
 
-const char* CurrentLogFile();  // this run's log, for messages to the operator; empty without one
+const char* CurrentLogFile();  // this run's log, for messages to the operator; empty when there is none
 
 IServiceObject* DBGService();
 // Closes the log. The last thing of a shutdown: later messages only reach the console.

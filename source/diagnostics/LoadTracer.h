@@ -16,4 +16,4 @@ private:
 };
 extern LoadTracer gLoadTracer;
 
-IServiceObject* LoadTracerService();
+IServiceObject* GetLoadTracerService();

@@ -43,6 +43,9 @@ int32_t DevWrtRd(DevRef device, DevParamBlock* block, int32_t write, int32_t asy
 int32_t DevCtrlStat(DevRef device, DevParamBlock* block, int32_t control, int32_t async, uint32_t completion);
 MgErr DevAbort(DevRef device, DevParamBlock* block, int32_t flag);  // kDeviceNotOpenErr, kNoRequestBlockErr
 
+// For drivers, which get their device when it is opened: some request may be finished, so work on.
+void ProdDriver(DevRef device);
+
 MgErr SetSignalHandler(...);  // kNotSupportedErr
 
 }  // extern "C"

@@ -390,7 +390,8 @@ struct UploadPath {
             return fwrite(bytes, 1, size, file) == size;
         if (size > room)
             return false;
-        memcpy(memory, bytes, size);
+        if (size)
+            memcpy(memory, bytes, size);
         memory += size;
         room -= size;
         return true;

@@ -1,0 +1,247 @@
+#include "diagnostics/DebugLog.h"
+#include "config/ConfigManager.h"
+#include "config/OpSystemInfo.h"
+#include "core/AutoDeletor.h"
+#include "core/JQExcept.h"
+#include "core/MGAppInterface.h"
+#include "diagnostics/DebugStrings.h"
+#include "files/FListDir.h"
+#include "files/FileManager.h"
+#include "files/PathFunctions.h"
+#include "files/SystemDirs.h"
+#include "files/UnixFileLoc.h"
+#include "text/StringUtils.h"
+#include "text/TimeManager.h"
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+static constexpr char kLogFolder[] = "/c/tmp";
+
+// -- Names
+
+static const char* AppText(const char* (MGAppInterface::*text)()) { return gMGApp ? (gMGApp->*text)() : ""; }
+
+// It comes from the environment and goes into a file's name.
+static std::string UserName()
+{
+    const char* name = getenv("USER");
+    if (!name)
+        name = getenv("LOGNAME");
+    std::string user = std::string(name ? name : "").substr(0, 255);
+    for (char& c : user)
+        if (!IsAlpha(uint8_t(c)) && !IsDigit(uint8_t(c)) && c != '-' && c != '.')
+            c = '_';
+    return user;
+}
+
+static std::string LogNameStart()
+{
+    std::string name = std::string(LastPathComponent(AppText(&MGAppInterface::GetAppFileName))) + "_" +
+                       AppText(&MGAppInterface::GetJQEditorVersionStr) + "_" + UserName() + "_";
+    return name.substr(0, 248);
+}
+
+static std::string CurrentLogName() { return LogNameStart() + "cur.txt"; }
+
+static PathRef InLogFolder(const std::string& name)
+{
+    PathRef path(kLogFolder, PathRef::kStringUnix);
+    path.Append(name);
+    return path;
+}
+
+static PathRef PreviousLog() { return InLogFolder(LogNameStart() + "log.txt"); }
+
+MgErr GetLogFilePath(Path path)
+{
+    return path ? CodeOf([path] { return *path = PreviousLog(), kNoErr; }) : kArgErr;
+}
+
+// -- Earlier logs
+
+static std::string ArchiveName(uint32_t modified)
+{
+    DateRec date;
+    SecsToDate(modified, &date);
+    std::string name;
+    StdPrintf(&name, "jqlog%02d-%02d-%02d-%02d-%02d-%02d.txt", date.month, date.day, date.year % 100, date.hour, date.minute,
+              date.second);
+    return name;
+}
+
+// A log of 1999 or before was written without a clock, and is not kept.
+static void ArchiveLog(const PathRef& log)
+{
+    static constexpr uint32_t kYear2000 = 3029529600;
+    FileInfoRec info;
+    if (FGetInfo(&log, &info) || info.modified < kYear2000)
+        return;
+    // Runs that follow one another within a second would have the same name.
+    for (uint32_t time = info.modified; time < info.modified + 60; time++) {
+        PathRef archive = InLogFolder(ArchiveName(time));
+        if (FMove(&log, &archive) != kExistsErr)
+            return;
+    }
+}
+
+struct Archive {
+    uint32_t modified;
+    PathRef path;
+};
+
+static std::vector<Archive> FindArchives()
+{
+    PathRef folder(kLogFolder, PathRef::kStringUnix);
+    AutoDSHandle<UHandle> names(DSNewHClr(sizeof(CPStr)));
+    std::vector<Archive> archives;
+    if (!names || FListDirPat(&folder, names, nullptr, 0, reinterpret_cast<ConstPStr>("\x0Ajqlog*.txt")))
+        return archives;
+    auto list = reinterpret_cast<CPStrHandle>(names.Get());
+    for (int32_t i = 0; i < (*list)->count; i++) {
+        PathRef path = InLogFolder(StdStringFromPStr(CPStrIndex(list, i)));
+        FileInfoRec info;
+        if (FGetInfo(&path, &info) == kNoErr && !info.isFolder)
+            archives.push_back({info.modified, std::move(path)});
+    }
+    return archives;
+}
+
+static void PruneArchives()
+{
+    int32_t most = 32;
+    (void)CfgGetDefault(kCfgI32, "maxLogNum", &most);
+    std::vector<Archive> archives = FindArchives();
+    std::stable_sort(archives.begin(), archives.end(), [](auto& a, auto& b) { return a.modified < b.modified; });
+    int32_t surplus = int32_t(archives.size()) - std::max(most, 0);
+    for (int32_t i = 0; i < surplus; i++)
+        (void)FRemove(&archives[i].path);  // one that stays does no harm
+}
+
+static void RotateLogs()
+{
+    PathRef current = InLogFolder(CurrentLogName()), previous = PreviousLog();
+    ArchiveLog(previous);
+    PruneArchives();
+    (void)FRemove(&previous);  // if it is still there
+    (void)FMove(&current, &previous);  // there is none at the first start
+}
+
+// -- This run's log
+
+static std::string gLogFile;
+
+const char* CurrentLogFile() { return gLogFile.c_str(); }
+
+static std::string LogLocation()
+{
+    PathRef configured;
+    if (CfgGetDefault(kCfgPath, "DWarnLogPath", &configured) == kNoErr)
+        return configured.ToString(PathRef::kStringDisplay);
+    return std::string(kLogFolder) + "/" + CurrentLogName();
+}
+
+static std::unique_ptr<StringOutput> OpenOutput(const std::string& file)
+{
+    std::unique_ptr<FileLoc> location(NewUnixFileLoc(kFileLocPath, file.c_str(), false));
+    auto output = std::make_unique<StringOutputFile>(*location);
+    output->Open(StringOutput::kNewFile);
+    if (!output->IsOpen())
+        return nullptr;
+    return output;
+}
+
+static std::unique_ptr<StringOutput> OpenPrintFile()
+{
+    int32_t wanted = 0;
+    (void)CfgGetDefault(kCfgBool, "DPrintfToFile", &wanted);
+    Path folder = nullptr;
+    if (!wanted || FAppPath(&folder))
+        return nullptr;
+    PathRef file(folder);
+    FDestroyPath(&folder);
+    file.Append("dprintf.txt");
+    return OpenOutput(file.ToString(PathRef::kStringUnix));
+}
+
+static std::unique_ptr<StringOutput> OpenLog()
+{
+    gLogFile.clear();
+    std::string file = LogLocation();
+    std::unique_ptr<StringOutput> log = OpenOutput(file);
+    if (!log) {
+        DBG_REPORT(kDWarnInternal, "The debug log cannot be written: " << file.c_str());
+        return nullptr;
+    }
+    if (std::unique_ptr<StringOutput> copy = OpenPrintFile())
+        log = std::make_unique<StringOutputFork>(copy.release(), log.release(), true);
+    WriteDbgLogHeader(log.get(), nullptr, nullptr);
+    log->PrintData("\n\n");
+    log->Flush();
+    gLogFile = file;
+    return log;
+}
+
+static CPStrHandle TextsOfSetting(const char* name)
+{
+    CPStrHandle texts = NewHandleOf<CPStr>();
+    if (texts)
+        (void)CfgGetDefault(kCfgCPStr, name, texts);
+    return texts;
+}
+
+static void ReadLogSettings(DbgInfoSettings* settings)
+{
+    settings->dialogSkipList = TextsOfSetting("DebugDlgSkipList");
+    settings->logSkipList = TextsOfSetting("DebugLogSkipList");
+    (void)CfgGetDefault(kCfgI32, "MaxDWarnsLogged", &settings->maxDWarnsLogged);
+    (void)CfgGetDefault(kCfgI32, "MaxDPrintfsLogged", &settings->maxDPrintfsLogged);
+    (void)CfgGetDefault(kCfgBool, "DAbortDialog", &settings->dabortDialog);
+    int32_t promoted = 0;
+    if (CfgGetDefault(kCfgBool, "promoteDWarnInternals", &promoted) == kNoErr)
+        settings->promoteDWarnInternals = promoted ? 1 : 2;
+    settings->alertedList = NewHandleOf<CPStr>();
+}
+
+void InitDbgLogFile(DbgInfoSettings* settings)
+{
+    MgErr err = CodeOf([settings] {
+        RotateLogs();
+        settings->logOutput = OpenLog().release();
+        return kNoErr;
+    });
+    if (err)
+        DBG_REPORT(kDWarnInternal, "Failed to get log file path, error: " << err);
+    ReadLogSettings(settings);
+    settings->logInitialized = 1;
+}
+
+// -- What stands in logs
+
+void WriteDbgLogHeader(StringOutput* output, const char* description, const char* rcs)
+{
+    char date[256];
+    output->PrintData("####\n#Date: %s\n", DateTimeCStringInto(TimeInSecs(), date));
+    if (description)
+        output->PrintData("#Desc: %s\n", description);
+    if (rcs)
+        output->PrintData("#RCS: %s\n", rcs);
+    const OpSystemInfo* system = GetDefOpSystemInfo();
+    output->PrintData("#OSName: %s\n#OSVers: %s\n#OSBuild: %s\n", system->DetailedName().c_str(),
+                      system->VersionStr().c_str(), system->BuildNumberStr().c_str());
+    output->PrintData("#AppName: %s\n#Version: %s\n#AppKind: %s\n", AppText(&MGAppInterface::GetAppFileName),
+                      AppText(&MGAppInterface::GetJQEditorVersionStr), gMGApp && gMGApp->GetIsRunTime() ? "AppLib" : "FDS");
+    if (const char* modified = AppText(&MGAppInterface::GetAppModDateString); *modified)
+        output->PrintData("#AppModDate: %s\n", modified);
+}
+
+void PrintStackCrawl(const StackChain& chain, StringOutput* output, int32_t detail)
+{
+    std::unique_ptr<StackDecoder> decoder = chain.FrameDecoder();
+    decoder->SetDecodeLevel(detail ? StackDecoder::kAddresses : StackDecoder::kFunctions);
+    std::unique_ptr<StackCrawl> crawl = decoder->GetStackCrawl();
+    for (uint32_t i = 0; i < crawl->count; i++) {
+        const StackCrawlFrame& frame = crawl->frames[i];
+        output->PrintData("%a - %s + %x\n", frame.address, frame.function, frame.offset);
+    }
+}

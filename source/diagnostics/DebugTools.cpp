@@ -1,0 +1,331 @@
+#include "diagnostics/DebugTools.h"
+#include "config/ConfigManager.h"
+#include "core/JQExcept.h"
+#include "core/MemoryManager.h"
+#include "core/ThMutex.h"
+#include "core/ThThread.h"
+#include "diagnostics/BreadCrumbs.h"
+#include "diagnostics/DebugLog.h"
+#include "diagnostics/DebugStrings.h"
+#include "diagnostics/FailureReports.h"
+#include "platform/Tasks.h"
+#include "text/TimeManager.h"
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <optional>
+#include <utility>
+
+DbgInfoSettings gDbgInfoSettings;
+int32_t gDebugging;
+int32_t gDebugKeys;
+int32_t gDPLineCount;
+LStrOutput* gDPrintfMirror;
+
+// Held while a message is processed or printed. Made by the service; it stays for those that report after the end.
+static ThMutex gDbgRights;
+
+// The task that is at it, so that what it reports meanwhile does not come in again. Tasks, not the engine's records of
+// threads: those may be missing when it matters most.
+static std::atomic<int32_t> gInDbgInfoProcess, gInDBPrintf;
+
+static std::optional<std::string> gCache;
+
+namespace {
+
+class BusyTask {
+public:
+    explicit BusyTask(std::atomic<int32_t>* task) : m_task(task) { *m_task = taskIdSelf(); }
+    ~BusyTask() { *m_task = 0; }
+    BusyTask(const BusyTask&) = delete;
+
+private:
+    std::atomic<int32_t>* m_task;
+};
+
+const char* LevelName(int32_t level)
+{
+    static constexpr const char* kNames[] = {"DPrintf", "Unknown", "DWarnInternal", "DWarn", "DAbort"};
+    return level >= 0 && level < int32_t(std::size(kNames)) ? kNames[level] : "Unknown";
+}
+
+// A message with the texts that are made of it, each once it is needed.
+class DbgInfoMessage {
+public:
+    DbgInfoMessage(const char* text, const char* file, int32_t line, int32_t level)
+        : m_text(text), m_file(file), m_line(line), m_level(level)
+    {
+    }
+    const char* Text() const { return m_text; }
+    ConstPStr Location()
+    {
+        if (!m_location[0])
+            PPrintf(m_location, "%s(%d)", m_file, m_line);
+        return m_location;
+    }
+    ConstPStr Description()
+    {
+        if (!m_description[0])
+            PPrintf(m_description, "%p : %s: %s", Location(), LevelName(m_level), m_text);
+        return m_description;
+    }
+
+private:
+    const char* m_text;
+    const char* m_file;
+    int32_t m_line;
+    int32_t m_level;
+    uint8_t m_location[256] = {};
+    uint8_t m_description[256] = {};
+};
+
+bool Contains(CPStrHandle texts, ConstPStr message)
+{
+    auto occurs = [](const void* text, ConstPStr entry) -> int32_t {
+        return PStrCaseSearch(static_cast<ConstPStr>(text), 0, entry) < 0;
+    };
+    return texts && CPStrSearch(texts, message, occurs) >= 0;
+}
+
+class DbgInfo {
+public:
+    DbgInfo(const char* file, int32_t line, const char* rcsid, int32_t level)
+        : m_file(file), m_line(line), m_rcsid(rcsid), m_level(level)
+    {
+    }
+    void Process(const char* text) const;
+
+private:
+    bool IsFailure() const;
+    // Without a message: whether it is possible at all.
+    bool ShouldLog(DbgInfoMessage* message) const;
+    bool ShouldAlert(DbgInfoMessage* message) const;
+    bool ShouldCache() const { return gCache && (m_level == kDWarnInternal || m_level == kDWarn); }
+
+    bool WriteToLog(DbgInfoMessage& message) const;
+    void WriteFailure(StringOutput* log, DbgInfoMessage& message) const;
+    void EchoToConsole(DbgInfoMessage& message) const;
+    void Alert(DbgInfoMessage& message) const;
+    void AppendToCache(DbgInfoMessage& message) const;
+
+    const char* m_file;
+    int32_t m_line;
+    const char* m_rcsid;
+    int32_t m_level;
+};
+
+bool DbgInfo::IsFailure() const
+{
+    return m_level == kDWarn || m_level == kDAbort || (m_level == kDWarnInternal && gDbgInfoSettings.PromotesDWarnInternal());
+}
+
+bool DbgInfo::ShouldLog(DbgInfoMessage* message) const
+{
+    const DbgInfoSettings& settings = gDbgInfoSettings;
+    if (m_level >= kDAbort)
+        return m_level == kDAbort;
+    bool allowed = m_level == kDTrace || IsFailure()
+                       ? settings.dwarnLogging && settings.dwarnsLogged < settings.maxDWarnsLogged
+                       : settings.dprintfLogging && settings.dprintfsLogged < settings.maxDPrintfsLogged;
+    return allowed && !(message && Contains(settings.logSkipList, message->Description()));
+}
+
+bool DbgInfo::ShouldAlert(DbgInfoMessage* message) const
+{
+    const DbgInfoSettings& settings = gDbgInfoSettings;
+    if (!IsFailure() || m_level == kDAbort)
+        return m_level == kDAbort && settings.dabortDialog;
+    if (!settings.dwarnDialog || !message)
+        return settings.dwarnDialog;
+    return !Contains(settings.dialogSkipList, message->Description()) &&
+           (settings.dwarnDialogMultiple || !Contains(settings.alertedList, message->Description()));
+}
+
+void DbgInfo::WriteFailure(StringOutput* log, DbgInfoMessage& message) const
+{
+    char date[256];
+    SecsAndMillis now;
+    GetCurrentSecsAndMillis(&now);
+    log->PrintData("\n%s\n%p\n%s\n", DateTimeWithMillisCString(&now, date), message.Description(), m_rcsid);
+    StackChainFS<36> chain;
+    chain.Record(3);
+    PrintStackCrawl(chain, log, 0);
+}
+
+bool DbgInfo::WriteToLog(DbgInfoMessage& message) const
+{
+    StringOutput* log = gDbgInfoSettings.logOutput;
+    if (!log || !ShouldLog(&message))
+        return false;
+    if (IsFailure()) {
+        WriteFailure(log, message);
+        gDbgInfoSettings.dwarnsLogged++;
+    } else {
+        log->PrintData("%s\n", message.Text());
+        gDbgInfoSettings.dprintfsLogged++;
+    }
+    log->Flush();
+    return true;
+}
+
+void ShowLine(const char* text)
+{
+    if (gDPrintfMirror)
+        gDPrintfMirror->PrintData("%s\n", text);
+    fprintf(stderr, "%s\n", text);
+    gDPLineCount++;
+}
+
+void DbgInfo::EchoToConsole(DbgInfoMessage& message) const
+{
+    if (!gDebugging)
+        return;
+    char line[256];
+    if (IsFailure())
+        PToCStr(message.Description(), line);
+    else
+        snprintf(line, sizeof line, "%s", message.Text());
+    ShowLine(line);
+}
+
+void DbgInfo::Alert(DbgInfoMessage& message) const
+{
+    if (!ShouldAlert(&message))
+        return;
+    DebugStream details(m_file, m_line, m_rcsid, m_level), text(m_file, m_line, m_rcsid, m_level);
+    details << DbgFmtShortText(message.Text()) << ": \"" << LastPathComponent(m_file) << "\", line " << m_line;
+    WriteFailureMessage(text, m_level == kDAbort ? kDbgAbortAlert : kDbgAlert, details.Text());
+    uint8_t alert[256];
+    CToPStr(text.Text(), alert);
+    WAlert(alert, 1);
+    if (*CurrentLogFile())
+        fprintf(stderr, "The debug log is %s\n", CurrentLogFile());
+    CPStrHandle alerted = gDbgInfoSettings.alertedList;
+    if (alerted && !Contains(alerted, message.Location()))
+        (void)CPStrInsert(alerted, message.Location(), INT32_MAX);  // without memory it will alert again
+}
+
+void DbgInfo::AppendToCache(DbgInfoMessage& message) const
+{
+    ConstPStr text = message.Description();
+    (void)CodeOf([text] {  // without memory the cache lacks this one
+        gCache->append(text + 1, text + 1 + text[0]).append("\n");
+        return kNoErr;
+    });
+}
+
+void DbgInfo::Process(const char* text) const
+{
+    if (!gDebugging && !ShouldLog(nullptr) && !ShouldAlert(nullptr) && !ShouldCache())
+        return;
+    if (gInDbgInfoProcess == taskIdSelf()) {
+        if (m_level != kDAbort)
+            return;
+        fprintf(stderr, "%s(%d): %s\n", m_file, m_line, text);
+        abort();
+    }
+    ThMutexHolder lock(gDbgRights);
+    BusyTask busy(&gInDbgInfoProcess);
+    DbgInfoMessage message(text, m_file, m_line, m_level);
+    bool written = WriteToLog(message);
+    EchoToConsole(message);
+    Alert(message);
+    if (ShouldCache())
+        AppendToCache(message);
+    if (written && IsFailure())
+        DbgInfoBreadCrumb::DumpAll(gDbgInfoSettings.logOutput);
+    if (m_level == kDAbort)
+        abort();
+}
+
+}  // namespace
+
+bool DbgInfoSettings::PromotesDWarnInternal() const
+{
+    return promoteDWarnInternals ? promoteDWarnInternals == 1 : gDebugKeys != 0;
+}
+
+void CallDbgInfo(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel level, const char* text)
+{
+    DbgInfo(file, line, rcsid, level).Process(text);
+}
+
+int32_t DBPrintf(const char* format, ...)
+{
+    static char gTmpBuf[4097];
+    if (gDying || !gDebugging || gInDBPrintf == taskIdSelf())
+        return 0;
+    ThMutexHolder lock(gDbgRights);
+    if (gDebugging) {
+        BusyTask busy(&gInDBPrintf);
+        va_list args;
+        va_start(args, format);
+        FormatIntoBuffer(gTmpBuf, sizeof gTmpBuf - 1, format, args);
+        va_end(args);
+        ShowLine(gTmpBuf);
+    }
+    return gDPLineCount;
+}
+
+const char* GetDbgCache(int32_t stop)
+{
+    static std::string text;
+    ThMutexHolder lock(gDbgRights);
+    (void)CodeOf([stop] {  // without memory the text stays as it was
+        if (stop)
+            gCache.reset();
+        else if (!gCache)
+            gCache.emplace();
+        text = gCache.value_or("");
+        return kNoErr;
+    });
+    return text.c_str();
+}
+
+void ReleaseDbgInfoSettings(DbgInfoSettings* settings)
+{
+    ThMutexHolder lock(gDbgRights);
+    settings->logInitialized = 0;
+    delete std::exchange(settings->logOutput, nullptr);
+    for (CPStrHandle* list : {&settings->dialogSkipList, &settings->alertedList, &settings->logSkipList})
+        DSDisposeHandleAndClear(list);
+}
+
+namespace {
+
+class DBG_Service : public BasicService {
+public:
+    DBG_Service() : BasicService("DBG", {}) {}
+
+    MgErr Init() override
+    {
+        if (!gDbgRights)
+            (void)ThMutexCreate(&gDbgRights, "");  // one thread reports at a time without it, too
+        gDebugKeys = 1;
+        (void)CfgGetDefault(kCfgBool, "debugging", &gDebugging);
+        (void)CfgGetDefault(kCfgBool, "debugkeys", &gDebugKeys);
+        std::string address;
+        if (CfgGetDefault(kCfgStdString, "FailureReportAddress", &address) == kNoErr)
+            SetFailureReportAddress(address.c_str());
+        int32_t createLogFile = 1;
+        (void)CfgGetDefault(kCfgBool, "createLogFile", &createLogFile);
+        if (createLogFile)
+            InitDbgLogFile(&gDbgInfoSettings);
+        (void)CodeOf([] { return gDPrintfMirror = new LStrOutput, kNoErr; });
+        return kNoErr;
+    }
+    MgErr Uninit() override
+    {
+        ThMutexHolder lock(gDbgRights);
+        delete std::exchange(gDPrintfMirror, nullptr);
+        return kNoErr;
+    }
+};
+
+}  // namespace
+
+IServiceObject* DBGService()
+{
+    static DBG_Service service;
+    return &service;
+}

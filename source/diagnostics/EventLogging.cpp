@@ -1,0 +1,263 @@
+#include "diagnostics/EventLogging.h"
+#include "config/ConfigManager.h"
+#include "core/DebugStream.h"
+#include "diagnostics/EventLoggingState.h"
+#include "platform/Clock.h"
+#include "platform/EventLog.h"
+#include "platform/Tasks.h"
+#include <algorithm>
+#include <atomic>
+#include <cstdarg>
+#include <utility>
+
+// Made once, and never destroyed: somebody may be waiting for it when event logging ends.
+static ThMutex gEventLoggingMutex;
+
+static std::atomic<bool> gLoggingEnabled;  // read without the lock whenever an event is to be logged
+static bool gIsInitialised;
+static int32_t gThreadLoggingEnabled;
+static uint32_t gSubsysFlags, gRealtimeFlags;
+static uint32_t gHighWordTimestamp;
+
+static constexpr int32_t kBufferSize = 16384, kLeastLogSize = 65536;
+static RingBufferParams ringBufParams;
+static int32_t gLogBufferSize;
+
+EventLoggingLock::EventLoggingLock() : m_holder(gEventLoggingMutex) {}
+EventLoggingLock::operator bool() const { return gIsInitialised; }
+
+bool EventLoggingIsOn() { return gLoggingEnabled; }
+int32_t EventLogCapacity() { return ringBufParams.maximumBuffers * kBufferSize; }
+uint32_t EventLogFirstHighWord() { return gHighWordTimestamp; }
+
+// -- The recorder
+
+static void SetLogSize(int32_t size)
+{
+    if (size < kLeastLogSize) {
+        DBG_REPORT(kDWarn, "User supplied buffer size is below the minimum " << kLeastLogSize
+                                                                               << " bytes.  Rounding up to minimum size.");
+        size = kLeastLogSize;
+    }
+    gLogBufferSize = size;
+    ringBufParams.maximumBuffers = size / kBufferSize;
+}
+
+static void VxWorksAllocateLogBuffer()
+{
+    RingBuffer* ring = rBuffCreate(&ringBufParams);
+    if (!ring) {
+        DBG_REPORT(kDWarn, "Out of memory - Failed to recreate ring buffer");
+    } else if (!wvLogCreate(ring)) {
+        rBuffDestroy(ring);
+        DBG_REPORT(kDWarn, "VxWorksAllocateLogBuffer: Failed to create wvLog");
+    }
+}
+
+static void DeleteLog()
+{
+    if (wvCurrentLogGet() && wvLogDelete(wvCurrentLogListGet(), wvCurrentLogGet()))
+        DBG_REPORT(kDWarn, "VxWorksClearLogBuffer: Error deleting wvLog");
+}
+
+static void StartStopEventLog(bool on)
+{
+    if (on) {
+        uint32_t low;
+        GetHighResTimestamp(&gHighWordTimestamp, &low);
+        gRolloverFirstRun = 1;
+    } else {
+        wvEvtLogStop();
+    }
+    for (int32_t objectType : {1, 2, 6, 18})
+        wvObjInst(objectType, nullptr, on);
+    if (on)
+        wvEvtLogStart();
+}
+
+// The recorder's log may only be replaced while nothing is recorded.
+static void VxWorksClearLogBuffer()
+{
+    bool wasOn = gLoggingEnabled.exchange(false);
+    if (wasOn)
+        StartStopEventLog(false);
+    DeleteLog();
+    VxWorksAllocateLogBuffer();
+    if (wasOn)
+        StartStopEventLog(true);
+    gLoggingEnabled = wasOn;
+}
+
+// -- Set-up
+
+static void ReadSettings(int32_t* threadTracing)
+{
+    int32_t subsysFlags = 0, realtimeFlags = 0, size = 262144;
+    (void)CfgGetDefault(kCfgBool, "EventLogging.EnableThreadTracing", threadTracing);
+    (void)CfgGetDefault(kCfgI32, "EventLogging.SubsysFlags", &subsysFlags);
+    (void)CfgGetDefault(kCfgI32, "EventLogging.RealtimeFlags", &realtimeFlags);
+    (void)CfgGetDefault(kCfgI32, "EventLogging.BufferSize", &size);
+    gSubsysFlags = uint32_t(subsysFlags);
+    gRealtimeFlags = uint32_t(realtimeFlags);
+    SetLogSize(size);
+}
+
+void InitEventLoggingMgr(int32_t unitTracing)
+{
+    if (!gEventLoggingMutex && ThMutexCreate(&gEventLoggingMutex, "EventLoggingMutex"))
+        return;
+    EventLoggingLock lock;
+    if (lock)
+        return;
+    wvPartitionSet(memSysPartId);
+    ringBufParams = {wvPartitionGet(), 4, 0, kBufferSize, kBufferSize, wvRBuffErrorHandler, 1};
+    int32_t threadTracing = 0;
+    ReadSettings(&threadTracing);
+    wvRBuffMgrPriorityDefault = 100;
+    wvMaximumLogs = 5;
+    if (!wvCurrentLogListGet() && wvLogListCreate()) {
+        DBG_REPORT(kDWarn, "InitEventLoggingMgr: Failed to create log list");
+        return;
+    }
+    gIsInitialised = true;
+    EventLoggingConfigure(0, unitTracing, threadTracing, nullptr);
+}
+
+void EventLoggingUninit()
+{
+    EventLoggingLock lock;
+    if (!lock)
+        return;
+    EventLoggingEnable(0);
+    gThreadLoggingEnabled = 0;
+    DeleteLog();
+    wvLogListDelete(wvCurrentLogListGet());
+    gIsInitialised = false;
+}
+
+void EventLoggingConfigure(int32_t wasTracing, int32_t unitTracing, int32_t threadTracing, int32_t* bufferSize)
+{
+    EventLoggingLock lock;
+    if (!lock)
+        return;
+    bool traced = std::exchange(gThreadLoggingEnabled, threadTracing) || wasTracing;
+    if (bufferSize) {
+        if (*bufferSize > 0 && !wvCurrentLogGet())
+            SetLogSize(*bufferSize);
+        *bufferSize = gLogBufferSize;
+    }
+    if (unitTracing || threadTracing) {
+        VxWorksClearLogBuffer();
+        EventLoggingSetFlags(gSubsysFlags, gRealtimeFlags);
+    } else if (traced) {
+        if (gLoggingEnabled.exchange(false))
+            StartStopEventLog(false);
+        VxWorksClearLogBuffer();
+    }
+}
+
+void EventLoggingEnable(int32_t on)
+{
+    EventLoggingLock lock;
+    if (!lock)
+        return;
+    if (gLoggingEnabled == (on != 0))
+        return;
+    if (on) {
+        StartStopEventLog(true);
+        gLoggingEnabled = true;
+        EventLoggingLogUserEvent(kEventRecordingStarted, 0);
+    } else {
+        EventLoggingLogUserEvent(kEventRecordingStopped, 0);
+        gLoggingEnabled = false;
+        StartStopEventLog(false);
+    }
+}
+
+void EventLoggingClearLog()
+{
+    EventLoggingLock lock;
+    if (!lock)
+        return;
+    if (wvCurrentLogGet())
+        VxWorksClearLogBuffer();
+}
+
+// -- What is recorded
+
+enum : uint32_t { kSwitchClass = 1, kAllClasses = 7 };
+
+static constexpr struct {
+    uint32_t classes;  // that any of these flags selects
+    uint32_t subsystemFlags;
+    uint32_t realtimeFlags;
+} kFlags[] = {
+    {kAllClasses, 0x00070000, 0xF8003FFD},
+    {kSwitchClass, 0x00380000, 0x00000002},
+};
+
+void EventLoggingSetFlags(uint32_t subsystemFlags, uint32_t realtimeFlags)
+{
+    EventLoggingLock lock;
+    if (!lock)
+        return;
+    wvEvtClassClear(kAllClasses);
+    for (auto& flags : kFlags)
+        if (subsystemFlags & flags.subsystemFlags || realtimeFlags & flags.realtimeFlags)
+            wvEvtClassSet(flags.classes);
+    gSubsysFlags = subsystemFlags;
+    gRealtimeFlags = realtimeFlags;
+}
+
+void EventLoggingGetFlags(uint32_t* subsystemFlags, uint32_t* realtimeFlags)
+{
+    EventLoggingLock lock;
+    uint32_t classes = lock ? wvEvtClassGet() : 0, subsystem = 0, realtime = 0;
+    for (auto& flags : kFlags)
+        if (classes & flags.classes) {
+            subsystem |= flags.subsystemFlags;
+            realtime |= flags.realtimeFlags;
+        }
+    if (subsystemFlags)
+        *subsystemFlags = subsystem;
+    if (realtimeFlags)
+        *realtimeFlags = realtime;
+}
+
+// -- The engine's own events
+
+static void LogEvent(uint32_t eventId, uint32_t size, const void* data)
+{
+    evtLogPoint(eventId & 0xFFFF, taskIdSelf(), size, data);
+}
+
+void EventLoggingLogUserEvent(uint32_t eventId, uint32_t argCount, ...)
+{
+    if (!gLoggingEnabled)
+        return;
+    uint32_t words[4];
+    if (argCount > std::size(words))
+        DBG_REPORT(kDWarnInternal, "EventLoggingLogUserEvent: Too many arguments passed in");
+    argCount = std::min<uint32_t>(argCount, std::size(words));
+    va_list args;
+    va_start(args, argCount);
+    for (uint32_t i = 0; i < argCount; i++)
+        words[i] = va_arg(args, uint32_t);
+    va_end(args);
+    LogEvent(eventId, argCount * sizeof words[0], words);
+}
+
+void EventLoggingLogUserBuffer(uint32_t eventId, uint32_t size, const void* buffer)
+{
+    if (gLoggingEnabled && buffer)
+        LogEvent(eventId, size, buffer);
+}
+
+void EventLoggingLogThreadInfo()
+{
+    EventLoggingLock lock;
+    if (!lock)
+        return;
+    if (gThreadLoggingEnabled && gLoggingEnabled)
+        LogEvent(kEventThreadInfo, 0, nullptr);  // the reader of the log puts the table in
+}

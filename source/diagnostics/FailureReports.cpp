@@ -1,0 +1,100 @@
+#include "diagnostics/FailureReports.h"
+#include "core/JQExcept.h"
+#include "diagnostics/DebugLog.h"
+#include "diagnostics/DebugStrings.h"
+#include "diagnostics/MemoryFullInfo.h"
+#include "files/UnixFileLoc.h"
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+
+int32_t gCont;
+int32_t gDying;
+
+namespace {
+
+class StringOutputDPrintf : public StringOutputBase {
+protected:
+    void VPrintData(const char* format, va_list args) override
+    {
+        FormatIntoBuffer(m_text, sizeof m_text - 1, format, args);
+        fputs(m_text, stderr);
+    }
+
+private:
+    char m_text[512];
+};
+
+void WriteEntry(StringOutput* output, const char* message, const char* rcs)
+{
+    output->PrintData("\n\n");
+    WriteDbgLogHeader(output, message, rcs ? rcs : "unspecified");
+    StackChainFS<36> chain;
+    chain.Record(5);
+    PrintStackCrawl(chain, output, 0);
+}
+
+MgErr WriteFailureLog(const char* message, const char* rcs)
+{
+    std::unique_ptr<FileLoc> location(NewUnixFileLoc(kFileLocTrace, "Quormex_Failure_Log", true));
+    StringOutputFile output(*location);
+    output.Open(StringOutput::kAppend);
+    if (!output.IsOpen())
+        return kIOErr;
+    WriteEntry(&output, message, rcs);
+    fprintf(stderr, "%s\nThe failure log is %s\n", message, location->FullPathAsCStr());
+    return kNoErr;
+}
+
+// 0, or what StopHere answered when the engine goes on.
+int32_t Die(const char* message, const char* rcs)
+{
+    if (CodeOf([&] { return WriteFailureLog(message, rcs); })) {
+        StringOutputDPrintf console;
+        WriteEntry(&console, message, rcs);
+    }
+    int32_t result = StopHere("From Die");
+    if (!result) {
+        gDying = 1;
+        abort();
+    }
+    return result;
+}
+
+}  // namespace
+
+int32_t DBAssert(const char* file, int32_t line, const char* text, const char* rcs)
+{
+    DebugStream details(file, line, rcs, kDAbort), message(file, line, rcs, kDAbort);
+    details << DbgFmtShortText(text) << ": \"" << LastPathComponent(file) << "\" line " << line;
+    WriteFailureMessage(message, kDbgAssert, details.Text());
+    Die(message.Text(), rcs);
+    return 0;
+}
+
+int32_t DBMgErr(const char* file, int32_t line, MgErr err, const char* text, const char* rcs)
+{
+    if (!err)
+        return 0;
+    MMShowMemFullInfo(kMemFullGeneral);
+    DebugStream details(file, line, rcs, kDAbort), message(file, line, rcs, kDAbort);
+    details << "#" << err << ": " << DbgFmtShortText(text) << " \"" << LastPathComponent(file) << "\" line " << line;
+    WriteFailureMessage(message, kDbgMgErr, details.Text());
+    Die(message.Text(), rcs);
+    return 1;
+}
+
+int32_t StopHere(const char* text)
+{
+    if (text)
+        fprintf(stderr, "%s\n", text);
+    DBG_REPORT(kDPrintf, "StopHere: " << text);
+    return gCont;
+}
+
+void WAlert(ConstPStr text, int32_t quiet)
+{
+    fprintf(stderr, "Error Message =%.*s\n", int(text[0]), text + 1);
+    if (!quiet)
+        StopHere(nullptr);
+}

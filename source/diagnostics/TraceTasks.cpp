@@ -1,0 +1,84 @@
+#include "diagnostics/TraceTasks.h"
+#include "core/ByteOrder.h"
+#include "core/DebugStream.h"
+#include "diagnostics/EventLogging.h"
+#include <algorithm>
+#include <cstring>
+
+constinit TraceTasks gTaskInfo;
+
+int32_t LookupThreadIdFromTaskId(int32_t taskId) { return gTaskInfo.IndexOf(taskId); }
+
+int32_t VxPriorityToTracePriority(int32_t priority)
+{
+    static constexpr struct {
+        int32_t from;
+        int32_t tracePriority;
+    } kSteps[] = {{255, -15}, {110, -2}, {100, 0}, {90, 1}, {7, 2}};
+    for (auto& step : kSteps)
+        if (priority >= step.from)
+            return step.tracePriority;
+    return 15;
+}
+
+void TraceTask::Set(int32_t newId, int32_t newPriority, std::string_view newName)
+{
+    id = newId;
+    priority = newPriority;
+    sleeping = false;
+    Rename(newName);
+}
+
+void TraceTask::Rename(std::string_view newName)
+{
+    size_t length = std::min(newName.size(), sizeof name - 1);
+    memcpy(name, newName.data(), length);
+    name[length] = 0;
+}
+
+int32_t TraceTasks::IndexOf(int32_t id) const
+{
+    for (int32_t i = 0; i < m_count; i++)
+        if (m_tasks[i].id == id)
+            return i;
+    return -1;
+}
+
+TraceTask* TraceTasks::Find(int32_t id)
+{
+    int32_t index = IndexOf(id);
+    return index < 0 ? nullptr : &m_tasks[index];
+}
+
+void TraceTasks::Add(int32_t priority, int32_t id, std::string_view name)
+{
+    if (Find(id))
+        DBG_REPORT(kDWarn, "VxWorksAppendThreadInfo: Cannot have duplicate tasks in the task list!");
+    else if (m_count < int32_t(m_tasks.size()))
+        m_tasks[m_count++].Set(id, priority, name);
+}
+
+static constexpr size_t kMostBytes = 16384;  // that the trace tool takes
+
+// For each task its number, its priority, the length of its name, and the name in groups of four bytes, each from the
+// last one to the first.
+std::vector<uint8_t> TraceTasks::Serialize() const
+{
+    std::vector<uint8_t> records;
+    for (int32_t i = 0; i < m_count; i++) {
+        const TraceTask& task = m_tasks[i];
+        uint32_t length = uint32_t(strlen(task.name)), groups = (length + 3) / 4;
+        size_t at = records.size(), end = at + 12 + groups * 4;
+        if (end > kMostBytes)
+            break;
+        records.resize(end);
+        uint8_t* record = &records[at];
+        WriteBE32(record, uint32_t(i));
+        WriteBE32(record + 4, uint32_t(VxPriorityToTracePriority(task.priority)));
+        WriteBE32(record + 8, length);
+        memcpy(record + 12, task.name, length);
+        for (uint32_t group = 0; group < groups; group++)
+            RevBL(record + 12 + group * 4);
+    }
+    return records;
+}

@@ -1,0 +1,83 @@
+#include "external/CodeResource.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/MemoryManager.h"
+#include "external/ExtCodeRules.h"
+#include "external/ObjectLinker.h"
+#include "platform/FileSystem.h"
+#include "platform/Modules.h"
+#include "platform/Processor.h"
+#include "platform/Tasks.h"
+#include "text/StringUtils.h"
+
+// Only in that module: others, drivers above all, export the same names.
+static void* FindIn(MODULE_ID module, const char* name)
+{
+    char* address = nullptr;
+    return moduleSymbolFind(module, name, &address) ? nullptr : address;
+}
+
+// A header of an old version comes with its entry.
+static bool SetEntry(MODULE_ID module, EXT_CODE_HEADER* header)
+{
+    void* entry = FindIn(module, EntrySymbol(header->version));
+    if (entry || header->version > 3)
+        header->entry = entry;
+    return header->entry;
+}
+
+static void Unload(MODULE_ID module)
+{
+    if (!MayUnloadExtCode())
+        DBG_REPORT(kDPrintf, "DLL unloading inhibited.");
+    else if (VxFreeLibrary(module, 0))
+        DBG_REPORT(kDPrintf, "ReleaseExternalCode: ERROR " << errnoGet());
+}
+
+static MgErr LoadAsModule(const std::string& name, EXT_CODE_HEADER** header)
+{
+    MODULE_ID module = IsBareFileName(name) ? VxLoadLibraryFromPath((name + ".out").c_str(), 8) : nullptr;
+    auto found = module ? static_cast<EXT_CODE_HEADER*>(FindIn(module, "JQSBHead")) : nullptr;
+    if (!found || !SetEntry(module, found)) {
+        DBG_REPORT(kDPrintf, "Load Error: " << errnoGet());
+        if (module)
+            Unload(module);
+        return kNotFoundErr;
+    }
+    found->reserved6 = found->reserved9 = 0;
+    found->temporaryFile = nullptr;
+    found->data = module;
+    found->text = nullptr;
+    *header = found;
+    return kNoErr;
+}
+
+MgErr PrepExternalCode(const void* code, int32_t size, EXT_CODE_HEADER** header, ConstPStr name, const void*, int32_t)
+{
+    if (!header)
+        return kArgErr;
+    *header = nullptr;
+    if (!code || size <= 0)
+        return kArgErr;
+    if (name && name[0] && CodeOf([&] { return LoadAsModule(StdStringFromPStr(name), header); }) == kNoErr)
+        return kNoErr;
+    return PrepElfResource(code, uint32_t(size), header);
+}
+
+void ReleaseExternalCode(EXT_CODE_HEADER* header)
+{
+    if (!header)
+        return;
+    void *data = header->data, *text = header->text;  // the header goes with the code
+    char* file = header->temporaryFile;
+    if (text) {
+        CodeMemoryDispose(data);
+        CodeMemoryDispose(text);
+    } else {
+        Unload(static_cast<MODULE_ID>(data));
+    }
+    if (file) {
+        target::remove(file);
+        DSDisposePtr(file);
+    }
+}

@@ -1,0 +1,122 @@
+#include "external/ExtCode.h"
+#include "config/ConfigManager.h"
+#include "core/DebugStream.h"
+#include "core/MGAppInterface.h"
+#include "external/ExtCodeRules.h"
+#include "files/PathFunctions.h"
+#include "files/SystemDirs.h"
+#include "platform/Tasks.h"
+#include <cstring>
+
+ExtLib_t* gJQHandle;
+int32_t gAllowUndefinedSymbols;
+
+static constexpr char kEngineName[] = "Quormex";
+
+static MayUnloadProc gMayUnloadProc;
+void SetMayUnloadProc(MayUnloadProc proc) { gMayUnloadProc = proc; }
+bool MayUnloadExtCode() { return !gMayUnloadProc || gMayUnloadProc(); }
+
+bool IsBareFileName(const std::string& name)
+{
+    return !name.empty() && name != "." && name != ".." && name.find_first_of("/\\") == name.npos;
+}
+
+// -- The engine's own module
+
+static ExtLib_t* FindOwnModule()
+{
+    char path[1280];
+    if (FindModulePathOfAddress(path, sizeof path, reinterpret_cast<const void*>(InitExtCode)) > 0)
+        return moduleFindByName(path);
+    std::string file = gMGApp ? gMGApp->GetAppFileName() : "";
+    return moduleFindByName(file.substr(file.find_last_of("/\\") + 1).c_str());
+}
+
+MgErr InitExtCode()
+{
+    (void)CfgGetDefault(kCfgBool, "AllowUndefinedSymbols", &gAllowUndefinedSymbols);
+    gJQHandle = FindOwnModule();
+    if (!gJQHandle)
+        DBG_REPORT(kDWarn, "JQ's MODULE ID is NULL.  JQ Callbacks may not function correctly.");
+    return kNoErr;
+}
+
+// -- Libraries
+
+static MgErr Load(const char* name, ExtLib_t** library)
+{
+    if (!strcmp(name, kEngineName)) {
+        *library = gJQHandle;
+        if (gJQHandle)
+            return kNoErr;
+        DBG_REPORT(kDPrintf, "Can't open program handle \"" << kEngineName << "\"");
+        return kNotSupportedErr;
+    }
+    *library = VxLoadLibraryFromPath(name, 8);
+    return *library ? kNoErr : kNotFoundErr;
+}
+
+MgErr LoadExternalLib(const char* name, ExtLib_t** library, LStrHandle* errorText, int32_t)
+{
+    if (errorText)
+        *errorText = nullptr;
+    if (!library)
+        return kArgErr;
+    *library = nullptr;
+    return name ? Load(name, library) : kArgErr;
+}
+
+MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, LStrHandle* errorText, int32_t mayAsk)
+{
+    std::string text;
+    bool hasText = path && path->ToStringCore(&text, PathRef::kStringUnix) == kNoErr;
+    MgErr err = LoadExternalLib(hasText ? text.c_str() : nullptr, library, errorText, mayAsk);
+    return path && !hasText ? kMemErr : err;
+}
+
+MgErr LoadExternalLibFromResDir(const char* fileName, ExtLib_t** library)
+{
+    if (!library)
+        return kArgErr;
+    *library = nullptr;
+    if (!fileName || !IsBareFileName(fileName))
+        return kArgErr;
+    Path folder = nullptr;
+    if (MgErr err = FResDir(&folder))
+        return err;
+    PathRef file(folder);
+    FDestroyPath(&folder);
+    MgErr err = file.TryAppend(fileName);
+    return err ? err : LoadExternalLib(&file, library);
+}
+
+void UnloadExternalLib(ExtLib_t* library)
+{
+    if (library && library != gJQHandle && MayUnloadExtCode() && VxFreeLibrary(library, 1))
+        DBG_REPORT(kDPrintf, "error unloading module\n");
+}
+
+// -- Their routines
+
+MgErr LoadExternalFunc(const char* name, ExtLib_t* const* library, void** function)
+{
+    if (!function)
+        return kArgErr;
+    *function = nullptr;
+    char* address = nullptr;
+    if (!name || !library || !*library)
+        return kResourceNotFoundErr;
+    if (moduleSymbolFind(*library, name, &address) && symFindByName(sysSymTbl, name, &address, nullptr)) {
+        DBG_REPORT(kDPrintf, "Load Error: " << errnoGet());
+        return kResourceNotFoundErr;
+    }
+    *function = address;
+    return kNoErr;
+}
+
+MgErr ExtLibGetExportList(const char* name, UHandle* aliases, UHandle* exports)
+{
+    *aliases = *exports = nullptr;
+    return name && *name ? kNoErr : kNotFoundErr;
+}

@@ -1,0 +1,9 @@
+// Links a relocatable object for this processor in memory, against everything that is loaded.
+#pragma once
+#include "external/CodeResource.h"
+
+// On success the header tells where data and text lie. kCodeLinkErr, kMemErr: nothing is left.
+[[nodiscard]] MgErr PrepElfResource(const void* object, uint32_t size, EXT_CODE_HEADER** header);
+
+// The entry that a header of this version has.
+inline const char* EntrySymbol(int32_t version) { return version > 3 ? "gJQExtCodeDispatchTable" : "JQSBMain"; }
