@@ -26,4 +26,5 @@ public:
 };
 
 CPUInformation* GetDefCPUInfo();  // of this machine
-void UninitCPUInformation();      // for the shutdown; the next call of GetDefCPUInfo begins anew
+void InitCPUInformation();        // for the start-up, before other threads ask
+void UninitCPUInformation();

@@ -9,24 +9,24 @@
 #include <memory>
 #include <string>
 
-// Each answers kFailureErr while there is no manager. A Pascal name may stand for the C string.
+// Each answers kFailureErr while there is no manager.
 
-// Without a good value in the file, *value stays what it was: put the default there first.
-// kConfigNotSetErr: there is no such token. kConfigBadTextErr: its text is no such value, which is reported.
+// Without a good value in the file, *value stays what it was: put the default there first. kConfigNotSetErr: there
+// is no such token. kConfigBadTextErr: its text is no value of the type, which is reported with its name.
 MgErr CfgGetDefault(QuadChar type, ConstPStr name, void* value);
 MgErr CfgGetDefault(QuadChar type, const char* name, void* value);
 // When these return, the file on the disk has changed; after an error it has not.
 [[nodiscard]] MgErr CfgWrite(QuadChar type, ConstPStr name, const void* value);
 [[nodiscard]] MgErr CfgWrite(QuadChar type, const char* name, const void* value);
-[[nodiscard]] MgErr CfgRemove(QuadChar type, ConstPStr name);  // also 0 for a token that is not there
+[[nodiscard]] MgErr CfgRemove(QuadChar type, ConstPStr name);  // 0 without such a token; kNotFoundErr without a file
 [[nodiscard]] MgErr CfgRemove(QuadChar type, const char* name);
 [[nodiscard]] MgErr CfgGetPrefFilePath(Path* path);            // *path may be null, and is the caller's
 // One token of another preference file.
-MgErr CfgGetDefaultFrom(ConstPath file, QuadChar type, ConstPStr name, void* value);
+MgErr CfgGetDefaultFrom(ConstPath file, QuadChar type, ConstPStr name, void* value);  // kFailureErr: no path
 
 class ConfigOperationsInterface;
 
-// Counts its references: whoever makes one gives it back with RemoveRef.
+// Counts its references; whoever makes one holds the first, and gives it back with RemoveRef.
 class ConfigManager {
 public:
     explicit ConfigManager(const PathRef& preferenceFile);  // any path that is not valid: the engine's own file
@@ -56,9 +56,10 @@ public:
 private:
     ~ConfigManager();
 
-    int32_t m_references = 0;
-    std::unique_ptr<ConfigOperationsInterface> m_file;
-    std::unique_ptr<ConfigOperationsInterface> m_memory;
+    int32_t m_references = 1;
+    const PathRef m_path;
+    const std::unique_ptr<ConfigOperationsInterface> m_file;
+    const std::unique_ptr<ConfigOperationsInterface> m_memory;
 };
 
 ConfigManager* GetConfigManager();  // adds no reference; null before the service starts and after it stops

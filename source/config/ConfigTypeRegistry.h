@@ -2,9 +2,11 @@
 // configuration manager looks them up.
 #pragma once
 #include "core/Types.h"
+#include <span>
 #include <string>
 
-// Each gives 0 or an error. They run one at a time and must not call the registry or the configuration manager.
+// Each gives 0 or an error; what it throws becomes one. They run one at a time and must not call the registry or the
+// configuration manager. A text that is no value leaves the value as it was.
 using ConfigParseProc = MgErr (*)(const std::string& text, void* value);
 using ConfigFormatProc = MgErr (*)(const void* value, std::string* text);
 
@@ -19,3 +21,27 @@ MgErr UnregisterConfigType(QuadChar type);
 // For that service: before and after everything else.
 [[nodiscard]] MgErr InitConfigTypeRegistry();
 MgErr UninitConfigTypeRegistry();
+
+// A type as its service lists it. Older callers know most types by a small number.
+constexpr QuadChar kNoOldNumber = 0xFFFFFFFF;
+struct ConfigTypeEntry {
+    QuadChar code, oldNumber;
+    ConfigParseProc parse;
+    ConfigFormatProc format;
+};
+void RegisterConfigTypes(std::span<const ConfigTypeEntry> types);
+void UnregisterConfigTypes(std::span<const ConfigTypeEntry> types);
+
+// Makes these procs of functions that know what the value is:
+//     MgErr ParseRect(const std::string& text, Rect& value);
+//     std::string FormatRect(const Rect& value);
+//     {kCfgRect, 1, ConfigParse<ParseRect>, ConfigFormat<FormatRect>}
+template <auto kParse> MgErr ConfigParse(const std::string& text, void* value)
+{
+    return [&]<class T>(MgErr (*parse)(const std::string&, T&)) { return parse(text, *static_cast<T*>(value)); }(kParse);
+}
+template <auto kFormat> MgErr ConfigFormat(const void* value, std::string* text)
+{
+    *text = [&]<class T>(std::string (*format)(const T&)) { return format(*static_cast<const T*>(value)); }(kFormat);
+    return kNoErr;
+}

@@ -27,10 +27,10 @@ public:
     IniText(std::string_view part = {}) : m_text(part) {}
     static IniText CopyOf(std::string_view first, std::string_view second = {});
     operator std::string_view() const { return m_text; }
-    void Append(std::string_view part)
+    void Append(IniText part)
     {
-        if (!part.empty())
-            *this = m_text.empty() ? IniText(part) : CopyOf(m_text, part);
+        if (!part.m_text.empty())
+            *this = m_text.empty() ? std::move(part) : CopyOf(m_text, part);
     }
 
 private:

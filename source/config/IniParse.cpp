@@ -103,7 +103,7 @@ private:
     void TakeComments(IniText* comments)
     {
         if (m_comments)
-            comments->Append({m_comments, size_t(m_lineBegin - m_comments)});
+            comments->Append(std::string_view(m_comments, size_t(m_lineBegin - m_comments)));
         m_comments = nullptr;
     }
 
@@ -134,27 +134,25 @@ bool HasContinuedValues(const IniSection& section)
     return std::ranges::any_of(section.keys, [](const IniEntry& key) { return ContinuationNumber(key.name) == 1; });
 }
 
-void JoinContinuedValues(std::vector<IniEntry>& keys)
+IniList<IniEntry> JoinContinuedValues(IniList<IniEntry>& keys)
 {
-    IniEntry* first = nullptr;  // of the run that may go on
-    auto kept = keys.begin();
+    IniList<IniEntry> joined;
+    IniEntry* run = nullptr;  // what the next piece belongs to
     for (IniEntry& key : keys) {
         const int32_t number = ContinuationNumber(key.name);
-        if (first && number >= 0 && number != 1) {
-            first->value.Append(key.value);
-            first->comments.Append(key.comments);
+        if (run && number >= 0 && number != 1) {
+            run->value.Append(std::move(key.value));
+            run->comments.Append(std::move(key.comments));
             continue;
         }
-        if (&*kept != &key)
-            *kept = std::move(key);
-        first = number == 1 ? &*kept : nullptr;
-        if (first) {
-            const std::string_view name = first->name;
-            first->name = TrimIniText(name.substr(0, name.find(kContinuation)));
-        }
-        ++kept;
+        const std::string_view name = key.name;
+        IniEntry& entry = joined.FindOrAdd(number == 1 ? TrimIniText(name.substr(0, name.find(kContinuation))) : name);
+        entry.value = std::move(key.value);
+        entry.quote = key.quote;
+        entry.comments.Append(std::move(key.comments));
+        run = number == 1 ? &entry : nullptr;
     }
-    keys.erase(kept, keys.end());
+    return joined;
 }
 
 }  // namespace
@@ -170,7 +168,7 @@ int32_t IniParse(IniFile* ini, std::string text)
         parser.Parse(std::string_view(*content.text).substr(content.text->starts_with(kUTF8Mark) ? kUTF8Mark.size() : 0));
         for (IniSection& section : content.sections)
             if (HasContinuedValues(section))
-                section.keys.Rearrange(JoinContinuedValues);
+                section.keys = JoinContinuedValues(section.keys);
         ini->content = std::move(content);
         if (ini->isSorted)
             IniSortAll(ini);

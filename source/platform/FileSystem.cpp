@@ -4,6 +4,7 @@
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
 #include <unistd.h>
@@ -262,6 +263,14 @@ int32_t target::fputc(int32_t byte, FILE* stream) { return Checked(::fputc(byte,
 int32_t target::fseek(FILE* stream, int64_t offset, int32_t origin) { return Checked(::fseeko(stream, offset, origin)); }
 int64_t target::ftell(FILE* stream) { return Checked(::ftello(stream)); }
 int32_t target::ftruncate(int32_t descriptor, int64_t size) { return Checked(::ftruncate(descriptor, size)); }
+
+int32_t target::lock(int32_t descriptor)
+{
+    while (flock(descriptor, LOCK_EX) != 0)
+        if (errno != EINTR)
+            return FailWith(errno);
+    return 0;
+}
 
 int32_t target::ioctl(int32_t descriptor, int32_t request, int32_t)
 {

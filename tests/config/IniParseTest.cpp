@@ -49,6 +49,7 @@ TEST(IniParse, JoinsContinuedValues)
         {"", "A Line0001=ab\nA Line0002=cd\nB=1", 0, "[S]A=abcd|B=1"},
         {"names and order don't matter", "A Line0001=ab\nX Line0009=cd\nX Line0003=ef", 0, "[S]A=abcdef"},
         {"two runs", "A Line1=ab\nB Line1=cd\nB Line2=ef", 0, "[S]A=ab|B=cdef"},
+        {"into a key that exists", "A=1\nA Line1=ab\nA Line2=cd", 0, "[S]A=abcd"},
         {"no first piece", "A Line0002=cd\nA=1\nA Line0003=x", 0, "[S]A Line0002=cd|A=1|A Line0003=x"},
         {"no numbers", "A Line=1\nA Line1x=2\nA Line-1=3\nA Line99999999999=4", 0,
          "[S]A Line=1|A Line1x=2|A Line-1=3|A Line99999999999=4"},

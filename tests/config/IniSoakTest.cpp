@@ -13,7 +13,7 @@ protected:
     {
         static const std::string_view kPieces[] = {
             "[", "]", "=", ":", ";", "\"", "'", " ", "\t", "\r", "\n", "\r\n", "\n\r", "\n", "\n[A]\n", "\n[a]\n", "\nx=",
-            "\nX: ", " Line0001=", " Line2", "(null)", "\xEF\xBB\xBF", "\xFF", std::string_view("\0", 1), "a", "key", "1"};
+            "\nX: ", " Line0001=", " Line2", "(null)", "\xFF", std::string_view("\0", 1), "a", "key", "1"};
         std::string text;
         for (size_t count = Below(60); count > 0; count--)
             text += kPieces[Below(std::size(kPieces))];

@@ -1,0 +1,267 @@
+#include "config/ConfigManager.h"
+#include "config/ConfigOperations.h"
+#include "config/ConfigTypeRegistry.h"
+#include "core/Atomic.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/MemoryManager.h"
+#include "files/FileManager.h"
+#include "files/PathFunctions.h"
+#include "text/StringUtils.h"
+#include <utility>
+
+static ConfigManager* gConfigManager;
+
+static PathRef DefaultPrefFilePath()
+{
+    PathRef path(PathRef::kAbsolute);
+    path.Append("c");
+    path.Append("fq-rt.ini");
+    return path;
+}
+
+ConfigManager::ConfigManager(const PathRef& preferenceFile)
+    : m_path(preferenceFile.IsValid() ? preferenceFile : DefaultPrefFilePath()),
+      m_file(std::make_unique<FQINIConfigOperations>(m_path, "jqrt")),
+      m_memory(std::make_unique<MemoryMapConfigOperations>(""))
+{
+}
+ConfigManager::~ConfigManager() = default;
+
+int32_t ConfigManager::AddRef() { return AtomicIncrement(&m_references); }
+int32_t ConfigManager::RemoveRef()
+{
+    const int32_t left = AtomicDecrement(&m_references);
+    if (left == 0)
+        delete this;
+    return left;
+}
+
+// -- Tokens
+
+static std::string TokenName(std::string name)
+{
+    TrimStdString(name, kTrimBoth);
+    return name;
+}
+static std::string TokenName(ConstPStr name) { return name ? TokenName(StdStringFromPStr(name)) : ""; }
+static std::string TokenName(const char* name) { return name ? TokenName(std::string(name)) : ""; }
+
+static void ReportUnknownType(QuadChar type)
+{
+    DBG_REPORT(kDWarnInternal, "Unknown config type '" << DbgFmtQuadChar(type) << "'.");
+}
+
+MgErr ConfigManager::ValueFromString(QuadChar type, const std::string& text, void* value) const
+{
+    const bool isQuoted = StdStringIsQuoted(text);
+    return ConfigTypeValueFromString(type, isQuoted ? text.substr(1, std::max<size_t>(text.size(), 2) - 2) : text, value);
+}
+
+MgErr ConfigManager::ValueToString(QuadChar type, const void* value, std::string* text) const
+{
+    return ConfigTypeValueToString(type, value, text);
+}
+
+MgErr ConfigManager::GetDefault(QuadChar type, const std::string& name, void* value)
+{
+    return CodeOf([&]() -> MgErr {
+        const std::string token = TokenName(name);
+        if (token.empty() || !value)
+            return kArgErr;
+        std::string text;
+        MgErr err = m_memory->ReadKey(token, &text);
+        if (err == kConfigNotSetErr)
+            err = m_file->ReadKey(token, &text);
+        if (err)
+            return err;
+        err = ValueFromString(type, text, value);
+        if (err == kConfigNoTypeErr)
+            ReportUnknownType(type);
+        else if (err)
+            DBG_REPORT(kDWarnInternal, "Config token " << token.c_str() << " has no good value of type '"
+                                                       << DbgFmtQuadChar(type) << "'.");
+        return err;
+    });
+}
+
+MgErr ConfigManager::Write(QuadChar type, const std::string& name, const void* value, bool inMemoryOnly)
+{
+    return CodeOf([&]() -> MgErr {
+        const std::string token = TokenName(name);
+        if (token.empty() || !value)
+            return kArgErr;
+        std::string text;
+        MgErr err = ValueToString(type, value, &text);
+        if (err == kConfigNoTypeErr)
+            ReportUnknownType(type);
+        TrimStdString(text, kTrimBoth);
+        const bool isInMemory = m_memory->KeyExists(token);
+        if (!err && isInMemory && !inMemoryOnly)
+            DBG_REPORT(kDPrintf, "In Memory Config Token (" << token.c_str()
+                                                            << ") is now asked to persist in file! Not recommended.");
+        if (!err && (isInMemory || inMemoryOnly))
+            err = m_memory->WriteKey(token, text);
+        return err || inMemoryOnly ? err : m_file->WriteKey(token, text);
+    });
+}
+
+MgErr ConfigManager::Remove(QuadChar, const std::string& name, bool inMemoryOnly)
+{
+    return CodeOf([&]() -> MgErr {
+        const std::string token = TokenName(name);
+        if (token.empty())
+            return kArgErr;
+        if (m_memory->KeyExists(token)) {
+            if (!inMemoryOnly)
+                DBG_REPORT(kDPrintf, "In Memory Config Token (" << token.c_str()
+                                                                << ") is now asked to be removed from file! Not recommended.");
+            if (MgErr err = m_memory->RemoveKey(token))
+                return err;
+        }
+        return inMemoryOnly ? kNoErr : m_file->RemoveKey(token);
+    });
+}
+
+MgErr ConfigManager::GetDefault(QuadChar type, ConstPStr name, void* value)
+{
+    return CodeOf([&] { return GetDefault(type, TokenName(name), value); });
+}
+MgErr ConfigManager::Write(QuadChar type, ConstPStr name, const void* value, bool inMemoryOnly)
+{
+    return CodeOf([&] { return Write(type, TokenName(name), value, inMemoryOnly); });
+}
+MgErr ConfigManager::Remove(QuadChar type, ConstPStr name, bool inMemoryOnly)
+{
+    return CodeOf([&] { return Remove(type, TokenName(name), inMemoryOnly); });
+}
+
+// -- About the stores
+
+MgErr ConfigManager::GetPrefFilePath(Path* path) const { return m_path.CopyToPath(path); }
+
+MgErr ConfigManager::GetHostPrefsSection(LStrHandle* section) const
+{
+    return CodeOf([&] { return ConvertStdStringToLStr(m_file->GetDefaultSectionName(), section); });
+}
+
+void ConfigManager::UpdateSectionHeader(const std::string& section) { m_file->SetDefaultSectionName(section); }
+
+MgErr ConfigManager::GetInMemoryConfigList(LStrArrayHandle* names, LStrArrayHandle* values, uint32_t* count) const
+{
+    return CodeOf([&] {
+        std::vector<std::string> tokens;
+        MgErr err = m_memory->GetKeyNames(&tokens);
+        *count = uint32_t(tokens.size());
+        if (!err)
+            err = LStrArrayResize(names, int32_t(tokens.size()));
+        if (!err)
+            err = LStrArrayResize(values, int32_t(tokens.size()));
+        for (size_t i = 0; !err && i < tokens.size(); i++) {
+            std::string text;
+            err = m_memory->ReadKey(tokens[i], &text);
+            if (!err)
+                err = ConvertStdStringToLStr(tokens[i], &(**names)->elements[i]);
+            if (!err)
+                err = ConvertStdStringToLStr(text, &(**values)->elements[i]);
+        }
+        return err;
+    });
+}
+
+// -- The engine's manager, and others
+
+ConfigManager* GetConfigManager() { return gConfigManager; }
+
+template <class Work> static MgErr InManager(Work work)
+{
+    return gConfigManager ? CodeOf([&] { return work(*gConfigManager); }) : MgErr(kFailureErr);
+}
+
+MgErr CfgGetDefault(QuadChar type, ConstPStr name, void* value)
+{
+    return InManager([&](ConfigManager& manager) { return manager.GetDefault(type, name, value); });
+}
+MgErr CfgGetDefault(QuadChar type, const char* name, void* value)
+{
+    return InManager([&](ConfigManager& manager) { return manager.GetDefault(type, TokenName(name), value); });
+}
+MgErr CfgWrite(QuadChar type, ConstPStr name, const void* value)
+{
+    return InManager([&](ConfigManager& manager) { return manager.Write(type, name, value); });
+}
+MgErr CfgWrite(QuadChar type, const char* name, const void* value)
+{
+    return InManager([&](ConfigManager& manager) { return manager.Write(type, TokenName(name), value); });
+}
+MgErr CfgRemove(QuadChar type, ConstPStr name)
+{
+    return InManager([&](ConfigManager& manager) { return manager.Remove(type, name); });
+}
+MgErr CfgRemove(QuadChar type, const char* name)
+{
+    return InManager([&](ConfigManager& manager) { return manager.Remove(type, TokenName(name)); });
+}
+MgErr CfgGetPrefFilePath(Path* path)
+{
+    return InManager([&](ConfigManager& manager) { return manager.GetPrefFilePath(path); });
+}
+
+MgErr CreateConfigManagerForPath(ConstPath file, ConfigManager** manager)
+{
+    if (!manager || !FIsAPath(file))
+        return kNoErr;
+    if (!file->IsValid())
+        return kArgErr;
+    return CodeOf([&] {
+        *manager = new ConfigManager(*file);
+        return kNoErr;
+    });
+}
+
+MgErr CfgGetDefaultFrom(ConstPath file, QuadChar type, ConstPStr name, void* value)
+{
+    ConfigManager* manager = nullptr;
+    MgErr err = CreateConfigManagerForPath(file, &manager);
+    if (!manager)
+        return err ? err : MgErr(kFailureErr);
+    err = manager->GetDefault(type, name, value);
+    manager->RemoveRef();
+    return err;
+}
+
+class ConfigManager_Service : public BasicService {
+public:
+    ConfigManager_Service()
+        : BasicService("ConfigManager",
+                       {ThMutexService(), PathManager_Service::Instance(), FileManagerService(), MemoryManagerService()})
+    {
+    }
+
+    MgErr Init() override
+    {
+        if (gConfigManager)
+            return kFailureErr;
+        MgErr err = InitConfigTypeRegistry();
+        if (!err)
+            err = CodeOf([] {
+                gConfigManager = new ConfigManager(PathRef());
+                return kNoErr;
+            });
+        if (err)
+            UninitConfigTypeRegistry();
+        return err;
+    }
+    MgErr Uninit() override
+    {
+        if (gConfigManager)
+            std::exchange(gConfigManager, nullptr)->RemoveRef();
+        return UninitConfigTypeRegistry();
+    }
+};
+
+BasicService* ConfigManagerService()
+{
+    static ConfigManager_Service service;
+    return &service;
+}

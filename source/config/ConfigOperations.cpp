@@ -1,0 +1,254 @@
+#include "config/ConfigOperations.h"
+#include "core/DebugStream.h"
+#include "files/FileManager.h"
+#include "platform/FileSystem.h"
+#include <algorithm>
+#include <new>
+#include <utility>
+
+ConfigOperationsInterface::ConfigOperationsInterface(const std::string& defaultSection)
+    : m_defaultSection(defaultSection)
+{
+    if (ThMutexCreate(&m_mutex, "ConfigOperations"))
+        throw std::bad_alloc();
+}
+
+std::string ConfigOperationsInterface::GetDefaultSectionName() const
+{
+    ThMutexHolder holder(m_mutex);
+    return m_defaultSection;
+}
+
+void ConfigOperationsInterface::SetDefaultSectionName(const std::string& section)
+{
+    ThMutexHolder holder(m_mutex);
+    m_defaultSection = section;
+}
+
+// -- The preference file
+
+static MgErr TranslateIniError(int32_t status)
+{
+    static constexpr struct { int32_t status; MgErr err; } kErrors[] = {
+        {kIniOk, kNoErr},
+        {kIniNoRoomErr, kFailureErr},
+        {kIniCharacterSetErr, kNotSupportedErr},
+        {kIniNoNameErr, kArgErr},
+        {kIniMemErr, kConfigMemErr},
+        {kIniPermissionErr, kPermissionErr},
+        {kIniPathErr, kFailureErr},
+        {kIniTooManyFilesErr, kTooManyFilesErr},
+        {kIniDiskFullErr, kDiskFullErr},
+        {kIniNotFoundErr, kNotFoundErr},
+        {kIniReadErr, kIOErr},
+        {kIniNoTempNameErr, kIOErr},
+        {kIniWriteErr, kIOErr},
+        {kIniBadTextErr, kArgErr},
+        {kIniChangedErr, kIOErr},
+    };
+    const auto found = std::ranges::find(kErrors, status, [](const auto& entry) { return entry.status; });
+    if (found != std::end(kErrors))
+        return found->err;
+    DBG_REPORT(kDWarnInternal, "Warning, unexpected result.");
+    return kIOErr;
+}
+
+FQINIConfigOperations::FQINIConfigOperations(const PathRef& file, const std::string& defaultSection)
+    : ConfigOperationsInterface(defaultSection), m_folder(file.Parent()),
+      m_path(file.ToString(PathRef::kStringCommandLine)), m_ini(IniNew(false))
+{
+    if (!m_ini)
+        throw std::bad_alloc();
+    // Quotes stay on their values here: whoever reads a value as one of a type takes them off.
+    IniSetReadFlags(m_ini.get(), kIniReadLoose | kIniReadComments);
+    IniSetWriteOptions(m_ini.get(), -1, 0, kIniWriteComments);
+}
+
+MgErr FQINIConfigOperations::RefreshFromFile()
+{
+    if (!m_isUnsaved && IniFileChanged(m_ini.get()) == 0)
+        return kNoErr;
+    const MgErr err = TranslateIniError(IniLoadFile(m_ini.get(), m_path.c_str()));
+    const MgErr lastError = std::exchange(m_lastError, err);
+    if (err && err != kNotFoundErr && err != lastError)
+        DBG_REPORT(kDWarnInternal, "Cannot read the settings in " << m_path.c_str() << ": error " << err);
+    if (err)
+        return err;
+    m_isUnsaved = false;
+    // A file without any section becomes one that has ours.
+    if (IniGetNumSections(m_ini.get()) == 1 && IniRenameSection(m_ini.get(), "(null)", GetDefaultSectionName()))
+        (void)IniSaveFile(m_ini.get(), m_path.c_str());  // its keys are found without that, too
+    return kNoErr;
+}
+
+// One writer at a time changes the settings in a folder, whichever manager or process he belongs to.
+class FolderLock {
+public:
+    explicit FolderLock(const std::string& folder) : m_descriptor(target::open(folder.c_str(), target::kReadOnly, 0))
+    {
+        target::lock(m_descriptor);
+    }
+    ~FolderLock() { target::close(m_descriptor); }
+    FolderLock(const FolderLock&) = delete;
+
+private:
+    const int32_t m_descriptor;
+};
+
+// Reads, changes and saves the file; all of it again when somebody has edited it meanwhile.
+template <class Edit> MgErr FQINIConfigOperations::Change(Edit edit)
+{
+    if (MgErr err = FNewDirAndParents(&m_folder))
+        return err;
+    const FolderLock lock(m_folder.ToString(PathRef::kStringUnix));
+    int32_t status = kIniChangedErr;
+    for (int32_t tries = 0; status == kIniChangedErr && tries < 10; tries++) {
+        const MgErr err = RefreshFromFile();
+        if (err && err != kNotFoundErr)
+            return err;
+        status = edit();
+        if (!status)
+            status = IniSaveFile(m_ini.get(), m_path.c_str());
+    }
+    m_isUnsaved = status != kIniOk;
+    return TranslateIniError(status);
+}
+
+MgErr FQINIConfigOperations::ReadKey(const std::string& section, const std::string& key, std::string* value)
+{
+    if (section.empty() || key.empty() || !value)
+        return kArgErr;
+    ThMutexHolder holder(m_mutex);
+    std::string_view text;
+    const MgErr err = RefreshFromFile();
+    if (err && err != kNotFoundErr)
+        return err;
+    if (err || !IniGetValue(m_ini.get(), section, key, &text))
+        return kConfigNotSetErr;
+    *value = text;
+    return kNoErr;
+}
+
+MgErr FQINIConfigOperations::WriteKey(const std::string& section, const std::string& key, const std::string& value)
+{
+    if (section.empty() || key.empty())
+        return kArgErr;
+    ThMutexHolder holder(m_mutex);
+    const bool isEmpty = value.find_first_not_of(" \t") == value.npos;  // "key=" would not be read as a key
+    return Change([&] { return IniWriteString(m_ini.get(), section, key, isEmpty ? "\"\"" : value); });
+}
+
+MgErr FQINIConfigOperations::RemoveKey(const std::string& section, const std::string& key)
+{
+    if (section.empty() || key.empty())
+        return kArgErr;
+    ThMutexHolder holder(m_mutex);
+    const MgErr err = RefreshFromFile();
+    if (err || !IniKeyExists(m_ini.get(), section, key))
+        return err;
+    return Change([&] {
+        IniRemoveKey(m_ini.get(), section, key);
+        return IniKeyExists(m_ini.get(), section, key) ? kIniMemErr : kIniOk;
+    });
+}
+
+bool FQINIConfigOperations::KeyExists(const std::string& section, const std::string& key)
+{
+    ThMutexHolder holder(m_mutex);
+    return !RefreshFromFile() && IniKeyExists(m_ini.get(), section, key);
+}
+
+MgErr FQINIConfigOperations::GetKeyNames(const std::string& section, std::vector<std::string>* names)
+{
+    if (section.empty() || !names)
+        return kArgErr;
+    ThMutexHolder holder(m_mutex);
+    names->clear();
+    if (MgErr err = RefreshFromFile())
+        return err;
+    std::string_view name;
+    for (int32_t i = 1; IniGetKeyAt(m_ini.get(), section, i, &name); i++)
+        names->emplace_back(name);
+    return kNoErr;
+}
+
+MgErr FQINIConfigOperations::GetSectionNames(std::vector<std::string>* names)
+{
+    if (!names)
+        return kArgErr;
+    ThMutexHolder holder(m_mutex);
+    names->clear();
+    if (MgErr err = RefreshFromFile())
+        return err;
+    std::string_view name;
+    for (int32_t i = 1; IniGetSectionAt(m_ini.get(), i, &name); i++)
+        names->emplace_back(name);
+    return kNoErr;
+}
+
+// -- In memory
+
+static std::string StoredKey(const std::string& section, const std::string& key)
+{
+    return section.empty() ? key : section + "." + key;
+}
+
+MgErr MemoryMapConfigOperations::ReadKey(const std::string& section, const std::string& key, std::string* value)
+{
+    if (key.empty() || !value)
+        return kArgErr;
+    ThMutexHolder holder(m_mutex);
+    const auto found = m_texts.find(StoredKey(section, key));
+    if (found == m_texts.end())
+        return kConfigNotSetErr;
+    *value = found->second;
+    return kNoErr;
+}
+
+MgErr MemoryMapConfigOperations::WriteKey(const std::string& section, const std::string& key, const std::string& value)
+{
+    if (key.empty())
+        return kArgErr;
+    ThMutexHolder holder(m_mutex);
+    m_texts.insert_or_assign(StoredKey(section, key), value);
+    return kNoErr;
+}
+
+MgErr MemoryMapConfigOperations::RemoveKey(const std::string& section, const std::string& key)
+{
+    if (key.empty())
+        return kArgErr;
+    ThMutexHolder holder(m_mutex);
+    return m_texts.erase(StoredKey(section, key)) ? kNoErr : kConfigNotSetErr;
+}
+
+bool MemoryMapConfigOperations::KeyExists(const std::string& section, const std::string& key)
+{
+    ThMutexHolder holder(m_mutex);
+    return m_texts.contains(StoredKey(section, key));
+}
+
+MgErr MemoryMapConfigOperations::GetKeyNames(const std::string& section, std::vector<std::string>* names)
+{
+    if (!names)
+        return kArgErr;
+    ThMutexHolder holder(m_mutex);
+    for (const auto& [stored, text] : m_texts) {
+        const size_t dot = section.empty() ? std::string::npos : stored.find('.');
+        if (section.empty() || (dot != stored.npos && stored.compare(0, dot, section) == 0))
+            names->push_back(stored.substr(dot + 1));
+    }
+    return kNoErr;
+}
+
+// A section comes once for each of its keys.
+MgErr MemoryMapConfigOperations::GetSectionNames(std::vector<std::string>* names)
+{
+    if (!names)
+        return kArgErr;
+    ThMutexHolder holder(m_mutex);
+    for (const auto& [stored, text] : m_texts)
+        if (const size_t dot = stored.find('.'); dot != stored.npos)
+            names->push_back(stored.substr(0, dot));
+    return kNoErr;
+}

@@ -1,0 +1,89 @@
+// Where the texts of settings lie: in a preference file, or in memory only. Any thread may call.
+#pragma once
+#include "config/IniFile.h"
+#include "core/ThMutex.h"
+#include "files/PathRef.h"
+#include <map>
+#include <string>
+#include <vector>
+
+class ConfigOperationsInterface {
+public:
+    explicit ConfigOperationsInterface(const std::string& defaultSection);
+    virtual ~ConfigOperationsInterface() { ThMutexDestroy(m_mutex); }
+    ConfigOperationsInterface(const ConfigOperationsInterface&) = delete;
+    ConfigOperationsInterface& operator=(const ConfigOperationsInterface&) = delete;
+
+    std::string GetDefaultSectionName() const;
+    void SetDefaultSectionName(const std::string& section);
+
+    // kArgErr: a key, or in a file the section, is empty. kConfigNotSetErr: there is no such key.
+    [[nodiscard]] virtual MgErr ReadKey(const std::string& section, const std::string& key, std::string* value) = 0;
+    [[nodiscard]] virtual MgErr WriteKey(const std::string& section, const std::string& key, const std::string& value) = 0;
+    [[nodiscard]] virtual MgErr RemoveKey(const std::string& section, const std::string& key) = 0;
+    virtual bool KeyExists(const std::string& section, const std::string& key) = 0;
+    [[nodiscard]] virtual MgErr GetSectionNames(std::vector<std::string>* names) = 0;
+    [[nodiscard]] virtual MgErr GetKeyNames(const std::string& section, std::vector<std::string>* names) = 0;
+
+    // The same in the default section.
+    [[nodiscard]] MgErr ReadKey(const std::string& key, std::string* value)
+    {
+        return ReadKey(GetDefaultSectionName(), key, value);
+    }
+    [[nodiscard]] MgErr WriteKey(const std::string& key, const std::string& value)
+    {
+        return WriteKey(GetDefaultSectionName(), key, value);
+    }
+    [[nodiscard]] MgErr RemoveKey(const std::string& key) { return RemoveKey(GetDefaultSectionName(), key); }
+    bool KeyExists(const std::string& key) { return KeyExists(GetDefaultSectionName(), key); }
+    [[nodiscard]] MgErr GetKeyNames(std::vector<std::string>* names)
+    {
+        return GetKeyNames(GetDefaultSectionName(), names);
+    }
+
+protected:
+    ThMutex m_mutex;  // held by every operation from beginning to end
+
+private:
+    std::string m_defaultSection;
+};
+
+// The file is read again whenever somebody has changed it, and written at every change.
+class FQINIConfigOperations final : public ConfigOperationsInterface {
+public:
+    FQINIConfigOperations(const PathRef& file, const std::string& defaultSection);
+
+    MgErr ReadKey(const std::string& section, const std::string& key, std::string* value) override;
+    // Makes the file, and the folders above it. An empty value stands in the file as two double quotes.
+    MgErr WriteKey(const std::string& section, const std::string& key, const std::string& value) override;
+    MgErr RemoveKey(const std::string& section, const std::string& key) override;  // 0 without such a key
+    bool KeyExists(const std::string& section, const std::string& key) override;
+    MgErr GetSectionNames(std::vector<std::string>* names) override;
+    MgErr GetKeyNames(const std::string& section, std::vector<std::string>* names) override;
+
+private:
+    MgErr RefreshFromFile();
+    template <class Edit> MgErr Change(Edit edit);
+
+    const PathRef m_folder;
+    const std::string m_path;
+    const IniFileHolder m_ini;
+    MgErr m_lastError = kNoErr;  // of reading the file; one that stays is reported once
+    bool m_isUnsaved = false;    // what is in memory never got into the file
+};
+
+// A section is a part of the name: key "b" of section "a" is the key "a.b" of the empty section.
+class MemoryMapConfigOperations final : public ConfigOperationsInterface {
+public:
+    explicit MemoryMapConfigOperations(const std::string& defaultSection) : ConfigOperationsInterface(defaultSection) {}
+
+    MgErr ReadKey(const std::string& section, const std::string& key, std::string* value) override;
+    MgErr WriteKey(const std::string& section, const std::string& key, const std::string& value) override;
+    MgErr RemoveKey(const std::string& section, const std::string& key) override;
+    bool KeyExists(const std::string& section, const std::string& key) override;
+    MgErr GetSectionNames(std::vector<std::string>* names) override;
+    MgErr GetKeyNames(const std::string& section, std::vector<std::string>* names) override;
+
+private:
+    std::map<std::string, std::string> m_texts;
+};

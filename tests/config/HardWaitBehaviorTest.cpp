@@ -1,0 +1,25 @@
+#include "config/HardWaitBehavior.h"
+#include "ConfigServices.h"
+
+namespace {
+
+struct HardWaitCase { const char *prefs; int32_t veryHigh, timeCritical; };
+
+// Each start keeps what the file doesn't set, so every case has a process of its own.
+class HardWaitBehavior : public ConfigServices, public testing::WithParamInterface<HardWaitCase> {};
+
+TEST_P(HardWaitBehavior, ReadsItsSettings)
+{
+    PutPrefs(GetParam().prefs);
+    EXPECT_EQ(HardWaitBehaviorService()->Init(), kNoErr);
+    EXPECT_EQ(GetHardWaitVeryHigh(), GetParam().veryHigh);
+    EXPECT_EQ(GetHardWaitTimeCritical(), GetParam().timeCritical);
+}
+
+INSTANTIATE_TEST_SUITE_P(All, HardWaitBehavior, testing::Values(
+    HardWaitCase{"", 0, 1},
+    HardWaitCase{"[jqrt]\nHardWaitVeryHigh=True\nHardWaitTimeCritical=False\n", 1, 1},
+    HardWaitCase{"[jqrt]\nHardWaitTimeCritical=False\n", 0, 0},
+    HardWaitCase{"[jqrt]\nHardWaitTimeCritical=0\n", 0, 1}));
+
+}  // namespace

@@ -1,0 +1,43 @@
+// What the processor and the operating system are.
+#include "config/CPUInformation.h"
+#include "config/OpSystemInfo.h"
+#include "core/DebugStream.h"
+#include <gtest/gtest.h>
+
+TEST(CPUInformation, DescribesThisMachine)
+{
+    const CPUInformation* cpu = GetDefCPUInfo();
+    EXPECT_EQ(GetDefCPUInfo(), cpu);
+    EXPECT_EQ(cpu->Arch(), 2);
+    EXPECT_EQ(cpu->ArchStr(), "PowerPC");
+    EXPECT_GE(cpu->NumPhysicalCPUs(), cpu->NumCPUPackages());
+    EXPECT_GE(cpu->NumLogicalCPUs(), 1u);
+    EXPECT_TRUE(cpu->ActiveProcessorsMask());
+    DebugStream line("", 0, "", kDPrintf);
+    cpu->ToDebugStream(line);
+    EXPECT_EQ(line.Text(), "CPUArch: PowerPC, NumLogicalCPUs: " + std::to_string(cpu->NumLogicalCPUs()));
+    UninitCPUInformation();
+    EXPECT_EQ(GetDefCPUInfo()->Arch(), kCPUPowerPC);
+}
+
+TEST(OpSystemInfo, DescribesThisSystem)
+{
+    const OpSystemInfo* system = GetDefOpSystemInfo();
+    EXPECT_EQ(system->OS(), 14);
+    EXPECT_EQ(system->Name(), "VxWorks");
+    EXPECT_FALSE(system->VersionStr().empty());
+    EXPECT_EQ(system->Features(), OpSystemFeatureFlags::kNone);
+}
+
+// Files and clients know processors and systems by number.
+TEST(SystemInfo, NamesOfNumbers)
+{
+    EXPECT_STREQ(GetCPUArchName(JQAppCPUTarget(9)), "x64");
+    EXPECT_STREQ(GetCPUArchName(JQAppCPUTarget(10)), "PIC");
+    for (int32_t none : {-1, 11})
+        EXPECT_STREQ(GetCPUArchName(JQAppCPUTarget(none)), "<unknown value>");
+    EXPECT_STREQ(GetOSCodeName(JQAppOSTarget(14)), "VxWorks");
+    EXPECT_STREQ(GetOSCodeName(JQAppOSTarget(19)), "Linux x64");
+    for (int32_t none : {-1, 20})
+        EXPECT_STREQ(GetOSCodeName(JQAppOSTarget(none)), "<unknown value>");
+}

@@ -1,0 +1,16 @@
+// The preference file of the test's target, as somebody outside the engine reads and writes it.
+#pragma once
+#include "platform/FileSystem.h"
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+inline std::filesystem::path PrefFile() { return RootFolder() + "/c/fq-rt.ini"; }
+
+inline void PutPrefs(const std::string& text) { std::ofstream(PrefFile()) << text; }
+
+inline std::string GetPrefs()
+{
+    std::ifstream file(PrefFile());
+    return {std::istreambuf_iterator<char>(file), {}};
+}
