@@ -1,5 +1,4 @@
 #include "types/core/FlatTypeCache.h"
-#include "core/MGAppInterface.h"
 #include "core/ThMutex.h"
 #include "types/core/TDAttributes.h"
 #include "types/core/TDTypeFactory.h"
@@ -58,14 +57,14 @@ static bool PassOverParts(FlatDataCacheHelper& cursor, uint16_t word)
 
 InterfaceFlatCache::InterfaceFlatCache(TDDataReader* reader, uint32_t recordEnd, uint16_t word) : m_reader(reader), m_end(recordEnd)
 {
-    if (!gEnableFlatTypeCache || reader->GetVersion() != gMGApp->GetJQAPIVersion() ||
+    if (!gEnableFlatTypeCache || reader->GetVersion() != GetPersistTDDataCurrentVersion()->version ||
         reader->GetEndianizer() != GetNonSwappingEndianizer())
         return;
     const uint32_t size = m_end - reader->GetBuffer()->GetBytesRead();
     MgErr err = kNoErr;
     uint32_t there = 0;
     const uint8_t* const record = reader->GetBuffer()->GetDataPointer(size, err, &there, true);
-    if (!record || there < size)
+    if (there < size)
         return;
     m_key.assign(record, record + size);
     MemInputBuf parts(record, size);

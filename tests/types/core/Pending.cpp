@@ -3,8 +3,8 @@
 #include "core/MemoryManager.h"
 #include "text/PString.h"
 #include "types/core/TDAttributes.h"
-#include "types/core/JQDataOptions.h"
-#include "types/core/TDR.h"
+#include "types/core/FlatTypeCache.h"
+#include "types/core/TDDataWriter.h"
 #include <cstdlib>
 
 TDImpPtr TDImp::CheckIn() const
@@ -25,14 +25,32 @@ bool JQDataOptions::UsesTypeIndices() const
 {
     return currentFormat && !suppressIndices && (sharedTypes || collectIndices || noTypes);
 }
+JQDataOptions* GetPersistTDDataCurrentVersion()
+{
+    static JQDataOptions current(0x10008000);
+    return &current;
+}
 
 TDNameImp::TDNameImp(const uint8_t* text, int32_t length) { SetLabel(text, length); }
 TDNameImp::~TDNameImp() { free(m_label); }
-uint32_t TDNameImp::ComputeHashValue() const { return m_label[0] + m_label[1]; }
+uint32_t TDNameImp::ComputeHashValue() const { return m_label[0]; }
 bool TDNameImp::IsSameAs(const TDAttributeImp& other) const { return !CmpTD(static_cast<const TDNameImp*>(&other)); }
-MgErr TDNameImp::GetFlatSizeForSaving(int32_t*, TDDataWriter*, int32_t*) const { abort(); }
-MgErr TDNameImp::FlattenTDPartsForSaving(TDDataWriter*) const { abort(); }
-MgErr TDNameImp::ConstructAttr(TDDataReader*) { abort(); }
+MgErr TDNameImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter*, int32_t*) const
+{
+    *size += (m_label[0] + 2) & ~1;
+    return kNoErr;
+}
+MgErr TDNameImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
+{
+    writer->WritePStr(m_label, 2);
+    return kNoErr;
+}
+MgErr TDNameImp::ConstructAttr(TDDataReader* reader)
+{
+    uint8_t text[256];
+    reader->ReadPStr(text, 2);
+    return SetLabel(text + 1, text[0]);
+}
 ConstPStr TDNameImp::GetLabel() const { return m_label; }
 MgErr TDNameImp::GetLabelAsString(std::string* text) const
 {
@@ -56,12 +74,25 @@ TDTypedefImp::TDTypedefImp(int32_t) {}
 TDTypedefImp::~TDTypedefImp() = default;
 uint32_t TDTypedefImp::ComputeHashValue() const { return 1; }
 bool TDTypedefImp::IsSameAs(const TDAttributeImp& other) const { return &other == this; }
-MgErr TDTypedefImp::GetFlatSizeForSaving(int32_t*, TDDataWriter*, int32_t*) const { abort(); }
-MgErr TDTypedefImp::FlattenTDPartsForSaving(TDDataWriter*) const { abort(); }
-MgErr TDTypedefImp::ConstructAttr(TDDataReader*) { abort(); }
+MgErr TDTypedefImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter*, int32_t*) const
+{
+    *size += 12;
+    return kNoErr;
+}
+MgErr TDTypedefImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
+{
+    writer->WriteI32(0);
+    writer->WriteI32(0);
+    return kNoErr;
+}
+MgErr TDTypedefImp::ConstructAttr(TDDataReader* reader)
+{
+    reader->Skip(8);
+    return reader->GetError();
+}
 uint32_t TDTypedefImp::CmpTD(const TDTypedefImp* other, int32_t) const { return other == this ? 0 : 0x100; }
 int32_t TDTypedefImp::CompareForSorting(const TDTypedefImp* other) const { return other != this; }
-void TDTypedefImp::ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper*) const {}
+void TDTypedefImp::ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const { cursor->Skip(8); }
 TDTypedefImpPtr TDTypedefImp::CheckIn() const { return const_cast<TDTypedefImp*>(this); }
 TDTypedefImpPtr TDTypedefImp::CloneOrCheckOut() const { return const_cast<TDTypedefImp*>(this); }
 

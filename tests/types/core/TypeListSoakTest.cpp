@@ -1,0 +1,88 @@
+// Type lists with random damage. FQ_SOAK holds another number of them.
+#include "support/DebugLines.h"
+#include "types/core/FlatBytes.h"
+#include "types/core/SavedKinds.h"
+#include "types/core/TDFlatten.h"
+#include "types/core/TMTypeList.h"
+#include <gtest/gtest.h>
+#include <cstdlib>
+#include <random>
+
+namespace {
+class DamagedLists {
+public:
+    // A sound list or a damaged one: bytes changed, dropped or repeated.
+    std::string Next()
+    {
+        std::string bytes = SoundList();
+        for (int32_t left = Below(4); left > 0 && !bytes.empty(); --left) {
+            const size_t place = Below(bytes.size());
+            switch (Below(5)) {
+            case 0: bytes[place] = char(Below(256)); break;
+            case 1: bytes[place] ^= char(1 << Below(8)); break;
+            case 2: bytes.erase(place, 1 + Below(4)); break;
+            case 3: bytes.insert(place, bytes.substr(Below(bytes.size()), Below(12))); break;
+            case 4: bytes.resize(place); break;
+            }
+        }
+        return bytes;
+    }
+
+private:
+    uint32_t Below(uint32_t limit) { return m_random() % limit; }
+
+    std::string SoundList()
+    {
+        static constexpr int32_t kCodes[] = {kTCVoid, kTCInt8, kTCInt32, kTCFloat64, kTCBoolean, kTCFunction, kTCCluster};
+        static constexpr const char* kLabels[] = {nullptr, nullptr, "a", "bc"};
+        TMTypeList types;
+        for (int32_t left = 1 + Below(8); left > 0; --left) {
+            const TDImpPtr td = TDLabelled(SavedKinds::New(kCodes[Below(std::size(kCodes))]).Get(), kLabels[Below(std::size(kLabels))]);
+            if (td->IsClust())
+                for (int32_t elements = types.GetNumTypes() ? Below(5) : 0; elements > 0; --elements)
+                    static_cast<SavedRow&>(*td).m_elements.push_back(types.GetTD(Below(types.GetNumTypes())));
+            types.AppendTD(td);
+        }
+        JQDataOptions options(0x10008000);
+        FlatHandle flat;
+        EXPECT_EQ(FlattenListOfTypes(&options, &types, nullptr, &flat.h, false, nullptr), kNoErr);
+        return std::string(*flat.h, *flat.h + DSGetHandleSize(flat.h));
+    }
+
+    std::mt19937 m_random{1};
+};
+}  // namespace
+
+// What can be read can be written, and read again: then it has settled.
+TEST(TypeListSoak, DamagedListsAreErrorsOrTypes)
+{
+    const SavedKinds kinds;
+    const JQDataOptions options(0x10008000);
+    DamagedLists lists;
+    const char* soak = std::getenv("FQ_SOAK");
+    int32_t sound = 0;
+    const int32_t rounds = soak ? std::atoi(soak) : 3000;
+    for (int32_t round = 0; round < rounds && !HasFailure(); ++round) {
+        DebugLines lines;
+        gEnableFlatTypeCache = round & 1;
+        const std::string bytes = lists.Next();
+        SCOPED_TRACE(DigitsOf(bytes.data(), bytes.size()));
+        TMTypeList types;
+        if (UnFlattenTypeListHandle(options, FlatHandle(bytes).h, &types, nullptr, false, nullptr)) {
+            EXPECT_EQ(types.GetNumTypes(), 0);
+            continue;
+        }
+        ++sound;
+        JQDataOptions writing(0x10008000);
+        FlatHandle once, twice;
+        TMTypeList again;
+        ASSERT_EQ(FlattenListOfTypes(&writing, &types, nullptr, &once.h, false, nullptr), kNoErr);
+        ASSERT_EQ(UnFlattenTypeListHandle(options, once.h, &again, nullptr, false, nullptr), kNoErr);
+        ASSERT_EQ(FlattenListOfTypes(&writing, &again, nullptr, &twice.h, false, nullptr), kNoErr);
+        EXPECT_EQ(once.Digits(), twice.Digits());
+    }
+    gEnableFlatTypeCache = false;
+    FlattenedTypeCache::Clear();
+    EXPECT_GT(sound, rounds / 10);
+    EXPECT_LT(sound, rounds - rounds / 10);
+}
