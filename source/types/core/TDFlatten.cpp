@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/MemoryManager.h"
+#include "files/ResourceManager.h"
 #include "types/core/TDDataReader.h"
 #include "types/core/TDDataWriter.h"
 #include "types/core/TMTypeList.h"
@@ -17,12 +18,13 @@ using Types = std::span<const TDImpPtr>;
 static MgErr FindOrAppend(Types types, TMTypeList& shared, int32_t* position)
 {
     const Types known = shared.GetTypes();
-    const auto found = std::search(known.begin(), known.end(), types.begin(), types.end());
-    *position = found - known.begin() + 1;
-    for (size_t i = 0; found == known.end() && i < types.size(); ++i)
-        if (const MgErr err = shared.AddTD(types[i]))
-            return err;
-    return kNoErr;
+    const size_t place = std::search(known.begin(), known.end(), types.begin(), types.end()) - known.begin();
+    *position = place + 1;
+    MgErr err = kNoErr;
+    if (place == known.size())
+        for (size_t i = 0; i < types.size() && !err; ++i)
+            err = shared.AddTD(types[i]);
+    return err;
 }
 
 static MgErr WriteCollectedIndex(TDDataWriter& writer, bool single)
@@ -186,4 +188,37 @@ MgErr UnFlattenOneType(const JQDataOptions& options, UHandle handle, TDR* td, co
     }
     *td = TDR(list.GetTD(0));
     return kNoErr;
+}
+
+// Resources
+
+static MgErr AddToResourceFile(MgErr err, UHandle handle, int32_t resID, int32_t resFile, QuadChar resType)
+{
+    if (!err)
+        err = RAdd(handle, resFile, resType, resID, nullptr);
+    if (err)
+        DSDisposeHandle(handle);
+    return err;
+}
+
+MgErr FlattenTypeListToResource(JQDataOptions* options, int32_t resID, int32_t resFile, QuadChar resType,
+                                const TMTypeList* list, const int32_t* extras, bool single)
+{
+    UHandle handle = nullptr;
+    const MgErr err = FlattenListOfTypes(options, list, extras, &handle, single, nullptr);
+    return AddToResourceFile(err, handle, resID, resFile, resType);
+}
+
+MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resID, int32_t resFile, QuadChar resType, const TDR& td)
+{
+    UHandle handle = nullptr;
+    const MgErr err = FlattenSingleTD(options, td, &handle, nullptr);
+    return AddToResourceFile(err, handle, resID, resFile, resType);
+}
+
+MgErr UnFlattenOneTypeFromResource(const JQDataOptions& options, int32_t resID, int32_t resFile, QuadChar resType, TDR* td)
+{
+    UHandle handle = nullptr;
+    const MgErr err = RGet(resFile, resType, resID, &handle);
+    return err ? err : UnFlattenOneType(options, handle, td, nullptr);
 }

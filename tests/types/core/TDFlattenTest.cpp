@@ -1,4 +1,5 @@
 #include "types/core/TDFlatten.h"
+#include "files/ResourceManager.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
 #include "types/core/FlatBytes.h"
@@ -86,6 +87,12 @@ TEST(TDFlatten, IndicesFrom0x8000OnTake4Bytes)
     int32_t* readExtras = nullptr;
     ASSERT_EQ(UnFlattenTypeListHandle(JQDataOptions(kNow), FlatHandle(digits.c_str()).h, &read, &readExtras, false, nullptr), kNoErr);
     EXPECT_EQ(std::vector<int32_t>(readExtras, readExtras + read.GetNumTypes()), extras);
+    DSDisposePtr(readExtras);
+
+    TMTypeList none;
+    readExtras = nullptr;
+    ASSERT_EQ(UnFlattenTypeListHandle(JQDataOptions(kNow), FlatHandle("00000000 0000").h, &none, &readExtras, false, nullptr), kNoErr);
+    EXPECT_NE(readExtras, nullptr);
     DSDisposePtr(readExtras);
 
     // So does the size of a record that would take 0x8000 bytes.
@@ -293,4 +300,28 @@ TEST(TDFlatten, SurvivesFailingAllocations)
             DSDisposePtr(extras);
         return err == kNoErr;
     });
+}
+
+TEST(TDFlatten, ResourcesHoldLists)
+{
+    const SavedKinds kinds;
+    constexpr QuadChar kType = MakeQuadChar("TYPE");
+    ASSERT_EQ(ResourceManagerService()->Init(), kNoErr);
+    ResFile* file = nullptr;
+    ASSERT_EQ(ResFileFactory::RCreateMemFile(&file, kType, kType), kNoErr);
+    const int32_t refnum = RMapResFile(file);
+
+    JQDataOptions options(kNow);
+    TMTypeList list;
+    Fill(list, {Leaf(kTCInt8), Leaf(kTCInt32)});
+    EXPECT_EQ(FlattenTypeListToResource(&options, 1, refnum, kType, &list, nullptr, false), kNoErr);
+    EXPECT_EQ(FlattenSingleTDToResource(&options, 2, refnum, kType, TDR(Leaf(kTCInt32))), kNoErr);
+    EXPECT_EQ(FlattenSingleTDToResource(&options, 2, -1, kType, TDR(Leaf(kTCInt32))), kNotResourceFileErr);
+
+    TDR td;
+    EXPECT_EQ(UnFlattenOneTypeFromResource(options, 2, refnum, kType, &td), kNoErr);
+    EXPECT_EQ(td.GetTypeCode(), kTCInt32);
+    EXPECT_EQ(UnFlattenOneTypeFromResource(options, 1, refnum, kType, &td), kFailureErr);
+    EXPECT_EQ(UnFlattenOneTypeFromResource(options, 3, refnum, kType, &td), kResourceNotFoundErr);
+    EXPECT_EQ(RCloseFile(refnum), kNoErr);
 }
