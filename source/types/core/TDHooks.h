@@ -15,8 +15,6 @@ class JQDataWriter;
 TD_HOOK(DSAlignment, int32_t)
 // Told true before a collection of unused descriptors, false after it.
 TD_HOOK(GarbageCollectingListener, void (*)(bool))
-// Told of every descriptor that is being destroyed; only its address is still good for anything.
-TD_HOOK(TDDestructListener, void (*)(TDImp*))
 // Stores the refnum of the reference object with that name and type.
 TD_HOOK(FindRefObjTDRProc, MgErr (*)(const LStr* name, void* refnum, const TDR& type))
 // Exchanges an event's code in *value for its place in the enum of event types.

@@ -17,12 +17,6 @@ const uint8_t gEmptyTDName[1] = {0};
 
 TDImp::TDImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr) : m_name(name), m_typedef(typedefAttr) {}
 
-TDImp::~TDImp()
-{
-    if (gTDDestructListener)
-        gTDDestructListener(this);
-}
-
 // Identity
 
 // A writable descriptor changes also through its elements, which do not know that they are part of it.

@@ -50,8 +50,6 @@ using TDShouldRecurseProc = bool (*)(TDImp* td, void* data);  // whether to visi
 
 class TDImp : public TDRefCountedHashedObj {
 public:
-    ~TDImp() override;
-
     uint32_t GetHashValue() const override;  // kept only once checked in
     // A kind adds its own parts to its base's value.
     uint32_t ComputeHashValue() const override;

@@ -126,12 +126,6 @@ using TDEventRegDAZuInfoImpPtr = TDRefPtr<TDEventRegDAZuInfoImp>;
 using TDIVISubTypeImpPtr = TDRefPtr<TDIVISubTypeImp>;
 static_assert(sizeof(TDImpPtr) == sizeof(void*));
 
-// An entry in a writer's table of saved descriptors: the descriptor and its index there.
-struct TDSavedImpPtr : TDImpPtr {
-    using TDImpPtr::TDImpPtr;
-    int32_t savedIndex = -1;
-};
-
 // The defaults of constructors that take attributes, and what failed operations hand out a copy of.
 inline constinit const TDImpPtr gNullImpPtr;
 inline constinit const TDOMIdImpPtr gNullDAZuImpPtr;

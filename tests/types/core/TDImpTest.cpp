@@ -162,16 +162,6 @@ TEST(TDImp, CopiesNumbersOnly)
     EXPECT_EQ(lines.Take().back(), (DebugLine{kDWarn, "CopyData bad type=0x00000050"}));
 }
 
-TEST(TDImp, TellsListenerOfItsEnd)
-{
-    static TDImp* gone;
-    SetTDDestructListener([](TDImp* td) { gone = td; });
-    TDImp* td = new TestLeaf(3);
-    TDR{td};
-    EXPECT_EQ(gone, td);
-    SetTDDestructListener(nullptr);
-}
-
 TEST(TDImp, DataTravelAsRawBytes)
 {
     DebugLines lines;
