@@ -1,0 +1,219 @@
+#include "diagnostics/DebugTools.h"
+#include "diagnostics/BreadCrumbs.h"
+#include "diagnostics/Console.h"
+#include "platform/FileSystem.h"
+#include "support/EngineThread.h"
+#include "support/SettingsServices.h"
+#include "support/TestApp.h"
+#include <fstream>
+#include <gmock/gmock.h>
+#include <thread>
+
+namespace {
+
+// The debug tools run with the settings given, as start-up leaves them.
+class DebugTools {
+public:
+    explicit DebugTools(const std::string& settings = "") : m_services(settings)
+    {
+        SetDbgOutputHandler(CallDbgInfo);
+        EXPECT_EQ(DBGService()->Init(), kNoErr);
+        gDbgInfoSettings.dwarnLogging = 1;
+    }
+    ~DebugTools()
+    {
+        EXPECT_EQ(DBGService()->Uninit(), kNoErr);
+        ReleaseDbgInfoSettings(&gDbgInfoSettings);
+        SetDbgOutputHandler(nullptr);
+    }
+
+    static std::string Log()
+    {
+        std::ifstream file(RootFolder() + CurrentLogFile());
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+    static std::string NewInLog()  // since the last call
+    {
+        std::string log = Log(), fresh = log.substr(std::min(s_seen, log.size()));
+        s_seen = log.size();
+        return fresh;
+    }
+
+private:
+    static inline size_t s_seen = 0;
+    TestApp m_app;
+    SettingsServices m_services;
+};
+
+void Report(int32_t severity, const char* text, int32_t line = 12) { DbgOutput("source/a/File.cpp", line, "", severity, text); }
+
+struct MessageCase {
+    const char* settings;
+    int32_t DbgInfoSettings::*on;  // what the application switches on besides
+    int32_t severity;
+    const char* text;
+    const char* logged;  // what then stands in the log
+    bool alerted;
+};
+
+TEST(CallDbgInfo, LogsAndAlertsAsTheSettingsSay)
+{
+    static constexpr auto kNone = &DbgInfoSettings::dwarnLogging;
+    static constexpr auto kDialog = &DbgInfoSettings::dwarnDialog, kPrints = &DbgInfoSettings::dprintfLogging;
+    static constexpr MessageCase kCases[] = {
+        {"", kNone, kDWarn, "bad", "source/a/File.cpp(12) : DWarn: bad\n", false},
+        {"", kNone, kDWarnInternal, "odd", "source/a/File.cpp(12) : DWarnInternal: odd\n", false},
+        {"debugkeys=False\n", kNone, kDWarnInternal, "odd", "", false},
+        {"promoteDWarnInternals=False\n", kNone, kDWarnInternal, "odd", "", false},
+        {"debugkeys=False\npromoteDWarnInternals=True\n", kNone, kDWarnInternal, "odd", "DWarnInternal: odd\n", false},
+        {"", kNone, kDPrintf, "trace", "", false},
+        {"", kPrints, kDPrintf, "trace", "trace\n", false},
+        {"DebugLogSkipList=\"none;BAD thing\"\n", kNone, kDWarn, "a bad thing", "", false},
+        {"", kDialog, kDWarn, "bad", "DWarn: bad\n", true},
+        {"", kDialog, kDWarnInternal, "odd", "DWarnInternal: odd\n", true},
+        {"DebugDlgSkipList=\"File.cpp(12)\"\n", kDialog, kDWarn, "bad", "DWarn: bad\n", false},
+        {"MaxDWarnsLogged=0\n", kDialog, kDWarn, "bad", "", true},
+        {"createLogFile=False\n", kNone, kDWarn, "bad", "", false},
+    };
+    for (const MessageCase& c : kCases) {
+        SCOPED_TRACE(std::string(c.settings) + c.text);
+        gDbgInfoSettings = {};
+        DebugTools tools(c.settings);
+        gDbgInfoSettings.*c.on = 1;
+        DebugTools::NewInLog();
+        std::string console = Console([&c] { Report(c.severity, c.text); });
+        EXPECT_EQ(console.empty(), !c.alerted) << console;
+        std::string logged = DebugTools::NewInLog();
+        EXPECT_THAT(logged, testing::HasSubstr(c.logged));
+        EXPECT_EQ(logged.empty(), !*c.logged) << logged;
+    }
+}
+
+TEST(CallDbgInfo, WritesAFailureWithItsDateAndWhatTheThreadWasDoing)
+{
+    DebugTools tools;
+    DebugTools::NewInLog();
+    struct Crumb : DbgInfoBreadCrumb {
+        void Dump(StringOutput* output) const override { DumpField(output, nullptr, nullptr, "Testing"); }
+    } crumb;
+    Report(kDWarn, "bad");
+    EXPECT_THAT(DebugTools::NewInLog(),
+                testing::MatchesRegex("\n[^\n]+\nsource/a/File.cpp.12. : DWarn: bad\n\n"
+                                      "... Dumping Bread Crumb Stack ...\n#   Testing\n... End Dump ...\n"));
+    EngineThread([] { Report(kDWarn, "elsewhere"); }).Join();
+    EXPECT_THAT(DebugTools::NewInLog(), testing::EndsWith("DWarn: elsewhere\n\n"));
+}
+
+TEST(CallDbgInfo, CountsWhatItLogs)
+{
+    DebugTools tools("MaxDWarnsLogged=2\nMaxDPrintfsLogged=1\n");
+    gDbgInfoSettings.dprintfLogging = 1;
+    DebugTools::NewInLog();
+    for (const char* text : {"one", "two", "three"}) {
+        Report(kDWarn, text);
+        Report(kDPrintf, text);
+    }
+    std::string log = DebugTools::NewInLog();
+    EXPECT_NE(log.find("DWarn: two"), log.npos);
+    EXPECT_EQ(log.find("three"), log.npos);
+    EXPECT_EQ(log.find("\ntwo\n"), log.npos);
+    EXPECT_EQ(gDbgInfoSettings.dwarnsLogged, 2);
+}
+
+TEST(CallDbgInfo, AlertsOnceForEachPlace)
+{
+    DebugTools tools;
+    gDbgInfoSettings.dwarnDialog = 1;
+    EXPECT_EQ(Console([] { Report(kDWarn, "bad %s"); }),
+              "Error Message =Internal Error bad %s: \"File.cpp\", line 12\nQuormex version 10.0.0\n"
+              "For assistance in resolving this problem, please exit and relaunch Quormex, or contact Tarsenic.\n"
+              "The debug log is " + std::string(CurrentLogFile()) + "\n");
+    EXPECT_EQ(Console([] { Report(kDWarn, "bad again"); }), "");
+    EXPECT_NE(Console([] { Report(kDWarn, "bad", 13); }), "");
+    gDbgInfoSettings.dwarnDialogMultiple = 1;
+    EXPECT_NE(Console([] { Report(kDWarn, "bad again"); }), "");
+}
+
+TEST(CallDbgInfo, EndsTheProcessAfterAFatalMessage)
+{
+    DebugTools tools;
+    EXPECT_DEATH(Report(kDAbort, "the end"), "Internal Error the end: \"File.cpp\", line 12(.|\n)*The debug log is /c/tmp/");
+    EXPECT_THAT(DebugTools::Log(), testing::HasSubstr("DAbort: the end"));
+    // On a thread that the engine has no record of, too.
+    EXPECT_DEATH(std::thread([] { Report(kDAbort, "the end"); }).join(), "the end");
+}
+
+TEST(CallDbgInfo, DropsWhatIsReportedMeanwhileUnlessItIsFatal)
+{
+    struct Nested : StringOutputBase {
+        int32_t severity = kDWarn;
+        void VPrintData(const char*, va_list) override { Report(severity, "nested"); }
+    };
+    DebugTools tools;
+    auto* nested = new Nested;
+    delete std::exchange(gDbgInfoSettings.logOutput, nested);
+    Report(kDWarn, "outer");
+    EXPECT_EQ(gDbgInfoSettings.dwarnsLogged, 1);
+    nested->severity = kDAbort;
+    EXPECT_DEATH(Report(kDWarn, "outer"), "nested");
+}
+
+TEST(GetDbgCache, CollectsWarningsUntilItIsStopped)
+{
+    DebugTools tools("MaxDWarnsLogged=0\n");
+    Report(kDWarn, "before");
+    EXPECT_STREQ(GetDbgCache(0), "");
+    Report(kDWarn, "one");
+    Report(kDPrintf, "trace");
+    Report(kDWarnInternal, "two");
+    std::string both = "source/a/File.cpp(12) : DWarn: one\nsource/a/File.cpp(12) : DWarnInternal: two\n";
+    EXPECT_EQ(GetDbgCache(0), both);
+    EXPECT_EQ(GetDbgCache(0), both);
+    EXPECT_STREQ(GetDbgCache(1), "");
+    Report(kDWarn, "after");
+    EXPECT_STREQ(GetDbgCache(0), "");
+    GetDbgCache(1);
+}
+
+std::string Mirror()
+{
+    LStrHandle text = gDPrintfMirror->GetText();
+    return std::string((*text)->str, (*text)->str + (*text)->cnt);
+}
+
+TEST(DBPrintf, WritesOnTheConsoleWhileDebuggingIsOn)
+{
+    DebugTools tools;
+    EXPECT_EQ(Console([] { EXPECT_EQ(DBPrintf("%d", 1), 0); }), "");
+    gDebugging = 1;
+    EXPECT_EQ(Console([] {
+                  EXPECT_EQ(DBPrintf("%d %p", 7, "\x03" "abc"), 1);
+                  Report(kDPrintf, "trace");
+                  Report(kDWarn, "bad");
+                  EXPECT_EQ(DBPrintf("%s", std::string(5000, 'x').c_str()), 4);
+              }),
+              "7 abc\ntrace\nsource/a/File.cpp(12) : DWarn: bad\n" + std::string(4096, 'x') + "\n");
+    gDebugging = 0;
+    EXPECT_THAT(Mirror(), testing::StartsWith("7 abc\ntrace\nsource/a/File.cpp(12) : DWarn: bad\nxxx"));
+}
+
+// Threads with a record of the engine's and without one report at the same time.
+TEST(CallDbgInfo, KeepsTheMessagesOfAllThreadsApart)
+{
+    DebugTools tools("MaxDWarnsLogged=1000\n");
+    DebugTools::NewInLog();
+    auto report = [] {
+        for (int32_t i = 0; i < 50; i++)
+            Report(kDWarn, "from all");
+    };
+    {
+        EngineThread own(report);
+        std::thread foreign(report);
+        report();
+        foreign.join();
+    }
+    std::string log = DebugTools::NewInLog(), message = "DWarn: from all\n\n";
+    EXPECT_EQ(StdStringReplaceAll(&log, message, ""), 150);
+}
+
+}  // namespace

@@ -1,0 +1,236 @@
+#include "external/DeviceManager.h"
+#include "core/Occurrence.h"
+#include "core/ThEvent.h"
+#include "external/Installed.h"
+#include "support/DebugLines.h"
+#include "support/EngineThread.h"
+#include "support/SettingsServices.h"
+#include "support/Texts.h"
+#include <atomic>
+#include <memory>
+
+// What the driver of tests/external/objects/driver.c does.
+static struct {
+    std::vector<std::string> calls;
+    std::vector<DevParamBlock*> working;
+    bool finishesLater = false;
+    int32_t prodsNeeded = 3;
+    MgErr openResult = kNoErr;
+    int16_t closeResult = 0;
+} gDriver;
+
+static void Note(const char* call, int32_t number) { gDriver.calls.push_back(call + std::to_string(number)); }
+
+extern "C" int32_t TestOpen(DevRef, int32_t unit)
+{
+    Note("open ", unit);
+    return gDriver.openResult;
+}
+
+extern "C" void TestPrime(DevParamBlock* block)
+{
+    Note("prime ", block->request);
+    if (block->request == kDevAbort) {
+        for (DevParamBlock* working : gDriver.working)
+            working->result = 99;
+        gDriver.working.clear();
+    } else if (gDriver.finishesLater) {
+        gDriver.working.push_back(block);
+        block->result = kDevBusy;
+    }
+}
+
+extern "C" int32_t TestProd(int32_t unit)
+{
+    if (gDriver.working.empty() || --gDriver.prodsNeeded > 0)
+        return 0;
+    gDriver.working.front()->result = 7;
+    gDriver.working.erase(gDriver.working.begin());
+    return 1;
+}
+
+extern "C" int16_t TestClose(int32_t unit)
+{
+    Note("close ", unit);
+    return gDriver.closeResult;
+}
+
+namespace {
+
+using Calls = std::vector<std::string>;
+Calls TakeCalls() { return std::exchange(gDriver.calls, {}); }
+
+class DeviceManager : public testing::Test {
+protected:
+    void Start(const std::string& settings = "")
+    {
+        m_services = std::make_unique<SettingsServices>(settings);
+        ASSERT_EQ(OccurrenceManagerService()->Init(), kNoErr);
+        ASSERT_EQ(DeviceManagerService()->Init(), kNoErr);
+        InstallDriver("/c/fq-rt/system/Serial", "Serial");
+    }
+    ~DeviceManager()
+    {
+        EXPECT_EQ(DeviceManagerService()->Uninit(), kNoErr);
+        EXPECT_EQ(OccurrenceManagerService()->Uninit(), kNoErr);
+    }
+
+    static void InstallDriver(const std::string& file, const char* name, QuadChar type = MakeQuadChar("JQSB"))
+    {
+        std::vector<char> object = ReadObject("driver.o");
+        UHandle code = DSNewHandle(uint32_t(object.size()));
+        std::ranges::copy(object, *code);
+        PathRef path(file, PathRef::kStringUnix);
+        int32_t refnum;
+        ASSERT_EQ(RCreateFile(&path, 1, 0, type, 0666), kNoErr);
+        ASSERT_EQ(ROpenFile(&path, 0, &refnum, nullptr, nullptr), kNoErr);
+        ASSERT_EQ(RAdd(code, refnum, MakeQuadChar("JQSB"), 128, PText(name)), kNoErr);
+        ASSERT_EQ(RCloseFile(refnum), kNoErr);
+    }
+
+    static DevRef Open(const char* name, int32_t unit, MgErr expected = kNoErr)
+    {
+        MgErr err = -1;
+        DevRef device = DevOpen(PText(name), unit, &err);
+        EXPECT_EQ(err, expected) << name;
+        EXPECT_EQ(device == nullptr, expected != kNoErr) << name;
+        return device;
+    }
+
+    std::unique_ptr<SettingsServices> m_services;
+};
+
+TEST_F(DeviceManager, SharesDevicesAndDrivers)
+{
+    Start();
+    DevRef one = Open("Serial", 1), two = Open("serial", 2);
+    EXPECT_EQ(Open("SERIAL", 1), one);
+    EXPECT_NE(one, two);
+    EXPECT_EQ(TakeCalls(), (Calls{"open 1", "open 2"}));
+    EXPECT_EQ(DevClose(one), kNoErr);
+    EXPECT_EQ(DevClose(one), kDeviceNotOpenErr);
+    DevParamBlock block;
+    EXPECT_EQ(DevWrtRd(one, &block, 0, 0, 0), kDeviceNotOpenErr);
+    EXPECT_EQ(block.result, kDeviceNotOpenErr);
+    EXPECT_EQ(DevWrtRd(two, &block, 0, 0, 0), kNoErr);
+    gDriver.closeResult = 1;
+    EXPECT_EQ(DevClose(two), kDriverErr);
+    EXPECT_EQ(DevClose(two), kDeviceNotOpenErr);
+    EXPECT_EQ(TakeCalls(), (Calls{"close 1", "prime 2", "close 2"}));
+}
+
+TEST_F(DeviceManager, WorksOnARequestUntilItIsFinished)
+{
+    Start();
+    DevRef device = Open("Serial", 1);
+    TakeCalls();
+    gDriver.finishesLater = true;
+    DevParamBlock block;
+    EXPECT_EQ(DevWrtRd(device, &block, 1, 1, 0), 7);
+    EXPECT_EQ(block.unit, 1);
+    EXPECT_EQ(gDriver.prodsNeeded, 0);
+    gDriver.finishesLater = false;
+    EXPECT_EQ(DevCtrlStat(device, &block, 1, 0, 0), 0);
+    EXPECT_EQ(DevCtrlStat(device, &block, 0, 0, 0), 0);
+    EXPECT_EQ(DevAbort(device, &block, 0), kNoErr);
+    EXPECT_EQ(TakeCalls(), (Calls{"prime 3", "prime 4", "prime 5", "prime 0"}));
+    EXPECT_EQ(DevAbort(device, nullptr, 0), kNoRequestBlockErr);
+    EXPECT_EQ(DevWrtRd(device, nullptr, 0, 0, 0), kNoRequestBlockErr);
+}
+
+int32_t gCompleted;
+bool IsSet(uint32_t occurrence)  // an occurrence that is set calls back at once
+{
+    gCompleted = 0;
+    uint32_t handler = AllocOccurHdlr(occurrence, [](void*) { gCompleted = 1; }, nullptr);
+    OnOccurrence(handler, 0);
+    DeallocOccurHdlr(handler);
+    return gCompleted;
+}
+
+TEST_F(DeviceManager, TellsWhenAnAsynchronousRequestIsFinished)
+{
+    Start("useAsyncDeviceCalls=True\n");
+    DevRef device = Open("Serial", 1);
+    gDriver.finishesLater = true;
+    uint32_t occurrence = AllocOccur();
+    DevParamBlock block;
+    EXPECT_EQ(DevWrtRd(device, &block, 0, 1, occurrence), kDevBusy);
+    EXPECT_FALSE(IsSet(occurrence));
+    // The device is free meanwhile, for other threads too.
+    gDriver.finishesLater = false;
+    EngineThread([device] {
+        DevParamBlock other;
+        EXPECT_EQ(DevCtrlStat(device, &other, 0, 0, 0), 0);
+    }).Join();
+    for (int32_t prods = 0; prods < 3; prods++)
+        ProdDriver(device);
+    EXPECT_EQ(block.result, 7);
+    EXPECT_TRUE(IsSet(occurrence));
+    DeallocOccur(occurrence);
+}
+
+TEST_F(DeviceManager, AbortsWhatIsPendingBeforeItCloses)
+{
+    Start("useAsyncDeviceCalls=True\n");
+    DevRef device = Open("Serial", 1);
+    gDriver.finishesLater = true;
+    DevParamBlock blocks[2];
+    for (DevParamBlock& block : blocks)
+        EXPECT_EQ(DevWrtRd(device, &block, 0, 1, 0), kDevBusy);
+    TakeCalls();
+    EXPECT_EQ(DevClose(device), kNoErr);
+    EXPECT_EQ(TakeCalls(), (Calls{"prime 0", "close 1"}));
+    EXPECT_EQ(blocks[0].result + blocks[1].result, 2 * 99);
+}
+
+TEST_F(DeviceManager, SaysWhyADriverIsMissing)
+{
+    Start("QUORMEXRTDir=/c/drivers\n");
+    std::filesystem::create_directory(RootFolder() + "/c/drivers");
+    InstallDriver("/c/fq-rt/system/Typeless", "Typeless", MakeQuadChar("TEXT"));
+    InstallDriver("/c/fq-rt/system/Nameless", "Other");
+    InstallDriver("/c/drivers/Elsewhere", "Elsewhere");
+    static constexpr struct {
+        const char *name, *report;
+    } kCases[] = {{"Missing", "ROpenFile failed in LoadDRVR"},
+                  {"../system/Serial", "ROpenFile failed in LoadDRVR"},
+                  {"Typeless", "file type mismatch in LoadDRVR"},
+                  {"Nameless", "resource not found in LoadDRVR"}};
+    DebugLines lines;
+    for (auto& c : kCases) {
+        Open(c.name, 1, kDriverErr);
+        EXPECT_EQ(lines.Take().back(), (DebugLine{kDPrintf, c.report})) << c.name;
+    }
+    Open("Elsewhere", 1);
+    gDriver.openResult = 5;
+    Open("Serial", 1, kDriverErr);
+    EXPECT_EQ(DeviceManagerService()->Uninit(), kNoErr);
+    Open("Elsewhere", 1, kMemErr);
+    EXPECT_EQ(SetSignalHandler(1, 2), kNotSupportedErr);
+}
+
+// Whoever comes too late is told so, and nobody is inside when the driver closes.
+TEST_F(DeviceManager, ClosesUnderTheFeetOfItsCallers)
+{
+    Start();
+    for (int round = 0; round < 20; round++) {
+        DevRef device = Open("Serial", 1);
+        std::atomic<int32_t> served = 0;
+        auto use = [&] {
+            DevParamBlock block;
+            for (int32_t result = 0; result == 0; served++)
+                result = DevWrtRd(device, &block, 0, 0, 0);
+            EXPECT_EQ(block.result, kDeviceNotOpenErr);
+        };
+        EngineThread one(use), two(use);
+        while (served < 10)
+            ThSleep(0);
+        EXPECT_EQ(DevClose(device), kNoErr);
+        one.Join();
+        two.Join();
+        EXPECT_EQ(TakeCalls().back(), "close 1");
+    }
+}
+
+}  // namespace

@@ -1,0 +1,30 @@
+// Paths, files and settings run for a test, which writes the preference file first.
+#pragma once
+#include "config/ConfigCoreTypes.h"
+#include "config/ConfigManager.h"
+#include "files/FileManager.h"
+#include "files/PathFunctions.h"
+#include "files/ResourceManager.h"
+#include "support/PrefFile.h"
+#include <gtest/gtest.h>
+
+class SettingsServices {
+public:
+    explicit SettingsServices(const std::string& settings = "")
+    {
+        PutPrefs("[jqrt]\n" + settings);
+        for (IServiceObject* service : m_services)
+            EXPECT_EQ(service->Init(), kNoErr) << service->GetName();
+    }
+    ~SettingsServices()
+    {
+        for (auto service = std::rbegin(m_services); service != std::rend(m_services); ++service)
+            EXPECT_EQ((*service)->Uninit(), kNoErr);
+    }
+    SettingsServices(const SettingsServices&) = delete;
+    SettingsServices& operator=(const SettingsServices&) = delete;
+
+private:
+    IServiceObject* const m_services[5] = {PathManager_Service::Instance(), FileManagerService(), ConfigManagerService(),
+                                           ConfigCoreTypesService(), ResourceManagerService()};
+};
