@@ -9,7 +9,8 @@
 
 static char gFailureReportAddress[128] = "quormex.example/failures";
 
-static constexpr const char* kBuiltInTexts[] = {"Error %s", "Failure %s", "Internal Error %s", "Internal Error %s"};  // ORDER DBGSTRING
+// ORDER DBGSTRING
+static constexpr const char* kBuiltInTexts[] = {"Error %s", "Failure %s", "Internal Error %s", "Internal Error %s"};
 static_assert(std::size(kBuiltInTexts) == kDbgStrings);
 
 static ApplicationStrings& OwnTexts()

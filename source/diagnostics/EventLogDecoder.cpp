@@ -268,7 +268,8 @@ void EventLogDecoder::SwitchToIdle(uint32_t, const Payload& payload)
 void EventLogDecoder::TaskCreated(uint32_t, const Payload& payload)
 {
     Emit(payload.Word(0), kTraceCreated, CurrentThread(),
-         {uint32_t(gTaskInfo.IndexOf(payload.Number(20))), uint32_t(-1), uint32_t(VxPriorityToTracePriority(payload.Number(16)))});
+         {uint32_t(gTaskInfo.IndexOf(payload.Number(20))), uint32_t(-1),
+          uint32_t(VxPriorityToTracePriority(payload.Number(16)))});
 }
 
 void EventLogDecoder::TaskDestroyed(uint32_t, const Payload& payload)

@@ -143,7 +143,8 @@ void ObjectLinker::ReadSections()
                 header.e_version == EV_CURRENT && header.e_shoff,
             "it is no relocatable object for this processor");
     TRACE_LINK(": e_flags = " << DbgFmtHex(header.e_flags));
-    Require((header.e_flags == 0 || header.e_flags == 0x8000) && header.e_shentsize == sizeof(Elf32_Shdr), "its header is unknown");
+    Require((header.e_flags == 0 || header.e_flags == 0x8000) && header.e_shentsize == sizeof(Elf32_Shdr),
+            "its header is unknown");
     TRACE_LINK(": header is OK");
     m_sections = ReadTable<Elf32_Shdr, Section>(header.e_shoff, header.e_shnum);
     TRACE_LINK(": " << uint32_t(m_sections.size()) << " sections");
@@ -219,7 +220,8 @@ void ObjectLinker::Relocate(const Section& target, const Elf32_Rela& relocation)
     const Symbol& symbol = m_symbols[ELF32_R_SYM(relocation.r_info)];
     uint32_t location = target.address + relocation.r_offset, address = 0;
     if (FindAddress(symbol, &address) && !Fix(type, location, address + uint32_t(relocation.r_addend), symbol)) {
-        TRACE_LINK(": fixup failed: type " << type << ", location 0x" << DbgFmtHex(location, "%08x") << ", symbol " << NameOf(symbol));
+        TRACE_LINK(": fixup failed: type " << type << ", location 0x" << DbgFmtHex(location, "%08x") << ", symbol "
+                                           << NameOf(symbol));
         m_hasFailed = true;
     }
 }
@@ -282,13 +284,13 @@ bool ObjectLinker::FixBranch(uint32_t location, uint32_t target, bool mayUseStub
     if (mayUseStub && !Reaches(int32_t(target - location)))
         target = StubFor(target);
     int32_t distance = int32_t(target - location);
-    if (distance & 3)
-        TRACE_LINK(": BadLow24: lower 2 bits not 0");
-    else if (!Reaches(distance))
-        TRACE_LINK(": BadLow24: upper 7 bits not all same");
-    else
-        return WriteBE32(reinterpret_cast<void*>(location), ReadBE32(reinterpret_cast<void*>(location)) | (distance & 0x03FFFFFC)), true;
-    return false;
+    if (distance & 3 || !Reaches(distance)) {
+        TRACE_LINK(": BadLow24: " << (distance & 3 ? "lower 2 bits not 0" : "upper 7 bits not all same"));
+        return false;
+    }
+    auto place = reinterpret_cast<void*>(location);
+    WriteBE32(place, ReadBE32(place) | uint32_t(distance & 0x03FFFFFC));
+    return true;
 }
 
 // A branch reaches 32 MB, and other modules lie farther away.
