@@ -4,7 +4,6 @@
 #include "platform/FileSystem.h"
 #include <algorithm>
 #include <new>
-#include <utility>
 
 ConfigOperationsInterface::ConfigOperationsInterface(const std::string& defaultSection)
     : m_defaultSection(defaultSection)
@@ -40,17 +39,10 @@ static MgErr TranslateIniError(int32_t status)
         {kIniTooManyFilesErr, kTooManyFilesErr},
         {kIniDiskFullErr, kDiskFullErr},
         {kIniNotFoundErr, kNotFoundErr},
-        {kIniReadErr, kIOErr},
-        {kIniNoTempNameErr, kIOErr},
-        {kIniWriteErr, kIOErr},
         {kIniBadTextErr, kArgErr},
-        {kIniChangedErr, kIOErr},
     };
     const auto found = std::ranges::find(kErrors, status, [](const auto& entry) { return entry.status; });
-    if (found != std::end(kErrors))
-        return found->err;
-    DBG_REPORT(kDWarnInternal, "Warning, unexpected result.");
-    return kIOErr;
+    return found == std::end(kErrors) ? MgErr(kIOErr) : found->err;
 }
 
 FQINIConfigOperations::FQINIConfigOperations(const PathRef& file, const std::string& defaultSection)
@@ -69,9 +61,6 @@ MgErr FQINIConfigOperations::RefreshFromFile()
     if (!m_isUnsaved && IniFileChanged(m_ini.get()) == 0)
         return kNoErr;
     const MgErr err = TranslateIniError(IniLoadFile(m_ini.get(), m_path.c_str()));
-    const MgErr lastError = std::exchange(m_lastError, err);
-    if (err && err != kNotFoundErr && err != lastError)
-        DBG_REPORT(kDWarnInternal, "Cannot read the settings in " << m_path.c_str() << ": error " << err);
     if (err)
         return err;
     m_isUnsaved = false;
@@ -114,10 +103,8 @@ template <class Edit> MgErr FQINIConfigOperations::Change(Edit edit)
     return TranslateIniError(status);
 }
 
-MgErr FQINIConfigOperations::ReadKey(const std::string& section, const std::string& key, std::string* value)
+MgErr FQINIConfigOperations::FindKey(const std::string& section, const std::string& key, std::string* value)
 {
-    if (section.empty() || key.empty() || !value)
-        return kArgErr;
     ThMutexHolder holder(m_mutex);
     std::string_view text;
     const MgErr err = RefreshFromFile();
@@ -127,6 +114,18 @@ MgErr FQINIConfigOperations::ReadKey(const std::string& section, const std::stri
         return kConfigNotSetErr;
     *value = text;
     return kNoErr;
+}
+
+MgErr FQINIConfigOperations::ReadKey(const std::string& section, const std::string& key, std::string* value)
+{
+    if (section.empty() || key.empty() || !value)
+        return kArgErr;
+    const MgErr err = FindKey(section, key, value);
+    // Without the lock: who takes reports may read settings. Once, since every setting meets the same error.
+    const MgErr fileError = err == kConfigNotSetErr ? MgErr(kNoErr) : err;
+    if (m_lastError.exchange(fileError) != fileError && fileError)
+        DBG_REPORT(kDWarnInternal, "Cannot read the settings in " << m_path.c_str() << ": error " << err);
+    return err;
 }
 
 MgErr FQINIConfigOperations::WriteKey(const std::string& section, const std::string& key, const std::string& value)
@@ -158,21 +157,8 @@ bool FQINIConfigOperations::KeyExists(const std::string& section, const std::str
     return !RefreshFromFile() && IniKeyExists(m_ini.get(), section, key);
 }
 
-MgErr FQINIConfigOperations::GetKeyNames(const std::string& section, std::vector<std::string>* names)
-{
-    if (section.empty() || !names)
-        return kArgErr;
-    ThMutexHolder holder(m_mutex);
-    names->clear();
-    if (MgErr err = RefreshFromFile())
-        return err;
-    std::string_view name;
-    for (int32_t i = 1; IniGetKeyAt(m_ini.get(), section, i, &name); i++)
-        names->emplace_back(name);
-    return kNoErr;
-}
-
-MgErr FQINIConfigOperations::GetSectionNames(std::vector<std::string>* names)
+// next(index, &name) is false behind the last one.
+template <class Next> MgErr FQINIConfigOperations::List(std::vector<std::string>* names, Next next)
 {
     if (!names)
         return kArgErr;
@@ -181,9 +167,21 @@ MgErr FQINIConfigOperations::GetSectionNames(std::vector<std::string>* names)
     if (MgErr err = RefreshFromFile())
         return err;
     std::string_view name;
-    for (int32_t i = 1; IniGetSectionAt(m_ini.get(), i, &name); i++)
+    for (int32_t index = 1; next(index, &name); index++)
         names->emplace_back(name);
     return kNoErr;
+}
+
+MgErr FQINIConfigOperations::GetKeyNames(const std::string& section, std::vector<std::string>* names)
+{
+    if (section.empty())
+        return kArgErr;
+    return List(names, [&](int32_t index, auto* name) { return IniGetKeyAt(m_ini.get(), section, index, name); });
+}
+
+MgErr FQINIConfigOperations::GetSectionNames(std::vector<std::string>* names)
+{
+    return List(names, [&](int32_t index, auto* name) { return IniGetSectionAt(m_ini.get(), index, name); });
 }
 
 // -- In memory

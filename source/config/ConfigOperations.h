@@ -3,6 +3,7 @@
 #include "config/IniFile.h"
 #include "core/ThMutex.h"
 #include "files/PathRef.h"
+#include <atomic>
 #include <map>
 #include <string>
 #include <vector>
@@ -63,13 +64,15 @@ public:
 
 private:
     MgErr RefreshFromFile();
+    MgErr FindKey(const std::string& section, const std::string& key, std::string* value);
     template <class Edit> MgErr Change(Edit edit);
+    template <class Next> MgErr List(std::vector<std::string>* names, Next next);
 
     const PathRef m_folder;
     const std::string m_path;
     const IniFileHolder m_ini;
-    MgErr m_lastError = kNoErr;  // of reading the file; one that stays is reported once
-    bool m_isUnsaved = false;    // what is in memory never got into the file
+    std::atomic<MgErr> m_lastError = kNoErr;  // of reading the file
+    bool m_isUnsaved = false;                 // what is in memory never got into the file
 };
 
 // A section is a part of the name: key "b" of section "a" is the key "a.b" of the empty section.

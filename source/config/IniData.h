@@ -50,36 +50,27 @@ public:
     auto begin() const { return m_items.begin(); }
     auto end() const { return m_items.end(); }
 
-    T* Find(std::string_view name)
-    {
-        return m_slots.empty() ? nullptr : At(SlotOf(name, HashIniName(name)).index);
-    }
+    T* Find(std::string_view name) { return m_slots.empty() ? nullptr : At(SlotOf(name)); }
 
     // A missing one is added at the end.
     T& FindOrAdd(IniText name)
     {
-        if (m_slots.size() < 2 * m_items.size() + 2)
-            SpreadOver(std::vector<Slot>(std::bit_ceil(4 * m_items.size() + 4)));
-        const uint32_t hash = HashIniName(name);
-        Slot& slot = SlotOf(name, hash);
-        if (!slot.index) {
+        if (m_slots.size() < 4 * m_items.size() + 4)
+            Index(std::vector<int32_t>(std::bit_ceil(8 * m_items.size() + 8)));
+        int32_t& slot = SlotOf(name);
+        if (!slot) {
             m_items.emplace_back(std::move(name));
-            slot = {hash, Count()};
+            slot = Count();
         }
-        return m_items[slot.index - 1];
+        return m_items[slot - 1];
     }
 
     // For changes of names, of the order, and for fewer items.
     template <class Change> void Rearrange(Change change)
     {
         change(m_items);
-        std::ranges::fill(m_slots, Slot{});
-        for (int32_t index = 1; index <= Count(); index++) {
-            const uint32_t hash = HashIniName(m_items[index - 1].name);
-            Slot& slot = SlotOf(m_items[index - 1].name, hash);
-            if (!slot.index)
-                slot = {hash, index};
-        }
+        std::ranges::fill(m_slots, 0);
+        Index(std::move(m_slots));
     }
     void Remove(const T* item)
     {
@@ -91,35 +82,25 @@ public:
     }
 
 private:
-    struct Slot {
-        uint32_t hash = 0;
-        int32_t index = 0;  // 0: free
-    };
-
-    // Where that name is, or would be.
-    Slot& SlotOf(std::string_view name, uint32_t hash)
+    // Where the index of that name is, or would be.
+    int32_t& SlotOf(std::string_view name)
     {
-        for (uint32_t at = hash;; at++) {
-            Slot& slot = m_slots[at & (m_slots.size() - 1)];
-            if (!slot.index || (slot.hash == hash && SameIniName(m_items[slot.index - 1].name, name)))
+        for (uint32_t at = HashIniName(name);; at++) {
+            int32_t& slot = m_slots[at & (m_slots.size() - 1)];
+            if (!slot || SameIniName(m_items[slot - 1].name, name))
                 return slot;
         }
     }
-
-    void SpreadOver(std::vector<Slot> slots)
+    void Index(std::vector<int32_t> emptySlots)
     {
-        for (const Slot& slot : m_slots) {
-            uint32_t at = slot.hash;
-            while (slot.index && slots[at & (slots.size() - 1)].index)
-                at++;
-            if (slot.index)
-                slots[at & (slots.size() - 1)] = slot;
-        }
-        m_slots = std::move(slots);
+        m_slots = std::move(emptySlots);
+        for (int32_t index = 1; index <= Count(); index++)
+            if (int32_t& slot = SlotOf(m_items[index - 1].name); !slot)
+                slot = index;
     }
 
     std::vector<T> m_items;
-    std::vector<Slot> m_slots;  // a power of two, at most half of them taken
+    std::vector<int32_t> m_slots;  // indexes by the hash of the name, 0 for none; a power of two, at most a quarter full
 };
 
 // The comments of an item are the lines above it that are neither keys nor sections.

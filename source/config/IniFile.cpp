@@ -106,26 +106,27 @@ bool IniGetValue(IniFile* ini, std::string_view section, std::string_view key, s
 
 // -- Changing
 
-// What would not be read back as it is: a line break, for one, could add keys.
-static constexpr std::string_view kLineEnds("\r\n\0", 3);
-static bool HasNone(std::string_view text, std::string_view characters) { return text.find_first_of(characters) == text.npos; }
-static bool IsSectionName(std::string_view name) { return HasNone(name, kLineEnds) && HasNone(name, "]"); }
+static bool HasAny(std::string_view text, std::string_view characters) { return text.find_first_of(characters) != text.npos; }
+
+// A line break would add lines of its own.
+static bool IsOneLine(std::string_view text) { return !HasAny(text, {"\r\n\0", 3}); }
+static bool IsSectionName(std::string_view name) { return IsOneLine(name) && !HasAny(name, "]"); }
 static bool IsKeyName(std::string_view name)
 {
-    return HasNone(name, kLineEnds) && HasNone(name, "=:") && name[0] != '[' && name[0] != ';';
+    const std::string_view trimmed = TrimIniText(name);
+    return IsOneLine(name) && !HasAny(name, "=:") && !trimmed.starts_with('[') && !trimmed.starts_with(';');
 }
 
 int32_t IniWriteString(IniFile* ini, std::string_view section, std::string_view key, std::string_view value, bool quoted)
 {
+    if (!IsSectionName(section) || !IsKeyName(key) || !IsOneLine(value))
+        return kIniBadTextErr;
     section = TrimIniText(section);
     key = TrimIniText(key);
-    value = TrimIniText(value);
     if (section.empty() || key.empty())
         return kIniNoNameErr;
-    if (!IsSectionName(section) || !IsKeyName(key) || !HasNone(value, kLineEnds))
-        return kIniBadTextErr;
     return WithIniMemory<int32_t>(kIniMemErr, [&] {
-        IniText newValue = IniText::CopyOf(value);
+        IniText newValue = IniText::CopyOf(TrimIniText(value));
         IniSection* found = Sections(ini).Find(section);
         IniSection newSection(IniText::CopyOf(section));
         IniEntry& entry = (found ? *found : newSection).keys.FindOrAdd(IniText::CopyOf(key));
@@ -142,11 +143,10 @@ int32_t IniWriteString(IniFile* ini, std::string_view section, std::string_view 
 bool IniRenameSection(IniFile* ini, std::string_view section, std::string_view newName)
 {
     IniSection* found = FindSection(ini, section);
-    newName = TrimIniText(newName);
-    if (!found || newName.empty() || !IsSectionName(newName))
+    if (!found || !IsSectionName(newName) || TrimIniText(newName).empty())
         return false;
     return WithIniMemory(false, [&] {
-        IniText name = IniText::CopyOf(newName);
+        IniText name = IniText::CopyOf(TrimIniText(newName));
         Sections(ini).Rearrange([&](auto&) { found->name = std::move(name); });
         return true;
     });

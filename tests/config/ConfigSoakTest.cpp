@@ -1,4 +1,4 @@
-// Two processes write settings at the same time. FQ_SOAK holds another number of seconds.
+// Two processes write settings into one file at the same time. FQ_SOAK holds another number of seconds.
 #include "ConfigServices.h"
 #include <chrono>
 #include <cstdlib>
@@ -11,42 +11,46 @@ constexpr int32_t kKeys = 20;
 
 std::string KeyOf(int32_t process, int32_t key) { return "process" + std::to_string(process) + ".key" + std::to_string(key); }
 
-int32_t WriteForAWhile(int32_t process, std::chrono::milliseconds length)
+// Every key gets the number of the round; the last one is written under "rounds".
+bool WriteForAWhile(int32_t process, std::chrono::milliseconds length)
 {
     const auto end = std::chrono::steady_clock::now() + length;
     int32_t round = 0;
+    bool isWritten = true;
     do {
         round++;
         for (int32_t key = 0; key < kKeys; key++)
-            if (CfgWrite(kCfgI32, KeyOf(process, key).c_str(), &round))
-                std::abort();
-    } while (std::chrono::steady_clock::now() < end);
-    (void)!CfgWrite(kCfgI32, ("rounds" + std::to_string(process)).c_str(), &round);
-    return round;
+            isWritten &= CfgWrite(kCfgI32, KeyOf(process, key).c_str(), &round) == kNoErr;
+    } while (isWritten && std::chrono::steady_clock::now() < end);
+    return isWritten && CfgWrite(kCfgI32, ("rounds" + std::to_string(process)).c_str(), &round) == kNoErr;
 }
 
-TEST_F(ConfigServices, TwoProcessesWriteAtOnce)
+int32_t Read(const std::string& name)
+{
+    int32_t value = -1;
+    EXPECT_EQ(CfgGetDefault(kCfgI32, name.c_str(), &value), kNoErr) << name;
+    return value;
+}
+
+TEST_F(ConfigServices, TwoProcessesLoseNothing)
 {
     const char* soak = std::getenv("FQ_SOAK");
     const std::chrono::milliseconds length(soak ? std::atoi(soak) * 1000 : 300);
     const pid_t other = fork();
-    const int32_t rounds = WriteForAWhile(other ? 1 : 2, length);
+    ASSERT_GE(other, 0);
     if (!other)
-        _exit(0);
+        _exit(WriteForAWhile(2, length) ? 0 : 1);
+    EXPECT_TRUE(WriteForAWhile(1, length));
     int status = -1;
     waitpid(other, &status, 0);
     EXPECT_EQ(status, 0);
-    int32_t theirRounds = 0;
-    EXPECT_EQ(CfgGetDefault(kCfgI32, "rounds2", &theirRounds), kNoErr);
-    int lost = 0;
-    for (int32_t key = 0; key < kKeys; key++)
-        for (int32_t process : {1, 2}) {
-            int32_t round = 0;
-            CfgGetDefault(kCfgI32, KeyOf(process, key).c_str(), &round);
-            lost += round != (process == 1 ? rounds : theirRounds);
-        }
-    printf("rounds %d %d lost %d\n", rounds, theirRounds, lost);
-    EXPECT_EQ(lost, 0);
+
+    for (int32_t process : {1, 2}) {
+        const int32_t rounds = Read("rounds" + std::to_string(process));
+        RecordProperty("rounds" + std::to_string(process), rounds);
+        for (int32_t key = 0; key < kKeys; key++)
+            EXPECT_EQ(Read(KeyOf(process, key)), rounds) << KeyOf(process, key);
+    }
 }
 
 }  // namespace

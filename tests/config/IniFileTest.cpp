@@ -61,7 +61,8 @@ TEST(IniFile, RefusesWhatWouldNotBeReadBack)
         {"A", " [x", "1", kIniBadTextErr},
         {"A", ";x", "1", kIniBadTextErr},
         {"A]", "x", "1", kIniBadTextErr},
-        {"A\n", "x", "1", kIniOk},  // a blank at the end
+        {"A\n", "x", "1", kIniBadTextErr},
+        {"A", "x", "1\n", kIniBadTextErr},
         {"", "x", "1", kIniNoNameErr},
         {"A", " \t", "1", kIniNoNameErr},
         {"A", "x[;y", "=1;:[", kIniOk},
