@@ -35,7 +35,10 @@ public:
     }
     uint32_t NumCPUPackages() const override { return m_machine ? m_machine->NumPackages() : 1; }
     uint32_t ActiveProcessorsMask() const override { return m_machine ? m_machine->ActiveProcessorsMask() : 1; }
-    const CpuDescription* GetCPUDescription(uint32_t cpu) const override { return m_machine ? m_machine->Describe(cpu) : nullptr; }
+    const CpuDescription* GetCPUDescription(uint32_t cpu) const override
+    {
+        return m_machine ? m_machine->Describe(cpu) : nullptr;
+    }
     const MachineDescription* GetMachineDescription() const override { return m_machine.get(); }
     void ToDebugStream(DebugStream& stream) const override
     {

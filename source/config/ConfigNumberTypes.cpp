@@ -11,7 +11,8 @@ MgErr ConfigParseBool(const std::string& text, int32_t& value)
 {
     static constexpr struct { const char* word; int32_t value; } kWords[] = {
         {"true", 1}, {"yes", 1}, {"on", 1}, {"false", 0}, {"no", 0}, {"off", 0}};
-    const auto found = std::ranges::find_if(kWords, [&](const auto& entry) { return StdStringEqualNoCase(text, entry.word); });
+    const auto found =
+        std::ranges::find_if(kWords, [&](const auto& entry) { return StdStringEqualNoCase(text, entry.word); });
     if (found == std::end(kWords))
         return kConfigBadTextErr;
     value = found->value;

@@ -104,7 +104,10 @@ MgErr ConfigParseEscapableStdStringVector(const std::string& text, Texts& value)
     std::ranges::move(SplitItems(text, true), std::back_inserter(value));
     return kNoErr;
 }
-template <bool kIsEscaped> std::string ConfigStdStringVectorToString(const Texts& value) { return JoinItems(value, kIsEscaped); }
+template <bool kIsEscaped> std::string ConfigStdStringVectorToString(const Texts& value)
+{
+    return JoinItems(value, kIsEscaped);
+}
 
 constexpr ConfigTypeEntry kTypes[] = {
     {kCfgStdString, kNoOldNumber, ConfigParse<ConfigParseStdString>, ConfigFormat<ConfigStdStringToString>},

@@ -16,7 +16,7 @@ constexpr QuadChar kCfgPathList = MakeQuadChar("PLst");  // handle: int32_t coun
 constexpr QuadChar kCfgPStr255 = MakeQuadChar("P255");   // PStr, a pointer to 256 bytes        "text"
 constexpr QuadChar kCfgLStr = MakeQuadChar("LStr");      // read: LStrHandle, may be null;      "text"
                                                          // write: the handle itself
-// These append to what the container holds; kCfgStdStringVector replaces it.
+// Reading replaces the items of the first, and adds to those of the others.
 constexpr QuadChar kCfgStdStringVector = MakeQuadChar("NStV");         // std::vector<std::string>   "a;b"
 constexpr QuadChar kCfgStdStringVectorEscaped = MakeQuadChar("ENSV");  // the same; ";" is escaped   "a\;b;c"
 constexpr QuadChar kCfgPathRefList = MakeQuadChar("PRfL");             // std::list<PathRef>         "/c/a;/c/b"

@@ -106,7 +106,10 @@ bool IniGetValue(IniFile* ini, std::string_view section, std::string_view key, s
 
 // -- Changing
 
-static bool HasAny(std::string_view text, std::string_view characters) { return text.find_first_of(characters) != text.npos; }
+static bool HasAny(std::string_view text, std::string_view characters)
+{
+    return text.find_first_of(characters) != text.npos;
+}
 
 // A line break would add lines of its own.
 static bool IsOneLine(std::string_view text) { return !HasAny(text, {"\r\n\0", 3}); }

@@ -58,7 +58,8 @@ private:
     int32_t WriteSplit(const IniEntry& key, std::string_view quote)
     {
         constexpr int32_t kNumberedName = 12;  // " Line0001" and the longer separator
-        const int32_t room = m_ini->maxLineLength - int32_t(std::string_view(key.name).size() + 2 * quote.size()) - kNumberedName;
+        const std::string_view name = key.name;
+        const int32_t room = m_ini->maxLineLength - int32_t(name.size() + 2 * quote.size()) - kNumberedName;
         if (room <= 0)
             return kIniNoRoomErr;
         std::string_view rest = key.value;
@@ -66,7 +67,7 @@ private:
             char mark[20];
             std::snprintf(mark, sizeof mark, " Line%04d", number);
             const size_t length = PieceLength(rest, size_t(room));
-            Line({key.name, mark, m_separator, quote, rest.substr(0, length), quote});
+            Line({name, mark, m_separator, quote, rest.substr(0, length), quote});
             rest.remove_prefix(length);
         }
         return kIniOk;
