@@ -2,6 +2,8 @@
 // the items of an enum, a physical unit. Attributes are shared like descriptors.
 #pragma once
 #include "core/Types.h"
+#include "files/PathRef.h"
+#include "types/core/QualifiedName.h"
 #include "types/core/TDRefPtr.h"
 #include <string>
 
@@ -26,8 +28,7 @@ public:
 class TDNameImp : public TDAttributeImp {
 public:
     TDNameImp() = default;
-    TDNameImp(const uint8_t* text, int32_t length);
-    ~TDNameImp() override;
+    TDNameImp(const uint8_t* text, int32_t length) { SetLabel(text, length); }
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
@@ -45,14 +46,13 @@ public:
     TDNameImpPtr CloneOrCheckOut() const;
 
 private:
-    PStr m_label = nullptr;
+    std::string m_label;  // a Pascal string; empty without a label
 };
 
 // The type definition that a descriptor is an instance of.
 class TDTypedefImp : public TDAttributeImp {
 public:
-    explicit TDTypedefImp(int32_t flags);
-    ~TDTypedefImp() override;
+    explicit TDTypedefImp(int32_t flags) : m_flags(flags) {}
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
@@ -62,11 +62,24 @@ public:
     bool IsTypedefAttribute() const override { return true; }
     void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const;  // passes over a typedef's parts
 
-    // 0 or 0x100, under the flags of TDCompare.h.
+    const QualifiedName& GetQualifiedName() const { return m_qualifiedName; }
+    int32_t GetFlags() const { return m_flags; }  // for whoever sets them
+    ConstPath GetPath() const { return m_hasPath ? &m_path : nullptr; }
+    [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& name);
+    void SetFlags(int32_t flags);
+    void SetPath(ConstPath path);  // copied; null: none
+
+    // 0 or 0x100, under the flags of TDCompare.h. The path makes no difference.
     uint32_t CmpTD(const TDTypedefImp* other, int32_t flags) const;
     int32_t CompareForSorting(const TDTypedefImp* other) const;
     TDTypedefImpPtr CheckIn() const;
     TDTypedefImpPtr CloneOrCheckOut() const;
+
+private:
+    QualifiedName m_qualifiedName;
+    int32_t m_flags;
+    PathRef m_path;  // part of the identity, but not flattened
+    bool m_hasPath = false;
 };
 
 // References to attributes, one word each; null when there is none.
@@ -84,17 +97,42 @@ class TDRName {
 public:
     TDRName() = default;
     explicit TDRName(const TDNameImpPtr& name);  // checked in
+    explicit TDRName(const char* text);          // null for an empty text
     const TDNameImpPtr& GetImpPtr() const { return m_name; }
+    ConstPStr GetLabel() const;  // never null
 
 private:
     TDNameImpPtr m_name;
+};
+
+class TDWTypedef {
+public:
+    TDWTypedef() = default;
+    TDWTypedef(const QualifiedName& name, int32_t flags);  // null without memory
+    const TDTypedefImpPtr& GetImpPtr() const { return m_typedef; }
+
+    // kFailureErr without an attribute.
+    [[nodiscard]] MgErr SetFlags(int32_t flags);
+    [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& name);
+    [[nodiscard]] MgErr SetPath(ConstPath path);
+    ConstPath GetPath() const { return m_typedef ? m_typedef->GetPath() : nullptr; }
+
+private:
+    TDTypedefImpPtr m_typedef;
 };
 
 class TDRTypedef {
 public:
     TDRTypedef() = default;
     explicit TDRTypedef(const TDTypedefImpPtr& typedefAttr) : m_typedef(typedefAttr) {}
+    explicit TDRTypedef(const TDWTypedef& source);  // checked in, like the next one
+    TDRTypedef(const QualifiedName& name, int32_t flags) : TDRTypedef(TDWTypedef(name, flags)) {}
     const TDTypedefImpPtr& GetImpPtr() const { return m_typedef; }
+
+    const QualifiedName& GetQualifiedName() const { return m_typedef ? m_typedef->GetQualifiedName() : QualifiedName::kEmpty; }
+    const QualifiedName* GetQualifiedNamePtr() const { return m_typedef ? &m_typedef->GetQualifiedName() : nullptr; }
+    int32_t GetFlags() const { return m_typedef ? m_typedef->GetFlags() : 0; }
+    ConstPath GetPath() const { return m_typedef ? m_typedef->GetPath() : nullptr; }
 
 private:
     TDTypedefImpPtr m_typedef;
