@@ -31,11 +31,14 @@ private:
 // exceptions 42). Anything else is reported and thrown again.
 JQExcept GetExceptionInCatch(const char* file, int32_t line);
 
-// What the work returns, or the code of what it throws.
+// What the work returns (nothing: kNoErr), or the code of what it throws.
 template <class Work> MgErr CodeOf(Work work, std::source_location where = std::source_location::current())
 {
     try {
-        return work();
+        if constexpr (std::is_void_v<decltype(work())>)
+            return work(), kNoErr;
+        else
+            return work();
     } catch (...) {
         return GetExceptionInCatch(where.file_name(), int32_t(where.line())).err();
     }
