@@ -1,0 +1,240 @@
+#include "types/fixedpoint/FXP.h"
+#include <cmath>
+
+static FXPAssertFunction g_fxpAssertFunc;
+
+void FXP::registerAssertFunction(FXPAssertFunction function) { g_fxpAssertFunc = function; }
+
+// The number tells the checks apart in logs that people compare over the years; it never changes.
+static void Check(bool holds, uint32_t number, const char* expression, const char* message)
+{
+    if (!holds && g_fxpAssertFunc)
+        g_fxpAssertFunc("FXP", number, expression, message);
+}
+
+// Formats
+
+FXP::FXP(int32_t wordLength, int32_t integerWordLength, bool isSigned) : FXP(0, wordLength, integerWordLength, isSigned)
+{
+    Check(m_wl >= 1, 609, "m_wl >= 1", "Wordlenth out of range");
+}
+
+FXP::FXP(int64_t value) : FXP(value, 64, 64, true) {}
+
+uint64_t FXP::MinValueBits() const { return m_signed ? ~LowBits64(m_wl - 1) : 0; }
+uint64_t FXP::MaxValueBits() const { return LowBits64(m_signed ? m_wl - 1 : m_wl); }
+FXP FXP::MinValue() const { return FXP(MinValueBits(), m_wl, m_iwl, m_signed); }
+FXP FXP::MaxValue() const { return FXP(MaxValueBits(), m_wl, m_iwl, m_signed); }
+double FXP::Scale() const { return std::ldexp(1.0, -LsbExponent()); }
+
+void FXP::CheckRange() const
+{
+    if (!g_fxpAssertFunc)
+        return;
+    Check(0 < m_wl && m_wl <= kMaxWordLength, 1168, "!(m_wl <= 0 || kMaxWordLength < m_wl)", "Wordlength out of range");
+    const int64_t word = m_bits;
+    if (m_signed)
+        Check(int64_t(MinValueBits()) <= word && word <= int64_t(MaxValueBits()), 1171,
+              "!(m_bits.s < sBits(minValueBits()) || sBits(maxValueBits()) < m_bits.s)", "Value out of range");
+    else
+        Check(m_bits <= MaxValueBits(), 1173, "maxValueBits() >= m_bits.u", "Value out of range");
+}
+
+FXP FXP::Shortest(uint64_t bits, int32_t lsbExponent, bool isSigned)
+{
+    if (bits == 0)
+        return FXPZero;
+    const int32_t zeros = std::countr_zero(bits);
+    const bool isNegative = isSigned && int64_t(bits) < 0;
+    bits = isNegative ? ShiftRightArithmetic64(bits, zeros) : bits >> zeros;
+    const int32_t wordLength = isNegative ? 65 - std::countl_one(bits) : 64 - std::countl_zero(bits);
+    return FXP(bits, wordLength, lsbExponent + zeros + wordLength, isNegative);
+}
+
+FXP FXP::Normalize() const { return Shortest(m_bits, LsbExponent(), m_signed); }
+
+// To and from floating point
+
+FXP FXP::InitFromFloat64(double value)
+{
+    if (std::isnan(value))
+        return FXPZero;
+    if (std::isinf(value))
+        return value > 0 ? FXP(~uint64_t(0), 64, kFXPMetaMaxIWL, false) : FXP(uint64_t(1) << 63, 64, kFXPMetaMaxIWL, true);
+    if (value == 0)
+        return FXP(0, 1, 1, true);
+    int32_t exponent;
+    const double mantissa = std::frexp(value, &exponent);
+    return Shortest(int64_t(std::ldexp(mantissa, 53)), exponent - 53, true);
+}
+
+double FXP::ToFloat64() const { return std::ldexp(m_signed ? double(int64_t(m_bits)) : double(m_bits), LsbExponent()); }
+
+// Single values
+
+FXP FXP::Negate() const
+{
+    if (m_signed)
+        return InitFromBits(-m_bits, m_wl, m_iwl, !IsNegative());
+    if (m_bits == 0)
+        return FXPZero;
+    if (m_wl < 64)
+        return InitSignedFromBits(-m_bits, m_wl + 1, m_iwl + 1);
+    if (m_bits >> 63 == 0)
+        return InitSignedFromBits(-m_bits, 64, m_iwl);
+    const uint64_t half = m_bits >> 1;
+    return InitSignedFromBits(-(half + (m_bits & half & 1)), 64, m_iwl + 1);
+}
+
+FXP FXP::FractionalPart() const
+{
+    const FXP value = Normalize();
+    const int32_t fractionBits = -value.LsbExponent();
+    if (value.m_iwl <= 0)
+        return value;
+    if (fractionBits <= 0)
+        return FXPZero;
+    const FXP fraction(value.Abs().m_bits & LowBits64(fractionBits), fractionBits, 0, false);
+    return IsNegative() ? fraction.Negate() : fraction;
+}
+
+// Comparison
+
+template <class Word> static int32_t CompareBits(Word a, int32_t lsbA, Word b, int32_t lsbB)
+{
+    if (lsbA < lsbB)
+        return -CompareBits(b, lsbB, a, lsbA);
+    // A's steps are the wider ones: b rounded down to them decides, then what was rounded away.
+    const int32_t dropped = lsbA - lsbB;
+    const Word down = dropped < 64 ? b >> dropped : b < 0 ? -1 : 0;
+    if (a != down)
+        return a < down ? -1 : 1;
+    return b & LowBits64(dropped) ? -1 : 0;
+}
+
+int32_t FXPCompareBitsUnsigned(uint64_t a, int32_t lsbExponentA, uint64_t b, int32_t lsbExponentB)
+{
+    return CompareBits(a, lsbExponentA, b, lsbExponentB);
+}
+
+int32_t FXPCompareBitsSigned(int64_t a, int32_t lsbExponentA, int64_t b, int32_t lsbExponentB)
+{
+    return CompareBits(a, lsbExponentA, b, lsbExponentB);
+}
+
+int32_t FXP::Compare(const FXP& a, const FXP& b)
+{
+    if (a.IsNegative() != b.IsNegative())
+        return a.IsNegative() ? -1 : 1;
+    return a.IsNegative() ? FXPCompareBitsSigned(a.m_bits, a.LsbExponent(), b.m_bits, b.LsbExponent())
+                          : FXPCompareBitsUnsigned(a.m_bits, a.LsbExponent(), b.m_bits, b.LsbExponent());
+}
+
+// Conversion
+
+// Whether the value, rounded down to the new last bit, has to go one step up. Half is the first dropped bit,
+// rest says whether any other one is set.
+static bool RoundsUp(int32_t mode, bool isNegative, bool isOdd, bool half, bool rest)
+{
+    switch (mode) {
+    case kTruncate:
+    case kRoundTowardNegInf:
+        return false;
+    case kRoundTowardPosInf:
+        return half || rest;
+    case kRoundTowardZero:
+        return isNegative && (half || rest);
+    case kRoundHalfUp:
+        return half;
+    case kShouldntQuantize:
+    case kRoundHalfEven:
+        return half && (rest || isOdd);
+    }
+    Check(false, 1016, "false", "Unexpected Quantization Mode");
+    return half && (rest || isOdd);
+}
+
+FXP FXPQuantize(const FXP& source, int32_t lsbExponent, int32_t mode)
+{
+    const int32_t dropped = lsbExponent - source.LsbExponent();
+    if (dropped <= 0)
+        return source.Normalize();
+    const uint64_t bits = source.m_bits;
+    if (mode == kShouldntQuantize)
+        Check(bits == 0, 950, "that.m_bits.u == 0", "Quantization possible though caller didn't think so.");
+    const bool isNegative = source.IsNegative();
+    const auto down = [=](int32_t count) {
+        return isNegative ? uint64_t(ShiftRightArithmetic64(bits, count)) : ShiftRightLogical64(bits, count);
+    };
+    const uint64_t floor = down(dropped);
+    const bool up = RoundsUp(mode, isNegative, floor & 1, down(dropped - 1) & 1, bits & LowBits64(dropped - 1));
+    return FXP::Shortest(floor + up, lsbExponent, isNegative);
+}
+
+FXP FXP::ConvertFormat(const FXP& source, int32_t wordLength, int32_t integerWordLength, bool isSigned, int32_t overflowMode,
+                       int32_t quantizationMode, const FXP* rangeMin, const FXP* rangeMax, bool* overflowed)
+{
+    FXP result(wordLength, integerWordLength, isSigned);
+    const FXP value = FXPQuantize(source, result.LsbExponent(), quantizationMode);
+    if (value.m_bits)
+        result.m_bits = ShiftLeft64(value.m_bits, value.LsbExponent() - result.LsbExponent());
+    bool outside = false;
+    if (overflowMode == kWrap) {
+        const int32_t unused = 64 - std::clamp(wordLength, 1, 64);
+        const uint64_t top = result.m_bits << unused;
+        result.m_bits = isSigned ? uint64_t(int64_t(top) >> unused) : top >> unused;
+        outside = result != value;
+    } else if (overflowMode == kSaturate || overflowMode == kShouldntOverflow) {
+        const FXP min = rangeMin ? *rangeMin : result.MinValue();
+        const FXP max = rangeMax ? *rangeMax : result.MaxValue();
+        const bool below = value < min;
+        outside = below || value > max;
+        Check(!outside || overflowMode == kSaturate, 1090, "oMode != kShouldntOverflow",
+              "Overflow possible though caller didn't think so.");
+        if (outside)  // a limit between two values of the format gives the one inside the range
+            result = ConvertFormat(below ? min : max, wordLength, integerWordLength, isSigned, kShouldntOverflow,
+                                   below ? kRoundTowardPosInf : kRoundTowardNegInf);
+    } else {
+        Check(false, 1103, "false", "Unexpected Overflow Mode");
+    }
+    if (overflowed)
+        *overflowed = outside;
+    result.CheckRange();
+    return result;
+}
+
+// Formats for a purpose
+
+FXPEncoding FXPEncodingForRange(const FXP& min, const FXP& max, const FXP& delta)
+{
+    FXPEncoding found{min.IsNegative(), 0, 0, min.Normalize(), max.Normalize(), delta.Normalize()};
+    if (found.max > FXPZero)
+        found.max = std::max(found.max, found.delta);
+    else if (found.isSigned)
+        found.min = std::min(found.min, found.delta.Negate());
+
+    const int32_t lsbExponent = found.delta.IntegerWordLength() - 1;
+    const auto bitsFor = [=](const FXP& limit, QuantizationMode outwards) {
+        const FXP value = FXPQuantize(limit, lsbExponent, outwards);
+        return value.Bits() ? value.IntegerWordLength() - lsbExponent : 0;
+    };
+    found.wordLength = bitsFor(found.max, kRoundTowardPosInf) + found.isSigned;
+    if (found.isSigned)
+        found.wordLength = std::max(found.wordLength, bitsFor(found.min, kRoundTowardNegInf));
+    found.wordLength = std::max(found.wordLength, 1);
+    found.integerWordLength = found.wordLength + lsbExponent;
+    return found;
+}
+
+int32_t FXPDecimalDigitsForAutoPrecision(int32_t wordLength, int32_t integerWordLength)
+{
+    const int32_t integerBits = std::clamp(integerWordLength, 0, wordLength);
+    const int32_t integerDigits = int32_t(std::ceil(integerBits * std::log10(2.0)));
+    const int32_t fractionBits = wordLength - integerWordLength;
+    if (fractionBits < 1)
+        return integerDigits;
+    if (fractionBits <= wordLength)
+        return integerDigits + fractionBits;
+    const double digits = std::ceil(std::log10((std::exp2(wordLength) - 1) * std::pow(5.0, fractionBits)));
+    return std::isfinite(digits) ? integerDigits + int32_t(digits) : INT32_MAX;
+}
