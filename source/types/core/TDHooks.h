@@ -3,6 +3,9 @@
 #pragma once
 #include "types/core/TDR.h"
 
+class IJQObjectManagerForTDCore;
+class IObjectManagerForTDCore;
+class IReferenceManagerForTDCore;
 class JQDataReader;
 class JQDataWriter;
 
@@ -33,4 +36,8 @@ TD_HOOK(CompleteDataSizeProc, void (*)(const void* datum, int32_t size, const TD
 TD_HOOK(CompareDataTDRProc, int32_t (*)(const TDR& type, const void* a, const void* b, int32_t crossContext, int32_t flat))
 // Whether a variant may be wired to a terminal of any other type.
 TD_HOOK(CoerceFromJqVariant, int32_t)
+// What refnum types need of the managers behind the refnums; see types/kinds/RefnumServices.h.
+TD_HOOK(ReferenceManagerForTDCore, IReferenceManagerForTDCore*)
+TD_HOOK(ObjectManagerForTDCore, IObjectManagerForTDCore*)
+TD_HOOK(JQObjectManagerForTDCore, IJQObjectManagerForTDCore*)
 #undef TD_HOOK
