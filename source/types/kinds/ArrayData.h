@@ -28,6 +28,7 @@ uint8_t* GetEltPtr(const TDR& arrayTD, UHandle array, const int32_t* indices);
 [[nodiscard]] MgErr Set1DArraySizeFromTDR(const TDR& element, UHandle* array, uint32_t count);
 [[nodiscard]] MgErr TDRVectorResize(const TDR& element, UHandle* array, int32_t** count);  // null: 0
 [[nodiscard]] MgErr SetArraySizeFromDims(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, UHandle sizesOf);  // null: empty
+[[nodiscard]] MgErr SetArraySizes(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, const int32_t* sizes);
 
 // Whether a new element needs more than zeroed bytes for its default value.
 bool EltNeedsInflate(const TDR& element);

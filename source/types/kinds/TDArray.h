@@ -29,7 +29,21 @@ public:
     int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
     MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+
+    // Makes room for elements and stores the sizes, as far as the type lets it; elements that go are released.
+    [[nodiscard]] MgErr TakeSizes(const int32_t* sizes, UHandle* array) const;
+
+private:
+    void StoreDefaultSizes(UHandle array) const;
+    MgErr ReadDatum(JQDataReader* reader, UHandle* slot) const;
+    MgErr ReadElements(JQDataReader* reader, UHandle* slot, const int32_t* sizes, int32_t count) const;
+    MgErr TakeSizesIntoRoom(const int32_t* sizes, UHandle* array) const;
+    MgErr CopyElements(const TDArrayImp& destinationTD, UHandle from, UHandle* to, int32_t flags, const JQContext* context) const;
+    MgErr CopyBooleans(UHandle from, UHandle* to) const;
 };
+
+// In the options of a reader: data of bounded and fixed arrays are read as they come.
+constexpr int32_t kReadAnySize = 0x1;
 
 enum ArrayProblems : int32_t {
     kArrayNotBounded = 0x80,    // bounded arrays are not accepted

@@ -4,6 +4,9 @@
 #include "types/kinds/DeclaredSize.h"
 #include "types/kinds/TDContainer.h"
 
+// More than memory could hold elements of, unless sizes are 1. Walks through the dimensions rely on it.
+constexpr uint32_t kMaxDimensions = 64;
+
 // How many elements the data of an array may have.
 struct ArrayCapacity {
     enum Kind {
@@ -15,12 +18,22 @@ struct ArrayCapacity {
     int32_t count = 0;  // for which bounded and fixed arrays always have room
 };
 
+// What comparisons of arrays add to TDCompare.h.
+enum ArrayCompareFlags : int32_t {
+    kCmpAnySizes = 0x10,               // other sizes and other array kinds are no difference
+    kCmpClustersAsArrays = 0x4000,     // a cluster may stand for an array with one variable dimension
+    kCmpNoElementMatch = 0x2000000,    // do not look for kDiffElementMatch
+    kCmpNoSmallerSizes = 0x4000000,    // do not look for kDiffSmallerSize
+};
+
 class TDArrayBaseImp : public TDSingleContainerImp {
 public:
     explicit TDArrayBaseImp(const TDImpPtr& element = gNullImpPtr, std::vector<int32_t> dims = {kVariableSize},
                             const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
         : TDSingleContainerImp(element, name, typedefAttr), m_dims(std::move(dims))
     {
+        if (NumDims() > kMaxDimensions)
+            m_dims.resize(kMaxDimensions);
     }
 
     uint32_t ComputeHashValue() const override;
@@ -44,13 +57,14 @@ public:
     uint32_t NumDims() const { return m_dims.size(); }
     int32_t GetDimSize(uint32_t dimension) const { return dimension < m_dims.size() ? m_dims[dimension] : 0; }
     [[nodiscard]] MgErr SetDimSize(uint32_t dimension, int32_t size);  // kArgErr: no such dimension
-    MgErr InsertDim(int32_t size, int32_t dimension);                  // before that one, or at the end
-    MgErr SetNumDims(uint32_t count);                                  // new ones are variable
+    // kArgErr: more than kMaxDimensions.
+    [[nodiscard]] MgErr InsertDim(int32_t size, int32_t dimension);    // before that one, or at the end
+    [[nodiscard]] MgErr SetNumDims(uint32_t count);                    // new ones are variable
     MgErr ClearDims();
     ArrayCapacity GetCapacity() const;
+    TDImpPtr CopyAs(TDArrayBaseImp* other) const;  // fills a new array of another kind with all that this one says
 
 private:
-    uint32_t CompareDims(const TDArrayBaseImp& other, int32_t flags) const;
     uint32_t CompareWithCluster(const TDMultiContainerImp& cluster, int32_t flags) const;
     uint32_t CompareWithArray(const TDArrayBaseImp& other, int32_t flags) const;
 
@@ -73,7 +87,7 @@ public:
     TDArrayBaseImp* Imp() const { return static_cast<TDArrayBaseImp*>(m_td.Get()); }
 
     uint32_t GetNumDims() const { return m_td ? Imp()->NumDims() : 0; }
-    MgErr SetNumDims(uint32_t count) { return m_td ? Imp()->SetNumDims(count) : kFailureErr; }
+    [[nodiscard]] MgErr SetNumDims(uint32_t count) { return m_td ? Imp()->SetNumDims(count) : kFailureErr; }
     [[nodiscard]] MgErr SetDimSize(uint32_t dimension, int32_t size) { return m_td ? Imp()->SetDimSize(dimension, size) : kFailureErr; }
     int32_t SetColumnVector(bool column);  // the former state
 };

@@ -48,19 +48,21 @@ public:
     bool IsFPDCOOpData() const override;
 
 private:
-    template <class Ask> int32_t Kept(std::atomic<int32_t>& answer, Ask ask) const;
+    // Answers of a checked-in cluster, which never changes. A writable one also changes through its elements.
+    enum Question { kSize, kLargestAlignment, kShape0, kShape1, kNumeric, kSemiGeneric, kChartHist, kOpData, kQuestions };
+    template <class Ask> int32_t Answer(Question question, Ask ask) const;
+
     template <class Visit> MgErr ForEachField(Visit visit) const;
-    const TDImp* OnlyElementOfSameSize() const;
+    const TDImp* ElementOfWholeSize() const;
     MgErr CopyWithOtherBooleans(const void* source, void* destination, int32_t flags, const JQContext* context) const;
     MgErr ConvertToArray(const TDImp* arrayTD, const void* source, void* destination, int32_t flags) const;
     MgErr ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, int32_t flags) const;
 
-    // Answers of a checked-in cluster, which never change; -1: not asked yet. Any thread may fill them.
-    mutable std::atomic<int32_t> m_dataSize{-1};
-    mutable std::atomic<int32_t> m_alignment{-1};
-    mutable std::atomic<int32_t> m_isHandle{-1};
-    mutable std::atomic<int32_t> m_holdsHandles{-1};
+    mutable std::atomic<int32_t> m_answers[kQuestions] = {};  // plus 1; 0: not asked yet. Any thread may fill them
 };
+
+// In the flags of CopyDataConvert: fields that are arrays stay as they are.
+constexpr int32_t kConvertNoArrays = 0x2;
 
 class TDRCluster;
 

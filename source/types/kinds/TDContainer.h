@@ -6,7 +6,19 @@
 #pragma once
 #include "types/core/TDR.h"
 #include "types/core/TDVisitor.h"
+#include <span>
+#include <string_view>
 #include <vector>
+
+// What comparisons of containers add to the differences of TDCompare.h.
+enum ContainerDifferences : uint32_t {
+    kDiffSmallerSize = 0x2,     // of an array: not all elements would fit
+    kDiffSizes = 0x8,           // declared sizes or array kinds
+    kDiffConvert = 0x10,        // data of another kind, but convertible
+    kDiffDims = 0x200,          // the number of dimensions
+    kDiffElementMatch = 0x400,  // the other type is like the element of this array
+    kDiffFields = 0x1000,       // the number of fields
+};
 
 class TDContainerImp : public TDImp {
 public:
@@ -15,7 +27,21 @@ public:
 
 protected:
     using TDImp::TDImp;
+
+    // For the kinds' own savers. The parts are those without the references to elements.
+    [[nodiscard]] static MgErr FlattenElements(std::span<const TDImpPtr> elements, TDDataWriter* writer);
+    [[nodiscard]] MgErr FlatSizeWithElements(std::span<const TDImpPtr> elements, int32_t partsSize, int32_t* size, TDDataWriter* writer,
+                                             int32_t* index) const;
+    // UnephemeralizeTD for an element. One that others share is exchanged for a copy.
+    static int32_t UnephemeralizeElement(TDImpPtr& element, int32_t onlyAsk);
+    // What VerifyData does with a problem: reports it, with the place of the element, and returns it.
+    int32_t ReportProblem(int32_t problem, const void* datum, int32_t eltOffset) const;
 };
+
+// A writable copy with booleans of the other kind: where CopyData puts data under kCopyToBooleanU16. Null: no memory
+TDImpPtr CloneWithOtherBooleans(const TDImp& td);
+
+std::string_view TDLabelText(const TDImp& td);  // empty without a label
 
 class TDSingleContainerImp : public TDContainerImp {
 public:
@@ -41,9 +67,12 @@ public:
 
 protected:
     explicit TDSingleContainerImp(const TDImpPtr& element = gNullImpPtr, const TDNameImpPtr& name = gNullNameImpPtr,
-                                  const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr);
-    // The size of the record without that of the kind's own parts, which is added here.
+                                  const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
+        : TDContainerImp(name, typedefAttr), m_element(element)
+    {
+    }
     [[nodiscard]] MgErr FlatSizeWithParts(int32_t partsSize, int32_t* size, TDDataWriter* writer, int32_t* index) const;
+    int32_t UnephemeralizeElts(int32_t onlyAsk) { return m_element ? UnephemeralizeElement(m_element, onlyAsk) : 0; }
 
 private:
     TDImpPtr m_element;
@@ -82,9 +111,13 @@ public:
     int32_t FindEltByName(const char* name) const;         // the first with that label, or -1
 
 protected:
-    explicit TDMultiContainerImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr);
+    using TDContainerImp::TDContainerImp;
     // Takes the elements as they are, writable or not.
-    TDMultiContainerImp(std::vector<TDImpPtr> elements, const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr);
+    TDMultiContainerImp(std::vector<TDImpPtr> elements, const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr)
+        : TDContainerImp(name, typedefAttr), m_elements(std::move(elements))
+    {
+    }
+    int32_t UnephemeralizeElts(int32_t onlyAsk);
 
 private:
     std::vector<TDImpPtr> m_elements;

@@ -1,0 +1,409 @@
+#include "types/kinds/TDCluster.h"
+#include "core/DebugStream.h"
+#include "core/MemoryManager.h"
+#include "text/NumericSupport.h"
+#include "types/core/ITargetPlatformAlignment.h"
+#include "types/core/JQDataReader.h"
+#include "types/core/JQDataWriter.h"
+#include "types/core/StaticTD.h"
+#include "types/core/TDCompare.h"
+#include "types/core/TDHooks.h"
+#include "types/core/TDUtilities.h"
+#include "types/kinds/ArrayData.h"
+#include "types/kinds/TDBoolean.h"
+#include <algorithm>
+
+// Layout
+
+// Places fields one after the other, each at its own alignment.
+class FieldLayout {
+public:
+    explicit FieldLayout(ITargetPlatformAlignment* target = nullptr) : m_target(target) {}
+    int32_t Place(const TDImp& field)
+    {
+        const int32_t offset = field.AlignDatumCore(m_end, m_target);
+        m_end = offset + field.DataSizeCore(m_target);
+        return offset;
+    }
+    int32_t End() const { return m_end; }
+
+private:
+    ITargetPlatformAlignment* m_target;
+    int32_t m_end = 0;
+};
+
+// A field of a missing datum is missing, too.
+static void* FieldAt(void* datum, int32_t offset) { return datum ? static_cast<uint8_t*>(datum) + offset : nullptr; }
+static const void* FieldAt(const void* datum, int32_t offset) { return FieldAt(const_cast<void*>(datum), offset); }
+
+template <class Ask> int32_t TDClusterImp::Answer(Question question, Ask ask) const
+{
+    if (!IsCheckedIn())
+        return ask();
+    std::atomic<int32_t>& kept = m_answers[question];
+    int32_t answer = kept.load(std::memory_order_relaxed);
+    if (!answer)
+        kept.store(answer = ask() + 1, std::memory_order_relaxed);
+    return answer - 1;
+}
+
+static int32_t LargestAlignment(const std::vector<TDImpPtr>& fields, ITargetPlatformAlignment* target, int32_t limit)
+{
+    int32_t largest = 1;
+    for (const TDImpPtr& field : fields)
+        largest = std::max(largest, field->GetAlignment(target));
+    return std::min(largest, limit);
+}
+
+int32_t TDClusterImp::GetAlignment(ITargetPlatformAlignment* target) const
+{
+    if (!target)
+        return Answer(kLargestAlignment, [&] { return LargestAlignment(GetElts(), nullptr, gDSAlignment); });
+    const int32_t limit = target->GetAlignment();
+    return target->GetCurrentSpecialClusterRules() == 1 ? limit : LargestAlignment(GetElts(), target, limit);
+}
+
+int32_t TDClusterImp::DataSizeCore(ITargetPlatformAlignment* target) const
+{
+    const auto size = [&] {
+        FieldLayout layout(target);
+        for (const TDImpPtr& field : GetElts())
+            layout.Place(*field);
+        return AlignDatumCore(layout.End(), target);
+    };
+    return target ? size() : Answer(kSize, size);
+}
+
+int32_t TDClusterImp::GetEltOffset(uint32_t index, ITargetPlatformAlignment* target) const
+{
+    if (index >= GetNumElts())
+        return 0;
+    FieldLayout layout(target);
+    for (uint32_t i = 0; i < index; i++)
+        layout.Place(*GetElts()[i]);
+    return layout.Place(*GetElts()[index]);
+}
+
+// Calls visit(field, offset) until it gives an error, which is the result.
+template <class Visit> MgErr TDClusterImp::ForEachField(Visit visit) const
+{
+    FieldLayout layout;
+    for (const TDImpPtr& field : GetElts())
+        if (const MgErr err = visit(*field, layout.Place(*field)))
+            return err;
+    return kNoErr;
+}
+
+// Default data and clean-up
+
+MgErr TDClusterImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+{
+    if (!keep)
+        ClearDatumIfRequested(datum, this, clear);
+    return ForEachField([&](const TDImp& field, int32_t offset) { return field.InflateDefData(FieldAt(datum, offset), keep, clear); });
+}
+
+MgErr TDClusterImp::ResetToDefaultData(void* datum) const
+{
+    return ForEachField([&](const TDImp& field, int32_t offset) { return field.ResetToDefaultData(FieldAt(datum, offset)); });
+}
+
+// The sum of what release(field, start, end) gives.
+template <class Release> static int32_t ReleaseFields(const std::vector<TDImpPtr>& fields, void* start, void* limit, Release release)
+{
+    FieldLayout layout;
+    int32_t released = 0;
+    for (const TDImpPtr& field : fields) {
+        void* const from = FieldAt(start, layout.Place(*field));
+        released += release(*field, from, std::min(limit, FieldAt(start, layout.End())));
+    }
+    return released;
+}
+
+int32_t TDClusterImp::DeflateData(void* start, void* end, int32_t flags) const
+{
+    if (!start || start >= end)
+        return 0;
+    return ReleaseFields(GetElts(), start, end, [&](const TDImp& field, void* from, void* to) { return field.DeflateData(from, to, flags); });
+}
+
+int32_t TDClusterImp::ShrinkData(void* start, void* end, int32_t flags) const
+{
+    return ReleaseFields(GetElts(), start, end, [&](const TDImp& field, void* from, void* to) { return field.ShrinkData(from, to, flags); });
+}
+
+int32_t TDClusterImp::VerifyData(const void* datum, const JQContext* context) const
+{
+    if (!DataShape(kShapeHoldsHandles))
+        return 0;
+    return ForEachField([&](const TDImp& field, int32_t offset) {
+        const int32_t problem = field.VerifyData(FieldAt(datum, offset), context);
+        return problem ? ReportProblem(problem, datum, offset) : 0;
+    });
+}
+
+// Flattened data: that of the fields, without gaps.
+
+int32_t TDClusterImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+{
+    int32_t size = 0;
+    ForEachField([&](const TDImp& field, int32_t offset) {
+        size += field.FlatDataSize(writer, FieldAt(datum, offset));
+        return kNoErr;
+    });
+    return size;
+}
+
+bool TDClusterImp::IsFlatDataFixedSize() const
+{
+    return std::ranges::all_of(GetElts(), [](const TDImpPtr& field) { return field->IsFlatDataFixedSize(); });
+}
+
+// The only field of a cluster without padding, whose data are read and written all at once.
+const TDImp* TDClusterImp::ElementOfWholeSize() const
+{
+    const TDImp* const only = GetNumElts() == 1 ? GetElts()[0].Get() : nullptr;
+    return only && only->DataSizeCore(nullptr) == DataSizeCore(nullptr) ? only : nullptr;
+}
+
+int32_t TDClusterImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+{
+    if (const TDImp* const only = ElementOfWholeSize())
+        return only->WriteData(writer, datum, count, err);
+    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
+    if (const int32_t size = datum && !writer->GetEndianizer()->IsSwapping() ? FlatClusterDataSize(this) : 0) {
+        writer->WriteBytes(datum, count * size);
+        *err = writer->GetError();
+        return writer->GetBuffer()->GetBytesWritten() - start;
+    }
+    for (; count > 0 && !*err; count--, datum = FieldAt(datum, DataSizeCore(nullptr)))
+        ForEachField([&](const TDImp& field, int32_t offset) {
+            field.WriteData(writer, FieldAt(datum, offset), 1, err);
+            return *err;
+        });
+    return writer->GetBuffer()->GetBytesWritten() - start;
+}
+
+int32_t TDClusterImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+{
+    if (const TDImp* const only = ElementOfWholeSize())
+        return only->ReadData(reader, datum, count, err);
+    const uint32_t start = reader->GetBuffer()->GetBytesRead();
+    for (; count > 0 && !*err; count--, datum = FieldAt(datum, DataSizeCore(nullptr))) {
+        ForEachField([&](const TDImp& field, int32_t offset) {
+            field.ReadData(reader, FieldAt(datum, offset), 1, err);
+            return *err;
+        });
+        if (!*err)
+            *err = reader->GetError();
+    }
+    return reader->GetBuffer()->GetBytesRead() - start;
+}
+
+// Copies
+
+MgErr TDClusterImp::CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const
+{
+    if (flags & kCopyToBooleanU16)
+        return CopyWithOtherBooleans(source, destination, flags, context);
+    if (!DataShape(kShapeHoldsHandles)) {
+        MoveBlock(source, destination, DataSizeCore(nullptr));
+        return kNoErr;
+    }
+    return ForEachField([&](const TDImp& field, int32_t offset) {
+        return field.CopyData(FieldAt(source, offset), FieldAt(destination, offset), flags, context);
+    });
+}
+
+// Booleans of the other kind have another size, so the destination has a layout of its own.
+MgErr TDClusterImp::CopyWithOtherBooleans(const void* source, void* destination, int32_t flags, const JQContext* context) const
+{
+    const TDImpPtr mutated = CloneWithOtherBooleans(*this);
+    if (!mutated)
+        return kMemErr;
+    FieldLayout layout;
+    return ForEachField([&, other = static_cast<const TDClusterImp*>(mutated.Get())->GetElts().begin()](const TDImp& field, int32_t offset) mutable {
+        return field.CopyData(FieldAt(source, offset), FieldAt(destination, layout.Place(**other++)), flags, context);
+    });
+}
+
+MgErr TDClusterImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+{
+    if (destinationTD->IsClust())
+        return ConvertToCluster(*static_cast<const TDClusterImp*>(destinationTD), source, destination, flags);
+    if (destinationTD->IsArrayOnly() && static_cast<const TDArrayImp*>(destinationTD)->GetDims() == std::vector{kVariableSize})
+        return ConvertToArray(destinationTD, source, destination, flags);
+    DBG_REPORT(kDWarn, "CopyDataConvert:  destination is not a cluster!");
+    return kArgErr;
+}
+
+MgErr TDClusterImp::ConvertToArray(const TDImp* arrayTD, const void* source, void* destination, int32_t flags) const
+{
+    const TDR element = TDRArray(TDImpPtr(const_cast<TDImp*>(arrayTD))).GetEltTD();
+    const auto array = static_cast<UHandle*>(destination);
+    if (const MgErr err = SetArraySizeFromTDPtr(static_cast<const TDArrayImp*>(arrayTD), 1, array, GetNumElts(), false))
+        return err;
+    if (!*array)
+        return kNoErr;
+    *reinterpret_cast<int32_t*>(**array) = GetNumElts();
+    return ForEachField([&, to = element.AlignDatum(sizeof(int32_t))](const TDImp& field, int32_t offset) mutable {
+        const MgErr err = field.CopyDataConvert(element.GetTDImpPtr().Get(), FieldAt(source, offset), **array + to, flags);
+        to += element.DataSize();
+        return err;
+    });
+}
+
+MgErr TDClusterImp::ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, int32_t flags) const
+{
+    if (cluster.GetNumElts() != GetNumElts()) {
+        DBG_REPORT(kDWarn, "CopyDataConvert elts=" << cluster.GetNumElts() << ", eltsSrc=" << GetNumElts());
+        return kArgErr;
+    }
+    FieldLayout layout;
+    return ForEachField([&, other = cluster.GetElts().begin()](const TDImp& field, int32_t offset) mutable -> MgErr {
+        const TDImp& to = **other++;
+        void* const toField = FieldAt(destination, layout.Place(to));
+        if ((flags & kConvertNoArrays) && field.IsArray())
+            return kNoErr;
+        return field.CopyDataConvert(&to, FieldAt(source, offset), toField, flags & ~kConvertNoArrays);
+    });
+}
+
+// Comparison and predicates
+
+uint32_t TDClusterImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
+{
+    if (!other->IsClust())
+        return kDiffType;
+    const auto& fields = static_cast<const TDClusterImp*>(other)->GetElts();
+    if (fields.size() != GetNumElts())
+        return kDiffFields;
+    constexpr uint32_t kDecided = uint32_t(kDiffFields) | kDiffDims | kDiffType;
+    uint32_t result = 0;
+    for (uint32_t i = 0; i < fields.size() && !(result & kDecided); i++)
+        if (fields[i] != GetElts()[i])
+            result |= CmpTDImp(GetElts()[i].Get(), fields[i].Get(), flags);
+    return result;
+}
+
+int32_t TDClusterImp::DataShape(ShapeType shape) const
+{
+    return Answer(shape == kShapeIsHandle ? kShape0 : kShape1, [&] {
+        return int32_t(std::ranges::any_of(GetElts(), [&](const TDImpPtr& field) { return field->DataShape(shape); }));
+    });
+}
+
+int32_t TDClusterImp::DefinedType(int32_t fallback) const
+{
+    return GetNumElts() && std::ranges::all_of(GetElts(), [&](const TDImpPtr& field) { return field->DefinedType(fallback); });
+}
+
+int32_t TDClusterImp::UnephemeralizeTD(int32_t onlyAsk) { return TDImp::UnephemeralizeTD(onlyAsk) | UnephemeralizeElts(onlyAsk); }
+
+bool TDClusterImp::IsNumericClust() const
+{
+    return Answer(kNumeric, [&] { return int32_t(std::ranges::all_of(GetElts(), [](const TDImpPtr& field) { return field->IsNumeric(); })); });
+}
+
+bool TDClusterImp::IsSemiGeneric() const
+{
+    return Answer(kSemiGeneric, [&] {
+        return int32_t(std::ranges::any_of(GetElts(), [](const TDImpPtr& field) { return field->IsGeneric() || field->IsSemiGeneric(); }));
+    });
+}
+
+bool TDClusterImp::IsErrorCluster(int32_t anyInteger) const
+{
+    const auto& fields = GetElts();
+    if (fields.size() != 3 || !fields[0]->IsBool() || !fields[1]->IsNumeric() || !fields[2]->IsStringBase())
+        return false;
+    const int32_t code = fields[1]->GetTypeCode();
+    return code == kTCInt32 || (anyInteger && IsBasicNumericCode(uint8_t(code)) && NumClass(code) <= kUnsignedInt);
+}
+
+static const std::vector<TDImpPtr>& FieldsOf(const TDImp& cluster) { return static_cast<const TDClusterImp&>(cluster).GetElts(); }
+
+static bool HasUnlabelledCodes(const std::vector<TDImpPtr>& fields, uint32_t first, std::initializer_list<int32_t> codes)
+{
+    return std::ranges::equal(std::span(fields).subspan(first, codes.size()), codes,
+                              [](const TDImpPtr& field, int32_t code) { return field->GetTypeCode() == code && !field->HasName(); });
+}
+
+static bool IsChartBuffer(const TDImp& td)
+{
+    return td.IsClust() && FieldsOf(td).size() == 4 && HasUnlabelledCodes(FieldsOf(td), 0, {kTCInt32, kTCInt32, kTCInt32}) &&
+           FieldsOf(td)[3]->IsArray();
+}
+
+bool TDClusterImp::IsChartHistTD() const
+{
+    return Answer(kChartHist, [&] {
+        const auto& fields = GetElts();
+        return int32_t(fields.size() == 6 && IsChartBuffer(*fields[0]) && IsChartBuffer(*fields[5]) &&
+                       HasUnlabelledCodes(fields, 1, {kTCInt32, kTCInt16, kTCInt16, kTCUInt32}));
+    });
+}
+
+static bool IsOpDataHead(const TDImp& td)
+{
+    if (!td.IsClust() || TDLabelText(td) != "udf" || FieldsOf(td).size() != 3)
+        return false;
+    const auto& fields = FieldsOf(td);
+    const int32_t second = fields[1]->GetTypeCode();
+    return std::ranges::all_of(fields, &TDImp::HasName, [](const TDImpPtr& field) -> const TDImp& { return *field; }) &&
+           fields[0]->GetTypeCode() == kTCUInt32 && (second == kTCPtr || second == kTCUInt32) && fields[2]->GetTypeCode() == kTCUInt32;
+}
+
+// The operation data of a control: its value in several states, under names that changed over time.
+bool TDClusterImp::IsFPDCOOpData() const
+{
+    static constexpr std::string_view kLabels[][2] = {{"dfd", "dfd"}, {"txd", "exd"}, {"old", "txd"}, {"ext", "old"}};
+    return Answer(kOpData, [&] {
+        const auto& fields = GetElts();
+        if (fields.size() != 6 || !IsOpDataHead(*fields[0]))
+            return 0;
+        const int32_t code = fields[1]->GetTypeCode();
+        return int32_t(std::ranges::equal(std::span(fields).subspan(2), kLabels, [&](const TDImpPtr& field, const std::string_view (&labels)[2]) {
+            return (field->GetTypeCode() == code || field->GetTypeCode() == PlainTypeCode(code)) &&
+                   std::ranges::find(labels, TDLabelText(*field)) != std::end(labels);
+        }));
+    });
+}
+
+void TDClusterImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRCluster, TDWCluster>(this, visitor); }
+
+// References
+
+static const TDClusterImp& Cluster(const TDR& td) { return static_cast<const TDClusterImp&>(*td.GetTDImpPtr()); }
+
+int32_t TDRCluster::GetEltOffset(uint32_t index, ITargetPlatformAlignment* target) const
+{
+    return m_td ? Cluster(*this).GetEltOffset(index, target) : 0;
+}
+
+int32_t TDRCluster::GetEltOffsetByName(const char* name, ITargetPlatformAlignment* target) const
+{
+    if (!m_td)
+        return 0;
+    const int32_t index = FindEltByName(name);
+    if (index < 0)
+        DBG_REPORT(kDWarn, "Could not find " << name << " to get the offset!");
+    return GetEltOffset(index, target);
+}
+
+void* TDRCluster::GetEltDataPtr(uint32_t index, void* datum) const { return m_td ? FieldAt(datum, GetEltOffset(index)) : nullptr; }
+const void* TDRCluster::GetEltDataPtr(uint32_t index, const void* datum) const { return GetEltDataPtr(index, const_cast<void*>(datum)); }
+
+uint32_t TDRCluster::GetNumEltsRecursive() const
+{
+    uint32_t count = GetNumElts();
+    for (uint32_t i = 0; i < GetNumElts(); i++)
+        count += TDRCluster(GetEltTD(i)).GetNumEltsRecursive();
+    return count;
+}
+
+const TDR& GetClust0TD()
+{
+    static constinit StaticTDHolder typeContainer;
+    return StaticTD(typeContainer, [] { return TDRCluster(nullptr); });
+}
