@@ -1,6 +1,8 @@
 #include "core/DebugStream.h"
 #include "types/core/StaticTD.h"
 #include "types/core/TDTypeFactory.h"
+#include "types/kinds/TDBasicNumeric.h"
+#include "types/kinds/TDFixedPoint.h"
 #include <algorithm>
 #include <initializer_list>
 
@@ -14,6 +16,19 @@ struct KindLine {
 
 // Each kind adds a line for every type code that it reads: {kTCInt8, &gInt8Factory, GetiB},
 static constexpr std::initializer_list<KindLine> kKinds = {
+#define TD_LINE(Kind, Get) {kTC##Kind, &g##Kind##Factory, Get},
+    TD_BASIC_NUMERIC_KINDS(TD_LINE)
+#undef TD_LINE
+    {kTCEnumUInt8, &gUInt8Factory},
+    {kTCEnumUInt16, &gUInt16Factory},
+    {kTCEnumUInt32, &gUInt32Factory},
+    {kTCUnitFloat32, &gFloat32Factory},
+    {kTCUnitFloat64, &gFloat64Factory},
+    {kTCUnitFloatExt, &gFloatExtFactory},
+    {kTCUnitComplex64, &gComplex64Factory},
+    {kTCUnitComplex128, &gComplex128Factory},
+    {kTCUnitComplexExt, &gComplexExtFactory},
+    {kTCFixedPoint, &gFixedPointFactory, GetFixedPointTD},
 };
 
 TDImpPtr TDTypeFactory::CreateUnflattenHandler(int16_t) { return nullptr; }

@@ -1,18 +1,27 @@
 #include "types/core/TypeManager.h"
 #include "core/Atomic.h"
+#include "core/DebugStream.h"
 #include "core/MemoryManager.h"
 #include "files/PathFunctions.h"
 #include "types/core/Dictionary.h"
 #include "types/core/StaticTD.h"
 #include "types/core/TDTypeFactory.h"
+#include "types/fixedpoint/FXP.h"
 
 TypeManager_Service::TypeManager_Service()
     : BasicService("TypeManager", {MemoryManagerService(), PathManager_Service::Instance(), ProtectedAtomicOperationsService()})
 {
 }
 
+static void FXPAssertFailed(const char* file, uint32_t line, const char* expression, const char* message)
+{
+    DBG_REPORT(kDWarnInternal, "FXP assertion failed in: " << file << ":" << line << ".  Failed assertion was " << expression
+                                                           << " with message \"" << message << "\"");
+}
+
 MgErr TypeManager_Service::Init()
 {
+    FXP::registerAssertFunction(FXPAssertFailed);
     // Collections go through the dictionaries in this order.
     for (ITDDictionary* dictionary : std::initializer_list<ITDDictionary*>{
              &GTDDictionary(), &GNameDictionary(), &GTypedefDictionary(), &GEnumDictionary(), &GUnitsDictionary()})
@@ -27,6 +36,7 @@ MgErr TypeManager_Service::Uninit()
     GarbageCollectDictionaries();
     EmptyDictionaries();
     ClearTypeFactories();
+    FXP::registerAssertFunction(nullptr);
     return kNoErr;
 }
 

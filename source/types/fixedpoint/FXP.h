@@ -2,6 +2,7 @@
 #pragma once
 #include <algorithm>
 #include <bit>
+#include <compare>
 #include <cstdint>
 #include <type_traits>
 
@@ -78,8 +79,7 @@ public:
     // By value, whatever the formats: -1, 0 or 1.
     static int32_t Compare(const FXP& a, const FXP& b);
     friend bool operator==(const FXP& a, const FXP& b) { return Compare(a, b) == 0; }
-    friend bool operator<(const FXP& a, const FXP& b) { return Compare(a, b) < 0; }
-    friend bool operator>(const FXP& a, const FXP& b) { return Compare(a, b) > 0; }
+    friend std::weak_ordering operator<=>(const FXP& a, const FXP& b) { return Compare(a, b) <=> 0; }
 
     static void registerAssertFunction(FXPAssertFunction function);
 

@@ -25,8 +25,7 @@
 TD_BASIC_NUMERIC_KINDS(TD_DECLARE_ACCESSOR)
 #undef TD_DECLARE_ACCESSOR
 
-// An enum belongs to unsigned integers of up to 32 bits only, units to floating-point and complex numbers. Others
-// carry them without showing or saving them.
+// Other kinds take an enum or units without an error, and do not keep them.
 constexpr bool CanHaveEnum(int32_t typeCode) { return kTCUInt8 <= typeCode && typeCode <= kTCUInt32; }
 constexpr bool CanHaveUnits(int32_t typeCode) { return kTCFloat32 <= typeCode && typeCode <= kTCComplexExt; }
 
@@ -92,12 +91,14 @@ protected:
 private:
     static constexpr uint8_t kIntPtrT = 1;  // the other flags are kept for whoever set them
 
+    int32_t Code() const { return PlainTypeCode(GetTypeCode()); }
     bool CanBeIntPtrT() const { return IsInteger() && WordLength() == 64; }
     void SetNumericFlags(uint8_t flags);
     uint32_t CompareUnits(const TDBasicNumericImp& other, int32_t flags) const;
     uint32_t CompareEnums(const TDBasicNumericImp& other, int32_t flags) const;
     uint32_t CompareRepresentation(const TDBasicNumericImp& other) const;
-    uint32_t ConvertedEnumValue(const TDBasicNumericImp& destinationTD, uint32_t value) const;
+    uint64_t ValueForEnum(const TDBasicNumericImp& enumTD, const void* source) const;
+    uint32_t TranslateItem(const TDBasicNumericImp& enumTD, uint32_t item) const;
 
     TDEnumImpPtr m_enum;
     TDUnitsImpPtr m_units;
@@ -114,8 +115,7 @@ public:
 
     int32_t GetTypeCode() const override
     {
-        const bool shown = (CanHaveEnum(kCode) && HasEnum()) || (CanHaveUnits(kCode) && HasUnits());
-        return shown ? kCode | kTCWithAttribute : kCode;
+        return HasEnum() || HasUnits() ? kCode | kTCWithAttribute : kCode;
     }
     TDImpPtr NewInstance() const override { return new TDBasicNumericOf; }
 };

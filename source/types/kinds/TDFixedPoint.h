@@ -8,13 +8,14 @@
 constexpr int32_t kFXPInvalidPartLength = -32768;  // for the integer word length
 constexpr int32_t kFXPInvalidWordLength = 65535;   // for the word length
 
-// Of new types. Start-up sets it before other threads make any.
-struct FixedPointEncoding {
-    int32_t wordLength;
-    int32_t integerWordLength;
-    int32_t isSigned;
+// The encoding of new types. Start-up sets it before any is made.
+struct FixedPointConfigSettings {
+    int32_t wordLength = 1;
+    int32_t integerWordLength = 0;
+    int32_t isSigned = 0;
 };
-void SetDefaultFixedPointEncoding(const FixedPointEncoding& encoding);
+inline constinit FixedPointConfigSettings gFixedPointConfigSettings;
+inline void SetFixedPointConfigSettings(const FixedPointConfigSettings& settings) { gFixedPointConfigSettings = settings; }
 
 constexpr int32_t kFXPNoOverflowStatus = 0x8;  // in conversion flags: an overflow is not noted
 
@@ -37,7 +38,9 @@ public:
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
     int32_t GetAlignment(ITargetPlatformAlignment*) const override { return 8; }
     int32_t DefinedType(int32_t fallback) const override;
-    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;  // 0, or what is nearest to it
+    // The default value is 0, or what is nearest to it in the range.
+    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     int32_t ReadData(JQDataReader* reader, void* data, int32_t count, MgErr* err) const override;  // kept to the range
     int32_t WriteData(JQDataWriter* writer, const void* data, int32_t count, MgErr* err) const override;
@@ -90,9 +93,9 @@ public:
     int32_t GetFormVersion() const { return m_flags & kFormVersion; }
     int32_t GetReservedBit() const { return (m_flags & kReserved) != 0; }
     int32_t GetContainerWidth() const { return 1 << (((m_flags & kContainer) >> 8) + 3); }
-    void SetFlags(int32_t flags) { SetField(0xFFFF, flags); }
+    void SetFlags(int32_t flags);
     void SetFormVersion(int32_t version) { SetField(kFormVersion, version); }
-    void SetContainerWidth(int32_t bits);
+    void SetContainerWidth(int32_t bits) { SetField(kContainer, (std::countr_zero(uint32_t(bits)) - 3) << 8); }
     void SetRangeForm(int32_t form) { SetField(kRangeForm, form << 4); }
 
 private:
@@ -104,15 +107,20 @@ private:
         kContainer = 0x0700,  // the width's exponent, less 3
         kOverflowStatus = 0x0800,
         kIdentity = kFormVersion | kRangeForm | kSigned | kReserved | kContainer | kOverflowStatus,
-        kCurrentForm = 0x0311,
+        kRangeAsDoubles = 0x0000,  // range forms
+        kRangeAsFixedPoint = 0x0010,
+        kContainer64 = 0x0300,
+        kCurrentForm = 1 | kRangeAsFixedPoint | kContainer64,
     };
 
-    void SetField(uint16_t field, int32_t value);
+    void SetField(uint16_t field, int32_t value) { SetFlags((m_flags & ~field) | (value & field)); }
     void SetFormat(const FXP& format);
     void CopyEncoding(const TDFixedPointImp& source);
     bool HoldsAllOf(const TDFixedPointImp& other) const;
-    FXP ReadRecord(TDDataReader* reader) const;
-    void ClampDatum(void* datum) const;
+    void SetRange(const FXP& min, const FXP& max, const FXP& delta);
+    void ReadRange(TDDataReader* reader, int32_t formVersion, int32_t rangeForm);
+    uint32_t FlatDatumSize(uint32_t version) const;
+    void StoreRaw(uint64_t raw, void* datum) const;
     void StoreValue(const FXP& value, bool overflowed, void* destination, int32_t flags) const;
 
     uint16_t m_flags = kCurrentForm;
@@ -132,15 +140,34 @@ public:
     explicit TDWFixedPoint(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // a writable copy
     TDFixedPointImp* Imp() const { return static_cast<TDFixedPointImp*>(m_td.Get()); }
 
-    void SetEncoding(int32_t isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionBits);
+    void SetEncoding(int32_t isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionBits)
+    {
+        if (m_td)
+            Imp()->SetEncoding(isSigned, wordLength, integerWordLength, fractionBits);
+    }
     bool SetRangeAndDelta(const FXP& min, const FXP& max, const FXP& delta, const ICompilerTargetInfo* target, bool tighten, bool exact,
-                          bool quantize);
-    void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double delta);
-    void SetIncludeOverflowStatus(bool include);
-    void SetFlags(int32_t flags);
-    void SetFormVersion(int32_t version);
-    void SetContainerWidth(int32_t bits);
-    void SetRangeForm(int32_t form);
+                          bool quantize)
+    {
+        return m_td && Imp()->SetRangeAndDelta(min, max, delta, target, tighten, exact, quantize);
+    }
+    void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double delta)
+    {
+        if (m_td)
+            Imp()->SetEncodingFromDoubles(wordLength, integerWordLength, min, max, delta);
+    }
+
+#define TD_SETTER(Name)               \
+    void Name(int32_t value)          \
+    {                                 \
+        if (m_td)                     \
+            Imp()->Name(value);       \
+    }
+    TD_SETTER(SetIncludeOverflowStatus)
+    TD_SETTER(SetFlags)
+    TD_SETTER(SetFormVersion)
+    TD_SETTER(SetContainerWidth)
+    TD_SETTER(SetRangeForm)
+#undef TD_SETTER
 };
 
 class TDRFixedPoint : public TDROfKind<TDRNumeric, &TDImp::IsFixedPoint> {
@@ -156,7 +183,11 @@ public:
     FXP EncodingDelta() const { return m_td ? Imp()->Format().Delta() : FXPZero; }
     bool IncludesOverflowStatus() const { return m_td && Imp()->IncludesOverflowStatus(); }
     bool GetOverflowStatus(const void* datum) const { return m_td && Imp()->GetOverflowStatus(datum); }
-    void SetOverflowStatus(void* datum, bool overflowed) const;
+    void SetOverflowStatus(void* datum, bool overflowed) const
+    {
+        if (m_td)
+            Imp()->SetOverflowStatus(datum, overflowed);
+    }
     uint16_t GetFlags() const { return m_td ? Imp()->GetFlags() : 0; }
     int32_t GetFormVersion() const { return m_td ? Imp()->GetFormVersion() : 0; }
     int32_t GetReservedBit() const { return m_td ? Imp()->GetReservedBit() : 0; }

@@ -49,8 +49,8 @@ public:
     virtual int16_t MaxBitPos() const = 0;
     void InitializeData(void* datum) const;  // to 0
 
-    // 1 in what: the label, an enum's items and units; 2: the typedef; 4: the encoding of fixed-point numbers. True
-    // when the source had something to copy; what it lacks stays.
+    // 1 in what: the label, an enum's items and units; 2: the typedef; 4: the encoding of fixed-point numbers. What the
+    // source lacks stays as it is. False when the source is none for that.
     virtual bool CopyAttributes(const TDImp* source, uint32_t what);
     // Makes the type describe exactly this datum. False: only fixed-point types can.
     virtual bool SetNumericAttributesFromData(const ICompilerTargetInfo* target, const TDImp* sourceTD, const void* datum) { return false; }
@@ -70,6 +70,7 @@ protected:
     using TDImp::TDImp;
     // By whichever of the two types can. False, and nothing: the other one is no number.
     bool ConvertDatum(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const;
+    static int32_t FirstDigitPos(double value);
 };
 
 // A null reference answers 0, and kFailureErr to changes.

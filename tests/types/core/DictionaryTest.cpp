@@ -1,9 +1,9 @@
 #include "types/core/Dictionary.h"
 #include "support/EngineThread.h"
 #include "types/core/SavedKinds.h"
+#include "types/core/StartedTypes.h"
 #include "types/core/TDHooks.h"
 #include "types/core/TDValueAttributes.h"
-#include "types/core/TypeManager.h"
 #include <gtest/gtest.h>
 #include <list>
 
@@ -14,11 +14,6 @@ public:
     using TestLeaf::TestLeaf;
     TDImpPtr NewInstance() const override { return new Crowded(GetTypeCode()); }
     uint32_t ComputeHashValue() const override { return 5; }
-};
-
-struct StartedTypes {
-    StartedTypes() { EXPECT_EQ(TypeManagerService()->Init(), kNoErr); }
-    ~StartedTypes() { EXPECT_EQ(TypeManagerService()->Uninit(), kNoErr); }
 };
 }  // namespace
 
