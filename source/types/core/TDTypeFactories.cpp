@@ -2,7 +2,17 @@
 #include "types/core/StaticTD.h"
 #include "types/core/TDTypeFactory.h"
 #include "types/kinds/TDBasicNumeric.h"
+#include "types/kinds/TDBoolean.h"
+#include "types/kinds/TDCStr.h"
 #include "types/kinds/TDFixedPoint.h"
+#include "types/kinds/TDPath.h"
+#include "types/kinds/TDPict.h"
+#include "types/kinds/TDPolyKQ.h"
+#include "types/kinds/TDPtr.h"
+#include "types/kinds/TDPtrTo.h"
+#include "types/kinds/TDString.h"
+#include "types/kinds/TDSubString.h"
+#include "types/kinds/TDVoid.h"
 #include <algorithm>
 #include <initializer_list>
 
@@ -16,6 +26,7 @@ struct KindLine {
 
 // Each kind adds a line for every type code that it reads: {kTCInt8, &gInt8Factory, GetiB},
 static constexpr std::initializer_list<KindLine> kKinds = {
+    {kTCVoid, &gVoidFactory, GetVoidTD},
 #define TD_LINE(Kind, Get) {kTC##Kind, &g##Kind##Factory, Get},
     TD_BASIC_NUMERIC_KINDS(TD_LINE)
 #undef TD_LINE
@@ -28,7 +39,18 @@ static constexpr std::initializer_list<KindLine> kKinds = {
     {kTCUnitComplex64, &gComplex64Factory},
     {kTCUnitComplex128, &gComplex128Factory},
     {kTCUnitComplexExt, &gComplexExtFactory},
+    {kTCBooleanU16, &gBooleanU16Factory},
+    {kTCBoolean, &gBooleanFactory, GetBoolTD},
+    {kTCString, &gStringFactory, GetStringTD},
+    {kTCPath, &gPathFactory, GetPathTD},
+    {kTCPict, &gPictFactory, GetPictTD},
+    {kTCCStr, &gCStrFactory},
+    {kTCPStr, &gPStrFactory},
+    {kTCSubString, &gSubStringFactory, GetSubStringTD},
     {kTCFixedPoint, &gFixedPointFactory, GetFixedPointTD},
+    {kTCPtr, &gPtrFactory},
+    {kTCPtrTo, &gPtrToFactory},
+    {kTCPolyKQ, &gPolyKQFactory},
 };
 
 TDImpPtr TDTypeFactory::CreateUnflattenHandler(int16_t) { return nullptr; }

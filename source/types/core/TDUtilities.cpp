@@ -1,9 +1,24 @@
 #include "types/core/TDUtilities.h"
 #include "core/DebugStream.h"
 #include "text/FloatingPointSupport.h"
+#include "types/core/StaticTD.h"
 #include "types/core/TDTraverse.h"
+#include "types/kinds/TDBasicNumeric.h"
+#include "types/kinds/TDBoolean.h"
+#include "types/kinds/TDCluster.h"
+#include "types/kinds/TDString.h"
 #include <algorithm>
 #include <bit>
+
+const TDR& GetErrorIOCTD()
+{
+    static constinit StaticTDHolder typeContainer;
+    return StaticTD(typeContainer, [] {
+        TDWCluster error("error IO");
+        error << TDWBoolean("status") << TDWInt32("code") << TDWString("source");
+        return error.CheckIn();
+    });
+}
 
 // Booleans
 

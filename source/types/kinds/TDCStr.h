@@ -2,8 +2,9 @@
 // written as that plain word.
 #pragma once
 #include "types/core/TDTypeFactory.h"
+#include "types/kinds/PlainWord.h"
 
-class TDCStrImp : public TDImp {
+class TDCStrImp : public TDPlainWord<TDImp> {
 public:
     int32_t GetTypeCode() const override { return kTCCStr; }
     TDImpPtr NewInstance() const override { return new TDCStrImp; }
@@ -13,7 +14,7 @@ public:
     bool IsCStr() const override { return true; }
 };
 
-class TDPStrImp : public TDImp {
+class TDPStrImp : public TDPlainWord<TDImp> {
 public:
     int32_t GetTypeCode() const override { return kTCPStr; }
     TDImpPtr NewInstance() const override { return new TDPStrImp; }

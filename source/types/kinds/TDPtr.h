@@ -2,15 +2,15 @@
 // reading gives null.
 #pragma once
 #include "types/core/TDTypeFactory.h"
+#include "types/kinds/PlainWord.h"
 
-class TDPtrImp : public TDImp {
+class TDPtrImp : public TDPlainWord<TDImp> {
 public:
     int32_t GetTypeCode() const override { return kTCPtr; }
     TDImpPtr NewInstance() const override { return new TDPtrImp; }
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
     int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
     int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
     void Accept(ITDVisitor* visitor) override;
     bool IsPtr() const override { return true; }
 };

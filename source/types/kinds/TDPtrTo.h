@@ -1,11 +1,12 @@
 // References to a datum of the element's type.
 #pragma once
 #include "types/core/TDTypeFactory.h"
+#include "types/kinds/PlainWord.h"
 #include "types/kinds/TDContainer.h"
 
-class TDPtrToImp : public TDSingleContainerImp {
+class TDPtrToImp : public TDPlainWord<TDSingleContainerImp> {
 public:
-    explicit TDPtrToImp(const TDImpPtr& element = gNullImpPtr) : TDSingleContainerImp(element) {}
+    explicit TDPtrToImp(const TDImpPtr& element = gNullImpPtr) : TDPlainWord(element) {}
 
     int32_t GetTypeCode() const override { return kTCPtrTo; }
     TDImpPtr NewInstance() const override { return new TDPtrToImp; }

@@ -29,7 +29,7 @@ class TDRString : public TDROfKind<TDRStringBase, &TDImp::IsStringOnly> {
 public:
     using TDROfKind::TDROfKind;
     explicit TDRString(const char* label, int32_t size = kVariableSize) : TDROfKind(TDWString(label, size)) {}
-    explicit TDRString(const TDRSubString& view);  // the strings that it is a view of; not checked in
+    explicit TDRString(const TDRSubString& view);  // the strings that it is a view of
 };
 
 const TDR& GetStringTD();

@@ -33,6 +33,7 @@ public:
     int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
     int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
     MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr StoreCopy(LStrHandle text, void* datum) const;  // as far as it fits; null is the empty text
     // To the same kind, and between strings and tags.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
 
@@ -40,12 +41,12 @@ protected:
     explicit TDStringBaseImp(int32_t size = kVariableSize) : m_size(size) {}
 
     int32_t Capacity() const { return m_size == kVariableSize ? 0 : DeclaredCapacity(m_size); }  // what data always have room for
-    uint32_t CmpTextTD(const TDImp* other, int32_t flags) const;                     // the CmpTD of strings and their views
-    int32_t ReportUnsound(const void* datum) const;                                  // gives kBadStringData
-    MgErr RefuseConversion(const TDImp* destinationTD, const char* format) const;    // gives kArgErr
+    uint32_t CmpTextTD(const TDImp* other, int32_t flags) const;  // the CmpTD of strings and their views
+    uint32_t CmpOwnKind(const TDImp* other) const;                // the CmpTD of kinds that compare with nothing else
+    int32_t ReportUnsound(const void* datum) const;               // gives kBadStringData
 
 private:
-    MgErr ReadString(JQDataReader* reader, struct LStr*** string) const;
+    MgErr ReadString(JQDataReader* reader, LStrHandle* string) const;
 
     int32_t m_size;
 };

@@ -2,9 +2,9 @@
 // written as strings and never read back. A datum is an SString (DataCopy.h).
 #pragma once
 #include "types/core/TDTypeFactory.h"
+#include "types/kinds/DataCopy.h"
 #include "types/kinds/TDStringBase.h"
 
-struct SString;
 class TDRString;
 
 class TDSubStringImp : public TDStringBaseImp {
@@ -27,13 +27,12 @@ public:
     MgErr DeflateData(void*, void*, int32_t) const override { return 0; }
     MgErr ShrinkData(void*, void*, int32_t) const override { return 0; }
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;  // kArgErr: data are read as strings
     int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
     MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
 
-    // Cuts a view that is longer than this type allows.
-    void LimitView(SString* view) const;
+    MgErr StoreView(SString view, void* datum) const;  // cut to what this type allows
 };
 
 class TDWSubString : public TDWOfKind<TDWStringBase, &TDImp::IsSubStringOnly> {
@@ -46,7 +45,7 @@ class TDRSubString : public TDROfKind<TDRStringBase, &TDImp::IsSubStringOnly> {
 public:
     using TDROfKind::TDROfKind;
     explicit TDRSubString(const char* label, int32_t size = kVariableSize) : TDROfKind(TDWSubString(label, size)) {}
-    explicit TDRSubString(const TDRString& string);  // views of such strings; not checked in
+    explicit TDRSubString(const TDRString& string);  // views of such strings
 };
 
 const TDR& GetSubStringTD();

@@ -41,11 +41,11 @@ inline std::string FlatData(const TDR& td, const void* data, int32_t count, uint
 
 // The error; *used, unless null, becomes the number of bytes read.
 inline MgErr ReadFlatData(const TDR& td, const char* digits, void* data, int32_t count, const Endianizer* order = GetNonSwappingEndianizer(),
-                          int32_t* used = nullptr)
+                          int32_t* used = nullptr, uint32_t version = kThisVersion)
 {
     const std::string bytes = BytesOf(digits);
     MemInputBuf buffer(bytes.data(), bytes.size());
-    JQDataReader reader(&buffer, kThisVersion, nullptr, order, 0);
+    JQDataReader reader(&buffer, version, nullptr, order, 0);
     const int32_t read = reader.ReadData(td, data, count);
     if (used)
         *used = read;
