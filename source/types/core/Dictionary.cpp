@@ -64,5 +64,5 @@ TDImpPtr TDImp::CheckIn() const
     if (!instance)
         return nullptr;
     MemberCheckIn(instance);
-    return GTDDictionary().CheckIn(instance) ? nullptr : instance;
+    return !instance || GTDDictionary().CheckIn(instance) ? nullptr : instance;
 }

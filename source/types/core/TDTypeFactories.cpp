@@ -1,9 +1,11 @@
 #include "core/DebugStream.h"
 #include "types/core/StaticTD.h"
 #include "types/core/TDTypeFactory.h"
+#include "types/kinds/TDArray.h"
 #include "types/kinds/TDBasicNumeric.h"
 #include "types/kinds/TDBoolean.h"
 #include "types/kinds/TDCStr.h"
+#include "types/kinds/TDCluster.h"
 #include "types/kinds/TDFixedPoint.h"
 #include "types/kinds/TDPath.h"
 #include "types/kinds/TDPict.h"
@@ -11,6 +13,7 @@
 #include "types/kinds/TDPtr.h"
 #include "types/kinds/TDPtrTo.h"
 #include "types/kinds/TDString.h"
+#include "types/kinds/TDSubArray.h"
 #include "types/kinds/TDSubString.h"
 #include "types/kinds/TDVoid.h"
 #include <algorithm>
@@ -47,6 +50,10 @@ static constexpr std::initializer_list<KindLine> kKinds = {
     {kTCCStr, &gCStrFactory},
     {kTCPStr, &gPStrFactory},
     {kTCSubString, &gSubStringFactory, GetSubStringTD},
+    {kTCArray, &gArrayFactory},
+    {kTCArrayDataPtr, &gArrayDataPtrFactory},
+    {kTCSubArray, &gSubArrayFactory},
+    {kTCCluster, &gClusterFactory},
     {kTCFixedPoint, &gFixedPointFactory, GetFixedPointTD},
     {kTCPtr, &gPtrFactory},
     {kTCPtrTo, &gPtrToFactory},

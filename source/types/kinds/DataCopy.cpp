@@ -8,9 +8,15 @@
 
 // Strings of any size
 
+// An empty text leaves the destination's handle where it is: a header alone, or null.
 static MgErr StoreText(const uint8_t* text, int32_t length, LStrHandle* destination)
 {
-    return *destination || length ? SetLStrHandleText(destination, text, length) : kNoErr;
+    if (length)
+        return SetLStrHandleText(destination, text, length);
+    if (!*destination)
+        return kNoErr;
+    (**destination)->cnt = 0;
+    return DSSetHandleSize(*destination, kLStrHeader);
 }
 
 MgErr CopyLStr(LStrHandle source, LStrHandle* destination)
@@ -24,14 +30,7 @@ MgErr CopySString(const SString* source, LStrHandle* destination)
 {
     if (!source || !destination || source->length < 0 || (source->length && (!source->text || source->stride != 1)))
         return kArgErr;
-    const LStr* const former = *destination ? **destination : nullptr;
-    if (!former || source->text < former->str || source->text >= former->str + former->cnt)
-        return StoreText(source->text, source->length, destination);
-    // A part of the destination itself: the text has to move before its block shrinks.
-    const int32_t length = std::min<int32_t>(source->length, former->str + former->cnt - source->text);
-    MoveBlock(source->text, (**destination)->str, length);
-    (**destination)->cnt = length;
-    return DSSetHandleSize(*destination, kLStrHeader + length);
+    return StoreText(source->text, source->length, destination);
 }
 
 // Strings of bounded and fixed size

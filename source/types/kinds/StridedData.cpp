@@ -230,9 +230,10 @@ static MgErr MakeView(const StridedData& from, const TDArrayBaseImp& viewTD, Sub
         ClearMem(view, viewTD.DataSizeCore(nullptr));
         return kNoErr;
     }
+    constexpr uint32_t kNeedsCopy = kDiffType | uint32_t(kDiffConvert) | kDiffDims | kDiffFields;
     const TDImp* const element = EltLayout(viewTD).td;
-    if (element != from.element && (CmpTDImp(element, from.element, 0) & kDiffType))
-        return kArgErr;  // nothing can be converted without a copy
+    if (element != from.element && (CmpTDImp(element, from.element, 0) & kNeedsCopy))
+        return kArgErr;
     view->dataPtr = from.data;
     for (int32_t i = 0; i < from.numDims; i++) {
         const int32_t declared = viewTD.GetDimSize(i), size = from.dims[i].size;

@@ -1,0 +1,15 @@
+// Another target's layout of data.
+#pragma once
+#include "types/core/ITargetPlatformAlignment.h"
+#include "types/core/TDTypeFactory.h"
+
+struct TestTarget : ITargetPlatformAlignment {
+    TestTarget(int32_t alignment, int32_t rules, int32_t ptrSize) : alignment(alignment), rules(rules), ptrSize(ptrSize) {}
+    int32_t GetCacheAlignment() const override { return 32; }
+    int32_t GetAlignment() const override { return alignment; }
+    int32_t GetCurrentSpecialClusterRules() const override { return rules; }
+    int32_t GetPtrSize() const override { return ptrSize; }
+    QuadChar GetCodeID() const override { return 0; }
+    int32_t GetNumSize(int32_t typeCode) const override { return TDR(MakeDefault(typeCode)).DataSize(); }
+    int32_t alignment, rules, ptrSize;
+};
