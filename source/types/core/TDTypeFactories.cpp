@@ -12,6 +12,7 @@
 #include "types/kinds/TDPolyKQ.h"
 #include "types/kinds/TDPtr.h"
 #include "types/kinds/TDPtrTo.h"
+#include "types/kinds/TDRefnum.h"
 #include "types/kinds/TDString.h"
 #include "types/kinds/TDSubArray.h"
 #include "types/kinds/TDSubString.h"
@@ -55,6 +56,7 @@ static constexpr std::initializer_list<KindLine> kKinds = {
     {kTCSubArray, &gSubArrayFactory},
     {kTCCluster, &gClusterFactory},
     {kTCFixedPoint, &gFixedPointFactory, GetFixedPointTD},
+    {kTCRefnum, &gRefnumFactory},
     {kTCPtr, &gPtrFactory},
     {kTCPtrTo, &gPtrToFactory},
     {kTCPolyKQ, &gPolyKQFactory},

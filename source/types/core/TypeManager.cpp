@@ -6,6 +6,7 @@
 #include "types/core/Dictionary.h"
 #include "types/core/StaticTD.h"
 #include "types/core/TDTypeFactory.h"
+#include "types/kinds/TDOMId.h"
 #include "types/fixedpoint/FXP.h"
 
 TypeManager_Service::TypeManager_Service()
@@ -24,9 +25,10 @@ MgErr TypeManager_Service::Init()
     FXP::registerAssertFunction(FXPAssertFailed);
     // Collections go through the dictionaries in this order.
     for (ITDDictionary* dictionary : std::initializer_list<ITDDictionary*>{
-             &GTDDictionary(), &GNameDictionary(), &GTypedefDictionary(), &GEnumDictionary(), &GUnitsDictionary()})
+             &GTDDictionary(), &GNameDictionary(), &GTypedefDictionary(), &GEnumDictionary(), &GUnitsDictionary(), &GDAZuDictionary()})
         RegisterDictionary(dictionary);
     RegisterTypeFactories();
+    RegisterRefnumFactories();
     return InitStaticTDRegistry();
 }
 
@@ -36,6 +38,7 @@ MgErr TypeManager_Service::Uninit()
     GarbageCollectDictionaries();
     EmptyDictionaries();
     ClearTypeFactories();
+    ClearRefnumFactories();
     FXP::registerAssertFunction(nullptr);
     return kNoErr;
 }

@@ -39,6 +39,8 @@ public:
     TDOMIdImpPtr CheckIn() const;          // the shared equal of this; null only when none could be made
     TDOMIdImpPtr CloneOrCheckOut() const;  // a writable copy; null when none could be made
 
+    uint32_t GetHashValue() const override;  // kept only once checked in
+
     // What kinds override. Each of these adds the kind's own part to its base's.
     uint32_t ComputeHashValue() const override { return m_kind * m_kind; }
     virtual bool IsSameAs(const TDOMIdImp& other) const { return m_kind == other.m_kind; }
@@ -82,10 +84,10 @@ TDOMIdImpPtr ConstructEltDAZu(TDDataReader* reader);
 
 // Comparison: 0 when both are the same for the purpose of the flags, else a set of differences.
 enum DAZuCompareFlags : int32_t {
-    kDAZuNeedSame = 0x1,
-    kDAZuAllowRelated = 0x2,
-    kDAZuNoTags = 0x4,
-    kDAZuNoUserData = 0x10,
+    kDAZuOfTypes = 0x1,         // of refnum types, not of classes by themselves
+    kDAZuAllowRelated = 0x2,    // the other's class may be a child of the first
+    kDAZuClassesOnly = 0x4,     // tags count only with kDAZuOfTypes
+    kDAZuSkipTags = 0x10,
 };
 enum DAZuDifferences : uint32_t {
     kDAZuChildClass = 0x10,       // the other is a more specific class, which the flags allow

@@ -22,7 +22,6 @@ public:
     MgErr FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
-    void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsRefnum() const override { return true; }
@@ -45,8 +44,15 @@ protected:
     explicit TDRefnumImp(const TDOMIdImpPtr& daZu) : m_daZu(daZu) {}
 
 private:
+    MgErr ConvertToRefnum(const TDRefnumImp& destinationTD, const void* source, void* destination) const;
+    MgErr ConvertToSession(const TDImp& destinationTD, const void* source, void* destination, int32_t flags) const;
+
     TDOMIdImpPtr m_daZu;
 };
+
+// Differences of CmpTD, beside those of TDCompare.h.
+constexpr uint32_t kDiffGenericRefnum = 0x1;  // one of them stands for objects of any kind
+constexpr uint32_t kDiffRefnumKind = 0x4000;
 
 class TDRRefnum : public TDROfKind<TDR, &TDImp::IsRefnum> {
 public:

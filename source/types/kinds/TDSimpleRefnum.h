@@ -4,9 +4,6 @@
 #include "types/kinds/TDRefnum.h"
 
 class TDSimpleRefnumImp : public TDRefnumImp {
-public:
-    void Accept(ITDVisitor* visitor) override;
-
 protected:
     using TDRefnumImp::TDRefnumImp;
     explicit TDSimpleRefnumImp(int16_t kind) : TDRefnumImp(new TDBasicDAZuImp(kind)) {}
