@@ -25,6 +25,9 @@ public:
     bool IsContainer() const override { return true; }
     void Accept(ITDVisitor* visitor) override;
 
+    // UnephemeralizeTD for an element. One that others share is exchanged for a copy.
+    static int32_t UnephemeralizeElement(TDImpPtr& element, int32_t onlyAsk);
+
 protected:
     using TDImp::TDImp;
 
@@ -32,8 +35,6 @@ protected:
     [[nodiscard]] static MgErr FlattenElements(std::span<const TDImpPtr> elements, TDDataWriter* writer);
     [[nodiscard]] MgErr FlatSizeWithElements(std::span<const TDImpPtr> elements, int32_t partsSize, int32_t* size, TDDataWriter* writer,
                                              int32_t* index) const;
-    // UnephemeralizeTD for an element. One that others share is exchanged for a copy.
-    static int32_t UnephemeralizeElement(TDImpPtr& element, int32_t onlyAsk);
     // What VerifyData does with a problem: reports it, with the place of the element, and returns it.
     int32_t ReportProblem(int32_t problem, const void* datum, int32_t eltOffset) const;
 };

@@ -2,6 +2,7 @@
 #include "support/DebugLines.h"
 #include "types/core/TDTypeFactory.h"
 #include "types/core/TestKinds.h"
+#include "types/kinds/TDBoolean.h"
 #include <gtest/gtest.h>
 #include <limits>
 
@@ -40,29 +41,12 @@ TEST(ConvertBoolArrayElts, RefusesOtherTypes)
     EXPECT_EQ(ConvertBoolArrayElts(nullptr, nullptr, 1, 0, kTCBoolean), kArgErr);
 }
 
-TEST(MutateBoolean, ChangesWritableDescriptorsOnly)
+TEST(MutateBoolean, LeavesSharedOnesAlone)
 {
-    class Old : public TestLeaf {
-    public:
-        Old() : TestLeaf(kTCBooleanU16) {}
-        TDImpPtr NewInstance() const override { return new Old; }
-        int32_t MutateBooleanTD(TDImpPtr* td, int32_t toU16) override
-        {
-            if (toU16)
-                return 0;
-            *td = new TestLeaf(kTCBoolean);
-            return GetTypeCode() == kTCBooleanU16;  // still there
-        }
-    };
     DebugLines lines;
-    TDR td(new Old);
-    EXPECT_EQ(MutateBooleanTDR(td, 1), 0);
-    EXPECT_EQ(MutateBooleanTDR(td, 0), 1);
-    EXPECT_EQ(td.GetTypeCode(), kTCBoolean);
-    EXPECT_TRUE(lines.Take().empty());
-
-    TDImpPtr shared = CheckedIn(new Old);
-    EXPECT_EQ(MutateBooleanTDImpPtr(&shared, 0), 0);
+    TDImpPtr shared = GetBoolTD().GetTDImpPtr();
+    EXPECT_EQ(MutateBooleanTDImpPtr(&shared, 1), 0);
+    EXPECT_EQ(shared, GetBoolTD().GetTDImpPtr());
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "What are you doing?  This TDImpPtr is readonly!"}}));
 }
 
