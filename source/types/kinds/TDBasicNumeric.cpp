@@ -170,7 +170,6 @@ static bool IsExtended(int32_t code) { return code == kTCFloatExt || code == kTC
 // The real numbers that a datum consists of.
 static int32_t PartCode(int32_t code) { return NumClass(code) == kComplex ? ComplexPartType(code) : code; }
 static int32_t PartCount(int32_t code) { return NumClass(code) == kComplex ? 2 : 1; }
-static uint32_t FlatPartSize(int32_t code, const Endianizer* order) { return IsExtended(code) ? order->SizeOfExt() : NumSize(PartCode(code)); }
 
 bool TDBasicNumericImp::IsInteger() const { return NumClass(GetTypeCode()) <= kUnsignedInt; }
 bool TDBasicNumericImp::IsFloat() const { return NumClass(GetTypeCode()) > kUnsignedInt; }
@@ -219,11 +218,17 @@ int32_t TDBasicNumericImp::GetAlignment(ITargetPlatformAlignment* target) const
 
 // Flattened data
 
-// Swapping is the same in both directions.
-template <class Part> static void SwapParts(const Endianizer* order, const uint8_t* from, uint8_t* to, uint32_t count)
+static uint16_t Swapped(uint16_t part) { return __builtin_bswap16(part); }
+static uint32_t Swapped(uint32_t part) { return __builtin_bswap32(part); }
+static uint64_t Swapped(uint64_t part) { return __builtin_bswap64(part); }
+
+// The same in both directions.
+template <class Part> static void SwapParts(const uint8_t* from, uint8_t* to, uint32_t count)
 {
     for (; count; count--, from += sizeof(Part), to += sizeof(Part)) {
-        const Part part = order->Read<Part>(from);
+        Part part;
+        memcpy(&part, from, sizeof part);
+        part = Swapped(part);
         memcpy(to, &part, sizeof part);
     }
 }
@@ -233,11 +238,11 @@ static void MoveParts(const Endianizer* order, uint32_t size, const uint8_t* fro
     if (!order->IsSwapping() || size == 1)
         MoveBlock(from, to, count * size);
     else if (size == 2)
-        SwapParts<uint16_t>(order, from, to, count);
+        SwapParts<uint16_t>(from, to, count);
     else if (size == 4)
-        SwapParts<uint32_t>(order, from, to, count);
+        SwapParts<uint32_t>(from, to, count);
     else
-        SwapParts<uint64_t>(order, from, to, count);
+        SwapParts<uint64_t>(from, to, count);
 }
 
 static void ReadExtended(const Endianizer* order, const uint8_t* flat, uint8_t* data, uint32_t count)
@@ -271,57 +276,29 @@ static void KeepToItems(int32_t code, void* data, int32_t count, uint32_t items)
         KeepToItems<uint32_t>(data, count, items);
 }
 
-// What no buffer can hold is an error there.
-static uint32_t BufferSize(uint32_t count, uint32_t size) { return uint32_t(std::min<uint64_t>(uint64_t(count) * size, UINT32_MAX)); }
-
-int32_t TDBasicNumericImp::FlatDataSize(JQDataWriter* writer, const void*) const
+uint32_t TDBasicNumericImp::FlatDatumSize(const Endianizer* order, uint32_t) const
 {
-    return FlatPartSize(Code(), writer->GetEndianizer()) * PartCount(Code());
+    return IsExtended(Code()) ? order->SizeOfExt() * PartCount(Code()) : NumSize(Code());
 }
 
-int32_t TDBasicNumericImp::ReadData(JQDataReader* reader, void* data, int32_t count, MgErr* err) const
+void TDBasicNumericImp::ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const
 {
     const int32_t code = Code();
-    const Endianizer* const order = reader->GetEndianizer();
-    const uint32_t parts = count * PartCount(code);
-    const uint32_t size = BufferSize(parts, FlatPartSize(code, order));
-    MgErr readErr = reader->GetError();
-    const uint8_t* const flat = readErr ? nullptr : reader->GetBuffer()->GetDataPointer(size, readErr);
-    if (readErr)
-        *err = readErr;
-    if (!data)
-        return readErr ? 0 : size;
-    if (readErr) {
-        ClearMem(data, count * NumSize(code));
-        return 0;
-    }
     if (IsExtended(code))
-        ReadExtended(order, flat, static_cast<uint8_t*>(data), parts);
+        ReadExtended(order, flat, data, count * PartCount(code));
     else
-        MoveParts(order, NumSize(PartCode(code)), flat, static_cast<uint8_t*>(data), parts);
+        MoveParts(order, NumSize(PartCode(code)), flat, data, count * PartCount(code));
     if (m_enum)
         KeepToItems(code, data, count, m_enum->GetNumStrings());
-    return size;
 }
 
-int32_t TDBasicNumericImp::WriteData(JQDataWriter* writer, const void* data, int32_t count, MgErr* err) const
+void TDBasicNumericImp::WriteFlat(const Endianizer* order, uint32_t, const uint8_t* data, uint8_t* flat, int32_t count) const
 {
-    if (!*err)
-        *err = writer->GetError();
-    if (*err)
-        return 0;
     const int32_t code = Code();
-    const Endianizer* const order = writer->GetEndianizer();
-    const uint32_t parts = count * PartCount(code);
-    const uint32_t size = BufferSize(parts, FlatPartSize(code, order));
-    uint8_t* const flat = writer->GetBuffer()->GetDataPointer(size, *err);
-    if (*err)
-        return 0;
-    if (flat && IsExtended(code))
-        WriteExtended(order, static_cast<const uint8_t*>(data), flat, parts);
-    else if (flat)
-        MoveParts(order, NumSize(PartCode(code)), static_cast<const uint8_t*>(data), flat, parts);
-    return size;
+    if (IsExtended(code))
+        WriteExtended(order, data, flat, count * PartCount(code));
+    else
+        MoveParts(order, NumSize(PartCode(code)), data, flat, count * PartCount(code));
 }
 
 // Conversion

@@ -43,10 +43,6 @@ public:
 
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
     int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
-    // Enum values beyond the last item are read as the last one.
-    int32_t ReadData(JQDataReader* reader, void* data, int32_t count, MgErr* err) const override;
-    int32_t WriteData(JQDataWriter* writer, const void* data, int32_t count, MgErr* err) const override;
     // Values of another enum are carried over by their items' texts, numbers into an enum are kept to its items.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
     uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
@@ -90,6 +86,11 @@ protected:
 
 private:
     static constexpr uint8_t kIntPtrT = 1;  // the other flags are kept for whoever set them
+
+    // Enum values beyond the last item are read as the last one.
+    uint32_t FlatDatumSize(const Endianizer* order, uint32_t version) const override;
+    void ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const override;
+    void WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const override;
 
     int32_t Code() const { return PlainTypeCode(GetTypeCode()); }
     bool CanBeIntPtrT() const { return IsInteger() && WordLength() == 64; }

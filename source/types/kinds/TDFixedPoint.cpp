@@ -290,26 +290,37 @@ static uint64_t Load(const void* datum)
     return raw;
 }
 
-FXP TDFixedPointImp::Value(const void* datum) const
+static void Store(uint64_t raw, void* datum) { memcpy(datum, &raw, sizeof raw); }
+
+// What the word holds above its length is not part of the value.
+uint64_t TDFixedPointImp::Extended(uint64_t raw) const
 {
     const int32_t unused = kMaxWordLength - std::clamp<int32_t>(m_wl, 1, kMaxWordLength);
-    const uint64_t top = Load(datum) << unused;
-    return FXP::InitFromBits(IsSigned() ? uint64_t(int64_t(top) >> unused) : top >> unused, m_wl, m_iwl, IsSigned());
+    return IsSigned() ? uint64_t(int64_t(raw << unused) >> unused) : raw << unused >> unused;
 }
 
-// Kept to the range.
-void TDFixedPointImp::StoreRaw(uint64_t raw, void* datum) const
+FXP TDFixedPointImp::Value(const void* datum) const { return FXP::InitFromBits(Extended(Load(datum)), m_wl, m_iwl, IsSigned()); }
+
+TDFixedPointImp::RawRange TDFixedPointImp::GetRawRange() const
 {
-    memcpy(datum, &raw, sizeof raw);
-    StoreValue(Value(datum), false, datum, kFXPNoOverflowStatus);
+    const auto raw = [this](const FXP& end, QuantizationMode inwards) {
+        return FXP::ConvertFormat(end, m_wl, m_iwl, IsSigned(), kSaturate, inwards).Bits();
+    };
+    return {raw(m_min, kRoundTowardPosInf), raw(m_max, kRoundTowardNegInf)};
+}
+
+uint64_t TDFixedPointImp::KeptTo(const RawRange& range, uint64_t raw) const
+{
+    raw = Extended(raw);
+    if (IsSigned())
+        return std::max(std::min(int64_t(raw), int64_t(range.max)), int64_t(range.min));
+    return std::max(std::min(raw, range.max), range.min);
 }
 
 void TDFixedPointImp::StoreValue(const FXP& value, bool overflowed, void* destination, int32_t flags) const
 {
     bool cut = false;
-    const uint64_t raw =
-        FXP::ConvertFormat(value, m_wl, m_iwl, IsSigned(), kSaturate, kRoundHalfEven, &m_min, &m_max, &cut).Bits();
-    memcpy(destination, &raw, sizeof raw);
+    Store(FXP::ConvertFormat(value, m_wl, m_iwl, IsSigned(), kSaturate, kRoundHalfEven, &m_min, &m_max, &cut).Bits(), destination);
     if (IncludesOverflowStatus())
         SetOverflowStatus(destination, overflowed || (cut && !(flags & kFXPNoOverflowStatus)));
 }
@@ -341,7 +352,7 @@ MgErr TDFixedPointImp::InflateDefData(void* datum, int32_t keep, int32_t clear) 
 {
     const MgErr err = TDNumericImp::InflateDefData(datum, keep, clear);
     if (!err && !keep)
-        StoreRaw(Load(datum), datum);
+        Store(KeptTo(GetRawRange(), Load(datum)), datum);
     return err;
 }
 
@@ -353,51 +364,36 @@ MgErr TDFixedPointImp::CopyData(const void* source, void* destination, int32_t, 
     return kNoErr;
 }
 
-uint32_t TDFixedPointImp::FlatDatumSize(uint32_t version) const
+// A type that was saved for a version without status bytes has none, so that its data are read rightly.
+uint32_t TDFixedPointImp::FlatDatumSize(const Endianizer*, uint32_t version) const
 {
-    return IncludesOverflowStatus() && version > kLastVersionWithoutOverflowStatus ? 9 : 8;
+    return kStatusOffset + (IncludesOverflowStatus() && version > kLastVersionWithoutOverflowStatus);
 }
 
-int32_t TDFixedPointImp::FlatDataSize(JQDataWriter* writer, const void*) const { return FlatDatumSize(writer->GetVersion()); }
-
-// A type that was saved for a version without status bytes says itself that it has none.
-int32_t TDFixedPointImp::ReadData(JQDataReader* reader, void* data, int32_t count, MgErr* err) const
+void TDFixedPointImp::ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const
 {
-    const uint32_t start = reader->GetBuffer()->GetBytesRead();
     const int32_t size = DataSizeCore(nullptr);
-    auto* datum = static_cast<uint8_t*>(data);
-    if (!data)
-        reader->Skip(uint32_t(std::min<uint64_t>(uint64_t(count) * FlatDatumSize(~0u), UINT32_MAX)));
-    for (int32_t i = 0; data && i < count; i++, datum += size) {
-        StoreRaw(reader->ReadU64(), datum);
+    const uint32_t flatSize = FlatDatumSize(order, kNewestVersion);
+    const RawRange range = GetRawRange();
+    for (; count > 0; count--, flat += flatSize, data += size) {
+        Store(KeptTo(range, order->Read<uint64_t>(flat)), data);
         if (IncludesOverflowStatus())
-            SetOverflowStatus(datum, reader->ReadU8() & 1);
+            data[kStatusOffset] = flat[kStatusOffset] & 1;
     }
-    if (const MgErr readErr = reader->GetError()) {
-        *err = readErr;
-        if (data)
-            ClearMem(data, count * size);
-    }
-    return reader->GetBuffer()->GetBytesRead() - start;
 }
 
-int32_t TDFixedPointImp::WriteData(JQDataWriter* writer, const void* data, int32_t count, MgErr* err) const
+void TDFixedPointImp::WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const
 {
-    if (*err)
-        return 0;
-    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
     const int32_t size = DataSizeCore(nullptr);
-    const auto* datum = static_cast<const uint8_t*>(data);
-    for (int32_t i = 0; i < count; i++, datum += size) {
-        if (writer->GetVersion() <= kLastVersionAsDouble)
-            writer->WriteF64(Value(datum).ToFloat64());
+    const uint32_t flatSize = FlatDatumSize(order, version);
+    for (; count > 0; count--, flat += flatSize, data += size) {
+        if (version > kLastVersionAsDouble)
+            order->Write(Load(data), flat);
         else
-            writer->WriteU64(Load(datum));
-        if (FlatDatumSize(writer->GetVersion()) > kStatusOffset)
-            writer->WriteU8(GetOverflowStatus(datum));
+            order->Write(Value(data).ToFloat64(), flat);
+        if (flatSize > kStatusOffset)
+            flat[kStatusOffset] = GetOverflowStatus(data);
     }
-    *err = writer->GetError();
-    return writer->GetBuffer()->GetBytesWritten() - start;
 }
 
 // Conversion

@@ -19,7 +19,7 @@ inline void SetFixedPointConfigSettings(const FixedPointConfigSettings& settings
 
 constexpr int32_t kFXPNoOverflowStatus = 0x8;  // in conversion flags: an overflow is not noted
 
-class TDFixedPointImp : public TDNumericImp {
+class TDFixedPointImp final : public TDNumericImp {
 public:
     // In the default encoding.
     explicit TDFixedPointImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr);
@@ -41,9 +41,6 @@ public:
     // The default value is 0, or what is nearest to it in the range.
     MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
-    int32_t ReadData(JQDataReader* reader, void* data, int32_t count, MgErr* err) const override;  // kept to the range
-    int32_t WriteData(JQDataWriter* writer, const void* data, int32_t count, MgErr* err) const override;
     MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
     uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
@@ -119,8 +116,16 @@ private:
     bool HoldsAllOf(const TDFixedPointImp& other) const;
     void SetRange(const FXP& min, const FXP& max, const FXP& delta);
     void ReadRange(TDDataReader* reader, int32_t formVersion, int32_t rangeForm);
-    uint32_t FlatDatumSize(uint32_t version) const;
-    void StoreRaw(uint64_t raw, void* datum) const;
+    // Data are kept to the range when they are read.
+    uint32_t FlatDatumSize(const Endianizer* order, uint32_t version) const override;
+    void ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const override;
+    void WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const override;
+    uint64_t Extended(uint64_t raw) const;
+    struct RawRange {
+        uint64_t min, max;
+    };
+    RawRange GetRawRange() const;
+    uint64_t KeptTo(const RawRange& range, uint64_t raw) const;
     void StoreValue(const FXP& value, bool overflowed, void* destination, int32_t flags) const;
 
     uint16_t m_flags = kCurrentForm;

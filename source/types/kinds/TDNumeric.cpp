@@ -1,5 +1,8 @@
 #include "types/kinds/TDNumeric.h"
 #include "core/DebugStream.h"
+#include "core/MemoryManager.h"
+#include "types/core/JQDataReader.h"
+#include "types/core/JQDataWriter.h"
 #include "types/kinds/TDBasicNumeric.h"
 #include <cmath>
 
@@ -45,6 +48,47 @@ bool TDNumericImp::ConvertDatum(const TDImp* destinationTD, const void* source, 
 }
 
 int32_t TDNumericImp::FirstDigitPos(double value) { return value == 0 ? 0 : int32_t(std::floor(std::log10(std::abs(value)))); }
+
+// Flattened data
+
+// What no buffer can hold is an error there.
+static uint32_t RunSize(int32_t count, uint32_t datumSize) { return uint32_t(std::min<uint64_t>(uint64_t(count) * datumSize, UINT32_MAX)); }
+
+int32_t TDNumericImp::FlatDataSize(JQDataWriter* writer, const void*) const
+{
+    return FlatDatumSize(writer->GetEndianizer(), writer->GetVersion());
+}
+
+int32_t TDNumericImp::ReadData(JQDataReader* reader, void* data, int32_t count, MgErr* err) const
+{
+    const Endianizer* const order = reader->GetEndianizer();
+    const uint32_t size = RunSize(count, FlatDatumSize(order, kNewestVersion));
+    MgErr readErr = reader->GetError();
+    const uint8_t* const flat = readErr ? nullptr : reader->GetBuffer()->GetDataPointer(size, readErr);
+    if (readErr) {
+        *err = readErr;
+        if (data)
+            ClearMem(data, count * DataSizeCore(nullptr));
+        return 0;
+    }
+    if (data)
+        ReadFlat(order, flat, static_cast<uint8_t*>(data), count);
+    return size;
+}
+
+int32_t TDNumericImp::WriteData(JQDataWriter* writer, const void* data, int32_t count, MgErr* err) const
+{
+    if (!*err)
+        *err = writer->GetError();
+    if (*err)
+        return 0;
+    const Endianizer* const order = writer->GetEndianizer();
+    const uint32_t size = RunSize(count, FlatDatumSize(order, writer->GetVersion()));
+    uint8_t* const flat = writer->GetBuffer()->GetDataPointer(size, *err);
+    if (flat)
+        WriteFlat(order, writer->GetVersion(), static_cast<const uint8_t*>(data), flat, count);
+    return *err ? 0 : size;
+}
 
 // References
 

@@ -1,6 +1,7 @@
 // Numbers: what all kinds of them share. TDBasicNumeric.h has the integers and floating-point types,
 // TDFixedPoint.h the fixed-point ones.
 #pragma once
+#include "text/Endianizer.h"
 #include "types/core/TDR.h"
 #include "types/core/TDValueAttributes.h"
 #include "types/fixedpoint/FXP.h"
@@ -26,7 +27,12 @@ enum TDNumericDifferences : uint32_t {
 class TDNumericImp : public TDImp {
 public:
     bool IsNumeric() const override { return true; }
+
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     bool IsFlatDataFixedSize() const override { return true; }
+    int32_t ReadData(JQDataReader* reader, void* data, int32_t count, MgErr* err) const override;  // zeros after an error
+    int32_t WriteData(JQDataWriter* writer, const void* data, int32_t count, MgErr* err) const override;
+
     // Whether every value survives.
     bool ConversionIsLossless(const TDImp* destination) const override;
 
@@ -71,6 +77,12 @@ protected:
     // By whichever of the two types can. False, and nothing: the other one is no number.
     bool ConvertDatum(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const;
     static int32_t FirstDigitPos(double value);
+
+    // Flattened data, which are read in the form of the newest version.
+    static constexpr uint32_t kNewestVersion = UINT32_MAX;
+    virtual uint32_t FlatDatumSize(const Endianizer* order, uint32_t version) const = 0;
+    virtual void ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const = 0;
+    virtual void WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const = 0;
 };
 
 // A null reference answers 0, and kFailureErr to changes.
