@@ -21,8 +21,8 @@ FXP::FXP(int32_t wordLength, int32_t integerWordLength, bool isSigned) : FXP(0, 
 
 FXP::FXP(int64_t value) : FXP(value, 64, 64, true) {}
 
-uint64_t FXP::MinValueBits() const { return m_signed ? ~LowBits64(m_wl - 1) : 0; }
-uint64_t FXP::MaxValueBits() const { return LowBits64(m_signed ? m_wl - 1 : m_wl); }
+uint64_t FXP::MinValueBits() const { return m_signed ? ~LowBits64(UsedBits() - 1) : 0; }
+uint64_t FXP::MaxValueBits() const { return LowBits64(UsedBits() - m_signed); }
 FXP FXP::MinValue() const { return FXP(MinValueBits(), m_wl, m_iwl, m_signed); }
 FXP FXP::MaxValue() const { return FXP(MaxValueBits(), m_wl, m_iwl, m_signed); }
 double FXP::Scale() const { return std::ldexp(1.0, -LsbExponent()); }
@@ -180,9 +180,7 @@ FXP FXP::ConvertFormat(const FXP& source, int32_t wordLength, int32_t integerWor
         result.m_bits = ShiftLeft64(value.m_bits, value.LsbExponent() - result.LsbExponent());
     bool outside = false;
     if (overflowMode == kWrap) {
-        const int32_t unused = 64 - std::clamp(wordLength, 1, 64);
-        const uint64_t top = result.m_bits << unused;
-        result.m_bits = isSigned ? uint64_t(int64_t(top) >> unused) : top >> unused;
+        result.m_bits = result.Extend(result.m_bits);
         outside = result != value;
     } else if (overflowMode == kSaturate || overflowMode == kShouldntOverflow) {
         const FXP min = rangeMin ? *rangeMin : result.MinValue();
@@ -214,14 +212,13 @@ FXPEncoding FXPEncodingForRange(const FXP& min, const FXP& max, const FXP& delta
         found.min = std::min(found.min, found.delta.Negate());
 
     const int32_t lsbExponent = found.delta.IntegerWordLength() - 1;
-    const auto bitsFor = [=](const FXP& limit, QuantizationMode outwards) {
-        const FXP value = FXPQuantize(limit, lsbExponent, outwards);
-        return value.Bits() ? value.IntegerWordLength() - lsbExponent : 0;
-    };
-    found.wordLength = bitsFor(found.max, kRoundTowardPosInf) + found.isSigned;
+    const FXP lowest = FXPQuantize(found.min, lsbExponent, kRoundTowardNegInf);
+    const FXP highest = FXPQuantize(found.max, lsbExponent, kRoundTowardPosInf);
+    found.wordLength = 1;
+    if (highest > FXPZero)
+        found.wordLength = highest.IntegerWordLength() - lsbExponent + found.isSigned;
     if (found.isSigned)
-        found.wordLength = std::max(found.wordLength, bitsFor(found.min, kRoundTowardNegInf));
-    found.wordLength = std::max(found.wordLength, 1);
+        found.wordLength = std::max(found.wordLength, lowest.IntegerWordLength() - lsbExponent);
     found.integerWordLength = found.wordLength + lsbExponent;
     return found;
 }

@@ -71,6 +71,13 @@ public:
     FXP Delta() const { return PowerOfTwo(LsbExponent()); }    // the weight of the last bit
     double Scale() const;                                      // its reciprocal
 
+    // A word as the format has it, from its low bits.
+    uint64_t Extend(uint64_t word) const
+    {
+        const int32_t unused = kMaxWordLength - UsedBits();
+        return m_signed ? uint64_t(int64_t(word << unused) >> unused) : word << unused >> unused;
+    }
+
     FXP Negate() const;  // in a format that holds it; of 64 unsigned bits the last one may be rounded away
     FXP Abs() const { return IsNegative() ? Negate() : *this; }
     FXP Normalize() const;  // in the shortest word that holds it exactly
@@ -90,6 +97,8 @@ private:
     {
     }
     static FXP Shortest(uint64_t bits, int32_t lsbExponent, bool isSigned);
+    // Lengths that no word can have come from damaged files, and have to do no harm.
+    int32_t UsedBits() const { return std::clamp(m_wl, 1, kMaxWordLength); }
     uint64_t MinValueBits() const;
     uint64_t MaxValueBits() const;
     void CheckRange() const;

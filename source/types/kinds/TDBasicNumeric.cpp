@@ -311,12 +311,9 @@ bool TDBasicNumericImp::ConvertToNumeric(const void* source, const TDNumericImp*
     return true;
 }
 
-bool TDBasicNumericImp::ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, int32_t) const
+bool TDBasicNumericImp::ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, int32_t flags) const
 {
-    if (!sourceTD->IsBasicNumeric())
-        return false;
-    ConvertNum(sourceTD->GetTypeCode(), source, GetTypeCode(), destination);
-    return true;
+    return sourceTD->IsBasicNumeric() && sourceTD->ConvertToNumeric(source, this, destination, flags);
 }
 
 MgErr TDBasicNumericImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const

@@ -187,8 +187,13 @@ bool TDFixedPointImp::IsSameAs(const TDImp& other) const
     if (!TDNumericImp::IsSameAs(other))
         return false;
     const auto& same = static_cast<const TDFixedPointImp&>(other);
-    return (m_flags & kIdentity) == (same.m_flags & kIdentity) && m_wl == same.m_wl && m_iwl == same.m_iwl && m_min == same.m_min &&
-           m_max == same.m_max && m_delta == same.m_delta;
+    return (m_flags & kIdentity) == (same.m_flags & kIdentity) && HasEncodingOf(same);
+}
+
+bool TDFixedPointImp::HasEncodingOf(const TDFixedPointImp& other) const
+{
+    return m_wl == other.m_wl && m_iwl == other.m_iwl && IsSigned() == other.IsSigned() && m_min == other.m_min && m_max == other.m_max &&
+           m_delta == other.m_delta;
 }
 
 void TDFixedPointImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
@@ -292,30 +297,37 @@ static uint64_t Load(const void* datum)
 
 static void Store(uint64_t raw, void* datum) { memcpy(datum, &raw, sizeof raw); }
 
-// What the word holds above its length is not part of the value.
-uint64_t TDFixedPointImp::Extended(uint64_t raw) const
+FXP TDFixedPointImp::Value(const void* datum) const
 {
-    const int32_t unused = kMaxWordLength - std::clamp<int32_t>(m_wl, 1, kMaxWordLength);
-    return IsSigned() ? uint64_t(int64_t(raw << unused) >> unused) : raw << unused >> unused;
+    return FXP::InitFromBits(Format().Extend(Load(datum)), m_wl, m_iwl, IsSigned());
 }
 
-FXP TDFixedPointImp::Value(const void* datum) const { return FXP::InitFromBits(Extended(Load(datum)), m_wl, m_iwl, IsSigned()); }
+namespace {
+// A type's range as words of its data.
+class RawRange {
+public:
+    explicit RawRange(const TDFixedPointImp& td)
+        : m_format(td.Format()), m_min(Word(td.RangeMin(), kRoundTowardPosInf)), m_max(Word(td.RangeMax(), kRoundTowardNegInf))
+    {
+    }
+    uint64_t Keep(uint64_t raw) const
+    {
+        raw = m_format.Extend(raw);
+        if (m_format.IsSigned())
+            return std::max(std::min(int64_t(raw), int64_t(m_max)), int64_t(m_min));
+        return std::max(std::min(raw, m_max), m_min);
+    }
 
-TDFixedPointImp::RawRange TDFixedPointImp::GetRawRange() const
-{
-    const auto raw = [this](const FXP& end, QuantizationMode inwards) {
-        return FXP::ConvertFormat(end, m_wl, m_iwl, IsSigned(), kSaturate, inwards).Bits();
-    };
-    return {raw(m_min, kRoundTowardPosInf), raw(m_max, kRoundTowardNegInf)};
-}
+private:
+    uint64_t Word(const FXP& end, QuantizationMode inwards) const
+    {
+        return FXP::ConvertFormat(end, m_format.WordLength(), m_format.IntegerWordLength(), m_format.IsSigned(), kSaturate, inwards).Bits();
+    }
 
-uint64_t TDFixedPointImp::KeptTo(const RawRange& range, uint64_t raw) const
-{
-    raw = Extended(raw);
-    if (IsSigned())
-        return std::max(std::min(int64_t(raw), int64_t(range.max)), int64_t(range.min));
-    return std::max(std::min(raw, range.max), range.min);
-}
+    FXP m_format;
+    uint64_t m_min, m_max;
+};
+}  // namespace
 
 void TDFixedPointImp::StoreValue(const FXP& value, bool overflowed, void* destination, int32_t flags) const
 {
@@ -352,7 +364,7 @@ MgErr TDFixedPointImp::InflateDefData(void* datum, int32_t keep, int32_t clear) 
 {
     const MgErr err = TDNumericImp::InflateDefData(datum, keep, clear);
     if (!err && !keep)
-        Store(KeptTo(GetRawRange(), Load(datum)), datum);
+        Store(RawRange(*this).Keep(Load(datum)), datum);
     return err;
 }
 
@@ -374,9 +386,9 @@ void TDFixedPointImp::ReadFlat(const Endianizer* order, const uint8_t* flat, uin
 {
     const int32_t size = DataSizeCore(nullptr);
     const uint32_t flatSize = FlatDatumSize(order, kNewestVersion);
-    const RawRange range = GetRawRange();
+    const RawRange range(*this);
     for (; count > 0; count--, flat += flatSize, data += size) {
-        Store(KeptTo(range, order->Read<uint64_t>(flat)), data);
+        Store(range.Keep(order->Read<uint64_t>(flat)), data);
         if (IncludesOverflowStatus())
             data[kStatusOffset] = flat[kStatusOffset] & 1;
     }
@@ -442,9 +454,7 @@ uint32_t TDFixedPointImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) con
     if (flags & kCmpAnyFixedPoint)
         return 0;
     const auto& fixed = static_cast<const TDFixedPointImp&>(*other);
-    const bool fits = flags & kCmpHoldsFixedPoint ? HoldsAllOf(fixed)
-                                                  : m_wl == fixed.m_wl && m_iwl == fixed.m_iwl && IsSigned() == fixed.IsSigned() &&
-                                                        m_min == fixed.m_min && m_max == fixed.m_max && m_delta == fixed.m_delta;
+    const bool fits = flags & kCmpHoldsFixedPoint ? HoldsAllOf(fixed) : HasEncodingOf(fixed);
     return fits && IncludesOverflowStatus() == fixed.IncludesOverflowStatus() ? 0u : kDiffRepresentation;
 }
 

@@ -113,6 +113,7 @@ private:
     void SetField(uint16_t field, int32_t value) { SetFlags((m_flags & ~field) | (value & field)); }
     void SetFormat(const FXP& format);
     void CopyEncoding(const TDFixedPointImp& source);
+    bool HasEncodingOf(const TDFixedPointImp& other) const;
     bool HoldsAllOf(const TDFixedPointImp& other) const;
     void SetRange(const FXP& min, const FXP& max, const FXP& delta);
     void ReadRange(TDDataReader* reader, int32_t formVersion, int32_t rangeForm);
@@ -120,12 +121,6 @@ private:
     uint32_t FlatDatumSize(const Endianizer* order, uint32_t version) const override;
     void ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const override;
     void WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const override;
-    uint64_t Extended(uint64_t raw) const;
-    struct RawRange {
-        uint64_t min, max;
-    };
-    RawRange GetRawRange() const;
-    uint64_t KeptTo(const RawRange& range, uint64_t raw) const;
     void StoreValue(const FXP& value, bool overflowed, void* destination, int32_t flags) const;
 
     uint16_t m_flags = kCurrentForm;

@@ -1,8 +1,14 @@
 #include "types/core/TDUtilities.h"
 #include "support/DebugLines.h"
+#include "types/core/StartedTypes.h"
+#include "types/core/TDHooks.h"
 #include "types/core/TDTypeFactory.h"
 #include "types/core/TestKinds.h"
+#include "types/kinds/TDBasicNumeric.h"
 #include "types/kinds/TDBoolean.h"
+#include "types/kinds/TDCluster.h"
+#include "types/kinds/TDFixedPoint.h"
+#include "types/kinds/TDString.h"
 #include <gtest/gtest.h>
 #include <limits>
 
@@ -50,23 +56,27 @@ TEST(MutateBoolean, LeavesSharedOnesAlone)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "What are you doing?  This TDImpPtr is readonly!"}}));
 }
 
+static TDWCluster Cluster(std::initializer_list<TDR> elements)
+{
+    TDWCluster cluster("");
+    for (const TDR& element : elements)
+        cluster << element;
+    return cluster;
+}
+
 TEST(FlatData, NeedsNumbersWithoutGaps)
 {
-    const auto cluster = [](int32_t size, std::vector<TDImpPtr> elements) {
-        const TDImpPtr td = new TestRow(std::move(elements));
-        static_cast<TestRow*>(td.Get())->m_size = size;
-        return td;
-    };
-    const auto leaf = [](int32_t code, int32_t size) { return TDImpPtr(new TestLeaf(code, size)); };
-    const TDImpPtr pair = cluster(8, {leaf(3, 4), leaf(3, 4)});
-    EXPECT_EQ(FlatClusterDataSize(pair.Get()), 8);
-    EXPECT_EQ(FlatClusterDataSize(cluster(16, {pair, leaf(0x1A, 8)}).Get()), 16);
-    EXPECT_EQ(FlatClusterDataSize(cluster(16, {leaf(3, 4), leaf(10, 8)}).Get()), 0);
-    EXPECT_EQ(FlatClusterDataSize(cluster(8, {leaf(3, 4), leaf(kTCString, 4)}).Get()), 0);
-    EXPECT_TRUE(IsFlatNumericTD(pair.Get()));
-    EXPECT_TRUE(IsFlatNumericTD(leaf(0x16, 2).Get()));
-    for (int32_t code : {0x00, 0x0B, 0x0E, 0x1B, 0x1E, 0x21, 0x40, 0x50})
-        EXPECT_FALSE(IsFlatNumericTD(leaf(code, 4).Get())) << code;
+    const StartedTypes types;
+    SetDSAlignment(8);
+    const auto size = [](const TDWCluster& cluster) { return FlatClusterDataSize(cluster.GetTDImpPtr().Get()); };
+    const TDWCluster pair = Cluster({GetiL(), GetuL()});
+    EXPECT_EQ(size(pair), 8);
+    EXPECT_EQ(size(Cluster({pair, GetfD()})), 16);
+    EXPECT_EQ(size(Cluster({GetiL(), GetfD()})), 0);
+    EXPECT_EQ(size(Cluster({GetiL(), GetStringTD()})), 0);
+    EXPECT_TRUE(IsFlatNumericTD(pair.GetTDImpPtr().Get()));
+    for (const TDR* td : {&GetfX(), &GetcX(), &GetFixedPointTD(), &GetClust0TD(), &GetStringTD()})
+        EXPECT_FALSE(IsFlatNumericTD(td->GetTDImpPtr().Get())) << td->GetTypeCode();
 }
 
 TEST(FlatData, StridedBlockVisitsEveryElement)
@@ -85,8 +95,8 @@ TEST(FlatData, StridedBlockVisitsEveryElement)
 
 TEST(CmpTDThroughSingleClusters, LooksIntoClustersOfOne)
 {
-    const auto leaf = [](int32_t code) { return TDImpPtr(new TestLeaf(code)); };
-    const TDR one(leaf(3)), wrapped(new TestRow({new TestRow({leaf(3)})})), two(new TestRow({leaf(3), leaf(3)}));
+    const TDWInt32 one;
+    const TDWCluster wrapped = Cluster({Cluster({one})}), two = Cluster({one, one});
     EXPECT_EQ(one.CmpTDThroughSingleClusters(wrapped), 0u);
     EXPECT_EQ(wrapped.CmpTDThroughSingleClusters(one), 0u);
     EXPECT_EQ(one.CmpTDThroughSingleClusters(two), 0x100u);

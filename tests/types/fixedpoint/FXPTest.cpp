@@ -194,7 +194,7 @@ TEST(FXP, SmallestEncodingForARange)
     } cases[] = {
         {0, 255, 1, 8, 8, false},     {-128, 127, 1, 8, 8, true},    {-128, 128, 1, 9, 9, true},   {0, 1, 0.3, 3, 1, false},
         {-0.1, 0, 0.5, 1, 0, true},   {-129, 0, 1, 9, 9, true},      {0, 255.5, 1, 9, 9, false},   {0, 0.1, 2, 1, 2, false},
-        {0, 1e30, 1, 100, 100, false}, {0, 0, 1, 1, 1, false},
+        {0, 1e30, 1, 100, 100, false}, {0, 0, 1, 1, 1, false},       {-3, -3, 1, 3, 3, true},
     };
     for (const auto& c : cases) {
         const FXPEncoding found = FXPEncodingForRange(FXP::InitFromFloat64(c.min), FXP::InitFromFloat64(c.max), FXP::InitFromFloat64(c.delta));

@@ -17,14 +17,14 @@ inline std::string FlatRecord(const TDR& td, uint32_t version = kThisVersion)
     return DigitsOf(*flat, DSGetHandleSize(flat));
 }
 
-// Null for a damaged record. What follows it is an error, too.
-inline TDR ReadRecord(const std::string& digits, uint32_t version = kThisVersion)
+// Null for a damaged record.
+inline TDR ReadRecord(const std::string& digits, uint32_t version = kThisVersion, bool mayBeLonger = false)
 {
     const std::string bytes = BytesOf(digits.c_str());
     MemInputBuf buffer(bytes.data(), bytes.size());
     TDDataReader reader(&buffer, version, nullptr, GetNonSwappingEndianizer(), 0);
     const TDR td(UnFlattenListOfTypes(&reader));
-    EXPECT_TRUE(reader.GetError() || buffer.GetBytesRead() == bytes.size()) << digits;
+    EXPECT_TRUE(mayBeLonger || reader.GetError() || buffer.GetBytesRead() == bytes.size()) << digits;
     return reader.GetError() ? TDR() : td;
 }
 

@@ -7,6 +7,7 @@
 #include "types/fixedpoint/FixedPointText.h"
 #include "types/kinds/FlatKinds.h"
 #include "types/kinds/TDBasicNumeric.h"
+#include <random>
 #include <sstream>
 
 static TDWFixedPoint Fixed(bool isSigned, int32_t wordLength, int32_t integerWordLength, bool status = false)
@@ -143,6 +144,35 @@ TEST(TDFixedPoint, OldVersionsGetWhatTheyKnow)
         JQDataWriter writer(&buffer, version, GetNonSwappingEndianizer());
         EXPECT_EQ(td.FlatDataSize(&writer, data), size);
     }
+}
+
+// Whatever a file says of lengths and ranges, its data can be read and converted.
+TEST(TDFixedPoint, DamagedTypesDoNoHarm)
+{
+    const StartedTypes types;
+    SetDSAlignment(8);
+    std::mt19937 random(1);
+    int32_t read = 0;
+    for (int i = 0; i < 3000; i++) {
+        std::string record = BytesOf("003C 005F");
+        while (record.size() < 60)
+            record += char(random() % 3 ? 0 : random());
+        const TDRFixedPoint td(ReadRecord(DigitsOf(record.data(), record.size()), kThisVersion, true));
+        if (!td)
+            continue;
+        read++;
+        alignas(8) uint8_t data[32];
+        EXPECT_EQ(td.ResetToDefaultData(data), kNoErr);
+        EXPECT_EQ(ReadFlatData(td, "8123456789ABCDEF FF 7123456789ABCDEF FF", data, 2), kNoErr);
+        td.CompareData(data, data + td.DataSize());
+        td.MSDecimalDigitPos(data);
+        td.DecimalDigitsForAutoPrecision();
+        double value = 0;
+        EXPECT_EQ(td.CopyDataConvert(GetfD(), data, &value, 0), kNoErr);
+        EXPECT_EQ(GetfD().CopyDataConvert(td, &value, data, 0), kNoErr);
+        EXPECT_EQ(td.CopyDataConvert(GetiQ(), data, &value, 0), kNoErr);
+    }
+    EXPECT_GT(read, 100);
 }
 
 // -- Data
