@@ -276,7 +276,9 @@ const char* GetDbgCache(int32_t stop)
             gCache.reset();
         else if (!gCache)
             gCache.emplace();
-        text = gCache.value_or("");
+        text.clear();
+        if (!stop)
+            text = *gCache;
         return kNoErr;
     });
     return text.c_str();

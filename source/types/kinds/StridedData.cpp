@@ -53,23 +53,15 @@ static void WritePackedRow(JQDataWriter* writer, const uint8_t* data, const Stri
     }
 }
 
-static MgErr WriteBlock(JQDataWriter* writer, const TDImp* element, const uint8_t* data, int32_t count)
-{
-    MgErr err = kNoErr;
-    if (!writer->GetEndianizer()->IsSwapping() && IsFlatNumericTD(element))
-        writer->WriteBytes(data, count * element->DataSizeCore(nullptr));
-    else
-        element->WriteData(writer, data, count, &err);
-    return err ? err : writer->GetError();
-}
-
 // The elements from one dimension on; those from blocksFrom on lie in one block.
 static MgErr WriteElts(JQDataWriter* writer, const StridedData& from, const uint8_t* data, int32_t dimension, int32_t blocksFrom)
 {
-    if (dimension >= blocksFrom)
-        return WriteBlock(writer, from.element, data, from.CountFrom(dimension));
-    const StridedDimension& all = from.dims[dimension];
     MgErr err = kNoErr;
+    if (dimension >= blocksFrom) {
+        from.element->WriteData(writer, data, from.CountFrom(dimension), &err);
+        return err ? err : writer->GetError();
+    }
+    const StridedDimension& all = from.dims[dimension];
     for (int32_t i = 0; i < all.size && !err; i++)
         err = WriteElts(writer, from, data + i * all.stride, dimension + 1, blocksFrom);
     return err;
@@ -155,7 +147,13 @@ static MgErr ReadElts(JQDataReader* reader, const int32_t* sizes, const StridedD
     return err;
 }
 
-MgErr ReadStrided(JQDataReader* reader, const int32_t* sizes, const StridedData& to) { return ReadElts(reader, sizes, to, to.data, 0); }
+// A side without elements may all the same have dimensions that would take for ever.
+MgErr ReadStrided(JQDataReader* reader, const int32_t* sizes, const StridedData& to)
+{
+    static constexpr int32_t kNoSizes[kMaxDimensions] = {};
+    const bool hasElements = NArrayElts(to.numDims, sizes, nullptr);
+    return ReadElts(reader, hasElements ? sizes : kNoSizes, to, to.CountFrom(0) ? to.data : nullptr, 0);
+}
 
 // Copies
 
@@ -206,7 +204,7 @@ private:
 
 MgErr CopyStrided(const StridedData& from, const StridedData& to, int32_t flags)
 {
-    return StridedCopy(from, to, flags).Copy(from.data, to.data, 0);
+    return to.CountFrom(0) ? StridedCopy(from, to, flags).Copy(from.data, to.data, 0) : kNoErr;
 }
 
 MgErr CopyFixedSizeArrayData(const TDR& destinationTD, const TDR& sourceTD, const void* source, void* destination)

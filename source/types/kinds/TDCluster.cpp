@@ -13,38 +13,24 @@
 #include "types/kinds/TDBoolean.h"
 #include <algorithm>
 
-// Layout
-
-// Places fields one after the other, each at its own alignment.
-class FieldLayout {
-public:
-    explicit FieldLayout(ITargetPlatformAlignment* target = nullptr) : m_target(target) {}
-    int32_t Place(const TDImp& field)
-    {
-        const int32_t offset = field.AlignDatumCore(m_end, m_target);
-        m_end = offset + field.DataSizeCore(m_target);
-        return offset;
-    }
-    int32_t End() const { return m_end; }
-
-private:
-    ITargetPlatformAlignment* m_target;
-    int32_t m_end = 0;
-};
-
 // A field of a missing datum is missing, too.
 static void* FieldAt(void* datum, int32_t offset) { return datum ? static_cast<uint8_t*>(datum) + offset : nullptr; }
 static const void* FieldAt(const void* datum, int32_t offset) { return FieldAt(const_cast<void*>(datum), offset); }
 
-template <class Ask> int32_t TDClusterImp::Answer(Question question, Ask ask) const
+// Layout
+
+// Each field at its own alignment.
+TDClusterImp::Offsets TDClusterImp::PlaceFields(ITargetPlatformAlignment* target) const
 {
-    if (!IsCheckedIn())
-        return ask();
-    std::atomic<int32_t>& kept = m_answers[question];
-    int32_t answer = kept.load(std::memory_order_relaxed);
-    if (!answer)
-        kept.store(answer = ask() + 1, std::memory_order_relaxed);
-    return answer - 1;
+    Offsets offsets;
+    offsets.reserve(GetNumElts() + 1);
+    int32_t end = 0;
+    for (const TDImpPtr& field : GetElts()) {
+        offsets.push_back(field->AlignDatumCore(end, target));
+        end = offsets.back() + field->DataSizeCore(target);
+    }
+    offsets.push_back(AlignDatumCore(end, target));
+    return offsets;
 }
 
 static int32_t LargestAlignment(const std::vector<TDImpPtr>& fields, ITargetPlatformAlignment* target, int32_t limit)
@@ -58,40 +44,45 @@ static int32_t LargestAlignment(const std::vector<TDImpPtr>& fields, ITargetPlat
 int32_t TDClusterImp::GetAlignment(ITargetPlatformAlignment* target) const
 {
     if (!target)
-        return Answer(kLargestAlignment, [&] { return LargestAlignment(GetElts(), nullptr, gDSAlignment); });
+        return IsCheckedIn() ? m_alignment : LargestAlignment(GetElts(), nullptr, gDSAlignment);
     const int32_t limit = target->GetAlignment();
     return target->GetCurrentSpecialClusterRules() == 1 ? limit : LargestAlignment(GetElts(), target, limit);
 }
 
 int32_t TDClusterImp::DataSizeCore(ITargetPlatformAlignment* target) const
 {
-    const auto size = [&] {
-        FieldLayout layout(target);
-        for (const TDImpPtr& field : GetElts())
-            layout.Place(*field);
-        return AlignDatumCore(layout.End(), target);
-    };
-    return target ? size() : Answer(kSize, size);
+    return !target && IsCheckedIn() ? m_offsets.back() : PlaceFields(target).back();
 }
 
 int32_t TDClusterImp::GetEltOffset(uint32_t index, ITargetPlatformAlignment* target) const
 {
     if (index >= GetNumElts())
         return 0;
-    FieldLayout layout(target);
-    for (uint32_t i = 0; i < index; i++)
-        layout.Place(*GetElts()[i]);
-    return layout.Place(*GetElts()[index]);
+    return !target && IsCheckedIn() ? m_offsets[index] : PlaceFields(target)[index];
+}
+
+void TDClusterImp::MemberCheckIn(TDImpPtr& instance) const
+{
+    TDMultiContainerImp::MemberCheckIn(instance);
+    if (!instance)
+        return;
+    auto& cluster = static_cast<TDClusterImp&>(*instance);
+    cluster.m_alignment = LargestAlignment(cluster.GetElts(), nullptr, gDSAlignment);
+    cluster.m_offsets = cluster.PlaceFields(nullptr);
+    for (const Trait trait : {kIsHandle, kHoldsHandles, kNumericFields, kSemiGenericFields, kChartHistory, kOperationData})
+        if (cluster.FindTrait(trait))
+            cluster.m_traits |= trait;
 }
 
 // Calls visit(field, offset) until it gives an error, which is the result.
 template <class Visit> MgErr TDClusterImp::ForEachField(Visit visit) const
 {
-    FieldLayout layout;
-    for (const TDImpPtr& field : GetElts())
-        if (const MgErr err = visit(*field, layout.Place(*field)))
-            return err;
-    return kNoErr;
+    Offsets own;
+    const Offsets& offsets = NativeOffsets(own);
+    MgErr err = kNoErr;
+    for (uint32_t i = 0; i < GetNumElts() && !err; i++)
+        err = visit(*GetElts()[i], offsets[i]);
+    return err;
 }
 
 // Default data and clean-up
@@ -108,15 +99,15 @@ MgErr TDClusterImp::ResetToDefaultData(void* datum) const
     return ForEachField([&](const TDImp& field, int32_t offset) { return field.ResetToDefaultData(FieldAt(datum, offset)); });
 }
 
-// The sum of what release(field, start, end) gives.
-template <class Release> static int32_t ReleaseFields(const std::vector<TDImpPtr>& fields, void* start, void* limit, Release release)
+// The sum of what drop(field, start, end) gives.
+template <class Drop> int32_t TDClusterImp::ReleaseFields(void* start, void* end, Drop drop) const
 {
-    FieldLayout layout;
     int32_t released = 0;
-    for (const TDImpPtr& field : fields) {
-        void* const from = FieldAt(start, layout.Place(*field));
-        released += release(*field, from, std::min(limit, FieldAt(start, layout.End())));
-    }
+    ForEachField([&](const TDImp& field, int32_t offset) {
+        void* const from = FieldAt(start, offset);
+        released += drop(field, from, std::min(end, FieldAt(from, field.DataSizeCore(nullptr))));
+        return kNoErr;
+    });
     return released;
 }
 
@@ -124,12 +115,12 @@ int32_t TDClusterImp::DeflateData(void* start, void* end, int32_t flags) const
 {
     if (!start || start >= end)
         return 0;
-    return ReleaseFields(GetElts(), start, end, [&](const TDImp& field, void* from, void* to) { return field.DeflateData(from, to, flags); });
+    return ReleaseFields(start, end, [&](const TDImp& field, void* from, void* to) { return field.DeflateData(from, to, flags); });
 }
 
 int32_t TDClusterImp::ShrinkData(void* start, void* end, int32_t flags) const
 {
-    return ReleaseFields(GetElts(), start, end, [&](const TDImp& field, void* from, void* to) { return field.ShrinkData(from, to, flags); });
+    return ReleaseFields(start, end, [&](const TDImp& field, void* from, void* to) { return field.ShrinkData(from, to, flags); });
 }
 
 int32_t TDClusterImp::VerifyData(const void* datum, const JQContext* context) const
@@ -189,14 +180,13 @@ int32_t TDClusterImp::ReadData(JQDataReader* reader, void* datum, int32_t count,
     if (const TDImp* const only = ElementOfWholeSize())
         return only->ReadData(reader, datum, count, err);
     const uint32_t start = reader->GetBuffer()->GetBytesRead();
-    for (; count > 0 && !*err; count--, datum = FieldAt(datum, DataSizeCore(nullptr))) {
+    for (; count > 0 && !*err; count--, datum = FieldAt(datum, DataSizeCore(nullptr)))
         ForEachField([&](const TDImp& field, int32_t offset) {
             field.ReadData(reader, FieldAt(datum, offset), 1, err);
             return *err;
         });
-        if (!*err)
-            *err = reader->GetError();
-    }
+    if (!*err)
+        *err = reader->GetError();
     return reader->GetBuffer()->GetBytesRead() - start;
 }
 
@@ -221,9 +211,9 @@ MgErr TDClusterImp::CopyWithOtherBooleans(const void* source, void* destination,
     const TDImpPtr mutated = CloneWithOtherBooleans(*this);
     if (!mutated)
         return kMemErr;
-    FieldLayout layout;
-    return ForEachField([&, other = static_cast<const TDClusterImp*>(mutated.Get())->GetElts().begin()](const TDImp& field, int32_t offset) mutable {
-        return field.CopyData(FieldAt(source, offset), FieldAt(destination, layout.Place(**other++)), flags, context);
+    const Offsets offsets = static_cast<const TDClusterImp&>(*mutated).PlaceFields(nullptr);
+    return ForEachField([&, to = offsets.begin()](const TDImp& field, int32_t offset) mutable {
+        return field.CopyData(FieldAt(source, offset), FieldAt(destination, *to++), flags, context);
     });
 }
 
@@ -259,13 +249,14 @@ MgErr TDClusterImp::ConvertToCluster(const TDClusterImp& cluster, const void* so
         DBG_REPORT(kDWarn, "CopyDataConvert elts=" << cluster.GetNumElts() << ", eltsSrc=" << GetNumElts());
         return kArgErr;
     }
-    FieldLayout layout;
-    return ForEachField([&, other = cluster.GetElts().begin()](const TDImp& field, int32_t offset) mutable -> MgErr {
-        const TDImp& to = **other++;
-        void* const toField = FieldAt(destination, layout.Place(to));
+    Offsets own;
+    const Offsets& offsets = cluster.NativeOffsets(own);
+    return ForEachField([&, i = 0](const TDImp& field, int32_t offset) mutable -> MgErr {
+        const TDImp* const to = cluster.GetElts()[i].Get();
+        void* const toField = FieldAt(destination, offsets[i++]);
         if ((flags & kConvertNoArrays) && field.IsArray())
             return kNoErr;
-        return field.CopyDataConvert(&to, FieldAt(source, offset), toField, flags & ~kConvertNoArrays);
+        return field.CopyDataConvert(to, FieldAt(source, offset), toField, flags & ~kConvertNoArrays);
     });
 }
 
@@ -286,31 +277,12 @@ uint32_t TDClusterImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
     return result;
 }
 
-int32_t TDClusterImp::DataShape(ShapeType shape) const
-{
-    return Answer(shape == kShapeIsHandle ? kShape0 : kShape1, [&] {
-        return int32_t(std::ranges::any_of(GetElts(), [&](const TDImpPtr& field) { return field->DataShape(shape); }));
-    });
-}
-
 int32_t TDClusterImp::DefinedType(int32_t fallback) const
 {
     return GetNumElts() && std::ranges::all_of(GetElts(), [&](const TDImpPtr& field) { return field->DefinedType(fallback); });
 }
 
 int32_t TDClusterImp::UnephemeralizeTD(int32_t onlyAsk) { return TDImp::UnephemeralizeTD(onlyAsk) | UnephemeralizeElts(onlyAsk); }
-
-bool TDClusterImp::IsNumericClust() const
-{
-    return Answer(kNumeric, [&] { return int32_t(std::ranges::all_of(GetElts(), [](const TDImpPtr& field) { return field->IsNumeric(); })); });
-}
-
-bool TDClusterImp::IsSemiGeneric() const
-{
-    return Answer(kSemiGeneric, [&] {
-        return int32_t(std::ranges::any_of(GetElts(), [](const TDImpPtr& field) { return field->IsGeneric() || field->IsSemiGeneric(); }));
-    });
-}
 
 bool TDClusterImp::IsErrorCluster(int32_t anyInteger) const
 {
@@ -335,13 +307,10 @@ static bool IsChartBuffer(const TDImp& td)
            FieldsOf(td)[3]->IsArray();
 }
 
-bool TDClusterImp::IsChartHistTD() const
+static bool IsChartHistory(const std::vector<TDImpPtr>& fields)
 {
-    return Answer(kChartHist, [&] {
-        const auto& fields = GetElts();
-        return int32_t(fields.size() == 6 && IsChartBuffer(*fields[0]) && IsChartBuffer(*fields[5]) &&
-                       HasUnlabelledCodes(fields, 1, {kTCInt32, kTCInt16, kTCInt16, kTCUInt32}));
-    });
+    return fields.size() == 6 && IsChartBuffer(*fields[0]) && IsChartBuffer(*fields[5]) &&
+           HasUnlabelledCodes(fields, 1, {kTCInt32, kTCInt16, kTCInt16, kTCUInt32});
 }
 
 static bool IsOpDataHead(const TDImp& td)
@@ -355,20 +324,37 @@ static bool IsOpDataHead(const TDImp& td)
 }
 
 // The operation data of a control: its value in several states, under names that changed over time.
-bool TDClusterImp::IsFPDCOOpData() const
+static bool IsOperationData(const std::vector<TDImpPtr>& fields)
 {
     static constexpr std::string_view kLabels[][2] = {{"dfd", "dfd"}, {"txd", "exd"}, {"old", "txd"}, {"ext", "old"}};
-    return Answer(kOpData, [&] {
-        const auto& fields = GetElts();
-        if (fields.size() != 6 || !IsOpDataHead(*fields[0]))
-            return 0;
-        const int32_t code = fields[1]->GetTypeCode();
-        return int32_t(std::ranges::equal(std::span(fields).subspan(2), kLabels, [&](const TDImpPtr& field, const std::string_view (&labels)[2]) {
-            return (field->GetTypeCode() == code || field->GetTypeCode() == PlainTypeCode(code)) &&
-                   std::ranges::find(labels, TDLabelText(*field)) != std::end(labels);
-        }));
+    if (fields.size() != 6 || !IsOpDataHead(*fields[0]))
+        return false;
+    const int32_t code = fields[1]->GetTypeCode();
+    return std::ranges::equal(std::span(fields).subspan(2), kLabels, [&](const TDImpPtr& field, const std::string_view (&labels)[2]) {
+        return (field->GetTypeCode() == code || field->GetTypeCode() == PlainTypeCode(code)) &&
+               std::ranges::find(labels, TDLabelText(*field)) != std::end(labels);
     });
 }
+
+bool TDClusterImp::FindTrait(Trait trait) const
+{
+    const auto any = [this](auto has) { return std::ranges::any_of(GetElts(), [&](const TDImpPtr& field) { return has(*field); }); };
+    switch (trait) {
+    case kIsHandle: return any([](const TDImp& field) { return field.DataShape(kShapeIsHandle); });
+    case kHoldsHandles: return any([](const TDImp& field) { return field.DataShape(kShapeHoldsHandles); });
+    case kNumericFields: return !any([](const TDImp& field) { return !field.IsNumeric(); });
+    case kSemiGenericFields: return any([](const TDImp& field) { return field.IsGeneric() || field.IsSemiGeneric(); });
+    case kChartHistory: return IsChartHistory(GetElts());
+    case kOperationData: return IsOperationData(GetElts());
+    }
+    return false;
+}
+
+int32_t TDClusterImp::DataShape(ShapeType shape) const { return HasTrait(shape == kShapeIsHandle ? kIsHandle : kHoldsHandles); }
+bool TDClusterImp::IsNumericClust() const { return HasTrait(kNumericFields); }
+bool TDClusterImp::IsSemiGeneric() const { return HasTrait(kSemiGenericFields); }
+bool TDClusterImp::IsChartHistTD() const { return HasTrait(kChartHistory); }
+bool TDClusterImp::IsFPDCOOpData() const { return HasTrait(kOperationData); }
 
 void TDClusterImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRCluster, TDWCluster>(this, visitor); }
 

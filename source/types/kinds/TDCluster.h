@@ -4,7 +4,6 @@
 #pragma once
 #include "types/core/TDTypeFactory.h"
 #include "types/kinds/TDContainer.h"
-#include <atomic>
 
 class TDClusterImp : public TDMultiContainerImp {
 public:
@@ -19,6 +18,7 @@ public:
 
     int32_t GetTypeCode() const override { return kTCCluster; }
     TDImpPtr NewInstance() const override { return new TDClusterImp; }
+    void MemberCheckIn(TDImpPtr& instance) const override;
     int32_t UnephemeralizeTD(int32_t onlyAsk) override;
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
@@ -48,17 +48,32 @@ public:
     bool IsFPDCOOpData() const override;
 
 private:
-    // Answers of a checked-in cluster, which never changes. A writable one also changes through its elements.
-    enum Question { kSize, kLargestAlignment, kShape0, kShape1, kNumeric, kSemiGeneric, kChartHist, kOpData, kQuestions };
-    template <class Ask> int32_t Answer(Question question, Ask ask) const;
+    using Offsets = std::vector<int32_t>;  // of the fields, and last the size of the whole
+    enum Trait : uint8_t {
+        kIsHandle = 0x1,
+        kHoldsHandles = 0x2,
+        kNumericFields = 0x4,
+        kSemiGenericFields = 0x8,
+        kChartHistory = 0x10,
+        kOperationData = 0x20,
+    };
+
+    Offsets PlaceFields(ITargetPlatformAlignment* target) const;
+    const Offsets& NativeOffsets(Offsets& own) const { return IsCheckedIn() ? m_offsets : own = PlaceFields(nullptr); }
+    bool FindTrait(Trait trait) const;
+    bool HasTrait(Trait trait) const { return IsCheckedIn() ? m_traits & trait : FindTrait(trait); }
 
     template <class Visit> MgErr ForEachField(Visit visit) const;
+    template <class Drop> int32_t ReleaseFields(void* start, void* end, Drop drop) const;
     const TDImp* ElementOfWholeSize() const;
     MgErr CopyWithOtherBooleans(const void* source, void* destination, int32_t flags, const JQContext* context) const;
     MgErr ConvertToArray(const TDImp* arrayTD, const void* source, void* destination, int32_t flags) const;
     MgErr ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, int32_t flags) const;
 
-    mutable std::atomic<int32_t> m_answers[kQuestions] = {};  // plus 1; 0: not asked yet. Any thread may fill them
+    // Only a checked-in cluster keeps these. A writable one also changes through its elements.
+    Offsets m_offsets;
+    int32_t m_alignment = 1;
+    uint8_t m_traits = 0;
 };
 
 // In the flags of CopyDataConvert: fields that are arrays stay as they are.
