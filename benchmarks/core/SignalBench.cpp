@@ -16,13 +16,9 @@
 
 namespace {
 
-void StartServices()
+void StartOccurrences()
 {
-    static const MgErr err = [] {
-        IServiceObject* services[] = {ThEventService(), ThMutexService(), ProtectedAtomicOperationsService(),
-                                      MemoryManagerService(), ThThreadService(), OccurrenceManagerService(), nullptr};
-        return CreateServiceRegistry(services)->RunInit();
-    }();
+    static const MgErr err = OccurrenceManagerService()->Init();  // the rest of the core runs already
     if (err)
         abort();
 }
@@ -32,7 +28,7 @@ void StartServices()
 struct OurCookies {
     OurCookies(uint32_t count)
     {
-        StartServices();
+        StartOccurrences();
         if (jar.Create())
             abort();
         for (uint32_t i = 0; i < count; i++)
@@ -158,7 +154,7 @@ private:
 
 template <class Sleeper> void WakeEachOther(benchmark::State& state)
 {
-    StartServices();
+    StartOccurrences();
     Sleeper here, there;
     std::atomic<bool> stop{false};
     std::thread partner([&] {
@@ -186,7 +182,7 @@ class LiveOccurrences {
 public:
     explicit LiveOccurrences(int64_t count) : m_occurrences(count), m_handlers(count)
     {
-        StartServices();
+        StartOccurrences();
         ThInitStartUpThread();
         for (int64_t i = 0; i < count; i++) {
             m_occurrences[i] = AllocOccur();

@@ -70,5 +70,5 @@ BENCHMARK(OursMutex)->Name("mutex taken and given/ours");
 BENCHMARK(PeerMutex)->Name("mutex taken and given/peer");
 BENCHMARK(OursMutex)->Name("the same by 4 threads/ours")->Threads(4)->UseRealTime();
 BENCHMARK(PeerMutex)->Name("the same by 4 threads/peer")->Threads(4)->UseRealTime();
-BENCHMARK(OursSignal)->Name("signal to a thread and back/ours")->UseRealTime();
-BENCHMARK(PeerSignal)->Name("signal to a thread and back/peer")->UseRealTime();
+BENCHMARK(OursSignal)->Name("signal to a thread and back/ours")->Threads(1)->Threads(4)->UseRealTime();
+BENCHMARK(PeerSignal)->Name("signal to a thread and back/peer")->Threads(1)->Threads(4)->UseRealTime();

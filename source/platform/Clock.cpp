@@ -46,18 +46,28 @@ uint64_t DeadlineAfter(int32_t ticks)
     return ticks < 0 ? kNever : (TargetTime() / kTick + ticks) * kTick;
 }
 
-void SleepUntil(Task* task, uint64_t deadline)
+// In host time; kNever as well while the clocks are held.
+static uint64_t HostDeadline(uint64_t deadline)
 {
+    if (deadline == kNever)
+        return kNever;
     pthread_mutex_lock(&gMovedLock);
-    bool unlimited = deadline == kNever || gHeld;
-    uint64_t hostDeadline = deadline + gStart.value - gAdvanced;
+    uint64_t hostDeadline = gHeld ? kNever : deadline + gStart.value - gAdvanced;
     pthread_mutex_unlock(&gMovedLock);
-    if (unlimited) {
-        pthread_cond_wait(&task->wake, &KernelLock::s_mutex);
-        return;
+    return hostDeadline;
+}
+
+void SleepUntil(Task* self, uint64_t deadline)
+{
+    int error = errno;  // a wait that ends well leaves the task's last error alone
+    uint64_t hostDeadline = HostDeadline(deadline);
+    if (hostDeadline == kNever) {
+        sem_wait(&self->wake);
+    } else {
+        timespec limit{time_t(hostDeadline / kSecond), long(hostDeadline % kSecond)};
+        sem_clockwait(&self->wake, CLOCK_MONOTONIC, &limit);
     }
-    timespec limit{time_t(hostDeadline / kSecond), long(hostDeadline % kSecond)};
-    pthread_cond_clockwait(&task->wake, &KernelLock::s_mutex, CLOCK_MONOTONIC, &limit);
+    errno = error;
 }
 
 uint32_t tickGet() { return uint32_t(TargetTime() / kTick); }
@@ -96,9 +106,8 @@ static void RecheckTimedWaits()
         if (!task->blocked || task->deadline == kNever)
             return;
         if (task->deadline <= now)
-            Wake(task, kObjTimeout);
-        else
-            pthread_cond_signal(&task->wake);
+            EndWait(task, kObjTimeout);
+        Rouse(task);
     });
 }
 

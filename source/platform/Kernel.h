@@ -1,14 +1,17 @@
 // What tasks, semaphores and clocks share behind their headers.
 //
 // One lock guards every task's state and every queue of waiters. It is taken only where a task has to wait
-// or is woken: what is free is taken and given by one atomic operation on the semaphore's own state.
+// or is woken: what is free is taken and given by one atomic operation on the semaphore's own state. Nobody
+// sleeps or starts a thread while holding it, so it is always free again in a moment.
 //
 // Nobody uses operator new while holding it: the engine replaces that by one that takes a semaphore.
 #pragma once
 #include "platform/Semaphores.h"
 #include "platform/Tasks.h"
+#include <atomic>
 #include <csetjmp>
-#include <pthread.h>
+#include <mutex>
+#include <semaphore.h>
 #include <utility>
 
 struct TaskVariable {
@@ -22,8 +25,8 @@ struct Task {
     int32_t id;  // 0: the record is free
     bool spawned;
     bool ending;  // deleted or past its entry: nobody finds it any more
-    bool blocked;
-    bool mustGet;  // has lost a mutex to passers-by often enough: its next owner is this one
+    std::atomic<bool> blocked;  // cleared with the kernel lock held; the task itself looks without it
+    bool mustGet;  // waits for a mutex that it has lost to passers-by often enough: it is the next owner
     int32_t deleteSafe;  // how many mutexes with kSemDeleteSafe it owns
     int32_t priority;
     int32_t urgency;  // the priority, or a more urgent one that it inherits
@@ -34,7 +37,7 @@ struct Task {
     Task* nextWaiter;
     Task* nextTask;
     jmp_buf* end;  // in the first frame of a spawned task
-    pthread_cond_t wake;
+    sem_t wake;  // posted when the task is to look whether it is still blocked
     int32_t hostThread;
     uint32_t stackSize;
     char name[sizeof TaskInfo::name];
@@ -46,24 +49,24 @@ Task* AdoptCurrentThread();
 // Not for the first time with the kernel lock held.
 inline Task* CurrentTask() { return gCurrentTask ? gCurrentTask : AdoptCurrentThread(); }
 
-class KernelLock {
-public:
-    KernelLock() { pthread_mutex_lock(&s_mutex); }
-    ~KernelLock() { pthread_mutex_unlock(&s_mutex); }
-    KernelLock(const KernelLock&) = delete;
-    KernelLock& operator=(const KernelLock&) = delete;
-    static pthread_mutex_t s_mutex;
+struct KernelLock : std::unique_lock<std::mutex> {
+    KernelLock() : unique_lock(s_mutex) {}
+    static std::mutex s_mutex;
 };
 
 // All of these want the kernel lock held.
 Task* FindTask(int32_t id);  // null: there is none (any more)
-// Waits until Wake, or until the deadline. Gives the outcome. Does not return in a deleted task.
-int32_t Wait(Task* self, uint64_t deadline);
-void Wake(Task* task, int32_t outcome);
+// Waits until EndWait, or until the deadline. Gives the outcome, and the lock back. Does not return in a
+// deleted task.
+int32_t Wait(KernelLock& lock, Task* self, uint64_t deadline);
+void EndWait(Task* task, int32_t outcome);  // Rouse it afterwards, best without the lock
 void LeaveQueue(Task* task);
 void UpdateUrgency(Task* task);  // after its priority has changed, or somebody no longer waits for it
 void PassUrgencyToHost(const Task* task);
 void GiveUpTaskLock(Task* self);
+
+// With or without the kernel lock.
+inline void Rouse(Task* task) { sem_post(&task->wake); }
 
 // Without the kernel lock, after every wait.
 inline void RegainTaskLock(Task* self)
@@ -77,8 +80,8 @@ int32_t Fail(int32_t error);  // -1, with the error as the task's last one
 // Time since the start, in nanoseconds, as the target sees it.
 uint64_t TargetTime();
 uint64_t DeadlineAfter(int32_t ticks);
-// Waits on the task's condition until woken or until the deadline may have come.
-void SleepUntil(Task* task, uint64_t deadline);
+// Until the task is roused, or until the deadline may have come.
+void SleepUntil(Task* self, uint64_t deadline);
 
 extern Task* gTasks;  // all that live, linked by nextTask
 template <class Visit> void ForEachTask(Visit visit)

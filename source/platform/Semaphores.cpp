@@ -4,12 +4,14 @@
 #include <cstdlib>
 
 // The state says who may go on without the kernel lock. A binary semaphore is kSemEmpty or kSemFull, a mutex
-// is 0 or its owner's id. The lowest bit is set while tasks are queued: then every change needs the lock.
+// is 0 or its owner's id. While the lowest bit is set, whoever gives has to wake a task, and needs the lock.
+// That is so while tasks are queued, except that nobody needs to wake a second one for a mutex until the first
+// has come and looked: meanwhile those that run take and give it without the lock.
 constexpr uint32_t kQueued = 1;
 constexpr uint32_t kFull = 2;
 
 enum SemaphoreKind : int32_t { kDeleted, kBinary, kMutex };
-constexpr int32_t kTryAgain = -1;  // outcome of a wait: the mutex is free, but not handed over
+constexpr int32_t kTryAgain = -1;  // outcome of a wait: the mutex was given, but to nobody in particular
 
 struct Semaphore {
     SemaphoreKind kind;
@@ -45,24 +47,32 @@ static SEM_ID NewSemaphore(SemaphoreKind kind, int32_t options, uint32_t state)
 SEM_ID semBCreate(int32_t options, int32_t state) { return NewSemaphore(kBinary, options, state == kSemFull ? kFull : 0); }
 SEM_ID semMCreate(int32_t options) { return NewSemaphore(kMutex, options, 0); }
 
+static void WakeAll(Semaphore* semaphore, int32_t outcome)
+{
+    while (Task* waiter = semaphore->waiters) {
+        EndWait(waiter, outcome);
+        Rouse(waiter);
+    }
+}
+
 int32_t semDelete(SEM_ID semaphore)
 {
     KernelLock lock;
     if (!semaphore || semaphore->kind == kDeleted)
         return Fail(kObjIdError);
-    while (semaphore->waiters)
-        Wake(semaphore->waiters, kObjDeleted);
+    WakeAll(semaphore, kObjDeleted);
     semaphore->kind = kDeleted;
     semaphore->nextFree = gFreeSemaphores;
     gFreeSemaphores = semaphore;
     return 0;
 }
 
-static Task* OwnerOf(const Semaphore* semaphore)
+// The owner that inherits from those who wait. One that doesn't know of them would keep what it inherits.
+static Task* OwnerOf(const Semaphore* semaphore, uint32_t state)
 {
-    uint32_t owner = semaphore->state & ~kQueued;
-    return semaphore->kind == kMutex && owner ? FindTask(owner) : nullptr;
+    return semaphore->kind == kMutex && state & kQueued ? FindTask(state & ~kQueued) : nullptr;
 }
+static Task* OwnerOf(const Semaphore* semaphore) { return OwnerOf(semaphore, semaphore->state); }
 
 // An owner is at least as urgent as whoever waits for it, and so is the one that it waits for itself.
 static void Inherit(Task* owner, const Semaphore* mutex, int32_t urgency)
@@ -119,7 +129,7 @@ static void JoinQueue(Task* task, Semaphore* semaphore)
     *link = task;
     task->nextWaiter = nullptr;
     task->waitsFor = semaphore;
-    Inherit(OwnerOf(semaphore), semaphore, task->urgency);
+    InheritFromWaiters(OwnerOf(semaphore), semaphore);
 }
 
 void LeaveQueue(Task* task)
@@ -132,9 +142,8 @@ void LeaveQueue(Task* task)
         link = &(*link)->nextWaiter;
     *link = task->nextWaiter;
     task->waitsFor = nullptr;
-    if (!semaphore->waiters)
-        semaphore->state &= ~kQueued;
-    StopInheriting(OwnerOf(semaphore));
+    uint32_t state = semaphore->waiters ? semaphore->state.load() : semaphore->state.fetch_and(~kQueued);
+    StopInheriting(OwnerOf(semaphore, state));
 }
 
 static Task* NextWaiter(const Semaphore* semaphore)
@@ -151,12 +160,11 @@ static Task* NextWaiter(const Semaphore* semaphore)
 
 static bool IsFree(const Semaphore* semaphore, uint32_t state)
 {
-    return semaphore->kind == kMutex ? !(state & ~kQueued) : state == kFull;
+    return state == (semaphore->kind == kMutex ? 0 : kFull);
 }
 
 static void NoteOwner(Semaphore* mutex, Task* owner)
 {
-    owner->mustGet = false;
     if (mutex->options & kSemDeleteSafe)
         ++owner->deleteSafe;
 }
@@ -165,7 +173,7 @@ static bool TakeIfFree(Semaphore* semaphore, Task* self)
 {
     uint32_t state = semaphore->state;
     while (IsFree(semaphore, state)) {
-        uint32_t taken = semaphore->kind == kMutex ? self->id | (state & kQueued) : 0;
+        uint32_t taken = semaphore->kind == kMutex ? self->id | (semaphore->waiters ? kQueued : 0) : 0;
         if (!semaphore->state.compare_exchange_weak(state, taken))
             continue;
         if (semaphore->kind == kMutex) {
@@ -193,8 +201,8 @@ constexpr int kPatience = 8;
 static int32_t TakeOrWait(Semaphore* semaphore, Task* self, int32_t ticks)
 {
     uint64_t deadline = ticks == kNoWait ? 0 : DeadlineAfter(ticks);
-    KernelLock lock;
     for (int losses = 0;; ++losses) {
+        KernelLock lock;
         if (!semaphore || semaphore->kind == kDeleted)
             return kObjIdError;
         if (TakeIfFree(semaphore, self))
@@ -203,13 +211,11 @@ static int32_t TakeOrWait(Semaphore* semaphore, Task* self, int32_t ticks)
             return kObjUnavailable;
         if (!AnnounceWaiter(semaphore))
             continue;
-        JoinQueue(self, semaphore);
-        int32_t outcome = Wait(self, deadline);
-        if (outcome != kTryAgain) {
-            self->mustGet = false;
-            return outcome;
-        }
         self->mustGet = losses > kPatience;
+        JoinQueue(self, semaphore);
+        int32_t outcome = Wait(lock, self, deadline);
+        if (outcome != kTryAgain)
+            return outcome;
     }
 }
 
@@ -220,46 +226,59 @@ static int32_t TakeSlowly(Semaphore* semaphore, Task* self, int32_t ticks)
     return error ? Fail(error) : 0;
 }
 
+// Most mutexes are held for a moment only: looking again so often costs less than a thread switch.
+constexpr int kLooks = 500;
+
+static bool TakeMutexAtOnce(Semaphore* mutex, Task* self, int looks)
+{
+    while (looks-- > 0) {
+        uint32_t state = mutex->state.load(std::memory_order_relaxed);
+        if (!state && mutex->state.compare_exchange_strong(state, self->id, std::memory_order_acquire)) {
+            NoteOwner(mutex, self);
+            return true;
+        }
+        if ((state & ~kQueued) == uint32_t(self->id)) {
+            ++mutex->depth;
+            return true;
+        }
+    }
+    return false;
+}
+
+static bool TakeSignalAtOnce(Semaphore* semaphore)
+{
+    uint32_t state = kFull;
+    return semaphore->state.compare_exchange_strong(state, 0, std::memory_order_acquire);
+}
+
 int32_t semTake(SEM_ID semaphore, int32_t ticks)
 {
     Task* self = CurrentTask();
     if (!semaphore)
         return Fail(kObjIdError);
-    if (semaphore->kind == kMutex) {
-        uint32_t state = 0;
-        if (semaphore->state.compare_exchange_strong(state, self->id, std::memory_order_acquire)) {
-            NoteOwner(semaphore, self);
-            return 0;
-        }
-        if ((state & ~kQueued) == uint32_t(self->id)) {
-            ++semaphore->depth;
-            return 0;
-        }
-    } else {
-        uint32_t state = kFull;
-        if (semaphore->state.compare_exchange_strong(state, 0, std::memory_order_acquire))
-            return 0;
-    }
-    return TakeSlowly(semaphore, self, ticks);
+    bool taken = semaphore->kind == kMutex ? TakeMutexAtOnce(semaphore, self, ticks == kNoWait ? 1 : kLooks)
+                                           : TakeSignalAtOnce(semaphore);
+    return taken ? 0 : TakeSlowly(semaphore, self, ticks);
 }
 
 // The next owner is woken while the mutex is already free for all: handing it over would make every
 // passer-by wait for a thread switch. Whoever was woken in vain too often does get it handed over.
-static void ReleaseMutex(Semaphore* mutex, Task* self)
+// Returns whom to rouse, or null.
+static Task* ReleaseMutex(Semaphore* mutex, Task* self)
 {
     Task* next = NextWaiter(mutex);
-    if (!next) {
-        mutex->state = 0;
-    } else if (next->mustGet) {
+    if (next && next->mustGet) {
         mutex->state = next->id | kQueued;
         NoteOwner(mutex, next);
-        Wake(next, 0);
+        EndWait(next, 0);
         InheritFromWaiters(next, mutex);
     } else {
-        mutex->state = kQueued;
-        Wake(next, kTryAgain);
+        mutex->state = 0;
+        if (next)
+            EndWait(next, kTryAgain);
     }
     StopInheriting(self);
+    return next;
 }
 
 static int32_t GiveMutex(Semaphore* mutex, Task* self)
@@ -277,7 +296,10 @@ static int32_t GiveMutex(Semaphore* mutex, Task* self)
     if (!mutex->state.compare_exchange_strong(state, 0, std::memory_order_release)) {
         KernelLock lock;
         RecordUse(kEventSemaphoreGiven, mutex);
-        ReleaseMutex(mutex, self);
+        Task* next = ReleaseMutex(mutex, self);
+        lock.unlock();
+        if (next)
+            Rouse(next);
     }
     return 0;
 }
@@ -291,10 +313,14 @@ static int32_t GiveSignal(Semaphore* semaphore)
             return 0;
     KernelLock lock;
     RecordUse(kEventSemaphoreGiven, semaphore);
-    if (semaphore->waiters)
-        Wake(NextWaiter(semaphore), 0);
-    else
+    Task* next = NextWaiter(semaphore);
+    if (!next) {
         semaphore->state = kFull;
+        return 0;
+    }
+    EndWait(next, 0);
+    lock.unlock();
+    Rouse(next);
     return 0;
 }
 
@@ -311,8 +337,7 @@ int32_t semFlush(SEM_ID semaphore)
     KernelLock lock;
     if (!semaphore || semaphore->kind != kBinary)
         return Fail(kObjIdError);
-    while (semaphore->waiters)
-        Wake(semaphore->waiters, 0);
+    WakeAll(semaphore, 0);
     return 0;
 }
 
@@ -324,5 +349,6 @@ void GiveUpTaskLock(Task* self)
     if ((gTaskLock.state & ~kQueued) != uint32_t(self->id))
         return;
     self->taskLocks = std::exchange(gTaskLock.depth, 0) + 1;
-    ReleaseMutex(&gTaskLock, self);
+    if (Task* next = ReleaseMutex(&gTaskLock, self))
+        Rouse(next);
 }

@@ -21,7 +21,7 @@ static constexpr int32_t kMaxTasks = 4096;
 static Task gTaskRecords[kMaxTasks];
 Task* gTasks;
 constinit thread_local Task* gCurrentTask = nullptr;
-pthread_mutex_t KernelLock::s_mutex = PTHREAD_MUTEX_INITIALIZER;
+constinit std::mutex KernelLock::s_mutex;
 
 int32_t Fail(int32_t error)
 {
@@ -55,7 +55,7 @@ static Task* NewTask(const char* name, int32_t priority, uint32_t stackSize)
         task->id = serial << 1;
         task->priority = task->urgency = priority;
         task->stackSize = stackSize;
-        task->wake = PTHREAD_COND_INITIALIZER;
+        sem_init(&task->wake, 0, 0);
         snprintf(task->name, sizeof task->name, "%s", name ? name : "");
         task->nextTask = gTasks;
         gTasks = task;
@@ -162,7 +162,7 @@ int32_t taskSpawn(const char* name, int32_t priority, int32_t, uint32_t stackSiz
 {
     LeaveQueue(self);
     self->blocked = false;
-    pthread_mutex_unlock(&KernelLock::s_mutex);
+    KernelLock::s_mutex.unlock();
     longjmp(*self->end, 1);
 }
 
@@ -192,12 +192,12 @@ int32_t taskDelete(int32_t id)
     if (task->blocked && !task->deleteSafe) {
         LeaveQueue(task);  // at once: what is given from now on is for others
         task->deadline = kNever;
-        pthread_cond_signal(&task->wake);
+        Rouse(task);
     }
     return 0;
 }
 
-int32_t Wait(Task* self, uint64_t deadline)
+int32_t Wait(KernelLock& lock, Task* self, uint64_t deadline)
 {
     if (Records(kStateEvents))
         RecordEvent(kEventTaskSleeps, {0});
@@ -206,22 +206,27 @@ int32_t Wait(Task* self, uint64_t deadline)
     GiveUpTaskLock(self);
     while (self->blocked) {
         EndIfDeleted(self);
-        if (deadline != kNever && TargetTime() >= deadline)
-            Wake(self, kObjTimeout);
-        else
-            SleepUntil(self, deadline);
+        if (deadline != kNever && TargetTime() >= deadline) {
+            EndWait(self, kObjTimeout);
+            break;
+        }
+        lock.unlock();
+        SleepUntil(self, deadline);
+        if (self->blocked)
+            lock.lock();
     }
+    if (lock.owns_lock())
+        lock.unlock();
     if (Records(kSwitchEvents))
         RecordSwitch();
     return self->outcome;
 }
 
-void Wake(Task* task, int32_t outcome)
+void EndWait(Task* task, int32_t outcome)
 {
     LeaveQueue(task);
-    task->blocked = false;
     task->outcome = outcome;
-    pthread_cond_signal(&task->wake);
+    task->blocked = false;
 }
 
 int32_t taskDelay(int32_t ticks)
@@ -233,10 +238,9 @@ int32_t taskDelay(int32_t ticks)
         EndIfDeleted(self);
         return 0;
     }
-    {
-        KernelLock lock;
-        Wait(self, DeadlineAfter(ticks));
-    }
+    uint64_t deadline = DeadlineAfter(ticks);
+    KernelLock lock;
+    Wait(lock, self, deadline);
     RegainTaskLock(self);
     return 0;
 }

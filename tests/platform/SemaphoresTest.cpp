@@ -159,9 +159,11 @@ TEST(Semaphores, MutexGuardsAgainstManyTasks)
 {
     SEM_ID mutex = semMCreate(kSemQueuePriority | kSemInversionSafe);
     int sum = 0, missed = 0;
+    std::atomic<int> inheriting = 0;  // without anybody who waits
     std::vector<std::thread> threads;
     for (int t = 0; t < 4; ++t)
         threads.emplace_back([&, t] {
+            taskPrioritySet(0, 100 + t);
             for (int i = 0; i < 1000; ++i) {
                 if (semTake(mutex, t == 0 ? 1 : kWaitForever) != 0) {
                     semTake(mutex, kWaitForever);
@@ -171,9 +173,12 @@ TEST(Semaphores, MutexGuardsAgainstManyTasks)
                 if (i % 100 == 0)
                     taskDelay(0);
                 semGive(mutex);
+                int32_t priority;
+                inheriting += taskPriorityGet(0, &priority) != 0 || priority != 100 + t;
             }
         });
     for (std::thread& thread : threads)
         thread.join();
     EXPECT_EQ(sum, 4000);
+    EXPECT_EQ(inheriting, 0);
 }
