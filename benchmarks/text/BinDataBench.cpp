@@ -9,8 +9,15 @@ namespace {
 
 constexpr uint32_t kCount = 1000000;
 
-// The streams are used through references to their base class, so nothing may be known about them here.
-template <class T> [[gnu::noinline]] void WriteAll(BinDataWriter& writer, const T* values)
+// The streams are used through references to their base class, so the compiler must not see which class it is.
+template <class Stream> Stream& Hidden(Stream& stream)
+{
+    Stream* hidden = &stream;
+    benchmark::DoNotOptimize(hidden);
+    return *hidden;
+}
+
+template <class T> void WriteAll(BinDataWriter& writer, const T* values)
 {
     for (uint32_t i = 0; i < kCount; i++)
         if constexpr (sizeof(T) == 4)
@@ -19,7 +26,7 @@ template <class T> [[gnu::noinline]] void WriteAll(BinDataWriter& writer, const 
             writer.WriteU64(values[i]);
 }
 
-template <class T> [[gnu::noinline]] void ReadAll(BinDataReader& reader, T* values)
+template <class T> void ReadAll(BinDataReader& reader, T* values)
 {
     for (uint32_t i = 0; i < kCount; i++)
         if constexpr (sizeof(T) == 4)
@@ -56,7 +63,7 @@ template <class T> void Register(const std::string& type)
             for (auto _ : state) {
                 StaticOutputBuf buffer(bytes.data(), uint32_t(bytes.size()));
                 BinDataWriter writer(&buffer, order);
-                WriteAll(writer, values.data());
+                WriteAll(Hidden(writer), values.data());
             }
         });
         benchmark::RegisterBenchmark(("write" + what + "/peer").c_str(), [=](benchmark::State& state) {
@@ -67,7 +74,7 @@ template <class T> void Register(const std::string& type)
             for (auto _ : state) {
                 MemInputBuf buffer(bytes.data(), uint32_t(bytes.size()));
                 BinDataReader reader(&buffer, order);
-                ReadAll(reader, values.data());
+                ReadAll(Hidden(reader), values.data());
             }
         });
         benchmark::RegisterBenchmark(("read" + what + "/peer").c_str(), [=](benchmark::State& state) {

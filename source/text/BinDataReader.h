@@ -7,7 +7,8 @@
 class PathRef;
 
 // The first error stays. From then on every read gives 0 or null and leaves the buffer alone, so a caller
-// reads a whole structure and asks GetError once. Alignments are at least 1.
+// reads a whole structure and asks GetError once. Alignments are at least 1. Numbers are final because they
+// are read by the million: so every caller has them inline.
 class BinDataReader {
 public:
     // Neither is owned.
@@ -16,17 +17,17 @@ public:
     virtual void Align(uint32_t n);  // to the next multiple of n bytes from the buffer's start
     virtual InputBuf* GetBuffer() { return m_buffer; }
     virtual MgErr GetError();
-    virtual int8_t ReadI8() { return ReadNumber<int8_t>(); }
-    virtual uint8_t ReadU8() { return ReadNumber<uint8_t>(); }
-    virtual int16_t ReadI16() { return ReadNumber<int16_t>(); }
-    virtual uint16_t ReadU16() { return ReadNumber<uint16_t>(); }
-    virtual int32_t ReadI32() { return ReadNumber<int32_t>(); }
-    virtual uint32_t ReadU32() { return ReadNumber<uint32_t>(); }
-    virtual int64_t ReadI64() { return ReadNumber<int64_t>(); }
-    virtual uint64_t ReadU64() { return ReadNumber<uint64_t>(); }
+    virtual int8_t ReadI8() final { return ReadNumber<int8_t>(); }
+    virtual uint8_t ReadU8() final { return ReadNumber<uint8_t>(); }
+    virtual int16_t ReadI16() final { return ReadNumber<int16_t>(); }
+    virtual uint16_t ReadU16() final { return ReadNumber<uint16_t>(); }
+    virtual int32_t ReadI32() final { return ReadNumber<int32_t>(); }
+    virtual uint32_t ReadU32() final { return ReadNumber<uint32_t>(); }
+    virtual int64_t ReadI64() final { return ReadNumber<int64_t>(); }
+    virtual uint64_t ReadU64() final { return ReadNumber<uint64_t>(); }
     virtual QuadChar Read4Char();  // big-endian in every stream
-    virtual float ReadF32() { return ReadNumber<float>(); }
-    virtual double ReadF64() { return ReadNumber<double>(); }
+    virtual float ReadF32() final { return ReadNumber<float>(); }
+    virtual double ReadF64() final { return ReadNumber<double>(); }
     virtual double ReadFX();
     virtual uint8_t ReadBool() { return ReadU8(); }  // the byte as it was stored
     virtual PathRef* ReadPath();                     // a new path of the caller, or null

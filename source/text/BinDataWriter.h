@@ -7,7 +7,8 @@
 class PathRef;
 
 // Each write returns the bytes that the value takes, also when the buffer only measures. The first error
-// stays; from then on every write returns 0 and leaves the buffer alone. Alignments are at least 1.
+// stays; from then on every write returns 0 and leaves the buffer alone. Alignments are at least 1. Numbers
+// are final because they are written by the million: so every caller has them inline.
 class BinDataWriter {
 public:
     // Neither is owned.
@@ -17,17 +18,17 @@ public:
     virtual OutputBuf* GetBuffer() { return m_buffer; }
     virtual OutputBuf* SetBuffer(OutputBuf* buffer);  // the previous one; an error stays
     virtual uint32_t Align(uint32_t n);  // zeros up to the next multiple of n bytes from the buffer's start
-    virtual uint32_t WriteI8(int8_t value) { return WriteNumber(value); }
-    virtual uint32_t WriteU8(uint8_t value) { return WriteNumber(value); }
-    virtual uint32_t WriteI16(int16_t value) { return WriteNumber(value); }
-    virtual uint32_t WriteU16(uint16_t value) { return WriteNumber(value); }
-    virtual uint32_t WriteI32(int32_t value) { return WriteNumber(value); }
-    virtual uint32_t WriteU32(uint32_t value) { return WriteNumber(value); }
-    virtual uint32_t WriteI64(int64_t value) { return WriteNumber(value); }
-    virtual uint32_t WriteU64(uint64_t value) { return WriteNumber(value); }
+    virtual uint32_t WriteI8(int8_t value) final { return WriteNumber(value); }
+    virtual uint32_t WriteU8(uint8_t value) final { return WriteNumber(value); }
+    virtual uint32_t WriteI16(int16_t value) final { return WriteNumber(value); }
+    virtual uint32_t WriteU16(uint16_t value) final { return WriteNumber(value); }
+    virtual uint32_t WriteI32(int32_t value) final { return WriteNumber(value); }
+    virtual uint32_t WriteU32(uint32_t value) final { return WriteNumber(value); }
+    virtual uint32_t WriteI64(int64_t value) final { return WriteNumber(value); }
+    virtual uint32_t WriteU64(uint64_t value) final { return WriteNumber(value); }
     virtual uint32_t Write4Char(QuadChar code);  // big-endian in every stream
-    virtual uint32_t WriteF32(float value) { return WriteNumber(value); }
-    virtual uint32_t WriteF64(double value) { return WriteNumber(value); }
+    virtual uint32_t WriteF32(float value) final { return WriteNumber(value); }
+    virtual uint32_t WriteF64(double value) final { return WriteNumber(value); }
     virtual uint32_t WriteFX(double value);
     virtual uint32_t WriteBool(uint8_t value) { return WriteU8(value); }
     virtual uint32_t WritePath(PathRef* path);
