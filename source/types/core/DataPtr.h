@@ -54,7 +54,6 @@ public:
     // Null without data.
     DataEltPtr Begin() const;
     DataEltPtr End() const;
-    int32_t DataOffset() const;  // of the first element, behind the sizes of the dimensions
 
     // Between the elements and plain numbers of a type code. Without a buffer only the count is stored; what is
     // left of the buffer is zeroed.
@@ -63,7 +62,6 @@ public:
 
 private:
     UHandle& Array() const { return *static_cast<UHandle*>(m_data); }
-    TDR ElementTD() const;
 };
 
 // A datum of its own, with the type's default value.
@@ -88,15 +86,15 @@ private:
     UHandle m_array = nullptr;
 };
 
-// A place among the elements of an array or the fields of a cluster. A waveform counts as its samples, any
-// other datum as a single one.
+// A place among the elements of an array or the fields of a cluster; any other datum stands alone.
 class DataNodeIter : public JQDataPtr {
 public:
     explicit DataNodeIter(const JQDataPtr& container);
     DataNodeIter Advance(int32_t n) const;
 
 private:
-    JQDataPtr m_cluster;  // null for an array
+    bool m_inArray = false;
+    JQDataPtr m_cluster;  // null elsewhere
     int32_t m_index = 0;
 };
 

@@ -8,6 +8,7 @@
 #include "types/core/TDTypeFactory.h"
 
 static constexpr uint32_t kLastVersionWithoutFixedPoint = 0x08208002;
+static constexpr uint32_t kLastVersionWithOldTypedefSize = 0x08608001;
 static constexpr uint32_t kLastVersionWithoutGeneric = 0x09001FFF;
 
 // The type code word: the code, and
@@ -79,13 +80,21 @@ MgErr TDImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* 
     return err;
 }
 
+// What old versions took for the size of a typedef: of a name with one part, padded.
+static int32_t TypedefFlatNameSize(const TDTypedefImp& typedefAttr)
+{
+    return 8 + ((typedefAttr.GetQualifiedName().GetLastPart().size() + 2) & ~1);
+}
+
 // In front of the record proper, which starts with its own size.
 static MgErr WriteTypedef(const TDTypedefImp& typedefAttr, int32_t size, TDDataWriter* writer)
 {
     writer->WriteU16(kTCTypedef);
     const uint32_t start = writer->GetBuffer()->GetBytesWritten();
     const MgErr err = typedefAttr.FlattenTDPartsForSaving(writer);
-    writer->WriteVariableSizeField(size - (writer->GetBuffer()->GetBytesWritten() - start));
+    const bool isOld = writer->GetVersion() <= kLastVersionWithOldTypedefSize;
+    const int32_t written = writer->GetBuffer()->GetBytesWritten() - start;
+    writer->WriteVariableSizeField(size - (isOld ? TypedefFlatNameSize(typedefAttr) : written));
     return err;
 }
 

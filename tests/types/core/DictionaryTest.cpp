@@ -1,9 +1,10 @@
 #include "types/core/Dictionary.h"
 #include "support/EngineThread.h"
-#include "types/core/SavedKinds.h"
 #include "types/core/StartedTypes.h"
 #include "types/core/TDHooks.h"
 #include "types/core/TDValueAttributes.h"
+#include "types/core/TestKinds.h"
+#include "types/kinds/TDCluster.h"
 #include <gtest/gtest.h>
 #include <list>
 
@@ -45,9 +46,9 @@ TEST(Dictionary, WhatNobodyUsesGoes)
     const uint32_t typesBefore = GTDDictionary().GetHashTableEntries(), namesBefore = GNameDictionary().GetHashTableEntries();
     TDImpPtr kept = TDLabelled(new TestLeaf(kTCInt32), "kept")->CheckIn();
     // Rows within rows: each round frees what the next one can collect.
-    TDImpPtr row = new SavedRow({TDLabelled(new TestLeaf(kTCInt8), "inner")});
-    for (int32_t depth = 0; depth < 5; depth++)
-        row = new SavedRow({row});
+    TDImpPtr row = TDLabelled(new TestLeaf(kTCInt8), "inner");
+    for (int32_t depth = 0; depth < 6; depth++)
+        row = (TDWCluster(nullptr) << TDR(row)).GetTDImpPtr();
     row = row->CheckIn();
     EXPECT_EQ(GTDDictionary().GetHashTableEntries(), typesBefore + 8);
     row = nullptr;

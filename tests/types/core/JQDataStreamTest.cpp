@@ -1,8 +1,13 @@
 #include "support/DebugLines.h"
 #include "types/core/FlatBytes.h"
-#include "types/core/SavedKinds.h"
+#include "types/core/JQDataReader.h"
+#include "types/core/JQDataWriter.h"
+#include "types/core/StartedTypes.h"
 #include "types/core/TDHooks.h"
 #include "types/core/TMTypeList.h"
+#include "types/core/TestKinds.h"
+#include "types/kinds/TDBasicNumeric.h"
+#include "types/kinds/TDCluster.h"
 #include <gtest/gtest.h>
 
 static constexpr uint32_t kNow = 0x10008000;
@@ -55,10 +60,10 @@ TEST(JQDataStream, BooleansOnceTook16Bits)
 
 TEST(JQDataStream, DescriptorsTravelAsListsOfOne)
 {
-    const SavedKinds kinds;
-    const TDR type(new SavedRow({new TestLeaf(kTCInt8)}));
-    const char* const digits = "00000002" "00040001" "0008005000010000" "00010001";
-    EXPECT_EQ(Written(kNow, [&](JQDataWriter& writer) { EXPECT_EQ(writer.WriteTD(type), 20u); }), digits);
+    const StartedTypes types;
+    const TDRCluster type(TDWCluster(nullptr) << GetiB());
+    const char* const digits = "00000002" "0005000100" "0008005000010000" "00010001";
+    EXPECT_EQ(Written(kNow, [&](JQDataWriter& writer) { EXPECT_EQ(writer.WriteTD(type), 21u); }), digits);
     EXPECT_EQ(Written(kNow, [](JQDataWriter& writer) { writer.WriteTD(TDR()); }), "000000000000");
 
     Input input((std::string(digits) + "2A").c_str());
@@ -69,16 +74,16 @@ TEST(JQDataStream, DescriptorsTravelAsListsOfOne)
 
 TEST(JQDataStream, BadDescriptorsAreNullAndAnError)
 {
-    const SavedKinds kinds;
+    const StartedTypes types;
     struct {
         const char* digits;
         MgErr err;
     } cases[] = {
         {"00000000 0000", kNoErr},  // the null descriptor
-        {"00000002 0004 0001 0004 0003 0002 0000 0001", kCorruptErr},
+        {"00000002 0005 0001 00 0005 0003 00 0002 0000 0001", kCorruptErr},
         {"00000001 0004 00EE 0001 0000", kFailureErr},
         {"00000001 0006 0050 0001", kCorruptErr},
-        {"00000001 0004 0001 0001 0001", kCorruptErr},
+        {"00000001 0005 0001 00 0001 0001", kCorruptErr},
     };
     for (const auto& c : cases) {
         DebugLines lines;

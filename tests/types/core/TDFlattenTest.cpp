@@ -3,25 +3,52 @@
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
 #include "types/core/FlatBytes.h"
-#include "types/core/SavedKinds.h"
+#include "types/core/StartedTypes.h"
 #include "types/core/TDAttributes.h"
+#include "types/core/TDDataWriter.h"
 #include "types/core/TMTypeList.h"
+#include "types/core/TestKinds.h"
+#include "types/kinds/TDCluster.h"
 #include <gtest/gtest.h>
 
 static constexpr uint32_t kNow = 0x10008000;
 
+namespace {
+class TDFlatten : public testing::Test {
+    StartedTypes m_types;
+};
+}  // namespace
+
+// A writable copy of the built-in type.
 static TDImpPtr Leaf(int32_t code, const char* label = nullptr, uint32_t flags = 0)
 {
-    const TDImpPtr td = TDLabelled(new TestLeaf(code), label);
+    const TDImpPtr td = MakeDefault(code)->CloneOrCheckOut();
     td->SetFlags(flags);
+    EXPECT_EQ(td->SetName(label), kNoErr);
     return td;
 }
 
-static TDImpPtr Row(std::vector<TDImpPtr> elements) { return new SavedRow(std::move(elements)); }
-
-static TDImpPtr WithTypedef(const TDImpPtr& td)
+static TDImpPtr Row(const std::vector<TDImpPtr>& elements)
 {
-    td->SetTypedefAttr(new TDTypedefImp(0));
+    TDWCluster row(nullptr);
+    for (const TDImpPtr& element : elements)
+        row << TDR(element);
+    return row.GetTDImpPtr();
+}
+
+static TDImpPtr WithTypedef(const TDImpPtr& td, const char* name)
+{
+    QualifiedName qualifiedName;
+    EXPECT_EQ(qualifiedName.FromString(name), kNoErr);
+    td->SetTypedefAttr(TDWTypedef(qualifiedName, 5).GetImpPtr());
+    return td;
+}
+
+// No function type has been built in.
+static TDImpPtr Function(const char* label)
+{
+    const TDImpPtr td = TDLabelled(new TestLeaf(kTCFunction), label);
+    td->SetFlags(kTDEphemeral | kTDMark);
     return td;
 }
 
@@ -44,9 +71,8 @@ struct ListCase {
     const char* bytes;
 };
 
-TEST(TDFlatten, ListsHaveTheseBytes)
+TEST_F(TDFlatten, ListsHaveTheseBytes)
 {
-    const SavedKinds kinds;
     const TDImpPtr number = Leaf(kTCInt32);
     const ListCase cases[] = {
         {"nothing", {}, "00000000 0000"},
@@ -54,12 +80,12 @@ TEST(TDFlatten, ListsHaveTheseBytes)
         {"label with a padding byte", {Leaf(kTCVoid, "ab")}, "00000001 0008 4000 02 61 62 00 0001 0000"},
         {"label without", {Leaf(kTCBoolean, "x")}, "00000001 0006 4021 01 78 0001 0000"},
         {"boolean with its flag", {Leaf(kTCBoolean, "x", kTDBoolean)}, "00000001 0006 4121 01 78 0001 0000"},
-        {"flags", {Leaf(kTCInt8, nullptr, kTDEphemeral | kTDMark | kTDGeneric | kTDArray)}, "00000001 0004 8E01 0001 0000"},
-        {"function", {Leaf(kTCFunction, nullptr, kTDMark)}, "00000001 0004 80F0 0001 0000"},
-        {"one type twice", {number, Leaf(kTCInt32), number}, "00000001 0004 0003 0003 0000 0000 0000"},
+        {"flags", {Leaf(kTCInt8, nullptr, kTDEphemeral | kTDMark | kTDGeneric | kTDArray)}, "00000001 0005 8E01 00 0001 0000"},
+        {"one type twice", {number, Leaf(kTCInt32), number}, "00000001 0005 0003 00 0003 0000 0000 0000"},
         {"elements come first", {Row({number, Leaf(kTCInt8), Leaf(kTCInt32)}), Leaf(kTCInt8)},
-         "00000003 0004 0003 0004 0001 000C 0050 0003 0000 0001 0000 0002 0002 0001"},
-        {"typedef", {WithTypedef(Leaf(kTCInt8, "x"))}, "00000001 0012 00F1 00000000 00000000 000A 4001 01 78 0001 0000"},
+         "00000003 0005 0003 00 0005 0001 00 000C 0050 0003 0000 0001 0000 0002 0002 0001"},
+        {"typedef", {WithTypedef(Leaf(kTCInt8, "x"), "a:bc")},
+         "00000001 0018 00F1 00000005 00000002 01 61 02 62 63 000B 4001 00 01 78 0001 0000"},
     };
     for (const ListCase& c : cases) {
         SCOPED_TRACE(c.name);
@@ -74,9 +100,8 @@ TEST(TDFlatten, ListsHaveTheseBytes)
     }
 }
 
-TEST(TDFlatten, IndicesFrom0x8000OnTake4Bytes)
+TEST_F(TDFlatten, IndicesFrom0x8000OnTake4Bytes)
 {
-    const SavedKinds kinds;
     TMTypeList list;
     std::vector<int32_t> extras = {0x7FFF, 0x8000, 0x12345, 0x7FFFFFFF};
     Fill(list, std::vector<TDImpPtr>(extras.size(), Leaf(kTCVoid)));
@@ -103,7 +128,7 @@ TEST(TDFlatten, IndicesFrom0x8000OnTake4Bytes)
     }
 }
 
-TEST(TDFlatten, OldVersionsLoseWhatTheyDoNotKnow)
+TEST_F(TDFlatten, SomeFlagsAndTypesAreNotForAll)
 {
     struct Notifier : IDataLossNotifier {
         void DataLost(int32_t lost) override { all += lost; }
@@ -119,6 +144,9 @@ TEST(TDFlatten, OldVersionsLoseWhatTheyDoNotKnow)
         {0x08208003, Leaf(kTCFixedPoint), "005F", 0},
         {0x09001FFF, Leaf(kTCInt8, nullptr, kTDGeneric), "0001", 0},
         {0x09002000, Leaf(kTCInt8, nullptr, kTDGeneric), "0401", 0},
+        {kNow, Leaf(kTCInt8, nullptr, kTDBoolean), "0001", 0},
+        {kNow, Function(nullptr), "80F0", 0},
+        {kNow, Function("f"), "C2F0", 0},
     };
     for (const auto& c : cases) {
         JQDataOptions options(c.version);
@@ -131,19 +159,28 @@ TEST(TDFlatten, OldVersionsLoseWhatTheyDoNotKnow)
     }
 }
 
-TEST(TDFlatten, KeepsToTheByteOrderAsked)
+// Nobody reads the second size of a typedef; old versions counted it by the last part of the name.
+TEST_F(TDFlatten, OldVersionsCountTypedefsTheirWay)
 {
-    const SavedKinds kinds;
+    for (const auto& [version, size] : {std::pair(0x08608001, "000A"), std::pair(0x08608002, "0009")}) {
+        TMTypeList list;
+        Fill(list, {WithTypedef(Leaf(kTCInt8), "a:bc")});
+        EXPECT_EQ(Flattened(JQDataOptions(version), list).substr(42, 8), std::string(size) + "0001");
+    }
+}
+
+TEST_F(TDFlatten, KeepsToTheByteOrderAsked)
+{
     JQDataOptions options(kNow);
     FlatHandle flat;
     ASSERT_EQ(FlattenSingleTD(&options, TDR(Row({Leaf(kTCInt8)})), &flat.h, GetSwappingEndianizer()), kNoErr);
-    EXPECT_EQ(flat.Digits(), "02000000" "04000100" "0800500001000000" "01000100");
+    EXPECT_EQ(flat.Digits(), "02000000" "0500010000" "0800500001000000" "01000100");
     TDR td;
     ASSERT_EQ(UnFlattenOneType(options, flat.h, &td, GetSwappingEndianizer()), kNoErr);
     EXPECT_TRUE(td.IsClust());
 }
 
-TEST(TDFlatten, RefusesWhatIsNoType)
+TEST_F(TDFlatten, RefusesWhatIsNoType)
 {
     DebugLines lines;
     JQDataOptions options(kNow);
@@ -162,9 +199,8 @@ TEST(TDFlatten, RefusesWhatIsNoType)
 }
 
 // Each damaged list costs an error code and leaves the caller's list alone.
-TEST(TDFlatten, DamagedListsAreErrors)
+TEST_F(TDFlatten, DamagedListsAreErrors)
 {
-    const SavedKinds kinds;
     struct {
         const char* name;
         const char* bytes;
@@ -174,10 +210,10 @@ TEST(TDFlatten, DamagedListsAreErrors)
         {"ends within a record", "00000001 0006 4021 05 78", kCorruptErr},
         {"fewer records than announced", "FFFFFFFF 0004 0000 0001 0000", kCorruptErr},
         {"unknown type code", "00000001 0004 00EE 0001 0000", kMemErr},
-        {"typedef of a typedef", "00000001 0020 00F1 0000000000000000 0010 00F1 0000000000000000 0004 0001 0001 0000", kMemErr},
-        {"element that comes later", "00000002 0008 0050 0001 0001 0004 0001 0001 0000", kMemErr},
-        {"entry that does not exist", "00000001 0004 0001 0001 0001", kCorruptErr},
-        {"fewer entries than announced", "00000001 0004 0001 FFFFFFFF 0000", kCorruptErr},
+        {"typedef of a typedef", "00000001 0020 00F1 0000000000000000 0010 00F1 0000000000000000 0005 0001 00 0001 0000", kMemErr},
+        {"element that comes later", "00000002 0008 0050 0001 0001 0005 0001 00 0001 0000", kMemErr},
+        {"entry that does not exist", "00000001 0005 0001 00 0001 0001", kCorruptErr},
+        {"fewer entries than announced", "00000001 0005 0001 00 FFFFFFFF 0000", kCorruptErr},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -193,7 +229,7 @@ TEST(TDFlatten, DamagedListsAreErrors)
 // Each row holds the type before it so many times: a few bytes describe a type of any depth and size.
 static std::string NestedRows(int32_t rows, int32_t elements)
 {
-    std::string bytes = BytesOf("0000") + char(rows >> 8) + char(rows) + BytesOf("0004 0001");
+    std::string bytes = BytesOf("0000") + char(rows >> 8) + char(rows) + BytesOf("0005 0001 00");
     for (int32_t i = 0; i < rows - 1; ++i) {
         bytes += BytesOf("0004 0050 00") + char(elements);
         for (int32_t k = 0; k < elements; ++k)
@@ -202,9 +238,8 @@ static std::string NestedRows(int32_t rows, int32_t elements)
     return bytes + BytesOf("0000");
 }
 
-TEST(TDFlatten, TypesWithoutEndAreErrors)
+TEST_F(TDFlatten, TypesWithoutEndAreErrors)
 {
-    const SavedKinds kinds;
     struct {
         int32_t rows, elements;
         MgErr err;
@@ -216,7 +251,7 @@ TEST(TDFlatten, TypesWithoutEndAreErrors)
     }
 }
 
-TEST(TDFlatten, SharedListsLeaveOnlyIndices)
+TEST_F(TDFlatten, SharedListsLeaveOnlyIndices)
 {
     const TDImpPtr a = Leaf(kTCInt8), b = Leaf(kTCInt32), c = Leaf(kTCFloat64);
     TMTypeList shared;
@@ -248,7 +283,7 @@ TEST(TDFlatten, SharedListsLeaveOnlyIndices)
     EXPECT_EQ(UnFlattenTypeListHandle(options, FlatHandle("").h, &list, nullptr, false, nullptr), kCorruptErr);
 }
 
-TEST(TDFlatten, CollectedIndicesAreWrittenBackInOrder)
+TEST_F(TDFlatten, CollectedIndicesAreWrittenBackInOrder)
 {
     DebugLines lines;
     JQDataOptions options(nullptr, nullptr, kNow, false, true);
@@ -263,24 +298,22 @@ TEST(TDFlatten, CollectedIndicesAreWrittenBackInOrder)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "invalid call"}}));
 }
 
-TEST(TDFlatten, OneTypeIsOneAtMost)
+TEST_F(TDFlatten, OneTypeIsOneAtMost)
 {
-    const SavedKinds kinds;
     DebugLines lines;
     const JQDataOptions options(kNow);
     TDR td;
-    ASSERT_EQ(UnFlattenOneType(options, FlatHandle("00000001 0004 0003 0001 0000").h, &td, nullptr), kNoErr);
+    ASSERT_EQ(UnFlattenOneType(options, FlatHandle("00000001 0005 0003 00 0001 0000").h, &td, nullptr), kNoErr);
     EXPECT_EQ(td.GetTypeCode(), kTCInt32);
-    EXPECT_EQ(UnFlattenOneType(options, FlatHandle("00000001 0004 0003 0002 0000 0000").h, &td, nullptr), kFailureErr);
+    EXPECT_EQ(UnFlattenOneType(options, FlatHandle("00000001 0005 0003 00 0002 0000 0000").h, &td, nullptr), kFailureErr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "UnFlattenOneType : We're only supposed to have one type."}}));
     EXPECT_EQ(td.GetTypeCode(), kTCInt32);
     ASSERT_EQ(UnFlattenOneType(options, FlatHandle("00000000 0000").h, &td, nullptr), kNoErr);
     EXPECT_FALSE(td);
 }
 
-TEST(TDFlatten, SurvivesFailingAllocations)
+TEST_F(TDFlatten, SurvivesFailingAllocations)
 {
-    const SavedKinds kinds;
     TMTypeList list;
     Fill(list, {Row({Leaf(kTCInt8, "a"), Leaf(kTCInt32)})});
     const int32_t extra = 5;
@@ -302,9 +335,8 @@ TEST(TDFlatten, SurvivesFailingAllocations)
     });
 }
 
-TEST(TDFlatten, ResourcesHoldLists)
+TEST_F(TDFlatten, ResourcesHoldLists)
 {
-    const SavedKinds kinds;
     constexpr QuadChar kType = MakeQuadChar("TYPE");
     ASSERT_EQ(ResourceManagerService()->Init(), kNoErr);
     ResFile* file = nullptr;

@@ -1,9 +1,16 @@
 // Type lists with random damage. FQ_SOAK holds another number of them.
 #include "support/DebugLines.h"
 #include "types/core/FlatBytes.h"
-#include "types/core/SavedKinds.h"
+#include "types/core/FlatTypeCache.h"
+#include "types/core/StartedTypes.h"
+#include "types/core/TDAttributes.h"
 #include "types/core/TDFlatten.h"
+#include "types/core/TDTypeFactory.h"
 #include "types/core/TMTypeList.h"
+#include "types/kinds/TDArray.h"
+#include "types/kinds/TDCluster.h"
+#include "types/kinds/TDPtrTo.h"
+#include "types/kinds/TDSimpleRefnum.h"
 #include <gtest/gtest.h>
 #include <cstdlib>
 #include <random>
@@ -33,20 +40,42 @@ private:
 
     std::string SoundList()
     {
-        static constexpr int32_t kCodes[] = {kTCVoid, kTCInt8, kTCInt32, kTCFloat64, kTCBoolean, kTCFunction, kTCCluster};
-        static constexpr const char* kLabels[] = {nullptr, nullptr, "a", "bc"};
         TMTypeList types;
         for (int32_t left = 1 + Below(8); left > 0; --left) {
-            const TDImpPtr td = TDLabelled(SavedKinds::New(kCodes[Below(std::size(kCodes))]).Get(), kLabels[Below(std::size(kLabels))]);
-            if (td->IsClust())
-                for (int32_t elements = types.GetNumTypes() ? Below(5) : 0; elements > 0; --elements)
-                    static_cast<SavedRow&>(*td).m_elements.push_back(types.GetTD(Below(types.GetNumTypes())));
-            types.AppendTD(td);
+            TDW td = Type(types);
+            static constexpr const char* kLabels[] = {nullptr, nullptr, "a", "bc"};
+            EXPECT_EQ(td.SetName(kLabels[Below(std::size(kLabels))]), kNoErr);
+            if (Below(6) == 0)
+                td.SetTypedef(TDRTypedef(QualifiedName("type"), Below(3)));
+            types.AppendTD(TDR(td).GetTDImpPtr());
         }
         JQDataOptions options(0x10008000);
         FlatHandle flat;
         EXPECT_EQ(FlattenListOfTypes(&options, &types, nullptr, &flat.h, false, nullptr), kNoErr);
         return std::string(*flat.h, *flat.h + DSGetHandleSize(flat.h));
+    }
+
+    // Of any kind; perhaps made of others in the list.
+    TDW Type(const TMTypeList& others)
+    {
+        static constexpr int32_t kCodes[] = {kTCVoid,   kTCInt8,   kTCUInt16, kTCFloat64,   kTCComplexExt,
+                                             kTCBoolean, kTCString, kTCPath,   kTCSubString, kTCFixedPoint};
+        const TDR other(others.GetTD(Below(others.GetNumTypes() + 1)));
+        switch (other ? Below(5) : 0) {
+        case 1: return TDWArray(1 + Below(3), other);
+        case 2: return TDR(new TDTCPNetConnRefnumImp).CloneOrCheckOut();
+        case 3:
+        case 4: return Cluster(others);
+        }
+        return TDR(MakeDefault(kCodes[Below(std::size(kCodes))])).CloneOrCheckOut();
+    }
+
+    TDW Cluster(const TMTypeList& others)
+    {
+        TDWCluster cluster(nullptr);
+        for (int32_t left = Below(5); left > 0; --left)
+            cluster << TDR(others.GetTD(Below(others.GetNumTypes())));
+        return cluster;
     }
 
     std::mt19937 m_random{1};
@@ -56,7 +85,7 @@ private:
 // What can be read can be written, and read again: then it has settled.
 TEST(TypeListSoak, DamagedListsAreErrorsOrTypes)
 {
-    const SavedKinds kinds;
+    const StartedTypes started;
     const JQDataOptions options(0x10008000);
     DamagedLists lists;
     const char* soak = std::getenv("FQ_SOAK");
@@ -73,6 +102,10 @@ TEST(TypeListSoak, DamagedListsAreErrorsOrTypes)
             continue;
         }
         ++sound;
+        for (const TDImpPtr& td : types.GetTypes()) {
+            EXPECT_GE(td->DataSizeCore(nullptr), 0);
+            EXPECT_TRUE(td->CloneOrCheckOut()->IsSameAs(*td));
+        }
         JQDataOptions writing(0x10008000);
         FlatHandle once, twice;
         TMTypeList again;
