@@ -249,8 +249,10 @@ static FXP ReadValue(TDDataReader* reader)
 {
     const bool isSigned = reader->ReadU16();
     const int32_t wordLength = reader->ReadU16();
+    if (wordLength < 1 || wordLength > kMaxWordLength)
+        reader->SetError(kCorruptErr);
     const int32_t integerWordLength = ReadIntegerWordLength(reader);
-    return FXP::InitFromBits(reader->ReadU64(), wordLength, integerWordLength, isSigned);
+    return reader->GetError() ? FXPZero : FXP::InitFromBits(reader->ReadU64(), wordLength, integerWordLength, isSigned);
 }
 
 MgErr TDFixedPointImp::ConstructTD(TDDataReader* reader)
