@@ -231,7 +231,6 @@ MgErr SetArraySizes(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array
 
 MgErr SetArraySizeFromDims(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, UHandle sizesOf)
 {
-    static constexpr int32_t kNoSizes[kMaxDimensions] = {};
     return SetArraySizes(td, dimensions, array, sizesOf ? reinterpret_cast<int32_t*>(*sizesOf) : kNoSizes);
 }
 

@@ -113,8 +113,9 @@ int32_t FlatSizeOfArrayType(JQDataWriter* writer, const TDArrayBaseImp& td)
     const ArrayCapacity capacity = td.GetCapacity();
     if (capacity.kind == ArrayCapacity::kTooLarge)
         return -1;
-    const int32_t count = capacity.kind == ArrayCapacity::kFixed ? capacity.count : 0;
-    return 4 * td.NumDims() + (count ? count * EltLayout(td).td->FlatDataSize(writer, nullptr) : 0);
+    const int64_t count = capacity.kind == ArrayCapacity::kFixed ? capacity.count : 0;
+    const int64_t size = 4 * td.NumDims() + (count ? count * EltLayout(td).td->FlatDataSize(writer, nullptr) : 0);
+    return size <= INT32_MAX ? int32_t(size) : -1;
 }
 
 // Default values
@@ -134,11 +135,11 @@ static MgErr ResetElts(const StridedData& to, uint8_t* data, int32_t dimension)
 
 static MgErr ReadElts(JQDataReader* reader, const int32_t* sizes, const StridedData& to, uint8_t* data, int32_t dimension)
 {
-    MgErr err = kNoErr;
     if (dimension == to.numDims) {
-        to.element->ReadData(reader, data, 1, &err);
-        return err ? err : reader->GetError();
+        reader->ReadData(TDR(to.element), data, 1);
+        return reader->GetError();
     }
+    MgErr err = kNoErr;
     const int32_t size = data ? to.dims[dimension].size : 0;
     for (int32_t i = 0; i < std::max(size, sizes[dimension]) && !err; i++) {
         uint8_t* const at = i < size ? data + i * to.dims[dimension].stride : nullptr;
@@ -150,7 +151,6 @@ static MgErr ReadElts(JQDataReader* reader, const int32_t* sizes, const StridedD
 // A side without elements may all the same have dimensions that would take for ever.
 MgErr ReadStrided(JQDataReader* reader, const int32_t* sizes, const StridedData& to)
 {
-    static constexpr int32_t kNoSizes[kMaxDimensions] = {};
     const bool hasElements = NArrayElts(to.numDims, sizes, nullptr);
     return ReadElts(reader, hasElements ? sizes : kNoSizes, to, to.CountFrom(0) ? to.data : nullptr, 0);
 }

@@ -68,6 +68,8 @@ MgErr TDArrayImp::ResetToDefaultData(void* datum) const
         DBG_REPORT(kDWarn, "ResetToDefaultArrayData?");
         return kArgErr;
     }
+    if (!elts.HasRoomFor(array, capacity.count))
+        return kMemErr;
     StoreDefaultSizes(array);
     if (!elts.holdHandles)
         ClearMem(elts.At(array, 0), capacity.count * elts.size);
@@ -110,8 +112,8 @@ int32_t TDArrayImp::DeflateData(void* start, void* end, int32_t dispose) const
             DBG_REPORT(kDWarn, "Allocated array too large, ne = " << uint32_t(count));
             return 0;
         }
-        if (capacity.kind == ArrayCapacity::kBounded)
-            count = capacity.count;
+        if (capacity.kind == ArrayCapacity::kBounded && elts.HasRoomFor(array, capacity.count))
+            count = capacity.count;  // also those that are not in use
         for (int32_t i = 0; i < count; i++)
             released += elts.td->DeflateData(elts.At(array, i), elts.At(array, i + 1), true);
     }
@@ -297,10 +299,9 @@ MgErr TDArrayImp::ReadElements(JQDataReader* reader, UHandle* slot, const int32_
             return ReadStrided(reader, sizes, StridedData(*this, slot));
     }
     const EltLayout elts(*this);
-    MgErr err = kNoErr;
     if (count)
-        elts.td->ReadData(reader, slot && *slot ? elts.At(*slot, 0) : nullptr, count, &err);
-    return err ? err : reader->GetError();
+        reader->ReadData(TDR(elts.td), slot && *slot ? elts.At(*slot, 0) : nullptr, count);
+    return reader->GetError();
 }
 
 // Copies
@@ -316,7 +317,7 @@ MgErr TDArrayImp::CopyBooleans(UHandle from, UHandle* to) const
     const int32_t words = NPackedBoolWords(dimensions, Sizes(from), &tooManyWords);
     if (tooMany || tooManyWords)
         return kMemErr;
-    const bool unpack = GetEltTDImpPtr()->IsBoolU16();
+    const bool unpack = EltLayout(*this).td->IsBoolU16();
     if (const MgErr err = DSResizeHandleClr(to, header + (unpack ? count : 2 * words)))
         return err;
     MoveBlock(*from, **to, header);
@@ -332,7 +333,6 @@ MgErr TDArrayImp::CopyElements(const TDArrayImp& destinationTD, UHandle from, UH
     const ArrayCapacity capacity = GetCapacity();
     if (capacity.kind != ArrayCapacity::kVariable && !source.HasRoomFor(from, capacity.count))
         return kMemErr;
-    static constexpr int32_t kNoSizes[kMaxDimensions] = {};
     if (const MgErr err = destinationTD.TakeSizes(from ? Sizes(from) : kNoSizes, to))
         return err;
     const int32_t count = from && *to ? NArrayElts(NumDims(), Sizes(*to), nullptr) : 0;

@@ -6,6 +6,7 @@
 
 // More than memory could hold elements of, unless sizes are 1. Walks through the dimensions rely on it.
 constexpr uint32_t kMaxDimensions = 64;
+inline constexpr int32_t kNoSizes[kMaxDimensions] = {};  // of an empty array
 
 // How many elements the data of an array may have.
 struct ArrayCapacity {

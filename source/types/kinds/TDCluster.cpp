@@ -9,7 +9,7 @@
 #include "types/core/TDCompare.h"
 #include "types/core/TDHooks.h"
 #include "types/core/TDUtilities.h"
-#include "types/kinds/ArrayData.h"
+#include "types/kinds/StridedData.h"
 #include "types/kinds/TDBoolean.h"
 #include <algorithm>
 
@@ -221,25 +221,20 @@ MgErr TDClusterImp::CopyDataConvertCore(const TDImp* destinationTD, const void* 
 {
     if (destinationTD->IsClust())
         return ConvertToCluster(*static_cast<const TDClusterImp*>(destinationTD), source, destination, flags);
-    if (destinationTD->IsArrayOnly() && static_cast<const TDArrayImp*>(destinationTD)->GetDims() == std::vector{kVariableSize})
-        return ConvertToArray(destinationTD, source, destination, flags);
+    const auto* const arrayTD = destinationTD->IsArrayOnly() ? static_cast<const TDArrayImp*>(destinationTD) : nullptr;
+    if (arrayTD && arrayTD->GetDims() == std::vector{kVariableSize})
+        return ConvertToArray(*arrayTD, source, static_cast<UHandle*>(destination), flags);
     DBG_REPORT(kDWarn, "CopyDataConvert:  destination is not a cluster!");
     return kArgErr;
 }
 
-MgErr TDClusterImp::ConvertToArray(const TDImp* arrayTD, const void* source, void* destination, int32_t flags) const
+MgErr TDClusterImp::ConvertToArray(const TDArrayImp& arrayTD, const void* source, UHandle* array, int32_t flags) const
 {
-    const TDR element = TDRArray(TDImpPtr(const_cast<TDImp*>(arrayTD))).GetEltTD();
-    const auto array = static_cast<UHandle*>(destination);
-    if (const MgErr err = SetArraySizeFromTDPtr(static_cast<const TDArrayImp*>(arrayTD), 1, array, GetNumElts(), false))
+    const int32_t count = GetNumElts();
+    if (const MgErr err = SetArraySizes(&arrayTD, 1, array, &count))
         return err;
-    if (!*array)
-        return kNoErr;
-    *reinterpret_cast<int32_t*>(**array) = GetNumElts();
-    return ForEachField([&, to = element.AlignDatum(sizeof(int32_t))](const TDImp& field, int32_t offset) mutable {
-        const MgErr err = field.CopyDataConvert(element.GetTDImpPtr().Get(), FieldAt(source, offset), **array + to, flags);
-        to += element.DataSize();
-        return err;
+    return ForEachField([&, elts = EltLayout(arrayTD), i = 0](const TDImp& field, int32_t offset) mutable {
+        return field.CopyDataConvert(elts.td, FieldAt(source, offset), elts.At(*array, i++), flags);
     });
 }
 

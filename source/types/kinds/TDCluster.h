@@ -5,6 +5,8 @@
 #include "types/core/TDTypeFactory.h"
 #include "types/kinds/TDContainer.h"
 
+class TDArrayImp;
+
 class TDClusterImp : public TDMultiContainerImp {
 public:
     explicit TDClusterImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
@@ -67,7 +69,7 @@ private:
     template <class Drop> int32_t ReleaseFields(void* start, void* end, Drop drop) const;
     const TDImp* ElementOfWholeSize() const;
     MgErr CopyWithOtherBooleans(const void* source, void* destination, int32_t flags, const JQContext* context) const;
-    MgErr ConvertToArray(const TDImp* arrayTD, const void* source, void* destination, int32_t flags) const;
+    MgErr ConvertToArray(const TDArrayImp& arrayTD, const void* source, UHandle* array, int32_t flags) const;
     MgErr ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, int32_t flags) const;
 
     // Only a checked-in cluster keeps these. A writable one also changes through its elements.

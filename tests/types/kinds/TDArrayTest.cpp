@@ -319,13 +319,15 @@ TEST(TDArray, BoundedAndFixedArraysTakeWhatFits)
     EXPECT_EQ(ReadFlatData(td, "00000001 01", &tooSmall, 1), kMemErr);
     DSDisposeHandle(tooSmall);
 
-    const std::string bytes = BytesOf("00000005 0102030405");
+    // On request they are read as they come, and released all the same.
+    const TDR texts = ArrayOf({3}, GetStringTD());
+    const std::string bytes = BytesOf("00000001 00000001 61");
     MemInputBuf buffer(bytes.data(), bytes.size());
     JQDataReader reader(&buffer, kThisVersion, nullptr, GetNonSwappingEndianizer(), kReadAnySize);
     UHandle any = nullptr;
-    reader.ReadData(td, &any, 1);
-    EXPECT_EQ(FlatData(TDRArray(1, GetiB()), &any, 1), Compact("00000005 0102030405"));
-    DSDisposeHandle(any);
+    reader.ReadData(texts, &any, 1);
+    EXPECT_EQ(DSGetHandleSize(any), 8u);
+    EXPECT_EQ(texts.DeflateDatum(&any, true), 5 + 8);
 }
 
 TEST(TDArray, DamagedSizesCostNothing)
