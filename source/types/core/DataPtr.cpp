@@ -1,6 +1,7 @@
 #include "types/core/DataPtr.h"
 #include "core/DebugStream.h"
 #include "core/MemoryManager.h"
+#include "text/NumericSupport.h"
 #include "text/TimeManager.h"
 #include "types/core/TDTypeFactory.h"
 #include "types/kinds/ArrayData.h"
@@ -112,6 +113,11 @@ DataEltPtr DataPtr::End() const { return Begin() += NumElts(); }
 
 static DataEltPtr ConvertNumbers(DataEltPtr from, DataEltPtr to, int32_t count)
 {
+    const int32_t code = PlainTypeCode(from.GetTD().GetTypeCode());
+    if (count > 0 && IsBasicNumericCode(code) && code == PlainTypeCode(to.GetTD().GetTypeCode())) {
+        MoveBlock(from.GetData(), to.GetData(), count * NumSize(code));
+        return to += count;
+    }
     for (; count > 0; --count, ++from, ++to)
         from.ConvertNumTo(to.GetTD(), to.GetData());
     return to;

@@ -92,7 +92,11 @@ MgErr CopyPath(ConstPath source, Path* destination) { return source ? source->Co
 
 void ConvertNumericData(const TDR& sourceTD, const void* source, const TDR& destinationTD, void* destination, int32_t flags)
 {
-    const TDRNumeric from(sourceTD), to(destinationTD);
-    if (from && to && !from.ConvertToNumeric(source, to, destination, flags))
-        to.ConvertFromNumeric(from, source, destination, flags);
+    if (!sourceTD.IsNumeric() || !destinationTD.IsNumeric())
+        return;
+    // Called for each number of many: new references would take longer than the conversion.
+    const auto* from = static_cast<const TDNumericImp*>(sourceTD.GetTDImpPtr().Get());
+    const auto* to = static_cast<const TDNumericImp*>(destinationTD.GetTDImpPtr().Get());
+    if (!from->ConvertToNumeric(source, to, destination, flags))
+        to->ConvertFromNumeric(from, source, destination, flags);
 }
