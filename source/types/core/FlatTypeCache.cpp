@@ -36,7 +36,10 @@ void SetGarbageCollectingTDs(bool collecting)
 void FlatDataCacheHelper::ConvertTypeRef()
 {
     const uint32_t start = GetBuffer()->GetBytesRead();
-    const TDImp* const td = m_types->GetTypeByIndex(ReadVariableSizeField()).Get();
+    const int32_t index = ReadVariableSizeField();
+    if (GetError())
+        return;
+    const TDImp* const td = m_types->GetTypeByIndex(index).Get();
     memset(m_key->data() + start, 0, GetBuffer()->GetBytesRead() - start);
     m_key->append(reinterpret_cast<const char*>(&td), sizeof td);
 }
@@ -81,10 +84,8 @@ TDImpPtr InterfaceFlatCache::LookUpFlatData()
         return nullptr;
     const ThMutexHolder hold(gFlatCacheMutex);
     const auto found = gTypesByRecord.find(m_key);
-    if (found == gTypesByRecord.end()) {
-        m_reader->ForgetReferences();
+    if (found == gTypesByRecord.end())
         return nullptr;
-    }
     m_reader->Skip(m_end - m_reader->GetBuffer()->GetBytesRead());
     return found->second;
 }

@@ -20,7 +20,7 @@ public:
     void ReadTypes();       // a count, then so many types
     TDR ReadOneTypeList();  // these, and which one of them is meant, if any
 
-    void ForgetReferences() { m_reach = {}; }  // when a type is read once more
+    void ForgetReferences() { m_reach = {}; }  // before a type is read once more
 
 private:
     // How far a type reaches through others: how deep they nest, and how many a walk through it meets.

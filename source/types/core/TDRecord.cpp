@@ -175,6 +175,7 @@ const TDImpPtr& UnFlattenListOfTypes(TDDataReader* reader)
     InterfaceFlatCache cache(reader, start + size, word);
     TDImpPtr td = cache.LookUpFlatData();
     if (!td) {
+        reader->ForgetReferences();  // which the cache has followed
         td = ReadRecord(reader, word);
         cache.Remember(td);
     }
