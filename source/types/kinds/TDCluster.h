@@ -13,7 +13,8 @@ public:
         : TDMultiContainerImp(name, typedefAttr)
     {
     }
-    TDClusterImp(std::vector<TDImpPtr> elements, const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr)
+    explicit TDClusterImp(std::vector<TDImpPtr> elements, const TDNameImpPtr& name = gNullNameImpPtr,
+                          const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
         : TDMultiContainerImp(std::move(elements), name, typedefAttr)
     {
     }

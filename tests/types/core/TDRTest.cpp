@@ -1,21 +1,8 @@
 #include "types/core/StaticTD.h"
 #include "types/core/TDAttributes.h"
 #include "types/core/TestKinds.h"
+#include "types/kinds/TDCluster.h"
 #include <gtest/gtest.h>
-
-namespace {
-class TDRRow : public TDROfKind<TDR, &TDHasTypeCode<kTCCluster>> {
-public:
-    using TDROfKind::TDROfKind;
-    explicit TDRRow(const char* label);
-};
-class TDWRow : public TDWOfKind<TDW, &TDHasTypeCode<kTCCluster>> {
-public:
-    using TDWOfKind::TDWOfKind;
-    explicit TDWRow(const char* label) : TDWOfKind(TDLabelled(new TestRow({}), label)) {}
-};
-TDRRow::TDRRow(const char* label) : TDROfKind(TDWRow(label)) {}
-}  // namespace
 
 TEST(TDR, NullAnswers)
 {
@@ -83,29 +70,29 @@ TEST(TDW, NeverReachesCheckedInDescriptors)
 
 TEST(TDROfKind, HoldsOnlyItsKind)
 {
-    const TDR row(new TestRow({})), leaf(new TestLeaf(3));
-    EXPECT_TRUE(TDRRow(row) == row);
-    EXPECT_FALSE(TDRRow(row, false));
-    EXPECT_FALSE(TDRRow(leaf));
-    EXPECT_FALSE(TDRRow(TDR()));
+    const TDR row(new TDClusterImp), leaf(new TestLeaf(3));
+    EXPECT_TRUE(TDRCluster(row) == row);
+    EXPECT_FALSE(TDRCluster(row, false));
+    EXPECT_FALSE(TDRCluster(leaf));
+    EXPECT_FALSE(TDRCluster(TDR()));
 
     const TDW writableRow(row.GetTDImpPtr());
-    EXPECT_TRUE(TDWRow(writableRow) == row);
-    EXPECT_FALSE(TDWRow(TDW(leaf.GetTDImpPtr())));
-    const TDRRow shared(writableRow);
+    EXPECT_TRUE(TDWCluster(writableRow) == row);
+    EXPECT_FALSE(TDWCluster(TDW(leaf.GetTDImpPtr())));
+    const TDRCluster shared(writableRow);
     ASSERT_TRUE(shared);
     EXPECT_TRUE(shared.GetTDImpPtr()->IsCheckedIn());
-    EXPECT_FALSE(TDWRow(shared.GetTDImpPtr()));
+    EXPECT_FALSE(TDWCluster(shared.GetTDImpPtr()));
 }
 
 TEST(TDROfKind, BuildersLabelAndCheckIn)
 {
-    const TDWRow writable("channels"), unlabelled(nullptr);
+    const TDWCluster writable("channels"), unlabelled(nullptr);
     std::string text;
     EXPECT_EQ(writable.GetName(text), kNoErr);
     EXPECT_EQ(text, "channels");
     EXPECT_FALSE(unlabelled.HasName());
-    const TDRRow shared("channels");
+    const TDRCluster shared("channels");
     ASSERT_TRUE(shared);
     EXPECT_TRUE(shared.GetTDImpPtr()->IsCheckedIn());
     EXPECT_TRUE(shared.GetTDImpPtr()->IsSameAs(*writable.GetTDImpPtr()));

@@ -1,12 +1,13 @@
 #include "types/core/TDTraverse.h"
 #include "types/core/TDAttributes.h"
 #include "types/core/TestKinds.h"
+#include "types/kinds/TDCluster.h"
 #include <gtest/gtest.h>
 
 namespace {
 TDImpPtr Leaf(int32_t code) { return new TestLeaf(code); }
-// Code 0x50 of (1, 0x50 of (2, 3), 4).
-TDImpPtr Tree() { return new TestRow({Leaf(1), new TestRow({Leaf(2), Leaf(3)}), Leaf(4)}); }
+TDImpPtr Cluster(std::vector<TDImpPtr> fields) { return new TDClusterImp(std::move(fields)); }
+TDImpPtr Tree() { return Cluster({Leaf(1), Cluster({Leaf(2), Leaf(3)}), Leaf(4)}); }
 
 struct Visits {
     std::vector<int32_t> codes;
@@ -65,7 +66,7 @@ TEST(Traverse, WritableVisitReplaces)
 
 TEST(Traverse, WritableVisitSeesNoCheckedInDescriptor)
 {
-    TDW tree(new TestRow({CheckedIn(Leaf(1)), Leaf(2)}));
+    TDW tree(Cluster({CheckedIn(Leaf(1)), Leaf(2)}));
     std::vector<int32_t> codes;
     const auto note = [](TDW& td, void* codes, bool&) -> TDTraverseValue {
         static_cast<std::vector<int32_t>*>(codes)->push_back(td.GetTypeCode());
@@ -78,7 +79,7 @@ TEST(Traverse, WritableVisitSeesNoCheckedInDescriptor)
 TEST(Traverse, AnswersForTheWholeTree)
 {
     const TDImpPtr inner = Leaf(2);
-    const TDR tree(new TestRow({Leaf(1), new TestRow({inner})}));
+    const TDR tree(Cluster({Leaf(1), Cluster({inner})}));
     const auto* context = reinterpret_cast<const JQContext*>(&inner);
     EXPECT_FALSE(tree.HoldsContext());
     EXPECT_FALSE(tree.ContainsTypedef());

@@ -1,7 +1,6 @@
-// Two small kinds that stand in for the real ones.
+// A small kind of which tests can say what it is.
 #pragma once
-#include "types/core/TDTraverse.h"
-#include <vector>
+#include "types/core/TDR.h"
 
 // Data of a given type code and size.
 class TestLeaf : public TDImp {
@@ -21,34 +20,6 @@ private:
     int32_t m_code;
     int32_t m_size;
     const JQContext* m_context = nullptr;
-};
-
-// A row of elements.
-class TestRow : public TDImp {
-public:
-    explicit TestRow(std::vector<TDImpPtr> elements) : m_elements(std::move(elements)) {}
-    int32_t GetTypeCode() const override { return kTCCluster; }
-    TDImpPtr NewInstance() const override { return new TestRow({}); }
-    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return m_size; }
-    bool IsClust() const override { return true; }
-    TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override
-    {
-        TDTraverseValue result = visit(this, data, replacement);
-        if (result || *replacement || !shouldRecurse(this, data))
-            return result == kTDTraverseSkip ? kTDTraverseOn : result;
-        for (TDImpPtr& element : m_elements) {
-            TDImpPtr other;
-            result = element->TraverseTD(visit, data, shouldRecurse, &other);
-            if (other)
-                element = other;
-            if (result)
-                return result;
-        }
-        return kTDTraverseOn;
-    }
-
-    std::vector<TDImpPtr> m_elements;
-    int32_t m_size = 0;
 };
 
 inline TDImpPtr CheckedIn(const TDImpPtr& td) { return td->CheckIn(); }
