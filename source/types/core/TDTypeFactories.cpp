@@ -16,6 +16,7 @@
 #include "types/kinds/TDString.h"
 #include "types/kinds/TDSubArray.h"
 #include "types/kinds/TDSubString.h"
+#include "types/kinds/TDTag.h"
 #include "types/kinds/TDVoid.h"
 #include <algorithm>
 #include <initializer_list>
@@ -50,6 +51,7 @@ static constexpr std::initializer_list<KindLine> kKinds = {
     {kTCPict, &gPictFactory, GetPictTD},
     {kTCCStr, &gCStrFactory},
     {kTCPStr, &gPStrFactory},
+    {kTCTag, &gTagFactory, GetTagTD},
     {kTCSubString, &gSubStringFactory, GetSubStringTD},
     {kTCArray, &gArrayFactory},
     {kTCArrayDataPtr, &gArrayDataPtrFactory},

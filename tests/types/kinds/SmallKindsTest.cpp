@@ -14,6 +14,7 @@
 #include "types/kinds/TDPtr.h"
 #include "types/kinds/TDPtrTo.h"
 #include "types/kinds/TDString.h"
+#include "types/kinds/TDTag.h"
 #include "types/kinds/TDSubString.h"
 #include "types/kinds/TDVoid.h"
 #include "types/kinds/VisitedKind.h"
@@ -170,7 +171,7 @@ TEST(MakeDefault, KnowsThePlainTypes)
         int32_t code;
         const TDR& td;
     } cases[] = {{kTCVoid, GetVoidTD()}, {kTCBoolean, GetBoolTD()}, {kTCString, GetStringTD()}, {kTCPath, GetPathTD()},
-                 {kTCPict, GetPictTD()}, {kTCSubString, GetSubStringTD()}, {kTCUnitFloat32, GetfS()}};
+                 {kTCPict, GetPictTD()}, {kTCTag, GetTagTD()}, {kTCSubString, GetSubStringTD()}, {kTCUnitFloat32, GetfS()}};
     for (const auto& c : cases)
         EXPECT_EQ(MakeDefault(c.code), c.td.GetTDImpPtr()) << c.code;
     EXPECT_TRUE(lines.Take().empty());
