@@ -1,8 +1,7 @@
 // What tasks, semaphores and clocks share behind their headers.
 //
 // One lock guards every task's state and every queue of waiters. It is taken only where a task has to wait
-// or is woken: what is free is taken and given by one atomic operation on the semaphore's own state. Nobody
-// sleeps or starts a thread while holding it, so it is always free again in a moment.
+// or is woken: what is free is taken and given by one atomic operation on the semaphore's own state.
 //
 // Nobody uses operator new while holding it: the engine replaces that by one that takes a semaphore.
 #pragma once

@@ -62,6 +62,7 @@ int32_t semDelete(SEM_ID semaphore)
         return Fail(kObjIdError);
     WakeAll(semaphore, kObjDeleted);
     semaphore->kind = kDeleted;
+    semaphore->state = 0;  // nobody can take it without the lock
     semaphore->nextFree = gFreeSemaphores;
     gFreeSemaphores = semaphore;
     return 0;
@@ -204,7 +205,7 @@ static int32_t TakeOrWait(Semaphore* semaphore, Task* self, int32_t ticks)
     for (int losses = 0;; ++losses) {
         KernelLock lock;
         if (!semaphore || semaphore->kind == kDeleted)
-            return kObjIdError;
+            return losses ? kObjDeleted : kObjIdError;
         if (TakeIfFree(semaphore, self))
             return 0;
         if (ticks == kNoWait)
@@ -226,13 +227,15 @@ static int32_t TakeSlowly(Semaphore* semaphore, Task* self, int32_t ticks)
     return error ? Fail(error) : 0;
 }
 
-// Most mutexes are held for a moment only: looking again so often costs less than a thread switch.
+// Most mutexes are held for a moment only: looking again so often costs less than a thread switch. Once
+// somebody waits, he has looked in vain already.
 constexpr int kLooks = 500;
 
 static bool TakeMutexAtOnce(Semaphore* mutex, Task* self, int looks)
 {
-    while (looks-- > 0) {
-        uint32_t state = mutex->state.load(std::memory_order_relaxed);
+    uint32_t state;
+    do {
+        state = mutex->state.load(std::memory_order_relaxed);
         if (!state && mutex->state.compare_exchange_strong(state, self->id, std::memory_order_acquire)) {
             NoteOwner(mutex, self);
             return true;
@@ -241,7 +244,7 @@ static bool TakeMutexAtOnce(Semaphore* mutex, Task* self, int looks)
             ++mutex->depth;
             return true;
         }
-    }
+    } while (!(state & kQueued) && --looks > 0);
     return false;
 }
 

@@ -16,7 +16,7 @@ struct TakeCase {
 TEST(Semaphores, TellWhyTheyWereNotTaken)
 {
     SEM_ID full = semBCreate(kSemQueueFifo, kSemFull), empty = semBCreate(kSemQueueFifo, kSemEmpty);
-    SEM_ID foreign = semMCreate(kSemQueuePriority), deleted = semMCreate(kSemQueuePriority);
+    SEM_ID foreign = semMCreate(kSemQueuePriority), deleted = semBCreate(kSemQueuePriority, kSemFull);
     std::thread([&] { semTake(foreign, kWaitForever); }).join();
     ASSERT_EQ(semDelete(deleted), 0);
     const TakeCase cases[] = {
