@@ -82,11 +82,12 @@ private:
 };
 }  // namespace
 
-// What can be read can be written, and read again: then it has settled.
+// What can be read can be written and read again, with the cache and without it: then it has settled.
 TEST(TypeListSoak, DamagedListsAreErrorsOrTypes)
 {
     const StartedTypes started;
     const JQDataOptions options(0x10008000);
+    ASSERT_EQ(FlattenedTypeCache::Init(), kNoErr);
     DamagedLists lists;
     const char* soak = std::getenv("FQ_SOAK");
     int32_t sound = 0;
@@ -110,12 +111,13 @@ TEST(TypeListSoak, DamagedListsAreErrorsOrTypes)
         FlatHandle once, twice;
         TMTypeList again;
         ASSERT_EQ(FlattenListOfTypes(&writing, &types, nullptr, &once.h, false, nullptr), kNoErr);
+        gEnableFlatTypeCache = !gEnableFlatTypeCache;
         ASSERT_EQ(UnFlattenTypeListHandle(options, once.h, &again, nullptr, false, nullptr), kNoErr);
         ASSERT_EQ(FlattenListOfTypes(&writing, &again, nullptr, &twice.h, false, nullptr), kNoErr);
         EXPECT_EQ(once.Digits(), twice.Digits());
     }
     gEnableFlatTypeCache = false;
-    FlattenedTypeCache::Clear();
+    FlattenedTypeCache::Uninit();
     EXPECT_GT(sound, rounds / 10);
     EXPECT_LT(sound, rounds - rounds / 10);
 }
