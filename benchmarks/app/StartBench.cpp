@@ -1,0 +1,46 @@
+// The engine from its start to the welcome, and the memory that it then has; beside a program that only starts.
+#include "support/Program.h"
+#include "support/TempRoot.h"
+#include <benchmark/benchmark.h>
+#include <fstream>
+
+// What the process has for itself, in MB.
+static double OwnMemory(pid_t process)
+{
+    std::ifstream status("/proc/" + std::to_string(process) + "/status");
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with("RssAnon:"))
+            return std::stod(line.substr(8)) / 1024;
+    return 0;
+}
+
+static void Start(benchmark::State& state, const char* path, const char* argument, const char* ready)
+{
+    double memory = 0;
+    for (auto _ : state) {
+        Program program(path, argument);
+        if (!program.WaitFor(ready)) {
+            state.SkipWithError("it did not start");
+            return;
+        }
+        state.PauseTiming();
+        memory = OwnMemory(program.Id());
+        program.End(SIGTERM);
+        state.ResumeTiming();
+    }
+    std::printf("%s: %.1f MB\n", path, memory);
+}
+
+static void Ours(benchmark::State& state)
+{
+    TempRoot root;
+    Start(state, ENGINE_PROGRAM, root.HostPath().c_str(), "Welcome");
+}
+BENCHMARK(Ours)->Name("start to the welcome/ours")->Unit(benchmark::kMillisecond);
+
+static void Peer(benchmark::State& state)
+{
+    const std::string self = std::filesystem::read_symlink("/proc/self/exe");
+    Start(state, self.c_str(), "--help", "benchmark");
+}
+BENCHMARK(Peer)->Name("start to the welcome/peer")->Unit(benchmark::kMillisecond);

@@ -1,0 +1,76 @@
+#include "app/AppInfo.h"
+#include "core/DebugStream.h"
+#include "core/MGAppInterface.h"
+#include "files/FileManager.h"
+#include "files/PathFunctions.h"
+#include "files/ResourceManager.h"
+#include "files/SystemDirs.h"
+#include <bit>
+#include <cstdio>
+
+AppInfo* AppInst()
+{
+    static AppInfo info;
+    return &info;
+}
+
+void SetAppFileName(const char* name) { std::snprintf(AppInst()->fileName, sizeof(AppInfo::fileName), "%s", name); }
+void SetDDEServiceName(const char* name) { std::snprintf(AppInst()->ddeServiceName, sizeof(AppInfo::ddeServiceName), "%s", name); }
+
+static MgErr ReadTrailer(ConstPath path, AppFilesTrailer* trailer)
+{
+    File file = nullptr;
+    if (FMOpen(&file, path, kFMReadOnly, kFMDenyNone))
+        return kArgErr;
+    MgErr err = FMSeek(file, -int32_t(sizeof(AppFilesTrailer)), kFMFromEnd);
+    if (!err)
+        err = FMRead(file, sizeof(AppFilesTrailer), nullptr, trailer);
+    FMClose(file);
+    return err ? kArgErr : kNoErr;
+}
+
+MgErr ReadAppFilesInfo(AppFilesTrailer* trailer, const PathRef* path)
+{
+    constexpr MgErr kNoTrailerErr = 101;
+    Path own = nullptr;
+    if (!path)
+        if (MgErr err = FGetAppPath(&own))
+            return err;
+    ConstPath file = path ? path : own;
+    DBG_REPORT(kDPrintf, *file << " is my appfiles name");
+    MgErr err = ReadTrailer(file, trailer);
+    FDestroyPath(&own);
+    return err ? err : trailer->magic == MakeQuadChar("APPB") && trailer->version == 4 ? kNoErr : kNoTrailerErr;
+}
+
+static bool IsRunTimeApp() { return gMGApp->GetIsRunTime() || gMGApp->GetIsFullFeatureRunTime(); }
+
+MgErr GetRunTimeAppFilesInfo(AppFilesTrailer* trailer) { return IsRunTimeApp() ? ReadAppFilesInfo(trailer, nullptr) : kFailureErr; }
+
+bool IsBoundApp()
+{
+    static const bool bound = [] {
+        AppFilesTrailer trailer;
+        return GetRunTimeAppFilesInfo(&trailer) == kNoErr && (trailer.flags & 1);
+    }();
+    return bound;
+}
+
+MgErr GetAppFilesFlags(const PathRef* path, int32_t* resourceFile, uint32_t* flags)
+{
+    AppFilesTrailer trailer;
+    if (MgErr err = ROpenFile(path, kFMReadOnly, resourceFile, nullptr, nullptr))
+        return err;
+    if (flags && ReadAppFilesInfo(&trailer, path) == kNoErr)
+        *flags = trailer.flags;
+    return kNoErr;
+}
+
+void DescrambleZipResource(const uint8_t* in, uint8_t* out, uint32_t count)
+{
+    uint32_t running = 0x4A515A50;  // the seed that the packer uses, too
+    for (; count > 0; count--, in++, out++) {
+        *out = uint8_t(*in ^ running);
+        running = std::rotl(running, 1) ^ *out;
+    }
+}

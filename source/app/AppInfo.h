@@ -1,0 +1,33 @@
+// The application that hosts the engine: its record, and the trailer at the end of an application file.
+#pragma once
+#include "core/Types.h"
+#include "files/PathRef.h"
+
+struct AppInfo {
+    char fileName[1024];
+    char ddeServiceName[256];
+    int32_t isTopLevel = 1;  // 0: the engine runs inside a client library
+    char modDateString[256];
+};
+AppInfo* AppInst();
+void SetAppFileName(const char* name);  // keeps the first 1023 characters
+void SetDDEServiceName(const char* name);
+
+// The last 16 bytes of an application file.
+struct AppFilesTrailer {
+    QuadChar magic;    // 'APPB'
+    uint32_t version;  // 4
+    uint32_t flags;    // bit 0: the application is bound
+    uint32_t reserved;
+};
+static_assert(sizeof(AppFilesTrailer) == 16);
+
+// kArgErr: the file cannot be read or is too short. 101: it has no trailer. Null: the running program's own file.
+[[nodiscard]] MgErr ReadAppFilesInfo(AppFilesTrailer* trailer, const PathRef* path);
+[[nodiscard]] MgErr GetRunTimeAppFilesInfo(AppFilesTrailer* trailer);
+bool IsBoundApp();
+// Opens an application file as a resource file; the caller closes it.
+[[nodiscard]] MgErr GetAppFilesFlags(const PathRef* path, int32_t* resourceFile, uint32_t* flags);
+
+// In place, or from one buffer to another.
+void DescrambleZipResource(const uint8_t* in, uint8_t* out, uint32_t count);

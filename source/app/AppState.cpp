@@ -1,0 +1,14 @@
+#include "app/AppState.h"
+#include <utility>
+
+AppState* GetAppState()
+{
+    static AppState gState{};
+    return &gState;
+}
+
+static constinit int32_t gAppExiting = 0;
+constinit JQInternals gJQInternals{};
+
+int32_t SetAppExiting(int32_t exiting) { return std::exchange(gAppExiting, exiting); }
+int32_t IsAppExiting() { return gAppExiting; }

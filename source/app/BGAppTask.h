@@ -1,0 +1,35 @@
+// Remembers that something arrived which the main loop's next pass must handle.
+#pragma once
+#include "core/ServiceRegistry.h"
+#include <atomic>
+
+enum UIWakeMethod : int32_t { kWakeByEvent, kWakeByPolling };
+
+class BGAppTaskControl {
+public:
+    virtual void* GetEvent() = 0;  // what wakes the main loop; null: it polls
+    virtual void Trigger() = 0;    // from any thread
+    virtual bool HasPendingTasks() = 0;
+    virtual void ClearHasPendingTasks() = 0;
+    virtual void ChangeUIWakeMethod(UIWakeMethod method) = 0;
+
+protected:
+    ~BGAppTaskControl() = default;
+};
+
+class BGAppTask_Default : public BGAppTaskControl, public BasicService {
+public:
+    BGAppTask_Default();
+    static BGAppTask_Default* Inst();
+
+    void* GetEvent() override { return nullptr; }
+    void Trigger() override { m_pending = true; }
+    bool HasPendingTasks() override { return m_pending; }
+    void ClearHasPendingTasks() override { m_pending = false; }
+    void ChangeUIWakeMethod(UIWakeMethod) override {}
+
+private:
+    std::atomic<bool> m_pending = false;
+};
+
+inline BGAppTask_Default* GetBGAppTask() { return BGAppTask_Default::Inst(); }

@@ -1,0 +1,27 @@
+// What the main component asks of components that start after it or are not part of this engine. Each stays
+// null until its component has handed it over.
+#pragma once
+#include "files/PathRef.h"
+
+// Loads program units and runs them.
+class KQLauncher {
+public:
+    virtual MgErr LoadAndRun(const PathRef& unit) = 0;
+    virtual MgErr LoadFolder(const PathRef& folder) = 0;
+    // After the automatic launch: kFailureErr when a unit that nobody calls could not be loaded, else 0 and
+    // those that are marked for it run.
+    virtual MgErr RunLoadedUnits() = 0;
+    // The application that the configuration names.
+    virtual MgErr LaunchStartupApp(bool purgeWhenDone) = 0;
+
+protected:
+    ~KQLauncher() = default;
+};
+
+struct JQMainImports {
+    KQLauncher* launcher;
+    bool (*isLoading)();             // a load is in progress
+    bool (*isOnUnitThread)();        // the calling thread runs a program unit
+    void (*resetCallingUnit)();      // ends the unit whose nested call holds the main loop
+};
+extern JQMainImports gJQMainImports;

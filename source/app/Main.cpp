@@ -1,0 +1,33 @@
+// engine [FOLDER]: runs the engine. The folder holds the target's file system; the default is made on first use.
+#include "app/StartUp.h"
+#include "platform/FileSystem.h"
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+
+static std::filesystem::path DefaultFolder()
+{
+    if (const char* data = std::getenv("XDG_DATA_HOME"); data && data[0])
+        return std::filesystem::path(data) / "fq-engine";
+    const char* home = std::getenv("HOME");
+    return std::filesystem::path(home && home[0] ? home : "/tmp") / ".local/share/fq-engine";
+}
+
+int main(int argc, char** argv)
+{
+    std::filesystem::path folder = argc > 1 ? std::filesystem::path(argv[1]) : DefaultFolder();
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    if (error || SetRootFolder(folder)) {
+        std::fprintf(stderr, "The folder for the engine's files cannot be used: %s\n", folder.c_str());
+        return 1;
+    }
+    std::signal(SIGINT, [](int) { WQuit(); });
+    std::signal(SIGTERM, [](int) { WQuit(); });
+    if (EmbeddedAppRun("fq-rt") == 0)
+        return 0;
+    StartFailure failure = GetStartFailure();
+    std::fprintf(stderr, "The engine did not start: %s failed with error %d\n", failure.step ? failure.step : "it", int(failure.err));
+    return 1;
+}

@@ -1,0 +1,90 @@
+#include "app/MainLoop.h"
+#include "app/BGAppTask.h"
+#include "app/EventLoop.h"
+#include "app/WEventQueue.h"
+#include "app/Window.h"
+#include "config/ConfigManager.h"
+#include "core/DebugStream.h"
+#include "core/MGAppInterface.h"
+#include "core/Occurrence.h"
+#include "platform/Tasks.h"
+
+MainLoop_Default* MainLoop_Default::Inst()
+{
+    static MainLoop_Default instance;
+    return &instance;
+}
+
+int32_t MainLoop_Default::Run()
+{
+    if (m_running && !m_stopping) {
+        DBG_REPORT(kDWarnInternal, "Already running!");
+        return m_exitCode;
+    }
+    m_running = true;
+    while (!m_stopping) {  // a stop that came during the start counts, too
+        MgErr err = GetOSEventProcessor()->HandleEvent(true, nullptr);
+        if (!m_stopping)
+            RunIdleStep(err == kNoErr);
+    }
+    m_running = false;
+    m_stopping = false;
+    return m_exitCode;
+}
+
+void MainLoop_Default::Stop(int32_t exitCode)
+{
+    m_exitCode = exitCode;
+    m_stopping = true;
+}
+
+static bool MustComeBack(int32_t group)
+{
+    return WCountReadyEvents() > 0 || OccurrencesPending(group) || gMGApp->BackgroundExecImportant() == kWakeAtOnce ||
+           gMGApp->AppHasPendingWork();
+}
+
+void RunIdleStep(bool background)
+{
+    NestingLevel deeper;
+    int32_t group = GetOccurrenceManagerMainThreadGroupIndex();
+    WDispatchQueuedEvents();
+    ProcessOccurrences(group);
+    gMGApp->DoAppsPendingWork();
+    if (background)
+        gMGApp->DoBackgroundExec(WBackgroundFlag());
+    GetBGAppTask()->ClearHasPendingTasks();
+    if (MustComeBack(group))
+        GetBGAppTask()->Trigger();
+}
+
+OSEventProcessor::OSEventProcessor() : BasicService("OSEventProcessor", {})
+{
+    (void)CfgGetDefault(kCfgBool, "accurateTimer", &m_accurateTimer);  // without the setting it stays 0
+}
+
+MgErr OSEventProcessor::HandleEvent(bool wait, int32_t* result)
+{
+    if (result)
+        *result = 0;
+    if (!wait)
+        return kNoErr;
+    int32_t mode = gMGApp->BackgroundExecImportant();
+    if (mode == kWakeLazily)
+        taskDelay(100);
+    else if (mode == kWakeSoon && !m_accurateTimer)
+        taskDelay(5);
+    return kNoErr;
+}
+
+OSEventProcessor* GetOSEventProcessor()
+{
+    static OSEventProcessor instance;
+    return &instance;
+}
+
+IServiceObject* AppMessageManagerService()
+{
+    static BasicService service("AppMessageManager", {});
+    return &service;
+}

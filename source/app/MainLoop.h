@@ -1,0 +1,48 @@
+// The start-up thread's loop: it waits a little, handles what other threads posted, and lets the application
+// do its pending work. It polls and never blocks.
+#pragma once
+#include "core/ServiceRegistry.h"
+#include <atomic>
+
+class MainEventLoop {
+public:
+    virtual int32_t Run() = 0;                  // the exit code of the last Stop
+    virtual void Stop(int32_t exitCode) = 0;    // from any thread; takes effect within one pass
+    virtual bool IsRunning() = 0;
+    virtual bool IsStopping() = 0;
+    virtual void CancelStop() = 0;
+    virtual ~MainEventLoop() = default;
+};
+
+class MainLoop_Default : public MainEventLoop {
+public:
+    static MainLoop_Default* Inst();
+
+    int32_t Run() override;
+    void Stop(int32_t exitCode) override;
+    bool IsRunning() override { return m_running; }
+    bool IsStopping() override { return m_stopping; }
+    void CancelStop() override { m_stopping = false; }
+
+private:
+    std::atomic<int32_t> m_exitCode = 0;
+    std::atomic<bool> m_running = false;
+    std::atomic<bool> m_stopping = false;
+};
+
+// One pass over events, occurrences and pending work, one nesting level deeper; with background set also a slice
+// of background execution.
+void RunIdleStep(bool background);
+
+// Waits for the operating system's part: as long as the application's background work allows.
+class OSEventProcessor : public BasicService {
+public:
+    OSEventProcessor();
+    MgErr HandleEvent(bool wait, int32_t* result);
+
+private:
+    int32_t m_accurateTimer = 0;
+};
+OSEventProcessor* GetOSEventProcessor();
+
+IServiceObject* AppMessageManagerService();

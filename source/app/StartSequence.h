@@ -1,0 +1,35 @@
+// Things that start one after the other and stop in reverse. What a start-up consists of is a table of steps.
+#pragma once
+#include "core/ServiceRegistry.h"
+#include <functional>
+#include <vector>
+
+enum OnStartError : int32_t {
+    kStopStart,   // the start has failed
+    kGoOn,        // the engine can do without; the failure is reported
+};
+
+struct StartStep {
+    const char* name;
+    std::function<MgErr()> start;
+    std::function<void()> stop = nullptr;
+    OnStartError onError = kStopStart;
+};
+StartStep ServiceStep(IServiceObject* service, OnStartError onError = kStopStart);
+
+class StartSequence {
+public:
+    explicit StartSequence(std::vector<StartStep> steps) : m_steps(std::move(steps)) {}
+
+    // The error of the step that stopped the start, which FailedStep names. What had started is still up.
+    [[nodiscard]] MgErr Start();
+    void Stop();  // the steps that started, newest first
+    const char* FailedStep() const { return m_failed; }
+    MgErr Error() const { return m_error; }
+
+private:
+    std::vector<StartStep> m_steps;
+    std::vector<const StartStep*> m_started;
+    const char* m_failed = nullptr;
+    MgErr m_error = kNoErr;
+};

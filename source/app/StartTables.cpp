@@ -1,0 +1,147 @@
+// What the engine consists of, in the order in which it starts. A component that is added gets its line here.
+#include "app/EndOfLaunch.h"
+#include "app/EventLoop.h"
+#include "app/JQMGAppInterface.h"
+#include "app/MainEvents.h"
+#include "app/MainLoop.h"
+#include "app/StartUp.h"
+#include "app/WEventQueue.h"
+#include "app/WTimers.h"
+#include "app/Window.h"
+#include "config/ConfigCoreTypes.h"
+#include "config/ConfigManager.h"
+#include "config/ConfigUITypes.h"
+#include "config/HardWaitBehavior.h"
+#include "core/AllocTracker.h"
+#include "core/Atomic.h"
+#include "core/CountDown.h"
+#include "core/DebugStream.h"
+#include "core/MemoryManager.h"
+#include "core/Notifier.h"
+#include "core/Occurrence.h"
+#include "core/ThEvent.h"
+#include "core/ThMutex.h"
+#include "core/ThThread.h"
+#include "core/TimerImports.h"
+#include "diagnostics/DebugTools.h"
+#include "diagnostics/MemoryFullInfo.h"
+#include "external/DeviceManager.h"
+#include "external/ExtCode.h"
+#include "files/FileManager.h"
+#include "files/PathFunctions.h"
+#include "files/ResourceManager.h"
+#include "text/FloatingPointSupport.h"
+#include "text/SupportManager.h"
+#include "text/TimeManager.h"
+
+static MgErr GetSetting(uint32_t type, ConstPStr name, void* value) { return CfgGetDefault(type, name, value); }
+
+// What lower folders need of higher ones.
+static MgErr HandOver()
+{
+    gTimerImports = {GetHardWaitVeryHigh, GetHardWaitTimeCritical, GetSetting};
+    gSupportImports = {FEmptyPath, FNotAPath, FDestroyPath, GetSetting};
+    SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
+    return kNoErr;
+}
+
+static MgErr StartEventQueue()
+{
+    MgErr err = WInitEventQueue();
+    if (!err)
+        WSetEventFilterProc(JQDefaultEventFilterProc);
+    return err;
+}
+
+std::vector<StartStep> CoreSteps()
+{
+    return {
+        ServiceStep(FloatingPointConstantsService()),
+        ServiceStep(ThEventService()),
+        ServiceStep(ThMutexService()),
+        ServiceStep(ProtectedAtomicOperationsService()),
+        ServiceStep(MemoryManagerService()),
+        ServiceStep(TrackedMallocFreeService()),
+        ServiceStep(UnixUserUtilService()),
+        ServiceStep(PathManager_Service::Instance()),
+        ServiceStep(FileManagerService()),
+        {"imports", HandOver},
+        {"memory-full information", MemFullInfoInit, MemFullInfoUninit},
+        {"event queue", StartEventQueue, [] { WDisposeEventQueue(); }},
+    };
+}
+
+static MgErr ReadMemorySettings()
+{
+    int32_t on = 0;
+    gMGConfigSettings = gMGConfigDefaults;
+    if (CfgGetDefault(kCfgBool, "memoryChecking", &on) == kNoErr)
+        MemSetMemoryChecking(on);
+    if (CfgGetDefault(kCfgBool, "CheckHighWaterMarks", &on) == kNoErr)
+        MemSetCheckHighWaterMarks(on);
+    return kNoErr;
+}
+
+static void StopWindows()
+{
+    WMgrCloseUserWindows();
+    WMgrUninit();
+}
+
+static void StopOccurrences()
+{
+    CDMgrFinish();
+    (void)OccurrenceManagerService()->Uninit();
+}
+
+static MgErr PostEndOfLaunch()
+{
+    WEvent event;
+    event.what = kWEventEndOfLaunch;
+    event.window = wAPPWIND;
+    return WQueueEvent(event, false, 1);
+}
+
+std::vector<StartStep> SupportSteps()
+{
+    return {
+        ServiceStep(ConfigManagerService()),
+        ServiceStep(ConfigCoreTypesService()),
+        ServiceStep(ThThreadService()),
+        ServiceStep(ResourceManagerService()),
+        ServiceStep(ConfigUITypesService()),
+        {"memory settings", ReadMemorySettings},
+        {"time manager", TimeMgrInit, nullptr, kGoOn},
+        ServiceStep(DBGService(), kGoOn),
+        {"start-up thread", [] { return ThInitStartUpThread(), kNoErr; }},
+        ServiceStep(SupportManagerService()),
+        ServiceStep(HardWaitBehaviorService(), kGoOn),
+        {"OccurrenceManager", [] { return OccurrenceManagerService()->Init(); }, StopOccurrences},
+        {"window timers", WInitTimers, [] { WUninitTimers(); }},
+        {"external code", InitExtCode},
+        ServiceStep(AppMessageManagerService(), kGoOn),
+        ServiceStep(DeviceManagerService(), kGoOn),
+        {"window manager", WMgrInit, StopWindows},
+        {"end of launch", PostEndOfLaunch},
+    };
+}
+
+// A version word holds the bug-fix number in bits 16 to 19 and the stage in bits 12 to 15, 8 for a release.
+static_assert(gJQAPIVersion <= gJQEditorVersion, "gJQAPIVersion must be <= gJQEditorVersion");
+static_assert((gJQEditorVersion >> 12 & 15) != 8 || (gJQAPIVersion >> 12 & 15) == 8, "kRel gJQEditorVersion requires kRel gJQAPIVersion");
+static_assert((gJQAPIVersion >> 16 & 15) == 0, "gJQAPIVersion requires bugfix number of 0");
+
+static MgErr SetReadyForClients()
+{
+    (void)RunAutoLaunch();  // a unit that fails is reported, and the engine serves without it
+    gJQReady = 1;
+    return kNoErr;
+}
+
+std::vector<StartStep> AppSteps()
+{
+    return {
+        {"notifier", InitNotifireModule, [] { UninitNotifierModule(); }},
+        {"automatic launch", SetReadyForClients},
+    };
+}

@@ -1,0 +1,198 @@
+#include "app/WEventQueue.h"
+#include "app/BGAppTask.h"
+#include "app/EventLoop.h"
+#include "app/Window.h"
+#include "core/DebugStream.h"
+#include "core/ThMutex.h"
+#include <algorithm>
+#include <deque>
+#include <memory>
+
+static std::unique_ptr<std::deque<WQEvent>> gWEventQ;
+static ThMutex gWEventQRights;
+static WEventFilterProc gEventFilterProc;
+static int32_t gPurgingEvents;  // gets find nothing while it is above 0, so that positions stay
+
+static constexpr int32_t kRemoved = 0;  // the what of an entry that the next get drops
+
+bool EventsEqual(const WEvent& a, const WEvent& b)
+{
+    if (a.what != b.what || a.window != b.window)
+        return false;
+    int compared = a.what == kWEventProc ? 5 : a.what == kWEventCode || a.what == -kWEventCode ? 4 : 0;
+    return std::equal(a.data, a.data + compared, b.data);
+}
+
+uint32_t WLoopMask(int32_t loopKind)
+{
+    uint32_t outer = gNestingLevel > 1 ? uint32_t(gNestingLevel - 1) : 1;
+    const uint32_t masks[] = {0x7FFF, 0x0001, 0xFFFF, outer, 0x17FFF, 0x1FFFF, 0x27FFF, 0x8001, 0x0001, 0x40001};
+    if (loopKind >= 0 && loopKind < int32_t(std::size(masks)))
+        return masks[loopKind];
+    DBG_REPORT(kDAbort, "Attempted to assign event to unknown loop.");
+    return 0;
+}
+
+MgErr WInitEventQueue()
+{
+    gWEventQ = std::make_unique<std::deque<WQEvent>>();
+    return ThMutexCreate(&gWEventQRights, "WEventQueueRights");
+}
+
+MgErr WDisposeEventQueue()
+{
+    gWEventQ.reset();
+    ThMutexDestroy(gWEventQRights);
+    gWEventQRights = nullptr;
+    return kNoErr;
+}
+
+static bool IsQueued(const WEvent& event)
+{
+    return std::any_of(gWEventQ->begin(), gWEventQ->end(), [&](const WQEvent& entry) { return EventsEqual(entry.event, event); });
+}
+
+static MgErr Append(WQEvent entry, bool unique, bool* dropped)
+{
+    ThMutexHolder lock(gWEventQRights);
+    if (!gWEventQ)
+        return kMemErr;
+    *dropped = unique && IsQueued(entry.event);
+    if (!*dropped) {
+        gWEventQ->push_back(entry);
+        GetBGAppTask()->Trigger();
+    }
+    return kNoErr;
+}
+
+MgErr PostEvent(const WEvent& event, bool unique, int32_t loopKind, WDuplicateProc duplicate, void* argument1, void* argument2)
+try {
+    WQEvent entry = {WLoopMask(loopKind), event};
+    if (event.window == wCURWIND)
+        DBG_REPORT(kDAbort, "Can't PostEvent to wCURWIND!!");
+    if (!event.window)
+        entry.event.window = wAPPWIND;
+    bool dropped = false;
+    MgErr err = Append(entry, unique, &dropped);
+    if (dropped && duplicate)
+        duplicate(argument1, argument2);
+    return err;
+} catch (const std::bad_alloc&) {
+    return kMemErr;
+}
+
+MgErr WQueueEvent(WEvent event, bool unique, int32_t loopKind)
+{
+    event.level = loopKind > 0 ? 0 : -1;
+    return PostEvent(event, unique, loopKind);
+}
+
+static WEvent ProcEvent(WProc proc, void* const args[4], int32_t level, WHoldProc hold)
+{
+    WEvent event;
+    event.what = kWEventProc;
+    event.window = wAPPWIND;
+    event.level = level;
+    event.flag = 1;
+    event.call.proc = proc;
+    std::copy_n(args, 4, event.call.args);
+    event.call.hold = hold;
+    return event;
+}
+
+MgErr WPostProcEvent(WProc proc, bool unique, int32_t loopKind, int32_t level, void* const args[4], WHoldProc hold,
+                     WDuplicateProc duplicate, void* argument1, void* argument2)
+{
+    return PostEvent(ProcEvent(proc, args, level, hold), unique, loopKind, duplicate, argument1, argument2);
+}
+
+MgErr WPostQuitEvent()
+{
+    WEvent event;
+    event.what = kWEventQuit;
+    event.window = wAPPWIND;
+    return WQueueEvent(event, true, 7);
+}
+
+void WSetEventFilterProc(WEventFilterProc filter)
+{
+    ThMutexHolder lock(gWEventQRights);
+    if (gEventFilterProc && filter && gEventFilterProc != filter)
+        DBG_REPORT(kDWarnInternal, "A second filter really shouldn't be installed over the first");
+    gEventFilterProc = filter;
+}
+
+static bool HeldByFilter(const WQEvent& entry) { return gEventFilterProc && gEventFilterProc(&entry); }
+
+static bool HeldByItsPoster(const WEvent& event)
+{
+    if (event.what != kWEventProc || !event.call.hold)
+        return false;
+    void* const* args = event.call.args;
+    return event.call.hold(args[0], args[1], args[2], args[3]) != 0;
+}
+
+int32_t WGetNextEvent(WEvent* event)
+{
+    ThMutexHolder lock(gWEventQRights);
+    if (!gWEventQ || gPurgingEvents > 0)
+        return 0;
+    for (size_t i = 0; i < gWEventQ->size();) {
+        const WQEvent& entry = (*gWEventQ)[i];
+        if (HeldByFilter(entry) || HeldByItsPoster(entry.event)) {
+            i++;
+            continue;
+        }
+        WEvent taken = entry.event;
+        gWEventQ->erase(gWEventQ->begin() + ptrdiff_t(i));
+        if (taken.what == kRemoved)
+            continue;
+        *event = taken;
+        if (event->window == wAPPWIND)
+            event->window = WRealWind(wAPPWIND, 0);
+        return 1;
+    }
+    return 0;
+}
+
+int32_t WCountReadyEvents()
+{
+    ThMutexHolder lock(gWEventQRights);
+    if (!gWEventQ)
+        return 0;
+    auto ready = std::find_if_not(gWEventQ->begin(), gWEventQ->end(), HeldByFilter);
+    return int32_t(gWEventQ->end() - ready);
+}
+
+int32_t WPurgeEvents(WEventPredicate predicate, void* argument)
+{
+    int32_t removed = 0;
+    ThMutexHolder lock(gWEventQRights);
+    if (!gWEventQ)
+        return 0;
+    gPurgingEvents++;
+    for (size_t i = 0; i < gWEventQ->size(); i++) {
+        WEvent event = (*gWEventQ)[i].event;
+        ThMutexRelease(gWEventQRights);
+        bool matches = event.what != kRemoved && predicate(&event, argument);
+        ThMutexAcquire(gWEventQRights);
+        if (matches) {
+            (*gWEventQ)[i] = {kLoopLevelMask, {}};
+            removed++;
+        }
+    }
+    gPurgingEvents--;
+    return removed;
+}
+
+static int32_t RemoveWindEvent(const WEvent* event, void* window) { return event->window == window; }
+int32_t WPurgeWindowEvents(Wind window) { return WPurgeEvents(RemoveWindEvent, window); }
+
+static int32_t PurgeEventType(const WEvent* event, void* what) { return event->what == int32_t(what); }
+int32_t WPurgeEventsOfType(int32_t what) { return WPurgeEvents(PurgeEventType, reinterpret_cast<void*>(what)); }
+
+int32_t WPurgePostedProcEvents(WProc proc, void* const args[4])
+{
+    WEvent event = ProcEvent(proc, args, 0, nullptr);
+    return WPurgeEvents([](const WEvent* queued, void* wanted) { return int32_t(EventsEqual(*queued, *static_cast<WEvent*>(wanted))); }, &event);
+}

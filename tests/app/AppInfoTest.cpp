@@ -1,0 +1,66 @@
+#include "app/AppInfo.h"
+#include "StartedEngine.h"
+#include "support/TempRoot.h"
+#include <bit>
+#include <fstream>
+
+namespace {
+struct AppFile : StartedEngine {
+    static PathRef Write(const std::string& content)
+    {
+        PathRef path(PathRef::kAbsolute);
+        path.Append("c");
+        path.Append("app");
+        std::ofstream(s_root->HostPath() / "c/app", std::ios::binary) << content;
+        return path;
+    }
+    void SetUp() override
+    {
+        s_root = std::make_unique<TempRoot>();
+        StartedEngine::SetUp();
+    }
+    void TearDown() override
+    {
+        StartedEngine::TearDown();
+        s_root.reset();
+    }
+    static inline std::unique_ptr<TempRoot> s_root;
+};
+}  // namespace
+
+TEST_F(AppFile, EndsWithATrailer)
+{
+    using std::string_literals::operator""s;
+    const struct {
+        std::string content;
+        MgErr err;
+    } cases[] = {
+        {"program APPB\0\0\0\4\0\0\0\1\0\0\0\0"s, kNoErr},
+        {"program APPB\0\0\0\5\0\0\0\0\0\0\0\0"s, 101},
+        {"program without any trailer", 101},
+        {"short", kArgErr},
+    };
+    for (const auto& c : cases) {
+        AppFilesTrailer trailer{};
+        const PathRef path = Write(c.content);
+        EXPECT_EQ(ReadAppFilesInfo(&trailer, &path), c.err) << c.content;
+        EXPECT_TRUE(c.err || trailer.flags == 1);
+    }
+}
+
+TEST_F(AppFile, DescramblesInPlaceAndAcross)
+{
+    const std::string text = "units of the application";
+    std::string scrambled = text, plain(text.size(), 0);
+    uint32_t running = 0x4A515A50;
+    for (char& c : scrambled) {
+        const uint8_t original = uint8_t(c);
+        c = char(original ^ running);
+        running = std::rotl(running, 1) ^ original;
+    }
+    DescrambleZipResource(reinterpret_cast<const uint8_t*>(scrambled.data()), reinterpret_cast<uint8_t*>(plain.data()), text.size());
+    EXPECT_EQ(plain, text);
+    uint8_t* const inPlace = reinterpret_cast<uint8_t*>(scrambled.data());
+    DescrambleZipResource(inPlace, inPlace, text.size());
+    EXPECT_EQ(scrambled, text);
+}

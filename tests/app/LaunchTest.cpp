@@ -1,0 +1,27 @@
+#include "support/Program.h"
+#include "support/TempRoot.h"
+#include <fstream>
+#include <gtest/gtest.h>
+
+// FQ_SOAK holds another number of launches.
+TEST(Launch, WelcomesServesAndEnds)
+{
+    const char* soak = std::getenv("FQ_SOAK");
+    TempRoot root;
+    for (int left = soak ? std::atoi(soak) : 2; left > 0; left--) {
+        Program engine(ENGINE_PROGRAM, root.HostPath().c_str());
+        ASSERT_TRUE(engine.WaitFor("Welcome to Quormex Real-Time 10.0")) << engine.Seen();
+        ASSERT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+        ASSERT_EQ(engine.End(left % 2 ? SIGINT : SIGTERM), 0) << engine.Seen();
+    }
+}
+
+TEST(Launch, NeedsAFolder)
+{
+    TempRoot root;
+    const std::filesystem::path file = root.HostPath() / "file";
+    std::ofstream(file) << "not a folder";
+    Program engine(ENGINE_PROGRAM, file.c_str());
+    EXPECT_TRUE(engine.WaitFor("The folder for the engine's files cannot be used")) << engine.Seen();
+    EXPECT_EQ(engine.End(), 1);
+}

@@ -1,0 +1,74 @@
+#include "app/QuitPath.h"
+#include "StartedEngine.h"
+#include "app/AppState.h"
+#include "app/JQMainImports.h"
+#include "app/MainEvents.h"
+#include "app/MainLoop.h"
+#include "core/Occurrence.h"
+
+namespace {
+
+struct QuitPath : StartedEngine {
+    void SetUp() override
+    {
+        StartedEngine::SetUp();
+        WSetEventProc(wAPPWIND, JQMainEventProc);
+    }
+    void TearDown() override
+    {
+        MainLoop_Default::Inst()->CancelStop();
+        gJQInternals.callNestingLevel = 0;
+        gJQMainImports.resetCallingUnit = nullptr;
+        StartedEngine::TearDown();
+    }
+    static bool Quits() { return MainLoop_Default::Inst()->IsStopping(); }
+};
+
+MgErr gAnswer;
+int32_t gAsked, gResets;
+MgErr Check() { return gAsked++, gAnswer; }
+
+}  // namespace
+
+TEST_F(QuitPath, ARefusalKeepsTheEngineRunning)
+{
+    RegisterQuitCheck(Check);
+    gAnswer = kCancelledErr;
+    WPostQuitEvent();
+    WDispatchQueuedEvents();
+    EXPECT_FALSE(Quits());
+    EXPECT_EQ(gAsked, 1);
+    EXPECT_FALSE(IsAppExiting());
+
+    gAnswer = kNoErr;
+    WPostQuitEvent();
+    WDispatchQueuedEvents();
+    EXPECT_TRUE(Quits());
+    UnregisterQuitCheck(Check);
+}
+
+TEST_F(QuitPath, ANestedCallEndsFirst)
+{
+    gJQMainImports.resetCallingUnit = [] { gResets++, gJQInternals.callNestingLevel = 0; };
+    gJQInternals.callNestingLevel = 1;
+    DoQuitExit();
+    EXPECT_EQ(gResets, 1);
+    EXPECT_FALSE(Quits());
+    WDispatchQueuedEvents();
+    EXPECT_TRUE(Quits());
+}
+
+TEST_F(QuitPath, WhoAskedToBeToldDecides)
+{
+    const uint32_t told = AllocOccur();
+    uint32_t aborted = 0;
+    EXPECT_EQ(InstallQuitNotification(told, false, nullptr), kFailureErr);
+    EXPECT_EQ(InstallQuitNotification(told, true, &aborted), kNoErr);
+    EXPECT_NE(aborted, 0u);
+    DoQuitExit();
+    EXPECT_FALSE(Quits());
+    EXPECT_EQ(InstallQuitNotification(told, false, nullptr), kNoErr);
+    DoQuitExit();
+    EXPECT_TRUE(Quits());
+    DeallocOccur(told);
+}

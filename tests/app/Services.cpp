@@ -1,0 +1,2 @@
+// Each test starts what it needs: see StartedEngine.h.
+void StartTestServices() {}

@@ -1,0 +1,84 @@
+#include "app/StartUp.h"
+#include "app/MainLoop.h"
+#include "support/DebugLines.h"
+#include "support/TempRoot.h"
+#include <algorithm>
+#include <gtest/gtest.h>
+
+namespace {
+
+std::vector<std::string> gStarted, gStopped;
+
+// The steps of the real start-up, which note what they did. One of all of them fails.
+class WatchedSteps {
+public:
+    explicit WatchedSteps(size_t failing) : m_failing(failing) {}
+
+    std::vector<StartStep> operator()(std::vector<StartStep> steps)
+    {
+        for (StartStep& step : steps) {
+            if (m_count++ == m_failing)
+                m_failed = step;
+            Watch(step, m_count - 1 == m_failing);
+        }
+        return steps;
+    }
+    size_t Count() const { return m_count; }
+    const StartStep& Failed() const { return m_failed; }
+
+private:
+    static void Watch(StartStep& step, bool fails)
+    {
+        const StartStep real = step;
+        step.start = [real, fails] {
+            const MgErr err = fails ? kIOErr : real.start();
+            if (!err)
+                gStarted.push_back(real.name);
+            return err;
+        };
+        step.stop = [real] {
+            gStopped.push_back(real.name);
+            if (real.stop)
+                real.stop();
+        };
+    }
+
+    size_t m_failing, m_count = 0;
+    StartStep m_failed{};
+};
+
+MgErr RunWatched(WatchedSteps& watched)
+{
+    gStarted.clear();
+    gStopped.clear();
+    std::vector<StartStep> core = watched(CoreSteps()), support = watched(SupportSteps()), app = watched(AppSteps());
+    app.push_back({"quit", [] { return WQuit(), kNoErr; }});
+    const MgErr err = RunEngine(std::move(core), std::move(support), std::move(app));
+    std::ranges::reverse(gStopped);
+    return err;
+}
+
+}  // namespace
+
+// Whatever fails to start, the rest stops in reverse, the failure is named, and the engine can start again.
+TEST(StartUp, EveryStepMayFail)
+{
+    TempRoot root;
+    DebugLines lines;
+    size_t count = 1;
+    for (size_t failing = 0; failing < count; failing++) {
+        WatchedSteps watched(failing);
+        const MgErr err = RunWatched(watched);
+        count = watched.Count();
+        const bool stopsStart = watched.Failed().onError == kStopStart;
+        EXPECT_EQ(err, stopsStart ? kIOErr : kNoErr) << watched.Failed().name;
+        EXPECT_STREQ(GetStartFailure().step, stopsStart ? watched.Failed().name : nullptr);
+        EXPECT_EQ(gStopped, gStarted) << watched.Failed().name;
+        EXPECT_EQ(gJQReady, -1);
+    }
+    EXPECT_GT(count, 20u);
+    WatchedSteps none(count);
+    EXPECT_EQ(RunWatched(none), kNoErr);
+    EXPECT_EQ(gStarted.size(), count);
+    EXPECT_EQ(gStopped, gStarted);
+}

@@ -1,0 +1,31 @@
+// The engine with all its services up and no main loop: events are dispatched by the test.
+#pragma once
+#include "app/JQMGAppInterface.h"
+#include "app/StartUp.h"
+#include "app/WEventQueue.h"
+#include "app/Window.h"
+#include <gtest/gtest.h>
+
+class StartedEngine : public testing::Test {
+protected:
+    StartedEngine() : m_core(CoreSteps()), m_support(SupportSteps()) { gMGApp = JQMGAppInterfaceGet(); }
+
+    void SetUp() override
+    {
+        ASSERT_EQ(m_core.Start(), 0) << m_core.FailedStep();
+        ASSERT_EQ(m_support.Start(), 0) << m_support.FailedStep();
+        gAppInitialized = 1;  // events wait until then
+        for (WEvent endOfLaunch; WGetNextEvent(&endOfLaunch);) {
+        }
+    }
+
+    void TearDown() override
+    {
+        gAppInitialized = 0;
+        m_support.Stop();
+        m_core.Stop();
+    }
+
+private:
+    StartSequence m_core, m_support;
+};

@@ -1,0 +1,138 @@
+#include "StartedEngine.h"
+#include "app/PostEvents.h"
+#include <thread>
+
+namespace {
+
+using WEventQueue = StartedEngine;
+
+WEvent AppEvent(int32_t what, uint32_t data = 0)
+{
+    WEvent event;
+    event.what = what;
+    event.window = wAPPWIND;
+    event.data[0] = data;
+    return event;
+}
+
+std::vector<int32_t> TakeAll()
+{
+    std::vector<int32_t> taken;
+    for (WEvent event; WGetNextEvent(&event);)
+        taken.push_back(event.what);
+    return taken;
+}
+
+std::vector<uintptr_t> gCalled;
+void Record(void* a, void*, void*, void*) { gCalled.push_back(uintptr_t(a)); }
+void* const* Args(uintptr_t first)
+{
+    static void* args[4];
+    args[0] = reinterpret_cast<void*>(first);
+    return args;
+}
+
+}  // namespace
+
+TEST_F(WEventQueue, GivesEventsInTheOrderOfPosting)
+{
+    EXPECT_EQ(PostEvent(AppEvent(101), false, 0), 0);
+    WEvent noWindow = AppEvent(102);
+    noWindow.window = nullptr;
+    EXPECT_EQ(PostEvent(noWindow, false, 0), 0);
+    EXPECT_EQ(WCountReadyEvents(), 2);
+
+    WEvent event;
+    ASSERT_TRUE(WGetNextEvent(&event));
+    EXPECT_EQ(event.what, 101);
+    ASSERT_TRUE(WGetNextEvent(&event));
+    EXPECT_EQ(event.window, WRealWind(wAPPWIND, 0));
+    EXPECT_FALSE(WGetNextEvent(&event));
+}
+
+TEST_F(WEventQueue, QueuesEqualUniqueEventsOnce)
+{
+    static int dropped;
+    auto post = [](uintptr_t argument) {
+        return WPostProcEvent(Record, true, 0, 0, Args(argument), nullptr, [](void*, void*) { dropped++; });
+    };
+    EXPECT_EQ(post(1), 0);
+    EXPECT_EQ(post(2), 0);
+    EXPECT_EQ(post(1), 0);
+    EXPECT_EQ(dropped, 1);
+    EXPECT_EQ(WPurgePostedProcEvents(Record, Args(1)), 1);
+    gCalled.clear();
+    WDispatchQueuedEvents();
+    EXPECT_EQ(gCalled, std::vector<uintptr_t>{2});
+}
+
+TEST_F(WEventQueue, KeepsWhatIsHeldBack)
+{
+    static bool hold;
+    hold = true;
+    gCalled.clear();
+    WPostProcEvent(Record, false, 0, 0, Args(1), [](void*, void*, void*, void*) { return int32_t(hold); });
+    WPostProcEvent(Record, false, 0, 0, Args(2));
+    WDispatchQueuedEvents();
+    hold = false;
+    WDispatchQueuedEvents();
+    EXPECT_EQ(gCalled, (std::vector<uintptr_t>{2, 1}));
+
+    WSetEventFilterProc([](const WQEvent* entry) { return int32_t(entry->event.what == 201); });
+    PostEvent(AppEvent(201), false, 0);
+    PostEvent(AppEvent(202), false, 0);
+    EXPECT_EQ(TakeAll(), std::vector<int32_t>{202});
+    WSetEventFilterProc(nullptr);
+    EXPECT_EQ(TakeAll(), std::vector<int32_t>{201});
+}
+
+TEST_F(WEventQueue, PurgesWhileOthersPost)
+{
+    for (uint32_t i = 0; i < 6; i++)
+        PostEvent(AppEvent(300 + int32_t(i)), false, 0);
+    int32_t removed = WPurgeEvents(
+        [](const WEvent* event, void*) {
+            WEvent none;
+            EXPECT_FALSE(WGetNextEvent(&none));  // positions must stay while a purge runs
+            if (event->what == 300)
+                PostEvent(AppEvent(310), false, 0);
+            return event->what % 2 == 0 ? 1 : 0;
+        },
+        nullptr);
+    EXPECT_EQ(removed, 4);
+    EXPECT_EQ(TakeAll(), (std::vector<int32_t>{301, 303, 305}));
+}
+
+TEST_F(WEventQueue, AnswersWithoutAQueue)
+{
+    WDisposeEventQueue();
+    WEvent event;
+    EXPECT_EQ(PostEvent(AppEvent(1), false, 0), kMemErr);
+    EXPECT_EQ(WGetNextEvent(&event), 0);
+    EXPECT_EQ(WCountReadyEvents(), 0);
+    EXPECT_EQ(WInitEventQueue(), 0);
+}
+
+TEST_F(WEventQueue, LosesNothingThatEightThreadsPost)
+{
+    static int64_t sum, count;
+    sum = count = 0;
+    const int perThread = std::getenv("FQ_SOAK") ? 125'000 : 500;
+    WSetEventProc(wAPPWIND, [](WEvent* event, int32_t) {
+        sum += event->data[0];
+        return int32_t(count++ == 0);
+    });
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 8; t++)
+        threads.emplace_back([=] {
+            for (int i = 1; i <= perThread; i++)
+                while (PostEvent(AppEvent(400, uint32_t(i)), false, 0)) {
+                }
+        });
+    while (count < 8 * perThread)
+        WDispatchQueuedEvents();
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(count, 8 * perThread);
+    EXPECT_EQ(sum, 4LL * perThread * (perThread + 1));
+}
