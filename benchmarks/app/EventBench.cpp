@@ -27,6 +27,7 @@ static void Ours(benchmark::State& state)
 }
 BENCHMARK(Ours)->Name("post an event and handle it/ours");
 
+
 static void Peer(benchmark::State& state)
 {
     std::mutex lock;

@@ -22,10 +22,11 @@ int32_t MainLoop_Default::Run()
         return m_exitCode;
     }
     m_running = true;
+    MgErr err = kNoErr;
     while (!m_stopping) {  // a stop that came during the start counts, too
-        MgErr err = GetOSEventProcessor()->HandleEvent(true, nullptr);
+        RunIdleStep(err == kNoErr);
         if (!m_stopping)
-            RunIdleStep(err == kNoErr);
+            err = GetOSEventProcessor()->HandleEvent(true, nullptr);
     }
     m_running = false;
     m_stopping = false;

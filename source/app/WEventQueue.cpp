@@ -25,8 +25,10 @@ bool EventsEqual(const WEvent& a, const WEvent& b)
 
 uint32_t WLoopMask(int32_t loopKind)
 {
-    uint32_t outer = gNestingLevel > 1 ? uint32_t(gNestingLevel - 1) : 1;
-    const uint32_t masks[] = {0x7FFF, 0x0001, 0xFFFF, outer, 0x17FFF, 0x1FFFF, 0x27FFF, 0x8001, 0x0001, 0x40001};
+    static constexpr int32_t kOuterLoop = 3;
+    static constexpr uint32_t masks[] = {0x7FFF, 0x0001, 0xFFFF, 0, 0x17FFF, 0x1FFFF, 0x27FFF, 0x8001, 0x0001, 0x40001};
+    if (loopKind == kOuterLoop)
+        return gNestingLevel > 1 ? uint32_t(gNestingLevel - 1) : 1;
     if (loopKind >= 0 && loopKind < int32_t(std::size(masks)))
         return masks[loopKind];
     DBG_REPORT(kDAbort, "Attempted to assign event to unknown loop.");
@@ -52,14 +54,14 @@ static bool IsQueued(const WEvent& event)
     return std::any_of(gWEventQ->begin(), gWEventQ->end(), [&](const WQEvent& entry) { return EventsEqual(entry.event, event); });
 }
 
-static MgErr Append(WQEvent entry, bool unique, bool* dropped)
+static MgErr Append(const WEvent& event, uint32_t loops, bool unique, bool* dropped)
 {
     ThMutexHolder lock(gWEventQRights);
     if (!gWEventQ)
         return kMemErr;
-    *dropped = unique && IsQueued(entry.event);
+    *dropped = unique && IsQueued(event);
     if (!*dropped) {
-        gWEventQ->push_back(entry);
+        gWEventQ->push_back({loops, event});
         GetBGAppTask()->Trigger();
     }
     return kNoErr;
@@ -67,13 +69,15 @@ static MgErr Append(WQEvent entry, bool unique, bool* dropped)
 
 MgErr PostEvent(const WEvent& event, bool unique, int32_t loopKind, WDuplicateProc duplicate, void* argument1, void* argument2)
 try {
-    WQEvent entry = {WLoopMask(loopKind), event};
     if (event.window == wCURWIND)
         DBG_REPORT(kDAbort, "Can't PostEvent to wCURWIND!!");
-    if (!event.window)
-        entry.event.window = wAPPWIND;
+    if (!event.window) {
+        WEvent toApp = event;
+        toApp.window = wAPPWIND;
+        return PostEvent(toApp, unique, loopKind, duplicate, argument1, argument2);
+    }
     bool dropped = false;
-    MgErr err = Append(entry, unique, &dropped);
+    MgErr err = Append(event, WLoopMask(loopKind), unique, &dropped);
     if (dropped && duplicate)
         duplicate(argument1, argument2);
     return err;
@@ -137,17 +141,15 @@ int32_t WGetNextEvent(WEvent* event)
     ThMutexHolder lock(gWEventQRights);
     if (!gWEventQ || gPurgingEvents > 0)
         return 0;
-    for (size_t i = 0; i < gWEventQ->size();) {
-        const WQEvent& entry = (*gWEventQ)[i];
-        if (HeldByFilter(entry) || HeldByItsPoster(entry.event)) {
-            i++;
+    for (auto entry = gWEventQ->begin(); entry != gWEventQ->end();) {
+        if (HeldByFilter(*entry) || HeldByItsPoster(entry->event)) {
+            ++entry;
             continue;
         }
-        WEvent taken = entry.event;
-        gWEventQ->erase(gWEventQ->begin() + ptrdiff_t(i));
-        if (taken.what == kRemoved)
+        *event = entry->event;
+        entry = gWEventQ->erase(entry);
+        if (event->what == kRemoved)
             continue;
-        *event = taken;
         if (event->window == wAPPWIND)
             event->window = WRealWind(wAPPWIND, 0);
         return 1;

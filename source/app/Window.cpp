@@ -140,7 +140,7 @@ static int32_t Deliver(WEvent& event)
     return window->proc ? window->proc(&event, window->refcon) : 0;
 }
 
-int32_t WSendEvent(WEvent event)
+static int32_t Send(WEvent& event)
 {
     event.window = WRealWind(event.window, 1);
     if (!IsAlive(event.window) || (*event.window)->disposing) {
@@ -162,6 +162,8 @@ int32_t WSendEvent(WEvent event)
     }
 }
 
+int32_t WSendEvent(WEvent event) { return Send(event); }
+
 int32_t WDispatchQueuedEvents()
 {
     int32_t taken = 0;
@@ -172,7 +174,7 @@ int32_t WDispatchQueuedEvents()
             break;
         event.window = WRealWind(event.window, 1);
         if (IsAlive(event.window) && !(*event.window)->disposing)
-            WSendEvent(event);
+            Send(event);
     }
     return taken;
 }

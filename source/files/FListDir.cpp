@@ -5,7 +5,6 @@
 #include "files/PathFunctions.h"
 #include "files/ResourceManager.h"
 #include "files/UnixPath.h"
-#include "text/CString.h"
 #include "text/StringUtils.h"
 #include <algorithm>
 #include <cstring>
@@ -14,7 +13,9 @@
 namespace {
 
 struct Entry {
+    explicit Entry(const char* name) : name(name), order(name) { StdStringToLower(order); }
     std::string name;
+    std::string order;  // the name whatever its case, made once: sorting compares it often
     ListedType type{};
 };
 
@@ -37,7 +38,7 @@ MgErr ReadEntries(const char* folder, ConstPStr pattern, std::vector<Entry>* ent
             err = kIOErr;
             break;
         }
-        entries->push_back({name});
+        entries->emplace_back(name);
     }
     target::closedir(open);
     return err;
@@ -107,7 +108,7 @@ try {
     std::vector<Entry> entries;
     if (MgErr err = ReadEntries(text, pattern, &entries))
         return err;
-    std::ranges::sort(entries, [](const Entry& a, const Entry& b) { return StrCaseCmp(a.name.c_str(), b.name.c_str()) < 0; });
+    std::ranges::sort(entries, {}, &Entry::order);
     if (types) {
         for (Entry& entry : entries)
             entry.type = TypeOf(*folder, text, entry.name, options);
