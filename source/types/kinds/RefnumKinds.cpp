@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <initializer_list>
 
-TDRefnumFactory* gRefnumFactories[kRefnumFactories];
-TDOMIdFactory* gDAZuFactories[kRefnumFactories];
+static TDRefnumFactory* gRefnumFactories[kRefnumFactories];
+static TDOMIdFactory* gDAZuFactories[kRefnumFactories];
 
 struct KindLine {
     int16_t kind;

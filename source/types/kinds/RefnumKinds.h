@@ -38,9 +38,8 @@ enum RefnumKind : int16_t {
 };
 constexpr uint32_t kRefnumFactories = 40;
 
-extern TDRefnumFactory* gRefnumFactories[kRefnumFactories];  // by kind; null: unknown
-extern TDOMIdFactory* gDAZuFactories[kRefnumFactories];
-TDRefnumFactory* RefnumFactoryOf(int16_t kind);  // null also for what is no kind
+// Null for an unknown kind.
+TDRefnumFactory* RefnumFactoryOf(int16_t kind);
 TDOMIdFactory* DAZuFactoryOf(int16_t kind);
 
 // The last registration of a kind wins.

@@ -5,17 +5,19 @@
 #include "types/core/JQDataWriter.h"
 #include "types/core/TDVisitor.h"
 
-// Until then flattened data had room for addresses.
-static constexpr uint32_t kFirstVersionWithoutPtrs = 0x08602026;
+// Older flattened data have room for addresses.
+static bool HoldsPtrs(uint32_t version) { return VersionShouldMutate(version, 0x08602026); }
 
 void TDPtrImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRPtr, TDWPtr>(this, visitor); }
 
 int32_t TDPtrImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
 
+int32_t TDPtrImp::FlatDataSize(JQDataWriter* writer, const void*) const { return writer && HoldsPtrs(writer->GetVersion()) ? 4 : 0; }
+
 int32_t TDPtrImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr*) const
 {
     const uint32_t start = reader->GetBuffer()->GetBytesRead();
-    if (VersionShouldMutate(reader->GetVersion(), kFirstVersionWithoutPtrs))
+    if (HoldsPtrs(reader->GetVersion()))
         reader->Skip(count * 4);
     if (datum)
         ClearMem(datum, count * 4);
@@ -24,7 +26,7 @@ int32_t TDPtrImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgE
 
 int32_t TDPtrImp::WriteData(JQDataWriter* writer, const void*, int32_t count, MgErr* err) const
 {
-    if (!VersionShouldMutate(writer->GetVersion(), kFirstVersionWithoutPtrs))
+    if (!HoldsPtrs(writer->GetVersion()))
         return 0;
     const uint32_t start = writer->GetBuffer()->GetBytesWritten();
     for (int32_t left = count; left > 0 && !writer->GetError(); --left)

@@ -123,6 +123,9 @@ TEST(TDPtr, NeverTravels)
         int32_t used;
     } cases[] = {{0x08602025, 12}, {0x08602026, 0}};
     for (const auto& c : cases) {
+        PreflightOutputBuf counter;
+        JQDataWriter writer(&counter, c.version, GetNonSwappingEndianizer());
+        EXPECT_EQ(td.FlatDataSize(&writer, pointers), c.used / 3);
         uint32_t read[4] = {7, 7, 7, 7};
         int32_t used = -1;
         EXPECT_EQ(ReadFlatData(td, "000000010000000200000003", read, 3, GetNonSwappingEndianizer(), &used, c.version), kNoErr);
