@@ -146,7 +146,7 @@ int32_t TDTagBaseImp::CompareForSorting(const TDImp* other) const
         return order;
     if (const int32_t order = m_tagType - tag.m_tagType)
         return order;
-    if (const int32_t order = m_userData.Compare(tag.m_userData))
+    if (const int32_t order = m_userData.CompareForSorting(tag.m_userData))
         return order;
     return (m_context > tag.m_context) - (m_context < tag.m_context);
 }
@@ -180,9 +180,11 @@ uint32_t TDTagBaseImp::CmpUserData(const TDImp* other, int32_t flags, uint32_t r
 {
     static constexpr uint32_t kDecided = 0x7FCE;
     const TDUserData& others = TagBase(*other).m_userData;
-    if (flags & kCmpLabels)
-        return m_userData.IsSameAs(others) ? 0 : kDiffTag;
-    return result & kDecided || m_userData.Compare(others) == 0 ? 0 : kDiffTag;
+    if (flags & kCmpLabels && !m_userData.Get() != !others.Get())
+        return kDiffTag;
+    if (!(flags & kCmpLabels) && result & kDecided)
+        return 0;
+    return m_userData.Compare(others) ? kDiffTag : 0;
 }
 
 uint32_t TDTagBaseImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const

@@ -1,23 +1,49 @@
 #include "types/kinds/TDUserData.h"
+#include "core/JQExcept.h"
+#include "core/MemoryManager.h"
 #include "types/core/JQDataReader.h"
 #include "types/core/JQDataWriter.h"
 #include "types/core/JqVariant.h"
 #include <utility>
 
-TDUserData::~TDUserData()
+static void Destroy(JqVariant* data)
 {
-    if (m_data)
-        JqVariantDestroy(m_data);
+    if (data)
+        JqVariantDestroy(data);
+}
+
+static MgErr FlattenTo(std::string& flat, const JqVariant* data)
+{
+    if (!data)
+        return kNoErr;
+    HandleOutputBuf buffer(0);
+    JQDataWriter writer(&buffer, GetPersistTDDataCurrentVersion()->version, GetNonSwappingEndianizer());
+    writer.WriteData(GetJqVariantTD(), &data, 1);
+    if (const MgErr err = writer.GetError())
+        return err;
+    const UHandle handle = buffer.GetHandle(false);
+    return CodeOf([&] { flat.assign(*handle, *handle + DSGetHandleSize(handle)); });
+}
+
+TDUserData::~TDUserData() { Destroy(m_data); }
+
+MgErr TDUserData::Take(JqVariant* data)
+{
+    std::string flat;
+    const MgErr err = FlattenTo(flat, data);
+    if (!err) {
+        std::swap(m_data, data);
+        m_flat = std::move(flat);
+    }
+    Destroy(data);
+    return err;
 }
 
 MgErr TDUserData::Set(const JqVariant* data)
 {
     JqVariant* copy = nullptr;
-    if (const MgErr err = JqVariantCopy(data, &copy))
-        return err;
-    if (JqVariant* const former = std::exchange(m_data, copy))
-        JqVariantDestroy(former);
-    return kNoErr;
+    const MgErr err = JqVariantCopy(data, &copy);
+    return err ? err : Take(copy);
 }
 
 int32_t TDUserData::Compare(const TDUserData& other) const { return m_data || other.m_data ? JqVariantCompare(m_data, other.m_data) : 0; }
@@ -34,6 +60,11 @@ MgErr TDUserData::Flatten(JQDataWriter* writer) const
 
 MgErr TDUserData::UnFlatten(JQDataReader* reader)
 {
-    reader->ReadData(GetJqVariantTD(), &m_data, 1);
-    return reader->GetError();
+    JqVariant* data = nullptr;
+    reader->ReadData(GetJqVariantTD(), &data, 1);
+    if (const MgErr err = reader->GetError()) {
+        Destroy(data);
+        return err;
+    }
+    return Take(data);
 }

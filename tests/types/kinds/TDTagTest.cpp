@@ -118,8 +118,8 @@ TEST(TDTag, CarriesUserData)
     EXPECT_EQ(writable.SetUserData(data.v), kNoErr);
     const TDRTag tag(writable), plain(12);
     EXPECT_NE(tag, plain);
-    EXPECT_EQ(JqVariantCompare(tag.GetUserData(), data.v), 0);
     EXPECT_EQ(TDRTag(TDWTag(tag.CloneOrCheckOut())), tag);
+    EXPECT_EQ(JqVariantCompare(tag.GetUserData(), data.v), 0);
 
     const std::string record = "001F0037" "FFFFFFFF" "000C" + std::string(SomeVariant::kDigits);
     EXPECT_EQ(FlatRecord(tag), record);

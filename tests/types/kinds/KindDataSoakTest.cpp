@@ -1,0 +1,68 @@
+// Flattened data with random damage, read as data of many types. FQ_SOAK holds another number of rounds.
+#include "files/PathFunctions.h"
+#include "support/DebugLines.h"
+#include "types/core/StartedTypes.h"
+#include "types/kinds/FlatKinds.h"
+#include "types/kinds/TDArray.h"
+#include "types/kinds/TDBasicNumeric.h"
+#include "types/kinds/TDBoolean.h"
+#include "types/kinds/TDCluster.h"
+#include "types/kinds/TDPath.h"
+#include "types/kinds/TDPict.h"
+#include "types/kinds/TDSimpleRefnum.h"
+#include "types/kinds/TDString.h"
+#include "types/kinds/TDTag.h"
+#include <cstdlib>
+#include <random>
+
+namespace {
+struct Types {
+    const TDR record = TDRCluster(TDWCluster(nullptr) << GetStringTD() << GetBoolTD() << GetPathTD() << TDRString(nullptr, 3));
+    const TDR all[10] = {GetStringTD(), TDRString(nullptr, 5), TDRString(nullptr, FixedSize(3)), GetPathTD(), GetPictTD(), GetTagTD(),
+                         TDRMenuRefnum(nullptr), record, TDRArray(1, record), TDRArray(2, TDRString(nullptr, 2))};
+};
+
+// Mostly small numbers, so that some of them are counts that fit, and now and then a path.
+std::string SomeData(std::mt19937& random)
+{
+    std::string data;
+    for (uint32_t left = random() % 8; left > 0; --left)
+        switch (random() % 4) {
+        case 0: data += BytesOf("50544830 00000006 00000001 0161"); break;
+        case 1: data += char(random()); break;
+        default: data += std::string(3, '\0') + char(random() % 6);
+        }
+    return data;
+}
+}  // namespace
+
+// What was read is sound and can be written, and reads back as the same; what could not be read can be released.
+TEST(KindDataSoak, DamagedDataAreErrorsOrData)
+{
+    ASSERT_EQ(PathManager_Service::Instance()->Init(), kNoErr);
+    const StartedTypes started;
+    const Types types;
+    std::mt19937 random(1);
+    const char* soak = std::getenv("FQ_SOAK");
+    const int32_t rounds = soak ? std::atoi(soak) : 3000;
+    int32_t sound = 0;
+    for (int32_t round = 0; round < rounds && !HasFailure(); ++round) {
+        DebugLines lines;
+        const TDR& type = types.all[random() % std::size(types.all)];
+        const std::string data = SomeData(random), digits = DigitsOf(data.data(), data.size());
+        SCOPED_TRACE(digits);
+        uint32_t datum[8] = {}, again[8] = {};
+        const bool isRead = !ReadFlatData(type, digits.c_str(), datum, 1);
+        EXPECT_EQ(type.VerifyData(datum, nullptr), 0);
+        if (isRead) {
+            ++sound;
+            const std::string written = FlatData(type, datum, 1);
+            EXPECT_EQ(ReadFlatData(type, written.c_str(), again, 1), kNoErr);
+            EXPECT_EQ(FlatData(type, again, 1), written);
+        }
+        type.DeflateDatum(datum, 1);
+        type.DeflateDatum(again, 1);
+    }
+    EXPECT_GT(sound, rounds / 10);
+    EXPECT_LT(sound, rounds - rounds / 10);
+}
