@@ -2,6 +2,7 @@
 #include "files/PathFunctions.h"
 #include "support/DebugLines.h"
 #include "types/core/StartedTypes.h"
+#include "types/core/TDHooks.h"
 #include "types/kinds/FlatKinds.h"
 #include "types/kinds/TDArray.h"
 #include "types/kinds/TDBasicNumeric.h"
@@ -41,6 +42,7 @@ TEST(KindDataSoak, DamagedDataAreErrorsOrData)
 {
     ASSERT_EQ(PathManager_Service::Instance()->Init(), kNoErr);
     const StartedTypes started;
+    SetDSAlignment(4);
     const Types types;
     std::mt19937 random(1);
     const char* soak = std::getenv("FQ_SOAK");
