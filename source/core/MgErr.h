@@ -36,6 +36,8 @@ enum : MgErr {
     kOccurGoneErr = 69,         // handler armed for a vanished occurrence
     kOccurRingFullErr = 70,
     kCorruptErr = 74,           // buffer overrun, corrupt record, failed check of the memory zone
+    kNoAttributeErr = 90,       // a variant has no attribute of that name
+    kMismatchedTypeErr = 91,    // a value cannot be converted to the type asked for
     kFlattenedDataErr = 116,    // corrupt flattened data
     kNewerFileErr = 122,        // file format newer than this engine
     kTimeoutErr = 123,

@@ -1,16 +1,95 @@
-// Variants: a value together with its type, and named attributes.
+// Variants: a value together with its type, and named attributes, whose values are variants again. A datum of the
+// variant type is a JqVariant*, or null for the empty variant: the void type without attributes. Everything here
+// that leaves an empty variant in such a slot puts null there. A variant belongs to one thread at a time.
 #pragma once
 #include "types/core/TDR.h"
+#include <map>
+#include <memory>
 
-class JqVariant;
+class JQDataReader;
+class JQDataWriter;
+
+enum JqVariantOptions : int32_t {
+    kKeepAttributes = 0x1,
+    kExchangeData = 0x2,  // the caller gets what the variant held, if the type was the same, else a default value
+};
+
+class JqVariant {
+public:
+    // Null values are empty variants.
+    using Attributes = std::map<std::string, std::unique_ptr<JqVariant>>;
+
+    JqVariant();
+    ~JqVariant();
+    JqVariant(const JqVariant&) = delete;
+    JqVariant& operator=(const JqVariant&) = delete;
+
+    const TDR& GetType() const { return m_type; }
+    void* GetData() const { return m_data; }  // null for types without data
+    const Attributes& GetAttributes() const { return m_attributes; }
+    bool IsEmpty() const { return m_type.IsVoid() && m_attributes.empty(); }
+
+    // Stores a copy of the datum; null: the type's default value. Views become texts and arrays of their own. With a
+    // context, the stored type belongs to that context. After a failure the variant has no value.
+    [[nodiscard]] MgErr SetContents(const void* data, const TDR& type, int32_t options = 0, int32_t copyFlags = 0,
+                                    const JQContext* context = nullptr);
+    // Converts where the types allow it; a variant in the variant is asked in its place. kMismatchedTypeErr: impossible.
+    [[nodiscard]] MgErr GetContents(void* data, const TDR& type) const;
+    [[nodiscard]] MgErr CopyFrom(const JqVariant& source, const JQContext* context = nullptr);  // empty after a failure
+    void Swap(JqVariant& other);
+
+    // Names are bytes, at least one; a value may be a variant itself, whose slot is the datum. kNoAttributeErr: no such name
+    [[nodiscard]] MgErr SetAttribute(const std::string& name, const void* data, const TDR& type, bool* replaced = nullptr);
+    [[nodiscard]] MgErr GetAttribute(const std::string& name, void* data, const TDR& type) const;  // no data: only checks the type
+    bool HasAttributeNamed(const std::string& name) const { return m_attributes.contains(name); }
+    TDR GetAttributeType(const std::string& name) const;  // null without such an attribute
+    [[nodiscard]] MgErr DeleteAttributeNamed(const std::string& name);
+    void DeleteAllAttributes() { m_attributes.clear(); }
+
+    int32_t Verify(const JQContext* context) const;  // 0: the value and all attributes are sound
+    uint32_t Hash() const;
+    // This and all variants in its attributes; the bytes they take.
+    void CountAndSize(int32_t* count, int32_t* bytes) const;
+
+    [[nodiscard]] MgErr Read(JQDataReader* reader);  // the flattened form; unchanged after a failure
+
+private:
+    [[nodiscard]] MgErr ReadValue(JQDataReader* reader);
+    [[nodiscard]] MgErr ReadAttributes(JQDataReader* reader);
+    [[nodiscard]] MgErr MakeDefault(const TDR& type);  // in a variant without a value
+    void ReleaseValue();
+
+    TDR m_type;  // never null
+    void* m_data = nullptr;
+    Attributes m_attributes;
+};
+
+// Called with the value of a variant and of all in its attributes. kStopVisiting ends the walk.
+class IJqVariantVisitor {
+public:
+    static constexpr int32_t kStopVisiting = 2;
+    virtual int32_t VisitData(const TDR& type, void* data) = 0;
+
+protected:
+    ~IJqVariantVisitor() = default;
+};
+int32_t VisitJqVariant(const JqVariant& variant, IJqVariantVisitor* visitor);  // the last answer; 1 without a value
+
+// Slots. kArgErr: there is none; kMemErr.
+void DropEmptyJqVariant(JqVariant** slot);
+[[nodiscard]] MgErr SetJqVariantSlotContents(JqVariant** slot, const void* data, const TDR& type, int32_t options = 0, int32_t copyFlags = 0);
+[[nodiscard]] MgErr CopyJqVariant(const JqVariant* source, JqVariant** slot, const JQContext* context);
+[[nodiscard]] MgErr JqVariantGetContentsAs(const JqVariant* variant, void* data, const TDR& type);  // a default value after a failure
+[[nodiscard]] MgErr JqVariantGetAttributeByName(JqVariant** slot, const std::string& name, void* data, const TDR& type);
+[[nodiscard]] MgErr JqVariantSetAttributeByName(JqVariant** slot, const std::string& name, const void* data, const TDR& type,
+                                                bool* replaced = nullptr);
+// Negative, 0 or positive; null is an empty variant. The options are those of gCompareDataTDRProc.
+int32_t JqVariantCompareIgnoringTypedefs(const JqVariant* a, const JqVariant* b);
+int32_t JqVariantCompareWithOptions(const JqVariant* a, const JqVariant* b, int32_t crossContext, int32_t flat);
+
+// The flattened form: the version, the type, the value and the attributes. Null is an empty variant.
+uint32_t WriteJqVariant(JQDataWriter* writer, const JqVariant* variant);    // the bytes written
+uint32_t MeasureJqVariant(JQDataWriter* writer, const JqVariant* variant);  // what WriteJqVariant would write
 
 // The type of a datum that holds a JqVariant*, or null for the empty variant.
 const TDR& GetJqVariantTD();
-
-extern "C" {  // external code calls these by name; null is an empty variant
-
-MgErr JqVariantDestroy(JqVariant* variant);
-[[nodiscard]] MgErr JqVariantCopy(const JqVariant* source, JqVariant** destination);  // in the place of what is there
-int32_t JqVariantCompare(const JqVariant* a, const JqVariant* b);                     // negative, 0 or positive
-
-}  // extern "C"

@@ -40,4 +40,6 @@ TD_HOOK(CoerceFromJqVariant, int32_t)
 TD_HOOK(ReferenceManagerForTDCore, IReferenceManagerForTDCore*)
 TD_HOOK(ObjectManagerForTDCore, IObjectManagerForTDCore*)
 TD_HOOK(JQObjectManagerForTDCore, IJQObjectManagerForTDCore*)
+// An error while a type needs a class that is not loaded.
+TD_HOOK(TDRContainsUnresolvedForDiagUDClassProc, MgErr (*)(const TDR& type))
 #undef TD_HOOK

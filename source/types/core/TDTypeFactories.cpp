@@ -1,5 +1,6 @@
 #include "core/DebugStream.h"
 #include "types/core/StaticTD.h"
+#include "types/core/TDJQVariant.h"
 #include "types/core/TDTypeFactory.h"
 #include "types/kinds/TDArray.h"
 #include "types/kinds/TDBasicNumeric.h"
@@ -57,6 +58,7 @@ static constexpr std::initializer_list<KindLine> kKinds = {
     {kTCArrayDataPtr, &gArrayDataPtrFactory},
     {kTCSubArray, &gSubArrayFactory},
     {kTCCluster, &gClusterFactory},
+    {kTCJqVariant, &gJQVariantFactory, GetJqVariantTD},
     {kTCFixedPoint, &gFixedPointFactory, GetFixedPointTD},
     {kTCRefnum, &gRefnumFactory},
     {kTCPtr, &gPtrFactory},

@@ -3,7 +3,7 @@
 #include "core/MemoryManager.h"
 #include "types/core/JQDataReader.h"
 #include "types/core/JQDataWriter.h"
-#include "types/core/JqVariant.h"
+#include "types/core/JqVariantInterface.h"
 #include <utility>
 
 static void Destroy(JqVariant* data)
