@@ -113,7 +113,9 @@ int32_t EmbeddedAppRun(const char* appName)
     if (!appName[0])
         DBG_REPORT(kDAbort, "Empty appFileName sent to MGInitAppGlobals.");
     gMGApp = JQMGAppInterfaceGet();
-    return RunEngine(CoreSteps(), SupportSteps(), AppSteps()) != kNoErr;
+    MgErr err = RunEngine(CoreSteps(), SupportSteps(), AppSteps());
+    ReleaseDbgInfoSettings(&gDbgInfoSettings);
+    return err != kNoErr;
 }
 
 int32_t WQuit()
