@@ -2,8 +2,10 @@
 #include "types/core/StaticTD.h"
 #include "types/core/TDJQVariant.h"
 #include "types/core/TDTypeFactory.h"
+#include "types/kinds/TDAlignmentMarker.h"
 #include "types/kinds/TDArray.h"
 #include "types/kinds/TDBasicNumeric.h"
+#include "types/kinds/TDBlock.h"
 #include "types/kinds/TDBoolean.h"
 #include "types/kinds/TDCStr.h"
 #include "types/kinds/TDCluster.h"
@@ -60,6 +62,12 @@ static constexpr std::initializer_list<KindLine> kKinds = {
     {kTCCluster, &gClusterFactory},
     {kTCJqVariant, &gJQVariantFactory, GetJqVariantTD},
     {kTCFixedPoint, &gFixedPointFactory, GetFixedPointTD},
+    {kTCBlock, &gBlockFactory},
+    {kTCTypeBlock, &gTypeBlockFactory},
+    {kTCVoidBlock, &gVoidBlockFactory},
+    {kTCAlignedBlock, &gAlignedBlockFactory},
+    {kTCRepeatedBlock, &gRepeatedBlockFactory},
+    {kTCAlignmentMarker, &gAlignmentMarkerFactory},
     {kTCRefnum, &gRefnumFactory},
     {kTCPtr, &gPtrFactory},
     {kTCPtrTo, &gPtrToFactory},

@@ -131,6 +131,12 @@ MgErr TDSingleContainerImp::SetEltTD(const TDImpPtr& td)
     return Keep(td, [&](const TDImpPtr& kept) { m_element = kept; });
 }
 
+TDImpPtr TDContaining(TDSingleContainerImp* td, const TDR& element, const char* label)
+{
+    const TDImpPtr container = TDLabelled(td, label);
+    return element && td->SetEltTD(element.GetTDImpPtr()) ? nullptr : container;
+}
+
 TDImpPtr TDSingleContainerImp::CloneEltTD() const { return m_element ? m_element->CloneOrCheckOut() : nullptr; }
 
 uint32_t TDSingleContainerImp::ComputeHashValue() const
@@ -200,6 +206,14 @@ void TDSingleContainerImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRSingleCon
 int32_t TDSingleContainerImp::CompareForSorting(const TDImp* other) const
 {
     return TDR(m_element).CompareForSorting(TDR(static_cast<const TDSingleContainerImp*>(other)->m_element));
+}
+
+uint32_t TDSingleContainerImp::CmpElementTD(const TDImp& other, int32_t flags) const
+{
+    const TDImpPtr& element = static_cast<const TDSingleContainerImp&>(other).m_element;
+    if (!m_element || !element)
+        return kDiffType;
+    return m_element == element ? 0 : CmpTDImp(m_element.Get(), element.Get(), flags);
 }
 
 bool TDSingleContainerImp::ConversionIsLossless(const TDImp* other) const

@@ -74,10 +74,15 @@ protected:
     }
     [[nodiscard]] MgErr FlatSizeWithParts(int32_t partsSize, int32_t* size, TDDataWriter* writer, int32_t* index) const;
     int32_t UnephemeralizeElts(int32_t onlyAsk) { return m_element ? UnephemeralizeElement(m_element, onlyAsk) : 0; }
+    // The comparison of the elements; without both of them the types differ.
+    uint32_t CmpElementTD(const TDImp& other, int32_t flags) const;
 
 private:
     TDImpPtr m_element;
 };
+
+// For builders: the new container with an element, which may be null, and a label. Null without memory for the element.
+TDImpPtr TDContaining(TDSingleContainerImp* td, const TDR& element, const char* label);
 
 class TDMultiContainerImp : public TDContainerImp {
 public:

@@ -4,6 +4,7 @@
 #include "types/core/TDFlatten.h"
 #include "types/kinds/ArrayData.h"
 #include "types/kinds/TDBasicNumeric.h"
+#include "types/kinds/TDBlock.h"
 #include "types/kinds/TDBoolean.h"
 #include "types/kinds/TDCluster.h"
 #include "types/kinds/TDString.h"
@@ -25,10 +26,11 @@ public:
     TDR Type(int32_t depth)
     {
         static const TDR& (*const kNumbers[])() = {GetiB, GetiW, GetiL, GetuQ, GetfS, GetfD, GetfX, GetcS, GetBoolTD};
-        switch (depth > 0 ? Below(5) : Below(2)) {
+        switch (depth > 0 ? Below(6) : Below(2)) {
         case 0: return TDRString("s", DeclaredSize());
         case 1: return kNumbers[Below(std::size(kNumbers))]();
         case 2: return Array(depth);
+        case 3: return TDRRepeatedBlock(TDWRepeatedBlock(Below(4), Type(depth - 1), nullptr));
         default: return Cluster(depth);
         }
     }
@@ -39,9 +41,11 @@ public:
         if (td.IsArrayOnly())
             return FlatArray(TDRArray(td));
         std::string flat;
+        for (uint32_t i = 0; i < TDRRepeatedBlock(td).GetRepeatCount(); i++)
+            flat += Flat(TDRRepeatedBlock(td).GetEltTD());
         for (uint32_t i = 0; i < TDRMultiContainer(td).GetNumElts(); i++)
             flat += Flat(TDRMultiContainer(td).GetEltTD(i));
-        if (td.IsClust())
+        if (td.IsClust() || td.IsRepeatedBlock())
             return flat;
         const bool isText = td.IsStringBase();
         const uint32_t length = isText ? Below(6) : FlatSizeOf(td);
