@@ -6,12 +6,6 @@
 #include "types/core/JqVariantInterface.h"
 #include <utility>
 
-static void Destroy(JqVariant* data)
-{
-    if (data)
-        JqVariantDestroy(data);
-}
-
 static MgErr FlattenTo(std::string& flat, const JqVariant* data)
 {
     if (!data)
@@ -25,7 +19,7 @@ static MgErr FlattenTo(std::string& flat, const JqVariant* data)
     return CodeOf([&] { flat.assign(*handle, *handle + DSGetHandleSize(handle)); });
 }
 
-TDUserData::~TDUserData() { Destroy(m_data); }
+TDUserData::~TDUserData() { JqVariantDestroy(m_data); }
 
 MgErr TDUserData::Take(JqVariant* data)
 {
@@ -35,7 +29,7 @@ MgErr TDUserData::Take(JqVariant* data)
         std::swap(m_data, data);
         m_flat = std::move(flat);
     }
-    Destroy(data);
+    JqVariantDestroy(data);
     return err;
 }
 
@@ -63,7 +57,7 @@ MgErr TDUserData::UnFlatten(JQDataReader* reader)
     JqVariant* data = nullptr;
     reader->ReadData(GetJqVariantTD(), &data, 1);
     if (const MgErr err = reader->GetError()) {
-        Destroy(data);
+        JqVariantDestroy(data);
         return err;
     }
     return Take(data);
