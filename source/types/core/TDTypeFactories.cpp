@@ -10,6 +10,7 @@
 #include "types/kinds/TDCStr.h"
 #include "types/kinds/TDCluster.h"
 #include "types/kinds/TDFixedPoint.h"
+#include "types/kinds/TDFunction.h"
 #include "types/kinds/TDPath.h"
 #include "types/kinds/TDPict.h"
 #include "types/kinds/TDPolyKQ.h"
@@ -72,6 +73,7 @@ static constexpr std::initializer_list<KindLine> kKinds = {
     {kTCPtr, &gPtrFactory},
     {kTCPtrTo, &gPtrToFactory},
     {kTCPolyKQ, &gPolyKQFactory},
+    {kTCFunction, &gFunctionFactory, GetFctnTD},
 };
 
 TDImpPtr TDTypeFactory::CreateUnflattenHandler(int16_t) { return nullptr; }
