@@ -1,5 +1,7 @@
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "core/DebugStream.h"
+#include "gencode/callbacks/LLVMGencodeCallbacks.h"
+#include "gencode/callbacks/MathGencodeCallbacks.h"
 #include "gencode/callbacks/PatchJQRTRefCallbacks.h"
 #include <map>
 
@@ -28,6 +30,8 @@ int32_t RegisterCallbackModule(ICallbackModule* module)
 int32_t RegisterAllGencodeCallbacks()
 {
     gencode::PatchJQRTRef::gCallbacks = PatchJQRTRefCallbacks::Instance();
+    gencode::math::gCallbacks = MathGencodeCallbacks::Instance();
+    gencode::llvm::gCallbacks = LLVMGencodeCallbacks::Instance();
 #define GENCODE_LIST(name) gencode::name::gCallbacks,
     for (ICallbackModule* module : {GENCODE_MODULES(GENCODE_LIST)})
         if (int32_t err = module ? RegisterCallbackModule(module) : 0)

@@ -1,0 +1,10 @@
+// What compiled code calls by pointers to its operands.
+#pragma once
+#include "gencode/CallbackModule.h"
+
+class MathGencodeCallbacks : public gencode::CallbackModule_T<MathGencodeCallbacks, 5, 247> {
+public:
+    using CallbackModule_T::CallbackModule_T;
+    static constexpr const char* M_name = "MathCallbacks";
+    static MathGencodeCallbacks* Instance();
+};

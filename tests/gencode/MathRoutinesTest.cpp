@@ -1,0 +1,146 @@
+// Compiled code finds its mathematics by number, so the tests do, too.
+#include "gencode/MathRoutines.h"
+#include "gencode/GencodeCallbacksRegistry.h"
+#include <array>
+#include <complex>
+#include <gtest/gtest.h>
+
+namespace {
+
+
+template <class F> F* Routine(int16_t category, int16_t number)
+{
+    static const int32_t registered = RegisterAllGencodeCallbacks();
+    EXPECT_EQ(registered, 0);
+    const RTIdx index = MakeRTIdx(category, number);
+    void* routine = nullptr;
+    EXPECT_EQ(ResolveRTIndex(&index, &routine), 0);
+    return reinterpret_cast<F*>(routine);
+}
+
+constexpr int16_t kMath = 5, kByValue = 48;
+
+void ExpectSame(double result, double expected, const std::string& what)
+{
+    const bool same = std::isnan(expected)   ? std::isnan(result)
+                      : std::isinf(expected) ? result == expected
+                                             : std::fabs(result - expected) <= std::fabs(expected) * 1e-12;
+    EXPECT_TRUE(same) << what << ": " << result;
+    EXPECT_TRUE(expected != 0 || std::signbit(result) == std::signbit(expected)) << what;
+}
+
+using Unary = void(const double*, double*);
+using Binary = void(const double*, const double*, double*);
+
+}  // namespace
+
+TEST(MathRoutines, RealNumbers)
+{
+    static constexpr struct {
+        int16_t number;  // of the routine for doubles
+        double x, result;
+    } cases[] = {
+        {12, -2.5, 2.5}, {15, 0.5, 0}, {15, 1.5, 2}, {15, -2.5, -2}, {15, -0.5, 0}, {15, 0.49999999999999994, 0}, {15, -gDInfinity, -gDInfinity},
+        {15, gDNaN, gDNaN}, {21, 9, 3}, {24, 0, -gDInfinity}, {24, -1, gDNaN}, {30, 8, 3}, {33, 1e-20, 1e-20}, {33, 1, 0.69314718055994531},
+        {42, 3, 1000}, {45, 10, 1024}, {48, 4, 0.25}, {63, -0.0, 0}, {63, gDNaN, gDNaN}, {63, -1e-300, -1}, {75, 0, 1}, {102, -1, -0.88137358701954302},
+        {105, 2, 1.3169578969248166}, {108, 0.5, 0.54930614433405489}, {111, 0, 1},
+    };
+    for (const auto& c : cases) {
+        double result = c.x;
+        Routine<Unary>(kMath, c.number)(&result, &result);
+        ExpectSame(result, c.result, std::to_string(c.number) + " of " + std::to_string(c.x));
+    }
+}
+
+TEST(MathRoutines, PairsOfRealNumbers)
+{
+    static constexpr struct {
+        int16_t number;
+        double x, y, result;
+    } cases[] = {
+        {120, -7, 2, -1}, {123, -7, 2, 1}, {195, 1, 2, 3}, {204, 1, 0, gDInfinity}, {207, 2, 8, 3}, {210, 2, -1, 0.5}, {213, 1, -1, -0.78539816339744831},
+        {216, 3, 2.9, 12}, {216, 3, gDNaN, 0},
+    };
+    for (const auto& c : cases) {
+        double result = 0;
+        Routine<Binary>(kMath, c.number)(&c.x, &c.y, &result);
+        ExpectSame(result, c.result, std::to_string(c.number));
+    }
+    float third = 0;
+    const float one = 1, three = 3;
+    Routine<void(const float*, const float*, float*)>(kMath, 203)(&one, &three, &third);
+    EXPECT_EQ(third, 1.0f / 3.0f);
+}
+
+TEST(MathRoutines, SeveralResults)
+{
+    static constexpr struct {
+        double x, mantissa, exponent;
+    } cases[] = {{8, 1, 3}, {0.75, 1.5, -1}, {-gDInfinity, -gDInfinity, gDInfinity}, {-0.0, -0.0, 0}, {gDNaN, gDNaN, gDNaN}};
+    for (const auto& c : cases) {
+        double mantissa = 5, exponent = 5;
+        Routine<void(const double*, double*, double*)>(kMath, 114)(&c.x, &mantissa, &exponent);
+        ExpectSame(mantissa, c.mantissa, "mantissa");
+        if (c.x != 0)
+            ExpectSame(exponent, c.exponent, "exponent");
+    }
+    double max = 0, min = 0;
+    const double one = 1, none = gDNaN;
+    Routine<void(const double*, const double*, double*, double*)>(kMath, 245)(&one, &none, &max, &min);
+    EXPECT_TRUE(std::isnan(max) && std::isnan(min));
+    EXPECT_EQ(Routine<int32_t(const double*)>(kMath, 180)(&none), 1);  // not 0
+    EXPECT_EQ(Routine<int32_t(const double*, const double*)>(kMath, 227)(&none, &none), 0);
+}
+
+TEST(MathRoutines, IntegersDivideDownwards)
+{
+    static constexpr int64_t kLeast = INT64_MIN;
+    static constexpr int64_t cases[][4] = {{-7, 2, -4, 1}, {7, -2, -4, -1}, {5, 0, 0, 5}, {kLeast, -1, kLeast, 0}, {-8, 2, -4, 0}};
+    for (const auto& [x, y, quotient, remainder] : cases) {
+        int64_t q = 9, r = 9;
+        EXPECT_EQ(Routine<int64_t(const int64_t*, const int64_t*, int64_t*, int64_t*)>(kMath, 218)(&x, &y, &q, &r), quotient);
+        EXPECT_EQ(q, quotient);
+        EXPECT_EQ(r, remainder);
+    }
+}
+
+// The standard library knows the same functions.
+TEST(MathRoutines, ComplexNumbers)
+{
+    using Z = std::complex<double>;
+    const std::pair<int16_t, Z (*)(const Z&)> cases[] = {
+        {129, std::sin}, {132, std::cos}, {135, std::tan}, {141, std::asin}, {144, std::acos}, {147, std::atan}, {150, std::sinh},
+        {153, std::cosh}, {156, std::tanh}, {159, std::asinh}, {162, std::acosh}, {165, std::atanh},
+    };
+    for (const auto& [number, expected] : cases)
+        for (const Z z : {Z(0.3, 0.4), Z(-0.3, 0.4), Z(0.3, -0.4), Z(-0.3, -0.4), Z(0.25, 2)}) {
+            Z result;
+            Routine<void(const Z*, Z*)>(kMath, number)(&z, &result);
+            EXPECT_LT(std::abs(result - expected(z)), 1e-12) << number << " of " << z;
+        }
+    const Z zero, tiny(2, 1e-300), three(3, 0);
+    Z result;
+    Routine<void(const Z*, Z*)>(kMath, 168)(&zero, &result);
+    EXPECT_EQ(result, Z(1));
+    Routine<void(const Z*, const Z*, Z*)>(kMath, 224)(&tiny, &three, &result);
+    EXPECT_EQ(result, Z(6, 3e-300));
+}
+
+TEST(MathRoutines, ByValue)
+{
+    EXPECT_EQ(Routine<double(double)>(kByValue, 60)(0), -gDInfinity);
+    EXPECT_EQ(Routine<double(double, double)>(kByValue, 52)(2, 8), 3);
+    EXPECT_EQ(Routine<int32_t(double)>(kByValue, 42)(3e9), INT32_MAX);
+    EXPECT_EQ(Routine<int32_t(double)>(kByValue, 42)(gDNaN), INT32_MIN);
+    EXPECT_EQ(Routine<int32_t(double)>(kByValue, 42)(-2.5), -2);
+    EXPECT_EQ(Routine<float(uint64_t)>(kByValue, 84)(UINT64_MAX), 0x1p64f);
+    const auto roundTrip = [](double re, double im) {
+        std::array<double, 2> z = {re, im};
+        Routine<void(double*, double*)>(kByValue, 46)(&z[0], &z[1]);
+        Routine<int32_t(double*, double*)>(kByValue, 49)(&z[0], &z[1]);
+        return std::hypot(z[0] - re, z[1] - im);
+    };
+    EXPECT_LT(roundTrip(-3, 4), 1e-14);
+    EXPECT_LT(roundTrip(-3, 0), 1e-14);
+    EXPECT_EQ(roundTrip(0, 0), 0);
+}
