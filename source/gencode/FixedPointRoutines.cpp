@@ -1,0 +1,272 @@
+#include "gencode/FixedPointRoutines.h"
+#include "core/DebugStream.h"
+#include "text/FloatingPointSupport.h"
+#include "types/fixedpoint/FXP.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <span>
+
+namespace {
+
+struct Operand {
+    uint64_t magnitude;
+    int32_t exponent;
+    bool isNegative;
+};
+
+Operand OperandOf(uint64_t word, int32_t bits, int32_t exponent, int32_t isSigned)
+{
+    const bool isNegative = isSigned && (word >> (bits - 1) & 1);
+    return {isNegative ? -word & LowBits64(bits) : word & LowBits64(bits), exponent, isNegative};
+}
+
+struct Quotient {
+    uint64_t bits = 0;
+    bool overflows = false;
+    uint32_t dropped = kFXPExact;
+
+    void Append(uint32_t bit)
+    {
+        overflows |= bits >> 63;
+        bits = bits << 1 | bit;
+    }
+};
+
+uint32_t Dropped(bool half, bool more) { return half ? (more ? kFXPAboveHalf : kFXPHalf) : more ? kFXPBelowHalf : kFXPExact; }
+
+// Twice the remainder against the divisor, without overflow.
+uint32_t DroppedOf(uint64_t remainder, uint64_t divisor)
+{
+    const uint64_t toNext = divisor - remainder;
+    return Dropped(remainder >= toNext, remainder && remainder != toNext);
+}
+
+// So many bits more than the whole quotient has.
+void DivideOn(Quotient& quotient, uint64_t remainder, uint64_t divisor, int32_t bits)
+{
+    for (; bits > 0; bits--) {
+        const bool fits = remainder >= divisor - remainder;
+        quotient.Append(fits);
+        remainder = fits ? remainder - (divisor - remainder) : remainder << 1;
+    }
+    quotient.dropped = DroppedOf(remainder, divisor);
+}
+
+void DropBits(Quotient& quotient, uint64_t remainder, int32_t bits)
+{
+    const bool half = ShiftRightLogical64(quotient.bits, bits - 1) & 1;
+    quotient.dropped = Dropped(half, remainder || (quotient.bits & LowBits64(bits - 1)));
+    quotient.bits = ShiftRightLogical64(quotient.bits, bits);
+}
+
+Quotient Divide(const Operand& dividend, const Operand& divisor, int32_t resultExp)
+{
+    Quotient quotient;
+    quotient.bits = dividend.magnitude / divisor.magnitude;
+    const uint64_t remainder = dividend.magnitude % divisor.magnitude;
+    const int32_t missing = dividend.exponent - divisor.exponent - resultExp;
+    if (missing >= 0)
+        DivideOn(quotient, remainder, divisor.magnitude, dividend.magnitude ? missing : 0);
+    else
+        DropBits(quotient, remainder, -missing);
+    return quotient;
+}
+
+struct Outputs {
+    uint32_t *overflow, *high, *low, *dropped;
+
+    void Store(uint32_t overflowWord, uint64_t bits, uint32_t droppedWord) const
+    {
+        *overflow = overflowWord;
+        *high = uint32_t(bits >> 32);
+        *low = uint32_t(bits);
+        *dropped = droppedWord;
+    }
+
+    // The four words are one number.
+    void StoreNegated(uint32_t overflowWord, uint64_t bits, uint32_t droppedWord) const
+    {
+        const uint64_t negated = ~bits + !droppedWord;
+        Store(~overflowWord + (!droppedWord && !bits), negated, -droppedWord);
+    }
+};
+
+void DivideInto(const Operand& dividend, const Operand& divisor, int32_t resultExp, uint32_t topWord, const Outputs& out)
+{
+    if (!divisor.magnitude)
+        return out.Store(dividend.isNegative ? topWord : INT32_MAX, 0, 0);
+    const Quotient quotient = Divide(dividend, divisor, resultExp);
+    if (dividend.isNegative != divisor.isNegative)
+        out.StoreNegated(quotient.overflows, quotient.bits, quotient.dropped);
+    else
+        out.Store(quotient.overflows, quotient.bits, quotient.dropped);
+}
+
+uint64_t Join(uint32_t high, uint32_t low) { return uint64_t(high) << 32 | low; }
+
+}  // namespace
+
+void RTFXPDiv32by16(uint32_t dividend, int32_t dividendExp, int32_t dividendSigned, uint32_t divisor, int32_t divisorExp, int32_t divisorSigned,
+                    uint32_t* overflow, uint32_t* high, uint32_t* low, int32_t resultExp, uint32_t* dropped)
+{
+    DivideInto(OperandOf(dividend, 32, dividendExp, dividendSigned), OperandOf(uint16_t(divisor), 16, divisorExp, divisorSigned), resultExp,
+               dividend, {overflow, high, low, dropped});
+}
+
+void RTFXPDiv64by32(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExp, int32_t dividendSigned, uint32_t divisor,
+                    int32_t divisorExp, int32_t divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low, int32_t resultExp,
+                    uint32_t* dropped)
+{
+    DivideInto(OperandOf(Join(dividendHigh, dividendLow), 64, dividendExp, dividendSigned), OperandOf(divisor, 32, divisorExp, divisorSigned),
+               resultExp, dividendHigh, {overflow, high, low, dropped});
+}
+
+void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExp, int32_t dividendSigned, uint32_t divisorHigh,
+                    uint32_t divisorLow, int32_t divisorExp, int32_t divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low,
+                    int32_t resultExp, uint32_t* dropped)
+{
+    DivideInto(OperandOf(Join(dividendHigh, dividendLow), 64, dividendExp, dividendSigned),
+               OperandOf(Join(divisorHigh, divisorLow), 64, divisorExp, divisorSigned), resultExp, dividendHigh, {overflow, high, low, dropped});
+}
+
+void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, int32_t isSigned,
+                       int32_t overflowMode, int32_t quantizationMode, float value)
+{
+    RTFXPFloat64ToFXP(high, low, overflowed, wordLength, integerWordLength, isSigned, overflowMode, quantizationMode, value);
+}
+
+namespace {
+
+struct Format {
+    int32_t wordLength, integerWordLength, isSigned, overflowMode, quantizationMode;
+};
+
+bool ConvertInto(const FXP& value, const Format& format, uint32_t* high, uint32_t* low)
+{
+    bool overflows = false;
+    const FXP result = FXP::ConvertFormat(value, format.wordLength, format.integerWordLength, format.isSigned, format.overflowMode,
+                                          format.quantizationMode, nullptr, nullptr, &overflows);
+    *high = uint32_t(result.Bits() >> 32);
+    *low = uint32_t(result.Bits());
+    return overflows;
+}
+
+}  // namespace
+
+void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, int32_t isSigned,
+                       int32_t overflowMode, int32_t quantizationMode, double value)
+{
+    if (std::isnan(value))
+        value = isSigned ? HUGE_VAL : 0;
+    const bool isInfinite = std::isinf(value);
+    if (isInfinite) {
+        overflowMode = kSaturate;
+        quantizationMode = value < 0 ? kRoundTowardNegInf : kRoundTowardPosInf;
+    }
+    const bool overflows =
+        ConvertInto(FXP::InitFromFloat64(value), {wordLength, integerWordLength, isSigned, overflowMode, quantizationMode}, high, low);
+    if (overflowed)
+        *overflowed = overflows || isInfinite;
+}
+
+// The sign, 15 bits of exponent and 112 of fraction, of which the upper ones count.
+void RTFXPFloatExtToFXP(const void* value, uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength,
+                        int32_t isSigned, int32_t overflowMode, int32_t quantizationMode)
+{
+    constexpr int32_t kSpecialExponent = 0x7FFF, kBias = 16383;
+    uint64_t words[2];
+    std::memcpy(words, value, sizeof words);
+    const int32_t exponent = int32_t(words[0] >> 48 & kSpecialExponent);
+    if (exponent == kSpecialExponent) {
+        double special = 0;
+        FloatExtToFloat64(value, &special);
+        return RTFXPFloat64ToFXP(high, low, overflowed, wordLength, integerWordLength, isSigned, overflowMode, quantizationMode, special);
+    }
+    const uint64_t fraction = (words[0] & LowBits64(48)) << 15 | words[1] >> 49;
+    const uint64_t bits = exponent ? fraction | uint64_t(1) << 63 : fraction;
+    const FXP magnitude = FXP::InitFromBits(bits, 64, (exponent ? exponent : 1) - kBias + 1, false).Normalize();
+    const bool overflows = ConvertInto(words[0] >> 63 ? magnitude.Negate() : magnitude,
+                                       {wordLength, integerWordLength, isSigned, overflowMode, quantizationMode}, high, low);
+    if (overflowed)
+        *overflowed = overflows;
+}
+
+namespace {
+
+// A number of many bits in the scratch memory, the lowest word first.
+class ScratchNumber {
+public:
+    ScratchNumber(uint32_t* words, int32_t count) : m_words(words, size_t(count)) { std::ranges::fill(m_words, 0); }
+
+    void Append(int32_t bits, uint32_t value)
+    {
+        for (uint32_t& word : m_words) {
+            const uint32_t out = word >> (32 - bits);
+            word = word << bits | value;
+            value = out;
+        }
+    }
+    bool IsAtLeast(const ScratchNumber& other) const
+    {
+        return !std::lexicographical_compare(m_words.rbegin(), m_words.rend(), other.m_words.rbegin(), other.m_words.rend());
+    }
+    void Subtract(const ScratchNumber& other)
+    {
+        uint64_t borrow = 0;
+        for (size_t i = 0; i < m_words.size(); i++) {
+            const uint64_t difference = uint64_t(m_words[i]) - other.m_words[i] - borrow;
+            m_words[i] = uint32_t(difference);
+            borrow = difference >> 63;
+        }
+    }
+    void CopyFrom(const ScratchNumber& other) { std::ranges::copy(other.m_words, m_words.begin()); }
+    bool IsZeroFrom(size_t word) const
+    {
+        return std::all_of(m_words.begin() + ptrdiff_t(std::min(word, m_words.size())), m_words.end(), [](uint32_t w) { return w == 0; });
+    }
+    uint32_t Word(size_t i) const { return i < m_words.size() ? m_words[i] : 0; }
+
+private:
+    std::span<uint32_t> m_words;
+};
+
+// Two neighbouring bits of the radicand, whose bit 0 stands at the place shift.
+uint32_t PairOf(uint64_t radicand, int32_t place, int32_t shift)
+{
+    const int32_t at = place - shift;
+    return at > 63 || at < -1 ? 0 : at < 0 ? uint32_t(radicand << 1 & 2) : uint32_t(radicand >> at & 3);
+}
+
+}  // namespace
+
+// Digit by digit, with one bit more than asked for: it tells how to round.
+void RTFXPSqrt(uint32_t radicandHigh, uint32_t radicandLow, int32_t radicandLowExp, int32_t radicandHighExp, uint32_t* overflow,
+               uint32_t* high, uint32_t* low, int32_t resultExp, uint32_t* dropped, uint32_t* scratch, uint32_t scratchBytes)
+{
+    const Outputs out{overflow, high, low, dropped};
+    const int32_t evenBits = radicandHighExp + 1 + ((radicandHighExp + 1) & 1);
+    const int32_t count = evenBits / 2 - resultExp + 1;
+    if (count <= 0)
+        return out.Store(0, 0, 0);
+    const int32_t words = (count + 33) / 32;
+    if (scratchBytes / 16 < uint32_t(words)) {
+        DBG_REPORT(kDWarnInternal, "No enough memory in the KQ data space for sqrt");
+        return;
+    }
+    const uint64_t radicand = Join(radicandHigh, radicandLow);
+    const int32_t shift = radicandLowExp - 2 * (resultExp - 1);
+    ScratchNumber remainder(scratch, words), root(scratch + words, words), trial(scratch + 2 * words, words);
+    for (int32_t place = 2 * (count - 1); place >= 0; place -= 2) {
+        remainder.Append(2, PairOf(radicand, place, shift));
+        trial.CopyFrom(root);
+        trial.Append(2, 1);
+        const bool fits = remainder.IsAtLeast(trial);
+        if (fits)
+            remainder.Subtract(trial);
+        root.Append(1, fits);
+    }
+    const bool more = !remainder.IsZeroFrom(0) || (shift < 0 && (radicand & LowBits64(-shift)));
+    const uint64_t bits = Join(root.Word(1), root.Word(0)) >> 1 | uint64_t(root.Word(2)) << 63;
+    out.Store(root.Word(2) >> 1 || !root.IsZeroFrom(3), bits, Dropped(root.Word(0) & 1, more));
+}

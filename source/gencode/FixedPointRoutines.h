@@ -1,0 +1,43 @@
+// Fixed-point numbers in compiled code. Words of up to 64 bits come in two halves, the high one first; an exponent
+// is the weight of a word's last bit. Division and square root neither round nor saturate: compiled code does that.
+#pragma once
+#include <cstdint>
+
+// What lies below the last bit of a result, as a fraction of it. Compiled code compares it with one half.
+enum FXPDropped : uint32_t {
+    kFXPExact = 0,
+    kFXPBelowHalf = 0x7FFFFFFF,
+    kFXPHalf = 0x80000000,
+    kFXPAboveHalf = 0x80000001,
+};
+
+extern "C" {
+
+// The quotient's last bit has the weight that is asked for. *overflow is not 0 when the quotient takes more than 64
+// bits. A negative quotient is negated with overflow and *dropped, as one number of 128 bits. By 0: *overflow is
+// the largest number of the dividend's sign, the rest 0.
+void RTFXPDiv32by16(uint32_t dividend, int32_t dividendExp, int32_t dividendSigned, uint32_t divisor, int32_t divisorExp, int32_t divisorSigned,
+                    uint32_t* overflow, uint32_t* high, uint32_t* low, int32_t resultExp, uint32_t* dropped);
+void RTFXPDiv64by32(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExp, int32_t dividendSigned, uint32_t divisor,
+                    int32_t divisorExp, int32_t divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low, int32_t resultExp,
+                    uint32_t* dropped);
+void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExp, int32_t dividendSigned, uint32_t divisorHigh,
+                    uint32_t divisorLow, int32_t divisorExp, int32_t divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low,
+                    int32_t resultExp, uint32_t* dropped);
+
+// Rounded and saturated by the modes of FXP.h; infinities saturate. What is not a number is 0, or infinite in a
+// signed format. *overflowed may be null.
+void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, int32_t isSigned,
+                       int32_t overflowMode, int32_t quantizationMode, float value);
+void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, int32_t isSigned,
+                       int32_t overflowMode, int32_t quantizationMode, double value);
+// An extended number has 16 bytes.
+void RTFXPFloatExtToFXP(const void* value, uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength,
+                        int32_t isSigned, int32_t overflowMode, int32_t quantizationMode);
+
+// The radicand has no sign, and the weights of its first and last bits. The scratch memory, of the calling unit, takes
+// four numbers of as many bits as the root has and two more; when it is too small, nothing is stored.
+void RTFXPSqrt(uint32_t radicandHigh, uint32_t radicandLow, int32_t radicandLowExp, int32_t radicandHighExp, uint32_t* overflow,
+               uint32_t* high, uint32_t* low, int32_t resultExp, uint32_t* dropped, uint32_t* scratch, uint32_t scratchBytes);
+
+}  // extern "C"
