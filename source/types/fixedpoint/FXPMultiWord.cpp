@@ -46,6 +46,32 @@ FXPMultiWord& FXPMultiWord::ShiftRight(int32_t count, bool arithmetic)
     return *this;
 }
 
+FXPMultiWord& FXPMultiWord::MultiplyBy(uint32_t factor)
+{
+    uint64_t carry = 0;
+    for (uint32_t& word : m_words) {
+        carry += uint64_t(word) * factor;
+        word = uint32_t(carry);
+        carry >>= 32;
+    }
+    if (carry)
+        m_words.push_back(uint32_t(carry));
+    return *this;
+}
+
+uint32_t FXPMultiWord::DivideBy(uint32_t divisor)
+{
+    uint64_t rest = 0;
+    for (auto word = m_words.rbegin(); word != m_words.rend(); ++word) {
+        rest = rest << 32 | *word;
+        *word = uint32_t(rest / divisor);
+        rest %= divisor;
+    }
+    while (m_words.size() > 1 && !m_words.back())
+        m_words.pop_back();
+    return uint32_t(rest);
+}
+
 void FXPMultiWord::Complement(int32_t bits)
 {
     for (uint32_t& word : m_words)
@@ -69,6 +95,14 @@ int32_t FXPMultiWord::TrailingZeros() const
             break;
     }
     return zeros;
+}
+
+int32_t FXPMultiWord::BitLength() const
+{
+    int32_t words = int32_t(m_words.size());
+    while (words > 0 && !m_words[size_t(words) - 1])
+        words--;
+    return words ? 32 * words - std::countl_zero(m_words[size_t(words) - 1]) : 0;
 }
 
 uint64_t FXPMultiWord::LowBits() const { return (m_words.size() > 1 ? uint64_t(m_words[1]) << 32 : 0) | m_words[0]; }

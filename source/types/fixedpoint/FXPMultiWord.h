@@ -13,10 +13,13 @@ public:
     FXPMultiWord& Add(int32_t addend);
     FXPMultiWord& ShiftLeft(int32_t count);
     FXPMultiWord& ShiftRight(int32_t count, bool arithmetic);  // arithmetic: the highest bit is a sign
+    FXPMultiWord& MultiplyBy(uint32_t factor);
+    uint32_t DivideBy(uint32_t divisor);  // the remainder
 
     const std::vector<uint32_t>& Words() const { return m_words; }  // the lowest first; never empty
     bool Bit(int32_t position) const;  // false outside
     int32_t TrailingZeros() const;  // all bits for 0
+    int32_t BitLength() const;      // up to the highest one
     uint64_t LowBits() const;
 
     void Complement(int32_t bits);  // 2^bits - this, for one of so many bits
