@@ -4,6 +4,7 @@
 #include "types/core/TDR.h"
 
 class IJQObjectManagerForTDCore;
+class IMDTManagerForTDCore;
 class IObjectManagerForTDCore;
 class IReferenceManagerForTDCore;
 class JQDataReader;
@@ -42,4 +43,6 @@ TD_HOOK(ObjectManagerForTDCore, IObjectManagerForTDCore*)
 TD_HOOK(JQObjectManagerForTDCore, IJQObjectManagerForTDCore*)
 // An error while a type needs a class that is not loaded.
 TD_HOOK(TDRContainsUnresolvedForDiagUDClassProc, MgErr (*)(const TDR& type))
+// Default values and conversions of measurement data; see types/kinds/MeasureDataServices.h.
+TD_HOOK(MDTManagerForTDCore, IMDTManagerForTDCore*)
 #undef TD_HOOK

@@ -11,6 +11,7 @@
 #include "types/kinds/TDCluster.h"
 #include "types/kinds/TDFixedPoint.h"
 #include "types/kinds/TDFunction.h"
+#include "types/kinds/TDMeasureData.h"
 #include "types/kinds/TDPath.h"
 #include "types/kinds/TDPict.h"
 #include "types/kinds/TDPolyKQ.h"
@@ -63,6 +64,7 @@ static constexpr std::initializer_list<KindLine> kKinds = {
     {kTCCluster, &gClusterFactory},
     {kTCJqVariant, &gJQVariantFactory, GetJqVariantTD},
     {kTCFixedPoint, &gFixedPointFactory, GetFixedPointTD},
+    {kTCMeasureData, &gMeasureDataFactory},
     {kTCBlock, &gBlockFactory},
     {kTCTypeBlock, &gTypeBlockFactory},
     {kTCVoidBlock, &gVoidBlockFactory},

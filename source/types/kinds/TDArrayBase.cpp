@@ -139,13 +139,13 @@ int32_t TDArrayBaseImp::CompareForSorting(const TDImp* other) const
     return m_dims != dims ? (m_dims < dims ? -1 : 1) : TDSingleContainerImp::CompareForSorting(other);
 }
 
-// Dynamic data stand for many types, but not for a single boolean or real number.
-static bool IsSingleValue(const TDImp* td)
+bool IsSingleValue(const TDImp* td)
 {
     const int32_t code = uint8_t(td->GetTypeCode());
     return code == kTCBoolean || (IsBasicNumericCode(code) && NumClass(code) != kComplex);
 }
 
+// Dynamic data stand for many types, but not for a single value.
 static uint32_t CompareElements(const TDImp* a, const TDImp* b, int32_t flags)
 {
     if (a->IsExpressDynamic() != b->IsExpressDynamic() && (IsSingleValue(a) || IsSingleValue(b)))

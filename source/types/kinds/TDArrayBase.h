@@ -27,6 +27,8 @@ enum ArrayCompareFlags : int32_t {
     kCmpNoSmallerSizes = 0x4000000,    // do not look for kDiffSmallerSize
 };
 
+bool IsSingleValue(const TDImp* td);  // a boolean or a real number
+
 class TDArrayBaseImp : public TDSingleContainerImp {
 public:
     explicit TDArrayBaseImp(const TDImpPtr& element = gNullImpPtr, std::vector<int32_t> dims = {kVariableSize},

@@ -1,0 +1,25 @@
+// What the descriptors of measurement data need of the layer that knows their values. Start-up installs it through
+// TDHooks.h before there are any such data.
+#pragma once
+#include "types/core/TDHooks.h"
+
+// One flavor.
+class IMDTBase {
+public:
+    virtual MgErr InflateDefMeasureData(void* datum, int32_t keep) = 0;
+
+protected:
+    ~IMDTBase() = default;
+};
+
+class IMDTManagerForTDCore {
+public:
+    virtual IMDTBase* ToMDT(int16_t flavor) = 0;  // null: no such flavor
+    virtual MgErr CopyConvertMeasureData(const void* source, void* destination, int16_t sourceFlavor, int16_t destinationFlavor, int32_t flags) = 0;
+    // Between dynamic data and others. The flavor of any other type is its negated type code.
+    virtual MgErr CopyConvertDynamicData(const void* source, void* destination, int16_t sourceFlavor, int16_t destinationFlavor, int32_t flags) = 0;
+    virtual TDR GetMeasureFlavoredTDR(int16_t flavor) = 0;
+
+protected:
+    ~IMDTManagerForTDCore() = default;
+};
