@@ -1,7 +1,6 @@
 #include "types/kinds/TDAnalogWaveform.h"
 #include "types/core/StaticTD.h"
 #include "types/kinds/TDArray.h"
-#include "types/kinds/TDBasicNumeric.h"
 
 static const TDR& LayoutOf(int16_t flavor, const TDR& sample)
 {

@@ -1,5 +1,6 @@
 // Waveforms of numbers, one kind for each numeric type.
 #pragma once
+#include "types/kinds/TDBasicNumeric.h"
 #include "types/kinds/TDMeasureData.h"
 
 class TDAnalogWaveformImp : public TDWaveformImp {
@@ -24,22 +25,7 @@ public:
 };
 
 // X(kind, accessor of the type of its samples)
-#define TD_ANALOG_WAVEFORMS(X) \
-    X(Int8, GetiB)             \
-    X(Int16, GetiW)            \
-    X(Int32, GetiL)            \
-    X(Int64, GetiQ)            \
-    X(UInt8, GetuB)            \
-    X(UInt16, GetuW)           \
-    X(UInt32, GetuL)           \
-    X(UInt64, GetuQ)           \
-    X(Float32, GetfS)          \
-    X(Float64, GetfD)          \
-    X(OldFloat64, GetfD)       \
-    X(FloatExt, GetfX)         \
-    X(Complex64, GetcS)        \
-    X(Complex128, GetcD)       \
-    X(ComplexExt, GetcX)
+#define TD_ANALOG_WAVEFORMS(X) TD_BASIC_NUMERIC_KINDS(X) X(OldFloat64, GetfD)
 
 // TDInt8WaveformImp with its references TDRInt8Waveform and TDWInt8Waveform, and so on.
 #define TD_ANALOG_WAVEFORM(Kind, GetSample)                                                                      \

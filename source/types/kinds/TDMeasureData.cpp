@@ -11,7 +11,6 @@
 #include "types/kinds/PlainWord.h"
 #include "types/kinds/StridedData.h"
 #include "types/kinds/TDAnalogWaveform.h"
-#include "types/kinds/TDBasicNumeric.h"
 #include <algorithm>
 #include <optional>
 
@@ -388,7 +387,8 @@ static const TDR& ExpressDynamicLayout()
 
 TDExpressDynamicImp::TDExpressDynamicImp() : TDMeasureDataImp(kExpressDynamic, ExpressDynamicLayout()) {}
 
-int32_t TDExpressDynamicImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags, MgErr& err) const
+int32_t TDExpressDynamicImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags,
+                                                         MgErr& err) const
 {
     if (!IsSingleValue(sourceTD))
         return 0;

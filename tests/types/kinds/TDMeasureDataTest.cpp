@@ -77,7 +77,8 @@ TEST(TDMeasureData, TheFlavorSettlesTheKind)
     for (const char* record : {"0006 0054 0000", "0006 0054 0004", "0006 0054 0015"}) {
         DebugLines lines;
         EXPECT_FALSE(ReadRecord(record));
-        EXPECT_EQ(lines.Take().front(), (DebugLine{kDWarnInternal, "ConstructEltTD(): MDT flavor " + std::to_string(BytesOf(record)[5]) + " is invalid."}));
+        const std::string flavor = std::to_string(BytesOf(record)[5]);
+        EXPECT_EQ(lines.Take().front(), (DebugLine{kDWarnInternal, "ConstructEltTD(): MDT flavor " + flavor + " is invalid."}));
     }
     EXPECT_TRUE(TDROldFloat64Waveform(nullptr).IsFloat64Waveform());
     EXPECT_FALSE(TDRFloat64Waveform(nullptr).IsOldFloat64Waveform());
