@@ -3,6 +3,8 @@
 #include "support/DebugLines.h"
 #include "types/core/TDFlatten.h"
 #include "types/kinds/ArrayData.h"
+#include "types/kinds/MeasureServices.h"
+#include "types/kinds/TDAnalogWaveform.h"
 #include "types/kinds/TDBasicNumeric.h"
 #include "types/kinds/TDBlock.h"
 #include "types/kinds/TDBoolean.h"
@@ -26,11 +28,12 @@ public:
     TDR Type(int32_t depth)
     {
         static const TDR& (*const kNumbers[])() = {GetiB, GetiW, GetiL, GetuQ, GetfS, GetfD, GetfX, GetcS, GetBoolTD};
-        switch (depth > 0 ? Below(6) : Below(2)) {
+        switch (depth > 0 ? Below(7) : Below(3)) {
         case 0: return TDRString("s", DeclaredSize());
         case 1: return kNumbers[Below(std::size(kNumbers))]();
-        case 2: return Array(depth);
-        case 3: return TDRRepeatedBlock(TDWRepeatedBlock(Below(4), Type(depth - 1), nullptr));
+        case 2: return Measured();
+        case 3: return Array(depth);
+        case 4: return TDRRepeatedBlock(TDWRepeatedBlock(Below(4), Type(depth - 1), nullptr));
         default: return Cluster(depth);
         }
     }
@@ -40,6 +43,10 @@ public:
     {
         if (td.IsArrayOnly())
             return FlatArray(TDRArray(td));
+        if (td.IsMDT() && !td.IsTimestamp())
+            return Flat(TDRMeasureData(td).GetMDTElement());
+        if (td.IsJqVariant())
+            return BytesOf(NO_ATTRIBUTES);
         std::string flat;
         for (uint32_t i = 0; i < TDRRepeatedBlock(td).GetRepeatCount(); i++)
             flat += Flat(TDRRepeatedBlock(td).GetEltTD());
@@ -74,6 +81,12 @@ private:
     {
         JQDataWriter writer(nullptr, kThisVersion, GetNonSwappingEndianizer());
         return td.FlatDataSize(&writer, nullptr);
+    }
+
+    TDR Measured()
+    {
+        static constexpr int16_t kFlavors[] = {kTimestamp, kDigitalTable, kDigitalWaveform, kExpressDynamic, kInt16Waveform, kOldFloat64Waveform};
+        return TDR(NewMeasureDataTD(kFlavors[Below(std::size(kFlavors))])->CheckIn());
     }
 
     TDR Array(int32_t depth)
@@ -150,6 +163,7 @@ static void CheckSoundData(const TDR& td, const std::string& flat)
 TEST(AggregateSoak, DataSurviveEveryRoadAndDamageIsAnError)
 {
     const AlignedTypes types;
+    MeasureServices services;
     const char* soak = std::getenv("FQ_SOAK");
     RandomData random;
     int32_t refused = 0;

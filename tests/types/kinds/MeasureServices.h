@@ -4,6 +4,8 @@
 #include "types/kinds/TDMeasureData.h"
 #include "types/kinds/TestDatum.h"
 
+#define NO_ATTRIBUTES "10008000 00000001 00040000 0001 0000 00000000"  // of a waveform, flattened
+
 class MeasureServices : public IMDTManagerForTDCore, IMDTBase {
 public:
     MeasureServices() { SetMDTManagerForTDCore(this); }

@@ -16,7 +16,6 @@
 
 namespace {
 constexpr uint32_t kVersionWithFloatTimes = 0x07004033;
-#define NO_ATTRIBUTES "10008000 00000001 00040000 0001 0000 00000000"
 #define OLD_ATTRIBUTES "0000000C 00000000 00000000"
 
 std::string Fields(const TDR& td)
