@@ -41,6 +41,9 @@ TD_HOOK(CoerceFromJqVariant, int32_t)
 TD_HOOK(ReferenceManagerForTDCore, IReferenceManagerForTDCore*)
 TD_HOOK(ObjectManagerForTDCore, IObjectManagerForTDCore*)
 TD_HOOK(JQObjectManagerForTDCore, IJQObjectManagerForTDCore*)
+// The text of what is in a queue or notifier, for a probe; and the context in which the probe asks.
+TD_HOOK(CopyDSMechToStringForProbeFunc, MgErr (*)(const TDR& type, const JQContext* context, const void* refnum, void* string))
+TD_HOOK(CopyDataConvertSourceContextForProbe, const JQContext*)
 // An error while a type needs a class that is not loaded.
 TD_HOOK(TDRContainsUnresolvedForDiagUDClassProc, MgErr (*)(const TDR& type))
 // Default values and conversions of measurement data; see types/kinds/MeasureDataServices.h.

@@ -1,5 +1,6 @@
 #include "types/kinds/RefnumKinds.h"
 #include "core/DebugStream.h"
+#include "types/kinds/TDContainerRefnum.h"
 #include "types/kinds/TDSimpleRefnum.h"
 #include <algorithm>
 #include <initializer_list>
@@ -16,6 +17,9 @@ struct KindLine {
 static constexpr std::initializer_list<KindLine> kKinds = {
 #define TD_LINE(name, isKind) {kRef##name, &g##name##RefnumFactory, &gBasicDAZuFactory},
     TD_SIMPLE_REFNUMS(TD_LINE)
+#undef TD_LINE
+#define TD_LINE(name, isKind) {kRef##name, &g##name##RefnumFactory, &gContainerDAZuFactory},
+    TD_CONTAINER_REFNUMS(TD_LINE)
 #undef TD_LINE
 };
 

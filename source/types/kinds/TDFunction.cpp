@@ -168,7 +168,7 @@ enum FunctionCompareFlags : int32_t {
     kCmpNoThralls = 0x20000000,
 };
 static constexpr uint32_t kDiffPane = 0x2000;
-static_assert(kCmpDispatchedTypes == kCmpNoTypedefs);
+static_assert(int32_t(kCmpDispatchedTypes) == int32_t(kCmpNoTypedefs));
 
 uint32_t TDFunctionImp::CmpTerminal(const TDFunctionImp& other, uint32_t terminal, int32_t flags, bool matchThralls) const
 {

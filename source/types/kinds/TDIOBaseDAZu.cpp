@@ -2,11 +2,9 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "types/core/DataVersion.h"
-#include "types/core/TDCompare.h"
 #include "types/core/TDDataReader.h"
 #include "types/core/TDDataWriter.h"
 #include "types/core/TDUtilities.h"
-#include "types/kinds/TDContainer.h"
 #include <algorithm>
 
 // Readers before that know tag types only of user-defined classes.
@@ -31,82 +29,57 @@ MgErr TDIOBaseDAZuImp::SetIOClassName(const char* name)
 
 // The tag
 
-TDImpPtr TDIOBaseDAZuImp::GetTagTD() const { return !m_tagTD || m_tagTD->IsCheckedIn() ? m_tagTD : m_tagTD->CloneOrCheckOut(); }
-
 MgErr TDIOBaseDAZuImp::SetTagTD(const TDImpPtr& td)
 {
-    if (!td)
-        return kArgErr;
-    const TDImpPtr kept = td->IsCheckedIn() ? td : td->CloneOrCheckOut();
-    if (!kept)
-        return kMemErr;
     ClearHash();
-    m_tagTD = kept;
-    return kNoErr;
+    return m_tagTD.Set(td);
 }
 
-const JqVariant* TDIOBaseDAZuImp::GetTagTDUserData() const { return TDRTagBase(m_tagTD).GetUserData(); }
+const JqVariant* TDIOBaseDAZuImp::GetTagTDUserData() const { return TDRTagBase(m_tagTD.Imp()).GetUserData(); }
 
 // A tag type that others share is exchanged for a copy.
 MgErr TDIOBaseDAZuImp::SetTagTDUserData(const JqVariant* data)
 {
-    if (!m_tagTD || !m_tagTD->IsTag()) {
+    if (!m_tagTD || !m_tagTD.Imp()->IsTag()) {
         DBG_REPORT(kDWarnInternal, "Setting TagTD UserData when there is no TagTD!");
         return kArgErr;
     }
-    TDWTagBase tag(m_tagTD->IsCheckedIn() ? m_tagTD->CloneOrCheckOut() : m_tagTD);
+    TDWTagBase tag(m_tagTD.Imp()->IsCheckedIn() ? m_tagTD.Imp()->CloneOrCheckOut() : m_tagTD.Imp());
     if (!tag)
         return kMemErr;
     const MgErr err = tag.SetUserData(data);
     return err ? err : SetTagTD(tag.GetTDImpPtr());
 }
 
-int32_t TDIOBaseDAZuImp::UnephemeralizeTD(int32_t onlyAsk)
-{
-    return m_tagTD ? TDContainerImp::UnephemeralizeElement(m_tagTD, onlyAsk) : 0;
-}
+int32_t TDIOBaseDAZuImp::UnephemeralizeTD(int32_t onlyAsk) { return m_tagTD.Unephemeralize(onlyAsk); }
 
 TDTraverseValue TDIOBaseDAZuImp::TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse)
 {
-    if (!m_tagTD)
-        return kTDTraverseOn;
-    TDImpPtr replacement;
-    const TDTraverseValue result = m_tagTD->TraverseTD(visit, data, shouldRecurse, &replacement);
-    if (replacement)
-        if (const MgErr err = SetTagTD(replacement))
-            return err;
-    return result == kTDTraverseSkip ? kTDTraverseOn : result;
+    return m_tagTD.Traverse(visit, data, shouldRecurse);
 }
 
 void TDIOBaseDAZuImp::MemberCloneOrCheckOut(TDOMIdImp& clone) const
 {
     TDOMIdImp::MemberCloneOrCheckOut(clone);
-    if (m_tagTD)
-        static_cast<TDIOBaseDAZuImp&>(clone).m_tagTD = m_tagTD->CloneOrCheckOut();
+    static_cast<TDIOBaseDAZuImp&>(clone).m_tagTD = m_tagTD.CloneOrCheckOut();
 }
 
 void TDIOBaseDAZuImp::MemberCheckIn(TDOMIdImp& instance) const
 {
     TDOMIdImp::MemberCheckIn(instance);
-    if (m_tagTD)
-        static_cast<TDIOBaseDAZuImp&>(instance).m_tagTD = m_tagTD->CheckIn();
+    static_cast<TDIOBaseDAZuImp&>(instance).m_tagTD = m_tagTD.CheckIn();
 }
 
 // Identity
 
 uint32_t TDIOBaseDAZuImp::ComputeHashValue() const
 {
-    return TDOMIdImp::ComputeHashValue() + TDHashCStr(GetIOClassName()) + (m_tagTD ? m_tagTD->GetHashValue() : 0);
+    return TDOMIdImp::ComputeHashValue() + TDHashCStr(GetIOClassName()) + m_tagTD.Hash();
 }
 
 bool TDIOBaseDAZuImp::IsSameAs(const TDOMIdImp& other) const
 {
-    if (this == &other)
-        return true;
-    if (!TDOMIdImp::IsSameAs(other) || m_className != IOBase(other).m_className)
-        return false;
-    const TDImpPtr& others = IOBase(other).m_tagTD;
-    return m_tagTD == others || (m_tagTD && others && m_tagTD->IsSameAs(*others));
+    return this == &other || (TDOMIdImp::IsSameAs(other) && m_className == IOBase(other).m_className && m_tagTD.IsSameAs(IOBase(other).m_tagTD));
 }
 
 int32_t TDIOBaseDAZuImp::CompareForSorting(const TDOMIdImp* other) const
@@ -114,9 +87,7 @@ int32_t TDIOBaseDAZuImp::CompareForSorting(const TDOMIdImp* other) const
     const TDIOBaseDAZuImp& id = IOBase(*other);
     if (m_className != id.m_className)
         return m_className < id.m_className ? -1 : 1;
-    if (m_tagTD && id.m_tagTD)
-        return CompareTDImpForSorting(m_tagTD.Get(), id.m_tagTD.Get());
-    return m_tagTD.IsValid() - id.m_tagTD.IsValid();
+    return m_tagTD.CompareForSorting(id.m_tagTD);
 }
 
 // Saving
@@ -124,14 +95,12 @@ int32_t TDIOBaseDAZuImp::CompareForSorting(const TDOMIdImp* other) const
 bool TDIOBaseDAZuImp::WritesTagTD(uint32_t version) const
 {
     return m_tagTD && HasTagTDPart(version) &&
-           (!VersionShouldMutate(version, kFirstVersionWithAnyTagTD) || (IsUserDefinedDAZu() && m_tagTD->IsUserDefinedTag()));
+           (!VersionShouldMutate(version, kFirstVersionWithAnyTagTD) || (IsUserDefinedDAZu() && m_tagTD.Imp()->IsUserDefinedTag()));
 }
 
 MgErr TDIOBaseDAZuImp::FlattenDAZuForSaving(TDDataWriter* writer) const
 {
-    if (!WritesTagTD(writer->GetVersion()) || writer->GetTypeIndex(m_tagTD.Get()) >= 0)
-        return kNoErr;
-    return TDR(m_tagTD).FlattenTDForSaving(writer, nullptr);
+    return WritesTagTD(writer->GetVersion()) ? m_tagTD.FlattenForSaving(writer) : kNoErr;
 }
 
 MgErr TDIOBaseDAZuImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const
@@ -142,14 +111,7 @@ MgErr TDIOBaseDAZuImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer)
     *size += (nameLength + 2) & ~1;
     if (HasTagTDPart(writer->GetVersion()))
         *size += 2;
-    if (!WritesTagTD(writer->GetVersion()))
-        return kNoErr;
-    int32_t record = 0;
-    if (writer->GetTypeIndex(m_tagTD.Get()) < 0)
-        if (const MgErr err = TDR(m_tagTD).GetFlatSizeForSaving(&record, writer))
-            return err;
-    *size += record + TDDataWriter::GetVariableSizeFieldSize(writer->GetTypeIndex(m_tagTD.Get()));
-    return kNoErr;
+    return WritesTagTD(writer->GetVersion()) ? m_tagTD.AddFlatSize(size, writer) : kNoErr;
 }
 
 MgErr TDIOBaseDAZuImp::FlattenDAZuPartsForSaving(TDDataWriter* writer) const
@@ -161,7 +123,7 @@ MgErr TDIOBaseDAZuImp::FlattenDAZuPartsForSaving(TDDataWriter* writer) const
         return kNoErr;
     const bool writesTagTD = WritesTagTD(writer->GetVersion());
     writer->WriteI16(writesTagTD);
-    return writesTagTD && !WriteTDIndex(m_tagTD.Get(), writer) ? kFailureErr : kNoErr;
+    return writesTagTD && !WriteTDIndex(m_tagTD.Imp().Get(), writer) ? kFailureErr : kNoErr;
 }
 
 MgErr TDIOBaseDAZuImp::ConstructDAZu(TDDataReader* reader)
@@ -170,9 +132,9 @@ MgErr TDIOBaseDAZuImp::ConstructDAZu(TDDataReader* reader)
     reader->ReadPStrAsNarrow(&name, 2);
     if (const MgErr err = SetIOClassName(name.c_str()))
         return err;
-    m_tagTD = nullptr;
+    m_tagTD = TDHeldType();
     if (!HasTagTDPart(reader->GetVersion()) || !reader->ReadI16())
         return kNoErr;
-    m_tagTD = reader->ReadTDImpPtr();
+    m_tagTD = TDHeldType(reader->ReadTDImpPtr());
     return m_tagTD ? kNoErr : kFailureErr;
 }

@@ -1,6 +1,7 @@
 // What the OM ids of refnums share whose class has a name: sessions of instruments, event callbacks and user-defined
 // refnums. Some also carry the type of the tag that names an object.
 #pragma once
+#include "types/kinds/TDHeldType.h"
 #include "types/kinds/TDOMId.h"
 #include "types/kinds/TDTag.h"
 #include <optional>
@@ -11,8 +12,8 @@ public:
     const char* GetIOClassName() const { return m_className ? m_className->c_str() : nullptr; }  // null: none
     [[nodiscard]] MgErr SetIOClassName(const char* name);                                        // kMemErr: it keeps the former one
 
-    bool HasTagTD() const { return m_tagTD.IsValid(); }
-    TDImpPtr GetTagTD() const;                           // a copy, unless it is checked in
+    bool HasTagTD() const { return bool(m_tagTD); }
+    TDImpPtr GetTagTD() const { return m_tagTD.Get(); }  // a copy, unless it is checked in
     [[nodiscard]] MgErr SetTagTD(const TDImpPtr& td);    // kArgErr: null; kMemErr. A writable one is copied
     const JqVariant* GetTagTDUserData() const;           // null without a tag
     [[nodiscard]] MgErr SetTagTDUserData(const JqVariant* data);  // kArgErr, reported: there is no tag
@@ -26,7 +27,7 @@ public:
     MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructDAZu(TDDataReader* reader) override;  // kFailureErr: no such tag type
     int32_t UnephemeralizeTD(int32_t onlyAsk) override;
-    int32_t DefinedType(int32_t fallback) const override { return m_tagTD ? m_tagTD->DefinedType(fallback) : 0; }
+    int32_t DefinedType(int32_t fallback) const override { return m_tagTD ? m_tagTD.Imp()->DefinedType(fallback) : 0; }
     TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
     bool IsIOBaseDAZu() const override { return true; }
@@ -38,7 +39,7 @@ private:
     bool WritesTagTD(uint32_t version) const;
 
     std::optional<std::string> m_className;
-    TDImpPtr m_tagTD;
+    TDHeldType m_tagTD;
 };
 
 class TDRIOBaseDAZu : public TDROMIdOfKind<TDROMId, &TDOMIdImp::IsIOBaseDAZu> {
