@@ -1,6 +1,7 @@
 #include "types/kinds/RefnumKinds.h"
 #include "core/DebugStream.h"
 #include "types/kinds/TDContainerRefnum.h"
+#include "types/kinds/TDJQObjRefnum.h"
 #include "types/kinds/TDSimpleRefnum.h"
 #include <algorithm>
 #include <initializer_list>
@@ -21,6 +22,7 @@ static constexpr std::initializer_list<KindLine> kKinds = {
 #define TD_LINE(name, isKind) {kRef##name, &g##name##RefnumFactory, &gContainerDAZuFactory},
     TD_CONTAINER_REFNUMS(TD_LINE)
 #undef TD_LINE
+    {kRefJQObj, &gJQObjRefnumFactory, &gJQObjDAZuFactory},
 };
 
 template <class Factory> static void Register(Factory* (&factories)[kRefnumFactories], uint32_t kind, Factory* factory, const char* what)

@@ -43,6 +43,8 @@ struct Services : IReferenceManagerForTDCore, IObjectManagerForTDCore {
         return kNoErr;
     }
     int32_t GMFlatRefnumDataSizeFlatten(const TDR&, const void*, int32_t, DSHeader*, JQDataWriter*, int32_t) override { return 0; }
+    bool OMIsParent(const TDROMId&, const TDROMId&) override { return false; }
+    TDROMId OMGetFirstParent(const TDROMId&) override { return TDROMId(); }
 };
 }  // namespace
 
