@@ -42,4 +42,5 @@ enum : MgErr {
     kNewerFileErr = 122,        // file format newer than this engine
     kTimeoutErr = 123,
     kZeroByteErr = 124,         // a text meant for a C string contains a 0 byte
+    kNoTypedAccessErr = 8383,   // a variant's value is of another kind than the one asked for
 };

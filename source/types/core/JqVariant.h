@@ -6,8 +6,10 @@
 #include <map>
 #include <memory>
 
+class IFQStr;
 class JQDataReader;
 class JQDataWriter;
+class PathRef;
 
 enum JqVariantOptions : int32_t {
     kKeepAttributes = 0x1,
@@ -46,6 +48,33 @@ public:
     [[nodiscard]] MgErr DeleteAttributeNamed(const std::string& name);
     void DeleteAllAttributes() { m_attributes.clear(); }
 
+    // For the data exchange, which knows no descriptors. The value keeps its type: numbers are converted into it and out
+    // of it, and a variant in the variant takes or gives the value in its place. kNoTypedAccessErr: a value of another kind
+#define JQ_VARIANT_REAL_ACCESS(X) \
+    X(I32, int32_t, GetiL) X(UI32, uint32_t, GetuL) X(I64, int64_t, GetiQ) X(UI64, uint64_t, GetuQ) X(F64, double, GetfD)
+#define JQ_VARIANT_COMPLEX_ACCESS(X) X(C32, float, GetcS) X(C64, double, GetcD)
+#define JQ_VARIANT_ACCESS(Name, Type, TheType)    \
+    [[nodiscard]] MgErr Set##Name(Type value);    \
+    [[nodiscard]] MgErr Get##Name(Type* value) const;
+    JQ_VARIANT_REAL_ACCESS(JQ_VARIANT_ACCESS)
+#undef JQ_VARIANT_ACCESS
+#define JQ_VARIANT_ACCESS(Name, Type, TheType)                     \
+    [[nodiscard]] MgErr Set##Name(Type real, Type imaginary);      \
+    [[nodiscard]] MgErr Get##Name(Type* real, Type* imaginary) const;
+    JQ_VARIANT_COMPLEX_ACCESS(JQ_VARIANT_ACCESS)
+#undef JQ_VARIANT_ACCESS
+    [[nodiscard]] MgErr SetBool(int32_t value);
+    [[nodiscard]] MgErr GetBool(uint8_t* value) const;
+    [[nodiscard]] MgErr GetBool(int32_t* value) const;  // 0 or 1
+    [[nodiscard]] MgErr GetPath(PathRef** path) const;  // a copy, for the caller to dispose
+    // Strings only, not those of a variant in the variant. Or the error of the text that is written to.
+    [[nodiscard]] MgErr SetFQStr(const IFQStr* text);
+    [[nodiscard]] MgErr GetFQStr(IFQStr* text) const;
+    uint16_t GetTopType() const;  // the data exchange's number for the kind of value; 0: none
+    int32_t GetNumDims() const;   // 0 for what is no array
+    int32_t GetTotalEltCount() const;
+    int32_t GetDimSize(int32_t dimension) const;  // -1: no such dimension
+
     int32_t Verify(const JQContext* context) const;  // 0: the value and all attributes are sound
     uint32_t Hash() const;
     // This and all variants in its attributes; the bytes they take.
@@ -56,6 +85,11 @@ public:
 private:
     [[nodiscard]] MgErr ReadValue(JQDataReader* reader);
     [[nodiscard]] MgErr ReadAttributes(JQDataReader* reader);
+    [[nodiscard]] MgErr SetNumber(const void* value, const TDR& type);
+    [[nodiscard]] MgErr GetNumber(void* value, const TDR& type) const;
+    [[nodiscard]] MgErr SetNested(const void* value, const TDR& type);
+    [[nodiscard]] MgErr GetNested(void* value, const TDR& type) const;
+    const int32_t* GetDimSizes() const;  // null without an array
     [[nodiscard]] MgErr MakeDefault(const TDR& type);  // in a variant without a value
     void ReleaseValue();
 

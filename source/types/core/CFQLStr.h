@@ -1,0 +1,26 @@
+// An interface string over a counted string of its own, for code that keeps its texts as handles. References aren't
+// counted: it lives as long as its owner says.
+#pragma once
+#include "text/InterfaceString.h"
+#include "text/LString.h"
+
+class CFQLStr final : public IFQStr {
+public:
+    explicit CFQLStr(LStrHandle text) { (void)SetFromLStr(text); }  // a copy; empty when memory is short
+    ~CFQLStr();
+    CFQLStr(const CFQLStr&) = delete;
+    CFQLStr& operator=(const CFQLStr&) = delete;
+
+    [[nodiscard]] MgErr SetFromLStr(LStrHandle text) { return SetLStrHandleText(&m_text, LHStrBuf(text), LHStrLen(text)); }
+
+    int32_t QueryInterface(const _GUID&, void**) override { return kFailedResult; }
+    uint32_t AddRef() override { return 0; }
+    uint32_t Release() override { return 0; }
+    const char* GetReadPtr() const override { return reinterpret_cast<const char*>(LHStrBuf(m_text)); }  // null: empty
+    int32_t GetSize() const override { return LHStrLen(m_text); }
+    char* GetWritePtr() override { return reinterpret_cast<char*>(LHStrBuf(m_text)); }
+    int32_t SetSize(int32_t size, bool) override { return SetLStrHandleSize(&m_text, size); }  // new characters are undefined
+
+private:
+    LStrHandle m_text = nullptr;
+};
