@@ -1,7 +1,7 @@
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigManager.h"
 #include "config/IniFile.h"
-#include "files/PathFunctions.h"
+#include "files/paths/PathFunctions.h"
 #include "support/PrefFile.h"
 #include "support/TempRoot.h"
 #include <benchmark/benchmark.h>

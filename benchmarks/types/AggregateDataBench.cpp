@@ -1,12 +1,12 @@
 // Arrays of records, texts and numbers: copied, converted, and on their way to and from flattened data.
-#include "core/MemoryManager.h"
-#include "types/core/JQDataReader.h"
-#include "types/core/JQDataWriter.h"
+#include "core/memory/MemoryManager.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
 #include "types/core/TDHooks.h"
-#include "types/kinds/ArrayData.h"
-#include "types/kinds/TDBasicNumeric.h"
-#include "types/kinds/TDCluster.h"
-#include "types/kinds/TDString.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/texts/TDString.h"
 #include <algorithm>
 #include <benchmark/benchmark.h>
 #include <cstring>

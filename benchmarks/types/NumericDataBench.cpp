@@ -1,7 +1,7 @@
 // Numbers on their way into memory and from one type to another.
-#include "types/core/JQDataReader.h"
-#include "types/kinds/TDBasicNumeric.h"
-#include "types/kinds/TDFixedPoint.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDFixedPoint.h"
 #include <algorithm>
 #include <benchmark/benchmark.h>
 #include <cmath>

@@ -1,5 +1,5 @@
 // Descriptors pass from hand to hand in every call that touches typed data. TDR and TDW are such a pointer.
-#include "types/core/TDRefPtr.h"
+#include "types/core/descriptors/TDRefPtr.h"
 #include <benchmark/benchmark.h>
 #include <memory>
 #include <thread>

@@ -1,17 +1,17 @@
 // A type list as a program file has it, beside the same types as XML; and numbers whose type shows only when the
 // engine runs, beside a loop that knows it.
-#include "core/MemoryManager.h"
-#include "types/core/DataPtr.h"
-#include "types/core/JQDataOptions.h"
-#include "types/core/JQDataReader.h"
-#include "types/core/JQDataWriter.h"
-#include "types/core/TDFlatten.h"
-#include "types/core/TMTypeList.h"
+#include "core/memory/MemoryManager.h"
+#include "types/core/variants/DataPtr.h"
+#include "types/core/variants/JQDataOptions.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/core/saved/TDFlatten.h"
+#include "types/core/saved/TMTypeList.h"
 #include "types/core/TypeManager.h"
-#include "types/kinds/TDArray.h"
-#include "types/kinds/TDBasicNumeric.h"
-#include "types/kinds/TDCluster.h"
-#include "types/kinds/TDString.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/texts/TDString.h"
 #include <algorithm>
 #include <benchmark/benchmark.h>
 #include <expat.h>

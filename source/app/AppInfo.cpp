@@ -1,10 +1,10 @@
 #include "app/AppInfo.h"
 #include "core/DebugStream.h"
 #include "core/MGAppInterface.h"
-#include "files/FileManager.h"
-#include "files/PathFunctions.h"
-#include "files/ResourceManager.h"
-#include "files/SystemDirs.h"
+#include "files/manager/FileManager.h"
+#include "files/paths/PathFunctions.h"
+#include "files/resources/ResourceManager.h"
+#include "files/manager/SystemDirs.h"
 #include <bit>
 #include <cstdio>
 

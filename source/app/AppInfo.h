@@ -1,7 +1,7 @@
 // The application that hosts the engine: its record, and the trailer at the end of an application file.
 #pragma once
 #include "core/Types.h"
-#include "files/PathRef.h"
+#include "files/paths/PathRef.h"
 
 struct AppInfo {
     char fileName[1024];

@@ -1,7 +1,7 @@
 // Records of the running application that many components look at.
 #pragma once
 #include "core/Types.h"
-#include "files/PathRef.h"
+#include "files/paths/PathRef.h"
 
 class RFReader;
 

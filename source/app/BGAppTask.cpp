@@ -1,5 +1,5 @@
 #include "app/BGAppTask.h"
-#include "core/Occurrence.h"
+#include "core/signals/Occurrence.h"
 
 BGAppTask_Default::BGAppTask_Default() : BasicService("BGAppTaskControl", {OccurrenceManagerService()}) {}
 

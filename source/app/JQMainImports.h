@@ -1,7 +1,7 @@
 // What the main component asks of components that start after it or are not part of this engine. Each stays
 // null until its component has handed it over.
 #pragma once
-#include "files/PathRef.h"
+#include "files/paths/PathRef.h"
 
 // Loads program units and runs them.
 class KQLauncher {

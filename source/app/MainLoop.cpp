@@ -6,7 +6,7 @@
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
 #include "core/MGAppInterface.h"
-#include "core/Occurrence.h"
+#include "core/signals/Occurrence.h"
 #include "platform/Tasks.h"
 
 MainLoop_Default* MainLoop_Default::Inst()

@@ -6,7 +6,7 @@
 #include "app/StartUp.h"
 #include "app/Window.h"
 #include "core/DebugStream.h"
-#include "core/Occurrence.h"
+#include "core/signals/Occurrence.h"
 #include <algorithm>
 #include <vector>
 

@@ -3,7 +3,7 @@
 #include "app/EventLoop.h"
 #include "app/Window.h"
 #include "core/DebugStream.h"
-#include "core/ThMutex.h"
+#include "core/threads/ThMutex.h"
 #include <algorithm>
 #include <deque>
 #include <memory>

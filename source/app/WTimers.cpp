@@ -2,10 +2,10 @@
 #include "app/WEventQueue.h"
 #include "app/Window.h"
 #include "core/DebugStream.h"
-#include "core/Occurrence.h"
-#include "core/ThMutex.h"
-#include "core/ThThread.h"
-#include "text/TimeManager.h"
+#include "core/signals/Occurrence.h"
+#include "core/threads/ThMutex.h"
+#include "core/threads/ThThread.h"
+#include "text/times/TimeManager.h"
 #include <algorithm>
 #include <vector>
 

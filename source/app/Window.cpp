@@ -5,10 +5,10 @@
 #include "app/WTimers.h"
 #include "core/DebugStream.h"
 #include "core/MGAppInterface.h"
-#include "core/MemoryManager.h"
-#include "core/Occurrence.h"
+#include "core/memory/MemoryManager.h"
+#include "core/signals/Occurrence.h"
 #include "core/ServiceRegistry.h"
-#include "core/ThEvent.h"
+#include "core/threads/ThEvent.h"
 
 struct Wind_t {
     int32_t disposing;

@@ -1,6 +1,6 @@
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigManager.h"
-#include "files/PathFunctions.h"
+#include "files/paths/PathFunctions.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
 #include "config/ConfigManager.h"
 #include "config/ConfigOperations.h"
 #include "config/ConfigTypeRegistry.h"
-#include "core/Atomic.h"
+#include "core/threads/Atomic.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "core/MemoryManager.h"
-#include "files/FileManager.h"
-#include "files/PathFunctions.h"
-#include "text/StringUtils.h"
+#include "core/memory/MemoryManager.h"
+#include "files/manager/FileManager.h"
+#include "files/paths/PathFunctions.h"
+#include "text/strings/StringUtils.h"
 #include <utility>
 
 static ConfigManager* gConfigManager;

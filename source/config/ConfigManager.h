@@ -4,8 +4,8 @@
 #pragma once
 #include "config/ConfigTypes.h"
 #include "core/ServiceRegistry.h"
-#include "files/PathRef.h"
-#include "text/LString.h"
+#include "files/paths/PathRef.h"
+#include "text/strings/LString.h"
 #include <memory>
 #include <string>
 

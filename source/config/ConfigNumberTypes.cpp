@@ -1,7 +1,7 @@
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigTypes.h"
-#include "core/MemoryManager.h"
-#include "text/StringUtils.h"
+#include "core/memory/MemoryManager.h"
+#include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <charconv>
 

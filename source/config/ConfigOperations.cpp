@@ -1,6 +1,6 @@
 #include "config/ConfigOperations.h"
 #include "core/DebugStream.h"
-#include "files/FileManager.h"
+#include "files/manager/FileManager.h"
 #include "platform/FileSystem.h"
 #include <algorithm>
 #include <new>

@@ -1,8 +1,8 @@
 // Where the texts of settings lie: in a preference file, or in memory only. Any thread may call.
 #pragma once
 #include "config/IniFile.h"
-#include "core/ThMutex.h"
-#include "files/PathRef.h"
+#include "core/threads/ThMutex.h"
+#include "files/paths/PathRef.h"
 #include <atomic>
 #include <map>
 #include <string>

@@ -1,9 +1,9 @@
 // Paths in settings have their display text.
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigTypes.h"
-#include "core/MemoryManager.h"
-#include "files/PathFunctions.h"
-#include "text/StringUtils.h"
+#include "core/memory/MemoryManager.h"
+#include "files/paths/PathFunctions.h"
+#include "text/strings/StringUtils.h"
 #include <list>
 
 namespace {

@@ -1,8 +1,8 @@
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigTypes.h"
-#include "core/MemoryManager.h"
-#include "text/CPStr.h"
-#include "text/StringUtils.h"
+#include "core/memory/MemoryManager.h"
+#include "text/strings/CPStr.h"
+#include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <iterator>
 

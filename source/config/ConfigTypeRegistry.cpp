@@ -1,6 +1,6 @@
 #include "config/ConfigTypeRegistry.h"
 #include "core/JQExcept.h"
-#include "core/ThMutex.h"
+#include "core/threads/ThMutex.h"
 #include <map>
 #include <ranges>
 #include <utility>

@@ -2,9 +2,9 @@
 #include "config/ConfigTypeRegistry.h"
 #include "config/ConfigTypes.h"
 #include "core/Rect.h"
-#include "text/KCode.h"
-#include "text/StringUtils.h"
-#include "text/TextToNum.h"
+#include "text/numbers/KCode.h"
+#include "text/strings/StringUtils.h"
+#include "text/numbers/TextToNum.h"
 #include <algorithm>
 #include <cstdio>
 

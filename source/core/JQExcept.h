@@ -1,7 +1,7 @@
 // The engine's exception: carries an error code across layers that throw, and is turned back
 // into a code at their edge.
 #pragma once
-#include "core/StackChain.h"
+#include "core/threads/StackChain.h"
 #include <exception>
 #include <source_location>
 

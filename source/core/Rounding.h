@@ -1,6 +1,6 @@
-// The names under which the support library offers rounding to the nearest integer (text/FloatingPointSupport.h).
+// The names under which the support library offers rounding to the nearest integer (text/numbers/FloatingPointSupport.h).
 #pragma once
-#include "text/FloatingPointSupport.h"
+#include "text/numbers/FloatingPointSupport.h"
 
 inline int32_t RndToNearest(double x) { return Float64ToInt32(x); }
 inline uint32_t RndToNearestU32(double x) { return Float64ToUInt32(x); }

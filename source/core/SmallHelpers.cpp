@@ -1,5 +1,5 @@
 #include "core/SmallHelpers.h"
-#include "core/MemoryManager.h"
+#include "core/memory/MemoryManager.h"
 
 const char* LookupValueName(const int32_t* value, const ValueName* table, uint32_t count)
 {

@@ -1,6 +1,6 @@
 #include "diagnostics/ApplicationStrings.h"
 #include "core/MGAppInterface.h"
-#include "core/MemoryManager.h"
+#include "core/memory/MemoryManager.h"
 
 ApplicationStrings::ApplicationStrings(const char* name, int32_t firstSelector, int32_t count)
     : BasicService(name, {}), m_firstSelector(firstSelector), m_count(count)

@@ -1,7 +1,7 @@
 // Texts that the application may replace. It is asked when the service starts.
 #pragma once
 #include "core/ServiceRegistry.h"
-#include "text/CPStr.h"
+#include "text/strings/CPStr.h"
 
 class ApplicationStrings : public BasicService {
 public:

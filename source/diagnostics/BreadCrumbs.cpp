@@ -1,7 +1,7 @@
 #include "diagnostics/BreadCrumbs.h"
 #include "core/DebugStream.h"
-#include "core/ThThread.h"
-#include "text/StringOutput.h"
+#include "core/threads/ThThread.h"
+#include "text/strings/StringOutput.h"
 
 DbgInfoBreadCrumb* DbgInfoBreadCrumb::M_head;
 

@@ -1,7 +1,7 @@
 // What the start-up thread is busy with. When a failure is reported on that thread, all crumbs are written into
 // the debug log, the newest first.
 #pragma once
-#include "files/PathRef.h"
+#include "files/paths/PathRef.h"
 
 class StringOutput;
 

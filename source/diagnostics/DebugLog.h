@@ -1,6 +1,6 @@
 // The files that messages are kept in. Whoever writes holds the lock of the debug tools, or is about to end the process.
 #pragma once
-#include "core/StackChain.h"
+#include "core/threads/StackChain.h"
 #include "diagnostics/DebugTools.h"
 
 // Moves the log of the run before aside, opens that of this run, and reads what the settings say about logging.

@@ -9,9 +9,9 @@
 #pragma once
 #include "core/DebugStream.h"
 #include "core/ServiceRegistry.h"
-#include "files/PathRef.h"
-#include "text/CPStr.h"
-#include "text/StringOutput.h"
+#include "files/paths/PathRef.h"
+#include "text/strings/CPStr.h"
+#include "text/strings/StringOutput.h"
 
 // Switches for everybody: plain words, read and written without a lock.
 struct DbgInfoSettings {

@@ -1,7 +1,7 @@
 #include "diagnostics/EventLogReader.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "core/MemoryManager.h"
+#include "core/memory/MemoryManager.h"
 #include "diagnostics/EventLogDecoder.h"
 #include "diagnostics/EventLoggingState.h"
 #include "platform/EventLog.h"

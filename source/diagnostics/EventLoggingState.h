@@ -1,6 +1,6 @@
 // What the reader of the event log needs of the recording.
 #pragma once
-#include "core/ThMutex.h"
+#include "core/threads/ThMutex.h"
 
 // Holds the lock of everything that has to do with the log, and is true while event logging is initialised.
 class EventLoggingLock {

@@ -3,7 +3,7 @@
 #include "diagnostics/DebugLog.h"
 #include "diagnostics/DebugStrings.h"
 #include "diagnostics/MemoryFullInfo.h"
-#include "files/UnixFileLoc.h"
+#include "files/paths/UnixFileLoc.h"
 #include <cstdio>
 #include <cstdlib>
 #include <memory>

@@ -2,8 +2,8 @@
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "files/UnixFileLoc.h"
-#include "text/TimeManager.h"
+#include "files/paths/UnixFileLoc.h"
+#include "text/times/TimeManager.h"
 
 LoadTracer gLoadTracer;
 

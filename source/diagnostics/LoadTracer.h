@@ -1,7 +1,7 @@
 // Writes when the loader passed which phase of which file, if the setting "dumpLoadLog" asks for it at start-up.
 #pragma once
 #include "core/ServiceRegistry.h"
-#include "text/StringOutput.h"
+#include "text/strings/StringOutput.h"
 #include <memory>
 
 // Only one thread loads, and so calls this.

@@ -1,6 +1,6 @@
 #include "diagnostics/MemoryFullInfo.h"
 #include "core/DebugStream.h"
-#include "core/MemoryManager.h"
+#include "core/memory/MemoryManager.h"
 #include "diagnostics/ApplicationStrings.h"
 #include "diagnostics/FailureReports.h"
 #include <atomic>

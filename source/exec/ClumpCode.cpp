@@ -1,5 +1,5 @@
 #include "exec/ClumpCode.h"
-#include "core/Atomic.h"
+#include "core/threads/Atomic.h"
 
 int32_t AtomicClearWord(int32_t* word) { return AtomicExchangeClear(word); }
 int32_t AtomicTestAndSet(int32_t* word) { return AtomicExchangeSet(word); }

@@ -1,14 +1,14 @@
 #include "external/CodeResource.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "core/MemoryManager.h"
+#include "core/memory/MemoryManager.h"
 #include "external/ExtCodeRules.h"
 #include "external/ObjectLinker.h"
 #include "platform/FileSystem.h"
 #include "platform/Modules.h"
 #include "platform/Processor.h"
 #include "platform/Tasks.h"
-#include "text/StringUtils.h"
+#include "text/strings/StringUtils.h"
 
 // Only in that module: others, drivers above all, export the same names.
 static void* FindIn(MODULE_ID module, const char* name)

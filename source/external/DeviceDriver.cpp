@@ -1,12 +1,12 @@
 #include "external/DeviceDriver.h"
 #include "config/ConfigManager.h"
-#include "core/AutoDeletor.h"
+#include "core/memory/AutoDeletor.h"
 #include "core/DebugStream.h"
 #include "external/ExtCodeRules.h"
-#include "files/PathFunctions.h"
-#include "files/ResourceManager.h"
-#include "files/SystemDirs.h"
-#include "text/StringUtils.h"
+#include "files/paths/PathFunctions.h"
+#include "files/resources/ResourceManager.h"
+#include "files/manager/SystemDirs.h"
+#include "text/strings/StringUtils.h"
 
 static constexpr QuadChar kCodeType = MakeQuadChar("JQSB"), kDriverKind = MakeQuadChar("DRVR");
 

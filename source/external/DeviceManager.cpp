@@ -1,12 +1,12 @@
 #include "external/DeviceManager.h"
 #include "config/ConfigManager.h"
-#include "core/AutoDeletor.h"
+#include "core/memory/AutoDeletor.h"
 #include "core/JQExcept.h"
-#include "core/Occurrence.h"
-#include "core/ThEvent.h"
-#include "core/ThMutex.h"
+#include "core/signals/Occurrence.h"
+#include "core/threads/ThEvent.h"
+#include "core/threads/ThMutex.h"
 #include "external/DeviceDriver.h"
-#include "text/PString.h"
+#include "text/strings/PString.h"
 #include <algorithm>
 #include <utility>
 #include <vector>

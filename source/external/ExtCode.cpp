@@ -3,8 +3,8 @@
 #include "core/DebugStream.h"
 #include "core/MGAppInterface.h"
 #include "external/ExtCodeRules.h"
-#include "files/PathFunctions.h"
-#include "files/SystemDirs.h"
+#include "files/paths/PathFunctions.h"
+#include "files/manager/SystemDirs.h"
 #include "platform/Tasks.h"
 #include <cstring>
 

@@ -1,6 +1,6 @@
 // Code that was not linked into the engine: shared libraries, and their routines by name. Any thread may call.
 #pragma once
-#include "files/PathRef.h"
+#include "files/paths/PathRef.h"
 #include "platform/Modules.h"
 
 using ExtLib_t = Module;

@@ -1,5 +1,5 @@
 #include "hyx/Memory.h"
-#include "core/AllocTracker.h"
+#include "core/memory/AllocTracker.h"
 #include <cstdint>
 #include <cstdlib>
 #include <new>

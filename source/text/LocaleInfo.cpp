@@ -1,8 +1,8 @@
 #include "text/LocaleInfo.h"
 #include "core/DebugStream.h"
-#include "core/MemoryManager.h"
-#include "text/TextScan.h"
-#include "text/TimeManager.h"
+#include "core/memory/MemoryManager.h"
+#include "text/strings/TextScan.h"
+#include "text/times/TimeManager.h"
 #include <new>
 
 // Where the texts of the record lie.

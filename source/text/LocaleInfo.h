@@ -1,7 +1,7 @@
 // The words and formats that dates and times are written with. They are English and fixed; only the names of
 // the time zone come from the system.
 #pragma once
-#include "text/JQSubString.h"
+#include "text/strings/JQSubString.h"
 
 struct LocaleRecord;
 

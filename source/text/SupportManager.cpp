@@ -1,9 +1,9 @@
 #include "text/SupportManager.h"
-#include "core/MemoryManager.h"
+#include "core/memory/MemoryManager.h"
 #include "core/RandomGen.h"
-#include "text/FloatingPointSupport.h"
-#include "text/NumericSupport.h"
-#include "text/TimeManager.h"
+#include "text/numbers/FloatingPointSupport.h"
+#include "text/numbers/NumericSupport.h"
+#include "text/times/TimeManager.h"
 #include <clocale>
 #include <cstdlib>
 #include <iterator>

@@ -1,7 +1,7 @@
 // Sets up the process-wide values that string, path and number routines take for granted.
 #pragma once
 #include "core/ServiceRegistry.h"
-#include "text/LString.h"
+#include "text/strings/LString.h"
 
 class PathRef;
 

@@ -4,7 +4,7 @@
 #include "app/JQMainImports.h"
 #include "app/MainEvents.h"
 #include "app/MainLoop.h"
-#include "core/Occurrence.h"
+#include "core/signals/Occurrence.h"
 
 namespace {
 

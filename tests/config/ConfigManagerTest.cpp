@@ -1,6 +1,6 @@
 #include "ConfigServices.h"
 #include "support/DebugLines.h"
-#include "text/StringUtils.h"
+#include "text/strings/StringUtils.h"
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;

@@ -3,8 +3,8 @@
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigManager.h"
 #include "config/ConfigUITypes.h"
-#include "files/FileManager.h"
-#include "files/PathFunctions.h"
+#include "files/manager/FileManager.h"
+#include "files/paths/PathFunctions.h"
 #include "support/PrefFile.h"
 #include <gtest/gtest.h>
 

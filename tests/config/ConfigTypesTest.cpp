@@ -1,10 +1,10 @@
 // Each case reads a text and writes the value again: "21" stands for a text that is refused.
 #include "ConfigServices.h"
 #include "config/ConfigTypeRegistry.h"
-#include "core/MemoryManager.h"
+#include "core/memory/MemoryManager.h"
 #include "core/Rect.h"
 #include "support/FailingMemory.h"
-#include "text/CPStr.h"
+#include "text/strings/CPStr.h"
 #include <gmock/gmock.h>
 #include <list>
 

@@ -1,5 +1,5 @@
 #include "core/JQGuid.h"
-#include "core/MemoryManager.h"
+#include "core/memory/MemoryManager.h"
 #include "core/RandomGen.h"
 #include "core/Rounding.h"
 #include "core/SmallHelpers.h"

@@ -1,10 +1,10 @@
 #include "diagnostics/BreadCrumbs.h"
-#include "core/AutoDeletor.h"
-#include "files/PathFunctions.h"
+#include "core/memory/AutoDeletor.h"
+#include "files/paths/PathFunctions.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
 #include "support/Texts.h"
-#include "text/StringOutput.h"
+#include "text/strings/StringOutput.h"
 #include <memory>
 
 namespace {

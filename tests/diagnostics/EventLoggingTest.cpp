@@ -1,5 +1,5 @@
 #include "diagnostics/EventLogging.h"
-#include "core/MemoryManager.h"
+#include "core/memory/MemoryManager.h"
 #include "diagnostics/EventLogReader.h"
 #include "diagnostics/TraceTasks.h"
 #include "platform/EventLog.h"

@@ -1,5 +1,5 @@
 #include "diagnostics/MemoryFullInfo.h"
-#include "core/MemoryManager.h"
+#include "core/memory/MemoryManager.h"
 #include "diagnostics/Console.h"
 #include "support/FailingMemory.h"
 #include "support/TestApp.h"

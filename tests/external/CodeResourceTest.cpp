@@ -1,5 +1,5 @@
 #include "external/CodeResource.h"
-#include "core/MemoryManager.h"
+#include "core/memory/MemoryManager.h"
 #include "external/ExtCode.h"
 #include "external/ExtCodeRules.h"
 #include "external/Installed.h"

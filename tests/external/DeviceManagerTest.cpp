@@ -1,6 +1,6 @@
 #include "external/DeviceManager.h"
-#include "core/Occurrence.h"
-#include "core/ThEvent.h"
+#include "core/signals/Occurrence.h"
+#include "core/threads/ThEvent.h"
 #include "external/Installed.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"

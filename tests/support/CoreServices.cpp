@@ -1,11 +1,11 @@
 // Starts the core layer for a folder's test program.
-#include "core/AllocTracker.h"
-#include "core/Atomic.h"
-#include "core/MemoryManager.h"
+#include "core/memory/AllocTracker.h"
+#include "core/threads/Atomic.h"
+#include "core/memory/MemoryManager.h"
 #include "core/ServiceRegistry.h"
-#include "core/ThEvent.h"
-#include "core/ThMutex.h"
-#include "core/ThThread.h"
+#include "core/threads/ThEvent.h"
+#include "core/threads/ThMutex.h"
+#include "core/threads/ThThread.h"
 #include <cstdlib>
 
 void StartTestServices()

@@ -1,7 +1,7 @@
 // Catches what the code under test reports on the debug stream, on every thread, until the end of the scope.
 // A fatal report (severity 4) is caught like the others, so that the call which made it goes on.
 #pragma once
-#include "core/AllocTracker.h"
+#include "core/memory/AllocTracker.h"
 #include "core/DebugStream.h"
 #include <mutex>
 #include <ostream>

@@ -1,6 +1,6 @@
 // A thread of the engine, with a record and a group of its own, that runs a function; its end is awaited with the scope.
 #pragma once
-#include "core/ThThread.h"
+#include "core/threads/ThThread.h"
 #include <atomic>
 #include <functional>
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 // Makes allocations of the engine fail: handles, pointers and operator new alike, on the calling thread.
 #pragma once
-#include "core/AllocTracker.h"
+#include "core/memory/AllocTracker.h"
 #include <gtest/gtest.h>
 
 // Runs the task with its first allocation failing, then with its second, and so on, until none of them failed.

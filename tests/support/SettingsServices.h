@@ -2,9 +2,9 @@
 #pragma once
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigManager.h"
-#include "files/FileManager.h"
-#include "files/PathFunctions.h"
-#include "files/ResourceManager.h"
+#include "files/manager/FileManager.h"
+#include "files/paths/PathFunctions.h"
+#include "files/resources/ResourceManager.h"
 #include "support/PrefFile.h"
 #include <gtest/gtest.h>
 

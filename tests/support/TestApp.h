@@ -1,7 +1,7 @@
 // An application for code that asks one, until the end of the scope: a test sets the answers that it needs.
 #pragma once
 #include "core/MGAppInterface.h"
-#include "text/StringUtils.h"
+#include "text/strings/StringUtils.h"
 #include <map>
 
 class TestApp : public MGAppInterface {

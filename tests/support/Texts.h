@@ -1,6 +1,6 @@
 // Short ways to write and to read the engine's strings in tests.
 #pragma once
-#include "core/MemoryManager.h"
+#include "core/memory/MemoryManager.h"
 #include <cstring>
 #include <string>
 #include <string_view>

@@ -1,8 +1,8 @@
-#include "core/MemoryManager.h"
+#include "core/memory/MemoryManager.h"
 #include "support/DebugLines.h"
 #include "text/LocaleInfo.h"
-#include "text/StringUtils.h"
-#include "text/TimeZone.h"
+#include "text/strings/StringUtils.h"
+#include "text/times/TimeZone.h"
 #include <functional>
 #include <gtest/gtest.h>
 

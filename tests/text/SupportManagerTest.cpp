@@ -1,5 +1,5 @@
-#include "text/FloatingPointSupport.h"
-#include "text/NumericSupport.h"
+#include "text/numbers/FloatingPointSupport.h"
+#include "text/numbers/NumericSupport.h"
 #include "text/SupportManager.h"
 #include <cstdlib>
 #include <gtest/gtest.h>

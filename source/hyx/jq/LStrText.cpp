@@ -1,5 +1,5 @@
 #include "hyx/jq/LStrText.h"
-#include "core/MemoryManager.h"
+#include "core/memory/MemoryManager.h"
 #include "hyx/SafeInteger.h"
 #include "hyx/jq/ThrowIfJQError.h"
 

@@ -1,5 +1,5 @@
 #include "hyx/jq/ThrowIfJQError.h"
-#include "core/AutoDeletor.h"
+#include "core/memory/AutoDeletor.h"
 #include "hyx/jq/LStrText.h"
 #include <atomic>
 #include <cstdio>

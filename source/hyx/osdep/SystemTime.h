@@ -1,7 +1,7 @@
 // The library's clocks and its conversion of times to counts.
 #pragma once
 #include "core/JQGuid.h"
-#include "text/TimeManager.h"
+#include "text/times/TimeManager.h"
 
 namespace fq::hyx::osdep {
 

@@ -1,4 +1,4 @@
 #include "types/core/CFQLStr.h"
-#include "core/MemoryManager.h"
+#include "core/memory/MemoryManager.h"
 
 CFQLStr::~CFQLStr() { DSDisposeHandle(m_text); }

@@ -1,8 +1,8 @@
 // An interface string over a counted string of its own, for code that keeps its texts as handles. References aren't
 // counted: it lives as long as its owner says.
 #pragma once
-#include "text/InterfaceString.h"
-#include "text/LString.h"
+#include "text/strings/InterfaceString.h"
+#include "text/strings/LString.h"
 
 class CFQLStr final : public IFQStr {
 public:

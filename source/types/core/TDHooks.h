@@ -1,7 +1,7 @@
 // What the descriptor layer needs of higher ones. Start-up sets each of these once, before any descriptor
 // is made; they are read without a lock.
 #pragma once
-#include "types/core/TDR.h"
+#include "types/core/descriptors/TDR.h"
 
 class IJQObjectManagerForTDCore;
 class IMDTManagerForTDCore;
@@ -37,7 +37,7 @@ TD_HOOK(CompleteDataSizeProc, void (*)(const void* datum, int32_t size, const TD
 TD_HOOK(CompareDataTDRProc, int32_t (*)(const TDR& type, const void* a, const void* b, int32_t crossContext, int32_t flat))
 // Whether a variant may be wired to a terminal of any other type.
 TD_HOOK(CoerceFromJqVariant, int32_t)
-// What refnum types need of the managers behind the refnums; see types/kinds/RefnumServices.h.
+// What refnum types need of the managers behind the refnums; see types/kinds/refnums/RefnumServices.h.
 TD_HOOK(ReferenceManagerForTDCore, IReferenceManagerForTDCore*)
 TD_HOOK(ObjectManagerForTDCore, IObjectManagerForTDCore*)
 TD_HOOK(JQObjectManagerForTDCore, IJQObjectManagerForTDCore*)
@@ -46,6 +46,6 @@ TD_HOOK(CopyDSMechToStringForProbeFunc, MgErr (*)(const TDR& type, const JQConte
 TD_HOOK(CopyDataConvertSourceContextForProbe, const JQContext*)
 // An error while a type needs a class that is not loaded.
 TD_HOOK(TDRContainsUnresolvedForDiagUDClassProc, MgErr (*)(const TDR& type))
-// Default values and conversions of measurement data; see types/kinds/MeasureDataServices.h.
+// Default values and conversions of measurement data; see types/kinds/measurement/MeasureDataServices.h.
 TD_HOOK(MDTManagerForTDCore, IMDTManagerForTDCore*)
 #undef TD_HOOK

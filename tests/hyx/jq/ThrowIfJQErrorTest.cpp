@@ -1,4 +1,4 @@
-#include "core/MemoryManager.h"
+#include "core/memory/MemoryManager.h"
 #include "hyx/jq/LStrText.h"
 #include "hyx/jq/ThrowIfJQError.h"
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "types/core/CFQLStr.h"
-#include "core/MemoryManager.h"
-#include "text/StringUtils.h"
+#include "core/memory/MemoryManager.h"
+#include "text/strings/StringUtils.h"
 #include <gtest/gtest.h>
 
 TEST(CFQLStr, OwnsACopyOfItsText)

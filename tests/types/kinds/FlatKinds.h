@@ -1,8 +1,8 @@
 // Descriptors and data in their flattened form, as hexadecimal digits.
 #pragma once
-#include "types/core/FlatBytes.h"
-#include "types/core/TDDataReader.h"
-#include "types/core/TDDataWriter.h"
+#include "types/core/saved/FlatBytes.h"
+#include "types/core/saved/TDDataReader.h"
+#include "types/core/saved/TDDataWriter.h"
 #include <gtest/gtest.h>
 
 constexpr uint32_t kThisVersion = 0x10008000;

@@ -1,18 +1,18 @@
 // Flattened data with random damage, read as data of many types. FQ_SOAK holds another number of rounds.
-#include "files/PathFunctions.h"
+#include "files/paths/PathFunctions.h"
 #include "support/DebugLines.h"
 #include "types/core/StartedTypes.h"
 #include "types/core/TDHooks.h"
 #include "types/kinds/FlatKinds.h"
-#include "types/kinds/TDArray.h"
-#include "types/kinds/TDBasicNumeric.h"
-#include "types/kinds/TDBoolean.h"
-#include "types/kinds/TDCluster.h"
-#include "types/kinds/TDPath.h"
-#include "types/kinds/TDPict.h"
-#include "types/kinds/TDSimpleRefnum.h"
-#include "types/kinds/TDString.h"
-#include "types/kinds/TDTag.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDBoolean.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/texts/TDPath.h"
+#include "types/kinds/texts/TDPict.h"
+#include "types/kinds/refnums/TDSimpleRefnum.h"
+#include "types/kinds/texts/TDString.h"
+#include "types/kinds/refnums/TDTag.h"
 #include <cstdlib>
 #include <random>
 

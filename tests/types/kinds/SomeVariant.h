@@ -1,6 +1,6 @@
 // A variant of the test, which holds true.
 #pragma once
-#include "types/core/JqVariantInterface.h"
+#include "types/core/variants/JqVariantInterface.h"
 #include "types/kinds/FlatKinds.h"
 
 struct SomeVariant {

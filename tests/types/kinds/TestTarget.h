@@ -1,7 +1,7 @@
 // Another target's layout of data.
 #pragma once
 #include "types/core/ITargetPlatformAlignment.h"
-#include "types/core/TDTypeFactory.h"
+#include "types/core/descriptors/TDTypeFactory.h"
 
 struct TestTarget : ITargetPlatformAlignment {
     TestTarget(int32_t alignment, int32_t rules, int32_t ptrSize) : alignment(alignment), rules(rules), ptrSize(ptrSize) {}

@@ -1,6 +1,6 @@
 // Which visit a descriptor or an OM id calls: "String", or "String writable".
 #pragma once
-#include "types/core/TDVisitor.h"
+#include "types/core/descriptors/TDVisitor.h"
 #include <string>
 
 class VisitedKind : public TDVisitor {

@@ -1,0 +1,356 @@
+#include "core/lists/CookieJar.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "core/threads/ThMutex.h"
+#include "text/times/TimeManager.h"
+#include <atomic>
+#include <cstring>
+
+// A cookie: a generation from 1 to 4095 in the high 12 bits, so that no cookie is below 0x100000, and the entry's
+// index in the others.
+static constexpr uint32_t kIndexBits = 20;
+static constexpr uint32_t kIndexMask = (1 << kIndexBits) - 1;
+static constexpr uint32_t kGenerationMask = 0xFFF;
+static constexpr uint32_t kPageEntries = 1024;
+static_assert(kMaxCookies == kIndexMask + 1);
+
+namespace {
+
+// The information follows. Look-ups read entries without the jar's lock, so the cookie is cleared before the
+// information goes and set after it has come.
+struct Entry {
+    std::atomic<uint32_t> cookie;  // 0: free
+    union {
+        int32_t refCount;
+        uint32_t nextFree;  // of a free entry
+    };
+    void* Info() { return this + 1; }
+    std::atomic<uint32_t>& InfoWord() { return *static_cast<std::atomic<uint32_t>*>(Info()); }
+};
+static_assert(sizeof(Entry) == 8);  // keeps records with 64-bit fields aligned
+
+}  // namespace
+
+// Pages never move and live as long as the jar: that is what makes look-ups without the lock safe.
+struct MCJarRec {
+    ThMutex rights;
+    uint32_t generation;  // of the next cookie
+    uint32_t infoSize;
+    uint32_t entrySize;
+    uint32_t firstFree;   // kMaxCookies: the jar is full
+    int32_t count;
+    int32_t refCounted;
+    std::atomic<uint8_t*> pages[kMaxCookies / kPageEntries];
+};
+
+// An acquire load with a fence of its own: the compiler's form ends the processor's look-ahead, and takes the
+// emulator out of its translated code.
+template <class T> static T LoadFirst(const std::atomic<T>& word)
+{
+    T value = word.load(std::memory_order_relaxed);
+    std::atomic_thread_fence(std::memory_order_acquire);
+    return value;
+}
+
+static Entry* EntryAt(MCJar jar, uint32_t index)  // null: its page does not exist yet
+{
+    uint8_t* page = LoadFirst(jar->pages[index / kPageEntries]);
+    return page ? reinterpret_cast<Entry*>(page + index % kPageEntries * jar->entrySize) : nullptr;
+}
+
+static Entry* FindEntry(MCJar jar, uint32_t cookie)  // null: not a live cookie
+{
+    if (!jar || cookie <= kIndexMask)
+        return nullptr;
+    Entry* entry = EntryAt(jar, cookie & kIndexMask);
+    return entry && LoadFirst(entry->cookie) == cookie ? entry : nullptr;
+}
+
+static void StoreInfo(MCJar jar, Entry* entry, const void* info)
+{
+    if (jar->infoSize != sizeof(uint32_t)) {
+        std::memcpy(entry->Info(), info, jar->infoSize);
+        return;
+    }
+    uint32_t word;
+    std::memcpy(&word, info, sizeof word);
+    entry->InfoWord().store(word, std::memory_order_relaxed);
+}
+
+// The rest runs with the jar's lock held.
+
+static bool AddPage(MCJar jar, uint32_t pageNumber)
+{
+    auto* page = static_cast<uint8_t*>(DSNewPClr(kPageEntries * jar->entrySize));
+    if (!page)
+        return false;
+    uint32_t next = pageNumber * kPageEntries;
+    for (uint32_t slot = 0; slot < kPageEntries; slot++)
+        reinterpret_cast<Entry*>(page + slot * jar->entrySize)->nextFree = ++next;
+    jar->pages[pageNumber].store(page, std::memory_order_release);
+    return true;
+}
+
+static uint32_t NextGeneration(MCJar jar)
+{
+    uint32_t generation = jar->generation;
+    jar->generation = generation == kGenerationMask ? 1 : generation + 1;
+    return generation;
+}
+
+static void FreeEntry(MCJar jar, Entry* entry)
+{
+    uint32_t index = entry->cookie.load(std::memory_order_relaxed) & kIndexMask;
+    entry->cookie.store(0, std::memory_order_relaxed);
+    std::atomic_thread_fence(std::memory_order_release);
+    static constexpr uint32_t kNothing = 0;
+    if (jar->infoSize == sizeof kNothing)
+        StoreInfo(jar, entry, &kNothing);
+    else
+        ClearMem(entry->Info(), jar->infoSize);
+    entry->nextFree = jar->firstFree;
+    jar->firstFree = index;
+    jar->count--;
+}
+
+template <class Visit> static void ForEachLiveEntry(MCJar jar, Visit visit)  // until it gives false
+{
+    int32_t left = jar->count;
+    for (uint32_t index = 0; left > 0; index++) {
+        Entry* entry = EntryAt(jar, index);
+        if (!entry->cookie.load(std::memory_order_relaxed))
+            continue;
+        if (!visit(entry))
+            return;
+        left--;
+    }
+}
+
+MCJar MCNewJar() { return MCNewJarEx(sizeof(void*), false); }
+MCJar MCNewBigJar(uint32_t infoSize) { return MCNewJarEx(infoSize, false); }
+
+MCJar MCNewJarEx(uint32_t infoSize, int32_t refCounted)
+{
+    if (infoSize > kMaxCookieInfo)
+        return nullptr;
+    auto* jar = static_cast<MCJar>(DSNewPClr(sizeof(MCJarRec)));
+    if (!jar)
+        return nullptr;
+    // Jars seldom start in the same millisecond, so a cookie given to the wrong jar is mostly noticed.
+    jar->generation = MilliSecs() & kGenerationMask;
+    if (jar->generation == 0)
+        jar->generation = 1;
+    jar->infoSize = infoSize;
+    jar->entrySize = sizeof(Entry) + ((infoSize + 7) & ~7u);
+    jar->refCounted = refCounted;
+    if (ThMutexCreate(&jar->rights, "JarRights") || !AddPage(jar, 0)) {
+        MCDisposeJar(jar);
+        return nullptr;
+    }
+    return jar;
+}
+
+MgErr MCDisposeJar(MCJar jar)
+{
+    if (!jar)
+        return kNoErr;
+    if (jar->count > 0)
+        DBG_REPORT(kDPrintf, "Disposing jar with " << jar->count << " cookies remaining");
+    ThMutexDestroy(jar->rights);
+    for (auto& page : jar->pages)
+        if (uint8_t* entries = page.load(std::memory_order_relaxed))
+            DSDisposePtr(entries);
+    DSDisposePtr(jar);
+    return kNoErr;
+}
+
+uint32_t MCNewCookie(MCJar jar, const void* info)
+{
+    if (!jar)
+        return 0;
+    ThMutexHolder lock(jar->rights);
+    uint32_t index = jar->firstFree;
+    if (index == kMaxCookies || (!EntryAt(jar, index) && !AddPage(jar, index / kPageEntries)))
+        return 0;
+    Entry* entry = EntryAt(jar, index);
+    jar->firstFree = entry->nextFree;
+    entry->refCount = 1;
+    StoreInfo(jar, entry, info);
+    uint32_t cookie = NextGeneration(jar) << kIndexBits | index;
+    entry->cookie.store(cookie, std::memory_order_release);
+    jar->count++;
+    return cookie;
+}
+
+MgErr MCDisposeCookie(MCJar jar, uint32_t cookie, void* infoOut)
+{
+    ThMutexHolder lock(jar ? jar->rights : nullptr);
+    Entry* entry = FindEntry(jar, cookie);
+    if (!entry)
+        return kArgErr;
+    if (infoOut)
+        std::memcpy(infoOut, entry->Info(), jar->infoSize);
+    FreeEntry(jar, entry);
+    return kNoErr;
+}
+
+int32_t MCIsACookie(MCJar jar, uint32_t cookie) { return FindEntry(jar, cookie) != nullptr; }
+
+MgErr MCGetCookieInfo(MCJar jar, uint32_t cookie, void* infoOut)
+{
+    Entry* entry = FindEntry(jar, cookie);
+    if (!entry)
+        return kArgErr;
+    if (jar->infoSize == sizeof(uint32_t)) {
+        uint32_t word = LoadFirst(entry->InfoWord());
+        if (entry->cookie.load(std::memory_order_relaxed) != cookie)  // disposed since: the word may be another's
+            return kArgErr;
+        std::memcpy(infoOut, &word, sizeof word);
+        return kNoErr;
+    }
+    ThMutexHolder lock(jar->rights);
+    if (!FindEntry(jar, cookie))
+        return kArgErr;
+    std::memcpy(infoOut, entry->Info(), jar->infoSize);
+    return kNoErr;
+}
+
+MgErr MCSetCookieInfo(MCJar jar, uint32_t cookie, const void* info)
+{
+    ThMutexHolder lock(jar ? jar->rights : nullptr);
+    Entry* entry = FindEntry(jar, cookie);
+    if (!entry)
+        return kArgErr;
+    StoreInfo(jar, entry, info);
+    return kNoErr;
+}
+
+MgErr MCGetCookieInfoPtr(MCJar jar, uint32_t cookie, void** infoPtr)
+{
+    Entry* entry = FindEntry(jar, cookie);
+    *infoPtr = entry ? entry->Info() : nullptr;
+    return entry ? kNoErr : kArgErr;
+}
+
+uint32_t MCGetCookieForInfo(MCJar jar, const void* info)
+{
+    if (!jar)
+        return 0;
+    ThMutexHolder lock(jar->rights);
+    uint32_t cookie = 0;
+    ForEachLiveEntry(jar, [&](Entry* entry) {
+        if (std::memcmp(entry->Info(), info, jar->infoSize) == 0)
+            cookie = entry->cookie.load(std::memory_order_relaxed);
+        return !cookie;
+    });
+    return cookie;
+}
+
+MgErr MCGetCookieList(MCJar jar, MCCookieArray*** list)
+{
+    if (!jar)
+        return kArgErr;
+    ThMutexHolder lock(jar->rights);
+    if (MgErr err = DSSetHandleSizeOrNewHandle(list, sizeof(int32_t) + jar->count * sizeof(uint32_t)))
+        return err;
+    MCCookieArray* array = **list;
+    array->count = 0;
+    ForEachLiveEntry(jar, [&](Entry* entry) {
+        array->cookies[array->count++] = entry->cookie.load(std::memory_order_relaxed);
+        return true;
+    });
+    return kNoErr;
+}
+
+MgErr MCJarSize(MCJar jar, int32_t* count)
+{
+    if (!jar || !count)
+        return kArgErr;
+    ThMutexHolder lock(jar->rights);
+    *count = jar->count;
+    return kNoErr;
+}
+
+CookieList::~CookieList() { DSDisposeHandle(m_array); }
+
+MgErr CookieList::Set(int32_t i, uint32_t cookie)
+{
+    if (!Holds(i))
+        return kArgErr;
+    (*m_array)->cookies[i] = cookie;
+    return kNoErr;
+}
+
+MgErr CookieList::Resize(int32_t count)
+{
+    if (count < 0)
+        return kArgErr;
+    MgErr err = kNoErr;
+    if (count > kMaxCookies)
+        err = kMemErr;
+    else if (count > 0)
+        err = DSResizeHandleClr(&m_array, sizeof(int32_t) + count * sizeof(uint32_t));
+    if (count == 0 || err)
+        DSDisposeHandleAndClear(&m_array);
+    else
+        (*m_array)->count = count;
+    return err;
+}
+
+MgErr BaseCookieJar::Create(uint32_t infoSize, int32_t refCounted)
+{
+    m_jar = MCNewJarEx(infoSize, refCounted);
+    return m_jar ? kNoErr : kMemErr;
+}
+
+MgErr BaseCookieJar::Dispose()
+{
+    MCJar jar = m_jar;
+    m_jar = nullptr;
+    return MCDisposeJar(jar);
+}
+
+int32_t BaseCookieJar::Size() const
+{
+    int32_t count = 0;
+    (void)Size(&count);  // a jar that was never created is empty
+    return count;
+}
+
+MgErr BaseCookieJar::GetCookieList(CookieList& list) const
+{
+    MgErr err = MCGetCookieList(m_jar, &list.m_array);
+    if (err)
+        DSDisposeHandleAndClear(&list.m_array);
+    return err;
+}
+
+// Both count under the jar's lock: without it the entry could be disposed and used again between the check of
+// the cookie and the count.
+
+int32_t BaseCookieJar::AcquireCookieInfo(uint32_t cookie, void* infoOut)
+{
+    if (!m_jar)
+        return 0;
+    ThMutexHolder lock(m_jar->rights);
+    Entry* entry = FindEntry(m_jar, cookie);
+    if (!entry || !m_jar->refCounted)
+        return 0;
+    entry->refCount++;
+    std::memcpy(infoOut, entry->Info(), m_jar->infoSize);
+    return 1;
+}
+
+int32_t BaseCookieJar::ReleaseCookie(uint32_t cookie)
+{
+    if (!m_jar)
+        return 0;
+    ThMutexHolder lock(m_jar->rights);
+    Entry* entry = FindEntry(m_jar, cookie);
+    if (!entry || !m_jar->refCounted)
+        return 0;
+    int32_t before = entry->refCount--;
+    if (before == 1)
+        FreeEntry(m_jar, entry);
+    return before;
+}

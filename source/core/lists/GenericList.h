@@ -1,0 +1,105 @@
+// Short ordered lists of 32-bit elements, mostly counted pointers, whose every index is checked. They have no
+// lock and never throw. The list of records in a handle is another one: core/lists/GnrcList.h.
+#pragma once
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include <cstring>
+#include <memory>
+#include <vector>
+
+constexpr int32_t kListEnd = 0x7FFFFFFF;  // as a position: behind the last element
+
+template <class T> class GenericList {
+    static_assert(sizeof(T) == 4);
+
+public:
+    int32_t Count() const { return int32_t(m_elements.size()); }
+
+    // A bad index gives the first slot; an empty list then one that belongs to no list.
+    T& At(int32_t i)
+    {
+        if (Holds(i))
+            return m_elements[i];
+        DBG_REPORT(kDWarnInternal, "GenericList indexed " << i << " but " << Count() << " elts");
+        return m_elements.empty() ? NoSlot() : m_elements[0];
+    }
+
+    int32_t Delete(int32_t i)  // 1: deleted
+    {
+        if (!Holds(i)) {
+            DBG_REPORT(kDWarnInternal, "GenericList delete " << i << " but " << Count() << " elts");
+            return 0;
+        }
+        m_elements.erase(m_elements.begin() + i);
+        return 1;
+    }
+
+    // kListEnd appends. 0, kArgErr for a position beyond the end, or kMemErr.
+    MgErr Insert(const T& element, int32_t position)
+    {
+        if (position == kListEnd)
+            position = Count();
+        if (position < 0 || position > Count()) {
+            DBG_REPORT(kDWarn, "GenericList::Insert tried to insert at " << position << " but valid range is zero to "
+                                                                         << Count() << " ");
+            return kArgErr;
+        }
+        try {
+            m_elements.insert(m_elements.begin() + position, element);
+            return kNoErr;
+        } catch (...) {
+            return GetExceptionInCatch(_fileName_, __LINE__).err();
+        }
+    }
+
+    // The first place of the value, -1: none.
+    int32_t Find(const T& value) const
+    {
+        return IndexWhere([&](const T& slot) { return std::memcmp(&slot, &value, sizeof(T)) == 0; });
+    }
+    // The first slot for which compare(slot, value, extra) gives 0.
+    template <class Compare, class Extra> int32_t FindIf(const T& value, Compare compare, Extra extra) const
+    {
+        return IndexWhere([&](const T& slot) { return compare(slot, value, extra) == 0; });
+    }
+
+    int32_t Remove(const T& value)  // 1: it was there
+    {
+        int32_t i = Find(value);
+        return i < 0 ? 0 : Delete(i);
+    }
+    void Clear() { m_elements.clear(); }
+
+private:
+    bool Holds(int32_t i) const { return i >= 0 && i < Count(); }
+
+    template <class Test> int32_t IndexWhere(Test test) const
+    {
+        for (int32_t i = 0; i < Count(); i++)
+            if (test(m_elements[i]))
+                return i;
+        return -1;
+    }
+
+    static T& NoSlot()
+    {
+        thread_local T slot;
+        return slot = T();
+    }
+
+    std::vector<T> m_elements;
+};
+
+// Owns one list, which its user creates before anything but Size.
+template <class T> class GenericListHolder {
+public:
+    void Create() { m_list = std::make_unique<GenericList<T>>(); }
+    explicit operator bool() const { return m_list != nullptr; }
+    int32_t Size() const { return m_list ? m_list->Count() : 0; }
+    T& At(int32_t i) { return m_list->At(i); }
+    int32_t Delete(int32_t i) { return m_list->Delete(i); }
+    MgErr Insert(const T& element, int32_t position) { return m_list->Insert(element, position); }
+
+private:
+    std::unique_ptr<GenericList<T>> m_list;
+};

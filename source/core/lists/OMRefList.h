@@ -1,0 +1,62 @@
+// The list in which the object manager keeps counted references to its classes, parent links and events. No lock.
+#pragma once
+#include "core/memory/CountedPtr.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include <algorithm>
+#include <type_traits>
+#include <vector>
+
+template <class T> class OMRefList {
+public:
+    static constexpr int32_t kEnd = 0x7FFFFFFF;
+
+    OMRefList() = default;
+    virtual ~OMRefList() = default;
+
+    int32_t Count() const { return int32_t(m_entries.size()); }
+    T At(int32_t i) const { return Holds(i) ? m_entries[i].Get() : nullptr; }  // null outside the list
+
+    // An index from the count on appends. kArgErr: below 0. kMemErr
+    MgErr Insert(T element, int32_t index)
+    {
+        if (index < 0)
+            return kArgErr;
+        try {
+            m_entries.insert(m_entries.begin() + std::min(index, Count()), element);
+            return kNoErr;
+        } catch (...) {
+            DBG_REPORT(kDPrintf, "Error in Insert into Param List ");
+            return GetExceptionInCatch(_fileName_, __LINE__).err();
+        }
+    }
+    MgErr Append(T element) { return Insert(element, kEnd); }
+
+    // kArgErr: not in the list.
+    MgErr Remove(T element)
+    {
+        for (int32_t i = 0; i < Count(); i++)
+            if (m_entries[i].Get() == element)
+                return RemoveAt(i);
+        return kArgErr;
+    }
+    MgErr RemoveAt(int32_t index)  // kEnd: the last one
+    {
+        if (index == kEnd)
+            index = Count() - 1;
+        if (!Holds(index))
+            return kArgErr;
+        m_entries.erase(m_entries.begin() + index);
+        return kNoErr;
+    }
+    MgErr Clear()
+    {
+        m_entries.clear();
+        return kNoErr;
+    }
+
+private:
+    bool Holds(int32_t i) const { return i >= 0 && i < Count(); }
+
+    std::vector<CountedPtr<std::remove_pointer_t<T>>> m_entries;
+};

@@ -1,0 +1,95 @@
+#include "core/lists/PtrCache.h"
+#include "core/threads/Atomic.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include <utility>
+#include <new>
+
+PtrCacheImpl::PtrCacheImpl()
+{
+    MgErr err = ThMutexCreate(&m_growth, "PtrCache");
+    if (!err)
+        err = ThEventCreate(&m_released, 0, 1);
+    if (!err)
+        return;
+    ThMutexDestroy(m_growth);
+    throw JQExcept(err, nullptr, _fileName_, __LINE__);
+}
+
+PtrCacheImpl::~PtrCacheImpl()
+{
+    ThEventDestroy(m_released);
+    ThMutexDestroy(m_growth);
+    for (Chunk* chunk = m_first.next; chunk;)
+        delete std::exchange(chunk, chunk->next);
+}
+
+// Visits the slots in order until visit returns true, and tells whether it did. Chunks stay where they are
+// as long as the pool lives, so this needs no lock.
+template <class Visit> bool PtrCacheImpl::AnySlot(Visit visit)
+{
+    for (Chunk* chunk = &m_first; chunk; chunk = chunk->next)
+        for (std::atomic<void*>& slot : chunk->slots)
+            if (visit(slot))
+                return true;
+    return false;
+}
+
+bool PtrCacheImpl::Grow()
+{
+    ThMutexHolder lock(m_growth);
+    if (m_count < kChunkSlots) {
+        m_count++;
+        return true;
+    }
+    Chunk* added = new (std::nothrow) Chunk;
+    if (!added)
+        return false;
+    Chunk* last = &m_first;
+    while (last->next)
+        last = last->next;
+    last->next = added;
+    m_count = 1;
+    return true;
+}
+
+bool PtrCacheImpl::AddElt(void* element) { return Grow() && ReleaseElt(element); }
+
+bool PtrCacheImpl::ReleaseElt(void* element)
+{
+    bool stored = AnySlot([element](std::atomic<void*>& slot) {
+        void* empty = nullptr;
+        return !slot && slot.compare_exchange_strong(empty, element);
+    });
+    if (stored && AtomicIsNonZero(&m_waiters))
+        ThEventSignal(m_released);
+    return stored;
+}
+
+void* PtrCacheImpl::GetElt()
+{
+    void* element = nullptr;
+    auto take = [&element](std::atomic<void*>& slot) {
+        element = slot;
+        return element && slot.compare_exchange_strong(element, nullptr);
+    };
+    AtomicIncrement(&m_waiters);
+    bool taken;
+    while (!(taken = AnySlot(take)) && CacheExhausted())
+        ThEventWait(m_released);
+    // Two releases may have given one signal: whoever got an element passes it on.
+    if (AtomicDecrement(&m_waiters) && taken)
+        ThEventSignal(m_released);
+    return taken ? element : nullptr;
+}
+
+int32_t PtrCacheImpl::NumWaiters() const { return m_waiters; }
+
+void PtrCacheImpl::DisposeAllElts()
+{
+    AnySlot([this](std::atomic<void*>& slot) {
+        if (slot)
+            DisposeElt(slot);
+        return false;
+    });
+}

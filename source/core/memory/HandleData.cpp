@@ -1,0 +1,82 @@
+#include "core/memory/HandleData.h"
+#include <algorithm>
+#include <cstring>
+#include <malloc.h>
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/asan_interface.h>
+#endif
+
+static uint32_t AlignmentFor(uint32_t size) { return size <= kSmallData ? 8 : size <= 1'048'576 ? 16 : 4096; }
+
+// Shows the sanitizer where large data ends: its allocation is longer.
+static UPtr MarkEnd(UPtr data)
+{
+#ifdef __SANITIZE_ADDRESS__
+    DataHeader* header = HeaderOf(data);
+    UPtr end = data + header->size;
+    ASAN_UNPOISON_MEMORY_REGION(data, header->size);
+    ASAN_POISON_MEMORY_REGION(end, AllocationOf(data) + *header->raw - end);
+#endif
+    return data;
+}
+
+UPtr NewLargeData(uint32_t size)
+{
+    uint32_t alignment = AlignmentFor(size);
+    uint32_t rawSize = (size + alignment + 12 + 7) & ~7u;
+    if (rawSize <= size || AllocIsRefused(rawSize))
+        return nullptr;
+    auto raw = static_cast<uint32_t*>(memalign(alignment, rawSize));
+    if (!raw)
+        return nullptr;
+    *raw = rawSize;
+    uint32_t count = size % 8 == 0 ? 8 : size % 8 == 4 ? 4 : 0;
+    uintptr_t elements = (reinterpret_cast<uintptr_t>(raw) + alignment + count + 12) & ~(alignment - 1);
+    auto data = reinterpret_cast<UPtr>(elements - count);
+    *HeaderOf(data) = {size, raw};
+    return MarkEnd(data);
+}
+
+static UPtr MoveToNewData(UPtr data, uint32_t size)
+{
+    UPtr moved = NewData(size);
+    if (!moved)
+        return nullptr;
+    memcpy(moved, data, std::min(size, HeaderOf(data)->size));
+    DisposeData(data);
+    return moved;
+}
+
+// The data, its header with the new size, and what lies before them keep their place in the allocation.
+static UPtr Reallocate(UPtr data, uint32_t size, uint32_t rawSize)
+{
+    if (rawSize <= size || AllocIsRefused(rawSize))
+        return nullptr;
+    size_t offset = data - AllocationOf(data);
+    auto block = static_cast<UPtr>(realloc(AllocationOf(data), rawSize));
+    if (!block)
+        return nullptr;
+    HeaderOf(block + offset)->size = size;
+    return block + offset;
+}
+
+UPtr ResizeData(UPtr data, uint32_t size)
+{
+    DataHeader* header = HeaderOf(data);
+    if (AlignmentFor(size) != AlignmentFor(header->size))
+        return MoveToNewData(data, size);
+    if (!header->raw)
+        return Reallocate(data, size, sizeof(DataHeader) + size);
+    uint32_t offset = data - AllocationOf(data);
+    if (size > header->size && size <= *header->raw - offset) {
+        header->size = size;
+        return MarkEnd(data);
+    }
+    uint32_t rawSize = *header->raw + (size - header->size);
+    data = Reallocate(data, size, rawSize);
+    if (!data)
+        return nullptr;
+    HeaderOf(data)->raw = reinterpret_cast<uint32_t*>(data - offset);
+    *HeaderOf(data)->raw = rawSize;
+    return MarkEnd(data);
+}

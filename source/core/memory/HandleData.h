@@ -1,0 +1,41 @@
+// The data of handles. Only the memory manager uses this.
+//
+// Its header lies directly below it. Large data is aligned for the elements behind a count of 4 or 8 bytes; it
+// then begins somewhere inside its allocation, whose first word holds the allocation's size.
+#pragma once
+#include "core/memory/AllocTracker.h"
+#include "core/Types.h"
+
+constexpr uint32_t kSmallData = 1024;
+
+struct DataHeader {
+    uint32_t size;
+    uint32_t* raw;  // the allocation of large data; null: it begins with this header
+};
+static_assert(sizeof(DataHeader) == 8);
+
+inline DataHeader* HeaderOf(UPtr data) { return reinterpret_cast<DataHeader*>(data) - 1; }
+inline UPtr AllocationOf(UPtr data)
+{
+    uint32_t* raw = HeaderOf(data)->raw;
+    return raw ? reinterpret_cast<UPtr>(raw) : data - sizeof(DataHeader);
+}
+
+UPtr NewLargeData(uint32_t size);
+
+// Null when memory is exhausted.
+inline UPtr NewData(uint32_t size)
+{
+    if (size > kSmallData)
+        return NewLargeData(size);
+    auto header = static_cast<DataHeader*>(TrackedMalloc(sizeof(DataHeader) + size));
+    if (!header)
+        return nullptr;
+    *header = {size, nullptr};
+    return reinterpret_cast<UPtr>(header + 1);
+}
+
+inline void DisposeData(UPtr data) { TrackedFree(AllocationOf(data)); }
+
+// Where the data lies now; null when memory is exhausted, and then nothing has changed.
+UPtr ResizeData(UPtr data, uint32_t size);

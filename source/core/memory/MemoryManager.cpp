@@ -1,0 +1,389 @@
+#include "core/memory/MemoryManager.h"
+#include "core/memory/AllocTracker.h"
+#include "core/threads/Atomic.h"
+#include "core/DebugStream.h"
+#include "core/memory/HandleData.h"
+#include "core/memory/HandleMasters.h"
+#include "core/threads/ThMutex.h"
+#include "platform/Host.h"
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+static void DefaultMemFullProc(uint32_t) {}
+
+static constinit int32_t gCheckHighWaterMarks = 0;
+static constinit MemFullProc gMemFullProc = DefaultMemFullProc;
+// Each thread counts for itself and adds that up now and then: threads that write to one place slow each other
+// down. So the totals may miss up to 63 operations of any other thread.
+static constinit MemCounters gMemCounters = {};
+static constinit thread_local MemCounters gOwnCounters = {};
+
+static void AddOwn(uint32_t MemCounters::* counter)
+{
+    AtomicFetchAdd(&(gMemCounters.*counter), std::exchange(gOwnCounters.*counter, 0));
+}
+
+static void Count(uint32_t MemCounters::* counter)
+{
+    if (++(gOwnCounters.*counter) == 64)
+        AddOwn(counter);
+}
+
+static MgErr ReportError(MgErr err, const char* operation)
+{
+    DBG_REPORT(kDWarnInternal, "Memory error " << err << " in " << operation);
+    return err;
+}
+
+// For the calls that go on with a handle's data: a wrong one there stops the engine.
+static MgErr CheckOrAbort(const void* handle)
+{
+    if (IsHandle(handle))
+        return kNoErr;
+    DBG_REPORT(kDAbort, "");
+    return kHandleErr;
+}
+
+static UHandle GiveUpHandle(UHandle handle, uint32_t size)
+{
+    if (handle)
+        DisposeMaster(handle);
+    else
+        gMemFullProc(sizeof(MasterBlock));
+    gMemFullProc(size);
+    return nullptr;
+}
+
+static MgErr Resize(UHandle handle, uint32_t size, bool clear, const char* operation)
+{
+    if (MgErr err = CheckOrAbort(handle))
+        return err;
+    uint32_t oldSize = HeaderOf(*handle)->size;
+    if (size == oldSize || (size < oldSize && gCheckHighWaterMarks))
+        return kNoErr;
+    Count(&MemCounters::resizes);
+    UPtr data = ResizeData(*handle, size);
+    if (!data) {
+        gMemFullProc(size);
+        return ReportError(kMemErr, operation);
+    }
+    if (data != *handle) {
+        *handle = data;
+        Count(&MemCounters::moves);
+    }
+    if (clear && size > oldSize)
+        memset(data + oldSize, 0, size - oldSize);
+    return kNoErr;
+}
+
+static void* NewPointer(uint32_t size, bool clear)
+{
+    void* pointer = TrackedMalloc(std::max<uint32_t>(size, 1));
+    Count(&MemCounters::newPointers);
+    if (!pointer)
+        gMemFullProc(size);
+    else if (clear)
+        memset(pointer, 0, size);
+    if (gMemoryDebugger) {
+        if (reinterpret_cast<uintptr_t>(pointer) % 4)
+            DBG_REPORT(kDAbort, "Ptr block not ptr-aligned");
+        DSHeapCheck(0);
+    }
+    return pointer;
+}
+
+static UHandle& Variable(void* handleVariable) { return *static_cast<UHandle*>(handleVariable); }
+
+static MgErr StoreNew(UHandle& variable, UHandle handle)
+{
+    variable = handle;
+    return handle ? kNoErr : kMemErr;
+}
+
+UHandle DSNewHandle(uint32_t size)
+{
+    UHandle handle = NewMaster();
+    UPtr data = handle ? NewData(size) : nullptr;
+    if (!data)
+        return GiveUpHandle(handle, size);
+    *handle = data;
+    Count(&MemCounters::newHandles);
+    return handle;
+}
+
+UHandle DSNewHClr(uint32_t size)
+{
+    UHandle handle = DSNewHandle(size);
+    if (handle)
+        memset(*handle, 0, size);
+    return handle;
+}
+
+void* DSNewPtr(uint32_t size) { return NewPointer(size, false); }
+void* DSNewPClr(uint32_t size) { return NewPointer(size, true); }
+
+MgErr DSDisposePtr(void* pointer)
+{
+    if (!pointer)
+        return kArgErr;
+    TrackedFree(pointer);
+    return kNoErr;
+}
+
+MgErr DSDisposeHandle(void* handle)
+{
+    if (!IsHandle(handle))
+        return handle ? ReportError(kHandleErr, "DSDisposeHandle") : kNoErr;
+    UPtr data = *static_cast<UHandle>(handle);
+    DisposeMaster(static_cast<UHandle>(handle));
+    DisposeData(data);
+    return kNoErr;
+}
+
+MgErr DSDisposeHandleAndClear(void* handleVariable)
+{
+    return DSDisposeHandle(std::exchange(Variable(handleVariable), nullptr));
+}
+
+uint32_t DSGetHandleSize(const void* handle)
+{
+    return CheckOrAbort(handle) ? 0 : HeaderOf(*static_cast<const UPtr*>(handle))->size;
+}
+
+MgErr DSSetHandleSize(void* handle, uint32_t size) { return Resize(static_cast<UHandle>(handle), size, false, "DSSetHandleSize"); }
+MgErr DSSetHSzClr(void* handle, uint32_t size) { return Resize(static_cast<UHandle>(handle), size, true, "DSSetHSzClr"); }
+
+MgErr DSSetHandleSizeOrNewHandle(void* handleVariable, uint32_t size)
+{
+    UHandle& handle = Variable(handleVariable);
+    return handle ? DSSetHandleSize(handle, size) : StoreNew(handle, DSNewHandle(size));
+}
+
+MgErr DSResizeHandleClr(void* handleVariable, uint32_t size)
+{
+    UHandle& handle = Variable(handleVariable);
+    return handle ? DSSetHSzClr(handle, size) : StoreNew(handle, DSNewHClr(size));
+}
+
+MgErr DSSetHandleSizeOrDispose(void* handleVariable, uint32_t size)
+{
+    return size ? DSSetHandleSizeOrNewHandle(handleVariable, size) : DSDisposeHandleAndClear(handleVariable);
+}
+
+MgErr DSCopyBlockToHandle(void* handleVariable, const void* source, uint32_t size)
+{
+    if (MgErr err = DSSetHandleSizeOrNewHandle(handleVariable, size))
+        return err;
+    MoveBlock(source, *Variable(handleVariable), size);
+    return kNoErr;
+}
+
+MgErr DSCopyHandle(void* destinationVariable, const void* sourceHandle)
+{
+    if (!sourceHandle)
+        return DSDisposeHandleAndClear(destinationVariable);
+    if (sourceHandle == Variable(destinationVariable)) {
+        DBG_REPORT(kDWarnInternal, "Should call DSHandToHand. This is a no-op");
+        return kNoErr;
+    }
+    if (MgErr err = CheckOrAbort(sourceHandle))
+        return err;
+    auto source = static_cast<const UPtr*>(sourceHandle);
+    return DSCopyBlockToHandle(destinationVariable, *source, HeaderOf(*source)->size);
+}
+
+MgErr DSHandToHand(void* handleVariable)
+{
+    return DSCopyHandle(handleVariable, std::exchange(Variable(handleVariable), nullptr));
+}
+
+MgErr DSSwapHandles(void* a, void* b)
+{
+    if (a == b) {
+        DBG_REPORT(kDAbort, "");
+        return kNoErr;
+    }
+    if (CheckOrAbort(a) || CheckOrAbort(b))
+        return kHandleErr;
+    std::swap(*static_cast<UHandle>(a), *static_cast<UHandle>(b));
+    return kNoErr;
+}
+
+UHandle DSRecoverHandle(const void* data)
+{
+    if (!data) {
+        DBG_REPORT(kDAbort, "");
+        return nullptr;
+    }
+    UHandle found = FindHandle([data](UHandle handle) { return *handle == data; });
+    if (!found)
+        DBG_REPORT(kDAbort, "Pointer passed to BRecoverHandle not linked to master pointer!");
+    return found;
+}
+
+MgErr DSCheckHandle(const void* handle) { return IsHandle(handle) ? kNoErr : kHandleErr; }
+int32_t DSIsValidHandle(const void* handle) { return IsHandle(handle); }
+MgErr DSCheckPtr(const void* pointer) { return pointer ? kNoErr : kHandleErr; }
+uint32_t DSMaxMem() { return 0; }
+
+MgErr DSMemStats(MemStatsRec* stats)
+{
+    if (gMemoryDebugger)
+        CheckFreeMasters();
+    MgErr err = CheckMasterZone();
+    if (!stats)
+        return err;
+    *stats = {};
+    RTMemStats system{};
+    if (GetRTMemStats(&system) == 0) {
+        stats->freeTotal = system.free;
+        stats->freeLargest = system.largestFree;
+        stats->allocTotal = system.allocated;
+    }
+    return err;
+}
+
+MgErr DSMemStats2(uint32_t* freeTotal, uint32_t* freeLargest, uint32_t* freeCount, uint32_t* allocTotal,
+                  uint32_t* allocLargest, uint32_t* pointerCount, uint32_t* unlockedHandles, uint32_t* lockedHandles,
+                  uint32_t* reserved0, uint32_t* reserved1, uint32_t* reserved2, uint32_t* reserved3)
+{
+    uint32_t* outputs[] = {freeTotal, freeLargest, freeCount, allocTotal, allocLargest, pointerCount,
+                           unlockedHandles, lockedHandles, reserved0, reserved1, reserved2, reserved3};
+    MemStatsRec stats;
+    MgErr err = DSMemStats(&stats);
+    uint32_t words[std::size(outputs)];
+    static_assert(sizeof words == sizeof stats);
+    memcpy(words, &stats, sizeof words);
+    for (size_t i = 0; i < std::size(outputs); i++)
+        if (outputs[i])
+            *outputs[i] = words[i];
+    return err;
+}
+
+static void ReportStats()
+{
+    MemStatsRec stats;
+    (void)DSMemStats(&stats);  // the caller has just checked the zone
+    DBG_REPORT(kDPrintf, "Free: totSize " << int32_t(stats.freeTotal) << ", maxSize " << int32_t(stats.freeLargest)
+                                          << ", nBlocks " << int32_t(stats.freeCount));
+    DBG_REPORT(kDPrintf, "Allocated: totSize " << stats.allocTotal << ", maxSize " << stats.allocLargest);
+    DBG_REPORT(kDPrintf, "    nPointers " << int32_t(stats.pointerCount) << ", nUnlockedHdls "
+                                          << int32_t(stats.unlockedHandles) << ", nLockedHdls " << int32_t(stats.lockedHandles));
+}
+
+MgErr DSHeapCheck(int32_t verbose)
+{
+    static constinit int32_t running = 0;  // the check itself allocates
+    if (AtomicExchangeSet(&running))
+        return kNoErr;
+    MgErr err = DSMemStats(nullptr);
+    if (verbose)
+        ReportStats();
+    DSDisposePtr(DSNewPtr(2));
+    AtomicExchangeClear(&running);
+    return err;
+}
+
+UHandle AZNewHandle(uint32_t size) { return DSNewHandle(size); }
+UHandle AZNewHClr(uint32_t size) { return DSNewHClr(size); }
+void* AZNewPtr(uint32_t size) { return DSNewPtr(size); }
+void* AZNewPClr(uint32_t size) { return DSNewPClr(size); }
+MgErr AZDisposePtr(void* pointer) { return DSDisposePtr(pointer); }
+MgErr AZDisposeHandle(void* handle) { return DSDisposeHandle(handle); }
+uint32_t AZGetHandleSize(const void* handle) { return DSGetHandleSize(handle); }
+MgErr AZSetHandleSize(void* handle, uint32_t size) { return DSSetHandleSize(handle, size); }
+MgErr AZSetHSzClr(void* handle, uint32_t size) { return DSSetHSzClr(handle, size); }
+MgErr AZHandToHand(void* handleVariable) { return DSHandToHand(handleVariable); }
+UHandle AZRecoverHandle(const void* data) { return DSRecoverHandle(data); }
+MgErr AZCheckHandle(const void* handle) { return DSCheckHandle(handle); }
+MgErr AZCheckPtr(const void* pointer) { return DSCheckPtr(pointer); }
+uint32_t AZMaxMem() { return DSMaxMem(); }
+MgErr AZMemStats(MemStatsRec* stats) { return DSMemStats(stats); }
+MgErr AZHeapCheck(int32_t verbose) { return DSHeapCheck(verbose); }
+
+static MgErr CheckAndReport(const void* handle, const char* operation)
+{
+    return IsHandle(handle) ? kNoErr : ReportError(kHandleErr, operation);
+}
+
+MgErr AZHLock(void* handle) { return CheckAndReport(handle, "AZHLock"); }
+MgErr AZHUnlock(void* handle) { return CheckAndReport(handle, "AZHUnlock"); }
+void AZHPurge(void* handle) { CheckAndReport(handle, "AZHPurge"); }
+void AZHNoPurge(void* handle) { CheckAndReport(handle, "AZHNoPurge"); }
+
+void MemSetMemoryChecking(int32_t on) { gMemoryDebugger = on; }
+void MemSetCheckHighWaterMarks(int32_t on) { gCheckHighWaterMarks = on; }
+void MemSetFullProc(MemFullProc proc) { gMemFullProc = proc ? proc : DefaultMemFullProc; }
+int32_t MemIsInited() { return MasterZoneIsOpen(); }
+
+void ToggleMemoryChecking()
+{
+    DBG_REPORT(kDPrintf, "turning memory checking " << (gMemoryDebugger ? "off" : "on"));
+    gMemoryDebugger = !gMemoryDebugger;
+}
+
+void DoHeapCheck()
+{
+    ToggleMemoryChecking();
+    DSHeapCheck(1);
+    ToggleMemoryChecking();
+}
+
+void MemSetCounters(const MemCounters* counters)
+{
+    if (!counters)
+        return;
+    gOwnCounters = {};
+    gMemCounters = *counters;
+}
+
+void MemGetCounters(MemCounters* counters)
+{
+    if (!counters)
+        return;
+    for (auto counter : {&MemCounters::newHandles, &MemCounters::newPointers, &MemCounters::resizes, &MemCounters::moves})
+        AddOwn(counter);
+    *counters = gMemCounters;
+}
+
+namespace {
+
+class MemoryManager_Service : public BasicService {
+public:
+    MemoryManager_Service() : BasicService("MemoryManager", {ThMutexService(), ProtectedAtomicOperationsService()}) {}
+    MgErr Init() override;
+    MgErr Uninit() override;
+};
+
+MgErr MemoryManager_Service::Init()
+{
+    gMemoryDebugger = 0;
+    return OpenMasterZone();
+}
+
+MgErr MemoryManager_Service::Uninit()
+{
+    int32_t count = 0;
+    uint32_t bytes = 0;
+    FindHandle([&](UHandle handle) {
+        uint32_t size = DSGetHandleSize(handle);
+        DBG_REPORT(kDPrintf, "handle " << DbgFmtPtr(handle) << ", size " << size << " still allocated.");
+        DSDisposeHandle(handle);
+        count++;
+        bytes += size;
+        return false;
+    });
+    DBG_REPORT(kDPrintf, "Recovered " << count << " Handles for " << bytes << " bytes.");
+    CloseMasterZone();
+    MemSetFullProc(nullptr);
+    return kNoErr;
+}
+
+}  // namespace
+
+IServiceObject* MemoryManagerService()
+{
+    static MemoryManager_Service service;
+    return &service;
+}

@@ -1,0 +1,46 @@
+#include "core/signals/OccurrenceState.h"
+
+// One word a slot, the occurrence or 0: so a slot is never seen half filled.
+static std::atomic<uint32_t> gInterruptRing[1023];
+static constexpr uint32_t kNearlyFull = 1013;
+static std::atomic<bool> gInterruptsPending;
+static std::atomic<CountDownResetProc> gResetCountDown;
+
+void SetResetCountDownRegCallback(CountDownResetProc proc) { gResetCountDown = proc; }
+
+MgErr InterruptSafeOccur(uint32_t occurrence)
+{
+    if (!gOccurJar.IsValid())
+        return kNoErr;
+    for (uint32_t slot = 0; slot < std::size(gInterruptRing); slot++) {
+        uint32_t held = 0;
+        if (!gInterruptRing[slot].compare_exchange_strong(held, occurrence) && held != occurrence)
+            continue;
+        gInterruptsPending = true;
+        CountDownResetProc reset = gResetCountDown;
+        if (slot >= kNearlyFull && reset)
+            reset();
+        return kNoErr;
+    }
+    return kOccurRingFullErr;
+}
+
+static void DrainInterruptRing()
+{
+    while (gInterruptsPending.exchange(false))
+        for (auto& slot : gInterruptRing)
+            if (uint32_t occurrence = slot.exchange(0))
+                (void)Occur(occurrence);  // it may be gone by now
+}
+
+int32_t OccurrencesPending(int32_t group) { return gInterruptsPending || gOccState.groups[group].HasFired(); }
+
+void ProcessOccurrences(int32_t group)
+{
+    if (!gOccurJar.IsValid())
+        return;
+    DrainInterruptRing();
+    DispatchFiredHandlers(group);
+}
+
+void ProcessThreadOccurrences() { ProcessOccurrences(CallersGroup()); }

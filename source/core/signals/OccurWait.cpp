@@ -1,0 +1,51 @@
+#include "core/signals/Occurrence.h"
+#include "text/times/TimeManager.h"
+
+void OccurWaitInit(OccurWait* wait) { *wait = {}; }
+
+MgErr OccurWaitCreate(OccurWait* wait, OccurProc proc, void* arg)
+{
+    if (!proc)
+        return kArgErr;
+    if (wait->created)
+        return kNoErr;
+    wait->occurrence = AllocOccur();
+    wait->handler = wait->occurrence ? AllocOccurHdlr(wait->occurrence, proc, arg) : 0;
+    if (!wait->handler) {
+        OccurWaitDispose(wait);
+        return kMemErr;
+    }
+    wait->created = 1;
+    return kNoErr;
+}
+
+MgErr OccurWaitStart(OccurWait* wait, int32_t ms)
+{
+    if (!wait->created)
+        return kNoOccurWaitErr;
+    OccurWaitCancel(wait);
+    if (ms < 0)
+        return kNoErr;
+    MgErr err = OnOccurrence(wait->handler, 1);
+    return err ? err : OccurAtTime(wait->occurrence, MilliSecs() + ms);
+}
+
+// The occurrence is the record's own, so these look-ups only fail when there is nothing to cancel or free.
+
+void OccurWaitCancel(OccurWait* wait)
+{
+    if (!wait->created)
+        return;
+    (void)CancelOnOccur(wait->handler);
+    (void)CancelOccurAtTime(wait->occurrence);
+}
+
+void OccurWaitDispose(OccurWait* wait)
+{
+    OccurWaitCancel(wait);
+    if (wait->handler)
+        (void)DeallocOccurHdlr(wait->handler);
+    if (wait->occurrence)
+        (void)DeallocOccur(wait->occurrence);
+    OccurWaitInit(wait);
+}

@@ -1,0 +1,237 @@
+#include "core/signals/OccurrenceState.h"
+#include "core/DebugStream.h"
+#include <new>
+
+// Occurrences.
+
+uint32_t AllocOccur()
+{
+    Occ* occurrence = new (std::nothrow) Occ;
+    uint32_t cookie = occurrence ? gOccurJar.NewCookie(occurrence) : 0;
+    if (!cookie)
+        delete occurrence;
+    return cookie;
+}
+
+MgErr DeallocOccur(uint32_t cookie)
+{
+    return Firing([=]() -> MgErr {
+        Occ* occurrence;
+        if (MgErr err = gOccurJar.DisposeCookie(cookie, &occurrence))
+            return err;
+        TakeOff(gOccState.timedOccurrences, occurrence);
+        while (!occurrence->handlers.empty()) {
+            occh* handler = &occurrence->handlers.front();
+            FireHandler(handler, true);
+            occurrence->handlers.pop_front();
+            handler->occurrence = nullptr;
+        }
+        delete occurrence;
+        return kNoErr;
+    });
+}
+
+MgErr Occur(uint32_t cookie)
+{
+    return Firing([=] {
+        Occ* occurrence = FindOccurrence(cookie);
+        if (!occurrence)
+            return kArgErr;
+        SetOccurrence(occurrence);
+        return kNoErr;
+    });
+}
+
+uint32_t OccurIfValid(uint32_t cookie) { return IsOccurrence(cookie) ? Occur(cookie) : cookie; }
+int32_t IsOccurrence(uint32_t cookie) { return gOccurJar.IsACookie(cookie); }
+
+MgErr OccurAtTime(uint32_t cookie, uint32_t time)
+{
+    bool first;
+    {
+        ThMutexHolder lock(gOccMutex);
+        Occ* occurrence = FindOccurrence(cookie);
+        if (!occurrence)
+            return kArgErr;
+        TakeOff(gOccState.timedOccurrences, occurrence);
+        occurrence->time = time;
+        auto place = gOccState.timedOccurrences.lower_bound(*occurrence);
+        first = place == gOccState.timedOccurrences.begin();
+        gOccState.timedOccurrences.insert_before(place, *occurrence);
+    }
+    if (first)
+        OccurrenceTimerPass();
+    return kNoErr;
+}
+
+MgErr CancelOccurAtTime(uint32_t cookie)
+{
+    ThMutexHolder lock(gOccMutex);
+    Occ* occurrence = FindOccurrence(cookie);
+    if (!occurrence)
+        return kArgErr;
+    TakeOff(gOccState.timedOccurrences, occurrence);
+    return kNoErr;
+}
+
+// Handlers.
+
+static void Unbind(occh* handler)
+{
+    if (!handler->occurrence)
+        return;
+    HandlerList& handlers = handler->occurrence->handlers;
+    handlers.erase(handlers.iterator_to(*handler));
+    handler->occurrence = nullptr;
+}
+
+static void ReportIf(const char* problem)  // without the lock: whoever writes the report may use occurrences
+{
+    if (problem)
+        DBG_REPORT(kDWarn, problem);
+}
+
+static constexpr char kNoCallback[] = "Setting NULL callback proc";
+
+static void Bind(occh* handler, Occ* occurrence)
+{
+    handler->occurrence = occurrence;
+    handler->seen = kNeverSet;
+    occurrence->handlers.push_front(*handler);
+}
+
+static uint32_t NewHandler(uint32_t occurrence, OccurProc proc, void* arg, bool strict)
+{
+    occh* handler = new (std::nothrow) occh;
+    if (!handler)
+        return 0;
+    ReportIf(proc ? nullptr : kNoCallback);
+    handler->proc = proc;
+    handler->arg = arg;
+    handler->strict = strict;
+    ThMutexHolder lock(gOccMutex);
+    handler->cookie = gOccHandlerJar.NewCookie(handler);
+    if (!handler->cookie) {
+        delete handler;
+        return 0;
+    }
+    if (Occ* bound = FindOccurrence(occurrence))
+        Bind(handler, bound);
+    return handler->cookie;
+}
+
+uint32_t AllocOccurHdlr(uint32_t occurrence, OccurProc proc, void* arg) { return NewHandler(occurrence, proc, arg, false); }
+uint32_t AllocOccurHdlrStrict(uint32_t occurrence, OccurProc proc, void* arg) { return NewHandler(occurrence, proc, arg, true); }
+
+MgErr BindOccurHdlr(uint32_t cookie, uint32_t occurrenceCookie, OccurProc proc, void* arg)
+{
+    const char* problem = nullptr;
+    {
+        ThMutexHolder lock(gOccMutex);
+        occh* handler = FindHandler(cookie);
+        if (!handler)
+            return kArgErr;
+        TakeOff(gOccState.handlerTimeouts, handler);
+        Occ* occurrence = FindOccurrence(occurrenceCookie);
+        bool stays = occurrence && handler->occurrence == occurrence;
+        if (!proc && !stays)
+            problem = kNoCallback;
+        else if (!proc && handler->proc && (handler->armed || handler->firedLink.is_linked()))
+            problem = "ARMED AND DANGEROUS! This occurrence is about to fire with a NULL callback proc!";
+        handler->proc = proc;
+        handler->arg = arg;
+        if (!stays)
+            Unbind(handler);
+        if (!stays && occurrence)
+            Bind(handler, occurrence);
+    }
+    ReportIf(problem);
+    return kNoErr;
+}
+
+MgErr DeallocOccurHdlr(uint32_t cookie)
+{
+    ThMutexHolder lock(gOccMutex);
+    occh* handler;
+    if (MgErr err = gOccHandlerJar.DisposeCookie(cookie, &handler))
+        return err;
+    TakeOff(gOccState.handlerTimeouts, handler);
+    TakeOffFiredList(handler);
+    Unbind(handler);
+    ReleaseHandler(handler);
+    return kNoErr;
+}
+
+static void StopWaiting(occh* handler)
+{
+    TakeOff(gOccState.handlerTimeouts, handler);
+    handler->armed = false;
+}
+
+static bool StartTimeout(occh* handler, int32_t ms)  // true: the timer has to wake up earlier
+{
+    handler->time = MilliSecs() + ms;
+    return gOccState.handlerTimeouts.insert(*handler) == gOccState.handlerTimeouts.begin();
+}
+
+static MgErr Arm(uint32_t cookie, int32_t reset, int32_t ms)
+{
+    ThMutexAcquire(gOccMutex);
+    occh* handler = FindHandler(cookie);
+    if (!handler || handler->firedLink.is_linked()) {  // when it has fired, its callback is due anyway
+        ThMutexRelease(gOccMutex);
+        return handler ? kNoErr : kArgErr;
+    }
+    StopWaiting(handler);
+    if (handler->group != kNoThreadGroup)
+        handler->group = CallersGroup();
+    Occ* occurrence = handler->occurrence;
+    handler->timedOut = !occurrence;
+    if (occurrence && reset)
+        handler->seen = occurrence->count;
+    if (!occurrence || occurrence->count != handler->seen) {
+        CallHandler(handler);
+        return occurrence ? kNoErr : kOccurGoneErr;
+    }
+    handler->armed = true;
+    bool earlier = ms >= 0 && StartTimeout(handler, ms);
+    ThMutexRelease(gOccMutex);
+    if (earlier)
+        OccurrenceTimerPass();
+    return kNoErr;
+}
+
+MgErr OnOccurrence(uint32_t handler, int32_t reset) { return Arm(handler, reset, -1); }
+MgErr OnOccurrenceWithTimeout(uint32_t handler, int32_t reset, int32_t ms) { return Arm(handler, reset, ms); }
+
+MgErr CancelOnOccur(uint32_t cookie)
+{
+    ThMutexHolder lock(gOccMutex);
+    occh* handler = FindHandler(cookie);
+    if (!handler)
+        return kArgErr;
+    StopWaiting(handler);
+    TakeOffFiredList(handler);
+    if (!handler->occurrence)
+        return kArgErr;
+    handler->seen = handler->occurrence->count;
+    return kNoErr;
+}
+
+MgErr FireOccurHdlr(uint32_t cookie)
+{
+    return Firing([=] {
+        occh* handler = FindHandler(cookie);
+        if (!handler)
+            return kArgErr;
+        FireHandler(handler, true);
+        return kNoErr;
+    });
+}
+
+int32_t HandlerTimedOut(uint32_t cookie)
+{
+    ThMutexHolder lock(gOccMutex);
+    occh* handler = FindHandler(cookie);
+    return handler && handler->timedOut;
+}

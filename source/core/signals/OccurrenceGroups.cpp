@@ -1,0 +1,200 @@
+#include "core/signals/OccurrenceState.h"
+#include "core/DebugStream.h"
+#include "core/threads/ThEvent.h"
+#include <utility>
+
+static int32_t gMainThreadGroupIndex;
+
+// The callbacks that the calling thread is in, innermost first.
+struct OwnCall {
+    const occh* handler;
+    const OwnCall* outer;
+};
+static thread_local const OwnCall* tOwnCalls;
+
+static uint32_t NextCount(uint32_t count) { return count + 1 == kNeverSet ? count + 2 : count + 1; }
+
+Occ* FindOccurrence(uint32_t cookie)
+{
+    Occ* occurrence;
+    return gOccurJar.GetCookieInfo(cookie, &occurrence) ? nullptr : occurrence;
+}
+
+occh* FindHandler(uint32_t cookie)
+{
+    occh* handler;
+    return gOccHandlerJar.GetCookieInfo(cookie, &handler) ? nullptr : handler;
+}
+
+static int32_t RootGroup(int32_t index)
+{
+    int32_t parent = gOccState.groups[index].parent.load(std::memory_order_relaxed);
+    return parent == index ? index : RootGroup(parent);
+}
+
+int32_t CallersGroup()
+{
+    ThThread thread = ThThreadGetCurrent();
+    return thread ? RootGroup(thread->index) : kNoThreadGroup;
+}
+
+void TakeOff(TimerQueue& queue, TimerNode* node)
+{
+    if (node->is_linked())
+        queue.erase(queue.iterator_to(*node));
+}
+
+void TakeOffFiredList(occh* handler)
+{
+    if (!handler->firedLink.is_linked())
+        return;
+    ThreadGroup& group = gOccState.groups[handler->group];
+    group.fired.erase(group.fired.iterator_to(*handler));
+    group.NoteFired();
+}
+
+// Firing. Callbacks and signal procedures may do anything, so they run once the lock is released.
+
+static void PutOnFiredList(occh* handler, int32_t index)
+{
+    ThreadGroup& group = gOccState.groups[index];
+    handler->group = index;
+    group.fired.push_front(*handler);
+    group.NoteFired();
+    if (group.signalProc && group.signalsDue++ == 0)
+        gOccState.groupsToSignal[gOccState.groupsToSignalCount++] = index;
+}
+
+void FireHandler(occh* handler, bool timedOut)
+{
+    if (!handler->occurrence || !handler->armed)
+        return;
+    handler->armed = false;
+    handler->timedOut = timedOut;
+    TakeOff(gOccState.handlerTimeouts, handler);
+    PutOnFiredList(handler, RootGroup(handler->group));
+}
+
+void SetOccurrence(Occ* occurrence)
+{
+    occurrence->count = NextCount(occurrence->count);
+    for (occh& handler : occurrence->handlers)
+        FireHandler(&handler, false);
+}
+
+void ReleaseAndSignal()
+{
+    while (gOccState.groupsToSignalCount > 0) {
+        ThreadGroup& group = gOccState.groups[gOccState.groupsToSignal[--gOccState.groupsToSignalCount]];
+        bool last = gOccState.groupsToSignalCount == 0;
+        OccurProc proc = group.signalProc;
+        void* arg = group.signalArg;
+        int32_t times = std::exchange(group.signalsDue, 0);
+        group.signalsRunning++;
+        ThMutexRelease(gOccMutex);
+        for (int32_t i = 0; proc && i < times; i++)
+            proc(arg);
+        group.signalsRunning--;
+        if (last)  // the usual case takes the lock once
+            return;
+        ThMutexAcquire(gOccMutex);
+    }
+    ThMutexRelease(gOccMutex);
+}
+
+void ReleaseHandler(occh* handler)
+{
+    if (--handler->references == 0)
+        delete handler;
+}
+
+void CallHandler(occh* handler)
+{
+    // What has happened to the occurrence so far is answered by this call.
+    if (handler->occurrence && !handler->timedOut)
+        handler->seen = handler->strict ? NextCount(handler->seen) : handler->occurrence->count;
+    OccurProc proc = handler->proc;
+    void* arg = handler->arg;
+    handler->references.fetch_add(1, std::memory_order_relaxed);
+    ThMutexRelease(gOccMutex);
+
+    OwnCall call{handler, tOwnCalls};
+    tOwnCalls = &call;
+    if (proc)
+        proc(arg);
+    else
+        DBG_REPORT(kDWarn, "NULL callback for occurrence handler " << handler->cookie << "; skipped call");
+    tOwnCalls = call.outer;
+    ReleaseHandler(handler);
+}
+
+void DispatchFiredHandlers(int32_t index)
+{
+    ThreadGroup& group = gOccState.groups[index];
+    while (group.HasFired()) {
+        ThMutexAcquire(gOccMutex);
+        if (group.fired.empty()) {  // another thread of the group was faster
+            ThMutexRelease(gOccMutex);
+            return;
+        }
+        occh* handler = &group.fired.front();
+        TakeOffFiredList(handler);
+        CallHandler(handler);
+    }
+}
+
+static bool RunsElsewhere(uint32_t cookie)
+{
+    ThMutexHolder lock(gOccMutex);
+    occh* handler = FindHandler(cookie);
+    if (!handler)
+        return false;
+    int32_t calls = handler->references - 1;
+    for (const OwnCall* call = tOwnCalls; call; call = call->outer)
+        calls -= call->handler == handler;
+    return calls > 0;
+}
+
+void WaitForOccurCallback(uint32_t handler)
+{
+    while (RunsElsewhere(handler))
+        ThSleep(1);
+}
+
+// Thread groups.
+
+static bool IsThreadIndex(int32_t index) { return index >= 0 && index < kMaxThreads; }
+
+MgErr LinkThreadGroup(int32_t threadIndex, int32_t targetIndex)
+{
+    if (!IsThreadIndex(threadIndex) || !IsThreadIndex(targetIndex))
+        return kArgErr;
+    return Firing([=] {
+        int32_t root = RootGroup(targetIndex);
+        gOccState.groups[threadIndex].parent = root;
+        FiredList& fired = gOccState.groups[threadIndex].fired;  // nobody asks for this group any more
+        while (root != threadIndex && !fired.empty()) {
+            occh* handler = &fired.back();
+            TakeOffFiredList(handler);
+            PutOnFiredList(handler, root);
+        }
+        return kNoErr;
+    });
+}
+
+MgErr SetThreadGroupProc(int32_t threadIndex, OccurProc proc, void* arg)
+{
+    if (!IsThreadIndex(threadIndex))
+        return kArgErr;
+    ThMutexAcquire(gOccMutex);
+    ThreadGroup& group = gOccState.groups[RootGroup(threadIndex)];
+    group.signalProc = proc;
+    group.signalArg = arg;
+    ThMutexRelease(gOccMutex);
+    while (group.signalsRunning > 0)
+        ThSleep(1);
+    return kNoErr;
+}
+
+int32_t GetOccurrenceManagerMainThreadGroupIndex() { return gMainThreadGroupIndex; }
+void SetOccurrenceManagerMainThreadGroupIndex(int32_t group) { gMainThreadGroupIndex = group; }

@@ -1,0 +1,57 @@
+#include "core/DebugStream.h"
+#include "core/signals/OccurrenceState.h"
+
+OccurrenceState& gOccState = *new OccurrenceState;
+ThMutex gOccMutex;
+CookieJar<Occ*> gOccurJar;
+CookieJar<occh*> gOccHandlerJar;
+
+class OccurrenceManager_Service : public BasicService {
+public:
+    OccurrenceManager_Service() : BasicService("OccurrenceManager", {ThMutexService(), ThThreadService()}) {}
+    MgErr Init() override;
+    MgErr Uninit() override;
+};
+
+BasicService* OccurrenceManagerService()
+{
+    static OccurrenceManager_Service service;
+    return &service;
+}
+
+MgErr OccurrenceManager_Service::Init()
+{
+    for (int32_t i = 0; i <= kMaxThreads; i++) {
+        gOccState.groups[i].parent = i;
+        gOccState.groups[i].signalProc = nullptr;
+    }
+    MgErr err = ThMutexCreate(&gOccMutex, "OccMutex");
+    if (!err)
+        err = gOccurJar.Create();
+    if (!err)
+        err = gOccHandlerJar.Create();
+    return err ? err : StartOccurrenceTimer();
+}
+
+template <class Jar> static void DisposeLeftovers(const Jar& jar, const char* what, MgErr (*dispose)(uint32_t))
+{
+    CookieList cookies;
+    if (jar.GetCookieList(cookies) || cookies.Count() == 0)
+        return;
+    DBG_REPORT(kDPrintf, "UninitOccurrences: " << cookies.Count() << what);
+    for (int32_t i = 0; i < cookies.Count(); i++)
+        (void)dispose(cookies.At(i));  // its owner may have been faster
+}
+
+// Also after an Init that got only half-way.
+MgErr OccurrenceManager_Service::Uninit()
+{
+    DisposeLeftovers(gOccurJar, " leftover occurrences", DeallocOccur);
+    DisposeLeftovers(gOccHandlerJar, " leftover occurrence handlers", DeallocOccurHdlr);
+    StopOccurrenceTimer();
+    gOccurJar.Dispose();
+    gOccHandlerJar.Dispose();
+    ThMutexDestroy(gOccMutex);
+    gOccMutex = nullptr;
+    return kNoErr;
+}

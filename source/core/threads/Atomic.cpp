@@ -1,0 +1,16 @@
+#include "core/threads/Atomic.h"
+#include "core/ServiceRegistry.h"
+#include "core/threads/ThMutex.h"
+#include <algorithm>
+
+void ProtectedCopy64(uint32_t* local, uint32_t* shared, int32_t write, ThMutex lock)
+{
+    ThMutexHolder holder(lock);
+    std::copy_n(write ? local : shared, 2, write ? shared : local);
+}
+
+IServiceObject* ProtectedAtomicOperationsService()
+{
+    static BasicService service("ProtectedAtomicOperations", {ThMutexService()});
+    return &service;
+}

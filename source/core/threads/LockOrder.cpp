@@ -1,0 +1,62 @@
+#include "core/threads/LockOrder.h"
+#include "core/DebugStream.h"
+#include <algorithm>
+#include <atomic>
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+
+constexpr int kClasses = 256;
+
+static constinit bool gIsWatching = false;
+static constinit std::mutex gNamesLock;
+static constinit char gNames[kClasses][32] = {};
+static constinit std::atomic<bool> gWasTakenUnder[kClasses][kClasses] = {};  // [inner][outer]
+
+static constinit thread_local struct {
+    uint8_t classes[64];
+    int32_t count;
+} gHeld = {};
+
+void WatchLockOrder() { gIsWatching = true; }
+
+uint8_t LockOrderClass(const char* name)
+{
+    if (!gIsWatching || !name || !*name)
+        return 0;
+    char key[sizeof gNames[0]];
+    snprintf(key, sizeof key, "%s", name);
+    std::lock_guard lock(gNamesLock);
+    for (int i = 1; i < kClasses; i++) {
+        if (!*gNames[i])
+            strcpy(gNames[i], key);
+        if (!strcmp(gNames[i], key))
+            return i;
+    }
+    return 0;
+}
+
+void NoteLockTaken(uint8_t lockClass)
+{
+    uint8_t* end = gHeld.classes + gHeld.count;
+    if (std::find(gHeld.classes, end, lockClass) == end)
+        for (uint8_t* outer = gHeld.classes; outer != end; outer++) {
+            gWasTakenUnder[lockClass][*outer] = true;
+            if (gWasTakenUnder[*outer][lockClass])
+                DBG_REPORT(kDAbort, "Lock \"" << gNames[lockClass] << "\" is taken while \"" << gNames[*outer]
+                                              << "\" is held, and elsewhere the other way round");
+        }
+    if (gHeld.count < int32_t(sizeof gHeld.classes))
+        gHeld.classes[gHeld.count++] = lockClass;
+}
+
+void NoteLockGiven(uint8_t lockClass)
+{
+    // Mostly the one taken last.
+    for (int32_t i = gHeld.count; i-- > 0;)
+        if (gHeld.classes[i] == lockClass) {
+            std::copy(gHeld.classes + i + 1, gHeld.classes + gHeld.count, gHeld.classes + i);
+            gHeld.count--;
+            return;
+        }
+}

@@ -1,0 +1,104 @@
+#include "core/threads/ThEvent.h"
+#include "core/threads/Atomic.h"
+#include "core/DebugStream.h"
+#include "core/ServiceRegistry.h"
+#include "core/Types.h"
+#include "platform/Semaphores.h"
+#include "platform/Tasks.h"
+
+// Signalling an event that nobody waits for, and taking one that is set, cost one atomic exchange each: the
+// semaphore only wakes those who wait. A waiter that finds the signal taken by another goes on waiting.
+struct ThEventRec {
+    QuadChar verifier;
+    int32_t waiters;
+    int32_t state;  // 0: signalled, 1: not
+    SEM_ID semaphore;
+
+    bool TakeSignal() { return AtomicExchangeSet(&state) == 0; }
+};
+constexpr QuadChar kVerifier = MakeQuadChar("Evnt");
+
+static bool IsEvent(ThEvent event, const char* report = "")
+{
+    if (event && event->verifier != kVerifier)
+        DBG_REPORT(kDAbort, report);
+    return event && event->verifier == kVerifier;
+}
+
+MgErr ThEventCreate(ThEvent* event, int32_t, int32_t initiallySignalled)
+{
+    SEM_ID semaphore = semBCreate(kSemQueueFifo, initiallySignalled ? kSemFull : kSemEmpty);
+    *event = semaphore ? new (std::nothrow) ThEventRec{kVerifier, 0, !initiallySignalled, semaphore} : nullptr;
+    if (*event)
+        return kNoErr;
+    if (semaphore)
+        semDelete(semaphore);
+    return kMemErr;
+}
+
+void ThEventDestroy(ThEvent event)
+{
+    if (!event)
+        DBG_REPORT(kDWarn, "Bad ThEvent in ThEventDestroy()");
+    if (!event || event->verifier != kVerifier)
+        return;
+    if (semDelete(event->semaphore))
+        DBG_REPORT(kDWarn, "DestroyPlatformEvent failed with MgErr " << kFailureErr << ".");
+    event->verifier = 0;
+    delete event;
+}
+
+int32_t ThEventSignal(ThEvent event)
+{
+    if (!IsEvent(event, "Bad verifier in event."))
+        return 0;
+    AtomicExchangeClear(&event->state);
+    if (!AtomicIsNonZero(&event->waiters))
+        return 0;
+    semGive(event->semaphore);
+    return 1;
+}
+
+int32_t ThEventReset(ThEvent event) { return IsEvent(event) && event->TakeSignal(); }
+
+// Waits for the signal and takes it. Each time the limit has passed it pumps; without a pump it gives up.
+static MgErr Wait(ThEvent event, int32_t ms, ThPumpProc pump, int32_t arg)
+{
+    int32_t ticks = ms < 0 ? kWaitForever : TicksForMillisecs(ms);
+    MgErr err = kNoErr;
+    bool late = false;
+    AtomicIncrement(&event->waiters);
+    while (!event->TakeSignal()) {
+        if (late && !pump) {
+            err = kTimeoutErr;
+            break;
+        }
+        if (late)
+            pump(arg);
+        late = semTake(event->semaphore, ticks);
+        if (late && errnoGet() != kObjTimeout && errnoGet() != kObjUnavailable) {
+            err = kArgErr;
+            break;
+        }
+    }
+    AtomicDecrement(&event->waiters);
+    if (err == kArgErr)
+        DBG_REPORT(kDAbort, "Wait on event failed");
+    return err;
+}
+
+MgErr ThEventWaitWithTimeout(ThEvent event, int32_t ms) { return IsEvent(event) ? Wait(event, ms, nullptr, 0) : kArgErr; }
+MgErr ThEventWait(ThEvent event) { return ThEventWaitWithTimeout(event, -1); }
+
+MgErr ThEventWaitAndPump(ThEvent event, ThPumpProc pump, int32_t intervalMs, int32_t arg)
+{
+    if (pump)
+        pump(arg);
+    return IsEvent(event) ? Wait(event, pump ? intervalMs : -1, pump, arg) : kArgErr;
+}
+
+IServiceObject* ThEventService()
+{
+    static BasicService service("ThEvent", {});
+    return &service;
+}

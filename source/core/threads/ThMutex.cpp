@@ -1,0 +1,64 @@
+#include "core/threads/ThMutex.h"
+#include "core/DebugStream.h"
+#include "core/threads/LockOrder.h"
+#include "core/ServiceRegistry.h"
+#include "core/threads/ThEvent.h"
+#include "platform/Semaphores.h"
+
+struct ThMutexRec {
+    SEM_ID semaphore;
+    uint32_t verifier;  // kVerifier while the mutex exists
+    uint8_t orderClass;
+};
+constexpr uint32_t kVerifier = 0x7874754D;
+
+MgErr ThMutexCreate(ThMutex* mutex, const char* name)
+{
+    SEM_ID semaphore = semMCreate(kSemQueuePriority | kSemInversionSafe);
+    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, kVerifier, LockOrderClass(name)} : nullptr;
+    if (*mutex)
+        return kNoErr;
+    if (semaphore)
+        semDelete(semaphore);
+    return kMemErr;
+}
+
+void ThMutexAcquire(ThMutex mutex)
+{
+    if (!mutex)
+        return;
+    if (mutex->orderClass)
+        NoteLockTaken(mutex->orderClass);
+    if (semTake(mutex->semaphore, kWaitForever))
+        DBG_REPORT(kDAbort, "PlatformMutex acquire failed");
+}
+
+void ThMutexRelease(ThMutex mutex)
+{
+    if (!mutex)
+        return;
+    if (mutex->orderClass)
+        NoteLockGiven(mutex->orderClass);
+    if (semGive(mutex->semaphore))
+        DBG_REPORT(kDAbort, "PlatformMutex release failed");
+}
+
+void ThMutexDestroy(ThMutex mutex)
+{
+    if (!mutex)
+        return;
+    if (mutex->verifier != kVerifier) {
+        DBG_REPORT(kDWarn, "bad mutex verifier in ThMutexDestroy");
+        return;
+    }
+    if (semDelete(mutex->semaphore))
+        DBG_REPORT(kDWarn, "DestroyPlatformMutex failed");
+    mutex->verifier = 0;
+    delete mutex;
+}
+
+IServiceObject* ThMutexService()
+{
+    static BasicService service("ThMutex", {ThEventService()});
+    return &service;
+}

@@ -1,0 +1,70 @@
+#include "core/DebugStream.h"
+#include "core/threads/ThEvent.h"
+#include "platform/Semaphores.h"
+#include "platform/Tasks.h"
+#include "text/times/TimeManager.h"
+#include <algorithm>
+#include <atomic>
+
+struct ThTmoEventRec {
+    QuadChar verifier;
+    std::atomic<uint32_t> deadline;
+    SEM_ID wake;  // given whenever the deadline changes
+};
+constexpr QuadChar kVerifier = MakeQuadChar("TmEv");
+
+static bool IsTmoEvent(ThTmoEvent event)
+{
+    if (event && event->verifier != kVerifier)
+        DBG_REPORT(kDAbort, "");
+    return event && event->verifier == kVerifier;
+}
+
+MgErr ThTmoEventCreate(ThTmoEvent* event)
+{
+    SEM_ID wake = semBCreate(kSemQueueFifo, kSemEmpty);
+    *event = wake ? new (std::nothrow) ThTmoEventRec{kVerifier, 0, wake} : nullptr;
+    if (*event)
+        return kNoErr;
+    if (wake)
+        semDelete(wake);
+    return kMemErr;
+}
+
+void ThTmoEventDestroy(ThTmoEvent event)
+{
+    if (!event)
+        return;
+    if (event->verifier != kVerifier) {
+        DBG_REPORT(kDWarn, "Bad ThTmoEvent in ThTmoEventDestroy()");
+        return;
+    }
+    semDelete(event->wake);
+    event->verifier = 0;
+    delete event;
+}
+
+void ThTmoEventSetTime(ThTmoEvent event, uint32_t deadline)
+{
+    if (IsTmoEvent(event) && event->deadline.exchange(deadline) != deadline)
+        semGive(event->wake);
+}
+
+// 0 when the deadline has passed.
+static int32_t TicksUntil(uint32_t deadline)
+{
+    return deadline ? TicksForMillisecs(std::max(MillisecCmp(deadline, MilliSecs()), 0)) : kWaitForever;
+}
+
+void ThTmoEventWait(ThTmoEvent event)
+{
+    if (!IsTmoEvent(event))
+        return;
+    while (int32_t ticks = TicksUntil(event->deadline)) {
+        if (semTake(event->wake, ticks) == 0)
+            continue;
+        if (errnoGet() == kObjTimeout)
+            return;
+        DBG_REPORT(kDAbort, "");
+    }
+}

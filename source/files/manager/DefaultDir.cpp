@@ -1,0 +1,11 @@
+#include "files/manager/DefaultDir.h"
+#include "platform/FileSystem.h"
+
+void GetDefaultDirString(std::string* out)
+{
+    char folder[1024];
+    if (!out)
+        return;
+    target::ioDefPathGet(folder);
+    *out = folder;
+}

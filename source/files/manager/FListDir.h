@@ -1,0 +1,25 @@
+// The entries of a folder, sorted by name without regard to case.
+#pragma once
+#include "files/paths/PathRef.h"
+
+enum ListedFlags : int32_t {
+    kListedFile = 0x01,
+    kListedHasType = 0x02,
+    kListedHidden = 0x08,   // the name begins with a dot
+    kListedUnknown = 0x20,  // its information could not be read
+};
+struct ListedType {
+    int32_t flags;
+    QuadChar type;
+};
+constexpr int32_t kListTypesOfResourceFiles = 1;  // look into each file for its type, not only at its extension
+
+extern "C" {
+
+// names becomes a count and packed Pascal strings, types, which may be null, as many ListedTypes; both handles
+// must exist and keep what they held after an error. kNotFoundErr: no such folder.
+[[nodiscard]] MgErr FListDir(ConstPath folder, UHandle names, ListedType** types);
+[[nodiscard]] MgErr FListDirOpt(ConstPath folder, UHandle names, ListedType** types, int32_t options);
+[[nodiscard]] MgErr FListDirPat(ConstPath folder, UHandle names, ListedType** types, int32_t options, ConstPStr pattern);
+
+}

@@ -1,0 +1,143 @@
+#include "files/manager/FileBufs.h"
+#include "core/DebugStream.h"
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+static constexpr uint32_t kBlock = 4096;
+
+static MgErr Resize(std::vector<uint8_t>& buffer, uint32_t size)
+try {
+    buffer.resize(size);
+    return kNoErr;
+} catch (const std::exception&) {
+    return kMemErr;
+}
+
+FileInputBuf::FileInputBuf(File file, bool owned) : m_file(file), m_owned(owned)
+{
+    m_error = Resize(m_buffer, kBlock);
+    m_next = m_start = m_buffer.data();
+}
+
+FileInputBuf::~FileInputBuf()
+{
+    MgErr err = kNoErr;
+    if (m_owned)
+        err = FMClose(m_file);
+    else if (m_left)
+        err = FMSeek(m_file, -int32_t(m_left), kFMFromCurrent);
+    if (!m_error)
+        m_error = err;
+    if (m_error)
+        DBG_REPORT(kDPrintf, "FileInputBuf finished with " << m_error << " error");
+}
+
+// Moves what is unread to the start and reads until n bytes are there, and a block more.
+MgErr FileInputBuf::Fill(uint32_t n, bool shortIsFine)
+{
+    if (n > UINT32_MAX - kBlock)
+        return kMemErr;
+    m_taken += uint32_t(m_next - m_start);
+    std::memmove(m_buffer.data(), m_next, m_left);
+    MgErr err = Resize(m_buffer, std::max(uint32_t(m_buffer.size()), n + kBlock));
+    m_next = m_start = m_buffer.data();
+    if (err)
+        return err;
+    int32_t read = 0;
+    err = FMRead(m_file, int32_t(std::min<size_t>(m_buffer.size() - m_left, INT32_MAX)), &read, m_buffer.data() + m_left);
+    m_left += uint32_t(read);
+    return err == kEndOfFileErr && (shortIsFine || m_left >= n) ? kNoErr : err;
+}
+
+void FileInputBuf::Fail(MgErr err)
+{
+    m_error = err;
+    m_taken += uint32_t(m_next - m_start);
+    m_start = m_next;
+    if (!m_owned && m_left)
+        (void)FMSeek(m_file, -int32_t(m_left), kFMFromCurrent);
+    m_left = 0;
+}
+
+const uint8_t* FileInputBuf::GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual, int32_t peek)
+{
+    if (actual)
+        *actual = 0;
+    if (!m_error && n > m_left)
+        if (MgErr failed = Fill(n, actual))
+            Fail(failed);
+    err = m_error;
+    uint32_t granted = std::min(n, m_left);
+    if (m_error || !granted)
+        return nullptr;
+    if (actual)
+        *actual = granted;
+    return peek ? m_next : Take(granted);
+}
+
+uint32_t FileInputBuf::GetSize()
+{
+    int32_t size = 0;
+    return m_error || FGetEOF(m_file, &size) ? 0 : uint32_t(size);
+}
+
+InputBuf* NewFileInputBuf(File file) { return new (std::nothrow) FileInputBuf(file); }
+
+FileOutputBuf::FileOutputBuf(File file) : m_file(file) {}
+
+FileOutputBuf::FileOutputBuf(ConstPath path) : m_owned(true)
+{
+    m_error = FCreateAlways(&m_file, path, FGetDefPerm(0666), kFMReadWrite, kFMDenyNone, nullptr);
+}
+
+FileOutputBuf::~FileOutputBuf()
+{
+    if (MgErr err = Close())
+        DBG_REPORT(kDPrintf, "FileOutputBuf finished with " << err << " error");
+}
+
+MgErr FileOutputBuf::Close()
+{
+    Flush();
+    if (m_owned && m_file && FMClose(m_file) && !m_error)
+        m_error = kIOErr;
+    m_file = nullptr;
+    m_room = 0;
+    return m_error;
+}
+
+void FileOutputBuf::Flush()
+{
+    int32_t pending = int32_t(Pending()), written = 0;
+    if (!pending)
+        return;
+    MgErr err = FMWrite(m_file, pending, &written, m_start);
+    m_written += uint32_t(pending);
+    m_next = m_start;
+    m_room = uint32_t(m_buffer.size());
+    if (err || written < pending)
+        Fail(err ? err : kEndOfFileErr);
+}
+
+void FileOutputBuf::Fail(MgErr err)
+{
+    m_error = err;
+    m_room = 0;
+}
+
+uint8_t* FileOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
+{
+    if (!m_error && n > m_room)
+        Flush();
+    if (!m_error && n && !m_file)
+        Fail(kArgErr);
+    if (!m_error && n > m_buffer.size()) {
+        if (MgErr failed = n > INT32_MAX ? kMemErr : Resize(m_buffer, std::max(n, kBlock)))
+            Fail(failed);
+        m_next = m_start = m_buffer.data();
+        m_room = m_error ? 0 : uint32_t(m_buffer.size());
+    }
+    err = m_error;
+    return m_error || !n ? nullptr : Take(n);
+}

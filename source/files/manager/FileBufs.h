@@ -1,0 +1,55 @@
+// Files as the source and the goal of binary readers and writers. A buffer keeps its first error, and an error
+// that is left at the end goes to the debug stream.
+#pragma once
+#include "files/manager/FileManager.h"
+#include "text/streams/InputBuf.h"
+#include "text/streams/OutputBuf.h"
+#include <vector>
+
+// Reads ahead; at the end the stream stands behind the bytes that were handed out.
+class FileInputBuf : public InputBuf {
+public:
+    explicit FileInputBuf(File file, bool owned = false);  // owned: closes the stream at the end
+    ~FileInputBuf() override;
+    FileInputBuf(const FileInputBuf&) = delete;
+    FileInputBuf& operator=(const FileInputBuf&) = delete;
+    const uint8_t* GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual = nullptr, int32_t peek = 0) override;
+    uint32_t GetBytesRead() override { return m_taken + uint32_t(m_next - m_start); }
+    uint32_t GetSize() override;
+
+private:
+    MgErr Fill(uint32_t n, bool shortIsFine);
+    void Fail(MgErr err);
+
+    File m_file;
+    bool m_owned;
+    MgErr m_error = kNoErr;
+    std::vector<uint8_t> m_buffer;
+    const uint8_t* m_start = nullptr;  // of what is in the buffer
+    uint32_t m_taken = 0;              // handed out before that
+};
+InputBuf* NewFileInputBuf(File file);
+
+class FileOutputBuf : public OutputBuf {
+public:
+    explicit FileOutputBuf(File file);
+    explicit FileOutputBuf(ConstPath path);  // makes or empties the file, and closes it at the end
+    ~FileOutputBuf() override;
+    FileOutputBuf(const FileOutputBuf&) = delete;
+    FileOutputBuf& operator=(const FileOutputBuf&) = delete;
+    uint8_t* GetDataPointer(uint32_t n, MgErr& err) override;
+    uint32_t GetBytesWritten() override { return m_written + Pending(); }
+    [[nodiscard]] MgErr Close();  // writes what is pending; nothing can be written afterwards
+
+private:
+    uint32_t Pending() const { return uint32_t(m_next - m_start); }
+    void Flush();
+    void Fail(MgErr err);
+
+    File m_file = nullptr;
+    bool m_owned = false;
+    MgErr m_error = kNoErr;
+    std::vector<uint8_t> m_buffer;
+    uint8_t* m_start = nullptr;
+    uint32_t m_written = 0;
+};

@@ -1,0 +1,315 @@
+#include "files/manager/FileManager.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "core/threads/ThMutex.h"
+#include "files/paths/PathFunctions.h"
+#include "files/resources/ResourceNames.h"
+#include "files/paths/UnixPath.h"
+#include "text/strings/PString.h"
+#include "text/times/TimeManager.h"
+#include <cstring>
+#include <memory>
+
+namespace {
+
+constexpr QuadChar kUnknownType = MakeQuadChar("????"), kCreator = MakeQuadChar("QRMX");
+
+struct CloseFile {
+    void operator()(FILE* file) const { target::fclose(file); }
+};
+using FileCloser = std::unique_ptr<FILE, CloseFile>;
+
+// The number of entries, or an error.
+MgErr CountEntries(const char* folder, int64_t* count)
+{
+    target::Folder* open = target::opendir(folder);
+    if (!open)
+        return CheckedFileCall(-1);
+    *count = 0;
+    while (target::readdir(open))
+        ++*count;
+    target::closedir(open);
+    return kNoErr;
+}
+
+MgErr CopyBytes(FILE* from, FILE* to)
+{
+    uint8_t block[8192];
+    while (size_t count = fread(block, 1, sizeof(block), from))
+        if (fwrite(block, 1, count, to) != count)
+            return kIOErr;
+    return ferror(from) ? kIOErr : kNoErr;
+}
+
+FileCloser CreateNew(const char* path)
+{
+    int32_t descriptor = target::open(path, target::kWriteOnly | target::kCreate | target::kExclusive, 0777);
+    return FileCloser(descriptor < 0 ? nullptr : target::fdopen(descriptor, "w"));
+}
+
+CFInfoRec Wide(const FileInfoRec& info)
+{
+    CFInfoRec wide = {info.type, info.creator, info.permissions, info.size, info.resourceSize, info.created, info.modified,
+                      info.isFolder, info.isInvisible, info.locationV, info.locationH, {}, {}};
+    std::memcpy(wide.owner, info.owner, sizeof(info.owner));
+    std::memcpy(wide.group, info.group, sizeof(info.group));
+    return wide;
+}
+
+FileInfoRec Narrow(const CFInfoRec& wide)
+{
+    FileInfoRec info = {wide.type, wide.creator, wide.permissions, int32_t(wide.size), int32_t(wide.resourceSize), wide.created,
+                        wide.modified, wide.isFolder, wide.isInvisible, wide.locationV, wide.locationH, {}, {}};
+    std::memcpy(info.owner, wide.owner, sizeof(info.owner));
+    std::memcpy(info.group, wide.group, sizeof(info.group));
+    return info;
+}
+
+// A service whose mutex exists while it runs.
+class MutexService : public BasicService {
+public:
+    MutexService(const char* name, std::initializer_list<IServiceObject*> dependencies, ThMutex* mutex)
+        : BasicService(name, dependencies), m_mutex(mutex) {}
+    MgErr Init() override { return ThMutexCreate(m_mutex, GetName()); }
+    MgErr Uninit() override
+    {
+        ThMutexDestroy(*m_mutex);
+        *m_mutex = nullptr;
+        return kNoErr;
+    }
+
+private:
+    ThMutex* m_mutex;
+};
+
+ThMutex gFileMgrRights, gUnixUserUtilRights;
+
+}  // namespace
+
+BasicService* UnixUserUtilService()
+{
+    static MutexService service("UnixUserUtil", {ThMutexService()}, &gUnixUserUtilRights);
+    return &service;
+}
+
+BasicService* FileManagerService()
+{
+    static MutexService service("FileManager", {PathManager_Service::Instance(), UnixUserUtilService(), MemoryManagerService()}, &gFileMgrRights);
+    return &service;
+}
+
+void UnixUserUtil_GetUserName(int32_t, PStr name) { CToPStr("user", name); }
+void UnixUserUtil_GetGroupName(int32_t, PStr name) { CToPStr("group", name); }
+
+int32_t FExists(ConstPath path)
+{
+    target::FileStatus status;
+    if (UnixPath(path).Stat(&status))
+        return kNothingThere;
+    return status.IsFolder() ? kFolderThere : kFileThere;
+}
+
+int32_t FIsSpecialFile(ConstPath path)
+{
+    target::FileStatus status;
+    return !UnixPath(path).Stat(&status) && !status.IsFile();
+}
+
+MgErr FNewDir(ConstPath path, int32_t)
+{
+    UnixPath text = UnixPath::Fresh(path);
+    return text.Error() ? text.Error() : CheckedFileCall(target::mkdir(text));
+}
+
+MgErr FNewDirAndParents(ConstPath path)
+{
+    if (MgErr err = UnixPath(path).Error())
+        return err;
+    if (int32_t there = FExists(path))
+        return there == kFolderThere ? kNoErr : kFailureErr;
+    if (path->Depth() > 1) {
+        PathRef parent = path->Parent();
+        if (MgErr err = FNewDirAndParents(&parent))
+            return err;
+    }
+    MgErr err = FNewDir(path, FGetDefPerm(0777));
+    return err && FExists(path) == kFolderThere ? kNoErr : err;  // somebody else made it just now
+}
+
+MgErr FRemove(ConstPath path)
+{
+    UnixPath text = UnixPath::Fresh(path);
+    target::FileStatus status;
+    if (MgErr err = text.Stat(&status))
+        return err;
+    if (status.IsFolder())
+        return CheckedFileCall(target::rmdir(text));
+    if (!(status.mode & target::kModeOwnerWrite))
+        return kPermissionErr;
+    return CheckedFileCall(target::unlink(text));
+}
+
+MgErr FCopy(ConstPath source, ConstPath destination)
+{
+    UnixPath from(source), to = UnixPath::Fresh(destination);
+    if (MgErr err = from.Error() ? from.Error() : to.Error())
+        return err;
+    if (FExists(destination))
+        return kExistsErr;
+    target::FileStatus status;
+    FileCloser in(target::fopen(from, "r"));
+    if (!in || target::fstat(fileno(in.get()), &status) < 0)
+        return CheckedFileCall(-1);
+    FileCloser out = CreateNew(to);
+    if (!out)
+        return CheckedFileCall(-1);
+    MgErr err = CopyBytes(in.get(), out.get());
+    if (target::fclose(out.release()) < 0 && !err)
+        err = kIOErr;
+    if (err)
+        target::unlink(to);
+    else
+        target::utime(to, status.modified, status.modified);
+    return err;
+}
+
+MgErr FMove(ConstPath source, ConstPath destination)
+{
+    UnixPath from = UnixPath::Fresh(source), to = UnixPath::Fresh(destination);
+    if (MgErr err = from.Error() ? from.Error() : to.Error())
+        return err;
+    if (target::rename(from, to) >= 0)
+        return kNoErr;
+    MgErr err = FCopy(source, destination);
+    return err ? err : FRemove(source);
+}
+
+MgErr FGetInfo(ConstPath path, FileInfoRec* info)
+{
+    if (!info)
+        return kArgErr;
+    CFInfoRec wide = Wide(*info);
+    MgErr err = FGetInfo64(path, &wide);
+    if (!err)
+        *info = Narrow(wide);
+    return err;
+}
+
+MgErr FGetInfoOpt(ConstPath path, CFInfoRec* info, int32_t) { return FGetInfo64(path, info); }
+
+MgErr FGetInfo64(ConstPath path, CFInfoRec* info)
+{
+    if (!info)
+        return kArgErr;
+    UnixPath text(path);
+    target::FileStatus status;
+    if (MgErr err = text.Stat(&status))
+        return err;
+    int64_t size = status.size;
+    if (status.IsFolder())
+        if (MgErr err = CountEntries(text, &size))
+            return err;
+    QuadChar type = status.IsFolder() ? 0 : HasRezExt(path);
+    info->type = type ? type : kUnknownType;
+    info->creator = type ? kCreator : kUnknownType;
+    info->size = size;
+    info->created = info->modified = TToStd(status.modified);
+    info->isFolder = status.IsFolder();
+    info->isInvisible = 0;
+    info->locationV = info->locationH = 0;
+    return FGetAccessRights(path, info->owner, info->group, &info->permissions);
+}
+
+MgErr FSetInfo(ConstPath path, FileInfoRec* info)
+{
+    if (!info)
+        return kArgErr;
+    CFInfoRec wide = Wide(*info);
+    return FSetInfo64(path, &wide);
+}
+
+MgErr FSetInfo64(ConstPath path, CFInfoRec* info)
+{
+    if (!info)
+        return kArgErr;
+    UnixPath text = UnixPath::Fresh(path);
+    uint32_t modified = StdToT(info->modified);
+    return text.Error() ? text.Error() : CheckedFileCall(target::utime(text, modified, modified));
+}
+
+MgErr FGetAccessRights(ConstPath path, PStr owner, PStr group, int32_t* permissions)
+{
+    if (!owner || !group || !permissions)
+        return kArgErr;
+    target::FileStatus status;
+    if (MgErr err = UnixPath(path).Stat(&status))
+        return err;
+    *permissions = int32_t(status.mode & 0777);
+    UnixUserUtil_GetUserName(0, owner);
+    UnixUserUtil_GetGroupName(0, group);
+    return kNoErr;
+}
+
+MgErr FSetAccessRights(ConstPath path, ConstPStr, ConstPStr, int32_t) { return FIsAbsPath(path) ? kNoErr : kArgErr; }
+int32_t FGetDefPerm(int32_t permissions) { return permissions; }
+
+LStrHandle FGetDefGroup(LStrHandle group)
+{
+    if (DSSetHandleSizeOrNewHandle(&group, kLStrHeader))
+        return nullptr;
+    (*group)->cnt = 0;
+    return group;
+}
+
+MgErr FIsShortcut(ConstPath path, int32_t* isShortcut)
+{
+    if (!FIsAbsPath(path)) {
+        DBG_REPORT(kDWarnInternal, "FIsShortcut: relative path passed in!");
+        return kArgErr;
+    }
+    if (!isShortcut) {
+        DBG_REPORT(kDWarnInternal, "FIsShortcut: NULL isShortcut passed in!");
+        return kArgErr;
+    }
+    *isShortcut = 0;
+    return kNoErr;
+}
+
+MgErr FGetCanonicalPath(ConstPath path, Path* resolved)
+{
+    if (!FIsAbsPath(path)) {
+        DBG_REPORT(kDWarnInternal, "FGetCanonicalPath: relative path passed in!");
+        return kArgErr;
+    }
+    if (!resolved) {
+        DBG_REPORT(kDWarnInternal, "FGetCanonicalPath: NULL resolvedPath passed in!");
+        return kArgErr;
+    }
+    if (path->Depth() == 0)
+        return path->CopyToPath(resolved);
+    Path made = FMakeCanonicalPath(*resolved, path);
+    if (!made)
+        return kArgErr;
+    *resolved = made;
+    return kNoErr;
+}
+
+// The target has no links, so the text as it is names the file.
+Path FMakeCanonicalPath(Path destination, ConstPath path)
+{
+    UnixPath text(path);
+    return text.Error() || FFileSystemCStrToPath(text, &destination) ? nullptr : destination;
+}
+
+MgErr FileNameChk(ConstPStr name, int32_t, int32_t, uint8_t* out)
+{
+    *out = 0;
+    return name[0] ? kNoErr : kMemErr;
+}
+
+int32_t FFindMatchCh(const uint8_t* text, int32_t* index, int32_t length)
+{
+    while (*index < length && !std::strchr("*?\\", text[*index] ? text[*index] : 'x'))
+        ++*index;
+    return *index < length;
+}

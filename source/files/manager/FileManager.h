@@ -1,0 +1,101 @@
+// Files and folders of the target, by their paths. Nothing here throws, and any thread may call; one stream
+// is used by one thread at a time.
+//
+// A path must be absolute, else kArgErr. An element whose name holds "/" or a zero byte could reach another
+// file: kArgErr too. What the file system refuses gives its code: kNotFoundErr, kPermissionErr, kDiskFullErr,
+// kExistsErr, kTooManyFilesErr or, for the rest, kIOErr. There are no owners, groups or locks.
+#pragma once
+#include "core/ServiceRegistry.h"
+#include "files/paths/PathRef.h"
+#include <cstdio>
+
+using File = FILE*;  // closed with FMClose by whoever opened it
+
+enum FileOpenMode : int32_t { kFMReadWrite = 0, kFMReadOnly = 1, kFMWriteOnly = 2, kFMTruncate = 3 };
+enum FileDenyMode : int32_t { kFMDenyAll = 0, kFMDenyWrite = 1, kFMDenyNone = 2 };  // none has an effect here
+enum FileSeekMode : int32_t { kFMFromStart = 1, kFMFromEnd = 2, kFMFromCurrent = 3 };
+enum FileExistence : int32_t { kNothingThere = 0, kFileThere = 1, kFolderThere = 2 };
+
+// Dates count seconds since 1904. External code uses this record.
+struct FileInfoRec {
+    QuadChar type, creator;
+    int32_t permissions;
+    int32_t size;  // bytes of a file, entries of a folder
+    int32_t resourceSize;
+    uint32_t created, modified;
+    int32_t isFolder, isInvisible;
+    int16_t locationV, locationH;
+    uint8_t owner[256], group[256];
+};
+static_assert(sizeof(FileInfoRec) == 552);
+
+struct CFInfoRec {
+    QuadChar type, creator;
+    int32_t permissions;
+    int64_t size;
+    int64_t resourceSize;
+    uint32_t created, modified;
+    int32_t isFolder, isInvisible;
+    int16_t locationV, locationH;
+    uint8_t owner[256], group[256];
+};
+
+extern "C" {  // external code calls these by name
+
+// -- Streams. *file is null after a failure.
+[[nodiscard]] MgErr FMOpen(File* file, ConstPath path, int32_t openMode, int32_t denyMode);
+// The first fails when the file exists, the second empties it.
+[[nodiscard]] MgErr FCreate(File* file, ConstPath path, int32_t permissions, int32_t openMode, int32_t denyMode, ConstPStr group);
+[[nodiscard]] MgErr FCreateAlways(File* file, ConstPath path, int32_t permissions, int32_t openMode, int32_t denyMode, ConstPStr group);
+MgErr FMClose(File file);
+// kEndOfFileErr: there were fewer bytes; *actual, which may be null, always tells how many were moved.
+[[nodiscard]] MgErr FMRead(File file, int32_t count, int32_t* actual, void* buffer);
+[[nodiscard]] MgErr FMWrite(File file, int32_t count, int32_t* actual, const void* buffer);
+[[nodiscard]] MgErr FWriteNewline(File file);
+int32_t FPrintf(File file, const char* format, ...);  // as SPrintf; the length, or -1 when not all was written
+[[nodiscard]] MgErr FFlush(File file);                // all the way to the disk
+// A target outside the file gives kEndOfFileErr and goes to its nearest end.
+[[nodiscard]] MgErr FMSeek(File file, int32_t offset, int32_t mode);
+[[nodiscard]] MgErr FMSeek64(File file, int64_t offset, int32_t mode);
+[[nodiscard]] MgErr FMTell(File file, int32_t* position);
+[[nodiscard]] MgErr FMTell64(File file, int64_t* position);
+[[nodiscard]] MgErr FGetEOF(File file, int32_t* size);
+[[nodiscard]] MgErr FGetEOF64(File file, int64_t* size);
+[[nodiscard]] MgErr FSetEOF(File file, int32_t size);  // new bytes are zero
+[[nodiscard]] MgErr FSetEOF64(File file, int64_t size);
+MgErr FLockOrUnlockRange(File file, ...);
+[[nodiscard]] MgErr FGetModDate(ConstPath path, File file, uint32_t* date, int32_t* locked);
+
+// -- Files and folders
+int32_t FExists(ConstPath path);         // a FileExistence; nothing for a path that cannot be
+int32_t FIsSpecialFile(ConstPath path);  // 1: something that is no regular file
+[[nodiscard]] MgErr FNewDir(ConstPath path, int32_t permissions);
+[[nodiscard]] MgErr FNewDirAndParents(ConstPath path);  // kFailureErr: a file is in the way
+[[nodiscard]] MgErr FRemove(ConstPath path);            // a folder must be empty, a file not read-only
+// Neither replaces anything: kExistsErr. A copy that fails leaves nothing behind.
+[[nodiscard]] MgErr FCopy(ConstPath source, ConstPath destination);
+[[nodiscard]] MgErr FMove(ConstPath source, ConstPath destination);
+[[nodiscard]] MgErr FGetInfo(ConstPath path, FileInfoRec* info);
+[[nodiscard]] MgErr FGetInfo64(ConstPath path, CFInfoRec* info);
+[[nodiscard]] MgErr FGetInfoOpt(ConstPath path, CFInfoRec* info, int32_t unused);
+[[nodiscard]] MgErr FSetInfo(ConstPath path, FileInfoRec* info);  // only the modification date can be set
+[[nodiscard]] MgErr FSetInfo64(ConstPath path, CFInfoRec* info);
+[[nodiscard]] MgErr FGetAccessRights(ConstPath path, PStr owner, PStr group, int32_t* permissions);
+MgErr FSetAccessRights(ConstPath path, ConstPStr owner, ConstPStr group, int32_t permissions);
+int32_t FGetDefPerm(int32_t permissions);
+LStrHandle FGetDefGroup(LStrHandle group);  // empty; null makes a new one
+MgErr FIsShortcut(ConstPath path, int32_t* isShortcut);
+[[nodiscard]] MgErr FGetCanonicalPath(ConstPath path, Path* resolved);
+Path FMakeCanonicalPath(Path destination, ConstPath path);  // null when the text does not parse
+MgErr FileNameChk(ConstPStr name, int32_t, int32_t, uint8_t* out);
+int32_t FFindMatchCh(const uint8_t* text, int32_t* index, int32_t length);  // 1: at "*", "?" or a backslash
+void UnixUserUtil_GetUserName(int32_t id, PStr name);
+void UnixUserUtil_GetGroupName(int32_t id, PStr name);
+
+// The folder at which the path's file system begins. *volume may be null, or the path itself.
+[[nodiscard]] MgErr FMGetVolPath(ConstPath path, Path* volume);
+
+}  // extern "C"
+
+BasicService* FileManagerService();
+BasicService* UnixUserUtilService();

@@ -1,0 +1,30 @@
+// Volumes, the standard folders of the target, and where the application and the engine lie.
+#pragma once
+#include "files/paths/PathRef.h"
+
+struct VInfoRec {
+    uint32_t total, used, free;  // bytes, at most 0xFFFFFFFF
+};
+
+extern "C" {
+
+// Each output may be null. A path that does not exist yet counts for its nearest folder.
+[[nodiscard]] MgErr FMGetVolInfo64(ConstPath path, uint64_t* freeBytes, uint64_t* totalBytes, uint32_t* blockSize);
+[[nodiscard]] MgErr FMGetVolInfo(ConstPath path, double* totalBytes, double* freeBytes);
+[[nodiscard]] MgErr FGetVolInfo(Path path, VInfoRec* info);  // the path becomes that of its volume
+
+// Each *path may be null, and is the caller's.
+[[nodiscard]] MgErr FResDir(Path* path);
+[[nodiscard]] MgErr FSystemDir(Path* path);
+[[nodiscard]] MgErr FGetTempDir(Path* path);
+[[nodiscard]] MgErr FGetWorkingDir(Path* path);
+MgErr FGetOSFolderPath(Path* path, int32_t kind);  // there are none: kArgErr for kind 0, else kNotFoundErr
+[[nodiscard]] MgErr GetSystemDir(int32_t kind, int32_t create, Path* path);  // kinds 0 to 13; most are no path
+
+// The start-up application that the settings name, else the program that was started. kArgErr: no room.
+[[nodiscard]] MgErr FAppCStr(char* buffer, int32_t size);
+[[nodiscard]] MgErr FGetAppPath(Path* path);  // the answer of the first call stays
+[[nodiscard]] MgErr FAppPath(Path* path);     // the folder that holds it
+int32_t FindModulePathOfAddress(char* buffer, int32_t size, const void* address);  // 1: found
+
+}

@@ -1,0 +1,198 @@
+#include "files/paths/PathItem.h"
+#include "text/strings/CString.h"
+#include "text/times/TimeManager.h"
+#include <utility>
+
+const char PathRef::CachedItem::MclassName[] = "CachedItem";
+const char CachedBool::MclassName[] = "CachedBool";
+const char CachedPath::MclassName[] = "CachedPath";
+
+PathRef::CachedItem::CachedItem(uint32_t lifetime, bool keep)
+    : m_expiry(MilliSecs() + lifetime), m_dropOnInvalidate(!keep)
+{
+}
+
+bool PathRef::CachedItem::IsA(const char* className) const { return StrEqual(className, MclassName); }
+bool PathRef::CachedItem::Expired() const { return MillisecCmp(MilliSecs(), m_expiry) >= 0; }
+void PathRef::CachedItem::Reset(uint32_t lifetime) { m_expiry = MilliSecs() + lifetime; }
+int32_t PathRef::CachedItem::Rotten() const { return std::max(MillisecCmp(MilliSecs(), m_expiry), 0); }
+
+bool CachedBool::IsA(const char* className) const
+{
+    return StrEqual(className, MclassName) || CachedItem::IsA(className);
+}
+
+void CachedBool::ResetBool(uint32_t lifetime, bool value)
+{
+    Reset(lifetime);
+    m_value = value;
+}
+
+bool CachedPath::IsA(const char* className) const
+{
+    return StrEqual(className, MclassName) || CachedItem::IsA(className);
+}
+
+void CachedPath::ResetPath(uint32_t lifetime, const PathRef& path)
+{
+    Reset(lifetime);
+    m_path = path;
+}
+
+// The cache destroys what it has accepted under the element lock.
+CachedPath::~CachedPath()
+{
+    if (m_accepted)
+        m_path.SetItem(nullptr, false, true);
+}
+
+PathRef::CachedItem* PathItemElement::FindCache(PathItemElement* item, const char* key, const char* className,
+                                                int32_t scope, PathItemElement** holder)
+{
+    const auto next = [top = item, scope](PathItemElement* at) {
+        return scope == kCacheParentsToo    ? at->m_parent
+               : scope == kCacheChildrenToo ? at->NextInSubtree(top)
+                                            : nullptr;
+    };
+    for (; item; item = next(item)) {
+        if (!item->m_cache)
+            continue;
+        const auto entry = item->m_cache->find(key);
+        if (entry == item->m_cache->end())
+            continue;
+        if (holder)
+            *holder = item;
+        return entry->second->Expired() || !entry->second->IsA(className) ? nullptr : entry->second.get();
+    }
+    return nullptr;
+}
+
+MgErr PathItemElement::SetCache(PathItemElement* item, const char* key, PathRef::CachedItem* entry)
+{
+    ThMutexHolder lock(mMutex);
+    if (!entry) {
+        if (item->m_cache)
+            item->m_cache->erase(key);
+        return kNoErr;
+    }
+    try {
+        if (!item->m_cache)
+            item->m_cache = std::make_unique<PathItemCache>();
+        (*item->m_cache)[key].reset(entry);
+    } catch (const std::bad_alloc&) {
+        return kMemErr;
+    }
+    entry->Accepted();
+    return kNoErr;
+}
+
+static bool IsPurged(const PathRef::CachedItem& entry, int32_t mode)
+{
+    return mode == kPurgeAll || (mode == kPurgeInvalid && entry.Invalidate()) || entry.Expired();
+}
+
+// Entries may hold the last reference on other items, and free them as they go.
+int32_t PathItemElement::PurgeCache(PathItemElement* item, int32_t mode)
+{
+    if (mode == kPurgeSubtree)
+        return PurgeSubtree(item);
+    if (!item->m_cache)
+        return 0;
+    if (item->RetainCount() == 0)
+        mode = kPurgeAll;
+    size_t freed = 0;
+    for (auto entry = item->m_cache->begin(); entry != item->m_cache->end();) {
+        if (IsPurged(*entry->second, mode)) {
+            freed += entry->second->Size() + sizeof(*entry);
+            entry = item->m_cache->erase(entry);
+        } else {
+            ++entry;
+        }
+    }
+    if (item->m_cache->empty()) {
+        item->m_cache.reset();
+        freed += sizeof(PathItemCache);
+    }
+    return int32_t(freed);
+}
+
+int32_t PathItemElement::PurgeSubtree(PathItemElement* top)
+{
+    int32_t freed = 0;
+    RetainPathItem(top);
+    for (PathItemElement* item = top; item;) {
+        freed += PurgeCache(item, kPurgeAll);
+        // Held, so that neither goes with the other: an item whose cache kept it alive is freed here.
+        PathItemElement* next = item->NextInSubtree(top);
+        RetainPathItem(next);
+        Release(item, true);
+        item = next;
+    }
+    return freed;
+}
+
+PathRef::CachedItem* PathRef::FindCache(const char* key, const char* className, int32_t scope,
+                                        PathItemElement** holder) const
+{
+    return PathItemElement::FindCache(m_pathElement, key, className, scope, holder);
+}
+
+MgErr PathRef::SetCache(const char* key, CachedItem* entry) const
+{
+    return m_pathElement ? PathItemElement::SetCache(m_pathElement, key, entry) : kArgErr;
+}
+
+int32_t PathRef::PurgeCache() const
+{
+    if (!m_pathElement)
+        return 0;
+    ThMutexHolder lock(PathItemElement::mMutex);
+    return PathItemElement::PurgeCache(m_pathElement, kPurgeInvalid);
+}
+
+ThMutex* PathRef::ElementMutex() { return &PathItemElement::mMutex; }
+
+// Runs read on the entry under the element lock. Path texts, which debug mode makes of every change, are
+// made after it.
+template <class Entry, class Read>
+static bool ReadCached(const PathRef& path, const char* key, int32_t scope, PathRef* holder, Read read)
+{
+    PathItemElement* holderItem = nullptr;
+    Entry* entry;
+    {
+        ThMutexHolder lock(PathItemElement::mMutex);
+        entry = static_cast<Entry*>(path.FindCache(key, Entry::MclassName, scope, &holderItem));
+        if (entry)
+            read(*entry);
+        if (!entry || !holder)
+            holderItem = nullptr;
+        RetainPathItem(holderItem);
+    }
+    if (holder)
+        holder->SetItem(holderItem, true);
+    return entry;
+}
+
+bool PathRef::GetCachedBool(const PathRef& path, const char* key, bool* found, int32_t scope, PathRef* holder)
+{
+    bool value = false;
+    const bool there = ReadCached<CachedBool>(path, key, scope, holder,
+                                              [&](const CachedBool& entry) { value = entry.Value(); });
+    if (found)
+        *found = there;
+    return value;
+}
+
+PathRef PathRef::GetCachedPath(const PathRef& path, const char* key, bool* found, int32_t scope, PathRef* holder)
+{
+    PathItemElement* item = nullptr;
+    const bool there = ReadCached<CachedPath>(path, key, scope, holder, [&](const CachedPath& entry) {
+        item = entry.Path().Item();
+        RetainPathItem(item);
+    });
+    if (found)
+        *found = there;
+    PathRef value;
+    value.SetItem(item, true);
+    return value;
+}

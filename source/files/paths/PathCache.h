@@ -1,0 +1,68 @@
+// Facts about the file-system object that a path names, kept with the path's interned item for a while.
+#pragma once
+#include "files/paths/PathRef.h"
+
+class PathRef::CachedItem {
+public:
+    static const char MclassName[];  // "CachedItem"
+
+    // Lifetime in milliseconds. Without keep, the entry goes as soon as the file system may have changed.
+    CachedItem(uint32_t lifetime, bool keep);
+    CachedItem(const CachedItem&) = delete;
+    CachedItem& operator=(const CachedItem&) = delete;
+
+    virtual bool IsA(const char* className) const;  // its own class or a base
+    virtual ~CachedItem() = default;
+    virtual bool Expired() const;
+    virtual bool Invalidate() const { return m_dropOnInvalidate; }
+    virtual void Reset(uint32_t lifetime);
+    virtual uint32_t Size() const { return sizeof(*this); }
+    virtual int32_t Rotten() const;  // milliseconds since it expired
+    virtual void Accepted() {}       // the cache owns it now
+
+private:
+    uint32_t m_expiry;
+    bool m_dropOnInvalidate;
+};
+
+class CachedBool : public PathRef::CachedItem {
+public:
+    static const char MclassName[];  // "CachedBool"
+
+    CachedBool(uint32_t lifetime, bool value, bool keep) : CachedItem(lifetime, keep), m_value(value) {}
+    bool IsA(const char* className) const override;
+    uint32_t Size() const override { return sizeof(*this); }
+    virtual void ResetBool(uint32_t lifetime, bool value);
+    bool Value() const { return m_value; }
+
+private:
+    bool m_value;
+};
+
+class CachedPath : public PathRef::CachedItem {
+public:
+    static const char MclassName[];  // "CachedPath"
+
+    CachedPath(uint32_t lifetime, const PathRef& path, bool keep) : CachedItem(lifetime, keep), m_path(path) {}
+    ~CachedPath() override;
+    bool IsA(const char* className) const override;
+    uint32_t Size() const override { return sizeof(*this); }
+    void Accepted() override { m_accepted = true; }
+    virtual void ResetPath(uint32_t lifetime, const PathRef& path);
+    const PathRef& Path() const { return m_path; }
+
+private:
+    PathRef m_path;
+    bool m_accepted = false;
+};
+
+// Where a look-up searches besides the path's own item.
+enum PathCacheScope : int32_t { kCacheParentsToo = 0, kCacheItemOnly = 1, kCacheChildrenToo = 2 };
+
+// What a purge of an item's cache removes.
+enum PathPurgeMode : int32_t {
+    kPurgeAll = 0,
+    kPurgeInvalid = 1,  // what the file system may have changed, and what has expired
+    kPurgeExpired = 2,
+    kPurgeSubtree = 3,  // everything, of all items below too
+};

@@ -1,0 +1,79 @@
+#include "files/paths/PathErrors.h"
+#include "files/paths/PathItem.h"
+#include <algorithm>
+
+// A failed edit leaves no path behind that could pass for its result.
+void PathRef::Fail(MgErr err, const char* detail, std::source_location where)
+{
+    SetItem(nullptr);
+    ThrowPathError(err, detail, where);
+}
+
+MgErr PathRef::StepDown(std::string_view name, bool lockHeld)
+{
+    PathItemElement* child = PathItemElement::FindOrCreateChild(m_pathElement, name, lockHeld);
+    if (!child)
+        return kMemErr;
+    SetItem(child, true, lockHeld);
+    return kNoErr;
+}
+
+MgErr PathRef::TryAppend(std::string_view name, bool lockHeld)
+{
+    if (name == ".")
+        return kNoErr;
+    if (!m_pathElement || m_pathElement == PathItemStorage::mStandard[kNull])
+        return kArgErr;
+    if (!name.empty() && name != "..")
+        return StepDown(name, lockHeld);
+    if (!m_pathElement->Parent() || m_pathElement->Name().empty())
+        return StepDown("", lockHeld);
+    SetItem(m_pathElement->Parent(), false, lockHeld);
+    return kNoErr;
+}
+
+void PathRef::Append(std::string_view name)
+{
+    if (const MgErr err = TryAppend(name))
+        Fail(err, "Append(PathRef::StringType)");
+}
+
+void PathRef::AppendCStr(const char* name) { Append(std::string_view(name)); }
+
+void PathRef::Append(const PathRef& relativePath)
+{
+    const PathRef tail(relativePath);  // which may be this path itself
+    if (!m_pathElement || !tail.m_pathElement || IsOfType(kNull) || tail.IsOfType(kNull))
+        Fail(kArgErr, "Append(relativePath): NULL or NotAPath cannot be used");
+    if (!tail.IsOfType(kRelative))
+        Fail(kArgErr, "Append(relativePath): Must be appending a relative path");
+    const PathItemChain elements(tail.m_pathElement, "Append(relativePath): Corrupt relative Path");
+    for (const PathItemElement* element : elements)
+        Append(element->Name());
+}
+
+void PathRef::replace(int32_t index, std::string_view name)
+{
+    if (!m_pathElement)
+        Fail(kArgErr, "PathRef replace, NULL parameter");
+    const PathRef old(*this);  // whose names the new path takes over
+    const PathItemChain elements(old.m_pathElement, "PathRef replace, Corrupt Path");
+    if (index < 0)
+        index += elements.Count();
+    if (index < 0 || index >= elements.Count())
+        Fail(kArgErr, "PathRef replace, invalid element index (element)");
+    SetItem(elements[index]->Parent());
+    MgErr err = StepDown(name);
+    for (int32_t i = index + 1; !err && i < elements.Count(); ++i)
+        err = StepDown(elements[i]->Name());
+    if (err)
+        Fail(err, "PathRef replace, unable to allocate child");
+}
+
+PathRef PathRef::Parent() const
+{
+    PathRef parent;
+    if (m_pathElement)
+        parent.SetItem(m_pathElement->Parent());
+    return parent;
+}

@@ -1,0 +1,158 @@
+// Interned path elements. Under one parent a name has one item, so the same names always lead to the same
+// item, and a path is known by its last one. Every item holds a reference on its parent.
+#pragma once
+#include "files/paths/PathCache.h"
+#include <atomic>
+#include <map>
+#include <vector>
+
+using PathItemCache = std::map<std::string, std::unique_ptr<PathRef::CachedItem>>;
+
+class PathItemElement {
+public:
+    PathItemElement() = default;
+    ~PathItemElement();
+    PathItemElement(const PathItemElement&) = delete;
+    PathItemElement& operator=(const PathItemElement&) = delete;
+
+    // lockHeld: the caller has the element lock.
+    // A new reference on the child; null when memory is exhausted.
+    static PathItemElement* FindOrCreateChild(PathItemElement* parent, std::string_view name, bool lockHeld);
+    // Drops a reference. Only the last one needs the lock: whoever finds an item through its parent holds it.
+    static void Release(PathItemElement* item, bool lockHeld)
+    {
+        if (item && !item->DropSharedReference())
+            item->DropLastReference(lockHeld);
+    }
+    static bool SanityCheck(const PathItemElement* item);  // of the ancestors too; reports what is wrong
+
+    // Caches. FindCache and PurgeCache need the element lock.
+    static PathRef::CachedItem* FindCache(PathItemElement* item, const char* key, const char* className,
+                                          int32_t scope, PathItemElement** holder);
+    // The cache owns the entry from now on; null removes the key. On kMemErr it stays the caller's.
+    static MgErr SetCache(PathItemElement* item, const char* key, PathRef::CachedItem* entry);
+    static int32_t PurgeCache(PathItemElement* item, int32_t mode);  // gives the bytes freed
+
+    // These never change while somebody holds the item.
+    const std::string& Name() const { return m_name; }
+    PathItemElement* Parent() const { return m_parent; }
+    int32_t Depth() const { return m_depth; }  // 0 for a root
+    bool InUse() const { return m_inUse; }
+
+    int32_t RetainCount() const { return m_count.load(std::memory_order_relaxed); }
+
+    static ThMutex mMutex;  // the element lock: links, the way of a count to zero, caches, free slots
+
+private:
+    friend class PathItemStorage;
+    friend void RetainPathItem(PathItemElement* item);
+
+    struct Child {
+        uint32_t hash;
+        PathItemElement* item;
+    };
+
+    bool DropSharedReference()
+    {
+        int32_t seen = RetainCount();
+        while (seen > 1) {
+            if (m_count.compare_exchange_weak(seen, seen - 1, std::memory_order_release, std::memory_order_relaxed))
+                return true;
+        }
+        return false;
+    }
+    void DropLastReference(bool lockHeld);
+    PathItemElement* Detach();
+    void AddChild(uint32_t index, PathItemElement* child);
+    std::vector<Child>::iterator PlaceOfChild(const PathItemElement* child);
+    static int32_t PurgeSubtree(PathItemElement* top);
+    PathItemElement* NextInSubtree(const PathItemElement* top);
+    bool LinksAreSound() const;
+    bool ChildrenAreSound() const;
+
+    std::string m_name;  // empty for ".."
+    PathItemElement* m_parent = nullptr;
+    std::atomic<int32_t> m_count = 0;
+    uint32_t m_hash = 0;
+    std::vector<Child> m_children;  // in the order of their hashes
+    std::unique_ptr<PathItemCache> m_cache;
+    int32_t m_depth = 0;
+    PathItemElement* m_nextFree = nullptr;
+    bool m_inUse = false;
+    mutable bool m_childrenVerified = false;
+};
+
+// A block of items, and what all blocks share.
+class PathItemStorage {
+public:
+    static MgErr Init();
+    static MgErr Uninit();  // blocks that somebody still uses stay
+
+    // With the element lock held. The new child's entry goes to that index of the parent's children.
+    static PathItemElement* CreateElement(std::string_view name, uint32_t hash, PathItemElement* parent,
+                                          uint32_t index);
+    static void SetStandard(uint32_t kind, PathItemElement* item);
+    static void SetNamed(const char* name, PathItemElement* item);
+    static bool RegisterNamed(const char* name, PathItemElement* item);  // false: the name has an item
+    static bool IsInStorage(const void* pointer);
+    static uint32_t GarbageCollect(int32_t mode);  // 0 frees nothing; gives the bytes freed
+
+    static ThMutex mMutex;      // the storage lock: named paths, and blocks that come or go
+    static ThMutex mBaseMutex;  // the base lock: the chain of blocks
+    static PathItemElement* mStandard[5];  // the roots, by PathRef::PathType; written at start and stop only
+
+private:
+    friend class PathItemElement;
+    static constexpr int32_t kSlots = 512;
+
+    PathItemStorage() = default;
+    static bool AddBlock();
+    static void FreeSlot(PathItemElement* item);
+    void OfferFreeSlots();
+    int32_t LiveItems() const;
+    void ReportLiveItems() const;
+
+    PathItemElement m_slots[kSlots];
+    PathItemStorage* m_next = nullptr;
+
+    static PathItemStorage* mHead;
+    static PathItemElement* mFirstFree;
+};
+
+inline void RetainPathItem(PathItemElement* item)
+{
+    if (item)
+        item->m_count.fetch_add(1, std::memory_order_relaxed);
+}
+MgErr ClearPathItemSlot(PathItemElement** slot);  // releases what it holds
+inline int32_t PathItemDepth(const PathItemElement* item) { return item ? item->Depth() : 0; }
+// Index 0 is the first element below the root, -1 the item itself. Never a root.
+PathItemElement* PathItemAncestor(PathItemElement* item, int32_t index);
+PathRef::PathType PathKindOfItem(const PathItemElement* item);
+// The slot gets a reference on the root of that kind, none for kNotAPath.
+MgErr GetStandardPathItem(PathItemElement** slot, uint32_t kind);
+inline bool IsExactCaseMode(int32_t caseMode) { return caseMode == kExactCase; }
+
+// Codes of kinds elsewhere: the path functions' numbers, and the characters of flattened paths. kArgErr: none.
+MgErr PathKindFromCode(uint32_t code, PathRef::PathType* kind);
+MgErr PathKindFromFourCC(QuadChar code, PathRef::PathType* kind);
+
+// The elements of a path from the first below the root to the last, for as long as somebody holds the path.
+class PathItemChain {
+public:
+    // Throws kCorruptErr with the detail when parents are missing, and when memory is exhausted.
+    explicit PathItemChain(PathItemElement* last, const char* detail = "Corrupt Path");
+    PathItemChain(const PathItemChain&) = delete;
+    PathItemChain& operator=(const PathItemChain&) = delete;
+
+    int32_t Count() const { return m_count; }
+    PathItemElement* operator[](int32_t index) const { return m_items[index]; }
+    PathItemElement* const* begin() const { return m_items; }
+    PathItemElement* const* end() const { return m_items + m_count; }
+
+private:
+    int32_t m_count;
+    PathItemElement* m_few[16];  // most paths need no memory
+    std::unique_ptr<PathItemElement*[]> m_many;
+    PathItemElement** m_items = m_few;
+};

@@ -1,0 +1,189 @@
+#include "core/DebugStream.h"
+#include "files/paths/PathErrors.h"
+#include "files/paths/PathItem.h"
+#include "text/strings/CString.h"
+#include <algorithm>
+#include <utility>
+
+ThMutex PathItemElement::mMutex;
+
+PathItemElement::~PathItemElement()
+{
+    if (RetainCount() != 0)
+        DBG_REPORT(kDWarnInternal, "Deleting PathItemElement with outstanding references = " << RetainCount());
+}
+
+PathItemElement* PathItemElement::FindOrCreateChild(PathItemElement* parent, std::string_view name, bool lockHeld)
+{
+    const uint32_t hash = TextHash(name.data(), uint32_t(name.size()), false);
+    ThMutexHolder lock(lockHeld ? nullptr : mMutex);
+    auto& children = parent->m_children;
+    const auto place = std::ranges::lower_bound(children, hash, {}, &Child::hash);
+    for (auto same = place; same != children.end() && same->hash == hash; ++same) {
+        if (same->item->m_name == name) {
+            RetainPathItem(same->item);
+            return same->item;
+        }
+    }
+    return PathItemStorage::CreateElement(name, hash, parent, uint32_t(place - children.begin()));
+}
+
+static void ReportOverRelease(const PathItemElement* item)
+{
+    DBG_REPORT(kDTrace, "name= " << item->Name().c_str());
+    DBG_REPORT(kDTrace, "element= " << static_cast<const void*>(item));
+    DBG_REPORT(kDWarnInternal, "Release of PathItemElement, but we did not have enough retains");
+}
+
+void PathItemElement::DropLastReference(bool lockHeld)
+{
+    ThMutexHolder lock(lockHeld ? nullptr : mMutex);
+    if (RetainCount() < 1)
+        ReportOverRelease(this);
+    // A loop, because a path may have more elements than the stack has room for calls.
+    for (PathItemElement* item = this; item && item->m_count.fetch_sub(1, std::memory_order_acq_rel) == 1;)
+        item = item->Detach();
+}
+
+// Frees an item that nobody holds. The reference on the parent passes to the caller.
+PathItemElement* PathItemElement::Detach()
+{
+    PathItemElement* parent = m_parent;
+    if (parent) {
+        parent->m_children.erase(parent->PlaceOfChild(this));
+        parent->m_childrenVerified = false;
+    }
+    m_parent = nullptr;
+    if (m_cache)
+        PurgeCache(this, kPurgeAll);
+    PathItemStorage::FreeSlot(this);
+    return parent;
+}
+
+void PathItemElement::AddChild(uint32_t index, PathItemElement* child)
+{
+    m_children.insert(m_children.begin() + index, {child->m_hash, child});
+    m_childrenVerified = false;
+    RetainPathItem(this);
+}
+
+std::vector<PathItemElement::Child>::iterator PathItemElement::PlaceOfChild(const PathItemElement* child)
+{
+    auto place = std::ranges::lower_bound(m_children, child->m_hash, {}, &Child::hash);
+    while (place->item != child)
+        ++place;
+    return place;
+}
+
+// Children first, in their order; null at the end.
+PathItemElement* PathItemElement::NextInSubtree(const PathItemElement* top)
+{
+    if (!m_children.empty())
+        return m_children.front().item;
+    for (PathItemElement* item = this; item != top; item = item->m_parent) {
+        const auto next = item->m_parent->PlaceOfChild(item) + 1;
+        if (next != item->m_parent->m_children.end())
+            return next->item;
+    }
+    return nullptr;
+}
+
+bool PathItemElement::LinksAreSound() const
+{
+    if (m_parent == this) {
+        DBG_REPORT(kDWarn, "PathItemElement insane because parent is self");
+        return false;
+    }
+    if (!m_parent && m_depth != 0) {
+        DBG_REPORT(kDWarn, "PathItemElement insane because it is a base and has a non-zero count");
+        return false;
+    }
+    if (m_parent && m_depth != m_parent->m_depth + 1) {
+        DBG_REPORT(kDWarn, "PathItemElement insane because its parent has count of "
+                               << m_parent->m_depth << ", but this is " << m_depth);
+        return false;
+    }
+    return true;
+}
+
+bool PathItemElement::ChildrenAreSound() const
+{
+    if (RetainCount() < int32_t(m_children.size()))
+        return false;
+    const auto isMine = [this](const Child& child) { return child.item->m_parent == this; };
+    if (!m_childrenVerified)
+        m_childrenVerified =
+            std::ranges::is_sorted(m_children, {}, &Child::hash) && std::ranges::all_of(m_children, isMine);
+    return m_childrenVerified;
+}
+
+bool PathItemElement::SanityCheck(const PathItemElement* item)
+{
+    constexpr int32_t kMaxLevel = 512;
+    ThMutexHolder lock(mMutex);
+    for (int32_t level = 0; item; item = item->m_parent, ++level) {
+        if (level > kMaxLevel) {
+            DBG_REPORT(kDWarnInternal, "Stopped sanity check because of very deep path. This could represent a "
+                                       "recursive linkage of the elements.");
+            return true;
+        }
+        if (!item->LinksAreSound() || !item->ChildrenAreSound())
+            return false;
+    }
+    return true;
+}
+
+MgErr ClearPathItemSlot(PathItemElement** slot)
+{
+    if (!slot)
+        return kArgErr;
+    PathItemElement::Release(*slot, false);
+    *slot = nullptr;
+    return kNoErr;
+}
+
+PathItemElement* PathItemAncestor(PathItemElement* item, int32_t index)
+{
+    const int32_t depth = PathItemDepth(item);
+    if (index >= depth || index < -depth)
+        return nullptr;
+    for (int32_t steps = index < 0 ? -1 - index : depth - 1 - index; item && steps > 0; --steps)
+        item = item->Parent();
+    return item;
+}
+
+MgErr PathKindFromCode(uint32_t code, PathRef::PathType* kind)
+{
+    static constexpr PathRef::PathType kKinds[] = {PathRef::kAbsolute, PathRef::kRelative, PathRef::kNotAPath,
+                                                   PathRef::kUNC};
+    if (code >= std::size(kKinds))
+        return kArgErr;
+    *kind = kKinds[code];
+    return kNoErr;
+}
+
+MgErr PathKindFromFourCC(QuadChar code, PathRef::PathType* kind)
+{
+    switch (code) {
+    case MakeQuadChar("abs "): *kind = PathRef::kAbsolute; return kNoErr;
+    case MakeQuadChar("rel "): *kind = PathRef::kRelative; return kNoErr;
+    case MakeQuadChar("unc "): *kind = PathRef::kUNC; return kNoErr;
+    case MakeQuadChar("!pth"): *kind = PathRef::kNotAPath; return kNoErr;
+    default: return kArgErr;
+    }
+}
+
+PathItemChain::PathItemChain(PathItemElement* last, const char* detail) : m_count(PathItemDepth(last))
+{
+    if (m_count > int32_t(std::size(m_few))) {
+        m_many = std::make_unique_for_overwrite<PathItemElement*[]>(uint32_t(m_count));
+        m_items = m_many.get();
+    }
+    for (int32_t i = m_count; i > 0; last = last->Parent()) {
+        m_items[--i] = last;
+        if (!last->Parent()) {
+            DBG_REPORT(kDWarn, "Corrupt Path");
+            ThrowPathError(kCorruptErr, detail);
+        }
+    }
+}

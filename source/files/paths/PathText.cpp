@@ -1,0 +1,131 @@
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "files/paths/PathErrors.h"
+#include "files/paths/PathFunctions.h"
+#include "text/strings/StringUtils.h"
+#include <cstring>
+
+// A null path is printed as not a path.
+static MgErr TextOf(ConstPath p, PathRef::StringType format, std::string* text)
+{
+    return CodeOf([&] { return (p ? *p : PathRef()).ToStringCore(text, format); });
+}
+
+MgErr FPathToText(ConstPath p, LStr* buffer)
+{
+    std::string text;
+    if (!buffer)
+        return kArgErr;
+    if (const MgErr err = TextOf(p, PathRef::kStringDisplay, &text))
+        return err;
+    if (buffer->cnt >= 0)
+        MoveBlock(text.data(), buffer->str, uint32_t(text.size()));
+    buffer->cnt = int32_t(text.size());
+    return kNoErr;
+}
+
+MgErr FTextToPath(const void* text, int32_t length, Path* out)
+{
+    if (!out || length < 0)
+        return kArgErr;
+    return CodeOf([&] {
+        const std::string copy(static_cast<const char*>(text), text ? size_t(length) : 0);
+        return PathRef(copy, PathRef::kStringDisplay).CopyToPath(out);
+    });
+}
+
+MgErr FStringToPath(LStrHandle text, Path* out) { return FTextToPath(LHStrBuf(text), LHStrLen(text), out); }
+MgErr FFileSystemStringToPath(LStrHandle text, Path* out) { return FStringToPath(text, out); }
+
+MgErr FFileSystemCStrToPath(const char* text, Path* out)
+{
+    if (text)
+        return FTextToPath(text, StrLen(text), out);
+    DBG_REPORT(kDWarn, "FFileSystemCStrToPath: don't pass NULL for text");
+    return kArgErr;
+}
+
+static MgErr WriteText(ConstPath p, PathRef::StringType format, LStrHandle* out)
+{
+    std::string text;
+    if (!out)
+        return kArgErr;
+    if (const MgErr err = TextOf(p, format, &text))
+        return err;
+    const uint32_t sizeWithZero = uint32_t(text.size()) + 1;
+    if (const MgErr err = DSSetHandleSizeOrNewHandle(out, kLStrHeader + sizeWithZero))
+        return err;
+    (**out)->cnt = int32_t(text.size());
+    MoveBlock(text.c_str(), (**out)->str, sizeWithZero);
+    return kNoErr;
+}
+
+MgErr FPathToDSString(ConstPath p, LStrHandle* text) { return WriteText(p, PathRef::kStringDisplay, text); }
+MgErr FPathToAZString(ConstPath p, LStrHandle* text) { return FPathToDSString(p, text); }
+MgErr FPathToFileSystemDSString(ConstPath p, LStrHandle* text) { return p ? FPathToDSString(p, text) : kArgErr; }
+MgErr PathToUnixLStr(ConstPath p, LStrHandle* text) { return p ? WriteText(p, PathRef::kStringUnix, text) : kArgErr; }
+
+char** PathToCString(ConstPath p)
+{
+    std::string text;
+    char** handle = nullptr;
+    if (TextOf(p, PathRef::kStringDisplay, &text))
+        return nullptr;
+    return DSCopyBlockToHandle(&handle, text.c_str(), uint32_t(text.size()) + 1) ? nullptr : handle;
+}
+
+char** PathToCStringEx(ConstPath p, int32_t unused) { return PathToCString(p); }
+
+MgErr FPathToNewCStr(ConstPath p, char** out)
+{
+    constexpr uint32_t kLongestText = 1024;
+    if (!out)
+        return kArgErr;
+    *out = nullptr;
+    std::string text;
+    if (const MgErr err = TextOf(p, PathRef::kStringDisplay, &text))
+        return err;
+    if (text.size() <= kLongestText)
+        *out = static_cast<char*>(DSNewPtr(kLongestText + 4));
+    if (!*out)
+        return kMemErr;
+    std::strcpy(*out, text.c_str());
+    return kNoErr;
+}
+
+MgErr ConvertPathToPlatformIndependentText(ConstPath p, LStrHandle* out)
+{
+    std::string text;
+    if (!p || !out)
+        return kArgErr;
+    const MgErr err = TextOf(p, PathRef::kStringPlatformIndependent, &text);
+    return err ? err : ConvertStdStringToLStr(text, out);
+}
+
+MgErr ConvertPlatformIndependentTextToPath(Path* out, const char* text)
+{
+    if (!text)
+        DBG_REPORT(kDPrintf, "ConvertPlatformIndependentTextToPathNew: NULL text passed in");
+    return CodeOf([&] { return PathRef(text ? text : "", PathRef::kStringPlatformIndependent).CopyToPath(out); });
+}
+
+MgErr FPathToURL(ConstPath p, LStrHandle* url) { return kNotFoundErr; }
+
+DebugStream& operator<<(DebugStream& stream, const PathRef& path)
+{
+    constexpr size_t kLongestText = 252;
+    try {
+        const std::string& text = path.ToString(PathRef::kStringDisplay);
+        return text.size() > kLongestText ? stream << DbgFmtPStr(GetPathTooLongText())
+                                          : stream.AppendRange(text.data(), text.data() + text.size());
+    } catch (...) {
+        const JQExcept except = GetExceptionInCatch(__FILE__, __LINE__);
+        return stream << "<display path error=" << except.err() << " \"" << except.diag() << "\">";
+    }
+}
+
+DebugStream& DebugStreamPutPath(DebugStream& stream, ConstPath p) { return p ? stream << *p : stream << "NULL"; }
+
+ConstPStr GetPathTooLongText() { return reinterpret_cast<ConstPStr>("\017<path too long>"); }
+
+void PathCStrToNative(char* text) {}

@@ -1,0 +1,62 @@
+// How paths are spelled: a writer for each platform, and the pass that hands it a path step by step.
+#pragma once
+#include "files/paths/PathRef.h"
+#include <vector>
+
+enum PathTextForm : int32_t {
+    kUnixForm,
+    kDosForm,
+    kPlatformIndependentForm,
+    kPlatformAgnosticForm,  // read as whichever form it is
+    kUnknownForm,
+};
+PathTextForm PathTextFormOf(PathRef::StringType format);
+
+// Made for one text. Indexes count elements from 0 at the root, depth is their number.
+class PathTextFormat {
+public:
+    virtual ~PathTextFormat() = default;
+    virtual void SetToAbsolutePath(std::string* out, int32_t depth) { m_absolute = true; }
+    virtual void SetToRelativePath(std::string* out, int32_t depth) = 0;
+    virtual void SetToUNCPath(std::string* out, const std::string& host, int32_t depth) { m_unc = true; }
+    virtual void AppendElement(std::string* out, const std::string& name, int32_t index) { *out += name; }
+    virtual void AppendSeparator(std::string* out) = 0;
+    virtual void AppendAbbreviationMark(std::string* out) { *out += "..."; }  // for elements left out
+    virtual void AppendUpDir(std::string* out, int32_t index, int32_t depth) = 0;
+    virtual void Finalize(std::string* out, int32_t depth);
+
+protected:
+    bool m_absolute = false;
+    bool m_unc = false;
+};
+
+class PathTextFormatUNIX : public PathTextFormat {
+public:
+    void SetToAbsolutePath(std::string* out, int32_t depth) override;
+    void SetToRelativePath(std::string* out, int32_t depth) override;
+    void AppendSeparator(std::string* out) override { *out += '/'; }
+    void AppendUpDir(std::string* out, int32_t index, int32_t depth) override { *out += ".."; }
+    void Finalize(std::string* out, int32_t depth) override {}
+};
+
+class PathTextFormatWin : public PathTextFormat {
+public:
+    void SetToAbsolutePath(std::string* out, int32_t depth) override;
+    void SetToRelativePath(std::string* out, int32_t depth) override;
+    void SetToUNCPath(std::string* out, const std::string& host, int32_t depth) override { out->clear(); }
+    void AppendElement(std::string* out, const std::string& name, int32_t index) override;
+    void AppendSeparator(std::string* out) override { *out += '\\'; }
+    void AppendUpDir(std::string* out, int32_t index, int32_t depth) override { *out += ".."; }
+};
+
+class PathTextFormatPlatformIndependent : public PathTextFormatUNIX {
+public:
+    void SetToAbsolutePath(std::string* out, int32_t depth) override;
+    void SetToRelativePath(std::string* out, int32_t depth) override { out->clear(); }
+    void AppendElement(std::string* out, const std::string& name, int32_t index) override;
+};
+
+// With a bit for each element, a run of elements whose bits are set becomes one abbreviation mark.
+// kArgErr: a path without a text form; out holds the text that stands for such paths.
+MgErr ToStringNoThrowCore(PathItemElement* item, PathTextFormat* writer, std::string* out,
+                          const std::vector<bool>* abbreviated = nullptr);

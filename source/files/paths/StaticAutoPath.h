@@ -1,0 +1,9 @@
+// Path variables of static lifetime, whose paths go when the application shuts down.
+#pragma once
+#include "files/paths/PathRef.h"
+
+class StaticAutoPath {
+public:
+    explicit StaticAutoPath(Path* variable);  // at start-up
+};
+void DisposeAllStaticAutoPaths();  // once, from the application's shutdown

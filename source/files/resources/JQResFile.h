@@ -1,0 +1,67 @@
+// The one kind of resource file there is: its map lives in memory, resources are loaded when they are asked for,
+// and an update writes what has changed.
+#pragma once
+#include "files/resources/ResFileMap.h"
+#include <unordered_map>
+
+class JQResFile : public ResFile {
+public:
+    explicit JQResFile(std::unique_ptr<ResFileStore> store) : m_store(std::move(store)) {}
+    ~JQResFile() override;
+
+    [[nodiscard]] MgErr Open();
+    ResFileStore& Store() { return *m_store; }
+    void CreateInMemory(const RsrcHeader& header);
+    const RsrcHeader& Header() const { return m_map.header; }
+
+    MgErr RCloseFile() override;
+    MgErr RGet(_ResourceType type, int32_t id, Resource** out) override;
+    MgErr RExists(_ResourceType type, int32_t id, int32_t* out) override;
+    MgErr RGetNamed(_ResourceType type, ConstPStr name, Resource** out) override;
+    MgErr RIsLoaded(_ResourceType type, int32_t id, bool* out) override;
+    MgErr RGetIndStringPtr(ConstPStr* out, int32_t id, int32_t index, _ResourceType type) override;
+    MgErr GetResourceForHandle(UHandle handle, Resource** out) override;
+    MgErr RUpdateFile() override;
+    MgErr RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, ConstPStr name) override;
+    MgErr RAdd(UHandle handle, _ResourceType type, int32_t id, ConstPStr name) override;
+    MgErr RReplacePtr(const void* data, int32_t size, _ResourceType type, int32_t id) override;
+    MgErr RReplaceDSHandle(UHandle handle, _ResourceType type, int32_t id) override;
+    MgErr RRemove(Resource* resource) override;
+    MgErr RCount(_ResourceType type, int32_t* out) override;
+    MgErr RCountTypes(int32_t* out) override;
+    MgErr RGetInd(_ResourceType type, int32_t index, Resource** out) override;
+    MgErr RGetIndType(_ResourceType* out, int32_t index) override;
+    int32_t RUniqueID(_ResourceType type) override;
+    MgErr RGetModDate(const PathRef& path, uint32_t* date, int32_t* readOnly) override;
+    MgErr RGetFileAttrs(int32_t* out) override;
+    MgErr RSetFileAttrs(int32_t attributes) override;
+    MgErr RPreAllocFile(int32_t size) override;
+    MgErr RGetUHandleOwnership(UHandle* out) override;
+    MgErr RGetMemFileHandle(UHandle* out) override;
+
+private:
+    friend class JQResource;
+
+    MgErr Writable() const;
+    void MarkChanged() { m_attributes |= kResFileChanged; }
+    [[nodiscard]] MgErr BlockAt(uint32_t dataOffset, uint32_t* length);
+    [[nodiscard]] MgErr Load(_ResourceType type, ResEntry& entry, Resource** out);
+    [[nodiscard]] MgErr ReadBlock(const ResEntry& entry, std::vector<uint8_t>* block);
+    [[nodiscard]] MgErr Replace(_ResourceType type, int32_t id, const void* data, uint32_t size);
+    [[nodiscard]] MgErr MakeImage(UHandle* out);
+    std::vector<uint8_t> PlaceMap(uint32_t place, uint32_t dataSize);
+    [[nodiscard]] MgErr WriteContents(ResFileMap* onDisk);
+    [[nodiscard]] MgErr WriteTail(uint32_t place, const std::vector<uint8_t>& data, ResFileMap* onDisk);
+    [[nodiscard]] MgErr Append(std::vector<uint8_t>* data, uint32_t kept);
+    uint32_t KeptInPlace();
+    void FindNames();
+    void Forget();
+
+    std::unique_ptr<ResFileStore> m_store;
+    ResFileMap m_map;
+    int32_t m_attributes = 0;
+    bool m_open = false;
+    // By type and name, made when a name is asked for and resources have come or gone.
+    std::unordered_map<std::string, int32_t> m_names;
+    bool m_namesKnown = false;
+};

@@ -1,0 +1,165 @@
+#include "files/resources/JQResource.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "files/resources/JQResFile.h"
+#include "text/strings/StringUtils.h"
+#include <utility>
+
+// Callers name resources by their handles. One index for all files is always right, where a cache would have to
+// be emptied whenever any file changes.
+static std::unordered_map<UHandle, JQResource*>& ResourcesByHandle()
+{
+    static std::unordered_map<UHandle, JQResource*> resources;
+    return resources;
+}
+
+JQResource* FindResourceOfHandle(UHandle handle)
+{
+    auto found = ResourcesByHandle().find(handle);
+    return found == ResourcesByHandle().end() ? nullptr : found->second;
+}
+
+JQResource::JQResource(JQResFile* file, _ResourceType type, int32_t id, UHandle handle) : m_file(file), m_type(type), m_id(id)
+{
+    SetHandle(handle);
+}
+
+JQResource::JQResource(JQResFile* file, _ResourceType type, int32_t id, const uint8_t* mapped, int32_t size)
+    : m_file(file), m_type(type), m_id(id), m_mapped(mapped), m_mappedSize(size)
+{
+}
+
+JQResource::~JQResource()
+{
+    ThMutexHolder lock(gRsrcRights);
+    UHandle handle = m_handle;
+    SetHandle(nullptr);
+    DSDisposeHandle(handle);
+}
+
+void JQResource::SetHandle(UHandle handle) const
+{
+    if (m_handle)
+        ResourcesByHandle().erase(m_handle);
+    if (handle)
+        ResourcesByHandle()[handle] = const_cast<JQResource*>(this);
+    m_handle = handle;
+}
+
+ResEntry* JQResource::Entry() const
+{
+    ResEntry* entry = m_file ? m_file->m_map.Find(m_type, m_id) : nullptr;
+    return entry && entry->loaded == this ? entry : nullptr;
+}
+
+MgErr JQResource::RRelease()
+{
+    ThMutexHolder lock(gRsrcRights);
+    ResEntry* entry = Entry();
+    if (!entry) {
+        DBG_REPORT(kDWarnInternal, "Releasing a non-resource");
+        return kResourceNotFoundErr;
+    }
+    if (entry->attributes & kResChanged) {
+        DBG_REPORT(kDWarnInternal, "!!! Tried to release a changed resource");
+        return kArgErr;
+    }
+    entry->loaded = nullptr;
+    delete this;
+    return kNoErr;
+}
+
+MgErr JQResource::RChanged()
+{
+    ThMutexHolder lock(gRsrcRights);
+    ResEntry* entry = Entry();
+    if (!entry)
+        return kResourceNotFoundErr;
+    if (MgErr err = m_file->Writable())
+        return err;
+    entry->attributes |= kResChanged;
+    m_file->MarkChanged();
+    return kNoErr;
+}
+
+MgErr JQResource::DetachResource()
+{
+    ThMutexHolder lock(gRsrcRights);
+    ResEntry* entry = Entry();
+    if (!entry)
+        return kResourceNotFoundErr;
+    if (entry->attributes & kResChanged) {
+        DBG_REPORT(kDWarnInternal, "!!! Tried to detach a changed resource");
+        return kResourceNotFoundErr;
+    }
+    entry->loaded = nullptr;
+    m_file = nullptr;
+    return DetachHandle();
+}
+
+MgErr JQResource::DetachHandle()
+{
+    ThMutexHolder lock(gRsrcRights);
+    SetHandle(nullptr);
+    m_mapped = nullptr;
+    m_mappedSize = 0;
+    return kNoErr;
+}
+
+MgErr JQResource::RSetAttrs(int32_t attributes)
+{
+    ThMutexHolder lock(gRsrcRights);
+    ResEntry* entry = Entry();
+    if (!entry)
+        return kResourceNotFoundErr;
+    if (MgErr err = m_file->Writable())
+        return err;
+    entry->attributes = attributes;
+    m_file->MarkChanged();
+    return kNoErr;
+}
+
+MgErr JQResource::RGetAttrs(int32_t* attributes) const
+{
+    ThMutexHolder lock(gRsrcRights);
+    ResEntry* entry = Entry();
+    if (!attributes || !entry)
+        return attributes ? kResourceNotFoundErr : kArgErr;
+    *attributes = entry->attributes;
+    return kNoErr;
+}
+
+MgErr JQResource::RSize(int32_t* size) const
+{
+    if (!size)
+        return kArgErr;
+    *size = GetSize();
+    return kNoErr;
+}
+
+MgErr JQResource::RGetInfo(int32_t* id, _ResourceType* type, PStr name) const
+{
+    ThMutexHolder lock(gRsrcRights);
+    ResEntry* entry = Entry();
+    if (!entry)
+        return kResourceNotFoundErr;
+    if (id)
+        *id = m_id;
+    if (type)
+        *type = m_type;
+    if (name)
+        StdStringToPStr(entry->name, name);
+    return kNoErr;
+}
+
+UHandle JQResource::GetSharedDSHandle() const
+{
+    ThMutexHolder lock(gRsrcRights);
+    UHandle copy = nullptr;
+    if (!m_handle && m_mapped && DSCopyBlockToHandle(&copy, m_mapped, uint32_t(m_mappedSize)) == kNoErr)
+        SetHandle(copy);
+    return m_handle;
+}
+
+int32_t JQResource::GetSize() const { return m_mapped ? m_mappedSize : m_handle ? int32_t(DSGetHandleSize(m_handle)) : 0; }
+const uint8_t* JQResource::GetData() const { return m_mapped ? m_mapped : m_handle ? *m_handle : nullptr; }

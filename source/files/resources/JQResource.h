@@ -1,0 +1,44 @@
+// A resource in memory: a handle, or bytes inside an image of its file that get a handle only when one is asked for.
+#pragma once
+#include "files/resources/ResFile.h"
+
+class JQResFile;
+struct ResEntry;
+
+class JQResource : public Resource {
+public:
+    JQResource(JQResFile* file, _ResourceType type, int32_t id, UHandle handle);
+    JQResource(JQResFile* file, _ResourceType type, int32_t id, const uint8_t* mapped, int32_t size);
+    ~JQResource() override;
+
+    MgErr RRelease() override;
+    MgErr RChanged() override;
+    MgErr DetachResource() override;
+    MgErr RSetAttrs(int32_t attributes) override;
+    MgErr RSize(int32_t* size) const override;
+    MgErr RGetInfo(int32_t* id, _ResourceType* type, PStr name) const override;
+    MgErr RGetAttrs(int32_t* attributes) const override;
+    UHandle GetSharedDSHandle() const override;
+    MgErr DetachHandle() override;
+    int32_t GetSize() const override;
+    const uint8_t* GetData() const override;
+    bool ContainsHandle(UHandle handle) const override { return handle && handle == m_handle; }
+
+    _ResourceType Type() const { return m_type; }
+    int32_t Id() const { return m_id; }
+    bool IsOf(const JQResFile* file) const { return m_file == file; }
+
+private:
+    ResEntry* Entry() const;  // null once detached
+    void SetHandle(UHandle handle) const;
+
+    JQResFile* m_file;
+    _ResourceType m_type;
+    int32_t m_id;
+    mutable UHandle m_handle = nullptr;
+    const uint8_t* m_mapped = nullptr;
+    int32_t m_mappedSize = 0;
+};
+
+// The loaded resource of any open file that has given out this handle; null: none. Hold gRsrcRights.
+JQResource* FindResourceOfHandle(UHandle handle);

@@ -1,0 +1,49 @@
+// One resource file or chain, for code that prefers an object to a refnum.
+#pragma once
+#include "files/resources/ResourceManager.h"
+
+class RFReader {
+public:
+    RFReader() = default;
+    explicit RFReader(ResChain* chain) : m_chain(chain) {}
+    explicit RFReader(int32_t refnum) : m_chain(RGetResChain(refnum)) {}
+    virtual ~RFReader();
+    RFReader(const RFReader&) = delete;
+    RFReader& operator=(const RFReader&) = delete;
+
+    [[nodiscard]] MgErr OpenFile(ConstPath path, int32_t mode, QuadChar* type = nullptr, QuadChar* creator = nullptr);
+    MgErr Close();
+    ResChain* GetChain() const;  // null: nothing is open
+
+    // Each output may be null. The data stays the file's.
+    [[nodiscard]] MgErr GetResourcePtr(_ResourceType type, int32_t id, const uint8_t** data, int32_t* size) const;
+    [[nodiscard]] MgErr GetNamedResourcePtr(_ResourceType type, ConstPStr name, const uint8_t** data, int32_t* size) const;
+    MgErr GetString(int32_t id, PStr text) const;
+    MgErr GetIndString(PStr text, int32_t id, int32_t index) const;
+    [[nodiscard]] MgErr GetIndLString(LStrHandle* text, int32_t id, int32_t index, _ResourceType type) const;
+    [[nodiscard]] MgErr GetPath(_ResourceType type, int32_t id, Path* path) const;
+
+    // A refnum for older interfaces. It stays the reader's: never close it.
+    virtual int32_t MapToObsoleteRsrcFile();
+
+protected:
+    ResChain* m_chain = nullptr;
+    int32_t m_refnum = 0;
+
+private:
+    bool m_opened = false;
+};
+RFReader* NewRFReader(int32_t refnum);
+
+class RFReadWrite : public RFReader {
+public:
+    RFReadWrite() = default;
+    explicit RFReadWrite(int32_t refnum) : RFReader(RGetResFile(refnum)), m_file(RGetResFile(refnum)) {}
+    ResFile* GetResFile() const;
+    [[nodiscard]] MgErr AddFromPtr(const void* data, int32_t size, _ResourceType type, int32_t id, ConstPStr name);
+    [[nodiscard]] static MgErr Create(ConstPath path, int32_t replace, QuadChar creator, QuadChar type, int32_t permissions);
+    int32_t MapToObsoleteRsrcFile() override;
+
+private:
+    ResFile* m_file = nullptr;
+};

@@ -1,0 +1,250 @@
+// Chains of resource files, the objects that stand for what is not there, and how files are opened.
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "files/resources/JQResFile.h"
+#include "files/paths/PathFunctions.h"
+#include "files/manager/SystemDirs.h"
+#include <utility>
+
+FileCacheProc g_isFileAlreadyInCachePtr;
+
+namespace {
+
+class NULLResFile : public ResFile {
+public:
+    MgErr RCloseFile() override { return kNotResourceFileErr; }
+    MgErr RGet(_ResourceType, int32_t, Resource**) override { return kNotResourceFileErr; }
+    MgErr RExists(_ResourceType, int32_t, int32_t*) override { return kNotResourceFileErr; }
+    MgErr RGetNamed(_ResourceType, ConstPStr, Resource**) override { return kNotResourceFileErr; }
+    MgErr RIsLoaded(_ResourceType, int32_t, bool*) override { return kResourceNotFoundErr; }
+    MgErr RGetIndStringPtr(ConstPStr*, int32_t, int32_t, _ResourceType) override { return kNotResourceFileErr; }
+    MgErr GetResourceForHandle(UHandle, Resource**) override { return kResourceNotFoundErr; }
+    MgErr RUpdateFile() override { return kNotResourceFileErr; }
+    MgErr RAddPtr(const void*, int32_t, _ResourceType, int32_t, ConstPStr) override { return kNotResourceFileErr; }
+    MgErr RAdd(UHandle, _ResourceType, int32_t, ConstPStr) override { return kNotResourceFileErr; }
+    MgErr RReplacePtr(const void*, int32_t, _ResourceType, int32_t) override { return kNotResourceFileErr; }
+    MgErr RReplaceDSHandle(UHandle, _ResourceType, int32_t) override { return kNotResourceFileErr; }
+    MgErr RRemove(Resource*) override { return kNotResourceFileErr; }
+    MgErr RCount(_ResourceType, int32_t*) override { return kNotResourceFileErr; }
+    MgErr RCountTypes(int32_t*) override { return kNotResourceFileErr; }
+    MgErr RGetInd(_ResourceType, int32_t, Resource**) override { return kNotResourceFileErr; }
+    MgErr RGetIndType(_ResourceType*, int32_t) override { return kNotResourceFileErr; }
+    int32_t RUniqueID(_ResourceType) override { return kNotResourceFileErr; }
+    MgErr RGetModDate(const PathRef&, uint32_t*, int32_t*) override { return kNotResourceFileErr; }
+    MgErr RGetFileAttrs(int32_t*) override { return kNotResourceFileErr; }
+    MgErr RSetFileAttrs(int32_t) override { return kNotResourceFileErr; }
+    MgErr RPreAllocFile(int32_t) override { return kPermissionErr; }
+    MgErr RGetUHandleOwnership(UHandle*) override { return kPermissionErr; }
+    MgErr RGetMemFileHandle(UHandle*) override { return kPermissionErr; }
+};
+
+class NULLResource : public Resource {
+public:
+    MgErr RRelease() override
+    {
+        DBG_REPORT(kDWarnInternal, "Releasing a non-resource");
+        return kResourceNotFoundErr;
+    }
+    MgErr RChanged() override { return kResourceNotFoundErr; }
+    MgErr DetachResource() override { return kResourceNotFoundErr; }
+    MgErr RSetAttrs(int32_t) override { return kResourceNotFoundErr; }
+    MgErr RSize(int32_t*) const override { return kResourceNotFoundErr; }
+    MgErr RGetInfo(int32_t*, _ResourceType*, PStr) const override { return kResourceNotFoundErr; }
+    MgErr RGetAttrs(int32_t*) const override { return kResourceNotFoundErr; }
+    UHandle GetSharedDSHandle() const override { return nullptr; }
+    MgErr DetachHandle() override { return kResourceNotFoundErr; }
+    int32_t GetSize() const override { return 0; }
+    const uint8_t* GetData() const override { return nullptr; }
+    bool ContainsHandle(UHandle) const override { return false; }
+};
+
+class JQResChain : public ResChain {
+public:
+    JQResChain(std::vector<ResChain*> members, bool ownsFiles) : m_members(std::move(members)), m_ownsFiles(ownsFiles) {}
+    ~JQResChain() override { (void)RCloseFile(); }
+
+    MgErr RCloseFile() override
+    {
+        for (ResChain* member : std::exchange(m_members, {}))
+            if (m_ownsFiles)
+                (void)member->RCloseFile();
+        return kNoErr;
+    }
+    MgErr RGet(_ResourceType type, int32_t id, Resource** out) override
+    {
+        return !out ? kArgErr : Ask([&](ResChain* member) { return member->RGet(type, id, out); });
+    }
+    MgErr RExists(_ResourceType type, int32_t id, int32_t* out) override
+    {
+        return Ask([&](ResChain* member) { return member->RExists(type, id, out); });
+    }
+    MgErr RGetNamed(_ResourceType type, ConstPStr name, Resource** out) override
+    {
+        return Ask([&](ResChain* member) { return member->RGetNamed(type, name, out); });
+    }
+    MgErr RIsLoaded(_ResourceType type, int32_t id, bool* out) override
+    {
+        if (!out)
+            return kArgErr;
+        *out = false;
+        return Ask([&](ResChain* member) { return member->RIsLoaded(type, id, out); });
+    }
+    MgErr RGetIndStringPtr(ConstPStr* out, int32_t id, int32_t index, _ResourceType type) override
+    {
+        return !out ? kArgErr : Ask([&](ResChain* member) { return member->RGetIndStringPtr(out, id, index, type); });
+    }
+    MgErr GetResourceForHandle(UHandle, Resource**) override { return kResourceNotFoundErr; }
+
+private:
+    // The first answer that is more than "not here".
+    template <class Question> MgErr Ask(Question question)
+    {
+        for (ResChain* member : m_members)
+            if (MgErr err = question(member); err != kResourceNotFoundErr)
+                return err;
+        return kResourceNotFoundErr;
+    }
+
+    std::vector<ResChain*> m_members;
+    bool m_ownsFiles;
+};
+
+// What was given stays the caller's when it is no resource file.
+MgErr OpenStore(std::unique_ptr<ResFileStore> store, bool given, ResFile** out, QuadChar* type, QuadChar* creator)
+{
+    auto file = std::make_unique<JQResFile>(std::move(store));
+    if (MgErr err = file->Open()) {
+        if (given)
+            file->Store().Abandon();
+        return err;
+    }
+    if (type)
+        *type = file->Header().type;
+    if (creator)
+        *creator = file->Header().creator;
+    *out = file.release();
+    return kNoErr;
+}
+
+MgErr OpenPath(const PathRef& path, int32_t mode, std::unique_ptr<ResFileStore>* store)
+{
+    const uint8_t* data = nullptr;
+    uint32_t size = 0;
+    if (path.IsSpecialFile())
+        return kIOErr;
+    if (mode == kFMReadOnly && g_isFileAlreadyInCachePtr && g_isFileAlreadyInCachePtr(path, &data, &size)) {
+        *store = ImageStore(data, size);
+        return kNoErr;
+    }
+    File file = nullptr;
+    if (MgErr err = FMOpen(&file, &path, mode, kFMDenyNone))
+        return err;
+    *store = FileStore(file, mode == kFMReadOnly);
+    return kNoErr;
+}
+
+}  // namespace
+
+ResFile* GetNULLResFile()
+{
+    static NULLResFile none;
+    return &none;
+}
+
+Resource* GetNULLResource()
+{
+    static NULLResource none;
+    return &none;
+}
+
+MgErr NewJQResChain(ResChain** out, const std::vector<ResChain*>& members, bool ownsFiles)
+try {
+    if (!out)
+        return kArgErr;
+    *out = nullptr;
+    *out = new JQResChain(members, ownsFiles);
+    return kNoErr;
+} catch (const std::exception&) {
+    return kMemErr;
+}
+
+MgErr ResFileFactory::ROpenFile(ConstPath path, int32_t mode, ResFile** file, QuadChar* type, QuadChar* creator)
+try {
+    if (!path || !file || mode < 0 || mode > kFMReadOnly)
+        return kArgErr;
+    *file = nullptr;
+    std::unique_ptr<ResFileStore> store;
+    if (MgErr err = OpenPath(*path, mode, &store))
+        return err;
+    return OpenStore(std::move(store), false, file, type, creator);
+} catch (...) {
+    return GetExceptionInCatch(_fileName_, __LINE__).err();
+}
+
+MgErr ResFileFactory::ROpenFileOrApp(ConstPath path, int32_t mode, ResFile** file)
+{
+    if (!path || !file)
+        return kArgErr;
+    if (path->Depth() > 0)
+        return ROpenFile(path, mode, file, nullptr, nullptr);
+    Path application = nullptr;
+    MgErr err = FGetAppPath(&application);
+    if (!err)
+        err = ROpenFile(application, mode, file, nullptr, nullptr);
+    FDestroyPath(&application);
+    return err;
+}
+
+MgErr ResFileFactory::ROpenFMFile(File open, int32_t mode, ResFile** file, QuadChar* type, QuadChar* creator)
+try {
+    if (!open || !file || mode < 0 || mode > kFMReadOnly)
+        return kArgErr;
+    *file = nullptr;
+    return OpenStore(FileStore(open, mode == kFMReadOnly), true, file, type, creator);
+} catch (...) {
+    return GetExceptionInCatch(_fileName_, __LINE__).err();
+}
+
+MgErr ResFileFactory::ROpenMemFile(UHandle data, int32_t mode, ResFile** file, QuadChar* type, QuadChar* creator)
+try {
+    if (!data || !file || mode < 0 || mode > kFMReadOnly)
+        return kArgErr;
+    *file = nullptr;
+    return OpenStore(HandleStore(data, mode == kFMReadOnly), true, file, type, creator);
+} catch (...) {
+    return GetExceptionInCatch(_fileName_, __LINE__).err();
+}
+
+MgErr ResFileFactory::RCreateMemFile(ResFile** file, QuadChar creator, QuadChar type)
+try {
+    if (!file)
+        return kArgErr;
+    auto made = std::make_unique<JQResFile>(HandleStore(nullptr, false));
+    made->CreateInMemory(NewRsrcHeader(type, creator));
+    *file = made.release();
+    return kNoErr;
+} catch (const std::bad_alloc&) {
+    return kMemErr;
+}
+
+MgErr ResFileFactory::RCreateFile(ConstPath path, int32_t replace, QuadChar creator, QuadChar type, int32_t permissions)
+{
+    File file = nullptr;
+    auto create = replace ? FCreateAlways : FCreate;
+    if (MgErr err = create(&file, path, permissions, kFMReadWrite, kFMDenyNone, nullptr))
+        return err;
+    RsrcHeader header = NewRsrcHeader(type, creator);
+    MgErr err = FMWrite(file, sizeof(header), nullptr, &header);
+    MgErr closed = FMClose(file);
+    return err ? err : closed;
+}
+
+MgErr ResFileFactory::RGetModDate(ConstPath path, uint32_t* date, int32_t* readOnly)
+{
+    if (!date) {
+        DBG_REPORT(kDWarnInternal, "ResFileFactory::RGetModDate, modDate==NULL.");
+        return kArgErr;
+    }
+    return FGetModDate(path, nullptr, date, readOnly);
+}

@@ -1,0 +1,96 @@
+// Resource files: containers of typed, numbered and perhaps named byte blocks. Program units, libraries and the
+// engine's own texts lie in them. All files share one lock, so any thread may call anything here.
+//
+// Codes: kArgErr bad argument; kMemErr; kIOErr damaged map; kPermissionErr read-only; kNotResourceFileErr no
+// resource file, or closed; kDuplicateResourceErr; kResourceNotFoundErr; kNewerFileErr.
+#pragma once
+#include "files/manager/FileManager.h"
+#include <vector>
+
+using _ResourceType = QuadChar;
+
+enum ResAttribute : int32_t {
+    kResChanged = 0x02,      // of a resource: written with the next update
+    kResProtected = 0x08,    // cannot be removed
+    kResFileChanged = 0x20,  // of a file: there is something to update
+    kResFileReadOnly = 0x80,
+};
+
+// One loaded resource. It belongs to its file, which returns the same object until it is released.
+class Resource {
+public:
+    virtual ~Resource() = default;
+    virtual MgErr RRelease() = 0;      // unloads and destroys it, unless it was changed (kArgErr)
+    virtual MgErr RChanged() = 0;      // to be called after its data was changed in place
+    virtual MgErr DetachResource() = 0;  // the caller owns data and object from now on; refused for a changed one
+    virtual MgErr RSetAttrs(int32_t attributes) = 0;
+    virtual MgErr RSize(int32_t* size) const = 0;
+    virtual MgErr RGetInfo(int32_t* id, _ResourceType* type, PStr name) const = 0;  // each output may be null
+    virtual MgErr RGetAttrs(int32_t* attributes) const = 0;
+    virtual UHandle GetSharedDSHandle() const = 0;  // null: no memory, or nothing loaded
+    virtual MgErr DetachHandle() = 0;               // the caller owns the handle from now on
+    virtual int32_t GetSize() const = 0;
+    virtual const uint8_t* GetData() const = 0;
+    virtual bool ContainsHandle(UHandle handle) const = 0;
+};
+
+// Anything in which resources can be looked up.
+class ResChain {
+public:
+    virtual ~ResChain() = default;
+    virtual MgErr RCloseFile() = 0;
+    virtual MgErr RGet(_ResourceType type, int32_t id, Resource** out) = 0;
+    virtual MgErr RExists(_ResourceType type, int32_t id, int32_t* out) = 0;
+    virtual MgErr RGetNamed(_ResourceType type, ConstPStr name, Resource** out) = 0;
+    virtual MgErr RIsLoaded(_ResourceType type, int32_t id, bool* out) = 0;
+    // Points into the resource's data.
+    virtual MgErr RGetIndStringPtr(ConstPStr* out, int32_t id, int32_t index, _ResourceType type) = 0;
+    virtual MgErr GetResourceForHandle(UHandle handle, Resource** out) = 0;
+};
+
+class ResFile : public ResChain {
+public:
+    virtual MgErr RUpdateFile() = 0;  // an interrupted one leaves the old or the new file
+    // A null name is none. RAdd takes the handle over when it succeeds; the others copy.
+    virtual MgErr RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, ConstPStr name) = 0;
+    virtual MgErr RAdd(UHandle handle, _ResourceType type, int32_t id, ConstPStr name) = 0;
+    virtual MgErr RReplacePtr(const void* data, int32_t size, _ResourceType type, int32_t id) = 0;
+    virtual MgErr RReplaceDSHandle(UHandle handle, _ResourceType type, int32_t id) = 0;
+    virtual MgErr RRemove(Resource* resource) = 0;
+    virtual MgErr RCount(_ResourceType type, int32_t* out) = 0;
+    virtual MgErr RCountTypes(int32_t* out) = 0;
+    virtual MgErr RGetInd(_ResourceType type, int32_t index, Resource** out) = 0;  // from 1, in the order of ids
+    virtual MgErr RGetIndType(_ResourceType* out, int32_t index) = 0;              // from 1
+    virtual int32_t RUniqueID(_ResourceType type) = 0;                             // 0: none is left
+    virtual MgErr RGetModDate(const PathRef& path, uint32_t* date, int32_t* readOnly) = 0;
+    virtual MgErr RGetFileAttrs(int32_t* out) = 0;
+    virtual MgErr RSetFileAttrs(int32_t attributes) = 0;
+    virtual MgErr RPreAllocFile(int32_t size) = 0;
+    virtual MgErr RGetUHandleOwnership(UHandle* out) = 0;  // memory files: the handle that holds the file
+    virtual MgErr RGetMemFileHandle(UHandle* out) = 0;     // the whole file in a handle of the caller's
+};
+
+// Answer for files and resources that are not there.
+ResFile* GetNULLResFile();
+Resource* GetNULLResource();
+
+// Looks into each member until one has an answer. Members stay the caller's unless it owns them.
+[[nodiscard]] MgErr NewJQResChain(ResChain** out, const std::vector<ResChain*>& members, bool ownsFiles);
+
+// *file is the caller's: close it, then delete it. Type and creator may be null. Mode 0 reads and writes, 1 reads.
+namespace ResFileFactory {
+[[nodiscard]] MgErr ROpenFile(ConstPath path, int32_t mode, ResFile** file, QuadChar* type, QuadChar* creator);
+[[nodiscard]] MgErr ROpenFileOrApp(ConstPath path, int32_t mode, ResFile** file);  // an empty path: the application's own file
+[[nodiscard]] MgErr ROpenFMFile(File open, int32_t mode, ResFile** file, QuadChar* type, QuadChar* creator);  // closes it later
+[[nodiscard]] MgErr ROpenMemFile(UHandle data, int32_t mode, ResFile** file, QuadChar* type, QuadChar* creator);  // takes it over
+[[nodiscard]] MgErr RCreateMemFile(ResFile** file, QuadChar creator, QuadChar type);
+[[nodiscard]] MgErr RCreateFile(ConstPath path, int32_t replace, QuadChar creator, QuadChar type, int32_t permissions);
+[[nodiscard]] MgErr RGetModDate(ConstPath path, uint32_t* date, int32_t* readOnly);
+}
+
+// Another component may hold a file's bytes already: it gives them, and how many, and keeps them.
+using FileCacheProc = bool (*)(const PathRef& path, const uint8_t** data, uint32_t* size);
+extern FileCacheProc g_isFileAlreadyInCachePtr;
+
+// The one lock, between the resource manager's start and stop.
+extern ThMutex gRsrcRights;

@@ -1,0 +1,136 @@
+#include "files/resources/ResFileStore.h"
+#include "core/memory/MemoryManager.h"
+#include <cstring>
+#include <utility>
+
+namespace {
+
+bool Holds(uint32_t size, uint32_t offset, uint32_t count) { return offset <= size && count <= size - offset; }
+
+class OpenFile : public ResFileStore {
+public:
+    OpenFile(File file, bool readOnly) : m_file(file) { isReadOnly = readOnly; }
+    ~OpenFile() override { (void)Close(); }
+
+    uint32_t Size() override
+    {
+        int64_t size = 0;
+        return FGetEOF64(m_file, &size) || size > UINT32_MAX ? 0 : uint32_t(size);
+    }
+
+    MgErr Read(uint32_t offset, void* to, uint32_t count) override
+    {
+        if (count > INT32_MAX)
+            return kNotResourceFileErr;
+        MgErr err = FMSeek64(m_file, offset, kFMFromStart);
+        if (!err)
+            err = FMRead(m_file, int32_t(count), nullptr, to);
+        return err == kEndOfFileErr ? kNotResourceFileErr : err;
+    }
+
+    MgErr Write(uint32_t offset, const void* from, uint32_t count) override
+    {
+        if (offset > Size())
+            if (MgErr err = SetSize(offset))
+                return err;
+        if (MgErr err = FMSeek64(m_file, offset, kFMFromStart))
+            return err;
+        return FMWrite(m_file, int32_t(count), nullptr, from);
+    }
+
+    MgErr SetSize(uint32_t size) override { return FSetEOF64(m_file, size); }
+    MgErr Flush() override { return FFlush(m_file); }
+    MgErr Close() override { return m_file ? FMClose(std::exchange(m_file, nullptr)) : kNoErr; }
+    MgErr GetModDate(uint32_t* date, int32_t* readOnly) override { return FGetModDate(nullptr, m_file, date, readOnly); }
+    void Abandon() override { m_file = nullptr; }
+
+private:
+    File m_file;
+};
+
+class Memory : public ResFileStore {
+public:
+    explicit Memory(UHandle data, bool readOnly) : m_handle(data), m_wasGiven(data)
+    {
+        isReadOnly = readOnly;
+        isMemory = true;
+    }
+    ~Memory() override { (void)Close(); }
+
+    uint32_t Size() override { return m_handle ? DSGetHandleSize(m_handle) : 0; }
+
+    MgErr Read(uint32_t offset, void* to, uint32_t count) override
+    {
+        if (!Holds(Size(), offset, count))
+            return kNotResourceFileErr;
+        if (count)
+            std::memcpy(to, *m_handle + offset, count);
+        return kNoErr;
+    }
+
+    MgErr Write(uint32_t offset, const void* from, uint32_t count) override
+    {
+        if (count > UINT32_MAX - offset)
+            return kMemErr;
+        if (offset + count > Size())
+            if (MgErr err = SetSize(offset + count))
+                return err;
+        std::memcpy(*m_handle + offset, from, count);
+        return kNoErr;
+    }
+
+    MgErr SetSize(uint32_t size) override { return isReadOnly ? kPermissionErr : DSResizeHandleClr(&m_handle, size); }
+    MgErr Flush() override { return kNoErr; }
+    MgErr Close() override { return DSDisposeHandle(std::exchange(m_handle, nullptr)); }
+    // Only a handle that nobody resizes keeps its data in place.
+    const uint8_t* Image() override { return isReadOnly && m_handle ? *m_handle : nullptr; }
+    UHandle TakeHandle() override { return m_wasGiven ? std::exchange(m_handle, nullptr) : nullptr; }
+    void Abandon() override { m_handle = nullptr; }
+
+    MgErr GetModDate(uint32_t* date, int32_t* readOnly) override
+    {
+        *date = 0;
+        if (readOnly)
+            *readOnly = isReadOnly;
+        return kNoErr;
+    }
+
+private:
+    UHandle m_handle;
+    bool m_wasGiven;
+};
+
+class ForeignImage : public ResFileStore {
+public:
+    ForeignImage(const uint8_t* data, uint32_t size) : m_data(data), m_size(size) { isReadOnly = true; }
+    uint32_t Size() override { return m_size; }
+    MgErr Read(uint32_t offset, void* to, uint32_t count) override
+    {
+        if (!Holds(m_size, offset, count))
+            return kNotResourceFileErr;
+        std::memcpy(to, m_data + offset, count);
+        return kNoErr;
+    }
+    MgErr Write(uint32_t, const void*, uint32_t) override { return kPermissionErr; }
+    MgErr SetSize(uint32_t) override { return kPermissionErr; }
+    MgErr Flush() override { return kNoErr; }
+    MgErr Close() override { return kNoErr; }
+    const uint8_t* Image() override { return m_data; }
+    MgErr GetModDate(uint32_t* date, int32_t* readOnly) override
+    {
+        *date = 0;
+        if (readOnly)
+            *readOnly = 1;
+        return kNoErr;
+    }
+
+private:
+    const uint8_t* m_data;
+    uint32_t m_size;
+};
+
+}  // namespace
+
+std::unique_ptr<ResFileStore> FileStore(File file, bool readOnly) { return std::make_unique<OpenFile>(file, readOnly); }
+std::unique_ptr<ResFileStore> HandleStore(UHandle data, bool readOnly) { return std::make_unique<Memory>(data, readOnly); }
+std::unique_ptr<ResFileStore> ImageStore(const uint8_t* data, uint32_t size) { return std::make_unique<ForeignImage>(data, size); }

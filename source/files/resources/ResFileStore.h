@@ -1,0 +1,26 @@
+// The bytes behind a resource file: an open file, a handle, or an image that somebody else keeps.
+#pragma once
+#include "files/resources/ResFile.h"
+#include <memory>
+
+class ResFileStore {
+public:
+    virtual ~ResFileStore() = default;
+    virtual uint32_t Size() = 0;
+    virtual MgErr Read(uint32_t offset, void* to, uint32_t count) = 0;  // kNotResourceFileErr beyond the end
+    virtual MgErr Write(uint32_t offset, const void* from, uint32_t count) = 0;  // extends the file where needed
+    virtual MgErr SetSize(uint32_t size) = 0;
+    virtual MgErr Flush() = 0;  // what was written before cannot be lost by what is written later
+    virtual MgErr Close() = 0;
+    virtual const uint8_t* Image() { return nullptr; }  // of all bytes, when it stays where it is
+    virtual MgErr GetModDate(uint32_t* date, int32_t* readOnly) = 0;
+    virtual UHandle TakeHandle() { return nullptr; }
+    virtual void Abandon() {}  // leaves the file or handle to whoever gave it
+
+    bool isReadOnly = false;
+    bool isMemory = false;
+};
+
+std::unique_ptr<ResFileStore> FileStore(File file, bool readOnly);
+std::unique_ptr<ResFileStore> HandleStore(UHandle data, bool readOnly);  // null: grows from nothing
+std::unique_ptr<ResFileStore> ImageStore(const uint8_t* data, uint32_t size);

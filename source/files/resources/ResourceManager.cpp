@@ -1,0 +1,324 @@
+#include "files/resources/ResourceManager.h"
+#include "core/lists/CookieJar.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "core/threads/ThMutex.h"
+#include "files/resources/JQResource.h"
+#include "files/paths/PathFunctions.h"
+#include "files/resources/RFReader.h"
+#include "files/resources/ResFileMap.h"
+#include "files/resources/ResourceRefnums.h"
+#include "text/strings/StringUtils.h"
+
+int32_t gRsrcFiles[6];
+
+namespace {
+
+struct ResClassStorage {
+    ResChain* chain;
+    ResFile* file;  // null: only searchable
+};
+CookieJar<ResClassStorage> gMap;
+
+class ResourceManager_Service : public BasicService {
+public:
+    ResourceManager_Service()
+        : BasicService("ResourceManager", {MemoryManagerService(), PathManager_Service::Instance(), FileManagerService()}) {}
+
+    MgErr Init() override
+    {
+        if (MgErr err = gMap.Create())
+            return err;
+        return ThMutexCreate(&gRsrcRights, "gRsrcRights");
+    }
+
+    MgErr Uninit() override
+    {
+        if (gMap.Size() > 0)
+            DBG_REPORT(kDWarnInternal, "The Resource Manager is being shut down with open files!");
+        gMap.Dispose();
+        ThMutexDestroy(gRsrcRights);
+        gRsrcRights = nullptr;
+        return kNoErr;
+    }
+};
+
+MgErr Publish(MgErr err, ResFile* file, int32_t* refnum)
+{
+    if (err)
+        return err;
+    *refnum = RMapResFile(file);
+    if (*refnum)
+        return kNoErr;
+    delete file;
+    return kMemErr;
+}
+
+MgErr HandleOf(MgErr err, Resource* resource, UHandle* handle)
+{
+    if (!handle)
+        return kArgErr;
+    *handle = err ? nullptr : resource->GetSharedDSHandle();
+    return err ? err : *handle ? kNoErr : kMemErr;
+}
+
+// The resource of a handle, with all files held as long as it lives.
+class ResourceOf {
+public:
+    explicit ResourceOf(UHandle handle) : m_lock(gRsrcRights), m_resource(FindResourceOfHandle(handle)) {}
+    Resource* operator->() const { return m_resource ? m_resource : GetNULLResource(); }
+
+private:
+    ThMutexHolder m_lock;
+    Resource* m_resource;
+};
+
+}  // namespace
+
+BasicService* ResourceManagerService()
+{
+    static ResourceManager_Service service;
+    return &service;
+}
+
+int32_t PublishChain(ResChain* chain, ResFile* file) { return int32_t(gMap.NewCookie({chain, file})); }
+MgErr UnpublishChain(int32_t refnum) { return gMap.DisposeCookie(uint32_t(refnum)); }
+
+ResChain* RGetResChain(int32_t refnum)
+{
+    ResClassStorage found;
+    return gMap.GetCookieInfo(uint32_t(refnum), &found) ? GetNULLResFile() : found.chain;
+}
+
+ResFile* RGetResFile(int32_t refnum)
+{
+    ResClassStorage found;
+    return gMap.GetCookieInfo(uint32_t(refnum), &found) || !found.file ? GetNULLResFile() : found.file;
+}
+
+int32_t RMapResFile(ResFile* file) { return PublishChain(file, file); }
+
+MgErr RCreateFile(ConstPath path, int32_t replace, QuadChar creator, QuadChar type, int32_t permissions)
+{
+    return ResFileFactory::RCreateFile(path, replace, creator, type, permissions);
+}
+
+MgErr ROpenFile(ConstPath path, int32_t mode, int32_t* refnum, QuadChar* type, QuadChar* creator)
+{
+    ResFile* file = nullptr;
+    return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFile(path, mode, &file, type, creator), file, refnum);
+}
+
+MgErr ROpenFileOrApp(ConstPath path, int32_t mode, int32_t* refnum)
+{
+    ResFile* file = nullptr;
+    return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFileOrApp(path, mode, &file), file, refnum);
+}
+
+MgErr ROpenFMFile(File open, int32_t mode, int32_t* refnum, QuadChar* type, QuadChar* creator)
+{
+    ResFile* file = nullptr;
+    return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFMFile(open, mode, &file, type, creator), file, refnum);
+}
+
+MgErr ROpenMemFile(UHandle data, int32_t mode, int32_t* refnum, QuadChar* type, QuadChar* creator)
+{
+    ResFile* file = nullptr;
+    return !refnum ? kArgErr : Publish(ResFileFactory::ROpenMemFile(data, mode, &file, type, creator), file, refnum);
+}
+
+MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum)
+{
+    std::vector<ResChain*> members;
+    ResChain* chain = nullptr;
+    if (!refnum)
+        return kArgErr;
+    for (int32_t i = 0; i < count; i++) {
+        ResFile* file = RGetResFile(refnums[i]);
+        if (file == GetNULLResFile())
+            DBG_REPORT(kDWarnInternal, "RChain called with RsrcFile that is not in map.");
+        else
+            members.push_back(file);
+    }
+    if (MgErr err = NewJQResChain(&chain, members, false))
+        return err;
+    *refnum = PublishChain(chain, nullptr);
+    return *refnum ? kNoErr : kMemErr;
+}
+
+MgErr RGetFileTypeAndCreator(ConstPath path, QuadChar* type, QuadChar* creator)
+{
+    File file = nullptr;
+    ResFileMap map;
+    MgErr err = FMOpen(&file, path, kFMReadOnly, kFMDenyNone);
+    if (!err)
+        err = map.ReadHeader(*FileStore(file, true));
+    if (type)
+        *type = err ? 0 : map.header.type;
+    if (creator)
+        *creator = err ? 0 : map.header.creator;
+    return err;
+}
+
+// The refnum ends first, so that nobody finds a file that is about to go.
+static MgErr End(int32_t refnum, bool close)
+{
+    ResClassStorage found;
+    if (gMap.DisposeCookie(uint32_t(refnum), &found))
+        return kNotResourceFileErr;
+    MgErr err = close ? found.chain->RCloseFile() : kNoErr;
+    delete found.chain;
+    return err;
+}
+
+MgErr RCloseFile(int32_t refnum) { return End(refnum, true); }
+MgErr RCloseFileForced(int32_t refnum) { return End(refnum, true); }
+MgErr RDisposeFile(int32_t refnum) { return End(refnum, false); }
+MgErr RUpdateFile(int32_t refnum) { return RGetResFile(refnum)->RUpdateFile(); }
+
+MgErr RCloseFileRetry(int32_t refnum)
+{
+    int32_t attributes = 0;
+    MgErr err = RUpdateFile(refnum);
+    if (err == kNotResourceFileErr)
+        return RCloseFile(refnum);
+    if (err && RGetFileAttrs(refnum, &attributes) == kNoErr && (attributes & kResFileChanged))
+        RSetFileAttrs(refnum, attributes & ~kResFileChanged);
+    MgErr closed = RCloseFile(refnum);
+    return err ? err : closed;
+}
+
+MgErr RGet(int32_t refnum, _ResourceType type, int32_t id, UHandle* handle)
+{
+    Resource* resource = nullptr;
+    return HandleOf(RGetResChain(refnum)->RGet(type, id, &resource), resource, handle);
+}
+
+MgErr RGetNamed(int32_t refnum, _ResourceType type, ConstPStr name, UHandle* handle)
+{
+    Resource* resource = nullptr;
+    return HandleOf(RGetResChain(refnum)->RGetNamed(type, name, &resource), resource, handle);
+}
+
+MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t index, UHandle* handle)
+{
+    Resource* resource = nullptr;
+    return HandleOf(RGetResFile(refnum)->RGetInd(type, index, &resource), resource, handle);
+}
+
+static constexpr _ResourceType kStringType = MakeQuadChar("STR ");
+MgErr RGetString(int32_t refnum, int32_t id, UHandle* handle) { return RGet(refnum, kStringType, id, handle); }
+MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, int32_t* exists) { return RGetResChain(refnum)->RExists(type, id, exists); }
+
+int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id)
+{
+    bool loaded = false;
+    return RGetResChain(refnum)->RIsLoaded(type, id, &loaded) == kNoErr && loaded;
+}
+
+MgErr RGetIndStringPtr(int32_t refnum, ConstPStr* text, int32_t id, int32_t index, _ResourceType type)
+{
+    return RGetResChain(refnum)->RGetIndStringPtr(text, id, index, type);
+}
+
+static MgErr NotOpenIsNotFound(MgErr err) { return err == kNotResourceFileErr ? kResourceNotFoundErr : err; }
+
+MgErr RGetIndString(int32_t refnum, PStr text, int32_t id, int32_t index) { return NotOpenIsNotFound(RFReader(refnum).GetIndString(text, id, index)); }
+MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text) { return NotOpenIsNotFound(RFReader(refnum).GetString(id, text)); }
+
+MgErr RGetIndLString(int32_t refnum, LStrHandle* text, int32_t id, int32_t index, _ResourceType type)
+{
+    return NotOpenIsNotFound(RFReader(refnum).GetIndLString(text, id, index, type));
+}
+
+MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, Path* path) { return NotOpenIsNotFound(RFReader(refnum).GetPath(type, id, path)); }
+
+MgErr RGetIndStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t index)
+{
+    uint8_t buffer[256];
+    if (!text)
+        return kArgErr;
+    MgErr err = RGetIndString(refnum, buffer, id, index);
+    return err ? err : ConvertPStrToStdString(buffer, text);
+}
+
+MgErr RGetStringToStdString(int32_t refnum, std::string* text, int32_t id)
+{
+    uint8_t buffer[256];
+    if (!text)
+        return kArgErr;
+    MgErr err = RGetStringToPStr(refnum, id, buffer);
+    return err ? err : ConvertPStrToStdString(buffer, text);
+}
+
+MgErr RGetIndLStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t index, _ResourceType type)
+{
+    LStrHandle handle = nullptr;
+    if (!text)
+        return kArgErr;
+    if (MgErr err = RGetIndLString(refnum, &handle, id, index, type))
+        return err;
+    text->assign(reinterpret_cast<char*>((*handle)->str), size_t((*handle)->cnt));
+    return DSDisposeHandle(handle);
+}
+
+MgErr RCount(int32_t refnum, _ResourceType type, int32_t* count) { return RGetResFile(refnum)->RCount(type, count); }
+MgErr RCountTypes(int32_t refnum, int32_t* count) { return RGetResFile(refnum)->RCountTypes(count); }
+MgErr RGetIndType(int32_t refnum, _ResourceType* type, int32_t index) { return RGetResFile(refnum)->RGetIndType(type, index); }
+int32_t RUniqueID(int32_t refnum, _ResourceType type) { return RGetResFile(refnum)->RUniqueID(type); }
+MgErr RSetFileAttrs(int32_t refnum, int32_t attributes) { return RGetResFile(refnum)->RSetFileAttrs(attributes); }
+MgErr RGetFileAttrs(int32_t refnum, int32_t* attributes) { return RGetResFile(refnum)->RGetFileAttrs(attributes); }
+
+MgErr RGetModDate(ConstPath path, int32_t refnum, uint32_t* date, int32_t* readOnly)
+{
+    return refnum ? RGetResFile(refnum)->RGetModDate(PathRef(path), date, readOnly) : ResFileFactory::RGetModDate(path, date, readOnly);
+}
+
+MgErr RAdd(UHandle handle, int32_t refnum, _ResourceType type, int32_t id, ConstPStr name)
+{
+    return RGetResFile(refnum)->RAdd(handle, type, id, name);
+}
+
+MgErr RChanged(UHandle handle) { return ResourceOf(handle)->RChanged(); }
+MgErr RSetAttrs(UHandle handle, int32_t attributes) { return ResourceOf(handle)->RSetAttrs(attributes); }
+MgErr RGetAttrs(UHandle handle, int32_t* attributes) { return ResourceOf(handle)->RGetAttrs(attributes); }
+MgErr RGetInfo(UHandle handle, int32_t* id, _ResourceType* type, PStr name) { return ResourceOf(handle)->RGetInfo(id, type, name); }
+MgErr RSize(UHandle handle, int32_t* size) { return ResourceOf(handle)->RSize(size); }
+MgErr RRelease(UHandle handle) { return ResourceOf(handle)->RRelease(); }
+
+MgErr RDetach(UHandle handle)
+{
+    ThMutexHolder lock(gRsrcRights);
+    JQResource* resource = FindResourceOfHandle(handle);
+    MgErr err = resource ? resource->DetachResource() : kResourceNotFoundErr;
+    if (!err)
+        delete resource;
+    return err;
+}
+
+MgErr RRemove(UHandle handle, int32_t refnum)
+{
+    ThMutexHolder lock(gRsrcRights);
+    ResFile* file = RGetResFile(refnum);
+    Resource* resource = nullptr;
+    int32_t fileAttributes = 0, attributes = 0;
+    if (MgErr err = file->GetResourceForHandle(handle, &resource))
+        return err;
+    // All that could refuse the removal comes first: the caller gets the handle only with it.
+    (void)file->RGetFileAttrs(&fileAttributes);
+    (void)resource->RGetAttrs(&attributes);
+    if (fileAttributes & kResFileReadOnly)
+        return kPermissionErr;
+    if (attributes & kResProtected)
+        return kResourceNotFoundErr;
+    (void)resource->DetachHandle();
+    return file->RRemove(resource);
+}
+
+MgErr ROpenResFileIntoList(ConstPath path, int32_t entry)
+{
+    if (entry < 0 || entry >= int32_t(std::size(gRsrcFiles)))
+        return kArgErr;
+    return ROpenFile(path, kFMReadOnly, &gRsrcFiles[entry], nullptr, nullptr);
+}

@@ -1,0 +1,71 @@
+// Resource files by refnum, and resources by their handles: what loaders, archives and external code call.
+// A refnum that is not open gives kNotResourceFileErr, a handle that is no loaded resource kResourceNotFoundErr.
+#pragma once
+#include "files/resources/ResFile.h"
+
+extern "C" {
+
+// -- Files. Type, creator and other outputs that say "may be null" may be null.
+[[nodiscard]] MgErr RCreateFile(ConstPath path, int32_t replace, QuadChar creator, QuadChar type, int32_t permissions);
+[[nodiscard]] MgErr ROpenFile(ConstPath path, int32_t mode, int32_t* refnum, QuadChar* type, QuadChar* creator);
+[[nodiscard]] MgErr ROpenFileOrApp(ConstPath path, int32_t mode, int32_t* refnum);  // an empty path: the application's own
+[[nodiscard]] MgErr ROpenFMFile(File file, int32_t mode, int32_t* refnum, QuadChar* type, QuadChar* creator);
+[[nodiscard]] MgErr ROpenMemFile(UHandle data, int32_t mode, int32_t* refnum, QuadChar* type, QuadChar* creator);
+[[nodiscard]] MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum);  // searched in this order
+[[nodiscard]] MgErr RGetFileTypeAndCreator(ConstPath path, QuadChar* type, QuadChar* creator);  // 0 after an error
+MgErr RCloseFile(int32_t refnum);  // writes what has changed; the refnum ends even after an error
+MgErr RCloseFileForced(int32_t refnum);
+MgErr RDisposeFile(int32_t refnum);
+[[nodiscard]] MgErr RUpdateFile(int32_t refnum);
+
+// -- Looking resources up. The handle stays the file's.
+[[nodiscard]] MgErr RGet(int32_t refnum, _ResourceType type, int32_t id, UHandle* handle);
+[[nodiscard]] MgErr RGetNamed(int32_t refnum, _ResourceType type, ConstPStr name, UHandle* handle);
+[[nodiscard]] MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t index, UHandle* handle);
+[[nodiscard]] MgErr RGetString(int32_t refnum, int32_t id, UHandle* handle);
+MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, int32_t* exists);
+int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id);
+[[nodiscard]] MgErr RGetIndStringPtr(int32_t refnum, ConstPStr* text, int32_t id, int32_t index, _ResourceType type);
+
+// -- Texts and paths. Lists count from 1; texts are emptied after an error.
+MgErr RGetIndString(int32_t refnum, PStr text, int32_t id, int32_t index);  // of "STR#"
+MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text);              // "STR ", cut at 255 characters
+[[nodiscard]] MgErr RGetIndLString(int32_t refnum, LStrHandle* text, int32_t id, int32_t index, _ResourceType type);
+[[nodiscard]] MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, Path* path);
+
+[[nodiscard]] MgErr RCount(int32_t refnum, _ResourceType type, int32_t* count);
+[[nodiscard]] MgErr RCountTypes(int32_t refnum, int32_t* count);
+[[nodiscard]] MgErr RGetIndType(int32_t refnum, _ResourceType* type, int32_t index);
+int32_t RUniqueID(int32_t refnum, _ResourceType type);
+MgErr RSetFileAttrs(int32_t refnum, int32_t attributes);
+MgErr RGetFileAttrs(int32_t refnum, int32_t* attributes);
+[[nodiscard]] MgErr RGetModDate(ConstPath path, int32_t refnum, uint32_t* date, int32_t* readOnly);
+[[nodiscard]] MgErr RAdd(UHandle handle, int32_t refnum, _ResourceType type, int32_t id, ConstPStr name);  // takes the handle
+
+// -- By the handle that RGet gave
+MgErr RChanged(UHandle handle);
+MgErr RSetAttrs(UHandle handle, int32_t attributes);
+MgErr RGetAttrs(UHandle handle, int32_t* attributes);
+MgErr RGetInfo(UHandle handle, int32_t* id, _ResourceType* type, PStr name);
+MgErr RSize(UHandle handle, int32_t* size);
+MgErr RRelease(UHandle handle);                 // the handle ends
+MgErr RDetach(UHandle handle);                  // the handle is the caller's
+MgErr RRemove(UHandle handle, int32_t refnum);  // the same, and the resource leaves its file
+
+}  // extern "C"
+
+[[nodiscard]] MgErr RGetIndStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t index);
+[[nodiscard]] MgErr RGetStringToStdString(int32_t refnum, std::string* text, int32_t id);
+[[nodiscard]] MgErr RGetIndLStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t index, _ResourceType type);
+
+int32_t RMapResFile(ResFile* file);  // publishes it under a refnum, which owns it from now on; 0: no memory
+ResChain* RGetResChain(int32_t refnum);  // never null
+ResFile* RGetResFile(int32_t refnum);
+
+// Up to six files that the engine keeps open; entry 0 is the application's.
+extern int32_t gRsrcFiles[6];
+[[nodiscard]] MgErr ROpenResFileIntoList(ConstPath path, int32_t entry);
+// Closes a file whose changes cannot be written, too: they are given up then.
+MgErr RCloseFileRetry(int32_t refnum);
+
+BasicService* ResourceManagerService();

@@ -1,0 +1,31 @@
+#include "files/resources/ResourceNames.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "text/strings/PString.h"
+#include "text/strings/StringUtils.h"
+
+QuadChar HasRezExt(ConstPath path) { return path ? PathRef::GetTypeFromExtension(path->Name()) : 0; }
+QuadChar PStrHasRezExt(ConstPStr name) { return PathRef::GetTypeFromExtension(StdStringFromPStr(name)); }
+
+int32_t PStrStripRezExt(PStr name, QuadChar type)
+{
+    if (type && type != PStrHasRezExt(name))
+        return 0;
+    size_t dot = StdStringFromPStr(name).rfind('.');
+    if (dot == std::string::npos)
+        return 0;
+    int32_t removed = name[0] - int32_t(dot);
+    name[0] = uint8_t(dot);
+    return removed;
+}
+
+MgErr PStrAppendRezExt(PStr name, QuadChar type)
+try {
+    std::string extension;
+    PathRef::AppendExtensionOfType(extension, type);
+    uint8_t text[256];
+    PStrCat(name, StdStringToPStr(extension, text));
+    return kNoErr;
+} catch (...) {
+    return GetExceptionInCatch(_fileName_, __LINE__).err();
+}

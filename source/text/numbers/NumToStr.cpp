@@ -1,0 +1,98 @@
+#include "text/numbers/NumToStr.h"
+#include "core/DebugStream.h"
+#include "text/strings/CString.h"
+#include "text/numbers/KCode.h"
+#include <algorithm>
+#include <cstring>
+
+// The shortfall of a buffer: the caller asks for it, or the debug stream gets it.
+#define REPORT_SHORTFALL(ok, message)                \
+    do {                                             \
+        if (ok)                                      \
+            *ok = 0;                                 \
+        else                                         \
+            DBG_REPORT(kDWarnInternal, message);     \
+    } while (0)
+
+// Where the digits start; they end before end.
+static char* WriteDigits(uint64_t value, uint32_t base, char* end)
+{
+    for (; value > UINT32_MAX; value /= base)
+        *--end = HexChar(uint32_t(value % base));
+    uint32_t low = uint32_t(value);
+    do
+        *--end = HexChar(low % base);
+    while (low /= base);
+    return end;
+}
+
+static int32_t MakeStr(uint64_t magnitude, bool negative, char* to, int32_t size, int32_t base, int32_t* ok)
+{
+    if (ok)
+        *ok = 1;
+    if (size < 2) {
+        REPORT_SHORTFALL(ok, "NumToStr requires at least 2 bytes in the input buffer.");
+        if (size == 1)
+            *to = 0;
+        return 0;
+    }
+    char digits[64];
+    char* end = digits + sizeof digits;
+    bool known = base == 2 || base == 8 || base == 10 || base == 16;
+    int32_t count = known ? int32_t(end - WriteDigits(magnitude, uint32_t(base), end)) : 0;
+    int32_t kept = std::min(count, size - 1);
+    if (!known || kept < count)
+        REPORT_SHORTFALL(ok, "Incomplete conversion in NumToStr: buffer provided was not large enough to represent "
+                             "the number in base " << base << ".");
+    int32_t sign = negative && kept < size - 1;
+    if (negative && !sign)
+        REPORT_SHORTFALL(ok, "Unable to include sign in NumToStr: buffer too small.");
+    if (sign)
+        *to = '-';
+    memcpy(to + sign, end - kept, uint32_t(kept));
+    to[sign + kept] = 0;
+    return sign + kept;
+}
+
+int32_t NumToStrU64(uint64_t value, char* to, int32_t size, int32_t base, int32_t* ok)
+{
+    return MakeStr(value, false, to, size, base, ok);
+}
+
+int32_t NumToStrU32(uint32_t value, char* to, int32_t size, int32_t base, int32_t* ok)
+{
+    return MakeStr(value, false, to, size, base, ok);
+}
+
+int32_t NumToStrI64(int64_t value, char* to, int32_t size, int32_t base, int32_t* ok)
+{
+    bool negative = base == 10 && value < 0;
+    return MakeStr(negative ? -uint64_t(value) : uint64_t(value), negative, to, size, base, ok);
+}
+
+int32_t NumToStrI32(int32_t value, char* to, int32_t size, int32_t base, int32_t* ok)
+{
+    bool negative = base == 10 && value < 0;
+    return MakeStr(negative ? -uint32_t(value) : uint32_t(value), negative, to, size, base, ok);
+}
+
+// -- Display formats
+
+static int32_t FormatInGroup(int32_t group, int32_t position)
+{
+    switch (group) {
+    case kSIPrefixClass: return std::min(group + position, 130);
+    case kEngineeringClass: return std::min(group + position, 162);
+    case kRelTimeClass: return std::min(group + position, 299);
+    case kAbsTimeClass: return std::min(group + position, 16895);
+    case kScientificClass: return std::min(group + position, int32_t(kMaxKCodePrecision));
+    case kFixedClass: return position <= kMaxKCodePrecision ? -position : 0;
+    case kPolarClass: return position < 36 ? group + position : group;  // -64 is no format
+    }
+    if ((group >= kDecimalKCode && group <= kBinaryKCode) || (group > kAbsTimeClass && group <= 16895))
+        return group;
+    DBG_REPORT(kDWarnInternal, "Wrong output k-code in SetFormat function:" << group);
+    return 0;
+}
+
+void SetFormatKCode(int16_t* kCode, int32_t group) { *kCode = int16_t(FormatInGroup(group, KCodeValue(*kCode))); }

@@ -1,0 +1,67 @@
+// Reads values from a buffer in the byte order of an Endianizer.
+#pragma once
+#include "text/streams/Endianizer.h"
+#include "text/streams/InputBuf.h"
+#include <string>
+
+class PathRef;
+
+// The first error stays. From then on every read gives 0 or null and leaves the buffer alone, so a caller
+// reads a whole structure and asks GetError once. Alignments are at least 1. Numbers are final because they
+// are read by the million: so every caller has them inline.
+class BinDataReader {
+public:
+    // Neither is owned.
+    BinDataReader(InputBuf* buffer, const Endianizer* endianizer) : m_endianizer(endianizer), m_buffer(buffer) {}
+
+    virtual void Align(uint32_t n);  // to the next multiple of n bytes from the buffer's start
+    virtual InputBuf* GetBuffer() { return m_buffer; }
+    virtual MgErr GetError();
+    virtual int8_t ReadI8() final { return ReadNumber<int8_t>(); }
+    virtual uint8_t ReadU8() final { return ReadNumber<uint8_t>(); }
+    virtual int16_t ReadI16() final { return ReadNumber<int16_t>(); }
+    virtual uint16_t ReadU16() final { return ReadNumber<uint16_t>(); }
+    virtual int32_t ReadI32() final { return ReadNumber<int32_t>(); }
+    virtual uint32_t ReadU32() final { return ReadNumber<uint32_t>(); }
+    virtual int64_t ReadI64() final { return ReadNumber<int64_t>(); }
+    virtual uint64_t ReadU64() final { return ReadNumber<uint64_t>(); }
+    virtual QuadChar Read4Char();  // big-endian in every stream
+    virtual float ReadF32() final { return ReadNumber<float>(); }
+    virtual double ReadF64() final { return ReadNumber<double>(); }
+    virtual double ReadFX();
+    virtual uint8_t ReadBool() { return ReadU8(); }  // the byte as it was stored
+    virtual PathRef* ReadPath();                     // a new path of the caller, or null
+    // The length byte, the text, and bytes up to a multiple of align for the whole; to has 256 bytes.
+    virtual void ReadPStr(PStr to, uint32_t align);
+    virtual void ReadPStrAsNarrow(std::string* out, uint32_t align);
+    virtual void ReadLStrAsNarrow(std::string* out);
+    // A new handle of the caller, also when the text ends early (it is zero then); null for an empty text.
+    virtual LStrHandle ReadLStr();
+    virtual void ReadBytes(void* to, uint32_t n);  // null: passes over them. Zeros after an error
+    virtual void Skip(uint32_t n) { ReadBytes(nullptr, n); }
+    virtual ~BinDataReader() = default;
+
+    const Endianizer* GetEndianizer() const { return m_endianizer; }
+    void SetError(MgErr error);  // kept unless there is one already
+
+private:
+    const uint8_t* Take(uint32_t n) { return m_error ? nullptr : m_buffer->GetDataPointer(n, m_error); }
+    int32_t ReadCount();
+
+    template <class T> T ReadNumber()
+    {
+        if (m_error || !m_buffer->Has(sizeof(T)))
+            return ReadNumberSlowly<T>();
+        return m_endianizer->Read<T>(m_buffer->Take(sizeof(T)));
+    }
+
+    template <class T> [[gnu::noinline]] T ReadNumberSlowly()
+    {
+        const uint8_t* data = Take(sizeof(T));
+        return data ? m_endianizer->Read<T>(data) : T(0);
+    }
+
+    const Endianizer* m_endianizer;
+    MgErr m_error = kNoErr;
+    InputBuf* m_buffer;
+};

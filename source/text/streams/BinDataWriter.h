@@ -1,0 +1,78 @@
+// Writes values to a buffer in the byte order of an Endianizer.
+#pragma once
+#include "text/streams/Endianizer.h"
+#include "text/streams/OutputBuf.h"
+#include <string>
+
+class PathRef;
+
+// Each write returns the bytes that the value takes, also when the buffer only measures. The first error
+// stays; from then on every write returns 0 and leaves the buffer alone. Alignments are at least 1. Numbers
+// are final because they are written by the million: so every caller has them inline.
+class BinDataWriter {
+public:
+    // Neither is owned.
+    BinDataWriter(OutputBuf* buffer, const Endianizer* endianizer) : m_endianizer(endianizer), m_buffer(buffer) {}
+
+    virtual MgErr GetError();
+    virtual OutputBuf* GetBuffer() { return m_buffer; }
+    virtual OutputBuf* SetBuffer(OutputBuf* buffer);  // the previous one; an error stays
+    virtual uint32_t Align(uint32_t n);  // zeros up to the next multiple of n bytes from the buffer's start
+    virtual uint32_t WriteI8(int8_t value) final { return WriteNumber(value); }
+    virtual uint32_t WriteU8(uint8_t value) final { return WriteNumber(value); }
+    virtual uint32_t WriteI16(int16_t value) final { return WriteNumber(value); }
+    virtual uint32_t WriteU16(uint16_t value) final { return WriteNumber(value); }
+    virtual uint32_t WriteI32(int32_t value) final { return WriteNumber(value); }
+    virtual uint32_t WriteU32(uint32_t value) final { return WriteNumber(value); }
+    virtual uint32_t WriteI64(int64_t value) final { return WriteNumber(value); }
+    virtual uint32_t WriteU64(uint64_t value) final { return WriteNumber(value); }
+    virtual uint32_t Write4Char(QuadChar code);  // big-endian in every stream
+    virtual uint32_t WriteF32(float value) final { return WriteNumber(value); }
+    virtual uint32_t WriteF64(double value) final { return WriteNumber(value); }
+    virtual uint32_t WriteFX(double value);
+    virtual uint32_t WriteBool(uint8_t value) { return WriteU8(value); }
+    virtual uint32_t WritePath(PathRef* path);
+    // The length byte, the text, and zeros up to a multiple of align for the whole. Nothing for null.
+    virtual uint32_t WritePStr(ConstPStr p, uint32_t align);
+    virtual uint32_t WritePStrFromNarrow(const std::string& s, uint32_t align);  // cut at 255 characters
+    virtual uint32_t WriteLStrFromNarrow(const std::string& s);
+    virtual uint32_t WriteLStr(const LStr* s);  // null is the empty text
+    virtual uint32_t WriteBytes(const void* from, uint32_t n);
+    virtual ~BinDataWriter();  // an error that is left goes to the debug stream
+
+    const Endianizer* GetEndianizer() const { return m_endianizer; }
+    void SetError(MgErr error);  // kept unless there is one already
+
+protected:
+    MgErr KeptError() const { return m_error; }  // without asking the buffer
+
+private:
+    // Room for n bytes, filled unless the buffer only measures; n, or 0 after an error.
+    template <class Fill> uint32_t Put(uint32_t n, Fill fill)
+    {
+        if (m_error)
+            return 0;
+        if (uint8_t* data = m_buffer->GetDataPointer(n, m_error))
+            fill(data);
+        return m_error ? 0 : n;
+    }
+
+    template <class T> uint32_t WriteNumber(T value)
+    {
+        if (m_error || !m_buffer->HasRoom(sizeof(T)))
+            return WriteNumberSlowly(value);
+        m_endianizer->Write(value, m_buffer->Take(sizeof(T)));
+        return sizeof(T);
+    }
+
+    template <class T> [[gnu::noinline]] uint32_t WriteNumberSlowly(T value)
+    {
+        return Put(sizeof(T), [=, this](uint8_t* data) { m_endianizer->Write(value, data); });
+    }
+
+    uint32_t WriteText(const void* text, uint32_t length);
+
+    const Endianizer* m_endianizer;
+    MgErr m_error = kNoErr;
+    OutputBuf* m_buffer;
+};

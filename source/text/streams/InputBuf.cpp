@@ -1,0 +1,46 @@
+#include "text/streams/InputBuf.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "text/strings/LString.h"
+#include <algorithm>
+#include <utility>
+
+MemInputBuf::MemInputBuf(const void* data, uint32_t length) : MemInputBuf(data, length, "MemInputBuf", kNoErr) {}
+
+MemInputBuf::MemInputBuf(const void* data, uint32_t length, const char* name, MgErr error)
+    : m_name(name), m_error(error), m_start(static_cast<const uint8_t*>(data))
+{
+    m_next = m_start;
+    m_left = data ? length : 0;
+}
+
+MemInputBuf::~MemInputBuf()
+{
+    if (m_error)
+        DBG_REPORT(kDPrintf, m_name << " finished with " << m_error << " error");
+}
+
+const uint8_t* MemInputBuf::GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual, int32_t peek)
+{
+    if (!m_error && !Has(n) && !actual) {
+        m_error = kCorruptErr;
+        m_left = 0;
+    }
+    err = m_error;
+    uint32_t granted = std::min(n, m_left);
+    if (actual)
+        *actual = granted;
+    if (granted == 0)
+        return nullptr;
+    return peek ? m_next : Take(granted);
+}
+
+InputBuf* NewMemInputBuf(const void* data, uint32_t length) { return new MemInputBuf(data, length); }
+
+LStrInputBuf::LStrInputBuf(LStrHandle* h)
+    : MemInputBuf(LHStrBuf(*h), uint32_t(LHStrLen(*h)), "LStrInputBuf", *h ? kNoErr : kArgErr),
+      m_handle(std::exchange(*h, nullptr))
+{
+}
+
+LStrInputBuf::~LStrInputBuf() { DSDisposeHandle(m_handle); }

@@ -1,0 +1,107 @@
+#include "text/streams/OutputBuf.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include <algorithm>
+
+static void ReportError(const char* name, MgErr error)
+{
+    if (error)
+        DBG_REPORT(kDPrintf, name << " finished with " << error << " error");
+}
+
+uint8_t* PreflightOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
+{
+    err = kNoErr;
+    m_count += n;
+    return nullptr;
+}
+
+StaticOutputBuf::StaticOutputBuf(void* block, uint32_t capacity) : m_block(static_cast<uint8_t*>(block))
+{
+    m_next = m_block;
+    m_room = capacity;
+}
+
+StaticOutputBuf::~StaticOutputBuf() { ReportError("StaticOutputBuf", m_error); }
+
+uint8_t* StaticOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
+{
+    if (!HasRoom(n)) {
+        m_error = kCorruptErr;
+        m_room = 0;
+    }
+    err = m_error;
+    if (err || n == 0)
+        return nullptr;
+    return Take(n);
+}
+
+HandleOutputBuf::HandleOutputBuf(uint32_t size) : HandleOutputBuf(nullptr, size, 0, "HandleOutputBuf") {}
+
+HandleOutputBuf::HandleOutputBuf(UHandle h, uint32_t capacity, uint32_t header, const char* name)
+    : m_name(name), m_header(header), m_handle(h)
+{
+    Resize(capacity);
+}
+
+HandleOutputBuf::~HandleOutputBuf()
+{
+    ReportError(m_name, m_error);
+    DSDisposeHandle(m_handle);
+}
+
+void HandleOutputBuf::Resize(uint64_t capacity)
+{
+    uint32_t position = GetBytesWritten();
+    uint64_t size = m_header + capacity;
+    m_error = size > INT32_MAX ? kMemErr : DSSetHandleSizeOrNewHandle(&m_handle, uint32_t(size));
+    if (m_error) {
+        m_room = 0;
+        return;
+    }
+    m_start = *m_handle + m_header;
+    m_next = m_start + position;
+    m_room = uint32_t(capacity - position);
+}
+
+uint8_t* HandleOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
+{
+    if (!m_error && !HasRoom(n)) {
+        uint64_t end = uint64_t(GetBytesWritten()) + n;
+        if (m_handle)
+            Resize(end + std::clamp<uint64_t>(end / 4, 256, 4096));
+        else
+            m_error = kArgErr;
+    }
+    err = m_error;
+    if (err || n == 0)
+        return nullptr;
+    return Take(n);
+}
+
+UHandle HandleOutputBuf::GetHandle(int32_t release)
+{
+    if (!m_error && !m_handle)
+        m_error = kArgErr;
+    if (!m_error)
+        Resize(GetBytesWritten());
+    if (m_error)
+        return nullptr;
+    if (m_header)
+        reinterpret_cast<LStrHandle>(m_handle)[0]->cnt = int32_t(GetBytesWritten());
+    UHandle h = m_handle;
+    if (release)
+        m_handle = nullptr;
+    return h;
+}
+
+LStrOutputBuf::LStrOutputBuf(uint32_t capacity) : HandleOutputBuf(nullptr, capacity, kLStrHeader, "LStrOutputBuf") {}
+
+static uint32_t Room(LStrHandle h) { return h ? std::max(DSGetHandleSize(h), kLStrHeader) - kLStrHeader : 4096; }
+
+LStrOutputBuf::LStrOutputBuf(LStrHandle h, uint32_t capacity)
+    : HandleOutputBuf(reinterpret_cast<UHandle>(h), capacity ? capacity : Room(h), kLStrHeader, "LStrOutputBuf")
+{
+}
+
+LStrHandle LStrOutputBuf::GetLStrHandle(int32_t release) { return reinterpret_cast<LStrHandle>(GetHandle(release)); }

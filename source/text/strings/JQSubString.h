@@ -1,0 +1,121 @@
+// A view of text that can also edit what lies behind it: a handle, a Pascal string, a buffer.
+#pragma once
+#include "text/strings/LString.h"
+#include <cstdarg>
+#include <string>
+
+// A view of a handle points into the handle's block, so it is valid only while nobody else resizes that handle.
+// Positions count from 0; a search from a position before the text starts at its first character.
+class JQSubString {
+public:
+    uint8_t* dataPtr = nullptr;
+    int32_t length = 0;
+    int32_t stride = 1;  // always 1; compiled code's views of arrays have other steps
+
+    // Read-only views.
+    JQSubString() = default;
+    explicit JQSubString(const LStrHandle* h);
+    explicit JQSubString(LStrHandle h);
+    JQSubString(const void* text, int32_t textLength)
+        : dataPtr(static_cast<uint8_t*>(const_cast<void*>(text))), length(textLength)
+    {
+    }
+    JQSubString(const char* s);
+
+    // Views that edit. The handle variable may hold null.
+    explicit JQSubString(LStrHandle* h);
+    JQSubString(int32_t capacity, uint8_t* buffer, int32_t textLength);  // keeps a 0 behind the text
+    static JQSubString OverPStr(PStr p);                                 // up to 254 characters and a 0
+    // The Pascal string at this offset of a handle; what follows it moves along.
+    static JQSubString OverPStrInHandle(UHandle h, int32_t offset);
+
+    int32_t Compare(const void* text, int32_t textLength) const;
+    int32_t Compare(const char* s) const;
+    int32_t Compare(const JQSubString& other) const;
+    int32_t CaseCompare(const void* text, int32_t textLength) const;
+    int32_t CaseCompare(const JQSubString& other) const;
+    static bool CompareNCChar(char a, char b);
+
+    // -1: not found. An empty pattern is found at start, when start lies in the text.
+    int32_t Find(const void* pattern, int32_t patternLength, int32_t start) const;
+    int32_t Find(const char* pattern, int32_t start) const;
+    int32_t Find(const JQSubString& pattern, int32_t start) const;
+    int32_t FindNoCase(const void* pattern, int32_t patternLength, int32_t start) const;
+    int32_t FindNoCase(const char* pattern, int32_t start) const;
+    int32_t FindFirstOf(const void* set, int32_t setLength, int32_t start) const;
+    int32_t FindFirstOf(const char* set, int32_t start) const;
+
+    void ToCStr(char* to, int32_t size) const;  // cut at size - 1 characters
+    void ToPStr(PStr to) const;                 // cut at 255 characters
+    [[nodiscard]] MgErr ToStdString(std::string* out) const;
+
+    // kArgErr: the view is read-only or the text would not fit. Else the error of the memory manager.
+    // A failed edit leaves the text as it was. The source may lie inside the view itself.
+    [[nodiscard]] MgErr Resize(int32_t newLength);
+    [[nodiscard]] MgErr Set(const void* text, int32_t textLength);
+    [[nodiscard]] MgErr Set(const char* s);
+    [[nodiscard]] MgErr Set(ConstPStr p);
+    [[nodiscard]] MgErr Set(const JQSubString& s);
+    [[nodiscard]] MgErr Set(const LStrHandle* h);
+    // The count characters at this position make way for the text; a null text only makes room.
+    // A position outside the text means its end.
+    [[nodiscard]] MgErr Replace(const void* text, int32_t textLength, int32_t at, int32_t count);
+    [[nodiscard]] MgErr Replace(const JQSubString& text, int32_t at, int32_t count);
+    [[nodiscard]] MgErr Insert(const void* text, int32_t textLength, int32_t at);
+    [[nodiscard]] MgErr Insert(const char* s, int32_t at);
+    [[nodiscard]] MgErr Append(const void* text, int32_t textLength);
+    [[nodiscard]] MgErr Append(const char* s);
+    [[nodiscard]] MgErr Append(const JQSubString& s);
+    // The count of replacements goes to count, which may be null.
+    [[nodiscard]] MgErr ReplaceAll(const JQSubString& find, const JQSubString& replacement, int32_t* count = nullptr);
+
+protected:
+    // What lies behind the text; m_store is its own to interpret.
+    enum Storage : int32_t {
+        kReadOnly = 1,
+        kPStr = 4,            // the length byte
+        kBuffer = 5,          // the capacity
+        kHandleVariable = 10,
+        kPStrInHandle = 11,   // the handle
+        kLocal = 12,
+    };
+    struct LocalStore {
+        LStrHandle handle;  // null while the buffer serves
+        uint8_t buffer[256];
+    };
+    JQSubString(uint8_t* text, int32_t textLength, Storage storage, void* store)
+        : dataPtr(text), length(textLength), m_class(storage), m_store(store)
+    {
+    }
+
+private:
+    MgErr ResizeInBuffer(int32_t newLength, int32_t capacity, PStr lengthByte);
+    MgErr ResizeHandle(int32_t newLength, LStrHandle* h);
+    MgErr ResizePStrInHandle(int32_t newLength, UHandle h);
+    MgErr ResizeLocal(int32_t newLength, LocalStore* local);
+    bool Holds(const void* text) const;
+
+    Storage m_class = kReadOnly;
+    void* m_store = nullptr;
+};
+
+// Up to 255 characters live in the object itself, longer text in a handle of its own.
+class JQLocalString : public JQSubString {
+public:
+    JQLocalString() : JQSubString(m_local.buffer, 0, kLocal, &m_local) {}
+    ~JQLocalString();
+    JQLocalString(const JQLocalString&) = delete;
+    JQLocalString& operator=(const JQLocalString&) = delete;
+
+private:
+    LocalStore m_local = {};
+};
+
+// Formatted text as SPrintf makes it replaces the view's text, or is appended to it.
+[[nodiscard]] MgErr JQSubStringPrintf(JQSubString* s, const char* format, va_list args, int32_t append);
+[[nodiscard]] MgErr Printf(JQSubString* s, const char* format, ...);
+[[nodiscard]] MgErr AppendPrintf(JQSubString* s, const char* format, ...);
+
+void LHStrToCStr(const LStrHandle* h, char* to, int32_t size);
+void LHStrToPStr(const LStrHandle* h, PStr to);
+[[nodiscard]] MgErr LHStrToStdString(const LStrHandle* h, std::string* out);

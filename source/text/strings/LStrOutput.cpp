@@ -1,0 +1,55 @@
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "text/strings/JQSubString.h"
+#include "text/strings/StringFmtPrint.h"
+#include "text/strings/StringOutput.h"
+
+static constexpr uint32_t kEmptySize = 68;  // so that the first short pieces don't move the text
+static constexpr int32_t kMaxPiece = 2096;
+
+static LStrHandle Checked(LStrHandle text)
+{
+    if (!text)
+        throw JQExcept(kMemErr, "LStrOutput could not allocate LStr Handle", _fileName_, __LINE__);
+    return text;
+}
+
+static LStrHandle CopyOf(LStrHandle text)
+{
+    LStrHandle copy = nullptr;
+    return DSCopyHandle(&copy, text) ? nullptr : copy;
+}
+
+LStrOutput::LStrOutput(int32_t enabled)
+    : m_text(Checked(reinterpret_cast<LStrHandle>(DSNewHClr(kEmptySize)))), m_enabled(enabled)
+{
+}
+
+LStrOutput::LStrOutput(const LStrOutput& other) : m_text(Checked(CopyOf(other.m_text))), m_enabled(other.m_enabled) {}
+LStrOutput::~LStrOutput() { DSDisposeHandle(m_text); }
+
+void LStrOutput::Reset()
+{
+    (*m_text)->cnt = 0;
+    (void)DSSetHandleSize(m_text, kEmptySize);  // only saves memory
+}
+
+int32_t LStrOutput::PrintData(const char* format, ...)
+{
+    va_list args;
+    va_start(args, format);
+    int32_t result = PrintDataV(format, args);
+    va_end(args);
+    return result;
+}
+
+int32_t LStrOutput::PrintDataV(const char* format, va_list args)
+{
+    if (m_enabled) {
+        uint8_t piece[kMaxPiece];
+        int32_t length = SPrintfv(piece, kMaxPiece, format, StrLen(format), args);
+        (void)JQSubString(&m_text).Append(piece, length);  // a log goes on without the piece that found no memory
+    }
+    return 0;
+}

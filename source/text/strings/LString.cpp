@@ -1,0 +1,236 @@
+#include "text/strings/LString.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "text/strings/FormattedText.h"
+#include <algorithm>
+#include <cstring>
+
+template <class CompareBytes>
+static int32_t CompareTexts(const void* a, int32_t aLength, const void* b, int32_t bLength, CompareBytes compare)
+{
+    if (!a || !b)
+        return (a && aLength > 0) - (b && bLength > 0);
+    int32_t difference = compare(a, b, uint32_t(std::min(aLength, bLength)));
+    return difference ? difference : aLength - bLength;
+}
+
+// Most texts that are compared turn out equal, and the C library sees that in whole words.
+static int32_t FirstDifference(const void* a, const void* b, uint32_t size)
+{
+    return memcmp(a, b, size) == 0 ? 0 : BlockCmp(a, b, size);
+}
+
+int32_t PtrLenStrCmp(const void* a, int32_t aLength, const void* b, int32_t bLength)
+{
+    return CompareTexts(a, aLength, b, bLength, FirstDifference);
+}
+
+int32_t PtrLenStrCaseCmp(const void* a, int32_t aLength, const void* b, int32_t bLength)
+{
+    return CompareTexts(a, aLength, b, bLength, BlockCaseCmp);
+}
+
+static int32_t Length(const LStr* s) { return s ? s->cnt : 0; }
+static const uint8_t* Text(const LStr* s) { return s ? s->str : nullptr; }
+
+int32_t LStrCmp(const LStr* a, const LStr* b) { return PtrLenStrCmp(Text(a), Length(a), Text(b), Length(b)); }
+int32_t LStrCaseCmp(const LStr* a, const LStr* b) { return PtrLenStrCaseCmp(Text(a), Length(a), Text(b), Length(b)); }
+
+template <class Compare> static int32_t CompareHandles(LStrHandle a, LStrHandle b, Compare compare)
+{
+    if (LHStrLen(a) == 0 || LHStrLen(b) == 0)
+        return LHStrLen(a) - LHStrLen(b);
+    return compare(*a, *b);
+}
+
+int32_t LHStrCmp(LStrHandle a, LStrHandle b) { return CompareHandles(a, b, LStrCmp); }
+int32_t LHStrCaseCmp(LStrHandle a, LStrHandle b) { return CompareHandles(a, b, LStrCaseCmp); }
+bool LHStrEqual(LStrHandle a, LStrHandle b) { return LHStrLen(a) == LHStrLen(b) && LHStrCmp(a, b) == 0; }
+int32_t PStrLStrCaseCmp(ConstPStr a, const LStr* b) { return PtrLenStrCaseCmp(a + 1, a[0], Text(b), Length(b)); }
+
+int32_t LToCStr(const LStr* s, char* to) { return LToCStrN(s, to, INT32_MAX); }
+
+int32_t LToCStrN(const LStr* s, char* to, int32_t size)
+{
+    if (size <= 0)
+        return 0;
+    int32_t length = std::min(Length(s), size - 1);
+    MoveBlock(Text(s), to, uint32_t(length));
+    to[length] = 0;
+    return length;
+}
+
+MgErr LToCStrNCheckNul(const LStr* s, char* to, int32_t size, int32_t* outLength)
+{
+    if (size <= 0)
+        return kNoErr;
+    int32_t length = LToCStrN(s, to, size);
+    if (outLength)
+        *outLength = length;
+    return StrLen(to) < length ? kZeroByteErr : kNoErr;
+}
+
+int32_t LToPStr(const LStr* s, PStr to)
+{
+    if (Length(s) > 255)
+        DBG_REPORT(kDWarnInternal, "LStr truncated when converting to PStr. Original LStr length=" << s->cnt);
+    int32_t length = std::min(Length(s), 255);
+    MoveBlock(Text(s), to + 1, uint32_t(length));
+    to[0] = uint8_t(length);
+    return length;
+}
+
+// Such a string may lie anywhere in flattened data.
+static int32_t StoreUnaligned(const void* text, int32_t length, LStr* to)
+{
+    auto bytes = reinterpret_cast<uint8_t*>(to);
+    MoveBlock(text, bytes + kLStrHeader, uint32_t(length));
+    memcpy(bytes, &length, sizeof length);
+    return length;
+}
+
+int32_t PToLStr(ConstPStr p, LStr* to) { return p ? StoreUnaligned(p + 1, p[0], to) : StoreUnaligned(nullptr, 0, to); }
+int32_t CStrToLStrBuf(const char* s, LStr* to) { return StoreUnaligned(s, s ? StrLen(s) : 0, to); }
+
+static constexpr int32_t kMaxLength = INT32_MAX - int32_t(kLStrHeader);
+
+MgErr SetLStrHandleSize(LStrHandle* h, int32_t length)
+{
+    if (!h || length < 0 || length > kMaxLength)
+        return kArgErr;
+    MgErr err = DSSetHandleSizeOrDispose(h, length ? kLStrHeader + uint32_t(length) : 0);
+    if (!err && *h)
+        (**h)->cnt = length;
+    return err;
+}
+
+// Where text lies in the handle's own; -1: elsewhere.
+static int32_t OffsetInside(LStrHandle h, const void* text)
+{
+    auto offset = reinterpret_cast<uintptr_t>(text) - reinterpret_cast<uintptr_t>(LHStrBuf(h));
+    return offset < uint32_t(LHStrLen(h)) ? int32_t(offset) : -1;
+}
+
+MgErr LStrFromPtr(LStrHandle* h, int32_t length, const void* text)
+{
+    if (!text)
+        length = 0;
+    if (h && length > 0 && OffsetInside(*h, text) >= 0) {
+        // A piece of the old text: it must be in its place before the block shrinks and moves.
+        MoveBlock(text, (**h)->str, uint32_t(length));
+        return SetLStrHandleSize(h, length);
+    }
+    MgErr err = SetLStrHandleSize(h, length);
+    if (!err && length > 0)
+        MoveBlock(text, (**h)->str, uint32_t(length));
+    return err;
+}
+
+MgErr SetLStrHandleText(LStrHandle* h, const void* text, int32_t length) { return LStrFromPtr(h, length, text); }
+
+static void ReportFailure(const char* operation, const DbgFmtToDebugStream& text, int32_t length, const LStrHandle* h)
+{
+    const void* handle = h ? *h : nullptr;
+    DBG_REPORT(kDPrintf, operation << " FAILED:" << text << ", size " << length << ", " << handle);
+}
+
+MgErr CToLHStr(const char* s, LStrHandle* h)
+{
+    int32_t length = s ? StrLen(s) : 0;
+    MgErr err = LStrFromPtr(h, length, s);
+    if (err)
+        ReportFailure("CToLHStr", DbgFmtCStr(s), length, h);
+    return err;
+}
+
+MgErr PToLHStr(ConstPStr p, LStrHandle* h)
+{
+    MgErr err = LStrFromPtr(h, p[0], p + 1);
+    if (err)
+        ReportFailure("PToLHStr", DbgFmtPStr(p), p[0], h);
+    return err;
+}
+
+// Makes a handle for null. With exact the handle ends up just as large as its text; otherwise it grows
+// by half, so that many small pieces move the text only a few times.
+static MgErr AppendText(LStrHandle* h, const void* text, int32_t length, bool exact)
+{
+    int32_t oldLength = LHStrLen(*h);
+    if (length > kMaxLength - oldLength)
+        return kMemErr;
+    int32_t offset = OffsetInside(*h, text);
+    uint32_t size = kLStrHeader + uint32_t(oldLength + length);
+    if (exact || size > DSGetHandleSize(*h))
+        if (MgErr err = DSSetHandleSizeOrNewHandle(h, exact ? size : size + size / 2))
+            return err;
+    LStr* s = **h;
+    MoveBlock(offset < 0 ? text : s->str + offset, s->str + oldLength, uint32_t(length));
+    s->cnt = oldLength + length;
+    return kNoErr;
+}
+
+MgErr LStrAppendCStr(LStrHandle* h, const char* s)
+{
+    if (!h)
+        return kArgErr;
+    return s ? AppendText(h, s, StrLen(s), true) : kNoErr;
+}
+
+MgErr LStrAppendLStr(LStrHandle h, const LStr* s) { return h ? AppendText(&h, Text(s), Length(s), true) : kArgErr; }
+
+MgErr LStrAppendLStrEfficient(LStrHandle h, const LStr* s)
+{
+    return h ? AppendText(&h, Text(s), Length(s), false) : kArgErr;
+}
+
+MgErr LStrAppendNulChar(LStrHandle h) { return h ? AppendText(&h, "", 1, true) : kArgErr; }
+
+MgErr LStrPrintf(LStrHandle h, const char* format, ...)
+{
+    if (!h)
+        return kArgErr;
+    va_list args;
+    va_start(args, format);
+    FormattedText text(format, args);
+    va_end(args);
+    MgErr err = text.Error();
+    if (!err)
+        err = DSSetHandleSize(h, kLStrHeader + uint32_t(text.Length()));
+    if (!err) {
+        MoveBlock(text.Text(), (*h)->str, uint32_t(text.Length()));
+        (*h)->cnt = text.Length();
+    }
+    return err;
+}
+
+MgErr LStrAppendPrintf(LStrHandle h, const char* format, ...)
+{
+    if (!h)
+        return kArgErr;
+    va_list args;
+    va_start(args, format);
+    FormattedText text(format, args);
+    va_end(args);
+    return text.Error() ? text.Error() : AppendText(&h, text.Text(), text.Length(), true);
+}
+
+void LStrToLower(LStrHandle h) { StrToLower(LHStrBuf(h), LHStrLen(h)); }
+void LStrToUpper(LStrHandle h) { StrToUpper(LHStrBuf(h), LHStrLen(h)); }
+
+MgErr LStrArrayResize(LStrArrayHandle* array, int32_t count)
+{
+    constexpr uint32_t kHeader = offsetof(LStrArray, elements);
+    if (!array || count < 0)
+        return kArgErr;
+    if (uint32_t(count) > (UINT32_MAX - kHeader) / sizeof(LStrHandle))
+        return kMemErr;
+    if (*array)
+        for (int32_t i = (**array)->count; i > count;)
+            DSDisposeHandleAndClear(&(**array)->elements[--i]);
+    if (count == 0)
+        return DSDisposeHandleAndClear(array);
+    MgErr err = DSResizeHandleClr(array, kHeader + uint32_t(count) * uint32_t(sizeof(LStrHandle)));
+    if (!err)
+        (**array)->count = count;
+    return err;
+}

@@ -1,0 +1,46 @@
+#include "text/strings/LineEnds.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+
+// The length afterwards.
+template <class Char> static uint32_t ConvertLineEnds(Char* text, uint32_t length)
+{
+    Char* out = text;
+    for (uint32_t i = 0; i < length; i++) {
+        Char c = text[i];
+        if (c == '\r' || c == '\n') {
+            // The other one of the pair belongs to the same line end.
+            if (i + 1 < length && text[i + 1] == (c ^ '\r' ^ '\n'))
+                i++;
+            c = '\n';
+        }
+        *out++ = c;
+    }
+    return uint32_t(out - text);
+}
+
+static MgErr Convert(void* handle, int32_t start, int32_t wide, const char* operation)
+{
+    if (!handle) {
+        DBG_REPORT(kDWarn, "NULL handle in " << operation);
+        return kNoErr;
+    }
+    uint32_t size = DSGetHandleSize(handle);
+    uint32_t offset = uint32_t(start);
+    if (offset > size)
+        return kArgErr;
+    uint8_t* text = *static_cast<UHandle>(handle) + offset;
+    uint32_t length = size - offset;
+    length = wide ? ConvertLineEnds(reinterpret_cast<char16_t*>(text), length / 2) * 2 : ConvertLineEnds(text, length);
+    return DSSetHandleSize(handle, offset + length);
+}
+
+MgErr StrHConvertToNative(void* handle, int32_t start, int32_t wide)
+{
+    return Convert(handle, start, wide, "StrHConvertToNative");
+}
+
+MgErr StrHConvertFromNative(void* handle, int32_t start, int32_t wide)
+{
+    return Convert(handle, start, wide, "StrHConvertFromNative");
+}

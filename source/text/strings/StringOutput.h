@@ -1,0 +1,96 @@
+// Sinks for formatted text: a report is printed without knowing whether it goes to a file, into a long
+// string or to two places at once. One thread at a time uses an output.
+#pragma once
+#include "text/streams/FileLoc.h"
+#include "core/Types.h"
+#include <cstdarg>
+#include <cstdio>
+
+class StringOutput {
+public:
+    enum OpenMode : int32_t { kNewFile = 0, kAppend = 1 };
+
+    virtual ~StringOutput() = default;
+    virtual void Open(OpenMode mode) {}
+    // Formatted as SPrintf does it.
+    virtual int32_t PrintData(const char* format, ...) = 0;
+    virtual int32_t PrintDataV(const char* format, va_list args) = 0;
+    virtual void Flush() = 0;
+};
+
+// Counts the messages. One that is printed while another is being printed here is dropped.
+class StringOutputBase : public StringOutput {
+public:
+    int32_t PrintData(const char* format, ...) override;  // the messages so far
+    int32_t PrintDataV(const char* format, va_list args) override;
+    void Flush() override {}
+
+protected:
+    virtual void VPrintData(const char* format, va_list args) = 0;
+
+private:
+    int32_t m_messages = 0;
+    bool m_busy = false;
+};
+
+// Each message is cut at 2048 characters. Until Open succeeds they are dropped.
+class StringOutputFile : public StringOutputBase {
+public:
+    explicit StringOutputFile(const FileLoc& location);
+    ~StringOutputFile() override;
+    StringOutputFile(const StringOutputFile&) = delete;
+    StringOutputFile& operator=(const StringOutputFile&) = delete;
+    void Open(OpenMode mode) override;
+    bool IsOpen() const { return m_stream; }
+    void Flush() override;
+
+protected:
+    void VPrintData(const char* format, va_list args) override;
+
+private:
+    void Close();
+
+    std::FILE* m_stream = nullptr;
+    FileLoc* m_location;
+    char m_text[2049];
+};
+StringOutput* NewStringOutputFile(const FileLoc& location);
+
+// Prints to two outputs, either of which may be null.
+class StringOutputFork : public StringOutput {
+public:
+    StringOutputFork(StringOutput* first, StringOutput* second, bool owns);
+    ~StringOutputFork() override;
+    StringOutputFork(const StringOutputFork&) = delete;
+    StringOutputFork& operator=(const StringOutputFork&) = delete;
+    void Open(OpenMode mode) override;
+    int32_t PrintData(const char* format, ...) override;  // what the last output answered
+    int32_t PrintDataV(const char* format, va_list args) override;
+    void Flush() override;
+
+private:
+    StringOutput* m_first;
+    StringOutput* m_second;
+    bool m_owns;
+};
+
+// Collects text in a long string of its own, each piece cut at 2096 characters.
+class LStrOutput : public StringOutput {
+public:
+    explicit LStrOutput(int32_t enabled = 1);  // 0 collects nothing. Throws JQExcept, kMemErr
+    LStrOutput(const LStrOutput& other);
+    LStrOutput& operator=(const LStrOutput&) = delete;
+    ~LStrOutput() override;
+    int32_t PrintData(const char* format, ...) override;  // 0
+    int32_t PrintDataV(const char* format, va_list args) override;
+    void Flush() override {}
+    void Reset();
+    LStrHandle GetText() const { return m_text; }  // stays the output's
+
+private:
+    LStrHandle m_text;
+    int32_t m_enabled;
+};
+
+// At most size characters and a terminator, so to has size + 1 bytes; the length.
+int32_t FormatIntoBuffer(char* to, int32_t size, const char* format, va_list args);

@@ -1,0 +1,69 @@
+// Between std::string and the engine's own strings, and the small algorithms that std::string lacks.
+// The plain conversions throw when memory is exhausted. The Convert forms throw nothing:
+// kArgErr for a null output, kMemErr for any exception. Wide text has 16-bit characters.
+#pragma once
+#include "text/strings/LString.h"
+#include <string>
+#include <vector>
+
+namespace StringUtils {
+extern const std::string kEmptyNarrowString;
+extern const std::u16string kEmptyWideString;
+}  // namespace StringUtils
+
+// To the engine's strings. A handle variable may hold null.
+LStrHandle StdStringToLStr(const std::string& s, LStrHandle* h);
+[[nodiscard]] MgErr ConvertStdStringToLStr(const std::string& s, LStrHandle* h);
+LStrHandle NewLStrFromStdString(const std::string& s);
+PStr StdStringToPStr(const std::string& s, PStr to);  // cut at 255 characters
+[[nodiscard]] MgErr ConvertStdStringToPStr(const std::string& s, PStr to);
+
+// To std::string. With dispose 1 the handle is disposed of afterwards.
+std::string* PStrToStdString(ConstPStr p, std::string* out);
+std::string StdStringFromPStr(ConstPStr p);
+[[nodiscard]] MgErr ConvertPStrToStdString(ConstPStr p, std::string* out);
+[[nodiscard]] MgErr ConvertCStrToStdString(std::string* out, const char* s);
+std::string* LStrPtrToStdString(const LStr* s, std::string* out);
+[[nodiscard]] MgErr ConvertLStrPtrToStdString(const LStr* s, std::string* out);
+std::string StdStringFromLStrPtr(const LStr* s);
+std::string* LStrToStdString(LStrHandle h, std::string* out, int32_t dispose = 0);
+[[nodiscard]] MgErr ConvertLStrToStdString(LStrHandle h, std::string* out, int32_t dispose = 0);
+std::string StdStringFromLStr(LStrHandle h, int32_t dispose = 0);
+[[nodiscard]] MgErr CopyStdString(std::string* out, const std::string& in);
+
+// -1, 0 or 1.
+int32_t StdStringCompareNoCase(const std::string& a, const std::string& b);
+int32_t StdWStringCompareNoCase(const std::u16string& a, const std::u16string& b);
+bool StdStringEqualNoCase(const std::string& a, const std::string& b);
+bool StdStringStartsWith(const std::string& s, const std::string& start);
+bool StdStringEndsWith(const std::string& s, const std::string& end);
+bool StdStringIsQuoted(const std::string& s);  // in double or in single quotes; one quote alone counts
+void StdStringToLower(std::string& s);
+void StdStringToUpper(std::string& s);
+
+enum : int32_t { kTrimStart = 1, kTrimEnd = 2, kTrimBoth = 3 };
+void TrimStdString(std::string& s, int32_t sides);  // blanks and tabs
+
+uint32_t StdStringHash(const std::string& s, int32_t upper);  // up to the first 0 byte; as PStrHash
+
+void JoinStdStrings(const std::vector<std::string>& parts, const std::string& separator, std::string* out);
+// Cuts at every character of delimiters. With skipEmpty 1 empty pieces are left out.
+void SplitStdString(const std::string& s, const std::string& delimiters, std::vector<std::string>* out,
+                    int32_t skipEmpty);
+// The number of replacements. Text that was put in is not searched again. An empty search text occurs nowhere.
+int32_t StdStringReplaceAll(std::string* s, const std::string& find, const std::string& replacement);
+
+// Formatted text as SPrintf makes it takes the place of the string's.
+void StdPrintf(std::string* s, const char* format, ...);
+
+// Text that cannot be converted is reported and gives an empty result.
+std::string* WideToNarrow(const std::u16string& w, std::string* out);
+std::string WideToNarrowString(const std::u16string& w);
+LStrHandle StdWideStringToLStr(const std::u16string& w, LStrHandle* h);
+LStrHandle NewLStrFromWideString(const std::u16string& w);
+std::u16string* NarrowToWide(const std::string& s, std::u16string* out, int32_t utf8 = 0);  // utf8 must be 0
+std::u16string NarrowToWideString(const std::string& s, int32_t utf8 = 0);
+std::u16string* LStrToWideStringInto(LStrHandle h, std::u16string* out, int32_t dispose = 0);
+std::u16string LStrToWideString(LStrHandle h, int32_t dispose = 0);
+std::string* WideToNarrowTruncated(const std::u16string& w, std::string* out);  // the low 8 bits of each
+std::string* NarrowToSingleByte(const std::string& s, std::string* out);

@@ -1,0 +1,68 @@
+#include "types/core/descriptors/Dictionary.h"
+#include "types/core/saved/FlatTypeCache.h"
+#include "types/core/descriptors/TDAttributes.h"
+#include "types/core/TDHooks.h"
+#include "types/core/descriptors/TDValueAttributes.h"
+#include <algorithm>
+
+template <class Element> static Dictionary<Element>& TheDictionary(const char* name)
+{
+    static Dictionary<Element>& dictionary = *new Dictionary<Element>(name);
+    return dictionary;
+}
+
+Dictionary<TDImp>& GTDDictionary() { return TheDictionary<TDImp>("TD"); }
+Dictionary<TDNameImp>& GNameDictionary() { return TheDictionary<TDNameImp>("Name"); }
+Dictionary<TDTypedefImp>& GTypedefDictionary() { return TheDictionary<TDTypedefImp>("Typedef"); }
+Dictionary<TDEnumImp>& GEnumDictionary() { return TheDictionary<TDEnumImp>("Enum"); }
+Dictionary<TDUnitsImp>& GUnitsDictionary() { return TheDictionary<TDUnitsImp>("Unit"); }
+
+static std::vector<ITDDictionary*> gDictionaries;
+
+void RegisterDictionary(ITDDictionary* dictionary) { gDictionaries.push_back(dictionary); }
+
+static void TellListener(bool collecting)
+{
+    if (gGarbageCollectingListener)
+        gGarbageCollectingListener(collecting);
+}
+
+// Whether anything went.
+static bool CollectOnce()
+{
+    bool any = false;
+    for (ITDDictionary* dictionary : gDictionaries) {
+        uint32_t before = dictionary->GetHashTableEntries();
+        dictionary->DoGarbageCollection();
+        any |= dictionary->GetHashTableEntries() < before;
+    }
+    return any;
+}
+
+void GarbageCollectDictionaries()
+{
+    TellListener(true);
+    while (CollectOnce()) {
+    }
+    TellListener(false);
+}
+
+void EmptyDictionaries()
+{
+    FlattenedTypeCache::Clear();
+    std::ranges::for_each(gDictionaries, &ITDDictionary::EmptyHashTable);
+    gDictionaries.clear();
+}
+
+// The descriptor itself is never stored: it belongs to its builder. What is stored is an immutable copy, whose
+// members and attributes are shared ones.
+TDImpPtr TDImp::CheckIn() const
+{
+    if (TDImpPtr stored = GTDDictionary().Find(*this))
+        return stored;
+    TDImpPtr instance = NewInstance();
+    if (!instance)
+        return nullptr;
+    MemberCheckIn(instance);
+    return !instance || GTDDictionary().CheckIn(instance) ? nullptr : instance;
+}

@@ -1,0 +1,122 @@
+// Dictionaries of shared, immutable objects. Checking an object in gives the equal one that its dictionary already
+// holds, or stores it; so equal types are one object, and comparing them is cheap. Any thread may call.
+#pragma once
+#include "core/MgErr.h"
+#include "types/core/descriptors/TDRefPtr.h"
+#include <mutex>
+#include <new>
+#include <unordered_map>
+#include <vector>
+
+class ITDDictionary {
+public:
+    virtual uint32_t GetHashTableEntries() const = 0;
+    // Lets go of what nothing but the dictionary uses any more. That may free others: see GarbageCollectDictionaries.
+    virtual void DoGarbageCollection() = 0;
+    virtual const char* GetName() const = 0;
+    virtual void EmptyHashTable() = 0;
+
+protected:
+    ~ITDDictionary() = default;
+};
+
+template <class Element> class Dictionary : public ITDDictionary {
+public:
+    using Entry = TDRefPtr<Element>;
+
+    explicit Dictionary(const char* name) : m_name(name) {}
+
+    // The stored equal of the element, or null.
+    Entry Find(const Element& element) const
+    {
+        const uint32_t hash = element.GetHashValue();
+        std::lock_guard lock(m_mutex);
+        return Search(hash, element);
+    }
+
+    // The entry becomes the stored equal of its element, or is stored. kMemErr: neither.
+    [[nodiscard]] MgErr CheckIn(Entry& entry)
+    try {
+        const uint32_t hash = entry->GetHashValue();
+        Entry replaced = entry;  // an element that loses its last reference ends outside the lock
+        std::lock_guard lock(m_mutex);
+        if (Entry found = Search(hash, *entry))
+            entry = found;
+        else
+            m_table.emplace(hash, entry);
+        return kNoErr;
+    } catch (const std::bad_alloc&) {
+        return kMemErr;
+    }
+
+    uint32_t GetHashTableEntries() const override
+    {
+        std::lock_guard lock(m_mutex);
+        return uint32_t(m_table.size());
+    }
+
+    void DoGarbageCollection() override
+    {
+        std::vector<Entry> unused;  // ends outside the lock
+        std::lock_guard lock(m_mutex);
+        for (auto entry = m_table.begin(); entry != m_table.end();) {
+            // References are only handed out under the lock: with one left, nobody can get another.
+            if (entry->second->RefCount() == 1) {
+                unused.push_back(std::move(entry->second));
+                entry = m_table.erase(entry);
+            } else {
+                ++entry;
+            }
+        }
+    }
+
+    const char* GetName() const override { return m_name; }
+
+    void EmptyHashTable() override
+    {
+        std::unordered_multimap<uint32_t, Entry> table;
+        std::lock_guard lock(m_mutex);
+        table.swap(m_table);
+    }
+
+private:
+    Entry Search(uint32_t hash, const Element& element) const
+    {
+        auto [first, last] = m_table.equal_range(hash);
+        for (; first != last; ++first)
+            if (first->second.Get() == &element || element.IsSameAs(*first->second))
+                return first->second;
+        return nullptr;
+    }
+
+    const char* m_name;
+    mutable std::mutex m_mutex;
+    std::unordered_multimap<uint32_t, Entry> m_table;
+};
+
+// The dictionary's instance that equals the attribute, which itself is never stored: it belongs to its builder.
+template <class Attribute> TDRefPtr<Attribute> CheckInAttribute(Dictionary<Attribute>& dictionary, const Attribute& attribute)
+{
+    if (TDRefPtr<Attribute> stored = dictionary.Find(attribute))
+        return stored;
+    TDRefPtr<Attribute> instance = attribute.CloneOrCheckOut();
+    return instance && dictionary.CheckIn(instance) ? nullptr : instance;
+}
+
+class TDNameImp;
+class TDTypedefImp;
+class TDEnumImp;
+class TDUnitsImp;
+class TDImp;
+
+// They are never destroyed: descriptors are used until the process ends.
+Dictionary<TDImp>& GTDDictionary();
+Dictionary<TDNameImp>& GNameDictionary();
+Dictionary<TDTypedefImp>& GTypedefDictionary();
+Dictionary<TDEnumImp>& GEnumDictionary();
+Dictionary<TDUnitsImp>& GUnitsDictionary();
+
+// Between the type manager's start and stop, on the start-up thread.
+void RegisterDictionary(ITDDictionary* dictionary);
+void GarbageCollectDictionaries();  // until nothing more can go
+void EmptyDictionaries();           // and forgets them

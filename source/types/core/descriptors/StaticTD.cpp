@@ -1,0 +1,42 @@
+#include "types/core/descriptors/StaticTD.h"
+#include "core/threads/ThMutex.h"
+#include <utility>
+
+static ThMutex gRegisterMutex;
+static StaticTDHolder* gGlobalTypeListHead;
+int32_t gGlobalEntriesUsed;
+
+void RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& td)
+{
+    const ThMutexHolder lock(gRegisterMutex);
+    if (holder->filled)
+        return;
+    holder->td = TDR(td);
+    holder->next = std::exchange(gGlobalTypeListHead, holder);
+    gGlobalEntriesUsed++;
+    holder->filled.store(true, std::memory_order_release);
+}
+
+void ReleaseStaticTDs()
+{
+    while (gGlobalTypeListHead) {
+        StaticTDHolder* holder = std::exchange(gGlobalTypeListHead, gGlobalTypeListHead->next);
+        holder->next = nullptr;
+        holder->filled = false;
+        holder->td = TDR();
+    }
+}
+
+MgErr InitStaticTDRegistry() { return ThMutexCreate(&gRegisterMutex, "RegisterMutex"); }
+
+void UninitStaticTDRegistry()
+{
+    ReleaseStaticTDs();
+    ThMutexDestroy(std::exchange(gRegisterMutex, nullptr));
+}
+
+const TDR& GNullTD()
+{
+    static constinit const TDR null;
+    return null;
+}

@@ -1,0 +1,39 @@
+// Descriptors that are built on first use and kept until the type manager stops.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+#include <atomic>
+
+struct StaticTDHolder {
+    constexpr StaticTDHolder() : td() {}
+    ~StaticTDHolder() {}  // late in the shut-down nobody could destroy a descriptor any more
+
+    union {
+        TDR td;
+    };
+    StaticTDHolder* next = nullptr;
+    std::atomic<bool> filled{false};
+};
+
+// Fills the holder unless another thread was faster; its descriptor is the one to use.
+void RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& td);
+
+// For accessors. build gives a checked-in descriptor and may run on several threads at once:
+//
+//   const TDR& GetBoolTD()
+//   {
+//       static constinit StaticTDHolder typeContainer;
+//       return StaticTD(typeContainer, [] { return TDRBoolean(nullptr); });
+//   }
+template <class Build> const TDR& StaticTD(StaticTDHolder& holder, Build build)
+{
+    if (!holder.filled.load(std::memory_order_acquire))
+        RegisterStaticTD(&holder, build().GetTDImpPtr());
+    return holder.td;
+}
+
+// The type manager's start and stop. After the stop all holders are empty.
+[[nodiscard]] MgErr InitStaticTDRegistry();
+void UninitStaticTDRegistry();
+void ReleaseStaticTDs();
+
+const TDR& GNullTD();  // holds nothing

@@ -1,0 +1,252 @@
+#include "types/core/descriptors/TDImp.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "text/numbers/NumericSupport.h"
+#include "types/core/ITargetPlatformAlignment.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/core/descriptors/TDAttributes.h"
+#include "types/core/descriptors/TDCompare.h"
+#include "types/core/TDHooks.h"
+#include "types/core/descriptors/TDVisitor.h"
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+const uint8_t gEmptyTDName[1] = {0};
+
+TDImp::TDImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr) : m_name(name), m_typedef(typedefAttr) {}
+
+// Identity
+
+// A writable descriptor changes also through its elements, which do not know that they are part of it.
+uint32_t TDImp::GetHashValue() const { return IsCheckedIn() && HasHash() ? KeptHash() : ComputeAndKeepHash(); }
+
+uint32_t TDImp::ComputeHashValue() const
+{
+    const uint32_t code = GetTypeCode();
+    return (m_flags & ~kTDCheckedIn) + (m_name ? m_name->GetHashValue() : 0) +
+           (m_typedef ? m_typedef->GetHashValue() : 0) + code * code;
+}
+
+static bool SameAttribute(const TDAttributeImpPtr& a, const TDAttributeImpPtr& b)
+{
+    return a && b ? a->IsSameAs(*b) : a == b;
+}
+
+bool TDImp::IsSameAs(const TDImp& other) const
+{
+    const bool hashesCount = IsCheckedIn() && HasHash() && other.IsCheckedIn() && other.HasHash();
+    return !(hashesCount && KeptHash() != other.KeptHash()) && GetTypeCode() == other.GetTypeCode() &&
+           (m_flags | kTDCheckedIn) == (other.m_flags | kTDCheckedIn) && SameAttribute(m_name, other.m_name) &&
+           SameAttribute(m_typedef, other.m_typedef);
+}
+
+TDImpPtr TDImp::CloneOrCheckOut() const
+{
+    TDImpPtr clone = NewInstance();
+    if (clone)
+        MemberCloneOrCheckOut(clone);
+    return clone;
+}
+
+void TDImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
+{
+    if (!clone)
+        return;
+    clone->SetFlags(m_flags & ~kTDCheckedIn);
+    if (m_name)
+        clone->SetNameAttr(m_name->CloneOrCheckOut());
+    if (m_typedef)
+        clone->SetTypedefAttr(m_typedef->CloneOrCheckOut());
+}
+
+void TDImp::MemberCheckIn(TDImpPtr& instance) const
+{
+    if (!instance)
+        return;
+    instance->SetFlags(m_flags | kTDCheckedIn);
+    if (m_name)
+        instance->SetNameAttr(m_name->CheckIn());
+    if (m_typedef)
+        instance->SetTypedefAttr(m_typedef->CheckIn());
+}
+
+// Flags and attributes
+
+void TDImp::SetFlags(uint32_t flags)
+{
+    ClearHash();
+    m_flags = flags;
+}
+
+int32_t TDImp::EphemeralizeTD(int32_t onlyAsk)
+{
+    if (IsFunction()) {
+        DBG_REPORT(kDWarn, "EphemeralizeTD on functionCode?");
+        return 0;
+    }
+    const int32_t former = m_flags & kTDEphemeral;
+    if (!onlyAsk)
+        SetFlag(kTDEphemeral, true);
+    return former;
+}
+
+int32_t TDImp::UnephemeralizeTD(int32_t onlyAsk)
+{
+    const int32_t former = m_flags & kTDEphemeral;
+    if (onlyAsk)
+        return former;
+    if (IsFunction())
+        return 0;
+    SetFlag(kTDEphemeral, false);
+    return former;
+}
+
+ConstPStr TDImp::GetName() const { return m_name ? m_name->GetLabel() : gEmptyTDName; }
+
+MgErr TDImp::GetName(std::string& text) const { return m_name ? m_name->GetLabelAsString(&text) : kNoErr; }
+
+MgErr TDImp::SetNameAttr(const TDNameImpPtr& name)
+{
+    ClearHash();
+    m_name = name;
+    return kNoErr;
+}
+
+MgErr TDImp::SetTypedefAttr(const TDTypedefImpPtr& typedefAttr)
+{
+    ClearHash();
+    m_typedef = typedefAttr;
+    return kNoErr;
+}
+
+MgErr TDImp::SetName(const char* text) { return SetNameText(text, text ? strlen(text) : 0); }
+MgErr TDImp::SetName(ConstPStr text) { return text ? SetNameText(text + 1, *text) : ClearName(); }
+MgErr TDImp::SetName(const std::string& text) { return SetNameText(text.data(), text.size()); }
+
+// Always with a new attribute: other descriptors may share the one that is there.
+MgErr TDImp::SetNameText(const void* text, uint32_t length)
+{
+    if (length == 0)
+        return ClearName();
+    const TDNameImpPtr name(new (std::nothrow) TDNameImp(static_cast<const uint8_t*>(text), std::min(length, 255u)));
+    return name ? SetNameAttr(name) : kMemErr;
+}
+
+TDImpPtr TDLabelled(TDImp* td, const char* label)
+{
+    TDImpPtr labelled(td);
+    (void)labelled->SetName(label);  // without memory for it the descriptor is good for its data all the same
+    return labelled;
+}
+
+// Saving: a kind without parts.
+
+MgErr TDImp::FlattenTDPartsForSaving(TDDataWriter*) const { return kNoErr; }
+void TDImp::ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper*) const {}
+MgErr TDImp::ConstructTD(TDDataReader*)
+{
+    ClearHash();
+    return kNoErr;
+}
+
+// Data: a run of raw bytes.
+
+int32_t TDImp::VerifyData(const void*, const JQContext*) const { return 0; }
+int32_t TDImp::GetAlignment(ITargetPlatformAlignment* target) const { return DataSizeCore(target); }
+int32_t TDImp::DefinedType(int32_t) const { return 1; }
+MgErr TDImp::DeflateData(void*, void*, int32_t) const { return kNoErr; }
+MgErr TDImp::ShrinkData(void*, void*, int32_t) const { return kNoErr; }
+int32_t TDImp::DataShape(ShapeType) const { return 0; }
+int32_t TDImp::FlatDataSize(JQDataWriter*, const void*) const { return DataSizeCore(nullptr); }
+
+int32_t TDImp::AlignDatumCore(int32_t offset, ITargetPlatformAlignment* target) const
+{
+    const int32_t limit = target ? target->GetAlignment() : gDSAlignment;
+    if (limit < 2)
+        return offset;
+    const int32_t alignment = std::clamp(GetAlignment(target), 1, limit);
+    const int32_t end = offset + alignment - 1;
+    return end - end % alignment;
+}
+
+void ClearDatumIfRequested(void* datum, const TDImp* td, int32_t clear)
+{
+    if (clear)
+        memset(datum, 0, td->DataSizeCore(nullptr));
+}
+
+MgErr TDImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+{
+    if (!keep)
+        ClearDatumIfRequested(datum, this, clear);
+    return kNoErr;
+}
+
+MgErr TDImp::ResetToDefaultData(void* datum) const
+{
+    ClearDatumIfRequested(datum, this, true);
+    return kNoErr;
+}
+
+int32_t TDImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr*) const
+{
+    if (IsBoolU16())
+        DBG_REPORT(kDWarn, "Can't unflatten old style boolean.");
+    const uint32_t start = reader->GetBuffer()->GetBytesRead();
+    reader->ReadBytes(datum, count * DataSizeCore(nullptr));
+    return reader->GetBuffer()->GetBytesRead() - start;
+}
+
+int32_t TDImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+{
+    if (IsBoolU16())
+        DBG_REPORT(kDWarn, "Can't flatten old style boolean.");
+    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
+    writer->WriteBytes(datum, count * DataSizeCore(nullptr));
+    *err = writer->GetError();
+    return writer->GetBuffer()->GetBytesWritten() - start;
+}
+
+MgErr TDImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+{
+    const int32_t code = GetTypeCode();
+    if (!IsBasicNumericCode(code)) {
+        DBG_REPORT(kDWarn, "CopyData bad type=" << DbgFmtHex(code));
+        return kArgErr;
+    }
+    MoveBlock(source, destination, NumSize(code));
+    return kNoErr;
+}
+
+MgErr TDImp::CopyDataConvert(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+{
+    MgErr err = kNoErr;
+    if (destinationTD->CopyDataConvertDestOverride(this, source, destination, flags, err))
+        return err;
+    return CopyDataConvertCore(destinationTD, source, destination, flags);
+}
+
+int32_t TDImp::CopyDataConvertDestOverride(const TDImp*, const void*, void*, int32_t, MgErr&) const { return 0; }
+MgErr TDImp::CopyDataConvertCore(const TDImp*, const void*, void*, int32_t) const { return kNoErr; }
+int32_t TDImp::CompareClassData(int32_t mode, const void*, const TDImp*, TDImp**) const { return mode; }
+int32_t TDImp::MutateBooleanTD(TDImpPtr*, int32_t) { return 0; }
+
+// Comparison and traversal: a descriptor without elements.
+
+uint32_t TDImp::CmpTD(const TDImp* other, int32_t, uint32_t) const
+{
+    return GetTypeCode() == other->GetTypeCode() ? 0u : kDiffType;
+}
+int32_t TDImp::CmpTDOverride(const TDImp*, int32_t, uint32_t&) const { return 0; }
+int32_t TDImp::CompareForSorting(const TDImp*) const { return 0; }
+bool TDImp::ConversionIsLossless(const TDImp* other) const { return GetTypeCode() == other->GetTypeCode(); }
+
+void TDImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDR, TDW>(this, visitor); }
+
+TDTraverseValue TDImp::TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc, TDImpPtr* replacement)
+{
+    const TDTraverseValue result = visit(this, data, replacement);
+    return result == kTDTraverseSkip ? kTDTraverseOn : result;
+}

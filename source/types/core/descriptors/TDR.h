@@ -1,0 +1,188 @@
+// References to type descriptors, one word each. Every question may be asked of a null reference: it
+// answers 0, false or null, and kFailureErr to what would change data or the descriptor, unless a line
+// here says otherwise.
+#pragma once
+#include "types/core/descriptors/TDImp.h"
+#include <concepts>
+#include <functional>
+
+class TDR;
+class TDRAttribute;
+class TDRName;
+class TDRTypedef;
+class TDW;
+
+using TDRTraverseProc = TDTraverseValue (*)(const TDR& td, void* data);
+using TDRShouldRecurseProc = bool (*)(const TDR& td);
+// To replace the descriptor visited, store another in td and set replaced. A checked-in descriptor is
+// shown as an empty td.
+using TDWTraverseProc = TDTraverseValue (*)(TDW& td, void* data, bool& replaced);
+using TDWShouldRecurseProc = bool (*)(TDW& td);
+
+// To read. May be shared between threads when its descriptor is checked in.
+class TDR {
+public:
+    TDR() = default;
+    explicit TDR(const TDImp* td) : m_td(const_cast<TDImp*>(td)) {}
+    // Does not check the descriptor in. Null when keep is false.
+    explicit TDR(const TDImpPtr& td, bool keep = true) : m_td(keep ? td : gNullImpPtr) {}
+    TDR(const TDImpPtr& td, bool keep, int) : TDR(td, keep) {}  // for TDROfKind
+    static TDR Make(const TDImpPtr& td, bool keep) { return TDR(td, keep); }
+    // A copy of a writable reference is the checked-in equal of its descriptor. To look at a writable
+    // descriptor as it is, pass the TDW itself as a const TDR&.
+    TDR(const TDW& td);
+    TDR& operator=(const TDW& td);
+
+    bool IsValid() const { return m_td.IsValid(); }
+    explicit operator bool() const { return IsValid(); }
+    const TDImpPtr& GetTDImpPtr() const { return m_td; }
+    // The same object. Equal checked-in descriptors are the same object, writable ones are not.
+    friend bool operator==(const TDR& a, const TDR& b) { return a.m_td == b.m_td; }
+
+    TDW CloneOrCheckOut() const;  // a writable copy
+    int32_t Accept(ITDVisitor* visitor) const;  // whether there was something to visit
+
+    int32_t GetTypeCode() const { return m_td ? m_td->GetTypeCode() : kTCNone; }
+#define TD_PLAIN(name) bool name() const { return m_td && m_td->name(); }
+#define TD_MODE(name) bool name(int32_t mode) const { return m_td && m_td->name(mode); }
+#define TD_FLAG(name, flag) TD_PLAIN(name)
+    TD_PREDICATES(TD_PLAIN, TD_MODE, TD_FLAG)
+#undef TD_PLAIN
+#undef TD_MODE
+#undef TD_FLAG
+    bool HasEnum() const { return m_td && m_td->HasEnum(); }
+    bool HasUnits() const { return m_td && m_td->HasUnits(); }
+
+    // Label and typedef.
+    bool HasName() const { return m_td && m_td->HasName(); }
+    bool IsTypedef() const { return m_td && m_td->IsTypedef(); }
+    int32_t HasMarkBit() const { return m_td ? m_td->HasMarkBit() : 0; }
+    ConstPStr GetName() const { return m_td ? m_td->GetName() : gEmptyTDName; }
+    [[nodiscard]] MgErr GetName(std::string& text) const { return m_td ? m_td->GetName(text) : kFailureErr; }
+    TDRName GetNameAttr() const;
+    TDRTypedef GetTypedef() const;
+    TDRAttribute GetTypedefAttr() const;
+
+    // Layout. Null as target means the one we run on.
+    int32_t DataSize(ITargetPlatformAlignment* target = nullptr) const { return m_td ? m_td->DataSizeCore(target) : 0; }
+    // The offset rounded up to the descriptor's alignment; as it is for null.
+    int32_t AlignDatum(int32_t offset, ITargetPlatformAlignment* target = nullptr) const
+    {
+        return m_td ? m_td->AlignDatumCore(offset, target) : offset;
+    }
+    int32_t DefinedType(int32_t fallback) const { return m_td ? m_td->DefinedType(fallback) : 0; }
+    int32_t DataShapeOne() const { return m_td ? m_td->DataShape(kShapeHoldsHandles) : 0; }
+    int32_t DataShapeZero() const { return m_td ? m_td->DataShape(kShapeIsHandle) : 0; }
+
+    // Data. A missing datum is kArgErr.
+    int32_t VerifyData(const void* datum, const JQContext* context) const;  // null: 0x100000
+    [[nodiscard]] MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const;  // null: kArgErr
+    MgErr DeflateData(void* start, void* end, int32_t flags) const { return m_td ? m_td->DeflateData(start, end, flags) : kNoErr; }
+    MgErr DeflateDatum(void* datum, int32_t flags) const;
+    MgErr ShrinkData(void* start, void* end, int32_t flags) const;
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const { return m_td ? m_td->FlatDataSize(writer, datum) : 0; }
+    bool IsFlatDataFixedSize() const { return m_td && m_td->IsFlatDataFixedSize(); }
+    // The bytes read or written; nothing once *err is set.
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const;
+    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const;
+    [[nodiscard]] MgErr CopyData(const void* source, void* destination, const JQContext* context, int32_t flags) const;
+    // Into a datum of another descriptor, as far as the kinds can be converted.
+    [[nodiscard]] MgErr CopyDataConvert(const TDR& destinationTD, const void* source, void* destination, int32_t flags) const;
+    [[nodiscard]] MgErr ResetToDefaultData(void* datum) const;
+    // Result becomes the descriptor that the comparison finds, else this one.
+    int32_t CompareClassData(int32_t mode, const void* datum, const TDR& other, TDR* result) const;
+
+    // Comparison; see TDCompare.h for flags and results. A null reference equals only another.
+    uint32_t CmpTD(const TDR& other, int32_t flags) const;
+    uint32_t CmpTDThroughSingleClusters(const TDR& other) const;
+    int32_t CompareForSorting(const TDR& other) const;  // negative: this one first; null comes first
+
+    // This descriptor and all inside it.
+    TDTraverseValue Traverse(TDRTraverseProc visit, void* data, TDRShouldRecurseProc shouldRecurse) const;
+    bool ContainsTypedef() const;
+    bool HoldsContext() const;
+    const JQContext* GetContext() const { return m_td ? m_td->GetContext() : nullptr; }  // this one's own
+    // Changes checked-in descriptors too: only while nobody else reads them.
+    void SetContextRecursive(const JQContext* context) const;
+
+    // Into a writer's table of types, after the descriptors it refers to.
+    [[nodiscard]] MgErr FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const;
+
+protected:
+    TDImpPtr m_td;
+};
+
+// To change. Never holds a checked-in descriptor, and belongs to the thread that builds the descriptor.
+// Passed as a const TDR&, it answers every question about the descriptor as it stands; never assign to it
+// through a TDR&.
+class TDW : public TDR {
+public:
+    TDW() = default;
+    // Null when keep is false or the descriptor is checked in.
+    explicit TDW(const TDImpPtr& td, bool keep = true) : TDR(td, keep && td && !td->IsCheckedIn()) {}
+    TDW(const TDImpPtr& td, bool keep, int) : TDW(td, keep) {}  // for TDWOfKind
+    static TDW Make(const TDImpPtr& td, bool keep) { return TDW(td, keep); }
+
+    TDR CheckIn() const;  // the shared equal; GNullTD() for null
+
+    [[nodiscard]] MgErr SetName(const char* text) { return m_td ? m_td->SetName(text) : kFailureErr; }
+    [[nodiscard]] MgErr SetName(ConstPStr text) { return m_td ? m_td->SetName(text) : kFailureErr; }
+    [[nodiscard]] MgErr SetName(const std::string& text) { return m_td ? m_td->SetName(text) : kFailureErr; }
+    MgErr SetName(const TDRName& name);
+    MgErr ClearName() { return m_td ? m_td->ClearName() : kFailureErr; }
+    MgErr SetTypedef(const TDRTypedef& typedefAttr);
+    MgErr ClearTypedef() { return m_td ? m_td->ClearTypedef() : kFailureErr; }
+    MgErr SetMarkBit(int32_t mark);
+    MgErr SetGenericness(int32_t generic);
+    // The former mark.
+    int32_t Ephemeralize() { return m_td ? m_td->EphemeralizeTD(0) : 0; }
+    int32_t Unephemeralize() { return m_td ? m_td->UnephemeralizeTD(0) : 0; }
+
+    // May replace descriptors inside this one, and the one that this reference holds.
+    TDTraverseValue Traverse(TDWTraverseProc visit, void* data, TDWShouldRecurseProc shouldRecurse);
+};
+
+inline TDR::TDR(const TDW& td) : TDR(td.CheckIn()) {}
+inline TDR& TDR::operator=(const TDW& td) { return *this = td.CheckIn(); }
+
+// The references of a kind. Each holds a descriptor only if that is of the kind, and adds what the kind
+// offers; parents are as in TDKinds.h:
+//
+//   class TDRCluster : public TDROfKind<TDRMultiContainer, &TDImp::IsClust> {
+//   public:
+//       using TDROfKind::TDROfKind;
+//       int32_t GetEltOffset(...) const;
+//   };
+//   class TDWCluster : public TDWOfKind<TDWMultiContainer, &TDImp::IsClust> { ... };
+//
+// No further data members: visitors pass a reference on as one of the parent. The test may also be a
+// function that takes a const TDImp&, such as &TDHasTypeCode<kTCInt8>.
+template <int32_t kCode> bool TDHasTypeCode(const TDImp& td) { return PlainTypeCode(td.GetTypeCode()) == kCode; }
+
+template <class Parent, auto kIsKind> class TDROfKind : public Parent {
+public:
+    TDROfKind() = default;
+    // As they are, without check-in. Null when keep is false or the descriptor is of another kind.
+    explicit TDROfKind(const TDImpPtr& td, bool keep = true) : Parent(td, keep && td && std::invoke(kIsKind, *td), 0) {}
+    explicit TDROfKind(const TDR& td, bool keep = true) : TDROfKind(td.GetTDImpPtr(), keep) {}
+    explicit TDROfKind(const TDW& td) : TDROfKind(td.CheckIn().GetTDImpPtr()) {}  // checked in
+
+protected:
+    // For kinds derived from this one, which have made the test.
+    TDROfKind(const TDImpPtr& td, bool keep, int) : Parent(td, keep, 0) {}
+};
+
+template <class Parent, auto kIsKind> class TDWOfKind : public Parent {
+public:
+    TDWOfKind() = default;
+    // Null when keep is false, or the descriptor is checked in or of another kind.
+    explicit TDWOfKind(const TDImpPtr& td, bool keep = true) : Parent(td, keep && td && std::invoke(kIsKind, *td), 0) {}
+    explicit TDWOfKind(const TDW& td, bool keep = true) : TDWOfKind(td.GetTDImpPtr(), keep) {}  // the same object
+
+protected:
+    TDWOfKind(const TDImpPtr& td, bool keep, int) : Parent(td, keep, 0) {}
+};
+
+// Writes the index of a descriptor that is in the writer's table of types; false, and nothing, for others.
+bool WriteTDIndex(const TDImp* td, TDDataWriter* writer);

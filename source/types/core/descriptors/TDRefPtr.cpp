@@ -1,0 +1,11 @@
+#include "types/core/descriptors/TDRefPtr.h"
+
+uint32_t TDRefCountedHashedObj::GetHashValue() const { return HasHash() ? KeptHash() : ComputeAndKeepHash(); }
+
+uint32_t TDRefCountedHashedObj::ComputeAndKeepHash() const
+{
+    const uint32_t hash = ComputeHashValue();
+    m_hash.store(hash, std::memory_order_relaxed);
+    m_hashValid.store(1, std::memory_order_release);
+    return hash;
+}

@@ -1,0 +1,45 @@
+// Makes the descriptors of refnums and their OM ids, by the kind of refnum.
+#pragma once
+#include "types/core/descriptors/TDRefPtr.h"
+#include <concepts>
+
+class JQContext;
+
+// One object a kind, without state: any thread may use it. The context may be null.
+class TDRefnumFactory {
+public:
+    // A new writable descriptor without label and typedef, on the OM id or, without one, on the kind's own.
+    virtual TDImpPtr CreateNewInstance(TDOMIdImpPtr daZu, const JQContext* context) = 0;
+
+protected:
+    ~TDRefnumFactory() = default;
+};
+
+class TDOMIdFactory {
+public:
+    // A new writable OM id, whose ConstructDAZu reads the rest.
+    virtual TDOMIdImpPtr CreateNewInstance(int16_t kind, const JQContext* context) = 0;
+
+protected:
+    ~TDOMIdFactory() = default;
+};
+
+// Imp can be made from an OM id, and without arguments.
+//
+//   using TDQueueRefnumFactory = TDRefnumFactoryOf<TDQueueRefnumImp>;
+template <class Imp> class TDRefnumFactoryOf final : public TDRefnumFactory {
+public:
+    TDImpPtr CreateNewInstance(TDOMIdImpPtr daZu, const JQContext*) override { return daZu ? new Imp(daZu) : new Imp; }
+};
+
+// Imp can be made from a kind, or, when it has only one, without arguments.
+template <class Imp> class TDOMIdFactoryOf final : public TDOMIdFactory {
+public:
+    TDOMIdImpPtr CreateNewInstance(int16_t kind, const JQContext*) override
+    {
+        if constexpr (std::constructible_from<Imp, int16_t>)
+            return new Imp(kind);
+        else
+            return new Imp;
+    }
+};

@@ -1,0 +1,122 @@
+#include "types/core/descriptors/TDTraverse.h"
+
+TDTraverseValue TraverseTDImp(TDImp* td, TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse)
+{
+    TDImpPtr replacement;
+    return td->TraverseTD(visit, data, shouldRecurse, &replacement);
+}
+
+bool TDShouldRecurse_Always(TDImp*, void*) { return true; }
+bool TDRShouldRecurse_Always(const TDR&) { return true; }
+bool TDRShouldRecurse_Never(const TDR&) { return false; }
+bool TDWShouldRecurse_Always(TDW&) { return true; }
+
+// Traversals with the callers' own procedures, which see references.
+
+namespace {
+struct ReadVisit {
+    TDRTraverseProc visit;
+    TDRShouldRecurseProc shouldRecurse;
+    void* data;
+};
+struct WriteVisit {
+    TDWTraverseProc visit;
+    TDWShouldRecurseProc shouldRecurse;
+    void* data;
+};
+}  // namespace
+
+TDTraverseValue TDR::Traverse(TDRTraverseProc visit, void* data, TDRShouldRecurseProc shouldRecurse) const
+{
+    if (!m_td)
+        return kTDTraverseOn;
+    ReadVisit own{visit, shouldRecurse, data};
+    return TraverseTDImp(
+        m_td.Get(),
+        [](TDImp* td, void* data, TDImpPtr*) {
+            const auto* own = static_cast<ReadVisit*>(data);
+            return own->visit(TDR(td), own->data);
+        },
+        &own, [](TDImp* td, void* data) { return static_cast<ReadVisit*>(data)->shouldRecurse(TDR(td)); });
+}
+
+TDTraverseValue TDW::Traverse(TDWTraverseProc visit, void* data, TDWShouldRecurseProc shouldRecurse)
+{
+    if (!m_td)
+        return kTDTraverseOn;
+    WriteVisit own{visit, shouldRecurse, data};
+    TDImpPtr replacement;
+    const TDTraverseValue result = m_td->TraverseTD(
+        [](TDImp* td, void* data, TDImpPtr* replacement) {
+            const auto* own = static_cast<WriteVisit*>(data);
+            TDW visited{TDImpPtr(td)};
+            bool replaced = false;
+            const TDTraverseValue result = own->visit(visited, own->data, replaced);
+            if (replaced)
+                *replacement = visited.GetTDImpPtr();
+            return result;
+        },
+        &own,
+        [](TDImp* td, void* data) {
+            TDW visited{TDImpPtr(td)};
+            return static_cast<WriteVisit*>(data)->shouldRecurse(visited);
+        },
+        &replacement);
+    if (replacement)
+        m_td = replacement;
+    return result;
+}
+
+// Contexts and typedefs
+
+TDTraverseValue TDSetContextRecursive(TDImp* td, void* context, TDImpPtr*)
+{
+    td->SetContext(static_cast<const JQContext*>(context));
+    return kTDTraverseOn;
+}
+
+TDTraverseValue TDHoldsContextRecursive(TDImp* td, void* holds, TDImpPtr*)
+{
+    if (!td->HoldsContext())
+        return kTDTraverseOn;
+    *static_cast<bool*>(holds) = true;
+    return 1;
+}
+
+TDTraverseValue TDContainsTypedef(TDImp* td, void*, TDImpPtr*) { return td->IsTypedef(); }
+TDTraverseValue TDContainsBooleanTD(TDImp* td, void*, TDImpPtr*) { return td->IsBool(); }
+
+bool TDR::ContainsTypedef() const
+{
+    return m_td && TraverseTDImp(m_td.Get(), TDContainsTypedef, nullptr, TDShouldRecurse_Always);
+}
+
+void TDR::SetContextRecursive(const JQContext* context) const
+{
+    if (m_td)
+        TraverseTDImp(m_td.Get(), TDSetContextRecursive, const_cast<JQContext*>(context), TDShouldRecurse_Always);
+}
+
+bool TDR::HoldsContext() const
+{
+    bool holds = false;
+    if (m_td)
+        TraverseTDImp(m_td.Get(), TDHoldsContextRecursive, &holds, TDShouldRecurse_Always);
+    return holds;
+}
+
+TDTraverseValue TDRGetContextIfAvailableHelper(const TDR& td, void* found)
+{
+    const JQContext* context = td.GetContext();
+    if (!context || reinterpret_cast<uintptr_t>(context) == UINTPTR_MAX)
+        return kTDTraverseOn;
+    *static_cast<const JQContext**>(found) = context;
+    return 1;
+}
+
+const JQContext* TDRGetContextIfAvailable(const TDR& td)
+{
+    const JQContext* context = nullptr;
+    td.Traverse(TDRGetContextIfAvailableHelper, &context, TDRShouldRecurse_Always);
+    return context;
+}

@@ -1,0 +1,39 @@
+// Ready-made visits and predicates for TDImp::TraverseTD, TDR::Traverse and TDW::Traverse.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+
+// TraverseTD without interest in a replacement.
+TDTraverseValue TraverseTDImp(TDImp* td, TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse);
+
+bool TDShouldRecurse_Always(TDImp* td, void* data);
+
+// Gives take the elements of a container one by one, until it answers false.
+template <class Take> void ForEachElement(const TDImp* container, Take take)
+{
+    struct Walk {
+        const TDImp* container;
+        Take& take;
+    } walk{container, take};
+    TraverseTDImp(
+        const_cast<TDImp*>(container),
+        [](TDImp* td, void* data, TDImpPtr*) -> TDTraverseValue {
+            const auto& walk = *static_cast<Walk*>(data);
+            if (td == walk.container)
+                return kTDTraverseOn;
+            return walk.take(td) ? kTDTraverseSkip : 1;
+        },
+        &walk, TDShouldRecurse_Always);
+}
+
+bool TDRShouldRecurse_Always(const TDR& td);
+bool TDRShouldRecurse_Never(const TDR& td);
+bool TDWShouldRecurse_Always(TDW& td);
+
+TDTraverseValue TDSetContextRecursive(TDImp* td, void* context, TDImpPtr*);    // a const JQContext*
+TDTraverseValue TDHoldsContextRecursive(TDImp* td, void* holds, TDImpPtr*);    // a bool that becomes true
+TDTraverseValue TDContainsTypedef(TDImp* td, void*, TDImpPtr*);                // 1 at the first typedef
+TDTraverseValue TDContainsBooleanTD(TDImp* td, void*, TDImpPtr*);              // 1 at the first boolean
+
+// The first context that the descriptor or one inside it belongs to, or null.
+const JQContext* TDRGetContextIfAvailable(const TDR& td);
+TDTraverseValue TDRGetContextIfAvailableHelper(const TDR& td, void* context);  // a const JQContext*

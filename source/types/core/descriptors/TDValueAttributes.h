@@ -1,0 +1,132 @@
+// What the values of a number mean: the texts of an enum's items, or a physical unit.
+#pragma once
+#include "types/core/descriptors/TDAttributes.h"
+#include <map>
+#include <vector>
+
+// The items of an enumerated unsigned integer; a datum holds its item's position.
+class TDEnumImp : public TDAttributeImp {
+public:
+    uint32_t ComputeHashValue() const override;
+    bool IsSameAs(const TDAttributeImp& other) const override;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
+    [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
+    bool IsEnumAttribute() const override { return true; }
+
+    // Items are cut to 255 characters. kArgErr for null and for one item more than a record can count.
+    [[nodiscard]] MgErr AppendString(ConstPStr item) { return item ? AppendString(item + 1, item[0]) : kArgErr; }
+    [[nodiscard]] MgErr AppendString(const uint8_t* text, int32_t length);
+    [[nodiscard]] MgErr AppendString(const char* text);
+    MgErr Reserve(int32_t count);
+
+    int32_t GetNumStrings() const { return int32_t(m_items.size()); }
+    ConstPStr GetString(uint32_t index) const;   // null for an index outside
+    int32_t FindString(ConstPStr item) const;    // the first such item, or -1
+    // Whether values have to be carried over by their texts. The first items count as the same.
+    int32_t ItemsDiffer(const TDEnumImp* other) const;
+    int32_t CompareForSorting(const TDEnumImp* other) const;
+    TDEnumImpPtr CheckIn() const;
+    TDEnumImpPtr CloneOrCheckOut() const;
+
+private:
+    int32_t FlatItemsSize() const;
+
+    std::vector<std::string> m_items;  // Pascal strings
+};
+
+struct TDUnitEntry {
+    int32_t index;
+    int16_t exponent;
+};
+
+// Exponents of base units, which are numbered from -9 to 9. Without any the number has no dimension.
+class TDUnitsImp : public TDAttributeImp {
+public:
+    uint32_t ComputeHashValue() const override;
+    bool IsSameAs(const TDAttributeImp& other) const override;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
+    [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
+    bool IsUnitsAttribute() const override { return true; }
+
+    // A negative index is taken modulo 10; one above 9 gives kArgErr.
+    [[nodiscard]] MgErr SetUnit(int32_t index, int32_t exponent);
+    [[nodiscard]] MgErr AddToUnit(int32_t index, int32_t delta);
+
+    int32_t GetExponent(int32_t index) const;
+    int32_t GetUnitsCount() const { return int32_t(m_exponents.size()); }
+    int32_t GetUnits(int32_t count, TDUnitEntry* entries) const;
+    bool HasNegativeUnits() const { return !m_exponents.empty() && m_exponents.begin()->first < 0; }
+    int32_t CompareForSorting(const TDUnitsImp* other) const;
+    TDUnitsImpPtr CheckIn() const;
+    TDUnitsImpPtr CloneOrCheckOut() const;
+
+private:
+    std::map<int32_t, int16_t> m_exponents;  // never 0
+};
+
+// Operations on a null reference answer 0, null or false, and those that change something kFailureErr.
+class TDWEnum {
+public:
+    TDWEnum() : m_enum(new TDEnumImp) {}
+    const TDEnumImpPtr& GetImpPtr() const { return m_enum; }
+
+    template <class... Text> [[nodiscard]] MgErr AppendString(Text... text)
+    {
+        return m_enum ? m_enum->AppendString(text...) : kFailureErr;
+    }
+    MgErr Reserve(int32_t count) { return m_enum ? m_enum->Reserve(count) : kNoErr; }
+    // After a failure, a null reference: it takes no further item, so that none follows a missing one.
+    TDWEnum& operator<<(const char* item);
+
+private:
+    explicit TDWEnum(std::nullptr_t) {}
+
+    TDEnumImpPtr m_enum;
+};
+
+class TDREnum {
+public:
+    TDREnum() : TDREnum(TDWEnum()) {}
+    explicit TDREnum(const TDEnumImpPtr& enumAttr) : m_enum(enumAttr) {}
+    explicit TDREnum(const TDWEnum& source) : m_enum(source.GetImpPtr() ? source.GetImpPtr()->CheckIn() : nullptr) {}
+    const TDEnumImpPtr& GetImpPtr() const { return m_enum; }
+
+    bool IsValid() const { return m_enum.IsValid(); }
+    int32_t GetNumStrings() const { return m_enum ? m_enum->GetNumStrings() : 0; }
+    ConstPStr GetString(uint32_t index) const { return m_enum ? m_enum->GetString(index) : nullptr; }
+
+private:
+    TDEnumImpPtr m_enum;
+};
+
+class TDWUnits {
+public:
+    TDWUnits() : m_units(new TDUnitsImp) {}
+    const TDUnitsImpPtr& GetImpPtr() const { return m_units; }
+
+    [[nodiscard]] MgErr SetUnit(int32_t index, int32_t exponent) { return m_units ? m_units->SetUnit(index, exponent) : kFailureErr; }
+    [[nodiscard]] MgErr AddToUnit(int32_t index, int32_t delta) { return m_units ? m_units->AddToUnit(index, delta) : kFailureErr; }
+    int32_t GetExponent(int32_t index) const { return m_units ? m_units->GetExponent(index) : 0; }
+    TDWUnits& operator<<(const std::pair<int32_t, int32_t>& unit);  // index and exponent
+
+private:
+    TDUnitsImpPtr m_units;
+};
+
+class TDRUnits {
+public:
+    TDRUnits() : TDRUnits(TDWUnits()) {}
+    explicit TDRUnits(const TDUnitsImpPtr& units) : m_units(units) {}
+    explicit TDRUnits(const TDWUnits& source) : m_units(source.GetImpPtr() ? source.GetImpPtr()->CheckIn() : nullptr) {}
+    const TDUnitsImpPtr& GetImpPtr() const { return m_units; }
+
+    int32_t GetUnitsCount() const { return m_units ? m_units->GetUnitsCount() : 0; }
+    int32_t GetExponent(int32_t index) const { return m_units ? m_units->GetExponent(index) : 0; }
+    int32_t GetUnits(int32_t count, TDUnitEntry* entries) const { return m_units ? m_units->GetUnits(count, entries) : 0; }
+    bool IsSameAs(const TDRUnits& other) const { return m_units && other.m_units && m_units->IsSameAs(*other.m_units); }
+
+private:
+    TDUnitsImpPtr m_units;
+};

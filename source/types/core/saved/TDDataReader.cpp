@@ -1,0 +1,51 @@
+#include "types/core/saved/TDDataReader.h"
+#include "core/DebugStream.h"
+#include <algorithm>
+
+// Far more than programs have. Everything that walks through a type, or makes data of it, relies on them: a few
+// bytes can describe a type without end.
+static constexpr uint32_t kMaxDepth = 100;
+static constexpr uint64_t kMaxTypes = 1 << 18;
+
+const TDImpPtr& TDDataReader::AddType(const TDImpPtr& td)
+{
+    const Reach reach{m_reach.depth + 1, m_reach.types + 1};
+    ForgetReferences();
+    if (!td)
+        SetError(kMemErr);
+    if (reach.depth > kMaxDepth || reach.types > kMaxTypes)
+        SetError(kCorruptErr);
+    if (GetError())
+        return gNullImpPtr;
+    return m_types.emplace_back(td, reach).td;
+}
+
+const TDImpPtr& TDDataReader::GetTypeByIndex(int32_t index)
+{
+    if (GetError())
+        return gNullImpPtr;
+    if (uint32_t(index) >= m_types.size()) {
+        DBG_REPORT(kDWarnInternal, "Invalid type index: " << index << ", " << m_types.size());
+        SetError(kCorruptErr);
+        return gNullImpPtr;
+    }
+    const Type& type = m_types[index];
+    m_reach.depth = std::max(m_reach.depth, type.reach.depth);
+    m_reach.types += type.reach.types;
+    return type.td;
+}
+
+void TDDataReader::ReadTypes()
+{
+    for (uint32_t left = ReadU32(); left && !GetError(); --left)
+        UnFlattenListOfTypes(this);
+}
+
+TDR TDDataReader::ReadOneTypeList()
+{
+    ReadTypes();
+    const int32_t count = ReadVariableSizeField();
+    if (count > 1)
+        SetError(kCorruptErr);
+    return count == 1 ? ReadTDR() : TDR();
+}

@@ -1,0 +1,224 @@
+#include "types/core/saved/TDFlatten.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "files/resources/ResourceManager.h"
+#include "types/core/saved/TDDataReader.h"
+#include "types/core/saved/TDDataWriter.h"
+#include "types/core/saved/TMTypeList.h"
+#include <algorithm>
+
+static const Endianizer* OrDefault(const Endianizer* endianizer) { return endianizer ? endianizer : GetNonSwappingEndianizer(); }
+
+// Writing
+
+using Types = std::span<const TDImpPtr>;
+
+// The position of the first type where all of them stand in a row; at the end, when they did so nowhere.
+static MgErr FindOrAppend(Types types, TMTypeList& shared, int32_t* position)
+{
+    const Types known = shared.GetTypes();
+    const size_t place = std::search(known.begin(), known.end(), types.begin(), types.end()) - known.begin();
+    *position = place + 1;
+    MgErr err = kNoErr;
+    if (place == known.size())
+        for (size_t i = 0; i < types.size() && !err; ++i)
+            err = shared.AddTD(types[i]);
+    return err;
+}
+
+static MgErr WriteCollectedIndex(TDDataWriter& writer, bool single)
+{
+    std::list<int32_t>& indices = writer.GetDataOptions()->collectedIndices;
+    if (!single || indices.empty()) {
+        DBG_REPORT(kDWarn, "invalid call");
+        return kFailureErr;
+    }
+    writer.WriteVariableSizeField(indices.front());
+    indices.pop_front();
+    return kNoErr;
+}
+
+static MgErr WriteSharedIndices(TDDataWriter& writer, Types types, bool single)
+{
+    TMTypeList* const shared = writer.GetDataOptions()->sharedTypes;
+    int32_t first = 0;
+    if (shared && !types.empty())  // without a list readers take any index for nothing
+        if (const MgErr err = FindOrAppend(types, *shared, &first))
+            return err;
+    if (!single)
+        writer.WriteVariableSizeField(types.size());
+    if (single || !types.empty())
+        writer.WriteVariableSizeField(first);
+    return kNoErr;
+}
+
+static MgErr WriteIndices(TDDataWriter& writer, Types types, const int32_t* extras, bool single)
+{
+    const bool collected = writer.GetDataOptions()->collectIndices;
+    const MgErr err = collected ? WriteCollectedIndex(writer, single) : WriteSharedIndices(writer, types, single);
+    for (size_t i = 0; extras && !err && i < types.size(); ++i)
+        writer.WriteVariableSizeField(extras[i]);
+    return err;
+}
+
+static MgErr WriteRecords(TDDataWriter& writer, Types types, const int32_t* extras)
+{
+    std::vector<int32_t> indices(types.size());
+    writer.WriteU32(0);  // for the number of records, which nobody knows yet
+    for (size_t i = 0; i < types.size(); ++i)
+        if (const MgErr err = TDR(types[i]).FlattenTDForSaving(&writer, &indices[i]))
+            return err;
+    writer.WriteVariableSizeField(types.size());
+    for (size_t i = 0; i < types.size(); ++i) {
+        writer.WriteVariableSizeField(indices[i]);
+        if (extras)
+            writer.WriteVariableSizeField(extras[i]);
+    }
+    if (writer.GetError())
+        DBG_REPORT(kDWarnInternal, "Saving type descriptors encountered an error!");
+    return kNoErr;
+}
+
+static MgErr Flatten(JQDataOptions* options, Types types, const int32_t* extras, UHandle* handle, bool single,
+                     const Endianizer* endianizer)
+{
+    HandleOutputBuf buffer(16 * types.size());
+    TDDataWriter writer(options, &buffer, endianizer);
+    const bool asIndices = options->UsesTypeIndices();
+    MgErr err = asIndices ? WriteIndices(writer, types, extras, single) : WriteRecords(writer, types, extras);
+    if (!err)
+        err = writer.GetError();
+    if (err)
+        return err;
+    const UHandle flat = buffer.GetHandle(true);
+    if (!flat)
+        return kMemErr;
+    if (!asIndices)
+        endianizer->Write(writer.GetNumTypes(), *flat);
+    *handle = flat;
+    return kNoErr;
+}
+
+static MgErr FlattenTypes(JQDataOptions* options, Types types, const int32_t* extras, UHandle* handle, bool single,
+                          const Endianizer* endianizer)
+{
+    if (!handle) {
+        DBG_REPORT(kDWarn, "FlattenListOfTypes : Do not pass hdl as NULL in FlattenListOfTypes");
+        return kFailureErr;
+    }
+    return CodeOf([&] { return Flatten(options, types, extras, handle, single, OrDefault(endianizer)); });
+}
+
+MgErr FlattenListOfTypes(JQDataOptions* options, const TMTypeList* list, const int32_t* extras, UHandle* handle, bool single,
+                         const Endianizer* endianizer)
+{
+    return FlattenTypes(options, list ? list->GetTypes() : Types(), extras, handle, single, endianizer);
+}
+
+MgErr FlattenSingleTD(JQDataOptions* options, const TDR& td, UHandle* handle, const Endianizer* endianizer)
+{
+    return FlattenTypes(options, Types(&td.GetTDImpPtr(), td.IsValid()), nullptr, handle, true, endianizer);
+}
+
+// Reading
+
+// The list's own types, or those of the list that writer and reader share.
+static void ReadEntries(TDDataReader& reader, bool single, std::vector<TDImpPtr>& types, std::vector<int32_t>* extras)
+{
+    const TMTypeList* const shared = reader.GetDataOptions()->sharedTypes;
+    const int32_t count = shared && single ? 1 : reader.ReadVariableSizeField();
+    const int32_t first = shared && count ? reader.ReadVariableSizeField() - 1 : 0;
+    if (shared && count > std::max(1, shared->GetNumTypes()))
+        reader.SetError(kCorruptErr);
+    for (int32_t i = 0; i < count && !reader.GetError(); ++i) {
+        types.push_back(shared ? shared->GetTD(first + i) : reader.ReadTypeRef());
+        if (extras)
+            extras->push_back(reader.ReadVariableSizeField());
+    }
+}
+
+static MgErr UnFlatten(TDDataReader& reader, TMTypeList* list, int32_t** extras, bool single)
+{
+    if (!reader.GetDataOptions()->sharedTypes)
+        reader.ReadTypes();
+    // Loaders know a type that cannot be read by this code; only data that end early have another one.
+    if (reader.GetError())
+        return reader.GetBuffer()->GetSize() ? kMemErr : kCorruptErr;
+
+    std::vector<TDImpPtr> types;
+    std::vector<int32_t> values;
+    ReadEntries(reader, single, types, extras ? &values : nullptr);
+    if (const MgErr err = reader.GetError())
+        return err;
+    if (const MgErr err = list->Reserve(list->GetNumTypes() + types.size()))
+        return err;
+    if (extras) {
+        const uint32_t size = values.size() * sizeof(int32_t);
+        void* const block = DSNewPtr(size);
+        if (!block)
+            return kMemErr;
+        MoveBlock(values.data(), block, size);
+        *extras = static_cast<int32_t*>(block);
+    }
+    for (const TDImpPtr& td : types)
+        list->AppendTD(td);
+    return kNoErr;
+}
+
+MgErr UnFlattenTypeListHandle(const JQDataOptions& options, UHandle handle, TMTypeList* list, int32_t** extras, bool single,
+                              const Endianizer* endianizer)
+{
+    if (!handle || !list)
+        return kArgErr;
+    JQDataOptions own = options;  // readers change theirs for a while
+    MemInputBuf buffer(*handle, DSGetHandleSize(handle));
+    TDDataReader reader(&own, &buffer, OrDefault(endianizer), 0);
+    return CodeOf([&] { return UnFlatten(reader, list, extras, single); });
+}
+
+MgErr UnFlattenOneType(const JQDataOptions& options, UHandle handle, TDR* td, const Endianizer* endianizer)
+{
+    TMTypeList list;
+    if (const MgErr err = UnFlattenTypeListHandle(options, handle, &list, nullptr, true, endianizer))
+        return err;
+    if (list.GetNumTypes() > 1) {
+        DBG_REPORT(kDWarn, "UnFlattenOneType : We're only supposed to have one type.");
+        return kFailureErr;
+    }
+    *td = TDR(list.GetTD(0));
+    return kNoErr;
+}
+
+// Resources
+
+static MgErr AddToResourceFile(MgErr err, UHandle handle, int32_t resID, int32_t resFile, QuadChar resType)
+{
+    if (!err)
+        err = RAdd(handle, resFile, resType, resID, nullptr);
+    if (err)
+        DSDisposeHandle(handle);
+    return err;
+}
+
+MgErr FlattenTypeListToResource(JQDataOptions* options, int32_t resID, int32_t resFile, QuadChar resType,
+                                const TMTypeList* list, const int32_t* extras, bool single)
+{
+    UHandle handle = nullptr;
+    const MgErr err = FlattenListOfTypes(options, list, extras, &handle, single, nullptr);
+    return AddToResourceFile(err, handle, resID, resFile, resType);
+}
+
+MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resID, int32_t resFile, QuadChar resType, const TDR& td)
+{
+    UHandle handle = nullptr;
+    const MgErr err = FlattenSingleTD(options, td, &handle, nullptr);
+    return AddToResourceFile(err, handle, resID, resFile, resType);
+}
+
+MgErr UnFlattenOneTypeFromResource(const JQDataOptions& options, int32_t resID, int32_t resFile, QuadChar resType, TDR* td)
+{
+    UHandle handle = nullptr;
+    const MgErr err = RGet(resFile, resType, resID, &handle);
+    return err ? err : UnFlattenOneType(options, handle, td, nullptr);
+}

@@ -1,0 +1,26 @@
+// Descriptors as they are stored: a list in a handle or a resource. Endianizers may be null: big-endian.
+#pragma once
+#include "core/Types.h"
+#include "text/streams/Endianizer.h"
+#include "types/core/descriptors/TDR.h"
+
+struct JQDataOptions;
+class TMTypeList;
+
+// Extra values, one for each entry, are not marked in the data: who reads them has to ask for them. single
+// says that the list is one descriptor, whose reader knows that.
+
+// The new handle is the caller's.
+[[nodiscard]] MgErr FlattenListOfTypes(JQDataOptions* options, const TMTypeList* list, const int32_t* extras, UHandle* handle,
+                                       bool single, const Endianizer* endianizer);
+[[nodiscard]] MgErr FlattenSingleTD(JQDataOptions* options, const TDR& td, UHandle* handle, const Endianizer* endianizer);
+[[nodiscard]] MgErr FlattenTypeListToResource(JQDataOptions* options, int32_t resID, int32_t resFile, QuadChar resType,
+                                              const TMTypeList* list, const int32_t* extras, bool single);
+[[nodiscard]] MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resID, int32_t resFile, QuadChar resType, const TDR& td);
+
+// Appends to the list. *extras, unless null, becomes a new block of the caller, with one value for each entry.
+[[nodiscard]] MgErr UnFlattenTypeListHandle(const JQDataOptions& options, UHandle handle, TMTypeList* list, int32_t** extras,
+                                            bool single, const Endianizer* endianizer);
+// An empty list is the null descriptor; more than one are an error.
+[[nodiscard]] MgErr UnFlattenOneType(const JQDataOptions& options, UHandle handle, TDR* td, const Endianizer* endianizer);
+[[nodiscard]] MgErr UnFlattenOneTypeFromResource(const JQDataOptions& options, int32_t resID, int32_t resFile, QuadChar resType, TDR* td);

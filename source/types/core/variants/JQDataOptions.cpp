@@ -1,0 +1,33 @@
+#include "types/core/variants/JQDataOptions.h"
+#include "core/MGAppInterface.h"
+#include "types/core/variants/DataVersion.h"
+
+JQDataOptions::JQDataOptions(uint32_t version) : version(version) { ComputeCurrentFormatFlag(); }
+
+JQDataOptions::JQDataOptions(TMTypeList* sharedTypes, const JQContext* context, uint32_t version, bool noTypes, bool collectIndices)
+    : context(context), version(version), noTypes(noTypes), collectIndices(collectIndices)
+{
+    ComputeCurrentFormatFlag();
+    SetSharedTypeList(sharedTypes);
+}
+
+void JQDataOptions::ComputeCurrentFormatFlag() { currentFormat = !VersionShouldMutate(version, 0x08602039); }
+
+void JQDataOptions::SetSharedTypeList(TMTypeList* list)
+{
+    if (currentFormat && !noTypes)
+        sharedTypes = list;
+}
+
+bool JQDataOptions::UsesTypeIndices() const
+{
+    return currentFormat && !suppressIndices && (sharedTypes || collectIndices || noTypes);
+}
+
+bool JQDataOptions::VersionShouldMutateFrom8604005() const { return VersionShouldMutate(version, 0x08604005); }
+
+JQDataOptions* GetPersistTDDataCurrentVersion()
+{
+    static JQDataOptions current(gMGApp ? gMGApp->GetJQAPIVersion() : 0x10008000);
+    return &current;
+}

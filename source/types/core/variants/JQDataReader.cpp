@@ -1,0 +1,80 @@
+#include "types/core/variants/JQDataReader.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "types/core/saved/TDDataReader.h"
+#include "types/core/TDHooks.h"
+#include "types/core/saved/TMTypeList.h"
+
+static constexpr int32_t kMaxNesting = 100;  // what the smallest stack carries
+
+JQDataReader::JQDataReader(InputBuf* buffer, uint32_t version, const JQContext* context, const Endianizer* endianizer, int32_t options)
+    : BinDataReader(buffer, endianizer), m_options(options), m_ownOptions(std::in_place, nullptr, context, version, false, false),
+      m_dataOptions(&*m_ownOptions)
+{
+}
+
+JQDataReader::JQDataReader(JQDataOptions* dataOptions, InputBuf* buffer, const Endianizer* endianizer, int32_t options)
+    : BinDataReader(buffer, endianizer), m_options(options), m_dataOptions(dataOptions)
+{
+}
+
+JQDataReader::JQDataReader(JQDataReader* outer)
+    : JQDataReader(outer->m_dataOptions, outer->GetBuffer(), outer->GetEndianizer(), outer->m_options)
+{
+    m_nesting = outer->m_nesting + 1;
+    if (m_nesting > kMaxNesting)
+        SetError(kCorruptErr);
+}
+
+uint8_t JQDataReader::ReadBool() { return GetVersion() > kLastBooleanU16Version ? ReadU8() : ReadU16() >> 15; }
+
+int32_t JQDataReader::ReadVariableSizeField()
+{
+    const int16_t high = ReadI16();
+    return high < 0 ? (high & 0x7FFF) << 16 | ReadU16() : high;
+}
+
+TDR JQDataReader::ReadTD()
+{
+    if (GetVersion() <= kLastOldTDVersion)
+        return ReadOldTD();
+    if (m_dataOptions->UsesTypeIndices())
+        return ReadTDByIndex();
+    TDDataReader reader(this);
+    const TDR type = reader.ReadOneTypeList();
+    SetError(reader.GetError());
+    return type;
+}
+
+TDR JQDataReader::ReadOldTD()
+{
+    if (gReadOldTDProc)
+        return gReadOldTDProc(this);
+    DBG_REPORT(kDAbort, "No callback to read old TD");
+    SetError(kNotSupportedErr);
+    return TDR();
+}
+
+TDR JQDataReader::ReadTDByIndex()
+{
+    const int32_t index = ReadVariableSizeField();
+    const JQDataOptions& options = *m_dataOptions;
+    if (GetError())
+        return TDR();
+    if (options.collectIndices)
+        SetError(CodeOf([&] { return m_dataOptions->collectedIndices.push_back(index), kNoErr; }));
+    else if (index && options.sharedTypes && !options.noTypes)
+        return TDR(options.sharedTypes->GetTD(index - 1));
+    return TDR();
+}
+
+int32_t JQDataReader::ReadData(const TDR& type, void* datum, int32_t count)
+{
+    if (++m_nesting > kMaxNesting)
+        SetError(kCorruptErr);
+    MgErr err = GetError();
+    const int32_t size = type.ReadData(this, datum, count, &err);
+    SetError(err);
+    --m_nesting;
+    return size;
+}

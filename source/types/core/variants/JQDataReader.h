@@ -1,0 +1,58 @@
+// Reads typed data and descriptors from a stream of flattened data.
+#pragma once
+#include "text/streams/BinDataReader.h"
+#include "types/core/variants/JQDataOptions.h"
+#include "types/core/descriptors/TDR.h"
+#include <optional>
+
+// Keeps the first error, as its base does. What may hold more of its own kind, such as a variant, reads that
+// through ReadData: data that nest too deeply are an error there.
+class JQDataReader : public BinDataReader {
+public:
+    // The version is that of the data. Options are for the readers of the kinds.
+    JQDataReader(InputBuf* buffer, uint32_t version, const JQContext* context, const Endianizer* endianizer, int32_t options);
+    // The caller's record has to outlive the reader, which also changes it: temporary versions and collected
+    // indices go there.
+    JQDataReader(JQDataOptions* dataOptions, InputBuf* buffer, const Endianizer* endianizer, int32_t options);
+    JQDataReader(const JQDataReader&) = delete;
+    JQDataReader& operator=(const JQDataReader&) = delete;
+
+    uint32_t GetVersion() const { return m_dataOptions->version; }
+    const JQContext* GetContext() const { return m_dataOptions->context; }
+    int32_t GetOptions() const { return m_options; }
+    JQDataOptions* GetDataOptions() const { return m_dataOptions; }
+
+    uint8_t ReadBool() override;      // not 0: true
+    int32_t ReadVariableSizeField();  // a size or an index, in 2 or 4 bytes
+    TDR ReadTD();                     // checked in; null after an error, too
+    // Reads count data of the type and returns the bytes that they took. Without a datum they are passed over.
+    int32_t ReadData(const TDR& type, void* datum, int32_t count);
+
+protected:
+    explicit JQDataReader(JQDataReader* outer);  // reads on where the other one stands
+
+private:
+    TDR ReadOldTD();
+    TDR ReadTDByIndex();
+
+    int32_t m_options;
+    int32_t m_nesting = 0;
+    std::optional<JQDataOptions> m_ownOptions;
+    JQDataOptions* m_dataOptions;
+};
+
+// Reads with another version until the end of the scope.
+class JQDataReaderVersionScope {
+public:
+    JQDataReaderVersionScope(JQDataReader* reader, uint32_t version)
+        : m_options(reader->GetDataOptions()), m_saved(std::exchange(m_options->version, version))
+    {
+    }
+    ~JQDataReaderVersionScope() { m_options->version = m_saved; }
+    JQDataReaderVersionScope(const JQDataReaderVersionScope&) = delete;
+    JQDataReaderVersionScope& operator=(const JQDataReaderVersionScope&) = delete;
+
+private:
+    JQDataOptions* m_options;
+    uint32_t m_saved;
+};

@@ -1,0 +1,51 @@
+#include "types/core/variants/JQDataWriter.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "types/core/saved/TDFlatten.h"
+#include "types/core/TDHooks.h"
+
+JQDataWriter::JQDataWriter(OutputBuf* buffer, uint32_t version, const Endianizer* endianizer)
+    : BinDataWriter(buffer, endianizer), m_ownOptions(version), m_dataOptions(&*m_ownOptions)
+{
+}
+
+JQDataWriter::JQDataWriter(JQDataOptions* dataOptions, OutputBuf* buffer, const Endianizer* endianizer)
+    : BinDataWriter(buffer, endianizer), m_dataOptions(dataOptions)
+{
+}
+
+JQDataWriter::~JQDataWriter()
+{
+    if (KeptError())
+        DBG_REPORT(kDPrintf, "JQDataWriter finished with " << KeptError() << " error");
+}
+
+uint32_t JQDataWriter::WriteBool(uint8_t value)
+{
+    return GetVersion() > kLastBooleanU16Version ? WriteU8(value) : WriteU16(value ? 0x8000 : 0);
+}
+
+uint32_t JQDataWriter::WriteTD(const TDR& type)
+{
+    if (GetVersion() <= kLastOldTDVersion) {
+        if (gWriteOldTDProc)
+            return gWriteOldTDProc(this, type);
+        DBG_REPORT(kDAbort, "No callback to write old TD");
+        SetError(kNotSupportedErr);
+    }
+    if (GetError())
+        return 0;
+    UHandle flat = nullptr;
+    SetError(FlattenSingleTD(m_dataOptions, type, &flat, GetEndianizer()));
+    const uint32_t size = flat ? WriteBytes(*flat, DSGetHandleSize(flat)) : 0;
+    DSDisposeHandle(flat);
+    return size;
+}
+
+uint32_t JQDataWriter::WriteData(const TDR& type, const void* datum, int32_t count)
+{
+    MgErr err = GetError();
+    const int32_t size = type.WriteData(this, datum, count, &err);
+    SetError(err);
+    return size;
+}

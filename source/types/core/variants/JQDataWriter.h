@@ -1,0 +1,37 @@
+// Writes typed data and descriptors to a stream of flattened data.
+#pragma once
+#include "text/streams/BinDataWriter.h"
+#include "types/core/variants/JQDataOptions.h"
+#include "types/core/descriptors/TDR.h"
+#include <optional>
+
+struct DSHeader;
+
+// Keeps the first error, as its base does.
+class JQDataWriter : public BinDataWriter {
+public:
+    // The version is the one to write for.
+    JQDataWriter(OutputBuf* buffer, uint32_t version, const Endianizer* endianizer);
+    // The caller's record has to outlive the writer, which takes collected indices out of it.
+    JQDataWriter(JQDataOptions* dataOptions, OutputBuf* buffer, const Endianizer* endianizer);
+    ~JQDataWriter() override;
+    JQDataWriter(const JQDataWriter&) = delete;
+    JQDataWriter& operator=(const JQDataWriter&) = delete;
+
+    uint32_t GetVersion() const { return m_dataOptions->version; }
+    JQDataOptions* GetDataOptions() const { return m_dataOptions; }
+
+    // Of the writer that moves a running unit's data to another one.
+    virtual DSHeader* GetDsp() const { return nullptr; }
+    virtual int32_t GetMode() const { return 0; }
+    virtual bool IsRTDataWriter() const { return false; }
+
+    // Each returns the bytes written, 0 after an error.
+    uint32_t WriteBool(uint8_t value) override;
+    uint32_t WriteTD(const TDR& type);
+    uint32_t WriteData(const TDR& type, const void* datum, int32_t count);
+
+private:
+    std::optional<JQDataOptions> m_ownOptions;
+    JQDataOptions* m_dataOptions;
+};

@@ -1,0 +1,129 @@
+// Variants: a value together with its type, and named attributes, whose values are variants again. A datum of the
+// variant type is a JqVariant*, or null for the empty variant: the void type without attributes. Everything here
+// that leaves an empty variant in such a slot puts null there. A variant belongs to one thread at a time.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+#include <map>
+#include <memory>
+
+class IFQStr;
+class JQDataReader;
+class JQDataWriter;
+class PathRef;
+
+enum JqVariantOptions : int32_t {
+    kKeepAttributes = 0x1,
+    kExchangeData = 0x2,  // the caller gets what the variant held, if the type was the same, else a default value
+};
+
+class JqVariant {
+public:
+    // Null values are empty variants.
+    using Attributes = std::map<std::string, std::unique_ptr<JqVariant>>;
+
+    JqVariant();
+    ~JqVariant();
+    JqVariant(const JqVariant&) = delete;
+    JqVariant& operator=(const JqVariant&) = delete;
+
+    const TDR& GetType() const { return m_type; }
+    void* GetData() const { return m_data; }  // null for types without data
+    const Attributes& GetAttributes() const { return m_attributes; }
+    bool IsEmpty() const { return m_type.IsVoid() && m_attributes.empty(); }
+
+    // Stores a copy of the datum; null: the type's default value. Views become texts and arrays of their own. With a
+    // context, the stored type belongs to that context. After a failure the variant has no value.
+    [[nodiscard]] MgErr SetContents(const void* data, const TDR& type, int32_t options = 0, int32_t copyFlags = 0,
+                                    const JQContext* context = nullptr);
+    // Converts where the types allow it; a variant in the variant is asked in its place. kMismatchedTypeErr: impossible.
+    [[nodiscard]] MgErr GetContents(void* data, const TDR& type) const;
+    [[nodiscard]] MgErr CopyFrom(const JqVariant& source, const JQContext* context = nullptr);  // empty after a failure
+    void Swap(JqVariant& other);
+
+    // Names are bytes, at least one; a value may be a variant itself, whose slot is the datum. kNoAttributeErr: no such name
+    [[nodiscard]] MgErr SetAttribute(const std::string& name, const void* data, const TDR& type, bool* replaced = nullptr);
+    [[nodiscard]] MgErr GetAttribute(const std::string& name, void* data, const TDR& type) const;  // no data: only checks the type
+    bool HasAttributeNamed(const std::string& name) const { return m_attributes.contains(name); }
+    TDR GetAttributeType(const std::string& name) const;  // null without such an attribute
+    [[nodiscard]] MgErr DeleteAttributeNamed(const std::string& name);
+    void DeleteAllAttributes() { m_attributes.clear(); }
+
+    // For the data exchange, which knows no descriptors. The value keeps its type: numbers are converted into it and out
+    // of it, and a variant in the variant takes or gives the value in its place. kNoTypedAccessErr: a value of another kind
+#define JQ_VARIANT_REAL_ACCESS(X) \
+    X(I32, int32_t, GetiL) X(UI32, uint32_t, GetuL) X(I64, int64_t, GetiQ) X(UI64, uint64_t, GetuQ) X(F64, double, GetfD)
+#define JQ_VARIANT_COMPLEX_ACCESS(X) X(C32, float, GetcS) X(C64, double, GetcD)
+#define JQ_VARIANT_ACCESS(Name, Type, TheType)    \
+    [[nodiscard]] MgErr Set##Name(Type value);    \
+    [[nodiscard]] MgErr Get##Name(Type* value) const;
+    JQ_VARIANT_REAL_ACCESS(JQ_VARIANT_ACCESS)
+#undef JQ_VARIANT_ACCESS
+#define JQ_VARIANT_ACCESS(Name, Type, TheType)                     \
+    [[nodiscard]] MgErr Set##Name(Type real, Type imaginary);      \
+    [[nodiscard]] MgErr Get##Name(Type* real, Type* imaginary) const;
+    JQ_VARIANT_COMPLEX_ACCESS(JQ_VARIANT_ACCESS)
+#undef JQ_VARIANT_ACCESS
+    [[nodiscard]] MgErr SetBool(int32_t value);
+    [[nodiscard]] MgErr GetBool(uint8_t* value) const;
+    [[nodiscard]] MgErr GetBool(int32_t* value) const;  // 0 or 1
+    [[nodiscard]] MgErr GetPath(PathRef** path) const;  // a copy, for the caller to dispose
+    // Strings only, not those of a variant in the variant. Or the error of the text that is written to.
+    [[nodiscard]] MgErr SetFQStr(const IFQStr* text);
+    [[nodiscard]] MgErr GetFQStr(IFQStr* text) const;
+    uint16_t GetTopType() const;  // the data exchange's number for the kind of value; 0: none
+    int32_t GetNumDims() const;   // 0 for what is no array
+    int32_t GetTotalEltCount() const;
+    int32_t GetDimSize(int32_t dimension) const;  // -1: no such dimension
+
+    int32_t Verify(const JQContext* context) const;  // 0: the value and all attributes are sound
+    uint32_t Hash() const;
+    // This and all variants in its attributes; the bytes they take.
+    void CountAndSize(int32_t* count, int32_t* bytes) const;
+
+    [[nodiscard]] MgErr Read(JQDataReader* reader);  // the flattened form; unchanged after a failure
+
+private:
+    [[nodiscard]] MgErr ReadValue(JQDataReader* reader);
+    [[nodiscard]] MgErr ReadAttributes(JQDataReader* reader);
+    [[nodiscard]] MgErr SetNumber(const void* value, const TDR& type);
+    [[nodiscard]] MgErr GetNumber(void* value, const TDR& type) const;
+    [[nodiscard]] MgErr SetNested(const void* value, const TDR& type);
+    [[nodiscard]] MgErr GetNested(void* value, const TDR& type) const;
+    const int32_t* GetDimSizes() const;  // null without an array
+    [[nodiscard]] MgErr MakeDefault(const TDR& type);  // in a variant without a value
+    void ReleaseValue();
+
+    TDR m_type;  // never null
+    void* m_data = nullptr;
+    Attributes m_attributes;
+};
+
+// Called with the value of a variant and of all in its attributes. kStopVisiting ends the walk.
+class IJqVariantVisitor {
+public:
+    static constexpr int32_t kStopVisiting = 2;
+    virtual int32_t VisitData(const TDR& type, void* data) = 0;
+
+protected:
+    ~IJqVariantVisitor() = default;
+};
+int32_t VisitJqVariant(const JqVariant& variant, IJqVariantVisitor* visitor);  // the last answer; 1 without a value
+
+// Slots. kArgErr: there is none; kMemErr.
+void DropEmptyJqVariant(JqVariant** slot);
+[[nodiscard]] MgErr SetJqVariantSlotContents(JqVariant** slot, const void* data, const TDR& type, int32_t options = 0, int32_t copyFlags = 0);
+[[nodiscard]] MgErr CopyJqVariant(const JqVariant* source, JqVariant** slot, const JQContext* context);
+[[nodiscard]] MgErr JqVariantGetContentsAs(const JqVariant* variant, void* data, const TDR& type);  // a default value after a failure
+[[nodiscard]] MgErr JqVariantGetAttributeByName(JqVariant** slot, const std::string& name, void* data, const TDR& type);
+[[nodiscard]] MgErr JqVariantSetAttributeByName(JqVariant** slot, const std::string& name, const void* data, const TDR& type,
+                                                bool* replaced = nullptr);
+// Negative, 0 or positive; null is an empty variant. The options are those of gCompareDataTDRProc.
+int32_t JqVariantCompareIgnoringTypedefs(const JqVariant* a, const JqVariant* b);
+int32_t JqVariantCompareWithOptions(const JqVariant* a, const JqVariant* b, int32_t crossContext, int32_t flat);
+
+// The flattened form: the version, the type, the value and the attributes. Null is an empty variant.
+uint32_t WriteJqVariant(JQDataWriter* writer, const JqVariant* variant);    // the bytes written
+uint32_t MeasureJqVariant(JQDataWriter* writer, const JqVariant* variant);  // what WriteJqVariant would write
+
+// The type of a datum that holds a JqVariant*, or null for the empty variant.
+const TDR& GetJqVariantTD();

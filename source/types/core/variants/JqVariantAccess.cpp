@@ -1,0 +1,154 @@
+#include "files/paths/PathFunctions.h"
+#include "text/strings/InterfaceString.h"
+#include "text/strings/LString.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/DataCopy.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDBoolean.h"
+#include "types/kinds/texts/TDPath.h"
+#include <algorithm>
+
+// Numbers, and what lies in a variant in the variant
+
+MgErr JqVariant::SetNested(const void* value, const TDR& type)
+{
+    return m_type.IsJqVariant() ? SetJqVariantSlotContents(static_cast<JqVariant**>(m_data), value, type) : kNoTypedAccessErr;
+}
+
+MgErr JqVariant::GetNested(void* value, const TDR& type) const
+{
+    return m_type.IsJqVariant() ? JqVariantGetContentsAs(*static_cast<JqVariant**>(m_data), value, type) : kNoTypedAccessErr;
+}
+
+MgErr JqVariant::SetNumber(const void* value, const TDR& type)
+{
+    if (!m_type.IsNumeric())
+        return SetNested(value, type);
+    ConvertNumericData(type, value, m_type, m_data, 0);
+    return kNoErr;
+}
+
+MgErr JqVariant::GetNumber(void* value, const TDR& type) const
+{
+    if (!m_type.IsNumeric())
+        return GetNested(value, type);
+    ConvertNumericData(m_type, m_data, type, value, 0);
+    return kNoErr;
+}
+
+#define JQ_VARIANT_ACCESS(Name, Type, TheType)                                            \
+    MgErr JqVariant::Set##Name(Type value) { return SetNumber(&value, TheType()); }       \
+    MgErr JqVariant::Get##Name(Type* value) const { return GetNumber(value, TheType()); }
+JQ_VARIANT_REAL_ACCESS(JQ_VARIANT_ACCESS)
+#undef JQ_VARIANT_ACCESS
+
+#define JQ_VARIANT_ACCESS(Name, Type, TheType)                    \
+    MgErr JqVariant::Set##Name(Type real, Type imaginary)         \
+    {                                                             \
+        const Type parts[] = {real, imaginary};                   \
+        return SetNumber(parts, TheType());                       \
+    }                                                             \
+    MgErr JqVariant::Get##Name(Type* real, Type* imaginary) const \
+    {                                                             \
+        Type parts[2] = {};                                       \
+        const MgErr err = GetNumber(parts, TheType());            \
+        *real = parts[0];                                         \
+        *imaginary = parts[1];                                    \
+        return err;                                               \
+    }
+JQ_VARIANT_COMPLEX_ACCESS(JQ_VARIANT_ACCESS)
+#undef JQ_VARIANT_ACCESS
+
+// Other single values
+
+MgErr JqVariant::SetBool(int32_t value)
+{
+    const uint8_t byte = value != 0;
+    if (!m_type.IsBool())
+        return SetNested(&byte, GetBoolTD());
+    *static_cast<uint8_t*>(m_data) = byte;
+    return kNoErr;
+}
+
+MgErr JqVariant::GetBool(uint8_t* value) const
+{
+    if (!m_type.IsBool())
+        return GetNested(value, GetBoolTD());
+    *value = *static_cast<const uint8_t*>(m_data);
+    return kNoErr;
+}
+
+MgErr JqVariant::GetBool(int32_t* value) const
+{
+    uint8_t byte = 0;
+    const MgErr err = GetBool(&byte);
+    *value = byte != 0;
+    return err;
+}
+
+MgErr JqVariant::GetPath(PathRef** path) const
+{
+    *path = nullptr;
+    return m_type.IsPath() ? GetPathTD().CopyData(m_data, path, nullptr, 0) : GetNested(path, GetPathTD());
+}
+
+MgErr JqVariant::SetFQStr(const IFQStr* text)
+{
+    if (!m_type.IsStringOnly())
+        return kNoTypedAccessErr;
+    return SetLStrHandleText(static_cast<LStrHandle*>(m_data), text->GetReadPtr(), std::max(text->GetSize(), 0));
+}
+
+MgErr JqVariant::GetFQStr(IFQStr* text) const
+{
+    if (!m_type.IsStringOnly())
+        return kNoTypedAccessErr;
+    const LStrHandle own = *static_cast<const LStrHandle*>(m_data);
+    const int32_t result = text->SetSize(LHStrLen(own), true);
+    if (!result)
+        std::copy_n(LHStrBuf(own), LHStrLen(own), text->GetWritePtr());
+    return result;
+}
+
+// The kind of value
+
+uint16_t JqVariant::GetTopType() const
+{
+    static constexpr struct {
+        uint8_t typeCode;
+        uint16_t topType;
+    } kTopTypes[] = {
+        {kTCInt8, 0x0100},       {kTCUInt8, 0x0101},      {kTCBooleanU16, 0x0102}, {kTCBoolean, 0x0102},
+        {kTCInt16, 0x0200},      {kTCUInt16, 0x0201},     {kTCInt32, 0x0300},      {kTCUInt32, 0x0301},
+        {kTCFloat32, 0x0302},    {kTCInt64, 0x0400},      {kTCUInt64, 0x0401},     {kTCFloat64, 0x0402},
+        {kTCComplex64, 0x0403},  {kTCFloatExt, 0x0500},   {kTCComplex128, 0x0501}, {kTCComplexExt, 0x0600},
+        {kTCArray, 0x0800},      {kTCSubArray, 0x0800},   {kTCCluster, 0x0801},    {kTCFixedPoint, 0x0802},
+        {kTCString, 0x0900},     {kTCSubString, 0x0900},  {kTCJqVariant, 0x0902},  {kTCPath, 0x0905},
+    };
+    const int32_t code = PlainTypeCode(m_type.GetTypeCode());
+    const auto* const found = std::ranges::find(kTopTypes, code, [](const auto& row) { return row.typeCode; });
+    return found == std::end(kTopTypes) ? 0 : found->topType;
+}
+
+const int32_t* JqVariant::GetDimSizes() const
+{
+    const UHandle array = m_type.IsArrayOnly() ? *static_cast<const UHandle*>(m_data) : nullptr;
+    return array ? reinterpret_cast<const int32_t*>(*array) : nullptr;
+}
+
+int32_t JqVariant::GetNumDims() const { return m_type.IsArrayOnly() ? TDRNumDims(m_type) : 0; }
+
+int32_t JqVariant::GetTotalEltCount() const
+{
+    const int32_t* const sizes = GetDimSizes();
+    return sizes ? NArrayElts(GetNumDims(), sizes, nullptr) : 0;
+}
+
+int32_t JqVariant::GetDimSize(int32_t dimension) const
+{
+    if (dimension < 0 || dimension >= GetNumDims())
+        return -1;
+    const int32_t* const sizes = GetDimSizes();
+    return sizes ? sizes[dimension] : 0;
+}

@@ -1,0 +1,111 @@
+#include "core/JQExcept.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/core/TDHooks.h"
+#include "types/kinds/numbers/TDVoid.h"
+
+// Before type lists, a record began with its length instead of its version.
+static constexpr uint32_t kVersionOfLengthRecords = 0x07108001, kLengthSize = 4;
+
+static void WriteParts(JQDataWriter* writer, const JqVariant& variant)
+{
+    writer->WriteTD(variant.GetType());
+    if (variant.GetData())
+        writer->WriteData(variant.GetType(), variant.GetData(), 1);
+    writer->WriteI32(int32_t(variant.GetAttributes().size()));
+    for (const auto& [name, value] : variant.GetAttributes()) {
+        const JqVariant* const nested = value.get();
+        writer->WriteLStrFromNarrow(name);
+        writer->WriteData(GetJqVariantTD(), &nested, 1);
+    }
+}
+
+// With the same writer, whose own way of writing counts, too.
+template <class Write> static uint32_t Measure(JQDataWriter* writer, Write write)
+{
+    PreflightOutputBuf counter;
+    const std::list<int32_t> indices = writer->GetDataOptions()->collectedIndices;  // writing uses them up
+    OutputBuf* const buffer = writer->SetBuffer(&counter);
+    write();
+    writer->SetBuffer(buffer);
+    writer->GetDataOptions()->collectedIndices = indices;
+    return counter.GetBytesWritten();
+}
+
+uint32_t WriteJqVariant(JQDataWriter* writer, const JqVariant* variant)
+{
+    if (writer->GetError())
+        return 0;
+    static const JqVariant& none = *new JqVariant;
+    const JqVariant& written = variant ? *variant : none;
+    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
+    const bool isOld = writer->GetVersion() <= kLastOldTDVersion;
+    writer->WriteU32(isOld ? kLengthSize + Measure(writer, [&] { WriteParts(writer, written); }) : writer->GetVersion());
+    WriteParts(writer, written);
+    return writer->GetBuffer()->GetBytesWritten() - start;
+}
+
+uint32_t MeasureJqVariant(JQDataWriter* writer, const JqVariant* variant)
+{
+    return Measure(writer, [&] { WriteJqVariant(writer, variant); });
+}
+
+// Versions from 8.0 on, of any stage.
+static bool IsVersion(uint32_t stamp)
+{
+    const uint32_t major = (stamp >> 28) * 10 + (stamp >> 24 & 15), stage = stamp >> 12 & 15;
+    return major > 7 && stage >= 2 && stage <= 8 && stage % 2 == 0;
+}
+
+MgErr JqVariant::Read(JQDataReader* reader)
+{
+    const uint32_t stamp = reader->ReadU32();
+    if (const MgErr err = reader->GetError())
+        return err;
+    const bool hasVersion = reader->GetVersion() > kLastOldTDVersion && IsVersion(stamp);
+    if (!hasVersion && stamp < kLengthSize)
+        return kCorruptErr;
+    const JQDataReaderVersionScope scope(reader, hasVersion ? stamp : kVersionOfLengthRecords);
+    JqVariant read;
+    MgErr err = read.ReadValue(reader);
+    if (!err)
+        err = read.ReadAttributes(reader);
+    if (!err)
+        Swap(read);
+    return err;
+}
+
+MgErr JqVariant::ReadValue(JQDataReader* reader)
+{
+    constexpr int32_t kRefuseUnresolvedClasses = 2;
+    const TDR type = reader->ReadTD();
+    if (const MgErr err = reader->GetError())
+        return err;
+    if ((reader->GetOptions() & kRefuseUnresolvedClasses) && gTDRContainsUnresolvedForDiagUDClassProc)
+        if (const MgErr err = gTDRContainsUnresolvedForDiagUDClassProc(type))
+            return err;
+    if (const MgErr err = MakeDefault(type ? type : GetVoidTD()))
+        return err;
+    if (m_data)
+        reader->ReadData(type, m_data, 1);
+    return reader->GetError();
+}
+
+MgErr JqVariant::ReadAttributes(JQDataReader* reader)
+{
+    int32_t left = reader->ReadI32();
+    if (left < 0)
+        return kCorruptErr;
+    return CodeOf([&] {
+        for (; left > 0 && !reader->GetError(); --left) {
+            std::string name;
+            reader->ReadLStrAsNarrow(&name);
+            JqVariant* value = nullptr;
+            reader->ReadData(GetJqVariantTD(), &value, 1);
+            std::unique_ptr<JqVariant> owned(value);
+            m_attributes[name] = std::move(owned);
+        }
+        return reader->GetError();
+    });
+}

@@ -1,0 +1,261 @@
+#include "types/core/variants/JqVariantInterface.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "text/strings/InterfaceString.h"
+#include "text/strings/StringUtils.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDBoolean.h"
+#include "types/kinds/texts/TDString.h"
+#include "types/kinds/numbers/TDVoid.h"
+#include <cstring>
+#include <utility>
+
+// -- Variants
+
+MgErr JqVariantCreate(JqVariant** slot)
+{
+    if (!slot)
+        return kArgErr;
+    *slot = nullptr;
+    return kNoErr;
+}
+
+MgErr JqVariantDestroy(JqVariant* variant)
+{
+    delete variant;
+    return kNoErr;
+}
+
+MgErr JqVariantSetToEmpty(JqVariant** slot) { return slot ? JqVariantDestroy(std::exchange(*slot, nullptr)) : kNoErr; }
+
+MgErr JqVariantAllocateIfNeeded(JqVariant** slot)
+{
+    if (!slot)
+        return kArgErr;
+    return *slot ? kNoErr : CodeOf([&] { *slot = new JqVariant; });
+}
+
+int32_t JqVariantIsEmpty(const JqVariant* variant) { return !variant || variant->IsEmpty(); }
+MgErr JqVariantCopy(const JqVariant* source, JqVariant** slot) { return slot ? CopyJqVariant(source, slot, nullptr) : kArgErr; }
+
+void JqVariantGetCompleteDataSize(JqVariant* variant, int32_t* count, int32_t* bytes)
+{
+    if (variant)
+        variant->CountAndSize(count, bytes);
+}
+
+// -- Values
+
+const TDR* JqVariantGetType(const JqVariant* variant) { return variant ? &variant->GetType() : &GetVoidTD(); }
+void* JqVariantGetDataPtr(const JqVariant* variant) { return variant ? variant->GetData() : nullptr; }
+
+MgErr JqVariantGetDataAndType(const JqVariant* variant, void** data, TDR* type)
+{
+    if (data)
+        *data = JqVariantGetDataPtr(variant);
+    if (type)
+        *type = *JqVariantGetType(variant);
+    return kNoErr;
+}
+
+MgErr JqVariantGetDataPtrAsJqVariant(const JqVariant* variant, JqVariant** nested)
+{
+    const bool holdsOne = nested && variant && variant->GetType().IsJqVariant();
+    if (nested)
+        *nested = holdsOne ? *static_cast<JqVariant**>(variant->GetData()) : nullptr;
+    return holdsOne ? kNoErr : kArgErr;
+}
+
+MgErr JqVariantGetContents(JqVariant* variant, void* data, TDR* type)
+{
+    const TDR asked = type ? *type : *JqVariantGetType(variant);
+    if (!variant && !asked.IsJqVariant())
+        return asked.IsVoid() ? kNoErr : kFailureErr;
+    return JqVariantGetContentsAs(variant, data, asked);
+}
+
+static MgErr Store(JqVariant** slot, const void* data, const TDR* type, int32_t options)
+{
+    if (!slot)
+        return kArgErr;
+    const TDR stored = type ? *type : *JqVariantGetType(*slot);
+    return SetJqVariantSlotContents(slot, data, stored, options);
+}
+
+MgErr JqVariantSetContents(JqVariant** slot, const void* data, const TDR* type) { return Store(slot, data, type, 0); }
+MgErr JqVariantSwapContents(JqVariant** slot, void* data, const TDR* type) { return Store(slot, data, type, kExchangeData); }
+
+static MgErr SetValue(JqVariant* variant, const void* data, const TDR& type, int32_t options = kKeepAttributes)
+{
+    return variant ? variant->SetContents(data, type, options) : kArgErr;
+}
+
+MgErr JqVariantSetVariant(JqVariant** slot, JqVariant* value)
+{
+    return slot && value ? SetValue(*slot, &value, GetJqVariantTD(), 0) : kArgErr;
+}
+
+MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* type, uint32_t refnum)
+{
+    return type && type->DataSize() == sizeof refnum ? SetValue(variant, &refnum, *type) : kArgErr;
+}
+
+// The handle that comes back is the old text, or an empty one.
+MgErr JqVariantSetLStr(JqVariant* variant, LStrHandle text)
+{
+    const MgErr err = SetValue(variant, &text, GetStringTD(), kKeepAttributes | kExchangeData);
+    if (!err)
+        DSDisposeHandle(text);
+    return err;
+}
+
+MgErr JqVariantSetIFQStr(JqVariant* variant, const IFQStr* text)
+{
+    if (!variant || !text)
+        return kArgErr;
+    const uint32_t size = uint32_t(text->GetSize());
+    const auto copy = reinterpret_cast<LStrHandle>(DSNewHandle(sizeof(int32_t) + size));
+    if (!copy)
+        return kMemErr;
+    (*copy)->cnt = int32_t(size);
+    MoveBlock(text->GetReadPtr(), (*copy)->str, size);
+    const MgErr err = JqVariantSetLStr(variant, copy);
+    if (err)
+        DSDisposeHandle(copy);
+    return err;
+}
+
+MgErr JqVariantSetBool(JqVariant* variant, int32_t value)
+{
+    const uint8_t byte = value != 0;
+    return SetValue(variant, &byte, GetBoolTD());
+}
+
+#define JQ_VARIANT_SETTER(Name, Type, Get) \
+    MgErr JqVariantSet##Name(JqVariant* variant, Type value) { return SetValue(variant, &value, Get()); }
+JQ_VARIANT_NUMBERS(JQ_VARIANT_SETTER)
+#undef JQ_VARIANT_SETTER
+
+MgErr JqVariantCreateJqVariantInVariant(JqVariant** slot)
+{
+    JqVariant zero;
+    MgErr err = JqVariantSetUI32(&zero, 0);
+    if (!err)
+        err = JqVariantAllocateIfNeeded(slot);
+    return err ? err : JqVariantSetVariant(slot, &zero);
+}
+
+// -- Attributes
+
+static std::string NameOf(const char* name) { return name ? name : ""; }
+static std::string NameOf(ConstPStr name) { return name ? StdStringFromPStr(name) : std::string(); }
+static std::string NameOf(const IFQStr* name)
+{
+    return name && name->GetReadPtr() ? std::string(name->GetReadPtr(), size_t(name->GetSize())) : std::string();
+}
+
+template <class Name> static MgErr Get(JqVariant** slot, Name name, void* value, const TDR& type)
+{
+    if (const MgErr err = JqVariantAllocateIfNeeded(slot))
+        return err;
+    return CodeOf([&] { return JqVariantGetAttributeByName(slot, NameOf(name), value, type); });
+}
+
+template <class Name> static MgErr Set(JqVariant** slot, Name name, const void* value, const TDR& type)
+{
+    return CodeOf([&] { return JqVariantSetAttributeByName(slot, NameOf(name), value, type); });
+}
+
+#define JQ_VARIANT_ATTRIBUTE(Name, Type, TheType)                                                                                         \
+    MgErr JqVariantCStrGet##Name##Attr(JqVariant** slot, const char* name, Type* value) { return Get(slot, name, value, TheType()); } \
+    MgErr JqVariantCStrSet##Name##Attr(JqVariant** slot, const char* name, Type value) { return Set(slot, name, &value, TheType()); }
+JQ_VARIANT_ATTRIBUTES(JQ_VARIANT_ATTRIBUTE)
+#undef JQ_VARIANT_ATTRIBUTE
+
+MgErr JqVariantPStrGetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t* value) { return Get(slot, name, value, GetuL()); }
+MgErr JqVariantPStrGetStringAttr(JqVariant** slot, ConstPStr name, LStrHandle* value) { return Get(slot, name, value, GetStringTD()); }
+MgErr JqVariantPStrGetJqVariantAttr(JqVariant** slot, ConstPStr name, JqVariant** value)
+{
+    return slot && *slot && value ? Get(slot, name, value, GetJqVariantTD()) : kArgErr;
+}
+MgErr JqVariantPStrSetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t value) { return Set(slot, name, &value, GetuL()); }
+MgErr JqVariantPStrSetStringAttr(JqVariant** slot, ConstPStr name, LStrHandle value) { return Set(slot, name, &value, GetStringTD()); }
+MgErr JqVariantPStrSetJqVariantAttr(JqVariant** slot, ConstPStr name, JqVariant* value) { return Set(slot, name, &value, GetJqVariantTD()); }
+MgErr JqVariantSetDBLAttr(JqVariant** slot, const IFQStr* name, double value) { return Set(slot, name, &value, GetfD()); }
+MgErr JqVariantSetUI32Attr(JqVariant** slot, const IFQStr* name, uint32_t value) { return Set(slot, name, &value, GetuL()); }
+
+MgErr JqVariantLStrGetAttribute(JqVariant** slot, LStrHandle name, void* data, const TDR& type, bool* found)
+{
+    const MgErr err = CodeOf([&]() -> MgErr {
+        std::string key;
+        if (const MgErr nameErr = ConvertLStrToStdString(name, &key))
+            return nameErr;
+        if (data || !slot || !*slot)
+            return JqVariantGetAttributeByName(slot, key, data, type);
+        return (*slot)->HasAttributeNamed(key) ? kNoErr : kNoAttributeErr;
+    });
+    if (found)
+        *found = !err;
+    return err;
+}
+
+MgErr JqVariantLStrSetAttribute(JqVariant** slot, LStrHandle name, const void* data, const TDR& type, bool* replaced)
+{
+    return CodeOf([&] {
+        std::string key;
+        const MgErr err = ConvertLStrToStdString(name, &key);
+        return err ? err : JqVariantSetAttributeByName(slot, key, data, type, replaced);
+    });
+}
+
+static MgErr DeleteAttributes(JqVariant* variant, LStrHandle name)
+{
+    if (name && (*name)->cnt)
+        return CodeOf([&] { return variant->DeleteAttributeNamed(StdStringFromLStrPtr(*name)); });
+    variant->DeleteAllAttributes();
+    return kNoErr;
+}
+
+MgErr JqVariantAttributeDestroy(JqVariant** slot, LStrHandle name, bool* found)
+{
+    if (!slot)
+        return kArgErr;
+    const MgErr err = *slot ? DeleteAttributes(*slot, name) : kNoAttributeErr;
+    DropEmptyJqVariant(slot);
+    if (found)
+        *found = !err;
+    return err;
+}
+
+template <class List> static MgErr Resize(List*** list, const TDR& element, size_t count)
+{
+    return list ? Set1DArraySizeFromTDR(element, reinterpret_cast<UHandle*>(list), uint32_t(count)) : kNoErr;
+}
+
+MgErr JqVariantGetAllAttributes(const JqVariant* variant, _LStrArray*** names, JqVariantArray*** values)
+{
+    static const JqVariant::Attributes none;
+    const JqVariant::Attributes& attributes = variant ? variant->GetAttributes() : none;
+    MgErr err = Resize(names, GetStringTD(), attributes.size());
+    if (!err)
+        err = Resize(values, GetJqVariantTD(), attributes.size());
+    int32_t i = 0;
+    for (auto attribute = attributes.begin(); !err && attribute != attributes.end(); ++attribute, ++i) {
+        if (names)
+            err = ConvertStdStringToLStr(attribute->first, &(**names)->elements[i]);
+        if (!err && values)
+            err = JqVariantCopy(attribute->second.get(), &(**values)->elements[i]);
+    }
+    return err;
+}
+
+template <class List> static MgErr Dispose(List** list, const TDR& element)
+{
+    if (const MgErr err = list ? Resize(&list, element, 0) : kHandleErr)
+        return err;
+    return list ? DSDisposeHandle(list) : kNoErr;
+}
+
+MgErr DisposeJqVariantAttrNameArrHdl(_LStrArray** names) { return Dispose(names, GetStringTD()); }
+MgErr DisposeJqVariantAttrValueArrHdl(JqVariantArray** values) { return Dispose(values, GetJqVariantTD()); }

@@ -1,0 +1,143 @@
+#include "types/core/variants/TDJQVariant.h"
+#include "core/JQExcept.h"
+#include "types/core/ITargetPlatformAlignment.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/core/descriptors/StaticTD.h"
+#include "types/core/TDHooks.h"
+#include "types/core/descriptors/TDVisitor.h"
+#include <utility>
+
+// Up to this version variants were those of another system, in 16 bytes. Written, they are empty.
+static constexpr uint32_t kLastOleVariantVersion = 0x06002054;
+static constexpr int32_t kOleVariantWords = 4;
+
+static JqVariant*& SlotOf(void* datum) { return *static_cast<JqVariant**>(datum); }
+static const JqVariant* VariantOf(const void* datum) { return *static_cast<const JqVariant* const*>(datum); }
+
+const TDR& GetJqVariantTD()
+{
+    static constinit StaticTDHolder typeContainer;
+    return StaticTD(typeContainer, [] { return TDRJQVariant(nullptr); });
+}
+
+void TDJQVariantImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRJQVariant, TDWJQVariant>(this, visitor); }
+
+// Comparison. Other types are convertible where that is asked for.
+
+static uint32_t DifferenceFrom(const TDImp* other, int32_t flags)
+{
+    constexpr int32_t kCmpConvertible = 0x2000;
+    constexpr uint32_t kDiffConvertible = 0x10, kDiffOther = 0x100;
+    return other->IsJqVariant() ? 0 : flags & kCmpConvertible ? kDiffConvertible : kDiffOther;
+}
+
+uint32_t TDJQVariantImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const { return DifferenceFrom(other, flags); }
+
+int32_t TDJQVariantImp::CmpTDOverride(const TDImp* other, int32_t flags, uint32_t& result) const
+{
+    constexpr int32_t kCmpFromVariant = 0x4000;
+    if (!(flags & kCmpFromVariant) && !gCoerceFromJqVariant)
+        return 0;
+    result += DifferenceFrom(other, flags);
+    return 1;
+}
+
+// Data in memory
+
+int32_t TDJQVariantImp::VerifyData(const void* datum, const JQContext* context) const
+{
+    const JqVariant* const variant = datum ? VariantOf(datum) : nullptr;
+    return variant ? variant->Verify(context) : 0;
+}
+
+int32_t TDJQVariantImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : int32_t(sizeof(JqVariant*)); }
+
+MgErr TDJQVariantImp::InflateDefData(void* datum, int32_t keep, int32_t) const
+{
+    if (!keep)
+        SlotOf(datum) = nullptr;
+    return kNoErr;
+}
+
+MgErr TDJQVariantImp::ResetToDefaultData(void* datum) const
+{
+    delete std::exchange(SlotOf(datum), nullptr);
+    return kNoErr;
+}
+
+MgErr TDJQVariantImp::DeflateData(void* start, void* end, int32_t) const { return start < end ? ShrinkData(start, end, 0) : 0; }
+
+MgErr TDJQVariantImp::ShrinkData(void* start, void*, int32_t flags) const
+{
+    int32_t count = 0, bytes = 0;
+    if (flags || !start || !SlotOf(start))
+        return 0;
+    SlotOf(start)->CountAndSize(&count, &bytes);
+    (void)ResetToDefaultData(start);
+    return bytes;
+}
+
+MgErr TDJQVariantImp::CopyData(const void* source, void* destination, int32_t, const JQContext* context) const
+{
+    return CopyJqVariant(VariantOf(source), &SlotOf(destination), context);
+}
+
+int32_t TDJQVariantImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags, MgErr& err) const
+{
+    if (sourceTD->IsJqVariant())
+        return 0;
+    err = SetJqVariantSlotContents(&SlotOf(destination), source, TDR(sourceTD), 0, flags);
+    return 1;
+}
+
+MgErr TDJQVariantImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t) const
+{
+    return destinationTD->IsJqVariant() ? CopyData(source, destination, 0, nullptr)
+                                        : JqVariantGetContentsAs(VariantOf(source), destination, TDR(destinationTD));
+}
+
+// Flattened data
+
+int32_t TDJQVariantImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+{
+    if (writer->GetVersion() <= kLastOleVariantVersion)
+        return kOleVariantWords * 4;
+    return datum ? int32_t(MeasureJqVariant(writer, VariantOf(datum))) : 8;
+}
+
+int32_t TDJQVariantImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+{
+    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
+    const auto* variant = static_cast<const JqVariant* const*>(datum);
+    for (int32_t left = *err ? 0 : count; left > 0; --left, ++variant)
+        if (writer->GetVersion() > kLastOleVariantVersion)
+            WriteJqVariant(writer, *variant);
+        else
+            for (int32_t word = 0; word < kOleVariantWords; word++)
+                writer->WriteI32(0);
+    *err = writer->GetError();
+    return writer->GetBuffer()->GetBytesWritten() - start;
+}
+
+static MgErr ReadInto(JQDataReader* reader, JqVariant** slot)
+{
+    if (reader->GetVersion() <= kLastOleVariantVersion)
+        return gOleVariantUnFlattenDataProc ? gOleVariantUnFlattenDataProc(reader, slot) : kNotSupportedErr;
+    return CodeOf([&] {
+        auto read = std::make_unique<JqVariant>();
+        const MgErr err = read->Read(reader);
+        if (!err && slot)
+            delete std::exchange(*slot, read->IsEmpty() ? nullptr : read.release());
+        return err;
+    });
+}
+
+int32_t TDJQVariantImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+{
+    const uint32_t start = reader->GetBuffer()->GetBytesRead();
+    auto* slot = static_cast<JqVariant**>(datum);
+    for (int32_t left = count; left > 0 && !*err; --left)
+        *err = ReadInto(reader, slot ? slot++ : nullptr);
+    return reader->GetBuffer()->GetBytesRead() - start;
+}

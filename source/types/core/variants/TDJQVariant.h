@@ -1,0 +1,44 @@
+// The type of variants: a datum is a JqVariant*, or null for the empty one.
+#pragma once
+#include "types/core/variants/JqVariant.h"
+#include "types/core/descriptors/TDTypeFactory.h"
+
+class TDJQVariantImp : public TDImp {
+public:
+    int32_t GetTypeCode() const override { return kTCJqVariant; }
+    TDImpPtr NewInstance() const override { return new TDJQVariantImp; }
+    void Accept(ITDVisitor* visitor) override;
+    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    int32_t CmpTDOverride(const TDImp* other, int32_t flags, uint32_t& result) const override;
+    bool IsJqVariant() const override { return true; }
+
+    int32_t VerifyData(const void* datum, const JQContext* context) const override;
+    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    int32_t DataShape(ShapeType) const override { return 1; }
+    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
+    MgErr DeflateData(void* start, void* end, int32_t flags) const override;  // the bytes released, as ShrinkData
+    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
+    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    // Any datum can become a variant, and its value a datum again.
+    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags, MgErr& err) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+};
+
+class TDWJQVariant : public TDWOfKind<TDW, &TDImp::IsJqVariant> {
+public:
+    using TDWOfKind::TDWOfKind;
+    explicit TDWJQVariant(const char* label) : TDWOfKind(TDLabelled(new TDJQVariantImp, label)) {}
+};
+
+class TDRJQVariant : public TDROfKind<TDR, &TDImp::IsJqVariant> {
+public:
+    using TDROfKind::TDROfKind;
+    explicit TDRJQVariant(const char* label) : TDROfKind(TDWJQVariant(label)) {}
+};
+
+using TDJQVariantFactory = TDFactoryOf<TDJQVariantImp, GetJqVariantTD>;
+inline constinit TDJQVariantFactory gJQVariantFactory;

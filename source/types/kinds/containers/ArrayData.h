@@ -1,0 +1,43 @@
+// Array data: counting and reaching elements, and changing their number. Compiled code works on the same blocks.
+//
+// No array takes 1 GB or more. Counts are 0 with *overflow set where sizes are negative or their product needs more
+// than 30 bits; overflow may be null.
+#pragma once
+#include "types/core/descriptors/TDUtilities.h"
+#include "types/kinds/containers/TDArray.h"
+
+int32_t AbsBitLength(int32_t value);  // significant bits of the magnitude
+int32_t NArrayElts(int32_t dimensions, const int32_t* sizes, int32_t* overflow);
+int32_t NSubArrayElts(int32_t dimensions, const void* dimension, int32_t* overflow);  // StridedDimension
+// The 16-bit words that booleans take when each row is packed into words of its own.
+int32_t NPackedBoolWords(int32_t dimensions, const int32_t* sizes, int32_t* overflow);
+int32_t FixedArrayEltCount(const TDRArrayBase& td, int32_t* overflow);  // 0 unless all dimensions are fixed
+int32_t TDRNumDims(const TDR& td);                                      // 0 for what is no array
+
+inline int32_t GetDimensionSize(const uint8_t* block, uint32_t dimension) { return reinterpret_cast<const int32_t*>(block)[dimension]; }
+int32_t GetDimStride(const TDR& arrayTD, const uint8_t* block, uint32_t dimension);     // in bytes
+int32_t GetEltOffset(const TDR& arrayTD, UHandle array, const int32_t* indices);        // from the first element
+uint8_t* GetEltPtr(const TDR& arrayTD, UHandle array, const int32_t* indices);
+
+// Change the number of elements: those cut off are released, new ones get their default value. They do not store the
+// sizes of the dimensions. An empty array stays null, unless keepHeader asks for the sizes to have a place.
+// kArgErr: no element type, or broken data; kMemErr: also too many elements.
+[[nodiscard]] MgErr SetArraySizeFromTDPtr(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, uint32_t count, int32_t keepHeader);
+[[nodiscard]] MgErr SetArraySizeFromTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count, int32_t keepHeader);
+// These store the sizes as well.
+[[nodiscard]] MgErr Set1DArraySizeFromTDR(const TDR& element, UHandle* array, uint32_t count);
+[[nodiscard]] MgErr TDRVectorResize(const TDR& element, UHandle* array, int32_t** count);  // null: 0
+[[nodiscard]] MgErr SetArraySizeFromDims(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, UHandle sizesOf);  // null: empty
+[[nodiscard]] MgErr SetArraySizes(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, const int32_t* sizes);
+
+// Whether a new element needs more than zeroed bytes for its default value.
+bool EltNeedsInflate(const TDR& element);
+bool TDContainsBoundedOrFixedData(const TDR& td);
+// Asked for what the kinds cannot know; start-up sets it.
+void SetNeedsInflateForArrayEltsProc(bool (*proc)(const TDR& element));
+
+// A copy of a whole block whose elements hold no handles. kArgErr: no destination
+[[nodiscard]] MgErr CopyFlatArray(int32_t headerSize, UHandle source, UHandle* destination, int32_t dimensions, int32_t eltSize);
+int32_t FlatSizeTDR(const TDR& td, const void* datum, int32_t version);
+// Between arrays and views of equally many dimensions: elements that the source lacks get their default value.
+[[nodiscard]] MgErr CopyFixedSizeArrayData(const TDR& destinationTD, const TDR& sourceTD, const void* source, void* destination);

@@ -1,0 +1,102 @@
+#include "types/kinds/containers/DataCopy.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "text/strings/LString.h"
+#include "types/kinds/containers/DeclaredSize.h"
+#include "types/kinds/numbers/TDNumeric.h"
+#include <algorithm>
+
+// Strings of any size
+
+// An empty text leaves the destination's handle where it is: a header alone, or null.
+static MgErr StoreText(const uint8_t* text, int32_t length, LStrHandle* destination)
+{
+    if (length)
+        return SetLStrHandleText(destination, text, length);
+    if (!*destination)
+        return kNoErr;
+    (**destination)->cnt = 0;
+    return DSSetHandleSize(*destination, kLStrHeader);
+}
+
+MgErr CopyLStr(LStrHandle source, LStrHandle* destination)
+{
+    if (!destination)
+        return kArgErr;
+    return source ? StoreText((*source)->str, (*source)->cnt, destination) : StoreText(nullptr, 0, destination);
+}
+
+MgErr CopySString(const SString* source, LStrHandle* destination)
+{
+    if (!source || !destination || source->length < 0 || (source->length && (!source->text || source->stride != 1)))
+        return kArgErr;
+    return StoreText(source->text, source->length, destination);
+}
+
+// Strings of bounded and fixed size
+
+static bool HasRoomForAll(LStrHandle string, int32_t capacity)
+{
+    return string ? DSGetHandleSize(string) == kLStrHeader + capacity : capacity == 0;
+}
+
+static MgErr StoreBounded(const uint8_t* text, int32_t length, LStr* destination, int32_t declaredSize)
+{
+    const int32_t capacity = DeclaredCapacity(declaredSize);
+    const int32_t copied = std::min(length, capacity);
+    MoveBlock(text, destination->str, copied);
+    if (!IsFixedSize(declaredSize)) {
+        destination->cnt = copied;
+        return kNoErr;
+    }
+    if (capacity && destination->cnt != capacity) {
+        DBG_REPORT(kDWarn, "fixed string len prealloc'd wrong?");
+        return kArgErr;
+    }
+    ClearMem(destination->str + copied, capacity - copied);
+    return kNoErr;
+}
+
+MgErr CopyBndFixString(LStrHandle source, LStrHandle* destination, int32_t declaredSize)
+{
+    if (!destination || !HasRoomForAll(*destination, DeclaredCapacity(declaredSize)))
+        return kArgErr;
+    if (!*destination)
+        return kNoErr;
+    if (!DeclaredCapacity(declaredSize))
+        DBG_REPORT(kDWarnInternal, "empty bound/fixed string alloc'd?");
+    return StoreBounded(source ? (*source)->str : nullptr, source ? (*source)->cnt : 0, **destination, declaredSize);
+}
+
+MgErr CopySBndFixString(const SString* source, LStrHandle* destination, int32_t declaredSize)
+{
+    if (!destination)
+        return kArgErr;
+    if (!HasRoomForAll(*destination, DeclaredCapacity(declaredSize)))
+        return kMemErr;
+    if (!*destination)
+        return kNoErr;
+    const int32_t length = source ? source->length : 0;
+    if (length && source->stride != 1) {
+        DBG_REPORT(kDWarn, "substring stride=" << source->stride << "?");
+        return kArgErr;
+    }
+    if (length < 0 || (length && !source->text))
+        return kArgErr;
+    return StoreBounded(source ? source->text : nullptr, length, **destination, declaredSize);
+}
+
+// Paths and numbers
+
+MgErr CopyPath(ConstPath source, Path* destination) { return source ? source->CopyToPath(destination) : PathRef().CopyToPath(destination); }
+
+void ConvertNumericData(const TDR& sourceTD, const void* source, const TDR& destinationTD, void* destination, int32_t flags)
+{
+    if (!sourceTD.IsNumeric() || !destinationTD.IsNumeric())
+        return;
+    // Called for each number of many: new references would take longer than the conversion.
+    const auto* from = static_cast<const TDNumericImp*>(sourceTD.GetTDImpPtr().Get());
+    const auto* to = static_cast<const TDNumericImp*>(destinationTD.GetTDImpPtr().Get());
+    if (!from->ConvertToNumeric(source, to, destination, flags))
+        to->ConvertFromNumeric(from, source, destination, flags);
+}

@@ -1,0 +1,286 @@
+#include "types/kinds/containers/StridedData.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/core/descriptors/TDCompare.h"
+#include <algorithm>
+
+static void FillFromArray(StridedData& elements, const EltLayout& elts, UHandle array)
+{
+    elements.data = elts.At(array, 0);
+    uint32_t stride = elts.size;  // may wrap where a later dimension has no elements
+    for (int32_t i = elements.numDims - 1; i >= 0; i--) {
+        elements.dims[i] = {GetDimensionSize(*array, i), int32_t(stride)};
+        stride *= elements.dims[i].size;
+    }
+}
+
+StridedData::StridedData(const TDArrayBaseImp& td, const void* datum) : numDims(td.NumDims())
+{
+    const EltLayout elts(td);
+    element = elts.td;
+    if (td.IsSubArrayOnly()) {
+        const auto* const view = static_cast<const SubArray*>(datum);
+        data = view ? view->dataPtr : nullptr;
+        if (data)
+            std::copy_n(view->dimensions, numDims, dims);
+    } else if (const UHandle array = datum ? *static_cast<const UHandle*>(datum) : nullptr) {
+        FillFromArray(*this, elts, array);
+    }
+    if (!data)
+        std::fill_n(dims, numDims, StridedDimension{});
+}
+
+int32_t StridedData::DenseFrom() const
+{
+    uint32_t stride = element->DataSizeCore(nullptr);
+    int32_t first = numDims;
+    while (first > 0 && uint32_t(dims[first - 1].stride) == stride)
+        stride *= dims[--first].size;
+    return first;
+}
+
+// Writing
+
+static void WritePackedRow(JQDataWriter* writer, const uint8_t* data, const StridedDimension& row)
+{
+    uint16_t word = 0;
+    for (int32_t i = 0; i < row.size; i++, data += row.stride) {
+        word |= (*data != 0) << (15 - i % 16);
+        if (i % 16 == 15 || i == row.size - 1)
+            writer->WriteU16(std::exchange(word, 0));
+    }
+}
+
+// The elements from one dimension on; those from blocksFrom on lie in one block.
+static MgErr WriteElts(JQDataWriter* writer, const StridedData& from, const uint8_t* data, int32_t dimension, int32_t blocksFrom)
+{
+    MgErr err = kNoErr;
+    if (dimension >= blocksFrom) {
+        from.element->WriteData(writer, data, from.CountFrom(dimension), &err);
+        return err ? err : writer->GetError();
+    }
+    const StridedDimension& all = from.dims[dimension];
+    for (int32_t i = 0; i < all.size && !err; i++)
+        err = WriteElts(writer, from, data + i * all.stride, dimension + 1, blocksFrom);
+    return err;
+}
+
+static MgErr WritePackedRows(JQDataWriter* writer, const StridedData& from, const uint8_t* data, int32_t dimension)
+{
+    const StridedDimension& all = from.dims[dimension];
+    if (dimension == from.numDims - 1)
+        WritePackedRow(writer, data, all);
+    else
+        for (int32_t i = 0; i < all.size; i++)
+            (void)WritePackedRows(writer, from, data + i * all.stride, dimension + 1);
+    return writer->GetError();
+}
+
+MgErr WriteStrided(JQDataWriter* writer, const StridedData& from)
+{
+    int32_t overflow;
+    const int32_t count = NSubArrayElts(from.numDims, from.dims, &overflow);
+    if (overflow)
+        DBG_REPORT(kDWarn, "Array number of elements overflowed");
+    for (int32_t i = 0; i < from.numDims; i++)
+        writer->WriteI32(overflow ? 0 : from.dims[i].size);
+    if (!count || !from.data)
+        return writer->GetError();
+    if (from.numDims && PacksBooleans(writer, from.element))
+        return WritePackedRows(writer, from, from.data, 0);
+    return WriteElts(writer, from, from.data, 0, from.DenseFrom());
+}
+
+int32_t FlatSizeOfStrided(JQDataWriter* writer, const StridedData& from)
+{
+    const int32_t header = 4 * from.numDims;
+    const int32_t count = from.data ? from.CountFrom(0) : 0;
+    if (!count)
+        return header;
+    if (from.numDims && PacksBooleans(writer, from.element)) {
+        const int32_t rowLength = from.dims[from.numDims - 1].size;
+        return header + 2 * (count / rowLength) * ((rowLength + 15) / 16);
+    }
+    if (from.element->IsFlatDataFixedSize())
+        return header + count * from.element->FlatDataSize(writer, nullptr);
+    return header + FlatDataSizeOfStridedBlock(writer, from.element, from.data, from.numDims, from.dims);
+}
+
+int32_t FlatSizeOfArrayType(JQDataWriter* writer, const TDArrayBaseImp& td)
+{
+    const ArrayCapacity capacity = td.GetCapacity();
+    if (capacity.kind == ArrayCapacity::kTooLarge)
+        return -1;
+    const int64_t count = capacity.kind == ArrayCapacity::kFixed ? capacity.count : 0;
+    const int64_t size = 4 * td.NumDims() + (count ? count * EltLayout(td).td->FlatDataSize(writer, nullptr) : 0);
+    return size <= INT32_MAX ? int32_t(size) : -1;
+}
+
+// Default values
+
+static MgErr ResetElts(const StridedData& to, uint8_t* data, int32_t dimension)
+{
+    if (dimension == to.numDims)
+        return to.element->ResetToDefaultData(data);
+    const StridedDimension& all = to.dims[dimension];
+    MgErr err = kNoErr;
+    for (int32_t i = 0; i < all.size && !err; i++)
+        err = ResetElts(to, data + i * all.stride, dimension + 1);
+    return err;
+}
+
+// Reading. Without data the elements are passed over.
+
+static MgErr ReadElts(JQDataReader* reader, const int32_t* sizes, const StridedData& to, uint8_t* data, int32_t dimension)
+{
+    if (dimension == to.numDims) {
+        reader->ReadData(TDR(to.element), data, 1);
+        return reader->GetError();
+    }
+    MgErr err = kNoErr;
+    const int32_t size = data ? to.dims[dimension].size : 0;
+    for (int32_t i = 0; i < std::max(size, sizes[dimension]) && !err; i++) {
+        uint8_t* const at = i < size ? data + i * to.dims[dimension].stride : nullptr;
+        err = i < sizes[dimension] ? ReadElts(reader, sizes, to, at, dimension + 1) : ResetElts(to, at, dimension + 1);
+    }
+    return err;
+}
+
+// A side without elements may all the same have dimensions that would take for ever.
+MgErr ReadStrided(JQDataReader* reader, const int32_t* sizes, const StridedData& to)
+{
+    const bool hasElements = NArrayElts(to.numDims, sizes, nullptr);
+    return ReadElts(reader, hasElements ? sizes : kNoSizes, to, to.CountFrom(0) ? to.data : nullptr, 0);
+}
+
+// Copies
+
+namespace {
+class StridedCopy {
+public:
+    StridedCopy(const StridedData& from, const StridedData& to, int32_t flags)
+        : m_from(from), m_to(to), m_flags(flags), m_blocksFrom(CanMoveElements() ? FirstEqualDimension() : to.numDims + 1)
+    {
+    }
+
+    MgErr Copy(const uint8_t* from, uint8_t* to, int32_t dimension) const
+    {
+        if (dimension >= m_blocksFrom)
+            return MoveBlock(from, to, m_to.CountFrom(dimension) * m_to.element->DataSizeCore(nullptr)), kNoErr;
+        if (dimension == m_to.numDims)
+            return m_from.element->CopyDataConvert(m_to.element, from, to, m_flags);
+        const StridedDimension &source = m_from.dims[dimension], &all = m_to.dims[dimension];
+        MgErr err = kNoErr;
+        for (int32_t i = 0; i < all.size && !err; i++) {
+            uint8_t* const at = to + i * all.stride;
+            err = i < source.size ? Copy(from + i * source.stride, at, dimension + 1) : ResetElts(m_to, at, dimension + 1);
+        }
+        return err;
+    }
+
+private:
+    bool CanMoveElements() const
+    {
+        return !m_to.element->DataShape(kShapeHoldsHandles) &&
+               (m_from.element == m_to.element || CmpTDImp(m_to.element, m_from.element, kCmpAnyTypedef) <= kDiffTypedef);
+    }
+    // From which on both sides are alike, so that their elements can be moved in one block.
+    int32_t FirstEqualDimension() const
+    {
+        int32_t first = m_to.numDims;
+        while (first > 0 && m_from.dims[first - 1].size == m_to.dims[first - 1].size)
+            first--;
+        return std::max({first, m_from.DenseFrom(), m_to.DenseFrom()});
+    }
+
+    const StridedData& m_from;
+    const StridedData& m_to;
+    int32_t m_flags;
+    int32_t m_blocksFrom;
+};
+}  // namespace
+
+MgErr CopyStrided(const StridedData& from, const StridedData& to, int32_t flags)
+{
+    return to.CountFrom(0) ? StridedCopy(from, to, flags).Copy(from.data, to.data, 0) : kNoErr;
+}
+
+MgErr CopyFixedSizeArrayData(const TDR& destinationTD, const TDR& sourceTD, const void* source, void* destination)
+{
+    const TDRArrayBase from(sourceTD), to(destinationTD);
+    if (from.GetNumDims() != to.GetNumDims() || !source || !destination)
+        return kArgErr;
+    if (!to.GetNumDims())
+        return kNoErr;
+    const StridedData target(*to.Imp(), destination);
+    return target.data ? CopyStrided(StridedData(*from.Imp(), source), target, 0) : kNoErr;
+}
+
+// Conversion
+
+static MgErr MakeView(const StridedData& from, const TDArrayBaseImp& viewTD, SubArray* view, const char* caller)
+{
+    if (!view)
+        return kNoErr;
+    if (!from.data) {
+        ClearMem(view, viewTD.DataSizeCore(nullptr));
+        return kNoErr;
+    }
+    constexpr uint32_t kNeedsCopy = kDiffType | uint32_t(kDiffConvert) | kDiffDims | kDiffFields;
+    const TDImp* const element = EltLayout(viewTD).td;
+    if (element != from.element && (CmpTDImp(element, from.element, 0) & kNeedsCopy))
+        return kArgErr;
+    view->dataPtr = from.data;
+    for (int32_t i = 0; i < from.numDims; i++) {
+        const int32_t declared = viewTD.GetDimSize(i), size = from.dims[i].size;
+        if (IsFixedSize(declared) && DeclaredCapacity(declared) > size) {
+            DBG_REPORT(kDWarn, caller << " dim=" << DeclaredCapacity(declared) << " dimsrc=" << size);
+            return kArgErr;
+        }
+        view->dimensions[i] = {std::min(size, DeclaredCapacity(declared)), from.dims[i].stride};
+    }
+    return kNoErr;
+}
+
+static bool LiesIn(const StridedData& elements, UHandle array)
+{
+    return array && elements.data >= *array && elements.data < *array + DSGetHandleSize(array) && elements.CountFrom(0);
+}
+
+static MgErr MakeArray(const StridedData& from, const TDArrayImp& arrayTD, UHandle* array, int32_t flags)
+{
+    if (!array)
+        return kArgErr;
+    if (LiesIn(from, *array)) {  // the source has to last until everything is copied
+        UHandle copy = nullptr;
+        MgErr err = MakeArray(from, arrayTD, &copy, flags);
+        if (!err)
+            err = DSSwapHandles(copy, *array);
+        arrayTD.DeflateData(&copy, &copy + 1, true);
+        return err;
+    }
+    int32_t sizes[kMaxDimensions];
+    std::transform(from.dims, from.dims + from.numDims, sizes, [](const StridedDimension& dimension) { return dimension.size; });
+    if (const MgErr err = arrayTD.TakeSizes(sizes, array))
+        return err;
+    return *array ? CopyStrided(from, StridedData(arrayTD, array), flags) : kNoErr;
+}
+
+MgErr ConvertArrayData(const TDArrayBaseImp& td, const void* source, const TDImp* destinationTD, void* destination, int32_t flags, int32_t severity)
+{
+    if (!destinationTD->IsArrayOnly() && !destinationTD->IsSubArrayOnly()) {
+        DBG_REPORT(severity, "CopyDataConvert tcDst=" << DbgFmtHex(destinationTD->GetTypeCode()) << ", tcSrc=" << DbgFmtHex(td.GetTypeCode()));
+        return kArgErr;
+    }
+    const auto& arrayTD = static_cast<const TDArrayBaseImp&>(*destinationTD);
+    if (arrayTD.NumDims() != td.NumDims()) {
+        DBG_REPORT(severity, "CopyDataConvert dims=" << arrayTD.NumDims() << ", dimsSrc=" << td.NumDims());
+        return kArgErr;
+    }
+    const StridedData from(td, source);
+    if (arrayTD.IsSubArrayOnly())
+        return MakeView(from, arrayTD, static_cast<SubArray*>(destination), td.IsSubArrayOnly() ? "CopySubArrayToSubArray" : "CopyArrayToSubArray");
+    return MakeArray(from, static_cast<const TDArrayImp&>(arrayTD), static_cast<UHandle*>(destination), flags);
+}

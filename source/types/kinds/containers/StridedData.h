@@ -1,0 +1,53 @@
+// The elements of an array or of a view, as walks through their dimensions see them: flattening and copying take
+// either. Every element lies its strides away from the first one.
+#pragma once
+#include "types/core/variants/JQDataOptions.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/TDSubArray.h"
+
+// Where the elements are in the block of an array.
+struct EltLayout {
+    EltLayout(const TDImp* element, int32_t dimensions);
+    explicit EltLayout(const TDArrayBaseImp& td) : EltLayout(td.GetEltTDImpPtr().Get(), td.NumDims()) {}
+
+    uint8_t* At(UHandle array, uint32_t index) const { return *array + offset + index * size; }
+    bool Fits(uint32_t count) const { return size == 0 || count < 0x40000000u / size; }
+    uint32_t BlockSize(uint32_t count) const { return offset + count * size; }
+    // Whether the block has room for just so many elements, as bounded and fixed arrays have.
+    bool HasRoomFor(UHandle array, uint32_t count) const;
+
+    const TDImp* td;     // never null
+    uint32_t offset;     // of the first one
+    uint32_t size;
+    bool holdHandles;
+};
+
+struct StridedData {
+    StridedData(const TDArrayBaseImp& td, const void* datum);  // of an array or of a view; null: no elements
+
+    int32_t CountFrom(int32_t dimension) const { return NSubArrayElts(numDims - dimension, dims + dimension, nullptr); }
+    int32_t DenseFrom() const;  // from which dimension on the elements lie in blocks without gaps
+
+    const TDImp* element;
+    uint8_t* data = nullptr;
+    int32_t numDims;
+    StridedDimension dims[kMaxDimensions];  // numDims of them, outermost first
+};
+
+// Flattened, an array is the sizes of its dimensions and then its elements. Each stops at the first error.
+[[nodiscard]] MgErr WriteStrided(JQDataWriter* writer, const StridedData& from);
+// Elements of an array with these sizes. What has no place is passed over, what is missing gets its default value.
+[[nodiscard]] MgErr ReadStrided(JQDataReader* reader, const int32_t* sizes, const StridedData& to);
+int32_t FlatSizeOfStrided(JQDataWriter* writer, const StridedData& from);
+int32_t FlatSizeOfArrayType(JQDataWriter* writer, const TDArrayBaseImp& td);  // without data; -1: unknown
+// Old versions pack booleans, 16 to a word; each row starts a new one.
+template <class Stream> bool PacksBooleans(Stream* stream, const TDImp* element)
+{
+    return stream->GetVersion() <= kLastBooleanU16Version && element->IsBool();
+}
+
+// Converts where the types differ. Elements that only the destination has get their default value.
+[[nodiscard]] MgErr CopyStrided(const StridedData& from, const StridedData& to, int32_t flags);
+// The CopyDataConvertCore of arrays and views: into either of them. Refusals are reported with the severity.
+[[nodiscard]] MgErr ConvertArrayData(const TDArrayBaseImp& td, const void* source, const TDImp* destinationTD, void* destination,
+                                     int32_t flags, int32_t severity);

@@ -1,0 +1,36 @@
+// A last field for clusters, without data of its own, that names the type whose alignment the cluster keeps.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/kinds/containers/TDCluster.h"
+
+class TDAlignmentMarkerImp : public TDSingleContainerImp {
+public:
+    TDAlignmentMarkerImp() { SetMarkBit(true); }
+
+    int32_t GetTypeCode() const override { return kTCAlignmentMarker; }
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;  // old versions know no markers
+    TDImpPtr NewInstance() const override { return new TDAlignmentMarkerImp; }
+    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
+    int32_t GetAlignment(ITargetPlatformAlignment*) const override { return 1; }
+    MgErr CopyData(const void*, void*, int32_t, const JQContext*) const override { return kNoErr; }
+    void Accept(ITDVisitor* visitor) override;
+    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    bool IsAlignmentMarker() const override { return true; }
+};
+
+class TDWAlignmentMarker : public TDWOfKind<TDWSingleContainer, &TDImp::IsAlignmentMarker> {
+public:
+    using TDWOfKind::TDWOfKind;
+    TDWAlignmentMarker(const TDR& element, const char* label) : TDWOfKind(TDContaining(new TDAlignmentMarkerImp, element, label)) {}
+};
+
+class TDRAlignmentMarker : public TDROfKind<TDRSingleContainer, &TDImp::IsAlignmentMarker> {
+public:
+    using TDROfKind::TDROfKind;
+};
+
+// A copy of the cluster that ends in a marker for it; null when there is no memory for that.
+TDWCluster AppendAlignmentMarker(const TDR& cluster);
+
+using TDAlignmentMarkerFactory = TDFactoryOf<TDAlignmentMarkerImp>;
+inline constinit TDAlignmentMarkerFactory gAlignmentMarkerFactory;

@@ -1,0 +1,391 @@
+#include "types/kinds/containers/TDArray.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "types/core/ITargetPlatformAlignment.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/core/descriptors/StaticTD.h"
+#include "types/kinds/containers/StridedData.h"
+#include "types/kinds/numbers/TDBoolean.h"
+#include "types/kinds/numbers/TDVoid.h"
+#include <algorithm>
+
+static UHandle& Slot(void* datum) { return *static_cast<UHandle*>(datum); }
+static UHandle Slot(const void* datum) { return *static_cast<const UHandle*>(datum); }
+static int32_t* Sizes(UHandle array) { return reinterpret_cast<int32_t*>(*array); }
+
+// The default: a variable array is null. Bounded and fixed ones have room for all elements from the start.
+
+void TDArrayImp::StoreDefaultSizes(UHandle array) const
+{
+    std::ranges::transform(GetDims(), Sizes(array), [](int32_t declared) { return IsFixedSize(declared) ? DeclaredCapacity(declared) : 0; });
+}
+
+static bool HasOwnSizes(const std::vector<int32_t>& dims)
+{
+    return std::ranges::any_of(dims, [](int32_t declared) { return declared != kVariableSize && DeclaredCapacity(declared); });
+}
+
+MgErr TDArrayImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+{
+    if (!keep)
+        ClearDatumIfRequested(datum, this, clear);
+    const EltLayout elts(*this);
+    const ArrayCapacity capacity = GetCapacity();
+    if (capacity.kind == ArrayCapacity::kTooLarge || !elts.Fits(capacity.count))
+        return kMemErr;
+    if (!keep && !capacity.count && !HasOwnSizes(GetDims()))
+        return kNoErr;
+    UHandle& array = Slot(datum);
+    if (!keep || !array) {
+        array = DSNewHClr(elts.BlockSize(capacity.count));
+        if (!array)
+            return kMemErr;
+        StoreDefaultSizes(array);
+    }
+    const int32_t count = !elts.holdHandles ? 0 : keep ? NArrayElts(NumDims(), Sizes(array), nullptr) : capacity.count;
+    MgErr err = kNoErr;
+    for (int32_t i = 0; i < count && !err; i++)
+        err = elts.td->InflateDefData(elts.At(array, i), keep, true);
+    return err;
+}
+
+MgErr TDArrayImp::ResetToDefaultData(void* datum) const
+{
+    if (!datum)
+        return kArgErr;
+    const EltLayout elts(*this);
+    const ArrayCapacity capacity = GetCapacity();
+    if (capacity.kind == ArrayCapacity::kTooLarge || !elts.Fits(capacity.count))
+        return kMemErr;
+    UHandle& array = Slot(datum);
+    if (!capacity.count) {
+        DeflateData(datum, &array + 1, true);
+        return InflateDefData(datum, false, false);
+    }
+    if (!array) {
+        DBG_REPORT(kDWarn, "ResetToDefaultArrayData?");
+        return kArgErr;
+    }
+    if (!elts.HasRoomFor(array, capacity.count))
+        return kMemErr;
+    StoreDefaultSizes(array);
+    if (!elts.holdHandles)
+        ClearMem(elts.At(array, 0), capacity.count * elts.size);
+    MgErr err = kNoErr;
+    for (int32_t i = 0; elts.holdHandles && i < capacity.count && !err; i++)
+        err = elts.td->ResetToDefaultData(elts.At(array, i));
+    return err;
+}
+
+// Release
+
+// What stays of a datum that is emptied but keeps its handle; the result is its size.
+static int32_t EmptyBlock(UHandle array, const EltLayout& elts, int32_t dimensions, ArrayCapacity::Kind kind)
+{
+    const uint32_t size = DSGetHandleSize(array);
+    if (kind == ArrayCapacity::kFixed) {
+        ClearMem(elts.At(array, 0), size - elts.offset);
+        return size;
+    }
+    if (kind == ArrayCapacity::kBounded) {
+        ClearMem(*array, 4 * dimensions);
+        return size;
+    }
+    ClearMem(*array, elts.offset);
+    return DSSetHandleSize(array, elts.offset) ? size : elts.offset;
+}
+
+int32_t TDArrayImp::DeflateData(void* start, void* end, int32_t dispose) const
+{
+    if (!start || start >= end || !Slot(start))
+        return 0;
+    UHandle& array = Slot(start);
+    const EltLayout elts(*this);
+    const ArrayCapacity capacity = GetCapacity();
+    int32_t released = 0;
+    if (elts.holdHandles) {
+        int32_t overflow;
+        int32_t count = NArrayElts(NumDims(), Sizes(array), &overflow);
+        if (overflow) {
+            DBG_REPORT(kDWarn, "Allocated array too large, ne = " << uint32_t(count));
+            return 0;
+        }
+        if (capacity.kind == ArrayCapacity::kBounded && elts.HasRoomFor(array, capacity.count))
+            count = capacity.count;  // also those that are not in use
+        for (int32_t i = 0; i < count; i++)
+            released += elts.td->DeflateData(elts.At(array, i), elts.At(array, i + 1), true);
+    }
+    released += DSGetHandleSize(array);
+    if (!dispose)
+        return released - EmptyBlock(array, elts, NumDims(), capacity.kind);
+    DSDisposeHandle(std::exchange(array, nullptr));
+    return released;
+}
+
+int32_t TDArrayImp::ShrinkData(void* start, void*, int32_t keepElements) const
+{
+    UHandle& array = Slot(start);
+    if (!array)
+        return 0;
+    const bool isVariable = GetDimSize(0) == kVariableSize;
+    if (isVariable && !keepElements) {
+        const int32_t released = DeflateData(start, &array + 1, true);
+        return released ? released + 4 : 0;  // with the handle itself
+    }
+    const EltLayout elts(*this);
+    int32_t released = 0;
+    if (elts.holdHandles) {
+        int32_t overflow;
+        const int32_t count = NArrayElts(NumDims(), Sizes(array), &overflow);
+        if (overflow) {
+            DBG_REPORT(kDWarn, "allocated array too large");
+            return 0;
+        }
+        for (int32_t i = 0; i < count; i++)
+            released += elts.td->ShrinkData(elts.At(array, i), elts.At(array, i + 1), keepElements);
+    }
+    if (!keepElements && !IsFixedSize(GetDimSize(0)))
+        ClearMem(*array, 4 * NumDims());
+    return released;
+}
+
+// Verification
+
+int32_t TDArrayImp::VerifyData(const void* datum, const JQContext* context) const
+{
+    const UHandle array = Slot(datum);
+    if (!array)
+        return 0;
+    const EltLayout elts(*this);
+    if (!DSIsValidHandle(array) || DSGetHandleSize(array) < 4 * NumDims())
+        return ReportProblem(kArrayBadHandle, datum, 0);
+    int32_t overflow;  // of old booleans the words count that hold them
+    const int32_t count = (elts.td->IsBoolU16() ? NPackedBoolWords : NArrayElts)(NumDims(), Sizes(array), &overflow);
+    if (overflow || !elts.Fits(count) || (count && DSGetHandleSize(array) < elts.BlockSize(count)))
+        return ReportProblem(kArrayBadHandle, datum, 0);
+
+    int32_t problems = 0;
+    const ArrayCapacity capacity = GetCapacity();
+    if (capacity.kind != ArrayCapacity::kVariable && NArrayElts(NumDims(), Sizes(array), nullptr) != capacity.count)
+        problems |= kArrayWrongCount;
+    if (capacity.kind == ArrayCapacity::kBounded)
+        problems |= kArrayNotBounded;
+    int32_t at = elts.offset, bad = 0;
+    for (int32_t i = 0; elts.holdHandles && i < count && !bad; i++) {
+        at = elts.offset + i * elts.size;
+        bad = elts.td->VerifyData(*array + at, context);
+    }
+    problems |= bad;
+    return problems ? ReportProblem(problems, datum, at) : 0;
+}
+
+// Flattened data
+
+int32_t TDArrayImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+{
+    return datum ? FlatSizeOfStrided(writer, StridedData(*this, datum)) : FlatSizeOfArrayType(writer, *this);
+}
+
+bool TDArrayImp::IsFlatDataFixedSize() const
+{
+    return GetCapacity().kind == ArrayCapacity::kFixed && EltLayout(*this).td->IsFlatDataFixedSize();
+}
+
+int32_t TDArrayImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+{
+    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
+    const auto* array = static_cast<const UHandle*>(datum);
+    for (int32_t i = 0; i < count && !*err; i++)
+        *err = WriteStrided(writer, StridedData(*this, array ? array + i : nullptr));
+    return writer->GetBuffer()->GetBytesWritten() - start;
+}
+
+int32_t TDArrayImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+{
+    const uint32_t start = reader->GetBuffer()->GetBytesRead();
+    auto* const slots = static_cast<UHandle*>(datum);
+    for (int32_t i = 0; i < count && !*err; i++)
+        *err = CodeOf([&] { return ReadDatum(reader, slots ? slots + i : nullptr); });
+    return reader->GetBuffer()->GetBytesRead() - start;
+}
+
+// Whether the rest of the input can hold so many elements. Without this a few bytes could ask for a gigabyte.
+static bool InputCanHold(JQDataReader* reader, const TDImp* element, const int32_t* sizes, int32_t dimensions, int32_t count)
+{
+    constexpr int32_t kSmallEnough = 0x20000;
+    if (count <= kSmallEnough)
+        return true;
+    const uint64_t left = reader->GetBuffer()->GetSize() - reader->GetBuffer()->GetBytesRead();
+    if (PacksBooleans(reader, element))
+        return left >= 2ull * NPackedBoolWords(dimensions, sizes, nullptr);
+    PreflightOutputBuf buffer;
+    JQDataWriter writer(&buffer, reader->GetVersion(), reader->GetEndianizer());
+    return left >= uint64_t(count) * std::max(element->FlatDataSize(&writer, nullptr), 1);
+}
+
+static void ReadPackedBooleans(JQDataReader* reader, uint8_t* bytes, int32_t count, int32_t rowLength)
+{
+    for (int32_t row = 0; row < count; row += rowLength)
+        for (int32_t i = 0; i < rowLength; i += 16) {
+            const uint16_t word = reader->ReadU16();
+            for (int32_t bit = 0; bit < std::min(16, rowLength - i); bit++)
+                bytes[row + i + bit] = word >> (15 - bit) & 1;
+        }
+}
+
+MgErr TDArrayImp::ReadDatum(JQDataReader* reader, UHandle* slot) const
+{
+    int32_t sizes[kMaxDimensions];
+    const int32_t dimensions = NumDims();
+    for (int32_t i = 0; i < dimensions; i++)
+        sizes[i] = reader->ReadI32();
+    if (const MgErr err = reader->GetError())
+        return err;
+    int32_t overflow;
+    const int32_t count = NArrayElts(dimensions, sizes, &overflow);
+    const bool negative = std::any_of(sizes, sizes + dimensions, [](int32_t size) { return size < 0; });
+    const TDImp* const element = EltLayout(*this).td;
+    if (overflow || negative || !InputCanHold(reader, element, sizes, dimensions, count))
+        return kFlattenedDataErr;
+    if (!count || !dimensions || !PacksBooleans(reader, element))
+        return ReadElements(reader, slot, sizes, count);
+
+    // Read on from the booleans as newer versions write them.
+    std::vector<uint8_t> booleans(count);
+    ReadPackedBooleans(reader, booleans.data(), count, sizes[dimensions - 1]);
+    if (const MgErr err = reader->GetError())
+        return err;
+    MemInputBuf buffer(booleans.data(), count);
+    JQDataReader unpacked(&buffer, kLastBooleanU16Version + 1, reader->GetContext(), reader->GetEndianizer(), reader->GetOptions());
+    return ReadElements(&unpacked, slot, sizes, count);
+}
+
+// A bounded or fixed array has room for all its elements already: sizes change as far as they fit.
+MgErr TDArrayImp::TakeSizesIntoRoom(const int32_t* sizes, UHandle* array) const
+{
+    const ArrayCapacity capacity = GetCapacity();
+    if (!*array && capacity.count)
+        if (const MgErr err = InflateDefData(array, false, true))
+            return err;
+    if (capacity.kind == ArrayCapacity::kTooLarge || !EltLayout(*this).HasRoomFor(*array, capacity.count))
+        return kMemErr;
+    for (uint32_t i = 0; *array && i < NumDims(); i++) {
+        int32_t& size = Sizes(*array)[i];
+        const int32_t limit = DeclaredCapacity(GetDimSize(i)), former = size;
+        size = IsFixedSize(GetDimSize(i)) ? limit : std::min(sizes[i], limit);
+        if (IsFixedSize(GetDimSize(i)) && former != limit)
+            DBG_REPORT(kDWarn, "fixed size array prealloc'd wrong?");
+    }
+    return kNoErr;
+}
+
+MgErr TDArrayImp::TakeSizes(const int32_t* sizes, UHandle* array) const
+{
+    return GetCapacity().kind == ArrayCapacity::kVariable ? SetArraySizes(this, NumDims(), array, sizes) : TakeSizesIntoRoom(sizes, array);
+}
+
+// Without a slot the elements are passed over.
+MgErr TDArrayImp::ReadElements(JQDataReader* reader, UHandle* slot, const int32_t* sizes, int32_t count) const
+{
+    const bool isVariable = (reader->GetOptions() & kReadAnySize) || GetCapacity().kind == ArrayCapacity::kVariable;
+    if (slot && isVariable && SetArraySizes(this, NumDims(), slot, sizes))
+        return kCorruptErr;
+    if (slot && !isVariable) {
+        if (const MgErr err = TakeSizesIntoRoom(sizes, slot))
+            return err;
+        if (*slot && !std::equal(sizes, sizes + NumDims(), Sizes(*slot)))
+            return ReadStrided(reader, sizes, StridedData(*this, slot));
+    }
+    const EltLayout elts(*this);
+    if (count)
+        reader->ReadData(TDR(elts.td), slot && *slot ? elts.At(*slot, 0) : nullptr, count);
+    return reader->GetError();
+}
+
+// Copies
+
+// Between one byte for a boolean and one bit.
+MgErr TDArrayImp::CopyBooleans(UHandle from, UHandle* to) const
+{
+    if (!from)
+        return DSDisposeHandle(std::exchange(*to, nullptr));
+    const int32_t dimensions = NumDims(), header = 4 * dimensions;
+    int32_t tooMany, tooManyWords;
+    const int32_t count = NArrayElts(dimensions, Sizes(from), &tooMany);
+    const int32_t words = NPackedBoolWords(dimensions, Sizes(from), &tooManyWords);
+    if (tooMany || tooManyWords)
+        return kMemErr;
+    const bool unpack = EltLayout(*this).td->IsBoolU16();
+    if (const MgErr err = DSResizeHandleClr(to, header + (unpack ? count : 2 * words)))
+        return err;
+    MoveBlock(*from, **to, header);
+    const int32_t rowLength = dimensions ? Sizes(from)[dimensions - 1] : 1;
+    uint8_t *const source = *from + header, *const destination = **to + header;
+    return unpack ? ConvertBoolArrayElts(reinterpret_cast<uint16_t*>(source), destination, count, rowLength, kTCBoolean)
+                  : ConvertBoolArrayElts(reinterpret_cast<uint16_t*>(destination), source, count, rowLength, kTCBooleanU16);
+}
+
+MgErr TDArrayImp::CopyElements(const TDArrayImp& destinationTD, UHandle from, UHandle* to, int32_t flags, const JQContext* context) const
+{
+    const EltLayout source(*this), destination(destinationTD);
+    const ArrayCapacity capacity = GetCapacity();
+    if (capacity.kind != ArrayCapacity::kVariable && !source.HasRoomFor(from, capacity.count))
+        return kMemErr;
+    if (const MgErr err = destinationTD.TakeSizes(from ? Sizes(from) : kNoSizes, to))
+        return err;
+    const int32_t count = from && *to ? NArrayElts(NumDims(), Sizes(*to), nullptr) : 0;
+    if (!source.holdHandles && !(flags & kCopyToBooleanU16)) {
+        if (count)
+            MoveBlock(source.At(from, 0), destination.At(*to, 0), count * source.size);
+        return kNoErr;
+    }
+    MgErr err = kNoErr;
+    for (int32_t i = 0; i < count && !err; i++)
+        err = source.td->CopyData(source.At(from, i), destination.At(*to, i), flags, context);
+    return err;
+}
+
+MgErr TDArrayImp::CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const
+{
+    if (!destination)
+        return kArgErr;
+    const UHandle from = Slot(source);
+    UHandle* const to = static_cast<UHandle*>(destination);
+    const EltLayout elts(*this);
+    if (!(flags & kCopyToBooleanU16)) {
+        const bool isFlat = !elts.holdHandles && GetCapacity().kind == ArrayCapacity::kVariable;
+        return isFlat ? CopyFlatArray(elts.offset, from, to, NumDims(), elts.size) : CopyElements(*this, from, to, flags, context);
+    }
+    if (elts.td->IsBool() || elts.td->IsBoolU16())
+        return CopyBooleans(from, to);
+    const TDImpPtr mutated = CloneWithOtherBooleans(*this);
+    return mutated ? CopyElements(static_cast<const TDArrayImp&>(*mutated), from, to, flags, context) : kMemErr;
+}
+
+MgErr TDArrayImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+{
+    return ConvertArrayData(*this, source, destinationTD, destination, flags, kDPrintf);
+}
+
+// The rest of the kind, and its sibling
+
+int32_t TDArrayImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
+int32_t TDArrayDataPtrImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
+void TDArrayImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArray, TDWArray>(this, visitor); }
+void TDArrayDataPtrImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArrayDataPtr, TDWArrayDataPtr>(this, visitor); }
+
+TDWArray::TDWArray(int32_t dims, const TDR& element, const char* label) : TDWArray(label)
+{
+    if (SetNumDims(dims) || (element && SetEltTD(element)))
+        m_td = nullptr;
+}
+
+TDWArray::TDWArray(const TDRArrayBase& source) : TDWOfKind(source ? source.Imp()->CopyAs(new TDArrayImp) : nullptr) {}
+
+const TDR& GetVoid1DTD()
+{
+    static constinit StaticTDHolder typeContainer;
+    return StaticTD(typeContainer, [] { return TDRArray(1, GetVoidTD()); });
+}

@@ -1,0 +1,103 @@
+// Arrays. A datum is a handle, or null for an empty array; its block holds the current size of each dimension and
+// then the elements, the last dimension varying fastest. ArrayData.h has what works on such blocks.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/kinds/containers/TDArrayBase.h"
+
+class TDArrayImp : public TDArrayBaseImp {
+public:
+    using TDArrayBaseImp::TDArrayBaseImp;
+    TDArrayImp() = default;  // one variable dimension, no element yet
+
+    int32_t GetTypeCode() const override { return kTCArray; }
+    TDImpPtr NewInstance() const override { return new TDArrayImp; }
+    void Accept(ITDVisitor* visitor) override;
+    bool IsArray() const override { return true; }
+    bool IsArrayOnly() const override { return true; }
+
+    int32_t VerifyData(const void* datum, const JQContext* context) const override;  // 0, or a set of ArrayProblems
+    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    int32_t DataShape(ShapeType) const override { return 1; }
+    // A bounded or fixed array gets room for all its elements at once, a variable one is null.
+    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
+    MgErr DeflateData(void* start, void* end, int32_t dispose) const override;  // the bytes released
+    MgErr ShrinkData(void* start, void* end, int32_t keepElements) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;  // null: of the type; -1: unknown
+    bool IsFlatDataFixedSize() const override;
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
+    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+
+    // Makes room for elements and stores the sizes, as far as the type lets it; elements that go are released.
+    [[nodiscard]] MgErr TakeSizes(const int32_t* sizes, UHandle* array) const;
+
+private:
+    void StoreDefaultSizes(UHandle array) const;
+    MgErr ReadDatum(JQDataReader* reader, UHandle* slot) const;
+    MgErr ReadElements(JQDataReader* reader, UHandle* slot, const int32_t* sizes, int32_t count) const;
+    MgErr TakeSizesIntoRoom(const int32_t* sizes, UHandle* array) const;
+    MgErr CopyElements(const TDArrayImp& destinationTD, UHandle from, UHandle* to, int32_t flags, const JQContext* context) const;
+    MgErr CopyBooleans(UHandle from, UHandle* to) const;
+};
+
+// In the options of a reader: data of bounded and fixed arrays are read as they come.
+constexpr int32_t kReadAnySize = 0x1;
+
+enum ArrayProblems : int32_t {
+    kArrayNotBounded = 0x80,    // bounded arrays are not accepted
+    kArrayBadHandle = 0x400,    // no handle, or too small for its elements
+    kArrayWrongCount = 0x1000,  // a fixed array with another number of elements
+};
+
+class TDRArray;
+
+class TDWArray : public TDWOfKind<TDWArrayBase, &TDImp::IsArrayOnly> {
+public:
+    using TDWOfKind::TDWOfKind;
+    TDWArray(int32_t dims, const TDR& element, const char* label = nullptr);  // all of them variable
+    explicit TDWArray(const char* label) : TDWOfKind(TDLabelled(new TDArrayImp, label)) {}
+    explicit TDWArray(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // a writable copy
+    explicit TDWArray(const TDRArrayBase& source);  // an array of the same shape, whatever kind the source is
+};
+
+class TDRArray : public TDROfKind<TDRArrayBase, &TDImp::IsArrayOnly> {
+public:
+    using TDROfKind::TDROfKind;
+    TDRArray(int32_t dims, const TDR& element, const char* label = nullptr) : TDROfKind(TDWArray(dims, element, label)) {}
+    explicit TDRArray(const char* label) : TDROfKind(TDWArray(label)) {}
+    explicit TDRArray(const TDRArrayBase& source) : TDROfKind(TDWArray(source).GetTDImpPtr()) {}  // not checked in
+
+    void* GetFirstEltPtr(UHandle array, ITargetPlatformAlignment* target = nullptr) const;  // null for no array
+    [[nodiscard]] MgErr SetArraySize(UHandle* array, uint32_t count) const;                 // see SetArraySizeFromTDPtr
+};
+
+// The address of elements without the array around them: a plain word.
+class TDArrayDataPtrImp : public TDArrayBaseImp {
+public:
+    using TDArrayBaseImp::TDArrayBaseImp;
+    TDArrayDataPtrImp() = default;
+
+    int32_t GetTypeCode() const override { return kTCArrayDataPtr; }
+    TDImpPtr NewInstance() const override { return new TDArrayDataPtrImp; }
+    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    void Accept(ITDVisitor* visitor) override;
+    bool IsArrayDataPtr() const override { return true; }
+};
+
+class TDRArrayDataPtr : public TDROfKind<TDRArrayBase, &TDImp::IsArrayDataPtr> {
+public:
+    using TDROfKind::TDROfKind;
+};
+
+class TDWArrayDataPtr : public TDWOfKind<TDWArrayBase, &TDImp::IsArrayDataPtr> {
+public:
+    using TDWOfKind::TDWOfKind;
+};
+
+const TDR& GetVoid1DTD();  // one variable dimension of nothing
+using TDArrayFactory = TDFactoryOf<TDArrayImp, GetVoid1DTD>;
+using TDArrayDataPtrFactory = TDFactoryOf<TDArrayDataPtrImp>;
+inline constinit TDArrayFactory gArrayFactory;
+inline constinit TDArrayDataPtrFactory gArrayDataPtrFactory;

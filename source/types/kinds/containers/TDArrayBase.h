@@ -1,0 +1,96 @@
+// What all array kinds share: the element of the container they are, and the declared size of each dimension
+// (DeclaredSize.h), outermost first.
+#pragma once
+#include "types/kinds/containers/DeclaredSize.h"
+#include "types/kinds/containers/TDContainer.h"
+
+// More than memory could hold elements of, unless sizes are 1. Walks through the dimensions rely on it.
+constexpr uint32_t kMaxDimensions = 64;
+inline constexpr int32_t kNoSizes[kMaxDimensions] = {};  // of an empty array
+
+// How many elements the data of an array may have.
+struct ArrayCapacity {
+    enum Kind {
+        kVariable,  // any number: some dimension is variable
+        kBounded,   // at most so many
+        kFixed,     // exactly so many
+        kTooLarge,  // more than memory could hold
+    } kind;
+    int32_t count = 0;  // for which bounded and fixed arrays always have room
+};
+
+// What comparisons of arrays add to TDCompare.h.
+enum ArrayCompareFlags : int32_t {
+    kCmpAnySizes = 0x10,               // other sizes and other array kinds are no difference
+    kCmpClustersAsArrays = 0x4000,     // a cluster may stand for an array with one variable dimension
+    kCmpNoElementMatch = 0x2000000,    // do not look for kDiffElementMatch
+    kCmpNoSmallerSizes = 0x4000000,    // do not look for kDiffSmallerSize
+};
+
+bool IsSingleValue(const TDImp* td);  // a boolean or a real number
+
+class TDArrayBaseImp : public TDSingleContainerImp {
+public:
+    explicit TDArrayBaseImp(const TDImpPtr& element = gNullImpPtr, std::vector<int32_t> dims = {kVariableSize},
+                            const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
+        : TDSingleContainerImp(element, name, typedefAttr), m_dims(std::move(dims))
+    {
+        if (NumDims() > kMaxDimensions)
+            m_dims.resize(kMaxDimensions);
+    }
+
+    uint32_t ComputeHashValue() const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    bool IsSameAs(const TDImp& other) const override;
+    void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
+    void MemberCheckIn(TDImpPtr& instance) const override;
+    int32_t UnephemeralizeTD(int32_t onlyAsk) override;
+    MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
+    MgErr ConstructTD(TDDataReader* reader) override;
+    void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const override;
+    int32_t DefinedType(int32_t fallback) const override;
+    void Accept(ITDVisitor* visitor) override;
+    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    int32_t CompareForSorting(const TDImp* other) const override;
+    bool IsArrayBase() const override { return true; }
+    bool IsArrayFloat64Wfms() const override;
+    bool IsSemiGeneric() const override;
+
+    const std::vector<int32_t>& GetDims() const { return m_dims; }
+    uint32_t NumDims() const { return m_dims.size(); }
+    int32_t GetDimSize(uint32_t dimension) const { return dimension < m_dims.size() ? m_dims[dimension] : 0; }
+    [[nodiscard]] MgErr SetDimSize(uint32_t dimension, int32_t size);  // kArgErr: no such dimension
+    // kArgErr: more than kMaxDimensions.
+    [[nodiscard]] MgErr InsertDim(int32_t size, int32_t dimension);    // before that one, or at the end
+    [[nodiscard]] MgErr SetNumDims(uint32_t count);                    // new ones are variable
+    MgErr ClearDims();
+    ArrayCapacity GetCapacity() const;
+    TDImpPtr CopyAs(TDArrayBaseImp* other) const;  // fills a new array of another kind with all that this one says
+
+private:
+    uint32_t CompareWithCluster(const TDMultiContainerImp& cluster, int32_t flags) const;
+    uint32_t CompareWithArray(const TDArrayBaseImp& other, int32_t flags) const;
+
+    std::vector<int32_t> m_dims;
+};
+
+class TDRArrayBase : public TDROfKind<TDRSingleContainer, &TDImp::IsArrayBase> {
+public:
+    using TDROfKind::TDROfKind;
+    const TDArrayBaseImp* Imp() const { return static_cast<const TDArrayBaseImp*>(m_td.Get()); }
+
+    uint32_t GetNumDims() const { return m_td ? Imp()->NumDims() : 0; }
+    int32_t GetDimSize(uint32_t dimension) const { return m_td ? Imp()->GetDimSize(dimension) : 0; }
+    int32_t IsColumnVector() const { return m_td && m_td->HasFlag(kTDArray); }
+};
+
+class TDWArrayBase : public TDWOfKind<TDWSingleContainer, &TDImp::IsArrayBase> {
+public:
+    using TDWOfKind::TDWOfKind;
+    TDArrayBaseImp* Imp() const { return static_cast<TDArrayBaseImp*>(m_td.Get()); }
+
+    uint32_t GetNumDims() const { return m_td ? Imp()->NumDims() : 0; }
+    [[nodiscard]] MgErr SetNumDims(uint32_t count) { return m_td ? Imp()->SetNumDims(count) : kFailureErr; }
+    [[nodiscard]] MgErr SetDimSize(uint32_t dimension, int32_t size) { return m_td ? Imp()->SetDimSize(dimension, size) : kFailureErr; }
+    int32_t SetColumnVector(bool column);  // the former state
+};

@@ -1,0 +1,390 @@
+#include "types/kinds/containers/TDCluster.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "text/numbers/NumericSupport.h"
+#include "types/core/ITargetPlatformAlignment.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/core/descriptors/StaticTD.h"
+#include "types/core/descriptors/TDCompare.h"
+#include "types/core/TDHooks.h"
+#include "types/core/descriptors/TDUtilities.h"
+#include "types/kinds/containers/StridedData.h"
+#include "types/kinds/numbers/TDBoolean.h"
+#include <algorithm>
+
+// A field of a missing datum is missing, too.
+static void* FieldAt(void* datum, int32_t offset) { return datum ? static_cast<uint8_t*>(datum) + offset : nullptr; }
+static const void* FieldAt(const void* datum, int32_t offset) { return FieldAt(const_cast<void*>(datum), offset); }
+
+// Layout
+
+// Each field at its own alignment.
+TDClusterImp::Offsets TDClusterImp::PlaceFields(ITargetPlatformAlignment* target) const
+{
+    Offsets offsets;
+    offsets.reserve(GetNumElts() + 1);
+    int32_t end = 0;
+    for (const TDImpPtr& field : GetElts()) {
+        offsets.push_back(field->AlignDatumCore(end, target));
+        end = offsets.back() + field->DataSizeCore(target);
+    }
+    offsets.push_back(AlignDatumCore(end, target));
+    return offsets;
+}
+
+static int32_t LargestAlignment(const std::vector<TDImpPtr>& fields, ITargetPlatformAlignment* target, int32_t limit)
+{
+    int32_t largest = 1;
+    for (const TDImpPtr& field : fields)
+        largest = std::max(largest, field->GetAlignment(target));
+    return std::min(largest, limit);
+}
+
+int32_t TDClusterImp::GetAlignment(ITargetPlatformAlignment* target) const
+{
+    if (!target)
+        return IsCheckedIn() ? m_alignment : LargestAlignment(GetElts(), nullptr, gDSAlignment);
+    const int32_t limit = target->GetAlignment();
+    return target->GetCurrentSpecialClusterRules() == 1 ? limit : LargestAlignment(GetElts(), target, limit);
+}
+
+int32_t TDClusterImp::DataSizeCore(ITargetPlatformAlignment* target) const
+{
+    return !target && IsCheckedIn() ? m_offsets.back() : PlaceFields(target).back();
+}
+
+int32_t TDClusterImp::GetEltOffset(uint32_t index, ITargetPlatformAlignment* target) const
+{
+    if (index >= GetNumElts())
+        return 0;
+    return !target && IsCheckedIn() ? m_offsets[index] : PlaceFields(target)[index];
+}
+
+void TDClusterImp::MemberCheckIn(TDImpPtr& instance) const
+{
+    TDMultiContainerImp::MemberCheckIn(instance);
+    if (!instance)
+        return;
+    auto& cluster = static_cast<TDClusterImp&>(*instance);
+    cluster.m_alignment = LargestAlignment(cluster.GetElts(), nullptr, gDSAlignment);
+    cluster.m_offsets = cluster.PlaceFields(nullptr);
+    for (const Trait trait : {kIsHandle, kHoldsHandles, kNumericFields, kSemiGenericFields, kChartHistory, kOperationData})
+        if (cluster.FindTrait(trait))
+            cluster.m_traits |= trait;
+}
+
+// Calls visit(field, offset) until it gives an error, which is the result.
+template <class Visit> MgErr TDClusterImp::ForEachField(Visit visit) const
+{
+    Offsets own;
+    const Offsets& offsets = NativeOffsets(own);
+    MgErr err = kNoErr;
+    for (uint32_t i = 0; i < GetNumElts() && !err; i++)
+        err = visit(*GetElts()[i], offsets[i]);
+    return err;
+}
+
+// Default data and clean-up
+
+MgErr TDClusterImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+{
+    if (!keep)
+        ClearDatumIfRequested(datum, this, clear);
+    return ForEachField([&](const TDImp& field, int32_t offset) { return field.InflateDefData(FieldAt(datum, offset), keep, clear); });
+}
+
+MgErr TDClusterImp::ResetToDefaultData(void* datum) const
+{
+    return ForEachField([&](const TDImp& field, int32_t offset) { return field.ResetToDefaultData(FieldAt(datum, offset)); });
+}
+
+// The sum of what drop(field, start, end) gives.
+template <class Drop> int32_t TDClusterImp::ReleaseFields(void* start, void* end, Drop drop) const
+{
+    int32_t released = 0;
+    ForEachField([&](const TDImp& field, int32_t offset) {
+        void* const from = FieldAt(start, offset);
+        released += drop(field, from, std::min(end, FieldAt(from, field.DataSizeCore(nullptr))));
+        return kNoErr;
+    });
+    return released;
+}
+
+int32_t TDClusterImp::DeflateData(void* start, void* end, int32_t flags) const
+{
+    if (!start || start >= end)
+        return 0;
+    return ReleaseFields(start, end, [&](const TDImp& field, void* from, void* to) { return field.DeflateData(from, to, flags); });
+}
+
+int32_t TDClusterImp::ShrinkData(void* start, void* end, int32_t flags) const
+{
+    return ReleaseFields(start, end, [&](const TDImp& field, void* from, void* to) { return field.ShrinkData(from, to, flags); });
+}
+
+int32_t TDClusterImp::VerifyData(const void* datum, const JQContext* context) const
+{
+    if (!DataShape(kShapeHoldsHandles))
+        return 0;
+    return ForEachField([&](const TDImp& field, int32_t offset) {
+        const int32_t problem = field.VerifyData(FieldAt(datum, offset), context);
+        return problem ? ReportProblem(problem, datum, offset) : 0;
+    });
+}
+
+// Flattened data: that of the fields, without gaps.
+
+int32_t TDClusterImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+{
+    int32_t size = 0;
+    ForEachField([&](const TDImp& field, int32_t offset) {
+        size += field.FlatDataSize(writer, FieldAt(datum, offset));
+        return kNoErr;
+    });
+    return size;
+}
+
+bool TDClusterImp::IsFlatDataFixedSize() const
+{
+    return std::ranges::all_of(GetElts(), [](const TDImpPtr& field) { return field->IsFlatDataFixedSize(); });
+}
+
+// The only field of a cluster without padding, whose data are read and written all at once.
+const TDImp* TDClusterImp::ElementOfWholeSize() const
+{
+    const TDImp* const only = GetNumElts() == 1 ? GetElts()[0].Get() : nullptr;
+    return only && only->DataSizeCore(nullptr) == DataSizeCore(nullptr) ? only : nullptr;
+}
+
+int32_t TDClusterImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+{
+    if (const TDImp* const only = ElementOfWholeSize())
+        return only->WriteData(writer, datum, count, err);
+    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
+    if (const int32_t size = datum && !writer->GetEndianizer()->IsSwapping() ? FlatClusterDataSize(this) : 0) {
+        writer->WriteBytes(datum, count * size);
+        *err = writer->GetError();
+        return writer->GetBuffer()->GetBytesWritten() - start;
+    }
+    for (; count > 0 && !*err; count--, datum = FieldAt(datum, DataSizeCore(nullptr)))
+        ForEachField([&](const TDImp& field, int32_t offset) {
+            field.WriteData(writer, FieldAt(datum, offset), 1, err);
+            return *err;
+        });
+    return writer->GetBuffer()->GetBytesWritten() - start;
+}
+
+int32_t TDClusterImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+{
+    if (const TDImp* const only = ElementOfWholeSize())
+        return only->ReadData(reader, datum, count, err);
+    const uint32_t start = reader->GetBuffer()->GetBytesRead();
+    for (; count > 0 && !*err; count--, datum = FieldAt(datum, DataSizeCore(nullptr)))
+        ForEachField([&](const TDImp& field, int32_t offset) {
+            field.ReadData(reader, FieldAt(datum, offset), 1, err);
+            return *err;
+        });
+    if (!*err)
+        *err = reader->GetError();
+    return reader->GetBuffer()->GetBytesRead() - start;
+}
+
+// Copies
+
+MgErr TDClusterImp::CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const
+{
+    if (flags & kCopyToBooleanU16)
+        return CopyWithOtherBooleans(source, destination, flags, context);
+    if (!DataShape(kShapeHoldsHandles)) {
+        MoveBlock(source, destination, DataSizeCore(nullptr));
+        return kNoErr;
+    }
+    return ForEachField([&](const TDImp& field, int32_t offset) {
+        return field.CopyData(FieldAt(source, offset), FieldAt(destination, offset), flags, context);
+    });
+}
+
+// Booleans of the other kind have another size, so the destination has a layout of its own.
+MgErr TDClusterImp::CopyWithOtherBooleans(const void* source, void* destination, int32_t flags, const JQContext* context) const
+{
+    const TDImpPtr mutated = CloneWithOtherBooleans(*this);
+    if (!mutated)
+        return kMemErr;
+    const Offsets offsets = static_cast<const TDClusterImp&>(*mutated).PlaceFields(nullptr);
+    return ForEachField([&, to = offsets.begin()](const TDImp& field, int32_t offset) mutable {
+        return field.CopyData(FieldAt(source, offset), FieldAt(destination, *to++), flags, context);
+    });
+}
+
+MgErr TDClusterImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+{
+    if (destinationTD->IsClust())
+        return ConvertToCluster(*static_cast<const TDClusterImp*>(destinationTD), source, destination, flags);
+    const auto* const arrayTD = destinationTD->IsArrayOnly() ? static_cast<const TDArrayImp*>(destinationTD) : nullptr;
+    if (arrayTD && arrayTD->GetDims() == std::vector{kVariableSize})
+        return ConvertToArray(*arrayTD, source, static_cast<UHandle*>(destination), flags);
+    DBG_REPORT(kDWarn, "CopyDataConvert:  destination is not a cluster!");
+    return kArgErr;
+}
+
+MgErr TDClusterImp::ConvertToArray(const TDArrayImp& arrayTD, const void* source, UHandle* array, int32_t flags) const
+{
+    const int32_t count = GetNumElts();
+    if (const MgErr err = SetArraySizes(&arrayTD, 1, array, &count))
+        return err;
+    return ForEachField([&, elts = EltLayout(arrayTD), i = 0](const TDImp& field, int32_t offset) mutable {
+        return field.CopyDataConvert(elts.td, FieldAt(source, offset), elts.At(*array, i++), flags);
+    });
+}
+
+MgErr TDClusterImp::ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, int32_t flags) const
+{
+    if (cluster.GetNumElts() != GetNumElts()) {
+        DBG_REPORT(kDWarn, "CopyDataConvert elts=" << cluster.GetNumElts() << ", eltsSrc=" << GetNumElts());
+        return kArgErr;
+    }
+    Offsets own;
+    const Offsets& offsets = cluster.NativeOffsets(own);
+    return ForEachField([&, i = 0](const TDImp& field, int32_t offset) mutable -> MgErr {
+        const TDImp* const to = cluster.GetElts()[i].Get();
+        void* const toField = FieldAt(destination, offsets[i++]);
+        if ((flags & kConvertNoArrays) && field.IsArray())
+            return kNoErr;
+        return field.CopyDataConvert(to, FieldAt(source, offset), toField, flags & ~kConvertNoArrays);
+    });
+}
+
+// Comparison and predicates
+
+uint32_t TDClusterImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
+{
+    if (!other->IsClust())
+        return kDiffType;
+    const auto& fields = static_cast<const TDClusterImp*>(other)->GetElts();
+    if (fields.size() != GetNumElts())
+        return kDiffFields;
+    constexpr uint32_t kDecided = uint32_t(kDiffFields) | kDiffDims | kDiffType;
+    uint32_t result = 0;
+    for (uint32_t i = 0; i < fields.size() && !(result & kDecided); i++)
+        if (fields[i] != GetElts()[i])
+            result |= CmpTDImp(GetElts()[i].Get(), fields[i].Get(), flags);
+    return result;
+}
+
+int32_t TDClusterImp::DefinedType(int32_t fallback) const
+{
+    return GetNumElts() && std::ranges::all_of(GetElts(), [&](const TDImpPtr& field) { return field->DefinedType(fallback); });
+}
+
+int32_t TDClusterImp::UnephemeralizeTD(int32_t onlyAsk) { return TDImp::UnephemeralizeTD(onlyAsk) | UnephemeralizeElts(onlyAsk); }
+
+bool TDClusterImp::IsErrorCluster(int32_t anyInteger) const
+{
+    const auto& fields = GetElts();
+    if (fields.size() != 3 || !fields[0]->IsBool() || !fields[1]->IsNumeric() || !fields[2]->IsStringBase())
+        return false;
+    const int32_t code = fields[1]->GetTypeCode();
+    return code == kTCInt32 || (anyInteger && IsBasicNumericCode(uint8_t(code)) && NumClass(code) <= kUnsignedInt);
+}
+
+static const std::vector<TDImpPtr>& FieldsOf(const TDImp& cluster) { return static_cast<const TDClusterImp&>(cluster).GetElts(); }
+
+static bool HasUnlabelledCodes(const std::vector<TDImpPtr>& fields, uint32_t first, std::initializer_list<int32_t> codes)
+{
+    return std::ranges::equal(std::span(fields).subspan(first, codes.size()), codes,
+                              [](const TDImpPtr& field, int32_t code) { return field->GetTypeCode() == code && !field->HasName(); });
+}
+
+static bool IsChartBuffer(const TDImp& td)
+{
+    return td.IsClust() && FieldsOf(td).size() == 4 && HasUnlabelledCodes(FieldsOf(td), 0, {kTCInt32, kTCInt32, kTCInt32}) &&
+           FieldsOf(td)[3]->IsArray();
+}
+
+static bool IsChartHistory(const std::vector<TDImpPtr>& fields)
+{
+    return fields.size() == 6 && IsChartBuffer(*fields[0]) && IsChartBuffer(*fields[5]) &&
+           HasUnlabelledCodes(fields, 1, {kTCInt32, kTCInt16, kTCInt16, kTCUInt32});
+}
+
+static bool IsOpDataHead(const TDImp& td)
+{
+    if (!td.IsClust() || TDLabelText(td) != "udf" || FieldsOf(td).size() != 3)
+        return false;
+    const auto& fields = FieldsOf(td);
+    const int32_t second = fields[1]->GetTypeCode();
+    return std::ranges::all_of(fields, &TDImp::HasName, [](const TDImpPtr& field) -> const TDImp& { return *field; }) &&
+           fields[0]->GetTypeCode() == kTCUInt32 && (second == kTCPtr || second == kTCUInt32) && fields[2]->GetTypeCode() == kTCUInt32;
+}
+
+// The operation data of a control: its value in several states, under names that changed over time.
+static bool IsOperationData(const std::vector<TDImpPtr>& fields)
+{
+    static constexpr std::string_view kLabels[][2] = {{"dfd", "dfd"}, {"txd", "exd"}, {"old", "txd"}, {"ext", "old"}};
+    if (fields.size() != 6 || !IsOpDataHead(*fields[0]))
+        return false;
+    const int32_t code = fields[1]->GetTypeCode();
+    return std::ranges::equal(std::span(fields).subspan(2), kLabels, [&](const TDImpPtr& field, const std::string_view (&labels)[2]) {
+        return (field->GetTypeCode() == code || field->GetTypeCode() == PlainTypeCode(code)) &&
+               std::ranges::find(labels, TDLabelText(*field)) != std::end(labels);
+    });
+}
+
+bool TDClusterImp::FindTrait(Trait trait) const
+{
+    const auto any = [this](auto has) { return std::ranges::any_of(GetElts(), [&](const TDImpPtr& field) { return has(*field); }); };
+    switch (trait) {
+    case kIsHandle: return any([](const TDImp& field) { return field.DataShape(kShapeIsHandle); });
+    case kHoldsHandles: return any([](const TDImp& field) { return field.DataShape(kShapeHoldsHandles); });
+    case kNumericFields: return !any([](const TDImp& field) { return !field.IsNumeric(); });
+    case kSemiGenericFields: return any([](const TDImp& field) { return field.IsGeneric() || field.IsSemiGeneric(); });
+    case kChartHistory: return IsChartHistory(GetElts());
+    case kOperationData: return IsOperationData(GetElts());
+    }
+    return false;
+}
+
+int32_t TDClusterImp::DataShape(ShapeType shape) const { return HasTrait(shape == kShapeIsHandle ? kIsHandle : kHoldsHandles); }
+bool TDClusterImp::IsNumericClust() const { return HasTrait(kNumericFields); }
+bool TDClusterImp::IsSemiGeneric() const { return HasTrait(kSemiGenericFields); }
+bool TDClusterImp::IsChartHistTD() const { return HasTrait(kChartHistory); }
+bool TDClusterImp::IsFPDCOOpData() const { return HasTrait(kOperationData); }
+
+void TDClusterImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRCluster, TDWCluster>(this, visitor); }
+
+// References
+
+static const TDClusterImp& Cluster(const TDR& td) { return static_cast<const TDClusterImp&>(*td.GetTDImpPtr()); }
+
+int32_t TDRCluster::GetEltOffset(uint32_t index, ITargetPlatformAlignment* target) const
+{
+    return m_td ? Cluster(*this).GetEltOffset(index, target) : 0;
+}
+
+int32_t TDRCluster::GetEltOffsetByName(const char* name, ITargetPlatformAlignment* target) const
+{
+    if (!m_td)
+        return 0;
+    const int32_t index = FindEltByName(name);
+    if (index < 0)
+        DBG_REPORT(kDWarn, "Could not find " << name << " to get the offset!");
+    return GetEltOffset(index, target);
+}
+
+void* TDRCluster::GetEltDataPtr(uint32_t index, void* datum) const { return m_td ? FieldAt(datum, GetEltOffset(index)) : nullptr; }
+const void* TDRCluster::GetEltDataPtr(uint32_t index, const void* datum) const { return GetEltDataPtr(index, const_cast<void*>(datum)); }
+
+uint32_t TDRCluster::GetNumEltsRecursive() const
+{
+    uint32_t count = GetNumElts();
+    for (uint32_t i = 0; i < GetNumElts(); i++)
+        count += TDRCluster(GetEltTD(i)).GetNumEltsRecursive();
+    return count;
+}
+
+const TDR& GetClust0TD()
+{
+    static constinit StaticTDHolder typeContainer;
+    return StaticTD(typeContainer, [] { return TDRCluster(nullptr); });
+}

@@ -1,0 +1,108 @@
+// Clusters: records of fields, each with its own descriptor. Builders write
+//
+//   TDRCluster(TDWCluster("error") << TDWBoolean("status") << TDWInt32("code"))
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/kinds/containers/TDContainer.h"
+
+class TDArrayImp;
+
+class TDClusterImp : public TDMultiContainerImp {
+public:
+    explicit TDClusterImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
+        : TDMultiContainerImp(name, typedefAttr)
+    {
+    }
+    explicit TDClusterImp(std::vector<TDImpPtr> elements, const TDNameImpPtr& name = gNullNameImpPtr,
+                          const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
+        : TDMultiContainerImp(std::move(elements), name, typedefAttr)
+    {
+    }
+
+    int32_t GetTypeCode() const override { return kTCCluster; }
+    TDImpPtr NewInstance() const override { return new TDClusterImp; }
+    void MemberCheckIn(TDImpPtr& instance) const override;
+    int32_t UnephemeralizeTD(int32_t onlyAsk) override;
+    void Accept(ITDVisitor* visitor) override;
+    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+
+    int32_t VerifyData(const void* datum, const JQContext* context) const override;
+    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
+    int32_t GetEltOffset(uint32_t index, ITargetPlatformAlignment* target) const;  // 0 for an index outside
+    int32_t DefinedType(int32_t fallback) const override;
+    int32_t DataShape(ShapeType shape) const override;
+    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
+    MgErr DeflateData(void* start, void* end, int32_t flags) const override;
+    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    bool IsFlatDataFixedSize() const override;
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
+    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+
+    bool IsClust() const override { return true; }
+    bool IsNumericClust() const override;
+    bool IsSemiGeneric() const override;
+    bool IsErrorCluster(int32_t anyInteger) const override;  // of status, code and source
+    bool IsChartHistTD() const override;
+    bool IsFPDCOOpData() const override;
+
+private:
+    using Offsets = std::vector<int32_t>;  // of the fields, and last the size of the whole
+    enum Trait : uint8_t {
+        kIsHandle = 0x1,
+        kHoldsHandles = 0x2,
+        kNumericFields = 0x4,
+        kSemiGenericFields = 0x8,
+        kChartHistory = 0x10,
+        kOperationData = 0x20,
+    };
+
+    Offsets PlaceFields(ITargetPlatformAlignment* target) const;
+    const Offsets& NativeOffsets(Offsets& own) const { return IsCheckedIn() ? m_offsets : own = PlaceFields(nullptr); }
+    bool FindTrait(Trait trait) const;
+    bool HasTrait(Trait trait) const { return IsCheckedIn() ? m_traits & trait : FindTrait(trait); }
+
+    template <class Visit> MgErr ForEachField(Visit visit) const;
+    template <class Drop> int32_t ReleaseFields(void* start, void* end, Drop drop) const;
+    const TDImp* ElementOfWholeSize() const;
+    MgErr CopyWithOtherBooleans(const void* source, void* destination, int32_t flags, const JQContext* context) const;
+    MgErr ConvertToArray(const TDArrayImp& arrayTD, const void* source, UHandle* array, int32_t flags) const;
+    MgErr ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, int32_t flags) const;
+
+    // Only a checked-in cluster keeps these. A writable one also changes through its elements.
+    Offsets m_offsets;
+    int32_t m_alignment = 1;
+    uint8_t m_traits = 0;
+};
+
+// In the flags of CopyDataConvert: fields that are arrays stay as they are.
+constexpr int32_t kConvertNoArrays = 0x2;
+
+class TDRCluster;
+
+class TDWCluster : public TDWOfKind<TDWMultiContainer, &TDImp::IsClust> {
+public:
+    using TDWOfKind::TDWOfKind;
+    explicit TDWCluster(const char* label) : TDWOfKind(TDLabelled(new TDClusterImp, label)) {}
+    explicit TDWCluster(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // a writable copy
+};
+
+class TDRCluster : public TDROfKind<TDRMultiContainer, &TDImp::IsClust> {
+public:
+    using TDROfKind::TDROfKind;
+    explicit TDRCluster(const char* label) : TDROfKind(TDWCluster(label)) {}  // without fields
+
+    int32_t GetEltOffset(uint32_t index, ITargetPlatformAlignment* target = nullptr) const;
+    int32_t GetEltOffsetByName(const char* name, ITargetPlatformAlignment* target = nullptr) const;  // 0, reported: none
+    void* GetEltDataPtr(uint32_t index, void* datum) const;
+    const void* GetEltDataPtr(uint32_t index, const void* datum) const;
+    uint32_t GetNumEltsRecursive() const;  // also those of clusters inside this one
+};
+
+const TDR& GetClust0TD();  // without fields
+using TDClusterFactory = TDFactoryOf<TDClusterImp, GetClust0TD>;
+inline constinit TDClusterFactory gClusterFactory;

@@ -1,0 +1,129 @@
+// The connector pane of a program unit that can be called: a terminal for each element, with flags, the pattern in
+// which the terminals lie, and thralls, terminals that follow another one. There are no data of this type.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/kinds/containers/TDContainer.h"
+#include <map>
+
+enum TerminalFlags : uint32_t {
+    kTerminalInplaceInput = 0x1F,  // the number of the input whose buffer an in-place output shares
+    kTerminalOutput = 0x100,
+    kTerminalStomped = 0x200,      // an input that the unit changes
+    kTerminalInplace = 0x400,      // an output in the buffer of an input
+    kTerminalRequired = 0x1000,
+    kTerminalDynamicDispatch = 0x8000,
+};
+
+enum FunctionFlags : int16_t {
+    kFunctionFlag0100 = 0x100,
+    kFunctionFlag0200 = 0x200,
+    kFunctionFlag0400 = 0x400,
+    kFunctionExtraWords = 0x800,  // the extra words are part of the type
+};
+
+class TDFunctionImp : public TDMultiContainerImp {
+public:
+    using ThrallMap = std::map<uint16_t, std::vector<uint16_t>>;
+
+    explicit TDFunctionImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
+        : TDMultiContainerImp(name, typedefAttr)
+    {
+    }
+
+    uint32_t ComputeHashValue() const override;
+    int32_t GetTypeCode() const override { return kTCFunction; }
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    bool IsSameAs(const TDImp& other) const override;
+    TDImpPtr NewInstance() const override { return new TDFunctionImp; }
+    void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
+    void MemberCheckIn(TDImpPtr& instance) const override;
+    MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
+    MgErr ConstructTD(TDDataReader* reader) override;
+    void Accept(ITDVisitor* visitor) override;
+    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    int32_t CompareForSorting(const TDImp* other) const override;
+    int32_t DefinedType(int32_t fallback) const override;
+    bool IsFunction() const override { return true; }
+    bool IsSemiGeneric() const override;
+
+    // All of these but the sizes are mistakes of the caller, and reported.
+    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
+    int32_t WriteData(JQDataWriter*, const void*, int32_t, MgErr*) const override { return 0; }
+    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
+    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr DeflateData(void* start, void* end, int32_t flags) const override;
+    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
+    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
+
+    // What a function type has besides its elements. Whoever changes it clears the hash.
+    struct Pane {
+        std::vector<uint32_t> terminalFlags;  // in the order of the elements; the builder keeps both in step
+        ThrallMap thralls;
+        int16_t pattern = 0;
+        int16_t functionFlags = 0;
+        uint32_t extraWords[2] = {};          // the time of the last change: seconds and thousandths
+        friend bool operator==(const Pane&, const Pane&) = default;
+    };
+    const Pane& GetPane() const { return m_pane; }
+    Pane& ChangePane();
+    [[nodiscard]] MgErr AddThrall(uint16_t terminal, uint16_t thrall);  // once; kArgErr above 254, which cannot be saved
+
+private:
+    int32_t ThrallsSize(uint32_t version) const;
+    void WriteThralls(TDDataWriter* writer) const;
+    [[nodiscard]] MgErr ReadThralls(TDDataReader* reader);
+    uint32_t CmpTerminal(const TDFunctionImp& other, uint32_t terminal, int32_t flags, bool matchThralls) const;
+
+    Pane m_pane;
+};
+
+class TDWFunction : public TDWOfKind<TDWMultiContainer, &TDImp::IsFunction> {
+public:
+    using TDWOfKind::TDWOfKind;
+    explicit TDWFunction(const char* label) : TDWOfKind(TDLabelled(new TDFunctionImp, label)) {}
+
+    void SetConPanePattern(int16_t pattern);
+    void SetFunctionFlags(int16_t flags);
+    void SetFunctionFlag(FunctionFlags flag, bool on);
+    void SetExtraFlagWords(uint32_t first, uint32_t second);
+    [[nodiscard]] MgErr AppendTerminalFlags(uint32_t flags);
+    [[nodiscard]] MgErr SetTerminalFlags(uint32_t flags, uint32_t terminal);  // kArgErr: no such terminal
+    [[nodiscard]] MgErr ReserveTerminals(uint32_t count);
+    [[nodiscard]] MgErr AddThrall(uint16_t terminal, uint16_t thrall);
+};
+
+class TDRFunction : public TDROfKind<TDRMultiContainer, &TDImp::IsFunction> {
+public:
+    using TDROfKind::TDROfKind;
+    explicit TDRFunction(const char* label) : TDROfKind(TDWFunction(label)) {}  // without terminals
+
+    uint32_t NumTerminals() const { return Pane().terminalFlags.size(); }
+    uint32_t GetTerminalFlags(uint32_t terminal) const;  // 0 for a terminal outside
+    bool IsOutputTerminal(uint32_t terminal) const { return GetTerminalFlags(terminal) & kTerminalOutput; }
+    bool IsInputTerminal(uint32_t terminal) const { return m_td && !IsOutputTerminal(terminal); }
+    bool IsStompedInput(uint32_t terminal) const { return GetTerminalFlags(terminal) & kTerminalStomped; }
+    bool IsInplaceOutput(uint32_t terminal) const { return GetTerminalFlags(terminal) & kTerminalInplace; }
+    bool IsRequiredTerminal(uint32_t terminal) const { return GetTerminalFlags(terminal) & kTerminalRequired; }
+    bool IsDynamicDispatchTerminal(uint32_t terminal) const { return GetTerminalFlags(terminal) & kTerminalDynamicDispatch; }
+    uint32_t GetInplaceTerminal(uint32_t terminal) const { return GetTerminalFlags(terminal) & kTerminalInplaceInput; }
+
+    int32_t GetFunctionFlags() const { return Pane().functionFlags; }
+    int32_t GetConPanePattern() const { return Pane().pattern; }
+    bool HasFunctionFlag(FunctionFlags flag) const { return GetFunctionFlags() & flag; }
+    void GetExtraFlagWords(uint32_t* first, uint32_t* second) const;  // either may be null
+
+    const TDFunctionImp::ThrallMap& GetThralls() const { return Pane().thralls; }
+    std::span<const uint16_t> GetThralledTerminals(uint16_t terminal) const;
+    bool IsThralledTo(uint16_t output, uint16_t terminal) const;  // the output's only thrall is that terminal
+
+private:
+    const TDFunctionImp::Pane& Pane() const;  // an empty one for a null reference
+};
+
+const TDR& GetFctnTD();  // without terminals
+using TDFunctionFactory = TDFactoryOf<TDFunctionImp, GetFctnTD>;
+inline constinit TDFunctionFactory gFunctionFactory;

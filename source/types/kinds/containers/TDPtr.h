@@ -1,0 +1,32 @@
+// Addresses that belong to outside code. They mean nothing to anybody else, so flattened data leave them out and
+// reading gives null.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/kinds/numbers/PlainWord.h"
+
+class TDPtrImp : public TDPlainWord<TDImp> {
+public:
+    int32_t GetTypeCode() const override { return kTCPtr; }
+    TDImpPtr NewInstance() const override { return new TDPtrImp; }
+    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
+    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    void Accept(ITDVisitor* visitor) override;
+    bool IsPtr() const override { return true; }
+};
+
+class TDWPtr : public TDWOfKind<TDW, &TDImp::IsPtr> {
+public:
+    using TDWOfKind::TDWOfKind;
+    explicit TDWPtr(const char* label) : TDWOfKind(TDLabelled(new TDPtrImp, label)) {}
+};
+
+class TDRPtr : public TDROfKind<TDR, &TDImp::IsPtr> {
+public:
+    using TDROfKind::TDROfKind;
+    explicit TDRPtr(const char* label) : TDROfKind(TDWPtr(label)) {}
+};
+
+using TDPtrFactory = TDFactoryOf<TDPtrImp>;
+inline constinit TDPtrFactory gPtrFactory;

@@ -1,0 +1,32 @@
+// References to a datum of the element's type.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/kinds/numbers/PlainWord.h"
+#include "types/kinds/containers/TDContainer.h"
+
+class TDPtrToImp : public TDPlainWord<TDSingleContainerImp> {
+public:
+    explicit TDPtrToImp(const TDImpPtr& element = gNullImpPtr) : TDPlainWord(element) {}
+
+    int32_t GetTypeCode() const override { return kTCPtrTo; }
+    TDImpPtr NewInstance() const override { return new TDPtrToImp; }
+    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
+    void Accept(ITDVisitor* visitor) override;
+    bool IsPtrTo() const override { return true; }
+};
+
+class TDWPtrTo : public TDWOfKind<TDWSingleContainer, &TDImp::IsPtrTo> {
+public:
+    using TDWOfKind::TDWOfKind;
+    TDWPtrTo(const TDR& element, const char* label) : TDWOfKind(TDLabelled(new TDPtrToImp(element.GetTDImpPtr()), label)) {}
+};
+
+class TDRPtrTo : public TDROfKind<TDRSingleContainer, &TDImp::IsPtrTo> {
+public:
+    using TDROfKind::TDROfKind;
+    explicit TDRPtrTo(const char* label) : TDROfKind(TDWPtrTo(TDR(), label)) {}  // without an element
+};
+
+const TDR& GetPtrToTD();  // without an element
+using TDPtrToFactory = TDFactoryOf<TDPtrToImp, GetPtrToTD>;
+inline constinit TDPtrToFactory gPtrToFactory;

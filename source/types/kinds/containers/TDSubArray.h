@@ -1,0 +1,66 @@
+// Views of elements that belong to an array somewhere else: a row, a column, a part. The datum is a record, and
+// copying it copies no element.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/core/descriptors/TDUtilities.h"
+#include "types/kinds/containers/TDArrayBase.h"
+
+struct SubArray {
+    uint8_t* dataPtr;                 // the first element; null: no elements
+    StridedDimension dimensions[1];   // as many as the descriptor has, outermost first
+};
+static_assert(sizeof(SubArray) == 12);
+
+class TDSubArrayImp : public TDArrayBaseImp {
+public:
+    using TDArrayBaseImp::TDArrayBaseImp;
+    TDSubArrayImp() = default;  // one variable dimension, no element yet
+
+    int32_t GetTypeCode() const override { return kTCSubArray; }
+    TDImpPtr NewInstance() const override { return new TDSubArrayImp; }
+    void Accept(ITDVisitor* visitor) override;
+    bool IsArray() const override { return true; }
+    bool IsSubArrayOnly() const override { return true; }
+    bool IsSubType() const override { return true; }
+
+    int32_t VerifyData(const void*, const JQContext*) const override { return 0; }
+    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
+    int32_t DataShape(ShapeType) const override { return 1; }
+    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    bool IsFlatDataFixedSize() const override;
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;  // kArgErr: data are read as arrays
+    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;  // as arrays
+    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+};
+
+class TDWSubArray : public TDWOfKind<TDWArrayBase, &TDImp::IsSubArrayOnly> {
+public:
+    using TDWOfKind::TDWOfKind;
+    explicit TDWSubArray(const char* label) : TDWOfKind(TDLabelled(new TDSubArrayImp, label)) {}
+};
+
+class TDRSubArray : public TDROfKind<TDRArrayBase, &TDImp::IsSubArrayOnly> {
+public:
+    using TDROfKind::TDROfKind;
+    TDRSubArray(int32_t dims, const TDR& element, const char* label = nullptr);  // all of them variable
+    explicit TDRSubArray(const char* label) : TDROfKind(TDWSubArray(label)) {}
+    explicit TDRSubArray(const TDRArrayBase& source);  // a view of such an array; not checked in
+
+    // Of the fields in the record; 0 for a null reference and, reported, for a dimension outside.
+    int32_t GetDataPtrOffset(ITargetPlatformAlignment* target = nullptr) const;
+    int32_t GetDimSizeOffset(uint32_t dimension, ITargetPlatformAlignment* target = nullptr) const;
+    int32_t GetStrideOffset(uint32_t dimension, ITargetPlatformAlignment* target = nullptr) const;
+};
+
+const TDR& GetSubArrayXTD();           // one variable dimension, no element
+const TDR& GetDimensionSpecifierTD();  // the record's parts as clusters, for the layout on other targets
+const TDR& GetSubArrayTD();
+using TDSubArrayFactory = TDFactoryOf<TDSubArrayImp, GetSubArrayXTD>;
+inline constinit TDSubArrayFactory gSubArrayFactory;
+
+uint8_t* GetSubArrayEltPtr(const SubArray* view, const int32_t* indices, int32_t dimensions);
+// Whether the elements lie in one block, without gaps and in order.
+bool IsContiguousSubArray(const StridedDimension* dimension, int32_t dimensions, int32_t eltSize);

@@ -1,0 +1,408 @@
+#include "types/kinds/measurement/TDMeasureData.h"
+#include "core/DebugStream.h"
+#include "text/times/TimeManager.h"
+#include "types/core/descriptors/StaticTD.h"
+#include "types/core/descriptors/TDCompare.h"
+#include "types/core/saved/TDDataReader.h"
+#include "types/core/saved/TDDataWriter.h"
+#include "types/core/variants/TDJQVariant.h"
+#include "types/core/descriptors/TDUtilities.h"
+#include "types/kinds/measurement/MeasureDataServices.h"
+#include "types/kinds/numbers/PlainWord.h"
+#include "types/kinds/containers/StridedData.h"
+#include "types/kinds/measurement/TDAnalogWaveform.h"
+#include <algorithm>
+#include <optional>
+
+static constexpr uint32_t kLastVersionWithElement = 0x08006127;     // in the record of the type
+static constexpr uint32_t kLastVersionWithFloatTimes = 0x07004033;  // as start times of waveforms
+static constexpr uint32_t kLastVersionWithOneTimestamp = 0x07004034;
+static constexpr uint32_t kSamples = 2;  // their field in a waveform
+
+static int16_t FlavorOf(const TDImp& td) { return td.IsMDT() ? static_cast<const TDMeasureDataImp&>(td).GetFlavor() : int16_t(0); }
+static const TDR& ElementOf(const TDImp& td) { return static_cast<const TDMeasureDataImp&>(td).GetMDTElement(); }
+
+// The type
+
+void TDMeasureDataImp::SetMDTElement(const TDR& element)
+{
+    if (!element || m_element.CmpTD(element, kCmpAnyTypedef))
+        return;
+    ClearHash();
+    m_element = TDR(element.GetTDImpPtr()->CheckIn());
+}
+
+void TDWMeasureData::SetMDTElement(const TDR& element)
+{
+    if (m_td)
+        static_cast<TDMeasureDataImp*>(m_td.Get())->SetMDTElement(element);
+}
+
+bool TDMeasureDataImp::IsSameAs(const TDImp& other) const
+{
+    return this == &other || (TDImp::IsSameAs(other) && m_flavor == FlavorOf(other) && m_element == ElementOf(other));
+}
+
+int32_t TDMeasureDataImp::CompareForSorting(const TDImp* other) const { return m_flavor - FlavorOf(*other); }
+
+void TDMeasureDataImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
+{
+    TDImp::MemberCloneOrCheckOut(clone);
+    if (clone)
+        static_cast<TDMeasureDataImp&>(*clone).m_element = m_element;
+}
+
+void TDMeasureDataImp::MemberCheckIn(TDImpPtr& instance) const
+{
+    TDImp::MemberCheckIn(instance);
+    if (instance)
+        static_cast<TDMeasureDataImp&>(*instance).m_element = m_element;
+}
+
+MgErr TDMeasureDataImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+{
+    *size += sizeof m_flavor;
+    return TDImp::GetFlatSizeForSaving(size, writer, index);
+}
+
+MgErr TDMeasureDataImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
+{
+    writer->WriteI16(m_flavor);
+    return kNoErr;
+}
+
+MgErr TDMeasureDataImp::ConstructTD(TDDataReader* reader)
+{
+    ClearHash();
+    if (reader->GetVersion() > kLastVersionWithElement)
+        return kNoErr;
+    const TDR element = reader->ReadTDR();
+    SetMDTElement(element);
+    return element ? kNoErr : kFailureErr;
+}
+
+template <class Imp> static TDImpPtr New() { return new Imp; }
+
+TDImpPtr NewMeasureDataTD(int16_t flavor)
+{
+    static constexpr struct {
+        int16_t flavor;
+        TDImpPtr (*make)();
+    } kKinds[] = {
+        {kTimestamp, New<TDTimestampImp>},
+        {kDigitalTable, New<TDDigitalTableImp>},
+        {kDigitalWaveform, New<TDDigitalWaveformImp>},
+        {kExpressDynamic, New<TDExpressDynamicImp>},
+#define TD_LINE(Kind, GetSample) {k##Kind##Waveform, New<TD##Kind##WaveformImp>},
+        TD_ANALOG_WAVEFORMS(TD_LINE)
+#undef TD_LINE
+    };
+    for (const auto& kind : kKinds)
+        if (kind.flavor == flavor)
+            return kind.make();
+    DBG_REPORT(kDWarnInternal, "ConstructEltTD(): MDT flavor " << flavor << " is invalid.");
+    return nullptr;
+}
+
+TDImpPtr TDMeasureDataFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr& err)
+{
+    const TDImpPtr td = NewMeasureDataTD(reader->ReadI16());
+    if (!td)
+        err = kFailureErr;
+    return td;
+}
+
+// Comparison
+
+static std::optional<uint32_t> CompareWithDynamic(const TDImp& other, int32_t flags)
+{
+    if (flags & kCmpMeasureDataOnly)
+        return std::nullopt;
+    if (IsSingleValue(&other) || (!flags && IsBasicNumericCode(uint8_t(other.GetTypeCode()))) || other.IsFloat64Waveform())
+        return kDiffConvert;
+    if ((flags & kCmpCoercion) && other.IsArrayFloat64Wfms())
+        return other.IsSubArrayOnly() ? uint32_t(kDiffConvert) : uint32_t(kDiffTypedef);
+    return std::nullopt;
+}
+
+static std::optional<uint32_t> CompareWithAnalog(const TDImp& waveform, const TDImp& other, int32_t flags, bool waveformIsFirst)
+{
+    if (other.IsAnalogWaveform())
+        return kDiffConvert;
+    if (flags & kCmpMeasureDataOnly)
+        return std::nullopt;
+    if (waveform.IsFloat64Waveform() && other.IsExpressDynamic())
+        return kDiffConvert;
+    const TDR sample = TDRAnalogWaveform(TDR(&waveform)).GetSampleTD();
+    const TDRArrayBase array{TDR(&other)};
+    const TDR element = array.GetNumDims() == 1 ? array.GetEltTD() : TDR();
+    if (element && !element.IsMDT())
+        return sample.GetTDImpPtr()->CmpTD(element.GetTDImpPtr().Get(), flags, 0) | kDiffConvert;
+    if ((flags && (!(flags & kCmpCoercion) || waveformIsFirst)) || other.IsFixedPoint())
+        return kDiffType;
+    return CmpTDImp(sample.GetTDImpPtr().Get(), &other, flags) | kDiffConvert;
+}
+
+static std::optional<uint32_t> CompareAcrossKinds(const TDImp& td, const TDImp& other, int32_t flags, bool tdIsFirst)
+{
+    if (td.IsExpressDynamic())
+        return CompareWithDynamic(other, flags);
+    return td.IsAnalogWaveform() ? CompareWithAnalog(td, other, flags, tdIsFirst) : std::nullopt;
+}
+
+// At least one of them is measurement data.
+static uint32_t CompareMeasureData(const TDImp& a, const TDImp& b, int32_t flags)
+{
+    const int16_t flavorA = FlavorOf(a), flavorB = FlavorOf(b);
+    if (flavorA == flavorB)
+        return 0;
+    if (flavorA && flavorB && (flags & kCmpMDTElements))
+        return ElementOf(b).CmpTD(ElementOf(a), flags);
+    if (flags && !(flags & kCmpCoercion) && !(flavorA && flavorB))
+        return kDiffType;
+    if (!flavorB)
+        return CompareAcrossKinds(a, b, flags, true).value_or(kDiffType);
+    if ((flags & kCmpCoercion) && a.IsJqVariant())
+        return kDiffConvert;
+    if (const std::optional<uint32_t> decided = CompareAcrossKinds(b, a, flags, false))
+        return *decided;
+    const bool digital = (a.IsDigitalTable() && b.IsDigitalWaveform()) ||
+                         (a.IsDigitalWaveform() && b.IsDigitalTable() && !(flags & kCmpDigitalTablesOnly));
+    return digital ? uint32_t(kDiffConvert) : uint32_t(kDiffType);
+}
+
+uint32_t TDMeasureDataImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const { return CompareMeasureData(*this, *other, flags); }
+
+int32_t TDMeasureDataImp::CmpTDOverride(const TDImp* other, int32_t flags, uint32_t& result) const
+{
+    result |= CompareMeasureData(*other, *this, flags);
+    return 1;
+}
+
+// Data
+
+int32_t TDMeasureDataImp::GetAlignment(ITargetPlatformAlignment* target) const
+{
+    return m_element ? m_element.GetTDImpPtr()->GetAlignment(target) : 0;
+}
+
+MgErr TDMeasureDataImp::ShrinkData(void* start, void* end, int32_t flags) const
+{
+    return m_element.ShrinkData(start, std::min<void*>(end, static_cast<uint8_t*>(start) + DataSizeCore(nullptr)), flags);
+}
+
+int32_t TDMeasureDataImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+{
+    return m_element.ReadData(reader, datum, count, err);
+}
+
+int32_t TDMeasureDataImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+{
+    return m_element.WriteData(writer, datum, count, err);
+}
+
+template <class Ask> static MgErr AskManager(Ask ask)
+{
+    if (gMDTManagerForTDCore)
+        return ask(*gMDTManagerForTDCore);
+    DBG_REPORT(kDAbort, "MDTManager not initialized");
+    return kFailureErr;
+}
+
+MgErr TDMeasureDataImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+{
+    if (!keep)
+        ClearDatumIfRequested(datum, this, clear);
+    return AskManager([&](IMDTManagerForTDCore& manager) {
+        IMDTBase* const services = manager.ToMDT(m_flavor);
+        return services ? services->InflateDefMeasureData(datum, keep) : MgErr(kFailureErr);
+    });
+}
+
+MgErr TDMeasureDataImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+{
+    return AskManager([&](IMDTManagerForTDCore& manager) {
+        return manager.CopyConvertMeasureData(source, destination, m_flavor, m_flavor, 0);
+    });
+}
+
+// A single number takes the last sample.
+static MgErr ConvertLastSample(const TDArrayBaseImp& samplesTD, UHandle samples, const TDImp& destinationTD, void* destination, int32_t flags)
+{
+    const int32_t count = NArrayElts(samplesTD.NumDims(), reinterpret_cast<const int32_t*>(*samples), nullptr);
+    if (!count)
+        return destinationTD.ResetToDefaultData(destination);
+    const EltLayout elts(samplesTD);
+    return elts.td->CopyDataConvert(&destinationTD, elts.At(samples, count - 1), destination, flags);
+}
+
+MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+{
+    const int32_t code = destinationTD->GetTypeCode();
+    if (destinationTD->IsMDT() || IsExpressDynamic())
+        return AskManager([&](IMDTManagerForTDCore& manager) {
+            if (destinationTD->IsMDT())
+                return manager.CopyConvertMeasureData(source, destination, m_flavor, FlavorOf(*destinationTD), flags);
+            return manager.CopyConvertDynamicData(source, destination, m_flavor, int16_t(-code), flags);
+        });
+    const TDImpPtr samplesTD = GetWaveformWave();
+    if (!samplesTD)
+        return RefuseConversion(this, destinationTD);
+    const auto* const samples = static_cast<const UHandle*>(TDRCluster(m_element).GetEltDataPtr(kSamples, source));
+    if (!*samples)
+        return destinationTD->ResetToDefaultData(destination);
+    if (IsAnalogWaveform() && IsBasicNumericCode(uint8_t(code)))
+        return ConvertLastSample(static_cast<const TDArrayBaseImp&>(*samplesTD), *samples, *destinationTD, destination, flags);
+    return samplesTD->CopyDataConvert(destinationTD, samples, destination, flags);
+}
+
+// Timestamps
+
+static const TDR& TimestampLayout()
+{
+    static constinit StaticTDHolder typeContainer;
+    return StaticTD(typeContainer, [] { return TDRCluster(TDWCluster(nullptr) << GetiL() << GetiL() << GetiL() << GetiL()); });
+}
+
+TDTimestampImp::TDTimestampImp() : TDMeasureDataImp(kTimestamp, TimestampLayout()) {}
+
+int32_t TDTimestampImp::GetAlignment(ITargetPlatformAlignment* target) const { return GetiQ().GetTDImpPtr()->GetAlignment(target); }
+
+int32_t TDTimestampImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+{
+    const uint32_t start = reader->GetBuffer()->GetBytesRead();
+    auto* time = static_cast<ATime128*>(datum);
+    for (int32_t left = reader->GetVersion() <= kLastVersionWithOneTimestamp ? 1 : count; left > 0 && !reader->GetError(); --left) {
+        reader->ReadBytes(time, sizeof *time);
+        if (time) {
+            reader->GetEndianizer()->Read16ByteVal(time, time);
+            time++;
+        }
+    }
+    *err = reader->GetError();
+    return reader->GetBuffer()->GetBytesRead() - start;
+}
+
+int32_t TDTimestampImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+{
+    static constexpr ATime128 kNoTime;
+    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
+    const auto* time = static_cast<const ATime128*>(datum);
+    for (int32_t left = count; left > 0 && !writer->GetError(); --left) {
+        uint8_t flat[sizeof *time];
+        writer->GetEndianizer()->Write16ByteVal(time ? time++ : &kNoTime, flat);
+        writer->WriteBytes(flat, sizeof flat);
+    }
+    *err = writer->GetError();
+    return writer->GetBuffer()->GetBytesWritten() - start;
+}
+
+const TDR& GetAbsTimeTD()
+{
+    static constinit StaticTDHolder typeContainer;
+    return StaticTD(typeContainer, [] { return TDRTimestamp(nullptr); });
+}
+
+// Digital data
+
+static const TDR& DigitalTableLayout()
+{
+    static constinit StaticTDHolder typeContainer;
+    return StaticTD(typeContainer, [] {
+        return TDRCluster(TDWCluster(nullptr) << TDRArray(1, GetuL(), "transitions") << TDRArray(2, GetuB(), "data"));
+    });
+}
+
+TDDigitalTableImp::TDDigitalTableImp() : TDMeasureDataImp(kDigitalTable, DigitalTableLayout()) {}
+
+static const TDR& DigitalWaveformLayout()
+{
+    static constinit StaticTDHolder typeContainer;
+    return StaticTD(typeContainer, [] { return TDWaveformImp::Layout(TDRTimestamp("t0"), TDRDigitalTable("Y")); });
+}
+
+TDDigitalWaveformImp::TDDigitalWaveformImp() : TDWaveformImp(kDigitalWaveform, DigitalWaveformLayout()) {}
+
+// Waveforms
+
+// Those with a plain number for their start time have it once more, as two numbers.
+TDR TDWaveformImp::Layout(const TDR& startTime, const TDR& samples)
+{
+    TDWCluster error(GetErrorIOCTD()), layout(nullptr);
+    (void)error.SetName("error");  // a missing label does not change the data
+    layout << startTime << TDWFloat64("dt") << samples << error;
+    if (!startTime.IsTimestamp())
+        layout << TDRCluster(TDWCluster("hi res t0") << GetfD() << GetfD());
+    layout << TDWJQVariant("attributes");
+    return layout;
+}
+
+TDImpPtr TDWaveformImp::GetWaveformWave() const { return TDRCluster(GetMDTElement()).GetEltTD(kSamples).GetTDImpPtr(); }
+
+// Old data have a number for the start time, and once more as two behind the error.
+MgErr TDWaveformImp::ReadOldDatum(JQDataReader* reader, void* datum) const
+{
+    const TDRCluster layout(GetMDTElement());
+    const auto readField = [&](uint32_t field) { reader->ReadData(layout.GetEltTD(field), layout.GetEltDataPtr(field, datum), 1); };
+    const ATime128 startTime(reader->ReadF64());
+    if (datum)
+        *static_cast<ATime128*>(datum) = startTime;
+    readField(1);
+    readField(kSamples);
+    readField(3);
+    reader->Skip(2 * sizeof(double));
+    readField(4);
+    return reader->GetError();
+}
+
+int32_t TDWaveformImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+{
+    if (reader->GetVersion() > kLastVersionWithFloatTimes || GetFlavor() == kOldFloat64Waveform)
+        return TDMeasureDataImp::ReadData(reader, datum, count, err);
+    const uint32_t start = reader->GetBuffer()->GetBytesRead();
+    auto* next = static_cast<uint8_t*>(datum);
+    for (; count > 0 && !*err; --count) {
+        *err = ReadOldDatum(reader, next);
+        next += next ? DataSizeCore(nullptr) : 0;
+    }
+    return reader->GetBuffer()->GetBytesRead() - start;
+}
+
+int32_t TDWaveformImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+{
+    if (writer->GetVersion() > kLastVersionWithFloatTimes || !datum)
+        return TDMeasureDataImp::WriteData(writer, datum, count, err);
+    DBG_REPORT(kDWarn, "TDMeasureDataImp::WriteDataForWaveformsBeforeTimestamps unimplemented");
+    *err = kFlattenedDataErr;
+    return 0;
+}
+
+// Dynamic data
+
+static const TDR& ExpressDynamicLayout()
+{
+    static constinit StaticTDHolder typeContainer;
+    return StaticTD(typeContainer, [] { return TDRCluster(TDWCluster(nullptr) << TDRArray(1, TDRFloat64Waveform(nullptr))); });
+}
+
+TDExpressDynamicImp::TDExpressDynamicImp() : TDMeasureDataImp(kExpressDynamic, ExpressDynamicLayout()) {}
+
+int32_t TDExpressDynamicImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags,
+                                                         MgErr& err) const
+{
+    if (!IsSingleValue(sourceTD))
+        return 0;
+    err = AskManager([&](IMDTManagerForTDCore& manager) {
+        return manager.CopyConvertDynamicData(source, destination, int16_t(-sourceTD->GetTypeCode()), GetFlavor(), flags);
+    });
+    return 1;
+}
+
+// References
+
+IMDTBase* TDRMeasureData::ToMDT() const { return m_td && gMDTManagerForTDCore ? gMDTManagerForTDCore->ToMDT(GetFlavor()) : nullptr; }
+
+void TDTimestampImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRTimestamp, TDWTimestamp>(this, visitor); }
+void TDDigitalTableImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRDigitalTable, TDWDigitalTable>(this, visitor); }
+void TDDigitalWaveformImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRDigitalWaveform, TDWDigitalWaveform>(this, visitor); }
+void TDExpressDynamicImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRExpressDynamic, TDWExpressDynamic>(this, visitor); }

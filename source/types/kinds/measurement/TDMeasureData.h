@@ -1,0 +1,193 @@
+// Measurement data: timestamps, waveforms, digital and dynamic data. They share one type code; the flavor tells them
+// apart, and settles the class of the descriptor and the cluster that lays out the data.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/kinds/containers/TDCluster.h"
+
+class IMDTBase;
+
+// Files and peers hold these numbers.
+enum MeasureDataFlavor : int16_t {
+    kOldFloat64Waveform = 1,  // its start time is a plain number of seconds
+    kInt16Waveform = 2,
+    kFloat64Waveform = 3,
+    kFloat32Waveform = 5,
+    kTimestamp = 6,
+    kDigitalTable = 7,
+    kDigitalWaveform = 8,
+    kExpressDynamic = 9,
+    kFloatExtWaveform = 10,
+    kUInt8Waveform = 11,
+    kUInt16Waveform = 12,
+    kUInt32Waveform = 13,
+    kInt8Waveform = 14,
+    kInt32Waveform = 15,
+    kComplex64Waveform = 16,
+    kComplex128Waveform = 17,
+    kComplexExtWaveform = 18,
+    kInt64Waveform = 19,
+    kUInt64Waveform = 20,
+};
+
+// What comparisons of measurement data add to TDCompare.h.
+enum MeasureDataCompareFlags : int32_t {
+    kCmpCoercion = 0x2000,            // whether the first one can take data of the second
+    kCmpDigitalTablesOnly = 0x10000,  // a digital waveform is no digital table
+    kCmpMDTElements = 0x20000,        // the clusters, not the flavors
+    kCmpMeasureDataOnly = 0x200000,   // data of other types do not convert
+};
+
+class TDMeasureDataImp : public TDImp {
+public:
+    int16_t GetFlavor() const { return m_flavor; }
+    const TDR& GetMDTElement() const { return m_element; }  // the cluster, checked in
+    // For one with other labels and typedefs. Another layout is ignored: it would not fit the data.
+    void SetMDTElement(const TDR& element);
+    virtual TDImpPtr GetWaveformWave() const { return nullptr; }  // the type of a waveform's samples
+
+    uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_flavor; }
+    int32_t GetTypeCode() const override { return kTCMeasureData; }
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    bool IsSameAs(const TDImp& other) const override;
+    void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
+    void MemberCheckIn(TDImpPtr& instance) const override;
+    MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
+    MgErr ConstructTD(TDDataReader* reader) override;  // behind the flavor
+    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    int32_t CmpTDOverride(const TDImp* other, int32_t flags, uint32_t& result) const override;
+    int32_t CompareForSorting(const TDImp* other) const override;
+    bool IsMDT() const override { return true; }
+
+    // A datum is one of the cluster. Only the services know its default value and its conversions.
+    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override { return m_element.DataSize(target); }
+    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
+    int32_t DataShape(ShapeType) const override { return 1; }
+    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr ResetToDefaultData(void* datum) const override { return m_element.ResetToDefaultData(datum); }
+    MgErr DeflateData(void* start, void* end, int32_t flags) const override { return m_element.DeflateData(start, end, flags); }
+    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override { return m_element.FlatDataSize(writer, datum); }
+    bool IsFlatDataFixedSize() const override { return m_element.IsFlatDataFixedSize(); }
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
+    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+
+protected:
+    TDMeasureDataImp(int16_t flavor, const TDR& element) : m_flavor(flavor), m_element(element) {}
+
+private:
+    const int16_t m_flavor;
+    TDR m_element;
+};
+
+// 128 bits: the seconds since 1904, and a binary fraction.
+class TDTimestampImp : public TDMeasureDataImp {
+public:
+    TDTimestampImp();
+
+    TDImpPtr NewInstance() const override { return new TDTimestampImp; }
+    void Accept(ITDVisitor* visitor) override;
+    bool IsTimestamp() const override { return true; }
+
+    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;  // of an integer of 64 bits
+    int32_t DataShape(ShapeType) const override { return 0; }
+    MgErr DeflateData(void*, void*, int32_t) const override { return 0; }
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;  // old versions: only one
+    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+};
+
+// The states of digital lines, one row a sample, and when they change.
+class TDDigitalTableImp : public TDMeasureDataImp {
+public:
+    TDDigitalTableImp();
+
+    TDImpPtr NewInstance() const override { return new TDDigitalTableImp; }
+    void Accept(ITDVisitor* visitor) override;
+    bool IsDigitalTable() const override { return true; }
+    bool IsAnyWaveform() const override { return true; }
+};
+
+// Samples with their start time, their interval, an error and attributes. Data from before there were timestamps
+// are converted when they are read, and cannot be written any more.
+class TDWaveformImp : public TDMeasureDataImp {
+public:
+    TDImpPtr GetWaveformWave() const override;
+    bool IsAnyWaveform() const override { return true; }
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
+    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+
+    static TDR Layout(const TDR& startTime, const TDR& samples);
+
+protected:
+    using TDMeasureDataImp::TDMeasureDataImp;
+
+private:
+    MgErr ReadOldDatum(JQDataReader* reader, void* datum) const;
+};
+
+class TDDigitalWaveformImp : public TDWaveformImp {
+public:
+    TDDigitalWaveformImp();
+
+    TDImpPtr NewInstance() const override { return new TDDigitalWaveformImp; }
+    void Accept(ITDVisitor* visitor) override;
+    bool IsDigitalWaveform() const override { return true; }
+};
+
+// Any number of waveforms, which also stand for single values.
+class TDExpressDynamicImp : public TDMeasureDataImp {
+public:
+    TDExpressDynamicImp();
+
+    TDImpPtr NewInstance() const override { return new TDExpressDynamicImp; }
+    void Accept(ITDVisitor* visitor) override;
+    bool IsExpressDynamic() const override { return true; }
+    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags, MgErr& err) const override;
+};
+
+class TDRMeasureData : public TDROfKind<TDR, &TDImp::IsMDT> {
+public:
+    using TDROfKind::TDROfKind;
+    int16_t GetFlavor() const { return m_td ? Imp()->GetFlavor() : int16_t(0); }
+    TDRCluster GetMDTElement() const { return m_td ? TDRCluster(Imp()->GetMDTElement()) : TDRCluster(); }
+    IMDTBase* ToMDT() const;  // null without services, too
+
+protected:
+    const TDMeasureDataImp* Imp() const { return static_cast<const TDMeasureDataImp*>(m_td.Get()); }
+};
+
+class TDWMeasureData : public TDWOfKind<TDW, &TDImp::IsMDT> {
+public:
+    using TDWOfKind::TDWOfKind;
+    void SetMDTElement(const TDR& element);
+};
+
+// TDRTimestamp and TDWTimestamp, and so on; see TDR.h.
+#define TD_MEASURE_DATA(Kind)                                                                     \
+    class TDW##Kind : public TDWOfKind<TDWMeasureData, &TDImp::Is##Kind> {                        \
+    public:                                                                                       \
+        using TDWOfKind::TDWOfKind;                                                               \
+        explicit TDW##Kind(const char* label) : TDWOfKind(TDLabelled(new TD##Kind##Imp, label)) {} \
+    };                                                                                            \
+    class TDR##Kind : public TDROfKind<TDRMeasureData, &TDImp::Is##Kind> {                        \
+    public:                                                                                       \
+        using TDROfKind::TDROfKind;                                                               \
+        explicit TDR##Kind(const char* label) : TDROfKind(TDW##Kind(label)) {}                    \
+    };
+TD_MEASURE_DATA(Timestamp)
+TD_MEASURE_DATA(DigitalTable)
+TD_MEASURE_DATA(DigitalWaveform)
+TD_MEASURE_DATA(ExpressDynamic)
+#undef TD_MEASURE_DATA
+
+const TDR& GetAbsTimeTD();  // the timestamp
+
+TDImpPtr NewMeasureDataTD(int16_t flavor);  // writable; null, reported, for a number that is no flavor
+
+// The flavor comes first in a record, because it settles the class.
+class TDMeasureDataFactory final : public TDTypeFactory {
+public:
+    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) override;
+};
+inline constinit TDMeasureDataFactory gMeasureDataFactory;

@@ -1,0 +1,194 @@
+// Integers, floating-point and complex numbers. They differ in what their type code says, so the table of codes in
+// NumericSupport.h drives most of their operations.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/kinds/numbers/TDNumeric.h"
+
+// X(kind, accessor of the shared plain descriptor), by type code.
+#define TD_BASIC_NUMERIC_KINDS(X) \
+    X(Int8, GetiB)       \
+    X(Int16, GetiW)      \
+    X(Int32, GetiL)      \
+    X(Int64, GetiQ)      \
+    X(UInt8, GetuB)      \
+    X(UInt16, GetuW)     \
+    X(UInt32, GetuL)     \
+    X(UInt64, GetuQ)     \
+    X(Float32, GetfS)    \
+    X(Float64, GetfD)    \
+    X(FloatExt, GetfX)   \
+    X(Complex64, GetcS)  \
+    X(Complex128, GetcD) \
+    X(ComplexExt, GetcX)
+
+#define TD_DECLARE_ACCESSOR(Kind, Get) const TDR& Get();
+TD_BASIC_NUMERIC_KINDS(TD_DECLARE_ACCESSOR)
+#undef TD_DECLARE_ACCESSOR
+
+// Other kinds take an enum or units without an error, and do not keep them.
+constexpr bool CanHaveEnum(int32_t typeCode) { return kTCUInt8 <= typeCode && typeCode <= kTCUInt32; }
+constexpr bool CanHaveUnits(int32_t typeCode) { return kTCFloat32 <= typeCode && typeCode <= kTCComplexExt; }
+
+class TDBasicNumericImp : public TDNumericImp {
+public:
+    uint32_t ComputeHashValue() const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    bool IsSameAs(const TDImp& other) const override;
+    void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
+    void MemberCheckIn(TDImpPtr& instance) const override;
+    bool HasEnum() const override { return m_enum.IsValid(); }
+    bool HasUnits() const override { return m_units.IsValid(); }
+    MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
+    void Accept(ITDVisitor* visitor) override;
+
+    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
+    // Values of another enum are carried over by their items' texts, numbers into an enum are kept to its items.
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    int32_t CompareForSorting(const TDImp* other) const override;
+
+    bool IsBasicNumeric() const override { return true; }
+    bool IsInteger() const override;
+    bool IsFloat() const override;  // complex numbers, too
+    bool IsComplex() const override;
+
+    MgErr SetUnits(const TDUnitsImpPtr& units) override;
+    TDUnitsImpPtr GetUnits() const override { return m_units; }
+    MgErr RemoveUnits() override { return SetUnits(nullptr); }
+    const TDEnumImpPtr& GetEnum() const { return m_enum; }
+    MgErr SetEnum(const TDEnumImpPtr& items);
+    MgErr RemoveEnum() { return SetEnum(nullptr); }
+
+    bool IsFractional() const override;
+    bool IsSigned() const override;
+    uint32_t WordLength() const override;
+    uint32_t RealPartWordLength() const override;
+    FXP RangeMin() const override;
+    FXP RangeMax() const override;
+    FXP Delta() const override;
+    int16_t MaxBitPos() const override { return IsFloat() ? 0 : WordLength() - 1; }
+    bool CopyAttributes(const TDImp* source, uint32_t what) override;
+    bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, int32_t flags) const override;
+    bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, int32_t flags) const override;
+    int32_t CompareData(const void* a, const void* b) const override;
+    int32_t MSDecimalDigitPos(const void* datum) const override;
+    int32_t DecimalDigitsForAutoPrecision() const override;
+
+    // Integers of 64 bits may be marked as large enough for a pointer; others never are.
+    bool IsIntPtrT() const { return CanBeIntPtrT() && m_numericFlags & kIntPtrT; }
+    void SetIntPtrT() { SetNumericFlags(CanBeIntPtrT() ? m_numericFlags | kIntPtrT : m_numericFlags); }
+    void ClearIntPtrT() { SetNumericFlags(CanBeIntPtrT() ? m_numericFlags & ~kIntPtrT : m_numericFlags); }
+
+protected:
+    using TDNumericImp::TDNumericImp;
+    TDBasicNumericImp(TDDataReader* reader, int16_t typeCode);
+
+private:
+    static constexpr uint8_t kIntPtrT = 1;  // the other flags are kept for whoever set them
+
+    // Enum values beyond the last item are read as the last one.
+    uint32_t FlatDatumSize(const Endianizer* order, uint32_t version) const override;
+    void ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const override;
+    void WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const override;
+
+    int32_t Code() const { return PlainTypeCode(GetTypeCode()); }
+    bool CanBeIntPtrT() const { return IsInteger() && WordLength() == 64; }
+    void SetNumericFlags(uint8_t flags);
+    uint32_t CompareUnits(const TDBasicNumericImp& other, int32_t flags) const;
+    uint32_t CompareEnums(const TDBasicNumericImp& other, int32_t flags) const;
+    uint32_t CompareRepresentation(const TDBasicNumericImp& other) const;
+    uint64_t ValueForEnum(const TDBasicNumericImp& enumTD, const void* source) const;
+    uint32_t TranslateItem(const TDBasicNumericImp& enumTD, uint32_t item) const;
+
+    TDEnumImpPtr m_enum;
+    TDUnitsImpPtr m_units;
+    uint8_t m_numericFlags = 0;
+};
+
+template <int32_t kCode> class TDBasicNumericOf final : public TDBasicNumericImp {
+public:
+    explicit TDBasicNumericOf(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
+        : TDBasicNumericImp(name, typedefAttr)
+    {
+    }
+    TDBasicNumericOf(TDDataReader* reader, int16_t typeCode) : TDBasicNumericImp(reader, typeCode) {}
+
+    int32_t GetTypeCode() const override
+    {
+        return HasEnum() || HasUnits() ? kCode | kTCWithAttribute : kCode;
+    }
+    TDImpPtr NewInstance() const override { return new TDBasicNumericOf; }
+};
+
+class TDRBasicNumeric : public TDROfKind<TDRNumeric, &TDImp::IsBasicNumeric> {
+public:
+    using TDROfKind::TDROfKind;
+    const TDBasicNumericImp* Imp() const { return static_cast<const TDBasicNumericImp*>(m_td.Get()); }
+    TDREnum GetEnum() const;  // null for a number without; a null reference answers the empty enum
+};
+
+class TDWBasicNumeric : public TDWOfKind<TDWNumeric, &TDImp::IsBasicNumeric> {
+public:
+    using TDWOfKind::TDWOfKind;
+    TDBasicNumericImp* Imp() const { return static_cast<TDBasicNumericImp*>(m_td.Get()); }
+    MgErr SetEnum(const TDREnum& items) { return m_td ? Imp()->SetEnum(items.GetImpPtr()) : kFailureErr; }
+    MgErr RemoveEnum() { return m_td ? Imp()->RemoveEnum() : kFailureErr; }
+};
+
+// The references of each kind are its builders, too: TDWInt32("count") makes a writable descriptor, TDRInt32("count")
+// a checked-in one. Without arguments the first is a new descriptor and the second null.
+template <int32_t kCode> class TDWBasicNumericOf : public TDWOfKind<TDWBasicNumeric, &TDHasTypeCode<kCode>> {
+    using Base = TDWOfKind<TDWBasicNumeric, &TDHasTypeCode<kCode>>;
+
+public:
+    using Base::Base;
+    explicit TDWBasicNumericOf(const char* label = nullptr) : Base(TDLabelled(new TDBasicNumericOf<kCode>, label)) {}
+    explicit TDWBasicNumericOf(const TDR& source) : Base(source.CloneOrCheckOut()) {}  // a writable copy
+    TDWBasicNumericOf(const TDWEnum& items, const char* label) requires(CanHaveEnum(kCode)) : TDWBasicNumericOf(label)
+    {
+        this->Imp()->SetEnum(items.GetImpPtr());
+    }
+};
+
+template <int32_t kCode> class TDRBasicNumericOf : public TDROfKind<TDRBasicNumeric, &TDHasTypeCode<kCode>> {
+    using Base = TDROfKind<TDRBasicNumeric, &TDHasTypeCode<kCode>>;
+
+public:
+    using Base::Base;
+    TDRBasicNumericOf() = default;
+    explicit TDRBasicNumericOf(const char* label) : Base(TDWBasicNumericOf<kCode>(label)) {}
+    TDRBasicNumericOf(const TDRTypedef& typedefAttr, const char* label) : TDRBasicNumericOf(gNullEnumImpPtr, label, typedefAttr) {}
+    TDRBasicNumericOf(const TDREnum& items, const char* label, const TDRTypedef& typedefAttr = TDRTypedef()) requires(CanHaveEnum(kCode))
+        : TDRBasicNumericOf(items.GetImpPtr(), label, typedefAttr)
+    {
+    }
+
+private:
+    TDRBasicNumericOf(const TDEnumImpPtr& items, const char* label, const TDRTypedef& typedefAttr)
+    {
+        TDWBasicNumericOf<kCode> td(label);
+        td.Imp()->SetEnum(items);
+        td.SetTypedef(typedefAttr);
+        *this = TDRBasicNumericOf(td);
+    }
+};
+
+// TDInt8Imp, TDRInt8, TDWInt8, TDInt8Factory, gInt8Factory and so on.
+#define TD_DECLARE_KIND(Kind, Get)                                \
+    using TD##Kind##Imp = TDBasicNumericOf<kTC##Kind>;            \
+    class TDR##Kind : public TDRBasicNumericOf<kTC##Kind> {       \
+    public:                                                       \
+        using TDRBasicNumericOf::TDRBasicNumericOf;               \
+    };                                                            \
+    class TDW##Kind : public TDWBasicNumericOf<kTC##Kind> {       \
+    public:                                                       \
+        using TDWBasicNumericOf::TDWBasicNumericOf;               \
+    };                                                            \
+    using TD##Kind##Factory = TDFactoryOf<TD##Kind##Imp, Get>;    \
+    inline constinit TD##Kind##Factory g##Kind##Factory;
+TD_BASIC_NUMERIC_KINDS(TD_DECLARE_KIND)
+#undef TD_DECLARE_KIND
+
+TDRNumeric MakeNumRepTD();                        // the enum of numeric representations
+const TDR& GetHideousJQEventTypeDeleteMeTDHack();  // the enum of event types as old programs have it

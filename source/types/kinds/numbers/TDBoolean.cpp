@@ -1,0 +1,103 @@
+#include "types/kinds/numbers/TDBoolean.h"
+#include "core/DebugStream.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/core/descriptors/StaticTD.h"
+#include "types/core/descriptors/TDVisitor.h"
+#include "types/kinds/numbers/PlainWord.h"
+
+static constexpr uint16_t kTrueU16 = 0x8000;
+
+const TDR& GetBoolTD()
+{
+    static constinit StaticTDHolder typeContainer;
+    return StaticTD(typeContainer, [] { return TDRBoolean(nullptr); });
+}
+
+void TDBooleanImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRBoolean, TDWBoolean>(this, visitor); }
+void TDBooleanU16Imp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRBooleanU16, TDWBooleanU16>(this, visitor); }
+
+MgErr TDWBoolean::SetBooleanMark(bool mark)
+{
+    if (!m_td)
+        return kFailureErr;
+    m_td->SetFlag(kTDBoolean, mark);
+    return kNoErr;
+}
+
+// Flattened data
+
+int32_t TDBooleanImp::FlatDataSize(JQDataWriter* writer, const void*) const
+{
+    return writer->GetVersion() > kLastBooleanU16Version ? 1 : 2;
+}
+
+static void ReportMany(int32_t count)
+{
+    if (count != 1)
+        DBG_REPORT(kDWarn, "should not be doing multiple old bools");
+}
+
+int32_t TDBooleanImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+{
+    if (reader->GetVersion() > kLastBooleanU16Version)
+        return TDImp::ReadData(reader, datum, count, err);
+    ReportMany(count);
+    const uint32_t start = reader->GetBuffer()->GetBytesRead();
+    const uint8_t value = reader->ReadBool();
+    if (datum)
+        *static_cast<uint8_t*>(datum) = *err ? 0 : value;
+    return reader->GetBuffer()->GetBytesRead() - start;
+}
+
+int32_t TDBooleanImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+{
+    if (writer->GetVersion() > kLastBooleanU16Version)
+        return TDImp::WriteData(writer, datum, count, err);
+    ReportMany(count);
+    const uint32_t size = writer->WriteBool(*static_cast<const uint8_t*>(datum));
+    *err = writer->GetError();
+    return size;
+}
+
+// Copies
+
+MgErr TDBooleanImp::CopyData(const void* source, void* destination, int32_t flags, const JQContext*) const
+{
+    const uint8_t value = *static_cast<const uint8_t*>(source);
+    if (flags & kCopyToBooleanU16)
+        *static_cast<uint16_t*>(destination) = value ? kTrueU16 : 0;
+    else
+        *static_cast<uint8_t*>(destination) = value;
+    return kNoErr;
+}
+
+MgErr TDBooleanU16Imp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+{
+    *static_cast<uint8_t*>(destination) = (*static_cast<const uint16_t*>(source) & kTrueU16) != 0;
+    return kNoErr;
+}
+
+MgErr TDBooleanImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t) const
+{
+    return destinationTD->IsBool() ? CopyData(source, destination, 0, nullptr) : RefuseConversion(this, destinationTD, "0x%04x");
+}
+
+// From one kind to the other
+
+static int32_t ReplaceKeepingLabel(TDImpPtr* td, const TDImpPtr& other, const TDNameImpPtr& label)
+{
+    other->SetNameAttr(label);
+    *td = other;
+    return 1;
+}
+
+int32_t TDBooleanImp::MutateBooleanTD(TDImpPtr* td, int32_t toU16)
+{
+    return toU16 ? ReplaceKeepingLabel(td, new TDBooleanU16Imp, GetNameAttr()) : 0;
+}
+
+int32_t TDBooleanU16Imp::MutateBooleanTD(TDImpPtr* td, int32_t toU16)
+{
+    return toU16 ? 0 : ReplaceKeepingLabel(td, new TDBooleanImp, GetNameAttr());
+}

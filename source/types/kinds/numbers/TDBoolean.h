@@ -1,0 +1,68 @@
+// Booleans of one byte, and those of 16 bits that old data hold: there the highest bit decides.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+
+class TDBooleanImp : public TDImp {
+public:
+    int32_t GetTypeCode() const override { return kTCBoolean; }
+    TDImpPtr NewInstance() const override { return new TDBooleanImp; }
+    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 1; }
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    bool IsFlatDataFixedSize() const override { return true; }
+    // Data of versions with the old booleans hold only one at a time.
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
+    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    int32_t MutateBooleanTD(TDImpPtr* td, int32_t toU16) override;
+    void Accept(ITDVisitor* visitor) override;
+    bool IsBool() const override { return true; }
+};
+
+class TDBooleanU16Imp : public TDImp {
+public:
+    int32_t GetTypeCode() const override { return kTCBooleanU16; }
+    TDImpPtr NewInstance() const override { return new TDBooleanU16Imp; }
+    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 2; }
+    bool IsFlatDataFixedSize() const override { return true; }
+    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;  // into one byte
+    int32_t MutateBooleanTD(TDImpPtr* td, int32_t toU16) override;
+    void Accept(ITDVisitor* visitor) override;
+    bool IsBoolU16() const override { return true; }
+};
+
+// In the flags of CopyData: the destination is an old boolean.
+constexpr int32_t kCopyToBooleanU16 = 0x1;
+
+class TDWBoolean : public TDWOfKind<TDW, &TDImp::IsBool> {
+public:
+    using TDWOfKind::TDWOfKind;
+    explicit TDWBoolean(const char* label) : TDWOfKind(TDLabelled(new TDBooleanImp, label)) {}
+    // A mark that descriptors carry for others.
+    MgErr SetBooleanMark(bool mark);
+};
+
+class TDRBoolean : public TDROfKind<TDR, &TDImp::IsBool> {
+public:
+    using TDROfKind::TDROfKind;
+    explicit TDRBoolean(const char* label) : TDROfKind(TDWBoolean(label)) {}
+    bool HasBooleanMark() const { return m_td && m_td->HasFlag(kTDBoolean); }
+};
+
+class TDWBooleanU16 : public TDWOfKind<TDW, &TDImp::IsBoolU16> {
+public:
+    using TDWOfKind::TDWOfKind;
+    explicit TDWBooleanU16(const char* label) : TDWOfKind(TDLabelled(new TDBooleanU16Imp, label)) {}
+};
+
+class TDRBooleanU16 : public TDROfKind<TDR, &TDImp::IsBoolU16> {
+public:
+    using TDROfKind::TDROfKind;
+    explicit TDRBooleanU16(const char* label) : TDROfKind(TDWBooleanU16(label)) {}
+};
+
+const TDR& GetBoolTD();
+using TDBooleanFactory = TDFactoryOf<TDBooleanImp, GetBoolTD>;
+using TDBooleanU16Factory = TDFactoryOf<TDBooleanU16Imp>;
+inline constinit TDBooleanFactory gBooleanFactory;
+inline constinit TDBooleanU16Factory gBooleanU16Factory;

@@ -1,0 +1,199 @@
+// Binary fixed-point numbers. A datum is a word of 64 bits, read in the format of its type; where the type says so, a
+// byte follows that tells whether the value had to be cut to the type's range.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/kinds/numbers/TDNumeric.h"
+
+// Lengths that SetEncoding derives from the other one and the number of fraction bits.
+constexpr int32_t kFXPInvalidPartLength = -32768;  // for the integer word length
+constexpr int32_t kFXPInvalidWordLength = 65535;   // for the word length
+
+// The encoding of new types. Start-up sets it before any is made.
+struct FixedPointConfigSettings {
+    int32_t wordLength = 1;
+    int32_t integerWordLength = 0;
+    int32_t isSigned = 0;
+};
+inline constinit FixedPointConfigSettings gFixedPointConfigSettings;
+inline void SetFixedPointConfigSettings(const FixedPointConfigSettings& settings) { gFixedPointConfigSettings = settings; }
+
+constexpr int32_t kFXPNoOverflowStatus = 0x8;  // in conversion flags: an overflow is not noted
+
+class TDFixedPointImp final : public TDNumericImp {
+public:
+    // In the default encoding.
+    explicit TDFixedPointImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr);
+
+    uint32_t ComputeHashValue() const override;
+    int32_t GetTypeCode() const override { return kTCFixedPoint; }
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    bool IsSameAs(const TDImp& other) const override;
+    TDImpPtr NewInstance() const override { return new TDFixedPointImp; }
+    void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
+    void MemberCheckIn(TDImpPtr& instance) const override;
+    MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
+    MgErr ConstructTD(TDDataReader* reader) override;
+    void Accept(ITDVisitor* visitor) override;
+
+    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    int32_t GetAlignment(ITargetPlatformAlignment*) const override { return 8; }
+    int32_t DefinedType(int32_t fallback) const override;
+    // The default value is 0, or what is nearest to it in the range.
+    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
+    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    int32_t CompareForSorting(const TDImp* other) const override;
+
+    bool IsInteger() const override { return m_iwl >= m_wl; }
+    bool IsFixedPoint() const override { return true; }
+    bool IsFractional() const override { return m_iwl < m_wl; }
+    bool IsSigned() const override { return m_flags & kSigned; }
+    uint32_t WordLength() const override { return m_wl; }
+    int16_t IntegerWordLength() const override { return m_iwl; }
+    FXP RangeMin() const override { return m_min; }  // as declared; the format may hold more
+    FXP RangeMax() const override { return m_max; }
+    FXP Delta() const override { return m_delta; }
+    int16_t MinBitPos() const override { return m_iwl - m_wl; }
+    int16_t MaxBitPos() const override { return m_iwl - 1; }
+    bool CopyAttributes(const TDImp* source, uint32_t what) override;
+    bool SetNumericAttributesFromData(const ICompilerTargetInfo* target, const TDImp* sourceTD, const void* datum) override;
+    void SetNumericAttributesFromFXP(const ICompilerTargetInfo* target, const FXP& value);
+    // Rounded to the nearest value, ties to the even one, and kept to the destination's range.
+    bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, int32_t flags) const override;
+    bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, int32_t flags) const override;
+    int32_t CompareData(const void* a, const void* b) const override;  // a value without overflow comes first
+    int32_t MSDecimalDigitPos(const void* datum) const override;
+    int32_t DecimalDigitsForAutoPrecision() const override;
+
+    FXP Format() const { return FXP(m_wl, m_iwl, IsSigned()); }  // 0 in the format of the data
+    FXP Value(const void* datum) const;
+
+    // One of the lengths may be left to the other and fractionBits (see above), which is ignored otherwise. The range
+    // becomes all that the format holds.
+    void SetEncoding(int32_t isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionBits);
+    // The smallest format for that range. False, and nothing, for a delta that is not positive. Tighten: within the
+    // target's lengths, whatever becomes of the range; exact: both ends are to be multiples of delta; quantize: the
+    // ends become values of the format, and delta its step.
+    bool SetRangeAndDelta(FXP min, FXP max, FXP delta, const ICompilerTargetInfo* target, bool tighten, bool exact, bool quantize);
+    void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double delta);
+
+    bool IncludesOverflowStatus() const { return m_flags & kOverflowStatus; }
+    void SetIncludeOverflowStatus(bool include) { SetField(kOverflowStatus, include ? kOverflowStatus : 0); }
+    bool GetOverflowStatus(const void* datum) const;  // false without one
+    void SetOverflowStatus(void* datum, bool overflowed) const;
+
+    // The flag word. In memory the form version and the range form are 1 and the container has 64 bits; older
+    // descriptors are brought to that when they are read.
+    uint16_t GetFlags() const { return m_flags; }
+    int32_t GetFormVersion() const { return m_flags & kFormVersion; }
+    int32_t GetReservedBit() const { return (m_flags & kReserved) != 0; }
+    int32_t GetContainerWidth() const { return 1 << (((m_flags & kContainer) >> 8) + 3); }
+    void SetFlags(int32_t flags);
+    void SetFormVersion(int32_t version) { SetField(kFormVersion, version); }
+    void SetContainerWidth(int32_t bits) { SetField(kContainer, (std::countr_zero(uint32_t(bits)) - 3) << 8); }
+    void SetRangeForm(int32_t form) { SetField(kRangeForm, form << 4); }
+
+private:
+    enum : uint16_t {
+        kFormVersion = 0x000F,
+        kRangeForm = 0x0030,
+        kSigned = 0x0040,
+        kReserved = 0x0080,
+        kContainer = 0x0700,  // the width's exponent, less 3
+        kOverflowStatus = 0x0800,
+        kIdentity = kFormVersion | kRangeForm | kSigned | kReserved | kContainer | kOverflowStatus,
+        kRangeAsDoubles = 0x0000,  // range forms
+        kRangeAsFixedPoint = 0x0010,
+        kContainer64 = 0x0300,
+        kCurrentForm = 1 | kRangeAsFixedPoint | kContainer64,
+    };
+
+    void SetField(uint16_t field, int32_t value) { SetFlags((m_flags & ~field) | (value & field)); }
+    void SetFormat(const FXP& format);
+    void CopyEncoding(const TDFixedPointImp& source);
+    bool HasEncodingOf(const TDFixedPointImp& other) const;
+    bool HoldsAllOf(const TDFixedPointImp& other) const;
+    void SetRange(const FXP& min, const FXP& max, const FXP& delta);
+    void ReadRange(TDDataReader* reader, int32_t formVersion, int32_t rangeForm);
+    // Data are kept to the range when they are read.
+    uint32_t FlatDatumSize(const Endianizer* order, uint32_t version) const override;
+    void ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const override;
+    void WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const override;
+    void StoreValue(const FXP& value, bool overflowed, void* destination, int32_t flags) const;
+
+    uint16_t m_flags = kCurrentForm;
+    uint16_t m_wl = 1;
+    int32_t m_iwl = 0;
+    // In their shortest words, so that equal types look equal however they were made.
+    FXP m_min = FXPZero;
+    FXP m_max = FXPZero;
+    FXP m_delta = FXPZero;
+};
+
+// A null reference answers 0 or false, and nothing happens to it.
+class TDWFixedPoint : public TDWOfKind<TDWNumeric, &TDImp::IsFixedPoint> {
+public:
+    using TDWOfKind::TDWOfKind;
+    TDWFixedPoint() : TDWOfKind(TDImpPtr(new TDFixedPointImp)) {}  // in the default encoding
+    explicit TDWFixedPoint(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // a writable copy
+    TDFixedPointImp* Imp() const { return static_cast<TDFixedPointImp*>(m_td.Get()); }
+
+    void SetEncoding(int32_t isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionBits)
+    {
+        if (m_td)
+            Imp()->SetEncoding(isSigned, wordLength, integerWordLength, fractionBits);
+    }
+    bool SetRangeAndDelta(const FXP& min, const FXP& max, const FXP& delta, const ICompilerTargetInfo* target, bool tighten, bool exact,
+                          bool quantize)
+    {
+        return m_td && Imp()->SetRangeAndDelta(min, max, delta, target, tighten, exact, quantize);
+    }
+    void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double delta)
+    {
+        if (m_td)
+            Imp()->SetEncodingFromDoubles(wordLength, integerWordLength, min, max, delta);
+    }
+
+#define TD_SETTER(Name)               \
+    void Name(int32_t value)          \
+    {                                 \
+        if (m_td)                     \
+            Imp()->Name(value);       \
+    }
+    TD_SETTER(SetIncludeOverflowStatus)
+    TD_SETTER(SetFlags)
+    TD_SETTER(SetFormVersion)
+    TD_SETTER(SetContainerWidth)
+    TD_SETTER(SetRangeForm)
+#undef TD_SETTER
+};
+
+class TDRFixedPoint : public TDROfKind<TDRNumeric, &TDImp::IsFixedPoint> {
+public:
+    using TDROfKind::TDROfKind;
+    TDRFixedPoint() : TDROfKind(TDWFixedPoint()) {}  // the shared type in the default encoding
+    const TDFixedPointImp* Imp() const { return static_cast<const TDFixedPointImp*>(m_td.Get()); }
+
+    int16_t FractionWordLength() const { return m_td ? -Imp()->MinBitPos() : 0; }
+    // What the format holds; the declared range may be smaller.
+    FXP EncodingMin() const { return m_td ? Imp()->Format().MinValue() : FXPZero; }
+    FXP EncodingMax() const { return m_td ? Imp()->Format().MaxValue() : FXPZero; }
+    FXP EncodingDelta() const { return m_td ? Imp()->Format().Delta() : FXPZero; }
+    bool IncludesOverflowStatus() const { return m_td && Imp()->IncludesOverflowStatus(); }
+    bool GetOverflowStatus(const void* datum) const { return m_td && Imp()->GetOverflowStatus(datum); }
+    void SetOverflowStatus(void* datum, bool overflowed) const
+    {
+        if (m_td)
+            Imp()->SetOverflowStatus(datum, overflowed);
+    }
+    uint16_t GetFlags() const { return m_td ? Imp()->GetFlags() : 0; }
+    int32_t GetFormVersion() const { return m_td ? Imp()->GetFormVersion() : 0; }
+    int32_t GetReservedBit() const { return m_td ? Imp()->GetReservedBit() : 0; }
+    int32_t GetContainerWidth() const { return m_td ? Imp()->GetContainerWidth() : 0; }
+};
+
+const TDR& GetFixedPointTD();  // in the default encoding of the first call
+using TDFixedPointFactory = TDFactoryOf<TDFixedPointImp>;
+inline constinit TDFixedPointFactory gFixedPointFactory;

@@ -1,0 +1,36 @@
+// The type of nothing: of terminals without a wire, empty slots and the ends of type lists.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+
+class TDVoidImp : public TDImp {
+public:
+    int32_t GetTypeCode() const override { return kTCVoid; }
+    TDImpPtr NewInstance() const override { return new TDVoidImp; }
+    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
+    int32_t DefinedType(int32_t) const override { return 0; }
+    bool IsFlatDataFixedSize() const override { return true; }
+    MgErr CopyData(const void*, void*, int32_t, const JQContext*) const override { return kNoErr; }
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    void Accept(ITDVisitor* visitor) override;
+    bool IsVoid() const override { return true; }
+};
+
+class TDWVoid : public TDWOfKind<TDW, &TDImp::IsVoid> {
+public:
+    using TDWOfKind::TDWOfKind;
+    explicit TDWVoid(const char* label) : TDWOfKind(TDLabelled(new TDVoidImp, label)) {}
+};
+
+class TDRVoid : public TDROfKind<TDR, &TDImp::IsVoid> {
+public:
+    using TDROfKind::TDROfKind;
+    explicit TDRVoid(const char* label) : TDROfKind(TDWVoid(label)) {}
+};
+
+// These hold nothing, for builders that have no type to give.
+class TDRNull : public TDR {};
+class TDWNull : public TDW {};
+
+const TDR& GetVoidTD();
+using TDVoidFactory = TDFactoryOf<TDVoidImp, GetVoidTD>;
+inline constinit TDVoidFactory gVoidFactory;

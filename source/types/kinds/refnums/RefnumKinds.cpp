@@ -1,0 +1,57 @@
+#include "types/kinds/refnums/RefnumKinds.h"
+#include "core/DebugStream.h"
+#include "types/kinds/refnums/TDContainerRefnum.h"
+#include "types/kinds/refnums/TDJQObjRefnum.h"
+#include "types/kinds/refnums/TDSimpleRefnum.h"
+#include <algorithm>
+#include <initializer_list>
+
+static TDRefnumFactory* gRefnumFactories[kRefnumFactories];
+static TDOMIdFactory* gDAZuFactories[kRefnumFactories];
+
+struct KindLine {
+    int16_t kind;
+    TDRefnumFactory* refnum;
+    TDOMIdFactory* daZu;
+};
+
+static constexpr std::initializer_list<KindLine> kKinds = {
+#define TD_LINE(name, isKind) {kRef##name, &g##name##RefnumFactory, &gBasicDAZuFactory},
+    TD_SIMPLE_REFNUMS(TD_LINE)
+#undef TD_LINE
+#define TD_LINE(name, isKind) {kRef##name, &g##name##RefnumFactory, &gContainerDAZuFactory},
+    TD_CONTAINER_REFNUMS(TD_LINE)
+#undef TD_LINE
+    {kRefJQObj, &gJQObjRefnumFactory, &gJQObjDAZuFactory},
+};
+
+template <class Factory> static void Register(Factory* (&factories)[kRefnumFactories], uint32_t kind, Factory* factory, const char* what)
+{
+    if (kind >= kRefnumFactories) {
+        DBG_REPORT(kDWarn, "Registering an invalid " << what << " factory");
+        return;
+    }
+    if (factories[kind])
+        DBG_REPORT(kDWarn, "Reregistering a " << what << " factory");
+    factories[kind] = factory;
+}
+
+void RegisterRefnumFactory(uint32_t kind, TDRefnumFactory* factory) { Register(gRefnumFactories, kind, factory, "refnum"); }
+void RegisterDAZuFactory(int16_t kind, TDOMIdFactory* factory) { Register(gDAZuFactories, uint16_t(kind), factory, "DAZu"); }
+
+TDRefnumFactory* RefnumFactoryOf(int16_t kind) { return uint16_t(kind) < kRefnumFactories ? gRefnumFactories[kind] : nullptr; }
+TDOMIdFactory* DAZuFactoryOf(int16_t kind) { return uint16_t(kind) < kRefnumFactories ? gDAZuFactories[kind] : nullptr; }
+
+void RegisterRefnumFactories()
+{
+    for (const KindLine& line : kKinds) {
+        RegisterRefnumFactory(line.kind, line.refnum);
+        RegisterDAZuFactory(line.kind, line.daZu);
+    }
+}
+
+void ClearRefnumFactories()
+{
+    std::fill(std::begin(gRefnumFactories), std::end(gRefnumFactories), nullptr);
+    std::fill(std::begin(gDAZuFactories), std::end(gDAZuFactories), nullptr);
+}

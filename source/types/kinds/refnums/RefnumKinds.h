@@ -1,0 +1,50 @@
+// The kinds of refnums, and what makes the descriptors and OM ids of each. Files and peers hold these numbers.
+#pragma once
+#include "types/core/descriptors/TDRefnumFactory.h"
+#include <cstdint>
+
+enum RefnumKind : int16_t {
+    kRefGeneric = 0,
+    kRefDataLog = 1,
+    kRefByteStream = 2,
+    kRefDevice = 3,
+    kRefOccurrence = 4,
+    kRefTCPNetConn = 5,
+    kRefAuto = 7,
+    kRefJQObj = 8,
+    kRefMenu = 9,
+    kRefOcul = 11,
+    kRefVarConf = 12,
+    kRefFeedlink = 13,
+    kRefVisa = 14,
+    kRefIVI = 15,
+    kRefUDPNetConn = 16,
+    kRefNotifier = 17,
+    kRefQueue = 18,
+    kRefIrdaNetConn = 19,
+    kRefUserDefined = 20,
+    kRefUserDefinedTag = 21,
+    kRefEventReg = 23,
+    kRefDotNet = 24,
+    kRefUserEvent = 25,
+    kRefCallback = 27,
+    kRefUserDefinedTagFlatten = 29,
+    kRefUDClassInst = 30,
+    kRefBlueTooth = 31,
+    kRefDataValue = 32,
+    kRefFIFO = 33,
+    kRefVantrelFile = 34,
+    kRefNone = 35,  // of a refnum without an OM id
+};
+constexpr uint32_t kRefnumFactories = 40;
+
+// Null for an unknown kind.
+TDRefnumFactory* RefnumFactoryOf(int16_t kind);
+TDOMIdFactory* DAZuFactoryOf(int16_t kind);
+
+// The last registration of a kind wins.
+void RegisterRefnumFactory(uint32_t kind, TDRefnumFactory* factory);
+void RegisterDAZuFactory(int16_t kind, TDOMIdFactory* factory);
+// The type manager's start and stop. Every kind has its line in the table of RefnumKinds.cpp.
+void RegisterRefnumFactories();
+void ClearRefnumFactories();

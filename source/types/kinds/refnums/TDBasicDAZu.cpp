@@ -1,0 +1,27 @@
+#include "types/kinds/refnums/TDBasicDAZu.h"
+
+void TDBasicDAZuImp::Accept(ITDVisitor* visitor) { OMIdAcceptAs<TDRBasicDAZu, TDWBasicDAZu>(this, visitor); }
+
+static bool IsBasicKind(int16_t kind)
+{
+    switch (kind) {
+    case kRefGeneric:
+    case kRefByteStream:
+    case kRefDevice:
+    case kRefOccurrence:
+    case kRefTCPNetConn:
+    case kRefMenu:
+    case kRefFeedlink:
+    case kRefUDPNetConn:
+    case kRefIrdaNetConn:
+    case kRefBlueTooth:
+    case kRefVantrelFile:
+        return true;
+    }
+    return false;
+}
+
+TDRBasicDAZu::TDRBasicDAZu(int16_t kind)
+    : TDROMIdOfKind(IsBasicKind(kind) ? TDBasicDAZuImp(kind).CheckIn() : gNullDAZuImpPtr)
+{
+}

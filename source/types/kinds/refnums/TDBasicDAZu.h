@@ -1,0 +1,27 @@
+// The OM ids of refnums that are told apart by nothing but their kind.
+#pragma once
+#include "types/kinds/refnums/TDOMId.h"
+
+class TDBasicDAZuImp : public TDOMIdImp {
+public:
+    explicit TDBasicDAZuImp(int16_t kind) : TDOMIdImp(kind) {}
+
+    TDOMIdImpPtr NewInstance() const override { return new TDBasicDAZuImp(GetKind()); }
+    void Accept(ITDVisitor* visitor) override;
+    uint32_t DAZuCmpCore(const TDOMIdImp*, int32_t) const override { return 0; }
+    bool IsBasicDAZu() const override { return true; }
+};
+
+class TDRBasicDAZu : public TDROMIdOfKind<TDROMId, &TDOMIdImp::IsBasicDAZu> {
+public:
+    using TDROMIdOfKind::TDROMIdOfKind;
+    explicit TDRBasicDAZu(int16_t kind);  // null for a kind whose OM ids say more
+};
+
+class TDWBasicDAZu : public TDWOMIdOfKind<TDWOMId, &TDOMIdImp::IsBasicDAZu> {
+public:
+    using TDWOMIdOfKind::TDWOMIdOfKind;
+};
+
+using TDBasicDAZuFactory = TDOMIdFactoryOf<TDBasicDAZuImp>;
+inline constinit TDBasicDAZuFactory gBasicDAZuFactory;

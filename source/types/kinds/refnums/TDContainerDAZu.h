@@ -1,0 +1,70 @@
+// The OM ids of refnums to containers of typed data: what tells them apart is the type of an element, if it is known.
+#pragma once
+#include "types/kinds/refnums/TDHeldType.h"
+#include "types/kinds/refnums/TDOMId.h"
+
+class TDContainerDAZuBaseImp : public TDOMIdImp {
+public:
+    TDImpPtr GetEltTD() const { return m_element.Get(); }  // a copy, unless it is checked in; may be null
+    [[nodiscard]] MgErr SetEltTD(const TDImpPtr& td);      // kArgErr: null; kMemErr. A writable one is copied
+
+    uint32_t ComputeHashValue() const override { return TDOMIdImp::ComputeHashValue() + m_element.Hash(); }
+    bool IsSameAs(const TDOMIdImp& other) const override;
+    void MemberCloneOrCheckOut(TDOMIdImp& clone) const override;
+    void MemberCheckIn(TDOMIdImp& instance) const override;
+    MgErr FlattenDAZuForSaving(TDDataWriter* writer) const override { return m_element.FlattenForSaving(writer); }
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const override;
+    MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
+    MgErr ConstructDAZu(TDDataReader* reader) override;  // kFailureErr: no such type
+    int32_t UnephemeralizeTD(int32_t onlyAsk) override { return m_element.Unephemeralize(onlyAsk); }
+    int32_t DefinedType(int32_t fallback) const override { return m_element ? m_element.Imp()->DefinedType(fallback) : 0; }
+    TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse) override;
+    int32_t CompareForSorting(const TDOMIdImp* other) const override;
+    bool IsContainerBaseDAZu() const override { return true; }
+
+protected:
+    explicit TDContainerDAZuBaseImp(int16_t kind, const TDImpPtr& element = gNullImpPtr) : TDOMIdImp(kind), m_element(element) {}
+
+private:
+    TDHeldType m_element;
+};
+
+class TDContainerDAZuImp : public TDContainerDAZuBaseImp {
+public:
+    explicit TDContainerDAZuImp(int16_t kind, const TDImpPtr& element = gNullImpPtr) : TDContainerDAZuBaseImp(kind, element) {}
+
+    TDOMIdImpPtr NewInstance() const override { return new TDContainerDAZuImp(GetKind()); }
+    void Accept(ITDVisitor* visitor) override;
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;
+    bool IsContainerDAZu() const override { return true; }
+    bool IsDataLogFileRefType() const override { return DefinedType(0); }
+};
+
+class TDRContainerDAZuBase : public TDROMIdOfKind<TDROMId, &TDOMIdImp::IsContainerBaseDAZu> {
+public:
+    using TDROMIdOfKind::TDROMIdOfKind;
+    TDR GetEltTD() const { return m_id ? TDR(static_cast<const TDContainerDAZuBaseImp&>(*m_id).GetEltTD()) : TDR(); }
+};
+
+class TDWContainerDAZuBase : public TDWOMIdOfKind<TDWOMId, &TDOMIdImp::IsContainerBaseDAZu> {
+public:
+    using TDWOMIdOfKind::TDWOMIdOfKind;
+    [[nodiscard]] MgErr SetEltTD(const TDR& td)
+    {
+        return m_id ? static_cast<TDContainerDAZuBaseImp&>(*m_id).SetEltTD(td.GetTDImpPtr()) : kFailureErr;
+    }
+};
+
+class TDRContainerDAZu : public TDROMIdOfKind<TDRContainerDAZuBase, &TDOMIdImp::IsContainerDAZu> {
+public:
+    using TDROMIdOfKind::TDROMIdOfKind;
+    TDRContainerDAZu(int16_t kind, const TDImpPtr& element);  // null for other kinds, and for FIFOs
+};
+
+class TDWContainerDAZu : public TDWOMIdOfKind<TDWContainerDAZuBase, &TDOMIdImp::IsContainerDAZu> {
+public:
+    using TDWOMIdOfKind::TDWOMIdOfKind;
+};
+
+using TDContainerDAZuFactory = TDOMIdFactoryOf<TDContainerDAZuImp>;
+inline constinit TDContainerDAZuFactory gContainerDAZuFactory;

@@ -1,0 +1,73 @@
+// Refnums to containers of typed data, such as queues: their type has the type of an element, if it is known.
+#pragma once
+#include "types/kinds/refnums/TDContainerDAZu.h"
+#include "types/kinds/refnums/TDRefnum.h"
+
+class TDContainerRefnumImp : public TDRefnumImp {
+public:
+    TDImpPtr GetContainedTD() const;  // a copy, unless it is checked in; may be null
+
+    int32_t DefinedType(int32_t fallback) const override { return GetDAZu() ? GetDAZu()->DefinedType(fallback) : 0; }
+    uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const override;
+    bool IsContainerRef() const override { return true; }
+    bool IsRefnumWithSubType() const override { return !IsDataLogRef(); }
+    bool IsDataLogFileRefType() const override { return IsDataLogRef() && GetDAZu() && GetDAZu()->IsDataLogFileRefType(); }
+    int32_t MutateBooleanTD(TDImpPtr* td, int32_t toU16) override;  // only in the records of datalog files
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+
+protected:
+    using TDRefnumImp::TDRefnumImp;
+    TDContainerRefnumImp(int16_t kind, const TDImpPtr& element) : TDRefnumImp(new TDContainerDAZuImp(kind, element)) {}
+};
+
+// In the flags of CopyDataConvert: a text for a probe, which shows what is in the container.
+constexpr int32_t kConvertForProbe = 0x4;
+
+class TDRContainerRefnum : public TDROfKind<TDRRefnum, &TDImp::IsContainerRef> {
+public:
+    using TDROfKind::TDROfKind;
+    TDR GetContainedType() const;  // null: not known
+};
+
+class TDWContainerRefnum : public TDWOfKind<TDWRefnum, &TDImp::IsContainerRef> {
+public:
+    using TDWOfKind::TDWOfKind;
+    [[nodiscard]] MgErr SetContainedType(const TDR& td);  // kFailureErr: a null reference; kArgErr: a null type
+};
+
+// X(name, predicate), in the order of their kinds.
+#define TD_CONTAINER_REFNUMS(X)       \
+    X(DataLog, IsDataLogRef)          \
+    X(Notifier, IsNotifierRef)        \
+    X(Queue, IsQueueRef)              \
+    X(UserEvent, IsUserEventRef)      \
+    X(DataValue, IsDataValueRef)      \
+    X(FIFO, IsFIFORef)
+
+// TDQueueRefnumImp with its references TDRQueueRefnum and TDWQueueRefnum, and its factory; and so on.
+#define TD_CONTAINER_REFNUM(name, isKind)                                                                                               \
+    class TD##name##RefnumImp : public TDContainerRefnumImp {                                                                           \
+    public:                                                                                                                             \
+        explicit TD##name##RefnumImp(const TDImpPtr& element = gNullImpPtr) : TDContainerRefnumImp(kRef##name, element) {}              \
+        explicit TD##name##RefnumImp(const TDOMIdImpPtr& daZu) : TDContainerRefnumImp(daZu) {}                                          \
+        TDImpPtr NewInstance() const override { return new TD##name##RefnumImp; }                                                       \
+        void Accept(ITDVisitor* visitor) override;                                                                                      \
+        bool isKind() const override { return true; }                                                                                   \
+    };                                                                                                                                  \
+    class TDW##name##Refnum : public TDWOfKind<TDWContainerRefnum, &TDImp::isKind> {                                                    \
+    public:                                                                                                                             \
+        using TDWOfKind::TDWOfKind;                                                                                                     \
+        TDW##name##Refnum(const TDR& element, const char* label)                                                                        \
+            : TDWOfKind(TDLabelled(new TD##name##RefnumImp(element.GetTDImpPtr()), label))                                              \
+        {                                                                                                                               \
+        }                                                                                                                               \
+    };                                                                                                                                  \
+    class TDR##name##Refnum : public TDROfKind<TDRContainerRefnum, &TDImp::isKind> {                                                    \
+    public:                                                                                                                             \
+        using TDROfKind::TDROfKind;                                                                                                     \
+        TDR##name##Refnum(const TDR& element, const char* label) : TDROfKind(TDW##name##Refnum(element, label)) {}                      \
+    };                                                                                                                                  \
+    using TD##name##RefnumFactory = TDRefnumFactoryOf<TD##name##RefnumImp>;                                                             \
+    inline constinit TD##name##RefnumFactory g##name##RefnumFactory;
+TD_CONTAINER_REFNUMS(TD_CONTAINER_REFNUM)
+#undef TD_CONTAINER_REFNUM

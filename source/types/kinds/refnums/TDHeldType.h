@@ -1,0 +1,30 @@
+// A descriptor inside an OM id, which may be missing. A writable one is copied when it is stored or handed out.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+
+class TDHeldType {
+public:
+    TDHeldType() = default;
+    explicit TDHeldType(const TDImpPtr& td) : m_td(td) {}
+
+    const TDImpPtr& Imp() const { return m_td; }
+    explicit operator bool() const { return m_td.IsValid(); }
+    TDImpPtr Get() const { return !m_td || m_td->IsCheckedIn() ? m_td : m_td->CloneOrCheckOut(); }
+    [[nodiscard]] MgErr Set(const TDImpPtr& td);  // kArgErr: null; kMemErr
+
+    TDHeldType CloneOrCheckOut() const { return TDHeldType(m_td ? m_td->CloneOrCheckOut() : nullptr); }
+    TDHeldType CheckIn() const { return TDHeldType(m_td ? m_td->CheckIn() : nullptr); }
+    int32_t Unephemeralize(int32_t onlyAsk);
+    TDTraverseValue Traverse(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse);
+
+    uint32_t Hash() const { return m_td ? m_td->GetHashValue() : 0; }
+    bool IsSameAs(const TDHeldType& other) const { return m_td == other.m_td || (m_td && other.m_td && m_td->IsSameAs(*other.m_td)); }
+    int32_t CompareForSorting(const TDHeldType& other) const;  // a missing one comes first
+
+    // Into the writer's table of types, unless it is there; then the index.
+    [[nodiscard]] MgErr FlattenForSaving(TDDataWriter* writer) const;
+    [[nodiscard]] MgErr AddFlatSize(int32_t* size, TDDataWriter* writer) const;
+
+private:
+    TDImpPtr m_td;
+};

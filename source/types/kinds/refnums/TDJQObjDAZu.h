@@ -1,0 +1,83 @@
+// The OM ids of refnums to the application's own objects: units, controls, projects and others, told apart by the code
+// of their class. Classes from outside also have a name. The element is the type of a control's value, or a unit's
+// function type; a refnum that has one is strict.
+#pragma once
+#include "types/core/descriptors/QualifiedName.h"
+#include "types/kinds/refnums/TDContainerDAZu.h"
+
+enum JQObjClass : int16_t {
+    kClassApplication = 1,
+    kClassUnit = 2,
+    kClassGeneric = 3,  // for those who don't know the class
+    kClassTarget = 91,
+};
+
+class TDJQObjDAZuImp : public TDContainerDAZuBaseImp {
+public:
+    explicit TDJQObjDAZuImp(int16_t classCode, const TDImpPtr& element = gNullImpPtr, QuadChar externalKind = 0, const QualifiedName& name = {})
+        : TDContainerDAZuBaseImp(kRefJQObj, element), m_classCode(classCode), m_externalKind(externalKind), m_name(name)
+    {
+    }
+
+    int16_t GetClassID() const { return m_classCode; }
+    QuadChar GetExternalKind() const { return m_externalKind; }  // of a class from outside, such as 'QMRT'
+    const QualifiedName& GetQualifiedName() const { return m_name; }
+    void SetClassID(int16_t classCode);
+    void SetExternalKind(QuadChar kind);
+    [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& name);
+    bool IsRecursiveType() const;
+
+    uint32_t ComputeHashValue() const override;
+    bool IsSameAs(const TDOMIdImp& other) const override;
+    TDOMIdImpPtr NewInstance() const override { return new TDJQObjDAZuImp(m_classCode, nullptr, m_externalKind, m_name); }
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const override;
+    MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
+    MgErr ConstructDAZu(TDDataReader* reader) override;
+    int32_t DefinedType(int32_t) const override { return 1; }
+    void Accept(ITDVisitor* visitor) override;
+    int32_t CompareForSorting(const TDOMIdImp* other) const override;
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;
+
+    bool IsJQObjDAZu() const override { return true; }
+    bool IsJQObjAppDAZu() const override { return m_classCode == kClassApplication; }
+    bool IsJQObjKQOMId() const override;
+    bool IsJQObjStrictKQOMId() const override;
+    bool IsJQObjControlDAZu() const override;
+    bool IsJQObjStrictControlDAZu() const override;
+    bool IsJQObjProjectDAZu() const override;
+    bool IsJQObjSceneDAZu() const override;
+    bool IsJQObjJQTargetDAZu() const override;
+
+private:
+    uint32_t CmpOtherClass(const TDJQObjDAZuImp& other, int32_t flags) const;
+    uint32_t CmpUnits(const TDJQObjDAZuImp& other) const;
+    uint32_t CmpNames(const TDJQObjDAZuImp& other) const;
+    uint32_t CmpObjects(const TDJQObjDAZuImp& other) const;
+    uint32_t CmpElements(const TDJQObjDAZuImp& other, int32_t flags) const;  // differences of TDCompare.h
+
+    int16_t m_classCode;
+    QuadChar m_externalKind;
+    QualifiedName m_name;
+};
+
+class TDRJQObjDAZu : public TDROMIdOfKind<TDRContainerDAZuBase, &TDOMIdImp::IsJQObjDAZu> {
+public:
+    using TDROMIdOfKind::TDROMIdOfKind;
+    TDRJQObjDAZu(int16_t classCode, const TDImpPtr& element) : TDROMIdOfKind(TDJQObjDAZuImp(classCode, element).CheckIn()) {}
+
+    const TDJQObjDAZuImp* Imp() const { return static_cast<const TDJQObjDAZuImp*>(m_id.Get()); }
+    int16_t GetClassID() const { return m_id ? Imp()->GetClassID() : int16_t(0); }
+    QuadChar GetExternalKind() const { return m_id ? Imp()->GetExternalKind() : QuadChar(0); }
+    const QualifiedName& GetQualifiedName() const { return m_id ? Imp()->GetQualifiedName() : QualifiedName::kEmpty; }
+    bool HasQualifiedName() const { return GetQualifiedName().GetNumParts() > 0; }
+};
+
+class TDWJQObjDAZu : public TDWOMIdOfKind<TDWContainerDAZuBase, &TDOMIdImp::IsJQObjDAZu> {
+public:
+    using TDWOMIdOfKind::TDWOMIdOfKind;
+    TDWJQObjDAZu(int16_t classCode, const TDImpPtr& element) : TDWOMIdOfKind(TDOMIdImpPtr(new TDJQObjDAZuImp(classCode, element))) {}
+    TDJQObjDAZuImp* Imp() const { return static_cast<TDJQObjDAZuImp*>(m_id.Get()); }
+};
+
+using TDJQObjDAZuFactory = TDOMIdFactoryOf<TDJQObjDAZuImp>;
+inline constinit TDJQObjDAZuFactory gJQObjDAZuFactory;

@@ -1,0 +1,52 @@
+// Refnums to the application's own objects.
+#pragma once
+#include "types/kinds/refnums/TDContainerRefnum.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
+
+class TDJQObjRefnumImp : public TDContainerRefnumImp {
+public:
+    explicit TDJQObjRefnumImp(int16_t classCode = kClassGeneric, const TDImpPtr& element = gNullImpPtr)
+        : TDContainerRefnumImp(TDOMIdImpPtr(new TDJQObjDAZuImp(classCode, element)))
+    {
+    }
+    explicit TDJQObjRefnumImp(const TDOMIdImpPtr& daZu) : TDContainerRefnumImp(daZu) {}
+
+    TDImpPtr NewInstance() const override { return new TDJQObjRefnumImp; }
+    void Accept(ITDVisitor* visitor) override;
+    uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const override;
+    bool IsRefnumWithSubType() const override { return false; }
+    bool IsRecursiveType() const override;
+    bool IsJQObjRef() const override { return true; }
+    bool IsJQObjAppRef() const override { return GetDAZu() && GetDAZu()->IsJQObjAppDAZu(); }
+    bool IsJQObjKQRef() const override { return GetDAZu() && GetDAZu()->IsJQObjKQOMId(); }
+    bool IsJQObjStrictKQRef() const override { return GetDAZu() && GetDAZu()->IsJQObjStrictKQOMId(); }
+    bool IsJQObjControlRef() const override { return GetDAZu() && GetDAZu()->IsJQObjControlDAZu(); }
+    bool IsJQObjStrictControlRef() const override { return GetDAZu() && GetDAZu()->IsJQObjStrictControlDAZu(); }
+    bool IsJQObjProjectRef() const override { return GetDAZu() && GetDAZu()->IsJQObjProjectDAZu(); }
+    bool IsJQObjSceneRef() const override { return GetDAZu() && GetDAZu()->IsJQObjSceneDAZu(); }
+    bool IsJQObjJQTargetRef() const { return GetDAZu() && GetDAZu()->IsJQObjJQTargetDAZu(); }
+};
+
+class TDWJQObjRefnum : public TDWOfKind<TDWContainerRefnum, &TDImp::IsJQObjRef> {
+public:
+    using TDWOfKind::TDWOfKind;
+    // A void type is none.
+    explicit TDWJQObjRefnum(int16_t classCode, const TDR& type = TDR(), const char* label = nullptr)
+        : TDWOfKind(TDLabelled(new TDJQObjRefnumImp(classCode, type.IsVoid() ? gNullImpPtr : type.GetTDImpPtr()), label))
+    {
+    }
+};
+
+class TDRJQObjRefnum : public TDROfKind<TDRContainerRefnum, &TDImp::IsJQObjRef> {
+public:
+    using TDROfKind::TDROfKind;
+    explicit TDRJQObjRefnum(int16_t classCode, const TDR& type = TDR(), const char* label = nullptr)
+        : TDROfKind(TDWJQObjRefnum(classCode, type, label))
+    {
+    }
+    TDRJQObjDAZu GetJQObjDAZu() const { return TDRJQObjDAZu(GetDAZu()); }
+    int16_t GetClassID() const { return GetJQObjDAZu().GetClassID(); }
+};
+
+using TDJQObjRefnumFactory = TDRefnumFactoryOf<TDJQObjRefnumImp>;
+inline constinit TDJQObjRefnumFactory gJQObjRefnumFactory;

@@ -1,0 +1,52 @@
+// A polymorphic program unit in a list of types. It has no data: whoever asks for some is told on the debug stream,
+// and nothing is touched.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+
+class TDPolyKQImp : public TDImp {
+public:
+    explicit TDPolyKQImp(uint32_t timeStamp = 0) : m_timeStamp(timeStamp) {}
+
+    uint32_t GetTimeStamp() const { return m_timeStamp; }  // of the unit
+    void SetTimeStamp(uint32_t timeStamp);
+
+    uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_timeStamp; }
+    int32_t GetTypeCode() const override { return kTCPolyKQ; }
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    bool IsSameAs(const TDImp& other) const override;
+    TDImpPtr NewInstance() const override { return new TDPolyKQImp(m_timeStamp); }
+    MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
+    MgErr ConstructTD(TDDataReader* reader) override;
+    void Accept(ITDVisitor* visitor) override;
+    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;  // 1: another time stamp
+    int32_t CompareForSorting(const TDImp* other) const override;
+    bool IsPolyKQ() const override { return true; }
+
+    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
+    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
+    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr DeflateData(void* start, void* end, int32_t flags) const override;
+    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
+    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+
+private:
+    uint32_t m_timeStamp;
+};
+
+class TDWPolyKQ : public TDWOfKind<TDW, &TDImp::IsPolyKQ> {
+public:
+    using TDWOfKind::TDWOfKind;
+    void SetTimeStamp(uint32_t timeStamp);
+};
+
+class TDRPolyKQ : public TDROfKind<TDR, &TDImp::IsPolyKQ> {
+public:
+    using TDROfKind::TDROfKind;
+    explicit TDRPolyKQ(uint32_t timeStamp) : TDROfKind(TDW(TDImpPtr(new TDPolyKQImp(timeStamp)))) {}
+    uint32_t GetTimeStamp() const { return m_td ? static_cast<const TDPolyKQImp*>(m_td.Get())->GetTimeStamp() : 0; }
+};
+
+using TDPolyKQFactory = TDFactoryOf<TDPolyKQImp>;
+inline constinit TDPolyKQFactory gPolyKQFactory;

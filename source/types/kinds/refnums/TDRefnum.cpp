@@ -1,0 +1,270 @@
+#include "types/kinds/refnums/TDRefnum.h"
+#include "core/DebugStream.h"
+#include "types/core/descriptors/TDCompare.h"
+#include "types/core/saved/TDDataReader.h"
+#include "types/core/saved/TDDataWriter.h"
+#include "types/kinds/numbers/PlainWord.h"
+#include "types/kinds/refnums/RefnumServices.h"
+#include "types/kinds/texts/TDStringBase.h"
+
+static constexpr uint32_t kLastVersionWithOtherRefnums = 0x06001FFF;  // they mean nothing today
+
+static const TDRefnumImp& Refnum(const TDImp& td) { return static_cast<const TDRefnumImp&>(td); }
+
+// The OM id
+
+MgErr TDRefnumImp::SetDAZu(const TDOMIdImpPtr& daZu)
+{
+    if (daZu && m_daZu && daZu->GetKind() != m_daZu->GetKind()) {
+        DBG_REPORT(kDWarnInternal, "Can't replace an DAZu with one of a different refnum kind.");
+        return kArgErr;
+    }
+    ClearHash();
+    m_daZu = daZu;
+    return kNoErr;
+}
+
+uint32_t TDRefnumImp::ComputeHashValue() const { return TDImp::ComputeHashValue() + (m_daZu ? m_daZu->GetHashValue() : 0); }
+
+bool TDRefnumImp::IsSameAs(const TDImp& other) const
+{
+    if (this == &other)
+        return true;
+    if (!TDImp::IsSameAs(other))
+        return false;
+    const TDOMIdImpPtr& others = Refnum(other).m_daZu;
+    return m_daZu && others ? m_daZu->IsSameAs(*others) : m_daZu == others;
+}
+
+void TDRefnumImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
+{
+    TDImp::MemberCloneOrCheckOut(clone);
+    if (clone && m_daZu)
+        static_cast<TDRefnumImp&>(*clone).SetDAZu(m_daZu->CloneOrCheckOut());
+}
+
+void TDRefnumImp::MemberCheckIn(TDImpPtr& instance) const
+{
+    TDImp::MemberCheckIn(instance);
+    if (instance && m_daZu)
+        static_cast<TDRefnumImp&>(*instance).SetDAZu(m_daZu->CheckIn());
+}
+
+int32_t TDRefnumImp::UnephemeralizeTD(int32_t onlyAsk)
+{
+    const int32_t former = TDImp::UnephemeralizeTD(onlyAsk);
+    return former | (m_daZu ? m_daZu->UnephemeralizeTD(onlyAsk) : 0);
+}
+
+void TDRefnumImp::SetContext(const JQContext* context)
+{
+    ClearHash();
+    if (m_daZu)
+        m_daZu->SetContext(context);
+}
+
+TDTraverseValue TDRefnumImp::TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement)
+{
+    TDTraverseValue result = visit(this, data, replacement);
+    if (!result && !*replacement && m_daZu && shouldRecurse(this, data))
+        result = m_daZu->TraverseTD(visit, data, shouldRecurse);
+    return result == kTDTraverseSkip ? kTDTraverseOn : result;
+}
+
+// Saving
+
+MgErr TDRefnumImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+{
+    int32_t parts = 0;
+    if (const MgErr err = m_daZu ? m_daZu->GetFlatSizeForSaving(&parts, writer) : kNoErr)
+        return err;
+    *size += parts;
+    return TDImp::GetFlatSizeForSaving(size, writer, index);
+}
+
+MgErr TDRefnumImp::FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const
+{
+    const MgErr err = m_daZu ? m_daZu->FlattenDAZuForSaving(writer) : kNoErr;
+    return err ? err : TDImp::FlattenTDForSaving(writer, index);
+}
+
+MgErr TDRefnumImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
+{
+    return m_daZu ? m_daZu->FlattenDAZuPartsForSaving(writer) : kFailureErr;
+}
+
+MgErr TDRefnumImp::ConstructTD(TDDataReader* reader)
+{
+    ClearHash();
+    return m_daZu ? m_daZu->ConstructDAZu(reader) : kFailureErr;
+}
+
+TDImpPtr TDRefnumsFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr& err)
+{
+    const int16_t kind = reader->ReadI16();
+    if (TDRefnumFactory* const factory = RefnumFactoryOf(kind))
+        return factory->CreateNewInstance(nullptr, reader->GetContext());
+    DBG_REPORT(kDWarnInternal, "ConstructEltTD(): refnum kind " << kind << " is invalid.");
+    err = kFailureErr;
+    return nullptr;
+}
+
+// Comparison
+
+static bool IsUndefinedDataLog(const TDImp& td) { return td.IsDataLogRef() && !td.DefinedType(0); }
+
+uint32_t TDRefnumImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
+{
+    if (IsRefnumTag() && other->IsString())
+        return kDiffTag;
+    if (other->GetTypeCode() != kTCRefnum)
+        return kDiffType;
+    const int16_t mine = GetDAZuKind(), others = Refnum(*other).GetDAZuKind();
+    if (mine == others)
+        return RefnumCmpTD(&Refnum(*other), flags);
+    if (IsRefnumTag() || other->IsRefnumTag())
+        return kDiffRefnumKind;
+    if (mine == kRefUDClassInst || others == kRefUDClassInst)
+        return kDiffType;
+    if (mine != kRefGeneric && others != kRefGeneric)
+        return kDiffRefnumKind;
+    return IsUndefinedDataLog(mine == kRefGeneric ? *other : *this) ? kDiffRefnumKind : kDiffGenericRefnum;
+}
+
+int32_t TDRefnumImp::CompareForSorting(const TDImp* other) const
+{
+    const TDRefnumImp& refnum = Refnum(*other);
+    if (const int32_t difference = GetDAZuKind() - refnum.GetDAZuKind())
+        return difference;
+    return m_daZu ? m_daZu->CompareForSorting(refnum.m_daZu.Get()) : 0;
+}
+
+// Data
+
+int32_t TDRefnumImp::DefinedType(int32_t) const { return uint16_t(GetDAZuKind()) < kRefNone; }
+
+int32_t TDRefnumImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+{
+    if (!datum || !IsRefnumTag())
+        return 4;
+    int32_t size = 4 + gReferenceManagerForTDCore->ResourceObjNameLength(datum);
+    if (IsUserDefinedTagFlattenRef())
+        size += gObjectManagerForTDCore->GMFlatRefnumDataSizeFlatten(TDR(this), datum, 0, writer->GetDsp(), writer, writer->GetMode());
+    return size;
+}
+
+int32_t TDRefnumImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr*) const
+{
+    const uint32_t start = reader->GetBuffer()->GetBytesRead();
+    reader->ReadBytes(datum, count * 4);
+    const bool meansNothing = reader->GetVersion() <= kLastVersionWithOtherRefnums;
+    auto* refnum = static_cast<uint32_t*>(datum);
+    for (int32_t left = datum ? count : 0; left > 0; --left, ++refnum)
+        *refnum = meansNothing ? 0 : reader->GetEndianizer()->Read<uint32_t>(refnum);
+    return reader->GetBuffer()->GetBytesRead() - start;
+}
+
+int32_t TDRefnumImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+{
+    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
+    const auto* refnum = static_cast<const uint32_t*>(datum);
+    for (int32_t left = count; left > 0; --left)
+        writer->WriteU32(*refnum++);
+    *err = writer->GetError();
+    return writer->GetBuffer()->GetBytesWritten() - start;
+}
+
+MgErr TDRefnumImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+{
+    *static_cast<uint32_t*>(destination) = *static_cast<const uint32_t*>(source);
+    return kNoErr;
+}
+
+// Conversion
+
+static constexpr char kPlainHex[] = "0x%x";
+
+static MgErr RefuseKind(int16_t source, int16_t destination)
+{
+    DBG_REPORT(kDWarn, "CopyDataConvert refkind=" << DbgFmtHex(destination) << ", refkindSrc=" << DbgFmtHex(source));
+    return kArgErr;
+}
+
+MgErr TDRefnumImp::ConvertToRefnum(const TDRefnumImp& destinationTD, const void* source, void* destination) const
+{
+    const int16_t from = GetDAZuKind(), to = destinationTD.GetDAZuKind();
+    if (from != kRefGeneric && from != to)
+        return RefuseKind(from, to);
+    if (IsRCRefnum() != destinationTD.IsRCRefnum())
+        return RefuseConversion(this, &destinationTD, kPlainHex);
+    return TDRefnumImp::CopyData(source, destination, 0, nullptr);
+}
+
+// Wide integers and addresses hold sessions.
+MgErr TDRefnumImp::ConvertToSession(const TDImp& destinationTD, const void* source, void* destination, int32_t flags) const
+{
+    if (!IsUserDefinedRef() && !IsOculRef())
+        return RefuseConversion(this, &destinationTD, kPlainHex);
+    uint32_t session = source ? *static_cast<const uint32_t*>(source) : 0;
+    if (IsUserDefinedRef())
+        if (const MgErr err = gObjectManagerForTDCore->GMCookieToSesn(source, &session, flags))
+            return err;
+    if (destinationTD.IsPtr())
+        *static_cast<uint32_t*>(destination) = session;
+    else
+        *static_cast<uint64_t*>(destination) = session;
+    return kNoErr;
+}
+
+MgErr TDRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+{
+    const int32_t to = destinationTD->GetTypeCode();
+    if (IsRefnumTag() && (to == kTCString || to == kTCTag))
+        return gReferenceManagerForTDCore->CopyRsrcObjNameToStr(source, destination,
+                                                                static_cast<const TDStringBaseImp*>(destinationTD)->GetSize());
+    switch (to) {
+    case kTCRefnum:
+        return ConvertToRefnum(Refnum(*destinationTD), source, destination);
+    case kTCInt64:
+    case kTCUInt64:
+    case kTCPtr:
+        return ConvertToSession(*destinationTD, source, destination, flags);
+    case kTCInt32:
+    case kTCUInt32:
+        return IsRCRefnum() ? RefuseConversion(this, destinationTD, kPlainHex) : TDRefnumImp::CopyData(source, destination, 0, nullptr);
+    }
+    return GetDAZuKind() == kRefGeneric ? RefuseConversion(this, destinationTD) : RefuseKind(GetDAZuKind(), kRefGeneric);
+}
+
+// References
+
+static TDImpPtr NewRefnum(const TDOMIdImpPtr& daZu)
+{
+    if (!daZu)
+        return nullptr;
+    if (TDRefnumFactory* const factory = RefnumFactoryOf(daZu->GetKind()))
+        return factory->CreateNewInstance(daZu, nullptr);
+    DBG_REPORT(kDWarnInternal, "TDWRefnum(): for dazu kind " << uint16_t(daZu->GetKind()) << " is unimplemented");
+    return nullptr;
+}
+
+TDWRefnum::TDWRefnum(const TDOMIdImpPtr& daZu) : TDWOfKind(NewRefnum(daZu)) {}
+TDRRefnum::TDRRefnum(const TDROMId& daZu) : TDROfKind(TDWRefnum(daZu)) {}
+
+TDROMId TDRRefnum::GetDAZu() const { return m_td ? TDROMId(Refnum(*m_td).GetDAZu()) : TDROMId(); }
+int16_t TDRRefnum::GetDAZuKind() const { return m_td ? Refnum(*m_td).GetDAZuKind() : int16_t(kRefNone); }
+
+TDWOMId TDWRefnum::GetDAZu() const
+{
+    if (!m_td)
+        return TDWOMId();
+    auto& refnum = static_cast<TDRefnumImp&>(*m_td);
+    if (refnum.GetDAZu() && refnum.GetDAZu()->IsCheckedIn())
+        refnum.SetDAZu(refnum.GetDAZu()->CloneOrCheckOut());
+    return TDWOMId(refnum.GetDAZu());
+}
+
+MgErr TDWRefnum::SetDAZu(const TDROMId& daZu)
+{
+    return m_td ? static_cast<TDRefnumImp&>(*m_td).SetDAZu(daZu.GetDAZuImpPtr()) : kFailureErr;
+}

@@ -1,0 +1,80 @@
+// Refnums: numbers that stand for an object outside the data, such as a file, a connection or a queue; 0 stands for
+// none. The descriptor's OM id says which class of objects, and its kind which class of descriptors.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/kinds/refnums/TDOMId.h"
+
+class TDRefnumImp : public TDImp {
+public:
+    const TDOMIdImpPtr& GetDAZu() const { return m_daZu; }
+    int16_t GetDAZuKind() const { return m_daZu ? m_daZu->GetKind() : int16_t(kRefNone); }
+    // kArgErr: of another kind than the one it has.
+    virtual MgErr SetDAZu(const TDOMIdImpPtr& daZu);
+    virtual uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const { return 0; }  // CmpTD with one of the same kind
+
+    uint32_t ComputeHashValue() const override;
+    int32_t GetTypeCode() const override { return kTCRefnum; }
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    bool IsSameAs(const TDImp& other) const override;
+    void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
+    void MemberCheckIn(TDImpPtr& instance) const override;
+    int32_t UnephemeralizeTD(int32_t onlyAsk) override;
+    MgErr FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const override;
+    MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
+    MgErr ConstructTD(TDDataReader* reader) override;
+    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    int32_t CompareForSorting(const TDImp* other) const override;
+    bool IsRefnum() const override { return true; }
+    TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
+    const JQContext* GetContext() const override { return m_daZu ? m_daZu->GetContext() : nullptr; }
+    void SetContext(const JQContext* context) override;
+    bool HoldsContext() const override { return m_daZu && m_daZu->HoldsContext(); }
+
+    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
+    int32_t DefinedType(int32_t fallback) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    bool IsFlatDataFixedSize() const override { return !IsRefnumTag() && !IsUDClassInst(); }
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
+    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    // To refnums of the same kind and to integers; those of kRefGeneric go to every kind, tags also to their name.
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+
+protected:
+    explicit TDRefnumImp(const TDOMIdImpPtr& daZu) : m_daZu(daZu) {}
+
+private:
+    MgErr ConvertToRefnum(const TDRefnumImp& destinationTD, const void* source, void* destination) const;
+    MgErr ConvertToSession(const TDImp& destinationTD, const void* source, void* destination, int32_t flags) const;
+
+    TDOMIdImpPtr m_daZu;
+};
+
+// Differences of CmpTD, beside those of TDCompare.h.
+constexpr uint32_t kDiffGenericRefnum = 0x1;  // one of them stands for objects of any kind
+constexpr uint32_t kDiffRefnumKind = 0x4000;
+
+class TDRRefnum : public TDROfKind<TDR, &TDImp::IsRefnum> {
+public:
+    using TDROfKind::TDROfKind;
+    explicit TDRRefnum(const TDROMId& daZu);  // checked in
+    TDROMId GetDAZu() const;
+    int16_t GetDAZuKind() const;
+};
+
+class TDWRefnum : public TDWOfKind<TDW, &TDImp::IsRefnum> {
+public:
+    using TDWOfKind::TDWOfKind;
+    // Of the class that belongs to the OM id's kind; null, reported, when there is none.
+    explicit TDWRefnum(const TDOMIdImpPtr& daZu);
+    explicit TDWRefnum(const TDROMId& daZu) : TDWRefnum(daZu.GetDAZuImpPtr()) {}
+    TDWOMId GetDAZu() const;  // to change; a shared one is exchanged for a copy first
+    MgErr SetDAZu(const TDROMId& daZu);
+};
+
+// Reads the kind and leaves the rest to the factory of that kind.
+class TDRefnumsFactory final : public TDTypeFactory {
+public:
+    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) override;
+};
+inline constinit TDRefnumsFactory gRefnumFactory;

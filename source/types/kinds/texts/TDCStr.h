@@ -1,0 +1,54 @@
+// Strings of outside code: C strings and Pascal strings. A datum is the string's address, and is copied, read and
+// written as that plain word.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/kinds/numbers/PlainWord.h"
+
+class TDCStrImp : public TDPlainWord<TDImp> {
+public:
+    int32_t GetTypeCode() const override { return kTCCStr; }
+    TDImpPtr NewInstance() const override { return new TDCStrImp; }
+    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
+    int32_t DataShape(ShapeType) const override { return 2; }
+    void Accept(ITDVisitor* visitor) override;
+    bool IsCStr() const override { return true; }
+};
+
+class TDPStrImp : public TDPlainWord<TDImp> {
+public:
+    int32_t GetTypeCode() const override { return kTCPStr; }
+    TDImpPtr NewInstance() const override { return new TDPStrImp; }
+    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
+    int32_t DataShape(ShapeType) const override { return 2; }
+    void Accept(ITDVisitor* visitor) override;
+    bool IsPStr() const override { return true; }
+};
+
+class TDWCStr : public TDWOfKind<TDW, &TDImp::IsCStr> {
+public:
+    using TDWOfKind::TDWOfKind;
+    explicit TDWCStr(const char* label) : TDWOfKind(TDLabelled(new TDCStrImp, label)) {}
+};
+
+class TDRCStr : public TDROfKind<TDR, &TDImp::IsCStr> {
+public:
+    using TDROfKind::TDROfKind;
+    explicit TDRCStr(const char* label) : TDROfKind(TDWCStr(label)) {}
+};
+
+class TDWPStr : public TDWOfKind<TDW, &TDImp::IsPStr> {
+public:
+    using TDWOfKind::TDWOfKind;
+    explicit TDWPStr(const char* label) : TDWOfKind(TDLabelled(new TDPStrImp, label)) {}
+};
+
+class TDRPStr : public TDROfKind<TDR, &TDImp::IsPStr> {
+public:
+    using TDROfKind::TDROfKind;
+    explicit TDRPStr(const char* label) : TDROfKind(TDWPStr(label)) {}
+};
+
+using TDCStrFactory = TDFactoryOf<TDCStrImp>;
+using TDPStrFactory = TDFactoryOf<TDPStrImp>;
+inline constinit TDCStrFactory gCStrFactory;
+inline constinit TDPStrFactory gPStrFactory;

@@ -1,0 +1,113 @@
+#include "types/kinds/texts/TDPath.h"
+#include "core/DebugStream.h"
+#include "files/paths/PathFlatten.h"
+#include "files/paths/PathFunctions.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/core/descriptors/StaticTD.h"
+#include "types/core/descriptors/TDVisitor.h"
+#include "types/kinds/containers/DataCopy.h"
+#include <utility>
+
+static Path PathOf(const void* datum) { return *static_cast<const Path*>(datum); }
+
+const TDR& GetPathTD()
+{
+    static constinit StaticTDHolder typeContainer;
+    return StaticTD(typeContainer, [] { return TDRPath(nullptr); });
+}
+
+void TDPathImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRPath, TDWPath>(this, visitor); }
+uint32_t TDPathImp::CmpTD(const TDImp* other, int32_t, uint32_t) const { return CmpOwnKind(other); }
+
+// Data in memory
+
+int32_t TDPathImp::VerifyData(const void* datum, const JQContext*) const
+{
+    const Path path = PathOf(datum);
+    return !path || PathDataIsSound(path) ? 0 : ReportUnsound(datum);
+}
+
+MgErr TDPathImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+{
+    if (!keep)
+        ClearDatumIfRequested(datum, this, clear);
+    else if (PathOf(datum))
+        return kNoErr;
+    const Path path = FEmptyPath(nullptr);
+    if (!path)
+        return kMemErr;
+    *static_cast<Path*>(datum) = path;
+    return kNoErr;
+}
+
+MgErr TDPathImp::ResetToDefaultData(void* datum) const
+{
+    if (const Path path = PathOf(datum))
+        FEmptyPath(path);
+    return kNoErr;
+}
+
+MgErr TDPathImp::DeflateData(void* start, void* end, int32_t dispose) const
+{
+    if (!start || start >= end)
+        return 0;
+    if (dispose)
+        FDestroyPath(static_cast<Path*>(start));
+    else
+        ResetToDefaultData(start);
+    return 0;
+}
+
+MgErr TDPathImp::ShrinkData(void* start, void*, int32_t flags) const { return flags ? 0 : PathDataShrink(PathOf(start)); }
+
+MgErr TDPathImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+{
+    return CopyPath(PathOf(source), static_cast<Path*>(destination));
+}
+
+MgErr TDPathImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t) const
+{
+    if (destinationTD->IsPath())
+        return CopyData(source, destination, 0, nullptr);
+    DBG_REPORT(kDWarn, "CopyDataConvert:  destination is not a path!");
+    return kArgErr;
+}
+
+// Flattened data
+
+int32_t TDPathImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+{
+    return FlattenPathToOutputBuf(datum ? PathOf(datum) : nullptr, nullptr, writer ? writer->GetEndianizer() : nullptr);
+}
+
+int32_t TDPathImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+{
+    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
+    const auto* path = static_cast<const Path*>(datum);
+    for (int32_t left = count; left > 0; --left)
+        writer->WritePath(*path++);
+    *err = writer->GetError();
+    return writer->GetBuffer()->GetBytesWritten() - start;
+}
+
+// The path that was there goes only once there is another.
+static MgErr ReadPath(JQDataReader* reader, Path* datum)
+{
+    Path path = nullptr;
+    const MgErr err = UnflattenPathFromInputBuf(reader->GetBuffer(), datum ? &path : nullptr, reader->GetEndianizer());
+    if (!err && datum) {
+        std::swap(*datum, path);
+        FDestroyPath(&path);
+    }
+    return err;
+}
+
+int32_t TDPathImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+{
+    const uint32_t start = reader->GetBuffer()->GetBytesRead();
+    auto* path = static_cast<Path*>(datum);
+    for (int32_t left = count; left > 0 && !*err; --left)
+        *err = ReadPath(reader, path ? path++ : nullptr);
+    return reader->GetBuffer()->GetBytesRead() - start;
+}

@@ -1,0 +1,44 @@
+// Paths. A datum is a Path, or null. The declared size is kept and compared, but limits nothing.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/kinds/texts/TDStringBase.h"
+
+class TDPathImp : public TDStringBaseImp {
+public:
+    explicit TDPathImp(int32_t size = kVariableSize) : TDStringBaseImp(size) {}
+
+    int32_t GetTypeCode() const override { return kTCPath; }
+    TDImpPtr NewInstance() const override { return new TDPathImp; }
+    void Accept(ITDVisitor* visitor) override;
+    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    bool IsPath() const override { return true; }
+
+    int32_t VerifyData(const void* datum, const JQContext* context) const override;
+    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
+    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;  // the empty path
+    MgErr ResetToDefaultData(void* datum) const override;
+    MgErr DeflateData(void* start, void* end, int32_t dispose) const override;
+    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    bool IsFlatDataFixedSize() const override { return false; }
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
+    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+};
+
+class TDWPath : public TDWOfKind<TDWStringBase, &TDImp::IsPath> {
+public:
+    using TDWOfKind::TDWOfKind;
+    explicit TDWPath(const char* label, int32_t size = kVariableSize) : TDWOfKind(TDLabelled(new TDPathImp(size), label)) {}
+};
+
+class TDRPath : public TDROfKind<TDRStringBase, &TDImp::IsPath> {
+public:
+    using TDROfKind::TDROfKind;
+    explicit TDRPath(const char* label, int32_t size = kVariableSize) : TDROfKind(TDWPath(label, size)) {}
+};
+
+const TDR& GetPathTD();
+using TDPathFactory = TDFactoryOf<TDPathImp, GetPathTD>;
+inline constinit TDPathFactory gPathFactory;

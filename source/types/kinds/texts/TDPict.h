@@ -1,0 +1,31 @@
+// Pictures. Their data are kept like strings, and go only where pictures go.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/kinds/texts/TDStringBase.h"
+
+class TDPictImp : public TDStringBaseImp {
+public:
+    explicit TDPictImp(int32_t size = kVariableSize) : TDStringBaseImp(size) {}
+
+    int32_t GetTypeCode() const override { return kTCPict; }
+    TDImpPtr NewInstance() const override { return new TDPictImp; }
+    void Accept(ITDVisitor* visitor) override;
+    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    bool IsPict() const override { return true; }
+};
+
+class TDWPict : public TDWOfKind<TDWStringBase, &TDImp::IsPict> {
+public:
+    using TDWOfKind::TDWOfKind;
+    explicit TDWPict(const char* label, int32_t size = kVariableSize) : TDWOfKind(TDLabelled(new TDPictImp(size), label)) {}
+};
+
+class TDRPict : public TDROfKind<TDRStringBase, &TDImp::IsPict> {
+public:
+    using TDROfKind::TDROfKind;
+    explicit TDRPict(const char* label, int32_t size = kVariableSize) : TDROfKind(TDWPict(label, size)) {}
+};
+
+const TDR& GetPictTD();
+using TDPictFactory = TDFactoryOf<TDPictImp, GetPictTD>;
+inline constinit TDPictFactory gPictFactory;

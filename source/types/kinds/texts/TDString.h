@@ -1,0 +1,37 @@
+// Strings.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/kinds/texts/TDStringBase.h"
+
+class TDRSubString;
+
+class TDStringImp : public TDStringBaseImp {
+public:
+    explicit TDStringImp(int32_t size = kVariableSize) : TDStringBaseImp(size) {}
+
+    int32_t GetTypeCode() const override { return kTCString; }
+    TDImpPtr NewInstance() const override { return new TDStringImp; }
+    // Also to a view of the string, and to the refnum of what it names.
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    void Accept(ITDVisitor* visitor) override;
+    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    bool IsString() const override { return true; }
+    bool IsStringOnly() const override { return true; }
+};
+
+class TDWString : public TDWOfKind<TDWStringBase, &TDImp::IsStringOnly> {
+public:
+    using TDWOfKind::TDWOfKind;
+    explicit TDWString(const char* label, int32_t size = kVariableSize) : TDWOfKind(TDLabelled(new TDStringImp(size), label)) {}
+};
+
+class TDRString : public TDROfKind<TDRStringBase, &TDImp::IsStringOnly> {
+public:
+    using TDROfKind::TDROfKind;
+    explicit TDRString(const char* label, int32_t size = kVariableSize) : TDROfKind(TDWString(label, size)) {}
+    explicit TDRString(const TDRSubString& view);  // the strings that it is a view of
+};
+
+const TDR& GetStringTD();
+using TDStringFactory = TDFactoryOf<TDStringImp, GetStringTD>;
+inline constinit TDStringFactory gStringFactory;

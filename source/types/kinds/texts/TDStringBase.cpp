@@ -1,0 +1,251 @@
+#include "types/kinds/texts/TDStringBase.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "types/core/ITargetPlatformAlignment.h"
+#include "types/core/descriptors/TDCompare.h"
+#include "types/core/saved/TDDataReader.h"
+#include "types/core/saved/TDDataWriter.h"
+#include "types/kinds/containers/DataCopy.h"
+#include "types/kinds/numbers/PlainWord.h"
+#include <algorithm>
+
+static constexpr int32_t kFlatSizeOfSize = 4;
+static constexpr int32_t kLargestUncheckedLength = 0x200000;  // longer ones have to be in the data that are left
+static constexpr MgErr kNoMemoryForDataErr = 1156;
+
+static const TDStringBaseImp& StringBase(const TDImp& td) { return static_cast<const TDStringBaseImp&>(td); }
+static LStrHandle TextOf(const void* datum) { return *static_cast<const LStrHandle*>(datum); }
+
+// The type
+
+void TDStringBaseImp::SetSize(int32_t size)
+{
+    ClearHash();
+    m_size = size;
+}
+
+void TDWStringBase::SetSize(int32_t size)
+{
+    if (m_td)
+        static_cast<TDStringBaseImp*>(m_td.Get())->SetSize(size);
+}
+
+bool TDStringBaseImp::IsSameAs(const TDImp& other) const
+{
+    return this == &other || (TDImp::IsSameAs(other) && m_size == StringBase(other).m_size);
+}
+
+void TDStringBaseImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
+{
+    TDImp::MemberCloneOrCheckOut(clone);
+    if (clone)
+        static_cast<TDStringBaseImp&>(*clone).SetSize(m_size);
+}
+
+void TDStringBaseImp::MemberCheckIn(TDImpPtr& instance) const
+{
+    TDImp::MemberCheckIn(instance);
+    if (instance)
+        static_cast<TDStringBaseImp&>(*instance).SetSize(m_size);
+}
+
+MgErr TDStringBaseImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+{
+    *size += kFlatSizeOfSize;
+    return TDImp::GetFlatSizeForSaving(size, writer, index);
+}
+
+MgErr TDStringBaseImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
+{
+    writer->WriteI32(m_size);
+    return kNoErr;
+}
+
+MgErr TDStringBaseImp::ConstructTD(TDDataReader* reader)
+{
+    SetSize(reader->ReadI32());
+    return kNoErr;
+}
+
+int32_t TDStringBaseImp::CompareForSorting(const TDImp* other) const
+{
+    const int32_t others = StringBase(*other).m_size;
+    return (m_size > others) - (m_size < others);
+}
+
+uint32_t TDStringBaseImp::CmpOwnKind(const TDImp* other) const
+{
+    if (other->GetTypeCode() != GetTypeCode())
+        return kDiffType;
+    return m_size == StringBase(*other).m_size ? 0u : kDiffStringSize;
+}
+
+uint32_t TDStringBaseImp::CmpTextTD(const TDImp* other, int32_t flags) const
+{
+    const bool anySize = flags & kCmpAnyStringSize;
+    uint32_t result = 0;
+    if (other->IsString())
+        result = other->GetTypeCode() == GetTypeCode() || anySize ? 0 : kDiffStringSize;
+    else if (other->IsTag())
+        result = kDiffStringAndTag | (IsSubStringOnly() ? kDiffStringSize : 0);
+    else if (other->IsRefnumTag())
+        return kDiffTag;
+    else
+        return flags & kCmpNamedRefs && (other->IsNotifierRef() || other->IsQueueRef()) ? 0u : kDiffType;
+
+    const int32_t others = StringBase(*other).m_size;
+    if (m_size == others)
+        return result;
+    if (IsFixedSize(m_size) && IsFixedSize(others))
+        return kDiffStringSize;
+    return result | (anySize ? 0 : kDiffStringSize);
+}
+
+// Data in memory
+
+int32_t TDStringBaseImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
+
+int32_t TDStringBaseImp::ReportUnsound(const void* datum) const
+{
+    DBG_REPORT(kDPrintf, "##VerifyData err " << DbgFmtHex(kBadStringData) << " at type=" << DbgFmtHex(GetTypeCode(), "0x%04x")
+                                             << ", data=" << DbgFmtPtr(datum));
+    return kBadStringData;
+}
+
+int32_t TDStringBaseImp::VerifyData(const void* datum, const JQContext*) const
+{
+    const LStrHandle text = TextOf(datum);
+    if (!text)
+        return 0;
+    const bool isSound = DSIsValidHandle(text) && DSGetHandleSize(text) >= kLStrHeader && (*text)->cnt >= 0 &&
+                         DSGetHandleSize(text) - kLStrHeader >= uint32_t((*text)->cnt);
+    return isSound ? 0 : ReportUnsound(datum);
+}
+
+MgErr TDStringBaseImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+{
+    if (!keep)
+        ClearDatumIfRequested(datum, this, clear);
+    else if (TextOf(datum))
+        return kNoErr;
+    if (!keep && Capacity() == 0)
+        return kNoErr;
+    const UHandle handle = DSNewHClr(Capacity() + kLStrHeader);
+    if (!handle)
+        return kMemErr;
+    auto* const text = reinterpret_cast<LStrHandle>(handle);
+    (*text)->cnt = IsFixedSize(m_size) ? Capacity() : 0;
+    *static_cast<LStrHandle*>(datum) = text;
+    return kNoErr;
+}
+
+MgErr TDStringBaseImp::DeflateData(void* start, void* end, int32_t dispose) const
+{
+    if (!start || start >= end || !TextOf(start))
+        return 0;
+    const LStrHandle text = TextOf(start);
+    const uint32_t size = DSGetHandleSize(text);
+    if (dispose) {
+        DSDisposeHandleAndClear(start);
+        return size;
+    }
+    if (IsFixedSize(m_size))
+        return 0;
+    (*text)->cnt = 0;
+    if (m_size != kVariableSize || DSSetHandleSize(text, kLStrHeader))
+        return 0;
+    return size - kLStrHeader;
+}
+
+MgErr TDStringBaseImp::ShrinkData(void* start, void* end, int32_t flags) const
+{
+    if (flags || m_size != kVariableSize || !TextOf(start) || DSGetHandleSize(TextOf(start)) <= kLStrHeader)
+        return 0;
+    return DeflateData(start, end, true);
+}
+
+MgErr TDStringBaseImp::StoreCopy(LStrHandle text, void* datum) const
+{
+    auto* const destination = static_cast<LStrHandle*>(datum);
+    if (m_size == kVariableSize)
+        return CopyLStr(text, destination);
+    if (!*destination)
+        if (const MgErr err = InflateDefData(destination, 0, 1))
+            return err;
+    return CopyBndFixString(text, destination, m_size);
+}
+
+MgErr TDStringBaseImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+{
+    return StoreCopy(TextOf(source), destination);
+}
+
+MgErr TDStringBaseImp::ResetToDefaultData(void* datum) const { return StoreCopy(nullptr, datum); }
+
+MgErr TDStringBaseImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t) const
+{
+    const int32_t from = GetTypeCode(), to = destinationTD->GetTypeCode();
+    if (from != to && !(from == kTCString && to == kTCTag) && !(from == kTCTag && to == kTCString))
+        return RefuseConversion(this, destinationTD);
+    return StringBase(*destinationTD).StoreCopy(TextOf(source), destination);
+}
+
+// Flattened data
+
+int32_t TDStringBaseImp::FlatDataSize(JQDataWriter*, const void* datum) const
+{
+    if (datum)
+        return kLStrHeader + (TextOf(datum) ? (*TextOf(datum))->cnt : 0);
+    return IsFixedSize(m_size) ? kLStrHeader + Capacity() : 0;
+}
+
+int32_t TDStringBaseImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+{
+    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
+    const auto* text = static_cast<const LStrHandle*>(datum);
+    for (int32_t left = count; left > 0; --left, ++text)
+        writer->WriteLStr(*text ? **text : nullptr);
+    *err = writer->GetError();
+    return writer->GetBuffer()->GetBytesWritten() - start;
+}
+
+int32_t TDStringBaseImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+{
+    const uint32_t start = reader->GetBuffer()->GetBytesRead();
+    auto* text = static_cast<LStrHandle*>(datum);
+    for (int32_t left = count; left > 0 && !*err; --left) {
+        if (text)
+            *err = ReadString(reader, text++);
+        else
+            reader->Skip(reader->ReadU32());
+        if (!*err)
+            *err = reader->GetError();
+    }
+    return reader->GetBuffer()->GetBytesRead() - start;
+}
+
+static bool IsInBuffer(InputBuf* buffer, uint32_t length) { return length <= buffer->GetSize() - buffer->GetBytesRead(); }
+
+MgErr TDStringBaseImp::ReadString(JQDataReader* reader, LStrHandle* text) const
+{
+    const uint32_t length = reader->ReadU32();
+    const uint32_t room = m_size == kVariableSize ? length : Capacity();
+    if (room == 0 && !*text) {
+        reader->Skip(length);
+        return kNoErr;
+    }
+    if (m_size != kVariableSize && *text && DSGetHandleSize(*text) != room + kLStrHeader)
+        DBG_REPORT(kDWarn, "fixed/bounded str was preallocated to wrong size?");
+    if (length > kLargestUncheckedLength && (length > INT32_MAX || !IsInBuffer(reader->GetBuffer(), length)))
+        return kFlattenedDataErr;
+    if (const MgErr err = DSSetHandleSizeOrNewHandle(text, room + kLStrHeader))
+        return err == kMemErr ? kNoMemoryForDataErr : err;
+
+    LStr* const string = **text;
+    const uint32_t taken = std::min(room, length);
+    reader->ReadBytes(string->str, taken);
+    ClearMem(string->str + taken, room - taken);
+    reader->Skip(length - taken);
+    string->cnt = IsFixedSize(m_size) ? room : taken;
+    return kNoErr;
+}

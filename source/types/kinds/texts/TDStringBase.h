@@ -1,0 +1,73 @@
+// What strings, pictures, tags, paths and views of strings share: a declared size (DeclaredSize.h), in bytes.
+//
+// The data operations here are those of a datum that is a handle to an LStr, or null for the empty text. Unless its
+// size is variable, the handle always has room for all of it, and a fixed string keeps its length.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+#include "types/kinds/containers/DeclaredSize.h"
+
+class TDStringBaseImp : public TDImp {
+public:
+    int32_t GetSize() const { return m_size; }
+    void SetSize(int32_t size);
+
+    uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_size; }
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    bool IsSameAs(const TDImp& other) const override;
+    void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
+    void MemberCheckIn(TDImpPtr& instance) const override;
+    MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
+    MgErr ConstructTD(TDDataReader* reader) override;
+    int32_t CompareForSorting(const TDImp* other) const override;
+    bool IsStringBase() const override { return true; }
+
+    int32_t VerifyData(const void* datum, const JQContext* context) const override;  // 0 or kBadStringData
+    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    int32_t DataShape(ShapeType) const override { return 2; }
+    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
+    MgErr DeflateData(void* start, void* end, int32_t dispose) const override;  // the bytes released
+    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;     // the same
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    bool IsFlatDataFixedSize() const override { return IsFixedSize(m_size); }
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
+    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr StoreCopy(LStrHandle text, void* datum) const;  // as far as it fits; null is the empty text
+    // To the same kind, and between strings and tags.
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+
+protected:
+    explicit TDStringBaseImp(int32_t size = kVariableSize) : m_size(size) {}
+
+    int32_t Capacity() const { return m_size == kVariableSize ? 0 : DeclaredCapacity(m_size); }  // what data always have room for
+    uint32_t CmpTextTD(const TDImp* other, int32_t flags) const;  // the CmpTD of strings and their views
+    uint32_t CmpOwnKind(const TDImp* other) const;                // the CmpTD of kinds that compare with nothing else
+    int32_t ReportUnsound(const void* datum) const;               // gives kBadStringData
+
+private:
+    MgErr ReadString(JQDataReader* reader, LStrHandle* string) const;
+
+    int32_t m_size;
+};
+
+constexpr int32_t kBadStringData = 0x400;
+
+// Differences and flags of CmpTD, beside those of TDCompare.h.
+constexpr uint32_t kDiffStringAndTag = 0x2;
+constexpr uint32_t kDiffStringSize = 0x8;  // or one is a view
+constexpr uint32_t kDiffTag = 0x10;
+constexpr int32_t kCmpAnyStringSize = 0x10;
+constexpr int32_t kCmpNamedRefs = 0x100;  // a string may name a queue or a notifier
+
+class TDRStringBase : public TDROfKind<TDR, &TDImp::IsStringBase> {
+public:
+    using TDROfKind::TDROfKind;
+    int32_t GetSize() const { return m_td ? static_cast<const TDStringBaseImp*>(m_td.Get())->GetSize() : 0; }
+};
+
+class TDWStringBase : public TDWOfKind<TDW, &TDImp::IsStringBase> {
+public:
+    using TDWOfKind::TDWOfKind;
+    void SetSize(int32_t size);
+};

@@ -1,0 +1,54 @@
+// Views of text that belongs to somebody else: copying one copies no character, and none is ever released. They are
+// written as strings and never read back. A datum is an SString (DataCopy.h).
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/kinds/containers/DataCopy.h"
+#include "types/kinds/texts/TDStringBase.h"
+
+class TDRString;
+
+class TDSubStringImp : public TDStringBaseImp {
+public:
+    explicit TDSubStringImp(int32_t size = kVariableSize) : TDStringBaseImp(size) {}
+
+    int32_t GetTypeCode() const override { return kTCSubString; }
+    TDImpPtr NewInstance() const override { return new TDSubStringImp; }
+    void Accept(ITDVisitor* visitor) override;
+    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    bool IsString() const override { return true; }
+    bool IsSubStringOnly() const override { return true; }
+    bool IsSubType() const override { return true; }
+
+    int32_t VerifyData(const void* datum, const JQContext* context) const override;
+    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
+    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
+    MgErr DeflateData(void*, void*, int32_t) const override { return 0; }
+    MgErr ShrinkData(void*, void*, int32_t) const override { return 0; }
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;  // kArgErr: data are read as strings
+    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+
+    MgErr StoreView(SString view, void* datum) const;  // cut to what this type allows
+};
+
+class TDWSubString : public TDWOfKind<TDWStringBase, &TDImp::IsSubStringOnly> {
+public:
+    using TDWOfKind::TDWOfKind;
+    explicit TDWSubString(const char* label, int32_t size = kVariableSize) : TDWOfKind(TDLabelled(new TDSubStringImp(size), label)) {}
+};
+
+class TDRSubString : public TDROfKind<TDRStringBase, &TDImp::IsSubStringOnly> {
+public:
+    using TDROfKind::TDROfKind;
+    explicit TDRSubString(const char* label, int32_t size = kVariableSize) : TDROfKind(TDWSubString(label, size)) {}
+    explicit TDRSubString(const TDRString& string);  // views of such strings
+};
+
+const TDR& GetSubStringTD();
+const TDR& GetSubStringRecTD();  // the record as a cluster, for its layout on other targets
+using TDSubStringFactory = TDFactoryOf<TDSubStringImp>;
+inline constinit TDSubStringFactory gSubStringFactory;

@@ -1,0 +1,117 @@
+#include "files/paths/PathCache.h"
+#include "files/paths/PathItem.h"
+#include "files/paths/PathTesting.h"
+#include "support/HeldClock.h"
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr uint32_t kLong = INT32_MAX;
+
+// Stores an entry that the path's cache must accept.
+void Store(const PathRef& path, const char* key, std::unique_ptr<PathRef::CachedItem> entry)
+{
+    ASSERT_EQ(path.SetCache(key, entry.release()), kNoErr);
+}
+
+bool Finds(const PathRef& path, const char* key, int32_t scope = kCacheItemOnly, PathRef* holder = nullptr)
+{
+    bool found = true;
+    PathRef::GetCachedBool(path, key, &found, scope, holder);
+    return found;
+}
+
+TEST(PathCache, GivesWhatWasStored)
+{
+    const PathRef path = Unix("/a");
+    Store(path, "bool", std::make_unique<CachedBool>(kLong, true, true));
+    Store(path, "path", std::make_unique<CachedPath>(kLong, Unix("/x/y"), true));
+    bool found = false;
+    EXPECT_TRUE(PathRef::GetCachedBool(path, "bool", &found, kCacheItemOnly));
+    EXPECT_TRUE(found);
+    EXPECT_EQ(Shown(PathRef::GetCachedPath(path, "path", nullptr, kCacheItemOnly)), "/x/y");
+    EXPECT_EQ(Shown(PathRef::GetCachedPath(path, "bool", &found, kCacheItemOnly)), "(none)");  // of another class
+    EXPECT_FALSE(found);
+    ThMutexHolder lock(*PathRef::ElementMutex());
+    EXPECT_NE(path.FindCache("bool", PathRef::CachedItem::MclassName, kCacheItemOnly, nullptr), nullptr);
+}
+
+TEST(PathCache, ExpiresByTheClock)
+{
+    HeldClock clock;
+    const PathRef path = Unix("/a");
+    Store(path, "key", std::make_unique<CachedBool>(400, true, true));
+    AdvanceClock(399);
+    EXPECT_TRUE(Finds(path, "key"));
+    AdvanceClock(1);
+    EXPECT_FALSE(Finds(path, "key"));
+
+    CachedBool entry(0, true, true);
+    EXPECT_TRUE(entry.Expired());
+    EXPECT_EQ(entry.Rotten(), 0);
+    entry.ResetBool(kLong, false);
+    EXPECT_FALSE(entry.Expired());
+    entry.Reset(uint32_t(-1000));  // a second ago, wherever the clock wraps
+    EXPECT_EQ(entry.Rotten(), 1000);
+}
+
+TEST(PathCache, SearchesItsScope)
+{
+    const PathRef parent = Unix("/a"), path = Unix("/a/b"), other = Unix("/a/c/d");
+    Store(parent, "up", std::make_unique<CachedBool>(kLong, true, true));
+    Store(other, "down", std::make_unique<CachedBool>(kLong, true, true));
+    PathRef holder = Unix("/old");
+    EXPECT_FALSE(Finds(path, "up", kCacheItemOnly, &holder));
+    EXPECT_EQ(Shown(holder), "(none)");
+    EXPECT_TRUE(Finds(path, "up", kCacheParentsToo, &holder));
+    EXPECT_EQ(Shown(holder), "/a");
+    EXPECT_TRUE(Finds(parent, "down", kCacheChildrenToo, &holder));
+    EXPECT_EQ(Shown(holder), "/a/c/d");
+    EXPECT_FALSE(Finds(path, "down", kCacheChildrenToo));
+    EXPECT_FALSE(Finds(PathRef(), "up", kCacheParentsToo));
+}
+
+TEST(PathCache, NullRemovesAKey)
+{
+    const PathRef path = Unix("/a");
+    EXPECT_EQ(path.SetCache("key", nullptr), kNoErr);
+    Store(path, "key", std::make_unique<CachedBool>(kLong, true, true));
+    EXPECT_EQ(path.SetCache("key", nullptr), kNoErr);
+    EXPECT_FALSE(Finds(path, "key"));
+    EXPECT_EQ(PathRef().SetCache("key", nullptr), kArgErr);
+}
+
+TEST(PathCache, PurgesWhatTheFileSystemMayHaveChanged)
+{
+    const PathRef path = Unix("/a");
+    EXPECT_EQ(path.PurgeCache(), 0);
+    Store(path, "keep", std::make_unique<CachedBool>(kLong, true, true));
+    Store(path, "drop", std::make_unique<CachedBool>(kLong, true, false));
+    Store(path, "old", std::make_unique<CachedBool>(0, true, true));
+    EXPECT_GT(path.PurgeCache(), 0);
+    EXPECT_TRUE(Finds(path, "keep"));
+    EXPECT_FALSE(Finds(path, "drop"));
+    EXPECT_EQ(path.PurgeCache(), 0);
+    ThMutexHolder lock(*PathRef::ElementMutex());
+    EXPECT_GT(PathItemElement::PurgeCache(path.Item(), kPurgeAll), 0);
+}
+
+// Each cached path is the only thing that keeps the next item alive.
+TEST(PathCache, FreesItemsThatOnlyCachesHold)
+{
+    PathItemElement* root = PathItemStorage::mStandard[PathRef::kAbsolute];
+    const PathRef first = Unix("/a");
+    {
+        const PathRef second = Unix("/a/b"), third = Unix("/c");
+        Store(first, "next", std::make_unique<CachedPath>(kLong, second, true));
+        Store(second, "next", std::make_unique<CachedPath>(kLong, third, true));
+    }
+    EXPECT_EQ(Shown(PathRef::GetCachedPath(first, "next", nullptr, kCacheItemOnly)), "/a/b");
+    EXPECT_EQ(root->RetainCount(), 3);
+    ThMutexHolder lock(*PathRef::ElementMutex());
+    EXPECT_GT(PathItemElement::PurgeCache(root, kPurgeSubtree), 0);
+    EXPECT_EQ(root->RetainCount(), 2);
+    EXPECT_EQ(first.Item()->RetainCount(), 1);
+}
+
+}  // namespace

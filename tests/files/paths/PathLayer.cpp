@@ -1,0 +1,12 @@
+// The path layer is up in every test of this folder.
+#include "files/paths/PathFunctions.h"
+#include <gtest/gtest.h>
+
+namespace {
+
+class PathLayer : public testing::Environment {
+    void SetUp() override { ASSERT_EQ(PathManager_Service::Instance()->Init(), kNoErr); }
+};
+const auto* const gPathLayer = testing::AddGlobalTestEnvironment(new PathLayer);
+
+}  // namespace

@@ -1,0 +1,58 @@
+#include "support/HeldClock.h"
+#include "text/times/TimeManager.h"
+#include <cmath>
+#include <gtest/gtest.h>
+
+// Moves the clock to so many milliseconds behind a whole second, and a part of one.
+static double AdvanceClockTo(uint32_t milliseconds)
+{
+    double now;
+    GetFloat64Time(&now);
+    AdvanceClock(2000 + milliseconds - uint32_t((now - std::floor(now)) * 1000));
+    GetFloat64Time(&now);
+    return now;
+}
+
+TEST(Clocks, RoundToWholeSeconds)
+{
+    const HeldClock held;
+    const double now = AdvanceClockTo(400);
+    EXPECT_EQ(TimeInSecs(), uint32_t(now));
+    AdvanceClock(200);
+    EXPECT_EQ(TimeInSecs(), uint32_t(now) + 1);
+    EXPECT_GT(now, double(k1970Time));
+}
+
+TEST(Clocks, NeverShowAThousandMilliseconds)
+{
+    const HeldClock held;
+    const uint32_t start = uint32_t(AdvanceClockTo(990));
+    for (int32_t i = 0; i < 20; ++i) {
+        SecsAndMillis now;
+        GetCurrentSecsAndMillis(&now);
+        EXPECT_LT(now.millis, 1000);
+        EXPECT_NEAR(int32_t((now.seconds - start) * 1000 + now.millis), 990 + i, 1);
+        AdvanceClock(1);
+    }
+}
+
+// The seconds count of older interfaces starts anew in February 2040; time stamps go on.
+TEST(Clocks, GoOnBeyond2040)
+{
+    const HeldClock held;
+    ATime128 now;
+    for (GetCurrentATime128(&now); now < ATime128(1, 10, 0, 0); GetCurrentATime128(&now))
+        AdvanceClock(UINT32_MAX);
+    EXPECT_EQ(now.GetSeconds() >> 32, 1);
+    EXPECT_NEAR(TimeInSecs(), now.GetSeconds32(), 1);
+}
+
+TEST(Clocks, CompareMillisecondsAcrossTheWrap)
+{
+    EXPECT_EQ(MillisecCmp(5, 0xFFFFFFFB), 10);
+    EXPECT_EQ(MillisecCmp(0xFFFFFFFB, 5), -10);
+    const HeldClock held;
+    const uint32_t start = MilliSecs();
+    AdvanceClock(17);
+    EXPECT_EQ(MilliSecs() - start, 17u);
+}

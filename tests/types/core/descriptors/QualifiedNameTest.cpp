@@ -1,0 +1,71 @@
+#include "types/core/descriptors/QualifiedName.h"
+#include <gtest/gtest.h>
+
+static QualifiedName Name(const std::string& text)
+{
+    QualifiedName name;
+    EXPECT_EQ(name.FromString(text), kNoErr);
+    return name;
+}
+
+static std::string Text(const QualifiedName& name)
+{
+    std::string text = "before";
+    EXPECT_EQ(name.ToString(text), kNoErr);
+    return text;
+}
+
+TEST(QualifiedName, PartsComeFromText)
+{
+    static constexpr struct {
+        const char *text, *back;
+        int32_t parts;
+        const char* last;
+    } cases[] = {
+        {"", "", 0, ""}, {"Unit", "Unit", 1, "Unit"}, {"Lib:Class:Unit", "Lib:Class:Unit", 3, "Unit"},
+        {"Lib:", "Lib", 1, "Lib"}, {":Unit", ":Unit", 2, "Unit"},
+    };
+    for (const auto& c : cases) {
+        const QualifiedName name = Name(c.text);
+        EXPECT_EQ(Text(name), c.back);
+        EXPECT_EQ(name.GetNumParts(), c.parts) << c.text;
+        EXPECT_EQ(name.GetLastPart(), c.last);
+    }
+}
+
+TEST(QualifiedName, PlacesOutsideMeanTheNearestEnd)
+{
+    QualifiedName name = Name("b:c");
+    EXPECT_EQ(name.InsertPart("a", -5), kNoErr);
+    EXPECT_EQ(name.InsertPart("d", 99), kNoErr);
+    EXPECT_EQ(Text(name), "a:b:c:d");
+    EXPECT_EQ(name.InsertPart(name.GetPart(0), 2), kNoErr);
+    EXPECT_EQ(Text(name), "a:b:a:c:d");
+    name.RemovePart(7);
+    name.RemovePart(0);
+    EXPECT_EQ(Text(name), "b:a:c");
+    QualifiedName none;
+    none.RemovePart(0);
+    EXPECT_EQ(none.GetNumParts(), 0);
+}
+
+TEST(QualifiedName, ComparesPartByPart)
+{
+    static constexpr struct {
+        const char *a, *b;
+        int32_t order, exactOrder;
+    } cases[] = {
+        {"Lib:Item", "lib:item", 0, -1}, {"a:b", "a:b:c", -1, -1}, {"a:c", "a:b:c", 1, 1}, {"a:b", "a:b", 0, 0},
+    };
+    const auto sign = [](int32_t order) { return (order > 0) - (order < 0); };
+    for (const auto& c : cases) {
+        const QualifiedName a = Name(c.a), b = Name(c.b);
+        EXPECT_EQ(sign(a.Compare(b)), c.order) << c.a << " " << c.b;
+        EXPECT_EQ(sign(a.CompareExact(b)), c.exactOrder) << c.a << " " << c.b;
+        EXPECT_EQ(a.Equals(b), c.order == 0);
+        EXPECT_EQ(a.EqualsExact(b), c.exactOrder == 0);
+    }
+    EXPECT_TRUE(Name("LIB:a").EqualsPrefix(Name("lib:b"), 1));
+    EXPECT_FALSE(Name("lib:a").EqualsPrefix(Name("lib:b"), 2));
+    EXPECT_FALSE(Name("lib").EqualsPrefix(Name("lib"), 2));
+}

@@ -1,0 +1,117 @@
+#include "types/core/saved/FlatTypeCache.h"
+#include "types/core/saved/FlatBytes.h"
+#include "types/core/StartedTypes.h"
+#include "types/core/descriptors/TDTypeFactory.h"
+#include <list>
+
+namespace {
+// A kind's factory, which counts what it makes.
+class CountingFactory : public TDTypeFactory {
+public:
+    CountingFactory(TDTypeFactory* factory, int32_t* made) : m_factory(factory), m_made(made) {}
+    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) override
+    {
+        ++*m_made;
+        return m_factory->CreateNewInstance(reader, typeCode, err);
+    }
+    TDImpPtr CreateUnflattenHandler(int16_t typeCode) override { return m_factory->CreateUnflattenHandler(typeCode); }
+
+private:
+    TDTypeFactory* m_factory;
+    int32_t* m_made;
+};
+}  // namespace
+
+class FlatTypeCache : public testing::Test {
+protected:
+    FlatTypeCache()
+    {
+        for (TDTypeFactory*& factory : gTypeFactories)
+            if (factory)
+                factory = &m_factories.emplace_back(factory, &made);
+        EXPECT_EQ(FlattenedTypeCache::Init(), kNoErr);
+        gEnableFlatTypeCache = true;
+    }
+    ~FlatTypeCache()
+    {
+        gEnableFlatTypeCache = false;
+        FlattenedTypeCache::Uninit();
+    }
+
+    // What the list means, and in made how many types had to be built for it.
+    TDImpPtr Read(const char* digits, uint32_t version = 0x10008000, const Endianizer* endianizer = GetNonSwappingEndianizer())
+    {
+        const std::string bytes = BytesOf(digits);
+        MemInputBuf buffer(bytes.data(), bytes.size());
+        JQDataReader reader(&buffer, version, nullptr, endianizer, 0);
+        made = 0;
+        const TDR td = reader.ReadTD();
+        EXPECT_EQ(reader.GetError(), kNoErr) << digits;
+        EXPECT_EQ(buffer.GetBytesRead(), bytes.size()) << digits;
+        return td.GetTDImpPtr();
+    }
+
+    int32_t made;
+
+private:
+    StartedTypes m_types;
+    std::list<CountingFactory> m_factories;
+};
+
+TEST_F(FlatTypeCache, BuildsEqualRecordsOnce)
+{
+    const TDImpPtr row = Read("00000002 0007 4001 00 01 78 0008 0050 0001 0000 0001 0001");
+    EXPECT_EQ(made, 2);
+    EXPECT_EQ(Read("00000002 0007 4001 00 01 78 0008 0050 0001 0000 0001 0001"), row);
+    EXPECT_EQ(made, 0);
+    // The same elements at another place.
+    EXPECT_EQ(Read("00000003 0005 0003 00 0007 4001 00 01 78 0008 0050 0001 0001 0001 0002"), row);
+    EXPECT_EQ(made, 1);
+    // Equal bytes, but another element.
+    EXPECT_NE(Read("00000002 0005 0003 00 0008 0050 0001 0000 0001 0001"), row);
+    EXPECT_EQ(made, 1);
+
+    const char* const withTypedef = "00000001 0011 00F1 00000000 00000000 0009 0001 00 0001 0000";
+    const TDImpPtr named = Read(withTypedef);
+    EXPECT_EQ(Read(withTypedef), named);
+    EXPECT_EQ(made, 0);
+}
+
+TEST_F(FlatTypeCache, IsOnlyForWhatItCanTellApart)
+{
+    const char* const number = "00000001 0005 0003 00 0001 0000";
+    struct {
+        const char* name;
+        const char* digits;
+        uint32_t version = 0x10008000;
+        const Endianizer* endianizer = GetNonSwappingEndianizer();
+    } cases[] = {
+        {"kind that cannot pass over its records", "00000001 0004 0080 0001 0000"},
+        {"record longer than it says", "00000001 0004 4001 00 01 78 0001 0000"},
+        {"record shorter than it says", "00000001 0008 0001 00 0001 0000"},
+        {"record that says it is empty", "00000001 0000 0001 00 0001 0000"},
+        {"another version", number, 0x09008000},
+        {"another byte order", "01000000 0500 0300 00 0100 0000", 0x10008000, GetSwappingEndianizer()},
+    };
+    for (const auto& c : cases) {
+        Read(c.digits, c.version, c.endianizer);
+        Read(c.digits, c.version, c.endianizer);
+        EXPECT_EQ(made, 1) << c.name;
+    }
+}
+
+TEST_F(FlatTypeCache, KeepsNothingAliveDuringACollection)
+{
+    const char* const number = "00000001 0005 0003 00 0001 0000";
+    const TDImpPtr td = Read(number);
+    const int32_t references = td->RefCount();
+    SetGarbageCollectingTDs(true);
+    EXPECT_EQ(td->RefCount(), references - 1);
+    Read(number);
+    Read(number);
+    EXPECT_EQ(made, 1);
+    SetGarbageCollectingTDs(false);
+    Read(number);
+    Read(number);
+    EXPECT_EQ(made, 0);
+}

@@ -1,0 +1,123 @@
+// Type lists with random damage. FQ_SOAK holds another number of them.
+#include "support/DebugLines.h"
+#include "types/core/saved/FlatBytes.h"
+#include "types/core/saved/FlatTypeCache.h"
+#include "types/core/StartedTypes.h"
+#include "types/core/descriptors/TDAttributes.h"
+#include "types/core/saved/TDFlatten.h"
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/core/saved/TMTypeList.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/containers/TDPtrTo.h"
+#include "types/kinds/refnums/TDSimpleRefnum.h"
+#include <gtest/gtest.h>
+#include <cstdlib>
+#include <random>
+
+namespace {
+class DamagedLists {
+public:
+    // A sound list or a damaged one: bytes changed, dropped or repeated.
+    std::string Next()
+    {
+        std::string bytes = SoundList();
+        for (int32_t left = Below(4); left > 0 && !bytes.empty(); --left) {
+            const size_t place = Below(bytes.size());
+            switch (Below(5)) {
+            case 0: bytes[place] = char(Below(256)); break;
+            case 1: bytes[place] ^= char(1 << Below(8)); break;
+            case 2: bytes.erase(place, 1 + Below(4)); break;
+            case 3: bytes.insert(place, bytes.substr(Below(bytes.size()), Below(12))); break;
+            case 4: bytes.resize(place); break;
+            }
+        }
+        return bytes;
+    }
+
+private:
+    uint32_t Below(uint32_t limit) { return m_random() % limit; }
+
+    std::string SoundList()
+    {
+        TMTypeList types;
+        for (int32_t left = 1 + Below(8); left > 0; --left) {
+            TDW td = Type(types);
+            static constexpr const char* kLabels[] = {nullptr, nullptr, "a", "bc"};
+            EXPECT_EQ(td.SetName(kLabels[Below(std::size(kLabels))]), kNoErr);
+            if (Below(6) == 0)
+                td.SetTypedef(TDRTypedef(QualifiedName("type"), Below(3)));
+            types.AppendTD(TDR(td).GetTDImpPtr());
+        }
+        JQDataOptions options(0x10008000);
+        FlatHandle flat;
+        EXPECT_EQ(FlattenListOfTypes(&options, &types, nullptr, &flat.h, false, nullptr), kNoErr);
+        return std::string(*flat.h, *flat.h + DSGetHandleSize(flat.h));
+    }
+
+    // Of any kind; perhaps made of others in the list.
+    TDW Type(const TMTypeList& others)
+    {
+        static constexpr int32_t kCodes[] = {kTCVoid,   kTCInt8,   kTCUInt16, kTCFloat64,   kTCComplexExt,
+                                             kTCBoolean, kTCString, kTCPath,   kTCSubString, kTCFixedPoint};
+        const TDR other(others.GetTD(Below(others.GetNumTypes() + 1)));
+        switch (other ? Below(5) : 0) {
+        case 1: return TDWArray(1 + Below(3), other);
+        case 2: return TDR(new TDTCPNetConnRefnumImp).CloneOrCheckOut();
+        case 3:
+        case 4: return Cluster(others);
+        }
+        return TDR(MakeDefault(kCodes[Below(std::size(kCodes))])).CloneOrCheckOut();
+    }
+
+    TDW Cluster(const TMTypeList& others)
+    {
+        TDWCluster cluster(nullptr);
+        for (int32_t left = Below(5); left > 0; --left)
+            cluster << TDR(others.GetTD(Below(others.GetNumTypes())));
+        return cluster;
+    }
+
+    std::mt19937 m_random{1};
+};
+}  // namespace
+
+// What can be read can be written and read again, with the cache and without it: then it has settled.
+TEST(TypeListSoak, DamagedListsAreErrorsOrTypes)
+{
+    const StartedTypes started;
+    const JQDataOptions options(0x10008000);
+    ASSERT_EQ(FlattenedTypeCache::Init(), kNoErr);
+    DamagedLists lists;
+    const char* soak = std::getenv("FQ_SOAK");
+    int32_t sound = 0;
+    const int32_t rounds = soak ? std::atoi(soak) : 3000;
+    for (int32_t round = 0; round < rounds && !HasFailure(); ++round) {
+        DebugLines lines;
+        gEnableFlatTypeCache = round & 1;
+        const std::string bytes = lists.Next();
+        SCOPED_TRACE(DigitsOf(bytes.data(), bytes.size()));
+        TMTypeList types;
+        if (UnFlattenTypeListHandle(options, FlatHandle(bytes).h, &types, nullptr, false, nullptr)) {
+            EXPECT_EQ(types.GetNumTypes(), 0);
+            continue;
+        }
+        ++sound;
+        for (const TDImpPtr& td : types.GetTypes()) {
+            EXPECT_GE(td->DataSizeCore(nullptr), 0);
+            EXPECT_TRUE(td->CloneOrCheckOut()->IsSameAs(*td));
+        }
+        JQDataOptions writing(0x10008000);
+        FlatHandle once, twice;
+        TMTypeList again;
+        ASSERT_EQ(FlattenListOfTypes(&writing, &types, nullptr, &once.h, false, nullptr), kNoErr);
+        gEnableFlatTypeCache = !gEnableFlatTypeCache;
+        ASSERT_EQ(UnFlattenTypeListHandle(options, once.h, &again, nullptr, false, nullptr), kNoErr);
+        ASSERT_EQ(FlattenListOfTypes(&writing, &again, nullptr, &twice.h, false, nullptr), kNoErr);
+        EXPECT_EQ(once.Digits(), twice.Digits());
+    }
+    gEnableFlatTypeCache = false;
+    FlattenedTypeCache::Uninit();
+    EXPECT_GT(sound, rounds / 10);
+    EXPECT_LT(sound, rounds - rounds / 10);
+}

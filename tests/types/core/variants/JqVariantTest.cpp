@@ -1,0 +1,241 @@
+#include "types/core/variants/JqVariantInterface.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/StartedTypes.h"
+#include "types/core/variants/TDJQVariant.h"
+#include "types/kinds/FlatKinds.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDBoolean.h"
+#include "types/kinds/texts/TDString.h"
+#include "types/kinds/numbers/TDVoid.h"
+
+namespace {
+
+// A slot of the test.
+struct Slot {
+    JqVariant* v = nullptr;
+    Slot() = default;
+    template <class Value> Slot(const TDR& type, Value value) { EXPECT_EQ(JqVariantSetContents(&v, &value, &type), kNoErr); }
+    ~Slot() { JqVariantDestroy(v); }
+    Slot(const Slot&) = delete;
+    Slot& operator=(const Slot&) = delete;
+};
+
+struct Text {
+    LStrHandle h = nullptr;
+    explicit Text(const std::string& text) { StdStringToLStr(text, &h); }
+    ~Text() { DSDisposeHandle(h); }
+    Text(const Text&) = delete;
+    Text& operator=(const Text&) = delete;
+};
+std::string TextOf(LStrHandle h) { return h ? StdStringFromLStrPtr(*h) : ""; }
+
+std::string NamesOf(const JqVariant* variant)
+{
+    std::string names;
+    if (variant)
+        for (const auto& [name, value] : variant->GetAttributes())
+            names += name + " ";
+    return names;
+}
+
+}  // namespace
+
+TEST(JqVariant, ConvertsWhatItHolds)
+{
+    Slot number(GetiW(), int16_t(7));
+    double asDouble = 0;
+    TDR doubles = GetfD(), strings = GetStringTD(), variants = GetJqVariantTD();
+    EXPECT_EQ(JqVariantGetContents(number.v, &asDouble, &doubles), kNoErr);
+    EXPECT_EQ(asDouble, 7.0);
+
+    Text text("old");
+    EXPECT_EQ(JqVariantGetContents(number.v, &text.h, &strings), kMismatchedTypeErr);
+    EXPECT_EQ(TextOf(text.h), "");  // a default value after a failure
+
+    Slot nested;
+    EXPECT_EQ(JqVariantAllocateIfNeeded(&nested.v), kNoErr);
+    EXPECT_EQ(JqVariantSetVariant(&nested.v, number.v), kNoErr);
+    EXPECT_EQ(JqVariantGetContents(nested.v, &asDouble, &doubles), kNoErr);
+    EXPECT_EQ(asDouble, 7.0);
+    JqVariant* inner = nullptr;
+    EXPECT_EQ(JqVariantGetDataPtrAsJqVariant(nested.v, &inner), kNoErr);
+    EXPECT_EQ(JqVariantCompare(inner, number.v), 0);
+    EXPECT_NE(inner, number.v);
+
+    Slot copy;
+    EXPECT_EQ(JqVariantGetContents(number.v, &copy.v, &variants), kNoErr);
+    EXPECT_EQ(JqVariantCompare(copy.v, number.v), 0);
+}
+
+TEST(JqVariant, AnEmptyOneIsNull)
+{
+    Slot variant;
+    int32_t number = 5;
+    TDR numbers = GetiL(), nothing = GetVoidTD();
+    EXPECT_TRUE(JqVariantIsEmpty(variant.v));
+    EXPECT_EQ(JqVariantGetContents(variant.v, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(JqVariantGetContents(variant.v, &number, &numbers), kFailureErr);
+    EXPECT_EQ(JqVariantSetContents(&variant.v, &number, &numbers), kNoErr);
+    EXPECT_EQ(JqVariantSetContents(&variant.v, nullptr, &nothing), kNoErr);
+    EXPECT_EQ(variant.v, nullptr);
+
+    JqVariant none;
+    EXPECT_EQ(JqVariantCompare(nullptr, &none), 0);
+    EXPECT_EQ(JqVariantSetContents(nullptr, &number, &numbers), kArgErr);
+}
+
+TEST(JqVariant, HandsTextsOverAndBack)
+{
+    JqVariant variant;
+    Text first("first");
+    ASSERT_EQ(JqVariantSetLStr(&variant, std::exchange(first.h, nullptr)), kNoErr);
+    Text second("second");
+    const TDR strings = GetStringTD();
+    Slot slot;
+    ASSERT_EQ(JqVariantCopy(&variant, &slot.v), kNoErr);
+    ASSERT_EQ(JqVariantSwapContents(&slot.v, &second.h, &strings), kNoErr);
+    EXPECT_EQ(TextOf(second.h), "first");
+    EXPECT_EQ(TextOf(*static_cast<LStrHandle*>(slot.v->GetData())), "second");
+    EXPECT_EQ(TextOf(*static_cast<LStrHandle*>(variant.GetData())), "first");
+
+    const TDR booleans = GetBoolTD();
+    EXPECT_EQ(JqVariantSetRefNum(&variant, &booleans, 9), kArgErr);  // no refnum's type
+}
+
+TEST(JqVariant, KeepsAttributesInTheOrderOfTheirBytes)
+{
+    Slot variant;
+    for (const char* name : {"a", "abc", "ab", "A"})
+        EXPECT_EQ(JqVariantCStrSetI32Attr(&variant.v, name, name[0]), kNoErr);
+    EXPECT_EQ(NamesOf(variant.v), "A a ab abc ");
+    bool replaced = false;
+    const int32_t other = 70000;
+    EXPECT_EQ(JqVariantSetAttributeByName(&variant.v, "ab", &other, GetiL(), &replaced), kNoErr);
+    EXPECT_TRUE(replaced);
+
+    double value = 0;
+    EXPECT_EQ(JqVariantCStrGetDoubleAttr(&variant.v, "ab", &value), kNoErr);
+    EXPECT_EQ(value, 70000);
+    EXPECT_EQ(JqVariantCStrGetDoubleAttr(&variant.v, "ab", nullptr), kNoErr);
+    EXPECT_EQ(JqVariantCStrGetStringAttr(&variant.v, "ab", nullptr), kMismatchedTypeErr);
+    EXPECT_EQ(JqVariantCStrGetDoubleAttr(&variant.v, "none", nullptr), kNoAttributeErr);
+    EXPECT_EQ(JqVariantCStrSetI32Attr(&variant.v, "", 1), kArgErr);
+
+    _LStrArray** names = nullptr;
+    JqVariantArray** values = nullptr;
+    ASSERT_EQ(JqVariantGetAllAttributes(variant.v, &names, &values), kNoErr);
+    EXPECT_EQ((*names)->count, 4);
+    EXPECT_EQ(TextOf((*names)->elements[3]), "abc");
+    EXPECT_EQ(*static_cast<int32_t*>((*values)->elements[2]->GetData()), 70000);
+    EXPECT_EQ(JqVariantGetAllAttributes(nullptr, &names, &values), kNoErr);
+    EXPECT_TRUE(!names || (*names)->count == 0);
+    DisposeJqVariantAttrNameArrHdl(names);
+    DisposeJqVariantAttrValueArrHdl(values);
+
+    bool found = false;
+    Text name("A");
+    EXPECT_EQ(JqVariantAttributeDestroy(&variant.v, name.h, &found), kNoErr);
+    EXPECT_TRUE(found);
+    EXPECT_EQ(JqVariantAttributeDestroy(&variant.v, name.h, &found), kNoAttributeErr);
+    EXPECT_EQ(JqVariantAttributeDestroy(&variant.v, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(variant.v, nullptr);
+}
+
+TEST(JqVariant, AttributesAreVariantsOfTheirOwn)
+{
+    Slot variant(GetfD(), 1.5), inner(GetBoolTD(), uint8_t(1)), out;
+    EXPECT_EQ(JqVariantCStrSetI32Attr(&inner.v, "deep", 3), kNoErr);
+    EXPECT_EQ(JqVariantPStrSetJqVariantAttr(&variant.v, reinterpret_cast<ConstPStr>("\5inner"), inner.v), kNoErr);
+    EXPECT_EQ(JqVariantPStrSetJqVariantAttr(&variant.v, reinterpret_cast<ConstPStr>("\4none"), nullptr), kNoErr);
+    EXPECT_EQ(JqVariantPStrGetJqVariantAttr(&variant.v, reinterpret_cast<ConstPStr>("\5inner"), &out.v), kNoErr);
+    EXPECT_EQ(JqVariantCompare(out.v, inner.v), 0);
+    EXPECT_EQ(JqVariantPStrGetJqVariantAttr(&variant.v, reinterpret_cast<ConstPStr>("\4none"), &out.v), kNoErr);
+    EXPECT_EQ(out.v, nullptr);
+
+    Slot copy;
+    ASSERT_EQ(JqVariantCopy(variant.v, &copy.v), kNoErr);
+    EXPECT_EQ(JqVariantCompare(copy.v, variant.v), 0);
+    EXPECT_EQ(copy.v->Hash(), variant.v->Hash());
+    ASSERT_EQ(copy.v->DeleteAttributeNamed("none"), kNoErr);
+    EXPECT_LT(JqVariantCompare(copy.v, variant.v), 0);
+    // Into one of its own attributes, and out of one.
+    JqVariant* const attribute = variant.v->GetAttributes().at("inner").get();
+    EXPECT_EQ(variant.v->CopyFrom(*attribute), kNoErr);
+    EXPECT_EQ(JqVariantCompare(variant.v, inner.v), 0);
+}
+
+TEST(JqVariant, RecordsHaveTheseBytes)
+{
+    const StartedTypes types;
+    Slot none, truth(GetBoolTD(), uint8_t(1)), named(GetBoolTD(), uint8_t(1));
+    EXPECT_EQ(JqVariantCStrSetUI8Attr(&named.v, "n", 5), kNoErr);
+    const std::string nothing = FlatData(GetJqVariantTD(), &none.v, 1), yes = FlatData(GetJqVariantTD(), &truth.v, 1);
+    EXPECT_EQ(yes, "10008000" "00000001" "00040021" "0001" "0000" "01" "00000000");
+    EXPECT_EQ(nothing.substr(0, 8), "10008000");
+    EXPECT_EQ(nothing.substr(nothing.size() - 8), "00000000");
+    EXPECT_EQ(FlatData(GetJqVariantTD(), &named.v, 1, 0x06002054), std::string(32, '0'));
+
+    for (const JqVariant* variant : {none.v, truth.v, named.v}) {
+        const std::string digits = FlatData(GetJqVariantTD(), &variant, 1);
+        HandleOutputBuf unused(0);
+        JQDataWriter writer(&unused, kThisVersion, GetNonSwappingEndianizer());
+        EXPECT_EQ(GetJqVariantTD().FlatDataSize(&writer, &variant), int32_t(digits.size() / 2));
+        Slot read(GetiL(), 1);
+        EXPECT_EQ(ReadFlatData(GetJqVariantTD(), digits.c_str(), &read.v, 1), kNoErr);
+        EXPECT_EQ(JqVariantCompare(read.v, variant), 0);
+        EXPECT_EQ(!read.v, !variant);
+        for (size_t length = 0; length < digits.size(); length += 2) {  // a record that ends early changes nothing
+            Slot kept(GetiL(), 1);
+            EXPECT_NE(ReadFlatData(GetJqVariantTD(), digits.substr(0, length).c_str(), &kept.v, 1), kNoErr);
+            EXPECT_TRUE(kept.v && kept.v->GetType() == GetiL());
+        }
+    }
+}
+
+TEST(JqVariant, DamagedRecordsAreErrors)
+{
+    const StartedTypes types;
+    static constexpr struct {
+        const char* digits;
+        MgErr err;
+    } cases[] = {
+        {"00000003" "00000001" "00040021" "0001" "0000" "01" "00000000", kCorruptErr},
+        {"10008000" "00000001" "00040021" "0001" "0000" "01" "FFFFFFFF", kCorruptErr},
+        {"10008000" "00000001" "00040021" "0001" "0000" "01" "7FFFFFFF", kCorruptErr},
+    };
+    for (const auto& c : cases) {
+        Slot read;
+        EXPECT_EQ(ReadFlatData(GetJqVariantTD(), c.digits, &read.v, 1), c.err) << c.digits;
+        EXPECT_EQ(read.v, nullptr);
+    }
+    // Variants in variants without end.
+    std::string endless;
+    for (int32_t depth = 0; depth < 5000; depth++)
+        endless += "10008000" "00000001" "00040053" "0001" "0000";
+    Slot read;
+    EXPECT_NE(ReadFlatData(GetJqVariantTD(), endless.c_str(), &read.v, 1), kNoErr);
+}
+
+TEST(JqVariant, IsADatumLikeOthers)
+{
+    const TDR& variants = GetJqVariantTD();
+    Text text("text");
+    Slot wrapped;
+    ASSERT_EQ(GetStringTD().CopyDataConvert(variants, &text.h, &wrapped.v, 0), kNoErr);
+    Text back("");
+    ASSERT_EQ(variants.CopyDataConvert(GetStringTD(), &wrapped.v, &back.h, 0), kNoErr);
+    EXPECT_EQ(TextOf(back.h), "text");
+    EXPECT_EQ(variants.VerifyData(&wrapped.v, nullptr), 0);
+    EXPECT_EQ(variants.CmpTD(GetiL(), 0x2000), 0x10u);
+    EXPECT_EQ(variants.CmpTD(GetiL(), 0), 0x100u);
+    EXPECT_GT(variants.DeflateDatum(&wrapped.v, 1), 0);
+    EXPECT_EQ(wrapped.v, nullptr);
+    EXPECT_EQ(variants.DeflateDatum(&wrapped.v, 1), 0);
+
+    const TDR rows = TDRArray(1, variants);
+    Slot array;
+    UHandle handle = nullptr;
+    ASSERT_EQ(JqVariantSetContents(&array.v, &handle, &rows), kNoErr);
+    EXPECT_TRUE(array.v->GetType().IsArray());
+}
