@@ -1,0 +1,19 @@
+// Names that the interfaces to higher folders speak of.
+#pragma once
+#include "core/MgErr.h"
+#include "core/Types.h"
+
+class AppRefCore;
+class DataSpace;
+class DownLoadableLinkObj;
+class Gexon;
+class JQContext;
+class JQTarget;
+class KQLinkObj;
+class KQParamTable;
+class KQRFBase;
+class LinkIdentity;
+class LinkObj;
+class TDR;
+struct DSHeader;
+struct QElement;

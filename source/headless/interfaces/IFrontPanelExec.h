@@ -1,0 +1,24 @@
+// The queue through which running units update their panels: execution threads put requests in, the main loop
+// works them off.
+#pragma once
+#include "headless/interfaces/Component.h"
+#include "headless/interfaces/Forward.h"
+
+struct UpdateQueue;
+
+class IFrontPanelExec {
+public:
+    constexpr virtual ~IFrontPanelExec() = default;
+
+    virtual int32_t GetUserActionGlobal() { return 0; }  // not 0 while a person operates a panel
+    virtual void SetUserActionGlobal(int32_t) {}
+    virtual void SignalFPActivity(DSHeader*) {}
+
+    // Null: the data space does without, and nothing waits for its panel.
+    virtual UpdateQueue* NewUpdateQueue(int32_t capacity) { return nullptr; }
+    virtual void DisposeUpdateQueue(UpdateQueue*) {}
+    // Kinds: 2 new value, 3 go on with the clump once the panel has caught up, 4 clear indicators.
+    virtual MgErr QueueUpdate(DSHeader*, int32_t element, int32_t queueElement, int32_t kind) { return 0; }
+    virtual void ProcessUpdateQueue(DataSpace*, Gexon*, int32_t fromEvent) {}
+    virtual void ProcessUpdateDCOVal(DSHeader*, int32_t element, int32_t notify) {}
+};

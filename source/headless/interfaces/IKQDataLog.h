@@ -1,0 +1,13 @@
+// Logging of panel data to files, which a controller leaves to its programs.
+#pragma once
+#include "headless/interfaces/Component.h"
+#include "headless/interfaces/Forward.h"
+
+class IKQDataLog {
+public:
+    constexpr virtual ~IKQDataLog() = default;
+
+    virtual MgErr PrepareAllLogPathsForRun(Gexon*, int32_t) { return 0; }
+    virtual void MarkKQForKQDataLog(DataSpace*) {}
+    virtual void DisposeDataLogRec(Gexon*) {}
+};

@@ -1,0 +1,25 @@
+// Probes: displays that a development host attaches to the wires of a running unit.
+#pragma once
+#include "headless/interfaces/Component.h"
+#include "headless/interfaces/Forward.h"
+
+class IProbeRuntime {
+public:
+    constexpr virtual ~IProbeRuntime() = default;
+
+    virtual int32_t SetSmartProbeParams(DSHeader*, bool) { return 0; }
+    virtual void ResetSmartProbes(DSHeader*) {}
+    virtual int32_t ScheduleProbedQE(QElement*) { return 0; }
+    virtual int32_t EnableAfterProbes(Gexon*) { return 0; }
+    virtual void DisposeAfterProbeFields(DataSpace*) {}
+    virtual int32_t NodeProbeUpdate(int32_t, int32_t, DataSpace*, QElement*, uint8_t) { return 0; }
+    virtual int32_t IsSmartProbe(const Gexon*) { return 0; }
+    virtual int32_t IsSubKQOfSmartProbe(int32_t& result, Gexon*) { return result = 0; }
+    virtual int32_t IsAfterProbesOn(Gexon*) { return 0; }
+    virtual void AfterProbesOff(Gexon*) {}
+    virtual void DisposeProbeList(DataSpace*) {}
+    virtual int32_t IsProbeOfTestSetKQ(Gexon*) { return 0; }
+    virtual int32_t GetProbeBreakParmIdx(KQParamTable*) { return -1; }
+    virtual void UnreserveProbe(Gexon*) {}
+    virtual void ReserveProbe(Gexon*) {}
+};

@@ -1,0 +1,33 @@
+// The protocol through which a development host downloads, runs and debugs units.
+#pragma once
+#include "headless/interfaces/Component.h"
+#include "headless/interfaces/Forward.h"
+
+struct OSMemStat;
+
+class IRTProtocol {
+public:
+    constexpr virtual ~IRTProtocol() = default;
+
+    virtual int32_t PostRJQDocMod(DownLoadableLinkObj*) { return 0; }
+    virtual void RJQSendAppState(DataSpace*) {}
+    virtual void RJQCloseInstrument(KQLinkObj*) {}
+    virtual void RJQKQStateInfo(DataSpace*) {}
+    virtual void EJQUpdateFPObserverExistence(Gexon*) {}
+    virtual MgErr RJQGetMemoryStats(OSMemStat*) { return 1; }
+    virtual KQRFBase* GetRTDownloadKQRf() { return nullptr; }  // the source of the unit being downloaded
+
+    virtual bool HasDownloadSession(JQContext*) { return false; }
+    virtual bool DownLoadableLinkObj_ShouldDownload(const LinkIdentity&) { return false; }
+    virtual DownLoadableLinkObj* DownLoadableLinkObj_Download(int32_t* error, const LinkIdentity&)
+    {
+        *error = 7;
+        return nullptr;
+    }
+
+    virtual bool IsRemoteExecution(DSHeader*) { return false; }
+    virtual bool RecentProtocolActivity() { return false; }
+    virtual bool IsFPProtoServer(JQContext*) { return false; }
+    virtual int32_t RJQUQSynchronize(DataSpace*, int32_t element) { return 0; }
+    virtual void RJQUpdateFPDCO(DataSpace*, int32_t element) {}
+};

@@ -1,0 +1,44 @@
+// Front panels that are shown on other machines.
+#pragma once
+#include "headless/interfaces/Component.h"
+#include "headless/interfaces/Forward.h"
+
+class FPObserver;
+class FPServerConnection;
+class RDProtocolGlobals;
+
+class IRemotePanel {
+public:
+    constexpr virtual ~IRemotePanel() = default;
+
+    virtual bool KQIsPublishingDataToRemoteClient(Gexon*) { return false; }
+    virtual int32_t KQHasRemoteConnections(Gexon*, int32_t* panels, int32_t* embedded, int32_t* debug, int32_t* excluded)
+    {
+        for (int32_t* count : {panels, embedded, debug, excluded})
+            if (count)
+                *count = 0;
+        return 0;
+    }
+    virtual FPServerConnection* RemoteController(Gexon*) { return nullptr; }
+    virtual bool RemoteKQObjReady(Gexon*) { return false; }
+    virtual void SetRemoteKQState(DataSpace*) {}
+    virtual void FPDisconnectClientsOfKQ(Gexon*) {}
+
+    // The observer that a unit's own panel has; null where there is none to attach.
+    virtual FPObserver* NewLocalFPObserver() { return nullptr; }
+    virtual void DeleteAllFPObservers(Gexon*) {}
+
+    virtual void FPPUpdateFPControl(DataSpace*, int32_t element) {}
+    virtual void FPPUpdateFPDCO(DataSpace*, int32_t element) {}
+    virtual void FPPDrawSetKQReserved(Gexon*, int32_t running) {}
+    virtual void FPPCodeSetAllDfltMsg(DataSpace*, int32_t direction) {}
+    virtual void FPPCheckFPAsyncRefs() {}
+    virtual void UpdateAutoProbeVal(DSHeader*, int32_t first, int32_t count) {}
+
+    virtual MgErr PxCalleeCompile(Gexon*) { return 0; }  // gives a proxy callee its data space
+    virtual bool GetInFinishDownload() { return false; }
+
+    virtual RDProtocolGlobals* CreateRDProtocolGlobals() { return nullptr; }
+    virtual int32_t InitRDProtocolGlobals(RDProtocolGlobals*, JQContext*, int32_t) { return 0; }
+    virtual void DisposeRDProtocolGlobals(RDProtocolGlobals*) {}
+};

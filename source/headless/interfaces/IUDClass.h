@@ -1,0 +1,24 @@
+// User-defined classes, as units, the linker and reservation see them.
+#pragma once
+#include "headless/interfaces/Component.h"
+#include "headless/interfaces/Forward.h"
+#include <vector>
+
+class IUDClass {
+public:
+    constexpr virtual ~IUDClass() = default;
+
+    virtual bool ShouldDodgeRemoval(Gexon*) { return false; }  // its class still needs the unit
+    virtual LinkObj* GetEldestAPI(LinkObj*) { return nullptr; }
+    virtual void GetImpliedRefees(LinkObj*, std::vector<LinkObj*>*) {}
+    virtual int32_t MarkAppRefers_API(Gexon*, uint32_t mark, Gexon* stop) { return 0; }
+    virtual int32_t FindDynamicDispatchInputTerminal(Gexon*) { return -1; }  // -1: it has none
+
+    // Reservation of the classes whose methods a unit calls, and what follows once they are free again.
+    virtual MgErr ReserveUDClass(void* udClass, void* reservation) { return 0; }
+    virtual MgErr UnreserveUDClass(void* udClass, void* reservation) { return 0; }
+    virtual MgErr ReserveUDClassAPI(void* udClass, void* reservation, LinkObj* api) { return 0; }
+    virtual MgErr UnreserveUDClassAPI(void* udClass, void* reservation, LinkObj* api) { return 0; }
+    virtual void* GetTargetUDClass(LinkObj* api) { return nullptr; }
+    virtual void AfterUnreserveClearDynKQTable(void* udClass) {}
+};
