@@ -10,9 +10,12 @@
 // Compiled code's name for the target we run on.
 constexpr QuadChar kThisPlatform = MakeQuadChar("POWE");
 
-// Saved maps hold these bits. Others, here and in a map's own flags, belong to those who read them.
+// Flags of an entry, as saved maps hold them. The map itself only knows the second; other bits, and the map's own flags,
+// belong to those who read them.
 enum : uint32_t {
-    kTMENoStorage = 0x8,  // the datum takes no room in the data space
+    kTMEOperateData = 0x4,    // of a terminal
+    kTMENoStorage = 0x8,      // the datum takes no room in the data space
+    kTMEChartHistory = 0x10,
 };
 
 class TypeMapEntry {
