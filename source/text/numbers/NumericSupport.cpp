@@ -1,7 +1,6 @@
 #include "text/numbers/NumericSupport.h"
 #include "core/DebugStream.h"
 #include "core/FloatingPointSupport.h"
-#include <cmath>
 #include <cstring>
 
 // ORDER NUMTYPE
@@ -115,15 +114,4 @@ void ConvertNum(int32_t sourceType, const void* source, int32_t targetType, void
         ConvertPart(ComplexPartType(sourceType), source, targetType, target);
     else
         ConvertPart(sourceType, source, targetType, target);
-}
-
-int32_t ClassifyFloatNumber(const void* value, int32_t numType)
-{
-    if (NumClass(numType) != kFloat)
-        return kFinite;
-    double x;
-    ConvertNum(numType, value, fD, &x);
-    if (std::isnan(x))
-        return kNaN;
-    return std::isfinite(x) ? kFinite : x < 0 ? kNegInfinity : kInfinity;
 }

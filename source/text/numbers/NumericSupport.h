@@ -23,9 +23,6 @@ inline int32_t ComplexPartType(int32_t type) { return (type & 15) - (int32_t(cS)
 // the real part of a complex one, and a complex value gives its real part. Source and target may be one place.
 void ConvertNum(int32_t sourceType, const void* source, int32_t targetType, void* target);
 
-enum FloatClass : int32_t { kFinite = 0, kNegInfinity = 1, kInfinity = 2, kNaN = 3 };
-int32_t ClassifyFloatNumber(const void* value, int32_t numType);  // kFinite for all but the real float types
-
 inline int32_t Min(int32_t a, int32_t b) { return a < b ? a : b; }
 inline int32_t Max(int32_t a, int32_t b) { return a > b ? a : b; }
 inline int32_t Abs(int32_t a) { return a < 0 ? int32_t(0u - uint32_t(a)) : a; }
