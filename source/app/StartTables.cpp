@@ -5,6 +5,7 @@
 #include "app/MainEvents.h"
 #include "app/MainLoop.h"
 #include "app/StartUp.h"
+#include "app/TypeDescStart.h"
 #include "app/WEventQueue.h"
 #include "app/WTimers.h"
 #include "app/Window.h"
@@ -154,6 +155,7 @@ std::vector<StartStep> AppSteps()
 {
     return {
         {"notifier", InitNotifireModule, [] { UninitNotifierModule(); }},
+        {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
         {"automatic launch", SetReadyForClients},
     };
 }

@@ -2,6 +2,11 @@
 #include "app/MainLoop.h"
 #include "support/DebugLines.h"
 #include "support/TempRoot.h"
+#include "types/core/descriptors/Dictionary.h"
+#include "types/core/saved/FlatTypeCache.h"
+#include "types/kinds/FlatKinds.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
 #include <algorithm>
 #include <gtest/gtest.h>
 
@@ -81,4 +86,25 @@ TEST(StartUp, EveryStepMayFail)
     EXPECT_EQ(RunWatched(none), kNoErr);
     EXPECT_EQ(gStarted.size(), count);
     EXPECT_EQ(gStopped, gStarted);
+}
+
+// What the loading of units relies on.
+TEST(StartUp, TypesAreUpBehindTheSteps)
+{
+    TempRoot root;
+    std::vector<StartStep> app = AppSteps();
+    int32_t size = 0;
+    bool keepsUnused = true;
+    app.push_back({"types in use", [&] {
+                       size = TDRCluster(TDWCluster(nullptr) << TDWUInt8("a") << TDWFloat64("b")).DataSize();
+                       gEnableFlatTypeCache = true;
+                       EXPECT_TRUE(ReadRecord("0007 4003 00 01 78"));
+                       GarbageCollectDictionaries();
+                       keepsUnused = GTDDictionary().Find(*TDWInt32("x").GetTDImpPtr()).IsValid();
+                       gEnableFlatTypeCache = false;
+                       return WQuit(), kNoErr;
+                   }});
+    EXPECT_EQ(RunEngine(CoreSteps(), SupportSteps(), std::move(app)), kNoErr);
+    EXPECT_EQ(size, 16);
+    EXPECT_FALSE(keepsUnused);
 }

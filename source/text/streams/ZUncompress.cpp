@@ -1,0 +1,108 @@
+#include "text/streams/ZUncompress.h"
+#include "core/ByteOrder.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "text/streams/OutputBuf.h"
+#include <zlib.h>
+
+namespace {
+struct Block {
+    const uint8_t* stream;
+    uint32_t streamSize;
+    uint32_t plainSize;
+
+    // A block may say anything about its size. No stream can hold more than this, so no memory is taken for it.
+    bool CanHoldPlainData() const { return plainSize <= streamSize * uint64_t(1032); }
+};
+}  // namespace
+
+static MgErr ReadHeader(const void* bytes, uint32_t size, Block& block)
+{
+    if (size < 4)
+        return kCorruptErr;
+    block = {static_cast<const uint8_t*>(bytes) + 4, size - 4, ReadBE32(bytes)};
+    return kNoErr;
+}
+
+static MgErr Uncompress(const Block& block, void* out, bool checkSize, const char* caller)
+{
+    uLongf produced = block.plainSize;
+    const int result = uncompress(static_cast<Bytef*>(out), &produced, block.stream, block.streamSize);
+    const char* problem = "unknown error returned by zlib uncompress";
+    if (result == Z_OK) {
+        if (!checkSize || produced == block.plainSize)
+            return kNoErr;
+        problem = "Corrupt data - wrong size";
+    } else if (result == Z_MEM_ERROR)
+        return kMemErr;
+    else if (result == Z_BUF_ERROR) {
+        if (!checkSize)
+            return kArgErr;
+        problem = "uncompress returned a Z_BUF_ERROR";
+    } else if (result == Z_DATA_ERROR)
+        problem = "Corrupt data";
+    DBG_REPORT(kDWarnInternal, caller << ": " << problem);
+    return kCorruptErr;
+}
+
+// Into a new handle, behind room for a header.
+static MgErr UncompressToHandle(const void* bytes, uint32_t size, uint32_t header, bool checkSize, UHandle* out)
+{
+    Block block;
+    if (const MgErr err = ReadHeader(bytes, size, block))
+        return err;
+    if (checkSize && !block.CanHoldPlainData())
+        return kCorruptErr;
+    const UHandle plain = block.plainSize <= UINT32_MAX - header ? DSNewHClr(block.plainSize + header) : nullptr;
+    if (!plain)
+        return kMemErr;
+    const MgErr err = Uncompress(block, *plain + header, checkSize, "ZUncompressData");
+    if (err)
+        DSDisposeHandle(plain);
+    else
+        *out = plain;
+    return err;
+}
+
+MgErr ZUncompressData(UHandle block, UHandle* out, bool checkSize)
+{
+    if (!block || !*block || !out)
+        return kArgErr;
+    *out = nullptr;
+    return UncompressToHandle(*block, DSGetHandleSize(block), 0, checkSize, out);
+}
+
+MgErr ZUncompressDataChecked(UHandle block, UHandle* out) { return ZUncompressData(block, out, true); }
+
+static MgErr UncompressText(const LStrHandle* in, LStrHandle* out, bool checkSize)
+{
+    if (!in || !*in || !out)
+        return kArgErr;
+    UHandle plain;
+    if (const MgErr err = UncompressToHandle((**in)->str, (**in)->cnt, kLStrHeader, checkSize, &plain))
+        return err;
+    const auto text = reinterpret_cast<LStrHandle>(plain);
+    (*text)->cnt = DSGetHandleSize(plain) - kLStrHeader;
+    if (!*out) {
+        *out = text;
+        return kNoErr;
+    }
+    const MgErr err = DSSwapHandles(*out, text);
+    DSDisposeHandle(text);
+    return err;
+}
+
+MgErr ZUncompressLStr(const LStrHandle* in, LStrHandle* out) { return UncompressText(in, out, true); }
+MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* in, LStrHandle* out) { return UncompressText(in, out, false); }
+
+MgErr ZDecompressToOutputBuf(UHandle handle, OutputBuf* buffer)
+{
+    Block block;
+    if (!handle || !*handle || ReadHeader(*handle, DSGetHandleSize(handle), block) || !block.plainSize || !block.streamSize)
+        return kArgErr;
+    if (!block.CanHoldPlainData())
+        return kCorruptErr;
+    MgErr err = kNoErr;
+    uint8_t* const room = buffer->GetDataPointer(block.plainSize, err);
+    return err || !room ? err : Uncompress(block, room, true, "ZDecompressToOutputBuf");
+}

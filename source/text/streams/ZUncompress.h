@@ -1,0 +1,19 @@
+// Compressed blocks of program files: the plain data's size in 4 big-endian bytes, then a zlib stream.
+//
+// Results: kArgErr: nothing to read from or to write to; kCorruptErr: damaged data, or data of another size
+// than the block says; kMemErr. A handle that is handed out is the caller's; after an error there is none.
+#pragma once
+#include "core/Types.h"
+
+class OutputBuf;
+
+[[nodiscard]] MgErr ZUncompressDataChecked(UHandle block, UHandle* out);
+// Without checkSize, data that end early are filled up with zeros, and data that are too long are kArgErr.
+[[nodiscard]] MgErr ZUncompressData(UHandle block, UHandle* out, bool checkSize);
+
+// The same for a block in a long string. *out is resized, or made when it is null; an error leaves it as it is.
+[[nodiscard]] MgErr ZUncompressLStr(const LStrHandle* in, LStrHandle* out);
+[[nodiscard]] MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* in, LStrHandle* out);
+
+// kArgErr also for a block without data.
+[[nodiscard]] MgErr ZDecompressToOutputBuf(UHandle block, OutputBuf* buffer);

@@ -1,0 +1,74 @@
+#include "types/core/DSTM.h"
+#include "core/DebugStream.h"
+#include <new>
+
+static constexpr size_t kRoomStep = 100;
+static constinit const TypeMapEntry mInvalTME;
+
+DSTM::DSTM(QuadChar platform) : m_platform(platform)
+{
+    try {
+        m_entries.reserve(kRoomStep);
+    } catch (const std::bad_alloc&) {
+        DBG_REPORT(kDWarn, "Couldn't create the dstm.");
+    }
+}
+
+// The end of a datum at that offset; negative when offsets don't reach it.
+static int32_t EndOf(const TypeMapEntry& entry, int32_t offset, ITargetPlatformAlignment* target)
+{
+    constexpr int32_t kLastOffset = INT32_MAX - 0xFFFF;  // aligning must not wrap
+    const int32_t size = entry.HasStorage() ? entry.GetTD().DataSize(target) : 0;
+    return offset >= 0 && size >= 0 && size <= kLastOffset - offset ? offset + size : -1;
+}
+
+static int32_t PlaceBehind(const TypeMapEntry& last, int32_t offset, const TypeMapEntry& next, ITargetPlatformAlignment* target)
+{
+    const int32_t end = EndOf(last, offset, target);
+    return end >= 0 && next.HasStorage() ? next.GetTD().AlignDatum(end, target) : end;
+}
+
+MgErr DSTM::AddEntry(const TypeMapEntry& entry, uint32_t* index, ITargetPlatformAlignment* target)
+{
+    if (index)
+        *index = 0;
+    if (!IsInitialized())
+        return kFailureErr;
+    if (m_platform == kThisPlatform)
+        target = nullptr;  // both offsets are the same
+
+    TypeMapEntry placed(entry.GetTD(), entry.GetFlags());
+    if (!m_entries.empty()) {
+        const TypeMapEntry& last = m_entries.back();
+        placed.SetDSOffset(PlaceBehind(last, last.GetDSOffset(), placed, nullptr));
+        placed.SetTargetOffset(PlaceBehind(last, last.GetTargetOffset(), placed, target));
+    }
+    if (EndOf(placed, placed.GetDSOffset(), nullptr) < 0 || EndOf(placed, placed.GetTargetOffset(), target) < 0)
+        return kArgErr;
+
+    if (m_entries.size() == m_entries.capacity())
+        m_entries.reserve(m_entries.size() + kRoomStep);
+    if (index)
+        *index = m_entries.size();
+    m_entries.push_back(placed);
+    return kNoErr;
+}
+
+const TypeMapEntry& DSTM::GetTME(uint32_t index) const
+{
+    if (index < GetSize())
+        return m_entries[index];
+    if (IsInitialized())
+        DBG_REPORT(kDWarn, "Invalid index accessing DSTM! pos = " << index << " m_size = " << GetSize());
+    else
+        DBG_REPORT(kDWarn, "The DSTM failed to initialize properly!");
+    return mInvalTME;
+}
+
+int32_t DSTM::GetDSSize() const
+{
+    if (m_entries.empty())
+        return 0;
+    const TypeMapEntry& last = m_entries.back();
+    return last.GetDSOffset() + (last.HasStorage() ? last.GetTD().DataSize() : 0);
+}

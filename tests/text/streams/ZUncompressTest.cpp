@@ -1,0 +1,93 @@
+#include "text/streams/ZUncompress.h"
+#include "support/DebugLines.h"
+#include "support/FailingMemory.h"
+#include "support/Texts.h"
+#include "support/ZBlock.h"
+#include "text/streams/OutputBuf.h"
+
+namespace {
+struct Handle {
+    UHandle h = nullptr;
+    Handle() = default;
+    explicit Handle(const std::string& bytes) { EXPECT_EQ(DSCopyBlockToHandle(&h, bytes.data(), bytes.size()), kNoErr); }
+    ~Handle() { DSDisposeHandle(h); }
+    std::string Bytes() const { return h ? std::string(reinterpret_cast<char*>(*h), DSGetHandleSize(h)) : "none"; }
+};
+
+std::string Declaring(uint32_t size, std::string block = ZBlock("plain data"))
+{
+    WriteBE32(&block[0], size);
+    return block;
+}
+}  // namespace
+
+struct BlockCase {
+    const char* name;
+    std::string block;
+    MgErr checked, unchecked, toBuffer;
+    std::string plain = {};  // where there is no error
+};
+
+TEST(ZUncompress, GivesPlainDataOrTheBlocksFault)
+{
+    DebugLines lines;
+    std::string damaged = ZBlock("plain data");
+    damaged.back() ^= 1;
+    const std::string whole = ZBlock("plain data");
+    const BlockCase cases[] = {
+        {"sound", whole, kNoErr, kNoErr, kNoErr, "plain data"},
+        {"nothing in it", ZBlock(""), kNoErr, kNoErr, kArgErr, ""},
+        {"says more", Declaring(12), kCorruptErr, kNoErr, kCorruptErr, std::string("plain data\0\0", 12)},
+        {"says less", Declaring(9), kCorruptErr, kArgErr, kCorruptErr},
+        {"says more than there can be", Declaring(0x7FFFFFF0), kCorruptErr, kMemErr, kCorruptErr},
+        {"bad sum", damaged, kCorruptErr, kCorruptErr, kCorruptErr},
+        {"cut off", whole.substr(0, whole.size() - 6), kCorruptErr, kCorruptErr, kCorruptErr},
+        {"size alone", whole.substr(0, 4), kCorruptErr, kCorruptErr, kArgErr},
+        {"too short for its size", "abc", kCorruptErr, kCorruptErr, kArgErr},
+    };
+    for (const BlockCase& c : cases) {
+        SCOPED_TRACE(c.name);
+        const Handle block(c.block);
+        Handle checked, unchecked;
+        EXPECT_EQ(ZUncompressDataChecked(block.h, &checked.h), c.checked);
+        EXPECT_EQ(checked.Bytes(), c.checked ? "none" : c.plain);
+        EXPECT_EQ(ZUncompressData(block.h, &unchecked.h, false), c.unchecked);
+        EXPECT_EQ(unchecked.Bytes(), c.unchecked ? "none" : c.plain);
+
+        const LText text(c.block);
+        LText checkedText, uncheckedText("before");
+        EXPECT_EQ(ZUncompressLStr(&text.h, &checkedText.h), c.checked);
+        EXPECT_EQ(checkedText.Str(), c.checked ? "" : c.plain);
+        EXPECT_EQ(ZUncompressLStrNoSizeCheck(&text.h, &uncheckedText.h), c.unchecked);
+        EXPECT_EQ(uncheckedText.Str(), c.unchecked ? "before" : c.plain);
+
+        HandleOutputBuf buffer(0);
+        EXPECT_EQ(ZDecompressToOutputBuf(block.h, &buffer), c.toBuffer);
+        if (!c.toBuffer) {
+            const UHandle written = buffer.GetHandle(false);
+            EXPECT_EQ(std::string(reinterpret_cast<char*>(*written), DSGetHandleSize(written)), c.plain);
+        }
+    }
+}
+
+TEST(ZUncompress, WantsABlockAndAPlace)
+{
+    const Handle block(ZBlock("x"));
+    Handle out;
+    EXPECT_EQ(ZUncompressDataChecked(nullptr, &out.h), kArgErr);
+    EXPECT_EQ(ZUncompressDataChecked(block.h, nullptr), kArgErr);
+    const LText text;
+    LText plain;
+    EXPECT_EQ(ZUncompressLStr(&text.h, &plain.h), kArgErr);
+}
+
+TEST(ZUncompress, SurvivesWithoutMemory)
+{
+    const Handle block(ZBlock("plain data"));
+    ForEachFailingAllocation([&] {
+        Handle plain;
+        const MgErr err = ZUncompressDataChecked(block.h, &plain.h);
+        EXPECT_TRUE(!err || err == kMemErr) << err;
+        return !err;
+    });
+}
