@@ -29,19 +29,31 @@
 #include "external/DeviceManager.h"
 #include "external/ExtCode.h"
 #include "files/manager/FileManager.h"
+#include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
-#include "text/numbers/FloatingPointSupport.h"
+#include "core/FloatingPointSupport.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
 
 static MgErr GetSetting(uint32_t type, ConstPStr name, void* value) { return CfgGetDefault(type, name, value); }
+
+static std::string StartupAppSetting()
+{
+    int32_t launch = 0;
+    std::string path;
+    (void)CfgGetDefault(kCfgBool, "RTTarget.LaunchAppAtBoot", &launch);
+    if (launch)
+        (void)CfgGetDefault(kCfgStdString, "RTTarget.ApplicationPath", &path);
+    return path;
+}
 
 // What lower folders need of higher ones.
 static MgErr HandOver()
 {
     gTimerImports = {GetHardWaitVeryHigh, GetHardWaitTimeCritical, GetSetting};
     gSupportImports = {FEmptyPath, FNotAPath, FDestroyPath, GetSetting};
+    gStartupAppSetting = StartupAppSetting;
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
 }

@@ -1,4 +1,5 @@
 #include "core/JQExcept.h"
+#include "core/Guarded.h"
 #include "core/DebugStream.h"
 #include <algorithm>
 #include <cstdio>
@@ -31,5 +32,14 @@ JQExcept GetExceptionInCatch(const char* file, int32_t line)
     } catch (...) {
         DBG_REPORT(kDWarn, "GetExceptionInCatch() called from inside catch(...) -- " << file << " Line " << line);
         throw;
+    }
+}
+
+MgErr CodeOfCaught(std::source_location where) noexcept
+{
+    try {
+        return GetExceptionInCatch(where.file_name(), int32_t(where.line())).err();
+    } catch (...) {
+        return kFailureErr;
     }
 }

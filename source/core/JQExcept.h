@@ -3,6 +3,7 @@
 #pragma once
 #include "core/threads/StackChain.h"
 #include <exception>
+#include <new>
 #include <source_location>
 
 class JQExcept : public std::exception {
@@ -42,6 +43,18 @@ template <class Work> MgErr CodeOf(Work work, std::source_location where = std::
     } catch (...) {
         return GetExceptionInCatch(where.file_name(), int32_t(where.line())).err();
     }
+}
+
+// For calls that answer a code or null, inside code that throws: OrThrow(DSSetHandleSize(h, size)),
+// auto h = OrThrow(DSNewHandle(size)). Null counts as memory that is short.
+inline void OrThrow(MgErr err, std::source_location where = std::source_location::current())
+{
+    if (err)
+        throw JQExcept(err, nullptr, where.file_name(), int32_t(where.line()));
+}
+template <class T> T* OrThrow(T* made)
+{
+    return made ? made : throw std::bad_alloc();
 }
 
 // The code of a failed call of the operating system: a negative result means the calling task's last error.

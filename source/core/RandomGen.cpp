@@ -1,6 +1,6 @@
 #include "core/RandomGen.h"
 #include "core/threads/ThMutex.h"
-#include "text/times/TimeManager.h"
+#include "core/times/Clock.h"
 #include <cmath>
 
 // Seeds have 14 bits and are never 0: the generator would stay there.

@@ -1,6 +1,6 @@
-// The names under which the support library offers rounding to the nearest integer (text/numbers/FloatingPointSupport.h).
+// The names under which the support library offers rounding to the nearest integer (core/FloatingPointSupport.h).
 #pragma once
-#include "text/numbers/FloatingPointSupport.h"
+#include "core/FloatingPointSupport.h"
 
 inline int32_t RndToNearest(double x) { return Float64ToInt32(x); }
 inline uint32_t RndToNearestU32(double x) { return Float64ToUInt32(x); }

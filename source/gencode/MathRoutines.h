@@ -2,7 +2,7 @@
 // which may be an operand; where there are several results, each may be null. Singles are computed as doubles and
 // rounded once, which for the four operations is the same.
 #pragma once
-#include "text/numbers/FloatingPointSupport.h"
+#include "core/FloatingPointSupport.h"
 #include <cmath>
 #include <utility>
 

@@ -1,7 +1,7 @@
 #include "text/SupportManager.h"
 #include "core/memory/MemoryManager.h"
 #include "core/RandomGen.h"
-#include "text/numbers/FloatingPointSupport.h"
+#include "core/FloatingPointSupport.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/times/TimeManager.h"
 #include <clocale>

@@ -1,4 +1,4 @@
-#include "core/JQExcept.h"
+#include "core/Guarded.h"
 #include "support/DebugLines.h"
 #include <gtest/gtest.h>
 #include <new>
@@ -46,6 +46,36 @@ TEST(JQExcept, StandsForWhateverIsCaught)
     EXPECT_THROW(Convert(5), int);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{
                                 {kDWarn, "GetExceptionInCatch() called from inside catch(...) -- catcher Line 9"}}));
+}
+
+enum Fault { kNone, kNoMemory, kOwnCode, kUnknown };
+void Fail(Fault fault)
+{
+    if (fault == kUnknown)
+        throw 5;
+    OrThrow(fault == kOwnCode ? kNotFoundErr : kNoErr);
+    OrThrow(fault == kNoMemory ? nullptr : "made");
+}
+MgErr CodeRoutine(Fault fault) { return Fail(fault), kNoErr; }
+int32_t CountRoutine(Fault fault) { return Fail(fault), 7; }
+const char* TextRoutine(Fault fault) { return Fail(fault), "text"; }
+void VoidRoutine(Fault fault, int32_t* calls) { ++*calls, Fail(fault); }
+int32_t CannotFail(Fault) noexcept { return 7; }
+
+TEST(Guarded, AnswersInPlaceOfTheException)
+{
+    const struct { Fault fault; MgErr err; } cases[] = {
+        {kNone, kNoErr}, {kNoMemory, kMemErr}, {kOwnCode, kNotFoundErr}, {kUnknown, kFailureErr}};
+    for (const auto& c : cases) {
+        DebugLines lines;
+        int32_t calls = 0;
+        EXPECT_EQ(Guarded<&CodeRoutine>(c.fault), c.err);
+        EXPECT_EQ((Guarded<&CountRoutine, -1>(c.fault)), c.err ? -1 : 7);
+        EXPECT_STREQ(Guarded<&TextRoutine>(c.fault), c.err ? nullptr : "text");
+        Guarded<&VoidRoutine>(c.fault, &calls);
+        EXPECT_EQ(calls, 1);
+    }
+    EXPECT_EQ(Guarded<&CannotFail>, &CannotFail);
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 #include "gencode/FixedPointRoutines.h"
 #include "support/DebugLines.h"
-#include "text/numbers/FloatingPointSupport.h"
+#include "core/FloatingPointSupport.h"
 #include "types/fixedpoint/FXP.h"
 #include <cmath>
 #include <gtest/gtest.h>

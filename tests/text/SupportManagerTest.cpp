@@ -1,4 +1,4 @@
-#include "text/numbers/FloatingPointSupport.h"
+#include "core/FloatingPointSupport.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/SupportManager.h"
 #include <cstdlib>

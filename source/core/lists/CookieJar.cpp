@@ -2,7 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "core/threads/ThMutex.h"
-#include "text/times/TimeManager.h"
+#include "core/times/Clock.h"
 #include <atomic>
 #include <cstring>
 

@@ -1,5 +1,5 @@
 #include "core/signals/Occurrence.h"
-#include "text/times/TimeManager.h"
+#include "core/times/Clock.h"
 
 void OccurWaitInit(OccurWait* wait) { *wait = {}; }
 

@@ -4,7 +4,7 @@
 #include "core/signals/Occurrence.h"
 #include "core/threads/ThMutex.h"
 #include "core/threads/ThThread.h"
-#include "text/times/TimeManager.h"
+#include "core/times/Clock.h"
 #include <atomic>
 #include <boost/intrusive/list.hpp>
 #include <boost/intrusive/set.hpp>

@@ -1,7 +1,7 @@
 #include "core/threads/ThEvent.h"
 #include "platform/Clock.h"
 #include "platform/Tasks.h"
-#include "text/times/TimeManager.h"
+#include "core/times/Clock.h"
 #include <algorithm>
 
 int32_t TicksForMillisecs(uint32_t ms)

@@ -2,7 +2,7 @@
 #include "core/threads/ThEvent.h"
 #include "platform/Semaphores.h"
 #include "platform/Tasks.h"
-#include "text/times/TimeManager.h"
+#include "core/times/Clock.h"
 #include <algorithm>
 #include <atomic>
 

@@ -1,4 +1,3 @@
-#include "config/ConfigManager.h"
 #include "core/MGAppInterface.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
@@ -11,14 +10,14 @@
 #include <cctype>
 #include <cstring>
 
+std::string (*gStartupAppSetting)();
+
 // The start-up application's file, when the settings name one that exists.
 static std::string ConfiguredApp()
 {
-    int32_t launch = 0;
-    std::string text;
-    if (NoAppEnabled() || CfgGetDefault(kCfgBool, "RTTarget.LaunchAppAtBoot", &launch) || !launch ||
-        CfgGetDefault(kCfgStdString, "RTTarget.ApplicationPath", &text))
+    if (!gStartupAppSetting || NoAppEnabled())
         return {};
+    std::string text = gStartupAppSetting();
     Path path = nullptr;
     bool there = FTextToPath(text.data(), int32_t(text.size()), &path) == kNoErr && FExists(path) == kFileThere;
     FDestroyPath(&path);

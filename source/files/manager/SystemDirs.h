@@ -1,6 +1,11 @@
 // Volumes, the standard folders of the target, and where the application and the engine lie.
 #pragma once
 #include "files/paths/PathRef.h"
+#include <string>
+
+// Gives the path of the application that the settings want started at boot, or nothing. The start of the engine
+// hands it over, since settings are kept in files; while it is null there is no such application.
+extern std::string (*gStartupAppSetting)();
 
 struct VInfoRec {
     uint32_t total, used, free;  // bytes, at most 0xFFFFFFFF

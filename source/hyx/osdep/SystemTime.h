@@ -1,7 +1,7 @@
 // The library's clocks and its conversion of times to counts.
 #pragma once
 #include "core/JQGuid.h"
-#include "text/times/TimeManager.h"
+#include "core/times/Clock.h"
 
 namespace fq::hyx::osdep {
 

@@ -1,6 +1,6 @@
 #include "text/numbers/NumericSupport.h"
 #include "core/DebugStream.h"
-#include "text/numbers/FloatingPointSupport.h"
+#include "core/FloatingPointSupport.h"
 #include <cstring>
 
 // ORDER NUMTYPE

@@ -1,6 +1,6 @@
 #include "text/numbers/TextToNum.h"
 #include "text/strings/CString.h"
-#include "text/numbers/FloatingPointSupport.h"
+#include "core/FloatingPointSupport.h"
 #include "text/numbers/KCode.h"
 #include "text/numbers/NumberScan.h"
 #include <charconv>

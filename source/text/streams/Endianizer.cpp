@@ -1,6 +1,6 @@
 #include "text/streams/Endianizer.h"
 #include "core/DebugStream.h"
-#include "text/numbers/FloatingPointSupport.h"
+#include "core/FloatingPointSupport.h"
 #include <bit>
 #include <iterator>
 

@@ -4,7 +4,7 @@
 #include "core/threads/ThMutex.h"
 #include "core/threads/ThThread.h"
 #include "support/DebugLines.h"
-#include "text/times/TimeManager.h"
+#include "core/times/Clock.h"
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <random>

@@ -5,7 +5,7 @@
 #include "platform/Clock.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
-#include "text/times/TimeManager.h"
+#include "core/times/Clock.h"
 #include <gtest/gtest.h>
 #include <thread>
 

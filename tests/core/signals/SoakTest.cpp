@@ -5,7 +5,7 @@
 #include "core/threads/ThThread.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
-#include "text/times/TimeManager.h"
+#include "core/times/Clock.h"
 #include <cstdlib>
 #include <deque>
 #include <gtest/gtest.h>

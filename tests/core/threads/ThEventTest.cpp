@@ -1,7 +1,7 @@
 #include "core/threads/ThEvent.h"
 #include "support/DebugLines.h"
 #include "support/HeldClock.h"
-#include "text/times/TimeManager.h"
+#include "core/times/Clock.h"
 #include <gtest/gtest.h>
 #include <thread>
 

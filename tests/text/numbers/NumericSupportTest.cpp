@@ -1,5 +1,6 @@
 #include "support/DebugLines.h"
-#include "text/numbers/FloatingPointSupport.h"
+#include "core/FloatingPointSupport.h"
+#include "text/numbers/FloatClass.h"
 #include "text/numbers/NumericSupport.h"
 #include <cmath>
 #include <cstring>

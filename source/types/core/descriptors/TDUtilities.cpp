@@ -1,6 +1,6 @@
 #include "types/core/descriptors/TDUtilities.h"
 #include "core/DebugStream.h"
-#include "text/numbers/FloatingPointSupport.h"
+#include "text/numbers/FloatClass.h"
 #include "types/core/descriptors/StaticTD.h"
 #include "types/core/descriptors/TDTraverse.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"

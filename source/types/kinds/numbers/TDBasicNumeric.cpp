@@ -1,7 +1,7 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
-#include "text/numbers/FloatingPointSupport.h"
+#include "core/FloatingPointSupport.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/strings/PString.h"
 #include "types/core/variants/DataVersion.h"

@@ -184,7 +184,7 @@ uint32_t TDJQObjDAZuImp::CmpObjects(const TDJQObjDAZuImp& other) const
         return names;
     if (CmpElements(other, kCmpAnyTypedef))
         return kDAZuOtherClass;
-    return CmpElements(other, kCmpAnyTypedef | kCmpInnerLabels) ? uint32_t(kDAZuChildClass) : names;
+    return CmpElements(other, kCmpAnyTypedef | kCmpInnerLabels) ? kDAZuChildClass : names;
 }
 
 uint32_t TDJQObjDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const

@@ -1,5 +1,4 @@
-#include "text/numbers/FloatingPointSupport.h"
-#include "text/numbers/NumericSupport.h"
+#include "core/FloatingPointSupport.h"
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -80,17 +79,6 @@ template <class Int> Int RoundTo(double x)
 }
 
 }  // namespace
-
-int32_t ClassifyFloatNumber(const void* value, int32_t numType)
-{
-    if (NumClass(numType) != kFloat)
-        return kFinite;
-    double x;
-    ConvertNum(numType, value, fD, &x);
-    if (std::isnan(x))
-        return kNaN;
-    return std::isfinite(x) ? kFinite : x < 0 ? kNegInfinity : kInfinity;
-}
 
 int32_t GetFPClass(double x)
 {

@@ -41,9 +41,6 @@ inline double GetETwoPi() { return gETwoPi; }
 inline double GetEOne() { return gEOne; }
 inline double GetEZero() { return gEZero; }
 
-enum FloatClass : int32_t { kFinite = 0, kNegInfinity = 1, kInfinity = 2, kNaN = 3 };
-int32_t ClassifyFloatNumber(const void* value, int32_t numType);  // kFinite for all but the real float types
-
 enum FPClass : int32_t {
     kFPSignalingNaN, kFPQuietNaN, kFPNegInfinity, kFPPosInfinity, kFPNegDenormal, kFPPosDenormal,
     kFPNegZero, kFPPosZero, kFPNegNormal, kFPPosNormal,

@@ -1,4 +1,4 @@
-#include "text/times/TimeManager.h"
+#include "core/times/Clock.h"
 #include <cmath>
 #include <gtest/gtest.h>
 #include <limits>

@@ -1,5 +1,5 @@
 #include "platform/Clock.h"
-#include "text/times/TimeManager.h"
+#include "core/times/Clock.h"
 #include <cmath>
 
 void GetCurrentATime128(ATime128* now)

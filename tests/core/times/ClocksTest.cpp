@@ -1,5 +1,5 @@
 #include "support/HeldClock.h"
-#include "text/times/TimeManager.h"
+#include "core/times/Clock.h"
 #include <cmath>
 #include <gtest/gtest.h>
 

@@ -1,0 +1,14 @@
+#include "text/numbers/FloatClass.h"
+#include "text/numbers/NumericSupport.h"
+#include <cmath>
+
+int32_t ClassifyFloatNumber(const void* value, int32_t numType)
+{
+    if (NumClass(numType) != kFloat)
+        return kFinite;
+    double x;
+    ConvertNum(numType, value, fD, &x);
+    if (std::isnan(x))
+        return kNaN;
+    return std::isfinite(x) ? kFinite : x < 0 ? kNegInfinity : kInfinity;
+}
