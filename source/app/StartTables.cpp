@@ -157,6 +157,7 @@ std::vector<StartStep> AppSteps()
     return {
         {"message switches", [] { return CodeOf([] { ReadDbgSwitches(&gDbgInfoSettings); }); }, nullptr, kGoOn},
         {"notifier", InitNotifireModule, [] { UninitNotifierModule(); }},
+        ServiceStep(GetMemFullInfoStringsService(), kGoOn),
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
         {"automatic launch", SetReadyForClients},
     };
