@@ -2,10 +2,26 @@
 #include "types/core/TDHooks.h"
 #include "types/core/TypeManager.h"
 #include "types/core/saved/FlatTypeCache.h"
+#include "types/kinds/refnums/RefnumServices.h"
 
-// A hook that is not set here belongs to a component that this engine doesn't have yet.
+// Until the engine has the objects that refnums stand for, the interfaces themselves answer.
+static constinit struct : IReferenceManagerForTDCore {} gReferenceManager;
+static constinit struct : IObjectManagerForTDCore {} gObjectManager;
+static constinit struct : IJQObjectManagerForTDCore {} gJQObjectManager;
+
+static MgErr FindNoRefObj(const LStr*, void* refnum, const TDR&)
+{
+    *static_cast<uint32_t*>(refnum) = 0;
+    return kNotFoundErr;
+}
+
+// A hook that is not set here belongs to a component that this engine doesn't have yet; who asks it can do without.
 static void SetHooks()
 {
+    SetFindRefObjTDRProc(FindNoRefObj);
+    SetReferenceManagerForTDCore(&gReferenceManager);
+    SetObjectManagerForTDCore(&gObjectManager);
+    SetJQObjectManagerForTDCore(&gJQObjectManager);
     SetDSAlignment(8);  // clusters keep the layout that they are checked in with
     SetGarbageCollectingListener(SetGarbageCollectingTDs);
 }

@@ -1,8 +1,10 @@
 #include "loading/SavedTypeMap.h"
+#include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "files/resources/ResourceManager.h"
 #include "text/streams/ZUncompress.h"
 #include "types/catalogue/UnitTDs.h"
+#include "types/core/TypeTransforms.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/saved/TMTypeList.h"
 #include "types/core/variants/DataVersion.h"
@@ -24,17 +26,16 @@ const TDR& GetRepeatedBlockDSHeaderTD()
 
 // Saved maps
 
-static MgErr GetSavedMap(int32_t resFile, int32_t resID, uint32_t version, AutoDSHandle<UHandle>& map)
+static MgErr ReadTypesAndWords(int32_t resFile, int32_t resID, const JQDataOptions& options, TMTypeList* types, int32_t** words)
 {
     constexpr uint32_t kLastPlain = 0x10006051;
     UHandle resource = nullptr;
     if (const MgErr err = RGet(resFile, kTypeMapResource, resID, &resource))
         return err;
-    if (version <= kLastPlain) {
-        map.Reset(resource);
-        return RDetach(resource);
-    }
-    const MgErr err = ZUncompressDataChecked(resource, map.Slot());
+    AutoDSHandle<UHandle> plain;
+    MgErr err = options.version > kLastPlain ? ZUncompressDataChecked(resource, plain.Slot()) : kNoErr;
+    if (!err)
+        err = UnFlattenTypeListHandle(options, plain ? plain.Get() : resource, types, words, false, nullptr);
     RRelease(resource);
     return err;
 }
@@ -88,14 +89,10 @@ MgErr LoadDSTMFromResource(DSTM* map, int32_t resFile, int32_t resID, const JQDa
     constexpr uint32_t kLastWithoutMap = 0x08002128;
     if (!map->IsInitialized() || options.version <= kLastWithoutMap)
         return kFailureErr;
-    AutoDSHandle<UHandle> saved;
-    if (const MgErr err = GetSavedMap(resFile, resID, options.version, saved))
-        return err;
-
     // One word for each type. The last type is void: its word belongs to the whole map.
     TMTypeList types;
     AutoDSPtr<int32_t*> words;
-    if (const MgErr err = UnFlattenTypeListHandle(options, saved, &types, words.Slot(), false, nullptr))
+    if (const MgErr err = ReadTypesAndWords(resFile, resID, options, &types, words.Slot()))
         return err;
     const int32_t entries = types.GetNumTypes() - 1;
     if (entries < 1)
@@ -105,4 +102,91 @@ MgErr LoadDSTMFromResource(DSTM* map, int32_t resFile, int32_t resID, const JQDa
             return err;
     map->SetFlags(words[entries]);
     return kNoErr;
+}
+
+// Digests
+
+static MgErr AddToDigest(const TypeMapEntry& entry, bool withoutTypedefs, TMTypeList& types, std::vector<int32_t>& words)
+{
+    constexpr uint32_t kFlagsOfNoInterest = 0x5800;
+    TDR td = entry.GetTD();
+    if (withoutTypedefs)
+        RemoveTypeDefs(td, &td, true, false);
+    if (!entry.HasStorage())
+        td = TDWVoidBlock(td, nullptr);
+    words.push_back(entry.GetFlags() & ~kFlagsOfNoInterest);
+    return types.AddTD(td.GetTDImpPtr());
+}
+
+// In the form of saved maps.
+static MgErr FlattenForDigest(const DSTM& map, bool withoutTypedefs, AutoDSHandle<UHandle>& flat)
+{
+    if (!map.IsInitialized())
+        return kFailureErr;
+    TMTypeList types;
+    std::vector<int32_t> words;
+    for (uint32_t i = 0; i < map.GetSize(); i++)
+        if (const MgErr err = AddToDigest(map.GetTME(i), withoutTypedefs, types, words))
+            return err;
+    words.push_back(0);
+    if (const MgErr err = types.AddTD(GetVoidTD().GetTDImpPtr()))
+        return err;
+    return FlattenListOfTypes(GetPersistTDDataCurrentVersion(), &types, words.data(), flat.Slot(), false, nullptr);
+}
+
+MgErr ComputeDSTMDigest(MD5Digest* digest, const DSTM& map, bool withoutTypedefs)
+{
+    ClearScrambledDigest(digest);
+    AutoDSHandle<UHandle> flat;
+    const MgErr err = CodeOf([&] { return FlattenForDigest(map, withoutTypedefs, flat); });
+    if (!err)
+        ComputeScrambledMD5(digest, *flat.Get(), DSGetHandleSize(flat));
+    return err;
+}
+
+bool DSTMDigestsMatch(const MD5Digest& a, const MD5Digest& b) { return a == b && !(a == MD5Digest()); }
+
+// Maps for calls
+
+TDRCluster MakeParamTableClusterTD(uint32_t parameters)
+{
+    TDWCluster table(nullptr);
+    const TDR pointer = TDRPtr(nullptr), number = GetiL(), count = GetuL();
+    for (const TDR& td : {pointer, pointer, pointer, number, number, count, count, pointer, number})
+        if (table.AppendEltTD(td))
+            return TDRCluster();
+    for (uint32_t i = 0; i < parameters; i++)
+        if (table.AppendEltTD(pointer) || table.AppendEltTD(count))
+            return TDRCluster();
+    return TDRCluster(table);
+}
+
+// An output in the buffer of an input has no data of its own.
+static TDRCluster MakeParametersTD(const TDRFunction& pane)
+{
+    TDWCluster parameters(nullptr);
+    for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
+        const bool shares = pane.IsInplaceOutput(i) && pane.GetInplaceTerminal(i) != i;
+        if (parameters.AppendEltTD(shares ? GetVoidTD() : pane.GetEltTD(i)))
+            return TDRCluster();
+    }
+    return TDRCluster(parameters);
+}
+
+static void AddToCall(DSTM& map, const TDR& td, uint32_t flags)
+{
+    if (const MgErr err = map.AddEntry(TypeMapEntry(td, flags)))
+        throw JQExcept(err, "the type map of a call", __FILE__, __LINE__);
+}
+
+std::unique_ptr<DSTM> CreateCallDSTM(const TDRFunction& connectorPane)
+{
+    const TDRCluster parameters = MakeParametersTD(connectorPane), table = MakeParamTableClusterTD(connectorPane.NumTerminals());
+    if (!parameters || !table)
+        return nullptr;
+    auto map = std::make_unique<DSTM>();
+    AddToCall(*map, GetRepeatedBlockDSHeaderTD(), 0);
+    AddToCall(*map, table, 0);
+    AddToCall(*map, parameters, 2);
+    return map;
 }

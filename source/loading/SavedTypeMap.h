@@ -1,7 +1,8 @@
 // Type maps from outside: out of a unit's file, for a call, and what identifies one.
 #pragma once
-#include "core/Types.h"
+#include "core/digests/Digest.h"
 #include "types/core/DSTM.h"
+#include <memory>
 
 class TDRCluster;
 class TDRFunction;
@@ -15,9 +16,14 @@ constexpr QuadChar kTypeMapResource = MakeQuadChar("TM80");
 // map is of no use.
 [[nodiscard]] MgErr LoadDSTMFromResource(DSTM* map, int32_t resFile, int32_t resID, const JQDataOptions& options, int32_t* headerRepaired);
 
-// The map for a call of a unit with that connector pane: header, table of parameters, parameters. Null: the parameters
-// cannot be put together. Throws std::bad_alloc, and an MgErr that AddEntry gave.
-DSTM* CreateCallDSTM(const TDRFunction& connectorPane);
+// What identifies a map: equal types and flags give equal digests. Without typedefs, labels don't count either. After an
+// error, which is returned, the digest is clear and stands for no map.
+[[nodiscard]] MgErr ComputeDSTMDigest(MD5Digest* digest, const DSTM& map, bool withoutTypedefs);
+bool DSTMDigestsMatch(const MD5Digest& a, const MD5Digest& b);  // never for a clear one
 
-const TDR& GetRepeatedBlockDSHeaderTD();  // the 516 bytes at the start of every data space
-TDRCluster MakeParamTableClusterTD(uint32_t parameters);
+// The map for a call of a unit with that connector pane: header, table of parameters, parameters. Null: the parameters
+// cannot be put together. Throws when the map cannot hold them.
+std::unique_ptr<DSTM> CreateCallDSTM(const TDRFunction& connectorPane);
+
+const TDR& GetRepeatedBlockDSHeaderTD();                // the 516 bytes at the start of every data space
+TDRCluster MakeParamTableClusterTD(uint32_t parameters);  // null without memory

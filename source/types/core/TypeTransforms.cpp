@@ -1,0 +1,78 @@
+#include "types/core/TypeTransforms.h"
+#include "types/kinds/containers/TDContainer.h"
+#include "types/kinds/numbers/TDVoid.h"
+#include "types/kinds/refnums/TDContainerRefnum.h"
+#include <new>
+
+static void MustSucceed(MgErr err)
+{
+    if (err)
+        throw std::bad_alloc();
+}
+
+static bool RemoveFromElement(TDWSingleContainer& td, bool removeNames, bool voidObjectRefnums)
+{
+    TDW element = td.GetEltTD();
+    const bool removed = RemoveTypeDefsInPlace(element, removeNames, voidObjectRefnums);
+    if (element)
+        MustSucceed(td.SetEltTD(element));
+    return removed;
+}
+
+static bool RemoveFromElements(TDWMultiContainer& td, bool removeNames, bool voidObjectRefnums)
+{
+    bool removed = false;
+    for (uint32_t i = 0; i < td.GetNumElts(); i++) {
+        TDW element = td.GetEltTD(i);
+        removed |= RemoveTypeDefsInPlace(element, removeNames, voidObjectRefnums);
+        MustSucceed(td.ReplaceEltTDAt(element, i));
+    }
+    return removed;
+}
+
+static bool RemoveFromContainedType(TDWContainerRefnum& td, bool removeNames, bool voidObjectRefnums)
+{
+    TDW contained = TDRContainerRefnum(td.GetTDImpPtr()).GetContainedType().CloneOrCheckOut();
+    if (!contained)
+        return false;
+    const bool forget = voidObjectRefnums && !td.IsDataLogRef();
+    const bool removed = !forget && RemoveTypeDefsInPlace(contained, removeNames, voidObjectRefnums);
+    MustSucceed(td.SetContainedType(forget ? GetVoidTD() : contained));
+    return removed;
+}
+
+static bool RemoveFromParts(TDW& td, bool removeNames, bool voidObjectRefnums)
+{
+    if (td.IsArray() || td.IsArrayDataPtr() || td.IsPtrTo()) {
+        TDWSingleContainer container(td);
+        return RemoveFromElement(container, removeNames, voidObjectRefnums);
+    }
+    if (td.IsClust() || td.IsFunction()) {
+        TDWMultiContainer container(td);
+        return RemoveFromElements(container, removeNames, voidObjectRefnums);
+    }
+    if (td.IsDataLogRef() || td.IsJQObjStrictKQRef() || td.IsJQObjStrictControlRef()) {
+        TDWContainerRefnum refnum(td);
+        return RemoveFromContainedType(refnum, removeNames, voidObjectRefnums);
+    }
+    return false;
+}
+
+bool RemoveTypeDefsInPlace(TDW& td, bool removeNames, bool voidObjectRefnums)
+{
+    const bool wasTypedef = td.IsTypedef();
+    if (wasTypedef)
+        td.ClearTypedef();
+    const bool removed = RemoveFromParts(td, removeNames, voidObjectRefnums);
+    if (removeNames)
+        td.ClearName();
+    return wasTypedef || removed;
+}
+
+bool RemoveTypeDefs(const TDR& td, TDR* result, bool removeNames, bool voidObjectRefnums)
+{
+    TDW copy = td.CloneOrCheckOut();
+    const bool removed = RemoveTypeDefsInPlace(copy, removeNames, voidObjectRefnums);
+    *result = copy;
+    return removed;
+}

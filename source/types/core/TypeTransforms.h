@@ -1,0 +1,8 @@
+// Types made from other types.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+
+// The same type without typedefs; with removeNames also without labels. With voidObjectRefnums, strict refnums of the
+// application's objects forget what they refer to. True when there was a typedef. Throws std::bad_alloc.
+bool RemoveTypeDefs(const TDR& td, TDR* result, bool removeNames, bool voidObjectRefnums);
+bool RemoveTypeDefsInPlace(TDW& td, bool removeNames, bool voidObjectRefnums);

@@ -1,0 +1,56 @@
+#include "types/core/TypeTransforms.h"
+#include "types/core/StartedTypes.h"
+#include "types/core/descriptors/TDAttributes.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/containers/TDFunction.h"
+#include "types/kinds/containers/TDPtrTo.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDVoid.h"
+#include "types/kinds/refnums/RefnumServices.h"
+#include "types/kinds/refnums/TDJQObjRefnum.h"
+
+static TDR Typedef(const char* label)
+{
+    QualifiedName name;
+    EXPECT_EQ(name.FromString("t.ctl"), kNoErr);
+    return TDRInt32(TDRTypedef(TDWTypedef(name, 0)), label);
+}
+
+TEST(TypeTransforms, RemovesTypedefsWhereverTheyAre)
+{
+    const StartedTypes types;
+    struct : IJQObjectManagerForTDCore {
+    } classes;
+    SetJQObjectManagerForTDCore(&classes);
+    const TDR named = Typedef("n"), number = TDRInt32("n");
+    const auto row = [](const TDR& td) { return TDRCluster(TDWCluster("row") << GetuB() << td); };
+    const auto logged = [](const TDR& td) { return TDRDataLogRefnum(td, nullptr); };
+    const auto queue = [](const TDR& td) { return TDRQueueRefnum(td, nullptr); };
+    const auto strict = [](const TDR& td) { return TDRJQObjRefnum(kClassUnit, TDWFunction(nullptr) << td); };
+    TDWJQObjRefnum withVoid(kClassUnit, GetiL());
+    ASSERT_EQ(withVoid.SetContainedType(GetVoidTD()), kNoErr);
+    const struct {
+        const char* name;
+        TDR from, to;
+        bool removed = true, removeNames = false, voidObjects = false;
+    } cases[] = {
+        {"the type itself", named, number},
+        {"fields", row(named), row(number)},
+        {"elements", TDRArray(1, row(named)), TDRArray(1, row(number))},
+        {"pointers", TDRPtrTo(TDWPtrTo(named, nullptr)), TDRPtrTo(TDWPtrTo(number, nullptr))},
+        {"records of a file", logged(named), logged(number)},
+        {"not what a queue holds", queue(named), queue(named), false},
+        {"strict refnums", strict(named), strict(number)},
+        {"strict refnums without their types", strict(named), withVoid, false, false, true},
+        {"none there", row(number), row(number), false},
+        {"labels, too", row(named), TDRCluster(TDWCluster(nullptr) << GetuB() << GetiL()), true, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        TDR result;
+        EXPECT_EQ(RemoveTypeDefs(c.from, &result, c.removeNames, c.voidObjects), c.removed);
+        EXPECT_TRUE(result == c.to);
+    }
+    SetJQObjectManagerForTDCore(nullptr);
+}
