@@ -4,6 +4,7 @@
 #include "core/Types.h"
 
 class AppRefCore;
+class ContextConfig;
 class DataSpace;
 class DownLoadableLinkObj;
 class Gexon;
