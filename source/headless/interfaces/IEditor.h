@@ -3,7 +3,9 @@
 #pragma once
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
+#include "headless/interfaces/IDebugger.h"
 
+class ContextACL;
 class IKQErrorNotifyModifyString;
 
 class IEditor {
@@ -68,4 +70,16 @@ public:
     }
 
     virtual void ClearDBGFlagsForDiagSkipNodes(Gexon*, int32_t) {}
+    // The caller's. Null where nothing debugs, or there is no memory; throwOnNoMemory throws std::bad_alloc then.
+    virtual IDebugger* CreateDebugger(Gexon*, JQContext*, bool local, bool throwOnNoMemory) { return nullptr; }
+
+    // Contexts. Each reads its own settings of the context into its record.
+    virtual void SetupContextOLEFromConfig(JQContext*) {}
+    virtual void SetupContextACLFromConfigFile(JQContext*) {}
+    virtual void SetupContextConfigRemoteDebugApp(ContextConfig*) {}
+    virtual ContextACL* CreateContextConfigDefaultACL() { return nullptr; }
+    virtual void AddACLHostForContextConfig(ConstPStr host, ContextACL*) {}
+    virtual void DisposeACL(ContextACL*) {}
+    virtual void DisposeTagDataTable(uint32_t table) {}
+    virtual void DestktopTracingDeleteContextStateForContext(JQContext*) {}
 };

@@ -1,0 +1,95 @@
+// Execution systems: worker threads that share one run queue, and the table of all of them.
+//
+// An execution system is known by its index. 0 is the user-interface system, whose one context belongs to the start-up
+// thread; 1 to 25 are classes 1 to 5 with priorities 0 to 4 each; kExtraESystem | 26 to 153 are the extra systems, for
+// threads from outside and for single runs.
+#pragma once
+#include "exec/systems/EContext.h"
+#include "exec/systems/ExecQ.h"
+#include "exec/systems/RunQueueLock.h"
+
+constexpr QuadChar kPrEQTag = MakeQuadChar("PREQ");
+constexpr int32_t kStandardESystems = 26, kExtraESystems = 128, kESystems = kStandardESystems + kExtraESystems;
+constexpr int32_t kExtraESystem = 0x12480000;
+constexpr int32_t kExtraESystemClass = 128000;
+constexpr int32_t kESystemClasses = 6, kESystemPriorities = 5;
+constexpr int32_t kUISystem = 0, kStandardNormalSystem = 2;
+
+// Lives until the execution system shuts down.
+struct alignas(64) PrEQ {
+    QuadChar tag = kPrEQTag;
+    uint32_t index = 0;
+    void (*wakeHook)() = nullptr;        // called when an element is queued while threads wait
+    RunQueueLock lock;                   // of the queue and the number of waiting threads
+    int32_t waiting = 0;
+    std::atomic<int32_t> attention = 0;  // occurrences fired for the system while no thread of it waited
+    std::atomic<int32_t> contextCount = 0;
+    std::atomic<EContext**> contexts = nullptr;  // tables that it has outgrown stay until the end, for their readers
+    ExecQ queue;
+};
+
+constexpr bool IsExtraESystem(int32_t index)
+{
+    return (index & ~0xFFFF) == kExtraESystem && uint32_t((index & 0xFFFF) - kStandardESystems) < uint32_t(kExtraESystems);
+}
+constexpr bool IsESystem(int32_t index) { return uint32_t(index) < uint32_t(kStandardESystems) || IsExtraESystem(index); }
+
+// Start and end, on the start-up thread.
+[[nodiscard]] MgErr InitExec();
+void UninitExec();
+
+// Systems. A system without threads of its own is served by another, which these find; an index must be valid.
+PrEQ* GetESystem(int32_t index);
+int32_t ESystemClass(int32_t index);
+int32_t ESystemIndexFor(int32_t priority, int32_t systemClass);  // class -1, "same as caller", counts as 1
+const int32_t* ESystemIndexEntry(int32_t priority);              // the systems of that priority by class
+
+// Threads start when the first unit needs their system.
+void MarkESystemUsed(int32_t priority, int32_t systemClass);
+MgErr StartThreadsForUsedPriorities(int32_t priority);           // 5 and above mark nothing
+[[nodiscard]] MgErr StartESystemThreads(int32_t index);          // kArgErr: no such system
+// More threads for a context's system, never fewer; 0 and below: the usual number.
+[[nodiscard]] MgErr SpecifyNumOfThreadsForExecSystem(EContext* context, int32_t count);
+
+// Threads from outside. GetEntryPointEC finds or makes the calling thread's context, and waits while all extra systems
+// are taken; null: there is none. The caller gives it back with ReleaseEntryPointEC when its call has returned.
+EContext* GetEntryPointEC();
+void ReleaseEntryPointEC(int32_t force);
+// An extra system with a thread of its own; -1: none is free.
+extern "C" int32_t StartNewExtraESystem();
+extern "C" int32_t StopExtraESystem(int32_t index);              // 1: it is no extra system
+
+// The thread counts that the settings give, as a handle of 28 words: the number 27, those of systems 1 to 25 (-2: the
+// built-in rule), the parallel count (-2: the default), the number of processors.
+enum ConfigExecMode : int32_t { kConfigExecCurrent, kConfigExecSettings, kConfigExecWrite };
+extern "C" MgErr ConfigExec(int32_t** handle, int32_t mode);     // kArgErr, kFailureErr: there are no settings
+
+// Time slices and resets.
+void ExecBreakOutRoutine();                                      // at every tick: long clumps give way to waiting ones
+void RequestResetBreakOut();                                     // the next tick ends every slice
+void SetAllEContextsResetAware(int32_t on);
+int32_t TurnOnResetAware();                                      // whether it was on
+int32_t TurnOffResetAware();
+void SetExecSlice(int32_t important);
+void WaitForDataSpaceIdle(DSHeader* dataSpace);                  // until no thread runs an element of it
+
+// About the calling thread.
+int32_t IsUIExecSystemThread();
+int32_t IsInExec();                                              // it is inside a scheduler run
+int32_t SetInExec(int32_t inExec);                               // the start-up thread's; the value before
+int32_t AnyEContextObserved();
+extern "C" void* GetSetJQInfo(int32_t selector, void* value);
+
+// Every context of every system, in the order of the table.
+class EContextIterator {
+public:
+    EContextIterator();
+    bool More() const { return m_system < kESystems; }
+    EContext* Current() const;
+    void Next();
+
+private:
+    void SkipEmpty();
+    int32_t m_system = 0;
+    int32_t m_context = 0;
+};

@@ -1,0 +1,116 @@
+// Components that follow what running clumps do, such as profilers, and the one object that tells them.
+#pragma once
+#include "core/MgErr.h"
+#include "core/threads/ThMutex.h"
+#include <atomic>
+#include <cstdint>
+
+struct DSHeader;
+struct EContext;
+struct FPDCOInfoTableEntry;
+struct GlobProfRec;
+struct KQEntryRec;
+struct QElement;
+
+// Hooks run on execution threads, several at once, and may still come while DetachObserver returns. They must not wait.
+class IExecutionObserver {
+public:
+    enum SyncronizeExtent : int32_t { kBeforeClump, kAfterExit };
+
+    virtual void SubKQEntrance(EContext*, QElement* caller, QElement* callee, int32_t observerWord) = 0;
+    virtual void SubKQEntranceFromExit(EContext*, KQEntryRec*, QElement*, QElement*, QElement*) = 0;
+    virtual void EnqueuedElement(QElement*) = 0;
+    virtual void SuspendElement(int32_t token) = 0;
+    virtual void PrepareToSuspendElement(QElement*, int32_t* token) = 0;
+    virtual void SuspendExecution(QElement*) = 0;             // it gives up its thread to wait
+    virtual void SuspendExecution(EContext*, QElement*) = 0;  // it is set aside while its thread does other work
+    virtual void SuspendExecutionAndSync(EContext*, QElement*) = 0;
+    virtual void ResumeExecution(QElement*) = 0;
+    virtual void ResumeExecution(EContext*, QElement*) = 0;
+    virtual void KQExit(EContext*, QElement*, KQEntryRec*, DSHeader*) = 0;
+    virtual void SyncronizeState(SyncronizeExtent, EContext*, QElement*) = 0;
+    virtual void NormalKQInit(DSHeader*) = 0;
+    virtual void NormalKQDispose(DSHeader*) = 0;
+    virtual void ErrorIO(DSHeader*, int32_t, int32_t) = 0;
+    virtual void TraceGo(QElement*, DSHeader*) = 0;
+    virtual void TraceFinish(QElement*, DSHeader*) = 0;
+    virtual void CallChainIDUpdate(EContext*, QElement*, DSHeader*, int32_t id) = 0;
+    virtual void StartGlobalAccess(QElement*, GlobProfRec*) = 0;
+    virtual void StopGlobalAccess(QElement*, GlobProfRec*) = 0;
+    virtual void StartGlobalAccessWithData(QElement*, GlobProfRec*, DSHeader*, const uint8_t* data, FPDCOInfoTableEntry*) = 0;
+    virtual void TurnOffProfiling(EContext*) = 0;
+    virtual void SuspendProfiling(QElement*) = 0;  // around a blocking network call
+    virtual void ResumeProfiling(QElement*) = 0;
+
+protected:
+    ~IExecutionObserver() = default;
+};
+
+class IExecutionObserverManager {
+public:
+    // kArgErr: null, or not attached. kMemErr: no room. kFailureErr: the execution system isn't running.
+    // An observer attached twice hears everything twice; the manager never deletes one.
+    virtual MgErr AttachObserver(IExecutionObserver* observer) = 0;
+    virtual MgErr DetachObserver(IExecutionObserver* observer) = 0;
+
+protected:
+    ~IExecutionObserverManager() = default;
+};
+
+class ExecObserverDispatcher final : public IExecutionObserver, public IExecutionObserverManager {
+public:
+    static ExecObserverDispatcher* GetInstance() { return &s_instance; }
+    static bool HasObservers() { return s_instance.m_attached.load(std::memory_order_relaxed) > 0; }
+
+    [[nodiscard]] MgErr Init(int32_t capacity);  // kArgErr: it is initialised. kMemErr
+    void Uninit();
+    MgErr AttachObserver(IExecutionObserver* observer) override;
+    MgErr DetachObserver(IExecutionObserver* observer) override;
+
+    void SubKQEntrance(EContext* context, QElement* caller, QElement* callee, int32_t observerWord) override;
+    void SubKQEntranceFromExit(EContext* context, KQEntryRec* entry, QElement* a, QElement* b, QElement* c) override;
+    void EnqueuedElement(QElement* element) override;
+    void SuspendElement(int32_t token) override;
+    void PrepareToSuspendElement(QElement* element, int32_t* token) override;
+    void SuspendExecution(QElement* element) override;
+    void SuspendExecution(EContext* context, QElement* element) override;
+    void SuspendExecutionAndSync(EContext* context, QElement* element) override;
+    void ResumeExecution(QElement* element) override;
+    void ResumeExecution(EContext* context, QElement* element) override;
+    void KQExit(EContext* context, QElement* element, KQEntryRec* entry, DSHeader* header) override;
+    void SyncronizeState(SyncronizeExtent extent, EContext* context, QElement* element) override;
+    void NormalKQInit(DSHeader* header) override;
+    void NormalKQDispose(DSHeader* header) override;
+    void ErrorIO(DSHeader* header, int32_t a, int32_t b) override;
+    void TraceGo(QElement* element, DSHeader* header) override;
+    void TraceFinish(QElement* element, DSHeader* header) override;
+    void CallChainIDUpdate(EContext* context, QElement* element, DSHeader* header, int32_t id) override;
+    void StartGlobalAccess(QElement* element, GlobProfRec* record) override;
+    void StopGlobalAccess(QElement* element, GlobProfRec* record) override;
+    void StartGlobalAccessWithData(QElement* element, GlobProfRec* record, DSHeader* header, const uint8_t* data,
+                                   FPDCOInfoTableEntry* entry) override;
+    void TurnOffProfiling(EContext* context) override;
+    void SuspendProfiling(QElement* element) override;
+    void ResumeProfiling(QElement* element) override;
+
+private:
+    static constexpr int32_t kMaxObservers = 16;
+
+    template <class... Params, class... Args>
+    void Tell(void (IExecutionObserver::*hook)(Params...), Args... args);
+
+    static ExecObserverDispatcher s_instance;
+
+    std::atomic<IExecutionObserver*> m_observers[kMaxObservers] = {};
+    std::atomic<int32_t> m_attached = 0;
+    int32_t m_capacity = 0;
+    ThMutex m_lock = nullptr;
+};
+
+// TellObservers(&IExecutionObserver::EnqueuedElement, element): without observers it costs a load and a test.
+template <class... Params, class... Args>
+inline void TellObservers(void (IExecutionObserver::*hook)(Params...), Args... args)
+{
+    if (ExecObserverDispatcher::HasObservers()) [[unlikely]]
+        (ExecObserverDispatcher::GetInstance()->*hook)(args...);
+}

@@ -1,0 +1,55 @@
+// Queues of elements by priority: the run queue of an execution system, and queues of elements that wait their turn
+// for a unit or a device.
+#pragma once
+#include "core/Types.h"
+#include "exec/systems/QElement.h"
+#include <atomic>
+
+struct EContext;
+struct PrEQ;
+
+constexpr QuadChar kExecQTag = MakeQuadChar("EXEQ");
+constexpr int32_t kExecQLevels = 5;
+
+// Each level is served in the order of arrival, the highest first.
+struct alignas(64) ExecQ {
+    struct List {
+        QElement* head = nullptr;
+        QElement* tail = nullptr;
+    };
+    QuadChar tag = kExecQTag;
+    int32_t levels = kExecQLevels;
+    std::atomic<int32_t> count = 0;
+    // The highest waiting level + 1; 0: none. Read without the lock it is a hint when to look, and no more.
+    std::atomic<int32_t> top = 0;
+    List lists[kExecQLevels];
+};
+static_assert(sizeof(ExecQ) == 64);
+
+[[nodiscard]] MgErr CreateExecQ(ExecQ** queue, int32_t levels);  // kArgErr: not 1 to 5 levels. kMemErr
+void DisposeExecQ(ExecQ* queue);
+
+// For whoever holds the queue's lock, or owns the queue alone. An element's level is its data space's priority.
+void EnQUnprotected(ExecQ* queue, QElement* element);
+QElement* DeqUnprotected(ExecQ* queue);                      // null: empty
+QElement* DeqExecQFiltered(ExecQ* queue, uint32_t filter);   // the first that the filter accepts; 0: as above
+int32_t RemQUnprotected(ExecQ* queue, QElement* element);    // 1: it was there
+// Takes what should run instead of a yielding element, and puts that one in. Null, or the element itself: it runs on.
+QElement* RequeueAndDeq(ExecQ* queue, QElement* element, uint32_t filter);
+
+// Run queues. These take the queue's lock, and any thread may call them.
+void EnqESystemRunQ(PrEQ* system, QElement* element);        // and wakes a thread
+int32_t RemESystemRunQ(PrEQ* system, QElement* element);     // 1: it was ready to run, and isn't any more
+extern "C" void EnQRunQ(QElement* element);                  // on the system that the element belongs to
+extern "C" void EnqPrRunQ(int32_t systemIndex, QElement* element);
+void SignalESystemThreads(PrEQ* system, int32_t all);        // one that waits, or all
+
+// For a thread of the system. Null: the context is no longer alive, or the queue is empty and there is no waiting.
+QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* context);
+QElement* YieldExecQ(PrEQ* system, QElement* element, EContext* context);  // what to run next
+// Hands the element that only this thread would take to all others. Whoever makes an execution thread wait calls it
+// first, so that nothing ready waits along.
+void ReleaseReadyElement(EContext* context);
+
+extern int32_t gExecSystemCheckQElements;  // other than 0: elements are checked before they are queued or removed
+bool QEIsValid(const QElement* element);   // it belongs to a live data space
