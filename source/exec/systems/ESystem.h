@@ -7,6 +7,7 @@
 #include "exec/systems/EContext.h"
 #include "exec/systems/ExecQ.h"
 #include "exec/systems/RunQueueLock.h"
+#include <span>
 
 constexpr QuadChar kPrEQTag = MakeQuadChar("PREQ");
 constexpr int32_t kStandardESystems = 26, kExtraESystems = 128, kESystems = kStandardESystems + kExtraESystems;
@@ -19,13 +20,20 @@ constexpr int32_t kUISystem = 0, kStandardNormalSystem = 2;
 struct alignas(64) PrEQ {
     QuadChar tag = kPrEQTag;
     uint32_t index = 0;
-    void (*wakeHook)() = nullptr;        // called when an element is queued while threads wait
-    RunQueueLock lock;                   // of the queue and the number of waiting threads
-    int32_t waiting = 0;
-    std::atomic<int32_t> attention = 0;  // occurrences fired for the system while no thread of it waited
-    std::atomic<int32_t> contextCount = 0;
-    std::atomic<EContext**> contexts = nullptr;  // tables that it has outgrown stay until the end, for their readers
+    void (*wakeHook)() = nullptr;        // the user-interface system's: calls the start-up thread
+    RunQueueLock lock;                   // of the queue and the next two
+    EContext* idle = nullptr;            // threads that wait, the latest first: its data are still in the cache
+    bool isUIAway = false;               // the start-up thread is outside the scheduler
+    int32_t contextCount = 0;            // for other threads: Contexts
+    EContext** contexts = nullptr;       // tables that it has outgrown stay until the end, for their readers
     ExecQ queue;
+
+    std::span<EContext* const> Contexts() const
+    {
+        // The count last: it may be older than the table, never newer.
+        const int32_t count = __atomic_load_n(&contextCount, __ATOMIC_ACQUIRE);
+        return {__atomic_load_n(&contexts, __ATOMIC_RELAXED), size_t(count)};
+    }
 };
 
 constexpr bool IsExtraESystem(int32_t index)
@@ -43,6 +51,7 @@ PrEQ* GetESystem(int32_t index);
 int32_t ESystemClass(int32_t index);
 int32_t ESystemIndexFor(int32_t priority, int32_t systemClass);  // class -1, "same as caller", counts as 1
 const int32_t* ESystemIndexEntry(int32_t priority);              // the systems of that priority by class
+PrEQ* ESystemOf(const QElement* element);                        // where its data space wants it to run
 
 // Threads start when the first unit needs their system.
 void MarkESystemUsed(int32_t priority, int32_t systemClass);
@@ -63,6 +72,10 @@ extern "C" int32_t StopExtraESystem(int32_t index);              // 1: it is no 
 // built-in rule), the parallel count (-2: the default), the number of processors.
 enum ConfigExecMode : int32_t { kConfigExecCurrent, kConfigExecSettings, kConfigExecWrite };
 extern "C" MgErr ConfigExec(int32_t** handle, int32_t mode);     // kArgErr, kFailureErr: there are no settings
+
+// Occurrences that clumps wait for run their callbacks on threads of the clumps' system.
+void ExecSignalProc(void* system);                               // the procedure of a system's thread group
+void FireESystemOccurrences(EContext* context);                  // on the context's thread
 
 // Time slices and resets.
 void ExecBreakOutRoutine();                                      // at every tick: long clumps give way to waiting ones
