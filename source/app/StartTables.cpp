@@ -17,6 +17,7 @@
 #include "core/threads/Atomic.h"
 #include "core/signals/CountDown.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "core/signals/Notifier.h"
 #include "core/signals/Occurrence.h"
@@ -154,7 +155,9 @@ static MgErr SetReadyForClients()
 std::vector<StartStep> AppSteps()
 {
     return {
+        {"message switches", [] { return CodeOf([] { ReadDbgSwitches(&gDbgInfoSettings); }); }, nullptr, kGoOn},
         {"notifier", InitNotifireModule, [] { UninitNotifierModule(); }},
+        ServiceStep(GetMemFullInfoStringsService(), kGoOn),
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
         {"automatic launch", SetReadyForClients},
     };

@@ -4,16 +4,17 @@
 #include "core/Types.h"
 
 class AppRefCore;
+class ContextConfig;
 class DataSpace;
 class DownLoadableLinkObj;
 class Gexon;
 class JQContext;
 class JQTarget;
 class KQLinkObj;
-class KQParamTable;
 class KQRFBase;
 class LinkIdentity;
 class LinkObj;
 class TDR;
 struct DSHeader;
+struct KQParamTable;
 struct QElement;

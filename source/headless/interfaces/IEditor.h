@@ -4,6 +4,7 @@
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
 
+class ContextACL;
 class IKQErrorNotifyModifyString;
 
 class IEditor {
@@ -68,4 +69,14 @@ public:
     }
 
     virtual void ClearDBGFlagsForDiagSkipNodes(Gexon*, int32_t) {}
+
+    // Contexts. Each reads its own settings of the context into its record.
+    virtual void SetupContextOLEFromConfig(JQContext*) {}
+    virtual void SetupContextACLFromConfigFile(JQContext*) {}
+    virtual void SetupContextConfigRemoteDebugApp(ContextConfig*) {}
+    virtual ContextACL* CreateContextConfigDefaultACL() { return nullptr; }
+    virtual void AddACLHostForContextConfig(ConstPStr host, ContextACL*) {}
+    virtual void DisposeACL(ContextACL*) {}
+    virtual void DisposeTagDataTable(uint32_t table) {}
+    virtual void DestktopTracingDeleteContextStateForContext(JQContext*) {}
 };

@@ -1,0 +1,3 @@
+#include "context/JQContext.h"
+
+MgErr ContextInterface::ProcessCtxtUninitQueue() { return kNoErr; }
