@@ -1,6 +1,6 @@
 // Compiled code comes here for every input that a clump gets.
 #include "core/DebugStream.h"
-#include "exec/data/DSHeader.h"
+#include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecThreadLoop.h"

@@ -1,6 +1,6 @@
 #include "exec/systems/ExecQ.h"
 #include "core/DebugStream.h"
-#include "exec/data/DSHeader.h"
+#include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ExecThreadLoop.h"
 #include <algorithm>
@@ -106,7 +106,7 @@ static constexpr auto kAny = [](const QElement*) { return true; };
 static auto AcceptedBy(uint32_t filter)
 {
     return [filter](const QElement* element) {
-        return Component<IEditor>::Get().IsAcceptableFilterVal(element->dataSpace->filterValue, filter);
+        return Component<IEditor>::Get().IsAcceptableFilterVal(element->dataSpace->filter, filter);
     };
 }
 

@@ -2,7 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/signals/CountDown.h"
 #include "core/signals/Occurrence.h"
-#include "exec/data/DSHeader.h"
+#include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecObserver.h"
@@ -122,7 +122,7 @@ bool ThreadLoop::HasToLeave()
         return false;
     if (Component<IJQManager>::Get().WEventAvail())
         return true;
-    CDMgrSetRegister(gExecSlice);
+    CDMgrSetRegister(GetExecSlice());
     return false;
 }
 
@@ -159,8 +159,8 @@ QElement* ThreadLoop::Continue(void* resumePoint)
     ReleaseReadyElement(m_context);
     // Not the one that was entered, perhaps: clumps run others inline. When it is done, the context names it until it
     // names another, so that a unit with work left never looks idle.
-    QElement* element = resumePoint ? m_context->running : nullptr;
-    if (element)
+    QElement* element = nullptr;
+    if (resumePoint && (element = m_context->running))
         element->resumePoint = resumePoint;
     if (QEFinished(m_context->synchronous))
         m_context->alive = 0;

@@ -1,7 +1,7 @@
 // Run queues: what their lock guards, and how waiting threads hear of it.
 #include "core/DebugStream.h"
 #include "core/signals/Occurrence.h"
-#include "exec/data/DSHeader.h"
+#include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecObserver.h"
 #include <algorithm>
@@ -155,8 +155,8 @@ QElement* YieldExecQ(PrEQ* system, QElement* element, EContext* context)
 
 static PrEQ* PreferredESystem(const DSHeader* dataSpace)
 {
-    const bool anyClass = dataSpace->preferredExecSystem == -1;
-    return GetESystem(anyClass ? ESystemIndexFor(dataSpace->lookupPriority, 1) : dataSpace->execSystemIndex);
+    const bool anyClass = dataSpace->prefEClass == -1;
+    return GetESystem(anyClass ? ESystemIndexFor(dataSpace->lookupPriority, 1) : dataSpace->systemIndex);
 }
 
 PrEQ* ESystemOf(const QElement* element)
