@@ -4,6 +4,8 @@
 #pragma once
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
+#include "headless/interfaces/IGexon.h"
+#include "headless/interfaces/IJQArchive.h"
 
 class JQLibrary;
 class LoadState;
@@ -17,15 +19,6 @@ public:
     virtual int32_t DoingMultiThreadLoad() { return 0; }
     virtual void FileWillBeLoaded(const PathRef*, JQContext*, int32_t, void** cookie) {}  // null path: the batch ends
     virtual bool HasFileCacheOpenedFile(const PathRef*) { return false; }
-};
-
-// Keeps container files open while a load runs.
-class IArcCaching {
-public:
-    constexpr virtual ~IArcCaching() = default;
-    virtual bool IsArcCaching() { return true; }
-    virtual void StartArcCaching() {}
-    virtual void StopArcCaching() {}
 };
 
 // Shows how far a load is. The delay is in milliseconds, -1: never. The result goes to UninstallLoadProgressProc.
@@ -42,18 +35,6 @@ public:
     constexpr virtual ~IProject() = default;
     virtual MgErr MayCloseAll(bool, bool, bool project) { return kNoErr; }
     virtual void CloseLinkObj(LinkObj*, bool, bool) {}
-};
-
-// Program units.
-class IGexon {
-public:
-    constexpr virtual ~IGexon() = default;
-    virtual bool IsEmbeddedInstanceIdentity(const LinkIdentity&) { return false; }
-    // Whether the candidate is the unit that the reference names from that refer.
-    virtual bool InstanceMatchByName(const LinkIdentity& reference, const LinkIdentity& candidate, const LinkIdentity& refer)
-    {
-        return false;
-    }
 };
 
 // Libraries.
