@@ -29,7 +29,7 @@ struct alignas(64) EContext {
     Shared<uint32_t> profiling = 0;      // bit 0: an observer profiles it
     int32_t threadLevel = kThBackground;
     int32_t occurrenceGroup = 0;
-    uint32_t* information = nullptr;     // GetSetJQInfo's
+    void** information = nullptr;        // GetSetJQInfo's
     QElement* synchronous = nullptr;     // the loop ends when this one has finished
     Shared<int32_t> breakOutAll = 0;     // of a system's first context: every tick ends the slices of all its threads
     QElement* nested = nullptr;          // what the start-up thread ran when it entered a nested run

@@ -18,6 +18,8 @@ int32_t gNProcessors, gDefNParallelExecs;
 int32_t gNParallelExecs;  // as the settings say; 0: all on the start-up thread, -1: each system has a setting of its own
 bool gFactDefaultsUsed = true;
 
+int32_t gExecFiltering;
+
 static bool gUsedPriorities[kESystemPriorities];
 static bool gUsedExecClasses[kESystemClasses];
 static bool gUsedThreadsChanged;

@@ -11,11 +11,14 @@
 #include <span>
 #include <vector>
 
+class Gexon;
+
 constexpr QuadChar kPrEQTag = MakeQuadChar("PREQ");
 constexpr int32_t kStandardESystems = 26, kExtraESystems = 128, kESystems = kStandardESystems + kExtraESystems;
 constexpr int32_t kExtraESystem = 0x12480000;
 constexpr int32_t kExtraESystemClass = 128000;
 constexpr int32_t kESystemClasses = 6, kESystemPriorities = 5;
+constexpr int32_t kSubroutinePriority = 5;  // of units, not of systems
 constexpr int32_t kUISystem = 0, kStandardNormalSystem = 2;
 
 // Lives until the execution system shuts down. Its contexts change under gExtraESystemRights; any thread reads them.
@@ -32,7 +35,7 @@ struct alignas(64) PrEQ {
     {
         const int32_t count = m_count;
         std::atomic_thread_fence(std::memory_order_acquire);  // the count may be older than the table, never newer
-        return {m_contexts, size_t(count)};
+        return {m_contexts.Get(), size_t(count)};
     }
     void GrowTo(int32_t count, int32_t level);  // throws without memory, and has changed nothing then
     void ShrinkTo(int32_t count) { m_count = count; }
@@ -63,6 +66,7 @@ const int32_t* ESystemIndexEntry(int32_t priority);              // the systems 
 PrEQ* ESystemOf(const QElement* element);                        // where its data space wants it to run
 
 // Threads start when the first unit needs their system. On the start-up thread.
+void MarkExecSystem(Gexon* unit);                                // notes which one a unit will run on
 void MarkESystemUsed(int32_t priority, int32_t systemClass);
 MgErr StartThreadsForUsedPriorities(int32_t priority);           // 5 and above mark nothing
 [[nodiscard]] MgErr StartESystemThreads(int32_t index);          // kArgErr: no such system
@@ -85,6 +89,9 @@ extern "C" MgErr ConfigExec(int32_t** handle, int32_t mode);     // kArgErr. kFa
 // Occurrences that clumps wait for run their callbacks on threads of the clumps' system.
 void ExecSignalProc(void* system);                               // the procedure of a system's thread group
 void FireESystemOccurrences(EContext* context);                  // on the context's thread
+// As the functions without "ForExec", for the clump that is about to wait. Occurrence 0: none is set at the time.
+MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, int32_t reset, int32_t ms, QElement* element);
+MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, int32_t reset, uint32_t occurrence, uint32_t time, QElement* element);
 
 // Time slices and resets.
 void ExecBreakOutRoutine();                                      // at every tick: long clumps give way to waiting ones
@@ -100,5 +107,6 @@ void WaitForDataSpaceIdle(DSHeader* dataSpace);                  // until no thr
 int32_t IsUIExecSystemThread();
 int32_t IsInExec();                                              // it is inside a scheduler run
 int32_t SetInExec(int32_t inExec);                               // the start-up thread's; the value before
+extern int32_t gExecFiltering;                                   // synchronous runs on it take fitting elements only
 int32_t AnyEContextObserved();
 extern "C" void* GetSetJQInfo(int32_t selector, void* value);

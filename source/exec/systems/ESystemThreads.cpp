@@ -136,7 +136,7 @@ static void LetThreadGo(EContext* context)
     if (context->ownsThread) {
         (void)LinkThreadGroup(thread->index, thread->index);  // the next thread of that number is somebody else
         ThThreadDestroy(thread);
-    } else if (!SysThreadHasEnded(context->task))
+    } else if (!SysThreadHasEnded(context->task)) {
         ThThreadSetUserData(thread, nullptr, 0);
     }
     context->ownsThread = false;

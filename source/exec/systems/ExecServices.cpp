@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/signals/Occurrence.h"
 #include "exec/dataspace/DSHeader.h"
+#include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecObserver.h"
@@ -44,8 +45,23 @@ void* GetSetJQInfo(int32_t selector, void* value)
     return nullptr;
 }
 
-MgErr OnOccurrenceWithTimeoutForExec(uint32_t occurrence, int32_t timeout, int32_t reset, QElement* element)
+MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, int32_t reset, int32_t ms, QElement* element)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, element);
-    return OnOccurrenceWithTimeout(occurrence, reset, timeout);
+    return OnOccurrenceWithTimeout(handler, reset, ms);
+}
+
+MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, int32_t reset, uint32_t occurrence, uint32_t time, QElement* element)
+{
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, element);
+    const MgErr err = OnOccurrence(handler, reset);
+    return err || !occurrence ? err : OccurAtTime(occurrence, time);
+}
+
+void MarkExecSystem(Gexon* unit)
+{
+    IExecKQ& units = ExecUnits();
+    const int32_t priority = units.KQPriority(unit);
+    if (IsRunnableKQType(units.KQType(unit)) && priority != kSubroutinePriority)  // those run on their caller's thread
+        MarkESystemUsed(priority, units.KQPrefEClass(unit));
 }

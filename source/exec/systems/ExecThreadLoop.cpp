@@ -233,7 +233,7 @@ EContext* GetCurrentECTX()
 QElement* GetCurrentQElement()
 {
     const EContext* context = GetCurrentECTX();
-    return context ? context->running : nullptr;
+    return context ? context->running.Get() : nullptr;
 }
 
 int32_t TakePauseWord(EContext* context, int32_t keep)

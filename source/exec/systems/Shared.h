@@ -6,8 +6,9 @@
 template <class T> class Shared {
 public:
     constexpr Shared(T value = T()) : m_value(value) {}
-    operator T() const { return m_value.load(std::memory_order_relaxed); }
-    T operator->() const { return *this; }
+    T Get() const { return m_value.load(std::memory_order_relaxed); }
+    operator T() const { return Get(); }
+    T operator->() const { return Get(); }
     T operator=(T value)
     {
         m_value.store(value, std::memory_order_relaxed);
