@@ -79,7 +79,7 @@ MgErr ConfigManager::GetDefault(QuadChar type, const std::string& name, void* va
         if (err == kConfigNoTypeErr)
             ReportUnknownType(type);
         else if (err)
-            DBG_REPORT(kDWarnInternal, "Config token " << token.c_str() << " has no good value of type '"
+            DBG_REPORT(kDWarn, "Config token " << token.c_str() << " has no good value of type '"
                                                        << DbgFmtQuadChar(type) << "'.");
         return err;
     });
