@@ -10,6 +10,7 @@
 #include "headless/interfaces/IProbeRuntime.h"
 #include "headless/interfaces/IRTProtocol.h"
 #include "headless/interfaces/IRemotePanel.h"
+#include "text/strings/CPStr.h"
 
 // Program units as all folders below them see them. Main thread, except for the plain queries of a unit that the
 // caller keeps alive.
@@ -41,6 +42,13 @@ public:
     virtual bool AvoidLaunchingStartupApp() { return false; }
 };
 
+class IVarStorage {
+public:
+    constexpr virtual ~IVarStorage() = default;
+
+    virtual void UninitVarStorage(JQContext*) {}
+};
+
 class IServer {
 public:
     constexpr virtual ~IServer() = default;
@@ -55,8 +63,8 @@ public:
     constexpr virtual ~IKQServerSecurity() = default;
 
     // Replaces the list; a null text frees it.
-    virtual void BuildAccessList(UHandle* list, LStrHandle text) {}    // of hosts
-    virtual void BuildKQAccessList(UHandle* list, LStrHandle text) {}  // of units
+    virtual void BuildAccessList(UHandle* list, CPStrHandle text) {}    // of hosts
+    virtual void BuildKQAccessList(UHandle* list, CPStrHandle text) {}  // of units
 };
 
 // What the start found out about the application; filled before the first context opens.

@@ -6,6 +6,7 @@
 
 class ContextACL;
 class IKQErrorNotifyModifyString;
+class TagDataTable;
 
 class IEditor {
 public:
@@ -70,13 +71,9 @@ public:
 
     virtual void ClearDBGFlagsForDiagSkipNodes(Gexon*, int32_t) {}
 
-    // Contexts. Each reads its own settings of the context into its record.
-    virtual void SetupContextOLEFromConfig(JQContext*) {}
-    virtual void SetupContextACLFromConfigFile(JQContext*) {}
-    virtual void SetupContextConfigRemoteDebugApp(ContextConfig*) {}
+    // Contexts
     virtual ContextACL* CreateContextConfigDefaultACL() { return nullptr; }
     virtual void AddACLHostForContextConfig(ConstPStr host, ContextACL*) {}
     virtual void DisposeACL(ContextACL*) {}
-    virtual void DisposeTagDataTable(uint32_t table) {}
-    virtual void DestktopTracingDeleteContextStateForContext(JQContext*) {}
+    virtual void DisposeTagDataTable(TagDataTable*) {}
 };
