@@ -9,6 +9,7 @@
 #include "app/WEventQueue.h"
 #include "app/WTimers.h"
 #include "app/Window.h"
+#include "app/callbacks/GencodeModules.h"
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigManager.h"
 #include "config/ConfigUITypes.h"
@@ -17,6 +18,7 @@
 #include "core/threads/Atomic.h"
 #include "core/signals/CountDown.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "core/signals/Notifier.h"
 #include "core/signals/Occurrence.h"
@@ -154,7 +156,10 @@ static MgErr SetReadyForClients()
 std::vector<StartStep> AppSteps()
 {
     return {
+        {"message switches", [] { return CodeOf([] { ReadDbgSwitches(&gDbgInfoSettings); }); }, nullptr, kGoOn},
         {"notifier", InitNotifireModule, [] { UninitNotifierModule(); }},
+        ServiceStep(GetMemFullInfoStringsService(), kGoOn),
+        {"routines of compiled code", StartGencodeCallbacks},
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
         {"automatic launch", SetReadyForClients},
     };

@@ -1,4 +1,5 @@
 #include "StartedEngine.h"
+#include "app/MainEvents.h"
 #include "app/PostEvents.h"
 #include <thread>
 
@@ -66,6 +67,38 @@ TEST_F(WEventQueue, QueuesEqualUniqueEventsOnce)
     EXPECT_EQ(gCalled, std::vector<uintptr_t>{2});
 }
 
+TEST_F(WEventQueue, TellsUniqueCommandsApartByAllArguments)
+{
+    for (uint32_t i = 0; i < 8; i++) {
+        uint32_t args[8] = {};
+        args[6] = i / 2;
+        EXPECT_EQ(WPostCodeEvent(wAPPWIND, 99, args, true, 0, kPostAnyLevel), 0);
+    }
+    EXPECT_EQ(WCountReadyEvents(), 4);
+
+    static std::vector<uint32_t> seen;
+    seen.clear();
+    WSetEventProc(wAPPWIND, JQMainEventProc);
+    RegisterCodeHandler(99, [](const uint32_t args[8]) { seen.push_back(args[6]); });
+    WDispatchQueuedEvents();
+    RegisterCodeHandler(99, nullptr);
+    EXPECT_EQ(seen, (std::vector<uint32_t>{0, 1, 2, 3}));
+}
+
+TEST_F(WEventQueue, LeavesWhatIsPostedMeanwhileForTheNextCall)
+{
+    static int32_t handled;
+    handled = 0;
+    WSetEventProc(wAPPWIND, [](WEvent* event, int32_t) { return handled++, PostEvent(*event, false, 0); });
+    PostEvent(AppEvent(250), false, 0);
+    PostEvent(AppEvent(251), false, 0);
+    for (int32_t expected : {2, 4}) {
+        WDispatchQueuedEvents();
+        EXPECT_EQ(handled, expected);
+    }
+    TakeAll();
+}
+
 TEST_F(WEventQueue, KeepsWhatIsHeldBack)
 {
     static bool hold;
@@ -101,6 +134,14 @@ TEST_F(WEventQueue, PurgesWhileOthersPost)
         nullptr);
     EXPECT_EQ(removed, 4);
     EXPECT_EQ(TakeAll(), (std::vector<int32_t>{301, 303, 305}));
+}
+
+TEST_F(WEventQueue, GoesOnBehindAPredicateThatThrows)
+{
+    PostEvent(AppEvent(320), false, 0);
+    EXPECT_THROW(WPurgeEvents([](const WEvent*, void*) -> int32_t { throw 1; }, nullptr), int);
+    EXPECT_EQ(TakeAll(), std::vector<int32_t>{320});
+    std::thread([] { EXPECT_EQ(WCountReadyEvents(), 0); }).join();  // nobody holds the lock
 }
 
 TEST_F(WEventQueue, AnswersWithoutAQueue)

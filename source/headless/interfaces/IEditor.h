@@ -3,6 +3,7 @@
 #pragma once
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
+#include "headless/interfaces/IDebugger.h"
 
 class ContextACL;
 class IKQErrorNotifyModifyString;
@@ -70,6 +71,8 @@ public:
     }
 
     virtual void ClearDBGFlagsForDiagSkipNodes(Gexon*, int32_t) {}
+    // The caller's. Null where nothing debugs, or there is no memory; throwOnNoMemory throws std::bad_alloc then.
+    virtual IDebugger* CreateDebugger(Gexon*, JQContext*, bool local, bool throwOnNoMemory) { return nullptr; }
 
     // Contexts
     virtual ContextACL* CreateContextConfigDefaultACL() { return nullptr; }

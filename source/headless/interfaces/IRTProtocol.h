@@ -32,6 +32,7 @@ public:
     }
 
     virtual bool IsRemoteExecution(DSHeader*) { return false; }
+    virtual int32_t EJQLog(int32_t level, int32_t code, const char* text) { return 0; }  // to the host's log list
     virtual bool RecentProtocolActivity() { return false; }
     virtual bool IsFPProtoServer(JQContext*) { return false; }
     virtual int32_t RJQUQSynchronize(DataSpace*, int32_t element) { return 0; }
