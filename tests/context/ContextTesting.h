@@ -8,6 +8,7 @@
 #include "context/JQSystem.h"
 #include "support/DebugLines.h"
 #include "support/SettingsServices.h"
+#include "support/TestApp.h"
 #include "support/Texts.h"
 #include <deque>
 #include <gmock/gmock.h>
@@ -119,6 +120,7 @@ protected:
     }
     static bool Exists(std::string_view name) { return gLocalHost->FindJQContext(PText(name)); }
 
+    TestApp m_app;
     SettingsServices m_settings;
     DebugLines m_lines;
     Provided<IJQMain, TestMain> m_main;
