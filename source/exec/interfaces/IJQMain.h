@@ -2,6 +2,7 @@
 #pragma once
 #include "core/Types.h"
 #include "headless/interfaces/Component.h"
+#include <string>
 
 struct EContext;
 
@@ -14,8 +15,7 @@ public:
     // A command code for the application's event procedure. Unique: dropped when an equal one is waiting.
     virtual MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique) { return kFailureErr; }
 
-    // The name of a numbered setting; false: there is none.
-    virtual bool CfgToken(int32_t number, char (&name)[256]) { return false; }
+    virtual std::string CfgToken(int32_t number) { return "token" + std::to_string(number); }  // a numbered setting's name
     virtual int32_t UIThreadExecutionStatus(EContext*) { return 0; }  // 1: the start-up thread is busy with a client
     virtual int32_t AnxiousMemoryDeallocation() { return 0; }         // 1: units give back what they can after each run
     virtual void* GetJQInternalStructRect() { return nullptr; }
