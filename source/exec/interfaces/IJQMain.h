@@ -1,24 +1,3 @@
-// What execution, data spaces and services ask of the main loop and of the application's settings and records.
+// There is one such interface for all folders.
 #pragma once
-#include "core/Types.h"
-#include "headless/interfaces/Component.h"
-
-struct EContext;
-
-class IJQMain {
-public:
-    constexpr virtual ~IJQMain() = default;
-
-    // Work for the start-up thread. Any thread may post; an error means that it will not be done.
-    virtual MgErr WPostUserProc(void (*proc)(void*, void*, void*, void*), void* a, void* b, void* c, void* d) { return kFailureErr; }
-    // A command code for the application's event procedure. Unique: dropped when an equal one is waiting.
-    virtual MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique) { return kFailureErr; }
-
-    // The name of a numbered setting; false: there is none.
-    virtual bool CfgToken(int32_t number, char (&name)[256]) { return false; }
-    virtual int32_t UIThreadExecutionStatus(EContext*) { return 0; }  // 1: the start-up thread is busy with a client
-    virtual int32_t AnxiousMemoryDeallocation() { return 0; }         // 1: units give back what they can after each run
-    virtual void* GetJQInternalStructRect() { return nullptr; }
-    virtual void RecordStatusPStr(ConstPStr text) {}
-    virtual bool IgnoreDueToNestingFlags(uint32_t loops) { return false; }
-};
+#include "headless/interfaces/IJQMain.h"
