@@ -1,22 +1,29 @@
 #include "objects/remote/LocalRef.h"
-#include "text/streams/BinDataWriter.h"
-#include <mutex>
+#include "core/ByteOrder.h"
+#include "core/lists/CookieJar.h"
 
-constinit CookieJar<LocalRef*> LocalRef::m_ServerObjs;
-
-static CookieJar<LocalRef*>& Jar()
+// Made by the first object, and never disposed of: objects end until the process does.
+static MCJar ServerObjs()
 {
-    static std::once_flag made;
-    std::call_once(made, [] { (void)LocalRef::m_ServerObjs.Create(); });  // without memory no number is given out
-    return LocalRef::m_ServerObjs;
+    static const MCJar jar = MCNewJar();
+    return jar;
 }
 
-LocalRef::LocalRef() : m_ref(Jar().NewCookie(this)) {}
+LocalRef::LocalRef()
+{
+    const LocalRef* self = this;
+    m_ref = ServerObjs() ? MCNewCookie(ServerObjs(), &self) : 0;
+}
 
 LocalRef::~LocalRef()
 {
     if (m_ref)
-        m_ServerObjs.DisposeCookie(m_ref);
+        MCDisposeCookie(ServerObjs(), m_ref, nullptr);
 }
 
-void LocalRef::Serialize(BinDataWriter& writer) const { writer.WriteU32(m_ref); }
+void LocalRef::Serialize(uint8_t* buffer, uint32_t* size) const
+{
+    if (buffer)
+        WriteBE32(buffer, m_ref);
+    *size = 4;
+}
