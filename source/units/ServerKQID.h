@@ -5,7 +5,7 @@
 class ServerKQID final : public LocalRef {
 public:
     // A unit that runs elsewhere has no number until its host gives it one.
-    explicit ServerKQID(bool local) : m_published(local ? Ref() : 0) {}
+    explicit ServerKQID(bool local) : m_published(local ? GetSelfRef() : 0) {}
 
     uint32_t PublishedId() const { return m_published; }  // 0: none
     void SetPublishedId(uint32_t id) { m_published = id; }

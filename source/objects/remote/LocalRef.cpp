@@ -1,29 +1,22 @@
 #include "objects/remote/LocalRef.h"
-#include "core/ByteOrder.h"
-#include "core/lists/CookieJar.h"
+#include "text/streams/BinDataWriter.h"
+#include <mutex>
 
-// Made by the first object, and never disposed of: objects end until the process does.
-static MCJar ServerObjs()
+constinit CookieJar<LocalRef*> LocalRef::m_ServerObjs;
+
+static CookieJar<LocalRef*>& Jar()
 {
-    static const MCJar jar = MCNewJar();
-    return jar;
+    static std::once_flag made;
+    std::call_once(made, [] { (void)LocalRef::m_ServerObjs.Create(); });  // without memory no number is given out
+    return LocalRef::m_ServerObjs;
 }
 
-LocalRef::LocalRef()
-{
-    const LocalRef* self = this;
-    m_ref = ServerObjs() ? MCNewCookie(ServerObjs(), &self) : 0;
-}
+LocalRef::LocalRef() : m_ref(Jar().NewCookie(this)) {}
 
 LocalRef::~LocalRef()
 {
     if (m_ref)
-        MCDisposeCookie(ServerObjs(), m_ref, nullptr);
+        m_ServerObjs.DisposeCookie(m_ref);
 }
 
-void LocalRef::Serialize(uint8_t* buffer, uint32_t* size) const
-{
-    if (buffer)
-        WriteBE32(buffer, m_ref);
-    *size = 4;
-}
+void LocalRef::Serialize(BinDataWriter& writer) const { writer.WriteU32(m_ref); }

@@ -1,17 +1,20 @@
-// An object with a number of its own in this process, by which messages to other engines name it.
+// Gives an object a number that is valid in this process, until the object ends.
 #pragma once
-#include "core/Types.h"
+#include "core/lists/CookieJar.h"
+
+class BinDataWriter;
 
 class LocalRef {
 public:
-    LocalRef();  // the number is 0 when there is no memory for it
+    LocalRef();  // number 0: there is no memory for one
     virtual ~LocalRef();
     LocalRef(const LocalRef&) = delete;
     LocalRef& operator=(const LocalRef&) = delete;
 
-    uint32_t Ref() const { return m_ref; }
-    // Writes the number, unless buffer is null, and how many bytes that takes.
-    virtual void Serialize(uint8_t* buffer, uint32_t* size) const;
+    uint32_t GetSelfRef() const { return m_ref; }
+    void Serialize(BinDataWriter& writer) const;
+
+    static CookieJar<LocalRef*> m_ServerObjs;
 
 private:
     uint32_t m_ref;
