@@ -1,4 +1,5 @@
 #include "loading/KQRF.h"
+#include "core/memory/MemoryManager.h"
 #include "headless/interfaces/IJQArchive.h"
 #include "text/streams/ZUncompress.h"
 #include "types/core/variants/DataVersion.h"

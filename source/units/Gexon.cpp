@@ -95,7 +95,7 @@ void Gexon::MoveTypesToContext()
 
 Gexon* Gexon::CreateClone(const LinkIdentity&, int32_t)
 {
-    DBG_REPORT(kDWarn, "Tried to clone an unsupported KQ type:" << m_identity.GetDelimitedName());
+    DBG_REPORT(kDWarn, "Tried to clone an unsupported KQ type:" << m_identity.GetDelimitedName().c_str());
     return nullptr;
 }
 
@@ -156,4 +156,4 @@ std::string GetKQDebugString(const Gexon* unit)
     return "[KQ \"" + unit->m_identity.GetDelimitedName() + "\" (" + address + ")]";
 }
 
-DebugStream& DbgStreamPrintKQ(DebugStream& stream, const Gexon* unit) { return stream << GetKQDebugString(unit); }
+DebugStream& DbgStreamPrintKQ(DebugStream& stream, const Gexon* unit) { return stream << GetKQDebugString(unit).c_str(); }

@@ -1,6 +1,7 @@
 #include "units/InstanceKQTable.h"
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
 #include "headless/interfaces/IJQArchive.h"
 #include "loading/LoadInstrumentSource.h"
 #include "units/InstanceNames.h"
@@ -47,9 +48,9 @@ void InstanceKQTable::Build(LoadInstrumentSource* source, const uint32_t* versio
 void InstanceKQTable::Insert(const std::string& name, int32_t resourceID)
 {
     if (!m_names.emplace(name, resourceID).second)
-        DBG_REPORT(kDWarn, "Tried to insert duplicate name entry (" << name << ", " << resourceID << ") into InstanceKQTable");
+        DBG_REPORT(kDWarn, "Tried to insert duplicate name entry (" << name.c_str() << ", " << resourceID << ") into InstanceKQTable");
     if (!m_ids.emplace(resourceID, name).second)
-        DBG_REPORT(kDWarn, "Tried to insert duplicate RsrcID entry (" << resourceID << ", " << name << ") into InstanceKQTable");
+        DBG_REPORT(kDWarn, "Tried to insert duplicate RsrcID entry (" << resourceID << ", " << name.c_str() << ") into InstanceKQTable");
 }
 
 int32_t InstanceKQTable::FindByName(const std::string& name) const
