@@ -30,6 +30,14 @@ public:
     virtual Gexon* GetNextInstrument(const Gexon*) { return nullptr; }
     virtual Gexon* GetPreviousInstrument(const Gexon*) { return nullptr; }
     virtual bool OnTestSetCheap(const Gexon*, const Gexon* first) { return false; }
+
+    // For the linker: whether the identity names a unit that lies inside another one; whether the candidate is the
+    // unit that a reference names from that refer, though their names differ.
+    virtual bool IsEmbeddedInstanceIdentity(const LinkIdentity&) { return false; }
+    virtual bool InstanceMatchByName(const LinkIdentity& reference, const LinkIdentity& candidate, const LinkIdentity& refer)
+    {
+        return false;
+    }
 };
 
 class IKQStuff {

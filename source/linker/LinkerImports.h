@@ -1,5 +1,5 @@
 // What the linker asks of components that lie above it or beside it, with the answers of an engine without them.
-// The interfaces of server, editor, host, panels and classes lie in headless/interfaces, those of contexts and paths in
+// The interfaces of server, editor, host, panels and classes lie in headless/interfaces, those of units and paths in
 // context. All are called on the linker's thread.
 #pragma once
 #include "headless/interfaces/Component.h"
@@ -42,18 +42,6 @@ public:
     constexpr virtual ~IProject() = default;
     virtual MgErr MayCloseAll(bool, bool, bool project) { return kNoErr; }
     virtual void CloseLinkObj(LinkObj*, bool, bool) {}
-};
-
-// Program units.
-class IGexon {
-public:
-    constexpr virtual ~IGexon() = default;
-    virtual bool IsEmbeddedInstanceIdentity(const LinkIdentity&) { return false; }
-    // Whether the candidate is the unit that the reference names from that refer.
-    virtual bool InstanceMatchByName(const LinkIdentity& reference, const LinkIdentity& candidate, const LinkIdentity& refer)
-    {
-        return false;
-    }
 };
 
 // Libraries.

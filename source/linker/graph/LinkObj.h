@@ -11,6 +11,7 @@
 #include "core/lists/GenericList.h"
 #include "linker/graph/LinkFlags.h"
 #include "linker/graph/LinkIdentity.h"
+#include "linker/graph/LinkWatcher.h"
 #include "linker/state/ErrorReport.h"
 
 class AliasLinkObj;
@@ -28,22 +29,7 @@ using LinkRefList = GenericList<LinkRef*>;
 // Every link object and every reference inherits from this kind; none is exactly it.
 constexpr QuadChar kLinkBaseType = MakeQuadChar("BASE");
 
-// Knows whether its object still lives. The owner makes and drops it, on any thread.
-class LinkObjWatcher {
-public:
-    explicit LinkObjWatcher(LinkObj* object) { Watch(object); }
-    ~LinkObjWatcher() { Watch(nullptr); }
-    LinkObjWatcher(const LinkObjWatcher&) = delete;
-    LinkObjWatcher& operator=(const LinkObjWatcher&) = delete;
-
-    void Watch(LinkObj* object);  // instead of the present one
-    LinkObj* Get() const { return m_object; }  // null: it is gone, or there never was one
-
-private:
-    friend class LinkObj;
-    LinkObj* m_object = nullptr;
-    LinkObjWatcher* m_next = nullptr;
-};
+using LinkObjWatcher = LinkWatcher<LinkObj>;
 
 class LinkObj {
 public:
@@ -260,7 +246,7 @@ protected:
     void MarkRemoved();
 
 private:
-    friend class LinkObjWatcher;
+    friend LinkObjWatcher;
 
     uint64_t m_flags = kObjIncomplete;
     uint64_t m_permanentFlags = 0;  // set again whenever bits are cleared
