@@ -6,39 +6,11 @@
 #include "context/IPaths.h"
 #include "headless/interfaces/IAppServerExec.h"
 #include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IGexon.h"
 #include "headless/interfaces/IJQMain.h"
 #include "headless/interfaces/IProbeRuntime.h"
 #include "headless/interfaces/IRTProtocol.h"
 #include "headless/interfaces/IRemotePanel.h"
-
-// Program units as all folders below them see them. Main thread, except for the plain queries of a unit that the
-// caller keeps alive.
-class IGexon {
-public:
-    constexpr virtual ~IGexon() = default;
-
-    virtual JQContext* GetContext(const Gexon*) { return nullptr; }
-    virtual IKQExecutionState* GetExecutionInterface(Gexon*) { return nullptr; }
-    virtual uint32_t GetKQExecState(const Gexon*) { return kKQBad; }
-    virtual int16_t GetReservedCount(const Gexon*) { return 0; }
-    virtual int32_t CountKQRefs(const Gexon*) { return -1; }  // references of clients to the unit; -1: no list
-    virtual void GetKQName(const Gexon*, PStr name) { name[0] = 0; }         // its whole delimited name
-    virtual void GetKQDebugString(const Gexon*, PStr text) { text[0] = 0; }  // for messages
-    virtual Gexon* GetDataSpaceKQ(DataSpace*) { return nullptr; }
-
-    // The units of a context, chained; null at the ends.
-    virtual Gexon* GetNextInstrument(const Gexon*) { return nullptr; }
-    virtual Gexon* GetPreviousInstrument(const Gexon*) { return nullptr; }
-    virtual bool OnTestSetCheap(const Gexon*, const Gexon* first) { return false; }
-
-    // For the linker: whether the identity names a unit that lies inside another one; whether the candidate is the
-    // unit that a reference names from that refer, though their names differ.
-    virtual bool IsEmbeddedInstanceIdentity(const LinkIdentity&) { return false; }
-    virtual bool InstanceMatchByName(const LinkIdentity& reference, const LinkIdentity& candidate, const LinkIdentity& refer)
-    {
-        return false;
-    }
-};
 
 class IKQStuff {
 public:

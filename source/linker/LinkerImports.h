@@ -4,29 +4,10 @@
 #pragma once
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
+#include "headless/interfaces/IGexon.h"
+#include "headless/interfaces/IJQArchive.h"
 
 class JQLibrary;
-class LoadState;
-class LinkRef;
-class PathRef;
-
-// A loader that reads files ahead on other threads. This engine loads on one thread.
-class IMultiThreadLoad {
-public:
-    constexpr virtual ~IMultiThreadLoad() = default;
-    virtual int32_t DoingMultiThreadLoad() { return 0; }
-    virtual void FileWillBeLoaded(const PathRef*, JQContext*, int32_t, void** cookie) {}  // null path: the batch ends
-    virtual bool HasFileCacheOpenedFile(const PathRef*) { return false; }
-};
-
-// Keeps container files open while a load runs.
-class IArcCaching {
-public:
-    constexpr virtual ~IArcCaching() = default;
-    virtual bool IsArcCaching() { return true; }
-    virtual void StartArcCaching() {}
-    virtual void StopArcCaching() {}
-};
 
 // Shows how far a load is. The delay is in milliseconds, -1: never. The result goes to UninstallLoadProgressProc.
 class IProgressProc {

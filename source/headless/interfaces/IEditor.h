@@ -3,6 +3,7 @@
 #pragma once
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
+#include "headless/interfaces/IDebugger.h"
 
 class ContextACL;
 class IKQErrorNotifyModifyString;
@@ -69,6 +70,8 @@ public:
     }
 
     virtual void ClearDBGFlagsForDiagSkipNodes(Gexon*, int32_t) {}
+    // The caller's. Null where nothing debugs, or there is no memory; throwOnNoMemory throws std::bad_alloc then.
+    virtual IDebugger* CreateDebugger(Gexon*, JQContext*, bool local, bool throwOnNoMemory) { return nullptr; }
 
     // Contexts. Each reads its own settings of the context into its record.
     virtual void SetupContextOLEFromConfig(JQContext*) {}

@@ -1,5 +1,5 @@
-#include "context/ContextImports.h"
 #include "context/JQContext.h"
+#include "headless/interfaces/IGexon.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"

@@ -1,6 +1,14 @@
+#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "headless/interfaces/IUDClass.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
-#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "units/Gexon.h"
+
+constexpr QuadChar kUnitLinkObj = MakeQuadChar("BSKQ");
+constexpr QuadChar kClassAPILinkObj = MakeQuadChar("UDPI");
+constexpr QuadChar kUnitToItemRef = MakeQuadChar("KQ2X");
+constexpr QuadChar kUnitToAPIRef = MakeQuadChar("KQPI");
+constexpr QuadChar kCodeLibrary = MakeQuadChar("CLIB");
 
 MgErr LinkObj::CompleteCreation(LinkObj* object, LoadState* load)
 {
@@ -46,7 +54,7 @@ static void GatherWaiting(LinkObj* object, LoadState* load, LinkRefList& list, s
         if (ref->GetRefee() || !ref->LinkObjMatch(object, load))
             continue;
         if (ref->HasFlags(kRefIncomplete))
-            DBG_REPORT(kDPrintf, "not resolving ref " << ref->Identity());
+            DBG_REPORT(kDPrintf, "not resolving ref " << object->Identity());
         else
             waiting.emplace_back(ref);
     }
@@ -68,7 +76,7 @@ MgErr LinkObj::Resolve(LoadState* load)
     for (const LinkRefWatcher& ref : waiting) {
         if (IsCancelled(load))
             break;
-        if (ref.Get())
+        if (ref.Get() && ref.Get()->GetRefee() != this)
             (void)ref.Get()->ChangeRefee(this);  // what fails goes on waiting
     }
     if (m_gUpdateNameInProgress && !m_gUpdateNamePreflightInProgress)
@@ -80,4 +88,91 @@ int32_t LinkObj::AllLinkRefsUnflattened()
 {
     DBG_REPORT(kDWarnInternal, "LinkObj::AllLinkRefsUnflattened() returning unsupportedLinkObjType.");
     return 0;
+}
+
+// -- Loading what an object refers to
+
+static bool MayLoad(const LinkRef* ref, int32_t withUnit, QuadChar kindToSkip)
+{
+    return !ref->GetRefee() && !(kindToSkip && ref->InheritsFrom(kindToSkip)) && (!withUnit || ref->ShouldLoadWithKQ());
+}
+
+// The link object of the unit that a refee is, or that implements the class method which it is; null: neither.
+static LinkObj* UnitBehind(LinkObj* refee)
+{
+    constexpr char kNoImplementation = 7;  // begins the names of methods that have none
+    IKQLinkerCallbacks& units = Component<IKQLinkerCallbacks>::Get();
+    if (refee->InheritsFrom(kUnitLinkObj))
+        return refee;
+    if (!refee->InheritsFrom(kClassAPILinkObj) || refee->Identity().FileName()[0] == kNoImplementation)
+        return nullptr;
+    LinkObj* api = Component<IUDClass>::Get().GetEldestAPI(refee);
+    Gexon* unit = api ? units.GetKQForLinkObj(api) : nullptr;
+    return unit ? units.GetLinkObj(unit) : nullptr;
+}
+
+// A callee of a certain kind calls class methods that come along with its caller.
+static void GatherRefsOfCallee(LinkObj* callee, QuadChar kindToSkip, std::vector<LinkRefWatcher>& found)
+{
+    constexpr KQFlags6 kMethodsLoadWithCaller{0x800};
+    const Gexon* unit = Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(callee);
+    if (!unit || !(unit->m_flags6 & kMethodsLoadWithCaller) || unit->IsControlKQ())
+        return;
+    for (LinkRefIterator refs(callee->GetRefs(), kUnitToItemRef); refs.More(); refs.Next())
+        if (refs.Current()->InheritsFrom(kUnitToAPIRef) && MayLoad(refs.Current(), 1, kindToSkip))
+            found.emplace_back(refs.Current());
+}
+
+static std::vector<LinkRefWatcher> RefsOfCallees(LinkObj* object, QuadChar kindToSkip)
+{
+    std::vector<LinkRefWatcher> found;
+    for (AllRefsIterator refs(object->GetRefs()); refs.More(); refs.Next())
+        if (LinkObj* callee = refs.Current()->GetRefee() ? UnitBehind(refs.Current()->GetRefee()) : nullptr)
+            GatherRefsOfCallee(callee, kindToSkip, found);
+    return found;
+}
+
+static void LoadUntilCancelled(const std::vector<LinkRefWatcher>& refs, LoadState* load)
+{
+    for (const LinkRefWatcher& ref : refs)
+        if (!load->cancelled && ref.Get())
+            (void)ref.Get()->LoadRefee(load);  // what is missing makes its refer bad
+}
+
+// Loads happen from the last reference to the first, outside libraries before all others. References that come up
+// meanwhile have their turn in the last pass.
+MgErr LinkObj::LoadRefees(LoadState* load, int32_t withUnit, QuadChar kindToSkip)
+{
+    return CodeOf([&] {
+        const std::vector<LinkRefWatcher> ofCallees = withUnit ? RefsOfCallees(this, kindToSkip) : std::vector<LinkRefWatcher>();
+        for (bool librariesOnly : {true, false, false}) {
+            std::vector<LinkRefWatcher> refs;
+            for (int32_t i = GetRefs().Count(); i-- > 0;) {
+                LinkRef* ref = GetRefs().At(i);
+                if (MayLoad(ref, withUnit, kindToSkip) &&
+                    (!librariesOnly || PathRef::GetTypeFromExtension(ref->Identity().FileName()) == kCodeLibrary))
+                    refs.emplace_back(ref);
+            }
+            LoadUntilCancelled(refs, load);
+        }
+        LoadUntilCancelled(ofCallees, load);
+    });
+}
+
+bool LinkObj::TryFixRecursion()
+{
+    constexpr KQFlags5 kRefusedForRecursion{0x4};
+    LinkObj* real = GetRealLinkObjForErrReport();
+    if (!real)
+        return false;
+    const LinkObjErrorReport& report = real->ErrorReport();
+    const LinkObjSet bad = report.badSubObjs.Members().empty() ? report.snapshot : report.badSubObjs.Members();  // the notices change it
+    IKQLinkerCallbacks& units = Component<IKQLinkerCallbacks>::Get();
+    bool told = false;
+    for (LinkObj* object : bad)
+        if (Gexon* unit = object->HasFlags(kObjBeingRemoved) ? nullptr : units.GetKQForLinkObj(object); unit && unit->m_flags5 & kRefusedForRecursion) {
+            units.NotifyKQOfChangedLink(unit, nullptr);
+            told = true;
+        }
+    return told;
 }

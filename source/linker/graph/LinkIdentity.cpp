@@ -6,7 +6,6 @@
 #include "core/threads/ThMutex.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
-#include "linker/LinkerImports.h"
 #include "linker/graph/LinkListIterator.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
@@ -295,8 +294,6 @@ static bool LiesInBoundFile(const JQContext* context, const PathRef& path)
 
 int32_t LinkIdentity::LIInstance::FindFileState() const
 {
-    if (Component<IMultiThreadLoad>::Get().HasFileCacheOpenedFile(&path))
-        return kFilePlain;
     if (LiesInBoundFile(context, path)) {
         int32_t zipped = 0;
         return !RExists(ContextInterface::GetBoundFile(context), kZippedAppResource, 0, &zipped) && zipped ? kFileInZip : kFileInContainer;

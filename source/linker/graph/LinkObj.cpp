@@ -27,7 +27,7 @@ LinkObj::~LinkObj()
 {
     if (HasFlags(kObjIncomplete))
         DBG_REPORT(kDWarn, "never called complete for " << m_identity);
-    LinkObjWatcher::ClearAll(m_watchers);
+    LinkWatcher<LinkObj>::ClearAll(m_watchers);
 }
 
 // -- Identity

@@ -34,7 +34,7 @@ LinkRef::~LinkRef()
 {
     if (HasFlags(kRefIncomplete))
         DBG_REPORT(kDWarn, "never called complete for " << m_identity);
-    LinkRefWatcher::ClearAll(m_watchers);
+    LinkWatcher<LinkRef>::ClearAll(m_watchers);
 }
 
 const QualifiedName& LinkRef::Name() const { return (GetRefee() ? GetRefee()->Identity() : m_identity).GetName(); }

@@ -8,7 +8,10 @@
 class BasicObject;
 class Gexon;
 
-using LinkRefWatcher = LinkWatcher<LinkRef>;
+class LinkRefWatcher : public LinkWatcher<LinkRef> {
+public:
+    using LinkWatcher::LinkWatcher;
+};
 
 class LinkRef {
 public:
@@ -98,7 +101,7 @@ protected:
     void RemoveFromLinkTable();
 
 private:
-    friend LinkRefWatcher;
+    friend LinkWatcher<LinkRef>;
     void ResolveRelativeRefeePath(LinkObj* refer);
     void ChangeIdentity(const LinkIdentity& identity);
     MgErr RetestRefeeBadState(LinkObj* newRefee);
@@ -108,7 +111,7 @@ private:
     uint32_t m_flags = kRefIncomplete;
     bool m_inLinkTable = false;
     LinkIdentity m_identity;
-    LinkRefWatcher* m_watchers = nullptr;
+    LinkWatcher<LinkRef>* m_watchers = nullptr;
 };
 
 extern bool gDoNotDetectDuplicateRefs;

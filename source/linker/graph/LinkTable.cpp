@@ -48,27 +48,39 @@ void UninitLinker()
 
 // -- Listing
 
-void LinkObj::AddToLinkTable()
+static void List(LinkObj* object, const LinkIdentity& identity)
 {
-    LinkObjList& bucket = gBuckets[m_identity.GetBucket()].objects;
-    OrThrow(bucket.Insert(this, kListEnd));
+    LinkObjList& bucket = gBuckets[identity.GetBucket()].objects;
+    OrThrow(bucket.Insert(object, kListEnd));
     try {
-        OrThrow(gLinkTable->objectsByName[m_identity.HashIgnoringPath()].Insert(this, kListEnd));
+        OrThrow(gLinkTable->objectsByName[identity.HashIgnoringPath()].Insert(object, kListEnd));
     } catch (...) {
-        bucket.Remove(this);
+        bucket.Remove(object);
         throw;
     }
 }
 
-void LinkObj::RemoveFromLinkTable()
+static void Unlist(LinkObj* object, const LinkIdentity& identity)
 {
-    gBuckets[m_identity.GetBucket()].objects.Remove(this);
-    const auto named = gLinkTable->objectsByName.find(m_identity.HashIgnoringPath());
+    gBuckets[identity.GetBucket()].objects.Remove(object);
+    const auto named = gLinkTable->objectsByName.find(identity.HashIgnoringPath());
     if (named == gLinkTable->objectsByName.end())
         return;
-    named->second.Remove(this);
+    named->second.Remove(object);
     if (named->second.Count() == 0)
         gLinkTable->objectsByName.erase(named);
+}
+
+void LinkObj::AddToLinkTable() { List(this, m_identity); }
+void LinkObj::RemoveFromLinkTable() { Unlist(this, m_identity); }
+
+void LinkObj::MoveInLinkTable(const LinkIdentity& newIdentity)
+{
+    if (!HasFlags(kObjUnlisted)) {
+        List(this, newIdentity);  // first: without memory for it, the object stays under its old name
+        Unlist(this, m_identity);
+    }
+    m_identity = newIdentity;
 }
 
 void LinkObj::ClearFlagsOnAllLinkObjs(uint64_t flags)
@@ -116,16 +128,16 @@ void LinkRef::ClearFlagsOnAllRefs(uint32_t flags)
 LinkObjList& ListOfBucket(int32_t bucket, const LinkObj*) { return gBuckets[bucket].objects; }
 LinkRefList& ListOfBucket(int32_t bucket, const LinkRef*) { return gBuckets[bucket].refs; }
 
-template <class Element> static std::vector<LinkWatcher<Element>> WatchAll(LinkListIterator<Element> elements)
+template <class Watcher, class Iterator> static std::vector<Watcher> WatchAll(Iterator elements)
 {
-    std::vector<LinkWatcher<Element>> watchers;
+    std::vector<Watcher> watchers;
     for (; elements.More(); elements.Next())
         watchers.emplace_back(elements.Current());
     return watchers;
 }
 
-std::vector<LinkObjWatcher> WatchLinkObjs(QuadChar type) { return WatchAll(LinkObjIterator(type)); }
-std::vector<LinkRefWatcher> WatchRefs(LinkRefList& list, QuadChar type) { return WatchAll(LinkRefIterator(list, type)); }
+std::vector<LinkObjWatcher> WatchLinkObjs(QuadChar type) { return WatchAll<LinkObjWatcher>(LinkObjIterator(type)); }
+std::vector<LinkRefWatcher> WatchRefs(LinkRefList& list, QuadChar type) { return WatchAll<LinkRefWatcher>(LinkRefIterator(list, type)); }
 
 // -- Finding
 
