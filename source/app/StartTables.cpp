@@ -9,6 +9,7 @@
 #include "app/WEventQueue.h"
 #include "app/WTimers.h"
 #include "app/Window.h"
+#include "app/callbacks/GencodeModules.h"
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigManager.h"
 #include "config/ConfigUITypes.h"
@@ -158,6 +159,7 @@ std::vector<StartStep> AppSteps()
         {"message switches", [] { return CodeOf([] { ReadDbgSwitches(&gDbgInfoSettings); }); }, nullptr, kGoOn},
         {"notifier", InitNotifireModule, [] { UninitNotifierModule(); }},
         ServiceStep(GetMemFullInfoStringsService(), kGoOn),
+        {"routines of compiled code", StartGencodeCallbacks},
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
         {"automatic launch", SetReadyForClients},
     };
