@@ -1,5 +1,5 @@
 // What the linker asks of components that lie above it or beside it, with the answers of an engine without them.
-// The interfaces of server, editor, host, panels and classes lie in headless/interfaces, those of contexts and paths in
+// The interfaces of server, editor, host, panels and classes lie in headless/interfaces, those of units and paths in
 // context. All are called on the linker's thread.
 #pragma once
 #include "headless/interfaces/Component.h"
@@ -8,18 +8,6 @@
 #include "headless/interfaces/IJQArchive.h"
 
 class JQLibrary;
-class LoadState;
-class LinkRef;
-class PathRef;
-
-// A loader that reads files ahead on other threads. This engine loads on one thread.
-class IMultiThreadLoad {
-public:
-    constexpr virtual ~IMultiThreadLoad() = default;
-    virtual int32_t DoingMultiThreadLoad() { return 0; }
-    virtual void FileWillBeLoaded(const PathRef*, JQContext*, int32_t, void** cookie) {}  // null path: the batch ends
-    virtual bool HasFileCacheOpenedFile(const PathRef*) { return false; }
-};
 
 // Shows how far a load is. The delay is in milliseconds, -1: never. The result goes to UninstallLoadProgressProc.
 class IProgressProc {

@@ -14,6 +14,7 @@ public:
     constexpr virtual ~IKQLinkerCallbacks() = default;
 
     virtual LinkObj* GetLinkObj(DataSpace*) { return nullptr; }
+    virtual LinkObj* GetLinkObj(Gexon*) { return nullptr; }
     virtual Gexon* GetKQForLinkObj(const LinkObj*) { return nullptr; }  // null: not the object of a unit
     virtual Gexon* GetKQForLinkObj_ScaryImpending2010Release(const LinkObj*) { return nullptr; }
     virtual GenericList<DataSpace*>* GetMultiPubs(DSLinkObj*) { return nullptr; }
