@@ -132,7 +132,7 @@ public:
     TDR& GetSecondaryTD() { return m_secondaryTD; }
     // Bits of CompareInterface: 0 equal, -1 no comparison was possible.
     int32_t CompareInterface(LinkRef* member, void* errList, void* reply);
-    int32_t CheckDynamicDispatchInterface(void* errList, void* reply);
+    int32_t CheckDynamicDispatchInterface(void* errList, void* reply);  // 0: it may override what it overrides
 
     void SetLoadSource(LoadInstrumentSource* source) { m_loadSource = source; }
     void ClearLoadSource() { m_loadSource = nullptr; }
@@ -163,8 +163,8 @@ public:
     int32_t SetPurgeability(bool purgeable);  // false: one hold more. Any thread. Gives the new count
     bool IsPurgeable();
     void Close(int32_t mode);                 // soon, on the main thread
-    int32_t Purge(int32_t, int32_t);
-    int32_t MarkAndPurge(int32_t, int32_t);
+    void Purge(int32_t, int32_t);
+    void MarkAndPurge(int32_t, int32_t);
     void PhasedCloseDisconnectResetAndRemove(int32_t request);
     bool HasClones() const;
 

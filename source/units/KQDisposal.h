@@ -15,5 +15,5 @@ void ForcePurgeable(Gexon* unit);                             // drops every hol
 void PostPurgeKQ(Gexon* unit, int32_t mode);                  // soon, if nobody needs it
 void CloseOrPurgeKQProc(void* unit, void* mode, void*, void*);
 void RTCleanupCloseKQ(Gexon* unit);                           // when the caller that opened it ends
-bool PurgeKQEvents(const int32_t* event, Gexon* unit);        // for the event queue: whether the event speaks of the unit
+bool PurgeKQEvents(const int32_t* event, Gexon* unit);        // for the event queue: whether it speaks of the unit
 void ChgKQState(Gexon* unit, bool bad);                       // computes whether it can run again

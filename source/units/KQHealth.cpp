@@ -53,7 +53,7 @@ static int32_t LibraryError(Gexon* unit, void* errList, void* reply)
         LinkObj* library = LinkObjFindByName(toLibrary->Identity(), MakeQuadChar("LIBR"));
         return library && library->HasFlags(kObjIncomplete) ? 0 : 6;
     }
-    if (!FindLinkRefInList(unit->m_library->GetRefs(), unit->m_identity, MakeQuadChar("LBAB")) && !(unit->m_flags6 & kToleratedOutsideLibrary))
+    if (!FindLinkRefInList(unit->m_library->GetRefs(), unit->m_identity, MakeQuadChar("LBAB"), false) && !(unit->m_flags6 & kToleratedOutsideLibrary))
         return 7;
     const bool breaksRules = unit->CheckDynamicDispatchInterface(errList, reply);
     const int32_t invalid = Component<IJQLibrary>::Get().ValidateMember(unit->m_library, unit);
@@ -111,7 +111,7 @@ void Gexon::SetExecState(uint32_t state, bool notify)
     if (m_instrState & (kKQNeedsTypeProp | kKQNeedsCompile) && state & 0xE)
         DBG_REPORT(kDWarn, "Need TP/Comp when reserved: " << this << " (" << GetContext() << ")");
     if ((m_execution.execState & 15) != state)
-        SetKQExecState(state & 15, notify);
+        m_execution.SetKQExecState(state & 15, notify);
 }
 
 bool Gexon::CheckTargetSupport()

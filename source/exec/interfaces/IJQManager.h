@@ -12,4 +12,6 @@ public:
     virtual ThEvent BGAppTasksEvent() { return nullptr; }  // what wakes it; null: it polls
     virtual int32_t WEventAvail() { return 0; }          // the number of events that wait
     virtual bool WIsAtRootLevel() { return true; }
+    // Takes out the events that speak of a subject which is about to go.
+    virtual void WPurgeEvents(bool (*speaksOf)(const int32_t* event, void* subject), void* subject) {}
 };

@@ -13,4 +13,6 @@ struct KQExecutionRecord {
     int16_t reservedCount = 0;
     int16_t reservedCount2 = 0;         // counted beside the first; the sum is what is asked for
     bool compiledForDifferentCodeID = false;
+
+    void SetKQExecState(uint32_t state, bool notify) { execState = (execState & ~15u) | state; }
 };
