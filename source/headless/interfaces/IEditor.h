@@ -34,6 +34,8 @@ public:
     virtual void ForceCompile(Gexon*) {}
     virtual int32_t PrepareForRun(Gexon*) { return 0; }
     virtual int32_t OnRunningKQ(Gexon*) { return 1; }
+    // Whether a thread with that filter may run elements of a data space with that value.
+    virtual bool IsAcceptableFilterVal(uint32_t value, uint32_t filter) { return value == filter; }
     virtual int32_t HasCtrlErr(Gexon*) { return 0; }
     virtual int32_t HasIndErr(Gexon*) { return 0; }
     virtual void ShowErrsForBadKQ(Gexon*) {}
