@@ -33,4 +33,6 @@ public:
     virtual int32_t GetScopeOfAccessControlledItem(JQLibrary*, LinkObj* item) { return kPublic; }
     virtual bool NeedsFriendedToReachCommunityScope(JQLibrary*, LinkObj* accessor) { return false; }
     virtual LinkObj* LinkObjOf(JQLibrary*) { return nullptr; }
+    virtual int32_t ValidateMember(LinkObj* library, Gexon* member) { return 0; }  // 0, or why the library refuses it
+    virtual int32_t GetScopeOfMember(LinkObj* library, const LinkIdentity& member) { return -1; }  // -1: no item of it
 };
