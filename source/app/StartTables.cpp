@@ -2,6 +2,7 @@
 #include "app/EndOfLaunch.h"
 #include "app/EventLoop.h"
 #include "app/JQMGAppInterface.h"
+#include "app/JQMainInterface.h"
 #include "app/MainEvents.h"
 #include "app/MainLoop.h"
 #include "app/StartUp.h"
@@ -56,6 +57,7 @@ static MgErr HandOver()
     gTimerImports = {GetHardWaitVeryHigh, GetHardWaitTimeCritical, GetSetting};
     gSupportImports = {FEmptyPath, FNotAPath, FDestroyPath, GetSetting};
     gStartupAppSetting = StartupAppSetting;
+    Component<IJQMain>::Provide(GetJQMainInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
 }

@@ -86,4 +86,11 @@ public:
     virtual LinkObjWatcher* GetLinkObjWatcherForKQ(Gexon*) { return nullptr; }
     virtual void DeleteLinkObjWatcher(LinkObjWatcher*) {}
 };
+// Whether units of that kind can run by themselves; only the low 16 bits count.
+constexpr bool IsRunnableKQType(int32_t type)
+{
+    const int16_t kind = int16_t(type);
+    return kind == 2 || (kind >= 10 && kind <= 15);
+}
+
 inline IExecKQ& ExecUnits() { return Component<IExecKQ>::Get(); }
