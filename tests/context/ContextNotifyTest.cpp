@@ -24,7 +24,7 @@ public:
         if (m_then)
             m_then();
     }
-    bool WantsNotification(int32_t kind) override { return kind != kContextKQLoaded; }
+    bool WantsNotification(int32_t kind) override { return kind != kContextKQDeleted; }
 
 private:
     std::vector<int32_t>* m_heard;
@@ -52,7 +52,7 @@ TEST_F(ContextNotify, TellsEveryObserverThatStillListens)
                                             DebugLine{kDPrintf, "observer is no longer in the m_observerList"}));
     heard.clear();
     observers = {&last};
-    CntxtNotifyObservers(context, kContextKQLoaded);
+    CntxtNotifyObservers(context, kContextKQDeleted);
     for (int32_t state : {0, 5, 6})
         CntxtNotifyStateChange(context, state);
     CntxtNotifyObservers(context, kContextEnding);
@@ -75,7 +75,7 @@ TEST_F(ContextNotify, SomeContextsCloseByThemselves)
     const CloseCase cases[] = {
         {kCloseWhenLastUnitLeaves, kContextKQRemoved, 0, true},
         {kCloseWhenLastUnitLeaves, kContextKQRemoved, kKQIdle, false},
-        {kCloseWhenLastUnitLeaves, kContextKQLoaded, 0, false},
+        {kCloseWhenLastUnitLeaves, kContextKQDeleted, 0, false},
         {kCloseWhenNothingRuns, kContextServerStarted, 0, true},
         {kCloseWhenNothingRuns, kContextKQDoneComplete, kKQIdle, true},
         {kCloseWhenNothingRuns, kContextKQDoneComplete, kKQActive, false},
