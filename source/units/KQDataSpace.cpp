@@ -130,7 +130,7 @@ static void RemoveLinkObjOf(DataSpace* dataSpace, Gexon* unit)
     object->RemoveRecurse();
 }
 
-static bool EventSpeaksOfDataSpace(const int32_t* event, void* dataSpace)
+static int32_t EventSpeaksOfDataSpace(const int32_t* event, void* dataSpace)
 {
     return PurgeDSHeaderEvents(event, static_cast<DataSpace*>(dataSpace));
 }
@@ -170,6 +170,6 @@ void FreeDataSpaceObject(DataSpace* dataSpace)
     }
     if (header->updateQueue)
         Component<IFrontPanelExec>::Get().DisposeUpdateQueue(std::exchange(header->updateQueue, nullptr));
-    DisposeKQEntryRec(&header->entry, header->isSubroutine);
+    DisposeKQEntryRec(&header->entry);
     DataSpaceDispose(dataSpace);
 }
