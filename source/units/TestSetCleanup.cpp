@@ -4,6 +4,7 @@
 #include "context/JQContext.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "types/core/descriptors/Dictionary.h"
+#include "units/Gexon.h"
 #include "units/KQDisposal.h"
 #include "units/KQImports.h"
 

@@ -1,3 +1,4 @@
+#include "support/TestKQ.h"
 #include "support/Texts.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "units/UnitsFixture.h"
@@ -63,4 +64,22 @@ TEST_F(FPDCODataTest, CopiesValuesForClones)
     EXPECT_EQ(copy.GetData(1)->Owner(), owner.get());
     EXPECT_EQ(Int(copy.GetOperateDataPtr(1)), 10);
     EXPECT_EQ(copy.GetData(1)->RefCount(), 1);
+}
+
+TEST_F(FPDCODataTest, TakesTheValuesOfADataSpace)
+{
+    TestKQ unit({{GetiL(), 0}, {GetfD(), 0}});
+    unit.MakeReady();
+    unit.ValueOf<int32_t>(0, &FPDCOInfoTableEntry::dataOffset) = 42;
+    FPDCODataInterface data;
+    ASSERT_EQ(data.Init(unit.dataSpace), kNoErr);
+    EXPECT_TRUE(data.GetIsDSInSync());
+    ASSERT_EQ(data.NumDCOs(), 2);
+    EXPECT_EQ(Int(data.GetOperateDataPtr(0)), 42);
+    EXPECT_EQ(Int(data.GetDefaultDataPtr(0)), 42);
+    EXPECT_EQ(Int(data.GetOldDataPtr(0)), 0);
+    EXPECT_TRUE(*data.GetOpDataTDR(1) == GetfD());
+    EXPECT_EQ(data.GetData(1)->Owner(), unit.Unit());
+    data.ClearDCO(0);
+    EXPECT_FALSE(data.GetIsDSInSync());
 }

@@ -48,21 +48,19 @@ TEST_F(KQInterface, ListsWhatDiffersFromTheMember)
         {"another terminal", [](Gexon* unit, MemberRef*) { unit->SetCPTM(Pane(GetuB())); }, 0x2},
         {"another pattern", [](Gexon* unit, MemberRef*) { unit->SetCPTM(Pane(GetuB(), 5)); }, 0x1},
         {"unlike any unit", [](Gexon*, MemberRef* member) { member->state = 1; }, 0x100},
-        {"member that was never looked for", [](Gexon* unit, MemberRef* member) { member->refee = nullptr, unit->m_priority = 2; }, 0},
+        {"member that was never looked for", [](Gexon* unit, MemberRef* member) { EXPECT_EQ(member->ChangeRefee(nullptr), kNoErr), unit->m_priority = 2; }, 0},
     };
-    TestObj* const library = TestObj::Make("Class");
     TestObj* const object = TestObj::Make("Unit");
     for (const CompareCase& c : cases) {
         SCOPED_TRACE(c.name);
         const std::unique_ptr<Gexon> unit(CreateKQOfKind(kStandardKQ, object->Identity(), nullptr));
         unit->m_linkObj = object;
         unit->SetCPTM(Pane(GetiL()));
-        MemberRef member(object->Identity(), library);
-        member.refee = object;
-        member.connectorPane = unit->m_cpTM;
-        c.change(unit.get(), &member);
-        EXPECT_EQ(unit->CompareInterface(&member, nullptr, nullptr), c.differences);
-        member.refee = nullptr;
+        auto* const member = new MemberRef(object->Identity(), TestObj::Make(c.name));
+        ASSERT_EQ(LinkRef::CompleteCreation(member, nullptr, 0), kNoErr);
+        member->connectorPane = unit->m_cpTM;
+        c.change(unit.get(), member);
+        EXPECT_EQ(unit->CompareInterface(member, nullptr, nullptr), c.differences);
     }
 }
 

@@ -1,5 +1,4 @@
 #include "context/ContextTesting.h"
-#include "core/lists/Sorting.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "types/kinds/TestDatum.h"
 #include "units/KQDataSpace.h"
@@ -7,6 +6,7 @@
 #include "units/KQFactory.h"
 #include "units/KQKinds.h"
 #include "units/TestSet.h"
+#include "units/TestSetCleanup.h"
 
 namespace {
 
@@ -165,4 +165,17 @@ TEST_F(KQLife, GivesUnitsDataSpaces)
     DisposeInstrument(unit, false);
     EXPECT_EQ(TestSet(), "");
     EXPECT_EQ(m_lines.Take(), std::vector<DebugLine>());
+}
+
+TEST_F(KQLife, ClosesWholeTestSets)
+{
+    Gexon* a = Unit("a");
+    Gexon* b = Unit("b", {a});
+    Unit("c", {a, b});
+    b->SetPurgeability(false);
+    PurgeTestSet_DEPRECATED(nullptr);
+    EXPECT_EQ(TestSet(), "b");
+    Unit("p", {b}, kPxCallerKQ);
+    EXPECT_EQ(CleanUpTestSet(0, 0, m_context, false), kNoErr);
+    EXPECT_EQ(TestSet(), "");
 }
