@@ -40,6 +40,8 @@
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
 #include "units/ExecKQ.h"
+#include "units/GexonInterface.h"
+#include "units/TestSetCleanup.h"
 
 static MgErr GetSetting(uint32_t type, ConstPStr name, void* value) { return CfgGetDefault(type, name, value); }
 
@@ -61,6 +63,8 @@ static MgErr HandOver()
     gStartupAppSetting = StartupAppSetting;
     Component<IJQMain>::Provide(GetJQMainInterface());
     Component<IExecKQ>::Provide(GetExecKQ());
+    Component<IGexon>::Provide(GetGexonInterface());
+    Component<IKQStuff>::Provide(GetKQStuffInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
 }
