@@ -3,7 +3,7 @@
 #include "exec/dataspace/DSHeader.h"
 
 struct Data { volatile int steps, ended; volatile int order[8]; };
-#define DATA ((struct Data*)(gDataSpace->clumps + gDataSpace->clumpCount))
+#define DATA ((struct Data*)gDataSpace->variableStore)
 
 int RT_ROUTINE(98, 0)(struct QElement*, int, int, int, struct QElement*);
 #define CondSchedClmp RT_ROUTINE(98, 0)
