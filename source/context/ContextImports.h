@@ -11,6 +11,7 @@
 #include "headless/interfaces/IProbeRuntime.h"
 #include "headless/interfaces/IRTProtocol.h"
 #include "headless/interfaces/IRemotePanel.h"
+#include "text/strings/CPStr.h"
 
 class IKQStuff {
 public:
@@ -19,6 +20,13 @@ public:
     // Disposes of the units of a context (null: of all) that nobody needs. Not 0: some are left.
     virtual MgErr CleanUpTestSet(int32_t, int32_t, JQContext*) { return kNoErr; }
     virtual bool AvoidLaunchingStartupApp() { return false; }
+};
+
+class IVarStorage {
+public:
+    constexpr virtual ~IVarStorage() = default;
+
+    virtual void UninitVarStorage(JQContext*) {}
 };
 
 class IServer {
@@ -35,8 +43,8 @@ public:
     constexpr virtual ~IKQServerSecurity() = default;
 
     // Replaces the list; a null text frees it.
-    virtual void BuildAccessList(UHandle* list, LStrHandle text) {}    // of hosts
-    virtual void BuildKQAccessList(UHandle* list, LStrHandle text) {}  // of units
+    virtual void BuildAccessList(UHandle* list, CPStrHandle text) {}    // of hosts
+    virtual void BuildKQAccessList(UHandle* list, CPStrHandle text) {}  // of units
 };
 
 // What the start found out about the application; filled before the first context opens.

@@ -11,6 +11,7 @@
 #include "core/memory/CountedPtr.h"
 #include "files/paths/PathRef.h"
 #include "headless/interfaces/Forward.h"
+#include "text/strings/CPStr.h"
 #include "text/strings/LString.h"
 #include <atomic>
 #include <memory>
@@ -26,6 +27,7 @@ class JQContextBinding;
 class JQContextInDarkHelper;
 class JQContextProfilingStatHelper;
 class JQContextRemoteDebugAppHelper;
+class TagDataTable;
 class ThisApp;
 
 enum JQContextFlags : uint32_t {
@@ -47,6 +49,11 @@ enum JQContextState : uint32_t {
     kContextCloseBegun = 1,  // its units and libraries have been closed
     kContextMarked = 2,      // will be destroyed: no further application references
 };
+
+namespace ContextInterface {
+// Ends the contexts whose close has finished; the linker calls it at the end of each close operation.
+MgErr ProcessCtxtUninitQueue();
+}
 
 class JQContext {
 public:
@@ -103,6 +110,8 @@ public:
     [[nodiscard]] MgErr CfgWrite(QuadChar type, const char* token, const void* value, int32_t inMemoryOnly);
     [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
+    // Access patterns; the defaults where the settings have no such token.
+    void ReadAccess(const char* token, CPStrHandle* patterns, CPStrHandle defaults) const;
     LStrHandle GetConfigLStrOrDefault() const;           // the service name under which clients find it
     void SetServiceName(LStrHandle name);                // takes it over; empty: the default name again
     MgErr SetDefaultServiceName(ConstPStr contextName);  // kArgErr: no name
@@ -148,25 +157,27 @@ public:
     JQContextRemoteDebugAppHelper* RemoteDebug() const { return m_remoteDebug.get(); }
     JQContextInDarkHelper* InDark() const { return m_inDark.get(); }  // null once it closes
     std::vector<CntxtObserver*>& Observers() { return m_observers; }
-    uint32_t TagData() const { return m_tagData; }       // the editor's table
-    void SetTagData(uint32_t table) { m_tagData = table; }
+    TagDataTable*& TagData() { return m_tagData; }       // made by who first needs it; ends with the context
 
     // Context cookies, for those who can't hold a pointer.
     static MgErr InitContextJar();
     static MgErr DisposeContextJar();
+    uint32_t Cookie();                                   // made on the first call; 0: no memory
     static JQContext* FromCookie(uint32_t cookie);       // null: none
 
     static uint32_t SanitizeFlags(uint32_t flags, bool warn);
 
 private:
     friend class CompNode;
-    friend class ContextList;
-    friend class ContextAutoClose;
+    friend void CntxtNotifyObservers(JQContext*, int32_t, void*, uint32_t);
+    friend MgErr ContextInterface::ProcessCtxtUninitQueue();
 
-    bool TryRef();                   // false: it closes already
+    void DisposeCookie();
+    void Publish(CompNode*);                  // from now on others find it
+    void Abandon();                  // with the maker's reference
+    void CloseIfIdle(int32_t notification);
     int32_t CloseNow();
-    void DropRef() { --m_references; }
-    MgErr PostClose(bool force);
+    [[nodiscard]] MgErr PostClose(bool force);
     void LoadConfigEntries();
     MgErr UnInit();
     MgErr DelayContextUnInit();
@@ -174,9 +185,7 @@ private:
     static MgErr ProcessUninitQueue(JQContext*);
     static void PostedCloseJQContext(void* context, void* force, void* skip, void*);
     static void PostedCheckKQStates(void* context, void*, void*, void*);
-    MgErr CheckKQStatesSoon();
     static uint32_t AssignAtomicID(uint32_t flags);
-    friend struct ContextQueue;
 
     struct AppDeletor { void operator()(ThisApp*) const; };
 
@@ -201,9 +210,10 @@ private:
     int32_t m_partialLoads = 0;
     Gexon* m_firstKQ = nullptr;
     Gexon* m_lastKQ = nullptr;
-    uint32_t m_tagData = 0;
+    TagDataTable* m_tagData = nullptr;
+    bool m_closing = false;          // changed with the lists' lock: nobody finds it by name any more
     std::atomic<bool> m_autoClosePosted = false;
-    uint32_t m_cookie = 0;
+    std::atomic<uint32_t> m_cookie = 0;
     std::unique_ptr<JQContextProfilingStatHelper> m_profilingStats;
     std::unique_ptr<JQContextRemoteDebugAppHelper> m_remoteDebug;
     std::unique_ptr<JQContextInDarkHelper> m_inDark;
@@ -211,6 +221,8 @@ private:
 
 inline constinit JQContext* gMyComputerJQContext = nullptr;   // the main context; also stands for an unknown one
 inline constinit JQContext* gNoKQsInThisContext = nullptr;
+inline constinit JQContext* gEditorJQContext = nullptr;       // private ones, for the editor's side
+inline constinit JQContext* gAutoLaunchKQsJQContext = nullptr; // and for units that start by themselves
 inline constinit int32_t gNitPickCntxtRefs = 0;                // not 0: each change of a count is reported
 
 extern "C" {
@@ -250,6 +262,4 @@ void Reset(DataSpace*, int32_t wait);
 MgErr ResetKQ(DataSpace*, int32_t wait);
 bool IsRemoteExecution(const JQContext*);
 inline bool IsContextBuildContext(const JQContext*) { return false; }
-// Ends the contexts whose close has finished; the linker calls it at the end of each close operation.
-MgErr ProcessCtxtUninitQueue();
 }

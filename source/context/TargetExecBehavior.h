@@ -66,3 +66,7 @@ protected:
 private:
     std::atomic<int32_t> m_references = 0;
 };
+
+// Makes the behaviour of contexts whose units run in this engine; handed over at the start. Null: units can't run.
+using NewExecBehaviorProc = TargetExecBehavior* (*)();
+inline constinit NewExecBehaviorProc gNewDefaultExecBehavior = nullptr;

@@ -1,6 +1,7 @@
 #include "StartedEngine.h"
 #include "app/MainEvents.h"
 #include "app/PostEvents.h"
+#include "headless/interfaces/IJQMain.h"
 #include <thread>
 
 namespace {
@@ -31,6 +32,19 @@ void* const* Args(uintptr_t first)
     static void* args[4];
     args[0] = reinterpret_cast<void*>(first);
     return args;
+}
+
+TEST_F(WEventQueue, TakesBackTheCallsAboutOneObject)
+{
+    gCalled.clear();
+    IJQMain& main = Component<IJQMain>::Get();
+    for (uintptr_t object : {1, 2, 1, 3})
+        EXPECT_EQ(main.WPostUserProc(Record, reinterpret_cast<void*>(object), nullptr, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(main.PurgePostedProcs(Record, reinterpret_cast<void*>(1)), 2);
+    EXPECT_EQ(main.PurgePostedProcs(nullptr, reinterpret_cast<void*>(2)), 0);
+    for (WEvent event; WGetNextEvent(&event);)
+        event.call.proc(event.call.args[0], nullptr, nullptr, nullptr);
+    EXPECT_EQ(gCalled, (std::vector<uintptr_t>{2, 3}));
 }
 
 }  // namespace

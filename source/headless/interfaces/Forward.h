@@ -4,7 +4,6 @@
 #include "core/Types.h"
 
 class AppRefCore;
-class ContextConfig;
 class DataSpace;
 class DownLoadableLinkObj;
 class Gexon;

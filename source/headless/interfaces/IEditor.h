@@ -7,6 +7,7 @@
 
 class ContextACL;
 class IKQErrorNotifyModifyString;
+class TagDataTable;
 
 class IEditor {
 public:
@@ -75,13 +76,9 @@ public:
     // The caller's. Null where nothing debugs, or there is no memory; throwOnNoMemory throws std::bad_alloc then.
     virtual IDebugger* CreateDebugger(Gexon*, JQContext*, bool local, bool throwOnNoMemory) { return nullptr; }
 
-    // Contexts. Each reads its own settings of the context into its record.
-    virtual void SetupContextOLEFromConfig(JQContext*) {}
-    virtual void SetupContextACLFromConfigFile(JQContext*) {}
-    virtual void SetupContextConfigRemoteDebugApp(ContextConfig*) {}
+    // Contexts
     virtual ContextACL* CreateContextConfigDefaultACL() { return nullptr; }
     virtual void AddACLHostForContextConfig(ConstPStr host, ContextACL*) {}
     virtual void DisposeACL(ContextACL*) {}
-    virtual void DisposeTagDataTable(uint32_t table) {}
-    virtual void DestktopTracingDeleteContextStateForContext(JQContext*) {}
+    virtual void DisposeTagDataTable(TagDataTable*) {}
 };

@@ -3,15 +3,21 @@
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
 
+class RTProtocol;
+class TargetExecBehavior;
 struct OSMemStat;
 
 class IRTProtocol {
 public:
     constexpr virtual ~IRTProtocol() = default;
 
+    // For a context that a development host may debug; null: contexts get the engine's own behaviour.
+    virtual TargetExecBehavior* CreateRTEmbExecBehavior() { return nullptr; }
+    virtual bool RTProtocol_IsRemoteRTExecEngine(RTProtocol*) { return false; }
+
     virtual int32_t PostRJQDocMod(DownLoadableLinkObj*) { return 0; }
     virtual void RJQSendAppState(DataSpace*) {}
-    virtual void RJQCloseInstrument(KQLinkObj*) {}
+    virtual void RJQCloseInstrument(LinkObj*) {}
     virtual void RJQKQStateInfo(DataSpace*) {}
     virtual void EJQUpdateFPObserverExistence(Gexon*) {}
     virtual MgErr RJQGetMemoryStats(OSMemStat*) { return 1; }

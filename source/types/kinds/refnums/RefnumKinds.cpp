@@ -1,8 +1,11 @@
 #include "types/kinds/refnums/RefnumKinds.h"
 #include "core/DebugStream.h"
 #include "types/kinds/refnums/TDContainerRefnum.h"
+#include "types/kinds/refnums/TDEventRefnums.h"
 #include "types/kinds/refnums/TDJQObjRefnum.h"
+#include "types/kinds/refnums/TDSessionRefnums.h"
 #include "types/kinds/refnums/TDSimpleRefnum.h"
+#include "types/kinds/refnums/TDUDClassInst.h"
 #include <algorithm>
 #include <initializer_list>
 
@@ -23,6 +26,16 @@ static constexpr std::initializer_list<KindLine> kKinds = {
     TD_CONTAINER_REFNUMS(TD_LINE)
 #undef TD_LINE
     {kRefJQObj, &gJQObjRefnumFactory, &gJQObjDAZuFactory},
+    {kRefAuto, &gAutoRefnumFactory, &gAutoDAZuFactory},
+    {kRefOcul, &gOculRefnumFactory, &gIOOMIdFactory},
+    {kRefVisa, &gVisaRefnumFactory, &gIOOMIdFactory},
+    {kRefIVI, &gIVIRefnumFactory, &gIVIOMIdFactory},
+    {kRefUserDefined, &gUserDefinedRefnumFactory, &gUserDefinedDAZuFactory},
+    {kRefUserDefinedTag, &gUserDefinedTagRefnumFactory, &gUserDefinedDAZuFactory},
+    {kRefEventReg, &gEventRegRefnumFactory, &gEventRegDAZuFactory},
+    {kRefCallback, &gCallbackRefnumFactory, &gIOOMIdFactory},
+    {kRefUDClassInst, &gUDClassInstFactory, &gUDClassInstDAZuFactory},
+    {kRefUserDefinedTagFlatten, &gUserDefinedTagFlattenRefnumFactory, &gUserDefinedDAZuFactory},
 };
 
 template <class Factory> static void Register(Factory* (&factories)[kRefnumFactories], uint32_t kind, Factory* factory, const char* what)
