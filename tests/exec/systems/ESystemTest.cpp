@@ -156,13 +156,14 @@ TEST(ExtraESystems, AreSharedWhenThereAreMoreThreads)
 TEST(Reset, EndsEverySlice)
 {
     RunningExec exec;
-    EContext* context = GetCurrentECTX();
+    EContext* context = GetESystem(kStandardNormalSystem)->Contexts()[0];
     context->slice = 1;
     ExecBreakOutRoutine();
     EXPECT_EQ(context->slice, 1);  // nothing waits for its thread
     EXPECT_EQ(TurnOnResetAware(), 0);
     EXPECT_EQ(context->slice, 0);
-    EXPECT_EQ(context->inCode, kInCodeAwareOfReset);
+    EXPECT_EQ(context->resetAware, 1);
+    EXPECT_EQ(GetCurrentECTX()->inCode, kInCodeAwareOfReset);
     EXPECT_EQ(TurnOnResetAware(), 1);
     EXPECT_EQ(TurnOffResetAware(), 0);
     EXPECT_EQ(context->resetAware, 0);
