@@ -153,7 +153,7 @@ TEST(ExtraESystems, AreSharedWhenThereAreMoreThreads)
     EXPECT_EQ(served, kExtraESystems + 100);
 }
 
-TEST(Reset, EndsEverySlice)
+TEST(ResetAwareness, EndsEverySlice)
 {
     RunningExec exec;
     EContext* context = GetESystem(kStandardNormalSystem)->Contexts()[0];
