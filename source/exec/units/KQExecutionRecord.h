@@ -3,8 +3,10 @@
 #include "core/Types.h"
 #include "headless/interfaces/Forward.h"
 
+struct AlignedBlock;
+
 struct KQExecutionRecord {
-    UPtr codeBlock = nullptr;        // an original's own; raw in clones
+    AlignedBlock* codeBlock = nullptr;  // made by NewCodeBlock; an original's own; raw in clones
     DataSpace* dataBlock = nullptr;  // the first of its chain
     int16_t kqType = 0;
     Gexon* ownerKQ = nullptr;
