@@ -42,7 +42,7 @@ public:
     MgErr Exists(_ResourceType type, int32_t id, int32_t* exists) override { return RExists(File(), type, id, exists); }
     MgErr GetPath(_ResourceType type, int32_t id, Path* path) override { return RGetPath(File(), type, id, path); }
     bool HeapResourceExists(uint32_t type, int32_t id) override { return ::HeapResourceExists(File(), type, id); }
-    bool IsInstanceKQ(ConstPStr name, bool) override { return InstanceKQTable(this, nullptr).FindByName(name) != -1; }
+    bool IsInstanceKQ(ConstPStr name, bool) override { return InstanceKQTable(this, nullptr).FindByName(StdStringFromPStr(name)) != -1; }
     bool HasExamplesResource(int32_t id) override
     {
         int32_t exists = 0;
@@ -233,7 +233,7 @@ MgErr GetKQQualifiedNameFromFile(ConstPath path, LStrHandle* text)
         uint8_t last[256];
         std::string whole;
         OrThrow(FNamePtr(path, last));
-        OrThrow(name.InsertPart(std::string(reinterpret_cast<char*>(last + 1), last[0]), kListEnd));
+        OrThrow(name.InsertPart(StdStringFromPStr(last), kListEnd));
         OrThrow(name.ToString(whole));
         return ConvertStdStringToLStr(whole, text);
     });
