@@ -5,12 +5,10 @@
 #include "types/kinds/refnums/TDOMId.h"
 
 // Flags of CmpTD, beside those of TDCompare.h.
-enum RefnumCompareFlags : int32_t {
-    kCmpClassesOnly = 0x200,      // of user-defined refnums: not their tags
-    kCmpConvertible = 0x2000,     // whether the first one can take refnums of the second
-    kCmpAnyObject = 0x40000000,
-    kCmpSkipTags = INT32_MIN,     // of user-defined refnums
-};
+constexpr int32_t kCmpClassesOnly = 0x200;   // of user-defined refnums: not their tags
+constexpr int32_t kCmpConvertible = 0x2000;  // whether the first one can take refnums of the second
+constexpr int32_t kCmpAnyObject = 0x40000000;
+constexpr int32_t kCmpSkipTags = INT32_MIN;  // of user-defined refnums
 
 class TDRefnumImp : public TDImp {
 public:
