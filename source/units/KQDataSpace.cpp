@@ -131,7 +131,7 @@ static void RemoveLinkObjOf(DataSpace* dataSpace, Gexon* unit)
     object->RemoveRecurse();
 }
 
-static bool EventSpeaksOfDataSpace(const int32_t* event, void* dataSpace)
+static int32_t EventSpeaksOfDataSpace(const int32_t* event, void* dataSpace)
 {
     return PurgeDSHeaderEvents(event, static_cast<DataSpace*>(dataSpace));
 }
