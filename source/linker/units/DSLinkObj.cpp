@@ -9,8 +9,21 @@
 #include "units/Gexon.h"
 #include "units/KQDataSpace.h"
 #include "units/KQDisposal.h"
+#include <algorithm>
 
 static Gexon* UnitOf(const DataSpace* dataSpace) { return dataSpace->Header()->unit; }
+
+LinkObj* FindDSLinkObjForKQ(DataSpace* dataSpace)
+{
+    const Gexon* const unit = UnitOf(dataSpace);
+    if (!unit)
+        return nullptr;
+    const LinkObjList& bucket = gBuckets[unit->m_identity.GetBucket()].objects;
+    const auto found = std::find_if(bucket.begin(), bucket.end(), [&](const LinkObj* object) {
+        return object->InheritsFrom(kDSLinkObjType) && static_cast<const DSLinkObj*>(object)->GetDS() == dataSpace;
+    });
+    return found == bucket.end() ? nullptr : *found;
+}
 
 DSLinkObj::DSLinkObj(DataSpace* dataSpace, const LinkIdentity& identity) : KQAliasLinkObj(identity), m_dataSpace(dataSpace)
 {
