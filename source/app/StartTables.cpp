@@ -29,6 +29,7 @@
 #include "core/threads/TimerImports.h"
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/MemoryFullInfo.h"
+#include "exec/notices/KQNotifications.h"
 #include "external/DeviceManager.h"
 #include "external/ExtCode.h"
 #include "files/manager/FileManager.h"
@@ -38,6 +39,7 @@
 #include "core/FloatingPointSupport.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
+#include "units/ExecKQ.h"
 #include "units/GexonInterface.h"
 #include "units/TestSetCleanup.h"
 
@@ -60,6 +62,7 @@ static MgErr HandOver()
     gSupportImports = {FEmptyPath, FNotAPath, FDestroyPath, GetSetting};
     gStartupAppSetting = StartupAppSetting;
     Component<IJQMain>::Provide(GetJQMainInterface());
+    Component<IExecKQ>::Provide(GetExecKQ());
     Component<IGexon>::Provide(GetGexonInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
@@ -159,11 +162,17 @@ static MgErr SetReadyForClients()
     return kNoErr;
 }
 
+static void StopNotifier()
+{
+    ReportLeakedKQNotificationEvents();
+    UninitNotifierModule();
+}
+
 std::vector<StartStep> AppSteps()
 {
     return {
         {"message switches", [] { return CodeOf([] { ReadDbgSwitches(&gDbgInfoSettings); }); }, nullptr, kGoOn},
-        {"notifier", InitNotifireModule, [] { UninitNotifierModule(); }},
+        {"notifier", InitNotifireModule, StopNotifier},
         ServiceStep(GetMemFullInfoStringsService(), kGoOn),
         {"routines of compiled code", StartGencodeCallbacks},
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
