@@ -8,6 +8,7 @@
 #include "loading/LoadSources.h"
 #include "linker/graph/LoadState.h"
 #include "types/kinds/TestDatum.h"
+#include "units/ExecKQ.h"
 #include "units/Gexon.h"
 #include "units/GexonInterface.h"
 #include <filesystem>
@@ -20,8 +21,13 @@ protected:
     {
         InitLinker();
         Component<IGexon>::Provide(GetGexonInterface());
+        Component<IExecKQ>::Provide(GetExecKQ());
     }
-    ~LoadInstrumentTest() override { Component<IGexon>::Provide(nullptr); }
+    ~LoadInstrumentTest() override
+    {
+        Component<IExecKQ>::Provide(nullptr);
+        Component<IGexon>::Provide(nullptr);
+    }
 
     static LinkIdentity FileIdentity(const char* unit, JQContext* context)
     {
