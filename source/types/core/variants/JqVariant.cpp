@@ -26,7 +26,7 @@ static TDR StoredType(const TDR& type, const JQContext* context)
     if (!context)
         return stored.GetTDImpPtr() ? TDR(stored.GetTDImpPtr()->CheckIn()) : stored;
     TDW own = stored.CloneOrCheckOut();
-    own.SetContextRecursive(context);
+    own.View().SetContextRecursive(context);
     return own.CheckIn();
 }
 

@@ -165,7 +165,6 @@ public:
     using TDWOfKind::TDWOfKind;
     uint32_t GetNumElts() const;
     TDW GetEltTD(uint32_t index) const;  // a copy: store it with ReplaceEltTDAt once it is changed
-    // Both kinds of references will do as elements.
     [[nodiscard]] MgErr AppendEltTD(const TDR& td);
     [[nodiscard]] MgErr ReplaceEltTDAt(const TDR& td, uint32_t index);
     MgErr RemoveAllEltTDs();
@@ -173,4 +172,5 @@ public:
     // Appends, for chains. After a failure, which is reported, the rest of the chain goes to a null reference:
     // no element follows a missing one.
     TDWMultiContainer& operator<<(const TDR& td);
+    TDWMultiContainer& operator<<(const TDW& td) { return *this << td.View(); }  // a copy
 };

@@ -334,7 +334,7 @@ TDR TDWaveformImp::Layout(const TDR& startTime, const TDR& samples)
     if (!startTime.IsTimestamp())
         layout << TDRCluster(TDWCluster("hi res t0") << GetfD() << GetfD());
     layout << TDWJQVariant("attributes");
-    return layout;
+    return layout.CheckIn();
 }
 
 TDImpPtr TDWaveformImp::GetWaveformWave() const { return TDRCluster(GetMDTElement()).GetEltTD(kSamples).GetTDImpPtr(); }

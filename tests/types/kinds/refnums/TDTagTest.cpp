@@ -93,12 +93,13 @@ TEST(TDTag, ComparesByKind)
               none = TDRUserDefinedTag(nullptr), a = TDRUserDefinedTag(PText("a")), b = TDRUserDefinedTag(PText("b"));
     TDWTag bounded(3);
     bounded.SetSize(4);
+    const TDR boundedTag = bounded.CheckIn();
     const struct {
         const TDR& a;
         const TDR& b;
         uint32_t differences;
     } cases[] = {
-        {one, two, 0x10},          {two, one, 0x10},      {one, three, kDiffType}, {one, bounded, 0x108},
+        {one, two, 0x10},          {two, one, 0x10},      {one, three, kDiffType}, {one, boundedTag, 0x108},
         {one, GetStringTD(), 0x2}, {GetStringTD(), one, 0x2}, {one, GetSubStringTD(), 0xA}, {GetSubStringTD(), one, 0xA},
         {sampra, refnum, 0x10},    {one, refnum, kDiffType},  {one, GetBoolTD(), kDiffType},
         {a, b, kDiffType},         {a, none, kDiffType},  {none, TDRUserDefinedTag(nullptr), 0},
