@@ -23,7 +23,7 @@ public:
     static BGAppTask_Default* Inst();
 
     void* GetEvent() override { return nullptr; }
-    void Trigger() override { m_pending = true; }
+    void Trigger() override { m_pending.store(true, std::memory_order_relaxed); }  // a hint: the loop polls
     bool HasPendingTasks() override { return m_pending; }
     void ClearHasPendingTasks() override { m_pending = false; }
     void ChangeUIWakeMethod(UIWakeMethod) override {}

@@ -8,6 +8,7 @@
 #include "app/StartUp.h"
 #include "app/Window.h"
 #include "core/DebugStream.h"
+#include <map>
 
 int32_t gJQClientExiting;
 
@@ -37,7 +38,7 @@ static void HandleTimer(int32_t id)
     gJQClientExiting = 1;
 }
 
-// Command codes that older components posted. Each component that takes commands adds its codes here.
+// Command codes that only older components post.
 struct CodeEvent {
     int32_t code;
     int32_t severity;
@@ -50,11 +51,23 @@ static constexpr CodeEvent kCodeEvents[] = {
     {31, kDWarn, "Why is a this target sending a Library?"},
 };
 
-static void HandleCode(int32_t code)
+static std::map<int32_t, CodeHandler> gCodeHandlers;
+
+void RegisterCodeHandler(int32_t code, CodeHandler handler)
+{
+    if (handler)
+        gCodeHandlers[code] = handler;
+    else
+        gCodeHandlers.erase(code);
+}
+
+static void HandleCode(int32_t code, const uint32_t args[8])
 {
     for (const CodeEvent& event : kCodeEvents)
         if (event.code == code)
             DBG_REPORT(event.severity, event.report);
+    if (auto handler = gCodeHandlers.find(code); handler != gCodeHandlers.end())
+        handler->second(args);
 }
 
 int32_t JQMainEventProc(WEvent* event, int32_t)
@@ -66,7 +79,7 @@ int32_t JQMainEventProc(WEvent* event, int32_t)
     case kWEventEndOfLaunch: EndOfLaunch(); break;
     case kWEventTimer: HandleTimer(event->timerId); break;
     case kWEventCode:
-    case -kWEventCode: HandleCode(event->command.code); break;
+    case -kWEventCode: HandleCode(event->command.code, event->command.args); break;
     }
     return 0;
 }

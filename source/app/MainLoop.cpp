@@ -28,8 +28,7 @@ int32_t MainLoop_Default::Run()
         if (!m_stopping)
             err = GetOSEventProcessor()->HandleEvent(true, nullptr);
     }
-    m_running = false;
-    m_stopping = false;
+    m_running = false;  // it stays stopped: what is still queued must not run while the services go down
     return m_exitCode;
 }
 

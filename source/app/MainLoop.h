@@ -7,7 +7,8 @@
 class MainEventLoop {
 public:
     virtual int32_t Run() = 0;                  // the exit code of the last Stop
-    virtual void Stop(int32_t exitCode) = 0;    // from any thread; takes effect within one pass
+    // From any thread; takes effect within one pass. It holds until CancelStop, so that nothing runs behind the loop.
+    virtual void Stop(int32_t exitCode) = 0;
     virtual bool IsRunning() = 0;
     virtual bool IsStopping() = 0;
     virtual void CancelStop() = 0;
@@ -21,7 +22,7 @@ public:
     int32_t Run() override;
     void Stop(int32_t exitCode) override;
     bool IsRunning() override { return m_running; }
-    bool IsStopping() override { return m_stopping; }
+    bool IsStopping() override { return m_stopping.load(std::memory_order_relaxed); }
     void CancelStop() override { m_stopping = false; }
 
 private:

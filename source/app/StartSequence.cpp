@@ -3,7 +3,7 @@
 
 StartStep ServiceStep(IServiceObject* service, OnStartError onError)
 {
-    return {service->GetName(), [service] { return service->Init(); }, [service] { (void)service->Uninit(); }, onError};
+    return {service->GetName(), [service] { return service->Init(); }, [service] { (void)service->Uninit(); }, onError, service};
 }
 
 MgErr StartSequence::Start()

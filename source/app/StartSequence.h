@@ -14,6 +14,7 @@ struct StartStep {
     std::function<MgErr()> start;
     std::function<void()> stop = nullptr;
     OnStartError onError = kStopStart;
+    const IServiceObject* service = nullptr;  // whose dependencies have to stand before it
 };
 StartStep ServiceStep(IServiceObject* service, OnStartError onError = kStopStart);
 

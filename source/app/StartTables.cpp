@@ -2,6 +2,7 @@
 #include "app/EndOfLaunch.h"
 #include "app/EventLoop.h"
 #include "app/JQMGAppInterface.h"
+#include "app/JQMainInterface.h"
 #include "app/MainEvents.h"
 #include "app/MainLoop.h"
 #include "app/StartUp.h"
@@ -9,6 +10,7 @@
 #include "app/WEventQueue.h"
 #include "app/WTimers.h"
 #include "app/Window.h"
+#include "app/callbacks/GencodeModules.h"
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigManager.h"
 #include "config/ConfigUITypes.h"
@@ -17,6 +19,7 @@
 #include "core/threads/Atomic.h"
 #include "core/signals/CountDown.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "core/signals/Notifier.h"
 #include "core/signals/Occurrence.h"
@@ -54,6 +57,7 @@ static MgErr HandOver()
     gTimerImports = {GetHardWaitVeryHigh, GetHardWaitTimeCritical, GetSetting};
     gSupportImports = {FEmptyPath, FNotAPath, FDestroyPath, GetSetting};
     gStartupAppSetting = StartupAppSetting;
+    Component<IJQMain>::Provide(GetJQMainInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
 }
@@ -154,7 +158,10 @@ static MgErr SetReadyForClients()
 std::vector<StartStep> AppSteps()
 {
     return {
+        {"message switches", [] { return CodeOf([] { ReadDbgSwitches(&gDbgInfoSettings); }); }, nullptr, kGoOn},
         {"notifier", InitNotifireModule, [] { UninitNotifierModule(); }},
+        ServiceStep(GetMemFullInfoStringsService(), kGoOn),
+        {"routines of compiled code", StartGencodeCallbacks},
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
         {"automatic launch", SetReadyForClients},
     };

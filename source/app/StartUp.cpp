@@ -94,6 +94,7 @@ MgErr RunEngine(std::vector<StartStep> coreSteps, std::vector<StartStep> support
     StartSequence core(std::move(coreSteps)), support(std::move(supportSteps)), app(std::move(appSteps));
     gAppSequence = &app;
     gAppInitializeErr = kNoErr;
+    MainLoop_Default::Inst()->CancelStop();  // one that came after an earlier engine's end
     MgErr err = core.Start();
     if (!err) {
         err = RunApp(support);

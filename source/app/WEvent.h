@@ -48,5 +48,5 @@ struct WEvent {
 static_assert(sizeof(WEvent) == 52);
 
 // The same what and window; procedure events also in procedure and arguments, command codes in code and
-// their first three arguments.
+// their first seven arguments.
 bool EventsEqual(const WEvent& a, const WEvent& b);

@@ -5,10 +5,18 @@
 #include "core/DebugStream.h"
 #include "core/threads/ThMutex.h"
 #include <algorithm>
+#include <atomic>
 #include <deque>
 #include <memory>
 
-static std::unique_ptr<std::deque<WQEvent>> gWEventQ;
+namespace {
+struct Entry : WQEvent {
+    uint32_t number;
+};
+}  // namespace
+
+static std::unique_ptr<std::deque<Entry>> gWEventQ;
+static std::atomic<uint32_t> gLastPosted;
 static ThMutex gWEventQRights;
 static WEventFilterProc gEventFilterProc;
 static int32_t gPurgingEvents;  // gets find nothing while it is above 0, so that positions stay
@@ -19,7 +27,7 @@ bool EventsEqual(const WEvent& a, const WEvent& b)
 {
     if (a.what != b.what || a.window != b.window)
         return false;
-    int compared = a.what == kWEventProc ? 5 : a.what == kWEventCode || a.what == -kWEventCode ? 4 : 0;
+    int compared = a.what == kWEventProc ? 5 : a.what == kWEventCode || a.what == -kWEventCode ? 8 : 0;
     return std::equal(a.data, a.data + compared, b.data);
 }
 
@@ -37,7 +45,7 @@ uint32_t WLoopMask(int32_t loopKind)
 
 MgErr WInitEventQueue()
 {
-    gWEventQ = std::make_unique<std::deque<WQEvent>>();
+    gWEventQ = std::make_unique<std::deque<Entry>>();
     return ThMutexCreate(&gWEventQRights, "WEventQueueRights");
 }
 
@@ -51,7 +59,7 @@ MgErr WDisposeEventQueue()
 
 static bool IsQueued(const WEvent& event)
 {
-    return std::any_of(gWEventQ->begin(), gWEventQ->end(), [&](const WQEvent& entry) { return EventsEqual(entry.event, event); });
+    return std::any_of(gWEventQ->begin(), gWEventQ->end(), [&](const Entry& entry) { return EventsEqual(entry.event, event); });
 }
 
 static MgErr Append(const WEvent& event, uint32_t loops, bool unique, bool* dropped)
@@ -61,7 +69,9 @@ static MgErr Append(const WEvent& event, uint32_t loops, bool unique, bool* drop
         return kMemErr;
     *dropped = unique && IsQueued(event);
     if (!*dropped) {
-        gWEventQ->push_back({loops, event});
+        const uint32_t number = gLastPosted.load(std::memory_order_relaxed) + 1;
+        gWEventQ->push_back({{loops, event}, number});
+        gLastPosted.store(number, std::memory_order_relaxed);
         GetBGAppTask()->Trigger();
     }
     return kNoErr;
@@ -136,12 +146,24 @@ static bool HeldByItsPoster(const WEvent& event)
     return event.call.hold(args[0], args[1], args[2], args[3]) != 0;
 }
 
+// The numbers wrap: only their distance counts.
+static bool IsUpTo(uint32_t last, const Entry& entry) { return int32_t(last - entry.number) >= 0; }
+
+uint32_t WLastPostedEvent() { return gLastPosted.load(std::memory_order_relaxed); }
+
 int32_t WGetNextEvent(WEvent* event)
 {
+    bool more;
+    return WGetEventPostedUpTo(WLastPostedEvent(), event, &more);
+}
+
+int32_t WGetEventPostedUpTo(uint32_t last, WEvent* event, bool* more)
+{
+    *more = false;
     ThMutexHolder lock(gWEventQRights);
     if (!gWEventQ || gPurgingEvents > 0)
         return 0;
-    for (auto entry = gWEventQ->begin(); entry != gWEventQ->end();) {
+    for (auto entry = gWEventQ->begin(); entry != gWEventQ->end() && IsUpTo(last, *entry);) {
         if (HeldByFilter(*entry) || HeldByItsPoster(entry->event)) {
             ++entry;
             continue;
@@ -152,6 +174,7 @@ int32_t WGetNextEvent(WEvent* event)
             continue;
         if (event->window == wAPPWIND)
             event->window = WRealWind(wAPPWIND, 0);
+        *more = !gWEventQ->empty() && IsUpTo(last, gWEventQ->front());
         return 1;
     }
     return 0;
@@ -166,24 +189,46 @@ int32_t WCountReadyEvents()
     return int32_t(gWEventQ->end() - ready);
 }
 
+namespace {
+
+// Gives the lock back for a scope, also when that ends by an exception.
+class Unlocked {
+public:
+    explicit Unlocked(ThMutex mutex) : m_mutex(mutex) { ThMutexRelease(mutex); }
+    ~Unlocked() { ThMutexAcquire(m_mutex); }
+    Unlocked(const Unlocked&) = delete;
+
+private:
+    ThMutex m_mutex;
+};
+
+class PurgeScope {
+public:
+    PurgeScope() { gPurgingEvents++; }
+    ~PurgeScope() { gPurgingEvents--; }
+    PurgeScope(const PurgeScope&) = delete;
+};
+
+}  // namespace
+
+static bool Matches(const WEvent& event, WEventPredicate predicate, void* argument)
+{
+    Unlocked others(gWEventQRights);
+    return event.what != kRemoved && predicate(&event, argument);
+}
+
 int32_t WPurgeEvents(WEventPredicate predicate, void* argument)
 {
     int32_t removed = 0;
     ThMutexHolder lock(gWEventQRights);
     if (!gWEventQ)
         return 0;
-    gPurgingEvents++;
-    for (size_t i = 0; i < gWEventQ->size(); i++) {
-        WEvent event = (*gWEventQ)[i].event;
-        ThMutexRelease(gWEventQRights);
-        bool matches = event.what != kRemoved && predicate(&event, argument);
-        ThMutexAcquire(gWEventQRights);
-        if (matches) {
-            (*gWEventQ)[i] = {kLoopLevelMask, {}};
+    PurgeScope purge;
+    for (size_t i = 0; i < gWEventQ->size(); i++)
+        if (const WEvent event = (*gWEventQ)[i].event; Matches(event, predicate, argument)) {
+            static_cast<WQEvent&>((*gWEventQ)[i]) = {kLoopLevelMask, {}};
             removed++;
         }
-    }
-    gPurgingEvents--;
     return removed;
 }
 

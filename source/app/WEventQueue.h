@@ -33,9 +33,12 @@ using WEventFilterProc = int32_t (*)(const WQEvent* entry);
 void WSetEventFilterProc(WEventFilterProc filter);
 
 int32_t WGetNextEvent(WEvent* event);  // 1: taken
+// Events are numbered as they are posted; the numbers wrap. *more: others up to that one are queued, or held back.
+uint32_t WLastPostedEvent();
+int32_t WGetEventPostedUpTo(uint32_t last, WEvent* event, bool* more);
 int32_t WCountReadyEvents();
 
-// The number of events removed. The predicate gets a copy, without a lock held.
+// The number of events removed. The predicate gets a copy, without a lock held; what it throws ends the purge.
 using WEventPredicate = int32_t (*)(const WEvent* event, void* argument);
 int32_t WPurgeEvents(WEventPredicate predicate, void* argument);
 int32_t WPurgeWindowEvents(Wind window);

@@ -12,6 +12,7 @@
 
 struct Wind_t {
     int32_t disposing;
+    int32_t closing;  // it has been sent its close event
     WEventProc proc;
     Wind next;
     int32_t kind;
@@ -84,14 +85,15 @@ Wind WCreate(int32_t kind, ConstPStr, WEventProc proc, const Rect*, int32_t, int
 
 void WDestroy(Wind window)
 {
-    if (!IsAlive(window) || (*window)->disposing)
+    if (!IsAlive(window) || (*window)->disposing || (*window)->closing)
         return;
+    (*window)->closing = 1;
     WEvent close;
     close.what = kWEventClose;
     close.window = window;
     WSendEvent(close);
-    if (!IsAlive(window) || (*window)->disposing)
-        return;  // its own procedure has destroyed it
+    if (!IsAlive(window))
+        return;  // its procedure has shut the window manager down
 
     Unlink(ListFor((*window)->kind), window);
     (*window)->disposing = 1;
@@ -140,14 +142,9 @@ static int32_t Deliver(WEvent& event)
     return window->proc ? window->proc(&event, window->refcon) : 0;
 }
 
+// The event's window is there.
 static int32_t Send(WEvent& event)
 {
-    event.window = WRealWind(event.window, 1);
-    if (!IsAlive(event.window) || (*event.window)->disposing) {
-        DBG_REPORT(kDWarnInternal, "WSendEvent to disposing window. event:[WEvent: who: " << DbgFmtWind(event.window)
-                                       << ", what: " << event.what << "]");
-        return 0;
-    }
     if (MainLoop_Default::Inst()->IsStopping() && !PassesWhileStopping(event.what))
         return 0;
     switch (event.what) {
@@ -162,18 +159,32 @@ static int32_t Send(WEvent& event)
     }
 }
 
-int32_t WSendEvent(WEvent event) { return Send(event); }
+// Makes the event's window the real one; whether it still takes events.
+static bool ResolveWindow(WEvent& event)
+{
+    event.window = WRealWind(event.window, 1);
+    return IsAlive(event.window) && !(*event.window)->disposing;
+}
+
+int32_t WSendEvent(WEvent event)
+{
+    if (ResolveWindow(event))
+        return Send(event);
+    DBG_REPORT(kDWarnInternal, "WSendEvent to disposing window. event:[WEvent: who: " << DbgFmtWind(event.window)
+                                   << ", what: " << event.what << "]");
+    return 0;
+}
 
 int32_t WDispatchQueuedEvents()
 {
     int32_t taken = 0;
-    for (int32_t ready = WCountReadyEvents(); ready > 0; ready--) {
+    const uint32_t last = WLastPostedEvent();
+    for (bool more = true; more;) {
         WEvent event;
-        taken = WGetNextEvent(&event);
+        taken = WGetEventPostedUpTo(last, &event, &more);
         if (!taken)
             break;
-        event.window = WRealWind(event.window, 1);
-        if (IsAlive(event.window) && !(*event.window)->disposing)
+        if (ResolveWindow(event))
             Send(event);
     }
     return taken;

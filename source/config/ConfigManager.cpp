@@ -8,6 +8,7 @@
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 #include "text/strings/StringUtils.h"
+#include <algorithm>
 #include <utility>
 
 static ConfigManager* gConfigManager;
@@ -39,13 +40,11 @@ int32_t ConfigManager::RemoveRef()
 
 // -- Tokens
 
-static std::string TokenName(std::string name)
+TokenName::TokenName(std::string_view name) : m_name(name)
 {
-    TrimStdString(name, kTrimBoth);
-    return name;
+    m_name.remove_prefix(std::min(m_name.find_first_not_of(" \t"), m_name.size()));
+    m_name.remove_suffix(m_name.size() - (m_name.find_last_not_of(" \t") + 1));
 }
-static std::string TokenName(ConstPStr name) { return name ? TokenName(StdStringFromPStr(name)) : ""; }
-static std::string TokenName(const char* name) { return name ? TokenName(std::string(name)) : ""; }
 
 static void ReportUnknownType(QuadChar type)
 {
@@ -63,10 +62,10 @@ MgErr ConfigManager::ValueToString(QuadChar type, const void* value, std::string
     return ConfigTypeValueToString(type, value, text);
 }
 
-MgErr ConfigManager::GetDefault(QuadChar type, const std::string& name, void* value)
+MgErr ConfigManager::GetDefault(QuadChar type, TokenName name, void* value)
 {
     return CodeOf([&]() -> MgErr {
-        const std::string token = TokenName(name);
+        const std::string token = name.Text();
         if (token.empty() || !value)
             return kArgErr;
         std::string text;
@@ -79,16 +78,16 @@ MgErr ConfigManager::GetDefault(QuadChar type, const std::string& name, void* va
         if (err == kConfigNoTypeErr)
             ReportUnknownType(type);
         else if (err)
-            DBG_REPORT(kDWarnInternal, "Config token " << token.c_str() << " has no good value of type '"
+            DBG_REPORT(kDWarn, "Config token " << token.c_str() << " has no good value of type '"
                                                        << DbgFmtQuadChar(type) << "'.");
         return err;
     });
 }
 
-MgErr ConfigManager::Write(QuadChar type, const std::string& name, const void* value, bool inMemoryOnly)
+MgErr ConfigManager::Write(QuadChar type, TokenName name, const void* value, bool inMemoryOnly)
 {
     return CodeOf([&]() -> MgErr {
-        const std::string token = TokenName(name);
+        const std::string token = name.Text();
         if (token.empty() || !value)
             return kArgErr;
         std::string text;
@@ -106,10 +105,10 @@ MgErr ConfigManager::Write(QuadChar type, const std::string& name, const void* v
     });
 }
 
-MgErr ConfigManager::Remove(QuadChar, const std::string& name, bool inMemoryOnly)
+MgErr ConfigManager::Remove(QuadChar, TokenName name, bool inMemoryOnly)
 {
     return CodeOf([&]() -> MgErr {
-        const std::string token = TokenName(name);
+        const std::string token = name.Text();
         if (token.empty())
             return kArgErr;
         if (m_memory->KeyExists(token)) {
@@ -121,19 +120,6 @@ MgErr ConfigManager::Remove(QuadChar, const std::string& name, bool inMemoryOnly
         }
         return inMemoryOnly ? kNoErr : m_file->RemoveKey(token);
     });
-}
-
-MgErr ConfigManager::GetDefault(QuadChar type, ConstPStr name, void* value)
-{
-    return CodeOf([&] { return GetDefault(type, TokenName(name), value); });
-}
-MgErr ConfigManager::Write(QuadChar type, ConstPStr name, const void* value, bool inMemoryOnly)
-{
-    return CodeOf([&] { return Write(type, TokenName(name), value, inMemoryOnly); });
-}
-MgErr ConfigManager::Remove(QuadChar type, ConstPStr name, bool inMemoryOnly)
-{
-    return CodeOf([&] { return Remove(type, TokenName(name), inMemoryOnly); });
 }
 
 // -- About the stores
@@ -178,29 +164,17 @@ template <class Work> static MgErr InManager(Work work)
     return gConfigManager ? CodeOf([&] { return work(*gConfigManager); }) : MgErr(kFailureErr);
 }
 
-MgErr CfgGetDefault(QuadChar type, ConstPStr name, void* value)
+MgErr CfgGetDefault(QuadChar type, TokenName name, void* value)
 {
     return InManager([&](ConfigManager& manager) { return manager.GetDefault(type, name, value); });
 }
-MgErr CfgGetDefault(QuadChar type, const char* name, void* value)
-{
-    return InManager([&](ConfigManager& manager) { return manager.GetDefault(type, TokenName(name), value); });
-}
-MgErr CfgWrite(QuadChar type, ConstPStr name, const void* value)
+MgErr CfgWrite(QuadChar type, TokenName name, const void* value)
 {
     return InManager([&](ConfigManager& manager) { return manager.Write(type, name, value); });
 }
-MgErr CfgWrite(QuadChar type, const char* name, const void* value)
-{
-    return InManager([&](ConfigManager& manager) { return manager.Write(type, TokenName(name), value); });
-}
-MgErr CfgRemove(QuadChar type, ConstPStr name)
+MgErr CfgRemove(QuadChar type, TokenName name)
 {
     return InManager([&](ConfigManager& manager) { return manager.Remove(type, name); });
-}
-MgErr CfgRemove(QuadChar type, const char* name)
-{
-    return InManager([&](ConfigManager& manager) { return manager.Remove(type, TokenName(name)); });
 }
 MgErr CfgGetPrefFilePath(Path* path)
 {
@@ -219,7 +193,7 @@ MgErr CreateConfigManagerForPath(ConstPath file, ConfigManager** manager)
     });
 }
 
-MgErr CfgGetDefaultFrom(ConstPath file, QuadChar type, ConstPStr name, void* value)
+MgErr CfgGetDefaultFrom(ConstPath file, QuadChar type, TokenName name, void* value)
 {
     ConfigManager* manager = nullptr;
     MgErr err = CreateConfigManagerForPath(file, &manager);

@@ -8,21 +8,33 @@
 #include "text/strings/LString.h"
 #include <memory>
 #include <string>
+#include <string_view>
+
+// The name of a token, in any of the texts that callers have; null is no name. Blanks and tabs around it don't
+// count. It looks at the caller's text.
+class TokenName {
+public:
+    TokenName(ConstPStr name) : TokenName(name ? std::string_view(reinterpret_cast<const char*>(name + 1), name[0]) : "") {}
+    TokenName(const char* name) : TokenName(std::string_view(name ? name : "")) {}
+    TokenName(const std::string& name) : TokenName(std::string_view(name)) {}
+    std::string Text() const { return std::string(m_name); }
+
+private:
+    explicit TokenName(std::string_view name);
+    std::string_view m_name;
+};
 
 // Each answers kFailureErr while there is no manager.
 
 // Without a good value in the file, *value stays what it was: put the default there first. kConfigNotSetErr: there
 // is no such token. kConfigBadTextErr: its text is no value of the type, which is reported with its name.
-MgErr CfgGetDefault(QuadChar type, ConstPStr name, void* value);
-MgErr CfgGetDefault(QuadChar type, const char* name, void* value);
+MgErr CfgGetDefault(QuadChar type, TokenName name, void* value);
 // When these return, the file on the disk has changed; after an error it has not.
-[[nodiscard]] MgErr CfgWrite(QuadChar type, ConstPStr name, const void* value);
-[[nodiscard]] MgErr CfgWrite(QuadChar type, const char* name, const void* value);
-[[nodiscard]] MgErr CfgRemove(QuadChar type, ConstPStr name);  // 0 without such a token; kNotFoundErr without a file
-[[nodiscard]] MgErr CfgRemove(QuadChar type, const char* name);
+[[nodiscard]] MgErr CfgWrite(QuadChar type, TokenName name, const void* value);
+[[nodiscard]] MgErr CfgRemove(QuadChar type, TokenName name);  // 0 without such a token; kNotFoundErr without a file
 [[nodiscard]] MgErr CfgGetPrefFilePath(Path* path);            // *path may be null, and is the caller's
 // One token of another preference file.
-MgErr CfgGetDefaultFrom(ConstPath file, QuadChar type, ConstPStr name, void* value);  // kFailureErr: no path
+MgErr CfgGetDefaultFrom(ConstPath file, QuadChar type, TokenName name, void* value);  // kFailureErr: no path
 
 class ConfigOperationsInterface;
 
@@ -36,13 +48,10 @@ public:
     int32_t AddRef();
     int32_t RemoveRef();  // both give the new count
 
-    // As CfgGetDefault, CfgWrite and CfgRemove. Blanks and tabs around a name don't count.
-    MgErr GetDefault(QuadChar type, ConstPStr name, void* value);
-    MgErr GetDefault(QuadChar type, const std::string& name, void* value);
-    [[nodiscard]] MgErr Write(QuadChar type, ConstPStr name, const void* value, bool inMemoryOnly = false);
-    [[nodiscard]] MgErr Write(QuadChar type, const std::string& name, const void* value, bool inMemoryOnly = false);
-    [[nodiscard]] MgErr Remove(QuadChar type, ConstPStr name, bool inMemoryOnly = false);
-    [[nodiscard]] MgErr Remove(QuadChar type, const std::string& name, bool inMemoryOnly = false);
+    // As CfgGetDefault, CfgWrite and CfgRemove.
+    MgErr GetDefault(QuadChar type, TokenName name, void* value);
+    [[nodiscard]] MgErr Write(QuadChar type, TokenName name, const void* value, bool inMemoryOnly = false);
+    [[nodiscard]] MgErr Remove(QuadChar type, TokenName name, bool inMemoryOnly = false);
 
     [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;

@@ -4,6 +4,8 @@
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <charconv>
+#include <cmath>
+#include <limits>
 
 namespace {
 
@@ -37,6 +39,22 @@ template <class T> MgErr ConfigParseNumber(const std::string& text, T& value)
     std::string_view rest = text;
     return ReadNumber(&rest, &value) ? kNoErr : kConfigBadTextErr;
 }
+// Too small a number is 0, too large a one is none.
+MgErr ConfigParseFloat32(const std::string& text, float& value)
+{
+    std::string_view rest = text;
+    double number = 0;
+    if (!ReadNumber(&rest, &number)) {
+        const std::string_view read = std::string_view(text).substr(0, text.size() - rest.size());
+        if (read.find("e-") == read.npos && read.find("E-") == read.npos)
+            return kConfigBadTextErr;
+    }
+    if (std::isfinite(number) && std::fabs(number) > std::numeric_limits<float>::max())
+        return kConfigBadTextErr;
+    value = float(number);
+    return kNoErr;
+}
+
 std::string ConfigLongToString(const int32_t& value) { return std::to_string(value); }
 
 std::string ConfigFloat32ToString(const float& value)
@@ -65,7 +83,7 @@ MgErr ConfigParseInt32List(const std::string& text, Int32List*& data)
 std::string ConfigInt32ListToString(Int32List* const& data)
 {
     std::string text;
-    for (int32_t i = 0; i < data->count; i++)
+    for (int32_t i = 0; data && i < data->count; i++)
         text += (i ? ";" : "") + std::to_string(data->elements[i]);
     return text;
 }
@@ -73,7 +91,7 @@ std::string ConfigInt32ListToString(Int32List* const& data)
 constexpr ConfigTypeEntry kTypes[] = {
     {kCfgBool, 3, ConfigParse<ConfigParseBool>, ConfigFormat<ConfigBoolToString>},
     {kCfgI32, 4, ConfigParse<ConfigParseNumber<int32_t>>, ConfigFormat<ConfigLongToString>},
-    {kCfgF32, 9, ConfigParse<ConfigParseNumber<float>>, ConfigFormat<ConfigFloat32ToString>},
+    {kCfgF32, 9, ConfigParse<ConfigParseFloat32>, ConfigFormat<ConfigFloat32ToString>},
     {kCfgI32List, 10, ConfigParse<ConfigParseInt32List>, ConfigFormat<ConfigInt32ListToString>},
 };
 

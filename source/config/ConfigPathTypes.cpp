@@ -60,7 +60,7 @@ template <class Paths> std::string JoinPaths(const Paths& paths)
 std::string ConfigPathListToString(PathList* const& data)
 {
     std::list<PathRef> paths;
-    for (int32_t i = 0; i < data->count; i++)
+    for (int32_t i = 0; data && i < data->count; i++)
         paths.emplace_back(data->paths[i]);
     return JoinPaths(paths);
 }

@@ -32,10 +32,10 @@ MgErr ConfigParsePStringFixed(const std::string& text, PStr& buffer)
         return kConfigBadTextErr;
     return ConvertStdStringToPStr(text, buffer);
 }
-std::string ConfigPStringToString(const PStr& value) { return ConfigQuoteText(StdStringFromPStr(value)); }
+std::string ConfigPStringToString(const PStr& value) { return ConfigQuoteText(value ? StdStringFromPStr(value) : ""); }
 
 MgErr ConfigParseLString(const std::string& text, LStrHandle& value) { return ConvertStdStringToLStr(text, &value); }
-std::string ConfigLStringToString(const LStrPtr& data) { return ConfigQuoteText(StdStringFromLStrPtr(data)); }
+std::string ConfigLStringToString(const LStrPtr& data) { return ConfigQuoteText(data ? StdStringFromLStrPtr(data) : ""); }
 
 // -- Lists, with ";" between the items. In the escaped ones a backslash makes the next character an ordinary one.
 
@@ -88,8 +88,8 @@ template <bool kIsEscaped> MgErr ConfigParseCPStr(const std::string& text, CPStr
 template <bool kIsEscaped> std::string ConfigCPStrToString(CPStr* const& data)
 {
     Texts items;
-    ConstPStr item = data->strings;
-    for (int32_t left = data->count; left > 0; left--, item += 1 + *item)
+    ConstPStr item = data ? data->strings : nullptr;
+    for (int32_t left = data ? data->count : 0; left > 0; left--, item += 1 + *item)
         items.push_back(StdStringFromPStr(item));
     return JoinItems(std::move(items), kIsEscaped);
 }

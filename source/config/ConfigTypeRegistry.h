@@ -2,6 +2,7 @@
 // configuration manager looks them up.
 #pragma once
 #include "core/Types.h"
+#include "files/paths/PathRef.h"
 #include <span>
 #include <string>
 
@@ -36,12 +37,20 @@ void UnregisterConfigTypes(std::span<const ConfigTypeEntry> types);
 //     MgErr ParseRect(const std::string& text, Rect& value);
 //     std::string FormatRect(const Rect& value);
 //     {kCfgRect, 1, ConfigParse<ParseRect>, ConfigFormat<FormatRect>}
+// Null is no value to read into. Written it is an empty one, for the types that have such a value.
 template <auto kParse> MgErr ConfigParse(const std::string& text, void* value)
 {
+    if (!value)
+        return kArgErr;
     return [&]<class T>(MgErr (*parse)(const std::string&, T&)) { return parse(text, *static_cast<T*>(value)); }(kParse);
 }
 template <auto kFormat> MgErr ConfigFormat(const void* value, std::string* text)
 {
-    *text = [&]<class T>(std::string (*format)(const T&)) { return format(*static_cast<const T*>(value)); }(kFormat);
-    return kNoErr;
+    return [&]<class T>(std::string (*format)(const T&)) -> MgErr {
+        constexpr bool kMayBeEmpty = std::is_pointer_v<T> || std::is_same_v<T, std::string> || std::is_same_v<T, PathRef>;
+        if (!value && !kMayBeEmpty)
+            return kArgErr;
+        *text = value ? format(*static_cast<const T*>(value)) : format(T());
+        return kNoErr;
+    }(kFormat);
 }

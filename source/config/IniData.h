@@ -25,17 +25,22 @@ bool IniNameLess(std::string_view a, std::string_view b);
 class IniText {
 public:
     IniText(std::string_view part = {}) : m_text(part) {}
-    static IniText CopyOf(std::string_view first, std::string_view second = {});
+    static IniText CopyOf(std::string_view text);
     operator std::string_view() const { return m_text; }
     void Append(IniText part)
     {
-        if (!part.m_text.empty())
-            *this = m_text.empty() ? std::move(part) : CopyOf(m_text, part);
+        if (m_text.empty())
+            *this = std::move(part);
+        else
+            AppendCopy(part);
     }
 
 private:
+    void AppendCopy(std::string_view part);
+
     std::string_view m_text;
     std::unique_ptr<char[]> m_copy;
+    size_t m_room = 0;  // of the copy
 };
 
 // Things with names in an order of their own, each found by its name in constant time. Of several with one name
@@ -156,6 +161,9 @@ private:
     std::string_view m_text;
     char m_end = 0;  // of the line before
 };
+
+// The number of "key Line0002", under which a long value goes on; -1: the name is no such name.
+int32_t IniContinuationNumber(std::string_view name);
 
 constexpr std::string_view kIniNoSection = "(null)";  // holds the keys above the first section
 

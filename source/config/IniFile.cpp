@@ -32,14 +32,26 @@ bool IniNameLess(std::string_view a, std::string_view b)
     return std::ranges::lexicographical_compare(a, b, {}, FoldIniChar, FoldIniChar);
 }
 
-IniText IniText::CopyOf(std::string_view first, std::string_view second)
+IniText IniText::CopyOf(std::string_view text)
 {
-    IniText text;
-    text.m_copy = std::make_unique_for_overwrite<char[]>(first.size() + second.size());
-    first.copy(text.m_copy.get(), first.size());
-    second.copy(text.m_copy.get() + first.size(), second.size());
-    text.m_text = {text.m_copy.get(), first.size() + second.size()};
-    return text;
+    IniText copy;
+    copy.AppendCopy(text);
+    return copy;
+}
+
+// A long value comes in many pieces: the room doubles.
+void IniText::AppendCopy(std::string_view part)
+{
+    const size_t size = m_text.size() + part.size();
+    if (size > m_room) {
+        const size_t room = m_text.empty() ? size : 2 * size;
+        auto larger = std::make_unique_for_overwrite<char[]>(room);
+        m_text.copy(larger.get(), m_text.size());
+        m_copy = std::move(larger);
+        m_room = room;
+    }
+    part.copy(m_copy.get() + m_text.size(), part.size());
+    m_text = {m_copy.get(), size};
 }
 
 IniFile* IniNew(bool sorted) { return new (std::nothrow) IniFile(sorted); }
@@ -120,6 +132,13 @@ static bool IsKeyName(std::string_view name)
     return IsOneLine(name) && !HasAny(name, "=:") && !trimmed.starts_with('[') && !trimmed.starts_with(';');
 }
 
+// Whether reading would take a new key of that name for a piece of a longer value.
+static bool IsReadAsPiece(const IniFile* ini, std::string_view key)
+{
+    const int32_t number = IniContinuationNumber(key);
+    return number == 1 || (number >= 0 && ini->maxLineLength != -1);
+}
+
 int32_t IniWriteString(IniFile* ini, std::string_view section, std::string_view key, std::string_view value, bool quoted)
 {
     if (!IsSectionName(section) || !IsKeyName(key) || !IsOneLine(value))
@@ -128,6 +147,8 @@ int32_t IniWriteString(IniFile* ini, std::string_view section, std::string_view 
     key = TrimIniText(key);
     if (section.empty() || key.empty())
         return kIniNoNameErr;
+    if (IsReadAsPiece(ini, key) && !IniKeyExists(ini, section, key))
+        return kIniBadTextErr;
     return WithIniMemory<int32_t>(kIniMemErr, [&] {
         IniText newValue = IniText::CopyOf(TrimIniText(value));
         IniSection* found = Sections(ini).Find(section);
@@ -175,7 +196,7 @@ bool IniRemoveSection(IniFile* ini, std::string_view section)
         for (const IniEntry& key : found->keys)
             comments += key.comments;
         IniText& behind = CommentsBehind(ini, found);
-        behind = IniText::CopyOf(comments, behind);
+        behind = IniText::CopyOf(comments.append(behind));
         Sections(ini).Remove(found);
         return true;
     });
@@ -187,7 +208,7 @@ bool IniRemoveKey(IniFile* ini, std::string_view section, std::string_view key)
     return found && WithIniMemory(false, [&] {
         IniSection* owner = FindSection(ini, section);
         IniText& behind = CommentsBehind(ini, owner, found);
-        behind = IniText::CopyOf(found->comments, behind);
+        behind = IniText::CopyOf(std::string(found->comments).append(behind));
         owner->keys.Remove(found);
         return true;
     });

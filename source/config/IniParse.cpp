@@ -18,6 +18,19 @@ bool IniLines::Next(std::string_view* line)
     return true;
 }
 
+static constexpr std::string_view kContinuation = " Line";
+
+int32_t IniContinuationNumber(std::string_view name)
+{
+    const size_t mark = name.back() <= '9' ? name.find(kContinuation) : name.npos;
+    if (mark == name.npos)
+        return -1;
+    int32_t number = -1;
+    const char* end = name.data() + name.size();
+    const auto [rest, err] = std::from_chars(name.data() + mark + kContinuation.size(), end, number);
+    return err == std::errc() && rest == end && number >= 0 ? number : -1;
+}
+
 namespace {
 
 constexpr std::string_view kUTF8Mark = "\xEF\xBB\xBF";
@@ -115,23 +128,9 @@ private:
     const char* m_comments = nullptr;  // the first of the lines that wait for an item; null: there are none
 };
 
-constexpr std::string_view kContinuation = " Line";
-
-// The number of "key Line0002"; -1: the name is no such name.
-int32_t ContinuationNumber(std::string_view name)
-{
-    const size_t mark = name.back() <= '9' ? name.find(kContinuation) : name.npos;
-    if (mark == name.npos)
-        return -1;
-    int32_t number = -1;
-    const char* end = name.data() + name.size();
-    const auto [rest, err] = std::from_chars(name.data() + mark + kContinuation.size(), end, number);
-    return err == std::errc() && rest == end && number >= 0 ? number : -1;
-}
-
 bool HasContinuedValues(const IniSection& section)
 {
-    return std::ranges::any_of(section.keys, [](const IniEntry& key) { return ContinuationNumber(key.name) == 1; });
+    return std::ranges::any_of(section.keys, [](const IniEntry& key) { return IniContinuationNumber(key.name) == 1; });
 }
 
 IniList<IniEntry> JoinContinuedValues(IniList<IniEntry>& keys)
@@ -139,14 +138,21 @@ IniList<IniEntry> JoinContinuedValues(IniList<IniEntry>& keys)
     IniList<IniEntry> joined;
     IniEntry* run = nullptr;  // what the next piece belongs to
     for (IniEntry& key : keys) {
-        const int32_t number = ContinuationNumber(key.name);
+        int32_t number = IniContinuationNumber(key.name);
         if (run && number >= 0 && number != 1) {
             run->value.Append(std::move(key.value));
             run->comments.Append(std::move(key.comments));
             continue;
         }
-        const std::string_view name = key.name;
-        IniEntry& entry = joined.FindOrAdd(number == 1 ? TrimIniText(name.substr(0, name.find(kContinuation))) : name);
+        std::string_view name = key.name;
+        if (number == 1) {
+            const std::string_view whole = TrimIniText(name.substr(0, name.find(kContinuation)));
+            if (keys.Find(whole))
+                number = -1;  // that key has a value of its own
+            else
+                name = whole;
+        }
+        IniEntry& entry = joined.FindOrAdd(name);
         entry.value = std::move(key.value);
         entry.quote = key.quote;
         entry.comments.Append(std::move(key.comments));

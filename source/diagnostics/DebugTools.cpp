@@ -15,6 +15,7 @@
 #include <cstdlib>
 #include <optional>
 #include <utility>
+#include <vector>
 
 DbgInfoSettings gDbgInfoSettings;
 int32_t gDebugging;
@@ -284,13 +285,39 @@ const char* GetDbgCache(int32_t stop)
     return text.c_str();
 }
 
+void ReadDbgSwitches(DbgInfoSettings* settings)
+{
+    const struct {
+        int32_t* field;
+        int32_t builtIn;
+        std::vector<const char*> names;
+    } switches[] = {
+        {&settings->dwarnDialog, 0, {"DWarnDialog"}},
+        {&settings->dwarnDialogMultiple, 0, {"DWarnDialogMultiple", "DWarnDialogMultiples"}},
+        {&settings->dwarnLogging, 1, {"DWarnLogging"}},
+        {&settings->dprintfLogging, 0, {"DPrintfLogging"}},
+    };
+    for (const auto& s : switches) {
+        int32_t value = s.builtIn;
+        for (const char* name : s.names)
+            (void)CfgGetDefault(kCfgBool, name, &value);
+        *s.field = value;
+    }
+}
+
+// The lists are the memory manager's, which stops before the log is closed.
+static void DisposeTextLists(DbgInfoSettings* settings)
+{
+    for (CPStrHandle* list : {&settings->dialogSkipList, &settings->alertedList, &settings->logSkipList})
+        DSDisposeHandleAndClear(list);
+}
+
 void ReleaseDbgInfoSettings(DbgInfoSettings* settings)
 {
     ThMutexHolder lock(gDbgRights);
     settings->logInitialized = 0;
     delete std::exchange(settings->logOutput, nullptr);
-    for (CPStrHandle* list : {&settings->dialogSkipList, &settings->alertedList, &settings->logSkipList})
-        DSDisposeHandleAndClear(list);
+    DisposeTextLists(settings);
 }
 
 namespace {
@@ -320,6 +347,7 @@ public:
     {
         ThMutexHolder lock(gDbgRights);
         delete std::exchange(gDPrintfMirror, nullptr);
+        DisposeTextLists(&gDbgInfoSettings);
         return kNoErr;
     }
 };

@@ -59,6 +59,8 @@ const char* GetDbgCache(int32_t stop);
 const char* CurrentLogFile();  // this run's log, for messages to the operator; empty when there is none
 
 IServiceObject* DBGService();
+// The first four switches: failures go to the log and nothing else happens, unless the settings want otherwise.
+void ReadDbgSwitches(DbgInfoSettings* settings);
 // Closes the log. The last thing of a shutdown: later messages only reach the console.
 void ReleaseDbgInfoSettings(DbgInfoSettings* settings);
 

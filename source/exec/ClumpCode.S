@@ -72,6 +72,38 @@ JumpToClump:
     mr 3, 6
     bctr
 
+# One frame for all clumps that a thread runs. Compiled code preserves r30 and r31, which hold the loop and its context.
+    Routine RunClumps
+    mflr 0
+    stw 0, 4(1)
+    OpenFrame
+    stw 30, FRAME_ARGS(1)
+    stw 31, FRAME_ARGS + 4(1)
+    mr 31, 3
+    lwz 30, 0(3)
+    mr 3, 4
+1:  bl JumpToElement
+    mr 4, 3
+    mr 3, 31
+    bl NextElement
+    cmpwi 3, 0
+    bne 1b
+    lwz 30, FRAME_ARGS(1)
+    lwz 31, FRAME_ARGS + 4(1)
+    CloseFrameAndReturn
+    .size RunClumps, . - RunClumps
+
+JumpToElement:
+    mflr 0
+    stw 0, 4(1)
+    lwz 12, 12(3)                           # the element's resume point
+    lwz 29, 8(3)                            # its data space
+    addi 28, 30, 24                         # the context's slice counter
+    mr 27, 3
+    li 26, 0
+    mtctr 12
+    bctr
+
     Routine StdKQEntryHelper
     OpenFrame
     .irp r, 3,4,5,6,7,8,9,10

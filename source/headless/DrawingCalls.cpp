@@ -57,5 +57,6 @@ NO_ANSWER(WSetTitle) NO_ANSWER(WStartTrack) NO_ANSWER(WGetTrackEvent) NO_ANSWER(
 ZERO(WIsVisible) ZERO(WIsActive) ZERO(WGetDepth) ZERO(WGetExternalClipboard) ZERO(WGetRefCon) ZERO(WNeedsDraw)
 ZERO(WActiveDocWind)
 NOT_SUPPORTED(WSetDocIcon) NOT_SUPPORTED(GetManagerLong) NOT_SUPPORTED(WWWOpenURLInBrowser)
+NOT_SUPPORTED(InstallFDFilter)
 
 }

@@ -1,3 +1,4 @@
+#include "support/PrefFile.h"
 #include "support/Program.h"
 #include "support/TempRoot.h"
 #include <fstream>
@@ -14,6 +15,17 @@ TEST(Launch, WelcomesServesAndEnds)
         ASSERT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
         ASSERT_EQ(engine.End(left % 2 ? SIGINT : SIGTERM), 0) << engine.Seen();
     }
+}
+
+TEST(Launch, ShowsEveryMessageAndEndsWithoutAFault)
+{
+    TempRoot root;
+    PutPrefs("[jqrt]\ndebugging=True\n");
+    Program engine(ENGINE_PROGRAM, root.HostPath().c_str());
+    ASSERT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    kill(engine.Id(), SIGTERM);
+    EXPECT_FALSE(engine.WaitFor("Memory error")) << engine.Seen();
+    EXPECT_EQ(engine.End(), 0);
 }
 
 TEST(Launch, NeedsAFolder)

@@ -1,6 +1,12 @@
 #include "app/StartUp.h"
+#include "app/JQMGAppInterface.h"
 #include "app/MainLoop.h"
+#include "app/WEventQueue.h"
+#include "app/Window.h"
+#include "core/ServiceDependencyList.h"
+#include "diagnostics/DebugTools.h"
 #include "support/DebugLines.h"
+#include "support/PrefFile.h"
 #include "support/TempRoot.h"
 #include "types/core/descriptors/Dictionary.h"
 #include "types/core/saved/FlatTypeCache.h"
@@ -8,7 +14,10 @@
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include <algorithm>
+#include <fstream>
 #include <gtest/gtest.h>
+#include <memory>
+#include <set>
 
 namespace {
 
@@ -86,6 +95,70 @@ TEST(StartUp, EveryStepMayFail)
     EXPECT_EQ(RunWatched(none), kNoErr);
     EXPECT_EQ(gStarted.size(), count);
     EXPECT_EQ(gStopped, gStarted);
+}
+
+// The tables are written by hand; what a service needs has to stand above it.
+TEST(StartUp, ServicesStartBehindWhatTheyNeed)
+{
+    std::set<const IServiceObject*> started;
+    for (const std::vector<StartStep>& steps : {CoreSteps(), SupportSteps(), AppSteps()})
+        for (const StartStep& step : steps) {
+            if (!step.service)
+                continue;
+            auto needed = std::make_unique<ServiceDependencyList>();
+            step.service->GetDependencies(needed.get());
+            for (int32_t i = 0; i < needed->Count(); i++)
+                EXPECT_TRUE(started.contains(needed->At(i))) << step.name << " needs " << needed->At(i)->GetName();
+            started.insert(step.service);
+        }
+    EXPECT_GT(started.size(), 10u);
+}
+
+// The switches as they are shipped: nothing but the settings file has set them.
+TEST(StartUp, FailuresReachTheLog)
+{
+    TempRoot root;
+    PutPrefs("[jqrt]\nDWarnDialogMultiples=True\n");
+    gMGApp = JQMGAppInterfaceGet();
+    SetDbgOutputHandler(CallDbgInfo);
+    std::vector<StartStep> app = AppSteps();
+    std::string log;
+    app.push_back({"failure", [&] {
+                       DBG_REPORT(kDWarn, "this failed");
+                       std::ifstream file(RootFolder() + CurrentLogFile());
+                       log.assign(std::istreambuf_iterator<char>(file), {});
+                       return WQuit(), kNoErr;
+                   }});
+    EXPECT_EQ(RunEngine(CoreSteps(), SupportSteps(), std::move(app)), kNoErr);
+    SetDbgOutputHandler(nullptr);
+    EXPECT_NE(log.find("this failed"), std::string::npos) << log;
+    const DbgInfoSettings& s = gDbgInfoSettings;
+    EXPECT_EQ((std::vector{s.dwarnDialog, s.dwarnDialogMultiple, s.dwarnLogging, s.dprintfLogging}),
+              (std::vector{0, 1, 1, 0}));
+}
+
+// A stop ends one engine: what is queued behind it stays undone, and the next engine runs.
+TEST(StartUp, AStopHoldsUntilTheNextStart)
+{
+    TempRoot root;
+    gMGApp = JQMGAppInterfaceGet();
+    static int32_t done;
+    auto run = [](bool quitFirst) {
+        std::vector<StartStep> app = AppSteps();
+        app.push_back({"work", [=] {
+                           void* const noArgs[4] = {};
+                           if (quitFirst)
+                               WQuit();
+                           return WPostProcEvent([](void*, void*, void*, void*) { done++, WQuit(); }, false, 0, -1, noArgs);
+                       },
+                       [] { WDispatchQueuedEvents(); }});
+        return RunEngine(CoreSteps(), SupportSteps(), std::move(app));
+    };
+    EXPECT_EQ(run(true), kNoErr);
+    EXPECT_EQ(done, 0);
+    WQuit();
+    EXPECT_EQ(run(false), kNoErr);
+    EXPECT_EQ(done, 1);
 }
 
 // What the loading of units relies on.

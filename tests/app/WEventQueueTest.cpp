@@ -1,5 +1,7 @@
 #include "StartedEngine.h"
+#include "app/MainEvents.h"
 #include "app/PostEvents.h"
+#include "headless/interfaces/IJQMain.h"
 #include <thread>
 
 namespace {
@@ -30,6 +32,19 @@ void* const* Args(uintptr_t first)
     static void* args[4];
     args[0] = reinterpret_cast<void*>(first);
     return args;
+}
+
+TEST_F(WEventQueue, TakesBackTheCallsAboutOneObject)
+{
+    gCalled.clear();
+    IJQMain& main = Component<IJQMain>::Get();
+    for (uintptr_t object : {1, 2, 1, 3})
+        EXPECT_EQ(main.WPostUserProc(Record, reinterpret_cast<void*>(object), nullptr, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(main.PurgePostedProcs(Record, reinterpret_cast<void*>(1)), 2);
+    EXPECT_EQ(main.PurgePostedProcs(nullptr, reinterpret_cast<void*>(2)), 0);
+    for (WEvent event; WGetNextEvent(&event);)
+        event.call.proc(event.call.args[0], nullptr, nullptr, nullptr);
+    EXPECT_EQ(gCalled, (std::vector<uintptr_t>{2, 3}));
 }
 
 }  // namespace
@@ -64,6 +79,38 @@ TEST_F(WEventQueue, QueuesEqualUniqueEventsOnce)
     gCalled.clear();
     WDispatchQueuedEvents();
     EXPECT_EQ(gCalled, std::vector<uintptr_t>{2});
+}
+
+TEST_F(WEventQueue, TellsUniqueCommandsApartByAllArguments)
+{
+    for (uint32_t i = 0; i < 8; i++) {
+        uint32_t args[8] = {};
+        args[6] = i / 2;
+        EXPECT_EQ(WPostCodeEvent(wAPPWIND, 99, args, true, 0, kPostAnyLevel), 0);
+    }
+    EXPECT_EQ(WCountReadyEvents(), 4);
+
+    static std::vector<uint32_t> seen;
+    seen.clear();
+    WSetEventProc(wAPPWIND, JQMainEventProc);
+    RegisterCodeHandler(99, [](const uint32_t args[8]) { seen.push_back(args[6]); });
+    WDispatchQueuedEvents();
+    RegisterCodeHandler(99, nullptr);
+    EXPECT_EQ(seen, (std::vector<uint32_t>{0, 1, 2, 3}));
+}
+
+TEST_F(WEventQueue, LeavesWhatIsPostedMeanwhileForTheNextCall)
+{
+    static int32_t handled;
+    handled = 0;
+    WSetEventProc(wAPPWIND, [](WEvent* event, int32_t) { return handled++, PostEvent(*event, false, 0); });
+    PostEvent(AppEvent(250), false, 0);
+    PostEvent(AppEvent(251), false, 0);
+    for (int32_t expected : {2, 4}) {
+        WDispatchQueuedEvents();
+        EXPECT_EQ(handled, expected);
+    }
+    TakeAll();
 }
 
 TEST_F(WEventQueue, KeepsWhatIsHeldBack)
@@ -101,6 +148,14 @@ TEST_F(WEventQueue, PurgesWhileOthersPost)
         nullptr);
     EXPECT_EQ(removed, 4);
     EXPECT_EQ(TakeAll(), (std::vector<int32_t>{301, 303, 305}));
+}
+
+TEST_F(WEventQueue, GoesOnBehindAPredicateThatThrows)
+{
+    PostEvent(AppEvent(320), false, 0);
+    EXPECT_THROW(WPurgeEvents([](const WEvent*, void*) -> int32_t { throw 1; }, nullptr), int);
+    EXPECT_EQ(TakeAll(), std::vector<int32_t>{320});
+    std::thread([] { EXPECT_EQ(WCountReadyEvents(), 0); }).join();  // nobody holds the lock
 }
 
 TEST_F(WEventQueue, AnswersWithoutAQueue)

@@ -51,6 +51,17 @@ TEST_F(Window, GetsEventsUntilItIsDestroyed)
     }
 }
 
+TEST_F(Window, MayDestroyItselfWhenItCloses)
+{
+    gSeen.clear();
+    Wind window = WCreate(0, nullptr, [](WEvent* event, int32_t) { return See(event, 0), WDestroy(event->window), 0; },
+                          nullptr, 0, 0, 0);
+    WDestroy(window);
+    WDispatchQueuedEvents();
+    EXPECT_EQ(gSeen, std::vector<int32_t>{kWEventClose});
+    EXPECT_FALSE(GWMgrCore()->IsValidWindow(window));
+}
+
 TEST_F(Window, TakesItsEventsAndTimersWithIt)
 {
     Wind window = NewWindow(), other = NewWindow();

@@ -34,7 +34,7 @@ TEST_F(ConfigManagerTest, ReadsWhatPeopleWrote)
         EXPECT_EQ(ReadI32(name), Result(kConfigNotSetErr, -1));
     EXPECT_THAT(m_lines.Take(), IsEmpty());
     EXPECT_EQ(ReadI32("bad"), Result(kConfigBadTextErr, -1));
-    EXPECT_THAT(m_lines.Take(), ElementsAre(DebugLine{kDWarnInternal, "Config token bad has no good value of type 'I32 '."}));
+    EXPECT_THAT(m_lines.Take(), ElementsAre(DebugLine{kDWarn, "Config token bad has no good value of type 'I32 '."}));
 }
 
 // Whatever was written reads the same from the manager that wrote it and from one that loads the file.

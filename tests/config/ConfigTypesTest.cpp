@@ -47,7 +47,7 @@ TEST_F(ConfigTypes, Numbers)
                               {"'false'", "False"}, {"1", "21"}, {" true", "21"}, {"", "21"}});
     Check<int32_t>(kCfgI32, {{" -42xyz", "-42"}, {"+7", "7"}, {"2147483647", "2147483647"}, {"2147483648", "21"},
                              {"abc", "21"}, {"+-1", "21"}, {"", "21"}});
-    Check<float>(kCfgF32, {{"0.1", "0.100000"}, {" 1.5e1 V", "15.000000"}, {"-3", "-3.000000"}, {"1e99", "21"}, {"1,5", "1.000000"}, {"x", "21"}});
+    Check<float>(kCfgF32, {{"0.1", "0.100000"}, {" 1.5e1 V", "15.000000"}, {"-3", "-3.000000"}, {"1e99", "21"}, {"1e999", "21"}, {"1e-50", "0.000000"}, {"1e-999", "0.000000"}, {"1,5", "1.000000"}, {"x", "21"}});
     CheckHandle(kCfgI32List, {{"1;2;3", "1;2;3"}, {"1 2 -3", "1;2;-3"}, {";;1;;2;", "1;2"}, {"", ""}, {"1,2", "21"}, {"0x10", "21"}});
     const int32_t seven = 7;
     std::string text;
@@ -91,6 +91,19 @@ TEST_F(ConfigTypes, TextLists)
     // The plain vector is replaced, the escaped one grows.
     Check<std::vector<std::string>>(kCfgStdStringVector, {{"a;;b", "\"a;;b\""}, {"", "\"\""}, {"a;", "\"a;\""}});
     Check<std::vector<std::string>>(kCfgStdStringVectorEscaped, {{"a\\;b;c", "\"a\\;b;c\""}, {"", "\"a\\;b;c\""}, {"x;", "\"a\\;b;c;x;\""}});
+}
+
+TEST_F(ConfigTypes, NullIsAnEmptyValue)
+{
+    const struct { QuadChar type; MgErr err; const char* text; } cases[] = {
+        {kCfgStdString, 0, "\"\""}, {kCfgPStr, 0, "\"\""}, {kCfgLStr, 0, "\"\""}, {kCfgCPStr, 0, "\"\""},
+        {kCfgPathList, 0, "\"\""}, {kCfgI32List, 0, ""}, {kCfgI32, kArgErr, ""}, {kCfgPathRefList, kArgErr, ""}};
+    for (const auto& c : cases) {
+        std::string text;
+        EXPECT_EQ(GetConfigManager()->ValueToString(c.type, nullptr, &text), c.err);
+        EXPECT_EQ(text, c.text);
+        EXPECT_EQ(GetConfigManager()->ValueFromString(c.type, "1", nullptr), kArgErr);
+    }
 }
 
 // A default that the caller put there outlives a bad text.

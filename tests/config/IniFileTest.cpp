@@ -57,6 +57,7 @@ TEST(IniFile, RefusesWhatWouldNotBeReadBack)
         {"A", "x", "1\0002"s, kIniBadTextErr},
         {"A", "x\ny", "1", kIniBadTextErr},
         {"A", "x=y", "1", kIniBadTextErr},
+        {"A", "Pump Line1", "1", kIniBadTextErr},
         {"A", "x:y", "1", kIniBadTextErr},
         {"A", " [x", "1", kIniBadTextErr},
         {"A", ";x", "1", kIniBadTextErr},

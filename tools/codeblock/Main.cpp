@@ -47,8 +47,8 @@ private:
     CodeBlock m_block;
 };
 
-// No record may name offset 0, which ends a reference list.
-constexpr uint32_t kFirstPlace = 16;
+// Room for the record that a unit file puts in front of its code. No reference may name offset 0, either.
+constexpr uint32_t kFirstPlace = 32;
 
 void Converter::PlaceSections()
 {

@@ -81,6 +81,13 @@ int32_t GenericListNElts(GnrcList list, int32_t elementSize)
     return list && (*list)->elementSize == elementSize ? (*list)->count : 0;
 }
 
+// An element may be one of the list's own, which moves with it. -1: it lies elsewhere.
+static int32_t OffsetInList(FixedGenericList list, const void* element)
+{
+    uintptr_t offset = uintptr_t(element) - uintptr_t(list);
+    return offset < uintptr_t(ElementAt(list, list->count)) - uintptr_t(list) ? int32_t(offset) : -1;
+}
+
 static MgErr Grow(GnrcList list, int32_t growBy)
 {
     int64_t elements = int64_t((*list)->count) + growBy;
@@ -101,9 +108,13 @@ MgErr GenericListInsert(GnrcList list, const void* element, int32_t elementSize,
         DBG_REPORT(kDWarnInternal, "Bad GnrcList nElts in GenericListInsert()");
         return kArgErr;
     }
-    if ((*list)->count == (*list)->capacity)
+    if ((*list)->count == (*list)->capacity) {
+        const int32_t own = OffsetInList(*list, element);
         if (MgErr err = Grow(list, growBy))
             return err;
+        if (own >= 0)
+            element = reinterpret_cast<uint8_t*>(*list) + own;
+    }
     return FixedGenericListInsert(*list, element, elementSize, index);
 }
 
@@ -118,8 +129,9 @@ MgErr FixedGenericListInsert(FixedGenericList list, const void* element, int32_t
     if (list->count == list->capacity)
         return kMemErr;
     uint8_t* place = ElementAt(list, Pin(index, 0, list->count));
+    const bool movesToo = OffsetInList(list, element) >= place - reinterpret_cast<uint8_t*>(list);
     std::memmove(place + elementSize, place, ElementAt(list, list->count) - place);
-    std::memcpy(place, element, elementSize);
+    std::memcpy(place, static_cast<const uint8_t*>(element) + (movesToo ? elementSize : 0), elementSize);
     list->count++;
     return kNoErr;
 }

@@ -186,6 +186,12 @@ void SysThreadDestroy(int32_t sysThread)
         DBG_REPORT(kDPrintf, "SysThreadDestroy: sysThread = " << DbgFmtSysThreadID(sysThread) << ", err = " << errnoGet());
 }
 
+bool SysThreadHasEnded(int32_t sysThread)
+{
+    TaskInfo info;
+    return taskInfoGet(sysThread, &info) != 0;
+}
+
 ThThread ThThreadGetCurrent() { return gJQThIds[0] && IsThread(gCurrentThread) ? gCurrentThread : nullptr; }
 bool ThIsStartUpThread() { return gStartUpThreadID && taskIdSelf() == gStartUpThreadID; }
 

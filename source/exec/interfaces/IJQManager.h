@@ -1,7 +1,6 @@
 // What execution and services ask of the start-up thread's event queue.
 #pragma once
 #include "core/Types.h"
-#include "core/threads/ThEvent.h"
 #include "headless/interfaces/Component.h"
 
 class IJQManager {
@@ -9,7 +8,6 @@ public:
     constexpr virtual ~IJQManager() = default;
 
     virtual void TriggerBGAppTasks() {}                  // the main loop comes back soon, for background work
-    virtual ThEvent BGAppTasksEvent() { return nullptr; }  // what wakes it; null: it polls
-    virtual int32_t WEventAvail() { return 0; }          // the number of events that wait
+    virtual int32_t WEventAvail() { return 0; }  // the number of events that wait
     virtual bool WIsAtRootLevel() { return true; }
 };

@@ -4,7 +4,7 @@
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
 #include "exec/systems/QElement.h"
-#include <atomic>
+#include "exec/systems/Shared.h"
 #include <cstddef>
 
 struct PrEQ;
@@ -13,54 +13,58 @@ constexpr QuadChar kEContextTag = MakeQuadChar("ECTX");
 
 enum InCodeState : uint32_t { kOutsideCode, kInCode, kInCodeAwareOfReset };
 
-// Its thread alone writes it, but for the atomic fields. Contexts live until the execution system shuts down:
-// queue elements name the one that ran them last.
+// Its thread alone writes it, but for the shared fields. Contexts live until the execution system shuts down: queue
+// elements name the one that ran them last.
 struct alignas(64) EContext {
     QuadChar tag = kEContextTag;
     PrEQ* system = nullptr;
-    uint32_t index = 0;                         // of the system
-    uint32_t systemClass = 0;
-    std::atomic<QElement*> running = nullptr;   // others read it
-    QElement* subroutineCaller = nullptr;       // outermost caller while a subroutine unit runs; nothing is swapped then
-    std::atomic<int32_t> slice = 0;             // compiled code returns when it reads 0
-    ThThread thread = nullptr;
-    std::atomic<uint32_t> started = 0;          // the thread is in its scheduler loop
-    std::atomic<uint32_t> alive = 1;            // cleared by others to end that loop: see Interrupt
-    std::atomic<uint32_t> profiling = 0;        // bit 0: an observer profiles it
+    int32_t index = 0;                   // of the system
+    int32_t systemClass = 0;
+    Shared<QElement*> running = nullptr;
+    QElement* subroutineCaller = nullptr;  // the outermost one while a subroutine unit runs; no other element gets in then
+    Shared<int32_t> slice = 0;           // compiled code returns when it reads 0
+    Shared<ThThread> thread = nullptr;
+    Shared<int32_t> started = 0;         // the thread is in its scheduler loop
+    Shared<int32_t> alive = 1;           // cleared, with an Interrupt, to end that loop
+    Shared<uint32_t> profiling = 0;      // bit 0: an observer profiles it
     int32_t threadLevel = kThBackground;
     int32_t occurrenceGroup = 0;
-    uint32_t* information = nullptr;            // GetSetJQInfo's
-    QElement* synchronous = nullptr;            // the loop ends when this one has finished
-    std::atomic<uint32_t> breakOutAll = 0;      // of a system's first context: every tick ends all its threads' slices
-    QElement* nested = nullptr;                 // what the start-up thread ran when it entered a nested run
-    std::atomic<uint32_t> go = 0;
+    void** information = nullptr;        // GetSetJQInfo's
+    QElement* synchronous = nullptr;     // the loop ends when this one has finished
+    Shared<int32_t> breakOutAll = 0;     // of a system's first context: every tick ends the slices of all its threads
+    QElement* nested = nullptr;          // what the start-up thread ran when it entered a nested run
+    int32_t task = 0;                    // of the thread
     int32_t pauseWord = 1;
-    ThEvent event = nullptr;                    // it waits here when there is nothing to run
-    uint32_t filter = 0;                        // other than 0: it takes elements of fitting data spaces only
-    std::atomic<uint32_t> inCode = kOutsideCode;
-    std::atomic<uint32_t> resetAware = 0;
-    // The element that the running clump has just made ready. It saves most hand-overs the way through the queue.
-    // Only the context's thread puts one in, anybody may take it out.
-    std::atomic<QElement*> ready = nullptr;
+    ThEvent event = nullptr;             // it waits here when there is nothing to run
+    uint32_t filter = 0;                 // other than 0: it takes elements of fitting data spaces only
+    Shared<uint32_t> inCode = kOutsideCode;
+    Shared<int32_t> resetAware = 0;
+    // The element that the running clump has just made ready: most never see the queue. Only the context's thread
+    // puts one in, anybody may take it out.
+    Shared<QElement*> ready = nullptr;
+    int32_t keepsReady = 0;              // whether the loop that runs looks there
+    EContext* nextIdle = nullptr;        // these two are the run queue's, under its lock
+    bool isIdle = false;
+    bool ownsThread = false;             // the execution system created or registered it
 
+    ~EContext() { ThEventDestroy(event); }
     bool OnUISystem() const { return index == 0; }
     // Makes the thread look at what the caller has just changed, at its next yield point at the latest.
     void Interrupt()
     {
         std::atomic_thread_fence(std::memory_order_seq_cst);
-        slice.store(0, std::memory_order_relaxed);
+        slice = 0;
     }
 };
-static_assert(offsetof(EContext, slice) == 24);
 static_assert(sizeof(EContext) == 128);
 
-EContext* GetCurrentECTX();       // null: the thread belongs to no execution system
-QElement* GetCurrentQElement();   // what it runs, or null
+EContext* GetCurrentECTX();      // null: the thread belongs to no execution system
+QElement* GetCurrentQElement();  // what it runs, or null
 
 // Whether the element of a synchronous run is done. Null isn't.
 inline bool QEFinished(const QElement* element)
 {
-    return element && !__atomic_load_n(&element->state, __ATOMIC_ACQUIRE) && !__atomic_load_n(&element->eventWait, __ATOMIC_ACQUIRE);
+    return element && !__atomic_load_n(&element->state, __ATOMIC_RELAXED) && !__atomic_load_n(&element->eventWait, __ATOMIC_RELAXED);
 }
 
 inline int32_t GetPauseWord(const EContext* context) { return context->pauseWord; }

@@ -7,25 +7,45 @@
 #include "exec/systems/EContext.h"
 #include "exec/systems/ExecQ.h"
 #include "exec/systems/RunQueueLock.h"
+#include <memory>
+#include <span>
+#include <vector>
+
+class Gexon;
 
 constexpr QuadChar kPrEQTag = MakeQuadChar("PREQ");
 constexpr int32_t kStandardESystems = 26, kExtraESystems = 128, kESystems = kStandardESystems + kExtraESystems;
 constexpr int32_t kExtraESystem = 0x12480000;
 constexpr int32_t kExtraESystemClass = 128000;
 constexpr int32_t kESystemClasses = 6, kESystemPriorities = 5;
+constexpr int32_t kSubroutinePriority = 5;  // of units, not of systems
 constexpr int32_t kUISystem = 0, kStandardNormalSystem = 2;
 
-// Lives until the execution system shuts down.
+// Lives until the execution system shuts down. Its contexts change under gExtraESystemRights; any thread reads them.
 struct alignas(64) PrEQ {
     QuadChar tag = kPrEQTag;
     uint32_t index = 0;
-    void (*wakeHook)() = nullptr;        // called when an element is queued while threads wait
-    RunQueueLock lock;                   // of the queue and the number of waiting threads
-    int32_t waiting = 0;
-    std::atomic<int32_t> attention = 0;  // occurrences fired for the system while no thread of it waited
-    std::atomic<int32_t> contextCount = 0;
-    std::atomic<EContext**> contexts = nullptr;  // tables that it has outgrown stay until the end, for their readers
+    void (*wakeHook)() = nullptr;        // the user-interface system's: calls the start-up thread
+    RunQueueLock lock;                   // of the queue and the next two
+    EContext* idle = nullptr;            // threads that wait, the latest first: its data are still in the cache
+    bool isUIAway = false;               // the start-up thread is outside the scheduler
     ExecQ queue;
+
+    std::span<EContext* const> Contexts() const
+    {
+        const int32_t count = m_count;
+        std::atomic_thread_fence(std::memory_order_acquire);  // the count may be older than the table, never newer
+        return {m_contexts.Get(), size_t(count)};
+    }
+    void GrowTo(int32_t count, int32_t level);  // throws without memory, and has changed nothing then
+    void ShrinkTo(int32_t count) { m_count = count; }
+
+private:
+    Shared<int32_t> m_count = 0;
+    Shared<EContext**> m_contexts = nullptr;
+    // All that were ever made: others may still be reading a table that was outgrown.
+    std::vector<std::unique_ptr<EContext>> m_made;
+    std::vector<std::unique_ptr<EContext*[]>> m_tables;
 };
 
 constexpr bool IsExtraESystem(int32_t index)
@@ -43,8 +63,10 @@ PrEQ* GetESystem(int32_t index);
 int32_t ESystemClass(int32_t index);
 int32_t ESystemIndexFor(int32_t priority, int32_t systemClass);  // class -1, "same as caller", counts as 1
 const int32_t* ESystemIndexEntry(int32_t priority);              // the systems of that priority by class
+PrEQ* ESystemOf(const QElement* element);                        // where its data space wants it to run
 
-// Threads start when the first unit needs their system.
+// Threads start when the first unit needs their system. On the start-up thread.
+void MarkExecSystem(Gexon* unit);                                // notes which one a unit will run on
 void MarkESystemUsed(int32_t priority, int32_t systemClass);
 MgErr StartThreadsForUsedPriorities(int32_t priority);           // 5 and above mark nothing
 [[nodiscard]] MgErr StartESystemThreads(int32_t index);          // kArgErr: no such system
@@ -52,17 +74,24 @@ MgErr StartThreadsForUsedPriorities(int32_t priority);           // 5 and above 
 [[nodiscard]] MgErr SpecifyNumOfThreadsForExecSystem(EContext* context, int32_t count);
 
 // Threads from outside. GetEntryPointEC finds or makes the calling thread's context, and waits while all extra systems
-// are taken; null: there is none. The caller gives it back with ReleaseEntryPointEC when its call has returned.
+// are taken; null: no memory. The caller gives it back with ReleaseEntryPointEC when its call has returned.
 EContext* GetEntryPointEC();
 void ReleaseEntryPointEC(int32_t force);
 // An extra system with a thread of its own; -1: none is free.
 extern "C" int32_t StartNewExtraESystem();
-extern "C" int32_t StopExtraESystem(int32_t index);              // 1: it is no extra system
+extern "C" int32_t StopExtraESystem(int32_t index);              // 1: no extra system that is in use
 
 // The thread counts that the settings give, as a handle of 28 words: the number 27, those of systems 1 to 25 (-2: the
 // built-in rule), the parallel count (-2: the default), the number of processors.
 enum ConfigExecMode : int32_t { kConfigExecCurrent, kConfigExecSettings, kConfigExecWrite };
-extern "C" MgErr ConfigExec(int32_t** handle, int32_t mode);     // kArgErr, kFailureErr: there are no settings
+extern "C" MgErr ConfigExec(int32_t** handle, int32_t mode);     // kArgErr. kFailureErr: there are no settings
+
+// Occurrences that clumps wait for run their callbacks on threads of the clumps' system.
+void ExecSignalProc(void* system);                               // the procedure of a system's thread group
+void FireESystemOccurrences(EContext* context);                  // on the context's thread
+// As the functions without "ForExec", for the clump that is about to wait. Occurrence 0: none is set at the time.
+MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, int32_t reset, int32_t ms, QElement* element);
+MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, int32_t reset, uint32_t occurrence, uint32_t time, QElement* element);
 
 // Time slices and resets.
 void ExecBreakOutRoutine();                                      // at every tick: long clumps give way to waiting ones
@@ -70,26 +99,14 @@ void RequestResetBreakOut();                                     // the next tic
 void SetAllEContextsResetAware(int32_t on);
 int32_t TurnOnResetAware();                                      // whether it was on
 int32_t TurnOffResetAware();
-void SetExecSlice(int32_t important);
+void SetExecSlice(int32_t important);                            // how soon the start-up thread looks for events
+int32_t GetExecSlice();
 void WaitForDataSpaceIdle(DSHeader* dataSpace);                  // until no thread runs an element of it
 
 // About the calling thread.
 int32_t IsUIExecSystemThread();
 int32_t IsInExec();                                              // it is inside a scheduler run
 int32_t SetInExec(int32_t inExec);                               // the start-up thread's; the value before
+extern int32_t gExecFiltering;                                   // synchronous runs on it take fitting elements only
 int32_t AnyEContextObserved();
 extern "C" void* GetSetJQInfo(int32_t selector, void* value);
-
-// Every context of every system, in the order of the table.
-class EContextIterator {
-public:
-    EContextIterator();
-    bool More() const { return m_system < kESystems; }
-    EContext* Current() const;
-    void Next();
-
-private:
-    void SkipEmpty();
-    int32_t m_system = 0;
-    int32_t m_context = 0;
-};

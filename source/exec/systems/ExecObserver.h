@@ -96,8 +96,7 @@ public:
 private:
     static constexpr int32_t kMaxObservers = 16;
 
-    template <class... Params, class... Args>
-    void Tell(void (IExecutionObserver::*hook)(Params...), Args... args);
+    MgErr Replace(IExecutionObserver* old, IExecutionObserver* observer, MgErr errWithout);
 
     static ExecObserverDispatcher s_instance;
 

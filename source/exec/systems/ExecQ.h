@@ -3,7 +3,7 @@
 #pragma once
 #include "core/Types.h"
 #include "exec/systems/QElement.h"
-#include <atomic>
+#include "exec/systems/Shared.h"
 
 struct EContext;
 struct PrEQ;
@@ -19,10 +19,14 @@ struct alignas(64) ExecQ {
     };
     QuadChar tag = kExecQTag;
     int32_t levels = kExecQLevels;
-    std::atomic<int32_t> count = 0;
+    Shared<int32_t> count = 0;
     // The highest waiting level + 1; 0: none. Read without the lock it is a hint when to look, and no more.
-    std::atomic<int32_t> top = 0;
+    // kAttention is higher than every level: fired occurrences wait for a thread, and none was idle.
+    Shared<int32_t> top = 0;
+    static constexpr int32_t kAttention = 0x100;
     List lists[kExecQLevels];
+
+    int32_t Top() const { return top & ~kAttention; }
 };
 static_assert(sizeof(ExecQ) == 64);
 

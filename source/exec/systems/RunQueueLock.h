@@ -1,18 +1,22 @@
 // The lock of a run queue: one word. Whoever finds it taken spins for a moment, since it is held for some ten
 // instructions, and then waits.
 #pragma once
+#include "core/threads/LockOrder.h"
 #include <atomic>
-#include <cstdint>
 
 class RunQueueLock {
 public:
     void lock()
     {
+        if (m_class) [[unlikely]]
+            NoteLockTaken(m_class);
         if (!TryLock()) [[unlikely]]
             LockSlowly();
     }
     void unlock()
     {
+        if (m_class) [[unlikely]]
+            NoteLockGiven(m_class);
         if (m_state.exchange(kFree, std::memory_order_release) == kWaitedFor) [[unlikely]]
             m_state.notify_one();
     }
@@ -30,4 +34,5 @@ private:
     void LockSlowly();
 
     std::atomic<int32_t> m_state = kFree;
+    const uint8_t m_class = LockOrderClass("run queue");
 };

@@ -12,11 +12,53 @@
 
 namespace {
 
+// Sorting a large folder is most of the work. So the names lie in one block, each as it is and then in lower case,
+// and the first characters are compared as one number.
 struct Entry {
-    explicit Entry(const char* name) : name(name), order(name) { StdStringToLower(order); }
-    std::string name;
-    std::string order;  // the name whatever its case, made once: sorting compares it often
+    uint64_t start;
+    const char* name;
+    uint8_t size;
     ListedType type{};
+
+    std::string Name() const { return {name, size}; }
+    const char* Lower() const { return name + size; }
+};
+
+bool operator<(const Entry& a, const Entry& b)
+{
+    if (a.start != b.start)
+        return a.start < b.start;
+    const int difference = std::memcmp(a.Lower(), b.Lower(), std::min(a.size, b.size));
+    return difference ? difference < 0 : a.size < b.size;
+}
+
+class Names {
+public:
+    void Add(const char* name, size_t size)
+    {
+        m_text.append(name, size).append(name, size);
+        m_sizes.push_back(uint8_t(size));
+    }
+
+    std::vector<Entry> Sorted()
+    {
+        std::vector<Entry> entries;
+        entries.reserve(m_sizes.size());
+        char* name = m_text.data();
+        for (uint8_t size : m_sizes) {
+            StrToLower(name + size, size);
+            uint64_t start = 0;
+            std::memcpy(&start, name + size, std::min(size_t(size), sizeof start));
+            entries.push_back({start, name, size});
+            name += 2 * size;
+        }
+        std::ranges::sort(entries, std::less());
+        return entries;
+    }
+
+private:
+    std::string m_text;
+    std::vector<uint8_t> m_sizes;
 };
 
 bool FitsPattern(const char* name, ConstPStr pattern)
@@ -24,7 +66,7 @@ bool FitsPattern(const char* name, ConstPStr pattern)
     return !pattern || FStrFitsPat(pattern + 1, reinterpret_cast<const uint8_t*>(name), pattern[0], int32_t(std::strlen(name)));
 }
 
-MgErr ReadEntries(const char* folder, ConstPStr pattern, std::vector<Entry>* entries)
+MgErr ReadNames(const char* folder, ConstPStr pattern, Names* names)
 {
     target::Folder* open = target::opendir(folder);
     if (!open)
@@ -33,12 +75,13 @@ MgErr ReadEntries(const char* folder, ConstPStr pattern, std::vector<Entry>* ent
     while (const char* name = target::readdir(open)) {
         if (!FitsPattern(name, pattern))
             continue;
-        if (std::strlen(name) > 255) {
+        const size_t size = std::strlen(name);
+        if (size > 255) {
             DBG_REPORT(kDWarn, "directory name: [" << name << "] greater than 255 chars");
             err = kIOErr;
             break;
         }
-        entries->emplace_back(name);
+        names->Add(name, size);
     }
     target::closedir(open);
     return err;
@@ -70,13 +113,15 @@ MgErr StoreNames(const std::vector<Entry>& entries, UHandle names)
 {
     size_t size = sizeof(int32_t);
     for (const Entry& entry : entries)
-        size += 1 + entry.name.size();
+        size += 1 + entry.size;
     if (MgErr err = DSSetHandleSize(names, uint32_t(size)))
         return err;
     *reinterpret_cast<int32_t*>(*names) = int32_t(entries.size());
     PStr to = *names + sizeof(int32_t);
-    for (const Entry& entry : entries)
-        to = StdStringToPStr(entry.name, to) + 1 + entry.name.size();
+    for (const Entry& entry : entries) {
+        *to++ = entry.size;
+        to = std::copy_n(entry.name, entry.size, to);
+    }
     return kNoErr;
 }
 
@@ -105,13 +150,13 @@ try {
         return err;
     if (!status.IsFolder())
         return kNotFoundErr;
-    std::vector<Entry> entries;
-    if (MgErr err = ReadEntries(text, pattern, &entries))
+    Names found;
+    if (MgErr err = ReadNames(text, pattern, &found))
         return err;
-    std::ranges::sort(entries, {}, &Entry::order);
+    std::vector<Entry> entries = found.Sorted();
     if (types) {
         for (Entry& entry : entries)
-            entry.type = TypeOf(*folder, text, entry.name, options);
+            entry.type = TypeOf(*folder, text, entry.Name(), options);
         if (MgErr err = StoreTypes(entries, types))
             return err;
     }

@@ -7,6 +7,7 @@
 #include "files/paths/UnixPath.h"
 #include "text/strings/PString.h"
 #include "text/times/TimeManager.h"
+#include <algorithm>
 #include <cstring>
 #include <memory>
 
@@ -121,19 +122,42 @@ MgErr FNewDir(ConstPath path, int32_t)
     return text.Error() ? text.Error() : CheckedFileCall(target::mkdir(text));
 }
 
-MgErr FNewDirAndParents(ConstPath path)
+static int32_t WhatIsThere(const char* path)
 {
-    if (MgErr err = UnixPath(path).Error())
-        return err;
-    if (int32_t there = FExists(path))
-        return there == kFolderThere ? kNoErr : kFailureErr;
-    if (path->Depth() > 1) {
-        PathRef parent = path->Parent();
-        if (MgErr err = FNewDirAndParents(&parent))
+    target::FileStatus status;
+    return target::stat(path, &status) < 0 ? kNothingThere : status.IsFolder() ? kFolderThere : kFileThere;
+}
+
+static MgErr MakeFolder(const char* path)
+{
+    MgErr err = CheckedFileCall(target::mkdir(path));
+    return err && WhatIsThere(path) == kFolderThere ? kNoErr : err;  // somebody else made it just now
+}
+
+MgErr FNewDirAndParents(ConstPath path)
+try {
+    const UnixPath text(path);
+    if (text.Error())
+        return text.Error();
+    for (PathRef folder = *path; folder.Depth() > 0; folder = folder.Parent())
+        folder.PurgeCache();
+    const std::string whole(text);
+    size_t end = whole.size();  // of the part that is there
+    int32_t there = WhatIsThere(whole.c_str());
+    while (there == kNothingThere && end > 1) {
+        end = std::max(whole.rfind('/', end - 1), size_t(1));
+        there = WhatIsThere(whole.substr(0, end).c_str());
+    }
+    if (there == kFileThere)
+        return kFailureErr;
+    while (end < whole.size()) {
+        end = std::min(whole.find('/', end + 1), whole.size());
+        if (MgErr err = MakeFolder(whole.substr(0, end).c_str()))
             return err;
     }
-    MgErr err = FNewDir(path, FGetDefPerm(0777));
-    return err && FExists(path) == kFolderThere ? kNoErr : err;  // somebody else made it just now
+    return kNoErr;
+} catch (const std::bad_alloc&) {
+    return kMemErr;
 }
 
 MgErr FRemove(ConstPath path)

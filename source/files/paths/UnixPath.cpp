@@ -2,15 +2,28 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "files/paths/PathFunctions.h"
+#include "files/paths/PathItem.h"
 #include <cctype>
 #include <cstring>
 
-static bool HasForeignName(const PathRef& path)
+static MgErr RefuseLength()
 {
-    for (int32_t i = path.Depth() - 1; i >= 0; i--)
-        if (path.ItemAt(i).find_first_of(std::string_view("/\0", 2)) != std::string::npos)
-            return true;
-    return false;
+    DBG_REPORT(kDWarn, "path name exceeds maximum length of " << kMaxUnixPath << " characters");
+    return kArgErr;
+}
+
+// From the last name up, as far as the text has room: a path may have any number of names.
+static MgErr CheckNames(const PathRef& path)
+{
+    size_t length = 2;
+    for (const PathItemElement* item = path.Item(); PathItemDepth(item) > 0; item = item->Parent()) {
+        length += 1 + item->Name().size();
+        if (length > kMaxUnixPath)
+            return RefuseLength();
+        if (item->Name().find_first_of(std::string_view("/\0", 2)) != std::string::npos)
+            return kArgErr;
+    }
+    return kNoErr;
 }
 
 // The drive's letter may have come from a text of another system.
@@ -23,15 +36,15 @@ static void LowerDriveLetter(char* text)
 MgErr FPathToUnixCStr(ConstPath path, char text[kMaxUnixPath])
 try {
     text[0] = 0;
-    if (!FIsAbsPath(path) || HasForeignName(*path))
+    if (!FIsAbsPath(path))
         return kArgErr;
+    if (MgErr err = CheckNames(*path))
+        return err;
     std::string unixText;
     if (MgErr err = path->ToStringCore(&unixText, PathRef::kStringUnix))
         return err;
-    if (unixText.size() + 2 > kMaxUnixPath) {
-        DBG_REPORT(kDWarn, "path name exceeds maximum length of " << kMaxUnixPath << " characters");
-        return kArgErr;
-    }
+    if (unixText.size() + 2 > kMaxUnixPath)
+        return RefuseLength();
     std::memcpy(text, unixText.c_str(), unixText.size() + 1);
     LowerDriveLetter(text);
     return kNoErr;

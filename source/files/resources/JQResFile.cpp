@@ -440,9 +440,10 @@ MgErr JQResFile::RGetMemFileHandle(UHandle* out)
 MgErr JQResFile::ReadBlock(const ResEntry& entry, std::vector<uint8_t>* block)
 {
     uint32_t length = 0;
-    const uint8_t* loaded = entry.loaded ? entry.loaded->GetData() : nullptr;
-    if (entry.loaded)
-        length = uint32_t(entry.loaded->GetSize());
+    const JQResource* resource = entry.loaded && entry.loaded->HoldsData() ? entry.loaded : nullptr;
+    const uint8_t* loaded = resource ? resource->GetData() : nullptr;
+    if (resource)
+        length = uint32_t(resource->GetSize());
     else if (MgErr err = BlockAt(entry.dataOffset, &length))
         return err;
     block->assign(BlockSize(length), 0);
@@ -464,7 +465,7 @@ static std::vector<ResEntry*> Entries(ResFileMap& map)
             entries.push_back(&entry);
     // What is unchanged stays in its order, so that as much as possible can stay where it is.
     std::ranges::stable_sort(entries, {}, [](const ResEntry* entry) {
-        return std::pair(entry->attributes & kResChanged, entry->attributes & kResChanged ? 0 : entry->dataOffset);
+        return std::pair(entry->unsaved, entry->unsaved ? 0 : entry->dataOffset);
     });
     return entries;
 }
@@ -476,7 +477,7 @@ uint32_t JQResFile::KeptInPlace()
     if (m_map.header.dataOffset != sizeof(RsrcHeader))
         return 0;
     for (ResEntry* entry : Entries(m_map)) {
-        if ((entry->attributes & kResChanged) || entry->dataOffset != kept || BlockAt(kept, &length))
+        if (entry->unsaved || entry->dataOffset != kept || BlockAt(kept, &length))
             break;
         kept += BlockSize(length);
     }
@@ -490,7 +491,7 @@ MgErr JQResFile::Append(std::vector<uint8_t>* data, uint32_t kept)
     std::vector<uint8_t> block;
     std::vector<std::pair<ResEntry*, uint32_t>> places;
     for (ResEntry* entry : Entries(m_map)) {
-        if (!(entry->attributes & kResChanged) && entry->dataOffset < kept)
+        if (!entry->unsaved && entry->dataOffset < kept)
             continue;
         if (MgErr err = ReadBlock(*entry, &block))
             return err;
@@ -594,7 +595,7 @@ try {
         return err;
     }
     for (ResEntry* entry : Entries(m_map))
-        entry->attributes &= ~kResChanged;
+        entry->unsaved = false;
     m_attributes &= ~kResFileChanged;
     return kNoErr;
 } catch (...) {

@@ -1,5 +1,7 @@
 #include "files/resources/JQResource.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
 #include "files/resources/JQResFile.h"
 #include "text/strings/StringUtils.h"
@@ -39,10 +41,10 @@ JQResource::~JQResource()
 
 void JQResource::SetHandle(UHandle handle) const
 {
-    if (m_handle)
-        ResourcesByHandle().erase(m_handle);
     if (handle)
         ResourcesByHandle()[handle] = const_cast<JQResource*>(this);
+    if (m_handle)
+        ResourcesByHandle().erase(m_handle);
     m_handle = handle;
 }
 
@@ -60,7 +62,7 @@ MgErr JQResource::RRelease()
         DBG_REPORT(kDWarnInternal, "Releasing a non-resource");
         return kResourceNotFoundErr;
     }
-    if (entry->attributes & kResChanged) {
+    if (entry->unsaved) {
         DBG_REPORT(kDWarnInternal, "!!! Tried to release a changed resource");
         return kArgErr;
     }
@@ -77,7 +79,7 @@ MgErr JQResource::RChanged()
         return kResourceNotFoundErr;
     if (MgErr err = m_file->Writable())
         return err;
-    entry->attributes |= kResChanged;
+    entry->unsaved = true;
     m_file->MarkChanged();
     return kNoErr;
 }
@@ -88,7 +90,7 @@ MgErr JQResource::DetachResource()
     ResEntry* entry = Entry();
     if (!entry)
         return kResourceNotFoundErr;
-    if (entry->attributes & kResChanged) {
+    if (entry->unsaved) {
         DBG_REPORT(kDWarnInternal, "!!! Tried to detach a changed resource");
         return kResourceNotFoundErr;
     }
@@ -100,7 +102,13 @@ MgErr JQResource::DetachResource()
 MgErr JQResource::DetachHandle()
 {
     ThMutexHolder lock(gRsrcRights);
-    SetHandle(nullptr);
+    AutoDSHandle<UHandle> copy(nullptr);
+    if (ResEntry* entry = Entry(); entry && entry->unsaved)  // its data is nowhere else
+        if (MgErr err = DSCopyHandle(copy.Slot(), m_handle))
+            return err;
+    if (MgErr err = CodeOf([&] { SetHandle(copy); }))
+        return err;
+    copy.Detach();
     m_mapped = nullptr;
     m_mappedSize = 0;
     return kNoErr;
@@ -114,7 +122,8 @@ MgErr JQResource::RSetAttrs(int32_t attributes)
         return kResourceNotFoundErr;
     if (MgErr err = m_file->Writable())
         return err;
-    entry->attributes = attributes;
+    entry->attributes = attributes & ~kResChanged;
+    entry->unsaved |= (attributes & kResChanged) != 0;
     m_file->MarkChanged();
     return kNoErr;
 }
@@ -125,7 +134,7 @@ MgErr JQResource::RGetAttrs(int32_t* attributes) const
     ResEntry* entry = Entry();
     if (!attributes || !entry)
         return attributes ? kResourceNotFoundErr : kArgErr;
-    *attributes = entry->attributes;
+    *attributes = entry->attributes | (entry->unsaved ? kResChanged : 0);
     return kNoErr;
 }
 

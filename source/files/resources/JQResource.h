@@ -26,6 +26,7 @@ public:
 
     _ResourceType Type() const { return m_type; }
     int32_t Id() const { return m_id; }
+    bool HoldsData() const { return m_handle || m_mapped; }  // false once its handle was detached
     bool IsOf(const JQResFile* file) const { return m_file == file; }
 
 private:

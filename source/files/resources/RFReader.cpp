@@ -1,6 +1,7 @@
 #include "files/resources/RFReader.h"
 #include "core/DebugStream.h"
 #include "files/paths/PathFlatten.h"
+#include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceRefnums.h"
 #include "text/strings/LString.h"
 #include <algorithm>
@@ -127,9 +128,12 @@ MgErr RFReader::GetPath(_ResourceType type, int32_t id, Path* path) const
     int32_t size = 0;
     if (!path)
         return kArgErr;
-    if (MgErr err = GetResourcePtr(type, id, &data, &size))
-        return err;
-    return FUnFlattenPathSized(data, path, uint32_t(size)) > uint32_t(size) ? kCorruptErr : kNoErr;
+    MgErr err = GetResourcePtr(type, id, &data, &size);
+    if (!err && FUnFlattenPathSized(data, path, uint32_t(size)) > uint32_t(size))
+        err = kCorruptErr;
+    if (err)
+        FDestroyPath(path);
+    return err;
 }
 
 int32_t RFReader::MapToObsoleteRsrcFile()

@@ -139,7 +139,7 @@ MgErr OpenPath(const PathRef& path, int32_t mode, std::unique_ptr<ResFileStore>*
     }
     File file = nullptr;
     if (MgErr err = FMOpen(&file, &path, mode, kFMDenyNone))
-        return err;
+        return err == kArgErr && FIsAbsPath(&path) ? kNotFoundErr : err;
     *store = FileStore(file, mode == kFMReadOnly);
     return kNoErr;
 }

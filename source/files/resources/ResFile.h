@@ -28,7 +28,8 @@ public:
     virtual MgErr RGetInfo(int32_t* id, _ResourceType* type, PStr name) const = 0;  // each output may be null
     virtual MgErr RGetAttrs(int32_t* attributes) const = 0;
     virtual UHandle GetSharedDSHandle() const = 0;  // null: no memory, or nothing loaded
-    virtual MgErr DetachHandle() = 0;               // the caller owns the handle from now on
+    // The caller owns the handle from now on; a changed resource keeps a copy for the next update.
+    virtual MgErr DetachHandle() = 0;
     virtual int32_t GetSize() const = 0;
     virtual const uint8_t* GetData() const = 0;
     virtual bool ContainsHandle(UHandle handle) const = 0;

@@ -202,7 +202,7 @@ std::vector<uint8_t> ResFileMap::Flatten() const
         for (const ResEntry& entry : list.entries) {
             map.Word(uint32_t(entry.id));
             map.Word(nameOffset(entry));
-            map.Word(uint32_t(entry.attributes & ~kResChanged));
+            map.Word(uint32_t(entry.attributes));
             map.Word(entry.dataOffset);
             map.Word(0);
         }
@@ -233,7 +233,7 @@ ResEntry* ResFileMap::Insert(_ResourceType type, int32_t id, ConstPStr name)
         return nullptr;
     ResEntry entry;
     entry.id = id;
-    entry.attributes = kResChanged;
+    entry.unsaved = true;
     if (name && name[0]) {
         entry.hasName = true;
         entry.name.assign(reinterpret_cast<const char*>(name + 1), name[0]);

@@ -20,16 +20,20 @@ public:
 
     MgErr Read(uint32_t offset, void* to, uint32_t count) override
     {
-        if (count > INT32_MAX)
+        if (count > kAhead / 2)
+            return ReadFile(offset, count, nullptr, to);
+        if (!Holds(m_aheadSize, offset - m_aheadOffset, count))
+            if (MgErr err = ReadAhead(offset))
+                return err;
+        if (!Holds(m_aheadSize, 0, count))
             return kNotResourceFileErr;
-        MgErr err = FMSeek64(m_file, offset, kFMFromStart);
-        if (!err)
-            err = FMRead(m_file, int32_t(count), nullptr, to);
-        return err == kEndOfFileErr ? kNotResourceFileErr : err;
+        std::memcpy(to, m_ahead.get() + (offset - m_aheadOffset), count);
+        return kNoErr;
     }
 
     MgErr Write(uint32_t offset, const void* from, uint32_t count) override
     {
+        m_aheadSize = 0;
         if (offset > Size())
             if (MgErr err = SetSize(offset))
                 return err;
@@ -38,14 +42,47 @@ public:
         return FMWrite(m_file, int32_t(count), nullptr, from);
     }
 
-    MgErr SetSize(uint32_t size) override { return FSetEOF64(m_file, size); }
+    MgErr SetSize(uint32_t size) override
+    {
+        m_aheadSize = 0;
+        return FSetEOF64(m_file, size);
+    }
     MgErr Flush() override { return FFlush(m_file); }
     MgErr Close() override { return m_file ? FMClose(std::exchange(m_file, nullptr)) : kNoErr; }
     MgErr GetModDate(uint32_t* date, int32_t* readOnly) override { return FGetModDate(nullptr, m_file, date, readOnly); }
     void Abandon() override { m_file = nullptr; }
 
 private:
+    // Whoever loads a file asks for one small block after the other: they come together.
+    static constexpr uint32_t kAhead = 16384;
+
+    MgErr ReadFile(uint32_t offset, uint32_t count, int32_t* actual, void* to)
+    {
+        if (count > INT32_MAX)
+            return kNotResourceFileErr;
+        MgErr err = FMSeek64(m_file, offset, kFMFromStart);
+        if (!err)
+            err = FMRead(m_file, int32_t(count), actual, to);
+        return err == kEndOfFileErr ? kNotResourceFileErr : err;
+    }
+
+    MgErr ReadAhead(uint32_t offset)
+    {
+        int32_t actual = 0;
+        if (!m_ahead)
+            m_ahead = std::make_unique<uint8_t[]>(kAhead);
+        m_aheadSize = 0;
+        MgErr err = ReadFile(offset, kAhead, &actual, m_ahead.get());
+        if (err && !(err == kNotResourceFileErr && actual > 0))
+            return err;
+        m_aheadOffset = offset;
+        m_aheadSize = uint32_t(actual);
+        return kNoErr;
+    }
+
     File m_file;
+    std::unique_ptr<uint8_t[]> m_ahead;
+    uint32_t m_aheadOffset = 0, m_aheadSize = 0;
 };
 
 class Memory : public ResFileStore {
@@ -81,10 +118,14 @@ public:
 
     MgErr SetSize(uint32_t size) override { return isReadOnly ? kPermissionErr : DSResizeHandleClr(&m_handle, size); }
     MgErr Flush() override { return kNoErr; }
-    MgErr Close() override { return DSDisposeHandle(std::exchange(m_handle, nullptr)); }
+    MgErr Close() override
+    {
+        UHandle data = std::exchange(m_handle, nullptr);
+        return m_isOwn ? DSDisposeHandle(data) : kNoErr;
+    }
     // Only a handle that nobody resizes keeps its data in place.
     const uint8_t* Image() override { return isReadOnly && m_handle ? *m_handle : nullptr; }
-    UHandle TakeHandle() override { return m_wasGiven ? std::exchange(m_handle, nullptr) : nullptr; }
+    UHandle TakeHandle() override { return m_wasGiven && std::exchange(m_isOwn, false) ? m_handle : nullptr; }
     void Abandon() override { m_handle = nullptr; }
 
     MgErr GetModDate(uint32_t* date, int32_t* readOnly) override
@@ -98,6 +139,7 @@ public:
 private:
     UHandle m_handle;
     bool m_wasGiven;
+    bool m_isOwn = true;  // nobody else disposes of it
 };
 
 class ForeignImage : public ResFileStore {

@@ -312,7 +312,8 @@ MgErr RRemove(UHandle handle, int32_t refnum)
         return kPermissionErr;
     if (attributes & kResProtected)
         return kResourceNotFoundErr;
-    (void)resource->DetachHandle();
+    if (MgErr err = resource->DetachHandle())
+        return err;
     return file->RRemove(resource);
 }
 

@@ -1,6 +1,7 @@
 // Resource files by refnum, and resources by their handles: what loaders, archives and external code call.
 // A refnum that is not open gives kNotResourceFileErr, a handle that is no loaded resource kResourceNotFoundErr.
 #pragma once
+#include "core/DebugStream.h"
 #include "files/resources/ResFile.h"
 
 extern "C" {
@@ -57,6 +58,8 @@ MgErr RRemove(UHandle handle, int32_t refnum);  // the same, and the resource le
 [[nodiscard]] MgErr RGetIndStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t index);
 [[nodiscard]] MgErr RGetStringToStdString(int32_t refnum, std::string* text, int32_t id);
 [[nodiscard]] MgErr RGetIndLStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t index, _ResourceType type);
+
+inline void DebugStreamFileType(DebugStream& stream, const QuadChar* type) { stream << DbgFmtQuadChar(*type); }
 
 int32_t RMapResFile(ResFile* file);  // publishes it under a refnum, which owns it from now on; 0: no memory
 ResChain* RGetResChain(int32_t refnum);  // never null

@@ -3,6 +3,7 @@
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
 
+class JqVariant;
 class KQRefCloseBatchManager;
 class KQRefObj;
 class ThisApp;
@@ -21,6 +22,8 @@ public:
     virtual uint32_t GetSelfRef(ThisApp*) { return 0; }
     virtual int32_t NAppRefs(ThisApp*) { return 0; }
     virtual JQContext* GetContextFromAppRef(uint32_t) { return nullptr; }
+    // An internal command by its name; 1429: there is none of that name.
+    virtual MgErr IntCmds_CallCommand(const char* command, JqVariant* in, JqVariant** out) { return 1429; }
 
     // References to units. A number that names none gives null, or 1026.
     virtual bool IsLocalKQRef(uint32_t) { return false; }

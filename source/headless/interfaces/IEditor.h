@@ -3,8 +3,11 @@
 #pragma once
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
+#include "headless/interfaces/IDebugger.h"
 
+class ContextACL;
 class IKQErrorNotifyModifyString;
+class TagDataTable;
 
 class IEditor {
 public:
@@ -31,6 +34,8 @@ public:
     virtual void ForceCompile(Gexon*) {}
     virtual int32_t PrepareForRun(Gexon*) { return 0; }
     virtual int32_t OnRunningKQ(Gexon*) { return 1; }
+    // Whether a thread with that filter may run elements of a data space with that value.
+    virtual bool IsAcceptableFilterVal(uint32_t value, uint32_t filter) { return value == filter; }
     virtual int32_t HasCtrlErr(Gexon*) { return 0; }
     virtual int32_t HasIndErr(Gexon*) { return 0; }
     virtual void ShowErrsForBadKQ(Gexon*) {}
@@ -68,4 +73,12 @@ public:
     }
 
     virtual void ClearDBGFlagsForDiagSkipNodes(Gexon*, int32_t) {}
+    // The caller's. Null where nothing debugs, or there is no memory; throwOnNoMemory throws std::bad_alloc then.
+    virtual IDebugger* CreateDebugger(Gexon*, JQContext*, bool local, bool throwOnNoMemory) { return nullptr; }
+
+    // Contexts
+    virtual ContextACL* CreateContextConfigDefaultACL() { return nullptr; }
+    virtual void AddACLHostForContextConfig(ConstPStr host, ContextACL*) {}
+    virtual void DisposeACL(ContextACL*) {}
+    virtual void DisposeTagDataTable(TagDataTable*) {}
 };

@@ -3,11 +3,17 @@
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
 
+class RTProtocol;
+class TargetExecBehavior;
 struct OSMemStat;
 
 class IRTProtocol {
 public:
     constexpr virtual ~IRTProtocol() = default;
+
+    // For a context that a development host may debug; null: contexts get the engine's own behaviour.
+    virtual TargetExecBehavior* CreateRTEmbExecBehavior() { return nullptr; }
+    virtual bool RTProtocol_IsRemoteRTExecEngine(RTProtocol*) { return false; }
 
     virtual int32_t PostRJQDocMod(DownLoadableLinkObj*) { return 0; }
     virtual void RJQSendAppState(DataSpace*) {}
@@ -26,6 +32,7 @@ public:
     }
 
     virtual bool IsRemoteExecution(DSHeader*) { return false; }
+    virtual int32_t EJQLog(int32_t level, int32_t code, const char* text) { return 0; }  // to the host's log list
     virtual bool RecentProtocolActivity() { return false; }
     virtual bool IsFPProtoServer(JQContext*) { return false; }
     virtual int32_t RJQUQSynchronize(DataSpace*, int32_t element) { return 0; }

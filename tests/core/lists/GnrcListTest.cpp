@@ -50,6 +50,26 @@ TEST(GnrcList, KeepsOrderAcrossInsertsAndDeletes)
     GenericListDispose(list);
 }
 
+TEST(GnrcList, TakesCopiesOfItsOwnElements)
+{
+    GnrcList list = GenericListNew(0, sizeof(Pair));
+    for (int16_t key = 0; key < 2000; key++) {
+        const Pair pair{key, 0};
+        ASSERT_EQ(GenericListInsert(list, &pair, sizeof pair, 1, INT32_MAX), kNoErr);
+    }
+    auto copyToFront = [&](int32_t index) {
+        const void* own = GenericListEltPtr(list, sizeof(Pair), index);
+        UHandle inTheWay = DSNewHandle(100);  // the list cannot grow where it is
+        EXPECT_EQ(GenericListInsert(list, own, sizeof(Pair), 100'000, 0), kNoErr);
+        DSDisposeHandle(inTheWay);
+        return Keys(list)[0];
+    };
+    EXPECT_EQ(copyToFront(1999), 1999);
+    EXPECT_EQ(copyToFront(1), 0);
+    EXPECT_EQ(copyToFront(0), 0);
+    GenericListDispose(list);
+}
+
 TEST(GnrcList, FullListsRefuse)
 {
     int32_t value = 1;

@@ -2,6 +2,7 @@
 #include "files/paths/PathFunctions.h"
 #include "files/manager/SystemDirs.h"
 #include "platform/FileSystem.h"
+#include "support/EngineThread.h"
 #include <gtest/gtest.h>
 #include <cstring>
 #include <fstream>
@@ -141,6 +142,16 @@ TEST(FileManager, MakesAndRemovesFolders)
     EXPECT_EQ(info.type, MakeQuadChar("????"));
     EXPECT_EQ(FRemove(&file), 0);
     EXPECT_EQ(FRemove(&deep), 0);
+}
+
+TEST(FileManager, MakesFoldersOfAnyDepthOnASmallStack)
+{
+    std::string text = "/c";
+    for (int i = 0; i < 500; i++)
+        text += "/n";
+    const PathRef deep = At(text);
+    EngineThread([&] { EXPECT_EQ(FNewDirAndParents(&deep), 0); }).Join();
+    EXPECT_EQ(FExists(&deep), kFolderThere);
 }
 
 TEST(FileManager, RefusesPathsThatAreTooLong)

@@ -130,6 +130,63 @@ TEST(ResourceFile, ReadsAndWritesTheLayout)
     EXPECT_EQ(written.bytes, HandMade());
 }
 
+TEST(ResourceFile, SavesWhateverAttributesAreSet)
+{
+    Disk disk{HandMade()};
+    JQResFile file(std::make_unique<DiskStore>(disk));
+    ASSERT_EQ(file.Open(), 0);
+    ASSERT_EQ(file.RAddPtr("new", 3, kType, 5, nullptr), 0);
+    ASSERT_EQ(file.RReplacePtr("uno", 3, kType, -7), 0);
+    for (int32_t id : {5, -7}) {
+        Resource* resource = nullptr;
+        int32_t attributes = 0;
+        ASSERT_EQ(file.RGet(kType, id, &resource), 0);
+        EXPECT_EQ(resource->RSetAttrs(kResProtected), 0);
+        EXPECT_EQ(resource->RGetAttrs(&attributes), 0);
+        EXPECT_EQ(attributes, kResProtected | kResChanged);
+    }
+    ASSERT_EQ(file.RCloseFile(), 0);
+    EXPECT_EQ(ContentsOf(disk), "TYPE-7abc=uno;TYPE5=new;TYPE300=four;OTHR1wxyz=fives;");
+}
+
+TEST(ResourceFile, KeepsWhatACallerTookTheHandleOf)
+{
+    Disk disk{HandMade()};
+    JQResFile file(std::make_unique<DiskStore>(disk));
+    ASSERT_EQ(file.Open(), 0);
+    ASSERT_EQ(file.RAddPtr("new", 3, kType, 5, nullptr), 0);
+    for (int32_t id : {5, 300}) {
+        Resource* resource = nullptr;
+        ASSERT_EQ(file.RGet(kType, id, &resource), 0);
+        UHandle taken = resource->GetSharedDSHandle();
+        ASSERT_EQ(resource->DetachHandle(), 0);
+        EXPECT_EQ(DSDisposeHandle(taken), 0);
+    }
+    ASSERT_EQ(file.RReplacePtr("longer than before", 18, kType, -7), 0);  // so that the others move
+    ASSERT_EQ(file.RCloseFile(), 0);
+    EXPECT_EQ(ContentsOf(disk), "TYPE-7abc=longer than before;TYPE5=new;TYPE300=four;OTHR1wxyz=fives;");
+}
+
+TEST(ResourceFile, GoesOnInMemoryThatItsCallerOwns)
+{
+    const std::string made = HandMade();
+    UHandle data = nullptr, taken = nullptr;
+    ResFile* file = nullptr;
+    ASSERT_EQ(DSCopyBlockToHandle(&data, made.data(), uint32_t(made.size())), 0);
+    ASSERT_EQ(ResFileFactory::ROpenMemFile(data, kFMReadWrite, &file, nullptr, nullptr), 0);
+    ASSERT_EQ(file->RGetUHandleOwnership(&taken), 0);
+    EXPECT_EQ(taken, data);
+    EXPECT_EQ(file->RGetUHandleOwnership(&taken), kFailureErr);
+    EXPECT_EQ(Contents(*file), kHandMadeContents);
+    ASSERT_EQ(file->RAddPtr("new", 3, kType, 5, nullptr), 0);
+    ASSERT_EQ(file->RCloseFile(), 0);
+    delete file;
+
+    Disk left{{reinterpret_cast<char*>(*data), DSGetHandleSize(data)}};
+    EXPECT_EQ(ContentsOf(left), "TYPE-7abc=one;TYPE5=new;TYPE300=four;OTHR1wxyz=fives;");
+    EXPECT_EQ(DSDisposeHandle(data), 0);
+}
+
 TEST(ResourceFile, ReadsItselfAtTheEndOfAnotherFile)
 {
     Disk disk{"program" + HandMade() + Words({7})};
@@ -238,6 +295,10 @@ TEST(ResourceManager, ServesByRefnumAndHandle)
     EXPECT_EQ(DSGetHandleSize(handle), 12u);
     EXPECT_EQ(DSDisposeHandle(handle), 0);
     EXPECT_EQ(RGetIndStringToStdString(12345, &text, 7, 1), kResourceNotFoundErr);
+
+    Path inFile = FEmptyPath(nullptr);
+    EXPECT_EQ(RGetPath(refnum, kStrings, 99, &inFile), kResourceNotFoundErr);
+    EXPECT_EQ(inFile, nullptr);
 
     int32_t chain = 0, exists = 0;
     ASSERT_EQ(RChain(&refnum, 1, &chain), 0);

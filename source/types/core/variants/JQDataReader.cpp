@@ -68,13 +68,17 @@ TDR JQDataReader::ReadTDByIndex()
     return TDR();
 }
 
+JQDataReaderNesting::JQDataReaderNesting(JQDataReader* reader) : m_reader(reader)
+{
+    if (++reader->m_nesting > kMaxNesting)
+        reader->SetError(kCorruptErr);
+}
+
 int32_t JQDataReader::ReadData(const TDR& type, void* datum, int32_t count)
 {
-    if (++m_nesting > kMaxNesting)
-        SetError(kCorruptErr);
+    const JQDataReaderNesting nesting(this);
     MgErr err = GetError();
     const int32_t size = type.ReadData(this, datum, count, &err);
     SetError(err);
-    --m_nesting;
     return size;
 }

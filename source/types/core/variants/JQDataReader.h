@@ -32,6 +32,7 @@ protected:
     explicit JQDataReader(JQDataReader* outer);  // reads on where the other one stands
 
 private:
+    friend class JQDataReaderNesting;
     TDR ReadOldTD();
     TDR ReadTDByIndex();
 
@@ -39,6 +40,18 @@ private:
     int32_t m_nesting = 0;
     std::optional<JQDataOptions> m_ownOptions;
     JQDataOptions* m_dataOptions;
+};
+
+// For what may hold more of its own kind: one level deeper until the end of the scope. Too many levels are an error.
+class JQDataReaderNesting {
+public:
+    explicit JQDataReaderNesting(JQDataReader* reader);
+    ~JQDataReaderNesting() { --m_reader->m_nesting; }
+    JQDataReaderNesting(const JQDataReaderNesting&) = delete;
+    JQDataReaderNesting& operator=(const JQDataReaderNesting&) = delete;
+
+private:
+    JQDataReader* m_reader;
 };
 
 // Reads with another version until the end of the scope.

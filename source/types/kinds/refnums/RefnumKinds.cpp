@@ -1,7 +1,9 @@
 #include "types/kinds/refnums/RefnumKinds.h"
 #include "core/DebugStream.h"
 #include "types/kinds/refnums/TDContainerRefnum.h"
+#include "types/kinds/refnums/TDEventRefnums.h"
 #include "types/kinds/refnums/TDJQObjRefnum.h"
+#include "types/kinds/refnums/TDSessionRefnums.h"
 #include "types/kinds/refnums/TDSimpleRefnum.h"
 #include <algorithm>
 #include <initializer_list>
@@ -23,6 +25,15 @@ static constexpr std::initializer_list<KindLine> kKinds = {
     TD_CONTAINER_REFNUMS(TD_LINE)
 #undef TD_LINE
     {kRefJQObj, &gJQObjRefnumFactory, &gJQObjDAZuFactory},
+    {kRefAuto, &gAutoRefnumFactory, &gAutoDAZuFactory},
+    {kRefOcul, &gOculRefnumFactory, &gIOOMIdFactory},
+    {kRefVisa, &gVisaRefnumFactory, &gIOOMIdFactory},
+    {kRefIVI, &gIVIRefnumFactory, &gIVIOMIdFactory},
+    {kRefUserDefined, &gUserDefinedRefnumFactory, &gUserDefinedDAZuFactory},
+    {kRefUserDefinedTag, &gUserDefinedTagRefnumFactory, &gUserDefinedDAZuFactory},
+    {kRefEventReg, &gEventRegRefnumFactory, &gEventRegDAZuFactory},
+    {kRefCallback, &gCallbackRefnumFactory, &gIOOMIdFactory},
+    {kRefUserDefinedTagFlatten, &gUserDefinedTagFlattenRefnumFactory, &gUserDefinedDAZuFactory},
 };
 
 template <class Factory> static void Register(Factory* (&factories)[kRefnumFactories], uint32_t kind, Factory* factory, const char* what)

@@ -19,9 +19,19 @@ protected:
     ~IReferenceManagerForTDCore() = default;
 };
 
+// How far refnum types of one class may differ and still be wired to each other.
+enum ClassMatch : int32_t {
+    kMatchAny = 0,
+    kMatchFamily = 1,   // one class descends from the other
+    kMatchUnknown = 2,  // nobody knows the class
+    kMatchParents = 3,  // only to a parent
+};
+
 // Refnums of sessions.
 class IObjectManagerForTDCore {
 public:
+    // A session that the caller opened gets a refnum of that type.
+    virtual MgErr GMRegisterSesnTDR(uint32_t session, void* refnum, const TDR& type) { return kNotSupportedErr; }
     virtual MgErr GMCookieToSesn(const void* refnum, uint32_t* session, int32_t flags) { return kNotSupportedErr; }
     // The size of what the object adds to its name in flattened data, which is also written if asked for.
     virtual int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnum, int32_t write, DSHeader* dataSpace,
@@ -29,8 +39,16 @@ public:
     {
         return 0;
     }
-    virtual bool OMIsParent(const TDROMId& parent, const TDROMId& child) { return false; }  // of the classes
-    virtual TDROMId OMGetFirstParent(const TDROMId& id) { return TDROMId(); }               // null: none
+    virtual MgErr GMFlatRefnumDataUnflatten(const TDR& type, void* refnum, JQDataReader* reader) { return kNoErr; }
+
+    // The classes.
+    virtual bool OMProviderExists(const TDROMId& id) { return false; }
+    virtual int32_t OMMatchExactTD(const TDROMId& id) { return kMatchUnknown; }
+    virtual bool OMIsParent(const TDROMId& parent, const TDROMId& child) { return false; }
+    virtual bool DAZuGenIsParentChild(const TDROMId& a, const TDROMId& b) { return false; }  // either way round
+    virtual TDROMId OMGetFirstParent(const TDROMId& id) { return TDROMId(); }                // null: none
+    virtual bool OMHasImplementsRelation(const TDR& a, const TDR& b) { return false; }
+    virtual bool OMIsGenClassRefnumTermHidden(const TDROMId& id) { return false; }
 
 protected:
     ~IObjectManagerForTDCore() = default;

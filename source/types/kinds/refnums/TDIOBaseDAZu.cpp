@@ -1,6 +1,8 @@
 #include "types/kinds/refnums/TDIOBaseDAZu.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "text/strings/CString.h"
+#include "types/core/descriptors/TDCompare.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/saved/TDDataReader.h"
 #include "types/core/saved/TDDataWriter.h"
@@ -88,6 +90,31 @@ int32_t TDIOBaseDAZuImp::CompareForSorting(const TDOMIdImp* other) const
     if (m_className != id.m_className)
         return m_className < id.m_className ? -1 : 1;
     return m_tagTD.CompareForSorting(id.m_tagTD);
+}
+
+// Comparison
+
+bool TDIOBaseDAZuImp::CountsTags(int32_t flags)
+{
+    return !(flags & kDAZuSkipTags) && (!(flags & kDAZuClassesOnly) || flags & kDAZuOfTypes);
+}
+
+bool TDIOBaseDAZuImp::HasSameClassName(const TDIOBaseDAZuImp& other) const
+{
+    const char *const own = GetIOClassName(), *const others = other.GetIOClassName();
+    return !StrCaseCmp(own ? own : "", others ? others : "");
+}
+
+// A tag on one side only counts if it is of a user-defined class.
+uint32_t TDIOBaseDAZuImp::CmpTagsOfInstruments(const TDIOBaseDAZuImp& other, int32_t flags) const
+{
+    if (!CountsTags(flags))
+        return 0;
+    const TDImp *const own = m_tagTD.Imp().Get(), *const others = other.m_tagTD.Imp().Get();
+    if (own && others)
+        return CmpTDImp(own, others, kCmpAnyTypedef);
+    const TDImp* const only = own ? own : others;
+    return only && only->IsUserDefinedTag() ? kDAZuOtherType : 0;
 }
 
 // Saving

@@ -35,6 +35,11 @@ public:
 protected:
     explicit TDIOBaseDAZuImp(int16_t kind, const char* className = nullptr);
 
+    // For the comparisons of the kinds, with the flags of DAZuCmp. Class names are compared without regard to case.
+    static bool CountsTags(int32_t flags);
+    bool HasSameClassName(const TDIOBaseDAZuImp& other) const;
+    uint32_t CmpTagsOfInstruments(const TDIOBaseDAZuImp& other, int32_t flags) const;
+
 private:
     bool WritesTagTD(uint32_t version) const;
 

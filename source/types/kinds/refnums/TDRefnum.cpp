@@ -131,6 +131,17 @@ uint32_t TDRefnumImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
     return IsUndefinedDataLog(mine == kRefGeneric ? *other : *this) ? kDiffRefnumKind : kDiffGenericRefnum;
 }
 
+uint32_t TDRefnumImp::CmpDAZuTD(const TDRefnumImp& other, int32_t flags, bool skipTags) const
+{
+    constexpr uint32_t kDiffSmaller = 0x2;
+    if (!m_daZu || !other.m_daZu)
+        return kDiffType;
+    if (m_daZu == other.m_daZu || flags & kCmpAnyObject)
+        return 0;
+    const uint32_t result = CompareOMIds(m_daZu.Get(), other.m_daZu.Get(), flags & (kCmpNoTypedefs | kCmpConvertible), skipTags);
+    return flags & kCmpNoTypedefs ? result & ~kDiffSmaller : result;
+}
+
 int32_t TDRefnumImp::CompareForSorting(const TDImp* other) const
 {
     const TDRefnumImp& refnum = Refnum(*other);

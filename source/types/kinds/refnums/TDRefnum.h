@@ -4,6 +4,14 @@
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/refnums/TDOMId.h"
 
+// Flags of CmpTD, beside those of TDCompare.h.
+enum RefnumCompareFlags : int32_t {
+    kCmpClassesOnly = 0x200,      // of user-defined refnums: not their tags
+    kCmpConvertible = 0x2000,     // whether the first one can take refnums of the second
+    kCmpAnyObject = 0x40000000,
+    kCmpSkipTags = INT32_MIN,     // of user-defined refnums
+};
+
 class TDRefnumImp : public TDImp {
 public:
     const TDOMIdImpPtr& GetDAZu() const { return m_daZu; }
@@ -42,6 +50,8 @@ public:
 
 protected:
     explicit TDRefnumImp(const TDOMIdImpPtr& daZu) : m_daZu(daZu) {}
+    // For kinds whose OM ids say more than the kind: what RefnumCmpTD answers, as far as the flags ask for it.
+    uint32_t CmpDAZuTD(const TDRefnumImp& other, int32_t flags, bool skipTags = false) const;
 
 private:
     MgErr ConvertToRefnum(const TDRefnumImp& destinationTD, const void* source, void* destination) const;

@@ -1,0 +1,16 @@
+// The main loop as other folders reach it.
+#pragma once
+#include "headless/interfaces/IJQMain.h"
+
+class JQMainInterface : public IJQMain {
+public:
+    using IJQMain::WPostUserProc;
+    MgErr WPostUserProc(const PostedCall&) override;
+    int32_t PurgePostedProcs(PostedProc, void* firstArgument) override;
+    bool WIsAtRootLevel() override;
+    MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique) override;
+    bool IgnoreDueToNestingFlags(uint32_t loops) override;
+    void* GetJQInternalStructRect() override;
+    void SetSystemActive(int32_t active) override;
+};
+JQMainInterface* GetJQMainInterface();

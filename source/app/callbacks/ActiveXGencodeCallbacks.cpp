@@ -1,0 +1,33 @@
+#include "app/callbacks/CallbackTable.h"
+
+static const RTRoutine kRoutines[] = {
+    /*   0 */ TO_COME(AutoOpen),
+    /*   1 */ TO_COME(AutoClose),
+    /*   2 */ ANSWERING(ClearVariantCookie, kNotSupportedErr),
+    /*   3 */ ANSWERING(IsJqVariantOfOleVariantType, kNoErr),
+    /*   4 */ ANSWERING(DoesJqVariantContainOleVariantType, kNoErr),
+    /*   5 */ ANSWERING(OleGetDispatchPtrFromAutoRefNum, kNotSupportedErr),
+    /*   6 */ ANSWERING(OleGetAutoRefNumFromDispatchPtr, kNotSupportedErr),
+    /*   7 */ ANSWERING(OleQueryInterface, kNotSupportedErr),
+    /*   8 */ TO_COME(DBConvertVarToData),
+    /*   9 */ TO_COME(ConvertToOLEVariant),
+    /*  10 */ TO_COME(ConvertToJQDataDSTM),
+    /*  11 */ TO_COME(SetOLEVariantErrorIOClust),
+    /*  12 */ TO_COME(OleVariantCreateForAutoCall),
+    /*  13 */ ANSWERING(FreeAllocDualArgFunc, kNotSupportedErr),
+    /*  14 */ ANSWERING(PopDualArgFunc, kNotSupportedErr),
+    /*  15 */ ANSWERING(PropAutoPushArgFunc, kNotSupportedErr),
+    /*  16 */ TO_COME(AutoPropGet),
+    /*  17 */ TO_COME(AutoPropSet),
+    /*  18 */ ANSWERING(ClearVariantBlock, kNotSupportedErr),
+    /*  19 */ ANSWERING(PushDualArgFunc, kNotSupportedErr),
+    /*  20 */ ANSWERING(InvokePushArgFunc, kNotSupportedErr),
+    /*  21 */ ANSWERING(InvokeFreeAllocArgFunc, kNotSupportedErr),
+    /*  22 */ ANSWERING(InvokePopArgFunc, kNotSupportedErr),
+    /*  23 */ ANSWERING(TryCatchCOMWrapperFunction, kNoErr),
+    /*  24 */ ANSWERING(OleCheckHresultStatus, kNoErr),
+    /*  25 */ ANSWERING(OleFreeInterfacePtr, kNotSupportedErr),
+    /*  26 */ ANSWERING(OleGetInterfacePtrFromTypeDescriptor, kNotSupportedErr),
+    /*  27 */ TO_COME(AutoInvoke),
+};
+GENCODE_MODULE(ActiveXGencodeCallbacks, 32, activex, 28)

@@ -1,0 +1,32 @@
+// For the tables of the routines that compiled program code calls: one line a slot, and a slot never moves, because
+// programs hold the numbers.
+#pragma once
+#include "core/Guarded.h"
+#include "app/callbacks/GencodeModules.h"
+#include "gencode/CallbackModule.h"
+#include <iterator>
+
+// A routine as program code may call it: no exception leaves it.
+#define ROUTINE(name) AsRTRoutine(Guarded<&name>)
+// One that throws nothing and must be called as it is: machine code, or a variable number of arguments.
+#define BARE_ROUTINE(name) AsRTRoutine(&name)
+// A routine whose whole work on this target is to answer.
+#define ANSWERING(name, answer) AsRTRoutine(+[] { return int(answer); })
+// Named by programs, and not built yet: a unit that refers to it loads, and must not call it.
+#define TO_COME(name) NonExistantRoutine
+#define RESERVED NonExistantRoutine
+
+// Behind a table called kRoutines: makes it the module of its category.
+#define GENCODE_MODULE(Name, category, shortName, count)                                           \
+    static_assert(std::size(kRoutines) == count);                                                 \
+    namespace {                                                                                    \
+    struct Name final : gencode::CallbackModule_T<Name, category, count> {                        \
+        using CallbackModule_T::CallbackModule_T;                                                  \
+        static constexpr const char* M_name = #Name;                                               \
+    };                                                                                             \
+    }                                                                                              \
+    ICallbackModule* gencode::shortName::Module()                                                  \
+    {                                                                                              \
+        static Name S_inst(kRoutines);                                                             \
+        return &S_inst;                                                                            \
+    }

@@ -1,0 +1,15 @@
+// The tables of routines that lie in this folder, because they name routines of every other one.
+#pragma once
+#include "gencode/GencodeCallbacksRegistry.h"
+
+#define APP_GENCODE_MODULES(X) \
+    X(legacy) X(activex) X(bluetooth) X(gpib) X(path) X(visa) X(fileio) X(cpuinfo) X(help) X(irda) X(ivi) X(memmgr) \
+    X(occurrence) X(string) X(qn) X(menu) X(sharedvariable) X(tcpudp) X(vnt)
+
+#define DECLARE_MODULE(name) namespace gencode::name { ICallbackModule* Module(); }
+APP_GENCODE_MODULES(DECLARE_MODULE)
+DECLARE_MODULE(dotnet)  // never registered: no program of this target calls managed code
+#undef DECLARE_MODULE
+
+// Hands the tables to the registry and registers all that there are. Before the first unit is loaded.
+MgErr StartGencodeCallbacks();

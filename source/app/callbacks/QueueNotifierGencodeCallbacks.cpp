@@ -1,0 +1,30 @@
+#include "app/callbacks/CallbackTable.h"
+
+static const RTRoutine kRoutines[] = {
+    /*   0 */ TO_COME(InitRelaunchData),
+    /*   1 */ TO_COME(UninitRelaunchData),
+    /*   2 */ TO_COME(NotifierObtain),
+    /*   3 */ TO_COME(NotifierRelease1),
+    /*   4 */ TO_COME(NotifierStatus),
+    /*   5 */ TO_COME(NotifierSend),
+    /*   6 */ TO_COME(NotifierWait),
+    /*   7 */ TO_COME(NotifierWaitWithHist),
+    /*   8 */ TO_COME(SetSeqNumIntoSeqCountMap),
+    /*   9 */ TO_COME(UninitSeqCountMap),
+    /*  10 */ TO_COME(NotifierWaitMany),
+    /*  11 */ TO_COME(NotifierWaitManyWithHist),
+    /*  12 */ TO_COME(NotifierCancel),
+    /*  13 */ TO_COME(NotifierTimeout),
+    /*  14 */ TO_COME(NotifierSpecialTimeoutForMultiple),
+    /*  15 */ TO_COME(QueueObtain),
+    /*  16 */ TO_COME(QueueRelease1),
+    /*  17 */ TO_COME(QueueStatus),
+    /*  18 */ TO_COME(QueueEnqueue),
+    /*  19 */ TO_COME(QueueLossyEnqueue),
+    /*  20 */ TO_COME(QueuePreview),
+    /*  21 */ TO_COME(QueueDequeue),
+    /*  22 */ TO_COME(QueueFlush),
+    /*  23 */ TO_COME(QueueTimeoutRead),
+    /*  24 */ TO_COME(QueueTimeoutWrite),
+};
+GENCODE_MODULE(QueueNotifierGencodeCallbacks, 34, qn, 25)

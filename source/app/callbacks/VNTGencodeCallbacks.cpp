@@ -1,0 +1,32 @@
+#include "app/callbacks/CallbackTable.h"
+
+static const RTRoutine kRoutines[] = {
+    /*   0 */ TO_COME(VNTFileWrite),
+    /*   1 */ TO_COME(VNTFileRead),
+    /*   2 */ TO_COME(VNTFileOpen),
+    /*   3 */ TO_COME(VNTFileClose),
+    /*   4 */ TO_COME(VNTFileSetProperties),
+    /*   5 */ TO_COME(VNTFileGetProperties),
+    /*   6 */ TO_COME(VNTFileListContents),
+    /*   7 */ TO_COME(VNTFileFlush),
+    /*   8 */ TO_COME(VNTFileDefragment),
+    /*   9 */ TO_COME(VNTRefNumToPath),
+    /*  10 */ TO_COME(VNTFileRefnumToFileID),
+    /*  11 */ TO_COME(VNTAdvFileOpen),
+    /*  12 */ TO_COME(VNTSetChannelInfo),
+    /*  13 */ TO_COME(VNTReserveFileSpace),
+    /*  14 */ TO_COME(VNTConfigAsyncWriteOperations),
+    /*  15 */ TO_COME(VNTSetNextWritePos),
+    /*  16 */ TO_COME(VNTAdvFileSyncWrite),
+    /*  17 */ TO_COME(VNTConfigAsyncReadOperations),
+    /*  18 */ TO_COME(VNTStartAsyncRead),
+    /*  19 */ TO_COME(VNTAdvFileSyncRead),
+    /*  20 */ TO_COME(VNTStopAsyncRead),
+    /*  21 */ TO_COME(VNTGetAsynchronousWriteStatus),
+    /*  22 */ TO_COME(VNTAdvFileClose),
+    /*  23 */ TO_COME(VNTSetNextReadPos),
+    /*  24 */ TO_COME(VNTGetAsynchronousReadStatus),
+    /*  25 */ TO_COME(VNTAdvFileAsyncWrite),
+    /*  26 */ TO_COME(VNTAdvFileAsyncRead),
+};
+GENCODE_MODULE(VNTGencodeCallbacks, 46, vnt, 27)

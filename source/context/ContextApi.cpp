@@ -1,0 +1,217 @@
+#include "context/ContextApi.h"
+#include "config/ConfigManager.h"
+#include "context/CompNode.h"
+#include "context/ContextHelpers.h"
+#include "context/ContextIterators.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include <atomic>
+
+uint8_t gDEFAULT_JQCONTEXT_NAME[256] = "\31Main Application Instance";
+
+// -- Opening and closing
+
+MgErr CloseJQContextObj(JQContext** context)
+{
+    if (!context || !*context)
+        return kNoErr;
+    if (!JQContext::IsValidContext(*context)) {
+        DBG_REPORT(kDWarnInternal, "CloseJQContextObj() parameter jqCntxtPtr is NULL");
+        return kNoContextErr;
+    }
+    std::exchange(*context, nullptr)->ReleaseRef();
+    return kNoErr;
+}
+
+JQContext* OpenJQContextUnder(JQContext* parent, ConstPStr name, uint32_t flags, uint32_t stateFlags, bool mustBeNew,
+                              ConfigManager* config, int32_t execSelector, MgErr* err)
+{
+    JQContext* opened = nullptr;
+    const MgErr failure = CodeOf([&] {
+        CompNode* const node = parent ? parent->Node() : gLocalHost;
+        if (!node)
+            throw JQExcept(kNoContextErr, "OpenJQContextUnder(): no component node", _fileName_, __LINE__);
+        auto binding = parent ? parent->GetBinding()->Clone() : std::make_unique<LocalHostBinding>(config);
+        opened = node->OpenJQContextObj(name, execSelector, std::move(binding), flags, stateFlags, mustBeNew, config, nullptr);
+    });
+    if (err && failure)
+        *err = failure;
+    return opened;
+}
+
+JQContext* OpenJQContextUnderMyComputer(ConstPStr name, ConfigManager* config, MgErr* err, uint32_t flags)
+{
+    return OpenJQContextUnder(gMyComputerJQContext, name, flags | kPrivateContext, 0, false, config, 1, err);
+}
+
+static bool IsNameTaken(ConstPStr name)
+{
+    for (ContextListIter context; context.GetContext(); context.NextContext())
+        if (PStrEqual(context.GetContext()->Name(), name))
+            return true;
+    return false;
+}
+
+static int32_t NextUntitledNumber()
+{
+    static constinit std::atomic<uint32_t> last = 1;
+    uint32_t number = last, next;
+    do {
+        next = (number + 1) & INT32_MAX;
+        next = next ? next : 1;
+    } while (!last.compare_exchange_weak(number, next));
+    return int32_t(next);
+}
+
+void NewUntitledJQContextName(PStr out, ConstPStr prefix)
+{
+    constexpr int32_t kLongestPrefix = 255 - int32_t(sizeof " Untitled  2147483647") + 1;
+    uint8_t start[256];
+    CToPStr("AppInstance", start);
+    if (prefix)
+        PStrNCpy(start, prefix, kLongestPrefix + 1);
+    do
+        PPrintf(out, "%p Untitled  %d", start, NextUntitledNumber());
+    while (IsNameTaken(out));
+}
+
+// -- On line and off line
+
+MgErr ContextGoOnline(JQContext* context, int32_t first, int32_t second)
+{
+    if (!JQContext::IsValidContext(context))
+        return kNoContextErr;
+    return CodeOf([&] { return context->GoOnline(first, second); });
+}
+
+MgErr TakeAllJQContextsOffline()
+{
+    constexpr MgErr kLaterErr = 55;
+    MgErr first = kNoErr;
+    for (ContextListIter context; context.GetContext(); context.NextContext()) {
+        const MgErr err = ContextGoOnline(context.GetContext(), 0, 0);
+        if (!first && err != kLaterErr)
+            first = err;
+    }
+    return first;
+}
+
+// -- The application behind a reference
+
+JQContext* JQContextFromAppRef(uint32_t appRef) { return Component<IAppServerExec>::Get().GetContextFromAppRef(appRef); }
+
+static ConfigManager* SettingsOf(const JQContext* context)
+{
+    return context->GetBinding() ? context->GetBinding()->GetCfgAccess() : nullptr;
+}
+
+MgErr TargetAppGetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token, void* value)
+{
+    const JQContext* context = JQContextFromAppRef(appRef);
+    if (!context)
+        return kNoContextErr;
+    ConfigManager* settings = SettingsOf(context);
+    return settings ? settings->GetDefault(type, token, value) : kConfigNotSetErr;
+}
+
+MgErr TargetAppSetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token, const void* value, int32_t inMemoryOnly)
+{
+    if (!token || !token[0])
+        return kArgErr;
+    const JQContext* context = JQContextFromAppRef(appRef);
+    if (!context)
+        return kNoContextErr;
+    ConfigManager* settings = SettingsOf(context);
+    return settings ? settings->Write(type, token, value, inMemoryOnly) : kNotFoundErr;
+}
+
+MgErr TargetURL(uint32_t appRef, LStrHandle* out)
+{
+    if (!out)
+        return kArgErr;
+    const JQContext* context = JQContextFromAppRef(appRef);
+    return context ? PToLHStr(context->GetJQTarget()->URL(), out) : kNoContextErr;
+}
+
+MgErr TargetClassName(uint32_t appRef, LStrHandle* out)
+{
+    constexpr MgErr kNoAppRefErr = 1055;
+    if (!out)
+        return kArgErr;
+    const JQContext* context = JQContextFromAppRef(appRef);
+    return context ? DSCopyHandle(out, context->GetJQTarget()->ClassName()) : kNoAppRefErr;
+}
+
+MgErr IsRunningBuiltAppKQs(uint32_t appRef, int32_t* out)
+{
+    const JQContext* context = JQContextFromAppRef(appRef);
+    if (!context)
+        return kArgErr;
+    if (out)
+        *out = context->InDark() && context->InDark()->HasUnits();
+    return kNoErr;
+}
+
+// -- Units
+
+static JQContext* OwnerOf(const Gexon* unit) { return Component<IGexon>::Get().GetContext(unit); }
+static JQContext* OwnerOf(DataSpace* ds)
+{
+    const Gexon* unit = Component<IGexon>::Get().GetDataSpaceKQ(ds);
+    return unit ? OwnerOf(unit) : nullptr;
+}
+
+constexpr MgErr kCannotRunErr = 1000;
+constexpr MgErr kBadUnitErr = 1003;
+constexpr MgErr kNoExecutionErr = 1422;
+
+MgErr ContextRunKQ(Gexon* unit, int32_t retrySuspended, int32_t askEditor, int32_t flushAutoSaves)
+{
+    JQContext* const context = OwnerOf(unit);
+    if (!context)
+        return kCannotRunErr;
+    if (askEditor && !Component<IEditor>::Get().OnRunningKQ(unit))
+        return kBadUnitErr;
+    return context->DoRunCommand(unit, retrySuspended, flushAutoSaves);
+}
+
+MgErr ContextResetKQ(DataSpace* ds, int32_t wait)
+{
+    JQContext* const context = OwnerOf(ds);
+    return context ? context->ResetKQ(ds, wait) : kNoExecutionErr;
+}
+
+void ContextResetDataSpace(DataSpace* ds, int32_t wait)
+{
+    if (JQContext* const context = OwnerOf(ds))
+        context->Reset(ds, wait);
+}
+
+MgErr ContextDoResetKQ(Gexon* unit)
+{
+    JQContext* const context = OwnerOf(unit);
+    return context ? context->DoResetCommand(unit, 0) : kNoExecutionErr;
+}
+
+bool ContextIsRemoteRTExecEngine(const JQContext* context)
+{
+    RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
+    return protocol && Component<IRTProtocol>::Get().RTProtocol_IsRemoteRTExecEngine(protocol);
+}
+
+bool IndicatorConstantsEnabledForKQ(const Gexon* unit)
+{
+    const JQContext* context = OwnerOf(unit);
+    return context && context->GetJQTarget()->IndicatorConstantsEnabled();
+}
+
+namespace ContextInterface {
+bool IsRemoteRTExecEngine(const JQContext* context) { return ContextIsRemoteRTExecEngine(context); }
+MgErr DoRunCommand(Gexon* unit, int32_t retrySuspended, int32_t askEditor, int32_t flushAutoSaves)
+{
+    return ContextRunKQ(unit, retrySuspended, askEditor, flushAutoSaves);
+}
+void Reset(DataSpace* ds, int32_t wait) { ContextResetDataSpace(ds, wait); }
+MgErr ResetKQ(DataSpace* ds, int32_t wait) { return ContextResetKQ(ds, wait); }
+}

@@ -1,0 +1,49 @@
+// Contexts as plain functions, for servers, protocols and the start: errors are codes, nothing here throws.
+#pragma once
+#include "config/ConfigTypes.h"
+#include "context/JQContext.h"
+
+constexpr MgErr kNoContextErr = 1424;
+
+// Gives the caller's reference back and clears *context. kNoContextErr: that is no context; it stays.
+MgErr CloseJQContextObj(JQContext** context);
+// The context of that name beside the parent, or on this machine without one, with a reference for the caller; it is
+// made if there is none. Null: *err (which may be null) says why.
+JQContext* OpenJQContextUnder(JQContext* parent, ConstPStr name, uint32_t flags, uint32_t stateFlags, bool mustBeNew,
+                              ConfigManager*, int32_t execSelector, MgErr* err);
+JQContext* OpenJQContextUnderMyComputer(ConstPStr name, ConfigManager*, MgErr* err, uint32_t flags);  // a private one
+// "PREFIX Untitled  2": a name that no context has. Null: "AppInstance". A long prefix is cut.
+void NewUntitledJQContextName(PStr out, ConstPStr prefix);
+
+extern uint8_t gDEFAULT_JQCONTEXT_NAME[256];  // of the main context
+inline ConstPStr GetDefaultJQContextName() { return gDEFAULT_JQCONTEXT_NAME; }
+inline JQContext* GetMyComputerJQContext() { return gMyComputerJQContext; }
+
+MgErr ContextGoOnline(JQContext*, int32_t, int32_t);  // kNoContextErr
+MgErr TakeAllJQContextsOffline();                     // the first error of any
+
+// -- The application behind a reference. kNoContextErr: there is none.
+JQContext* JQContextFromAppRef(uint32_t appRef);
+extern "C" {
+[[nodiscard]] MgErr TargetAppGetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token, void* value);
+[[nodiscard]] MgErr TargetAppSetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token, const void* value, int32_t inMemoryOnly);
+[[nodiscard]] MgErr TargetURL(uint32_t appRef, LStrHandle* out);
+[[nodiscard]] MgErr TargetClassName(uint32_t appRef, LStrHandle* out);  // 1055 without a context
+MgErr IsRunningBuiltAppKQs(uint32_t appRef, int32_t* out);
+// What this engine answers to everybody.
+inline MgErr TargetGetPPSymbol(...) { return kNotSupportedErr; }
+inline MgErr TargetModelName(...) { return kNotSupportedErr; }
+inline MgErr TargetIfdefinedPPSymbol(...) { return kNoErr; }
+inline int32_t TargetProject(...) { return 0; }
+inline int32_t TargetItemFromAppRef(...) { return 0; }
+inline int32_t IsBuildContext(...) { return 0; }
+inline MgErr GetComputingDeviceConfig(...) { return kNoErr; }
+}
+
+// -- Units, through the context that owns them. 1422 (a run: 1000) when it cannot run any.
+MgErr ContextRunKQ(Gexon*, int32_t retrySuspended, int32_t askEditor, int32_t flushAutoSaves);  // 1003: the editor refuses
+MgErr ContextResetKQ(DataSpace*, int32_t wait);
+void ContextResetDataSpace(DataSpace*, int32_t wait);
+MgErr ContextDoResetKQ(Gexon*);
+bool ContextIsRemoteRTExecEngine(const JQContext*);
+bool IndicatorConstantsEnabledForKQ(const Gexon*);

@@ -1,0 +1,148 @@
+#include "context/ContextConfig.h"
+#include "config/ConfigManager.h"
+#include "context/ContextHelpers.h"
+#include "context/ContextImports.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/MGAppInterface.h"
+#include "core/memory/AutoDeletor.h"
+#include "core/memory/MemoryManager.h"
+#include "files/resources/ResourceManager.h"
+#include "hyx/osdep/LocalHost.h"
+
+ContextConfig& gContextConfigDefaults = *new ContextConfig;
+
+ContextConfig::~ContextConfig()
+{
+    if (m_acl)
+        Component<IEditor>::Get().DisposeACL(m_acl);
+    FreeAll();
+}
+
+void ContextConfig::FreeAll()
+{
+    DSDisposeHandleAndClear(&tcpServiceName);
+    DSDisposeHandleAndClear(&defaultServiceName);
+    for (AccessSetting* access : {&tcp, &kq, &debug})
+        DSDisposeHandleAndClear(&access->patterns);
+    IKQServerSecurity& security = Component<IKQServerSecurity>::Get();
+    security.BuildAccessList(&tcp.list, nullptr);
+    security.BuildKQAccessList(&kq.list, nullptr);
+    security.BuildAccessList(&debug.list, nullptr);
+}
+
+ContextACL* ContextConfig::GetACL()
+{
+    if (m_aclMade)
+        return m_acl;
+    if (!Component<IEditor>::IsProvided())
+        DBG_REPORT(kDWarn, "Trying to get ACL before editor interface is setup!");
+    m_aclMade = true;
+    return m_acl = Component<IEditor>::Get().CreateContextConfigDefaultACL();
+}
+
+MgErr CopyAccessPatterns(CPStrHandle* to, CPStrHandle from)
+{
+    if (from)
+        return DSCopyHandle(to, from);
+    if (MgErr err = DSSetHandleSizeOrNewHandle(to, sizeof(int32_t)))
+        return err;
+    (**to)->count = 0;
+    return kNoErr;
+}
+
+static MgErr Append(CPStrHandle patterns, ConstPStr pattern) { return CPStrInsert(patterns, pattern, INT32_MAX); }
+
+void ContextConfig::InitDefaults()
+{
+    MgErr err = CopyAccessPatterns(&tcp.patterns, nullptr);
+    fq::hyx::WString address;
+    fq::hyx::osdep::GetLocalIPAddress(address);
+    if (!err && !address.empty()) {
+        uint8_t host[256], pattern[256];
+        CToPStr(fq::hyx::String(address).c_str(), host);
+        PPrintf(pattern, "+%p", host);
+        err = Append(tcp.patterns, pattern);
+        Component<IEditor>::Get().AddACLHostForContextConfig(host, GetACL());
+    }
+    if (!err)
+        err = CopyAccessPatterns(&kq.patterns, nullptr);
+    if (!err)
+        err = Append(kq.patterns, reinterpret_cast<ConstPStr>("\2+*"));
+    if (err)
+        DBG_REPORT(kDWarn, "Could not initialize default config token.");
+    debugServerEnabled = 0;
+    if (CopyAccessPatterns(&debug.patterns, nullptr) || Append(debug.patterns, reinterpret_cast<ConstPStr>("\2+*")))
+        DBG_REPORT(kDWarn, "Could not initialize default config token.");
+}
+
+// -- The settings of one context
+
+void JQContext::ReadAccess(const char* token, CPStrHandle* patterns, CPStrHandle defaults) const
+{
+    if (CopyAccessPatterns(patterns, defaults))
+        DBG_REPORT(kDWarn, "JQContext::LoadConfigEntries : Could not assign default config token.");
+    else
+        (void)CfgGetDefault(kCfgCPStr, token, *patterns);
+}
+
+void JQContext::LoadConfigEntries()
+{
+    ContextConfig& config = *m_config;
+    IKQServerSecurity& security = Component<IKQServerSecurity>::Get();
+
+    (void)CfgGetDefault(kCfgBool, "server.tcp.enabled", &config.tcpEnabled);
+    (void)CfgGetDefault(kCfgI32, "server.tcp.port", &config.tcpPort);
+    (void)CfgGetDefault(kCfgBool, "server.tcp.paranoid", &config.tcpParanoid);
+    (void)CfgGetDefault(kCfgLStr, "server.tcp.serviceName", &config.tcpServiceName);
+
+    ReadAccess("server.kq.access", &config.kq.patterns, gContextConfigDefaults.kq.patterns);
+    security.BuildKQAccessList(&config.kq.list, config.kq.patterns);
+
+    (void)CfgGetDefault(kCfgBool, "server.kq.callsEnabled", &config.kqCallsEnabled);
+    (void)CfgGetDefault(kCfgBool, "server.kq.propertiesEnabled", &config.kqPropertiesEnabled);
+    (void)CfgGetDefault(kCfgBool, "server.app.propertiesEnabled", &config.appPropertiesEnabled);
+    ReadAccess("server.tcp.access", &config.tcp.patterns, gContextConfigDefaults.tcp.patterns);
+    security.BuildAccessList(&config.tcp.list, config.tcpEnabled ? config.tcp.patterns : nullptr);
+    (void)CfgGetDefault(kCfgBool, "server.control.propertiesEnabled", &config.controlPropertiesEnabled);
+    m_remoteDebug = std::make_unique<JQContextRemoteDebugAppHelper>(this);
+}
+
+MgErr JQContext::SetDefaultServiceName(ConstPStr contextName)
+{
+    if (!contextName || !contextName[0])
+        return kArgErr;
+    constexpr int32_t kServerNames = 33454;
+    uint8_t server[256];
+    if (!gMGApp || RGetIndString(gMGApp->GetJQRsrcFileRefNum(), server, kServerNames, 1) || !server[0])
+        CToPStr("KQ Server", server);
+    AutoDSHandle<LStrHandle> name(NewHandleOf<LStr>());
+    if (!name)
+        return kMemErr;
+    if (MgErr err = LStrPrintf(name, "%p/%p", contextName, server))
+        return err;
+    std::swap(*name.Slot(), m_config->defaultServiceName);
+    return kNoErr;
+}
+
+LStrHandle JQContext::GetConfigLStrOrDefault() const
+{
+    return LHStrLen(m_config->tcpServiceName) > 0 ? m_config->tcpServiceName : m_config->defaultServiceName;
+}
+
+void JQContext::SetServiceName(LStrHandle name)
+{
+    const LStrHandle effective = GetConfigLStrOrDefault();
+    if (name && name == effective)
+        return;
+    AutoDSHandle<LStrHandle> given(name);
+    const bool backToDefault = effective == m_config->defaultServiceName && LHStrLen(name) == 0;
+    if (backToDefault || LHStrEqual(effective, name))
+        return;
+    IServer& server = Component<IServer>::Get();
+    if (m_registration.registered)
+        server.UpdatePortWithServiceLocator(0, 0, effective);
+    std::swap(*given.Slot(), m_config->tcpServiceName);
+    if (m_registration.registered)
+        server.UpdatePortWithServiceLocator(1, m_registration.port, GetConfigLStrOrDefault());
+}

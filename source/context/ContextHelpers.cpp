@@ -1,0 +1,70 @@
+#include "context/ContextHelpers.h"
+#include "context/ContextConfig.h"
+#include "context/ContextImports.h"
+#include "context/ContextLists.h"
+#include "context/JQContext.h"
+#include "config/ConfigManager.h"
+
+constexpr MgErr kNoRemoteDebugErr = 58;
+
+JQContextRemoteDebugAppHelper::JQContextRemoteDebugAppHelper(JQContext* context) : m_context(context)
+{
+    ContextConfig& config = context->Config();
+    (void)context->CfgGetDefault(kCfgBool, "DebugServerEnabled", &config.debugServerEnabled);
+    context->ReadAccess("DebugServerAccess", &config.debug.patterns, gContextConfigDefaults.debug.patterns);
+    Component<IKQServerSecurity>::Get().BuildAccessList(&config.debug.list, config.debug.patterns);
+    (void)context->CfgGetDefault(kCfgBool, "DebugServerWaitOnLaunch", &config.debugServerWaitOnLaunch);
+}
+
+JQContextRemoteDebugAppHelper::~JQContextRemoteDebugAppHelper()
+{
+    if (m_protocol)
+        Component<IRemotePanel>::Get().DisposeRDProtocolGlobals(m_protocol);
+}
+
+void JQContextRemoteDebugAppHelper::Init()
+{
+    m_enabledByApp = !(m_context->Flags() & kRemoteDebugContext) && gAppFacts.boundAppWantsRemoteDebug &&
+                     !Component<IKQStuff>::Get().AvoidLaunchingStartupApp();
+    m_context->Config().debugServerEnabled = IsRemoteDebugEnabled();
+}
+
+bool JQContextRemoteDebugAppHelper::IsRemoteDebugEnabled() const
+{
+    return m_enabledByApp || (m_context->Flags() & (kRemoteDebugContext | kRemoteDebugContextToo));
+}
+
+MgErr JQContextRemoteDebugAppHelper::StartRemoteDebugProtocol()
+{
+    if (!IsRemoteDebugEnabled())
+        return kNoRemoteDebugErr;
+    if (m_protocol)
+        return kNoErr;
+    IRemotePanel& panels = Component<IRemotePanel>::Get();
+    m_protocol = panels.CreateRDProtocolGlobals();
+    int32_t& enabled = m_context->Config().debugServerEnabled;
+    const MgErr err = m_protocol ? panels.InitRDProtocolGlobals(m_protocol, m_context, enabled) : kNotSupportedErr;
+    if (!err)
+        return kNoErr;
+    if (m_protocol)
+        panels.DisposeRDProtocolGlobals(m_protocol);
+    m_protocol = nullptr;
+    enabled = 0;
+    return err;
+}
+
+void InitRemoteDebugProtocolProc(void* context, void*, void*, void*)
+{
+    if (JQContext::IsValidContext(context) && static_cast<JQContext*>(context)->RemoteDebug())
+        static_cast<JQContext*>(context)->RemoteDebug()->StartRemoteDebugProtocol();
+}
+
+bool JQContextInDarkHelper::Contains(const Gexon* unit) const { return ::Contains(m_units, unit); }
+
+void JQContextInDarkHelper::Add(Gexon* unit)
+{
+    if (!Contains(unit))
+        m_units.push_back(unit);
+}
+
+bool JQContextInDarkHelper::Remove(const Gexon* unit) { return EraseFirst(m_units, unit); }

@@ -1,0 +1,50 @@
+// What some contexts have beside their units: figures for the profiler, the server for remote debugging, and the
+// units of the built application. Main thread.
+#pragma once
+#include "headless/interfaces/Forward.h"
+#include <vector>
+
+class RDProtocolGlobals;
+
+// The profiler's counters.
+struct AppProfileStats {
+    uint32_t counters[4] = {};
+};
+
+class JQContextProfilingStatHelper {
+public:
+    AppProfileStats stats;
+};
+
+class JQContextRemoteDebugAppHelper {
+public:
+    explicit JQContextRemoteDebugAppHelper(JQContext*);  // reads its settings
+    ~JQContextRemoteDebugAppHelper();
+    JQContextRemoteDebugAppHelper(const JQContextRemoteDebugAppHelper&) = delete;
+
+    void Init();                         // decides whether the context serves remote debugging
+    bool IsRemoteDebugEnabled() const;
+    // 58: remote debugging is off. After any other error it is off from then on. Once it runs, 0.
+    MgErr StartRemoteDebugProtocol();
+    RDProtocolGlobals* GetState() const { return m_protocol; }  // null: not started
+
+private:
+    JQContext* m_context;
+    RDProtocolGlobals* m_protocol = nullptr;
+    bool m_enabledByApp = false;
+};
+
+// For the main loop: the first argument is the context.
+void InitRemoteDebugProtocolProc(void* context, void*, void*, void*);
+
+// The units that a built application started with.
+class JQContextInDarkHelper {
+public:
+    bool Contains(const Gexon*) const;
+    void Add(Gexon*);  // once
+    bool Remove(const Gexon*);
+    bool HasUnits() const { return !m_units.empty(); }
+
+private:
+    std::vector<Gexon*> m_units;
+};

@@ -1,0 +1,58 @@
+// What contexts ask of units, servers and the application, which lie in higher folders. They are handed over as
+// components (headless/interfaces/Component.h); the answers here are those of an engine without them.
+#pragma once
+#include "context/IKQExecutionState.h"
+#include "context/ILinker.h"
+#include "context/IPaths.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IGexon.h"
+#include "headless/interfaces/IJQMain.h"
+#include "headless/interfaces/IProbeRuntime.h"
+#include "headless/interfaces/IRTProtocol.h"
+#include "headless/interfaces/IRemotePanel.h"
+#include "text/strings/CPStr.h"
+
+class IKQStuff {
+public:
+    constexpr virtual ~IKQStuff() = default;
+
+    // Disposes of the units of a context (null: of all) that nobody needs. Not 0: some are left.
+    virtual MgErr CleanUpTestSet(int32_t, int32_t, JQContext*) { return kNoErr; }
+    virtual bool AvoidLaunchingStartupApp() { return false; }
+};
+
+class IVarStorage {
+public:
+    constexpr virtual ~IVarStorage() = default;
+
+    virtual void UninitVarStorage(JQContext*) {}
+};
+
+class IServer {
+public:
+    constexpr virtual ~IServer() = default;
+
+    // Announces (1) or withdraws (0) a service name at the host's service locator.
+    virtual MgErr UpdatePortWithServiceLocator(int32_t announce, uint16_t port, LStrHandle name) { return kNoErr; }
+};
+
+// Lists of hosts or units that clients may use, made of texts such as "+*" or "-*.example.org".
+class IKQServerSecurity {
+public:
+    constexpr virtual ~IKQServerSecurity() = default;
+
+    // Replaces the list; a null text frees it.
+    virtual void BuildAccessList(UHandle* list, CPStrHandle text) {}    // of hosts
+    virtual void BuildKQAccessList(UHandle* list, CPStrHandle text) {}  // of units
+};
+
+// What the start found out about the application; filled before the first context opens.
+struct AppFacts {
+    bool isBoundApp = false;                // the program lies in its own file, with the engine
+    ConstPath boundAppPath = nullptr;
+    int32_t boundAppResourceFile = 0;
+    uint32_t boundAppMagicFlags = 0;
+    bool boundAppWantsRemoteDebug = false;
+};
+inline constinit AppFacts gAppFacts;

@@ -1,0 +1,64 @@
+#include "context/ContextNotify.h"
+#include "context/ContextIterators.h"
+#include "context/ContextLists.h"
+#include "core/JQExcept.h"
+
+static void Deliver(CntxtObserver& observer, const CntxtNotification& notification)
+{
+    if (observer.m_ghost || !observer.WantsNotification(notification.what))
+        return;
+    try {
+        observer.Notify(std::make_unique<CntxtNotification>(notification));
+    } catch (const JQExcept& thrown) {
+        if (thrown.err())
+            DBG_REPORT(kDPrintf, "Observer seem to mis behave");
+    }
+}
+
+void CntxtNotifyObservers(JQContext* context, int32_t kind, void* who, uint32_t oldName)
+{
+    std::vector<CntxtObserver*> observers = context->Observers();
+    if (kind == kContextEnding)
+        context->Observers().clear();
+    for (CntxtObserver* observer : observers) {
+        if (kind != kContextEnding && !Contains(context->Observers(), observer))
+            DBG_REPORT(kDPrintf, "observer is no longer in the m_observerList");
+        else
+            Deliver(*observer, {observer->m_id, kind, context, who, oldName});
+    }
+    context->CloseIfIdle(kind);
+}
+
+void CntxtNotifyStateChange(JQContext* context, int32_t state)
+{
+    if (context->Observers().empty())
+        return;
+    const bool known = state >= 0 && state <= 5;
+    if (!known)
+        DBG_REPORT(kDWarnInternal, "Unknown State");
+    CntxtNotifyObservers(context, known ? kContextState0 + state : kContextOtherState);
+}
+
+static bool SomethingRuns(const JQContext* context)
+{
+    for (TestSetIterator unit(context); unit; ++unit)
+        if (Component<IGexon>::Get().GetKQExecState(*unit) != kKQIdle)
+            return true;
+    return false;
+}
+
+void JQContext::CloseIfIdle(int32_t notification)
+{
+    constexpr uint32_t kClosesByItself = kCloseWhenNothingRuns | kCloseWhenLastUnitLeaves | kMarkWhenClosing;
+    if (m_autoClosePosted || (m_stateFlags & kContextMarked) || !(m_flags & kClosesByItself))
+        return;
+    const bool lastUnitLeft = NoKQsLoaded() && notification == kContextKQRemoved && (m_flags & kCloseWhenLastUnitLeaves);
+    if (!lastUnitLeft && (!(m_flags & kCloseWhenNothingRuns) || SomethingRuns(this)))
+        return;
+    const bool mark = m_flags & kMarkWhenClosing;
+    m_autoClosePosted = true;
+    if (PostClose(mark) != kNoErr)
+        m_autoClosePosted = false;  // the next notification tries again
+    else if (mark)
+        Mark(1);
+}

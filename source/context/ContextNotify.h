@@ -1,0 +1,40 @@
+// What happens in a context is told to its observers, and then to the rule that closes some contexts by themselves.
+// Main thread.
+#pragma once
+#include "headless/interfaces/Forward.h"
+#include <memory>
+
+enum CntxtNotificationKind : int32_t {
+    kContextEnding = 3,         // the observers are dropped after it
+    kContextState0 = 5,         // 5 to 10: execution states 0 to 5
+    kContextOtherState = 11,
+    kContextKQReserved = 21,
+    kContextKQRemoved = 22,
+    kContextKQLoaded = 23,
+    kContextKQDoneStarted = 24,
+    kContextKQDoneComplete = 25,
+    kContextServerStarted = 31,
+    kContextServerStopped = 33,
+};
+
+struct CntxtNotification {
+    uint32_t observerID;
+    int32_t what;   // a CntxtNotificationKind
+    JQContext* where;
+    void* who;      // what it is about, mostly a unit; may be null
+    uint32_t oldName;
+};
+
+class CntxtObserver {
+public:
+    virtual ~CntxtObserver() = default;
+    virtual void Notify(std::unique_ptr<CntxtNotification>) = 0;
+    virtual bool WantsNotification(int32_t kind) = 0;
+
+    uint32_t m_id = 0;
+    uint32_t m_ghost = 0;  // not 0: it hears nothing for now
+};
+
+// A JQExcept of one observer keeps nothing from the others.
+void CntxtNotifyObservers(JQContext*, int32_t kind, void* who = nullptr, uint32_t oldName = 0);
+void CntxtNotifyStateChange(JQContext*, int32_t state);  // only for observers

@@ -1,0 +1,19 @@
+#include "context/ILinker.h"
+#include "context/JQContext.h"
+
+// Without a linker only contexts close.
+static constinit bool gClosing = false;
+
+bool ILinker::IsCloseOpInProgress() { return gClosing; }
+
+MgErr ILinker::DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context, bool, bool, bool start,
+                                              int32_t, ConstPStr)
+{
+    if (gClosing || !start)
+        return operation(context);
+    gClosing = true;
+    const MgErr err = operation(context);
+    gClosing = false;
+    const MgErr closed = ContextInterface::ProcessCtxtUninitQueue();
+    return err ? err : closed;
+}

@@ -1,0 +1,48 @@
+// Paths that name files without naming the installation: "<kqlib>/a.kq" lies wherever the engine's folder of unit
+// libraries is. And paths that run into container files. Any thread may call.
+#pragma once
+#include "files/paths/PathRef.h"
+#include "headless/interfaces/Component.h"
+#include "headless/interfaces/Forward.h"
+
+class DirChain;
+
+struct PathArrayRec {
+    int32_t count;
+    Path paths[1];
+};
+using PathArrayHandle = PathArrayRec**;  // null: empty
+
+class IPaths {
+public:
+    constexpr virtual ~IPaths() = default;
+
+    // Strict: only markers that the engine knows; otherwise whatever begins with '<'.
+    virtual bool PathIsPseudoPath(ConstPath, bool strict) { return false; }
+    virtual bool DoPseudoPathsMatch(ConstPath, ConstPath, JQContext*) { return false; }
+    // In place, with the folders of the context's target.
+    virtual MgErr ResolvePseudoPath(JQContext*, Path*) { return kNoErr; }
+    // 1: its marker was handled, and the path is a real one now, or not a path when there is no such folder.
+    virtual int32_t PseudoPathToPath(Path, const DirChain*) { return 0; }
+    // Rewrites the path in place for a file: with a marker, else relative to the base, else as it is.
+    virtual bool PathToPseudoOrRelPath(Path, ConstPath base, int32_t mask, const DirChain*) { return true; }
+
+    // *out receives the base and the relative path; a bare name and an absolute path stay alone. kMemErr.
+    [[nodiscard]] virtual MgErr ResolveRelPathForLinker(ConstPath relative, ConstPath base, Path* out);
+    // kArgErr: no path. An index outside of the array means its nearest end.
+    [[nodiscard]] virtual MgErr InsertIntoPathArray(PathArrayHandle*, ConstPath, int32_t index);
+    virtual void DisposePathArray(PathArrayHandle*);
+
+    // 0 none, 1 file, 2 folder, also inside containers. *kind (may be null) says in which: 'JQAR', 'JQZP', 'LIBP'.
+    virtual int32_t FExistsUseContainer(ConstPath, QuadChar* kind, JQContext*);
+    virtual bool JQLibpPathInJQLibp(ConstPath) { return false; }
+    // Into the packed library's path and the one inside it; either output may be null. kArgErr: it runs into none.
+    virtual MgErr JQLibpDivideJQLibpPath(ConstPath, Path library, Path inner) { return kArgErr; }
+    virtual bool ZipPathInZip(ConstPath) { return false; }
+    virtual bool ExtensionIsZipType(const std::string& extension) { return false; }
+
+    // The folder of the installation's libraries, or the chain's.
+    [[nodiscard]] virtual MgErr FLibDir(Path out, const DirChain*);
+    // A special folder by its number: 25 is FLibDir, 23 the disk, 27 the temporary folder.
+    [[nodiscard]] virtual MgErr FGetSpecialDir(int32_t kind, Path out) { return kNotSupportedErr; }
+};

@@ -1,0 +1,435 @@
+#include "context/JQContext.h"
+#include "config/ConfigManager.h"
+#include "context/CompNode.h"
+#include "context/ContextConfig.h"
+#include "context/ContextHelpers.h"
+#include "context/ContextIterators.h"
+#include "context/ContextLists.h"
+#include "context/ContextNotify.h"
+#include "core/JQExcept.h"
+#include "files/paths/PathFunctions.h"
+
+constexpr MgErr kCannotRunErr = 1000;
+constexpr MgErr kNoContextNameErr = 1420;
+constexpr MgErr kNoExecutionErr = 1422;
+constexpr MgErr kLaterErr = 55;  // it will be done by the main loop
+
+ContextLists& TheContextLists()
+{
+    static auto* lists = new ContextLists;
+    return *lists;
+}
+
+// -- Making
+
+void JQContext::AppDeletor::operator()(ThisApp* app) const { Component<IAppServerExec>::Get().DeleteThisApp(app); }
+
+JQContext::JQContext(CompNode* node, ConstPStr name, std::unique_ptr<JQContextBinding> binding, uint32_t flags,
+                     uint32_t stateFlags, ConfigManager* cfgManager)
+    : m_cfgManager(cfgManager), m_flags(SanitizeFlags(flags, true)), m_stateFlags(stateFlags),
+      m_config(std::make_unique<ContextConfig>()), m_profilingStats(std::make_unique<JQContextProfilingStatHelper>()),
+      m_inDark(std::make_unique<JQContextInDarkHelper>())
+{
+    if (Component<IAppServerExec>::IsProvided())
+        m_app.reset(Component<IAppServerExec>::Get().CreateThisApp(*this));
+    if (Component<IAppServerExec>::IsProvided() && !m_app)
+        throw JQExcept(kMemErr, "Failed to allocate ThisApp", _fileName_, __LINE__);
+    if (!name || !name[0] || !binding)
+        throw JQExcept(kNoContextNameErr,
+                       "THROW JQContext::ConstructJQContext() Non zero length name and non-null cntxtBinding info required",
+                       _fileName_, __LINE__);
+    PStrCpy(m_name, name);
+    SetDefaultServiceName(name);
+    LoadConfigEntries();
+    m_remoteDebug->Init();
+    Publish(node);
+    m_binding = binding.release();
+    m_binding->AddRef();
+    if (m_cfgManager)
+        m_cfgManager->AddRef();
+}
+
+// Its number in the atomic group is told from those of the others, so it comes with the place in the list.
+void JQContext::Publish(CompNode* node)
+{
+    ContextLists& lists = TheContextLists();
+    std::lock_guard lock(lists.lock);
+    m_atomicID = AssignAtomicID(m_flags);
+    lists.contexts.reserve(lists.contexts.size() + 1);
+    node->Add(this);
+    m_node = node;
+    lists.contexts.push_back(this);
+}
+
+uint32_t JQContext::SanitizeFlags(uint32_t flags, bool warn)
+{
+    auto remove = [&](uint32_t flag, int32_t severity, const char* reason) {
+        flags &= ~flag;
+        if (warn)
+            DBG_REPORT(severity, reason);
+    };
+    if ((flags & kPrivateButAllowSaveChanges) && !(flags & kPrivateContext))
+        remove(kPrivateButAllowSaveChanges, kDWarn,
+               "Non-private context constructed with kPrivateButAllowSaveChanges, which is illegal. Removing kPrivateButAllowSaveChanges flag.");
+    if ((flags & kUserPriorityContext) && (flags & kAtomicContext))
+        remove(kAtomicContext, kDWarn,
+               "Context constructed with kUserPriorityContext and kAtomicContext flags, which are contradictary. Defaulting to kUserPriorityContext.");
+    if ((flags & kUserPriorityContext) && !(flags & kPrivateContext))
+        remove(kUserPriorityContext, kDWarnInternal,
+               "Non-private context constructed with kUserPriorityContext, which is illegal. Removing kUserPriorityContext flag.");
+    if ((flags & kApplyChanges_ReaderContext) && (flags & kApplyChanges_NoParticipation))
+        remove(kApplyChanges_ReaderContext, kDWarnInternal,
+               "Context constructed with kApplyChanges_NoParticipation and kApplyChanges_ReaderContext, which are contradictory. Defaulting to kApplyChanges_NoParticipation");
+    return flags;
+}
+
+uint32_t JQContext::AssignAtomicID(uint32_t flags)
+{
+    constexpr uint32_t kPrivateGroup = 0xAAAAAAAA;
+    if ((flags & kUserPriorityContext) || !(flags & (kPrivateContext | kAtomicContext)))
+        return 0;
+    if (!(flags & kAtomicContext))
+        return kPrivateGroup;
+    const auto& contexts = TheContextLists().contexts;
+    uint32_t id = kPrivateGroup + 1;
+    while (std::any_of(contexts.begin(), contexts.end(), [&](const JQContext* other) { return other->m_atomicID == id; }))
+        id++;
+    return id;
+}
+
+void JQContext::Init(int32_t execSelector, int32_t initArg)
+{
+    JQTarget* const target = GetJQTarget();
+    if (MgErr err = target->Register(this))
+        throw JQExcept(err, "THROW JQContext::Init() Failed to Register JQContext to JQTarget", _fileName_, __LINE__);
+    if (m_execBehavior) {
+        DBG_REPORT(kDWarnInternal, "JQContext already has Exec SubSystem!!!");
+        throw JQExcept(kArgErr, "THROW JQContext::Init() JQContext already has exec subsystem", _fileName_, __LINE__);
+    }
+    try {
+        m_binding->Init(this);
+        CountedPtr<TargetExecBehavior> behavior(target->IExecSubSystem(this, execSelector, m_binding));
+        SetTargetExecBehavior(behavior, initArg);
+    } catch (const JQExcept& thrown) {
+        SetTargetExecBehavior(nullptr, 0);
+        throw JQExcept(thrown.err(), "RE-THROW JQContext::Init() Failed to Initializing JQContext", _fileName_, __LINE__);
+    }
+}
+
+bool JQContext::IsValidContext(const void* context)
+{
+    std::lock_guard lock(TheContextLists().lock);
+    return Contains(TheContextLists().contexts, context);
+}
+
+void JQContext::SetGUID(const JQGuidType* guid)
+{
+    if (guid)
+        m_guid = *guid;
+}
+
+// -- Node, target, application
+
+JQContext* JQContext::FindSibling(ConstPStr name) const { return m_node ? m_node->FindJQContext(name) : nullptr; }
+JQTarget* JQContext::GetJQTarget() const { return m_node ? m_node->GetJQTarget() : nullptr; }
+uint32_t JQContext::GetImportedHandle() const { return m_app ? Component<IAppServerExec>::Get().GetSelfRef(m_app.get()) : 0; }
+MgErr JQContext::GoOnline(int32_t first, int32_t second) { return GetJQTarget()->GoOnline(this, first, second); }
+bool JQContext::IsOnline() const { return m_binding && m_binding->GetJQContextOnLineState() == 1; }
+
+const DirChain* JQContext::TargetLibChain() const
+{
+    const JQTarget* target = GetJQTarget();
+    return target ? target->TargetLibChain() : nullptr;
+}
+
+// -- Settings
+
+MgErr JQContext::CfgGetDefault(QuadChar type, const char* token, void* value) const
+{
+    return m_cfgManager ? m_cfgManager->GetDefault(type, token, value) : kConfigNotSetErr;
+}
+
+MgErr JQContext::CfgWrite(QuadChar type, const char* token, const void* value, int32_t inMemoryOnly)
+{
+    return m_cfgManager ? m_cfgManager->Write(type, token, value, inMemoryOnly) : kConfigNotSetErr;
+}
+
+MgErr JQContext::GetPrefFilePath(Path* path) const
+{
+    return m_cfgManager ? m_cfgManager->GetPrefFilePath(path) : kConfigNotSetErr;
+}
+
+MgErr JQContext::GetHostPrefsSection(LStrHandle* section) const
+{
+    return m_cfgManager ? m_cfgManager->GetHostPrefsSection(section) : kConfigNotSetErr;
+}
+
+// -- Bound file
+
+MgErr JQContext::SetBoundFile(ConstPath path, int32_t resourceFile, uint32_t magicFlags)
+{
+    const bool complete = path && resourceFile;
+    m_boundPath = complete ? *path : PathRef();
+    m_boundFile = complete ? resourceFile : 0;
+    m_boundMagicFlags = complete ? magicFlags : 0;
+    if (complete || (!path && !resourceFile))
+        return kNoErr;
+    DBG_REPORT(kDWarn, "provided only one of path and rf " << DbgFmtAddress(path));
+    return kArgErr;
+}
+
+MgErr JQContext::CopyBoundFile(const JQContext& other)
+{
+    return SetBoundFile(other.m_boundFile ? &other.m_boundPath : nullptr, other.m_boundFile, other.m_boundMagicFlags);
+}
+
+MgErr JQContext::GetBoundFilePath(Path* path) const
+{
+    if (m_boundFile)
+        return m_boundPath.CopyToPath(path);
+    FDestroyPath(path);
+    return kNoErr;
+}
+
+// -- Units
+
+bool JQContext::NoKQsLoaded() const
+{
+    if (!m_firstKQ != !m_lastKQ) {
+        uint8_t text[256];
+        Component<IGexon>::Get().GetKQDebugString(m_firstKQ ? m_firstKQ : m_lastKQ, text);
+        DBG_REPORT(kDWarn, (m_firstKQ ? "first without last: " : "last without first: ") << DbgFmtPStr(text));
+    }
+    return !m_firstKQ;
+}
+
+bool JQContext::OnTestSet(Gexon* unit) const { return Component<IGexon>::Get().OnTestSetCheap(unit, m_firstKQ); }
+MgErr JQContext::CleanUpUnits(int32_t value) { return Component<IKQStuff>::Get().CleanUpTestSet(value, 0, this); }
+
+static IKQExecutionState* StateOf(Gexon* unit) { return Component<IGexon>::Get().GetExecutionInterface(unit); }
+
+void CheckSetSystemIdle()
+{
+    for (ContextListIter context; context.GetContext(); context.NextContext())
+        for (TestSetIterator unit(context.GetContext()); unit; ++unit)
+            if (Component<IGexon>::Get().GetKQExecState(*unit) == kKQActive)
+                return;
+    Component<IJQMain>::Get().SetSystemActive(0);
+}
+
+// -- Running
+
+static bool HasBehavior(const TargetExecBehavior* behavior)
+{
+    if (!behavior)
+        DBG_REPORT(kDWarnInternal, "Missing Execution Interface!!");
+    return behavior;
+}
+
+void* JQContext::RTProtoServer() const { return m_execBehavior ? m_execBehavior->RTProtoServer() : nullptr; }
+RTProtocol* JQContext::GetRTProtocol() const { return m_execBehavior ? m_execBehavior->GetRTProtocol() : nullptr; }
+bool JQContext::IsRemoteExecution() const { return !m_execBehavior || m_execBehavior->IsRemoteExecution(); }
+
+MgErr JQContext::DoRunCommand(Gexon* unit, int32_t retrySuspended, int32_t flushAutoSaves)
+{
+    return HasBehavior(m_execBehavior) ? m_execBehavior->DoRunCommand(StateOf(unit), retrySuspended, flushAutoSaves) : kCannotRunErr;
+}
+
+MgErr JQContext::DoResetCommand(Gexon* unit, uint8_t flag)
+{
+    return HasBehavior(m_execBehavior) ? m_execBehavior->DoResetCommand(StateOf(unit), flag) : kNoExecutionErr;
+}
+
+MgErr JQContext::DoPauseCommand(Gexon* unit)
+{
+    return HasBehavior(m_execBehavior) ? m_execBehavior->DoPauseCommand(StateOf(unit)) : kNoExecutionErr;
+}
+
+MgErr JQContext::ResetKQ(DataSpace* ds, int32_t wait)
+{
+    return HasBehavior(m_execBehavior) ? m_execBehavior->ResetKQ(ds, wait) : kNoExecutionErr;
+}
+
+void JQContext::Reset(DataSpace* ds, int32_t wait)
+{
+    if (HasBehavior(m_execBehavior))
+        m_execBehavior->Reset(ds, wait);
+}
+
+static bool CanReset(Gexon* unit)
+{
+    const IKQExecutionState* state = StateOf(unit);
+    return state && state->CanReset();
+}
+
+static bool SomethingCanReset(const JQContext* context)
+{
+    for (TestSetIterator unit(context); unit; ++unit)
+        if (CanReset(*unit))
+            return true;
+    return false;
+}
+
+MgErr JQContext::SetTargetExecBehavior(TargetExecBehavior* behavior, int32_t initArg)
+{
+    if (behavior == m_execBehavior)
+        return kNoErr;
+    const bool busy = SomethingCanReset(this);
+    if (m_execBehavior)
+        m_execBehavior->Uninitialize();
+    MgErr result = kNoErr;
+    if (busy && Component<IJQMain>::Get().WIsAtRootLevel()) {
+        CheckKQStates();
+    } else if (busy) {
+        const MgErr err = Component<IJQMain>::Get().WPostUserProc({PostedCheckKQStates, {this}, true});
+        result = err ? err : kLaterErr;
+    }
+    m_execBehavior = behavior;
+    if (!m_execBehavior)
+        return result;
+    result = m_execBehavior->Initialize(this, 0, initArg);
+    if (result && result != kLaterErr)
+        throw JQExcept(result, "THROW JQContext::SetTargetExecBehavior() :: Error initializing Exec Sub System of the target", _fileName_, __LINE__);
+    return result;
+}
+
+void JQContext::PostedCheckKQStates(void* context, void*, void*, void*)
+{
+    if (IsValidContext(context))
+        static_cast<JQContext*>(context)->CheckKQStates();
+}
+
+// What keeps a unit from being idle although nobody runs it any more; null: nothing.
+static const char* Unsettled(Gexon* unit)
+{
+    IGexon& units = Component<IGexon>::Get();
+    const IKQExecutionState* const execution = StateOf(unit);
+    if (!execution)
+        return nullptr;
+    const uint32_t state = execution->GetKQExecState();
+    constexpr int16_t kControlType = 1;  // nobody runs these, and probes are reserved by what they watch
+    int32_t isProbe = 0;
+    Component<IProbeRuntime>::Get().IsSubKQOfSmartProbe(isProbe, unit);
+    const bool isExempt = execution->KQType() == kControlType || isProbe;
+    const int16_t reserved = units.GetReservedCount(unit);
+    const bool stateOK = isExempt ? state == kKQBad || (state & 5) : state <= kKQIdle;
+    const bool reservedOK = reserved == 0 || isExempt;
+    if (!stateOK && !reservedOK && state == kKQReserved && units.CountKQRefs(unit) == reserved)
+        return nullptr;  // clients hold it
+    return !reservedOK ? " has a number of un-accounted reservedCount" : stateOK ? nullptr : " is in invalid state";
+}
+
+void JQContext::CheckKQStates()
+{
+    for (TestSetIterator unit(this); unit; ++unit) {
+        if (!CanReset(*unit))
+            continue;
+        Component<IEditor>::Get().RemoveHiliteKQ(*unit);
+        ResetKQ(StateOf(*unit)->DataBlock(), 1);
+    }
+    bool problem = false;
+    for (TestSetIterator unit(this); unit; ++unit) {
+        const char* const what = Unsettled(*unit);
+        if (!what)
+            continue;
+        uint8_t name[256];
+        Component<IGexon>::Get().GetKQDebugString(*unit, name);
+        DBG_REPORT(kDPrintf, DbgFmtPStr(name) << what << ", state =" << StateOf(*unit)->GetKQExecState() << ", reservedCount ="
+                                              << Component<IGexon>::Get().GetReservedCount(*unit));
+        problem = true;
+    }
+    if (problem)
+        CleanUpUnits(0);
+}
+
+// -- Cookies
+
+static constinit CookieJar<JQContext*> gContextJar;
+
+MgErr JQContext::InitContextJar() { return gContextJar.IsValid() ? kNoErr : gContextJar.Create(); }
+
+MgErr JQContext::DisposeContextJar()
+{
+    if (gContextJar.IsValid() && gContextJar.Size() != 0)
+        DBG_REPORT(kDWarn, "Destroying context cookie jar with " << gContextJar.Size() << " cookies left!");
+    return gContextJar.IsValid() ? gContextJar.Dispose() : kNoErr;
+}
+
+uint32_t JQContext::Cookie()
+{
+    if (m_cookie)
+        return m_cookie;
+    const uint32_t made = gContextJar.NewCookie(this);
+    uint32_t none = 0;
+    if (!m_cookie.compare_exchange_strong(none, made))
+        gContextJar.DisposeCookie(made);  // another thread was faster
+    return m_cookie;
+}
+
+void JQContext::DisposeCookie()
+{
+    if (m_cookie)
+        gContextJar.DisposeCookie(m_cookie);
+}
+
+JQContext* JQContext::FromCookie(uint32_t cookie)
+{
+    JQContext* context = nullptr;
+    return gContextJar.GetCookieInfo(cookie, &context) == kNoErr ? context : nullptr;
+}
+
+// -- The interfaces to others
+
+const char* JQContextGetName(const JQContext* context) { return ContextInterface::GetName(context); }
+const DirChain* JQContextGetTargetLibChain(const JQContext* context) { return ContextInterface::TargetLibChain(context); }
+
+MgErr JQContextGetBoundFileAndPath(const JQContext* context, int32_t* resourceFile, Path* path)
+{
+    *resourceFile = context->GetBoundFile();
+    return *resourceFile ? context->GetBoundFilePath(path) : kNoErr;
+}
+
+DebugStream& DebugStreamPutJQContext(DebugStream& stream, const JQContext* context)
+{
+    return stream << "[JQContext \"" << DbgFmtPStr(context ? context->Name() : kEmptyPStr) << "\" (" << DbgFmtAddress(context) << ")]";
+}
+
+namespace ContextInterface {
+
+const char* GetName(const JQContext* context) { return reinterpret_cast<const char*>(context ? context->Name() + 1 : kEmptyPStr); }
+
+void GetDbgName(const JQContext* context, PStr out)
+{
+    if (context)
+        PPrintf(out, "%p [%a]", context->Name(), context);
+    else
+        CToPStr("None [NULL]", out);
+}
+
+const DirChain* TargetLibChain(const JQContext* context) { return context ? context->TargetLibChain() : nullptr; }
+bool DoNotPatchDSLinks(const JQContext* context) { return context && context->DoNotPatchDSLinks(); }
+bool IsPrivate(const JQContext* context) { return context && context->IsPrivate(); }
+bool IsMyComputer(const JQContext* context) { return context && context == gMyComputerJQContext; }
+JQTarget* GetJQTarget(const JQContext* context) { return context ? context->GetJQTarget() : nullptr; }
+uint32_t GetSelfRef(const JQContext* context) { return context ? context->GetImportedHandle() : 0; }
+bool IsRemoteExecution(const JQContext* context) { return context && context->IsRemoteExecution(); }
+int32_t GetBoundFile(const JQContext* context) { return context ? context->GetBoundFile() : 0; }
+
+MgErr GetBoundFilePath(const JQContext* context, Path* path)
+{
+    if (context)
+        return context->GetBoundFilePath(path);
+    FDestroyPath(path);
+    return kNoErr;
+}
+
+static void NotifyOwner(Gexon* unit, int32_t kind)
+{
+    if (JQContext* context = Component<IGexon>::Get().GetContext(unit))
+        CntxtNotifyObservers(context, kind, unit);
+}
+
+void SendKQDoneStarted(Gexon* unit) { NotifyOwner(unit, kContextKQDoneStarted); }
+void SendKQDoneComplete(Gexon* unit) { NotifyOwner(unit, kContextKQDoneComplete); }
+
+}  // namespace ContextInterface

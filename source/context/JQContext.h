@@ -1,0 +1,265 @@
+// An application context: one instance of the engine's application, with the units, libraries and classes that
+// were loaded into it, its settings and the way its units run. Every context hangs under a component node, and
+// through it belongs to one target.
+//
+// Contexts are counted. Any thread may open one, hold it and release it; it closes, and ends, on the main loop
+// only. Who keeps a context without holding it asks IsValidContext before each use.
+#pragma once
+#include "context/TargetExecBehavior.h"
+#include "core/JQGuid.h"
+#include "core/lists/CookieJar.h"
+#include "core/memory/CountedPtr.h"
+#include "files/paths/PathRef.h"
+#include "headless/interfaces/Forward.h"
+#include "text/strings/CPStr.h"
+#include "text/strings/LString.h"
+#include <atomic>
+#include <memory>
+#include <vector>
+
+class CntxtObserver;
+class CompNode;
+class ConfigManager;
+class ContextConfig;
+class DebugStream;
+class DirChain;
+class JQContextBinding;
+class JQContextInDarkHelper;
+class JQContextProfilingStatHelper;
+class JQContextRemoteDebugAppHelper;
+class TagDataTable;
+class ThisApp;
+
+enum JQContextFlags : uint32_t {
+    kPrivateContext = 0x1,
+    kPrivateButAllowSaveChanges = 0x2,            // only with kPrivateContext
+    kApplyChanges_ReaderContext = 0x4,
+    kApplyChanges_NoParticipation = 0x8,          // wins over the reader
+    kRemoteDebugContext = 0x10,
+    kCloseWhenNothingRuns = 0x20,
+    kCloseWhenLastUnitLeaves = 0x40,
+    kMarkWhenClosing = 0x80,                      // no application reference is handed out once it closes by itself
+    kDoNotPatchDSLinks = 0x100,
+    kAtomicContext = 0x2000,
+    kUserPriorityContext = 0x8000,                // only with kPrivateContext; wins over kAtomicContext
+    kRemoteDebugContextToo = 0x200000,
+};
+
+enum JQContextState : uint32_t {
+    kContextCloseBegun = 1,  // its units and libraries have been closed
+    kContextMarked = 2,      // will be destroyed: no further application references
+};
+
+namespace ContextInterface {
+// Ends the contexts whose close has finished; the linker calls it at the end of each close operation.
+MgErr ProcessCtxtUninitQueue();
+}
+
+class JQContext {
+public:
+    // Only CompNode::OpenJQContextObj makes contexts. 1420: no name or no binding; kMemErr: no application object.
+    JQContext(CompNode* node, ConstPStr name, std::unique_ptr<JQContextBinding> binding, uint32_t flags,
+              uint32_t stateFlags, ConfigManager* cfgManager);
+    ~JQContext();
+    JQContext(const JQContext&) = delete;
+    JQContext& operator=(const JQContext&) = delete;
+
+    void Init(int32_t execSelector, int32_t initArg);  // throws JQExcept
+
+    // True from the end of its construction until its destruction. Any pointer may be asked about.
+    static bool IsValidContext(const void* context);
+
+    // -- References (all give the new count of their kind)
+    uint32_t AddRef();
+    // The last one closes the context: at once on the main thread, else posted to it. Gives what remains, or the
+    // result of the close.
+    int32_t ReleaseRef();
+    // Held while a method of the application server runs on the context; a marked context gives no further ones.
+    uint32_t AddAppServerIncDecMethodRefCount();
+    uint32_t ReleaseAppServerIncDecMethodRefCount();
+    uint32_t GetAppRefCount() const;  // application references that the server has handed out
+    uint32_t TotalRefCnt() const;
+    void Purge();                     // closes it soon if nobody holds it
+    uint32_t ResetRefCountsForShutdown();
+    void Mark(int32_t mode);          // 0: closing, 1: no further application references, 2: both
+    uint32_t StateFlags() const { return m_stateFlags; }
+
+    // -- Identity
+    ConstPStr Name() const { return m_name; }  // a 0 follows it
+    const JQGuidType& GUID() const { return m_guid; }
+    void SetGUID(const JQGuidType* guid);
+    uint32_t Flags() const { return m_flags; }
+    bool IsPrivate() const { return m_flags & kPrivateContext; }
+    bool DoNotPatchDSLinks() const { return m_flags & kDoNotPatchDSLinks; }
+    uint32_t GetAtomicID() const { return m_atomicID; }  // 0: of no atomic group
+    CompNode* Node() const { return m_node; }
+    JQContext* FindSibling(ConstPStr name) const;        // under the same node
+    uint32_t GetImportedHandle() const;                  // the application's own refnum; 0: none
+
+    // -- Target
+    JQTarget* GetJQTarget() const;
+    const DirChain* TargetLibChain() const;              // null: the engine's own folders
+    JQContextBinding* GetBinding() const { return m_binding; }
+    MgErr GoOnline(int32_t, int32_t);
+    bool IsOnline() const;
+
+    // -- Settings. kConfigNotSetErr without a configuration manager.
+    ContextConfig& Config() const { return *m_config; }
+    ConfigManager* CfgManager() const { return m_cfgManager; }
+    MgErr CfgGetDefault(QuadChar type, const char* token, void* value) const;
+    [[nodiscard]] MgErr CfgWrite(QuadChar type, const char* token, const void* value, int32_t inMemoryOnly);
+    [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
+    [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
+    // Access patterns; the defaults where the settings have no such token.
+    void ReadAccess(const char* token, CPStrHandle* patterns, CPStrHandle defaults) const;
+    LStrHandle GetConfigLStrOrDefault() const;           // the service name under which clients find it
+    void SetServiceName(LStrHandle name);                // takes it over; empty: the default name again
+    MgErr SetDefaultServiceName(ConstPStr contextName);  // kArgErr: no name
+    struct ServiceRegistration {
+        bool registered;
+        uint16_t port;
+    };
+    ServiceRegistration& Registration() { return m_registration; }
+
+    // -- The file of the built application whose units it runs. The refnum stays the caller's.
+    MgErr SetBoundFile(ConstPath, int32_t resourceFile, uint32_t magicFlags);  // kArgErr: only one of both; then none
+    MgErr CopyBoundFile(const JQContext& other);
+    [[nodiscard]] MgErr GetBoundFilePath(Path* path) const;  // without one, *path is destroyed
+    int32_t GetBoundFile() const { return m_boundFile; }
+
+    // -- Units. The linker keeps them chained; a context knows both ends. Main thread.
+    Gexon* FirstKQ() const { return m_firstKQ; }
+    Gexon* LastKQ() const { return m_lastKQ; }
+    void SetKQEnds(Gexon* first, Gexon* last) { m_firstKQ = first; m_lastKQ = last; }
+    bool NoKQsLoaded() const;
+    bool OnTestSet(Gexon*) const;
+    MgErr CleanUpUnits(int32_t value);
+    bool MayOpenKQ() const { return true; }
+    bool HasPartialLoadWord() const { return m_partialLoads > 0; }  // a library is being loaded in part
+    void SetPartialLoads(int32_t count) { m_partialLoads = count; }
+
+    // -- Running. Without an execution behaviour 1000 for a run, 1422 for the others.
+    TargetExecBehavior* ExecBehavior() const { return m_execBehavior; }
+    // Throws what the new one's Initialize fails with, except 55, which it answers.
+    MgErr SetTargetExecBehavior(TargetExecBehavior*, int32_t initArg);
+    void* RTProtoServer() const;
+    RTProtocol* GetRTProtocol() const;
+    bool IsRemoteExecution() const;  // true without a behaviour
+    MgErr DoRunCommand(Gexon*, int32_t retrySuspended, int32_t flushAutoSaves);
+    MgErr DoResetCommand(Gexon*, uint8_t flag);
+    MgErr DoPauseCommand(Gexon*);
+    MgErr ResetKQ(DataSpace*, int32_t wait);
+    void Reset(DataSpace*, int32_t wait);
+    void CheckKQStates();            // resets what still runs after the behaviour changed
+
+    // -- Helpers and observers
+    JQContextProfilingStatHelper* ProfilingStats() const { return m_profilingStats.get(); }
+    JQContextRemoteDebugAppHelper* RemoteDebug() const { return m_remoteDebug.get(); }
+    JQContextInDarkHelper* InDark() const { return m_inDark.get(); }  // null once it closes
+    std::vector<CntxtObserver*>& Observers() { return m_observers; }
+    TagDataTable*& TagData() { return m_tagData; }       // made by who first needs it; ends with the context
+
+    // Context cookies, for those who can't hold a pointer.
+    static MgErr InitContextJar();
+    static MgErr DisposeContextJar();
+    uint32_t Cookie();                                   // made on the first call; 0: no memory
+    static JQContext* FromCookie(uint32_t cookie);       // null: none
+
+    static uint32_t SanitizeFlags(uint32_t flags, bool warn);
+
+private:
+    friend class CompNode;
+    friend void CntxtNotifyObservers(JQContext*, int32_t, void*, uint32_t);
+    friend MgErr ContextInterface::ProcessCtxtUninitQueue();
+
+    void DisposeCookie();
+    void Publish(CompNode*);                  // from now on others find it
+    void Abandon();                  // with the maker's reference
+    void CloseIfIdle(int32_t notification);
+    int32_t CloseNow();
+    [[nodiscard]] MgErr PostClose(bool force);
+    void LoadConfigEntries();
+    MgErr UnInit();
+    MgErr DelayContextUnInit();
+    static MgErr CloseLinkObjs(JQContext*);
+    static MgErr ProcessUninitQueue(JQContext*);
+    static void PostedCloseJQContext(void* context, void* force, void* skip, void*);
+    static void PostedCheckKQStates(void* context, void*, void*, void*);
+    static uint32_t AssignAtomicID(uint32_t flags);
+
+    struct AppDeletor { void operator()(ThisApp*) const; };
+
+    CompNode* m_node = nullptr;
+    std::unique_ptr<ThisApp, AppDeletor> m_app;
+    uint8_t m_name[257] = {};
+    JQContextBinding* m_binding = nullptr;
+    ConfigManager* m_cfgManager = nullptr;
+    const uint32_t m_flags;
+    uint32_t m_atomicID = 0;
+    std::atomic<uint32_t> m_stateFlags;
+    std::atomic<uint32_t> m_references = 0;
+    std::atomic<uint32_t> m_methodReferences = 0;
+    CountedPtr<TargetExecBehavior> m_execBehavior;
+    std::unique_ptr<ContextConfig> m_config;
+    ServiceRegistration m_registration = {};
+    std::vector<CntxtObserver*> m_observers;
+    JQGuidType m_guid = gNullJQGuid;
+    PathRef m_boundPath;
+    int32_t m_boundFile = 0;
+    uint32_t m_boundMagicFlags = 0;
+    int32_t m_partialLoads = 0;
+    Gexon* m_firstKQ = nullptr;
+    Gexon* m_lastKQ = nullptr;
+    TagDataTable* m_tagData = nullptr;
+    bool m_closing = false;          // changed with the lists' lock: nobody finds it by name any more
+    std::atomic<bool> m_autoClosePosted = false;
+    std::atomic<uint32_t> m_cookie = 0;
+    std::unique_ptr<JQContextProfilingStatHelper> m_profilingStats;
+    std::unique_ptr<JQContextRemoteDebugAppHelper> m_remoteDebug;
+    std::unique_ptr<JQContextInDarkHelper> m_inDark;
+};
+
+inline constinit JQContext* gMyComputerJQContext = nullptr;   // the main context; also stands for an unknown one
+inline constinit JQContext* gNoKQsInThisContext = nullptr;
+inline constinit JQContext* gEditorJQContext = nullptr;       // private ones, for the editor's side
+inline constinit JQContext* gAutoLaunchKQsJQContext = nullptr; // and for units that start by themselves
+inline constinit int32_t gNitPickCntxtRefs = 0;                // not 0: each change of a count is reported
+
+extern "C" {
+const char* JQContextGetName(const JQContext*);
+const DirChain* JQContextGetTargetLibChain(const JQContext*);
+// *path stays as it is without a bound file.
+MgErr JQContextGetBoundFileAndPath(const JQContext*, int32_t* resourceFile, Path* path);
+}
+
+// [JQContext "name" (0x...)]; null has an empty name.
+DebugStream& DebugStreamPutJQContext(DebugStream&, const JQContext*);
+inline DebugStream& operator<<(DebugStream& stream, const JQContext* context) { return DebugStreamPutJQContext(stream, context); }
+
+// Whether any unit of any context runs decides whether the system counts as active.
+void CheckSetSystemIdle();
+
+// Contexts as execution, units and the linker ask about them. A null context gives zero or null.
+namespace ContextInterface {
+const char* GetName(const JQContext*);
+void GetDbgName(const JQContext*, PStr out);  // for messages
+const DirChain* TargetLibChain(const JQContext*);
+bool DoNotPatchDSLinks(const JQContext*);
+bool IsRemoteRTExecEngine(const JQContext*);
+bool IsPrivate(const JQContext*);
+bool IsMyComputer(const JQContext*);
+JQTarget* GetJQTarget(const JQContext*);
+uint32_t GetSelfRef(const JQContext*);
+inline JQContext* GetUnknownJQContext() { return gMyComputerJQContext; }
+inline JQContext* GetNoKQsInThisContext() { return gNoKQsInThisContext; }
+[[nodiscard]] MgErr GetBoundFilePath(const JQContext*, Path*);
+int32_t GetBoundFile(const JQContext*);
+void SendKQDoneStarted(Gexon*);
+void SendKQDoneComplete(Gexon*);
+inline void CheckSetSystemIdle() { ::CheckSetSystemIdle(); }
+MgErr DoRunCommand(Gexon*, int32_t retrySuspended, int32_t askEditor, int32_t flushAutoSaves);  // 1003: the editor refuses
+void Reset(DataSpace*, int32_t wait);
+MgErr ResetKQ(DataSpace*, int32_t wait);
+bool IsRemoteExecution(const JQContext*);
+inline bool IsContextBuildContext(const JQContext*) { return false; }
+}

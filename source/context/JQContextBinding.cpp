@@ -1,0 +1,40 @@
+#include "context/JQContextBinding.h"
+
+TargetCfgAccess::TargetCfgAccess(ConfigManager* config) : m_config(config)
+{
+    if (m_config)
+        m_config->AddRef();
+}
+
+TargetCfgAccess::~TargetCfgAccess()
+{
+    if (m_config)
+        m_config->RemoveRef();
+}
+
+JQContextBinding::JQContextBinding(ConfigManager* config, int32_t onLine) : m_config(config), m_onLine(onLine)
+{
+    if (m_config)
+        m_config->AddRef();
+}
+
+JQContextBinding::~JQContextBinding()
+{
+    if (m_config)
+        m_config->RemoveRef();
+}
+
+int32_t JQContextBinding::ReleaseRef()
+{
+    const int32_t left = --m_references;
+    if (left == 0)
+        delete this;
+    return left;
+}
+
+TargetCfgAccess* TargetBinding::GetTargetAppCfgAccess()
+{
+    if (!m_targetAppConfig)
+        m_targetAppConfig = std::make_unique<TargetCfgAccess>(GetCfgAccess());
+    return m_targetAppConfig.get();
+}

@@ -1,0 +1,91 @@
+#include "context/PlatformInfo.h"
+#include "config/ConfigTypes.h"
+#include "context/DirChain.h"
+#include "core/DebugStream.h"
+
+static const std::string kEmpty;
+
+static int32_t CodeFrom(const DirChain* chain, const char* token, int32_t code)
+{
+    (void)DirChainGetDefault(chain, kCfgI32, token, &code);
+    return code;
+}
+
+static std::string TextFrom(const DirChain* chain, const char* token, const char* text)
+{
+    uint8_t found[256] = {};
+    if (DirChainGetDefault(chain, kCfgPStr255, token, found) != kNoErr)
+        return text;
+    return {reinterpret_cast<const char*>(found + 1), found[0]};
+}
+
+static const char* OSNameOf(int32_t code)
+{
+    return code <= kOSLinux64 ? GetOSCodeName(JQAppOSTarget(code)) : "Custom";
+}
+
+static const char* CPUNameOf(int32_t code) { return code <= kCPUX64 ? GetCPUArchName(JQAppCPUTarget(code)) : "Custom"; }
+
+class DirChainTargetOpSystemInfo : public OpSystemInfo {
+public:
+    DirChainTargetOpSystemInfo(const DirChain* chain, int32_t code)
+        : m_os(CodeFrom(chain, "OS", code)), m_name(TextFrom(chain, "OSName", OSNameOf(code))),
+          m_version(TextFrom(chain, "OSVersion", "Custom"))
+    {
+    }
+    JQAppOSTarget OS() const override { return JQAppOSTarget(m_os); }
+    const std::string& Name() const override { return m_name; }
+    const std::string& DetailedName() const override { return kEmpty; }
+    const std::string& VersionStr() const override { return m_version; }
+    const std::string& BuildNumberStr() const override { return kEmpty; }
+    uint32_t Major() const override { return 0; }
+    uint32_t Minor() const override { return 0; }
+    uint32_t Bugfix() const override { return 0; }
+    uint16_t ServicePackMajor() const override { return 0; }
+    uint16_t ServicePackMinor() const override { return 0; }
+    OpSystemFeatureFlags Features() const override { return OpSystemFeatureFlags::kNone; }
+
+private:
+    const int32_t m_os;
+    const std::string m_name, m_version;
+};
+
+class DirChainTargetCPUInfo : public CPUInformation {
+public:
+    DirChainTargetCPUInfo(const DirChain* chain, int32_t code)
+        : m_arch(CodeFrom(chain, "CPU", code)), m_name(CPUNameOf(m_arch))
+    {
+    }
+    JQAppCPUTarget Arch() const override { return JQAppCPUTarget(m_arch); }
+    const std::string& ArchStr() const override { return m_name; }
+    uint32_t NumLogicalCPUs() const override { return 1; }
+    uint32_t NumPhysicalCPUs() const override { return 1; }
+    uint32_t NumCPUPackages() const override { return 1; }
+    uint32_t ActiveProcessorsMask() const override { return 1; }
+    const CpuDescription* GetCPUDescription(uint32_t) const override { return nullptr; }
+    const MachineDescription* GetMachineDescription() const override { return nullptr; }
+    void ToDebugStream(DebugStream& stream) const override
+    {
+        stream << "CPUArch: " << m_name.c_str() << ", NumLogicalCPUs: " << NumLogicalCPUs();
+    }
+
+private:
+    const int32_t m_arch;
+    const std::string m_name;
+};
+
+class DirChainTargetPlatformInfo : public TargetPlatformInfo {
+public:
+    DirChainTargetPlatformInfo(const DirChain* chain, int32_t os, int32_t cpu) : m_os(chain, os), m_cpu(chain, cpu) {}
+    const OpSystemInfo& OS_Info() const override { return m_os; }
+    const CPUInformation& CPU_Info() const override { return m_cpu; }
+
+private:
+    const DirChainTargetOpSystemInfo m_os;
+    const DirChainTargetCPUInfo m_cpu;
+};
+
+std::unique_ptr<TargetPlatformInfo> NewDirChainTargetPlatformInfo(const DirChain* chain, int32_t osCode, int32_t cpuCode)
+{
+    return std::make_unique<DirChainTargetPlatformInfo>(chain, osCode, cpuCode);
+}

@@ -1,0 +1,25 @@
+// The machine that a target stands for: its operating system and its processors. Any thread may ask.
+#pragma once
+#include "config/CPUInformation.h"
+#include "config/OpSystemInfo.h"
+#include <memory>
+
+class DirChain;
+
+class TargetPlatformInfo {
+public:
+    virtual ~TargetPlatformInfo() = default;
+    virtual const OpSystemInfo& OS_Info() const = 0;
+    virtual const CPUInformation& CPU_Info() const = 0;
+};
+
+// This machine.
+class DefTargetPlatformInfo : public TargetPlatformInfo {
+public:
+    const OpSystemInfo& OS_Info() const override { return *GetDefOpSystemInfo(); }
+    const CPUInformation& CPU_Info() const override { return *GetDefCPUInfo(); }
+};
+
+// A machine that the settings of a directory chain describe by the tokens OS, OSName, OSVersion and CPU, read once;
+// the codes serve where a token is missing.
+std::unique_ptr<TargetPlatformInfo> NewDirChainTargetPlatformInfo(const DirChain*, int32_t osCode, int32_t cpuCode);

@@ -1,0 +1,72 @@
+// How the units of a context are run, paused and reset: each context has one such object, made by its target.
+// Commands arrive on the main loop; resets also from other threads.
+#pragma once
+#include "context/IKQExecutionState.h"
+#include "headless/interfaces/Forward.h"
+#include <atomic>
+
+class FPObserver;
+class IjqContextDownloadNotify;
+class RDProtocolGlobals;
+class RTProtocol;
+
+// Results of commands: 0; 53: no debugger to pause with; 1000: not in the unit's present state; 1003: the unit
+// is bad; 1035: units of its kind run only when called. A refused command changes nothing.
+class TargetExecBehavior {
+public:
+    TargetExecBehavior(const TargetExecBehavior&) = delete;
+    TargetExecBehavior& operator=(const TargetExecBehavior&) = delete;
+
+    // A new object has no reference; the last Release deletes it. Both give the new count.
+    int32_t AddRef() { return ++m_references; }
+    int32_t Release()
+    {
+        const int32_t left = --m_references;
+        if (left <= 0)
+            delete this;
+        return left > 0 ? left : 0;
+    }
+
+    virtual MgErr Initialize(JQContext*, int32_t, int32_t argument) = 0;  // 55 also lets the context live
+    virtual MgErr Uninitialize() = 0;
+
+    virtual MgErr DownloadApp(DownLoadableLinkObj*, int32_t flag, IjqContextDownloadNotify*) = 0;
+    virtual MgErr CanDoRunCommand(IKQExecutionState*) = 0;
+    // retrySuspended: a suspended unit tries again what stopped it, instead of answering 1000.
+    virtual MgErr DoRunCommand(IKQExecutionState*, int32_t retrySuspended, int32_t flushAutoSaves) = 0;
+    virtual MgErr DoFreeRunCommand(IKQExecutionState*, int32_t flag) = 0;
+    virtual MgErr DoResetCommand(IKQExecutionState*, uint8_t flag) = 0;
+    virtual MgErr DoPauseCommand(IKQExecutionState*) = 0;
+    virtual MgErr ForceCompile(Gexon*, int32_t flag) = 0;
+    virtual MgErr DoFPCloseCommand(Gexon*) = 0;
+
+    [[nodiscard]] virtual MgErr Go(DataSpace*) { return kNoErr; }
+    virtual void Resume(IKQExecutionState*) = 0;
+    virtual void Retry(IKQExecutionState*) = 0;
+    virtual void Reset(DataSpace*, int32_t wait) = 0;
+    virtual MgErr ResetKQ(DataSpace*, int32_t wait) = 0;
+    virtual MgErr ResetTopLevelExecKQDS(IKQExecutionState*, DataSpace*) = 0;
+
+    virtual JQTarget* GetJQTarget() = 0;
+    virtual void* RTProtoServer() { return nullptr; }
+    virtual RTProtocol* GetRTProtocol() { return nullptr; }
+    virtual RDProtocolGlobals* GetRemoteDebugProtocol() { return nullptr; }
+    virtual FPObserver* GenerateLocalFPObserver(Gexon*) = 0;  // the caller's
+    virtual bool IsRemoteExecution() { return false; }
+    virtual bool SupportsWiglets() = 0;
+    virtual bool IsOnLine() { return false; }
+    virtual int32_t GetStateButton(int32_t heap, int32_t slot) = 0;
+
+protected:
+    TargetExecBehavior() = default;
+    virtual ~TargetExecBehavior() = default;
+
+    JQContext* m_context = nullptr;  // set by Initialize, not counted
+
+private:
+    std::atomic<int32_t> m_references = 0;
+};
+
+// Makes the behaviour of contexts whose units run in this engine; handed over at the start. Null: units can't run.
+using NewExecBehaviorProc = TargetExecBehavior* (*)();
+inline constinit NewExecBehaviorProc gNewDefaultExecBehavior = nullptr;

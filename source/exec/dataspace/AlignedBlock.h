@@ -1,0 +1,32 @@
+// Memory blocks that start at a multiple of a power of two. The record's first word is the block's address, so a
+// pointer to the record serves as a handle.
+#pragma once
+#include "core/Types.h"
+
+constexpr QuadChar kAlignedBlockTag = MakeQuadChar("FAKE");
+
+struct AlignedBlock {
+    UPtr data;           // null: it has no block
+    AlignedBlock* self;
+    QuadChar tag;
+    void* raw;           // as allocated
+    int32_t size;        // as asked for
+    int32_t alignment;   // 0 without a block
+    uint32_t rawSize;
+};
+static_assert(sizeof(AlignedBlock) == 28);
+
+void AlignedBlockInit(AlignedBlock* record);
+// Cleared memory. kArgErr: no power of two, a negative size, or it has a block. kMemErr: it has none.
+[[nodiscard]] MgErr AlignedBlockAlloc(AlignedBlock* record, int32_t alignment, int32_t size);
+// The block may move. kArgErr: there is none. kMemErr: it stays as it is.
+[[nodiscard]] MgErr AlignedBlockResize(AlignedBlock* record, int32_t newSize);
+void AlignedBlockFree(AlignedBlock* record);
+inline int32_t AlignedBlockSize(const AlignedBlock* record) { return record->size; }
+inline UHandle AlignedBlockHandle(AlignedBlock* record) { return &record->data; }
+
+// A record of its own with its block. Null: no memory.
+AlignedBlock* NewAlignedBlock(int32_t size);
+AlignedBlock* NewCodeBlock(int32_t size);  // the processor can run it, and it is near the engine's routines
+int32_t AlignedBlockRecordSize(const AlignedBlock* record);  // 0: there is no block
+int32_t DisposeAlignedBlock(AlignedBlock* record);           // either kind. 1: null or no such record, nothing done

@@ -1,0 +1,286 @@
+/* The head of every data space: what the engine knows about a running instance of a unit. Compiled code is given its
+   address and knows these layouts, so no field ever moves. Program code in C includes this too.
+   Fields without a word about threads are written by main or by the thread that runs the unit, single bytes without a
+   lock. */
+#pragma once
+#include "exec/dataspace/KQEntryRec.h"
+
+#ifdef __cplusplus
+class DSTM;
+class DataSpace;
+class Gexon;
+#else
+typedef struct DSTM DSTM;
+typedef struct DataSpace DataSpace;
+typedef struct Gexon Gexon;
+#endif
+struct ClonePool;
+struct CloneReservations;
+struct ElementCleanups;
+struct GlobProfRec;
+struct UpdateQueue;
+
+#define kDSHeaderTag 0x44415441u     /* "DATA" */
+#define kKQParamTableTag 0x50544142u /* "PTAB" */
+
+/* The procedures through which the engine drives a unit. Each has the header as first argument; CodeMsg.h calls them. */
+enum CodeProcSlot {
+    kProcRun, kProcRetry, kProcResume, kProcReset, kProcDispose, kProcInit, kProcLoad, kProcSave, kProcErrorStop,
+    kProcConstant, kProcCompare, kProcDefault, kProcSetAllDefaults, kProcCopy, kProcCopyToOp, kProcCopyFrOp,
+    kProcEntry,               /* of compiled code: where its C routine starts it */
+    kProcInitCodePtrs, kProcReserveUnreserve, kProcGo,
+    kProcAcquireStatic, kProcReleaseStatic, kProcAcquireReentrant, kProcReleaseReentrant,
+    kCodeProcs
+};
+typedef void* (*CodeProc)(struct DSHeader*, void*);
+
+enum DSHookFlags { kHookDebug = 1, kHookSubKQStarted = 2, kHookCopyOutPending = 4 };
+
+/* The call record through which a caller hands a unit its inputs and takes its outputs. */
+struct KQParam {
+    void* value;                     /* null: the connector has no element there */
+    uint32_t size;                   /* kKQParamSizeUnknown when it takes more than 27 bits; and flags */
+};
+enum { kKQParamSizeUnknown = 0x8000000, kKQParamOwnParent = 0x40000000 };
+
+struct KQParamTable {
+    uint32_t reserved;
+    Gexon* unit;
+    struct KQParamTable* next;       /* of a chain that the debugger walks */
+    uint32_t flags;
+    int32_t callerNode;
+    uint32_t tag;                    /* "PTAB" */
+    int32_t observerWord;            /* for execution observers, when the caller enters the unit */
+    uint32_t keepsHeldUnits;         /* of the caller that filled the table: see CleanupTable */
+    int32_t count;                   /* parameters of the connector pane */
+#ifdef __cplusplus
+    KQParam* Params() { return reinterpret_cast<KQParam*>(this + 1); }
+#endif
+};
+
+struct DSHeader {
+    CodeProc* procs;                 /* kCodeProcs of them; null: the unit cannot run */
+    DataSpace* owner;
+    Gexon* unit;                     /* null: a data space without one */
+    int32_t fpHeapStatus;            /* not 0 while the panel is loaded */
+    DataSpace* nextClone;            /* of the same unit */
+    uint32_t tag;                    /* "DATA" */
+
+    uint8_t needsDebugCheck;         /* execution calls out for the debugger or the panel: DSRecalcNeedsDebugCheck */
+    uint8_t callState[2];            /* notices wanted at the call's start and end; the second is the retry byte too */
+    uint8_t callerRecord;            /* the run has a call record: its caller's, or its own when nobody calls */
+    uint8_t debugRequest;
+    uint8_t updated;                 /* the run's end gave back memory */
+    uint8_t running;                 /* for a caller, or callers wait */
+    uint8_t initialized;
+    uint8_t panelUpdateLatch;        /* debugFlags[0] as it was when the present call began */
+    uint8_t debugFlags[2];           /* the first asks for panel updates */
+    uint8_t suspendOnCall;
+    uint8_t debugRequest2;           /* bit 0: give back memory after the run */
+    uint8_t locked;                  /* linking leaves its offsets alone */
+    uint8_t debugTableActive;
+    uint8_t hookFlags;               /* DSHookFlags */
+    uint8_t resetWithoutElement;
+    uint8_t resume;
+    uint8_t windowOpen;
+    uint8_t suppressNotice;
+    uint8_t runningNotified;         /* the panel was told that the data space is busy */
+    uint8_t hasListA;
+    uint8_t hasListC;
+    uint8_t isSubroutine;
+    uint8_t priority;
+    uint8_t lookupPriority;          /* level on the run queue, and what its system is looked up by */
+    int8_t prefEClass;               /* -1: that of the caller */
+    uint8_t stopNotice;
+    uint32_t systemIndex;            /* of its execution system */
+    const int32_t* systemsOfPriority;
+
+    struct KQEntryRec entry;
+    struct QElement goElement;       /* QE 1 */
+    uint32_t callCounter;            /* of takings and releases of the data space; atomic */
+    struct KQParamTable* paramTable; /* inside the data space, or null */
+    struct GlobProfRec* profile;     /* while the unit profiler runs */
+    uint32_t reservedA[2];
+    void* proxyCallerRef;            /* of a proxy unit: its asynchronous reference */
+    int32_t callerWord;              /* not 0 while it serves a caller; main writes it while nobody has it locked */
+    uint32_t reservedB[4];
+    void* probeUnits;                /* chain of the probe units attached */
+
+    int32_t afterProbeCount;
+    void* afterProbeFields;
+    int32_t debugNodeCount;
+    void* debugTable;
+    int32_t startNodeCount;
+    void* startNodes;
+    uint32_t clumpCount;
+    struct QElement* clumps;
+    int32_t nodeFlagCount;
+    uint8_t* nodeFlags;
+    uint32_t reservedC[3];
+    int32_t fpElementCount;
+    int32_t fpElementTable;          /* offset; 0: none */
+    int32_t panelActivity;           /* occurrence */
+    uint32_t invariantCode;          /* 0: the unit has none */
+    struct ClonePool* clonePool;
+    struct UpdateQueue* updateQueue;
+    void* entryAddress;              /* where a call of the unit starts */
+    uint8_t* codeBase;
+
+    uint32_t reservationPass;        /* this line and the next two: under the reservation lock */
+    int32_t reservationLapsed;
+    uint32_t reservationCount;
+    uint32_t reservedD[3];
+    struct ElementCleanups* elementCleanups;
+    int32_t listHCount;
+    int32_t listH;                   /* offset */
+    struct QElement* probedElement;  /* waits for its probe to finish */
+    struct PrEQ** elementSystems;    /* by index - 1; null: all run on the same */
+    void* runContext;                /* application context of the present run */
+    uint32_t clearedPair[2];
+    DSTM* typeMap;
+    uint32_t filter;                 /* of the context whose clumps may run beside it: see DeqExecQFiltered */
+    uint32_t go;
+    void* variableStore;
+    struct CloneReservations* nestedReservations;
+
+    struct QElement invariantElement; /* QE 2 */
+    uint8_t invariantMayEnter;       /* QE 2 takes the data space only while this is set */
+    uint8_t invariantRunning;
+    uint8_t reservedE[2];
+    uint8_t flagF;
+    uint8_t subKQCallClass;          /* SubKQCallClass */
+    uint8_t initPending;
+    uint8_t isReentrantInstance;     /* cloned by the linker for one call site */
+    uint32_t reservedF[2];
+    int32_t profilerResultCount;
+    void* profilerResults;
+    int32_t unitType;                /* the unit's kind; its low 16 bits count */
+    DataSpace* cloneSource;
+};
+
+enum SubKQCallClass {
+    kCallReentrantSubroutine, kCallSerialSubroutine, kCallReentrant, kCallSerial, kCallPooled, kCallOther
+};
+
+/* Follows the header: what the code generator says about the data space. Places are numbers of type-map entries; the
+   initialisation writes the offset that belongs to each. */
+struct DSInit {
+    int32_t debugNodeCount, debugTable, debugTablePlace;
+    int32_t afterProbeCount, afterProbes, afterProbesPlace;
+    int32_t fpElementCount, fpElementTable, fpElementTablePlace;
+    int32_t clumpCount, clumps, clumpsPlace;
+    int32_t paramCount, paramTable, paramTablePlace;    /* paramTable -1: another number of parameters than the pane */
+    int32_t chartCount, charts, chartsPlace;
+    /* Six lists of words, one behind the other. C: indicators copied out after a run; D: elements of the connector. */
+    int32_t countA, listA, listsPlace;
+    int32_t countB, listB;
+    int32_t countC, listC;
+    int32_t countD, copyOutCountD, listD;
+    int32_t countE, listE, cleared[2];
+    int32_t countF, listF;
+    int32_t callOffsetsHead, callOffsets, callOffsetsPlace;
+    int32_t nodeFlagCount, nodeFlags, nodeFlagsPlace;
+    int32_t reserved[2];
+    int32_t countH, listH, listHPlace;
+    int32_t startNodeCount, startNodes, startNodesPlace;
+    int32_t debugIndexPlace;
+    int32_t profilerResultCount, profilerResultsPlace;  /* place negative: none */
+    int32_t entryCode, resumeCode, retryCode;           /* offsets in the code block */
+};
+
+/* A control or indicator of the front panel: where its value lies on the side that runs and on the panel's. */
+struct FPDCOInfoTableEntry {
+    int16_t dcoIdx;                  /* its own number in the table */
+    uint16_t flags;                  /* kFPDCOBound: bound to the connector slot in the low 5 bits */
+    uint8_t isIndicator;             /* the code writes it */
+    uint8_t alsoOperate;             /* of a subroutine unit: defaults go to the operate value too */
+    uint8_t isFlat;                  /* its value holds no handles */
+    int8_t connNum;                  /* connector slot; negative: none */
+    int32_t statusOffset;            /* its FPDCOStatus, which its values follow */
+    int32_t tmi;                     /* type-map entries: of all this, */
+    int32_t valueTmi;                /* of the value; -1: it is field 1 of the above */
+    int32_t opTmi;                   /* of the operate value; -1: field 3 */
+    int32_t flatSize;
+    uint8_t reservedA;
+    uint8_t needsUpdate;             /* the debugger or the panel wants to hear of it */
+    uint8_t isConstant;
+    uint8_t isAtomic;                /* 8 bytes, copied under the status mutex */
+    int32_t dataOffset;              /* the value that the code works on */
+    int32_t transferOffset;          /* the value that both sides exchange */
+    int32_t opDataOffset;            /* the panel's value */
+    int32_t valueSlot;               /* of the pointer through which the code finds the value; 0: none */
+    int32_t eltSize;                 /* of an array */
+    uint8_t fromOperate;             /* taken from the panel's value on resume and retry */
+    uint8_t mode3;
+    uint8_t hdrSize;                 /* before the first element of an array or text */
+    uint8_t nDims;
+    uint8_t copyProcIdx;
+    uint8_t reservedB;
+    uint8_t displayFlags;            /* 4: a chart with a history */
+    uint8_t reservedC;
+    int32_t arrayView;               /* offset of pointer, then size and stride for each dimension; 0: none */
+    int32_t customCopyOffset;        /* these three in the code block */
+    int32_t toOperateHook;
+    int32_t fromOperateHook;
+};
+enum { kFPDCOBound = 0x400, kFPDCOBoundSlot = 0x1F, kCustomCopyProc = 15 };
+
+struct FPDCOStatus {
+    uint8_t changedOnPanel;
+    uint8_t hasTransferData;
+    uint8_t updatePending;
+    uint8_t noticeFlags;
+    struct ThMutexRec* mutex;        /* guards this record and the transfer value */
+    uint8_t takenOver;               /* the panel's change has reached the code */
+    uint8_t isPanelClient;
+    uint8_t reserved;
+    uint8_t isIndicator;
+};
+
+#ifdef __cplusplus
+#include <cstddef>
+
+static_assert(offsetof(DSHeader, entry) == 60 && offsetof(DSHeader, goElement) == 148 && offsetof(DSHeader, callCounter) == 212);
+static_assert(offsetof(DSHeader, callerWord) == 236 && offsetof(DSHeader, panelActivity) == 320);
+static_assert(offsetof(DSHeader, codeBase) == 340 && offsetof(DSHeader, reservationCount) == 352);
+static_assert(offsetof(DSHeader, elementCleanups) == 368 && offsetof(DSHeader, typeMap) == 400);
+static_assert(offsetof(DSHeader, invariantElement) == 420 && sizeof(DSHeader) == 516);
+static_assert(sizeof(DSInit) == 54 * 4 && offsetof(DSInit, entryCode) == 51 * 4);
+static_assert(sizeof(FPDCOInfoTableEntry) == 76 && sizeof(FPDCOStatus) == 12 && sizeof(KQParamTable) == 36);
+
+class IKQExecutionState;
+class JQContext;
+
+// Where what the initialisation block says lies. No lock; the header stays where it is while its unit can run.
+inline uint8_t* DSData(DSHeader* header, int32_t offset) { return reinterpret_cast<uint8_t*>(header) + offset; }
+template <class T> T* DSDatum(DSHeader* header, int32_t offset) { return reinterpret_cast<T*>(DSData(header, offset)); }
+inline DSInit* DSInitBlock(DSHeader* header) { return reinterpret_cast<DSInit*>(header + 1); }
+inline FPDCOInfoTableEntry* DSFPElements(DSHeader* header)  // null: it has no table
+{
+    return header->fpElementTable ? DSDatum<FPDCOInfoTableEntry>(header, header->fpElementTable) : nullptr;
+}
+inline FPDCOStatus* DSFPStatus(DSHeader* header, const FPDCOInfoTableEntry* element)
+{
+    return DSDatum<FPDCOStatus>(header, element->statusOffset);
+}
+inline int32_t DSUnitKind(const DSHeader* header) { return header->unitType & 0xFFFF; }
+
+// Whether execution has to call out, computed again after one of the bytes that ask for it has changed.
+void DSRecalcNeedsDebugCheck(DSHeader* header);
+void FlagAnxiousDeallocVarProc(DSHeader* header);  // the run's end gives back memory
+
+// The unit's execution state. Null, false or 0 for a header without unit.
+IKQExecutionState* DSExecutionState(DSHeader* header);
+bool IsFullReentrantKQ(DSHeader* header);
+bool IsSubroutineKQ(DSHeader* header);
+bool IsPooledReentrantKQ(DSHeader* header);
+bool IsCompileBad(DSHeader* header);
+void SetCompiledBad(DSHeader* header);
+bool CloneListInstances(DSHeader* header);
+uint32_t GetKQExecState(DSHeader* header);
+void SetKQExecState(DSHeader* header, uint32_t state, bool notify);
+void DSSetFPHeapStatus(DSHeader* header, bool panelPresent, bool record);
+void DSCheckDataBlock(DSHeader* header);           // reports when the unit has another data space
+JQContext* DSGetKQContext(DSHeader* header);
+JQContext* GetCurrentKQContext();                  // of the unit whose clump the calling thread runs, or null
+#endif

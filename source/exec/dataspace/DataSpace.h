@@ -1,0 +1,68 @@
+// The storage of one running instance of a unit: the header, then the data that the unit's type map describes.
+//
+// Data spaces are made, grown and disposed of by the main thread, or by the thread that reserves a unit; these functions
+// take no lock. The unit owns its data space and the type map, which has to outlive it. The block moves when it grows,
+// and addresses in the header don't follow: a data space grows only while its unit is being built.
+#pragma once
+#include "exec/dataspace/AlignedBlock.h"
+#include "exec/dataspace/DSHeader.h"
+#include "types/core/DSTM.h"
+
+struct JQDataOptions;
+
+// Flags of type-map entries that say what of an entry is saved and copied.
+enum : uint32_t {
+    kTMEWhole = 0x1,
+    kTMEAnyField = 0x74,          // of a cluster: kTMEOperateData field 1 (2 in old data), kTMEChartHistory 1 to 3,
+    kTMEField3 = 0x20,
+    kTMEField2 = 0x40,
+    kTMEShrinks = 0x80,           // also of a map: such entries give back memory after a run
+    kTMEEventStructure = 0x100,
+    kTMESkipsFirstField = 0x200,
+    kTMENotSaved = 0x800,
+    kTMEWholeToo = 0x2000,
+    kDSTMKeepsMemory = 0x1000,    // of a map
+};
+
+class DataSpace {
+public:
+    DSHeader* Header() const { return m_header; }
+
+    DSHeader* m_header;          // first: a pointer to a data space is a handle of its header
+    AlignedBlock m_block;
+    uint32_t m_alignment;
+    uint8_t m_linkerFlag;        // the linker's own; clones inherit it
+};
+static_assert(sizeof(DataSpace) == 40);
+
+// These give null after an error, which goes to *err: kMemErr, or that of the first datum that could not be filled.
+// Without a type map, the unit's own. A size below 1: what the map needs.
+DataSpace* DataSpaceCreate(MgErr* err, Gexon* unit, int32_t alignment, int32_t size = 0, DSTM* typeMap = nullptr);
+// With the data of the source. The unit has an equal type map.
+DataSpace* DataSpaceClone(MgErr* err, Gexon* unit, DataSpace* source);
+// With the saved data of a unit's file, in the order of the map.
+DataSpace* DataSpaceCreateFromFlatData(MgErr* err, Gexon* unit, int32_t alignment, const void* buffer, uint32_t length,
+                                       JQDataOptions* readerOptions);
+void DataSpaceDispose(DataSpace* dataSpace);  // and everything that its data hold; null is ignored
+
+[[nodiscard]] MgErr DataSpaceInflateDefaults(DataSpace* dataSpace, const DSTM* typeMap);
+int32_t DataSpaceDeflateAll(DataSpace* dataSpace);                       // the sum of what the types answer
+int32_t DataSpaceShrinkData(DataSpace* dataSpace, int32_t onlyMarked);   // bytes given back
+// Only while the unit is being built.
+[[nodiscard]] MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, uint32_t* index, uint32_t flags);
+[[nodiscard]] MgErr DataSpaceGrow(DataSpace* dataSpace);                 // until the map fits
+void DataSpaceMemoryUsage(DataSpace* dataSpace, int32_t* handles, int32_t* bytes);
+
+// Whether that many bytes lie behind the header and inside the block.
+bool DSOffsetInBounds(const DataSpace* dataSpace, int32_t offset, int32_t size);
+inline void DSSetLocked(DataSpace* dataSpace, bool locked) { dataSpace->Header()->locked = locked; }
+bool DSIsLocked(const DataSpace* dataSpace);                             // linking must leave its offsets alone
+inline void DSSetFPHeapState(DataSpace* dataSpace, int32_t state) { dataSpace->Header()->fpHeapStatus = state; }
+inline void DSSetLinkerFlag(DataSpace* dataSpace, bool on) { dataSpace->m_linkerFlag = on; }
+inline bool DSGetLinkerFlag(const DataSpace* dataSpace) { return dataSpace->m_linkerFlag; }
+inline FPDCOInfoTableEntry* DSFPElementTable(DataSpace* dataSpace) { return DSFPElements(dataSpace->Header()); }
+inline int32_t DSEntryOffset(const DSTM* typeMap, uint32_t index) { return typeMap->GetDSOffset(index); }
+void* DSEntryData(DataSpace* dataSpace, uint32_t index);                 // null: no such entry
+
+// For the application's event queue when a data space goes away: whether the event speaks of it.
+bool PurgeDSHeaderEvents(const int32_t* event, DataSpace* dataSpace);

@@ -1,0 +1,96 @@
+// What execution asks program units, which lie in a higher folder: facts, and small actions. Any thread may ask about a
+// unit that it keeps alive; the actions are for the main thread unless a line says otherwise.
+#pragma once
+#include "config/KQFlags.h"
+#include "core/lists/GenericList.h"
+#include "files/paths/PathRef.h"
+#include "headless/interfaces/Component.h"
+#include "headless/interfaces/Forward.h"
+
+class DSTM;
+class FPObserver;
+class ICallerCalleeListIter;
+class IDebugger;
+class IKQExecutionState;
+class LinkObjWatcher;
+class TMTypeList;
+
+class IExecKQ {
+public:
+    constexpr virtual ~IExecKQ() = default;
+
+    // Names and place.
+    virtual void FileName(const Gexon*, PStr name) { name[0] = 0; }
+    virtual void DelimitedName(const Gexon*, PStr name) { name[0] = 0; }    // the whole qualified name
+    virtual void GetKQDebugString(const Gexon*, PStr text) { text[0] = 0; }  // for messages; of null, too
+    virtual ConstPath GetKQPath(const Gexon*) { return nullptr; }
+    virtual JQContext* GetKQContext(const Gexon*) { return nullptr; }
+    virtual bool IsValidKQ(const Gexon*) { return false; }
+    virtual Gexon* FindFromServerKQID(int32_t id, JQContext*) { return nullptr; }
+    virtual uint32_t GetServerKQID(const Gexon*) { return 0; }
+
+    // Kind and flags.
+    virtual int16_t KQType(const Gexon*) { return 0; }
+    virtual int16_t KQPriority(const Gexon*) { return 0; }
+    virtual int32_t KQPrefEClass(const Gexon*) { return -1; }
+    virtual KQPersistFlags1 GetFlags1(const Gexon*) { return KQPersistFlags1(); }
+    virtual KQPersistFlags2 GetFlags2(const Gexon*) { return KQPersistFlags2(); }
+    virtual KQFlags6 GetFlags6(const Gexon*) { return KQFlags6(); }
+    virtual uint32_t GetInstrState(const Gexon*) { return 0; }
+    virtual bool IsSystemKQ(const Gexon*) { return false; }
+    virtual bool IsADialogResourceKQ(const Gexon*) { return false; }
+    virtual bool RemoteClientPanel(const Gexon*) { return false; }          // it only shows a unit that runs elsewhere
+    virtual bool HasClearIndMask(const Gexon*) { return false; }
+    virtual bool IndicatorConstantsEnabled(const Gexon*) { return false; }
+    virtual bool KQHasRemoteClients(const Gexon*) { return false; }
+    virtual bool KQNeedsDSRecording(const Gexon*) { return false; }
+    virtual bool MemberOfUDClass(const Gexon*) { return false; }
+
+    // Health and execution.
+    virtual IKQExecutionState* GetKQExecutionInterface(Gexon*) { return nullptr; }
+    virtual DSHeader* GetDSHeader(Gexon*) { return nullptr; }               // of its data space, if it has one
+    virtual bool IsKQBad(Gexon*) { return false; }
+    virtual bool IsKQPaused(Gexon*) { return false; }
+    virtual bool HasBadSubKQLink(const Gexon*) { return false; }
+    virtual void ChgKQState(Gexon*, bool bad) {}                            // computes whether it can run again
+    virtual void SetKQWasActive(Gexon*, bool on) {}
+    virtual void SetKQRerunConstProcMask(Gexon*, bool on) {}
+    virtual void SetKQRerunConstProcMaskForAllCallers(Gexon*) {}
+    virtual IDebugger* GetDebugger(Gexon*) { return nullptr; }
+    virtual void ProfUnlinkUpdate(Gexon*) {}
+
+    // Types and data.
+    virtual DSTM* GetDSTM(const Gexon*) { return nullptr; }
+    virtual DSTM* GetDSTMSrc(const Gexon*) { return nullptr; }              // of a unit that is kept as source
+    virtual uint32_t GetSrcAPIVersion(const Gexon*) { return 0; }
+    virtual uint32_t GetObjAPIVersion(const Gexon*) { return 0; }
+    virtual TMTypeList* GetConsolidatedObjTypes(const Gexon*) { return nullptr; }
+    virtual TMTypeList* GetConsolidatedSrcTypes(Gexon*) { return nullptr; }
+    virtual FPObserver* GetFPObservers(const Gexon*) { return nullptr; }
+    virtual int32_t CPTMNumParams(Gexon*) { return 0; }                     // terminals of the connector pane
+    virtual int32_t CPTMParamDataSize(Gexon*, int32_t terminal) { return 0; }
+    // The values that the unit keeps for its panel elements. Null: it has none for that one.
+    virtual bool GetIsDSInSync(Gexon*) { return false; }                    // they belong to this data space
+    virtual void* GetOperateDataPtr(Gexon*, int32_t element) { return nullptr; }
+
+    // Life. A unit with holds is not removed; any thread may change them.
+    virtual int32_t SetPurgeability(Gexon*, bool purgeable) { return 0; }   // false: one hold more; the new count
+    virtual bool IsPurgeable(Gexon*) { return false; }
+    virtual void Close(Gexon*) {}
+
+    // Neighbours. Who gets an iterator disposes of it; null without memory.
+    virtual GenericList<Gexon*>* Callers(Gexon*) { return nullptr; }
+    virtual GenericList<Gexon*>* Callees(Gexon*) { return nullptr; }
+    virtual ICallerCalleeListIter* GetCallerListIter(Gexon*, bool skipDisabled) { return nullptr; }
+    virtual ICallerCalleeListIter* GetCalleeListIter(Gexon*, bool skipDisabled) { return nullptr; }
+    virtual LinkObjWatcher* GetLinkObjWatcherForKQ(Gexon*) { return nullptr; }
+    virtual void DeleteLinkObjWatcher(LinkObjWatcher*) {}
+};
+// Whether units of that kind can run by themselves; only the low 16 bits count.
+constexpr bool IsRunnableKQType(int32_t type)
+{
+    const int16_t kind = int16_t(type);
+    return kind == 2 || (kind >= 10 && kind <= 15);
+}
+
+inline IExecKQ& ExecUnits() { return Component<IExecKQ>::Get(); }

@@ -1,0 +1,97 @@
+#include "exec/systems/BackgroundExec.h"
+#include "config/HardWaitBehavior.h"
+#include "core/MGAppInterface.h"
+#include "core/signals/Occurrence.h"
+#include "core/times/Clock.h"
+#include "exec/systems/ESysImports.h"
+#include "exec/systems/ESystem.h"
+#include "exec/systems/ExecObserver.h"
+#include "exec/systems/ExecThreadLoop.h"
+
+static Shared<int32_t> gExecSlice = 2;
+static Shared<int32_t> gInExec;
+
+void SetExecSlice(int32_t important) { gExecSlice = important ? 1 : 2; }
+int32_t GetExecSlice() { return gExecSlice; }
+
+int32_t SetInExec(int32_t inExec) { return gInExec.Exchange(inExec); }
+
+int32_t IsInExec()
+{
+    const EContext* context = GetCurrentECTX();
+    return context && (!context->OnUISystem() || gInExec);
+}
+
+int32_t IsUIExecSystemThread()
+{
+    const EContext* context = GetCurrentECTX();
+    return context && context->OnUISystem();
+}
+
+static bool HasWork(const EContext* context)
+{
+    const QElement* running = context->running;
+    return (running && running != context->nested) || context->system->queue.count || QEFinished(context->synchronous);
+}
+
+static int32_t WorkLeft(EContext* context)
+{
+    return HasWork(context) ? kWakeAtOnce : Component<IJQMain>::Get().UIThreadExecutionStatus(context);
+}
+
+static void RunOnce(EContext* context)
+{
+    const int32_t previous = SetInExec(1);
+    ExecThreadLoop(context, 0);
+    SetInExec(previous);
+}
+
+// The main loop may be running inside a clump's call. That clump is not for this turn: its code hasn't returned.
+static void RunAroundNested(EContext* context)
+{
+    QElement* nested = context->nested;
+    const bool setAside = nested && context->running == nested;
+    if (setAside && context->subroutineCaller)
+        return;
+    if (setAside) {
+        TellObservers<EContext*, QElement*>(&IExecutionObserver::SuspendExecution, context, nested);
+        context->running = nullptr;
+    }
+    RunOnce(context);
+    if (nested && !context->running) {
+        TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, context, nested);
+        context->running = nested;
+    }
+}
+
+int32_t WBackground(int32_t important)
+{
+    ProcessOccurrences(GetOccurrenceManagerMainThreadGroupIndex());
+    if (gMGApp)
+        gMGApp->DoAppsPendingWork();
+    if (IsInExec() || !IsUIExecSystemThread())
+        return 0;
+    EContext* context = GetCurrentECTX();
+    SetExecSlice(important);
+    RunAroundNested(context);
+    return WorkLeft(context);
+}
+
+int32_t BackgroundExecImportant() { return IsUIExecSystemThread() ? WorkLeft(GetCurrentECTX()) : 0; }
+
+static bool WaitsByItself(const EContext* context)
+{
+    if (!context)
+        return true;
+    return (context->threadLevel == kThCritical && GetHardWaitTimeCritical()) || (context->threadLevel == kThVeryHigh && GetHardWaitVeryHigh());
+}
+
+int32_t RealWait(const EContext* context, uint32_t until, uint32_t now, int32_t spin)
+{
+    if (!WaitsByItself(context))
+        return 0;
+    now = ThSleepUntil(until, now);
+    while (spin && MillisecCmp(until, now) > 0)
+        now = MilliSecs();
+    return 1;
+}

@@ -1,0 +1,13 @@
+// The start-up thread's share of execution: its main loop works off the user-interface system between events.
+#pragma once
+#include "core/MgErr.h"
+
+struct EContext;
+
+// One turn, without waiting. A WakeMode: whether the main loop should come back soon.
+extern "C" int32_t WBackground(int32_t important);
+int32_t BackgroundExecImportant();
+
+// Waits by itself where the thread is of a kind that does: 1. Else 0, and the caller lets the scheduler wait. A null
+// context waits here. Spin: to the exact millisecond.
+int32_t RealWait(const EContext* context, uint32_t until, uint32_t now, int32_t spin);

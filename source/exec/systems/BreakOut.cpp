@@ -1,0 +1,121 @@
+// What ends time slices: the ticker, and resets, which need every thread to pass through the scheduler.
+#include "config/HardWaitBehavior.h"
+#include "core/signals/Occurrence.h"
+#include "exec/dataspace/DSHeader.h"
+#include "exec/systems/ESystemTable.h"
+#include <algorithm>
+
+static uint32_t gTicks;
+static Shared<int32_t> gResetBreakOut;
+static Shared<int32_t> gAllEContextsAwareResetIsOn;
+
+// The most urgent threads may be set to wait by themselves, and then nobody takes their time away.
+static bool IsSliced(const EContext* first)
+{
+    return !(first->threadLevel == kThCritical && GetHardWaitTimeCritical()) && !(first->threadLevel == kThVeryHigh && GetHardWaitVeryHigh());
+}
+
+// As many slices end as there is work for other elements, beginning with another thread each time.
+static void EndSlices(std::span<EContext* const> contexts, size_t count)
+{
+    for (size_t i = 0; i < contexts.size() && count > 0; i++) {
+        EContext* context = contexts[(gTicks + i) % contexts.size()];
+        if (!context->slice)
+            continue;
+        context->Interrupt();
+        count--;
+    }
+}
+
+static void TickESystem(PrEQ* system)
+{
+    std::span<EContext* const> contexts = system->Contexts();
+    std::ranges::for_each(contexts, ReleaseReadyElement);  // of clumps that run for long, or wait somewhere
+    if (!contexts[0]->started || !IsSliced(contexts[0]))
+        return;
+    const bool occurred = OccurrencesPending(contexts[0]->occurrenceGroup);
+    EndSlices(contexts, contexts[0]->breakOutAll ? contexts.size() : system->queue.count + occurred);
+}
+
+void ExecBreakOutRoutine()
+{
+    if (!gExecInitialized)
+        return;
+    if (gResetBreakOut.Exchange(0)) {
+        ForEachEContext([](EContext* context) { context->Interrupt(); });
+        return;
+    }
+    gTicks++;
+    ForEachESystem(TickESystem);
+}
+
+void RequestResetBreakOut() { gResetBreakOut = 1; }
+
+void SetAllEContextsResetAware(int32_t on)
+{
+    ForEachEContext([on](EContext* context) {
+        context->resetAware = on;
+        if (context->OnUISystem())
+            context->inCode = on ? kInCodeAwareOfReset : kInCode;
+    });
+}
+
+static bool AnyUnawareContext()
+{
+    bool any = false;
+    ForEachEContext([&](EContext* context) { any |= context->inCode == kInCode; });
+    return any;
+}
+
+int32_t TurnOnResetAware()
+{
+    if (gAllEContextsAwareResetIsOn)
+        return 1;
+    SetAllEContextsResetAware(1);
+    RequestResetBreakOut();
+    ExecBreakOutRoutine();
+    const EContext* own = GetCurrentECTX();
+    if (AnyUnawareContext())
+        ThMsgPump(own ? own->pauseWord : 0);
+    gAllEContextsAwareResetIsOn = 1;
+    return 0;
+}
+
+int32_t TurnOffResetAware()
+{
+    if (gAllEContextsAwareResetIsOn.Exchange(0))
+        SetAllEContextsResetAware(0);
+    return 0;
+}
+
+static EContext* FindContextOf(const DSHeader* dataSpace)
+{
+    EContext* found = nullptr;
+    ForEachEContext([&](EContext* context) {
+        const QElement* running = context->running;
+        if (running && running->dataSpace == dataSpace)
+            found = context;
+    });
+    return found;
+}
+
+void WaitForDataSpaceIdle(DSHeader* dataSpace)
+{
+    constexpr uint32_t kPollMs = 10;
+    while (EContext* context = FindContextOf(dataSpace)) {
+        ThThread thread = context->thread;
+        const bool raise = thread && ThThreadGetPriority(thread) < kThNormal;  // or busier threads could keep it from ending
+        if (raise)
+            (void)ThThreadSetPriority(thread, kThNormal);
+        ThSleep(kPollMs);
+        if (raise)
+            (void)ThThreadSetPriority(thread, kThBackground);
+    }
+}
+
+int32_t AnyEContextObserved()
+{
+    uint32_t profiling = 0;
+    ForEachEContext([&](EContext* context) { profiling |= context->profiling; });
+    return profiling & 1;
+}

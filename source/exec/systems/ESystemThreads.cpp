@@ -1,0 +1,160 @@
+// The contexts and threads of the execution systems.
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/signals/Occurrence.h"
+#include "exec/systems/ESystemTable.h"
+#include "exec/systems/ExecThreadLoop.h"
+#include <algorithm>
+#include <cstdio>
+
+constexpr uint32_t kEndingPollMs = 10;
+
+static std::unique_ptr<EContext> NewEContext(PrEQ* system, int32_t level)
+{
+    auto context = std::make_unique<EContext>();
+    OrThrow(ThEventCreate(&context->event, 0, 0));
+    context->system = system;
+    context->index = system->index;
+    context->systemClass = ESystemClass(system->index);
+    context->threadLevel = level;
+    return context;
+}
+
+void PrEQ::GrowTo(int32_t count, int32_t level)
+{
+    if (count <= m_count)
+        return;
+    while (m_made.size() < size_t(count))
+        m_made.push_back(NewEContext(this, level));
+    auto table = std::make_unique<EContext*[]>(count);
+    std::transform(m_made.begin(), m_made.begin() + count, table.get(), [](auto& context) { return context.get(); });
+    m_tables.push_back(std::move(table));
+    m_contexts = m_tables.back().get();
+    std::atomic_thread_fence(std::memory_order_release);
+    m_count = count;
+}
+
+PrEQ* NewESystem(int32_t index, int32_t level, int32_t threadCount)
+{
+    auto system = std::make_unique<PrEQ>();
+    system->index = index;
+    system->GrowTo(threadCount, level);
+    return system.release();
+}
+
+// The threads of a system share what their occurrences fire, so the first that is free runs the callbacks.
+static void LeadOccurrenceGroup(EContext* context, ThThread thread)
+{
+    context->occurrenceGroup = thread->index;
+    (void)LinkThreadGroup(thread->index, thread->index);  // both can only fail for a thread that isn't registered
+    (void)SetThreadGroupProc(thread->index, ExecSignalProc, context->system);
+}
+
+static int32_t ExecWrapper(void* arg)
+{
+    auto context = static_cast<EContext*>(arg);
+    ThThread thread = ThThreadGetCurrent();
+    ThThreadSetUserData(thread, context, kEContextTag);
+    (void)ThThreadSetPriority(thread, context->threadLevel);
+    if (context == context->system->Contexts()[0])
+        LeadOccurrenceGroup(context, thread);
+    else
+        (void)LinkThreadGroup(thread->index, context->occurrenceGroup);
+    ExecThreadLoop(context, 1);
+    std::atomic_thread_fence(std::memory_order_release);
+    context->started = 0;
+    return 0;
+}
+
+static MgErr StartThread(EContext* context, const EContext* leader, int32_t position)
+{
+    if (context->thread || !context->started.Replace(0, 1))
+        return kNoErr;
+    context->alive = 1;
+    if (context != leader)
+        context->occurrenceGroup = ThThreadGetIndex(leader->thread);
+    char name[64];
+    snprintf(name, sizeof name, "Quormex Execution System %d Thread %d", int(context->index), int(position));
+    ThThread thread;
+    if (MgErr err = ThThreadCreate(&thread, ExecWrapper, context, name)) {
+        context->started = 0;
+        return err;
+    }
+    context->thread = thread;
+    context->task = thread->sysThread;
+    context->ownsThread = true;
+    return kNoErr;
+}
+
+MgErr StartESystemThreads(int32_t index)
+{
+    if (!IsESystem(index))
+        return kArgErr;
+    std::span<EContext* const> contexts = GetESystem(index)->Contexts();
+    for (size_t i = 0; i < contexts.size(); i++)
+        if (MgErr err = StartThread(contexts[i], contexts[0], int32_t(i)))
+            return err;
+    return kNoErr;
+}
+
+EContext* BindThreadToESystem(PrEQ* system, ThThread thread, bool ownsThread)
+{
+    EContext* context = system->Contexts()[0];
+    context->thread = thread;
+    context->task = thread->sysThread;
+    context->ownsThread = ownsThread;
+    context->alive = 1;
+    context->threadLevel = ThThreadGetPriority(thread);
+    ThThreadSetUserData(thread, context, kEContextTag);
+    LeadOccurrenceGroup(context, thread);
+    return context;
+}
+
+static void AskToEnd(EContext* context)
+{
+    context->alive = 0;
+    context->Interrupt();
+    if (context->threadLevel <= kThBackground)
+        (void)ThThreadSetPriority(context->thread, kThNormal);  // or it might never get to the end of its loop
+    ThEventSignal(context->event);
+}
+
+static void WaitForEnd(EContext* context, const char* report)
+{
+    DBG_REPORT(kDPrintf, report << static_cast<const void*>(context->thread));
+    for (int32_t tries = 1; context->started; tries++) {
+        DBG_REPORT(kDPrintf, "  FE: set event " << tries);
+        AskToEnd(context);
+        ThSleep(kEndingPollMs);
+    }
+    std::atomic_thread_fence(std::memory_order_acquire);
+}
+
+static void LetThreadGo(EContext* context)
+{
+    ThThread thread = context->thread.Exchange(nullptr);
+    if (context->ownsThread) {
+        (void)LinkThreadGroup(thread->index, thread->index);  // the next thread of that number is somebody else
+        ThThreadDestroy(thread);
+    } else if (!SysThreadHasEnded(context->task)) {
+        ThThreadSetUserData(thread, nullptr, 0);
+    }
+    context->ownsThread = false;
+}
+
+void EndESystemThreads(PrEQ* system, const char* report)
+{
+    std::span<EContext* const> contexts = system->Contexts();
+    if (!contexts[0]->thread)
+        return;
+    for (EContext* context : contexts)
+        if (context->started)
+            AskToEnd(context);
+    for (EContext* context : contexts)
+        if (context->started)
+            WaitForEnd(context, report);
+    (void)SetThreadGroupProc(contexts[0]->occurrenceGroup, nullptr, nullptr);
+    for (EContext* context : contexts)
+        if (context->thread)
+            LetThreadGo(context);
+}

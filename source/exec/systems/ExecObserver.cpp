@@ -1,0 +1,90 @@
+#include "exec/systems/ExecObserver.h"
+#include "core/DebugStream.h"
+#include <algorithm>
+#include <utility>
+
+constinit ExecObserverDispatcher ExecObserverDispatcher::s_instance;
+
+MgErr ExecObserverDispatcher::Init(int32_t capacity)
+{
+    if (m_lock)
+        return kArgErr;
+    if (capacity > kMaxObservers)
+        return kMemErr;
+    m_capacity = capacity;
+    return ThMutexCreate(&m_lock, "ExecObserverDispatcher");
+}
+
+void ExecObserverDispatcher::Uninit()
+{
+    std::ranges::fill(m_observers, nullptr);
+    m_attached = 0;
+    ThMutexDestroy(std::exchange(m_lock, nullptr));
+}
+
+// Puts an observer in the first place that holds the other one. Hooks read the places without the lock.
+MgErr ExecObserverDispatcher::Replace(IExecutionObserver* old, IExecutionObserver* observer, MgErr errWithout)
+{
+    if (!m_lock)
+        return kFailureErr;
+    ThMutexHolder lock(m_lock);
+    auto end = m_observers + m_capacity;
+    auto place = std::find(m_observers, end, old);
+    if (place == end)
+        return errWithout;
+    *place = observer;
+    m_attached += observer ? 1 : -1;
+    return kNoErr;
+}
+
+MgErr ExecObserverDispatcher::AttachObserver(IExecutionObserver* observer)
+{
+    if (observer)
+        return Replace(nullptr, observer, kMemErr);
+    DBG_REPORT(kDWarnInternal, "Adding a Null ExecutionObserver is incorrect.");
+    return kArgErr;
+}
+
+MgErr ExecObserverDispatcher::DetachObserver(IExecutionObserver* observer)
+{
+    if (observer)
+        return Replace(observer, nullptr, kArgErr);
+    DBG_REPORT(kDWarnInternal, "Deleting a Null ExecutionObserver is incorrect.");
+    return kArgErr;
+}
+
+// Each hook goes to every observer, in the order of their places.
+#define HOOK(name, params, args)                                             \
+    void ExecObserverDispatcher::name params                                 \
+    {                                                                        \
+        for (const std::atomic<IExecutionObserver*>& place : m_observers)    \
+            if (IExecutionObserver* observer = place)                        \
+                observer->name args;                                         \
+    }
+
+HOOK(SubKQEntrance, (EContext* context, QElement* caller, QElement* callee, int32_t word), (context, caller, callee, word))
+HOOK(SubKQEntranceFromExit, (EContext* context, KQEntryRec* entry, QElement* a, QElement* b, QElement* c), (context, entry, a, b, c))
+HOOK(EnqueuedElement, (QElement* element), (element))
+HOOK(SuspendElement, (int32_t token), (token))
+HOOK(PrepareToSuspendElement, (QElement* element, int32_t* token), (element, token))
+HOOK(SuspendExecution, (QElement* element), (element))
+HOOK(SuspendExecution, (EContext* context, QElement* element), (context, element))
+HOOK(SuspendExecutionAndSync, (EContext* context, QElement* element), (context, element))
+HOOK(ResumeExecution, (QElement* element), (element))
+HOOK(ResumeExecution, (EContext* context, QElement* element), (context, element))
+HOOK(KQExit, (EContext* context, QElement* element, KQEntryRec* entry, DSHeader* header), (context, element, entry, header))
+HOOK(SyncronizeState, (SyncronizeExtent extent, EContext* context, QElement* element), (extent, context, element))
+HOOK(NormalKQInit, (DSHeader* header), (header))
+HOOK(NormalKQDispose, (DSHeader* header), (header))
+HOOK(ErrorIO, (DSHeader* header, int32_t a, int32_t b), (header, a, b))
+HOOK(TraceGo, (QElement* element, DSHeader* header), (element, header))
+HOOK(TraceFinish, (QElement* element, DSHeader* header), (element, header))
+HOOK(CallChainIDUpdate, (EContext* context, QElement* element, DSHeader* header, int32_t id), (context, element, header, id))
+HOOK(StartGlobalAccess, (QElement* element, GlobProfRec* record), (element, record))
+HOOK(StopGlobalAccess, (QElement* element, GlobProfRec* record), (element, record))
+HOOK(StartGlobalAccessWithData, (QElement* element, GlobProfRec* record, DSHeader* header, const uint8_t* data, FPDCOInfoTableEntry* entry),
+     (element, record, header, data, entry))
+HOOK(TurnOffProfiling, (EContext* context), (context))
+HOOK(SuspendProfiling, (QElement* element), (element))
+HOOK(ResumeProfiling, (QElement* element), (element))
+#undef HOOK

@@ -1,0 +1,67 @@
+// What compiled code asks about its thread and its data space, and how it waits for occurrences.
+#include "core/DebugStream.h"
+#include "core/signals/Occurrence.h"
+#include "exec/dataspace/DSHeader.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/systems/ESysImports.h"
+#include "exec/systems/ESystem.h"
+#include "exec/systems/ExecObserver.h"
+#include "exec/systems/ExecThreadLoop.h"
+#include <utility>
+
+static QElement* FindElement(DSHeader* dataSpace, uint32_t index)
+{
+    switch (index) {
+    case 0: return nullptr;
+    case kQEGo: return &dataSpace->goElement;
+    case kQEInvariant: return &dataSpace->invariantElement;
+    case kQECallee: return &dataSpace->entry.callee;
+    }
+    index -= kQEFirstClump;
+    return index < dataSpace->clumpCount ? &dataSpace->clumps[index] : nullptr;
+}
+
+QElement* QEFromIdx(DSHeader* dataSpace, uint32_t index)
+{
+    QElement* element = FindElement(dataSpace, index);
+    if (element && element->index != index)
+        DBG_REPORT(kDWarn, "wacky qeIndex in QEFromIdx");
+    return element;
+}
+
+void* GetSetJQInfo(int32_t selector, void* value)
+{
+    EContext* context = GetCurrentECTX();
+    if (!context)
+        return nullptr;
+    void** slot = context->information;
+    switch (selector) {
+    case 0: return slot ? *slot : nullptr;
+    case 1: return slot ? std::exchange(*slot, value) : nullptr;
+    case 2: return context->information = static_cast<void**>(value);
+    case 3: return slot ? slot + 1 : nullptr;
+    case 4: return Component<IJQMain>::Get().GetJQInternalStructRect();
+    }
+    return nullptr;
+}
+
+MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, int32_t reset, int32_t ms, QElement* element)
+{
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, element);
+    return OnOccurrenceWithTimeout(handler, reset, ms);
+}
+
+MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, int32_t reset, uint32_t occurrence, uint32_t time, QElement* element)
+{
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, element);
+    const MgErr err = OnOccurrence(handler, reset);
+    return err || !occurrence ? err : OccurAtTime(occurrence, time);
+}
+
+void MarkExecSystem(Gexon* unit)
+{
+    IExecKQ& units = ExecUnits();
+    const int32_t priority = units.KQPriority(unit);
+    if (IsRunnableKQType(units.KQType(unit)) && priority != kSubroutinePriority)  // those run on their caller's thread
+        MarkESystemUsed(priority, units.KQPrefEClass(unit));
+}

@@ -1,0 +1,242 @@
+#include "exec/systems/ExecThreadLoop.h"
+#include "core/DebugStream.h"
+#include "core/signals/CountDown.h"
+#include "core/signals/Occurrence.h"
+#include "exec/dataspace/DSHeader.h"
+#include "exec/systems/ESysImports.h"
+#include "exec/systems/ESystem.h"
+#include "exec/systems/ExecObserver.h"
+#include <mutex>
+#include <utility>
+
+namespace {
+
+constexpr uint32_t kBusyRetryMs = 1;
+constexpr int32_t kMostHurried = 128;  // then the equals that wait in the queue get their turn
+
+// One run of the loop. The machine code that goes from clump to clump reads the first field.
+class ThreadLoop {
+public:
+    ThreadLoop(EContext* context, int32_t wait);
+    ~ThreadLoop();
+    QElement* Start(QElement* element);        // prepares its run, or that of the next one; null: the loop ends
+    QElement* Continue(void* resumePoint);     // what runs after the clump that has just returned
+    QElement* TakeReady();
+
+private:
+    QElement* TakeQueued();
+    void Enter(QElement* element);
+    bool HasToLeave();
+    void EndSlice(QElement*& element);
+    void FireOccurrences(const QElement* element);
+    QElement* GiveWay(QElement* element);
+
+    EContext* const m_context;
+    const int32_t m_wait;
+    const int32_t m_keptReady;
+    int32_t m_token = -1;   // of the element's suspension, for observers
+    int32_t m_hurried = 0;  // elements that overtook equals in the queue
+};
+
+}  // namespace
+
+extern "C" {
+// Enters the element's code, then that of whatever NextElement names, until it names none.
+void RunClumps(ThreadLoop* loop, QElement* first);
+QElement* NextElement(ThreadLoop* loop, void* resumePoint);
+}
+static_assert(offsetof(EContext, slice) == 24 && offsetof(QElement, dataSpace) == 8 && offsetof(QElement, resumePoint) == 12);
+
+// Most clumps end after they have made one other ready. Nothing but that one matters then.
+QElement* NextElement(ThreadLoop* loop, void* resumePoint)
+{
+    QElement* ready = resumePoint ? nullptr : loop->TakeReady();
+    return ready ? ready : loop->Continue(resumePoint);
+}
+
+inline QElement* ThreadLoop::TakeReady()
+{
+    QElement* ready = m_context->ready;
+    if (!ready || !m_context->slice || !ready->resumePoint)
+        return nullptr;
+    const int32_t top = m_context->system->queue.top;
+    if (top && (top > ready->dataSpace->lookupPriority + 1 || ++m_hurried > kMostHurried))
+        return nullptr;
+    if (!m_context->ready.Exchange(nullptr))
+        return nullptr;  // the ticker has just put it into the queue
+    ready->context = m_context;
+    m_context->running = ready;
+    return ready;
+}
+
+QElement* ThreadLoop::TakeQueued()
+{
+    TellObservers(&IExecutionObserver::TurnOffProfiling, m_context);
+    QElement* element = DeqExecQ(m_context->system, m_wait, m_context);
+    if (element && m_wait && element->state == kQESubroutineBusy)
+        ThSleep(kBusyRetryMs);
+    return element;
+}
+
+QElement* ThreadLoop::Start(QElement* element)
+{
+    m_hurried = 0;
+    for (;; element = nullptr) {
+        if (!element)
+            element = TakeQueued();
+        m_context->running = element;
+        if (!element)
+            return nullptr;
+        m_context->slice = 1;
+        // Others change something and then clear the counter. Reading in the other order would miss it.
+        std::atomic_thread_fence(std::memory_order_seq_cst);
+        if (!m_context->alive)
+            return nullptr;
+        if (element->resumePoint)
+            break;
+        DBG_REPORT(kDWarn, "no pc for current element qe:" << static_cast<const void*>(element));
+    }
+    Enter(element);
+    return element;
+}
+
+void ThreadLoop::Enter(QElement* element)
+{
+    element->context = m_context;
+    m_token = -1;
+    TellObservers(&IExecutionObserver::PrepareToSuspendElement, element, &m_token);
+    if (ExecObserverDispatcher::HasObservers()) {
+        auto observers = ExecObserverDispatcher::GetInstance();
+        observers->SyncronizeState(IExecutionObserver::kBeforeClump, m_context, element);
+        observers->ResumeExecution(m_context, element);
+    } else {
+        m_context->profiling = 0;
+    }
+    m_context->inCode = m_context->resetAware ? kInCodeAwareOfReset : kInCode;
+}
+
+// The start-up thread goes back to its events when there are any, and looks now and then only.
+bool ThreadLoop::HasToLeave()
+{
+    if (m_wait || CDMgrGetRegister() != 0)
+        return false;
+    if (Component<IJQManager>::Get().WEventAvail())
+        return true;
+    CDMgrSetRegister(GetExecSlice());
+    return false;
+}
+
+void ThreadLoop::EndSlice(QElement*& element)
+{
+    if (!m_wait || m_context->slice)
+        return;
+    if (m_context->OnUISystem() && element && !m_context->subroutineCaller)
+        EnqESystemRunQ(m_context->system, std::exchange(element, nullptr));
+    ThMsgPump(m_context->pauseWord);
+}
+
+void ThreadLoop::FireOccurrences(const QElement* element)
+{
+    if (!element && OccurrencesPending(m_context->occurrenceGroup))
+        m_context->running = nullptr;  // callbacks ask what runs
+    FireESystemOccurrences(m_context);
+}
+
+// What runs instead of the element, which may be itself.
+QElement* ThreadLoop::GiveWay(QElement* element)
+{
+    if (element->state == kQESubroutineBusy)
+        ThSleep(kBusyRetryMs);
+    if (m_context->subroutineCaller)
+        return element;
+    TellObservers(&IExecutionObserver::EnqueuedElement, element);
+    return YieldExecQ(m_context->system, element, m_context);
+}
+
+QElement* ThreadLoop::Continue(void* resumePoint)
+{
+    m_context->inCode = kOutsideCode;
+    ReleaseReadyElement(m_context);
+    // Not the one that was entered, perhaps: clumps run others inline. When it is done, the context names it until it
+    // names another, so that a unit with work left never looks idle.
+    QElement* element = nullptr;
+    if (resumePoint && (element = m_context->running))
+        element->resumePoint = resumePoint;
+    if (QEFinished(m_context->synchronous))
+        m_context->alive = 0;
+    if (element)
+        TellObservers(&IExecutionObserver::SuspendExecutionAndSync, m_context, element);
+    const bool leave = HasToLeave();
+    EndSlice(element);
+    FireOccurrences(element);
+    if (leave || !m_context->alive) {
+        m_context->running = element;
+        TellObservers(&IExecutionObserver::SuspendElement, m_token);
+        return nullptr;
+    }
+    if (element)
+        element = GiveWay(element);
+    TellObservers(&IExecutionObserver::SuspendElement, m_token);
+    return Start(element);
+}
+
+static void SetUIAway(PrEQ* system, bool away)
+{
+    std::lock_guard lock(system->lock);
+    system->isUIAway = away;
+}
+
+ThreadLoop::ThreadLoop(EContext* context, int32_t wait) : m_context(context), m_wait(wait), m_keptReady(context->keepsReady)
+{
+    ReleaseReadyElement(context);
+    // What waits for one element, or takes some only, has to see each of them.
+    context->keepsReady = wait && !context->OnUISystem() && !context->synchronous && !context->filter;
+    // While the start-up thread is in here, nobody has to call it.
+    if (context->OnUISystem() && !context->synchronous)
+        SetUIAway(context->system, false);
+}
+
+ThreadLoop::~ThreadLoop()
+{
+    PrEQ* system = m_context->system;
+    ReleaseReadyElement(m_context);
+    m_context->keepsReady = m_keptReady;
+    if (m_context->running && !m_context->subroutineCaller) {
+        EnqESystemRunQ(system, m_context->running);
+        m_context->running = nullptr;
+    }
+    m_context->slice = 0;
+    if (!m_context->OnUISystem())
+        return;
+    if (!m_context->synchronous)
+        SetUIAway(system, true);
+    const bool occurred = !m_context->running && OccurrencesPending(m_context->occurrenceGroup);
+    if (system->wakeHook && (system->queue.count || occurred))
+        system->wakeHook();
+}
+
+int32_t ExecThreadLoop(EContext* context, int32_t wait)
+{
+    ThreadLoop loop(context, wait);
+    FireESystemOccurrences(context);
+    if (QElement* first = loop.Start(context->running))
+        RunClumps(&loop, first);
+    return 0;
+}
+
+EContext* GetCurrentECTX()
+{
+    void* context;
+    return ThThreadGetUserData(ThThreadGetCurrent(), &context) == kEContextTag ? static_cast<EContext*>(context) : nullptr;
+}
+
+QElement* GetCurrentQElement()
+{
+    const EContext* context = GetCurrentECTX();
+    return context ? context->running.Get() : nullptr;
+}
+
+int32_t TakePauseWord(EContext* context, int32_t keep)
+{
+    return keep ? context->pauseWord : std::exchange(context->pauseWord, 0);
+}

@@ -1,0 +1,205 @@
+// Extra execution systems: one for each thread from outside that calls program units, and for runs of their own.
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/threads/ThMutex.h"
+#include "exec/systems/ESystemTable.h"
+#include <algorithm>
+#include <utility>
+
+static ThMutex gExtraESystemRights;  // guards the next three, and what gESystems says about extra systems
+static int32_t gNextAvailExtraESystem;
+static int32_t gNExtraESystemsInUse;
+static int32_t gWaitingForExtraESystem;
+static ThEvent gExtraESystemReleased;
+
+constexpr int32_t kScarce = 120;
+constexpr int32_t kLookAgainMs = 100;  // threads that end say nothing
+
+static std::span<ESystem> ExtraESystems() { return std::span(gESystems).subspan(kStandardESystems); }
+static int32_t PlaceOf(const ESystem& entry) { return int32_t(&entry - gESystems); }
+
+void InitExtraESystems()
+{
+    OrThrow(ThMutexCreate(&gExtraESystemRights, "gExtraESystemRights"));
+    OrThrow(ThEventCreate(&gExtraESystemReleased, 0, 0));
+    gNExtraESystemsInUse = gWaitingForExtraESystem = 0;
+    for (ESystem& entry : ExtraESystems()) {
+        const int32_t place = PlaceOf(entry);
+        entry.system.reset(NewESystem(kExtraESystem | place, kThCritical, 1));
+        entry.alias = place;
+        entry.nextFree = place + 1 < kESystems ? place + 1 : 0;
+    }
+    gNextAvailExtraESystem = kStandardESystems;
+}
+
+void UninitExtraESystems()
+{
+    gNextAvailExtraESystem = gNExtraESystemsInUse = 0;
+    ThMutexDestroy(std::exchange(gExtraESystemRights, nullptr));
+    if (gExtraESystemReleased)
+        ThEventDestroy(std::exchange(gExtraESystemReleased, nullptr));
+}
+
+static ESystem* TakeFree()
+{
+    if (!gNextAvailExtraESystem)
+        return nullptr;
+    ESystem& entry = gESystems[gNextAvailExtraESystem];
+    gNextAvailExtraESystem = entry.nextFree;
+    entry.isTaken = true;
+    DBG_REPORT(kDPrintf, "INC gNExtraESystemsInUse = " << ++gNExtraESystemsInUse);
+    return &entry;
+}
+
+// The system of a thread that has ended without giving it back. It changes hands as it is.
+static ESystem* TakeAbandoned()
+{
+    for (ESystem& entry : ExtraESystems()) {
+        EContext* first = entry.system->Contexts()[0];
+        if (entry.isTaken && first->task && SysThreadHasEnded(first->task)) {
+            first->task = 0;
+            return &entry;
+        }
+    }
+    return nullptr;
+}
+
+// For whoever has taken the entry: nothing of its last use stays.
+static void CleanUp(ESystem& entry)
+{
+    EndESystemThreads(entry.system.get(), "StopExtraESystem: waiting for thread ");
+    for (EContext* context : entry.system->Contexts()) {
+        context->threadLevel = kThCritical;
+        context->breakOutAll = 0;
+        context->task = 0;
+    }
+    entry.system->ShrinkTo(1);
+}
+
+static void GiveBack(ESystem& entry)
+{
+    ThMutexHolder lock(gExtraESystemRights);
+    DBG_REPORT(kDPrintf, "DEC gNExtraESystemsInUse = " << --gNExtraESystemsInUse);
+    entry.isTaken = false;
+    entry.nextFree = std::exchange(gNextAvailExtraESystem, PlaceOf(entry));
+    if (gWaitingForExtraESystem)
+        ThEventSignal(gExtraESystemReleased);
+}
+
+static ESystem* TakeOrCountWaiting(bool wait)
+{
+    ThMutexHolder lock(gExtraESystemRights);
+    ESystem* entry = TakeFree();
+    if (!entry)
+        entry = TakeAbandoned();
+    if (!entry && wait)
+        gWaitingForExtraESystem++;
+    if (entry && gNextAvailExtraESystem && gWaitingForExtraESystem)
+        ThEventSignal(gExtraESystemReleased);
+    return entry;
+}
+
+static void StopWaiting()
+{
+    ThMutexHolder lock(gExtraESystemRights);
+    gWaitingForExtraESystem--;
+}
+
+static ESystem* GetExtraESystem(bool wait)
+{
+    for (;;) {
+        if (ESystem* entry = TakeOrCountWaiting(wait)) {
+            CleanUp(*entry);
+            return entry;
+        }
+        if (!wait)
+            return nullptr;
+        (void)ThEventWaitWithTimeout(gExtraESystemReleased, kLookAgainMs);
+        StopWaiting();
+    }
+}
+
+static EContext* BindThreadToExtraESystem(ThThread thread, bool ownsThread)
+{
+    return BindThreadToESystem(GetExtraESystem(true)->system.get(), thread, ownsThread);
+}
+
+EContext* GetEntryPointEC()
+{
+    if (EContext* context = GetCurrentECTX())
+        return context;
+    if (ThThread thread = ThThreadGetCurrent())
+        return BindThreadToExtraESystem(thread, false);
+    ThThread thread;
+    return ThThreadRegisterCurrent(&thread) ? nullptr : BindThreadToExtraESystem(thread, true);
+}
+
+static bool AreScarce()
+{
+    ThMutexHolder lock(gExtraESystemRights);
+    return gWaitingForExtraESystem > 0 || gNExtraESystemsInUse >= kScarce;
+}
+
+void ReleaseEntryPointEC(int32_t force)
+{
+    EContext* context = GetCurrentECTX();
+    if (!context || context->systemClass != kExtraESystemClass)
+        return;
+    // Only the outermost call gives it back: the others still run on it.
+    if (context->running || context->synchronous || context->started)
+        return;
+    if (force || AreScarce())
+        StopExtraESystem(context->index);
+}
+
+int32_t StartNewExtraESystem()
+{
+    DBG_REPORT(kDPrintf, "calling GetExtraESystem()");
+    ESystem* entry = GetExtraESystem(false);
+    int32_t index = entry ? entry->system->index : -1;
+    if (entry) {
+        entry->system->Contexts()[0]->threadLevel = kThVeryHigh;
+        if (StartESystemThreads(index)) {
+            GiveBack(*entry);
+            index = -1;
+        }
+    }
+    DBG_REPORT(kDPrintf, "StartNewExtraESystem: ESystemIndex=" << index << ", " << DbgFmtHex(index));
+    return index;
+}
+
+// Whether nobody else ends it already.
+static bool ClaimForEnd(ESystem& entry)
+{
+    ThMutexHolder lock(gExtraESystemRights);
+    return std::exchange(entry.isTaken, false);
+}
+
+int32_t StopExtraESystem(int32_t index)
+{
+    DBG_REPORT(kDPrintf, "StopExtraESystem: ESystemIndex=" << index);
+    if (!IsExtraESystem(index))
+        return 1;
+    ESystem& entry = gESystems[PlaceOf(index)];
+    EContext* own = GetCurrentECTX();
+    if (own && own->system == entry.system.get() && own->started) {
+        // Its own thread cannot wait for itself. It ends after this clump, and the system is taken over when it is needed.
+        own->alive = 0;
+        own->Interrupt();
+        return 0;
+    }
+    if (!ClaimForEnd(entry))
+        return 1;
+    CleanUp(entry);
+    GiveBack(entry);
+    return 0;
+}
+
+MgErr SpecifyNumOfThreadsForExecSystem(EContext* context, int32_t count)
+{
+    const MgErr err = CodeOf([&] {
+        ThMutexHolder lock(gExtraESystemRights);
+        context->system->GrowTo(count > 0 ? count : gDefNParallelExecs, context->threadLevel);
+    });
+    return err ? err : StartESystemThreads(context->index);
+}

@@ -1,0 +1,190 @@
+// Run queues: what their lock guards, and how waiting threads hear of it.
+#include "core/DebugStream.h"
+#include "core/signals/Occurrence.h"
+#include "exec/dataspace/DSHeader.h"
+#include "exec/systems/ESystem.h"
+#include "exec/systems/ExecObserver.h"
+#include <algorithm>
+#include <mutex>
+#include <utility>
+
+// Threads that wait. Each queued element wakes one, which then looks into the queue at least once: so nothing stays
+// there while a thread is idle. All of this under the lock.
+
+static void JoinIdle(PrEQ* system, EContext* context)
+{
+    context->nextIdle = std::exchange(system->idle, context);
+    context->isIdle = true;
+}
+
+static EContext* TakeIdle(PrEQ* system)
+{
+    EContext* context = system->idle;
+    if (context) {
+        system->idle = context->nextIdle;
+        context->isIdle = false;
+    }
+    return context;
+}
+
+// What wakes a thread for another reason leaves it in the list.
+static void LeaveIdle(PrEQ* system, EContext* context)
+{
+    if (!context->isIdle)
+        return;
+    EContext** link = &system->idle;
+    while (*link != context)
+        link = &(*link)->nextIdle;
+    *link = context->nextIdle;
+    context->isIdle = false;
+}
+
+// Without the lock from here on.
+
+static void Wake(EContext* idle)
+{
+    if (idle)
+        ThEventSignal(idle->event);
+}
+
+void SignalESystemThreads(PrEQ* system, int32_t all)
+{
+    if (all) {
+        for (EContext* context : system->Contexts())
+            if (context->started)
+                ThEventSignal(context->event);
+        return;
+    }
+    system->lock.lock();
+    EContext* idle = TakeIdle(system);
+    system->lock.unlock();
+    Wake(idle);
+}
+
+void ExecSignalProc(void* arg)
+{
+    auto system = static_cast<PrEQ*>(arg);
+    if (system->wakeHook) {
+        system->wakeHook();
+        return;
+    }
+    system->lock.lock();
+    EContext* idle = TakeIdle(system);
+    if (!idle)
+        system->queue.top = system->queue.top | ExecQ::kAttention;
+    system->lock.unlock();
+    Wake(idle);
+}
+
+void FireESystemOccurrences(EContext* context)
+{
+    PrEQ* system = context->system;
+    if (system->queue.top & ExecQ::kAttention) {
+        std::lock_guard lock(system->lock);
+        system->queue.top = system->queue.Top();
+    }
+    ProcessOccurrences(context->occurrenceGroup);
+}
+
+void EnqESystemRunQ(PrEQ* system, QElement* element)
+{
+    TellObservers(&IExecutionObserver::EnqueuedElement, element);
+    system->lock.lock();
+    EnQUnprotected(&system->queue, element);
+    EContext* idle = TakeIdle(system);
+    const bool callHook = system->wakeHook && (idle || system->isUIAway);
+    system->lock.unlock();
+    if (callHook)
+        system->wakeHook();
+    Wake(idle);
+}
+
+static bool TakeBackReadyElement(PrEQ* system, QElement* element)
+{
+    return std::ranges::any_of(system->Contexts(), [element](EContext* context) { return context->ready.Replace(element, nullptr); });
+}
+
+int32_t RemESystemRunQ(PrEQ* system, QElement* element)
+{
+    std::lock_guard lock(system->lock);
+    return RemQUnprotected(&system->queue, element) || TakeBackReadyElement(system, element);
+}
+
+void ReleaseReadyElement(EContext* context)
+{
+    if (!context->ready)
+        return;
+    QElement* element = context->ready.Exchange(nullptr);
+    std::atomic_thread_fence(std::memory_order_acquire);  // the caller may be another thread
+    if (element)
+        EnqESystemRunQ(context->system, element);
+}
+
+QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* context)
+{
+    const uint32_t filter = context->filter;
+    for (;;) {
+        if (QEFinished(context->synchronous))
+            context->alive = 0;
+        system->lock.lock();
+        LeaveIdle(system, context);
+        const bool alive = context->alive;
+        QElement* element = alive ? DeqExecQFiltered(&system->queue, filter) : nullptr;
+        const bool mustWait = alive && !element && wait;
+        if (mustWait)
+            JoinIdle(system, context);
+        EContext* heir = !alive && system->queue.Top() ? TakeIdle(system) : nullptr;
+        system->lock.unlock();
+        Wake(heir);
+        if (!mustWait)
+            return element;
+        context->running = nullptr;
+        (void)ThMsgEventWaitAndPump(context->event, context->pauseWord);  // whatever ended the wait, look again
+        FireESystemOccurrences(context);
+    }
+}
+
+QElement* YieldExecQ(PrEQ* system, QElement* element, EContext* context)
+{
+    if (!system->queue.Top())
+        return element;
+    std::lock_guard lock(system->lock);
+    QElement* next = RequeueAndDeq(&system->queue, element, context->filter);
+    return next ? next : element;
+}
+
+static PrEQ* PreferredESystem(const DSHeader* dataSpace)
+{
+    const bool anyClass = dataSpace->prefEClass == -1;
+    return GetESystem(anyClass ? ESystemIndexFor(dataSpace->lookupPriority, 1) : dataSpace->systemIndex);
+}
+
+PrEQ* ESystemOf(const QElement* element)
+{
+    const DSHeader* dataSpace = element->dataSpace;
+    if (dataSpace->elementSystems) {
+        if (PrEQ* own = dataSpace->elementSystems[element->index - 1])
+            return own;
+        DBG_REPORT(kDWarn, "Ooops....the base runQ element should be initialized");
+    }
+    return dataSpace->entry.system ? dataSpace->entry.system : PreferredESystem(dataSpace);
+}
+
+void EnQRunQ(QElement* element)
+{
+    EnqESystemRunQ(element->context ? element->context->system : ESystemOf(element), element);
+}
+
+void EnqPrRunQ(int32_t systemIndex, QElement* element)
+{
+    if (!element || (gExecSystemCheckQElements && !QEIsValid(element))) {
+        DBG_REPORT(kDWarn, "NULL or bad QE in EnqPrRunQ! qe:" << static_cast<const void*>(element) << ", esIdx:" << systemIndex);
+        return;
+    }
+    if (!IsESystem(systemIndex)) {
+        DBG_REPORT(kDWarn, "bad dsExecSystemIndex in EnqPrRunQ! esIdx:" << systemIndex);
+        return;
+    }
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, element);
+    EnqESystemRunQ(GetESystem(systemIndex), element);
+}

@@ -1,0 +1,140 @@
+#include "exec/systems/UnitAccess.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "exec/systems/ESystem.h"
+#include "exec/systems/ExecObserver.h"
+#include <utility>
+
+static bool IsUnitAccessRecord(const UnitAccessRec* record)
+{
+    if (record && (record->tag == kUnitAccessible || record->tag == kUnitNotAccessible))
+        return true;
+    DBG_REPORT(kDWarn, "bad Unit Access Record pointer " << static_cast<const void*>(record) << "("
+                                                         << DbgFmtQuadChar(record ? record->tag : 0) << ")");
+    return false;
+}
+
+static void RunAgain(QElement* element) { EnqESystemRunQ(element->context->system, element); }
+
+// Changes the record, and lets run again who waited until then. Observers may be called meanwhile: never under the lock.
+template <class Change> static void ChangeAndRunAll(UnitAccessRec* record, Change change)
+{
+    ExecQ waited;
+    {
+        ThMutexHolder lock(record->rightsMutex);
+        change();
+        while (QElement* element = DeqUnprotected(record->waiters))
+            EnQUnprotected(&waited, element);
+    }
+    while (QElement* element = DeqUnprotected(&waited))
+        RunAgain(element);
+}
+
+UnitAccessRec* NewUnitAccessRecord(uint32_t size)
+{
+    auto record = size < sizeof(UnitAccessRec) ? nullptr : static_cast<UnitAccessRec*>(DSNewPClr(size));
+    if (!record)
+        return nullptr;
+    record->tag = kUnitAccessible;
+    record->reentryAllowed = 1;
+    if (!CreateExecQ(&record->waiters, kExecQLevels) && !ThMutexCreate(&record->rightsMutex, "UnitRights"))
+        return record;
+    DisposeUnitAccessRecord(record);
+    return nullptr;
+}
+
+void DisposeUnitAccessRecord(UnitAccessRec* record)
+{
+    if (!IsUnitAccessRecord(record))
+        return;
+    DisposeExecQ(record->waiters);
+    ThMutexDestroy(record->rightsMutex);
+    *record = {};
+    DSDisposePtr(record);
+}
+
+void SetUnitAccessAvailable(UnitAccessRec* record, bool available)
+{
+    if (IsUnitAccessRecord(record))
+        ChangeAndRunAll(record, [=] {
+            record->holder = nullptr;
+            record->tag = available ? kUnitAccessible : kUnitNotAccessible;
+        });
+}
+
+void WakeUnitAccessWaiters(UnitAccessRec* record)
+{
+    if (IsUnitAccessRecord(record))
+        ChangeAndRunAll(record, [] {});
+}
+
+// kUnitAccessQueued: the element has to wait.
+static int32_t TryAcquire(UnitAccessRec* record, QElement* element)
+{
+    if (element->eventWait)  // it is being reset
+        return kUnitAccessGranted;
+    if (record->tag == kUnitNotAccessible)
+        return kUnitAccessRefused;
+    if (record->holder && !(record->holder == element && record->reentryAllowed))
+        return kUnitAccessQueued;
+    record->holder = element;
+    return kUnitAccessGranted;
+}
+
+static int32_t Acquire(UnitAccessRec* record, QElement* element)
+{
+    int32_t answer;
+    {
+        ThMutexHolder lock(record->rightsMutex);
+        answer = TryAcquire(record, element);
+    }
+    if (answer != kUnitAccessQueued)
+        return answer;
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, element);
+    {
+        ThMutexHolder lock(record->rightsMutex);
+        answer = TryAcquire(record, element);
+        if (answer == kUnitAccessQueued)
+            EnQUnprotected(record->waiters, element);
+    }
+    if (answer != kUnitAccessQueued)  // meanwhile it needn't wait any more, and runs again at once
+        RunAgain(element);
+    return kUnitAccessQueued;
+}
+
+static int32_t Release(UnitAccessRec* record, const QElement* element)
+{
+    QElement* next = nullptr;
+    {
+        ThMutexHolder lock(record->rightsMutex);
+        if (record->holder == element)
+            record->holder = next = DeqUnprotected(record->waiters);
+    }
+    if (next)
+        RunAgain(next);
+    return kUnitAccessRefused;
+}
+
+static int32_t Cancel(UnitAccessRec* record, QElement* element)
+{
+    {
+        ThMutexHolder lock(record->rightsMutex);
+        if (!RemQUnprotected(record->waiters, element))
+            return kUnitAccessRefused;
+    }
+    RunAgain(element);
+    return kUnitAccessCancelled;
+}
+
+int32_t UnitAccess(UnitAccessRec* record, QElement* element, int32_t fn)
+{
+    if (!IsUnitAccessRecord(record))
+        return kUnitAccessRefused;
+    switch (fn) {
+    case kUnitAccessAcquire: return Acquire(record, element);
+    case kUnitAccessRelease: return Release(record, element);
+    case kUnitAccessCancel: return Cancel(record, element);
+    }
+    DBG_REPORT(kDWarn, "bad fn in UnitAccess");
+    return kUnitAccessRefused;
+}

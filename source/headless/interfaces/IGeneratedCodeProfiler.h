@@ -1,0 +1,14 @@
+// Counts what the nodes of a unit cost while it runs, when a profiler asks for it.
+#pragma once
+#include "headless/interfaces/Component.h"
+#include "headless/interfaces/Forward.h"
+
+struct GexonData;
+
+class IGeneratedCodeProfiler {
+public:
+    constexpr virtual ~IGeneratedCodeProfiler() = default;
+
+    virtual GexonData* CreateGexonData() { return nullptr; }
+    virtual void ReleaseGexonData(GexonData*) {}
+};

@@ -1,0 +1,44 @@
+// Archives: files that hold many program units. An engine without them opens every unit as a file of its own.
+// Main thread.
+#pragma once
+#include "files/resources/ResourceManager.h"
+#include "headless/interfaces/Component.h"
+#include "headless/interfaces/Forward.h"
+
+class LoadInstrumentSource;
+
+// What an archive's directory says of one unit.
+struct ADEntry {
+    int32_t id;
+    uint32_t version;
+    uint32_t flags;
+};
+
+class IJQArchive {
+public:
+    constexpr virtual ~IJQArchive() = default;
+
+    // The open resource file in which the unit of that path can be read; of a unit in an archive, the archive's, and
+    // the unit's number in it. The identity may be null.
+    [[nodiscard]] virtual MgErr OpenCtlOrKQPathAsRscFileNoCong(ConstPath path, int32_t mode, int32_t* refnum,
+                                                               int32_t* entryID, const LinkIdentity* identity);
+    // The version that a unit's file was saved by. 15: it is none.
+    [[nodiscard]] virtual MgErr GetKQVersion(int32_t refnum, uint32_t* version);
+    // One unit of an archive as a resource file; it lies at the destination, or in memory when that is null.
+    [[nodiscard]] virtual MgErr ArchiveExtractResource(int32_t refnum, int32_t entryID, ConstPath destination, int32_t* out)
+    {
+        return kNotFoundErr;
+    }
+    virtual const ADEntry* GetADEntryForName(int32_t refnum, ConstPStr name) { return nullptr; }  // null: none
+};
+
+// Keeps container files open while a load runs.
+class IArcCaching {
+public:
+    constexpr virtual ~IArcCaching() = default;
+
+    virtual bool IsArcCaching() { return true; }
+    virtual void StartArcCaching() {}
+    virtual void StopArcCaching() {}
+    virtual MgErr CloseArchive(int32_t refnum) { return RCloseFile(refnum); }
+};

@@ -1,0 +1,113 @@
+// What names one linkable thing: its qualified name, the application context that it belongs to, and the path of
+// the file that it lives in. Equal ones share one counted record, so an identity is one pointer, and copies are
+// cheap. Any thread may copy, compare and drop identities; their records never change but for the file state,
+// which only the linker's thread asks for.
+#pragma once
+#include "files/paths/PathRef.h"
+#include "types/core/descriptors/QualifiedName.h"
+#include <utility>
+
+class JQContext;
+
+// Where the path of an identity leads.
+enum LinkFileState : int32_t {
+    kFileInContainer = 0,  // into a file that is no folder
+    kFilePlain = 1,
+    kFileUnchecked = 2,    // found out when somebody asks
+    kFileInZip = 3,
+    kFileInPackedLibrary = 4,
+};
+
+constexpr int32_t kLinkBuckets = 751;
+
+// The bucket of a name, 0 to 750: only its last part counts, without its case. "Upper case" and "ignoring case"
+// mean the same letters here, or equal names would not be found.
+int32_t LinkIdentityBucketHash(const QualifiedName& name);
+
+// Everything that makes an identity throws JQExcept or std::bad_alloc when memory is short.
+class LinkIdentity {
+public:
+    LinkIdentity() = default;  // the null identity: every question has an answer, but it equals nothing
+    // A file state other than kFileUnchecked is kept only by the first who gives one for this record.
+    LinkIdentity(const QualifiedName& name, JQContext* context, ConstPath path, int32_t fileState = kFileUnchecked);
+    static LinkIdentity LinkIdentityOrEmptyPath(const QualifiedName& name, JQContext* context, ConstPath path,
+                                                int32_t fileState = kFileUnchecked);
+    static LinkIdentity LinkIdentityFromPath(ConstPath path, JQContext* context, int32_t fileState = kFileUnchecked);
+    // The same but for one thing; null from null.
+    static LinkIdentity LinkIdentityRenamed(const LinkIdentity& other, const QualifiedName& newName);
+    static LinkIdentity LinkIdentityInContext(const LinkIdentity& other, JQContext* context);
+    static LinkIdentity LinkIdentityWithPath(const LinkIdentity& other, ConstPath path, int32_t fileState = kFileUnchecked);
+    static LinkIdentity LinkIdentityWithPathOrEmpty(const LinkIdentity& other, ConstPath path,
+                                                    int32_t fileState = kFileUnchecked);
+    // One of relativeTo and context may be null. An error gives null and goes to *err: kFailureErr for neither of
+    // the two, or what the reader met.
+    static LinkIdentity LinkIdentityUnflatten(MgErr* err, JQDataReader* reader, const LinkIdentity* relativeTo, JQContext* context);
+    static const LinkIdentity& GetEmptyLinkIdentity();  // no name, context or path; the same one each time
+
+    LinkIdentity(const LinkIdentity& other) noexcept;
+    LinkIdentity(LinkIdentity&& other) noexcept : m_instance(std::exchange(other.m_instance, nullptr)) {}
+    LinkIdentity& operator=(LinkIdentity other) noexcept
+    {
+        std::swap(m_instance, other.m_instance);
+        return *this;
+    }
+    ~LinkIdentity();
+    explicit operator bool() const { return m_instance != nullptr; }
+
+    // Each makes this another identity. kArgErr: this is null. kMemErr. A failure changes nothing.
+    [[nodiscard]] MgErr SetName(const QualifiedName& newName);
+    // Mode 1 also takes the path's last element as the last part of the name.
+    [[nodiscard]] MgErr SetPath(ConstPath path, int32_t mode = 0, int32_t fileState = kFileUnchecked);
+    [[nodiscard]] MgErr SetPathOrEmpty(ConstPath path, int32_t mode = 0, int32_t fileState = kFileUnchecked);
+
+    const QualifiedName& GetName() const;
+    JQContext* GetContext() const;
+    ConstPath GetPath() const;     // null unless it is absolute or relative
+    ConstPath GetRawPath() const;  // as it was given; never null
+    const std::string& GetDelimitedName() const;
+    ConstPStr GetDelimitedNamePStr() const;  // of a long name the last 254 characters; null for null
+    const std::string& SimpleName() const { return FileName(); }
+    const std::string& FileName() const;  // the last part
+    int32_t GetBucket() const;
+    bool HasEmptyPath() const;
+
+    // These may ask the file system, once.
+    int32_t GetFileState() const;
+    void SetFileStateIfUnchecked(int32_t state) const;
+    void ResetFileState() const;
+    bool IsInContainerFile() const { return GetFileState() == kFileInContainer; }
+    bool IsInZip() const;
+    bool IsInPackedLibrary() const;
+    PathRef GetPackedLibraryPath() const;  // empty: there is none
+
+    // Equal names without their case, and the same context; the path doesn't count. Null equals nothing, not even null.
+    bool operator==(const LinkIdentity& other) const;
+    bool SameLastPartAndPath(const LinkIdentity& other) const;
+    // Negative, 0 or positive; -1 when either is null.
+    int32_t CompareIgnoringPath(const LinkIdentity& other) const;          // name, context
+    int32_t CompareLastPartIgnoringPath(const LinkIdentity& other) const;  // last part, context
+    int32_t CompareLastPart(const LinkIdentity& other) const;              // last part, context, path
+    int32_t CompareFull(const LinkIdentity& other) const;                  // name, context, path
+    bool LessIgnoringPath(const LinkIdentity& other) const;                // false for null
+    bool SharesLeadingParts(const LinkIdentity& other, int32_t count) const;
+    // An identity owns itself, too, unless only direct members count.
+    bool IsOwnerOf(const LinkIdentity& other, bool direct) const;
+    // Equal identities give the same number.
+    uint32_t HashIgnoringPath() const;
+
+    // The path is stored relative to that of relativeTo, which may be null. kMemErr: nothing was written.
+    [[nodiscard]] MgErr Flatten(JQDataWriter* writer, const LinkIdentity* relativeTo) const;
+
+    static void Shutdown();  // reports identities that are still held; these may be dropped later
+
+private:
+    struct LIInstance;
+    class InternTable;
+    explicit LinkIdentity(LIInstance* counted) : m_instance(counted) {}
+    template <class Make> MgErr Become(Make make);
+
+    LIInstance* m_instance = nullptr;
+};
+static_assert(sizeof(void*) != 4 || sizeof(LinkIdentity) == 4);
+
+DebugStream& operator<<(DebugStream& stream, const LinkIdentity& identity);

@@ -1,0 +1,286 @@
+// The base of everything that can be loaded and linked: units, their data spaces, libraries, classes, outside
+// libraries, files. A link object holds references to what it needs (it is their refer), and knows those that point
+// at it (it is their refee).
+//
+// Only the linker's thread, the main loop's, touches link objects; other threads post to it, with a LinkObjWatcher,
+// which may be made and dropped anywhere. The link table lists all objects; they end by RemoveRecurse or
+// RemoveNoRecurse inside a close operation, never by delete. Walks that bind, load or close meanwhile hold watchers,
+// for bindings delete references, and closes delete objects.
+#pragma once
+#include "core/Types.h"
+#include "core/lists/GenericList.h"
+#include "linker/graph/LinkFlags.h"
+#include "linker/graph/LinkIdentity.h"
+#include "linker/state/ErrorReport.h"
+
+class AliasLinkObj;
+class JQDataOptions;
+class JQLibrary;
+class LinkObjQueue;
+class LinkRef;
+class LoadState;
+class ProjectLinkRef;
+class RecalcLinkObjDeferMgr;
+class TMTypeList;
+
+using LinkRefList = GenericList<LinkRef*>;
+
+// Every link object and every reference inherits from this kind; none is exactly it.
+constexpr QuadChar kLinkBaseType = MakeQuadChar("BASE");
+
+// Knows whether its object still lives. The owner makes and drops it, on any thread.
+class LinkObjWatcher {
+public:
+    explicit LinkObjWatcher(LinkObj* object) { Watch(object); }
+    ~LinkObjWatcher() { Watch(nullptr); }
+    LinkObjWatcher(const LinkObjWatcher&) = delete;
+    LinkObjWatcher& operator=(const LinkObjWatcher&) = delete;
+
+    void Watch(LinkObj* object);  // instead of the present one
+    LinkObj* Get() const { return m_object; }  // null: it is gone, or there never was one
+
+private:
+    friend class LinkObj;
+    LinkObj* m_object = nullptr;
+    LinkObjWatcher* m_next = nullptr;
+};
+
+class LinkObj {
+public:
+    // How references follow when their refee gets another name. 0: they wait for one of the old name.
+    enum ReferAction : int32_t { kRefsDoNotFollow = 0, kRefsFollowFlagged = 1, kRefsFollow = 2 };
+    enum ContainingLibraryType : int32_t { kNearestLibrary = 0, kAccessLibrary = 1 };
+    // What CheckContainingLibrary answers; other numbers belong to the kinds.
+    enum ContainingLibraryResult : int32_t {
+        kInNoLibrary = 0,
+        kInLibrary = 1,
+        kInUnloadedLibrary = 2,
+        kLibraryNotKnownYet = 3,
+        kNoLibraryAnswer = 4,
+    };
+    enum WhichBadObjs : int32_t { kAllBadObjs = 2 };
+    class CloseOperation;
+    class LeakProofer;
+
+    // Told of each library that would have to befriend an accessor.
+    class FriendingLibFunctor {
+    public:
+        virtual void operator()(JQLibrary* library) = 0;
+
+    protected:
+        ~FriendingLibFunctor() = default;
+    };
+    class CountingFriendingLibsNeededForAccess final : public FriendingLibFunctor {
+    public:
+        void operator()(JQLibrary*) override { count++; }
+        uint32_t count = 0;
+    };
+
+    LinkObj(const LinkObj&) = delete;
+    LinkObj& operator=(const LinkObj&) = delete;
+
+    // -- Kind and name. A kind's InheritsFrom tests its own code, then asks its base class.
+    virtual bool InheritsFrom(QuadChar type) const { return type == kLinkBaseType; }
+    virtual bool Is(QuadChar type) const { return GetType() == type; }
+    virtual QuadChar GetType() const = 0;
+    virtual ConstPStr Name() const { return m_identity.GetDelimitedNamePStr(); }
+    virtual ConstPath GetPath() const { return m_identity.GetPath(); }
+    virtual const LinkIdentity& Identity() const { return m_identity; }
+    virtual bool IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) const;  // by path, else by file name
+    virtual LinkObj* GetRealLinkObj() = 0;  // what an alias stands for; null: it is gone
+    virtual LinkObj* GetRealLinkObjForErrReport() { return this; }
+
+    // -- Flags
+    uint64_t Flags() const { return m_flags; }
+    bool HasFlags(uint64_t anyOf) const { return m_flags & anyOf; }
+    void SetFlags(uint64_t flags) { m_flags |= flags; }
+    void SetFlagsForGood(uint64_t flags) { m_flags |= flags, m_permanentFlags |= flags; }
+    void ClearFlags(uint64_t flags) { m_flags = (m_flags & ~flags) | m_permanentFlags; }
+    static void ClearFlagsOnAllLinkObjs(uint64_t flags);
+    static uint64_t AllocDynFlag(int32_t kind);  // AutoLinkObjFlags does this, and gives it back
+    static void ReleaseDynFlags(uint64_t flags);
+
+    // -- References. Only references themselves link and unlink.
+    virtual LinkRefList& GetRefs() { return m_refs; }
+    virtual LinkRefList& GetRefdBy() { return m_refdBy; }
+    virtual void LinkMyRef(LinkRef* ref);
+    virtual void UnlinkMyRef(LinkRef* ref);
+    virtual void LinkRefdBy(LinkRef* ref);
+    virtual void UnlinkRefdBy(LinkRef* ref);
+    virtual int32_t CheckLinkErrs();  // 1: a reference leads nowhere, or to such an object
+    // Reads a block of saved references, of which this is the refer. kCorruptErr, or the first error of a reader.
+    MgErr UnFlattenRefs(JQDataOptions* options, UHandle block, LoadState* load);
+
+    // -- Libraries. Either output may be null.
+    virtual int32_t CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity) = 0;
+    JQLibrary* GetContainingLibrary(int32_t type);
+    virtual bool DiscoverFriendingLibsNeededForAccess(LinkObj* accessor, FriendingLibFunctor& functor);
+    virtual bool IsJQLibp() const { return false; }
+    virtual void PasswordCacheHasChanged() {}
+    virtual void* GetNonKQNonHeapTypedefReferHelper() { return nullptr; }
+
+    // -- What an editor would ask about saving and showing.
+    virtual void* GetSaver() { return nullptr; }
+    virtual void SwitchSavedObjForObjOwner() {}
+    virtual int32_t GetObjectTypeStringIdx() const { return 11; }
+    virtual bool ShouldAlwaysAnswerDontSaveForSaveChangesDlg() const { return false; }
+    virtual int32_t GetSaveChangesIcon() { return GetLinkerIcon(); }
+    virtual int32_t GetLinkerIcon() { return 0; }
+    virtual bool ShouldAlwaysSave() const { return false; }
+    virtual void* AllocateEditor() { return nullptr; }
+    virtual int32_t UpdatePrivDataCtrlImg(uint32_t, uint32_t, TMTypeList*, int32_t*) { return 1; }
+    virtual bool HasWarningsCore() { return false; }
+
+    // -- Creation: the constructor, then the references, then this, once. kMemErr for null.
+    static MgErr CompleteCreation(LinkObj* object, LoadState* load);
+    virtual MgErr CompleteCreationHead(LoadState* load);
+    virtual MgErr CompleteCreationTail(LoadState* load);
+    virtual MgErr Resolve(LoadState* load);  // binds the references that wait for this object
+    virtual int32_t AllLinkRefsUnflattened();
+    virtual int32_t FinishPartialLoad(LoadState*) { return 0; }  // not 0: something changed
+    virtual MgErr ProjectLinkAdded(ProjectLinkRef*, LoadState*) { return kNoErr; }
+    // Loads what the references name and is not there. References of the kind to skip (0: none) are left alone.
+    MgErr LoadRefees(LoadState* load, int32_t withUnit, QuadChar kindToSkip);
+    virtual bool TryFixRecursion();  // true: a unit was told
+
+    // -- Renaming (linker/rename)
+    MgErr UpdateName(const LinkIdentity& newIdentity, ReferAction action);
+    bool UpdateNamePreflight(LoadState* load);
+    virtual void UpdateNamePreamble(bool nested) {}
+    virtual void UpdateNamePreamblePart2(bool nested, const LinkIdentity& newIdentity) {}
+    virtual void MarkRenameFollowers() {}
+    virtual bool UpdateNamePreflight_MainLoop(LoadState* load);  // true: a reference changed
+    virtual void ClearMarksForUpdateNamePreflight();
+    virtual MgErr UpdateNameSelf(const LinkIdentity& newIdentity, ReferAction action);
+    virtual MgErr UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferAction action);
+    virtual MgErr UpdateNameSelfTail(const LinkIdentity& newIdentity, ReferAction action);
+    virtual MgErr TellRefersIChanged();
+    virtual MgErr TellRefersMyAccessScopeChanged();
+    static bool m_gUpdateNameInProgress;
+    static bool m_gUpdateNamePreflightInProgress;
+
+    // -- Purge and removal (linker/close). The flags of Purge go to the close operation.
+    void AdjustPurgeability(bool take);  // false: one hold more
+    virtual bool CanBeRemovedAlone();
+    bool CanBePurged();                  // nobody else needs it
+    virtual bool CanBePurged_Recurse();
+    virtual bool HasConsentToPurge();
+    virtual bool Purge(int32_t, int32_t);  // true: it is gone; otherwise it may go later
+    bool MarkAndPurge(int32_t, int32_t);
+    virtual bool SpecialCloseHelper() { return Purge(0, 1); }
+    virtual MgErr RemoveRecurse();         // with what only it needed; the object is deleted
+    virtual MgErr RemoveNoRecurse();
+    virtual uint32_t QueuePriority();
+    virtual bool CloseOpCompare(LinkObj* other) { return QueuePriority() < other->QueuePriority(); }
+    virtual bool ShouldDodgeRemoval() { return false; }
+    virtual void HasDodgedRemoval() {}
+    virtual void GeneologyUnload() {}
+    virtual void PrepareToLeaveMemory() {}
+    virtual int32_t LeakProofAdd() { return 0; }
+    virtual int32_t LeakProofRemove() { return 0; }
+    virtual MgErr ClosePrincipalWindow_FOR_CLOSE_OP(bool) { return kNoErr; }
+    // Each stops where it has been before, and answers 1 there.
+    virtual int32_t BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark);
+    virtual int32_t BroadcastNeedsRemoveTestClear();
+    virtual int32_t BroadcastNeedsRemoveClear();
+    virtual MgErr EnqueueRefees(LinkObjQueue* queue);
+    MgErr AddToRemoveQueue(LinkObjQueue* queue, bool closeWindow);
+    MgErr ProcessRemoveMarks(LinkObjQueue* queue);
+    bool IsOnRemoveQueue() const { return m_onRemoveQueue; }
+    static uint64_t gPurgeScratchCallCounter;
+
+    // -- What an application consists of. Each gives the number of objects that it marked. Without a visited mask
+    // the walk reserves one.
+    virtual bool ShouldMarkForDownload() { return false; }
+    uint32_t MarkApp(uint64_t mark, uint64_t visited);
+    static uint32_t MarkAppRefers(LinkObj* object, uint64_t mark, uint64_t visited);
+    virtual uint32_t MarkApp_(uint64_t mark, uint64_t visited);
+    virtual uint32_t MarkAppRefers_(uint64_t mark, uint64_t visited);
+
+    // -- Good and bad (linker/state). The disregarded object, if any, doesn't count among the causes.
+    bool IsInert() const { return HasFlags(kObjIncomplete | kObjFrozen); }
+    bool HasOwnErrors(LinkObj* disregarded = nullptr) const;
+    bool IsSelfBad(LinkObj* disregarded = nullptr) const;      // own errors, or the secondary flag
+    bool HasBadSubObjs(LinkObj* disregarded = nullptr) const;
+    bool IsBadByErrors(LinkObj* disregarded = nullptr) const;  // own errors, or a bad object below
+    bool IsBad(LinkObj* disregarded = nullptr) const;
+    const LinkObjErrorReport& ErrorReport() const { return m_errorReport; }
+    void FreezeGoodBadStateIfGood();
+
+    // Kinds override these: they call the base first, then find their own errors, and react to what changed.
+    virtual int32_t SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const;
+    virtual MgErr ReactInternallyToPossibleSelfStateChange(LinkObjBadEnum before) { return kNoErr; }
+    virtual MgErr ReactInternallyToPossibleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum before, LinkObjBadEnum now)
+    {
+        return kNoErr;
+    }
+    // A kind that has refers calls RealLinkObj's body, then TellRefersThroughRefdBy.
+    virtual MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) { return kNoErr; }
+    virtual void SetGoodBadPassCount(uint32_t pass, LinkObjBadEnum state) { m_goodBadPass = pass; }
+
+    MgErr TellRefersIAmGood();
+    MgErr TellRefersIAmBad();
+    MgErr TellRefersThroughRefdBy(LinkObj* subObj, LinkObjBadEnum state);
+    MgErr HandleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum state);  // this is the refer that gets the news
+    // Takes this bad object out of the sets above the refer or the reference (either may be null), and leaves it with
+    // all who still reach it another way.
+    MgErr RedoTellRefersThatIAmBad(LinkObj* refer, LinkRef* ref);
+    static MgErr RedoTellRefersForEach(const LinkObjSet& objects, LinkObj* refer, LinkRef* ref);
+
+    // Recalculation, for real error objects (GetRealLinkObjForErrReport gives the object itself).
+    MgErr RecalculateGoodBadState();                                     // all of the following at once
+    MgErr TestIfSelfChangedGoodBadState(LinkObj* disregarded = nullptr); // own errors only
+    MgErr StartLinkObjErrRecalculation(RecalcLinkObjDeferMgr* manager, bool* wasBad);
+    virtual MgErr RecalculateSetOfBadSubObjs() { return RecalculateSetOfBadSubObjsCore(nullptr); }
+    MgErr RecalculateSetOfBadSubObjsCore(LinkObjSet* needToRedo);
+    virtual MgErr RecalculateSetOfBadSubObjsCoreCore(WhichBadObjs which, LinkObjSet* needToRedo);
+    MgErr FinishLinkObjErrRecalculation(RecalcLinkObjDeferMgr* manager, bool wasBad);
+    virtual MgErr AddRefeesSubObjsToNeedToRedoSet(WhichBadObjs which, LinkObjSet* needToRedo);
+    virtual MgErr AllowAliasesToExtendNeedToRedoSet(WhichBadObjs which, LinkObjSet* needToRedo) { return kNoErr; }
+    MgErr AddBadSubObjsAndSelfToSet(LinkObjSet* needToRedo) const;
+    MgErr RecomputeSelfErrors(LinkObj* disregarded);
+    // The sets may be null, but not the output of the first.
+    static MgErr ConstructSetOfBadSubObjs(LinkObj* object, bool withSubObjs, const LinkObjSet* extra, LinkObjSet* out);
+    static MgErr ConstructAndRedoTell(LinkObj* object, bool withSubObjs, const LinkObjSet* extra,
+                                      const LinkObjSet* alreadyHandled, LinkObj* refer, LinkRef* ref, LinkObjSet* out);
+    static MgErr ConstructAndTellReferBad(LinkObj* refer, LinkObj* object, bool withSubObjs, const LinkObjSet* extra,
+                                          LinkObjSet* out);
+
+protected:
+    // Not listed: the object stays out of the link table, and nobody finds it.
+    LinkObj(const LinkIdentity& identity, int32_t listed);
+    virtual ~LinkObj();
+
+    void SetIdentity(const LinkIdentity& identity) { m_identity = identity; }  // of an object that is not listed now
+    void AddToLinkTable();
+    void RemoveFromLinkTable();
+    MgErr MergeWaitingRefs();
+    bool UpdateNamePreflightOne(LoadState* load);
+    MgErr Remove(bool recurse);  // deletes the object
+    void MarkRemoved();
+
+private:
+    friend class LinkObjWatcher;
+
+    uint64_t m_flags = kObjIncomplete;
+    uint64_t m_permanentFlags = 0;  // set again whenever bits are cleared
+    uint64_t m_purgeStamp = 0;      // the purge test that m_purgeAnswer belongs to
+    bool m_purgeAnswer = false;
+    bool m_onRemoveQueue = false;
+    uint16_t m_purgeHolds = 0;
+    uint32_t m_goodBadPass = 0;     // the last broadcast that came by
+    LinkIdentity m_identity;
+    LinkRefList m_refs;
+    LinkRefList m_refdBy;
+    LinkObjErrorReport m_errorReport{this};
+    LinkObjWatcher* m_watchers = nullptr;
+
+    static uint64_t m_usedDynFlags;
+    static uint64_t m_persistentDynFlags;
+    static uint64_t m_transientDynFlags;
+};
+
+extern uint32_t gGoodBadPassCount;  // of the broadcasts about good and bad
+
+// Withdraws the bad state that goes through a reference, before the reference stops carrying it.
+MgErr RetractBadStateAcrossLinkRef(LinkRef* ref);

@@ -1,0 +1,163 @@
+// One typed edge of the link graph: from a link object, the refer, to what it needs, the refee. A reference names its
+// refee by identity, and once bound also knows the object. The refer owns it; the link table files it under the
+// identity, bound or waiting. Only the linker's thread touches references.
+#pragma once
+#include "linker/graph/LinkObj.h"
+
+class BasicObject;
+class Gexon;
+
+// Knows whether its reference still lives.
+class LinkRefWatcher {
+public:
+    explicit LinkRefWatcher(LinkRef* ref) { Watch(ref); }
+    LinkRefWatcher(const LinkRefWatcher& other) { Watch(other.m_ref); }
+    LinkRefWatcher& operator=(const LinkRefWatcher& other)
+    {
+        Watch(other.m_ref);
+        return *this;
+    }
+    ~LinkRefWatcher() { Watch(nullptr); }
+
+    void Watch(LinkRef* ref);  // instead of the present one
+    LinkRef* Get() const { return m_ref; }  // null: it is gone
+
+private:
+    friend class LinkRef;
+    LinkRef* m_ref = nullptr;
+    LinkRefWatcher* m_next = nullptr;
+};
+
+class LinkRef {
+public:
+    enum Match : int32_t { kNoMatch = 0, kFullMatch = 1, kWeakMatch = 2 };  // weak: when there is no full one
+
+    LinkRef(const LinkRef&) = delete;
+    LinkRef& operator=(const LinkRef&) = delete;
+
+    // -- Kind and name
+    virtual bool InheritsFrom(QuadChar type) const { return type == kLinkBaseType; }
+    virtual bool Is(QuadChar type) const { return GetType() == type; }
+    virtual QuadChar GetType() const = 0;
+    virtual QuadChar GetRefeeType() const = 0;  // the kind of link object that it expects
+    virtual const QualifiedName& Name() const;  // of the refee that is bound, else of the identity
+    virtual const std::string& SimpleName() const { return m_identity.SimpleName(); }
+    virtual ConstPath GetPath() const;
+    virtual const LinkIdentity& Identity() const { return m_identity; }
+    virtual LinkIdentity GetRealLinkObjIdentity() const { return m_identity; }
+
+    // -- Both ends. The kinds keep them.
+    virtual LinkObj* GetRefer() const = 0;
+    virtual LinkObj* GetRefee() const = 0;  // null: it waits
+
+    uint32_t Flags() const { return m_flags; }
+    bool HasFlags(uint32_t anyOf) const { return m_flags & anyOf; }
+    void SetFlags(uint32_t flags) { m_flags |= flags; }
+    void ClearFlags(uint32_t flags) { m_flags &= ~flags; }
+    static void ClearFlagsOnAllRefs(uint32_t flags);
+    bool IsBeingRemoved() const { return HasFlags(kRefBeingRemoved); }
+    virtual int32_t CheckLinkErrs(LinkObj* refee);  // null: the refee that is bound
+    virtual bool PatchStatusBad() const { return HasFlags(kRefLoadTried) && !GetRefee(); }
+
+    // -- Creation: the constructor, then this, once. kMemErr for null.
+    static MgErr CompleteCreation(LinkRef* ref, LoadState* load, int32_t loadRefee);
+    virtual MgErr CompleteCreationHead(LoadState* load, int32_t loadRefee);
+    virtual MgErr CompleteCreationTail(LoadState* load, int32_t loadRefee);
+
+    // -- Finding, loading and binding the refee
+    virtual void Resolve(LoadState* load);       // to an object that is in memory
+    virtual MgErr LoadRefee(LoadState* load);    // once; "not found" and "cancelled" count as success
+    virtual bool ShouldLoadWithKQ() const { return true; }
+    // The kinds check the object's kind first, then ask this.
+    virtual int32_t LinkObjMatch(LinkObj* object, LoadState* load) const;
+    MgErr ChangeRefee(LinkObj* newRefee);        // null unbinds: the reference waits again
+    // Takes the place of another reference of the same refer, and deletes that.
+    virtual MgErr MergeRef(LinkRef* duplicate);
+    virtual MgErr RefeeChanged() = 0;            // overrides call the base first, which gives 0
+    virtual MgErr RefeeAccessScopeChanged() { return kNoErr; }
+
+    // -- Renaming
+    virtual void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action);
+    void UpdateNameAndResolve(const LinkIdentity& newIdentity, LinkObj::ReferAction action);
+    virtual int32_t UpdateNamePreflightRef(LoadState*) { return 0; }  // not 0: something changed
+    bool BothEndsInRenamePreflight() const;
+
+    // -- Removal deletes the reference; with recursion also a refee that nobody needs any more.
+    virtual MgErr RemoveRecurse() { return RemoveCore(true); }
+    virtual MgErr RemoveNoRecurse() { return RemoveCore(false); }
+    virtual bool ConsentsToPurgeRefee() const { return false; }  // true: it does not keep its refee alive
+    virtual MgErr ContextBeingDestroyed(const JQContext*) { return kNoErr; }
+
+    // -- Good and bad
+    virtual bool DoesBadRefeeCauseBadRefer() const { return true; }
+    virtual bool DoesBadReferCauseBadRefee() const { return false; }
+    virtual QuadChar GetReciprocatingLinkRefTypeForGoodBadState() const { return 0; }  // 0: there is none
+    virtual MgErr AddRefeeSubObjsToNeedToRedoSet(bool fromReferSide, LinkObjSet* needToRedo) const;
+    // True: a library reference has dealt with the news, and the refer needs none.
+    virtual bool CheckForLibForKQChgGoodBad(Gexon*, LinkObjBadEnum, LinkObj* subObj, MgErr*) { return false; }
+    virtual bool IsRefDisabled(BasicObject*) const { return false; }
+    virtual bool IsDependencyForDownload() const { return false; }
+
+    // Filled and emptied by classes, whose types change when a reference is bound.
+    static LinkRefList mgPropTypeTheseAfterPatch;
+
+protected:
+    LinkRef(const LinkIdentity& refeeIdentity, LinkObj* refer);
+    virtual ~LinkRef();
+
+    // Overrides call the base, then keep the refee, and write it to where their refer expects it. kCancelledErr counts
+    // as success.
+    virtual MgErr PatchCore(LinkObj* newRefee);
+    // Finds the refee or has it loaded; the new object binds the references that wait for it.
+    virtual MgErr LoadRefeeInternal(LoadState* load) = 0;
+    MgErr LoadKQRefee(QuadChar refeeType, LoadState* load);  // ... of references to units
+
+    void AddToLinkTable();
+    void RemoveFromLinkTable();
+
+private:
+    friend class LinkRefWatcher;
+    void ResolveRelativeRefeePath(LinkObj* refer);
+    void ChangeIdentity(const LinkIdentity& identity);
+    MgErr RetestRefeeBadState(LinkObj* newRefee);
+    MgErr RemoveCore(bool recurse);
+
+    uint32_t m_flags = kRefIncomplete;
+    LinkIdentity m_identity;
+    LinkRefWatcher* m_watchers = nullptr;
+};
+
+extern bool gDoNotDetectDuplicateRefs;
+
+// The first of that kind and identity (the path doesn't count). Exact: kinds derived from it don't count either.
+LinkRef* FindLinkRefInList(LinkRefList& list, const LinkIdentity& identity, QuadChar type, bool exactType);
+
+// Walks references of a kind: of one list, or of the whole link table. What joins a list meanwhile is not seen; what
+// leaves one spoils the walk, so whoever binds or removes on the way walks over watchers.
+class LinkRefIterator {
+public:
+    LinkRefIterator(LinkRefList& list, QuadChar type) { Reset(list, type); }
+    explicit LinkRefIterator(QuadChar type);  // LinkRefIteratorAll: every reference there is
+    virtual ~LinkRefIterator() = default;
+    LinkRefIterator(const LinkRefIterator&) = delete;
+    LinkRefIterator& operator=(const LinkRefIterator&) = delete;
+
+    void Reset(LinkRefList& list, QuadChar type);
+    bool More() const { return m_index < m_count; }
+    LinkRef* Current() const { return More() ? m_list->At(m_index) : nullptr; }
+    LinkRefIterator& Next();
+
+private:
+    void Enter(LinkRefList& list);
+
+    int32_t m_bucket = -1;  // -1: one list only
+    LinkRefList* m_list = nullptr;
+    int32_t m_count = 0;
+    int32_t m_index = -1;
+    QuadChar m_type = 0;
+};
+
+class AllRefsIterator final : public LinkRefIterator {
+public:
+    explicit AllRefsIterator(LinkRefList& list) : LinkRefIterator(list, kLinkBaseType) {}
+};

@@ -1,0 +1,57 @@
+// Where a program unit's resources are read from: a file, a file in memory, or one that is open already. The loader
+// asks only this. Main thread.
+#pragma once
+#include "files/paths/PathRef.h"
+#include "files/resources/ResourceManager.h"
+#include "headless/interfaces/Forward.h"
+
+class KQRF;
+class RFReader;
+
+class LoadInstrumentSource {
+public:
+    LoadInstrumentSource(const LoadInstrumentSource&) = delete;
+    LoadInstrumentSource& operator=(const LoadInstrumentSource&) = delete;
+
+    virtual int32_t UsingObj() { return 0; }  // 1: a file that has nothing but compiled code
+
+    // Completes the name by the libraries that the file lists. The unit of that name, if it is loaded.
+    virtual Gexon* GetKQQualifiedName(LinkIdentity* identity) = 0;
+
+    // Versions. The verdict is 0 or a load error: 9 too new, 10 too old, 8 no unit.
+    virtual MgErr CheckVersion(int32_t id, int32_t* verdict, uint32_t* version) = 0;
+    virtual MgErr GetJQEditorVersion(uint32_t* version) = 0;
+    virtual MgErr GetJQEditorVersionGivenJQAPIVersion(uint32_t apiVersion, uint32_t* version) = 0;
+    virtual MgErr GetObjVersionGivenSrcAPIVersion(uint32_t apiVersion, uint32_t* version) = 0;
+    virtual MgErr GetObjEditorVersionGivenSrcEditorVersion(uint32_t editorVersion, uint32_t* version) = 0;
+
+    // Resources. A handle stays the source's until RDetach; RRelease gives it back. kResourceNotFoundErr.
+    [[nodiscard]] virtual MgErr GetHandle(_ResourceType type, int32_t id, UHandle* data) = 0;
+    [[nodiscard]] virtual MgErr GetNamed(_ResourceType type, ConstPStr name, UHandle* data, int32_t* refnum) = 0;
+    virtual MgErr Exists(_ResourceType type, int32_t id, int32_t* exists) = 0;
+    [[nodiscard]] virtual MgErr GetPath(_ResourceType type, int32_t id, Path* path) = 0;
+    virtual bool HeapResourceExists(uint32_t type, int32_t id) = 0;
+    virtual bool IsInstanceKQ(ConstPStr name, bool inArchive) = 0;
+    virtual bool HasExamplesResource(int32_t id) = 0;
+
+    // Ends the source and clears the unit's pointer to it; null: no unit has one.
+    virtual MgErr Close(Gexon* unit) = 0;
+    virtual void Clear() = 0;  // forgets its files without closing them
+    virtual bool HasValidResourceFile() = 0;
+    virtual void DisallowLoadingConglomerate() { m_allowConglomerate = false; }
+
+    // Its files, for readers that need them. They stay the source's.
+    virtual int32_t GetRFForHeap() = 0;
+    virtual KQRF* GetKQRFForHeap() = 0;
+    virtual int32_t GetRFForObj() = 0;
+    virtual int32_t GetRFForResource(_ResourceType type, int32_t id) = 0;
+    virtual RFReader* GetRFReader() = 0;
+    virtual MgErr GetModDate(uint32_t* date, int32_t* readOnly) = 0;
+    virtual ConstPath GetSourcePath() = 0;  // null: it is not on a disk
+
+protected:
+    LoadInstrumentSource() = default;
+    virtual ~LoadInstrumentSource() = default;
+
+    bool m_allowConglomerate = true;
+};

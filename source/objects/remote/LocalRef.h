@@ -1,0 +1,21 @@
+// Gives an object a number that is valid in this process, until the object ends.
+#pragma once
+#include "core/lists/CookieJar.h"
+
+class BinDataWriter;
+
+class LocalRef {
+public:
+    LocalRef();  // number 0: there is no memory for one
+    virtual ~LocalRef();
+    LocalRef(const LocalRef&) = delete;
+    LocalRef& operator=(const LocalRef&) = delete;
+
+    uint32_t GetSelfRef() const { return m_ref; }
+    void Serialize(BinDataWriter& writer) const;
+
+    static CookieJar<LocalRef*> m_ServerObjs;
+
+private:
+    uint32_t m_ref;
+};

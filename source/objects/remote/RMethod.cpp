@@ -1,0 +1,105 @@
+#include "objects/remote/RMethod.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "text/streams/BinDataReader.h"
+#include "text/streams/BinDataWriter.h"
+#include <mutex>
+#include <shared_mutex>
+#include <unordered_map>
+
+namespace fq::jq::remoteobject {
+
+static std::atomic<int32_t> gRMethodCnt;
+
+RMethod::RMethod(uint32_t id, uint32_t flags) : m_id(id), m_flags(flags) { gRMethodCnt++; }
+RMethod::RMethod(const RMethod& other) : RMethod(other.m_id, other.m_flags) {}
+RMethod::~RMethod() { gRMethodCnt--; }
+int32_t RMethod::LiveCount() { return gRMethodCnt; }
+
+void RMethod::Serialize(BinDataWriter& writer, RemoteObj*, const void*) const
+{
+    writer.WriteU32(m_id);
+    writer.WriteU32(m_flags);
+}
+
+namespace {
+
+template <class Proc> class ProcTable {
+public:
+    MgErr Register(uint32_t id, Proc proc)
+    {
+        const std::unique_lock lock(m_lock);
+        return CodeOf([&] { return m_procs[id] = proc, kNoErr; });
+    }
+
+    // Reads a record's header; null, reported: nothing can read the rest.
+    Proc For(BinDataReader& reader, uint32_t* flags)
+    {
+        const uint32_t id = reader.ReadU32();
+        *flags = reader.ReadU32();
+        if (reader.GetError())
+            return nullptr;
+        if (id == 0) {
+            DBG_REPORT(kDWarnInternal, "Invalid query ID = 0");
+            return nullptr;
+        }
+        const std::shared_lock lock(m_lock);
+        const auto found = m_procs.find(id);
+        if (found != m_procs.end())
+            return found->second;
+        DBG_REPORT(kDWarnInternal, "Failed to find the DeSerialize proc for ID = " << id);
+        return nullptr;
+    }
+
+private:
+    std::shared_mutex m_lock;
+    std::unordered_map<uint32_t, Proc> m_procs;
+};
+
+}  // namespace
+
+// On first use, because kinds register while other things start; never destroyed, because streams end late.
+static auto& QueryUnFlattenProcTable()
+{
+    static auto& table = *new ProcTable<RMethodDeSerializers::QueryUnFlattenProc>;
+    return table;
+}
+
+static auto& DeSerializeAndExecuteProcTable()
+{
+    static auto& table = *new ProcTable<RMethodDeSerializers::DeSerializeAndExecuteProc>;
+    return table;
+}
+
+MgErr RMethodDeSerializers::RegisterQueryUnFlattenProc(uint32_t id, QueryUnFlattenProc proc)
+{
+    return QueryUnFlattenProcTable().Register(id, proc);
+}
+
+MgErr RMethodDeSerializers::RegisterDeSerializeAndExecuteProc(uint32_t id, DeSerializeAndExecuteProc proc)
+{
+    return DeSerializeAndExecuteProcTable().Register(id, proc);
+}
+
+template <class Table, class... Arguments> static MgErr ReadRecord(Table& table, BinDataReader& reader, Arguments... arguments)
+{
+    uint32_t flags;
+    const auto proc = table.For(reader, &flags);
+    if (!proc)
+        return kCorruptErr;
+    const MgErr err = proc(flags, reader, arguments...);
+    return err ? err : reader.GetError();
+}
+
+MgErr RMethodDeSerializers::QueryUnFlatten(BinDataReader& reader, CountedPtr<RMethod>* method)
+{
+    const MgErr err = ReadRecord(QueryUnFlattenProcTable(), reader, method);
+    return err || *method ? err : kMemErr;
+}
+
+MgErr RMethodDeSerializers::DeSerializeAndExecute(BinDataReader& reader, RemoteObj* obj, CallReturned* result)
+{
+    return ReadRecord(DeSerializeAndExecuteProcTable(), reader, obj, result);
+}
+
+}  // namespace fq::jq::remoteobject

@@ -1,0 +1,202 @@
+#include "objects/remote/RemoteObj.h"
+#include "config/ConfigManager.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "text/streams/BinDataReader.h"
+#include "text/streams/BinDataWriter.h"
+#include <algorithm>
+#include <mutex>
+
+namespace fq::jq::remoteobject {
+
+namespace {
+// All remote objects there are. Protocols look for them on threads of their own.
+struct ObjectList {
+    std::mutex lock;
+    std::vector<RemoteObj*> objects;
+};
+}  // namespace
+
+static ObjectList& GAllObjList()
+{
+    static ObjectList& list = *new ObjectList;  // objects that end last still find it
+    return list;
+}
+
+RemoteObj::RemoteObj(uint32_t rDomain, bool isServer)
+    : m_rDomain(rDomain), m_isServer(isServer), m_serverRef(isServer ? GetSelfRef() : 0)
+{
+    ObjectList& all = GAllObjList();
+    const std::lock_guard lock(all.lock);
+    all.objects.push_back(this);
+}
+
+RemoteObj::~RemoteObj()
+{
+    ObjectList& all = GAllObjList();
+    const std::lock_guard lock(all.lock);
+    std::erase(all.objects, this);
+}
+
+int32_t RemoteObj::LiveCount()
+{
+    ObjectList& all = GAllObjList();
+    const std::lock_guard lock(all.lock);
+    return all.objects.size();
+}
+
+RemoteObj* RemoteObj::Find(uint32_t serverRef, uint32_t rDomain)
+{
+    ObjectList& all = GAllObjList();
+    const std::lock_guard lock(all.lock);
+    const auto found = std::find_if(all.objects.begin(), all.objects.end(), [&](const RemoteObj* object) {
+        return object->m_serverRef == serverRef && object->m_rDomain == rDomain;
+    });
+    if (found == all.objects.end()) {
+        DBG_REPORT(kDPrintf, "Fail to find serverRef = " << serverRef);
+        return nullptr;
+    }
+    if ((*found)->m_isServer && (*found)->GetSelfRef() != serverRef)
+        DBG_REPORT(kDWarnInternal, "For RemoteObj m_ServerRef != GetSelfRef");
+    return *found;
+}
+
+void RemoteObj::ServerClientTransition(bool toServer)
+{
+    if (m_isServer == toServer)
+        return;
+    if (m_channels.size() > 1)
+        DBG_REPORT(kDWarnInternal, "client/server  <---> server/client with observers on board");
+    SetServerRef(toServer ? GetSelfRef() : 0);
+    m_isServer = toServer;
+}
+
+bool RemoteObj::ObservedByRChannel(RChannel* channel) const
+{
+    return std::find(m_channels.begin(), m_channels.end(), channel) != m_channels.end();
+}
+
+MgErr RemoteObj::AddRChannel(RChannel* channel)
+{
+    if (!m_isServer && m_channels.size() >= 2)
+        DBG_REPORT(kDWarnInternal, "At present client obj is expected to have at the most one local and one remote observer");
+    if (!channel || ObservedByRChannel(channel))
+        return kNoErr;
+    return CodeOf([&] { return m_channels.push_back(channel), kNoErr; });
+}
+
+void RemoteObj::RemoveRChannel(RChannel* channel) { std::erase(m_channels, channel); }
+
+// Over a copy: a delivery may add or remove channels.
+template <class Send> void RemoteObj::ForEachChannel(uint32_t exceptRef, Send send)
+{
+    for (RChannel* channel : std::vector(m_channels))
+        if (ObservedByRChannel(channel) && (exceptRef == 0 || channel->GetSelfRef() != exceptRef))
+            send(channel);
+}
+
+CallReturned RemoteObj::Commit(const RTransaction& transaction, uint32_t exceptRef)
+{
+    ForEachChannel(exceptRef, [&](RChannel* channel) { channel->SendCommit(transaction); });
+    return nullptr;
+}
+
+CallReturned RemoteObj::Commit(const AsyncMethod& method, uint32_t exceptRef)
+{
+    if (!(method.Flags() & kServerOnly))
+        ForEachChannel(exceptRef, [&](RChannel* channel) { channel->SendCommit(m_serverRef, method); });
+    else if (m_isServer)
+        method.Execute(this);
+    return nullptr;
+}
+
+CallReturned RemoteObj::CommitLocal(const AsyncMethod& method)
+{
+    if (m_isServer || !(method.Flags() & kServerOnly))
+        method.Execute(this);
+    return nullptr;
+}
+
+static bool IsOn(const char* setting)
+{
+    int32_t on = 0;
+    return CfgGetDefault(kCfgBool, setting, &on) == kNoErr && on;
+}
+
+CallReturned RemoteObj::CommitLocal(const RTransaction& transaction)
+{
+    static const bool testStreams = IsOn("TestMethodSerialization");
+    static const bool print = IsOn("PrintTx");
+    if (print)
+        transaction.Print("");
+    if (testStreams) {
+        ExecuteThroughStream(transaction);
+        return nullptr;
+    }
+    for (RMethod* method : transaction.Methods())
+        if (const auto async = dynamic_cast<AsyncMethod*>(method); async && !(method->Flags() & kNotExecutedLocally))
+            async->Execute(this);
+    return nullptr;
+}
+
+// For whoever writes a new method: what a client would get has to be what was sent.
+void RemoteObj::ExecuteThroughStream(const RTransaction& transaction)
+{
+    HandleOutputBuf flat(256);
+    BinDataWriter writer(&flat, GetNonSwappingEndianizer());
+    transaction.Flatten(writer, this, nullptr);
+    const UHandle bytes = flat.GetHandle(false);
+    if (writer.GetError() || !bytes) {
+        DBG_REPORT(kDWarnInternal, " RTransaction::Flatten failed");
+        return;
+    }
+    const uint32_t size = flat.GetBytesWritten();
+    MemInputBuf again(*bytes, size);
+    BinDataReader reader(&again, GetNonSwappingEndianizer());
+    CountedPtr<RTransaction> copy;
+    if (RTransaction::UnFlatten(m_rDomain, reader, &copy) || again.GetBytesRead() != size)
+        DBG_REPORT(kDWarnInternal, " RTransaction::UnFlatten failed");
+    else if (!(*copy == transaction))
+        DBG_REPORT(kDWarnInternal, "Tx and TestTR are not the same");
+
+    MemInputBuf input(*bytes, size);
+    BinDataReader executing(&input, GetNonSwappingEndianizer());
+    CallReturned result;
+    if (CommitLocal(executing, &result) || input.GetBytesRead() != size)
+        DBG_REPORT(kDWarnInternal, " (end - buf) != tRSize");
+}
+
+MgErr RemoteObj::CommitLocal(BinDataReader& reader, CallReturned* result)
+{
+    return RTransaction::ExecuteFlattened(m_rDomain, reader, this, result);
+}
+
+MgErr RChannel::ReceiveCommit(const RTransaction& transaction, uint32_t except)
+{
+    if (RemoteObj* const object = RemoteObj::Find(transaction.ServerRef(), transaction.Domain()))
+        object->Commit(transaction, except);
+    return kNoErr;
+}
+
+MgErr RChannel::ReceiveCommit(uint32_t rDomain, BinDataReader& reader, uint32_t except)
+{
+    CountedPtr<RTransaction> transaction;
+    if (const MgErr err = RTransaction::UnFlatten(rDomain, reader, &transaction))
+        return err;
+    return transaction->Methods().empty() ? kNoErr : ReceiveCommit(*transaction, except);
+}
+
+MgErr LocalChannel::SendCommit(const RTransaction& transaction)
+{
+    if (!transaction.Methods().empty())
+        m_target->CommitLocal(transaction);
+    return kNoErr;
+}
+
+MgErr LocalChannel::SendCommit(uint32_t, const AsyncMethod& method)
+{
+    m_target->CommitLocal(method);
+    return kNoErr;
+}
+
+}  // namespace fq::jq::remoteobject

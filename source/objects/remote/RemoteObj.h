@@ -1,0 +1,78 @@
+// Objects whose state changes only by methods that are committed to them, so that the same changes reach their
+// mirrors. One instance is the server, the others are its clients; channels carry what is committed from one to the
+// other, inside the process or over the network.
+//
+// An object and its channels belong to one thread, which also commits. Finding one by its server reference is safe on
+// any thread; using it is its owner's.
+#pragma once
+#include "objects/remote/LocalRef.h"
+#include "objects/remote/RTransaction.h"
+#include "objects/remote/TxBuilder.h"
+
+namespace fq::jq::remoteobject {
+
+class RChannel : public LocalRef {
+public:
+    virtual MgErr SendCommit(const RTransaction& transaction) = 0;
+    virtual MgErr SendCommit(uint32_t serverRef, const AsyncMethod& method) = 0;
+    // What came from the other side goes to the object that it names; except leaves out the channel it came by.
+    virtual MgErr ReceiveCommit(const RTransaction& transaction, uint32_t except);
+    virtual MgErr ReceiveCommit(uint32_t rDomain, BinDataReader& reader, uint32_t except);
+    virtual bool IsLocal() const { return false; }
+};
+
+class RemoteObj : public LocalRef, public TxCommitter {
+public:
+    explicit RemoteObj(uint32_t rDomain, bool isServer);
+    ~RemoteObj() override;
+
+    // Null, reported: there is none.
+    static RemoteObj* Find(uint32_t serverRef, uint32_t rDomain);
+    static int32_t LiveCount();
+
+    uint32_t Domain() const { return m_rDomain; }
+    uint32_t ServerRef() const { return m_serverRef; }
+    bool IsServer() const { return m_isServer; }
+    virtual void SetServerRef(uint32_t ref) { m_serverRef = ref; }
+    virtual void ServerClientTransition(bool toServer);
+    virtual bool InheritsFrom(uint32_t) const { return false; }
+
+    // The channel's owner removes it before it ends. Adding one twice, or null, does nothing. kMemErr.
+    virtual MgErr AddRChannel(RChannel* channel);
+    virtual void RemoveRChannel(RChannel* channel);
+    virtual bool ObservedByRChannel(RChannel* channel) const;
+    bool HasChannels() const { return !m_channels.empty(); }
+
+    // To all channels but one (0: to all).
+    virtual CallReturned Commit(const RTransaction& transaction, uint32_t exceptRef);
+    virtual CallReturned Commit(const AsyncMethod& method, uint32_t exceptRef);
+    // On this object itself.
+    virtual CallReturned CommitLocal(const AsyncMethod& method);
+    virtual CallReturned CommitLocal(const RTransaction& transaction);
+    [[nodiscard]] virtual MgErr CommitLocal(BinDataReader& reader, CallReturned* result);
+
+    void CommitTransaction(const RTransaction& transaction) override { Commit(transaction, 0); }
+
+private:
+    template <class Send> void ForEachChannel(uint32_t exceptRef, Send send);
+    void ExecuteThroughStream(const RTransaction& transaction);
+
+    uint32_t m_rDomain;
+    bool m_isServer;
+    uint32_t m_serverRef;
+    std::vector<RChannel*> m_channels;
+};
+
+// Delivers to an object of this process.
+class LocalChannel : public RChannel {
+public:
+    explicit LocalChannel(RemoteObj* target) : m_target(target) {}
+    MgErr SendCommit(const RTransaction& transaction) override;
+    MgErr SendCommit(uint32_t serverRef, const AsyncMethod& method) override;
+    bool IsLocal() const override { return true; }
+
+private:
+    RemoteObj* m_target;
+};
+
+}  // namespace fq::jq::remoteobject

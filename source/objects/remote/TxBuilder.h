@@ -1,0 +1,62 @@
+// Collects methods into transactions. Begins nest: the outermost end hands the transaction to the committer. What is
+// begun and ended while a commit runs is committed right after it, never inside.
+#pragma once
+#include "objects/remote/RTransaction.h"
+#include <deque>
+
+namespace fq::jq::remoteobject {
+
+class TxCommitter {
+public:
+    virtual void CommitTransaction(const RTransaction& transaction) = 0;
+
+protected:
+    ~TxCommitter() = default;
+};
+
+class TxBuilder {
+public:
+    // Without a committer the builder does nothing but execute. With a local executor each method also runs on that
+    // object at once. Both outlive the builder.
+    TxBuilder(TxCommitter* committer, RemoteObj* localExecutor, uint32_t serverRef, uint32_t rDomain);
+    virtual ~TxBuilder() = default;
+    TxBuilder(const TxBuilder&) = delete;
+    TxBuilder& operator=(const TxBuilder&) = delete;
+
+    // Each begin that gave 0 needs its end. kMemErr; kArgErr: the transaction before belongs to something else.
+    [[nodiscard]] virtual MgErr BeginTransaction(bool forceEnd, uint32_t txID, bool lockUI);
+    [[nodiscard]] virtual MgErr BeginTransaction(const AsyncMethod& method, bool forceEnd, uint32_t txID, bool lockUI);
+    virtual MgErr EndTransaction();
+
+    void SetCommitter(TxCommitter* committer) { m_committer = committer; }
+    void SetServerRef(uint32_t serverRef);
+
+private:
+    bool HasMethods() const { return m_open && !m_open->Methods().empty(); }
+    void ExecuteLocally(const AsyncMethod& method);
+    void Flush();
+    void CommitQueue();
+
+    CountedPtr<RTransaction> m_open;
+    uint32_t m_depth = 0;
+    TxCommitter* m_committer;
+    RemoteObj* m_localExecutor;
+    uint32_t m_serverRef;
+    uint32_t m_rDomain;
+    std::deque<CountedPtr<RTransaction>> m_queue;
+    bool m_committing = false;
+};
+
+// Ends the builder's transaction with the scope.
+class AutoTransaction {
+public:
+    explicit AutoTransaction(TxBuilder* builder) : m_builder(builder) {}
+    virtual ~AutoTransaction() { m_builder->EndTransaction(); }
+    AutoTransaction(const AutoTransaction&) = delete;
+    AutoTransaction& operator=(const AutoTransaction&) = delete;
+
+private:
+    TxBuilder* m_builder;
+};
+
+}  // namespace fq::jq::remoteobject

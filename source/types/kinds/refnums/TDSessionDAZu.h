@@ -1,0 +1,72 @@
+// The OM ids of sessions: of instruments and event callbacks, whose classes have a name, and of user-defined refnums,
+// whose kind has one, too.
+#pragma once
+#include "types/kinds/refnums/TDIOBaseDAZu.h"
+
+class TDIOOMIdImp : public TDIOBaseDAZuImp {
+public:
+    explicit TDIOOMIdImp(int16_t kind, const char* className = nullptr) : TDIOBaseDAZuImp(kind, className) {}
+
+    TDOMIdImpPtr NewInstance() const override { return new TDIOOMIdImp(GetKind(), GetIOClassName()); }
+    void Accept(ITDVisitor* visitor) override;
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;
+    bool IsIOOMId() const override { return true; }
+};
+
+class TDUserDefinedDAZuImp : public TDIOBaseDAZuImp {
+public:
+    explicit TDUserDefinedDAZuImp(int16_t kind, const char* kindName = nullptr, const char* className = nullptr);
+
+    const char* GetUDKindName() const { return m_kindName ? m_kindName->c_str() : nullptr; }  // null: none
+    [[nodiscard]] MgErr SetUDKindName(const char* name);                                      // kMemErr: it keeps the former one
+
+    uint32_t ComputeHashValue() const override;
+    bool IsSameAs(const TDOMIdImp& other) const override;
+    TDOMIdImpPtr NewInstance() const override { return new TDUserDefinedDAZuImp(GetKind(), GetUDKindName(), GetIOClassName()); }
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const override;
+    MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
+    MgErr ConstructDAZu(TDDataReader* reader) override;
+    void Accept(ITDVisitor* visitor) override;
+    int32_t CompareForSorting(const TDOMIdImp* other) const override;
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;
+    bool IsUserDefinedDAZu() const override { return true; }
+
+private:
+    uint32_t CmpClasses(const TDUserDefinedDAZuImp& other, int32_t flags) const;
+
+    std::optional<std::string> m_kindName;
+};
+
+class TDRIOOMId : public TDROMIdOfKind<TDRIOBaseDAZu, &TDOMIdImp::IsIOOMId> {
+public:
+    using TDROMIdOfKind::TDROMIdOfKind;
+};
+
+class TDWIOOMId : public TDWOMIdOfKind<TDWIOBaseDAZu, &TDOMIdImp::IsIOOMId> {
+public:
+    using TDWOMIdOfKind::TDWOMIdOfKind;
+};
+
+class TDRUserDefinedDAZu : public TDROMIdOfKind<TDRIOBaseDAZu, &TDOMIdImp::IsUserDefinedDAZu> {
+public:
+    using TDROMIdOfKind::TDROMIdOfKind;
+    TDRUserDefinedDAZu(int16_t kind, const char* kindName, const char* className);
+    const char* GetUDKindName() const { return m_id ? static_cast<const TDUserDefinedDAZuImp&>(*m_id).GetUDKindName() : nullptr; }
+    bool HasUDKindName() const { return GetUDKindName(); }
+};
+
+class TDWUserDefinedDAZu : public TDWOMIdOfKind<TDWIOBaseDAZu, &TDOMIdImp::IsUserDefinedDAZu> {
+public:
+    using TDWOMIdOfKind::TDWOMIdOfKind;
+    TDWUserDefinedDAZu(int16_t kind, const char* kindName, const char* className);
+    const char* GetUDKindName() const { return m_id ? static_cast<const TDUserDefinedDAZuImp&>(*m_id).GetUDKindName() : nullptr; }
+    [[nodiscard]] MgErr SetUDKindName(const char* name)
+    {
+        return m_id ? static_cast<TDUserDefinedDAZuImp&>(*m_id).SetUDKindName(name) : kFailureErr;
+    }
+};
+
+using TDIOOMIdFactory = TDOMIdFactoryOf<TDIOOMIdImp>;
+using TDUserDefinedDAZuFactory = TDOMIdFactoryOf<TDUserDefinedDAZuImp>;
+inline constinit TDIOOMIdFactory gIOOMIdFactory;
+inline constinit TDUserDefinedDAZuFactory gUserDefinedDAZuFactory;

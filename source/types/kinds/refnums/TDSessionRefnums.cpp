@@ -1,0 +1,36 @@
+#include "types/kinds/refnums/TDSessionRefnums.h"
+#include "core/ByteOrder.h"
+#include "types/kinds/refnums/RefnumServices.h"
+#include <cstring>
+
+#define TD_ACCEPT(name, family, isKind) \
+    void TD##name##RefnumImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDR##name##Refnum, TDW##name##Refnum>(this, visitor); }
+TD_SESSION_KINDS(TD_ACCEPT, TD_ACCEPT)
+#undef TD_ACCEPT
+
+uint32_t TDIVIRefnumImp::RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const
+{
+    const uint32_t result = TDIORefnumImp::RefnumCmpTD(other, flags);
+    if (!(result & kDAZuOtherClass))
+        return result;
+    const TDR own(this), others(other);
+    const bool related = gObjectManagerForTDCore->OMHasImplementsRelation(own, others) || gObjectManagerForTDCore->OMHasImplementsRelation(others, own);
+    return related ? (result & ~kDAZuOtherClass) | kDAZuChildClass : result;
+}
+
+int32_t TDUserDefinedRefnumImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags,
+                                                            MgErr& err) const
+{
+    const int32_t from = sourceTD->GetTypeCode();
+    if (from != kTCInt64 && from != kTCUInt64 && from != kTCPtr)
+        return 0;
+    const uint32_t session = from == kTCPtr ? *static_cast<const uint32_t*>(source) : uint32_t(ReadBE64(source));
+    err = flags & kConvertTrusted ? gObjectManagerForTDCore->GMRegisterSesnTDR(session, destination, TDR(this)) : kNotSupportedErr;
+    return 1;
+}
+
+bool TDUserDefinedRefnumImp::IsFPGAInterfaceType() const
+{
+    const char* const kindName = TDRUserDefinedDAZu(GetDAZu()).GetUDKindName();
+    return kindName && !strcmp(kindName, "FPGA Interface Dynamic");
+}

@@ -1,0 +1,70 @@
+// The values of a unit's terminals and panel objects, by their index: the present one, the default, and the one before.
+// Main thread.
+#pragma once
+#include "headless/interfaces/Forward.h"
+#include "types/core/descriptors/TDR.h"
+#include <vector>
+
+class FPDCODataInterface;
+
+// One object's values. Counted: the slots of the interface hold one reference each, and the last release deletes it.
+class FPDCOData {
+public:
+    explicit FPDCOData(Gexon* owner) : m_owner(owner) {}
+    FPDCOData(const FPDCOData&) = delete;
+    FPDCOData& operator=(const FPDCOData&) = delete;
+
+    // Sources are data of that type. A context makes the type one of that context.
+    [[nodiscard]] MgErr Init(const TDR& type, const void* operate, const void* defaultData, JQContext* context);
+    void AddRef() { m_references++; }
+    void Release();
+
+    void* Operate() const { return m_operate; }
+    void* Default() const { return m_default; }
+    void* Old() const { return m_old; }
+    TDR& Type() { return m_type; }
+    Gexon* Owner() const { return m_owner; }
+    int32_t RefCount() const { return m_references; }
+
+private:
+    ~FPDCOData();
+
+    void* m_operate = nullptr;
+    void* m_default = nullptr;
+    void* m_old = nullptr;
+    TDR m_type;
+    int32_t m_references = 1;
+    Gexon* m_owner;
+};
+
+class FPDCODataInterface {
+public:
+    FPDCODataInterface() = default;
+    // For a clone: copies of the records, in the clone's context if one is given. Throws.
+    FPDCODataInterface(const FPDCODataInterface& source, JQContext* context, Gexon* owner);
+    ~FPDCODataInterface();
+    FPDCODataInterface& operator=(const FPDCODataInterface&) = delete;
+
+    // One record for each panel object of the data space. The first error; later slots are null then.
+    [[nodiscard]] MgErr Init(DataSpace* dataSpace);
+    void Clear();
+
+    // Null: there is no such object.
+    FPDCOData* GetData(int32_t index) const;
+    void* GetOperateDataPtr(int32_t index) const;
+    void* GetDefaultDataPtr(int32_t index) const;
+    void* GetOldDataPtr(int32_t index) const;
+    TDR* GetOpDataTDR(int32_t index) const;
+    int32_t NumDCOs() const { return int32_t(m_data.size()); }
+
+    // A slot takes a reference of its own.
+    void AddDCO(int32_t index, FPDCOData* data);
+    void InsertDCO(int32_t index, FPDCOData* data);
+    void RemoveDCO(int32_t index);  // later ones move down
+    void ClearDCO(int32_t index);
+    bool GetIsDSInSync() const { return m_inSync; }
+
+private:
+    std::vector<FPDCOData*> m_data;
+    bool m_inSync = false;
+};

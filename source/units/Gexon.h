@@ -1,0 +1,266 @@
+// A program unit: one compiled diagram as it lies in memory, with its types, flags, links and clones, and the record of
+// its execution.
+//
+// Everybody holds units raw. They are made by KQFactory, NewKQCore or CreateClone, and end only in DeleteKQObject, in a
+// close operation. The main thread makes, changes and ends them; the execution state and the reserved count change
+// under the reservation lock. Another thread keeps a unit alive by SetPurgeability(false), or by running in its data
+// space. Only the main thread may ask IsValidKQ.
+#pragma once
+#include "config/KQFlags.h"
+#include "core/JQGuid.h"
+#include "core/Types.h"
+#include "core/lists/GenericList.h"
+#include "exec/units/KQExecutionRecord.h"
+#include "headless/interfaces/Forward.h"
+#include "linker/graph/LinkIdentity.h"
+#include "types/core/descriptors/TDR.h"
+#include "types/core/saved/TMTypeList.h"
+#include "units/FPDCODataInterface.h"
+#include "units/InstanceKQTable.h"
+#include "units/ServerKQID.h"
+#include <atomic>
+#include <memory>
+
+class ClonePool;
+class ControlKQ;
+class DSTM;
+class DebugStream;
+class FPObserver;
+class IDebugger;
+class LinkRef;
+class LoadInstrumentSource;
+class PxCallerKQ;
+class StandardKQ;
+class TagDataTable;
+struct GexonData;
+struct KQNameMap;
+
+enum KQTypes : int16_t {
+    kProbeKQ = 1,
+    kStandardKQ = 2,
+    kGlobalKQ = 4,
+    kControlKQ = 6,
+    kPxCallerKQ = 8,
+    kPxCalleeKQ = 9,
+    kSubSystemKQ = 10,
+    kPolyKQ = 11,  // refused
+    kFacadeKQ = 12,
+    kStatechartKQ = 14,
+    kLadderKQ = 15,
+};
+constexpr uint32_t kKQKinds = 16;
+
+// The kinds with a diagram of their own: they are debugged, compared and inlined.
+constexpr bool IsStandardFamily(int16_t kind)
+{
+    return uint16_t(kind) < kKQKinds && ((1 << kSubSystemKQ | 1 << kStandardKQ | 1 << kFacadeKQ | 1 << 13 |
+                                          1 << kStatechartKQ | 1 << kLadderKQ) >> kind & 1);
+}
+
+// Bits of the flag words that more than one file uses.
+constexpr KQPersistFlags1 kKQBadSubKQLink{0x4}, kKQSubKQNotReservable{0x10}, kKQReentrant{0x20}, kKQSharedClones{0x80},
+    kKQOverrideError{0x800}, kKQCompileBad{0x10000}, kKQSubroutine{0x20000}, kKQRecordsDS{0x40000},
+    kKQReentrancyRequested{0x1000000}, kKQBadLibrary{0x2000000};
+constexpr KQPersistFlags1 kKQAnyReentrant = kKQReentrant | kKQReentrancyRequested;
+constexpr KQPersistFlags2 kKQSystem{0x4}, kKQTemplate{0x20}, kKQNoOverrideTest{0x80}, kKQClassPrivateData{0x8000000},
+    kKQEmbedded{0x10000000}, kKQRefusesInlining{0x20000000}, kKQRemotePanel{0x40000000};
+constexpr KQFlags3 kKQRecordsDSNow{0x1}, kKQClone{0x40000};
+enum KQInstrState : uint32_t {
+    kKQAfterProbesOn = 0x1,
+    kKQDebugCapable = 0x200,
+    kKQNeedsTypeProp = 0x11000,
+    kKQNeedsCompile = 0x2000,
+    kKQNoPatching = 0x400800,
+    kKQEditing = 0x80000,
+    kKQStaysLoaded = 0x800000,
+    kKQRerunConstants = 0x80000000,
+};
+
+// What a unit knows of the units that are stored in its file.
+struct InstanceRecord {
+    InstanceKQTable table;
+    int32_t numPatchedInstanceKQs = 0;  // references of instances to this unit as their owner
+};
+
+class Gexon {
+public:
+    // Both throw JQExcept or std::bad_alloc. A clone begins with what its original has in common with it; it has no link
+    // object, title and auxiliary handle until it gets its own.
+    Gexon(KQTypes kind, const LinkIdentity& identity);
+    Gexon(const Gexon& original, const LinkIdentity& identity);
+    virtual ~Gexon();
+    Gexon& operator=(const Gexon&) = delete;
+
+    // -- What differs by kind
+    virtual int32_t GetDiagType() const { return 27; }  // the class number of its diagram
+    // Null: there is none, or it failed and has been disposed of.
+    virtual Gexon* CreateClone(const LinkIdentity& identity, int32_t number);
+    virtual MgErr CloneKQInit(Gexon* original, int32_t number);
+    virtual void CloneKQUninit();
+    virtual bool IsStandardKQ() const { return false; }
+    virtual bool IsControlKQ() const { return false; }
+    virtual bool IsMethodKQ() const { return false; }
+    virtual bool IsFacadeKQ() const { return false; }
+    virtual bool IsStatechartKQ() const { return false; }
+    virtual bool IsLadderKQ() const { return false; }
+    virtual MgErr LoadClassSpecificResources(LoadInstrumentSource*, int32_t id) { return kNoErr; }
+    virtual IDebugger* GetDebugger();  // made by the first call; null: nothing debugs it
+
+    // -- Identity and kind
+    int16_t Kind() const { return m_execution.kqType; }
+    bool IsClone() const { return bool(m_flags3 & kKQClone); }
+    Gexon* GetOriginal() { return IsClone() ? m_cloneOriginal : this; }
+    const Gexon* GetOriginal() const { return const_cast<Gexon*>(this)->GetOriginal(); }
+    JQContext* GetContext() const { return m_identity.GetContext(); }
+    bool IsReentrant() const { return bool(m_persistFlags1 & kKQAnyReentrant); }
+    bool HasPersist2Bit27() const { return bool(m_persistFlags2 & kKQClassPrivateData); }
+    bool HasWarnings() const { return false; }
+    bool AlwaysTrue() const { return true; }
+
+    // -- Library
+    bool IsInLibrary() const;
+    bool IsClassMember() const;
+    uint32_t GetClassLibraryWord() const;
+    MgErr LibraryValidateMember(int32_t, int32_t);
+    static bool IsNotClassLibraryMember(LinkObj*);
+
+    // -- Units stored in the file of an owner
+    KQLinkObj* GetOwnerLink() const { return m_ownerLink; }
+    bool HasInstanceOwner() const { return m_ownerLink != nullptr; }
+    bool IsEmbedded() const { return bool(m_persistFlags2 & kKQEmbedded); }
+    bool IsEmbeddedInstance() const;
+
+    // -- Types
+    TDR& GetCPTM() { return m_cpTM; }  // the connector pane
+    void SetCPTM(const TDR& td) { m_cpTM = td; }
+    TDR& GetSecondaryTD() { return m_secondaryTD; }
+    // Bits of CompareInterface: 0 equal, -1 no comparison was possible.
+    int32_t CompareInterface(LinkRef* member, void* errList, void* reply);
+    int32_t CheckDynamicDispatchInterface(void* errList, void* reply);
+
+    void SetLoadSource(LoadInstrumentSource* source) { m_loadSource = source; }
+    void ClearLoadSource() { m_loadSource = nullptr; }
+
+    // -- Callers and callees (CallerCalleeIter.h walks them). Positions: kListEnd appends.
+    int32_t CallerIndex(Gexon* unit) const { return m_callers.Find(unit); }
+    int32_t CalleeIndex(Gexon* unit) const { return m_callees.Find(unit); }
+    int32_t RemoveCaller(Gexon* unit) { return m_callers.Remove(unit); }  // 1: it was one
+    int32_t RemoveCallee(Gexon* unit) { return m_callees.Remove(unit); }
+    MgErr InsertCaller(Gexon* unit, int32_t position) { return m_callers.Insert(unit, position); }
+    MgErr InsertCallee(Gexon* unit, int32_t position) { return m_callees.Insert(unit, position); }
+
+    // -- Health (KQHealth.cpp)
+    bool IsBad(int32_t mode = 0);  // 1: but for references that are being loaded; 2: nor for its library
+    void SetExecState(uint32_t state, bool notify);
+    bool CheckTargetSupport();     // whether it may be debugged on its target
+    void ValidateCodeGenFlags();
+    uint32_t GetCodeGenField(int32_t field) const { return m_codeGenFlags >> 2 * field & 3; }
+    void SetCodeGenField(int32_t field, uint32_t value);
+    bool CanInline(std::vector<int32_t>* refusals);
+    bool NeedsDSRecording();
+    bool MayPatchNow();
+    MgErr RenameControlTypedef();
+    bool ComputeOverrideError(int32_t mode);
+    void UpdateOverrideErrorBit(int32_t mode);
+
+    // -- Holds and removal (KQDisposal.cpp)
+    int32_t SetPurgeability(bool purgeable);  // false: one hold more. Any thread. Gives the new count
+    bool IsPurgeable();
+    void Close(int32_t mode);                 // soon, on the main thread
+    int32_t Purge(int32_t, int32_t);
+    int32_t MarkAndPurge(int32_t, int32_t);
+    void PhasedCloseDisconnectResetAndRemove(int32_t request);
+    bool HasClones() const;
+
+    // -- Types and versions
+    TMTypeList m_srcTypes;
+    TMTypeList* m_objTypes = &m_srcTypes;  // of the compiled code; its own only while "sourceOnlyEnabled" is on
+    uint32_t m_savedVersion = 0;           // of the source's format
+    uint32_t m_editorVersion = 0;
+    uint32_t m_objVersion = 0;             // that wrote the compiled code
+    uint32_t m_objEditorVersion = 0;
+
+    // -- Identity and flags
+    LinkIdentity m_identity;
+    KQPersistFlags1 m_persistFlags1;       // these two are saved
+    KQPersistFlags2 m_persistFlags2;
+    KQFlags3 m_flags3;
+    KQFlags4 m_flags4;
+    KQFlags5 m_flags5;
+    KQFlags6 m_flags6;
+    uint32_t m_codeGenFlags = 0x1000;
+    uint32_t m_instrState = 0;             // KQInstrState
+    int16_t m_priority = 0;
+    int32_t m_prefExecSystem = 0;          // a class; -1: the caller's
+    JQGuidType m_signature0 = gNullJQGuid; // see GetKQSignature
+    JQGuidType m_signature1 = gNullJQGuid;
+    JQGuidType m_signature2 = gNullJQGuid;
+    JQGuidType m_signature6 = gNullJQGuid;
+    uint16_t m_option16 = 0;               // of its file's header
+    uint32_t m_modDate = 0;                // of its file
+
+    // -- What belongs to it
+    FPDCODataInterface m_fpData;           // the values of its terminals and panel objects
+    UHandle m_auxiliary = nullptr;
+    uint64_t m_docMods = 0;                // a bit for each kind of change that an editor made
+    LStrHandle m_title = nullptr;
+    TagDataTable* m_tagData = nullptr;     // a clone's is its original's, as are the type maps
+    DSTM* m_dstm = nullptr;                // of the data space
+    DSTM* m_dstmSrc = nullptr;
+    DataSpace* m_srcDataBlock = nullptr;   // the second one of source-only mode
+    TDR m_cpTM;
+    TDR m_secondaryTD;
+    std::unique_ptr<IDebugger> m_debugger;
+    InstanceRecord m_instances;
+    ServerKQID m_serverKQID;
+    GexonData* m_profile = nullptr;
+
+    // -- Neighbours
+    LoadInstrumentSource* m_loadSource = nullptr;  // while it is open
+    GenericList<Gexon*> m_callers;
+    GenericList<Gexon*> m_callees;
+    Gexon* m_nextInTestSet = nullptr;
+    Gexon* m_previousInTestSet = nullptr;
+    KQLinkObj* m_linkObj = nullptr;
+    LinkObj* m_library = nullptr;          // null: it is in none
+    KQLinkObj* m_ownerLink = nullptr;
+    uint8_t m_deferLibraryCheck = 0;
+
+    // -- Clones. An original has the lists, a clone the two pointers.
+    std::unique_ptr<GenericList<Gexon*>> m_clones;
+    std::unique_ptr<GenericList<KQNameMap*>> m_nameMap;
+    ClonePool* m_clonePool = nullptr;      // goes with the data space
+    Gexon* m_cloneOriginal = nullptr;
+    Gexon* m_cloneCaller = nullptr;        // the unit that calls it now
+    int32_t m_cloneNumber = 0;
+
+    // -- Clients
+    std::atomic<int32_t> m_holdCount = 0;
+    void* m_smartProbe = nullptr;          // not null: it displays what a probe sees
+    void* m_refList = nullptr;             // the server's
+    uint32_t m_serverMessage = 0;          // the server's
+    FPObserver* m_fpObservers = nullptr;
+
+    KQExecutionRecord m_execution;
+
+private:
+    void ShareTypesWithContext();
+};
+
+// Null: no such unit. The second looks further, and gives the original of a clone.
+Gexon* FindKQByIdentity(const LinkIdentity& identity);
+Gexon* FindOriginalKQByIdentity(const LinkIdentity& identity);
+Gexon* FindKQFromServerKQID(int32_t id, JQContext* context);
+bool IsKQLinkObjPersist2Bit27(LinkObj*);
+
+// Kinds 0, 1, 2 and 6; 3 to 5 mean 0.
+JQGuidType GetKQSignature(const Gexon*, int32_t kind);
+void UnsafeSetKQSignature(Gexon*, const JQGuidType& value, int32_t kind);
+
+// The named block that the linker's sources have for the unit. 7: none has it. The caller disposes of the handle.
+[[nodiscard]] MgErr KQReadLinkerBlob(Gexon*, ConstPStr key, int32_t* primaryFailed, int32_t* size, UHandle* data);
+
+// [KQ "name" (0x...)]; null has an empty name.
+DebugStream& DbgStreamPrintKQ(DebugStream&, const Gexon*);
+inline DebugStream& operator<<(DebugStream& stream, const Gexon* unit) { return DbgStreamPrintKQ(stream, unit); }
+std::string GetKQDebugString(const Gexon*);

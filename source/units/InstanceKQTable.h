@@ -1,0 +1,27 @@
+// The units that are stored inside another unit's file: their simple names, and the resources that hold them.
+#pragma once
+#include "core/Types.h"
+#include <map>
+#include <string>
+#include <vector>
+
+class LoadInstrumentSource;
+
+class InstanceKQTable {
+public:
+    InstanceKQTable() = default;
+    InstanceKQTable(LoadInstrumentSource* source, const uint32_t* version) { Build(source, version); }
+
+    // From the owner's file; no version: the source is asked. What can't be read leaves the table as it is. Throws
+    // std::bad_alloc.
+    void Build(LoadInstrumentSource* source, const uint32_t* version);
+    void Insert(ConstPStr name, int32_t resourceID);  // an entry that is there already stays
+
+    int32_t FindByName(const std::string& name) const;  // -1: none
+    int32_t FindByName(ConstPStr name) const;
+    std::vector<std::string> GetNames() const;
+
+private:
+    std::map<std::string, int32_t> m_names;
+    std::map<int32_t, std::string> m_ids;
+};

@@ -1,0 +1,96 @@
+#include "unitfile/Description.h"
+#include "unitfile/DatumTypes.h"
+#include <cctype>
+#include <set>
+#include <sstream>
+#include <stdexcept>
+
+static std::vector<const UnitDatum*> Select(const std::vector<UnitDatum>& data, bool kept)
+{
+    std::vector<const UnitDatum*> selected;
+    for (const UnitDatum& datum : data)
+        if ((datum.use == DatumUse::kKeep) == kept)
+            selected.push_back(&datum);
+    return selected;
+}
+
+std::vector<const UnitDatum*> UnitDescription::Terminals() const { return Select(data, false); }
+std::vector<const UnitDatum*> UnitDescription::Kept() const { return Select(data, true); }
+
+namespace {
+
+class Reader {
+public:
+    UnitDescription Read(const std::string& text);
+
+private:
+    void ReadLine(std::istringstream& words);
+    void ReadDatum(DatumUse use, std::istringstream& words);
+    std::string NewName(std::istringstream& words);
+
+    UnitDescription m_unit;
+    std::set<std::string> m_names;
+};
+
+std::string Reader::NewName(std::istringstream& words)
+{
+    std::string name;
+    words >> name;
+    bool good = !name.empty() && !std::isdigit(uint8_t(name[0]));
+    for (uint8_t letter : name)
+        good = good && (std::isalnum(letter) || letter == '_');
+    if (!good)
+        throw std::runtime_error("\"" + name + "\" is no name: letters, digits and _, as in C");
+    if (!m_names.insert(name).second)
+        throw std::runtime_error("there are two things called " + name);
+    return name;
+}
+
+void Reader::ReadDatum(DatumUse use, std::istringstream& words)
+{
+    UnitDatum datum{use, NewName(words), {}, {}};
+    words >> datum.type >> std::ws;
+    std::getline(words, datum.value);
+    while (!datum.value.empty() && std::isspace(uint8_t(datum.value.back())))
+        datum.value.pop_back();
+    (void)FlatValue(FindDatumType(datum.type), datum.value);  // throws for a bad one
+    m_unit.data.push_back(std::move(datum));
+}
+
+void Reader::ReadLine(std::istringstream& words)
+{
+    std::string what;
+    if (!(words >> what))
+        return;
+    if (what == "input")
+        ReadDatum(DatumUse::kInput, words);
+    else if (what == "output")
+        ReadDatum(DatumUse::kOutput, words);
+    else if (what == "keep")
+        ReadDatum(DatumUse::kKeep, words);
+    else if (what == "clump")
+        m_unit.clumps.push_back(NewName(words));
+    else
+        throw std::runtime_error("\"" + what + "\" is not known: input, output, keep, clump");
+}
+
+UnitDescription Reader::Read(const std::string& text)
+{
+    std::istringstream lines(text);
+    std::string line;
+    for (int number = 1; std::getline(lines, line); number++) {
+        std::istringstream words(line.substr(0, line.find('#')));
+        try {
+            ReadLine(words);
+        } catch (const std::runtime_error& error) {
+            throw std::runtime_error("line " + std::to_string(number) + ": " + error.what());
+        }
+    }
+    if (m_unit.clumps.empty())
+        throw std::runtime_error("a unit needs a clump: the code that runs");
+    return std::move(m_unit);
+}
+
+}  // namespace
+
+UnitDescription ReadDescription(const std::string& text) { return Reader().Read(text); }

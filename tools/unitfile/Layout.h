@@ -1,0 +1,41 @@
+// Where a unit's data lie in its data space, and the tables about them that its code brings along.
+#pragma once
+#include "types/core/DSTM.h"
+#include "types/core/saved/TMTypeList.h"
+#include "unitfile/Description.h"
+
+struct TerminalPlace {
+    int32_t value;      // that the code computes with
+    int32_t transfer;   // that panels see
+    int32_t operate;    // that panels set
+    int32_t pointer;    // to whichever the code has to read
+};
+
+class UnitLayout {
+public:
+    explicit UnitLayout(const UnitDescription& unit);  // throws an MgErr or std::bad_alloc
+
+    const TMTypeList& Types() const { return m_types; }           // of all entries, then void, then the connector pane
+    const std::vector<int32_t>& Flags() const { return m_flags; }  // for the entries and void
+    TDR ConnectorPane() const { return TDR(m_types.GetTD(m_types.GetNumTypes() - 1)); }
+
+    TerminalPlace Terminal(uint32_t i) const;
+    int32_t Kept(uint32_t i) const { return m_map.GetDSOffset(m_kept + i); }
+    int32_t Clump(uint32_t i) const { return m_map.GetDSOffset(m_clumps) + 64 * int32_t(i); }
+
+    // The defaults of all entries, flattened. entry: where the code starts the unit, in its block.
+    std::string FlatDefaults(int32_t entry) const;
+
+private:
+    uint32_t Add(const TDR& type, int32_t flags);
+    void AddConnectorPane();
+    std::string StartBlock(int32_t entry) const;
+    std::string ElementRecord(uint32_t i) const;
+
+    const UnitDescription& m_unit;
+    std::vector<const UnitDatum*> m_terminals;
+    TMTypeList m_types;
+    std::vector<int32_t> m_flags;
+    DSTM m_map;
+    uint32_t m_elements, m_lists, m_firstTerminal, m_pointers, m_parameters, m_clumps, m_kept;
+};
