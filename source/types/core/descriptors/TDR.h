@@ -2,6 +2,7 @@
 // answers 0, false or null, and kFailureErr to what would change data or the descriptor, unless a line
 // here says otherwise.
 #pragma once
+#include "types/core/descriptors/TDCompare.h"
 #include "types/core/descriptors/TDImp.h"
 #include <concepts>
 #include <functional>

@@ -10,16 +10,6 @@
 #include <string_view>
 #include <vector>
 
-// What comparisons of containers add to the differences of TDCompare.h.
-enum ContainerDifferences : uint32_t {
-    kDiffSmallerSize = 0x2,     // of an array: not all elements would fit
-    kDiffSizes = 0x8,           // declared sizes or array kinds
-    kDiffConvert = 0x10,        // data of another kind, but convertible
-    kDiffDims = 0x200,          // the number of dimensions
-    kDiffElementMatch = 0x400,  // the other type is like the element of this array
-    kDiffFields = 0x1000,       // the number of fields
-};
-
 class TDContainerImp : public TDImp {
 public:
     bool IsContainer() const override { return true; }

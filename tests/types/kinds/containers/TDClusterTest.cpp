@@ -191,9 +191,9 @@ TEST(TDCluster, ComparesFields)
     const AlignedTypes types;
     const TDR td = ClusterOf({GetiB(), GetiL()});
     EXPECT_EQ(td.CmpTD(ClusterOf({GetiB(), GetiL()}, "x"), 0), 0u);
-    EXPECT_EQ(td.CmpTD(ClusterOf({TDRInt8("x"), GetiL()}), kCmpInnerLabels), uint32_t(kDiffLabel));
-    EXPECT_EQ(td.CmpTD(ClusterOf({GetiB()}), 0), uint32_t(kDiffFields));
-    EXPECT_EQ(td.CmpTD(GetiB(), 0), uint32_t(kDiffType));
+    EXPECT_EQ(td.CmpTD(ClusterOf({TDRInt8("x"), GetiL()}), kCmpInnerLabels), kDiffLabel);
+    EXPECT_EQ(td.CmpTD(ClusterOf({GetiB()}), 0), kDiffFields);
+    EXPECT_EQ(td.CmpTD(GetiB(), 0), kDiffType);
     EXPECT_TRUE(td.CmpTD(ClusterOf({GetStringTD(), GetiL()}), 0) & kDiffType);
 }
 

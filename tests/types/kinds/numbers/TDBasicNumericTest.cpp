@@ -161,7 +161,7 @@ TEST(TDBasicNumeric, IntPtrTIsPartOfTheIdentity)
     EXPECT_TRUE(marked.Imp()->IsIntPtrT());
     EXPECT_FALSE(plain.Imp()->IsSameAs(*marked.Imp()));
     EXPECT_EQ(marked.Imp()->GetHashValue(), plain.Imp()->GetHashValue() + 1);
-    EXPECT_EQ(plain.View().CmpTD(marked.View(), 0), uint32_t(kDiffRepresentation));
+    EXPECT_EQ(plain.View().CmpTD(marked.View(), 0), kDiffConvert);
     marked.Imp()->ClearIntPtrT();
     EXPECT_TRUE(plain.Imp()->IsSameAs(*marked.Imp()));
     TDWInt32 small;

@@ -303,9 +303,9 @@ TEST(TDFixedPoint, OrdersValuesAndTypes)
     EXPECT_EQ(plain.CmpTD(status, 0), 0x10u);
     EXPECT_EQ(plain.CmpTD(status, kCmpAnyFixedPoint), 0u);
     EXPECT_EQ(plain.CmpTD(wide, 0), 0x10u);
-    EXPECT_EQ(wide.CmpTD(plain, kCmpHoldsFixedPoint), 0u);
-    EXPECT_EQ(plain.CmpTD(wide, kCmpHoldsFixedPoint), 0x10u);
-    EXPECT_EQ(fine.CmpTD(plain, kCmpHoldsFixedPoint), 0x10u);
+    EXPECT_EQ(wide.CmpTD(plain, kCmpConvertible), 0u);
+    EXPECT_EQ(plain.CmpTD(wide, kCmpConvertible), 0x10u);
+    EXPECT_EQ(fine.CmpTD(plain, kCmpConvertible), 0x10u);
     EXPECT_LT(plain.CompareForSorting(wide), 0);
     EXPECT_GT(wide.CompareForSorting(fine), 0);
     EXPECT_LT(plain.CompareForSorting(status), 0);

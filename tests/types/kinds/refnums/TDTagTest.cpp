@@ -128,7 +128,7 @@ TEST(TDTag, CarriesUserData)
 
     EXPECT_EQ(tag.CmpTD(plain, 0), 0x10u);
     EXPECT_EQ(plain.CmpTD(tag, kCmpLabels), 0x10u);
-    EXPECT_EQ(tag.CmpTD(TDRTag(1), 0), uint32_t(kDiffType));
+    EXPECT_EQ(tag.CmpTD(TDRTag(1), 0), kDiffType);
     EXPECT_EQ(TDWTag().SetUserData(data.v), kArgErr);
 }
 
