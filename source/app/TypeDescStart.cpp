@@ -1,6 +1,8 @@
 #include "app/TypeDescStart.h"
+#include "config/ConfigManager.h"
 #include "types/core/TDHooks.h"
 #include "types/core/TypeManager.h"
+#include "types/core/UnusedTypes.h"
 #include "types/core/saved/FlatTypeCache.h"
 #include "types/kinds/refnums/RefnumServices.h"
 
@@ -29,6 +31,9 @@ static void SetHooks()
 MgErr InitTypeDesc()
 {
     SetHooks();
+    int32_t collects = 1;
+    (void)CfgGetDefault(kCfgBool, "GarbageCollectOnKQDispose", &collects);  // on without the setting
+    gGarbageCollectOnKQDispose = collects;
     MgErr err = TypeManagerService()->Init();
     if (err)
         return err;

@@ -10,7 +10,7 @@ enum CntxtNotificationKind : int32_t {
     kContextOtherState = 11,
     kContextKQReserved = 21,
     kContextKQRemoved = 22,
-    kContextKQLoaded = 23,
+    kContextKQDeleted = 23,
     kContextKQDoneStarted = 24,
     kContextKQDoneComplete = 25,
     kContextServerStarted = 31,

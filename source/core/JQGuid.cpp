@@ -18,25 +18,35 @@ void MakeRandomGUID(JQGuidType* guid)
 
 int32_t GuidEquals(const JQGuidType* a, const JQGuidType* b) { return std::memcmp(a, b, sizeof *a) == 0; }
 
-MgErr ParseGUIDText(const char* text, JQGuidType* guid)
+GuidTextFault ReadGUIDText(const char* text, JQGuidType* guid)
 {
-    if (!text)
-        return kArgErr;
-    if (std::strlen(text) != sizeof kForm - 1)
-        return kGuidTextErr;
     uint8_t bytes[sizeof *guid] = {};
     uint32_t digits = 0;
-    for (uint32_t i = 0; i < sizeof kForm - 1; i++) {
-        int32_t digit = HexDigitValue(text[i]);
-        if (kForm[i] == 'x' ? digit < 0 : text[i] != kForm[i])
-            return kGuidTextErr;
-        if (kForm[i] == 'x') {
-            bytes[digits / 2] = uint8_t(bytes[digits / 2] << 4 | digit);
-            digits++;
+    for (const char* form = kForm; *form; form++, text++) {
+        const int32_t digit = HexDigitValue(*text);
+        if (*form != 'x') {
+            if (*text != *form)
+                return GuidTextFault::kNoSeparator;
+            continue;
         }
+        if (digit < 0)
+            return GuidTextFault::kNoDigit;
+        bytes[digits / 2] = uint8_t(bytes[digits / 2] << 4 | digit);
+        digits++;
     }
+    std::memcpy(guid, bytes, sizeof bytes);
+    return GuidTextFault::kNone;
+}
+
+MgErr ParseGUIDText(const char* text, JQGuidType* guid)
+{
+    JQGuidType read;
+    if (!text)
+        return kArgErr;
+    if (std::strlen(text) != sizeof kForm - 1 || ReadGUIDText(text, &read) != GuidTextFault::kNone)
+        return kGuidTextErr;
     if (guid)
-        std::memcpy(guid, bytes, sizeof bytes);
+        *guid = read;
     return kNoErr;
 }
 

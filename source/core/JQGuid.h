@@ -13,6 +13,10 @@ inline constexpr JQGuidType gNullJQGuid{};
 
 void MakeRandomGUID(JQGuidType* guid);  // from the system's random source
 int32_t GuidEquals(const JQGuidType* a, const JQGuidType* b);
+// Reads 36 characters in the form 8-4-4-4-12; with anything else the GUID stays as it was, and the answer tells
+// what should have stood at the first wrong place.
+enum class GuidTextFault { kNone, kNoDigit, kNoSeparator };
+GuidTextFault ReadGUIDText(const char* text, JQGuidType* guid);
 // kArgErr: no text. 121: not 36 characters in the form 8-4-4-4-12; the GUID stays as it was.
 MgErr ParseGUIDText(const char* text, JQGuidType* guid);
 MgErr GUIDToText(const JQGuidType* guid, char text[37]);  // in lower case; nothing for a null text

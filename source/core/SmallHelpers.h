@@ -8,13 +8,16 @@ constexpr int32_t Pin(int32_t value, int32_t low, int32_t high)
     return high <= low || value < low ? low : value > high ? high : value;
 }
 
-constexpr int32_t HexDigitValue(char c)  // of either case; -1: no such digit
+// Of a digit, or of a letter of either case, which counts from 10 on. No radix reaches what anything else gives.
+constexpr uint32_t kNoDigit = UINT32_MAX;
+constexpr uint32_t DigitValue(int32_t c)
 {
     if (c >= '0' && c <= '9')
-        return c - '0';
-    int32_t letter = (c | 0x20) - 'a';
-    return letter >= 0 && letter < 6 ? letter + 10 : -1;
+        return uint32_t(c - '0');
+    const int32_t letter = (c | 0x20) - 'a';
+    return letter >= 0 && letter < 26 ? uint32_t(letter + 10) : kNoDigit;
 }
+constexpr int32_t HexDigitValue(char c) { return DigitValue(c) < 16 ? int32_t(DigitValue(c)) : -1; }  // -1: no such digit
 
 struct ValueName {
     const int32_t* value;

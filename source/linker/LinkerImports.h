@@ -1,5 +1,5 @@
 // What the linker asks of components that lie above it or beside it, with the answers of an engine without them.
-// The interfaces of server, editor, host, panels and classes lie in headless/interfaces, those of contexts and paths in
+// The interfaces of server, editor, host, panels and classes lie in headless/interfaces, those of units and paths in
 // context. All are called on the linker's thread.
 #pragma once
 #include "headless/interfaces/Component.h"
@@ -8,18 +8,6 @@
 #include "headless/interfaces/IJQArchive.h"
 
 class JQLibrary;
-class LoadState;
-class LinkRef;
-class PathRef;
-
-// A loader that reads files ahead on other threads. This engine loads on one thread.
-class IMultiThreadLoad {
-public:
-    constexpr virtual ~IMultiThreadLoad() = default;
-    virtual int32_t DoingMultiThreadLoad() { return 0; }
-    virtual void FileWillBeLoaded(const PathRef*, JQContext*, int32_t, void** cookie) {}  // null path: the batch ends
-    virtual bool HasFileCacheOpenedFile(const PathRef*) { return false; }
-};
 
 // Shows how far a load is. The delay is in milliseconds, -1: never. The result goes to UninstallLoadProgressProc.
 class IProgressProc {
@@ -45,4 +33,6 @@ public:
     virtual int32_t GetScopeOfAccessControlledItem(JQLibrary*, LinkObj* item) { return kPublic; }
     virtual bool NeedsFriendedToReachCommunityScope(JQLibrary*, LinkObj* accessor) { return false; }
     virtual LinkObj* LinkObjOf(JQLibrary*) { return nullptr; }
+    virtual int32_t ValidateMember(LinkObj* library, Gexon* member) { return 0; }  // 0, or why the library refuses it
+    virtual int32_t GetScopeOfMember(LinkObj* library, const LinkIdentity& member) { return -1; }  // -1: no item of it
 };

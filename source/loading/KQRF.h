@@ -35,6 +35,5 @@ private:
     int32_t m_conglomerate = 0;
     int32_t m_file = 0;
     bool m_allowConglomerate = true;
-    bool m_conglomerateReadWrite = false;
     bool m_isArchive = false;
 };

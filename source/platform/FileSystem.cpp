@@ -4,6 +4,7 @@
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
+#include <new>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
@@ -189,8 +190,10 @@ private:
 };
 
 static int FindPlace(const char* path, Place* place, LastLink lastLink = kFollowLastLink)
-{
+try {
     return gRoot < 0 || !*path ? ENOENT : PathWalk(path, lastLink).Find(place);
+} catch (const std::bad_alloc&) {
+    return ENOMEM;  // callers of the system have no handler
 }
 static int FindExisting(const char* path, Place* place, LastLink lastLink = kFollowLastLink)
 {
@@ -355,7 +358,7 @@ static int32_t Rename(const char* path, const char* newPath, bool mayReplace)
     if (error)
         return FailWith(error);
     if (SameEntry(from, to) && to.asked != to.name) {  // only the case of its letters changes
-        to.name = to.asked;
+        to.name.swap(to.asked);
         mayReplace = true;
     }
     return Checked(renameat2(from.folder, from.name.c_str(), to.folder, to.name.c_str(), mayReplace ? 0 : RENAME_NOREPLACE));
@@ -385,7 +388,12 @@ target::Folder* target::opendir(const char* path)
         return nullptr;
     }
     DIR* entries = Checked(OpenFolder(place.folder, place.name.c_str()));
-    return entries ? new Folder{entries} : nullptr;
+    Folder* folder = entries ? new (std::nothrow) Folder{entries} : nullptr;
+    if (entries && !folder) {
+        ::closedir(entries);
+        FailWith(ENOMEM);
+    }
+    return folder;
 }
 
 const char* target::readdir(Folder* folder)

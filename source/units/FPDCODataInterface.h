@@ -1,13 +1,12 @@
 // The values of a unit's terminals and panel objects, by their index: the present one, the default, and the one before.
 // Main thread.
 #pragma once
+#include "core/memory/CountedPtr.h"
 #include "headless/interfaces/Forward.h"
 #include "types/core/descriptors/TDR.h"
 #include <vector>
 
-class FPDCODataInterface;
-
-// One object's values. Counted: the slots of the interface hold one reference each, and the last release deletes it.
+// One object's values. Counted by those who hold it with CountedPtr, as the slots of the interface do.
 class FPDCOData {
 public:
     explicit FPDCOData(Gexon* owner) : m_owner(owner) {}
@@ -17,7 +16,11 @@ public:
     // Sources are data of that type. A context makes the type one of that context.
     [[nodiscard]] MgErr Init(const TDR& type, const void* operate, const void* defaultData, JQContext* context);
     void AddRef() { m_references++; }
-    void Release();
+    void Release()
+    {
+        if (--m_references == 0)
+            delete this;
+    }
 
     void* Operate() const { return m_operate; }
     void* Default() const { return m_default; }
@@ -33,7 +36,7 @@ private:
     void* m_default = nullptr;
     void* m_old = nullptr;
     TDR m_type;
-    int32_t m_references = 1;
+    int32_t m_references = 0;
     Gexon* m_owner;
 };
 
@@ -42,7 +45,6 @@ public:
     FPDCODataInterface() = default;
     // For a clone: copies of the records, in the clone's context if one is given. Throws.
     FPDCODataInterface(const FPDCODataInterface& source, JQContext* context, Gexon* owner);
-    ~FPDCODataInterface();
     FPDCODataInterface& operator=(const FPDCODataInterface&) = delete;
 
     // One record for each panel object of the data space. The first error; later slots are null then.
@@ -57,14 +59,16 @@ public:
     TDR* GetOpDataTDR(int32_t index) const;
     int32_t NumDCOs() const { return int32_t(m_data.size()); }
 
-    // A slot takes a reference of its own.
-    void AddDCO(int32_t index, FPDCOData* data);
-    void InsertDCO(int32_t index, FPDCOData* data);
+    // These throw std::bad_alloc.
+    void AddDCO(int32_t index, FPDCOData* data);     // behind the last one: empty slots come between
+    void InsertDCO(int32_t index, FPDCOData* data);  // before that one
     void RemoveDCO(int32_t index);  // later ones move down
     void ClearDCO(int32_t index);
     bool GetIsDSInSync() const { return m_inSync; }
 
 private:
-    std::vector<FPDCOData*> m_data;
+    FPDCOData* DataFor(const char* operation, int32_t index) const;
+
+    std::vector<CountedPtr<FPDCOData>> m_data;
     bool m_inSync = false;
 };

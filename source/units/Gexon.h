@@ -10,6 +10,7 @@
 #include "core/JQGuid.h"
 #include "core/Types.h"
 #include "core/lists/GenericList.h"
+#include "core/memory/AutoDeletor.h"
 #include "exec/units/KQExecutionRecord.h"
 #include "headless/interfaces/Forward.h"
 #include "linker/graph/LinkIdentity.h"
@@ -114,18 +115,13 @@ public:
     JQContext* GetContext() const { return m_identity.GetContext(); }
     bool IsReentrant() const { return bool(m_persistFlags1 & kKQAnyReentrant); }
     bool HasPersist2Bit27() const { return bool(m_persistFlags2 & kKQClassPrivateData); }
-    bool HasWarnings() const { return false; }
-    bool AlwaysTrue() const { return true; }
 
     // -- Library
     bool IsInLibrary() const;
     bool IsClassMember() const;
-    uint32_t GetClassLibraryWord() const;
-    MgErr LibraryValidateMember(int32_t, int32_t);
-    static bool IsNotClassLibraryMember(LinkObj*);
 
     // -- Units stored in the file of an owner
-    KQLinkObj* GetOwnerLink() const { return m_ownerLink; }
+    LinkObj* GetOwnerLink() const { return m_ownerLink; }
     bool HasInstanceOwner() const { return m_ownerLink != nullptr; }
     bool IsEmbedded() const { return bool(m_persistFlags2 & kKQEmbedded); }
     bool IsEmbeddedInstance() const;
@@ -136,7 +132,7 @@ public:
     TDR& GetSecondaryTD() { return m_secondaryTD; }
     // Bits of CompareInterface: 0 equal, -1 no comparison was possible.
     int32_t CompareInterface(LinkRef* member, void* errList, void* reply);
-    int32_t CheckDynamicDispatchInterface(void* errList, void* reply);
+    int32_t CheckDynamicDispatchInterface(void* errList, void* reply);  // 0: it may override what it overrides
 
     void SetLoadSource(LoadInstrumentSource* source) { m_loadSource = source; }
     void ClearLoadSource() { m_loadSource = nullptr; }
@@ -167,8 +163,8 @@ public:
     int32_t SetPurgeability(bool purgeable);  // false: one hold more. Any thread. Gives the new count
     bool IsPurgeable();
     void Close(int32_t mode);                 // soon, on the main thread
-    int32_t Purge(int32_t, int32_t);
-    int32_t MarkAndPurge(int32_t, int32_t);
+    void Purge(int32_t, int32_t);
+    void MarkAndPurge(int32_t, int32_t);
     void PhasedCloseDisconnectResetAndRemove(int32_t request);
     bool HasClones() const;
 
@@ -201,9 +197,9 @@ public:
 
     // -- What belongs to it
     FPDCODataInterface m_fpData;           // the values of its terminals and panel objects
-    UHandle m_auxiliary = nullptr;
+    AutoDSHandle<UHandle> m_auxiliary;
     uint64_t m_docMods = 0;                // a bit for each kind of change that an editor made
-    LStrHandle m_title = nullptr;
+    AutoDSHandle<LStrHandle> m_title;
     TagDataTable* m_tagData = nullptr;     // a clone's is its original's, as are the type maps
     DSTM* m_dstm = nullptr;                // of the data space
     DSTM* m_dstmSrc = nullptr;
@@ -221,9 +217,12 @@ public:
     GenericList<Gexon*> m_callees;
     Gexon* m_nextInTestSet = nullptr;
     Gexon* m_previousInTestSet = nullptr;
-    KQLinkObj* m_linkObj = nullptr;
+    uint32_t m_testSetStamp = 0;           // these two are of TestSet.cpp
+    uint32_t m_testSetInsertion = 0;
+    Gexon* m_nextProbeUnit = nullptr;      // of those that the header of a probed unit lists
+    LinkObj* m_linkObj = nullptr;          // a KQLinkObj
     LinkObj* m_library = nullptr;          // null: it is in none
-    KQLinkObj* m_ownerLink = nullptr;
+    LinkObj* m_ownerLink = nullptr;
     uint8_t m_deferLibraryCheck = 0;
 
     // -- Clones. An original has the lists, a clone the two pointers.
@@ -244,7 +243,7 @@ public:
     KQExecutionRecord m_execution;
 
 private:
-    void ShareTypesWithContext();
+    void MoveTypesToContext();
 };
 
 // Null: no such unit. The second looks further, and gives the original of a clone.

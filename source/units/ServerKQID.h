@@ -1,18 +1,15 @@
 // The number under which clients know a unit.
 #pragma once
-#include "core/Types.h"
+#include "objects/remote/LocalRef.h"
 
-class ServerKQID {
+class ServerKQID final : public LocalRef {
 public:
-    explicit ServerKQID(bool local);  // a unit that runs elsewhere has no number until its host gives it one
-    ~ServerKQID();
-    ServerKQID(const ServerKQID&) = delete;
-    ServerKQID& operator=(const ServerKQID&) = delete;
+    // A unit that runs elsewhere has no number until its host gives it one.
+    explicit ServerKQID(bool local) : m_published(local ? GetSelfRef() : 0) {}
 
     uint32_t PublishedId() const { return m_published; }  // 0: none
     void SetPublishedId(uint32_t id) { m_published = id; }
 
 private:
-    uint32_t m_cookie;
     uint32_t m_published;
 };

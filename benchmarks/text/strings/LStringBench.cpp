@@ -1,5 +1,6 @@
 // Long strings beside std::string.
 #include "core/memory/MemoryManager.h"
+#include "text/strings/JQSubString.h"
 #include "text/strings/LString.h"
 #include <benchmark/benchmark.h>
 #include <string>
@@ -24,6 +25,18 @@ void AppendOurs(benchmark::State& state)
 }
 BENCHMARK(AppendOurs)->Name("append ten characters 10,000 times/ours");
 
+void AppendToView(benchmark::State& state)
+{
+    LStrHandle text = nullptr;
+    for (auto _ : state) {
+        for (int i = 0; i < kPieces; i++)
+            if (JQSubString(&text).Append("ten bytes.", 10))
+                return state.SkipWithError("no memory");
+        DSDisposeHandleAndClear(&text);
+    }
+}
+BENCHMARK(AppendToView)->Name("append ten characters 10,000 times through a view/ours");
+
 void AppendPeer(benchmark::State& state)
 {
     for (auto _ : state) {
@@ -34,6 +47,7 @@ void AppendPeer(benchmark::State& state)
     }
 }
 BENCHMARK(AppendPeer)->Name("append ten characters 10,000 times/peer");
+BENCHMARK(AppendPeer)->Name("append ten characters 10,000 times through a view/peer");
 
 const std::string kLeft(1000, 'a'), kRight = kLeft;
 

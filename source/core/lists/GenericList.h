@@ -3,6 +3,7 @@
 #pragma once
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include <algorithm>
 #include <cstring>
 #include <memory>
 #include <vector>
@@ -61,6 +62,27 @@ public:
     template <class Compare, class Extra> int32_t FindIf(const T& value, Compare compare, Extra extra) const
     {
         return IndexWhere([&](const T& slot) { return compare(slot, value, extra) == 0; });
+    }
+
+    // In a list that Sort has sorted by compare(key, &slot, context). Where the key is missing, the complement of the
+    // place at which it belongs.
+    template <class Key, class Compare, class Context> int32_t BinarySearch(const Key& key, Compare compare, Context context) const
+    {
+        int32_t first = 0;
+        int32_t last = Count() - 1;
+        while (first <= last) {
+            const int32_t middle = (first + last) >> 1;
+            const int32_t order = compare(key, &m_elements[middle], context);
+            if (order == 0)
+                return middle;
+            (order < 0 ? last : first) = order < 0 ? middle - 1 : middle + 1;
+        }
+        return ~first;
+    }
+    template <class Compare, class Context> void Sort(Compare compare, Context context)  // compare(&slot, &slot, context)
+    {
+        std::stable_sort(m_elements.begin(), m_elements.end(),
+                         [&](const T& a, const T& b) { return compare(&a, &b, context) < 0; });
     }
 
     int32_t Remove(const T& value)  // 1: it was there

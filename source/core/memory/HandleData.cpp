@@ -72,11 +72,16 @@ UPtr ResizeData(UPtr data, uint32_t size)
         header->size = size;
         return MarkEnd(data);
     }
-    uint32_t rawSize = *header->raw + (size - header->size);
-    data = Reallocate(data, size, rawSize);
-    if (!data)
+    // Who adds a little will add more: room for half as much again spares him most of the moves.
+    const bool growsBySteps = size > header->size && size - header->size < size / 8;
+    const uint32_t tight = (offset + size + 7) & ~7u, roomy = tight + size / 2;
+    UPtr moved = growsBySteps ? Reallocate(data, size, roomy) : nullptr;
+    const uint32_t rawSize = moved ? roomy : tight;
+    if (!moved)
+        moved = Reallocate(data, size, tight);
+    if (!moved)
         return nullptr;
-    HeaderOf(data)->raw = reinterpret_cast<uint32_t*>(data - offset);
-    *HeaderOf(data)->raw = rawSize;
-    return MarkEnd(data);
+    HeaderOf(moved)->raw = reinterpret_cast<uint32_t*>(moved - offset);
+    *HeaderOf(moved)->raw = rawSize;
+    return MarkEnd(moved);
 }

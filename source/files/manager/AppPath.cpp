@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cctype>
 #include <cstring>
+#include <new>
 
 std::string (*gStartupAppSetting)();
 
@@ -28,7 +29,7 @@ static std::string ConfiguredApp()
 }
 
 MgErr FAppCStr(char* buffer, int32_t size)
-{
+try {
     std::string text = ConfiguredApp();
     if (text.empty() && gMGApp)
         text = gMGApp->GetAppFileName();
@@ -36,6 +37,8 @@ MgErr FAppCStr(char* buffer, int32_t size)
         return kArgErr;
     std::memcpy(buffer, text.c_str(), text.size() + 1);
     return kNoErr;
+} catch (const std::bad_alloc&) {
+    return kMemErr;
 }
 
 MgErr FGetAppPath(Path* path)

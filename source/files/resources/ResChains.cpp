@@ -137,11 +137,8 @@ MgErr OpenPath(const PathRef& path, int32_t mode, std::unique_ptr<ResFileStore>*
         *store = ImageStore(data, size);
         return kNoErr;
     }
-    File file = nullptr;
-    if (MgErr err = FMOpen(&file, &path, mode, kFMDenyNone))
-        return err == kArgErr && FIsAbsPath(&path) ? kNotFoundErr : err;
-    *store = FileStore(file, mode == kFMReadOnly);
-    return kNoErr;
+    const MgErr err = OpenFileStore(&path, mode, store);
+    return err == kArgErr && FIsAbsPath(&path) ? kNotFoundErr : err;
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "files/resources/ResFileStore.h"
 #include "core/memory/MemoryManager.h"
 #include <cstring>
+#include <new>
 #include <utility>
 
 namespace {
@@ -21,6 +22,10 @@ public:
     MgErr Read(uint32_t offset, void* to, uint32_t count) override
     {
         if (count > kAhead / 2)
+            return ReadFile(offset, count, nullptr, to);
+        if (!m_ahead)
+            m_ahead.reset(new (std::nothrow) uint8_t[kAhead]);
+        if (!m_ahead)
             return ReadFile(offset, count, nullptr, to);
         if (!Holds(m_aheadSize, offset - m_aheadOffset, count))
             if (MgErr err = ReadAhead(offset))
@@ -69,8 +74,6 @@ private:
     MgErr ReadAhead(uint32_t offset)
     {
         int32_t actual = 0;
-        if (!m_ahead)
-            m_ahead = std::make_unique<uint8_t[]>(kAhead);
         m_aheadSize = 0;
         MgErr err = ReadFile(offset, kAhead, &actual, m_ahead.get());
         if (err && !(err == kNotResourceFileErr && actual > 0))
@@ -174,5 +177,18 @@ private:
 }  // namespace
 
 std::unique_ptr<ResFileStore> FileStore(File file, bool readOnly) { return std::make_unique<OpenFile>(file, readOnly); }
+
+MgErr OpenFileStore(ConstPath path, int32_t mode, std::unique_ptr<ResFileStore>* store)
+{
+    File file = nullptr;
+    if (MgErr err = FMOpen(&file, path, mode, kFMDenyNone))
+        return err;
+    store->reset(new (std::nothrow) OpenFile(file, mode == kFMReadOnly));
+    if (*store)
+        return kNoErr;
+    FMClose(file);
+    return kMemErr;
+}
+
 std::unique_ptr<ResFileStore> HandleStore(UHandle data, bool readOnly) { return std::make_unique<Memory>(data, readOnly); }
 std::unique_ptr<ResFileStore> ImageStore(const uint8_t* data, uint32_t size) { return std::make_unique<ForeignImage>(data, size); }

@@ -130,30 +130,32 @@ MgErr ROpenMemFile(UHandle data, int32_t mode, int32_t* refnum, QuadChar* type, 
 
 MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum)
 {
-    std::vector<ResChain*> members;
-    ResChain* chain = nullptr;
     if (!refnum)
         return kArgErr;
-    for (int32_t i = 0; i < count; i++) {
-        ResFile* file = RGetResFile(refnums[i]);
-        if (file == GetNULLResFile())
-            DBG_REPORT(kDWarnInternal, "RChain called with RsrcFile that is not in map.");
-        else
-            members.push_back(file);
-    }
-    if (MgErr err = NewJQResChain(&chain, members, false))
-        return err;
-    *refnum = PublishChain(chain, nullptr);
-    return *refnum ? kNoErr : kMemErr;
+    return CodeOf([&]() -> MgErr {
+        std::vector<ResChain*> members;
+        ResChain* chain = nullptr;
+        for (int32_t i = 0; i < count; i++) {
+            ResFile* file = RGetResFile(refnums[i]);
+            if (file == GetNULLResFile())
+                DBG_REPORT(kDWarnInternal, "RChain called with RsrcFile that is not in map.");
+            else
+                members.push_back(file);
+        }
+        if (MgErr err = NewJQResChain(&chain, members, false))
+            return err;
+        *refnum = PublishChain(chain, nullptr);
+        return *refnum ? kNoErr : kMemErr;
+    });
 }
 
 MgErr RGetFileTypeAndCreator(ConstPath path, QuadChar* type, QuadChar* creator)
 {
-    File file = nullptr;
+    std::unique_ptr<ResFileStore> file;
     ResFileMap map;
-    MgErr err = FMOpen(&file, path, kFMReadOnly, kFMDenyNone);
+    MgErr err = OpenFileStore(path, kFMReadOnly, &file);
     if (!err)
-        err = map.ReadHeader(*FileStore(file, true));
+        err = map.ReadHeader(*file);
     if (type)
         *type = err ? 0 : map.header.type;
     if (creator)

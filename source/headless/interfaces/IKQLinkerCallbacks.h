@@ -14,7 +14,10 @@ public:
     constexpr virtual ~IKQLinkerCallbacks() = default;
 
     virtual LinkObj* GetLinkObj(DataSpace*) { return nullptr; }
+    virtual LinkObj* GetLinkObj(Gexon*) { return nullptr; }
     virtual Gexon* GetKQForLinkObj(const LinkObj*) { return nullptr; }  // null: not the object of a unit
+    // Gives a unit its link object. kArgErr: there is one of that identity.
+    [[nodiscard]] virtual MgErr CreateKQLinkObj(Gexon*, const LinkIdentity&, QuadChar type) { return 0; }
     virtual Gexon* GetKQForLinkObj_ScaryImpending2010Release(const LinkObj*) { return nullptr; }
     virtual GenericList<DataSpace*>* GetMultiPubs(DSLinkObj*) { return nullptr; }
     virtual void NotifyKQOfChangedLink(Gexon*, const LinkOffsetList*) {}  // null: no offsets

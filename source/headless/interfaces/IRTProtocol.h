@@ -17,7 +17,7 @@ public:
 
     virtual int32_t PostRJQDocMod(DownLoadableLinkObj*) { return 0; }
     virtual void RJQSendAppState(DataSpace*) {}
-    virtual void RJQCloseInstrument(KQLinkObj*) {}
+    virtual void RJQCloseInstrument(LinkObj*) {}
     virtual void RJQKQStateInfo(DataSpace*) {}
     virtual void EJQUpdateFPObserverExistence(Gexon*) {}
     virtual MgErr RJQGetMemoryStats(OSMemStat*) { return 1; }

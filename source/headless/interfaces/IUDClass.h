@@ -13,6 +13,8 @@ public:
     virtual void GetImpliedRefees(LinkObj*, std::vector<LinkObj*>*) {}
     virtual int32_t MarkAppRefers_API(Gexon*, uint32_t mark, Gexon* stop) { return 0; }
     virtual int32_t FindDynamicDispatchInputTerminal(Gexon*) { return -1; }  // -1: it has none
+    virtual bool OverridesMemberThatForbidsIt(Gexon*, int32_t mode) { return false; }
+    virtual MgErr GetParentLibrary(LinkObj* udClass, LinkObj** parent) { return 7; }  // an error at the top
 
     // Reservation of the classes whose methods a unit calls, and what follows once they are free again.
     virtual MgErr ReserveUDClass(void* udClass, void* reservation) { return 0; }

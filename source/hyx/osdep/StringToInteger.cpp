@@ -1,3 +1,4 @@
+#include "core/SmallHelpers.h"
 #include "hyx/Exception.h"
 #include "hyx/osdep/NumberText.h"
 #include <algorithm>
@@ -6,15 +7,6 @@
 namespace fq::hyx::osdep {
 
 static constexpr char kFile[] = "fq/hyx/osdep/StringToInteger";
-
-// At least the radix for what is no digit.
-static uint32_t DigitValue(char16_t c)
-{
-    if (c >= '0' && c <= '9')
-        return c - '0';
-    char16_t letter = c & ~0x20;
-    return letter >= 'A' && letter <= 'Z' ? letter - 'A' + 10 : UINT32_MAX;
-}
 
 // Leaves the digits and what follows them.
 static std::u16string_view SkipToDigits(std::u16string_view text, uint32_t radix, bool& negative)

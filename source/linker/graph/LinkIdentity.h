@@ -18,9 +18,7 @@ enum LinkFileState : int32_t {
     kFileInPackedLibrary = 4,
 };
 
-constexpr int32_t kLinkBuckets = 751;
-
-// The bucket of a name, 0 to 750: only its last part counts, without its case. "Upper case" and "ignoring case"
+// The bucket of a name in the link table, 0 to 750: only its last part counts, without its case. "Upper case" and "ignoring case"
 // mean the same letters here, or equal names would not be found.
 int32_t LinkIdentityBucketHash(const QualifiedName& name);
 

@@ -11,6 +11,7 @@
 #include "core/lists/GenericList.h"
 #include "linker/graph/LinkFlags.h"
 #include "linker/graph/LinkIdentity.h"
+#include "linker/graph/LinkWatcher.h"
 #include "linker/state/ErrorReport.h"
 
 class AliasLinkObj;
@@ -28,21 +29,9 @@ using LinkRefList = GenericList<LinkRef*>;
 // Every link object and every reference inherits from this kind; none is exactly it.
 constexpr QuadChar kLinkBaseType = MakeQuadChar("BASE");
 
-// Knows whether its object still lives. The owner makes and drops it, on any thread.
-class LinkObjWatcher {
+class LinkObjWatcher : public LinkWatcher<LinkObj> {
 public:
-    explicit LinkObjWatcher(LinkObj* object) { Watch(object); }
-    ~LinkObjWatcher() { Watch(nullptr); }
-    LinkObjWatcher(const LinkObjWatcher&) = delete;
-    LinkObjWatcher& operator=(const LinkObjWatcher&) = delete;
-
-    void Watch(LinkObj* object);  // instead of the present one
-    LinkObj* Get() const { return m_object; }  // null: it is gone, or there never was one
-
-private:
-    friend class LinkObj;
-    LinkObj* m_object = nullptr;
-    LinkObjWatcher* m_next = nullptr;
+    using LinkWatcher::LinkWatcher;
 };
 
 class LinkObj {
@@ -146,6 +135,7 @@ public:
     // -- Renaming (linker/rename)
     MgErr UpdateName(const LinkIdentity& newIdentity, ReferAction action);
     bool UpdateNamePreflight(LoadState* load);
+    bool UpdateNamePreflightOne(LoadState* load);
     virtual void UpdateNamePreamble(bool nested) {}
     virtual void UpdateNamePreamblePart2(bool nested, const LinkIdentity& newIdentity) {}
     virtual void MarkRenameFollowers() {}
@@ -186,7 +176,7 @@ public:
     virtual MgErr EnqueueRefees(LinkObjQueue* queue);
     MgErr AddToRemoveQueue(LinkObjQueue* queue, bool closeWindow);
     MgErr ProcessRemoveMarks(LinkObjQueue* queue);
-    bool IsOnRemoveQueue() const { return m_onRemoveQueue; }
+    bool IsInCloseOperation() const { return m_onRemoveQueue || HasFlags(kObjOnPurgeList | kObjOnCloseList); }
     static uint64_t gPurgeScratchCallCounter;
 
     // -- What an application consists of. Each gives the number of objects that it marked. Without a visited mask
@@ -251,16 +241,17 @@ protected:
     LinkObj(const LinkIdentity& identity, int32_t listed);
     virtual ~LinkObj();
 
-    void SetIdentity(const LinkIdentity& identity) { m_identity = identity; }  // of an object that is not listed now
     void AddToLinkTable();
     void RemoveFromLinkTable();
-    MgErr MergeWaitingRefs();
-    bool UpdateNamePreflightOne(LoadState* load);
-    MgErr Remove(bool recurse);  // deletes the object
+    void MoveInLinkTable(const LinkIdentity& newIdentity);
+    void MergeWaitingRefs();
+    MgErr Remove(bool recurse);  // deletes the object. kFailureErr: the close operation has not let it go
     void MarkRemoved();
+    MgErr DodgeRemoval(bool closeWindow);
 
 private:
-    friend class LinkObjWatcher;
+    friend LinkWatcher<LinkObj>;
+    friend LinkObjQueue;
 
     uint64_t m_flags = kObjIncomplete;
     uint64_t m_permanentFlags = 0;  // set again whenever bits are cleared
@@ -273,7 +264,7 @@ private:
     LinkRefList m_refs;
     LinkRefList m_refdBy;
     LinkObjErrorReport m_errorReport{this};
-    LinkObjWatcher* m_watchers = nullptr;
+    LinkWatcher<LinkObj>* m_watchers = nullptr;
 
     static uint64_t m_usedDynFlags;
     static uint64_t m_persistentDynFlags;

@@ -2,30 +2,15 @@
 // refee by identity, and once bound also knows the object. The refer owns it; the link table files it under the
 // identity, bound or waiting. Only the linker's thread touches references.
 #pragma once
+#include "linker/graph/LinkListIterator.h"
 #include "linker/graph/LinkObj.h"
 
 class BasicObject;
 class Gexon;
 
-// Knows whether its reference still lives.
-class LinkRefWatcher {
+class LinkRefWatcher : public LinkWatcher<LinkRef> {
 public:
-    explicit LinkRefWatcher(LinkRef* ref) { Watch(ref); }
-    LinkRefWatcher(const LinkRefWatcher& other) { Watch(other.m_ref); }
-    LinkRefWatcher& operator=(const LinkRefWatcher& other)
-    {
-        Watch(other.m_ref);
-        return *this;
-    }
-    ~LinkRefWatcher() { Watch(nullptr); }
-
-    void Watch(LinkRef* ref);  // instead of the present one
-    LinkRef* Get() const { return m_ref; }  // null: it is gone
-
-private:
-    friend class LinkRef;
-    LinkRef* m_ref = nullptr;
-    LinkRefWatcher* m_next = nullptr;
+    using LinkWatcher::LinkWatcher;
 };
 
 class LinkRef {
@@ -116,15 +101,17 @@ protected:
     void RemoveFromLinkTable();
 
 private:
-    friend class LinkRefWatcher;
+    friend LinkWatcher<LinkRef>;
     void ResolveRelativeRefeePath(LinkObj* refer);
     void ChangeIdentity(const LinkIdentity& identity);
     MgErr RetestRefeeBadState(LinkObj* newRefee);
+    MgErr Rebind(LinkObj* newRefee, LinkObj* realRefer);
     MgErr RemoveCore(bool recurse);
 
     uint32_t m_flags = kRefIncomplete;
+    bool m_inLinkTable = false;
     LinkIdentity m_identity;
-    LinkRefWatcher* m_watchers = nullptr;
+    LinkWatcher<LinkRef>* m_watchers = nullptr;
 };
 
 extern bool gDoNotDetectDuplicateRefs;
@@ -132,30 +119,7 @@ extern bool gDoNotDetectDuplicateRefs;
 // The first of that kind and identity (the path doesn't count). Exact: kinds derived from it don't count either.
 LinkRef* FindLinkRefInList(LinkRefList& list, const LinkIdentity& identity, QuadChar type, bool exactType);
 
-// Walks references of a kind: of one list, or of the whole link table. What joins a list meanwhile is not seen; what
-// leaves one spoils the walk, so whoever binds or removes on the way walks over watchers.
-class LinkRefIterator {
-public:
-    LinkRefIterator(LinkRefList& list, QuadChar type) { Reset(list, type); }
-    explicit LinkRefIterator(QuadChar type);  // LinkRefIteratorAll: every reference there is
-    virtual ~LinkRefIterator() = default;
-    LinkRefIterator(const LinkRefIterator&) = delete;
-    LinkRefIterator& operator=(const LinkRefIterator&) = delete;
-
-    void Reset(LinkRefList& list, QuadChar type);
-    bool More() const { return m_index < m_count; }
-    LinkRef* Current() const { return More() ? m_list->At(m_index) : nullptr; }
-    LinkRefIterator& Next();
-
-private:
-    void Enter(LinkRefList& list);
-
-    int32_t m_bucket = -1;  // -1: one list only
-    LinkRefList* m_list = nullptr;
-    int32_t m_count = 0;
-    int32_t m_index = -1;
-    QuadChar m_type = 0;
-};
+using LinkRefIterator = LinkListIterator<LinkRef>;  // LinkRefIteratorAll: made with a kind only
 
 class AllRefsIterator final : public LinkRefIterator {
 public:

@@ -2,7 +2,7 @@
 // its refee, whether that is there or not. Only the linker's thread comes here.
 #pragma once
 #include "linker/graph/LinkRef.h"
-#include <deque>
+#include <vector>
 
 class DataSpace;
 
@@ -16,6 +16,7 @@ extern LinkBucket* gBuckets;  // kLinkBuckets of them, from InitLinker on
 
 // Before the first link object. Reads the linker's settings; running out of memory stops the engine.
 void InitLinker();
+void UninitLinker();  // link objects that are left are not destroyed
 extern bool gReportMovingKQs;
 extern bool gReportMovingKQLibKQs;
 extern bool gRelaxQualifiedNameMatching;
@@ -29,34 +30,13 @@ LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, QuadChar 
 LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, QuadChar type, int32_t anyContext, LinkObjList* out,
                                 MgErr* err);
 LinkObj* FindDSLinkObjForKQ(DataSpace* dataSpace);
+// Whether an object has the name, or a reference waits for it: by its last part only, or whole.
+bool IsLinkNameInUse(const LinkIdentity& identity, bool byFileName);
 // From *next (may be null: the first) on; *next then stands behind it.
 LinkRef* FindFirstRefOfType(LinkRefList& list, int32_t* next);  // of kind 'KQLB', the owning library
 
-// Walks link objects of a kind, of one list or of the whole table. What joins a list meanwhile is not seen; what leaves
-// one spoils the walk: for that there is LinkObjWatcherList.
-class LinkObjIterator {
-public:
-    explicit LinkObjIterator(QuadChar type);
-    LinkObjIterator(LinkObjList& list, QuadChar type);  // LinkObjIteratorBucket
-    virtual ~LinkObjIterator() = default;
-    LinkObjIterator(const LinkObjIterator&) = delete;
-    LinkObjIterator& operator=(const LinkObjIterator&) = delete;
+using LinkObjIterator = LinkListIterator<LinkObj>;  // LinkObjIteratorBucket: made with a list, too
 
-    bool More() const { return m_index < m_count; }
-    LinkObj* Current() const { return More() ? m_list->At(m_index) : nullptr; }
-    LinkObjIterator& Next();
-
-private:
-    void Enter(LinkObjList& list);
-
-    int32_t m_bucket = -1;  // -1: one list only
-    LinkObjList* m_list = nullptr;
-    int32_t m_count = 0;
-    int32_t m_index = -1;
-    QuadChar m_type;
-};
-
-// The objects and references that are there now, for walks on which some may go. A null object or reference has gone.
-using LinkObjWatcherList = std::deque<LinkObjWatcher>;
-using LinkRefWatcherList = std::deque<LinkRefWatcher>;
-LinkRefWatcherList WatchRefs(LinkRefList& list, QuadChar type = kLinkBaseType);
+// What is there now, for walks on which some may go; a watcher of what has gone gives null.
+std::vector<LinkObjWatcher> WatchLinkObjs(QuadChar type);
+std::vector<LinkRefWatcher> WatchRefs(LinkRefList& list, QuadChar type = kLinkBaseType);

@@ -18,8 +18,8 @@ public:
 
     bool Add(LinkObj* object) { return MayChange(object) && m_members.insert(object).second; }  // true: it is new
     bool Remove(LinkObj* object) { return MayChange(object) && m_members.erase(object) > 0; }
+    LinkObj* Owner() const { return m_owner; }
     const LinkObjSet& Members() const { return m_members; }
-    void Assign(const LinkObjSet& members) { m_members = members; }
     void Clear() { m_members.clear(); }
     void SetInFlight(LinkObj* object) { m_inFlight = object; }
 

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int32_t kLastAbsTime = kAbsTimeClass + 0x3FFF;
+constexpr int32_t kLastAbsTime = kAbsTimeClass + 0x3FFF, kFirstFixed = -kMaxKCodePrecision - 1;
 
 // Classes whose codes count their precision up from the class itself.
 struct KCodeRange { int32_t kind, largestPrecision; };
@@ -137,11 +137,30 @@ KCodeParts SplitKCode(int16_t kCode)
             return {range.kind, kCode - range.kind};
     if (kCode >= kAbsTimeClass && kCode <= kLastAbsTime)
         return {kAbsTimeClass, kCode & kTimeDigits};
-    if (kCode < -kMaxKCodePrecision - 1)
+    if (kCode < kFirstFixed)
         return {kPolarClass, kCode - kPolarClass};
     DBG_REPORT(kDWarnInternal, "Bad k_code: " << kCode);
     return {kFixedClass, 0};
 }
+
+static int32_t FormatInGroup(int32_t group, int32_t precision)
+{
+    for (KCodeRange range : kCountedRanges)
+        if (range.kind == group)
+            return CodeInRange(range, precision);
+    if (group == kFixedClass)
+        return precision <= kMaxKCodePrecision ? FixedKCode(precision) : 0;
+    if (group == kPolarClass)
+        return precision < kFirstFixed - kPolarClass ? group + precision : group;
+    if ((group >= kDecimalKCode && group <= kBinaryKCode) || (group > kAbsTimeClass && group <= kLastAbsTime))
+        return group;
+    if (group == kAbsTimeClass)
+        return group + precision;
+    DBG_REPORT(kDWarnInternal, "Wrong output k-code in SetFormat function:" << group);
+    return 0;
+}
+
+void SetFormatKCode(int16_t* kCode, int32_t group) { *kCode = int16_t(FormatInGroup(group, KCodeValue(*kCode))); }
 
 int32_t KCodeClass(int16_t kCode) { return SplitKCode(kCode).kind; }
 int32_t KCodeValue(int16_t kCode) { return SplitKCode(kCode).value; }
@@ -248,14 +267,16 @@ int32_t StringToNumByKCode(const int16_t* kCode, const void* text, int32_t lengt
     const uint8_t* start = static_cast<const uint8_t*>(text);
     const uint8_t* end = start + length;
     const uint8_t* cursor = start;
-    int64_t number = StrToNum64(&cursor, length, numType, base, isUnsigned);
+    const int32_t wide = isUnsigned ? uQ : iQ;  // floating-point targets have room for all that fits into 64 bits
+    const bool isFloat = NumClass(numType) == kFloat;
+    int64_t number = StrToNum64(&cursor, length, isFloat ? wide : numType, base, isUnsigned);
     if (cursor == start)
         return 0;
     if (NumClass(numType) > kFloat) {
         DBG_REPORT(kDWarn, "Cannot convert string to type " << (numType & 15) << ".");
         return 0;
     }
-    ConvertNum(iQ, &number, numType, value);
+    ConvertNum(isFloat ? wide : iQ, &number, numType, value);
     while (cursor < end && *cursor == ' ')
         cursor++;
     return cursor == end;

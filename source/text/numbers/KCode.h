@@ -26,6 +26,9 @@ int32_t KCodeValue(int16_t kCode);  // the precision; 0 for 64 to 68
 struct KCodeParts { int32_t kind, value; };
 KCodeParts SplitKCode(int16_t kCode);  // both at once
 
+// Moves a code to the same precision in another class, or to a code that has none.
+void SetFormatKCode(int16_t* kCode, int32_t group);
+
 // Of absolute times; the low four bits count the digits of the second's fraction.
 enum KCodeTimeFlag : int32_t {
     kTimeDigits = 0x000F, kTimeShown = 0x0010, kTime24Hours = 0x0020, kTimeSeconds = 0x0040,

@@ -1,7 +1,6 @@
 #include "text/numbers/NumToStr.h"
 #include "core/DebugStream.h"
 #include "text/strings/CString.h"
-#include "text/numbers/KCode.h"
 #include <algorithm>
 #include <cstring>
 
@@ -75,24 +74,3 @@ int32_t NumToStrI32(int32_t value, char* to, int32_t size, int32_t base, int32_t
     bool negative = base == 10 && value < 0;
     return MakeStr(negative ? -uint32_t(value) : uint32_t(value), negative, to, size, base, ok);
 }
-
-// -- Display formats
-
-static int32_t FormatInGroup(int32_t group, int32_t position)
-{
-    switch (group) {
-    case kSIPrefixClass: return std::min(group + position, 130);
-    case kEngineeringClass: return std::min(group + position, 162);
-    case kRelTimeClass: return std::min(group + position, 299);
-    case kAbsTimeClass: return std::min(group + position, 16895);
-    case kScientificClass: return std::min(group + position, int32_t(kMaxKCodePrecision));
-    case kFixedClass: return position <= kMaxKCodePrecision ? -position : 0;
-    case kPolarClass: return position < 36 ? group + position : group;  // -64 is no format
-    }
-    if ((group >= kDecimalKCode && group <= kBinaryKCode) || (group > kAbsTimeClass && group <= 16895))
-        return group;
-    DBG_REPORT(kDWarnInternal, "Wrong output k-code in SetFormat function:" << group);
-    return 0;
-}
-
-void SetFormatKCode(int16_t* kCode, int32_t group) { *kCode = int16_t(FormatInGroup(group, KCodeValue(*kCode))); }

@@ -8,6 +8,3 @@ int32_t NumToStrU64(uint64_t value, char* to, int32_t size, int32_t base, int32_
 int32_t NumToStrU32(uint32_t value, char* to, int32_t size, int32_t base, int32_t* ok = nullptr);
 int32_t NumToStrI64(int64_t value, char* to, int32_t size, int32_t base, int32_t* ok = nullptr);
 int32_t NumToStrI32(int32_t value, char* to, int32_t size, int32_t base, int32_t* ok = nullptr);
-
-// Moves a numeric display format to the same position in another group of formats.
-void SetFormatKCode(int16_t* kCode, int32_t group);

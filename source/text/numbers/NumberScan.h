@@ -13,6 +13,8 @@ public:
     void Next() { ++m_at; }
     int32_t Position() const { return int32_t(m_at - m_start); }
     void MoveTo(int32_t position) { m_at = m_start + position; }
+    const uint8_t* At(int32_t position) const { return m_start + position; }
+    bool IsAtEnd() const { return m_at == m_end; }
 
 private:
     const uint8_t* m_start;

@@ -1,3 +1,4 @@
+#include "core/SmallHelpers.h"
 #include "text/numbers/NumberScan.h"
 #include "text/numbers/TextToNum.h"
 #include <limits>
@@ -26,17 +27,11 @@ uint32_t PinSmall(int64_t value, int32_t numType, int32_t base)
     return uint32_t(value < range.low ? range.low : value > range.high ? range.high : value);
 }
 
-int32_t DigitValue(int32_t c)  // 36 and more: no digit
-{
-    if (IsDecimalDigit(c))
-        return c - '0';
-    int32_t letter = (c | 0x20) - 'a';
-    return letter >= 0 && letter < 26 ? letter + 10 : 36;
-}
-
 // An integer of 32 or 64 bits as its bits.
 template <class Bits, class Cursor> Bits ReadInteger(Cursor& cursor, int32_t numType, int32_t base, bool takesSign)
 {
+    if (base < 2 || base > 36)
+        return 0;
     constexpr Bits kLargestUnsigned = std::numeric_limits<Bits>::max(), kLargestSigned = kLargestUnsigned / 2;
     bool isSigned = NumClass(numType) != kUnsignedInt;
     Bits limit = isSigned && base == 10 ? kLargestSigned : kLargestUnsigned;
@@ -48,7 +43,7 @@ template <class Bits, class Cursor> Bits ReadInteger(Cursor& cursor, int32_t num
     const Bits lastSafe = limit / Bits(base) - 1;  // up to here another digit always fits
     Bits value = 0;
     bool overflow = false;
-    for (int32_t digit; (digit = DigitValue(cursor.Peek())) < base; cursor.Next()) {
+    for (uint32_t digit; (digit = DigitValue(cursor.Peek())) < uint32_t(base); cursor.Next()) {
         overflow = overflow || (value > lastSafe && (limit - Bits(digit)) / Bits(base) < value);
         value = value * Bits(base) + Bits(digit);
     }

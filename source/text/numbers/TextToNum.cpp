@@ -22,36 +22,30 @@ double ParseDouble(const char* text, const char* end)
 }
 
 // Moves the cursor behind a number, and gives its value.
-bool ReadReal(const uint8_t** cursor, const uint8_t* end, uint8_t decimalPoint, double* value)
+bool ReadReal(TextCursor& cursor, uint8_t decimalPoint, double* value)
 {
-    const uint8_t* behind = ScanNumberSyntax(*cursor, int32_t(end - *cursor), decimalPoint);
-    if (behind == *cursor)
+    const int32_t start = cursor.Position();
+    char sign;
+    if (!SkipRealNumber(cursor, decimalPoint, &sign))
         return false;
-    *value = TextToFloat64(*cursor, int32_t(behind - *cursor), decimalPoint);
-    *cursor = behind;
+    *value = TextToFloat64(cursor.At(start), cursor.Position() - start, decimalPoint);
     return true;
 }
 
-void SkipBlanks(const uint8_t** cursor, const uint8_t* end)
+// Whether nothing but blanks follows.
+bool EndsHere(TextCursor& cursor)
 {
-    while (*cursor < end && **cursor == ' ')
-        ++*cursor;
-}
-
-bool Skip(const uint8_t** cursor, const uint8_t* end, uint8_t c)
-{
-    bool found = *cursor < end && **cursor == c;
-    *cursor += found;
-    return found;
+    SkipBlanks(cursor);
+    return cursor.IsAtEnd();
 }
 
 // The end of a number that has an SI prefix directly behind it, or null.
 const uint8_t* FindPrefixedEnd(const uint8_t* text, int32_t length, uint8_t decimalPoint)
 {
     TextCursor cursor(text, length);
-    ::SkipBlanks(cursor);
+    SkipBlanks(cursor);
     SkipSign(cursor);
-    ::SkipBlanks(cursor);
+    SkipBlanks(cursor);
     const uint8_t* prefix = SkipDecimal(cursor, decimalPoint) ? text + cursor.Position() : text + length;
     return prefix < text + length && MatchSIPrefix(&prefix, text + length) >= 0 ? prefix : nullptr;
 }
@@ -59,48 +53,40 @@ const uint8_t* FindPrefixedEnd(const uint8_t* text, int32_t length, uint8_t deci
 struct Complex { double real, imaginary; };
 
 // 1 when the whole text was one complex number.
-int32_t ReadComplex(const uint8_t* cursor, const uint8_t* end, uint8_t decimalPoint, Complex* z)
+int32_t ReadComplex(TextCursor cursor, uint8_t decimalPoint, Complex* z)
 {
     *z = {gENaN, 0};
-    if (!ReadReal(&cursor, end, decimalPoint, &z->real))
+    if (!ReadReal(cursor, decimalPoint, &z->real))
         return 0;
-    SkipBlanks(&cursor, end);
-    if (cursor == end)
+    if (EndsHere(cursor))
         return 1;
-    if (Skip(&cursor, end, 'i')) {
+    if (SkipCharacter(cursor, 'i')) {
         *z = {0, z->real};
-        SkipBlanks(&cursor, end);
-        return cursor == end;
+        return EndsHere(cursor);
     }
 
-    TextCursor word(cursor, int32_t(end - cursor));
-    bool polar = SkipWord(word, "arg");
-    cursor += word.Position();
-    SkipBlanks(&cursor, end);
-    Skip(&cursor, end, '+');
-    SkipBlanks(&cursor, end);
-    bool negative = Skip(&cursor, end, '-');
-    if (!ReadReal(&cursor, end, decimalPoint, &z->imaginary)) {
+    const bool polar = SkipWord(cursor, "arg");
+    SkipBlanks(cursor);
+    SkipCharacter(cursor, '+');
+    SkipBlanks(cursor);
+    const bool negative = SkipCharacter(cursor, '-');
+    if (!ReadReal(cursor, decimalPoint, &z->imaginary)) {
         z->imaginary = gENaN;
         return 0;
     }
     if (negative)
         z->imaginary = -z->imaginary;
-    SkipBlanks(&cursor, end);
-    bool closed = polar || Skip(&cursor, end, 'i');
+    SkipBlanks(cursor);
+    const bool closed = polar || SkipCharacter(cursor, 'i');
     if (polar)
         PolarToRectangular(&z->real, &z->imaginary);
-    SkipBlanks(&cursor, end);
-    return closed && cursor == end;
+    return EndsHere(cursor) && closed;
 }
 
-int32_t ReadFloat(const uint8_t* cursor, const uint8_t* end, uint8_t decimalPoint, double* value)
+int32_t ReadFloat(TextCursor cursor, uint8_t decimalPoint, double* value)
 {
     *value = gENaN;
-    if (!ReadReal(&cursor, end, decimalPoint, value))
-        return 0;
-    SkipBlanks(&cursor, end);
-    return cursor == end;
+    return ReadReal(cursor, decimalPoint, value) && EndsHere(cursor);
 }
 
 int32_t ReadNumber(const void* text, int32_t length, int32_t numType, void* value, int16_t* kCode,
@@ -128,10 +114,10 @@ int32_t ReadNumber(const void* text, int32_t length, int32_t numType, void* valu
         }
     }
 
-    const uint8_t* start = static_cast<const uint8_t*>(text);
+    const TextCursor start(text, length);
     if (numClass == kComplex) {
         Complex z;
-        int32_t isWhole = ReadComplex(start, start + length, decimalPoint, &z);
+        int32_t isWhole = ReadComplex(start, decimalPoint, &z);
         ConvertNum(cX, &z, numType, value);
         return isWhole;
     }
@@ -139,7 +125,7 @@ int32_t ReadNumber(const void* text, int32_t length, int32_t numType, void* valu
     if (numClass != kFloat || isIntegerFormat)
         return StringToNumByKCode(kCode, text, length, numType, value);
     double x;
-    int32_t isWhole = ReadFloat(start, start + length, decimalPoint, &x);
+    int32_t isWhole = ReadFloat(start, decimalPoint, &x);
     ConvertNum(fX, &x, numType, value);
     return isWhole;
 }
@@ -194,7 +180,9 @@ double SciTextToFloat64(const uint8_t** cursor, int32_t length, uint8_t decimalP
             return TextToFloat64(number, numberLength, decimalPoint);
         }
     }
-    ReadReal(cursor, *cursor + length, decimalPoint, &value);
+    TextCursor number(*cursor, length);
+    ReadReal(number, decimalPoint, &value);
+    *cursor += number.Position();
     return value;
 }
 

@@ -12,7 +12,7 @@ class ByteStreamIterator;
 
 // -- Integers
 // Blanks, one sign (not in the UInt forms), then digits; above base 10 letters of either case are digits.
-// Without any digit the result is 0. In other bases than 10 a signed type is read as the unsigned one of its size.
+// Without any digit, and for a base that isn't 2 to 36, the result is 0. In other bases than 10 a signed type is read as the unsigned one of its size.
 // What is too large gives the largest value (with a minus the smallest); 8 and 16 bits are pinned to their range.
 int32_t StrToInt32Core(const uint8_t** cursor, int32_t length, int32_t numType, int32_t base);
 uint32_t StrToUInt32Core(const uint8_t** cursor, int32_t length, int32_t numType, int32_t base);

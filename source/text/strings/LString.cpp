@@ -180,7 +180,15 @@ MgErr LStrAppendLStr(LStrHandle h, const LStr* s) { return h ? AppendText(&h, Te
 
 MgErr LStrAppendLStrEfficient(LStrHandle h, const LStr* s)
 {
-    return h ? AppendText(&h, Text(s), Length(s), false) : kArgErr;
+    if (!h || !s)
+        return h ? kNoErr : kArgErr;
+    LStr* own = *h;
+    const uint32_t length = uint32_t(s->cnt), size = kLStrHeader + uint32_t(own->cnt) + length;
+    if (length > uint32_t(kMaxLength - own->cnt) || size > DSGetHandleSize(h))
+        return AppendText(&h, s->str, s->cnt, false);
+    std::memmove(own->str + own->cnt, s->str, length);
+    own->cnt += int32_t(length);
+    return kNoErr;
 }
 
 MgErr LStrAppendNulChar(LStrHandle h) { return h ? AppendText(&h, "", 1, true) : kArgErr; }

@@ -368,6 +368,7 @@ bool Formatter::FetchPositions()
 // A precision cuts the whole field, its padding included.
 void Formatter::PrintText(const Directive& d, const void* text, int32_t length)
 {
+    length = std::max(length, 0);  // a text that isn't one has no characters
     int32_t room = d.precision < 0 ? INT32_MAX : d.precision;
     int32_t padding = std::max(d.width - length, 0);
     int32_t before = d.leftJustify ? 0 : std::min(padding, room);

@@ -41,10 +41,10 @@ static double PinFraction(double fraction)
     return fraction >= 1 && std::isfinite(fraction) ? fraction - std::floor(fraction) : 0;
 }
 
-static void AppendFraction(double fraction, int32_t digits, int32_t minDigits, std::string& text)
+static MgErr AppendFraction(double fraction, int32_t digits, int32_t minDigits, std::string& text)
 {
-    if (digits < 1)
-        return;
+    if (digits < 1 || digits > INT32_MAX - 2)
+        return digits < 1 ? kNoErr : kArgErr;
     fraction = PinFraction(fraction);
     char number[80];
     const int32_t precision = Min(Max(digits, minDigits), kMaxKCodePrecision);
@@ -54,14 +54,12 @@ static void AppendFraction(double fraction, int32_t digits, int32_t minDigits, s
     const size_t end = text.size() + size_t(digits) + 1;
     text.append(number + 1, size_t(Min(length, digits + 2) - 1));
     text.resize(end, '0');
+    return kNoErr;
 }
 
 MgErr FractionText(LStrHandle* text, int32_t digits, int32_t append, int32_t minDigits, double fraction)
 {
-    return PutText(text, append, [&](std::string& made) {
-        AppendFraction(fraction, digits, minDigits, made);
-        return kNoErr;
-    });
+    return PutText(text, append, [&](std::string& made) { return AppendFraction(fraction, digits, minDigits, made); });
 }
 
 // Relative times
@@ -72,7 +70,8 @@ struct RelTimeParts {
     bool isNegative = false;
 };
 
-// Each unit that the format has takes its whole count out of what the larger ones left.
+// Each unit that the format has takes its whole count out of what the larger ones left. The largest takes all of an
+// infinite time.
 static RelTimeParts SplitRelTime(RelTimeFormatParser& format, double seconds)
 {
     bool isUsed[std::size(kRelTimeUnits)] = {};
@@ -85,7 +84,7 @@ static RelTimeParts SplitRelTime(RelTimeFormatParser& format, double seconds)
     for (size_t i = 0; i < std::size(kRelTimeUnits); ++i) {
         if (!isUsed[i])
             continue;
-        const double remainder = std::fmod(rest, kRelTimeUnits[i].seconds);
+        const double remainder = std::isinf(rest) ? 0 : std::fmod(rest, kRelTimeUnits[i].seconds);
         parts.counts[i] = std::round((rest - remainder) / kRelTimeUnits[i].seconds);
         rest = remainder;
     }
@@ -93,13 +92,13 @@ static RelTimeParts SplitRelTime(RelTimeFormatParser& format, double seconds)
     return parts;
 }
 
-static void AppendRelTimeCode(const TimeFormatParser& format, RelTimeParts& parts, std::string& text)
+static MgErr AppendRelTimeCode(const TimeFormatParser& format, RelTimeParts& parts, std::string& text)
 {
     if (format.GetCode() == 'u')
         return AppendFraction(parts.fraction, format.GetNumber(), 0, text);
     const RelTimeUnit* unit = FindRelTimeUnit(format.GetCode());
     if (!unit)
-        return;
+        return kNoErr;
     if (std::exchange(parts.isNegative, false))
         text += '-';
     const double count = parts.counts[unit - kRelTimeUnits];
@@ -107,19 +106,21 @@ static void AppendRelTimeCode(const TimeFormatParser& format, RelTimeParts& part
         text += '0';
     char number[320];
     text.append(number, size_t(std::snprintf(number, sizeof number, "%.0f", count)));
+    return kNoErr;
 }
 
 static MgErr AppendRelTime(const JQSubString& format, double seconds, std::string& text)
 {
     RelTimeFormatParser parser(format, FormatText::kBorrowed);
     RelTimeParts parts = SplitRelTime(parser, seconds);
-    for (parser.Restart(); parser.HasMore(); parser.Next()) {
+    MgErr err = kNoErr;
+    for (parser.Restart(); parser.HasMore() && !err; parser.Next()) {
         if (parser.IsLiteral())
             Append(parser.GetLiteral(), text);
         else
-            AppendRelTimeCode(parser, parts, text);
+            err = AppendRelTimeCode(parser, parts, text);
     }
-    return parser.GetStatus() < 0 ? kArgErr : kNoErr;
+    return err || parser.GetStatus() >= 0 ? err : kArgErr;
 }
 
 MgErr RelTimeToText(const JQSubString& format, LStrHandle* text, int32_t append, double seconds)
@@ -180,7 +181,7 @@ static MgErr AppendPlaceholder(const TimeFormatParser& format, std::string& text
     switch (format.GetCode()) {
     case 'p': return AppendAMPM(1, 0, text);
     case 'z': return AppendOffset(0, text);
-    case 'u': AppendFraction(0, format.GetNumber(), 0, text); return kNoErr;
+    case 'u': return AppendFraction(0, format.GetNumber(), 0, text);
     }
     for (const auto& placeholder : placeholders)
         if (placeholder.code == format.GetCode())

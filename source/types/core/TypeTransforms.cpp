@@ -1,4 +1,6 @@
 #include "types/core/TypeTransforms.h"
+#include "types/core/descriptors/TDAttributes.h"
+#include "types/core/descriptors/TDTraverse.h"
 #include "types/kinds/containers/TDContainer.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/refnums/TDContainerRefnum.h"
@@ -75,4 +77,49 @@ bool RemoveTypeDefs(const TDR& td, TDR* result, bool removeNames, bool voidObjec
     const bool removed = RemoveTypeDefsInPlace(copy, removeNames, voidObjectRefnums);
     *result = copy.CheckIn();
     return removed;
+}
+
+// Names of typedefs
+
+struct TypedefNames {
+    const QualifiedName &oldName, &newName;
+};
+
+static TDTraverseValue RenameOne(TDW& td, void* data, bool&)
+{
+    const TypedefNames& names = *static_cast<const TypedefNames*>(data);
+    const TDRTypedef typedefAttr = td.GetTypedef();
+    if (!td.IsTypedef() || typedefAttr.GetQualifiedName().Compare(names.oldName))
+        return kTDTraverseOn;
+    TDWTypedef renamed(names.newName, typedefAttr.GetFlags());
+    if (!renamed.GetImpPtr() || (typedefAttr.GetPath() && renamed.SetPath(typedefAttr.GetPath())))
+        return kMemErr;
+    return td.SetTypedef(TDRTypedef(renamed));
+}
+
+MgErr RenameTypedefInType(TDW& td, const QualifiedName& oldName, const QualifiedName& newName)
+{
+    TypedefNames names{oldName, newName};
+    return td.Traverse(RenameOne, &names, TDWShouldRecurse_Always);
+}
+
+struct TypedefSearch {
+    const QualifiedName& name;
+    TDR found;
+};
+
+static TDTraverseValue FindOne(const TDR& td, void* data)
+{
+    TypedefSearch& search = *static_cast<TypedefSearch*>(data);
+    if (!td.IsTypedef() || td.GetTypedef().GetQualifiedName().Compare(search.name))
+        return kTDTraverseOn;
+    search.found = td;
+    return 1;
+}
+
+TDR FindTypedefInType(const TDR& td, const QualifiedName& name)
+{
+    TypedefSearch search{name, TDR()};
+    td.Traverse(FindOne, &search, TDRShouldRecurse_Always);
+    return search.found;
 }

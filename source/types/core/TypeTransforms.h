@@ -1,8 +1,13 @@
 // Types made from other types.
 #pragma once
+#include "types/core/descriptors/QualifiedName.h"
 #include "types/core/descriptors/TDR.h"
 
 // The same type without typedefs; with removeNames also without labels. With voidObjectRefnums, strict refnums of the
 // application's objects forget what they refer to. True when there was a typedef. Throws std::bad_alloc.
 bool RemoveTypeDefs(const TDR& td, TDR* result, bool removeNames, bool voidObjectRefnums);
 bool RemoveTypeDefsInPlace(TDW& td, bool removeNames, bool voidObjectRefnums);
+
+// Every typedef of that name, inside other typedefs, too, gets the new one. kMemErr: perhaps not all of them.
+[[nodiscard]] MgErr RenameTypedefInType(TDW& td, const QualifiedName& oldName, const QualifiedName& newName);
+TDR FindTypedefInType(const TDR& td, const QualifiedName& name);  // the first of that name, or null

@@ -84,4 +84,33 @@ TEST(KCode, ReadsIntegers)
         ConvertNum(c.type, &value, iQ, &value);
         EXPECT_EQ(value, c.value) << c.text;
     }
+    const struct { int16_t kCode; const char* text; double value; } floats[] = {
+        {65, "3000000000", 3e9}, {66, "4563918244F40000", 5e18}, {64, "-3000000000", -3e9}, {65, "18446744073709551615", 0x1p64}};
+    for (const auto& c : floats) {
+        double value = 0;
+        EXPECT_EQ(StringToNumByKCode(&c.kCode, c.text, StrLen(c.text), fD, &value), 1);
+        EXPECT_EQ(value, c.value) << c.text;
+    }
+}
+
+TEST(SetFormatKCode, KeepsThePositionInTheGroup)
+{
+    struct { int16_t code; int32_t group; int16_t expected; const char* report; } cases[] = {
+        {205, 100, 105, nullptr}, {120, 200, 220, nullptr}, {299, 100, 130, nullptr}, {160, 100, 129, nullptr},
+        {-3, 1, 4, nullptr},      {4, 0, -3, nullptr},      {299, 0, 0, nullptr},     {-98, 131, 133, nullptr},
+        {-35, -100, -65, nullptr}, {-36, -100, -100, nullptr}, {528 + 3, 100, 103, nullptr}, {66, 0, 0, nullptr},
+        {-3, 66, 66, nullptr},    {-3, 600, 600, nullptr},
+        {80, 100, 100, "Bad k_code: 80"},
+        {-3, 7, 0, "Wrong output k-code in SetFormat function:7"},
+    };
+    for (const auto& c : cases) {
+        DebugLines lines;
+        int16_t code = c.code;
+        SetFormatKCode(&code, c.group);
+        EXPECT_EQ(code, c.expected) << c.code << " to " << c.group;
+        std::vector<DebugLine> reports;
+        if (c.report)
+            reports.push_back({kDWarnInternal, c.report});
+        EXPECT_EQ(lines.Take(), reports);
+    }
 }

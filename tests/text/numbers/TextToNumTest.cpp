@@ -21,6 +21,7 @@ TEST(TextToNum, ReadsIntegers)
         {"FFFFFFFF", iL, 16, -1, 8}, {"1FFFFFFFF", iL, 16, INT32_MAX, 9}, {"1FFFFFFFF", uL, 16, -1, 9},
         {"fF", iB, 16, 255, 2}, {"100", iB, 16, 127, 3}, {"1FF", uB, 16, 255, 3}, {"-1", uB, 16, 255, 2},
         {"-1F", iL, 16, -31, 3}, {"178", iL, 8, 15, 2}, {"1012", iL, 2, 5, 3}, {"Zz", iL, 36, 35 * 37, 2},
+        {"12z!", iL, 36, 1403, 3}, {"1", iL, 37, 0, 0}, {"1", iL, 0, 0, 0}, {"1", iL, 1, 0, 0}, {"1", iL, -10, 0, 0},
     };
     for (const IntCase& c : cases) {
         const uint8_t* cursor = Bytes(c.text);

@@ -60,6 +60,8 @@ TEST(StringFmtPrint, PrintsTexts)
     EXPECT_EQ(Print("%s %p %P %lp %Ip %h %H", "c", pascal, counted + 1, pascal, counted + 1, &view, h),
               "c abc de abc de fgh long");
     DSDisposeHandle(h);
+    const int32_t negative = -5;
+    EXPECT_EQ(Print("<%3P>", &negative), "<   >");
     EXPECT_EQ(Print("<%s%H%p%q>", nullptr, nullptr, nullptr, nullptr), "<>");
     EXPECT_EQ(Print("%5s|%-5s|%05s", "ab", "ab", "ab"), "   ab|ab   |000ab");
     EXPECT_EQ(Print("%.2s|%.0s|%5.3s|%-6.3s|", "abcdef", "abc", "abcdef", "a"), "ab||  a|a  |");

@@ -81,6 +81,7 @@ TEST_F(TimeText, ChangesNothingWhenItCannotPrint)
     EXPECT_EQ(AbsTimeToText(JQSubString("%Y"), &unknown, &text, 0, 0, 0), kArgErr);
     EXPECT_EQ(AbsTimeToText(JQSubString("%Y%#"), &known, &text, 0, 0, 0), kArgErr);
     EXPECT_EQ(RelTimeToText(JQSubString("%S%Q"), &text, 0, 1), kArgErr);
+    EXPECT_EQ(RelTimeToText(JQSubString("%S%2147483647u"), &text, 0, 1), kArgErr);
     EXPECT_EQ(StdStringFromLStr(text), "old");
     EXPECT_EQ(AbsTimeToText(JQSubString("%Y"), &known, &text, 1, 0, 0), kNoErr);
     EXPECT_EQ(RelTimeToText(JQSubString(" %S"), &text, 1, 7), kNoErr);
@@ -103,6 +104,8 @@ TEST_F(TimeText, SplitsRelativeTimesIntoTheirUnits)
         {"%D days%%", 1e9, "11574 days%"},
         {"%H%M%S", 3599.9999999999995, "005959"},
         {"%S%u%d", 5, "05"},
+        {"%H:%M:%S%1u", INFINITY, "inf:00:00.0"},
+        {"%S", -INFINITY, "-inf"},
     };
     for (const auto& c : cases) {
         LStrHandle text = nullptr;

@@ -54,3 +54,18 @@ TEST(TypeTransforms, RemovesTypedefsWhereverTheyAre)
     }
     SetJQObjectManagerForTDCore(nullptr);
 }
+
+TEST(TypeTransforms, FindsAndRenamesTypedefs)
+{
+    const StartedTypes types;
+    const QualifiedName oldName("T.ctl"), newName("u.ctl");
+    const TDR named = Typedef("n"), row = TDRCluster(TDWCluster("row") << named << GetuB() << TDWArray(1, named));
+    TDW renamed = row.CloneOrCheckOut();
+    ASSERT_EQ(RenameTypedefInType(renamed, oldName, newName), kNoErr);
+    EXPECT_FALSE(FindTypedefInType(renamed.CheckIn(), oldName));
+    EXPECT_TRUE(FindTypedefInType(renamed.CheckIn(), newName));
+    EXPECT_EQ(FindTypedefInType(row, oldName), named);
+    ASSERT_EQ(RenameTypedefInType(renamed, newName, oldName), kNoErr);
+    ASSERT_EQ(RenameTypedefInType(renamed, newName, oldName), kNoErr) << "nothing of that name";
+    EXPECT_EQ(row.CmpTD(renamed.CheckIn(), 0), 0u);
+}

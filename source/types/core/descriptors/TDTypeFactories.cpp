@@ -4,6 +4,7 @@
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/containers/TDAlignmentMarker.h"
 #include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDArrayInterface.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/numbers/TDBoolean.h"
@@ -11,6 +12,7 @@
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDFixedPoint.h"
 #include "types/kinds/containers/TDFunction.h"
+#include "types/kinds/containers/TDInterfaceToData.h"
 #include "types/kinds/measurement/TDMeasureData.h"
 #include "types/kinds/texts/TDPath.h"
 #include "types/kinds/texts/TDPict.h"
@@ -75,6 +77,8 @@ static constexpr std::initializer_list<KindLine> kKinds = {
     {kTCPtr, &gPtrFactory},
     {kTCPtrTo, &gPtrToFactory},
     {kTCPolyKQ, &gPolyKQFactory},
+    {kTCArrayInterface, &gArrayInterfaceFactory},
+    {kTCInterfaceToData, &gInterfaceToDataFactory},
     {kTCFunction, &gFunctionFactory, GetFctnTD},
 };
 

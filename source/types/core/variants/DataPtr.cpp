@@ -60,7 +60,7 @@ int32_t JQDataPtr::NumElts() const
 {
     if (m_type.IsSubArrayOnly())
         return NSubArrayElts(TDRNumDims(m_type), static_cast<SubArray*>(m_data)->dimensions, nullptr);
-    if (m_type.IsArray()) {
+    if (m_type.IsArrayOnly()) {
         const UHandle array = *static_cast<UHandle*>(m_data);
         return array && *array ? NArrayElts(TDRNumDims(m_type), reinterpret_cast<int32_t*>(*array), nullptr) : 0;
     }
@@ -77,7 +77,7 @@ DataEltPtr& DataEltPtr::operator+=(int32_t elements)
 
 DataPtr::DataPtr(UHandle* array, const TDR& type) : JQDataPtr(type, array)
 {
-    if (!type.IsArray())
+    if (!type.IsArrayOnly())
         DBG_REPORT(kDWarn, "Type descriptor needs to be of Array type.");
 }
 
@@ -165,7 +165,7 @@ DataNodeIter::DataNodeIter(const JQDataPtr& container) : JQDataPtr(container)
     if (m_type.IsClust()) {
         m_cluster = container;
         *this = Advance(0);
-    } else if (m_type.IsArray()) {
+    } else if (m_type.IsArrayOnly()) {
         static_cast<JQDataPtr&>(*this) = DataPtr(static_cast<UHandle*>(m_data), m_type).Begin();
         m_inArray = true;
     }

@@ -5,6 +5,7 @@
 #include "types/kinds/refnums/TDJQObjRefnum.h"
 #include "types/kinds/refnums/TDSessionRefnums.h"
 #include "types/kinds/refnums/TDSimpleRefnum.h"
+#include "types/kinds/refnums/TDUDClassInst.h"
 #include <algorithm>
 #include <initializer_list>
 
@@ -33,6 +34,7 @@ static constexpr std::initializer_list<KindLine> kKinds = {
     {kRefUserDefinedTag, &gUserDefinedTagRefnumFactory, &gUserDefinedDAZuFactory},
     {kRefEventReg, &gEventRegRefnumFactory, &gEventRegDAZuFactory},
     {kRefCallback, &gCallbackRefnumFactory, &gIOOMIdFactory},
+    {kRefUDClassInst, &gUDClassInstFactory, &gUDClassInstDAZuFactory},
     {kRefUserDefinedTagFlatten, &gUserDefinedTagFlattenRefnumFactory, &gUserDefinedDAZuFactory},
 };
 

@@ -1,0 +1,279 @@
+#include "linker/close/CloseOperation.h"
+#include "context/IKQExecutionState.h"
+#include "context/JQContext.h"
+#include "core/threads/ThThread.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IGexon.h"
+#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "linker/graph/LinkTable.h"
+#include "units/Gexon.h"
+#include <algorithm>
+
+bool gOutOfOrderClose = false;
+
+constexpr QuadChar kUnitLinkObj = MakeQuadChar("BSKQ");
+
+static Gexon* UnitOf(const LinkObj* object) { return Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(object); }
+
+// -- The scope
+
+AutoCloseOperation::AutoCloseOperation(bool direct, bool, bool start, int32_t opType, ConstPStr)
+    : m_started(start && !LinkObj::CloseOperation::GCloseOp().IsInProgress())
+{
+    if (m_started)
+        LinkObj::CloseOperation::GCloseOp().StartCloseOp(!direct, opType);
+}
+
+MgErr AutoCloseOperation::Finish()
+{
+    if (!m_started || m_finished)
+        return kNoErr;
+    m_finished = true;
+    if (!ThIsStartUpThread()) {
+        DBG_REPORT(kDAbort, "The close operation should only ever execute in the UI thread.");
+        return kFailureErr;
+    }
+    return LinkObj::CloseOperation::GCloseOp().FinishCloseOp();
+}
+
+// -- The operation
+
+LinkObj::CloseOperation& LinkObj::CloseOperation::GCloseOp()
+{
+    static CloseOperation operation;
+    return operation;
+}
+
+void LinkObj::CloseOperation::StartCloseOp(bool deferAll, int32_t opType)
+{
+    if (IsInProgress()) {
+        DBG_REPORT(kDWarn, "LinkObj::CloseOperation::StartCloseOp() called when save state machine is not idle");
+        return;
+    }
+    if (opType)
+        DBG_REPORT(kDWarnInternal, "You've requested an unsupported op type... non-close optypes are only valid in !AppLibs");
+    ClearFlagsOnAllLinkObjs(kObjStartOpClearFlags_MASK);
+    m_principal = nullptr;
+    m_state = deferAll ? kOpenDeferAll : kOpen;
+}
+
+MgErr LinkObj::CloseOperation::AddToCloseList(LinkObj* object, bool direct)
+{
+    const bool now = m_state == kOpen && direct;
+    return CodeOf([&] {
+        (now ? m_purgeList : m_closeList).push_back(object);
+        object->SetFlags(now ? kObjOnPurgeList : kObjOnCloseList);
+    });
+}
+
+void LinkObj::CloseOperation::TakeCloseList()
+{
+    m_purgeList.insert(m_purgeList.end(), m_closeList.begin(), m_closeList.end());
+    for (LinkObj* object : m_closeList) {
+        object->SetFlags(kObjOnPurgeList);
+        object->ClearFlags(kObjOnCloseList);
+    }
+    m_closeList.clear();
+}
+
+// Also after an exception: an operation that never became idle would keep everything in memory from then on.
+void LinkObj::CloseOperation::EndCloseOp()
+{
+    for (std::vector<LinkObj*>* list : {&m_purgeList, &m_closeList}) {
+        for (LinkObj* object : *list)
+            object->ClearFlags(kObjOnPurgeList | kObjOnCloseList);
+        list->clear();
+    }
+    m_state = kIdle;
+    m_principal = nullptr;
+    gOutOfOrderClose = false;
+}
+
+MgErr LinkObj::CloseOperation::FinishCloseOp()
+{
+    const MgErr err = CodeOf([&] {
+        if (m_purgeList.empty())
+            TakeCloseList();
+        m_state = kFinishing;
+        for (; !m_purgeList.empty(); TakeCloseList())
+            RunPass();
+    });
+    EndCloseOp();
+    const MgErr contextErr = ContextInterface::ProcessCtxtUninitQueue();
+    return err ? err : contextErr;
+}
+
+void LinkObj::CloseOperation::RunPass()
+{
+    for (size_t i = 0; i < m_purgeList.size(); i++)
+        m_purgeList[i]->BroadcastNeedsRemoveMark(nullptr, 0);
+    for (size_t i = 0; i < m_purgeList.size(); i++)
+        m_purgeList[i]->BroadcastNeedsRemoveTestClear();
+    if (gOutOfOrderClose)
+        DBG_REPORT(kDWarnInternal, "gOutOfOrderClose is already set");
+    gOutOfOrderClose = true;
+    LinkObjQueue queue;
+    QueueMarked(queue);
+    DisposeCollected(queue);
+    RemoveQueued(queue);
+    gOutOfOrderClose = false;
+    ClearFlagsOnAllLinkObjs(kObjBroadcastFlags_MASK);
+}
+
+void LinkObj::CloseOperation::QueueMarked(LinkObjQueue& queue)
+{
+    for (LinkObj* object : std::exchange(m_purgeList, {}))
+        (void)object->ProcessRemoveMarks(&queue);  // reported; what could not be queued stays
+    std::erase_if(m_closeList, [](LinkObj* object) {
+        if (object->m_onRemoveQueue)
+            object->ClearFlags(kObjOnCloseList);
+        return object->m_onRemoveQueue;
+    });
+}
+
+// -- Disposal
+
+static bool IsRunning(const Gexon* unit)
+{
+    const uint32_t state = unit ? unit->m_execution.execState & 15 : 0;
+    return state == kKQActive || state == kKQActiveReserved || state == kKQActiveReservedRunning;
+}
+
+// One unit may run because of another: whoever does not stop is tried again after all others, and harder.
+static void StopRunning(std::vector<LinkObj*>& units)
+{
+    IGexon& program = Component<IGexon>::Get();
+    for (size_t i = 0, untried = 0; i < units.size();) {
+        Gexon* unit = UnitOf(units[i]);
+        if (IsRunning(unit) && untried < units.size()) {
+            untried = std::max(untried, i + 1);
+            program.PhasedCloseDisconnectResetAndRemove(unit, 1);
+            if (IsRunning(unit) && untried < units.size()) {
+                std::swap(units[i], units[untried++]);
+                continue;
+            }
+        }
+        if (IsRunning(unit)) {
+            program.PhasedCloseDisconnectResetAndRemove(unit, 2);
+            if (!IsRunning(unit)) {
+                i = 0;
+                continue;
+            }
+            DBG_REPORT(kDPrintf, "THE KQ " << units[i]->Identity() << " WON'T DIE!!!");
+        }
+        i++;
+    }
+}
+
+static void CloseWindow(LinkObj* object)
+{
+    if (!object->HasFlags(kObjMarkedForPurge))
+        return;
+    (void)object->ClosePrincipalWindow_FOR_CLOSE_OP(false);  // it goes in any case
+    object->ClearFlags(kObjMarkedForPurge);
+}
+
+static void PrepareUnit(LinkObj* object)
+{
+    constexpr KQFlags6 kLeavesMemory{0x10};
+    CloseWindow(object);
+    if (Gexon* unit = UnitOf(object))
+        unit->m_flags6 |= kLeavesMemory;
+}
+
+void LinkObj::CloseOperation::DisposeCollected(LinkObjQueue& queue)
+{
+    LeakProofScope leaks(true, 0);
+    std::vector<LinkObj*> objects = queue.TakeAll();
+    const auto others = std::stable_partition(objects.begin(), objects.end(), [](LinkObj* object) { return object->InheritsFrom(kUnitLinkObj); });
+    std::vector<LinkObj*> units(objects.begin(), others);
+    std::for_each(units.begin(), units.end(), PrepareUnit);
+    std::for_each(others, objects.end(), [](LinkObj* object) { object->PrepareToLeaveMemory(); });
+    StopRunning(units);
+    IAppServerExec& server = Component<IAppServerExec>::Get();
+    server.CallAllAutoKQRefReleaseProcs();
+    for (LinkObj* object : units)
+        if (Gexon* unit = UnitOf(object); unit && (unit->m_execution.execState & 15) == kKQReserved)
+            server.DisposeKQRefList(unit);
+    std::copy(units.begin(), units.end(), objects.begin());
+    for (LinkObj* object : objects) {
+        queue.Push(object);
+        object->MarkRemoved();
+    }
+    for (LinkObj* orphan : leaks.TakeList())
+        orphan->Purge(0, 1);
+}
+
+void LinkObj::CloseOperation::RemoveQueued(LinkObjQueue& queue)
+{
+    IEditor& editor = Component<IEditor>::Get();
+    const int32_t busy = editor.StillBusy(1, 0);
+    while (LinkObj* object = queue.Pop()) {
+        editor.StillBusy(1, 0);
+        CloseWindow(object);
+        (void)object->RemoveNoRecurse();  // the others go all the same: marked as they are, they could not stay
+    }
+    editor.StillBusy(busy, 0);
+}
+
+// -- Leaks
+
+LinkObj::LeakProofer& LinkObj::LeakProofer::GLeakProofer()
+{
+    static LeakProofer proofer;
+    return proofer;
+}
+
+void LinkObj::LeakProofer::Start(int32_t purgeMode)
+{
+    if (m_running) {
+        DBG_REPORT(kDWarn, "Starting leak proofer while leak proofer is already running");
+        return;
+    }
+    m_running = true;
+    m_purgeMode = purgeMode;
+    m_list.clear();
+}
+
+void LinkObj::LeakProofer::Finish()
+{
+    if (!m_running)
+        DBG_REPORT(kDWarn, "Finishing leak proofer while leak proofer is not running");
+    m_running = false;
+    for (LinkObj* object : TakeList())
+        object->Purge(0, m_purgeMode);
+}
+
+bool LinkObj::LeakProofer::Add(LinkObj* object)
+{
+    constexpr int16_t kNeverCollected = 3;
+    if (!object || !m_running)
+        return false;
+    if (const Gexon* unit = object->InheritsFrom(kUnitLinkObj) ? UnitOf(object) : nullptr)
+        if (unit->Kind() == kNeverCollected)
+            return false;
+    return CodeOf([&] { m_list.push_back(object); }) == kNoErr;
+}
+
+bool LinkObj::LeakProofer::Remove(LinkObj* object) { return std::erase(m_list, object) > 0; }
+
+LeakProofScope::LeakProofScope(bool start, int32_t purgeMode) : m_active(start && !LinkObj::LeakProofer::GLeakProofer().IsRunning())
+{
+    if (!m_active)
+        return;
+    if (!LinkObj::CloseOperation::GCloseOp().IsInProgress())
+        DBG_REPORT(kDWarn, "Running leak proofer while no CloseOp is in progress!");
+    LinkObj::LeakProofer::GLeakProofer().Start(purgeMode);
+}
+
+LeakProofScope::~LeakProofScope()
+{
+    if (m_active)
+        LinkObj::LeakProofer::GLeakProofer().Finish();
+}
+
+std::vector<LinkObj*> LeakProofScope::TakeList()
+{
+    return m_active ? LinkObj::LeakProofer::GLeakProofer().TakeList() : std::vector<LinkObj*>();
+}

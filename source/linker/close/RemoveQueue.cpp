@@ -1,0 +1,256 @@
+#include "linker/close/RemoveQueue.h"
+#include "context/JQContext.h"
+#include "linker/close/CloseOperation.h"
+#include "linker/graph/LinkTable.h"
+#include "linker/state/RecalcLinkObjDeferMgr.h"
+#include "text/strings/StringUtils.h"
+#include <algorithm>
+
+uint64_t LinkObj::gPurgeScratchCallCounter = 0;
+
+// -- The queue
+
+static bool GoesLater(LinkObj* a, LinkObj* b) { return a->CloseOpCompare(b); }
+
+void LinkObjQueue::Push(LinkObj* object)
+{
+    m_heap.push_back(object);
+    std::push_heap(m_heap.begin(), m_heap.end(), GoesLater);
+    object->m_onRemoveQueue = true;
+}
+
+LinkObj* LinkObjQueue::Pop()
+{
+    if (m_heap.empty())
+        return nullptr;
+    std::pop_heap(m_heap.begin(), m_heap.end(), GoesLater);
+    LinkObj* object = m_heap.back();
+    m_heap.pop_back();
+    object->m_onRemoveQueue = false;
+    return object;
+}
+
+std::vector<LinkObj*> LinkObjQueue::TakeAll()
+{
+    std::sort_heap(m_heap.begin(), m_heap.end(), GoesLater);
+    std::vector<LinkObj*> objects(m_heap.rbegin(), m_heap.rend());
+    m_heap.clear();
+    return objects;
+}
+
+LinkObjQueue::~LinkObjQueue()
+{
+    for (LinkObj* object : m_heap)
+        object->m_onRemoveQueue = false;
+}
+
+// Ordinary contexts leave first. The low four bits order the kinds of one context.
+uint32_t LinkObj::QueuePriority()
+{
+    static constexpr struct {
+        const char* name;
+        uint32_t order;
+    } kPrivateContexts[] = {
+        {"FQ.JQ.NoKQs", 0}, {"FQ.JQ.MxJqProvider", 2}, {"FQ.JQ.HexletCodeGen", 4}, {"FQ.JQ.Hexlet", 4}, {"FQ.JQ.XSFPCodeGen", 4},
+    };
+    constexpr uint32_t kOtherPrivate = 8, kOrdinary = 10;
+    const JQContext* context = Identity().GetContext();
+    uint32_t order = context && context->IsPrivate() ? kOtherPrivate : kOrdinary;
+    if (order == kOtherPrivate)
+        for (const auto& known : kPrivateContexts)
+            if (StdStringFromPStr(context->Name()) == known.name)
+                order = known.order;
+    return order * 16 + 7;
+}
+
+// -- Whether an object may go
+
+bool LinkObj::CanBePurged()
+{
+    gPurgeScratchCallCounter++;
+    LinkObj* real = GetRealLinkObj();
+    return !real || real->CanBePurged_Recurse();
+}
+
+// A circle that comes back here finds the object's own answer, and counts it by that.
+bool LinkObj::CanBePurged_Recurse()
+{
+    if (m_purgeStamp == gPurgeScratchCallCounter)
+        return m_purgeAnswer;
+    m_purgeStamp = gPurgeScratchCallCounter;
+    m_purgeAnswer = CanBeRemovedAlone();
+    if (!m_purgeAnswer)
+        return false;
+    for (AllRefsIterator refs(GetRefdBy()); refs.More(); refs.Next())
+        if (!refs.Current()->ConsentsToPurgeRefee() && !refs.Current()->GetRefer()->CanBePurged_Recurse())
+            return false;
+    return true;
+}
+
+bool LinkObj::HasConsentToPurge()
+{
+    for (AllRefsIterator refs(GetRefdBy()); refs.More(); refs.Next())
+        if (!refs.Current()->ConsentsToPurgeRefee() && !refs.Current()->GetRefer()->HasFlags(kObjNeedsRemove))
+            return false;
+    return true;
+}
+
+bool LinkObj::Purge(int32_t direct, int32_t second)
+{
+    const LinkIdentity identity = Identity();
+    const QuadChar type = GetType();
+    if (HasFlags(kObjOnPurgeList | kObjOnCloseList | kObjBeingRemoved))
+        return false;
+    AutoCloseOperation scope(direct, second, true, 0, nullptr);
+    if (CloseOperation::GCloseOp().AddToCloseList(this, direct) || !scope.Started())
+        return false;
+    (void)scope.Finish();  // whether it went shows below
+    return !LinkObjFindByName(identity, type);
+}
+
+// -- Marks: what a closed object keeps alive goes with it, unless somebody else needs it.
+
+template <class Visit> static void VisitKeptRefees(LinkRefList& refList, Visit visit)
+{
+    for (AllRefsIterator refs(refList); refs.More(); refs.Next())
+        if (LinkObj* refee = refs.Current()->GetRefee(); refee && !refs.Current()->ConsentsToPurgeRefee())
+            visit(refee);
+}
+
+int32_t LinkObj::BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark)
+{
+    if (HasFlags(kObjNeedsRemove))
+        return 1;
+    SetFlags(mark | kObjBeingRemoved | kObjNeedsRemove);
+    if (contexts)
+        contexts->insert(Identity().GetContext());
+    VisitKeptRefees(GetRefs(), [&](LinkObj* refee) { refee->BroadcastNeedsRemoveMark(contexts, mark); });
+    return 0;
+}
+
+int32_t LinkObj::BroadcastNeedsRemoveTestClear()
+{
+    if (HasFlags(kObjRemoveTested) || !HasFlags(kObjNeedsRemove))
+        return 1;
+    SetFlags(kObjRemoveTested);
+    if (HasConsentToPurge() && CanBeRemovedAlone())
+        VisitKeptRefees(GetRefs(), [](LinkObj* refee) { refee->BroadcastNeedsRemoveTestClear(); });
+    else
+        BroadcastNeedsRemoveClear();
+    return 0;
+}
+
+int32_t LinkObj::BroadcastNeedsRemoveClear()
+{
+    if (!HasFlags(kObjNeedsRemove))
+        return 1;
+    ClearFlags(kObjBeingRemoved | kObjNeedsRemove);
+    VisitKeptRefees(GetRefs(), [](LinkObj* refee) { refee->BroadcastNeedsRemoveClear(); });
+    return 0;
+}
+
+// -- Queueing
+
+MgErr LinkObj::DodgeRemoval(bool closeWindow)
+{
+    HasDodgedRemoval();
+    GeneologyUnload();
+    MgErr err = kNoErr;
+    if (closeWindow && HasFlags(kObjMarkedForPurge)) {
+        err = ClosePrincipalWindow_FOR_CLOSE_OP(true);
+        ClearFlags(kObjMarkedForPurge);
+    }
+    ClearFlags(kObjStartOpClearFlags_MASK & ~uint64_t(kObjKeptOnDodge));
+    return err;
+}
+
+MgErr LinkObj::AddToRemoveQueue(LinkObjQueue* queue, bool closeWindow)
+{
+    const MgErr err = CodeOf([&] {
+        if (ShouldDodgeRemoval())
+            OrThrow(DodgeRemoval(closeWindow));
+        else
+            queue->Push(this);
+        OrThrow(EnqueueRefees(queue));
+    });
+    if (err)
+        DBG_REPORT(kDWarnInternal, "Catch exception in LinkObj::AddToRemoveQueue");
+    return err;
+}
+
+MgErr LinkObj::EnqueueRefees(LinkObjQueue* queue)
+{
+    for (AllRefsIterator refs(GetRefs()); refs.More(); refs.Next()) {
+        LinkObj* refee = refs.Current()->GetRefee();
+        LinkObj* real = refee ? refee->GetRealLinkObj() : nullptr;
+        if (!real || !real->HasFlags(kObjNeedsRemove) || real->HasFlags(kObjOnPurgeList))
+            continue;
+        real->ClearFlags(kObjNeedsRemove);
+        if (MgErr err = real->AddToRemoveQueue(queue, false))
+            return err;
+    }
+    return kNoErr;
+}
+
+MgErr LinkObj::ProcessRemoveMarks(LinkObjQueue* queue)
+{
+    const bool remove = HasFlags(kObjNeedsRemove), close = HasFlags(kObjMarkedForPurge);
+    ClearFlags(kObjOnPurgeList);
+    if (remove) {
+        ClearFlags(kObjNeedsRemove);
+        return AddToRemoveQueue(queue, true);
+    }
+    if (!close)
+        return kNoErr;
+    const MgErr err = ClosePrincipalWindow_FOR_CLOSE_OP(true);
+    ClearFlags(kObjMarkedForPurge);
+    return err;
+}
+
+// -- Removal
+
+void LinkObj::MarkRemoved()
+{
+    if (GetRealLinkObjForErrReport() == this) {
+        RecalcLinkObjDeferMgr manager;
+        (void)StartLinkObjErrRecalculation(&manager, nullptr);  // an object that goes has no state to keep
+    }
+    SetFlagsForGood(kObjRecalcPending | kObjFrozen);
+}
+
+MgErr LinkObj::Remove(bool recurse)
+{
+    if (HasFlags(kObjUnlisted)) {
+        delete this;
+        return kNoErr;
+    }
+    if (m_onRemoveQueue || (HasFlags(kObjOnPurgeList | kObjOnCloseList) && !HasFlags(kObjBeingRemoved))) {
+        DBG_REPORT(kDAbort, "Attempting to remove " << Identity()
+                                                    << " already on the close lists that close operation DID NOT APPROVE. There is no safe way to recover.");
+        return kFailureErr;
+    }
+    SetFlagsForGood(kObjBeingRemoved);
+    MarkRemoved();
+    for (const LinkRefWatcher& ref : WatchRefs(GetRefdBy()))
+        if (ref.Get())
+            (void)ref.Get()->ChangeRefee(nullptr);  // those that fail follow below
+    for (const LinkRefWatcher& ref : WatchRefs(GetRefs()))
+        if (ref.Get())
+            (void)(recurse ? ref.Get()->RemoveRecurse() : ref.Get()->RemoveNoRecurse());
+    for (LinkRefList* left : {&GetRefdBy(), &GetRefs()})
+        for (const LinkRefWatcher& ref : WatchRefs(*left))
+            if (ref.Get())
+                (void)ref.Get()->LinkRef::RemoveNoRecurse();  // no reference may name an object that is gone
+    LeakProofRemove();
+    RemoveFromLinkTable();
+    delete this;
+    return kNoErr;
+}
+
+MgErr LinkObj::RemoveNoRecurse() { return Remove(false); }
+
+MgErr LinkObj::RemoveRecurse()
+{
+    AutoCloseOperation scope(false, false, true, 0, nullptr);
+    return Remove(true);
+}

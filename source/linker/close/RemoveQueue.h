@@ -1,0 +1,25 @@
+// The link objects that a close operation removes, highest priority first.
+#pragma once
+#include "linker/graph/LinkObj.h"
+#include <vector>
+
+class LinkObjQueue {
+public:
+    LinkObjQueue() = default;
+    ~LinkObjQueue();
+    LinkObjQueue(const LinkObjQueue&) = delete;
+    LinkObjQueue& operator=(const LinkObjQueue&) = delete;
+
+    void Push(LinkObj* object);  // throws std::bad_alloc; then it is not in the queue
+    LinkObj* Pop();              // null: empty. The object may be removed now
+    std::vector<LinkObj*> TakeAll();  // in the order of Pop; they still count as queued, and Push takes them back without fail
+    bool Empty() const { return m_heap.empty(); }
+
+private:
+    std::vector<LinkObj*> m_heap;
+};
+
+// Cleared on an object that stays, and on all at the start of a close operation.
+constexpr uint64_t kObjStartOpClearFlags_MASK = 0x01A3823C;
+// ... and what the marks of one pass leave behind.
+constexpr uint64_t kObjBroadcastFlags_MASK = kObjRemoveTested | kObjBeingRemoved | kObjNeedsRemove;

@@ -1,0 +1,178 @@
+#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "headless/interfaces/IUDClass.h"
+#include "linker/graph/LinkTable.h"
+#include "linker/graph/LoadState.h"
+#include "units/Gexon.h"
+
+constexpr QuadChar kUnitLinkObj = MakeQuadChar("BSKQ");
+constexpr QuadChar kClassAPILinkObj = MakeQuadChar("UDPI");
+constexpr QuadChar kUnitToItemRef = MakeQuadChar("KQ2X");
+constexpr QuadChar kUnitToAPIRef = MakeQuadChar("KQPI");
+constexpr QuadChar kCodeLibrary = MakeQuadChar("CLIB");
+
+MgErr LinkObj::CompleteCreation(LinkObj* object, LoadState* load)
+{
+    if (!object)
+        return kMemErr;
+    const MgErr err = object->CompleteCreationHead(load);
+    return err ? err : object->CompleteCreationTail(load);
+}
+
+MgErr LinkObj::CompleteCreationHead(LoadState* load)
+{
+    if (!HasFlags(kObjIncomplete)) {
+        DBG_REPORT(kDWarn, "calling complete multiple times for " << Identity());
+        return kNoErr;
+    }
+    LeakProofAdd();
+    ClearFlags(kObjIncomplete);
+    for (const LinkRefWatcher& ref : WatchRefs(GetRefs()))
+        if (ref.Get())
+            ref.Get()->Resolve(load);
+    return kNoErr;
+}
+
+MgErr LinkObj::CompleteCreationTail(LoadState* load)
+{
+    MgErr err = kNoErr;
+    LinkObj* real = GetRealLinkObjForErrReport();
+    if (real && !real->HasFlags(kObjRecalcPending) && !real->IsJQLibp() && !real->Identity().IsInPackedLibrary())
+        err = real->TestIfSelfChangedGoodBadState();
+    (void)Resolve(load);  // references that fail go on waiting
+    return err;
+}
+
+// -- Binding the references that wait for an object
+
+static bool IsCancelled(const LoadState* load) { return load && load->cancelled; }
+
+// Gathers them before any is bound: binding deletes duplicates, and reorders the list.
+static void GatherWaiting(LinkObj* object, LoadState* load, LinkRefList& list, std::vector<LinkRefWatcher>& waiting)
+{
+    for (AllRefsIterator refs(list); refs.More(); refs.Next()) {
+        LinkRef* ref = refs.Current();
+        if (ref->GetRefee() || !ref->LinkObjMatch(object, load))
+            continue;
+        if (ref->HasFlags(kRefIncomplete))
+            DBG_REPORT(kDPrintf, "not resolving ref " << object->Identity());
+        else
+            waiting.emplace_back(ref);
+    }
+}
+
+MgErr LinkObj::Resolve(LoadState* load)
+{
+    std::vector<LinkRefWatcher> waiting;
+    try {
+        GatherWaiting(this, load, gBuckets[Identity().GetBucket()].refs, waiting);
+        std::vector<int16_t> oldBuckets;
+        if (load)
+            load->replaceList.AddOldBucketsOf(Identity(), oldBuckets);
+        for (int16_t bucket : oldBuckets)
+            GatherWaiting(this, load, gBuckets[bucket].refs, waiting);
+    } catch (const std::bad_alloc&) {
+        DBG_REPORT(kDWarn, "Out of memory in LinkObj::Resolve");
+    }
+    for (const LinkRefWatcher& ref : waiting) {
+        if (IsCancelled(load))
+            break;
+        if (ref.Get() && ref.Get()->GetRefee() != this)
+            (void)ref.Get()->ChangeRefee(this);  // what fails goes on waiting
+    }
+    if (m_gUpdateNameInProgress && !m_gUpdateNamePreflightInProgress)
+        SetFlags(kObjRenamed);
+    return kNoErr;
+}
+
+int32_t LinkObj::AllLinkRefsUnflattened()
+{
+    DBG_REPORT(kDWarnInternal, "LinkObj::AllLinkRefsUnflattened() returning unsupportedLinkObjType.");
+    return 0;
+}
+
+// -- Loading what an object refers to
+
+static bool MayLoad(const LinkRef* ref, int32_t withUnit, QuadChar kindToSkip)
+{
+    return !ref->GetRefee() && !(kindToSkip && ref->InheritsFrom(kindToSkip)) && (!withUnit || ref->ShouldLoadWithKQ());
+}
+
+// The link object of the unit that a refee is, or that implements the class method which it is; null: neither.
+static LinkObj* UnitBehind(LinkObj* refee)
+{
+    constexpr char kNoImplementation = 7;  // begins the names of methods that have none
+    IKQLinkerCallbacks& units = Component<IKQLinkerCallbacks>::Get();
+    if (refee->InheritsFrom(kUnitLinkObj))
+        return refee;
+    if (!refee->InheritsFrom(kClassAPILinkObj) || refee->Identity().FileName()[0] == kNoImplementation)
+        return nullptr;
+    LinkObj* api = Component<IUDClass>::Get().GetEldestAPI(refee);
+    Gexon* unit = api ? units.GetKQForLinkObj(api) : nullptr;
+    return unit ? units.GetLinkObj(unit) : nullptr;
+}
+
+// A callee of a certain kind calls class methods that come along with its caller.
+static void GatherRefsOfCallee(LinkObj* callee, QuadChar kindToSkip, std::vector<LinkRefWatcher>& found)
+{
+    constexpr KQFlags6 kMethodsLoadWithCaller{0x800};
+    const Gexon* unit = Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(callee);
+    if (!unit || !(unit->m_flags6 & kMethodsLoadWithCaller) || unit->IsControlKQ())
+        return;
+    for (LinkRefIterator refs(callee->GetRefs(), kUnitToItemRef); refs.More(); refs.Next())
+        if (refs.Current()->InheritsFrom(kUnitToAPIRef) && MayLoad(refs.Current(), 1, kindToSkip))
+            found.emplace_back(refs.Current());
+}
+
+static std::vector<LinkRefWatcher> RefsOfCallees(LinkObj* object, QuadChar kindToSkip)
+{
+    std::vector<LinkRefWatcher> found;
+    for (AllRefsIterator refs(object->GetRefs()); refs.More(); refs.Next())
+        if (LinkObj* callee = refs.Current()->GetRefee() ? UnitBehind(refs.Current()->GetRefee()) : nullptr)
+            GatherRefsOfCallee(callee, kindToSkip, found);
+    return found;
+}
+
+static void LoadUntilCancelled(const std::vector<LinkRefWatcher>& refs, LoadState* load)
+{
+    for (const LinkRefWatcher& ref : refs)
+        if (!load->cancelled && ref.Get())
+            (void)ref.Get()->LoadRefee(load);  // what is missing makes its refer bad
+}
+
+// Loads happen from the last reference to the first, outside libraries before all others. References that come up
+// meanwhile have their turn in the last pass.
+MgErr LinkObj::LoadRefees(LoadState* load, int32_t withUnit, QuadChar kindToSkip)
+{
+    return CodeOf([&] {
+        const std::vector<LinkRefWatcher> ofCallees = withUnit ? RefsOfCallees(this, kindToSkip) : std::vector<LinkRefWatcher>();
+        for (bool librariesOnly : {true, false, false}) {
+            std::vector<LinkRefWatcher> refs;
+            for (int32_t i = GetRefs().Count(); i-- > 0;) {
+                LinkRef* ref = GetRefs().At(i);
+                if (MayLoad(ref, withUnit, kindToSkip) &&
+                    (!librariesOnly || PathRef::GetTypeFromExtension(ref->Identity().FileName()) == kCodeLibrary))
+                    refs.emplace_back(ref);
+            }
+            LoadUntilCancelled(refs, load);
+        }
+        LoadUntilCancelled(ofCallees, load);
+    });
+}
+
+bool LinkObj::TryFixRecursion()
+{
+    constexpr KQFlags5 kRefusedForRecursion{0x4};
+    LinkObj* real = GetRealLinkObjForErrReport();
+    if (!real)
+        return false;
+    const LinkObjErrorReport& report = real->ErrorReport();
+    const LinkObjSet bad = report.badSubObjs.Members().empty() ? report.snapshot : report.badSubObjs.Members();  // the notices change it
+    IKQLinkerCallbacks& units = Component<IKQLinkerCallbacks>::Get();
+    bool told = false;
+    for (LinkObj* object : bad)
+        if (Gexon* unit = object->HasFlags(kObjBeingRemoved) ? nullptr : units.GetKQForLinkObj(object); unit && unit->m_flags5 & kRefusedForRecursion) {
+            units.NotifyKQOfChangedLink(unit, nullptr);
+            told = true;
+        }
+    return told;
+}

@@ -1,0 +1,540 @@
+#include "linker/graph/LinkIdentity.h"
+#include "context/IPaths.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/threads/ThMutex.h"
+#include "files/paths/PathFunctions.h"
+#include "files/resources/ResourceManager.h"
+#include "linker/graph/LinkListIterator.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <unordered_set>
+
+constexpr QuadChar kZippedAppResource = MakeQuadChar("JQzp");
+constexpr QuadChar kPackedLibraryType = MakeQuadChar("LIBP");
+constexpr uint32_t kLastRelativeTextVersion = 0x08002107;  // until then names were one text, and paths relative
+
+static uint8_t UpperCase(char c) { return c >= 'a' && c <= 'z' ? uint8_t(c - 'a' + 'A') : uint8_t(c); }
+
+int32_t LinkIdentityBucketHash(const QualifiedName& name)
+{
+    uint32_t hash = 0;
+    for (char c : std::string_view(name.GetLastPart()).substr(0, 255)) {
+        hash = (hash << 4) + UpperCase(c);
+        if (uint32_t top = hash & 0xF0000000)
+            hash = (hash ^ top >> 24) & 0x0FFFFFFF;
+    }
+    return int32_t(hash % kLinkBuckets);
+}
+
+// Clones are numbered, so that thousands share a last part, and its bucket: this takes in the whole name. Dropping
+// the bit that upper and lower case differ in makes equal names hash alike.
+static uint32_t NameHash(const QualifiedName& name, const JQContext* context)
+{
+    uint32_t hash = uint32_t(reinterpret_cast<uintptr_t>(context));
+    const auto mix = [&hash](uint32_t word) { hash = (hash ^ (word & 0xDFDFDFDF)) * 0x9E3779B1, hash ^= hash >> 15; };
+    for (int32_t i = 0; i < name.GetNumParts(); i++) {
+        const std::string& part = name.GetPart(i);
+        size_t at = 0;
+        for (uint32_t word; at + 4 <= part.size(); at += 4)
+            std::memcpy(&word, part.data() + at, 4), mix(word);
+        uint32_t rest = uint32_t(part.size()) << 24;
+        std::memcpy(&rest, part.data() + at, part.size() - at);
+        mix(rest);
+    }
+    return hash;
+}
+
+struct LinkIdentity::LIInstance {
+    LIInstance(const QualifiedName& itsName, JQContext* itsContext, const PathRef& itsPath, uint32_t itsHash)
+        : name(itsName), path(itsPath), context(itsContext), bucket(LinkIdentityBucketHash(itsName)), hash(itsHash)
+    {
+        OrThrow(name.ToString(delimitedName));
+        const std::string_view end = std::string_view(delimitedName).substr(delimitedName.size() > 254 ? delimitedName.size() - 254 : 0);
+        delimitedPStr.reserve(end.size() + 1);
+        delimitedPStr.append(1, char(end.size())).append(end);
+    }
+
+    int32_t FindFileState() const;
+
+    const QualifiedName name;
+    std::string delimitedName;
+    std::string delimitedPStr;  // as a Pascal string, and a zero behind it
+    const PathRef path;
+    JQContext* const context;
+    const int32_t bucket;
+    const uint32_t hash;
+    std::atomic<int32_t> fileState = kFileUnchecked;
+    std::atomic<uint32_t> references = 0;
+};
+
+// All records that are in use. One lock covers finding one and dropping its last reference: otherwise a record could
+// be found while another thread frees it.
+class LinkIdentity::InternTable {
+public:
+    struct Key {
+        const QualifiedName& name;
+        JQContext* context;
+        const PathRef& path;
+        uint32_t hash;
+    };
+
+    static LIInstance* Intern(const QualifiedName& name, JQContext* context, const PathRef& path)
+    {
+        const Key key{name, context, path, NameHash(name, context)};
+        ThMutexHolder hold(Lock());
+        if (!s_records)
+            s_records = new Records;
+        auto found = s_records->find(key);
+        if (found == s_records->end()) {
+            auto made = std::make_unique<LIInstance>(name, context, path, key.hash);
+            found = s_records->insert(made.get()).first;
+            (void)made.release();
+        }
+        ++(*found)->references;
+        return *found;
+    }
+
+    static void Release(LIInstance* record)
+    {
+        for (uint32_t count = record->references; count > 1;)
+            if (record->references.compare_exchange_weak(count, count - 1))
+                return;
+        ThMutexHolder hold(Lock());
+        if (--record->references > 0)
+            return;
+        if (s_records)
+            s_records->erase(record);
+        delete record;
+    }
+
+    static void Close()
+    {
+        ThMutexHolder hold(Lock());
+        if (!s_records)
+            return;
+        std::vector<const LIInstance*> left(s_records->begin(), s_records->end());
+        std::sort(left.begin(), left.end(), [](auto* a, auto* b) { return a->bucket < b->bucket; });
+        for (const LIInstance* record : left)
+            DBG_REPORT(kDPrintf, "Identity remaining: \"" << record->delimitedName.c_str() << "\"");
+        delete std::exchange(s_records, nullptr);
+    }
+
+private:
+    struct Hash {
+        using is_transparent = void;
+        size_t operator()(const LIInstance* record) const { return record->hash; }
+        size_t operator()(const Key& key) const { return key.hash; }
+    };
+    struct Equal {
+        using is_transparent = void;
+        bool operator()(const LIInstance* a, const LIInstance* b) const { return a == b; }
+        bool operator()(const Key& key, const LIInstance* record) const
+        {
+            return key.hash == record->hash && key.context == record->context && key.name.EqualsExact(record->name) &&
+                   key.path.IsEqual(record->path, kExactCase);
+        }
+        bool operator()(const LIInstance* record, const Key& key) const { return (*this)(key, record); }
+    };
+    using Records = std::unordered_set<LIInstance*, Hash, Equal>;
+
+    static ThMutex Lock()
+    {
+        static const ThMutex lock = [] {
+            ThMutex made;
+            OrThrow(ThMutexCreate(&made, "LinkIdentities"));
+            return made;
+        }();
+        return lock;
+    }
+
+    static inline constinit Records* s_records = nullptr;
+};
+
+// -- Making
+
+static const QualifiedName& NameOrEmptyPart(const QualifiedName& name)
+{
+    static const QualifiedName emptyPart("");
+    return name.GetNumParts() ? name : emptyPart;
+}
+
+LinkIdentity::LinkIdentity(const QualifiedName& name, JQContext* context, ConstPath path, int32_t fileState)
+    : m_instance(InternTable::Intern(NameOrEmptyPart(name), context, PathRef(path)))
+{
+    SetFileStateIfUnchecked(fileState);
+}
+
+LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(const QualifiedName& name, JQContext* context, ConstPath path, int32_t fileState)
+{
+    const PathRef empty(PathRef::kAbsolute);
+    return LinkIdentity(name, context, path ? path : &empty, fileState);
+}
+
+LinkIdentity LinkIdentity::LinkIdentityFromPath(ConstPath path, JQContext* context, int32_t fileState)
+{
+    return LinkIdentity(QualifiedName(path ? path->Name() : std::string()), context, path, fileState);
+}
+
+LinkIdentity LinkIdentity::LinkIdentityRenamed(const LinkIdentity& other, const QualifiedName& newName)
+{
+    return other ? LinkIdentity(newName, other.GetContext(), other.GetRawPath(), other.m_instance->fileState) : LinkIdentity();
+}
+
+LinkIdentity LinkIdentity::LinkIdentityInContext(const LinkIdentity& other, JQContext* context)
+{
+    return other ? LinkIdentity(other.GetName(), context, other.GetRawPath(), other.m_instance->fileState) : LinkIdentity();
+}
+
+LinkIdentity LinkIdentity::LinkIdentityWithPath(const LinkIdentity& other, ConstPath path, int32_t fileState)
+{
+    return other ? LinkIdentity(other.GetName(), other.GetContext(), path, fileState) : LinkIdentity();
+}
+
+LinkIdentity LinkIdentity::LinkIdentityWithPathOrEmpty(const LinkIdentity& other, ConstPath path, int32_t fileState)
+{
+    return other ? LinkIdentityOrEmptyPath(other.GetName(), other.GetContext(), path, fileState) : LinkIdentity();
+}
+
+const LinkIdentity& LinkIdentity::GetEmptyLinkIdentity()
+{
+    // Never destroyed: static objects that die later may still compare with it.
+    static const LinkIdentity* const empty = new LinkIdentity(LinkIdentityOrEmptyPath(QualifiedName::kEmpty, nullptr, nullptr));
+    return *empty;
+}
+
+LinkIdentity::LinkIdentity(const LinkIdentity& other) noexcept : m_instance(other.m_instance)
+{
+    if (m_instance)
+        ++m_instance->references;
+}
+
+LinkIdentity::~LinkIdentity()
+{
+    if (m_instance)
+        InternTable::Release(m_instance);
+}
+
+void LinkIdentity::Shutdown() { InternTable::Close(); }
+
+// -- Replacing
+
+template <class Make> MgErr LinkIdentity::Become(Make make)
+{
+    if (!m_instance)
+        return kArgErr;
+    return CodeOf([&] { *this = make(); });
+}
+
+MgErr LinkIdentity::SetName(const QualifiedName& newName)
+{
+    return Become([&] { return LinkIdentityRenamed(*this, newName); });
+}
+
+static QualifiedName NameWithLastPart(const QualifiedName& name, const std::string& lastPart)
+{
+    QualifiedName changed = name;
+    changed.RemovePart(changed.GetNumParts() - 1);
+    OrThrow(changed.InsertPart(lastPart, changed.GetNumParts()));
+    return changed;
+}
+
+MgErr LinkIdentity::SetPath(ConstPath path, int32_t mode, int32_t fileState)
+{
+    return Become([&] {
+        return LinkIdentity(mode == 1 && path ? NameWithLastPart(GetName(), path->Name()) : GetName(), GetContext(), path, fileState);
+    });
+}
+
+MgErr LinkIdentity::SetPathOrEmpty(ConstPath path, int32_t mode, int32_t fileState)
+{
+    const PathRef empty(PathRef::kAbsolute);
+    return SetPath(path ? path : &empty, mode, fileState);
+}
+
+// -- Asking
+
+static const std::string kNoText;
+static const PathRef kNoPath;
+
+const QualifiedName& LinkIdentity::GetName() const { return m_instance ? m_instance->name : QualifiedName::kEmpty; }
+JQContext* LinkIdentity::GetContext() const { return m_instance ? m_instance->context : nullptr; }
+ConstPath LinkIdentity::GetPath() const { return m_instance && m_instance->path.IsValid() ? &m_instance->path : nullptr; }
+ConstPath LinkIdentity::GetRawPath() const { return m_instance ? &m_instance->path : &kNoPath; }
+const std::string& LinkIdentity::GetDelimitedName() const { return m_instance ? m_instance->delimitedName : kNoText; }
+const std::string& LinkIdentity::FileName() const { return GetName().GetLastPart(); }
+int32_t LinkIdentity::GetBucket() const { return m_instance ? m_instance->bucket : 0; }
+uint32_t LinkIdentity::HashIgnoringPath() const { return m_instance ? m_instance->hash : 0; }
+
+ConstPStr LinkIdentity::GetDelimitedNamePStr() const
+{
+    return m_instance ? reinterpret_cast<ConstPStr>(m_instance->delimitedPStr.data()) : nullptr;
+}
+
+bool LinkIdentity::HasEmptyPath() const
+{
+    const ConstPath path = GetPath();
+    return !path || FIsEmptyPath(path);
+}
+
+// -- Where the path leads
+
+static bool LiesInBoundFile(const JQContext* context, const PathRef& path)
+{
+    Path boundPath = nullptr;
+    const bool lies = ContextInterface::GetBoundFile(context) && !ContextInterface::GetBoundFilePath(context, &boundPath) &&
+                      boundPath && !FIsEmptyPath(boundPath) && path.IsWithin(*boundPath, kIgnoreCase);
+    FDestroyPath(&boundPath);
+    return lies;
+}
+
+int32_t LinkIdentity::LIInstance::FindFileState() const
+{
+    if (LiesInBoundFile(context, path)) {
+        int32_t zipped = 0;
+        return !RExists(ContextInterface::GetBoundFile(context), kZippedAppResource, 0, &zipped) && zipped ? kFileInZip : kFileInContainer;
+    }
+    const PathRef folder = path.Parent();
+    if (folder.IsDirectory())
+        return kFilePlain;
+    if (Component<IPaths>::Get().JQLibpPathInJQLibp(&path))
+        return kFileInPackedLibrary;
+    if (Component<IPaths>::Get().ZipPathInZip(&path))
+        return kFileInZip;
+    return folder.IsFile() ? kFileInContainer : kFilePlain;
+}
+
+int32_t LinkIdentity::GetFileState() const
+{
+    if (!m_instance)
+        return kFileUnchecked;
+    if (m_instance->fileState == kFileUnchecked && FIsAbsPath(GetPath()))
+        m_instance->fileState = m_instance->FindFileState();
+    return m_instance->fileState;
+}
+
+void LinkIdentity::SetFileStateIfUnchecked(int32_t state) const
+{
+    int32_t unchecked = kFileUnchecked;
+    if (m_instance)
+        m_instance->fileState.compare_exchange_strong(unchecked, state);
+}
+
+void LinkIdentity::ResetFileState() const
+{
+    if (m_instance)
+        m_instance->fileState = kFileUnchecked;
+}
+
+bool LinkIdentity::IsInZip() const { return GetPath() && Component<IPaths>::Get().ZipPathInZip(GetPath()) && GetFileState() == kFileInZip; }
+
+bool LinkIdentity::IsInPackedLibrary() const
+{
+    if (!m_instance)
+        return false;
+    if (m_instance->fileState == kFileUnchecked && GetPath() &&
+        Component<IPaths>::Get().JQLibpDivideJQLibpPath(GetPath(), nullptr, nullptr))
+        return false;
+    if (GetFileState() == kFileInPackedLibrary)
+        return true;
+    return !ContextInterface::IsContextBuildContext(GetContext()) && GetDelimitedName().find(".jqlibp:") != std::string::npos;
+}
+
+static PathRef RealPath(const PathRef& path, JQContext* context)
+{
+    if (!Component<IPaths>::Get().PathIsPseudoPath(&path, false))
+        return path;
+    Path real = nullptr;
+    PathRef result;
+    if (!path.CopyToPath(&real) && !Component<IPaths>::Get().ResolvePseudoPath(context, &real))
+        result = PathRef(ConstPath(real));
+    FDestroyPath(&real);
+    return result;
+}
+
+PathRef LinkIdentity::GetPackedLibraryPath() const
+{
+    if (IsInPackedLibrary())
+        for (PathRef path(GetPath()); path.IsValid(); path = path.Parent())
+            if (PathRef::HasExtensionOfType(path.Name(), kPackedLibraryType))
+                if (PathRef real = RealPath(path, GetContext()); real.IsFile())
+                    return real;
+    return PathRef();
+}
+
+// -- Comparing
+
+static int32_t ComparePointers(const void* a, const void* b) { return a == b ? 0 : std::less<>()(a, b) ? -1 : 1; }
+
+bool LinkIdentity::operator==(const LinkIdentity& other) const
+{
+    if (!m_instance || !other.m_instance)
+        return false;
+    return m_instance == other.m_instance || (m_instance->hash == other.m_instance->hash && m_instance->context == other.m_instance->context &&
+                                              m_instance->name.Equals(other.m_instance->name));
+}
+
+bool LinkIdentity::SameLastPartAndPath(const LinkIdentity& other) const
+{
+    return m_instance && other.m_instance && PathRef::StringsEqual(FileName(), other.FileName(), kIgnoreCase) &&
+           m_instance->path.IsEqual(other.m_instance->path, kIgnoreCase);
+}
+
+int32_t LinkIdentity::CompareIgnoringPath(const LinkIdentity& other) const
+{
+    if (!m_instance || !other.m_instance)
+        return -1;
+    const int32_t order = GetName().Compare(other.GetName());
+    return order ? order : ComparePointers(GetContext(), other.GetContext());
+}
+
+int32_t LinkIdentity::CompareLastPartIgnoringPath(const LinkIdentity& other) const
+{
+    if (!m_instance || !other.m_instance)
+        return -1;
+    const int32_t order = PathRef::CompareStrings(FileName(), other.FileName(), kIgnoreCase);
+    return order ? order : ComparePointers(GetContext(), other.GetContext());
+}
+
+int32_t LinkIdentity::CompareLastPart(const LinkIdentity& other) const
+{
+    const int32_t order = CompareLastPartIgnoringPath(other);
+    return order ? order : FPathCmpLexical(&m_instance->path, &other.m_instance->path);
+}
+
+// Tells names apart that differ in case only: a unit may be renamed so.
+int32_t LinkIdentity::CompareFull(const LinkIdentity& other) const
+{
+    if (!m_instance || !other.m_instance)
+        return -1;
+    if (m_instance == other.m_instance)
+        return 0;
+    if (int32_t order = GetName().CompareExact(other.GetName()))
+        return order;
+    const int32_t order = ComparePointers(GetContext(), other.GetContext());
+    return order ? order : PathCompareOrdered(&m_instance->path, &other.m_instance->path);
+}
+
+bool LinkIdentity::LessIgnoringPath(const LinkIdentity& other) const
+{
+    return m_instance && other.m_instance && CompareIgnoringPath(other) < 0;
+}
+
+bool LinkIdentity::SharesLeadingParts(const LinkIdentity& other, int32_t count) const
+{
+    return m_instance && other.m_instance && GetContext() == other.GetContext() && GetName().EqualsPrefix(other.GetName(), count);
+}
+
+bool LinkIdentity::IsOwnerOf(const LinkIdentity& other, bool direct) const
+{
+    const int32_t parts = GetName().GetNumParts();
+    return parts > 0 && SharesLeadingParts(other, parts) && (!direct || other.GetName().GetNumParts() == parts + 1);
+}
+
+// -- Saving
+
+static MgErr ReadPathTo(JQDataReader* reader, PathRef& path)
+{
+    Path read = reader->ReadPath();
+    path = PathRef(ConstPath(read));
+    FDestroyPath(&read);
+    return reader->GetError();
+}
+
+// The parts as Pascal strings, up to an empty one or the end of the text.
+static MgErr AppendPascalParts(const std::string& text, QualifiedName& name)
+{
+    for (size_t at = 0; at < text.size() && text[at];) {
+        const size_t length = uint8_t(text[at]);
+        if (length > text.size() - at - 1)
+            return kCorruptErr;
+        if (MgErr err = name.InsertPart(text.substr(at + 1, length), name.GetNumParts()))
+            return err;
+        at += 1 + length;
+    }
+    return kNoErr;
+}
+
+static MgErr ReadOldForm(JQDataReader* reader, const LinkIdentity* relativeTo, QualifiedName& name, PathRef& path)
+{
+    std::string text;
+    reader->ReadLStrAsNarrow(&text);
+    if (MgErr err = ReadPathTo(reader, path))
+        return err;
+    if (relativeTo) {
+        Path resolved = nullptr;
+        const MgErr err = Component<IPaths>::Get().ResolveRelPathForLinker(&path, relativeTo->GetPath(), &resolved);
+        if (!err)
+            path = PathRef(ConstPath(resolved));
+        FDestroyPath(&resolved);
+        if (err)
+            return err;
+    }
+    return AppendPascalParts(text, name);
+}
+
+static MgErr ReadNewForm(JQDataReader* reader, QualifiedName& name, PathRef& path)
+{
+    reader->Align(4);
+    if (MgErr err = name.UnFlatten(reader))
+        return err;
+    reader->Align(2);
+    return ReadPathTo(reader, path);
+}
+
+LinkIdentity LinkIdentity::LinkIdentityUnflatten(MgErr* err, JQDataReader* reader, const LinkIdentity* relativeTo, JQContext* context)
+{
+    LinkIdentity identity;
+    const MgErr result = CodeOf([&]() -> MgErr {
+        if (!context && !relativeTo) {
+            DBG_REPORT(kDWarn, "Do not pass NULL for both context & relativeTo");
+            return kFailureErr;
+        }
+        QualifiedName name;
+        PathRef path;
+        if (MgErr readErr = reader->GetVersion() > kLastRelativeTextVersion ? ReadNewForm(reader, name, path)
+                                                                            : ReadOldForm(reader, relativeTo, name, path))
+            return readErr;
+        identity = LinkIdentity(name, context ? context : relativeTo->GetContext(), &path);
+        return kNoErr;
+    });
+    if (err)
+        *err = result;
+    else if (result)
+        DBG_REPORT(kDPrintf, "Error in LinkIdentity unflatten constructor = " << result);
+    return identity;
+}
+
+MgErr LinkIdentity::Flatten(JQDataWriter* writer, const LinkIdentity* relativeTo) const
+{
+    Path saved = nullptr;
+    if (GetPath()) {
+        constexpr int32_t kLinkerFolders = 1;
+        if (GetPath()->CopyToPath(&saved) ||
+            !Component<IPaths>::Get().PathToPseudoOrRelPath(saved, relativeTo ? relativeTo->GetPath() : nullptr, kLinkerFolders,
+                                                            ContextInterface::TargetLibChain(GetContext()))) {
+            FDestroyPath(&saved);
+            return kMemErr;
+        }
+    }
+    writer->Align(4);
+    MgErr err = GetName().Flatten(writer);
+    writer->Align(2);
+    writer->WritePath(saved);
+    FDestroyPath(&saved);
+    return err ? err : writer->GetError();
+}
+
+DebugStream& operator<<(DebugStream& stream, const LinkIdentity& identity)
+{
+    stream << "[LinkIdentity \"" << identity.GetDelimitedName().c_str() << "\" [ ";
+    if (identity.GetContext())
+        stream << DbgFmtPStr(identity.GetContext()->Name());
+    else
+        stream << "NULL Context";
+    return stream << "]";
+}

@@ -1,0 +1,160 @@
+#include "linker/graph/LinkObj.h"
+#include "files/paths/PathFunctions.h"
+#include "linker/LinkerImports.h"
+#include "linker/graph/LinkTable.h"
+
+ThMutex LinkWatcherLock()
+{
+    static const ThMutex lock = [] {
+        ThMutex made;
+        OrThrow(ThMutexCreate(&made, "LinkWatchers"));
+        return made;
+    }();
+    return lock;
+}
+
+// -- Life
+
+LinkObj::LinkObj(const LinkIdentity& identity, int32_t listed) : m_identity(identity)
+{
+    if (listed)
+        AddToLinkTable();
+    else
+        SetFlagsForGood(kObjUnlisted);
+}
+
+LinkObj::~LinkObj()
+{
+    if (HasFlags(kObjIncomplete))
+        DBG_REPORT(kDWarn, "never called complete for " << m_identity);
+    LinkWatcher<LinkObj>::ClearAll(m_watchers);
+}
+
+// -- Identity
+
+bool LinkObj::IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) const
+{
+    if (!anyContext && identity.GetContext() != Identity().GetContext())
+        return false;
+    if (identity.GetPath())
+        return FPathEqual(identity.GetPath(), GetPath());
+    return !GetPath() && PathRef::StringsEqual(identity.FileName(), Identity().FileName(), kIgnoreCase);
+}
+
+// -- References
+
+void LinkObj::LinkMyRef(LinkRef* ref) { OrThrow(m_refs.Insert(ref, kListEnd)); }
+void LinkObj::UnlinkMyRef(LinkRef* ref) { m_refs.Remove(ref); }
+void LinkObj::LinkRefdBy(LinkRef* ref) { OrThrow(m_refdBy.Insert(ref, kListEnd)); }
+void LinkObj::UnlinkRefdBy(LinkRef* ref) { m_refdBy.Remove(ref); }
+
+int32_t LinkObj::CheckLinkErrs()
+{
+    ClearFlags(kObjHasLinkErrors);
+    for (AllRefsIterator refs(GetRefs()); refs.More(); refs.Next())
+        if (!refs.Current()->GetRefee() || refs.Current()->HasFlags(kRefLinkError))
+            SetFlags(kObjHasLinkErrors);
+    return HasFlags(kObjHasLinkErrors);
+}
+
+// -- Holds
+
+void LinkObj::AdjustPurgeability(bool take)
+{
+    if (!take)
+        m_purgeHolds++;
+    else if (m_purgeHolds > 0)
+        m_purgeHolds--;
+    else
+        DBG_REPORT(kDWarn, "Someone tried to take LinkObj purgeability count negative!");
+}
+
+bool LinkObj::CanBeRemovedAlone() { return m_purgeHolds == 0 && !HasFlags(kObjIncomplete); }
+
+bool LinkObj::MarkAndPurge(int32_t first, int32_t second)
+{
+    SetFlags(kObjMarkedForPurge);
+    return Purge(first, second);
+}
+
+// -- Application marks
+
+// The mask of a walk: the caller's, or one bit that is reserved for it.
+static uint64_t VisitedMask(uint64_t given, AutoLinkObjFlags& own)
+{
+    if (!given)
+        own.Reserve(1, 1, 0);
+    return given | own.Mask();
+}
+
+uint32_t LinkObj::MarkApp(uint64_t mark, uint64_t visited)
+{
+    if (HasFlags(mark | visited))
+        return 0;
+    const uint32_t self = ShouldMarkForDownload();
+    if (self)
+        SetFlags(mark);
+    AutoLinkObjFlags own;
+    visited = VisitedMask(visited, own);
+    SetFlags(visited);
+    return self + MarkApp_(mark, visited);
+}
+
+uint32_t LinkObj::MarkApp_(uint64_t mark, uint64_t visited)
+{
+    uint32_t count = 0;
+    for (AllRefsIterator refs(GetRefs()); refs.More(); refs.Next())
+        if (refs.Current()->IsDependencyForDownload())
+            if (LinkObj* refee = refs.Current()->GetRefee(); refee && !refee->HasFlags(visited))
+                count += refee->MarkApp(mark, visited);
+    return count;
+}
+
+uint32_t LinkObj::MarkAppRefers(LinkObj* object, uint64_t mark, uint64_t visited)
+{
+    if (!object) {
+        DBG_REPORT(kDWarn, "MarkAppRefers(): NULL linkobj - nothing marked");
+        return 0;
+    }
+    if (object->HasFlags(visited))
+        return 0;
+    AutoLinkObjFlags own;
+    visited = VisitedMask(visited, own);
+    object->SetFlags(visited);
+    return object->MarkAppRefers_(mark, visited);
+}
+
+uint32_t LinkObj::MarkAppRefers_(uint64_t mark, uint64_t visited)
+{
+    uint32_t count = 0;
+    for (AllRefsIterator refs(GetRefdBy()); refs.More(); refs.Next())
+        if (LinkObj* refer = refs.Current()->GetRefer(); !refer->HasFlags(visited) && !refs.Current()->ConsentsToPurgeRefee())
+            count += MarkAppRefers(refer, mark, visited);
+    return count;
+}
+
+// -- Libraries
+
+JQLibrary* LinkObj::GetContainingLibrary(int32_t type)
+{
+    JQLibrary* library = nullptr;
+    CheckContainingLibrary(type, &library, nullptr);
+    return library;
+}
+
+bool LinkObj::DiscoverFriendingLibsNeededForAccess(LinkObj* accessor, FriendingLibFunctor& functor)
+{
+    JQLibrary* library = nullptr;
+    const int32_t answer = CheckContainingLibrary(kAccessLibrary, &library, nullptr);
+    bool accessible = answer == kInNoLibrary || answer == kInLibrary;
+    if (!library)
+        return accessible;
+    IJQLibrary& libraries = Component<IJQLibrary>::Get();
+    const int32_t scope = libraries.GetScopeOfAccessControlledItem(library, this);
+    if (scope == IJQLibrary::kCommunity && (!accessor || libraries.NeedsFriendedToReachCommunityScope(library, accessor)))
+        functor(library);
+    if (scope == IJQLibrary::kNoAccess)
+        accessible = false;
+    LinkObj* outer = libraries.LinkObjOf(library);
+    return (!outer || outer->DiscoverFriendingLibsNeededForAccess(accessor, functor)) && accessible;
+}

@@ -1,0 +1,61 @@
+#include "linker/graph/LinkRef.h"
+#include "files/paths/PathFunctions.h"
+#include "linker/graph/LinkTable.h"
+
+LinkRefList LinkRef::mgPropTypeTheseAfterPatch;
+
+LinkRef::LinkRef(const LinkIdentity& refeeIdentity, LinkObj* refer) : m_identity(refeeIdentity)
+{
+    if (!m_identity.GetContext())
+        DBG_REPORT(kDPrintf, "creating LinkRef(" << m_identity << ") with no context");
+    ResolveRelativeRefeePath(refer);
+    AddToLinkTable();
+    try {
+        refer->LinkMyRef(this);
+    } catch (...) {
+        RemoveFromLinkTable();
+        throw;
+    }
+}
+
+// Saved paths are relative to the file of the refer. A bare file name stays as it is: it says that nobody knows where.
+void LinkRef::ResolveRelativeRefeePath(LinkObj* refer)
+{
+    const ConstPath relative = m_identity.GetPath();
+    if (!FIsAPathOfType(relative, kRelPathCode) || FDepth(relative) <= 1)
+        return;
+    PathRef absolute(PathRef::kAbsolute);
+    if (FAddPath(refer->GetPath(), relative, &absolute) || (!FIsAbsPath(&absolute) && FSetPathType(&absolute, kAbsPathCode)))
+        return;
+    OrThrow(m_identity.SetPathOrEmpty(&absolute));
+}
+
+LinkRef::~LinkRef()
+{
+    if (HasFlags(kRefIncomplete))
+        DBG_REPORT(kDWarn, "never called complete for " << m_identity);
+    LinkWatcher<LinkRef>::ClearAll(m_watchers);
+}
+
+const QualifiedName& LinkRef::Name() const { return (GetRefee() ? GetRefee()->Identity() : m_identity).GetName(); }
+ConstPath LinkRef::GetPath() const { return GetRefee() ? GetRefee()->GetPath() : m_identity.GetPath(); }
+
+int32_t LinkRef::CheckLinkErrs(LinkObj* refee)
+{
+    if (!refee)
+        refee = GetRefee();
+    if (!refee)
+        DBG_REPORT(kDWarn, "Linkref has a null refee.");
+    const int32_t errors = refee ? refee->CheckLinkErrs() : 1;
+    errors ? SetFlags(kRefLinkError) : ClearFlags(kRefLinkError);
+    return errors;
+}
+
+bool LinkRef::BothEndsInRenamePreflight() const
+{
+    const auto follows = [](LinkObj* end) {
+        LinkObj* real = end ? end->GetRealLinkObj() : nullptr;
+        return real && real->HasFlags(kObjRenameFollower);
+    };
+    return follows(GetRefer()) && follows(GetRefee());
+}

@@ -1,0 +1,237 @@
+#include "linker/graph/LinkTable.h"
+#include "config/ConfigManager.h"
+#include "config/ConfigTypes.h"
+#include <unordered_map>
+
+constexpr QuadChar kOwningLibraryRef = MakeQuadChar("KQLB");
+
+namespace {
+struct LinkTable {
+    LinkBucket buckets[kLinkBuckets];
+    // A bucket holds whatever shares a last name, such as all clones of one number; by the whole name few are left.
+    std::unordered_map<uint32_t, LinkObjList> objectsByName;
+};
+}
+static constinit LinkTable* gLinkTable = nullptr;
+LinkBucket* gBuckets = nullptr;
+bool gReportMovingKQs = true;
+bool gReportMovingKQLibKQs = false;
+bool gRelaxQualifiedNameMatching = false;
+
+static bool ReadSwitch(const char* token, bool initial)
+{
+    int32_t value = initial;
+    (void)CfgGetDefault(kCfgBool, token, &value);  // a missing token leaves the value
+    return value;
+}
+
+void InitLinker()
+{
+    try {
+        gLinkTable = new LinkTable;
+    } catch (const std::bad_alloc&) {
+        DBG_REPORT(kDAbort, "InitLinker: failed to create gBuckets");
+        return;
+    }
+    gBuckets = gLinkTable->buckets;
+    gReportMovingKQs = ReadSwitch("ReportMovingKQs", true);
+    gReportMovingKQLibKQs = ReadSwitch("ReportMovingKQLibKQs", false);
+    gRelaxQualifiedNameMatching = ReadSwitch("RelaxQualifiedNameMatching", false);
+}
+
+void UninitLinker()
+{
+    gBuckets = nullptr;
+    delete std::exchange(gLinkTable, nullptr);
+    LinkIdentity::Shutdown();
+}
+
+// -- Listing
+
+static void List(LinkObj* object, const LinkIdentity& identity)
+{
+    LinkObjList& bucket = gBuckets[identity.GetBucket()].objects;
+    OrThrow(bucket.Insert(object, kListEnd));
+    try {
+        OrThrow(gLinkTable->objectsByName[identity.HashIgnoringPath()].Insert(object, kListEnd));
+    } catch (...) {
+        bucket.Remove(object);
+        throw;
+    }
+}
+
+static void Unlist(LinkObj* object, const LinkIdentity& identity)
+{
+    gBuckets[identity.GetBucket()].objects.Remove(object);
+    const auto named = gLinkTable->objectsByName.find(identity.HashIgnoringPath());
+    if (named == gLinkTable->objectsByName.end())
+        return;
+    named->second.Remove(object);
+    if (named->second.Count() == 0)
+        gLinkTable->objectsByName.erase(named);
+}
+
+void LinkObj::AddToLinkTable() { List(this, m_identity); }
+void LinkObj::RemoveFromLinkTable() { Unlist(this, m_identity); }
+
+void LinkObj::MoveInLinkTable(const LinkIdentity& newIdentity)
+{
+    if (!HasFlags(kObjUnlisted)) {
+        List(this, newIdentity);  // first: without memory for it, the object stays under its old name
+        Unlist(this, m_identity);
+    }
+    m_identity = newIdentity;
+}
+
+void LinkObj::ClearFlagsOnAllLinkObjs(uint64_t flags)
+{
+    if (gBuckets)
+        for (LinkObjIterator objects(kLinkBaseType); objects.More(); objects.Next())
+            objects.Current()->ClearFlags(flags);
+}
+
+void LinkRef::AddToLinkTable()
+{
+    if (m_inLinkTable) {
+        DBG_REPORT(kDWarn, "linker reference " << m_identity << " is already in bucket");
+        return;
+    }
+    OrThrow(gBuckets[m_identity.GetBucket()].refs.Insert(this, kListEnd));
+    m_inLinkTable = true;
+}
+
+void LinkRef::RemoveFromLinkTable()
+{
+    m_inLinkTable = false;
+    if (!gBuckets[m_identity.GetBucket()].refs.Remove(this))
+        DBG_REPORT(kDWarn, "linker reference " << m_identity << " not found in bucket");
+}
+
+void LinkRef::ChangeIdentity(const LinkIdentity& identity)
+{
+    if (identity.GetBucket() != m_identity.GetBucket()) {
+        OrThrow(gBuckets[identity.GetBucket()].refs.Insert(this, kListEnd));
+        gBuckets[m_identity.GetBucket()].refs.Remove(this);
+    }
+    m_identity = identity;
+}
+
+void LinkRef::ClearFlagsOnAllRefs(uint32_t flags)
+{
+    if (gBuckets)
+        for (LinkRefIterator refs(kLinkBaseType); refs.More(); refs.Next())
+            refs.Current()->ClearFlags(flags);
+}
+
+// -- Walks
+
+LinkObjList& ListOfBucket(int32_t bucket, const LinkObj*) { return gBuckets[bucket].objects; }
+LinkRefList& ListOfBucket(int32_t bucket, const LinkRef*) { return gBuckets[bucket].refs; }
+
+template <class Watcher, class Iterator> static std::vector<Watcher> WatchAll(Iterator elements)
+{
+    std::vector<Watcher> watchers;
+    for (; elements.More(); elements.Next())
+        watchers.emplace_back(elements.Current());
+    return watchers;
+}
+
+std::vector<LinkObjWatcher> WatchLinkObjs(QuadChar type) { return WatchAll<LinkObjWatcher>(LinkObjIterator(type)); }
+std::vector<LinkRefWatcher> WatchRefs(LinkRefList& list, QuadChar type) { return WatchAll<LinkRefWatcher>(LinkRefIterator(list, type)); }
+
+// -- Finding
+
+template <class Matches> static LinkObj* FirstOfType(LinkObjList& list, QuadChar type, Matches matches)
+{
+    for (LinkObjIterator objects(list, type); objects.More(); objects.Next())
+        if (matches(objects.Current()))
+            return objects.Current();
+    return nullptr;
+}
+
+static LinkObjList& ObjectsInBucketOf(const LinkIdentity& identity) { return gBuckets[identity.GetBucket()].objects; }
+
+LinkObj* LinkObjFindByName(const LinkIdentity& identity, QuadChar type)
+{
+    const auto named = gLinkTable->objectsByName.find(identity.HashIgnoringPath());
+    if (named == gLinkTable->objectsByName.end())
+        return nullptr;
+    return FirstOfType(named->second, type, [&](const LinkObj* object) { return object->Identity() == identity; });
+}
+
+LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, QuadChar type)
+{
+    return FirstOfType(ObjectsInBucketOf(identity), type,
+                       [&](const LinkObj* object) { return object->Identity().GetName().EqualsExact(identity.GetName()); });
+}
+
+LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, QuadChar type, int32_t anyContext, LinkObjList* out,
+                                MgErr* err)
+{
+    MgErr result = kNoErr;
+    LinkObj* found = FirstOfType(list, type, [&](LinkObj* object) {
+        if (!object->IsMyIdentity(identity, anyContext))
+            return false;
+        if (out)
+            result = out->Insert(object, kListEnd);
+        return !out || result;
+    });
+    if (err)
+        *err = result;
+    return out ? nullptr : found;
+}
+
+LinkObj* LinkObjFindByNameEx(const LinkIdentity& identity, QuadChar type)
+{
+    return FindLinkObjsByIdentity(ObjectsInBucketOf(identity), identity, type, 0, nullptr, nullptr);
+}
+
+LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, QuadChar type)
+{
+    return FindLinkObjsByIdentity(ObjectsInBucketOf(identity), identity, type, 1, nullptr, nullptr);
+}
+
+LinkRef* FindLinkRefInList(LinkRefList& list, const LinkIdentity& identity, QuadChar type, bool exactType)
+{
+    for (AllRefsIterator refs(list); refs.More(); refs.Next()) {
+        LinkRef* ref = refs.Current();
+        if ((ref->GetType() == type || (!exactType && ref->InheritsFrom(type))) && ref->Identity() == identity)
+            return ref;
+    }
+    return nullptr;
+}
+
+LinkRef* FindFirstRefOfType(LinkRefList& list, int32_t* next)
+{
+    for (int32_t i = next ? *next : 0; i < list.Count(); i++)
+        if (list.At(i)->Is(kOwningLibraryRef)) {
+            if (next)
+                *next = i + 1;
+            return list.At(i);
+        }
+    if (next)
+        *next = list.Count();
+    return nullptr;
+}
+
+static bool NamesTheSame(const LinkIdentity& a, const LinkIdentity& b, bool byFileName)
+{
+    if (byFileName)
+        return PathRef::StringsEqual(a.FileName(), b.FileName(), kIgnoreCase);
+    return a.SameLastPartAndPath(b) || a.GetName().EqualsExact(b.GetName());
+}
+
+bool IsLinkNameInUse(const LinkIdentity& identity, bool byFileName)
+{
+    if (!identity.HasEmptyPath())
+        DBG_REPORT(kDWarn, "Why was this called with a path");
+    const auto hasName = [&](const LinkObj* object) { return NamesTheSame(object->Identity(), identity, true); };
+    const LinkObj* object = byFileName ? FirstOfType(ObjectsInBucketOf(identity), kLinkBaseType, hasName)
+                                       : LinkObjFindByNameEx(identity, kLinkBaseType);
+    if (object || (!byFileName && LinkObjFindByName(identity, kLinkBaseType)))
+        return true;
+    for (AllRefsIterator refs(gBuckets[identity.GetBucket()].refs); refs.More(); refs.Next())
+        if (!refs.Current()->GetRefee() && NamesTheSame(refs.Current()->Identity(), identity, byFileName))
+            return true;
+    return false;
+}

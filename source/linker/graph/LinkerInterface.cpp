@@ -1,0 +1,140 @@
+#include "linker/graph/LinkerInterface.h"
+#include "headless/interfaces/IJQMain.h"
+#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "linker/LinkerImports.h"
+#include "linker/close/CloseOperation.h"
+#include "linker/graph/LoadState.h"
+#include "units/Gexon.h"
+
+MgErr (*gCloseAllCancelProc)(JQContext*) = nullptr;
+
+constexpr QuadChar kOutsideLibrary = MakeQuadChar("XLib");
+constexpr QuadChar kUnitLinkObj = MakeQuadChar("BSKQ");
+
+// -- Closing everything
+
+static bool IsClone(const LinkObj* object)
+{
+    const Gexon* unit = object->InheritsFrom(kUnitLinkObj) ? Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(object) : nullptr;
+    return unit && unit->IsClone();
+}
+
+MgErr LinkerInterface::CloseAllLinkObjs(JQContext* context, bool direct, bool second, ConstPStr name, bool purgeEach, bool project)
+{
+    IProject& projects = Component<IProject>::Get();
+    if (!context)
+        if (MgErr err = projects.MayCloseAll(direct, second, project))
+            return err;
+    if (direct && gCloseAllCancelProc)
+        if (MgErr err = gCloseAllCancelProc(context))
+            return err;
+    AutoCloseOperation scope(direct, second, true, 0, name);
+    for (bool clones : {false, true})  // last: they go with their originals
+        for (const LinkObjWatcher& watcher : WatchLinkObjs(kLinkBaseType)) {
+            LinkObj* object = watcher.Get();
+            if (!object || (context && object->Identity().GetContext() != context) || IsClone(object) != clones)
+                continue;
+            if (!context)
+                projects.CloseLinkObj(object, direct, second);
+            if (purgeEach && watcher.Get())
+                object->Purge(direct, second);
+        }
+    return scope.Finish();
+}
+
+MgErr LinkerInterface::DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context, bool direct, bool flag,
+                                                      bool start, int32_t kind, ConstPStr name)
+{
+    AutoCloseOperation scope(direct, flag, start, kind, name);
+    return operation(context);
+}
+
+bool LinkerInterface::IsCloseOpInProgress() { return LinkObj::CloseOperation::GCloseOp().IsInProgress(); }
+
+void LinkerInterface::NotifyLinkRefsContextBeingDestroyed(JQContext* context)
+{
+    std::vector<LinkRefWatcher> refs;
+    for (LinkRefIterator all(kLinkBaseType); all.More(); all.Next())
+        if (all.Current()->Identity().GetContext() == context)
+            refs.emplace_back(all.Current());
+    for (const LinkRefWatcher& ref : refs)
+        if (ref.Get())
+            (void)ref.Get()->ContextBeingDestroyed(context);  // the context goes whatever they answer
+}
+
+// -- Passing on
+
+LinkObj* LinkerInterface::ExtLibObjFindByName(const LinkIdentity& identity, QuadChar type)
+{
+    return ::LinkObjFindByName(identity, type ? type : kOutsideLibrary);
+}
+
+LoadState* LinkerInterface::GetgLoadState() { return gLoadState; }
+
+void LinkerInterface::UninstallLoadProgressProc(int32_t handle) { Component<IProgressProc>::Get().UninstallLoadProgressProc(handle); }
+
+MgErr LinkerInterface::PostCloseOrPurgeLinkObj(LinkObj* object, int32_t purgeOnly, int32_t first, int32_t second)
+{
+    return ::PostCloseOrPurgeLinkObj(object, purgeOnly, first, second);
+}
+
+// -- Requests that wait for the main loop
+
+namespace {
+struct CloseRequest {
+    std::vector<LinkObjWatcher> objects;
+    bool purgeOnly, first, second;
+};
+}
+
+static void CloseOrPurge(const CloseRequest& request)
+{
+    for (const LinkObjWatcher& watcher : request.objects) {
+        LinkObj* object = watcher.Get();
+        if (!object)
+            continue;
+        object->ClearFlags(kObjPostPending | kObjClosePostPending);
+        if (request.purgeOnly)
+            object->Purge(request.first, request.second);
+        else
+            object->MarkAndPurge(request.first, request.second);
+    }
+}
+
+static void CloseOrPurgeLinkObjProc(void* argument, void*, void*, void*)
+{
+    const std::unique_ptr<CloseRequest> request(static_cast<CloseRequest*>(argument));
+    AutoCloseOperation scope(request->first, request->second, true, 0, nullptr);
+    CloseOrPurge(*request);
+}
+
+static MgErr Post(std::unique_ptr<CloseRequest> request)
+{
+    // Not inside a nested loop of the main thread: a close there could wait for the caller who runs that loop.
+    const MgErr err = Component<IJQMain>::Get().WPostUserProc({CloseOrPurgeLinkObjProc, {request.get()}, false, 1, PostLevel::kRoot});
+    if (!err)
+        (void)request.release();
+    return err;
+}
+
+MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool first, bool second)
+{
+    const uint64_t before = object->Flags();
+    if (before & (purgeOnly ? kObjPostPending : kObjClosePostPending))
+        return kNoErr;
+    object->SetFlags(purgeOnly ? kObjPostPending : kObjPostPending | kObjClosePostPending);
+    const MgErr err = CodeOf([&] {
+        auto request = std::make_unique<CloseRequest>();
+        request->objects.emplace_back(object);
+        request->purgeOnly = purgeOnly, request->first = first, request->second = second;
+        return Post(std::move(request));
+    });
+    if (err)  // else the object could never be closed
+        object->ClearFlags((kObjPostPending | kObjClosePostPending) & ~before);
+    return err;
+}
+
+MgErr PostCloseOrPurgeLinkObjWatcherList(std::vector<LinkObjWatcher> objects, bool purgeOnly, bool first, bool second)
+{
+    return CodeOf([&] { return Post(std::make_unique<CloseRequest>(CloseRequest{std::move(objects), purgeOnly, first, second})); });
+}

@@ -1,0 +1,28 @@
+// The linker as the folders below it reach it: the component behind ILinker.
+#pragma once
+#include "context/ILinker.h"
+#include "linker/graph/LinkTable.h"
+
+class LinkerInterface final : public ILinker {
+public:
+    MgErr CloseAllLinkObjs(JQContext* context, bool direct, bool second, ConstPStr name, bool purgeEach, bool project) override;
+    using ILinker::CloseAllLinkObjs;
+    void NotifyLinkRefsContextBeingDestroyed(JQContext* context) override;
+    MgErr DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context, bool direct, bool flag, bool start,
+                                         int32_t kind, ConstPStr name) override;
+    bool IsCloseOpInProgress() override;
+    LinkObj* LinkObjFindByName(const LinkIdentity& identity, QuadChar type) override { return ::LinkObjFindByName(identity, type); }
+    LinkObj* ExtLibObjFindByName(const LinkIdentity& identity, QuadChar type) override;  // 0: an outside library
+    LoadState* GetgLoadState() override;
+    MgErr PostCloseOrPurgeLinkObj(LinkObj* object, int32_t purgeOnly, int32_t first, int32_t second) override;
+    void UninstallLoadProgressProc(int32_t handle) override;
+};
+
+// Asks whether everything may be closed; any answer but 0 keeps it open. Null: nobody asks.
+extern MgErr (*gCloseAllCancelProc)(JQContext*);
+
+// Purges an object soon, on the main loop; without purgeOnly its window closes, too. Nothing happens if it is gone by
+// then, or if the same was posted already. kMemErr: nothing was posted.
+[[nodiscard]] MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool first, bool second);
+// The same for many at once, which then leave in one close operation.
+[[nodiscard]] MgErr PostCloseOrPurgeLinkObjWatcherList(std::vector<LinkObjWatcher> objects, bool purgeOnly, bool first, bool second);

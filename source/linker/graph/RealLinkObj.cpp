@@ -1,0 +1,244 @@
+#include "linker/graph/RealLinkObj.h"
+#include "linker/close/CloseOperation.h"
+
+// -- The aliases of a real object
+
+MgErr RealLinkObj::CheckAlias(AliasLinkObj* alias, const char* verb, const char* preposition)
+{
+    if (!alias)
+        DBG_REPORT(kDWarn, "Trying to " << verb << " NULL AliasLinkObj " << preposition << " RealLinkObj " << Identity() << "'s alias list.");
+    else if (alias->GetRealLinkObj() != this)
+        DBG_REPORT(kDWarn, "Alias " << alias->Identity() << " doesn't claim " << Identity() << " as RealLinkObj.");
+    else
+        return kNoErr;
+    return kArgErr;
+}
+
+MgErr RealLinkObj::InsertAlias(AliasLinkObj* alias)
+{
+    const MgErr err = CheckAlias(alias, "insert", "into");
+    return err ? err : CodeOf([&] { m_aliases.insert(alias); });
+}
+
+MgErr RealLinkObj::RemoveAlias(AliasLinkObj* alias)
+{
+    const MgErr err = CheckAlias(alias, "remove", "from");
+    if (!err)
+        m_aliases.erase(alias);
+    return err;
+}
+
+// -- What reaches the aliases, too
+
+bool RealLinkObj::CanBePurged_Recurse()
+{
+    if (!LinkObj::CanBePurged_Recurse())
+        return false;
+    for (AliasLinkObj* alias : GetAliasLinkObjSet())
+        if (!alias->CanBePurged_Recurse())
+            return false;
+    return true;
+}
+
+int32_t RealLinkObj::BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark)
+{
+    if (LinkObj::BroadcastNeedsRemoveMark(contexts, mark))
+        return 1;
+    for (AliasLinkObj* alias : GetAliasLinkObjSet())
+        alias->BroadcastNeedsRemoveMark(contexts, mark);
+    return 0;
+}
+
+int32_t RealLinkObj::BroadcastNeedsRemoveTestClear()
+{
+    if (LinkObj::BroadcastNeedsRemoveTestClear())
+        return 1;
+    for (AliasLinkObj* alias : GetAliasLinkObjSet())
+        alias->BroadcastNeedsRemoveTestClear();
+    return 0;
+}
+
+int32_t RealLinkObj::BroadcastNeedsRemoveClear()
+{
+    if (LinkObj::BroadcastNeedsRemoveClear())
+        return 1;
+    for (AliasLinkObj* alias : GetAliasLinkObjSet())
+        alias->BroadcastNeedsRemoveClear();
+    return 0;
+}
+
+MgErr RealLinkObj::EnqueueRefees(LinkObjQueue* queue)
+{
+    MgErr err = LinkObj::EnqueueRefees(queue);
+    for (auto alias = GetAliasLinkObjSet().begin(); !err && alias != GetAliasLinkObjSet().end(); ++alias)
+        err = (*alias)->EnqueueRefees(queue);
+    return err;
+}
+
+uint32_t RealLinkObj::MarkAppRefers_(uint64_t mark, uint64_t visited)
+{
+    uint32_t count = LinkObj::MarkAppRefers_(mark, visited);
+    for (AliasLinkObj* alias : GetAliasLinkObjSet())
+        count += MarkAppRefers(alias, mark, visited);
+    return count;
+}
+
+MgErr RealLinkObj::UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferAction action)
+{
+    MgErr err = LinkObj::UpdateNameSelfHead(newIdentity, action);
+    for (auto alias = GetAliasLinkObjSet().begin(); !err && alias != GetAliasLinkObjSet().end(); ++alias)
+        err = (*alias)->RealLinkObjNameChanging(newIdentity, action);
+    return err;
+}
+
+// Whatever changes something makes all take another turn.
+bool RealLinkObj::UpdateNamePreflight_MainLoop(LoadState* load)
+{
+    bool changed = LinkObj::UpdateNamePreflight_MainLoop(load);
+    for (bool again = true; again;) {
+        again = false;
+        for (AliasLinkObj* alias : GetAliasLinkObjSet()) {
+            if (!alias->AliasRequiresUpdateNamePreflightParticipation())
+                continue;
+            const bool selfChanged = LinkObj::UpdateNamePreflight_MainLoop(load);
+            if (selfChanged || alias->UpdateNamePreflightOne(load)) {
+                again = changed = true;
+                break;
+            }
+        }
+    }
+    return changed;
+}
+
+template <class Iterator> static MgErr TellAliases(Iterator alias, Iterator end, LinkObj* subObj, LinkObjBadEnum state)
+{
+    MgErr err = kNoErr;
+    for (; !err && alias != end; ++alias)
+        err = (*alias)->GetRealLinkObjForErrReport() == *alias ? (*alias)->HandleSubObjStateChange(subObj, state)
+                                                               : (*alias)->TellRefersThatSubObjStateChanged(subObj, state);
+    return err;
+}
+
+// Good news goes the way back that bad news came.
+MgErr RealLinkObj::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state)
+{
+    const std::set<AliasLinkObj*>& aliases = GetAliasLinkObjSet();
+    return state == kLinkObjBad ? TellAliases(aliases.begin(), aliases.end(), subObj, state)
+                                : TellAliases(aliases.rbegin(), aliases.rend(), subObj, state);
+}
+
+MgErr RealLinkObj::AllowAliasesToExtendNeedToRedoSet(WhichBadObjs which, LinkObjSet* needToRedo)
+{
+    for (AliasLinkObj* alias : GetAliasLinkObjSet())
+        if (alias->GetRealLinkObjForErrReport() != alias)
+            if (MgErr err = alias->AddRefeesSubObjsToNeedToRedoSet(which, needToRedo))
+                return err;
+    return kNoErr;
+}
+
+// -- Savable objects
+
+int32_t SavableLinkObj::LeakProofAdd() { return LeakProofer::GLeakProofer().Add(this); }
+int32_t SavableLinkObj::LeakProofRemove() { return LeakProofer::GLeakProofer().Remove(this); }
+
+MgErr SavableLinkObj::UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferAction action)
+{
+    if (!std::exchange(m_wasRenamed, true))
+        m_preRenameIdentity = Identity();
+    return RealLinkObj::UpdateNameSelfHead(newIdentity, action);
+}
+
+// -- Aliases: their real object answers for them.
+
+static LinkObj* RealOf(const AliasLinkObj* alias) { return const_cast<AliasLinkObj*>(alias)->GetRealLinkObj(); }
+
+bool AliasLinkObj::IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) const
+{
+    return RealOf(this) && RealOf(this)->IsMyIdentity(identity, anyContext);
+}
+
+int32_t AliasLinkObj::CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity)
+{
+    if (LinkObj* real = GetRealLinkObj())
+        return real->CheckContainingLibrary(type, library, identity);
+    if (library)
+        *library = nullptr;
+    if (identity)
+        *identity = nullptr;
+    return kNoLibraryAnswer;
+}
+
+int32_t AliasLinkObj::AllLinkRefsUnflattened()
+{
+    LinkObj* real = GetRealLinkObj();
+    return real ? real->AllLinkRefsUnflattened() : LinkObj::AllLinkRefsUnflattened();
+}
+
+bool AliasLinkObj::Purge(int32_t direct, int32_t second)
+{
+    LinkObj* real = GetRealLinkObj();
+    if (!real)
+        return LinkObj::Purge(direct, second);
+    if (!HasFlags(kObjMarkedForPurge))
+        return real->Purge(direct, second);
+    ClearFlags(kObjMarkedForPurge);
+    return real->MarkAndPurge(direct, second);
+}
+
+int32_t AliasLinkObj::BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark)
+{
+    if (LinkObj::BroadcastNeedsRemoveMark(contexts, mark))
+        return 1;
+    if (LinkObj* real = GetRealLinkObj())
+        real->BroadcastNeedsRemoveMark(contexts, mark);
+    return 0;
+}
+
+int32_t AliasLinkObj::BroadcastNeedsRemoveTestClear()
+{
+    if (LinkObj::BroadcastNeedsRemoveTestClear())
+        return 1;
+    if (LinkObj* real = GetRealLinkObj())
+        real->BroadcastNeedsRemoveTestClear();
+    return 0;
+}
+
+int32_t AliasLinkObj::BroadcastNeedsRemoveClear()
+{
+    if (LinkObj::BroadcastNeedsRemoveClear())
+        return 1;
+    if (LinkObj* real = GetRealLinkObj())
+        real->BroadcastNeedsRemoveClear();
+    return 0;
+}
+
+uint32_t AliasLinkObj::MarkApp_(uint64_t mark, uint64_t visited)
+{
+    const uint32_t count = LinkObj::MarkApp_(mark, visited);
+    return count + (GetRealLinkObj() ? GetRealLinkObj()->MarkApp(mark, visited) : 0);
+}
+
+MgErr AliasLinkObj::TellRefersIChanged()
+{
+    const MgErr err = LinkObj::TellRefersIChanged();
+    if (auto* real = err ? nullptr : dynamic_cast<RealLinkObj*>(GetRealLinkObj()))
+        real->AliasChanged(this);
+    return err;
+}
+
+// -- Aliases of units
+
+bool KQAliasLinkObj::CanBeRemovedAlone()
+{
+    return LinkObj::CanBeRemovedAlone() && GetRealLinkObj() != CloseOperation::GCloseOp().PrincipalObject();
+}
+
+MgErr KQAliasLinkObj::RemoveRecurse()
+{
+    if (HasFlags(kObjBeingRemoved))
+        return LinkObj::RemoveNoRecurse();
+    AutoCloseOperation scope(false, false, true, 0, nullptr);
+    if (scope.Started())
+        CloseOperation::GCloseOp().SetPrincipalObject(GetRealLinkObj());
+    return LinkObj::RemoveRecurse();
+}

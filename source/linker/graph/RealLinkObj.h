@@ -1,0 +1,95 @@
+// The two families of link objects. A real one is the thing itself. An alias stands for a real one under an identity of
+// its own, as a unit's data space does for the unit: the real one knows its aliases, so that what happens to it reaches
+// them, too. Neither owns the other.
+#pragma once
+#include "linker/graph/LinkObj.h"
+
+class RealLinkObj : public LinkObj {
+public:
+    static constexpr QuadChar kType = MakeQuadChar("RLLO");
+
+    bool InheritsFrom(QuadChar type) const override { return type == kType || LinkObj::InheritsFrom(type); }
+    QuadChar GetType() const override { return kType; }
+    LinkObj* GetRealLinkObj() override { return this; }
+    virtual int32_t AliasChanged(AliasLinkObj*) { return 0; }
+    virtual const std::set<AliasLinkObj*>& GetAliasLinkObjSet() const { return m_aliases; }
+
+    // kArgErr, reported: null, or an alias of another object. Removing one that is not there is fine.
+    MgErr InsertAlias(AliasLinkObj* alias);
+    MgErr RemoveAlias(AliasLinkObj* alias);
+    void ClearAliasSet() { m_aliases.clear(); }
+
+    bool CanBePurged_Recurse() override;
+    int32_t BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark) override;
+    int32_t BroadcastNeedsRemoveTestClear() override;
+    int32_t BroadcastNeedsRemoveClear() override;
+    MgErr EnqueueRefees(LinkObjQueue* queue) override;
+    uint32_t MarkAppRefers_(uint64_t mark, uint64_t visited) override;
+    MgErr UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferAction action) override;
+    bool UpdateNamePreflight_MainLoop(LoadState* load) override;
+    MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;
+    MgErr AllowAliasesToExtendNeedToRedoSet(WhichBadObjs which, LinkObjSet* needToRedo) override;
+
+protected:
+    RealLinkObj(const LinkIdentity& identity, int32_t listed) : LinkObj(identity, listed) {}
+
+private:
+    MgErr CheckAlias(AliasLinkObj* alias, const char* verb, const char* preposition);
+
+    std::set<AliasLinkObj*> m_aliases;
+};
+
+// Is saved to a file of its own.
+class SavableLinkObj : public RealLinkObj {
+public:
+    static constexpr QuadChar kType = MakeQuadChar("SAVE");
+
+    bool InheritsFrom(QuadChar type) const override { return type == kType || RealLinkObj::InheritsFrom(type); }
+    int32_t LeakProofAdd() override;
+    int32_t LeakProofRemove() override;
+    MgErr UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferAction action) override;
+    const LinkIdentity& PreRenameIdentity() const { return m_preRenameIdentity; }  // from before the first rename, else empty
+
+protected:
+    SavableLinkObj(const LinkIdentity& identity, int32_t listed) : RealLinkObj(identity, listed) {}
+
+private:
+    LinkIdentity m_preRenameIdentity = LinkIdentity::GetEmptyLinkIdentity();
+    bool m_wasRenamed = false;
+};
+
+// Each kind says which its real object is (GetRealLinkObj).
+class AliasLinkObj : public LinkObj {
+public:
+    static constexpr QuadChar kType = MakeQuadChar("ALLO");
+
+    bool InheritsFrom(QuadChar type) const override { return type == kType || LinkObj::InheritsFrom(type); }
+    QuadChar GetType() const override { return kType; }
+    LinkObj* GetRealLinkObjForErrReport() override { return GetRealLinkObj(); }
+    virtual bool AliasRequiresUpdateNamePreflightParticipation() const { return true; }
+    virtual MgErr RealLinkObjNameChanging(const LinkIdentity&, ReferAction) { return kNoErr; }
+
+    bool IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) const override;
+    int32_t CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity) override;
+    int32_t AllLinkRefsUnflattened() override;
+    bool Purge(int32_t direct, int32_t second) override;
+    int32_t BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark) override;
+    int32_t BroadcastNeedsRemoveTestClear() override;
+    int32_t BroadcastNeedsRemoveClear() override;
+    uint32_t MarkApp_(uint64_t mark, uint64_t visited) override;
+    MgErr TellRefersIChanged() override;
+
+protected:
+    explicit AliasLinkObj(const LinkIdentity& identity) : LinkObj(identity, 1) {}
+};
+
+// An alias of a unit's link object.
+class KQAliasLinkObj : public AliasLinkObj {
+public:
+    bool AliasRequiresUpdateNamePreflightParticipation() const override { return false; }
+    bool CanBeRemovedAlone() override;
+    MgErr RemoveRecurse() override;
+
+protected:
+    explicit KQAliasLinkObj(const LinkIdentity& identity) : AliasLinkObj(identity) {}
+};

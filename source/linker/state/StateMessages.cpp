@@ -1,0 +1,176 @@
+#include "core/JQExcept.h"
+#include "linker/graph/LinkRef.h"
+
+uint32_t gGoodBadPassCount = 0;
+
+// -- Questions
+
+static bool HasOther(const LinkObjSet& objects, LinkObj* disregarded) { return objects.size() > objects.count(disregarded); }
+
+bool LinkObj::HasOwnErrors(LinkObj* disregarded) const
+{
+    return !IsInert() && (m_errorReport.ownError || HasOther(m_errorReport.ownErrorObjs, disregarded));
+}
+
+bool LinkObj::IsSelfBad(LinkObj* disregarded) const
+{
+    return !IsInert() && (m_errorReport.secondaryError || HasOwnErrors(disregarded));
+}
+
+bool LinkObj::HasBadSubObjs(LinkObj* disregarded) const
+{
+    return !IsInert() && HasOther(m_errorReport.badSubObjs.Members(), disregarded);
+}
+
+bool LinkObj::IsBadByErrors(LinkObj* disregarded) const { return HasOwnErrors(disregarded) || HasBadSubObjs(disregarded); }
+bool LinkObj::IsBad(LinkObj* disregarded) const { return IsSelfBad(disregarded) || HasBadSubObjs(disregarded); }
+
+void LinkObj::FreezeGoodBadStateIfGood()
+{
+    if (!IsBad())
+        SetFlags(kObjFrozen);
+}
+
+int32_t LinkObj::SetSelfErrorsCORE(LinkObjSet*, bool* secondary) const
+{
+    if (secondary)
+        *secondary = false;
+    return 0;
+}
+
+// -- News about one object travels to all that depend on it. Each broadcast has a number of its own, which stamps whom
+// it has reached.
+
+MgErr LinkObj::TellRefersIAmGood()
+{
+    gGoodBadPassCount++;
+    return TellRefersThatSubObjStateChanged(this, kLinkObjGood);
+}
+
+MgErr LinkObj::TellRefersIAmBad()
+{
+    gGoodBadPassCount++;
+    return TellRefersThatSubObjStateChanged(this, kLinkObjBad);
+}
+
+MgErr LinkObj::HandleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum state)
+{
+    if (HasFlags(kObjRecalcPending) || subObj->HasFlags(kObjRecalcPending) || m_goodBadPass == gGoodBadPassCount)
+        return kNoErr;
+    SetGoodBadPassCount(gGoodBadPassCount, state);
+    LinkObjBadExternSet& badSubObjs = m_errorReport.badSubObjs;
+    const LinkObjBadEnum before = badSubObjs.Members().empty() ? kLinkObjGood : kLinkObjBad;
+    bool changed = false;
+    MgErr err = CodeOf([&] { changed = state == kLinkObjBad ? badSubObjs.Add(subObj) : badSubObjs.Remove(subObj); });
+    if (!err && changed)
+        err = ReactInternallyToPossibleSubObjStateChange(subObj, before, state);
+    if (err)
+        return err;
+    badSubObjs.SetInFlight(subObj);
+    err = TellRefersThatSubObjStateChanged(subObj, state);
+    badSubObjs.SetInFlight(nullptr);
+    return err;
+}
+
+MgErr LinkObj::TellRefersThroughRefdBy(LinkObj* subObj, LinkObjBadEnum state)
+{
+    for (AllRefsIterator refs(GetRefdBy()); refs.More(); refs.Next()) {
+        LinkRef* ref = refs.Current();
+        if (!ref->DoesBadRefeeCauseBadRefer() || ref->HasFlags(kRefExcluded))
+            continue;
+        if (LinkObj* refer = ref->GetRefer()->GetRealLinkObjForErrReport())
+            if (MgErr err = refer->HandleSubObjStateChange(subObj, state))
+                return err;
+    }
+    return kNoErr;
+}
+
+// -- Telling again: the bad news goes round without the refer and the reference. Then the good news follows with the
+// same number, so it stops at all whom the bad news has reached, and only those forget the object that could reach it
+// no other way.
+
+static LinkRef* ReciprocatingRef(const LinkRef* ref)
+{
+    const QuadChar type = ref->GetReciprocatingLinkRefTypeForGoodBadState();
+    return type && ref->GetRefee() ? FindLinkRefInList(ref->GetRefee()->GetRefs(), ref->GetRefer()->Identity(), type, false) : nullptr;
+}
+
+static MgErr TellGood(LinkObj* end, LinkObj* subObj)
+{
+    LinkObj* real = end ? end->GetRealLinkObjForErrReport() : nullptr;
+    return real ? real->HandleSubObjStateChange(subObj, kLinkObjGood) : kNoErr;
+}
+
+// While it lives, no news goes to the refer, nor through the references.
+namespace {
+class Exclusion {
+public:
+    Exclusion(LinkObj* refer, LinkRef* ref, LinkRef* reciprocating) : m_refer(refer), m_refs{ref, reciprocating}
+    {
+        if (m_refer)
+            m_refer->SetFlags(kObjRecalcPending);
+        for (LinkRef* each : m_refs)
+            if (each)
+                each->SetFlags(kRefExcluded);
+    }
+    ~Exclusion()
+    {
+        if (m_refer)
+            m_refer->ClearFlags(kObjRecalcPending);
+        for (LinkRef* each : m_refs)
+            if (each)
+                each->ClearFlags(kRefExcluded);
+    }
+    Exclusion(const Exclusion&) = delete;
+    Exclusion& operator=(const Exclusion&) = delete;
+
+private:
+    LinkObj* m_refer;
+    LinkRef* m_refs[2];
+};
+}
+
+static MgErr TellAgain(LinkObj* bad, LinkObj* refer, LinkRef* ref)
+{
+    LinkRef* reciprocating = ref ? ReciprocatingRef(ref) : nullptr;
+    {
+        Exclusion exclusion(refer, ref, reciprocating);
+        if (MgErr err = bad->TellRefersIAmBad())
+            return err;
+    }
+    if (refer)
+        if (MgErr err = refer->HandleSubObjStateChange(bad, kLinkObjGood))
+            return err;
+    if (!ref)
+        return kNoErr;
+    MgErr err = TellGood(ref->GetRefer(), bad);
+    if (ref->DoesBadReferCauseBadRefee())
+        if (MgErr refeeErr = TellGood(ref->GetRefee(), bad))
+            err = refeeErr;
+    return !err && reciprocating ? TellGood(reciprocating->GetRefer(), bad) : err;
+}
+
+MgErr LinkObj::RedoTellRefersThatIAmBad(LinkObj* refer, LinkRef* ref)
+{
+    static constinit bool running = false;
+    if (running) {
+        DBG_REPORT(kDWarn, "Recursive calls to RedoTellRefersThatIAmBad are not allowed.");
+        return kFailureErr;
+    }
+    if (!IsSelfBad()) {
+        DBG_REPORT(kDWarn, Identity() << " is NOT a bad subObj! Why are we propagating the myth that it is bad?");
+        return kNoErr;
+    }
+    running = true;
+    const MgErr err = CodeOf([&] { return TellAgain(this, refer, ref); });
+    running = false;
+    return err;
+}
+
+MgErr LinkObj::RedoTellRefersForEach(const LinkObjSet& objects, LinkObj* refer, LinkRef* ref)
+{
+    for (LinkObj* object : objects)
+        if (MgErr err = object->RedoTellRefersThatIAmBad(refer, ref))
+            return err;
+    return kNoErr;
+}

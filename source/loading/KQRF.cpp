@@ -1,0 +1,125 @@
+#include "loading/KQRF.h"
+#include "core/memory/MemoryManager.h"
+#include "headless/interfaces/IJQArchive.h"
+#include "text/streams/ZUncompress.h"
+#include "types/core/variants/DataVersion.h"
+#include <utility>
+
+constexpr uint32_t kFirstVersionWithConglomerate = 0x08604002;
+
+KQRF& KQRF::operator=(KQRF&& other) noexcept
+{
+    if (this == &other)
+        return *this;
+    Close();
+    m_chain = other.m_chain;
+    m_conglomerate = other.m_conglomerate;
+    m_file = other.m_file;
+    m_allowConglomerate = other.m_allowConglomerate;
+    m_isArchive = other.m_isArchive;
+    other.Clear();
+    return *this;
+}
+
+void KQRF::Clear()
+{
+    m_chain = m_conglomerate = m_file = 0;
+    m_allowConglomerate = true;
+    m_isArchive = false;
+}
+
+static bool HasArchiveMarker(int32_t refnum, bool directoryOnly = false)
+{
+    int32_t exists = 0;
+    RExists(refnum, MakeQuadChar("ADir"), 0, &exists);
+    if (!exists && !directoryOnly)
+        RExists(refnum, MakeQuadChar("JQzp"), 0, &exists);
+    return exists;
+}
+
+MgErr KQRF::Attach(int32_t* refnum, uint32_t version, uint32_t* versionOut)
+{
+    if (m_chain || m_file || m_conglomerate) {
+        DBG_REPORT(kDWarnInternal, "Unexpected");
+        return kNoErr;
+    }
+    const bool isArchive = HasArchiveMarker(*refnum);
+    if (!isArchive) {
+        if (version == 0)
+            if (const MgErr err = Component<IJQArchive>::Get().GetKQVersion(*refnum, &version))
+                return err;
+        if (versionOut)
+            *versionOut = version;
+    }
+    m_isArchive = isArchive;
+    m_file = *refnum;
+    // Without its conglomerate the unit is still there, in the file itself.
+    if (!isArchive && !VersionShouldMutate(version, kFirstVersionWithConglomerate))
+        (void)OpenConglomerate();
+    *refnum = GetRF();
+    return kNoErr;
+}
+
+MgErr KQRF::OpenConglomerate()
+{
+    if (m_conglomerate || !m_allowConglomerate)
+        return kNoErr;
+    UHandle packed = nullptr;
+    if (const MgErr err = RGet(m_file, MakeQuadChar("CGRS"), 0, &packed))
+        return err == kResourceNotFoundErr ? kNoErr : err;
+    UHandle image = nullptr;
+    MgErr err = ZUncompressDataChecked(packed, &image);
+    RRelease(packed);
+    if (!err)
+        err = ROpenMemFile(image, 1, &m_conglomerate, nullptr, nullptr);
+    if (err) {
+        DSDisposeHandle(image);
+        m_conglomerate = 0;
+        return err;
+    }
+    const int32_t members[] = {m_conglomerate, m_file};
+    err = RChain(members, 2, &m_chain);
+    if (err)
+        m_chain = 0;
+    return err;
+}
+
+MgErr KQRF::OpenPath(ConstPath path, int32_t* entryOut, uint32_t* versionOut, const LinkIdentity* identity)
+{
+    IJQArchive& archives = Component<IJQArchive>::Get();
+    int32_t refnum = 0;
+    int32_t entry = 0;
+    MgErr err = archives.OpenCtlOrKQPathAsRscFileNoCong(path, 1, &refnum, &entry, identity);
+    if (err)
+        return err;
+    if (entryOut) {
+        *entryOut = entry;
+    } else if (HasArchiveMarker(refnum, true)) {
+        const int32_t archive = std::exchange(refnum, 0);
+        err = archives.ArchiveExtractResource(archive, entry, nullptr, &refnum);
+        Component<IArcCaching>::Get().CloseArchive(archive);
+    }
+    if (!err)
+        err = Attach(&refnum, 0, versionOut);
+    if (err && refnum)
+        RCloseFile(refnum);
+    return err;
+}
+
+MgErr KQRF::CloseConglomerate()
+{
+    if (const int32_t chain = std::exchange(m_chain, 0))
+        RDisposeFile(chain);
+    if (const int32_t conglomerate = std::exchange(m_conglomerate, 0))
+        RCloseFileRetry(conglomerate);
+    return kNoErr;
+}
+
+MgErr KQRF::Close()
+{
+    CloseConglomerate();
+    const int32_t file = std::exchange(m_file, 0);
+    if (!file)
+        return kNoErr;
+    return m_isArchive ? Component<IArcCaching>::Get().CloseArchive(file) : RCloseFileRetry(file);
+}

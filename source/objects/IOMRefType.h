@@ -1,0 +1,25 @@
+// The base of what the object manager counts: its classes, their parent links, members and managers.
+#pragma once
+#include <atomic>
+#include <cstdint>
+
+class IOMRefType {
+public:
+    IOMRefType() = default;  // with the reference of its maker
+    IOMRefType(const IOMRefType&) = delete;
+    IOMRefType& operator=(const IOMRefType&) = delete;
+
+    // Any thread. The last Release deletes the object.
+    virtual void AddRef() { m_references++; }
+    virtual void Release()
+    {
+        if (--m_references == 0)
+            delete this;
+    }
+
+protected:
+    virtual ~IOMRefType() = default;
+
+private:
+    std::atomic<int32_t> m_references = 1;
+};

@@ -1,0 +1,16 @@
+#include "objects/OMLinker.h"
+#include "core/DebugStream.h"
+#include "core/ServiceRegistry.h"
+
+OMLinkerInterface* GetOMLinkerInterface() { return GetModularizationInterface<OMLinkerInterface>(); }
+
+static MgErr Refuse(const char* operation)
+{
+    constexpr MgErr kNotInThisSystem = 1043;
+    DBG_REPORT(kDWarn, operation << " : This function should never be called in this version of Quormex.");
+    return kNotInThisSystem;
+}
+
+MgErr OMLinkerInterface::OMLinkerRemoveLinkRef(OMLinkerMgr*, BasicObject*, const TDROMId&) { return Refuse("OMLinkerRemoveLinkRef"); }
+MgErr OMLinkerInterface::OMLinkerAddLinkRef(OMLinkerMgr*, ObjectHeap*, BasicObject*) { return Refuse("OMLinkerAddLinkRef"); }
+MgErr OMLinkerInterface::OMLinkerLinkRefNeedsUpdate(OMLinkerMgr*, BasicObject*) { return Refuse("OMLinkerLinkRefNeedsUpdate"); }

@@ -1,0 +1,23 @@
+// Link references of managed objects. Only a development system has any: here a class may have its linker manager, and
+// every use of one is refused.
+#pragma once
+#include "core/MgErr.h"
+#include "objects/IOMRefType.h"
+
+class BasicObject;
+class ObjectHeap;
+class TDROMId;
+
+class OMLinkerMgr : public IOMRefType {};
+class OMJQObjLinkerMgr final : public OMLinkerMgr {};  // of application objects
+
+class OMLinkerInterface {
+public:
+    OMLinkerMgr* CreateOMJQObjLinkerMgr() { return new OMJQObjLinkerMgr; }  // the caller releases it
+    // Always 1043.
+    MgErr OMLinkerRemoveLinkRef(OMLinkerMgr*, BasicObject*, const TDROMId&);
+    MgErr OMLinkerAddLinkRef(OMLinkerMgr*, ObjectHeap*, BasicObject*);
+    MgErr OMLinkerLinkRefNeedsUpdate(OMLinkerMgr*, BasicObject*);
+};
+
+OMLinkerInterface* GetOMLinkerInterface();

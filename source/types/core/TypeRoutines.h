@@ -1,0 +1,15 @@
+// What compiled and external code call with types and variants.
+#pragma once
+#include "types/core/DSTM.h"
+
+class JqVariant;
+
+extern "C" {
+
+void MakeTDRFromDSTM(const DSTM* map, int32_t index, TDR* out);  // the type of that entry
+void ClearTDR(TDR* td);
+MgErr ResetTypeInJqVariant(JqVariant* variant);  // kArgErr: null
+// The differences that matter to a copy: a cluster of one field counts as that field.
+uint32_t CompareTDRForCopy(const TDR& a, const TDR& b);
+
+}  // extern "C"

@@ -1,0 +1,140 @@
+#include "types/kinds/containers/TDArrayInterface.h"
+#include "core/DebugStream.h"
+#include "core/memory/CountedPtr.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/kinds/containers/TDArray.h"
+
+void TDArrayInterfaceImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArrayInterface, TDWArrayInterface>(this, visitor); }
+
+TDWArrayInterface::TDWArrayInterface(int32_t dims, const TDR& element, const char* label)
+    : TDWOfKind(TDLabelled(new TDArrayInterfaceImp, label))
+{
+    if (SetNumDims(dims) || (element && SetEltTD(element)))
+        m_td = nullptr;
+}
+
+TDImpPtr TDArrayInterfaceImp::PlainArray() const { return CopyAs(new TDArrayImp); }
+
+static IUnknown*& ObjectIn(void* datum) { return *static_cast<IUnknown**>(datum); }
+
+static MgErr FindOwner(IUnknown* object, const char* operation, CountedPtr<IArrayOwner>& owner)
+{
+    void* found = nullptr;
+    if (!object || (!object->QueryInterface(IID_CJQArray, &found) && found)) {
+        owner = static_cast<IArrayOwner*>(found);
+        if (found)
+            owner->Release();  // the reference that came with it
+        return kNoErr;
+    }
+    DBG_REPORT(kDWarnInternal, "TDArrayInterfaceImp::" << operation << " was not a CJQArray");
+    return kFailureErr;
+}
+
+// Calls use(slot) for the array behind the datum; without an object, or a datum, for an empty one.
+template <class Use> MgErr TDArrayInterfaceImp::UseArray(const void* datum, const char* operation, Use use) const
+{
+    CountedPtr<IArrayOwner> owner;
+    if (const MgErr err = FindOwner(datum ? ObjectIn(const_cast<void*>(datum)) : nullptr, operation, owner))
+        return err;
+    UHandle none = nullptr;
+    return use(owner ? owner->GetArraySlot() : &none);
+}
+
+// The same, but an empty datum gets an object for what use leaves in the slot.
+template <class Use> MgErr TDArrayInterfaceImp::UseOrMakeArray(void* datum, const char* operation, Use use) const
+{
+    if (ObjectIn(datum))
+        return UseArray(datum, operation, use);
+    UHandle array = nullptr;
+    MgErr err = use(&array);
+    if (!err)
+        err = gNewArrayObjectProc ? gNewArrayObjectProc(TDR(this), array, &ObjectIn(datum)) : kNotSupportedErr;
+    if (err)
+        PlainArray()->DeflateData(&array, &array + 1, true);
+    return err;
+}
+
+// Data
+
+MgErr TDArrayInterfaceImp::InflateDefData(void* datum, int32_t keep, int32_t) const
+{
+    if (!keep)
+        ObjectIn(datum) = nullptr;
+    return UseOrMakeArray(datum, "InflateDefData : p", [&](UHandle* array) { return PlainArray()->DeflateData(array, array + 1, true), kNoErr; });
+}
+
+MgErr TDArrayInterfaceImp::ResetToDefaultData(void* datum) const
+{
+    return UseArray(datum, "ResetToDefaultData : p", [&](UHandle* array) { return PlainArray()->DeflateData(array, array + 1, true), kNoErr; });
+}
+
+MgErr TDArrayInterfaceImp::DeflateData(void* start, void* end, int32_t dispose) const
+{
+    int32_t released = 0;
+    for (auto* object = static_cast<IUnknown**>(start); dispose && object < end; ++object)
+        if (*object) {
+            std::exchange(*object, nullptr)->Release();
+            released += sizeof *object;
+        }
+    return released;
+}
+
+int32_t TDArrayInterfaceImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+{
+    int32_t size = 0;
+    (void)UseArray(datum, "FlatDataSize : data", [&](UHandle* array) {  // an object without an array has no size
+        size = PlainArray()->FlatDataSize(writer, datum ? array : nullptr);
+        return kNoErr;
+    });
+    return size;
+}
+
+int32_t TDArrayInterfaceImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+{
+    const TDImpPtr plain = PlainArray();
+    if (!datum)
+        return plain->ReadData(reader, nullptr, count, err);
+    int32_t size = 0;
+    for (auto* object = static_cast<IUnknown**>(datum); count > 0 && !*err; --count, ++object)
+        *err = UseOrMakeArray(object, "ReadData : data", [&](UHandle* array) {
+            MgErr result = kNoErr;
+            size += plain->ReadData(reader, array, 1, &result);
+            return result;
+        });
+    return size;
+}
+
+int32_t TDArrayInterfaceImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+{
+    const TDImpPtr plain = PlainArray();
+    int32_t size = 0;
+    for (auto* object = static_cast<IUnknown* const*>(datum); count > 0 && !*err; --count, ++object)
+        *err = UseArray(object, "WriteData : data", [&](UHandle* array) {
+            MgErr result = kNoErr;
+            size += plain->WriteData(writer, array, 1, &result);
+            return result;
+        });
+    return size;
+}
+
+MgErr TDArrayInterfaceImp::CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const
+{
+    return UseArray(source, "CopyData : pSrc", [&](UHandle* from) {
+        return UseOrMakeArray(destination, "CopyData : pDst", [&](UHandle* to) { return PlainArray()->CopyData(from, to, flags, context); });
+    });
+}
+
+int32_t TDArrayInterfaceImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags, MgErr& err) const
+{
+    err = UseOrMakeArray(destination, "CopyDataConvertCore : pDst", [&](UHandle* to) {
+        return sourceTD->CopyDataConvert(PlainArray().Get(), source, to, flags);
+    });
+    return 1;
+}
+
+MgErr TDArrayInterfaceImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+{
+    return UseArray(source, "CopyDataConvertCore : pSrc", [&](UHandle* from) {
+        return PlainArray()->CopyDataConvert(destinationTD, from, destination, flags);
+    });
+}

@@ -1,0 +1,65 @@
+// Arrays behind an object, as external code and the data objects of compiled code hold them. A datum is a reference to the
+// object, or null; the object owns the array, whose type is that of an ordinary one with the same elements.
+#pragma once
+#include "text/IUnknown.h"
+#include "types/core/descriptors/TDTypeFactory.h"
+#include "types/kinds/containers/TDArrayBase.h"
+
+// What an object answers to this identifier, if it has a whole array.
+class IArrayOwner : public IUnknown {
+public:
+    virtual UHandle* GetArraySlot() = 0;  // to read and to exchange
+};
+inline constexpr _GUID IID_CJQArray = {0x695045C7, 0x306F, 0x4788, {0x96, 0xD7, 0x74, 0xB8, 0xE3, 0x29, 0xFE, 0x12}};
+
+// Makes the object for an array, which it takes over. Whoever has such objects sets it at the start; null: nobody.
+using NewArrayObjectProc = MgErr (*)(const TDR& type, UHandle array, IUnknown** object);
+inline constinit NewArrayObjectProc gNewArrayObjectProc = nullptr;
+inline void SetNewArrayObjectProc(NewArrayObjectProc proc) { gNewArrayObjectProc = proc; }
+
+// Operations on an object without an array are kFailureErr, and reported.
+class TDArrayInterfaceImp : public TDArrayBaseImp {
+public:
+    using TDArrayBaseImp::TDArrayBaseImp;
+    TDArrayInterfaceImp() = default;  // one variable dimension, no element yet
+
+    int32_t GetTypeCode() const override { return kTCArrayInterface; }
+    TDImpPtr NewInstance() const override { return new TDArrayInterfaceImp; }
+    void Accept(ITDVisitor* visitor) override;
+    bool IsArrayInterface() const override { return true; }
+    bool IsArray() const override { return true; }
+
+    int32_t VerifyData(const void*, const JQContext*) const override { return 0; }
+    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
+    int32_t DataShape(ShapeType) const override { return 1; }
+    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;  // an object with an empty array
+    MgErr ResetToDefaultData(void* datum) const override;
+    MgErr DeflateData(void* start, void* end, int32_t dispose) const override;      // the bytes released
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
+    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    // From and to arrays of every kind.
+    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags, MgErr& err) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+
+private:
+    TDImpPtr PlainArray() const;  // the type of the array behind the object
+    template <class Use> MgErr UseArray(const void* datum, const char* operation, Use use) const;
+    template <class Use> MgErr UseOrMakeArray(void* datum, const char* operation, Use use) const;
+};
+
+class TDWArrayInterface : public TDWOfKind<TDWArrayBase, &TDImp::IsArrayInterface> {
+public:
+    using TDWOfKind::TDWOfKind;
+    TDWArrayInterface(int32_t dims, const TDR& element, const char* label = nullptr);  // all of them variable
+};
+
+class TDRArrayInterface : public TDROfKind<TDRArrayBase, &TDImp::IsArrayInterface> {
+public:
+    using TDROfKind::TDROfKind;
+    TDRArrayInterface(int32_t dims, const TDR& element, const char* label = nullptr) : TDROfKind(TDWArrayInterface(dims, element, label)) {}
+};
+
+using TDArrayInterfaceFactory = TDFactoryOf<TDArrayInterfaceImp>;
+inline constinit TDArrayInterfaceFactory gArrayInterfaceFactory;

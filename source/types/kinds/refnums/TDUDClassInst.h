@@ -1,0 +1,123 @@
+// Instances of user-defined classes. Their type says which class; the data are the classes' own business, see
+// IUDClassManagerForTDCore.h.
+#pragma once
+#include "types/core/descriptors/QualifiedName.h"
+#include "types/kinds/refnums/TDRefnum.h"
+
+// A class's name as types and data hold it: a Pascal string of Pascal strings that ends with an empty one. The class that
+// all others descend from has a plain name, and so have some old classes.
+inline constexpr char g_kUltBaseClassLinkNameC[] = "Quormex Object";
+// kCorruptErr, reported: it takes more than 255 bytes. pstr has 256, and stays as it is then.
+[[nodiscard]] MgErr QualifiedNameToPStrHack(const QualifiedName& name, PStr pstr);
+// kFailureErr: no name to fill; kCorruptErr: an empty or damaged text, and an empty name.
+[[nodiscard]] MgErr PStrHackToQualifiedName(QualifiedName* name, ConstPStr pstr);
+
+inline const JQContext* AnyContext() { return reinterpret_cast<const JQContext*>(UINTPTR_MAX); }
+
+class TDUDClassInstDAZuImp : public TDOMIdImp {
+public:
+    static constexpr uint16_t kALL_USED_FLAGS_MASK = 1;
+
+    TDUDClassInstDAZuImp() : TDOMIdImp(kRefUDClassInst) {}
+
+    uint16_t GetFlags() const { return m_flags; }
+    void SetFlags(uint16_t flags);  // unknown ones are reported and dropped
+    ConstPStr GetClassName() const { return m_className; }
+    const QualifiedName& GetQualifiedName() const { return m_qualifiedName; }
+    [[nodiscard]] MgErr SetClassName(ConstPStr name);  // kCorruptErr: not a class's name; it keeps the former one
+
+    uint32_t ComputeHashValue() const override;
+    bool IsSameAs(const TDOMIdImp& other) const override;
+    TDOMIdImpPtr NewInstance() const override;  // of the same class
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const override;
+    MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;  // a renamed class under its new name
+    MgErr ConstructDAZu(TDDataReader* reader) override;
+    const JQContext* GetContext() const override { return m_context; }
+    void SetContext(const JQContext* context) override;
+    bool HoldsContext() const override { return true; }
+    void Accept(ITDVisitor* visitor) override;
+    int32_t CompareForSorting(const TDOMIdImp* other) const override;
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;
+    bool IsUDClassInstDAZu() const override { return true; }
+
+private:
+    void GetCurrentName(PStr name) const;
+
+    uint16_t m_flags = 0;
+    const JQContext* m_context = nullptr;
+    uint8_t m_className[256] = {};
+    QualifiedName m_qualifiedName;
+};
+
+class TDWUDClassInstDAZu : public TDWOMIdOfKind<TDWOMId, &TDOMIdImp::IsUDClassInstDAZu> {
+public:
+    using TDWOMIdOfKind::TDWOMIdOfKind;
+    TDWUDClassInstDAZu(uint16_t flags, const JQContext* context, ConstPStr className);  // null for a bad name
+    TDUDClassInstDAZuImp* Imp() const { return static_cast<TDUDClassInstDAZuImp*>(m_id.Get()); }
+    [[nodiscard]] MgErr SetClassName(ConstPStr name) { return m_id ? Imp()->SetClassName(name) : kFailureErr; }
+};
+
+class TDRUDClassInstDAZu : public TDROMIdOfKind<TDROMId, &TDOMIdImp::IsUDClassInstDAZu> {
+public:
+    using TDROMIdOfKind::TDROMIdOfKind;
+    TDRUDClassInstDAZu(uint16_t flags, const JQContext* context, ConstPStr className) : TDROMIdOfKind(TDWUDClassInstDAZu(flags, context, className)) {}
+    static TDRUDClassInstDAZu ConstructUltBaseClass();
+    const TDUDClassInstDAZuImp* Imp() const { return static_cast<const TDUDClassInstDAZuImp*>(m_id.Get()); }
+    uint16_t GetFlags() const { return m_id ? Imp()->GetFlags() : uint16_t(0xFFFF); }
+    ConstPStr GetClassName() const { return m_id ? Imp()->GetClassName() : nullptr; }
+    const QualifiedName& GetQualifiedName() const { return m_id ? Imp()->GetQualifiedName() : QualifiedName::kEmpty; }
+};
+
+using TDUDClassInstDAZuFactory = TDOMIdFactoryOf<TDUDClassInstDAZuImp>;
+inline constinit TDUDClassInstDAZuFactory gUDClassInstDAZuFactory;
+
+// Differences of CmpTD and DAZuCmp.
+constexpr uint32_t kDiffDescendant = 0x2;  // the second one's class descends from the first one's
+
+class TDUDClassInstImp : public TDRefnumImp {
+public:
+    TDUDClassInstImp() : TDRefnumImp(new TDUDClassInstDAZuImp) {}
+    explicit TDUDClassInstImp(const TDOMIdImpPtr& daZu) : TDRefnumImp(daZu) {}
+
+    TDImpPtr NewInstance() const override { return new TDUDClassInstImp; }
+    void Accept(ITDVisitor* visitor) override;
+    int32_t CmpTDOverride(const TDImp* other, int32_t flags, uint32_t& result) const override;
+    uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const override;
+    bool IsUDClassInst() const override { return true; }
+
+    int32_t VerifyData(const void*, const JQContext*) const override { return 0; }
+    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    int32_t DefinedType(int32_t fallback) const override;
+    int32_t DataShape(ShapeType) const override { return 1; }
+    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
+    MgErr DeflateData(void* start, void* end, int32_t dispose) const override;  // without dispose they become defaults
+    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;     // also takes over what its class has become
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
+    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    int32_t CompareClassData(int32_t mode, const void* datum, const TDImp* other, TDImp** result) const override;
+};
+
+class TDWUDClassInst : public TDWOfKind<TDWRefnum, &TDImp::IsUDClassInst> {
+public:
+    using TDWOfKind::TDWOfKind;
+    // Null for a bad name.
+    TDWUDClassInst(uint16_t flags, const JQContext* context, ConstPStr className, const char* label);
+};
+
+class TDRUDClassInst : public TDROfKind<TDRRefnum, &TDImp::IsUDClassInst> {
+public:
+    using TDROfKind::TDROfKind;
+    TDRUDClassInst(uint16_t flags, const JQContext* context, ConstPStr className, const char* label)
+        : TDROfKind(TDWUDClassInst(flags, context, className, label))
+    {
+    }
+    static TDRUDClassInst ConstructUltBaseClass();
+    TDRUDClassInstDAZu GetDAZu() const { return TDRUDClassInstDAZu(TDRRefnum::GetDAZu()); }
+};
+
+using TDUDClassInstFactory = TDRefnumFactoryOf<TDUDClassInstImp>;
+inline constinit TDUDClassInstFactory gUDClassInstFactory;

@@ -1,0 +1,135 @@
+#include "units/FPDCODataInterface.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+
+FPDCOData::~FPDCOData()
+{
+    for (void* datum : {m_operate, m_default, m_old}) {
+        if (!datum)
+            continue;
+        m_type.DeflateDatum(datum, 0);
+        DSDisposePtr(datum);
+    }
+}
+
+static MgErr NewDefaultDatum(const TDR& type, void** datum)
+{
+    void* const made = DSNewPClr(uint32_t(type.DataSize()));
+    if (!made)
+        return kMemErr;
+    const MgErr err = type.InflateDefData(made, 0, 0);
+    if (err)
+        DSDisposePtr(made);
+    else
+        *datum = made;
+    return err;
+}
+
+MgErr FPDCOData::Init(const TDR& type, const void* operate, const void* defaultData, JQContext* context)
+{
+    return CodeOf([&] {
+        m_type = type;
+        if (context) {
+            TDW own = type.CloneOrCheckOut();
+            own.SetContextRecursive(context);
+            m_type = own.CheckIn();
+        }
+        for (void** datum : {&m_operate, &m_default, &m_old})
+            if (!*datum)
+                OrThrow(NewDefaultDatum(m_type, datum));
+        OrThrow(type.CopyDataConvert(m_type, operate, m_operate, 0));
+        OrThrow(type.CopyDataConvert(m_type, defaultData, m_default, 0));
+    });
+}
+
+FPDCODataInterface::FPDCODataInterface(const FPDCODataInterface& source, JQContext* context, Gexon* owner) : m_inSync(source.m_inSync)
+{
+    for (FPDCOData* original : source.m_data) {
+        m_data.push_back(original ? new FPDCOData(owner) : nullptr);
+        if (original)
+            OrThrow(m_data.back()->Init(original->Type(), original->Operate(), original->Default(), context));
+    }
+}
+
+void FPDCODataInterface::Clear()
+{
+    m_inSync = m_inSync && m_data.empty();
+    m_data.clear();
+}
+
+FPDCOData* FPDCODataInterface::GetData(int32_t index) const
+{
+    return uint32_t(index) < m_data.size() ? m_data[index].Get() : nullptr;
+}
+
+// Callers know how many objects there are.
+FPDCOData* FPDCODataInterface::DataFor(const char* operation, int32_t index) const
+{
+    FPDCOData* const data = GetData(index);
+    if (!data)
+        DBG_REPORT(kDAbort, "FPDCODataInterface::" << operation << " invalid dcoIdx " << index << ", m_dataArr.size() = " << NumDCOs());
+    return data;
+}
+
+void* FPDCODataInterface::GetOperateDataPtr(int32_t index) const
+{
+    FPDCOData* const data = DataFor("GetOperateDataPtr", index);
+    return data ? data->Operate() : nullptr;
+}
+
+void* FPDCODataInterface::GetDefaultDataPtr(int32_t index) const
+{
+    FPDCOData* const data = DataFor("GetDefaultDataPtr", index);
+    return data ? data->Default() : nullptr;
+}
+
+void* FPDCODataInterface::GetOldDataPtr(int32_t index) const
+{
+    FPDCOData* const data = DataFor("GetOldDataPtr", index);
+    return data ? data->Old() : nullptr;
+}
+
+TDR* FPDCODataInterface::GetOpDataTDR(int32_t index) const
+{
+    FPDCOData* const data = DataFor("GetOpDataTDR", index);
+    return data ? &data->Type() : nullptr;
+}
+
+void FPDCODataInterface::AddDCO(int32_t index, FPDCOData* data)
+{
+    if (index < 0)
+        return;
+    if (index >= NumDCOs())
+        m_data.resize(index + 1);
+    if (m_data[index])
+        DBG_REPORT(kDWarn, "FPDCODataInterface::AddDCO adding dco at pos " << index << " that's already populated.");
+    m_data[index] = data;
+    m_inSync = false;
+}
+
+void FPDCODataInterface::InsertDCO(int32_t index, FPDCOData* data)
+{
+    if (uint32_t(index) > m_data.size()) {
+        DBG_REPORT(kDWarn, "FPDCODataInterface::InsertDCO: pos " << index << " > m_dataArr.size() " << NumDCOs());
+        return;
+    }
+    m_data.insert(m_data.begin() + index, data);
+    m_inSync = false;
+}
+
+void FPDCODataInterface::RemoveDCO(int32_t index)
+{
+    if (uint32_t(index) >= m_data.size())
+        return;
+    m_data.erase(m_data.begin() + index);
+    m_inSync = false;
+}
+
+void FPDCODataInterface::ClearDCO(int32_t index)
+{
+    if (uint32_t(index) >= m_data.size())
+        return;
+    m_data[index] = nullptr;
+    m_inSync = false;
+}

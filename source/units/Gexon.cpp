@@ -1,0 +1,159 @@
+#include "units/Gexon.h"
+#include "context/JQContext.h"
+#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "linker/graph/LinkTable.h"
+#include "units/InstanceNames.h"
+#include "units/KQImports.h"
+#include <cstdio>
+
+static bool RunsHere(const LinkIdentity& identity) { return !ContextInterface::IsRemoteExecution(identity.GetContext()); }
+
+Gexon::Gexon(KQTypes kind, const LinkIdentity& identity)
+    : m_identity(identity), m_serverKQID(RunsHere(identity)), m_profile(Component<IGeneratedCodeProfiler>::Get().CreateGexonData())
+{
+    m_execution.kqType = kind;
+    m_execution.ownerKQ = this;
+}
+
+Gexon::Gexon(const Gexon& original, const LinkIdentity& identity)
+    : m_srcTypes(original.m_srcTypes),
+      m_savedVersion(original.m_savedVersion),
+      m_editorVersion(original.m_editorVersion),
+      m_objVersion(original.m_objVersion),
+      m_objEditorVersion(original.m_objEditorVersion),
+      m_identity(identity),
+      m_persistFlags1(original.m_persistFlags1),
+      m_persistFlags2(original.m_persistFlags2),
+      m_flags5(original.m_flags5 & KQFlags5(0x9)),
+      m_flags6(original.m_flags6 & KQFlags6(0x84000400)),
+      m_codeGenFlags(original.m_codeGenFlags),
+      m_instrState(original.m_instrState),
+      m_priority(original.m_priority),
+      m_prefExecSystem(original.m_prefExecSystem),
+      m_signature0(original.m_signature0),
+      m_signature1(original.m_signature1),
+      m_signature2(original.m_signature2),
+      m_signature6(original.m_signature6),
+      m_option16(original.m_option16),
+      m_modDate(original.m_modDate),
+      m_fpData(original.m_fpData, identity.GetContext() == original.GetContext() ? nullptr : identity.GetContext(), this),
+      m_docMods(original.m_docMods),
+      m_tagData(original.m_tagData),
+      m_dstm(original.m_dstm),
+      m_cpTM(original.m_cpTM),
+      m_secondaryTD(original.m_secondaryTD),
+      m_instances{original.m_instances.table, 0},
+      m_serverKQID(RunsHere(identity))
+{
+    m_execution.codeBlock = original.m_execution.codeBlock;
+    m_execution.kqType = original.m_execution.kqType;
+    m_execution.execState = original.m_execution.execState;
+    m_execution.freeRun = original.m_execution.freeRun;
+    m_execution.ownerKQ = this;
+    m_execution.compiledForDifferentCodeID = original.m_execution.compiledForDifferentCodeID && !RunsHere(identity);
+
+    std::unique_ptr<TMTypeList> objTypes;
+    if (original.m_objTypes != &original.m_srcTypes)
+        objTypes = std::make_unique<TMTypeList>(*original.m_objTypes);
+    if (original.m_debugger)
+        m_debugger.reset(Component<IEditor>::Get().CreateDebugger(this, GetContext(), RunsHere(identity), true));
+    if (objTypes)
+        m_objTypes = objTypes.get();
+    if (GetContext() != original.GetContext())
+        MoveTypesToContext();
+    // Nothing throws from here on: no destructor would run.
+    (void)objTypes.release();
+    m_profile = Component<IGeneratedCodeProfiler>::Get().CreateGexonData();
+}
+
+Gexon::~Gexon()
+{
+    if (m_objTypes != &m_srcTypes)
+        delete m_objTypes;
+    if (m_profile)
+        Component<IGeneratedCodeProfiler>::Get().ReleaseGexonData(m_profile);
+}
+
+// Types are shared by all who use them, so the unit gets its own where they name a context.
+void Gexon::MoveTypesToContext()
+{
+    const auto moved = [this](const TDR& td) {
+        TDW own = td.CloneOrCheckOut();
+        own.SetContextRecursive(GetContext());
+        return own.CheckIn();
+    };
+    m_cpTM = moved(m_cpTM);
+    m_secondaryTD = moved(m_secondaryTD);
+    for (TMTypeList* list : {&m_srcTypes, m_objTypes}) {
+        for (int32_t i = 0; i < list->GetNumTypes(); i++) {
+            const TDR td(list->GetTD(i));
+            if (td.HoldsContext())
+                OrThrow(list->SetTD(i + 1, moved(td).GetTDImpPtr()));
+        }
+    }
+}
+
+Gexon* Gexon::CreateClone(const LinkIdentity&, int32_t)
+{
+    DBG_REPORT(kDWarn, "Tried to clone an unsupported KQ type:" << m_identity.GetDelimitedName().c_str());
+    return nullptr;
+}
+
+IDebugger* Gexon::GetDebugger()
+{
+    if (!m_debugger && IsStandardFamily(Kind()))
+        m_debugger.reset(Component<IEditor>::Get().CreateDebugger(this, GetContext(), RunsHere(m_identity), false));
+    return m_debugger.get();
+}
+
+bool Gexon::IsInLibrary() const
+{
+    return !IsEmbeddedInstance() && GetOriginal()->m_identity.GetName().GetNumParts() > 1;
+}
+
+bool Gexon::IsClassMember() const { return m_library && m_library->Is(MakeQuadChar("CLIB")); }
+
+bool Gexon::IsEmbeddedInstance() const
+{
+    return IsEmbedded() && (HasInstanceOwner() || IsEmbeddedInstanceIdentity(m_identity));
+}
+
+static constexpr QuadChar kUnitLinkObj = MakeQuadChar("BSKQ");
+
+Gexon* FindKQByIdentity(const LinkIdentity& identity)
+{
+    return Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(LinkObjFindByName(identity, kUnitLinkObj));
+}
+
+Gexon* FindOriginalKQByIdentity(const LinkIdentity& identity)
+{
+    Gexon* unit = Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(LinkObjFindByNameEx(identity, kUnitLinkObj));
+    return unit ? unit->GetOriginal() : nullptr;
+}
+
+Gexon* FindKQFromServerKQID(int32_t id, JQContext* context)
+{
+    if (id <= 0 || !context)
+        return nullptr;
+    Gexon* unit = context->FirstKQ();
+    while (unit && unit->m_serverKQID.PublishedId() != uint32_t(id))
+        unit = unit->m_nextInTestSet;
+    return unit;
+}
+
+bool IsKQLinkObjPersist2Bit27(LinkObj* object)
+{
+    Gexon* unit = object && object->Is(kUnitLinkObj) ? Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(object) : nullptr;
+    return unit && unit->HasPersist2Bit27();
+}
+
+std::string GetKQDebugString(const Gexon* unit)
+{
+    if (!unit)
+        return "[KQ \"\" (NULL)]";
+    char address[16];
+    std::snprintf(address, sizeof address, "0x%08X", unsigned(reinterpret_cast<uintptr_t>(unit)));
+    return "[KQ \"" + unit->m_identity.GetDelimitedName() + "\" (" + address + ")]";
+}
+
+DebugStream& DbgStreamPrintKQ(DebugStream& stream, const Gexon* unit) { return stream << GetKQDebugString(unit).c_str(); }

@@ -1,0 +1,53 @@
+#include "units/GexonInterface.h"
+#include "exec/dataspace/DataSpace.h"
+#include "text/strings/PString.h"
+#include "units/Gexon.h"
+#include "units/InstanceNames.h"
+#include "units/KQImports.h"
+
+namespace {
+
+class GexonInterface final : public IGexon {
+    JQContext* GetContext(const Gexon* unit) override { return unit->GetContext(); }
+    uint32_t GetKQExecState(const Gexon* unit) override { return unit->m_execution.execState & 15; }
+    int16_t GetReservedCount(const Gexon* unit) override
+    {
+        return int16_t(unit->m_execution.reservedCount + unit->m_execution.reservedCount2);
+    }
+    void GetKQName(const Gexon* unit, PStr name) override
+    {
+        const ConstPStr text = unit->m_identity.GetDelimitedNamePStr();
+        name[0] = 0;
+        if (text)
+            PStrCpy(name, text);
+    }
+    void GetKQDebugString(const Gexon* unit, PStr text) override { CToPStr(::GetKQDebugString(unit).c_str(), text); }
+    Gexon* GetDataSpaceKQ(DataSpace* dataSpace) override { return dataSpace->Header()->unit; }
+
+    Gexon* GetNextInstrument(const Gexon* unit) override { return unit->m_nextInTestSet; }
+    Gexon* GetPreviousInstrument(const Gexon* unit) override { return unit->m_previousInTestSet; }
+    bool OnTestSetCheap(const Gexon* unit, const Gexon* first) override
+    {
+        return unit->m_nextInTestSet || unit->m_previousInTestSet || unit == first;
+    }
+
+    bool IsEmbeddedInstanceIdentity(const LinkIdentity& identity) override { return ::IsEmbeddedInstanceIdentity(identity); }
+    bool InstanceMatchByName(const LinkIdentity& reference, const LinkIdentity& candidate, const LinkIdentity& refer) override
+    {
+        const QualifiedName& name = reference.GetName();
+        return name.GetNumParts() == 1 && ParseUniqueInstanceName(name.GetPart(0), nullptr, nullptr) &&
+               ::IsEmbeddedInstanceIdentity(candidate) && ComputeInstanceIdentity(refer, name.GetPart(0)) == candidate;
+    }
+    void PhasedCloseDisconnectResetAndRemove(Gexon* unit, int32_t request) override
+    {
+        unit->PhasedCloseDisconnectResetAndRemove(request);
+    }
+};
+
+}  // namespace
+
+IGexon* GetGexonInterface()
+{
+    static constinit GexonInterface gexons;
+    return &gexons;
+}

@@ -1,0 +1,175 @@
+#include "units/KQDataSpace.h"
+#include "core/JQExcept.h"
+#include "core/signals/Occurrence.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/interfaces/IJQManager.h"
+#include "exec/systems/ESystem.h"
+#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "linker/close/CloseOperation.h"
+#include "types/kinds/containers/TDBlock.h"
+#include "units/Gexon.h"
+#include "units/KQImports.h"
+
+constexpr int32_t kUpdateQueueRoom = 16;
+constexpr int32_t kDataSpaceAlignment = 64;  // the processor's cache lines
+
+// Behind the first data space of its original, whose code it runs.
+static void ChainBehind(DataSpace* first, DataSpace* dataSpace)
+{
+    DSHeader* const header = dataSpace->Header();
+    DSHeader* const firstHeader = first->Header();
+    header->nextClone = std::exchange(firstHeader->nextClone, dataSpace);
+    header->cloneSource = first;
+    header->procs = firstHeader->procs;
+    header->codeBase = firstHeader->codeBase;
+    header->systemsOfPriority = firstHeader->systemsOfPriority;
+    if (!header->procs)
+        DBG_REPORT(kDWarn, "cloning an uninitialized DataSpace!");
+}
+
+static bool HasCode(const Gexon* unit)
+{
+    const AlignedBlock* code = unit->m_execution.codeBlock;
+    return code && reinterpret_cast<const CodeEntry*>(code->data)->platform == kThisPlatform;
+}
+
+static void InitPriority(DSHeader* header, int32_t priority)
+{
+    constexpr int32_t kHighest = 5, kNormal = 1;
+    header->priority = uint8_t(priority < 0 || priority > kHighest ? kNormal : priority);
+    header->systemsOfPriority = ESystemIndexEntry(header->priority);
+}
+
+// What every unit but the second data space of a proxy has of its own.
+static void InitPanelState(DSHeader* header, Gexon* unit)
+{
+    header->suspendOnCall = unit->m_persistFlags1 & KQPersistFlags1(0x1000) ? 1 : 0;
+    header->fpHeapStatus = 0;
+    header->panelUpdateLatch = header->debugFlags[0] = unit->NeedsDSRecording();
+    if (!header->updateQueue)
+        header->updateQueue = Component<IFrontPanelExec>::Get().NewUpdateQueue(kUpdateQueueRoom);
+}
+
+static void InitLocks(DSHeader* header, Gexon* unit)
+{
+    const bool isSubroutine = bool(unit->m_persistFlags1 & kKQSubroutine);
+    if (InitKQEntryRec(&header->entry, !isSubroutine, isSubroutine))
+        unit->m_persistFlags1 |= kKQCompileBad;
+    header->panelActivity = int32_t(AllocOccur());
+}
+
+void InitDataSpace(DataSpace* dataSpace, int32_t mode)
+{
+    DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
+    Gexon* const unit = header ? header->unit : nullptr;
+    if (!unit) {
+        DBG_REPORT(kDWarn, "InitDataSpace: no ds/kq!");
+        return;
+    }
+    const bool isFirstTime = mode != 1;
+    DataSpace* const main = unit->m_execution.dataBlock;
+    const bool isSecondOfProxy = unit->Kind() == kPxCalleeKQ && main && dataSpace != main;
+    header->initPending = 1;
+    header->initialized = 0;
+    header->running = 0;
+    header->owner = dataSpace;
+    header->tag = kDSHeaderTag;
+
+    InitPriority(header, unit->m_priority);
+    if (isFirstTime && isSecondOfProxy)
+        ChainBehind(main, dataSpace);
+    else if (isFirstTime && unit->IsClone())
+        ChainBehind(unit->GetOriginal()->m_execution.dataBlock, dataSpace);
+    else if (HasCode(unit))
+        header->codeBase = unit->m_execution.codeBlock->data;
+
+    if (isSecondOfProxy)
+        header->updateQueue = main->Header()->updateQueue;
+    else
+        InitPanelState(header, unit);
+    if (isFirstTime)
+        InitLocks(header, unit);
+    DSRecalcNeedsDebugCheck(header);
+}
+
+MgErr InitMinimalDataSpace(Gexon* unit)
+{
+    return CodeOf([&] {
+        auto map = std::make_unique<DSTM>();
+        OrThrow(map->AddEntry(TypeMapEntry(TDWAlignedBlock(sizeof(DSHeader), 4, nullptr), 0)));
+        MgErr err = kNoErr;
+        DataSpace* const dataSpace = DataSpaceCreate(&err, unit, kDataSpaceAlignment, 0, map.get());
+        OrThrow(err);
+        unit->m_execution.dataBlock = dataSpace;
+        unit->m_dstm = map.release();
+    });
+}
+
+static void Unchain(DataSpace* first, DataSpace* dataSpace)
+{
+    DataSpace* before = first;
+    while (before && before->Header()->nextClone != dataSpace)
+        before = before->Header()->nextClone;
+    DSHeader* const header = dataSpace->Header();
+    if (before)
+        before->Header()->nextClone = header->nextClone;
+    header->nextClone = header->cloneSource = nullptr;
+    header->procs = nullptr;  // these are the first one's
+    if (header->unit->Kind() == kPxCalleeKQ)
+        header->updateQueue = nullptr;
+}
+
+static void RemoveLinkObjOf(DataSpace* dataSpace, Gexon* unit)
+{
+    LinkObj* const object = Component<IKQLinkerCallbacks>::Get().GetLinkObj(dataSpace);
+    if (!object)
+        return;
+    AutoCloseOperation closing(false, false, true, 0, nullptr);
+    if (closing.Started() && unit->m_linkObj)
+        LinkObj::CloseOperation::GCloseOp().SetPrincipalObject(unit->m_linkObj);
+    object->RemoveRecurse();
+}
+
+static bool EventSpeaksOfDataSpace(const int32_t* event, void* dataSpace)
+{
+    return PurgeDSHeaderEvents(event, static_cast<DataSpace*>(dataSpace));
+}
+
+void DisposeDataSpace(DataSpace* dataSpace)
+{
+    DSHeader* const header = dataSpace->Header();
+    Gexon* const unit = header->unit;
+    Component<IFrontPanelExec>::Get().ProcessUpdateQueue(dataSpace, unit, 0);
+    Component<IJQManager>::Get().WPurgeEvents(EventSpeaksOfDataSpace, dataSpace);
+    WaitForDataSpaceIdle(header);
+    CodeDisposeMsg(dataSpace);
+    if (!header->typeMap)
+        DBG_REPORT(kDWarn, "No typemap for dataspace");
+    DataSpace* const first = unit->GetOriginal()->m_execution.dataBlock;
+    if (dataSpace != first)
+        Unchain(first, dataSpace);
+    RemoveLinkObjOf(dataSpace, unit);
+    FreeDataSpaceObject(dataSpace);
+}
+
+void FreeDataSpaceObject(DataSpace* dataSpace)
+{
+    DSHeader* const header = dataSpace->Header();
+    Gexon* const unit = header->unit;
+    Component<IProbeRuntime>::Get().DisposeAfterProbeFields(dataSpace);
+    Component<IProbeRuntime>::Get().DisposeProbeList(dataSpace);
+    Component<IAppServerExec>::Get().ForgetDSInKQRefList(dataSpace);
+    if (header->panelActivity)
+        DeallocOccur(uint32_t(std::exchange(header->panelActivity, 0)));
+    if (header->procs)
+        CodeDisposeCodePtrs(header);
+    if (dataSpace == unit->m_execution.dataBlock) {
+        if (header->nextClone)
+            DBG_REPORT(kDWarnInternal, "Parallel Dataspaces not disposed");
+        unit->m_execution.dataBlock = nullptr;
+    }
+    if (header->updateQueue)
+        Component<IFrontPanelExec>::Get().DisposeUpdateQueue(std::exchange(header->updateQueue, nullptr));
+    DisposeKQEntryRec(&header->entry, header->isSubroutine);
+    DataSpaceDispose(dataSpace);
+}

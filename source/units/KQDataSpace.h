@@ -1,0 +1,13 @@
+// The data spaces of a unit: the one that runs it, and behind that, chained, those of its clones. All share the code of
+// the first. Main thread.
+#pragma once
+#include "exec/dataspace/DataSpace.h"
+
+// Fills in the header of a unit's new data space, before its code is asked to do anything. Mode 1: it has been in use, and
+// keeps its locks and its place in the chain. Without memory for the locks the unit is bad.
+void InitDataSpace(DataSpace* dataSpace, int32_t mode);
+// A data space with nothing but its header. kMemErr.
+[[nodiscard]] MgErr InitMinimalDataSpace(Gexon* unit);
+// Waits until no thread uses it. One that was never initialised may be disposed of, too.
+void DisposeDataSpace(DataSpace* dataSpace);
+void FreeDataSpaceObject(DataSpace* dataSpace);  // the last step of it

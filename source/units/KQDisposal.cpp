@@ -1,0 +1,297 @@
+#include "units/KQDisposal.h"
+#include "context/ContextNotify.h"
+#include "context/JQContext.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IJQManager.h"
+#include "linker/close/AutoCloseOperation.h"
+#include "linker/graph/LinkObj.h"
+#include "loading/LoadInstrumentSource.h"
+#include "types/core/descriptors/Dictionary.h"
+#include "units/KQDataSpace.h"
+#include "units/KQImports.h"
+#include "units/KQKinds.h"
+#include "units/TestSet.h"
+
+constexpr KQFlags6 kIgnoresClose{0x4}, kBeingDisposedOf{0x10}, kPurgeRequested{0x40000};
+constexpr KQFlags3 kDisposedWithLinkObj{0x80}, kNeverPurgeable{0x1000};
+constexpr KQFlags4 kProxyCallerMayGo{0x4000000};
+constexpr KQFlags5 kActive{0x80000}, kProbeMayGo{0x80000000};
+
+static bool Runs(const Gexon* unit)
+{
+    const uint32_t state = unit->m_execution.execState & 15;
+    return state == kKQActive || state == kKQActiveReserved || state == kKQActiveReservedRunning;
+}
+
+static bool IsProbe(const Gexon* unit)
+{
+    return unit->Kind() == kProbeKQ || (unit->Kind() == kStandardKQ && unit->m_smartProbe);
+}
+
+// Holds. A count that was wrong is put right at once.
+
+int32_t Gexon::SetPurgeability(bool purgeable)
+{
+    const int32_t count = m_holdCount += purgeable ? -1 : 1;
+    const int32_t least = purgeable ? 0 : 1;
+    if (count >= least)
+        return count;
+    if (purgeable)
+        DBG_REPORT(kDWarnInternal, "SetPurgeability TRUE became negative for " << m_identity);
+    else
+        DBG_REPORT(kDWarnInternal, "SetPurgeability FALSE was negative for " << m_identity);
+    while (m_holdCount < least)
+        m_holdCount++;
+    return count;
+}
+
+int32_t SetPurgeabilityProc(Gexon* unit, int32_t purgeable) { return unit->SetPurgeability(purgeable); }
+bool KQHoldCountIsZero(const Gexon* unit) { return unit->m_holdCount == 0; }
+
+static void DropHolds(Gexon* unit)
+{
+    while (unit->m_holdCount > 0)
+        unit->m_holdCount--;
+}
+
+bool KQIsPurgeableCore(Gexon* unit)
+{
+    if (Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr) || !KQHoldCountIsZero(unit) || unit->m_flags3 & kNeverPurgeable)
+        return false;
+    if (unit->Kind() == kPxCallerKQ && !(unit->m_flags4 & kProxyCallerMayGo))
+        return false;
+    if (IsProbe(unit) && !(unit->m_flags5 & kProbeMayGo))
+        return false;
+    const DataSpace* dataSpace = unit->m_execution.dataBlock;
+    const bool active = unit->m_flags5 & kActive || (dataSpace && dataSpace->Header()->running);
+    return !active || (unit->m_linkObj && unit->m_linkObj->HasFlags(kObjMarkedForPurge));
+}
+
+bool Gexon::IsPurgeable() { return m_linkObj ? m_linkObj->HasConsentToPurge() : KQIsPurgeableCore(this); }
+
+void ForcePurgeable(Gexon* unit)
+{
+    if (unit->IsClone())
+        DBG_REPORT(kDWarn, "No clones should be coming through this code! The purgeability will get set wrong.");
+    else
+        DropHolds(unit);
+}
+
+// Closing and purging, which the main thread does between its events
+
+static void PostCloseOrPurge(Gexon* unit, int32_t mode)
+{
+    // Not inside the unit's own call, whose end the disposal would wait for.
+    const PostedCall call = {.proc = CloseOrPurgeKQProc, .args = {unit, reinterpret_cast<void*>(intptr_t(mode))}, .level = PostLevel::kRoot};
+    unit->SetPurgeability(false);
+    if (Component<IJQMain>::Get().WPostUserProc(call))
+        unit->SetPurgeability(true);
+}
+
+void Gexon::Close(int32_t mode)
+{
+    if (m_flags6 & kIgnoresClose)
+        return;
+    m_flags6 &= ~kPurgeRequested;
+    PostCloseOrPurge(this, mode);
+}
+
+void PostPurgeKQ(Gexon* unit, int32_t mode)
+{
+    if (unit->m_flags6 & kIgnoresClose)
+        return;
+    unit->m_flags6 |= kPurgeRequested;
+    PostCloseOrPurge(unit, mode);
+}
+
+void CloseOrPurgeKQProc(void* posted, void* mode, void*, void*)
+{
+    Gexon* const unit = static_cast<Gexon*>(posted);
+    unit->SetPurgeability(true);
+    {
+        AutoCloseOperation closing(false, false, true, 0, nullptr);
+        if (IsProbe(unit))
+            Component<IProbeRuntime>::Get().UnhookProbe(unit);
+        const bool close = !(unit->m_flags6 & kPurgeRequested);
+        if (mode)
+            unit->Purge(close, 0);
+        else
+            unit->MarkAndPurge(close, 0);
+    }
+    Component<IEditor>::Get().CheckEmptyTestSet();
+}
+
+void Gexon::Purge(int32_t first, int32_t second)
+{
+    if (m_linkObj)
+        m_linkObj->Purge(first, second);
+    else
+        PhasedCloseDisconnectResetAndRemove(0);
+}
+
+void Gexon::MarkAndPurge(int32_t first, int32_t second)
+{
+    if (m_linkObj)
+        m_linkObj->MarkAndPurge(first, second);
+    else
+        PhasedCloseDisconnectResetAndRemove(0);
+}
+
+void Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)
+{
+    enum Request { kRemoveIfFree, kClean, kCleanForced, kRemove };
+    constexpr KQPersistFlags1 kErrors{0x82410817};
+    IAppServerExec& server = Component<IAppServerExec>::Get();
+    KQRefCloseBatchManager* const batch = server.CreateKQRefCloseBatchManager(!m_linkObj, true);
+    if (server.KQRefCloseBatchManager_GetError(batch))
+        DBG_REPORT(kDWarnInternal, "Out of memory.");
+
+    const bool isHeld = !KQHoldCountIsZero(this);  // by others
+    SetPurgeability(false);
+    const bool mayReset = request == kCleanForced ||
+                          (!server.KQHasReferences(this, nullptr) && (request == kRemove || !isHeld));
+    const bool isPanel = bool(m_persistFlags2 & kKQRemotePanel);
+    if (Runs(this) && mayReset && !isPanel) {
+        Component<IEditor>::Get().RemoveHiliteKQ(this);
+        GetContext()->ResetKQ(m_execution.dataBlock, 0);
+        ContextInterface::Reset(m_execution.dataBlock, 1);
+    }
+    if (isPanel)
+        server.ProtocolGlobals_RemotePanelCloseInstrument(this);
+    SetPurgeability(true);
+
+    if (request == kRemove || (request == kRemoveIfFree && IsPurgeable())) {
+        if (m_linkObj)
+            m_linkObj->RemoveRecurse();
+        else
+            DisposeInstrument(this, true);
+    } else if (!(m_persistFlags1 & kErrors)) {
+        m_instrState |= kKQStaysLoaded;
+        Component<IEditor>::Get().ClearKQEdit(this, request != kClean && request != kCleanForced, 1, 0);
+    }
+    server.KQRefCloseBatchManager_Finish(batch);
+    server.DeleteKQRefCloseBatchManager(batch);
+}
+
+// Disposal
+
+void DisposeInstrument(Gexon* unit, bool removeLinkObj)
+{
+    LinkObj* const object = removeLinkObj ? unit->m_linkObj : nullptr;
+    if (removeLinkObj && !object)
+        DBG_REPORT(kDPrintf, "No LinkObj for kq");
+    DisposeKQCore(unit, removeLinkObj);
+    if (object)
+        object->RemoveRecurse();
+    DeleteKQObject(unit);
+}
+
+static void DisposeClones(Gexon* unit)
+{
+    while (unit->m_clones && unit->m_clones->Count()) {
+        Gexon* const clone = unit->m_clones->At(0);
+        DisposeInstrument(clone, true);
+        unit->m_clones->Remove(clone);
+    }
+}
+
+static void TellClients(Gexon* unit)
+{
+    IAppServerExec& server = Component<IAppServerExec>::Get();
+    if (unit->m_serverMessage)
+        server.KQRefDestroyMessage(std::exchange(unit->m_serverMessage, 0));
+    server.CleanUpKQObjReferences(unit);
+    if (unit->m_execution.dataBlock)
+        Component<IFrontPanelExec>::Get().ProcessUpdateQueue(unit->m_execution.dataBlock, unit, 0);
+    unit->m_instrState &= ~kKQAfterProbesOn;
+    Component<IRTProtocol>::Get().RJQCloseInstrument(unit->m_linkObj);
+    Component<IRemotePanel>::Get().FPDisconnectClientsOfKQ(unit);
+    Component<IRemotePanel>::Get().DeleteAllFPObservers(unit);
+}
+
+static void DisposeDataSpaceOf(Gexon* unit)
+{
+    if (unit->m_execution.dataBlock)
+        DisposeDataSpace(unit->m_execution.dataBlock);
+    unit->m_execution.dataBlock = nullptr;
+    Component<IAppServerExec>::Get().UpdateKQRefsTargetDS(unit->GetOriginal(), nullptr);
+}
+
+static bool EventSpeaksOfKQ(const int32_t* event, void* unit) { return PurgeKQEvents(event, static_cast<Gexon*>(unit)); }
+
+void DisposeKQCore(Gexon* unit, bool removeLinkObj)
+{
+    IAppServerExec& server = Component<IAppServerExec>::Get();
+    unit->m_flags6 |= kBeingDisposedOf;
+    server.KQRefCloseBatchManager_StripDyingKQPtrFromBatches(unit);
+    if (unit->GetContext())
+        CntxtNotifyObservers(unit->GetContext(), kContextKQRemoved, unit);
+    if (Runs(unit))
+        DBG_REPORT(kDWarnInternal, "Disposing KQ " << unit << " without calling Reset on it!");
+    DropHolds(unit);
+    TellClients(unit);
+    if (removeLinkObj)
+        unit->m_flags3 |= kDisposedWithLinkObj;
+    Component<IEditor>::Get().RemoveHiliteKQ(unit);
+    DisposeClones(unit);
+    DisposeDataSpaceOf(unit);
+    if (unit->m_refList)
+        server.DisposeKQRefList(unit);
+    Component<IJQMain>::Get().PurgePostedProcs(CloseOrPurgeKQProc, unit);
+    Component<IJQManager>::Get().WPurgeEvents(EventSpeaksOfKQ, unit);
+    if (unit->IsClone())
+        unit->CloneKQUninit();
+    RemoveKQFromTestSet(unit);
+    unit->m_auxiliary.Reset();
+    // What a clone shares it has let go of.
+    if (AlignedBlock* const code = std::exchange(unit->m_execution.codeBlock, nullptr); code && unit->Kind() != kPxCallerKQ && unit->Kind() != kPxCalleeKQ)
+        DisposeAlignedBlock(code);
+    delete std::exchange(unit->m_dstm, nullptr);
+}
+
+void DeleteKQObject(Gexon* unit)
+{
+    if (IsStandardFamily(unit->Kind()) && static_cast<StandardKQ*>(unit)->m_dataLog)
+        Component<IKQDataLog>::Get().DisposeDataLogRec(unit);
+    if (unit->m_tagData)
+        Component<IEditor>::Get().DisposeTagDataTable(std::exchange(unit->m_tagData, nullptr));
+    if (unit->m_loadSource)
+        unit->m_loadSource->Close(unit);
+    if (unit->GetContext())
+        CntxtNotifyObservers(unit->GetContext(), kContextKQDeleted, unit);
+    delete unit;
+    GarbageCollectDictionaries();
+}
+
+// The words of an event: what, window, level, flag, then its data.
+bool PurgeKQEvents(const int32_t* event, Gexon* unit)
+{
+    constexpr int32_t kUserEvent = 1000;
+    const int32_t* const data = event + 4;
+    const int32_t subject = int32_t(reinterpret_cast<intptr_t>(unit));
+    if (event[0] != kUserEvent && event[0] != -kUserEvent)
+        return false;
+    switch (data[0]) {
+    case 8: case 12:
+        if (data[2] != subject)
+            return false;
+        DBG_REPORT(kDPrintf, "PurgeKQEvents: Got rid of user event " << data[0]);
+        return true;
+    case 1: case 2: case 5: case 9: case 10: case 13: case 20: case 22: case 24: case 47: case 54:
+        return data[1] == subject;
+    default:
+        return false;
+    }
+}
+
+void ChgKQState(Gexon* unit, bool bad)
+{
+    if (unit->m_linkObj) {
+        if (const MgErr err = unit->m_linkObj->TestIfSelfChangedGoodBadState())
+            DBG_REPORT(kDAbort, "Error during ChgKQState. code=" << err);
+    } else if (bad) {
+        unit->SetExecState(kKQBad, true);
+    } else if (!unit->IsBad()) {
+        unit->SetExecState(kKQIdle, true);
+    }
+}

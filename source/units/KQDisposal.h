@@ -1,0 +1,19 @@
+// How units end. Main thread, unless a line says otherwise. See also Gexon::SetPurgeability, Close and Purge.
+#pragma once
+#include "headless/interfaces/Forward.h"
+
+// Takes a unit apart and deletes it; with removeLinkObj also its link object, and what only that one needed.
+void DisposeInstrument(Gexon* unit, bool removeLinkObj);
+// The two halves, for the linker, which removes the link object itself.
+void DisposeKQCore(Gexon* unit, bool removeLinkObj);
+void DeleteKQObject(Gexon* unit);
+
+int32_t SetPurgeabilityProc(Gexon* unit, int32_t purgeable);  // of posted work that is dropped
+bool KQHoldCountIsZero(const Gexon* unit);                    // any thread
+bool KQIsPurgeableCore(Gexon* unit);                          // of a unit without link object
+void ForcePurgeable(Gexon* unit);                             // drops every hold of an original
+void PostPurgeKQ(Gexon* unit, int32_t mode);                  // soon, if nobody needs it
+void CloseOrPurgeKQProc(void* unit, void* mode, void*, void*);
+void RTCleanupCloseKQ(Gexon* unit);                           // when the caller that opened it ends
+bool PurgeKQEvents(const int32_t* event, Gexon* unit);        // for the event queue: whether it speaks of the unit
+void ChgKQState(Gexon* unit, bool bad);                       // computes whether it can run again

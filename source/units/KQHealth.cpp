@@ -1,0 +1,200 @@
+#include "config/ConfigManager.h"
+#include "context/JQContext.h"
+#include "context/JQTarget.h"
+#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "linker/graph/LinkTable.h"
+#include "types/core/descriptors/TDAttributes.h"
+#include "core/JQExcept.h"
+#include "units/KQDisposal.h"
+#include "units/KQHealth.h"
+#include "units/KQImports.h"
+
+constexpr KQPersistFlags1 kErrorBits{0x8241081F};
+constexpr KQPersistFlags1 kReferencesLoading{0x8};
+constexpr uint32_t kContextIgnoresLinkErrors = 0x80000;
+
+static bool EditsInMultipleContexts()
+{
+    static const bool edits = [] {
+        int32_t value = 0;
+        (void)CfgGetDefault(kCfgBool, "editInMultipleContexts", &value);
+        return value != 0;
+    }();
+    return edits;
+}
+
+bool Gexon::IsBad(int32_t mode)
+{
+    KQPersistFlags1 errors = kErrorBits;
+    if (GetContext() && GetContext()->Flags() & kContextIgnoresLinkErrors)
+        errors &= ~(kReferencesLoading | kKQBadSubKQLink | kKQBadLibrary);
+    if (mode == 1 || mode == 2)
+        errors &= ~kReferencesLoading;
+    if (mode == 2 && SetOrClearBadKQLibrary(this, false, nullptr, nullptr) == 7)
+        errors &= ~kKQBadLibrary;
+    return m_persistFlags1 & errors || m_flags4 & KQFlags4(0x4000) || m_flags6 & KQFlags6(0x2000) ||
+           (m_flags4 & KQFlags4(0x1) && EditsInMultipleContexts());
+}
+
+static bool HasDynamicDispatchInput(Gexon* unit) { return Component<IUDClass>::Get().FindDynamicDispatchInputTerminal(unit) != -1; }
+
+static int32_t LibraryError(Gexon* unit, void* errList, void* reply)
+{
+    constexpr KQFlags6 kToleratedOutsideLibrary{0x80000000};
+    LinkObj* object = unit->m_linkObj;
+    if (unit->m_deferLibraryCheck || unit->IsClone() || !object || object->HasFlags(kObjIncomplete))
+        return 0;
+    LinkRef* toLibrary = FindFirstRefOfType(object->GetRefs(), nullptr);
+    if ((!toLibrary || (toLibrary->GetRefee() && !unit->IsClassMember())) && HasDynamicDispatchInput(unit))
+        return 21;
+    if (!toLibrary)
+        return 0;
+    if (!unit->m_library) {
+        LinkObj* library = LinkObjFindByName(toLibrary->Identity(), MakeQuadChar("LIBR"));
+        return library && library->HasFlags(kObjIncomplete) ? 0 : 6;
+    }
+    if (!FindLinkRefInList(unit->m_library->GetRefs(), unit->m_identity, MakeQuadChar("LBAB"), false) && !(unit->m_flags6 & kToleratedOutsideLibrary))
+        return 7;
+    const bool breaksRules = unit->CheckDynamicDispatchInterface(errList, reply);
+    const int32_t invalid = Component<IJQLibrary>::Get().ValidateMember(unit->m_library, unit);
+    return breaksRules ? 16 : invalid;
+}
+
+int32_t SetOrClearBadKQLibrary(Gexon* unit, bool apply, void* errList, void* reply)
+{
+    const int32_t error = LibraryError(unit, errList, reply);
+    if (!apply || !unit->m_linkObj)
+        return error;
+    const bool wasBad = unit->m_linkObj->IsSelfBad();
+    unit->m_persistFlags1 &= ~kKQBadLibrary;
+    if (error)
+        unit->m_persistFlags1 |= kKQBadLibrary;
+    const bool isBad = unit->IsBad(1);
+    if (isBad == wasBad)
+        return error;
+    if (isBad)
+        DBG_REPORT(kDPrintf, "SetOrClearBadKQLibrary : compilerError = " << error << ", Setting bad: " << unit);
+    ChgKQState(unit, isBad);
+    return error;
+}
+
+void KQBadLibraryCheckDeferral::End(bool quiet)
+{
+    Gexon* unit = std::exchange(m_unit, nullptr);
+    if (!unit)
+        return;
+    const bool ends = unit->m_deferLibraryCheck != m_saved;
+    unit->m_deferLibraryCheck = m_saved;
+    if (ends && !quiet)
+        SetOrClearBadKQLibrary(unit, true, nullptr, nullptr);
+}
+
+bool Gexon::ComputeOverrideError(int32_t mode)
+{
+    if (m_persistFlags2 & kKQNoOverrideTest || !IsClassMember() || !HasDynamicDispatchInput(this))
+        return false;
+    return Component<IUDClass>::Get().OverridesMemberThatForbidsIt(this, mode);
+}
+
+void Gexon::UpdateOverrideErrorBit(int32_t mode)
+{
+    const bool error = ComputeOverrideError(mode);
+    if (error == bool(m_persistFlags1 & kKQOverrideError))
+        return;
+    m_persistFlags1 = error ? m_persistFlags1 | kKQOverrideError : m_persistFlags1 & ~kKQOverrideError;
+    if (m_linkObj)
+        m_linkObj->TestIfSelfChangedGoodBadState();
+}
+
+void Gexon::SetExecState(uint32_t state, bool notify)
+{
+    if (m_instrState & (kKQNeedsTypeProp | kKQNeedsCompile) && state & 0xE)
+        DBG_REPORT(kDWarn, "Need TP/Comp when reserved: " << this << " (" << GetContext() << ")");
+    if ((m_execution.execState & 15) != state)
+        m_execution.SetKQExecState(state & 15, notify);
+}
+
+bool Gexon::CheckTargetSupport()
+{
+    if (IsStatechartKQ())
+        return false;
+    JQTarget* target = GetContext() ? GetContext()->GetJQTarget() : nullptr;
+    if (IsReentrant() && target && !target->AllowReentrantDebugging())
+        return false;
+    return m_instrState & kKQDebugCapable;
+}
+
+void Gexon::SetCodeGenField(int32_t field, uint32_t value)
+{
+    m_codeGenFlags = (m_codeGenFlags & ~(3 << 2 * field)) | (value & 3) << 2 * field;
+}
+
+void Gexon::ValidateCodeGenFlags()
+{
+    constexpr int32_t kLastField = 6;
+    constexpr uint32_t kAllFields = 0x3FFF, kFirstWithMoreBits = 0x10002252, kLastWithMoreBits = 0x10002282;
+    bool reset = false;
+    for (int32_t field = 0; field < kLastField; field++) {
+        if (GetCodeGenField(field) != 3)
+            continue;
+        SetCodeGenField(field, 0);
+        reset = true;
+    }
+    if (GetCodeGenField(kLastField) == 3 || GetCodeGenField(kLastField) == 0)
+        SetCodeGenField(kLastField, 1);
+    if (reset)
+        DBG_REPORT(kDWarn, "Error: Resetting corrupt CCodeGen flags to default values in " << this);
+    if (!(m_codeGenFlags & ~kAllFields))
+        return;
+    m_codeGenFlags &= kAllFields;
+    if (m_objVersion < kFirstWithMoreBits || m_objVersion > kLastWithMoreBits)
+        DBG_REPORT(kDWarn, "Warning: CCodeGen flags contains more bits than expected. Ignoring extra bits in " << this);
+}
+
+bool Gexon::CanInline(std::vector<int32_t>* refusals)
+{
+    if (!IsStandardFamily(Kind()))
+        DBG_REPORT(kDWarn, "Considering inlining of a non-standard KQ " << this);
+    const struct { bool refuses; int32_t code; } reasons[] = {
+        {Component<IKQLinkerCallbacks>::Get().IsKQStaticlyCalledFromOtherKQ(this, this), 40},
+        {bool(m_instrState & kKQDebugCapable), 38},
+        {bool(m_persistFlags2 & kKQRefusesInlining), 39},
+        {!IsReentrant(), 44},
+    };
+    bool can = true;
+    for (auto [refuses, code] : reasons) {
+        can &= !refuses;
+        if (refuses && refusals)
+            refusals->push_back(code);
+    }
+    return can;
+}
+
+bool Gexon::NeedsDSRecording()
+{
+    return m_persistFlags1 & kKQRecordsDS || m_flags3 & kKQRecordsDSNow ||
+           Component<IRemotePanel>::Get().KQIsPublishingDataToRemoteClient(this);
+}
+
+bool Gexon::MayPatchNow()
+{
+    const bool runs = m_execution.execState & kKQActive;
+    return !(runs && (!IsReentrant() || IsClone())) && !(m_instrState & kKQNoPatching);
+}
+
+MgErr Gexon::RenameControlTypedef()
+{
+    const TDRTypedef old = Kind() == kControlKQ ? m_cpTM.GetTypedef() : TDRTypedef();
+    if (!old.GetImpPtr() || old.GetQualifiedName().EqualsExact(m_identity.GetName()))
+        return kNoErr;
+    return CodeOf([&]() -> MgErr {
+        TDW renamed = m_cpTM.CloneOrCheckOut();
+        if (const MgErr err = renamed.SetTypedef(TDRTypedef(m_identity.GetName(), old.GetFlags())))
+            return err;
+        const TDR checkedIn = renamed.CheckIn();
+        if (!checkedIn)
+            return kMemErr;
+        SetCPTM(checkedIn);
+        return kNoErr;
+    });
+}

@@ -1,0 +1,81 @@
+#include "units/KQKinds.h"
+#include "core/JQExcept.h"
+#include "core/MGAppInterface.h"
+#include "loading/LoadInstrumentSource.h"
+#include "text/streams/InputBuf.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JqVariantInterface.h"
+#include "units/KQDisposal.h"
+
+// The original's kind is that of the class whose CreateClone it is.
+template <class Kind> static Gexon* CloneAs(Kind* original, const LinkIdentity& identity, int32_t number)
+{
+    Gexon* clone = nullptr;
+    if (CodeOf([&] { clone = new Kind(*original, identity); }))
+        return nullptr;
+    if (clone->CloneKQInit(original, number) == kNoErr)
+        return clone;
+    DisposeInstrument(clone, true);
+    return nullptr;
+}
+
+Gexon* StandardKQ::CreateClone(const LinkIdentity& identity, int32_t number) { return CloneAs(this, identity, number); }
+Gexon* SubSystemKQ::CreateClone(const LinkIdentity& identity, int32_t number) { return CloneAs(this, identity, number); }
+Gexon* StatechartKQ::CreateClone(const LinkIdentity& identity, int32_t number) { return CloneAs(this, identity, number); }
+Gexon* LadderKQ::CreateClone(const LinkIdentity& identity, int32_t number) { return CloneAs(this, identity, number); }
+Gexon* FacadeKQ::CreateClone(const LinkIdentity& identity, int32_t number) { return CloneAs(this, identity, number); }
+
+void StandardKQ::CloneKQUninit()
+{
+    if (IsClone())
+        m_dataLog = nullptr;
+    Gexon::CloneKQUninit();
+}
+
+SubSystemKQ::SubSystemKQ(const SubSystemKQ& original, const LinkIdentity& identity) : StandardKQ(original, identity)
+{
+    OrThrow(SetSimParam(original.m_simParams));
+}
+
+SubSystemKQ::~SubSystemKQ() { JqVariantDestroy(m_simParams); }
+
+MgErr SubSystemKQ::SetSimParam(const JqVariant* value)
+{
+    if (value)
+        return JqVariantCopy(value, &m_simParams);
+    return JqVariantDestroy(std::exchange(m_simParams, nullptr));
+}
+
+MgErr SubSystemKQ::LoadClassSpecificResources(LoadInstrumentSource* source, int32_t id)
+{
+    UHandle data = nullptr;
+    if (source->GetHandle(MakeQuadChar("SBSP"), id, &data))
+        return SetSimParam(nullptr);
+    (void)CodeOf([&] {  // a simulation without parameters can still be looked at
+        MemInputBuf buffer(*data, DSGetHandleSize(data));
+        JQDataReader reader(&buffer, gMGApp->GetJQAPIVersion(), GetContext(), GetNonSwappingEndianizer(), 0);
+        reader.ReadData(GetJqVariantTD(), &m_simParams, 1);
+    });
+    RRelease(data);
+    return kNoErr;
+}
+
+// What a unit owns only through its disposal stays with the original.
+ProbeKQ::ProbeKQ(const ProbeKQ& original, const LinkIdentity& identity) : Gexon(original, identity)
+{
+    m_tagData = nullptr;
+    m_dstm = nullptr;
+    m_execution.codeBlock = nullptr;
+}
+
+MgErr ProbeKQ::CopyForCrossLoad(const LinkIdentity& identity, Gexon** unit) const
+{
+    if (!*unit)
+        return CodeOf([&] { *unit = new ProbeKQ(*this, identity); });
+    auto* const place = static_cast<ProbeKQ*>(*unit);
+    place->~ProbeKQ();
+    const MgErr err = CodeOf([&] { new (place) ProbeKQ(*this, identity); });
+    if (err)
+        new (place) ProbeKQ(LinkIdentity());
+    return err;
+}

@@ -1,0 +1,151 @@
+#include "linker/TestGraph.h"
+
+class BindingTest : public LinkGraphTest {
+protected:
+    TestObj* m_refer = TestObj::Make("Refer");
+};
+
+TEST_F(BindingTest, BindsWhatWaitsWhenItsRefeeIsCreated)
+{
+    TestRef* waiting = TestRef::Make(m_refer, "Lib:Refee");
+    TestRef* incomplete = new TestRef(Ident("Lib:Refee"), m_refer);
+    EXPECT_EQ(waiting->GetRefee(), nullptr);
+    LinkObj* refee = TestObj::Make("lib:REFEE");
+    EXPECT_EQ(waiting->GetRefee(), refee);
+    EXPECT_EQ(incomplete->GetRefee(), nullptr);
+    EXPECT_EQ(LinkRef::CompleteCreation(incomplete, nullptr, 0), kNoErr);
+    EXPECT_EQ(incomplete->GetRefee(), refee);
+    EXPECT_EQ(refee->RemoveNoRecurse(), kNoErr);
+    EXPECT_EQ(waiting->GetRefee(), nullptr);
+}
+
+TEST_F(BindingTest, PrefersTheWholeNameToTheLastPart)
+{
+    LinkObj* weak = TestObj::Make(Ident("Lib:Refee", "/c/Refee"));
+    EXPECT_EQ(TestRef::Make(m_refer, Ident("Refee", "/c/Refee"))->GetRefee(), weak);
+    LinkObj* full = TestObj::Make(Ident("Refee", "/d/Refee"));
+    TestObj::Make(Ident("Other:Refee", "/c/Refee"));
+    EXPECT_EQ(TestRef::Make(TestObj::Make("Second"), Ident("Refee", "/c/Refee"))->GetRefee(), full);
+}
+
+TEST_F(BindingTest, FollowsWhatTheLoadReplaces)
+{
+    LoadState load(Ident("Top"), LoadStateFlags::kNone);
+    load.replaceList.AddFile(Ident("Old"), Ident("New"));
+    TestRef* early = TestRef::Make(m_refer, "old");
+    LinkObj* found = TestObj::Make(Ident("New"), &load);
+    EXPECT_EQ(early->GetRefee(), found);
+    EXPECT_EQ(early->Identity().GetDelimitedName(), "New");
+    TestRef* late = TestRef::Make(TestObj::Make("Second"), Ident("OLD"), &load);
+    EXPECT_EQ(late->GetRefee(), found);
+}
+
+TEST_F(BindingTest, StopsWhenTheLoadIsCancelled)
+{
+    TestRef* waiting = TestRef::Make(m_refer, "Refee");
+    LoadState load(Ident("Top"), LoadStateFlags::kNone);
+    load.cancelled = 1;
+    TestObj::Make(Ident("Refee"), &load);
+    EXPECT_EQ(waiting->GetRefee(), nullptr);
+}
+
+// Both references wait under different names, and turn out to name one unit.
+TEST_F(BindingTest, MergesReferencesThatNameTheSame)
+{
+    LoadState load(Ident("Top"), LoadStateFlags::kNone);
+    load.replaceList.AddFile(Ident("Old"), Ident("New"));
+    LinkRefWatcher byNew(TestRef::Make(m_refer, "New")), byOld(TestRef::Make(m_refer, "Old"));
+    LinkObj* refee = TestObj::Make(Ident("New"), &load);
+    EXPECT_EQ(m_refer->GetRefs().Count(), 1);
+    EXPECT_EQ(refee->GetRefdBy().Count(), 1);
+    EXPECT_NE(byNew.Get() == nullptr, byOld.Get() == nullptr);
+}
+
+TEST_F(BindingTest, MakesSavedPathsAbsolute)
+{
+    TestObj* refer = TestObj::Make(Ident("Me", "/c/x/Me"));
+    const auto path = [&](std::initializer_list<const char*> names) {
+        PathRef relative(PathRef::kRelative);
+        for (const char* name : names)
+            relative.AppendCStr(name);
+        return TestRef::Make(refer, LinkIdentity(QualifiedName("Refee"), nullptr, &relative))->GetPath()->ToString(PathRef::kStringUnix);
+    };
+    EXPECT_EQ(path({"..", "y", "Refee"}), "/c/x/y/Refee");
+    EXPECT_EQ(path({"Refee"}), "Refee");
+}
+
+// -- Loading
+
+struct LoadCase {
+    const char* name;
+    uint64_t flags;
+    MgErr loaderErr;
+    int32_t loads;
+    MgErr err;
+    bool tried;
+};
+class LoadRefeeTest : public BindingTest, public testing::WithParamInterface<LoadCase> {};
+
+TEST_P(LoadRefeeTest, LoadsOnce)
+{
+    const LoadCase& c = GetParam();
+    TestRef* ref = TestRef::Make(m_refer, "Refee");
+    ref->loadErr = c.loaderErr;
+    LoadState load(Ident("Top"), c.flags);
+    EXPECT_EQ(ref->LoadRefee(&load), c.err);
+    EXPECT_EQ(ref->LoadRefee(&load), kNoErr);
+    EXPECT_EQ(ref->loads, c.loads);
+    EXPECT_EQ(ref->PatchStatusBad(), c.tried);
+    EXPECT_FALSE(ref->flagsInLoad.Has(LoadStateFlags::kTopLevelOnly));
+    EXPECT_EQ(load.flags, LoadStateFlags(c.flags));
+}
+
+INSTANTIATE_TEST_SUITE_P(Flags, LoadRefeeTest, testing::Values(
+    LoadCase{"Plain", LoadStateFlags::kOpenFP | LoadStateFlags::kNoSearch, kNoErr, 1, kNoErr, true},
+    LoadCase{"Missing", 0, kNotFoundErr, 1, kNoErr, true},
+    LoadCase{"Cancelled", 0, kCancelledErr, 1, kNoErr, true},
+    LoadCase{"Damaged", 0, kCorruptErr, 1, kCorruptErr, true},
+    LoadCase{"NoRefees", LoadStateFlags::kDoNotLoadRefees, kNoErr, 0, kNoErr, false},
+    LoadCase{"EmbeddedOnly", LoadStateFlags::kOnlyEmbeddedRefees, kNoErr, 0, kNoErr, false},
+    LoadCase{"RemoteDebugging", LoadStateFlags::kRemoteDbgKQ, kNoErr, 0, kNoErr, true}),
+    [](const auto& info) { return info.param.name; });
+
+TEST_F(BindingTest, LoadsAgainUnderANewName)
+{
+    TestRef* ref = TestRef::Make(m_refer, "Refee");
+    LoadState load(Ident("Top"), LoadStateFlags::kNone);
+    EXPECT_EQ(ref->LoadRefee(&load), kNoErr);
+    ref->UpdateNameAndResolve(Ident("Renamed"), LinkObj::kRefsFollow);
+    ref->makesRefee = true;
+    EXPECT_EQ(ref->LoadRefee(&load), kNoErr);
+    ASSERT_NE(ref->GetRefee(), nullptr);
+    EXPECT_EQ(ref->GetRefee()->Identity().GetDelimitedName(), "Renamed");
+}
+
+TEST_F(BindingTest, LoadsAllRefeesAndWhatComesUpMeanwhile)
+{
+    for (const char* name : {"a", "b"})
+        TestRef::Make(m_refer, name)->makesRefee = true;
+    TestRef* missing = TestRef::Make(m_refer, "c");
+    LoadState load(Ident("Top"), LoadStateFlags::kNone);
+    EXPECT_EQ(m_refer->LoadRefees(&load, 1, 0), kNoErr);
+    EXPECT_EQ(TestObj::Count(), 3);
+    EXPECT_TRUE(missing->PatchStatusBad());
+}
+
+// -- Failures
+
+TEST_F(BindingTest, StaysBadWhileItsRefeeCannotBeTakenAway)
+{
+    TestObj* refee = TestObj::Make("Refee");
+    TestRef* ref = TestRef::Make(m_refer, "Refee");
+    refee->Break(true);
+    ASSERT_TRUE(m_refer->IsBad());
+    ref->patchErr = kMemErr;
+    EXPECT_EQ(ref->ChangeRefee(nullptr), kMemErr);
+    EXPECT_EQ(ref->GetRefee(), refee);
+    EXPECT_TRUE(m_refer->IsBad());
+    ref->patchErr = kNoErr;
+    EXPECT_EQ(ref->ChangeRefee(nullptr), kNoErr);
+    EXPECT_FALSE(m_refer->IsBad());
+}
