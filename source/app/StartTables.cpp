@@ -38,6 +38,8 @@
 #include "core/FloatingPointSupport.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
+#include "units/GexonInterface.h"
+#include "units/TestSetCleanup.h"
 
 static MgErr GetSetting(uint32_t type, ConstPStr name, void* value) { return CfgGetDefault(type, name, value); }
 
@@ -58,6 +60,8 @@ static MgErr HandOver()
     gSupportImports = {FEmptyPath, FNotAPath, FDestroyPath, GetSetting};
     gStartupAppSetting = StartupAppSetting;
     Component<IJQMain>::Provide(GetJQMainInterface());
+    Component<IGexon>::Provide(GetGexonInterface());
+    Component<IKQStuff>::Provide(GetKQStuffInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
 }

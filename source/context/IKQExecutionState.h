@@ -2,6 +2,8 @@
 #pragma once
 #include "headless/interfaces/Forward.h"
 
+struct AlignedBlock;
+
 // The low four bits of a unit's execution state. Bit 4 says reserved, bit 8 running.
 enum KQExecState : uint32_t {
     kKQBad = 0,  // cannot run: its code is missing or bad
@@ -32,7 +34,7 @@ public:
     virtual bool CanReset() const = 0;
     virtual void SetCompiledBad() = 0;
     virtual bool HasBadSubKQLink() const = 0;
-    virtual void* CodeBlock() const = 0;
+    virtual AlignedBlock* CodeBlock() const = 0;  // null: it has no code
     virtual DataSpace* DataBlock() const = 0;      // the first of the unit's chain of data spaces
     virtual Gexon* OwnerKQ() const = 0;
     virtual void Resume() = 0;

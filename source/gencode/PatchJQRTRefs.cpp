@@ -195,4 +195,42 @@ int32_t PatchJQRTRefs(int32_t* refs, uint8_t* code, int32_t codeSize, uint8_t* b
     return result;
 }
 
+// The halfwords that the groups take, with their counts; more than there are when they don't fit.
+static uint32_t HalvesOfGroups(const uint16_t* halves, uint32_t available)
+{
+    uint32_t at = 1;
+    for (uint32_t group = 0; available > 0 && group < halves[0] && at < available; group++)
+        at += 1 + halves[at];
+    return at;
+}
+
+// 0: the record is cut off.
+static uint32_t WordsOfRecord(const int32_t* record, uint32_t available)
+{
+    if (available < 2)
+        return 0;
+    if (record[1] != kPairedHalvesRecord && record[1] != kAddressListRecord)
+        return 2;
+    if (available < 4)
+        return 0;
+    if (record[1] == kAddressListRecord)
+        return uint32_t(record[3]) <= (available - 4) / 2 ? 4 + 2 * uint32_t(record[3]) : 0;
+    const uint32_t halves = HalvesOfGroups(reinterpret_cast<const uint16_t*>(record + 3), (available - 3) * 2);
+    const uint32_t words = 3 + (halves + 3) / 4 * 2;
+    return words <= available ? words : 0;
+}
+
+bool IsWholeRefList(const int32_t* refs, const void* end)
+{
+    uint32_t available = static_cast<const int32_t*>(end) - refs;
+    while (available > 0 && refs[0] != 0) {
+        const uint32_t words = WordsOfRecord(refs, available);
+        if (words == 0)
+            return false;
+        refs += words;
+        available -= words;
+    }
+    return available > 0;
+}
+
 CompilerInterface* GetCompilerInterface() { return nullptr; }

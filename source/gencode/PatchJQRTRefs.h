@@ -18,7 +18,11 @@ enum CodeRelocation : uint32_t {
 // Applies every record of the list, which is rewritten in place, to the code. With a base the code is
 // patched to run at that address; null takes the patches out. 0, or 1 when a record failed: such code must
 // not be run. No thread may run the code meanwhile.
+// The list has to be whole (IsWholeRefList).
 [[nodiscard]] int32_t PatchJQRTRefs(int32_t* refs, uint8_t* code, int32_t codeSize, uint8_t* base);
+
+// Whether the list, which may come from a damaged file, ends before that address.
+bool IsWholeRefList(const int32_t* refs, const void* end);
 
 // The code generator's interface: null, since this engine only runs code.
 class CompilerInterface;

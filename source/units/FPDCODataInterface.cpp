@@ -2,6 +2,9 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
+#include "exec/dataspace/CProcs.h"
+#include "exec/dataspace/DataSpace.h"
+#include "types/kinds/containers/TDCluster.h"
 
 FPDCOData::~FPDCOData()
 {
@@ -50,6 +53,31 @@ FPDCODataInterface::FPDCODataInterface(const FPDCODataInterface& source, JQConte
         if (original)
             OrThrow(m_data.back()->Init(original->Type(), original->Operate(), original->Default(), context));
     }
+}
+
+MgErr FPDCODataInterface::Init(DataSpace* dataSpace)
+{
+    DSHeader* const header = dataSpace->Header();
+    DSInit* const init = DSInitBlock(header);
+    return CodeOf([&] {
+        m_inSync = true;
+        m_data.clear();
+        init->fpElementTable = init->fpElementTablePlace < 0 ? 0 : header->typeMap->GetDSOffset(init->fpElementTablePlace);
+        const int32_t count = init->fpElementTable > 0 ? init->fpElementCount : 0;
+        if (count < 0 || !DSOffsetInBounds(dataSpace, init->fpElementTable, count * sizeof(FPDCOInfoTableEntry)))
+            return count ? kCorruptErr : kNoErr;
+        m_data.resize(count);
+        for (int32_t i = 0; i < count; i++) {
+            FPDCOInfoTableEntry& element = DSDatum<FPDCOInfoTableEntry>(header, init->fpElementTable)[i];
+            OrThrow(InitFPDCOInfoEntry(header, &element) ? kNoErr : kCorruptErr);
+            const TDR type = element.valueTmi == -1 ? TDRMultiContainer(header->typeMap->GetTME(element.tmi).GetTD()).GetEltTD(1)
+                                                    : header->typeMap->GetTME(element.valueTmi).GetTD();
+            const void* const value = DSData(header, element.dataOffset);
+            m_data[i] = new FPDCOData(header->unit);
+            OrThrow(m_data[i]->Init(type, value, value, nullptr));
+        }
+        return kNoErr;
+    });
 }
 
 void FPDCODataInterface::Clear()

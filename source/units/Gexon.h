@@ -163,9 +163,10 @@ public:
     int32_t SetPurgeability(bool purgeable);  // false: one hold more. Any thread. Gives the new count
     bool IsPurgeable();
     void Close(int32_t mode);                 // soon, on the main thread
-    void Purge(int32_t, int32_t);
-    void MarkAndPurge(int32_t, int32_t);
-    void PhasedCloseDisconnectResetAndRemove(int32_t request);
+    // These three answer whether the unit is gone. Inside a close operation it may go later.
+    bool Purge(int32_t, int32_t);
+    bool MarkAndPurge(int32_t, int32_t);
+    bool PhasedCloseDisconnectResetAndRemove(int32_t request);
     bool HasClones() const;
 
     // -- Types and versions
@@ -255,9 +256,6 @@ bool IsKQLinkObjPersist2Bit27(LinkObj*);
 // Kinds 0, 1, 2 and 6; 3 to 5 mean 0.
 JQGuidType GetKQSignature(const Gexon*, int32_t kind);
 void UnsafeSetKQSignature(Gexon*, const JQGuidType& value, int32_t kind);
-
-// The named block that the linker's sources have for the unit. 7: none has it. The caller disposes of the handle.
-[[nodiscard]] MgErr KQReadLinkerBlob(Gexon*, ConstPStr key, int32_t* primaryFailed, int32_t* size, UHandle* data);
 
 // [KQ "name" (0x...)]; null has an empty name.
 DebugStream& DbgStreamPrintKQ(DebugStream&, const Gexon*);

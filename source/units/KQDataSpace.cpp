@@ -1,6 +1,7 @@
 #include "units/KQDataSpace.h"
 #include "core/JQExcept.h"
 #include "core/signals/Occurrence.h"
+#include "exec/calls/ResetList.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ESystem.h"
@@ -130,7 +131,7 @@ static void RemoveLinkObjOf(DataSpace* dataSpace, Gexon* unit)
     object->RemoveRecurse();
 }
 
-static bool EventSpeaksOfDataSpace(const int32_t* event, void* dataSpace)
+static int32_t EventSpeaksOfDataSpace(const int32_t* event, void* dataSpace)
 {
     return PurgeDSHeaderEvents(event, static_cast<DataSpace*>(dataSpace));
 }
@@ -141,6 +142,7 @@ void DisposeDataSpace(DataSpace* dataSpace)
     Gexon* const unit = header->unit;
     Component<IFrontPanelExec>::Get().ProcessUpdateQueue(dataSpace, unit, 0);
     Component<IJQManager>::Get().WPurgeEvents(EventSpeaksOfDataSpace, dataSpace);
+    ResetDSRemove(dataSpace);
     WaitForDataSpaceIdle(header);
     CodeDisposeMsg(dataSpace);
     if (!header->typeMap)
@@ -170,6 +172,6 @@ void FreeDataSpaceObject(DataSpace* dataSpace)
     }
     if (header->updateQueue)
         Component<IFrontPanelExec>::Get().DisposeUpdateQueue(std::exchange(header->updateQueue, nullptr));
-    DisposeKQEntryRec(&header->entry, header->isSubroutine);
+    DisposeKQEntryRec(&header->entry);
     DataSpaceDispose(dataSpace);
 }

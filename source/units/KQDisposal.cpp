@@ -10,6 +10,7 @@
 #include "units/KQDataSpace.h"
 #include "units/KQImports.h"
 #include "units/KQKinds.h"
+#include "units/LinkIdentityBreadCrumb.h"
 #include "units/TestSet.h"
 
 constexpr KQFlags6 kIgnoresClose{0x4}, kBeingDisposedOf{0x10}, kPurgeRequested{0x40000};
@@ -121,23 +122,17 @@ void CloseOrPurgeKQProc(void* posted, void* mode, void*, void*)
     Component<IEditor>::Get().CheckEmptyTestSet();
 }
 
-void Gexon::Purge(int32_t first, int32_t second)
+bool Gexon::Purge(int32_t first, int32_t second)
 {
-    if (m_linkObj)
-        m_linkObj->Purge(first, second);
-    else
-        PhasedCloseDisconnectResetAndRemove(0);
+    return m_linkObj ? m_linkObj->Purge(first, second) : PhasedCloseDisconnectResetAndRemove(0);
 }
 
-void Gexon::MarkAndPurge(int32_t first, int32_t second)
+bool Gexon::MarkAndPurge(int32_t first, int32_t second)
 {
-    if (m_linkObj)
-        m_linkObj->MarkAndPurge(first, second);
-    else
-        PhasedCloseDisconnectResetAndRemove(0);
+    return m_linkObj ? m_linkObj->MarkAndPurge(first, second) : PhasedCloseDisconnectResetAndRemove(0);
 }
 
-void Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)
+bool Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)
 {
     enum Request { kRemoveIfFree, kClean, kCleanForced, kRemove };
     constexpr KQPersistFlags1 kErrors{0x82410817};
@@ -160,23 +155,25 @@ void Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)
         server.ProtocolGlobals_RemotePanelCloseInstrument(this);
     SetPurgeability(true);
 
-    if (request == kRemove || (request == kRemoveIfFree && IsPurgeable())) {
-        if (m_linkObj)
-            m_linkObj->RemoveRecurse();
-        else
-            DisposeInstrument(this, true);
+    const bool removes = request == kRemove || (request == kRemoveIfFree && IsPurgeable());
+    if (removes && m_linkObj) {
+        m_linkObj->RemoveRecurse();
+    } else if (removes) {
+        DisposeInstrument(this, true);
     } else if (!(m_persistFlags1 & kErrors)) {
         m_instrState |= kKQStaysLoaded;
         Component<IEditor>::Get().ClearKQEdit(this, request != kClean && request != kCleanForced, 1, 0);
     }
     server.KQRefCloseBatchManager_Finish(batch);
     server.DeleteKQRefCloseBatchManager(batch);
+    return removes;
 }
 
 // Disposal
 
 void DisposeInstrument(Gexon* unit, bool removeLinkObj)
 {
+    const LinkIdentityBreadCrumb crumb("DisposeInstrument", unit->m_identity);
     LinkObj* const object = removeLinkObj ? unit->m_linkObj : nullptr;
     if (removeLinkObj && !object)
         DBG_REPORT(kDPrintf, "No LinkObj for kq");
@@ -190,7 +187,7 @@ static void DisposeClones(Gexon* unit)
 {
     while (unit->m_clones && unit->m_clones->Count()) {
         Gexon* const clone = unit->m_clones->At(0);
-        DisposeInstrument(clone, true);
+        DisposeInstrument(clone, clone->m_linkObj);
         unit->m_clones->Remove(clone);
     }
 }
@@ -217,7 +214,7 @@ static void DisposeDataSpaceOf(Gexon* unit)
     Component<IAppServerExec>::Get().UpdateKQRefsTargetDS(unit->GetOriginal(), nullptr);
 }
 
-static bool EventSpeaksOfKQ(const int32_t* event, void* unit) { return PurgeKQEvents(event, static_cast<Gexon*>(unit)); }
+static int32_t EventSpeaksOfKQ(const int32_t* event, void* unit) { return PurgeKQEvents(event, static_cast<Gexon*>(unit)); }
 
 void DisposeKQCore(Gexon* unit, bool removeLinkObj)
 {

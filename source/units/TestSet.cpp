@@ -1,5 +1,5 @@
 #include "units/TestSet.h"
-#include "context/ContextLists.h"
+#include "context/ContextIterators.h"
 #include "context/JQContext.h"
 #include "exec/dataspace/DataSpace.h"
 
@@ -122,7 +122,7 @@ bool IsValidKQ(const Gexon* unit)
 {
     if (!unit)
         return false;
-    for (const JQContext* context : TheContextLists().contexts)
+    for (ContextListIter contexts; const JQContext* context = contexts.GetContext(); contexts.NextContext())
         for (const Gexon* member = context->FirstKQ(); member; member = member->m_nextInTestSet)
             if (member == unit || IsProbeUnitOf(member, unit))
                 return true;

@@ -1,4 +1,5 @@
 #include "unitfile/UnitFile.h"
+#include "codeblock/CodeRecord.h"
 #include "core/ByteOrder.h"
 #include "core/digests/Digest.h"
 #include "core/memory/MemoryManager.h"
@@ -69,31 +70,6 @@ static std::string Header(const std::string& pane)
     for (int place : {52, 120})
         UnscrambleDigestTo(&digest, reinterpret_cast<uint8_t*>(&header[place]));
     return header;
-}
-
-static uint32_t PlaceOf(const CodeBlock& code, const char* name)
-{
-    const auto found = code.symbols.find(name);
-    if (found == code.symbols.end())
-        throw std::runtime_error(std::string("the code has no ") + name + ": does it include the unit's header?");
-    return found->second;
-}
-
-// The engine's record, which the code block keeps room for, the code, its references, and the end mark.
-static std::string CodeRecord(const CodeBlock& code)
-{
-    std::string record(code.code.begin(), code.code.end());
-    const uint32_t refs = record.size();
-    record.append(reinterpret_cast<const char*>(code.refs.data()), code.refs.size() * 4);
-    const uint32_t end = record.size();
-    record += std::string("CODE") + std::string(16, '\0');
-    WriteBE32(&record[end + 16], end);
-    WriteBE32(&record[0], PlaceOf(code, "InitCodePtrs"));
-    record.replace(4, 4, "POWE");
-    WriteBE32(&record[8], refs);
-    record.replace(20, 4, "code");
-    WriteBE32(&record[28], end);
-    return record;
 }
 
 static std::string EmptyLinks(const char* refer)

@@ -42,7 +42,8 @@ void CodeDisposeCodePtrs(DSHeader* header);                       // a shared ta
 void CodeGoMsg(DataSpace* dataSpace);                             // prepares the go element
 QElement* CodeRetryMsg(DataSpace* dataSpace);
 QElement* CodeResumeMsg(DataSpace* dataSpace);
-void CodeResetMsg(DataSpace* dataSpace, int32_t mode);
+// Takes the element out of the unit. Null: nothing of the data space runs any more; else its header, or that of a clone.
+DSHeader* CodeResetMsg(DataSpace* dataSpace, QElement* element);
 // Stops the caller, or tells the application for a unit that nobody called.
 void CodeErrorStopMsg(DataSpace* dataSpace, int32_t node, MgErr error, Gexon* unit);
 

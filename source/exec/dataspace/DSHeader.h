@@ -16,7 +16,6 @@ typedef struct Gexon Gexon;
 #endif
 struct ClonePool;
 struct CloneReservations;
-struct ElementCleanups;
 struct GlobProfRec;
 struct UpdateQueue;
 
@@ -33,6 +32,19 @@ enum CodeProcSlot {
     kCodeProcs
 };
 typedef void* (*CodeProc)(struct DSHeader*, void*);
+
+/* Entries of 8 bytes, by index, or by place where there is a map from indices to places. */
+struct DSTable {
+    int32_t count;
+    uint8_t (*entries)[8];
+    const int32_t* places;
+};
+
+/* Called once when the element is taken out of its run by a reset. */
+struct ElementCleanup {
+    void (*proc)(void*);             /* null: none */
+    void* argument;
+};
 
 enum DSHookFlags { kHookDebug = 1, kHookSubKQStarted = 2, kHookCopyOutPending = 4 };
 
@@ -109,7 +121,7 @@ struct DSHeader {
     int32_t afterProbeCount;
     void* afterProbeFields;
     int32_t debugNodeCount;
-    void* debugTable;
+    struct DSTable* debugTable;      /* what the debugger marked, by node; entry 1 is the unit as a whole */
     int32_t startNodeCount;
     void* startNodes;
     uint32_t clumpCount;
@@ -130,7 +142,7 @@ struct DSHeader {
     int32_t reservationLapsed;
     uint32_t reservationCount;
     uint32_t reservedD[3];
-    struct ElementCleanups* elementCleanups;
+    struct ElementCleanup* elementCleanups; /* by index - 1; null: none yet */
     int32_t listHCount;
     int32_t listH;                   /* offset */
     struct QElement* probedElement;  /* waits for its probe to finish */
@@ -164,6 +176,8 @@ enum SubKQCallClass {
 
 /* Follows the header: what the code generator says about the data space. Places are numbers of type-map entries; the
    initialisation writes the offset that belongs to each. */
+#define kConditionalElement 0x80000000u /* in an entry of lists C and D, beside the element's index */
+
 struct DSInit {
     int32_t debugNodeCount, debugTable, debugTablePlace;
     int32_t afterProbeCount, afterProbes, afterProbesPlace;
@@ -178,7 +192,7 @@ struct DSInit {
     int32_t countD, copyOutCountD, listD;
     int32_t countE, listE, cleared[2];
     int32_t countF, listF;
-    int32_t callOffsetsHead, callOffsets, callOffsetsPlace;
+    int32_t callOffsetCount, callOffsets, callOffsetsPlace;
     int32_t nodeFlagCount, nodeFlags, nodeFlagsPlace;
     int32_t reserved[2];
     int32_t countH, listH, listHPlace;
@@ -251,6 +265,13 @@ static_assert(sizeof(FPDCOInfoTableEntry) == 76 && sizeof(FPDCOStatus) == 12 && 
 class IKQExecutionState;
 class JQContext;
 
+// Procedures of a table have the signature of their slot.
+template <class Proc> CodeProc AsCodeProc(Proc* proc) { return reinterpret_cast<CodeProc>(reinterpret_cast<void (*)()>(proc)); }
+template <class Signature> Signature* CodeProcAs(CodeProc proc)
+{
+    return reinterpret_cast<Signature*>(reinterpret_cast<void (*)()>(proc));
+}
+
 // Where what the initialisation block says lies. No lock; the header stays where it is while its unit can run.
 inline uint8_t* DSData(DSHeader* header, int32_t offset) { return reinterpret_cast<uint8_t*>(header) + offset; }
 template <class T> T* DSDatum(DSHeader* header, int32_t offset) { return reinterpret_cast<T*>(DSData(header, offset)); }
@@ -262,6 +283,12 @@ inline FPDCOInfoTableEntry* DSFPElements(DSHeader* header)  // null: it has no t
 inline FPDCOStatus* DSFPStatus(DSHeader* header, const FPDCOInfoTableEntry* element)
 {
     return DSDatum<FPDCOStatus>(header, element->statusOffset);
+}
+FPDCOInfoTableEntry* DSFPElement(DSHeader* header, int32_t index);               // null: none of that index
+FPDCOInfoTableEntry* DSFPElementOfConnector(DSHeader* header, int32_t connNum);  // the same
+inline uint8_t* DSGetTableEntryByIdx(const DSTable* table, int32_t index)  // below 1: entry 0
+{
+    return table->entries[index < 1 ? 0 : table->places ? table->places[index] : index];
 }
 inline int32_t DSUnitKind(const DSHeader* header) { return header->unitType & 0xFFFF; }
 

@@ -10,19 +10,15 @@
 
 struct JQDataOptions;
 
-// Flags of type-map entries that say what of an entry is saved and copied.
-enum : uint32_t {
-    kTMEWhole = 0x1,
-    kTMEAnyField = 0x74,          // of a cluster: kTMEOperateData field 1 (2 in old data), kTMEChartHistory 1 to 3,
-    kTMEField3 = 0x20,
-    kTMEField2 = 0x40,
-    kTMEShrinks = 0x80,           // also of a map: such entries give back memory after a run
-    kTMEEventStructure = 0x100,
-    kTMESkipsFirstField = 0x200,
-    kTMENotSaved = 0x800,
-    kTMEWholeToo = 0x2000,
-    kDSTMKeepsMemory = 0x1000,    // of a map
-};
+// What the flags of a type-map entry say of the datum: what of it is saved and copied, and more.
+constexpr uint32_t kTMEWhole = 0x1 | 0x2000;     // all of it. Else, of a cluster:
+constexpr uint32_t kTMEField2 = 0x40, kTMEField3 = 0x20;
+constexpr uint32_t kTMEAnyField = kTMEOperateData | kTMEChartHistory | kTMEField2 | kTMEField3;
+constexpr uint32_t kTMESkipsFirstField = 0x200;  // of those, when they are read
+constexpr uint32_t kTMENotSaved = 0x800;
+constexpr uint32_t kTMEEventStructure = 0x100;
+constexpr uint32_t kTMEShrinks = 0x80;           // it gives back memory after a run; also of a map that has such entries
+constexpr uint32_t kDSTMKeepsMemory = 0x1000;    // of a map
 
 class DataSpace {
 public:

@@ -28,5 +28,5 @@ static_assert(sizeof(KQEntryRec) == 88);
 
 // Anything but kNoErr leaves an empty record. Nobody else knows the record yet, or any more.
 [[nodiscard]] MgErr InitKQEntryRec(KQEntryRec* entry, int32_t withMessageLock, int32_t isSubroutine);
-void DisposeKQEntryRec(KQEntryRec* entry, int32_t isSubroutine);  // an empty one too
+void DisposeKQEntryRec(KQEntryRec* entry);  // an empty one too
 #endif

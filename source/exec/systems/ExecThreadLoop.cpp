@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/signals/CountDown.h"
 #include "core/signals/Occurrence.h"
+#include "exec/calls/ResetList.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystem.h"
@@ -218,6 +219,8 @@ ThreadLoop::~ThreadLoop()
 int32_t ExecThreadLoop(EContext* context, int32_t wait)
 {
     ThreadLoop loop(context, wait);
+    if (context->OnUISystem())
+        ProcessResetDataSpaces();
     FireESystemOccurrences(context);
     if (QElement* first = loop.Start(context->running))
         RunClumps(&loop, first);

@@ -36,6 +36,7 @@ public:
     virtual void UpdateAutoProbeVal(DSHeader*, int32_t first, int32_t count) {}
 
     virtual MgErr PxCalleeCompile(Gexon*) { return 0; }  // gives a proxy callee its data space
+    virtual void PxCalleeInitCodePtrsProc(DSHeader*) {}        // and its procedures
     virtual bool GetInFinishDownload() { return false; }
 
     virtual RDProtocolGlobals* CreateRDProtocolGlobals() { return nullptr; }

@@ -36,6 +36,22 @@ TEST(GenericList, KeepsOrder)
     EXPECT_EQ(list.FindIf(10, [](int32_t slot, int32_t value, int32_t extra) { return slot + extra - value; }, 7), 0);
 }
 
+TEST(GenericList, FindsWhereAKeyBelongs)
+{
+    const auto compare = [](const auto* a, const int32_t* b, int32_t sign) { return sign * (*a - *b); };
+    GenericList<int32_t> list;
+    int32_t key = 5;
+    EXPECT_EQ(list.BinarySearch(&key, compare, 1), -1);
+    for (int32_t value : {30, 10, 20})
+        ASSERT_EQ(list.Insert(value, kListEnd), kNoErr);
+    list.Sort(compare, -1);
+    EXPECT_EQ(Values(list), (std::vector{30, 20, 10}));
+    list.Sort(compare, 1);
+    const std::pair<int32_t, int32_t> cases[] = {{5, -1}, {10, 0}, {15, -2}, {20, 1}, {25, -3}, {30, 2}, {35, -4}};
+    for (auto [searched, place] : cases)
+        EXPECT_EQ(list.BinarySearch(&searched, compare, 1), place) << searched;
+}
+
 TEST(GenericList, ReportsBadIndexes)
 {
     DebugLines lines;

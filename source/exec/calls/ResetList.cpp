@@ -1,0 +1,260 @@
+#include "exec/calls/ResetList.h"
+#include "core/DebugStream.h"
+#include "core/threads/Atomic.h"
+#include "core/threads/ThMutex.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/interfaces/IJQManager.h"
+#include "exec/systems/ESystem.h"
+#include "exec/systems/Shared.h"
+#include "headless/interfaces/IDebugger.h"
+#include "headless/interfaces/IProbeRuntime.h"
+#include "headless/interfaces/IRemotePanel.h"
+#include <algorithm>
+#include <mutex>
+#include <vector>
+
+namespace {
+
+constexpr uint32_t kWaitsForUnit = 0x800000;  // in the flags of a call record
+
+class ResetList {
+public:
+    bool Add(DataSpace* dataSpace)  // false: it was there. Throws std::bad_alloc
+    {
+        const std::lock_guard guard(m_lock);
+        if (Has(dataSpace))
+            return false;
+        m_dataSpaces.push_back(dataSpace);
+        m_count = m_dataSpaces.size();
+        return true;
+    }
+    bool Remove(DataSpace* dataSpace)
+    {
+        const std::lock_guard guard(m_lock);
+        const bool removed = std::erase(m_dataSpaces, dataSpace);
+        m_count = m_dataSpaces.size();
+        return removed;
+    }
+    bool Contains(DataSpace* dataSpace)
+    {
+        const std::lock_guard guard(m_lock);
+        return Has(dataSpace);
+    }
+    std::vector<DataSpace*> Copy()
+    {
+        const std::lock_guard guard(m_lock);
+        return m_dataSpaces;
+    }
+    int32_t Count() const { return m_count; }
+
+private:
+    bool Has(DataSpace* dataSpace) const { return std::ranges::find(m_dataSpaces, dataSpace) != m_dataSpaces.end(); }
+
+    std::mutex m_lock;
+    std::vector<DataSpace*> m_dataSpaces;
+    Shared<int32_t> m_count = 0;
+};
+constinit ResetList gHResetDataSpaces;
+
+DSHeader* HeaderOf(KQEntryRec* entry)
+{
+    return reinterpret_cast<DSHeader*>(reinterpret_cast<uint8_t*>(entry) - offsetof(DSHeader, entry));
+}
+
+template <class Visit> void ForEachClump(DSHeader* header, Visit visit)
+{
+    std::for_each_n(header->clumps, header->clumpCount, visit);
+}
+
+// One reset of one data space. What others have to be told waits until its lock is free.
+class EntryReset {
+public:
+    EntryReset(QElement* element, KQEntryRec* entry) : m_element(element), m_entry(entry), m_header(HeaderOf(entry)) {}
+
+    DSHeader* Run();
+
+private:
+    enum Outcome { kNothing, kThenInvariant, kReset };
+
+    bool IsTopLevelElement() const { return m_element && (m_element->index == kQEGo || m_element->index == kQEInvariant); }
+    Outcome RunLocked();
+    Outcome AfterNothing() const
+    {
+        const QElement* const caller = m_entry->caller;
+        return caller == &m_header->invariantElement && caller != m_element ? kThenInvariant : kNothing;
+    }
+    Outcome TakeOffWaitQueue();
+    void Mark();
+    void TellOthers() const;
+
+    QElement* m_element;
+    KQEntryRec* m_entry;
+    DSHeader* m_header;
+    bool m_isMarked = false;
+    bool m_isRemote = false;  // the unit runs elsewhere
+    QElement* m_probed = nullptr;
+};
+
+DSHeader* EntryReset::Run()
+{
+    ThMutexAcquire(m_entry->rights);
+    const Outcome outcome = RunLocked();
+    ThMutexRelease(m_entry->rights);
+    if (outcome == kThenInvariant)
+        return EntryReset(&m_header->invariantElement, m_entry).Run();
+    if (outcome == kNothing)
+        return nullptr;
+    TellOthers();
+    return m_header;
+}
+
+EntryReset::Outcome EntryReset::RunLocked()
+{
+    constexpr int32_t kProxyCaller = 8;
+    m_isRemote = DSUnitKind(m_header) == kProxyCaller && m_header->goElement.state == kQEPanelEventCame;
+    if (m_element && m_element != m_entry->caller && !m_isRemote) {
+        if (!IsTopLevelElement() || !m_element->state)
+            return TakeOffWaitQueue();
+        m_element->eventWait = 1;
+        gHResetDataSpaces.Add(m_header->owner);
+    } else if (m_entry->callee.eventWait == 1) {
+        if (!gHResetDataSpaces.Contains(m_header->owner))
+            DBG_REPORT(kDWarn, "dataspace not on gHResetDataSpaces when expected");
+        return AfterNothing();
+    } else {
+        Mark();
+    }
+    m_probed = std::exchange(m_header->probedElement, nullptr);
+    return kReset;
+}
+
+EntryReset::Outcome EntryReset::TakeOffWaitQueue()
+{
+    if (!m_header->isSubroutine && m_entry->waitQueue && RemQUnprotected(m_entry->waitQueue, m_element)) {
+        m_element->state = kQEIdle;
+        if (auto* const call = static_cast<KQParamTable*>(m_element->paramTable))
+            call->flags &= ~kWaitsForUnit;
+        EnqESystemRunQ(m_element->waitingContext->system, m_element);
+    }
+    return AfterNothing();
+}
+
+void EntryReset::Mark()
+{
+    m_isMarked = true;
+    if (m_element)
+        AtomicIncrement(&m_header->callCounter);
+    m_header->resetWithoutElement = !m_element;
+    if (IsTopLevelElement())
+        m_element->eventWait = 1;
+    if (m_element && std::exchange(m_header->resume, 0))
+        m_entry->callee.state = kQESuspended;
+    m_entry->callee.eventWait = 1;
+    ForEachClump(m_header, [](QElement& clump) { clump.eventWait = 1; });
+    if (!gHResetDataSpaces.Add(m_header->owner))
+        DBG_REPORT(kDPrintf, "Insert of existing dsh " << static_cast<const void*>(m_header));
+}
+
+void EntryReset::TellOthers() const
+{
+    IProbeRuntime& probes = Component<IProbeRuntime>::Get();
+    if (m_isMarked) {
+        if (IDebugger* const debugger = m_isRemote ? nullptr : ExecUnits().GetDebugger(m_header->unit))
+            debugger->KQWasReset(-1);
+        probes.ResetSmartProbes(m_header);
+    }
+    if (m_probed) {
+        probes.SetSmartProbeParams(m_header, false);
+        probes.ScheduleProbedQE(m_probed);
+    }
+    const uint32_t cleanups = m_header->elementCleanups ? m_header->clumpCount + kQECallee : 0;
+    for (uint32_t i = 0; i < cleanups; i++)
+        if (const ElementCleanup& cleanup = m_header->elementCleanups[i]; cleanup.proc)
+            cleanup.proc(cleanup.argument);
+}
+
+}  // namespace
+
+DSHeader* RemQEKQEntry(QElement* element, KQEntryRec* entry)
+{
+    DSHeader* const header = HeaderOf(entry);
+    if (CloneListInstances(header))
+        for (DataSpace* clone = header->nextClone; clone; clone = clone->Header()->nextClone)
+            if (DSHeader* const reset = EntryReset(element, &clone->Header()->entry).Run())
+                return reset;
+    return EntryReset(element, entry).Run();
+}
+
+int32_t IsResetInProgress() { return gHResetDataSpaces.Count() != 0; }
+
+void ResetDSRemove(DataSpace* dataSpace)
+{
+    if (!gHResetDataSpaces.Remove(dataSpace))
+        return;
+    uint8_t name[256];
+    ExecUnits().GetKQDebugString(dataSpace->Header()->unit, name);
+    DBG_REPORT(kDPrintf, "ResetDSRemove: removing dsh " << static_cast<const void*>(dataSpace->Header()) << " from " << DbgFmtPStr(name));
+}
+
+// Suspended elements are put back on their queues, where they see that they have to end. True: all have.
+static bool LetElementsEnd(DSHeader* header)
+{
+    const ThMutexHolder holder(header->entry.rights);
+    bool done = true;
+    const auto letEnd = [&](QElement& element) {
+        done = done && !element.eventWait;
+        if (element.state < kQESuspended || element.state > kQESuspendedForNotice)
+            return;
+        element.state = kQEIdle;
+        if (element.context)
+            EnqESystemRunQ(element.context->system, &element);
+        else
+            EnQRunQ(&element);
+    };
+    for (QElement* const element : {&header->goElement, &header->invariantElement, &header->entry.callee})
+        letEnd(*element);
+    ForEachClump(header, letEnd);
+    return done;
+}
+
+int32_t ProcessResetDataSpaces()
+{
+    if (!IsResetInProgress())
+        return 1;
+    Component<IJQManager>::Get().WPurgeEvents(ResetExecOpenCloseFPEvents, nullptr);
+    Component<IRemotePanel>::Get().FPPCheckFPAsyncRefs();
+    for (DataSpace* const dataSpace : gHResetDataSpaces.Copy())
+        if (LetElementsEnd(dataSpace->Header()))
+            ResetDSRemove(dataSpace);
+    return !IsResetInProgress();
+}
+
+int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void*)
+{
+    constexpr int32_t kCommand = 1000;
+    const int32_t code = event[4];
+    if ((event[0] != kCommand && event[0] != -kCommand) || (code != 1 && code != 2 && code != 41))
+        return 0;
+    QElement* const element = reinterpret_cast<QElement*>(event[6]);
+    if (!element || element->eventWait != 1)
+        return 0;
+    element->state = kQEPanelEventCame;
+    EnQRunQ(element);
+    return 1;
+}
+
+int32_t ClearFPEventWaits(DSHeader* header)
+{
+    const ThMutexHolder holder(header->entry.rights);
+    ForEachClump(header, [](QElement& clump) { clump.eventWait = 0; });
+    if (header->entry.callee.eventWait == 1) {
+        if (!header->resetWithoutElement) {
+            header->entry.callee.state = kQESuspended;
+            return 0;
+        }
+        header->entry.callee.state = kQEIdle;
+    }
+    header->resume = 1;
+    return 1;
+}

@@ -1,0 +1,3 @@
+#include "exec/calls/SubKQCalls.h"
+
+const SubKQCallProcs gSubKQCallProcs[kCallOther] = {};

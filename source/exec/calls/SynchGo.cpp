@@ -1,0 +1,115 @@
+#include "exec/calls/SynchGo.h"
+#include "core/DebugStream.h"
+#include "core/threads/ThMutex.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/systems/ESystem.h"
+#include "exec/systems/ExecThreadLoop.h"
+#include "headless/interfaces/IAppServerExec.h"
+
+QElement* GoDS(DataSpace* dataSpace, int32_t priority, int32_t enqueue)
+{
+    DSHeader* const header = dataSpace->Header();
+    QElement* const go = &header->goElement;
+    go->queuedLevel = priority;
+    go->link = nullptr;
+    {
+        const ThMutexHolder holder(header->entry.rights);
+        go->state = kQEStartedByGo;
+        go->eventWait = 0;
+    }
+    go->paramTable = header->paramTable;
+    go->shortCount = 0;
+    CodeGoMsg(dataSpace);
+    if (enqueue)
+        EnQRunQ(go);
+    return go;
+}
+
+namespace {
+
+// What a run to the end changes in the calling thread's context, until it is over.
+class BorrowedContext {
+public:
+    BorrowedContext(EContext* context, QElement* element, uint32_t filter)
+        : m_context(context), m_outer(context->synchronous), m_caller(context->subroutineCaller), m_running(context->running),
+          m_nested(context->nested), m_started(context->started), m_alive(context->alive), m_filter(context->filter)
+    {
+        if (context->OnUISystem())
+            m_inExec = SetInExec(1);
+        context->subroutineCaller = nullptr;
+        context->nested = nullptr;
+        context->running = element;
+        context->synchronous = element;
+        context->filter = filter;
+        context->started = 1;
+        context->alive = 1;
+    }
+    ~BorrowedContext()
+    {
+        if (m_context->OnUISystem())
+            SetInExec(m_inExec);
+        m_context->running = m_running;
+        m_context->started = m_started;
+        m_context->subroutineCaller = m_caller;
+        m_context->nested = m_nested;
+        m_context->synchronous = m_outer;
+        m_context->filter = m_context->OnUISystem() && gExecFiltering ? m_filter : 0;
+        GiveBackLife();
+    }
+    BorrowedContext(const BorrowedContext&) = delete;
+    BorrowedContext& operator=(const BorrowedContext&) = delete;
+
+private:
+    // The outer run may have finished meanwhile: then it ends, too.
+    void GiveBackLife()
+    {
+        const bool outerIsDone = QEFinished(m_outer);
+        m_context->alive = m_outer ? !outerIsDone : m_alive;
+        if (outerIsDone)
+            SignalESystemThreads(m_context->system, 1);
+    }
+
+    EContext* m_context;
+    QElement* m_outer;
+    QElement* m_caller;
+    QElement* m_running;
+    QElement* m_nested;
+    uint32_t m_started;
+    uint32_t m_alive;
+    uint32_t m_filter;
+    int32_t m_inExec = 0;
+};
+
+uint32_t FilterFor(const EContext* context, const DSHeader* header)
+{
+    const bool filters = context->OnUISystem() && gExecFiltering && header->filter != context->filter;
+    return filters ? header->filter : 0;
+}
+
+}  // namespace
+
+bool SynchGo(EContext* context, DSHeader* header, SynchGoElement which)
+{
+    IAppServerExec& server = Component<IAppServerExec>::Get();
+    QElement* const element = which == kSynchGoCall ? &header->goElement : &header->invariantElement;
+    if (context->synchronous == element)
+        DBG_REPORT(kDWarnInternal, "recursively calling synchgo on the same qe");
+    if (which == kSynchGoCall && !header->proxyCallerRef) {
+        DBG_REPORT(kDWarn, "NULL ar, You must call SynchGo on a ProxyCaller");
+        return false;
+    }
+    header->systemIndex = context->index;
+    if (which == kSynchGoCall) {
+        server.ProxyCallerAsyncRef_SetInSyncGo(header->proxyCallerRef, true);
+        GoDS(header->owner, ExecUnits().KQPriority(header->unit), 0);
+    }
+    {
+        const BorrowedContext borrowed(context, element, FilterFor(context, header));
+        ExecThreadLoop(context, 1);
+    }
+    if (which == kSynchGoCall)
+        server.ProxyCallerAsyncRef_SetInSyncGo(header->proxyCallerRef, false);
+    return true;
+}

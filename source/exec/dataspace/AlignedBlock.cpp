@@ -1,0 +1,113 @@
+#include "exec/dataspace/AlignedBlock.h"
+#include "core/memory/MemoryManager.h"
+#include "platform/Processor.h"
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+static constexpr int32_t kRecordAlignment = 64;
+
+void AlignedBlockInit(AlignedBlock* record)
+{
+    *record = {};
+    record->tag = kAlignedBlockTag;
+    record->self = record;
+}
+
+// Takes the place of what the record has, which the caller has looked after.
+static MgErr TakeNewBlock(AlignedBlock* record, int32_t alignment, int32_t size)
+{
+    const uint32_t rawSize = uint32_t(size) + uint32_t(alignment);
+    void* const raw = DSNewPClr(rawSize);
+    if (!raw)
+        return kMemErr;
+    const uintptr_t start = (uintptr_t(raw) + alignment - 1) & ~uintptr_t(alignment - 1);
+    record->data = reinterpret_cast<UPtr>(start);
+    record->raw = raw;
+    record->size = size;
+    record->alignment = alignment;
+    record->rawSize = rawSize;
+    return kNoErr;
+}
+
+MgErr AlignedBlockAlloc(AlignedBlock* record, int32_t alignment, int32_t size)
+{
+    if (record->data || size < 0 || alignment <= 0 || (alignment & (alignment - 1)))
+        return kArgErr;
+    return TakeNewBlock(record, alignment, size);
+}
+
+MgErr AlignedBlockResize(AlignedBlock* record, int32_t newSize)
+{
+    if (record->alignment == 0 || newSize < 0)
+        return kArgErr;
+    const uint32_t room = record->rawSize - uint32_t(record->data - static_cast<UPtr>(record->raw));
+    if (newSize >= record->size && uint32_t(newSize) <= room) {
+        record->size = newSize;
+        return kNoErr;
+    }
+    const AlignedBlock old = *record;
+    if (const MgErr err = TakeNewBlock(record, old.alignment, newSize))
+        return err;
+    std::memcpy(record->data, old.data, std::min(old.size, newSize));
+    (void)DSDisposePtr(old.raw);  // never null
+    return kNoErr;
+}
+
+// Code lies in memory of its own, which has no room for aligning.
+static bool IsCode(const AlignedBlock* record) { return record->data && record->rawSize == 0; }
+
+void AlignedBlockFree(AlignedBlock* record)
+{
+    if (IsCode(record))
+        CodeMemoryDispose(record->raw);
+    else if (record->raw)
+        (void)DSDisposePtr(record->raw);
+    *record = {};
+}
+
+static AlignedBlock* NewRecord()
+{
+    AlignedBlock* const record = new (std::nothrow) AlignedBlock;
+    if (record)
+        AlignedBlockInit(record);
+    return record;
+}
+
+AlignedBlock* NewAlignedBlock(int32_t size)
+{
+    AlignedBlock* record = NewRecord();
+    if (record && AlignedBlockAlloc(record, kRecordAlignment, size)) {
+        delete record;
+        record = nullptr;
+    }
+    return record;
+}
+
+AlignedBlock* NewCodeBlock(int32_t size)
+{
+    void* const code = size > 0 ? CodeMemoryNew(size) : nullptr;
+    AlignedBlock* const record = code ? NewRecord() : nullptr;
+    if (!record) {
+        CodeMemoryDispose(code);
+        return nullptr;
+    }
+    record->data = static_cast<UPtr>(code);
+    record->raw = code;
+    record->size = size;
+    return record;
+}
+
+int32_t AlignedBlockRecordSize(const AlignedBlock* record)
+{
+    return record && record->tag == kAlignedBlockTag && record->data ? record->size : 0;
+}
+
+int32_t DisposeAlignedBlock(AlignedBlock* record)
+{
+    if (!record || record->tag != kAlignedBlockTag)
+        return 1;
+    AlignedBlockFree(record);
+    delete record;
+    return 0;
+}

@@ -1,0 +1,183 @@
+#include "exec/dataspace/CProcs.h"
+#include "context/IKQExecutionState.h"
+#include "core/DebugStream.h"
+#include "exec/ClumpCode.h"
+#include "exec/calls/ResetList.h"
+#include "exec/calls/SubKQCalls.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/panel/DCOCopy.h"
+#include "exec/panel/DCOTransfer.h"
+#include "headless/interfaces/IJQMain.h"
+#include "headless/interfaces/IProbeRuntime.h"
+
+// -- The table
+
+static int32_t EmptyProc(DSHeader*) { return 0; }
+
+static void InstallCallProcs(CodeProc* procs, SubKQCallClass byStaticCall, SubKQCallClass byReentrantCall)
+{
+    procs[kProcAcquireStatic] = AsCodeProc(gSubKQCallProcs[byStaticCall].acquire);
+    procs[kProcReleaseStatic] = AsCodeProc(gSubKQCallProcs[byStaticCall].release);
+    procs[kProcAcquireReentrant] = AsCodeProc(gSubKQCallProcs[byReentrantCall].acquire);
+    procs[kProcReleaseReentrant] = AsCodeProc(gSubKQCallProcs[byReentrantCall].release);
+}
+
+static void ChooseCallProcs(DSHeader* header)
+{
+    InstallCallProcs(header->procs, kCallSerial, kCallSerial);
+    if (!IsCallableKind(header))
+        return;
+    const bool reentrant = IsFullReentrantKQ(header), pooled = IsPooledReentrantKQ(header);
+    if (IsSubroutineKQ(header)) {
+        if (pooled)
+            DBG_REPORT(kDWarn, "Subroutine KQs cannot be pooled reentrant!");
+        else
+            InstallCallProcs(header->procs, kCallSerialSubroutine, reentrant ? kCallReentrantSubroutine : kCallSerialSubroutine);
+    } else if (reentrant) {
+        InstallCallProcs(header->procs, kCallSerial, kCallReentrant);
+    } else if (pooled) {
+        InstallCallProcs(header->procs, kCallPooled, kCallPooled);
+    }
+}
+
+void KQNormalInitCProcsHelper(DSHeader* header)
+{
+    struct Entry { CodeProcSlot slot; CodeProc proc; };
+    static const Entry kAlways[] = {
+        {kProcRetry, AsCodeProc(NormalKQRetryProc)},
+        {kProcResume, AsCodeProc(NormalKQResumeProc)},
+        {kProcErrorStop, AsCodeProc(NormalKQErrorStopProc)},
+        {kProcDefault, AsCodeProc(NormalKQDCODfltProc)},
+        {kProcSetAllDefaults, AsCodeProc(NormalKQSetAllDfltsProc)},
+        {kProcCopy, AsCodeProc(NormalKQDCOCopyProcCore)},
+        {kProcCopyToOp, AsCodeProc(NormalKQDCOCopyToOpProc)},
+        {kProcCopyFrOp, AsCodeProc(NormalKQDCOCopyFrOpProc)},
+        {kProcGo, AsCodeProc(NormalKQGoProc)},
+    };
+    static const Entry kWhereEmpty[] = {
+        {kProcReset, AsCodeProc(NormalKQResetProc)},
+        {kProcDispose, AsCodeProc(NormalKQDisposeProc)},
+        {kProcInit, AsCodeProc(NormalKQInitProc)},
+        {kProcLoad, AsCodeProc(NormalKQLoadProc)},
+        {kProcSave, AsCodeProc(EmptyProc)},
+        {kProcConstant, AsCodeProc(EmptyProc)},
+        {kProcReserveUnreserve, AsCodeProc(NormalKQReserveUnReserveProc)},
+    };
+    for (const Entry& entry : kAlways)
+        header->procs[entry.slot] = entry.proc;
+    ChooseCallProcs(header);
+    for (const Entry& entry : kWhereEmpty)
+        if (!header->procs[entry.slot])
+            header->procs[entry.slot] = entry.proc;
+}
+
+// -- Running
+
+int32_t NormalKQGoProc(DSHeader* header)
+{
+    constexpr uint32_t kTopLevel = 0, kCalled = 2, kSmartProbe = 26;
+    QElement& go = header->goElement;
+    header->go = 0;
+    if (header->callerWord)
+        go.stage = kCalled;
+    else
+        go.stage = Component<IProbeRuntime>::Get().IsSmartProbe(header->unit) ? kSmartProbe : kTopLevel;
+    go.resumePoint = reinterpret_cast<void*>(Skidoodle);
+    return 0;
+}
+
+// The callee element, about to run that part of the unit's code.
+static QElement* CalleeAt(DSHeader* header, int32_t codeOffset)
+{
+    header->entry.callee.resumePoint = header->codeBase + codeOffset;
+    header->resume = 0;
+    return &header->entry.callee;
+}
+
+static void* ValueInSlot(DSHeader* header, const FPDCOInfoTableEntry* element)
+{
+    return element->valueSlot > 0 ? *DSDatum<void*>(header, element->valueSlot) : nullptr;
+}
+
+static MgErr TakeFromPanel(DSHeader* header, int32_t index)
+{
+    return CodeDCOCopyFrOpMsg(header->owner, index, ValueInSlot(header, DSFPElement(header, index)), kTransferCode);
+}
+
+// Whether the code reads the element's value from the panel while it is suspended.
+static bool FollowsPanel(DSHeader* header, const FPDCOInfoTableEntry* element)
+{
+    if (!element->isConstant || element->connNum < 0)
+        return false;
+    if (IsOwnParent(element))
+        return true;
+    const FPDCOInfoTableEntry* const parent = DSFPElementOfConnector(header, element->flags & kFPDCOBoundSlot);
+    return parent && !parent->isConstant && parent->fromOperate;
+}
+
+QElement* NormalKQResumeProc(DSHeader* header)
+{
+    for (int32_t i = 0; i < header->fpElementCount; i++) {
+        const FPDCOInfoTableEntry* const element = DSFPElement(header, i);
+        if (!element || !FollowsPanel(header, element) || !DSFPStatus(header, element)->changedOnPanel)
+            continue;
+        (void)TakeFromPanel(header, i);  // it keeps the old value
+        DSFPStatus(header, element)->takenOver = 1;
+    }
+    return CalleeAt(header, DSInitBlock(header)->resumeCode);
+}
+
+// The inputs as they were when the call began.
+static void RestoreInput(DSHeader* header, int32_t index, const FPDCOInfoTableEntry* element)
+{
+    if (element->fromOperate) {
+        (void)TakeFromPanel(header, index);  // it keeps the value of the failed try
+        return;
+    }
+    uint8_t* const operate = DSData(header, OperateOffset(element));
+    (void)NormalKQDCOCopyProcCore(header, element, DSData(header, element->transferOffset), operate);  // the same
+    if (element->valueSlot > 0)
+        *DSDatum<void*>(header, element->valueSlot) = operate;
+}
+
+QElement* NormalKQRetryProc(DSHeader* header)
+{
+    header->callState[1] = 0;
+    for (int32_t i = 0; i < header->fpElementCount; i++) {
+        const FPDCOInfoTableEntry* const element = DSFPElement(header, i);
+        if (element && !element->isConstant && element->connNum >= 0)
+            RestoreInput(header, i, element);
+    }
+    return CalleeAt(header, DSInitBlock(header)->retryCode);
+}
+
+DSHeader* NormalKQResetProc(DSHeader* header, QElement* element)
+{
+    // A subroutine ends with its caller.
+    return header->initialized && header->isSubroutine ? header : RemQEKQEntry(element, &header->entry);
+}
+
+int32_t NormalKQErrorStopProc(DSHeader* header, int32_t node, MgErr error, Gexon* unit)
+{
+    constexpr MgErr kStoppedOnPurpose = 1393;
+    constexpr int32_t kErrorStop = 8;
+    const QElement* const caller = __atomic_load_n(&header->entry.caller, __ATOMIC_ACQUIRE);
+    if (caller && caller != &header->goElement && caller != &header->invariantElement) {
+        CodeErrorStopMsg(caller->dataSpace->owner, node, error, unit);
+        return 0;
+    }
+    if (error == kStoppedOnPurpose)
+        return 0;
+    const auto word = [](const void* pointer) { return uint32_t(uintptr_t(pointer)); };
+    return Component<IJQMain>::Get().PostUserEvent(
+        kErrorStop, {word(header->owner), word(unit), uint32_t(node), uint32_t(error), header->callCounter, 1, 0, 1}, 0);
+}
+
+int32_t NormalKQReserveUnReserveProc(DSHeader* header)
+{
+    for (int32_t i = 0; i < header->fpElementCount; i++)
+        if (const FPDCOInfoTableEntry* const element = DSFPElement(header, i); element && element->isConstant)
+            DSFPStatus(header, element)->changedOnPanel = 0;
+    return 0;
+}

@@ -1,0 +1,46 @@
+// The procedures of units whose code brings none of its own. They run on the thread that loads, reserves or runs the unit;
+// CodeMsg.h calls them through the unit's table, and compiled code calls some by their numbers.
+#pragma once
+#include "exec/dataspace/DSHeader.h"
+
+// Units with machine code of their own; and those among them that others call as sub-units.
+inline bool IsCompiledKind(const DSHeader* header) { return DSUnitKind(header) < 16 && 0xFCD6 >> DSUnitKind(header) & 1; }
+inline bool IsCallableKind(const DSHeader* header) { return DSUnitKind(header) < 16 && 0xF404 >> DSUnitKind(header) & 1; }
+
+extern "C" {
+
+// Fills the table: what drives the unit always, the rest where it is empty.
+void KQNormalInitCProcsHelper(DSHeader* header);
+
+// Makes the header agree with the initialisation block. kMemErr: no memory, or the block is damaged; the unit is bad then.
+MgErr NormalKQInitProc(DSHeader* header);
+int32_t NormalKQDisposeProc(DSHeader* header);
+MgErr NormalKQLoadProc(DSHeader* header);
+int32_t NormalKQReserveUnReserveProc(DSHeader* header);
+MgErr WriteJQGlobal(DSHeader* header, int32_t index, void* data, QElement* element, GlobProfRec* record);
+int32_t GetSubKQCallClass(DSHeader* header);  // a SubKQCallClass
+
+}
+
+int32_t NormalKQGoProc(DSHeader* header);
+QElement* NormalKQResumeProc(DSHeader* header);
+QElement* NormalKQRetryProc(DSHeader* header);
+DSHeader* NormalKQResetProc(DSHeader* header, QElement* element);  // see CodeResetMsg
+int32_t NormalKQErrorStopProc(DSHeader* header, int32_t node, MgErr error, Gexon* unit);
+
+// Values of panel elements: the unit's, the panel's (operate values), and the defaults. Modes are those of DCOTransfer.h.
+MgErr NormalKQSetAllDfltsProc(DSHeader* header, int32_t toDefault);
+MgErr NormalKQDCODfltProc(DSHeader* header, int32_t index, int32_t toDefault);
+MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, void* source, int32_t mode, int32_t convert);
+MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, void* destination, int32_t mode);
+MgErr NormalKQCopyOutIndicators(DSHeader* header);                 // after a run
+bool IsOwnParent(const FPDCOInfoTableEntry* element);              // it shares no connector slot with another
+inline int32_t OperateOffset(const FPDCOInfoTableEntry* element)   // without a value for the panel: the unit's
+{
+    return element->opDataOffset ? element->opDataOffset : element->dataOffset;
+}
+void FillArrayView(DSHeader* header, const FPDCOInfoTableEntry* element);  // from the operate value
+
+// What the initialisation does for one element before anything else: where its values lie, by their types. False: not
+// inside the data space.
+bool InitFPDCOInfoEntry(DSHeader* header, FPDCOInfoTableEntry* element);

@@ -1,0 +1,109 @@
+#include "exec/dataspace/DSHeader.h"
+#include "context/IKQExecutionState.h"
+#include "core/DebugStream.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IDebuggee.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/systems/EContext.h"
+#include <algorithm>
+
+FPDCOInfoTableEntry* DSFPElement(DSHeader* header, int32_t index)
+{
+    FPDCOInfoTableEntry* const elements = DSFPElements(header);
+    return elements && index >= 0 && index < header->fpElementCount ? elements + index : nullptr;
+}
+
+FPDCOInfoTableEntry* DSFPElementOfConnector(DSHeader* header, int32_t connNum)
+{
+    FPDCOInfoTableEntry* const elements = DSFPElements(header);
+    FPDCOInfoTableEntry* const end = elements ? elements + header->fpElementCount : nullptr;
+    FPDCOInfoTableEntry* const found = std::find_if(elements, end, [=](const FPDCOInfoTableEntry& element) { return element.connNum == connNum; });
+    return found == end ? nullptr : found;
+}
+
+static bool AnyElementNeedsUpdate(DSHeader* header)
+{
+    const FPDCOInfoTableEntry* const elements = DSFPElements(header);
+    return elements && std::any_of(elements, elements + header->fpElementCount, [](auto& element) { return element.needsUpdate; });
+}
+
+static bool IsUnitMarked(const DSHeader* header)
+{
+    return header->debugTable && DSGetTableEntryByIdx(header->debugTable, 1)[5];
+}
+
+void DSRecalcNeedsDebugCheck(DSHeader* header)
+{
+    header->needsDebugCheck = header->debugFlags[0] || header->debugFlags[1] || header->suspendOnCall || header->hasListA ||
+                              (header->debugTable && header->debugTableActive) || AnyElementNeedsUpdate(header);
+    const bool debugs = header->debugRequest || header->debugRequest2 || IsUnitMarked(header) ||
+                        Component<IDebuggee>::Get().HighlightsAllKQs();
+    header->hookFlags = (header->hookFlags & ~kHookDebug) | (debugs ? kHookDebug : 0);
+}
+
+void FlagAnxiousDeallocVarProc(DSHeader* header)
+{
+    header->debugRequest2 |= 1;
+    header->hookFlags |= kHookDebug;
+}
+
+IKQExecutionState* DSExecutionState(DSHeader* header)
+{
+    return header->unit ? ExecUnits().GetKQExecutionInterface(header->unit) : nullptr;
+}
+
+// What the question gives, or 0 for a header without unit.
+template <class Result, class... Args> static Result Ask(DSHeader* header, Result (IKQExecutionState::*question)(Args...) const)
+{
+    const IKQExecutionState* const state = DSExecutionState(header);
+    return state ? (state->*question)() : Result();
+}
+
+bool IsFullReentrantKQ(DSHeader* header) { return Ask(header, &IKQExecutionState::IsFullReentrantKQ); }
+bool IsSubroutineKQ(DSHeader* header) { return Ask(header, &IKQExecutionState::IsSubroutineKQ); }
+bool IsPooledReentrantKQ(DSHeader* header) { return Ask(header, &IKQExecutionState::IsPooledReentrantKQ); }
+bool IsCompileBad(DSHeader* header) { return Ask(header, &IKQExecutionState::IsCompileBad); }
+uint32_t GetKQExecState(DSHeader* header) { return Ask(header, &IKQExecutionState::GetKQExecState); }
+
+void SetCompiledBad(DSHeader* header)
+{
+    if (IKQExecutionState* const state = DSExecutionState(header))
+        state->SetCompiledBad();
+}
+
+bool CloneListInstances(DSHeader* header)
+{
+    IKQExecutionState* const state = DSExecutionState(header);
+    return state && state->CloneListInstances();
+}
+
+void SetKQExecState(DSHeader* header, uint32_t newState, bool notify)
+{
+    if (IKQExecutionState* const state = DSExecutionState(header))
+        state->SetKQExecState(newState, notify);
+}
+
+void DSSetFPHeapStatus(DSHeader* header, bool panelPresent, bool record)
+{
+    DSCheckDataBlock(header);
+    if (IKQExecutionState* const state = DSExecutionState(header))
+        state->SetDSFPHeapStatus(panelPresent, record);
+}
+
+void DSCheckDataBlock(DSHeader* header)
+{
+    const IKQExecutionState* const state = DSExecutionState(header);
+    if (!state || state->DataBlock() == header->owner)
+        return;
+    uint8_t name[256];
+    ExecUnits().GetKQDebugString(header->unit, name);
+    DBG_REPORT(kDWarn, "dsp != dsp->kq->m_execution.dataBlock->Header() " << DbgFmtPStr(name));
+}
+
+JQContext* DSGetKQContext(DSHeader* header) { return header->unit ? ExecUnits().GetKQContext(header->unit) : nullptr; }
+
+JQContext* GetCurrentKQContext()
+{
+    const QElement* const running = GetCurrentQElement();
+    return running && running->dataSpace ? DSGetKQContext(running->dataSpace) : nullptr;
+}

@@ -1,0 +1,213 @@
+#include "exec/dataspace/DataSpace.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "types/core/TDHooks.h"
+#include <algorithm>
+
+// Calls visit(entry, datum, size) for each datum that has a place, and stops at one that ends behind the block.
+template <class Visit> static void ForEachDatum(DataSpace* dataSpace, Visit visit)
+{
+    const DSTM* const map = dataSpace->Header()->typeMap;
+    const uint32_t count = map ? map->GetSize() : 0;
+    for (uint32_t i = 0; i < count; i++) {
+        const TypeMapEntry& entry = map->GetTME(i);
+        if (!entry.HasStorage())
+            continue;
+        const int32_t size = entry.GetTD().DataSize(), offset = entry.GetDSOffset();
+        if (size > dataSpace->m_block.size - offset)
+            return;
+        visit(entry, DSData(dataSpace->Header(), offset), size);
+    }
+}
+
+static void FreeObject(DataSpace* dataSpace)
+{
+    AlignedBlockFree(&dataSpace->m_block);
+    delete dataSpace;
+}
+
+static MgErr FillNewDataSpace(DataSpace* dataSpace, Gexon* unit, int32_t size, DSTM* typeMap)
+{
+    if (const MgErr err = AlignedBlockAlloc(&dataSpace->m_block, dataSpace->m_alignment, size))
+        return err;
+    DSHeader* const header = dataSpace->m_header = reinterpret_cast<DSHeader*>(dataSpace->m_block.data);
+    const MgErr err = DataSpaceInflateDefaults(dataSpace, typeMap);
+    header->typeMap = typeMap;
+    header->unit = unit;
+    header->unitType = unit ? ExecUnits().KQType(unit) : 0;
+    header->cloneSource = nullptr;
+    header->owner = dataSpace;
+    header->tag = kDSHeaderTag;
+    return err;
+}
+
+DataSpace* DataSpaceCreate(MgErr* err, Gexon* unit, int32_t alignment, int32_t size, DSTM* typeMap)
+{
+    if (!typeMap)
+        typeMap = ExecUnits().GetDSTM(unit);
+    if (size < 1 && typeMap)
+        size = typeMap->GetDSSize();
+    if (!typeMap || size < int32_t(sizeof(DSHeader))) {
+        *err = kArgErr;
+        return nullptr;
+    }
+    DataSpace* const dataSpace = new (std::nothrow) DataSpace{};
+    if (!dataSpace) {
+        *err = kMemErr;
+        return nullptr;
+    }
+    AlignedBlockInit(&dataSpace->m_block);
+    dataSpace->m_alignment = alignment;
+    *err = FillNewDataSpace(dataSpace, unit, size, typeMap);
+    if (!*err)
+        return dataSpace;
+    DataSpaceDispose(dataSpace);
+    return nullptr;
+}
+
+void DataSpaceDispose(DataSpace* dataSpace)
+{
+    if (!dataSpace)
+        return;
+    if (DSHeader* const header = dataSpace->Header()) {
+        DataSpaceDeflateAll(dataSpace);
+        header->tag = 0;  // who still names it must not take it for a data space
+    }
+    FreeObject(dataSpace);
+}
+
+MgErr DataSpaceInflateDefaults(DataSpace* dataSpace, const DSTM* typeMap)
+{
+    return CodeOf([&]() -> MgErr {
+        for (uint32_t i = 0; i < typeMap->GetSize(); i++) {
+            const TypeMapEntry& entry = typeMap->GetTME(i);
+            if (!entry.HasStorage())
+                continue;
+            if (entry.GetTD().DataSize() > dataSpace->m_block.size - entry.GetDSOffset())
+                return kArgErr;
+            if (const MgErr err = entry.GetTD().InflateDefData(DSData(dataSpace->Header(), entry.GetDSOffset()), 0, 0))
+                return err;
+        }
+        return kNoErr;
+    });
+}
+
+int32_t DataSpaceDeflateAll(DataSpace* dataSpace)
+{
+    int32_t sum = 0;
+    ForEachDatum(dataSpace, [&](const TypeMapEntry& entry, uint8_t* datum, int32_t size) {
+        sum += entry.GetTD().DeflateData(datum, datum + size, 1);
+    });
+    return sum;
+}
+
+int32_t DataSpaceShrinkData(DataSpace* dataSpace, int32_t onlyMarked)
+{
+    const DSTM* const map = dataSpace->Header()->typeMap;
+    const uint32_t mapFlags = map ? map->GetFlags() : 0;
+    if (!map || mapFlags & kDSTMKeepsMemory || (onlyMarked && !(mapFlags & kTMEShrinks)))
+        return 0;
+    int32_t released = 0;
+    ForEachDatum(dataSpace, [&](const TypeMapEntry& entry, uint8_t* datum, int32_t size) {
+        const uint32_t flags = entry.GetFlags();
+        const bool chosen = onlyMarked ? flags & kTMEShrinks && !(flags & (0x3 | kTMEAnyField)) : !(flags & ~kTMEShrinks);
+        if (chosen)
+            released += entry.GetTD().ShrinkData(datum, datum + size, onlyMarked);
+    });
+    return released;
+}
+
+MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, uint32_t* index, uint32_t flags)
+{
+    return CodeOf([&]() -> MgErr {
+        DSTM* const map = dataSpace->Header()->typeMap;
+        uint32_t added;
+        if (const MgErr err = map->AddEntry(TypeMapEntry(td, flags), &added))
+            return err;
+        if (index)
+            *index = added;
+        if (flags & kTMENoStorage)
+            return kNoErr;
+        if (const MgErr err = DataSpaceGrow(dataSpace))
+            return err;
+        return td.InflateDefData(DSEntryData(dataSpace, added), 0, 0);
+    });
+}
+
+// With room for more, since growing units add entry after entry.
+MgErr DataSpaceGrow(DataSpace* dataSpace)
+{
+    constexpr int32_t kRoom = 2048;
+    const int32_t needed = dataSpace->Header()->typeMap->GetDSSize();
+    if (needed <= dataSpace->m_block.size)
+        return kNoErr;
+    const int32_t alignment = dataSpace->m_alignment;
+    if (needed > INT32_MAX - std::max(kRoom, alignment))
+        return kMemErr;
+    int32_t size = (needed + kRoom) & -alignment;
+    if (size < needed)
+        size = (needed + alignment - 1) & -alignment;
+    const MgErr err = AlignedBlockResize(&dataSpace->m_block, size);
+    dataSpace->m_header = reinterpret_cast<DSHeader*>(dataSpace->m_block.data);
+    return err;
+}
+
+void DataSpaceMemoryUsage(DataSpace* dataSpace, int32_t* handles, int32_t* bytes)
+{
+    *handles = *bytes = 0;
+    if (!gCompleteDataSizeProc)
+        return;
+    ForEachDatum(dataSpace, [&](const TypeMapEntry& entry, uint8_t* datum, int32_t size) {
+        int32_t itsHandles = 0, itsBytes = 0;
+        gCompleteDataSizeProc(datum, size, entry.GetTD(), &itsHandles, &itsBytes);
+        *handles += itsHandles;
+        *bytes += itsBytes;
+    });
+}
+
+bool DSOffsetInBounds(const DataSpace* dataSpace, int32_t offset, int32_t size)
+{
+    const int32_t end = dataSpace->m_block.size;
+    return offset >= int32_t(sizeof(DSHeader)) && offset <= end && size >= 0 && size <= end - offset;
+}
+
+bool DSIsLocked(const DataSpace* dataSpace)
+{
+    const DSHeader* const header = dataSpace->Header();
+    if (header->locked)
+        return true;
+    const JQContext* const context = header->unit ? ExecUnits().GetKQContext(header->unit) : nullptr;
+    return context && ContextInterface::DoNotPatchDSLinks(context);
+}
+
+void* DSEntryData(DataSpace* dataSpace, uint32_t index)
+{
+    const DSTM* const map = dataSpace->Header()->typeMap;
+    return map && index < map->GetSize() ? DSData(dataSpace->Header(), map->GetDSOffset(index)) : nullptr;
+}
+
+// The word of a command that names the data space or its header, by the command's code.
+static bool CommandNames(const int32_t* words, DataSpace* dataSpace)
+{
+    const int32_t owner = int32_t(uintptr_t(dataSpace)), header = int32_t(uintptr_t(dataSpace->Header()));
+    switch (words[0]) {
+    case 1: case 2: case 47: return words[3] == header;
+    case 6: case 8: case 17: return words[1] == owner;
+    case 7: case 11: case 12: return words[1] == header;
+    case 10: return words[2] == header || words[3] == header;
+    }
+    return false;
+}
+
+bool PurgeDSHeaderEvents(const int32_t* event, DataSpace* dataSpace)
+{
+    constexpr int32_t kCommand = 1000, kFirstDataWord = 4, kQuietCommand = 12;
+    const int32_t* const words = event + kFirstDataWord;
+    if ((event[0] != kCommand && event[0] != -kCommand) || !CommandNames(words, dataSpace))
+        return false;
+    if (words[0] != kQuietCommand)
+        DBG_REPORT(kDPrintf, "PurgeDSHeaderEvents: Got rid of user event " << DbgFmtPtr(reinterpret_cast<void*>(words[0])));
+    return true;
+}

@@ -1,0 +1,68 @@
+#include "exec/dataspace/InvariantCode.h"
+#include "exec/ClumpCode.h"
+#include "exec/calls/SynchGo.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/systems/ESystem.h"
+#include "exec/systems/ExecQ.h"
+#include <mutex>
+
+int32_t gRunKQInvariantCodeEnabled = 1;
+
+// Several threads may reserve units at the same time.
+static constinit std::mutex gLock;
+static constinit std::vector<DataSpace*> gRunning;
+
+static void Note(DataSpace* dataSpace)
+{
+    const std::lock_guard guard(gLock);
+    gRunning.push_back(dataSpace);
+}
+
+static void Forget(DataSpace* dataSpace)
+{
+    const std::lock_guard guard(gLock);
+    std::erase(gRunning, dataSpace);
+}
+
+DataSpace* GetInvariantDataSpace()
+{
+    const std::lock_guard guard(gLock);
+    return gRunning.empty() ? nullptr : gRunning.back();
+}
+
+static bool HasInvariantCodeToRun(const DSHeader* header)
+{
+    return gRunKQInvariantCodeEnabled && !header->callerWord && !header->invariantRunning && header->invariantCode &&
+           header->reservationCount && header->invariantMayEnter;
+}
+
+bool KQRunInvariantCode(DataSpace* dataSpace)
+{
+    DSHeader* const header = dataSpace->Header();
+    if (!HasInvariantCodeToRun(header))
+        return true;
+    EContext* const context = header->isSubroutine ? GetCurrentECTX() : nullptr;
+    if (header->isSubroutine && !context)
+        return true;  // only a thread of an execution system can run it
+    Note(dataSpace);
+    header->invariantRunning = 1;
+    header->invariantElement.stage = 0;
+    header->invariantElement.resumePoint = reinterpret_cast<void*>(Skidoodle);
+    if (context) {
+        SynchGo(context, header, kSynchGoInvariant);
+        Forget(dataSpace);
+        return true;
+    }
+    StartThreadsForUsedPriorities(ExecUnits().KQPriority(header->unit));
+    EnQRunQ(&header->invariantElement);
+    return false;
+}
+
+bool KQInvariantCodeDone(DataSpace* dataSpace)
+{
+    if (dataSpace->Header()->invariantRunning)
+        return false;
+    Forget(dataSpace);
+    return true;
+}

@@ -1,0 +1,385 @@
+// A data space's first preparation for running: the header learns from the initialisation block where everything is.
+//
+// The block comes from a file. So each table that it names is checked to lie in the data space before anybody uses it; a
+// unit whose tables don't is marked bad, and its data space stays uninitialised.
+#include "context/IKQExecutionState.h"
+#include "core/DebugStream.h"
+#include "core/threads/ThMutex.h"
+#include "exec/dataspace/CProcs.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IDebuggee.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/panel/DCOCopy.h"
+#include "exec/systems/ExecObserver.h"
+#include "headless/interfaces/IProbeRuntime.h"
+#include <cstring>
+
+namespace {
+
+class KQInitializer {
+public:
+    explicit KQInitializer(DSHeader* header)
+        : m_header(header), m_init(DSInitBlock(header)), m_unit(header->unit), m_state(DSExecutionState(header))
+    {
+    }
+
+    MgErr Initialize();
+
+private:
+    bool IsForOtherCode() const { return m_state && m_state->IsKQCompiledForDifferentCodeID(); }
+    bool HasBlock() const { return DSOffsetInBounds(m_header->owner, sizeof(DSHeader), sizeof(DSInit)); }
+
+    // The offset of a type-map entry with room for so many records; 0: there are none, or the block is damaged.
+    int32_t Locate(int32_t place, int32_t count, int32_t recordSize);
+    template <class T> T* Table(int32_t* offset, int32_t place, int32_t count)
+    {
+        *offset = Locate(place, count, sizeof(T));
+        return *offset ? DSDatum<T>(m_header, *offset) : nullptr;
+    }
+
+    void FindNodeFlags();
+    void FindAfterProbes();
+    void FindCode();
+    void FindElements();
+    void FindListH();
+    void FindLists();
+    void FindClumps();
+    void FindProfilerResults();
+    void BuildParamTable();
+    void FillParam(KQParam* param, int32_t position);
+    const FPDCOInfoTableEntry* ElementOfParam(int32_t position);
+
+    MgErr PrepareElements();
+    MgErr PrepareElement(FPDCOInfoTableEntry* element);
+    bool PointSlotAtValue(const FPDCOInfoTableEntry* element);
+    void PrepareQElements();
+
+    DSHeader* m_header;
+    DSInit* m_init;
+    Gexon* m_unit;
+    IKQExecutionState* m_state;
+    bool m_isDamaged = false;
+};
+
+void PrepareQElement(QElement* element, DSHeader* header, uint32_t index)
+{
+    element->dataSpace = header;
+    element->index = index;
+    if (index >= kQECallee)
+        element->shortCount = 1;
+}
+
+void DestroyStatusMutexes(DSHeader* header)
+{
+    for (int32_t i = 0; i < header->fpElementCount; i++)
+        if (FPDCOInfoTableEntry* const element = DSFPElement(header, i))
+            ThMutexDestroy(std::exchange(DSFPStatus(header, element)->mutex, nullptr));
+}
+
+MgErr KQInitializer::Initialize()
+{
+    if (!HasBlock()) {
+        SetCompiledBad(m_header);
+        return kMemErr;
+    }
+    m_header->initPending = 0;
+    if (m_header->callerWord == 0)
+        m_header->callerRecord = 1;
+    Component<IDebuggee>::Get().KQInitProcStage(m_header, m_init);
+    m_header->isSubroutine = IsSubroutineKQ(m_header);
+    FindNodeFlags();
+    FindAfterProbes();
+    FindCode();
+    FindElements();
+    FindListH();
+    FindLists();
+    FindClumps();
+    FindProfilerResults();
+    MgErr err = m_isDamaged ? kMemErr : PrepareElements();
+    if (!err)
+        BuildParamTable();
+    if (m_isDamaged) {
+        SetCompiledBad(m_header);
+        err = kMemErr;
+    }
+    if (err) {
+        DestroyStatusMutexes(m_header);
+        return err;
+    }
+    m_header->hookFlags = 0;
+    DSRecalcNeedsDebugCheck(m_header);
+    PrepareQElements();
+    m_header->subKQCallClass = GetSubKQCallClass(m_header);
+    m_header->initialized = 1;
+    TellObservers(&IExecutionObserver::NormalKQInit, m_header);
+    return kNoErr;
+}
+
+int32_t KQInitializer::Locate(int32_t place, int32_t count, int32_t recordSize)
+{
+    if (count == 0)
+        return 0;
+    const DSTM* const map = m_header->typeMap;
+    const int32_t offset = place >= 0 && uint32_t(place) < map->GetSize() ? map->GetDSOffset(place) : -1;
+    const bool fits = count >= 0 && count <= INT32_MAX / recordSize && offset % 4 == 0 &&
+                      DSOffsetInBounds(m_header->owner, offset, count * recordSize);
+    if (fits)
+        return offset;
+    DBG_REPORT(kDWarn, "initialisation block names no table of " << count << " at " << place);
+    m_isDamaged = true;
+    return 0;
+}
+
+void KQInitializer::FindNodeFlags()
+{
+    m_header->nodeFlagCount = m_init->nodeFlagCount;
+    m_header->nodeFlags = nullptr;
+    if (m_init->nodeFlagCount == 0)
+        return;
+    m_header->nodeFlags = Table<uint8_t>(&m_init->nodeFlags, m_init->nodeFlagsPlace, m_init->nodeFlagCount);
+    if (m_header->nodeFlags)
+        std::memset(m_header->nodeFlags, 1, m_init->nodeFlagCount);
+}
+
+void KQInitializer::FindAfterProbes()
+{
+    const bool any = m_init->afterProbes != 0;
+    m_header->afterProbeCount = any ? m_init->afterProbeCount : 0;
+    m_header->afterProbeFields = nullptr;
+    if (any) {
+        m_init->afterProbes = Locate(m_init->afterProbesPlace, m_init->afterProbeCount, 1);
+        m_header->afterProbeFields = DSData(m_header, m_init->afterProbes);
+    }
+    m_header->clearedPair[0] = m_header->clearedPair[1] = 0;
+    IProbeRuntime& probes = Component<IProbeRuntime>::Get();
+    if (m_header->afterProbeCount && probes.IsAfterProbesOn(m_unit) && probes.EnableAfterProbes(m_unit) == kNoErr)
+        probes.AfterProbesOff(m_unit);
+}
+
+void KQInitializer::FindCode()
+{
+    m_header->entryAddress = nullptr;
+    if (!m_header->codeBase)
+        return;
+    const int32_t size = AlignedBlockRecordSize(m_state ? m_state->CodeBlock() : nullptr);
+    for (const int32_t offset : {m_init->entryCode, m_init->resumeCode, m_init->retryCode})
+        m_isDamaged |= size && uint32_t(offset) >= uint32_t(size);
+    m_header->entryAddress = m_header->codeBase + m_init->entryCode;
+}
+
+void KQInitializer::FindElements()
+{
+    const int32_t count = m_init->fpElementCount;
+    m_header->fpElementCount = count;
+    m_header->fpElementTable = m_init->fpElementTable =
+        m_init->fpElementTablePlace < 0 ? 0 : Locate(m_init->fpElementTablePlace, count, sizeof(FPDCOInfoTableEntry));
+}
+
+void KQInitializer::FindListH()
+{
+    m_header->listHCount = m_init->countH;
+    m_header->listH = m_init->listH = m_init->listHPlace < 0 ? 0 : Locate(m_init->listHPlace, m_init->countH, 4);
+}
+
+void KQInitializer::FindLists()
+{
+    struct List { int32_t count; int32_t* start; };
+    const List lists[] = {
+        {m_init->countA, &m_init->listA}, {m_init->countB, &m_init->listB}, {m_init->countC, &m_init->listC},
+        {m_init->countD, &m_init->listD}, {m_init->countE, &m_init->listE}, {m_init->countF, &m_init->listF},
+    };
+    m_header->hasListA = m_init->countA != 0;
+    m_header->hasListC = m_init->countC != 0;
+    int64_t total = 0;
+    for (const List& list : lists) {
+        m_isDamaged |= list.count < 0;
+        total += list.count;
+    }
+    m_isDamaged |= m_init->copyOutCountD < 0 || m_init->copyOutCountD > m_init->countD || total > INT32_MAX;
+    if (total && !m_isDamaged) {
+        int32_t next = Locate(m_init->listsPlace, int32_t(total), 4);
+        for (const List& list : lists) {
+            *list.start = list.count ? next : 0;
+            next += list.count * 4;
+        }
+        m_init->cleared[0] = m_init->cleared[1] = 0;
+    }
+    if (m_init->charts)
+        m_init->charts = Locate(m_init->chartsPlace, m_init->chartCount, 4);  // each has more than its first word
+    if (m_init->callOffsetsPlace >= 0)
+        m_init->callOffsets = Locate(m_init->callOffsetsPlace, m_init->callOffsetCount, 8);
+}
+
+void KQInitializer::FindClumps()
+{
+    m_header->clumpCount = m_init->clumpCount;
+    m_header->clumps = nullptr;
+    if (m_init->clumpCount)
+        m_header->clumps = Table<QElement>(&m_init->clumps, m_init->clumpsPlace, m_init->clumpCount);
+}
+
+void KQInitializer::FindProfilerResults()
+{
+    constexpr int32_t kResultSize = 32;
+    const bool any = m_init->profilerResultsPlace >= 0;
+    m_header->profilerResultCount = any ? m_init->profilerResultCount : 0;
+    m_header->profilerResults = nullptr;
+    if (any)
+        m_header->profilerResults = DSData(m_header, Locate(m_init->profilerResultsPlace, m_init->profilerResultCount, kResultSize));
+}
+
+// -- The call record
+
+void KQInitializer::BuildParamTable()
+{
+    constexpr int32_t kProxyCaller = 8;
+    m_header->paramTable = nullptr;
+    if (m_init->paramTable <= 0)
+        return;
+    const int32_t count = ExecUnits().CPTMNumParams(m_unit);
+    int32_t known = 0;
+    if (IsCallableKind(m_header) || DSUnitKind(m_header) == kProxyCaller || ExecUnits().IsADialogResourceKQ(m_unit)) {
+        known = m_init->paramCount;
+        if (known != count) {
+            m_init->paramTable = -1;
+            return;
+        }
+    }
+    const int32_t size = sizeof(KQParamTable) + known * int32_t(sizeof(KQParam));
+    m_init->paramTable = Locate(m_init->paramTablePlace, 1, size);
+    if (m_isDamaged)
+        return;
+    KQParamTable* const table = m_header->paramTable = DSDatum<KQParamTable>(m_header, m_init->paramTable);
+    table->tag = kKQParamTableTag;
+    table->count = count;
+    table->next = nullptr;
+    table->unit = m_unit;
+    for (int32_t position = 0; position < known; position++)
+        FillParam(&table->Params()[position], position);
+}
+
+// The element whose value the parameter is; null: none.
+const FPDCOInfoTableEntry* KQInitializer::ElementOfParam(int32_t position)
+{
+    const FPDCOInfoTableEntry* const element = DSFPElementOfConnector(m_header, position);
+    if (!element || IsOwnParent(element))
+        return element;
+    const int32_t slot = element->flags & kFPDCOBoundSlot;
+    const FPDCOInfoTableEntry* const parent = DSFPElementOfConnector(m_header, slot);
+    if (!parent)
+        DBG_REPORT(kDWarn, "WHY no dco with conNum #" << slot << "??");
+    return parent;
+}
+
+void KQInitializer::FillParam(KQParam* param, int32_t position)
+{
+    const FPDCOInfoTableEntry* const element = ElementOfParam(position);
+    param->value = element ? DSData(m_header, element->dataOffset) : nullptr;
+    const uint32_t size = ExecUnits().CPTMParamDataSize(m_unit, position);
+    param->size = size < kKQParamSizeUnknown ? size : uint32_t(kKQParamSizeUnknown);
+    if (element && element->isConstant && IsOwnParent(element) && ExecUnits().IndicatorConstantsEnabled(m_unit))
+        param->size |= kKQParamOwnParent;
+}
+
+// -- Panel elements
+
+MgErr KQInitializer::PrepareElements()
+{
+    FPDCOInfoTableEntry* const elements = DSFPElements(m_header);
+    if (!elements)
+        return kNoErr;
+    for (int32_t i = 0; i < m_header->fpElementCount; i++)
+        m_isDamaged |= !InitFPDCOInfoEntry(m_header, &elements[i]);
+    if (m_isDamaged) {
+        m_header->fpElementTable = 0;  // no status record can be trusted
+        return kMemErr;
+    }
+    for (int32_t i = 0; i < m_header->fpElementCount; i++)
+        if (const MgErr err = PrepareElement(&elements[i]))
+            return err;
+    return kNoErr;
+}
+
+MgErr KQInitializer::PrepareElement(FPDCOInfoTableEntry* element)
+{
+    FPDCOStatus* const status = DSFPStatus(m_header, element);
+    if (ExecUnits().RemoteClientPanel(m_unit) || KQUsesDialogCodePtrs(m_header)) {
+        if (element->copyProcIdx == kCustomCopyProc)
+            element->copyProcIdx = 0;
+        element->valueSlot = 0;
+        status->isPanelClient = 1;
+    }
+    status->isIndicator = element->isIndicator != 0;
+    if (const MgErr err = ThMutexCreate(&status->mutex, "FPDCO status"))
+        return err;
+    const bool reachesValue = PointSlotAtValue(element);
+    if (!m_header->isSubroutine || !reachesValue || element->opDataOffset == 0)
+        return kNoErr;
+    return NormalKQDCOCopyProcCore(m_header, element, DSData(m_header, element->dataOffset),
+                                    DSData(m_header, OperateOffset(element)));
+}
+
+// False: the code doesn't find the element's value through a pointer.
+bool KQInitializer::PointSlotAtValue(const FPDCOInfoTableEntry* element)
+{
+    if (element->flags & kFPDCOBound || element->valueSlot <= 0 || IsForOtherCode() ||
+        !(IsCallableKind(m_header) || DSUnitKind(m_header) == 11))
+        return false;
+    void*& pointer = *DSDatum<void*>(m_header, element->valueSlot);
+    if (element->isConstant && pointer)
+        return true;
+    pointer = DSData(m_header, element->arrayView ? element->arrayView : OperateOffset(element));
+    if (element->arrayView && !element->isConstant)
+        FillArrayView(m_header, element);
+    return true;
+}
+
+// -- Queue elements
+
+void KQInitializer::PrepareQElements()
+{
+    PrepareQElement(&m_header->goElement, m_header, kQEGo);
+    PrepareQElement(&m_header->invariantElement, m_header, kQEInvariant);
+    PrepareQElement(&m_header->entry.callee, m_header, kQECallee);
+    m_header->invariantMayEnter = m_header->flagF = 1;
+    if (ExecUnits().RemoteClientPanel(m_unit) || IsForOtherCode())
+        return;
+    for (uint32_t i = 0; i < m_header->clumpCount; i++)
+        PrepareQElement(&m_header->clumps[i], m_header, kQEFirstClump + i);
+}
+
+}  // namespace
+
+MgErr NormalKQInitProc(DSHeader* header) { return header->initialized ? kNoErr : KQInitializer(header).Initialize(); }
+
+int32_t NormalKQDisposeProc(DSHeader* header)
+{
+    if (!header->initialized)
+        return 0;
+    TellObservers(&IExecutionObserver::NormalKQDispose, header);
+    header->initialized = 0;
+    const IKQExecutionState* const state = DSExecutionState(header);
+    const bool forOtherCode = state && state->IsKQCompiledForDifferentCodeID();
+    for (int32_t i = 0; i < header->fpElementCount; i++) {
+        const FPDCOInfoTableEntry* const element = DSFPElement(header, i);
+        if (element && element->valueSlot > 0 && !forOtherCode)
+            *DSDatum<void*>(header, element->valueSlot) = nullptr;
+    }
+    DestroyStatusMutexes(header);
+    Component<IDebuggee>::Get().KQDisposeProcStage(header);
+    Component<IProbeRuntime>::Get().DisposeAfterProbeFields(header->owner);
+    return 0;
+}
+
+int32_t GetSubKQCallClass(DSHeader* header)
+{
+    if (!IsCallableKind(header))
+        return kCallOther;
+    const bool isSubroutine = IsSubroutineKQ(header);
+    if (header->isReentrantInstance)
+        return isSubroutine ? kCallReentrantSubroutine : kCallReentrant;
+    if (IsPooledReentrantKQ(header))
+        return kCallPooled;
+    return isSubroutine ? kCallSerialSubroutine : kCallSerial;
+}

@@ -1,0 +1,17 @@
+// Values that are objects, and that only the folders which make such objects can copy.
+#pragma once
+#include "core/Types.h"
+#include "headless/interfaces/Component.h"
+
+class IJQArray;
+class TDR;
+
+class IDataObjects {
+public:
+    constexpr virtual ~IDataObjects() = default;
+
+    // Where an array object keeps its handle.
+    virtual MgErr GetUHandleFromJQArrayHack(IJQArray*, UHandle** handle) { return kFailureErr; }
+    // What a user-defined refnum refers to, for another refnum of the type.
+    virtual MgErr GMCopyRufnumByVal(const TDR& type, const void* source, void* destination) { return kNotSupportedErr; }
+};

@@ -1,0 +1,248 @@
+#include "exec/panel/DCOCopy.h"
+#include "context/IKQExecutionState.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/interfaces/IDataObjects.h"
+#include "types/core/DSTM.h"
+#include "types/core/TDHooks.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/DataCopy.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/measurement/MeasureDataServices.h"
+#include "types/kinds/measurement/TDMeasureData.h"
+#include "types/kinds/texts/TDString.h"
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+using Element = FPDCOInfoTableEntry;
+
+static UHandle HandleAt(const void* datum) { return datum ? *static_cast<const UHandle*>(datum) : nullptr; }
+
+static TDR FieldOfRecord(const DSHeader* header, const Element* element)
+{
+    constexpr uint32_t kValueField = 1;
+    return TDRCluster(header->typeMap->GetTME(element->tmi).GetTD()).GetEltTD(kValueField);
+}
+
+TDR DCOValueType(const DSHeader* header, const Element* element)
+{
+    return element->valueTmi == -1 ? FieldOfRecord(header, element) : header->typeMap->GetTME(element->valueTmi).GetTD();
+}
+
+MgErr NormalKQDCOCopyProcCore(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
+{
+    return DCOValueType(header, element).CopyData(source, destination, DSGetKQContext(header), 0);
+}
+
+template <size_t kSize> static MgErr CopyBytes(DSHeader*, const Element*, const uint8_t* source, uint8_t* destination)
+{
+    std::memcpy(destination, source, kSize);
+    return kNoErr;
+}
+
+static MgErr CopyFlatBytes(DSHeader*, const Element* element, const uint8_t* source, uint8_t* destination)
+{
+    MoveBlock(source, destination, element->flatSize);
+    return kNoErr;
+}
+
+static MgErr CopyStringData(DSHeader*, const Element*, const uint8_t* source, uint8_t* destination)
+{
+    return CopyLStr(LStrHandle(HandleAt(source)), reinterpret_cast<LStrHandle*>(destination));
+}
+
+static MgErr CopyPathData(DSHeader*, const Element*, const uint8_t* source, uint8_t* destination)
+{
+    return CopyPath(*reinterpret_cast<const Path*>(source), reinterpret_cast<Path*>(destination));
+}
+
+// -- Arrays
+
+// Some arrays are objects, which keep a handle of their own.
+static bool HoldsArrayObject(const DSHeader* header, const Element* element) { return FieldOfRecord(header, element).IsArrayInterface(); }
+
+static MgErr HandleOfObject(const void* datum, UHandle** handle)
+{
+    return Component<IDataObjects>::Get().GetUHandleFromJQArrayHack(*static_cast<IJQArray* const*>(datum), handle);
+}
+
+static MgErr CopyFlatArrayData(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
+{
+    UHandle from = nullptr;
+    UHandle* to = reinterpret_cast<UHandle*>(destination);
+    if (!HoldsArrayObject(header, element)) {
+        from = HandleAt(source);
+    } else {
+        if (!HandleAt(destination)) {
+            DBG_REPORT(kDWarnInternal, "CopyFlatArrayData : NULL interface not handled");
+            return kFailureErr;
+        }
+        UHandle* slot = nullptr;
+        if (HandleAt(source) && HandleOfObject(source, &slot) == kNoErr)
+            from = *slot;
+        if (const MgErr err = HandleOfObject(destination, &to))
+            return err;
+    }
+    return CopyFlatArray(element->hdrSize, from, to, element->nDims, element->eltSize);
+}
+
+// Fewer rows, so that the sizes never promise more than the handle holds.
+static void CutRows(int32_t* sizes, const Element* element, uint32_t room)
+{
+    const uint32_t rowSize = NArrayElts(element->nDims - 1, sizes + 1, nullptr) * element->eltSize;
+    sizes[0] = rowSize ? (room - element->hdrSize) / rowSize : 0;
+}
+
+static MgErr CopyFixBndFlatArrayData(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
+{
+    if (HoldsArrayObject(header, element)) {
+        DBG_REPORT(kDWarnInternal, "CopyFixBndFlatArrayData : Unhandled array interface");
+        return kFailureErr;
+    }
+    const UHandle from = HandleAt(source), to = HandleAt(destination);
+    if (!from) {
+        DBG_REPORT(kDPrintf, "CopyFixBndFlatArrayData : NULL source handle ??? why");
+        return kNoErr;
+    }
+    const uint32_t room = to ? DSGetHandleSize(to) : 0;
+    if (room < element->hdrSize || element->nDims == 0)
+        return kArgErr;
+    const uint64_t elements = uint32_t(NArrayElts(element->nDims, reinterpret_cast<int32_t*>(*from), nullptr));
+    const uint64_t size = element->hdrSize + elements * uint32_t(element->eltSize);
+    MoveBlock(*from, *to, uint32_t(std::min<uint64_t>(size, room)));
+    if (size > room)
+        CutRows(reinterpret_cast<int32_t*>(*to), element, room);
+    return kNoErr;
+}
+
+static MgErr CopyFixBndStringData(DSHeader*, const Element*, const uint8_t* source, uint8_t* destination)
+{
+    const LStrHandle from = LStrHandle(HandleAt(source)), to = LStrHandle(HandleAt(destination));
+    if (!from)
+        return kNoErr;
+    const uint32_t room = to ? DSGetHandleSize(to) : 0;
+    if (room < kLStrHeader)
+        return kArgErr;
+    const int32_t length = std::min<uint32_t>((*from)->cnt, room - kLStrHeader);
+    MoveBlock((*from)->str, (*to)->str, length);
+    (*to)->cnt = length;
+    return kNoErr;
+}
+
+static MgErr CopyArrayOfLStrsProc(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
+{
+    if (HoldsArrayObject(header, element)) {
+        DBG_REPORT(kDWarnInternal, "CopyArrayOfLStrsProc : Unhandled array interface");
+        return kFailureErr;
+    }
+    const UHandle from = HandleAt(source);
+    UHandle* const to = reinterpret_cast<UHandle*>(destination);
+    const int32_t count = from ? GetDimensionSize(*from, 0) : 0;
+    if (const MgErr err = SetArraySizeFromTDR(GetStringTD(), 1, to, count, 0))
+        return err;
+    if (count == 0)
+        return *to ? DSDisposeHandle(std::exchange(*to, nullptr)) : kNoErr;
+    int32_t* const words = reinterpret_cast<int32_t*>(**to);
+    words[0] = count;
+    const auto* const texts = reinterpret_cast<LStrHandle*>(*from) + 1;
+    auto* const copies = reinterpret_cast<LStrHandle*>(words) + 1;
+    for (int32_t i = 0; i < count; i++)
+        if (const MgErr err = CopyLStr(texts[i], &copies[i]))
+            return err;
+    return kNoErr;
+}
+
+// -- Records and refnums
+
+static MgErr CopyMeasureData(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
+{
+    const int16_t flavor = TDRMeasureData(DCOValueType(header, element)).GetFlavor();
+    return gMDTManagerForTDCore ? gMDTManagerForTDCore->CopyConvertMeasureData(source, destination, flavor, flavor, 0) : kFailureErr;
+}
+
+static MgErr CopyErrorCluster(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
+{
+    constexpr uint32_t kText = 8;  // behind status and code
+    CopyBytes<kText>(header, element, source, destination);
+    return CopyStringData(header, element, source + kText, destination + kText);
+}
+
+static MgErr CopyRufnumByVal(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
+{
+    const TDR type = DCOValueType(header, element);
+    if (!type.IsAnyUserDefinedRefKind())
+        return kFailureErr;
+    return source && destination ? Component<IDataObjects>::Get().GMCopyRufnumByVal(type, source, destination) : kNoErr;
+}
+
+static MgErr CallCustomCopy(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
+{
+    const auto* const code = reinterpret_cast<const CodeEntry*>(header->codeBase);
+    if (!code || code->platform != kThisPlatform)
+        return NormalKQDCOCopyProcCore(header, element, source, destination);
+    return reinterpret_cast<DCOCopyRoutine>(header->codeBase + element->customCopyOffset)(header, element, source, destination);
+}
+
+// Entries name routines by their place: it never changes.
+const DCOCopyRoutine gDCOCopyRoutines[kDCOCopyRoutines] = {
+    NormalKQDCOCopyProcCore,
+    CopyBytes<1>, CopyBytes<2>, CopyBytes<4>, CopyBytes<8>, CopyBytes<16>,
+    CopyFlatBytes,
+    CopyStringData, CopyPathData,
+    CopyFlatArrayData, CopyFixBndFlatArrayData,
+    CopyMeasureData, CopyErrorCluster,
+    CopyFixBndStringData, CopyArrayOfLStrsProc,
+    CallCustomCopy,
+    CopyRufnumByVal,
+};
+static_assert(kCustomCopyProc == 15);
+
+DCOCopyRoutine GetDCOCopyRoutine(int32_t index, DSHeader* header)
+{
+    if (index < 0 || index >= kDCOCopyRoutines) {
+        DBG_REPORT(kDWarn, "copyProcIdx is out of range fpe->copyProcIdx:" << index);
+        return nullptr;
+    }
+    const IKQExecutionState* const state = index == kCustomCopyProc && header ? DSExecutionState(header) : nullptr;
+    return gDCOCopyRoutines[state && state->IsKQCompiledForDifferentCodeID() ? 0 : index];
+}
+
+MgErr CopyDCOValue(DSHeader* header, const Element* element, const void* source, void* destination)
+{
+    const DCOCopyRoutine copy = GetDCOCopyRoutine(element->copyProcIdx, header);
+    return copy ? copy(header, element, static_cast<const uint8_t*>(source), static_cast<uint8_t*>(destination)) : kArgErr;
+}
+
+// -- Calls
+
+// The slot of the call that the element's value goes to; null: the caller doesn't want it.
+static KQParam* SlotOf(const Element& element, KQParamTable* call)
+{
+    if (element.connNum < 0 || call->Params()[element.connNum].size)
+        return nullptr;
+    KQParam* slot = &call->Params()[element.connNum];
+    const int32_t bound = element.flags & kFPDCOBoundSlot;
+    if (element.flags & kFPDCOBound && bound != element.connNum) {
+        slot = &call->Params()[bound];
+        if (!slot->size)
+            return nullptr;
+    }
+    return slot->value ? slot : nullptr;
+}
+
+MgErr CopyConnectorDCOs(DSHeader* header, KQParamTable* call)
+{
+    const DSInit* const init = DSInitBlock(header);
+    const uint32_t* const list = DSDatum<uint32_t>(header, init->listD);
+    for (int32_t i = 0; i < init->countD; i++) {
+        const Element* const element = DSFPElement(header, list[i] & ~kConditionalElement);
+        KQParam* const slot = element ? SlotOf(*element, call) : nullptr;
+        if (!slot)
+            continue;
+        if (const MgErr err = CopyDCOValue(header, element, DSData(header, element->dataOffset), slot->value))
+            return err;
+    }
+    return kNoErr;
+}

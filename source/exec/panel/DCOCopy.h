@@ -1,0 +1,22 @@
+// Copies of single values of panel elements. The code generator names the routine in each element's entry, by the type.
+// They take no lock: who calls them has the element to himself.
+#pragma once
+#include "exec/dataspace/DSHeader.h"
+#include "types/core/descriptors/TDR.h"
+
+using DCOCopyRoutine = MgErr (*)(DSHeader*, const FPDCOInfoTableEntry*, const uint8_t* source, uint8_t* destination);
+
+constexpr int32_t kDCOCopyRoutines = 17;
+extern const DCOCopyRoutine gDCOCopyRoutines[kDCOCopyRoutines];
+
+// Any type. The others are faster for theirs.
+MgErr NormalKQDCOCopyProcCore(DSHeader* header, const FPDCOInfoTableEntry* element, const uint8_t* source, uint8_t* destination);
+
+// Null, reported: no such number. Compiled routines are left out for a header whose code isn't for this engine.
+DCOCopyRoutine GetDCOCopyRoutine(int32_t index, DSHeader* header);
+// By the element's own routine. kArgErr: it names none.
+[[nodiscard]] MgErr CopyDCOValue(DSHeader* header, const FPDCOInfoTableEntry* element, const void* source, void* destination);
+// The connected elements of a unit into the slots of a call. The first error ends it.
+[[nodiscard]] MgErr CopyConnectorDCOs(DSHeader* header, KQParamTable* call);
+
+TDR DCOValueType(const DSHeader* header, const FPDCOInfoTableEntry* element);

@@ -1,0 +1,246 @@
+// The standard procedures that move the values of panel elements between the unit, its panel and their defaults.
+#include "core/DebugStream.h"
+#include "exec/dataspace/CProcs.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/panel/DCOCopy.h"
+#include "exec/panel/DCOTransfer.h"
+#include "exec/systems/ExecObserver.h"
+
+static void* ValueInSlot(DSHeader* header, const FPDCOInfoTableEntry* element)
+{
+    return element->valueSlot > 0 ? *DSDatum<void*>(header, element->valueSlot) : nullptr;
+}
+
+static void PointSlotAt(DSHeader* header, const FPDCOInfoTableEntry* element, void* value)
+{
+    if (element->valueSlot > 0)
+        *DSDatum<void*>(header, element->valueSlot) = value;
+}
+
+// Code that the compiler made for the element, called before or after its value moves.
+static MgErr CallHook(DSHeader* header, int32_t offset, void* value)
+{
+    return reinterpret_cast<MgErr (*)(DSHeader*, void*)>(header->codeBase + offset)(header, value);
+}
+
+static bool IsConnectedInput(const FPDCOInfoTableEntry* element) { return element->connNum >= 0 && !element->isConstant; }
+
+// -- Defaults
+
+MgErr NormalKQLoadProc(DSHeader* header)
+{
+    (void)NormalKQSetAllDfltsProc(header, 0);  // an element without its default is no reason not to load
+    if (!DSFPElements(header) || !ExecUnits().GetIsDSInSync(header->unit))
+        return kNoErr;
+    for (int32_t i = 0; i < header->fpElementCount; i++)
+        if (void* const value = ExecUnits().GetOperateDataPtr(header->unit, i))
+            (void)ReadDCOTransferData(header, i, value, kTransferPanel, nullptr, nullptr);  // it keeps the default
+    return kNoErr;
+}
+
+MgErr NormalKQSetAllDfltsProc(DSHeader* header, int32_t toDefault)
+{
+    MgErr first = kNoErr;
+    if (!DSFPElements(header) || !ExecUnits().GetIsDSInSync(header->unit))
+        return first;
+    for (int32_t i = 0; i < header->fpElementCount; i++) {
+        const MgErr err = CodeDCODfltMsg(header->owner, i, toDefault);
+        first = first ? first : err;
+        if (DSFPElement(header, i)->isConstant)
+            DSFPStatus(header, DSFPElement(header, i))->changedOnPanel = 0;
+    }
+    return first;
+}
+
+// The value as the default of one data space of a unit.
+static MgErr TakeDefault(DSHeader* header, int32_t index, const void* value)
+{
+    const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
+    if (!element)
+        return kNoErr;
+    uint8_t* const own = DSData(header, element->dataOffset);
+    const MgErr err = CopyDCOValue(header, element, value, own);
+    if (err || !header->isSubroutine || !element->alsoOperate)
+        return err;
+    return CopyDCOValue(header, element, own, DSData(header, OperateOffset(element)));
+}
+
+MgErr NormalKQDCODfltProc(DSHeader* header, int32_t index, int32_t toDefault)
+{
+    const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
+    if (!element)
+        return kArgErr;
+    if (!toDefault) {
+        if (element->isConstant && IsOwnParent(element) && ExecUnits().IndicatorConstantsEnabled(header->unit))
+            return kNoErr;
+        return NormalKQDCOCopyToOpProc(header, index, DSData(header, element->dataOffset), kTransferAlways, 0);
+    }
+    const void* const value = ExecUnits().GetOperateDataPtr(header->unit, index);
+    if (!value)
+        return kArgErr;
+    MgErr err = kNoErr;
+    for (DataSpace* each = header->cloneSource ? header->cloneSource : header->owner; each && !err; each = each->Header()->nextClone)
+        err = TakeDefault(each->Header(), index, value);
+    return err;
+}
+
+// -- To the panel and back
+
+MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, void* source, int32_t mode, int32_t convert)
+{
+    const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
+    if (!element)
+        return kArgErr;
+    if (mode > kTransferForced)
+        DBG_REPORT(kDWarn, "Data Copy to Operate function called with invalid source.");
+    if (!source) {
+        DBG_REPORT(kDWarn, "Source should not be null.");
+        source = ValueInSlot(header, element);
+        if (!source)
+            return kArgErr;
+    }
+    if (mode == kTransferCode && element->mode3)
+        mode = kTransferForced;
+    else if (!element->isConstant && element->fromOperateHook)
+        mode = kTransferAlways;
+    if (element->toOperateHook && source != DSData(header, element->dataOffset))
+        (void)CallHook(header, element->toOperateHook, source);  // it only prepares the value
+    return WriteDCOTransferData(header, index, source, mode, nullptr, nullptr, convert);
+}
+
+// The code reads arrays through a view, which has to follow the handle.
+static void RefreshView(DSHeader* header, const FPDCOInfoTableEntry* element)
+{
+    if (!IsConnectedInput(element)) {
+        DBG_REPORT(kDWarn, "bad subtype fpdco?");
+        return;
+    }
+    FillArrayView(header, element);
+    PointSlotAt(header, element, DSData(header, element->valueSlot + int32_t(sizeof(void*))));
+}
+
+MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, void* destination, int32_t mode)
+{
+    const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
+    if (!element)
+        return kArgErr;
+    if (!destination) {
+        DBG_REPORT(kDWarn, "Dest should not be null.");
+        if (IsConnectedInput(element) && (!element->fromOperate || element->arrayView))
+            PointSlotAt(header, element, DSData(header, OperateOffset(element)));
+        destination = ValueInSlot(header, element);
+        if (!destination)
+            return kArgErr;
+    }
+    MgErr err = ReadDCOTransferData(header, index, destination, mode, nullptr, nullptr);
+    if (mode > kTransferCode)
+        return err;
+    if (!err && element->fromOperateHook)
+        err = CallHook(header, element->fromOperateHook, destination);
+    if (element->arrayView)
+        RefreshView(header, element);
+    return err;
+}
+
+MgErr WriteJQGlobal(DSHeader* header, int32_t index, void* data, QElement* element, GlobProfRec* record)
+{
+    TellObservers(&IExecutionObserver::StartGlobalAccessWithData, element, record, header, static_cast<const uint8_t*>(data),
+                  DSFPElements(header));
+    const MgErr err = CodeDCOCopyToOpMsg(header->owner, index, data);
+    TellObservers(&IExecutionObserver::StopGlobalAccess, element, record);
+    return err;
+}
+
+// -- Indicators after a run
+
+namespace {
+
+class IndicatorPass {
+public:
+    explicit IndicatorPass(DSHeader* header) : m_header(header), m_init(DSInitBlock(header)) {}
+    MgErr Run();
+
+private:
+    // Each stops the unit with the first error, and the pass.
+    bool TakePanelChanges(const uint32_t* list, int32_t count);
+    bool CopyOut(const uint32_t* list, int32_t count);
+    bool StopOn(MgErr err, int32_t index);
+    MgErr CopyOutValue(FPDCOInfoTableEntry* element, int32_t index, bool conditional);
+
+    DSHeader* m_header;
+    const DSInit* m_init;
+    MgErr m_err = kNoErr;
+};
+
+MgErr IndicatorPass::Run()
+{
+    const uint32_t* const listC = DSDatum<uint32_t>(m_header, m_init->listC);
+    const uint32_t* const listD = DSDatum<uint32_t>(m_header, m_init->listD);
+    if (m_header->hookFlags & kHookCopyOutPending) {
+        m_header->hookFlags &= ~kHookCopyOutPending;
+        if (!TakePanelChanges(listC, m_init->countC))
+            return m_err;
+    }
+    for (int32_t i = 0; i < m_init->copyOutCountD; i++)
+        if (!(listD[i] & kConditionalElement))
+            DBG_REPORT(kDWarn, "why non conditional indicator in this list!!");
+    if (TakePanelChanges(listD, m_init->copyOutCountD))
+        CopyOut(listC, m_init->countC);
+    return m_err;
+}
+
+bool IndicatorPass::StopOn(MgErr err, int32_t index)
+{
+    constexpr uint32_t kStoppedByIndicator = 19;
+    m_err = err;
+    if (!err)
+        return false;
+    m_header->entry.callee.stage = kStoppedByIndicator;
+    NormalKQErrorStopProc(m_header, -index, err, m_header->unit);
+    return true;
+}
+
+bool IndicatorPass::TakePanelChanges(const uint32_t* list, int32_t count)
+{
+    for (int32_t i = 0; i < count; i++) {
+        const int32_t index = list[i] & ~kConditionalElement;
+        const FPDCOInfoTableEntry* const element = DSFPElement(m_header, index);
+        if (!element || !DSFPStatus(m_header, element)->changedOnPanel)
+            continue;
+        const MgErr err = CodeDCOCopyFrOpMsg(m_header->owner, index, ValueInSlot(m_header, element), kTransferCode);
+        DSFPStatus(m_header, element)->takenOver = 1;
+        if (StopOn(err, index))
+            return false;
+    }
+    return true;
+}
+
+MgErr IndicatorPass::CopyOutValue(FPDCOInfoTableEntry* element, int32_t index, bool conditional)
+{
+    void* const value = ValueInSlot(m_header, element);
+    if (!value)
+        return kNoErr;
+    if (const MgErr err = CopyDCOValue(m_header, element, DSData(m_header, element->dataOffset), value))
+        return err;
+    const bool forPanel = !m_header->isSubroutine && m_header->panelUpdateLatch;
+    return conditional || forPanel ? NormalKQDCOCopyToOpProc(m_header, index, value, kTransferCode, 0) : kNoErr;
+}
+
+bool IndicatorPass::CopyOut(const uint32_t* list, int32_t count)
+{
+    for (int32_t i = 0; i < count; i++) {
+        const int32_t index = list[i] & ~kConditionalElement;
+        FPDCOInfoTableEntry* const element = DSFPElement(m_header, index);
+        if (!element || DSFPStatus(m_header, element)->takenOver)
+            continue;
+        if (StopOn(CopyOutValue(element, index, list[i] & kConditionalElement), index))
+            return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+MgErr NormalKQCopyOutIndicators(DSHeader* header) { return IndicatorPass(header).Run(); }

@@ -1,0 +1,320 @@
+#include "exec/panel/DCOTransfer.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "core/threads/ThMutex.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/panel/DCOCopy.h"
+#include "exec/systems/ExecObserver.h"
+#include "headless/interfaces/IFeedlink.h"
+#include "headless/interfaces/IFrontPanelExec.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/TDSubArray.h"
+#include "types/kinds/texts/TDString.h"
+#include "types/kinds/texts/TDSubString.h"
+#include <cstring>
+
+namespace {
+
+enum NoticeFlags : uint8_t { kQuietWhileShown = 1, kAlwaysTells = 4 };
+
+// What all operations have in common: the element with its status record and transfer value.
+struct Transfer {
+    Transfer(DSHeader* dataSpace, int32_t index) : header(dataSpace), element(DSFPElement(dataSpace, index))
+    {
+        if (!element)
+            return;
+        status = DSFPStatus(header, element);
+        value = DSData(header, element->transferOffset);
+    }
+    explicit operator bool() const { return element; }
+
+    bool IsPanelOpen() const { return header->fpHeapStatus && header->windowOpen; }
+    // Nobody looks: the value is left for whoever comes to fetch it.
+    bool IsUnwatched() const
+    {
+        return !(status->noticeFlags & kAlwaysTells) && (!IsPanelOpen() || status->noticeFlags & kQuietWhileShown);
+    }
+    void MarkAll() const { status->changedOnPanel = status->hasTransferData = status->updatePending = 1; }
+
+    DSHeader* header;
+    FPDCOInfoTableEntry* element;
+    FPDCOStatus* status = nullptr;
+    uint8_t* value = nullptr;
+};
+
+// Tells execution observers how long a global unit is accessed.
+class ObservedAccess {
+public:
+    ObservedAccess(QElement* element, GlobProfRec* record) : m_element(element), m_record(record)
+    {
+        TellObservers(&IExecutionObserver::StartGlobalAccess, element, record);
+    }
+    ObservedAccess(const Transfer& transfer, const void* source, QElement* element, GlobProfRec* record)
+        : m_element(element), m_record(record)
+    {
+        TellObservers(&IExecutionObserver::StartGlobalAccessWithData, element, record, transfer.header,
+                      static_cast<const uint8_t*>(source), transfer.element);
+    }
+    ~ObservedAccess() { TellObservers(&IExecutionObserver::StopGlobalAccess, m_element, m_record); }
+    ObservedAccess(const ObservedAccess&) = delete;
+    ObservedAccess& operator=(const ObservedAccess&) = delete;
+
+private:
+    QElement* m_element;
+    GlobProfRec* m_record;
+};
+
+// -- Any value
+
+// The type of views of such a value.
+TDR TDRToSubType(const TDR& type)
+{
+    if (type.IsArrayInterface())
+        DBG_REPORT(kDWarnInternal, "TDRToSubType : array interface not handled");
+    else if (type.IsArrayOnly())
+        return TDRSubArray(TDRArrayBase(type));
+    else if (type.IsStringOnly())
+        return TDRSubString(TDRString(type));
+    return type;
+}
+
+MgErr CopyConverted(const Transfer& transfer, const void* source)
+{
+    const TDR type = DCOValueType(transfer.header, transfer.element);
+    return TDRToSubType(type).CopyDataConvert(type, source, transfer.value, 0);
+}
+
+class TransferWrite {
+public:
+    TransferWrite(const Transfer& transfer, int32_t mode) : m_transfer(transfer), m_mode(mode) {}
+
+    MgErr Write(const void* source, int32_t convert);
+
+private:
+    MgErr WriteLocked(const void* source, int32_t convert);
+    bool IsOldValue(const void* source) const;
+    void Mark();
+    void TellPanelActivity() const;
+    bool IsWatched() const;
+
+    const Transfer& m_transfer;
+    int32_t m_mode;
+    bool m_owesNotice = false;
+    bool m_changed = false;
+};
+
+// Nothing is told under the element's mutex.
+MgErr TransferWrite::Write(const void* source, int32_t convert)
+{
+    if (const MgErr err = WriteLocked(source, convert))
+        return err;
+    if (m_changed && m_mode == kTransferPanel)
+        TellPanelActivity();
+    if (!m_owesNotice || !IsWatched())
+        return kNoErr;
+    constexpr int32_t kNewValue = 2;
+    m_transfer.status->updatePending = 0;
+    return Component<IFrontPanelExec>::Get().QueueUpdate(m_transfer.header, m_transfer.element->dcoIdx, 0, kNewValue);
+}
+
+MgErr TransferWrite::WriteLocked(const void* source, int32_t convert)
+{
+    FPDCOStatus* const status = m_transfer.status;
+    const ThMutexHolder holder(status->mutex);
+    if (m_mode == kTransferPanel)
+        status->updatePending = 0;
+    else
+        m_owesNotice = status->updatePending || !status->hasTransferData;
+
+    if (convert && m_mode == kTransferCode) {
+        if (const MgErr err = CopyConverted(m_transfer, source))
+            return err;
+    } else if (IsOldValue(source)) {
+        m_owesNotice = false;
+        if (m_mode == kTransferAlways)
+            status->changedOnPanel = 1;
+        return kNoErr;
+    } else if (const MgErr err = CopyDCOValue(m_transfer.header, m_transfer.element, source, m_transfer.value)) {
+        return err;
+    }
+    Mark();
+    return kNoErr;
+}
+
+bool TransferWrite::IsOldValue(const void* source) const
+{
+    return m_owesNotice && m_transfer.element->isFlat && !m_transfer.status->isPanelClient &&
+           std::memcmp(source, m_transfer.value, m_transfer.element->flatSize) == 0;
+}
+
+void TransferWrite::Mark()
+{
+    m_changed = true;
+    m_transfer.status->hasTransferData = m_mode != kTransferPanel;
+    m_transfer.status->changedOnPanel = m_mode != kTransferCode;
+}
+
+void TransferWrite::TellPanelActivity() const
+{
+    IFrontPanelExec& panel = Component<IFrontPanelExec>::Get();
+    if (!panel.GetUserActionGlobal())
+        return;
+    panel.SignalFPActivity(m_transfer.header);
+    panel.SetUserActionGlobal(0);
+}
+
+bool TransferWrite::IsWatched() const
+{
+    const uint8_t display = m_transfer.element->displayFlags;
+    return (m_transfer.header->fpHeapStatus && !m_transfer.IsUnwatched()) ||
+           ExecUnits().KQHasRemoteClients(m_transfer.header->unit) ||
+           Component<IFeedlink>::Get().HasFeedlinkPublishInterest(display) ||
+           Component<IFeedlink>::Get().HasWSQWriteInterest(display);
+}
+
+// -- Handles of flat elements
+
+// How many bytes of the handle's data are to be copied; see DCOTransfer.h for the size.
+MgErr BytesToCopy(const FPDCOInfoTableEntry* element, UHandle handle, int32_t size, uint32_t* bytes)
+{
+    *bytes = 0;
+    if (!handle)
+        return kNoErr;
+    if (size < -1)
+        *bytes = size & 0x7FFFFFFF;
+    else if (size == 0)
+        *bytes = DSGetHandleSize(handle);
+    else {
+        int32_t overflow;
+        const uint32_t count = NArrayElts(element->nDims ? element->nDims : 1, reinterpret_cast<int32_t*>(*handle), &overflow);
+        const uint64_t needed = uint64_t(count) * uint32_t(element->eltSize) + element->hdrSize;
+        if (overflow || needed > INT32_MAX)
+            return kMemErr;
+        *bytes = uint32_t(needed);
+    }
+    return *bytes <= DSGetHandleSize(handle) ? kNoErr : kArgErr;
+}
+
+// The caller may have made room already. It is looked at all the same: a wrong promise would overwrite other data.
+MgErr MakeRoom(UHandle* handle, uint32_t bytes, bool exactly)
+{
+    const uint32_t room = *handle ? DSGetHandleSize(*handle) : 0;
+    const bool fits = *handle && (exactly ? room == bytes : room >= bytes);
+    return fits ? kNoErr : DSSetHandleSizeOrNewHandle(handle, bytes);
+}
+
+// An empty value keeps its handle, which then says so itself.
+MgErr MakeEmpty(const FPDCOInfoTableEntry* element, UHandle handle, int32_t size)
+{
+    const uint32_t head = element->hdrSize > 4 ? element->hdrSize : 4;
+    if (!handle)
+        return kNoErr;
+    if (size == 0 || DSGetHandleSize(handle) < head)
+        if (const MgErr err = DSSetHandleSize(handle, head))
+            return err;
+    ClearMem(*handle, head);
+    return kNoErr;
+}
+
+}  // namespace
+
+MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, int32_t mode, QElement* element,
+                           GlobProfRec* record, int32_t convert)
+{
+    const Transfer transfer(header, index);
+    const bool forced = header->panelUpdateLatch || mode == kTransferPanel || mode == kTransferForced;
+    if (!transfer || (!forced && mode != kTransferAlways))
+        return kNoErr;
+    const ObservedAccess access(transfer, source, element, record);
+    return CodeOf([&] { return TransferWrite(transfer, mode == kTransferForced ? kTransferCode : mode).Write(source, convert); });
+}
+
+// Whether the mode takes the value now. What it waited for is taken then.
+static bool TakesValue(FPDCOStatus* status, int32_t mode)
+{
+    switch (mode) {
+    case kTransferCode: return std::exchange(status->changedOnPanel, 0);
+    case kTransferPanel: return std::exchange(status->hasTransferData, 0);
+    default: return mode == kTransferAlways;
+    }
+}
+
+MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, int32_t mode, QElement* element, GlobProfRec* record)
+{
+    const Transfer transfer(header, index);
+    if (!transfer)
+        return kNoErr;
+    const ObservedAccess access(element, record);
+    const ThMutexHolder holder(transfer.status->mutex);
+    if (!TakesValue(transfer.status, mode))
+        return kNoErr;
+    return CodeOf([&] { return CopyDCOValue(header, transfer.element, transfer.value, destination); });
+}
+
+MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, QElement* element, GlobProfRec* record)
+{
+    const Transfer transfer(header, index);
+    if (!transfer)
+        return kNoErr;
+    const ObservedAccess access(element, record);
+    if (!transfer.IsUnwatched())
+        return WriteDCOTransferData(header, index, source, kTransferAlways, nullptr, nullptr, 0);
+    const ThMutexHolder holder(transfer.status->mutex);
+    std::memcpy(transfer.value, source, transfer.element->flatSize);
+    transfer.MarkAll();
+    return kNoErr;
+}
+
+MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, QElement* element, GlobProfRec* record)
+{
+    const Transfer transfer(header, index);
+    if (!transfer)
+        return kNoErr;
+    const ObservedAccess access(element, record);
+    const ThMutexHolder holder(transfer.status->mutex);
+    std::memcpy(destination, transfer.value, transfer.element->flatSize);
+    return kNoErr;
+}
+
+MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* source, QElement* element, GlobProfRec* record, int32_t size)
+{
+    const Transfer transfer(header, index);
+    if (!transfer)
+        return kNoErr;
+    const ObservedAccess access(element, record);
+    if (!transfer.IsUnwatched())
+        return WriteDCOTransferData(header, index, source, kTransferAlways, nullptr, nullptr, 0);
+    const ThMutexHolder holder(transfer.status->mutex);
+    UHandle* const value = reinterpret_cast<UHandle*>(transfer.value);
+    uint32_t bytes;
+    MgErr err = BytesToCopy(transfer.element, *source, size, &bytes);
+    if (!err)
+        err = bytes ? MakeRoom(value, bytes, size == 0) : MakeEmpty(transfer.element, *value, size);
+    if (err)
+        return err;
+    if (bytes)
+        MoveBlock(**source, **value, bytes);
+    transfer.MarkAll();
+    return kNoErr;
+}
+
+MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* destination, QElement* element, GlobProfRec* record, int32_t size)
+{
+    const Transfer transfer(header, index);
+    if (!transfer)
+        return kNoErr;
+    const ObservedAccess access(element, record);
+    const ThMutexHolder holder(transfer.status->mutex);
+    const UHandle value = *reinterpret_cast<UHandle*>(transfer.value);
+    uint32_t bytes;
+    if (const MgErr err = BytesToCopy(transfer.element, value, size, &bytes))
+        return err;
+    if (bytes == 0 && size != 0)
+        return MakeEmpty(transfer.element, *destination, size);
+    if (const MgErr err = bytes ? MakeRoom(destination, bytes, size == 0) : DSDisposeHandleAndClear(destination))
+        return err;
+    if (bytes)
+        MoveBlock(*value, **destination, bytes);
+    return kNoErr;
+}

@@ -1,0 +1,77 @@
+// Where the values of a panel element lie, and how its code finds them.
+#include "core/DebugStream.h"
+#include "exec/dataspace/CProcs.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/panel/DCOCopy.h"
+#include "types/kinds/containers/StridedData.h"
+#include "types/kinds/containers/TDSubArray.h"
+#include <algorithm>
+
+// What the handle of an array or a text has before its first element, and the size of one.
+static void DescribeHandle(FPDCOInfoTableEntry* element, const TDR& type)
+{
+    element->hdrSize = element->nDims = 0;
+    if (type.IsArrayOnly()) {
+        const EltLayout elements(*TDRArrayBase(type).Imp());
+        element->nDims = TDRArrayBase(type).GetNumDims();
+        element->hdrSize = elements.offset;
+        element->eltSize = elements.size;
+    } else if (type.IsStringOnly()) {
+        element->hdrSize = kLStrHeader;
+        element->eltSize = 1;
+    }
+}
+
+// Without an entry of its own the value follows the status record, and the code generator has placed what comes behind.
+static void PlaceValues(DSHeader* header, FPDCOInfoTableEntry* element, const TDR& type)
+{
+    const int32_t behindStatus = type.AlignDatum(element->statusOffset + int32_t(sizeof(FPDCOStatus)));
+    if (element->valueTmi == -1) {
+        if (element->opTmi != -1)
+            DBG_REPORT(kDWarn, "extra data TMI not in sync with default data TMI");
+        element->dataOffset = behindStatus;
+        return;
+    }
+    element->dataOffset = header->typeMap->GetDSOffset(element->valueTmi);
+    element->transferOffset = behindStatus;
+    element->opDataOffset = element->opTmi == -1 ? 0 : header->typeMap->GetDSOffset(element->opTmi);
+}
+
+bool InitFPDCOInfoEntry(DSHeader* header, FPDCOInfoTableEntry* element)
+{
+    const DataSpace* const space = header->owner;
+    if (!DSOffsetInBounds(space, element->statusOffset, sizeof(FPDCOStatus)) || element->statusOffset % 4)
+        return false;
+    const TDR type = DCOValueType(header, element);
+    element->flatSize = type.DataSize();
+    DescribeHandle(element, type);
+    PlaceValues(header, element, type);
+
+    const auto isInside = [&](int32_t offset, int32_t size) { return DSOffsetInBounds(space, offset, size); };
+    const int32_t viewSize = sizeof(void*) + element->nDims * sizeof(StridedDimension);
+    return isInside(element->dataOffset, element->flatSize) && isInside(element->transferOffset, element->flatSize) &&
+           (element->opDataOffset == 0 || isInside(element->opDataOffset, element->flatSize)) &&
+           (element->valueSlot <= 0 || isInside(element->valueSlot, sizeof(void*))) &&
+           (element->arrayView == 0 || isInside(element->arrayView, viewSize));
+}
+
+bool IsOwnParent(const FPDCOInfoTableEntry* element)
+{
+    return !(element->flags & kFPDCOBound) || (element->flags & kFPDCOBoundSlot) == element->connNum;
+}
+
+void FillArrayView(DSHeader* header, const FPDCOInfoTableEntry* element)
+{
+    SubArray* const view = DSDatum<SubArray>(header, element->arrayView);
+    const UHandle array = *DSDatum<UHandle>(header, OperateOffset(element));
+    view->dataPtr = array ? *array + element->hdrSize : nullptr;
+    if (!array) {
+        std::fill_n(view->dimensions, element->nDims, StridedDimension{});
+        return;
+    }
+    int32_t stride = element->eltSize;
+    for (int32_t i = element->nDims - 1; i >= 0; i--) {
+        view->dimensions[i] = {GetDimensionSize(*array, i), stride};
+        stride *= view->dimensions[i].size;
+    }
+}

@@ -1,0 +1,13 @@
+// Publishing of panel values to the network as shared variables.
+#pragma once
+#include "headless/interfaces/Component.h"
+#include "headless/interfaces/Forward.h"
+
+class IFeedlink {
+public:
+    constexpr virtual ~IFeedlink() = default;
+
+    // By the display flags of a panel element.
+    virtual bool HasFeedlinkPublishInterest(uint8_t displayFlags) { return false; }
+    virtual bool HasWSQWriteInterest(uint8_t displayFlags) { return false; }
+};

@@ -1,0 +1,116 @@
+#include "units/TestSetCleanup.h"
+#include "config/ConfigManager.h"
+#include "context/ContextIterators.h"
+#include "context/JQContext.h"
+#include "linker/close/AutoCloseOperation.h"
+#include "types/core/descriptors/Dictionary.h"
+#include "units/Gexon.h"
+#include "units/KQDisposal.h"
+#include "units/KQImports.h"
+
+template <class Visit> static void ForEachContext(JQContext* context, Visit visit)  // null: all
+{
+    if (context)
+        return visit(context);
+    for (ContextListIter all; JQContext* each = all.GetContext(); all.NextContext())
+        visit(each);
+}
+
+static void PurgeUnitsOf(JQContext* context)
+{
+    for (Gexon* unit = context->LastKQ(); unit;) {
+        Gexon* const previous = unit->m_previousInTestSet;
+        const bool gone = !unit->IsClone() && unit->IsPurgeable() && unit->MarkAndPurge(0, 0);
+        unit = gone ? context->LastKQ() : previous;  // others may have gone with it
+    }
+}
+
+void PurgeTestSet_DEPRECATED(JQContext* context)
+{
+    static bool isNested = false;
+    const bool wasNested = std::exchange(isNested, true);
+    if (Component<IRemotePanel>::Get().GetInFinishDownload())
+        DBG_REPORT(kDWarn, "Calling PurgeTestSet_DEPRECATED in the middle of a downloading a KQ.");
+    const int32_t wasBusy = Component<IEditor>::Get().StillBusy(1, 0);
+    {
+        AutoCloseOperation closing(false, false, true, 0, nullptr);
+        ForEachContext(context, PurgeUnitsOf);
+    }
+    isNested = wasNested;
+    if (!wasNested)
+        GarbageCollectDictionaries();
+    Component<IEditor>::Get().StillBusy(wasBusy, 0);
+}
+
+static void PurgeTestSetProc_DEPRECATED(void*, void*, void*, void*)
+{
+    PurgeTestSet_DEPRECATED(nullptr);
+    Component<IEditor>::Get().CheckEmptyTestSet();
+}
+
+void PostPurgeTSEvt() { (void)Component<IJQMain>::Get().WPostUserProc({.proc = PurgeTestSetProc_DEPRECATED, .unique = true}); }
+
+// Callers first. Clones go with their originals.
+static Gexon* NextToClose(const JQContext* context)
+{
+    Gexon* unit = context->LastKQ();
+    while (unit && unit->IsClone() && !unit->IsPurgeable())
+        unit = unit->m_previousInTestSet;
+    return unit;
+}
+
+static void CloseUnitsOf(JQContext* context)
+{
+    IAppServerExec& server = Component<IAppServerExec>::Get();
+    while (Gexon* unit = NextToClose(context)) {
+        if (!unit->IsClone())
+            ForcePurgeable(unit);
+        if (unit->Kind() == kPxCallerKQ) {
+            DBG_REPORT(kDPrintf, "Killing off ProxyCaller KQ in CleanUpTestSet() : " << unit);
+            if (unit->m_callees.Count())
+                server.DisposeKQRefList(unit->m_callees.At(0));
+        } else {
+            server.DisposeKQRefList(unit);
+        }
+        {
+            AutoCloseOperation closing(false, false, true, 0, nullptr);
+            unit->PhasedCloseDisconnectResetAndRemove(3);
+        }
+        PurgeTestSet_DEPRECATED(context);
+    }
+}
+
+MgErr CleanUpTestSet(int32_t quitting, int32_t direct, JQContext* context, bool shutDownServer)
+{
+    if (shutDownServer)
+        Component<IAppServerExec>::Get().AppServerShutDown(context);
+    if (Component<ILinker>::Get().CloseAllLinkObjs(context, quitting, direct, nullptr, true, false))
+        return kArgErr;
+    if (quitting && !context)
+        Component<IAppServerExec>::Get().UninitCIntToKQServer();
+    ForEachContext(context, CloseUnitsOf);
+    return kNoErr;
+}
+
+namespace {
+
+class KQStuffInterface final : public IKQStuff {
+    MgErr CleanUpTestSet(int32_t quitting, int32_t direct, JQContext* context) override
+    {
+        return ::CleanUpTestSet(quitting, direct, context, true);
+    }
+    bool AvoidLaunchingStartupApp() override
+    {
+        int32_t launch = 0;
+        (void)CfgGetDefault(kCfgBool, "RTTarget.LaunchAppAtBoot", &launch);
+        return !launch;
+    }
+};
+
+}  // namespace
+
+IKQStuff* GetKQStuffInterface()
+{
+    static constinit KQStuffInterface stuff;
+    return &stuff;
+}

@@ -1,0 +1,13 @@
+// Purges and closes whole test sets: those of one context, or with null of all. Main thread.
+#pragma once
+#include "context/ContextImports.h"
+
+// The units that nobody holds.
+void PurgeTestSet_DEPRECATED(JQContext* context);
+void PostPurgeTSEvt();  // the same for all, soon. Any thread
+
+// Every unit, whoever holds it. kArgErr: the linker refused, and they stay.
+MgErr CleanUpTestSet(int32_t quitting, int32_t direct, JQContext* context, bool shutDownServer);
+
+// The component behind IKQStuff.
+IKQStuff* GetKQStuffInterface();

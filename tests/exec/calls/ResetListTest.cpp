@@ -1,0 +1,78 @@
+#include "exec/calls/ResetList.h"
+#include "exec/systems/ExecQ.h"
+#include "support/RunningExec.h"
+#include "support/TestKQ.h"
+
+namespace {
+
+class Reset : public testing::Test {
+protected:
+    RunningExec m_exec;
+    TestKQ m_unit;
+    DSHeader* const m_header = m_unit.MakeReady();
+};
+
+}  // namespace
+
+TEST_F(Reset, MarksTheElementsOfARunUntilAllHaveEnded)
+{
+    m_header->entry.caller = &m_header->goElement;
+    EXPECT_EQ(CodeResetMsg(m_unit.dataSpace, &m_header->goElement), m_header);
+    EXPECT_TRUE(IsResetInProgress());
+    EXPECT_EQ(m_header->goElement.eventWait, 1);
+    EXPECT_EQ(m_header->clumps[0].eventWait, 1);
+    EXPECT_EQ(CodeResetMsg(m_unit.dataSpace, &m_header->goElement), nullptr);  // it is being reset
+
+    EXPECT_EQ(ProcessResetDataSpaces(), 0);
+    m_header->goElement.eventWait = m_header->entry.callee.eventWait = m_header->clumps[0].eventWait = 0;
+    EXPECT_EQ(ProcessResetDataSpaces(), 1);
+    EXPECT_FALSE(IsResetInProgress());
+}
+
+TEST_F(Reset, TakesAWaitingCallerOffTheQueue)
+{
+    TestKQ callerUnit;
+    DSHeader* const calling = callerUnit.MakeReady();
+    QElement& caller = calling->clumps[0];
+    EContext* const context = GetCurrentECTX();
+    ASSERT_NE(context, nullptr);
+    caller.waitingContext = context;
+    caller.state = kQESuspended;
+    EnQUnprotected(m_header->entry.waitQueue, &caller);
+    EXPECT_EQ(RemQEKQEntry(&caller, &m_header->entry), nullptr);
+    EXPECT_EQ(m_header->entry.waitQueue->count.Get(), 0);
+    EXPECT_EQ(caller.state, kQEIdle);
+    EXPECT_EQ(RemESystemRunQ(context->system, &caller), 1);  // it runs again, and ends
+    EXPECT_FALSE(IsResetInProgress());
+}
+
+TEST_F(Reset, ForgetsADataSpaceThatGoesAway)
+{
+    EXPECT_EQ(RemQEKQEntry(nullptr, &m_header->entry), m_header);
+    EXPECT_EQ(m_header->resetWithoutElement, 1);
+    ResetDSRemove(m_unit.dataSpace);
+    EXPECT_FALSE(IsResetInProgress());
+}
+
+TEST_F(Reset, LetsTheClonesOfAUnitEndFirst)
+{
+    TestKQ cloned;
+    DSHeader* const clone = cloned.MakeReady();
+    m_header->nextClone = cloned.dataSpace;
+    m_unit.hasClones = true;
+    EXPECT_EQ(RemQEKQEntry(nullptr, &m_header->entry), clone);
+    ResetDSRemove(cloned.dataSpace);
+}
+
+TEST_F(Reset, TakesPanelEventsOfResetElements)
+{
+    QElement& element = m_header->clumps[0];
+    const int32_t event[13] = {1000, -2, 0, 0, 2, 0, int32_t(uintptr_t(&element))};
+    EXPECT_EQ(ResetExecOpenCloseFPEvents(event, nullptr), 0);
+    element.eventWait = 1;
+    EXPECT_EQ(ResetExecOpenCloseFPEvents(event, nullptr), 1);
+    EXPECT_EQ(element.state, kQEPanelEventCame);
+    const int32_t other[13] = {1000, -2, 0, 0, 3, 0, event[6]};
+    EXPECT_EQ(ResetExecOpenCloseFPEvents(other, nullptr), 0);
+    EXPECT_EQ(RemESystemRunQ(GetESystem(m_header->systemIndex), &element), 1);
+}

@@ -1,0 +1,99 @@
+#include "exec/panel/DCOCopy.h"
+#include "core/memory/MemoryManager.h"
+#include "support/TestKQ.h"
+#include "support/Texts.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/texts/TDString.h"
+
+namespace {
+
+std::string TextOf(LStrHandle text) { return text ? std::string(reinterpret_cast<char*>((*text)->str), (*text)->cnt) : "(null)"; }
+
+UHandle Words(std::initializer_list<int32_t> words, uint32_t room = 0)
+{
+    UHandle const handle = DSNewHClr(std::max<uint32_t>(room, words.size() * 4));
+    std::copy(words.begin(), words.end(), reinterpret_cast<int32_t*>(*handle));
+    return handle;
+}
+
+}  // namespace
+
+TEST(DCOCopy, CopiesNoMoreThanTheValue)
+{
+    struct { uint8_t routine; uint32_t size; } const cases[] = {{1, 1}, {2, 2}, {3, 4}, {4, 8}, {5, 16}, {6, 33}};
+    for (const auto& c : cases) {
+        TestKQ unit({{TDRAlignedBlock(c.size, 4), c.routine}});
+        DSHeader* const header = unit.MakeReady();
+        alignas(8) uint8_t source[64], copy[64] = {};
+        std::fill_n(source, 64, 1);
+        ASSERT_EQ(CopyDCOValue(header, unit.Element(0), source, copy), kNoErr);
+        EXPECT_EQ(uint32_t(std::count(copy, copy + 64, 1)), c.size);
+    }
+}
+
+TEST(DCOCopy, CutsWhatADeclaredSizeDoesNotHold)
+{
+    TestKQ unit({{TDRString("", 4), 13, false}, {TDRArray(2, GetiL()), 10, false}});
+    DSHeader* const header = unit.MakeReady();
+    LText source("too long"), copy("1234");
+    ASSERT_EQ(CopyDCOValue(header, unit.Element(0), &source.h, &copy.h), kNoErr);
+    EXPECT_EQ(TextOf(copy.h), "too ");
+
+    UHandle from = Words({3, 2, 1, 2, 3, 4, 5, 6}), to = Words({2, 2}, 8 + 4 * 4);
+    ASSERT_EQ(CopyDCOValue(header, unit.Element(1), &from, &to), kNoErr);
+    const int32_t* const words = reinterpret_cast<int32_t*>(*to);
+    EXPECT_EQ((std::vector<int32_t>(words, words + 6)), (std::vector<int32_t>{2, 2, 1, 2, 3, 4}));
+    DSDisposeHandle(from);
+    DSDisposeHandle(to);
+}
+
+TEST(DCOCopy, CopiesArraysOfTexts)
+{
+    TestKQ unit({{TDRArray(1, GetStringTD()), 14, false}});
+    DSHeader* const header = unit.MakeReady();
+    LText one("one"), two("two");
+    UHandle source = Words({2, int32_t(uintptr_t(one.h)), int32_t(uintptr_t(two.h))}), copy = nullptr;
+    ASSERT_EQ(CopyDCOValue(header, unit.Element(0), &source, &copy), kNoErr);
+    const auto* const texts = reinterpret_cast<LStrHandle*>(*copy);
+    EXPECT_EQ(TextOf(texts[2]), "two");
+    EXPECT_NE(texts[2], two.h);
+    DSDisposeHandle(source);
+    source = nullptr;
+    EXPECT_EQ(CopyDCOValue(header, unit.Element(0), &source, &copy), kNoErr);
+    EXPECT_EQ(copy, nullptr);
+}
+
+TEST(DCOCopy, GoesWithoutTheCodesOwnRoutineWhereThatIsNotForThisEngine)
+{
+    TestKQ unit({{GetiL(), kCustomCopyProc}});
+    DSHeader* const header = unit.MakeReady();
+    int32_t source = 3, copy = 0;
+    EXPECT_EQ(CopyDCOValue(header, unit.Element(0), &source, &copy), kNoErr);  // there is no code at all
+    EXPECT_EQ(copy, 3);
+    unit.isForOtherCode = true;
+    EXPECT_EQ(GetDCOCopyRoutine(kCustomCopyProc, header), gDCOCopyRoutines[0]);
+}
+
+TEST(DCOCopy, HandsConnectedValuesToTheSlotsThatWantThem)
+{
+    TestKQ unit({{GetiL(), 3}, {GetiL(), 3}, {GetiL(), 3}});
+    DSHeader* const header = unit.MakeDataSpace();
+    DSInit* const init = DSInitBlock(header);
+    init->countD = 2;  // the list has room for two
+    auto* const list = static_cast<uint32_t*>(DSEntryData(unit.dataSpace, TestKQ::kLists));
+    list[0] = 0;
+    list[1] = 1 | kConditionalElement;
+    ASSERT_EQ(NormalKQInitProc(header), kNoErr);
+    for (int32_t i = 0; i < 3; i++)
+        unit.ValueOf<int32_t>(i, &FPDCOInfoTableEntry::dataOffset) = 10 + i;
+
+    int32_t values[3] = {};
+    struct { KQParamTable head; KQParam params[3]; } call = {};
+    for (int32_t i = 0; i < 3; i++)
+        call.params[i].value = &values[i];
+    call.params[0].size = 4;
+    ASSERT_EQ(CopyConnectorDCOs(header, &call.head), kNoErr);
+    EXPECT_EQ((std::vector<int32_t>(values, values + 3)), (std::vector<int32_t>{0, 11, 0}));
+    NormalKQDisposeProc(header);
+}

@@ -1,0 +1,181 @@
+#include "context/ContextTesting.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "types/kinds/TestDatum.h"
+#include "units/KQDataSpace.h"
+#include "units/KQDisposal.h"
+#include "units/KQFactory.h"
+#include "units/KQKinds.h"
+#include "units/TestSet.h"
+#include "units/TestSetCleanup.h"
+
+namespace {
+
+struct ExecKQFake : IExecKQ {
+    int16_t KQType(const Gexon* unit) override { return unit->Kind(); }
+    DSTM* GetDSTM(const Gexon* unit) override { return unit->m_dstm; }
+};
+
+class KQLife : public ContextTest {
+protected:
+    KQLife() : m_context(Open("Units")) {}
+    ~KQLife() override { CloseJQContextObj(&m_context), m_main.RunPosted(); }
+
+    Gexon* Unit(const char* name, std::initializer_list<Gexon*> callees = {}, KQTypes kind = kStandardKQ)
+    {
+        Gexon* unit = CreateKQOfKind(kind, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(name), m_context, nullptr), nullptr);
+        for (Gexon* callee : callees)
+            Call(unit, callee);
+        AddKQToTestSet(unit);
+        return unit;
+    }
+    static void Call(Gexon* caller, Gexon* callee)
+    {
+        EXPECT_EQ(caller->InsertCallee(callee, kListEnd) | callee->InsertCaller(caller, kListEnd), kNoErr);
+    }
+    // The names in the test set, checked both ways.
+    std::string TestSet()
+    {
+        std::string names, backwards;
+        for (Gexon* unit = m_context->FirstKQ(); unit; unit = unit->m_nextInTestSet)
+            names += unit->m_identity.GetDelimitedName();
+        for (Gexon* unit = m_context->LastKQ(); unit; unit = unit->m_previousInTestSet)
+            backwards.insert(0, unit->m_identity.GetDelimitedName());
+        EXPECT_EQ(names, backwards);
+        return names;
+    }
+    void DisposeAll()
+    {
+        while (m_context->LastKQ())
+            DisposeInstrument(m_context->LastKQ(), false);
+    }
+
+    AlignedTypes m_types;
+    Provided<IExecKQ, ExecKQFake> m_execUnits;
+    JQContext* m_context;
+};
+
+}  // namespace
+
+TEST_F(KQLife, PutsCallersBehindTheirCallees)
+{
+    Gexon* a = Unit("a");
+    Gexon* b = Unit("b", {a});
+    Gexon* c = Unit("c");
+    EXPECT_EQ(TestSet(), "cab");
+    // d is loaded last, but a calls it: a, and with it b, go behind.
+    Gexon* d = CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("d"), m_context, nullptr), nullptr);
+    Call(a, d);
+    Call(d, c);
+    AddKQToTestSet(d);
+    EXPECT_EQ(TestSet(), "cdab");
+    AddKQToTestSet(b);
+    EXPECT_EQ(m_lines.Take().size(), 1u);
+    EXPECT_TRUE(IsValidKQ(d));
+    d->m_serverKQID.SetPublishedId(7);
+    EXPECT_EQ(FindKQFromServerKQID(7, m_context), d);
+    EXPECT_EQ(FindKQFromServerKQID(0, m_context), nullptr);
+    EXPECT_TRUE(RemoveKQFromTestSet(a));
+    EXPECT_FALSE(RemoveKQFromTestSet(a));
+    EXPECT_FALSE(IsValidKQ(a));
+    EXPECT_EQ(TestSet(), "cdb");
+    DisposeInstrument(a, false);
+    DisposeAll();
+    EXPECT_FALSE(IsValidKQ(d));
+}
+
+TEST_F(KQLife, EndsWhenUnitsCallEachOther)
+{
+    Gexon* a = Unit("a");
+    Gexon* b = CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("b"), m_context, nullptr), nullptr);
+    Call(a, b);
+    Call(b, a);
+    Call(b, b);
+    AddKQToTestSet(b);
+    EXPECT_EQ(TestSet().size(), 2u);
+    DisposeAll();
+}
+
+TEST_F(KQLife, ClosesOnTheMainLoop)
+{
+    Gexon* unit = Unit("a");
+    EXPECT_EQ(unit->SetPurgeability(false), 1);
+    unit->Close(0);
+    EXPECT_EQ(unit->m_holdCount, 2);
+    m_main.RunPosted();
+    ASSERT_TRUE(IsValidKQ(unit)) << "somebody holds it";
+    EXPECT_EQ(unit->SetPurgeability(true), 0);
+    unit->Close(0);
+    m_main.RunPosted();
+    EXPECT_FALSE(IsValidKQ(unit));
+
+    unit = Unit("b");
+    unit->m_flags6 |= KQFlags6(0x4);
+    unit->Close(0);
+    EXPECT_EQ(unit->m_holdCount, 0);
+    m_lines.Take();
+    EXPECT_EQ(unit->SetPurgeability(true), -1);
+    EXPECT_EQ(unit->m_holdCount, 0);
+    EXPECT_EQ(m_lines.Take().size(), 1u);
+    DisposeAll();
+}
+
+TEST_F(KQLife, GivesUnitsDataSpaces)
+{
+    InitDataSpace(nullptr, 0);
+    EXPECT_EQ(m_lines.Take(), (std::vector<DebugLine>{{kDWarn, "InitDataSpace: no ds/kq!"}}));
+    Gexon* unit = Unit("a");
+    ASSERT_EQ(InitMinimalDataSpace(unit), kNoErr);
+    EXPECT_EQ(unit->m_dstm->GetSize(), 1u);
+    EXPECT_EQ(unit->m_dstm->GetDSSize(), 516);
+    DataSpace* const first = unit->m_execution.dataBlock;
+    InitDataSpace(first, 0);
+    DSHeader* const header = first->Header();
+    EXPECT_EQ(header->unit, unit);
+    EXPECT_EQ(header->owner, first);
+    EXPECT_NE(header->entry.rights, nullptr);
+    EXPECT_TRUE(KQOwnsDataSpace(unit, header));
+    const auto rights = header->entry.rights;
+    InitDataSpace(first, 1);
+    EXPECT_EQ(header->entry.rights, rights);
+
+    // A clone stands behind the first data space, and goes before it.
+    CodeProc procs[kCodeProcs] = {};
+    header->procs = procs;
+    unit->m_persistFlags1 |= kKQReentrant;
+    Gexon* clone = unit->CreateClone(LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("a1"), m_context, nullptr), 1);
+    ASSERT_NE(clone, nullptr);
+    EXPECT_TRUE(clone->IsClone());
+    EXPECT_EQ(clone->GetOriginal(), unit);
+    EXPECT_TRUE(unit->HasClones());
+    DataSpace* const second = clone->m_execution.dataBlock;
+    ASSERT_NE(second, nullptr);
+    InitDataSpace(second, 0);
+    EXPECT_EQ(header->nextClone, second);
+    EXPECT_EQ(second->Header()->procs, header->procs);
+    EXPECT_TRUE(KQOwnsDataSpace(unit, second->Header()));
+    DisposeInstrument(clone, false);
+    EXPECT_EQ(header->nextClone, nullptr);
+    EXPECT_FALSE(unit->HasClones());
+
+    clone = unit->CreateClone(LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("a1"), m_context, nullptr), 1);
+    ASSERT_NE(clone, nullptr);
+    InitDataSpace(clone->m_execution.dataBlock, 0);
+    header->procs = nullptr;
+    m_lines.Take();
+    DisposeInstrument(unit, false);
+    EXPECT_EQ(TestSet(), "");
+    EXPECT_EQ(m_lines.Take(), std::vector<DebugLine>());
+}
+
+TEST_F(KQLife, ClosesWholeTestSets)
+{
+    Gexon* a = Unit("a");
+    Gexon* b = Unit("b", {a});
+    Unit("c", {a, b});
+    b->SetPurgeability(false);
+    PurgeTestSet_DEPRECATED(nullptr);
+    EXPECT_EQ(TestSet(), "b");
+    Unit("p", {b}, kPxCallerKQ);
+    EXPECT_EQ(CleanUpTestSet(0, 0, m_context, false), kNoErr);
+    EXPECT_EQ(TestSet(), "");
+}
