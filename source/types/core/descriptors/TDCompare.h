@@ -14,13 +14,14 @@ constexpr uint32_t kCmpAnySizes = 0x10;              // arrays and strings: othe
 constexpr uint32_t kCmpCallable = 0x20;              // functions: only what a caller notices
 constexpr uint32_t kCmpFlagWords = 0x40;             // also type codes and whether there is a label
 constexpr uint32_t kCmpAnyFixedPoint = 0x80;         // all fixed-point types are equal
-constexpr uint32_t kCmpForRefnum = 0x100;            // unsigned integers of 32 and 64 bits are equal to refnums; a string may name a queue or a notifier
+constexpr uint32_t kCmpForRefnum = 0x100;            // unsigned integers of 32 and 64 bits are equal to refnums, a string may name a queue or a notifier,
+                                                     // and a cluster may be the probe of a class
 constexpr uint32_t kCmpClassesOnly = 0x200;          // user-defined refnums: not their tags
 constexpr uint32_t kCmpConvertible = 0x2000;         // whether the first one can take data of the second; fixed point: all of its values
 constexpr uint32_t kCmpStandIns = 0x4000;            // a cluster may stand for an array with one variable dimension, a number without units for one with
                                                      // units, and for a variant what it holds
 constexpr uint32_t kCmpNoTypedefFlags = 0x8000;      // typedefs may differ in their own flag word
-constexpr uint32_t kCmpDigitalTablesOnly = 0x10000;  // a digital waveform is no digital table
+constexpr uint32_t kCmpByKind = 0x10000;             // a digital waveform is no digital table; all classes are related
 constexpr uint32_t kCmpMDTElements = 0x20000;        // measurement data: the clusters, not the flavors
 constexpr uint32_t kCmpNoTypedefs = 0x40000;         // as if there were none; functions: at terminals that dispatch dynamically
 constexpr uint32_t kCmpNoNegativeUnits = 0x80000;    // units are not compared when the first one's have a base unit below 0
@@ -40,7 +41,7 @@ constexpr uint32_t kCmpSkipTags = 0x80000000;        // user-defined refnums
 // The differences found.
 constexpr uint32_t kDiffSlight = 0x1;          // another typedef; integers: only the sign; refnums: one is for objects of any kind; polymorphic
                                                // units: another time
-constexpr uint32_t kDiffSmaller = 0x2;         // arrays: not all elements would fit; a string and a tag
+constexpr uint32_t kDiffSmaller = 0x2;         // arrays: not all elements would fit; a string and a tag; classes: the second descends from the first
 constexpr uint32_t kDiffSizes = 0x8;           // declared sizes, or one is a view
 constexpr uint32_t kDiffConvert = 0x10;        // data of another kind, but convertible; refnums: the other class is a more specific one
 constexpr uint32_t kDiffClass = 0x40;          // refnums: the class

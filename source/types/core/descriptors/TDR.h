@@ -142,6 +142,7 @@ public:
     using TDR::GetNameAttr;
     using TDR::GetTypedef;
     using TDR::GetTypedefAttr;
+    using TDR::SetContextRecursive;
     friend bool operator==(const TDW& a, const TDW& b) { return a.m_td == b.m_td; }
 
     [[nodiscard]] MgErr SetName(const char* text) { return m_td ? m_td->SetName(text) : kFailureErr; }

@@ -22,7 +22,7 @@ static TDR StoredType(const TDR& type, const JQContext* context)
     if (!context)
         return stored.GetTDImpPtr() ? TDR(stored.GetTDImpPtr()->CheckIn()) : stored;
     TDW own = stored.CloneOrCheckOut();
-    own.View().SetContextRecursive(context);
+    own.SetContextRecursive(context);
     return own.CheckIn();
 }
 

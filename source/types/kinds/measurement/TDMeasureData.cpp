@@ -167,7 +167,7 @@ static uint32_t CompareMeasureData(const TDImp& a, const TDImp& b, int32_t flags
     if (const std::optional<uint32_t> decided = CompareAcrossKinds(b, a, flags, false))
         return *decided;
     const bool digital = (a.IsDigitalTable() && b.IsDigitalWaveform()) ||
-                         (a.IsDigitalWaveform() && b.IsDigitalTable() && !(flags & kCmpDigitalTablesOnly));
+                         (a.IsDigitalWaveform() && b.IsDigitalTable() && !(flags & kCmpByKind));
     return digital ? kDiffConvert : kDiffType;
 }
 
