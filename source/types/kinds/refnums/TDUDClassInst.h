@@ -71,8 +71,6 @@ public:
 using TDUDClassInstDAZuFactory = TDOMIdFactoryOf<TDUDClassInstDAZuImp>;
 inline constinit TDUDClassInstDAZuFactory gUDClassInstDAZuFactory;
 
-// Differences of CmpTD and DAZuCmp.
-
 class TDUDClassInstImp : public TDRefnumImp {
 public:
     TDUDClassInstImp() : TDRefnumImp(new TDUDClassInstDAZuImp) {}
