@@ -1,4 +1,5 @@
 // What the engine consists of, in the order in which it starts. A component that is added gets its line here.
+#include "app/ContextStart.h"
 #include "app/EndOfLaunch.h"
 #include "app/EventLoop.h"
 #include "app/JQMGAppInterface.h"
@@ -15,6 +16,7 @@
 #include "config/ConfigManager.h"
 #include "config/ConfigUITypes.h"
 #include "config/HardWaitBehavior.h"
+#include "context/ContextService.h"
 #include "core/memory/AllocTracker.h"
 #include "core/threads/Atomic.h"
 #include "core/signals/CountDown.h"
@@ -29,6 +31,7 @@
 #include "core/threads/TimerImports.h"
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/MemoryFullInfo.h"
+#include "exec/notices/KQNotifications.h"
 #include "external/DeviceManager.h"
 #include "external/ExtCode.h"
 #include "files/manager/FileManager.h"
@@ -38,6 +41,7 @@
 #include "core/FloatingPointSupport.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
+#include "units/ExecKQ.h"
 #include "units/GexonInterface.h"
 #include "units/TestSetCleanup.h"
 
@@ -60,6 +64,7 @@ static MgErr HandOver()
     gSupportImports = {FEmptyPath, FNotAPath, FDestroyPath, GetSetting};
     gStartupAppSetting = StartupAppSetting;
     Component<IJQMain>::Provide(GetJQMainInterface());
+    Component<IExecKQ>::Provide(GetExecKQ());
     Component<IGexon>::Provide(GetGexonInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
@@ -159,14 +164,23 @@ static MgErr SetReadyForClients()
     return kNoErr;
 }
 
+static void StopNotifier()
+{
+    ReportLeakedKQNotificationEvents();
+    UninitNotifierModule();
+}
+
 std::vector<StartStep> AppSteps()
 {
     return {
         {"message switches", [] { return CodeOf([] { ReadDbgSwitches(&gDbgInfoSettings); }); }, nullptr, kGoOn},
-        {"notifier", InitNotifireModule, [] { UninitNotifierModule(); }},
+        {"notifier", InitNotifireModule, StopNotifier},
         ServiceStep(GetMemFullInfoStringsService(), kGoOn),
         {"routines of compiled code", StartGencodeCallbacks},
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
+        {"application facts", ReadAppFacts},
+        {"linker", StartLinker, StopLinker},
+        ServiceStep(GetContextService()),
         {"automatic launch", SetReadyForClients},
     };
 }

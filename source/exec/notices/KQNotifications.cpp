@@ -1,0 +1,31 @@
+#include "exec/notices/KQNotifications.h"
+#include "core/DebugStream.h"
+
+// The event lives on the caller's stack: who wants to keep it clones it.
+template <class Event, class... Args> static void Notify(uint32_t sender, Args... args)
+{
+    constexpr int32_t kNoTimeout = 0;
+    Event event(args...);
+    BroadcastNotificationEvent(&event, kNoTimeout, sender);
+}
+
+void Notify_KQExecStateIsChanged(Gexon* unit, uint32_t a, uint32_t b, uint32_t sender) { Notify<KQExecStateIsChanged>(sender, unit, a, b); }
+void Notify_KQExecStateReserved(Gexon* unit, bool flag, int32_t value, uint32_t sender)
+{
+    Notify<KQExecStateReserved>(sender, unit, value, flag);
+}
+void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t sender) { Notify<KQExecStateClearReserved>(sender, unit); }
+void Notify_KQExecStateIsFreeRun(Gexon* unit, int32_t on, uint32_t sender) { Notify<KQExecStateIsFreeRun>(sender, unit, on); }
+void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t value, uint32_t sender) { Notify<KQExecStateSetKQIdle>(sender, unit, value); }
+void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t sender) { Notify<KQExecDSRunStateChanged>(sender, unit); }
+void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, int32_t flag, uint32_t sender)
+{
+    Notify<DCOExecValueChanged>(sender, unit, element, flag);
+}
+void Notify_DCOOperateValueChanged(Gexon* unit, uint32_t element, uint32_t sender) { Notify<DCOOperateValueChanged>(sender, unit, element); }
+
+void ReportLeakedKQNotificationEvents()
+{
+    if (const int32_t left = KQNotificationEvent::M_NumKQNotificationEvents)
+        DBG_REPORT(kDWarnInternal, "Leaking M_NumKQNotificationEvents = " << left);
+}

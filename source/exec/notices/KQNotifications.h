@@ -1,0 +1,70 @@
+// What happens to running units, for whoever subscribed to it (core/signals/Notifier.h). Any thread may notify; the
+// sender's own notifier, which may be 0, hears nothing.
+#pragma once
+#include "core/signals/NotificationEvent.h"
+#include "headless/interfaces/Forward.h"
+
+// Ids are known to subscribers by number.
+class KQNotificationEvent : public NotificationEvent {
+public:
+    Gexon* unit;
+    static inline std::atomic<int32_t> M_NumKQNotificationEvents = 0;  // that live; the shutdown reports what is left
+
+protected:
+    explicit KQNotificationEvent(Gexon* aUnit) : unit(aUnit) { ++M_NumKQNotificationEvents; }
+    KQNotificationEvent(const KQNotificationEvent& other) : NotificationEvent(other), unit(other.unit) { ++M_NumKQNotificationEvents; }
+    ~KQNotificationEvent() override { --M_NumKQNotificationEvents; }
+};
+
+template <class Event, uint32_t kId> class KQNotificationOf : public KQNotificationEvent {
+public:
+    uint32_t ID() const final { return kId; }
+    INotificationEvent* Clone() const final { return new Event(static_cast<const Event&>(*this)); }
+
+protected:
+    using KQNotificationEvent::KQNotificationEvent;
+};
+
+struct KQExecStateIsChanged final : KQNotificationOf<KQExecStateIsChanged, 16> {
+    KQExecStateIsChanged(Gexon* aUnit, uint32_t a, uint32_t b) : KQNotificationOf(aUnit), values{a, b} {}
+    uint32_t values[2];
+};
+struct KQExecStateReserved final : KQNotificationOf<KQExecStateReserved, 17> {
+    KQExecStateReserved(Gexon* aUnit, int32_t aValue, bool aFlag) : KQNotificationOf(aUnit), value(aValue), flag(aFlag) {}
+    int32_t value;
+    bool flag;
+};
+struct KQExecStateClearReserved final : KQNotificationOf<KQExecStateClearReserved, 18> {
+    explicit KQExecStateClearReserved(Gexon* aUnit) : KQNotificationOf(aUnit) {}
+};
+struct KQExecStateIsFreeRun final : KQNotificationOf<KQExecStateIsFreeRun, 19> {
+    KQExecStateIsFreeRun(Gexon* aUnit, int32_t isOn) : KQNotificationOf(aUnit), on(isOn) {}
+    int32_t on;
+};
+struct KQExecStateSetKQIdle final : KQNotificationOf<KQExecStateSetKQIdle, 20> {
+    KQExecStateSetKQIdle(Gexon* aUnit, uint32_t aValue) : KQNotificationOf(aUnit), value(aValue) {}
+    uint32_t value;
+};
+struct KQExecDSRunStateChanged final : KQNotificationOf<KQExecDSRunStateChanged, 21> {
+    explicit KQExecDSRunStateChanged(Gexon* aUnit) : KQNotificationOf(aUnit) {}
+};
+struct DCOExecValueChanged final : KQNotificationOf<DCOExecValueChanged, 25> {
+    DCOExecValueChanged(Gexon* aUnit, uint32_t anElement, int32_t aFlag) : KQNotificationOf(aUnit), element(anElement), flag(aFlag) {}
+    uint32_t element;
+    int32_t flag;
+};
+struct DCOOperateValueChanged final : KQNotificationOf<DCOOperateValueChanged, 26> {
+    DCOOperateValueChanged(Gexon* aUnit, uint32_t anElement) : KQNotificationOf(aUnit), element(anElement) {}
+    uint32_t element;
+};
+
+void Notify_KQExecStateIsChanged(Gexon* unit, uint32_t a, uint32_t b, uint32_t sender);
+void Notify_KQExecStateReserved(Gexon* unit, bool flag, int32_t value, uint32_t sender);
+void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t sender);
+void Notify_KQExecStateIsFreeRun(Gexon* unit, int32_t on, uint32_t sender);
+void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t value, uint32_t sender);
+void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t sender);
+void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, int32_t flag, uint32_t sender);
+void Notify_DCOOperateValueChanged(Gexon* unit, uint32_t element, uint32_t sender);
+
+void ReportLeakedKQNotificationEvents();

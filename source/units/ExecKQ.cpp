@@ -1,0 +1,124 @@
+#include "units/ExecKQ.h"
+#include "context/ContextApi.h"
+#include "context/IKQExecutionState.h"
+#include "exec/dataspace/DataSpace.h"
+#include "linker/graph/LinkObj.h"
+#include "text/strings/PString.h"
+#include "types/kinds/containers/TDFunction.h"
+#include "units/CallerCalleeIter.h"
+#include "units/Gexon.h"
+#include "units/KQDisposal.h"
+#include "units/KQImports.h"
+#include "units/TestSet.h"
+
+namespace {
+
+void CopyName(ConstPStr text, PStr name)
+{
+    name[0] = 0;
+    if (text)
+        PStrCpy(name, text);
+}
+
+template <class Flags> void SetBit(Flags& flags, Flags bit, bool on) { flags = on ? flags | bit : flags & ~bit; }
+
+void RerunConstants(Gexon* unit, bool on) { SetBit<uint32_t>(unit->m_instrState, kKQRerunConstants, on); }
+
+class ExecKQ final : public IExecKQ {
+    void FileName(const Gexon* unit, PStr name) override { CToPStr(unit->m_identity.FileName().c_str(), name); }
+    void DelimitedName(const Gexon* unit, PStr name) override { CopyName(unit->m_identity.GetDelimitedNamePStr(), name); }
+    void GetKQDebugString(const Gexon* unit, PStr text) override { CToPStr(::GetKQDebugString(unit).c_str(), text); }
+    ConstPath GetKQPath(const Gexon* unit) override { return unit->m_identity.GetPath(); }
+    JQContext* GetKQContext(const Gexon* unit) override { return unit->GetContext(); }
+    bool IsValidKQ(const Gexon* unit) override { return ::IsValidKQ(unit); }
+    Gexon* FindFromServerKQID(int32_t id, JQContext* context) override { return FindKQFromServerKQID(id, context); }
+    uint32_t GetServerKQID(const Gexon* unit) override { return unit->m_serverKQID.PublishedId(); }
+
+    int16_t KQType(const Gexon* unit) override { return unit->Kind(); }
+    int16_t KQPriority(const Gexon* unit) override { return unit->m_priority; }
+    int32_t KQPrefEClass(const Gexon* unit) override { return unit->m_prefExecSystem; }
+    KQPersistFlags1 GetFlags1(const Gexon* unit) override { return unit->m_persistFlags1; }
+    KQPersistFlags2 GetFlags2(const Gexon* unit) override { return unit->m_persistFlags2; }
+    KQFlags6 GetFlags6(const Gexon* unit) override { return unit->m_flags6; }
+    uint32_t GetInstrState(const Gexon* unit) override { return unit ? unit->m_instrState : 0; }
+    bool IsSystemKQ(const Gexon* unit) override
+    {
+        const Gexon* const original = unit->GetOriginal();
+        return original && original->m_persistFlags2 & kKQSystem;
+    }
+    bool IsADialogResourceKQ(const Gexon* unit) override { return unit->Kind() == 0 && IsSystemKQ(unit); }
+    bool RemoteClientPanel(const Gexon* unit) override { return bool(unit->m_persistFlags2 & kKQRemotePanel); }
+    bool HasClearIndMask(const Gexon* unit) override { return bool(unit->m_persistFlags2 & KQPersistFlags2(0x1000000)); }
+    bool IndicatorConstantsEnabled(const Gexon* unit) override { return IndicatorConstantsEnabledForKQ(unit); }
+    bool KQHasRemoteClients(const Gexon* unit) override
+    {
+        return Component<IRemotePanel>::Get().KQHasRemoteConnections(const_cast<Gexon*>(unit), nullptr, nullptr, nullptr, nullptr);
+    }
+    bool KQNeedsDSRecording(const Gexon* unit) override { return const_cast<Gexon*>(unit)->NeedsDSRecording(); }
+    bool MemberOfUDClass(const Gexon* unit) override { return unit->IsClassMember(); }
+
+    DSHeader* GetDSHeader(Gexon* unit) override
+    {
+        const DataSpace* const dataSpace = unit ? unit->m_execution.dataBlock : nullptr;
+        return dataSpace ? dataSpace->Header() : nullptr;
+    }
+    bool IsKQBad(Gexon* unit) override { return unit->IsBad(); }
+    bool IsKQPaused(Gexon* unit) override
+    {
+        const IKQExecutionState* const state = GetKQExecutionInterface(unit);
+        return state && state->IsKQPaused();
+    }
+    bool HasBadSubKQLink(const Gexon* unit) override { return bool(unit->m_persistFlags1 & kKQBadSubKQLink); }
+    void ChgKQState(Gexon* unit, bool bad) override { ::ChgKQState(unit, bad); }
+    void SetKQWasActive(Gexon* unit, bool on) override { SetBit(unit->m_flags5, KQFlags5(0x8000), on); }
+    void SetKQRerunConstProcMask(Gexon* unit, bool on) override { RerunConstants(unit, on); }
+    void SetKQRerunConstProcMaskForAllCallers(Gexon* unit) override
+    {
+        for (CallerListIter it(unit); it.GetKQ(); it.NextKQ())
+            RerunConstants(it.GetKQ(), true);
+    }
+    IDebugger* GetDebugger(Gexon* unit) override { return unit->GetDebugger(); }
+
+    DSTM* GetDSTM(const Gexon* unit) override { return unit ? unit->m_dstm : nullptr; }
+    DSTM* GetDSTMSrc(const Gexon* unit) override { return unit->m_dstmSrc; }
+    uint32_t GetSrcAPIVersion(const Gexon* unit) override { return unit->m_savedVersion; }
+    uint32_t GetObjAPIVersion(const Gexon* unit) override { return unit->m_objVersion; }
+    TMTypeList* GetConsolidatedObjTypes(const Gexon* unit) override { return unit->m_objTypes; }
+    TMTypeList* GetConsolidatedSrcTypes(Gexon* unit) override { return &unit->m_srcTypes; }
+    FPObserver* GetFPObservers(const Gexon* unit) override { return unit->m_fpObservers; }
+    int32_t CPTMNumParams(Gexon* unit) override { return int32_t(TDRFunction(unit->GetCPTM()).GetNumElts()); }
+    int32_t CPTMParamDataSize(Gexon* unit, int32_t terminal) override
+    {
+        return TDRFunction(unit->GetCPTM()).GetEltTD(terminal).DataSize();
+    }
+    bool GetIsDSInSync(Gexon* unit) override { return unit->m_fpData.GetIsDSInSync(); }
+    void* GetOperateDataPtr(Gexon* unit, int32_t element) override { return unit->m_fpData.GetOperateDataPtr(element); }
+
+    int32_t SetPurgeability(Gexon* unit, bool purgeable) override { return unit->SetPurgeability(purgeable); }
+    bool IsPurgeable(Gexon* unit) override { return unit->IsPurgeable(); }
+    void Close(Gexon* unit) override { unit->Close(0); }
+
+    GenericList<Gexon*>* Callers(Gexon* unit) override { return &unit->m_callers; }
+    GenericList<Gexon*>* Callees(Gexon* unit) override { return &unit->m_callees; }
+    ICallerCalleeListIter* GetCallerListIter(Gexon* unit, bool skipDisabled) override
+    {
+        return new (std::nothrow) CallerListIter(unit, skipDisabled);
+    }
+    ICallerCalleeListIter* GetCalleeListIter(Gexon* unit, bool skipDisabled) override
+    {
+        return new (std::nothrow) CalleeListIter(unit, skipDisabled);
+    }
+    LinkObjWatcher* GetLinkObjWatcherForKQ(Gexon* unit) override
+    {
+        return unit ? new (std::nothrow) LinkObjWatcher(unit->m_linkObj) : nullptr;
+    }
+    void DeleteLinkObjWatcher(LinkObjWatcher* watcher) override { delete watcher; }
+};
+
+}  // namespace
+
+IExecKQ* GetExecKQ()
+{
+    static constinit ExecKQ units;
+    return &units;
+}
