@@ -1,4 +1,5 @@
 // What the engine consists of, in the order in which it starts. A component that is added gets its line here.
+#include "app/ContextStart.h"
 #include "app/EndOfLaunch.h"
 #include "app/EventLoop.h"
 #include "app/JQMGAppInterface.h"
@@ -15,6 +16,7 @@
 #include "config/ConfigManager.h"
 #include "config/ConfigUITypes.h"
 #include "config/HardWaitBehavior.h"
+#include "context/ContextService.h"
 #include "core/memory/AllocTracker.h"
 #include "core/threads/Atomic.h"
 #include "core/signals/CountDown.h"
@@ -176,6 +178,9 @@ std::vector<StartStep> AppSteps()
         ServiceStep(GetMemFullInfoStringsService(), kGoOn),
         {"routines of compiled code", StartGencodeCallbacks},
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
+        {"application facts", ReadAppFacts},
+        {"linker", StartLinker, StopLinker},
+        ServiceStep(GetContextService()),
         {"automatic launch", SetReadyForClients},
     };
 }

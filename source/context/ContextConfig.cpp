@@ -63,7 +63,8 @@ void ContextConfig::InitDefaults()
         CToPStr(fq::hyx::String(address).c_str(), host);
         PPrintf(pattern, "+%p", host);
         err = Append(tcp.patterns, pattern);
-        Component<IEditor>::Get().AddACLHostForContextConfig(host, GetACL());
+        if (Component<IEditor>::IsProvided())
+            Component<IEditor>::Get().AddACLHostForContextConfig(host, GetACL());
     }
     if (!err)
         err = CopyAccessPatterns(&kq.patterns, nullptr);

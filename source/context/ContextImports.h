@@ -19,6 +19,7 @@ public:
 
     // Disposes of the units of a context (null: of all) that nobody needs. Not 0: some are left.
     virtual MgErr CleanUpTestSet(int32_t, int32_t, JQContext*) { return kNoErr; }
+    virtual void PurgeTestSet(JQContext*) {}  // disposes only of those that say they may go
     virtual bool AvoidLaunchingStartupApp() { return false; }
 };
 

@@ -77,6 +77,7 @@ public:
     // Held while a method of the application server runs on the context; a marked context gives no further ones.
     uint32_t AddAppServerIncDecMethodRefCount();
     uint32_t ReleaseAppServerIncDecMethodRefCount();
+    uint32_t MethodRefCnt() const { return m_methodReferences; }
     uint32_t GetAppRefCount() const;  // application references that the server has handed out
     uint32_t TotalRefCnt() const;
     void Purge();                     // closes it soon if nobody holds it

@@ -11,12 +11,10 @@ static int32_t CodeFrom(const DirChain* chain, const char* token, int32_t code)
     return code;
 }
 
-static std::string TextFrom(const DirChain* chain, const char* token, const char* text)
+static std::string TextFrom(const DirChain* chain, const char* token, std::string text)
 {
-    uint8_t found[256] = {};
-    if (DirChainGetDefault(chain, kCfgPStr255, token, found) != kNoErr)
-        return text;
-    return {reinterpret_cast<const char*>(found + 1), found[0]};
+    (void)DirChainGetDefault(chain, kCfgStdString, token, &text);
+    return text;
 }
 
 static const char* OSNameOf(int32_t code)

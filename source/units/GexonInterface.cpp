@@ -1,6 +1,7 @@
 #include "units/GexonInterface.h"
 #include "exec/dataspace/DataSpace.h"
 #include "text/strings/PString.h"
+#include "units/CallerCalleeIter.h"
 #include "units/Gexon.h"
 #include "units/InstanceNames.h"
 #include "units/KQImports.h"
@@ -14,6 +15,7 @@ class GexonInterface final : public IGexon {
     {
         return int16_t(unit->m_execution.reservedCount + unit->m_execution.reservedCount2);
     }
+    int32_t CountCallers(Gexon* unit) override { return CallerListIter(unit).CountKQs(); }
     void GetKQName(const Gexon* unit, PStr name) override
     {
         const ConstPStr text = unit->m_identity.GetDelimitedNamePStr();

@@ -1,4 +1,5 @@
 #include "app/StartUp.h"
+#include "app/AppInfo.h"
 #include "app/JQMGAppInterface.h"
 #include "app/MainLoop.h"
 #include "app/WEventQueue.h"
@@ -20,6 +21,15 @@
 #include <set>
 
 namespace {
+
+// A target on which somebody starts the engine as its application.
+struct AppRoot : TempRoot {
+    AppRoot()
+    {
+        SetAppFileName("/c/fq-rt/engine.out");
+        gMGApp = JQMGAppInterfaceGet();
+    }
+};
 
 std::vector<std::string> gStarted, gStopped;
 
@@ -77,7 +87,7 @@ MgErr RunWatched(WatchedSteps& watched)
 // Whatever fails to start, the rest stops in reverse, the failure is named, and the engine can start again.
 TEST(StartUp, EveryStepMayFail)
 {
-    TempRoot root;
+    AppRoot root;
     DebugLines lines;
     size_t count = 1;
     for (size_t failing = 0; failing < count; failing++) {
@@ -117,9 +127,8 @@ TEST(StartUp, ServicesStartBehindWhatTheyNeed)
 // The switches as they are shipped: nothing but the settings file has set them.
 TEST(StartUp, FailuresReachTheLog)
 {
-    TempRoot root;
+    AppRoot root;
     PutPrefs("[jqrt]\nDWarnDialogMultiples=True\n");
-    gMGApp = JQMGAppInterfaceGet();
     SetDbgOutputHandler(CallDbgInfo);
     std::vector<StartStep> app = AppSteps();
     std::string log;
@@ -140,8 +149,7 @@ TEST(StartUp, FailuresReachTheLog)
 // A stop ends one engine: what is queued behind it stays undone, and the next engine runs.
 TEST(StartUp, AStopHoldsUntilTheNextStart)
 {
-    TempRoot root;
-    gMGApp = JQMGAppInterfaceGet();
+    AppRoot root;
     static int32_t done;
     auto run = [](bool quitFirst) {
         std::vector<StartStep> app = AppSteps();
@@ -164,7 +172,7 @@ TEST(StartUp, AStopHoldsUntilTheNextStart)
 // What the loading of units relies on.
 TEST(StartUp, TypesAreUpBehindTheSteps)
 {
-    TempRoot root;
+    AppRoot root;
     std::vector<StartStep> app = AppSteps();
     int32_t size = 0;
     bool keepsUnused = true;

@@ -111,6 +111,20 @@ TEST_F(Target, ChainsLeadToTheFirstFolderThatExists)
     EXPECT_EQ(low.ResolvePseudoPath(nullptr), kMemErr);
 }
 
+TEST_F(Target, OtherMachinesAreDescribedBySettings)
+{
+    PutPrefs("[jqrt]\nCPU=12\nOSName=\"Oven\"\n");
+    const PathRef folder = At("/c/oven");
+    JQTargetDirChain described(&folder, nullptr, GetConfigManager()), plain(&folder, nullptr, nullptr);
+    const auto oven = NewDirChainTargetPlatformInfo(&described, 25, 3), other = NewDirChainTargetPlatformInfo(&plain, 25, 3);
+    EXPECT_EQ(oven->CPU_Info().Arch(), 12);
+    EXPECT_EQ(oven->CPU_Info().ArchStr(), "Custom");
+    EXPECT_EQ(oven->OS_Info().Name(), "Oven");
+    EXPECT_EQ(other->CPU_Info().ArchStr(), GetCPUArchName(kCPUX86));
+    EXPECT_EQ(other->OS_Info().OS(), 25);
+    EXPECT_EQ(other->OS_Info().Name(), "Custom");
+}
+
 struct TargetsDirCase { const char* setting; MgErr err; const char* folder; };
 
 TEST_F(Target, TheFolderOfTargetsCanBeSet)

@@ -45,7 +45,7 @@ struct TestUnit : IKQExecutionState {
     bool CloneListInstances() override { return false; }
     void SetCompiledBad() override {}
     bool HasBadSubKQLink() const override { return false; }
-    void* CodeBlock() const override { return nullptr; }
+    AlignedBlock* CodeBlock() const override { return nullptr; }
     void Resume() override {}
     void Retry() override {}
     void SetKQRetrying() override {}

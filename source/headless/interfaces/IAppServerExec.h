@@ -43,6 +43,7 @@ public:
     virtual void KQRefDestroyMessage(uint32_t) {}
     virtual bool IsGetKQRefEventProc(void*) { return false; }
     virtual void CallAllAutoKQRefReleaseProcs() {}
+    virtual MgErr ReleaseKQReferenceFromAppRef(uint32_t) { return 1026; }
 
     // What references mean to a unit and its data spaces.
     virtual bool KQHasReferences(Gexon*, void*) { return false; }

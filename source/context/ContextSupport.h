@@ -1,0 +1,37 @@
+// Contexts that clients and settings ask for, and what a connection holds of one. Main thread.
+#pragma once
+#include "context/JQContext.h"
+#include <map>
+
+constexpr MgErr kContextNameTakenErr = 1426;
+
+// A private context beside the base, with settings of its own. Without a name it takes that of the setting "url", else
+// an untitled one. Null: *err (which may be null) is kContextNameTakenErr, kArgErr without a base, or why it failed. The
+// context belongs to the engine, which closes it in the end; who closes it earlier holds it by a ContextRefHolder.
+JQContext* CreateNewJQContext(JQContext* base, LStrHandle name, ConstPath settings, uint32_t flags, uint32_t stateFlags,
+                              int32_t execSelector, MgErr* err);
+void CloseCreatedJQContexts();
+bool IsLocalHostContext(const JQContext*);
+
+// Remembers the units that nobody calls as those of the built application.
+void CollectTopLevelKQsInDark(JQContext*);
+
+// The context that a connection works in, and the references that it got there.
+class ContextRefHolder {
+public:
+    ContextRefHolder() = default;
+    ~ContextRefHolder();
+    ContextRefHolder(const ContextRefHolder&) = delete;
+    ContextRefHolder& operator=(const ContextRefHolder&) = delete;
+
+    void Attach(JQContext*);  // once; null: none
+    JQContext* Context() const { return m_context; }
+    std::map<uint32_t, uint32_t>& AppRefs() { return m_appRefs; }
+    // Gives the references back and lets the units go that only they kept. keepLinks: libraries and classes stay.
+    // kNotSupportedErr: there is no server.
+    MgErr ReleaseAll(bool keepLinks);
+
+private:
+    JQContext* m_context = nullptr;
+    std::map<uint32_t, uint32_t> m_appRefs;
+};
