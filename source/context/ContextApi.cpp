@@ -87,11 +87,10 @@ MgErr ContextGoOnline(JQContext* context, int32_t first, int32_t second)
 
 MgErr TakeAllJQContextsOffline()
 {
-    constexpr MgErr kLaterErr = 55;
     MgErr first = kNoErr;
     for (ContextListIter context; context.GetContext(); context.NextContext()) {
         const MgErr err = ContextGoOnline(context.GetContext(), 0, 0);
-        if (!first && err != kLaterErr)
+        if (!first && err != kDoneLaterErr)
             first = err;
     }
     return first;
@@ -162,24 +161,20 @@ static JQContext* OwnerOf(DataSpace* ds)
     return unit ? OwnerOf(unit) : nullptr;
 }
 
-constexpr MgErr kCannotRunErr = 1000;
-constexpr MgErr kBadUnitErr = 1003;
-constexpr MgErr kNoExecutionErr = 1422;
-
 MgErr ContextRunKQ(Gexon* unit, int32_t retrySuspended, int32_t askEditor, int32_t flushAutoSaves)
 {
     JQContext* const context = OwnerOf(unit);
     if (!context)
-        return kCannotRunErr;
+        return kKQWrongStateErr;
     if (askEditor && !Component<IEditor>::Get().OnRunningKQ(unit))
-        return kBadUnitErr;
+        return kKQBadErr;
     return context->DoRunCommand(unit, retrySuspended, flushAutoSaves);
 }
 
 MgErr ContextResetKQ(DataSpace* ds, int32_t wait)
 {
     JQContext* const context = OwnerOf(ds);
-    return context ? context->ResetKQ(ds, wait) : kNoExecutionErr;
+    return context ? context->ResetKQ(ds, wait) : kNoExecBehaviorErr;
 }
 
 void ContextResetDataSpace(DataSpace* ds, int32_t wait)
@@ -191,7 +186,7 @@ void ContextResetDataSpace(DataSpace* ds, int32_t wait)
 MgErr ContextDoResetKQ(Gexon* unit)
 {
     JQContext* const context = OwnerOf(unit);
-    return context ? context->DoResetCommand(unit, 0) : kNoExecutionErr;
+    return context ? context->DoResetCommand(unit, 0) : kNoExecBehaviorErr;
 }
 
 bool ContextIsRemoteRTExecEngine(const JQContext* context)

@@ -40,8 +40,8 @@ inline int32_t IsBuildContext(...) { return 0; }
 inline MgErr GetComputingDeviceConfig(...) { return kNoErr; }
 }
 
-// -- Units, through the context that owns them. 1422 (a run: 1000) when it cannot run any.
-MgErr ContextRunKQ(Gexon*, int32_t retrySuspended, int32_t askEditor, int32_t flushAutoSaves);  // 1003: the editor refuses
+// -- Units, through the context that owns them. kNoExecBehaviorErr (a run: kKQWrongStateErr) when it runs none.
+MgErr ContextRunKQ(Gexon*, int32_t retrySuspended, int32_t askEditor, int32_t flushAutoSaves);  // kKQBadErr: the editor refuses
 MgErr ContextResetKQ(DataSpace*, int32_t wait);
 void ContextResetDataSpace(DataSpace*, int32_t wait);
 MgErr ContextDoResetKQ(Gexon*);

@@ -9,10 +9,7 @@
 #include "core/JQExcept.h"
 #include "files/paths/PathFunctions.h"
 
-constexpr MgErr kCannotRunErr = 1000;
 constexpr MgErr kNoContextNameErr = 1420;
-constexpr MgErr kNoExecutionErr = 1422;
-constexpr MgErr kLaterErr = 55;  // it will be done by the main loop
 
 ContextLists& TheContextLists()
 {
@@ -232,22 +229,22 @@ bool JQContext::IsRemoteExecution() const { return !m_execBehavior || m_execBeha
 
 MgErr JQContext::DoRunCommand(Gexon* unit, int32_t retrySuspended, int32_t flushAutoSaves)
 {
-    return HasBehavior(m_execBehavior) ? m_execBehavior->DoRunCommand(StateOf(unit), retrySuspended, flushAutoSaves) : kCannotRunErr;
+    return HasBehavior(m_execBehavior) ? m_execBehavior->DoRunCommand(StateOf(unit), retrySuspended, flushAutoSaves) : kKQWrongStateErr;
 }
 
 MgErr JQContext::DoResetCommand(Gexon* unit, uint8_t flag)
 {
-    return HasBehavior(m_execBehavior) ? m_execBehavior->DoResetCommand(StateOf(unit), flag) : kNoExecutionErr;
+    return HasBehavior(m_execBehavior) ? m_execBehavior->DoResetCommand(StateOf(unit), flag) : kNoExecBehaviorErr;
 }
 
 MgErr JQContext::DoPauseCommand(Gexon* unit)
 {
-    return HasBehavior(m_execBehavior) ? m_execBehavior->DoPauseCommand(StateOf(unit)) : kNoExecutionErr;
+    return HasBehavior(m_execBehavior) ? m_execBehavior->DoPauseCommand(StateOf(unit)) : kNoExecBehaviorErr;
 }
 
 MgErr JQContext::ResetKQ(DataSpace* ds, int32_t wait)
 {
-    return HasBehavior(m_execBehavior) ? m_execBehavior->ResetKQ(ds, wait) : kNoExecutionErr;
+    return HasBehavior(m_execBehavior) ? m_execBehavior->ResetKQ(ds, wait) : kNoExecBehaviorErr;
 }
 
 void JQContext::Reset(DataSpace* ds, int32_t wait)
@@ -282,13 +279,13 @@ MgErr JQContext::SetTargetExecBehavior(TargetExecBehavior* behavior, int32_t ini
         CheckKQStates();
     } else if (busy) {
         const MgErr err = Component<IJQMain>::Get().WPostUserProc({PostedCheckKQStates, {this}, true});
-        result = err ? err : kLaterErr;
+        result = err ? err : kDoneLaterErr;
     }
     m_execBehavior = behavior;
     if (!m_execBehavior)
         return result;
     result = m_execBehavior->Initialize(this, 0, initArg);
-    if (result && result != kLaterErr)
+    if (result && result != kDoneLaterErr)
         throw JQExcept(result, "THROW JQContext::SetTargetExecBehavior() :: Error initializing Exec Sub System of the target", _fileName_, __LINE__);
     return result;
 }

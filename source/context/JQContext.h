@@ -139,9 +139,9 @@ public:
     bool HasPartialLoadWord() const { return m_partialLoads > 0; }  // a library is being loaded in part
     void SetPartialLoads(int32_t count) { m_partialLoads = count; }
 
-    // -- Running. Without an execution behaviour 1000 for a run, 1422 for the others.
+    // -- Running. Without an execution behaviour kKQWrongStateErr for a run, kNoExecBehaviorErr for the others.
     TargetExecBehavior* ExecBehavior() const { return m_execBehavior; }
-    // Throws what the new one's Initialize fails with, except 55, which it answers.
+    // Throws what the new one's Initialize fails with, except kDoneLaterErr, which it answers.
     MgErr SetTargetExecBehavior(TargetExecBehavior*, int32_t initArg);
     void* RTProtoServer() const;
     RTProtocol* GetRTProtocol() const;
@@ -258,7 +258,7 @@ int32_t GetBoundFile(const JQContext*);
 void SendKQDoneStarted(Gexon*);
 void SendKQDoneComplete(Gexon*);
 inline void CheckSetSystemIdle() { ::CheckSetSystemIdle(); }
-MgErr DoRunCommand(Gexon*, int32_t retrySuspended, int32_t askEditor, int32_t flushAutoSaves);  // 1003: the editor refuses
+MgErr DoRunCommand(Gexon*, int32_t retrySuspended, int32_t askEditor, int32_t flushAutoSaves);  // kKQBadErr: the editor refuses
 void Reset(DataSpace*, int32_t wait);
 MgErr ResetKQ(DataSpace*, int32_t wait);
 bool IsRemoteExecution(const JQContext*);

@@ -10,8 +10,15 @@ class IjqContextDownloadNotify;
 class RDProtocolGlobals;
 class RTProtocol;
 
-// Results of commands: 0; 53: no debugger to pause with; 1000: not in the unit's present state; 1003: the unit
-// is bad; 1035: units of its kind run only when called. A refused command changes nothing.
+// Results of commands, besides 0 and kNotSupportedErr (no debugger to pause with). A refused command changes nothing.
+enum : MgErr {
+    kDoneLaterErr = 55,         // no failure: the main loop will do it
+    kKQWrongStateErr = 1000,    // not in the unit's present state
+    kKQBadErr = 1003,           // the unit cannot run
+    kKQOnlyCalledErr = 1035,    // units of its kind run only when called
+    kNoExecBehaviorErr = 1422,  // the context runs no units
+};
+
 class TargetExecBehavior {
 public:
     TargetExecBehavior(const TargetExecBehavior&) = delete;
@@ -27,12 +34,12 @@ public:
         return left > 0 ? left : 0;
     }
 
-    virtual MgErr Initialize(JQContext*, int32_t, int32_t argument) = 0;  // 55 also lets the context live
+    virtual MgErr Initialize(JQContext*, int32_t, int32_t argument) = 0;  // kDoneLaterErr also lets the context live
     virtual MgErr Uninitialize() = 0;
 
     virtual MgErr DownloadApp(DownLoadableLinkObj*, int32_t flag, IjqContextDownloadNotify*) = 0;
     virtual MgErr CanDoRunCommand(IKQExecutionState*) = 0;
-    // retrySuspended: a suspended unit tries again what stopped it, instead of answering 1000.
+    // retrySuspended: a suspended unit tries again what stopped it, instead of answering kKQWrongStateErr.
     virtual MgErr DoRunCommand(IKQExecutionState*, int32_t retrySuspended, int32_t flushAutoSaves) = 0;
     virtual MgErr DoFreeRunCommand(IKQExecutionState*, int32_t flag) = 0;
     virtual MgErr DoResetCommand(IKQExecutionState*, uint8_t flag) = 0;

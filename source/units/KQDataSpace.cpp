@@ -163,7 +163,8 @@ void FreeDataSpaceObject(DataSpace* dataSpace)
     Component<IAppServerExec>::Get().ForgetDSInKQRefList(dataSpace);
     if (header->panelActivity)
         DeallocOccur(uint32_t(std::exchange(header->panelActivity, 0)));
-    if (header->procs)
+    const bool ownsProcs = unit->Kind() != kPxCallerKQ && unit->Kind() != kPxCalleeKQ && !(unit->m_persistFlags2 & kKQRemotePanel);
+    if (header->procs && ownsProcs)
         CodeDisposeCodePtrs(header);
     if (dataSpace == unit->m_execution.dataBlock) {
         if (header->nextClone)

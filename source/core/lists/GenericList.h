@@ -15,6 +15,9 @@ template <class T> class GenericList {
 
 public:
     int32_t Count() const { return int32_t(m_elements.size()); }
+    // For walks during which the list stays as it is.
+    auto begin() const { return m_elements.begin(); }
+    auto end() const { return m_elements.end(); }
 
     // A bad index gives the first slot; an empty list then one that belongs to no list.
     T& At(int32_t i)

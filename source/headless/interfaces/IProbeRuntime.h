@@ -20,6 +20,7 @@ public:
     virtual void DisposeProbeList(DataSpace*) {}
     virtual int32_t IsProbeOfTestSetKQ(Gexon*) { return 0; }
     virtual int32_t GetProbeBreakParmIdx(KQParamTable*) { return -1; }
+    virtual void PurgeProbesOf(Gexon*, int32_t direct) {}  // those that hang on the unit
     virtual void UnhookProbe(Gexon*) {}  // takes it off its wire
     virtual void UnreserveProbe(Gexon*) {}
     virtual void ReserveProbe(Gexon*) {}

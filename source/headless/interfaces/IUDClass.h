@@ -11,7 +11,7 @@ public:
     virtual bool ShouldDodgeRemoval(Gexon*) { return false; }  // its class still needs the unit
     virtual LinkObj* GetEldestAPI(LinkObj*) { return nullptr; }
     virtual void GetImpliedRefees(LinkObj*, std::vector<LinkObj*>*) {}
-    virtual int32_t MarkAppRefers_API(Gexon*, uint32_t mark, Gexon* stop) { return 0; }
+    virtual int32_t MarkAppRefers_API(Gexon*, uint64_t mark, uint64_t visited) { return 0; }
     virtual int32_t FindDynamicDispatchInputTerminal(Gexon*) { return -1; }  // -1: it has none
     virtual bool OverridesMemberThatForbidsIt(Gexon*, int32_t mode) { return false; }
     virtual MgErr GetParentLibrary(LinkObj* udClass, LinkObj** parent) { return 7; }  // an error at the top

@@ -3,7 +3,7 @@
 #include "context/ILinker.h"
 #include "linker/graph/LinkTable.h"
 
-class LinkerInterface final : public ILinker {
+class LinkerInterface : public ILinker {
 public:
     MgErr CloseAllLinkObjs(JQContext* context, bool direct, bool second, ConstPStr name, bool purgeEach, bool project) override;
     using ILinker::CloseAllLinkObjs;

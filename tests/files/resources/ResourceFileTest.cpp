@@ -275,6 +275,9 @@ TEST(ResourceManager, ServesByRefnumAndHandle)
     EXPECT_EQ(RCloseFile(refnum), kNotResourceFileErr);
     EXPECT_EQ(RChanged(added), kResourceNotFoundErr);
 
+    PathRef missing("/c/" + std::string(1100, 'n'), PathRef::kStringUnix);
+    EXPECT_EQ(ROpenFile(&missing, kFMReadOnly, &refnum, nullptr, nullptr), kNotFoundErr);
+
     QuadChar type = 0, creator = 0;
     EXPECT_EQ(RGetFileTypeAndCreator(&path, &type, &creator), 0);
     EXPECT_EQ(type, MakeQuadChar("FILE"));

@@ -1,0 +1,18 @@
+// Tells, when something fails, which unit or library the main thread was working on.
+#pragma once
+#include "diagnostics/BreadCrumbs.h"
+#include "linker/graph/LinkIdentity.h"
+
+class LinkIdentityBreadCrumb final : public DbgInfoBreadCrumb {
+public:
+    LinkIdentityBreadCrumb(const char* label, const LinkIdentity& identity) : m_label(label), m_identity(identity) {}
+    void Dump(StringOutput* output) const override
+    {
+        const ConstPath path = m_identity.GetPath();
+        DumpField(output, path, path ? nullptr : m_identity.GetDelimitedName().c_str(), m_label);
+    }
+
+private:
+    const char* m_label;
+    LinkIdentity m_identity;
+};

@@ -1,0 +1,118 @@
+#include "linker/saved/LinkRefKinds.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "linker/graph/LinkObj.h"
+#include "types/core/variants/JQDataReader.h"
+#include <algorithm>
+#include <vector>
+
+static std::vector<LinkRefKind>& Kinds()
+{
+    static std::vector<LinkRefKind> kinds;  // sorted by kind
+    return kinds;
+}
+
+static auto PlaceOf(QuadChar kind)
+{
+    return std::lower_bound(Kinds().begin(), Kinds().end(), kind, [](const LinkRefKind& a, QuadChar b) { return a.kind < b; });
+}
+
+void RegisterLinkRefKinds(std::span<const LinkRefKind> kinds)
+{
+    for (const LinkRefKind& kind : kinds) {
+        if (FindLinkRefKind(kind.kind))
+            DBG_REPORT(kDWarn, "Ref type(" << kind.kind << ") already registered");
+        else
+            Kinds().insert(PlaceOf(kind.kind), kind);
+    }
+}
+
+void UnregisterLinkRefKinds() { Kinds().clear(); }
+
+const LinkRefKind* FindLinkRefKind(QuadChar kind)
+{
+    const auto place = PlaceOf(kind);
+    return place != Kinds().end() && place->kind == kind ? &*place : nullptr;
+}
+
+QuadChar MapOldLinkRefType(QuadChar referType, QuadChar code)
+{
+    struct OldType {
+        QuadChar newKind, referType, oldCode;
+    };
+    static constexpr OldType kOldTypes[] = {
+        {MakeQuadChar("DSDS"), MakeQuadChar("KQDS"), MakeQuadChar("KQDS")}, {MakeQuadChar("DSEF"), MakeQuadChar("KQDS"), MakeQuadChar("XFun")},
+        {MakeQuadChar("DSCN"), MakeQuadChar("KQDS"), MakeQuadChar("JQSB")}, {MakeQuadChar("DSSC"), MakeQuadChar("KQDS"), MakeQuadChar("SFTB")},
+        {MakeQuadChar("KQKQ"), MakeQuadChar("JQIN"), MakeQuadChar("JQIN")}, {MakeQuadChar("KQPR"), MakeQuadChar("JQIN"), MakeQuadChar("JQPR")},
+        {MakeQuadChar("KQPV"), MakeQuadChar("JQIN"), MakeQuadChar("POLY")}, {MakeQuadChar("KQCC"), MakeQuadChar("JQIN"), MakeQuadChar("JQCC")},
+        {MakeQuadChar("KQCC"), MakeQuadChar("JQCC"), MakeQuadChar("JQCC")}, {MakeQuadChar("KQCC"), MakeQuadChar("JQCC"), MakeQuadChar("CCCC")},
+    };
+    for (const OldType& old : kOldTypes)
+        if (old.referType == referType && old.oldCode == code)
+            return old.newKind;
+    return code;
+}
+
+static const LinkRefKind* FindReader(const LinkObj* refer, const JQDataReader& reader, QuadChar referType, QuadChar code)
+{
+    constexpr uint32_t kLastOldCodesVersion = 0x08502034;
+    if (reader.GetVersion() <= kLastOldCodesVersion)
+        code = MapOldLinkRefType(referType, code);
+    if (const LinkRefKind* const kind = FindLinkRefKind(code))
+        return kind;
+    DBG_REPORT(kDWarn, referType << code << refer->Identity() << DbgFmtHex(reader.GetVersion()));
+    return FindLinkRefKind(MapOldLinkRefType(referType, code));
+}
+
+static MgErr UnFlattenOneLinkRef(LinkObj* refer, JQDataReader* reader, QuadChar referType, LoadState* load)
+{
+    const QuadChar code = reader->Read4Char();
+    const LinkRefKind* const kind = FindReader(refer, *reader, referType, code);
+    // What a record says wrongly may throw: it comes from a file.
+    return kind ? CodeOf([&] { return kind->unFlatten(reader, refer, load); }) : kCorruptErr;
+}
+
+// Version, class and name of the refer, and descriptors that nobody needs any more. Gives the class.
+static QuadChar ReadBlockHeader(JQDataReader* reader, const LinkObj* refer)
+{
+    uint8_t name[256];
+    const QuadChar referType = reader->Read4Char();
+    reader->ReadPStr(name, 2);
+    const int32_t descriptors = reader->ReadI16();
+    if (descriptors < 0)
+        reader->SetError(kCorruptErr);
+    reader->Skip(descriptors < 0 ? 0 : 2 * descriptors);
+    const bool isUnit = referType == MakeQuadChar("JQIN") || referType == MakeQuadChar("JQCC");
+    if (descriptors && isUnit && reader->GetVersion() > 0x04107FFF)
+        DBG_REPORT(kDWarn, "Why do we have a descriptor for \"" << refer->Identity() << "\"");
+    return referType;
+}
+
+MgErr LinkObj::UnFlattenRefs(JQDataOptions* options, UHandle block, LoadState* load)
+{
+    constexpr int16_t kBlockVersion = 1, kRecordFollows = 2, kEnd = 3;
+    MemInputBuf buffer(*block, DSGetHandleSize(block));
+    JQDataReader reader(options, &buffer, GetNonSwappingEndianizer(), 0);
+    if (reader.ReadI16() != kBlockVersion) {
+        DBG_REPORT(kDWarn, "LinkInfo for \"" << Identity() << "\" has no public");
+        return kCorruptErr;
+    }
+    const QuadChar referType = ReadBlockHeader(&reader, this);
+    const int32_t announced = reader.ReadI32();
+    int32_t count = 0;
+    MgErr err = kNoErr;
+    int16_t marker = reader.ReadI16();
+    for (; !err && marker == kRecordFollows; marker = reader.ReadI16()) {
+        count++;
+        err = UnFlattenOneLinkRef(this, &reader, referType, load);
+    }
+    if (err) {
+        DBG_REPORT(kDWarnInternal, "LinkObj::UnFlattenRefs: error " << err << " unflattening linkrefs for objClass='"
+                                                                    << DbgFmtQuadChar(referType) << "'. kq=\"" << Identity() << "\"");
+    } else if (marker != kEnd || count != announced) {
+        DBG_REPORT(kDWarn, "linker info inconsistent for \"" << Identity() << "\"");
+        err = kCorruptErr;
+    }
+    return err;
+}

@@ -1,0 +1,29 @@
+// Whose file a development host may send: units and libraries.
+#pragma once
+#include "linker/graph/RealLinkObj.h"
+
+class DownLoadableLinkObj : public SavableLinkObj {
+public:
+    static constexpr QuadChar kType = MakeQuadChar("DOWN");
+    static constexpr uint64_t kDownloaded = 1 << 27;  // by a host; then it stays until the host lets it go
+
+    bool InheritsFrom(QuadChar type) const override { return type == kType || SavableLinkObj::InheritsFrom(type); }
+    bool ShouldMarkForDownload() override { return true; }
+    bool CanBeRemovedAlone() override { return LinkObj::CanBeRemovedAlone() && !HasFlags(kDownloaded); }
+    uint32_t MarkAppRefers_(uint64_t mark, uint64_t visited) override
+    {
+        SetFlags(mark);
+        return SavableLinkObj::MarkAppRefers_(mark, visited) + 1;
+    }
+
+    virtual int32_t GetEjqChannel() const { return m_ejqChannel; }  // of the connection that it came by
+    virtual void SetEjqChannel(int32_t channel) { m_ejqChannel = channel; }
+    PathRef& DownloadedPath() { return m_downloadedPath; }
+
+protected:
+    DownLoadableLinkObj(const LinkIdentity& identity, int32_t listed) : SavableLinkObj(identity, listed) {}
+
+private:
+    int32_t m_ejqChannel = 0;
+    PathRef m_downloadedPath;
+};

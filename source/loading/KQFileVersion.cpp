@@ -1,0 +1,46 @@
+#include "loading/KQFileVersion.h"
+#include "core/ByteOrder.h"
+#include "core/memory/MemoryManager.h"
+#include "files/resources/ResourceManager.h"
+#include "loading/LoadError.h"
+#include "types/core/variants/DataVersion.h"
+
+// The word at that place of a resource; kCorruptErr when it is shorter.
+static MgErr ReadWord(int32_t resFile, QuadChar type, int32_t resID, uint32_t offset, uint32_t* word)
+{
+    UHandle data = nullptr;
+    if (const MgErr err = RGet(resFile, type, resID, &data))
+        return err;
+    if (uint32_t(DSGetHandleSize(data)) < offset + 4)
+        return kCorruptErr;
+    *word = ReadBE32(*data + offset);
+    return kNoErr;
+}
+
+int32_t GetKQFileVersion(int32_t resID, int32_t resFile, uint32_t* version)
+{
+    constexpr uint32_t kOldVersionOffset = 0x60;
+    if (!ReadWord(resFile, kKQHeaderResource, resID, 0, version) || !ReadWord(resFile, kKQObjectHeaderResource, resID, 0, version))
+        return 0;
+    return ReadWord(resFile, MakeQuadChar("JQIN"), resID, kOldVersionOffset, version) ? kLoadNoUnit : kLoadTooOld;
+}
+
+int32_t CompareWithCurrentVersion(uint32_t version)
+{
+    if (IsCurrentVersion(version))
+        return 0;
+    return GetBranchCompatibleVersion(version) < kKQFileVersion ? kLoadTooOld : kLoadTooNew;
+}
+
+int32_t CheckVersionWord(uint32_t version, int32_t* isCurrent)
+{
+    if (!isCurrent)
+        return kLoadNobodyAsks;
+    *isCurrent = IsCurrentVersion(version);
+    return CompareWithCurrentVersion(version);
+}
+
+MgErr ReadEditorVersionResource(int32_t resFile, int32_t resID, uint32_t* version)
+{
+    return version ? ReadWord(resFile, MakeQuadChar("vers"), resID, 0, version) : kArgErr;
+}

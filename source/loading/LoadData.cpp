@@ -1,0 +1,138 @@
+#include "context/IKQExecutionState.h"
+#include "core/ByteOrder.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "headless/interfaces/IEditor.h"
+#include "loading/LoadSteps.h"
+#include "loading/SavedTypeMap.h"
+#include "text/streams/ZUncompress.h"
+#include "types/core/variants/JQDataOptions.h"
+#include "units/KQImports.h"
+
+namespace {
+
+// A handle of the caller, gone at the end of the scope.
+class OwnHandle {
+public:
+    ~OwnHandle() { DSDisposeHandle(m_handle); }
+    UHandle* Out() { return &m_handle; }
+    UHandle Get() const { return m_handle; }
+    uint32_t Size() const { return m_handle ? DSGetHandleSize(m_handle) : 0; }
+
+private:
+    UHandle m_handle = nullptr;
+};
+
+}  // namespace
+
+// A compressed resource. The packed bytes go back to the file at once, because units are large.
+static LoadError Uncompress(UHandle packed, UHandle* plain)
+{
+    const MgErr err = ZUncompressDataChecked(packed, plain);
+    RRelease(packed);
+    return err ? LoadFailure(err, kLoadCannotUncompress) : LoadError::kSuccess;
+}
+
+constexpr uint32_t kMapWithoutDefaults = 0x800;  // of the whole type map
+constexpr int32_t kDataSpaceAlignment = 64;      // more than any datum asks for, and a whole number of cache lines
+
+static LoadError ReadTypeMap(Gexon* unit, LoadInstrumentSource* source, int32_t resID, const JQDataOptions& options, int32_t* headerRepaired)
+{
+    auto map = std::make_unique<DSTM>();
+    if (const MgErr err = LoadDSTMFromResource(map.get(), source->GetRFForResource(kTypeMapResource, resID), resID, options, headerRepaired))
+        return LoadFailure(err, kLoadBadTypeMap);
+    unit->m_dstm = map.release();
+    return LoadError::kSuccess;
+}
+
+static LoadError MakeDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resID, JQDataOptions* options)
+{
+    OwnHandle defaults;
+    if (!(unit->m_dstm->GetFlags() & kMapWithoutDefaults)) {
+        UHandle packed = nullptr;
+        if (const MgErr err = source->GetHandle(MakeQuadChar("DFDS"), resID, &packed))
+            return LoadFailure(err, kLoadBadTypeMap);
+        if (const LoadError error = Uncompress(packed, defaults.Out()); error.Failed())
+            return error;
+    }
+    MgErr err = kNoErr;
+    unit->m_execution.dataBlock = DataSpaceCreateFromFlatData(&err, unit, kDataSpaceAlignment, defaults.Get() ? *defaults.Get() : nullptr,
+                                                              defaults.Size(), options);
+    return unit->m_execution.dataBlock ? LoadError::kSuccess : LoadFailure(err, kLoadNoDataSpace);
+}
+
+LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resID, TMTypeList* types, int32_t* headerRepaired)
+{
+    Component<IEditor>::Get().StillBusy(1, 0);
+    LoadError error;
+    const MgErr thrown = CodeOf([&] {
+        JQDataOptions options(types ? types : unit->m_objTypes, unit->GetContext(), unit->m_objVersion, false, false);
+        error = ReadTypeMap(unit, source, resID, options, headerRepaired);
+        if (!error.Failed())
+            error = MakeDataSpace(unit, source, resID, &options);
+        return kNoErr;
+    });
+    Component<IEditor>::Get().StillBusy(1, 0);
+    return thrown ? LoadFailure(thrown, kLoadFailed) : error;
+}
+
+bool KQLoadStateIs(const Gexon* unit, QuadChar platform)
+{
+    const AlignedBlock* const code = unit->m_execution.codeBlock;
+    return code && code->data && reinterpret_cast<const CodeEntry*>(code->data)->platform == platform;
+}
+
+// Only code for this processor is taken. Older files have the platform in another place.
+static LoadError CheckCode(UHandle record)
+{
+    if (DSGetHandleSize(record) < int32_t(sizeof(CodeEntry)))
+        return LoadFailure(kCorruptErr, kLoadNoCode);
+    const auto* const entry = reinterpret_cast<const CodeEntry*>(*record);
+    const QuadChar platform = entry->verifier == MakeQuadChar("code") ? entry->platform : entry->oldPlatform;
+    return platform == kThisPlatform ? LoadError::kSuccess : LoadFailure(kNoErr, kLoadOtherPlatform);
+}
+
+static LoadError TakeCode(Gexon* unit, UHandle packed)
+{
+    OwnHandle record;
+    if (const LoadError error = Uncompress(packed, record.Out()); error.Failed())
+        return error;
+    if (const LoadError error = CheckCode(record.Get()); error.Failed())
+        return error;
+    AlignedBlock* const code = NewCodeBlock(record.Size());
+    if (!code) {
+        Component<IEditor>::Get().SetKQCompileNeeded(unit, 0);
+        return LoadError::kSuccess;
+    }
+    MoveBlock(*record.Get(), code->data, record.Size());
+    reinterpret_cast<CodeEntry*>(code->data)->unit = unit;
+    unit->m_execution.codeBlock = code;
+    return LoadError::kSuccess;
+}
+
+LoadError LoadCodeBlock(Gexon* unit, LoadInstrumentSource* source, int32_t resID, LoadStateFlags flags, bool skipReading)
+{
+    const bool needsNoCode = ExecUnits().RemoteClientPanel(unit) || flags.Has(LoadStateFlags::kLoadingDialogForEdit | LoadStateFlags::kLoadingDialog);
+    if (!needsNoCode) {
+        UHandle packed = nullptr;
+        if (!skipReading && !source->GetHandle(MakeQuadChar("KQCD"), resID, &packed)) {
+            if (const LoadError error = TakeCode(unit, packed); error.Failed())
+                return error;
+        } else if (unit->Kind() != kStatechartKQ) {
+            Component<IEditor>::Get().SetKQCompileNeeded(unit, 0);
+        }
+        if (unit->m_execution.dataBlock)
+            DSSetLocked(unit->m_execution.dataBlock, !KQLoadStateIs(unit, kThisPlatform));
+    }
+    if (unit->m_execution.codeBlock || unit->Kind() == kStatechartKQ)
+        return LoadError::kSuccess;
+    if (!needsNoCode && !(unit->m_instrState & kKQNeedsCompile))
+        return LoadFailure(kNoErr, kLoadNoCode);
+    unit->m_persistFlags1 &= ~kKQCompileBad;
+    if (!unit->IsBad())
+        unit->SetExecState(kKQIdle, false);
+    return LoadError::kSuccess;
+}

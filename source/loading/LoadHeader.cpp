@@ -1,0 +1,263 @@
+#include "context/IKQExecutionState.h"
+#include "core/ByteOrder.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "files/resources/ResourceNames.h"
+#include "loading/KQFileVersion.h"
+#include "loading/LoadProgress.h"
+#include "loading/LoadSteps.h"
+#include "units/KQFactory.h"
+
+// The unit's record in its file, as far as anybody reads it.
+namespace {
+class KQHeader {
+public:
+    static constexpr uint32_t kSize = 136;
+    explicit KQHeader(const uint8_t* bytes) : m_bytes(bytes) {}
+
+    uint32_t SavedVersion() const { return Word(0x00); }
+    uint32_t PersistFlags1() const { return Word(0x04); }
+    uint32_t PersistFlags2() const { return Word(0x08); }
+    uint32_t InstrState() const { return Word(0x18); }
+    uint32_t ExecState() const { return Word(0x1C); }
+    int16_t Priority() const { return ReadBE16(m_bytes + 0x20); }
+    int16_t Kind() const { return ReadBE16(m_bytes + 0x22); }
+    int32_t PrefExecSystem() const { return Word(0x24); }
+    JQGuidType Signature0() const { return Guid(0x34); }
+    uint16_t Option16() const { return ReadBE16(m_bytes + 0x4C); }
+    uint32_t CodeGenFlags() const { return Word(0x70); }
+    JQGuidType Signature6() const { return Guid(0x78); }
+
+private:
+    uint32_t Word(uint32_t offset) const { return ReadBE32(m_bytes + offset); }
+    JQGuidType Guid(uint32_t offset) const
+    {
+        JQGuidType guid;
+        MoveBlock(m_bytes + offset, &guid, sizeof guid);
+        return guid;
+    }
+    const uint8_t* m_bytes;
+};
+}  // namespace
+
+constexpr int16_t kAnyKind = -1;
+constexpr int16_t kDialogKQ = 0;
+
+static int16_t ExpectedKind(LoadStateFlags flags)
+{
+    if (flags.Has(LoadStateFlags::kLoadingDialog))
+        return kDialogKQ;
+    return flags.Has(LoadStateFlags::kLoadingDialogForEdit) ? int16_t(kStandardKQ) : kAnyKind;
+}
+
+// Null without an error: the unit is of another kind than was asked for.
+static Gexon* MakeKQOfKind(int16_t kind, const LinkIdentity& identity, int16_t expected, MgErr* err)
+{
+    *err = kNoErr;
+    if (uint16_t(kind) >= kKQKinds)
+        DBG_REPORT(kDWarnInternal, "Bad KQ type(" << kind << ") in " << identity);
+    const bool dialogAndStandard = (expected == kDialogKQ && kind == kStandardKQ) || (expected == kStandardKQ && kind == kDialogKQ);
+    if (expected != kAnyKind && expected != kind && !dialogAndStandard)
+        return nullptr;
+    return CreateKQOfKind(expected == kAnyKind ? kind : expected, identity, err);
+}
+
+static void ApplyKQHeader(Gexon* unit, const KQHeader& header)
+{
+    constexpr uint32_t kNotKept1 = 0x800000, kNotKeptState = 0x10000000;
+    unit->m_persistFlags1 = KQPersistFlags1(header.PersistFlags1() & ~kNotKept1);
+    unit->m_persistFlags2 = KQPersistFlags2(header.PersistFlags2());
+    unit->m_instrState = header.InstrState() & ~kNotKeptState;
+    unit->m_priority = header.Priority();
+    unit->m_savedVersion = header.SavedVersion();
+    unit->m_prefExecSystem = header.PrefExecSystem();
+    unit->m_execution.execState = header.ExecState();
+    unit->m_option16 = header.Option16();
+    unit->m_codeGenFlags = header.CodeGenFlags();
+    UnsafeSetKQSignature(unit, header.Signature0(), 0);
+    UnsafeSetKQSignature(unit, header.Signature6(), 6);
+    if (unit->Kind() == kDialogKQ)
+        unit->m_persistFlags2 |= kKQSystem;
+    if (!(header.ExecState() & 0xF))
+        unit->m_flags3 |= KQFlags3(0x2);
+    if (unit->m_persistFlags1 & kKQSubroutine && unit->m_instrState & kKQDebugCapable) {
+        unit->m_instrState &= ~kKQDebugCapable;
+        DBG_REPORT(kDPrintf, "Fixing instrState, remove kqDebugCapable from subroutine KQ");
+    }
+    unit->ValidateCodeGenFlags();
+}
+
+static LoadError ReadHeader(LoadInstrumentSource* source, int32_t resID, UHandle* header)
+{
+    if (source->UsingObj()) {
+        if (const MgErr err = source->GetHandle(kKQObjectHeaderResource, resID, header))
+            return LoadFailure(err, kLoadNoUnit);
+    } else if (source->GetHandle(kKQHeaderResource, resID, header)) {
+        constexpr MgErr kOnlyCompiledErr = 1059, kTooOldErr = 1126;
+        int32_t exists = 0;
+        const bool onlyCompiled = !source->Exists(kKQObjectHeaderResource, resID, &exists) && exists;
+        return onlyCompiled ? LoadFailure(kOnlyCompiledErr, kLoadHeaderOnly) : LoadFailure(kTooOldErr, kLoadTooOld);
+    }
+    return DSGetHandleSize(*header) < int32_t(KQHeader::kSize) ? LoadFailure(kCorruptErr, kLoadNoUnit) : LoadError::kSuccess;
+}
+
+static LoadError FindOtherVersions(LoadInstrumentSource* source, Gexon* unit, uint32_t version)
+{
+    if (const MgErr verdict = source->GetJQEditorVersionGivenJQAPIVersion(version, &unit->m_editorVersion))
+        return LoadFailure(kNoErr, verdict);
+    MgErr err = source->GetObjVersionGivenSrcAPIVersion(version, &unit->m_objVersion);
+    if (!err)
+        err = source->GetObjEditorVersionGivenSrcEditorVersion(unit->m_editorVersion, &unit->m_objEditorVersion);
+    return err ? LoadFailure(err, kLoadNoUnit) : LoadError::kSuccess;
+}
+
+LoadError CreateKQFromHeader(LoadInstrumentSource* source, int32_t resID, Gexon** unit, const LinkIdentity& identity,
+                             LoadStateFlags flags, uint32_t* version)
+{
+    int32_t verdict = 0;
+    if (const MgErr err = source->CheckVersion(resID, &verdict, version); err || verdict)
+        return LoadFailure(err, verdict ? verdict : kLoadNoUnit);
+    UHandle bytes = nullptr;
+    if (const LoadError error = ReadHeader(source, resID, &bytes); error.Failed())
+        return error;
+    const KQHeader header(*bytes);
+    MgErr err = kNoErr;
+    *unit = MakeKQOfKind(header.Kind(), identity, ExpectedKind(flags), &err);
+    if (!*unit)
+        return LoadFailure(err, kLoadNoUnit);
+    if (const LoadError error = FindOtherVersions(source, *unit, *version); error.Failed())
+        return error;
+    ApplyKQHeader(*unit, header);
+    if (flags.Has(LoadStateFlags::kLoadUDClassPrivData))
+        (*unit)->m_persistFlags2 |= kKQClassPrivateData;
+    return LoadError::kSuccess;
+}
+
+void FixUpKQFlags(Gexon* unit, LoadStateFlags flags)
+{
+    constexpr int16_t kSubroutinePriority = 5, kHighestPriority = 4;
+    constexpr uint32_t kHasDebugCode = 0x40000000, kKeptInstrState = 0x77B5B7FC;
+    constexpr KQPersistFlags1 kRanWhenSaved{0x18}, kOldReentrant{0x20};
+    constexpr KQPersistFlags2 kNotKept2{0x400};
+    constexpr KQFlags3 kNotKept3{0x80 | 0x1 | 0x200 | 0x400 | 0x2000 | 0x4000 | 0x8000 | 0x1E000000};
+
+    if (unit->m_persistFlags1 & kKQSubroutine) {
+        unit->m_priority = kSubroutinePriority;
+        unit->m_prefExecSystem = -1;
+    } else if (unit->m_priority > kHighestPriority) {
+        unit->m_priority = kHighestPriority;
+    }
+
+    const bool hasDebugCode = unit->m_instrState & kHasDebugCode;
+    if (unit->CheckTargetSupport() != hasDebugCode) {
+        if (hasDebugCode)
+            DBG_REPORT(kDPrintf, "KQ has debug code but is not debuggable");
+        else
+            unit->m_instrState &= ~kKQDebugCapable;
+    }
+    if (unit->Kind() == kLadderKQ)
+        unit->m_instrState &= ~kKQDebugCapable;
+
+    if (flags.Has(LoadStateFlags::kLoadingRemotePanel))
+        unit->m_persistFlags1 &= ~(kOldReentrant | kKQReentrancyRequested);
+    else if (unit->m_persistFlags1 & kOldReentrant)
+        unit->m_persistFlags1 = (unit->m_persistFlags1 & ~kOldReentrant) | kKQReentrancyRequested;
+    if (unit->m_persistFlags1 & kRanWhenSaved) {
+        unit->m_persistFlags1 &= ~kRanWhenSaved;
+        if (!unit->IsBad())
+            unit->SetExecState(kKQIdle, false);
+    }
+    unit->m_persistFlags2 &= ~kNotKept2;
+    unit->m_flags3 &= ~kNotKept3;
+    unit->m_instrState &= kKeptInstrState;
+    if (flags.Has(LoadStateFlags::kSuppressDocMods))
+        unit->m_flags6 |= KQFlags6(0x2000000);
+}
+
+static void Take(LoadStateFlags* flags, uint64_t flag, Gexon* unit, KQFlags4 flags4, KQFlags5 flags5, KQFlags6 flags6)
+{
+    if (!flags->Has(flag))
+        return;
+    flags->Clear(flag);
+    unit->m_flags4 |= flags4;
+    unit->m_flags5 |= flags5;
+    unit->m_flags6 |= flags6;
+}
+
+static bool HasTemplateName(const Gexon* unit)
+{
+    const QuadChar type = PStrHasRezExt(unit->m_identity.GetDelimitedNamePStr());
+    if (unit->Kind() == kControlKQ)
+        return type == MakeQuadChar("sQCC");
+    return (IsStandardFamily(unit->Kind()) || unit->Kind() == kGlobalKQ) && type == MakeQuadChar("sKQN");
+}
+
+// Units inside others, and those that a host debugs, have no file of their own to ask.
+static MgErr SetDateAndReadOnly(Gexon* unit, LoadStateFlags flags, const LinkIdentity& identity, LoadInstrumentSource* source)
+{
+    constexpr KQFlags6 kReadOnly{0x8000000};
+    constexpr KQFlags3 kRemoteDebugged{0x10000};
+    if (!identity.GetPath() || unit->m_flags3 & kRemoteDebugged)
+        return kNoErr;
+    int32_t fileIsReadOnly = 0;
+    unit->m_modDate = 0;
+    if (!unit->IsEmbeddedInstance() && !(unit->m_persistFlags2 & kKQClassPrivateData))
+        if (const MgErr err = source->GetModDate(&unit->m_modDate, &fileIsReadOnly))
+            return err;
+    const bool forced = flags.Has(LoadStateFlags::kLoading_ForceReadOnlySetting);
+    const bool readOnly = forced ? flags.Has(LoadStateFlags::kLoading_MarkReadOnly) : fileIsReadOnly;
+    const bool newFromTemplate = gTemplate == kInstantiatingTemplate && unit->m_persistFlags2 & kKQTemplate;
+    unit->m_flags6 &= ~kReadOnly;
+    if (readOnly && !newFromTemplate)
+        unit->m_flags6 |= kReadOnly;
+    return kNoErr;
+}
+
+LoadError InitKQFromLoadOptions(Gexon* unit, LoadStateFlags* flags, const LinkIdentity& identity, LoadInstrumentSource* source)
+{
+    constexpr KQPersistFlags2 kShownWhenSaved{0x41};
+    constexpr KQFlags3 kInArchive{0x10}, kLoaded{0x400000};
+    unit->m_flags6 |= KQFlags6(0x800);
+    if (unit->m_execution.execState & 0xF)
+        unit->SetExecState(kKQIdle, false);
+    unit->m_flags3 &= ~kInArchive;
+    if (!unit->IsEmbedded() && !(unit->m_persistFlags2 & kKQClassPrivateData) && identity.IsInContainerFile())
+        unit->m_flags3 |= kInArchive;
+    unit->m_persistFlags2 &= ~kShownWhenSaved;
+
+    Take(flags, LoadStateFlags::kLoadAsMergeKQ, unit, KQFlags4(0x2000000), KQFlags5(), KQFlags6());
+    Take(flags, LoadStateFlags::kIsSmartProbe, unit, KQFlags4(), KQFlags5(0x1), KQFlags6(0x80000000));
+    if (flags->Has(LoadStateFlags::kLoadingRemotePanel)) {
+        unit->m_persistFlags2 |= kKQRemotePanel;
+    } else if (flags->Has(LoadStateFlags::kRemoteDbgKQ)) {
+        unit->m_flags3 |= KQFlags3(0x10000);
+        unit->m_flags6 |= KQFlags6(0x10);
+    }
+    if (flags->Has(LoadStateFlags::kLoadingForKQMerge))
+        unit->m_flags5 |= KQFlags5(0x10000000);
+
+    const bool instantiates = flags->Has(LoadStateFlags::kInstantiateTemplate);
+    if (instantiates)
+        gTemplate = kInstantiatingTemplate;
+    unit->m_persistFlags2 &= ~kKQTemplate;
+    if (instantiates || HasTemplateName(unit))
+        unit->m_persistFlags2 |= kKQTemplate;
+
+    if (const MgErr err = SetDateAndReadOnly(unit, *flags, identity, source))
+        return LoadFailure(err, kLoadNoUnit);
+    unit->m_flags3 |= kLoaded;
+    unit->SetLoadSource(source);
+    return LoadError::kSuccess;
+}
+
+LoadError FinishKQLoad(Gexon* unit, LoadInstrumentSource* source)
+{
+    unit->m_instrState = (unit->m_instrState | kKQStaysLoaded) & ~0x20000000u;
+    unit->m_persistFlags1 = (unit->m_persistFlags1 | KQPersistFlags1(0x2200)) & ~KQPersistFlags1(0x60000000);
+    const MgErr err = CodeOf([&] {
+        unit->m_instances.table = InstanceKQTable(source, nullptr);
+        return kNoErr;
+    });
+    return err ? LoadFailure(err, kLoadFailed) : LoadError::kSuccess;
+}

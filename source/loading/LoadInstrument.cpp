@@ -1,0 +1,369 @@
+#include "loading/LoadInstrument.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "diagnostics/LoadTracer.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "headless/interfaces/IEditor.h"
+#include "linker/close/AutoCloseOperation.h"
+#include "linker/graph/LinkIdentityBreadCrumb.h"
+#include "linker/units/DSLinkObj.h"
+#include "linker/units/KQLinkObj.h"
+#include "loading/KQFileVersion.h"
+#include "loading/LoadProgress.h"
+#include "loading/LoadSteps.h"
+#include "loading/TypeListResources.h"
+#include "loading/TypeResources.h"
+#include "types/core/variants/JQDataOptions.h"
+#include "types/core/variants/JQDataReader.h"
+#include "units/KQDataSpace.h"
+#include "units/KQDisposal.h"
+#include "units/TestSet.h"
+#include <utility>
+
+namespace {
+
+// Sets a value for the time of a load.
+template <class T> class Temporarily {
+public:
+    Temporarily(T* place, T value) : m_place(place), m_saved(std::exchange(*place, value)) {}
+    ~Temporarily() { *m_place = m_saved; }
+    Temporarily(const Temporarily&) = delete;
+
+private:
+    T* m_place;
+    T m_saved;
+};
+
+class InLoadList {
+public:
+    void Enter(Gexon* unit)
+    {
+        OrThrow(gKQsNotInTestSet.Insert(unit, kListEnd));
+        m_unit = unit;
+    }
+    ~InLoadList()
+    {
+        if (m_unit)
+            gKQsNotInTestSet.Remove(m_unit);
+    }
+
+private:
+    Gexon* m_unit = nullptr;
+};
+
+// One pass from the file to the unit. Each step answers what stopped it; the first one that does ends the pass.
+class UnitLoad {
+public:
+    UnitLoad(const LinkIdentity& identity, LoadInstrumentSource* source, LoadState* load)
+        : m_identity(identity), m_source(source), m_load(load)
+    {
+    }
+    LoadError Run();
+    Gexon* Unit() const { return m_unit; }
+
+private:
+    using Step = LoadError (UnitLoad::*)();
+
+    LoadError CheckContext();
+    LoadError CreateUnit();
+    LoadError ReadSignature();
+    LoadError ReadTypes();
+    LoadError ReadNamesOfParts();
+    LoadError ReadData();
+    LoadError ReadCode();
+    LoadError ReadConnectorPane();
+    LoadError ReadPanelData();
+    LoadError LinkDataSpace();
+    LoadError ReadKindData();
+    LoadError LinkUnit();
+    LoadError ReadFriends();
+    LoadError LoadReferences();
+    LoadError NoteCompileState();
+    LoadError PrepareRun();
+    LoadError EnterContext();
+
+    bool Has(QuadChar type) const
+    {
+        int32_t exists = 0;
+        return !m_source->Exists(type, 0, &exists) && exists;
+    }
+    bool IsProbe() const { return m_unit->Kind() == kProbeKQ; }
+    bool OnlyShows() const { return ExecUnits().RemoteClientPanel(m_unit) || m_load->flags.Has(LoadStateFlags::kLoadingDialog); }
+    JQDataOptions Options() const
+    {
+        TMTypeList* const types = m_load->typeListOverride ? m_load->typeListOverride : m_unit->m_objTypes;
+        return JQDataOptions(types, m_unit->GetContext(), m_unit->m_objVersion, false, false);
+    }
+    LoadError ReadLinks(LinkObj* object, QuadChar type, int32_t reason);
+
+    const LinkIdentity& m_identity;
+    LoadInstrumentSource* m_source;
+    LoadState* m_load;
+    Gexon* m_unit = nullptr;
+    int32_t m_otherHeader = 0;  // the file's code was compiled for another data-space header
+    InLoadList m_inLoad;
+};
+
+LoadError FailIf(MgErr err, int32_t reason) { return err ? LoadFailure(err, reason) : LoadError::kSuccess; }
+
+LoadError UnitLoad::CheckContext()
+{
+    JQContext* const context = m_identity.GetContext();
+    if (context && !(context->StateFlags() & kContextMarked))
+        return LoadError::kSuccess;
+    if (context)
+        DBG_REPORT(kDWarn, "You cannot load an instrument into a context that is being destroyed. "
+                           "All KQs are supposed to be gone by this point. " << m_identity);
+    else
+        DBG_REPORT(kDWarnInternal, "context is NULL in LoadInstrument");
+    return LoadFailure(kFailureErr, kLoadFailed);
+}
+
+LoadError UnitLoad::CreateUnit()
+{
+    uint32_t version = 0;
+    LoadError error = CreateKQFromHeader(m_source, 0, &m_unit, m_identity, m_load->flags, &version);
+    if (!error.Failed())
+        error = InitKQFromLoadOptions(m_unit, &m_load->flags, m_identity, m_source);
+    if (!error.Failed())
+        FixUpKQFlags(m_unit, m_load->flags);
+    return error;
+}
+
+LoadError UnitLoad::ReadSignature()
+{
+    constexpr QuadChar kRunTimeSignature = MakeQuadChar("RTSG");
+    if (!Has(kRunTimeSignature))
+        return LoadError::kSuccess;
+    UHandle data = nullptr;
+    MgErr err = m_source->GetHandle(kRunTimeSignature, 0, &data);
+    if (!err && DSGetHandleSize(data) < int32_t(sizeof(JQGuidType)))
+        err = kCorruptErr;
+    if (!err)
+        UnsafeSetKQSignature(m_unit, *reinterpret_cast<const JQGuidType*>(*data), 2);
+    return FailIf(err, kLoadBadSignature);
+}
+
+LoadError UnitLoad::ReadTypes()
+{
+    if (m_load->typeListOverride)
+        return LoadError::kSuccess;
+    const int32_t file = m_source->GetRFForResource(kSrcTypesResource, 0);
+    return FailIf(ReadConsolidatedSrcTypes(file, 0, m_unit->GetContext(), m_unit->m_savedVersion, nullptr, &m_unit->m_srcTypes), kLoadFailed);
+}
+
+LoadError UnitLoad::ReadNamesOfParts() { return FinishKQLoad(m_unit, m_source); }
+
+LoadError UnitLoad::ReadData() { return LoadKQDataSpace(m_unit, m_source, 0, m_load->typeListOverride, &m_otherHeader); }
+LoadError UnitLoad::ReadCode() { return LoadCodeBlock(m_unit, m_source, 0, m_load->flags, m_otherHeader); }
+
+LoadError UnitLoad::ReadConnectorPane()
+{
+    TDR pane;
+    const MgErr err = ReadTypeResourceFromSource(Options(), &pane, m_source, kConnectorPaneResource, 0);
+    if (err == kResourceNotFoundErr && m_unit->m_instrState & kKQNeedsCompile)
+        return LoadError::kSuccess;
+    if (err || !pane.IsValid())
+        return LoadFailure(err, kLoadNoConnectorPane);
+    m_unit->SetCPTM(pane);
+    return FailIf(m_unit->RenameControlTypedef(), kLoadNoConnectorPane);
+}
+
+LoadError UnitLoad::ReadPanelData()
+{
+    const bool canRun = (m_unit->m_execution.execState & 0xF) == kKQIdle && !(m_unit->m_instrState & kKQNeedsCompile);
+    if (!canRun || !m_unit->m_execution.dataBlock)
+        return LoadError::kSuccess;
+    return FailIf(m_unit->m_fpData.Init(m_unit->m_execution.dataBlock), kLoadFailed);
+}
+
+LoadError UnitLoad::ReadLinks(LinkObj* object, QuadChar type, int32_t reason)
+{
+    UHandle block = nullptr;
+    MgErr err = m_source->GetHandle(type, 0, &block);
+    JQDataOptions options = Options();
+    if (!err)
+        err = object->UnFlattenRefs(&options, block, m_load);
+    return FailIf(err, reason);
+}
+
+LoadError UnitLoad::LinkDataSpace()
+{
+    constexpr QuadChar kDataLinks = MakeQuadChar("LIds");
+    if (!IsProbe() && !OnlyShows() && m_unit->m_execution.dataBlock) {
+        MgErr err = kNoErr;
+        LinkObj* const object = FindOrCreateDSLinkObj(&err, m_unit->m_execution.dataBlock, m_identity);
+        if (!object && err != kArgErr)  // kArgErr: there was one
+            return LoadFailure(err, kLoadBadDataLinks);
+        if (!Has(kDataLinks))
+            Component<IEditor>::Get().SetKQCompileNeeded(m_unit, 0);
+        else if (object && KQLoadStateIs(m_unit, kThisPlatform))
+            if (const LoadError error = ReadLinks(object, kDataLinks, kLoadBadDataLinks); error.Failed())
+                return error;
+    }
+    m_inLoad.Enter(m_unit);
+    Component<IEditor>::Get().PostBuildKQHierEvt();
+    return LoadError::kSuccess;
+}
+
+LoadError UnitLoad::ReadKindData() { return FailIf(m_unit->LoadClassSpecificResources(m_source, 0), kLoadBadKindData); }
+
+LoadError UnitLoad::LinkUnit()
+{
+    if (OnlyShows())
+        return LoadError::kSuccess;
+    const QuadChar type = m_unit->Kind() == kControlKQ ? MakeQuadChar("JQCC") : MakeQuadChar("JQIN");
+    MgErr err = kNoErr;
+    (void)CreateKQLinkObj(&err, m_load, m_unit, type, m_identity, false);
+    return FailIf(err, kLoadBadLinks);
+}
+
+LoadError UnitLoad::ReadFriends()
+{
+    constexpr QuadChar kFriends = MakeQuadChar("L2FG");
+    UHandle data = nullptr;
+    if (!Has(kFriends))
+        return LoadError::kSuccess;
+    if (const MgErr err = m_source->GetHandle(kFriends, 0, &data))
+        return LoadFailure(err, kLoadBadFriends);
+    if (!m_unit->m_linkObj)
+        return LoadFailure(kNoErr, kLoadBadFriends);
+    MemInputBuf buffer(*data, DSGetHandleSize(data));
+    JQDataReader reader(&buffer, m_unit->m_objVersion, m_unit->GetContext(), GetNonSwappingEndianizer(), 0);
+    return FailIf(static_cast<KQLinkObj*>(m_unit->m_linkObj)->ReadFriendshipGuidTable(&reader), kLoadBadFriends);
+}
+
+LoadError UnitLoad::LoadReferences()
+{
+    gLoadTracer.Trace("LoadSubKQs", m_identity.GetDelimitedName().c_str());
+    if (!IsProbe() && m_unit->m_linkObj)
+        if (const LoadError error = ReadLinks(m_unit->m_linkObj, MakeQuadChar("LIkq"), kLoadBadLinks); error.Failed())
+            return error;
+    const MgErr err = LoadKQRefs(m_unit, m_load);
+    if (!err)
+        gLoadTracer.Trace("Done LoadSubKQs", m_identity.GetDelimitedName().c_str());
+    return FailIf(err, kLoadFailed);
+}
+
+LoadError UnitLoad::NoteCompileState()
+{
+    constexpr uint32_t kCompileAgain = 0x40000;
+    if (m_unit->m_instrState & kCompileAgain && !m_unit->IsBad()) {
+        Component<IEditor>::Get().SetKQCompileNeeded(m_unit, 0);
+        if (!(m_unit->m_flags4 & KQFlags4(0x8)) && !(m_unit->m_instrState & kKQNeedsCompile))
+            m_unit->m_flags5 |= KQFlags5(0x20000000);
+    }
+    return LoadError::kSuccess;
+}
+
+// A unit whose code is damaged, or calls what the engine doesn't have, is loaded all the same, and bad.
+LoadError UnitLoad::PrepareRun()
+{
+    constexpr uint32_t kCannotRunItsCode = 0x200000;
+    DataSpace* const data = m_unit->m_execution.dataBlock;
+    if (!data)
+        return LoadError::kSuccess;
+    InitDataSpace(data, 0);
+    if (ExecUnits().RemoteClientPanel(m_unit)) {
+        CodeInitCodePtrsMsg(data);
+        (void)CodeSetExecSystemMsg(data);
+        (void)CodeLoadMsg(data);
+    } else if (KQLoadStateIs(m_unit, kThisPlatform) && !m_otherHeader) {
+        if (!CodeAttachCodeMsg(m_unit->m_execution.codeBlock, data)) {
+            CodeInitCodePtrsMsg(data);
+            (void)CodeSetExecSystemMsg(data);
+            (void)CodeConstantMsg(data);
+            if (IKQExecutionState* const execution = ExecUnits().GetKQExecutionInterface(m_unit))
+                execution->SetDSFPHeapStatus(false, false);
+            (void)CodeLoadMsg(data);
+        }
+    } else {
+        m_unit->m_instrState |= kCannotRunItsCode;
+    }
+    const bool wasGood = m_unit->m_execution.execState & 0xF;
+    if (wasGood && (m_unit->IsBad() || m_unit->m_instrState & 0x13000))
+        ChgKQState(m_unit, true);
+    return LoadError::kSuccess;
+}
+
+LoadError UnitLoad::EnterContext()
+{
+    if (!IsProbe() && !m_load->flags.Has(LoadStateFlags::kLoadingDialog))
+        AddKQToTestSet(m_unit);
+    m_unit->m_flags3 &= ~KQFlags3(0x200);
+    Component<IEditor>::Get().FinishTransaction(m_unit);
+    m_unit->m_flags6 &= ~KQFlags6(0x800);
+    if (m_unit->m_instrState & 0x20)
+        m_unit->m_persistFlags1 |= kKQRecordsDS;
+    if (gTemplate == kInstantiatingTemplate && m_unit->m_persistFlags2 & kKQTemplate)
+        m_unit->m_flags4 |= KQFlags4(0x1000);
+    return LoadError::kSuccess;
+}
+
+LoadError UnitLoad::Run()
+{
+    constexpr Step kSteps[] = {
+        &UnitLoad::CheckContext,      &UnitLoad::CreateUnit,    &UnitLoad::ReadSignature,    &UnitLoad::ReadTypes,
+        &UnitLoad::ReadNamesOfParts,  &UnitLoad::ReadData,      &UnitLoad::ReadCode,         &UnitLoad::ReadConnectorPane,
+        &UnitLoad::ReadPanelData,     &UnitLoad::LinkDataSpace, &UnitLoad::ReadKindData,     &UnitLoad::LinkUnit,
+        &UnitLoad::ReadFriends,       &UnitLoad::LoadReferences, &UnitLoad::NoteCompileState, &UnitLoad::PrepareRun,
+        &UnitLoad::EnterContext,
+    };
+    LoadError error;
+    const MgErr thrown = CodeOf([&] {
+        for (const Step step : kSteps) {
+            Component<IEditor>::Get().StillBusy(1, 0);
+            error = (this->*step)();
+            if (error.Failed())
+                break;
+        }
+        return kNoErr;
+    });
+    return thrown ? LoadFailure(thrown, kLoadFailed) : error;
+}
+
+}  // namespace
+
+static void CloseSource(LoadInstrumentSource** source, Gexon* unit, const LoadState* load)
+{
+    if (!*source || load->flags.Has(LoadStateFlags::kDoNotCloseKQRF))
+        return;
+    (void)(*source)->Close(unit);  // it was only read
+    *source = nullptr;
+}
+
+Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, LoadState* load)
+{
+    const LinkIdentityBreadCrumb busyWith("Loading", identity);
+    const RegisterLoadInProgress inProgress(load);
+    AutoCloseOperation closing(true, false, true, 0, nullptr);
+    GenericList<Gexon*> units;
+    const Temporarily unitList(&load->currentUnitList, &units);
+    const Temporarily path(&load->currentPath, identity.GetPath());
+    const Temporarily currentSource(&load->currentSource, *source);
+    const Temporarily types(&load->typeListOverride, static_cast<TMTypeList*>(nullptr));
+    load->flags.Clear(LoadStateFlags::kLoadUDClassPrivData);
+    gLoadTracer.Trace("StartLoad", identity.GetDelimitedName().c_str());
+
+    LoadError error;
+    Gexon* unit = nullptr;
+    {
+        UnitLoad pass(identity, *source, load);
+        error = pass.Run();
+        unit = pass.Unit();
+    }
+    if (!error.Failed() && unit->m_linkObj && unit->m_library)
+        error = FailIf(unit->m_linkObj->Resolve(load), kLoadFailed);
+    CloseSource(source, unit, load);
+    if (error.Failed()) {
+        ReportLoadFailure(unit, identity, error);
+        if (unit)
+            DisposeInstrument(unit, true);
+        unit = nullptr;
+    }
+    gLoadTracer.Trace("Done Load", identity.GetDelimitedName().c_str());
+    *err = error.system;
+    return unit;
+}

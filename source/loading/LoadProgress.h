@@ -1,0 +1,41 @@
+// What is being loaded now. Loads nest, on the main thread; nobody else asks.
+#pragma once
+#include "core/lists/GenericList.h"
+#include "files/paths/PathRef.h"
+#include "headless/interfaces/Component.h"
+#include "headless/interfaces/Forward.h"
+
+class LoadState;
+
+// Units between the creation of their data space's links and the end of their load, the innermost last. A unit that is
+// here is not loaded again by those that it refers to, which ends recursive loads.
+extern GenericList<Gexon*> gKQsNotInTestSet;
+
+enum TemplateMode : int32_t { kNoTemplate = 0, kOpeningTemplate = 1, kInstantiatingTemplate = 3 };
+extern int32_t gTemplate;
+
+// Classes wait with some work until the last load has ended.
+class IClassLinker {
+public:
+    constexpr virtual ~IClassLinker() = default;
+    virtual void DoDeferredWork(LoadState*) {}
+};
+
+// For the time of a load, or of something that counts as one. The last one to end lets classes do their work.
+class RegisterLoadInProgress {
+public:
+    explicit RegisterLoadInProgress(LoadState* load, bool counts = true);
+    ~RegisterLoadInProgress();
+    RegisterLoadInProgress(const RegisterLoadInProgress&) = delete;
+    RegisterLoadInProgress& operator=(const RegisterLoadInProgress&) = delete;
+
+    static bool AnyLoadInProgress() { return mgAnyLoadInProgress != 0; }
+
+private:
+    static int32_t mgAnyLoadInProgress;
+    LoadState* m_load;
+    bool m_counts;
+};
+
+// The file that was found: its folder is searched first from now on, until the load ends.
+void AddLoadSearchDir(ConstPath file);

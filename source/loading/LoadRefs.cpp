@@ -1,0 +1,62 @@
+#include "core/DebugStream.h"
+#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "linker/graph/LinkRef.h"
+#include "loading/LoadSteps.h"
+
+constexpr KQFlags5 kLoadingRefs{0x400};
+constexpr QuadChar kBaseRefs = kLinkBaseType, kExternalFunctionRefs = MakeQuadChar("DSEF");
+
+// Bad references count only when all are there.
+namespace {
+class LoadingRefsScope {
+public:
+    explicit LoadingRefsScope(Gexon* unit) : m_unit(unit) { m_unit->m_flags5 |= kLoadingRefs; }
+    ~LoadingRefsScope() { m_unit->m_flags5 &= ~kLoadingRefs; }
+
+private:
+    Gexon* m_unit;
+};
+}  // namespace
+
+MgErr LoadKQRefs(Gexon* unit, LoadState* load)
+{
+    LinkObj* const object = unit->m_linkObj;
+    if (!object)
+        return kNoErr;
+    unit->m_persistFlags1 &= ~kKQBadSubKQLink;
+    {
+        const LoadingRefsScope loading(unit);
+        (void)object->LoadRefees(load, 1, 0);  // what is missing makes the unit bad, not the load
+    }
+    MarkBadKQRefs(unit, object, kBaseRefs);
+    MarkBadKQRefs(unit, Component<IKQLinkerCallbacks>::Get().GetLinkObj(unit->m_execution.dataBlock), kExternalFunctionRefs);
+    return object->RecalculateGoodBadState();
+}
+
+void MarkBadKQRefs(Gexon* unit, LinkObj* object, QuadChar refType)
+{
+    if (!object || unit->m_flags5 & kLoadingRefs || unit->m_persistFlags1 & kKQBadSubKQLink)
+        return;
+    for (LinkRefIterator refs(object->GetRefs(), refType); refs.More(); refs.Next())
+        if (refs.Current()->PatchStatusBad()) {
+            unit->m_persistFlags1 |= kKQBadSubKQLink;
+            return;
+        }
+}
+
+void RecheckKQBaseRefs(Gexon* unit, bool quiet)
+{
+    LinkObj* const object = unit->m_linkObj;
+    if (!object || unit->m_flags5 & kLoadingRefs)
+        return;
+    const KQPersistFlags1 before = unit->m_persistFlags1;
+    unit->m_persistFlags1 &= ~kKQBadSubKQLink;
+    MarkBadKQRefs(unit, object, kBaseRefs);
+    if (!quiet && unit->m_persistFlags1 != before)
+        (void)object->TestIfSelfChangedGoodBadState(nullptr);
+}
+
+void ReportLoadFailure(const Gexon* unit, const LinkIdentity& identity, LoadError error)
+{
+    DBG_REPORT(kDPrintf, "can't load kq:" << identity << ", error code= " << DbgFmtHex(error.load) << ", mgerr= " << error.system);
+}

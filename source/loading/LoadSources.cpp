@@ -1,0 +1,240 @@
+#include "loading/LoadSources.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "files/manager/FileManager.h"
+#include "files/resources/RFReader.h"
+#include "files/paths/PathFunctions.h"
+#include "linker/graph/LinkIdentity.h"
+#include "loading/KQFileVersion.h"
+#include "loading/KQRF.h"
+#include "loading/LoadError.h"
+#include "loading/TypeResources.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/variants/DataVersion.h"
+#include "types/core/variants/JQDataOptions.h"
+#include "types/core/variants/JQDataReader.h"
+#include "units/Gexon.h"
+#include "units/InstanceKQTable.h"
+
+namespace {
+
+class LoadInstrumentSourceImpl : public LoadInstrumentSource {
+public:
+    Gexon* GetKQQualifiedName(LinkIdentity* identity) override { return QualifyKQIdentityFromResFile(File(), identity); }
+
+    MgErr CheckVersion(int32_t id, int32_t* verdict, uint32_t* version) override;
+    MgErr GetJQEditorVersion(uint32_t* version) override;
+    MgErr GetJQEditorVersionGivenJQAPIVersion(uint32_t apiVersion, uint32_t* version) override;
+    MgErr GetObjVersionGivenSrcAPIVersion(uint32_t apiVersion, uint32_t* version) override { return *version = apiVersion, kNoErr; }
+    MgErr GetObjEditorVersionGivenSrcEditorVersion(uint32_t editorVersion, uint32_t* version) override
+    {
+        return *version = editorVersion, kNoErr;
+    }
+
+    MgErr GetHandle(_ResourceType type, int32_t id, UHandle* data) override { return RGet(File(), type, id, data); }
+    MgErr GetNamed(_ResourceType type, ConstPStr name, UHandle* data, int32_t* refnum) override
+    {
+        if (refnum)
+            *refnum = File();
+        return RGetNamed(File(), type, name, data);
+    }
+    MgErr Exists(_ResourceType type, int32_t id, int32_t* exists) override { return RExists(File(), type, id, exists); }
+    MgErr GetPath(_ResourceType type, int32_t id, Path* path) override { return RGetPath(File(), type, id, path); }
+    bool HeapResourceExists(uint32_t type, int32_t id) override { return ::HeapResourceExists(File(), type, id); }
+    bool IsInstanceKQ(ConstPStr name, bool) override { return InstanceKQTable(this, nullptr).FindByName(StdStringFromPStr(name)) != -1; }
+    bool HasExamplesResource(int32_t id) override
+    {
+        int32_t exists = 0;
+        return !RExists(File(), MakeQuadChar("XMPL"), id, &exists) && exists;
+    }
+
+    MgErr Close(Gexon* unit) override;
+    void Clear() override { m_files.Clear(); }
+    bool HasValidResourceFile() override { return File() > 0; }
+    void DisallowLoadingConglomerate() override
+    {
+        LoadInstrumentSource::DisallowLoadingConglomerate();
+        m_files.DisallowLoadingConglomerate();
+    }
+
+    int32_t GetRFForHeap() override { return File(); }
+    KQRF* GetKQRFForHeap() override { return &m_files; }
+    int32_t GetRFForObj() override { return GetRFForHeap(); }
+    int32_t GetRFForResource(_ResourceType, int32_t) override { return File(); }
+    RFReader* GetRFReader() override
+    {
+        if (!m_reader)
+            m_reader.reset(new RFReader(File()));
+        return m_reader.get();
+    }
+    MgErr GetModDate(uint32_t* date, int32_t* readOnly) override { return RGetModDate(nullptr, m_files.GetFileRF(), date, readOnly); }
+    ConstPath GetSourcePath() override { return nullptr; }
+
+protected:
+    int32_t File() const { return m_files.GetRF(); }
+
+    MgErr AttachOrClose(int32_t refnum)
+    {
+        const int32_t file = refnum;
+        const MgErr err = m_files.Attach(&refnum, 0, nullptr);
+        if (err)
+            RCloseFile(file);
+        return err;
+    }
+
+    KQRF m_files;
+    std::unique_ptr<RFReader> m_reader;
+};
+
+class MemorySourceImpl final : public LoadInstrumentSourceImpl {
+public:
+    MgErr OpenHandle(UHandle handle)
+    {
+        int32_t refnum = 0;
+        if (const MgErr err = ROpenMemFile(handle, kFMReadOnly, &refnum, nullptr, nullptr))
+            return err;
+        return AttachOrClose(refnum);
+    }
+    void Take(KQRF* files) { m_files = std::move(*files); }
+};
+
+class SingleFileSourceImpl final : public LoadInstrumentSourceImpl {
+public:
+    explicit SingleFileSourceImpl(const PathRef& path) : m_path(path) {}
+    MgErr Open(int32_t refnum, const LinkIdentity& identity)
+    {
+        return refnum ? m_files.Attach(&refnum, 0, nullptr) : m_files.OpenPath(&m_path, nullptr, nullptr, &identity);
+    }
+    ConstPath GetSourcePath() override { return &m_path; }
+
+private:
+    PathRef m_path;
+};
+
+}  // namespace
+
+MgErr LoadInstrumentSourceImpl::CheckVersion(int32_t id, int32_t* verdict, uint32_t* version)
+{
+    int32_t isCurrent = 0;
+    *verdict = GetKQFileVersion(id, File(), version);
+    if (!*verdict)
+        *verdict = CheckVersionWord(*version, &isCurrent);
+    return kNoErr;
+}
+
+MgErr LoadInstrumentSourceImpl::GetJQEditorVersion(uint32_t* version)
+{
+    int32_t verdict = 0;
+    uint32_t apiVersion = 0;
+    const MgErr err = CheckVersion(0, &verdict, &apiVersion);
+    return err ? err : GetJQEditorVersionGivenJQAPIVersion(apiVersion, version);
+}
+
+MgErr LoadInstrumentSourceImpl::GetJQEditorVersionGivenJQAPIVersion(uint32_t apiVersion, uint32_t* version)
+{
+    constexpr uint32_t kFirstWithEditorVersion = 0x09006094;
+    if (VersionShouldMutate(apiVersion, kFirstWithEditorVersion))
+        return *version = apiVersion, kNoErr;
+    if (ReadEditorVersionResource(File(), 4, version))
+        return kLoadNoUnit;
+    if (*version >= apiVersion)
+        return kNoErr;
+    DBG_REPORT(kDWarn, "Editor version less than API version? " << DbgFmtHex(*version) << ", " << DbgFmtHex(apiVersion));
+    return kLoadNoUnit;
+}
+
+MgErr LoadInstrumentSourceImpl::Close(Gexon* unit)
+{
+    const MgErr err = m_files.Close();
+    if (unit)
+        unit->ClearLoadSource();
+    delete this;
+    return err;
+}
+
+// Opens a new source, and stores it when that worked.
+template <class Source, class Open, class... Arguments>
+static MgErr MakeSource(LoadInstrumentSource** source, bool allowConglomerate, Open open, const Arguments&... arguments)
+{
+    return CodeOf([&]() -> MgErr {
+        Source* const made = new Source(arguments...);
+        if (!allowConglomerate)
+            made->DisallowLoadingConglomerate();
+        const MgErr err = open(made);
+        if (err)
+            made->Close(nullptr);
+        else
+            *source = made;
+        return err;
+    });
+}
+
+MgErr OpenKQSourceFromHandle(LoadInstrumentSource** source, UHandle handle, bool copyHandle, bool allowConglomerate)
+{
+    UHandle copy = handle;
+    if (copyHandle) {
+        copy = nullptr;
+        if (const MgErr err = DSCopyBlockToHandle(&copy, *handle, DSGetHandleSize(handle)))
+            return err;
+    }
+    return MakeSource<MemorySourceImpl>(source, allowConglomerate, [&](MemorySourceImpl* made) { return made->OpenHandle(copy); });
+}
+
+MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* files)
+{
+    if (!files)
+        return kArgErr;
+    return MakeSource<MemorySourceImpl>(source, true, [&](MemorySourceImpl* made) { return made->Take(files), kNoErr; });
+}
+
+MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, int32_t refnum, bool allowConglomerate)
+{
+    const PathRef path(*identity.GetRawPath());
+    return MakeSource<SingleFileSourceImpl>(
+        source, allowConglomerate, [&](SingleFileSourceImpl* made) { return made->Open(refnum, identity); }, path);
+}
+
+MgErr OpenKQFileSourceAtPath(LoadInstrumentSource** source, const LinkIdentity& identity, bool allowConglomerate)
+{
+    return OpenKQFileSource(source, identity, 0, allowConglomerate);
+}
+
+// The libraries around a unit, as its file lists them; none when it doesn't.
+static QualifiedName ReadLibraryNames(int32_t resFile, JQContext* context)
+{
+    QualifiedName name;
+    UHandle data = nullptr;
+    if (RGet(resFile, MakeQuadChar("LIBN"), 0, &data))
+        return name;
+    MemInputBuf buffer(*data, DSGetHandleSize(data));
+    JQDataOptions options(nullptr, context, kKQFileVersion, true, false);
+    JQDataReader reader(&options, &buffer, GetNonSwappingEndianizer(), 0);
+    if (name.UnFlatten(&reader))
+        name = QualifiedName();
+    return name;
+}
+
+Gexon* QualifyKQIdentityFromResFile(int32_t resFile, LinkIdentity* identity)
+{
+    QualifiedName name = ReadLibraryNames(resFile, identity->GetContext());
+    OrThrow(name.InsertPart(identity->FileName(), kListEnd));
+    OrThrow(identity->SetName(name));
+    return FindKQByIdentity(*identity);
+}
+
+MgErr GetKQQualifiedNameFromFile(ConstPath path, LStrHandle* text)
+{
+    return CodeOf([&]() -> MgErr {
+        KQRF files;
+        if (const MgErr err = files.OpenPath(path, nullptr, nullptr, nullptr))
+            return err;
+        QualifiedName name = ReadLibraryNames(files.GetRF(), nullptr);
+        uint8_t last[256];
+        std::string whole;
+        OrThrow(FNamePtr(path, last));
+        OrThrow(name.InsertPart(StdStringFromPStr(last), kListEnd));
+        OrThrow(name.ToString(whole));
+        return ConvertStdStringToLStr(whole, text);
+    });
+}

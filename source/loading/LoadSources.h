@@ -1,0 +1,19 @@
+// Makes the sources that units are loaded from. Each answers an error, or stores a source that its receiver closes.
+#pragma once
+#include "loading/LoadInstrumentSource.h"
+
+class KQRF;
+
+// Over a handle that holds a whole resource file: a copy of it, or itself. Without a copy the source has the handle from
+// now on; after an error it is the caller's again.
+[[nodiscard]] MgErr OpenKQSourceFromHandle(LoadInstrumentSource** source, UHandle handle, bool copyHandle, bool allowConglomerate);
+// Takes the files over. kArgErr: null.
+[[nodiscard]] MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* files);
+// The identity's file; refnum, unless it is 0, is that file already open, and the source's after success.
+[[nodiscard]] MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, int32_t refnum, bool allowConglomerate);
+[[nodiscard]] MgErr OpenKQFileSourceAtPath(LoadInstrumentSource** source, const LinkIdentity& identity, bool allowConglomerate);
+
+// Completes the identity's name by the libraries that the file lists; the unit of that name, if it is loaded.
+Gexon* QualifyKQIdentityFromResFile(int32_t resFile, LinkIdentity* identity);
+// Replaces the text by the whole name of the unit in that file.
+[[nodiscard]] MgErr GetKQQualifiedNameFromFile(ConstPath path, LStrHandle* name);

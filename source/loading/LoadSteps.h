@@ -1,0 +1,34 @@
+// The steps that make a unit from what its file holds, in the order in which LoadInstrument takes them. Each works on
+// what those before it filled. Main thread.
+#pragma once
+#include "linker/graph/LoadState.h"
+#include "loading/LoadError.h"
+#include "loading/LoadInstrumentSource.h"
+#include "units/Gexon.h"
+
+// -- The unit itself (LoadHeader.cpp)
+
+// The unit stays in *unit also when a later part of the step fails. *version is the file's.
+[[nodiscard]] LoadError CreateKQFromHeader(LoadInstrumentSource* source, int32_t resID, Gexon** unit, const LinkIdentity& identity,
+                                           LoadStateFlags flags, uint32_t* version);
+// Some options are for this unit only, and are cleared for those that come along.
+[[nodiscard]] LoadError InitKQFromLoadOptions(Gexon* unit, LoadStateFlags* flags, const LinkIdentity& identity, LoadInstrumentSource* source);
+void FixUpKQFlags(Gexon* unit, LoadStateFlags flags);
+[[nodiscard]] LoadError FinishKQLoad(Gexon* unit, LoadInstrumentSource* source);
+
+// -- Its data and its code (LoadData.cpp)
+
+// The types are those that the file's places refer to; null: the unit's own. headerRepaired: the code was compiled for
+// another header, and must not be read.
+[[nodiscard]] LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resID, TMTypeList* types, int32_t* headerRepaired);
+[[nodiscard]] LoadError LoadCodeBlock(Gexon* unit, LoadInstrumentSource* source, int32_t resID, LoadStateFlags flags, bool skipReading);
+bool KQLoadStateIs(const Gexon* unit, QuadChar platform);  // its code is there, and for that platform
+
+// -- What it refers to (LoadRefs.cpp)
+
+[[nodiscard]] MgErr LoadKQRefs(Gexon* unit, LoadState* load);
+void MarkBadKQRefs(Gexon* unit, LinkObj* object, QuadChar refType);
+void RecheckKQBaseRefs(Gexon* unit, bool quiet);  // later, when a reference was bound
+
+// Says on the debug stream, and to the log, what could not be loaded and why. The unit may be null.
+void ReportLoadFailure(const Gexon* unit, const LinkIdentity& identity, LoadError error);

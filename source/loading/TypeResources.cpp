@@ -1,0 +1,63 @@
+#include "loading/TypeResources.h"
+#include "core/DebugStream.h"
+#include "loading/LoadInstrumentSource.h"
+#include "types/core/saved/TDFlatten.h"
+#include "types/core/variants/JQDataOptions.h"
+#include <algorithm>
+
+// Files up to kLastOldTDVersion have other names for these resources.
+static QuadChar OldTypeOf(QuadChar type)
+{
+    static constexpr std::pair<QuadChar, QuadChar> kOldTypes[] = {
+        {MakeQuadChar("CONP"), MakeQuadChar("CPTM")},
+        {MakeQuadChar("CPC2"), MakeQuadChar("CPCT")},
+        {MakeQuadChar("CPD2"), MakeQuadChar("CPDI")},
+        {MakeQuadChar("FPTD"), MakeQuadChar("FPTD")},
+    };
+    for (const auto& [current, old] : kOldTypes)
+        if (type == current)
+            return old;
+    DBG_REPORT(kDWarn, "don't know the old restype for " << DbgFmtQuadChar(type));
+    return type;
+}
+
+// The last version whose files have the old names. The data form changed a little later.
+constexpr uint32_t kLastOldNamesVersion = 0x08002170;
+
+template <class Get> static MgErr ReadType(const JQDataOptions& options, TDR* td, QuadChar type, Get get)
+{
+    if (!td)
+        return kArgErr;
+    UHandle data = nullptr;
+    if (const MgErr err = get(options.version <= kLastOldNamesVersion ? OldTypeOf(type) : type, &data))
+        return err;
+    return UnFlattenOneType(options, data, td, nullptr);
+}
+
+MgErr ReadTypeResourceFromFile(const JQDataOptions& options, TDR* td, int32_t resFile, QuadChar type, int32_t id)
+{
+    return ReadType(options, td, type, [&](QuadChar stored, UHandle* data) { return RGet(resFile, stored, id, data); });
+}
+
+MgErr ReadTypeResourceFromSource(const JQDataOptions& options, TDR* td, LoadInstrumentSource* source, QuadChar type, int32_t id)
+{
+    return ReadType(options, td, type, [&](QuadChar stored, UHandle* data) { return source->GetHandle(stored, id, data); });
+}
+
+bool HeapResourceExists(int32_t resFile, QuadChar type, int32_t id)
+{
+    int32_t exists = 0;
+    if (type == MakeQuadChar("FPHP"))
+        RExists(resFile, type, id, &exists);
+    else
+        DBG_REPORT(kDWarn, "Unknown heap res type " << DbgFmtQuadChar(type));
+    return exists;
+}
+
+bool IsAcceptableFileType(QuadChar fileType, QuadChar wanted, bool allowTemplates)
+{
+    static constexpr QuadChar kUnits[] = {MakeQuadChar("JQIN"), MakeQuadChar("JQCC"), MakeQuadChar("JQLD")};
+    static constexpr QuadChar kTemplates[] = {MakeQuadChar("sKQN"), MakeQuadChar("sQCC")};
+    const auto isOneOf = [&](const auto& types) { return std::find(std::begin(types), std::end(types), fileType) != std::end(types); };
+    return fileType == wanted || (wanted == kAnyKQFileType && (isOneOf(kUnits) || (allowTemplates && isOneOf(kTemplates))));
+}
