@@ -218,7 +218,7 @@ public:
     GenericList<Gexon*> m_callees;
     Gexon* m_nextInTestSet = nullptr;
     Gexon* m_previousInTestSet = nullptr;
-    uint32_t m_testSetStamp = 0;           // these two are of TestSet.cpp
+    uint64_t m_testSetPlace = 0;           // these two are of TestSet.cpp
     uint32_t m_testSetInsertion = 0;
     Gexon* m_nextProbeUnit = nullptr;      // of those that the header of a probed unit lists
     LinkObj* m_linkObj = nullptr;          // a KQLinkObj

@@ -97,7 +97,7 @@ MgErr InitMinimalDataSpace(Gexon* unit)
 {
     return CodeOf([&] {
         auto map = std::make_unique<DSTM>();
-        OrThrow(map->AddEntry(TypeMapEntry(TDWAlignedBlock(sizeof(DSHeader), 4, nullptr), 0)));
+        OrThrow(map->AddEntry(TypeMapEntry(TDWAlignedBlock(sizeof(DSHeader), 4, nullptr).CheckIn(), 0)));
         MgErr err = kNoErr;
         DataSpace* const dataSpace = DataSpaceCreate(&err, unit, kDataSpaceAlignment, 0, map.get());
         OrThrow(err);
@@ -163,7 +163,8 @@ void FreeDataSpaceObject(DataSpace* dataSpace)
     Component<IAppServerExec>::Get().ForgetDSInKQRefList(dataSpace);
     if (header->panelActivity)
         DeallocOccur(uint32_t(std::exchange(header->panelActivity, 0)));
-    if (header->procs)
+    const bool ownsProcs = unit->Kind() != kPxCallerKQ && unit->Kind() != kPxCalleeKQ && !(unit->m_persistFlags2 & kKQRemotePanel);
+    if (header->procs && ownsProcs)
         CodeDisposeCodePtrs(header);
     if (dataSpace == unit->m_execution.dataBlock) {
         if (header->nextClone)

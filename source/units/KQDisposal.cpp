@@ -12,6 +12,7 @@
 #include "units/KQKinds.h"
 #include "units/LinkIdentityBreadCrumb.h"
 #include "units/TestSet.h"
+#include "units/TestSetCleanup.h"
 
 constexpr KQFlags6 kIgnoresClose{0x4}, kBeingDisposedOf{0x10}, kPurgeRequested{0x40000};
 constexpr KQFlags3 kDisposedWithLinkObj{0x80}, kNeverPurgeable{0x1000};
@@ -214,6 +215,23 @@ static void DisposeDataSpaceOf(Gexon* unit)
     Component<IAppServerExec>::Get().UpdateKQRefsTargetDS(unit->GetOriginal(), nullptr);
 }
 
+void RTCleanupCloseKQ(Gexon* unit)
+{
+    unit->MarkAndPurge(0, 0);
+    PurgeTestSet_DEPRECATED(nullptr);
+}
+
+// The linker unbinds calls one by one, but units that were made without it call each other, too.
+static void LeaveNeighbours(Gexon* unit)
+{
+    for (int32_t i = 0; i < unit->m_callees.Count(); i++)
+        if (Gexon* callee = unit->m_callees.At(i))
+            callee->RemoveCaller(unit);
+    for (int32_t i = 0; i < unit->m_callers.Count(); i++)
+        if (Gexon* caller = unit->m_callers.At(i))
+            caller->RemoveCallee(unit);
+}
+
 static int32_t EventSpeaksOfKQ(const int32_t* event, void* unit) { return PurgeKQEvents(event, static_cast<Gexon*>(unit)); }
 
 void DisposeKQCore(Gexon* unit, bool removeLinkObj)
@@ -239,6 +257,7 @@ void DisposeKQCore(Gexon* unit, bool removeLinkObj)
     if (unit->IsClone())
         unit->CloneKQUninit();
     RemoveKQFromTestSet(unit);
+    LeaveNeighbours(unit);
     unit->m_auxiliary.Reset();
     // What a clone shares it has let go of.
     if (AlignedBlock* const code = std::exchange(unit->m_execution.codeBlock, nullptr); code && unit->Kind() != kPxCallerKQ && unit->Kind() != kPxCalleeKQ)

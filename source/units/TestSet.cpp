@@ -2,6 +2,7 @@
 #include "context/ContextIterators.h"
 #include "context/JQContext.h"
 #include "exec/dataspace/DataSpace.h"
+#include <algorithm>
 
 static bool IsLinked(const Gexon* unit)
 {
@@ -9,30 +10,35 @@ static bool IsLinked(const Gexon* unit)
     return unit->m_nextInTestSet || unit->m_previousInTestSet || unit == context->FirstKQ() || unit == context->LastKQ();
 }
 
-// Marks units, so that a walk over the set knows them at once.
-static uint32_t NewStamp()
+// Places grow along the set, with room between neighbours, so that it need not be walked to compare two of them.
+constexpr uint64_t kRoom = uint64_t(1) << 32;
+
+static void Renumber(JQContext* context)
 {
-    static uint32_t stamp = 0;
-    return ++stamp ? stamp : ++stamp;
+    uint64_t place = 0;
+    for (Gexon* member = context->FirstKQ(); member; member = member->m_nextInTestSet)
+        member->m_testSetPlace = place += kRoom;
+}
+
+static void TakePlace(Gexon* unit)
+{
+    const Gexon* const previous = unit->m_previousInTestSet;
+    const Gexon* const next = unit->m_nextInTestSet;
+    const uint64_t low = previous ? previous->m_testSetPlace : 0;
+    const uint64_t high = next ? next->m_testSetPlace : low + 2 * kRoom;
+    unit->m_testSetPlace = low + (high - low) / 2;
+    if (unit->m_testSetPlace == low)
+        Renumber(unit->GetContext());
 }
 
 static Gexon* LastCalleeInSet(Gexon* unit)
 {
-    const uint32_t stamp = NewStamp();
-    int32_t missing = 0;
+    Gexon* last = nullptr;
     for (int32_t i = 0; i < unit->m_callees.Count(); i++) {
         Gexon* callee = unit->m_callees.At(i);
-        if (!callee || callee->m_testSetStamp == stamp || callee->GetContext() != unit->GetContext() || !IsLinked(callee))
-            continue;
-        callee->m_testSetStamp = stamp;
-        missing++;
-    }
-    Gexon* last = nullptr;
-    for (Gexon* member = unit->GetContext()->FirstKQ(); member && missing > 0; member = member->m_nextInTestSet) {
-        if (member->m_testSetStamp != stamp)
-            continue;
-        last = member;
-        missing--;
+        if (callee && callee->GetContext() == unit->GetContext() && IsLinked(callee) &&
+            (!last || callee->m_testSetPlace > last->m_testSetPlace))
+            last = callee;
     }
     return last;
 }
@@ -48,18 +54,18 @@ static void LinkBehind(Gexon* unit, Gexon* member)  // null: in front of all
     if (next)
         next->m_previousInTestSet = unit;
     context->SetKQEnds(member ? context->FirstKQ() : unit, next ? context->LastKQ() : unit);
+    TakePlace(unit);
 }
 
-static std::vector<Gexon*> CallersBefore(Gexon* unit)
+static std::vector<Gexon*> CallersBefore(Gexon* unit)  // the nearest first
 {
-    const uint32_t stamp = NewStamp();
-    for (int32_t i = 0; i < unit->m_callers.Count(); i++)
-        if (Gexon* caller = unit->m_callers.At(i))
-            caller->m_testSetStamp = stamp;
     std::vector<Gexon*> callers;
-    for (Gexon* member = unit->m_previousInTestSet; member; member = member->m_previousInTestSet)
-        if (member->m_testSetStamp == stamp)
-            callers.push_back(member);
+    for (int32_t i = 0; i < unit->m_callers.Count(); i++) {
+        Gexon* caller = unit->m_callers.At(i);
+        if (caller && caller->GetContext() == unit->GetContext() && IsLinked(caller) && caller->m_testSetPlace < unit->m_testSetPlace)
+            callers.push_back(caller);
+    }
+    std::sort(callers.begin(), callers.end(), [](auto* a, auto* b) { return a->m_testSetPlace > b->m_testSetPlace; });
     return callers;
 }
 
@@ -89,7 +95,8 @@ void AddKQToTestSet(Gexon* unit)
         DBG_REPORT(kDWarnInternal, unit << " already on TestSet");
         return;
     }
-    Insert(unit, NewStamp());
+    static uint32_t insertions = 0;
+    Insert(unit, ++insertions);
 }
 
 bool RemoveKQFromTestSet(Gexon* unit)
