@@ -1,4 +1,5 @@
-// A data space of clumps without a unit around it: the head, the clumps' elements, then data that their code knows.
+// A data space of clumps without a unit around it: the head, the clumps' elements, then data that their code finds
+// in the head's variableStore.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESystem.h"
@@ -13,6 +14,7 @@ template <class Data, uint32_t count> struct ClumpSpace {
         header.entry.system = GetESystem(systemIndex);
         header.clumpCount = count;
         header.clumps = clumps;
+        header.variableStore = &data;
         for (uint32_t i = 0; i < count; i++) {
             clumps[i].dataSpace = &header;
             clumps[i].index = kQEFirstClump + i;

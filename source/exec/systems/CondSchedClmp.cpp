@@ -5,13 +5,11 @@
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecThreadLoop.h"
 
-static bool HasAllInputs(QElement* element)
+// Whether that was the last one.
+[[gnu::noinline]] static bool CountInput(QElement* element)
 {
     std::atomic_ref<int32_t> missing(element->shortCount);
-    const int32_t count = missing.load(std::memory_order_relaxed);
-    if (count == 1) [[likely]]
-        return true;
-    if (count == 0) {
+    if (missing.load(std::memory_order_relaxed) == 0) {
         DBG_REPORT(kDWarn, "zero shortCount!! in CondSchedClmp()");
         return true;
     }
@@ -54,7 +52,8 @@ int32_t CondSchedClmp(QElement* element, int32_t systemClass, int32_t enqueue, i
     EContext* context = (caller ? caller : element)->context;
     if (observe)
         TellObservers(&IExecutionObserver::SuspendExecutionAndSync, context, caller);
-    if (!HasAllInputs(element))
+    // A count of 1 stays: the clump is ready as it is.
+    if (std::atomic_ref(element->shortCount).load(std::memory_order_relaxed) != 1 && !CountInput(element))
         return kClumpNotMine;
     std::atomic_thread_fence(std::memory_order_acquire);  // the inputs that others have brought
     if (!enqueue)

@@ -47,7 +47,11 @@ struct alignas(64) EContext {
     bool isIdle = false;
     bool ownsThread = false;             // the execution system created or registered it
 
-    ~EContext() { ThEventDestroy(event); }
+    ~EContext()
+    {
+        if (event)
+            ThEventDestroy(event);
+    }
     bool OnUISystem() const { return index == 0; }
     // Makes the thread look at what the caller has just changed, at its next yield point at the latest.
     void Interrupt()

@@ -21,7 +21,7 @@ public:
     ThreadLoop(EContext* context, int32_t wait);
     ~ThreadLoop();
     QElement* Start(QElement* element);        // prepares its run, or that of the next one; null: the loop ends
-    QElement* Continue(void* resumePoint);     // what runs after the clump that has just returned
+    [[gnu::noinline]] QElement* Continue(void* resumePoint);  // what runs after the clump that has just returned
     QElement* TakeReady();
 
 private:

@@ -2,8 +2,8 @@
 #include "exec/CompiledCode.h"
 #include "exec/dataspace/DSHeader.h"
 
-struct Data { volatile int steps, ended; volatile int order[8]; };
-#define DATA ((struct Data*)(gDataSpace->clumps + gDataSpace->clumpCount))
+struct Data { volatile int steps, ended, last; unsigned handler; volatile int order[8]; };
+#define DATA ((struct Data*)gDataSpace->variableStore)
 
 int RT_ROUTINE(98, 0)(struct QElement*, int, int, int, struct QElement*);
 #define CondSchedClmp RT_ROUTINE(98, 0)
@@ -38,4 +38,24 @@ ResumePoint ScheduleTwo(struct QElement* element)
     CondSchedClmp(element + 1, -1, 1, 0, element);
     CondSchedClmp(element + 2, -1, 1, 0, element);
     return Note(element);
+}
+
+/* Goes on when its occurrence is set: the engine queues it then. */
+int RT_ROUTINE(98, 1)(unsigned, int, int, struct QElement*);
+ResumePoint WaitForOccurrence(struct QElement* element)
+{
+    element->resumePoint = Note;
+    RT_ROUTINE(98, 1)(DATA->handler, 0, -1, element);
+    return 0;
+}
+
+/* Two clumps make each other ready until all steps are done. */
+ResumePoint Chain(struct QElement* element)
+{
+    int step = ++DATA->steps;
+    if (step >= DATA->last)
+        DATA->ended = 1;
+    else
+        CondSchedClmp(element->index == 4 ? element + 1 : element - 1, -1, 1, 1, element);
+    return 0;
 }

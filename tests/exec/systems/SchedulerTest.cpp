@@ -1,14 +1,21 @@
+#include "exec/systems/BackgroundExec.h"
+#include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecThreadLoop.h"
 #include "gencode/CallbackModule.h"
 #include "support/ClumpSpace.h"
+#include "support/DebugLines.h"
+#include "support/EngineThread.h"
 #include "support/LoadedCode.h"
 #include "support/RunningExec.h"
+#include <algorithm>
+#include <deque>
+#include <optional>
 
 namespace {
 
-const RTRoutine kRoutines[] = {AsRTRoutine(CondSchedClmp)};
+const RTRoutine kRoutines[] = {AsRTRoutine(CondSchedClmp), AsRTRoutine(OnOccurrenceWithTimeoutForExec)};
 
-class SchedulerCallbacks : public gencode::CallbackModule_T<SchedulerCallbacks, 98, 1> {
+class SchedulerCallbacks : public gencode::CallbackModule_T<SchedulerCallbacks, 98, 2> {
 public:
     using CallbackModule_T::CallbackModule_T;
     static constexpr const char* M_name = "SchedulerCallbacks";
@@ -21,16 +28,30 @@ CodeBlock SchedulingCode()
     return CodeBlock::Load(CODE_BLOCKS "/scheduling.code");
 }
 
-struct Data { volatile int steps, ended; volatile int order[8]; };
+struct Data { volatile int steps, ended, last; unsigned handler; volatile int order[8]; };
 
 class Scheduler : public testing::Test {
 protected:
-    Scheduler() : m_code(SchedulingCode()) { EXPECT_EQ(m_code.Patch(), 0); }
+    explicit Scheduler(const char* settings = "token139=2\n") : m_code(SchedulingCode()), m_exec(std::in_place, settings)
+    {
+        EXPECT_EQ(m_code.Patch(), 0);
+        EXPECT_EQ(StartESystemThreads(kStandardNormalSystem), kNoErr);
+    }
+    void* Code(const char* routine) const { return m_code.Routine(routine); }
+    template <class Space> void SetAll(Space& space, const char* routine) const
+    {
+        for (QElement& clump : space.clumps)
+            clump.resumePoint = Code(routine);
+    }
 
-    template <class Space> void Set(Space& space, int32_t clump, const char* routine) { space.clumps[clump].resumePoint = m_code.Routine(routine); }
+    void Stop() { m_exec.reset(); }  // before data spaces go whose clumps never end
 
     LoadedCode m_code;
-    RunningExec m_exec;
+    std::optional<RunningExec> m_exec;
+};
+
+struct OneThread : Scheduler {
+    OneThread() : Scheduler("token139=1\n") {}
 };
 
 template <class Done> void WaitUntil(Done done)
@@ -44,11 +65,177 @@ template <class Done> void WaitUntil(Done done)
 TEST_F(Scheduler, ResumesAClumpWhereItAskedToBe)
 {
     ClumpSpace<Data, 1> space;
-    Set(space, 0, "ThreeSteps");
-    ASSERT_EQ(StartESystemThreads(2), kNoErr);
+    SetAll(space, "ThreeSteps");
     EnQRunQ(&space.clumps[0]);
     WaitUntil([&] { return space.data.ended; });
     EXPECT_EQ(space.data.steps, 3);
     WaitForDataSpaceIdle(&space.header);
-    EXPECT_EQ(space.clumps[0].context->index, 2);
+    EXPECT_EQ(space.clumps[0].context->index, kStandardNormalSystem);
 }
+
+TEST_F(OneThread, RunsWhatAClumpMadeReadyAfterIt)
+{
+    ClumpSpace<Data, 3> space;
+    SetAll(space, "Note");
+    space.clumps[0].resumePoint = Code("ScheduleTwo");
+    EnQRunQ(&space.clumps[0]);
+    WaitUntil([&] { return space.data.steps == 3; });
+    EXPECT_EQ(std::vector<int>(space.data.order, space.data.order + 3), (std::vector{0, 1, 2}));
+}
+
+TEST_F(Scheduler, AClumpStartsWithItsLastInput)
+{
+    struct { int32_t count, enqueue, slice, result, left; bool queued; } cases[] = {
+        {3, 1, 1, kClumpNotMine, 2, false}, {2, 0, 1, kClumpNotMine, 1, false},   {1, 0, 1, kRunClumpInline, 1, false},
+        {1, 0, 0, kRunClumpAndYield, 1, false}, {1, 1, 1, kClumpNotMine, 1, true}, {0, 0, 1, kRunClumpInline, 0, false},
+    };
+    DebugLines lines;
+    for (const auto& c : cases) {
+        PrEQ system;
+        EContext context;
+        context.system = &system;
+        context.slice = c.slice;
+        ClumpSpace<Data, 2> space;
+        space.header.entry.system = &system;
+        space.clumps[0].context = &context;
+        space.clumps[1].shortCount = c.count;
+        EXPECT_EQ(CondSchedClmp(&space.clumps[1], -1, c.enqueue, 1, &space.clumps[0]), c.result);
+        EXPECT_EQ(space.clumps[1].shortCount, c.left);
+        EXPECT_EQ(DeqUnprotected(&system.queue) != nullptr, c.queued);
+        EXPECT_EQ(context.running, c.result == kClumpNotMine ? nullptr : &space.clumps[1]);
+    }
+    EXPECT_EQ(lines.Take(), (std::vector{DebugLine{kDWarn, "zero shortCount!! in CondSchedClmp()"}}));
+}
+
+// Each gets its share of one thread, whoever was first. The ticker's work is done here, and faster.
+TEST_F(OneThread, EndlessClumpsTakeTurns)
+{
+    std::deque<ClumpSpace<Data, 1>> spaces(5);
+    for (auto& space : spaces) {
+        SetAll(space, "Endless");
+        EnQRunQ(&space.clumps[0]);
+    }
+    WaitUntil([&] { return ExecBreakOutRoutine(), std::ranges::all_of(spaces, [](auto& space) { return space.data.steps > 1000; }); });
+    Stop();
+}
+
+TEST_F(OneThread, AHigherPriorityGetsInAndALowerOneWaits)
+{
+    ClumpSpace<Data, 1> endless, higher(kStandardNormalSystem, 2), lower(kStandardNormalSystem, 0);
+    SetAll(endless, "Endless");
+    SetAll(higher, "ThreeSteps");
+    SetAll(lower, "ThreeSteps");
+    EnQRunQ(&endless.clumps[0]);
+    EnQRunQ(&lower.clumps[0]);
+    EnQRunQ(&higher.clumps[0]);
+    WaitUntil([&] { return ExecBreakOutRoutine(), higher.data.ended; });
+    EXPECT_EQ(lower.data.steps, 0);
+    WaitUntil([&] {
+        endless.clumps[0].lowestOnce = 1;
+        ExecBreakOutRoutine();
+        return lower.data.ended;
+    });
+    Stop();
+}
+
+// Threads that run out of work and others that bring it meet here all the time.
+TEST_F(Scheduler, LosesNoClumpOnTheWayFromThreadToThread)
+{
+    std::deque<ClumpSpace<Data, 2>> spaces(6);
+    for (int round = 0; round < 40; round++) {
+        for (auto& space : spaces) {
+            SetAll(space, "Chain");
+            space.data.steps = 0;
+            space.data.ended = 0;
+            space.data.last = 1 + round * 20;
+            EnQRunQ(&space.clumps[0]);
+        }
+        for (auto& space : spaces)
+            WaitUntil([&] { return ExecBreakOutRoutine(), space.data.ended; });
+    }
+    for (auto& space : spaces) {
+        WaitForDataSpaceIdle(&space.header);
+        EXPECT_EQ(space.data.steps, space.data.last);
+    }
+}
+
+// With idle threads, and while all of them are busy.
+TEST_F(Scheduler, AnOccurrenceResumesTheClumpThatWaitsForIt)
+{
+    ClumpSpace<Data, 1> busy[2], waiting;
+    for (int32_t round = 0; round < 2; round++) {
+        QElement* element = &waiting.clumps[0];
+        element->resumePoint = Code("WaitForOccurrence");
+        const uint32_t occurrence = AllocOccur();
+        waiting.data.handler = AllocOccurHdlr(occurrence, [](void* waiter) { EnQRunQ(static_cast<QElement*>(waiter)); }, element);
+        EnQRunQ(element);
+        WaitUntil([&] { return element->resumePoint == Code("Note"); });
+        (void)Occur(occurrence);
+        WaitUntil([&] { return ExecBreakOutRoutine(), waiting.data.steps > round; });
+        WaitForDataSpaceIdle(&waiting.header);
+        (void)DeallocOccurHdlr(waiting.data.handler);
+        (void)DeallocOccur(occurrence);
+        for (auto& space : busy) {
+            SetAll(space, "Endless");
+            if (round == 0)
+                EnQRunQ(&space.clumps[0]);
+        }
+        WaitUntil([&] { return busy[0].data.steps && busy[1].data.steps; });
+    }
+    Stop();
+}
+
+TEST_F(Scheduler, TheStartUpThreadRunsItsSystemBetweenEvents)
+{
+    EXPECT_EQ(WBackground(0), 0);
+    ClumpSpace<Data, 1> space(kUISystem), other(kUISystem);
+    SetAll(space, "ThreeSteps");
+    SetAll(other, "ThreeSteps");
+    EnQRunQ(&space.clumps[0]);
+    EXPECT_EQ(BackgroundExecImportant(), 2);
+    EXPECT_EQ(WBackground(0), 0);
+    EXPECT_EQ(space.data.steps, 3);
+
+    // From inside a clump's call only the surroundings get their turn, not that clump.
+    EContext* context = GetCurrentECTX();
+    context->running = context->nested = &space.clumps[0];
+    EnQRunQ(&other.clumps[0]);
+    EXPECT_EQ(WBackground(0), 0);
+    EXPECT_EQ(other.data.steps, 3);
+    EXPECT_EQ(context->running, &space.clumps[0]);
+    context->running = context->nested = nullptr;
+
+    EnQRunQ(&other.clumps[0]);
+    SetInExec(1);
+    EXPECT_EQ(WBackground(0), 0);
+    EXPECT_EQ(other.data.steps, 3);
+    SetInExec(0);
+    EngineThread([] { EXPECT_EQ(WBackground(0), 0); EXPECT_EQ(BackgroundExecImportant(), 0); }).Join();
+    EXPECT_EQ(WBackground(0), 0);
+}
+
+TEST_F(Scheduler, ExtraSystemsRunClumpsAndEnd)
+{
+    const int32_t index = StartNewExtraESystem();
+    ASSERT_TRUE(IsExtraESystem(index));
+    ClumpSpace<Data, 1> space(index);
+    SetAll(space, "Endless");
+    EnqPrRunQ(index, &space.clumps[0]);
+    WaitUntil([&] { return space.data.steps; });
+    EXPECT_EQ(space.clumps[0].context->index, index);
+    EXPECT_EQ(StopExtraESystem(index), 0);
+    EXPECT_EQ(StopExtraESystem(index), 1);
+    EXPECT_EQ(StopExtraESystem(5), 1);
+    EXPECT_EQ(RemESystemRunQ(GetESystem(index), &space.clumps[0]), 1);  // for whoever gets the system next
+}
+
+TEST_F(Scheduler, SystemsThatDoNotExistGetNothing)
+{
+    ClumpSpace<Data, 1> space;
+    DebugLines lines;
+    EnqPrRunQ(26, &space.clumps[0]);
+    EXPECT_EQ(lines.Take(), (std::vector{DebugLine{kDWarn, "bad dsExecSystemIndex in EnqPrRunQ! esIdx:26"}}));
+    EXPECT_EQ(StartESystemThreads(kExtraESystem | 154), kArgErr);
+    EXPECT_EQ(StartESystemThreads(-1), kArgErr);
+}
+

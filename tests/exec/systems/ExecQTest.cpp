@@ -1,0 +1,103 @@
+#include "exec/systems/ExecQ.h"
+#include "support/ClumpSpace.h"
+#include <gtest/gtest.h>
+#include <string>
+
+namespace {
+
+// A queue and elements a, b, ... of the priorities given, each of a data space of its own.
+struct Elements {
+    explicit Elements(const std::string& priorities)
+    {
+        for (char priority : priorities) {
+            spaces.push_back(std::make_unique<Space>());
+            spaces.back()->header.lookupPriority = uint8_t(priority - '0');
+        }
+    }
+    struct Space {
+        Space() { element.dataSpace = &header; }
+        DSHeader header{};
+        QElement element{};
+    };
+    QElement* operator[](size_t i) { return &spaces[i]->element; }
+    char NameOf(const QElement* element) const
+    {
+        for (size_t i = 0; i < spaces.size(); i++)
+            if (element == &spaces[i]->element)
+                return char('a' + i);
+        return '-';
+    }
+    std::string Drain(ExecQ& queue)
+    {
+        std::string order;
+        while (QElement* element = DeqUnprotected(&queue))
+            order += NameOf(element);
+        EXPECT_EQ(queue.count, 0);
+        EXPECT_EQ(queue.top, 0);
+        return order;
+    }
+
+    std::vector<std::unique_ptr<Space>> spaces;
+};
+
+}  // namespace
+
+TEST(ExecQ, ServesTheHighestLevelInTheOrderOfArrival)
+{
+    struct { const char *priorities, *order; } cases[] = {{"202", "acb"}, {"4047", "acdb"}, {"01234", "edcba"}, {"111", "abc"}};
+    for (auto [priorities, order] : cases) {
+        Elements elements(priorities);
+        ExecQ queue;
+        for (size_t i = 0; i < elements.spaces.size(); i++)
+            EnQUnprotected(&queue, elements[i]);
+        EXPECT_EQ(elements.Drain(queue), order) << priorities;
+    }
+}
+
+// The first element yields while the others wait.
+TEST(ExecQ, AYieldGivesWayToEqualsAndHigherOnes)
+{
+    struct { const char* priorities; bool lowestOnce; uint32_t filter; char next; const char* left; } cases[] = {
+        {"10", false, 0, '-', "b"},   {"11", false, 0, 'b', "a"},  {"113", false, 0, 'c', "ba"}, {"10", true, 0, 'b', "a"},
+        {"54", false, 0, '-', "b"},   {"1", false, 0, '-', ""},    {"111", false, 7, 'c', "ba"}, {"110", false, 7, 'a', "bc"},
+    };
+    for (auto& c : cases) {
+        Elements elements(c.priorities);
+        elements.spaces.back()->header.filter = 7;  // the filter takes the last one only
+        elements[0]->lowestOnce = c.lowestOnce;
+        ExecQ queue;
+        for (size_t i = 1; i < elements.spaces.size(); i++)
+            EnQUnprotected(&queue, elements[i]);
+        EXPECT_EQ(elements.NameOf(RequeueAndDeq(&queue, elements[0], c.filter)), c.next) << c.priorities << c.filter;
+        EXPECT_EQ(elements.Drain(queue), c.left) << c.priorities << c.filter;
+        EXPECT_EQ(elements[0]->lowestOnce, 0);
+    }
+}
+
+TEST(ExecQ, RemovesFromAnywhere)
+{
+    for (size_t removed = 0; removed < 3; removed++) {
+        Elements elements("3333");
+        ExecQ queue;
+        for (size_t i = 0; i < 3; i++)
+            EnQUnprotected(&queue, elements[i]);
+        EXPECT_EQ(RemQUnprotected(&queue, elements[3]), 0);
+        EXPECT_EQ(RemQUnprotected(&queue, elements[removed]), 1);
+        EXPECT_EQ(RemQUnprotected(&queue, elements[removed]), 0);
+        EnQUnprotected(&queue, elements[3]);
+        EXPECT_EQ(elements.Drain(queue), std::string("abcd").erase(removed, 1));
+    }
+}
+
+TEST(ExecQ, HasOneToFiveLevels)
+{
+    ExecQ* queue;
+    EXPECT_EQ(CreateExecQ(&queue, 0), kArgErr);
+    EXPECT_EQ(CreateExecQ(&queue, 6), kArgErr);
+    ASSERT_EQ(CreateExecQ(&queue, 1), kNoErr);
+    Elements elements("04");
+    EnQUnprotected(queue, elements[0]);
+    EnQUnprotected(queue, elements[1]);
+    EXPECT_EQ(elements.Drain(*queue), "ab");
+    DisposeExecQ(queue);
+}
