@@ -1,11 +1,8 @@
-// Type maps from outside: out of a unit's file, for a call, and what identifies one.
+// Type maps out of units' files, and what identifies one.
 #pragma once
 #include "core/digests/Digest.h"
 #include "types/core/DSTM.h"
-#include <memory>
 
-class TDRCluster;
-class TDRFunction;
 struct JQDataOptions;
 
 constexpr QuadChar kTypeMapResource = MakeQuadChar("TM80");
@@ -20,10 +17,3 @@ constexpr QuadChar kTypeMapResource = MakeQuadChar("TM80");
 // error, which is returned, the digest is clear and stands for no map.
 [[nodiscard]] MgErr ComputeDSTMDigest(MD5Digest* digest, const DSTM& map, bool withoutTypedefs);
 bool DSTMDigestsMatch(const MD5Digest& a, const MD5Digest& b);  // never for a clear one
-
-// The map for a call of a unit with that connector pane: header, table of parameters, parameters. Null: the parameters
-// cannot be put together. Throws when the map cannot hold them.
-std::unique_ptr<DSTM> CreateCallDSTM(const TDRFunction& connectorPane);
-
-const TDR& GetRepeatedBlockDSHeaderTD();                // the 516 bytes at the start of every data space
-TDRCluster MakeParamTableClusterTD(uint32_t parameters);  // null without memory
