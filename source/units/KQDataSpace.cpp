@@ -2,6 +2,7 @@
 #include "core/JQExcept.h"
 #include "core/signals/Occurrence.h"
 #include "exec/calls/ResetList.h"
+#include "exec/calls/ResetList.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ESystem.h"
@@ -97,7 +98,7 @@ MgErr InitMinimalDataSpace(Gexon* unit)
 {
     return CodeOf([&] {
         auto map = std::make_unique<DSTM>();
-        OrThrow(map->AddEntry(TypeMapEntry(TDWAlignedBlock(sizeof(DSHeader), 4, nullptr), 0)));
+        OrThrow(map->AddEntry(TypeMapEntry(TDWAlignedBlock(sizeof(DSHeader), 4, nullptr).CheckIn(), 0)));
         MgErr err = kNoErr;
         DataSpace* const dataSpace = DataSpaceCreate(&err, unit, kDataSpaceAlignment, 0, map.get());
         OrThrow(err);
@@ -142,6 +143,7 @@ void DisposeDataSpace(DataSpace* dataSpace)
     Gexon* const unit = header->unit;
     Component<IFrontPanelExec>::Get().ProcessUpdateQueue(dataSpace, unit, 0);
     Component<IJQManager>::Get().WPurgeEvents(EventSpeaksOfDataSpace, dataSpace);
+    ResetDSRemove(dataSpace);
     ResetDSRemove(dataSpace);
     WaitForDataSpaceIdle(header);
     CodeDisposeMsg(dataSpace);
