@@ -53,9 +53,9 @@ static uint32_t CurrentFlags(const TDR& td, uint32_t flags, uint32_t version)
 static MgErr UpdateOperateData(TDR& td)
 {
     TDWCluster cluster(td);
-    const MgErr err = cluster.ReplaceEltTDAt(GetDCOOpDataFlagsDiagTD().CloneOrCheckOut(), 0);
+    const MgErr err = cluster.ReplaceEltTDAt(GetDCOOpDataFlagsDiagTD(), 0);
     if (!err)
-        td = cluster;
+        td = cluster.CheckIn();
     return err;
 }
 
@@ -101,7 +101,7 @@ static MgErr AddToDigest(const TypeMapEntry& entry, bool withoutTypedefs, TMType
     if (withoutTypedefs)
         RemoveTypeDefs(td, &td, true, false);
     if (!entry.HasStorage())
-        td = TDWVoidBlock(td, nullptr);
+        td = TDWVoidBlock(td, nullptr).CheckIn();
     words.push_back(entry.GetFlags() & ~kFlagsOfNoInterest);
     return types.AddTD(td.GetTDImpPtr());
 }

@@ -92,10 +92,10 @@ TEST_F(SavedTypeMap, TakesOnlyMapsWithAHeader)
 TEST_F(SavedTypeMap, BringsOldMapsUpToDate)
 {
     const TDW flags = TDWCluster("udf") << TDWUInt32("flg") << TDWUInt32("oRt") << TDWUInt32("eof");
-    const TDR operateData = TDWCluster(nullptr) << flags << TDWFloat64("val") << TDWFloat64("dfd") << TDWFloat64("txd") << TDWFloat64("old")
-                                                << TDWFloat64("ext");
-    const TDR span = TDWCluster(nullptr) << GetiL() << GetiL() << GetiL() << GetLong1DTD();
-    const TDR history = TDWCluster(nullptr) << span << GetiL() << GetiW() << GetiW() << GetuL() << span;
+    const TDR operateData(TDWCluster(nullptr) << flags << TDWFloat64("val") << TDWFloat64("dfd") << TDWFloat64("txd") << TDWFloat64("old")
+                                                << TDWFloat64("ext"));
+    const TDR span(TDWCluster(nullptr) << GetiL() << GetiL() << GetiL() << GetLong1DTD());
+    const TDR history(TDWCluster(nullptr) << span << GetiL() << GetiW() << GetiW() << GetuL() << span);
     ASSERT_TRUE(operateData.IsFPDCOOpData());
     ASSERT_TRUE(history.IsChartHistTD());
     const int32_t words[] = {0, 0, 0, 0};

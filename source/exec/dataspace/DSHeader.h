@@ -218,7 +218,7 @@ struct FPDCOInfoTableEntry {
     uint8_t reservedA;
     uint8_t needsUpdate;             /* the debugger or the panel wants to hear of it */
     uint8_t isConstant;
-    uint8_t isAtomic;                /* 8 bytes, copied under the status mutex */
+    uint8_t isAtomic;                /* 8 bytes, copied under the status lock */
     int32_t dataOffset;              /* the value that the code works on */
     int32_t transferOffset;          /* the value that both sides exchange */
     int32_t opDataOffset;            /* the panel's value */
@@ -244,7 +244,7 @@ struct FPDCOStatus {
     uint8_t hasTransferData;
     uint8_t updatePending;
     uint8_t noticeFlags;
-    struct ThMutexRec* mutex;        /* guards this record and the transfer value */
+    int32_t lock;                    /* of this record and the transfer value: StatusLock */
     uint8_t takenOver;               /* the panel's change has reached the code */
     uint8_t isPanelClient;
     uint8_t reserved;

@@ -4,7 +4,6 @@
 // unit whose tables don't is marked bad, and its data space stays uninitialised.
 #include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
-#include "core/threads/ThMutex.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
@@ -70,13 +69,6 @@ void PrepareQElement(QElement* element, DSHeader* header, uint32_t index)
         element->shortCount = 1;
 }
 
-void DestroyStatusMutexes(DSHeader* header)
-{
-    for (int32_t i = 0; i < header->fpElementCount; i++)
-        if (FPDCOInfoTableEntry* const element = DSFPElement(header, i))
-            ThMutexDestroy(std::exchange(DSFPStatus(header, element)->mutex, nullptr));
-}
-
 MgErr KQInitializer::Initialize()
 {
     if (!HasBlock()) {
@@ -103,10 +95,8 @@ MgErr KQInitializer::Initialize()
         SetCompiledBad(m_header);
         err = kMemErr;
     }
-    if (err) {
-        DestroyStatusMutexes(m_header);
+    if (err)
         return err;
-    }
     m_header->hookFlags = 0;
     DSRecalcNeedsDebugCheck(m_header);
     PrepareQElements();
@@ -311,8 +301,6 @@ MgErr KQInitializer::PrepareElement(FPDCOInfoTableEntry* element)
         status->isPanelClient = 1;
     }
     status->isIndicator = element->isIndicator != 0;
-    if (const MgErr err = ThMutexCreate(&status->mutex, "FPDCO status"))
-        return err;
     const bool reachesValue = PointSlotAtValue(element);
     if (!m_header->isSubroutine || !reachesValue || element->opDataOffset == 0)
         return kNoErr;
@@ -366,7 +354,6 @@ int32_t NormalKQDisposeProc(DSHeader* header)
         if (element && element->valueSlot > 0 && !forOtherCode)
             *DSDatum<void*>(header, element->valueSlot) = nullptr;
     }
-    DestroyStatusMutexes(header);
     Component<IDebuggee>::Get().KQDisposeProcStage(header);
     Component<IProbeRuntime>::Get().DisposeAfterProbeFields(header->owner);
     return 0;

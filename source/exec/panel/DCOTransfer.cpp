@@ -2,9 +2,9 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
-#include "core/threads/ThMutex.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/panel/DCOCopy.h"
+#include "exec/panel/StatusLock.h"
 #include "exec/systems/ExecObserver.h"
 #include "headless/interfaces/IFeedlink.h"
 #include "headless/interfaces/IFrontPanelExec.h"
@@ -104,7 +104,7 @@ private:
     bool m_changed = false;
 };
 
-// Nothing is told under the element's mutex.
+// Nothing is told under the element's lock.
 MgErr TransferWrite::Write(const void* source, int32_t convert)
 {
     if (const MgErr err = WriteLocked(source, convert))
@@ -121,7 +121,7 @@ MgErr TransferWrite::Write(const void* source, int32_t convert)
 MgErr TransferWrite::WriteLocked(const void* source, int32_t convert)
 {
     FPDCOStatus* const status = m_transfer.status;
-    const ThMutexHolder holder(status->mutex);
+    const StatusLock holder(status);
     if (m_mode == kTransferPanel)
         status->updatePending = 0;
     else
@@ -246,7 +246,7 @@ MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, in
     if (!transfer)
         return kNoErr;
     const ObservedAccess access(element, record);
-    const ThMutexHolder holder(transfer.status->mutex);
+    const StatusLock holder(transfer.status);
     if (!TakesValue(transfer.status, mode))
         return kNoErr;
     return CodeOf([&] { return CopyDCOValue(header, transfer.element, transfer.value, destination); });
@@ -260,7 +260,7 @@ MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source,
     const ObservedAccess access(element, record);
     if (!transfer.IsUnwatched())
         return WriteDCOTransferData(header, index, source, kTransferAlways, nullptr, nullptr, 0);
-    const ThMutexHolder holder(transfer.status->mutex);
+    const StatusLock holder(transfer.status);
     std::memcpy(transfer.value, source, transfer.element->flatSize);
     transfer.MarkAll();
     return kNoErr;
@@ -272,7 +272,7 @@ MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, Q
     if (!transfer)
         return kNoErr;
     const ObservedAccess access(element, record);
-    const ThMutexHolder holder(transfer.status->mutex);
+    const StatusLock holder(transfer.status);
     std::memcpy(destination, transfer.value, transfer.element->flatSize);
     return kNoErr;
 }
@@ -285,7 +285,7 @@ MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* sour
     const ObservedAccess access(element, record);
     if (!transfer.IsUnwatched())
         return WriteDCOTransferData(header, index, source, kTransferAlways, nullptr, nullptr, 0);
-    const ThMutexHolder holder(transfer.status->mutex);
+    const StatusLock holder(transfer.status);
     UHandle* const value = reinterpret_cast<UHandle*>(transfer.value);
     uint32_t bytes;
     MgErr err = BytesToCopy(transfer.element, *source, size, &bytes);
@@ -305,7 +305,7 @@ MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* desti
     if (!transfer)
         return kNoErr;
     const ObservedAccess access(element, record);
-    const ThMutexHolder holder(transfer.status->mutex);
+    const StatusLock holder(transfer.status);
     const UHandle value = *reinterpret_cast<UHandle*>(transfer.value);
     uint32_t bytes;
     if (const MgErr err = BytesToCopy(transfer.element, value, size, &bytes))

@@ -17,7 +17,7 @@ static bool RemoveFromElement(TDWSingleContainer& td, bool removeNames, bool voi
     TDW element = td.GetEltTD();
     const bool removed = RemoveTypeDefsInPlace(element, removeNames, voidObjectRefnums);
     if (element)
-        MustSucceed(td.SetEltTD(element));
+        MustSucceed(td.SetEltTD(element.View()));
     return removed;
 }
 
@@ -27,7 +27,7 @@ static bool RemoveFromElements(TDWMultiContainer& td, bool removeNames, bool voi
     for (uint32_t i = 0; i < td.GetNumElts(); i++) {
         TDW element = td.GetEltTD(i);
         removed |= RemoveTypeDefsInPlace(element, removeNames, voidObjectRefnums);
-        MustSucceed(td.ReplaceEltTDAt(element, i));
+        MustSucceed(td.ReplaceEltTDAt(element.View(), i));
     }
     return removed;
 }
@@ -39,7 +39,7 @@ static bool RemoveFromContainedType(TDWContainerRefnum& td, bool removeNames, bo
         return false;
     const bool forget = voidObjectRefnums && !td.IsDataLogRef();
     const bool removed = !forget && RemoveTypeDefsInPlace(contained, removeNames, voidObjectRefnums);
-    MustSucceed(td.SetContainedType(forget ? GetVoidTD() : contained));
+    MustSucceed(td.SetContainedType(forget ? GetVoidTD() : contained.View()));
     return removed;
 }
 
@@ -75,7 +75,7 @@ bool RemoveTypeDefs(const TDR& td, TDR* result, bool removeNames, bool voidObjec
 {
     TDW copy = td.CloneOrCheckOut();
     const bool removed = RemoveTypeDefsInPlace(copy, removeNames, voidObjectRefnums);
-    *result = copy;
+    *result = copy.CheckIn();
     return removed;
 }
 

@@ -27,7 +27,7 @@ TEST(TypeTransforms, RemovesTypedefsWhereverTheyAre)
     const auto row = [](const TDR& td) { return TDRCluster(TDWCluster("row") << GetuB() << td); };
     const auto logged = [](const TDR& td) { return TDRDataLogRefnum(td, nullptr); };
     const auto queue = [](const TDR& td) { return TDRQueueRefnum(td, nullptr); };
-    const auto strict = [](const TDR& td) { return TDRJQObjRefnum(kClassUnit, TDWFunction(nullptr) << td); };
+    const auto strict = [](const TDR& td) { return TDRJQObjRefnum(kClassUnit, (TDWFunction(nullptr) << td).View()); };
     TDWJQObjRefnum withVoid(kClassUnit, GetiL());
     ASSERT_EQ(withVoid.SetContainedType(GetVoidTD()), kNoErr);
     const struct {
@@ -42,7 +42,7 @@ TEST(TypeTransforms, RemovesTypedefsWhereverTheyAre)
         {"records of a file", logged(named), logged(number)},
         {"not what a queue holds", queue(named), queue(named), false},
         {"strict refnums", strict(named), strict(number)},
-        {"strict refnums without their types", strict(named), withVoid, false, false, true},
+        {"strict refnums without their types", strict(named), withVoid.CheckIn(), false, false, true},
         {"none there", row(number), row(number), false},
         {"labels, too", row(named), TDRCluster(TDWCluster(nullptr) << GetuB() << GetiL()), true, true},
     };

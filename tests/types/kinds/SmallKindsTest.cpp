@@ -85,7 +85,7 @@ TEST(SmallKinds, AreEqualToNoOther)
         for (const KindCase& b : kinds) {
             TDW unnamed = b.td.CloneOrCheckOut();
             unnamed.ClearName();
-            EXPECT_EQ(a.td.CmpTD(unnamed, 0) == 0, a.td == b.td) << a.kind << " " << b.kind;
+            EXPECT_EQ(a.td.CmpTD(unnamed.View(), 0) == 0, a.td == b.td) << a.kind << " " << b.kind;
         }
 }
 

@@ -54,7 +54,7 @@ static uint32_t TypedefDifference(int32_t flags)
 {
     if (flags & kCmpTypedefsAsTypes)
         return kDiffType;
-    return flags & kCmpAnyTypedef ? 0u : kDiffTypedef;
+    return flags & kCmpAnyTypedef ? 0u : kDiffSlight;
 }
 
 uint32_t CmpTDImp(const TDImp* tdA, const TDImp* tdB, int32_t flags)

@@ -2,6 +2,7 @@
 // answers 0, false or null, and kFailureErr to what would change data or the descriptor, unless a line
 // here says otherwise.
 #pragma once
+#include "types/core/descriptors/TDCompare.h"
 #include "types/core/descriptors/TDImp.h"
 #include <concepts>
 #include <functional>
@@ -28,10 +29,7 @@ public:
     explicit TDR(const TDImpPtr& td, bool keep = true) : m_td(keep ? td : gNullImpPtr) {}
     TDR(const TDImpPtr& td, bool keep, int) : TDR(td, keep) {}  // for TDROfKind
     static TDR Make(const TDImpPtr& td, bool keep) { return TDR(td, keep); }
-    // A copy of a writable reference is the checked-in equal of its descriptor. To look at a writable
-    // descriptor as it is, pass the TDW itself as a const TDR&.
-    TDR(const TDW& td);
-    TDR& operator=(const TDW& td);
+    explicit TDR(const TDW& td);  // checked in, as by TDW::CheckIn
 
     bool IsValid() const { return m_td.IsValid(); }
     explicit operator bool() const { return IsValid(); }
@@ -113,10 +111,9 @@ protected:
     TDImpPtr m_td;
 };
 
-// To change. Never holds a checked-in descriptor, and belongs to the thread that builds the descriptor.
-// Passed as a const TDR&, it answers every question about the descriptor as it stands; never assign to it
-// through a TDR&.
-class TDW : public TDR {
+// To change. Never holds a checked-in descriptor, and belongs to the thread that builds the descriptor. Whoever
+// takes a TDR gets one of the two below, by name: the shared descriptor or the one under construction.
+class TDW : protected TDR {
 public:
     TDW() = default;
     // Null when keep is false or the descriptor is checked in.
@@ -124,7 +121,29 @@ public:
     TDW(const TDImpPtr& td, bool keep, int) : TDW(td, keep) {}  // for TDWOfKind
     static TDW Make(const TDImpPtr& td, bool keep) { return TDW(td, keep); }
 
-    TDR CheckIn() const;  // the shared equal; GNullTD() for null
+    TDR CheckIn() const;                   // to share: the stored equal; GNullTD() for null
+    TDR View() const { return TDR(m_td); }  // to look, or to store a copy in a container: the descriptor as it stands
+
+    using TDR::IsValid;
+    using TDR::operator bool;
+    using TDR::GetTDImpPtr;
+    using TDR::CloneOrCheckOut;
+    using TDR::Accept;
+    using TDR::GetTypeCode;
+#define TD_ASK(name, ...) using TDR::name;
+    TD_PREDICATES(TD_ASK, TD_ASK, TD_ASK)
+#undef TD_ASK
+    using TDR::HasEnum;
+    using TDR::HasUnits;
+    using TDR::HasName;
+    using TDR::IsTypedef;
+    using TDR::HasMarkBit;
+    using TDR::GetName;
+    using TDR::GetNameAttr;
+    using TDR::GetTypedef;
+    using TDR::GetTypedefAttr;
+    using TDR::SetContextRecursive;
+    friend bool operator==(const TDW& a, const TDW& b) { return a.m_td == b.m_td; }
 
     [[nodiscard]] MgErr SetName(const char* text) { return m_td ? m_td->SetName(text) : kFailureErr; }
     [[nodiscard]] MgErr SetName(ConstPStr text) { return m_td ? m_td->SetName(text) : kFailureErr; }
@@ -144,7 +163,6 @@ public:
 };
 
 inline TDR::TDR(const TDW& td) : TDR(td.CheckIn()) {}
-inline TDR& TDR::operator=(const TDW& td) { return *this = td.CheckIn(); }
 
 // The references of a kind. Each holds a descriptor only if that is of the kind, and adds what the kind
 // offers; parents are as in TDKinds.h:
@@ -166,7 +184,7 @@ public:
     // As they are, without check-in. Null when keep is false or the descriptor is of another kind.
     explicit TDROfKind(const TDImpPtr& td, bool keep = true) : Parent(td, keep && td && std::invoke(kIsKind, *td), 0) {}
     explicit TDROfKind(const TDR& td, bool keep = true) : TDROfKind(td.GetTDImpPtr(), keep) {}
-    explicit TDROfKind(const TDW& td) : TDROfKind(td.CheckIn().GetTDImpPtr()) {}  // checked in
+    explicit TDROfKind(const TDW& td) : TDROfKind(td.CheckIn()) {}  // checked in
 
 protected:
     // For kinds derived from this one, which have made the test.

@@ -78,12 +78,12 @@ int32_t MutateBooleanTDImpPtr(TDImpPtr* td, int32_t toU16)
     return former->MutateBooleanTD(td, toU16);
 }
 
-int32_t MutateBooleanTDR(TDR& td, int32_t toU16)
+int32_t MutateBooleanTDR(TDW& td, int32_t toU16)
 {
     TDImpPtr mutated = td.GetTDImpPtr();
     if (!MutateBooleanTDImpPtr(&mutated, toU16))
         return 0;
-    td = TDR(mutated);
+    td = TDW(mutated);
     return 1;
 }
 

@@ -9,6 +9,6 @@ TD_DESCRIPTOR_KINDS(TD_VISIT)
 TD_OMID_KINDS(TD_VISIT)
 #undef TD_VISIT
 
-void TDVisitor::Visit(TDW& td) { Visit(static_cast<const TDR&>(td)); }
+void TDVisitor::Visit(TDW& td) { Visit(td.View()); }
 void TDVisitor::Visit(const TDROMId&) {}
 void TDVisitor::Visit(TDWOMId& id) { Visit(reinterpret_cast<const TDROMId&>(id)); }

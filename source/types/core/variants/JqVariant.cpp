@@ -13,10 +13,6 @@
 #include "types/kinds/numbers/TDVoid.h"
 #include <algorithm>
 
-// Of a comparison with these flags: what the value can be converted to all the same, and what cannot be.
-static constexpr int32_t kCmpConvertible = 0x2000, kCmpFromVariant = 0x4000;
-static constexpr uint32_t kDiffConvertible = 0x10, kDiffClassData = 0x40, kDiffNotConvertible = 0x7FC0;
-
 static bool IsView(const TDR& type) { return type.IsSubStringOnly() || type.IsSubArrayOnly(); }
 
 // What is stored under that type. Views show what belongs to others.
@@ -81,7 +77,7 @@ MgErr JqVariant::SetContents(const void* data, const TDR& type, int32_t options,
         return kMemErr;
     const bool exchanges = data && (options & kExchangeData) && !IsView(type) && StaysInItsContext(type, context);
     MgErr err = kNoErr;
-    if (exchanges && m_data && !(m_type.CmpTD(stored, kCmpConvertible) & ~kDiffTypedef)) {
+    if (exchanges && m_data && !(m_type.CmpTD(stored, kCmpConvertible) & ~kDiffSlight)) {
         SwapData(stored, m_data, const_cast<void*>(data));
         m_type = stored;
     } else {
@@ -115,10 +111,10 @@ MgErr JqVariant::GetContents(void* data, const TDR& type) const
     if (!m_data && type.IsJqVariant())
         return data ? SetJqVariantSlotContents(static_cast<JqVariant**>(data), nullptr, m_type) : kNoErr;
     TDR own = m_type;
-    uint32_t differences = type.CmpTD(own, kCmpConvertible | kCmpFromVariant);
-    if ((differences & kDiffClassData) && m_data)
+    uint32_t differences = type.CmpTD(own, kCmpConvertible | kCmpStandIns);
+    if ((differences & kDiffClass) && m_data)
         differences = uint32_t(m_type.CompareClassData(int32_t(differences), m_data, type, &own));
-    if (!(differences & ~kDiffTypedef))
+    if (!(differences & ~kDiffSlight))
         return data && m_data ? type.CopyData(m_data, data, nullptr, 0) : kNoErr;
     if (!(differences & kDiffNotConvertible) && m_data)
         return data ? own.CopyDataConvert(type, m_data, data, 0) : kNoErr;
@@ -182,7 +178,7 @@ MgErr JqVariant::GetAttribute(const std::string& name, void* data, const TDR& ty
     if (!value)
         return kMismatchedTypeErr;
     if (!data)
-        return type.CmpTD(value->m_type, kCmpConvertible) & ~kDiffConvertible ? kMismatchedTypeErr : kNoErr;
+        return type.CmpTD(value->m_type, kCmpConvertible) & ~kDiffConvert ? kMismatchedTypeErr : kNoErr;
     return value->GetContents(data, type);
 }
 

@@ -27,17 +27,14 @@ void TDJQVariantImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRJQVariant, TDWJ
 
 static uint32_t DifferenceFrom(const TDImp* other, int32_t flags)
 {
-    constexpr int32_t kCmpConvertible = 0x2000;
-    constexpr uint32_t kDiffConvertible = 0x10, kDiffOther = 0x100;
-    return other->IsJqVariant() ? 0 : flags & kCmpConvertible ? kDiffConvertible : kDiffOther;
+    return other->IsJqVariant() ? 0 : flags & kCmpConvertible ? kDiffConvert : kDiffType;
 }
 
 uint32_t TDJQVariantImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const { return DifferenceFrom(other, flags); }
 
 int32_t TDJQVariantImp::CmpTDOverride(const TDImp* other, int32_t flags, uint32_t& result) const
 {
-    constexpr int32_t kCmpFromVariant = 0x4000;
-    if (!(flags & kCmpFromVariant) && !gCoerceFromJqVariant)
+    if (!(flags & kCmpStandIns) && !gCoerceFromJqVariant)
         return 0;
     result += DifferenceFrom(other, flags);
     return 1;

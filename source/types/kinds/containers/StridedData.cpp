@@ -184,7 +184,7 @@ private:
     bool CanMoveElements() const
     {
         return !m_to.element->DataShape(kShapeHoldsHandles) &&
-               (m_from.element == m_to.element || CmpTDImp(m_to.element, m_from.element, kCmpAnyTypedef) <= kDiffTypedef);
+               (m_from.element == m_to.element || CmpTDImp(m_to.element, m_from.element, kCmpAnyTypedef) <= kDiffSlight);
     }
     // From which on both sides are alike, so that their elements can be moved in one block.
     int32_t FirstEqualDimension() const
@@ -228,7 +228,7 @@ static MgErr MakeView(const StridedData& from, const TDArrayBaseImp& viewTD, Sub
         ClearMem(view, viewTD.DataSizeCore(nullptr));
         return kNoErr;
     }
-    constexpr uint32_t kNeedsCopy = kDiffType | uint32_t(kDiffConvert) | kDiffDims | kDiffFields;
+    constexpr uint32_t kNeedsCopy = kDiffType | kDiffConvert | kDiffDims | kDiffFields;
     const TDImp* const element = EltLayout(viewTD).td;
     if (element != from.element && (CmpTDImp(element, from.element, 0) & kNeedsCopy))
         return kArgErr;

@@ -17,7 +17,7 @@ void TDAlignmentMarkerImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRAlignment
 
 uint32_t TDAlignmentMarkerImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
 {
-    return other->IsAlignmentMarker() ? CmpElementTD(*other, flags) : uint32_t(kDiffType);
+    return other->IsAlignmentMarker() ? CmpElementTD(*other, flags) : kDiffType;
 }
 
 TDWCluster AppendAlignmentMarker(const TDR& cluster)

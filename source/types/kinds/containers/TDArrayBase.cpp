@@ -169,7 +169,7 @@ static uint32_t CompareSizes(int32_t size, int32_t other, int32_t flags)
         return 0;
     const bool isSmaller = IsFixedSize(size) || (size != kVariableSize && size < DeclaredCapacity(other));
     if (isSmaller && !(flags & kCmpNoSmallerSizes))
-        return kDiffSmallerSize | kDiffSizes;
+        return kDiffSmaller | kDiffSizes;
     return flags & kCmpAnySizes ? 0u : kDiffSizes;
 }
 
@@ -194,14 +194,14 @@ uint32_t TDArrayBaseImp::CompareWithArray(const TDArrayBaseImp& other, int32_t f
 uint32_t TDArrayBaseImp::CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const
 {
     uint32_t result;
-    if ((flags & kCmpClustersAsArrays) && other->IsClust() && m_dims == std::vector{kVariableSize})
+    if ((flags & kCmpStandIns) && other->IsClust() && m_dims == std::vector{kVariableSize})
         result = CompareWithCluster(static_cast<const TDMultiContainerImp&>(*other), flags);
     else if (other->IsArrayBase())
         result = CompareWithArray(static_cast<const TDArrayBaseImp&>(*other), flags);
     else
         return kDiffType;
 
-    constexpr uint32_t kStillMatches = kDiffTypedef | uint32_t(kDiffSizes) | kDiffConvert;
+    constexpr uint32_t kStillMatches = kDiffSlight | kDiffSizes | kDiffConvert;
     const TDImp* const element = GetEltTDImpPtr().Get();
     if (((result | resultSoFar) & kDiffType) && element && !(flags & kCmpNoElementMatch) &&
         !(CmpTDImp(element, other, flags) & ~kStillMatches))

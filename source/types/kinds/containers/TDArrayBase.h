@@ -19,14 +19,6 @@ struct ArrayCapacity {
     int32_t count = 0;  // for which bounded and fixed arrays always have room
 };
 
-// What comparisons of arrays add to TDCompare.h.
-enum ArrayCompareFlags : int32_t {
-    kCmpAnySizes = 0x10,               // other sizes and other array kinds are no difference
-    kCmpClustersAsArrays = 0x4000,     // a cluster may stand for an array with one variable dimension
-    kCmpNoElementMatch = 0x2000000,    // do not look for kDiffElementMatch
-    kCmpNoSmallerSizes = 0x4000000,    // do not look for kDiffSmallerSize
-};
-
 bool IsSingleValue(const TDImp* td);  // a boolean or a real number
 
 class TDArrayBaseImp : public TDSingleContainerImp {

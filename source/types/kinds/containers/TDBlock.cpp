@@ -120,7 +120,7 @@ MgErr TDAlignedBlockImp::ConstructTD(TDDataReader* reader)
 
 MgErr TDBlockContainerImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t) const
 {
-    constexpr uint32_t kOtherLayout = uint32_t(kDiffFields) | kDiffDims | kDiffType | kDiffConvert | kDiffSizes;
+    constexpr uint32_t kOtherLayout = kDiffFields | kDiffDims | kDiffType | kDiffConvert | kDiffSizes;
     if (CmpTDImp(destinationTD, this, 0) & kOtherLayout) {
         DBG_REPORT(kDWarn, "CopyDataConvert block reallooc? tcDst=" << DbgFmtHex(destinationTD->GetTypeCode())
                                                                     << ", tcSrc=" << DbgFmtHex(GetTypeCode()));
@@ -145,12 +145,12 @@ MgErr TDTypeBlockImp::CopyData(const void* source, void* destination, int32_t, c
 
 uint32_t TDTypeBlockImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
 {
-    return other->IsTypeBlock() ? CmpElementTD(*other, flags) : uint32_t(kDiffType);
+    return other->IsTypeBlock() ? CmpElementTD(*other, flags) : kDiffType;
 }
 
 uint32_t TDVoidBlockImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
 {
-    return other->IsVoidBlock() ? CmpElementTD(*other, flags) : uint32_t(kDiffType);
+    return other->IsVoidBlock() ? CmpElementTD(*other, flags) : kDiffType;
 }
 
 // Repeated blocks: the type
@@ -172,7 +172,7 @@ uint32_t TDRepeatedBlockImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) 
 {
     if (!other->IsRepeatedBlock())
         return kDiffType;
-    return m_count == CountOf(*other) ? CmpElementTD(*other, flags) : uint32_t(kDiffFields);
+    return m_count == CountOf(*other) ? CmpElementTD(*other, flags) : kDiffFields;
 }
 
 int32_t TDRepeatedBlockImp::CompareForSorting(const TDImp* other) const

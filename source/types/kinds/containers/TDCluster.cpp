@@ -264,7 +264,7 @@ uint32_t TDClusterImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
     const auto& fields = static_cast<const TDClusterImp*>(other)->GetElts();
     if (fields.size() != GetNumElts())
         return kDiffFields;
-    constexpr uint32_t kDecided = uint32_t(kDiffFields) | kDiffDims | kDiffType;
+    constexpr uint32_t kDecided = kDiffFields | kDiffDims | kDiffType;
     uint32_t result = 0;
     for (uint32_t i = 0; i < fields.size() && !(result & kDecided); i++)
         if (fields[i] != GetElts()[i])

@@ -10,16 +10,6 @@
 #include <string_view>
 #include <vector>
 
-// What comparisons of containers add to the differences of TDCompare.h.
-enum ContainerDifferences : uint32_t {
-    kDiffSmallerSize = 0x2,     // of an array: not all elements would fit
-    kDiffSizes = 0x8,           // declared sizes or array kinds
-    kDiffConvert = 0x10,        // data of another kind, but convertible
-    kDiffDims = 0x200,          // the number of dimensions
-    kDiffElementMatch = 0x400,  // the other type is like the element of this array
-    kDiffFields = 0x1000,       // the number of fields
-};
-
 class TDContainerImp : public TDImp {
 public:
     bool IsContainer() const override { return true; }
@@ -165,7 +155,6 @@ public:
     using TDWOfKind::TDWOfKind;
     uint32_t GetNumElts() const;
     TDW GetEltTD(uint32_t index) const;  // a copy: store it with ReplaceEltTDAt once it is changed
-    // Both kinds of references will do as elements.
     [[nodiscard]] MgErr AppendEltTD(const TDR& td);
     [[nodiscard]] MgErr ReplaceEltTDAt(const TDR& td, uint32_t index);
     MgErr RemoveAllEltTDs();
@@ -173,4 +162,5 @@ public:
     // Appends, for chains. After a failure, which is reported, the rest of the chain goes to a null reference:
     // no element follows a missing one.
     TDWMultiContainer& operator<<(const TDR& td);
+    TDWMultiContainer& operator<<(const TDW& td) { return *this << td.View(); }  // a copy
 };

@@ -160,28 +160,18 @@ MgErr TDFunctionImp::ConstructTD(TDDataReader* reader)
 
 // Comparison
 
-enum FunctionCompareFlags : int32_t {
-    kCmpCallable = 0x20,             // only what a caller notices
-    kCmpDispatchedTypes = 0x40000,   // whatever typedefs a dynamically dispatched terminal has
-    kCmpOverride = 0x400000,         // the same for terminals that a class may narrow
-    kCmpNoElementSizes = 0x1000000,
-    kCmpNoThralls = 0x20000000,
-};
-static constexpr uint32_t kDiffPane = 0x2000;
-static_assert(int32_t(kCmpDispatchedTypes) == int32_t(kCmpNoTypedefs));
-
 uint32_t TDFunctionImp::CmpTerminal(const TDFunctionImp& other, uint32_t terminal, int32_t flags, bool matchThralls) const
 {
     const TDImp *own = GetElts()[terminal].Get(), *others = other.GetElts()[terminal].Get();
     const uint32_t ownFlags = terminal < m_pane.terminalFlags.size() ? m_pane.terminalFlags[terminal] : 0;
     bool isFree = false;
-    if (flags & kCmpDispatchedTypes)
+    if (flags & kCmpNoTypedefs)
         isFree = ownFlags & kTerminalDynamicDispatch;
     else if ((flags & kCmpOverride) && (ownFlags & kTerminalOutput))
         isFree = matchThralls && other.m_pane.thralls.contains(uint16_t(terminal));
     else if (flags & kCmpOverride)
         isFree = own->IsUDClassInst() && others->IsUDClassInst();
-    const int32_t elementFlags = (flags & ~(kCmpDispatchedTypes | kCmpOverride)) | (isFree ? kCmpNoTypedefs : 0);
+    const int32_t elementFlags = (flags & ~(kCmpNoTypedefs | kCmpOverride)) | (isFree ? kCmpNoTypedefs : 0);
     const uint32_t result = CmpTDImp(own, others, elementFlags);
     return flags & kCmpNoElementSizes ? result & ~kDiffSizes : result;
 }
@@ -193,7 +183,7 @@ static bool SameTerminals(const std::vector<uint32_t>& a, const std::vector<uint
 
 uint32_t TDFunctionImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
 {
-    constexpr uint32_t kDecided = uint32_t(kDiffFields) | kDiffDims | kDiffType | 0x40;
+    constexpr uint32_t kDecided = kDiffFields | kDiffDims | kDiffType | kDiffClass;
     if (!other->IsFunction())
         return kDiffType;
     const auto& function = *static_cast<const TDFunctionImp*>(other);
@@ -208,7 +198,7 @@ uint32_t TDFunctionImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
     const bool sameFlags = (flags & kCmpCallable) || (!((Flags() ^ other->Flags()) & ~kTDCheckedIn) && own.functionFlags == others.functionFlags);
     const bool samePane = sameFlags && own.pattern == others.pattern && SameTerminals(own.terminalFlags, others.terminalFlags, noticed) &&
                           (sameThralls || (flags & kCmpNoThralls));
-    uint32_t result = samePane ? 0 : kDiffPane;
+    uint32_t result = samePane ? 0 : kDiffParts;
     const bool matchThralls = sameThralls && !others.thralls.empty() && !(flags & kCmpNoThralls);
     for (uint32_t i = 0; i < GetNumElts() && !(result & kDecided); i++)
         result |= CmpTerminal(function, i, flags, matchThralls);

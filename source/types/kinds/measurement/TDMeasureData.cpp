@@ -120,8 +120,8 @@ static std::optional<uint32_t> CompareWithDynamic(const TDImp& other, int32_t fl
         return std::nullopt;
     if (IsSingleValue(&other) || (!flags && IsBasicNumericCode(uint8_t(other.GetTypeCode()))) || other.IsFloat64Waveform())
         return kDiffConvert;
-    if ((flags & kCmpCoercion) && other.IsArrayFloat64Wfms())
-        return other.IsSubArrayOnly() ? uint32_t(kDiffConvert) : uint32_t(kDiffTypedef);
+    if ((flags & kCmpConvertible) && other.IsArrayFloat64Wfms())
+        return other.IsSubArrayOnly() ? kDiffConvert : kDiffSlight;
     return std::nullopt;
 }
 
@@ -138,7 +138,7 @@ static std::optional<uint32_t> CompareWithAnalog(const TDImp& waveform, const TD
     const TDR element = array.GetNumDims() == 1 ? array.GetEltTD() : TDR();
     if (element && !element.IsMDT())
         return sample.GetTDImpPtr()->CmpTD(element.GetTDImpPtr().Get(), flags, 0) | kDiffConvert;
-    if ((flags && (!(flags & kCmpCoercion) || waveformIsFirst)) || other.IsFixedPoint())
+    if ((flags && (!(flags & kCmpConvertible) || waveformIsFirst)) || other.IsFixedPoint())
         return kDiffType;
     return CmpTDImp(sample.GetTDImpPtr().Get(), &other, flags) | kDiffConvert;
 }
@@ -158,17 +158,17 @@ static uint32_t CompareMeasureData(const TDImp& a, const TDImp& b, int32_t flags
         return 0;
     if (flavorA && flavorB && (flags & kCmpMDTElements))
         return ElementOf(b).CmpTD(ElementOf(a), flags);
-    if (flags && !(flags & kCmpCoercion) && !(flavorA && flavorB))
+    if (flags && !(flags & kCmpConvertible) && !(flavorA && flavorB))
         return kDiffType;
     if (!flavorB)
         return CompareAcrossKinds(a, b, flags, true).value_or(kDiffType);
-    if ((flags & kCmpCoercion) && a.IsJqVariant())
+    if ((flags & kCmpConvertible) && a.IsJqVariant())
         return kDiffConvert;
     if (const std::optional<uint32_t> decided = CompareAcrossKinds(b, a, flags, false))
         return *decided;
     const bool digital = (a.IsDigitalTable() && b.IsDigitalWaveform()) ||
-                         (a.IsDigitalWaveform() && b.IsDigitalTable() && !(flags & kCmpDigitalTablesOnly));
-    return digital ? uint32_t(kDiffConvert) : uint32_t(kDiffType);
+                         (a.IsDigitalWaveform() && b.IsDigitalTable() && !(flags & kCmpByKind));
+    return digital ? kDiffConvert : kDiffType;
 }
 
 uint32_t TDMeasureDataImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const { return CompareMeasureData(*this, *other, flags); }
@@ -334,7 +334,7 @@ TDR TDWaveformImp::Layout(const TDR& startTime, const TDR& samples)
     if (!startTime.IsTimestamp())
         layout << TDRCluster(TDWCluster("hi res t0") << GetfD() << GetfD());
     layout << TDWJQVariant("attributes");
-    return layout;
+    return layout.CheckIn();
 }
 
 TDImpPtr TDWaveformImp::GetWaveformWave() const { return TDRCluster(GetMDTElement()).GetEltTD(kSamples).GetTDImpPtr(); }

@@ -29,14 +29,6 @@ enum MeasureDataFlavor : int16_t {
     kUInt64Waveform = 20,
 };
 
-// What comparisons of measurement data add to TDCompare.h.
-enum MeasureDataCompareFlags : int32_t {
-    kCmpCoercion = 0x2000,            // whether the first one can take data of the second
-    kCmpDigitalTablesOnly = 0x10000,  // a digital waveform is no digital table
-    kCmpMDTElements = 0x20000,        // the clusters, not the flavors
-    kCmpMeasureDataOnly = 0x200000,   // data of other types do not convert
-};
-
 class TDMeasureDataImp : public TDImp {
 public:
     int16_t GetFlavor() const { return m_flavor; }

@@ -370,7 +370,7 @@ uint32_t TDBasicNumericImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) c
         return CompareUnits(number, flags) | CompareEnums(number, flags) | CompareRepresentation(number);
     }
     const int32_t code = GetTypeCode();
-    if (flags & kCmpNumberForRefnum && (code == kTCUInt32 || code == kTCUInt64) && other->GetTypeCode() == kTCRefnum)
+    if (flags & kCmpForRefnum && (code == kTCUInt32 || code == kTCUInt64) && other->GetTypeCode() == kTCRefnum)
         return 0;
     return other->IsNumeric() ? CmpTDImp(other, this, flags) : kDiffType;
 }
@@ -381,30 +381,30 @@ uint32_t TDBasicNumericImp::CompareUnits(const TDBasicNumericImp& other, int32_t
         return 0;
     const TDUnitsImpPtr& units = m_units ? m_units : other.m_units;
     const bool differ = m_units && other.m_units ? !m_units->IsSameAs(*other.m_units)
-                                                 : units && units->GetUnitsCount() && !(flags & kCmpMissingUnits);
+                                                 : units && units->GetUnitsCount() && !(flags & kCmpStandIns);
     return differ ? kDiffUnits : 0u;
 }
 
 uint32_t TDBasicNumericImp::CompareEnums(const TDBasicNumericImp& other, int32_t flags) const
 {
     if (!m_enum)
-        return other.m_enum && !(flags & (kCmpNumberForRefnum | kCmpNumberForEnum)) ? kDiffRepresentation : 0u;
+        return other.m_enum && !(flags & (kCmpForRefnum | kCmpNumberForEnum)) ? kDiffConvert : 0u;
     if (!other.m_enum)
-        return kDiffRepresentation;
+        return kDiffConvert;
     const int32_t items = m_enum->GetNumStrings(), otherItems = other.m_enum->GetNumStrings();
     for (int32_t i = 0; i < std::min(items, otherItems); i++)
         if (PStrCmp(m_enum->GetString(i), other.m_enum->GetString(i)))
             return kDiffEnumItems;
-    return items == otherItems ? 0u : kDiffRepresentation;
+    return items == otherItems ? 0u : kDiffConvert;
 }
 
 uint32_t TDBasicNumericImp::CompareRepresentation(const TDBasicNumericImp& other) const
 {
-    const uint32_t difference = IsIntPtrT() == other.IsIntPtrT() ? 0u : kDiffRepresentation;
+    const uint32_t difference = IsIntPtrT() == other.IsIntPtrT() ? 0u : kDiffConvert;
     if (Code() == other.Code())
         return difference;
     const bool sameButSign = IsInteger() && other.IsInteger() && WordLength() == other.WordLength();
-    return difference | (sameButSign ? kDiffSignedness : kDiffRepresentation);
+    return difference | (sameButSign ? kDiffSlight : kDiffConvert);
 }
 
 int32_t TDBasicNumericImp::CompareForSorting(const TDImp* other) const

@@ -452,12 +452,12 @@ MgErr TDFixedPointImp::CopyDataConvertCore(const TDImp* destinationTD, const voi
 uint32_t TDFixedPointImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
 {
     if (!other->IsFixedPoint())
-        return other->IsNumeric() && !other->IsComplex() && !other->HasUnits() ? uint32_t(kDiffRepresentation) : kDiffType;
+        return other->IsNumeric() && !other->IsComplex() && !other->HasUnits() ? kDiffConvert : kDiffType;
     if (flags & kCmpAnyFixedPoint)
         return 0;
     const auto& fixed = static_cast<const TDFixedPointImp&>(*other);
-    const bool fits = flags & kCmpHoldsFixedPoint ? HoldsAllOf(fixed) : HasEncodingOf(fixed);
-    return fits && IncludesOverflowStatus() == fixed.IncludesOverflowStatus() ? 0u : kDiffRepresentation;
+    const bool fits = flags & kCmpConvertible ? HoldsAllOf(fixed) : HasEncodingOf(fixed);
+    return fits && IncludesOverflowStatus() == fixed.IncludesOverflowStatus() ? 0u : kDiffConvert;
 }
 
 bool TDFixedPointImp::HoldsAllOf(const TDFixedPointImp& other) const

@@ -8,22 +8,6 @@
 
 class ICompilerTargetInfo;
 
-// What only the comparison of numbers knows (see TDCompare.h).
-enum TDNumericCompareFlags : int32_t {
-    kCmpAnyFixedPoint = 0x80,         // all fixed-point types are equal
-    kCmpNumberForRefnum = 0x100,      // unsigned integers of 32 and 64 bits are equal to refnums
-    kCmpHoldsFixedPoint = 0x2000,     // the first one may hold more values than the second
-    kCmpMissingUnits = 0x4000,        // a number without units may stand for one with units
-    kCmpNoNegativeUnits = 0x80000,    // units are not compared when the first one's have a base unit below 0
-    kCmpNumberForEnum = 0x800000,     // a plain number is equal to an enum, if the number comes first
-};
-enum TDNumericDifferences : uint32_t {
-    kDiffSignedness = 0x1,            // of integers that are equal but for this
-    kDiffRepresentation = 0x10,
-    kDiffEnumItems = 0x80,
-    kDiffUnits = 0x800,
-};
-
 class TDNumericImp : public TDImp {
 public:
     bool IsNumeric() const override { return true; }

@@ -67,7 +67,7 @@ void TDContainerDAZuImp::Accept(ITDVisitor* visitor) { OMIdAcceptAs<TDRContainer
 uint32_t TDContainerDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t) const
 {
     const TDImpPtr own = GetEltTD(), others = Container(*other).GetEltTD();
-    return own && others ? CmpTDImp(own.Get(), others.Get(), kCmpAnyTypedef) : uint32_t(kDAZuOtherClass);
+    return own && others ? CmpTDImp(own.Get(), others.Get(), kCmpAnyTypedef) : kDiffClass;
 }
 
 static bool IsContainerKind(int16_t kind)

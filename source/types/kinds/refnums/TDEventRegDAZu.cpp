@@ -95,7 +95,7 @@ uint32_t TDEventRegDAZuImp::CmpEvents(const TDEventRegDAZuImp& other, int32_t fl
     uint32_t result = 0;
     for (uint32_t i = 0; i < m_events.size() && !result; i++) {
         const Event &own = m_events[i], &others = other.m_events[i];
-        result = own.code == others.code ? CmpTDImp(own.td.Imp().Get(), others.td.Imp().Get(), flags) : kDAZuOtherClass;
+        result = own.code == others.code ? CmpTDImp(own.td.Imp().Get(), others.td.Imp().Get(), flags) : kDiffClass;
     }
     return result;
 }
@@ -104,7 +104,7 @@ uint32_t TDEventRegDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) c
 {
     const TDEventRegDAZuImp& id = EventReg(*other);
     if (m_events.size() != id.m_events.size() || CmpEvents(id, kCmpSkipTags | kCmpAnyTypedef))
-        return kDAZuOtherClass;
+        return kDiffClass;
     return flags & kDAZuAllowRelated ? CmpEvents(id, flags) : 0;
 }
 

@@ -114,7 +114,7 @@ uint32_t TDIOBaseDAZuImp::CmpTagsOfInstruments(const TDIOBaseDAZuImp& other, int
     if (own && others)
         return CmpTDImp(own, others, kCmpAnyTypedef);
     const TDImp* const only = own ? own : others;
-    return only && only->IsUserDefinedTag() ? kDAZuOtherType : 0;
+    return only && only->IsUserDefinedTag() ? kDiffType : 0;
 }
 
 // Saving

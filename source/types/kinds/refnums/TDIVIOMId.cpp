@@ -90,7 +90,7 @@ int32_t TDIVIOMIdImp::CompareForSorting(const TDOMIdImp* other) const
 
 uint32_t TDIVIOMIdImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
 {
-    return HasSameClassName(IVI(*other)) ? CmpTagsOfInstruments(IVI(*other), flags & ~kDAZuSkipTags) : kDAZuOtherClass;
+    return HasSameClassName(IVI(*other)) ? CmpTagsOfInstruments(IVI(*other), flags & ~kDAZuSkipTags) : kDiffClass;
 }
 
 // Saving

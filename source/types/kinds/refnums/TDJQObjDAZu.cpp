@@ -138,12 +138,12 @@ void TDJQObjDAZuImp::Accept(ITDVisitor* visitor) { OMIdAcceptAs<TDRJQObjDAZu, TD
 
 // Comparison. Something that only the first one says makes them different; what only the other says makes it more special.
 
-static uint32_t CmpPresence(bool own, bool others) { return own == others ? 0 : own ? kDAZuOtherClass : kDAZuChildClass; }
+static uint32_t CmpPresence(bool own, bool others) { return own == others ? 0 : own ? kDiffClass : kDiffConvert; }
 
 uint32_t TDJQObjDAZuImp::CmpElements(const TDJQObjDAZuImp& other, int32_t flags) const
 {
     const TDImpPtr own = GetEltTD(), others = other.GetEltTD();
-    return own && others ? CmpTDImp(own.Get(), others.Get(), flags) : uint32_t(kDiffType);
+    return own && others ? CmpTDImp(own.Get(), others.Get(), flags) : kDiffType;
 }
 
 uint32_t TDJQObjDAZuImp::CmpOtherClass(const TDJQObjDAZuImp& other, int32_t flags) const
@@ -151,12 +151,12 @@ uint32_t TDJQObjDAZuImp::CmpOtherClass(const TDJQObjDAZuImp& other, int32_t flag
     IObjectManagerForTDCore* const manager = gObjectManagerForTDCore;
     const TDROMId own(this), others(&other);
     if (!(flags & kDAZuOfTypes) || !(flags & kDAZuAllowRelated))
-        return kDAZuOtherClass;
+        return kDiffClass;
     if (manager->OMIsParent(own, others))
-        return kDAZuChildClass;
+        return kDiffConvert;
     const bool sameControls = IsJQObjStrictControlDAZu() && other.IsJQObjStrictControlDAZu() && !CmpElements(other, 0);
     const bool related = sameControls && manager->OMIsParent(manager->OMGetFirstParent(own), manager->OMGetFirstParent(others));
-    return related ? kDAZuChildClass : kDAZuOtherClass;
+    return related ? kDiffConvert : kDiffClass;
 }
 
 uint32_t TDJQObjDAZuImp::CmpUnits(const TDJQObjDAZuImp& other) const
@@ -164,27 +164,27 @@ uint32_t TDJQObjDAZuImp::CmpUnits(const TDJQObjDAZuImp& other) const
     constexpr int32_t kAsCallersSeeThem = 0x20000028;
     const bool own = IsJQObjStrictKQOMId(), others = other.IsJQObjStrictKQOMId();
     if (own && others)
-        return CmpElements(other, kAsCallersSeeThem) ? kDAZuOtherElement : 0;
+        return CmpElements(other, kAsCallersSeeThem) ? kDiffParts : 0;
     return CmpPresence(own, others);
 }
 
 uint32_t TDJQObjDAZuImp::CmpNames(const TDJQObjDAZuImp& other) const
 {
     const bool own = m_name.GetNumParts(), others = other.m_name.GetNumParts();
-    return own && others ? (m_name.EqualsExact(other.m_name) ? 0 : kDAZuOtherClass) : CmpPresence(own, others);
+    return own && others ? (m_name.EqualsExact(other.m_name) ? 0 : kDiffClass) : CmpPresence(own, others);
 }
 
 uint32_t TDJQObjDAZuImp::CmpObjects(const TDJQObjDAZuImp& other) const
 {
     const uint32_t names = CmpNames(other);
     const bool own = IsJQObjStrictControlDAZu(), others = other.IsJQObjStrictControlDAZu();
-    if (names == kDAZuOtherClass || own != others)
-        return names == kDAZuOtherClass ? names : CmpPresence(own, others);
+    if (names == kDiffClass || own != others)
+        return names == kDiffClass ? names : CmpPresence(own, others);
     if (!own)
         return names;
     if (CmpElements(other, kCmpAnyTypedef))
-        return kDAZuOtherClass;
-    return CmpElements(other, kCmpAnyTypedef | kCmpInnerLabels) ? kDAZuChildClass : names;
+        return kDiffClass;
+    return CmpElements(other, kCmpAnyTypedef | kCmpInnerLabels) ? kDiffConvert : names;
 }
 
 uint32_t TDJQObjDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
@@ -199,5 +199,5 @@ uint32_t TDJQObjDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) cons
     if (gJQObjectManagerForTDCore->GetJQObjInfo(m_classCode))
         return CmpObjects(id);
     DBG_REPORT(kDWarnInternal, "DAZuCmp: unreconginzed DAZuJQClass " << DbgFmtHex(uint16_t(m_classCode), "0x%04x"));
-    return kDAZuOtherClass;
+    return kDiffClass;
 }

@@ -78,12 +78,12 @@ TDOMIdImpPtr ConstructEltDAZu(TDDataReader* reader)
 uint32_t TDOMIdImp::DAZuCmpCore(const TDOMIdImp*, int32_t) const
 {
     DBG_REPORT(kDWarnInternal, "DAZuCmp: unrecognized DAZuKind " << DbgFmtHex(uint16_t(m_kind), "0x%04x"));
-    return kDAZuOtherClass;
+    return kDiffClass;
 }
 
 uint32_t DAZuCmp(const TDOMIdImp* a, const TDOMIdImp* b, int32_t flags)
 {
-    return b && a->GetKind() == b->GetKind() ? a->DAZuCmpCore(b, flags) : uint32_t(kDAZuOtherKind);
+    return b && a->GetKind() == b->GetKind() ? a->DAZuCmpCore(b, flags) : kDiffRefnumKind;
 }
 
 uint32_t CompareOMIds(const TDOMIdImp* a, const TDOMIdImp* b, bool allowRelated, bool skipTags)
@@ -93,7 +93,7 @@ uint32_t CompareOMIds(const TDOMIdImp* a, const TDOMIdImp* b, bool allowRelated,
 
 static uint32_t Compare(const TDROMId& a, const TDROMId& b, int32_t flags)
 {
-    return a ? DAZuCmp(a.GetDAZuImpPtr().Get(), b.GetDAZuImpPtr().Get(), flags) : uint32_t(kDAZuOtherType);
+    return a ? DAZuCmp(a.GetDAZuImpPtr().Get(), b.GetDAZuImpPtr().Get(), flags) : kDiffType;
 }
 
 uint32_t TDROMId::Compare(const TDROMId& other) const { return ::Compare(*this, other, 0); }

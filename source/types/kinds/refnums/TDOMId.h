@@ -82,18 +82,13 @@ private:
 // Reads one from a saved descriptor; writable. Null, reported for an unknown kind, when it cannot be read.
 TDOMIdImpPtr ConstructEltDAZu(TDDataReader* reader);
 
-// Comparison: 0 when both are the same for the purpose of the flags, else a set of the differences below.
+// Comparison: 0 when both are the same for the purpose of the flags, else differences of TDCompare.h. Null is of another kind.
 enum DAZuCompareFlags : int32_t {
     kDAZuOfTypes = 0x1,         // of refnum types, not of classes by themselves
     kDAZuAllowRelated = 0x2,    // the other's class may be a child of the first
     kDAZuClassesOnly = 0x4,     // tags count only with kDAZuOfTypes
     kDAZuSkipTags = 0x10,
 };
-inline constexpr uint32_t kDAZuChildClass = 0x10;  // the other is a more specific class, which the flags allow
-inline constexpr uint32_t kDAZuOtherClass = 0x40;
-inline constexpr uint32_t kDAZuOtherType = 0x100;  // also what a null reference answers
-inline constexpr uint32_t kDAZuOtherElement = 0x2000;
-inline constexpr uint32_t kDAZuOtherKind = 0x4000;  // also against null
 uint32_t DAZuCmp(const TDOMIdImp* a, const TDOMIdImp* b, int32_t flags);
 uint32_t CompareOMIds(const TDOMIdImp* a, const TDOMIdImp* b, bool allowRelated, bool skipTags);
 

@@ -5,7 +5,6 @@
 #include "types/core/saved/TDDataWriter.h"
 #include "types/core/descriptors/TDVisitor.h"
 
-static constexpr uint32_t kDiffTimeStamp = 0x1;
 static constexpr int32_t kTimeStampSize = 4;
 
 static uint32_t TimeStampOf(const TDImp& td) { return static_cast<const TDPolyKQImp&>(td).GetTimeStamp(); }
@@ -33,7 +32,7 @@ uint32_t TDPolyKQImp::CmpTD(const TDImp* other, int32_t, uint32_t) const
 {
     if (!other->IsPolyKQ())
         return kDiffType;
-    return m_timeStamp == TimeStampOf(*other) ? 0u : kDiffTimeStamp;
+    return m_timeStamp == TimeStampOf(*other) ? 0u : kDiffSlight;
 }
 
 int32_t TDPolyKQImp::CompareForSorting(const TDImp* other) const

@@ -197,12 +197,12 @@ uint32_t TDRCRefnumImp::CmpTD(const TDImp* other, int32_t flags, uint32_t result
     if (!other->IsRCRefnum() || (!(flags & kCmpLabels) && result & kDecided) || !HasOtherUserData(RCRefnum(*other)))
         return result;
     if (flags & kCmpLabels)
-        return result | kDiffTag;
+        return result | kDiffConvert;
     const TDRCRefnumImp& refnum = RCRefnum(*other);
     int32_t status = 0;
     const MgErr err =
         TDCallRCRefnumComparisonFunc(TDROMId(GetDAZu()), m_userData.Get(), refnum.m_userData.Get(), m_context, refnum.m_context, &status);
-    return result | (err ? uint32_t(kDiffType) : status);
+    return result | (err ? kDiffType : status);
 }
 
 uint32_t TDUDRefnumImp::RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const
@@ -211,7 +211,7 @@ uint32_t TDUDRefnumImp::RefnumCmpTD(const TDRefnumImp* other, int32_t flags) con
     uint32_t result = CmpDAZuTD(*other, classesOnly ? kCmpAnyObject : flags, flags & kCmpSkipTags);
     if (!result && classesOnly && !(flags & kCmpAnyObject) && GetDAZu() != other->GetDAZu())
         result = DAZuCmp(GetDAZu().Get(), other->GetDAZu().Get(), kDAZuOfTypes | kDAZuClassesOnly);
-    return result || !gObjectManagerForTDCore->OMIsGenClassRefnumTermHidden(TDROMId(GetDAZu())) ? result : uint32_t(kDiffRefnumKind);
+    return result || !gObjectManagerForTDCore->OMIsGenClassRefnumTermHidden(TDROMId(GetDAZu())) ? result : kDiffRefnumKind;
 }
 
 // Saving

@@ -116,7 +116,7 @@ static bool IsUndefinedDataLog(const TDImp& td) { return td.IsDataLogRef() && !t
 uint32_t TDRefnumImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
 {
     if (IsRefnumTag() && other->IsString())
-        return kDiffTag;
+        return kDiffConvert;
     if (other->GetTypeCode() != kTCRefnum)
         return kDiffType;
     const int16_t mine = GetDAZuKind(), others = Refnum(*other).GetDAZuKind();
@@ -128,12 +128,11 @@ uint32_t TDRefnumImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
         return kDiffType;
     if (mine != kRefGeneric && others != kRefGeneric)
         return kDiffRefnumKind;
-    return IsUndefinedDataLog(mine == kRefGeneric ? *other : *this) ? kDiffRefnumKind : kDiffGenericRefnum;
+    return IsUndefinedDataLog(mine == kRefGeneric ? *other : *this) ? kDiffRefnumKind : kDiffSlight;
 }
 
 uint32_t TDRefnumImp::CmpDAZuTD(const TDRefnumImp& other, int32_t flags, bool skipTags) const
 {
-    constexpr uint32_t kDiffSmaller = 0x2;
     if (!m_daZu || !other.m_daZu)
         return kDiffType;
     if (m_daZu == other.m_daZu || flags & kCmpAnyObject)

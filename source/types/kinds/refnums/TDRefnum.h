@@ -4,12 +4,6 @@
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/refnums/TDOMId.h"
 
-// Flags of CmpTD, beside those of TDCompare.h.
-constexpr int32_t kCmpClassesOnly = 0x200;   // of user-defined refnums: not their tags
-constexpr int32_t kCmpConvertible = 0x2000;  // whether the first one can take refnums of the second
-constexpr int32_t kCmpAnyObject = 0x40000000;
-constexpr int32_t kCmpSkipTags = INT32_MIN;  // of user-defined refnums
-
 class TDRefnumImp : public TDImp {
 public:
     const TDOMIdImpPtr& GetDAZu() const { return m_daZu; }
@@ -57,10 +51,6 @@ private:
 
     TDOMIdImpPtr m_daZu;
 };
-
-// Differences of CmpTD, beside those of TDCompare.h.
-constexpr uint32_t kDiffGenericRefnum = 0x1;  // one of them stands for objects of any kind
-constexpr uint32_t kDiffRefnumKind = 0x4000;
 
 class TDRRefnum : public TDROfKind<TDR, &TDImp::IsRefnum> {
 public:

@@ -25,7 +25,7 @@ uint32_t TDIOOMIdImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
     IObjectManagerForTDCore* const manager = gObjectManagerForTDCore;
     const bool related = flags & kDAZuAllowRelated && manager->OMProviderExists(own) && manager->OMProviderExists(others) &&
                          manager->OMIsParent(own, others);
-    return related ? kDAZuChildClass : kDAZuOtherClass;
+    return related ? kDiffConvert : kDiffClass;
 }
 
 // User-defined refnums
@@ -90,15 +90,15 @@ uint32_t TDUserDefinedDAZuImp::CmpClasses(const TDUserDefinedDAZuImp& other, int
     if (!own || !others || HasSameClassName(other))
         return 0;
     if (flags & kDAZuClassesOnly)
-        return kDAZuOtherClass;
+        return kDiffClass;
     const TDROMId id(this), otherId(&other);
     const int32_t match = gObjectManagerForTDCore->OMMatchExactTD(id);
     const bool hasRelations = match == kMatchFamily || match == kMatchParents;
     if (!hasRelations || !gObjectManagerForTDCore->DAZuGenIsParentChild(id, otherId) || !*own != !*others)
-        return kDAZuOtherClass;
+        return kDiffClass;
     if (match == kMatchFamily)
         return 0;
-    return flags & kDAZuAllowRelated && gObjectManagerForTDCore->OMIsParent(id, otherId) ? kDAZuChildClass : kDAZuOtherClass;
+    return flags & kDAZuAllowRelated && gObjectManagerForTDCore->OMIsParent(id, otherId) ? kDiffConvert : kDiffClass;
 }
 
 uint32_t TDUserDefinedDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
@@ -108,7 +108,7 @@ uint32_t TDUserDefinedDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags
         return 0;
     const TDUserDefinedDAZuImp& id = UserDefined(*other);
     if (!SameName(GetUDKindName(), id.GetUDKindName()))
-        return kDAZuOtherType;
+        return kDiffType;
     if (!(flags & kDAZuClassesOnly) && gObjectManagerForTDCore->OMMatchExactTD(TDROMId(this)) == kMatchAny)
         return 0;
     const uint32_t classes = CmpClasses(id, flags);
@@ -116,7 +116,7 @@ uint32_t TDUserDefinedDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags
         return classes;
     const TDImpPtr own = GetTagTD(), others = id.GetTagTD();
     if (!own || !others)
-        return own == others ? classes : uint32_t(kDAZuOtherType);
+        return own == others ? classes : kDiffType;
     const uint32_t tags = CmpTDImp(own.Get(), others.Get(), kCmpAnyTypedef);
     return tags ? tags : classes;
 }

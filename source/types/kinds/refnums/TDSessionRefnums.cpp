@@ -11,11 +11,11 @@ TD_SESSION_KINDS(TD_ACCEPT, TD_ACCEPT)
 uint32_t TDIVIRefnumImp::RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const
 {
     const uint32_t result = TDIORefnumImp::RefnumCmpTD(other, flags);
-    if (!(result & kDAZuOtherClass))
+    if (!(result & kDiffClass))
         return result;
     const TDR own(this), others(other);
     const bool related = gObjectManagerForTDCore->OMHasImplementsRelation(own, others) || gObjectManagerForTDCore->OMHasImplementsRelation(others, own);
-    return related ? (result & ~kDAZuOtherClass) | kDAZuChildClass : result;
+    return related ? (result & ~kDiffClass) | kDiffConvert : result;
 }
 
 int32_t TDUserDefinedRefnumImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags,

@@ -169,11 +169,11 @@ uint32_t TDTagBaseImp::CmpKind(const TDImp* other) const
         const int32_t others = TagBase(*other).m_tagType;
         if (m_tagType == others)
             return 0;
-        return IsRelatedTag(m_tagType) && IsRelatedTag(others) ? kDiffTag : uint32_t(kDiffType);
+        return IsRelatedTag(m_tagType) && IsRelatedTag(others) ? kDiffConvert : kDiffType;
     }
     if (other->IsString())
-        return kDiffStringAndTag | (other->IsSubStringOnly() ? kDiffStringSize : 0);
-    return m_tagType == kSampraTag && other->IsSampraRef() ? kDiffTag : uint32_t(kDiffType);
+        return kDiffSmaller | (other->IsSubStringOnly() ? kDiffSizes : 0);
+    return m_tagType == kSampraTag && other->IsSampraRef() ? kDiffConvert : kDiffType;
 }
 
 uint32_t TDTagBaseImp::CmpUserData(const TDImp* other, int32_t flags, uint32_t result) const
@@ -181,17 +181,17 @@ uint32_t TDTagBaseImp::CmpUserData(const TDImp* other, int32_t flags, uint32_t r
     static constexpr uint32_t kDecided = 0x7FCE;
     const TDUserData& others = TagBase(*other).m_userData;
     if (flags & kCmpLabels && !m_userData.Get() != !others.Get())
-        return kDiffTag;
+        return kDiffConvert;
     if (!(flags & kCmpLabels) && result & kDecided)
         return 0;
-    return m_userData.Compare(others) ? kDiffTag : 0;
+    return m_userData.Compare(others) ? kDiffConvert : 0;
 }
 
 uint32_t TDTagBaseImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
 {
     uint32_t result = CmpKind(other);
     if (other->IsStringBase() && GetSize() != static_cast<const TDStringBaseImp*>(other)->GetSize())
-        result |= kDiffStringSize;
+        result |= kDiffSizes;
     if (!other->IsTag())
         return result;
     if (!(result & kDiffType))
@@ -201,7 +201,7 @@ uint32_t TDTagBaseImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
 
 uint32_t TDUserDefinedTagImp::CmpTagClass(const TDImp* other) const
 {
-    return other->IsUserDefinedTag() && m_tagClass != UserDefined(*other).m_tagClass ? uint32_t(kDiffType) : 0;
+    return other->IsUserDefinedTag() && m_tagClass != UserDefined(*other).m_tagClass ? kDiffType : 0;
 }
 
 // Saving

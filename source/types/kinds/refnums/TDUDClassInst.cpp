@@ -122,11 +122,11 @@ uint32_t TDUDClassInstDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags
 {
     const TDUDClassInstDAZuImp& id = ClassId(*other);
     if (m_context != id.m_context && m_context != AnyContext() && id.m_context != AnyContext())
-        return kDAZuOtherType;
+        return kDiffType;
     if (!PStrCaseCmp(m_className, id.m_className))
         return 0;
     const bool mayDescend = flags & kDAZuOfTypes && flags & kDAZuAllowRelated;
-    return mayDescend && Classes().IsParent(TDROMId(this), TDROMId(other)) ? kDiffDescendant : kDAZuOtherClass;
+    return mayDescend && Classes().IsParent(TDROMId(this), TDROMId(other)) ? kDiffSmaller : kDiffClass;
 }
 
 // Saving
@@ -202,15 +202,13 @@ void TDUDClassInstImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRUDClassInst, 
 
 uint32_t TDUDClassInstImp::RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const
 {
-    constexpr int32_t kCmpAnyClass = 0x10000;
     const bool isOther = GetDAZu() && other->GetDAZu() && GetDAZu() != other->GetDAZu();
-    return isOther && flags & kCmpAnyClass && !(flags & kCmpAnyObject) ? kDiffDescendant : CmpDAZuTD(*other, flags);
+    return isOther && flags & kCmpByKind && !(flags & kCmpAnyObject) ? kDiffSmaller : CmpDAZuTD(*other, flags);
 }
 
 int32_t TDUDClassInstImp::CmpTDOverride(const TDImp* other, int32_t flags, uint32_t& result) const
 {
-    constexpr int32_t kCmpProbes = 0x100;
-    if (!(flags & kCmpProbes) || !other->IsClust())
+    if (!(flags & kCmpForRefnum) || !other->IsClust())
         return 0;
     if (!Classes().MatchesProbe(TDROMId(GetDAZu()), TDR(other)))
         result = kDiffType;
@@ -219,14 +217,13 @@ int32_t TDUDClassInstImp::CmpTDOverride(const TDImp* other, int32_t flags, uint3
 
 int32_t TDUDClassInstImp::CompareClassData(int32_t mode, const void* datum, const TDImp* other, TDImp** result) const
 {
-    constexpr int32_t kCmpClassOfDatum = 0x6000;
     if (!datum || !other || !other->IsUDClassInst())
         return mode;
     const TDR& actual = Classes().GetTypeOfInstance(datum);
     if (!actual)
         return mode;
     *result = actual.GetTDImpPtr().Get();
-    return CmpTDImp(other, *result, kCmpClassOfDatum);
+    return CmpTDImp(other, *result, kCmpConvertible | kCmpStandIns);
 }
 
 // Data

@@ -71,9 +71,6 @@ public:
 using TDUDClassInstDAZuFactory = TDOMIdFactoryOf<TDUDClassInstDAZuImp>;
 inline constinit TDUDClassInstDAZuFactory gUDClassInstDAZuFactory;
 
-// Differences of CmpTD and DAZuCmp.
-constexpr uint32_t kDiffDescendant = 0x2;  // the second one's class descends from the first one's
-
 class TDUDClassInstImp : public TDRefnumImp {
 public:
     TDUDClassInstImp() : TDRefnumImp(new TDUDClassInstDAZuImp) {}

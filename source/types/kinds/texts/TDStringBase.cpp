@@ -77,28 +77,28 @@ uint32_t TDStringBaseImp::CmpOwnKind(const TDImp* other) const
 {
     if (other->GetTypeCode() != GetTypeCode())
         return kDiffType;
-    return m_size == StringBase(*other).m_size ? 0u : kDiffStringSize;
+    return m_size == StringBase(*other).m_size ? 0u : kDiffSizes;
 }
 
 uint32_t TDStringBaseImp::CmpTextTD(const TDImp* other, int32_t flags) const
 {
-    const bool anySize = flags & kCmpAnyStringSize;
+    const bool anySize = flags & kCmpAnySizes;
     uint32_t result = 0;
     if (other->IsString())
-        result = other->GetTypeCode() == GetTypeCode() || anySize ? 0 : kDiffStringSize;
+        result = other->GetTypeCode() == GetTypeCode() || anySize ? 0 : kDiffSizes;
     else if (other->IsTag())
-        result = kDiffStringAndTag | (IsSubStringOnly() ? kDiffStringSize : 0);
+        result = kDiffSmaller | (IsSubStringOnly() ? kDiffSizes : 0);
     else if (other->IsRefnumTag())
-        return kDiffTag;
+        return kDiffConvert;
     else
-        return flags & kCmpNamedRefs && (other->IsNotifierRef() || other->IsQueueRef()) ? 0u : kDiffType;
+        return flags & kCmpForRefnum && (other->IsNotifierRef() || other->IsQueueRef()) ? 0u : kDiffType;
 
     const int32_t others = StringBase(*other).m_size;
     if (m_size == others)
         return result;
     if (IsFixedSize(m_size) && IsFixedSize(others))
-        return kDiffStringSize;
-    return result | (anySize ? 0 : kDiffStringSize);
+        return kDiffSizes;
+    return result | (anySize ? 0 : kDiffSizes);
 }
 
 // Data in memory

@@ -53,13 +53,6 @@ private:
 
 constexpr int32_t kBadStringData = 0x400;
 
-// Differences and flags of CmpTD, beside those of TDCompare.h.
-constexpr uint32_t kDiffStringAndTag = 0x2;
-constexpr uint32_t kDiffStringSize = 0x8;  // or one is a view
-constexpr uint32_t kDiffTag = 0x10;
-constexpr int32_t kCmpAnyStringSize = 0x10;
-constexpr int32_t kCmpNamedRefs = 0x100;  // a string may name a queue or a notifier
-
 class TDRStringBase : public TDROfKind<TDR, &TDImp::IsStringBase> {
 public:
     using TDROfKind::TDROfKind;

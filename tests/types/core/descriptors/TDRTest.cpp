@@ -44,21 +44,20 @@ TEST(TDR, ReachesTheDescriptor)
     EXPECT_TRUE(result == td);
 }
 
-// A copy of a writable reference is read-only and so checked in; the reference itself shows what is there.
+static_assert(!std::is_convertible_v<TDW, TDR> && !std::is_convertible_v<const TDWCluster&, const TDR&>);
+
 TEST(TDW, NeverReachesCheckedInDescriptors)
 {
     TDW writable(new TestLeaf(3));
     ASSERT_EQ(writable.SetName("gain"), kNoErr);
-    const TDR& view = writable;
+    const TDR view = writable.View();
     EXPECT_FALSE(view.GetTDImpPtr()->IsCheckedIn());
     const TDW sameObject = writable;
     EXPECT_TRUE(sameObject == writable);
 
-    TDR shared = writable, assigned;
-    assigned = writable;
+    const TDR shared = writable.CheckIn();
     EXPECT_TRUE(shared.GetTDImpPtr()->IsCheckedIn());
-    EXPECT_TRUE(assigned.GetTDImpPtr()->IsCheckedIn());
-    EXPECT_FALSE(shared == writable);
+    EXPECT_FALSE(shared == view);
 
     TDW refused(shared.GetTDImpPtr());
     EXPECT_FALSE(refused);
@@ -77,7 +76,7 @@ TEST(TDROfKind, HoldsOnlyItsKind)
     EXPECT_FALSE(TDRCluster(TDR()));
 
     const TDW writableRow(row.GetTDImpPtr());
-    EXPECT_TRUE(TDWCluster(writableRow) == row);
+    EXPECT_TRUE(TDWCluster(writableRow).View() == row);
     EXPECT_FALSE(TDWCluster(TDW(leaf.GetTDImpPtr())));
     const TDRCluster shared(writableRow);
     ASSERT_TRUE(shared);

@@ -56,7 +56,7 @@ TEST(Traverse, WritableVisitReplaces)
     int32_t code = 2;
     EXPECT_EQ(tree.Traverse(replaceTwo, &code, TDWShouldRecurse_Always), 0);
     Visits visits;
-    tree.TDR::Traverse(Note, &visits, TDRShouldRecurse_Always);
+    tree.View().Traverse(Note, &visits, TDRShouldRecurse_Always);
     EXPECT_EQ(visits.codes, (std::vector<int32_t>{0x50, 1, 0x50, 9, 3, 4}));
 
     code = 0x50;

@@ -71,7 +71,7 @@ TEST(FlatData, NeedsNumbersWithoutGaps)
     const auto size = [](const TDWCluster& cluster) { return FlatClusterDataSize(cluster.GetTDImpPtr().Get()); };
     const TDWCluster pair = Cluster({GetiL(), GetuL()});
     EXPECT_EQ(size(pair), 8);
-    EXPECT_EQ(size(Cluster({pair, GetfD()})), 16);
+    EXPECT_EQ(size(Cluster({pair.View(), GetfD()})), 16);
     EXPECT_EQ(size(Cluster({GetiL(), GetfD()})), 0);
     EXPECT_EQ(size(Cluster({GetiL(), GetStringTD()})), 0);
     EXPECT_TRUE(IsFlatNumericTD(pair.GetTDImpPtr().Get()));
@@ -95,8 +95,8 @@ TEST(FlatData, StridedBlockVisitsEveryElement)
 
 TEST(CmpTDThroughSingleClusters, LooksIntoClustersOfOne)
 {
-    const TDWInt32 one;
-    const TDWCluster wrapped = Cluster({Cluster({one})}), two = Cluster({one, one});
+    const TDR one = TDWInt32().CheckIn();
+    const TDR wrapped = Cluster({Cluster({one}).View()}).View(), two = Cluster({one, one}).View();
     EXPECT_EQ(one.CmpTDThroughSingleClusters(wrapped), 0u);
     EXPECT_EQ(wrapped.CmpTDThroughSingleClusters(one), 0u);
     EXPECT_EQ(one.CmpTDThroughSingleClusters(two), 0x100u);

@@ -34,7 +34,7 @@ TEST(TDAlignmentMarker, IsComparedByItsElement)
 {
     const AlignedTypes types;
     const TDR quad = TDRAlignmentMarker(TDWAlignmentMarker(GetiQ(), nullptr));
-    EXPECT_EQ(quad.CmpTD(TDRAlignmentMarker(TDWAlignmentMarker(TDWInt64("x"), nullptr)), 0), 0u);
+    EXPECT_EQ(quad.CmpTD(TDRAlignmentMarker(TDWAlignmentMarker(TDRInt64("x"), nullptr)), 0), 0u);
     EXPECT_NE(quad.CmpTD(TDRAlignmentMarker(TDWAlignmentMarker(GetClust0TD(), nullptr)), 0), 0u);
     EXPECT_EQ(quad.CmpTD(TDRAlignmentMarker(TDWAlignmentMarker(TDR(), nullptr)), 0), kDiffType);
     EXPECT_EQ(quad.CmpTD(GetClust0TD(), 0), kDiffType);

@@ -48,7 +48,7 @@ TEST(TDCluster, PlacesFieldsAtTheirAlignment)
     }
     EXPECT_EQ(ClusterOf({inner, GetiB()}).GetNumEltsRecursive(), 4u);
     DebugLines lines;
-    EXPECT_EQ(ClusterOf({GetiB(), TDWInt32("x")}).GetEltOffsetByName("x"), 4);
+    EXPECT_EQ(ClusterOf({GetiB(), TDRInt32("x")}).GetEltOffsetByName("x"), 4);
     EXPECT_EQ(inner.GetEltOffsetByName("x"), 0);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "Could not find x to get the offset!"}}));
 }
@@ -59,16 +59,16 @@ TEST(TDCluster, WritableClustersKeepNoAnswers)
     const AlignedTypes types;
     TDWCluster td(nullptr);
     td << GetiB() << (TDWCluster(nullptr) << GetiB());
-    EXPECT_EQ(td.DataSize(), 2);
-    EXPECT_EQ(td.DataShapeOne(), 0);
+    EXPECT_EQ(td.View().DataSize(), 2);
+    EXPECT_EQ(td.View().DataShapeOne(), 0);
     td.Traverse(
         [](TDW& visited, void*, bool& replaced) -> TDTraverseValue {
             const bool isInner = visited.IsClust() && TDWCluster(visited).GetNumElts() == 1;
             return isInner ? TDWCluster(visited).AppendEltTD(GetStringTD()) : kTDTraverseOn;
         },
         nullptr, TDWShouldRecurse_Always);
-    EXPECT_EQ(td.DataSize(), 12);
-    EXPECT_NE(td.DataShapeOne(), 0);
+    EXPECT_EQ(td.View().DataSize(), 12);
+    EXPECT_NE(td.View().DataShapeOne(), 0);
 }
 
 TEST(TDCluster, FlattensFieldsWithoutGaps)
@@ -191,9 +191,9 @@ TEST(TDCluster, ComparesFields)
     const AlignedTypes types;
     const TDR td = ClusterOf({GetiB(), GetiL()});
     EXPECT_EQ(td.CmpTD(ClusterOf({GetiB(), GetiL()}, "x"), 0), 0u);
-    EXPECT_EQ(td.CmpTD(ClusterOf({TDWInt8("x"), GetiL()}), kCmpInnerLabels), uint32_t(kDiffLabel));
-    EXPECT_EQ(td.CmpTD(ClusterOf({GetiB()}), 0), uint32_t(kDiffFields));
-    EXPECT_EQ(td.CmpTD(GetiB(), 0), uint32_t(kDiffType));
+    EXPECT_EQ(td.CmpTD(ClusterOf({TDRInt8("x"), GetiL()}), kCmpInnerLabels), kDiffLabel);
+    EXPECT_EQ(td.CmpTD(ClusterOf({GetiB()}), 0), kDiffFields);
+    EXPECT_EQ(td.CmpTD(GetiB(), 0), kDiffType);
     EXPECT_TRUE(td.CmpTD(ClusterOf({GetStringTD(), GetiL()}), 0) & kDiffType);
 }
 
@@ -212,10 +212,10 @@ TEST(TDCluster, KnowsWellKnownClusters)
 
     const TDR buffer = ClusterOf({GetiL(), GetiL(), GetiL(), TDRArray(1, GetfD())});
     EXPECT_TRUE(ClusterOf({buffer, GetiL(), GetiW(), GetiW(), GetuL(), buffer}).IsChartHistTD());
-    EXPECT_FALSE(ClusterOf({buffer, GetiL(), GetiW(), TDWInt16("x"), GetuL(), buffer}).IsChartHistTD());
+    EXPECT_FALSE(ClusterOf({buffer, GetiL(), GetiW(), TDRInt16("x"), GetuL(), buffer}).IsChartHistTD());
     EXPECT_FALSE(ClusterOf({GetiL(), GetiL(), GetiW(), GetiW(), GetuL(), buffer}).IsChartHistTD());
 
-    const TDR head = ClusterOf({TDWUInt32("a"), TDWPtr("b"), TDWUInt32("c")}, "udf");
+    const TDR head = ClusterOf({TDRUInt32("a"), TDRPtr("b"), TDRUInt32("c")}, "udf");
     const auto isOpData = [&](std::initializer_list<const char*> labels) {
         TDWCluster td(nullptr);
         td << head << GetfD();
@@ -235,5 +235,5 @@ TEST(TDCluster, KnowsWellKnownClusters)
     EXPECT_FALSE(ClusterOf({GetiB()}).IsSemiGeneric());
     TDWInt8 generic(nullptr);
     generic.SetGenericness(1);
-    EXPECT_TRUE(ClusterOf({ClusterOf({generic})}).IsSemiGeneric());
+    EXPECT_TRUE(ClusterOf({ClusterOf({generic.View()})}).IsSemiGeneric());
 }

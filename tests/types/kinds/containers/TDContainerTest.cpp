@@ -47,7 +47,7 @@ TEST(TDMultiContainer, EditsAllOrNothing)
         td << GetiB() << GetiW() << GetiL();
         const uint32_t hash = td.GetTDImpPtr()->GetHashValue();
         EXPECT_EQ(c.edit(static_cast<TDMultiContainerImp&>(*td.GetTDImpPtr())), c.err) << c.name;
-        EXPECT_EQ(Codes(td), c.codes) << c.name;
+        EXPECT_EQ(Codes(td.View()), c.codes) << c.name;
         EXPECT_EQ(td.GetTDImpPtr()->GetHashValue() == hash, c.err != kNoErr) << c.name;
     }
 }
@@ -65,7 +65,7 @@ TEST(TDMultiContainer, KeepsItsOwnCopyOfWhatIsWritable)
     TDW element = outer.GetEltTD(1);  // to change one, store it again
     ASSERT_EQ(element.SetName("c"), kNoErr);
     EXPECT_EQ(TDRMultiContainer(outer.GetTDImpPtr()).FindEltByName("c"), -1);
-    ASSERT_EQ(outer.ReplaceEltTDAt(element, 1), kNoErr);
+    ASSERT_EQ(outer.ReplaceEltTDAt(element.View(), 1), kNoErr);
     EXPECT_EQ(TDRMultiContainer(outer.GetTDImpPtr()).FindEltByName("c"), 1);
     EXPECT_FALSE(GetiL().HasName());
 }
@@ -76,7 +76,7 @@ TEST(TDMultiContainer, AChainEndsAtItsFirstFailure)
     DebugLines lines;
     TDWCluster td("x");
     td << GetiB() << TDR() << GetiW() << GetiL();
-    EXPECT_EQ(Codes(td), "1 ");
+    EXPECT_EQ(Codes(td.View()), "1 ");
     const std::vector<DebugLine> expected = {{kDWarnInternal, "Trying to append an invalid TD to a TDMultiContainer"},
                                              {kDWarnInternal, "TDWMultiContainer::operator<<: AppendEltTD failed (1)"},
                                              {kDWarnInternal, "TDWMultiContainer::operator<<: AppendEltTD failed (42)"},
@@ -102,7 +102,7 @@ TEST(TDContainer, EqualContentIsOneObject)
     EXPECT_EQ(pair(GetiB(), GetiL()), td);
     EXPECT_EQ(td.CloneOrCheckOut().CheckIn(), td);
     EXPECT_NE(pair(GetiL(), GetiB()), td);
-    EXPECT_NE(pair(GetiB(), TDWInt32("x")), td);
+    EXPECT_NE(pair(GetiB(), TDRInt32("x")), td);
     EXPECT_NE(TDR(TDWPtrTo(GetiB(), nullptr)), TDR(TDWPtrTo(GetiL(), nullptr)));
     // The order enters the hash.
     const uint32_t own = GetClust0TD().GetTDImpPtr()->GetHashValue(), a = GetiB().GetTDImpPtr()->GetHashValue(), b = GetiL().GetTDImpPtr()->GetHashValue();
@@ -196,7 +196,7 @@ TEST(TDContainer, TraversalsSkipStopAndReplace)
         td << GetiB() << (TDWCluster(nullptr) << GetiW()) << TDWPtrTo(GetiL(), nullptr) << GetiQ();
         EXPECT_EQ(TraverseTDImp(td.GetTDImpPtr().Get(), Visit, &c.visits, TDShouldRecurse_Always), c.result);
         EXPECT_EQ(c.visits.codes, c.visited);
-        EXPECT_EQ(Codes(td), c.codes);
+        EXPECT_EQ(Codes(td.View()), c.codes);
     }
 }
 

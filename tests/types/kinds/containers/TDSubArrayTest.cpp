@@ -134,10 +134,10 @@ TEST(ArrayConversion, ViewsShareElements)
     DebugLines lines;
     TDWSubArray larger(viewTD.CloneOrCheckOut());
     ASSERT_EQ(larger.SetDimSize(1, FixedSize(4)), kNoErr);
-    EXPECT_EQ(table.CopyDataConvert(larger, datum.Data(), view, 0), kArgErr);
+    EXPECT_EQ(table.CopyDataConvert(larger.View(), datum.Data(), view, 0), kArgErr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "CopyArrayToSubArray dim=4 dimsrc=3"}}));
     ASSERT_EQ(larger.SetDimSize(1, 2), kNoErr);
-    EXPECT_EQ(table.CopyDataConvert(larger, datum.Data(), view, 0), kNoErr);
+    EXPECT_EQ(table.CopyDataConvert(larger.View(), datum.Data(), view, 0), kNoErr);
     EXPECT_EQ(FlatData(viewTD, view, 1), Compact("00000002 00000002 0102 0405"));
     EXPECT_EQ(table.CopyDataConvert(TDRSubArray(2, GetfD()), datum.Data(), view, 0), kArgErr);
 

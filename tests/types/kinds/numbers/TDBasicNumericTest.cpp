@@ -161,7 +161,7 @@ TEST(TDBasicNumeric, IntPtrTIsPartOfTheIdentity)
     EXPECT_TRUE(marked.Imp()->IsIntPtrT());
     EXPECT_FALSE(plain.Imp()->IsSameAs(*marked.Imp()));
     EXPECT_EQ(marked.Imp()->GetHashValue(), plain.Imp()->GetHashValue() + 1);
-    EXPECT_EQ(plain.CmpTD(marked, 0), uint32_t(kDiffRepresentation));
+    EXPECT_EQ(plain.View().CmpTD(marked.View(), 0), kDiffConvert);
     marked.Imp()->ClearIntPtrT();
     EXPECT_TRUE(plain.Imp()->IsSameAs(*marked.Imp()));
     TDWInt32 small;
@@ -237,14 +237,14 @@ TEST(TDBasicNumeric, ShortDataBecomeZero)
 TEST(TDBasicNumeric, EnumsAreReadWithinTheirItems)
 {
     uint8_t bytes[4];
-    EXPECT_EQ(ReadFlatData(TDWUInt8(Items({"a", "b", "c"}), nullptr), "00 02 03 C8", bytes, 4), kNoErr);
+    EXPECT_EQ(ReadFlatData(TDWUInt8(Items({"a", "b", "c"}), nullptr).View(), "00 02 03 C8", bytes, 4), kNoErr);
     EXPECT_EQ(DigitsOf(bytes, 4), "00020202");
-    EXPECT_EQ(ReadFlatData(TDWUInt8(), "00 02 03 C8", bytes, 4), kNoErr);
+    EXPECT_EQ(ReadFlatData(GetuB(), "00 02 03 C8", bytes, 4), kNoErr);
     EXPECT_EQ(DigitsOf(bytes, 4), "000203C8");
-    EXPECT_EQ(ReadFlatData(TDWUInt8(TDWEnum(), nullptr), "00 02 03 C8", bytes, 4), kNoErr);  // no items, no limit
+    EXPECT_EQ(ReadFlatData(TDWUInt8(TDWEnum(), nullptr).View(), "00 02 03 C8", bytes, 4), kNoErr);  // no items, no limit
     EXPECT_EQ(DigitsOf(bytes, 4), "000203C8");
     uint32_t words[2];
-    EXPECT_EQ(ReadFlatData(TDWUInt32(Items({"a", "b", "c"}), nullptr), "00000001 FFFFFFFF", words, 2), kNoErr);
+    EXPECT_EQ(ReadFlatData(TDWUInt32(Items({"a", "b", "c"}), nullptr).View(), "00000001 FFFFFFFF", words, 2), kNoErr);
     EXPECT_EQ(words[0] * 10 + words[1], 12u);
 }
 
@@ -255,21 +255,21 @@ template <class From> static double Converted(const TDR& from, From value, const
     alignas(8) uint8_t datum[16] = {};
     EXPECT_EQ(from.CopyDataConvert(to, &value, datum, 0), kNoErr);
     double result = 0;
-    EXPECT_EQ(to.CopyDataConvert(TDWFloat64(), datum, &result, 0), kNoErr);
+    EXPECT_EQ(to.CopyDataConvert(GetfD(), datum, &result, 0), kNoErr);
     return result;
 }
 
 TEST(TDBasicNumeric, NumbersAreKeptToTheItemsOfAnEnum)
 {
-    const TDWUInt8 abc(Items({"a", "b", "c"}), nullptr);
-    const TDWUInt16 ac(Items({"a", "c"}), nullptr), xb(Items({"x", "b"}), nullptr);
-    EXPECT_EQ(Converted(TDWInt32(), int32_t(300), TDWUInt8()), 44);
-    EXPECT_EQ(Converted(TDWFloat64(), 300.7, TDWUInt8()), 255);
-    EXPECT_EQ(Converted(TDWUInt8(), uint8_t(5), abc), 2);
-    EXPECT_EQ(Converted(TDWInt16(), int16_t(-4), abc), 0);
-    EXPECT_EQ(Converted(TDWInt32(), int32_t(0x10001), abc), 2);
-    EXPECT_EQ(Converted(TDWFloat64(), 1.6, abc), 2);
-    EXPECT_EQ(Converted(TDWFloat64(), -1e10, abc), 0);
+    const TDR abc(TDWUInt8(Items({"a", "b", "c"}), nullptr));
+    const TDR ac(TDWUInt16(Items({"a", "c"}), nullptr)), xb(TDWUInt16(Items({"x", "b"}), nullptr));
+    EXPECT_EQ(Converted(GetiL(), int32_t(300), GetuB()), 44);
+    EXPECT_EQ(Converted(GetfD(), 300.7, GetuB()), 255);
+    EXPECT_EQ(Converted(GetuB(), uint8_t(5), abc), 2);
+    EXPECT_EQ(Converted(GetiW(), int16_t(-4), abc), 0);
+    EXPECT_EQ(Converted(GetiL(), int32_t(0x10001), abc), 2);
+    EXPECT_EQ(Converted(GetfD(), 1.6, abc), 2);
+    EXPECT_EQ(Converted(GetfD(), -1e10, abc), 0);
 
     EXPECT_EQ(Converted(abc, uint8_t(2), ac), 1);  // by its text
     EXPECT_EQ(Converted(abc, uint8_t(1), ac), 1);  // has none there, and stays
@@ -281,7 +281,7 @@ TEST(TDBasicNumeric, OldEventTypesAreRenumbered)
 {
     const StartedTypes types;
     SetEventToEventTypeEnumProc([](uint32_t event, uint32_t* value) { *value = event + 30; });
-    const TDWUInt16 old(Items({"0", "1", "2", "3", "4", "5", "6", "7", "8", "9", "10", "11"}), nullptr);
+    const TDR old(TDWUInt16(Items({"0", "1", "2", "3", "4", "5", "6", "7", "8", "9", "10", "11"}), nullptr));
     EXPECT_EQ(Converted(old, uint16_t(7), GetHideousJQEventTypeDeleteMeTDHack()), 37);
     EXPECT_EQ(Converted(old, uint16_t(12), GetHideousJQEventTypeDeleteMeTDHack()), 0);
     SetEventToEventTypeEnumProc(nullptr);
@@ -296,7 +296,7 @@ TEST(TDBasicNumeric, OnlyNumbersCanBeConvertedTo)
     };
     DebugLines lines;
     int32_t value = 1, result = 5;
-    EXPECT_EQ(TDWInt32().CopyDataConvert(TDR(new Text), &value, &result, 0), kArgErr);
+    EXPECT_EQ(GetiL().CopyDataConvert(TDR(new Text), &value, &result, 0), kArgErr);
     EXPECT_EQ(result, 5);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "CopyDataConvert tcDst=0x00000030, tcSrc=0x00000003"}}));
 }
@@ -412,6 +412,6 @@ TEST(TDBasicNumeric, KnowsWhichConversionsLoseNothing)
     EXPECT_FALSE(lossless(GetiB(), GetfD()));
     TDWFixedPoint fixed;
     fixed.SetEncoding(true, 12, 9, 0);
-    EXPECT_TRUE(lossless(GetuB(), fixed));
-    EXPECT_FALSE(lossless(fixed, GetiL()));
+    EXPECT_TRUE(lossless(GetuB(), fixed.View()));
+    EXPECT_FALSE(lossless(fixed.View(), GetiL()));
 }

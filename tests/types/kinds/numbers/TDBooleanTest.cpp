@@ -92,7 +92,7 @@ TEST(TDBoolean, MarkTravels)
     const StartedTypes types;
     TDWBoolean td(nullptr);
     EXPECT_EQ(td.SetBooleanMark(true), kNoErr);
-    EXPECT_EQ(FlatRecord(td), "00040121");
+    EXPECT_EQ(FlatRecord(td.View()), "00040121");
     EXPECT_TRUE(TDRBoolean(ReadRecord("00040121")).HasBooleanMark());
     EXPECT_FALSE(TDRBoolean(GetBoolTD()).HasBooleanMark());
     EXPECT_EQ(TDWBoolean().SetBooleanMark(true), kFailureErr);

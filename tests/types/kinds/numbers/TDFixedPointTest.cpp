@@ -101,7 +101,7 @@ TEST(TDFixedPoint, ReferencesAnswerForNothing)
     DebugLines lines;
     EXPECT_EQ(TDWFixedPoint().SetUnits(TDRUnits()), kNoErr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarnInternal, "Units not supported"}}));
-    EXPECT_FALSE(Fixed(false, 0, 0).DefinedType(0));
+    EXPECT_FALSE(Fixed(false, 0, 0).View().DefinedType(0));
 }
 
 // -- The descriptor's own record
@@ -180,10 +180,10 @@ TEST(TDFixedPoint, DamagedTypesDoNoHarm)
 TEST(TDFixedPoint, StatusTakesAByteAndItsAlignment)
 {
     SetDSAlignment(8);
-    EXPECT_EQ(Fixed(true, 8, 8).DataSize(), 8);
-    EXPECT_EQ(Fixed(true, 8, 8, true).DataSize(), 16);
+    EXPECT_EQ(Fixed(true, 8, 8).View().DataSize(), 8);
+    EXPECT_EQ(Fixed(true, 8, 8, true).View().DataSize(), 16);
     SetDSAlignment(1);
-    EXPECT_EQ(Fixed(true, 8, 8, true).DataSize(), 9);
+    EXPECT_EQ(Fixed(true, 8, 8, true).View().DataSize(), 9);
     SetDSAlignment(8);
 
     DebugLines lines;
@@ -200,10 +200,10 @@ TEST(TDFixedPoint, DefaultIsNearestToZero)
 {
     for (const auto& [td, raw] : {std::pair(Ranged(1, 10, 1), 1), {Ranged(-10, -3, 1), -3}, {Ranged(-1, 1, 1), 0}}) {
         uint64_t datum = 77;
-        EXPECT_EQ(td.InflateDefData(&datum, false, true), kNoErr);
+        EXPECT_EQ(td.View().InflateDefData(&datum, false, true), kNoErr);
         EXPECT_EQ(int64_t(datum), raw);
         datum = 77;
-        EXPECT_EQ(td.ResetToDefaultData(&datum), kNoErr);
+        EXPECT_EQ(td.View().ResetToDefaultData(&datum), kNoErr);
         EXPECT_EQ(int64_t(datum), raw);
     }
 }
@@ -212,23 +212,23 @@ TEST(TDFixedPoint, DataAreReadWithinTheRange)
 {
     SetDSAlignment(8);
     uint64_t raw[4] = {};
-    EXPECT_EQ(ReadFlatData(Fixed(true, 8, 8), "00000000000000FF 0000000000000180 000000000000007F", raw, 3), kNoErr);
+    EXPECT_EQ(ReadFlatData(Fixed(true, 8, 8).View(), "00000000000000FF 0000000000000180 000000000000007F", raw, 3), kNoErr);
     EXPECT_EQ(int64_t(raw[0]), -1);
     EXPECT_EQ(int64_t(raw[1]), -128);
     EXPECT_EQ(raw[2], 127u);
-    EXPECT_EQ(ReadFlatData(Ranged(1, 10, 1), "0000000000000000 000000000000000C", raw, 2), kNoErr);
+    EXPECT_EQ(ReadFlatData(Ranged(1, 10, 1).View(), "0000000000000000 000000000000000C", raw, 2), kNoErr);
     EXPECT_EQ(raw[0] * 100 + raw[1], 110u);
 
     Datum data[2] = {};
     int32_t used = 0;
     const TDWFixedPoint withStatus = Fixed(false, 8, 8, true);
     const char* const flat = "0000000000000005 FF 0000000000000006 00";
-    EXPECT_EQ(ReadFlatData(withStatus, flat, data, 2, GetNonSwappingEndianizer(), &used), kNoErr);
+    EXPECT_EQ(ReadFlatData(withStatus.View(), flat, data, 2, GetNonSwappingEndianizer(), &used), kNoErr);
     EXPECT_EQ(used, 18);
     EXPECT_TRUE(data[0].raw == 5 && data[0].status == 1 && data[1].raw == 6 && data[1].status == 0);
-    EXPECT_EQ(ReadFlatData(withStatus, flat, nullptr, 2, GetNonSwappingEndianizer(), &used), kNoErr);
+    EXPECT_EQ(ReadFlatData(withStatus.View(), flat, nullptr, 2, GetNonSwappingEndianizer(), &used), kNoErr);
     EXPECT_EQ(used, 18);
-    EXPECT_EQ(ReadFlatData(withStatus, "0000000000000005 FF 0000", data, 2), kCorruptErr);
+    EXPECT_EQ(ReadFlatData(withStatus.View(), "0000000000000005 FF 0000", data, 2), kCorruptErr);
     EXPECT_EQ(data[0].raw | data[0].status | data[1].raw, 0u);
 }
 
@@ -243,18 +243,18 @@ TEST(TDFixedPoint, ConvertsToNumbersRoundedAndSaturated)
         {1000, TDR(new TDInt8Imp), 127},   {-1, TDR(new TDUInt64Imp), 0},
         {-1000, TDR(new TDInt8Imp), -128},  {0.25, TDR(new TDFloat32Imp), 0.25}, {-0.25, TDR(new TDFloatExtImp), -0.25},
     };
-    const TDWFixedPoint source = Fixed(true, 32, 16);
+    const TDR source = Fixed(true, 32, 16).CheckIn();
     for (const auto& c : cases) {
         const int64_t raw = int64_t(c.value * 65536);
         uint64_t result = 0;
         double back = 0;
         EXPECT_EQ(source.CopyDataConvert(c.td, &raw, &result, 0), kNoErr);
-        EXPECT_EQ(c.td.CopyDataConvert(TDWFloat64(), &result, &back, 0), kNoErr);
+        EXPECT_EQ(c.td.CopyDataConvert(GetfD(), &result, &back, 0), kNoErr);
         EXPECT_EQ(back, c.expected);
     }
     const int64_t raw = 3 * 65536;
     double complexValue[2] = {7, 7};
-    EXPECT_EQ(source.CopyDataConvert(TDWComplex128(), &raw, complexValue, 0), kNoErr);
+    EXPECT_EQ(source.CopyDataConvert(GetcD(), &raw, complexValue, 0), kNoErr);
     EXPECT_EQ(complexValue[0], 3);
     EXPECT_EQ(complexValue[1], 0);
 
@@ -270,21 +270,21 @@ TEST(TDFixedPoint, ConvertsToNumbersRoundedAndSaturated)
 
 TEST(TDFixedPoint, ConversionNotesAnOverflow)
 {
-    const TDWFixedPoint to = Fixed(false, 8, 8, true), wide = Fixed(true, 16, 16, true);
+    const TDR to = Fixed(false, 8, 8, true).CheckIn(), wide = Fixed(true, 16, 16, true).CheckIn();
     const double tooLarge = 300.7, fits = 3.5;
     Datum datum = {};
-    EXPECT_EQ(TDWFloat64().CopyDataConvert(to, &tooLarge, &datum, 0), kNoErr);
+    EXPECT_EQ(GetfD().CopyDataConvert(to, &tooLarge, &datum, 0), kNoErr);
     EXPECT_EQ(datum.raw * 10 + datum.status, 2551u);
-    EXPECT_EQ(TDWFloat64().CopyDataConvert(to, &tooLarge, &datum, kFXPNoOverflowStatus), kNoErr);
+    EXPECT_EQ(GetfD().CopyDataConvert(to, &tooLarge, &datum, kFXPNoOverflowStatus), kNoErr);
     EXPECT_EQ(datum.raw * 10 + datum.status, 2550u);
-    EXPECT_EQ(TDWFloat64().CopyDataConvert(to, &fits, &datum, 0), kNoErr);
+    EXPECT_EQ(GetfD().CopyDataConvert(to, &fits, &datum, 0), kNoErr);
     EXPECT_EQ(datum.raw * 10 + datum.status, 40u);
     // One that happened before stays noted.
     const Datum source = {7, 1};
     EXPECT_EQ(wide.CopyDataConvert(to, &source, &datum, 0), kNoErr);
     EXPECT_EQ(datum.raw * 10 + datum.status, 71u);
     const uint64_t big = ~0ull;
-    EXPECT_EQ(TDWUInt64().CopyDataConvert(wide, &big, &datum, 0), kNoErr);
+    EXPECT_EQ(GetuQ().CopyDataConvert(wide, &big, &datum, 0), kNoErr);
     EXPECT_EQ(datum.raw * 10 + datum.status, 327671u);
 }
 
@@ -298,14 +298,14 @@ TEST(TDFixedPoint, OrdersValuesAndTypes)
     EXPECT_EQ(order(Fixed(true, 8, 8), {~0ull, 0}, {5, 0}), -1);
     EXPECT_EQ(order(Fixed(false, 64, 64), {~0ull, 0}, {5, 0}), 1);
 
-    const TDWFixedPoint plain = Fixed(true, 8, 8), status = Fixed(true, 8, 8, true), wide = Fixed(true, 16, 16), fine = Fixed(true, 16, 8);
-    EXPECT_EQ(plain.CmpTD(Fixed(true, 8, 8), 0), 0u);
+    const TDRFixedPoint plain(Fixed(true, 8, 8)), status(Fixed(true, 8, 8, true)), wide(Fixed(true, 16, 16)), fine(Fixed(true, 16, 8));
+    EXPECT_EQ(plain.CmpTD(Fixed(true, 8, 8).View(), 0), 0u);
     EXPECT_EQ(plain.CmpTD(status, 0), 0x10u);
     EXPECT_EQ(plain.CmpTD(status, kCmpAnyFixedPoint), 0u);
     EXPECT_EQ(plain.CmpTD(wide, 0), 0x10u);
-    EXPECT_EQ(wide.CmpTD(plain, kCmpHoldsFixedPoint), 0u);
-    EXPECT_EQ(plain.CmpTD(wide, kCmpHoldsFixedPoint), 0x10u);
-    EXPECT_EQ(fine.CmpTD(plain, kCmpHoldsFixedPoint), 0x10u);
+    EXPECT_EQ(wide.CmpTD(plain, kCmpConvertible), 0u);
+    EXPECT_EQ(plain.CmpTD(wide, kCmpConvertible), 0x10u);
+    EXPECT_EQ(fine.CmpTD(plain, kCmpConvertible), 0x10u);
     EXPECT_LT(plain.CompareForSorting(wide), 0);
     EXPECT_GT(wide.CompareForSorting(fine), 0);
     EXPECT_LT(plain.CompareForSorting(status), 0);

@@ -61,7 +61,7 @@ TEST(TDContainerRefnum, ComparesItsElements)
     };
     for (const auto& c : cases)
         EXPECT_EQ(c.a.GetTDImpPtr()->CmpTD(c.b.GetTDImpPtr().Get(), 0, 0), c.result) << &c - cases;
-    EXPECT_EQ(TDRContainerDAZu(kRefQueue, nullptr).Compare(TDRContainerDAZu(kRefQueue, nullptr)), uint32_t(kDAZuOtherClass));
+    EXPECT_EQ(TDRContainerDAZu(kRefQueue, nullptr).Compare(TDRContainerDAZu(kRefQueue, nullptr)), kDiffClass);
     EXPECT_EQ(TDRContainerDAZu(kRefQueue, GetiL().GetTDImpPtr()).Compare(numbers.GetDAZu()), 0u);
     EXPECT_FALSE(TDRContainerDAZu(kRefFIFO, GetiL().GetTDImpPtr()));
 }

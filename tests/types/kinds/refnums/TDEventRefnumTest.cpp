@@ -21,7 +21,7 @@ TDR Automation(int32_t key, const JQGuidType& guid, uint8_t numbersFlag = 0)
     TDWAutoRefnum refnum(TDImpPtr(new TDAutoRefnumImp));
     EXPECT_EQ(refnum.GetAutoDAZu().SetGUID(key, guid), kNoErr);
     refnum.GetAutoDAZu().Imp()->ChangeContent().numbersFlag = numbersFlag;
-    return refnum;
+    return refnum.CheckIn();
 }
 
 TDR Registration(const std::vector<TDEventInfo>& events)
@@ -29,7 +29,7 @@ TDR Registration(const std::vector<TDEventInfo>& events)
     TDWEventRegRefnum refnum(nullptr);
     for (const TDEventInfo& event : events)
         EXPECT_EQ(TDWEventRegDAZu(refnum.GetDAZu()).AddEvent(event), kNoErr);
-    return refnum;
+    return refnum.CheckIn();
 }
 }  // namespace
 

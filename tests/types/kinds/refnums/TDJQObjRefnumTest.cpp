@@ -98,21 +98,21 @@ TEST(TDJQObjRefnum, ComparesClassesAndElements)
         uint32_t result;
     } cases[] = {
         {control, control, 0, 0},
-        {control, knob, 0, kDAZuOtherClass},
-        {control, knob, 0x2000, kDAZuChildClass},
-        {knob, control, 0x2000, kDAZuOtherClass},
+        {control, knob, 0, kDiffClass},
+        {control, knob, 0x2000, kDiffConvert},
+        {knob, control, 0x2000, kDiffClass},
         {control, knob, 0x40000000, 0},
-        {control, number, 0, kDAZuChildClass},
-        {number, control, 0, kDAZuOtherClass},
-        {number, text, 0, kDAZuOtherClass},
-        {unit, strictUnit, 0, kDAZuChildClass},
-        {strictUnit, unit, 0, kDAZuOtherClass},
-        {strictUnit, otherUnit, 0, kDAZuOtherElement},
+        {control, number, 0, kDiffConvert},
+        {number, control, 0, kDiffClass},
+        {number, text, 0, kDiffClass},
+        {unit, strictUnit, 0, kDiffConvert},
+        {strictUnit, unit, 0, kDiffClass},
+        {strictUnit, otherUnit, 0, kDiffParts},
         {TDRJQObjRefnum(kPlain), TDRJQObjRefnum(kPlain, GetfD()), 0, 0},
     };
     for (const auto& c : cases)
         EXPECT_EQ(c.a.GetTDImpPtr()->CmpTD(c.b.GetTDImpPtr().Get(), c.flags, 0), c.result) << &c - cases;
     DebugLines lines;
-    EXPECT_EQ(TDRJQObjDAZu(kUnknown, nullptr).Compare(TDRJQObjDAZu(kUnknown, GetfD().GetTDImpPtr())), uint32_t(kDAZuOtherClass));
+    EXPECT_EQ(TDRJQObjDAZu(kUnknown, nullptr).Compare(TDRJQObjDAZu(kUnknown, GetfD().GetTDImpPtr())), kDiffClass);
     EXPECT_EQ(lines.Take().back().text, "DAZuCmp: unreconginzed DAZuJQClass 0x0046");
 }

@@ -58,8 +58,8 @@ TEST(TDOMId, NullAnswersNothing)
     DebugLines lines;
     const TDROMId null;
     const TDRBasicDAZu tcp(kRefTCPNetConn);
-    EXPECT_EQ(null.Compare(tcp), uint32_t(kDAZuOtherType));
-    EXPECT_EQ(tcp.Compare(null), uint32_t(kDAZuOtherKind));
+    EXPECT_EQ(null.Compare(tcp), kDiffType);
+    EXPECT_EQ(tcp.Compare(null), kDiffRefnumKind);
     EXPECT_EQ(null.GetKind(), 0);
     EXPECT_FALSE(null.IsJQObjDAZu());
     EXPECT_TRUE(lines.Take().empty());
@@ -76,8 +76,8 @@ TEST(TDOMId, ComparesWithinItsKind)
     EXPECT_EQ(CompareOMIds(a.Get(), b.Get(), false, true), 17u);
     EXPECT_EQ(CompareOMIds(a.Get(), b.Get(), true, true), 19u);
     EXPECT_EQ(TDROMId(a).CompareWithoutTags(TDROMId(b)), 4u);
-    EXPECT_EQ(CompareOMIds(a.Get(), other.Get(), true, true), uint32_t(kDAZuOtherKind));
-    EXPECT_EQ(CompareOMIds(plain.Get(), b.Get(), false, false), uint32_t(kDAZuOtherClass));
+    EXPECT_EQ(CompareOMIds(a.Get(), other.Get(), true, true), kDiffRefnumKind);
+    EXPECT_EQ(CompareOMIds(plain.Get(), b.Get(), false, false), kDiffClass);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarnInternal, "DAZuCmp: unrecognized DAZuKind 0x0009"}}));
 }
 

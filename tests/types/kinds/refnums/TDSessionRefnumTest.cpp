@@ -111,10 +111,10 @@ TEST_F(TDSessionRefnum, ComparesTags)
         return TDR(refnum);
     };
     const TDR one = TDRTag(1), three = TDRTag(3);
-    EXPECT_EQ(tagged("k", "a", one).CmpTD(tagged("k", "a", three), 0), uint32_t(kDiffType));
+    EXPECT_EQ(tagged("k", "a", one).CmpTD(tagged("k", "a", three), 0), kDiffType);
     EXPECT_EQ(tagged("k", "a", one).CmpTD(tagged("k", "a", three), kCmpSkipTags), 0u);
     EXPECT_EQ(tagged("k", "a", one).CmpTD(TDRUserDefinedTagRefnum("k", "a"), 0), 0x100u);
-    EXPECT_EQ(tagged("k", "a", one).CmpTD(tagged("k", "b", three), 0), uint32_t(kDiffType));
+    EXPECT_EQ(tagged("k", "a", one).CmpTD(tagged("k", "b", three), 0), kDiffType);
     EXPECT_EQ(tagged("Variable", "a", one).CmpTD(tagged("variable", "b", three), 0), 0x40u);
     EXPECT_EQ(TDWUserDefinedRefnum("k", "a").SetTagTD(one), kFailureErr) << "these are no tags";
 }
@@ -155,7 +155,7 @@ TEST_F(TDSessionRefnum, SavesUserDataForVersionsThatKnowThem)
     const SomeVariant data;
     TDWVisaRefnum writable("ab");
     ASSERT_EQ(writable.SetUserData(data.v), kNoErr);
-    const TDR refnum = writable, plain = TDRVisaRefnum("ab");
+    const TDR refnum = writable.CheckIn(), plain = TDRVisaRefnum("ab");
     const struct {
         uint32_t version;
         bool hasUserData;
@@ -173,7 +173,7 @@ TEST_F(TDSessionRefnum, LeavesTheComparisonOfUserDataToTheirManager)
     const SomeVariant data;
     TDWVisaRefnum writable("a");
     ASSERT_EQ(writable.SetUserData(data.v), kNoErr);
-    const TDR refnum = writable, plain = TDRVisaRefnum("a");
+    const TDR refnum = writable.CheckIn(), plain = TDRVisaRefnum("a");
     EXPECT_EQ(refnum.CmpTD(plain, kCmpLabels), 0x10u);
     EXPECT_EQ(refnum.CmpTD(plain, 0), 0x100u);
     EXPECT_EQ(refnum.CmpTD(TDRVisaRefnum("b"), 0), 0x40u) << "decided already";

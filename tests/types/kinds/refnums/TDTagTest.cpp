@@ -93,12 +93,13 @@ TEST(TDTag, ComparesByKind)
               none = TDRUserDefinedTag(nullptr), a = TDRUserDefinedTag(PText("a")), b = TDRUserDefinedTag(PText("b"));
     TDWTag bounded(3);
     bounded.SetSize(4);
+    const TDR boundedTag = bounded.CheckIn();
     const struct {
         const TDR& a;
         const TDR& b;
         uint32_t differences;
     } cases[] = {
-        {one, two, 0x10},          {two, one, 0x10},      {one, three, kDiffType}, {one, bounded, 0x108},
+        {one, two, 0x10},          {two, one, 0x10},      {one, three, kDiffType}, {one, boundedTag, 0x108},
         {one, GetStringTD(), 0x2}, {GetStringTD(), one, 0x2}, {one, GetSubStringTD(), 0xA}, {GetSubStringTD(), one, 0xA},
         {sampra, refnum, 0x10},    {one, refnum, kDiffType},  {one, GetBoolTD(), kDiffType},
         {a, b, kDiffType},         {a, none, kDiffType},  {none, TDRUserDefinedTag(nullptr), 0},
@@ -127,7 +128,7 @@ TEST(TDTag, CarriesUserData)
 
     EXPECT_EQ(tag.CmpTD(plain, 0), 0x10u);
     EXPECT_EQ(plain.CmpTD(tag, kCmpLabels), 0x10u);
-    EXPECT_EQ(tag.CmpTD(TDRTag(1), 0), uint32_t(kDiffType));
+    EXPECT_EQ(tag.CmpTD(TDRTag(1), 0), kDiffType);
     EXPECT_EQ(TDWTag().SetUserData(data.v), kArgErr);
 }
 

@@ -247,13 +247,13 @@ TEST(TDString, ComparesWithWhatItCanStandFor)
     } cases[] = {
         {string, TDRString("other"), 0, 0},
         {string, view, 0, 8},
-        {view, string, kCmpAnyStringSize, 0},
+        {view, string, kCmpAnySizes, 0},
         {string, bounded, 0, 8},
-        {string, bounded, kCmpAnyStringSize, 0},
-        {four, six, kCmpAnyStringSize, 8},
+        {string, bounded, kCmpAnySizes, 0},
+        {four, six, kCmpAnySizes, 8},
         {string, GetBoolTD(), 0, kDiffType},
         {string, queue, 0, kDiffType},
-        {string, queue, kCmpNamedRefs, 0},
+        {string, queue, kCmpForRefnum, 0},
         {GetPictTD(), TDRPict(nullptr, 4), 0, 8},
         {GetPictTD(), string, 0, kDiffType},
     };
