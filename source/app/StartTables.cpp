@@ -4,8 +4,10 @@
 #include "app/EventLoop.h"
 #include "app/JQMGAppInterface.h"
 #include "app/JQMainInterface.h"
+#include "app/JQManagerInterface.h"
 #include "app/MainEvents.h"
 #include "app/MainLoop.h"
+#include "app/PendingWork.h"
 #include "app/StartUp.h"
 #include "app/TypeDescStart.h"
 #include "app/WEventQueue.h"
@@ -32,6 +34,8 @@
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/MemoryFullInfo.h"
 #include "exec/notices/KQNotifications.h"
+#include "exec/systems/BackgroundExec.h"
+#include "exec/systems/ESystem.h"
 #include "external/DeviceManager.h"
 #include "external/ExtCode.h"
 #include "files/manager/FileManager.h"
@@ -64,6 +68,7 @@ static MgErr HandOver()
     gSupportImports = {FEmptyPath, FNotAPath, FDestroyPath, GetSetting};
     gStartupAppSetting = StartupAppSetting;
     Component<IJQMain>::Provide(GetJQMainInterface());
+    Component<IJQManager>::Provide(GetJQManagerInterface());
     Component<IExecKQ>::Provide(GetExecKQ());
     Component<IGexon>::Provide(GetGexonInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
@@ -118,6 +123,22 @@ static void StopOccurrences()
 {
     CDMgrFinish();
     (void)OccurrenceManagerService()->Uninit();
+}
+
+static constexpr PendingWork kExecution = {.importance = BackgroundExecImportant, .background = [](int32_t flag) { (void)WBackground(flag); }};
+
+static MgErr StartExecution()
+{
+    const MgErr err = InitExec();
+    if (!err)
+        RegisterPendingWork(&kExecution);
+    return err;
+}
+
+static void StopExecution()
+{
+    UnregisterPendingWork(&kExecution);
+    UninitExec();
 }
 
 static MgErr PostEndOfLaunch()
@@ -179,6 +200,7 @@ std::vector<StartStep> AppSteps()
         {"routines of compiled code", StartGencodeCallbacks},
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
         {"application facts", ReadAppFacts},
+        {"execution systems", StartExecution, StopExecution},
         {"linker", StartLinker, StopLinker},
         ServiceStep(GetContextService()),
         {"automatic launch", SetReadyForClients},

@@ -51,8 +51,8 @@ void SignalESystemThreads(PrEQ* system, int32_t all);        // one that waits, 
 // For a thread of the system. Null: the context is no longer alive, or the queue is empty and there is no waiting.
 QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* context);
 QElement* YieldExecQ(PrEQ* system, QElement* element, EContext* context);  // what to run next
-// Hands the element that only this thread would take to all others. Whoever makes an execution thread wait calls it
-// first, so that nothing ready waits along.
+// Hands the element that only the context's thread would take to the others, too. Threads that sleep or wait for an
+// event do so by themselves; before other long waits, call it.
 void ReleaseReadyElement(EContext* context);
 
 extern int32_t gExecSystemCheckQElements;  // other than 0: elements are checked before they are queued or removed
