@@ -343,6 +343,16 @@ MgErr CopyJqVariant(const JqVariant* source, JqVariant** slot, const JQContext* 
     return err;
 }
 
+std::unique_ptr<JqVariant> CloneJqVariant(const JqVariant* source, MgErr* err)
+{
+    JqVariant* slot = nullptr;
+    const MgErr result = CopyJqVariant(source, &slot, nullptr);
+    std::unique_ptr<JqVariant> clone(slot);
+    if (err)
+        *err = result;
+    return result ? nullptr : std::move(clone);
+}
+
 MgErr JqVariantGetContentsAs(const JqVariant* variant, void* data, const TDR& type)
 {
     const JqVariant none;

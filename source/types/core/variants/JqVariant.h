@@ -120,6 +120,7 @@ int32_t VisitJqVariant(const JqVariant& variant, IJqVariantVisitor* visitor);  /
 void DropEmptyJqVariant(JqVariant** slot);
 [[nodiscard]] MgErr SetJqVariantSlotContents(JqVariant** slot, const void* data, const TDR& type, int32_t options = 0, int32_t copyFlags = 0);
 [[nodiscard]] MgErr CopyJqVariant(const JqVariant* source, JqVariant** slot, const JQContext* context);
+std::unique_ptr<JqVariant> CloneJqVariant(const JqVariant* source, MgErr* err);  // null for an empty one and after a failure
 [[nodiscard]] MgErr JqVariantGetContentsAs(const JqVariant* variant, void* data, const TDR& type);  // a default value after a failure
 [[nodiscard]] MgErr JqVariantGetAttributeByName(JqVariant** slot, const std::string& name, void* data, const TDR& type);
 [[nodiscard]] MgErr JqVariantSetAttributeByName(JqVariant** slot, const std::string& name, const void* data, const TDR& type,

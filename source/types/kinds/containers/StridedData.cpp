@@ -41,6 +41,15 @@ int32_t StridedData::DenseFrom() const
     return first;
 }
 
+bool IsFlatArrayTD(const TDImp* td, const void* datum)
+{
+    if (!td->IsArrayOnly() && !td->IsSubArrayOnly())
+        return false;
+    const auto& array = static_cast<const TDArrayBaseImp&>(*td);
+    const bool isDense = td->IsArrayOnly() || StridedData(array, datum).DenseFrom() == 0;
+    return isDense && array.GetEltTDImpPtr() && IsFlatNumericTD(array.GetEltTDImpPtr().Get());
+}
+
 // Writing
 
 static void WritePackedRow(JQDataWriter* writer, const uint8_t* data, const StridedDimension& row)
@@ -54,31 +63,26 @@ static void WritePackedRow(JQDataWriter* writer, const uint8_t* data, const Stri
 }
 
 // The elements from one dimension on; those from blocksFrom on lie in one block.
-static MgErr WriteElts(JQDataWriter* writer, const StridedData& from, const uint8_t* data, int32_t dimension, int32_t blocksFrom)
+static void WriteElts(JQDataWriter* writer, const StridedData& from, const uint8_t* data, int32_t dimension, int32_t blocksFrom)
 {
-    MgErr err = kNoErr;
-    if (dimension >= blocksFrom) {
-        from.element->WriteData(writer, data, from.CountFrom(dimension), &err);
-        return err ? err : writer->GetError();
-    }
+    if (dimension >= blocksFrom)
+        return from.element->WriteRun(writer, data, from.CountFrom(dimension));
     const StridedDimension& all = from.dims[dimension];
-    for (int32_t i = 0; i < all.size && !err; i++)
-        err = WriteElts(writer, from, data + i * all.stride, dimension + 1, blocksFrom);
-    return err;
+    for (int32_t i = 0; i < all.size && !writer->GetError(); i++)
+        WriteElts(writer, from, data + i * all.stride, dimension + 1, blocksFrom);
 }
 
-static MgErr WritePackedRows(JQDataWriter* writer, const StridedData& from, const uint8_t* data, int32_t dimension)
+static void WritePackedRows(JQDataWriter* writer, const StridedData& from, const uint8_t* data, int32_t dimension)
 {
     const StridedDimension& all = from.dims[dimension];
     if (dimension == from.numDims - 1)
         WritePackedRow(writer, data, all);
     else
         for (int32_t i = 0; i < all.size; i++)
-            (void)WritePackedRows(writer, from, data + i * all.stride, dimension + 1);
-    return writer->GetError();
+            WritePackedRows(writer, from, data + i * all.stride, dimension + 1);
 }
 
-MgErr WriteStrided(JQDataWriter* writer, const StridedData& from)
+void WriteStrided(JQDataWriter* writer, const StridedData& from)
 {
     int32_t overflow;
     const int32_t count = NSubArrayElts(from.numDims, from.dims, &overflow);
@@ -87,7 +91,7 @@ MgErr WriteStrided(JQDataWriter* writer, const StridedData& from)
     for (int32_t i = 0; i < from.numDims; i++)
         writer->WriteI32(overflow ? 0 : from.dims[i].size);
     if (!count || !from.data)
-        return writer->GetError();
+        return;
     if (from.numDims && PacksBooleans(writer, from.element))
         return WritePackedRows(writer, from, from.data, 0);
     return WriteElts(writer, from, from.data, 0, from.DenseFrom());

@@ -219,6 +219,9 @@ int32_t TDBasicNumericImp::DataSizeCore(ITargetPlatformAlignment* target) const
     return target && IsExtended(Code()) ? target->GetNumSize(GetTypeCode()) : NumSize(Code());
 }
 
+// Enums are kept to their items.
+int32_t TDBasicNumericImp::PlainSize() const { return m_enum || IsExtended(Code()) ? 0 : NumSize(Code()); }
+
 int32_t TDBasicNumericImp::GetAlignment(ITargetPlatformAlignment* target) const
 {
     const int32_t part = PartCode(Code());
