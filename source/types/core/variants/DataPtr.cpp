@@ -119,6 +119,10 @@ static DataEltPtr ConvertNumbers(DataEltPtr from, DataEltPtr to, int32_t count)
         MoveBlock(from.GetData(), to.GetData(), count * NumSize(code));
         return to += count;
     }
+    if (count > 0 && from.GetTD().IsBasicNumeric() && to.GetTD().IsBasicNumeric()) {
+        ConvertNumRun(code, from.GetData(), to.GetTD().GetTypeCode(), to.GetData(), count);
+        return to += count;
+    }
     for (; count > 0; --count, ++from, ++to)
         from.ConvertNumTo(to.GetTD(), to.GetData());
     return to;

@@ -1,6 +1,7 @@
 #include "types/kinds/containers/StridedData.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
+#include "text/numbers/NumericSupport.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/core/descriptors/TDCompare.h"
@@ -165,7 +166,8 @@ namespace {
 class StridedCopy {
 public:
     StridedCopy(const StridedData& from, const StridedData& to, int32_t flags)
-        : m_from(from), m_to(to), m_flags(flags), m_blocksFrom(CanMoveElements() ? FirstEqualDimension() : to.numDims + 1)
+        : m_from(from), m_to(to), m_flags(flags), m_blocksFrom(CanMoveElements() ? FirstEqualDimension() : to.numDims + 1),
+          m_numbersFrom(AreNumbers() ? FirstEqualDimension() : to.numDims + 1)
     {
     }
 
@@ -173,6 +175,8 @@ public:
     {
         if (dimension >= m_blocksFrom)
             return MoveBlock(from, to, m_to.CountFrom(dimension) * m_to.element->DataSizeCore(nullptr)), kNoErr;
+        if (dimension >= m_numbersFrom)
+            return ConvertNumRun(m_from.element->GetTypeCode(), from, m_to.element->GetTypeCode(), to, m_to.CountFrom(dimension)), kNoErr;
         if (dimension == m_to.numDims)
             return m_from.element->CopyDataConvert(m_to.element, from, to, m_flags);
         const StridedDimension &source = m_from.dims[dimension], &all = m_to.dims[dimension];
@@ -190,7 +194,8 @@ private:
         return !m_to.element->DataShape(kShapeHoldsHandles) &&
                (m_from.element == m_to.element || CmpTDImp(m_to.element, m_from.element, kCmpAnyTypedef) <= kDiffSlight);
     }
-    // From which on both sides are alike, so that their elements can be moved in one block.
+    bool AreNumbers() const { return m_from.element->IsBasicNumeric() && m_to.element->IsBasicNumeric() && !m_to.element->HasEnum(); }
+    // From which on both sides are alike, so that their elements can be moved or converted in one block.
     int32_t FirstEqualDimension() const
     {
         int32_t first = m_to.numDims;
@@ -203,6 +208,7 @@ private:
     const StridedData& m_to;
     int32_t m_flags;
     int32_t m_blocksFrom;
+    int32_t m_numbersFrom;
 };
 }  // namespace
 

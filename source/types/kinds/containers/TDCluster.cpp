@@ -210,15 +210,28 @@ template <class Stream> bool TDClusterImp::HasRunsFor(Stream* stream) const
     return IsCheckedIn() && stream->GetVersion() > kLastBooleanU16Version && !stream->GetEndianizer()->IsSwapping();
 }
 
-// Most are a few words long: calling memcpy for them takes longer than copying.
-static void CopyPlain(const uint8_t* from, uint8_t* to, int32_t size)
+template <int32_t kSize> static void CopyPieces(const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep, int32_t count)
 {
-    for (; size >= 8; size -= 8, from += 8, to += 8)
-        memcpy(to, from, 8);
-    if (size & 4)
-        memcpy(to, from, 4), from += 4, to += 4;
-    for (size &= 3; size > 0; --size)
-        *to++ = *from++;
+    for (; count > 0; --count, from += fromStep, to += toStep)
+        memcpy(to, from, kSize);
+}
+
+// The same piece of so many data. Most pieces are a few words long: calling memcpy for each takes longer than copying.
+static void CopyPieces(const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep, int32_t count, int32_t size)
+{
+    while (size > 0) {
+        const int32_t part = size >= 16 ? 16 : size >= 12 ? 12 : size >= 8 ? 8 : size >= 4 ? 4 : 1;
+        switch (part) {
+        case 16: CopyPieces<16>(from, fromStep, to, toStep, count); break;
+        case 12: CopyPieces<12>(from, fromStep, to, toStep, count); break;
+        case 8: CopyPieces<8>(from, fromStep, to, toStep, count); break;
+        case 4: CopyPieces<4>(from, fromStep, to, toStep, count); break;
+        default: CopyPieces<1>(from, fromStep, to, toStep, count);
+        }
+        size -= part;
+        from += part;
+        to += part;
+    }
 }
 
 void TDClusterImp::ReadPlain(JQDataReader* reader, uint8_t* data, int32_t count) const
@@ -231,11 +244,10 @@ void TDClusterImp::ReadPlain(JQDataReader* reader, uint8_t* data, int32_t count)
         return;
     if (m_plainSize == size)
         return MoveBlock(flat, data, count * size);
-    for (; count > 0; --count, data += size)
-        for (const Run& run : m_runs) {
-            CopyPlain(flat, data + run.offset, run.size);
-            flat += run.size;
-        }
+    for (const Run& run : m_runs) {
+        CopyPieces(flat, m_plainSize, data + run.offset, size, count, run.size);
+        flat += run.size;
+    }
 }
 
 void TDClusterImp::WritePlain(JQDataWriter* writer, const uint8_t* data, int32_t count) const
@@ -248,11 +260,10 @@ void TDClusterImp::WritePlain(JQDataWriter* writer, const uint8_t* data, int32_t
         return;
     if (m_plainSize == size)
         return MoveBlock(data, flat, count * size);
-    for (; count > 0; --count, data += size)
-        for (const Run& run : m_runs) {
-            CopyPlain(data + run.offset, flat, run.size);
-            flat += run.size;
-        }
+    for (const Run& run : m_runs) {
+        CopyPieces(data + run.offset, size, flat, m_plainSize, count, run.size);
+        flat += run.size;
+    }
 }
 
 void TDClusterImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const
