@@ -50,15 +50,21 @@ TDImpPtr TDImp::CloneOrCheckOut() const
     return clone;
 }
 
+// Without its label or typedef, for want of memory, a copy would be another type.
+bool TDImp::HasLikeAttributes(const TDImp& copy) const
+{
+    return m_name.IsValid() == copy.m_name.IsValid() && m_typedef.IsValid() == copy.m_typedef.IsValid();
+}
+
 void TDImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
 {
     if (!clone)
         return;
     clone->SetFlags(m_flags & ~kTDCheckedIn);
-    if (m_name)
-        clone->SetNameAttr(m_name->CloneOrCheckOut());
-    if (m_typedef)
-        clone->SetTypedefAttr(m_typedef->CloneOrCheckOut());
+    clone->SetNameAttr(m_name ? m_name->CloneOrCheckOut() : nullptr);
+    clone->SetTypedefAttr(m_typedef ? m_typedef->CloneOrCheckOut() : nullptr);
+    if (!HasLikeAttributes(*clone))
+        clone = nullptr;
 }
 
 void TDImp::MemberCheckIn(TDImpPtr& instance) const
@@ -66,10 +72,10 @@ void TDImp::MemberCheckIn(TDImpPtr& instance) const
     if (!instance)
         return;
     instance->SetFlags(m_flags | kTDCheckedIn);
-    if (m_name)
-        instance->SetNameAttr(m_name->CheckIn());
-    if (m_typedef)
-        instance->SetTypedefAttr(m_typedef->CheckIn());
+    instance->SetNameAttr(m_name ? m_name->CheckIn() : nullptr);
+    instance->SetTypedefAttr(m_typedef ? m_typedef->CheckIn() : nullptr);
+    if (!HasLikeAttributes(*instance))
+        instance = nullptr;
 }
 
 // Flags and attributes

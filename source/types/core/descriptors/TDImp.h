@@ -167,6 +167,7 @@ protected:
     explicit TDImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr);
 
 private:
+    bool HasLikeAttributes(const TDImp& copy) const;
     [[nodiscard]] MgErr SetNameText(const void* text, uint32_t length);
 
     TDNameImpPtr m_name;

@@ -19,18 +19,28 @@ static const void* FieldAt(const void* datum, int32_t offset) { return FieldAt(c
 
 // Layout
 
-// Each field at its own alignment.
+// Each field at its own alignment. A cluster that no memory could hold has no data, and so no places for fields.
 TDClusterImp::Offsets TDClusterImp::PlaceFields(ITargetPlatformAlignment* target) const
 {
+    constexpr int32_t kLargest = 0x7FFF0000;  // with room for any alignment
     Offsets offsets;
     offsets.reserve(GetNumElts() + 1);
     int32_t end = 0;
     for (const TDImpPtr& field : GetElts()) {
         offsets.push_back(field->AlignDatumCore(end, target));
-        end = offsets.back() + field->DataSizeCore(target);
+        const int32_t size = field->DataSizeCore(target);
+        if (size < 0 || size > kLargest - offsets.back())
+            return {0};
+        end = offsets.back() + size;
     }
     offsets.push_back(AlignDatumCore(end, target));
     return offsets;
+}
+
+MgErr TDClusterImp::ConstructTD(TDDataReader* reader)
+{
+    const MgErr err = TDMultiContainerImp::ConstructTD(reader);
+    return err || PlaceFields(nullptr).size() > GetNumElts() ? err : kFlattenedDataErr;
 }
 
 static int32_t LargestAlignment(const std::vector<TDImpPtr>& fields, ITargetPlatformAlignment* target, int32_t limit)
@@ -56,9 +66,9 @@ int32_t TDClusterImp::DataSizeCore(ITargetPlatformAlignment* target) const
 
 int32_t TDClusterImp::GetEltOffset(uint32_t index, ITargetPlatformAlignment* target) const
 {
-    if (index >= GetNumElts())
-        return 0;
-    return !target && IsCheckedIn() ? m_offsets[index] : PlaceFields(target)[index];
+    const Offsets offsets = !target && IsCheckedIn() ? Offsets() : PlaceFields(target);
+    const Offsets& places = offsets.empty() ? m_offsets : offsets;
+    return index < places.size() - 1 ? places[index] : 0;
 }
 
 void TDClusterImp::MemberCheckIn(TDImpPtr& instance) const
@@ -69,6 +79,10 @@ void TDClusterImp::MemberCheckIn(TDImpPtr& instance) const
     auto& cluster = static_cast<TDClusterImp&>(*instance);
     cluster.m_alignment = LargestAlignment(cluster.GetElts(), nullptr, gDSAlignment);
     cluster.m_offsets = cluster.PlaceFields(nullptr);
+    if (cluster.m_offsets.size() <= GetNumElts()) {
+        instance = nullptr;  // too large
+        return;
+    }
     for (const Trait trait : {kIsHandle, kHoldsHandles, kNumericFields, kSemiGenericFields, kChartHistory, kOperationData})
         if (cluster.FindTrait(trait))
             cluster.m_traits |= trait;
@@ -80,7 +94,7 @@ template <class Visit> MgErr TDClusterImp::ForEachField(Visit visit) const
     Offsets own;
     const Offsets& offsets = NativeOffsets(own);
     MgErr err = kNoErr;
-    for (uint32_t i = 0; i < GetNumElts() && !err; i++)
+    for (uint32_t i = 0; i + 1 < offsets.size() && !err; i++)
         err = visit(*GetElts()[i], offsets[i]);
     return err;
 }
@@ -212,6 +226,8 @@ MgErr TDClusterImp::CopyWithOtherBooleans(const void* source, void* destination,
     if (!mutated)
         return kMemErr;
     const Offsets offsets = static_cast<const TDClusterImp&>(*mutated).PlaceFields(nullptr);
+    if (offsets.size() <= GetNumElts())
+        return kMemErr;
     return ForEachField([&, to = offsets.begin()](const TDImp& field, int32_t offset) mutable {
         return field.CopyData(FieldAt(source, offset), FieldAt(destination, *to++), flags, context);
     });
@@ -246,6 +262,8 @@ MgErr TDClusterImp::ConvertToCluster(const TDClusterImp& cluster, const void* so
     }
     Offsets own;
     const Offsets& offsets = cluster.NativeOffsets(own);
+    if (offsets.size() <= GetNumElts())
+        return kMemErr;
     return ForEachField([&, i = 0](const TDImp& field, int32_t offset) mutable -> MgErr {
         const TDImp* const to = cluster.GetElts()[i].Get();
         void* const toField = FieldAt(destination, offsets[i++]);

@@ -24,6 +24,7 @@ public:
     void MemberCheckIn(TDImpPtr& instance) const override;
     int32_t UnephemeralizeTD(int32_t onlyAsk) override;
     void Accept(ITDVisitor* visitor) override;
+    MgErr ConstructTD(TDDataReader* reader) override;
     uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;

@@ -85,6 +85,7 @@ protected:
     TDBasicNumericImp(TDDataReader* reader, int16_t typeCode);
 
 private:
+    bool HasLikeParts(const TDBasicNumericImp& copy) const;
     static constexpr uint8_t kIntPtrT = 1;  // the other flags are kept for whoever set them
 
     // Enum values beyond the last item are read as the last one.

@@ -36,18 +36,27 @@ bool TDRefnumImp::IsSameAs(const TDImp& other) const
     return m_daZu && others ? m_daZu->IsSameAs(*others) : m_daZu == others;
 }
 
+// Without memory for the identity there is no copy at all.
+static void TakeDAZu(TDImpPtr& copy, const TDOMIdImpPtr& daZu)
+{
+    if (daZu)
+        static_cast<TDRefnumImp&>(*copy).SetDAZu(daZu);
+    else
+        copy = nullptr;
+}
+
 void TDRefnumImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
 {
     TDImp::MemberCloneOrCheckOut(clone);
     if (clone && m_daZu)
-        static_cast<TDRefnumImp&>(*clone).SetDAZu(m_daZu->CloneOrCheckOut());
+        TakeDAZu(clone, m_daZu->CloneOrCheckOut());
 }
 
 void TDRefnumImp::MemberCheckIn(TDImpPtr& instance) const
 {
     TDImp::MemberCheckIn(instance);
     if (instance && m_daZu)
-        static_cast<TDRefnumImp&>(*instance).SetDAZu(m_daZu->CheckIn());
+        TakeDAZu(instance, m_daZu->CheckIn());
 }
 
 int32_t TDRefnumImp::UnephemeralizeTD(int32_t onlyAsk)
