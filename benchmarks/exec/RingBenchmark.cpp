@@ -48,7 +48,7 @@ void HandOver(benchmark::State& state, const char* routine)
     for (auto& ring : rings)
         for (QElement& clump : ring.clumps)
             clump.resumePoint = code.Routine(routine);
-    for (auto _ : state) {
+    while (state.KeepRunningBatch(int64_t(threads) * kHandOvers)) {
         for (auto& ring : rings)
             ring.data.left = kHandOvers;
         for (auto& ring : rings)
@@ -57,9 +57,6 @@ void HandOver(benchmark::State& state, const char* routine)
             while (ring.data.left > 0)
                 ThSleep(1);
     }
-    state.SetItemsProcessed(state.iterations() * int64_t(threads) * kHandOvers);
-    // In the table: nanoseconds of one hand-over of all threads together.
-    state.counters["Mps"] = benchmark::Counter(double(state.iterations()) * double(threads) * kHandOvers / 1e6, benchmark::Counter::kIsRate);
 }
 
 // Two clumps on systems with one thread each make each other ready.
@@ -79,7 +76,7 @@ void PassOurs(benchmark::State& state)
     ring.header.elementSystems = systems;
     for (QElement& clump : ring.clumps)
         clump.resumePoint = code.Routine("Queued");
-    for (auto _ : state) {
+    while (state.KeepRunningBatch(kPasses)) {
         ring.data.left = kPasses;
         EnQRunQ(&ring.clumps[0]);
         while (ring.data.left > 0)
@@ -116,7 +113,7 @@ void PassPeer(benchmark::State& state)
         while (int value = there.Take())
             back.Put(value - 1);
     });
-    for (auto _ : state)
+    while (state.KeepRunningBatch(kPasses))
         for (int left = kPasses; left > 1; left = back.Take() - 1)
             there.Put(left);
     there.Put(0);
@@ -148,7 +145,8 @@ void EnterPeer(benchmark::State& state)
 
 BENCHMARK(EnterOurs)->Name("enter clump code and return/ours");
 BENCHMARK(EnterPeer)->Name("enter clump code and return/peer");
-BENCHMARK(PassOurs)->Name("10000 times from thread to thread/ours")->UseRealTime();
-BENCHMARK(PassPeer)->Name("10000 times from thread to thread/peer")->UseRealTime();
-BENCHMARK_CAPTURE(HandOver, queued, "Queued")->Arg(1)->Arg(2)->Arg(4)->Arg(8)->UseRealTime();
-BENCHMARK_CAPTURE(HandOver, inline, "Inline")->Arg(1)->Arg(2)->Arg(4)->Arg(8)->UseRealTime();
+BENCHMARK(PassOurs)->Name("from thread to thread/ours")->UseRealTime();
+BENCHMARK(PassPeer)->Name("from thread to thread/peer")->UseRealTime();
+// The number of threads, and of rings, stands behind the name; the time is that of one hand-over of all together.
+BENCHMARK_CAPTURE(HandOver, queued, "Queued")->Name("hand over through the scheduler")->Arg(1)->Arg(2)->Arg(4)->Arg(8)->UseRealTime();
+BENCHMARK_CAPTURE(HandOver, inline, "Inline")->Name("hand over inline")->Arg(1)->Arg(2)->Arg(4)->Arg(8)->UseRealTime();

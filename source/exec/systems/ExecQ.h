@@ -44,8 +44,8 @@ QElement* RequeueAndDeq(ExecQ* queue, QElement* element, uint32_t filter);
 // Run queues. These take the queue's lock, and any thread may call them.
 void EnqESystemRunQ(PrEQ* system, QElement* element);        // and wakes a thread
 int32_t RemESystemRunQ(PrEQ* system, QElement* element);     // 1: it was ready to run, and isn't any more
-extern "C" void EnQRunQ(QElement* element);                  // on the system that the element belongs to
-extern "C" void EnqPrRunQ(int32_t systemIndex, QElement* element);
+extern "C" void EnQRunQ(QElement* element) noexcept;                  // on the system that the element belongs to
+extern "C" void EnqPrRunQ(int32_t systemIndex, QElement* element) noexcept;
 void SignalESystemThreads(PrEQ* system, int32_t all);        // one that waits, or all
 
 // For a thread of the system. Null: the context is no longer alive, or the queue is empty and there is no waiting.
