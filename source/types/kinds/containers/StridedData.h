@@ -26,6 +26,8 @@ struct StridedData {
     StridedData(const TDArrayBaseImp& td, const void* datum);  // of an array or of a view; null: no elements
 
     int32_t CountFrom(int32_t dimension) const { return NSubArrayElts(numDims - dimension, dims + dimension, nullptr); }
+    // There may be a billion elements that have no data: nobody should look at each.
+    bool HasElementData() const { return element->DataSizeCore(nullptr) != 0; }
     int32_t DenseFrom() const;  // from which dimension on the elements lie in blocks without gaps
 
     const TDImp* element;

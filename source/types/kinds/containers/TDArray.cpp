@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "types/core/ITargetPlatformAlignment.h"
+#include "types/core/variants/DataDepth.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/core/descriptors/StaticTD.h"
@@ -205,9 +206,12 @@ void TDArrayImp::ReadDatum(JQDataReader* reader, void* datum) const
 static bool InputCanHold(JQDataReader* reader, const TDImp* element, const int32_t* sizes, int32_t dimensions, int32_t count)
 {
     constexpr int32_t kSmallEnough = 0x20000;
-    if (count <= kSmallEnough)
-        return true;
     const uint64_t left = reader->GetBuffer()->GetSize() - reader->GetBuffer()->GetBytesRead();
+    const double room = count * RoomOfDefaultValue(*element);
+    if (room > kUncheckedRoom && room > left)
+        return false;
+    if (count <= kSmallEnough || element->DataSizeCore(nullptr) == 0)
+        return true;
     if (PacksBooleans(reader, element))
         return left >= 2ull * NPackedBoolWords(dimensions, sizes, nullptr);
     PreflightOutputBuf buffer;
@@ -289,7 +293,7 @@ MgErr TDArrayImp::ReadElements(JQDataReader* reader, UHandle* slot, const int32_
             return ReadStrided(reader, sizes, StridedData(*this, slot));
     }
     const EltLayout elts(*this);
-    if (count)
+    if (count && elts.size)
         reader->ReadData(TDR(elts.td), slot && *slot ? elts.At(*slot, 0) : nullptr, count);
     return reader->GetError();
 }
