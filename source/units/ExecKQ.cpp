@@ -78,6 +78,7 @@ class ExecKQ final : public IExecKQ {
             RerunConstants(it.GetKQ(), true);
     }
     IDebugger* GetDebugger(Gexon* unit) override { return unit->GetDebugger(); }
+    void SetCloneCaller(Gexon* clone, Gexon* caller) override { clone->m_cloneCaller = caller; }
 
     DSTM* GetDSTM(const Gexon* unit) override { return unit ? unit->m_dstm : nullptr; }
     DSTM* GetDSTMSrc(const Gexon* unit) override { return unit->m_dstmSrc; }

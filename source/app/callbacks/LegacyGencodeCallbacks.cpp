@@ -7,6 +7,7 @@
 #include "diagnostics/FailureReports.h"
 #include "exec/ClumpCode.h"
 #include "exec/calls/ResetList.h"
+#include "exec/calls/SubKQCalls.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/systems/ESystem.h"
@@ -44,11 +45,11 @@ static const RTRoutine kRoutines[] = {
     /*  19 */ TO_COME(OculGetAttribute),
     /*  20 */ TO_COME(OculSetAttribute),
     /*  21 */ TO_COME(ProgRetrieveRun),
-    /*  22 */ TO_COME(KQEntrance),
-    /*  23 */ TO_COME(PooledKQEntrance),
+    /*  22 */ ROUTINE(KQEntrance),
+    /*  23 */ ROUTINE(PooledKQEntrance),
     /*  24 */ BARE_ROUTINE(EnQRunQ),
     /*  25 */ BARE_ROUTINE(CondSchedClmp),
-    /*  26 */ TO_COME(KQExit),
+    /*  26 */ ROUTINE(KQExit),
     /*  27 */ ROUTINE(WriteDCOTransferData),
     /*  28 */ BARE_ROUTINE(EnqPrRunQ),
     /*  29 */ ROUTINE(RemQEKQEntry),
@@ -383,8 +384,8 @@ static const RTRoutine kRoutines[] = {
     /* 358 */ TO_COME(GeneratedCodeProfiler::EndCallback),
     /* 359 */ TO_COME(IsAdaptiveInplaceness),
     /* 360 */ ROUTINE(GetSubKQCallClass),
-    /* 361 */ TO_COME(AcquireDSStaticProc),
-    /* 362 */ TO_COME(ReleaseDSStaticProc),
+    /* 361 */ ROUTINE(AcquireDSStaticProc),
+    /* 362 */ ROUTINE(ReleaseDSStaticProc),
     /* 363 */ TO_COME(GMCookieAndClassToSesnExt),
     /* 364 */ TO_COME(GetResourceIndex),
     /* 365 */ TO_COME(ReleaseResourceIndex),

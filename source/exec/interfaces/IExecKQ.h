@@ -59,6 +59,8 @@ public:
     virtual IDebugger* GetDebugger(Gexon*) { return nullptr; }
     virtual void ProfUnlinkUpdate(Gexon*) {}
 
+    virtual void SetCloneCaller(Gexon* clone, Gexon* caller) {}             // who calls a clone of a pool now
+
     // Types and data.
     virtual DSTM* GetDSTM(const Gexon*) { return nullptr; }
     virtual DSTM* GetDSTMSrc(const Gexon*) { return nullptr; }              // of a unit that is kept as source
