@@ -8,6 +8,7 @@
 #include "exec/ClumpCode.h"
 #include "exec/calls/ResetList.h"
 #include "exec/calls/SubKQCalls.h"
+#include "exec/calls/SubrCalls.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/systems/ESystem.h"
@@ -58,8 +59,8 @@ static const RTRoutine kRoutines[] = {
     /*  32 */ TO_COME(InitAllocProfStats),
     /*  33 */ ROUTINE(GetSetJQInfo),
     /*  34 */ TO_COME(QueueUpdate),
-    /*  35 */ TO_COME(SubrKQEntrance),
-    /*  36 */ TO_COME(SubrKQExit),
+    /*  35 */ ROUTINE(SubrKQEntrance),
+    /*  36 */ ROUTINE(SubrKQExit),
     /*  37 */ TO_COME(RealWait),
     /*  38 */ ROUTINE(KQNormalInitCProcsHelper),
     /*  39 */ ROUTINE(WriteFlatTransferData),
@@ -70,7 +71,7 @@ static const RTRoutine kRoutines[] = {
     /*  44 */ ROUTINE(NormalKQInitProc),
     /*  45 */ ROUTINE(NormalKQDisposeProc),
     /*  46 */ ROUTINE(NormalKQLoadProc),
-    /*  47 */ TO_COME(KQEnt),
+    /*  47 */ ROUTINE(KQEnt),
     /*  48 */ TO_COME(RTSetCleanupProc),
     /*  49 */ ROUTINE(FlagAnxiousDeallocVarProc),
     /*  50 */ TO_COME(OpenSubWindow),

@@ -82,6 +82,20 @@ bool SwitchESystemIfNeeded(DSHeader* header, QElement* caller)
     return true;
 }
 
+// After it has waited or moved.
+static void RunsAgain(QElement* caller) { caller->state = caller->index < kQEFirstClump ? kQEPanelEventCame : kQEIdle; }
+
+DSHeader* EnterAcquired(DSHeader* header, QElement* caller)
+{
+    EContext* const context = caller->context;
+    if (caller->state == kQERequeued || caller->state == kQESubroutineBusy)
+        RunsAgain(caller);
+    header->entry.callee.context = context;
+    header->entry.system = context->system;
+    TellProfilers(context, &IExecutionObserver::SubKQEntrance, context, caller, &header->entry.callee, ObserverWord(caller));
+    return header;
+}
+
 void PrepareCallee(DSHeader* header, const QElement* caller)
 {
     header->panelUpdateLatch = header->debugFlags[0];

@@ -1,4 +1,5 @@
 #include "exec/calls/SubKQCalls.h"
+#include "exec/calls/SubrCalls.h"
 #include "core/lists/PtrCache.h"
 #include "exec/dataspace/DataSpace.h"
 #include "gencode/CallbackModule.h"
@@ -10,7 +11,7 @@
 
 namespace {
 
-struct Data { DSHeader* callee; int callClass, home; volatile int left, done, strayed; volatile int inside, total, broken; };
+struct Data { DSHeader* callee; void* call; int callClass, home; volatile int left, done, strayed; volatile int inside, total, broken; };
 
 // A unit that others call.
 struct Callee : ClumpSpace<Data, 1> {
@@ -37,9 +38,9 @@ int32_t RunOn(QElement* element)
 }
 
 const RTRoutine kRoutines[] = {AsRTRoutine(AcquireDSStaticProc), AsRTRoutine(ReleaseDSStaticProc), AsRTRoutine(KQEntrance),
-                               AsRTRoutine(KQExit), AsRTRoutine(RunOn)};
+                               AsRTRoutine(KQExit), AsRTRoutine(RunOn), AsRTRoutine(SubrKQEntrance), AsRTRoutine(SubrKQExit)};
 
-class CallsCallbacks : public gencode::CallbackModule_T<CallsCallbacks, 96, 5> {
+class CallsCallbacks : public gencode::CallbackModule_T<CallsCallbacks, 96, 7> {
 public:
     using CallbackModule_T::CallbackModule_T;
     static constexpr const char* M_name = "CallsCallbacks";
@@ -143,8 +144,7 @@ TEST_F(TwoCallers, EachCallOfAPooledUnitTakesACloneAndMovesItsParameters)
 
 namespace {
 
-enum class By { kAcquiring, kEntering };
-struct CallCase { const char* name; SubKQCallClass callClass; By by; int32_t calleesSystem; };
+struct CallCase { const char* name; SubKQCallClass callClass; const char* call; int32_t calleesSystem; };
 
 class ManyCallers : public testing::TestWithParam<CallCase> {};
 
@@ -190,7 +190,7 @@ TEST_P(ManyCallers, TakeTurnsAndGoOnWhereTheyCameFrom)
         caller.data.callClass = c.callClass;
         caller.data.home = home;
         caller.data.left = kCalls;
-        caller.clumps[0].resumePoint = code.Routine(c.by == By::kEntering ? "CallByEntering" : "CallByAcquiring");
+        caller.clumps[0].resumePoint = caller.data.call = code.Routine(c.call);
     }
     for (auto& caller : callers)
         EnQRunQ(&caller.clumps[0]);
@@ -209,9 +209,10 @@ TEST_P(ManyCallers, TakeTurnsAndGoOnWhereTheyCameFrom)
 }
 
 INSTANTIATE_TEST_SUITE_P(Ways, ManyCallers, testing::Values(
-    CallCase{"Serial",           kCallSerial,           By::kAcquiring, 0},
-    CallCase{"SerialElsewhere",  kCallSerial,           By::kAcquiring, 12},
-    CallCase{"SerialSubroutine", kCallSerialSubroutine, By::kAcquiring, 0},
-    CallCase{"Entered",          kCallSerial,           By::kEntering,  0},
-    CallCase{"EnteredElsewhere", kCallSerial,           By::kEntering,  12}),
+    CallCase{"Serial",           kCallSerial,           "CallByAcquiring", 0},
+    CallCase{"SerialElsewhere",  kCallSerial,           "CallByAcquiring", 12},
+    CallCase{"SerialSubroutine", kCallSerialSubroutine, "CallByAcquiring", 0},
+    CallCase{"Subroutine",       kCallSerialSubroutine, "CallSubroutine",  0},
+    CallCase{"Entered",          kCallSerial,           "CallByEntering",  0},
+    CallCase{"EnteredElsewhere", kCallSerial,           "CallByEntering",  12}),
     [](const auto& info) { return info.param.name; });
