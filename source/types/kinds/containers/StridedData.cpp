@@ -7,7 +7,7 @@
 #include "types/core/descriptors/TDCompare.h"
 #include <algorithm>
 
-static void FillFromArray(StridedData& elements, const EltLayout& elts, UHandle array)
+static void FillFromArray(StridedData& elements, const ArrayBlock& elts, UHandle array)
 {
     elements.data = elts.At(array, 0);
     uint32_t stride = elts.size;  // may wrap where a later dimension has no elements
@@ -19,7 +19,7 @@ static void FillFromArray(StridedData& elements, const EltLayout& elts, UHandle 
 
 StridedData::StridedData(const TDArrayBaseImp& td, const void* datum) : numDims(td.NumDims())
 {
-    const EltLayout elts(td);
+    const ArrayBlock elts(td);
     element = elts.td;
     if (td.IsSubArrayOnly()) {
         const auto* const view = static_cast<const SubArray*>(datum);
@@ -127,10 +127,10 @@ int32_t FlatSizeOfArrayType(JQDataWriter* writer, const TDArrayBaseImp& td)
         return -1;
     const int64_t count = capacity.kind == ArrayCapacity::kFixed ? capacity.count : 0;
     int64_t size = 4 * td.NumDims();
-    if (count && PacksBooleans(writer, EltLayout(td).td))
+    if (count && PacksBooleans(writer, ArrayBlock(td).td))
         size += 2 * PackedWordsOf(td.GetDims());
     else if (count)
-        size += count * EltLayout(td).td->FlatDataSize(writer, nullptr);
+        size += count * ArrayBlock(td).td->FlatDataSize(writer, nullptr);
     return size <= INT32_MAX ? int32_t(size) : -1;
 }
 
@@ -252,7 +252,7 @@ static MgErr MakeView(const StridedData& from, const TDArrayBaseImp& viewTD, Sub
         return kNoErr;
     }
     constexpr uint32_t kNeedsCopy = kDiffType | kDiffConvert | kDiffDims | kDiffFields;
-    const TDImp* const element = EltLayout(viewTD).td;
+    const TDImp* const element = ArrayBlock(viewTD).td;
     if (element != from.element && (CmpTDImp(element, from.element, 0) & kNeedsCopy))
         return kArgErr;
     view->dataPtr = from.data;

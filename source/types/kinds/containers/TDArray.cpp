@@ -33,7 +33,7 @@ MgErr TDArrayImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);
-    const EltLayout elts(*this);
+    const ArrayBlock elts(*this);
     const ArrayCapacity capacity = GetCapacity();
     if (capacity.kind == ArrayCapacity::kTooLarge || !elts.Fits(capacity.count))
         return kMemErr;
@@ -57,7 +57,7 @@ MgErr TDArrayImp::ResetToDefaultData(void* datum) const
 {
     if (!datum)
         return kArgErr;
-    const EltLayout elts(*this);
+    const ArrayBlock elts(*this);
     const ArrayCapacity capacity = GetCapacity();
     if (capacity.kind == ArrayCapacity::kTooLarge || !elts.Fits(capacity.count))
         return kMemErr;
@@ -84,7 +84,7 @@ MgErr TDArrayImp::ResetToDefaultData(void* datum) const
 // Release
 
 // What stays of a datum that is emptied but keeps its handle; the result is its size.
-static int32_t EmptyBlock(UHandle array, const EltLayout& elts, int32_t dimensions, ArrayCapacity::Kind kind)
+static int32_t EmptyBlock(UHandle array, const ArrayBlock& elts, int32_t dimensions, ArrayCapacity::Kind kind)
 {
     const uint32_t size = DSGetHandleSize(array);
     if (kind == ArrayCapacity::kFixed) {
@@ -104,7 +104,7 @@ int32_t TDArrayImp::DeflateData(void* start, void* end, int32_t dispose) const
     if (!start || start >= end || !Slot(start))
         return 0;
     UHandle& array = Slot(start);
-    const EltLayout elts(*this);
+    const ArrayBlock elts(*this);
     const ArrayCapacity capacity = GetCapacity();
     int32_t released = 0;
     if (elts.holdHandles) {
@@ -136,7 +136,7 @@ int32_t TDArrayImp::ShrinkData(void* start, void*, int32_t keepElements) const
         const int32_t released = DeflateData(start, &array + 1, true);
         return released ? released + 4 : 0;  // with the handle itself
     }
-    const EltLayout elts(*this);
+    const ArrayBlock elts(*this);
     int32_t released = 0;
     if (elts.holdHandles) {
         int32_t overflow;
@@ -160,7 +160,7 @@ int32_t TDArrayImp::VerifyData(const void* datum, const JQContext* context) cons
     const UHandle array = Slot(datum);
     if (!array)
         return 0;
-    const EltLayout elts(*this);
+    const ArrayBlock elts(*this);
     if (!DSIsValidHandle(array) || DSGetHandleSize(array) < 4 * NumDims())
         return ReportProblem(kArrayBadHandle, datum, 0);
     int32_t overflow;  // of old booleans the words count that hold them
@@ -192,7 +192,7 @@ int32_t TDArrayImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
 
 bool TDArrayImp::IsFlatDataFixedSize() const
 {
-    return GetCapacity().kind == ArrayCapacity::kFixed && EltLayout(*this).td->IsFlatDataFixedSize();
+    return GetCapacity().kind == ArrayCapacity::kFixed && ArrayBlock(*this).td->IsFlatDataFixedSize();
 }
 
 void TDArrayImp::WriteDatum(JQDataWriter* writer, const void* datum) const { WriteStrided(writer, StridedData(*this, datum)); }
@@ -240,7 +240,7 @@ MgErr TDArrayImp::ReadArray(JQDataReader* reader, UHandle* slot) const
     int32_t overflow;
     const int32_t count = NArrayElts(dimensions, sizes, &overflow);
     const bool negative = std::any_of(sizes, sizes + dimensions, [](int32_t size) { return size < 0; });
-    const TDImp* const element = EltLayout(*this).td;
+    const TDImp* const element = ArrayBlock(*this).td;
     if (overflow || negative || !InputCanHold(reader, element, sizes, dimensions, count))
         return kFlattenedDataErr;
     if (!count || !dimensions || !PacksBooleans(reader, element))
@@ -263,7 +263,7 @@ MgErr TDArrayImp::TakeSizesIntoRoom(const int32_t* sizes, UHandle* array) const
     if (!*array && capacity.count)
         if (const MgErr err = InflateDefData(array, false, true))
             return err;
-    if (capacity.kind == ArrayCapacity::kTooLarge || !EltLayout(*this).HasRoomFor(*array, capacity.count))
+    if (capacity.kind == ArrayCapacity::kTooLarge || !ArrayBlock(*this).HasRoomFor(*array, capacity.count))
         return kMemErr;
     for (uint32_t i = 0; *array && i < NumDims(); i++) {
         int32_t& size = Sizes(*array)[i];
@@ -292,7 +292,7 @@ MgErr TDArrayImp::ReadElements(JQDataReader* reader, UHandle* slot, const int32_
         if (*slot && !std::equal(sizes, sizes + NumDims(), Sizes(*slot)))
             return ReadStrided(reader, sizes, StridedData(*this, slot));
     }
-    const EltLayout elts(*this);
+    const ArrayBlock elts(*this);
     if (count && elts.size)
         reader->ReadData(TDR(elts.td), slot && *slot ? elts.At(*slot, 0) : nullptr, count);
     return reader->GetError();
@@ -311,7 +311,7 @@ MgErr TDArrayImp::CopyBooleans(UHandle from, UHandle* to) const
     const int32_t words = NPackedBoolWords(dimensions, Sizes(from), &tooManyWords);
     if (tooMany || tooManyWords)
         return kMemErr;
-    const bool unpack = EltLayout(*this).td->IsBoolU16();
+    const bool unpack = ArrayBlock(*this).td->IsBoolU16();
     if (const MgErr err = DSResizeHandleClr(to, header + (unpack ? count : 2 * words)))
         return err;
     MoveBlock(*from, **to, header);
@@ -323,7 +323,7 @@ MgErr TDArrayImp::CopyBooleans(UHandle from, UHandle* to) const
 
 MgErr TDArrayImp::CopyElements(const TDArrayImp& destinationTD, UHandle from, UHandle* to, int32_t flags, const JQContext* context) const
 {
-    const EltLayout source(*this), destination(destinationTD);
+    const ArrayBlock source(*this), destination(destinationTD);
     const ArrayCapacity capacity = GetCapacity();
     if (capacity.kind != ArrayCapacity::kVariable && !source.HasRoomFor(from, capacity.count))
         return kMemErr;
@@ -347,7 +347,7 @@ MgErr TDArrayImp::CopyData(const void* source, void* destination, int32_t flags,
         return kArgErr;
     const UHandle from = Slot(source);
     UHandle* const to = static_cast<UHandle*>(destination);
-    const EltLayout elts(*this);
+    const ArrayBlock elts(*this);
     if (!(flags & kCopyToBooleanU16)) {
         const bool isFlat = !elts.holdHandles && GetCapacity().kind == ArrayCapacity::kVariable;
         return isFlat ? CopyFlatArray(elts.offset, from, to, NumDims(), elts.size) : CopyElements(*this, from, to, flags, context);
@@ -371,6 +371,16 @@ void TDArrayDataPtrImp::ReadDatum(JQDataReader* reader, void* datum) const { Rea
 void TDArrayDataPtrImp::WriteDatum(JQDataWriter* writer, const void*) const { writer->WriteU32(0); }
 void TDArrayImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArray, TDWArray>(this, visitor); }
 void TDArrayDataPtrImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArrayDataPtr, TDWArrayDataPtr>(this, visitor); }
+
+void* TDRArray::GetFirstEltPtr(UHandle array, ITargetPlatformAlignment* target) const
+{
+    return m_td && array ? *array + GetEltTD().AlignDatum(4 * GetNumDims(), target) : nullptr;
+}
+
+MgErr TDRArray::SetArraySize(UHandle* array, uint32_t count) const
+{
+    return m_td ? SetArraySizeFromTDPtr(Imp(), GetNumDims(), array, count, false) : kFailureErr;
+}
 
 TDWArray::TDWArray(int32_t dims, const TDR& element, const char* label) : TDWArray(label)
 {

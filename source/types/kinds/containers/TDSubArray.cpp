@@ -93,7 +93,7 @@ int32_t TDSubArrayImp::FlatDataSize(JQDataWriter* writer, const void* datum) con
 
 bool TDSubArrayImp::IsFlatDataFixedSize() const
 {
-    return GetCapacity().kind == ArrayCapacity::kFixed && EltLayout(*this).td->IsFlatDataFixedSize();
+    return GetCapacity().kind == ArrayCapacity::kFixed && ArrayBlock(*this).td->IsFlatDataFixedSize();
 }
 
 void TDSubArrayImp::ReadDatum(JQDataReader* reader, void*) const
