@@ -6,6 +6,7 @@
 #include "files/paths/PathRef.h"
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
+#include <string>
 
 class DSTM;
 class FPObserver;
@@ -22,6 +23,7 @@ public:
     // Names and place.
     virtual void FileName(const Gexon*, PStr name) { name[0] = 0; }
     virtual void DelimitedName(const Gexon*, PStr name) { name[0] = 0; }    // the whole qualified name
+    virtual std::string QualifiedName(const Gexon*) { return {}; }          // the same, however long
     virtual void GetKQDebugString(const Gexon*, PStr text) { text[0] = 0; }  // for messages; of null, too
     virtual ConstPath GetKQPath(const Gexon*) { return nullptr; }
     virtual JQContext* GetKQContext(const Gexon*) { return nullptr; }
