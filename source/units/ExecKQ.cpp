@@ -88,6 +88,7 @@ class ExecKQ final : public IExecKQ {
     TMTypeList* GetConsolidatedObjTypes(const Gexon* unit) override { return unit->m_objTypes; }
     TMTypeList* GetConsolidatedSrcTypes(Gexon* unit) override { return &unit->m_srcTypes; }
     FPObserver* GetFPObservers(const Gexon* unit) override { return unit->m_fpObservers; }
+    const TDR* GetCPTM(Gexon* unit) override { return &unit->GetCPTM(); }
     int32_t CPTMNumParams(Gexon* unit) override { return int32_t(TDRFunction(unit->GetCPTM()).GetNumElts()); }
     int32_t CPTMParamDataSize(Gexon* unit, int32_t terminal) override
     {

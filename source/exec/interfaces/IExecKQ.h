@@ -71,6 +71,7 @@ public:
     virtual TMTypeList* GetConsolidatedObjTypes(const Gexon*) { return nullptr; }
     virtual TMTypeList* GetConsolidatedSrcTypes(Gexon*) { return nullptr; }
     virtual FPObserver* GetFPObservers(const Gexon*) { return nullptr; }
+    virtual const TDR* GetCPTM(Gexon*) { return nullptr; }                  // the connector pane
     virtual int32_t CPTMNumParams(Gexon*) { return 0; }                     // terminals of the connector pane
     virtual int32_t CPTMParamDataSize(Gexon*, int32_t terminal) { return 0; }
     // The values that the unit keeps for its panel elements. Null: it has none for that one.
