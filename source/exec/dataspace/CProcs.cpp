@@ -8,6 +8,7 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/running/KQNormalCRoutine.h"
 #include "headless/interfaces/IJQMain.h"
 #include "headless/interfaces/IProbeRuntime.h"
 
@@ -45,6 +46,7 @@ void KQNormalInitCProcsHelper(DSHeader* header)
 {
     struct Entry { CodeProcSlot slot; CodeProc proc; };
     static const Entry kAlways[] = {
+        {kProcRun, AsCodeProc(KQNormalCRoutine)},
         {kProcRetry, AsCodeProc(NormalKQRetryProc)},
         {kProcResume, AsCodeProc(NormalKQResumeProc)},
         {kProcErrorStop, AsCodeProc(NormalKQErrorStopProc)},
@@ -171,7 +173,7 @@ int32_t NormalKQErrorStopProc(DSHeader* header, int32_t node, MgErr error, Gexon
         return 0;
     const auto word = [](const void* pointer) { return uint32_t(uintptr_t(pointer)); };
     return Component<IJQMain>::Get().PostUserEvent(
-        kErrorStop, {word(header->owner), word(unit), uint32_t(node), uint32_t(error), header->callCounter, 1, 0, 1}, 0);
+        kErrorStop, {word(header->owner), word(unit), uint32_t(node), uint32_t(error), header->callCounter}, 1);
 }
 
 int32_t NormalKQReserveUnReserveProc(DSHeader* header)

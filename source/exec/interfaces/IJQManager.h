@@ -3,6 +3,8 @@
 #include "core/Types.h"
 #include "headless/interfaces/Component.h"
 
+class LinkObjWatcher;
+
 class IJQManager {
 public:
     constexpr virtual ~IJQManager() = default;
@@ -12,6 +14,9 @@ public:
     // Takes out the events that the filter answers with other than 0; their number.
     virtual int32_t WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), void* argument) { return 0; }
     virtual bool WIsAtRootLevel() { return true; }
+    // Removes the object, soon, unless somebody needs it. The watcher is the callee's, and may be null: then everything
+    // that nobody needs goes.
+    virtual void PostCloseOrPurge(LinkObjWatcher* watcher) {}
     // Takes out the events that speak of a subject which is about to go.
     virtual void WPurgeEvents(bool (*speaksOf)(const int32_t* event, void* subject), void* subject) {}
 };
