@@ -4,10 +4,13 @@
 #include "app/EventLoop.h"
 #include "app/JQMGAppInterface.h"
 #include "app/JQMainInterface.h"
+#include "app/JQManagerInterface.h"
 #include "app/MainEvents.h"
 #include "app/MainLoop.h"
+#include "app/PendingWork.h"
 #include "app/StartUp.h"
 #include "app/TypeDescStart.h"
+#include "app/UnitExecution.h"
 #include "app/WEventQueue.h"
 #include "app/WTimers.h"
 #include "app/Window.h"
@@ -31,7 +34,10 @@
 #include "core/threads/TimerImports.h"
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/MemoryFullInfo.h"
+#include "exec/cleanup/CleanupTable.h"
 #include "exec/notices/KQNotifications.h"
+#include "exec/systems/BackgroundExec.h"
+#include "exec/systems/ESystem.h"
 #include "external/DeviceManager.h"
 #include "external/ExtCode.h"
 #include "files/manager/FileManager.h"
@@ -64,6 +70,7 @@ static MgErr HandOver()
     gSupportImports = {FEmptyPath, FNotAPath, FDestroyPath, GetSetting};
     gStartupAppSetting = StartupAppSetting;
     Component<IJQMain>::Provide(GetJQMainInterface());
+    Component<IJQManager>::Provide(GetJQManagerInterface());
     Component<IExecKQ>::Provide(GetExecKQ());
     Component<IGexon>::Provide(GetGexonInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
@@ -118,6 +125,22 @@ static void StopOccurrences()
 {
     CDMgrFinish();
     (void)OccurrenceManagerService()->Uninit();
+}
+
+static constexpr PendingWork kExecution = {.importance = BackgroundExecImportant, .background = [](int32_t flag) { (void)WBackground(flag); }};
+
+static MgErr StartExecution()
+{
+    const MgErr err = InitExec();
+    if (!err)
+        RegisterPendingWork(&kExecution);
+    return err;
+}
+
+static void StopExecution()
+{
+    UnregisterPendingWork(&kExecution);
+    UninitExec();
 }
 
 static MgErr PostEndOfLaunch()
@@ -179,8 +202,11 @@ std::vector<StartStep> AppSteps()
         {"routines of compiled code", StartGencodeCallbacks},
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
         {"application facts", ReadAppFacts},
+        {"execution systems", StartExecution, StopExecution},
+        {"runs of units", StartUnitExecution, StopUnitExecution},
         {"linker", StartLinker, StopLinker},
         ServiceStep(GetContextService()),
+        {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"automatic launch", SetReadyForClients},
     };
 }

@@ -25,6 +25,14 @@ public:
     virtual void CloseLinkObj(LinkObj*, bool, bool) {}
 };
 
+// Clones carry the names of their original and of who calls them.
+class IJQClone {
+public:
+    constexpr virtual ~IJQClone() = default;
+    virtual void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const LinkIdentity& newCaller) {}
+    virtual void RenameClones(Gexon* original, int32_t flags) {}
+};
+
 // Libraries.
 class IJQLibrary {
 public:

@@ -2,6 +2,7 @@
 #include "core/JQExcept.h"
 #include "core/signals/Occurrence.h"
 #include "exec/calls/ResetList.h"
+#include "exec/calls/ResetList.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ESystem.h"
@@ -142,6 +143,7 @@ void DisposeDataSpace(DataSpace* dataSpace)
     Gexon* const unit = header->unit;
     Component<IFrontPanelExec>::Get().ProcessUpdateQueue(dataSpace, unit, 0);
     Component<IJQManager>::Get().WPurgeEvents(EventSpeaksOfDataSpace, dataSpace);
+    ResetDSRemove(dataSpace);
     ResetDSRemove(dataSpace);
     WaitForDataSpaceIdle(header);
     CodeDisposeMsg(dataSpace);

@@ -4,6 +4,7 @@
 #include "app/MainLoop.h"
 #include "app/WEventQueue.h"
 #include "app/Window.h"
+#include "context/ContextLists.h"
 #include "core/ServiceDependencyList.h"
 #include "diagnostics/DebugTools.h"
 #include "support/DebugLines.h"
@@ -99,12 +100,16 @@ TEST(StartUp, EveryStepMayFail)
         EXPECT_STREQ(GetStartFailure().step, stopsStart ? watched.Failed().name : nullptr);
         EXPECT_EQ(gStopped, gStarted) << watched.Failed().name;
         EXPECT_EQ(gJQReady, -1);
+        EXPECT_TRUE(TheContextLists().contexts.empty() && TheContextLists().systems.empty()) << watched.Failed().name;
     }
     EXPECT_GT(count, 20u);
+    lines.Take();
     WatchedSteps none(count);
     EXPECT_EQ(RunWatched(none), kNoErr);
     EXPECT_EQ(gStarted.size(), count);
     EXPECT_EQ(gStopped, gStarted);
+    for (const DebugLine& line : lines.Take())
+        EXPECT_LT(line.severity, kDWarnInternal) << line.text;
 }
 
 // The tables are written by hand; what a service needs has to stand above it.

@@ -10,8 +10,6 @@
 #include "support/SettingsServices.h"
 #include "support/TestApp.h"
 #include "support/Texts.h"
-#include <array>
-#include <condition_variable>
 #include <deque>
 #include <gmock/gmock.h>
 
@@ -37,13 +35,6 @@ public:
         std::lock_guard lock(m_lock);
         return int32_t(std::erase_if(m_calls, [&](const PostedCall& call) { return call.proc == proc && call.args[0] == first; }));
     }
-    MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t) override
-    {
-        std::lock_guard lock(m_lock);
-        m_events.push_back({code, std::to_array(args)});
-        m_arrived.notify_all();
-        return kNoErr;
-    }
     bool WIsAtRootLevel() override { return m_atRoot; }
     void SetSystemActive(int32_t active) override { m_active = active; }
 
@@ -53,19 +44,6 @@ public:
         for (PostedCall call; Take(&call); count++)
             call.proc(call.args[0], call.args[1], call.args[2], call.args[3]);
         return count;
-    }
-
-    struct UserEvent {
-        int32_t code;
-        std::array<uint32_t, 8> args;
-    };
-    UserEvent WaitForUserEvent()
-    {
-        std::unique_lock lock(m_lock);
-        m_arrived.wait(lock, [this] { return !m_events.empty(); });
-        const UserEvent event = m_events.front();
-        m_events.pop_front();
-        return event;
     }
 
     bool m_refuses = false, m_atRoot = true;
@@ -83,8 +61,6 @@ private:
     }
     std::mutex m_lock;
     std::deque<PostedCall> m_calls;
-    std::condition_variable m_arrived;
-    std::deque<UserEvent> m_events;
 };
 
 // Records what it is asked for.

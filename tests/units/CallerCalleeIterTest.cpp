@@ -12,8 +12,9 @@ TEST_F(CallerCalleeIterTest, SeesWhatIsAddedOnTheWay)
     std::vector<Gexon*> seen;
     for (CalleeListIter it(m_unit.get()); Gexon* callee = it.GetKQ(); it.NextKQ()) {
         seen.push_back(callee);
-        if (m_unit->CalleeIndex(m_second.get()) < 0)
+        if (m_unit->CalleeIndex(m_second.get()) < 0) {
             ASSERT_EQ(m_unit->InsertCallee(m_second.get(), kListEnd), kNoErr);
+        }
     }
     EXPECT_EQ(seen, (std::vector{m_first.get(), m_second.get()}));
 }

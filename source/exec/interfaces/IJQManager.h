@@ -9,14 +9,11 @@ class IJQManager {
 public:
     constexpr virtual ~IJQManager() = default;
 
-    virtual void TriggerBGAppTasks() {}                  // the main loop comes back soon, for background work
+    virtual void TriggerBGAppTasks() {}          // the main loop comes back soon, for background work
     virtual int32_t WEventAvail() { return 0; }  // the number of events that wait
-    // Takes out the events that the filter answers with other than 0; their number.
+    // Takes out the events that the filter answers with other than 0; their number. An event is handed over as words.
     virtual int32_t WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), void* argument) { return 0; }
-    virtual bool WIsAtRootLevel() { return true; }
     // Removes the object, soon, unless somebody needs it. The watcher is the callee's, and may be null: then everything
     // that nobody needs goes.
     virtual void PostCloseOrPurge(LinkObjWatcher* watcher) {}
-    // Takes out the events that speak of a subject which is about to go.
-    virtual void WPurgeEvents(bool (*speaksOf)(const int32_t* event, void* subject), void* subject) {}
 };

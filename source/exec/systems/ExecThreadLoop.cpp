@@ -3,6 +3,7 @@
 #include "core/signals/CountDown.h"
 #include "core/signals/Occurrence.h"
 #include "exec/calls/ResetList.h"
+#include "exec/calls/ResetList.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystem.h"

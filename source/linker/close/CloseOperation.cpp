@@ -212,7 +212,7 @@ void LinkObj::CloseOperation::RemoveQueued(LinkObjQueue& queue)
     while (LinkObj* object = queue.Pop()) {
         editor.StillBusy(1, 0);
         CloseWindow(object);
-        (void)object->RemoveNoRecurse();  // the others go all the same: marked as they are, they could not stay
+        (void)CodeOf([&] { return object->RemoveNoRecurse(); });  // the others go all the same: marked as they are, they could not stay
     }
     editor.StillBusy(busy, 0);
 }

@@ -218,6 +218,17 @@ void LinkObj::MarkRemoved()
     SetFlagsForGood(kObjRecalcPending | kObjFrozen);
 }
 
+// A reference that doesn't let go is deleted: none may name an object that is gone. Needs no memory.
+template <class LetGo> static void EmptyList(LinkRefList& refs, LetGo letGo)
+{
+    while (const int32_t count = refs.Count()) {
+        LinkRef* ref = refs.At(0);
+        (void)CodeOf([&] { return letGo(ref); });
+        if (refs.Count() == count && refs.At(0) == ref)
+            (void)ref->LinkRef::RemoveNoRecurse();
+    }
+}
+
 MgErr LinkObj::Remove(bool recurse)
 {
     if (HasFlags(kObjUnlisted)) {
@@ -231,16 +242,8 @@ MgErr LinkObj::Remove(bool recurse)
     }
     SetFlagsForGood(kObjBeingRemoved);
     MarkRemoved();
-    for (const LinkRefWatcher& ref : WatchRefs(GetRefdBy()))
-        if (ref.Get())
-            (void)ref.Get()->ChangeRefee(nullptr);  // those that fail follow below
-    for (const LinkRefWatcher& ref : WatchRefs(GetRefs()))
-        if (ref.Get())
-            (void)(recurse ? ref.Get()->RemoveRecurse() : ref.Get()->RemoveNoRecurse());
-    for (LinkRefList* left : {&GetRefdBy(), &GetRefs()})
-        for (const LinkRefWatcher& ref : WatchRefs(*left))
-            if (ref.Get())
-                (void)ref.Get()->LinkRef::RemoveNoRecurse();  // no reference may name an object that is gone
+    EmptyList(GetRefdBy(), [](LinkRef* ref) { return ref->ChangeRefee(nullptr); });
+    EmptyList(GetRefs(), [recurse](LinkRef* ref) { return recurse ? ref->RemoveRecurse() : ref->RemoveNoRecurse(); });
     LeakProofRemove();
     RemoveFromLinkTable();
     delete this;

@@ -320,7 +320,7 @@ int32_t LinkIdentity::GetFileState() const
 void LinkIdentity::SetFileStateIfUnchecked(int32_t state) const
 {
     int32_t unchecked = kFileUnchecked;
-    if (m_instance)
+    if (m_instance && state != unchecked)
         m_instance->fileState.compare_exchange_strong(unchecked, state);
 }
 

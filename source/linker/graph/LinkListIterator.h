@@ -10,6 +10,8 @@ class LinkObj;
 class LinkRef;
 
 constexpr int32_t kLinkBuckets = 751;
+// Every link object and every reference inherits from this kind; none is exactly it.
+constexpr QuadChar kLinkBaseType = MakeQuadChar("BASE");
 GenericList<LinkObj*>& ListOfBucket(int32_t bucket, const LinkObj*);
 GenericList<LinkRef*>& ListOfBucket(int32_t bucket, const LinkRef*);
 
@@ -25,7 +27,7 @@ public:
     LinkListIterator& Next()
     {
         m_index++;
-        while (More() && !Current()->InheritsFrom(m_type))
+        while (m_type != kLinkBaseType && More() && !Current()->InheritsFrom(m_type))
             m_index++;
         if (!More() && m_bucket >= 0 && m_bucket < kLinkBuckets - 1)
             Enter(ListOfBucket(++m_bucket, m_noElement));

@@ -11,8 +11,10 @@
 #include "core/lists/GenericList.h"
 #include "linker/graph/LinkFlags.h"
 #include "linker/graph/LinkIdentity.h"
+#include "linker/graph/LinkListIterator.h"
 #include "linker/graph/LinkWatcher.h"
 #include "linker/state/ErrorReport.h"
+#include <set>
 
 class AliasLinkObj;
 class JQDataOptions;
@@ -25,9 +27,6 @@ class RecalcLinkObjDeferMgr;
 class TMTypeList;
 
 using LinkRefList = GenericList<LinkRef*>;
-
-// Every link object and every reference inherits from this kind; none is exactly it.
-constexpr QuadChar kLinkBaseType = MakeQuadChar("BASE");
 
 class LinkObjWatcher : public LinkWatcher<LinkObj> {
 public:

@@ -2,7 +2,6 @@
 // refee by identity, and once bound also knows the object. The refer owns it; the link table files it under the
 // identity, bound or waiting. Only the linker's thread touches references.
 #pragma once
-#include "linker/graph/LinkListIterator.h"
 #include "linker/graph/LinkObj.h"
 
 class BasicObject;

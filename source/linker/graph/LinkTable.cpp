@@ -156,7 +156,10 @@ LinkObj* LinkObjFindByName(const LinkIdentity& identity, QuadChar type)
     const auto named = gLinkTable->objectsByName.find(identity.HashIgnoringPath());
     if (named == gLinkTable->objectsByName.end())
         return nullptr;
-    return FirstOfType(named->second, type, [&](const LinkObj* object) { return object->Identity() == identity; });
+    for (int32_t i = 0; i < named->second.Count(); i++)
+        if (LinkObj* object = named->second.At(i); object->Identity() == identity && object->InheritsFrom(type))
+            return object;
+    return nullptr;
 }
 
 LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, QuadChar type)

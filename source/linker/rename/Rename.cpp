@@ -1,7 +1,7 @@
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
-#include "linker/state/RecalcLinkObjDeferMgr.h"
+#include "linker/rename/StateBookkeeping.h"
 
 bool LinkObj::m_gUpdateNameInProgress = false;
 bool LinkObj::m_gUpdateNamePreflightInProgress = false;
@@ -18,30 +18,6 @@ public:
 private:
     bool& m_flag;
     bool m_before;
-};
-
-// Good and bad are worked out once, after the rename, and not at each reference that moves.
-class StateBookkeeping {
-public:
-    StateBookkeeping(LinkObj* real, bool topLevel) : m_manager(topLevel), m_object(real && !real->HasFlags(kObjRecalcPending) ? real : nullptr)
-    {
-        MgErr err = m_object ? m_object->StartLinkObjErrRecalculation(&m_manager, &m_wasBad) : kNoErr;
-        if (err)
-            DBG_REPORT(kDWarn, "error in UpdateName clearing errors. err=" << err);
-    }
-    void Finish()
-    {
-        MgErr err = m_object ? m_object->RecalculateSetOfBadSubObjs() : kNoErr;
-        if (!err && m_object)
-            err = m_object->FinishLinkObjErrRecalculation(&m_manager, m_wasBad);
-        if (err)
-            DBG_REPORT(kDWarn, "error in UpdateName when finishing error propagation. localErr=" << err);
-    }
-
-private:
-    RecalcLinkObjDeferMgr m_manager;
-    LinkObj* m_object;
-    bool m_wasBad = false;
 };
 }
 
@@ -73,7 +49,7 @@ MgErr LinkObj::UpdateName(const LinkIdentity& newIdentity, ReferAction action)
         gTopLevelReferAction = action;
     CheckAction(gTopLevelReferAction, action, newIdentity);
     UpdateNamePreamble(nested);
-    StateBookkeeping bookkeeping(GetRealLinkObj(), !nested);
+    StateBookkeeping bookkeeping("UpdateName", GetRealLinkObj(), !nested);
     UpdateNamePreamblePart2(nested, newIdentity);
 
     AutoCloseOperation closeScope(false, false, !nested, 0, nullptr);

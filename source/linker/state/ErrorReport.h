@@ -2,11 +2,58 @@
 // far below. Kept up to date message by message, so that a repair needs no look at the whole graph.
 #pragma once
 #include "core/MgErr.h"
-#include <set>
+#include <algorithm>
+#include <functional>
+#include <vector>
 
 class LinkObj;
 
-using LinkObjSet = std::set<LinkObj*>;
+// Ordered by address. Mostly small, and filled and emptied all the time: a row of pointers keeps its room for that.
+class LinkObjSet {
+public:
+    using const_iterator = std::vector<LinkObj*>::const_iterator;
+
+    LinkObjSet() = default;
+    LinkObjSet(std::initializer_list<LinkObj*> objects) { insert(objects.begin(), objects.end()); }
+
+    bool insert(LinkObj* object)  // true: it is new
+    {
+        const const_iterator place = PlaceOf(object);
+        const bool isNew = place == end() || *place != object;
+        if (isNew)
+            m_objects.insert(place, object);
+        return isNew;
+    }
+    template <class Iterator> void insert(Iterator first, Iterator last)
+    {
+        for (; first != last; ++first)
+            insert(*first);
+    }
+    size_t erase(LinkObj* object)
+    {
+        const bool isMember = contains(object);
+        if (isMember)
+            m_objects.erase(PlaceOf(object));
+        return isMember;
+    }
+    bool contains(LinkObj* object) const
+    {
+        const const_iterator place = PlaceOf(object);
+        return place != end() && *place == object;
+    }
+    const_iterator begin() const { return m_objects.begin(); }
+    const_iterator end() const { return m_objects.end(); }
+    size_t size() const { return m_objects.size(); }
+    bool empty() const { return m_objects.empty(); }
+    void clear() { m_objects.clear(); }
+    void swap(LinkObjSet& other) { m_objects.swap(other.m_objects); }
+    bool operator==(const LinkObjSet&) const = default;
+
+private:
+    const_iterator PlaceOf(LinkObj* object) const { return std::lower_bound(begin(), end(), object, std::less<>()); }
+
+    std::vector<LinkObj*> m_objects;
+};
 
 enum LinkObjBadEnum : int32_t { kLinkObjGood = 0, kLinkObjBad = 1 };
 
@@ -16,7 +63,7 @@ class LinkObjBadExternSet {
 public:
     explicit LinkObjBadExternSet(LinkObj* owner) : m_owner(owner) {}
 
-    bool Add(LinkObj* object) { return MayChange(object) && m_members.insert(object).second; }  // true: it is new
+    bool Add(LinkObj* object) { return MayChange(object) && m_members.insert(object); }  // true: it is new
     bool Remove(LinkObj* object) { return MayChange(object) && m_members.erase(object) > 0; }
     LinkObj* Owner() const { return m_owner; }
     const LinkObjSet& Members() const { return m_members; }

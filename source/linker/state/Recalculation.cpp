@@ -196,7 +196,8 @@ MgErr LinkObj::ConstructAndRedoTell(LinkObj* object, bool withSubObjs, const Lin
     if (MgErr err = ConstructSetOfBadSubObjs(object, withSubObjs, extra, &bad))
         return err;
     if (alreadyHandled)
-        std::erase_if(bad, [&](LinkObj* member) { return alreadyHandled->contains(member); });
+        for (LinkObj* handled : *alreadyHandled)
+            bad.erase(handled);
     return RedoTellRefersForEach(bad, refer, ref);
 }
 

@@ -120,7 +120,7 @@ TEST_F(CloseOperationTest, EmptiesAGraphThatChangedAtRandom)
             LinkObj* object = next.back();
             next.pop_back();
             for (AllRefsIterator refs(object->GetRefs()); refs.More(); refs.Next())
-                if (LinkObj* refee = refs.Current()->GetRefee(); refee && reached.insert(refee).second) {
+                if (LinkObj* refee = refs.Current()->GetRefee(); refee && reached.insert(refee)) {
                     next.push_back(refee);
                     if (refee->IsSelfBad() && refee != all.Current())
                         below.insert(refee);

@@ -1,4 +1,5 @@
 #include "linker/TestGraph.h"
+#include "support/FailingMemory.h"
 
 class BindingTest : public LinkGraphTest {
 protected:
@@ -148,4 +149,29 @@ TEST_F(BindingTest, StaysBadWhileItsRefeeCannotBeTakenAway)
     ref->patchErr = kNoErr;
     EXPECT_EQ(ref->ChangeRefee(nullptr), kNoErr);
     EXPECT_FALSE(m_refer->IsBad());
+}
+
+// Wherever memory runs out, the graph stays whole: the next try succeeds, and everything can be closed.
+TEST_F(BindingTest, SurvivesWithoutMemory)
+{
+    DebugLines lines;
+    const LinkIdentity oldIdentity = Ident("Refee"), newIdentity = Ident("New");
+    ForEachFailingAllocation([&] {
+        const MgErr err = CodeOf([&] {
+            TestObj* refee = new TestObj(oldIdentity);
+            TestRef* ref = new TestRef(oldIdentity, m_refer);
+            OrThrow(LinkRef::CompleteCreation(ref, nullptr, 0));
+            OrThrow(LinkObj::CompleteCreation(refee, nullptr));
+            OrThrow(refee->UpdateName(newIdentity, LinkObj::kRefsFollow));
+            OrThrow(ref->GetRefee() == refee ? kNoErr : kFailureErr);
+        });
+        for (const LinkIdentity& identity : {oldIdentity, newIdentity})
+            if (LinkObj* refee = LinkObjFindByName(identity, kTestObj)) {
+                EXPECT_EQ(refee->RemoveNoRecurse(), kNoErr);
+            }
+        EXPECT_EQ(TestObj::Count(), 1);
+        while (m_refer->GetRefs().Count())
+            EXPECT_EQ(m_refer->GetRefs().At(0)->RemoveNoRecurse(), kNoErr);
+        return !err;
+    });
 }

@@ -10,7 +10,12 @@
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/containers/TDPtrTo.h"
-#include "types/kinds/refnums/TDSimpleRefnum.h"
+#include "types/kinds/containers/TDArrayInterface.h"
+#include "types/kinds/containers/TDInterfaceToData.h"
+#include "types/kinds/refnums/TDContainerRefnum.h"
+#include "types/kinds/refnums/TDEventRefnums.h"
+#include "types/kinds/refnums/TDSessionRefnums.h"
+#include "types/kinds/refnums/TDUDClassInst.h"
 #include <gtest/gtest.h>
 #include <cstdlib>
 #include <random>
@@ -63,11 +68,28 @@ private:
         const TDR other(others.GetTD(Below(others.GetNumTypes() + 1)));
         switch (other ? Below(5) : 0) {
         case 1: return TDWArray(1 + Below(3), other);
-        case 2: return TDR(new TDTCPNetConnRefnumImp).CloneOrCheckOut();
+        case 2: return Refnum(other);
         case 3:
         case 4: return Cluster(others);
         }
         return TDR(MakeDefault(kCodes[Below(std::size(kCodes))])).CloneOrCheckOut();
+    }
+
+    TDW Refnum(const TDR& other)
+    {
+        TDWEventRegRefnum events(nullptr);
+        TDWIVIRefnum session("x");
+        switch (Below(9)) {
+        case 0: return TDWQueueRefnum(other, nullptr);
+        case 1: return TDWVisaRefnum("Instr");
+        case 2: return TDWUserDefinedTagRefnum("kind", "class");
+        case 3: return TDRUDClassInst::ConstructUltBaseClass().CloneOrCheckOut();
+        case 4: return TDWArrayInterface(1, other);
+        case 5: return TDWInterfaceToData(Below(2));
+        case 6: EXPECT_EQ(TDWEventRegDAZu(events.GetDAZu()).AddEvent({1, Below(9), other}), kNoErr); return events;
+        case 7: EXPECT_EQ(TDWIVIOMId(session.GetDAZu()).AddSubType({1, TDRRefnum(TDRVisaRefnum("y")).GetDAZu()}), kNoErr); return session;
+        }
+        return TDWRefnum(TDOMIdImpPtr(new TDAutoDAZuImp));
     }
 
     TDW Cluster(const TMTypeList& others)

@@ -1,0 +1,12 @@
+// The event queue as execution and services reach it.
+#pragma once
+#include "exec/interfaces/IJQManager.h"
+
+class JQManagerInterface : public IJQManager {
+public:
+    void TriggerBGAppTasks() override;
+    int32_t WEventAvail() override;
+    int32_t WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), void* argument) override;
+    void PostCloseOrPurge(LinkObjWatcher* watcher) override;
+};
+JQManagerInterface* GetJQManagerInterface();

@@ -1,0 +1,89 @@
+#include "linker/rename/RenameUnit.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "linker/LinkerImports.h"
+#include "linker/close/AutoCloseOperation.h"
+#include "linker/graph/LinkTable.h"
+#include "linker/rename/StateBookkeeping.h"
+#include "units/Gexon.h"
+
+constexpr KQFlags3 kLastPartChanged{0x2000}, kHasNoLinkName{0x10000};
+constexpr KQFlags6 kWasRenamed{0x400000};
+constexpr QuadChar kCallRef = MakeQuadChar("BSVB");
+constexpr QuadChar kDataSpaceRef = MakeQuadChar("DSLR");
+
+static IKQLinkerCallbacks& Units() { return Component<IKQLinkerCallbacks>::Get(); }
+
+static LinkObj* DataSpaceLinkObj(const Gexon* unit)
+{
+    return unit->m_execution.dataBlock ? Units().GetLinkObj(unit->m_execution.dataBlock) : nullptr;
+}
+
+LinkIdentity MakeRenamedKQIdentity(Gexon* unit, const std::string& newName, ConstPath newPath)
+{
+    QualifiedName name;
+    LinkObj* object = Units().GetLinkObj(unit);
+    if (const LinkRef* library = object ? FindFirstRefOfType(object->GetRefs(), nullptr) : nullptr)
+        name = library->Identity().GetName();
+    OrThrow(name.InsertPart(newName, name.GetNumParts()));
+    return LinkIdentity(name, unit->GetContext(), newPath);
+}
+
+void ChangeKQNameWrapper(uint32_t unitRef, const std::string& newName, ConstPath newPath)
+{
+    if (Gexon* unit = Component<IAppServerExec>::Get().TargetKQ(unitRef))
+        ChangeKQNameByName(unit, newName, newPath, 0, 0);
+}
+
+void ChangeKQNameByName(Gexon* unit, const std::string& newName, ConstPath newPath, int32_t flag, int32_t extra)
+{
+    ChangeKQName(unit, MakeRenamedKQIdentity(unit, newName, newPath), flag, extra);
+}
+
+static void RenameLinkObjs(Gexon* unit, LinkObj* object, const LinkIdentity& newIdentity, LinkObj::ReferAction action)
+{
+    if (unit->m_persistFlags2 & kKQRemotePanel || unit->m_flags3 & kHasNoLinkName)
+        return;
+    if (object)
+        (void)object->UpdateName(newIdentity, action);  // reported; the unit has its new name all the same
+    if (unit->IsClone() || !unit->m_execution.dataBlock)
+        return;
+    if (LinkObj* dataSpace = DataSpaceLinkObj(unit))
+        (void)dataSpace->UpdateName(newIdentity, action);
+    else
+        DBG_REPORT(kDWarn, "Null linkobj for kq:" << unit->m_identity);
+}
+
+static void TellClonesOfCallees(LinkObj* caller, QuadChar kind, const LinkIdentity& oldIdentity, const LinkIdentity& newIdentity)
+{
+    if (!caller)
+        return;
+    for (const LinkRefWatcher& ref : WatchRefs(caller->GetRefs(), kind))
+        if (LinkObj* refee = ref.Get() ? ref.Get()->GetRefee() : nullptr)
+            if (Gexon* callee = Units().GetKQForLinkObj(refee))
+                Component<IJQClone>::Get().CallerNameHasChanged(callee, oldIdentity, newIdentity);
+}
+
+void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, int32_t flag, int32_t)
+{
+    const LinkIdentity oldIdentity = unit->m_identity;
+    if (oldIdentity.CompareFull(newIdentity) == 0)
+        return;
+    LinkObj* object = Units().GetLinkObj(unit);
+    AutoCloseOperation closeScope(false, false, true, 0, nullptr);
+    unit->m_flags6 |= kWasRenamed;
+    if (newIdentity.CompareLastPart(object ? object->Identity() : oldIdentity) != 0)
+        unit->m_flags3 |= kLastPartChanged;
+    {
+        StateBookkeeping bookkeeping("ChangeKQName", object, true);
+        RenameLinkObjs(unit, object, newIdentity, flag ? LinkObj::kRefsFollowFlagged : LinkObj::kRefsFollow);
+        unit->m_identity = newIdentity;
+        bookkeeping.Finish();
+    }
+    if (unit->IsClone() || oldIdentity.CompareIgnoringPath(newIdentity) == 0)
+        return;
+    if (unit->IsReentrant())
+        Component<IJQClone>::Get().RenameClones(unit, flag);
+    TellClonesOfCallees(object, kCallRef, oldIdentity, newIdentity);
+    TellClonesOfCallees(DataSpaceLinkObj(unit), kDataSpaceRef, oldIdentity, newIdentity);
+}

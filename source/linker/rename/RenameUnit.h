@@ -1,0 +1,12 @@
+// A program unit gets another name, with its data space, its clones, and whatever refers to it. Main thread.
+#pragma once
+#include "linker/graph/LinkIdentity.h"
+
+class Gexon;
+
+// The flag reaches the references and the clones, which may tell what kind of rename it is.
+void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, int32_t flag, int32_t);
+// The new name replaces the last part; the unit stays in its library.
+void ChangeKQNameByName(Gexon* unit, const std::string& newName, ConstPath newPath, int32_t flag, int32_t);
+void ChangeKQNameWrapper(uint32_t unitRef, const std::string& newName, ConstPath newPath);  // of a client
+LinkIdentity MakeRenamedKQIdentity(Gexon* unit, const std::string& newName, ConstPath newPath);
