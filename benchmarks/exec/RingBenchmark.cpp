@@ -1,4 +1,5 @@
 // What it takes to hand over from one clump to the next: rings of 100 clumps, one ring for each thread.
+#include "exec/ClumpCode.h"
 #include "exec/systems/ExecThreadLoop.h"
 #include "gencode/CallbackModule.h"
 #include "support/ClumpSpace.h"
@@ -6,7 +7,11 @@
 #include "support/RunningExec.h"
 #include "support/TempRoot.h"
 #include <benchmark/benchmark.h>
+#include <condition_variable>
+#include <csetjmp>
 #include <deque>
+#include <mutex>
+#include <thread>
 
 namespace {
 
@@ -27,6 +32,7 @@ CodeBlock RingCode()
 
 struct Ring { volatile int left; double value; };
 constexpr int kHandOvers = 2000000;
+constexpr int kPasses = 10000;
 
 void HandOver(benchmark::State& state, const char* routine)
 {
@@ -42,7 +48,7 @@ void HandOver(benchmark::State& state, const char* routine)
     for (auto& ring : rings)
         for (QElement& clump : ring.clumps)
             clump.resumePoint = code.Routine(routine);
-    for (auto _ : state) {
+    while (state.KeepRunningBatch(int64_t(threads) * kHandOvers)) {
         for (auto& ring : rings)
             ring.data.left = kHandOvers;
         for (auto& ring : rings)
@@ -51,12 +57,96 @@ void HandOver(benchmark::State& state, const char* routine)
             while (ring.data.left > 0)
                 ThSleep(1);
     }
-    state.SetItemsProcessed(state.iterations() * int64_t(threads) * kHandOvers);
-    // In the table: nanoseconds of one hand-over of all threads together.
-    state.counters["Mps"] = benchmark::Counter(double(state.iterations()) * double(threads) * kHandOvers / 1e6, benchmark::Counter::kIsRate);
+}
+
+// Two clumps on systems with one thread each make each other ready.
+void PassOurs(benchmark::State& state)
+{
+    TempRoot root;
+    LoadedCode code(RingCode());
+    if (code.Patch())
+        abort();
+    RunningExec exec("token139=1\n");
+    if (StartESystemThreads(2) || StartESystemThreads(7))
+        abort();
+    ClumpSpace<Ring, 2> ring;
+    PrEQ* systems[kQEFirstClump + 1] = {};
+    systems[kQEFirstClump - 1] = GetESystem(2);
+    systems[kQEFirstClump] = GetESystem(7);
+    ring.header.elementSystems = systems;
+    for (QElement& clump : ring.clumps)
+        clump.resumePoint = code.Routine("Queued");
+    while (state.KeepRunningBatch(kPasses)) {
+        ring.data.left = kPasses;
+        EnQRunQ(&ring.clumps[0]);
+        while (ring.data.left > 0)
+            ThSleep(1);
+    }
+}
+
+struct Mailbox {
+    std::deque<int> queue;
+    std::mutex mutex;
+    std::condition_variable filled;
+    void Put(int value)
+    {
+        {
+            std::lock_guard lock(mutex);
+            queue.push_back(value);
+        }
+        filled.notify_one();
+    }
+    int Take()
+    {
+        std::unique_lock lock(mutex);
+        filled.wait(lock, [&] { return !queue.empty(); });
+        int value = queue.front();
+        queue.pop_front();
+        return value;
+    }
+};
+
+void PassPeer(benchmark::State& state)
+{
+    Mailbox there, back;
+    std::thread other([&] {
+        while (int value = there.Take())
+            back.Put(value - 1);
+    });
+    while (state.KeepRunningBatch(kPasses))
+        for (int left = kPasses; left > 1; left = back.Take() - 1)
+            there.Put(left);
+    there.Put(0);
+    other.join();
+}
+
+void* Ended(QElement*) { return nullptr; }
+
+void EnterOurs(benchmark::State& state)
+{
+    QElement element{};
+    int32_t slice = 1;
+    for (auto _ : state)
+        benchmark::DoNotOptimize(EnterClumpCode(reinterpret_cast<void*>(Ended), nullptr, &slice, &element, 0));
+}
+
+void EnterPeer(benchmark::State& state)
+{
+    sigjmp_buf frame;
+    void* (*volatile routine)(QElement*) = Ended;
+    for (auto _ : state)
+        if (!sigsetjmp(frame, 0)) {
+            routine(nullptr);
+            siglongjmp(frame, 1);
+        }
 }
 
 }  // namespace
 
-BENCHMARK_CAPTURE(HandOver, queued, "Queued")->Arg(1)->Arg(2)->Arg(4)->Arg(8)->UseRealTime();
-BENCHMARK_CAPTURE(HandOver, inline, "Inline")->Arg(1)->Arg(2)->Arg(4)->Arg(8)->UseRealTime();
+BENCHMARK(EnterOurs)->Name("enter clump code and return/ours");
+BENCHMARK(EnterPeer)->Name("enter clump code and return/peer");
+BENCHMARK(PassOurs)->Name("from thread to thread/ours")->UseRealTime();
+BENCHMARK(PassPeer)->Name("from thread to thread/peer")->UseRealTime();
+// The number of threads, and of rings, stands behind the name; the time is that of one hand-over of all together.
+BENCHMARK_CAPTURE(HandOver, queued, "Queued")->Name("hand over through the scheduler")->Arg(1)->Arg(2)->Arg(4)->Arg(8)->UseRealTime();
+BENCHMARK_CAPTURE(HandOver, inline, "Inline")->Name("hand over inline")->Arg(1)->Arg(2)->Arg(4)->Arg(8)->UseRealTime();

@@ -21,7 +21,7 @@ static void ReadRun(benchmark::State& state, const TDR& td, const Endianizer* or
     }
 }
 
-static void BigEndian_ours(benchmark::State& state) { ReadRun(state, TDWFloat64(), GetNonSwappingEndianizer()); }
+static void BigEndian_ours(benchmark::State& state) { ReadRun(state, GetfD(), GetNonSwappingEndianizer()); }
 static void BigEndian_peer(benchmark::State& state)
 {
     const std::vector<double> flat(kCount, 1.5);
@@ -32,7 +32,7 @@ static void BigEndian_peer(benchmark::State& state)
     }
 }
 
-static void LittleEndian_ours(benchmark::State& state) { ReadRun(state, TDWFloat64(), GetSwappingEndianizer()); }
+static void LittleEndian_ours(benchmark::State& state) { ReadRun(state, GetfD(), GetSwappingEndianizer()); }
 static void LittleEndian_peer(benchmark::State& state)
 {
     const std::vector<uint64_t> flat(kCount, 15);
@@ -47,7 +47,7 @@ static void FixedPoint_ours(benchmark::State& state)
 {
     TDWFixedPoint td;
     td.SetEncoding(true, 32, 16, 0);
-    ReadRun(state, td, GetNonSwappingEndianizer());
+    ReadRun(state, td.CheckIn(), GetNonSwappingEndianizer());
 }
 
 // What a program does that keeps fixed-point numbers in plain integers.

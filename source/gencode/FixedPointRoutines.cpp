@@ -3,6 +3,7 @@
 #include "core/FloatingPointSupport.h"
 #include "types/fixedpoint/FXP.h"
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <span>
@@ -21,16 +22,34 @@ Operand OperandOf(uint64_t word, int32_t bits, int32_t exponent, int32_t isSigne
     return {isNegative ? -word & LowBits64(bits) : word & LowBits64(bits), exponent, isNegative};
 }
 
+// The bits above the 64 that are kept, as the quotient's digits hold them, one over the other. The lowest digit may be cut
+// off: its boundary depends on where the division started.
+class OverflowDigits {
+public:
+    OverflowDigits(int32_t digitBits, int32_t places) : m_digitBits(digitBits), m_firstBits(digitBits - (-places % digitBits + digitBits) % digitBits) {}
+
+    void Add(uint64_t bits, int32_t place)  // the place of bit 0
+    {
+        if (place + std::bit_width(bits) <= 64)
+            return;
+        for (; bits; bits >>= 1, place++)
+            if (bits & 1 && place >= 64)
+                m_word |= 1u << BitOfDigit(place - 64);
+    }
+    uint32_t Word() const { return m_word; }
+
+private:
+    int32_t BitOfDigit(int32_t place) const { return place < m_firstBits ? place : (place - m_firstBits) % m_digitBits; }
+
+    int32_t m_digitBits;
+    int32_t m_firstBits;
+    uint32_t m_word = 0;
+};
+
 struct Quotient {
     uint64_t bits = 0;
-    bool overflows = false;
+    OverflowDigits overflow;
     uint32_t dropped = kFXPExact;
-
-    void Append(uint32_t bit)
-    {
-        overflows |= bits >> 63;
-        bits = bits << 1 | bit;
-    }
 };
 
 uint32_t Dropped(bool half, bool more) { return half ? (more ? kFXPAboveHalf : kFXPHalf) : more ? kFXPBelowHalf : kFXPExact; }
@@ -45,9 +64,11 @@ uint32_t DroppedOf(uint64_t remainder, uint64_t divisor)
 // So many bits more than the whole quotient has.
 void DivideOn(Quotient& quotient, uint64_t remainder, uint64_t divisor, int32_t bits)
 {
+    quotient.overflow.Add(quotient.bits, bits);
     for (; bits > 0; bits--) {
         const bool fits = remainder >= divisor - remainder;
-        quotient.Append(fits);
+        quotient.bits = quotient.bits << 1 | fits;
+        quotient.overflow.Add(fits, bits - 1);
         remainder = fits ? remainder - (divisor - remainder) : remainder << 1;
     }
     quotient.dropped = DroppedOf(remainder, divisor);
@@ -60,12 +81,11 @@ void DropBits(Quotient& quotient, uint64_t remainder, int32_t bits)
     quotient.bits = ShiftRightLogical64(quotient.bits, bits);
 }
 
-Quotient Divide(const Operand& dividend, const Operand& divisor, int32_t resultExp)
+Quotient Divide(const Operand& dividend, const Operand& divisor, int32_t resultExp, int32_t digitBits)
 {
-    Quotient quotient;
-    quotient.bits = dividend.magnitude / divisor.magnitude;
-    const uint64_t remainder = dividend.magnitude % divisor.magnitude;
     const int32_t missing = dividend.exponent - divisor.exponent - resultExp;
+    Quotient quotient{dividend.magnitude / divisor.magnitude, OverflowDigits(digitBits, missing)};
+    const uint64_t remainder = dividend.magnitude % divisor.magnitude;
     if (missing >= 0)
         DivideOn(quotient, remainder, divisor.magnitude, dividend.magnitude ? missing : 0);
     else
@@ -92,15 +112,16 @@ struct Outputs {
     }
 };
 
-void DivideInto(const Operand& dividend, const Operand& divisor, int32_t resultExp, uint32_t topWord, const Outputs& out)
+// Digits of one bit say only whether there was an overflow.
+void DivideInto(const Operand& dividend, const Operand& divisor, int32_t resultExp, uint32_t topWord, const Outputs& out, int32_t digitBits = 1)
 {
     if (!divisor.magnitude)
         return out.Store(dividend.isNegative ? topWord : INT32_MAX, 0, 0);
-    const Quotient quotient = Divide(dividend, divisor, resultExp);
+    const Quotient quotient = Divide(dividend, divisor, resultExp, digitBits);
     if (dividend.isNegative != divisor.isNegative)
-        out.StoreNegated(quotient.overflows, quotient.bits, quotient.dropped);
+        out.StoreNegated(quotient.overflow.Word(), quotient.bits, quotient.dropped);
     else
-        out.Store(quotient.overflows, quotient.bits, quotient.dropped);
+        out.Store(quotient.overflow.Word(), quotient.bits, quotient.dropped);
 }
 
 uint64_t Join(uint32_t high, uint32_t low) { return uint64_t(high) << 32 | low; }
@@ -111,7 +132,7 @@ void RTFXPDiv32by16(uint32_t dividend, int32_t dividendExp, int32_t dividendSign
                     uint32_t* overflow, uint32_t* high, uint32_t* low, int32_t resultExp, uint32_t* dropped)
 {
     DivideInto(OperandOf(dividend, 32, dividendExp, dividendSigned), OperandOf(uint16_t(divisor), 16, divisorExp, divisorSigned), resultExp,
-               dividend, {overflow, high, low, dropped});
+               dividend, {overflow, high, low, dropped}, 16);
 }
 
 void RTFXPDiv64by32(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExp, int32_t dividendSigned, uint32_t divisor,

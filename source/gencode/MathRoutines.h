@@ -40,7 +40,7 @@ double Remainder(double x, double y);         // with the sign of y
         *result = T(value);                                      \
     }
 RT_REAL(Abs, std::fabs(x))
-RT_REAL(Round, rint(x))
+RT_REAL(Round, rint(x) + 0.0)  // never -0
 RT_REAL(Neg, -x)
 RT_REAL(Sqrt, std::sqrt(x))
 RT_REAL(Logn, Logn(x))

@@ -1,6 +1,7 @@
 #include "gencode/PatchJQRTRefs.h"
 #include "core/DebugStream.h"
 #include "platform/Processor.h"
+#include <cstring>
 
 namespace {
 
@@ -19,22 +20,67 @@ bool IsRegister0Pair(const uint32_t* word)
     return (word[0] & 0xFFFF0000) == kAddis << 26 && (word[1] & 0xFFFF0000) == kOri << 26;
 }
 
+// The halfwords that the groups take, with their counts; more than there are when they don't fit.
+size_t HalvesOfGroups(const uint16_t* halves, size_t available)
+{
+    size_t at = 1;
+    for (uint32_t group = 0; group < halves[0] && at < available; group++)
+        at += 1 + halves[at];
+    return at;
+}
+
+// Hands out the records of a list that may come from a damaged file.
+class RefListReader {
+public:
+    explicit RefListReader(std::span<int32_t> list) : m_rest(list) {}
+
+    // The next record, whole; empty at the end of the list or of what can be read of it.
+    std::span<int32_t> Next()
+    {
+        const size_t words = IsAtEnd() ? 0 : WordsOfRecord();
+        const std::span<int32_t> record = m_rest.first(words <= m_rest.size() ? words : 0);
+        m_rest = m_rest.subspan(record.size());
+        return record;
+    }
+    bool IsAtEnd() const { return !m_rest.empty() && m_rest[0] == 0; }
+
+private:
+    size_t WordsOfRecord() const  // more than are left for one that is cut off
+    {
+        constexpr size_t kCutOff = SIZE_MAX;
+        const size_t left = m_rest.size();
+        if (left < 2 || (m_rest[1] != kPairedHalvesRecord && m_rest[1] != kAddressListRecord))
+            return 2;
+        if (left < 4)
+            return kCutOff;
+        if (m_rest[1] == kAddressListRecord)
+            return uint32_t(m_rest[3]) <= left / 2 ? 4 + 2 * size_t(m_rest[3]) : kCutOff;
+        return 3 + (HalvesOfGroups(reinterpret_cast<const uint16_t*>(&m_rest[3]), (left - 3) * 2) + 3) / 4 * 2;
+    }
+
+    std::span<int32_t> m_rest;
+};
+
 class Patcher {
 public:
     Patcher(uint8_t* code, int32_t codeSize, uint8_t* base)
         : m_code(code), m_size(codeSize < 0 ? 0 : uint32_t(codeSize)), m_base(uint32_t(base)) {}
 
-    int32_t Apply(int32_t* refs);
+    int32_t Apply(std::span<int32_t> refs);
 
 private:
+    void ApplyRecord(std::span<int32_t> record);
     // Null, reported, when the record points outside the code: the list comes from a file.
-    uint32_t* WordAt(uint32_t offset, uint32_t words = 1);
+    uint8_t* BytesAt(uint32_t offset, uint32_t count);
+    uint32_t* InstructionAt(uint32_t offset, uint32_t count = 1);
+    void ReportOutside(uint32_t offset);
     void RoutineReference(uint32_t offset, RTIdx index);
     void Branch(uint32_t* word, uint32_t target);
     void Immediate(uint32_t* word, uint32_t target);
     void SelfRelativeWord(uint32_t offset);
-    int32_t* PairedHalves(int32_t* record);
-    int32_t* AddressList(int32_t* record);
+    void PairedHalves(std::span<int32_t> record);
+    void AddressList(std::span<int32_t> record);
+    void Address(int32_t* item, uint32_t delta);
     uint32_t MoveBase(int32_t& storedBase);
 
     uint8_t* m_code;
@@ -43,40 +89,51 @@ private:
     int32_t m_result = 0;
 };
 
-int32_t Patcher::Apply(int32_t* refs)
+int32_t Patcher::Apply(std::span<int32_t> refs)
 {
-    while (refs[0] != 0) {
-        switch (refs[1]) {
-        case kInvalidRTIdx:
-            DBG_REPORT(kDPrintf, "PatchJQRTRefs: Bad rtIdx: " << refs[1]);
-            m_result = 1;
-            refs += 2;
-            break;
-        case kSelfRelativeRecord:
-            SelfRelativeWord(uint32_t(refs[0]));
-            refs += 2;
-            break;
-        case kPairedHalvesRecord:
-            refs = PairedHalves(refs);
-            break;
-        case kAddressListRecord:
-            refs = AddressList(refs);
-            break;
-        default:
-            RoutineReference(uint32_t(refs[0]), refs[1]);
-            refs += 2;
-        }
-    }
-    return m_result;
+    RefListReader reader(refs);
+    for (auto record = reader.Next(); !record.empty(); record = reader.Next())
+        ApplyRecord(record);
+    if (reader.IsAtEnd())
+        return m_result;
+    DBG_REPORT(kDWarnInternal, "jqrt patch list is cut off");
+    return 1;
 }
 
-uint32_t* Patcher::WordAt(uint32_t offset, uint32_t words)
+void Patcher::ApplyRecord(std::span<int32_t> record)
 {
-    if (offset % 4 == 0 && offset < m_size && (m_size - offset) / 4 >= words)
-        return reinterpret_cast<uint32_t*>(m_code + offset);
+    switch (record[1]) {
+    case kInvalidRTIdx:
+        DBG_REPORT(kDPrintf, "PatchJQRTRefs: Bad rtIdx: " << record[1]);
+        m_result = 1;
+        break;
+    case kSelfRelativeRecord: SelfRelativeWord(uint32_t(record[0])); break;
+    case kPairedHalvesRecord: PairedHalves(record); break;
+    case kAddressListRecord: AddressList(record); break;
+    default: RoutineReference(uint32_t(record[0]), record[1]);
+    }
+}
+
+uint8_t* Patcher::BytesAt(uint32_t offset, uint32_t count)
+{
+    if (offset < m_size && m_size - offset >= count)
+        return m_code + offset;
+    ReportOutside(offset);
+    return nullptr;
+}
+
+uint32_t* Patcher::InstructionAt(uint32_t offset, uint32_t count)
+{
+    if (offset % 4 == 0)
+        return reinterpret_cast<uint32_t*>(BytesAt(offset, count * 4));
+    ReportOutside(offset);
+    return nullptr;
+}
+
+void Patcher::ReportOutside(uint32_t offset)
+{
     DBG_REPORT(kDWarnInternal, "jqrt patch outside of code, offset " << offset);
     m_result = 1;
-    return nullptr;
 }
 
 void Patcher::RoutineReference(uint32_t offset, RTIdx index)
@@ -87,7 +144,7 @@ void Patcher::RoutineReference(uint32_t offset, RTIdx index)
         m_result = 1;
         return;
     }
-    uint32_t* word = WordAt(offset);
+    uint32_t* word = InstructionAt(offset);
     if (!word)
         return;
     if (Opcode(*word) == kBranch)
@@ -133,8 +190,15 @@ void Patcher::Immediate(uint32_t* word, uint32_t target)
 
 void Patcher::SelfRelativeWord(uint32_t offset)
 {
-    if (uint32_t* word = WordAt(offset, 2))
-        word[0] = m_base ? uint32_t(word + 1) + word[1] : 0;
+    uint8_t* const word = BytesAt(offset, 8);
+    if (!word)
+        return;
+    uint32_t address = 0;
+    if (m_base) {
+        std::memcpy(&address, word + 4, 4);
+        address += uint32_t(word + 4);
+    }
+    std::memcpy(word, &address, 4);
 }
 
 // How far the code moves from the base that the record was last applied with.
@@ -145,92 +209,61 @@ uint32_t Patcher::MoveBase(int32_t& storedBase)
     return delta;
 }
 
-int32_t* Patcher::PairedHalves(int32_t* record)
+void Patcher::PairedHalves(std::span<int32_t> record)
 {
-    uint32_t delta = MoveBase(record[2]);
-    const uint16_t* half = reinterpret_cast<uint16_t*>(record + 3);
-    const uint16_t* stream = half;
-    uint32_t groups = *half++;
+    const uint32_t delta = MoveBase(record[2]);
+    const uint16_t* half = reinterpret_cast<uint16_t*>(&record[3]);
+    const uint32_t groups = *half++;
     for (uint32_t group = 0; group < groups; group++) {
         for (uint32_t items = *half++; items > 0; items--) {
-            uint32_t* word = WordAt(group * 0x10000 + (*half++ & 0xFFFC), 2);
+            uint32_t* word = InstructionAt(group * 0x10000 + (*half++ & 0xFFFC), 2);
             if (!word)
                 continue;
-            uint32_t value = (word[0] << 16) + (word[1] & 0xFFFF) + delta;
+            const uint32_t value = (word[0] << 16) + (word[1] & 0xFFFF) + delta;
             word[0] = WithLowHalf(word[0], value >> 16);
             word[1] = WithLowHalf(word[1], value);
         }
     }
-    uint32_t halves = uint32_t(half - stream);
-    return record + 3 + (halves + 3) / 4 * 2;
 }
 
-int32_t* Patcher::AddressList(int32_t* record)
+void Patcher::AddressList(std::span<int32_t> record)
 {
-    uint32_t delta = MoveBase(record[2]);
-    uint32_t count = uint32_t(record[3]);
-    int32_t* item = record + 4;
-    for (; count > 0; count--, item += 2) {
-        uint32_t* word = WordAt(uint32_t(item[0]) & 0x0FFFFFFF);
-        if (!word)
-            continue;
-        uint32_t value = uint32_t(item[1]) + delta;
-        switch (uint32_t(item[0]) >> 28) {
-        case kRelocWord: *word = value; break;
-        case kRelocHighAdjusted: *word = WithLowHalf(*word, HighAdjusted(value)); break;
-        case kRelocLow: *word = WithLowHalf(*word, value); break;
-        case kRelocBranch14: *word = (*word & ~0xFFFCu) | ((*word + value) & 0xFFFC); break;
-        default: DBG_REPORT(kDWarnInternal, "unknown PPC relocation");
-        }
+    const uint32_t delta = MoveBase(record[2]);
+    for (size_t item = 4; item < record.size(); item += 2)
+        Address(&record[item], delta);
+}
+
+// The addend moves with the base, so that the next patch starts from what the code holds then.
+void Patcher::Address(int32_t* item, uint32_t delta)
+{
+    const uint32_t type = uint32_t(item[0]) >> 28, offset = uint32_t(item[0]) & 0x0FFFFFFF;
+    const uint32_t value = uint32_t(item[1]) + delta;
+    uint8_t* const place = type == kRelocWord ? BytesAt(offset, 4) : reinterpret_cast<uint8_t*>(InstructionAt(offset));
+    if (!place)
+        return;
+    uint32_t word;
+    std::memcpy(&word, place, 4);
+    item[1] = int32_t(value);
+    switch (type) {
+    case kRelocWord: word = value; break;
+    case kRelocHighAdjusted: word = WithLowHalf(word, HighAdjusted(value)); break;
+    case kRelocLow: word = WithLowHalf(word, value); break;
+    case kRelocBranch14:
+        word = (word & ~0xFFFCu) | ((word + value) & 0xFFFC);
+        item[1] = 0;  // is in the branch now
+        break;
+    default: DBG_REPORT(kDWarnInternal, "unknown PPC relocation");
     }
-    return item;
+    std::memcpy(place, &word, 4);
 }
 
 }  // namespace
 
-int32_t PatchJQRTRefs(int32_t* refs, uint8_t* code, int32_t codeSize, uint8_t* base)
+int32_t PatchJQRTRefs(std::span<int32_t> refs, uint8_t* code, int32_t codeSize, uint8_t* base)
 {
-    int32_t result = Patcher(code, codeSize, base).Apply(refs);
+    const int32_t result = Patcher(code, codeSize, base).Apply(refs);
     FlushCodeRange(code, codeSize < 0 ? 0 : uint32_t(codeSize));
     return result;
-}
-
-// The halfwords that the groups take, with their counts; more than there are when they don't fit.
-static uint32_t HalvesOfGroups(const uint16_t* halves, uint32_t available)
-{
-    uint32_t at = 1;
-    for (uint32_t group = 0; available > 0 && group < halves[0] && at < available; group++)
-        at += 1 + halves[at];
-    return at;
-}
-
-// 0: the record is cut off.
-static uint32_t WordsOfRecord(const int32_t* record, uint32_t available)
-{
-    if (available < 2)
-        return 0;
-    if (record[1] != kPairedHalvesRecord && record[1] != kAddressListRecord)
-        return 2;
-    if (available < 4)
-        return 0;
-    if (record[1] == kAddressListRecord)
-        return uint32_t(record[3]) <= (available - 4) / 2 ? 4 + 2 * uint32_t(record[3]) : 0;
-    const uint32_t halves = HalvesOfGroups(reinterpret_cast<const uint16_t*>(record + 3), (available - 3) * 2);
-    const uint32_t words = 3 + (halves + 3) / 4 * 2;
-    return words <= available ? words : 0;
-}
-
-bool IsWholeRefList(const int32_t* refs, const void* end)
-{
-    uint32_t available = static_cast<const int32_t*>(end) - refs;
-    while (available > 0 && refs[0] != 0) {
-        const uint32_t words = WordsOfRecord(refs, available);
-        if (words == 0)
-            return false;
-        refs += words;
-        available -= words;
-    }
-    return available > 0;
 }
 
 CompilerInterface* GetCompilerInterface() { return nullptr; }

@@ -61,6 +61,10 @@ TEST(FixedPointRoutines, DivideExactly)
     for (const auto& c : cases)
         for (const Result& result : Divide(c.a, c.aExp, c.b, c.bExp, c.resultExp))
             EXPECT_EQ(result, c.result) << c.a << " by " << c.b << " to " << c.resultExp;
+    // The short division says by its digits of 16 bits what is above.
+    EXPECT_EQ(Divide(6, 64, 1, 0, 0), (std::vector<Result>{{1, 0, 0, 0}, {1, 0, 0, 0}, {6, 0, 0, 0}}));
+    EXPECT_EQ(Divide(0x10004, 64, 1, 0, 0)[2].overflow, 5u);
+    EXPECT_EQ(Divide(1, 67, 3, 0, 0)[2], (Result{2, 0xAAAAAAAA, 0xAAAAAAAA, kFXPAboveHalf}));
     EXPECT_EQ(Divide(INT64_MIN, 0, 0, 0, 0)[0], (Result{0x80000000, 0, 0, 0}));
 }
 

@@ -18,7 +18,7 @@ public:
 
 TEST(GencodeCallbacksRegistry, ResolvesIndicesOfRegisteredModulesOnly)
 {
-    Callbacks<-3> negative;
+    static Callbacks<-3> negative;  // modules stay registered
     ASSERT_EQ(RegisterAllGencodeCallbacks(), 0);
     ASSERT_EQ(RegisterCallbackModule(&negative), 0);
 
@@ -42,8 +42,8 @@ TEST(GencodeCallbacksRegistry, ResolvesIndicesOfRegisteredModulesOnly)
 
 TEST(GencodeCallbacksRegistry, FindsTheLowestIndexOfARoutine)
 {
-    Callbacks<50> low;
-    Callbacks<51> high;
+    static Callbacks<50> low;
+    static Callbacks<51> high;
     RegisterCallbackModule(&high);
     RegisterCallbackModule(&low);
     EXPECT_EQ(FindRTIndexOfRoutine(Second), MakeRTIdx(50, 2));
@@ -52,7 +52,7 @@ TEST(GencodeCallbacksRegistry, FindsTheLowestIndexOfARoutine)
 
 TEST(GencodeCallbacksRegistry, LaterModuleReplacesTheEarlier)
 {
-    Callbacks<52> first, second;
+    static Callbacks<52> first, second;
     RegisterCallbackModule(&first);
     DebugLines lines;
     RegisterCallbackModule(&second);

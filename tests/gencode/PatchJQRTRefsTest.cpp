@@ -27,7 +27,7 @@ struct Code {
     uint8_t* Start() { return reinterpret_cast<uint8_t*>(words.data()); }
     int32_t PatchAt(uint32_t base)
     {
-        return PatchJQRTRefs(refs.data(), Start(), int32_t(words.size() * 4), reinterpret_cast<uint8_t*>(base));
+        return PatchJQRTRefs(refs, Start(), int32_t(words.size() * 4), reinterpret_cast<uint8_t*>(base));
     }
 
     std::vector<uint32_t> words;
@@ -131,6 +131,39 @@ TEST(PatchJQRTRefs, AddressListAppliesEachType)
     EXPECT_EQ(code.PatchAt(0x5000), 0);
     EXPECT_EQ(code.words, (std::vector<uint32_t>{0x5100, 0x3C600001, 0x3863E000, 0x4182500C, 0x11111111}));
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{2, "unknown PPC relocation"}}));
+
+    const std::vector<uint32_t> patched = code.words;
+    EXPECT_EQ(code.PatchAt(0x5000), 0);  // once more
+    EXPECT_EQ(code.words, patched);
+    EXPECT_EQ(code.PatchAt(0), 0);
+    EXPECT_EQ(code.words, (std::vector<uint32_t>{0x100, 0x3C600001, 0x38639000, 0x4182000C, 0x11111111}));
+}
+
+TEST(PatchJQRTRefs, DataMayLieAnywhere)
+{
+    Code code({kNop, 0, 0, 0x20, 0}, {6, kSelfRelativeRecord, 1, kAddressListRecord, 0, 1, int32_t(0xF000000F), 0x100});
+    EXPECT_EQ(code.PatchAt(0x5000), 0);
+    EXPECT_EQ(code.words[1] << 16 | code.words[2] >> 16, uint32_t(code.Start()) + 10);
+    EXPECT_EQ(code.words[3] << 24 | code.words[4] >> 8, 0x5100u);
+}
+
+TEST(PatchJQRTRefs, StopsWhereTheListIsCutOff)
+{
+    const std::vector<int32_t> lists[] = {
+        {},
+        {4},
+        {8, kSelfRelativeRecord},
+        {1, kAddressListRecord, 0},
+        {1, kAddressListRecord, 0, 2, int32_t(0xF0000004), 1},
+        {1, kAddressListRecord, 0, int32_t(0x80000000), int32_t(0xF0000004), 1},
+        {1, kPairedHalvesRecord, 0, 0x00020001, 0x00040000},
+    };
+    for (const auto& list : lists) {
+        std::vector<uint32_t> words = {kNop, 0, 0, 0};
+        std::vector<int32_t> refs = list;
+        EXPECT_EQ(PatchJQRTRefs(refs, reinterpret_cast<uint8_t*>(words.data()), 16, reinterpret_cast<uint8_t*>(0x1000)), 1) << list.size();
+        EXPECT_EQ(words[1], 0u) << list.size();
+    }
 }
 
 TEST(PatchJQRTRefs, RefusesToWriteOutsideTheCode)

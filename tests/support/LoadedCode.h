@@ -15,8 +15,8 @@ public:
     LoadedCode(const LoadedCode&) = delete;
     LoadedCode& operator=(const LoadedCode&) = delete;
 
-    int32_t Patch() { return PatchJQRTRefs(m_block.refs.data(), m_code, int32_t(m_block.code.size()), m_code); }
-    int32_t Unpatch() { return PatchJQRTRefs(m_block.refs.data(), m_code, int32_t(m_block.code.size()), nullptr); }
+    int32_t Patch() { return PatchJQRTRefs(m_block.refs, m_code, int32_t(m_block.code.size()), m_code); }
+    int32_t Unpatch() { return PatchJQRTRefs(m_block.refs, m_code, int32_t(m_block.code.size()), nullptr); }
     void* Routine(const char* name) const { return m_code + m_block.symbols.at(name); }
 
     // The code as it stands now, for another place.

@@ -64,6 +64,10 @@ int32_t ThEventReset(ThEvent event) { return IsEvent(event) && event->TakeSignal
 // Waits for the signal and takes it. Each time the limit has passed it pumps; without a pump it gives up.
 static MgErr Wait(ThEvent event, int32_t ms, ThPumpProc pump, int32_t arg)
 {
+    if (event->TakeSignal())
+        return kNoErr;
+    if (ms != 0)
+        CallThWaitHook();
     int32_t ticks = ms < 0 ? kWaitForever : TicksForMillisecs(ms);
     MgErr err = kNoErr;
     bool late = false;

@@ -30,6 +30,12 @@ int32_t TicksForMillisecs(uint32_t ms);                       // clock ticks; at
 void ThSleep(uint32_t ms);                                    // at least ms; 0 only yields
 uint32_t ThSleepUntil(uint32_t target, uint32_t now);         // the new time on the MilliSecs clock
 
+// Called by each thread that is about to wait for an event or to sleep, so that it can hand over what it keeps for
+// itself. The caller may hold locks. Null removes it.
+using ThWaitHook = void (*)();
+void SetThWaitHook(ThWaitHook hook);
+void CallThWaitHook();
+
 // On the start-up thread these keep its window events flowing; the main loop installs how.
 using ThMsgPumpHook = void (*)(int32_t arg);
 void SetThMsgPumpHook(ThMsgPumpHook hook);

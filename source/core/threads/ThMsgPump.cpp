@@ -1,7 +1,17 @@
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
+#include <atomic>
 
 static constinit ThMsgPumpHook gMsgPumpHook = nullptr;
+static constinit std::atomic<ThWaitHook> gWaitHook = nullptr;
+
+void SetThWaitHook(ThWaitHook hook) { gWaitHook = hook; }
+
+void CallThWaitHook()
+{
+    if (ThWaitHook hook = gWaitHook.load(std::memory_order_relaxed))
+        hook();
+}
 
 void SetThMsgPumpHook(ThMsgPumpHook hook) { gMsgPumpHook = hook; }
 

@@ -11,6 +11,8 @@ int32_t TicksForMillisecs(uint32_t ms)
 
 void ThSleep(uint32_t ms)
 {
+    if (ms)
+        CallThWaitHook();
     int32_t ticks = TicksForMillisecs(ms);
     // One more, because part of the current tick has already passed.
     taskDelay(ms && ticks < INT32_MAX ? ticks + 1 : ticks);

@@ -148,9 +148,7 @@ bool LoadedCode::IsSound() const
         DBG_REPORT(kDWarn, "CodeEnd has wrong verifier");
         return false;
     }
-    const int32_t* const refs = At<int32_t>(Entry()->routineRefs);
-    return At<int32_t>(Entry()->initCodePtrs) && refs &&
-           (Entry()->routineRefs == 0 || IsWholeRefList(refs, m_block->data + (m_block->size & ~3)));
+    return At<int32_t>(Entry()->initCodePtrs) && At<int32_t>(Entry()->routineRefs);
 }
 
 void LoadedCode::NoteOwner(DSHeader* header)
@@ -165,8 +163,8 @@ void LoadedCode::NoteOwner(DSHeader* header)
 bool LoadedCode::Patch()
 {
     UPtr const code = m_block->data;
-    if (Entry()->routineRefs)
-        return PatchJQRTRefs(At<int32_t>(Entry()->routineRefs), code, m_block->size, code) == 0;
+    if (const int32_t refs = Entry()->routineRefs)
+        return PatchJQRTRefs({At<int32_t>(refs), size_t(m_block->size - refs) / 4}, code, m_block->size, code) == 0;
     FlushCodeRange(code, m_block->size);
     return true;
 }

@@ -47,7 +47,7 @@ static bool KeepReady(EContext* context, const PrEQ* system, QElement* element, 
     return true;
 }
 
-int32_t CondSchedClmp(QElement* element, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller)
+int32_t CondSchedClmp(QElement* element, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller) noexcept
 {
     EContext* context = (caller ? caller : element)->context;
     if (observe)

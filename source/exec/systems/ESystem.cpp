@@ -127,6 +127,13 @@ static int32_t ReadSwitch(const char* name)
     return on;
 }
 
+// A clump that waits must not hold up what it has made ready.
+static void ReleaseOwnReadyElement()
+{
+    if (EContext* context = GetCurrentECTX())
+        ReleaseReadyElement(context);
+}
+
 MgErr InitExec()
 {
     gExecSystemCheckQElements = ReadSwitch("checkQElements");
@@ -134,6 +141,7 @@ MgErr InitExec()
     const MgErr err = CodeOf([] {
         InitESystems();
         OrThrow(ExecObserverDispatcher::GetInstance()->Init(4));
+        SetThWaitHook(ReleaseOwnReadyElement);
         CDMgrSetProc(ExecBreakOutRoutine);
         OrThrow(CDMgrInit());
     });
@@ -146,6 +154,7 @@ MgErr InitExec()
 static void FinishExec()
 {
     DBG_REPORT(kDPrintf, "FINISH EXEC: Start");
+    SetThWaitHook(nullptr);
     (void)CDMgrSetProc(nullptr);
     CDMgrFinish();
     CDMgrSetSecondRegister(nullptr);

@@ -78,8 +78,8 @@ MgErr StartThreadsForUsedPriorities(int32_t priority);           // 5 and above 
 EContext* GetEntryPointEC();
 void ReleaseEntryPointEC(int32_t force);
 // An extra system with a thread of its own; -1: none is free.
-extern "C" int32_t StartNewExtraESystem();
-extern "C" int32_t StopExtraESystem(int32_t index);              // 1: no extra system that is in use
+extern "C" int32_t StartNewExtraESystem() noexcept;
+extern "C" int32_t StopExtraESystem(int32_t index) noexcept;     // 1: no extra system that is in use
 
 // The thread counts that the settings give, as a handle of 28 words: the number 27, those of systems 1 to 25 (-2: the
 // built-in rule), the parallel count (-2: the default), the number of processors.
@@ -109,4 +109,4 @@ int32_t IsInExec();                                              // it is inside
 int32_t SetInExec(int32_t inExec);                               // the start-up thread's; the value before
 extern int32_t gExecFiltering;                                   // synchronous runs on it take fitting elements only
 int32_t AnyEContextObserved();
-extern "C" void* GetSetJQInfo(int32_t selector, void* value);
+extern "C" void* GetSetJQInfo(int32_t selector, void* value) noexcept;

@@ -12,7 +12,7 @@ struct GlobProfRec;
 struct KQEntryRec;
 struct QElement;
 
-// Hooks run on execution threads, several at once, and may still come while DetachObserver returns. They must not wait.
+// Hooks run on execution threads, several at once, and may still come while DetachObserver returns. They neither wait nor throw.
 class IExecutionObserver {
 public:
     enum SyncronizeExtent : int32_t { kBeforeClump, kAfterExit };

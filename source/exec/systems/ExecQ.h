@@ -44,15 +44,15 @@ QElement* RequeueAndDeq(ExecQ* queue, QElement* element, uint32_t filter);
 // Run queues. These take the queue's lock, and any thread may call them.
 void EnqESystemRunQ(PrEQ* system, QElement* element);        // and wakes a thread
 int32_t RemESystemRunQ(PrEQ* system, QElement* element);     // 1: it was ready to run, and isn't any more
-extern "C" void EnQRunQ(QElement* element);                  // on the system that the element belongs to
-extern "C" void EnqPrRunQ(int32_t systemIndex, QElement* element);
+extern "C" void EnQRunQ(QElement* element) noexcept;                  // on the system that the element belongs to
+extern "C" void EnqPrRunQ(int32_t systemIndex, QElement* element) noexcept;
 void SignalESystemThreads(PrEQ* system, int32_t all);        // one that waits, or all
 
 // For a thread of the system. Null: the context is no longer alive, or the queue is empty and there is no waiting.
 QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* context);
 QElement* YieldExecQ(PrEQ* system, QElement* element, EContext* context);  // what to run next
-// Hands the element that only this thread would take to all others. Whoever makes an execution thread wait calls it
-// first, so that nothing ready waits along.
+// Hands the element that only the context's thread would take to the others, too. Threads that sleep or wait for an
+// event do so by themselves; before other long waits, call it.
 void ReleaseReadyElement(EContext* context);
 
 extern int32_t gExecSystemCheckQElements;  // other than 0: elements are checked before they are queued or removed

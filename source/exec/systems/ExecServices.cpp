@@ -29,7 +29,7 @@ QElement* QEFromIdx(DSHeader* dataSpace, uint32_t index)
     return element;
 }
 
-void* GetSetJQInfo(int32_t selector, void* value)
+void* GetSetJQInfo(int32_t selector, void* value) noexcept
 {
     EContext* context = GetCurrentECTX();
     if (!context)

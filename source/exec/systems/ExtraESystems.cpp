@@ -152,7 +152,7 @@ void ReleaseEntryPointEC(int32_t force)
         StopExtraESystem(context->index);
 }
 
-int32_t StartNewExtraESystem()
+int32_t StartNewExtraESystem() noexcept
 {
     DBG_REPORT(kDPrintf, "calling GetExtraESystem()");
     ESystem* entry = GetExtraESystem(false);
@@ -175,7 +175,7 @@ static bool ClaimForEnd(ESystem& entry)
     return std::exchange(entry.isTaken, false);
 }
 
-int32_t StopExtraESystem(int32_t index)
+int32_t StopExtraESystem(int32_t index) noexcept
 {
     DBG_REPORT(kDPrintf, "StopExtraESystem: ESystemIndex=" << index);
     if (!IsExtraESystem(index))

@@ -170,12 +170,12 @@ PrEQ* ESystemOf(const QElement* element)
     return dataSpace->entry.system ? dataSpace->entry.system : PreferredESystem(dataSpace);
 }
 
-void EnQRunQ(QElement* element)
+void EnQRunQ(QElement* element) noexcept
 {
     EnqESystemRunQ(element->context ? element->context->system : ESystemOf(element), element);
 }
 
-void EnqPrRunQ(int32_t systemIndex, QElement* element)
+void EnqPrRunQ(int32_t systemIndex, QElement* element) noexcept
 {
     if (!element || (gExecSystemCheckQElements && !QEIsValid(element))) {
         DBG_REPORT(kDWarn, "NULL or bad QE in EnqPrRunQ! qe:" << static_cast<const void*>(element) << ", esIdx:" << systemIndex);

@@ -126,7 +126,7 @@ static int32_t Cancel(UnitAccessRec* record, QElement* element)
     return kUnitAccessCancelled;
 }
 
-int32_t UnitAccess(UnitAccessRec* record, QElement* element, int32_t fn)
+int32_t UnitAccess(UnitAccessRec* record, QElement* element, int32_t fn) noexcept
 {
     if (!IsUnitAccessRecord(record))
         return kUnitAccessRefused;

@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/FloatingPointSupport.h"
 #include <cstring>
+#include <type_traits>
 
 // ORDER NUMTYPE
 const uint8_t gNumClass[16] = {64, 0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2, 3, 3, 3, 64};
@@ -92,6 +93,52 @@ void ConvertToComplex(int32_t sourceType, const void* source, int32_t targetType
     std::memcpy(target, converted, size * 2);
 }
 
+template <class To> To FromReal(double x)
+{
+    if constexpr (std::is_same_v<To, int8_t>)
+        return Float64ToInt8(x);
+    else if constexpr (std::is_same_v<To, int16_t>)
+        return Float64ToInt16(x);
+    else if constexpr (std::is_same_v<To, int32_t>)
+        return Float64ToInt32(x);
+    else if constexpr (std::is_same_v<To, int64_t>)
+        return Float64ToInt64(x);
+    else if constexpr (std::is_same_v<To, uint8_t>)
+        return Float64ToUInt8(x);
+    else if constexpr (std::is_same_v<To, uint16_t>)
+        return Float64ToUInt16(x);
+    else if constexpr (std::is_same_v<To, uint32_t>)
+        return Float64ToUInt32(x);
+    else if constexpr (std::is_same_v<To, uint64_t>)
+        return Float64ToUInt64(x);
+    else
+        return To(x);
+}
+
+template <class From, class To> void ConvertRun(const void* source, void* target, int32_t count)
+{
+    const auto* from = static_cast<const uint8_t*>(source);
+    auto* to = static_cast<uint8_t*>(target);
+    for (; count > 0; --count, from += sizeof(From), to += sizeof(To)) {
+        const From value = Load<From>(from);
+        if constexpr (std::is_integral_v<From> && std::is_integral_v<To>)
+            Store(To(value), to);
+        else
+            Store(FromReal<To>(double(value)), to);
+    }
+}
+
+using RunProc = void (*)(const void* source, void* target, int32_t count);
+
+// ORDER NUMTYPE, without the complex ones
+template <class From>
+constexpr RunProc kRunsFrom[] = {ConvertRun<From, int8_t>,   ConvertRun<From, int16_t>,  ConvertRun<From, int32_t>,  ConvertRun<From, int64_t>,
+                                 ConvertRun<From, uint8_t>,  ConvertRun<From, uint16_t>, ConvertRun<From, uint32_t>, ConvertRun<From, uint64_t>,
+                                 ConvertRun<From, float>,    ConvertRun<From, double>,   ConvertRun<From, double>};
+constexpr const RunProc* kRuns[] = {kRunsFrom<int8_t>,   kRunsFrom<int16_t>,  kRunsFrom<int32_t>,  kRunsFrom<int64_t>,
+                                    kRunsFrom<uint8_t>,  kRunsFrom<uint16_t>, kRunsFrom<uint32_t>, kRunsFrom<uint64_t>,
+                                    kRunsFrom<float>,    kRunsFrom<double>,   kRunsFrom<double>};
+
 bool IsKnownType(int32_t type) { return (type & 0xFF) >= 1 && (type & 0xFF) <= 30; }
 
 }  // namespace
@@ -114,4 +161,14 @@ void ConvertNum(int32_t sourceType, const void* source, int32_t targetType, void
         ConvertPart(ComplexPartType(sourceType), source, targetType, target);
     else
         ConvertPart(sourceType, source, targetType, target);
+}
+
+void ConvertNumRun(int32_t sourceType, const void* source, int32_t targetType, void* target, int32_t count)
+{
+    if (NumClass(sourceType) <= kFloat && NumClass(targetType) <= kFloat)
+        return kRuns[(sourceType & 15) - 1][(targetType & 15) - 1](source, target, count);
+    const auto* from = static_cast<const uint8_t*>(source);
+    auto* to = static_cast<uint8_t*>(target);
+    for (; count > 0; --count, from += NumSize(sourceType), to += NumSize(targetType))
+        ConvertNum(sourceType, from, targetType, to);
 }

@@ -107,10 +107,11 @@ int32_t FXPMultiWord::BitLength() const
 
 uint64_t FXPMultiWord::LowBits() const { return (m_words.size() > 1 ? uint64_t(m_words[1]) << 32 : 0) | m_words[0]; }
 
-static bool RoundsUp(const FXPMultiWord& integer, int32_t dropped)
+void FXPMultiWord::RoundOff(int32_t bits, bool inexact)
 {
-    const bool isTie = integer.TrailingZeros() == dropped - 1;
-    return integer.Bit(isTie ? dropped : dropped - 1);
+    const bool isTie = !inexact && TrailingZeros() == bits - 1;
+    const bool up = Bit(isTie ? bits : bits - 1);
+    ShiftRight(bits, false).Add(up);
 }
 
 FXP FXPFromMultiWord(FXPMultiWord& integer, const FXPTextFormat& format)
@@ -131,8 +132,7 @@ FXP FXPFromMultiWord(FXPMultiWord& integer, const FXPTextFormat& format)
     if (format.maxFractionBits > 0 && fractionBits > format.maxFractionBits)
         dropped = std::max(dropped, std::min(fractionBits, wordLength) - format.maxFractionBits);
     if (dropped > 0) {
-        const bool up = RoundsUp(integer, dropped);
-        integer.ShiftRight(dropped, false).Add(up);
+        integer.RoundOff(dropped);
         wordLength -= dropped;
         fractionBits -= dropped;
         if (integer.Bit(wordLength)) {

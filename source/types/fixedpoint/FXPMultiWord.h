@@ -15,6 +15,8 @@ public:
     FXPMultiWord& ShiftRight(int32_t count, bool arithmetic);  // arithmetic: the highest bit is a sign
     FXPMultiWord& MultiplyBy(uint32_t factor);
     uint32_t DivideBy(uint32_t divisor);  // the remainder
+    // To the nearest, ties to even, without so many of the lowest bits. Inexact: something was lost below them before.
+    void RoundOff(int32_t bits, bool inexact = false);
 
     const std::vector<uint32_t>& Words() const { return m_words; }  // the lowest first; never empty
     bool Bit(int32_t position) const;  // false outside

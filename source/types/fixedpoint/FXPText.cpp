@@ -196,8 +196,8 @@ bool TakeSpecialValue(Scanner& scanner, double* value)
         {"nan", std::numeric_limits<double>::quiet_NaN()}, {"inf", kInfinity}, {"+inf", kInfinity}, {"-inf", -kInfinity}};
     for (const auto& [name, special] : names) {
         const size_t common = std::min(name.size(), scanner.Rest().size());
-        const auto sameLetter = [](char a, char b) { return (a | 0x20) == (b | 0x20); };
-        if (!std::equal(name.begin(), name.begin() + common, scanner.Rest().begin(), sameLetter))
+        const auto isLetter = [](char name, char c) { return name == (c >= 'A' && c <= 'Z' ? c | 0x20 : c); };
+        if (!std::equal(name.begin(), name.begin() + common, scanner.Rest().begin(), isLetter))
             continue;
         scanner.Skip(common);
         *value = special;
@@ -253,14 +253,6 @@ DecimalNumber TakeDecimalNumber(Scanner& scanner)
 
 int32_t BitsOfDecimalDigits(int32_t digits) { return int32_t(std::ceil(digits * std::log2(10.0))); }
 
-// Keeps so many bits less; inexact: something was lost below them before.
-void DropBits(FXPMultiWord& integer, int32_t dropped, bool inexact)
-{
-    const bool isTie = !inexact && integer.TrailingZeros() == dropped - 1;
-    const bool up = integer.Bit(isTie ? dropped : dropped - 1);
-    integer.ShiftRight(dropped, false).Add(up);
-}
-
 // The quotient by 10^-power, in bits behind the point.
 int32_t DivideByPowerOfTen(DecimalNumber& number, int32_t fractionBits)
 {
@@ -270,11 +262,14 @@ int32_t DivideByPowerOfTen(DecimalNumber& number, int32_t fractionBits)
     int32_t bits = wanted + 2 + (hasInteger ? 0 : BitsOfDecimalDigits(places - number.count + 1));
     number.digits.ShiftLeft(bits);
     bool inexact = false;
-    for (int32_t i = 0; i < places; i++)
+    int32_t left = places;
+    for (; left >= 9; left -= 9)
+        inexact |= number.digits.DivideBy(kBillion) != 0;
+    for (; left > 0; left--)
         inexact |= number.digits.DivideBy(10) != 0;
     const int32_t dropped = hasInteger || !wanted ? bits - wanted : number.digits.BitLength() - wanted;
     if (dropped > 0) {
-        DropBits(number.digits, dropped, inexact);
+        number.digits.RoundOff(dropped, inexact);
         bits -= dropped;
     }
     return bits;

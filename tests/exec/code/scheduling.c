@@ -2,7 +2,7 @@
 #include "exec/CompiledCode.h"
 #include "exec/dataspace/DSHeader.h"
 
-struct Data { volatile int steps, ended, last; unsigned handler; volatile int order[8]; };
+struct Data { volatile int steps, ended, last, turns; unsigned handler; volatile int order[8]; };
 #define DATA ((struct Data*)gDataSpace->variableStore)
 
 int RT_ROUTINE(98, 0)(struct QElement*, int, int, int, struct QElement*);
@@ -20,6 +20,7 @@ ResumePoint ThreeSteps(struct QElement* element)
 /* Goes round until its time slice is over, for ever. */
 ResumePoint Endless(struct QElement* element)
 {
+    DATA->turns++;
     while (*gSliceCounter)
         DATA->steps++;
     return Endless;
@@ -57,5 +58,15 @@ ResumePoint Chain(struct QElement* element)
         DATA->ended = 1;
     else
         CondSchedClmp(element->index == 4 ? element + 1 : element - 1, -1, 1, 1, element);
+    return 0;
+}
+
+/* Makes the next clump ready, and then waits inside the engine until that has run. */
+void RT_ROUTINE(98, 2)(volatile int*);
+ResumePoint WaitForNext(struct QElement* element)
+{
+    CondSchedClmp(element + 1, -1, 1, 0, element);
+    RT_ROUTINE(98, 2)(&DATA->steps);
+    DATA->ended = 1;
     return 0;
 }

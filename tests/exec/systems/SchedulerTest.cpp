@@ -1,3 +1,4 @@
+#include "core/signals/CountDown.h"
 #include "exec/systems/BackgroundExec.h"
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecThreadLoop.h"
@@ -13,9 +14,20 @@
 
 namespace {
 
-const RTRoutine kRoutines[] = {AsRTRoutine(CondSchedClmp), AsRTRoutine(OnOccurrenceWithTimeoutForExec)};
+template <class Done> void WaitUntil(Done done)
+{
+    while (!done())
+        ThSleep(1);
+}
 
-class SchedulerCallbacks : public gencode::CallbackModule_T<SchedulerCallbacks, 98, 2> {
+void WaitForValue(volatile int* value)
+{
+    WaitUntil([=] { return *value; });
+}
+
+const RTRoutine kRoutines[] = {AsRTRoutine(CondSchedClmp), AsRTRoutine(OnOccurrenceWithTimeoutForExec), AsRTRoutine(WaitForValue)};
+
+class SchedulerCallbacks : public gencode::CallbackModule_T<SchedulerCallbacks, 98, 3> {
 public:
     using CallbackModule_T::CallbackModule_T;
     static constexpr const char* M_name = "SchedulerCallbacks";
@@ -28,7 +40,7 @@ CodeBlock SchedulingCode()
     return CodeBlock::Load(CODE_BLOCKS "/scheduling.code");
 }
 
-struct Data { volatile int steps, ended, last; unsigned handler; volatile int order[8]; };
+struct Data { volatile int steps, ended, last, turns; unsigned handler; volatile int order[8]; };
 
 class Scheduler : public testing::Test {
 protected:
@@ -54,12 +66,6 @@ struct OneThread : Scheduler {
     OneThread() : Scheduler("token139=1\n") {}
 };
 
-template <class Done> void WaitUntil(Done done)
-{
-    while (!done())
-        ThSleep(1);
-}
-
 }  // namespace
 
 TEST_F(Scheduler, ResumesAClumpWhereItAskedToBe)
@@ -81,6 +87,16 @@ TEST_F(OneThread, RunsWhatAClumpMadeReadyAfterIt)
     EnQRunQ(&space.clumps[0]);
     WaitUntil([&] { return space.data.steps == 3; });
     EXPECT_EQ(std::vector<int>(space.data.order, space.data.order + 3), (std::vector{0, 1, 2}));
+}
+
+TEST_F(Scheduler, AClumpThatWaitsDoesNotHoldUpWhatItMadeReady)
+{
+    CDMgrSetProc(nullptr);  // the ticker would help after a while
+    ClumpSpace<Data, 2> space;
+    space.clumps[0].resumePoint = Code("WaitForNext");
+    space.clumps[1].resumePoint = Code("Note");
+    EnQRunQ(&space.clumps[0]);
+    WaitUntil([&] { return space.data.ended; });
 }
 
 TEST_F(Scheduler, AClumpStartsWithItsLastInput)
@@ -107,16 +123,21 @@ TEST_F(Scheduler, AClumpStartsWithItsLastInput)
     EXPECT_EQ(lines.Take(), (std::vector{DebugLine{kDWarn, "zero shortCount!! in CondSchedClmp()"}}));
 }
 
-// Each gets its share of one thread, whoever was first. The ticker's work is done here, and faster.
-TEST_F(OneThread, EndlessClumpsTakeTurns)
+// The ticker's work is done here, and faster.
+TEST_F(Scheduler, EndlessClumpsTakeTurns)
 {
-    std::deque<ClumpSpace<Data, 1>> spaces(5);
-    for (auto& space : spaces) {
-        SetAll(space, "Endless");
-        EnQRunQ(&space.clumps[0]);
+    constexpr int32_t kOther = 7;  // its threads start when all clumps are queued
+    std::deque<ClumpSpace<Data, 1>> spaces;
+    for (int32_t i = 0; i < 5; i++) {
+        SetAll(spaces.emplace_back(kOther), "Endless");
+        EnQRunQ(&spaces.back().clumps[0]);
     }
-    WaitUntil([&] { return ExecBreakOutRoutine(), std::ranges::all_of(spaces, [](auto& space) { return space.data.steps > 1000; }); });
+    GetESystem(kOther)->ShrinkTo(1);
+    ASSERT_EQ(StartESystemThreads(kOther), kNoErr);
+    WaitUntil([&] { return ExecBreakOutRoutine(), spaces.back().data.turns >= 50; });
     Stop();
+    for (auto& space : spaces)
+        EXPECT_NEAR(space.data.turns, spaces.back().data.turns, 1);
 }
 
 TEST_F(OneThread, AHigherPriorityGetsInAndALowerOneWaits)

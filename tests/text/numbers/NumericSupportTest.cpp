@@ -159,3 +159,18 @@ TEST(FloatingPointSupport, TurnsPolarIntoRectangular)
     EXPECT_DOUBLE_EQ(r, std::sqrt(3.0));
     EXPECT_DOUBLE_EQ(theta, 1);
 }
+
+TEST(ConvertNum, RunsGiveTheSame)
+{
+    const double numbers[] = {0, -1, 2.5, 300, -70000, 5e9, 1e300};
+    for (int32_t fromType = iB; fromType <= cX; fromType++)
+        for (int32_t toType = iB; toType <= cX; toType++) {
+            alignas(16) uint8_t from[7 * 16], run[7 * 16] = {}, single[7 * 16] = {};
+            for (int32_t i = 0; i < 7; i++)
+                ConvertNum(fD, &numbers[i], fromType, from + i * NumSize(fromType));
+            ConvertNumRun(fromType, from, toType, run, 7);
+            for (int32_t i = 0; i < 7; i++)
+                ConvertNum(fromType, from + i * NumSize(fromType), toType, single + i * NumSize(toType));
+            EXPECT_EQ(memcmp(run, single, sizeof run), 0) << fromType << " to " << toType;
+        }
+}

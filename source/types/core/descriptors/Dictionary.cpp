@@ -4,6 +4,7 @@
 #include "types/core/TDHooks.h"
 #include "types/core/descriptors/TDValueAttributes.h"
 #include <algorithm>
+#include <vector>
 
 template <class Element> static Dictionary<Element>& TheDictionary(const char* name)
 {

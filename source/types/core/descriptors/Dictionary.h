@@ -3,10 +3,10 @@
 #pragma once
 #include "core/MgErr.h"
 #include "types/core/descriptors/TDRefPtr.h"
+#include <array>
 #include <mutex>
 #include <new>
 #include <unordered_map>
-#include <vector>
 
 class ITDDictionary {
 public:
@@ -57,16 +57,7 @@ public:
 
     void DoGarbageCollection() override
     {
-        std::vector<Entry> unused;  // ends outside the lock
-        std::lock_guard lock(m_mutex);
-        for (auto entry = m_table.begin(); entry != m_table.end();) {
-            // References are only handed out under the lock: with one left, nobody can get another.
-            if (entry->second->RefCount() == 1) {
-                unused.push_back(std::move(entry->second));
-                entry = m_table.erase(entry);
-            } else {
-                ++entry;
-            }
+        while (CollectSome()) {
         }
     }
 
@@ -80,6 +71,23 @@ public:
     }
 
 private:
+    // Whether there may be more. Memory is short when this is needed, so it takes none: what goes has to wait on the
+    // stack until the lock is free.
+    bool CollectSome()
+    {
+        std::array<Entry, 256> unused;
+        size_t count = 0;
+        std::lock_guard lock(m_mutex);
+        for (auto entry = m_table.begin(); entry != m_table.end() && count < unused.size();) {
+            // References are only handed out under the lock: with one left, nobody can get another.
+            const bool isUsed = entry->second->RefCount() > 1;
+            if (!isUsed)
+                unused[count++] = std::move(entry->second);
+            entry = isUsed ? std::next(entry) : m_table.erase(entry);
+        }
+        return count == unused.size();
+    }
+
     Entry Search(uint32_t hash, const Element& element) const
     {
         auto [first, last] = m_table.equal_range(hash);

@@ -11,13 +11,14 @@ const QualifiedName QualifiedName::kEmpty;
 MgErr QualifiedName::FromString(const char* text, int32_t length)
 {
     return CodeOf([&] {
-        m_parts.clear();
+        std::vector<std::string> parts;  // the text may be one of ours
         std::string_view rest(text, text && length > 0 ? size_t(length) : 0);
         while (!rest.empty()) {
             size_t colon = std::min(rest.find(':'), rest.size());
-            m_parts.emplace_back(rest.substr(0, colon));
+            parts.emplace_back(rest.substr(0, colon));
             rest.remove_prefix(std::min(colon + 1, rest.size()));
         }
+        m_parts.swap(parts);
     });
 }
 

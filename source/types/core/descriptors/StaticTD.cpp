@@ -6,15 +6,18 @@ static ThMutex gRegisterMutex;
 static StaticTDHolder* gGlobalTypeListHead;
 int32_t gGlobalEntriesUsed;
 
-void RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& td)
+const TDR& RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& td)
 {
     const ThMutexHolder lock(gRegisterMutex);
     if (holder->filled)
-        return;
+        return holder->td;
+    if (!td)
+        return GNullTD();
     holder->td = TDR(td);
     holder->next = std::exchange(gGlobalTypeListHead, holder);
     gGlobalEntriesUsed++;
     holder->filled.store(true, std::memory_order_release);
+    return holder->td;
 }
 
 void ReleaseStaticTDs()

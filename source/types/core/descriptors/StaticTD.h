@@ -14,8 +14,9 @@ struct StaticTDHolder {
     std::atomic<bool> filled{false};
 };
 
-// Fills the holder unless another thread was faster; its descriptor is the one to use.
-void RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& td);
+// Fills the holder unless another thread was faster, and gives its descriptor. Null, for which memory was short, is not
+// kept: the next call tries again.
+const TDR& RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& td);
 
 // For accessors. build gives a checked-in descriptor and may run on several threads at once:
 //
@@ -26,9 +27,7 @@ void RegisterStaticTD(StaticTDHolder* holder, const TDImpPtr& td);
 //   }
 template <class Build> const TDR& StaticTD(StaticTDHolder& holder, Build build)
 {
-    if (!holder.filled.load(std::memory_order_acquire))
-        RegisterStaticTD(&holder, build().GetTDImpPtr());
-    return holder.td;
+    return holder.filled.load(std::memory_order_acquire) ? holder.td : RegisterStaticTD(&holder, build().GetTDImpPtr());
 }
 
 // The type manager's start and stop. After the stop all holders are empty.

@@ -50,15 +50,21 @@ TDImpPtr TDImp::CloneOrCheckOut() const
     return clone;
 }
 
+// Without its label or typedef, for want of memory, a copy would be another type.
+bool TDImp::HasLikeAttributes(const TDImp& copy) const
+{
+    return m_name.IsValid() == copy.m_name.IsValid() && m_typedef.IsValid() == copy.m_typedef.IsValid();
+}
+
 void TDImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
 {
     if (!clone)
         return;
     clone->SetFlags(m_flags & ~kTDCheckedIn);
-    if (m_name)
-        clone->SetNameAttr(m_name->CloneOrCheckOut());
-    if (m_typedef)
-        clone->SetTypedefAttr(m_typedef->CloneOrCheckOut());
+    clone->SetNameAttr(m_name ? m_name->CloneOrCheckOut() : nullptr);
+    clone->SetTypedefAttr(m_typedef ? m_typedef->CloneOrCheckOut() : nullptr);
+    if (!HasLikeAttributes(*clone))
+        clone = nullptr;
 }
 
 void TDImp::MemberCheckIn(TDImpPtr& instance) const
@@ -66,10 +72,10 @@ void TDImp::MemberCheckIn(TDImpPtr& instance) const
     if (!instance)
         return;
     instance->SetFlags(m_flags | kTDCheckedIn);
-    if (m_name)
-        instance->SetNameAttr(m_name->CheckIn());
-    if (m_typedef)
-        instance->SetTypedefAttr(m_typedef->CheckIn());
+    instance->SetNameAttr(m_name ? m_name->CheckIn() : nullptr);
+    instance->SetTypedefAttr(m_typedef ? m_typedef->CheckIn() : nullptr);
+    if (!HasLikeAttributes(*instance))
+        instance = nullptr;
 }
 
 // Flags and attributes
@@ -190,23 +196,49 @@ MgErr TDImp::ResetToDefaultData(void* datum) const
     return kNoErr;
 }
 
-int32_t TDImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr*) const
+int32_t TDImp::ReadData(JQDataReader* reader, void* data, int32_t count) const
 {
-    if (IsBoolU16())
-        DBG_REPORT(kDWarn, "Can't unflatten old style boolean.");
     const uint32_t start = reader->GetBuffer()->GetBytesRead();
-    reader->ReadBytes(datum, count * DataSizeCore(nullptr));
+    ReadRun(reader, data, count);
     return reader->GetBuffer()->GetBytesRead() - start;
 }
 
-int32_t TDImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+int32_t TDImp::WriteData(JQDataWriter* writer, const void* data, int32_t count) const
+{
+    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
+    WriteRun(writer, data, count);
+    return writer->GetBuffer()->GetBytesWritten() - start;
+}
+
+void TDImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
+{
+    const int32_t step = data ? DataSizeCore(nullptr) : 0;
+    for (auto* datum = static_cast<uint8_t*>(data); count > 0 && !reader->GetError(); --count, datum += step)
+        ReadDatum(reader, datum);
+}
+
+void TDImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const
+{
+    const int32_t step = data ? DataSizeCore(nullptr) : 0;
+    for (const auto* datum = static_cast<const uint8_t*>(data); count > 0 && !writer->GetError(); --count, datum += step)
+        WriteDatum(writer, datum);
+}
+
+void TDImp::ReadDatum(JQDataReader* reader, void* datum) const
+{
+    if (IsBoolU16())
+        DBG_REPORT(kDWarn, "Can't unflatten old style boolean.");
+    reader->ReadBytes(datum, DataSizeCore(nullptr));
+}
+
+void TDImp::WriteDatum(JQDataWriter* writer, const void* datum) const
 {
     if (IsBoolU16())
         DBG_REPORT(kDWarn, "Can't flatten old style boolean.");
-    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
-    writer->WriteBytes(datum, count * DataSizeCore(nullptr));
-    *err = writer->GetError();
-    return writer->GetBuffer()->GetBytesWritten() - start;
+    if (datum)
+        writer->WriteBytes(datum, DataSizeCore(nullptr));
+    else
+        writer->WriteZeros(DataSizeCore(nullptr));
 }
 
 MgErr TDImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const

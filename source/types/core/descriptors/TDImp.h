@@ -95,9 +95,18 @@ public:
     virtual MgErr ShrinkData(void* start, void* end, int32_t flags) const;
     virtual int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const;
     virtual bool IsFlatDataFixedSize() const { return false; }
-    // Both return the number of bytes read or written for count data.
-    virtual int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const;
-    virtual int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const;
+    // The bytes of a datum that flattened data hold just as memory does, in big-endian streams of versions after
+    // kLastBooleanU16Version; 0: those of this kind differ.
+    virtual int32_t PlainSize() const { return 0; }
+    // So many data, one after the other, until the stream has an error. The result is the number of bytes read or written.
+    // Without data reading passes over them, and writing writes empty or zero values.
+    int32_t ReadData(JQDataReader* reader, void* data, int32_t count) const;
+    int32_t WriteData(JQDataWriter* writer, const void* data, int32_t count) const;
+    // What the kinds give for that: one datum, or null. Those whose data lie flat one after the other take a whole run.
+    virtual void ReadDatum(JQDataReader* reader, void* datum) const;
+    virtual void WriteDatum(JQDataWriter* writer, const void* datum) const;
+    virtual void ReadRun(JQDataReader* reader, void* data, int32_t count) const;
+    virtual void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const;
     [[nodiscard]] virtual MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const;
     // The two halves of CopyDataConvert. The destination's kind may take the copy over: then not 0, with err.
     virtual int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags, MgErr& err) const;
@@ -167,6 +176,7 @@ protected:
     explicit TDImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr);
 
 private:
+    bool HasLikeAttributes(const TDImp& copy) const;
     [[nodiscard]] MgErr SetNameText(const void* text, uint32_t length);
 
     TDNameImpPtr m_name;

@@ -2,6 +2,7 @@
 #include "types/core/descriptors/StaticTD.h"
 #include "types/core/descriptors/TDAttributes.h"
 #include "types/core/descriptors/TDCompare.h"
+#include "types/core/saved/TDDataReader.h"
 #include "types/core/saved/TDDataWriter.h"
 
 // Conversions
@@ -68,12 +69,20 @@ MgErr TDR::ShrinkData(void* start, void* end, int32_t flags) const
 
 int32_t TDR::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
 {
-    return m_td && !*err ? m_td->ReadData(reader, datum, count, err) : 0;
+    if (!m_td || *err)
+        return 0;
+    const int32_t size = m_td->ReadData(reader, datum, count);
+    *err = reader->GetError();
+    return size;
 }
 
 int32_t TDR::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
 {
-    return m_td && !*err ? m_td->WriteData(writer, datum, count, err) : 0;
+    if (!m_td || *err)
+        return 0;
+    const int32_t size = m_td->WriteData(writer, datum, count);
+    *err = writer->GetError();
+    return size;
 }
 
 MgErr TDR::CopyData(const void* source, void* destination, const JQContext* context, int32_t flags) const

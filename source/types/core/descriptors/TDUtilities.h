@@ -1,6 +1,7 @@
 // Small operations on descriptors and their data.
 #pragma once
 #include "types/core/descriptors/TDR.h"
+#include <algorithm>
 
 // The cluster "error IO" of status, code and source.
 const TDR& GetErrorIOCTD();
@@ -15,6 +16,9 @@ int32_t MutateBooleanTDR(TDW& td, int32_t toU16);
 // Whether a datum is one block of fixed-size numbers without gaps, which flattens to itself.
 bool IsFlatNumericTD(const TDImp* td);
 int32_t FlatClusterDataSize(const TDImp* cluster);  // the block's size; 0: not flat
+
+// Of so many flattened data. What no buffer can hold is an error there.
+constexpr uint32_t FlatRunSize(int32_t count, uint32_t size) { return uint32_t(std::min<uint64_t>(uint64_t(count) * size, UINT32_MAX)); }
 
 // One dimension in the record of a sub-array, as it lies in memory.
 struct StridedDimension {

@@ -62,6 +62,27 @@ static uint32_t FlagsOfWord(uint16_t word)
 // A label that has lost its text is none.
 static bool HasText(const TDNameImpPtr& label) { return label && label->GetLabel(); }
 
+// What old versions took for the size of a typedef: of a name with one part, padded.
+static int32_t TypedefFlatNameSize(const TDTypedefImp& typedefAttr)
+{
+    return 8 + ((typedefAttr.GetQualifiedName().GetLastPart().size() + 2) & ~1);
+}
+
+// By how much the inner size of a typedef'd record is below its whole size.
+static int32_t InnerSizeOffset(const TDTypedefImp& typedefAttr, uint32_t version)
+{
+    const bool isOld = version <= kLastVersionWithOldTypedefSize;
+    return isOld ? TypedefFlatNameSize(typedefAttr) : 4 + typedefAttr.GetQualifiedName().FlatSize();
+}
+
+// A size field takes 2 bytes more as soon as its size needs them.
+static int32_t WithWideSizeFields(int32_t size, int32_t innerOffset)
+{
+    if (TDDataWriter::GetVariableSizeFieldSize(size) == 4)
+        size += 2;
+    return TDDataWriter::GetVariableSizeFieldSize(size - innerOffset) == 4 ? size + 2 : size;
+}
+
 MgErr TDImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
 {
     const int32_t found = writer->GetTypeIndex(this);
@@ -73,28 +94,19 @@ MgErr TDImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* 
     }
     *size += 4;
     MgErr err = HasText(m_name) ? m_name->GetFlatSizeForSaving(size, writer, nullptr) : kNoErr;
+    int32_t typedefSize = 0;
     if (!err && m_typedef)
-        err = m_typedef->GetFlatSizeForSaving(size, writer, nullptr);
-    if (TDDataWriter::GetVariableSizeFieldSize(*size) == 4)
-        *size += m_typedef ? 4 : 2;
+        err = m_typedef->GetFlatSizeForSaving(&typedefSize, writer, nullptr);
+    *size = WithWideSizeFields(*size + typedefSize, m_typedef ? InnerSizeOffset(*m_typedef, writer->GetVersion()) : INT32_MAX);
     return err;
-}
-
-// What old versions took for the size of a typedef: of a name with one part, padded.
-static int32_t TypedefFlatNameSize(const TDTypedefImp& typedefAttr)
-{
-    return 8 + ((typedefAttr.GetQualifiedName().GetLastPart().size() + 2) & ~1);
 }
 
 // In front of the record proper, which starts with its own size.
 static MgErr WriteTypedef(const TDTypedefImp& typedefAttr, int32_t size, TDDataWriter* writer)
 {
     writer->WriteU16(kTCTypedef);
-    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
     const MgErr err = typedefAttr.FlattenTDPartsForSaving(writer);
-    const bool isOld = writer->GetVersion() <= kLastVersionWithOldTypedefSize;
-    const int32_t written = writer->GetBuffer()->GetBytesWritten() - start;
-    writer->WriteVariableSizeField(size - (isOld ? TypedefFlatNameSize(typedefAttr) : written));
+    writer->WriteVariableSizeField(size - InnerSizeOffset(typedefAttr, writer->GetVersion()));
     return err;
 }
 

@@ -9,6 +9,7 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/containers/TDSubArray.h"
+#include "types/kinds/measurement/TDMeasureData.h"
 #include <algorithm>
 
 // Numbers
@@ -118,6 +119,10 @@ static DataEltPtr ConvertNumbers(DataEltPtr from, DataEltPtr to, int32_t count)
         MoveBlock(from.GetData(), to.GetData(), count * NumSize(code));
         return to += count;
     }
+    if (count > 0 && from.GetTD().IsBasicNumeric() && to.GetTD().IsBasicNumeric()) {
+        ConvertNumRun(code, from.GetData(), to.GetTD().GetTypeCode(), to.GetData(), count);
+        return to += count;
+    }
     for (; count > 0; --count, ++from, ++to)
         from.ConvertNumTo(to.GetTD(), to.GetData());
     return to;
@@ -162,8 +167,10 @@ OwnedArrayDataPtr::OwnedArrayDataPtr(int32_t typeCode) : DataPtr(&m_array, TDRAr
 
 DataNodeIter::DataNodeIter(const JQDataPtr& container) : JQDataPtr(container)
 {
+    if (m_type.IsMDT())
+        m_type = TDRMeasureData(m_type).GetMDTElement();
     if (m_type.IsClust()) {
-        m_cluster = container;
+        m_cluster = *this;
         *this = Advance(0);
     } else if (m_type.IsArrayOnly()) {
         static_cast<JQDataPtr&>(*this) = DataPtr(static_cast<UHandle*>(m_data), m_type).Begin();

@@ -2,10 +2,9 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "types/core/saved/TDDataReader.h"
+#include "types/core/variants/DataDepth.h"
 #include "types/core/TDHooks.h"
 #include "types/core/saved/TMTypeList.h"
-
-static constexpr int32_t kMaxNesting = 100;  // what the smallest stack carries
 
 JQDataReader::JQDataReader(InputBuf* buffer, uint32_t version, const JQContext* context, const Endianizer* endianizer, int32_t options)
     : BinDataReader(buffer, endianizer), m_options(options), m_ownOptions(std::in_place, nullptr, context, version, false, false),
@@ -22,7 +21,7 @@ JQDataReader::JQDataReader(JQDataReader* outer)
     : JQDataReader(outer->m_dataOptions, outer->GetBuffer(), outer->GetEndianizer(), outer->m_options)
 {
     m_nesting = outer->m_nesting + 1;
-    if (m_nesting > kMaxNesting)
+    if (m_nesting > kMaxDataLevels)
         SetError(kCorruptErr);
 }
 
@@ -70,7 +69,7 @@ TDR JQDataReader::ReadTDByIndex()
 
 JQDataReaderNesting::JQDataReaderNesting(JQDataReader* reader) : m_reader(reader)
 {
-    if (++reader->m_nesting > kMaxNesting)
+    if (++reader->m_nesting > kMaxDataLevels)
         reader->SetError(kCorruptErr);
 }
 

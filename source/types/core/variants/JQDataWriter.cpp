@@ -3,6 +3,7 @@
 #include "core/memory/MemoryManager.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/TDHooks.h"
+#include <algorithm>
 
 JQDataWriter::JQDataWriter(OutputBuf* buffer, uint32_t version, const Endianizer* endianizer)
     : BinDataWriter(buffer, endianizer), m_ownOptions(version), m_dataOptions(&*m_ownOptions)
@@ -48,4 +49,11 @@ uint32_t JQDataWriter::WriteData(const TDR& type, const void* datum, int32_t cou
     const int32_t size = type.WriteData(this, datum, count, &err);
     SetError(err);
     return size;
+}
+
+void JQDataWriter::WriteZeros(uint32_t size)
+{
+    static constexpr uint8_t kZeros[256] = {};
+    for (; size > 0 && !GetError(); size -= std::min<uint32_t>(size, sizeof kZeros))
+        WriteBytes(kZeros, std::min<uint32_t>(size, sizeof kZeros));
 }

@@ -30,6 +30,7 @@ public:
     uint32_t WriteBool(uint8_t value) override;
     uint32_t WriteTD(const TDR& type);
     uint32_t WriteData(const TDR& type, const void* datum, int32_t count);
+    void WriteZeros(uint32_t size);
 
 private:
     std::optional<JQDataOptions> m_ownOptions;

@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
+#include "types/core/variants/DataDepth.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/core/descriptors/TDCompare.h"
 #include "types/core/TDHooks.h"
@@ -46,6 +47,20 @@ void JqVariant::Swap(JqVariant& other)
     std::swap(m_type, other.m_type);
     std::swap(m_data, other.m_data);
     m_attributes.swap(other.m_attributes);
+    std::swap(m_valueLevels, other.m_valueLevels);
+    std::swap(m_levels, other.m_levels);
+}
+
+void JqVariant::NoteLevels(int32_t inside) { m_levels = std::max(m_levels, 1 + inside); }
+
+// The bound may stay too high as long as it is far from the limit: looking at all attributes takes time.
+void JqVariant::NoteRemoval()
+{
+    if (m_levels <= kMaxLevelsInVariant / 2 && !m_attributes.empty())
+        return;
+    m_levels = 1 + m_valueLevels;
+    for (const auto& [name, value] : m_attributes)
+        NoteLevels(value ? value->m_levels : 0);
 }
 
 void JqVariant::ReleaseValue()
@@ -55,6 +70,7 @@ void JqVariant::ReleaseValue()
         DSDisposePtr(std::exchange(m_data, nullptr));
     }
     m_type = GetVoidTD();
+    m_valueLevels = 0;
 }
 
 MgErr JqVariant::MakeDefault(const TDR& type)
@@ -70,6 +86,11 @@ MgErr JqVariant::SetContents(const void* data, const TDR& type, int32_t options,
 {
     if (!type) {
         DBG_REPORT(kDWarn, "JqVariant::SetContents - no td");
+        return kArgErr;
+    }
+    const int32_t levels = data ? LevelsOfVariants(*type.GetTDImpPtr(), data) : 0;
+    if (levels >= kMaxLevelsInVariant) {
+        ReleaseValue();
         return kArgErr;
     }
     const TDR stored = StoredType(type, context);
@@ -99,6 +120,9 @@ MgErr JqVariant::SetContents(const void* data, const TDR& type, int32_t options,
     }
     if (!(options & kKeepAttributes))
         m_attributes.clear();
+    m_valueLevels = err ? 0 : levels;
+    NoteRemoval();
+    NoteLevels(m_valueLevels);
     return err;
 }
 
@@ -133,6 +157,7 @@ MgErr JqVariant::CopyFrom(const JqVariant& source, const JQContext* context)
             JqVariant* value = nullptr;
             MgErr result = CopyJqVariant(attribute->second.get(), &value, context);
             copy.m_attributes[attribute->first].reset(value);
+            copy.NoteLevels(value ? value->m_levels : 0);
             return result;
         });
     JqVariant none;
@@ -156,7 +181,13 @@ MgErr JqVariant::SetAttribute(const std::string& name, const void* data, const T
         const MgErr err = !type.IsJqVariant() ? value->SetContents(data, type) : source ? value->CopyFrom(*source) : kNoErr;
         if (err)
             return err;
+        const int32_t levels = value->m_levels;
+        if (levels >= kMaxLevelsInVariant)
+            return kArgErr;
         const bool inserted = m_attributes.insert_or_assign(name, std::move(value)).second;
+        if (!inserted)
+            NoteRemoval();
+        NoteLevels(levels);
         if (replaced)
             *replaced = !inserted;
         return kNoErr;
@@ -190,7 +221,18 @@ TDR JqVariant::GetAttributeType(const std::string& name) const
 
 MgErr JqVariant::DeleteAttributeNamed(const std::string& name)
 {
-    return name.empty() ? kArgErr : m_attributes.erase(name) ? kNoErr : kNoAttributeErr;
+    if (name.empty())
+        return kArgErr;
+    if (!m_attributes.erase(name))
+        return kNoAttributeErr;
+    NoteRemoval();
+    return kNoErr;
+}
+
+void JqVariant::DeleteAllAttributes()
+{
+    m_attributes.clear();
+    NoteRemoval();
 }
 
 // -- The variant and all in its attributes
@@ -299,6 +341,16 @@ MgErr CopyJqVariant(const JqVariant* source, JqVariant** slot, const JQContext* 
     if (*slot)
         DropEmptyJqVariant(slot);
     return err;
+}
+
+std::unique_ptr<JqVariant> CloneJqVariant(const JqVariant* source, MgErr* err)
+{
+    JqVariant* slot = nullptr;
+    const MgErr result = CopyJqVariant(source, &slot, nullptr);
+    std::unique_ptr<JqVariant> clone(slot);
+    if (err)
+        *err = result;
+    return result ? nullptr : std::move(clone);
 }
 
 MgErr JqVariantGetContentsAs(const JqVariant* variant, void* data, const TDR& type)

@@ -31,6 +31,9 @@ public:
     const Attributes& GetAttributes() const { return m_attributes; }
     bool IsEmpty() const { return m_type.IsVoid() && m_attributes.empty(); }
 
+    int32_t GetLevels() const { return m_levels; }  // of variants in each other, at most; this one counts
+    // Nothing may lie deeper than kMaxLevelsInVariant: kArgErr, here and wherever variants get values and attributes.
+
     // Stores a copy of the datum; null: the type's default value. Views become texts and arrays of their own. With a
     // context, the stored type belongs to that context. After a failure the variant has no value.
     [[nodiscard]] MgErr SetContents(const void* data, const TDR& type, int32_t options = 0, int32_t copyFlags = 0,
@@ -46,7 +49,7 @@ public:
     bool HasAttributeNamed(const std::string& name) const { return m_attributes.contains(name); }
     TDR GetAttributeType(const std::string& name) const;  // null without such an attribute
     [[nodiscard]] MgErr DeleteAttributeNamed(const std::string& name);
-    void DeleteAllAttributes() { m_attributes.clear(); }
+    void DeleteAllAttributes();
 
     // For the data exchange, which knows no descriptors. The value keeps its type: numbers are converted into it and out
     // of it, and a variant in the variant takes or gives the value in its place. kNoTypedAccessErr: a value of another kind
@@ -92,10 +95,14 @@ private:
     const int32_t* GetDimSizes() const;  // null without an array
     [[nodiscard]] MgErr MakeDefault(const TDR& type);  // in a variant without a value
     void ReleaseValue();
+    void NoteLevels(int32_t inside);
+    void NoteRemoval();
 
     TDR m_type;  // never null
     void* m_data = nullptr;
     Attributes m_attributes;
+    int32_t m_valueLevels = 0;
+    int32_t m_levels = 1;
 };
 
 // Called with the value of a variant and of all in its attributes. kStopVisiting ends the walk.
@@ -113,6 +120,7 @@ int32_t VisitJqVariant(const JqVariant& variant, IJqVariantVisitor* visitor);  /
 void DropEmptyJqVariant(JqVariant** slot);
 [[nodiscard]] MgErr SetJqVariantSlotContents(JqVariant** slot, const void* data, const TDR& type, int32_t options = 0, int32_t copyFlags = 0);
 [[nodiscard]] MgErr CopyJqVariant(const JqVariant* source, JqVariant** slot, const JQContext* context);
+std::unique_ptr<JqVariant> CloneJqVariant(const JqVariant* source, MgErr* err);  // null for an empty one and after a failure
 [[nodiscard]] MgErr JqVariantGetContentsAs(const JqVariant* variant, void* data, const TDR& type);  // a default value after a failure
 [[nodiscard]] MgErr JqVariantGetAttributeByName(JqVariant** slot, const std::string& name, void* data, const TDR& type);
 [[nodiscard]] MgErr JqVariantSetAttributeByName(JqVariant** slot, const std::string& name, const void* data, const TDR& type,

@@ -1,4 +1,5 @@
 #include "core/JQExcept.h"
+#include "types/core/variants/DataDepth.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/core/variants/JqVariant.h"
@@ -33,6 +34,20 @@ template <class Write> static uint32_t Measure(JQDataWriter* writer, Write write
     return counter.GetBytesWritten();
 }
 
+// The length comes first, so the parts wait for it. Measuring them instead would double the work with each level.
+static void WriteWithLength(JQDataWriter* writer, const JqVariant& variant)
+{
+    HandleOutputBuf parts(0);
+    OutputBuf* const buffer = writer->SetBuffer(&parts);
+    WriteParts(writer, variant);
+    writer->SetBuffer(buffer);
+    const UHandle flat = writer->GetError() ? nullptr : parts.GetHandle(false);
+    if (!flat)
+        return writer->SetError(kMemErr);
+    writer->WriteU32(kLengthSize + parts.GetBytesWritten());
+    writer->WriteBytes(*flat, parts.GetBytesWritten());
+}
+
 uint32_t WriteJqVariant(JQDataWriter* writer, const JqVariant* variant)
 {
     if (writer->GetError())
@@ -40,9 +55,12 @@ uint32_t WriteJqVariant(JQDataWriter* writer, const JqVariant* variant)
     static const JqVariant& none = *new JqVariant;
     const JqVariant& written = variant ? *variant : none;
     const uint32_t start = writer->GetBuffer()->GetBytesWritten();
-    const bool isOld = writer->GetVersion() <= kLastOldTDVersion;
-    writer->WriteU32(isOld ? kLengthSize + Measure(writer, [&] { WriteParts(writer, written); }) : writer->GetVersion());
-    WriteParts(writer, written);
+    if (writer->GetVersion() <= kLastOldTDVersion) {
+        WriteWithLength(writer, written);
+    } else {
+        writer->WriteU32(writer->GetVersion());
+        WriteParts(writer, written);
+    }
     return writer->GetBuffer()->GetBytesWritten() - start;
 }
 
@@ -71,6 +89,8 @@ MgErr JqVariant::Read(JQDataReader* reader)
     MgErr err = read.ReadValue(reader);
     if (!err)
         err = read.ReadAttributes(reader);
+    if (!err && read.m_levels > kMaxLevelsInVariant)
+        err = kCorruptErr;
     if (!err)
         Swap(read);
     return err;
@@ -85,10 +105,16 @@ MgErr JqVariant::ReadValue(JQDataReader* reader)
     if ((reader->GetOptions() & kRefuseUnresolvedClasses) && gTDRContainsUnresolvedForDiagUDClassProc)
         if (const MgErr err = gTDRContainsUnresolvedForDiagUDClassProc(type))
             return err;
+    const double room = type ? RoomOfDefaultValue(*type.GetTDImpPtr()) : 0;
+    if (room > kUncheckedRoom && room > reader->GetBuffer()->GetSize() - reader->GetBuffer()->GetBytesRead())
+        return kCorruptErr;
     if (const MgErr err = MakeDefault(type ? type : GetVoidTD()))
         return err;
-    if (m_data)
+    if (m_data) {
         reader->ReadData(type, m_data, 1);
+        m_valueLevels = LevelsOfVariants(*type.GetTDImpPtr(), m_data);
+        NoteLevels(m_valueLevels);
+    }
     return reader->GetError();
 }
 
@@ -104,6 +130,7 @@ MgErr JqVariant::ReadAttributes(JQDataReader* reader)
             JqVariant* value = nullptr;
             reader->ReadData(GetJqVariantTD(), &value, 1);
             std::unique_ptr<JqVariant> owned(value);
+            NoteLevels(value ? value->m_levels : 0);
             m_attributes[name] = std::move(owned);
         }
         return reader->GetError();

@@ -103,18 +103,12 @@ int32_t TDJQVariantImp::FlatDataSize(JQDataWriter* writer, const void* datum) co
     return datum ? int32_t(MeasureJqVariant(writer, VariantOf(datum))) : 8;
 }
 
-int32_t TDJQVariantImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+void TDJQVariantImp::WriteDatum(JQDataWriter* writer, const void* datum) const
 {
-    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
-    const auto* variant = static_cast<const JqVariant* const*>(datum);
-    for (int32_t left = *err ? 0 : count; left > 0; --left, ++variant)
-        if (writer->GetVersion() > kLastOleVariantVersion)
-            WriteJqVariant(writer, *variant);
-        else
-            for (int32_t word = 0; word < kOleVariantWords; word++)
-                writer->WriteI32(0);
-    *err = writer->GetError();
-    return writer->GetBuffer()->GetBytesWritten() - start;
+    if (writer->GetVersion() > kLastOleVariantVersion)
+        WriteJqVariant(writer, datum ? VariantOf(datum) : nullptr);
+    else
+        writer->WriteZeros(kOleVariantWords * 4);
 }
 
 static MgErr ReadInto(JQDataReader* reader, JqVariant** slot)
@@ -130,11 +124,7 @@ static MgErr ReadInto(JQDataReader* reader, JqVariant** slot)
     });
 }
 
-int32_t TDJQVariantImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+void TDJQVariantImp::ReadDatum(JQDataReader* reader, void* datum) const
 {
-    const uint32_t start = reader->GetBuffer()->GetBytesRead();
-    auto* slot = static_cast<JqVariant**>(datum);
-    for (int32_t left = count; left > 0 && !*err; --left)
-        *err = ReadInto(reader, slot ? slot++ : nullptr);
-    return reader->GetBuffer()->GetBytesRead() - start;
+    reader->SetError(ReadInto(reader, static_cast<JqVariant**>(datum)));
 }

@@ -20,8 +20,8 @@ public:
     MgErr DeflateData(void* start, void* end, int32_t flags) const override;  // the bytes released, as ShrinkData
     MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    void ReadDatum(JQDataReader* reader, void* datum) const override;
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
     MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
     // Any datum can become a variant, and its value a datum again.
     int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags, MgErr& err) const override;

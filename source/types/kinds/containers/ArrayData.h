@@ -12,6 +12,9 @@ int32_t NSubArrayElts(int32_t dimensions, const void* dimension, int32_t* overfl
 // The 16-bit words that booleans take when each row is packed into words of its own.
 int32_t NPackedBoolWords(int32_t dimensions, const int32_t* sizes, int32_t* overflow);
 int32_t FixedArrayEltCount(const TDRArrayBase& td, int32_t* overflow);  // 0 unless all dimensions are fixed
+// Whether the elements are one block of numbers that flattens to itself. Of a view the datum tells; an array needs none.
+bool IsFlatArrayTD(const TDImp* td, const void* datum);
+inline bool IsFlatArrayTD(const TDR& td, const void* datum) { return td && IsFlatArrayTD(td.GetTDImpPtr().Get(), datum); }
 int32_t TDRNumDims(const TDR& td);                                      // 0 for what is no array
 
 inline int32_t GetDimensionSize(const uint8_t* block, uint32_t dimension) { return reinterpret_cast<const int32_t*>(block)[dimension]; }

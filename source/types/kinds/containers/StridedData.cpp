@@ -1,6 +1,7 @@
 #include "types/kinds/containers/StridedData.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
+#include "text/numbers/NumericSupport.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/core/descriptors/TDCompare.h"
@@ -41,6 +42,15 @@ int32_t StridedData::DenseFrom() const
     return first;
 }
 
+bool IsFlatArrayTD(const TDImp* td, const void* datum)
+{
+    if (!td->IsArrayOnly() && !td->IsSubArrayOnly())
+        return false;
+    const auto& array = static_cast<const TDArrayBaseImp&>(*td);
+    const bool isDense = td->IsArrayOnly() || StridedData(array, datum).DenseFrom() == 0;
+    return isDense && array.GetEltTDImpPtr() && IsFlatNumericTD(array.GetEltTDImpPtr().Get());
+}
+
 // Writing
 
 static void WritePackedRow(JQDataWriter* writer, const uint8_t* data, const StridedDimension& row)
@@ -54,31 +64,26 @@ static void WritePackedRow(JQDataWriter* writer, const uint8_t* data, const Stri
 }
 
 // The elements from one dimension on; those from blocksFrom on lie in one block.
-static MgErr WriteElts(JQDataWriter* writer, const StridedData& from, const uint8_t* data, int32_t dimension, int32_t blocksFrom)
+static void WriteElts(JQDataWriter* writer, const StridedData& from, const uint8_t* data, int32_t dimension, int32_t blocksFrom)
 {
-    MgErr err = kNoErr;
-    if (dimension >= blocksFrom) {
-        from.element->WriteData(writer, data, from.CountFrom(dimension), &err);
-        return err ? err : writer->GetError();
-    }
+    if (dimension >= blocksFrom)
+        return from.element->WriteRun(writer, data, from.CountFrom(dimension));
     const StridedDimension& all = from.dims[dimension];
-    for (int32_t i = 0; i < all.size && !err; i++)
-        err = WriteElts(writer, from, data + i * all.stride, dimension + 1, blocksFrom);
-    return err;
+    for (int32_t i = 0; i < all.size && !writer->GetError(); i++)
+        WriteElts(writer, from, data + i * all.stride, dimension + 1, blocksFrom);
 }
 
-static MgErr WritePackedRows(JQDataWriter* writer, const StridedData& from, const uint8_t* data, int32_t dimension)
+static void WritePackedRows(JQDataWriter* writer, const StridedData& from, const uint8_t* data, int32_t dimension)
 {
     const StridedDimension& all = from.dims[dimension];
     if (dimension == from.numDims - 1)
         WritePackedRow(writer, data, all);
     else
         for (int32_t i = 0; i < all.size; i++)
-            (void)WritePackedRows(writer, from, data + i * all.stride, dimension + 1);
-    return writer->GetError();
+            WritePackedRows(writer, from, data + i * all.stride, dimension + 1);
 }
 
-MgErr WriteStrided(JQDataWriter* writer, const StridedData& from)
+void WriteStrided(JQDataWriter* writer, const StridedData& from)
 {
     int32_t overflow;
     const int32_t count = NSubArrayElts(from.numDims, from.dims, &overflow);
@@ -87,7 +92,7 @@ MgErr WriteStrided(JQDataWriter* writer, const StridedData& from)
     for (int32_t i = 0; i < from.numDims; i++)
         writer->WriteI32(overflow ? 0 : from.dims[i].size);
     if (!count || !from.data)
-        return writer->GetError();
+        return;
     if (from.numDims && PacksBooleans(writer, from.element))
         return WritePackedRows(writer, from, from.data, 0);
     return WriteElts(writer, from, from.data, 0, from.DenseFrom());
@@ -161,7 +166,8 @@ namespace {
 class StridedCopy {
 public:
     StridedCopy(const StridedData& from, const StridedData& to, int32_t flags)
-        : m_from(from), m_to(to), m_flags(flags), m_blocksFrom(CanMoveElements() ? FirstEqualDimension() : to.numDims + 1)
+        : m_from(from), m_to(to), m_flags(flags), m_blocksFrom(CanMoveElements() ? FirstEqualDimension() : to.numDims + 1),
+          m_numbersFrom(AreNumbers() ? FirstEqualDimension() : to.numDims + 1)
     {
     }
 
@@ -169,6 +175,8 @@ public:
     {
         if (dimension >= m_blocksFrom)
             return MoveBlock(from, to, m_to.CountFrom(dimension) * m_to.element->DataSizeCore(nullptr)), kNoErr;
+        if (dimension >= m_numbersFrom)
+            return ConvertNumRun(m_from.element->GetTypeCode(), from, m_to.element->GetTypeCode(), to, m_to.CountFrom(dimension)), kNoErr;
         if (dimension == m_to.numDims)
             return m_from.element->CopyDataConvert(m_to.element, from, to, m_flags);
         const StridedDimension &source = m_from.dims[dimension], &all = m_to.dims[dimension];
@@ -186,7 +194,8 @@ private:
         return !m_to.element->DataShape(kShapeHoldsHandles) &&
                (m_from.element == m_to.element || CmpTDImp(m_to.element, m_from.element, kCmpAnyTypedef) <= kDiffSlight);
     }
-    // From which on both sides are alike, so that their elements can be moved in one block.
+    bool AreNumbers() const { return m_from.element->IsBasicNumeric() && m_to.element->IsBasicNumeric() && !m_to.element->HasEnum(); }
+    // From which on both sides are alike, so that their elements can be moved or converted in one block.
     int32_t FirstEqualDimension() const
     {
         int32_t first = m_to.numDims;
@@ -199,6 +208,7 @@ private:
     const StridedData& m_to;
     int32_t m_flags;
     int32_t m_blocksFrom;
+    int32_t m_numbersFrom;
 };
 }  // namespace
 

@@ -35,7 +35,7 @@ struct StridedData {
 };
 
 // Flattened, an array is the sizes of its dimensions and then its elements. Each stops at the first error.
-[[nodiscard]] MgErr WriteStrided(JQDataWriter* writer, const StridedData& from);
+void WriteStrided(JQDataWriter* writer, const StridedData& from);
 // Elements of an array with these sizes. What has no place is passed over, what is missing gets its default value.
 [[nodiscard]] MgErr ReadStrided(JQDataReader* reader, const int32_t* sizes, const StridedData& to);
 int32_t FlatSizeOfStrided(JQDataWriter* writer, const StridedData& from);

@@ -7,6 +7,7 @@
 #include "types/core/variants/JQDataWriter.h"
 #include "types/core/descriptors/StaticTD.h"
 #include "types/kinds/containers/StridedData.h"
+#include "types/kinds/numbers/PlainWord.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include <algorithm>
@@ -193,22 +194,11 @@ bool TDArrayImp::IsFlatDataFixedSize() const
     return GetCapacity().kind == ArrayCapacity::kFixed && EltLayout(*this).td->IsFlatDataFixedSize();
 }
 
-int32_t TDArrayImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
-{
-    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
-    const auto* array = static_cast<const UHandle*>(datum);
-    for (int32_t i = 0; i < count && !*err; i++)
-        *err = WriteStrided(writer, StridedData(*this, array ? array + i : nullptr));
-    return writer->GetBuffer()->GetBytesWritten() - start;
-}
+void TDArrayImp::WriteDatum(JQDataWriter* writer, const void* datum) const { WriteStrided(writer, StridedData(*this, datum)); }
 
-int32_t TDArrayImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+void TDArrayImp::ReadDatum(JQDataReader* reader, void* datum) const
 {
-    const uint32_t start = reader->GetBuffer()->GetBytesRead();
-    auto* const slots = static_cast<UHandle*>(datum);
-    for (int32_t i = 0; i < count && !*err; i++)
-        *err = CodeOf([&] { return ReadDatum(reader, slots ? slots + i : nullptr); });
-    return reader->GetBuffer()->GetBytesRead() - start;
+    reader->SetError(CodeOf([&] { return ReadArray(reader, static_cast<UHandle*>(datum)); }));
 }
 
 // Whether the rest of the input can hold so many elements. Without this a few bytes could ask for a gigabyte.
@@ -235,7 +225,7 @@ static void ReadPackedBooleans(JQDataReader* reader, uint8_t* bytes, int32_t cou
         }
 }
 
-MgErr TDArrayImp::ReadDatum(JQDataReader* reader, UHandle* slot) const
+MgErr TDArrayImp::ReadArray(JQDataReader* reader, UHandle* slot) const
 {
     int32_t sizes[kMaxDimensions];
     const int32_t dimensions = NumDims();
@@ -373,6 +363,8 @@ MgErr TDArrayImp::CopyDataConvertCore(const TDImp* destinationTD, const void* so
 
 int32_t TDArrayImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
 int32_t TDArrayDataPtrImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
+void TDArrayDataPtrImp::ReadDatum(JQDataReader* reader, void* datum) const { ReadNoAddress(reader, datum); }
+void TDArrayDataPtrImp::WriteDatum(JQDataWriter* writer, const void*) const { writer->WriteU32(0); }
 void TDArrayImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArray, TDWArray>(this, visitor); }
 void TDArrayDataPtrImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArrayDataPtr, TDWArrayDataPtr>(this, visitor); }
 

@@ -25,8 +25,8 @@ public:
     MgErr ShrinkData(void* start, void* end, int32_t keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;  // null: of the type; -1: unknown
     bool IsFlatDataFixedSize() const override;
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    void ReadDatum(JQDataReader* reader, void* datum) const override;
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
     MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
 
@@ -35,7 +35,7 @@ public:
 
 private:
     void StoreDefaultSizes(UHandle array) const;
-    MgErr ReadDatum(JQDataReader* reader, UHandle* slot) const;
+    MgErr ReadArray(JQDataReader* reader, UHandle* slot) const;
     MgErr ReadElements(JQDataReader* reader, UHandle* slot, const int32_t* sizes, int32_t count) const;
     MgErr TakeSizesIntoRoom(const int32_t* sizes, UHandle* array) const;
     MgErr CopyElements(const TDArrayImp& destinationTD, UHandle from, UHandle* to, int32_t flags, const JQContext* context) const;
@@ -82,6 +82,8 @@ public:
     int32_t GetTypeCode() const override { return kTCArrayDataPtr; }
     TDImpPtr NewInstance() const override { return new TDArrayDataPtrImp; }
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+    void ReadDatum(JQDataReader* reader, void* datum) const override;  // addresses are always null there
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
     void Accept(ITDVisitor* visitor) override;
     bool IsArrayDataPtr() const override { return true; }
 };

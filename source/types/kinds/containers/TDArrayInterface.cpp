@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/CountedPtr.h"
 #include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
 #include "types/kinds/containers/TDArray.h"
 
 void TDArrayInterfaceImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArrayInterface, TDWArrayInterface>(this, visitor); }
@@ -89,32 +90,22 @@ int32_t TDArrayInterfaceImp::FlatDataSize(JQDataWriter* writer, const void* datu
     return size;
 }
 
-int32_t TDArrayInterfaceImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+void TDArrayInterfaceImp::ReadDatum(JQDataReader* reader, void* datum) const
 {
-    const TDImpPtr plain = PlainArray();
-    if (!datum)
-        return plain->ReadData(reader, nullptr, count, err);
-    int32_t size = 0;
-    for (auto* object = static_cast<IUnknown**>(datum); count > 0 && !*err; --count, ++object)
-        *err = UseOrMakeArray(object, "ReadData : data", [&](UHandle* array) {
-            MgErr result = kNoErr;
-            size += plain->ReadData(reader, array, 1, &result);
-            return result;
-        });
-    return size;
+    const auto read = [&](UHandle* array) {
+        PlainArray()->ReadDatum(reader, array);
+        return reader->GetError();
+    };
+    reader->SetError(datum ? UseOrMakeArray(datum, "ReadData : data", read) : read(nullptr));
 }
 
-int32_t TDArrayInterfaceImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+void TDArrayInterfaceImp::WriteDatum(JQDataWriter* writer, const void* datum) const
 {
-    const TDImpPtr plain = PlainArray();
-    int32_t size = 0;
-    for (auto* object = static_cast<IUnknown* const*>(datum); count > 0 && !*err; --count, ++object)
-        *err = UseArray(object, "WriteData : data", [&](UHandle* array) {
-            MgErr result = kNoErr;
-            size += plain->WriteData(writer, array, 1, &result);
-            return result;
-        });
-    return size;
+    const auto write = [&](UHandle* array) {
+        PlainArray()->WriteDatum(writer, array);
+        return writer->GetError();
+    };
+    writer->SetError(datum ? UseArray(datum, "WriteData : data", write) : write(nullptr));
 }
 
 MgErr TDArrayInterfaceImp::CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const

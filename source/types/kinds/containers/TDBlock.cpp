@@ -143,6 +143,22 @@ MgErr TDTypeBlockImp::CopyData(const void* source, void* destination, int32_t, c
     return kNoErr;
 }
 
+void TDTypeBlockImp::ReadDatum(JQDataReader* reader, void* datum) const
+{
+    if (TDR(GetEltTDImpPtr()).DataShapeOne())
+        reader->SetError(kArgErr);
+    else
+        TDBlockContainerImp::ReadDatum(reader, datum);
+}
+
+void TDTypeBlockImp::WriteDatum(JQDataWriter* writer, const void* datum) const
+{
+    if (TDR(GetEltTDImpPtr()).DataShapeOne())
+        writer->SetError(kArgErr);
+    else
+        TDBlockContainerImp::WriteDatum(writer, datum);
+}
+
 uint32_t TDTypeBlockImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
 {
     return other->IsTypeBlock() ? CmpElementTD(*other, flags) : kDiffType;
@@ -304,18 +320,19 @@ int32_t TDRepeatedBlockImp::FlatDataSize(JQDataWriter* writer, const void* datum
 
 bool TDRepeatedBlockImp::IsFlatDataFixedSize() const { return !m_count || TDR(GetEltTDImpPtr()).IsFlatDataFixedSize(); }
 
-int32_t TDRepeatedBlockImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+void TDRepeatedBlockImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
 {
     const int64_t elements = DataSizeCore(nullptr) ? int64_t(count) * m_count : 0;
     if (elements > INT32_MAX)
-        *err = kFlattenedDataErr;
-    return elements && !*err ? GetEltTDImpPtr()->ReadData(reader, datum, elements, err) : 0;
+        reader->SetError(kFlattenedDataErr);
+    else if (elements)
+        GetEltTDImpPtr()->ReadRun(reader, data, elements);
 }
 
-int32_t TDRepeatedBlockImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+void TDRepeatedBlockImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const
 {
-    const int32_t elements = DataSizeCore(nullptr) ? count * m_count : 0;  // so many are in memory
-    return elements ? GetEltTDImpPtr()->WriteData(writer, datum, elements, err) : 0;
+    if (DataSizeCore(nullptr))
+        GetEltTDImpPtr()->WriteRun(writer, data, count * m_count);  // so many are in memory
 }
 
 MgErr TDRepeatedBlockImp::CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const

@@ -74,6 +74,9 @@ public:
     TDImpPtr NewInstance() const override { return new TDTypeBlockImp; }
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
     int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
+    // Bytes that are handles in this process cannot travel: kArgErr.
+    void ReadDatum(JQDataReader* reader, void* datum) const override;
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
     MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
@@ -124,8 +127,8 @@ public:
     MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     bool IsFlatDataFixedSize() const override;
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
+    void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
     MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
     MgErr ResetToDefaultData(void* datum) const override;

@@ -12,6 +12,7 @@
 #include "types/kinds/containers/StridedData.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include <algorithm>
+#include <cstring>
 
 // A field of a missing datum is missing, too.
 static void* FieldAt(void* datum, int32_t offset) { return datum ? static_cast<uint8_t*>(datum) + offset : nullptr; }
@@ -19,18 +20,28 @@ static const void* FieldAt(const void* datum, int32_t offset) { return FieldAt(c
 
 // Layout
 
-// Each field at its own alignment.
+// Each field at its own alignment. A cluster that no memory could hold has no data, and so no places for fields.
 TDClusterImp::Offsets TDClusterImp::PlaceFields(ITargetPlatformAlignment* target) const
 {
+    constexpr int32_t kLargest = 0x7FFF0000;  // with room for any alignment
     Offsets offsets;
     offsets.reserve(GetNumElts() + 1);
     int32_t end = 0;
     for (const TDImpPtr& field : GetElts()) {
         offsets.push_back(field->AlignDatumCore(end, target));
-        end = offsets.back() + field->DataSizeCore(target);
+        const int32_t size = field->DataSizeCore(target);
+        if (size < 0 || size > kLargest - offsets.back())
+            return {0};
+        end = offsets.back() + size;
     }
     offsets.push_back(AlignDatumCore(end, target));
     return offsets;
+}
+
+MgErr TDClusterImp::ConstructTD(TDDataReader* reader)
+{
+    const MgErr err = TDMultiContainerImp::ConstructTD(reader);
+    return err || PlaceFields(nullptr).size() > GetNumElts() ? err : kFlattenedDataErr;
 }
 
 static int32_t LargestAlignment(const std::vector<TDImpPtr>& fields, ITargetPlatformAlignment* target, int32_t limit)
@@ -56,9 +67,26 @@ int32_t TDClusterImp::DataSizeCore(ITargetPlatformAlignment* target) const
 
 int32_t TDClusterImp::GetEltOffset(uint32_t index, ITargetPlatformAlignment* target) const
 {
-    if (index >= GetNumElts())
-        return 0;
-    return !target && IsCheckedIn() ? m_offsets[index] : PlaceFields(target)[index];
+    const Offsets offsets = !target && IsCheckedIn() ? Offsets() : PlaceFields(target);
+    const Offsets& places = offsets.empty() ? m_offsets : offsets;
+    return index < places.size() - 1 ? places[index] : 0;
+}
+
+void TDClusterImp::AddRuns(const TDImp& field, int32_t offset)
+{
+    if (field.IsClust()) {
+        for (const Run& run : static_cast<const TDClusterImp&>(field).m_runs)
+            m_runs.push_back({run.kind, run.offset + offset, run.size});
+        return;
+    }
+    if (field.IsVoid())
+        return;
+    const int32_t size = field.PlainSize();
+    const bool extendsLast = size && !m_runs.empty() && !m_runs.back().kind && m_runs.back().offset + m_runs.back().size == offset;
+    if (extendsLast)
+        m_runs.back().size += size;
+    else
+        m_runs.push_back({size ? nullptr : &field, offset, size});
 }
 
 void TDClusterImp::MemberCheckIn(TDImpPtr& instance) const
@@ -69,6 +97,15 @@ void TDClusterImp::MemberCheckIn(TDImpPtr& instance) const
     auto& cluster = static_cast<TDClusterImp&>(*instance);
     cluster.m_alignment = LargestAlignment(cluster.GetElts(), nullptr, gDSAlignment);
     cluster.m_offsets = cluster.PlaceFields(nullptr);
+    if (cluster.m_offsets.size() <= GetNumElts()) {
+        instance = nullptr;  // too large
+        return;
+    }
+    for (uint32_t i = 0; i < GetNumElts(); i++)
+        cluster.AddRuns(*cluster.GetElts()[i], cluster.m_offsets[i]);
+    if (std::ranges::all_of(cluster.m_runs, [](const Run& run) { return !run.kind; }))
+        for (const Run& run : cluster.m_runs)
+            cluster.m_plainSize += run.size;
     for (const Trait trait : {kIsHandle, kHoldsHandles, kNumericFields, kSemiGenericFields, kChartHistory, kOperationData})
         if (cluster.FindTrait(trait))
             cluster.m_traits |= trait;
@@ -80,7 +117,7 @@ template <class Visit> MgErr TDClusterImp::ForEachField(Visit visit) const
     Offsets own;
     const Offsets& offsets = NativeOffsets(own);
     MgErr err = kNoErr;
-    for (uint32_t i = 0; i < GetNumElts() && !err; i++)
+    for (uint32_t i = 0; i + 1 < offsets.size() && !err; i++)
         err = visit(*GetElts()[i], offsets[i]);
     return err;
 }
@@ -137,6 +174,8 @@ int32_t TDClusterImp::VerifyData(const void* datum, const JQContext* context) co
 
 int32_t TDClusterImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
 {
+    if (m_plainSize && writer->GetVersion() > kLastBooleanU16Version)
+        return m_plainSize;
     int32_t size = 0;
     ForEachField([&](const TDImp& field, int32_t offset) {
         size += field.FlatDataSize(writer, FieldAt(datum, offset));
@@ -150,44 +189,111 @@ bool TDClusterImp::IsFlatDataFixedSize() const
     return std::ranges::all_of(GetElts(), [](const TDImpPtr& field) { return field->IsFlatDataFixedSize(); });
 }
 
-// The only field of a cluster without padding, whose data are read and written all at once.
-const TDImp* TDClusterImp::ElementOfWholeSize() const
+void TDClusterImp::WriteDatum(JQDataWriter* writer, const void* datum) const
 {
-    const TDImp* const only = GetNumElts() == 1 ? GetElts()[0].Get() : nullptr;
-    return only && only->DataSizeCore(nullptr) == DataSizeCore(nullptr) ? only : nullptr;
+    ForEachField([&](const TDImp& field, int32_t offset) {
+        field.WriteRun(writer, FieldAt(datum, offset), 1);
+        return writer->GetError();
+    });
 }
 
-int32_t TDClusterImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+void TDClusterImp::ReadDatum(JQDataReader* reader, void* datum) const
 {
-    if (const TDImp* const only = ElementOfWholeSize())
-        return only->WriteData(writer, datum, count, err);
-    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
-    if (const int32_t size = datum && !writer->GetEndianizer()->IsSwapping() ? FlatClusterDataSize(this) : 0) {
-        writer->WriteBytes(datum, count * size);
-        *err = writer->GetError();
-        return writer->GetBuffer()->GetBytesWritten() - start;
+    ForEachField([&](const TDImp& field, int32_t offset) {
+        field.ReadRun(reader, FieldAt(datum, offset), 1);
+        return reader->GetError();
+    });
+}
+
+template <class Stream> bool TDClusterImp::HasRunsFor(Stream* stream) const
+{
+    return IsCheckedIn() && stream->GetVersion() > kLastBooleanU16Version && !stream->GetEndianizer()->IsSwapping();
+}
+
+template <int32_t kSize> static void CopyPieces(const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep, int32_t count)
+{
+    for (; count > 0; --count, from += fromStep, to += toStep)
+        memcpy(to, from, kSize);
+}
+
+// The same piece of so many data. Most pieces are a few words long: calling memcpy for each takes longer than copying.
+static void CopyPieces(const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep, int32_t count, int32_t size)
+{
+    while (size > 0) {
+        const int32_t part = size >= 16 ? 16 : size >= 12 ? 12 : size >= 8 ? 8 : size >= 4 ? 4 : 1;
+        switch (part) {
+        case 16: CopyPieces<16>(from, fromStep, to, toStep, count); break;
+        case 12: CopyPieces<12>(from, fromStep, to, toStep, count); break;
+        case 8: CopyPieces<8>(from, fromStep, to, toStep, count); break;
+        case 4: CopyPieces<4>(from, fromStep, to, toStep, count); break;
+        default: CopyPieces<1>(from, fromStep, to, toStep, count);
+        }
+        size -= part;
+        from += part;
+        to += part;
     }
-    for (; count > 0 && !*err; count--, datum = FieldAt(datum, DataSizeCore(nullptr)))
-        ForEachField([&](const TDImp& field, int32_t offset) {
-            field.WriteData(writer, FieldAt(datum, offset), 1, err);
-            return *err;
-        });
-    return writer->GetBuffer()->GetBytesWritten() - start;
 }
 
-int32_t TDClusterImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+void TDClusterImp::ReadPlain(JQDataReader* reader, uint8_t* data, int32_t count) const
 {
-    if (const TDImp* const only = ElementOfWholeSize())
-        return only->ReadData(reader, datum, count, err);
-    const uint32_t start = reader->GetBuffer()->GetBytesRead();
-    for (; count > 0 && !*err; count--, datum = FieldAt(datum, DataSizeCore(nullptr)))
-        ForEachField([&](const TDImp& field, int32_t offset) {
-            field.ReadData(reader, FieldAt(datum, offset), 1, err);
-            return *err;
-        });
-    if (!*err)
-        *err = reader->GetError();
-    return reader->GetBuffer()->GetBytesRead() - start;
+    const int32_t size = DataSizeCore(nullptr);
+    MgErr err = reader->GetError();
+    const uint8_t* flat = err ? nullptr : reader->GetBuffer()->GetDataPointer(FlatRunSize(count, m_plainSize), err);
+    reader->SetError(err);
+    if (!flat)
+        return;
+    if (m_plainSize == size)
+        return MoveBlock(flat, data, count * size);
+    for (const Run& run : m_runs) {
+        CopyPieces(flat, m_plainSize, data + run.offset, size, count, run.size);
+        flat += run.size;
+    }
+}
+
+void TDClusterImp::WritePlain(JQDataWriter* writer, const uint8_t* data, int32_t count) const
+{
+    const int32_t size = DataSizeCore(nullptr);
+    MgErr err = writer->GetError();
+    uint8_t* flat = err ? nullptr : writer->GetBuffer()->GetDataPointer(FlatRunSize(count, m_plainSize), err);
+    writer->SetError(err);
+    if (!flat)
+        return;
+    if (m_plainSize == size)
+        return MoveBlock(data, flat, count * size);
+    for (const Run& run : m_runs) {
+        CopyPieces(data + run.offset, size, flat, m_plainSize, count, run.size);
+        flat += run.size;
+    }
+}
+
+void TDClusterImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const
+{
+    const auto* datum = static_cast<const uint8_t*>(data);
+    if (!data || !HasRunsFor(writer))
+        return TDMultiContainerImp::WriteRun(writer, data, count);
+    if (m_plainSize)
+        return WritePlain(writer, datum, count);
+    for (; count > 0 && !m_runs.empty() && !writer->GetError(); --count, datum += DataSizeCore(nullptr))
+        for (const Run& run : m_runs)
+            if (run.kind)
+                run.kind->WriteRun(writer, datum + run.offset, 1);
+            else
+                writer->WriteBytes(datum + run.offset, run.size);
+}
+
+void TDClusterImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
+{
+    auto* datum = static_cast<uint8_t*>(data);
+    if (!data || !HasRunsFor(reader))
+        return TDMultiContainerImp::ReadRun(reader, data, count);
+    if (m_plainSize)
+        return ReadPlain(reader, datum, count);
+    for (; count > 0 && !m_runs.empty() && !reader->GetError(); --count, datum += DataSizeCore(nullptr))
+        for (const Run& run : m_runs)
+            if (run.kind)
+                run.kind->ReadRun(reader, datum + run.offset, 1);
+            else
+                reader->ReadBytes(datum + run.offset, run.size);
 }
 
 // Copies
@@ -200,9 +306,17 @@ MgErr TDClusterImp::CopyData(const void* source, void* destination, int32_t flag
         MoveBlock(source, destination, DataSizeCore(nullptr));
         return kNoErr;
     }
-    return ForEachField([&](const TDImp& field, int32_t offset) {
-        return field.CopyData(FieldAt(source, offset), FieldAt(destination, offset), flags, context);
-    });
+    if (!IsCheckedIn())
+        return ForEachField([&](const TDImp& field, int32_t offset) {
+            return field.CopyData(FieldAt(source, offset), FieldAt(destination, offset), flags, context);
+        });
+    MgErr err = kNoErr;
+    for (auto run = m_runs.begin(); run != m_runs.end() && !err; ++run)
+        if (run->kind)
+            err = run->kind->CopyData(FieldAt(source, run->offset), FieldAt(destination, run->offset), flags, context);
+        else
+            MoveBlock(FieldAt(source, run->offset), FieldAt(destination, run->offset), run->size);
+    return err;
 }
 
 // Booleans of the other kind have another size, so the destination has a layout of its own.
@@ -212,6 +326,8 @@ MgErr TDClusterImp::CopyWithOtherBooleans(const void* source, void* destination,
     if (!mutated)
         return kMemErr;
     const Offsets offsets = static_cast<const TDClusterImp&>(*mutated).PlaceFields(nullptr);
+    if (offsets.size() <= GetNumElts())
+        return kMemErr;
     return ForEachField([&, to = offsets.begin()](const TDImp& field, int32_t offset) mutable {
         return field.CopyData(FieldAt(source, offset), FieldAt(destination, *to++), flags, context);
     });
@@ -246,6 +362,8 @@ MgErr TDClusterImp::ConvertToCluster(const TDClusterImp& cluster, const void* so
     }
     Offsets own;
     const Offsets& offsets = cluster.NativeOffsets(own);
+    if (offsets.size() <= GetNumElts())
+        return kMemErr;
     return ForEachField([&, i = 0](const TDImp& field, int32_t offset) mutable -> MgErr {
         const TDImp* const to = cluster.GetElts()[i].Get();
         void* const toField = FieldAt(destination, offsets[i++]);

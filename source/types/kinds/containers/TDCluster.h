@@ -24,6 +24,7 @@ public:
     void MemberCheckIn(TDImpPtr& instance) const override;
     int32_t UnephemeralizeTD(int32_t onlyAsk) override;
     void Accept(ITDVisitor* visitor) override;
+    MgErr ConstructTD(TDDataReader* reader) override;
     uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;
@@ -38,8 +39,10 @@ public:
     MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     bool IsFlatDataFixedSize() const override;
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    void ReadDatum(JQDataReader* reader, void* datum) const override;
+    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
+    void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
     MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
 
@@ -61,6 +64,16 @@ private:
         kOperationData = 0x20,
     };
 
+    // A piece of a datum that flattened data hold just so, or a field whose kind has to be asked.
+    struct Run {
+        const TDImp* kind;  // null: none
+        int32_t offset, size;
+    };
+
+    void AddRuns(const TDImp& field, int32_t offset);
+    template <class Stream> bool HasRunsFor(Stream* stream) const;
+    void ReadPlain(JQDataReader* reader, uint8_t* data, int32_t count) const;
+    void WritePlain(JQDataWriter* writer, const uint8_t* data, int32_t count) const;
     Offsets PlaceFields(ITargetPlatformAlignment* target) const;
     const Offsets& NativeOffsets(Offsets& own) const { return IsCheckedIn() ? m_offsets : own = PlaceFields(nullptr); }
     bool FindTrait(Trait trait) const;
@@ -68,13 +81,14 @@ private:
 
     template <class Visit> MgErr ForEachField(Visit visit) const;
     template <class Drop> int32_t ReleaseFields(void* start, void* end, Drop drop) const;
-    const TDImp* ElementOfWholeSize() const;
     MgErr CopyWithOtherBooleans(const void* source, void* destination, int32_t flags, const JQContext* context) const;
     MgErr ConvertToArray(const TDArrayImp& arrayTD, const void* source, UHandle* array, int32_t flags) const;
     MgErr ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, int32_t flags) const;
 
     // Only a checked-in cluster keeps these. A writable one also changes through its elements.
     Offsets m_offsets;
+    std::vector<Run> m_runs;
+    int32_t m_plainSize = 0;  // of the flattened datum, when no kind has to be asked
     int32_t m_alignment = 1;
     uint8_t m_traits = 0;
 };

@@ -246,11 +246,7 @@ MgErr TDFunctionImp::InflateDefData(void*, int32_t, int32_t) const { return Refu
 MgErr TDFunctionImp::DeflateData(void*, void*, int32_t) const { return Refuse("DeflateData makes no sense on a function TD!", 0); }
 MgErr TDFunctionImp::ShrinkData(void*, void*, int32_t) const { return Refuse("ShrinkData makes no sense on a function TD!", 0); }
 int32_t TDFunctionImp::FlatDataSize(JQDataWriter*, const void*) const { return Refuse("why are we flattening a function TD?", 0); }
-int32_t TDFunctionImp::ReadData(JQDataReader*, void*, int32_t, MgErr* err) const
-{
-    *err = Refuse("ReadData makes no sense on a functions TD!");
-    return 0;
-}
+void TDFunctionImp::ReadDatum(JQDataReader* reader, void*) const { reader->SetError(Refuse("ReadData makes no sense on a functions TD!")); }
 MgErr TDFunctionImp::CopyData(const void*, void*, int32_t, const JQContext*) const { return Refuse("CopyData makes no sense on a function TD!"); }
 MgErr TDFunctionImp::CopyDataConvertCore(const TDImp*, const void*, void*, int32_t) const
 {

@@ -48,13 +48,13 @@ public:
 
     // All of these but the sizes are mistakes of the caller, and reported.
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
-    int32_t WriteData(JQDataWriter*, const void*, int32_t, MgErr*) const override { return 0; }
+    void WriteDatum(JQDataWriter*, const void*) const override {}
     int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
     MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
     MgErr DeflateData(void* start, void* end, int32_t flags) const override;
     MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
+    void ReadDatum(JQDataReader* reader, void* datum) const override;
     MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
     MgErr ResetToDefaultData(void* datum) const override;

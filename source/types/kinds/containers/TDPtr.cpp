@@ -14,23 +14,16 @@ int32_t TDPtrImp::DataSizeCore(ITargetPlatformAlignment* target) const { return 
 
 int32_t TDPtrImp::FlatDataSize(JQDataWriter* writer, const void*) const { return writer && HoldsPtrs(writer->GetVersion()) ? 4 : 0; }
 
-int32_t TDPtrImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr*) const
+void TDPtrImp::ReadDatum(JQDataReader* reader, void* datum) const
 {
-    const uint32_t start = reader->GetBuffer()->GetBytesRead();
     if (HoldsPtrs(reader->GetVersion()))
-        reader->Skip(count * 4);
-    if (datum)
-        ClearMem(datum, count * 4);
-    return reader->GetBuffer()->GetBytesRead() - start;
+        TDPlainWord::ReadDatum(reader, datum);
+    else if (datum)
+        ClearMem(datum, 4);
 }
 
-int32_t TDPtrImp::WriteData(JQDataWriter* writer, const void*, int32_t count, MgErr* err) const
+void TDPtrImp::WriteDatum(JQDataWriter* writer, const void* datum) const
 {
-    if (!HoldsPtrs(writer->GetVersion()))
-        return 0;
-    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
-    for (int32_t left = count; left > 0 && !writer->GetError(); --left)
-        writer->WriteU32(0);
-    *err = writer->GetError();
-    return writer->GetBuffer()->GetBytesWritten() - start;
+    if (HoldsPtrs(writer->GetVersion()))
+        TDPlainWord::WriteDatum(writer, datum);
 }

@@ -10,8 +10,8 @@ public:
     TDImpPtr NewInstance() const override { return new TDPtrImp; }
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    void ReadDatum(JQDataReader* reader, void* datum) const override;
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
     void Accept(ITDVisitor* visitor) override;
     bool IsPtr() const override { return true; }
 };

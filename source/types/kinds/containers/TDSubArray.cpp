@@ -96,22 +96,13 @@ bool TDSubArrayImp::IsFlatDataFixedSize() const
     return GetCapacity().kind == ArrayCapacity::kFixed && EltLayout(*this).td->IsFlatDataFixedSize();
 }
 
-int32_t TDSubArrayImp::ReadData(JQDataReader*, void*, int32_t, MgErr* err) const
+void TDSubArrayImp::ReadDatum(JQDataReader* reader, void*) const
 {
     DBG_REPORT(kDWarn, "ReadData does not handle subArrays!");
-    *err = kArgErr;
-    return 0;
+    reader->SetError(kArgErr);
 }
 
-int32_t TDSubArrayImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
-{
-    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
-    for (const auto* view = static_cast<const uint8_t*>(datum); count > 0 && !*err; count--) {
-        *err = WriteStrided(writer, StridedData(*this, view));
-        view += view ? DataSizeCore(nullptr) : 0;
-    }
-    return writer->GetBuffer()->GetBytesWritten() - start;
-}
+void TDSubArrayImp::WriteDatum(JQDataWriter* writer, const void* datum) const { WriteStrided(writer, StridedData(*this, datum)); }
 
 MgErr TDSubArrayImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
 {

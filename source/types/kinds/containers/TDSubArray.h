@@ -30,8 +30,8 @@ public:
     MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     bool IsFlatDataFixedSize() const override;
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;  // kArgErr: data are read as arrays
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;  // as arrays
+    void ReadDatum(JQDataReader* reader, void* datum) const override;  // kArgErr: data are read as arrays
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;  // as arrays
     MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
 };

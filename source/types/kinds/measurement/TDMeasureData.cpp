@@ -191,14 +191,11 @@ MgErr TDMeasureDataImp::ShrinkData(void* start, void* end, int32_t flags) const
     return m_element.ShrinkData(start, std::min<void*>(end, static_cast<uint8_t*>(start) + DataSizeCore(nullptr)), flags);
 }
 
-int32_t TDMeasureDataImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
-{
-    return m_element.ReadData(reader, datum, count, err);
-}
+void TDMeasureDataImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const { m_element.GetTDImpPtr()->ReadRun(reader, data, count); }
 
-int32_t TDMeasureDataImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+void TDMeasureDataImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const
 {
-    return m_element.WriteData(writer, datum, count, err);
+    m_element.GetTDImpPtr()->WriteRun(writer, data, count);
 }
 
 template <class Ask> static MgErr AskManager(Ask ask)
@@ -268,33 +265,26 @@ TDTimestampImp::TDTimestampImp() : TDMeasureDataImp(kTimestamp, TimestampLayout(
 
 int32_t TDTimestampImp::GetAlignment(ITargetPlatformAlignment* target) const { return GetiQ().GetTDImpPtr()->GetAlignment(target); }
 
-int32_t TDTimestampImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+void TDTimestampImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
 {
-    const uint32_t start = reader->GetBuffer()->GetBytesRead();
-    auto* time = static_cast<ATime128*>(datum);
-    for (int32_t left = reader->GetVersion() <= kLastVersionWithOneTimestamp ? 1 : count; left > 0 && !reader->GetError(); --left) {
-        reader->ReadBytes(time, sizeof *time);
-        if (time) {
-            reader->GetEndianizer()->Read16ByteVal(time, time);
-            time++;
-        }
-    }
-    *err = reader->GetError();
-    return reader->GetBuffer()->GetBytesRead() - start;
+    TDImp::ReadRun(reader, data, reader->GetVersion() <= kLastVersionWithOneTimestamp ? std::min(count, 1) : count);
 }
 
-int32_t TDTimestampImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+void TDTimestampImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const { TDImp::WriteRun(writer, data, count); }
+
+void TDTimestampImp::ReadDatum(JQDataReader* reader, void* datum) const
+{
+    reader->ReadBytes(datum, sizeof(ATime128));
+    if (datum)
+        reader->GetEndianizer()->Read16ByteVal(datum, datum);
+}
+
+void TDTimestampImp::WriteDatum(JQDataWriter* writer, const void* datum) const
 {
     static constexpr ATime128 kNoTime;
-    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
-    const auto* time = static_cast<const ATime128*>(datum);
-    for (int32_t left = count; left > 0 && !writer->GetError(); --left) {
-        uint8_t flat[sizeof *time];
-        writer->GetEndianizer()->Write16ByteVal(time ? time++ : &kNoTime, flat);
-        writer->WriteBytes(flat, sizeof flat);
-    }
-    *err = writer->GetError();
-    return writer->GetBuffer()->GetBytesWritten() - start;
+    uint8_t flat[sizeof kNoTime];
+    writer->GetEndianizer()->Write16ByteVal(datum ? datum : &kNoTime, flat);
+    writer->WriteBytes(flat, sizeof flat);
 }
 
 const TDR& GetAbsTimeTD()
@@ -355,26 +345,22 @@ MgErr TDWaveformImp::ReadOldDatum(JQDataReader* reader, void* datum) const
     return reader->GetError();
 }
 
-int32_t TDWaveformImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+void TDWaveformImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
 {
     if (reader->GetVersion() > kLastVersionWithFloatTimes || GetFlavor() == kOldFloat64Waveform)
-        return TDMeasureDataImp::ReadData(reader, datum, count, err);
-    const uint32_t start = reader->GetBuffer()->GetBytesRead();
-    auto* next = static_cast<uint8_t*>(datum);
-    for (; count > 0 && !*err; --count) {
-        *err = ReadOldDatum(reader, next);
-        next += next ? DataSizeCore(nullptr) : 0;
+        return TDMeasureDataImp::ReadRun(reader, data, count);
+    for (auto* datum = static_cast<uint8_t*>(data); count > 0 && !reader->GetError(); --count) {
+        reader->SetError(ReadOldDatum(reader, datum));
+        datum += datum ? DataSizeCore(nullptr) : 0;
     }
-    return reader->GetBuffer()->GetBytesRead() - start;
 }
 
-int32_t TDWaveformImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+void TDWaveformImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const
 {
-    if (writer->GetVersion() > kLastVersionWithFloatTimes || !datum)
-        return TDMeasureDataImp::WriteData(writer, datum, count, err);
+    if (writer->GetVersion() > kLastVersionWithFloatTimes || !data)
+        return TDMeasureDataImp::WriteRun(writer, data, count);
     DBG_REPORT(kDWarn, "TDMeasureDataImp::WriteDataForWaveformsBeforeTimestamps unimplemented");
-    *err = kFlattenedDataErr;
-    return 0;
+    writer->SetError(kFlattenedDataErr);
 }
 
 // Dynamic data

@@ -60,8 +60,8 @@ public:
     MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override { return m_element.FlatDataSize(writer, datum); }
     bool IsFlatDataFixedSize() const override { return m_element.IsFlatDataFixedSize(); }
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
+    void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
     MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
 
@@ -84,9 +84,12 @@ public:
 
     int32_t GetAlignment(ITargetPlatformAlignment* target) const override;  // of an integer of 64 bits
     int32_t DataShape(ShapeType) const override { return 0; }
+    int32_t PlainSize() const override { return DataSizeCore(nullptr); }
     MgErr DeflateData(void*, void*, int32_t) const override { return 0; }
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;  // old versions: only one
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    void ReadDatum(JQDataReader* reader, void* datum) const override;
+    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;  // old versions: only one
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
+    void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
 };
 
 // The states of digital lines, one row a sample, and when they change.
@@ -106,8 +109,8 @@ class TDWaveformImp : public TDMeasureDataImp {
 public:
     TDImpPtr GetWaveformWave() const override;
     bool IsAnyWaveform() const override { return true; }
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
+    void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
 
     static TDR Layout(const TDR& startTime, const TDR& samples);
 

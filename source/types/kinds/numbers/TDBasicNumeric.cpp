@@ -98,6 +98,12 @@ bool TDBasicNumericImp::IsSameAs(const TDImp& other) const
            m_numericFlags == same.m_numericFlags;
 }
 
+// Not so where memory was short.
+bool TDBasicNumericImp::HasLikeParts(const TDBasicNumericImp& copy) const
+{
+    return m_enum.IsValid() == copy.m_enum.IsValid() && m_units.IsValid() == copy.m_units.IsValid();
+}
+
 void TDBasicNumericImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
 {
     TDNumericImp::MemberCloneOrCheckOut(clone);
@@ -107,6 +113,8 @@ void TDBasicNumericImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
     copy.m_enum = m_enum ? m_enum->CloneOrCheckOut() : nullptr;
     copy.m_units = m_units ? m_units->CloneOrCheckOut() : nullptr;
     copy.m_numericFlags = m_numericFlags;
+    if (!HasLikeParts(copy))
+        clone = nullptr;
 }
 
 void TDBasicNumericImp::MemberCheckIn(TDImpPtr& instance) const
@@ -118,6 +126,8 @@ void TDBasicNumericImp::MemberCheckIn(TDImpPtr& instance) const
     copy.m_enum = m_enum ? m_enum->CheckIn() : nullptr;
     copy.m_units = m_units ? m_units->CheckIn() : nullptr;
     copy.m_numericFlags = m_numericFlags;
+    if (!HasLikeParts(copy))
+        instance = nullptr;
 }
 
 // Saving
@@ -208,6 +218,9 @@ int32_t TDBasicNumericImp::DataSizeCore(ITargetPlatformAlignment* target) const
 {
     return target && IsExtended(Code()) ? target->GetNumSize(GetTypeCode()) : NumSize(Code());
 }
+
+// Enums are kept to their items.
+int32_t TDBasicNumericImp::PlainSize() const { return m_enum || IsExtended(Code()) ? 0 : NumSize(Code()); }
 
 int32_t TDBasicNumericImp::GetAlignment(ITargetPlatformAlignment* target) const
 {

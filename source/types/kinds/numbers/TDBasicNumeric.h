@@ -43,6 +43,7 @@ public:
 
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
     int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
+    int32_t PlainSize() const override;
     // Values of another enum are carried over by their items' texts, numbers into an enum are kept to its items.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
     uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
@@ -85,6 +86,7 @@ protected:
     TDBasicNumericImp(TDDataReader* reader, int16_t typeCode);
 
 private:
+    bool HasLikeParts(const TDBasicNumericImp& copy) const;
     static constexpr uint8_t kIntPtrT = 1;  // the other flags are kept for whoever set them
 
     // Enum values beyond the last item are read as the last one.

@@ -32,32 +32,29 @@ int32_t TDBooleanImp::FlatDataSize(JQDataWriter* writer, const void*) const
     return writer->GetVersion() > kLastBooleanU16Version ? 1 : 2;
 }
 
-static void ReportMany(int32_t count)
+void TDBooleanImp::ReadDatum(JQDataReader* reader, void* datum) const
 {
-    if (count != 1)
-        DBG_REPORT(kDWarn, "should not be doing multiple old bools");
-}
-
-int32_t TDBooleanImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
-{
-    if (reader->GetVersion() > kLastBooleanU16Version)
-        return TDImp::ReadData(reader, datum, count, err);
-    ReportMany(count);
-    const uint32_t start = reader->GetBuffer()->GetBytesRead();
     const uint8_t value = reader->ReadBool();
     if (datum)
-        *static_cast<uint8_t*>(datum) = *err ? 0 : value;
-    return reader->GetBuffer()->GetBytesRead() - start;
+        *static_cast<uint8_t*>(datum) = value;
 }
 
-int32_t TDBooleanImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+void TDBooleanImp::WriteDatum(JQDataWriter* writer, const void* datum) const { writer->WriteBool(datum ? *static_cast<const uint8_t*>(datum) : 0); }
+
+void TDBooleanImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
 {
-    if (writer->GetVersion() > kLastBooleanU16Version)
-        return TDImp::WriteData(writer, datum, count, err);
-    ReportMany(count);
-    const uint32_t size = writer->WriteBool(*static_cast<const uint8_t*>(datum));
-    *err = writer->GetError();
-    return size;
+    if (reader->GetVersion() > kLastBooleanU16Version)
+        reader->ReadBytes(data, count);
+    else
+        TDImp::ReadRun(reader, data, count);
+}
+
+void TDBooleanImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const
+{
+    if (writer->GetVersion() > kLastBooleanU16Version && data)
+        writer->WriteBytes(data, count);
+    else
+        TDImp::WriteRun(writer, data, count);
 }
 
 // Copies

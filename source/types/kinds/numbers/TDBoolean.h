@@ -10,8 +10,11 @@ public:
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     bool IsFlatDataFixedSize() const override { return true; }
     // Data of versions with the old booleans hold only one at a time.
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    int32_t PlainSize() const override { return 1; }
+    void ReadDatum(JQDataReader* reader, void* datum) const override;
+    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
+    void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
     MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
     int32_t MutateBooleanTD(TDImpPtr* td, int32_t toU16) override;

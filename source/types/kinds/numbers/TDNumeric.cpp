@@ -1,6 +1,7 @@
 #include "types/kinds/numbers/TDNumeric.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
+#include "types/core/descriptors/TDUtilities.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -51,43 +52,35 @@ int32_t TDNumericImp::FirstDigitPos(double value) { return value == 0 ? 0 : int3
 
 // Flattened data
 
-// What no buffer can hold is an error there.
-static uint32_t RunSize(int32_t count, uint32_t datumSize) { return uint32_t(std::min<uint64_t>(uint64_t(count) * datumSize, UINT32_MAX)); }
-
 int32_t TDNumericImp::FlatDataSize(JQDataWriter* writer, const void*) const
 {
     return FlatDatumSize(writer->GetEndianizer(), writer->GetVersion());
 }
 
-int32_t TDNumericImp::ReadData(JQDataReader* reader, void* data, int32_t count, MgErr* err) const
+void TDNumericImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
 {
     const Endianizer* const order = reader->GetEndianizer();
-    const uint32_t size = RunSize(count, FlatDatumSize(order, kNewestVersion));
-    MgErr readErr = reader->GetError();
-    const uint8_t* const flat = readErr ? nullptr : reader->GetBuffer()->GetDataPointer(size, readErr);
-    if (readErr) {
-        *err = readErr;
-        if (data)
-            ClearMem(data, count * DataSizeCore(nullptr));
-        return 0;
-    }
-    if (data)
+    const uint32_t size = FlatRunSize(count, FlatDatumSize(order, kNewestVersion));
+    MgErr err = reader->GetError();
+    const uint8_t* const flat = err ? nullptr : reader->GetBuffer()->GetDataPointer(size, err);
+    reader->SetError(err);
+    if (err && data)
+        ClearMem(data, count * DataSizeCore(nullptr));
+    else if (data && flat)
         ReadFlat(order, flat, static_cast<uint8_t*>(data), count);
-    return size;
 }
 
-int32_t TDNumericImp::WriteData(JQDataWriter* writer, const void* data, int32_t count, MgErr* err) const
+void TDNumericImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const
 {
-    if (!*err)
-        *err = writer->GetError();
-    if (*err)
-        return 0;
     const Endianizer* const order = writer->GetEndianizer();
-    const uint32_t size = RunSize(count, FlatDatumSize(order, writer->GetVersion()));
-    uint8_t* const flat = writer->GetBuffer()->GetDataPointer(size, *err);
+    const uint32_t size = FlatRunSize(count, FlatDatumSize(order, writer->GetVersion()));
+    if (!data)
+        return writer->WriteZeros(size);
+    MgErr err = writer->GetError();
+    uint8_t* const flat = err ? nullptr : writer->GetBuffer()->GetDataPointer(size, err);
+    writer->SetError(err);
     if (flat)
         WriteFlat(order, writer->GetVersion(), static_cast<const uint8_t*>(data), flat, count);
-    return *err ? 0 : size;
 }
 
 // References

@@ -14,8 +14,8 @@ public:
 
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     bool IsFlatDataFixedSize() const override { return true; }
-    int32_t ReadData(JQDataReader* reader, void* data, int32_t count, MgErr* err) const override;  // zeros after an error
-    int32_t WriteData(JQDataWriter* writer, const void* data, int32_t count, MgErr* err) const override;
+    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;  // zeros after an error
+    void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
 
     // Whether every value survives.
     bool ConversionIsLossless(const TDImp* destination) const override;

@@ -76,14 +76,12 @@ MgErr TDPolyKQImp::DeflateData(void*, void*, int32_t) const { return NoData("Def
 MgErr TDPolyKQImp::ShrinkData(void*, void*, int32_t) const { return NoData("ShrinkData makes no sense on a polyKQ TD.", 0); }
 int32_t TDPolyKQImp::FlatDataSize(JQDataWriter*, const void*) const { return NoData("FlatDataSize makes no sense on a polyKQ TD.", 0); }
 
-int32_t TDPolyKQImp::ReadData(JQDataReader*, void*, int32_t, MgErr* err) const
+void TDPolyKQImp::ReadDatum(JQDataReader* reader, void*) const
 {
-    *err = kArgErr;
-    return NoData("ReadData does not handle polyKQs!", 0);
+    reader->SetError(NoData("ReadData does not handle polyKQs!", kArgErr));
 }
 
-int32_t TDPolyKQImp::WriteData(JQDataWriter*, const void*, int32_t, MgErr* err) const
+void TDPolyKQImp::WriteDatum(JQDataWriter* writer, const void*) const
 {
-    *err = kArgErr;
-    return NoData("WriteData does not handle polyKQs!", 0);
+    writer->SetError(NoData("WriteData does not handle polyKQs!", kArgErr));
 }

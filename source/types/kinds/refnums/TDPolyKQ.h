@@ -28,8 +28,8 @@ public:
     MgErr DeflateData(void* start, void* end, int32_t flags) const override;
     MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    void ReadDatum(JQDataReader* reader, void* datum) const override;
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
 
 private:
     uint32_t m_timeStamp;

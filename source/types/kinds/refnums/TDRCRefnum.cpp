@@ -242,23 +242,14 @@ MgErr TDRCRefnumImp::ConstructTD(TDDataReader* reader)
 
 int32_t TDRCRefnumImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
 
-int32_t TDRCRefnumImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr*) const
+void TDRCRefnumImp::ReadDatum(JQDataReader* reader, void* datum) const
 {
-    const uint32_t start = reader->GetBuffer()->GetBytesRead();
-    reader->Skip(count * 4);
+    reader->Skip(4);
     if (datum)
-        memset(datum, 0, count * 4);
-    return reader->GetBuffer()->GetBytesRead() - start;
+        *static_cast<uint32_t*>(datum) = 0;
 }
 
-int32_t TDRCRefnumImp::WriteData(JQDataWriter* writer, const void*, int32_t count, MgErr* err) const
-{
-    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
-    for (int32_t left = *err ? 0 : count; left > 0; --left)
-        writer->WriteU32(0);
-    *err = writer->GetError();
-    return writer->GetBuffer()->GetBytesWritten() - start;
-}
+void TDRCRefnumImp::WriteDatum(JQDataWriter* writer, const void*) const { writer->WriteU32(0); }
 
 // The objects of tags are found again by their names.
 
@@ -270,34 +261,25 @@ static MgErr FindRefObj(LStrHandle name, uint32_t* refnum, const TDR& type)
     return gFindRefObjTDRProc ? gFindRefObjTDRProc(*name, refnum, type) : kNotSupportedErr;
 }
 
-int32_t TDRCRefnumImp::ReadNames(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+void TDRCRefnumImp::ReadName(JQDataReader* reader, void* datum) const
 {
-    const uint32_t start = reader->GetBuffer()->GetBytesRead();
-    auto* refnum = static_cast<uint32_t*>(datum);
-    for (int32_t left = count; left > 0 && !*err; --left) {
-        const AutoDSHandle<LStrHandle> name(reader->ReadLStr());
-        *err = reader->GetError();
-        if (refnum && !*err)
-            *err = FindRefObj(name, refnum, TDR(this));
-        if (IsUserDefinedTagFlattenRef() && !*err)
-            *err = gObjectManagerForTDCore->GMFlatRefnumDataUnflatten(TDR(this), refnum, reader);
-        if (refnum)
-            ++refnum;
-    }
-    return reader->GetBuffer()->GetBytesRead() - start;
+    auto* const refnum = static_cast<uint32_t*>(datum);
+    const AutoDSHandle<LStrHandle> name(reader->ReadLStr());
+    MgErr err = reader->GetError();
+    if (refnum && !err)
+        err = FindRefObj(name, refnum, TDR(this));
+    if (IsUserDefinedTagFlattenRef() && !err)
+        err = gObjectManagerForTDCore->GMFlatRefnumDataUnflatten(TDR(this), refnum, reader);
+    reader->SetError(err);
 }
 
-int32_t TDRCRefnumImp::WriteNames(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+void TDRCRefnumImp::WriteName(JQDataWriter* writer, const void* datum) const
 {
-    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
-    const auto* refnum = static_cast<const uint32_t*>(datum);
-    for (int32_t left = count; left > 0; --left, ++refnum) {
-        gReferenceManagerForTDCore->FlattenRsrcObjName(refnum, writer);
-        if (IsUserDefinedTagFlattenRef())
-            gObjectManagerForTDCore->GMFlatRefnumDataSizeFlatten(TDR(this), refnum, 1, writer->GetDsp(), writer, writer->GetMode());
-    }
-    *err = writer->GetError();
-    return writer->GetBuffer()->GetBytesWritten() - start;
+    static constexpr uint32_t kNone = 0;
+    const void* const refnum = datum ? datum : &kNone;
+    gReferenceManagerForTDCore->FlattenRsrcObjName(refnum, writer);
+    if (IsUserDefinedTagFlattenRef())
+        gObjectManagerForTDCore->GMFlatRefnumDataSizeFlatten(TDR(this), refnum, 1, writer->GetDsp(), writer, writer->GetMode());
 }
 
 // Old versions had no names.
@@ -308,26 +290,24 @@ int32_t TDIORefnumImp::FlatDataSize(JQDataWriter* writer, const void* datum) con
     return writer && !HasNames(writer->GetVersion()) ? 4 : TDRCRefnumImp::FlatDataSize(writer, datum);
 }
 
-int32_t TDIORefnumImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+void TDIORefnumImp::ReadDatum(JQDataReader* reader, void* datum) const
 {
-    return IsRefnumTag() && HasNames(reader->GetVersion()) ? ReadNames(reader, datum, count, err)
-                                                           : TDRCRefnumImp::ReadData(reader, datum, count, err);
+    return IsRefnumTag() && HasNames(reader->GetVersion()) ? ReadName(reader, datum) : TDRCRefnumImp::ReadDatum(reader, datum);
 }
 
-int32_t TDIORefnumImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+void TDIORefnumImp::WriteDatum(JQDataWriter* writer, const void* datum) const
 {
-    return IsRefnumTag() && HasNames(writer->GetVersion()) ? WriteNames(writer, datum, count, err)
-                                                           : TDRCRefnumImp::WriteData(writer, datum, count, err);
+    return IsRefnumTag() && HasNames(writer->GetVersion()) ? WriteName(writer, datum) : TDRCRefnumImp::WriteDatum(writer, datum);
 }
 
-int32_t TDUDRefnumImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+void TDUDRefnumImp::ReadDatum(JQDataReader* reader, void* datum) const
 {
-    return IsRefnumTag() ? ReadNames(reader, datum, count, err) : TDRCRefnumImp::ReadData(reader, datum, count, err);
+    return IsRefnumTag() ? ReadName(reader, datum) : TDRCRefnumImp::ReadDatum(reader, datum);
 }
 
-int32_t TDUDRefnumImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+void TDUDRefnumImp::WriteDatum(JQDataWriter* writer, const void* datum) const
 {
-    return IsRefnumTag() ? WriteNames(writer, datum, count, err) : TDRCRefnumImp::WriteData(writer, datum, count, err);
+    return IsRefnumTag() ? WriteName(writer, datum) : TDRCRefnumImp::WriteDatum(writer, datum);
 }
 
 // References

@@ -58,15 +58,15 @@ public:
 
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
     int32_t DataShape(ShapeType shape) const override { return IsRefnumTag() && shape == kShapeIsHandle ? 2 : 0; }
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;  // always 0
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    void ReadDatum(JQDataReader* reader, void* datum) const override;  // always 0
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
 
 protected:
     using TDRefnumImp::TDRefnumImp;
 
     // The data of tags. An unknown name ends the reading with an error.
-    int32_t ReadNames(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const;
-    int32_t WriteNames(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const;
+    void ReadName(JQDataReader* reader, void* datum) const;
+    void WriteName(JQDataWriter* writer, const void* datum) const;
 
 private:
     TDIOBaseDAZuImp* WritableDAZu();
@@ -81,8 +81,8 @@ private:
 class TDIORefnumImp : public TDRCRefnumImp {
 public:
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    void ReadDatum(JQDataReader* reader, void* datum) const override;
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
     uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const override { return CmpDAZuTD(*other, flags); }
     bool IsIORefnum() const override { return true; }
 
@@ -94,8 +94,8 @@ class TDUDRefnumImp : public TDRCRefnumImp {
 public:
     // Tasks of data acquisition are not the tags that have the same OM id.
     bool IsSameAs(const TDImp& other) const override { return IsSampraRef() == other.IsSampraRef() && TDRCRefnumImp::IsSameAs(other); }
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    void ReadDatum(JQDataReader* reader, void* datum) const override;
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
     uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const override;
     bool IsAnyUserDefinedRefKind() const override { return true; }
 

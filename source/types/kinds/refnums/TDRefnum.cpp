@@ -36,18 +36,27 @@ bool TDRefnumImp::IsSameAs(const TDImp& other) const
     return m_daZu && others ? m_daZu->IsSameAs(*others) : m_daZu == others;
 }
 
+// Without memory for the identity there is no copy at all.
+static void TakeDAZu(TDImpPtr& copy, const TDOMIdImpPtr& daZu)
+{
+    if (daZu)
+        static_cast<TDRefnumImp&>(*copy).SetDAZu(daZu);
+    else
+        copy = nullptr;
+}
+
 void TDRefnumImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
 {
     TDImp::MemberCloneOrCheckOut(clone);
     if (clone && m_daZu)
-        static_cast<TDRefnumImp&>(*clone).SetDAZu(m_daZu->CloneOrCheckOut());
+        TakeDAZu(clone, m_daZu->CloneOrCheckOut());
 }
 
 void TDRefnumImp::MemberCheckIn(TDImpPtr& instance) const
 {
     TDImp::MemberCheckIn(instance);
     if (instance && m_daZu)
-        static_cast<TDRefnumImp&>(*instance).SetDAZu(m_daZu->CheckIn());
+        TakeDAZu(instance, m_daZu->CheckIn());
 }
 
 int32_t TDRefnumImp::UnephemeralizeTD(int32_t onlyAsk)
@@ -163,26 +172,14 @@ int32_t TDRefnumImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
     return size;
 }
 
-int32_t TDRefnumImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr*) const
+void TDRefnumImp::ReadDatum(JQDataReader* reader, void* datum) const
 {
-    const uint32_t start = reader->GetBuffer()->GetBytesRead();
-    reader->ReadBytes(datum, count * 4);
-    const bool meansNothing = reader->GetVersion() <= kLastVersionWithOtherRefnums;
-    auto* refnum = static_cast<uint32_t*>(datum);
-    for (int32_t left = datum ? count : 0; left > 0; --left, ++refnum)
-        *refnum = meansNothing ? 0 : reader->GetEndianizer()->Read<uint32_t>(refnum);
-    return reader->GetBuffer()->GetBytesRead() - start;
+    const uint32_t refnum = reader->ReadU32();
+    if (datum)
+        *static_cast<uint32_t*>(datum) = reader->GetVersion() <= kLastVersionWithOtherRefnums ? 0 : refnum;
 }
 
-int32_t TDRefnumImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
-{
-    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
-    const auto* refnum = static_cast<const uint32_t*>(datum);
-    for (int32_t left = count; left > 0; --left)
-        writer->WriteU32(*refnum++);
-    *err = writer->GetError();
-    return writer->GetBuffer()->GetBytesWritten() - start;
-}
+void TDRefnumImp::WriteDatum(JQDataWriter* writer, const void* datum) const { writer->WriteU32(datum ? *static_cast<const uint32_t*>(datum) : 0); }
 
 MgErr TDRefnumImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
 {

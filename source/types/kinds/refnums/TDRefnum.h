@@ -34,8 +34,8 @@ public:
     int32_t DefinedType(int32_t fallback) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     bool IsFlatDataFixedSize() const override { return !IsRefnumTag() && !IsUDClassInst(); }
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    void ReadDatum(JQDataReader* reader, void* datum) const override;
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
     MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
     // To refnums of the same kind and to integers; those of kRefGeneric go to every kind, tags also to their name.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;

@@ -261,29 +261,12 @@ MgErr TDUDClassInstImp::ShrinkData(void* start, void* end, int32_t flags) const
 
 int32_t TDUDClassInstImp::FlatDataSize(JQDataWriter* writer, const void* datum) const { return Classes().FlatDataSize(TDR(this), writer, datum); }
 
-int32_t TDUDClassInstImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
-{
-    const uint32_t start = reader->GetBuffer()->GetBytesRead();
-    auto* instance = static_cast<void**>(datum);
-    for (int32_t left = count; left > 0 && !*err; --left) {
-        *err = Classes().ReadData(TDR(this), reader, instance);
-        if (!*err)
-            *err = reader->GetError();
-        if (instance)
-            ++instance;
-    }
-    return reader->GetBuffer()->GetBytesRead() - start;
-}
+void TDUDClassInstImp::ReadDatum(JQDataReader* reader, void* datum) const { reader->SetError(Classes().ReadData(TDR(this), reader, datum)); }
 
-int32_t TDUDClassInstImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+void TDUDClassInstImp::WriteDatum(JQDataWriter* writer, const void* datum) const
 {
-    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
-    auto* instance = static_cast<void* const*>(datum);
-    for (int32_t left = count; left > 0 && !*err; --left, ++instance)
-        *err = Classes().WriteData(TDR(this), writer, instance);
-    if (!*err)
-        *err = writer->GetError();
-    return writer->GetBuffer()->GetBytesWritten() - start;
+    static void* const kNone = nullptr;
+    writer->SetError(Classes().WriteData(TDR(this), writer, datum ? datum : &kNone));
 }
 
 MgErr TDUDClassInstImp::CopyData(const void* source, void* destination, int32_t, const JQContext* context) const

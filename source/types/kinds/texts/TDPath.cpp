@@ -81,15 +81,7 @@ int32_t TDPathImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
     return FlattenPathToOutputBuf(datum ? PathOf(datum) : nullptr, nullptr, writer ? writer->GetEndianizer() : nullptr);
 }
 
-int32_t TDPathImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
-{
-    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
-    const auto* path = static_cast<const Path*>(datum);
-    for (int32_t left = count; left > 0; --left)
-        writer->WritePath(*path++);
-    *err = writer->GetError();
-    return writer->GetBuffer()->GetBytesWritten() - start;
-}
+void TDPathImp::WriteDatum(JQDataWriter* writer, const void* datum) const { writer->WritePath(datum ? PathOf(datum) : nullptr); }
 
 // The path that was there goes only once there is another.
 static MgErr ReadPath(JQDataReader* reader, Path* datum)
@@ -103,11 +95,4 @@ static MgErr ReadPath(JQDataReader* reader, Path* datum)
     return err;
 }
 
-int32_t TDPathImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
-{
-    const uint32_t start = reader->GetBuffer()->GetBytesRead();
-    auto* path = static_cast<Path*>(datum);
-    for (int32_t left = count; left > 0 && !*err; --left)
-        *err = ReadPath(reader, path ? path++ : nullptr);
-    return reader->GetBuffer()->GetBytesRead() - start;
-}
+void TDPathImp::ReadDatum(JQDataReader* reader, void* datum) const { reader->SetError(ReadPath(reader, static_cast<Path*>(datum))); }

@@ -199,29 +199,23 @@ int32_t TDStringBaseImp::FlatDataSize(JQDataWriter*, const void* datum) const
     return IsFixedSize(m_size) ? kLStrHeader + Capacity() : 0;
 }
 
-int32_t TDStringBaseImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+void TDStringBaseImp::WriteDatum(JQDataWriter* writer, const void* datum) const
 {
-    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
-    const auto* text = static_cast<const LStrHandle*>(datum);
-    for (int32_t left = count; left > 0; --left, ++text)
-        writer->WriteLStr(*text ? **text : nullptr);
-    *err = writer->GetError();
-    return writer->GetBuffer()->GetBytesWritten() - start;
+    const int32_t fixed = datum || !IsFixedSize(m_size) ? 0 : Capacity();
+    if (fixed) {
+        writer->WriteI32(fixed);
+        writer->WriteZeros(fixed);
+    } else {
+        writer->WriteLStr(datum && TextOf(datum) ? *TextOf(datum) : nullptr);
+    }
 }
 
-int32_t TDStringBaseImp::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+void TDStringBaseImp::ReadDatum(JQDataReader* reader, void* datum) const
 {
-    const uint32_t start = reader->GetBuffer()->GetBytesRead();
-    auto* text = static_cast<LStrHandle*>(datum);
-    for (int32_t left = count; left > 0 && !*err; --left) {
-        if (text)
-            *err = ReadString(reader, text++);
-        else
-            reader->Skip(reader->ReadU32());
-        if (!*err)
-            *err = reader->GetError();
-    }
-    return reader->GetBuffer()->GetBytesRead() - start;
+    if (datum)
+        reader->SetError(ReadString(reader, static_cast<LStrHandle*>(datum)));
+    else
+        reader->Skip(reader->ReadU32());
 }
 
 static bool IsInBuffer(InputBuf* buffer, uint32_t length) { return length <= buffer->GetSize() - buffer->GetBytesRead(); }

@@ -30,8 +30,8 @@ public:
     MgErr ShrinkData(void* start, void* end, int32_t flags) const override;     // the same
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     bool IsFlatDataFixedSize() const override { return IsFixedSize(m_size); }
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    void ReadDatum(JQDataReader* reader, void* datum) const override;
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
     MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
     MgErr StoreCopy(LStrHandle text, void* datum) const;  // as far as it fits; null is the empty text
     // To the same kind, and between strings and tags.

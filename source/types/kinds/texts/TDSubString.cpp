@@ -106,23 +106,20 @@ int32_t TDSubStringImp::FlatDataSize(JQDataWriter* writer, const void* datum) co
     return datum ? kLStrHeader + View(datum).length : TDStringBaseImp::FlatDataSize(writer, nullptr);
 }
 
-int32_t TDSubStringImp::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+void TDSubStringImp::WriteDatum(JQDataWriter* writer, const void* datum) const
 {
-    const uint32_t start = writer->GetBuffer()->GetBytesWritten();
-    const auto* view = static_cast<const SString*>(datum);
-    for (int32_t left = count; left > 0; --left, ++view) {
-        if (view->stride != 1 && view->length > 0)
-            DBG_REPORT(kDWarn, "JQDataWriter::WriteData : substring stride == " << view->stride << "?");
-        writer->WriteI32(view->length);
-        writer->WriteBytes(view->text, view->length);
-    }
-    *err = writer->GetError();
-    return writer->GetBuffer()->GetBytesWritten() - start;
+    static constexpr SString kNone = {};
+    const SString& view = datum ? View(datum) : kNone;
+    writer->WriteI32(view.length);
+    if (view.stride == 1)
+        writer->WriteBytes(view.text, view.length);
+    else
+        for (int32_t i = 0; i < view.length; i++)
+            writer->WriteU8(view.text[i * view.stride]);
 }
 
-int32_t TDSubStringImp::ReadData(JQDataReader*, void*, int32_t, MgErr* err) const
+void TDSubStringImp::ReadDatum(JQDataReader* reader, void*) const
 {
     DBG_REPORT(kDWarn, "ReadData does not handle subStrings!");
-    *err = kArgErr;
-    return 0;
+    reader->SetError(kArgErr);
 }

@@ -27,8 +27,8 @@ public:
     MgErr DeflateData(void*, void*, int32_t) const override { return 0; }
     MgErr ShrinkData(void*, void*, int32_t) const override { return 0; }
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const override;  // kArgErr: data are read as strings
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const override;
+    void ReadDatum(JQDataReader* reader, void* datum) const override;  // kArgErr: data are read as strings
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
     MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
 

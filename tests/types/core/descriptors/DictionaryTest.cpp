@@ -1,5 +1,7 @@
 #include "types/core/descriptors/Dictionary.h"
+#include "core/JQExcept.h"
 #include "support/EngineThread.h"
+#include "support/FailingMemory.h"
 #include "types/core/StartedTypes.h"
 #include "types/core/TDHooks.h"
 #include "types/core/descriptors/TDValueAttributes.h"
@@ -94,4 +96,35 @@ TEST(TypeManager, StopForgetsEverything)
     for (const TDTypeFactory* factory : gTypeFactories)
         EXPECT_EQ(factory, nullptr);
     const StartedTypes again;
+}
+
+TEST(Dictionary, CollectsWhenMemoryIsShort)
+{
+    const StartedTypes types;
+    for (int32_t i = 0; i < 1000; i++)
+        (void)TestLeaf(kTCInt32, i).CheckIn();
+    gToldOfCollections.clear();
+    gToldOfCollections.reserve(4);
+    SetGarbageCollectingListener([](bool collecting) { gToldOfCollections.push_back(collecting); });
+    gAllocRefuseProc = [](size_t) { return true; };
+    GTDDictionary().DoGarbageCollection();
+    const uint32_t left = GTDDictionary().GetHashTableEntries();
+    GarbageCollectDictionaries();
+    gAllocRefuseProc = nullptr;
+    SetGarbageCollectingListener(nullptr);
+    EXPECT_LT(left, 1000u);
+    EXPECT_EQ(gToldOfCollections, (std::vector{true, false}));
+}
+
+TEST(Dictionary, WithoutMemoryATypeIsNotCutShort)
+{
+    const StartedTypes types;
+    const TDImpPtr td = TDLabelled(new TestLeaf(kTCInt32), "a label that nobody else has");
+    td->SetTypedefAttr(TDWTypedef(QualifiedName("Typedef of this test"), 0).GetImpPtr());
+    ForEachFailingAllocation([&] {
+        TDImpPtr shared;
+        (void)CodeOf([&] { shared = td->CheckIn(); });
+        EXPECT_TRUE(!shared || (shared->HasName() && shared->IsTypedef()));
+        return shared.IsValid();
+    });
 }

@@ -69,3 +69,12 @@ TEST(QualifiedName, ComparesPartByPart)
     EXPECT_FALSE(Name("lib:a").EqualsPrefix(Name("lib:b"), 2));
     EXPECT_FALSE(Name("lib").EqualsPrefix(Name("lib"), 2));
 }
+
+TEST(QualifiedName, TakesAPartOfItself)
+{
+    QualifiedName name("a long enough library:Unit.kq");
+    const std::string& part = name.GetPart(0);
+    EXPECT_EQ(name.FromString(part), kNoErr);
+    EXPECT_EQ(name.GetPart(0), "a long enough library");
+    EXPECT_EQ(name.GetPart(1), "Unit.kq");
+}

@@ -40,3 +40,11 @@ TEST(StaticTD, FirstRegistrationWins)
     EXPECT_FALSE(other.td);
     EXPECT_EQ(other.next, nullptr);
 }
+
+TEST(StaticTD, WithoutMemoryTheNextCallTriesAgain)
+{
+    static constinit StaticTDHolder typeContainer;
+    EXPECT_FALSE(StaticTD(typeContainer, [] { return TDR(); }));
+    EXPECT_EQ(StaticTD(typeContainer, [] { return TDR(new TestLeaf(4)); }).GetTypeCode(), 4);
+    ReleaseStaticTDs();
+}

@@ -9,6 +9,7 @@
 #include "types/core/saved/TMTypeList.h"
 #include "types/core/descriptors/TestKinds.h"
 #include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
 #include <gtest/gtest.h>
 
 static constexpr uint32_t kNow = 0x10008000;
@@ -356,4 +357,22 @@ TEST_F(TDFlatten, ResourcesHoldLists)
     EXPECT_EQ(UnFlattenOneTypeFromResource(options, 1, refnum, kType, &td), kFailureErr);
     EXPECT_EQ(UnFlattenOneTypeFromResource(options, 3, refnum, kType, &td), kResourceNotFoundErr);
     EXPECT_EQ(RCloseFile(refnum), kNoErr);
+}
+
+// Sizes of more than 15 bits take 4 bytes: the record's own, and that of what follows its typedef.
+TEST_F(TDFlatten, SizeFieldsGrowOneByOne)
+{
+    DebugLines lines;
+    for (int32_t fields = 16365; fields < 16385; fields++) {
+        TDWCluster row(nullptr);
+        for (int32_t i = 0; i < fields; i++)
+            ASSERT_EQ(row.AppendEltTD(GetiL()), kNoErr);
+        for (const char* name : {"T", "Typedef"}) {
+            const TDR td(WithTypedef(row.GetTDImpPtr(), name)->CheckIn());
+            FlatHandle flat;
+            JQDataOptions options(kNow);
+            ASSERT_EQ(FlattenSingleTD(&options, td, &flat.h, nullptr), kNoErr);
+        }
+    }
+    EXPECT_TRUE(lines.Take().empty());
 }

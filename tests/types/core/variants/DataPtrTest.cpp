@@ -6,6 +6,7 @@
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/texts/TDString.h"
 #include "types/kinds/TestDatum.h"
+#include "types/kinds/measurement/TDAnalogWaveform.h"
 #include <gtest/gtest.h>
 
 namespace {
@@ -122,4 +123,14 @@ TEST_F(DataPtrs, OwnersReleaseTheirData)
     EXPECT_FALSE(DSIsValidHandle(block));
     text.Dispose();
     EXPECT_EQ(text.GetData(), nullptr);
+}
+
+TEST_F(DataPtrs, PlacesLeadThroughMeasurementData)
+{
+    const TDRFloat64Waveform type("wave");
+    std::vector<uint64_t> wave(type.DataSize() / 8 + 1);
+    const DataNodeIter first(JQDataPtr(type, wave.data()));
+    EXPECT_TRUE(first.GetTD().IsTimestamp());
+    EXPECT_EQ(first.Advance(1).GetTD().GetTypeCode(), kTCFloat64);
+    EXPECT_TRUE(first.Advance(2).GetTD().IsArray());
 }

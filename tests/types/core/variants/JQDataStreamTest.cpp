@@ -30,10 +30,10 @@ struct Input {
 class Nest : public TestLeaf {
 public:
     Nest() : TestLeaf(kTCJqVariant) {}
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t, MgErr*) const override
+    void ReadDatum(JQDataReader* reader, void* datum) const override
     {
         ++*static_cast<int32_t*>(datum);
-        return 1 + reader->ReadData(TDR(this), datum, 1);
+        reader->ReadData(TDR(this), datum, 1);
     }
 };
 }  // namespace

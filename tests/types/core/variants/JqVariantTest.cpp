@@ -1,8 +1,10 @@
 #include "types/core/variants/JqVariantInterface.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/StartedTypes.h"
+#include "types/core/TDHooks.h"
 #include "types/core/variants/TDJQVariant.h"
 #include "types/kinds/FlatKinds.h"
+#include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
@@ -238,4 +240,70 @@ TEST(JqVariant, IsADatumLikeOthers)
     UHandle handle = nullptr;
     ASSERT_EQ(JqVariantSetContents(&array.v, &handle, &rows), kNoErr);
     EXPECT_TRUE(array.v->GetType().IsArray());
+}
+
+// Whoever wraps a variant again and again comes to an end, and whatever could be stored can be written and read.
+TEST(JqVariant, DepthHasOneLimit)
+{
+    const StartedTypes types;
+    const TDR& variants = GetJqVariantTD();
+    const struct {
+        const char* name;
+        MgErr (*wrap)(JqVariant** outer, JqVariant** inner);
+    } ways[] = {
+        {"copied", [](JqVariant** outer, JqVariant** inner) { return JqVariantSetContents(outer, inner, &GetJqVariantTD()); }},
+        {"handed over", [](JqVariant** outer, JqVariant** inner) { return JqVariantSwapContents(outer, inner, &GetJqVariantTD()); }},
+        {"as attribute", [](JqVariant** outer, JqVariant** inner) { return JqVariantSetAttributeByName(outer, "a", inner, GetJqVariantTD()); }},
+        {"in an array", [](JqVariant** outer, JqVariant** inner) {
+            static const TDR rows = TDRArray(1, GetJqVariantTD());
+            UHandle array = nullptr;
+            EXPECT_EQ(Set1DArraySizeFromTDR(GetJqVariantTD(), &array, 1), kNoErr);
+            EXPECT_EQ(JqVariantCopy(*inner, reinterpret_cast<JqVariant**>(*array + 4)), kNoErr);
+            const MgErr err = JqVariantSetContents(outer, &array, &rows);
+            rows.DeflateDatum(&array, 1);
+            return err;
+        }},
+    };
+    for (const auto& way : ways) {
+        SCOPED_TRACE(way.name);
+        Slot deepest(GetiL(), 1);
+        MgErr err = kNoErr;
+        for (int32_t i = 0; i < 500 && !err; i++) {
+            Slot outer;
+            if (!(err = way.wrap(&outer.v, &deepest.v)))
+                std::swap(outer.v, deepest.v);
+        }
+        EXPECT_EQ(err, kArgErr);
+        Slot read;
+        EXPECT_EQ(ReadFlatData(variants, FlatData(variants, &deepest.v, 1).c_str(), &read.v, 1), kNoErr);
+        EXPECT_EQ(JqVariantCompare(read.v, deepest.v), 0);
+    }
+}
+
+TEST(JqVariant, AShortRecordCannotAskForMuchMemory)
+{
+    const StartedTypes types;
+    for (const char* size : {"BFFFFFF0", "3FFFFFF0"}) {  // exactly, and at most so many characters
+        Slot read;
+        const std::string digits = std::string("10008000" "00000001" "00080030") + size + "0001" "0000" "00000000" "00000000";
+        EXPECT_EQ(ReadFlatData(GetJqVariantTD(), digits.c_str(), &read.v, 1), kCorruptErr) << size;
+    }
+}
+
+TEST(JqVariant, OldRecordsAreWrittenOnceForEachLevel)
+{
+    static int32_t written;
+    written = 0;
+    SetWriteOldTDProc([](JQDataWriter* writer, const TDR&) { return written++, writer->WriteU32(0); });
+    Slot deepest(GetiL(), 7);
+    for (int32_t i = 0; i < 20; i++) {
+        Slot outer;
+        ASSERT_EQ(JqVariantSetContents(&outer.v, &deepest.v, &GetJqVariantTD()), kNoErr);
+        std::swap(outer.v, deepest.v);
+    }
+    const std::string digits = FlatData(GetJqVariantTD(), &deepest.v, 1, 0x08002183);
+    SetWriteOldTDProc(nullptr);
+    EXPECT_EQ(written, 21);
+    EXPECT_EQ(digits.substr(0, 8), "00000100");  // 21 records of a length, a type and a count, and one number
+    EXPECT_EQ(digits.size(), 512u);
 }

@@ -3,6 +3,7 @@
 #include "types/core/descriptors/TDCompare.h"
 #include "types/core/descriptors/TDTraverse.h"
 #include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/containers/TDPtr.h"
@@ -236,4 +237,27 @@ TEST(TDCluster, KnowsWellKnownClusters)
     TDWInt8 generic(nullptr);
     generic.SetGenericness(1);
     EXPECT_TRUE(ClusterOf({ClusterOf({generic.View()})}).IsSemiGeneric());
+}
+
+static TDR ReadTypes(const char* digits)
+{
+    const std::string bytes = BytesOf(digits);
+    MemInputBuf buffer(bytes.data(), bytes.size());
+    JQDataReader reader(&buffer, kThisVersion, nullptr, GetNonSwappingEndianizer(), 0);
+    return reader.ReadTD();
+}
+
+TEST(TDCluster, NoneIsLargerThanMemory)
+{
+    const AlignedTypes types;
+    TDWCluster td(nullptr);
+    td << GetiL() << TDWBlock(0x7FFFFFF0, nullptr) << TDWBlock(0x7FFFFFF0, nullptr) << GetiL();
+    EXPECT_FALSE(td.CheckIn());
+    EXPECT_EQ(td.View().DataSize(), 0);
+    int32_t untouched[4] = {1, 2, 3, 4};
+    EXPECT_EQ(td.View().ResetToDefaultData(untouched), kNoErr);
+    EXPECT_EQ(untouched[0], 1);
+    // The same as a record.
+    EXPECT_FALSE(ReadTypes("00000002" "0008" "0060" "7FFFFFF0" "000A" "0050" "0002" "0000" "0000" "0001" "0001"));
+    EXPECT_TRUE(ReadTypes("00000002" "0008" "0060" "00FFFFF0" "000A" "0050" "0002" "0000" "0000" "0001" "0001"));
 }

@@ -4,6 +4,8 @@
 #include "types/core/descriptors/TDAttributes.h"
 #include "types/core/descriptors/TDUtilities.h"
 #include "types/kinds/FlatKinds.h"
+#include "types/kinds/containers/TDBlock.h"
+#include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDVoid.h"
 
 TEST(TDBoolean, TookAWordInOldData)
@@ -30,15 +32,16 @@ TEST(TDBoolean, TookAWordInOldData)
     }
 }
 
-TEST(TDBoolean, OldDataHoldOneAtATime)
+TEST(TDBoolean, OldDataTakeAWordEach)
 {
-    DebugLines lines;
-    uint8_t data[2] = {1, 1};
-    EXPECT_EQ(FlatData(GetBoolTD(), data, 2, 0x04502003), "8000");
-    EXPECT_EQ(ReadFlatData(GetBoolTD(), "00000000", data, 2, GetNonSwappingEndianizer(), nullptr, 0x04502003), kNoErr);
-    EXPECT_EQ(data[1], 1);
-    const DebugLine told{kDWarn, "should not be doing multiple old bools"};
-    EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{told, told}));
+    uint8_t data[3] = {1, 0, 7};
+    const TDR row = TDRRepeatedBlock(TDWRepeatedBlock(3, GetBoolTD(), nullptr)), cluster = TDRCluster(TDWCluster(nullptr) << row);
+    for (const TDR& td : {row, cluster}) {
+        EXPECT_EQ(FlatData(td, data, 1, 0x04502003), "800000008000");
+        uint8_t read[3] = {9, 9, 9};
+        EXPECT_EQ(ReadFlatData(td, "0000 8000 8000", read, 1, GetNonSwappingEndianizer(), nullptr, 0x04502003), kNoErr);
+        EXPECT_EQ(DigitsOf(read, 3), "000101");
+    }
 }
 
 TEST(TDBoolean, CopiesBetweenOldAndNew)

@@ -145,7 +145,7 @@ TEST(TDRefnum, ReadsItsData)
     uint32_t read[] = {7, 7};
     DebugLines lines;
     EXPECT_EQ(ReadFlatData(td, "00000001", read, 2), kCorruptErr);
-    EXPECT_THAT(read, testing::ElementsAre(0, 0));
+    EXPECT_THAT(read, testing::ElementsAre(1, 0));
 }
 
 TEST(TDRefnum, GenericOnesStandForAll)

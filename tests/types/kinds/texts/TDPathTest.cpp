@@ -88,3 +88,5 @@ TEST_F(TDPath, ConvertsToPathsOnly)
     EXPECT_EQ(GetPathTD().CopyDataConvert(GetStringTD(), &a.p, &text.h, 0), kArgErr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "CopyDataConvert:  destination is not a path!"}}));
 }
+
+TEST_F(TDPath, MissingDataAreTheEmptyPath) { EXPECT_EQ(FlatData(GetPathTD(), nullptr, 1), kNoPath); }

@@ -88,3 +88,10 @@ TEST(TDSubString, RecordIsACluster)
     EXPECT_EQ(record.GetEltOffsetByName("length"), int32_t(offsetof(SString, length)));
     EXPECT_EQ(record.GetEltOffsetByName("stride"), int32_t(offsetof(SString, stride)));
 }
+
+TEST(TDSubString, IsWrittenByItsStride)
+{
+    const uint8_t text[] = "a-b-c";
+    const SString view = {text, 3, 2};
+    EXPECT_EQ(FlatData(GetSubStringTD(), &view, 1), "00000003616263");
+}
