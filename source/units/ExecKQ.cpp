@@ -58,6 +58,7 @@ class ExecKQ final : public IExecKQ {
     bool KQNeedsDSRecording(const Gexon* unit) override { return const_cast<Gexon*>(unit)->NeedsDSRecording(); }
     bool MemberOfUDClass(const Gexon* unit) override { return unit->IsClassMember(); }
 
+    IKQExecutionState* GetKQExecutionInterface(Gexon* unit) override { return unit ? &unit->m_execution : nullptr; }
     DSHeader* GetDSHeader(Gexon* unit) override
     {
         const DataSpace* const dataSpace = unit ? unit->m_execution.dataBlock : nullptr;
@@ -66,8 +67,7 @@ class ExecKQ final : public IExecKQ {
     bool IsKQBad(Gexon* unit) override { return unit->IsBad(); }
     bool IsKQPaused(Gexon* unit) override
     {
-        const IKQExecutionState* const state = GetKQExecutionInterface(unit);
-        return state && state->IsKQPaused();
+        return unit && unit->m_execution.IsKQPaused();
     }
     bool HasBadSubKQLink(const Gexon* unit) override { return bool(unit->m_persistFlags1 & kKQBadSubKQLink); }
     void ChgKQState(Gexon* unit, bool bad) override { ::ChgKQState(unit, bad); }
@@ -80,6 +80,11 @@ class ExecKQ final : public IExecKQ {
     }
     IDebugger* GetDebugger(Gexon* unit) override { return unit->GetDebugger(); }
     void SetCloneCaller(Gexon* clone, Gexon* caller) override { clone->m_cloneCaller = caller; }
+
+    bool IsCloneKQ(const Gexon* unit) override { return unit->IsClone(); }
+    Gexon* RealKQ(Gexon* unit) override { return unit->GetOriginal(); }
+    bool CloneListInstances(const Gexon* unit) override { return unit->m_clonePool; }
+    Gexon* MyClnCaller(Gexon* unit) override { return unit->m_cloneCaller; }
 
     DSTM* GetDSTM(const Gexon* unit) override { return unit ? unit->m_dstm : nullptr; }
     DSTM* GetDSTMSrc(const Gexon* unit) override { return unit->m_dstmSrc; }

@@ -10,8 +10,10 @@
 #include "exec/calls/ResetList.h"
 #include "exec/calls/SubKQCalls.h"
 #include "exec/calls/SubrCalls.h"
+#include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/running/ExternalCallers.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecThreadLoop.h"
 #include "exec/systems/UnitAccess.h"
@@ -68,12 +70,12 @@ static const RTRoutine kRoutines[] = {
     /*  40 */ ROUTINE(WriteFlatHandleTransferData),
     /*  41 */ ROUTINE(ReadFlatTransferData),
     /*  42 */ ROUTINE(ReadFlatHandleTransferData),
-    /*  43 */ TO_COME(KQCodeFailure),
+    /*  43 */ ROUTINE(KQCodeFailure),
     /*  44 */ ROUTINE(NormalKQInitProc),
     /*  45 */ ROUTINE(NormalKQDisposeProc),
     /*  46 */ ROUTINE(NormalKQLoadProc),
     /*  47 */ ROUTINE(KQEnt),
-    /*  48 */ TO_COME(RTSetCleanupProc),
+    /*  48 */ ROUTINE(RTSetCleanupProc),
     /*  49 */ ROUTINE(FlagAnxiousDeallocVarProc),
     /*  50 */ TO_COME(OpenSubWindow),
     /*  51 */ TO_COME(Write2DStripChartHistoryData),

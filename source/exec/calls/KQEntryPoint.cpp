@@ -1,4 +1,6 @@
 #include "exec/calls/KQEntryPoint.h"
+#include "context/ContextApi.h"
+#include "context/ContextConfig.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -111,9 +113,11 @@ KQEntryPoint::KQEntryPoint(uint32_t kqRef) : m_kqRef(kqRef)
         for (const TDR& terminal : m_types)
             m_paramTDs.push_back(&terminal);
     }
-    if (MgErr err = AddDS(); err || (IncreaseKQEPCache(), err = m_error)) {
+    m_error = AddDS();
+    IncreaseKQEPCache();
+    if (m_error) {
         ReleaseRefs();
-        OrThrow(err);
+        OrThrow(m_error);
     }
 }
 

@@ -61,6 +61,14 @@ public:
     virtual IDebugger* GetDebugger(Gexon*) { return nullptr; }
     virtual void ProfUnlinkUpdate(Gexon*) {}
 
+    // Clones: a reentrant unit has one for each place that calls it.
+    virtual bool IsCloneKQ(const Gexon*) { return false; }
+    virtual Gexon* RealKQ(Gexon* unit) { return unit; }                     // that a clone stands for; else the unit itself
+    virtual bool CloneListInstances(const Gexon*) { return false; }         // whether it has a pool of them
+    virtual Gexon* MyClnCaller(Gexon*) { return nullptr; }                  // who calls a clone now, if anybody
+    virtual void PropagatePriority(Gexon*) {}                               // to its pooled clones
+    virtual void PxCallerDone(DataSpace*, bool wasReset) {}                 // the run of a proxy unit is over
+    virtual void ResetPxCaller(DataSpace*) {}
     virtual void SetCloneCaller(Gexon* clone, Gexon* caller) {}             // who calls a clone of a pool now
 
     // Types and data.
