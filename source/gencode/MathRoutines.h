@@ -33,66 +33,60 @@ double Logn(double x);
 double Mantissa(double x, double* exponent);  // from 1 up to 2
 double Remainder(double x, double y);         // with the sign of y
 
-#define RT_REAL(Name, value)                                     \
-    template <class T> void RTf##Name(const T* operand, T* result) \
-    {                                                            \
-        const double x = *operand;                               \
-        *result = T(value);                                      \
-    }
-RT_REAL(Abs, std::fabs(x))
-RT_REAL(Round, rint(x) + 0.0)  // never -0
-RT_REAL(Neg, -x)
-RT_REAL(Sqrt, std::sqrt(x))
-RT_REAL(Logn, Logn(x))
-RT_REAL(Log10, std::log10(x))
-RT_REAL(Log2, std::log(x) / std::log(2.0))
-RT_REAL(Lognp1, log1p(x))
-RT_REAL(Exp, std::exp(x))
-RT_REAL(Expm1, std::exp(x) - 1)
-RT_REAL(Pow10, std::pow(10.0, x))
-RT_REAL(Pow2, std::pow(2.0, x))
-RT_REAL(Recip, 1 / x)
-RT_REAL(Ceil, std::ceil(x))
-RT_REAL(Floor, std::floor(x))
-RT_REAL(Inc, x + 1)
-RT_REAL(Dec, x - 1)
-RT_REAL(Sign, x != x ? x : (x > 0) - (x < 0))
-RT_REAL(Sin, std::sin(x))
-RT_REAL(Cos, std::cos(x))
-RT_REAL(Tan, std::tan(x))
-RT_REAL(Sec, 1 / std::cos(x))
-RT_REAL(Csc, 1 / std::sin(x))
-RT_REAL(Cot, 1 / std::tan(x))
-RT_REAL(Asin, std::asin(x))
-RT_REAL(Acos, std::acos(x))
-RT_REAL(Atan, std::atan(x))
-RT_REAL(Sinh, std::sinh(x))
-RT_REAL(Cosh, std::cosh(x))
-RT_REAL(Tanh, std::tanh(x))
-RT_REAL(Asinh, x < 0 ? -std::log(std::sqrt(x * x + 1) - x) : std::log(x + std::sqrt(x * x + 1)))
-RT_REAL(Acosh, std::log(x + std::sqrt(std::fma(x, x, -1.0))))
-RT_REAL(Atanh, 0.5 * std::log((1 + x) / (1 - x)))
-RT_REAL(Sinc, x == 0 ? 1 : std::sin(x) / x)
-#undef RT_REAL
+// Formulas, each rounded by whoever stores it.
+inline double Abs(double x) { return std::fabs(x); }
+inline double Round(double x) { return rint(x) + 0.0; }  // never -0
+inline double Neg(double x) { return -x; }
+inline double Sqrt(double x) { return std::sqrt(x); }
+inline double Log10(double x) { return std::log10(x); }
+inline double Log2(double x) { return std::log(x) / std::log(2.0); }
+inline double Lognp1(double x) { return log1p(x); }
+inline double Exp(double x) { return std::exp(x); }
+inline double Expm1(double x) { return std::exp(x) - 1; }
+inline double Pow10(double x) { return std::pow(10.0, x); }
+inline double Pow2(double x) { return std::pow(2.0, x); }
+inline double Recip(double x) { return 1 / x; }
+inline double Ceil(double x) { return std::ceil(x); }
+inline double Floor(double x) { return std::floor(x); }
+inline double Inc(double x) { return x + 1; }
+inline double Dec(double x) { return x - 1; }
+inline double Sign(double x) { return x != x ? x : (x > 0) - (x < 0); }
+inline double Sin(double x) { return std::sin(x); }
+inline double Cos(double x) { return std::cos(x); }
+inline double Tan(double x) { return std::tan(x); }
+inline double Sec(double x) { return 1 / std::cos(x); }
+inline double Csc(double x) { return 1 / std::sin(x); }
+inline double Cot(double x) { return 1 / std::tan(x); }
+inline double Asin(double x) { return std::asin(x); }
+inline double Acos(double x) { return std::acos(x); }
+inline double Atan(double x) { return std::atan(x); }
+inline double Sinh(double x) { return std::sinh(x); }
+inline double Cosh(double x) { return std::cosh(x); }
+inline double Tanh(double x) { return std::tanh(x); }
+inline double Asinh(double x) { return x < 0 ? -std::log(std::sqrt(x * x + 1) - x) : std::log(x + std::sqrt(x * x + 1)); }
+inline double Acosh(double x) { return std::log(x + std::sqrt(std::fma(x, x, -1.0))); }
+inline double Atanh(double x) { return 0.5 * std::log((1 + x) / (1 - x)); }
+inline double Sinc(double x) { return x == 0 ? 1 : std::sin(x) / x; }
+inline double Add(double x, double y) { return x + y; }
+inline double Sub(double x, double y) { return x - y; }
+inline double Mul(double x, double y) { return x * y; }
+inline double Div(double x, double y) { return x / y; }
+inline double Logx(double x, double y) { return std::log(y) / std::log(x); }  // the base comes first
+inline double Powx(double x, double y) { return std::pow(x, y); }
+inline double Atan2(double x, double y) { return std::atan2(y, x); }
+inline double iScale(double x, double y) { return x * std::pow(2.0, TruncateToInt32(y)); }
+inline double Mod(double x, double y) { return std::fmod(x, y); }
+inline double Rem(double x, double y) { return Remainder(x, y); }
 
-#define RT_REAL2(Name, value)                                                  \
-    template <class T> void RTf##Name(const T* first, const T* second, T* result) \
-    {                                                                          \
-        const double x = *first, y = *second;                                  \
-        if (result)                                                            \
-            *result = T(value);                                                \
-    }
-RT_REAL2(Add, x + y)
-RT_REAL2(Sub, x - y)
-RT_REAL2(Mul, x * y)
-RT_REAL2(Div, x / y)
-RT_REAL2(Logx, std::log(y) / std::log(x))  // the base comes first
-RT_REAL2(Powx, std::pow(x, y))
-RT_REAL2(Atan2, std::atan2(y, x))
-RT_REAL2(iScale, x * std::pow(2.0, TruncateToInt32(y)))
-RT_REAL2(Mod, std::fmod(x, y))
-RT_REAL2(Rem, Remainder(x, y))
-#undef RT_REAL2
+template <double (*kFormula)(double), class T> void RTfOf(const T* x, T* result) { *result = T(kFormula(*x)); }
+template <double (*kFormula)(double, double), class T> void RTfOf2(const T* x, const T* y, T* result)
+{
+    if (result)
+        *result = T(kFormula(*x, *y));
+}
+// By value. T says to what the result is rounded.
+template <double (*kFormula)(double), class T> double FOf(double x) { return T(kFormula(x)); }
+template <double (*kFormula)(double, double), class T> double FOf2(double x, double y) { return T(kFormula(x, y)); }
 
 #define RT_TEST(Name, condition)                                                                              \
     template <class T> int32_t RTf##Name##0(const T* x) { const T y = 0; return *x condition y; }             \
@@ -150,7 +144,7 @@ Complex Acosh(Complex z);
 Complex Atanh(Complex z);
 Complex Sinc(Complex z);
 
-template <auto function, class T> void RTcOf(const ComplexOf<T>* z, ComplexOf<T>* result) { *result = function(*z); }
+template <Complex (*kFormula)(Complex), class T> void RTcOf(const ComplexOf<T>* z, ComplexOf<T>* result) { *result = kFormula(*z); }
 template <class T> void RTcAdd(const ComplexOf<T>* x, const ComplexOf<T>* y, ComplexOf<T>* result)
 {
     *result = Complex{double(x->re) + y->re, double(x->im) + y->im};
@@ -168,22 +162,6 @@ template <class T> void RTcSinCos(const ComplexOf<T>* operand, ComplexOf<T>* sin
 // The quotient, rounded down; by 0 it is 0, and the remainder x.
 int64_t RTQRemiQ(const int64_t* x, const int64_t* y, int64_t* quotient, int64_t* remainder);
 uint64_t RTQRemuQ(const uint64_t* x, const uint64_t* y, uint64_t* quotient, uint64_t* remainder);
-
-// By value. T says to what the result is rounded.
-#define F_REAL(Name, value) template <class T> double F##Name(double x) { return T(value); }
-#define F_REAL2(Name, value) template <class T> double F##Name(double x, double y) { return T(value); }
-F_REAL2(LogX, std::log(y) / std::log(x))
-F_REAL(Log2, std::log(x) / std::log(2.0))
-F_REAL(Log10, std::log(x) / std::log(10.0))
-F_REAL(LogN, Logn(x))
-F_REAL2(PowerX, std::pow(x, y))
-F_REAL(ExpX, std::exp(x))
-F_REAL(Pow2X, std::pow(2.0, x))
-F_REAL(Pow10X, std::pow(10.0, x))
-F_REAL2(ScaleX, x * std::pow(2.0, TruncateToInt32(y)))
-F_REAL2(ATan2, std::atan2(y, x))
-#undef F_REAL
-#undef F_REAL2
 
 // In place.
 template <class T> void FComplexRToP(T* re, T* im)

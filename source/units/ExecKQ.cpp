@@ -78,6 +78,7 @@ class ExecKQ final : public IExecKQ {
             RerunConstants(it.GetKQ(), true);
     }
     IDebugger* GetDebugger(Gexon* unit) override { return unit->GetDebugger(); }
+    void SetCloneCaller(Gexon* clone, Gexon* caller) override { clone->m_cloneCaller = caller; }
 
     bool IsCloneKQ(const Gexon* unit) override { return unit->IsClone(); }
     Gexon* RealKQ(Gexon* unit) override { return unit->GetOriginal(); }

@@ -7,6 +7,8 @@
 #include "diagnostics/FailureReports.h"
 #include "exec/ClumpCode.h"
 #include "exec/calls/ResetList.h"
+#include "exec/calls/SubKQCalls.h"
+#include "exec/calls/SubrCalls.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/panel/DCOTransfer.h"
@@ -46,11 +48,11 @@ static const RTRoutine kRoutines[] = {
     /*  19 */ TO_COME(OculGetAttribute),
     /*  20 */ TO_COME(OculSetAttribute),
     /*  21 */ TO_COME(ProgRetrieveRun),
-    /*  22 */ TO_COME(KQEntrance),
-    /*  23 */ TO_COME(PooledKQEntrance),
+    /*  22 */ ROUTINE(KQEntrance),
+    /*  23 */ ROUTINE(PooledKQEntrance),
     /*  24 */ BARE_ROUTINE(EnQRunQ),
     /*  25 */ BARE_ROUTINE(CondSchedClmp),
-    /*  26 */ TO_COME(KQExit),
+    /*  26 */ ROUTINE(KQExit),
     /*  27 */ ROUTINE(WriteDCOTransferData),
     /*  28 */ BARE_ROUTINE(EnqPrRunQ),
     /*  29 */ ROUTINE(RemQEKQEntry),
@@ -59,8 +61,8 @@ static const RTRoutine kRoutines[] = {
     /*  32 */ TO_COME(InitAllocProfStats),
     /*  33 */ ROUTINE(GetSetJQInfo),
     /*  34 */ TO_COME(QueueUpdate),
-    /*  35 */ TO_COME(SubrKQEntrance),
-    /*  36 */ TO_COME(SubrKQExit),
+    /*  35 */ ROUTINE(SubrKQEntrance),
+    /*  36 */ ROUTINE(SubrKQExit),
     /*  37 */ TO_COME(RealWait),
     /*  38 */ ROUTINE(KQNormalInitCProcsHelper),
     /*  39 */ ROUTINE(WriteFlatTransferData),
@@ -71,7 +73,7 @@ static const RTRoutine kRoutines[] = {
     /*  44 */ ROUTINE(NormalKQInitProc),
     /*  45 */ ROUTINE(NormalKQDisposeProc),
     /*  46 */ ROUTINE(NormalKQLoadProc),
-    /*  47 */ TO_COME(KQEnt),
+    /*  47 */ ROUTINE(KQEnt),
     /*  48 */ ROUTINE(RTSetCleanupProc),
     /*  49 */ ROUTINE(FlagAnxiousDeallocVarProc),
     /*  50 */ TO_COME(OpenSubWindow),
@@ -385,8 +387,8 @@ static const RTRoutine kRoutines[] = {
     /* 358 */ TO_COME(GeneratedCodeProfiler::EndCallback),
     /* 359 */ TO_COME(IsAdaptiveInplaceness),
     /* 360 */ ROUTINE(GetSubKQCallClass),
-    /* 361 */ TO_COME(AcquireDSStaticProc),
-    /* 362 */ TO_COME(ReleaseDSStaticProc),
+    /* 361 */ ROUTINE(AcquireDSStaticProc),
+    /* 362 */ ROUTINE(ReleaseDSStaticProc),
     /* 363 */ TO_COME(GMCookieAndClassToSesnExt),
     /* 364 */ TO_COME(GetResourceIndex),
     /* 365 */ TO_COME(ReleaseResourceIndex),

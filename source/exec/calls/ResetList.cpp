@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/threads/Atomic.h"
 #include "core/threads/ThMutex.h"
+#include "exec/calls/Turns.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IJQManager.h"
@@ -15,8 +16,6 @@
 #include <vector>
 
 namespace {
-
-constexpr uint32_t kWaitsForUnit = 0x800000;  // in the flags of a call record
 
 class ResetList {
 public:
@@ -56,11 +55,6 @@ private:
     Shared<int32_t> m_count = 0;
 };
 constinit ResetList gHResetDataSpaces;
-
-DSHeader* HeaderOf(KQEntryRec* entry)
-{
-    return reinterpret_cast<DSHeader*>(reinterpret_cast<uint8_t*>(entry) - offsetof(DSHeader, entry));
-}
 
 template <class Visit> void ForEachClump(DSHeader* header, Visit visit)
 {
@@ -133,8 +127,7 @@ EntryReset::Outcome EntryReset::TakeOffWaitQueue()
 {
     if (!m_header->isSubroutine && m_entry->waitQueue && RemQUnprotected(m_entry->waitQueue, m_element)) {
         m_element->state = kQEIdle;
-        if (auto* const call = static_cast<KQParamTable*>(m_element->paramTable))
-            call->flags &= ~kWaitsForUnit;
+        ForgetRequest(m_element);
         EnqESystemRunQ(m_element->waitingContext->system, m_element);
     }
     return AfterNothing();

@@ -1,4 +1,7 @@
 // How a clump takes another unit's data space to run that unit, and gives it back: by the way the unit may be called.
+//
+// All of it happens on the thread that runs the caller. Before each call the caller's resume point is where it goes on if
+// it has to give up its thread: for taking, where it asks again; for giving back, what comes after the call.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 
@@ -15,3 +18,18 @@ struct SubKQCallProcs {
     int32_t (*release)(DSHeader* header, QElement* caller);                        // 0: the caller goes on here
 };
 extern const SubKQCallProcs gSubKQCallProcs[kCallOther];  // by SubKQCallClass
+
+extern "C" {
+
+// The same by the class that the caller was compiled for. Another class gives 0.
+DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs, int32_t callClass);
+int32_t ReleaseDSStaticProc(DSHeader* header, QElement* caller, int32_t callClass);
+
+// Calls in which the unit's own element runs it for the caller. 1, or the header of the clone to run: the calling thread's
+// context runs that element now. 0: the caller's thread is free.
+int32_t KQEntrance(QElement* caller, KQEntryRec* entry);
+DSHeader* PooledKQEntrance(QElement* caller, KQEntryRec* entry);
+// The caller, when it goes on here. 0: it was queued. 1: nobody had called.
+QElement* KQExit(KQEntryRec* entry);
+
+}

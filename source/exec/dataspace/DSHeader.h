@@ -9,12 +9,14 @@
 class DSTM;
 class DataSpace;
 class Gexon;
+template <class T> class PtrCache;
+typedef PtrCache<DataSpace> DataSpacePool;
 #else
 typedef struct DSTM DSTM;
 typedef struct DataSpace DataSpace;
 typedef struct Gexon Gexon;
+typedef struct DataSpacePool DataSpacePool;
 #endif
-struct ClonePool;
 struct CloneReservations;
 struct GlobProfRec;
 struct UpdateQueue;
@@ -133,7 +135,7 @@ struct DSHeader {
     int32_t fpElementTable;          /* offset; 0: none */
     int32_t panelActivity;           /* occurrence */
     uint32_t invariantCode;          /* 0: the unit has none */
-    struct ClonePool* clonePool;
+    DataSpacePool* clonePool;        /* of a unit each of whose calls takes a clone, and of the clones */
     struct UpdateQueue* updateQueue;
     void* entryAddress;              /* where a call of the unit starts */
     uint8_t* codeBase;

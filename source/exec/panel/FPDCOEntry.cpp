@@ -12,7 +12,7 @@ static void DescribeHandle(FPDCOInfoTableEntry* element, const TDR& type)
 {
     element->hdrSize = element->nDims = 0;
     if (type.IsArrayOnly()) {
-        const EltLayout elements(*TDRArrayBase(type).Imp());
+        const ArrayBlock elements(*TDRArrayBase(type).Imp());
         element->nDims = TDRArrayBase(type).GetNumDims();
         element->hdrSize = elements.offset;
         element->eltSize = elements.size;

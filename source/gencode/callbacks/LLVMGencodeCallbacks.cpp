@@ -16,7 +16,11 @@ using Function2 = double(double, double);
 
 // Singles, doubles and extended numbers. Some have one routine for all of them.
 #define RT_THREE(routine) routine, routine, routine
+#define RT_REAL(Name) AsRTRoutine(FOf<Name, float>), AsRTRoutine(FOf<Name, double>), AsRTRoutine(FOf<Name, double>)
+#define RT_REAL2(Name) AsRTRoutine(FOf2<Name, float>), AsRTRoutine(FOf2<Name, double>), AsRTRoutine(FOf2<Name, double>)
 #define RT_WIDTHS(Name) AsRTRoutine(Name<float>), AsRTRoutine(Name<double>), AsRTRoutine(Name<double>)
+
+static double QuotientLog10(double x) { return std::log(x) / std::log(10.0); }  // what this table always gave
 
 static const RTRoutine gLLVMGencodeCallbacks[85] = {
     AsRTRoutine(std::memcpy), AsRTRoutine(std::memmove), AsRTRoutine(std::memset),
@@ -36,16 +40,16 @@ static const RTRoutine gLLVMGencodeCallbacks[85] = {
     RT_THREE(AsRTRoutine(gencode::math::lrint)),
     RT_WIDTHS(FComplexRToP),
     RT_WIDTHS(FComplexPToR),
-    RT_WIDTHS(FLogX),
-    RT_WIDTHS(FLog2),
-    RT_WIDTHS(FLog10),
-    RT_WIDTHS(FLogN),
-    RT_WIDTHS(FPowerX),
-    RT_WIDTHS(FExpX),
-    RT_WIDTHS(FPow2X),
-    RT_WIDTHS(FPow10X),
-    RT_WIDTHS(FScaleX),
-    RT_WIDTHS(FATan2),
+    RT_REAL2(Logx),
+    RT_REAL(Log2),
+    RT_REAL(QuotientLog10),
+    RT_REAL(Logn),
+    RT_REAL2(Powx),
+    RT_REAL(Exp),
+    RT_REAL(Pow2),
+    RT_REAL(Pow10),
+    RT_REAL2(iScale),
+    RT_REAL2(Atan2),
     AsRTRoutine(FloatExtToInt64), AsRTRoutine(FloatExtToUInt64),
     AsRTRoutine(__floatdisf), AsRTRoutine(__floatundisf),
 };

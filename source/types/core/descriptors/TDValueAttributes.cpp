@@ -207,12 +207,14 @@ MgErr TDUnitsImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
 MgErr TDUnitsImp::ConstructAttr(TDDataReader* reader)
 {
     MgErr err = kNoErr;
-    for (int32_t left = reader->ReadU16(); left > 0 && !err && !reader->GetError(); left--) {
-        int16_t index = reader->ReadI16();
-        int16_t exponent = reader->ReadI16();
-        err = reader->GetError() ? reader->GetError() : SetUnit(index, exponent);
+    // Up to the attribute's end even when a unit is refused: the record goes on behind it.
+    for (int32_t left = reader->ReadU16(); left > 0 && !reader->GetError(); left--) {
+        const int16_t index = reader->ReadI16();
+        const int16_t exponent = reader->ReadI16();
+        if (!err)
+            err = SetUnit(index, exponent);
     }
-    return err;
+    return reader->GetError() ? reader->GetError() : err;
 }
 
 TDUnitsImpPtr TDUnitsImp::CloneOrCheckOut() const

@@ -31,7 +31,7 @@ static int32_t LevelsInElements(const TDImp& element, const uint8_t* data, int32
 
 static int32_t LevelsInArray(const TDArrayImp& type, UHandle array)
 {
-    const EltLayout elts(type);
+    const ArrayBlock elts(type);
     if (!array || !HoldsVariants(*elts.td))
         return 0;
     return LevelsInElements(*elts.td, elts.At(array, 0), NArrayElts(int32_t(type.NumDims()), reinterpret_cast<int32_t*>(*array), nullptr));
@@ -77,7 +77,7 @@ double RoomOfDefaultValue(const TDImp& type)
     }
     if (type.IsArrayOnly()) {
         const auto& array = static_cast<const TDArrayImp&>(type);
-        const EltLayout elts(array);
+        const ArrayBlock elts(array);
         return array.GetCapacity().count * (elts.size + RoomOfDefaultValue(*elts.td));
     }
     double room = 0;

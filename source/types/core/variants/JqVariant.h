@@ -53,19 +53,20 @@ public:
 
     // For the data exchange, which knows no descriptors. The value keeps its type: numbers are converted into it and out
     // of it, and a variant in the variant takes or gives the value in its place. kNoTypedAccessErr: a value of another kind
-#define JQ_VARIANT_REAL_ACCESS(X) \
-    X(I32, int32_t, GetiL) X(UI32, uint32_t, GetuL) X(I64, int64_t, GetiQ) X(UI64, uint64_t, GetuQ) X(F64, double, GetfD)
-#define JQ_VARIANT_COMPLEX_ACCESS(X) X(C32, float, GetcS) X(C64, double, GetcD)
-#define JQ_VARIANT_ACCESS(Name, Type, TheType)    \
-    [[nodiscard]] MgErr Set##Name(Type value);    \
-    [[nodiscard]] MgErr Get##Name(Type* value) const;
-    JQ_VARIANT_REAL_ACCESS(JQ_VARIANT_ACCESS)
-#undef JQ_VARIANT_ACCESS
-#define JQ_VARIANT_ACCESS(Name, Type, TheType)                     \
-    [[nodiscard]] MgErr Set##Name(Type real, Type imaginary);      \
-    [[nodiscard]] MgErr Get##Name(Type* real, Type* imaginary) const;
-    JQ_VARIANT_COMPLEX_ACCESS(JQ_VARIANT_ACCESS)
-#undef JQ_VARIANT_ACCESS
+    [[nodiscard]] MgErr SetI32(int32_t value);
+    [[nodiscard]] MgErr SetUI32(uint32_t value);
+    [[nodiscard]] MgErr SetI64(int64_t value);
+    [[nodiscard]] MgErr SetUI64(uint64_t value);
+    [[nodiscard]] MgErr SetF64(double value);
+    [[nodiscard]] MgErr GetI32(int32_t* value) const;
+    [[nodiscard]] MgErr GetUI32(uint32_t* value) const;
+    [[nodiscard]] MgErr GetI64(int64_t* value) const;
+    [[nodiscard]] MgErr GetUI64(uint64_t* value) const;
+    [[nodiscard]] MgErr GetF64(double* value) const;
+    [[nodiscard]] MgErr SetC32(float real, float imaginary);
+    [[nodiscard]] MgErr SetC64(double real, double imaginary);
+    [[nodiscard]] MgErr GetC32(float* real, float* imaginary) const;
+    [[nodiscard]] MgErr GetC64(double* real, double* imaginary) const;
     [[nodiscard]] MgErr SetBool(int32_t value);
     [[nodiscard]] MgErr GetBool(uint8_t* value) const;
     [[nodiscard]] MgErr GetBool(int32_t* value) const;  // 0 or 1
@@ -90,6 +91,7 @@ private:
     [[nodiscard]] MgErr ReadAttributes(JQDataReader* reader);
     [[nodiscard]] MgErr SetNumber(const void* value, const TDR& type);
     [[nodiscard]] MgErr GetNumber(void* value, const TDR& type) const;
+    template <class Part> [[nodiscard]] MgErr GetComplex(Part* real, Part* imaginary, const TDR& type) const;
     [[nodiscard]] MgErr SetNested(const void* value, const TDR& type);
     [[nodiscard]] MgErr GetNested(void* value, const TDR& type) const;
     const int32_t* GetDimSizes() const;  // null without an array

@@ -37,28 +37,40 @@ MgErr JqVariant::GetNumber(void* value, const TDR& type) const
     return kNoErr;
 }
 
-#define JQ_VARIANT_ACCESS(Name, Type, TheType)                                            \
-    MgErr JqVariant::Set##Name(Type value) { return SetNumber(&value, TheType()); }       \
-    MgErr JqVariant::Get##Name(Type* value) const { return GetNumber(value, TheType()); }
-JQ_VARIANT_REAL_ACCESS(JQ_VARIANT_ACCESS)
-#undef JQ_VARIANT_ACCESS
+MgErr JqVariant::SetI32(int32_t value) { return SetNumber(&value, GetiL()); }
+MgErr JqVariant::SetUI32(uint32_t value) { return SetNumber(&value, GetuL()); }
+MgErr JqVariant::SetI64(int64_t value) { return SetNumber(&value, GetiQ()); }
+MgErr JqVariant::SetUI64(uint64_t value) { return SetNumber(&value, GetuQ()); }
+MgErr JqVariant::SetF64(double value) { return SetNumber(&value, GetfD()); }
+MgErr JqVariant::GetI32(int32_t* value) const { return GetNumber(value, GetiL()); }
+MgErr JqVariant::GetUI32(uint32_t* value) const { return GetNumber(value, GetuL()); }
+MgErr JqVariant::GetI64(int64_t* value) const { return GetNumber(value, GetiQ()); }
+MgErr JqVariant::GetUI64(uint64_t* value) const { return GetNumber(value, GetuQ()); }
+MgErr JqVariant::GetF64(double* value) const { return GetNumber(value, GetfD()); }
 
-#define JQ_VARIANT_ACCESS(Name, Type, TheType)                    \
-    MgErr JqVariant::Set##Name(Type real, Type imaginary)         \
-    {                                                             \
-        const Type parts[] = {real, imaginary};                   \
-        return SetNumber(parts, TheType());                       \
-    }                                                             \
-    MgErr JqVariant::Get##Name(Type* real, Type* imaginary) const \
-    {                                                             \
-        Type parts[2] = {};                                       \
-        const MgErr err = GetNumber(parts, TheType());            \
-        *real = parts[0];                                         \
-        *imaginary = parts[1];                                    \
-        return err;                                               \
-    }
-JQ_VARIANT_COMPLEX_ACCESS(JQ_VARIANT_ACCESS)
-#undef JQ_VARIANT_ACCESS
+template <class Part> MgErr JqVariant::GetComplex(Part* real, Part* imaginary, const TDR& type) const
+{
+    Part parts[2] = {};
+    const MgErr err = GetNumber(parts, type);
+    *real = parts[0];
+    *imaginary = parts[1];
+    return err;
+}
+
+MgErr JqVariant::SetC32(float real, float imaginary)
+{
+    const float parts[] = {real, imaginary};
+    return SetNumber(parts, GetcS());
+}
+
+MgErr JqVariant::SetC64(double real, double imaginary)
+{
+    const double parts[] = {real, imaginary};
+    return SetNumber(parts, GetcD());
+}
+
+MgErr JqVariant::GetC32(float* real, float* imaginary) const { return GetComplex(real, imaginary, GetcS()); }
+MgErr JqVariant::GetC64(double* real, double* imaginary) const { return GetComplex(real, imaginary, GetcD()); }
 
 // Other single values
 

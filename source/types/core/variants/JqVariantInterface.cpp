@@ -132,10 +132,14 @@ MgErr JqVariantSetBool(JqVariant* variant, int32_t value)
     return SetValue(variant, &byte, GetBoolTD());
 }
 
-#define JQ_VARIANT_SETTER(Name, Type, Get) \
-    MgErr JqVariantSet##Name(JqVariant* variant, Type value) { return SetValue(variant, &value, Get()); }
-JQ_VARIANT_NUMBERS(JQ_VARIANT_SETTER)
-#undef JQ_VARIANT_SETTER
+MgErr JqVariantSetUI8(JqVariant* variant, uint8_t value) { return SetValue(variant, &value, GetuB()); }
+MgErr JqVariantSetI8(JqVariant* variant, int8_t value) { return SetValue(variant, &value, GetiB()); }
+MgErr JqVariantSetUI16(JqVariant* variant, uint16_t value) { return SetValue(variant, &value, GetuW()); }
+MgErr JqVariantSetI16(JqVariant* variant, int16_t value) { return SetValue(variant, &value, GetiW()); }
+MgErr JqVariantSetUI32(JqVariant* variant, uint32_t value) { return SetValue(variant, &value, GetuL()); }
+MgErr JqVariantSetI32(JqVariant* variant, int32_t value) { return SetValue(variant, &value, GetiL()); }
+MgErr JqVariantSetSGL(JqVariant* variant, float value) { return SetValue(variant, &value, GetfS()); }
+MgErr JqVariantSetDBL(JqVariant* variant, double value) { return SetValue(variant, &value, GetfD()); }
 
 MgErr JqVariantCreateJqVariantInVariant(JqVariant** slot)
 {
@@ -167,11 +171,24 @@ template <class Name> static MgErr Set(JqVariant** slot, Name name, const void* 
     return CodeOf([&] { return JqVariantSetAttributeByName(slot, NameOf(name), value, type); });
 }
 
-#define JQ_VARIANT_ATTRIBUTE(Name, Type, TheType)                                                                                         \
-    MgErr JqVariantCStrGet##Name##Attr(JqVariant** slot, const char* name, Type* value) { return Get(slot, name, value, TheType()); } \
-    MgErr JqVariantCStrSet##Name##Attr(JqVariant** slot, const char* name, Type value) { return Set(slot, name, &value, TheType()); }
-JQ_VARIANT_ATTRIBUTES(JQ_VARIANT_ATTRIBUTE)
-#undef JQ_VARIANT_ATTRIBUTE
+MgErr JqVariantCStrGetUI8Attr(JqVariant** slot, const char* name, uint8_t* value) { return Get(slot, name, value, GetuB()); }
+MgErr JqVariantCStrGetI8Attr(JqVariant** slot, const char* name, int8_t* value) { return Get(slot, name, value, GetiB()); }
+MgErr JqVariantCStrGetUI16Attr(JqVariant** slot, const char* name, uint16_t* value) { return Get(slot, name, value, GetuW()); }
+MgErr JqVariantCStrGetI16Attr(JqVariant** slot, const char* name, int16_t* value) { return Get(slot, name, value, GetiW()); }
+MgErr JqVariantCStrGetUI32Attr(JqVariant** slot, const char* name, uint32_t* value) { return Get(slot, name, value, GetuL()); }
+MgErr JqVariantCStrGetI32Attr(JqVariant** slot, const char* name, int32_t* value) { return Get(slot, name, value, GetiL()); }
+MgErr JqVariantCStrGetDoubleAttr(JqVariant** slot, const char* name, double* value) { return Get(slot, name, value, GetfD()); }
+MgErr JqVariantCStrGetStringAttr(JqVariant** slot, const char* name, LStrHandle* value) { return Get(slot, name, value, GetStringTD()); }
+MgErr JqVariantCStrGetBoolAttr(JqVariant** slot, const char* name, uint8_t* value) { return Get(slot, name, value, GetBoolTD()); }
+MgErr JqVariantCStrSetUI8Attr(JqVariant** slot, const char* name, uint8_t value) { return Set(slot, name, &value, GetuB()); }
+MgErr JqVariantCStrSetI8Attr(JqVariant** slot, const char* name, int8_t value) { return Set(slot, name, &value, GetiB()); }
+MgErr JqVariantCStrSetUI16Attr(JqVariant** slot, const char* name, uint16_t value) { return Set(slot, name, &value, GetuW()); }
+MgErr JqVariantCStrSetI16Attr(JqVariant** slot, const char* name, int16_t value) { return Set(slot, name, &value, GetiW()); }
+MgErr JqVariantCStrSetUI32Attr(JqVariant** slot, const char* name, uint32_t value) { return Set(slot, name, &value, GetuL()); }
+MgErr JqVariantCStrSetI32Attr(JqVariant** slot, const char* name, int32_t value) { return Set(slot, name, &value, GetiL()); }
+MgErr JqVariantCStrSetDoubleAttr(JqVariant** slot, const char* name, double value) { return Set(slot, name, &value, GetfD()); }
+MgErr JqVariantCStrSetStringAttr(JqVariant** slot, const char* name, LStrHandle value) { return Set(slot, name, &value, GetStringTD()); }
+MgErr JqVariantCStrSetBoolAttr(JqVariant** slot, const char* name, uint8_t value) { return Set(slot, name, &value, GetBoolTD()); }
 
 MgErr JqVariantPStrGetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t* value) { return Get(slot, name, value, GetuL()); }
 MgErr JqVariantPStrGetStringAttr(JqVariant** slot, ConstPStr name, LStrHandle* value) { return Get(slot, name, value, GetStringTD()); }

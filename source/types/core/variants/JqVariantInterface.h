@@ -37,24 +37,35 @@ MgErr JqVariantGetDataAndType(const JqVariant* variant, void** data, TDR* type);
 [[nodiscard]] MgErr JqVariantSetLStr(JqVariant* variant, LStrHandle text);    // takes the handle over
 [[nodiscard]] MgErr JqVariantSetIFQStr(JqVariant* variant, const IFQStr* text);
 [[nodiscard]] MgErr JqVariantSetBool(JqVariant* variant, int32_t value);
-#define JQ_VARIANT_NUMBERS(X)                                                                       \
-    X(UI8, uint8_t, GetuB) X(I8, int8_t, GetiB) X(UI16, uint16_t, GetuW) X(I16, int16_t, GetiW) \
-    X(UI32, uint32_t, GetuL) X(I32, int32_t, GetiL) X(SGL, float, GetfS) X(DBL, double, GetfD)
-#define JQ_VARIANT_SETTER(Name, Type, Get) [[nodiscard]] MgErr JqVariantSet##Name(JqVariant* variant, Type value);
-JQ_VARIANT_NUMBERS(JQ_VARIANT_SETTER)
-#undef JQ_VARIANT_SETTER
+[[nodiscard]] MgErr JqVariantSetUI8(JqVariant* variant, uint8_t value);
+[[nodiscard]] MgErr JqVariantSetI8(JqVariant* variant, int8_t value);
+[[nodiscard]] MgErr JqVariantSetUI16(JqVariant* variant, uint16_t value);
+[[nodiscard]] MgErr JqVariantSetI16(JqVariant* variant, int16_t value);
+[[nodiscard]] MgErr JqVariantSetUI32(JqVariant* variant, uint32_t value);
+[[nodiscard]] MgErr JqVariantSetI32(JqVariant* variant, int32_t value);
+[[nodiscard]] MgErr JqVariantSetSGL(JqVariant* variant, float value);
+[[nodiscard]] MgErr JqVariantSetDBL(JqVariant* variant, double value);
 [[nodiscard]] MgErr JqVariantCreateJqVariantInVariant(JqVariant** slot);  // a variant that holds 0
 
 // Attributes by name. A null output only asks for the type. Reading makes a variant in an empty slot.
-#define JQ_VARIANT_ATTRIBUTES(X)                                                                    \
-    X(UI8, uint8_t, GetuB) X(I8, int8_t, GetiB) X(UI16, uint16_t, GetuW) X(I16, int16_t, GetiW) \
-    X(UI32, uint32_t, GetuL) X(I32, int32_t, GetiL) X(Double, double, GetfD)                      \
-    X(String, LStrHandle, GetStringTD) X(Bool, uint8_t, GetBoolTD)
-#define JQ_VARIANT_ATTRIBUTE(Name, Type, Get)                                                           \
-    [[nodiscard]] MgErr JqVariantCStrGet##Name##Attr(JqVariant** slot, const char* name, Type* value); \
-    [[nodiscard]] MgErr JqVariantCStrSet##Name##Attr(JqVariant** slot, const char* name, Type value);
-JQ_VARIANT_ATTRIBUTES(JQ_VARIANT_ATTRIBUTE)
-#undef JQ_VARIANT_ATTRIBUTE
+[[nodiscard]] MgErr JqVariantCStrGetUI8Attr(JqVariant** slot, const char* name, uint8_t* value);
+[[nodiscard]] MgErr JqVariantCStrGetI8Attr(JqVariant** slot, const char* name, int8_t* value);
+[[nodiscard]] MgErr JqVariantCStrGetUI16Attr(JqVariant** slot, const char* name, uint16_t* value);
+[[nodiscard]] MgErr JqVariantCStrGetI16Attr(JqVariant** slot, const char* name, int16_t* value);
+[[nodiscard]] MgErr JqVariantCStrGetUI32Attr(JqVariant** slot, const char* name, uint32_t* value);
+[[nodiscard]] MgErr JqVariantCStrGetI32Attr(JqVariant** slot, const char* name, int32_t* value);
+[[nodiscard]] MgErr JqVariantCStrGetDoubleAttr(JqVariant** slot, const char* name, double* value);
+[[nodiscard]] MgErr JqVariantCStrGetStringAttr(JqVariant** slot, const char* name, LStrHandle* value);
+[[nodiscard]] MgErr JqVariantCStrGetBoolAttr(JqVariant** slot, const char* name, uint8_t* value);
+[[nodiscard]] MgErr JqVariantCStrSetUI8Attr(JqVariant** slot, const char* name, uint8_t value);
+[[nodiscard]] MgErr JqVariantCStrSetI8Attr(JqVariant** slot, const char* name, int8_t value);
+[[nodiscard]] MgErr JqVariantCStrSetUI16Attr(JqVariant** slot, const char* name, uint16_t value);
+[[nodiscard]] MgErr JqVariantCStrSetI16Attr(JqVariant** slot, const char* name, int16_t value);
+[[nodiscard]] MgErr JqVariantCStrSetUI32Attr(JqVariant** slot, const char* name, uint32_t value);
+[[nodiscard]] MgErr JqVariantCStrSetI32Attr(JqVariant** slot, const char* name, int32_t value);
+[[nodiscard]] MgErr JqVariantCStrSetDoubleAttr(JqVariant** slot, const char* name, double value);
+[[nodiscard]] MgErr JqVariantCStrSetStringAttr(JqVariant** slot, const char* name, LStrHandle value);
+[[nodiscard]] MgErr JqVariantCStrSetBoolAttr(JqVariant** slot, const char* name, uint8_t value);
 [[nodiscard]] MgErr JqVariantPStrGetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t* value);
 [[nodiscard]] MgErr JqVariantPStrGetStringAttr(JqVariant** slot, ConstPStr name, LStrHandle* value);
 [[nodiscard]] MgErr JqVariantPStrGetJqVariantAttr(JqVariant** slot, ConstPStr name, JqVariant** value);  // the slot needs a variant

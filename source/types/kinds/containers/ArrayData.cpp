@@ -3,9 +3,8 @@
 #include "core/memory/MemoryManager.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/core/descriptors/TDTraverse.h"
-#include "types/kinds/containers/StridedData.h"
+#include "types/kinds/containers/ArrayBlock.h"
 #include "types/kinds/texts/TDStringBase.h"
-#include "types/kinds/numbers/TDVoid.h"
 #include <algorithm>
 #include <bit>
 
@@ -48,17 +47,6 @@ int32_t NPackedBoolWords(int32_t dimensions, const int32_t* sizes, int32_t* over
     });
 }
 
-ArrayCapacity TDArrayBaseImp::GetCapacity() const
-{
-    if (std::ranges::count(m_dims, kVariableSize))
-        return {ArrayCapacity::kVariable};
-    int32_t overflow;
-    const int32_t count = CountElts(NumDims(), &overflow, [this](int32_t i) { return DeclaredCapacity(m_dims[i]); });
-    if (overflow)
-        return {ArrayCapacity::kTooLarge};
-    return {count && std::ranges::all_of(m_dims, IsFixedSize) ? ArrayCapacity::kFixed : ArrayCapacity::kBounded, count};
-}
-
 int32_t FixedArrayEltCount(const TDRArrayBase& td, int32_t* overflow)
 {
     if (!td)
@@ -72,25 +60,6 @@ int32_t FixedArrayEltCount(const TDRArrayBase& td, int32_t* overflow)
 int32_t TDRNumDims(const TDR& td) { return TDRArrayBase(td).GetNumDims(); }
 
 // Reaching elements
-
-EltLayout::EltLayout(const TDImp* element, int32_t dimensions)
-    : td(element ? element : GetVoidTD().GetTDImpPtr().Get()), offset(td->AlignDatumCore(4 * dimensions, nullptr)),
-      size(td->DataSizeCore(nullptr)), holdHandles(td->DataShape(kShapeHoldsHandles))
-{
-}
-
-bool EltLayout::HasRoomFor(UHandle array, uint32_t count) const
-{
-    if (!array)
-        return count == 0;
-    const uint32_t blockSize = DSGetHandleSize(array);
-    return blockSize >= offset && (size == 0 || (blockSize - offset) / size == count);
-}
-
-void* TDRArray::GetFirstEltPtr(UHandle array, ITargetPlatformAlignment* target) const
-{
-    return m_td && array ? *array + GetEltTD().AlignDatum(4 * GetNumDims(), target) : nullptr;
-}
 
 int32_t GetDimStride(const TDR& arrayTD, const uint8_t* block, uint32_t dimension)
 {
@@ -140,34 +109,6 @@ bool EltNeedsInflate(const TDR& element)
 
 // Resizing
 
-static MgErr CutElts(const EltLayout& elts, UHandle array, uint32_t oldCount, uint32_t count, bool keepHeader)
-{
-    for (uint32_t i = count; elts.holdHandles && i < oldCount; i++)
-        elts.td->DeflateData(elts.At(array, i), elts.At(array, i + 1), true);
-    if (!count && !keepHeader)
-        ClearMem(*array, elts.offset);
-    return DSSetHandleSize(array, elts.BlockSize(count));
-}
-
-static MgErr AddElts(const EltLayout& elts, UHandle* array, uint32_t oldCount, uint32_t count)
-{
-    if (*array) {
-        if (const MgErr err = DSSetHandleSize(*array, elts.BlockSize(count)))
-            return err;
-        ClearMem(elts.At(*array, oldCount), (count - oldCount) * elts.size);
-    } else if (!(*array = DSNewHClr(elts.BlockSize(count)))) {
-        return kMemErr;
-    }
-    if (!EltNeedsInflate(TDR(elts.td)))
-        return kNoErr;
-    MgErr err = kNoErr;
-    for (uint32_t i = oldCount; i < count && !err; i++)
-        err = elts.td->InflateDefData(elts.At(*array, i), false, true);
-    if (err)
-        (void)CutElts(elts, *array, count, oldCount, true);  // the first error counts
-    return err;
-}
-
 static MgErr SetArraySize(const char* caller, const TDImp* element, int32_t dimensions, UHandle* array, uint32_t count, bool keepHeader)
 {
     if (!element)
@@ -178,12 +119,7 @@ static MgErr SetArraySize(const char* caller, const TDImp* element, int32_t dime
         DBG_REPORT(kDWarn, caller << ": array too large? nstrt=" << oldCount);
         return kArgErr;
     }
-    const EltLayout elts(element, dimensions);
-    if (!elts.Fits(count))
-        return kMemErr;
-    if (count == oldCount && (*array || !keepHeader))
-        return kNoErr;
-    return *array && count < oldCount ? CutElts(elts, *array, oldCount, count, keepHeader) : AddElts(elts, array, oldCount, count);
+    return ArrayBlock(element, dimensions).Resize(array, oldCount, count, keepHeader);
 }
 
 MgErr SetArraySizeFromTDPtr(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, uint32_t count, int32_t keepHeader)
@@ -198,11 +134,6 @@ MgErr SetArraySizeFromTDR(const TDR& element, int32_t dimensions, UHandle* array
         return kArgErr;
     }
     return SetArraySize("SetArraySizeFromTDR", element.GetTDImpPtr().Get(), dimensions, array, count, keepHeader);
-}
-
-MgErr TDRArray::SetArraySize(UHandle* array, uint32_t count) const
-{
-    return m_td ? SetArraySizeFromTDPtr(Imp(), GetNumDims(), array, count, false) : kFailureErr;
 }
 
 MgErr Set1DArraySizeFromTDR(const TDR& element, UHandle* array, uint32_t count)

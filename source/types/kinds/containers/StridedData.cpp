@@ -7,7 +7,7 @@
 #include "types/core/descriptors/TDCompare.h"
 #include <algorithm>
 
-static void FillFromArray(StridedData& elements, const EltLayout& elts, UHandle array)
+static void FillFromArray(StridedData& elements, const ArrayBlock& elts, UHandle array)
 {
     elements.data = elts.At(array, 0);
     uint32_t stride = elts.size;  // may wrap where a later dimension has no elements
@@ -19,7 +19,7 @@ static void FillFromArray(StridedData& elements, const EltLayout& elts, UHandle 
 
 StridedData::StridedData(const TDArrayBaseImp& td, const void* datum) : numDims(td.NumDims())
 {
-    const EltLayout elts(td);
+    const ArrayBlock elts(td);
     element = elts.td;
     if (td.IsSubArrayOnly()) {
         const auto* const view = static_cast<const SubArray*>(datum);
@@ -91,7 +91,7 @@ void WriteStrided(JQDataWriter* writer, const StridedData& from)
         DBG_REPORT(kDWarn, "Array number of elements overflowed");
     for (int32_t i = 0; i < from.numDims; i++)
         writer->WriteI32(overflow ? 0 : from.dims[i].size);
-    if (!count || !from.data)
+    if (!count || !from.data || !from.HasElementData())
         return;
     if (from.numDims && PacksBooleans(writer, from.element))
         return WritePackedRows(writer, from, from.data, 0);
@@ -101,7 +101,7 @@ void WriteStrided(JQDataWriter* writer, const StridedData& from)
 int32_t FlatSizeOfStrided(JQDataWriter* writer, const StridedData& from)
 {
     const int32_t header = 4 * from.numDims;
-    const int32_t count = from.data ? from.CountFrom(0) : 0;
+    const int32_t count = from.data && from.HasElementData() ? from.CountFrom(0) : 0;
     if (!count)
         return header;
     if (from.numDims && PacksBooleans(writer, from.element)) {
@@ -113,13 +113,24 @@ int32_t FlatSizeOfStrided(JQDataWriter* writer, const StridedData& from)
     return header + FlatDataSizeOfStridedBlock(writer, from.element, from.data, from.numDims, from.dims);
 }
 
+static int64_t PackedWordsOf(const std::vector<int32_t>& declared)
+{
+    std::vector<int32_t> sizes(declared.size());
+    std::ranges::transform(declared, sizes.begin(), DeclaredCapacity);
+    return NPackedBoolWords(int32_t(sizes.size()), sizes.data(), nullptr);
+}
+
 int32_t FlatSizeOfArrayType(JQDataWriter* writer, const TDArrayBaseImp& td)
 {
     const ArrayCapacity capacity = td.GetCapacity();
     if (capacity.kind == ArrayCapacity::kTooLarge)
         return -1;
     const int64_t count = capacity.kind == ArrayCapacity::kFixed ? capacity.count : 0;
-    const int64_t size = 4 * td.NumDims() + (count ? count * EltLayout(td).td->FlatDataSize(writer, nullptr) : 0);
+    int64_t size = 4 * td.NumDims();
+    if (count && PacksBooleans(writer, ArrayBlock(td).td))
+        size += 2 * PackedWordsOf(td.GetDims());
+    else if (count)
+        size += count * ArrayBlock(td).td->FlatDataSize(writer, nullptr);
     return size <= INT32_MAX ? int32_t(size) : -1;
 }
 
@@ -156,6 +167,8 @@ static MgErr ReadElts(JQDataReader* reader, const int32_t* sizes, const StridedD
 // A side without elements may all the same have dimensions that would take for ever.
 MgErr ReadStrided(JQDataReader* reader, const int32_t* sizes, const StridedData& to)
 {
+    if (!to.HasElementData())
+        return reader->GetError();
     const bool hasElements = NArrayElts(to.numDims, sizes, nullptr);
     return ReadElts(reader, hasElements ? sizes : kNoSizes, to, to.CountFrom(0) ? to.data : nullptr, 0);
 }
@@ -214,7 +227,7 @@ private:
 
 MgErr CopyStrided(const StridedData& from, const StridedData& to, int32_t flags)
 {
-    return to.CountFrom(0) ? StridedCopy(from, to, flags).Copy(from.data, to.data, 0) : kNoErr;
+    return to.HasElementData() && to.CountFrom(0) ? StridedCopy(from, to, flags).Copy(from.data, to.data, 0) : kNoErr;
 }
 
 MgErr CopyFixedSizeArrayData(const TDR& destinationTD, const TDR& sourceTD, const void* source, void* destination)
@@ -239,7 +252,7 @@ static MgErr MakeView(const StridedData& from, const TDArrayBaseImp& viewTD, Sub
         return kNoErr;
     }
     constexpr uint32_t kNeedsCopy = kDiffType | kDiffConvert | kDiffDims | kDiffFields;
-    const TDImp* const element = EltLayout(viewTD).td;
+    const TDImp* const element = ArrayBlock(viewTD).td;
     if (element != from.element && (CmpTDImp(element, from.element, 0) & kNeedsCopy))
         return kArgErr;
     view->dataPtr = from.data;

@@ -2,30 +2,16 @@
 // either. Every element lies its strides away from the first one.
 #pragma once
 #include "types/core/variants/JQDataOptions.h"
+#include "types/kinds/containers/ArrayBlock.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDSubArray.h"
-
-// Where the elements are in the block of an array.
-struct EltLayout {
-    EltLayout(const TDImp* element, int32_t dimensions);
-    explicit EltLayout(const TDArrayBaseImp& td) : EltLayout(td.GetEltTDImpPtr().Get(), td.NumDims()) {}
-
-    uint8_t* At(UHandle array, uint32_t index) const { return *array + offset + index * size; }
-    bool Fits(uint32_t count) const { return size == 0 || count < 0x40000000u / size; }
-    uint32_t BlockSize(uint32_t count) const { return offset + count * size; }
-    // Whether the block has room for just so many elements, as bounded and fixed arrays have.
-    bool HasRoomFor(UHandle array, uint32_t count) const;
-
-    const TDImp* td;     // never null
-    uint32_t offset;     // of the first one
-    uint32_t size;
-    bool holdHandles;
-};
 
 struct StridedData {
     StridedData(const TDArrayBaseImp& td, const void* datum);  // of an array or of a view; null: no elements
 
     int32_t CountFrom(int32_t dimension) const { return NSubArrayElts(numDims - dimension, dims + dimension, nullptr); }
+    // There may be a billion elements that have no data: nobody should look at each.
+    bool HasElementData() const { return element->DataSizeCore(nullptr) != 0; }
     int32_t DenseFrom() const;  // from which dimension on the elements lie in blocks without gaps
 
     const TDImp* element;

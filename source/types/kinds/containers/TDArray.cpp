@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "types/core/ITargetPlatformAlignment.h"
+#include "types/core/variants/DataDepth.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/core/descriptors/StaticTD.h"
@@ -32,7 +33,7 @@ MgErr TDArrayImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);
-    const EltLayout elts(*this);
+    const ArrayBlock elts(*this);
     const ArrayCapacity capacity = GetCapacity();
     if (capacity.kind == ArrayCapacity::kTooLarge || !elts.Fits(capacity.count))
         return kMemErr;
@@ -56,7 +57,7 @@ MgErr TDArrayImp::ResetToDefaultData(void* datum) const
 {
     if (!datum)
         return kArgErr;
-    const EltLayout elts(*this);
+    const ArrayBlock elts(*this);
     const ArrayCapacity capacity = GetCapacity();
     if (capacity.kind == ArrayCapacity::kTooLarge || !elts.Fits(capacity.count))
         return kMemErr;
@@ -83,7 +84,7 @@ MgErr TDArrayImp::ResetToDefaultData(void* datum) const
 // Release
 
 // What stays of a datum that is emptied but keeps its handle; the result is its size.
-static int32_t EmptyBlock(UHandle array, const EltLayout& elts, int32_t dimensions, ArrayCapacity::Kind kind)
+static int32_t EmptyBlock(UHandle array, const ArrayBlock& elts, int32_t dimensions, ArrayCapacity::Kind kind)
 {
     const uint32_t size = DSGetHandleSize(array);
     if (kind == ArrayCapacity::kFixed) {
@@ -103,7 +104,7 @@ int32_t TDArrayImp::DeflateData(void* start, void* end, int32_t dispose) const
     if (!start || start >= end || !Slot(start))
         return 0;
     UHandle& array = Slot(start);
-    const EltLayout elts(*this);
+    const ArrayBlock elts(*this);
     const ArrayCapacity capacity = GetCapacity();
     int32_t released = 0;
     if (elts.holdHandles) {
@@ -135,7 +136,7 @@ int32_t TDArrayImp::ShrinkData(void* start, void*, int32_t keepElements) const
         const int32_t released = DeflateData(start, &array + 1, true);
         return released ? released + 4 : 0;  // with the handle itself
     }
-    const EltLayout elts(*this);
+    const ArrayBlock elts(*this);
     int32_t released = 0;
     if (elts.holdHandles) {
         int32_t overflow;
@@ -159,7 +160,7 @@ int32_t TDArrayImp::VerifyData(const void* datum, const JQContext* context) cons
     const UHandle array = Slot(datum);
     if (!array)
         return 0;
-    const EltLayout elts(*this);
+    const ArrayBlock elts(*this);
     if (!DSIsValidHandle(array) || DSGetHandleSize(array) < 4 * NumDims())
         return ReportProblem(kArrayBadHandle, datum, 0);
     int32_t overflow;  // of old booleans the words count that hold them
@@ -191,7 +192,7 @@ int32_t TDArrayImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
 
 bool TDArrayImp::IsFlatDataFixedSize() const
 {
-    return GetCapacity().kind == ArrayCapacity::kFixed && EltLayout(*this).td->IsFlatDataFixedSize();
+    return GetCapacity().kind == ArrayCapacity::kFixed && ArrayBlock(*this).td->IsFlatDataFixedSize();
 }
 
 void TDArrayImp::WriteDatum(JQDataWriter* writer, const void* datum) const { WriteStrided(writer, StridedData(*this, datum)); }
@@ -205,9 +206,12 @@ void TDArrayImp::ReadDatum(JQDataReader* reader, void* datum) const
 static bool InputCanHold(JQDataReader* reader, const TDImp* element, const int32_t* sizes, int32_t dimensions, int32_t count)
 {
     constexpr int32_t kSmallEnough = 0x20000;
-    if (count <= kSmallEnough)
-        return true;
     const uint64_t left = reader->GetBuffer()->GetSize() - reader->GetBuffer()->GetBytesRead();
+    const double room = count * RoomOfDefaultValue(*element);
+    if (room > kUncheckedRoom && room > left)
+        return false;
+    if (count <= kSmallEnough || element->DataSizeCore(nullptr) == 0)
+        return true;
     if (PacksBooleans(reader, element))
         return left >= 2ull * NPackedBoolWords(dimensions, sizes, nullptr);
     PreflightOutputBuf buffer;
@@ -236,7 +240,7 @@ MgErr TDArrayImp::ReadArray(JQDataReader* reader, UHandle* slot) const
     int32_t overflow;
     const int32_t count = NArrayElts(dimensions, sizes, &overflow);
     const bool negative = std::any_of(sizes, sizes + dimensions, [](int32_t size) { return size < 0; });
-    const TDImp* const element = EltLayout(*this).td;
+    const TDImp* const element = ArrayBlock(*this).td;
     if (overflow || negative || !InputCanHold(reader, element, sizes, dimensions, count))
         return kFlattenedDataErr;
     if (!count || !dimensions || !PacksBooleans(reader, element))
@@ -259,7 +263,7 @@ MgErr TDArrayImp::TakeSizesIntoRoom(const int32_t* sizes, UHandle* array) const
     if (!*array && capacity.count)
         if (const MgErr err = InflateDefData(array, false, true))
             return err;
-    if (capacity.kind == ArrayCapacity::kTooLarge || !EltLayout(*this).HasRoomFor(*array, capacity.count))
+    if (capacity.kind == ArrayCapacity::kTooLarge || !ArrayBlock(*this).HasRoomFor(*array, capacity.count))
         return kMemErr;
     for (uint32_t i = 0; *array && i < NumDims(); i++) {
         int32_t& size = Sizes(*array)[i];
@@ -288,8 +292,8 @@ MgErr TDArrayImp::ReadElements(JQDataReader* reader, UHandle* slot, const int32_
         if (*slot && !std::equal(sizes, sizes + NumDims(), Sizes(*slot)))
             return ReadStrided(reader, sizes, StridedData(*this, slot));
     }
-    const EltLayout elts(*this);
-    if (count)
+    const ArrayBlock elts(*this);
+    if (count && elts.size)
         reader->ReadData(TDR(elts.td), slot && *slot ? elts.At(*slot, 0) : nullptr, count);
     return reader->GetError();
 }
@@ -307,7 +311,7 @@ MgErr TDArrayImp::CopyBooleans(UHandle from, UHandle* to) const
     const int32_t words = NPackedBoolWords(dimensions, Sizes(from), &tooManyWords);
     if (tooMany || tooManyWords)
         return kMemErr;
-    const bool unpack = EltLayout(*this).td->IsBoolU16();
+    const bool unpack = ArrayBlock(*this).td->IsBoolU16();
     if (const MgErr err = DSResizeHandleClr(to, header + (unpack ? count : 2 * words)))
         return err;
     MoveBlock(*from, **to, header);
@@ -319,7 +323,7 @@ MgErr TDArrayImp::CopyBooleans(UHandle from, UHandle* to) const
 
 MgErr TDArrayImp::CopyElements(const TDArrayImp& destinationTD, UHandle from, UHandle* to, int32_t flags, const JQContext* context) const
 {
-    const EltLayout source(*this), destination(destinationTD);
+    const ArrayBlock source(*this), destination(destinationTD);
     const ArrayCapacity capacity = GetCapacity();
     if (capacity.kind != ArrayCapacity::kVariable && !source.HasRoomFor(from, capacity.count))
         return kMemErr;
@@ -343,7 +347,7 @@ MgErr TDArrayImp::CopyData(const void* source, void* destination, int32_t flags,
         return kArgErr;
     const UHandle from = Slot(source);
     UHandle* const to = static_cast<UHandle*>(destination);
-    const EltLayout elts(*this);
+    const ArrayBlock elts(*this);
     if (!(flags & kCopyToBooleanU16)) {
         const bool isFlat = !elts.holdHandles && GetCapacity().kind == ArrayCapacity::kVariable;
         return isFlat ? CopyFlatArray(elts.offset, from, to, NumDims(), elts.size) : CopyElements(*this, from, to, flags, context);
@@ -367,6 +371,16 @@ void TDArrayDataPtrImp::ReadDatum(JQDataReader* reader, void* datum) const { Rea
 void TDArrayDataPtrImp::WriteDatum(JQDataWriter* writer, const void*) const { writer->WriteU32(0); }
 void TDArrayImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArray, TDWArray>(this, visitor); }
 void TDArrayDataPtrImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArrayDataPtr, TDWArrayDataPtr>(this, visitor); }
+
+void* TDRArray::GetFirstEltPtr(UHandle array, ITargetPlatformAlignment* target) const
+{
+    return m_td && array ? *array + GetEltTD().AlignDatum(4 * GetNumDims(), target) : nullptr;
+}
+
+MgErr TDRArray::SetArraySize(UHandle* array, uint32_t count) const
+{
+    return m_td ? SetArraySizeFromTDPtr(Imp(), GetNumDims(), array, count, false) : kFailureErr;
+}
 
 TDWArray::TDWArray(int32_t dims, const TDR& element, const char* label) : TDWArray(label)
 {

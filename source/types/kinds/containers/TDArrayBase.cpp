@@ -6,8 +6,22 @@
 #include "types/core/descriptors/TDCompare.h"
 #include "types/core/saved/TDDataWriter.h"
 #include "types/core/descriptors/TDUtilities.h"
+#include "types/kinds/containers/ArrayData.h"
+#include <algorithm>
 
 // Dimensions
+
+ArrayCapacity TDArrayBaseImp::GetCapacity() const
+{
+    if (std::ranges::count(m_dims, kVariableSize))
+        return {ArrayCapacity::kVariable};
+    int32_t sizes[kMaxDimensions], overflow;
+    std::ranges::transform(m_dims, sizes, DeclaredCapacity);
+    const int32_t count = NArrayElts(NumDims(), sizes, &overflow);
+    if (overflow)
+        return {ArrayCapacity::kTooLarge};
+    return {count && std::ranges::all_of(m_dims, IsFixedSize) ? ArrayCapacity::kFixed : ArrayCapacity::kBounded, count};
+}
 
 MgErr TDArrayBaseImp::SetDimSize(uint32_t dimension, int32_t size)
 {

@@ -349,7 +349,7 @@ MgErr TDClusterImp::ConvertToArray(const TDArrayImp& arrayTD, const void* source
     const int32_t count = GetNumElts();
     if (const MgErr err = SetArraySizes(&arrayTD, 1, array, &count))
         return err;
-    return ForEachField([&, elts = EltLayout(arrayTD), i = 0](const TDImp& field, int32_t offset) mutable {
+    return ForEachField([&, elts = ArrayBlock(arrayTD), i = 0](const TDImp& field, int32_t offset) mutable {
         return field.CopyDataConvert(elts.td, FieldAt(source, offset), elts.At(*array, i++), flags);
     });
 }

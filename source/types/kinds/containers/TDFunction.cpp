@@ -70,35 +70,34 @@ void TDFunctionImp::MemberCheckIn(TDImpPtr& instance) const
 
 static bool HasShortTerminalFlags(uint32_t version) { return version <= kLastShortTerminalFlagsVersion; }
 
-// For each element its thralls and a zero; nothing when no terminal has any.
-int32_t TDFunctionImp::ThrallsSize(uint32_t version) const
+// For each element its thralls and a zero; nothing when no terminal has any. Old versions count thralls from 1, so that the
+// first terminal is none that they could keep.
+std::vector<uint8_t> TDFunctionImp::SavedThralls(uint32_t version) const
 {
+    std::vector<uint8_t> saved;
     if (m_pane.thralls.empty() || version <= kLastVersionWithoutThralls)
-        return 0;
-    int32_t size = int32_t(GetNumElts());
-    for (const auto& [terminal, thralls] : m_pane.thralls)
-        size += terminal < GetNumElts() ? int32_t(thralls.size()) : 0;
-    return size;
+        return saved;
+    for (uint32_t i = 0; i < GetNumElts(); i++) {
+        const auto entry = m_pane.thralls.find(uint16_t(i));
+        if (entry != m_pane.thralls.end())
+            for (const uint16_t thrall : entry->second)
+                if (const uint8_t byte = uint8_t(thrall + (version > kLastThrallsFromOneVersion)))
+                    saved.push_back(byte);
+        saved.push_back(0);
+    }
+    return saved;
 }
+
+static int32_t ThrallCountSize(uint32_t version) { return version > kLastVersionWithoutThrallCount ? 2 : 0; }
 
 MgErr TDFunctionImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
 {
     const uint32_t version = writer->GetVersion();
     const int32_t flagsSize = int32_t(m_pane.terminalFlags.size()) * (HasShortTerminalFlags(version) ? 2 : 4);
+    const int32_t thrallsSize = ThrallCountSize(version) + int32_t(SavedThralls(version).size());
     const int32_t extraSize = m_pane.functionFlags & kFunctionExtraWords ? 8 : 0;
-    return FlatSizeWithElements(GetElts(), TDDataWriter::GetVariableSizeFieldSize(GetNumElts()) + 6 + flagsSize + ThrallsSize(version) + extraSize,
-                                size, writer, index);
-}
-
-void TDFunctionImp::WriteThralls(TDDataWriter* writer) const
-{
-    for (uint32_t i = 0; i < GetNumElts(); i++) {
-        const auto entry = m_pane.thralls.find(uint16_t(i));
-        if (entry != m_pane.thralls.end())
-            for (const uint16_t thrall : entry->second)
-                writer->WriteU8(uint8_t(thrall + 1));
-        writer->WriteU8(0);
-    }
+    return FlatSizeWithElements(GetElts(), TDDataWriter::GetVariableSizeFieldSize(GetNumElts()) + 4 + flagsSize + thrallsSize + extraSize, size,
+                                writer, index);
 }
 
 MgErr TDFunctionImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
@@ -112,12 +111,12 @@ MgErr TDFunctionImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
             writer->WriteI16(int16_t(flags));
         else
             writer->WriteU32(flags);
-    const int32_t thrallsSize = ThrallsSize(writer->GetVersion());
-    if (thrallsSize > UINT16_MAX)
+    const std::vector<uint8_t> thralls = SavedThralls(writer->GetVersion());
+    if (thralls.size() > UINT16_MAX)
         return kFlattenedDataErr;
-    writer->WriteU16(uint16_t(thrallsSize));
-    if (thrallsSize)
-        WriteThralls(writer);
+    if (ThrallCountSize(writer->GetVersion()))
+        writer->WriteU16(uint16_t(thralls.size()));
+    writer->WriteBytes(thralls.data(), uint32_t(thralls.size()));
     if (m_pane.functionFlags & kFunctionExtraWords)
         for (const uint32_t word : m_pane.extraWords)
             writer->WriteU32(word);
@@ -148,7 +147,7 @@ MgErr TDFunctionImp::ConstructTD(TDDataReader* reader)
         for (uint32_t i = 0; i < GetNumElts(); i++)
             pane.terminalFlags.push_back(HasShortTerminalFlags(reader->GetVersion()) ? uint16_t(reader->ReadI16()) : reader->ReadU32());
     });
-    if (!err && reader->GetVersion() > kLastVersionWithoutThrallCount)
+    if (!err && ThrallCountSize(reader->GetVersion()))
         err = ReadThralls(reader);
     if (err)
         return err;

@@ -73,8 +73,7 @@ public:
     [[nodiscard]] MgErr AddThrall(uint16_t terminal, uint16_t thrall);  // once; kArgErr above 254, which cannot be saved
 
 private:
-    int32_t ThrallsSize(uint32_t version) const;
-    void WriteThralls(TDDataWriter* writer) const;
+    std::vector<uint8_t> SavedThralls(uint32_t version) const;
     [[nodiscard]] MgErr ReadThralls(TDDataReader* reader);
     uint32_t CmpTerminal(const TDFunctionImp& other, uint32_t terminal, int32_t flags, bool matchThralls) const;
 

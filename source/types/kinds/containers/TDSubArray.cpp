@@ -7,6 +7,7 @@
 #include "types/core/descriptors/StaticTD.h"
 #include "types/kinds/containers/StridedData.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/containers/TDPtr.h"
 
@@ -22,9 +23,8 @@ const TDR& GetSubArrayTD()
 {
     static constinit StaticTDHolder typeContainer;
     return StaticTD(typeContainer, [] {
-        TDW dimension = GetDimensionSpecifierTD().CloneOrCheckOut();
-        (void)dimension.SetName("dimensionSpecifier");  // without it the field is missed, which is reported
-        return TDRCluster(TDWCluster("SubArray") << TDWPtr("dataPtr") << dimension);
+        const TDWRepeatedBlock dimensions(1, GetDimensionSpecifierTD(), "dimensionSpecifier");
+        return TDRCluster(TDWCluster("SubArray") << TDWPtr("dataPtr") << dimensions);
     });
 }
 
@@ -93,7 +93,7 @@ int32_t TDSubArrayImp::FlatDataSize(JQDataWriter* writer, const void* datum) con
 
 bool TDSubArrayImp::IsFlatDataFixedSize() const
 {
-    return GetCapacity().kind == ArrayCapacity::kFixed && EltLayout(*this).td->IsFlatDataFixedSize();
+    return GetCapacity().kind == ArrayCapacity::kFixed && ArrayBlock(*this).td->IsFlatDataFixedSize();
 }
 
 void TDSubArrayImp::ReadDatum(JQDataReader* reader, void*) const

@@ -229,7 +229,7 @@ static MgErr ConvertLastSample(const TDArrayBaseImp& samplesTD, UHandle samples,
     const int32_t count = NArrayElts(samplesTD.NumDims(), reinterpret_cast<const int32_t*>(*samples), nullptr);
     if (!count)
         return destinationTD.ResetToDefaultData(destination);
-    const EltLayout elts(samplesTD);
+    const ArrayBlock elts(samplesTD);
     return elts.td->CopyDataConvert(&destinationTD, elts.At(samples, count - 1), destination, flags);
 }
 

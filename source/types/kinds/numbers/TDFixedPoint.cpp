@@ -5,6 +5,7 @@
 #include "types/core/CompilerTargetInfo.h"
 #include "types/core/descriptors/StaticTD.h"
 #include "types/core/descriptors/TDCompare.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/core/saved/TDDataReader.h"
 #include "types/core/saved/TDDataWriter.h"
 #include "types/core/descriptors/TDVisitor.h"
@@ -365,7 +366,7 @@ int32_t TDFixedPointImp::DataSizeCore(ITargetPlatformAlignment* target) const
 MgErr TDFixedPointImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
 {
     const MgErr err = TDNumericImp::InflateDefData(datum, keep, clear);
-    if (!err && !keep)
+    if (!err)
         Store(RawRange(*this).Keep(Load(datum)), datum);
     return err;
 }
@@ -412,6 +413,12 @@ void TDFixedPointImp::WriteFlat(const Endianizer* order, uint32_t version, const
 
 // Conversion
 
+// 0: any number will do.
+static uint32_t ItemsOf(const TDNumericImp& td)
+{
+    return td.HasEnum() ? uint32_t(static_cast<const TDBasicNumericImp&>(td).GetEnum()->GetNumStrings()) : 0;
+}
+
 bool TDFixedPointImp::ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, int32_t flags) const
 {
     if (destinationTD->IsFixedPoint())
@@ -424,8 +431,9 @@ bool TDFixedPointImp::ConvertToNumeric(const void* source, const TDNumericImp* d
         ConvertNum(fD, &real, destinationTD->GetTypeCode(), destination);
     } else {
         const int32_t wordLength = destinationTD->WordLength();
-        const uint64_t bits =
-            FXP::ConvertFormat(value, wordLength, wordLength, destinationTD->IsSigned(), kSaturate, kRoundHalfEven).Bits();
+        uint64_t bits = FXP::ConvertFormat(value, wordLength, wordLength, destinationTD->IsSigned(), kSaturate, kRoundHalfEven).Bits();
+        if (const uint32_t items = ItemsOf(*destinationTD))
+            bits = std::min<uint64_t>(bits, items - 1);
         ConvertNum(uQ, &bits, destinationTD->GetTypeCode(), destination);
     }
     return true;

@@ -6,6 +6,8 @@ class TDVoidImp : public TDImp {
 public:
     int32_t GetTypeCode() const override { return kTCVoid; }
     TDImpPtr NewInstance() const override { return new TDVoidImp; }
+    void ReadRun(JQDataReader*, void*, int32_t) const override {}  // there may be a billion of them
+    void WriteRun(JQDataWriter*, const void*, int32_t) const override {}
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
     int32_t DefinedType(int32_t) const override { return 0; }
     bool IsFlatDataFixedSize() const override { return true; }

@@ -284,6 +284,7 @@ TEST(TDArray, FlattensSizesAndElements)
     }
     EXPECT_EQ(FlatSizeTDR(ArrayOf({FixedSize(3)}, GetiW()), nullptr, kThisVersion), 10);
     EXPECT_EQ(FlatSizeTDR(ArrayOf({kAny}, GetiW()), nullptr, kThisVersion), 4);
+    EXPECT_EQ(FlatSizeTDR(ArrayOf({FixedSize(2), FixedSize(17)}, GetBoolTD()), nullptr, 0x04502003), 16);  // two words a row
 }
 
 // What does not fit is read all the same, so that the next datum is found.
@@ -340,7 +341,7 @@ TEST(TDArray, DamagedSizesCostNothing)
     } cases[] = {
         {TDRArray(1, GetiL()), "00030D40 00000001", kFlattenedDataErr},
         {TDRArray(1, GetStringTD()), "30000000 00000000", kFlattenedDataErr},
-        {TDRArray(1, GetVoidTD()), "30000000", kFlattenedDataErr},
+        {TDRArray(1, TDRString(nullptr, 1000000)), "00001000 00000000", kFlattenedDataErr},
         {TDRArray(2, GetiB()), "FFFFFFFF FFFFFFFF 00", kFlattenedDataErr},
         {TDRArray(2, GetiB()), "FFFFFFFF 00000000", kFlattenedDataErr},
         {TDRArray(2, GetiB()), "00010000 00010000", kFlattenedDataErr},
@@ -353,6 +354,15 @@ TEST(TDArray, DamagedSizesCostNothing)
         EXPECT_TRUE(!datum.Handle() || c.err == kCorruptErr);
         EXPECT_EQ(c.td.VerifyData(datum.Data(), nullptr), 0);
     }
+}
+
+TEST(TDArray, NothingTakesNoBytes)
+{
+    const AlignedTypes types;
+    const TDR td = TDRArray(1, GetVoidTD());
+    TestDatum datum(td);
+    EXPECT_EQ(ReadFlatData(td, "30000000", datum.Data(), 1), kNoErr);
+    EXPECT_EQ(FlatData(td, datum.Data(), 1), "30000000");
 }
 
 TEST(TDArray, CopiesAreDeep)

@@ -44,6 +44,33 @@ TEST(TDFunction, RecordsReadBackEqual)
     }
 }
 
+// Writers and readers of each version agree; what a version cannot keep is left out.
+TEST(TDFunction, ThrallsKeepToTheVersion)
+{
+    const StartedTypes types;
+    TDWFunction writable = SomeFunction();
+    ASSERT_EQ(writable.AddThrall(2, 1), kNoErr);
+    const TDRFunction td(writable);
+    const struct {
+        uint32_t version;
+        std::vector<uint16_t> thralls;
+    } cases[] = {{0x08006014, {}}, {0x08006015, {}}, {0x08008005, {}}, {0x08008006, {1}}, {0x0820600F, {1}}, {0x08206010, {0, 1}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.version);
+        const TDRFunction read(ReadRecord(FlatRecord(TDRFunction(TDWFunction(nullptr)), c.version), c.version));
+        EXPECT_TRUE(read);
+        TMTypeList list;
+        ASSERT_EQ(list.AddTD(td.GetTDImpPtr()), kNoErr);
+        JQDataOptions options(c.version);
+        FlatHandle flat;
+        ASSERT_EQ(FlattenListOfTypes(&options, &list, nullptr, &flat.h, false, nullptr), kNoErr);
+        TMTypeList types;
+        ASSERT_EQ(UnFlattenTypeListHandle(options, flat.h, &types, nullptr, false, nullptr), kNoErr);
+        const auto thralls = TDRFunction(TDR(types.GetTD(0))).GetThralledTerminals(2);
+        EXPECT_EQ(std::vector<uint16_t>(thralls.begin(), thralls.end()), c.thralls);
+    }
+}
+
 TEST(TDFunction, HasTerminalsWithFlags)
 {
     const TDRFunction td(SomeFunction());

@@ -415,3 +415,14 @@ TEST(TDBasicNumeric, KnowsWhichConversionsLoseNothing)
     EXPECT_TRUE(lossless(GetuB(), fixed.View()));
     EXPECT_FALSE(lossless(fixed.View(), GetiL()));
 }
+
+// A unit that nobody knows any more is left out, and what follows it is read all the same.
+TEST(TDBasicNumeric, LabelsFollowRefusedUnits)
+{
+    const StartedTypes types;
+    const TDR read = ReadRecord("0013" "4019" "0002" "0063" "0001" "0001" "0001" "00" "03616263");
+    ASSERT_TRUE(read);
+    std::string label;
+    EXPECT_EQ(read.GetName(label), kNoErr);
+    EXPECT_EQ(label, "abc");
+}

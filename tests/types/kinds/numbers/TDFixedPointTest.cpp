@@ -203,6 +203,9 @@ TEST(TDFixedPoint, DefaultIsNearestToZero)
         EXPECT_EQ(td.View().InflateDefData(&datum, false, true), kNoErr);
         EXPECT_EQ(int64_t(datum), raw);
         datum = 77;
+        EXPECT_EQ(td.View().InflateDefData(&datum, true, false), kNoErr);  // what is kept has to lie in the range, too
+        EXPECT_EQ(int64_t(datum), int64_t(td.RangeMax().ToFloat64()));
+        datum = 77;
         EXPECT_EQ(td.View().ResetToDefaultData(&datum), kNoErr);
         EXPECT_EQ(int64_t(datum), raw);
     }
@@ -252,6 +255,11 @@ TEST(TDFixedPoint, ConvertsToNumbersRoundedAndSaturated)
         EXPECT_EQ(c.td.CopyDataConvert(GetfD(), &result, &back, 0), kNoErr);
         EXPECT_EQ(back, c.expected);
     }
+    const TDR abc(TDWUInt8(TDWEnum() << "a" << "b" << "c", nullptr));
+    const int64_t seven = 7 * 65536;
+    uint8_t item = 0;
+    EXPECT_EQ(source.CopyDataConvert(abc, &seven, &item, 0), kNoErr);
+    EXPECT_EQ(item, 2);
     const int64_t raw = 3 * 65536;
     double complexValue[2] = {7, 7};
     EXPECT_EQ(source.CopyDataConvert(GetcD(), &raw, complexValue, 0), kNoErr);

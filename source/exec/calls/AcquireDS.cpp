@@ -1,0 +1,109 @@
+#include "core/DebugStream.h"
+#include "exec/calls/SubKQCalls.h"
+#include "exec/calls/SubrCalls.h"
+#include "exec/calls/Turns.h"
+
+static bool MayEnter(const DSHeader* header, QElement* caller)
+{
+    if (caller == &header->invariantElement && !header->invariantMayEnter)
+        return false;
+    if (caller->eventWait != 1)
+        return true;
+    ForgetRequest(caller);
+    return false;
+}
+
+// The caller has got the data space already, and was queued then.
+static bool HasTurn(const DSHeader* header, const QElement* caller)
+{
+    if (caller->state != kQERequeued)
+        return false;
+    if (header->entry.caller == caller)
+        return true;
+    DBG_REPORT(kDWarn, "wrong state");
+    return false;
+}
+
+static DSHeader* SerialKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t)
+{
+    EContext* const context = BeginTurn(caller);
+    if (HasTurn(header, caller))
+        return EnterAcquired(header, caller);
+    const Turn turn = MayEnter(header, caller) ? TakeTurn(header, caller, kRunsItself) : kTurnRefused;
+    if (turn != kTurnTaken)
+        return Answer(turn == kTurnQueued ? kCallerWaits : kCallerMayNot);
+    ShowBusy(context, header, caller);
+    return SwitchESystemIfNeeded(header, caller) ? Answer(kCallerWaits) : EnterAcquired(header, caller);
+}
+
+static DSHeader* PooledReentrantKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t)
+{
+    EContext* const context = BeginTurn(caller);
+    if (!HasPoolFor(header, caller))
+        return caller == &header->invariantElement && !header->invariantMayEnter ? Answer(kCallerMayNot) : header;
+    if (caller->state != kQERequeued && SwitchESystemIfNeeded(header, caller))
+        return Answer(kCallerWaits);
+    if (!MayEnter(header, caller))
+        return Answer(kCallerMayNot);
+    DSHeader* const clone = TakeClone(header, caller);
+    if (!clone)
+        return Answer(kCallerWaits);
+    (void)TakeTurn(clone, caller, kRunsItself);  // nobody else has the clone
+    ShowBusy(context, clone, caller);
+    return EnterAcquired(clone, caller);
+}
+
+// -- Giving back. 0: the caller goes on here
+
+static bool IsCall(const DSHeader* header, const QElement* caller)
+{
+    const bool isEntry = header && header->entry.tag == kKQEntryRecTag;
+    if (!isEntry)
+        DBG_REPORT(kDWarn, "NULL or bad KQEntry pointer in ReleaseDS");
+    else if (!caller)
+        DBG_REPORT(kDWarn, "why no caller in ReleaseDS");
+    return isEntry && caller;
+}
+
+static int32_t SerialKQReleaseDSStaticProc(DSHeader* header, QElement* caller)
+{
+    return !IsCall(header, caller) || !EndTurn(header, caller, kEndOfTurn);
+}
+
+static int32_t PooledReentrantKQReleaseDSStaticProc(DSHeader* header, QElement* caller)
+{
+    if (!IsCall(header, caller))
+        return 1;
+    const bool returns = EndTurn(header, caller, kEndOfTurn);
+    GiveBackClone(header, caller);
+    return !returns;
+}
+
+const SubKQCallProcs gSubKQCallProcs[kCallOther] = {
+    {ReentrantSubroutineKQAcquireDSStaticProc, SubroutineKQReleaseDSStaticProc},
+    {SerialSubroutineKQAcquireDSStaticProc, SubroutineKQReleaseDSStaticProc},
+    // Each place that calls a reentrant unit has a clone for itself. So nobody waits for it, but a reset has to see the call.
+    {SerialKQAcquireDSStaticProc, SerialKQReleaseDSStaticProc},
+    {SerialKQAcquireDSStaticProc, SerialKQReleaseDSStaticProc},
+    {PooledReentrantKQAcquireDSStaticProc, PooledReentrantKQReleaseDSStaticProc},
+};
+
+static const SubKQCallProcs* ProcsOf(int32_t callClass)
+{
+    if (callClass >= 0 && callClass < kCallOther)
+        return &gSubKQCallProcs[callClass];
+    DBG_REPORT(kDWarn, "bad subKQCallClass");
+    return nullptr;
+}
+
+DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs, int32_t callClass)
+{
+    const SubKQCallProcs* const procs = ProcsOf(callClass);
+    return procs ? procs->acquire(header, caller, copyInputs) : nullptr;
+}
+
+int32_t ReleaseDSStaticProc(DSHeader* header, QElement* caller, int32_t callClass)
+{
+    const SubKQCallProcs* const procs = ProcsOf(callClass);
+    return procs ? procs->release(header, caller) : 0;
+}

@@ -1,0 +1,87 @@
+// Calls in which the unit's own element runs it, so that it may move to another system without its caller.
+#include "core/DebugStream.h"
+#include "exec/calls/SubKQCalls.h"
+#include "exec/calls/Turns.h"
+
+static bool IsEntry(const KQEntryRec* entry, const char* report)
+{
+    if (entry && entry->tag == kKQEntryRecTag)
+        return true;
+    DBG_REPORT(kDWarn, report);
+    return false;
+}
+
+static int32_t AskAgain(QElement* caller)
+{
+    ForgetRequest(caller);
+    EnqESystemRunQ(caller->context->system, caller);
+    return 0;
+}
+
+// The caller has the data space. 1: its thread runs the unit now.
+static int32_t RunCallee(DSHeader* header, QElement* caller)
+{
+    EContext* const context = caller->context;
+    QElement* const callee = &header->entry.callee;
+    PrepareCallee(header, caller);
+    ShowBusy(context, header, caller);
+    if (PrEQ* const system = SystemForCall(header, context)) {
+        StartCalleeOn(header, system);
+        TellProfilers(context, &IExecutionObserver::CallChainIDUpdate, context, caller, header, 0);
+        EnqESystemRunQ(system, callee);
+        return 0;
+    }
+    callee->context = context;
+    header->entry.system = context->system;
+    context->running = callee;
+    return 1;
+}
+
+static int32_t EnterUnit(DSHeader* header, QElement* caller)
+{
+    switch (TakeTurn(header, caller, kCalleeRunsForIt)) {
+    case kTurnTaken: return RunCallee(header, caller);
+    case kTurnRefused: return AskAgain(caller);
+    case kTurnQueued: break;
+    }
+    return 0;
+}
+
+int32_t KQEntrance(QElement* caller, KQEntryRec* entry)
+{
+    if (!IsEntry(entry, "NULL or bad KQEntry pointer in KQEntrance"))
+        return 0;
+    caller->waitingContext = BeginTurn(caller);
+    return caller->eventWait == 1 ? AskAgain(caller) : EnterUnit(HeaderOf(entry), caller);
+}
+
+DSHeader* PooledKQEntrance(QElement* caller, KQEntryRec* entry)
+{
+    if (!IsEntry(entry, "NULL or bad KQEntry pointer in KQEntrance"))
+        return nullptr;
+    DSHeader* header = HeaderOf(entry);
+    caller->waitingContext = BeginTurn(caller);
+    if (caller->eventWait == 1 || (caller == &header->invariantElement && !header->invariantMayEnter)) {
+        AskAgain(caller);
+        return nullptr;
+    }
+    if (HasPoolFor(header, caller))
+        header = TakeClone(header, caller);
+    return header && EnterUnit(header, caller) ? header : nullptr;
+}
+
+QElement* KQExit(KQEntryRec* entry)
+{
+    QElement* const nobody = reinterpret_cast<QElement*>(uintptr_t(1));
+    if (!IsEntry(entry, "NULL or bad KQEntry pointer in KQExit"))
+        return nobody;
+    QElement* const caller = entry->caller;
+    if (!caller) {
+        DBG_REPORT(kDWarn, "why no caller in KQExit");
+        return nobody;
+    }
+    DSHeader* const header = HeaderOf(entry);
+    const bool returns = EndTurn(header, caller, kEndOfCalleesRun);
+    GiveBackClone(header, caller);
+    return returns ? caller : nullptr;
+}

@@ -1,3 +1,0 @@
-#include "exec/calls/SubKQCalls.h"
-
-const SubKQCallProcs gSubKQCallProcs[kCallOther] = {};

@@ -1,0 +1,323 @@
+#include "exec/calls/Turns.h"
+#include "core/DebugStream.h"
+#include "core/lists/PtrCache.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/notices/KQNotifications.h"
+#include "exec/systems/ESysImports.h"
+
+EContext* BeginTurn(QElement* caller)
+{
+    EContext* const context = GetCurrentECTX();
+    caller->context = context;
+    if (caller->state != kQERequeued)
+        caller->waitingContext = context;
+    return context;
+}
+
+static void CountTurn(DSHeader* header) { __atomic_fetch_add(&header->callCounter, 1, __ATOMIC_RELAXED); }
+
+// -- Taking
+
+static bool TryTake(DSHeader* header, QElement* caller)
+{
+    QElement* nobody = nullptr;
+    const bool taken = std::atomic_ref(header->entry.caller).compare_exchange_strong(nobody, caller, std::memory_order_relaxed);
+    std::atomic_thread_fence(std::memory_order_acquire);  // cheaper than an acquiring operation
+    if (!taken)
+        return false;
+    header->running = 1;
+    return true;
+}
+
+// Who gives the data space away holds the lock, too, and so misses nobody.
+static Turn TakeOrQueue(DSHeader* header, QElement* caller, WaitKind kind)
+{
+    const ThMutexHolder holder(header->entry.rights);
+    if (TryTake(header, caller))
+        return kTurnTaken;
+    if (caller->eventWait == 1)
+        return kTurnRefused;
+    caller->waitKind = kind;
+    EnQUnprotected(header->entry.waitQueue, caller);
+    return kTurnQueued;
+}
+
+Turn TakeTurn(DSHeader* header, QElement* caller, WaitKind kind)
+{
+    Turn turn = kTurnTaken;
+    if (!TryTake(header, caller)) {
+        EContext* const context = caller->context;
+        TellProfilers(context, &IExecutionObserver::SuspendExecutionAndSync, context, caller);
+        turn = TakeOrQueue(header, caller, kind);
+        if (turn != kTurnQueued)
+            TellProfilers<EContext*, QElement*>(context, &IExecutionObserver::ResumeExecution, context, caller);
+    }
+    if (turn == kTurnTaken)
+        CountTurn(header);
+    return turn;
+}
+
+PrEQ* SystemForCall(const DSHeader* header, const EContext* context)
+{
+    int32_t index;
+    if (header->prefEClass != -1)
+        index = int32_t(header->systemIndex);
+    else if (header->lookupPriority <= context->threadLevel || context->systemClass == kExtraESystemClass)
+        return nullptr;
+    else
+        index = ESystemIndexFor(header->lookupPriority, context->systemClass);
+    PrEQ* const system = index == context->index ? context->system : GetESystem(index);
+    return system == context->system ? nullptr : system;
+}
+
+bool SwitchESystemIfNeeded(DSHeader* header, QElement* caller)
+{
+    EContext* const context = caller->context;
+    PrEQ* const system = SystemForCall(header, context);
+    if (!system)
+        return false;
+    TellProfilers(context, &IExecutionObserver::SuspendExecutionAndSync, context, caller);
+    if (header->entry.caller != caller && !header->clonePool)
+        DBG_REPORT(kDWarn, "why??");
+    caller->state = kQERequeued;
+    EnqESystemRunQ(system, caller);
+    return true;
+}
+
+// After it has waited or moved.
+static void RunsAgain(QElement* caller) { caller->state = caller->index < kQEFirstClump ? kQEPanelEventCame : kQEIdle; }
+
+DSHeader* EnterAcquired(DSHeader* header, QElement* caller)
+{
+    EContext* const context = caller->context;
+    if (caller->state == kQERequeued || caller->state == kQESubroutineBusy)
+        RunsAgain(caller);
+    header->entry.callee.context = context;
+    header->entry.system = context->system;
+    TellProfilers(context, &IExecutionObserver::SubKQEntrance, context, caller, &header->entry.callee, ObserverWord(caller));
+    return header;
+}
+
+void PrepareCallee(DSHeader* header, const QElement* caller)
+{
+    header->panelUpdateLatch = header->debugFlags[0];
+    KQParamTable* const call = CallOf(caller);
+    header->callerRecord = call && call->flags;
+    if (!call) {
+        header->callState[0] = header->callState[1] = 0;
+        return;
+    }
+    if (!call->unit)
+        call->unit = header->unit;
+    if (call->flags > 0xFFFF)
+        header->needsDebugCheck |= 2;
+}
+
+void StartCalleeOn(DSHeader* header, PrEQ* system)
+{
+    header->entry.callee.resumePoint = header->entryAddress;
+    header->entry.callee.state = kQEPanelEventCame;
+    header->entry.system = system;
+}
+
+// -- Giving back
+
+namespace {
+
+class TurnOver {
+public:
+    TurnOver(DSHeader* header, QElement* caller, TurnEnd end)
+        : m_header(header), m_caller(caller), m_end(end), m_context(GetCurrentECTX()),
+          m_home(caller->waitingContext ? caller->waitingContext->system : m_context->system)
+    {
+    }
+    bool Run();
+
+private:
+    void EndReset();
+    bool MayTakeOver(const QElement* waiter) const;
+    QElement* NextWaiter();
+    void PassOn();
+    void LetRun(QElement* waiter);
+    bool ReturnsHere() const { return !m_yields && m_context->slice && m_context->system == m_home; }
+    void QueueOthers();
+
+    DSHeader* const m_header;
+    QElement* const m_caller;
+    const TurnEnd m_end;
+    EContext* const m_context;
+    PrEQ* const m_home;            // where the caller came from
+    bool m_yields = false;         // to a caller that is more urgent
+    QElement* m_refused = nullptr;  // waiters that are being reset, by their links
+    QElement* m_next = nullptr;     // what runs now, and where
+    PrEQ* m_nextSystem = nullptr;
+};
+
+bool TurnOver::Run()
+{
+    TellProfilers(m_context, &IExecutionObserver::KQExit, m_context, m_caller, &m_header->entry, m_header);
+    {
+        const ThMutexHolder holder(m_header->entry.rights);
+        EndReset();
+        CountTurn(m_header);
+        PassOn();
+    }
+    ForgetRequest(m_caller);
+    const bool returns = ReturnsHere();
+    if (returns) {
+        m_caller->context = m_context;
+        m_context->running = m_caller;
+    } else {
+        TellProfilers(m_context, &IExecutionObserver::SuspendExecutionAndSync, m_context, m_caller);
+    }
+    if (!m_next)
+        ShowIdle(m_context, m_header, m_caller);
+    TellProfilers(m_context, &IExecutionObserver::SubKQEntranceFromExit, m_context, &m_header->entry, nullptr, m_caller, returns ? m_caller : nullptr);
+    QueueOthers();
+    if (!returns)
+        EnqESystemRunQ(m_home, m_caller);
+    return returns;
+}
+
+// A reset of the unit ends with the run that it ended.
+void TurnOver::EndReset()
+{
+    if (m_header->entry.callee.eventWait == 1) {
+        m_header->entry.callee.eventWait = 0;
+        for (uint32_t i = 0; i < m_header->clumpCount; i++)
+            m_header->clumps[i].eventWait = 0;
+    }
+    if (m_caller == &m_header->invariantElement)
+        m_header->invariantMayEnter = 1;
+}
+
+bool TurnOver::MayTakeOver(const QElement* waiter) const
+{
+    return waiter->eventWait != 1 && (waiter != &m_header->invariantElement || m_header->invariantMayEnter);
+}
+
+QElement* TurnOver::NextWaiter()
+{
+    ExecQ* const queue = m_header->entry.waitQueue;
+    while (queue->count) {
+        QElement* const waiter = DeqUnprotected(queue);
+        if (MayTakeOver(waiter))
+            return waiter;
+        ForgetRequest(waiter);
+        waiter->link = std::exchange(m_refused, waiter);
+    }
+    return nullptr;
+}
+
+// The data space never becomes free while somebody waits for it. Once it is free, others take it without the lock: so the
+// caller is changed last.
+void TurnOver::PassOn()
+{
+    QElement* const waiter = NextWaiter();
+    m_header->running = waiter != nullptr;
+    if (waiter) {
+        LetRun(waiter);
+    } else {
+        m_header->entry.callee.state = kQEIdle;
+        if (m_end == kEndOfCalleesRun)
+            m_header->entry.callee.stage = 0;
+    }
+    __atomic_store_n(&m_header->entry.caller, waiter, __ATOMIC_RELEASE);
+}
+
+void TurnOver::LetRun(QElement* waiter)
+{
+    const EContext* const home = waiter->waitingContext;
+    PrEQ* const system = SystemForCall(m_header, home);
+    if (waiter->waitKind == kRunsItself) {
+        m_header->callerRecord = 1;
+        waiter->state = kQERequeued;
+        m_next = waiter;
+        m_nextSystem = system ? system : home->system;
+        return;
+    }
+    PrepareCallee(m_header, waiter);
+    m_next = &m_header->entry.callee;
+    m_nextSystem = m_header->prefEClass != -1 || home->system == m_context->system ? m_context->system : system ? system : home->system;
+    m_yields = m_end == kEndOfCalleesRun && m_nextSystem == m_context->system &&
+               waiter->dataSpace->lookupPriority > m_caller->dataSpace->lookupPriority;
+    StartCalleeOn(m_header, m_nextSystem);
+}
+
+void TurnOver::QueueOthers()
+{
+    while (QElement* const waiter = m_refused) {
+        m_refused = waiter->link;
+        EnqESystemRunQ(waiter->waitingContext->system, waiter);
+    }
+    if (m_next)
+        EnqESystemRunQ(m_nextSystem, m_next);
+}
+
+}  // namespace
+
+bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end) { return TurnOver(header, caller, end).Run(); }
+
+// -- Panels
+
+void NotifyDSRunState(const EContext* context, Gexon* unit, DSRunState what, DSHeader* header)
+{
+    constexpr int32_t kRunStateEvent = 9;
+    header->runningNotified = what == kDSBusy;
+    if (context->OnUISystem())
+        Notify_KQExecDSRunStateChanged(unit, 0);
+    else  // without memory the panel hears of the next change
+        (void)Component<IJQMain>::Get().PostUserEvent(kRunStateEvent, {uint32_t(uintptr_t(unit)), uint32_t(uintptr_t(header))}, 0);
+}
+
+static bool ShowsRuns(const DSHeader* header, const QElement* caller)
+{
+    return header->fpHeapStatus && header->windowOpen && !IsOwnElement(header, caller);
+}
+
+void ShowBusy(const EContext* context, DSHeader* header, const QElement* caller)
+{
+    if (ShowsRuns(header, caller) && !header->runningNotified)
+        NotifyDSRunState(context, header->unit, kDSBusy, header);
+}
+
+void ShowIdle(const EContext* context, DSHeader* header, const QElement* caller)
+{
+    if (ShowsRuns(header, caller))
+        NotifyDSRunState(context, header->unit, kDSIdle, header);
+}
+
+// -- Pools
+
+// Some parameters of the call lie in the data space that the caller knows.
+static void MoveParams(KQParamTable* call, intptr_t distance)
+{
+    constexpr uint32_t kInCalleesDataSpace = 0x10000000;
+    for (int32_t i = 0; call && i < call->count; i++)
+        if (KQParam& param = call->Params()[i]; param.size & kInCalleesDataSpace)
+            param.value = static_cast<uint8_t*>(param.value) + distance;
+}
+
+DSHeader* TakeClone(DSHeader* pooled, QElement* caller)
+{
+    constexpr MgErr kNoCloneErr = 1529;
+    DataSpace* const clone = pooled->clonePool->GetElt();
+    DSHeader* const calling = caller->dataSpace;
+    if (!clone) {
+        caller->state = kQESuspended;
+        CodeErrorStopMsg(calling->owner, CallOf(caller) ? CallOf(caller)->callerNode : 0, kNoCloneErr, pooled->unit);
+        TellProfilers(caller->context, &IExecutionObserver::SuspendExecutionAndSync, caller->context, caller);
+        return nullptr;
+    }
+    ExecUnits().SetCloneCaller(clone->Header()->unit, calling->unit);
+    MoveParams(CallOf(caller), reinterpret_cast<uint8_t*>(clone->Header()) - reinterpret_cast<uint8_t*>(pooled));
+    return clone->Header();
+}
+
+void GiveBackClone(DSHeader* clone, const QElement* caller)
+{
+    if (HasPoolFor(clone, caller))
+        clone->clonePool->ReleaseElt(clone->owner);
+}

@@ -1,0 +1,73 @@
+// How callers take turns on a data space: what the ways to call a unit have in common. The folder's own.
+//
+// Whoever asks is the calling thread's running element. A caller that has to wait, or to go on elsewhere, is queued: from
+// then on another thread may run it, and nobody here touches it any more.
+#pragma once
+#include "exec/calls/SubKQCalls.h"
+#include "exec/systems/ESystem.h"
+#include "exec/systems/ExecObserver.h"
+
+inline DSHeader* HeaderOf(KQEntryRec* entry)
+{
+    return reinterpret_cast<DSHeader*>(reinterpret_cast<uint8_t*>(entry) - offsetof(DSHeader, entry));
+}
+
+constexpr uint32_t kWaitsForUnit = 0x800000;  // in the flags of a call: what the debugger asked for when it steps into it
+
+inline KQParamTable* CallOf(const QElement* caller) { return static_cast<KQParamTable*>(caller->paramTable); }
+inline void ForgetRequest(QElement* caller)
+{
+    if (KQParamTable* const call = CallOf(caller))
+        call->flags &= ~kWaitsForUnit;
+}
+inline int32_t ObserverWord(const QElement* caller) { return CallOf(caller) ? CallOf(caller)->observerWord : 0; }
+
+// The unit was started by itself, and isn't called.
+inline bool IsOwnElement(const DSHeader* header, const QElement* element)
+{
+    return element == &header->goElement || element == &header->invariantElement;
+}
+
+template <class... Params, class... Args>
+void TellProfilers(const EContext* context, void (IExecutionObserver::*hook)(Params...), Args... args)
+{
+    if (context->profiling) [[unlikely]]
+        TellObservers(hook, args...);
+}
+
+// The calling thread's context, which is the caller's from now on.
+EContext* BeginTurn(QElement* caller);
+
+enum WaitKind : uint8_t { kCalleeRunsForIt, kRunsItself };  // of a waiting caller, when its turn comes
+enum Turn { kTurnTaken, kTurnQueued, kTurnRefused };       // refused: the caller is being reset
+// The data space for the caller, or a place in its queue.
+Turn TakeTurn(DSHeader* header, QElement* caller, WaitKind kind);
+
+// What an acquisition ends with: the caller runs the unit.
+DSHeader* EnterAcquired(DSHeader* header, QElement* caller);
+inline DSHeader* Answer(AcquireResult result) { return reinterpret_cast<DSHeader*>(result); }
+
+// Gives the data space to who has waited longest. True: the caller goes on here, on the calling thread. Else it was
+// queued on the system that it came from.
+enum TurnEnd { kEndOfTurn, kEndOfCalleesRun };
+bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end);
+
+// Where a unit has to run that is called on that thread. Null: there.
+PrEQ* SystemForCall(const DSHeader* header, const EContext* context);
+// Moves the caller there. False: it is where it should be.
+bool SwitchESystemIfNeeded(DSHeader* header, QElement* caller);
+
+// The unit's element is about to run it for a caller: what the run has to know of its call, and where it starts.
+void PrepareCallee(DSHeader* header, const QElement* caller);
+void StartCalleeOn(DSHeader* header, PrEQ* system);
+
+// Panels show whether their unit runs.
+enum DSRunState : int32_t { kDSIdle = 4, kDSBusy = 8 };
+void NotifyDSRunState(const EContext* context, Gexon* unit, DSRunState what, DSHeader* header);
+void ShowBusy(const EContext* context, DSHeader* header, const QElement* caller);
+void ShowIdle(const EContext* context, DSHeader* header, const QElement* caller);
+
+// Units with a pool: each call has a clone for itself. Null: there is none, and the caller has been stopped.
+DSHeader* TakeClone(DSHeader* pooled, QElement* caller);
+void GiveBackClone(DSHeader* clone, const QElement* caller);  // of other units: does nothing
+inline bool HasPoolFor(const DSHeader* header, const QElement* caller) { return header->clonePool && !IsOwnElement(header, caller); }

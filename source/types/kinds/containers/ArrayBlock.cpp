@@ -1,0 +1,55 @@
+#include "types/kinds/containers/ArrayBlock.h"
+#include "core/memory/MemoryManager.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/numbers/TDVoid.h"
+
+ArrayBlock::ArrayBlock(const TDImp* element, int32_t dimensions)
+    : td(element ? element : GetVoidTD().GetTDImpPtr().Get()), offset(td->AlignDatumCore(4 * dimensions, nullptr)),
+      size(td->DataSizeCore(nullptr)), holdHandles(td->DataShape(kShapeHoldsHandles))
+{
+}
+
+bool ArrayBlock::HasRoomFor(UHandle array, uint32_t count) const
+{
+    if (!array)
+        return count == 0;
+    const uint32_t blockSize = DSGetHandleSize(array);
+    return blockSize >= offset && (size == 0 || (blockSize - offset) / size == count);
+}
+
+MgErr ArrayBlock::Resize(UHandle* array, uint32_t oldCount, uint32_t count, bool keepHeader) const
+{
+    if (!Fits(count))
+        return kMemErr;
+    if (count == oldCount && (*array || !keepHeader))
+        return kNoErr;
+    return *array && count < oldCount ? Cut(*array, oldCount, count, keepHeader) : Add(array, oldCount, count);
+}
+
+MgErr ArrayBlock::Cut(UHandle array, uint32_t oldCount, uint32_t count, bool keepHeader) const
+{
+    for (uint32_t i = count; holdHandles && i < oldCount; i++)
+        td->DeflateData(At(array, i), At(array, i + 1), true);
+    if (!count && !keepHeader)
+        ClearMem(*array, offset);
+    return DSSetHandleSize(array, BlockSize(count));
+}
+
+MgErr ArrayBlock::Add(UHandle* array, uint32_t oldCount, uint32_t count) const
+{
+    if (*array) {
+        if (const MgErr err = DSSetHandleSize(*array, BlockSize(count)))
+            return err;
+        ClearMem(At(*array, oldCount), (count - oldCount) * size);
+    } else if (!(*array = DSNewHClr(BlockSize(count)))) {
+        return kMemErr;
+    }
+    if (!EltNeedsInflate(TDR(td)))
+        return kNoErr;
+    MgErr err = kNoErr;
+    for (uint32_t i = oldCount; i < count && !err; i++)
+        err = td->InflateDefData(At(*array, i), false, true);
+    if (err)
+        (void)Cut(*array, count, oldCount, true);  // the first error counts
+    return err;
+}

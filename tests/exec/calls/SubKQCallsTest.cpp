@@ -1,0 +1,218 @@
+#include "exec/calls/SubKQCalls.h"
+#include "exec/calls/SubrCalls.h"
+#include "core/lists/PtrCache.h"
+#include "exec/dataspace/DataSpace.h"
+#include "gencode/CallbackModule.h"
+#include "support/ClumpSpace.h"
+#include "support/DebugLines.h"
+#include "support/LoadedCode.h"
+#include "support/RunningExec.h"
+#include <deque>
+
+namespace {
+
+struct Data { DSHeader* callee; void* call; int callClass, home; volatile int left, done, strayed; volatile int inside, total, broken; };
+
+// A unit that others call.
+struct Callee : ClumpSpace<Data, 1> {
+    explicit Callee(int32_t systemIndex = kStandardNormalSystem) : ClumpSpace(systemIndex)
+    {
+        EXPECT_EQ(InitKQEntryRec(&header.entry, 1, 0), kNoErr);
+        header.entry.callee.dataSpace = &header;
+        header.entry.callee.index = kQECallee;
+        header.owner = &dataSpace;
+        dataSpace.m_header = &header;
+    }
+    ~Callee() { DisposeKQEntryRec(&header.entry); }
+    bool IsFree() const { return !header.entry.caller && !header.running; }
+
+    DataSpace dataSpace{};
+};
+
+int32_t RunOn(QElement* element)
+{
+    EContext* const context = GetCurrentECTX();
+    element->context = context;
+    context->running = element;
+    return context->index;
+}
+
+const RTRoutine kRoutines[] = {AsRTRoutine(AcquireDSStaticProc), AsRTRoutine(ReleaseDSStaticProc), AsRTRoutine(KQEntrance),
+                               AsRTRoutine(KQExit), AsRTRoutine(RunOn), AsRTRoutine(SubrKQEntrance), AsRTRoutine(SubrKQExit)};
+
+class CallsCallbacks : public gencode::CallbackModule_T<CallsCallbacks, 96, 7> {
+public:
+    using CallbackModule_T::CallbackModule_T;
+    static constexpr const char* M_name = "CallsCallbacks";
+};
+
+CodeBlock CallingCode()
+{
+    static CallsCallbacks module(kRoutines);
+    RegisterCallbackModule(&module);
+    return CodeBlock::Load(CODE_BLOCKS "/calls.code");
+}
+
+// Two callers on the test's own thread.
+class TwoCallers : public testing::Test {
+protected:
+    TwoCallers() { m_context->slice = 1; }
+
+    RunningExec m_exec;
+    EContext* const m_context = GetCurrentECTX();
+    Callee m_callee;
+    ClumpSpace<Data, 2> m_callers;
+    QElement *const m_first = &m_callers.clumps[0], *const m_second = &m_callers.clumps[1];
+};
+
+constexpr DSHeader* kWaits = nullptr;
+
+}  // namespace
+
+TEST_F(TwoCallers, TheSecondGetsTheUnitFromTheFirstsRelease)
+{
+    DSHeader* const callee = &m_callee.header;
+    EXPECT_EQ(AcquireDSStaticProc(callee, m_first, 0, kCallSerial), callee);
+    EXPECT_EQ(AcquireDSStaticProc(callee, m_second, 0, kCallSerial), kWaits);
+    EXPECT_EQ(ReleaseDSStaticProc(callee, m_first, kCallSerial), 0);
+    EXPECT_EQ(m_context->running, m_first);
+    EXPECT_EQ(callee->entry.caller, m_second);
+    EXPECT_EQ(RemESystemRunQ(m_context->system, m_second), 1);  // it runs again, and asks again
+    EXPECT_EQ(AcquireDSStaticProc(callee, m_second, 0, kCallSerial), callee);
+    EXPECT_EQ(ReleaseDSStaticProc(callee, m_second, kCallSerial), 0);
+    EXPECT_TRUE(m_callee.IsFree());
+}
+
+TEST_F(TwoCallers, AWaiterThatIsResetDoesNotGetTheUnit)
+{
+    DSHeader* const callee = &m_callee.header;
+    EXPECT_EQ(AcquireDSStaticProc(callee, m_first, 0, kCallSerial), callee);
+    EXPECT_EQ(AcquireDSStaticProc(callee, m_second, 0, kCallSerial), kWaits);
+    m_second->eventWait = 1;
+    EXPECT_EQ(ReleaseDSStaticProc(callee, m_first, kCallSerial), 0);
+    EXPECT_TRUE(m_callee.IsFree());
+    EXPECT_EQ(RemESystemRunQ(m_context->system, m_second), 1);
+    EXPECT_EQ(AcquireDSStaticProc(callee, m_second, 0, kCallSerial), reinterpret_cast<DSHeader*>(kCallerMayNot));
+}
+
+TEST_F(TwoCallers, ACallerWhoseTimeIsOverGoesOnLater)
+{
+    DSHeader* const callee = &m_callee.header;
+    EXPECT_EQ(AcquireDSStaticProc(callee, m_first, 0, kCallSerial), callee);
+    m_context->slice = 0;
+    EXPECT_EQ(ReleaseDSStaticProc(callee, m_first, kCallSerial), 1);
+    EXPECT_EQ(RemESystemRunQ(m_context->system, m_first), 1);
+}
+
+TEST_F(TwoCallers, BadCallsAreReported)
+{
+    DebugLines lines;
+    DSHeader broken{};
+    EXPECT_EQ(ReleaseDSStaticProc(&broken, m_first, kCallSerial), 1);
+    EXPECT_EQ(ReleaseDSStaticProc(&m_callee.header, nullptr, kCallSerial), 1);
+    EXPECT_EQ(AcquireDSStaticProc(&m_callee.header, m_first, 0, 9), nullptr);
+    EXPECT_EQ(KQEntrance(m_first, nullptr), 0);
+    EXPECT_EQ(KQExit(&m_callee.header.entry), reinterpret_cast<QElement*>(1));
+    EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "NULL or bad KQEntry pointer in ReleaseDS"},
+                                                    {kDWarn, "why no caller in ReleaseDS"},
+                                                    {kDWarn, "bad subKQCallClass"},
+                                                    {kDWarn, "NULL or bad KQEntry pointer in KQEntrance"},
+                                                    {kDWarn, "why no caller in KQExit"}}));
+}
+
+TEST_F(TwoCallers, EachCallOfAPooledUnitTakesACloneAndMovesItsParameters)
+{
+    struct EmptyPool : PtrCache<DataSpace> {
+        int32_t CacheExhausted() override { return 0; }
+    } pool;
+    Callee clone;
+    m_callee.header.clonePool = clone.header.clonePool = &pool;
+    EXPECT_TRUE(pool.AddElt(&clone.dataSpace));
+    struct { KQParamTable table; KQParam params[2]; } call{};
+    call.table.count = 2;
+    call.params[0] = {&m_callee.data, 4 | 0x10000000};
+    call.params[1] = {&call, 4};
+    m_first->paramTable = &call;
+
+    EXPECT_EQ(AcquireDSStaticProc(&m_callee.header, m_first, 0, kCallPooled), &clone.header);
+    EXPECT_EQ(call.params[0].value, &clone.data);
+    EXPECT_EQ(call.params[1].value, &call);
+    EXPECT_EQ(ReleaseDSStaticProc(&clone.header, m_first, kCallPooled), 0);
+    EXPECT_TRUE(clone.IsFree());
+    EXPECT_EQ(pool.GetElt(), &clone.dataSpace);
+}
+
+namespace {
+
+struct CallCase { const char* name; SubKQCallClass callClass; const char* call; int32_t calleesSystem; };
+
+class ManyCallers : public testing::TestWithParam<CallCase> {};
+
+template <class Done> void WaitUntil(Done done)
+{
+    while (!done()) {
+        ExecBreakOutRoutine();
+        ThSleep(1);
+    }
+}
+
+}  // namespace
+
+// Callers of two systems, on several threads each, with a callee that gives way in its middle.
+TEST_P(ManyCallers, TakeTurnsAndGoOnWhereTheyCameFrom)
+{
+    constexpr int kCalls = 300, kOtherSystem = 7;
+    const CallCase& c = GetParam();
+    LoadedCode code(CallingCode());
+    ASSERT_EQ(code.Patch(), 0);
+    RunningExec exec("token139=3\n");
+    for (const int32_t system : {kStandardNormalSystem, kOtherSystem, 12})
+        ASSERT_EQ(StartESystemThreads(system), kNoErr);
+
+    Callee callee;
+    callee.data.callClass = c.callClass;
+    callee.header.entryAddress = code.Routine("Entered");
+    if (c.calleesSystem) {
+        callee.header.prefEClass = int8_t(ESystemClass(c.calleesSystem));
+        callee.header.systemIndex = uint32_t(c.calleesSystem);
+    }
+    int32_t busy = 0;
+    ExecQ* const queue = callee.header.entry.waitQueue;
+    const bool isSubroutine = c.callClass == kCallSerialSubroutine;
+    if (isSubroutine)
+        callee.header.entry.busy = &busy;
+
+    std::deque<ClumpSpace<Data, 1>> callers;
+    for (int i = 0; i < 8; i++) {
+        const int32_t home = i % 2 ? kOtherSystem : kStandardNormalSystem;
+        ClumpSpace<Data, 1>& caller = callers.emplace_back(home, uint8_t(i % 3));
+        caller.data.callee = &callee.header;
+        caller.data.callClass = c.callClass;
+        caller.data.home = home;
+        caller.data.left = kCalls;
+        caller.clumps[0].resumePoint = caller.data.call = code.Routine(c.call);
+    }
+    for (auto& caller : callers)
+        EnQRunQ(&caller.clumps[0]);
+    for (auto& caller : callers) {
+        WaitUntil([&] { return caller.data.done; });
+        EXPECT_EQ(caller.data.strayed, 0);
+    }
+    for (auto& caller : callers)
+        WaitForDataSpaceIdle(&caller.header);
+    WaitForDataSpaceIdle(&callee.header);
+    EXPECT_EQ(callee.data.total, int(callers.size()) * kCalls);
+    EXPECT_EQ(callee.data.broken, 0);
+    EXPECT_TRUE(callee.IsFree());
+    EXPECT_EQ(queue->count, 0);
+    callee.header.entry.waitQueue = queue;
+}
+
+INSTANTIATE_TEST_SUITE_P(Ways, ManyCallers, testing::Values(
+    CallCase{"Serial",           kCallSerial,           "CallByAcquiring", 0},
+    CallCase{"SerialElsewhere",  kCallSerial,           "CallByAcquiring", 12},
+    CallCase{"SerialSubroutine", kCallSerialSubroutine, "CallByAcquiring", 0},
+    CallCase{"Subroutine",       kCallSerialSubroutine, "CallSubroutine",  0},
+    CallCase{"Entered",          kCallSerial,           "CallByEntering",  0},
+    CallCase{"EnteredElsewhere", kCallSerial,           "CallByEntering",  12}),
+    [](const auto& info) { return info.param.name; });
