@@ -70,7 +70,6 @@ public:
     virtual void PropagatePriority(Gexon*) {}                               // to its pooled clones
     virtual void PxCallerDone(DataSpace*, bool wasReset) {}                 // the run of a proxy unit is over
     virtual void ResetPxCaller(DataSpace*) {}
-    virtual void SetCloneCaller(Gexon* clone, Gexon* caller) {}             // who calls a clone of a pool now
 
     // Types and data.
     virtual DSTM* GetDSTM(const Gexon*) { return nullptr; }
