@@ -3,6 +3,7 @@
 #include "app/AppState.h"
 #include "context/ContextImports.h"
 #include "linker/graph/LinkerInterface.h"
+#include "linker/units/KQLinkerCallbacks.h"
 
 MgErr ReadAppFacts()
 {
@@ -20,13 +21,16 @@ MgErr ReadAppFacts()
 MgErr StartLinker()
 {
     static LinkerInterface linker;
+    static KQLinkerCallbacks units;
     InitLinker();
     Component<ILinker>::Provide(&linker);
+    Component<IKQLinkerCallbacks>::Provide(&units);
     return kNoErr;
 }
 
 void StopLinker()
 {
+    Component<IKQLinkerCallbacks>::Provide(nullptr);
     Component<ILinker>::Provide(nullptr);
     UninitLinker();
 }

@@ -30,7 +30,8 @@ bool JQMainInterface::WIsAtRootLevel() { return ::WIsAtRootLevel(); }
 
 MgErr JQMainInterface::PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique)
 {
-    return WPostCodeEvent(wAPPWIND, code, args, unique, 1, kPostOwnLevel);
+    constexpr int32_t kAnyLoop = 0;  // who waits for a unit's end runs the loop meanwhile
+    return WPostCodeEvent(wAPPWIND, code, args, unique, kAnyLoop, kPostOwnLevel);
 }
 
 bool JQMainInterface::IgnoreDueToNestingFlags(uint32_t loops) { return ::IgnoreDueToNestingFlags(loops); }

@@ -1,6 +1,11 @@
 #include "app/JQManagerInterface.h"
 #include "app/BGAppTask.h"
 #include "app/WEventQueue.h"
+#include "core/JQExcept.h"
+#include "linker/graph/LinkObj.h"
+#include "linker/graph/LinkerInterface.h"
+#include "units/TestSetCleanup.h"
+#include <memory>
 
 void JQManagerInterface::TriggerBGAppTasks() { GetBGAppTask()->Trigger(); }
 int32_t JQManagerInterface::WEventAvail() { return WCountReadyEvents(); }
@@ -17,6 +22,16 @@ int32_t JQManagerInterface::WPurgeEvents(int32_t (*filter)(const int32_t* event,
             return filter.proc(reinterpret_cast<const int32_t*>(event), filter.argument);
         },
         &wanted);
+}
+
+void JQManagerInterface::PostCloseOrPurge(LinkObjWatcher* watcher)
+{
+    const std::unique_ptr<LinkObjWatcher> object(watcher);
+    if (!object)
+        return PostPurgeTSEvt();
+    (void)CodeOf([&] {  // without memory it stays loaded until the next purge
+        return PostCloseOrPurgeLinkObjWatcherList({*object}, true, false, false);
+    });
 }
 
 JQManagerInterface* GetJQManagerInterface()

@@ -7,5 +7,6 @@ public:
     void TriggerBGAppTasks() override;
     int32_t WEventAvail() override;
     int32_t WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), void* argument) override;
+    void PostCloseOrPurge(LinkObjWatcher* watcher) override;
 };
 JQManagerInterface* GetJQManagerInterface();

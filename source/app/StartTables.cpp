@@ -10,6 +10,7 @@
 #include "app/PendingWork.h"
 #include "app/StartUp.h"
 #include "app/TypeDescStart.h"
+#include "app/UnitExecution.h"
 #include "app/WEventQueue.h"
 #include "app/WTimers.h"
 #include "app/Window.h"
@@ -33,6 +34,7 @@
 #include "core/threads/TimerImports.h"
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/MemoryFullInfo.h"
+#include "exec/cleanup/CleanupTable.h"
 #include "exec/notices/KQNotifications.h"
 #include "exec/systems/BackgroundExec.h"
 #include "exec/systems/ESystem.h"
@@ -201,8 +203,10 @@ std::vector<StartStep> AppSteps()
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
         {"application facts", ReadAppFacts},
         {"execution systems", StartExecution, StopExecution},
+        {"runs of units", StartUnitExecution, StopUnitExecution},
         {"linker", StartLinker, StopLinker},
         ServiceStep(GetContextService()),
+        {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"automatic launch", SetReadyForClients},
     };
 }

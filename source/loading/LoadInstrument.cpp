@@ -5,6 +5,7 @@
 #include "diagnostics/LoadTracer.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "exec/systems/ESystem.h"
 #include "headless/interfaces/IEditor.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkIdentityBreadCrumb.h"
@@ -292,6 +293,7 @@ LoadError UnitLoad::EnterContext()
 {
     if (!IsProbe() && !m_load->flags.Has(LoadStateFlags::kLoadingDialog))
         AddKQToTestSet(m_unit);
+    MarkExecSystem(m_unit);
     m_unit->m_flags3 &= ~KQFlags3(0x200);
     Component<IEditor>::Get().FinishTransaction(m_unit);
     m_unit->m_flags6 &= ~KQFlags6(0x800);

@@ -27,6 +27,7 @@ void RerunConstants(Gexon* unit, bool on) { SetBit<uint32_t>(unit->m_instrState,
 class ExecKQ final : public IExecKQ {
     void FileName(const Gexon* unit, PStr name) override { CToPStr(unit->m_identity.FileName().c_str(), name); }
     void DelimitedName(const Gexon* unit, PStr name) override { CopyName(unit->m_identity.GetDelimitedNamePStr(), name); }
+    std::string QualifiedName(const Gexon* unit) override { return unit->m_identity.GetDelimitedName(); }
     void GetKQDebugString(const Gexon* unit, PStr text) override { CToPStr(::GetKQDebugString(unit).c_str(), text); }
     ConstPath GetKQPath(const Gexon* unit) override { return unit->m_identity.GetPath(); }
     JQContext* GetKQContext(const Gexon* unit) override { return unit->GetContext(); }
@@ -57,6 +58,7 @@ class ExecKQ final : public IExecKQ {
     bool KQNeedsDSRecording(const Gexon* unit) override { return const_cast<Gexon*>(unit)->NeedsDSRecording(); }
     bool MemberOfUDClass(const Gexon* unit) override { return unit->IsClassMember(); }
 
+    IKQExecutionState* GetKQExecutionInterface(Gexon* unit) override { return unit ? &unit->m_execution : nullptr; }
     DSHeader* GetDSHeader(Gexon* unit) override
     {
         const DataSpace* const dataSpace = unit ? unit->m_execution.dataBlock : nullptr;
@@ -65,8 +67,7 @@ class ExecKQ final : public IExecKQ {
     bool IsKQBad(Gexon* unit) override { return unit->IsBad(); }
     bool IsKQPaused(Gexon* unit) override
     {
-        const IKQExecutionState* const state = GetKQExecutionInterface(unit);
-        return state && state->IsKQPaused();
+        return unit && unit->m_execution.IsKQPaused();
     }
     bool HasBadSubKQLink(const Gexon* unit) override { return bool(unit->m_persistFlags1 & kKQBadSubKQLink); }
     void ChgKQState(Gexon* unit, bool bad) override { ::ChgKQState(unit, bad); }
@@ -80,6 +81,11 @@ class ExecKQ final : public IExecKQ {
     IDebugger* GetDebugger(Gexon* unit) override { return unit->GetDebugger(); }
     void SetCloneCaller(Gexon* clone, Gexon* caller) override { clone->m_cloneCaller = caller; }
 
+    bool IsCloneKQ(const Gexon* unit) override { return unit->IsClone(); }
+    Gexon* RealKQ(Gexon* unit) override { return unit->GetOriginal(); }
+    bool CloneListInstances(const Gexon* unit) override { return unit->m_clonePool; }
+    Gexon* MyClnCaller(Gexon* unit) override { return unit->m_cloneCaller; }
+
     DSTM* GetDSTM(const Gexon* unit) override { return unit ? unit->m_dstm : nullptr; }
     DSTM* GetDSTMSrc(const Gexon* unit) override { return unit->m_dstmSrc; }
     uint32_t GetSrcAPIVersion(const Gexon* unit) override { return unit->m_savedVersion; }
@@ -87,6 +93,7 @@ class ExecKQ final : public IExecKQ {
     TMTypeList* GetConsolidatedObjTypes(const Gexon* unit) override { return unit->m_objTypes; }
     TMTypeList* GetConsolidatedSrcTypes(Gexon* unit) override { return &unit->m_srcTypes; }
     FPObserver* GetFPObservers(const Gexon* unit) override { return unit->m_fpObservers; }
+    const TDR* GetCPTM(Gexon* unit) override { return &unit->GetCPTM(); }
     int32_t CPTMNumParams(Gexon* unit) override { return int32_t(TDRFunction(unit->GetCPTM()).GetNumElts()); }
     int32_t CPTMParamDataSize(Gexon* unit, int32_t terminal) override
     {

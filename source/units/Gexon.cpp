@@ -9,10 +9,9 @@
 static bool RunsHere(const LinkIdentity& identity) { return !ContextInterface::IsRemoteExecution(identity.GetContext()); }
 
 Gexon::Gexon(KQTypes kind, const LinkIdentity& identity)
-    : m_identity(identity), m_serverKQID(RunsHere(identity)), m_profile(Component<IGeneratedCodeProfiler>::Get().CreateGexonData())
+    : m_identity(identity), m_serverKQID(RunsHere(identity)), m_profile(Component<IGeneratedCodeProfiler>::Get().CreateGexonData()),
+      m_execution(this, kind, {m_persistFlags1, m_priority, m_prefExecSystem}, GetContext(), RunsHere(identity))
 {
-    m_execution.kqType = kind;
-    m_execution.ownerKQ = this;
 }
 
 Gexon::Gexon(const Gexon& original, const LinkIdentity& identity)
@@ -43,13 +42,12 @@ Gexon::Gexon(const Gexon& original, const LinkIdentity& identity)
       m_cpTM(original.m_cpTM),
       m_secondaryTD(original.m_secondaryTD),
       m_instances{original.m_instances.table, 0},
-      m_serverKQID(RunsHere(identity))
+      m_serverKQID(RunsHere(identity)),
+      m_execution(this, original.Kind(), {m_persistFlags1, m_priority, m_prefExecSystem}, GetContext(), RunsHere(identity))
 {
     m_execution.codeBlock = original.m_execution.codeBlock;
-    m_execution.kqType = original.m_execution.kqType;
     m_execution.execState = original.m_execution.execState;
     m_execution.freeRun = original.m_execution.freeRun;
-    m_execution.ownerKQ = this;
     m_execution.compiledForDifferentCodeID = original.m_execution.compiledForDifferentCodeID && !RunsHere(identity);
 
     std::unique_ptr<TMTypeList> objTypes;

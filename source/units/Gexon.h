@@ -11,7 +11,7 @@
 #include "core/Types.h"
 #include "core/lists/GenericList.h"
 #include "core/memory/AutoDeletor.h"
-#include "exec/units/KQExecutionRecord.h"
+#include "exec/units/KQExecutionInterface.h"
 #include "headless/interfaces/Forward.h"
 #include "linker/graph/LinkIdentity.h"
 #include "types/core/descriptors/TDR.h"
@@ -58,11 +58,8 @@ constexpr bool IsStandardFamily(int16_t kind)
                                           1 << kStatechartKQ | 1 << kLadderKQ) >> kind & 1);
 }
 
-// Bits of the flag words that more than one file uses.
-constexpr KQPersistFlags1 kKQBadSubKQLink{0x4}, kKQSubKQNotReservable{0x10}, kKQReentrant{0x20}, kKQSharedClones{0x80},
-    kKQOverrideError{0x800}, kKQCompileBad{0x10000}, kKQSubroutine{0x20000}, kKQRecordsDS{0x40000},
-    kKQReentrancyRequested{0x1000000}, kKQBadLibrary{0x2000000};
-constexpr KQPersistFlags1 kKQAnyReentrant = kKQReentrant | kKQReentrancyRequested;
+// Bits of the flag words that more than one file uses. Those that execution knows, too, are in KQExecutionInterface.h.
+constexpr KQPersistFlags1 kKQOverrideError{0x800}, kKQRecordsDS{0x40000}, kKQBadLibrary{0x2000000};
 constexpr KQPersistFlags2 kKQSystem{0x4}, kKQTemplate{0x20}, kKQNoOverrideTest{0x80}, kKQClassPrivateData{0x8000000},
     kKQEmbedded{0x10000000}, kKQRefusesInlining{0x20000000}, kKQRemotePanel{0x40000000};
 constexpr KQFlags3 kKQRecordsDSNow{0x1}, kKQClone{0x40000};
@@ -241,7 +238,7 @@ public:
     uint32_t m_serverMessage = 0;          // the server's
     FPObserver* m_fpObservers = nullptr;
 
-    KQExecutionRecord m_execution;
+    KQExecutionInterface m_execution;
 
 private:
     void MoveTypesToContext();

@@ -10,6 +10,7 @@ namespace {
 
 class GexonInterface final : public IGexon {
     JQContext* GetContext(const Gexon* unit) override { return unit->GetContext(); }
+    IKQExecutionState* GetExecutionInterface(Gexon* unit) override { return unit ? &unit->m_execution : nullptr; }
     uint32_t GetKQExecState(const Gexon* unit) override { return unit->m_execution.execState & 15; }
     int16_t GetReservedCount(const Gexon* unit) override
     {

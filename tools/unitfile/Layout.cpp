@@ -5,6 +5,7 @@
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "unitfile/DatumTypes.h"
+#include <algorithm>
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
@@ -53,7 +54,10 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     Add(TDRBlock(TDWBlock(kHeaderSize, nullptr)), kPlain);
     Add(Words(kStartWords * 4), kSavedWhole);
     m_elements = Add(Words(terminals * kElementSize), kSavedWhole);
-    m_lists = Add(Words(4), kSavedWhole);
+    for (int32_t i = 0; i < terminals; i++)
+        if (m_terminals[i]->use == DatumUse::kInput)
+            m_inputs.push_back(i);
+    m_lists = Add(Words(4 * std::max<int32_t>(1, m_inputs.size())), kSavedWhole);
     m_firstTerminal = m_map.GetSize();
     for (const UnitDatum* terminal : m_terminals)
         Add(TerminalRecord(FindDatumType(terminal->type).td()), kOperateData);
@@ -95,7 +99,7 @@ std::string UnitLayout::StartBlock(int32_t entry) const
     words[6] = m_terminals.size(), words[8] = m_elements;
     words[9] = m_unit.clumps.size(), words[11] = m_clumps;
     words[12] = m_terminals.size(), words[13] = 1, words[14] = m_parameters;
-    words[20] = m_lists, words[28] = 1;
+    words[20] = m_lists, words[28] = m_inputs.size();
     words[36] = words[44] = words[50] = -1;
     words[51] = words[52] = words[53] = entry;
     std::string bytes;
@@ -120,7 +124,10 @@ std::string UnitLayout::FlatDefaults(int32_t entry) const
     std::string bytes = StartBlock(entry);
     for (uint32_t i = 0; i < m_terminals.size(); i++)
         bytes += ElementRecord(i);
-    bytes += BytesOf({0});  // the lists
+    for (const int32_t input : m_inputs)
+        bytes += BytesOf({input});
+    if (m_inputs.empty())
+        bytes += BytesOf({0});
     for (const UnitDatum* terminal : m_terminals)
         bytes += FlatValue(FindDatumType(terminal->type), terminal->value);
     for (const UnitDatum* kept : m_unit.Kept())

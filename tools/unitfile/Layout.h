@@ -38,4 +38,5 @@ private:
     std::vector<int32_t> m_flags;
     DSTM m_map;
     uint32_t m_elements, m_lists, m_firstTerminal, m_pointers, m_parameters, m_clumps, m_kept;
+    std::vector<int32_t> m_inputs;  // their terminals, which a run takes in
 };

@@ -6,10 +6,14 @@
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/FailureReports.h"
 #include "exec/ClumpCode.h"
+#include "exec/calls/Callers.h"
 #include "exec/calls/ResetList.h"
 #include "exec/calls/SubKQCalls.h"
+#include "exec/calls/SubrCalls.h"
+#include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/running/ExternalCallers.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecThreadLoop.h"
 #include "exec/systems/UnitAccess.h"
@@ -58,20 +62,20 @@ static const RTRoutine kRoutines[] = {
     /*  32 */ TO_COME(InitAllocProfStats),
     /*  33 */ ROUTINE(GetSetJQInfo),
     /*  34 */ TO_COME(QueueUpdate),
-    /*  35 */ TO_COME(SubrKQEntrance),
-    /*  36 */ TO_COME(SubrKQExit),
+    /*  35 */ ROUTINE(SubrKQEntrance),
+    /*  36 */ ROUTINE(SubrKQExit),
     /*  37 */ TO_COME(RealWait),
     /*  38 */ ROUTINE(KQNormalInitCProcsHelper),
     /*  39 */ ROUTINE(WriteFlatTransferData),
     /*  40 */ ROUTINE(WriteFlatHandleTransferData),
     /*  41 */ ROUTINE(ReadFlatTransferData),
     /*  42 */ ROUTINE(ReadFlatHandleTransferData),
-    /*  43 */ TO_COME(KQCodeFailure),
+    /*  43 */ ROUTINE(KQCodeFailure),
     /*  44 */ ROUTINE(NormalKQInitProc),
     /*  45 */ ROUTINE(NormalKQDisposeProc),
     /*  46 */ ROUTINE(NormalKQLoadProc),
-    /*  47 */ TO_COME(KQEnt),
-    /*  48 */ TO_COME(RTSetCleanupProc),
+    /*  47 */ ROUTINE(KQEnt),
+    /*  48 */ ROUTINE(RTSetCleanupProc),
     /*  49 */ ROUTINE(FlagAnxiousDeallocVarProc),
     /*  50 */ TO_COME(OpenSubWindow),
     /*  51 */ TO_COME(Write2DStripChartHistoryData),
@@ -82,7 +86,7 @@ static const RTRoutine kRoutines[] = {
     /*  56 */ TO_COME(InitDisposeProtectedStripChartRec),
     /*  57 */ ROUTINE(WriteJQGlobal),
     /*  58 */ TO_COME(ResetToDefaultDataDSTM),
-    /*  59 */ TO_COME(GetCallChain),
+    /*  59 */ ROUTINE(GetCallChain),
     /*  60 */ TO_COME(SetErrorIOClust),
     /*  61 */ TO_COME(SetErrorIOClustFromRsrc),
     /*  62 */ TO_COME(SetErrorIOClustWithArg),

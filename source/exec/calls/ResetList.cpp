@@ -223,6 +223,14 @@ int32_t ProcessResetDataSpaces()
     return !IsResetInProgress();
 }
 
+void WaitForResets()
+{
+    while (!ProcessResetDataSpaces()) {
+        ThMsgPump(0);
+        ThSleep(1);
+    }
+}
+
 int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void*)
 {
     constexpr int32_t kCommand = 1000;

@@ -14,6 +14,7 @@ DSHeader* RemQEKQEntry(QElement* element, KQEntryRec* entry);
 
 // Hands the elements that wait for something to their threads, so that they end. On the start-up thread. 1: none is left.
 int32_t ProcessResetDataSpaces();
+void WaitForResets();                      // until that is so; the main loop runs on meanwhile. On the start-up thread
 void ResetDSRemove(DataSpace* dataSpace);  // any thread; before the data space is freed
 int32_t IsResetInProgress();
 

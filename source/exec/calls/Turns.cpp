@@ -1,7 +1,6 @@
 #include "exec/calls/Turns.h"
 #include "core/DebugStream.h"
 #include "core/lists/PtrCache.h"
-#include "core/threads/Atomic.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
@@ -17,11 +16,16 @@ EContext* BeginTurn(QElement* caller)
     return context;
 }
 
+static void CountTurn(DSHeader* header) { __atomic_fetch_add(&header->callCounter, 1, __ATOMIC_RELAXED); }
+
 // -- Taking
 
 static bool TryTake(DSHeader* header, QElement* caller)
 {
-    if (!AtomicCompareAndSwapPtr(&header->entry.caller, caller, nullptr))
+    QElement* nobody = nullptr;
+    const bool taken = std::atomic_ref(header->entry.caller).compare_exchange_strong(nobody, caller, std::memory_order_relaxed);
+    std::atomic_thread_fence(std::memory_order_acquire);  // cheaper than an acquiring operation
+    if (!taken)
         return false;
     header->running = 1;
     return true;
@@ -51,7 +55,7 @@ Turn TakeTurn(DSHeader* header, QElement* caller, WaitKind kind)
             TellProfilers<EContext*, QElement*>(context, &IExecutionObserver::ResumeExecution, context, caller);
     }
     if (turn == kTurnTaken)
-        AtomicIncrement(&header->callCounter);
+        CountTurn(header);
     return turn;
 }
 
@@ -80,6 +84,20 @@ bool SwitchESystemIfNeeded(DSHeader* header, QElement* caller)
     caller->state = kQERequeued;
     EnqESystemRunQ(system, caller);
     return true;
+}
+
+// After it has waited or moved.
+static void RunsAgain(QElement* caller) { caller->state = caller->index < kQEFirstClump ? kQEPanelEventCame : kQEIdle; }
+
+DSHeader* EnterAcquired(DSHeader* header, QElement* caller)
+{
+    EContext* const context = caller->context;
+    if (caller->state == kQERequeued || caller->state == kQESubroutineBusy)
+        RunsAgain(caller);
+    header->entry.callee.context = context;
+    header->entry.system = context->system;
+    TellProfilers(context, &IExecutionObserver::SubKQEntrance, context, caller, &header->entry.callee, ObserverWord(caller));
+    return header;
 }
 
 void PrepareCallee(DSHeader* header, const QElement* caller)
@@ -143,7 +161,7 @@ bool TurnOver::Run()
     {
         const ThMutexHolder holder(m_header->entry.rights);
         EndReset();
-        AtomicIncrement(&m_header->callCounter);
+        CountTurn(m_header);
         PassOn();
     }
     ForgetRequest(m_caller);
@@ -182,7 +200,9 @@ bool TurnOver::MayTakeOver(const QElement* waiter) const
 
 QElement* TurnOver::NextWaiter()
 {
-    while (QElement* const waiter = DeqUnprotected(m_header->entry.waitQueue)) {
+    ExecQ* const queue = m_header->entry.waitQueue;
+    while (queue->count) {
+        QElement* const waiter = DeqUnprotected(queue);
         if (MayTakeOver(waiter))
             return waiter;
         ForgetRequest(waiter);

@@ -3,7 +3,7 @@
 // Whoever asks is the calling thread's running element. A caller that has to wait, or to go on elsewhere, is queued: from
 // then on another thread may run it, and nobody here touches it any more.
 #pragma once
-#include "exec/dataspace/DSHeader.h"
+#include "exec/calls/SubKQCalls.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecObserver.h"
 
@@ -42,6 +42,10 @@ enum WaitKind : uint8_t { kCalleeRunsForIt, kRunsItself };  // of a waiting call
 enum Turn { kTurnTaken, kTurnQueued, kTurnRefused };       // refused: the caller is being reset
 // The data space for the caller, or a place in its queue.
 Turn TakeTurn(DSHeader* header, QElement* caller, WaitKind kind);
+
+// What an acquisition ends with: the caller runs the unit.
+DSHeader* EnterAcquired(DSHeader* header, QElement* caller);
+inline DSHeader* Answer(AcquireResult result) { return reinterpret_cast<DSHeader*>(result); }
 
 // Gives the data space to who has waited longest. True: the caller goes on here, on the calling thread. Else it was
 // queued on the system that it came from.

@@ -13,5 +13,7 @@ public:
     virtual int32_t KQInitProcStage(DSHeader*, DSInit*) { return 0; }  // the data space is being initialised
     virtual void KQDisposeProcStage(DSHeader*) {}
     virtual void CodeResetStage(DSHeader*) {}
+    virtual void CallerOptionsStage(DSHeader*) {}                      // a caller's wishes were taken over
+    virtual void SubKQFinishStage(DSHeader*) {}                        // a sub-unit has run
     virtual bool HighlightsAllKQs() { return false; }                  // a person watches the execution of every unit
 };

@@ -3,6 +3,8 @@
 #include "core/Types.h"
 #include "headless/interfaces/Component.h"
 
+class LinkObjWatcher;
+
 class IJQManager {
 public:
     constexpr virtual ~IJQManager() = default;
@@ -11,4 +13,7 @@ public:
     virtual int32_t WEventAvail() { return 0; }  // the number of events that wait
     // Takes out the events that the filter answers with other than 0; their number. An event is handed over as words.
     virtual int32_t WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), void* argument) { return 0; }
+    // Removes the object, soon, unless somebody needs it. The watcher is the callee's, and may be null: then everything
+    // that nobody needs goes.
+    virtual void PostCloseOrPurge(LinkObjWatcher* watcher) {}
 };

@@ -1,4 +1,4 @@
-// How one program unit stands in its execution: its state, its code and its data. The unit owns it and what it names.
+// What is known of one program unit's execution. The unit owns it, and the main thread changes it.
 #pragma once
 #include "exec/dataspace/AlignedBlock.h"
 #include "headless/interfaces/Forward.h"
@@ -9,10 +9,8 @@ struct KQExecutionRecord {
     int16_t kqType = 0;
     Gexon* ownerKQ = nullptr;
     uint32_t execState = 0;             // the low four bits are a KQExecState
-    bool freeRun = false;
+    bool freeRun = false;               // it starts again whenever it has finished
     int16_t reservedCount = 0;
     int16_t reservedCount2 = 0;         // counted beside the first; the sum is what is asked for
     bool compiledForDifferentCodeID = false;
-
-    void SetKQExecState(uint32_t state, bool notify) { execState = (execState & ~15u) | state; }
 };

@@ -4,10 +4,21 @@
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
 #include "headless/interfaces/IDebugger.h"
+#include <string>
 
 class ContextACL;
-class IKQErrorNotifyModifyString;
 class TagDataTable;
+
+// Changes the text about an error that stopped a unit.
+class IKQErrorNotifyModifyString {
+public:
+    virtual void ModifyString(std::string* text) = 0;
+    virtual void ModifyString(PStr text) = 0;
+    virtual void Delete() = 0;
+
+protected:
+    ~IKQErrorNotifyModifyString() = default;
+};
 
 class IEditor {
 public:
@@ -54,7 +65,7 @@ public:
     virtual void SetDataSpaceWindowStatus(DataSpace*, int32_t open) {}
     virtual void ExecuteUpdateDCOFromExecData(void* method, void* object) {}
     virtual void SubKQFinishFPLoggingService(DSHeader*, QElement*) {}
-    virtual int32_t GetStateButton(Gexon*) { return 0; }
+    virtual int32_t GetStateButton(int32_t heap, int32_t slot) { return 0; }
 
     // Waiting.
     virtual void WaitReset(Gexon*) {}  // until no data space is being reset

@@ -1,16 +1,15 @@
 #include "exec/calls/SubKQCalls.h"
+#include "CallingCode.h"
 #include "core/lists/PtrCache.h"
 #include "exec/dataspace/DataSpace.h"
-#include "gencode/CallbackModule.h"
 #include "support/ClumpSpace.h"
 #include "support/DebugLines.h"
-#include "support/LoadedCode.h"
 #include "support/RunningExec.h"
 #include <deque>
 
 namespace {
 
-struct Data { DSHeader* callee; int callClass, home; volatile int left, done, strayed; volatile int inside, total, broken; };
+using Data = CallData;
 
 // A unit that others call.
 struct Callee : ClumpSpace<Data, 1> {
@@ -27,30 +26,6 @@ struct Callee : ClumpSpace<Data, 1> {
 
     DataSpace dataSpace{};
 };
-
-int32_t RunOn(QElement* element)
-{
-    EContext* const context = GetCurrentECTX();
-    element->context = context;
-    context->running = element;
-    return context->index;
-}
-
-const RTRoutine kRoutines[] = {AsRTRoutine(AcquireDSStaticProc), AsRTRoutine(ReleaseDSStaticProc), AsRTRoutine(KQEntrance),
-                               AsRTRoutine(KQExit), AsRTRoutine(RunOn)};
-
-class CallsCallbacks : public gencode::CallbackModule_T<CallsCallbacks, 96, 5> {
-public:
-    using CallbackModule_T::CallbackModule_T;
-    static constexpr const char* M_name = "CallsCallbacks";
-};
-
-CodeBlock CallingCode()
-{
-    static CallsCallbacks module(kRoutines);
-    RegisterCallbackModule(&module);
-    return CodeBlock::Load(CODE_BLOCKS "/calls.code");
-}
 
 // Two callers on the test's own thread.
 class TwoCallers : public testing::Test {
@@ -143,8 +118,7 @@ TEST_F(TwoCallers, EachCallOfAPooledUnitTakesACloneAndMovesItsParameters)
 
 namespace {
 
-enum class By { kAcquiring, kEntering };
-struct CallCase { const char* name; SubKQCallClass callClass; By by; int32_t calleesSystem; };
+struct CallCase { const char* name; SubKQCallClass callClass; const char* call; int32_t calleesSystem; };
 
 class ManyCallers : public testing::TestWithParam<CallCase> {};
 
@@ -190,7 +164,7 @@ TEST_P(ManyCallers, TakeTurnsAndGoOnWhereTheyCameFrom)
         caller.data.callClass = c.callClass;
         caller.data.home = home;
         caller.data.left = kCalls;
-        caller.clumps[0].resumePoint = code.Routine(c.by == By::kEntering ? "CallByEntering" : "CallByAcquiring");
+        caller.clumps[0].resumePoint = caller.data.call = code.Routine(c.call);
     }
     for (auto& caller : callers)
         EnQRunQ(&caller.clumps[0]);
@@ -209,9 +183,10 @@ TEST_P(ManyCallers, TakeTurnsAndGoOnWhereTheyCameFrom)
 }
 
 INSTANTIATE_TEST_SUITE_P(Ways, ManyCallers, testing::Values(
-    CallCase{"Serial",           kCallSerial,           By::kAcquiring, 0},
-    CallCase{"SerialElsewhere",  kCallSerial,           By::kAcquiring, 12},
-    CallCase{"SerialSubroutine", kCallSerialSubroutine, By::kAcquiring, 0},
-    CallCase{"Entered",          kCallSerial,           By::kEntering,  0},
-    CallCase{"EnteredElsewhere", kCallSerial,           By::kEntering,  12}),
+    CallCase{"Serial",           kCallSerial,           "CallByAcquiring", 0},
+    CallCase{"SerialElsewhere",  kCallSerial,           "CallByAcquiring", 12},
+    CallCase{"SerialSubroutine", kCallSerialSubroutine, "CallByAcquiring", 0},
+    CallCase{"Subroutine",       kCallSerialSubroutine, "CallSubroutine",  0},
+    CallCase{"Entered",          kCallSerial,           "CallByEntering",  0},
+    CallCase{"EnteredElsewhere", kCallSerial,           "CallByEntering",  12}),
     [](const auto& info) { return info.param.name; });

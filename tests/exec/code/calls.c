@@ -2,7 +2,7 @@
 #include "exec/CompiledCode.h"
 #include "exec/dataspace/DSHeader.h"
 
-struct Data { struct DSHeader* callee; int callClass, home; volatile int left, done, strayed; volatile int inside, total, broken; };
+struct Data { struct DSHeader* callee; void* call; int callClass, home; volatile int left, done, strayed; volatile int inside, total, broken; };
 #define DATA ((struct Data*)gDataSpace->variableStore)
 
 struct DSHeader* RT_ROUTINE(96, 0)(struct DSHeader*, struct QElement*, int, int);
@@ -10,11 +10,15 @@ int RT_ROUTINE(96, 1)(struct DSHeader*, struct QElement*, int);
 int RT_ROUTINE(96, 2)(struct QElement*, struct KQEntryRec*);
 struct QElement* RT_ROUTINE(96, 3)(struct KQEntryRec*);
 int RT_ROUTINE(96, 4)(struct QElement*);
+int RT_ROUTINE(96, 5)(struct QElement*, struct KQEntryRec*);
+struct QElement* RT_ROUTINE(96, 6)(struct KQEntryRec*);
 #define AcquireDSStaticProc RT_ROUTINE(96, 0)
 #define ReleaseDSStaticProc RT_ROUTINE(96, 1)
 #define KQEntrance RT_ROUTINE(96, 2)
 #define KQExit RT_ROUTINE(96, 3)
 #define RunOn RT_ROUTINE(96, 4)  /* the thread runs that element from now on; the index of its system */
+#define SubrKQEntrance RT_ROUTINE(96, 5)
+#define SubrKQExit RT_ROUTINE(96, 6)
 
 /* The callee: nobody else may be inside between its two steps. */
 static void Leave(void)
@@ -49,19 +53,39 @@ ResumePoint Entered(struct QElement* element)
     return EndOfEntered;
 }
 
-/* The callers. */
-ResumePoint CallByAcquiring(struct QElement* element);
-ResumePoint CallByEntering(struct QElement* element);
+static ResumePoint EndOfSubroutine(struct QElement* element)
+{
+    Leave();
+    return SubrKQExit(&gDataSpace->entry)->resumePoint;
+}
 
-static int IsLast(struct QElement* element)
+static ResumePoint Subroutine(struct QElement* element)
+{
+    DATA->broken += DATA->inside++ != 0;
+    return EndOfSubroutine;
+}
+
+/* A unit that is called from outside: the second parameter becomes the first one plus 1. */
+ResumePoint EntryFromOutside(struct QElement* element)
+{
+    return KQEntrance(element, &gDataSpace->entry) ? gDataSpace->entryAddress : 0;
+}
+
+ResumePoint AddOne(struct QElement* element)
+{
+    struct KQParam* params = (struct KQParam*)((struct KQParamTable*)gDataSpace->entry.caller->paramTable + 1);
+    DATA->broken += DATA->inside++ != 0;
+    *(int*)params[1].value = *(int*)params[0].value + 1;
+    return EndOfEntered;
+}
+
+/* The callers. */
+static ResumePoint AfterCall(struct QElement* element)
 {
     DATA->strayed += RunOn(element) != DATA->home;
     DATA->done = --DATA->left == 0;
-    return DATA->done;
+    return DATA->done ? 0 : DATA->call;
 }
-
-static ResumePoint AfterAcquired(struct QElement* element) { return IsLast(element) ? 0 : CallByAcquiring; }
-static ResumePoint AfterEntered(struct QElement* element) { return IsLast(element) ? 0 : CallByEntering; }
 
 ResumePoint CallByAcquiring(struct QElement* element)
 {
@@ -71,13 +95,19 @@ ResumePoint CallByAcquiring(struct QElement* element)
         return CallByAcquiring;
     if ((unsigned)callee < 4)
         return 0;
-    element->resumePoint = AfterAcquired;
+    element->resumePoint = AfterCall;
     RunOn(&callee->entry.callee);
     return Acquired;
 }
 
 ResumePoint CallByEntering(struct QElement* element)
 {
-    element->resumePoint = AfterEntered;
+    element->resumePoint = AfterCall;
     return KQEntrance(element, &DATA->callee->entry) ? DATA->callee->entryAddress : 0;
+}
+
+ResumePoint CallSubroutine(struct QElement* element)
+{
+    element->resumePoint = AfterCall;
+    return SubrKQEntrance(element, &DATA->callee->entry) ? Subroutine : CallSubroutine;
 }

@@ -1,0 +1,31 @@
+#include "exec/calls/CallChain.h"
+#include "context/IKQExecutionState.h"
+#include "core/threads/ThMutex.h"
+#include "exec/dataspace/DataSpace.h"
+
+static bool IsOwnElement(const DSHeader* header, const QElement* element)
+{
+    return element == &header->goElement || element == &header->invariantElement;
+}
+
+static const QElement* CallerOf(const DSHeader* header) { return __atomic_load_n(&header->entry.caller, __ATOMIC_ACQUIRE); }
+
+DataSpace* FindTopLevelDataSpace(DataSpace* dataSpace, bool stopAtRetrying, bool* keepsHeldUnits)
+{
+    DSHeader* header = dataSpace->Header();
+    const ThMutexHolder holder(header->entry.rights);
+    // A caller that is gone has just ended its call: what is above it is no longer this one's.
+    const QElement* caller = CallerOf(header);
+    if (!caller)
+        return nullptr;
+    while (caller && !IsOwnElement(header, caller)) {
+        const auto* const call = static_cast<const KQParamTable*>(caller->paramTable);
+        if (keepsHeldUnits && call && call->keepsHeldUnits)
+            *keepsHeldUnits = true;
+        if (stopAtRetrying && GetKQExecState(header) == kKQRetrying)
+            break;
+        header = caller->dataSpace;
+        caller = CallerOf(header);
+    }
+    return header->owner;
+}

@@ -1,0 +1,196 @@
+#include "exec/calls/SubrCalls.h"
+#include "context/IKQExecutionState.h"
+#include "core/DebugStream.h"
+#include "core/threads/Atomic.h"
+#include "exec/calls/Turns.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IDebuggee.h"
+#include "exec/panel/DCOCopy.h"
+#include "exec/systems/ESysImports.h"
+
+// -- In
+
+static bool IsStopped(const EContext* context, const QElement* caller)
+{
+    constexpr uint8_t kEndsWithSubroutine = 5;
+    if (const QElement* const outermost = context->subroutineCaller)
+        return outermost->eventWait == 1 || outermost->eventWait == kEndsWithSubroutine;
+    return caller->eventWait == 1;
+}
+
+static DSHeader* EnterSubroutine(DSHeader* header, QElement* caller)
+{
+    header->running = 1;
+    if (!caller->context->subroutineCaller)
+        caller->context->subroutineCaller = caller;
+    header->entry.caller = caller;
+    return EnterAcquired(header, caller);
+}
+
+static AcquireResult CopyInputs(DSHeader* header, QElement* caller)
+{
+    const MgErr err = CopyConnectorDCOs(header, CallOf(caller));
+    if (!err)
+        return kInputsCopied;
+    QElement* const outermost = caller->context->subroutineCaller;
+    if (outermost)
+        outermost->state = kQERunsElsewhere;
+    else
+        caller->state = kQESuspended;
+    if (!IsCompileBad(caller->dataSpace))
+        CodeErrorStopMsg(caller->dataSpace->owner, 0, err, header->unit);
+    return outermost ? kCallerMayNot : kCallerWaits;
+}
+
+static DSHeader* TakeSubroutine(DSHeader* header, QElement* caller, bool copyInputs)
+{
+    if (!AtomicExchangeSet(header->entry.busy))
+        return EnterSubroutine(header, caller);
+    if (copyInputs && CallOf(caller))
+        return Answer(CopyInputs(header, caller));
+    caller->waitedDataSpace = header;
+    caller->state = kQESubroutineBusy;
+    return Answer(kCalleeBusy);
+}
+
+DSHeader* ReentrantSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t)
+{
+    if (IsStopped(BeginTurn(caller), caller))
+        return Answer(kCallerMayNot);
+    *header->entry.busy = 1;
+    return EnterSubroutine(header, caller);
+}
+
+DSHeader* SerialSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs)
+{
+    return IsStopped(BeginTurn(caller), caller) ? Answer(kCallerMayNot) : TakeSubroutine(header, caller, copyInputs);
+}
+
+SubrEntrance SubrKQEntrance(QElement* caller, KQEntryRec* entry)
+{
+    constexpr uint32_t kCopyWhenBusy = 0x04000000;
+    DSHeader* const header = HeaderOf(entry);
+    EContext* const context = BeginTurn(caller);
+    KQParamTable* const call = CallOf(caller);
+    if (call && !call->unit && !call->observerWord)
+        call->unit = header->unit;
+    switch (reinterpret_cast<uintptr_t>(TakeSubroutine(header, caller, call && call->flags & kCopyWhenBusy))) {
+    case kCallerWaits: return kSubrWaits;
+    case kCalleeBusy: caller->savedResumePoint = caller->resumePoint; return kSubrWaits;
+    case kCallerMayNot:
+    case kInputsCopied: return kSubrInputsCopied;
+    }
+    header->callerRecord = call != nullptr;
+    context->running = &entry->callee;
+    return kSubrEntered;
+}
+
+void KQEnt() {}
+
+// -- Out
+
+// False: the caller was stopped while the subroutine ran.
+static bool LeaveSubroutine(DSHeader* header, QElement* caller)
+{
+    EContext* const context = header->entry.callee.context;
+    TellProfilers(context, &IExecutionObserver::KQExit, context, caller, &header->entry, header);
+    const bool goesOn = caller->state != kQERunsElsewhere;
+    if (goesOn) {
+        TellObservers(&IExecutionObserver::SyncronizeState, IExecutionObserver::kAfterExit, context, caller);
+        TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, context, caller);
+    } else {
+        caller->state = kQESuspended;
+    }
+    header->running = 0;
+    header->entry.callee.context = nullptr;
+    header->entry.caller = nullptr;
+    if (context->subroutineCaller == caller)
+        context->subroutineCaller = nullptr;
+    context->running = caller;
+    AtomicExchangeClear(header->entry.busy);
+    return goesOn;
+}
+
+QElement* SubrKQExit(KQEntryRec* entry)
+{
+    QElement* const caller = entry->caller;
+    return LeaveSubroutine(HeaderOf(entry), caller) ? caller : nullptr;
+}
+
+int32_t SubroutineKQReleaseDSStaticProc(DSHeader* header, QElement* caller) { return !LeaveSubroutine(header, caller); }
+
+// -- Around the run
+
+static void TakeOptions(DSHeader* header, int16_t options)
+{
+    enum : uint16_t { kShowsPanel = 0x9080, kStepsInto = 0x40, kLogs = 0x2000, kSuspends = 0x1000 };
+    const bool isPlain = !options && !header->needsDebugCheck;
+    uint8_t* const state = header->callState;
+    header->panelUpdateLatch = !isPlain && (header->debugFlags[0] || options & kShowsPanel);
+    state[0] = state[1] = 0;
+    if (isPlain)
+        return;
+    state[0] = uint8_t((header->debugFlags[1] & ~4) | (options < 0 ? 1 : 0) | (options & kStepsInto ? 2 : 0) | (options & kLogs ? 8 : 0));
+    state[1] = uint8_t(header->suspendOnCall | (options & kSuspends ? 1 : 0));
+    if (state[1])
+        state[0] |= 3;
+    if (state[0] & 1 || state[1])
+        header->panelUpdateLatch = 1;
+    Component<IDebuggee>::Get().CallerOptionsStage(header);
+}
+
+int32_t ApplyCallerOptions(DSHeader* header)
+{
+    constexpr uint32_t kOptionsAreNew = 0x200000;
+    constexpr uint8_t kClearIndicators = 4;
+    constexpr int32_t kClearUpdate = 4;
+    const QElement* const caller = header->entry.caller;
+    KQParamTable* const call = caller ? CallOf(caller) : nullptr;
+    if (!call || !(call->flags & 0xFFFF)) {
+        header->panelUpdateLatch = 1;
+        header->callState[0] = header->callState[1] = 0;
+    } else {
+        header->needsDebugCheck &= ~2;
+        TakeOptions(header, int16_t(call->flags >> 16));
+    }
+    if (call)
+        call->flags &= ~kOptionsAreNew;
+    header->updated = 0;
+    if (!(header->debugFlags[1] & kClearIndicators) || !header->updateQueue)
+        return 0;
+    return !Component<IFrontPanelExec>::Get().QueueUpdate(header, 0, 0, kClearUpdate);
+}
+
+// On the main thread.
+static void SubKQFinishService(void* header, void* element, void*, void*)
+{
+    auto* const callee = static_cast<DSHeader*>(header);
+    auto* const waiting = static_cast<QElement*>(element);
+    Component<IEditor>::Get().SubKQFinishFPLoggingService(callee, waiting);
+    if (callee->debugRequest2 || Component<IJQMain>::Get().AnxiousMemoryDeallocation()) {
+        const int32_t released = DataSpaceShrinkData(callee->owner, 1) + DataSpaceShrinkData(callee->owner, 0);
+        DBG_REPORT(kDPrintf, "Anxious deallocation recovered " << released << " bytes.");
+        callee->updated = 1;
+        callee->debugRequest2 &= ~1;
+    }
+    EnqESystemRunQ(waiting->context->system, waiting);
+}
+
+static bool HasWorkForMain(const DSHeader* header)
+{
+    return header->debugRequest & 1 || (header->debugRequest & 2 && header->fpHeapStatus) || header->debugRequest2 ||
+           Component<IJQMain>::Get().AnxiousMemoryDeallocation();
+}
+
+int32_t SubKQFinish(DSHeader* header)
+{
+    QElement* const element = &header->entry.callee;
+    Component<IDebuggee>::Get().SubKQFinishStage(header);
+    header->hookFlags &= ~kHookSubKQStarted;
+    if (element->eventWait == 1 || !HasWorkForMain(header))
+        return 1;
+    TellObservers(&IExecutionObserver::SuspendExecutionAndSync, element->context, element);
+    // Without memory for the request the unit keeps its own.
+    return Component<IJQMain>::Get().WPostUserProc(SubKQFinishService, header, element, nullptr, nullptr) != kNoErr;
+}

@@ -1,0 +1,337 @@
+#include "exec/cleanup/CleanupTable.h"
+#include "context/IKQExecutionState.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/threads/ThMutex.h"
+#include "exec/calls/CallChain.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/interfaces/IJQManager.h"
+#include "exec/systems/ESystem.h"
+#include "headless/interfaces/IEditor.h"
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+namespace {
+
+constexpr size_t kStep = 256;
+
+struct Entry {
+    Gexon* key;             // null: of no unit, until the engine stops
+    DataSpace* dataSpace;   // null: any
+    CleanupProc proc;
+    void* argument;
+    int32_t mode;
+    Gexon* heldUnit;
+    uint32_t go;            // of the run that registered it
+    uint32_t leakToken;
+
+    void Call() const
+    {
+        if (mode == kCleanOnIdleWithKQ)
+            reinterpret_cast<CleanupProcWithKQ>(reinterpret_cast<void (*)()>(proc))(argument, key);
+        else
+            proc(argument);
+    }
+};
+
+bool RunsAtIdle(const Entry& entry) { return entry.mode == kCleanupOnIdle || entry.mode == kCleanupOnIdleOfCaller || entry.mode == kCleanOnIdleWithKQ; }
+bool RunsAtReset(const Entry& entry) { return entry.mode == kCleanupOnReset || entry.mode == kCleanupOnResetOfCaller; }
+
+class CleanupTable {
+public:
+    explicit CleanupTable(ICleanupLeakReporter* reporter) : m_reporter(reporter) { m_entries.reserve(kStep); }
+    ~CleanupTable()
+    {
+        for (const Entry& entry : m_entries)
+            Forget(entry);
+        if (m_mutex)
+            ThMutexDestroy(m_mutex);
+    }
+    MgErr Init() { return ThMutexCreate(&m_mutex, "CleanupTable::mutex_"); }
+
+    bool Add(Entry entry, DataSpace* registering);                 // false: no memory
+    bool Remove(CleanupProc proc, void* argument, Gexon** heldUnit);
+    template <class Chosen> bool Run(Chosen chosen);               // each that is chosen, also those added meanwhile
+    void Report(DataSpace* dataSpace, const char* label);
+
+private:
+    void MakeRoom();
+    Entry Take(size_t index);
+    void Forget(const Entry& entry) const
+    {
+        if (m_reporter && entry.leakToken)
+            m_reporter->Unregister(entry.leakToken);
+    }
+
+    ThMutex m_mutex = nullptr;
+    std::vector<Entry> m_entries;
+    bool m_changed = false;  // one was removed that others moved for: a scan starts again
+    ICleanupLeakReporter* const m_reporter;
+};
+
+std::unique_ptr<CleanupTable> gCleanupTbl;
+
+void CleanupTable::MakeRoom()
+{
+    if (m_entries.size() < m_entries.capacity())
+        return;
+    m_entries.reserve(m_entries.size() + kStep);
+    DBG_REPORT(kDPrintf, "CleanupTable::AddEntry: tbl_ now size " << int32_t(m_entries.capacity()));
+}
+
+bool CleanupTable::Add(Entry entry, DataSpace* registering)
+{
+    const ThMutexHolder holder(m_mutex);
+    const auto found = std::ranges::find_if(m_entries, [&](const Entry& other) {
+        return other.key == entry.key && other.dataSpace == entry.dataSpace && other.proc == entry.proc && other.argument == entry.argument;
+    });
+    const bool isNew = found == m_entries.end();
+    if (isNew && CodeOf([this] { MakeRoom(); }) != kNoErr) {
+        DBG_REPORT(kDWarn, "can't realloc cleanup tbl");
+        return false;
+    }
+    if (entry.heldUnit && (isNew || !found->heldUnit))
+        ExecUnits().SetPurgeability(entry.heldUnit, false);
+    if (!isNew) {
+        if (!found->heldUnit)
+            found->heldUnit = entry.heldUnit;
+        return true;
+    }
+    entry.go = registering ? registering->Header()->go : 0;
+    if (m_reporter && registering)
+        entry.leakToken = m_reporter->Register(registering->Header()->unit, entry.dataSpace ? entry.dataSpace->Header()->callCounter : 0);
+    m_entries.push_back(entry);
+    return true;
+}
+
+Entry CleanupTable::Take(size_t index)
+{
+    const Entry entry = m_entries[index];
+    Forget(entry);
+    m_changed |= index + 1 < m_entries.size();
+    m_entries[index] = m_entries.back();
+    m_entries.pop_back();
+    return entry;
+}
+
+bool CleanupTable::Remove(CleanupProc proc, void* argument, Gexon** heldUnit)
+{
+    const ThMutexHolder holder(m_mutex);
+    const auto found = std::ranges::find_if(m_entries, [&](const Entry& entry) { return entry.proc == proc && entry.argument == argument; });
+    if (found == m_entries.end())
+        return false;
+    *heldUnit = Take(size_t(found - m_entries.begin())).heldUnit;
+    return true;
+}
+
+// Nobody needs the unit for this entry any more. It may be time for it to go.
+void ReleaseHeldUnit(Gexon* unit)
+{
+    if (!unit)
+        return;
+    LinkObjWatcher* const watcher = ExecUnits().GetLinkObjWatcherForKQ(unit);  // the unit may be gone after the next line
+    if (ExecUnits().SetPurgeability(unit, true) != 0)
+        ExecUnits().DeleteLinkObjWatcher(watcher);
+    else
+        Component<IJQManager>::Get().PostCloseOrPurge(watcher);
+}
+
+template <class Chosen> bool CleanupTable::Run(Chosen chosen)
+{
+    bool ran = false;
+    ThMutexAcquire(m_mutex);
+    for (size_t i = 0; i < m_entries.size();) {
+        if (!chosen(m_entries[i])) {
+            i++;
+            continue;
+        }
+        const Entry entry = Take(i);
+        m_changed = false;
+        ThMutexRelease(m_mutex);
+        entry.Call();
+        ReleaseHeldUnit(entry.heldUnit);
+        ran = true;
+        ThMutexAcquire(m_mutex);
+        if (std::exchange(m_changed, false))
+            i = 0;
+    }
+    ThMutexRelease(m_mutex);
+    return ran;
+}
+
+void CleanupTable::Report(DataSpace* dataSpace, const char* label)
+{
+    if (!m_reporter || !dataSpace)
+        return;
+    int32_t reported = 0, matching = 0;
+    const ThMutexHolder holder(m_mutex);
+    for (const Entry& entry : m_entries) {
+        if (!RunsAtIdle(entry) || entry.key != dataSpace->Header()->unit || (entry.dataSpace && entry.dataSpace != dataSpace))
+            continue;
+        matching++;
+        reported += m_reporter->Report(dataSpace, entry.proc, entry.leakToken, entry.argument, entry.go, entry.heldUnit, label, reported == 0);
+    }
+    m_reporter->Summary(reported, matching, int32_t(m_entries.size()));
+    m_reporter->Finish();
+}
+
+bool IsOwnUnit(const Gexon* key)
+{
+    const QElement* const running = GetCurrentQElement();
+    return running && running->dataSpace->unit == key;
+}
+
+}  // namespace
+
+MgErr InitCleanupTable(ICleanupLeakReporter* reporter)
+{
+    return CodeOf([&] {
+        auto table = std::make_unique<CleanupTable>(reporter);
+        OrThrow(table->Init());
+        gCleanupTbl = std::move(table);
+    });
+}
+
+void DisposeCleanupTable() { gCleanupTbl.reset(); }
+
+int32_t CleanupTableUpdate(Gexon* key, DataSpace* dataSpace, CleanupProc proc, void* argument, int32_t mode, Gexon* heldUnit,
+                           DataSpace* registering)
+{
+    if (!gCleanupTbl)
+        return 0;
+    Gexon* released = nullptr;
+    switch (mode) {
+    case kCleanupRemove:
+        if (!gCleanupTbl->Remove(proc, argument, &released))
+            return 0;
+        ReleaseHeldUnit(released);
+        return 1;
+    case kCleanupForHeldUnit: return gCleanupTbl->Run([=](const Entry& entry) { return entry.heldUnit && entry.heldUnit == heldUnit; });
+    case kCleanupOnIdleOfCaller:
+    case kCleanupOnResetOfCaller:
+        if (IsOwnUnit(key))
+            return 0;
+        break;
+    }
+    return gCleanupTbl->Add({key, dataSpace, proc, argument, mode, heldUnit, 0, 0}, registering);
+}
+
+// -- Registration by a clump
+
+static int32_t RTSetCleanupProcForCurrent(CleanupProc proc, void* argument, int32_t mode)
+{
+    constexpr uint32_t kHoldsUnit = ~0u;  // in the element's stage
+    const QElement* const current = GetCurrentQElement();
+    if (!current) {
+        DBG_REPORT(kDWarn, "NULL curElem in RTSetCleanupProc");
+        return 0;
+    }
+    DataSpace* const own = current->dataSpace->owner;
+    Gexon* heldUnit = current->stage == kHoldsUnit ? ExecUnits().RealKQ(current->dataSpace->unit) : nullptr;
+    if (mode == kCleanupAtExit)
+        return CleanupTableUpdate(nullptr, own, proc, argument, mode, heldUnit, own);
+    bool keepsHeldUnits = false;
+    DataSpace* const top = FindTopLevelDataSpace(own, false, &keepsHeldUnits);
+    if (!top)
+        return 0;
+    return CleanupTableUpdate(top->Header()->unit, top, proc, argument, mode, keepsHeldUnits ? heldUnit : nullptr, own);
+}
+
+int32_t RTSetCleanupProc(CleanupProc proc, void* argument, int32_t mode)
+{
+    switch (mode) {
+    case kCleanOnIdleWithKQ:
+        DBG_REPORT(kDWarn, "RTSetCleanupProc shouldn't be called with mode == kCleanOnIdleWithKQ");
+        return 0;
+    case kCleanupRemove: return CleanupTableUpdate(nullptr, nullptr, proc, argument, mode, nullptr, nullptr);
+    case kCleanupOfElement: return SetElementCleanup(GetCurrentQElement(), proc, argument);
+    default: return RTSetCleanupProcForCurrent(proc, argument, mode);
+    }
+}
+
+int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, void* argument, int32_t mode)
+{
+    const auto plain = reinterpret_cast<CleanupProc>(reinterpret_cast<void (*)()>(proc));
+    if (mode == kCleanupRemove)
+        return RTSetCleanupProc(plain, argument, mode);
+    if (mode == kCleanOnIdleWithKQ)
+        return RTSetCleanupProcForCurrent(plain, argument, mode);
+    DBG_REPORT(kDWarn, "RTSetCleanupProcWithKQ shouldn't be called with mode != kCleanOnIdleWithKQ");
+    return 0;
+}
+
+int32_t RTSetCleanupProcForKey(Gexon* key, CleanupProc proc, void* argument, int32_t mode)
+{
+    return mode == kCleanupOfElement ? 0 : CleanupTableUpdate(key, nullptr, proc, argument, mode, nullptr, nullptr);
+}
+
+MgErr SetElementCleanup(QElement* element, CleanupProc proc, void* argument)
+{
+    if (!element)
+        return kArgErr;
+    DSHeader* const header = element->dataSpace;
+    const ThMutexHolder holder(header->entry.rights);
+    ElementCleanup*& cleanups = header->elementCleanups;
+    if (!cleanups && !proc)
+        return kNoErr;
+    if (!cleanups)
+        cleanups = new (std::nothrow) ElementCleanup[header->clumpCount + kQECallee]{};
+    if (!cleanups)
+        return kMemErr;
+    const bool isReset = element->eventWait == 1;
+    cleanups[element->index - 1] = isReset ? ElementCleanup() : ElementCleanup{proc, argument};
+    return isReset ? kElementResetErr : kNoErr;
+}
+
+// -- Calls
+
+template <class When> static void RunEntriesOf(DataSpace* dataSpace, When when)
+{
+    if (!gCleanupTbl)
+        return;
+    Gexon* const unit = dataSpace ? dataSpace->Header()->unit : nullptr;
+    IEditor& editor = Component<IEditor>::Get();
+    editor.StillBusy(1, 0);
+    gCleanupTbl->Run([=](const Entry& entry) {
+        const bool isOfUnit = entry.key == unit && (!entry.dataSpace || entry.dataSpace == dataSpace) && when(entry);
+        return entry.proc && (!dataSpace || isOfUnit);
+    });
+    editor.StillBusy(0, 0);
+}
+
+void CallCleanupProcsNow(DataSpace* dataSpace)
+{
+    if (gCleanupTbl)
+        gCleanupTbl->Report(dataSpace, "Normal CallCleanupProcs");
+    RunEntriesOf(dataSpace, RunsAtIdle);
+}
+
+void CallResetCleanupProcsNow(DataSpace* dataSpace) { RunEntriesOf(dataSpace, RunsAtReset); }
+
+// Proxy units have no state that mirrors follow.
+static IKQExecutionState* MirroredState(DataSpace* dataSpace)
+{
+    constexpr int32_t kProxyCaller = 8;
+    if (!dataSpace || DSUnitKind(dataSpace->Header()) == kProxyCaller)
+        return nullptr;
+    DSCheckDataBlock(dataSpace->Header());
+    return DSExecutionState(dataSpace->Header());
+}
+
+void CallCleanupProcs(DataSpace* dataSpace)
+{
+    if (IKQExecutionState* const state = MirroredState(dataSpace))
+        state->CallCleanupProcs();
+    else
+        CallCleanupProcsNow(dataSpace);
+}
+
+void CallResetCleanupProcs(DataSpace* dataSpace)
+{
+    if (IKQExecutionState* const state = MirroredState(dataSpace))
+        state->CallResetCleanupProcs();
+    else
+        CallResetCleanupProcsNow(dataSpace);
+}

@@ -1,0 +1,60 @@
+// What services hold for a program, such as a file or a queue, is given back by a procedure of theirs when the program
+// has ended, also when it forgot to. Services register that procedure here; it is called without any lock.
+#pragma once
+#include "headless/interfaces/Forward.h"
+
+using CleanupProc = void (*)(void* argument);
+
+enum CleanupMode : int32_t {
+    kCleanupRemove,         // takes the registration back
+    kCleanupAtExit,         // when the engine stops
+    kCleanupOnIdle,         // when the top-level unit of the calling clump has ended
+    kCleanupOnReset,        // when that unit is stopped
+    kCleanupOnIdleOfCaller, // as the two before, but nothing for a clump of the top-level unit itself
+    kCleanupOnResetOfCaller,
+    kCleanupOfElement,      // when a reset takes the calling clump out of its run
+    kCleanupForHeldUnit,    // calls, at once, what holds the unit
+    kCleanOnIdleWithKQ,     // as kCleanupOnIdle; the procedure gets the unit, too
+};
+
+extern "C" {
+
+// For the clump that the calling thread runs. 1: done. 0: there is nothing to do, or no memory.
+int32_t RTSetCleanupProc(CleanupProc proc, void* argument, int32_t mode);
+
+}
+using CleanupProcWithKQ = void (*)(void* argument, Gexon* unit);
+int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, void* argument, int32_t mode);     // modes 0 and 8
+int32_t RTSetCleanupProcForKey(Gexon* key, CleanupProc proc, void* argument, int32_t mode);  // for any unit
+
+// The held unit stays loaded while it is registered. The key decides when the procedure runs; the data space narrows it
+// to one instance, null to none. Any thread.
+int32_t CleanupTableUpdate(Gexon* key, DataSpace* dataSpace, CleanupProc proc, void* argument, int32_t mode, Gexon* heldUnit,
+                           DataSpace* registering);
+
+// One for each clump; null takes it back. kArgErr: no element. kMemErr. kElementResetErr: it is being reset.
+constexpr MgErr kElementResetErr = 41;
+MgErr SetElementCleanup(QElement* element, CleanupProc proc, void* argument);
+
+// The unit of the data space has ended, or was stopped. Through its execution state, so that mirrors follow.
+void CallCleanupProcs(DataSpace* dataSpace);       // null: all that are left, when the engine stops
+void CallResetCleanupProcs(DataSpace* dataSpace);
+void CallCleanupProcsNow(DataSpace* dataSpace);
+void CallResetCleanupProcsNow(DataSpace* dataSpace);
+
+// Is told of every registration, to find what programs leave behind.
+class ICleanupLeakReporter {
+public:
+    virtual uint32_t Register(Gexon* unit, uint32_t callCounter) = 0;  // a token; 0: none
+    virtual void Unregister(uint32_t token) = 0;
+    virtual bool Report(DataSpace*, CleanupProc proc, uint32_t token, void* argument, uint32_t go, Gexon* heldUnit,
+                        const char* label, bool first) = 0;              // whether it did
+    virtual void Summary(int32_t reported, int32_t matching, int32_t all) = 0;
+    virtual void Finish() = 0;
+
+protected:
+    ~ICleanupLeakReporter() = default;
+};
+
+[[nodiscard]] MgErr InitCleanupTable(ICleanupLeakReporter* reporter);  // null: nobody looks for leaks
+void DisposeCleanupTable();

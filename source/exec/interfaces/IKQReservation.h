@@ -1,0 +1,17 @@
+// Reservation: while a unit runs, the units that it calls belong to it, and nobody edits or starts them. Without it every
+// unit is free at any time.
+#pragma once
+#include "headless/interfaces/Component.h"
+#include "headless/interfaces/Forward.h"
+
+class IKQReservation {
+public:
+    constexpr virtual ~IKQReservation() = default;
+
+    virtual void ReserveUnreserveDS(DataSpace*, bool reserve) {}
+    virtual void ReserveUnreserveSubKQsOfKQ(Gexon*, bool reserve) {}
+    virtual void ReserveUnreserveDSNewPooledClone(DataSpace*, bool reserve) {}
+    // The unit runs by itself now: its callers can't call it, and are bad until it is free again.
+    virtual void KQNotReservable(Gexon*) {}
+    virtual void KQReservable(Gexon*) {}
+};

@@ -1,0 +1,299 @@
+#include "exec/running/DefaultExecBehavior.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/threads/ThMutex.h"
+#include "exec/calls/CallChain.h"
+#include "exec/calls/ResetList.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/InvariantCode.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/systems/ESysImports.h"
+#include "exec/systems/ESystem.h"
+
+static IEditor& Editor() { return Component<IEditor>::Get(); }
+static IAppServerExec& Server() { return Component<IAppServerExec>::Get(); }
+
+// Writes the name of a unit into a message.
+class DebugName {
+public:
+    explicit DebugName(const Gexon* unit) { ExecUnits().GetKQDebugString(unit, m_text); }
+    operator DbgFmtPStr() const { return DbgFmtPStr(m_text); }
+
+private:
+    uint8_t m_text[256];
+};
+
+// The one that a person looks at, where somebody does.
+static DataSpace* CurrentDS(const IKQExecutionState* state)
+{
+    DataSpace* const shown = Editor().CurrentDS(state->OwnerKQ());
+    return shown ? shown : state->DataBlock();
+}
+
+static bool IsOneOf(uint32_t state, std::initializer_list<uint32_t> states) { return std::ranges::count(states, state); }
+
+static constexpr auto kIdleStates = {uint32_t(kKQIdle), uint32_t(kKQIdleReserved), uint32_t(kKQIdleReservedRunning)};
+
+TargetExecBehavior* NewDefaultExecBehavior() { return new (std::nothrow) DefaultExecBehavior; }
+
+// -- Run
+
+MgErr DefaultExecBehavior::CanDoRunCommand(IKQExecutionState* state)
+{
+    constexpr uint32_t kBeingChanged = 0x400800;
+    Gexon* const unit = state->OwnerKQ();
+    const uint32_t now = state->GetKQExecState();
+    if (IsOneOf(now, {kKQActive, kKQReserved, kKQActiveReserved, kKQRunning, kKQRetrying, kKQActiveReservedRunning})) {
+        DBG_REPORT(kDPrintf, "DoRunCommand: " << DebugName(unit) << " can not be run. eState=" << DbgFmtHex(now));
+        return kKQWrongStateErr;
+    }
+    if (ExecUnits().GetInstrState(unit) & kBeingChanged)
+        return kKQWrongStateErr;
+    if (state->IsSubroutineKQ() && now != kKQBad)
+        return kKQOnlyCalledErr;
+    Editor().PrepareForRun(unit);
+    if (state->GetKQExecState() != kKQBad)
+        return kNoErr;
+    Editor().ShowErrsForBadKQ(unit);
+    return kKQBadErr;
+}
+
+MgErr DefaultExecBehavior::DoRunCommand(IKQExecutionState* state, int32_t retrySuspended, int32_t flushAutoSaves)
+{
+    if (Server().DSHasKQRef(state->DataBlock()))
+        return Server().KqroDoRunCommand(state->DataBlock());
+    if (const MgErr err = CanDoRunCommand(state))
+        return err;
+    Gexon* const unit = state->OwnerKQ();
+    const uint32_t now = state->GetKQExecState();
+    if (IsOneOf(now, kIdleStates)) {
+        if (flushAutoSaves)
+            Editor().FlushPendingAutoSaves(unit);
+        return IsRunnableKQType(state->KQType()) ? Go(state->DataBlock()) : kKQOnlyCalledErr;
+    }
+    if (now == kKQSuspended && retrySuspended)
+        return Retry(state), kNoErr;
+    if (now != kKQSuspended)
+        DBG_REPORT(kDPrintf, "DoRunCommand: " << DebugName(unit) << " unknown eState=" << DbgFmtHex(now));
+    return kKQWrongStateErr;
+}
+
+MgErr DefaultExecBehavior::DoFreeRunCommand(IKQExecutionState* state, int32_t)
+{
+    Gexon* const unit = state->OwnerKQ();
+    const uint32_t now = state->GetKQExecState();
+    const bool isSuspended = now == kKQSuspended;
+    if (now == kKQBad || now == kKQReserved || (isSuspended && Editor().HasIndErr(unit)) ||
+        (!isSuspended && !state->GetKQFreeRun() && Editor().HasCtrlErr(unit)))
+        return kNoErr;
+    if (IsOneOf(now, {kKQActive, kKQActiveReserved, kKQActiveReservedRunning})) {
+        state->SetKQFreeRun(!state->GetKQFreeRun());
+        return kNoErr;
+    }
+    if (IsOneOf(now, kIdleStates)) {
+        Editor().FlushPendingAutoSaves(unit);
+        state->SetKQFreeRun(true);
+        const MgErr err = Go(state->DataBlock());
+        if (err)
+            state->SetKQFreeRun(false);
+        return err;
+    }
+    if (state->GetKQFreeRun())
+        state->SetKQFreeRun(false);
+    if (isSuspended)
+        Resume(state);
+    else if (now == kKQRetrying)
+        return ResetKQ(state->DataBlock(), 0);
+    return kNoErr;
+}
+
+static void ShowStart(IKQExecutionState* state, DataSpace* dataSpace)
+{
+    constexpr int32_t kPanel = 2;
+    Gexon* const unit = state->OwnerKQ();
+    Editor().EmptySelection(unit, kPanel);
+    if (CurrentDS(state) == dataSpace)
+        Editor().FPHeapOpValueUpdate(unit, 0);
+    else
+        DBG_REPORT(kDWarn, "curDS!=ds!!");
+    if (ExecUnits().HasClearIndMask(unit))
+        Editor().ClearIndicators(unit);
+}
+
+MgErr DefaultExecBehavior::Go(DataSpace* dataSpace)
+{
+    DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
+    IKQExecutionState* const state = header ? DSExecutionState(header) : nullptr;
+    if (!state)
+        return kKQBadErr;
+    if (IsRunnableKQType(header->unitType) && !Server().DSHasKQRef(dataSpace))
+        ShowStart(state, dataSpace);
+    DSCheckDataBlock(header);
+    return state->Go();
+}
+
+// The execution state of the data space that is shown.
+static IKQExecutionState* StateOfCurrentDS(const IKQExecutionState* state)
+{
+    DSHeader* const header = CurrentDS(state)->Header();
+    DSCheckDataBlock(header);
+    return DSExecutionState(header);
+}
+
+void DefaultExecBehavior::Resume(IKQExecutionState* state)
+{
+    state->SetKQResuming();
+    StateOfCurrentDS(state)->Resume();
+}
+
+void DefaultExecBehavior::Retry(IKQExecutionState* state)
+{
+    constexpr int32_t kAllElements = -1;
+    state->SetKQRetrying();
+    if (IsRunnableKQType(state->KQType()))
+        Editor().OpValueChange(state->DataBlock(), kAllElements);
+    StateOfCurrentDS(state)->Retry();
+}
+
+MgErr DefaultExecBehavior::DoPauseCommand(IKQExecutionState* state)
+{
+    constexpr int32_t kPanel = 2;
+    IDebugger* const debugger = ExecUnits().GetDebugger(state->OwnerKQ());
+    if (!debugger)
+        return kNotSupportedErr;
+    if (debugger->IsPaused()) {
+        Editor().EmptySelection(state->OwnerKQ(), kPanel);
+        debugger->SetKQOn();
+    } else {
+        debugger->SetKQPaused();
+    }
+    return kNoErr;
+}
+
+// -- Reset
+
+MgErr DefaultExecBehavior::DoResetCommand(IKQExecutionState* state, uint8_t) { return ResetTopLevelExecKQDS(state, CurrentDS(state)); }
+
+MgErr DefaultExecBehavior::ResetTopLevelExecKQDS(IKQExecutionState* state, DataSpace* dataSpace)
+{
+    DataSpace* target = dataSpace ? FindTopLevelDataSpace(dataSpace, true, nullptr) : nullptr;
+    if (!target && dataSpace && dataSpace == state->DataBlock() && (state->GetKQFreeRun() || dataSpace->Header()->goElement.state))
+        target = dataSpace;
+    if (!target)
+        target = GetInvariantDataSpace();
+    return target ? ResetKQ(target, 0) : kNoErr;
+}
+
+MgErr DefaultExecBehavior::ResetKQ(DataSpace* dataSpace, int32_t wait)
+{
+    constexpr int32_t kProxyCaller = 8;
+    DSHeader* const header = dataSpace->Header();
+    const bool isActive = IsOneOf(GetKQExecState(header), {kKQActive, kKQActiveReserved, kKQRetrying, kKQActiveReservedRunning});
+    if (!isActive && !Server().IsKqroReentrantTargetRunning(dataSpace) && dataSpace != GetInvariantDataSpace())
+        return kKQWrongStateErr;
+    if (IDebugger* const debugger = ExecUnits().GetDebugger(header->unit); debugger && debugger->IsHiliting())
+        Editor().HInvalPanel(header->unit);
+    if (DSUnitKind(header) == kProxyCaller)
+        ExecUnits().ResetPxCaller(dataSpace);
+    else
+        Reset(dataSpace, wait);
+    return kNoErr;
+}
+
+namespace {
+
+// Makes every execution thread look whether its clump has been reset, until the end of the scope.
+class ResetAwareness {
+public:
+    ResetAwareness() : m_was(TurnOnResetAware()) {}
+    ~ResetAwareness()
+    {
+        if (!m_was)
+            TurnOffResetAware();
+    }
+    ResetAwareness(const ResetAwareness&) = delete;
+    ResetAwareness& operator=(const ResetAwareness&) = delete;
+
+private:
+    const int32_t m_was;
+};
+
+}  // namespace
+
+static bool OwnElementsRun(DSHeader* header, bool alsoInvariant)
+{
+    const ThMutexHolder holder(header->entry.rights);
+    return header->goElement.state || (alsoInvariant && header->invariantElement.state);
+}
+
+// Whether something of the data space has to be stopped.
+static bool HasToStop(DataSpace* dataSpace, int32_t wait)
+{
+    constexpr int32_t kProxyCaller = 8;
+    DSHeader* const header = dataSpace->Header();
+    const uint32_t state = GetKQExecState(header);
+    if (Server().DSHasKQRef(dataSpace)) {
+        if (!Server().IsKqroReentrantTargetRunning(dataSpace))
+            return false;
+        DBG_REPORT(kDPrintf, "Reset: " << DebugName(header->unit) << " (ds=" << DbgFmtPtr(dataSpace) << ") wait=" << DbgFmtHex(uint32_t(wait)) << " ");
+        return OwnElementsRun(header, false);
+    }
+    if (state == kKQRetrying)
+        return true;
+    const bool isActive = IsOneOf(state, {kKQActive, kKQActiveReserved, kKQActiveReservedRunning});
+    if (isActive || Component<IProbeRuntime>::Get().IsSmartProbe(header->unit) || DSUnitKind(header) == kProxyCaller ||
+        (state == kKQReserved && dataSpace == GetInvariantDataSpace())) {
+        if (OwnElementsRun(header, true))
+            return true;
+        if (IKQExecutionState* const execution = DSExecutionState(header))
+            execution->SetKQFreeRun(false);
+        return false;
+    }
+    if (!IsOneOf(state, kIdleStates))
+        DBG_REPORT(kDWarn, "unexpected eState in reset");
+    return header->invariantRunning;
+}
+
+static void WaitForReset(DataSpace* dataSpace)
+{
+    static bool isWaiting;  // the main thread only; its message loop may reset others meanwhile
+    if (isWaiting) {
+        DBG_REPORT(kDPrintf, "Doing a recursive WaitReset for " << DebugName(dataSpace->Header()->unit) << " (ds=" << DbgFmtPtr(dataSpace) << ")");
+        return;
+    }
+    isWaiting = true;
+    WaitForResets();
+    isWaiting = false;
+}
+
+void DefaultExecBehavior::Reset(DataSpace* dataSpace, int32_t wait)
+{
+    const ResetAwareness awareness;
+    if (!HasToStop(dataSpace, wait))
+        return;
+    DSHeader* const header = dataSpace->Header();
+    Gexon* const unit = header->unit;
+    CodeResetMsg(dataSpace, &header->goElement);
+    CodeResetMsg(dataSpace, &header->invariantElement);
+    RequestResetBreakOut();
+    if (!ProcessResetDataSpaces() && wait)
+        WaitForReset(dataSpace);
+    if (!ExecUnits().IsValidKQ(unit))
+        return;
+    if (IDebugger* const debugger = ExecUnits().IsKQPaused(unit) ? ExecUnits().GetDebugger(unit) : nullptr)
+        debugger->SetKQOn();
+    Component<IRTProtocol>::Get().RJQSendAppState(dataSpace);
+}
+
+// -- What differs by target
+
+MgErr DefaultExecBehavior::ForceCompile(Gexon* unit, int32_t)
+{
+    Editor().ForceCompile(unit);
+    return kNoErr;
+}
+
+JQTarget* DefaultExecBehavior::GetJQTarget() { return ContextInterface::GetJQTarget(m_context); }
+FPObserver* DefaultExecBehavior::GenerateLocalFPObserver(Gexon*) { return Component<IRemotePanel>::Get().NewLocalFPObserver(); }
+int32_t DefaultExecBehavior::GetStateButton(int32_t heap, int32_t slot) { return Editor().GetStateButton(heap, slot); }

@@ -1,0 +1,33 @@
+// Runs, pauses and resets the units of a context in this engine.
+#pragma once
+#include "context/TargetExecBehavior.h"
+
+class DefaultExecBehavior : public TargetExecBehavior {
+public:
+    MgErr Initialize(JQContext* context, int32_t, int32_t) override { return m_context = context, kNoErr; }
+    MgErr Uninitialize() override { return kNoErr; }
+    MgErr DownloadApp(DownLoadableLinkObj*, int32_t, IjqContextDownloadNotify*) override { return kNoErr; }
+
+    MgErr CanDoRunCommand(IKQExecutionState* state) override;
+    MgErr DoRunCommand(IKQExecutionState* state, int32_t retrySuspended, int32_t flushAutoSaves) override;
+    MgErr DoFreeRunCommand(IKQExecutionState* state, int32_t) override;  // on and off; an idle unit also starts
+    MgErr DoResetCommand(IKQExecutionState* state, uint8_t) override;
+    MgErr DoPauseCommand(IKQExecutionState* state) override;             // and on again
+    MgErr ForceCompile(Gexon* unit, int32_t force) override;
+    MgErr DoFPCloseCommand(Gexon*) override { return kNoErr; }
+
+    MgErr Go(DataSpace* dataSpace) override;
+    void Resume(IKQExecutionState* state) override;
+    void Retry(IKQExecutionState* state) override;
+    void Reset(DataSpace* dataSpace, int32_t wait) override;
+    MgErr ResetKQ(DataSpace* dataSpace, int32_t wait) override;
+    MgErr ResetTopLevelExecKQDS(IKQExecutionState* state, DataSpace* dataSpace) override;
+
+    JQTarget* GetJQTarget() override;
+    FPObserver* GenerateLocalFPObserver(Gexon*) override;
+    bool SupportsWiglets() override { return true; }
+    bool IsOnLine() override { return true; }
+    int32_t GetStateButton(int32_t heap, int32_t slot) override;
+};
+
+TargetExecBehavior* NewDefaultExecBehavior();  // see gNewDefaultExecBehavior

@@ -1,0 +1,174 @@
+#include "exec/running/KQDoneProc.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/threads/ThMutex.h"
+#include "exec/calls/SynchGo.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/interfaces/IKQReservation.h"
+#include "exec/notices/KQNotifications.h"
+#include "exec/panel/PanelData.h"
+#include "exec/running/ExternalCallers.h"
+#include "exec/systems/ESysImports.h"
+
+namespace {
+
+// References that the end of the run closes go together.
+class CloseBatch {
+public:
+    CloseBatch() : m_batch(Server().CreateKQRefCloseBatchManager(true, true))
+    {
+        if (m_batch && Server().KQRefCloseBatchManager_GetError(m_batch))
+            DBG_REPORT(kDWarnInternal, "Out of memory.");
+    }
+    ~CloseBatch()
+    {
+        if (!m_batch)
+            return;
+        (void)Server().KQRefCloseBatchManager_Finish(m_batch);  // it reports by itself
+        Server().DeleteKQRefCloseBatchManager(m_batch);
+    }
+    CloseBatch(const CloseBatch&) = delete;
+    CloseBatch& operator=(const CloseBatch&) = delete;
+
+private:
+    static IAppServerExec& Server() { return Component<IAppServerExec>::Get(); }
+    KQRefCloseBatchManager* m_batch;
+};
+
+class EndOfRun {
+public:
+    explicit EndOfRun(DataSpace* dataSpace)
+        : m_dataSpace(dataSpace), m_header(dataSpace->Header()), m_unit(m_header->unit), m_state(DSExecutionState(m_header)),
+          m_wasReset(SwapGo(&QElement::eventWait, false) == 1)
+    {
+    }
+    void Do();
+    void DoForProxy();
+
+private:
+    uint8_t SwapGo(uint8_t QElement::*field, bool clear)
+    {
+        const ThMutexHolder holder(m_header->entry.rights);
+        const uint8_t old = m_header->goElement.*field;
+        if (clear)
+            m_header->goElement.*field = 0;
+        return old;
+    }
+    void UpdatePanel();
+    void RunAgain();
+    void BecomeIdle();
+    void Release();
+
+    DataSpace* const m_dataSpace;
+    DSHeader* const m_header;
+    Gexon* const m_unit;
+    IKQExecutionState* const m_state;
+    const bool m_wasReset;
+};
+
+void EndOfRun::Do()
+{
+    const bool again = !m_wasReset && m_state->GetKQFreeRun() && !Component<IEditor>::Get().HasCtrlErr(m_unit);
+    if (!again)
+        ContextInterface::SendKQDoneStarted(m_unit);
+    UpdatePanel();
+    if (again)
+        return RunAgain();
+    BecomeIdle();
+    ContextInterface::SendKQDoneComplete(m_unit);
+}
+
+void EndOfRun::UpdatePanel()
+{
+    Component<IFrontPanelExec>::Get().ProcessUpdateQueue(m_dataSpace, m_unit, 0);
+    if (!IsRunnableKQType(m_header->unitType))
+        return;
+    for (int32_t i = 0; i < m_header->fpElementCount; i++)
+        if (RefreshDCOFromOperateData(m_header, i))
+            Notify_DCOExecValueChanged(m_unit, uint32_t(i), 1, 0);
+}
+
+void EndOfRun::RunAgain()
+{
+    IKQReservation& reservation = Component<IKQReservation>::Get();
+    SwapGo(&QElement::state, true);
+    CallCleanupProcs(m_dataSpace);
+    m_header->goElement.isClone = ExecUnits().IsCloneKQ(m_unit);
+    reservation.ReserveUnreserveDS(m_dataSpace, false);
+    reservation.ReserveUnreserveDS(m_dataSpace, true);
+    m_header->goElement.isClone = 0;
+    GoDS(m_dataSpace, ExecUnits().KQPriority(m_unit), 1);
+}
+
+void EndOfRun::BecomeIdle()
+{
+    m_state->SetKQFreeRun(false);
+    if (m_wasReset) {
+        CallResetCleanupProcs(m_dataSpace);
+        SwapGo(&QElement::eventWait, true);
+    }
+    SwapGo(&QElement::state, true);
+    m_state->UpdateRunningState();
+    IAppServerExec& server = Component<IAppServerExec>::Get();
+    if (server.DSHasKQRef(m_dataSpace))
+        server.KqroKQBecomeIdle(m_dataSpace);
+    else
+        Release();
+    CallCleanupProcs(m_dataSpace);
+    ContextInterface::CheckSetSystemIdle();
+}
+
+void EndOfRun::Release()
+{
+    IKQReservation& reservation = Component<IKQReservation>::Get();
+    if (m_state->GetKQExecState() & kKQActive)
+        ExecUnits().SetKQWasActive(m_unit, true);
+    reservation.ReserveUnreserveDS(m_dataSpace, false);
+    m_state->SetKQIdle();
+    reservation.ReserveUnreserveSubKQsOfKQ(m_unit, false);
+    ExecUnits().SetKQWasActive(m_unit, false);
+    reservation.KQReservable(m_unit);
+}
+
+void EndOfRun::DoForProxy()
+{
+    ExecUnits().PxCallerDone(m_dataSpace, m_wasReset);
+    if (m_wasReset) {
+        CallResetCleanupProcs(m_dataSpace);
+        const ThMutexHolder holder(m_header->entry.rights);
+        for (QElement* const element : {&m_header->goElement, &m_header->entry.callee})
+            element->eventWait = element->state = 0;
+    }
+    ContextInterface::SendKQDoneComplete(m_unit);
+}
+
+}  // namespace
+
+void KQDoneProc(DataSpace* dataSpace)
+{
+    constexpr int32_t kProxyCaller = 8;
+    const CloseBatch batch;
+    EndOfRun end(dataSpace);
+    if (DSUnitKind(dataSpace->Header()) == kProxyCaller)
+        end.DoForProxy();
+    else
+        end.Do();
+}
+
+void KQErrorStopEventProc(const KQErrorStop& stop)
+{
+    DSHeader* const header = stop.dataSpace->Header();
+    const uint32_t since = header->callCounter - stop.callCounter;
+    if (since <= 1)
+        Component<IEditor>::Get().KQErrorNotify(header->unit, stop.dataSpace, stop.unit, stop.node, stop.error, stop.modifier);
+    if (stop.modifier)
+        stop.modifier->Delete();
+    if (since != 0)
+        return;
+    uint8_t name[256];
+    ExecUnits().FileName(header->unit, name);
+    NotifyExternalCallerAbort(name);
+    ContextInterface::Reset(stop.dataSpace, 0);
+}

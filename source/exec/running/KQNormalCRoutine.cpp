@@ -1,0 +1,217 @@
+#include "exec/running/KQNormalCRoutine.h"
+#include "context/IKQExecutionState.h"
+#include "core/DebugStream.h"
+#include "core/threads/Atomic.h"
+#include "core/threads/ThMutex.h"
+#include "exec/ClumpCode.h"
+#include "exec/calls/ResetList.h"
+#include "exec/calls/SubKQCalls.h"
+#include "exec/dataspace/CProcs.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/panel/DCOCopy.h"
+#include "exec/panel/StatusLock.h"
+#include "exec/running/ExecEvents.h"
+#include "exec/running/UnitRun.h"
+#include "exec/systems/ESysImports.h"
+#include "exec/systems/ESystem.h"
+#include "exec/systems/ExecObserver.h"
+
+uint8_t gUseFactoredCallForGo;
+
+void* KQNormalCRoutine(DSHeader* header, QElement* element)
+{
+    if (!element) {
+        DBG_REPORT(kDAbort, "qe should not be NULL");
+        return nullptr;
+    }
+    constexpr uint32_t kForeign = 1;
+    return UnitRun(header, element).Do(element->dataSpace == header ? element->stage : kForeign);
+}
+
+void* UnitRun::Refuse(const char* report) const
+{
+    DBG_REPORT(kDWarn, report);
+    return nullptr;
+}
+
+void* UnitRun::Do(uint32_t stage)
+{
+    switch (stage) {
+    case kStageStart: return Start();
+    case 1: return Refuse("NormalKQRunProc kcProcCallStage!!");
+    case kStageCalleeDone: return CalleeDone();
+    case 3: return Refuse("NormalKQRunProc kcProcRunningStage");
+    case 4: return Refuse("NormalKQRunProc kcProcReturnStage");
+    case kStageReleaseAndFinish: return ReleaseAndFinish();
+    case kStageFinish: return Finish();
+    case kStageCallerDone: return CallerDone();
+    case kStageEnterCaller: return EnterCaller();
+    case kStageEndOfCall: return EndOfCall();
+    case kStageEnterCode: return EnterCode();
+    default: DBG_REPORT(kDWarnInternal, "KQNormalCRoutine: Unknown stage"); return nullptr;
+    }
+}
+
+// -- A unit that was started by itself
+
+void* UnitRun::Start()
+{
+    MgErr err = kNoErr;
+    {
+        const ThMutexHolder holder(m_header->entry.rights);
+        if (m_element->eventWait == 1) {
+            m_element->stage = kStageFinish;
+        } else if (IsGo()) {
+            err = CopyInTopLevelData();
+        } else if (m_element == &m_header->invariantElement) {
+            m_header->invariantRunning = 1;
+        }
+    }
+    if (m_element->stage == kStageFinish)
+        return Finish();
+    TellObservers(&IExecutionObserver::TraceGo, m_element, m_header);
+    if (!err)
+        return EnterCode();
+    NormalKQErrorStopProc(m_header, 0, err, m_header->unit);
+    return Finish();
+}
+
+static void PointSlotAtOperateValue(DSHeader* header, const FPDCOInfoTableEntry* element)
+{
+    if (element->valueSlot <= 0)
+        return;
+    if (element->arrayView)
+        FillArrayView(header, element);
+    *DSDatum<void*>(header, element->valueSlot) = DSData(header, element->arrayView ? element->arrayView : OperateOffset(element));
+}
+
+static MgErr TakeTransferValue(DSHeader* header, const FPDCOInfoTableEntry* element)
+{
+    FPDCOStatus* const status = DSFPStatus(header, element);
+    const StatusLock holder(status);
+    const MgErr err = CopyDCOValue(header, element, DSData(header, element->transferOffset), DSData(header, OperateOffset(element)));
+    status->changedOnPanel = 0;
+    return err;
+}
+
+static bool IsBoundElsewhere(const FPDCOInfoTableEntry* element)
+{
+    return element->flags & kFPDCOBound && (element->flags & kFPDCOBoundSlot) != element->connNum;
+}
+
+template <class Visit> static void ForEachOfList(DSHeader* header, int32_t count, int32_t list, Visit visit)
+{
+    const uint32_t* const indices = DSDatum<uint32_t>(header, list);
+    for (int32_t i = 0; i < count; i++)
+        if (FPDCOInfoTableEntry* const element = DSFPElement(header, indices[i] & ~kConditionalElement))
+            visit(element);
+}
+
+MgErr UnitRun::CopyInTopLevelData()
+{
+    const DSInit* const init = DSInitBlock(m_header);
+    MgErr err = kNoErr;
+    ForEachOfList(m_header, init->countE, init->listE, [&](FPDCOInfoTableEntry* element) {
+        if (const MgErr copyErr = TakeTransferValue(m_header, element); !err)
+            err = copyErr;
+        PointSlotAtOperateValue(m_header, element);
+    });
+    ForEachOfList(m_header, init->countD, init->listD, [&](FPDCOInfoTableEntry* element) {
+        if (!IsBoundElsewhere(element))
+            PointSlotAtOperateValue(m_header, element);
+    });
+    ForEachOfList(m_header, init->countC, init->listC, [&](FPDCOInfoTableEntry* element) { DSFPStatus(m_header, element)->takenOver = 0; });
+    return err;
+}
+
+void* EnterEntryOf(DSHeader* header, EContext* context)
+{
+    return EnterClumpCode(reinterpret_cast<void*>(header->procs[kProcEntry]), header, reinterpret_cast<int32_t*>(&context->slice),
+                          context->running, 0);
+}
+
+void* UnitRun::EnterCode()
+{
+    if (gUseFactoredCallForGo)
+        return EnterAcquired();
+    EContext* const context = m_element->context;
+    m_element->waitingContext = context;
+    m_element->state = kQEPanelEventCame;
+    m_element->stage = kStageFinish;
+    return EnterEntryOf(m_header, context);
+}
+
+// The run takes the data space as a caller would, and gives it back in the end.
+void* UnitRun::EnterAcquired()
+{
+    EContext* const context = m_element->context;
+    m_element->stage = kStageEnterCode;
+    using Acquire = DSHeader*(DSHeader*, QElement*, int32_t);
+    DSHeader* const taken = CodeProcAs<Acquire>(m_header->procs[kProcAcquireReentrant])(m_header, m_element, 0);
+    switch (intptr_t(taken)) {
+    case kCallerWaits: return nullptr;
+    case kCalleeBusy: return m_element->resumePoint;
+    case kCallerMayNot:
+    case kInputsCopied: m_element->stage = kStageFinish; return Finish();
+    }
+    if (taken != m_header)
+        DBG_REPORT(kDWarn, "why change in DS for go?");
+    m_header->runContext = context;
+    m_element->state = kQEPanelEventCame;
+    m_element->stage = kStageReleaseAndFinish;
+    m_header->callState[0] = m_header->callState[1] = 0;
+    m_header->callerRecord = 0;
+    m_header->panelUpdateLatch = 1;
+    m_header->go = 1;
+    m_element->waitingContext = context;
+    context->running = &taken->entry.callee;
+    m_header->entry.system = context->system;
+    TellObservers(&IExecutionObserver::SubKQEntrance, context, m_element, &m_header->entry.callee, 0);
+    return EnterEntryOf(m_header, context);
+}
+
+void* UnitRun::ReleaseAndFinish()
+{
+    const bool isOwn = IsGo() || m_element == &m_header->invariantElement;
+    if (!gUseFactoredCallForGo || !isOwn)
+        return Finish();
+    using Release = int32_t(DSHeader*, QElement*);
+    if (!CodeProcAs<Release>(m_header->procs[kProcReleaseReentrant])(m_header, m_element))
+        return Finish();
+    m_element->stage = kStageFinish;
+    return nullptr;
+}
+
+void* UnitRun::Finish()
+{
+    TellObservers(&IExecutionObserver::TraceFinish, m_element, m_header);
+    if (IsGo()) {
+        PostKQDoneRunning(m_header->owner);
+        return nullptr;
+    }
+    const ThMutexHolder holder(m_header->entry.rights);
+    m_element->state = kQEIdle;
+    m_element->eventWait = 0;
+    m_header->invariantRunning = 0;
+    return nullptr;
+}
+
+void PostKQDoneRunning(DataSpace* dataSpace)
+{
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, &dataSpace->Header()->goElement);
+    if (Component<IJQMain>::Get().PostUserEvent(kKQDoneEvent, {uint32_t(reinterpret_cast<uintptr_t>(dataSpace))}, 0))
+        DBG_REPORT(kDWarn, "the end of a run is not heard of: out of memory");
+}
+
+bool TopLevelRunsUnstepped(const DSHeader* header) { return header->paramTable && header->paramTable->flags & 0x00100000; }
+
+void KQPanelWaitEventProc(DSHeader* header)
+{
+    IKQExecutionState* const state = DSExecutionState(header);
+    if (!ClearFPEventWaits(header))
+        return state->SetKQResuming();
+    state->SetKQSuspended();
+    AtomicIncrement(&header->callCounter);
+    const ThMutexHolder holder(header->entry.rights);
+    header->entry.callee.eventWait = 0;
+}

@@ -1,0 +1,120 @@
+// A unit that runs for a caller from outside compiled code. Its header's caller word names the data space whose code made
+// the call, and which goes on when the unit has finished.
+#include "core/DebugStream.h"
+#include "core/threads/Atomic.h"
+#include "core/threads/ThMutex.h"
+#include "exec/ClumpCode.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/panel/DCOCopy.h"
+#include "exec/running/KQNormalCRoutine.h"
+#include "exec/running/UnitRun.h"
+#include "exec/systems/ESysImports.h"
+#include "exec/systems/ESystem.h"
+#include "exec/systems/ExecObserver.h"
+
+constexpr uint32_t kCopiesOutputs = 0x08000000, kReturnsToCallersSystem = 0x02000000, kOutputsDelivered = 0xFFFF;
+
+DSHeader* UnitRun::Caller() const { return reinterpret_cast<DataSpace*>(m_header->callerWord)->Header(); }
+
+void* UnitRun::CalleeDone()
+{
+    bool isReset;
+    {
+        const ThMutexHolder holder(m_header->entry.rights);
+        isReset = m_header->goElement.eventWait == 1;
+        if (!isReset) {
+            DeliverOutputs();
+            m_header->paramTable->flags |= kOutputsDelivered;
+            AtomicIncrement(&m_header->callCounter);
+        }
+    }
+    if (isReset)
+        return CallerDone();
+    TellObservers(&IExecutionObserver::TraceGo, m_element, m_header);
+    const int32_t callers = int32_t(Caller()->systemIndex);
+    if (!HasToHopTo(callers))
+        return EnterCaller();
+    m_header->systemIndex = uint32_t(m_element->context->index);  // to come back to
+    return HopTo(callers, kStageEnterCaller);
+}
+
+void UnitRun::DeliverOutputs()
+{
+    DSHeader* const caller = Caller();
+    const DSInit* const init = DSInitBlock(caller);
+    const uint32_t* const list = DSDatum<uint32_t>(caller, init->listE);
+    for (int32_t i = 0; i < init->countE; i++) {
+        const FPDCOInfoTableEntry* const element = DSFPElement(caller, int32_t(list[i]));
+        if (!element || element->connNum < 0 || element->connNum >= m_header->paramTable->count)
+            continue;
+        KQParam& slot = m_header->paramTable->Params()[element->connNum];
+        void* const value = caller->paramTable->Params()[element->connNum].value;
+        if (!(slot.size & kKQParamOwnParent))
+            continue;
+        if (!(m_header->paramTable->flags & kCopiesOutputs))
+            slot.value = value;
+        else if (const MgErr err = CopyDCOValue(caller, element, value, slot.value))
+            DBG_REPORT(kDWarn, "an output of a call is not delivered: " << err);
+    }
+}
+
+bool UnitRun::HasToHopTo(int32_t systemIndex) const
+{
+    return m_header->paramTable->flags & kReturnsToCallersSystem && m_element->context->index != systemIndex;
+}
+
+void* UnitRun::HopTo(int32_t systemIndex, uint32_t nextStage)
+{
+    m_element->stage = nextStage;
+    EnqESystemRunQ(GetESystem(systemIndex), m_element);
+    return nullptr;
+}
+
+void* UnitRun::EnterCaller()
+{
+    QElement& go = m_header->goElement;
+    go.waitingContext = go.context;
+    go.state = kQEPanelEventCame;
+    go.stage = kStageCallerDone;
+    return EnterEntryOf(Caller(), m_element->context);
+}
+
+void* UnitRun::CallerDone()
+{
+    const int32_t own = int32_t(m_header->systemIndex);
+    return HasToHopTo(own) ? HopTo(own, kStageEndOfCall) : EndOfCall();
+}
+
+void* UnitRun::EndOfCall()
+{
+    m_header->systemIndex = kStandardNormalSystem;
+    TellObservers(&IExecutionObserver::TraceFinish, m_element, m_header);
+    if (m_header->proxyCallerRef && Component<IAppServerExec>::Get().ProxyCallerAsyncRef_InSyncGo(m_header->proxyCallerRef))
+        EndSynchronousCall();
+    else
+        PostKQDoneRunning(m_header->owner);
+    return nullptr;
+}
+
+void UnitRun::EndSynchronousCall()
+{
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_element);
+    EContext* const context = m_element->context;
+    {
+        const ThMutexHolder holder(m_header->entry.rights);
+        const bool aborted = m_element->eventWait == 1;
+        if (aborted) {
+            m_header->goElement.eventWait = 0;
+            m_header->entry.callee.state = kQEIdle;
+            m_header->entry.callee.eventWait = 0;
+        }
+        Component<IAppServerExec>::Get().ProxyCallerAsyncRef_RawSetStage(m_header->proxyCallerRef, !aborted);
+        AtomicIncrement(&m_header->callCounter);
+        m_header->goElement.state = kQEIdle;  // the caller may go on from here
+    }
+    if (context->synchronous == m_element)
+        return;
+    for (EContext* const other : context->system->Contexts())
+        if (other->synchronous == m_element)
+            ThEventSignal(other->event);
+}

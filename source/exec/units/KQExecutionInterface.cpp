@@ -1,0 +1,352 @@
+#include "exec/units/KQExecutionInterface.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/signals/Occurrence.h"
+#include "exec/calls/SynchGo.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/interfaces/IKQReservation.h"
+#include "exec/notices/KQNotifications.h"
+#include "exec/panel/PanelData.h"
+#include "exec/systems/ESysImports.h"
+#include "exec/systems/ESystem.h"
+#include "text/strings/PString.h"
+
+// Kinds whose runs need a parameter table.
+static bool HasParamTable(int16_t type) { return IsRunnableKQType(type) && type != 11; }
+
+KQExecutionInterface::KQExecutionInterface(Gexon* owner, int16_t type, const Settings& settings, const JQContext* context, bool runsHere)
+    : ISetKQRunState(uint32_t(reinterpret_cast<uintptr_t>(context)), runsHere), m_settings(settings)
+{
+    ownerKQ = owner;
+    kqType = type;
+}
+
+DSHeader* KQExecutionInterface::Header() const { return dataBlock ? dataBlock->Header() : nullptr; }
+bool KQExecutionInterface::CloneListInstances() { return ExecUnits().CloneListInstances(ownerKQ); }
+
+// -- State
+
+bool KQExecutionInterface::CanReset() const
+{
+    switch (GetKQExecState()) {
+    case kKQActive:
+    case kKQActiveReserved:
+    case kKQSuspended:
+    case kKQRetrying:
+    case kKQResuming: return true;
+    case kKQIdle:
+    case kKQIdleReserved:
+    case kKQIdleReservedRunning: return freeRun || (dataBlock && Header()->running);
+    default: return dataBlock && Header()->running;
+    }
+}
+
+bool KQExecutionInterface::IsKQPaused() const
+{
+    const uint32_t state = GetKQExecState();
+    const bool isActive = state == kKQActive || state == kKQActiveReserved || state == kKQRetrying || state == kKQResuming;
+    IDebugger* const debugger = isActive ? ExecUnits().GetDebugger(ownerKQ) : nullptr;
+    return debugger && debugger->IsSingleStepping() && debugger->IsPaused();
+}
+
+void KQExecutionInterface::SetCompiledBad() { SetFlag(kKQCompileBad | KQPersistFlags1(0x80000), true); }
+
+void KQExecutionInterface::SetKQExecState(uint32_t state, bool notify)
+{
+    if (GetKQExecState() == state)
+        return;
+    Change(&ISetKQRunState::SetKQExecStatePrivate, state & 15, notify);
+    Component<IRemotePanel>::Get().SetRemoteKQState(dataBlock);
+}
+
+void KQExecutionInterface::SetKQExecStatePrivate(uint32_t state, bool notify)
+{
+    const uint32_t old = std::exchange(execState, state);
+    Component<IEditor>::Get().KQExecStateIsChanging(ownerKQ, int32_t(state));
+    if (notify)
+        Notify_KQExecStateIsChanged(ownerKQ, old, state, 0);
+}
+
+void KQExecutionInterface::SetKQActive()
+{
+    Component<IEditor>::Get().FinishTransaction(ownerKQ);
+    SetKQExecState((GetKQExecState() & ~kKQIdle) | kKQActive, true);
+}
+
+void KQExecutionInterface::SetKQIdle()
+{
+    ShrinkFPDCOData(dataBlock);
+    const uint32_t state = GetKQExecState();
+    SetKQExecState((state & ~kKQActive) | kKQIdle, true);
+    Notify_KQExecStateSetKQIdle(ownerKQ, state, 0);
+    if (freeRun)
+        SetKQFreeRun(false);
+}
+
+void KQExecutionInterface::SetKQFreeRun(bool on)
+{
+    Change(&ISetKQRunState::SetKQFreeRunPrivate, on);
+    Component<IRemotePanel>::Get().SetRemoteKQState(dataBlock);
+}
+
+void KQExecutionInterface::SetKQFreeRunPrivate(bool on)
+{
+    freeRun = on;
+    Notify_KQExecStateIsFreeRun(ownerKQ, on, 0);
+}
+
+void KQExecutionInterface::SetDSRunningFlagPrivate(uint8_t running)
+{
+    if (dataBlock)
+        Header()->running = running;
+}
+
+void KQExecutionInterface::SetSuspendOnCallPrivate(bool on)
+{
+    SetFlag(kKQSuspendOnCall, on);
+    if (dataBlock)
+        Header()->suspendOnCall = on;
+}
+
+// -- Reservation by callers
+
+void KQExecutionInterface::SetSubKQNotReservable(bool on) { Change(&ISetKQRunState::SetSubKQNotReservablePrivate, on); }
+void KQExecutionInterface::IncDecReservedCount(int16_t delta) { Change(&ISetKQRunState::IncDecReservedCountPrivate, delta); }
+void KQExecutionInterface::IncDecReservedCountPrivate(int16_t delta) { reservedCount = int16_t(std::max(0, reservedCount + delta)); }
+
+void KQExecutionInterface::KQIsReserved(bool running)
+{
+    const uint32_t old = GetKQExecState();
+    const bool hasOneInstance = ExecUnits().IsCloneKQ(ownerKQ) || !IsReentrantKQ();
+    const bool dataSpaceRuns = dataBlock && Header()->running;
+    uint32_t state = old;
+    if (running && IsSubroutineKQ()) {
+        if (!dataSpaceRuns)
+            SetKQExecState(state & ~kKQRunning, false);
+        return;
+    }
+    if (running) {
+        if (state == kKQSuspended && hasOneInstance)
+            state = kKQResuming;
+        if (!dataSpaceRuns)
+            state &= ~kKQRunning;
+    } else {
+        constexpr int32_t kAllHeaps = 3;
+        Component<IEditor>::Get().FinishTransaction(ownerKQ);
+        Component<IEditor>::Get().EmptyText(ownerKQ, kAllHeaps);
+        if (state != kKQSuspended && state != kKQRetrying && hasOneInstance)
+            state &= ~kKQIdle;
+        state |= kKQReserved;
+        IncDecReservedCount(1);
+    }
+    SetKQExecState(state, false);
+    Change(&ISetKQRunState::KQIsReservedPrivate, running, old);
+    Component<IRemotePanel>::Get().FPPDrawSetKQReserved(ownerKQ, running);
+}
+
+void KQExecutionInterface::KQIsReservedPrivate(bool running, uint32_t oldState) { Notify_KQExecStateReserved(ownerKQ, running, int32_t(oldState), 0); }
+
+void KQExecutionInterface::KQIsReservedClear()
+{
+    if (reservedCount)
+        IncDecReservedCount(-1);
+    if (!reservedCount) {
+        if (!(GetKQExecState() & kKQActive))
+            SetKQIdle();
+        SetKQExecState(GetKQExecState() & ~(kKQReserved | kKQRunning), false);
+    }
+    Change(&ISetKQRunState::KQIsReservedClearPrivate);
+}
+
+void KQExecutionInterface::KQIsReservedClearPrivate() { Notify_KQExecStateClearReserved(ownerKQ, 0); }
+
+void KQExecutionInterface::UpdateRunningState() { Change(&ISetKQRunState::UpdateRunningStatePrivate); }
+
+void KQExecutionInterface::UpdateRunningStatePrivate()
+{
+    const uint32_t state = GetKQExecState();
+    const bool isTaken = state & (kKQReserved | kKQRunning) && state != kKQSuspended && state != kKQRetrying;
+    if (!isTaken)
+        return;
+    if (dataBlock && Header()->running)
+        SetKQExecState(state | kKQRunning, true);
+    else
+        KQIsReserved(true);
+}
+
+// -- Running
+
+MgErr KQExecutionInterface::Go()
+{
+    if (!IsServer())
+        return kNoExecBehaviorErr;
+    uint8_t name[256], line[256];
+    JQContext* const context = ExecUnits().GetKQContext(ownerKQ);
+    ExecUnits().DelimitedName(ownerKQ, name);
+    PPrintf(line, "Running: %p (%s) %z", name, ContextInterface::GetName(context), ExecUnits().GetKQPath(ownerKQ));
+    Component<IJQMain>::Get().RecordStatusPStr(line);
+    return Change(&ISetKQRunState::GoPrivate);
+}
+
+MgErr KQExecutionInterface::GoPrivate()
+{
+    const bool isForReference = Component<IAppServerExec>::Get().DSHasKQRef(dataBlock);
+    IEditor& editor = Component<IEditor>::Get();
+    Component<IKQDataLog>::Get().MarkKQForKQDataLog(dataBlock);
+    if (const MgErr err = LocalGoRights()) {
+        DBG_REPORT(kDPrintf, "Failed to acquire the GoRights reply = " << err);
+        return err;
+    }
+    constexpr int32_t kAllElements = -1;
+    if (IsRunnableKQType(Header()->unitType) && !isForReference)
+        editor.OpValueChange(dataBlock, kAllElements);
+    if (editor.ErrWinIsShowing())
+        editor.UpdateErrWin(nullptr);
+    GoDS(dataBlock, m_settings.priority, 1);
+    return kNoErr;
+}
+
+MgErr KQExecutionInterface::CheckCanGo() const
+{
+    const uint32_t state = GetKQExecState();
+    const auto name = [this] {
+        std::array<uint8_t, 256> text;
+        ExecUnits().GetKQDebugString(ownerKQ, text.data());
+        return text;
+    };
+    // Code that can't run would leave the unit active for ever.
+    if (!dataBlock || !Header()->procs || IsCompileBad())
+        return kKQBadErr;
+    constexpr uint32_t kBusyStates = 1 << kKQActive | 1 << kKQReserved | 1 << kKQActiveReserved | 1 << kKQRunning |
+                                     1 << kKQRetrying | 1 << kKQActiveReservedRunning;
+    if (IsRunnableKQType(kqType) && kBusyStates >> state & 1) {
+        DBG_REPORT(kDPrintf, "LocalGoRights: " << DbgFmtPStr(name().data()) << " can not be run. eState=" << DbgFmtHex(state));
+        return kKQWrongStateErr;
+    }
+    if (Component<IKQDataLog>::Get().PrepareAllLogPathsForRun(ownerKQ, HasParamTable(kqType)))
+        return kArgErr;
+    if (HasParamTable(kqType) && !Header()->paramTable) {
+        DBG_REPORT(kDWarn, DbgFmtPStr(name().data()) << " was trying to execute when it had not been compiled correctly");
+        return kKQWrongStateErr;
+    }
+    return kNoErr;
+}
+
+MgErr KQExecutionInterface::LocalGoRights()
+{
+    IAppServerExec& server = Component<IAppServerExec>::Get();
+    if (server.DSHasKQRef(dataBlock))
+        return server.KqroLocalGoRights(ownerKQ, dataBlock);
+    if (const MgErr err = CheckCanGo())
+        return err;
+    SetKQActive();
+    if (IsRunnableKQType(kqType))
+        PrepareHierarchy();
+    return StartThreadsForUsedPriorities(kSubroutinePriority);
+}
+
+void KQExecutionInterface::PrepareHierarchy()
+{
+    DSHeader* const header = Header();
+    if (header->paramTable)
+        header->paramTable->flags = 0;
+    header->prefEClass = int8_t(m_settings.prefExecSystem);
+    header->priority = uint8_t(m_settings.priority);
+    AdjustPriority();
+    IKQReservation& reservation = Component<IKQReservation>::Get();
+    reservation.KQNotReservable(ownerKQ);
+    reservation.ReserveUnreserveDS(dataBlock, true);
+    reservation.ReserveUnreserveSubKQsOfKQ(ownerKQ, true);
+}
+
+void KQExecutionInterface::Requeue(QElement* element, const char* reportWithout)
+{
+    if (!element) {
+        DBG_REPORT(kDWarn, reportWithout);
+        return;
+    }
+    element->shortCount = 0;
+    element->link = nullptr;
+    element->state = kQEIdle;
+    EnQRunQ(element);
+}
+
+void KQExecutionInterface::Resume() { Change(&ISetKQRunState::ResumePrivate); }
+void KQExecutionInterface::Retry() { Change(&ISetKQRunState::RetryPrivate); }
+void KQExecutionInterface::ResumePrivate()
+{
+    ShrinkFPDCOData(dataBlock);
+    Requeue(CodeResumeMsg(dataBlock), "CodeResumeMsg returned NULL");
+}
+void KQExecutionInterface::RetryPrivate() { Requeue(CodeRetryMsg(dataBlock), "CodeRetryMsg returned NULL"); }
+
+void KQExecutionInterface::CallCleanupProcs() { Change(&ISetKQRunState::CallCleanupProcsPrivate); }
+void KQExecutionInterface::CallResetCleanupProcs() { Change(&ISetKQRunState::CallResetCleanupProcsPrivate); }
+void KQExecutionInterface::CallCleanupProcsPrivate() { CallCleanupProcsNow(dataBlock); }
+void KQExecutionInterface::CallResetCleanupProcsPrivate() { CallResetCleanupProcsNow(dataBlock); }
+
+// -- Panel
+
+void KQExecutionInterface::SetDSFPHeapStatus(bool panelPresent, bool record)
+{
+    if (!dataBlock)
+        return;
+    for (int32_t i = 0; i < Header()->fpElementCount; i++)
+        ApplyFPDCODisplayValMasks(dataBlock, i);
+    Change(&ISetKQRunState::SetDSFPHeapStatusPrivate, panelPresent, record);
+}
+
+void KQExecutionInterface::SetDSFPHeapStatusPrivate(bool panelPresent, bool record)
+{
+    DSHeader* const header = Header();
+    DSSetFPHeapState(dataBlock, panelPresent);
+    if (!ExecUnits().IsCloneKQ(ownerKQ))
+        record = ExecUnits().KQNeedsDSRecording(ownerKQ);
+    header->panelUpdateLatch = header->debugFlags[0] = panelPresent || record;
+    DSRecalcNeedsDebugCheck(header);
+}
+
+void KQExecutionInterface::FPDCOOpFlagsSet(int32_t element, uint32_t set, uint32_t clear)
+{
+    Change(&ISetKQRunState::FPDCOOpFlagsSetPrivate, element, set, clear);
+}
+
+void KQExecutionInterface::FPDCOOpFlagsSetPrivate(int32_t index, uint32_t set, uint32_t clear)
+{
+    FPDCOInfoTableEntry* const element = dataBlock ? DSFPElement(Header(), index) : nullptr;
+    if (!element)
+        return;
+    uint8_t& flags = DSFPStatus(Header(), element)->noticeFlags;
+    flags = uint8_t((flags & ~clear) | set);
+}
+
+void KQExecutionInterface::SetDSWindowStatus(bool open) { Change(&ISetKQRunState::SetDSWindowStatusPrivate, open); }
+void KQExecutionInterface::SetDSWindowStatusPrivate(bool open) { Component<IEditor>::Get().SetDataSpaceWindowStatus(dataBlock, open); }
+
+void KQExecutionInterface::OpValueUpdate(int32_t element, int32_t value) { Change(&ISetKQRunState::OpValueUpdatePrivate, element, value); }
+void KQExecutionInterface::OpValueUpdatePrivate(int32_t element, int32_t) { Component<IEditor>::Get().OpValueChange(dataBlock, element); }
+
+void KQExecutionInterface::SetDefaultVal(int32_t element, int32_t direction)
+{
+    IRemotePanel& panel = Component<IRemotePanel>::Get();
+    if (panel.RemoteController(ownerKQ))
+        panel.FPPCodeSetAllDfltMsg(dataBlock, direction);
+    else
+        Change(&ISetKQRunState::SetDefaultValPrivate, element, direction);
+}
+
+void KQExecutionInterface::SetDefaultValPrivate(int32_t element, int32_t direction)
+{
+    const MgErr err = element == -1 ? CodeSetAllDfltsMsg(dataBlock, direction) : CodeDCODfltMsg(dataBlock, element, direction);
+    (void)err;  // a unit without such code has no defaults
+}
+
+void KQExecutionInterface::SignalFPActivity() { Change(&ISetKQRunState::SignalFPActivityPrivate); }
+void KQExecutionInterface::SignalFPActivityPrivate()
+{
+    for (DataSpace* dataSpace = dataBlock; dataSpace; dataSpace = dataSpace->Header()->nextClone)
+        Occur(uint32_t(dataSpace->Header()->panelActivity));
+}

@@ -1,0 +1,121 @@
+// The execution of a program unit, from the outside: its state, and everything that starts, resumes or changes a running
+// instance of it. Every unit has one.
+//
+// It takes no lock. The main thread starts units and changes their state; SignalFPActivity, and the questions, may come
+// from any thread.
+#pragma once
+#include "config/KQFlags.h"
+#include "context/IKQExecutionState.h"
+#include "exec/units/ISetKQRunState.h"
+#include "exec/units/KQExecutionRecord.h"
+
+// Of a unit's saved flags, those that execution reads and sets.
+constexpr KQPersistFlags1 kKQBadSubKQLink{0x4}, kKQSubKQNotReservable{0x10}, kKQReentrant{0x20}, kKQSharedClones{0x80},
+    kKQSuspendOnCall{0x1000}, kKQCompileBad{0x10000}, kKQSubroutine{0x20000}, kKQReentrancyRequested{0x1000000};
+constexpr KQPersistFlags1 kKQAnyReentrant = kKQReentrant | kKQReentrancyRequested;
+
+class KQExecutionInterface final : public ISetKQRunState, public IKQExecutionState, public KQExecutionRecord {
+public:
+    // Where the unit keeps what execution shares with it.
+    struct Settings {
+        KQPersistFlags1& flags;
+        const int16_t& priority;
+        const int32_t& prefExecSystem;  // a class; -1: the caller's
+    };
+    // RunsHere: units of the context run in this engine.
+    KQExecutionInterface(Gexon* owner, int16_t type, const Settings& settings, const JQContext* context, bool runsHere);
+
+    bool InheritsFrom(uint32_t id) const override { return id == MakeQuadChar("KQEX") || ISetKQRunState::InheritsFrom(id); }
+
+    // -- Questions
+    bool IsReentrantKQ() const override { return Has(kKQAnyReentrant); }
+    bool IsFullReentrantKQ() const override { return IsReentrantKQ() && !Has(kKQSharedClones); }
+    bool IsSubroutineKQ() const override { return Has(kKQSubroutine); }
+    bool IsPooledReentrantKQ() const override { return IsReentrantKQ() && Has(kKQSharedClones); }
+    bool IsCompileBad() const override { return Has(kKQCompileBad); }
+    bool HasBadSubKQLink() const override { return Has(kKQBadSubKQLink); }
+    bool IsSubKQNotReservable() const { return Has(kKQSubKQNotReservable); }
+    bool IsSuspendOnCall() const { return Has(kKQSuspendOnCall); }
+    bool CloneListInstances() override;
+    uint32_t GetKQExecState() const override { return execState & 15; }
+    bool CanReset() const override;
+    bool IsKQPaused() const override;
+    AlignedBlock* CodeBlock() const override { return codeBlock; }
+    DataSpace* DataBlock() const override { return dataBlock; }
+    Gexon* OwnerKQ() const override { return ownerKQ; }
+    int16_t KQType() const override { return kqType; }
+    bool GetKQFreeRun() const override { return freeRun; }
+    bool IsKQCompiledForDifferentCodeID() const override { return compiledForDifferentCodeID; }
+
+    // -- State
+    void SetCompiledBad() override;
+    void SetKQCompiledForDifferentCodeID() override { compiledForDifferentCodeID = true; }
+    void SetKQExecState(uint32_t state, bool notify) override;
+    void SetKQActive() override;
+    void SetKQIdle() override;  // ends free running, too
+    void SetKQSuspended() override { SetKQExecState(kKQSuspended, true); }
+    void SetKQRetrying() override { SetKQExecState(kKQRetrying, true); }
+    void SetKQResuming() override { SetKQExecState(kKQResuming, true); }
+    void SetKQFreeRun(bool on) override;
+    void SetSubKQNotReservable(bool on);
+    void IncDecReservedCount(int16_t delta);  // never below 0
+    void KQIsReserved(bool running);          // by a caller; running: the caller's run has come here
+    void KQIsReservedClear();
+    void UpdateRunningState() override;       // after its data space began or ended to run
+    void AdjustPriority() override;           // to the highest of its callers; never lowers it
+
+    // -- Running
+    [[nodiscard]] MgErr Go() override;        // kKQBadErr, kKQWrongStateErr, kNoExecBehaviorErr
+    void Resume() override;
+    void Retry() override;
+    void CallCleanupProcs() override;
+    void CallResetCleanupProcs() override;
+
+    // -- Panel
+    void SetDSFPHeapStatus(bool panelPresent, bool record) override;
+    void FPDCOOpFlagsSet(int32_t element, uint32_t set, uint32_t clear) override;  // clears first
+    void SetDSWindowStatus(bool open) override;
+    void OpValueUpdate(int32_t element, int32_t value) override;
+    void SetDefaultVal(int32_t element, int32_t direction) override;
+    void SignalFPActivity() override;
+
+private:
+    void SetKQExecStatePrivate(uint32_t state, bool notify) override;
+    void SetKQFreeRunPrivate(bool on) override;
+    void SetSubKQNotReservablePrivate(bool notReservable) override { SetFlag(kKQSubKQNotReservable, notReservable); }
+    void SetDSRunningFlagPrivate(uint8_t running) override;
+    void IncDecReservedCountPrivate(int16_t delta) override;
+    void SetSuspendOnCallPrivate(bool on) override;
+    MgErr GoPrivate() override;
+    void SetDSFPHeapStatusPrivate(bool panelPresent, bool record) override;
+    void SetDSWindowStatusPrivate(bool open) override;
+    void FPDCOOpFlagsSetPrivate(int32_t element, uint32_t set, uint32_t clear) override;
+    void OpValueUpdatePrivate(int32_t element, int32_t value) override;
+    void UpdateRunningStatePrivate() override;
+    void SetDefaultValPrivate(int32_t element, int32_t direction) override;
+    void KQIsReservedPrivate(bool running, uint32_t oldState) override;
+    void KQIsReservedClearPrivate() override;
+    void ResumePrivate() override;
+    void RetryPrivate() override;
+    void CallCleanupProcsPrivate() override;
+    void CallResetCleanupProcsPrivate() override;
+    void SignalFPActivityPrivate() override;
+
+    // Each change that mirrors have to follow comes through here. Nothing mirrors a unit yet.
+    template <class Result, class... Params, class... Args> Result Change(Result (ISetKQRunState::*change)(Params...), Args... args)
+    {
+        return (this->*change)(args...);
+    }
+
+    bool Has(KQPersistFlags1 flag) const { return bool(m_settings.flags & flag); }
+    void SetFlag(KQPersistFlags1 flag, bool on) { m_settings.flags = on ? m_settings.flags | flag : m_settings.flags & ~flag; }
+    DSHeader* Header() const;  // null without a data space
+    MgErr CheckCanGo() const;
+    MgErr LocalGoRights();
+    void PrepareHierarchy();
+    void Requeue(QElement* element, const char* reportWithout);
+    int32_t PriorityOfCallers(DSHeader* header, bool* refresh) const;
+    void AdjustPriorityOf(DSHeader* header);
+
+    const Settings m_settings;
+};

@@ -1,0 +1,87 @@
+// A unit runs with the priority of its most urgent caller, so that none waits for somebody less urgent. Each of its data
+// spaces has a priority of its own; it never falls while the unit is loaded.
+#include "context/IKQExecutionState.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/systems/ESystem.h"
+#include "exec/units/KQExecutionInterface.h"
+#include "headless/interfaces/ICallerCalleeListIter.h"
+#include <algorithm>
+#include <memory>
+
+namespace {
+
+struct DisposeIterator {
+    void operator()(ICallerCalleeListIter* iterator) const { iterator->Dispose(); }
+};
+using UnitList = std::unique_ptr<ICallerCalleeListIter, DisposeIterator>;
+
+template <class Visit> void ForEachDataSpace(DataSpace* first, Visit visit)
+{
+    for (; first; first = first->Header()->nextClone)
+        visit(first->Header());
+}
+
+void SetLookupPriority(DSHeader* header, int32_t priority)
+{
+    header->lookupPriority = uint8_t(priority);
+    header->systemIndex = uint32_t(ESystemIndexFor(priority, header->prefEClass));
+    header->systemsOfPriority = ESystemIndexEntry(priority);
+}
+
+int32_t HighestOf(Gexon* unit, int32_t priority)
+{
+    const IKQExecutionState* const state = ExecUnits().GetKQExecutionInterface(unit);
+    ForEachDataSpace(state ? state->DataBlock() : nullptr, [&](const DSHeader* header) {
+        priority = std::max<int32_t>(priority, header->lookupPriority);
+    });
+    return priority;
+}
+
+}  // namespace
+
+// What the callers ask for. Without callers *refresh becomes true: the unit passes its priority on even if it is the same.
+int32_t KQExecutionInterface::PriorityOfCallers(DSHeader* header, bool* refresh) const
+{
+    const int32_t own = header->lookupPriority;
+    if (IsFullReentrantKQ() && ExecUnits().IsCloneKQ(header->unit)) {
+        const DSHeader* const caller = ExecUnits().GetDSHeader(ExecUnits().MyClnCaller(header->unit));
+        return caller ? caller->lookupPriority : own;
+    }
+    const UnitList callers(ExecUnits().GetCallerListIter(ownerKQ, false));
+    *refresh = !callers || (IsFullReentrantKQ() && callers->CountKQs() == 0);
+    int32_t priority = own;
+    if (callers && !IsFullReentrantKQ())
+        for (Gexon* caller = callers->GetKQ(); caller; caller = callers->NextKQ())
+            priority = HighestOf(caller, priority);
+    return priority;
+}
+
+void KQExecutionInterface::AdjustPriorityOf(DSHeader* header)
+{
+    const int32_t old = header->lookupPriority;
+    header->priority = uint8_t(old);
+    header->prefEClass = int8_t(m_settings.prefExecSystem);
+    SetLookupPriority(header, old);
+    bool refresh = false;
+    const int32_t priority = std::max(PriorityOfCallers(header, &refresh), old);
+    if ((priority == old && !refresh) || priority == kSubroutinePriority)
+        return;
+    (void)StartThreadsForUsedPriorities(priority);  // without threads of its own, another system serves it
+    SetLookupPriority(header, priority);
+    ExecUnits().PropagatePriority(ownerKQ);
+    const UnitList callees(ExecUnits().GetCalleeListIter(ownerKQ, true));
+    for (Gexon* callee = callees ? callees->GetKQ() : nullptr; callee; callee = callees->NextKQ())
+        if (IKQExecutionState* const state = ExecUnits().GetKQExecutionInterface(callee))
+            state->AdjustPriority();
+}
+
+void KQExecutionInterface::AdjustPriority()
+{
+    if (!IsRunnableKQType(kqType))
+        return;
+    ForEachDataSpace(dataBlock, [this](DSHeader* header) {
+        if (!ExecUnits().IsCloneKQ(header->unit) || !header->clonePool)
+            AdjustPriorityOf(header);
+    });
+}

@@ -1,0 +1,104 @@
+#include "exec/calls/SubrCalls.h"
+#include "headless/interfaces/IJQMain.h"
+#include "support/RunningExec.h"
+#include "support/TestKQ.h"
+
+namespace {
+
+class Subroutine : public testing::Test {
+protected:
+    Subroutine()
+    {
+        m_unit.isSubroutine = true;
+        m_header = m_unit.MakeReady();
+        m_caller.dataSpace = m_callingUnit.MakeReady();
+        m_caller.index = kQEFirstClump;
+        m_caller.paramTable = &m_call;
+    }
+
+    RunningExec m_exec;
+    TestKQ m_unit, m_callingUnit;
+    DSHeader* m_header;
+    KQParamTable m_call{};
+    QElement m_caller{};
+};
+
+// What waits for the main thread.
+struct MainThread : IJQMain {
+    MainThread() { Component<IJQMain>::Provide(this); }
+    ~MainThread() override { Component<IJQMain>::Provide(nullptr); }
+    MgErr WPostUserProc(const PostedCall& call) override
+    {
+        posted = call;
+        return kNoErr;
+    }
+    void Run() const { posted.proc(posted.args[0], posted.args[1], posted.args[2], posted.args[3]); }
+
+    PostedCall posted{};
+};
+
+}  // namespace
+
+TEST_F(Subroutine, ABusyOneTakesInputsWhereTheCallAsksForIt)
+{
+    EXPECT_EQ(SubrKQEntrance(&m_caller, &m_header->entry), kSubrEntered);
+    QElement other = m_caller;
+    EXPECT_EQ(SubrKQEntrance(&other, &m_header->entry), kSubrWaits);
+    EXPECT_EQ(other.state, kQESubroutineBusy);
+    m_call.flags = 0x04000000;
+    EXPECT_EQ(SubrKQEntrance(&other, &m_header->entry), kSubrInputsCopied);
+    EXPECT_EQ(SubrKQExit(&m_header->entry), &m_caller);
+    EXPECT_EQ(SubrKQEntrance(&other, &m_header->entry), kSubrEntered);
+    EXPECT_EQ(other.state, kQEIdle);
+    EXPECT_EQ(SubrKQExit(&m_header->entry), &other);
+}
+
+TEST_F(Subroutine, ACallerThatWasStoppedMeanwhileStaysSuspended)
+{
+    EXPECT_EQ(SubrKQEntrance(&m_caller, &m_header->entry), kSubrEntered);
+    EXPECT_EQ(GetCurrentECTX()->subroutineCaller, &m_caller);
+    m_caller.state = kQERunsElsewhere;
+    EXPECT_EQ(SubrKQExit(&m_header->entry), nullptr);
+    EXPECT_EQ(m_caller.state, kQESuspended);
+    EXPECT_EQ(GetCurrentECTX()->subroutineCaller, nullptr);
+    EXPECT_EQ(*m_header->entry.busy, 0);
+}
+
+TEST_F(Subroutine, GivesBackMemoryOnTheMainThreadBeforeItReturns)
+{
+    EXPECT_EQ(SubrKQEntrance(&m_caller, &m_header->entry), kSubrEntered);
+    EXPECT_EQ(SubKQFinish(m_header), 1);
+    FlagAnxiousDeallocVarProc(m_header);
+    EXPECT_EQ(SubKQFinish(m_header), 1);  // no main thread will do it
+    MainThread main;
+    EXPECT_EQ(SubKQFinish(m_header), 0);
+    main.Run();
+    EXPECT_EQ(m_header->updated, 1);
+    EXPECT_EQ(m_header->debugRequest2, 0);
+    EXPECT_EQ(RemESystemRunQ(GetCurrentECTX()->system, &m_header->entry.callee), 1);
+    EXPECT_EQ(SubrKQExit(&m_header->entry), &m_caller);
+}
+
+TEST_F(Subroutine, ShowsWhatItsCallerWantsToSee)
+{
+    struct { uint32_t flags; uint8_t check, wantsPanel, latch, first, second; } cases[] = {
+        {0x00000000, 0, 0, 1, 0, 0}, {0x00000001, 0, 1, 0, 0, 0}, {0x00000001, 1, 1, 1, 0, 0}, {0x00800001, 0, 0, 1, 0, 0},
+        {0x00400001, 0, 0, 0, 2, 0}, {0x20000001, 0, 0, 0, 8, 0}, {0x80000001, 0, 0, 1, 1, 0}, {0x10000001, 0, 0, 1, 3, 1},
+    };
+    m_header->entry.caller = &m_caller;
+    for (const auto& c : cases) {
+        m_call.flags = c.flags | 0x200000;
+        m_header->needsDebugCheck = c.check;
+        m_header->debugFlags[0] = c.wantsPanel;
+        m_header->updated = 1;
+        if (!(c.flags >> 16))
+            m_call.flags = c.flags;
+        EXPECT_EQ(ApplyCallerOptions(m_header), 0);
+        EXPECT_EQ(m_header->panelUpdateLatch, c.latch) << std::hex << c.flags;
+        EXPECT_EQ(m_header->callState[0], c.first) << std::hex << c.flags;
+        EXPECT_EQ(m_header->callState[1], c.second) << std::hex << c.flags;
+        EXPECT_EQ(m_header->updated, 0);
+        EXPECT_EQ(m_call.flags, c.flags);
+    }
+    m_header->entry.caller = nullptr;
+}
