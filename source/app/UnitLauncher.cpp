@@ -1,6 +1,7 @@
 #include "app/UnitLauncher.h"
 #include "app/AppInfo.h"
 #include "app/AppState.h"
+#include "app/MainLoop.h"
 #include "config/ConfigManager.h"
 #include "context/ContextApi.h"
 #include "context/ContextImports.h"
@@ -205,7 +206,9 @@ MgErr StartUnitLauncher()
 
 void StopUnitLauncher()
 {
+    MainLoop_Default::Inst()->SetClosingUnits(true);
     (void)CleanUpTestSet(0, 0, nullptr, true);  // what refuses stays until its context ends
+    MainLoop_Default::Inst()->SetClosingUnits(false);
     gJQMainImports.isLoading = nullptr;
     gJQMainImports.launcher = nullptr;
 }
