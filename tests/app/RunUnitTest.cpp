@@ -4,6 +4,7 @@
 #include "app/MainLoop.h"
 #include "app/StartedEngine.h"
 #include "context/ContextApi.h"
+#include "exec/calls/ResetList.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOTransfer.h"
 #include "support/DebugLines.h"
@@ -84,6 +85,20 @@ TEST_F(RunUnitTest, TurnsInputsIntoOutputsAndIsIdleAgain)
         EXPECT_EQ(Get<int32_t>(unit, kTotal), left + 2);
         EXPECT_EQ(Get<int32_t>(unit, kCount), ++runs);
         EXPECT_EQ(unit->m_execution.GetKQExecState(), uint32_t(kKQIdle));
+    }
+    RemoveUnit(unit);
+}
+
+TEST_F(RunUnitTest, StopsAUnitThatNeverEnds)
+{
+    Gexon* const unit = Load("endless.kq");
+    for (int round = 0; round < 3; round++) {
+        const auto before = Get<uint32_t>(unit, 0);
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=] { return Get<uint32_t>(unit, 0) > before; });
+        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_FALSE(IsResetInProgress());
     }
     RemoveUnit(unit);
 }

@@ -25,17 +25,43 @@ int RT_ROUTINE(1, 63)(const char* format, ...);
 static inline void ShowOutput(int element, const void* value) { RT_ROUTINE(1, 39)(gDataSpace, element, value, 0, 0); }
 static inline void StartClump(int place) { RT_ROUTINE(1, 25)(UNIT_AT(place), -1, 1, 0, gElement); }
 
-/* The last clump of a run returns this; the others return 0. */
-static inline ResumePoint RunIsDone(void) { return gDataSpace->procs[0](gDataSpace, UNIT_AT(148)); }
+/* Somebody stops the unit: its clumps end as soon as they see it. */
+#define IsStopped() (((volatile unsigned char*)gElement)[42] == 1)
 
-/* How the engine gets into the unit. */
+/* -- How the engine gets into the unit, and out of it. A run takes the unit as a caller would, so that it can be stopped.
+   Then the unit's own element runs, which the clumps get their thread from. */
+struct KQEntryRec;
+int RT_ROUTINE(1, 22)(struct QElement* caller, struct KQEntryRec*);  /* 0: the unit's element starts it, later */
+struct QElement* RT_ROUTINE(1, 26)(struct KQEntryRec*);              /* the caller; 0 or 1: it doesn't go on here */
+#define UNIT_ENTRY_REC ((struct KQEntryRec*)UNIT_AT(60))
+#define UNIT_ELEMENT 76
+
+static ResumePoint End(struct QElement* element)
+{
+    struct QElement* caller = RT_ROUTINE(1, 26)(UNIT_ENTRY_REC);
+    return (unsigned)caller > 1 ? gDataSpace->procs[0](gDataSpace, caller) : 0;
+}
+
+/* The last clump of a run returns this; the others return 0. */
+static inline ResumePoint RunIsDone(void)
+{
+    *(ResumePoint (**)(struct QElement*))UNIT_AT(UNIT_ELEMENT + 12) = End;
+    StartClump(UNIT_ELEMENT);
+    return 0;
+}
+
 #define UNIT_ENTRY(clumps)                                                        \
-    ResumePoint Entry(struct QElement* element)                                   \
+    ResumePoint Begin(struct QElement* element)                                   \
     {                                                                             \
         for (unsigned i = 0; i < sizeof clumps / sizeof clumps[0]; i++)           \
             *(ResumePoint (**)(struct QElement*))UNIT_AT(clumps[i].place + 12) = clumps[i].run; \
+        gElement = (struct QElement*)UNIT_AT(UNIT_ELEMENT);                       \
         StartClump(clumps[0].place);                                              \
         return 0;                                                                 \
+    }                                                                             \
+    ResumePoint Entry(struct QElement* element)                                   \
+    {                                                                             \
+        return RT_ROUTINE(1, 22)(element, UNIT_ENTRY_REC) ? Begin(element) : 0;   \
     }                                                                             \
     void InitCodePtrs(struct DSHeader* dataSpace)                                 \
     {                                                                             \
