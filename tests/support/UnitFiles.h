@@ -10,9 +10,11 @@
 #include <filesystem>
 #include <gtest/gtest.h>
 
-inline Gexon* LoadUnitFile(const std::string& name, JQContext* context, MgErr* err)
+// Under another name if there is one: a file holds one unit.
+inline Gexon* LoadUnitFile(const std::string& file, JQContext* context, MgErr* err, const std::string& otherName = "")
 {
-    std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + name, std::filesystem::path(RootFolder()) / "c" / name,
+    const std::string& name = otherName.empty() ? file : otherName;
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + file, std::filesystem::path(RootFolder()) / "c" / name,
                                std::filesystem::copy_options::overwrite_existing);
     const PathRef path("/c/" + name, PathRef::kStringUnix);
     const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, context);
