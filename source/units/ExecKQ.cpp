@@ -27,6 +27,7 @@ void RerunConstants(Gexon* unit, bool on) { SetBit<uint32_t>(unit->m_instrState,
 class ExecKQ final : public IExecKQ {
     void FileName(const Gexon* unit, PStr name) override { CToPStr(unit->m_identity.FileName().c_str(), name); }
     void DelimitedName(const Gexon* unit, PStr name) override { CopyName(unit->m_identity.GetDelimitedNamePStr(), name); }
+    std::string QualifiedName(const Gexon* unit) override { return unit->m_identity.GetDelimitedName(); }
     void GetKQDebugString(const Gexon* unit, PStr text) override { CToPStr(::GetKQDebugString(unit).c_str(), text); }
     ConstPath GetKQPath(const Gexon* unit) override { return unit->m_identity.GetPath(); }
     JQContext* GetKQContext(const Gexon* unit) override { return unit->GetContext(); }
@@ -92,6 +93,7 @@ class ExecKQ final : public IExecKQ {
     TMTypeList* GetConsolidatedObjTypes(const Gexon* unit) override { return unit->m_objTypes; }
     TMTypeList* GetConsolidatedSrcTypes(Gexon* unit) override { return &unit->m_srcTypes; }
     FPObserver* GetFPObservers(const Gexon* unit) override { return unit->m_fpObservers; }
+    const TDR* GetCPTM(Gexon* unit) override { return &unit->GetCPTM(); }
     int32_t CPTMNumParams(Gexon* unit) override { return int32_t(TDRFunction(unit->GetCPTM()).GetNumElts()); }
     int32_t CPTMParamDataSize(Gexon* unit, int32_t terminal) override
     {

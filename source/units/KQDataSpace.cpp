@@ -11,6 +11,7 @@
 #include "types/kinds/containers/TDBlock.h"
 #include "units/Gexon.h"
 #include "units/KQImports.h"
+#include "units/KQReservation.h"
 
 constexpr int32_t kUpdateQueueRoom = 16;
 constexpr int32_t kDataSpaceAlignment = 64;  // the processor's cache lines
@@ -163,6 +164,7 @@ void FreeDataSpaceObject(DataSpace* dataSpace)
     Component<IProbeRuntime>::Get().DisposeAfterProbeFields(dataSpace);
     Component<IProbeRuntime>::Get().DisposeProbeList(dataSpace);
     Component<IAppServerExec>::Get().ForgetDSInKQRefList(dataSpace);
+    ForgetReservations(header);
     if (header->panelActivity)
         DeallocOccur(uint32_t(std::exchange(header->panelActivity, 0)));
     const bool ownsProcs = unit->Kind() != kPxCallerKQ && unit->Kind() != kPxCalleeKQ && !(unit->m_persistFlags2 & kKQRemotePanel);

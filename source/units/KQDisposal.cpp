@@ -10,6 +10,7 @@
 #include "units/KQDataSpace.h"
 #include "units/KQImports.h"
 #include "units/KQKinds.h"
+#include "units/KQReservation.h"
 #include "units/LinkIdentityBreadCrumb.h"
 #include "units/TestSet.h"
 #include "units/TestSetCleanup.h"
@@ -306,7 +307,7 @@ void ChgKQState(Gexon* unit, bool bad)
         if (const MgErr err = unit->m_linkObj->TestIfSelfChangedGoodBadState())
             DBG_REPORT(kDAbort, "Error during ChgKQState. code=" << err);
     } else if (bad) {
-        unit->SetExecState(kKQBad, true);
+        MarkKQBad(unit);
     } else if (!unit->IsBad()) {
         unit->SetExecState(kKQIdle, true);
     }

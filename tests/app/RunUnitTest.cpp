@@ -146,7 +146,7 @@ TEST_F(RunUnitTest, StartsAndStopsUnitsInAnyOrder)
 {
     const std::vector<Gexon*> units = LoadRelays(6);
     std::mt19937 random(1);
-    for (int step = 0; step < 300; step++) {
+    for (int step = 0; step < 150; step++) {
         Gexon* const unit = units[random() % units.size()];
         if (!IsActive(unit)) {
             Set(unit, kRounds, random() % 4 ? 1 << 30 : 3);

@@ -42,11 +42,11 @@ TEST(GencodeCallbacksRegistry, ResolvesIndicesOfRegisteredModulesOnly)
 
 TEST(GencodeCallbacksRegistry, FindsTheLowestIndexOfARoutine)
 {
-    static Callbacks<50> low;
-    static Callbacks<51> high;
+    static Callbacks<-5> low;
+    static Callbacks<-4> high;
     RegisterCallbackModule(&high);
     RegisterCallbackModule(&low);
-    EXPECT_EQ(FindRTIndexOfRoutine(Second), MakeRTIdx(50, 2));
+    EXPECT_EQ(FindRTIndexOfRoutine(Second), MakeRTIdx(-5, 2));
     EXPECT_EQ(FindRTIndexOfRoutine([] { return 3; }), kInvalidRTIdx);
 }
 

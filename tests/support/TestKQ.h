@@ -9,6 +9,7 @@
 #include "types/core/TDHooks.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/containers/TDFunction.h"
 #include <gtest/gtest.h>
 #include <memory>
 
@@ -17,6 +18,7 @@ struct TestTerminal {
     uint8_t copyRoutine;
     bool isFlat = true;
     bool isOutput = false;
+    uint32_t flags = 0;  // TerminalFlags
 };
 
 class TestKQ : public IKQExecutionState {
@@ -29,6 +31,12 @@ public:
         SetDSAlignment(8);
         Component<IExecKQ>::Provide(&s_units);
         const int32_t count = int32_t(m_terminals.size());
+        TDWFunction pane("");
+        for (const TestTerminal& terminal : m_terminals) {
+            pane << terminal.type;
+            EXPECT_EQ(pane.AppendTerminalFlags(terminal.flags | (terminal.isOutput ? uint32_t(kTerminalOutput) : 0)), kNoErr);
+        }
+        m_pane = pane.CheckIn();
         AddWords(sizeof(DSHeader) / 4, 0);
         AddWords(sizeof(DSInit) / 4, kTMEWhole);
         AddWords(count * sizeof(FPDCOInfoTableEntry) / 4, kTMEWhole);
@@ -42,14 +50,20 @@ public:
     }
     ~TestKQ() override
     {
-        if (dataSpace) {
-            CodeDisposeMsg(dataSpace);
-            CodeDisposeCodePtrs(Header());
-            DisposeKQEntryRec(&Header()->entry);
-            DataSpaceDispose(dataSpace);
-        }
+        Dispose();
         if (code)
             DisposeAlignedBlock(code);
+    }
+
+    void Dispose()
+    {
+        if (!dataSpace)
+            return;
+        CodeDisposeMsg(dataSpace);
+        CodeDisposeCodePtrs(Header());
+        DisposeKQEntryRec(&Header()->entry);
+        DataSpaceDispose(dataSpace);
+        dataSpace = nullptr;
     }
 
     // A data space as a file would give it.
@@ -140,6 +154,7 @@ private:
         int16_t KQType(const Gexon* unit) override { return Of(unit)->kind; }
         int16_t KQPriority(const Gexon*) override { return 1; }
         uint32_t GetObjAPIVersion(const Gexon*) override { return 0x10008000; }
+        const TDR* GetCPTM(Gexon* unit) override { return &Of(unit)->m_pane; }
         int32_t CPTMNumParams(Gexon* unit) override
         {
             return Of(unit)->terminalsOfPane < 0 ? int32_t(Of(unit)->m_terminals.size()) : Of(unit)->terminalsOfPane;
@@ -183,5 +198,6 @@ private:
     }
 
     std::vector<TestTerminal> m_terminals;
+    TDR m_pane;
     DSTM m_map;
 };

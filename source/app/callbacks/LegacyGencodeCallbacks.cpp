@@ -6,6 +6,7 @@
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/FailureReports.h"
 #include "exec/ClumpCode.h"
+#include "exec/calls/Callers.h"
 #include "exec/calls/ResetList.h"
 #include "exec/calls/SubKQCalls.h"
 #include "exec/calls/SubrCalls.h"
@@ -85,7 +86,7 @@ static const RTRoutine kRoutines[] = {
     /*  56 */ TO_COME(InitDisposeProtectedStripChartRec),
     /*  57 */ ROUTINE(WriteJQGlobal),
     /*  58 */ TO_COME(ResetToDefaultDataDSTM),
-    /*  59 */ TO_COME(GetCallChain),
+    /*  59 */ ROUTINE(GetCallChain),
     /*  60 */ TO_COME(SetErrorIOClust),
     /*  61 */ TO_COME(SetErrorIOClustFromRsrc),
     /*  62 */ TO_COME(SetErrorIOClustWithArg),

@@ -77,13 +77,19 @@ void* PtrCacheImpl::GetElt()
     bool taken;
     while (!(taken = AnySlot(take)) && CacheExhausted())
         ThEventWait(m_released);
-    // Two releases may have given one signal: whoever got an element passes it on.
-    if (AtomicDecrement(&m_waiters) && taken)
+    // Two releases may have given one signal, and what made this one give up may hold for the others: pass it on.
+    if (AtomicDecrement(&m_waiters))
         ThEventSignal(m_released);
     return taken ? element : nullptr;
 }
 
 int32_t PtrCacheImpl::NumWaiters() const { return m_waiters; }
+
+void PtrCacheImpl::WakeWaiters()
+{
+    if (AtomicIsNonZero(&m_waiters))
+        ThEventSignal(m_released);
+}
 
 void PtrCacheImpl::DisposeAllElts()
 {

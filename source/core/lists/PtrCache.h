@@ -21,6 +21,7 @@ protected:
     // The pool is empty: non-zero waits for a release, zero gives up.
     virtual int32_t CacheExhausted() { return 1; }
     virtual void DisposeElt(void* element) {}
+    void WakeWaiters();              // they look again, and ask CacheExhausted again
 
 private:
     static constexpr int32_t kChunkSlots = 128;

@@ -35,9 +35,10 @@ static bool TryTake(DSHeader* header, QElement* caller)
 static Turn TakeOrQueue(DSHeader* header, QElement* caller, WaitKind kind)
 {
     const ThMutexHolder holder(header->entry.rights);
-    if (TryTake(header, caller))
+    const bool isReset = caller->eventWait == 1;
+    if (!(isReset && IsOwnElement(header, caller)) && TryTake(header, caller))
         return kTurnTaken;
-    if (caller->eventWait == 1)
+    if (isReset)
         return kTurnRefused;
     caller->waitKind = kind;
     EnQUnprotected(header->entry.waitQueue, caller);
@@ -47,7 +48,8 @@ static Turn TakeOrQueue(DSHeader* header, QElement* caller, WaitKind kind)
 Turn TakeTurn(DSHeader* header, QElement* caller, WaitKind kind)
 {
     Turn turn = kTurnTaken;
-    if (!TryTake(header, caller)) {
+    // A unit that starts by itself takes the lock always: a reset finds it either before this or inside, never between.
+    if (IsOwnElement(header, caller) || !TryTake(header, caller)) {
         EContext* const context = caller->context;
         TellProfilers(context, &IExecutionObserver::SuspendExecutionAndSync, context, caller);
         turn = TakeOrQueue(header, caller, kind);

@@ -160,20 +160,23 @@ DSHeader* NormalKQResetProc(DSHeader* header, QElement* element)
     return header->initialized && header->isSubroutine ? header : RemQEKQEntry(element, &header->entry);
 }
 
+MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit)
+{
+    constexpr int32_t kErrorStop = 8;
+    const auto word = [](const void* pointer) { return uint32_t(uintptr_t(pointer)); };
+    return Component<IJQMain>::Get().PostUserEvent(
+        kErrorStop, {word(header->owner), word(unit), uint32_t(node), uint32_t(error), header->callCounter}, 1);
+}
+
 int32_t NormalKQErrorStopProc(DSHeader* header, int32_t node, MgErr error, Gexon* unit)
 {
     constexpr MgErr kStoppedOnPurpose = 1393;
-    constexpr int32_t kErrorStop = 8;
     const QElement* const caller = __atomic_load_n(&header->entry.caller, __ATOMIC_ACQUIRE);
     if (caller && caller != &header->goElement && caller != &header->invariantElement) {
         CodeErrorStopMsg(caller->dataSpace->owner, node, error, unit);
         return 0;
     }
-    if (error == kStoppedOnPurpose)
-        return 0;
-    const auto word = [](const void* pointer) { return uint32_t(uintptr_t(pointer)); };
-    return Component<IJQMain>::Get().PostUserEvent(
-        kErrorStop, {word(header->owner), word(unit), uint32_t(node), uint32_t(error), header->callCounter}, 1);
+    return error == kStoppedOnPurpose ? 0 : PostErrorStop(header, node, error, unit);
 }
 
 int32_t NormalKQReserveUnReserveProc(DSHeader* header)

@@ -27,6 +27,7 @@ QElement* NormalKQResumeProc(DSHeader* header);
 QElement* NormalKQRetryProc(DSHeader* header);
 DSHeader* NormalKQResetProc(DSHeader* header, QElement* element);  // see CodeResetMsg
 int32_t NormalKQErrorStopProc(DSHeader* header, int32_t node, MgErr error, Gexon* unit);
+MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit);  // to the application
 
 // Values of panel elements: the unit's, the panel's (operate values), and the defaults. Modes are those of DCOTransfer.h.
 MgErr NormalKQSetAllDfltsProc(DSHeader* header, int32_t toDefault);

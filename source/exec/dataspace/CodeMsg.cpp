@@ -1,6 +1,7 @@
 #include "exec/dataspace/CodeMsg.h"
 #include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
+#include "exec/calls/PxCaller.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IDebuggee.h"
@@ -43,7 +44,7 @@ static bool RefuseBad(DataSpace* dataSpace, const char* message)
 CodeProc gKQFPClientCodePtrs[kCodeProcs];
 CodeProc gDialogKQCodePtrs[kCodeProcs];
 
-static bool IsSharedTable(const CodeProc* procs) { return procs == gKQFPClientCodePtrs || procs == gDialogKQCodePtrs; }
+static bool IsSharedTable(const CodeProc* procs) { return procs == gKQProxyCallerCodePtrs || procs == gKQFPClientCodePtrs || procs == gDialogKQCodePtrs; }
 
 void InitFPClientCodePtrs()
 {
@@ -95,7 +96,7 @@ static void LetCodeFillTable(DSHeader* header)
 
 void CodeInitCodePtrsMsg(DataSpace* dataSpace)
 {
-    constexpr int32_t kProxyCallee = 9;
+    constexpr int32_t kProxyCaller = 8, kProxyCallee = 9;
     DSHeader* const header = dataSpace->Header();
     const IKQExecutionState* const state = DSExecutionState(header);
     if (IsCompileBad(header))
@@ -109,6 +110,8 @@ void CodeInitCodePtrsMsg(DataSpace* dataSpace)
         LetCodeFillTable(header);
     else if (ExecUnits().IsADialogResourceKQ(header->unit))
         header->procs = gDialogKQCodePtrs;
+    else if (DSUnitKind(header) == kProxyCaller)
+        KQProxyInitCodePtrProc(header);
     else if (DSUnitKind(header) == kProxyCallee)
         Component<IRemotePanel>::Get().PxCalleeInitCodePtrsProc(header);
 }

@@ -6,6 +6,7 @@
 #include "files/paths/PathRef.h"
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
+#include <string>
 
 class DSTM;
 class FPObserver;
@@ -22,6 +23,7 @@ public:
     // Names and place.
     virtual void FileName(const Gexon*, PStr name) { name[0] = 0; }
     virtual void DelimitedName(const Gexon*, PStr name) { name[0] = 0; }    // the whole qualified name
+    virtual std::string QualifiedName(const Gexon*) { return {}; }          // the same, however long
     virtual void GetKQDebugString(const Gexon*, PStr text) { text[0] = 0; }  // for messages; of null, too
     virtual ConstPath GetKQPath(const Gexon*) { return nullptr; }
     virtual JQContext* GetKQContext(const Gexon*) { return nullptr; }
@@ -77,6 +79,7 @@ public:
     virtual TMTypeList* GetConsolidatedObjTypes(const Gexon*) { return nullptr; }
     virtual TMTypeList* GetConsolidatedSrcTypes(Gexon*) { return nullptr; }
     virtual FPObserver* GetFPObservers(const Gexon*) { return nullptr; }
+    virtual const TDR* GetCPTM(Gexon*) { return nullptr; }                  // the connector pane
     virtual int32_t CPTMNumParams(Gexon*) { return 0; }                     // terminals of the connector pane
     virtual int32_t CPTMParamDataSize(Gexon*, int32_t terminal) { return 0; }
     // The values that the unit keeps for its panel elements. Null: it has none for that one.

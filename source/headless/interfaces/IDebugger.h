@@ -6,6 +6,7 @@ class IDebugger {
 public:
     virtual ~IDebugger() = default;
 
+    virtual bool IsPaused() const { return false; }
     virtual void KQWasReset(int32_t node) {}  // -1: the unit as a whole
     virtual bool IsPaused() { return false; }
     virtual bool IsSingleStepping() { return false; }

@@ -13,6 +13,7 @@
 #include "units/KQDisposal.h"
 #include "units/KQHealth.h"
 #include "units/KQImports.h"
+#include "units/KQReservation.h"
 #include "units/InstanceNames.h"
 
 constexpr KQFlags6 kBeingRemoved{0x10};
@@ -327,7 +328,7 @@ MgErr KQLinkObj::ReactInternallyToPossibleSelfStateChange(LinkObjBadEnum before)
     }
     const bool canRun = m_unit->m_execution.execState & 15;
     if (IsBad() && canRun)
-        m_unit->SetExecState(kKQBad, true);
+        MarkKQBad(m_unit);
     else if (!IsBad() && !canRun)
         MakeRunnableAgain();
     return err;
@@ -346,7 +347,7 @@ MgErr KQLinkObj::ReactInternallyToPossibleSubObjStateChange(LinkObj*, LinkObjBad
             m_unit->m_instrState &= ~kKQNeedsCompile;
         }
         if (canRun)
-            m_unit->SetExecState(kKQBad, true);
+            MarkKQBad(m_unit);
     } else if (!HasBadSubObjs()) {
         m_unit->m_persistFlags1 &= ~kBadBelow;
         if (!IsSelfBad() && !canRun)

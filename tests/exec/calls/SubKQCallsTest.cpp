@@ -1,17 +1,15 @@
 #include "exec/calls/SubKQCalls.h"
-#include "exec/calls/SubrCalls.h"
+#include "CallingCode.h"
 #include "core/lists/PtrCache.h"
 #include "exec/dataspace/DataSpace.h"
-#include "gencode/CallbackModule.h"
 #include "support/ClumpSpace.h"
 #include "support/DebugLines.h"
-#include "support/LoadedCode.h"
 #include "support/RunningExec.h"
 #include <deque>
 
 namespace {
 
-struct Data { DSHeader* callee; void* call; int callClass, home; volatile int left, done, strayed; volatile int inside, total, broken; };
+using Data = CallData;
 
 // A unit that others call.
 struct Callee : ClumpSpace<Data, 1> {
@@ -28,30 +26,6 @@ struct Callee : ClumpSpace<Data, 1> {
 
     DataSpace dataSpace{};
 };
-
-int32_t RunOn(QElement* element)
-{
-    EContext* const context = GetCurrentECTX();
-    element->context = context;
-    context->running = element;
-    return context->index;
-}
-
-const RTRoutine kRoutines[] = {AsRTRoutine(AcquireDSStaticProc), AsRTRoutine(ReleaseDSStaticProc), AsRTRoutine(KQEntrance),
-                               AsRTRoutine(KQExit), AsRTRoutine(RunOn), AsRTRoutine(SubrKQEntrance), AsRTRoutine(SubrKQExit)};
-
-class CallsCallbacks : public gencode::CallbackModule_T<CallsCallbacks, 96, 7> {
-public:
-    using CallbackModule_T::CallbackModule_T;
-    static constexpr const char* M_name = "CallsCallbacks";
-};
-
-CodeBlock CallingCode()
-{
-    static CallsCallbacks module(kRoutines);
-    RegisterCallbackModule(&module);
-    return CodeBlock::Load(CODE_BLOCKS "/calls.code");
-}
 
 // Two callers on the test's own thread.
 class TwoCallers : public testing::Test {

@@ -65,6 +65,20 @@ static ResumePoint Subroutine(struct QElement* element)
     return EndOfSubroutine;
 }
 
+/* A unit that is called from outside: the second parameter becomes the first one plus 1. */
+ResumePoint EntryFromOutside(struct QElement* element)
+{
+    return KQEntrance(element, &gDataSpace->entry) ? gDataSpace->entryAddress : 0;
+}
+
+ResumePoint AddOne(struct QElement* element)
+{
+    struct KQParam* params = (struct KQParam*)((struct KQParamTable*)gDataSpace->entry.caller->paramTable + 1);
+    DATA->broken += DATA->inside++ != 0;
+    *(int*)params[1].value = *(int*)params[0].value + 1;
+    return EndOfEntered;
+}
+
 /* The callers. */
 static ResumePoint AfterCall(struct QElement* element)
 {

@@ -1,4 +1,5 @@
 #include "types/core/variants/JqVariantInterface.h"
+#include "support/EngineThread.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/StartedTypes.h"
 #include "types/core/TDHooks.h"
@@ -264,20 +265,22 @@ TEST(JqVariant, DepthHasOneLimit)
             return err;
         }},
     };
-    for (const auto& way : ways) {
-        SCOPED_TRACE(way.name);
-        Slot deepest(GetiL(), 1);
-        MgErr err = kNoErr;
-        for (int32_t i = 0; i < 500 && !err; i++) {
-            Slot outer;
-            if (!(err = way.wrap(&outer.v, &deepest.v)))
-                std::swap(outer.v, deepest.v);
+    const EngineThread withSmallStack([&] {
+        for (const auto& way : ways) {
+            SCOPED_TRACE(way.name);
+            Slot deepest(GetiL(), 1);
+            MgErr err = kNoErr;
+            for (int32_t i = 0; i < 500 && !err; i++) {
+                Slot outer;
+                if (!(err = way.wrap(&outer.v, &deepest.v)))
+                    std::swap(outer.v, deepest.v);
+            }
+            EXPECT_EQ(err, kArgErr);
+            Slot read;
+            EXPECT_EQ(ReadFlatData(variants, FlatData(variants, &deepest.v, 1).c_str(), &read.v, 1), kNoErr);
+            EXPECT_EQ(JqVariantCompare(read.v, deepest.v), 0);
         }
-        EXPECT_EQ(err, kArgErr);
-        Slot read;
-        EXPECT_EQ(ReadFlatData(variants, FlatData(variants, &deepest.v, 1).c_str(), &read.v, 1), kNoErr);
-        EXPECT_EQ(JqVariantCompare(read.v, deepest.v), 0);
-    }
+    });
 }
 
 TEST(JqVariant, AShortRecordCannotAskForMuchMemory)

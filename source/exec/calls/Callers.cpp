@@ -1,0 +1,98 @@
+#include "exec/calls/Callers.h"
+#include "core/threads/ThMutex.h"
+#include "exec/calls/Turns.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "headless/interfaces/IProbeRuntime.h"
+#include "headless/interfaces/IUDClass.h"
+#include "text/strings/LString.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/texts/TDString.h"
+#include <string>
+#include <vector>
+
+DSHeader* GetCallerDS(const DSHeader* header, Gexon** unit)
+{
+    const QElement* const caller = __atomic_load_n(&header->entry.caller, __ATOMIC_ACQUIRE);
+    DSHeader* const calling = caller && caller->dataSpace != header ? caller->dataSpace : nullptr;
+    if (unit)
+        *unit = calling ? calling->unit : nullptr;
+    return calling;
+}
+
+bool IsTopCallerProxyKQ(const DSHeader* header)
+{
+    constexpr int32_t kProxyCaller = 8;
+    if (!header)
+        return false;
+    while (const DSHeader* const calling = GetCallerDS(header, nullptr))
+        header = calling;
+    return DSUnitKind(header) == kProxyCaller;
+}
+
+bool IsDynamicDispatchKQ(Gexon* unit) { return Component<IUDClass>::Get().FindDynamicDispatchInputTerminal(unit) != -1; }
+
+bool GetCallerNIdx(DSHeader* header, Gexon** unit, int32_t* node)
+{
+    const ThMutexHolder holder(header->entry.rights);
+    const DSHeader* const calling = GetCallerDS(header, unit);
+    const KQParamTable* const call = calling ? CallOf(header->entry.caller) : nullptr;
+    if (node)
+        *node = call ? call->callerNode : 0;
+    return calling;
+}
+
+using Names = std::vector<std::string>;
+
+// A smart probe was called by nobody: it shows the wire of an element that waits for it.
+static DSHeader* ProbedDS(const DSHeader* header, Names& names)
+{
+    if (!header->probedElement)
+        return nullptr;
+    names.push_back("*** PROBE of signal #" + std::to_string(Component<IProbeRuntime>::Get().GetProbedSignal(header->unit)));
+    return header->probedElement->dataSpace;
+}
+
+static Names NamesOfCallers(const DSHeader* header)
+{
+    Names names;
+    const ThMutexHolder holder(header->entry.rights);
+    while (header && header->unit) {
+        names.push_back(ExecUnits().QualifiedName(header->unit));
+        header = Component<IProbeRuntime>::Get().IsSmartProbe(header->unit) ? ProbedDS(header, names) : GetCallerDS(header, nullptr);
+    }
+    return names;
+}
+
+static MgErr StoreNames(const Names& names, UHandle* array, int32_t* size)
+{
+    if (const MgErr err = Set1DArraySizeFromTDR(GetStringTD(), array, uint32_t(names.size())))
+        return err;
+    LStrHandle* text = names.empty() ? nullptr : (*reinterpret_cast<LStrArrayHandle>(*array))->elements;
+    for (const std::string& name : names) {
+        if (const MgErr err = LStrFromPtr(text++, int32_t(name.size()), name.data()))
+            return err;
+        *size += int32_t(name.size());
+    }
+    return kNoErr;
+}
+
+MgErr GetCallChain(DSHeader* header, UHandle* names, int32_t* count, int32_t* size)
+{
+    int32_t unused;
+    int32_t& number = *(count ? count : &unused);
+    number = 0;
+    const QElement* const running = GetCurrentQElement();
+    if (!header || !names || !running || running->dataSpace != header)
+        return kArgErr;
+    const Names chain = NamesOfCallers(header);
+    number = int32_t(chain.size());
+    int32_t& length = *(size ? size : &unused);
+    length = 0;
+    return StoreNames(chain, names, &length);
+}
+
+MgErr CallChain(UHandle names)
+{
+    const QElement* const running = GetCurrentQElement();
+    return running ? GetCallChain(running->dataSpace, &names, nullptr, nullptr) : kArgErr;
+}

@@ -1,0 +1,20 @@
+// What running code asks about its callers. On the thread that runs the data space: its callers wait for it, and stay.
+#pragma once
+#include "core/Types.h"
+#include "exec/dataspace/DSHeader.h"
+
+// The data space whose element called this one, and its unit (may be null). Null: the unit was started by itself.
+DSHeader* GetCallerDS(const DSHeader* header, Gexon** unit);
+bool IsTopCallerProxyKQ(const DSHeader* header);  // the chain of callers begins outside of program units
+bool IsDynamicDispatchKQ(Gexon* unit);            // which of several units runs depends on an object
+// The unit that called, and the node of its diagram (both may be null). False: there is no caller.
+bool GetCallerNIdx(DSHeader* header, Gexon** unit, int32_t* node);
+
+extern "C" {
+
+// The names of the running unit, of its caller and so on, as an array of strings; the number of names and that of all their
+// characters (both may be null). kArgErr: the calling thread doesn't run that data space.
+MgErr GetCallChain(DSHeader* header, UHandle* names, int32_t* count, int32_t* size);
+
+}
+MgErr CallChain(UHandle names);  // of what the calling thread runs, into an array that exists

@@ -1,0 +1,282 @@
+#include "exec/calls/KQEntryPoint.h"
+#include "context/ContextApi.h"
+#include "context/ContextConfig.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/calls/SynchGo.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/systems/ESysImports.h"
+#include "exec/systems/ESystem.h"
+#include "headless/interfaces/IDebugger.h"
+#include "types/kinds/containers/TDFunction.h"
+
+static IAppServerExec& Server() { return Component<IAppServerExec>::Get(); }
+
+// -- One call
+
+static bool SharesItsBuffer(const TDRFunction& pane, uint32_t input)
+{
+    for (uint32_t i = 0; i < pane.NumTerminals(); i++)
+        if (i != input && pane.IsInplaceOutput(i) && pane.GetInplaceTerminal(i) == input)
+            return true;
+    return false;
+}
+
+static uint32_t ClassOf(const TDRFunction& pane, uint32_t terminal)
+{
+    if (pane.IsOutputTerminal(terminal))
+        return kParamOut;
+    if (pane.IsStompedInput(terminal))
+        return kParamInPlace;
+    return (SharesItsBuffer(pane, terminal) ? kParamInPlace : kParamByValue) | uint32_t(pane.GetEltTD(terminal).DataSize());
+}
+
+MgErr InitParamTableFlags(KQParam* params, const TDR& connectorPane)
+{
+    const TDRFunction pane(connectorPane);
+    if (!pane || !params)
+        return kArgErr;
+    for (uint32_t i = 0; i < pane.NumTerminals(); i++)
+        if (params[i].size)
+            params[i].size = ClassOf(pane, i);
+    return kNoErr;
+}
+
+static MgErr RunCall(DSHeader* header, EContext* context, int32_t keepPauseMark)
+{
+    const int32_t mark = TakePauseWord(context, keepPauseMark);
+    if (header->paramTable)
+        header->paramTable->flags |= 0xFFFF;
+    const bool ran = SynchGo(context, header, kSynchGoCall);
+    if (mark)
+        SetPauseWord(context, mark);
+    return ran ? kNoErr : kMissingUnitErr;
+}
+
+MgErr CallKQEntryOnECTX(DSHeader* header, EContext* context, int32_t keepPauseMark)
+{
+    if (!header)
+        return kMissingUnitErr;
+    if (context)
+        return RunCall(header, context, keepPauseMark);
+    EContext* const borrowed = GetEntryPointEC();
+    if (!borrowed)
+        return kMissingUnitErr;
+    const MgErr err = RunCall(header, borrowed, keepPauseMark);
+    ReleaseEntryPointEC(0);
+    return err;
+}
+
+// -- Data spaces for many calls
+
+// A debugger that waits for units wants each new instance to start paused.
+static void PauseForDebugger(Gexon* unit)
+{
+    JQContext* const context = ExecUnits().GetKQContext(unit);
+    if (!context || ExecUnits().IsCloneKQ(unit) || !context->Config().debugServerEnabled || !context->Config().debugServerWaitOnLaunch)
+        return;
+    const IDebugger* const debugger = ExecUnits().GetDebugger(unit);
+    if ((!debugger || !debugger->IsPaused()) && context->DoPauseCommand(unit) == kNoExecBehaviorErr)
+        DBG_REPORT(kDWarn, "Missing Execution Interface!!");
+}
+
+// A reference with a data space of its own.
+static MgErr NewKQEntryRef(Gexon* unit, uint32_t* ref)
+{
+    constexpr uint32_t kWithDataSpace = 0xA00;
+    if (!unit || !ref)
+        return kArgErr;
+    if (!Component<IAppServerExec>::IsProvided())
+        return kNotSupportedErr;
+    const MgErr err = Server().KQRefGetByPtr(unit, ref, kWithDataSpace, nullptr, nullptr);
+    const DataSpace* const dataSpace = err || !*ref ? nullptr : Server().TargetDS(*ref);
+    if (dataSpace && dataSpace->Header()->unit)
+        PauseForDebugger(dataSpace->Header()->unit);
+    return err;
+}
+
+KQEntryPoint::KQEntryPoint(uint32_t kqRef) : m_kqRef(kqRef)
+{
+    if (!Component<IAppServerExec>::IsProvided())
+        OrThrow(kNotSupportedErr);
+    if (!kqRef || !Server().IsLocalKQRef(kqRef))
+        OrThrow(kArgErr);
+    m_targetKQ = Server().TargetKQ(kqRef);
+    if (!m_targetKQ)
+        OrThrow(kBadKQRefErr);
+    if (const TDR* const type = ExecUnits().GetCPTM(m_targetKQ)) {
+        const TDRFunction pane(*type);
+        for (uint32_t i = 0; i < pane.NumTerminals(); i++)
+            m_types.push_back(pane.GetEltTD(i));
+        for (const TDR& terminal : m_types)
+            m_paramTDs.push_back(&terminal);
+    }
+    m_error = AddDS();
+    IncreaseKQEPCache();
+    if (m_error) {
+        ReleaseRefs();
+        OrThrow(m_error);
+    }
+}
+
+KQEntryPoint::~KQEntryPoint() { ReleaseRefs(); }
+
+void KQEntryPoint::ReleaseRefs()
+{
+    for (const uint32_t ref : m_refs)
+        if (ThIsStartUpThread())
+            (void)Server().KQRefRelease(ref);  // it is gone either way
+        else
+            Server().KQRefDestroy(ref);
+}
+
+MgErr KQEntryPoint::AddDS()
+{
+    uint32_t ref = 0;
+    if (const MgErr err = NewKQEntryRef(m_targetKQ, &ref))
+        return err;
+    DSHeader* header = nullptr;
+    if (Server().KQRefGetKQParamTable(ref, nullptr, &header, 0) || !header) {
+        (void)Server().KQRefRelease(ref);
+        return kBadKQRefErr;
+    }
+    m_refs.push_back(ref);
+    return AddElt(header) ? kNoErr : kMemErr;
+}
+
+void KQEntryPoint::IncreaseKQEPCache()
+{
+    const int32_t count = (NumWaiters() + 2) & ~1;  // as many as wait, and some for the next ones
+    for (int32_t i = 0; i < count && !m_error && !m_closing; i++)
+        m_error = CodeOf([this] { return AddDS(); });
+}
+
+void KQEntryPoint::PostedGrowth(void* entryPoint, void*, void*, void*)
+{
+    auto* const self = static_cast<KQEntryPoint*>(entryPoint);
+    self->IncreaseKQEPCache();
+    self->WakeWaiters();  // also when nothing was added: they look whether it was closed
+    self->Drop();
+}
+
+int32_t KQEntryPoint::CacheExhausted()
+{
+    if (m_error || m_closing)
+        return 0;
+    if (ThIsStartUpThread()) {
+        IncreaseKQEPCache();
+        return !m_error;
+    }
+    Hold();
+    if (Component<IJQMain>::Get().WPostUserProc(PostedGrowth, this, nullptr, nullptr, nullptr)) {
+        Drop();
+        return 0;
+    }
+    return 1;
+}
+
+MgErr KQEntryPoint::ReserveDS(DSHeader** header)
+{
+    if (!header)
+        return kMissingUnitErr;
+    *header = nullptr;
+    if (m_error)
+        return m_error;
+    if (m_closing || !GetEntryPointEC())
+        return kMissingUnitErr;
+    Hold();
+    *header = GetElt();
+    if (*header)
+        return kNoErr;
+    const MgErr err = m_error ? m_error.load() : kMissingUnitErr;
+    ReleaseEntryPointEC(0);
+    Drop();
+    return err;
+}
+
+MgErr KQEntryPoint::ReleaseDS(DSHeader* header)
+{
+    if (!header)
+        return kMissingUnitErr;
+    ReleaseElt(header);
+    ReleaseEntryPointEC(0);
+    Drop();
+    return kNoErr;
+}
+
+void KQEntryPoint::Drop()
+{
+    if (--m_users == 0)
+        delete this;
+}
+
+void KQEntryPoint::ResetAll()
+{
+    constexpr int32_t kAndWait = 1;
+    for (const uint32_t ref : m_refs) {
+        DSHeader* header = nullptr;
+        if (!Server().KQRefGetKQParamTable(ref, nullptr, &header, 0) && header)
+            (void)ContextResetKQ(header->owner, kAndWait);  // what doesn't run needs no reset
+    }
+}
+
+void KQEntryPoint::Dispose()
+{
+    constexpr int32_t kMostSleeps = 1000;
+    m_closing = true;
+    WakeWaiters();
+    for (int32_t posted = Component<IJQMain>::Get().PurgePostedProcs(PostedGrowth, this); posted > 0; posted--)
+        Drop();
+    if (m_users > 1) {
+        ResetAll();
+        int32_t sleeps = 0;
+        for (; m_users > 1 && sleeps < kMostSleeps; sleeps++)
+            ThSleep(1);
+        uint8_t unit[256];
+        ExecUnits().GetKQDebugString(m_targetKQ, unit);
+        if (m_users > 1)
+            DBG_REPORT(kDWarn, "EntryPoint for " << DbgFmtPStr(unit) << " still in use when disposed");
+        else
+            DBG_REPORT(kDWarn, "EntryPoint for " << DbgFmtPStr(unit) << " slept " << sleeps << " times");
+    }
+    Drop();
+}
+
+MgErr KQEntryPoint::GetRefAttribute(void* data) const
+{
+    constexpr int32_t kAttribute = 547;
+    const uint32_t options[] = {0x200, 0, 0, 0};
+    return Server().KQRefGetAttribute(m_kqRef, kAttribute, data, options, nullptr, nullptr);
+}
+
+// -- Without exceptions
+
+MgErr CreateKQEntryPoint(KQEntryPoint** entryPoint, uint32_t kqRef)
+{
+    *entryPoint = nullptr;
+    return CodeOf([=] { *entryPoint = new KQEntryPoint(kqRef); });
+}
+
+void DisposeKQEntryPoint(KQEntryPoint** entryPoint)
+{
+    if (KQEntryPoint* const old = std::exchange(*entryPoint, nullptr))
+        old->Dispose();
+}
+
+MgErr ReserveKQEPDS(KQEntryPoint* entryPoint, DSHeader** header, const TDR* const** paramTDs)
+{
+    if (!entryPoint) {
+        *header = nullptr;
+        return kMissingUnitErr;
+    }
+    if (paramTDs)
+        *paramTDs = entryPoint->ParamTDs();
+    return entryPoint->ReserveDS(header);
+}
+
+MgErr ReleaseKQEPDS(KQEntryPoint* entryPoint, DSHeader* header)
+{
+    return entryPoint ? entryPoint->ReleaseDS(header) : kMissingUnitErr;
+}

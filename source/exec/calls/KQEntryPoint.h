@@ -1,0 +1,65 @@
+// Calls of units from outside of compiled code: by exported functions, callbacks and clients. The caller fills the unit's
+// call record and waits on its own thread until the unit has run.
+#pragma once
+#include "core/lists/PtrCache.h"
+#include "exec/dataspace/DSHeader.h"
+#include "exec/systems/EContext.h"
+#include "types/core/descriptors/TDR.h"
+#include <atomic>
+#include <vector>
+
+// How a unit treats a terminal, in the record of a call from outside; 0: it isn't connected. The rest is the data size.
+enum ParamClass : uint32_t { kParamOut = 0x20000000, kParamByValue = 0x40000000, kParamInPlace = 0x80000000 };
+
+// Classifies the connected ones. kArgErr: no function type, or no parameters.
+MgErr InitParamTableFlags(KQParam* params, const TDR& connectorPane);
+
+// Runs the unit that the proxy caller's data space stands for. Without a context, on one of its own for the calling thread.
+// kMissingUnitErr: nothing ran. keepPauseMark: a single step stops inside the unit.
+MgErr CallKQEntryOnECTX(DSHeader* header, EContext* context, int32_t keepPauseMark);
+
+constexpr MgErr kMissingUnitErr = 1018, kBadKQRefErr = 1026;
+
+// Data spaces of one reentrant unit, so that several threads can call it at the same time. More are made on the main
+// thread when all are taken; until then a caller waits. After the first failure to make one, everybody gets that error.
+class KQEntryPoint : private PtrCache<DSHeader> {
+public:
+    explicit KQEntryPoint(uint32_t kqRef);  // on the main thread. Throws JQExcept
+    // On the main thread, too. Stops what still runs, and waits a second for it. Who has a data space after that keeps it alive until he gives it back.
+    void Dispose();
+
+    // Any thread. The calling thread has an execution context between these two.
+    [[nodiscard]] MgErr ReserveDS(DSHeader** header);
+    MgErr ReleaseDS(DSHeader* header);
+
+    MgErr GetRefAttribute(void* data) const;
+    bool IsClosing() const { return m_closing; }
+    const TDR* const* ParamTDs() const { return m_paramTDs.data(); }  // the types of the terminals
+
+private:
+    ~KQEntryPoint() override;
+    int32_t CacheExhausted() override;
+    static void PostedGrowth(void* entryPoint, void*, void*, void*);
+    void IncreaseKQEPCache();
+    [[nodiscard]] MgErr AddDS();
+    void Fail(MgErr err);
+    void Hold() { m_users++; }
+    void Drop();
+    void ResetAll();
+    void ReleaseRefs();
+
+    uint32_t m_kqRef;
+    Gexon* m_targetKQ = nullptr;
+    std::vector<uint32_t> m_refs;            // one for each data space; its own
+    std::atomic<MgErr> m_error = kNoErr;
+    std::vector<TDR> m_types;
+    std::vector<const TDR*> m_paramTDs;
+    std::atomic<bool> m_closing = false;
+    std::atomic<int32_t> m_users = 1;        // who has a data space or waits for one, growth that is under way, and the owner
+};
+
+// The same for callers that don't throw. A null entry point or data space: kMissingUnitErr.
+MgErr CreateKQEntryPoint(KQEntryPoint** entryPoint, uint32_t kqRef);
+void DisposeKQEntryPoint(KQEntryPoint** entryPoint);
+MgErr ReserveKQEPDS(KQEntryPoint* entryPoint, DSHeader** header, const TDR* const** paramTDs);
+MgErr ReleaseKQEPDS(KQEntryPoint* entryPoint, DSHeader* header);

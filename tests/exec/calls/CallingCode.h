@@ -1,0 +1,34 @@
+// The clumps of calls.c, with the routines that they call.
+#pragma once
+#include "exec/calls/SubKQCalls.h"
+#include "exec/calls/SubrCalls.h"
+#include "exec/systems/EContext.h"
+#include "gencode/CallbackModule.h"
+#include "support/LoadedCode.h"
+
+// What each of their data spaces has in variableStore.
+struct CallData { DSHeader* callee; void* call; int callClass, home; volatile int left, done, strayed; volatile int inside, total, broken; };
+
+inline int32_t RunOn(QElement* element)
+{
+    EContext* const context = GetCurrentECTX();
+    element->context = context;
+    context->running = element;
+    return context->index;
+}
+
+inline const RTRoutine kCallRoutines[] = {AsRTRoutine(AcquireDSStaticProc), AsRTRoutine(ReleaseDSStaticProc), AsRTRoutine(KQEntrance),
+                               AsRTRoutine(KQExit), AsRTRoutine(RunOn), AsRTRoutine(SubrKQEntrance), AsRTRoutine(SubrKQExit)};
+
+class CallsCallbacks : public gencode::CallbackModule_T<CallsCallbacks, 96, 7> {
+public:
+    using CallbackModule_T::CallbackModule_T;
+    static constexpr const char* M_name = "CallsCallbacks";
+};
+
+inline CodeBlock CallingCode()
+{
+    static CallsCallbacks module(kCallRoutines);
+    RegisterCallbackModule(&module);
+    return CodeBlock::Load(CODE_BLOCKS "/calls.code");
+}
