@@ -19,7 +19,7 @@ int RT_ROUTINE(1, 39)(struct DSHeader*, int element, const void* value, int, int
 void RT_ROUTINE(1, 38)(struct DSHeader*);
 int RT_ROUTINE(1, 63)(const char* format, ...);
 
-/* Writes a line for the person who started the engine: Print("%d left\n", count); */
+/* Writes a line for the person who started the engine: Print("%d left", count); */
 #define Print RT_ROUTINE(1, 63)
 
 static inline void ShowOutput(int element, const void* value) { RT_ROUTINE(1, 39)(gDataSpace, element, value, 0, 0); }
@@ -27,6 +27,44 @@ static inline void StartClump(int place) { RT_ROUTINE(1, 25)(UNIT_AT(place), -1,
 
 /* The last clump of a run returns this; the others return 0. */
 static inline ResumePoint RunIsDone(void) { return gDataSpace->procs[0](gDataSpace, UNIT_AT(148)); }
+
+unsigned RT_ROUTINE(15, 1)(void);
+int RT_ROUTINE(15, 0)(unsigned occurrence);
+int RT_ROUTINE(15, 2)(unsigned occurrence);
+unsigned RT_ROUTINE(15, 3)(unsigned occurrence, int (*fired)(void* element), void* element);
+int RT_ROUTINE(15, 4)(unsigned waiter);
+int RT_ROUTINE(15, 5)(unsigned waiter);
+int RT_ROUTINE(15, 10)(unsigned waiter, int reset, int milliseconds, struct QElement* element);
+int RT_ROUTINE(1, 24)(void* element);
+int RT_ROUTINE(1, 48)(int (*cleanup)(unsigned), unsigned argument, int mode);
+enum { kWhenRunEnds = 2, kWhenClumpIsStopped = 6 };
+
+/* Occurrences, by which clumps wait for each other. The engine takes them back when the run has ended. */
+static inline unsigned NewOccurrence(void)
+{
+    unsigned occurrence = RT_ROUTINE(15, 1)();
+    RT_ROUTINE(1, 48)(RT_ROUTINE(15, 2), occurrence, kWhenRunEnds);
+    return occurrence;
+}
+static inline void SetOccurrence(unsigned occurrence) { RT_ROUTINE(15, 0)(occurrence); }
+
+/* What a clump waits with: for that occurrence, or with 0 only for time to pass. Each clump needs its own. */
+static inline unsigned NewWaiter(unsigned occurrence)
+{
+    unsigned waiter = RT_ROUTINE(15, 3)(occurrence ? occurrence : NewOccurrence(), RT_ROUTINE(1, 24), gElement);
+    RT_ROUTINE(1, 48)(RT_ROUTINE(15, 4), waiter, kWhenRunEnds);
+    return waiter;
+}
+
+/* "return WaitFor(waiter, 500, Next);" goes on with Next after so many milliseconds (-1: never), or when the occurrence
+   is set before. */
+static inline ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint (*next)(struct QElement*))
+{
+    *(ResumePoint (**)(struct QElement*))((char*)gElement + 12) = next;
+    RT_ROUTINE(1, 48)(RT_ROUTINE(15, 5), waiter, kWhenClumpIsStopped);
+    RT_ROUTINE(15, 10)(waiter, 0, milliseconds, gElement);
+    return 0;
+}
 
 /* How the engine gets into the unit. */
 #define UNIT_ENTRY(clumps)                                                        \
