@@ -2,10 +2,7 @@
    from its start to its return; a clump that waits or computes for long gives way in between. */
 #pragma once
 #include "exec/CompiledCode.h"
-
-struct DSHeader {
-    ResumePoint (**procs)(struct DSHeader*, void*);
-};
+#include "exec/dataspace/DSHeader.h"
 
 #define UNIT_AT(offset) ((char*)gDataSpace + (offset))
 
@@ -26,7 +23,68 @@ static inline void ShowOutput(int element, const void* value) { RT_ROUTINE(1, 39
 static inline void StartClump(int place) { RT_ROUTINE(1, 25)(UNIT_AT(place), -1, 1, 0, gElement); }
 
 /* Somebody stops the unit: its clumps end as soon as they see it. */
-#define IsStopped() (((volatile unsigned char*)gElement)[42] == 1)
+static inline int IsStopped(void) { return ((volatile struct QElement*)gElement)->eventWait == 1; }
+
+/* A call of another unit. Its record tells where the values are: inputs are read there, outputs written. */
+int RT_ROUTINE(1, 22)(struct QElement* caller, struct KQEntryRec*);
+struct DSHeader* RT_ROUTINE(1, 23)(struct QElement* caller, struct KQEntryRec*);
+struct QElement* RT_ROUTINE(1, 26)(struct KQEntryRec*);
+
+static inline struct KQParam* BeginCall(int record, int count)
+{
+    struct KQParamTable* call = (struct KQParamTable*)UNIT_AT(record);
+    call->tag = kKQParamTableTag;
+    call->count = count;
+    gElement->paramTable = call;
+    return (struct KQParam*)(call + 1);
+}
+
+static inline ResumePoint EnterUnit(int place, ResumePoint (*next)(struct QElement*))
+{
+    struct DSHeader* callee = **(struct DSHeader***)UNIT_AT(place);
+    gElement->resumePoint = next;
+    callee = RT_ROUTINE(1, 23)(gElement, &callee->entry);
+    return callee ? callee->entryAddress : 0;
+}
+
+/* The same, seen by the unit that is called. Null: nobody calls it. */
+static inline struct KQParam* CallOfUnit(void)
+{
+    struct QElement* caller = gDataSpace->entry.caller;
+    struct KQParamTable* call = caller && caller != &gDataSpace->goElement ? caller->paramTable : 0;
+    return call ? (struct KQParam*)(call + 1) : 0;
+}
+
+static inline void TakeInput(const struct KQParam* param, void* pointer, void* panelValue)
+{
+    *(void**)pointer = param->value ? param->value : panelValue;
+}
+
+#define GIVE_OUTPUT(Type, to, from) \
+    if (to)                         \
+        *(Type*)(to) = *(Type*)(from);
+/* Each of both keeps one that it owns. */
+#define SWAP_OUTPUT(Type, to, from)       \
+    if (to) {                             \
+        Type old = *(Type*)(to);          \
+        *(Type*)(to) = *(Type*)(from);    \
+        *(Type*)(from) = old;             \
+    }
+
+static void TakeInputs(struct KQParam* call);
+static void GiveOutputs(struct KQParam* call);
+
+/* The last clump of a run returns this; the others return 0. */
+static inline ResumePoint RunIsDone(void)
+{
+    struct KQParam* call = CallOfUnit();
+    if (call)
+        GiveOutputs(call);
+    struct QElement* caller = RT_ROUTINE(1, 26)(&gDataSpace->entry);
+    if ((unsigned)caller <= 1)
+        return 0;
+    return call ? caller->resumePoint : gDataSpace->procs[kProcRun](gDataSpace, caller);
+}
 
 unsigned RT_ROUTINE(15, 1)(void);
 int RT_ROUTINE(15, 0)(unsigned occurrence);
@@ -66,43 +124,26 @@ static inline ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint
     return 0;
 }
 
-/* -- How the engine gets into the unit, and out of it. A run takes the unit as a caller would, so that it can be stopped.
-   Then the unit's own element runs, which the clumps get their thread from. */
-struct KQEntryRec;
-int RT_ROUTINE(1, 22)(struct QElement* caller, struct KQEntryRec*);  /* 0: the unit's element starts it, later */
-struct QElement* RT_ROUTINE(1, 26)(struct KQEntryRec*);              /* the caller; 0 or 1: it doesn't go on here */
-#define UNIT_ENTRY_REC ((struct KQEntryRec*)UNIT_AT(60))
-#define UNIT_ELEMENT 76
-
-static ResumePoint End(struct QElement* element)
-{
-    struct QElement* caller = RT_ROUTINE(1, 26)(UNIT_ENTRY_REC);
-    return (unsigned)caller > 1 ? gDataSpace->procs[0](gDataSpace, caller) : 0;
-}
-
-/* The last clump of a run returns this; the others return 0. */
-static inline ResumePoint RunIsDone(void)
-{
-    *(ResumePoint (**)(struct QElement*))UNIT_AT(UNIT_ELEMENT + 12) = End;
-    StartClump(UNIT_ELEMENT);
-    return 0;
-}
-
+/* How the engine gets into the unit. A run that nobody called takes the unit as a caller does, so that it can be stopped;
+   in both cases the unit's own element starts the clumps. */
 #define UNIT_ENTRY(clumps)                                                        \
     ResumePoint Begin(struct QElement* element)                                   \
     {                                                                             \
+        struct KQParam* call = CallOfUnit();                                      \
+        if (call)                                                                 \
+            TakeInputs(call);                                                     \
         for (unsigned i = 0; i < sizeof clumps / sizeof clumps[0]; i++)           \
             *(ResumePoint (**)(struct QElement*))UNIT_AT(clumps[i].place + 12) = clumps[i].run; \
-        gElement = (struct QElement*)UNIT_AT(UNIT_ELEMENT);                       \
+        gElement = &gDataSpace->entry.callee;                                     \
         StartClump(clumps[0].place);                                              \
         return 0;                                                                 \
     }                                                                             \
     ResumePoint Entry(struct QElement* element)                                   \
     {                                                                             \
-        return RT_ROUTINE(1, 22)(element, UNIT_ENTRY_REC) ? Begin(element) : 0;   \
+        return RT_ROUTINE(1, 22)(element, &gDataSpace->entry) ? Begin(element) : 0; \
     }                                                                             \
     void InitCodePtrs(struct DSHeader* dataSpace)                                 \
     {                                                                             \
         RT_ROUTINE(1, 38)(dataSpace);                                             \
-        dataSpace->procs[16] = (ResumePoint (*)(struct DSHeader*, void*))Entry;   \
+        dataSpace->procs[kProcEntry] = (CodeProc)Entry;                           \
     }
