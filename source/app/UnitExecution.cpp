@@ -2,6 +2,7 @@
 #include "app/MainEvents.h"
 #include "data/DataImports.h"
 #include "exec/cleanup/CleanupTable.h"
+#include "exec/dataspace/DSHeader.h"
 #include "exec/running/DefaultExecBehavior.h"
 #include "exec/running/ExecEvents.h"
 #include "exec/systems/EContext.h"
