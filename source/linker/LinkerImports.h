@@ -7,6 +7,7 @@
 #include "headless/interfaces/IGexon.h"
 #include "headless/interfaces/IJQArchive.h"
 
+class DSLinkObj;
 class JQLibrary;
 
 // Shows how far a load is. The delay is in milliseconds, -1: never. The result goes to UninstallLoadProgressProc.
@@ -29,6 +30,17 @@ public:
 class IJQClone {
 public:
     constexpr virtual ~IJQClone() = default;
+    // The clone for one place that calls the unit: callerClone is the number of the calling clone, else 0; the place's own
+    // number tells it from others. Null: none could be made.
+    virtual Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerClone, int32_t place, DSLinkObj*, bool preallocated)
+    {
+        return nullptr;
+    }
+    // That place uses its clone no more. The clone to keep for it, or null; forget: so is the place itself.
+    virtual void UnpatchCloneName(Gexon* original, int32_t clone, const LinkIdentity& caller, int32_t callerClone, int32_t place,
+                                  Gexon* cacheClone, bool forget)
+    {
+    }
     virtual void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const LinkIdentity& newCaller) {}
     virtual void RenameClones(Gexon* original, int32_t flags) {}
 };
