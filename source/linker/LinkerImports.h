@@ -6,6 +6,7 @@
 #include "headless/interfaces/Forward.h"
 #include "headless/interfaces/IGexon.h"
 #include "headless/interfaces/IJQArchive.h"
+#include "linker/saved/SaveInfo.h"
 
 class DSLinkObj;
 class JQLibrary;
@@ -55,4 +56,8 @@ public:
     virtual LinkObj* LinkObjOf(JQLibrary*) { return nullptr; }
     virtual int32_t ValidateMember(LinkObj* library, Gexon* member) { return 0; }  // 0, or why the library refuses it
     virtual int32_t GetScopeOfMember(LinkObj* library, const LinkIdentity& member) { return -1; }  // -1: no item of it
+    virtual int32_t CheckKQAccessScope(Gexon* caller, Gexon* callee) { return 0; }  // 0: it may; 1 to 4: not; 5, 7: nobody knows yet
+    virtual LibVersion GetVersion(LinkObj* library) { return {}; }
+    // The units of that packed library were compiled for other types than callers outside of it see.
+    virtual bool HasAdaptiveInplaceness(const PathRef& packedLibrary) { return false; }
 };
