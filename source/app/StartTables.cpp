@@ -50,6 +50,8 @@
 #include "text/times/TimeManager.h"
 #include "units/ExecKQ.h"
 #include "units/GexonInterface.h"
+#include "units/KQClones.h"
+#include "units/KQReservation.h"
 #include "units/TestSetCleanup.h"
 
 static MgErr GetSetting(uint32_t type, ConstPStr name, void* value) { return CfgGetDefault(type, name, value); }
@@ -74,6 +76,8 @@ static MgErr HandOver()
     Component<IJQManager>::Provide(GetJQManagerInterface());
     Component<IExecKQ>::Provide(GetExecKQ());
     Component<IGexon>::Provide(GetGexonInterface());
+    Component<IJQClone>::Provide(GetJQCloneInterface());
+    Component<IKQReservation>::Provide(GetKQReservationInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;

@@ -226,6 +226,7 @@ public:
     // -- Clones. An original has the lists, a clone the two pointers.
     std::unique_ptr<GenericList<Gexon*>> m_clones;
     std::unique_ptr<GenericList<KQNameMap*>> m_nameMap;
+    bool m_reservationLapsed = false;      // it is free, but stays reserved: see KQReservation
     ClonePool* m_clonePool = nullptr;      // goes with the data space
     Gexon* m_cloneOriginal = nullptr;
     Gexon* m_cloneCaller = nullptr;        // the unit that calls it now

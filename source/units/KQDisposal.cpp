@@ -7,9 +7,12 @@
 #include "linker/graph/LinkObj.h"
 #include "loading/LoadInstrumentSource.h"
 #include "types/core/descriptors/Dictionary.h"
+#include "units/ClonePool.h"
+#include "units/KQClones.h"
 #include "units/KQDataSpace.h"
 #include "units/KQImports.h"
 #include "units/KQKinds.h"
+#include "units/KQReservation.h"
 #include "units/LinkIdentityBreadCrumb.h"
 #include "units/TestSet.h"
 #include "units/TestSetCleanup.h"
@@ -186,6 +189,8 @@ void DisposeInstrument(Gexon* unit, bool removeLinkObj)
 
 static void DisposeClones(Gexon* unit)
 {
+    DisposeClonePool(unit);
+    ForgetNameMap(unit);
     while (unit->m_clones && unit->m_clones->Count()) {
         Gexon* const clone = unit->m_clones->At(0);
         DisposeInstrument(clone, clone->m_linkObj);
@@ -306,7 +311,7 @@ void ChgKQState(Gexon* unit, bool bad)
         if (const MgErr err = unit->m_linkObj->TestIfSelfChangedGoodBadState())
             DBG_REPORT(kDAbort, "Error during ChgKQState. code=" << err);
     } else if (bad) {
-        unit->SetExecState(kKQBad, true);
+        MarkKQBad(unit);
     } else if (!unit->IsBad()) {
         unit->SetExecState(kKQIdle, true);
     }

@@ -2,10 +2,7 @@
    from its start to its return; a clump that waits or computes for long gives way in between. */
 #pragma once
 #include "exec/CompiledCode.h"
-
-struct DSHeader {
-    ResumePoint (**procs)(struct DSHeader*, void*);
-};
+#include "exec/dataspace/DSHeader.h"
 
 #define UNIT_AT(offset) ((char*)gDataSpace + (offset))
 
@@ -19,26 +16,134 @@ int RT_ROUTINE(1, 39)(struct DSHeader*, int element, const void* value, int, int
 void RT_ROUTINE(1, 38)(struct DSHeader*);
 int RT_ROUTINE(1, 63)(const char* format, ...);
 
-/* Writes a line for the person who started the engine: Print("%d left\n", count); */
+/* Writes a line for the person who started the engine: Print("%d left", count); */
 #define Print RT_ROUTINE(1, 63)
 
 static inline void ShowOutput(int element, const void* value) { RT_ROUTINE(1, 39)(gDataSpace, element, value, 0, 0); }
 static inline void StartClump(int place) { RT_ROUTINE(1, 25)(UNIT_AT(place), -1, 1, 0, gElement); }
 
-/* The last clump of a run returns this; the others return 0. */
-static inline ResumePoint RunIsDone(void) { return gDataSpace->procs[0](gDataSpace, UNIT_AT(148)); }
+/* Somebody stops the unit: its clumps end as soon as they see it. */
+static inline int IsStopped(void) { return ((volatile struct QElement*)gElement)->eventWait == 1; }
 
-/* How the engine gets into the unit. */
+/* A call of another unit. Its record tells where the values are: inputs are read there, outputs written. */
+int RT_ROUTINE(1, 22)(struct QElement* caller, struct KQEntryRec*);
+struct DSHeader* RT_ROUTINE(1, 23)(struct QElement* caller, struct KQEntryRec*);
+struct QElement* RT_ROUTINE(1, 26)(struct KQEntryRec*);
+
+static inline struct KQParam* BeginCall(int record, int count)
+{
+    struct KQParamTable* call = (struct KQParamTable*)UNIT_AT(record);
+    call->tag = kKQParamTableTag;
+    call->count = count;
+    gElement->paramTable = call;
+    return (struct KQParam*)(call + 1);
+}
+
+static inline ResumePoint EnterUnit(int place, ResumePoint (*next)(struct QElement*))
+{
+    struct DSHeader* callee = **(struct DSHeader***)UNIT_AT(place);
+    gElement->resumePoint = next;
+    callee = RT_ROUTINE(1, 23)(gElement, &callee->entry);
+    return callee ? callee->entryAddress : 0;
+}
+
+/* The same, seen by the unit that is called. Null: nobody calls it. */
+static inline struct KQParam* CallOfUnit(void)
+{
+    struct QElement* caller = gDataSpace->entry.caller;
+    struct KQParamTable* call = caller && caller != &gDataSpace->goElement ? caller->paramTable : 0;
+    return call ? (struct KQParam*)(call + 1) : 0;
+}
+
+static inline void TakeInput(const struct KQParam* param, void* pointer, void* panelValue)
+{
+    *(void**)pointer = param->value ? param->value : panelValue;
+}
+
+#define GIVE_OUTPUT(Type, to, from) \
+    if (to)                         \
+        *(Type*)(to) = *(Type*)(from);
+/* Each of both keeps one that it owns. */
+#define SWAP_OUTPUT(Type, to, from)       \
+    if (to) {                             \
+        Type old = *(Type*)(to);          \
+        *(Type*)(to) = *(Type*)(from);    \
+        *(Type*)(from) = old;             \
+    }
+
+static void TakeInputs(struct KQParam* call);
+static void GiveOutputs(struct KQParam* call);
+
+/* The last clump of a run returns this; the others return 0. */
+static inline ResumePoint RunIsDone(void)
+{
+    struct KQParam* call = CallOfUnit();
+    if (call)
+        GiveOutputs(call);
+    struct QElement* caller = RT_ROUTINE(1, 26)(&gDataSpace->entry);
+    if ((unsigned)caller <= 1)
+        return 0;
+    return call ? caller->resumePoint : gDataSpace->procs[kProcRun](gDataSpace, caller);
+}
+
+unsigned RT_ROUTINE(15, 1)(void);
+int RT_ROUTINE(15, 0)(unsigned occurrence);
+int RT_ROUTINE(15, 2)(unsigned occurrence);
+unsigned RT_ROUTINE(15, 3)(unsigned occurrence, int (*fired)(void* element), void* element);
+int RT_ROUTINE(15, 4)(unsigned waiter);
+int RT_ROUTINE(15, 5)(unsigned waiter);
+int RT_ROUTINE(15, 10)(unsigned waiter, int reset, int milliseconds, struct QElement* element);
+int RT_ROUTINE(1, 24)(void* element);
+int RT_ROUTINE(1, 48)(int (*cleanup)(unsigned), unsigned argument, int mode);
+enum { kWhenRunEnds = 2, kWhenClumpIsStopped = 6 };
+
+/* Occurrences, by which clumps wait for each other. The engine takes them back when the run has ended. */
+static inline unsigned NewOccurrence(void)
+{
+    unsigned occurrence = RT_ROUTINE(15, 1)();
+    RT_ROUTINE(1, 48)(RT_ROUTINE(15, 2), occurrence, kWhenRunEnds);
+    return occurrence;
+}
+static inline void SetOccurrence(unsigned occurrence) { RT_ROUTINE(15, 0)(occurrence); }
+
+/* What a clump waits with: for that occurrence, or with 0 only for time to pass. Each clump needs its own. */
+static inline unsigned NewWaiter(unsigned occurrence)
+{
+    unsigned waiter = RT_ROUTINE(15, 3)(occurrence ? occurrence : NewOccurrence(), RT_ROUTINE(1, 24), gElement);
+    RT_ROUTINE(1, 48)(RT_ROUTINE(15, 4), waiter, kWhenRunEnds);
+    return waiter;
+}
+
+/* "return WaitFor(waiter, 500, Next);" goes on with Next after so many milliseconds (-1: never), or when the occurrence
+   is set before. */
+static inline ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint (*next)(struct QElement*))
+{
+    *(ResumePoint (**)(struct QElement*))((char*)gElement + 12) = next;
+    RT_ROUTINE(1, 48)(RT_ROUTINE(15, 5), waiter, kWhenClumpIsStopped);
+    RT_ROUTINE(15, 10)(waiter, 0, milliseconds, gElement);
+    return 0;
+}
+
+/* How the engine gets into the unit. A run that nobody called takes the unit as a caller does, so that it can be stopped;
+   in both cases the unit's own element starts the clumps. */
 #define UNIT_ENTRY(clumps)                                                        \
-    ResumePoint Entry(struct QElement* element)                                   \
+    ResumePoint Begin(struct QElement* element)                                   \
     {                                                                             \
+        struct KQParam* call = CallOfUnit();                                      \
+        if (call)                                                                 \
+            TakeInputs(call);                                                     \
         for (unsigned i = 0; i < sizeof clumps / sizeof clumps[0]; i++)           \
             *(ResumePoint (**)(struct QElement*))UNIT_AT(clumps[i].place + 12) = clumps[i].run; \
+        gElement = &gDataSpace->entry.callee;                                     \
         StartClump(clumps[0].place);                                              \
         return 0;                                                                 \
+    }                                                                             \
+    ResumePoint Entry(struct QElement* element)                                   \
+    {                                                                             \
+        return RT_ROUTINE(1, 22)(element, &gDataSpace->entry) ? Begin(element) : 0; \
     }                                                                             \
     void InitCodePtrs(struct DSHeader* dataSpace)                                 \
     {                                                                             \
         RT_ROUTINE(1, 38)(dataSpace);                                             \
-        dataSpace->procs[16] = (ResumePoint (*)(struct DSHeader*, void*))Entry;   \
+        dataSpace->procs[kProcEntry] = (CodeProc)Entry;                           \
     }

@@ -1,5 +1,6 @@
 #include "app/callbacks/CallbackTable.h"
 #include "core/signals/Occurrence.h"
+#include "exec/systems/ESystem.h"
 
 static const RTRoutine kRoutines[] = {
     /*   0 */ ROUTINE(Occur),
@@ -12,8 +13,8 @@ static const RTRoutine kRoutines[] = {
     /*   7 */ ROUTINE(BindOccurHdlr),
     /*   8 */ ROUTINE(HandlerTimedOut),
     /*   9 */ ROUTINE(OnOccurrence),
-    /*  10 */ TO_COME(OnOccurrenceWithTimeoutForExec),
-    /*  11 */ TO_COME(OnOccurrenceAndOccurAtTimeForExec),
+    /*  10 */ ROUTINE(OnOccurrenceWithTimeoutForExec),
+    /*  11 */ ROUTINE(OnOccurrenceAndOccurAtTimeForExec),
     /*  12 */ ROUTINE(AllocOccurHdlrStrict),
 };
 GENCODE_MODULE(OccurrenceGencodeCallbacks, 15, occurrence, 13)

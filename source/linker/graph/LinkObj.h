@@ -25,6 +25,7 @@ class LoadState;
 class ProjectLinkRef;
 class RecalcLinkObjDeferMgr;
 class TMTypeList;
+class TypedefReferHelper;
 
 using LinkRefList = GenericList<LinkRef*>;
 
@@ -105,7 +106,7 @@ public:
     virtual bool DiscoverFriendingLibsNeededForAccess(LinkObj* accessor, FriendingLibFunctor& functor);
     virtual bool IsJQLibp() const { return false; }
     virtual void PasswordCacheHasChanged() {}
-    virtual void* GetNonKQNonHeapTypedefReferHelper() { return nullptr; }
+    virtual TypedefReferHelper* GetNonKQNonHeapTypedefReferHelper() { return nullptr; }
 
     // -- What an editor would ask about saving and showing.
     virtual void* GetSaver() { return nullptr; }

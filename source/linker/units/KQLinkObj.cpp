@@ -10,9 +10,11 @@
 #include "linker/units/DSLinkObj.h"
 #include "types/core/variants/JQDataReader.h"
 #include "units/CallerCalleeIter.h"
+#include "units/KQClones.h"
 #include "units/KQDisposal.h"
 #include "units/KQHealth.h"
 #include "units/KQImports.h"
+#include "units/KQReservation.h"
 #include "units/InstanceNames.h"
 
 constexpr KQFlags6 kBeingRemoved{0x10};
@@ -280,6 +282,8 @@ MgErr KQLinkObj::RemoveUnit(bool recurse)
         if (Gexon* const callee = CalleeListIter(m_unit).GetKQ())
             server.DisposeKQRefList(callee);
     }
+    if (m_unit->Kind() != kPxCallerKQ && m_unit->Kind() != kPxCalleeKQ)
+        DropReentrantClones(m_unit);
     Gexon* const unit = m_unit;  // this object goes first
     DisposeKQCore(unit, true);
     const MgErr err = RemoveObject(recurse);
@@ -312,7 +316,11 @@ int32_t KQLinkObj::SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) 
     return m_unit->IsBad(2);
 }
 
-void KQLinkObj::MakeRunnableAgain() { m_unit->SetExecState(kKQIdle, true); }
+void KQLinkObj::MakeRunnableAgain()
+{
+    m_unit->SetExecState(kKQIdle, true);
+    ReCloneAfterCompile(m_unit);
+}
 
 MgErr KQLinkObj::ReactInternallyToPossibleSelfStateChange(LinkObjBadEnum before)
 {
@@ -327,7 +335,7 @@ MgErr KQLinkObj::ReactInternallyToPossibleSelfStateChange(LinkObjBadEnum before)
     }
     const bool canRun = m_unit->m_execution.execState & 15;
     if (IsBad() && canRun)
-        m_unit->SetExecState(kKQBad, true);
+        MarkKQBad(m_unit);
     else if (!IsBad() && !canRun)
         MakeRunnableAgain();
     return err;
@@ -346,7 +354,7 @@ MgErr KQLinkObj::ReactInternallyToPossibleSubObjStateChange(LinkObj*, LinkObjBad
             m_unit->m_instrState &= ~kKQNeedsCompile;
         }
         if (canRun)
-            m_unit->SetExecState(kKQBad, true);
+            MarkKQBad(m_unit);
     } else if (!HasBadSubObjs()) {
         m_unit->m_persistFlags1 &= ~kBadBelow;
         if (!IsSelfBad() && !canRun)

@@ -1,0 +1,15 @@
+#include "count.h"
+
+static ResumePoint Tell(struct QElement* element)
+{
+    number++;
+    Print("Number %d of %d", number, Get_last());
+    return number < Get_last() ? WaitFor(pause, 200, Tell) : RunIsDone();
+}
+
+ResumePoint Count(struct QElement* element)
+{
+    number = 0;
+    pause = NewWaiter(0);
+    return Tell(element);
+}

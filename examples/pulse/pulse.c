@@ -1,0 +1,28 @@
+#include "pulse.h"
+
+static ResumePoint GiveBeat(struct QElement* element)
+{
+    SetOccurrence(beat);
+    return WaitFor(pause, 1000, GiveBeat);
+}
+
+static ResumePoint TellBeat(struct QElement* element)
+{
+    Print("Beat %d", ++beats);
+    return WaitFor(ear, -1, TellBeat);
+}
+
+ResumePoint Beat(struct QElement* element)
+{
+    beats = 0;
+    beat = NewOccurrence();
+    pause = NewWaiter(0);
+    Start_Answer();
+    return WaitFor(pause, 1000, GiveBeat);
+}
+
+ResumePoint Answer(struct QElement* element)
+{
+    ear = NewWaiter(beat);
+    return WaitFor(ear, -1, TellBeat);
+}

@@ -1,0 +1,382 @@
+#include "units/KQReservation.h"
+#include "core/DebugStream.h"
+#include "core/threads/ThEvent.h"
+#include "context/ContextNotify.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/InvariantCode.h"
+#include "exec/systems/BackgroundExec.h"
+#include "exec/systems/EContext.h"
+#include "linker/graph/LinkRef.h"
+#include "linker/graph/TypedefReferHelper.h"
+#include "units/CallerCalleeIter.h"
+#include "units/KQImports.h"
+#include <memory>
+#include <mutex>
+#include <set>
+
+// -- What is remembered beside the units
+
+// What the code of a data space asked for while it was being reserved. The data space's header owns it.
+struct CloneReservations {
+    std::vector<KQReservation::Root> requests;
+};
+
+struct KQReservation::Pass {
+    KQReservation* outermost;
+    DataSpace* current = nullptr;        // whose code runs
+    std::set<const void*> visited;
+    std::vector<Gexon*> probes;
+    std::vector<void*> classesToFinish;
+};
+thread_local KQReservation::Pass* KQReservation::s_pass;
+
+static std::mutex gReservationRights;  // the counts of data spaces
+
+// The units that a unit calls, and none of them goes away meanwhile: code that is being reserved may let the main loop run.
+class KQReservation::Callees {
+public:
+    explicit Callees(Gexon* unit)
+    {
+        for (CalleeListIter it(unit); it.GetKQ(); it.NextKQ())
+            m_units.push_back(it.GetKQ());
+        for (Gexon* callee : m_units)
+            callee->SetPurgeability(false);
+    }
+    ~Callees()
+    {
+        for (Gexon* callee : m_units)
+            callee->SetPurgeability(true);
+    }
+    Callees(const Callees&) = delete;
+    Callees& operator=(const Callees&) = delete;
+    auto begin() const { return m_units.begin(); }
+    auto end() const { return m_units.end(); }
+
+private:
+    std::vector<Gexon*> m_units;
+};
+
+// -- Requests
+
+KQReservation::KQReservation(bool reserve, Kind kind)
+    : m_reserve(reserve), m_kind(kind), m_pass(s_pass ? s_pass : s_pass = new Pass{this, nullptr, {}, {}, {}})
+{
+}
+
+KQReservation::~KQReservation()
+{
+    if (m_pass->outermost != this)
+        return;
+    const std::unique_ptr<Pass> pass(std::exchange(s_pass, nullptr));
+    for (void* udClass : pass->classesToFinish)
+        Component<IUDClass>::Get().AfterUnreserveClearDynKQTable(udClass);
+    IProbeRuntime& probes = Component<IProbeRuntime>::Get();
+    for (Gexon* probe : pass->probes)
+        m_reserve ? probes.ReserveProbe(probe) : probes.UnreserveProbe(probe);
+}
+
+void KQReservation::Begin(const Root& root)
+{
+    m_onlyClones = root.onlyClones;
+    if (!m_reserve || !m_pass->current)
+        return;
+    CloneReservations*& nested = m_pass->current->Header()->nestedReservations;
+    if (!nested)
+        nested = new CloneReservations;
+    nested->requests.push_back(root);
+}
+
+void KQReservation::DoUnit(Gexon* unit)
+{
+    Begin({.unit = unit});
+    VisitUnit(unit);
+}
+
+void KQReservation::DoSubUnits(Gexon* unit)
+{
+    Begin({.caller = unit});
+    for (Gexon* callee : Callees(unit))
+        VisitUnit(callee);
+    if (unit->IsClone())
+        VisitUnit(unit->GetOriginal());
+    VisitClasses(unit);
+    VisitTypedefs(unit);
+}
+
+void KQReservation::DoDataSpace(DataSpace* dataSpace)
+{
+    if (!dataSpace)
+        return;
+    Begin({.dataSpace = dataSpace});
+    VisitDataSpace(dataSpace);
+}
+
+void KQReservation::DoNewPooledClone(DataSpace* dataSpace)
+{
+    Begin({.dataSpace = dataSpace, .onlyClones = true});
+    VisitDataSpace(dataSpace);
+}
+
+void KQReservation::AddToUnreserveAfterList(void* udClass) { m_pass->classesToFinish.push_back(udClass); }
+
+// -- Units
+
+static int32_t ReservedCount(const Gexon* unit) { return unit->m_execution.reservedCount + unit->m_execution.reservedCount2; }
+
+bool KQReservation::CountUnit(Gexon* unit)
+{
+    KQExecutionInterface& execution = unit->m_execution;
+    if (m_reserve) {
+        const bool isFull = m_kind == kOrdinary || std::exchange(unit->m_reservationLapsed, false) || !ReservedCount(unit);
+        isFull ? execution.KQIsReserved(false) : execution.IncDecReservedCount(1);
+        return true;
+    }
+    if (m_kind == kOrdinary) {
+        execution.KQIsReservedClear();
+        return true;
+    }
+    if (!ReservedCount(unit))
+        return false;
+    execution.IncDecReservedCount(-1);
+    unit->m_reservationLapsed |= !ReservedCount(unit);
+    return true;
+}
+
+void KQReservation::VisitUnit(Gexon* unit)
+{
+    if (!unit) {
+        DBG_REPORT(kDWarn, "NULL KQ is *not* valid here");
+        return;
+    }
+    if (!m_pass->visited.insert(unit).second || !CountUnit(unit))
+        return;
+    const bool becameFree = !m_reserve && m_kind == kOrdinary && !ReservedCount(unit);
+    for (Gexon* callee : Callees(unit))
+        if (!m_onlyClones || callee->IsClone())
+            VisitUnit(callee);
+    VisitClasses(unit);
+    VisitTypedefs(unit);
+    constexpr int32_t kUnitIsFree = 21;
+    if (!becameFree)
+        return;
+    if (JQContext* const context = unit->GetContext())
+        CntxtNotifyObservers(context, kUnitIsFree, unit, 0);
+    else
+        DBG_REPORT(kDWarn, "NULL Context!");
+}
+
+// -- Data spaces
+
+// False: it wasn't reserved.
+bool KQReservation::CountDataSpace(DSHeader* header, bool* runsProcs)
+{
+    const std::lock_guard guard(gReservationRights);
+    if (m_reserve) {
+        *runsProcs = !header->reservationCount && !header->reservationLapsed;
+        header->reservationCount++;
+        header->reservationLapsed = 0;
+    } else if (header->reservationCount) {
+        const bool becameFree = --header->reservationCount == 0;
+        *runsProcs = becameFree && m_kind == kOrdinary;
+        if (becameFree && m_kind == kCounted)
+            header->reservationLapsed = 1;
+    } else {
+        *runsProcs = false;
+        return false;
+    }
+    return true;
+}
+
+static void CallReserveProc(DSHeader* header)
+{
+    if (!IsCompileBad(header) && header->procs && header->procs[kProcReserveUnreserve])
+        CodeProcAs<int32_t(DSHeader*)>(header->procs[kProcReserveUnreserve])(header);
+}
+
+void KQReservation::RunProcs(DataSpace* dataSpace)
+{
+    DSHeader* const header = dataSpace->Header();
+    if (m_reserve && header->unit->IsClone())
+        Component<IEditor>::Get().UpdateReservingCloneFP(header->unit);
+    DataSpace* const outer = std::exchange(m_pass->current, dataSpace);
+    CallReserveProc(header);
+    m_pass->current = outer;
+    if (!m_reserve)
+        ForgetReservations(header);
+    else if (header->paramTable)
+        header->filter = 0;
+    for (Gexon* probe = static_cast<Gexon*>(header->probeUnits); probe; probe = probe->m_nextProbeUnit)
+        if (probe->Kind() != kProbeKQ)
+            m_pass->probes.push_back(probe);
+}
+
+static void Repeat(const KQReservation::Root& root, bool reserve)
+{
+    KQReservation again(reserve, KQReservation::kOrdinary);
+    if (root.unit)
+        again.DoUnit(root.unit);
+    else if (root.caller)
+        again.DoSubUnits(root.caller);
+    else
+        root.onlyClones ? again.DoNewPooledClone(root.dataSpace) : again.DoDataSpace(root.dataSpace);
+}
+
+// The results that stay the same for all its runs. Meanwhile this thread does its other work.
+static void RunInvariantCode(DataSpace* dataSpace)
+{
+    for (bool done = KQRunInvariantCode(dataSpace); !done; done = KQInvariantCodeDone(dataSpace)) {
+        const EContext* const context = GetCurrentECTX();
+        ThMsgPump(context ? GetPauseWord(context) : 0);
+        WBackground(1);
+        ThSleep(1);  // less urgent threads may have to run it
+    }
+}
+
+void KQReservation::VisitDataSpace(DataSpace* dataSpace)
+{
+    constexpr int32_t kRunningKinds = 1 << 2 | 1 << 8 | 0xFC << 8;
+    DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
+    Gexon* const unit = header ? header->unit : nullptr;
+    if (!unit || unit->Kind() > 15 || !(kRunningKinds >> unit->Kind() & 1) || !m_pass->visited.insert(header).second)
+        return;
+    bool runsProcs;
+    if (!CountDataSpace(header, &runsProcs)) {
+        if (m_kind == kCounted)
+            return;
+        DBG_REPORT(kDWarnInternal, "unexpected val in ReserveUnreserveDS_Internal, val:" << header->reservationCount << ", in " << unit);
+    }
+    if (runsProcs)
+        RunProcs(dataSpace);
+    else if (header->nestedReservations)
+        for (const Root& root : std::vector(header->nestedReservations->requests))
+            Repeat(root, m_reserve);
+    if (unit->Kind() == kPxCallerKQ)
+        return VisitDataSpace(reinterpret_cast<DataSpace*>(header->callerWord));
+    if (unit->IsClone() && !header->goElement.isClone)
+        VisitUnit(unit);
+    VisitCalledDataSpaces(header);
+    if (runsProcs)
+        VisitPool(header);
+    if (runsProcs && m_reserve)
+        RunInvariantCode(dataSpace);
+    VisitClasses(unit);
+    VisitTypedefs(unit);
+}
+
+void KQReservation::VisitCalledDataSpaces(DSHeader* header)
+{
+    struct Call { DataSpace* dataSpace; uint32_t word; };
+    if (!header->initialized)
+        return;
+    const DSInit* const init = DSInitBlock(header);
+    const Call* const calls = DSDatum<Call>(header, init->callOffsets);
+    for (int32_t i = 0; i < init->callOffsetCount; i++) {
+        DataSpace* const called = calls[i].dataSpace;
+        if (m_onlyClones && !called)
+            DBG_REPORT(kDWarnInternal, "subKQDSPatchPtr->ds is NULL");
+        else if (!m_onlyClones || called->Header()->unit->IsClone())
+            VisitDataSpace(called);
+    }
+}
+
+void KQReservation::VisitPool(DSHeader* header)
+{
+    Gexon* const unit = header->unit;
+    if (!header->clonePool || !unit->m_clones || unit->IsClone())
+        return;
+    const bool outer = std::exchange(m_onlyClones, true);
+    for (Gexon* clone : std::vector(unit->m_clones->begin(), unit->m_clones->end()))
+        if (DataSpace* const pooled = clone->m_execution.dataBlock; pooled && pooled->Header()->clonePool == header->clonePool)
+            VisitDataSpace(pooled);
+    m_onlyClones = outer;
+}
+
+// -- Classes and type definitions
+
+template <class Visit> static void ForEachRef(Gexon* unit, QuadChar kind, Visit visit)
+{
+    if (!unit->m_linkObj)
+        return;
+    for (LinkRefIterator it(unit->m_linkObj->GetRefs(), kind); it.More(); it.Next())
+        if (LinkObj* const refee = it.Current()->GetRefee())
+            visit(refee);
+}
+
+void KQReservation::VisitClasses(Gexon* unit)
+{
+    if (m_onlyClones || !unit->m_linkObj)
+        return;
+    IUDClass& classes = Component<IUDClass>::Get();
+    if (unit->IsClassMember() && !unit->HasPersist2Bit27())
+        (void)(m_reserve ? classes.ReserveUDClass(unit->m_library, this) : classes.UnreserveUDClass(unit->m_library, this));
+    ForEachRef(unit, MakeQuadChar("KQPI"), [&](LinkObj* api) {
+        if (void* const udClass = classes.GetTargetUDClass(api))
+            (void)(m_reserve ? classes.ReserveUDClassAPI(udClass, this, api) : classes.UnreserveUDClassAPI(udClass, this, api));
+    });
+}
+
+void KQReservation::VisitTypedefs(Gexon* unit)
+{
+    ForEachRef(unit, kLinkBaseType, [this](LinkObj* refee) {
+        if (TypedefReferHelper* const helper = refee->GetNonKQNonHeapTypedefReferHelper())
+            helper->ReserveUnreserveTypedefs(this, m_reserve);
+    });
+}
+
+void ForgetReservations(DSHeader* header) { delete std::exchange(header->nestedReservations, nullptr); }
+
+// -- For others
+
+template <class Request> static void Reserve(bool reserve, KQReservation::Kind kind, Request request)
+{
+    try {
+        KQReservation reservation(reserve, kind);
+        request(reservation);
+    } catch (const std::bad_alloc&) {  // nobody could tell any more what is reserved
+        DBG_REPORT(kDAbort, "Quormex ran out of memory in KQReservation, leaving the execution system in an unrecoverable state.");
+    }
+}
+
+void ReserveUnreserveKQ(Gexon* unit, bool reserve)
+{
+    Reserve(reserve, KQReservation::kOrdinary, [=](KQReservation& request) { request.DoUnit(unit); });
+}
+void ReserveUnreserveKQCounted(Gexon* unit, bool reserve)
+{
+    Reserve(reserve, KQReservation::kCounted, [=](KQReservation& request) { request.DoUnit(unit); });
+}
+void ReserveUnreserveSubKQsOfKQCounted(Gexon* unit, bool reserve)
+{
+    Reserve(reserve, KQReservation::kCounted, [=](KQReservation& request) { request.DoSubUnits(unit); });
+}
+void ReserveUnreserveDSCounted(DataSpace* dataSpace, bool reserve)
+{
+    Reserve(reserve, KQReservation::kCounted, [=](KQReservation& request) { request.DoDataSpace(dataSpace); });
+}
+
+namespace {
+
+class Reservations final : public IKQReservation {
+    void ReserveUnreserveDS(DataSpace* dataSpace, bool reserve) override
+    {
+        Reserve(reserve, KQReservation::kOrdinary, [=](KQReservation& request) { request.DoDataSpace(dataSpace); });
+    }
+    void ReserveUnreserveSubKQsOfKQ(Gexon* unit, bool reserve) override
+    {
+        Reserve(reserve, KQReservation::kOrdinary, [=](KQReservation& request) { request.DoSubUnits(unit); });
+    }
+    void ReserveUnreserveDSNewPooledClone(DataSpace* dataSpace, bool reserve) override
+    {
+        Reserve(reserve, KQReservation::kOrdinary, [=](KQReservation& request) { request.DoNewPooledClone(dataSpace); });
+    }
+    void KQNotReservable(Gexon* unit) override { ::KQNotReservable(unit); }
+    void KQReservable(Gexon* unit) override { ::KQReservable(unit); }
+};
+
+}  // namespace
+
+IKQReservation* GetKQReservationInterface()
+{
+    static constinit Reservations reservations;
+    return &reservations;
+}

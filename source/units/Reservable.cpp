@@ -1,0 +1,118 @@
+// Which units can be reserved. While a unit runs by itself, nobody can call it: its callers are bad until it is idle again.
+#include "core/DebugStream.h"
+#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "linker/graph/LinkRef.h"
+#include "linker/units/DownLoadableLinkObj.h"
+#include "units/CallerCalleeIter.h"
+#include "units/KQDisposal.h"
+#include "units/KQImports.h"
+#include "units/KQReservation.h"
+
+constexpr QuadChar kStaticRef = MakeQuadChar("BSVR");
+constexpr uint32_t kRefReserves = 0x10000000;  // a static reference that needs its unit idle
+
+static void MarkSubKQNotReservable(Gexon* unit)
+{
+    if (unit->m_execution.IsSubKQNotReservable())
+        return;
+    unit->m_execution.SetSubKQNotReservable(true);
+    ChgKQState(unit, true);
+}
+
+static bool IsIdle(Gexon* unit)
+{
+    constexpr uint32_t kMayNotPatch = 0x400800;
+    const bool isActive = unit->m_execution.GetKQExecState() & kKQActive;
+    const bool isReentrantOriginal = unit->IsReentrant() && !unit->IsClone();
+    return !isActive || isReentrantOriginal || unit->m_instrState & kMayNotPatch;
+}
+
+static bool ClonesAreIdle(Gexon* callee, const Gexon* caller)
+{
+    if (!callee->m_clones) {
+        DBG_REPORT(kDPrintf, "why no clones??");
+        return true;
+    }
+    for (Gexon* clone : *callee->m_clones)
+        if (clone->m_cloneCaller == caller && !IsIdle(clone))
+            return false;
+    return true;
+}
+
+static bool CalleesAreIdle(Gexon* unit)
+{
+    for (CalleeListIter it(unit->GetOriginal()); Gexon* const callee = it.GetKQ(); it.NextKQ())
+        if (!(callee->IsReentrant() ? ClonesAreIdle(callee, unit) : IsIdle(callee)))
+            return false;
+    return true;
+}
+
+static bool StaticRefeesAreIdle(const Gexon* unit)
+{
+    if (!unit->m_linkObj)
+        return true;
+    for (LinkRefIterator it(unit->m_linkObj->GetRefs(), kStaticRef); it.More(); it.Next()) {
+        Gexon* const refee = Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(it.Current()->GetRefee());
+        if (refee && it.Current()->HasFlags(kRefReserves) && !IsIdle(refee))
+            return false;
+    }
+    return true;
+}
+
+void UpdateKQReservation(Gexon* unit)
+{
+    if (!CalleesAreIdle(unit) || !StaticRefeesAreIdle(unit))
+        return;
+    unit->m_execution.SetSubKQNotReservable(false);
+    ChgKQState(unit, false);
+}
+
+using Apply = void (*)(Gexon*);
+
+static void ApplyToStaticReferrers(Gexon* unit, Apply apply)
+{
+    if (!unit->m_linkObj)
+        return;
+    IKQLinkerCallbacks& linker = Component<IKQLinkerCallbacks>::Get();
+    for (LinkRefIterator it(unit->m_linkObj->GetRefdBy(), kStaticRef); it.More(); it.Next()) {
+        Gexon* const refer = linker.GetKQForLinkObj(it.Current()->GetRefer());
+        if (refer && it.Current()->HasFlags(kRefReserves) && !linker.IsKQStaticlyCalledFromOtherKQ(unit, refer))
+            apply(refer);
+    }
+}
+
+static void ApplyToCallers(Gexon* unit, bool onlyStatic, Apply apply)
+{
+    IEditor& editor = Component<IEditor>::Get();
+    editor.DeferErrWinUpdates();
+    if (unit->IsClone()) {
+        if (unit->m_cloneCaller)
+            apply(unit->m_cloneCaller);
+        else
+            DBG_REPORT(kDPrintf, "no myCaller, is this correct??");
+    } else if (!unit->IsReentrant()) {
+        if (!onlyStatic)
+            for (CallerListIter it(unit); Gexon* const caller = it.GetKQ(); it.NextKQ())
+                apply(caller);
+        ApplyToStaticReferrers(unit, apply);
+    }
+    editor.ResumeErrWinUpdates();
+}
+
+void KQNotReservable(Gexon* unit)
+{
+    constexpr int16_t kAlwaysCallable = 10;
+    ApplyToCallers(unit, unit->Kind() == kAlwaysCallable, MarkSubKQNotReservable);
+}
+
+void KQReservable(Gexon* unit) { ApplyToCallers(unit, false, UpdateKQReservation); }
+
+void MarkKQBad(Gexon* unit)
+{
+    constexpr uint32_t kEdited = 0x80000;
+    if (unit->m_linkObj)
+        Component<IRTProtocol>::Get().PostRJQDocMod(static_cast<DownLoadableLinkObj*>(unit->m_linkObj));
+    unit->SetExecState(kKQBad, true);
+    if (unit->m_execution.GetKQFreeRun() && !(unit->m_instrState & kEdited))
+        unit->m_execution.SetKQFreeRun(false);
+}

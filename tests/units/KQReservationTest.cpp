@@ -1,0 +1,142 @@
+#include "units/KQReservation.h"
+#include "UnitsFixture.h"
+#include "exec/dataspace/DataSpace.h"
+#include "types/kinds/containers/TDBlock.h"
+#include "units/Gexon.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "units/ExecKQ.h"
+
+namespace {
+
+class Reservation : public UnitsTest {
+protected:
+    Reservation() { Component<IExecKQ>::Provide(GetExecKQ()); }
+    ~Reservation() override { Component<IExecKQ>::Provide(nullptr); }
+
+    static void Call(const std::unique_ptr<Gexon>& caller, const std::unique_ptr<Gexon>& callee)
+    {
+        EXPECT_EQ(caller->InsertCallee(callee.get(), kListEnd) | callee->InsertCaller(caller.get(), kListEnd), kNoErr);
+        caller->SetExecState(kKQIdle, false);
+        callee->SetExecState(kKQIdle, false);
+    }
+    static int Count(const std::unique_ptr<Gexon>& unit) { return unit->m_execution.reservedCount; }
+    static uint32_t State(const std::unique_ptr<Gexon>& unit) { return unit->m_execution.GetKQExecState(); }
+
+    std::unique_ptr<Gexon> m_top = Unit(kStandardKQ, "Top"), m_left = Unit(kStandardKQ, "Left"), m_right = Unit(kStandardKQ, "Right"),
+                           m_shared = Unit(kStandardKQ, "Shared");
+};
+
+// A data space whose code counts how often it is reserved and released, and may reserve another one then.
+struct Space {
+    explicit Space(const std::unique_ptr<Gexon>& unit, Space* needs = nullptr)
+    {
+        const uint32_t sizes[] = {sizeof(DSHeader), sizeof(DSInit)};
+        for (const uint32_t size : sizes)
+            EXPECT_EQ(m_map.AddEntry(TypeMapEntry(TDRAlignedBlock(size, 4), 0)), kNoErr);
+        MgErr err;
+        dataSpace = DataSpaceCreate(&err, unit.get(), 16, 0, &m_map);
+        EXPECT_EQ(err, kNoErr);
+        header = dataSpace->Header();
+        header->initialized = 1;
+        header->procs = m_procs;
+        header->variableStore = this;
+        m_needs = needs;
+        m_procs[kProcReserveUnreserve] = AsCodeProc(+[](DSHeader* which) -> int32_t {
+            Space& space = *static_cast<Space*>(which->variableStore);
+            space.runs++;
+            if (space.m_needs)
+                GetKQReservationInterface()->ReserveUnreserveDS(space.m_needs->dataSpace, which->reservationCount > 0);
+            return 0;
+        });
+    }
+    ~Space()
+    {
+        header->procs = nullptr;
+        DataSpaceDispose(dataSpace);
+    }
+
+    DataSpace* dataSpace;
+    DSHeader* header;
+    int runs = 0;
+
+private:
+    DSTM m_map;
+    CodeProc m_procs[kCodeProcs] = {};
+    Space* m_needs;
+};
+
+}  // namespace
+
+TEST_F(Reservation, ReachesWhatSeveralCallOnce)
+{
+    Call(m_top, m_left);
+    Call(m_top, m_right);
+    Call(m_left, m_shared);
+    Call(m_right, m_shared);
+    GetKQReservationInterface()->ReserveUnreserveSubKQsOfKQ(m_top.get(), true);
+    EXPECT_EQ(Count(m_top), 0);
+    EXPECT_EQ(Count(m_left), 1);
+    EXPECT_EQ(Count(m_shared), 1);
+    EXPECT_EQ(State(m_shared), uint32_t(kKQReserved));
+
+    ReserveUnreserveKQ(m_left.get(), true);
+    EXPECT_EQ(Count(m_shared), 2);
+    GetKQReservationInterface()->ReserveUnreserveSubKQsOfKQ(m_top.get(), false);
+    EXPECT_EQ(State(m_shared), uint32_t(kKQReserved));
+    EXPECT_EQ(State(m_right), uint32_t(kKQIdle));
+    ReserveUnreserveKQ(m_left.get(), false);
+    EXPECT_EQ(State(m_shared), uint32_t(kKQIdle));
+}
+
+TEST_F(Reservation, OfClassesOnlyCounts)
+{
+    Call(m_top, m_left);
+    ReserveUnreserveKQCounted(m_top.get(), true);
+    ReserveUnreserveKQCounted(m_top.get(), true);
+    EXPECT_EQ(Count(m_left), 2);
+    for (int i = 0; i < 3; i++)
+        ReserveUnreserveKQCounted(m_top.get(), false);
+    EXPECT_EQ(Count(m_left), 0);
+    EXPECT_EQ(State(m_left), uint32_t(kKQReserved));  // until the next ordinary release
+    ReserveUnreserveKQ(m_top.get(), true);
+    ReserveUnreserveKQ(m_top.get(), false);
+    EXPECT_EQ(State(m_left), uint32_t(kKQIdle));
+}
+
+TEST_F(Reservation, RepeatsWhatTheCodeOfADataSpaceAskedFor)
+{
+    Space needed(m_shared), space(m_top, &needed);
+    IKQReservation& reservation = *GetKQReservationInterface();
+    reservation.ReserveUnreserveDS(space.dataSpace, true);
+    EXPECT_EQ(needed.header->reservationCount, 1u);
+    reservation.ReserveUnreserveDS(space.dataSpace, true);
+    EXPECT_EQ(needed.header->reservationCount, 2u);
+    EXPECT_EQ(space.runs, 1);
+    EXPECT_EQ(needed.runs, 1);
+    for (int i = 0; i < 2; i++)
+        reservation.ReserveUnreserveDS(space.dataSpace, false);
+    EXPECT_EQ(needed.header->reservationCount, 0u);
+    EXPECT_EQ(space.runs, 2);
+    EXPECT_EQ(needed.runs, 2);
+    EXPECT_EQ(space.header->nestedReservations, nullptr);
+
+    m_lines.Take();
+    reservation.ReserveUnreserveDS(needed.dataSpace, false);
+    EXPECT_EQ(needed.runs, 2);
+    EXPECT_EQ(m_lines.Take().at(0).text.substr(0, 52), "unexpected val in ReserveUnreserveDS_Internal, val:0");
+}
+
+TEST_F(Reservation, CallersOfARunningUnitAreBadUntilItIsIdle)
+{
+    Call(m_top, m_shared);
+    m_shared->SetExecState(kKQActive, false);
+    KQNotReservable(m_shared.get());
+    EXPECT_TRUE(m_top->m_execution.IsSubKQNotReservable());
+    EXPECT_EQ(State(m_top), uint32_t(kKQBad));
+    KQReservable(m_shared.get());  // something of it still runs
+    EXPECT_TRUE(m_top->m_execution.IsSubKQNotReservable());
+    m_shared->SetExecState(kKQIdle, false);
+    KQReservable(m_shared.get());
+    EXPECT_FALSE(m_top->m_execution.IsSubKQNotReservable());
+    EXPECT_EQ(State(m_top), uint32_t(kKQIdle));
+}
