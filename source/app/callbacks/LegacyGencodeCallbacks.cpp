@@ -3,6 +3,7 @@
 #include "core/RandomGen.h"
 #include "core/lists/Sorting.h"
 #include "core/times/Clock.h"
+#include "data/arrays/ArrayEdit.h"
 #include "data/arrays/ArrayResize.h"
 #include "data/space/DataSpaceOps.h"
 #include "diagnostics/DebugTools.h"
@@ -147,15 +148,15 @@ static const RTRoutine kRoutines[] = {
     /* 115 */ ROUTINE(NSubArrayElts),
     /* 116 */ TO_COME(RotateArray),
     /* 117 */ TO_COME(RotateSubArray),
-    /* 118 */ TO_COME(ReshapeArray),
-    /* 119 */ TO_COME(ReshapeSubArray),
+    /* 118 */ ROUTINE(ReshapeArray),
+    /* 119 */ ROUTINE(ReshapeSubArray),
     /* 120 */ TO_COME(TransposeArray),
     /* 121 */ TO_COME(ReverseArray),
     /* 122 */ TO_COME(ArrayToTable),
     /* 123 */ TO_COME(TableToArray),
-    /* 124 */ TO_COME(InitArray),
-    /* 125 */ TO_COME(InsertIntoArray),
-    /* 126 */ TO_COME(DeleteFromArray),
+    /* 124 */ ROUTINE(InitArray),
+    /* 125 */ ROUTINE(InsertIntoArray),
+    /* 126 */ ROUTINE(DeleteFromArray),
     /* 127 */ ROUTINE(MilliSecs),
     /* 128 */ ROUTINE(TimeInSecs),
     /* 129 */ ROUTINE(ATime128ToJQDateRec),
