@@ -7,6 +7,8 @@
 #include "data/arrays/ArrayEdit.h"
 #include "data/arrays/ArrayResize.h"
 #include "data/space/DataSpaceOps.h"
+#include "data/space/LockFlat.h"
+#include "data/space/TypeCast.h"
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/FailureReports.h"
 #include "exec/ClumpCode.h"
@@ -100,12 +102,12 @@ static const RTRoutine kRoutines[] = {
     /*  66 */ ROUTINE(DevWrtRd),
     /*  67 */ ROUTINE(DevCtrlStat),
     /*  68 */ ROUTINE(DevAbort),
-    /*  69 */ TO_COME(LockFlat),
-    /*  70 */ TO_COME(UnlockUnflat),
-    /*  71 */ TO_COME(CountDSHandlesDSTM),
+    /*  69 */ ROUTINE(LockFlat),
+    /*  70 */ ROUTINE(UnlockUnflat),
+    /*  71 */ ROUTINE(CountDSHandlesDSTM),
     /*  72 */ ROUTINE(FlattenInLStrDSTM),
     /*  73 */ ROUTINE(UnFlattenFromLStrDSTM),
-    /*  74 */ TO_COME(TypeCast),
+    /*  74 */ ROUTINE(TypeCast),
     /*  75 */ ROUTINE(FlatArrayResize),
     /*  76 */ ROUTINE(FlatVectorResize),
     /*  77 */ ROUTINE(FlatHandleResize),
@@ -367,7 +369,7 @@ static const RTRoutine kRoutines[] = {
     /* 333 */ TO_COME(SharedVariableDynamicWriteCallback),
     /* 334 */ TO_COME(SharedVariableDynamicOpenCallback),
     /* 335 */ TO_COME(SharedVariableDynamicFinishSyncOpenCallback),
-    /* 336 */ TO_COME(CopyArrayFixedSizeDSTM),
+    /* 336 */ ROUTINE(CopyArrayFixedSizeDSTM),
     /* 337 */ RESERVED,
     /* 338 */ RESERVED,
     /* 339 */ RESERVED,
