@@ -18,8 +18,9 @@ void CallUnit(benchmark::State& state)
     if (InitKQEntryRec(&callee.header.entry, 1, 0))
         abort();
     QElement* const element = &caller.clumps[0];
+    EContext* const context = GetCurrentECTX();
     for (auto _ : state) {
-        GetCurrentECTX()->slice = 1;
+        context->slice = 1;
         if (AcquireDSStaticProc(&callee.header, element, 0, kCallSerial) != &callee.header)
             abort();
         Work(callee.data);

@@ -3,6 +3,7 @@
 #include "app/AppState.h"
 #include "context/ContextImports.h"
 #include "linker/graph/LinkerInterface.h"
+#include "linker/saved/StandardKinds.h"
 #include "linker/units/KQLinkerCallbacks.h"
 
 MgErr ReadAppFacts()
@@ -23,6 +24,7 @@ MgErr StartLinker()
     static LinkerInterface linker;
     static KQLinkerCallbacks units;
     InitLinker();
+    RegisterLinkRefKinds(StandardLinkRefKinds());
     Component<ILinker>::Provide(&linker);
     Component<IKQLinkerCallbacks>::Provide(&units);
     return kNoErr;
@@ -32,5 +34,6 @@ void StopLinker()
 {
     Component<IKQLinkerCallbacks>::Provide(nullptr);
     Component<ILinker>::Provide(nullptr);
+    UnregisterLinkRefKinds();
     UninitLinker();
 }

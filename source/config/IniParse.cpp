@@ -147,8 +147,8 @@ IniList<IniEntry> JoinContinuedValues(IniList<IniEntry>& keys)
         std::string_view name = key.name;
         if (number == 1) {
             const std::string_view whole = TrimIniText(name.substr(0, name.find(kContinuation)));
-            if (keys.Find(whole))
-                number = -1;  // that key has a value of its own
+            if (keys.Find(whole) || joined.Find(whole))
+                number = -1;  // that key has a value already
             else
                 name = whole;
         }

@@ -2,6 +2,7 @@
 #pragma once
 #include <cstdint>
 #include <string>
+#include <utility>
 
 enum JQAppOSTarget : int32_t {
     kOSInvalid, kOSMac, kOSWin31, kOSWin32, kOSSolaris1, kOSSolaris2, kOSHPUX, kOSPowerMAX, kOSLinux, kOSIrix,
@@ -31,6 +32,30 @@ public:
     virtual uint16_t ServicePackMajor() const = 0;
     virtual uint16_t ServicePackMinor() const = 0;
     virtual OpSystemFeatureFlags Features() const = 0;
+};
+
+// One that is known by its name and its version's text, nothing more.
+class NamedOpSystemInfo : public OpSystemInfo {
+public:
+    NamedOpSystemInfo(JQAppOSTarget os, std::string name, std::string version)
+        : m_os(os), m_name(std::move(name)), m_version(std::move(version))
+    {
+    }
+    JQAppOSTarget OS() const override { return m_os; }
+    const std::string& Name() const override { return m_name; }
+    const std::string& DetailedName() const override { return m_empty; }
+    const std::string& VersionStr() const override { return m_version; }
+    const std::string& BuildNumberStr() const override { return m_empty; }
+    uint32_t Major() const override { return 0; }
+    uint32_t Minor() const override { return 0; }
+    uint32_t Bugfix() const override { return 0; }
+    uint16_t ServicePackMajor() const override { return 0; }
+    uint16_t ServicePackMinor() const override { return 0; }
+    OpSystemFeatureFlags Features() const override { return OpSystemFeatureFlags::kNone; }
+
+private:
+    const JQAppOSTarget m_os;
+    const std::string m_name, m_version, m_empty;
 };
 
 const OpSystemInfo* GetDefOpSystemInfo();  // of this machine

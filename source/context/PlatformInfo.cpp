@@ -3,8 +3,6 @@
 #include "context/DirChain.h"
 #include "core/DebugStream.h"
 
-static const std::string kEmpty;
-
 static int32_t CodeFrom(const DirChain* chain, const char* token, int32_t code)
 {
     (void)DirChainGetDefault(chain, kCfgI32, token, &code);
@@ -24,28 +22,13 @@ static const char* OSNameOf(int32_t code)
 
 static const char* CPUNameOf(int32_t code) { return code <= kCPUX64 ? GetCPUArchName(JQAppCPUTarget(code)) : "Custom"; }
 
-class DirChainTargetOpSystemInfo : public OpSystemInfo {
+class DirChainTargetOpSystemInfo : public NamedOpSystemInfo {
 public:
     DirChainTargetOpSystemInfo(const DirChain* chain, int32_t code)
-        : m_os(CodeFrom(chain, "OS", code)), m_name(TextFrom(chain, "OSName", OSNameOf(code))),
-          m_version(TextFrom(chain, "OSVersion", "Custom"))
+        : NamedOpSystemInfo(JQAppOSTarget(CodeFrom(chain, "OS", code)), TextFrom(chain, "OSName", OSNameOf(code)),
+                            TextFrom(chain, "OSVersion", "Custom"))
     {
     }
-    JQAppOSTarget OS() const override { return JQAppOSTarget(m_os); }
-    const std::string& Name() const override { return m_name; }
-    const std::string& DetailedName() const override { return kEmpty; }
-    const std::string& VersionStr() const override { return m_version; }
-    const std::string& BuildNumberStr() const override { return kEmpty; }
-    uint32_t Major() const override { return 0; }
-    uint32_t Minor() const override { return 0; }
-    uint32_t Bugfix() const override { return 0; }
-    uint16_t ServicePackMajor() const override { return 0; }
-    uint16_t ServicePackMinor() const override { return 0; }
-    OpSystemFeatureFlags Features() const override { return OpSystemFeatureFlags::kNone; }
-
-private:
-    const int32_t m_os;
-    const std::string m_name, m_version;
 };
 
 class DirChainTargetCPUInfo : public CPUInformation {

@@ -6,7 +6,9 @@
 #include "headless/interfaces/Forward.h"
 #include "headless/interfaces/IGexon.h"
 #include "headless/interfaces/IJQArchive.h"
+#include "linker/saved/SaveInfo.h"
 
+class DSLinkObj;
 class JQLibrary;
 
 // Shows how far a load is. The delay is in milliseconds, -1: never. The result goes to UninstallLoadProgressProc.
@@ -29,6 +31,17 @@ public:
 class IJQClone {
 public:
     constexpr virtual ~IJQClone() = default;
+    // The clone for one place that calls the unit: callerClone is the number of the calling clone, else 0; the place's own
+    // number tells it from others. Null: none could be made.
+    virtual Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerClone, int32_t place, DSLinkObj*, bool preallocated)
+    {
+        return nullptr;
+    }
+    // That place uses its clone no more. The clone to keep for it, or null; forget: so is the place itself.
+    virtual void UnpatchCloneName(Gexon* original, int32_t clone, const LinkIdentity& caller, int32_t callerClone, int32_t place,
+                                  Gexon* cacheClone, bool forget)
+    {
+    }
     virtual void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const LinkIdentity& newCaller) {}
     virtual void RenameClones(Gexon* original, int32_t flags) {}
 };
@@ -43,4 +56,8 @@ public:
     virtual LinkObj* LinkObjOf(JQLibrary*) { return nullptr; }
     virtual int32_t ValidateMember(LinkObj* library, Gexon* member) { return 0; }  // 0, or why the library refuses it
     virtual int32_t GetScopeOfMember(LinkObj* library, const LinkIdentity& member) { return -1; }  // -1: no item of it
+    virtual int32_t CheckKQAccessScope(Gexon* caller, Gexon* callee) { return 0; }  // 0: it may; 1 to 4: not; 5, 7: nobody knows yet
+    virtual LibVersion GetVersion(LinkObj* library) { return {}; }
+    // The units of that packed library were compiled for other types than callers outside of it see.
+    virtual bool HasAdaptiveInplaceness(const PathRef& packedLibrary) { return false; }
 };

@@ -70,4 +70,5 @@ void ReserveUnreserveDSCounted(DataSpace* dataSpace, bool reserve);
 // A unit that runs by itself makes its callers bad until it is idle again. (Reservable.cpp)
 void KQNotReservable(Gexon* unit);
 void KQReservable(Gexon* unit);
+void UpdateKQReservation(Gexon* unit);  // whether all that it calls is free now
 void MarkKQBad(Gexon* unit);

@@ -59,7 +59,7 @@ static bool StaticRefeesAreIdle(const Gexon* unit)
     return true;
 }
 
-static void ReconsiderSubKQReservable(Gexon* unit)
+void UpdateKQReservation(Gexon* unit)
 {
     if (!CalleesAreIdle(unit) || !StaticRefeesAreIdle(unit))
         return;
@@ -105,7 +105,7 @@ void KQNotReservable(Gexon* unit)
     ApplyToCallers(unit, unit->Kind() == kAlwaysCallable, MarkSubKQNotReservable);
 }
 
-void KQReservable(Gexon* unit) { ApplyToCallers(unit, false, ReconsiderSubKQReservable); }
+void KQReservable(Gexon* unit) { ApplyToCallers(unit, false, UpdateKQReservation); }
 
 void MarkKQBad(Gexon* unit)
 {

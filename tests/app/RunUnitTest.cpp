@@ -87,3 +87,34 @@ TEST_F(RunUnitTest, TurnsInputsIntoOutputsAndIsIdleAgain)
     }
     RemoveUnit(unit);
 }
+
+enum TwiceTerminal : int32_t { kFirst, kSecond, kThird, kTwiceTotal, kCalls };
+
+TEST_F(RunUnitTest, CallsAnotherUnit)
+{
+    Gexon* const callee = Load("sum.kq");
+    Gexon* const unit = Load("sumtwice.kq");
+    for (int32_t calls = 2; calls <= 6; calls += 2) {
+        Set(unit, kFirst, 1000);
+        Set(unit, kSecond, 200);
+        Set(unit, kThird, calls);
+        RunToEnd(unit);
+        EXPECT_EQ(Get<int32_t>(unit, kTwiceTotal), 1200 + calls);
+        EXPECT_EQ(Get<int32_t>(unit, kCalls), calls);
+    }
+    EXPECT_EQ(callee->m_execution.GetKQExecState(), uint32_t(kKQIdle));
+    RemoveUnit(unit);
+}
+
+TEST_F(RunUnitTest, IsBadWithoutWhatItCalls)
+{
+    Gexon* unit = Load("sumtwice.kq");
+    EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQBadErr);
+    RemoveUnit(unit);
+    Gexon* const callee = Load("sum.kq");
+    unit = Load("sumtwice.kq");
+    EXPECT_FALSE(unit->IsBad());
+    RemoveUnit(callee);
+    EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQBadErr);
+    RemoveUnit(unit);
+}

@@ -51,6 +51,7 @@ TEST(IniParse, JoinsContinuedValues)
         {"two runs", "A Line1=ab\nB Line1=cd\nB Line2=ef", 0, "[S]A=ab|B=cdef"},
         {"beside a key with a value of its own", "A=1\nA Line1=ab\nA Line2=cd\nB Line1=x\nB=2", 0,
          "[S]A=1|A Line1=ab|A Line2=cd|B Line1=x|B=2"},
+        {"two first pieces", "A Line1=ab\nA Line0001=cd", 0, "[S]A=ab|A Line0001=cd"},
         {"no first piece", "A Line0002=cd\nA=1\nA Line0003=x", 0, "[S]A Line0002=cd|A=1|A Line0003=x"},
         {"no numbers", "A Line=1\nA Line1x=2\nA Line-1=3\nA Line99999999999=4", 0,
          "[S]A Line=1|A Line1x=2|A Line-1=3|A Line99999999999=4"},

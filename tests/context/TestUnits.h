@@ -2,10 +2,11 @@
 #pragma once
 #include "context/ContextImports.h"
 #include "context/JQContext.h"
+#include "support/QuietKQ.h"
 #include "support/Texts.h"
 #include <vector>
 
-struct TestUnit : IKQExecutionState {
+struct TestUnit : QuietKQ {
     TestUnit(JQContext* owner, uint32_t runState, int16_t reservedCount = 0) : context(owner), state(runState), reserved(reservedCount)
     {
         Gexon* const first = owner->FirstKQ();
@@ -35,41 +36,8 @@ struct TestUnit : IKQExecutionState {
     bool CanReset() const override { return state == kKQActive; }
     DataSpace* DataBlock() const override { return reinterpret_cast<DataSpace*>(const_cast<TestUnit*>(this)); }
     Gexon* OwnerKQ() const override { return const_cast<TestUnit*>(this)->AsKQ(); }
-    int16_t KQType() const override { return 2; }
 
-    bool IsReentrantKQ() const override { return false; }
-    bool IsFullReentrantKQ() const override { return false; }
-    bool IsSubroutineKQ() const override { return false; }
-    bool IsPooledReentrantKQ() const override { return false; }
-    bool IsCompileBad() const override { return false; }
-    bool CloneListInstances() override { return false; }
-    void SetCompiledBad() override {}
-    bool HasBadSubKQLink() const override { return false; }
-    AlignedBlock* CodeBlock() const override { return nullptr; }
-    void Resume() override {}
-    void Retry() override {}
-    void SetKQRetrying() override {}
-    void SetKQResuming() override {}
-    bool GetKQFreeRun() const override { return false; }
-    void SetKQFreeRun(bool) override {}
-    void SetKQActive() override {}
-    bool IsKQPaused() const override { return false; }
     void SetKQExecState(uint32_t newState, bool) override { state = newState; }
-    void SetKQIdle() override {}
-    void SetKQSuspended() override {}
-    MgErr Go() override { return kNoErr; }
-    void SetDSFPHeapStatus(bool, bool) override {}
-    void FPDCOOpFlagsSet(int32_t, uint32_t, uint32_t) override {}
-    void SetDSWindowStatus(bool) override {}
-    void OpValueUpdate(int32_t, int32_t) override {}
-    void UpdateRunningState() override {}
-    void SetDefaultVal(int32_t, int32_t) override {}
-    void CallCleanupProcs() override {}
-    void CallResetCleanupProcs() override {}
-    void SignalFPActivity() override {}
-    void AdjustPriority() override {}
-    bool IsKQCompiledForDifferentCodeID() const override { return false; }
-    void SetKQCompiledForDifferentCodeID() override {}
 };
 
 class TestUnits : public IGexon {

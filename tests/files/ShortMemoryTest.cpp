@@ -6,7 +6,38 @@
 #include "files/resources/ResourceManager.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
+#include "support/Texts.h"
 #include <functional>
+
+static MgErr ChangeResources(int32_t refnum)
+{
+    static constexpr QuadChar kType = MakeQuadChar("TYPE");
+    UHandle handle = nullptr, found = nullptr;
+    MgErr err = DSCopyBlockToHandle(&handle, "\0\1\3one", 6);
+    if (!err)
+        err = RAdd(handle, refnum, kType, 1, PText("name"));
+    if (err)
+        return DSDisposeHandle(handle), err;
+    int32_t exists = 0, size = 0;
+    std::string text;
+    for (MgErr e : {RGetNamed(refnum, kType, PText("name"), &found), RExists(refnum, kType, 1, &exists), RSize(handle, &size),
+                    RUpdateFile(refnum), RGetIndStringToStdString(refnum, &text, 1, 1)})
+        if (e && e != kResourceNotFoundErr)
+            err = e;
+    const MgErr removed = RRemove(handle, refnum);
+    if (!removed)
+        DSDisposeHandle(handle);
+    return err ? err : removed;
+}
+
+static MgErr UseResources(ConstPath path)
+{
+    int32_t refnum = 0;
+    if (MgErr err = ROpenFile(path, kFMReadWrite, &refnum, nullptr, nullptr))
+        return err;
+    const MgErr err = ChangeResources(refnum), closed = RCloseFile(refnum);
+    return err ? err : closed;
+}
 
 TEST(FilesWithoutMemory, AnswerInPlaceOfThrowing)
 {
@@ -38,6 +69,7 @@ TEST(FilesWithoutMemory, AnswerInPlaceOfThrowing)
                  (void)RDisposeFile(chain);
              return err;
          }},
+        {"resources", [](Path*) { return UseResources(&file); }},
         {"RGetFileTypeAndCreator", [](Path*) { return RGetFileTypeAndCreator(&file, nullptr, nullptr); }},
         {"FNewDirAndParents", [](Path*) { return FNewDirAndParents(&folder); }},
         {"FCopy", [](Path*) { return FCopy(&file, &file) == kMemErr ? kMemErr : kNoErr; }},

@@ -1,11 +1,11 @@
 // A unit as execution sees it, without the folder of units: a connector pane of terminals, one clump, and the flags
 // that a test sets. There can be several.
 #pragma once
-#include "context/IKQExecutionState.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "support/QuietKQ.h"
 #include "types/core/TDHooks.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDCluster.h"
@@ -21,7 +21,7 @@ struct TestTerminal {
     uint32_t flags = 0;  // TerminalFlags
 };
 
-class TestKQ : public IKQExecutionState {
+class TestKQ : public QuietKQ {
 public:
     // What type-map entries are, in their order; the terminals' records follow.
     enum Place : int32_t { kHeader, kInit, kElements, kLists, kSlots, kParams, kClumps, kTerminals };
@@ -112,36 +112,12 @@ public:
     bool IsPooledReentrantKQ() const override { return isReentrant && isPooled; }
     bool IsCompileBad() const override { return isCompileBad; }
     bool CloneListInstances() override { return hasClones; }
-    uint32_t GetKQExecState() const override { return kKQIdle; }
     bool CanReset() const override { return true; }
     void SetCompiledBad() override { isCompileBad = true; }
-    bool HasBadSubKQLink() const override { return false; }
     AlignedBlock* CodeBlock() const override { return code; }
     DataSpace* DataBlock() const override { return dataSpace; }
     Gexon* OwnerKQ() const override { return const_cast<TestKQ*>(this)->Unit(); }
-    void Resume() override {}
-    void Retry() override {}
-    void SetKQRetrying() override {}
-    void SetKQResuming() override {}
     int16_t KQType() const override { return kind; }
-    bool GetKQFreeRun() const override { return false; }
-    void SetKQFreeRun(bool) override {}
-    void SetKQActive() override {}
-    bool IsKQPaused() const override { return false; }
-    void SetKQExecState(uint32_t, bool) override {}
-    void SetKQIdle() override {}
-    void SetKQSuspended() override {}
-    MgErr Go() override { return kNoErr; }
-    void SetDSFPHeapStatus(bool, bool) override {}
-    void FPDCOOpFlagsSet(int32_t, uint32_t, uint32_t) override {}
-    void SetDSWindowStatus(bool) override {}
-    void OpValueUpdate(int32_t, int32_t) override {}
-    void UpdateRunningState() override {}
-    void SetDefaultVal(int32_t, int32_t) override {}
-    void CallCleanupProcs() override {}
-    void CallResetCleanupProcs() override {}
-    void SignalFPActivity() override {}
-    void AdjustPriority() override {}
     bool IsKQCompiledForDifferentCodeID() const override { return isForOtherCode; }
     void SetKQCompiledForDifferentCodeID() override { isForOtherCode = true; }
 

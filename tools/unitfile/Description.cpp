@@ -5,29 +5,32 @@
 #include <sstream>
 #include <stdexcept>
 
-static std::vector<const UnitDatum*> Select(const std::vector<UnitDatum>& data, bool kept)
+static std::vector<UnitDatum> Select(const std::vector<UnitDatum>& data, bool kept)
 {
-    std::vector<const UnitDatum*> selected;
+    std::vector<UnitDatum> selected;
     for (const UnitDatum& datum : data)
         if ((datum.use == DatumUse::kKeep) == kept)
-            selected.push_back(&datum);
+            selected.push_back(datum);
     return selected;
 }
 
-std::vector<const UnitDatum*> UnitDescription::Terminals() const { return Select(data, false); }
-std::vector<const UnitDatum*> UnitDescription::Kept() const { return Select(data, true); }
+std::vector<UnitDatum> UnitDescription::Terminals() const { return Select(data, false); }
+std::vector<UnitDatum> UnitDescription::Kept() const { return Select(data, true); }
 
 namespace {
 
 class Reader {
 public:
+    explicit Reader(const DescriptionText& textOf) : m_textOf(textOf) {}
     UnitDescription Read(const std::string& text);
 
 private:
     void ReadLine(std::istringstream& words);
     void ReadDatum(DatumUse use, std::istringstream& words);
+    void ReadCall(std::istringstream& words);
     std::string NewName(std::istringstream& words);
 
+    const DescriptionText& m_textOf;  // empty: only this unit's own terminals matter
     UnitDescription m_unit;
     std::set<std::string> m_names;
 };
@@ -57,6 +60,16 @@ void Reader::ReadDatum(DatumUse use, std::istringstream& words)
     m_unit.data.push_back(std::move(datum));
 }
 
+void Reader::ReadCall(std::istringstream& words)
+{
+    UnitCall call{NewName(words), {}, {}};
+    if (!(words >> call.unit))
+        throw std::runtime_error("which unit does it call?");
+    if (m_textOf)
+        call.terminals = ReadDescription(m_textOf(call.unit), {}).Terminals();
+    m_unit.calls.push_back(std::move(call));
+}
+
 void Reader::ReadLine(std::istringstream& words)
 {
     std::string what;
@@ -70,8 +83,10 @@ void Reader::ReadLine(std::istringstream& words)
         ReadDatum(DatumUse::kKeep, words);
     else if (what == "clump")
         m_unit.clumps.push_back(NewName(words));
+    else if (what == "call")
+        ReadCall(words);
     else
-        throw std::runtime_error("\"" + what + "\" is not known: input, output, keep, clump");
+        throw std::runtime_error("\"" + what + "\" is not known: input, output, keep, clump, call");
 }
 
 UnitDescription Reader::Read(const std::string& text)
@@ -93,4 +108,4 @@ UnitDescription Reader::Read(const std::string& text)
 
 }  // namespace
 
-UnitDescription ReadDescription(const std::string& text) { return Reader().Read(text); }
+UnitDescription ReadDescription(const std::string& text, const DescriptionText& textOf) { return Reader(textOf).Read(text); }

@@ -4,9 +4,14 @@
 //   output total I32
 //   keep   count I32         a value that stays from run to run
 //   clump  Main              a piece of code with a turn of its own; the first one starts the run
+//   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's
+//
+// A clump calls by "return Call_Add(1, 2, Next);": Next goes on when the other unit is done, and finds its outputs as
+// Add_total. Each place has one call at a time, so clumps that run side by side need places of their own.
 //
 // "#" starts a comment. Types: I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL Boolean String.
 #pragma once
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -19,13 +24,23 @@ struct UnitDatum {
     std::string value;  // empty: the type's own default
 };
 
+struct UnitCall {
+    std::string name;
+    std::string unit;                  // the name of its description, without ".unit"
+    std::vector<UnitDatum> terminals;  // of that unit
+};
+
 struct UnitDescription {
     std::vector<UnitDatum> data;  // terminals in the order of the connector pane
     std::vector<std::string> clumps;
+    std::vector<UnitCall> calls;
 
-    std::vector<const UnitDatum*> Terminals() const;
-    std::vector<const UnitDatum*> Kept() const;
+    std::vector<UnitDatum> Terminals() const;
+    std::vector<UnitDatum> Kept() const;
 };
 
+// Gives the text of another description by its name.
+using DescriptionText = std::function<std::string(const std::string& unit)>;
+
 // Throws std::runtime_error, which says the line and what is wrong with it.
-UnitDescription ReadDescription(const std::string& text);
+UnitDescription ReadDescription(const std::string& text, const DescriptionText& textOf);

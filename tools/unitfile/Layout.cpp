@@ -38,14 +38,36 @@ uint32_t UnitLayout::Add(const TDR& type, int32_t flags)
     return index;
 }
 
-void UnitLayout::AddConnectorPane()
+TDR UnitLayout::AddPane(const std::vector<UnitDatum>& terminals)
 {
     TDWFunction pane(nullptr);
-    for (const UnitDatum* terminal : m_terminals) {
-        pane << FindDatumType(terminal->type).td();
-        Check(pane.AppendTerminalFlags(terminal->use == DatumUse::kOutput ? uint32_t(kTerminalOutput) : 0));
+    for (const UnitDatum& terminal : terminals) {
+        pane << FindDatumType(terminal.type).td();
+        Check(pane.AppendTerminalFlags(terminal.use == DatumUse::kOutput ? uint32_t(kTerminalOutput) : 0));
     }
-    Check(m_types.AddTD(TDRFunction(pane).GetTDImpPtr()));
+    const TDRFunction type(pane);
+    Check(m_types.AddTD(type.GetTDImpPtr()));
+    return type;
+}
+
+// Inputs that hold handles stay where the caller has them, for the callee only reads them.
+void UnitLayout::AddCall(const UnitCall& call)
+{
+    CallEntries entries{Add(Words((kParameterWords + 2 * call.terminals.size()) * 4), kPlain), {}, {}};
+    for (const UnitDatum& terminal : call.terminals) {
+        const DatumType& type = FindDatumType(terminal.type);
+        const bool isHere = type.flat || terminal.use == DatumUse::kOutput;
+        entries.values.push_back(isHere ? int32_t(Add(type.td(), kPlain)) : -1);
+    }
+    m_calls.push_back(std::move(entries));
+}
+
+CallPlace UnitLayout::Call(uint32_t i) const
+{
+    CallPlace place{m_map.GetDSOffset(m_callees) + 8 * int32_t(i), m_map.GetDSOffset(m_calls[i].record), {}};
+    for (const int32_t entry : m_calls[i].values)
+        place.values.push_back(entry < 0 ? 0 : m_map.GetDSOffset(entry));
+    return place;
 }
 
 UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(unit.Terminals())
@@ -55,21 +77,27 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     Add(Words(kStartWords * 4), kSavedWhole);
     m_elements = Add(Words(terminals * kElementSize), kSavedWhole);
     for (int32_t i = 0; i < terminals; i++)
-        if (m_terminals[i]->use == DatumUse::kInput)
+        if (m_terminals[i].use == DatumUse::kInput)
             m_inputs.push_back(i);
     m_lists = Add(Words(4 * std::max<int32_t>(1, m_inputs.size())), kSavedWhole);
     m_firstTerminal = m_map.GetSize();
-    for (const UnitDatum* terminal : m_terminals)
-        Add(TerminalRecord(FindDatumType(terminal->type).td()), kOperateData);
+    for (const UnitDatum& terminal : m_terminals)
+        Add(TerminalRecord(FindDatumType(terminal.type).td()), kOperateData);
     m_pointers = Add(Words(terminals * 4), kPlain);
     m_parameters = Add(Words((kParameterWords + 2 * terminals) * 4), kPlain);
     m_clumps = Add(Words(unit.clumps.size() * kQueueElementSize), kPlain);
     m_kept = m_map.GetSize();
-    for (const UnitDatum* kept : unit.Kept())
-        Add(FindDatumType(kept->type).td(), kSavedWhole);
+    for (const UnitDatum& kept : unit.Kept())
+        Add(FindDatumType(kept.type).td(), kSavedWhole);
+    if (!unit.calls.empty())
+        m_callees = Add(Words(unit.calls.size() * 8), kPlain);
+    for (const UnitCall& call : unit.calls)
+        AddCall(call);
     Check(m_types.AddTD(GetVoidTD().GetTDImpPtr()));
     m_flags.push_back(0);
-    AddConnectorPane();
+    m_pane = AddPane(m_terminals);
+    for (uint32_t i = 0; i < m_calls.size(); i++)
+        m_calls[i].pane = AddPane(unit.calls[i].terminals);
 }
 
 TerminalPlace UnitLayout::Terminal(uint32_t i) const
@@ -100,7 +128,8 @@ std::string UnitLayout::StartBlock(int32_t entry) const
     words[9] = m_unit.clumps.size(), words[11] = m_clumps;
     words[12] = m_terminals.size(), words[13] = 1, words[14] = m_parameters;
     words[20] = m_lists, words[28] = m_inputs.size();
-    words[36] = words[44] = words[50] = -1;
+    words[34] = m_calls.size(), words[36] = m_callees;
+    words[44] = words[50] = -1;
     words[51] = words[52] = words[53] = entry;
     std::string bytes;
     for (int32_t word : words)
@@ -110,9 +139,9 @@ std::string UnitLayout::StartBlock(int32_t entry) const
 
 std::string UnitLayout::ElementRecord(uint32_t i) const
 {
-    const DatumType& type = FindDatumType(m_terminals[i]->type);
+    const DatumType& type = FindDatumType(m_terminals[i].type);
     const TerminalPlace place = Terminal(i);
-    const bool output = m_terminals[i]->use == DatumUse::kOutput;
+    const bool output = m_terminals[i].use == DatumUse::kOutput;
     const int32_t kinds = output << 24 | type.flat << 8 | int32_t(i);  // written by the code, no handle, connector number
     const int32_t headerSize = type.flat ? 0 : 4;                      // of a string's handle
     return BytesOf({int32_t(i) << 16, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), -1, -1, type.size, 0,
@@ -128,9 +157,9 @@ std::string UnitLayout::FlatDefaults(int32_t entry) const
         bytes += BytesOf({input});
     if (m_inputs.empty())
         bytes += BytesOf({0});
-    for (const UnitDatum* terminal : m_terminals)
-        bytes += FlatValue(FindDatumType(terminal->type), terminal->value);
-    for (const UnitDatum* kept : m_unit.Kept())
-        bytes += FlatValue(FindDatumType(kept->type), kept->value);
+    for (const UnitDatum& terminal : m_terminals)
+        bytes += FlatValue(FindDatumType(terminal.type), terminal.value);
+    for (const UnitDatum& kept : m_unit.Kept())
+        bytes += FlatValue(FindDatumType(kept.type), kept.value);
     return bytes;
 }

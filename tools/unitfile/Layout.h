@@ -11,32 +11,50 @@ struct TerminalPlace {
     int32_t pointer;    // to whichever the code has to read
 };
 
+struct CallPlace {
+    int32_t callee;               // what the linker fills in
+    int32_t record;               // of the call: a KQParamTable
+    std::vector<int32_t> values;  // of the terminals; 0: the caller has it elsewhere
+};
+
 class UnitLayout {
 public:
     explicit UnitLayout(const UnitDescription& unit);  // throws an MgErr or std::bad_alloc
 
-    const TMTypeList& Types() const { return m_types; }           // of all entries, then void, then the connector pane
+    const TMTypeList& Types() const { return m_types; }           // of all entries, then void, then connector panes
     const std::vector<int32_t>& Flags() const { return m_flags; }  // for the entries and void
-    TDR ConnectorPane() const { return TDR(m_types.GetTD(m_types.GetNumTypes() - 1)); }
+    const TDR& ConnectorPane() const { return m_pane; }
+    const TDR& CalleesPane(uint32_t call) const { return m_calls[call].pane; }
 
     TerminalPlace Terminal(uint32_t i) const;
     int32_t Kept(uint32_t i) const { return m_map.GetDSOffset(m_kept + i); }
     int32_t Clump(uint32_t i) const { return m_map.GetDSOffset(m_clumps) + 64 * int32_t(i); }
+    CallPlace Call(uint32_t i) const;
 
     // The defaults of all entries, flattened. entry: where the code starts the unit, in its block.
     std::string FlatDefaults(int32_t entry) const;
 
 private:
+    struct CallEntries {
+        uint32_t record;
+        std::vector<int32_t> values;  // -1: none
+        TDR pane;
+    };
+
     uint32_t Add(const TDR& type, int32_t flags);
-    void AddConnectorPane();
+    void AddCall(const UnitCall& call);
+    TDR AddPane(const std::vector<UnitDatum>& terminals);
     std::string StartBlock(int32_t entry) const;
     std::string ElementRecord(uint32_t i) const;
 
     const UnitDescription& m_unit;
-    std::vector<const UnitDatum*> m_terminals;
+    const std::vector<UnitDatum> m_terminals;
     TMTypeList m_types;
     std::vector<int32_t> m_flags;
     DSTM m_map;
     uint32_t m_elements, m_lists, m_firstTerminal, m_pointers, m_parameters, m_clumps, m_kept;
     std::vector<int32_t> m_inputs;  // their terminals, which a run takes in
+    int32_t m_callees = -1;         // the entry with all places that the linker fills
+    std::vector<CallEntries> m_calls;
+    TDR m_pane;
 };

@@ -47,9 +47,19 @@ static std::string ReadText(const char* file)
     return {std::istreambuf_iterator<char>(in), {}};
 }
 
+static UnitDescription Describe(const fs::path& unit)
+{
+    return ReadDescription(ReadText(unit.c_str()), [&](const std::string& other) {
+        const fs::path beside = unit.parent_path() / (other + ".unit");
+        if (!fs::exists(beside))
+            throw std::runtime_error("there is no unit \"" + other + "\" beside it");
+        return ReadText(beside.c_str());
+    });
+}
+
 static void WriteHeader(const char* unit, const char* header)
 {
-    const std::string text = CodeHeader(fs::path(unit).filename(), ReadDescription(ReadText(unit)));
+    const std::string text = CodeHeader(fs::path(unit).filename(), Describe(unit));
     if (!std::ofstream(header).write(text.data(), text.size()).flush())
         throw std::runtime_error(std::string("cannot write ") + header);
 }
@@ -75,7 +85,7 @@ private:
 
 static void WriteUnit(const char* unit, const char* block, const fs::path& file)
 {
-    const UnitResources resources = MakeUnitResources(ReadDescription(ReadText(unit)), CodeBlock::Load(block));
+    const UnitResources resources = MakeUnitResources(Describe(unit), CodeBlock::Load(block));
     const TargetFolder target;
     constexpr std::string_view kName = "/c/unit";
     Path path = nullptr;

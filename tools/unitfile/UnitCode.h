@@ -2,10 +2,7 @@
    from its start to its return; a clump that waits or computes for long gives way in between. */
 #pragma once
 #include "exec/CompiledCode.h"
-
-struct DSHeader {
-    ResumePoint (**procs)(struct DSHeader*, void*);
-};
+#include "exec/dataspace/DSHeader.h"
 
 #define UNIT_AT(offset) ((char*)gDataSpace + (offset))
 
@@ -25,8 +22,64 @@ int RT_ROUTINE(1, 63)(const char* format, ...);
 static inline void ShowOutput(int element, const void* value) { RT_ROUTINE(1, 39)(gDataSpace, element, value, 0, 0); }
 static inline void StartClump(int place) { RT_ROUTINE(1, 25)(UNIT_AT(place), -1, 1, 0, gElement); }
 
+/* A call of another unit. Its record tells where the values are: inputs are read there, outputs written. */
+struct DSHeader* RT_ROUTINE(1, 23)(struct QElement* caller, struct KQEntryRec*);
+struct QElement* RT_ROUTINE(1, 26)(struct KQEntryRec*);
+
+static inline struct KQParam* BeginCall(int record, int count)
+{
+    struct KQParamTable* call = (struct KQParamTable*)UNIT_AT(record);
+    call->tag = kKQParamTableTag;
+    call->count = count;
+    gElement->paramTable = call;
+    return (struct KQParam*)(call + 1);
+}
+
+static inline ResumePoint EnterUnit(int place, ResumePoint (*next)(struct QElement*))
+{
+    struct DSHeader* callee = **(struct DSHeader***)UNIT_AT(place);
+    gElement->resumePoint = next;
+    callee = RT_ROUTINE(1, 23)(gElement, &callee->entry);
+    return callee ? callee->entryAddress : 0;
+}
+
+/* The same, seen by the unit that is called. Null: nobody calls it. */
+static inline struct KQParam* CallOfUnit(void)
+{
+    struct QElement* caller = gDataSpace->entry.caller;
+    struct KQParamTable* call = caller && caller != &gDataSpace->goElement ? caller->paramTable : 0;
+    return call ? (struct KQParam*)(call + 1) : 0;
+}
+
+static inline void TakeInput(const struct KQParam* param, void* pointer, void* panelValue)
+{
+    *(void**)pointer = param->value ? param->value : panelValue;
+}
+
+#define GIVE_OUTPUT(Type, to, from) \
+    if (to)                         \
+        *(Type*)(to) = *(Type*)(from);
+/* Each of both keeps one that it owns. */
+#define SWAP_OUTPUT(Type, to, from)       \
+    if (to) {                             \
+        Type old = *(Type*)(to);          \
+        *(Type*)(to) = *(Type*)(from);    \
+        *(Type*)(from) = old;             \
+    }
+
+static void TakeInputs(struct KQParam* call);
+static void GiveOutputs(struct KQParam* call);
+
 /* The last clump of a run returns this; the others return 0. */
-static inline ResumePoint RunIsDone(void) { return gDataSpace->procs[0](gDataSpace, UNIT_AT(148)); }
+static inline ResumePoint RunIsDone(void)
+{
+    struct KQParam* call = CallOfUnit();
+    if (!call)
+        return gDataSpace->procs[kProcRun](gDataSpace, &gDataSpace->goElement);
+    GiveOutputs(call);
+    struct QElement* caller = RT_ROUTINE(1, 26)(&gDataSpace->entry);
+    return (unsigned)caller > 1 ? caller->resumePoint : 0;
+}
 
 unsigned RT_ROUTINE(15, 1)(void);
 int RT_ROUTINE(15, 0)(unsigned occurrence);
@@ -70,6 +123,9 @@ static inline ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint
 #define UNIT_ENTRY(clumps)                                                        \
     ResumePoint Entry(struct QElement* element)                                   \
     {                                                                             \
+        struct KQParam* call = CallOfUnit();                                      \
+        if (call)                                                                 \
+            TakeInputs(call);                                                     \
         for (unsigned i = 0; i < sizeof clumps / sizeof clumps[0]; i++)           \
             *(ResumePoint (**)(struct QElement*))UNIT_AT(clumps[i].place + 12) = clumps[i].run; \
         StartClump(clumps[0].place);                                              \
@@ -78,5 +134,5 @@ static inline ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint
     void InitCodePtrs(struct DSHeader* dataSpace)                                 \
     {                                                                             \
         RT_ROUTINE(1, 38)(dataSpace);                                             \
-        dataSpace->procs[16] = (ResumePoint (*)(struct DSHeader*, void*))Entry;   \
+        dataSpace->procs[kProcEntry] = (CodeProc)Entry;                           \
     }

@@ -3,10 +3,13 @@
 #include "core/ByteOrder.h"
 #include "core/digests/Digest.h"
 #include "core/memory/MemoryManager.h"
+#include "files/paths/PathFunctions.h"
+#include "types/core/descriptors/QualifiedName.h"
 #include "types/core/saved/TDFlatten.h"
-#include "types/core/variants/JQDataOptions.h"
+#include "types/core/variants/JQDataWriter.h"
 #include "unitfile/DatumTypes.h"
 #include "unitfile/Layout.h"
+#include <map>
 #include <zlib.h>
 
 constexpr uint32_t kUnitVersion = 0x10008000;
@@ -72,10 +75,93 @@ static std::string Header(const std::string& pane)
     return header;
 }
 
-static std::string EmptyLinks(const char* refer)
+// -- What the unit calls
+
+namespace {
+
+// A block of references; the engine reads it when it loads the unit.
+class LinkBlock {
+public:
+    LinkBlock(TMTypeList& types, QuadChar refer, int32_t count) : m_options(ByPlaceIn(types)), m_writer(&m_options, &m_buffer, GetNonSwappingEndianizer())
+    {
+        m_writer.WriteI16(kBlockVersion);
+        m_writer.Write4Char(refer);
+        m_writer.WriteI32(0);  // no name, no descriptors
+        m_writer.WriteI32(count);
+    }
+
+    // To a unit whose file lies beside this one's.
+    JQDataWriter& Begin(QuadChar kind, const UnitCall& call, const TDR& type)
+    {
+        const std::string file = call.unit + ".kq";
+        m_writer.WriteI16(kRecordFollows);
+        m_writer.Write4Char(kind);
+        m_writer.Align(4);
+        m_writer.SetError(QualifiedName(file).Flatten(&m_writer));
+        m_writer.Align(2);
+        PathRef path;
+        const PathRef from("/c/unit", PathRef::kStringUnix), to("/c/" + file, PathRef::kStringUnix);
+        m_writer.SetError(FRelPath(&from, &to, &path));
+        m_writer.WritePath(&path);
+        m_writer.WriteU32(0);  // the name is whole
+        m_writer.WriteTD(type);
+        WriteCalleesInfo();
+        return m_writer;
+    }
+    std::string End()
+    {
+        m_writer.WriteI16(kEnd);
+        return TakeBytes(m_writer.GetError(), m_buffer.GetHandle(1));
+    }
+
+private:
+    enum : int16_t { kBlockVersion = 1, kRecordFollows = 2, kEnd = 3 };
+
+    void WriteCalleesInfo()
+    {
+        constexpr uint32_t kNotChecked = 2;
+        m_writer.WriteU32(kNotChecked);
+        m_writer.WriteU16(1);  // version 1.0.0.0 of a library that there isn't
+        m_writer.WriteZeros(6 + 12);
+    }
+
+    HandleOutputBuf m_buffer{256};
+    JQDataOptions m_options;
+    JQDataWriter m_writer;
+};
+
+}  // namespace
+
+// For each unit that is called, the first call of it and all of them.
+static std::map<std::string, std::vector<uint32_t>> CallsByUnit(const UnitDescription& unit)
 {
-    const char head[] = {0, 1};
-    return std::string(head, 2) + refer + std::string(8, '\0') + std::string("\0\3", 2);
+    std::map<std::string, std::vector<uint32_t>> calls;
+    for (uint32_t i = 0; i < unit.calls.size(); i++)
+        calls[unit.calls[i].unit].push_back(i);
+    return calls;
+}
+
+static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layout, TMTypeList& types)
+{
+    const auto byUnit = CallsByUnit(unit);
+    LinkBlock block(types, MakeQuadChar("JQIN"), byUnit.size());
+    for (const auto& [name, calls] : byUnit)
+        block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]], layout.CalleesPane(calls[0])).WriteBool(0);  // not inlined
+    return block.End();
+}
+
+static std::string DataSpaceLinks(const UnitDescription& unit, const UnitLayout& layout, TMTypeList& types)
+{
+    const auto byUnit = CallsByUnit(unit);
+    LinkBlock block(types, MakeQuadChar("KQDS"), byUnit.size());
+    for (const auto& [name, calls] : byUnit) {
+        JQDataWriter& writer = block.Begin(MakeQuadChar("DSDS"), unit.calls[calls[0]], layout.CalleesPane(calls[0]));
+        writer.WriteU32(calls.size());
+        for (const uint32_t call : calls)
+            writer.WriteI32(layout.Call(call).callee);
+        writer.WriteU32(0);  // no clones in advance
+    }
+    return block.End();
 }
 
 UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& code)
@@ -93,42 +179,87 @@ UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& co
         {MakeQuadChar("CONP"), pane},
         {MakeQuadChar("DFDS"), Compressed(layout.FlatDefaults(PlaceOf(code, "Entry")))},
         {MakeQuadChar("KQCD"), Compressed(CodeRecord(code))},
-        {MakeQuadChar("LIds"), EmptyLinks("KQDS")},
-        {MakeQuadChar("LIkq"), EmptyLinks("JQIN")},
+        {MakeQuadChar("LIds"), DataSpaceLinks(unit, layout, types)},
+        {MakeQuadChar("LIkq"), UnitLinks(unit, layout, types)},
     };
 }
 
+// -- The header for the unit's code
+
+static std::string At(int32_t place) { return "UNIT_AT(" + std::to_string(place) + ")"; }
+static std::string Datum(const DatumType& type, int32_t place) { return std::string("(*(") + type.cType + "*)" + At(place) + ")"; }
+
 static std::string TerminalAccess(const UnitDatum& terminal, const TerminalPlace& place, uint32_t i)
 {
-    const std::string type = FindDatumType(terminal.type).cType;
+    const DatumType& type = FindDatumType(terminal.type);
+    const std::string cType = type.cType;
     if (terminal.use == DatumUse::kInput)
-        return "static inline " + type + " Get_" + terminal.name + "(void) { return **(" + type + "**)UNIT_AT(" + std::to_string(place.pointer) + "); }\n";
-    return "static inline void Set_" + terminal.name + "(" + type + " value) { *(" + type + "*)UNIT_AT(" + std::to_string(place.value) +
-           ") = value; ShowOutput(" + std::to_string(i) + ", &value); }\n";
+        return "static inline " + cType + " Get_" + terminal.name + "(void) { return **(" + cType + "**)" + At(place.pointer) + "; }\n";
+    return "static inline void Set_" + terminal.name + "(" + cType + " value) { " + Datum(type, place.value) + " = value; ShowOutput(" +
+           std::to_string(i) + ", &value); }\n";
+}
+
+// What a caller passes and wants back.
+static std::string CalleesSide(const UnitLayout& layout, const std::vector<UnitDatum>& terminals)
+{
+    std::string inputs, outputs;
+    for (uint32_t i = 0; i < terminals.size(); i++) {
+        const DatumType& type = FindDatumType(terminals[i].type);
+        const TerminalPlace place = layout.Terminal(i);
+        const std::string number = std::to_string(i);
+        if (terminals[i].use == DatumUse::kInput)
+            inputs += "    TakeInput(&call[" + number + "], " + At(place.pointer) + ", " + At(place.operate) + ");\n";
+        else
+            outputs += std::string("    ") + (type.flat ? "GIVE_OUTPUT(" : "SWAP_OUTPUT(") + type.cType + ", call[" + number + "].value, " + At(place.value) + ");\n";
+    }
+    return "\nstatic void TakeInputs(struct KQParam* call)\n{\n" + inputs + "}\nstatic void GiveOutputs(struct KQParam* call)\n{\n" + outputs + "}\n";
+}
+
+static std::string CallersSide(const UnitCall& call, const CallPlace& place)
+{
+    std::string results, params, body;
+    for (uint32_t i = 0; i < call.terminals.size(); i++) {
+        const UnitDatum& terminal = call.terminals[i];
+        const DatumType& type = FindDatumType(terminal.type);
+        const bool isInput = terminal.use == DatumUse::kInput;
+        if (isInput)
+            params += std::string(type.cType) + (type.flat ? " " : "* ") + terminal.name + ", ";
+        else
+            results += "#define " + call.name + "_" + terminal.name + " " + Datum(type, place.values[i]) + "\n";
+        if (isInput && type.flat)
+            body += "    " + Datum(type, place.values[i]) + " = " + terminal.name + ";\n";
+        body += "    call[" + std::to_string(i) + "] = (struct KQParam){" + (place.values[i] ? At(place.values[i]) : terminal.name) + ", " +
+                std::to_string(type.size) + "};\n";
+    }
+    return "\n/* \"return Call_" + call.name + "(..., Next);\" runs the unit \"" + call.unit + "\", then Next. */\n" + results +
+           "static inline ResumePoint Call_" + call.name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n    struct KQParam* call = BeginCall(" +
+           std::to_string(place.record) + ", " + std::to_string(call.terminals.size()) + ");\n" + body + "    return EnterUnit(" +
+           std::to_string(place.callee) + ", next);\n}\n";
+}
+
+static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
+{
+    std::string prototypes, table, starts;
+    for (uint32_t i = 0; i < unit.clumps.size(); i++) {
+        const std::string place = std::to_string(layout.Clump(i));
+        prototypes += "ResumePoint " + unit.clumps[i] + "(struct QElement* element);\n";
+        table += "{" + place + ", " + unit.clumps[i] + "}, ";
+        starts += "static inline void Start_" + unit.clumps[i] + "(void) { StartClump(" + place + "); }\n";
+    }
+    return "\n/* The code that the unit's own source has to define. */\n" + prototypes + "\nstatic const struct UnitClump kClumps[] = {" + table +
+           "};\nUNIT_ENTRY(kClumps)\n" + starts;
 }
 
 std::string CodeHeader(const std::string& name, const UnitDescription& unit)
 {
     const UnitLayout layout(unit);
+    const std::vector<UnitDatum> terminals = unit.Terminals(), kept = unit.Kept();
     std::string text = "/* Made from " + name + ": change that file instead. */\n#pragma once\n#include \"unitfile/UnitCode.h\"\n\n";
-    uint32_t i = 0;
-    for (const UnitDatum* terminal : unit.Terminals()) {
-        text += TerminalAccess(*terminal, layout.Terminal(i), i);
-        i++;
-    }
-    i = 0;
-    for (const UnitDatum* kept : unit.Kept())
-        text += "#define " + kept->name + " (*(" + FindDatumType(kept->type).cType + "*)UNIT_AT(" + std::to_string(layout.Kept(i++)) + "))\n";
-    text += "\n/* The code that the unit's own source has to define. */\n";
-    for (const std::string& clump : unit.clumps)
-        text += "ResumePoint " + clump + "(struct QElement* element);\n";
-    text += "\nstatic const struct UnitClump kClumps[] = {";
-    i = 0;
-    for (const std::string& clump : unit.clumps)
-        text += "{" + std::to_string(layout.Clump(i++)) + ", " + clump + "}, ";
-    text += "};\nUNIT_ENTRY(kClumps)\n";
-    i = 0;
-    for (const std::string& clump : unit.clumps)
-        text += "static inline void Start_" + clump + "(void) { StartClump(" + std::to_string(layout.Clump(i++)) + "); }\n";
-    return text;
+    for (uint32_t i = 0; i < terminals.size(); i++)
+        text += TerminalAccess(terminals[i], layout.Terminal(i), i);
+    for (uint32_t i = 0; i < kept.size(); i++)
+        text += "#define " + kept[i].name + " " + Datum(FindDatumType(kept[i].type), layout.Kept(i)) + "\n";
+    for (uint32_t i = 0; i < unit.calls.size(); i++)
+        text += CallersSide(unit.calls[i], layout.Call(i));
+    return text + CalleesSide(layout, terminals) + Clumps(unit, layout);
 }

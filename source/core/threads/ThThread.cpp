@@ -259,6 +259,12 @@ void ThThreadSetUserData(ThThread thread, void* data, QuadChar kind)
     thread->userDataKind = kind;
 }
 
+void* ThThreadOwnData(QuadChar kind)
+{
+    const ThThread thread = gCurrentThread;
+    return gJQThIds[0] && IsThread(thread) && thread->userDataKind == kind ? thread->userData : nullptr;
+}
+
 QuadChar ThThreadGetUserData(ThThread thread, void** data)
 {
     *data = thread ? thread->userData : nullptr;

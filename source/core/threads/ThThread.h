@@ -36,6 +36,7 @@ int32_t ThThreadGetPriority(ThThread thread);
 MgErr ThSetSystemPriority(int32_t level, const int32_t* newPriority, int32_t* oldPriority);
 void ThThreadSetUserData(ThThread thread, void* data, QuadChar kind);
 QuadChar ThThreadGetUserData(ThThread thread, void** data);
+void* ThThreadOwnData(QuadChar kind);  // the calling thread's, if it is of that kind; else null
 void ThThreadGetSysHandle(ThThread thread, void** handle, int32_t* extra);
 bool ThThreadIsReady(ThThread thread);
 MgErr ThGetSystemTime(uint32_t secondsAndNanoseconds[2]);

@@ -80,6 +80,7 @@ private:
     }
     Outcome TakeOffWaitQueue();
     void Mark();
+    bool HasLeftMeanwhile();
     void TellOthers() const;
 
     QElement* m_element;
@@ -118,6 +119,8 @@ EntryReset::Outcome EntryReset::RunLocked()
         return AfterNothing();
     } else {
         Mark();
+        if (!m_isRemote && HasLeftMeanwhile())
+            return kNothing;
     }
     m_probed = std::exchange(m_header->probedElement, nullptr);
     return kReset;
@@ -147,6 +150,17 @@ void EntryReset::Mark()
     ForEachClump(m_header, [](QElement& clump) { clump.eventWait = 1; });
     if (!gHResetDataSpaces.Add(m_header->owner))
         DBG_REPORT(kDPrintf, "Insert of existing dsh " << static_cast<const void*>(m_header));
+}
+
+// A call can end without the lock. Its caller looks for marks afterwards: one of both sees the other.
+bool EntryReset::HasLeftMeanwhile()
+{
+    std::atomic_thread_fence(std::memory_order_seq_cst);
+    if (!m_element || m_entry->caller == m_element)
+        return false;
+    m_entry->callee.eventWait = 0;
+    ForEachClump(m_header, [](QElement& clump) { clump.eventWait = 0; });
+    return true;
 }
 
 void EntryReset::TellOthers() const

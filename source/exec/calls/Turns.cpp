@@ -7,15 +7,6 @@
 #include "exec/notices/KQNotifications.h"
 #include "exec/systems/ESysImports.h"
 
-EContext* BeginTurn(QElement* caller)
-{
-    EContext* const context = GetCurrentECTX();
-    caller->context = context;
-    if (caller->state != kQERequeued)
-        caller->waitingContext = context;
-    return context;
-}
-
 static void CountTurn(DSHeader* header) { __atomic_fetch_add(&header->callCounter, 1, __ATOMIC_RELAXED); }
 
 // -- Taking
@@ -31,7 +22,14 @@ static bool TryTake(DSHeader* header, QElement* caller)
     return true;
 }
 
-// Who gives the data space away holds the lock, too, and so misses nobody.
+// Who gives the data space away without the lock looks at the queue after that, and who queues looks at the data space
+// after that: one of them sees the other.
+static bool WasGivenMeanwhile(DSHeader* header, QElement* caller)
+{
+    std::atomic_thread_fence(std::memory_order_seq_cst);
+    return !header->entry.caller && TryTake(header, caller) && RemQUnprotected(header->entry.waitQueue, caller);
+}
+
 static Turn TakeOrQueue(DSHeader* header, QElement* caller, WaitKind kind)
 {
     const ThMutexHolder holder(header->entry.rights);
@@ -41,14 +39,14 @@ static Turn TakeOrQueue(DSHeader* header, QElement* caller, WaitKind kind)
         return kTurnRefused;
     caller->waitKind = kind;
     EnQUnprotected(header->entry.waitQueue, caller);
-    return kTurnQueued;
+    return WasGivenMeanwhile(header, caller) ? kTurnTaken : kTurnQueued;
 }
 
 Turn TakeTurn(DSHeader* header, QElement* caller, WaitKind kind)
 {
     Turn turn = kTurnTaken;
-    if (!TryTake(header, caller)) {
-        EContext* const context = caller->context;
+    EContext* const context = caller->context;
+    if (context->resetAware || !TryTake(header, caller)) {
         TellProfilers(context, &IExecutionObserver::SuspendExecutionAndSync, context, caller);
         turn = TakeOrQueue(header, caller, kind);
         if (turn != kTurnQueued)
@@ -86,20 +84,6 @@ bool SwitchESystemIfNeeded(DSHeader* header, QElement* caller)
     return true;
 }
 
-// After it has waited or moved.
-static void RunsAgain(QElement* caller) { caller->state = caller->index < kQEFirstClump ? kQEPanelEventCame : kQEIdle; }
-
-DSHeader* EnterAcquired(DSHeader* header, QElement* caller)
-{
-    EContext* const context = caller->context;
-    if (caller->state == kQERequeued || caller->state == kQESubroutineBusy)
-        RunsAgain(caller);
-    header->entry.callee.context = context;
-    header->entry.system = context->system;
-    TellProfilers(context, &IExecutionObserver::SubKQEntrance, context, caller, &header->entry.callee, ObserverWord(caller));
-    return header;
-}
-
 void PrepareCallee(DSHeader* header, const QElement* caller)
 {
     header->panelUpdateLatch = header->debugFlags[0];
@@ -128,8 +112,8 @@ namespace {
 
 class TurnOver {
 public:
-    TurnOver(DSHeader* header, QElement* caller, TurnEnd end)
-        : m_header(header), m_caller(caller), m_end(end), m_context(GetCurrentECTX()),
+    TurnOver(DSHeader* header, QElement* caller, TurnEnd end, EContext* context)
+        : m_header(header), m_caller(caller), m_end(end), m_context(context),
           m_home(caller->waitingContext ? caller->waitingContext->system : m_context->system)
     {
     }
@@ -172,8 +156,8 @@ bool TurnOver::Run()
     } else {
         TellProfilers(m_context, &IExecutionObserver::SuspendExecutionAndSync, m_context, m_caller);
     }
-    if (!m_next)
-        ShowIdle(m_context, m_header, m_caller);
+    if (!m_next && ShowsRuns(m_header, m_caller))
+        NotifyDSRunState(m_context, m_header->unit, kDSIdle, m_header);
     TellProfilers(m_context, &IExecutionObserver::SubKQEntranceFromExit, m_context, &m_header->entry, nullptr, m_caller, returns ? m_caller : nullptr);
     QueueOthers();
     if (!returns)
@@ -258,7 +242,41 @@ void TurnOver::QueueOthers()
 
 }  // namespace
 
-bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end) { return TurnOver(header, caller, end).Run(); }
+// Whether anybody but the caller has to do with the end of its turn.
+static bool HasOthers(const DSHeader* header)
+{
+    return header->entry.waitQueue->count || header->entry.callee.eventWait == 1;
+}
+
+static bool IsPlainEnd(const DSHeader* header, const QElement* caller, const EContext* context)
+{
+    const bool returns = context->slice && caller->waitingContext && caller->waitingContext->system == context->system;
+    return returns && !context->profiling && !context->resetAware && !header->fpHeapStatus && !HasOthers(header) && !IsOwnElement(header, caller);
+}
+
+// Without the lock. False: somebody has come meanwhile, and the caller has the data space again.
+static bool GiveBackPlainly(DSHeader* header, QElement* caller, EContext* context)
+{
+    header->running = 0;
+    header->entry.callee.state = kQEIdle;
+    __atomic_store_n(&header->entry.caller, nullptr, __ATOMIC_RELEASE);
+    std::atomic_thread_fence(std::memory_order_seq_cst);
+    if (HasOthers(header) && TryTake(header, caller)) [[unlikely]]
+        return false;
+    CountTurn(header);
+    ForgetRequest(caller);
+    caller->context = context;
+    context->running = caller;
+    return true;
+}
+
+bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end)
+{
+    EContext* const context = GetCurrentECTX();
+    if (end == kEndOfTurn && IsPlainEnd(header, caller, context) && GiveBackPlainly(header, caller, context))
+        return true;
+    return TurnOver(header, caller, end, context).Run();
+}
 
 // -- Panels
 
@@ -270,23 +288,6 @@ void NotifyDSRunState(const EContext* context, Gexon* unit, DSRunState what, DSH
         Notify_KQExecDSRunStateChanged(unit, 0);
     else  // without memory the panel hears of the next change
         (void)Component<IJQMain>::Get().PostUserEvent(kRunStateEvent, {uint32_t(uintptr_t(unit)), uint32_t(uintptr_t(header))}, 0);
-}
-
-static bool ShowsRuns(const DSHeader* header, const QElement* caller)
-{
-    return header->fpHeapStatus && header->windowOpen && !IsOwnElement(header, caller);
-}
-
-void ShowBusy(const EContext* context, DSHeader* header, const QElement* caller)
-{
-    if (ShowsRuns(header, caller) && !header->runningNotified)
-        NotifyDSRunState(context, header->unit, kDSBusy, header);
-}
-
-void ShowIdle(const EContext* context, DSHeader* header, const QElement* caller)
-{
-    if (ShowsRuns(header, caller))
-        NotifyDSRunState(context, header->unit, kDSIdle, header);
 }
 
 // -- Pools

@@ -36,7 +36,14 @@ void TellProfilers(const EContext* context, void (IExecutionObserver::*hook)(Par
 }
 
 // The calling thread's context, which is the caller's from now on.
-EContext* BeginTurn(QElement* caller);
+inline EContext* BeginTurn(QElement* caller)
+{
+    EContext* const context = GetCurrentECTX();
+    caller->context = context;
+    if (caller->state != kQERequeued)
+        caller->waitingContext = context;
+    return context;
+}
 
 enum WaitKind : uint8_t { kCalleeRunsForIt, kRunsItself };  // of a waiting caller, when its turn comes
 enum Turn { kTurnTaken, kTurnQueued, kTurnRefused };       // refused: the caller is being reset
@@ -44,7 +51,16 @@ enum Turn { kTurnTaken, kTurnQueued, kTurnRefused };       // refused: the calle
 Turn TakeTurn(DSHeader* header, QElement* caller, WaitKind kind);
 
 // What an acquisition ends with: the caller runs the unit.
-DSHeader* EnterAcquired(DSHeader* header, QElement* caller);
+inline DSHeader* EnterAcquired(DSHeader* header, QElement* caller)
+{
+    EContext* const context = caller->context;
+    if (caller->state == kQERequeued || caller->state == kQESubroutineBusy)
+        caller->state = caller->index < kQEFirstClump ? kQEPanelEventCame : kQEIdle;
+    header->entry.callee.context = context;
+    header->entry.system = context->system;
+    TellProfilers(context, &IExecutionObserver::SubKQEntrance, context, caller, &header->entry.callee, ObserverWord(caller));
+    return header;
+}
 inline DSHeader* Answer(AcquireResult result) { return reinterpret_cast<DSHeader*>(result); }
 
 // Gives the data space to who has waited longest. True: the caller goes on here, on the calling thread. Else it was
@@ -64,8 +80,15 @@ void StartCalleeOn(DSHeader* header, PrEQ* system);
 // Panels show whether their unit runs.
 enum DSRunState : int32_t { kDSIdle = 4, kDSBusy = 8 };
 void NotifyDSRunState(const EContext* context, Gexon* unit, DSRunState what, DSHeader* header);
-void ShowBusy(const EContext* context, DSHeader* header, const QElement* caller);
-void ShowIdle(const EContext* context, DSHeader* header, const QElement* caller);
+inline bool ShowsRuns(const DSHeader* header, const QElement* caller)
+{
+    return header->fpHeapStatus && header->windowOpen && !IsOwnElement(header, caller);
+}
+inline void ShowBusy(const EContext* context, DSHeader* header, const QElement* caller)
+{
+    if (ShowsRuns(header, caller) && !header->runningNotified)
+        NotifyDSRunState(context, header->unit, kDSBusy, header);
+}
 
 // Units with a pool: each call has a clone for itself. Null: there is none, and the caller has been stopped.
 DSHeader* TakeClone(DSHeader* pooled, QElement* caller);

@@ -234,11 +234,7 @@ int32_t ExecThreadLoop(EContext* context, int32_t wait)
     return 0;
 }
 
-EContext* GetCurrentECTX()
-{
-    void* context;
-    return ThThreadGetUserData(ThThreadGetCurrent(), &context) == kEContextTag ? static_cast<EContext*>(context) : nullptr;
-}
+EContext* GetCurrentECTX() { return static_cast<EContext*>(ThThreadOwnData(kEContextTag)); }
 
 QElement* GetCurrentQElement()
 {

@@ -6,6 +6,7 @@
 #include "files/resources/JQResource.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <utility>
 
@@ -149,10 +150,12 @@ MgErr JQResFile::RGetNamed(_ResourceType type, ConstPStr name, Resource** out)
     ThMutexHolder lock(gRsrcRights);
     if (!m_open)
         return kNotResourceFileErr;
-    if (!m_namesKnown)
-        FindNames();
-    auto found = m_names.find(NameKey(type, StdStringFromPStr(name)));
-    return found == m_names.end() ? kResourceNotFoundErr : Load(type, *m_map.Find(type, found->second), out);
+    return CodeOf([&]() -> MgErr {
+        if (!m_namesKnown)
+            FindNames();
+        auto found = m_names.find(NameKey(type, StdStringFromPStr(name)));
+        return found == m_names.end() ? kResourceNotFoundErr : Load(type, *m_map.Find(type, found->second), out);
+    });
 }
 
 MgErr JQResFile::RExists(_ResourceType type, int32_t id, int32_t* out)
@@ -396,7 +399,7 @@ MgErr JQResFile::RPreAllocFile(int32_t size)
     uint32_t end = m_store->Size();
     if (size < 0 || uint32_t(size) > UINT32_MAX - end)
         return kArgErr;
-    const std::vector<uint8_t> zeros(65536);
+    static constexpr std::array<uint8_t, 16384> zeros{};
     for (uint32_t left = uint32_t(size), at = end; left > 0;) {
         uint32_t count = std::min(left, uint32_t(zeros.size()));
         if (MgErr err = m_store->Write(at, zeros.data(), count)) {
@@ -517,27 +520,32 @@ std::vector<uint8_t> JQResFile::PlaceMap(uint32_t place, uint32_t dataSize)
     return map;
 }
 
-MgErr JQResFile::MakeImage(UHandle* out)
-try {
-    const ResFileMap asItWas = m_map;
+MgErr JQResFile::CopyImage(UHandle* out)
+{
     std::vector<uint8_t> image(sizeof(RsrcHeader));
-    MgErr err = Append(&image, 0);
-    if (!err) {
-        std::vector<uint8_t> map = PlaceMap(uint32_t(sizeof(RsrcHeader)), uint32_t(image.size() - sizeof(RsrcHeader)));
-        std::memcpy(image.data(), &m_map.header, sizeof(RsrcHeader));
-        image.insert(image.end(), map.begin(), map.end());
-        err = DSCopyBlockToHandle(out, image.data(), uint32_t(image.size()));
-    }
-    m_map = asItWas;
-    return err;
-} catch (...) {
-    return GetExceptionInCatch(_fileName_, __LINE__).err();
+    if (MgErr err = Append(&image, 0))
+        return err;
+    std::vector<uint8_t> map = PlaceMap(uint32_t(sizeof(RsrcHeader)), uint32_t(image.size() - sizeof(RsrcHeader)));
+    std::memcpy(image.data(), &m_map.header, sizeof(RsrcHeader));
+    image.insert(image.end(), map.begin(), map.end());
+    return DSCopyBlockToHandle(out, image.data(), uint32_t(image.size()));
+}
+
+MgErr JQResFile::MakeImage(UHandle* out)
+{
+    return CodeOf([&] {
+        ResFileMap asItWas = m_map;
+        const MgErr err = CodeOf([&] { return CopyImage(out); });
+        m_map = std::move(asItWas);
+        return err;
+    });
 }
 
 // Writes the blocks at that place, the map behind them, and then the header that makes them the file's.
 MgErr JQResFile::WriteTail(uint32_t place, const std::vector<uint8_t>& data, ResFileMap* onDisk)
 {
     std::vector<uint8_t> map = PlaceMap(place, uint32_t(data.size()));
+    ResFileMap written = m_map;  // before the first write: afterwards no copy could be made when memory is short
     if (MgErr err = data.empty() ? kNoErr : m_store->Write(place, data.data(), uint32_t(data.size())))
         return err;
     if (MgErr err = map.empty() ? kNoErr : m_store->Write(m_map.header.mapOffset, map.data(), uint32_t(map.size())))
@@ -548,7 +556,7 @@ MgErr JQResFile::WriteTail(uint32_t place, const std::vector<uint8_t>& data, Res
         return err;
     if (MgErr err = m_store->Flush())
         return err;
-    *onDisk = m_map;
+    *onDisk = std::move(written);
     return kNoErr;
 }
 
@@ -570,6 +578,10 @@ MgErr JQResFile::WriteContents(ResFileMap* onDisk)
     uint64_t needed = uint64_t(place) + data.size() + m_map.Flatten().size();
     if (needed > INT32_MAX)
         return kDiskFullErr;
+    // Memory is written over in place, so all the room that it needs comes first.
+    if (m_store->isMemory && needed > end)
+        if (MgErr err = m_store->SetSize(uint32_t(needed)))
+            return err;
     if (end > place && !m_store->isMemory) {
         uint32_t aside = (std::max(end, uint32_t(needed)) + 3) & ~3u;
         MoveEntries(m_map, kept, aside - place);
@@ -590,12 +602,13 @@ try {
     if (!(m_attributes & kResFileChanged))
         return kNoErr;
     ResFileMap onDisk = m_map;
-    if (MgErr err = WriteContents(&onDisk)) {
+    if (MgErr err = CodeOf([&] { return WriteContents(&onDisk); })) {
         m_map = std::move(onDisk);  // what isn't loaded is read from where it lies
         return err;
     }
-    for (ResEntry* entry : Entries(m_map))
-        entry->unsaved = false;
+    for (ResTypeList& list : m_map.types)
+        for (ResEntry& entry : list.entries)
+            entry.unsaved = false;
     m_attributes &= ~kResFileChanged;
     return kNoErr;
 } catch (...) {

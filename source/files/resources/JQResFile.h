@@ -49,6 +49,7 @@ private:
     [[nodiscard]] MgErr ReadBlock(const ResEntry& entry, std::vector<uint8_t>* block);
     [[nodiscard]] MgErr Replace(_ResourceType type, int32_t id, const void* data, uint32_t size);
     [[nodiscard]] MgErr MakeImage(UHandle* out);
+    [[nodiscard]] MgErr CopyImage(UHandle* out);  // leaves the places of the image in the map
     std::vector<uint8_t> PlaceMap(uint32_t place, uint32_t dataSize);
     [[nodiscard]] MgErr WriteContents(ResFileMap* onDisk);
     [[nodiscard]] MgErr WriteTail(uint32_t place, const std::vector<uint8_t>& data, ResFileMap* onDisk);

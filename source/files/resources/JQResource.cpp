@@ -164,9 +164,10 @@ MgErr JQResource::RGetInfo(int32_t* id, _ResourceType* type, PStr name) const
 UHandle JQResource::GetSharedDSHandle() const
 {
     ThMutexHolder lock(gRsrcRights);
-    UHandle copy = nullptr;
-    if (!m_handle && m_mapped && DSCopyBlockToHandle(&copy, m_mapped, uint32_t(m_mappedSize)) == kNoErr)
-        SetHandle(copy);
+    AutoDSHandle<UHandle> copy(nullptr);
+    if (!m_handle && m_mapped && DSCopyBlockToHandle(copy.Slot(), m_mapped, uint32_t(m_mappedSize)) == kNoErr &&
+        CodeOf([&] { SetHandle(copy); }) == kNoErr)
+        copy.Detach();
     return m_handle;
 }
 

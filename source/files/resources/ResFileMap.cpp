@@ -241,8 +241,10 @@ ResEntry* ResFileMap::Insert(_ResourceType type, int32_t id, ConstPStr name)
     }
     ResTypeList* list = FindType(type);
     if (!list) {
-        types.push_back({type, {}});
-        list = &types.back();
+        ResTypeList made{type, {}};
+        made.entries.push_back(std::move(entry));
+        types.push_back(std::move(made));
+        return &types.back().entries.front();
     }
     auto place = std::ranges::lower_bound(list->entries, id, {}, &ResEntry::id);
     return &*list->entries.insert(place, std::move(entry));
@@ -251,7 +253,8 @@ ResEntry* ResFileMap::Insert(_ResourceType type, int32_t id, ConstPStr name)
 void ResFileMap::Remove(_ResourceType type, int32_t id)
 {
     ResTypeList* list = FindType(type);
-    std::erase_if(list->entries, [&](const ResEntry& entry) { return entry.id == id; });
+    // Only the one that Find gives: damaged files have others of the same type and id.
+    list->entries.erase(std::ranges::lower_bound(list->entries, id, {}, &ResEntry::id));
     if (list->entries.empty())
-        std::erase_if(types, [&](const ResTypeList& t) { return t.type == type; });
+        types.erase(types.begin() + (list - types.data()));
 }

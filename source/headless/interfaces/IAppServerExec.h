@@ -48,6 +48,7 @@ public:
 
     // What references mean to a unit and its data spaces.
     virtual bool KQHasReferences(Gexon*, void*) { return false; }
+    virtual bool GetJQObjClassTDR(Gexon*, TDR* type) { return false; }  // of references to it; false: nobody knows
     virtual void DisposeKQRefList(Gexon*) {}
     virtual void CleanUpKQObjReferences(Gexon*) {}
     virtual void UpdateKQRefsTargetDS(Gexon*, DataSpace*) {}

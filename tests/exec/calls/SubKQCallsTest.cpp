@@ -1,5 +1,6 @@
 #include "exec/calls/SubKQCalls.h"
 #include "CallingCode.h"
+#include "exec/calls/ResetList.h"
 #include "core/lists/PtrCache.h"
 #include "exec/dataspace/DataSpace.h"
 #include "support/ClumpSpace.h"
@@ -120,67 +121,75 @@ namespace {
 
 struct CallCase { const char* name; SubKQCallClass callClass; const char* call; int32_t calleesSystem; };
 
-class ManyCallers : public testing::TestWithParam<CallCase> {};
+// Callers of two systems, on several threads each, with a callee that gives way in its middle.
+class ManyCallers : public testing::TestWithParam<CallCase> {
+protected:
+    static constexpr int kCalls = 300, kOtherSystem = 7, kThirdSystem = 12;
 
-template <class Done> void WaitUntil(Done done)
-{
-    while (!done()) {
-        ExecBreakOutRoutine();
-        ThSleep(1);
+    ManyCallers() : m_code(CallingCode())
+    {
+        EXPECT_EQ(m_code.Patch(), 0);
+        for (const int32_t system : {kStandardNormalSystem, kOtherSystem, kThirdSystem})
+            EXPECT_EQ(StartESystemThreads(system), kNoErr);
+        const CallCase& c = GetParam();
+        m_callee.data.callClass = c.callClass;
+        m_callee.header.entryAddress = m_code.Routine("Entered");
+        if (c.calleesSystem) {
+            m_callee.header.prefEClass = int8_t(ESystemClass(c.calleesSystem));
+            m_callee.header.systemIndex = uint32_t(c.calleesSystem);
+        }
+        if (c.callClass == kCallSerialSubroutine)
+            m_callee.header.entry.busy = &m_busy;
+        for (int i = 0; i < 8; i++)
+            AddCaller(i % 2 ? kOtherSystem : kStandardNormalSystem, uint8_t(i % 3));
     }
-}
+    ~ManyCallers() override { m_callee.header.entry.waitQueue = m_queue; }
+
+    void AddCaller(int32_t home, uint8_t priority)
+    {
+        ClumpSpace<Data, 1>& caller = m_callers.emplace_back(home, priority);
+        caller.data.callee = &m_callee.header;
+        caller.data.callClass = GetParam().callClass;
+        caller.data.home = home;
+        caller.data.left = kCalls;
+        caller.clumps[0].resumePoint = caller.data.call = m_code.Routine(GetParam().call);
+    }
+
+    // The test goes on with its own work until all calls are done.
+    template <class Work> void Run(Work work)
+    {
+        for (auto& caller : m_callers)
+            EnQRunQ(&caller.clumps[0]);
+        for (auto& caller : m_callers)
+            while (!caller.data.done) {
+                work();
+                ExecBreakOutRoutine();
+                ThSleep(1);
+            }
+        for (auto& caller : m_callers) {
+            WaitForDataSpaceIdle(&caller.header);
+            EXPECT_EQ(caller.data.strayed, 0);
+        }
+        WaitForDataSpaceIdle(&m_callee.header);
+        EXPECT_EQ(m_callee.data.total, int(m_callers.size()) * kCalls);
+        EXPECT_EQ(m_callee.data.broken, 0);
+        EXPECT_TRUE(m_callee.IsFree());
+        EXPECT_EQ(m_queue->count, 0);
+    }
+
+    LoadedCode m_code;
+    RunningExec m_exec{"token139=3\n"};
+    Callee m_callee;
+    ExecQ* const m_queue = m_callee.header.entry.waitQueue;
+    int32_t m_busy = 0;
+    std::deque<ClumpSpace<Data, 1>> m_callers;
+};
+
+class ResetCallers : public ManyCallers {};
 
 }  // namespace
 
-// Callers of two systems, on several threads each, with a callee that gives way in its middle.
-TEST_P(ManyCallers, TakeTurnsAndGoOnWhereTheyCameFrom)
-{
-    constexpr int kCalls = 300, kOtherSystem = 7;
-    const CallCase& c = GetParam();
-    LoadedCode code(CallingCode());
-    ASSERT_EQ(code.Patch(), 0);
-    RunningExec exec("token139=3\n");
-    for (const int32_t system : {kStandardNormalSystem, kOtherSystem, 12})
-        ASSERT_EQ(StartESystemThreads(system), kNoErr);
-
-    Callee callee;
-    callee.data.callClass = c.callClass;
-    callee.header.entryAddress = code.Routine("Entered");
-    if (c.calleesSystem) {
-        callee.header.prefEClass = int8_t(ESystemClass(c.calleesSystem));
-        callee.header.systemIndex = uint32_t(c.calleesSystem);
-    }
-    int32_t busy = 0;
-    ExecQ* const queue = callee.header.entry.waitQueue;
-    const bool isSubroutine = c.callClass == kCallSerialSubroutine;
-    if (isSubroutine)
-        callee.header.entry.busy = &busy;
-
-    std::deque<ClumpSpace<Data, 1>> callers;
-    for (int i = 0; i < 8; i++) {
-        const int32_t home = i % 2 ? kOtherSystem : kStandardNormalSystem;
-        ClumpSpace<Data, 1>& caller = callers.emplace_back(home, uint8_t(i % 3));
-        caller.data.callee = &callee.header;
-        caller.data.callClass = c.callClass;
-        caller.data.home = home;
-        caller.data.left = kCalls;
-        caller.clumps[0].resumePoint = caller.data.call = code.Routine(c.call);
-    }
-    for (auto& caller : callers)
-        EnQRunQ(&caller.clumps[0]);
-    for (auto& caller : callers) {
-        WaitUntil([&] { return caller.data.done; });
-        EXPECT_EQ(caller.data.strayed, 0);
-    }
-    for (auto& caller : callers)
-        WaitForDataSpaceIdle(&caller.header);
-    WaitForDataSpaceIdle(&callee.header);
-    EXPECT_EQ(callee.data.total, int(callers.size()) * kCalls);
-    EXPECT_EQ(callee.data.broken, 0);
-    EXPECT_TRUE(callee.IsFree());
-    EXPECT_EQ(queue->count, 0);
-    callee.header.entry.waitQueue = queue;
-}
+TEST_P(ManyCallers, TakeTurnsAndGoOnWhereTheyCameFrom) { Run([] {}); }
 
 INSTANTIATE_TEST_SUITE_P(Ways, ManyCallers, testing::Values(
     CallCase{"Serial",           kCallSerial,           "CallByAcquiring", 0},
@@ -189,4 +198,20 @@ INSTANTIATE_TEST_SUITE_P(Ways, ManyCallers, testing::Values(
     CallCase{"Subroutine",       kCallSerialSubroutine, "CallSubroutine",  0},
     CallCase{"Entered",          kCallSerial,           "CallByEntering",  0},
     CallCase{"EnteredElsewhere", kCallSerial,           "CallByEntering",  12}),
+    [](const auto& info) { return info.param.name; });
+
+// A caller that is taken off the queue here asks again, and one that runs the callee ends the reset with its call.
+TEST_P(ResetCallers, LeaveNothingBehind)
+{
+    size_t turn = 0;
+    Run([&] {
+        RemQEKQEntry(&m_callers[turn++ % m_callers.size()].clumps[0], &m_callee.header.entry);
+        ProcessResetDataSpaces();
+    });
+    EXPECT_EQ(ProcessResetDataSpaces(), 1);
+}
+
+INSTANTIATE_TEST_SUITE_P(Ways, ResetCallers, testing::Values(
+    CallCase{"Serial",          kCallSerial, "CallByAcquiring", 0},
+    CallCase{"SerialElsewhere", kCallSerial, "CallByAcquiring", 12}),
     [](const auto& info) { return info.param.name; });

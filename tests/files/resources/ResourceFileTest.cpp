@@ -2,6 +2,7 @@
 #include "files/resources/JQResFile.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/RFReader.h"
+#include "support/FailingMemory.h"
 #include "support/Texts.h"
 #include <gtest/gtest.h>
 #include <cstdlib>
@@ -240,6 +241,49 @@ TEST(ResourceFile, AnInterruptedSaveLeavesTheOldOrTheNewFile)
             break;
         ASSERT_LT(writes, 50);
     }
+}
+
+TEST(ResourceFile, ASaveWithoutMemoryMixesNothingUp)
+{
+    const std::string newContents = "TYPE-7abc=much longer than it was before;TYPE300=four;OTHR1wxyz=fives;NEWT128=new;";
+    const std::string made = HandMade(), text = "much longer than it was before";
+    for (bool inMemory : {false, true})
+        ForEachFailingAllocation([&] {
+            auto refuse = std::exchange(gAllocRefuseProc, nullptr);
+            Disk disk{made};
+            UHandle data = nullptr;
+            EXPECT_EQ(DSCopyBlockToHandle(&data, made.data(), uint32_t(made.size())), 0);
+            JQResFile file(inMemory ? HandleStore(data, false) : std::make_unique<DiskStore>(disk));
+            EXPECT_EQ(file.Open(), 0);
+            EXPECT_EQ(file.RReplacePtr(text.data(), int32_t(text.size()), kType, -7), 0);
+            EXPECT_EQ(file.RAddPtr("new", 3, MakeQuadChar("NEWT"), 128, nullptr), 0);
+            gAllocRefuseProc = refuse;
+            const MgErr err = file.RUpdateFile();
+            refuse = std::exchange(gAllocRefuseProc, nullptr);
+            EXPECT_TRUE(err == kNoErr || err == kMemErr) << err;
+            EXPECT_EQ(Contents(file), newContents) << (inMemory ? "in memory" : "on disk");
+            EXPECT_EQ(file.RUpdateFile(), 0);
+            if (!inMemory) {
+                DSDisposeHandle(data);
+                EXPECT_EQ(ContentsOf(disk), newContents);
+            }
+            gAllocRefuseProc = refuse;
+            return err == kNoErr;
+        });
+}
+
+TEST(ResourceFile, RemovesOneOfTwoWithTheSameId)
+{
+    Disk disk{HandMade()};
+    const uint32_t same = 300;
+    std::memcpy(&disk.bytes[60 + 52 + 28], &same, 4);
+    JQResFile file(std::make_unique<DiskStore>(disk));
+    Resource* first = nullptr;
+    ASSERT_EQ(file.Open(), 0);
+    ASSERT_EQ(file.RGet(kType, 300, &first), 0);
+    EXPECT_EQ(first->RSetAttrs(0), 0);
+    EXPECT_EQ(file.RRemove(first), 0);
+    EXPECT_EQ(Contents(file), "TYPE300=four;OTHR1wxyz=fives;");
 }
 
 TEST(ResourceFile, SurvivesRandomDamage)

@@ -1,0 +1,64 @@
+// What the operations on whole values ask of components that lie in higher folders, or that the engine may lack.
+#pragma once
+#include "core/Types.h"
+#include "headless/interfaces/Component.h"
+#include "headless/interfaces/Forward.h"
+#include "types/core/descriptors/QualifiedName.h"
+#include "types/core/descriptors/StaticTD.h"
+
+// What lies behind an instance of a user-defined class. Null is one of the class that all others descend from.
+struct UDClassInstance {
+    const void* udClass = nullptr;  // one address a class and context
+    const JQContext* context = nullptr;
+    QualifiedName name;
+    TDR dataType;          // of the private data; null: it has none
+    void* data = nullptr;  // the instance keeps them
+};
+
+class IUDClassData {
+public:
+    constexpr virtual ~IUDClassData() = default;
+
+    virtual UDClassInstance GetInstance(const void* datum) { return {}; }
+    // Whether the datum still is the default value of its type's class.
+    virtual bool IsDefaultDefaultForTDRUDClassInst(const TDR& type, const void* datum) { return !*static_cast<void* const*>(datum); }
+    // Of two instances from the same context: negative, 0 or positive.
+    virtual int32_t UDClassInstPtr_CompareData(const void* a, const void* b, int32_t flat) { return 0; }
+    // The cluster of a class's private data; other types as they are.
+    virtual TDR OMUDClass_OneLvlTDRIfNeeded(const TDR& type) { return type; }
+};
+
+class IMeasurementData {
+public:
+    constexpr virtual ~IMeasurementData() = default;
+    virtual bool IMDTBase_IsDefaultMeasureData(const TDR& type, const void* datum) { return false; }
+};
+
+// Automation variants and what else has the type code of external data.
+class IOle {
+public:
+    constexpr virtual ~IOle() = default;
+    virtual bool OleVariantIsDefaultDefaultValue(const void* datum) { return true; }
+    virtual int32_t OleVariantDataSize() { return 0; }
+    virtual int32_t CompareDataTDRExtData(const TDR& type, const void* a, const void* b, int32_t flat) { return 0; }
+};
+
+class IXMLData {
+public:
+    constexpr virtual ~IXMLData() = default;
+    virtual MgErr FlattenJQXML(LStrHandle* text, const TDR& type, const void* datum) { return kNotSupportedErr; }
+};
+
+class ITypeStrings {
+public:
+    constexpr virtual ~ITypeStrings() = default;
+    // The type as an array of 16-bit integers, as diagrams have it.
+    virtual MgErr GetTypeDescForDiagram(const TDR& type, UHandle* words, int32_t flags) { return kNotSupportedErr; }
+};
+
+class IRunningCode {
+public:
+    constexpr virtual ~IRunningCode() = default;
+    // The context of the unit whose clump the calling thread runs; null: it runs none.
+    virtual const JQContext* GetContextOfRunningClump() { return nullptr; }
+};

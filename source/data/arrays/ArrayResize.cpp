@@ -1,0 +1,285 @@
+#include "data/arrays/ArrayResize.h"
+#include "core/DebugStream.h"
+#include "core/memory/CountedPtr.h"
+#include "core/memory/MemoryManager.h"
+#include "text/numbers/NumericSupport.h"
+#include "types/core/TDHooks.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/TDArrayInterface.h"
+#include <algorithm>
+
+static int32_t* SizesIn(UHandle array) { return reinterpret_cast<int32_t*>(*array); }
+static uint32_t FirstSize(UHandle array) { return array ? *SizesIn(array) : 0; }
+static bool Fits(uint32_t count, uint32_t eltSize) { return !eltSize || count < 0x40000000u / eltSize; }
+
+static bool KeepsSizes(int32_t dimensions, const int32_t* sizes)
+{
+    return dimensions > 1 && std::any_of(sizes, sizes + dimensions, std::identity());
+}
+
+// Blocks with room to spare
+
+uint32_t RoundUpArrayEltNum(uint32_t count, int32_t eltSize)
+{
+    const uint32_t granule = eltSize <= 8 ? 32 : eltSize <= 128 ? 8 : eltSize <= 4096 ? 4 : 1;
+    const uint32_t rounded = (count + granule - 1) / granule * granule;
+    if (rounded >= count && rounded - count <= 32)
+        return rounded;
+    DBG_REPORT(kDWarnInternal, "Algorithm Error in RoundUpArrayEltNum, rounded=" << rounded);
+    return count;
+}
+
+static MgErr SetBlockSize(UHandle array, uint32_t size)
+{
+    return DSGetHandleSize(array) == size ? kNoErr : DSSetHandleSize(array, size);
+}
+
+static MgErr NewBlock(UHandle* array, uint32_t size)
+{
+    *array = DSNewHClr(size);
+    return *array ? kNoErr : kMemErr;
+}
+
+// From so many elements to so many others; the sizes in the block are the caller's.
+static MgErr ResizeFlat(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t oldCount, uint32_t count, bool keep)
+{
+    if (!Fits(count, eltSize))
+        return kMemErr;
+    if (*array ? count == oldCount : !count && !keep)
+        return kNoErr;
+    if (!count && !keep)
+        return DSDisposeHandle(std::exchange(*array, nullptr));
+    const uint32_t size = headerSize + RoundUpArrayEltNum(count, eltSize) * eltSize;
+    if (!*array)
+        return NewBlock(array, size);
+    if (const MgErr err = SetBlockSize(*array, size))
+        return err;
+    const uint32_t kept = headerSize + std::min(oldCount, count) * eltSize;
+    ClearMem(**array + kept, size - kept);
+    return kNoErr;
+}
+
+static MgErr ResizeVector(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count)
+{
+    const MgErr err = ResizeFlat(eltSize, headerSize, array, FirstSize(*array), count, false);
+    if (!err && *array)
+        *SizesIn(*array) = count;
+    return err;
+}
+
+MgErr FlatVectorResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, UHandle sizeOf)
+{
+    return ResizeVector(eltSize, headerSize, array, FirstSize(sizeOf));
+}
+
+MgErr FlatVectorResize2(uint32_t eltSize, uint32_t headerSize, UHandle* array, UHandle a, UHandle b)
+{
+    return ResizeVector(eltSize, headerSize, array, std::min(FirstSize(a), FirstSize(b)));
+}
+
+MgErr LStrHandleResize(LStrHandle* string, int32_t length)
+{
+    return ResizeVector(1, kLStrHeader, reinterpret_cast<UHandle*>(string), length);
+}
+
+static MgErr ResizeToSizes(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, const int32_t* sizes)
+{
+    int32_t overflow;
+    const uint32_t count = NArrayElts(dimensions, sizes, &overflow);
+    if (overflow)
+        return kMemErr;
+    const uint32_t oldCount = *array ? NArrayElts(dimensions, SizesIn(*array), nullptr) : 0;
+    const MgErr err = ResizeFlat(eltSize, headerSize, array, oldCount, count, KeepsSizes(dimensions, sizes));
+    if (!err && *array)
+        MoveBlock(sizes, **array, 4 * dimensions);
+    return err;
+}
+
+static bool IsDimensionCount(int32_t dimensions) { return dimensions > 0 && uint32_t(dimensions) <= kMaxDimensions; }
+
+MgErr FlatArrayResize(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, UHandle sizesOf)
+{
+    if (!IsDimensionCount(dimensions))
+        return kArgErr;
+    return ResizeToSizes(eltSize, headerSize, dimensions, array, sizesOf ? SizesIn(sizesOf) : kNoSizes);
+}
+
+MgErr FlatArrayResize2(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, UHandle a, UHandle b)
+{
+    if (!a || !b)
+        return FlatArrayResize(eltSize, headerSize, dimensions, array, a ? a : b);
+    if (!IsDimensionCount(dimensions))
+        return kArgErr;
+    int32_t sizes[kMaxDimensions];
+    std::transform(SizesIn(a), SizesIn(a) + dimensions, SizesIn(b), sizes, [](int32_t x, int32_t y) { return std::min(x, y); });
+    return ResizeToSizes(eltSize, headerSize, dimensions, array, sizes);
+}
+
+static MgErr ResizeWithHeader(UHandle array, uint32_t end, uint32_t size)
+{
+    // The sizes may be those of several dimensions, of which nobody told: all that the old block held may be elements.
+    const uint32_t kept = std::min(DSGetHandleSize(array), end);
+    if (const MgErr err = SetBlockSize(array, size))
+        return err;
+    ClearMem(*array + kept, size - kept);
+    return kNoErr;
+}
+
+MgErr FlatHandleResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count, int32_t keep)
+{
+    if (!Fits(count, eltSize))
+        return kMemErr;
+    if (!count && !keep)
+        return DSDisposeHandle(std::exchange(*array, nullptr));
+    const uint32_t end = headerSize + count * eltSize;
+    const uint32_t size = headerSize ? headerSize + RoundUpArrayEltNum(count, eltSize) * eltSize : end;
+    if (!*array)
+        return NewBlock(array, size);
+    return headerSize ? ResizeWithHeader(*array, end, size) : DSSetHSzClr(*array, size);
+}
+
+// Numbers
+
+MgErr NumericArrayResize(int32_t typeCode, int32_t dimensions, UHandle* array, uint32_t count)
+{
+    const uint32_t eltSize = IsBasicNumericCode(typeCode) ? NumSize(typeCode) : 0;
+    if (!eltSize || !IsDimensionCount(dimensions))
+        return kArgErr;
+    if (!Fits(count, eltSize))
+        return kMemErr;
+    int32_t overflow = 0;
+    const uint32_t oldCount = *array ? NArrayElts(dimensions, SizesIn(*array), &overflow) : 0;
+    if (overflow) {
+        DBG_REPORT(kDWarn, "SetArraySizeFromTDR: array too large? nstrt=" << oldCount);
+        return kArgErr;
+    }
+    const uint32_t alignment = std::min(eltSize, 8u);
+    const uint32_t headerSize = (4 * dimensions + alignment - 1) & -alignment;
+    const uint32_t size = headerSize + count * eltSize;
+    if (!*array)
+        return NewBlock(array, size);
+    if (const MgErr err = SetBlockSize(*array, size))
+        return err;
+    if (count > oldCount)
+        ClearMem(**array + headerSize + oldCount * eltSize, (count - oldCount) * eltSize);
+    return kNoErr;
+}
+
+// Elements of any type
+
+static MgErr InflateElts(const TDR& element, uint8_t* first, uint32_t count)
+{
+    const int32_t size = element.DataSize();
+    for (uint32_t i = 0; i < count; i++)
+        if (const MgErr err = element.InflateDefData(first + i * size, false, true)) {
+            element.DeflateData(first, first + (i + 1) * size, true);
+            return err;
+        }
+    return kNoErr;
+}
+
+MgErr SetArraySzAndInflateNewEltTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count)
+{
+    const uint32_t oldCount = *array ? NArrayElts(dimensions, SizesIn(*array), nullptr) : 0;
+    const uint32_t oldSize = *array ? DSGetHandleSize(*array) : 0;
+    if (const MgErr err = SetArraySizeFromTDR(element, dimensions, array, count, false))
+        return err;
+    if (count <= oldCount || !*array || EltNeedsInflate(element))
+        return kNoErr;
+    uint8_t* first = **array + element.AlignDatum(4 * dimensions) + oldCount * element.DataSize();
+    const MgErr err = InflateElts(element, first, count - oldCount);
+    if (err)
+        (void)DSSetHandleSizeOrDispose(array, oldSize);  // the first error counts
+    return err;
+}
+
+MgErr ArrayResizeTDR(const TDR& element, int32_t dimensions, UHandle* array, UHandle sizesOf)
+{
+    if (!IsDimensionCount(dimensions))
+        return kArgErr;
+    const int32_t* sizes = sizesOf ? SizesIn(sizesOf) : kNoSizes;
+    int32_t overflow;
+    const uint32_t count = NArrayElts(dimensions, sizes, &overflow);
+    if (overflow)
+        return kMemErr;
+    const MgErr err = SetArraySizeFromTDR(element, dimensions, array, count, KeepsSizes(dimensions, sizes));
+    if (!err && *array)
+        MoveBlock(sizes, **array, 4 * dimensions);
+    return err;
+}
+
+MgErr SetArraySizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, uint32_t count, int32_t keep)
+{
+    return SetArraySizeFromTDR(map->GetTME(index).GetTD(), dimensions, array, count, keep);
+}
+
+MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, uint32_t count)
+{
+    return SetArraySzAndInflateNewEltTDR(map->GetTME(index).GetTD(), dimensions, array, count);
+}
+
+MgErr ArrayResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, UHandle sizesOf)
+{
+    return ArrayResizeTDR(map->GetTME(index).GetTD(), dimensions, array, sizesOf);
+}
+
+MgErr VectorResizeRT(const DSTM* map, int32_t index, UHandle* array, UHandle sizeOf)
+{
+    return Set1DArraySizeFromTDR(map->GetTME(index).GetTD(), array, FirstSize(sizeOf));
+}
+
+// Arrays behind objects
+
+namespace {
+// The array that an object owns, if it does.
+class OwnedArray {
+public:
+    explicit OwnedArray(IUnknown* object)
+    {
+        void* owner = nullptr;
+        m_result = object->QueryInterface(IID_CJQArray, &owner);
+        m_owner = m_result < 0 ? nullptr : static_cast<IArrayOwner*>(owner);
+        if (!m_owner && m_result >= 0)
+            m_result = kNoInterfaceResult;
+    }
+    ~OwnedArray()
+    {
+        if (m_owner)
+            m_owner->Release();
+    }
+    OwnedArray(const OwnedArray&) = delete;
+
+    UHandle* Slot() const { return m_owner->GetArraySlot(); }
+    MgErr Error() const
+    {
+        if (m_result >= 0)
+            return kNoErr;
+        DBG_REPORT(kDWarnInternal, "ArrayResize : We can currently only handle CJQArray interface types");
+        return gHResultToMgErrProc ? gHResultToMgErrProc(m_result) : kFailureErr;
+    }
+
+private:
+    IArrayOwner* m_owner;
+    int32_t m_result;
+};
+}
+
+MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown** array, IUnknown* sizesOf)
+{
+    if (!array || !*array)
+        return kArgErr;
+    const OwnedArray target(*array);
+    if (const MgErr err = target.Error())
+        return err;
+    if (!sizesOf)
+        return ArrayResizeTDR(element, dimensions, target.Slot(), nullptr);
+    const OwnedArray source(sizesOf);
+    if (const MgErr err = source.Error())
+        return err;
+    return ArrayResizeTDR(element, dimensions, target.Slot(), *source.Slot());
+}
+
+MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, IUnknown** array, IUnknown* sizesOf)
+{
+    return ArrayInterfaceResizeTDR(map->GetTME(index).GetTD(), dimensions, array, sizesOf);
+}

@@ -1,0 +1,36 @@
+// Arrays whose number of elements compiled code changes: every node that makes an array gives its output the right size
+// before it writes the elements.
+//
+// No array takes 1 GB or more: kMemErr, and nothing has changed. A failure to get memory changes nothing either.
+// Sources of sizes are other arrays; null is an empty one.
+#pragma once
+#include "text/IUnknown.h"
+#include "types/core/DSTM.h"
+
+// Elements without handles, by their size and the offset of the first. Blocks have room to spare (RoundUpArrayEltNum),
+// so that growing by single elements is cheap; what lies behind the last element is zero. An empty array is null, unless
+// it has sizes to keep, such as 0 by 5.
+MgErr FlatVectorResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, UHandle sizeOf);
+MgErr FlatVectorResize2(uint32_t eltSize, uint32_t headerSize, UHandle* array, UHandle a, UHandle b);  // the shorter one's
+MgErr LStrHandleResize(LStrHandle* string, int32_t length);
+MgErr FlatArrayResize(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, UHandle sizesOf);
+MgErr FlatArrayResize2(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, UHandle a, UHandle b);
+// The sizes of the dimensions are the caller's. Keep: a block for no elements. Without a header, blocks have no room to spare.
+MgErr FlatHandleResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count, int32_t keep);
+uint32_t RoundUpArrayEltNum(uint32_t count, int32_t eltSize);
+
+// Numbers by their type code, with or without its attribute. The sizes are the caller's; no block is ever disposed of.
+MgErr NumericArrayResize(int32_t typeCode, int32_t dimensions, UHandle* array, uint32_t count);
+
+// Elements of any type, by the entry of a type map: those cut off are released, new ones get their default value where
+// zeros are none. The first two leave the sizes to the caller.
+MgErr SetArraySizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, uint32_t count, int32_t keep);
+MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, uint32_t count);
+MgErr ArrayResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, UHandle sizesOf);
+MgErr VectorResizeRT(const DSTM* map, int32_t index, UHandle* array, UHandle sizeOf);
+// Of the arrays behind two objects. Both have to own a whole array: else the query's error.
+MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, IUnknown** array, IUnknown* sizesOf);
+
+[[nodiscard]] MgErr SetArraySzAndInflateNewEltTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count);
+[[nodiscard]] MgErr ArrayResizeTDR(const TDR& element, int32_t dimensions, UHandle* array, UHandle sizesOf);
+[[nodiscard]] MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown** array, IUnknown* sizesOf);

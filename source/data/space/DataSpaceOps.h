@@ -1,0 +1,33 @@
+// What compiled code does with whole entries of its data space. The type is that of the map's entry; an index outside
+// the map has none, which is kArgErr where data would be made and kFailureErr where they would be copied or reset.
+#pragma once
+#include "core/Types.h"
+#include "headless/interfaces/Forward.h"
+#include "types/core/DSTM.h"
+
+MgErr InflateDefDataDSTM(const DSTM* map, int32_t index, void* datum);        // what it held is released
+MgErr InflateDefDataForCINDSTM(const DSTM* map, int32_t index, void* datum);  // what it holds stays
+// The bytes released. The second empties the handles and keeps them.
+int32_t DeflateDataDSTM(const DSTM* map, int32_t index, void* start, void* end);
+int32_t DeflateSubDataDSTM(const DSTM* map, int32_t index, void* start, void* end);
+MgErr ResetToDefaultDataDSTM(const DSTM* map, int32_t index, void* datum);
+MgErr CopyDataDSTM(const DSTM* map, int32_t index, const void* source, void* destination, int32_t options);
+
+// See FlatString.h. Type becomes the descriptor as diagrams have it, unless null; 1109: it could not, but the string is
+// complete. Order is what EndianizerFromSelector knows.
+MgErr FlattenInLStrDSTM(LStrHandle* string, const DSTM* map, int32_t index, const void* datum, uint32_t version, int32_t typeFlags,
+                        UHandle* type, int32_t includeSizes, int16_t order);
+MgErr UnFlattenFromLStrDSTM(LStrHandle string, const DSTM* map, int32_t index, void* datum, int32_t options, Gexon* caller,
+                            int32_t sizesIncluded, int32_t order, void* remaining, int32_t asView);
+MgErr FlattenJQXMLDSTM(LStrHandle* text, const DSTM* map, int32_t index, const void* datum);
+
+// An array without handles in its elements, into a block that was made once and never grows. kArgErr: it is larger than
+// capacity. With allocate, a missing destination is made.
+MgErr CopyFlatPreallocArray(int32_t capacity, int32_t headerSize, UHandle source, UHandle* destination, int32_t dimensions, int32_t eltSize,
+                            int32_t allocate);
+
+extern "C" {  // external code calls these by name
+MgErr CopyDataTDRPtr(const TDR* type, const void* source, void* destination);
+MgErr CopyString(LStrHandle source, LStrHandle* destination);  // an empty text has a handle, too
+MgErr CopyHandle(UHandle source, UHandle* destination);
+}

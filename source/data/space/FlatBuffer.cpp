@@ -1,0 +1,29 @@
+#include "data/space/FlatBuffer.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+
+uint8_t* FlattenDataToBuffer(void* buffer, const TDR& type, const void* datum, uint32_t version)
+{
+    StaticOutputBuf output(buffer, INT32_MAX);
+    JQDataWriter writer(&output, version, GetNonSwappingEndianizer());
+    writer.WriteData(type, datum, 1);
+    return static_cast<uint8_t*>(buffer) + output.GetBytesWritten();
+}
+
+uint32_t UnflattenDataFromBuffer(const void* bytes, uint32_t length, const TDR& type, void* datum, const JQContext* context, MgErr* err,
+                                 uint32_t version, const Endianizer* order, int32_t options)
+{
+    MemInputBuf input(bytes, length);
+    JQDataReader reader(&input, version, context, order, options);
+    const uint32_t read = reader.ReadData(type, datum, 1);
+    MgErr failure;
+    (void)input.GetDataPointer(0, failure);  // only asks for the buffer's own error
+    failure = failure ? MgErr(kFlattenedDataErr) : reader.GetError();
+    if (err)
+        *err = failure;
+    if (!failure)
+        return read;
+    if (datum)
+        type.DeflateDatum(datum, true);
+    return length + 1;
+}

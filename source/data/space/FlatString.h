@@ -1,0 +1,27 @@
+// Values flattened into handles and strings, and back. The length word of a string is always the machine's own number;
+// the byte order asked for is that of the data behind it.
+//
+// The sizes that an array or string starts with can be left out at the top level: its length then follows from that of
+// the whole text. Inside the data they always stand.
+#pragma once
+#include "text/streams/Endianizer.h"
+#include "types/core/DSTM.h"
+
+constexpr uint32_t kFlatDataVersion = 0x10008000;     // what this engine writes
+constexpr uint32_t kOldFlatDataVersion = 0x4008000;   // booleans take 16 bits
+constexpr int32_t kUseOldFlatData = 0x400000;         // in the option flags of compiled code
+
+// Leaves out the first bytes. Nothing for null; kMemErr and other errors leave a string that cannot be used.
+[[nodiscard]] MgErr FlattenInLStrCore(LStrHandle* string, const TDR& type, const void* datum, uint32_t version, uint32_t drop,
+                                      const Endianizer* order);
+// The data alone, without a length word. The handle given, a new one for null, or null without memory.
+UHandle FlattenInHandle(UHandle handle, const TDR& type, const void* datum, uint32_t version, const Endianizer* order);
+
+// Remaining takes what the text has behind the datum: as an LStrHandle, or with asView as an SString that lies in the
+// source. Null: nobody wants it. kFlattenedDataErr: too few bytes. After an error the datum holds nothing and remaining
+// stays as it was.
+[[nodiscard]] MgErr UnFlattenFromLStr(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version,
+                                      int32_t sizesIncluded, const Endianizer* order, void* remaining, int32_t asView);
+[[nodiscard]] MgErr UnFlattenFromLStrCore(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version,
+                                          int32_t sizesIncluded, const Endianizer* order, void* remaining, int32_t asView,
+                                          int32_t setReaderOption);

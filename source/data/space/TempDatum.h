@@ -1,0 +1,26 @@
+// A datum of any type for a moment, with the type's default value. Small ones need no allocation.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+
+class TempDatum {
+public:
+    TempDatum() = default;
+    ~TempDatum() { Release(true); }
+    TempDatum(const TempDatum&) = delete;
+    TempDatum& operator=(const TempDatum&) = delete;
+
+    // Size 0 is that of the type. Without memory there are no data. Releases what it held before.
+    void Init(const TDR& type, int32_t size = 0);
+    void* GetData() const { return m_data; }
+    // With deflate also what the datum holds: without it, somebody else has taken that over. The bytes released;
+    // kArgErr: there is none.
+    int32_t Release(int32_t deflate);
+
+private:
+    static constexpr int32_t kInlineSize = 256;
+
+    alignas(8) uint8_t m_buffer[kInlineSize];
+    void* m_data = nullptr;
+    TDR m_type;
+    int32_t m_size = 0;
+};

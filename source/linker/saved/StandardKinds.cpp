@@ -1,0 +1,116 @@
+#include "linker/saved/StandardKinds.h"
+#include "config/ConfigManager.h"
+#include "core/DebugStream.h"
+#include "linker/dataspace/DSToDSLinkRef.h"
+#include "linker/units/KQToKQLinkRef.h"
+#include "types/core/variants/JQDataReader.h"
+
+static void ReportRedundant(const LinkObj* refer, const LinkRef* ref)
+{
+    DBG_REPORT(kDWarnInternal, "Purging redundant " << ref->GetType() << " reference from " << refer->Identity() << " to " << ref->Identity());
+}
+
+// -- References of data spaces
+
+// Places are found by the refee's name alone.
+static LinkIdentity RefeeWithoutPath(const BasicLinkSaveInfo& info, const LinkObj* refer)
+{
+    return LinkIdentity::LinkIdentityOrEmptyPath(info.name, refer->Identity().GetContext(), nullptr);
+}
+
+// One reference for each refee. Offsets of a second record join those of the first.
+template <class Ref> static MgErr MakeOrMerge(Ref** ref, const LinkIdentity& refee, LinkObj* refer, const GenericList<int32_t>& offsets, LoadState* load)
+{
+    *ref = static_cast<Ref*>(FindLinkRefInList(refer->GetRefs(), refee, Ref::kType, false));
+    if (!*ref) {
+        *ref = new Ref(refee, static_cast<DSLinkObj*>(refer), offsets);
+        return LinkRef::CompleteCreation(*ref, load, 1);
+    }
+    ReportRedundant(refer, *ref);
+    for (int32_t offset : offsets)
+        (*ref)->InsertOffset(offset);
+    return kNoErr;
+}
+
+static MgErr DSToDSLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+{
+    DSToDSLinkSaveInfo info(DSToDSLinkRef::kType);
+    if (const MgErr err = info.UnFlatten(reader, refer->Identity()))
+        return err;
+    const LinkIdentity refee = RefeeWithoutPath(info, refer);
+    auto* ref = static_cast<DSToDSLinkRef*>(FindLinkRefInList(refer->GetRefs(), refee, DSToDSLinkRef::kType, false));
+    const MgErr err = info.offsets.Count() ? MakeOrMerge(&ref, refee, refer, info.offsets, load) : kNoErr;
+    if (ref)
+        ref->SetPreallocated(info.preallocOffsets);
+    return err;
+}
+
+// -- References of units
+
+static bool DoesNotLinkTypedefs()
+{
+    static const bool doesNot = [] {
+        int32_t value = 0;
+        (void)CfgGetDefault(kCfgBool, "RTTarget.DoNotLinkTypedefs", &value);
+        return value != 0;
+    }();
+    return doesNot;
+}
+
+static bool IsSkipped(QuadChar kind, const KQLinkObj* refer)
+{
+    return (kind == kPolyRef && refer->GetKQ()->m_persistFlags1 & kKQLenientLinks) || (kind == kControlRef && DoesNotLinkTypedefs());
+}
+
+// A reference that cannot be completed goes on waiting for its refee.
+template <QuadChar kind> static MgErr KQToKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+{
+    KQToInlineSigSaveInfo info(kind);
+    MgErr err = info.UnFlatten(reader, refer->Identity());
+    if (!err)
+        err = ResolveRelativeLinkPath(&info.path, refer->GetPath(), false);
+    auto* const unit = static_cast<KQLinkObj*>(refer);
+    if (err || IsSkipped(kind, unit))
+        return err;
+    const LinkIdentity refee = LinkIdentity::LinkIdentityOrEmptyPath(info.name, refer->Identity().GetContext(), &info.path);
+    if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, kind, false))
+        ReportRedundant(refer, found);
+    else
+        (void)LinkRef::CompleteCreation(new KQToKQLinkRef(refee, unit, kind, info.type, info.info, info.inlineFlag, info.inlineGuid), load, 0);
+    return kNoErr;
+}
+
+static MgErr KQToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+{
+    const LinkIdentity& own = refer->Identity();
+    StaticLinkSaveInfo info(KQToStaticKQLinkRef::kType);
+    MgErr err = info.UnFlatten(reader, own);
+    if (!err)
+        err = ResolveRelativeLinkPath(&info.path, own.GetPath(), false);
+    if (err)
+        return err;
+    LinkIdentity refee = LinkIdentity::LinkIdentityOrEmptyPath(info.name, own.GetContext(), &info.path);
+    if (own.CompareIgnoringPath(refee) == 0 && own.CompareLastPart(refee) != 0)  // itself, as it was elsewhere
+        err = refee.SetPathOrEmpty(own.GetPath());
+    if (err)
+        return err;
+    if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, info.kind, false))
+        ReportRedundant(refer, found);
+    else  // without memory for more it waits
+        (void)LinkRef::CompleteCreation(new KQToStaticKQLinkRef(refee, static_cast<KQLinkObj*>(refer), info.type, info.info, info.staticFlags), load, 0);
+    return kNoErr;
+}
+
+std::span<const LinkRefKind> StandardLinkRefKinds()
+{
+    static constexpr LinkRefKind kKinds[] = {
+        {DSToDSLinkRef::kType, DSToDSLinkRefUnFlatten},
+        {kCallRef, KQToKQLinkRefUnFlatten<kCallRef>},
+        {kProgramReturnRef, KQToKQLinkRefUnFlatten<kProgramReturnRef>},
+        {kPolyRef, KQToKQLinkRefUnFlatten<kPolyRef>},
+        {kControlRef, KQToKQLinkRefUnFlatten<kControlRef>},
+        {kAdaptiveRef, KQToKQLinkRefUnFlatten<kAdaptiveRef>},
+        {KQToStaticKQLinkRef::kType, KQToStaticKQLinkRefUnFlatten},
+    };
+    return kKinds;
+}

@@ -1,0 +1,127 @@
+#include "linker/units/KQToKQBaseLinkRef.h"
+#include "core/DebugStream.h"
+#include "files/paths/PathFunctions.h"
+#include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "linker/LinkerImports.h"
+#include "types/core/descriptors/TDCompare.h"
+#include "units/KQDisposal.h"
+
+void MarkKQPersistFlags(Gexon* unit, KQPersistFlags1 flags)
+{
+    unit->m_persistFlags1 |= flags;
+    ChgKQState(unit, true);
+}
+
+// -- The callee's library
+
+void UpdateKQAccessState(KQLinkRefInfo* info, Gexon* callee, Gexon* caller)
+{
+    const bool couldUse = info->infoVersion != KQLinkRefInfo::kOutOfScope;
+    if (callee->m_library) {
+        switch (Component<IJQLibrary>::Get().CheckKQAccessScope(caller, callee)) {
+        case 0: info->infoVersion = KQLinkRefInfo::kMayUse; break;
+        case 1: case 2: case 3: case 4: info->infoVersion = KQLinkRefInfo::kOutOfScope; break;
+        case 5: case 7: break;
+        default: DBG_REPORT(kDWarn, "Unhandled scope check result");
+        }
+    } else if (!callee->IsInLibrary()) {
+        info->infoVersion = KQLinkRefInfo::kMayUse;
+    }
+    const bool canUse = info->infoVersion != KQLinkRefInfo::kOutOfScope;
+    if (canUse != couldUse && caller->Kind() != kPxCallerKQ)
+        MarkKQLinkChanged(caller);
+}
+
+void RefreshKQLibVersion(KQLinkRefInfo* info, const Gexon* callee)
+{
+    if (callee->m_library) {
+        info->libVersion = Component<IJQLibrary>::Get().GetVersion(callee->m_library);
+        info->fourCC1 = info->fourCC2 = 0;
+        info->value = 0;
+    } else if (!callee->IsInLibrary()) {
+        info->libVersion = {};
+    }
+}
+
+// -- The callee's type
+
+TDR KQToKQBaseLinkRef::GetRefeeDescriptor() const { return m_refee ? Callee()->GetCPTM() : TDR(); }
+
+uint32_t KQToKQBaseLinkRef::TypedefOptions(const TDR& current) const
+{
+    if (Caller()->m_persistFlags1 & kKQLenientLinks)
+        return kCmpAnyTypedef;
+    return kCmpLabels | (current && current.IsFunction() ? kCmpNoTypedefFlags : 0);
+}
+
+// The types of a packed library's units may have been narrowed for each other. Who calls in from outside sees the wide ones.
+static bool CrossesIntoPackedLibrary(const Gexon* caller, const Gexon* callee)
+{
+    const PathRef library = callee->m_identity.GetPackedLibraryPath(), callers = caller->m_identity.GetPackedLibraryPath();
+    return FIsAbsPath(&library) && Component<IJQLibrary>::Get().HasAdaptiveInplaceness(library) &&
+           !FPathEqual(&library, &callers);
+}
+
+uint32_t KQToKQBaseLinkRef::CompareOptions(const TDR& current) const
+{
+    const uint32_t callable = CrossesIntoPackedLibrary(Caller(), Callee()) ? kCmpCallable : 0;
+    return kCmpGeneric | kCmpOverride | kCmpClassesOnly | callable | TypedefOptions(current);
+}
+
+bool KQToKQBaseLinkRef::DescriptorsEqual(const TDR& current, const TDR& stored) const
+{
+    if (!current || !stored)
+        return !current && !stored;
+    return current.CmpTD(stored, int32_t(CompareOptions(current))) == 0;
+}
+
+// Units that are called like C functions are called in another way.
+static bool IsSubroutineNow(const Gexon* callee, const Gexon* caller)
+{
+    return IsStandardFamily(callee->Kind()) && caller->m_persistFlags1 & kKQSubroutine && !(callee->m_persistFlags1 & kKQSubroutine);
+}
+
+bool KQToKQBaseLinkRef::CheckInstInstMismatch() const
+{
+    const bool hasRunTypes = IsStandardFamily(Callee()->Kind()) && InheritsFrom(MakeQuadChar("KQPR"));
+    const TDR current = hasRunTypes ? GetRefeeDescriptor() : TDR(Callee()->GetCPTM());
+    return !DescriptorsEqual(current, m_type) || IsSubroutineNow(Callee(), Caller());
+}
+
+void KQToKQBaseLinkRef::TakeCalleesState()
+{
+    m_type = GetRefeeDescriptor();
+    UpdateKQAccessState(&m_info, Callee(), Caller());
+    RefreshKQLibVersion(&m_info, Callee());
+}
+
+// -- News about the callee
+
+MgErr KQToKQBaseLinkRef::RefeeChanged()
+{
+    constexpr uint32_t kPropAll = 3;
+    const TDR current = GetRefeeDescriptor();
+    if (!DescriptorsEqual(current, m_type))
+        MarkKQLinkChanged(Caller());
+    if (ShouldCheckForRecursionInRefeeChanged())
+        (void)Component<IKQLinkerCallbacks>::Get().DetectIllegalRecursiveCycles(Caller(), m_refee, kPropAll, nullptr);  // it marks them
+    m_type = current;
+    RefreshKQLibVersion(&m_info, Callee());
+    return kNoErr;
+}
+
+MgErr KQToKQBaseLinkRef::RefeeAccessScopeChanged()
+{
+    UpdateKQAccessState(&m_info, Callee(), Caller());
+    return kNoErr;
+}
+
+void KQToKQBaseLinkRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action)
+{
+    constexpr uint64_t kFileSystemChange = 0x200, kConnectorPaneChange = 0x8;
+    const bool onlyMoved = newIdentity.GetName().EqualsExact(Identity().GetName());
+    if (action != LinkObj::kRefsFollow)
+        Component<IEditor>::Get().KQDocMod(Caller(), kFileSystemChange | (onlyMoved ? 0 : kConnectorPaneChange), 0);
+    LinkRef::UpdateNameCore(newIdentity, action);
+}

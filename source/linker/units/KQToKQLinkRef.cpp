@@ -1,0 +1,201 @@
+#include "linker/units/KQToKQLinkRef.h"
+#include "config/ConfigManager.h"
+#include "core/DebugStream.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "linker/graph/LoadState.h"
+#include "types/core/descriptors/TDCompare.h"
+#include "types/kinds/containers/TDCluster.h"
+
+constexpr QuadChar kPolyKQLinkObjType = MakeQuadChar("POLY");
+
+// -- Inlining
+
+static bool KQShouldBeInlined(Gexon* unit)
+{
+    constexpr KQPersistFlags2 kAlways{0x20000}, kIfPossible{0xA00};
+    if (unit->m_persistFlags2 & kAlways && !unit->IsClassMember())
+        return true;
+    return (unit->m_persistFlags2 & kIfPossible) == kIfPossible && IsStandardFamily(unit->Kind()) && unit->CanInline(nullptr);
+}
+
+static JQGuidType InlineSignature(const Gexon* unit) { return GetKQSignature(unit, 6); }
+
+bool KQToKQLinkRef::CheckForCompileNeededByInlining(KQLinkObj* refee) const
+{
+    if (m_kind != kCallRef || !IsStandardFamily(Caller()->Kind()) || Caller()->Kind() == kStatechartKQ)
+        return false;
+    if (m_inlined != KQShouldBeInlined(refee->GetKQ()))
+        return true;
+    const JQGuidType current = InlineSignature(refee->GetKQ());
+    return m_inlined && !GuidEquals(&m_inlineSignature, &gNullJQGuid) && !GuidEquals(&m_inlineSignature, &current);
+}
+
+// -- Calls
+
+KQToKQLinkRef* KQToKQLinkRef::Create(MgErr* err, const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, QuadChar kind, bool inlined,
+                                     const JQGuidType& signature)
+{
+    *err = kNoErr;
+    if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, kind, false)) {
+        auto* const call = static_cast<KQToKQLinkRef*>(found);
+        if (call->m_inlined != inlined)
+            DBG_REPORT(kDWarn, "Cannot have inline & non-inline KQLinkRefs to the same KQ coexisting. From " << refer->Identity() << " to " << refee);
+        return call;
+    }
+    auto* const call = new KQToKQLinkRef(refee, refer, kind, type, {}, inlined, signature);
+    *err = CompleteCreation(call, nullptr, 0);
+    return call;
+}
+
+MgErr KQToKQLinkRef::LoadRefeeInternal(LoadState* load)
+{
+    return LoadKQRefee(m_kind == kControlRef ? kControlKQLinkObjType : kKQLinkObjType, load);
+}
+
+int32_t KQToKQLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
+{
+    const QuadChar type = object->GetType();
+    const bool fits = m_kind == kControlRef ? type == kControlKQLinkObjType : type == kKQLinkObjType || type == kPolyKQLinkObjType;
+    return fits ? KQToKQBaseLinkRef::LinkObjMatch(object, load) : kNoMatch;
+}
+
+bool KQToKQLinkRef::IsDependencyForDownload() const
+{
+    static const bool deploysTypedefs = [] {
+        int32_t deploys = 1;
+        (void)CfgGetDefault(kCfgBool, "RT.DeployTypedefs", &deploys);
+        return deploys != 0;
+    }();
+    return m_kind == kControlRef ? deploysTypedefs : m_kind != kPolyRef;
+}
+
+TDR KQToKQLinkRef::GetRefeeDescriptor() const
+{
+    if (m_kind != kProgramReturnRef || !m_refee)
+        return KQToKQBaseLinkRef::GetRefeeDescriptor();
+    TDWCluster both(nullptr);
+    both << Callee()->GetSecondaryTD() << Callee()->GetCPTM();
+    return TDRCluster(both);
+}
+
+// What was compiled into the caller may be old now.
+void KQToKQLinkRef::NoteOtherCallee(KQLinkObj* refee)
+{
+    const bool otherName = !(Identity() == refee->Identity());
+    if (otherName)
+        MarkKQLinkChanged(Caller());
+    if (otherName || CheckForCompileNeededByInlining(refee))
+        Component<IEditor>::Get().SetKQCompileNeeded(Caller(), 0);
+}
+
+void KQToKQLinkRef::Unbind(Gexon* oldCallee)
+{
+    UnlinkCallerFromCallee(oldCallee, Caller(), CallsBeside(this, oldCallee->m_linkObj));
+    if (m_refee->HasFlags(kObjBeingRemoved) && !IsBeingRemoved())
+        MarkKQLinkChanged(Caller());  // its code would call into nothing
+}
+
+void KQToKQLinkRef::Bind()
+{
+    constexpr KQPersistFlags2 kFitsItsCallees{0x100};
+    Gexon* const caller = Caller();
+    Gexon* const callee = Callee();
+    CheckLinkErrs(nullptr);
+    if (m_inlined && GuidEquals(&m_inlineSignature, &gNullJQGuid))
+        m_inlineSignature = InlineSignature(callee);
+    const bool isIllegal = Component<IKQLinkerCallbacks>::Get().ThisCallCreatesIllegalRecursion(caller, callee);
+    LinkCallerToCallee(caller, callee);
+    callee->m_execution.AdjustPriority();
+    if (isIllegal || CheckInstInstMismatch()) {
+        caller->m_persistFlags2 &= ~kFitsItsCallees;
+        MarkKQLinkChanged(caller);
+    }
+    TakeCalleesState();
+}
+
+MgErr KQToKQLinkRef::PatchCore(LinkObj* newRefee)
+{
+    auto* const refee = static_cast<KQLinkObj*>(newRefee);
+    if (refee)
+        NoteOtherCallee(refee);
+    if (const MgErr err = KQToKQBaseLinkRef::PatchCore(newRefee))
+        return err;
+    if (Gexon* const old = Callee(); old && refee != m_refee)
+        Unbind(old);
+    else if (!old && !refee)
+        MarkKQLinkChanged(Caller());
+    m_refee = refee;
+    if (refee)
+        Bind();
+    return kNoErr;
+}
+
+// -- References without a call
+
+MgErr KQToStaticKQLinkRef::LoadRefeeInternal(LoadState* load)
+{
+    if (m_staticFlags & kNoSearch)
+        load->flags.Set(LoadStateFlags::kNoSearch);
+    return LoadKQRefee(kAnyKQLinkObjType, load);
+}
+
+int32_t KQToStaticKQLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
+{
+    return object->InheritsFrom(kAnyKQLinkObjType) ? KQToKQBaseLinkRef::LinkObjMatch(object, load) : kNoMatch;
+}
+
+// Who only names the unit cares for the class of references to it. Without a server nobody can say that it changed.
+TDR KQToStaticKQLinkRef::GetRefeeDescriptor() const
+{
+    if (Calls() || !m_refee)
+        return KQToKQBaseLinkRef::GetRefeeDescriptor();
+    TDR type;
+    return Component<IAppServerExec>::Get().GetJQObjClassTDR(Callee(), &type) ? type : m_type;
+}
+
+uint32_t KQToStaticKQLinkRef::CompareOptions(const TDR&) const
+{
+    return kCmpSkipTags | kCmpNoElementSizes | kCmpCallable | (Caller()->m_persistFlags1 & kKQLenientLinks ? kCmpAnyTypedef : 0);
+}
+
+bool KQToStaticKQLinkRef::DoesBadRefeeCauseBadRefer() const
+{
+    constexpr uint32_t kActiveRunningReserved = 0xE;
+    return Calls() && !IsLenient() && !(Caller()->m_execution.execState & kActiveRunningReserved);
+}
+
+void KQToStaticKQLinkRef::Bind()
+{
+    constexpr KQPersistFlags2 kFitsItsCallees{0x100};
+    Gexon* const caller = Caller();
+    CheckLinkErrs(nullptr);
+    if (!Calls() && !DescriptorsEqual(GetRefeeDescriptor(), m_type))
+        MarkKQLinkChanged(caller);
+    if (Calls() && !IsLenient() && CheckInstInstMismatch()) {
+        caller->m_persistFlags2 &= ~kFitsItsCallees;
+        MarkKQLinkChanged(caller);
+    }
+    if (Calls() && !(caller->m_persistFlags1 & kKQSubKQNotReservable) && !Callee()->MayPatchNow() && !(m_staticFlags & kNoSearch))
+        MarkKQPersistFlags(caller, kKQSubKQNotReservable);
+    TakeCalleesState();
+}
+
+MgErr KQToStaticKQLinkRef::PatchCore(LinkObj* newRefee)
+{
+    if (const MgErr err = KQToKQBaseLinkRef::PatchCore(newRefee))
+        return err;
+    Gexon* const old = m_refee != newRefee ? Callee() : nullptr;
+    const bool waited = !m_refee;
+    m_refee = static_cast<KQLinkObj*>(newRefee);
+    if (old) {
+        old->m_execution.AdjustPriority();
+        ReconsiderAfterUnlink(Caller(), old);
+    }
+    if (newRefee)
+        Bind();
+    else if (waited)
+        MarkKQLinkChanged(Caller());
+    return kNoErr;
+}

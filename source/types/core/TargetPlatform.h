@@ -1,0 +1,6 @@
+// How the target we run on lays out data.
+#pragma once
+#include "types/core/ITargetPlatformAlignment.h"
+
+ITargetPlatformAlignment* GetCompilerTargetPlatform();
+int32_t GetSpecialClusterRules(int32_t);  // a callback of type descriptors, which passes a number that nobody needs
