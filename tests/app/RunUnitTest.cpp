@@ -143,6 +143,16 @@ TEST_F(RunUnitTest, IsBadWithoutWhatItCalls)
     RemoveUnit(unit);
 }
 
+TEST_F(RunUnitTest, FindsWhatItCallsInTheLibraries)
+{
+    const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c/fq-rt/user.lib/numbers";
+    std::filesystem::create_directories(folder);
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/sum.kq", folder / "sum.kq");
+    Gexon* const unit = Load("sumtwice.kq");
+    EXPECT_FALSE(unit->IsBad()) << testing::PrintToString(m_lines.Take());
+    RemoveUnit(unit);
+}
+
 TEST_F(RunUnitTest, StopsAUnitThatNeverEnds)
 {
     Gexon* const unit = Load("endless.kq");
