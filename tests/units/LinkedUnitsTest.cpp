@@ -18,7 +18,9 @@
 #include "units/KQDependencies.h"
 #include "units/KQDisposal.h"
 #include "units/KQFactory.h"
+#include "units/NewUnits.h"
 #include "units/TestSet.h"
+#include "units/TreeMarks.h"
 
 namespace {
 
@@ -200,4 +202,65 @@ TEST_F(LinkedUnits, ReadsAndMergesTheNumbersOfClones)
     ASSERT_EQ(map.Count(), 2);
     EXPECT_EQ(map.At(0)->cloneNumber, 7);
     EXPECT_EQ(map.At(1)->cloneNumber, 8);
+}
+
+TEST_F(LinkedUnits, MakesProxies)
+{
+    Gexon* const caller = NewKQCore(kPxCallerKQ, Named("caller"));
+    ASSERT_TRUE(caller);
+    EXPECT_TRUE(caller->m_persistFlags1 & kKQReentrant);
+    EXPECT_TRUE(ObjectOf(caller) && IsValidKQ(caller));
+    EXPECT_TRUE(NewKQCore(kPxCalleeKQ, Named("callee")));
+    m_lines.Take();
+    EXPECT_EQ(NewKQCore(kPxCalleeKQ, Named("callee")), nullptr) << "there is one";
+    EXPECT_EQ(NewKQCore(kStandardKQ, Named("unit")), nullptr);
+    EXPECT_EQ(m_lines.Take(), (std::vector<DebugLine>{{kDPrintf, "NewKQCore Failed"}, {kDWarn, "Incompatible kqType"}, {kDPrintf, "NewKQCore Failed"}}));
+    EXPECT_TRUE(IsValidKQ(caller));
+}
+
+TEST_F(LinkedUnits, FindsFreeNames)
+{
+    int32_t first = 0, second = 0;
+    const std::string name = NewUntitledName(kStandardKQ, m_context, &first);
+    EXPECT_EQ(name, "Untitled " + std::to_string(first));
+    Unit(("Untitled " + std::to_string(first + 1)).c_str());
+    EXPECT_EQ(NewUntitledName(kPolyKQ, m_context, &second), "Untitled " + std::to_string(first + 2));
+    EXPECT_EQ(NewUntitledName(kProbeKQ, m_context, &second, "probe"), "[" + std::to_string(second) + "] probe");
+    EXPECT_LE(NewUntitledName(kProbeKQ, m_context, &second, std::string(400, 'x')).size(), 255u);
+    m_lines.Take();
+    NewUntitledName(40, m_context, &second);
+    EXPECT_EQ(m_lines.Take().size(), 1u);
+
+    Gexon* const made = Unit("form.kqt");
+    Gexon* const opened = Unit("other.kqt");
+    made->m_persistFlags2 |= kKQTemplate;
+    opened->m_persistFlags2 |= kKQTemplate;
+    made->m_flags4 |= KQFlags4(0x1000);
+    RenameTemplates(m_context);
+    EXPECT_NE(made->m_identity.GetDelimitedName(), "form.kqt");
+    EXPECT_FALSE(IsTemplate(made));
+    EXPECT_EQ(opened->m_identity.GetDelimitedName(), "other.kqt");
+}
+
+TEST_F(LinkedUnits, MarksTrees)
+{
+    Gexon* const top = Unit("top.kq");
+    Gexon* const middle = Unit("middle.kq");
+    Gexon* const bottom = Unit("bottom.kq");
+    Name(top, "middle.kq");
+    Name(middle, "bottom.kq");
+    Name(bottom, "top.kq");
+    const AutoLinkObjFlags mark(1, AutoLinkObjFlags::kTransient);
+    EXPECT_EQ(MarkTreeMembers(top, {.bits = mark.Mask()}), 3);
+    EXPECT_TRUE(bottom->m_linkObj->HasFlags(mark.Mask()));
+    EXPECT_EQ(MarkTreeMembers(top, {.filter = [](LinkObj* object) { return object->Identity().FileName() == "middle.kq"; }}), 1);
+
+    constexpr KQPersistFlags2 kVisible{0x8};
+    Unit("alone.kq")->m_persistFlags2 |= kVisible;
+    EXPECT_EQ(top->InsertCallee(middle, kListEnd) | middle->InsertCaller(top, kListEnd), kNoErr);
+    bottom->m_persistFlags2 |= kVisible;
+    EXPECT_EQ(bottom->InsertCaller(bottom, kListEnd) | bottom->InsertCallee(bottom, kListEnd), kNoErr);
+    UpdateVisibleKQFlag();
+    EXPECT_TRUE(middle->m_persistFlags2 & kVisible);
+    EXPECT_FALSE(bottom->m_persistFlags2 & kVisible) << "nobody else calls it";
 }
