@@ -1,6 +1,7 @@
 #include "loading/InstanceLoading.h"
 #include "core/JQExcept.h"
 #include "files/paths/PathFunctions.h"
+#include "linker/graph/LinkObj.h"
 #include "loading/KQFiles.h"
 #include "loading/LoadSources.h"
 #include "units/Gexon.h"

@@ -1,6 +1,7 @@
 #include "units/TreeMarks.h"
 #include "context/ContextIterators.h"
 #include "context/JQContext.h"
+#include "linker/graph/LinkFlags.h"
 #include "linker/graph/LinkRef.h"
 #include "linker/units/KQLinkObj.h"
 #include "units/CallerCalleeIter.h"
