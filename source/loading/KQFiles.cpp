@@ -4,6 +4,7 @@
 #include "files/manager/FListDir.h"
 #include "files/resources/ResourceManager.h"
 #include "loading/FileLocator.h"
+#include "loading/InstanceLoading.h"
 #include "loading/TypeResources.h"
 
 static std::string WhyNot(MgErr err)
@@ -15,6 +16,8 @@ static std::string WhyNot(MgErr err)
 
 LoadState::LocaterResult LocateKQSource(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load)
 {
+    if (const auto found = OpenInstanceKQSource(identity, source, load); found != LoadState::kLocaterNotRun)
+        return found;
     KQSourceLocator locator(*identity, load);
     if (const MgErr err = locator.LocateFile()) {
         load->NoteProblem(*identity, WhyNot(err));
