@@ -4,8 +4,12 @@
 #include "core/RandomGen.h"
 #include "core/lists/Sorting.h"
 #include "core/times/Clock.h"
+#include "data/arrays/ArrayEdit.h"
 #include "data/arrays/ArrayResize.h"
 #include "data/space/DataSpaceOps.h"
+#include "data/space/LockFlat.h"
+#include "data/space/TypeCast.h"
+#include "data/waveforms/SignalArrays.h"
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/FailureReports.h"
 #include "exec/ClumpCode.h"
@@ -25,6 +29,7 @@
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/times/TimeManager.h"
+#include "types/core/TypeRoutines.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/DataCopy.h"
@@ -99,12 +104,12 @@ static const RTRoutine kRoutines[] = {
     /*  66 */ ROUTINE(DevWrtRd),
     /*  67 */ ROUTINE(DevCtrlStat),
     /*  68 */ ROUTINE(DevAbort),
-    /*  69 */ TO_COME(LockFlat),
-    /*  70 */ TO_COME(UnlockUnflat),
-    /*  71 */ TO_COME(CountDSHandlesDSTM),
+    /*  69 */ ROUTINE(LockFlat),
+    /*  70 */ ROUTINE(UnlockUnflat),
+    /*  71 */ ROUTINE(CountDSHandlesDSTM),
     /*  72 */ ROUTINE(FlattenInLStrDSTM),
     /*  73 */ ROUTINE(UnFlattenFromLStrDSTM),
-    /*  74 */ TO_COME(TypeCast),
+    /*  74 */ ROUTINE(TypeCast),
     /*  75 */ ROUTINE(FlatArrayResize),
     /*  76 */ ROUTINE(FlatVectorResize),
     /*  77 */ ROUTINE(FlatHandleResize),
@@ -148,15 +153,15 @@ static const RTRoutine kRoutines[] = {
     /* 115 */ ROUTINE(NSubArrayElts),
     /* 116 */ TO_COME(RotateArray),
     /* 117 */ TO_COME(RotateSubArray),
-    /* 118 */ TO_COME(ReshapeArray),
-    /* 119 */ TO_COME(ReshapeSubArray),
+    /* 118 */ ROUTINE(ReshapeArray),
+    /* 119 */ ROUTINE(ReshapeSubArray),
     /* 120 */ TO_COME(TransposeArray),
     /* 121 */ TO_COME(ReverseArray),
     /* 122 */ TO_COME(ArrayToTable),
     /* 123 */ TO_COME(TableToArray),
-    /* 124 */ TO_COME(InitArray),
-    /* 125 */ TO_COME(InsertIntoArray),
-    /* 126 */ TO_COME(DeleteFromArray),
+    /* 124 */ ROUTINE(InitArray),
+    /* 125 */ ROUTINE(InsertIntoArray),
+    /* 126 */ ROUTINE(DeleteFromArray),
     /* 127 */ ROUTINE(MilliSecs),
     /* 128 */ ROUTINE(TimeInSecs),
     /* 129 */ ROUTINE(ATime128ToJQDateRec),
@@ -204,8 +209,8 @@ static const RTRoutine kRoutines[] = {
     /* 171 */ TO_COME(VectorSwapReplaceElt),
     /* 172 */ TO_COME(GMCookieToSesn),
     /* 173 */ TO_COME(GMRegisterSesn),
-    /* 174 */ TO_COME(MergeSignalsRT),
-    /* 175 */ TO_COME(SplitSignalsRT),
+    /* 174 */ ROUTINE(MergeSignalsRT),
+    /* 175 */ ROUTINE(SplitSignalsRT),
     /* 176 */ TO_COME(GMRegisterRCGenSessionInfoViaClassDef),
     /* 177 */ TO_COME(GMOpenSesn),
     /* 178 */ TO_COME(GMAddRCGenEventInfo),
@@ -258,8 +263,8 @@ static const RTRoutine kRoutines[] = {
     /* 225 */ TO_COME(UDClassInstGetDispatchReservedDSH),
     /* 226 */ TO_COME(GetOfstOfOneLvlDataOfstForOMUDClass),
     /* 227 */ TO_COME(RTSetCleanupProcForKQRefs),
-    /* 228 */ TO_COME(MakeTDRFromDSTM),
-    /* 229 */ TO_COME(ClearTDR),
+    /* 228 */ ROUTINE(MakeTDRFromDSTM),
+    /* 229 */ ROUTINE(ClearTDR),
     /* 230 */ RESERVED,
     /* 231 */ TO_COME(ProjRefRelease),
     /* 232 */ TO_COME(SetErrorIOClustWithRsrcAndParamBlock),
@@ -366,7 +371,7 @@ static const RTRoutine kRoutines[] = {
     /* 333 */ TO_COME(SharedVariableDynamicWriteCallback),
     /* 334 */ TO_COME(SharedVariableDynamicOpenCallback),
     /* 335 */ TO_COME(SharedVariableDynamicFinishSyncOpenCallback),
-    /* 336 */ TO_COME(CopyArrayFixedSizeDSTM),
+    /* 336 */ ROUTINE(CopyArrayFixedSizeDSTM),
     /* 337 */ RESERVED,
     /* 338 */ RESERVED,
     /* 339 */ RESERVED,
