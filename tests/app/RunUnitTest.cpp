@@ -158,6 +158,19 @@ TEST_F(RunUnitTest, StopsAUnitThatNeverEnds)
     RemoveUnit(unit);
 }
 
+TEST_F(RunUnitTest, EndsTheEngineAsAProgramWishes)
+{
+    Gexon* const unit = Load("quits.kq");
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    RunUntil([=] { return Get<uint8_t>(unit, 0) != 0; });
+    EXPECT_FALSE(MainLoop_Default::Inst()->IsStopping());
+    EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+    RunUntil([] { return MainLoop_Default::Inst()->IsStopping(); });
+    MainLoop_Default::Inst()->CancelStop();
+    RunUntil([=] { return !IsActive(unit) && !IsResetInProgress(); });
+    RemoveUnit(unit);
+}
+
 TEST_F(RunUnitTest, RunsUnitsOfAllPrioritiesAtOnce)
 {
     const std::vector<Gexon*> units = LoadRelays(8);
