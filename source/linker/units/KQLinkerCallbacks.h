@@ -9,4 +9,11 @@ public:
     Gexon* GetKQForLinkObj(const LinkObj* object) override;
     [[nodiscard]] MgErr CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, QuadChar type) override;
     GenericList<DataSpace*>* GetMultiPubs(DSLinkObj* object) override;
+    void NotifyKQOfChangedLink(Gexon* unit, const LinkOffsetList*) override;
+
+    bool DetectIllegalRecursiveCycles(Gexon* caller, LinkObj* callee, uint32_t flags, GenericList<Gexon*>*) override;
+    bool IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee) override;
+    bool IsKQStaticlyRecursive(Gexon* unit) override;
+    bool ThisCallCreatesIllegalRecursion(Gexon* caller, Gexon* callee) override;
+    bool ThisCallCreatesIllegalRecursion(Gexon* caller, LinkObj* callee) override;
 };
