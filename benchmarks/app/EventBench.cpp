@@ -1,5 +1,5 @@
 // An event from its posting to its handler, beside the same road through the standard library.
-#include "app/StartUp.h"
+#include "Engine.h"
 #include "app/WEventQueue.h"
 #include "app/Window.h"
 #include <benchmark/benchmark.h>
@@ -9,9 +9,7 @@
 
 static void Ours(benchmark::State& state)
 {
-    static StartSequence core(CoreSteps()), support(SupportSteps());
-    static const MgErr err = core.Start() ? kFailureErr : support.Start();
-    if (err)
+    if (StartCoreAndSupport())
         return state.SkipWithError("the engine did not start");
     static int64_t handled;
     gAppInitialized = 1;

@@ -49,6 +49,7 @@
 #include "text/times/TimeManager.h"
 #include "units/ExecKQ.h"
 #include "units/GexonInterface.h"
+#include "units/KQClones.h"
 #include "units/KQReservation.h"
 #include "units/TestSetCleanup.h"
 
@@ -74,6 +75,7 @@ static MgErr HandOver()
     Component<IJQManager>::Provide(GetJQManagerInterface());
     Component<IExecKQ>::Provide(GetExecKQ());
     Component<IGexon>::Provide(GetGexonInterface());
+    Component<IJQClone>::Provide(GetJQCloneInterface());
     Component<IKQReservation>::Provide(GetKQReservationInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });

@@ -10,16 +10,22 @@
 #include <filesystem>
 #include <gtest/gtest.h>
 
-inline Gexon* LoadUnitFile(const std::string& name, JQContext* context, MgErr* err)
+// A file that lies in the target already.
+inline Gexon* LoadUnitAt(const std::string& path, JQContext* context, MgErr* err)
 {
-    std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + name, std::filesystem::path(RootFolder()) / "c" / name,
-                               std::filesystem::copy_options::overwrite_existing);
-    const PathRef path("/c/" + name, PathRef::kStringUnix);
-    const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, context);
+    const PathRef place(path, PathRef::kStringUnix);
+    const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&place, context);
     LoadState load(identity, LoadStateFlags::kNoDialog);
     LoadInstrumentSource* source = nullptr;
     *err = OpenKQFileSourceAtPath(&source, identity, true);
     return *err ? nullptr : LoadInstrument(err, identity, &source, &load);
+}
+
+inline Gexon* LoadUnitFile(const std::string& name, JQContext* context, MgErr* err)
+{
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + name, std::filesystem::path(RootFolder()) / "c" / name,
+                               std::filesystem::copy_options::overwrite_existing);
+    return LoadUnitAt("/c/" + name, context, err);
 }
 
 inline void RemoveUnit(Gexon* unit)
