@@ -118,3 +118,20 @@ TEST_F(RunUnitTest, IsBadWithoutWhatItCalls)
     EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQBadErr);
     RemoveUnit(unit);
 }
+
+enum TalliesTerminal : int32_t { kRounds, kOften, kSeldom, kPooled };
+
+TEST_F(RunUnitTest, GivesEachPlaceThatCallsAReentrantUnitAnInstance)
+{
+    Load("tally.kq");
+    Load("pooltally.kq");
+    Gexon* const unit = Load("tallies.kq");
+    for (int32_t run = 1; run <= 3; run++) {
+        Set(unit, kRounds, 5);
+        RunToEnd(unit);
+        EXPECT_EQ(Get<int32_t>(unit, kOften), 10 * run);
+        EXPECT_EQ(Get<int32_t>(unit, kSeldom), run);
+        EXPECT_GT(Get<int32_t>(unit, kPooled), 0);
+    }
+    RemoveUnit(unit);
+}

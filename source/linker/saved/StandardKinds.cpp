@@ -2,6 +2,7 @@
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
 #include "linker/dataspace/DSToDSLinkRef.h"
+#include "linker/dataspace/DataSpaceKinds.h"
 #include "linker/units/KQToKQLinkRef.h"
 #include "types/core/variants/JQDataReader.h"
 
@@ -43,6 +44,23 @@ static MgErr DSToDSLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadSt
     if (ref)
         ref->SetPreallocated(info.preallocOffsets);
     return err;
+}
+
+static MgErr DSToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+{
+    OffsetLinkSaveInfo info(DSToStaticKQLinkRef::kType);
+    const MgErr err = info.UnFlatten(reader, refer->Identity());
+    DSToStaticKQLinkRef* ref;
+    return err || !info.offsets.Count() ? err : MakeOrMerge(&ref, RefeeWithoutPath(info, refer), refer, info.offsets, load);
+}
+
+static MgErr DSToCallByRefLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+{
+    OffsetLinkSaveInfo info(DSToCallByRefLinkRef::kType);
+    if (const MgErr err = info.UnFlatten(reader, refer->Identity()))
+        return err;
+    DSToCallByRefLinkRef* ref;
+    return MakeOrMerge(&ref, LinkIdentity::LinkIdentityOrEmptyPath(info.name, refer->Identity().GetContext(), &info.path), refer, info.offsets, load);
 }
 
 // -- References of units
@@ -105,6 +123,8 @@ std::span<const LinkRefKind> StandardLinkRefKinds()
 {
     static constexpr LinkRefKind kKinds[] = {
         {DSToDSLinkRef::kType, DSToDSLinkRefUnFlatten},
+        {DSToStaticKQLinkRef::kType, DSToStaticKQLinkRefUnFlatten},
+        {DSToCallByRefLinkRef::kType, DSToCallByRefLinkRefUnFlatten},
         {kCallRef, KQToKQLinkRefUnFlatten<kCallRef>},
         {kProgramReturnRef, KQToKQLinkRefUnFlatten<kProgramReturnRef>},
         {kPolyRef, KQToKQLinkRefUnFlatten<kPolyRef>},

@@ -18,7 +18,7 @@ protected:
     }
     ~LinkedUnits() override
     {
-        for (const LinkObjWatcher& object : WatchLinkObjs(kLinkBaseType))
+        for (const LinkObjWatcher& object : WatchLinkObjs(kAnyKQLinkObjType))
             if (object.Get())
                 (void)object.Get()->RemoveNoRecurse();
         Component<IKQLinkerCallbacks>::Provide(nullptr);
