@@ -179,7 +179,7 @@ UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& co
         {MakeQuadChar("VCTP"), Compressed(FlatTypes(JQDataOptions(kUnitVersion), types, nullptr))},
         {MakeQuadChar("TM80"), Compressed(FlatMap(layout, types))},
         {MakeQuadChar("CONP"), pane},
-        {MakeQuadChar("DFDS"), Compressed(layout.FlatDefaults(PlaceOf(code, "Entry")))},
+        {MakeQuadChar("DFDS"), Compressed(layout.FlatDefaults(PlaceOf(code, "Begin")))},
         {MakeQuadChar("KQCD"), Compressed(CodeRecord(code))},
         {MakeQuadChar("LIds"), DataSpaceLinks(unit, layout, types)},
         {MakeQuadChar("LIkq"), UnitLinks(unit, layout, types)},
@@ -259,9 +259,10 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit)
     std::string text = "/* Made from " + name + ": change that file instead. */\n#pragma once\n#include \"unitfile/UnitCode.h\"\n\n";
     for (uint32_t i = 0; i < terminals.size(); i++)
         text += TerminalAccess(terminals[i], layout.Terminal(i), i);
-    for (uint32_t i = 0; i < kept.size(); i++)
-        text += "#define " + kept[i].name + " " + Datum(FindDatumType(kept[i].type), layout.Kept(i)) + "\n";
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         text += CallersSide(unit.calls[i], layout.Call(i));
-    return text + CalleesSide(layout, terminals) + Clumps(unit, layout);
+    text += CalleesSide(layout, terminals) + Clumps(unit, layout) + "\n";
+    for (uint32_t i = 0; i < kept.size(); i++)  // last: a function above may have an argument of that name
+        text += "#define " + kept[i].name + " " + Datum(FindDatumType(kept[i].type), layout.Kept(i)) + "\n";
+    return text;
 }

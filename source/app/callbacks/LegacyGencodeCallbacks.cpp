@@ -1,5 +1,6 @@
 #include "app/callbacks/CallbackTable.h"
 #include "app/EventLoop.h"
+#include "app/QuitPath.h"
 #include "core/RandomGen.h"
 #include "core/lists/Sorting.h"
 #include "core/times/Clock.h"
@@ -169,7 +170,7 @@ static const RTRoutine kRoutines[] = {
     /* 137 */ ROUTINE(RandomGen),
     /* 138 */ ROUTINE(RandomGenWithState),
     /* 139 */ ROUTINE(RandomGenInitState),
-    /* 140 */ TO_COME(JQShutDown),
+    /* 140 */ ROUTINE(JQShutDown),
     /* 141 */ TO_COME(ScriptNodeExec),
     /* 142 */ TO_COME(ScriptNodeCleanup),
     /* 143 */ TO_COME(ScriptNodeInitServer),

@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "linker/dataspace/DSToDSLinkRef.h"
 #include "linker/dataspace/DataSpaceKinds.h"
+#include "linker/external/DSToExtFuncLinkRef.h"
 #include "linker/units/KQToKQLinkRef.h"
 #include "types/core/variants/JQDataReader.h"
 
@@ -61,6 +62,20 @@ static MgErr DSToCallByRefLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer,
         return err;
     DSToCallByRefLinkRef* ref;
     return MakeOrMerge(&ref, LinkIdentity::LinkIdentityOrEmptyPath(info.name, refer->Identity().GetContext(), &info.path), refer, info.offsets, load);
+}
+
+// A function that cannot be found makes the unit bad, not the load.
+static MgErr DSToExtFuncLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+{
+    ExtFuncLinkSaveInfo info(DSToExtFuncLinkRef::kType);
+    if (const MgErr err = info.UnFlatten(reader, refer->Identity()))
+        return err;
+    DSToExtFuncLinkRef* ref;
+    const LinkIdentity refee = LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(info.FunctionName()), refer->Identity().GetContext(), &info.path);
+    const MgErr err = MakeOrMerge(&ref, refee, refer, info.offsets, load);
+    if (Gexon* const unit = GetKQFromLinkObj(refer); unit && !ref->GetRefee() && !unit->IsBad())
+        MarkKQLinkChanged(unit);
+    return err;
 }
 
 // -- References of units
@@ -125,6 +140,7 @@ std::span<const LinkRefKind> StandardLinkRefKinds()
         {DSToDSLinkRef::kType, DSToDSLinkRefUnFlatten},
         {DSToStaticKQLinkRef::kType, DSToStaticKQLinkRefUnFlatten},
         {DSToCallByRefLinkRef::kType, DSToCallByRefLinkRefUnFlatten},
+        {DSToExtFuncLinkRef::kType, DSToExtFuncLinkRefUnFlatten},
         {kCallRef, KQToKQLinkRefUnFlatten<kCallRef>},
         {kProgramReturnRef, KQToKQLinkRefUnFlatten<kProgramReturnRef>},
         {kPolyRef, KQToKQLinkRefUnFlatten<kPolyRef>},

@@ -1,14 +1,9 @@
 #include "linker/dataspace/DSToDSLinkRef.h"
 #include "exec/dataspace/CodeMsg.h"
-#include "exec/dataspace/DataSpace.h"
 #include "linker/LinkerImports.h"
-#include "linker/units/LinkedUnits.h"
-#include "types/kinds/containers/TDBlock.h"
-#include "units/KQDataSpace.h"
+#include "linker/dataspace/UnitsWithData.h"
 
 namespace {
-
-constexpr int32_t kFirst = sizeof(DSHeader), kPlaces = 4, kEnd = kFirst + 8 * kPlaces;
 
 // Makes no clones, but tells what was asked for.
 struct NoClones : IJQClone {
@@ -22,26 +17,9 @@ struct NoClones : IJQClone {
     std::vector<std::string> asked;
 };
 
-class DSToDSLinkRefTest : public LinkedUnits {
+class DSToDSLinkRefTest : public UnitsWithData {
 protected:
-    // A unit with places that call.
-    DSLinkObj* UnitWithData(const std::string& name)
-    {
-        Gexon* const unit = CreateKQOfKind(kStandardKQ, Ident(name), nullptr);
-        unit->m_dstm = new DSTM;
-        for (const int32_t size : {kFirst, kEnd - kFirst})
-            EXPECT_EQ(unit->m_dstm->AddEntry(TypeMapEntry(TDRAlignedBlock(size, 4), 0)), kNoErr);
-        MgErr err = kNoErr;
-        unit->m_execution.dataBlock = DataSpaceCreate(&err, unit, 4, 0, unit->m_dstm);
-        InitDataSpace(unit->m_execution.dataBlock, 0);
-        DSLinkObj* const object = FindOrCreateDSLinkObj(&err, unit->m_execution.dataBlock, unit->m_identity);
-        EXPECT_TRUE(CreateKQLinkObj(&err, nullptr, unit, kKQLinkObjType, unit->m_identity, false));
-        return object;
-    }
-    static Gexon* UnitOf(const DSLinkObj* object) { return object->GetDS()->Header()->unit; }
-    static DataSpace*& CalleeAt(const DSLinkObj* caller, int32_t offset) { return *DSDatum<DataSpace*>(caller->GetDS()->Header(), offset); }
-
-    DebugLines m_lines;
+    static DataSpace*& CalleeAt(const DSLinkObj* caller, int32_t offset) { return At<DataSpace*>(caller, offset); }
 };
 
 }  // namespace
