@@ -12,6 +12,7 @@
 #include "support/DebugLines.h"
 #include "support/PrefFile.h"
 #include "support/UnitFiles.h"
+#include "units/TestSet.h"
 #include <algorithm>
 #include <random>
 #include <vector>
@@ -128,6 +129,17 @@ TEST_F(RunUnitTest, CallsAnotherUnit)
     }
     EXPECT_EQ(callee->m_execution.GetKQExecState(), uint32_t(kKQIdle));
     RemoveUnit(unit);
+}
+
+TEST_F(RunUnitTest, LoadsWhatItCallsFromBesideIt)
+{
+    std::filesystem::copy_file(UNIT_FILES "/sum.kq", RootFolder() + "/c/sum.kq");
+    Gexon* const unit = Load("sumtwice.kq");
+    Set(unit, kSecond, 7);
+    RunToEnd(unit);
+    EXPECT_EQ(Get<int32_t>(unit, kTwiceTotal), 7);
+    RemoveUnit(unit);
+    EXPECT_EQ(FindKQByName("sum.kq"), nullptr);  // nobody else needed it
 }
 
 TEST_F(RunUnitTest, IsBadWithoutWhatItCalls)

@@ -4,8 +4,11 @@
 #include "core/RandomGen.h"
 #include "core/lists/Sorting.h"
 #include "core/times/Clock.h"
+#include "data/arrays/ArrayEdit.h"
 #include "data/arrays/ArrayResize.h"
 #include "data/space/DataSpaceOps.h"
+#include "data/space/LockFlat.h"
+#include "data/space/TypeCast.h"
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/FailureReports.h"
 #include "exec/ClumpCode.h"
@@ -99,12 +102,12 @@ static const RTRoutine kRoutines[] = {
     /*  66 */ ROUTINE(DevWrtRd),
     /*  67 */ ROUTINE(DevCtrlStat),
     /*  68 */ ROUTINE(DevAbort),
-    /*  69 */ TO_COME(LockFlat),
-    /*  70 */ TO_COME(UnlockUnflat),
-    /*  71 */ TO_COME(CountDSHandlesDSTM),
+    /*  69 */ ROUTINE(LockFlat),
+    /*  70 */ ROUTINE(UnlockUnflat),
+    /*  71 */ ROUTINE(CountDSHandlesDSTM),
     /*  72 */ ROUTINE(FlattenInLStrDSTM),
     /*  73 */ ROUTINE(UnFlattenFromLStrDSTM),
-    /*  74 */ TO_COME(TypeCast),
+    /*  74 */ ROUTINE(TypeCast),
     /*  75 */ ROUTINE(FlatArrayResize),
     /*  76 */ ROUTINE(FlatVectorResize),
     /*  77 */ ROUTINE(FlatHandleResize),
@@ -148,15 +151,15 @@ static const RTRoutine kRoutines[] = {
     /* 115 */ ROUTINE(NSubArrayElts),
     /* 116 */ TO_COME(RotateArray),
     /* 117 */ TO_COME(RotateSubArray),
-    /* 118 */ TO_COME(ReshapeArray),
-    /* 119 */ TO_COME(ReshapeSubArray),
+    /* 118 */ ROUTINE(ReshapeArray),
+    /* 119 */ ROUTINE(ReshapeSubArray),
     /* 120 */ TO_COME(TransposeArray),
     /* 121 */ TO_COME(ReverseArray),
     /* 122 */ TO_COME(ArrayToTable),
     /* 123 */ TO_COME(TableToArray),
-    /* 124 */ TO_COME(InitArray),
-    /* 125 */ TO_COME(InsertIntoArray),
-    /* 126 */ TO_COME(DeleteFromArray),
+    /* 124 */ ROUTINE(InitArray),
+    /* 125 */ ROUTINE(InsertIntoArray),
+    /* 126 */ ROUTINE(DeleteFromArray),
     /* 127 */ ROUTINE(MilliSecs),
     /* 128 */ ROUTINE(TimeInSecs),
     /* 129 */ ROUTINE(ATime128ToJQDateRec),
@@ -366,7 +369,7 @@ static const RTRoutine kRoutines[] = {
     /* 333 */ TO_COME(SharedVariableDynamicWriteCallback),
     /* 334 */ TO_COME(SharedVariableDynamicOpenCallback),
     /* 335 */ TO_COME(SharedVariableDynamicFinishSyncOpenCallback),
-    /* 336 */ TO_COME(CopyArrayFixedSizeDSTM),
+    /* 336 */ ROUTINE(CopyArrayFixedSizeDSTM),
     /* 337 */ RESERVED,
     /* 338 */ RESERVED,
     /* 339 */ RESERVED,

@@ -22,6 +22,13 @@ static uint32_t FlatSize(const TDR& type, const void* datum, uint32_t version, c
     return type.FlatDataSize(&writer, datum);
 }
 
+int32_t FlatSizeOfDefault(const TDR& type, uint32_t version, const Endianizer* order)
+{
+    TempDatum value;
+    value.Init(type);
+    return value.GetData() ? FlatSize(type, value.GetData(), version, order) : 0;
+}
+
 static MgErr WriteTo(void* block, uint32_t size, const TDR& type, const void* datum, uint32_t version, const Endianizer* order)
 {
     StaticOutputBuf output(block, size);
@@ -75,22 +82,14 @@ struct FlatBytes {
 };
 }
 
-static int32_t CountElts(const TDR& element, uint32_t length, uint32_t version, const Endianizer* order)
-{
-    TempDatum value;
-    value.Init(element);
-    const int32_t size = value.GetData() ? FlatSize(element, value.GetData(), version, order) : 0;
-    return size > 0 ? length / size : 0;
-}
-
 // What the text would have started with.
 static void WriteLeadingSizes(uint8_t* sizes, const TDR& type, uint32_t length, uint32_t version, const Endianizer* order)
 {
     const int32_t last = BytesOfLeadingSizes(type) / 4 - 1;
     for (int32_t i = 0; i < last; i++)
         order->Write(1, sizes + 4 * i);
-    const int32_t count = type.IsArray() ? CountElts(TDRArrayBase(type).GetEltTD(), length, version, order) : length;
-    order->Write(count, sizes + 4 * last);
+    const int32_t eltSize = type.IsArray() ? FlatSizeOfDefault(TDRArrayBase(type).GetEltTD(), version, order) : 1;
+    order->Write(eltSize > 0 ? int32_t(length / eltSize) : 0, sizes + 4 * last);
 }
 
 static MgErr KeepRemaining(const FlatBytes& rest, void* remaining, int32_t asView)

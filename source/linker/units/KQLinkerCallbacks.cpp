@@ -3,6 +3,7 @@
 #include "linker/units/CallCycles.h"
 #include "linker/units/DSLinkObj.h"
 #include "linker/units/KQToKQBaseLinkRef.h"
+#include "loading/KQLoad.h"
 
 LinkObj* KQLinkerCallbacks::GetLinkObj(DataSpace* dataSpace) { return dataSpace ? FindDSLinkObjForKQ(dataSpace) : nullptr; }
 LinkObj* KQLinkerCallbacks::GetLinkObj(Gexon* unit) { return unit->m_linkObj; }
@@ -14,6 +15,11 @@ MgErr KQLinkerCallbacks::CreateKQLinkObj(Gexon* unit, const LinkIdentity& identi
     MgErr err = kNoErr;
     (void)::CreateKQLinkObj(&err, nullptr, unit, type, identity, false);
     return err;
+}
+
+LinkObj* KQLinkerCallbacks::KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, QuadChar type, LoadState* load, LinkRef*)
+{
+    return KQLinkObj__Load(err, identity, type, load);
 }
 
 void KQLinkerCallbacks::NotifyKQOfChangedLink(Gexon* unit, const LinkOffsetList*) { MarkKQLinkChanged(unit); }
