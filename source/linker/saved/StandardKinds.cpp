@@ -6,6 +6,7 @@
 #include "linker/external/DSToExtFuncLinkRef.h"
 #include "linker/units/KQToKQLinkRef.h"
 #include "types/core/variants/JQDataReader.h"
+#include "units/InstanceKQToOwnerKQRef.h"
 
 static void ReportRedundant(const LinkObj* refer, const LinkRef* ref)
 {
@@ -147,6 +148,7 @@ std::span<const LinkRefKind> StandardLinkRefKinds()
         {kControlRef, KQToKQLinkRefUnFlatten<kControlRef>},
         {kAdaptiveRef, KQToKQLinkRefUnFlatten<kAdaptiveRef>},
         {KQToStaticKQLinkRef::kType, KQToStaticKQLinkRefUnFlatten},
+        {InstanceKQToOwnerKQRef::kType, InstanceKQToOwnerKQRef::UnFlatten},
     };
     return kKinds;
 }
