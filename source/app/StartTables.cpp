@@ -11,6 +11,7 @@
 #include "app/StartUp.h"
 #include "app/TypeDescStart.h"
 #include "app/UnitExecution.h"
+#include "app/UnitLauncher.h"
 #include "app/WEventQueue.h"
 #include "app/WTimers.h"
 #include "app/Window.h"
@@ -211,6 +212,7 @@ std::vector<StartStep> AppSteps()
         {"linker", StartLinker, StopLinker},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
+        {"launcher of units", StartUnitLauncher, StopUnitLauncher},
         {"automatic launch", SetReadyForClients},
     };
 }

@@ -367,6 +367,7 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
     CloseSource(source, unit, load);
     if (error.Failed()) {
         ReportLoadFailure(unit, identity, error);
+        load->NoteProblem(identity, LoadErrorText(error));
         if (unit)
             DisposeInstrument(unit, true);
         unit = nullptr;

@@ -9,6 +9,8 @@
 #include "data/space/DataSpaceOps.h"
 #include "data/space/LockFlat.h"
 #include "data/space/TypeCast.h"
+#include "data/waveforms/MeasureClasses.h"
+#include "data/waveforms/SignalArrays.h"
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/FailureReports.h"
 #include "exec/ClumpCode.h"
@@ -28,6 +30,7 @@
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/times/TimeManager.h"
+#include "types/core/TypeRoutines.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/DataCopy.h"
@@ -130,7 +133,7 @@ static const RTRoutine kRoutines[] = {
     /*  94 */ ROUTINE(CopyFlatPreallocArray),
     /*  95 */ ROUTINE(CopyBndFixString),
     /*  96 */ ROUTINE(CopySBndFixString),
-    /*  97 */ TO_COME(CopyConvertMeasureData),
+    /*  97 */ ROUTINE(CopyConvertMeasureData),
     /*  98 */ TO_COME(GetComVTable),
     /*  99 */ ROUTINE(JqVariantCompare),
     /* 100 */ ROUTINE(JqVariantCopy),
@@ -207,8 +210,8 @@ static const RTRoutine kRoutines[] = {
     /* 171 */ TO_COME(VectorSwapReplaceElt),
     /* 172 */ TO_COME(GMCookieToSesn),
     /* 173 */ TO_COME(GMRegisterSesn),
-    /* 174 */ TO_COME(MergeSignalsRT),
-    /* 175 */ TO_COME(SplitSignalsRT),
+    /* 174 */ ROUTINE(MergeSignalsRT),
+    /* 175 */ ROUTINE(SplitSignalsRT),
     /* 176 */ TO_COME(GMRegisterRCGenSessionInfoViaClassDef),
     /* 177 */ TO_COME(GMOpenSesn),
     /* 178 */ TO_COME(GMAddRCGenEventInfo),
@@ -219,7 +222,7 @@ static const RTRoutine kRoutines[] = {
     /* 183 */ ROUTINE(GetCurrentATime128),
     /* 184 */ TO_COME(SetErrorIOClustWithArgAndSrc),
     /* 185 */ TO_COME(CmpDigitalTableData),
-    /* 186 */ TO_COME(CopyConvertDynamicData),
+    /* 186 */ ROUTINE(CopyConvertDynamicData),
     /* 187 */ TO_COME(FeedlinkGetProperty),
     /* 188 */ TO_COME(FeedlinkSetProperty),
     /* 189 */ TO_COME(GetPendingEventRTInfo),
@@ -261,8 +264,8 @@ static const RTRoutine kRoutines[] = {
     /* 225 */ TO_COME(UDClassInstGetDispatchReservedDSH),
     /* 226 */ TO_COME(GetOfstOfOneLvlDataOfstForOMUDClass),
     /* 227 */ TO_COME(RTSetCleanupProcForKQRefs),
-    /* 228 */ TO_COME(MakeTDRFromDSTM),
-    /* 229 */ TO_COME(ClearTDR),
+    /* 228 */ ROUTINE(MakeTDRFromDSTM),
+    /* 229 */ ROUTINE(ClearTDR),
     /* 230 */ RESERVED,
     /* 231 */ TO_COME(ProjRefRelease),
     /* 232 */ TO_COME(SetErrorIOClustWithRsrcAndParamBlock),

@@ -369,6 +369,7 @@ int32_t NormalKQDisposeProc(DSHeader* header)
         if (element && element->valueSlot > 0 && !forOtherCode)
             *DSDatum<void*>(header, element->valueSlot) = nullptr;
     }
+    delete[] std::exchange(header->elementCleanups, nullptr);
     Component<IDebuggee>::Get().KQDisposeProcStage(header);
     Component<IProbeRuntime>::Get().DisposeAfterProbeFields(header->owner);
     return 0;

@@ -4,6 +4,7 @@
 #include "linker/dataspace/DSToDSLinkRef.h"
 #include "linker/units/KQToKQLinkRef.h"
 #include "types/core/variants/JQDataReader.h"
+#include "units/InstanceKQToOwnerKQRef.h"
 
 static void ReportRedundant(const LinkObj* refer, const LinkRef* ref)
 {
@@ -111,6 +112,7 @@ std::span<const LinkRefKind> StandardLinkRefKinds()
         {kControlRef, KQToKQLinkRefUnFlatten<kControlRef>},
         {kAdaptiveRef, KQToKQLinkRefUnFlatten<kAdaptiveRef>},
         {KQToStaticKQLinkRef::kType, KQToStaticKQLinkRefUnFlatten},
+        {InstanceKQToOwnerKQRef::kType, InstanceKQToOwnerKQRef::UnFlatten},
     };
     return kKinds;
 }
