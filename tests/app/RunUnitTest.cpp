@@ -13,6 +13,7 @@
 #include "support/DebugLines.h"
 #include "support/PrefFile.h"
 #include "support/UnitFiles.h"
+#include "units/TestSet.h"
 #include <algorithm>
 #include <random>
 #include <vector>
@@ -131,6 +132,17 @@ TEST_F(RunUnitTest, CallsAnotherUnit)
     RemoveUnit(unit);
 }
 
+TEST_F(RunUnitTest, LoadsWhatItCallsFromBesideIt)
+{
+    std::filesystem::copy_file(UNIT_FILES "/sum.kq", RootFolder() + "/c/sum.kq");
+    Gexon* const unit = Load("sumtwice.kq");
+    Set(unit, kSecond, 7);
+    RunToEnd(unit);
+    EXPECT_EQ(Get<int32_t>(unit, kTwiceTotal), 7);
+    RemoveUnit(unit);
+    EXPECT_EQ(FindKQByName("sum.kq"), nullptr);  // nobody else needed it
+}
+
 TEST_F(RunUnitTest, IsBadWithoutWhatItCalls)
 {
     Gexon* unit = Load("sumtwice.kq");
@@ -141,6 +153,23 @@ TEST_F(RunUnitTest, IsBadWithoutWhatItCalls)
     EXPECT_FALSE(unit->IsBad());
     RemoveUnit(callee);
     EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQBadErr);
+    RemoveUnit(unit);
+}
+
+enum TalliesTerminal : int32_t { kTallyRounds, kOften, kSeldom, kPooled };
+
+TEST_F(RunUnitTest, GivesEachPlaceThatCallsAReentrantUnitAnInstance)
+{
+    Load("tally.kq");
+    Load("pooltally.kq");
+    Gexon* const unit = Load("tallies.kq");
+    for (int32_t run = 1; run <= 3; run++) {
+        Set(unit, kTallyRounds, 5);
+        RunToEnd(unit);
+        EXPECT_EQ(Get<int32_t>(unit, kOften), 10 * run);
+        EXPECT_EQ(Get<int32_t>(unit, kSeldom), run);
+        EXPECT_GT(Get<int32_t>(unit, kPooled), 0);
+    }
     RemoveUnit(unit);
 }
 

@@ -57,12 +57,14 @@ TEST_F(StartupApp, WhatIsWrongIsSaidInWords)
     CopyUnit("hello.kq");
     std::filesystem::copy_file(Disk() / "hello.kq", Disk() / "cut.kq");
     std::filesystem::resize_file(Disk() / "cut.kq", std::filesystem::file_size(Disk() / "cut.kq") / 2);
+    CopyUnit("sumtwice.kq");
     struct Case {
         const char* path;
         const char* text;
     };
     for (const Case& c : {Case{"/c/gone.kq", "Startup application not found"}, Case{"/c/text.kq", "/c/text.kq: this is no program unit"},
-                          Case{"/c/cut.kq", "/c/cut.kq: this is no program unit"}}) {
+                          Case{"/c/cut.kq", "/c/cut.kq: this is no program unit"},
+                          Case{"/c/sumtwice.kq", "it cannot run: sumtwice.kq needs the unit sum.kq, which was not found"}}) {
         SetApplication(c.path);
         const std::string seen = StartAndEnd();
         EXPECT_NE(seen.find(c.text), std::string::npos) << c.path << '\n' << seen;
