@@ -69,4 +69,5 @@ public:
     virtual LibVersion GetVersion(LinkObj* library) { return {}; }
     // The units of that packed library were compiled for other types than callers outside of it see.
     virtual bool HasAdaptiveInplaceness(const PathRef& packedLibrary) { return false; }
+    virtual bool IsKQHiddenInPackedLibrary(const Gexon*) { return false; }
 };

@@ -1,11 +1,14 @@
 #include "loading/KQFiles.h"
 #include "files/manager/FileManager.h"
 #include "files/resources/ResourceManager.h"
+#include "loading/InstanceLoading.h"
 #include "loading/LoadSources.h"
 #include "loading/TypeResources.h"
 
 LoadState::LocaterResult LocateKQSource(LinkIdentity* identity, QuadChar fileType, LoadInstrumentSource** source, LoadState* load)
 {
+    if (const auto found = OpenInstanceKQSource(identity, fileType, source, load); found != LoadState::kLocaterNotRun)
+        return found;
     if (FExists(identity->GetPath()) != kFileThere) {
         load->NoteProblem(*identity, "there is no such file");
         return LoadState::kLocaterCleared;

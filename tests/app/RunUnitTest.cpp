@@ -8,6 +8,7 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/running/ExternalCallers.h"
 #include "exec/systems/ESystem.h"
 #include "support/DebugLines.h"
 #include "support/PrefFile.h"
@@ -186,6 +187,19 @@ TEST_F(RunUnitTest, StopsAUnitThatNeverEnds)
     RemoveUnit(unit);
 }
 
+TEST_F(RunUnitTest, EndsTheEngineAsAProgramWishes)
+{
+    Gexon* const unit = Load("quits.kq");
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    RunUntil([=] { return Get<uint8_t>(unit, 0) != 0; });
+    EXPECT_FALSE(MainLoop_Default::Inst()->IsStopping());
+    EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+    RunUntil([] { return MainLoop_Default::Inst()->IsStopping(); });
+    MainLoop_Default::Inst()->CancelStop();
+    RunUntil([=] { return !IsActive(unit) && !IsResetInProgress(); });
+    RemoveUnit(unit);
+}
+
 TEST_F(RunUnitTest, RunsUnitsOfAllPrioritiesAtOnce)
 {
     const std::vector<Gexon*> units = LoadRelays(8);
@@ -286,5 +300,22 @@ TEST_F(RunUnitTest, RefusesCommandsThatTheStateForbids)
     state->SetCompiledBad();
     EXPECT_EQ(state->Go(), kKQBadErr);
     EXPECT_EQ(state->GetKQExecState(), uint32_t(kKQIdle));
+    RemoveUnit(unit);
+}
+
+TEST_F(RunUnitTest, EndsAUnitThatStopsAtAnError)
+{
+    static std::vector<std::string> aborted;
+    aborted.clear();
+    const ExternalCallerAbortProc note = [](ConstPStr name) { aborted.emplace_back(reinterpret_cast<const char*>(name + 1), name[0]); };
+    EXPECT_EQ(SetupExternalCallerAbortNotification(note), kNoErr);
+    EXPECT_EQ(SetupExternalCallerAbortNotification(note), kArgErr);
+    Gexon* const unit = Load("fails.kq");
+    for (int32_t run = 1; run <= 2; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get<int32_t>(unit, 0), run);
+    }
+    EXPECT_EQ(aborted, (std::vector<std::string>{"fails.kq", "fails.kq"}));
+    EXPECT_EQ(ClearExternalCallerAbortNotification(note), kNoErr);
     RemoveUnit(unit);
 }

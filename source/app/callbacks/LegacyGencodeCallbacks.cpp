@@ -9,6 +9,7 @@
 #include "data/space/DataSpaceOps.h"
 #include "data/space/LockFlat.h"
 #include "data/space/TypeCast.h"
+#include "data/waveforms/MeasureClasses.h"
 #include "data/waveforms/SignalArrays.h"
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/FailureReports.h"
@@ -132,7 +133,7 @@ static const RTRoutine kRoutines[] = {
     /*  94 */ ROUTINE(CopyFlatPreallocArray),
     /*  95 */ ROUTINE(CopyBndFixString),
     /*  96 */ ROUTINE(CopySBndFixString),
-    /*  97 */ TO_COME(CopyConvertMeasureData),
+    /*  97 */ ROUTINE(CopyConvertMeasureData),
     /*  98 */ TO_COME(GetComVTable),
     /*  99 */ ROUTINE(JqVariantCompare),
     /* 100 */ ROUTINE(JqVariantCopy),
@@ -221,7 +222,7 @@ static const RTRoutine kRoutines[] = {
     /* 183 */ ROUTINE(GetCurrentATime128),
     /* 184 */ TO_COME(SetErrorIOClustWithArgAndSrc),
     /* 185 */ TO_COME(CmpDigitalTableData),
-    /* 186 */ TO_COME(CopyConvertDynamicData),
+    /* 186 */ ROUTINE(CopyConvertDynamicData),
     /* 187 */ TO_COME(FeedlinkGetProperty),
     /* 188 */ TO_COME(FeedlinkSetProperty),
     /* 189 */ TO_COME(GetPendingEventRTInfo),

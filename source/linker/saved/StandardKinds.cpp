@@ -7,6 +7,7 @@
 #include "linker/external/NodeLinkRefs.h"
 #include "linker/units/KQToKQLinkRef.h"
 #include "types/core/variants/JQDataReader.h"
+#include "units/InstanceKQToOwnerKQRef.h"
 
 static void ReportRedundant(const LinkObj* refer, const LinkRef* ref)
 {
@@ -188,6 +189,7 @@ std::span<const LinkRefKind> StandardLinkRefKinds()
         {kControlRef, OnlyFor<kAnyKQLinkObjType, KQToKQLinkRefUnFlatten<kControlRef>>},
         {kAdaptiveRef, OnlyFor<kAnyKQLinkObjType, KQToKQLinkRefUnFlatten<kAdaptiveRef>>},
         {KQToStaticKQLinkRef::kType, OnlyFor<kAnyKQLinkObjType, KQToStaticKQLinkRefUnFlatten>},
+        {InstanceKQToOwnerKQRef::kType, OnlyFor<kAnyKQLinkObjType, InstanceKQToOwnerKQRef::UnFlatten>},
     };
     return kKinds;
 }
