@@ -156,6 +156,16 @@ TEST_F(RunUnitTest, IsBadWithoutWhatItCalls)
     RemoveUnit(unit);
 }
 
+TEST_F(RunUnitTest, FindsWhatItCallsInTheLibraries)
+{
+    const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c/fq-rt/user.lib/numbers";
+    std::filesystem::create_directories(folder);
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/sum.kq", folder / "sum.kq");
+    Gexon* const unit = Load("sumtwice.kq");
+    EXPECT_FALSE(unit->IsBad()) << testing::PrintToString(m_lines.Take());
+    RemoveUnit(unit);
+}
+
 enum TalliesTerminal : int32_t { kTallyRounds, kOften, kSeldom, kPooled };
 
 TEST_F(RunUnitTest, GivesEachPlaceThatCallsAReentrantUnitAnInstance)

@@ -39,6 +39,13 @@ TEST_F(StartupApp, RunsAndTheEngineGoesOnServing)
     EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
 }
 
+TEST_F(StartupApp, IsStoppedWithTheEngine)
+{
+    CopyUnit("endless.kq");
+    SetApplication("/c/endless.kq");
+    EXPECT_EQ(StartAndEnd().find("are not disposed"), std::string::npos);
+}
+
 TEST_F(StartupApp, OtherUnitsStartWithoutOne)
 {
     CopyUnit("hello.kq");

@@ -5,6 +5,7 @@
 #include "core/lists/Sorting.h"
 #include "core/times/Clock.h"
 #include "data/arrays/ArrayEdit.h"
+#include "data/arrays/ArrayReorder.h"
 #include "data/arrays/ArrayResize.h"
 #include "data/space/DataSpaceOps.h"
 #include "data/space/LockFlat.h"
@@ -152,12 +153,12 @@ static const RTRoutine kRoutines[] = {
     /* 113 */ ROUTINE(QSort2),
     /* 114 */ ROUTINE(NArrayElts),
     /* 115 */ ROUTINE(NSubArrayElts),
-    /* 116 */ TO_COME(RotateArray),
-    /* 117 */ TO_COME(RotateSubArray),
+    /* 116 */ ROUTINE(RotateArray),
+    /* 117 */ ROUTINE(RotateSubArray),
     /* 118 */ ROUTINE(ReshapeArray),
     /* 119 */ ROUTINE(ReshapeSubArray),
-    /* 120 */ TO_COME(TransposeArray),
-    /* 121 */ TO_COME(ReverseArray),
+    /* 120 */ ROUTINE(TransposeArray),
+    /* 121 */ ROUTINE(ReverseArray),
     /* 122 */ TO_COME(ArrayToTable),
     /* 123 */ TO_COME(TableToArray),
     /* 124 */ ROUTINE(InitArray),
@@ -350,8 +351,8 @@ static const RTRoutine kRoutines[] = {
     /* 311 */ TO_COME(RTSetSubmatrix_Complex),
     /* 312 */ TO_COME(RTResizeMatrix_Real),
     /* 313 */ TO_COME(RTResizeMatrix_Complex),
-    /* 314 */ TO_COME(RTTransposeMatrix_Real),
-    /* 315 */ TO_COME(RTTransposeMatrix_Complex),
+    /* 314 */ ROUTINE(RTTransposeMatrix_Real),
+    /* 315 */ ROUTINE(RTTransposeMatrix_Complex),
     /* 316 */ ROUTINE(RTFXPDiv32by16),
     /* 317 */ ROUTINE(RTFXPDiv64by32),
     /* 318 */ ROUTINE(RTFXPDiv64by64),

@@ -1,5 +1,4 @@
 #include "exec/cleanup/CleanupTable.h"
-#include "exec/calls/ResetList.h"
 #include "exec/interfaces/IJQManager.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
@@ -9,6 +8,8 @@
 namespace {
 
 struct Units : IExecKQ {
+    Units() { Component<IExecKQ>::Provide(this); }
+    ~Units() override { Component<IExecKQ>::Provide(nullptr); }
     int32_t SetPurgeability(Gexon* unit, bool purgeable) override { return holds[unit] += purgeable ? -1 : 1; }
     std::map<Gexon*, int32_t> holds;
 };
@@ -83,14 +84,12 @@ TEST_F(CleanupTableTest, GoesOnWhileProceduresRegisterOthers)
 TEST_F(CleanupTableTest, HoldsAUnitAsLongAsItIsNeeded)
 {
     const Manager manager;
-    TestKQ unit;
-    unit.MakeReady();
     Units units;
-    Component<IExecKQ>::Provide(&units);
     Gexon* const held = reinterpret_cast<Gexon*>(&units);
-    EXPECT_EQ(CleanupTableUpdate(unit.Unit(), nullptr, Note, Argument(1), kCleanupOnIdle, nullptr, nullptr), 1);
+    Gexon* const key = reinterpret_cast<Gexon*>(&units.holds);
+    EXPECT_EQ(CleanupTableUpdate(key, nullptr, Note, Argument(1), kCleanupOnIdle, nullptr, nullptr), 1);
     for (int i = 0; i < 2; i++)
-        EXPECT_EQ(CleanupTableUpdate(unit.Unit(), nullptr, Note, Argument(1), kCleanupOnIdle, held, nullptr), 1);
+        EXPECT_EQ(CleanupTableUpdate(key, nullptr, Note, Argument(1), kCleanupOnIdle, held, nullptr), 1);
     EXPECT_EQ(units.holds[held], 1);
     EXPECT_EQ(CleanupTableUpdate(nullptr, nullptr, nullptr, nullptr, kCleanupForHeldUnit, held, nullptr), 1);
     EXPECT_EQ(s_calls, std::vector<int32_t>{1});
