@@ -40,4 +40,4 @@ static void TakeFromStack(benchmark::State& state)
         pool.push(object);
     }
 }
-BENCHMARK(TakeFromStack)->Name("take and give back/boost::lockfree::stack")->Threads(1)->Threads(kThreads)->UseRealTime();
+BENCHMARK(TakeFromStack)->Name("take and give back/peer")->Threads(1)->Threads(kThreads)->UseRealTime();
