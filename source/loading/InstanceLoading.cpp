@@ -43,7 +43,7 @@ static MgErr OpenFromFile(LoadInstrumentSource* owner, const std::string& name, 
     return OpenInstanceSourceByName(owner, InstanceKQTable(owner, &version), name, source);
 }
 
-LocaterResult OpenInstanceKQSource(LinkIdentity* identity, QuadChar fileType, LoadInstrumentSource** source, LoadState* load)
+LocaterResult OpenInstanceKQSource(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load)
 {
     const std::string name = identity->SimpleName();
     if (!IsEmbeddedInstanceIdentity(*identity))  // older files named instances in another way
@@ -58,7 +58,7 @@ LocaterResult OpenInstanceKQSource(LinkIdentity* identity, QuadChar fileType, Lo
                              "only during user interaction with instance KQs.");
     }
     LoadInstrumentSource* ownerSource = nullptr;
-    LocaterResult result = LocateKQSource(&ownerIdentity, fileType, &ownerSource, load);
+    LocaterResult result = LocateKQSource(&ownerIdentity, &ownerSource, load);
     if (!ownerSource)
         return result;
     *identity = ComputeInstanceIdentity(ownerIdentity, name);

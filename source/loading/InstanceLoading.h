@@ -11,4 +11,4 @@ class LoadInstrumentSource;
 
 // kLocaterNotRun: the identity names no such unit, and has a file of its own. Else as LocateKQSource: the owner is found in
 // memory or on the disk, and the identity follows its real name and place.
-LoadState::LocaterResult OpenInstanceKQSource(LinkIdentity* identity, QuadChar fileType, LoadInstrumentSource** source, LoadState* load);
+LoadState::LocaterResult OpenInstanceKQSource(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load);

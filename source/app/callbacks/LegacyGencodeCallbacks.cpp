@@ -5,10 +5,12 @@
 #include "core/lists/Sorting.h"
 #include "core/times/Clock.h"
 #include "data/arrays/ArrayEdit.h"
+#include "data/arrays/ArrayReorder.h"
 #include "data/arrays/ArrayResize.h"
 #include "data/space/DataSpaceOps.h"
 #include "data/space/LockFlat.h"
 #include "data/space/TypeCast.h"
+#include "data/waveforms/MeasureClasses.h"
 #include "data/waveforms/SignalArrays.h"
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/FailureReports.h"
@@ -132,7 +134,7 @@ static const RTRoutine kRoutines[] = {
     /*  94 */ ROUTINE(CopyFlatPreallocArray),
     /*  95 */ ROUTINE(CopyBndFixString),
     /*  96 */ ROUTINE(CopySBndFixString),
-    /*  97 */ TO_COME(CopyConvertMeasureData),
+    /*  97 */ ROUTINE(CopyConvertMeasureData),
     /*  98 */ TO_COME(GetComVTable),
     /*  99 */ ROUTINE(JqVariantCompare),
     /* 100 */ ROUTINE(JqVariantCopy),
@@ -151,12 +153,12 @@ static const RTRoutine kRoutines[] = {
     /* 113 */ ROUTINE(QSort2),
     /* 114 */ ROUTINE(NArrayElts),
     /* 115 */ ROUTINE(NSubArrayElts),
-    /* 116 */ TO_COME(RotateArray),
-    /* 117 */ TO_COME(RotateSubArray),
+    /* 116 */ ROUTINE(RotateArray),
+    /* 117 */ ROUTINE(RotateSubArray),
     /* 118 */ ROUTINE(ReshapeArray),
     /* 119 */ ROUTINE(ReshapeSubArray),
-    /* 120 */ TO_COME(TransposeArray),
-    /* 121 */ TO_COME(ReverseArray),
+    /* 120 */ ROUTINE(TransposeArray),
+    /* 121 */ ROUTINE(ReverseArray),
     /* 122 */ TO_COME(ArrayToTable),
     /* 123 */ TO_COME(TableToArray),
     /* 124 */ ROUTINE(InitArray),
@@ -221,7 +223,7 @@ static const RTRoutine kRoutines[] = {
     /* 183 */ ROUTINE(GetCurrentATime128),
     /* 184 */ TO_COME(SetErrorIOClustWithArgAndSrc),
     /* 185 */ TO_COME(CmpDigitalTableData),
-    /* 186 */ TO_COME(CopyConvertDynamicData),
+    /* 186 */ ROUTINE(CopyConvertDynamicData),
     /* 187 */ TO_COME(FeedlinkGetProperty),
     /* 188 */ TO_COME(FeedlinkSetProperty),
     /* 189 */ TO_COME(GetPendingEventRTInfo),
@@ -349,8 +351,8 @@ static const RTRoutine kRoutines[] = {
     /* 311 */ TO_COME(RTSetSubmatrix_Complex),
     /* 312 */ TO_COME(RTResizeMatrix_Real),
     /* 313 */ TO_COME(RTResizeMatrix_Complex),
-    /* 314 */ TO_COME(RTTransposeMatrix_Real),
-    /* 315 */ TO_COME(RTTransposeMatrix_Complex),
+    /* 314 */ ROUTINE(RTTransposeMatrix_Real),
+    /* 315 */ ROUTINE(RTTransposeMatrix_Complex),
     /* 316 */ ROUTINE(RTFXPDiv32by16),
     /* 317 */ ROUTINE(RTFXPDiv64by32),
     /* 318 */ ROUTINE(RTFXPDiv64by64),

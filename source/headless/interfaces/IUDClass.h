@@ -15,6 +15,8 @@ public:
     virtual MgErr APIIdentToKQIdent(const LinkIdentity& method, LinkIdentity* unit) { return 7; }
     virtual int32_t MarkAppRefers_API(Gexon*, uint64_t mark, uint64_t visited) { return 0; }
     virtual int32_t FindDynamicDispatchInputTerminal(Gexon*) { return -1; }  // -1: it has none
+    // The units that may call a class's member by dispatch: through the class, or through a child that doesn't override it.
+    virtual void GetDispatchedCallers(Gexon* member, std::vector<Gexon*>* callers) {}
     virtual bool OverridesMemberThatForbidsIt(Gexon*, int32_t mode) { return false; }
     virtual MgErr GetParentLibrary(LinkObj* udClass, LinkObj** parent) { return 7; }  // an error at the top
 

@@ -2,6 +2,8 @@
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
 #include "linker/dataspace/DSToDSLinkRef.h"
+#include "linker/dataspace/DataSpaceKinds.h"
+#include "linker/external/DSToExtFuncLinkRef.h"
 #include "linker/units/KQToKQLinkRef.h"
 #include "types/core/variants/JQDataReader.h"
 #include "units/InstanceKQToOwnerKQRef.h"
@@ -43,6 +45,37 @@ static MgErr DSToDSLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadSt
     const MgErr err = info.offsets.Count() ? MakeOrMerge(&ref, refee, refer, info.offsets, load) : kNoErr;
     if (ref)
         ref->SetPreallocated(info.preallocOffsets);
+    return err;
+}
+
+static MgErr DSToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+{
+    OffsetLinkSaveInfo info(DSToStaticKQLinkRef::kType);
+    const MgErr err = info.UnFlatten(reader, refer->Identity());
+    DSToStaticKQLinkRef* ref;
+    return err || !info.offsets.Count() ? err : MakeOrMerge(&ref, RefeeWithoutPath(info, refer), refer, info.offsets, load);
+}
+
+static MgErr DSToCallByRefLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+{
+    OffsetLinkSaveInfo info(DSToCallByRefLinkRef::kType);
+    if (const MgErr err = info.UnFlatten(reader, refer->Identity()))
+        return err;
+    DSToCallByRefLinkRef* ref;
+    return MakeOrMerge(&ref, LinkIdentity::LinkIdentityOrEmptyPath(info.name, refer->Identity().GetContext(), &info.path), refer, info.offsets, load);
+}
+
+// A function that cannot be found makes the unit bad, not the load.
+static MgErr DSToExtFuncLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+{
+    ExtFuncLinkSaveInfo info(DSToExtFuncLinkRef::kType);
+    if (const MgErr err = info.UnFlatten(reader, refer->Identity()))
+        return err;
+    DSToExtFuncLinkRef* ref;
+    const LinkIdentity refee = LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(info.FunctionName()), refer->Identity().GetContext(), &info.path);
+    const MgErr err = MakeOrMerge(&ref, refee, refer, info.offsets, load);
+    if (Gexon* const unit = GetKQFromLinkObj(refer); unit && !ref->GetRefee() && !unit->IsBad())
+        MarkKQLinkChanged(unit);
     return err;
 }
 
@@ -106,6 +139,9 @@ std::span<const LinkRefKind> StandardLinkRefKinds()
 {
     static constexpr LinkRefKind kKinds[] = {
         {DSToDSLinkRef::kType, DSToDSLinkRefUnFlatten},
+        {DSToStaticKQLinkRef::kType, DSToStaticKQLinkRefUnFlatten},
+        {DSToCallByRefLinkRef::kType, DSToCallByRefLinkRefUnFlatten},
+        {DSToExtFuncLinkRef::kType, DSToExtFuncLinkRefUnFlatten},
         {kCallRef, KQToKQLinkRefUnFlatten<kCallRef>},
         {kProgramReturnRef, KQToKQLinkRefUnFlatten<kProgramReturnRef>},
         {kPolyRef, KQToKQLinkRefUnFlatten<kPolyRef>},

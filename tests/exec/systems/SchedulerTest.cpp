@@ -279,6 +279,19 @@ TEST_F(Scheduler, ExtraSystemsRunClumpsAndEnd)
     EXPECT_EQ(RemESystemRunQ(GetESystem(index), &space.clumps[0]), 1);  // for whoever gets the system next
 }
 
+TEST_F(Scheduler, AUnitRunsByItselfAfterAThreadFromOutsideHasCalledIt)
+{
+    ClumpSpace<Data, 1> space;
+    space.header.entry.system = GetESystem(kExtraESystem | kStandardESystems);
+    QElement& go = space.header.goElement;
+    go.dataSpace = &space.header;
+    go.index = kQEGo;
+    go.resumePoint = Code("ThreeSteps");
+    EnQRunQ(&go);
+    WaitUntil([&] { return space.data.ended; });
+    Stop();
+}
+
 TEST_F(Scheduler, SystemsThatDoNotExistGetNothing)
 {
     ClumpSpace<Data, 1> space;
