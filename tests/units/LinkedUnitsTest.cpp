@@ -10,6 +10,7 @@
 #include "text/streams/InputBuf.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/kinds/TestDatum.h"
+#include "units/ClonePool.h"
 #include "units/ExecKQ.h"
 #include "units/GexonInterface.h"
 #include "units/InstanceKQToOwnerKQRef.h"
@@ -263,4 +264,14 @@ TEST_F(LinkedUnits, MarksTrees)
     UpdateVisibleKQFlag();
     EXPECT_TRUE(middle->m_persistFlags2 & kVisible);
     EXPECT_FALSE(bottom->m_persistFlags2 & kVisible) << "nobody else calls it";
+}
+
+TEST_F(LinkedUnits, LetsCallersGiveUpOnAPoolThatCannotGrow)
+{
+    Gexon* const unit = Unit("values.kq", kGlobalKQ);  // nobody can clone it
+    ClonePool pool(unit);
+    EXPECT_EQ(pool.Expand(ClonePool::kFirstClones), kMemErr);
+    EXPECT_EQ(pool.GetElt(), nullptr);
+    EXPECT_EQ(pool.GetElt(), nullptr);
+    pool.DisposePooledClones();
 }

@@ -3,7 +3,6 @@
 #include "core/memory/AutoDeletor.h"
 #include "data/arrays/ArrayResize.h"
 #include <algorithm>
-#include <tuple>
 
 // Calls work(first) with the largest units that elements and their addresses consist of.
 template <class Work> static void InUnits(void* first, int32_t eltSize, Work work)
@@ -87,32 +86,53 @@ template <class Copy> static void ForEachInSquares(int32_t rows, int32_t columns
                     copy(r, c);
 }
 
+constexpr int32_t kMatrixHeader = 8;
+
+static void TransposeSquare(uint8_t* first, int32_t side, int32_t eltSize)
+{
+    InUnits(first, eltSize, [=](auto* units) {
+        const bool isUnit = sizeof *units == uint32_t(eltSize);
+        ForEachInSquares(side, side, [=](int32_t r, int32_t c) {
+            if (c <= r)
+                return;
+            if (isUnit)
+                std::swap(units[r * side + c], units[c * side + r]);
+            else
+                SwapBlock(first + (r * side + c) * eltSize, first + (c * side + r) * eltSize, eltSize);
+        });
+    });
+}
+
+static void CopyTransposed(uint8_t* from, uint8_t* to, int32_t rows, int32_t columns, int32_t eltSize)
+{
+    InUnits(to, eltSize, [=](auto* units) {
+        auto* const source = reinterpret_cast<decltype(units)>(from);
+        const bool isUnit = sizeof *units == uint32_t(eltSize);
+        ForEachInSquares(rows, columns, [=](int32_t r, int32_t c) {
+            if (isUnit)
+                units[c * rows + r] = source[r * columns + c];
+            else
+                MoveBlock(from + (r * columns + c) * eltSize, to + (c * rows + r) * eltSize, eltSize);
+        });
+    });
+}
+
 MgErr TransposeArray(UHandle array, int32_t eltSize)
 {
-    constexpr int32_t kHeaderSize = 8;
     if (!array)
         return kNoErr;
-    int32_t* const sizes = reinterpret_cast<int32_t*>(*array);
-    const int32_t rows = sizes[0], columns = sizes[1];
+    const int32_t rows = reinterpret_cast<int32_t*>(*array)[0], columns = reinterpret_cast<int32_t*>(*array)[1];
+    if (rows == columns)
+        return TransposeSquare(*array + kMatrixHeader, rows, eltSize), kNoErr;
     if (rows >= 2 && columns >= 2) {
-        const uint32_t size = kHeaderSize + rows * columns * eltSize;
-        const AutoDSHandle<UHandle> transposed(DSNewHandle(std::max(size, DSGetHandleSize(array))));
+        const AutoDSHandle<UHandle> transposed(DSNewHandle(DSGetHandleSize(array)));
         if (!transposed)
             return kMemErr;
-        const uint8_t* const from = *array + kHeaderSize;
-        InUnits(*transposed + kHeaderSize, eltSize, [=](auto* to) {
-            if (sizeof *to == uint32_t(eltSize))
-                return ForEachInSquares(rows, columns, [=, source = reinterpret_cast<decltype(to)>(const_cast<uint8_t*>(from))](int32_t r, int32_t c) {
-                    to[c * rows + r] = source[r * columns + c];
-                });
-            auto* const bytes = reinterpret_cast<uint8_t*>(to);
-            ForEachInSquares(rows, columns, [=](int32_t r, int32_t c) {
-                MoveBlock(from + (r * columns + c) * eltSize, bytes + (c * rows + r) * eltSize, eltSize);
-            });
-        });
+        CopyTransposed(*array + kMatrixHeader, *transposed + kMatrixHeader, rows, columns, eltSize);
         DSSwapHandles(array, transposed);
     }
-    std::tie(reinterpret_cast<int32_t*>(*array)[0], reinterpret_cast<int32_t*>(*array)[1]) = std::pair(columns, rows);
+    reinterpret_cast<int32_t*>(*array)[0] = columns;
+    reinterpret_cast<int32_t*>(*array)[1] = rows;
     return kNoErr;
 }
 
@@ -123,7 +143,7 @@ static MgErr TransposeMatrix(UHandle* matrix, int32_t typeCode, int32_t eltSize)
     const MgErr err = TransposeArray(*matrix, eltSize);
     if (err) {
         (void)NumericArrayResize(typeCode, 2, matrix, 0);  // the first error counts
-        ClearMem(**matrix, 8);
+        ClearMem(**matrix, kMatrixHeader);
     }
     return err;
 }
@@ -136,7 +156,7 @@ MgErr RTTransposeMatrix_Complex(UHandle* matrix)
     if (err || !matrix || !*matrix)
         return err;
     const int32_t* const sizes = reinterpret_cast<int32_t*>(**matrix);
-    auto* const parts = reinterpret_cast<double*>(**matrix + 8);
+    auto* const parts = reinterpret_cast<double*>(**matrix + kMatrixHeader);
     for (int32_t i = 0; i < sizes[0] * sizes[1]; i++)
         parts[2 * i + 1] = -parts[2 * i + 1];
     return kNoErr;

@@ -51,7 +51,7 @@ TEST(ReverseArray, TurnsElementsOfAnySize)
 TEST(TransposeArray, ExchangesRowsAndColumns)
 {
     for (const int32_t size : {1, 2, 3, 4, 8, 16})
-        for (const auto& [rows, columns] : {std::pair(1, 5), std::pair(2, 3), std::pair(20, 17), std::pair(0, 4)}) {
+        for (const auto& [rows, columns] : {std::pair(1, 5), std::pair(2, 3), std::pair(19, 19), std::pair(20, 17), std::pair(0, 4)}) {
             const AutoDSHandle<UHandle> array(DSNewHClr(8 + rows * columns * size));
             auto* sizes = reinterpret_cast<int32_t*>(*array);
             sizes[0] = rows;

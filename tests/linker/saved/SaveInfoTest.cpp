@@ -175,6 +175,15 @@ TEST_F(LinkBlockTest, MakesOneReferenceForEachUnit)
     DSDisposeHandle(block);
 }
 
+TEST_F(LinkBlockTest, RecordsOfDataSpacesAreNoneOfUnits)
+{
+    for (const QuadChar kind : {MakeQuadChar("DSDS"), MakeQuadChar("DSSV"), MakeQuadChar("DSCB"), MakeQuadChar("DSEF")}) {
+        const UHandle block = Block({{kind, "Callee"}});
+        EXPECT_EQ(Read(Unit("Unit"), block), kCorruptErr);
+        DSDisposeHandle(block);
+    }
+}
+
 TEST_F(LinkBlockTest, SurvivesAnyDamage)
 {
     Unit("Callee");
