@@ -2,6 +2,7 @@
 #include "app/AppInfo.h"
 #include "app/AppState.h"
 #include "app/JQMainImports.h"
+#include "app/UnitLauncher.h"
 #include "config/ConfigManager.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/DebugStream.h"
@@ -44,9 +45,8 @@ static void LaunchStartupApp()
 {
     int32_t purgeWhenDone = 0;
     (void)CfgGetDefault(kCfgBool, "RTTarget.PurgeStartupAppWhenDone", &purgeWhenDone);
-    if (gJQMainImports.launcher && !NoAppEnabled())
-        if (MgErr err = gJQMainImports.launcher->LaunchStartupApp(purgeWhenDone != 0))
-            DBG_REPORT(kDWarnInternal, "The start-up application was not launched, error " << err);
+    if (gJQMainImports.launcher)
+        (void)gJQMainImports.launcher->LaunchStartupApp(purgeWhenDone != 0);  // it has told what is wrong, and the engine lives on
 }
 
 void EndOfLaunch()
@@ -55,8 +55,10 @@ void EndOfLaunch()
     if (!alreadyCalled) {
         alreadyCalled = true;
         gDoneWithEndOfLaunch = 0;
-        if (AppInst()->isTopLevel)
+        if (AppInst()->isTopLevel) {
+            ReportStartupApplication();
             LaunchStartupApp();
+        }
         Welcome();
     }
     gDoneWithEndOfLaunch = 1;

@@ -23,6 +23,7 @@ int main(int argc, char** argv)
         std::fprintf(stderr, "The folder for the engine's files cannot be used: %s\n", folder.c_str());
         return 1;
     }
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);  // whoever reads it through a pipe sees each line at once, too
     std::signal(SIGINT, [](int) { WQuit(); });
     std::signal(SIGTERM, [](int) { WQuit(); });
     if (EmbeddedAppRun("fq-rt") == 0)

@@ -5,6 +5,7 @@
 #include "app/Window.h"
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
 #include "core/signals/Occurrence.h"
 #include "platform/Tasks.h"
@@ -44,15 +45,22 @@ static bool MustComeBack(int32_t group)
            gMGApp->AppHasPendingWork();
 }
 
+// Whatever fails for want of memory fails by itself: the engine and the rest of the work go on.
+template <class Work> static void Attempt(Work work)
+{
+    if (const MgErr err = CodeOf(work))
+        DBG_REPORT(kDWarn, "The main loop goes on after error " << err);
+}
+
 void RunIdleStep(bool background)
 {
     NestingLevel deeper;
     int32_t group = GetOccurrenceManagerMainThreadGroupIndex();
-    WDispatchQueuedEvents();
-    ProcessOccurrences(group);
-    gMGApp->DoAppsPendingWork();
+    Attempt([] { WDispatchQueuedEvents(); });
+    Attempt([=] { ProcessOccurrences(group); });
+    Attempt([] { gMGApp->DoAppsPendingWork(); });
     if (background)
-        gMGApp->DoBackgroundExec(WBackgroundFlag());
+        Attempt([] { gMGApp->DoBackgroundExec(WBackgroundFlag()); });
     GetBGAppTask()->ClearHasPendingTasks();
     if (MustComeBack(group))
         GetBGAppTask()->Trigger();

@@ -22,13 +22,16 @@ public:
     int32_t Run() override;
     void Stop(int32_t exitCode) override;
     bool IsRunning() override { return m_running; }
-    bool IsStopping() override { return m_stopping.load(std::memory_order_relaxed); }
+    bool IsStopping() override { return m_stopping && !m_closingUnits; }
     void CancelStop() override { m_stopping = false; }
+    // Units that still run end by posted events; until they are closed, nested loops go on behind the stop.
+    void SetClosingUnits(bool closing) { m_closingUnits = closing; }
 
 private:
     std::atomic<int32_t> m_exitCode = 0;
     std::atomic<bool> m_running = false;
     std::atomic<bool> m_stopping = false;
+    std::atomic<bool> m_closingUnits = false;
 };
 
 // One pass over events, occurrences and pending work, one nesting level deeper; with background set also a slice

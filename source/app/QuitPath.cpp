@@ -5,8 +5,12 @@
 #include "app/PostEvents.h"
 #include "app/StartUp.h"
 #include "app/Window.h"
+#include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "core/signals/CountDown.h"
 #include "core/signals/Occurrence.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/dataspace/DSHeader.h"
 #include <algorithm>
 #include <vector>
 
@@ -104,6 +108,17 @@ MgErr InstallQuitNotification(uint32_t occurrence, bool install, uint32_t* abort
 
 void RegisterQuitCheck(QuitCheck check) { gQuitChecks.push_back(check); }
 void UnregisterQuitCheck(QuitCheck check) { std::erase(gQuitChecks, check); }
+
+static void ShutDownAfterReset(void* dataSpace) { JQShutDownProc(static_cast<DSHeader*>(dataSpace)); }
+
+void JQShutDown(DSHeader* dataSpace)
+{
+    const JQContext* const context = DSGetKQContext(dataSpace);
+    if (context && context->Flags() & kRemoteDebugContext)
+        return;
+    (void)RTSetCleanupProc(ShutDownAfterReset, dataSpace, kCleanupOnReset);
+    CDMgrSetRegister(0);  // so that the clump gives way now
+}
 
 void JQShutDownProc(DSHeader*)
 {

@@ -18,5 +18,8 @@ using QuitCheck = MgErr (*)();
 void RegisterQuitCheck(QuitCheck check);
 void UnregisterQuitCheck(QuitCheck check);
 
+// A program that asks for the end of the engine: that comes when the program is stopped. One that runs for a debugger
+// elsewhere only stops.
+void JQShutDown(DSHeader* dataSpace);
 void JQShutDownProc(DSHeader* dataSpace);  // quits without asking anybody at the target
 extern int32_t gShutDownSilently;

@@ -11,6 +11,7 @@
 #include "app/StartUp.h"
 #include "app/TypeDescStart.h"
 #include "app/UnitExecution.h"
+#include "app/UnitLauncher.h"
 #include "app/WEventQueue.h"
 #include "app/WTimers.h"
 #include "app/Window.h"
@@ -49,6 +50,7 @@
 #include "text/times/TimeManager.h"
 #include "units/ExecKQ.h"
 #include "units/GexonInterface.h"
+#include "units/KQClones.h"
 #include "units/KQReservation.h"
 #include "units/TestSetCleanup.h"
 
@@ -74,6 +76,7 @@ static MgErr HandOver()
     Component<IJQManager>::Provide(GetJQManagerInterface());
     Component<IExecKQ>::Provide(GetExecKQ());
     Component<IGexon>::Provide(GetGexonInterface());
+    Component<IJQClone>::Provide(GetJQCloneInterface());
     Component<IKQReservation>::Provide(GetKQReservationInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
@@ -209,6 +212,7 @@ std::vector<StartStep> AppSteps()
         {"linker", StartLinker, StopLinker},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
+        {"launcher of units", StartUnitLauncher, StopUnitLauncher},
         {"automatic launch", SetReadyForClients},
     };
 }

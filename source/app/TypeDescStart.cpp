@@ -1,5 +1,7 @@
 #include "app/TypeDescStart.h"
 #include "config/ConfigManager.h"
+#include "data/space/CompareData.h"
+#include "data/space/DataStats.h"
 #include "types/core/TDHooks.h"
 #include "types/core/TypeManager.h"
 #include "types/core/UnusedTypes.h"
@@ -24,6 +26,8 @@ static void SetHooks()
     SetReferenceManagerForTDCore(&gReferenceManager);
     SetObjectManagerForTDCore(&gObjectManager);
     SetJQObjectManagerForTDCore(&gJQObjectManager);
+    SetCompleteDataSizeProc(CompleteDataSize);
+    SetCompareDataTDRProc(CompareDataTDR);
     SetDSAlignment(8);  // clusters keep the layout that they are checked in with
     SetGarbageCollectingListener(SetGarbageCollectingTDs);
 }

@@ -1,6 +1,7 @@
 // What stopped the loading of a unit: the system's error, and the loader's own reason.
 #pragma once
 #include "core/MgErr.h"
+#include <string>
 
 enum LoadErrorCode : int32_t {
     kLoadNoCode = 1,             // nothing compiled, and the unit can't do without
@@ -43,4 +44,5 @@ struct LoadError {
 inline constexpr LoadError LoadError::kSuccess{};
 
 LoadError LoadFailure(MgErr system, int32_t load);  // normalized
+std::string LoadErrorText(LoadError error);            // for people: "its code is damaged"
 void LoadErrorForAttributeAccess(LoadError* error);

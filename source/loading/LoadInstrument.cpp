@@ -18,6 +18,7 @@
 #include "loading/TypeResources.h"
 #include "types/core/variants/JQDataOptions.h"
 #include "types/core/variants/JQDataReader.h"
+#include "units/KQClones.h"
 #include "units/KQDataSpace.h"
 #include "units/KQDisposal.h"
 #include "units/TestSet.h"
@@ -155,7 +156,11 @@ LoadError UnitLoad::ReadTypes()
     return FailIf(ReadConsolidatedSrcTypes(file, 0, m_unit->GetContext(), m_unit->m_savedVersion, nullptr, &m_unit->m_srcTypes), kLoadFailed);
 }
 
-LoadError UnitLoad::ReadNamesOfParts() { return FinishKQLoad(m_unit, m_source); }
+LoadError UnitLoad::ReadNamesOfParts()
+{
+    const LoadError error = FinishKQLoad(m_unit, m_source);
+    return error.Failed() ? error : FailIf(LoadCloneNames(m_unit, m_source), kLoadBadCloneNames);
+}
 
 LoadError UnitLoad::ReadData() { return LoadKQDataSpace(m_unit, m_source, 0, m_load->typeListOverride, &m_otherHeader); }
 LoadError UnitLoad::ReadCode() { return LoadCodeBlock(m_unit, m_source, 0, m_load->flags, m_otherHeader); }
@@ -293,6 +298,7 @@ LoadError UnitLoad::EnterContext()
 {
     if (!IsProbe() && !m_load->flags.Has(LoadStateFlags::kLoadingDialog))
         AddKQToTestSet(m_unit);
+    ReCloneAfterCompile(m_unit);
     MarkExecSystem(m_unit);
     m_unit->m_flags3 &= ~KQFlags3(0x200);
     Component<IEditor>::Get().FinishTransaction(m_unit);
@@ -361,6 +367,7 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
     CloseSource(source, unit, load);
     if (error.Failed()) {
         ReportLoadFailure(unit, identity, error);
+        load->NoteProblem(identity, LoadErrorText(error));
         if (unit)
             DisposeInstrument(unit, true);
         unit = nullptr;

@@ -6,6 +6,7 @@
 #include "text/strings/PString.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/CallerCalleeIter.h"
+#include "units/ClonePool.h"
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
 #include "units/KQImports.h"
@@ -84,6 +85,11 @@ class ExecKQ final : public IExecKQ {
     bool IsCloneKQ(const Gexon* unit) override { return unit->IsClone(); }
     Gexon* RealKQ(Gexon* unit) override { return unit->GetOriginal(); }
     bool CloneListInstances(const Gexon* unit) override { return unit->m_clonePool; }
+    void PropagatePriority(Gexon* unit) override
+    {
+        if (unit->m_clonePool)
+            unit->m_clonePool->PropagatePriority();
+    }
     Gexon* MyClnCaller(Gexon* unit) override { return unit->m_cloneCaller; }
 
     DSTM* GetDSTM(const Gexon* unit) override { return unit ? unit->m_dstm : nullptr; }

@@ -1,7 +1,8 @@
-#include "units/KQClones.h"
+#include "units/CloneNames.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "linker/units/ParallelDS.h"
 #include "units/KQImports.h"
 #include "units/TestSet.h"
 
@@ -61,23 +62,69 @@ MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t number)
     });
 }
 
+// The place that the clone was kept for.
+static void ForgetPlaceOf(const Gexon* clone)
+{
+    KQNameMapList* const map = clone->m_cloneOriginal->m_nameMap.get();
+    for (int32_t i = map ? map->Count() - 1 : -1; i >= 0; i--)
+        if (KQNameMap* const place = map->At(i); place->cachedClone == clone) {
+            place->cachedClone = nullptr;  // it is going already
+            return ForgetPlace(map, i);
+        }
+}
+
 void CloneKQUninit(Gexon* clone)
 {
     if (!clone->IsClone())
         return;
     Gexon* const original = clone->m_cloneOriginal;
-    if (GenericList<KQNameMap*>* places = original->m_nameMap.get()) {
-        for (int32_t i = places->Count() - 1; i >= 0; i--) {
-            if (places->At(i)->cachedClone != clone)
-                continue;
-            delete places->At(i);
-            places->Delete(i);
-            break;
-        }
-    }
+    ForgetPlaceOf(clone);
     clone->m_execution.codeBlock = nullptr;
     clone->m_tagData = nullptr;
     clone->m_dstm = nullptr;
     if (original->m_clones)
         original->m_clones->Remove(clone);
+}
+
+void ReCloneAfterCompile(Gexon* unit)
+{
+    constexpr KQFlags4 kKeepsCallers{0x800000};
+    if (!(unit->m_flags4 & kKeepsCallers) && unit->m_persistFlags1 & kKQReentrancyRequested)
+        SetKQReentrancy(unit, true);
+}
+
+void DropReentrantClones(Gexon* unit)
+{
+    if (!(unit->m_persistFlags1 & kKQReentrant))
+        return;
+    PurgeNameMap(unit, true);
+    SetKQReentrancy(unit, false);
+    unit->m_persistFlags1 |= kKQReentrancyRequested;
+}
+
+namespace {
+
+class JQCloneInterface final : public IJQClone {
+    Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerClone, int32_t place, DSLinkObj* object, bool preallocated) override
+    {
+        return ::NewCloneKQ(original, caller, callerClone, place, object, preallocated);
+    }
+    void UnpatchCloneName(Gexon* original, int32_t clone, const LinkIdentity& caller, int32_t callerClone, int32_t place,
+                          Gexon* cacheClone, bool forget) override
+    {
+        ::UnpatchCloneName(original, clone, caller, callerClone, place, cacheClone, forget);
+    }
+    void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const LinkIdentity& newCaller) override
+    {
+        ::CallerNameHasChanged(original, oldCaller, newCaller);
+    }
+    void RenameClones(Gexon* original, int32_t flags) override { ::RenameClones(original, flags); }
+};
+
+}  // namespace
+
+IJQClone* GetJQCloneInterface()
+{
+    static constinit JQCloneInterface clones;
+    return &clones;
 }

@@ -2,13 +2,14 @@
 #include "core/JQExcept.h"
 #include "core/signals/Occurrence.h"
 #include "exec/calls/ResetList.h"
-#include "exec/calls/ResetList.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ESystem.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/close/CloseOperation.h"
+#include "linker/units/DSLinkObj.h"
 #include "types/kinds/containers/TDBlock.h"
+#include "units/ClonePool.h"
 #include "units/Gexon.h"
 #include "units/KQImports.h"
 #include "units/KQReservation.h"
@@ -122,6 +123,14 @@ static void Unchain(DataSpace* first, DataSpace* dataSpace)
         header->updateQueue = nullptr;
 }
 
+// What the clones of a unit refer to is written into their data spaces by the unit's own references.
+static void LeaveReferences(DataSpace* first, DataSpace* dataSpace)
+{
+    auto* const object = first ? static_cast<DSLinkObj*>(Component<IKQLinkerCallbacks>::Get().GetLinkObj(first)) : nullptr;
+    if (object && object->GetMultiPubs()->Find(dataSpace) >= 0)
+        object->RemoveParallelDS(dataSpace);
+}
+
 static void RemoveLinkObjOf(DataSpace* dataSpace, Gexon* unit)
 {
     LinkObj* const object = Component<IKQLinkerCallbacks>::Get().GetLinkObj(dataSpace);
@@ -151,8 +160,10 @@ void DisposeDataSpace(DataSpace* dataSpace)
     if (!header->typeMap)
         DBG_REPORT(kDWarn, "No typemap for dataspace");
     DataSpace* const first = unit->GetOriginal()->m_execution.dataBlock;
-    if (dataSpace != first)
-        Unchain(first, dataSpace);
+    if (dataSpace == first)
+        DisposeClonePool(unit);
+    else
+        LeaveReferences(first, dataSpace), Unchain(first, dataSpace);
     RemoveLinkObjOf(dataSpace, unit);
     FreeDataSpaceObject(dataSpace);
 }

@@ -7,6 +7,8 @@
 #include "linker/graph/LinkObj.h"
 #include "loading/LoadInstrumentSource.h"
 #include "types/core/descriptors/Dictionary.h"
+#include "units/ClonePool.h"
+#include "units/KQClones.h"
 #include "units/KQDataSpace.h"
 #include "units/KQImports.h"
 #include "units/KQKinds.h"
@@ -187,6 +189,8 @@ void DisposeInstrument(Gexon* unit, bool removeLinkObj)
 
 static void DisposeClones(Gexon* unit)
 {
+    DisposeClonePool(unit);
+    ForgetNameMap(unit);
     while (unit->m_clones && unit->m_clones->Count()) {
         Gexon* const clone = unit->m_clones->At(0);
         DisposeInstrument(clone, clone->m_linkObj);

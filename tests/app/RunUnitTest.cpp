@@ -4,10 +4,17 @@
 #include "app/MainLoop.h"
 #include "app/StartedEngine.h"
 #include "context/ContextApi.h"
+#include "exec/calls/ResetList.h"
+#include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/systems/ESystem.h"
 #include "support/DebugLines.h"
+#include "support/PrefFile.h"
 #include "support/UnitFiles.h"
+#include <algorithm>
+#include <random>
+#include <vector>
 
 namespace {
 
@@ -16,6 +23,7 @@ protected:
     void SetUp() override
     {
         SetAppFileName("/c/fq-rt/engine.out");
+        PutPrefs("[jqrt]\ntoken139=2\n");
         StartedEngine::SetUp();
         WSetEventProc(wAPPWIND, JQMainEventProc);
         ASSERT_EQ(m_app.Start(), kNoErr) << m_app.FailedStep() << testing::PrintToString(m_lines.Take());
@@ -26,13 +34,13 @@ protected:
         StartedEngine::TearDown();
     }
 
-    Gexon* Load(const char* name)
+    Gexon* Load(const std::string& name, const std::string& otherName = "")
     {
         MgErr err = kNoErr;
-        Gexon* const unit = LoadUnitFile(name, GetMyComputerJQContext(), &err);
+        Gexon* const unit = LoadUnitFile(name, GetMyComputerJQContext(), &err, otherName);
         EXPECT_EQ(err, kNoErr) << testing::PrintToString(m_lines.Take());
         if (!unit)
-            throw std::runtime_error(std::string("no unit ") + name);
+            throw std::runtime_error("no unit " + name);
         return unit;
     }
 
@@ -62,6 +70,21 @@ protected:
         return value;
     }
 
+    // Copies of the relay, each on an execution system of its own kind.
+    std::vector<Gexon*> LoadRelays(int32_t count)
+    {
+        std::vector<Gexon*> units;
+        for (int32_t i = 0; i < count; i++) {
+            units.push_back(Load("relay.kq", "relay" + std::to_string(i) + ".kq"));
+            units[i]->m_priority = int16_t(i % kESystemPriorities);
+            units[i]->m_prefExecSystem = i % kESystemClasses ? i % kESystemClasses : -1;
+            MarkExecSystem(units[i]);
+        }
+        return units;
+    }
+    static IKQExecutionState* StateOf(Gexon* unit) { return &unit->m_execution; }
+    static TargetExecBehavior* Behavior() { return GetMyComputerJQContext()->ExecBehavior(); }
+
     DebugLines m_lines;
 
 private:
@@ -69,6 +92,7 @@ private:
 };
 
 enum SumTerminal : int32_t { kLeft, kRight, kTotal, kCount };
+enum RelayTerminal : int32_t { kRounds, kRelayTotal };
 
 }  // namespace
 
@@ -116,5 +140,122 @@ TEST_F(RunUnitTest, IsBadWithoutWhatItCalls)
     EXPECT_FALSE(unit->IsBad());
     RemoveUnit(callee);
     EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQBadErr);
+    RemoveUnit(unit);
+}
+
+TEST_F(RunUnitTest, StopsAUnitThatNeverEnds)
+{
+    Gexon* const unit = Load("endless.kq");
+    for (int round = 0; round < 3; round++) {
+        const auto before = Get<uint32_t>(unit, 0);
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=] { return Get<uint32_t>(unit, 0) > before; });
+        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_FALSE(IsResetInProgress());
+    }
+    RemoveUnit(unit);
+}
+
+TEST_F(RunUnitTest, RunsUnitsOfAllPrioritiesAtOnce)
+{
+    const std::vector<Gexon*> units = LoadRelays(8);
+    units[7]->m_prefExecSystem = kUISystem;
+    for (int32_t round = 1; round <= 5; round++) {
+        for (size_t i = 0; i < units.size(); i++) {
+            Set(units[i], kRounds, int32_t(1000 * round + i));
+            ASSERT_EQ(ContextRunKQ(units[i], 0, 0, 0), kNoErr);
+        }
+        RunUntil([&] { return std::ranges::none_of(units, IsActive); });
+        for (size_t i = 0; i < units.size(); i++)
+            EXPECT_EQ(Get<int32_t>(units[i], kRelayTotal), int32_t(1000 * round + i));
+    }
+    std::ranges::for_each(units, RemoveUnit);
+}
+
+TEST_F(RunUnitTest, StartsAndStopsUnitsInAnyOrder)
+{
+    const std::vector<Gexon*> units = LoadRelays(6);
+    std::mt19937 random(1);
+    for (int step = 0; step < 150; step++) {
+        Gexon* const unit = units[random() % units.size()];
+        if (!IsActive(unit)) {
+            Set(unit, kRounds, random() % 4 ? 1 << 30 : 3);
+            ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        } else {
+            (void)ContextResetKQ(unit->m_execution.dataBlock, random() % 2);  // it may just have ended
+        }
+        if (random() % 2)
+            RunIdleStep(true);
+    }
+    for (Gexon* const unit : units)
+        (void)ContextResetKQ(unit->m_execution.dataBlock, 1);
+    RunUntil([&] { return std::ranges::none_of(units, IsActive) && ProcessResetDataSpaces(); });
+    for (Gexon* const unit : units) {
+        Set(unit, kRounds, 7);
+        RunToEnd(unit);
+        EXPECT_EQ(Get<int32_t>(unit, kRelayTotal), 7);
+    }
+    std::ranges::for_each(units, RemoveUnit);
+}
+
+TEST_F(RunUnitTest, RunsFreelyUntilToldOtherwise)
+{
+    Gexon* const unit = Load("sum.kq");
+    Set(unit, kLeft, 5);
+    EXPECT_EQ(Behavior()->DoFreeRunCommand(StateOf(unit), 0), kNoErr);
+    RunUntil([=] { return Get<int32_t>(unit, kCount) >= 3; });
+    EXPECT_TRUE(IsActive(unit) && StateOf(unit)->GetKQFreeRun());
+    EXPECT_EQ(Behavior()->DoFreeRunCommand(StateOf(unit), 0), kNoErr);
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(Get<int32_t>(unit, kTotal), 7);
+    RemoveUnit(unit);
+}
+
+TEST_F(RunUnitTest, CleansUpAfterEachRun)
+{
+    static int cleaned;
+    cleaned = 0;
+    const auto count = [](void*) { cleaned++; };
+    Gexon* const unit = Load("sum.kq");
+    EXPECT_EQ(RTSetCleanupProcForKey(unit, count, nullptr, kCleanupOnIdle), 1);
+    EXPECT_EQ(RTSetCleanupProcForKey(unit, count, &cleaned, kCleanupOnReset), 1);
+    RunToEnd(unit);
+    EXPECT_EQ(cleaned, 1);
+    RunToEnd(unit);
+    EXPECT_EQ(cleaned, 1);
+    EXPECT_EQ(RTSetCleanupProc(count, &cleaned, kCleanupRemove), 1);
+    RemoveUnit(unit);
+}
+
+TEST_F(RunUnitTest, RefusesCommandsThatTheStateForbids)
+{
+    Gexon* const unit = Load("sum.kq");
+    IKQExecutionState* const state = StateOf(unit);
+    const struct {
+        uint32_t state;
+        MgErr run, retry;
+    } cases[] = {
+        {kKQBad, kKQBadErr, kKQBadErr},           {kKQActive, kKQWrongStateErr, kKQWrongStateErr},
+        {kKQReserved, kKQWrongStateErr, kKQWrongStateErr}, {kKQActiveReserved, kKQWrongStateErr, kKQWrongStateErr},
+        {kKQRunning, kKQWrongStateErr, kKQWrongStateErr},  {kKQResuming, kKQWrongStateErr, kKQWrongStateErr},
+    };
+    for (const auto& c : cases) {
+        state->SetKQExecState(c.state, false);
+        EXPECT_EQ(Behavior()->DoRunCommand(state, 0, 0), c.run) << c.state;
+        EXPECT_EQ(Behavior()->DoRunCommand(state, 1, 0), c.retry) << c.state;
+        EXPECT_EQ(state->GetKQExecState(), c.state);
+    }
+    state->SetKQExecState(kKQSuspended, false);
+    EXPECT_EQ(Behavior()->DoRunCommand(state, 0, 0), kKQWrongStateErr);
+    state->SetKQExecState(kKQIdle, false);
+    EXPECT_EQ(Behavior()->DoPauseCommand(state), kNotSupportedErr);
+    EXPECT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kKQWrongStateErr);
+    unit->m_persistFlags1 |= kKQSubroutine;
+    EXPECT_EQ(Behavior()->DoRunCommand(state, 0, 0), kKQOnlyCalledErr);
+    unit->m_persistFlags1 &= ~kKQSubroutine;
+    state->SetCompiledBad();
+    EXPECT_EQ(state->Go(), kKQBadErr);
+    EXPECT_EQ(state->GetKQExecState(), uint32_t(kKQIdle));
     RemoveUnit(unit);
 }

@@ -1,7 +1,9 @@
 #include "StartedEngine.h"
 #include "app/MainEvents.h"
+#include "app/MainLoop.h"
 #include "app/PostEvents.h"
 #include "headless/interfaces/IJQMain.h"
+#include "support/DebugLines.h"
 #include <thread>
 
 namespace {
@@ -156,6 +158,17 @@ TEST_F(WEventQueue, GoesOnBehindAPredicateThatThrows)
     EXPECT_THROW(WPurgeEvents([](const WEvent*, void*) -> int32_t { throw 1; }, nullptr), int);
     EXPECT_EQ(TakeAll(), std::vector<int32_t>{320});
     std::thread([] { EXPECT_EQ(WCountReadyEvents(), 0); }).join();  // nobody holds the lock
+}
+
+TEST_F(WEventQueue, LetsTheLoopGoOnBehindACallThatFails)
+{
+    DebugLines lines;
+    gCalled.clear();
+    WPostProcEvent([](void*, void*, void*, void*) { throw std::bad_alloc(); }, false, 0, -1, Args(0));
+    WPostProcEvent(Record, false, 0, -1, Args(330));
+    RunIdleStep(false);
+    RunIdleStep(false);
+    EXPECT_EQ(gCalled, std::vector<uintptr_t>{330});
 }
 
 TEST_F(WEventQueue, AnswersWithoutAQueue)

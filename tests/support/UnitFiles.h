@@ -21,9 +21,11 @@ inline Gexon* LoadUnitAt(const std::string& path, JQContext* context, MgErr* err
     return *err ? nullptr : LoadInstrument(err, identity, &source, &load);
 }
 
-inline Gexon* LoadUnitFile(const std::string& name, JQContext* context, MgErr* err)
+// Under another name if there is one: a file holds one unit.
+inline Gexon* LoadUnitFile(const std::string& file, JQContext* context, MgErr* err, const std::string& otherName = "")
 {
-    std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + name, std::filesystem::path(RootFolder()) / "c" / name,
+    const std::string& name = otherName.empty() ? file : otherName;
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + file, std::filesystem::path(RootFolder()) / "c" / name,
                                std::filesystem::copy_options::overwrite_existing);
     return LoadUnitAt("/c/" + name, context, err);
 }

@@ -22,7 +22,11 @@ int RT_ROUTINE(1, 63)(const char* format, ...);
 static inline void ShowOutput(int element, const void* value) { RT_ROUTINE(1, 39)(gDataSpace, element, value, 0, 0); }
 static inline void StartClump(int place) { RT_ROUTINE(1, 25)(UNIT_AT(place), -1, 1, 0, gElement); }
 
+/* Somebody stops the unit: its clumps end as soon as they see it. */
+static inline int IsStopped(void) { return ((volatile struct QElement*)gElement)->eventWait == 1; }
+
 /* A call of another unit. Its record tells where the values are: inputs are read there, outputs written. */
+int RT_ROUTINE(1, 22)(struct QElement* caller, struct KQEntryRec*);
 struct DSHeader* RT_ROUTINE(1, 23)(struct QElement* caller, struct KQEntryRec*);
 struct QElement* RT_ROUTINE(1, 26)(struct KQEntryRec*);
 
@@ -74,11 +78,12 @@ static void GiveOutputs(struct KQParam* call);
 static inline ResumePoint RunIsDone(void)
 {
     struct KQParam* call = CallOfUnit();
-    if (!call)
-        return gDataSpace->procs[kProcRun](gDataSpace, &gDataSpace->goElement);
-    GiveOutputs(call);
+    if (call)
+        GiveOutputs(call);
     struct QElement* caller = RT_ROUTINE(1, 26)(&gDataSpace->entry);
-    return (unsigned)caller > 1 ? caller->resumePoint : 0;
+    if ((unsigned)caller <= 1)
+        return 0;
+    return call ? caller->resumePoint : gDataSpace->procs[kProcRun](gDataSpace, caller);
 }
 
 unsigned RT_ROUTINE(15, 1)(void);
@@ -119,17 +124,23 @@ static inline ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint
     return 0;
 }
 
-/* How the engine gets into the unit. */
+/* How the engine gets into the unit. A run that nobody called takes the unit as a caller does, so that it can be stopped;
+   in both cases the unit's own element starts the clumps. */
 #define UNIT_ENTRY(clumps)                                                        \
-    ResumePoint Entry(struct QElement* element)                                   \
+    ResumePoint Begin(struct QElement* element)                                   \
     {                                                                             \
         struct KQParam* call = CallOfUnit();                                      \
         if (call)                                                                 \
             TakeInputs(call);                                                     \
         for (unsigned i = 0; i < sizeof clumps / sizeof clumps[0]; i++)           \
             *(ResumePoint (**)(struct QElement*))UNIT_AT(clumps[i].place + 12) = clumps[i].run; \
+        gElement = &gDataSpace->entry.callee;                                     \
         StartClump(clumps[0].place);                                              \
         return 0;                                                                 \
+    }                                                                             \
+    ResumePoint Entry(struct QElement* element)                                   \
+    {                                                                             \
+        return RT_ROUTINE(1, 22)(element, &gDataSpace->entry) ? Begin(element) : 0; \
     }                                                                             \
     void InitCodePtrs(struct DSHeader* dataSpace)                                 \
     {                                                                             \

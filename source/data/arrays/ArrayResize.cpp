@@ -1,11 +1,10 @@
 #include "data/arrays/ArrayResize.h"
 #include "core/DebugStream.h"
-#include "core/memory/CountedPtr.h"
 #include "core/memory/MemoryManager.h"
+#include "data/arrays/OwnedArray.h"
 #include "text/numbers/NumericSupport.h"
 #include "types/core/TDHooks.h"
 #include "types/kinds/containers/ArrayData.h"
-#include "types/kinds/containers/TDArrayInterface.h"
 #include <algorithm>
 
 static int32_t* SizesIn(UHandle array) { return reinterpret_cast<int32_t*>(*array); }
@@ -230,53 +229,26 @@ MgErr VectorResizeRT(const DSTM* map, int32_t index, UHandle* array, UHandle siz
 
 // Arrays behind objects
 
-namespace {
-// The array that an object owns, if it does.
-class OwnedArray {
-public:
-    explicit OwnedArray(IUnknown* object)
-    {
-        void* owner = nullptr;
-        m_result = object->QueryInterface(IID_CJQArray, &owner);
-        m_owner = m_result < 0 ? nullptr : static_cast<IArrayOwner*>(owner);
-        if (!m_owner && m_result >= 0)
-            m_result = kNoInterfaceResult;
-    }
-    ~OwnedArray()
-    {
-        if (m_owner)
-            m_owner->Release();
-    }
-    OwnedArray(const OwnedArray&) = delete;
-
-    UHandle* Slot() const { return m_owner->GetArraySlot(); }
-    MgErr Error() const
-    {
-        if (m_result >= 0)
-            return kNoErr;
-        DBG_REPORT(kDWarnInternal, "ArrayResize : We can currently only handle CJQArray interface types");
-        return gHResultToMgErrProc ? gHResultToMgErrProc(m_result) : kFailureErr;
-    }
-
-private:
-    IArrayOwner* m_owner;
-    int32_t m_result;
-};
+static MgErr ErrorOf(const OwnedArray& array)
+{
+    if (array.GetResult() >= 0)
+        return kNoErr;
+    DBG_REPORT(kDWarnInternal, "ArrayResize : We can currently only handle CJQArray interface types");
+    return gHResultToMgErrProc ? gHResultToMgErrProc(array.GetResult()) : MgErr(kFailureErr);
 }
 
 MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown** array, IUnknown* sizesOf)
 {
     if (!array || !*array)
         return kArgErr;
-    const OwnedArray target(*array);
-    if (const MgErr err = target.Error())
+    OwnedArray target(*array);
+    if (const MgErr err = ErrorOf(target))
         return err;
     if (!sizesOf)
-        return ArrayResizeTDR(element, dimensions, target.Slot(), nullptr);
-    const OwnedArray source(sizesOf);
-    if (const MgErr err = source.Error())
-        return err;
-    return ArrayResizeTDR(element, dimensions, target.Slot(), *source.Slot());
+        return ArrayResizeTDR(element, dimensions, target.GetSlot(), nullptr);
+    OwnedArray source(sizesOf);
+    const MgErr err = ErrorOf(source);
+    return err ? err : ArrayResizeTDR(element, dimensions, target.GetSlot(), *source.GetSlot());
 }
 
 MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, IUnknown** array, IUnknown* sizesOf)

@@ -33,9 +33,10 @@ static bool WasGivenMeanwhile(DSHeader* header, QElement* caller)
 static Turn TakeOrQueue(DSHeader* header, QElement* caller, WaitKind kind)
 {
     const ThMutexHolder holder(header->entry.rights);
-    if (TryTake(header, caller))
+    const bool isReset = caller->eventWait == 1;
+    if (!(isReset && IsOwnElement(header, caller)) && TryTake(header, caller))
         return kTurnTaken;
-    if (caller->eventWait == 1)
+    if (isReset)
         return kTurnRefused;
     caller->waitKind = kind;
     EnQUnprotected(header->entry.waitQueue, caller);
@@ -46,7 +47,8 @@ Turn TakeTurn(DSHeader* header, QElement* caller, WaitKind kind)
 {
     Turn turn = kTurnTaken;
     EContext* const context = caller->context;
-    if (context->resetAware || !TryTake(header, caller)) {
+    // A unit that starts by itself takes the lock always: a reset finds it either before this or inside, never between.
+    if (context->resetAware || IsOwnElement(header, caller) || !TryTake(header, caller)) {
         TellProfilers(context, &IExecutionObserver::SuspendExecutionAndSync, context, caller);
         turn = TakeOrQueue(header, caller, kind);
         if (turn != kTurnQueued)

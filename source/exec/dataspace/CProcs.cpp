@@ -8,6 +8,7 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/panel/StatusLock.h"
 #include "exec/running/KQNormalCRoutine.h"
 #include "headless/interfaces/IJQMain.h"
 #include "headless/interfaces/IProbeRuntime.h"
@@ -138,7 +139,10 @@ static void RestoreInput(DSHeader* header, int32_t index, const FPDCOInfoTableEn
         return;
     }
     uint8_t* const operate = DSData(header, OperateOffset(element));
-    (void)NormalKQDCOCopyProcCore(header, element, DSData(header, element->transferOffset), operate);  // the same
+    {
+        const StatusLock holder(DSFPStatus(header, element));  // the panel may be writing
+        (void)NormalKQDCOCopyProcCore(header, element, DSData(header, element->transferOffset), operate);  // the same
+    }
     if (element->valueSlot > 0)
         *DSDatum<void*>(header, element->valueSlot) = operate;
 }

@@ -151,7 +151,8 @@ bool LoadedCode::IsSound() const
         DBG_REPORT(kDWarn, "CodeEnd has wrong verifier");
         return false;
     }
-    return At<int32_t>(Entry()->initCodePtrs) && At<int32_t>(Entry()->routineRefs);
+    const bool hasStart = Entry()->initCodePtrs >= int32_t(sizeof(CodeEntry)) && At<int32_t>(Entry()->initCodePtrs);
+    return hasStart && At<int32_t>(Entry()->routineRefs);
 }
 
 void LoadedCode::NoteOwner(DSHeader* header)

@@ -6,14 +6,14 @@
 #include "types/core/TDHooks.h"
 #include <algorithm>
 
-// Calls visit(entry, datum, size) for each datum that has a place, and stops at one that ends behind the block.
+// Calls visit(entry, datum, size) for each datum, and stops at one that ends behind the block.
 template <class Visit> static void ForEachDatum(DataSpace* dataSpace, Visit visit)
 {
     const DSTM* const map = dataSpace->Header()->typeMap;
     const uint32_t count = map ? map->GetSize() : 0;
     for (uint32_t i = 0; i < count; i++) {
         const TypeMapEntry& entry = map->GetTME(i);
-        if (!entry.HasStorage())
+        if (!HasDatum(entry))
             continue;
         const int32_t size = entry.GetTD().DataSize(), offset = entry.GetDSOffset();
         if (size > dataSpace->m_block.size - offset)
@@ -83,7 +83,7 @@ MgErr DataSpaceInflateDefaults(DataSpace* dataSpace, const DSTM* typeMap)
     return CodeOf([&]() -> MgErr {
         for (uint32_t i = 0; i < typeMap->GetSize(); i++) {
             const TypeMapEntry& entry = typeMap->GetTME(i);
-            if (!entry.HasStorage())
+            if (!HasDatum(entry))
                 continue;
             if (entry.GetTD().DataSize() > dataSpace->m_block.size - entry.GetDSOffset())
                 return kArgErr;

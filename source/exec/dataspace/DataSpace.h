@@ -20,6 +20,10 @@ constexpr uint32_t kTMEEventStructure = 0x100;
 constexpr uint32_t kTMEShrinks = 0x80;           // it gives back memory after a run; also of a map that has such entries
 constexpr uint32_t kDSTMKeepsMemory = 0x1000;    // of a map
 
+// Whether the entry has a datum in the data space. What a damaged map puts over the header is none: saved data would
+// overwrite it.
+inline bool HasDatum(const TypeMapEntry& entry) { return entry.HasStorage() && entry.GetDSOffset() >= int32_t(sizeof(DSHeader)); }
+
 class DataSpace {
 public:
     DSHeader* Header() const { return m_header; }

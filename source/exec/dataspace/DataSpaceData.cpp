@@ -71,7 +71,7 @@ MgErr DataCloner::CopyAll() const
     if (from.GetSize() != to.GetSize() || from.GetDSSize() != to.GetDSSize())
         return kArgErr;
     for (uint32_t i = 0; i < from.GetSize(); i++)
-        if (from.GetTME(i).HasStorage())
+        if (HasDatum(from.GetTME(i)))
             if (const MgErr err = CopyEntry(i, from.GetTME(i)))
                 return err;
     return kNoErr;
@@ -132,7 +132,7 @@ MgErr ReadAll(DataSpace* dataSpace, const void* buffer, uint32_t length, JQDataO
     JQDataReader reader(options, &input, GetNativeEndianizer(), 0);
     for (uint32_t i = 0; i < map.GetSize(); i++) {
         const TypeMapEntry& entry = map.GetTME(i);
-        if (!entry.HasStorage() || entry.GetFlags() & kTMENotSaved)
+        if (!HasDatum(entry) || entry.GetFlags() & kTMENotSaved)
             continue;
         if (const MgErr err = ReadEntry(&reader, entry, DSData(dataSpace->Header(), entry.GetDSOffset()), version))
             return err;

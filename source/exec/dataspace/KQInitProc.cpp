@@ -27,6 +27,7 @@ public:
 
 private:
     bool IsForOtherCode() const { return m_state && m_state->IsKQCompiledForDifferentCodeID(); }
+    int32_t CodeSize() const { return AlignedBlockRecordSize(m_state ? m_state->CodeBlock() : nullptr); }
     bool HasBlock() const { return DSOffsetInBounds(m_header->owner, sizeof(DSHeader), sizeof(DSInit)); }
 
     // The offset of a type-map entry with room for so many records; 0: there are none, or the block is damaged.
@@ -50,6 +51,7 @@ private:
     const FPDCOInfoTableEntry* ElementOfParam(int32_t position);
 
     MgErr PrepareElements();
+    bool NamesCodeOutside(const FPDCOInfoTableEntry& element) const;
     MgErr PrepareElement(FPDCOInfoTableEntry* element);
     bool PointSlotAtValue(const FPDCOInfoTableEntry* element);
     void PrepareQElements();
@@ -152,7 +154,7 @@ void KQInitializer::FindCode()
     m_header->entryAddress = nullptr;
     if (!m_header->codeBase)
         return;
-    const int32_t size = AlignedBlockRecordSize(m_state ? m_state->CodeBlock() : nullptr);
+    const int32_t size = CodeSize();
     for (const int32_t offset : {m_init->entryCode, m_init->resumeCode, m_init->retryCode})
         m_isDamaged |= size && uint32_t(offset) >= uint32_t(size);
     m_header->entryAddress = m_header->codeBase + m_init->entryCode;
@@ -280,7 +282,7 @@ MgErr KQInitializer::PrepareElements()
     if (!elements)
         return kNoErr;
     for (int32_t i = 0; i < m_header->fpElementCount; i++)
-        m_isDamaged |= !InitFPDCOInfoEntry(m_header, &elements[i]);
+        m_isDamaged |= !InitFPDCOInfoEntry(m_header, &elements[i]) || NamesCodeOutside(elements[i]);
     if (m_isDamaged) {
         m_header->fpElementTable = 0;  // no status record can be trusted
         return kMemErr;
@@ -289,6 +291,14 @@ MgErr KQInitializer::PrepareElements()
         if (const MgErr err = PrepareElement(&elements[i]))
             return err;
     return kNoErr;
+}
+
+bool KQInitializer::NamesCodeOutside(const FPDCOInfoTableEntry& element) const
+{
+    const uint32_t size = CodeSize();
+    const auto isOutside = [=](int32_t offset) { return size && uint32_t(offset) >= size; };
+    return isOutside(element.toOperateHook) || isOutside(element.fromOperateHook) ||
+           (element.copyProcIdx == kCustomCopyProc && isOutside(element.customCopyOffset));
 }
 
 MgErr KQInitializer::PrepareElement(FPDCOInfoTableEntry* element)

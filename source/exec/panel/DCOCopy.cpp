@@ -177,10 +177,15 @@ static MgErr CopyRufnumByVal(DSHeader* header, const Element* element, const uin
     return source && destination ? Component<IDataObjects>::Get().GMCopyRufnumByVal(type, source, destination) : kNoErr;
 }
 
-static MgErr CallCustomCopy(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
+bool HasCallableCode(const DSHeader* header)
 {
     const auto* const code = reinterpret_cast<const CodeEntry*>(header->codeBase);
-    if (!code || code->platform != kThisPlatform)
+    return code && code->platform == kThisPlatform;
+}
+
+static MgErr CallCustomCopy(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
+{
+    if (!HasCallableCode(header))
         return NormalKQDCOCopyProcCore(header, element, source, destination);
     return reinterpret_cast<DCOCopyRoutine>(header->codeBase + element->customCopyOffset)(header, element, source, destination);
 }

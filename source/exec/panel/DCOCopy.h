@@ -19,4 +19,7 @@ DCOCopyRoutine GetDCOCopyRoutine(int32_t index, DSHeader* header);
 // The connected elements of a unit into the slots of a call. The first error ends it.
 [[nodiscard]] MgErr CopyConnectorDCOs(DSHeader* header, KQParamTable* call);
 
+// Whether the unit has code, and for this processor: else there is nothing to call in it.
+bool HasCallableCode(const DSHeader* header);
+
 TDR DCOValueType(const DSHeader* header, const FPDCOInfoTableEntry* element);

@@ -22,7 +22,7 @@ static void PointSlotAt(DSHeader* header, const FPDCOInfoTableEntry* element, vo
 // Code that the compiler made for the element, called before or after its value moves.
 static MgErr CallHook(DSHeader* header, int32_t offset, void* value)
 {
-    return reinterpret_cast<MgErr (*)(DSHeader*, void*)>(header->codeBase + offset)(header, value);
+    return HasCallableCode(header) ? reinterpret_cast<MgErr (*)(DSHeader*, void*)>(header->codeBase + offset)(header, value) : kNoErr;
 }
 
 static bool IsConnectedInput(const FPDCOInfoTableEntry* element) { return element->connNum >= 0 && !element->isConstant; }

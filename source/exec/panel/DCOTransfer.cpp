@@ -122,11 +122,7 @@ MgErr TransferWrite::WriteLocked(const void* source, int32_t convert)
 {
     FPDCOStatus* const status = m_transfer.status;
     const StatusLock holder(status);
-    if (m_mode == kTransferPanel)
-        status->updatePending = 0;
-    else
-        m_owesNotice = status->updatePending || !status->hasTransferData;
-
+    m_owesNotice = m_mode != kTransferPanel && (status->updatePending || !status->hasTransferData);
     if (convert && m_mode == kTransferCode) {
         if (const MgErr err = CopyConverted(m_transfer, source))
             return err;
@@ -151,6 +147,8 @@ bool TransferWrite::IsOldValue(const void* source) const
 void TransferWrite::Mark()
 {
     m_changed = true;
+    if (m_mode == kTransferPanel)
+        m_transfer.status->updatePending = 0;
     m_transfer.status->hasTransferData = m_mode != kTransferPanel;
     m_transfer.status->changedOnPanel = m_mode != kTransferCode;
 }
@@ -179,7 +177,8 @@ bool TransferWrite::IsWatched() const
 MgErr BytesToCopy(const FPDCOInfoTableEntry* element, UHandle handle, int32_t size, uint32_t* bytes)
 {
     *bytes = 0;
-    if (!handle)
+    const uint32_t dimensions = element->nDims ? element->nDims : 1;
+    if (!handle || (size >= -1 && DSGetHandleSize(handle) < dimensions * sizeof(int32_t)))
         return kNoErr;
     if (size < -1)
         *bytes = size & 0x7FFFFFFF;
@@ -187,7 +186,7 @@ MgErr BytesToCopy(const FPDCOInfoTableEntry* element, UHandle handle, int32_t si
         *bytes = DSGetHandleSize(handle);
     else {
         int32_t overflow;
-        const uint32_t count = NArrayElts(element->nDims ? element->nDims : 1, reinterpret_cast<int32_t*>(*handle), &overflow);
+        const uint32_t count = NArrayElts(dimensions, reinterpret_cast<int32_t*>(*handle), &overflow);
         const uint64_t needed = uint64_t(count) * uint32_t(element->eltSize) + element->hdrSize;
         if (overflow || needed > INT32_MAX)
             return kMemErr;
@@ -230,13 +229,13 @@ MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, 
     return CodeOf([&] { return TransferWrite(transfer, mode == kTransferForced ? kTransferCode : mode).Write(source, convert); });
 }
 
-// Whether the mode takes the value now. What it waited for is taken then.
-static bool TakesValue(FPDCOStatus* status, int32_t mode)
+// What says that the mode's reader has something to fetch; null: it needs no such word.
+static uint8_t* WaitingValue(FPDCOStatus* status, int32_t mode)
 {
     switch (mode) {
-    case kTransferCode: return std::exchange(status->changedOnPanel, 0);
-    case kTransferPanel: return std::exchange(status->hasTransferData, 0);
-    default: return mode == kTransferAlways;
+    case kTransferCode: return &status->changedOnPanel;
+    case kTransferPanel: return &status->hasTransferData;
+    default: return nullptr;
     }
 }
 
@@ -247,9 +246,13 @@ MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, in
         return kNoErr;
     const ObservedAccess access(element, record);
     const StatusLock holder(transfer.status);
-    if (!TakesValue(transfer.status, mode))
+    uint8_t* const waiting = WaitingValue(transfer.status, mode);
+    if (waiting ? !*waiting : mode != kTransferAlways)
         return kNoErr;
-    return CodeOf([&] { return CopyDCOValue(header, transfer.element, transfer.value, destination); });
+    const MgErr err = CodeOf([&] { return CopyDCOValue(header, transfer.element, transfer.value, destination); });
+    if (waiting && !err)  // else it can be fetched again
+        *waiting = 0;
+    return err;
 }
 
 MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, QElement* element, GlobProfRec* record)

@@ -47,6 +47,24 @@ void* UnitRun::Do(uint32_t stage)
     case kStageCallerDone: return CallerDone();
     case kStageEnterCaller: return EnterCaller();
     case kStageEndOfCall: return EndOfCall();
+    case kStageCheckPanel: return CheckPanel();
+    case kStageTakeInputs: return TakeInputs();
+    case kStagePanelNotice: return PanelNotice(true);
+    case kStageAfterPanel: return AfterPanel();
+    case kStageStopNotice: return StopNotice();
+    case kStageAfterStop: return Status(kRunAfterStop);
+    case kStageShowOutputs: return ShowOutputs();
+    case kStageEndOfCallee: return EndOfCallee();
+    case kStageAfterFinish: return Status(kRunIsOver);
+    case kStageFailed: return Status(kRunIsReset);
+    case kStageBeforeNode: return BeforeNode();
+    case kStageAfterPause: return Leave();
+    case kStageErrorStop: return ErrorStop();
+    case kStageTakeInputsOnly: return TakeInputsOnly();
+    case kStageAfterProbe: return AfterProbe();
+    case kStageAfterBreak: return Resume();
+    case kStageProbeCall: return ProbeCall();
+    case kStageProbeDone: return ProbeDone();
     case kStageEnterCode: return EnterCode();
     default: DBG_REPORT(kDWarnInternal, "KQNormalCRoutine: Unknown stage"); return nullptr;
     }

@@ -12,12 +12,35 @@ enum RunStage : uint32_t {
     kStageCallerDone = 7,
     kStageEnterCaller = 8,
     kStageEndOfCall = 9,
+    kStageCheckPanel = 10,       // 10 to 19 and 23: of a unit that compiled code calls
+    kStageTakeInputs = 11,
+    kStagePanelNotice = 12,
+    kStageAfterPanel = 13,
+    kStageStopNotice = 14,
+    kStageAfterStop = 15,
+    kStageShowOutputs = 16,
+    kStageEndOfCallee = 17,
+    kStageAfterFinish = 18,
+    kStageFailed = 19,
+    kStageBeforeNode = 20,       // 20 to 25: of units with debugging support
+    kStageAfterPause = 21,
+    kStageErrorStop = 22,
+    kStageTakeInputsOnly = 23,
+    kStageAfterProbe = 24,
+    kStageAfterBreak = 25,
+    kStageProbeCall = 26,
+    kStageProbeDone = 27,
     kStageEnterCode = 28,
     kRunStages
 };
 
 // Runs the unit's own code on the context's thread, up to its first wait.
 void* EnterEntryOf(DSHeader* header, EContext* context);
+
+// What compiled code gets that calls instead of jumping.
+enum RunStatus : uintptr_t { kRunWaits = 0, kRunGoesOn = 1, kRunIsReset = 2, kRunAfterStop = 3, kRunIsOver = 4 };
+
+struct SStepArgs;
 
 class UnitRun {
 public:
@@ -47,6 +70,32 @@ private:
     void* CallerDone();
     void* EndOfCall();
     void EndSynchronousCall();
+
+    // A unit that compiled code calls
+    static void* Status(RunStatus status) { return reinterpret_cast<void*>(status); }
+    QElement& Callee() const { return m_header->entry.callee; }
+    bool IsCalleeReset() const { return Callee().eventWait == 1 && !m_header->resetWithoutElement; }
+    void* CheckPanel();
+    bool PanelHasToCatchUp() const;
+    void* TakeInputs();
+    MgErr CopyInputs(bool alsoForPanel);
+    MgErr CopyToPanel(int32_t index);
+    void* PanelNotice(bool isAsked);
+    void* AfterPanel();
+    void* StopNotice();
+    void* ShowOutputs();
+    void* EndOfCallee();
+    void* TakeInputsOnly();
+
+    // Debugging
+    const SStepArgs* StopRecord() const { return static_cast<const SStepArgs*>(m_element->savedResumePoint); }
+    void* Resume();
+    void* Leave();
+    void* BeforeNode();
+    void* ErrorStop();
+    void* AfterProbe();
+    void* ProbeCall();
+    void* ProbeDone();
 
     DSHeader* const m_header;
     QElement* const m_element;

@@ -108,7 +108,7 @@ void WaitForDataSpaceIdle(DSHeader* dataSpace)
         if (raise)
             (void)ThThreadSetPriority(thread, kThNormal);
         ThSleep(kPollMs);
-        if (raise)
+        if (raise && context->thread == thread)  // threads from outside may be gone
             (void)ThThreadSetPriority(thread, kThBackground);
     }
 }

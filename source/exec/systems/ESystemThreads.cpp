@@ -8,6 +8,7 @@
 #include <cstdio>
 
 constexpr uint32_t kEndingPollMs = 10;
+constexpr int32_t kMostThreads = kMaxThreads / 4;  // of a system; a wrong setting must not take all memory
 
 static std::unique_ptr<EContext> NewEContext(PrEQ* system, int32_t level)
 {
@@ -22,6 +23,7 @@ static std::unique_ptr<EContext> NewEContext(PrEQ* system, int32_t level)
 
 void PrEQ::GrowTo(int32_t count, int32_t level)
 {
+    count = std::min(count, kMostThreads);
     if (count <= m_count)
         return;
     while (m_made.size() < size_t(count))

@@ -3,7 +3,6 @@
 #include "core/signals/CountDown.h"
 #include "core/signals/Occurrence.h"
 #include "exec/calls/ResetList.h"
-#include "exec/calls/ResetList.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystem.h"
@@ -58,14 +57,17 @@ QElement* NextElement(ThreadLoop* loop, void* resumePoint)
 
 inline QElement* ThreadLoop::TakeReady()
 {
-    QElement* ready = m_context->ready;
-    if (!ready || !m_context->slice || !ready->resumePoint)
+    if (!m_context->ready || !m_context->slice)
+        return nullptr;
+    // The ticker may put it into the queue at any moment, and another thread end its unit: take it before looking at it.
+    QElement* ready = m_context->ready.Exchange(nullptr);
+    if (!ready)
         return nullptr;
     const int32_t top = m_context->system->queue.top;
-    if (top && (top > ready->dataSpace->lookupPriority + 1 || ++m_hurried > kMostHurried))
+    if (!ready->resumePoint || (top && (top > ready->dataSpace->lookupPriority + 1 || ++m_hurried > kMostHurried))) {
+        EnqESystemRunQ(m_context->system, ready);
         return nullptr;
-    if (!m_context->ready.Exchange(nullptr))
-        return nullptr;  // the ticker has just put it into the queue
+    }
     ready->context = m_context;
     m_context->running = ready;
     return ready;
@@ -132,8 +134,10 @@ void ThreadLoop::EndSlice(QElement*& element)
 {
     if (!m_wait || m_context->slice)
         return;
-    if (m_context->OnUISystem() && element && !m_context->subroutineCaller)
+    if (m_context->OnUISystem() && element && !m_context->subroutineCaller) {
+        m_context->running = nullptr;
         EnqESystemRunQ(m_context->system, std::exchange(element, nullptr));
+    }
     ThMsgPump(m_context->pauseWord);
 }
 
@@ -164,6 +168,8 @@ QElement* ThreadLoop::Continue(void* resumePoint)
     QElement* element = nullptr;
     if (resumePoint && (element = m_context->running))
         element->resumePoint = resumePoint;
+    else if (m_context->OnUISystem())
+        m_context->running = nullptr;  // the start-up thread may close its unit from here, and would wait for itself
     if (QEFinished(m_context->synchronous))
         m_context->alive = 0;
     if (element)

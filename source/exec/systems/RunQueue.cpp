@@ -64,10 +64,8 @@ void SignalESystemThreads(PrEQ* system, int32_t all)
 void ExecSignalProc(void* arg)
 {
     auto system = static_cast<PrEQ*>(arg);
-    if (system->wakeHook) {
+    if (system->wakeHook)
         system->wakeHook();
-        return;
-    }
     system->lock.lock();
     EContext* idle = TakeIdle(system);
     if (!idle)
@@ -131,7 +129,9 @@ QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* context)
         const bool alive = context->alive;
         QElement* element = alive ? DeqExecQFiltered(&system->queue, filter) : nullptr;
         const bool mustWait = alive && !element && wait;
-        if (mustWait)
+        // Nobody is told of what has occurred since this thread looked last: it isn't idle yet.
+        const bool occurred = system->queue.top & ExecQ::kAttention;
+        if (mustWait && !occurred)
             JoinIdle(system, context);
         EContext* heir = !alive && system->queue.Top() ? TakeIdle(system) : nullptr;
         system->lock.unlock();
@@ -139,7 +139,8 @@ QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* context)
         if (!mustWait)
             return element;
         context->running = nullptr;
-        (void)ThMsgEventWaitAndPump(context->event, context->pauseWord);  // whatever ended the wait, look again
+        if (!occurred)
+            (void)ThMsgEventWaitAndPump(context->event, context->pauseWord);  // whatever ended the wait, look again
         FireESystemOccurrences(context);
     }
 }

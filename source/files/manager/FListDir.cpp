@@ -142,25 +142,46 @@ MgErr FListDirOpt(ConstPath folder, UHandle names, ListedType** types, int32_t o
     return FListDirPat(folder, names, types, options, nullptr);
 }
 
-MgErr FListDirPat(ConstPath folder, UHandle names, ListedType** types, int32_t options, ConstPStr pattern)
-try {
+static MgErr ReadFolder(ConstPath folder, ConstPStr pattern, bool withTypes, int32_t options, Names* found, std::vector<Entry>* entries)
+{
     UnixPath text(folder);
     target::FileStatus status;
     if (MgErr err = text.Stat(&status))
         return err;
     if (!status.IsFolder())
         return kNotFoundErr;
-    Names found;
-    if (MgErr err = ReadNames(text, pattern, &found))
+    if (MgErr err = ReadNames(text, pattern, found))
         return err;
-    std::vector<Entry> entries = found.Sorted();
-    if (types) {
-        for (Entry& entry : entries)
+    *entries = found->Sorted();
+    if (withTypes)
+        for (Entry& entry : *entries)
             entry.type = TypeOf(*folder, text, entry.Name(), options);
-        if (MgErr err = StoreTypes(entries, types))
+    return kNoErr;
+}
+
+MgErr FListDirPat(ConstPath folder, UHandle names, ListedType** types, int32_t options, ConstPStr pattern)
+{
+    return CodeOf([&]() -> MgErr {
+        Names found;
+        std::vector<Entry> entries;
+        if (MgErr err = ReadFolder(folder, pattern, types != nullptr, options, &found, &entries))
             return err;
-    }
-    return StoreNames(entries, names);
-} catch (...) {
-    return GetExceptionInCatch(_fileName_, __LINE__).err();
+        if (types)
+            if (MgErr err = StoreTypes(entries, types))
+                return err;
+        return StoreNames(entries, names);
+    });
+}
+
+MgErr ListFolder(ConstPath folder, int32_t options, std::vector<FolderEntry>* out)
+{
+    return CodeOf([&]() -> MgErr {
+        Names found;
+        std::vector<Entry> entries;
+        if (MgErr err = ReadFolder(folder, nullptr, true, options, &found, &entries))
+            return err;
+        for (const Entry& entry : entries)
+            out->push_back({entry.Name(), entry.type.flags, entry.type.type});
+        return kNoErr;
+    });
 }

@@ -1,6 +1,7 @@
 // The entries of a folder, sorted by name without regard to case.
 #pragma once
 #include "files/paths/PathRef.h"
+#include <vector>
 
 enum ListedFlags : int32_t {
     kListedFile = 0x01,
@@ -23,3 +24,11 @@ extern "C" {
 [[nodiscard]] MgErr FListDirPat(ConstPath folder, UHandle names, ListedType** types, int32_t options, ConstPStr pattern);
 
 }
+
+struct FolderEntry {
+    std::string name;
+    int32_t flags;   // ListedFlags
+    QuadChar type;
+};
+// Appends to the entries; types are looked for.
+[[nodiscard]] MgErr ListFolder(ConstPath folder, int32_t options, std::vector<FolderEntry>* entries);

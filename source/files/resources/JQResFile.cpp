@@ -231,7 +231,8 @@ try {
     ThMutexHolder lock(gRsrcRights);
     if (MgErr err = Writable())
         return err;
-    ResEntry* entry = m_map.Insert(type, id, name);
+    // One handle has one owner: two files would both dispose of it.
+    ResEntry* entry = FindResourceOfHandle(handle) ? nullptr : m_map.Insert(type, id, name);
     if (!entry)
         return kDuplicateResourceErr;
     try {

@@ -60,7 +60,7 @@ public:
     virtual void OpValueChange(DataSpace*, int32_t element) {}
     virtual void ClearIndicators(Gexon*) {}
     virtual void UpdateReservingCloneFP(Gexon*) {}
-    virtual void ResetKQForOpenFPCompleteIfNecessary(Gexon*) {}
+    virtual bool ResetKQForOpenFPCompleteIfNecessary(DSHeader*) { return false; }  // true: its run ends
     virtual void GetFPDCODisplayValMasks(DataSpace*, int32_t element, uint32_t* set, uint32_t* clear) {}
     virtual void SetDataSpaceWindowStatus(DataSpace*, int32_t open) {}
     virtual void ExecuteUpdateDCOFromExecData(void* method, void* object) {}

@@ -136,6 +136,14 @@ LoadState::~LoadState()
         Component<IArcCaching>::Get().StopArcCaching();
 }
 
+void LoadState::NoteProblem(const LinkIdentity& unit, const std::string& what)
+{
+    (void)CodeOf([&] {
+        const std::string name = unit.GetPath() ? unit.GetPath()->ToString(PathRef::kStringDisplay) : unit.GetDelimitedName();
+        problems.push_back(name + ": " + what);
+    });
+}
+
 void ClearTopLevelLoadStateFlags(LoadState* load) { load->flags.Clear(LoadStateFlags::kTopLevelOnly); }
 
 ScopedLoadState::ScopedLoadState(const LinkIdentity& identity, LoadStateFlags flags, bool create, int32_t forceNew, LoadState* caller)

@@ -168,6 +168,10 @@ public:
     LoadReplaceList replaceList;
     std::deque<PathRef> foundFolders;  // newest first
 
+    // What went wrong, for the person who wanted the unit: "/c/a.kq: there is no such file". Short of memory, it may lack.
+    std::vector<std::string> problems;
+    void NoteProblem(const LinkIdentity& unit, const std::string& what);
+
     // Of the unit that is being read now; the unit loader sets them and puts them back.
     LoadInstrumentSource* currentSource = nullptr;
     TMTypeList* typeListOverride = nullptr;

@@ -10,6 +10,7 @@
 #include "linker/units/DSLinkObj.h"
 #include "types/core/variants/JQDataReader.h"
 #include "units/CallerCalleeIter.h"
+#include "units/KQClones.h"
 #include "units/KQDisposal.h"
 #include "units/KQHealth.h"
 #include "units/KQImports.h"
@@ -281,6 +282,8 @@ MgErr KQLinkObj::RemoveUnit(bool recurse)
         if (Gexon* const callee = CalleeListIter(m_unit).GetKQ())
             server.DisposeKQRefList(callee);
     }
+    if (m_unit->Kind() != kPxCallerKQ && m_unit->Kind() != kPxCalleeKQ)
+        DropReentrantClones(m_unit);
     Gexon* const unit = m_unit;  // this object goes first
     DisposeKQCore(unit, true);
     const MgErr err = RemoveObject(recurse);
@@ -313,7 +316,11 @@ int32_t KQLinkObj::SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) 
     return m_unit->IsBad(2);
 }
 
-void KQLinkObj::MakeRunnableAgain() { m_unit->SetExecState(kKQIdle, true); }
+void KQLinkObj::MakeRunnableAgain()
+{
+    m_unit->SetExecState(kKQIdle, true);
+    ReCloneAfterCompile(m_unit);
+}
 
 MgErr KQLinkObj::ReactInternallyToPossibleSelfStateChange(LinkObjBadEnum before)
 {

@@ -2,6 +2,7 @@
 #include "linker/graph/LinkTable.h"
 #include "linker/units/DSLinkObj.h"
 #include "linker/units/KQLinkObj.h"
+#include "loading/KQLoad.h"
 #include "units/Gexon.h"
 
 LinkObj* KQLinkerCallbacks::GetLinkObj(DataSpace* dataSpace) { return dataSpace ? FindDSLinkObjForKQ(dataSpace) : nullptr; }
@@ -14,4 +15,9 @@ MgErr KQLinkerCallbacks::CreateKQLinkObj(Gexon* unit, const LinkIdentity& identi
     MgErr err = kNoErr;
     (void)::CreateKQLinkObj(&err, nullptr, unit, type, identity, false);
     return err;
+}
+
+LinkObj* KQLinkerCallbacks::KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, QuadChar type, LoadState* load, LinkRef*)
+{
+    return KQLinkObj__Load(err, identity, type, load);
 }

@@ -8,5 +8,6 @@ public:
     LinkObj* GetLinkObj(Gexon* unit) override;
     Gexon* GetKQForLinkObj(const LinkObj* object) override;
     [[nodiscard]] MgErr CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, QuadChar type) override;
+    LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, QuadChar type, LoadState* load, LinkRef* reference) override;
     GenericList<DataSpace*>* GetMultiPubs(DSLinkObj* object) override;
 };

@@ -59,6 +59,6 @@ const Endianizer* EndianizerFromSelector(int32_t selector)
     const Endianizer* const choices[] = {&kNonSwapping, &kNative, &kSwapping};
     if (uint32_t(selector) < std::size(choices))
         return choices[selector];
-    DBG_REPORT(kDWarnInternal, "Unknown byte order " << selector);
+    DBG_REPORT(kDWarnInternal, "Unknown endian input");
     return &kNonSwapping;
 }

@@ -1,9 +1,13 @@
 #include "types/core/TypeTransforms.h"
 #include "types/core/descriptors/TDAttributes.h"
 #include "types/core/descriptors/TDTraverse.h"
-#include "types/kinds/containers/TDContainer.h"
+#include "types/kinds/containers/TDArrayBase.h"
+#include "types/kinds/containers/TDBlock.h"
+#include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/refnums/TDContainerRefnum.h"
+#include "types/kinds/texts/TDStringBase.h"
+#include <algorithm>
 #include <new>
 
 static void MustSucceed(MgErr err)
@@ -12,52 +16,52 @@ static void MustSucceed(MgErr err)
         throw std::bad_alloc();
 }
 
-static bool RemoveFromElement(TDWSingleContainer& td, bool removeNames, bool voidObjectRefnums)
+// Each calls change(element) for what lies directly inside, and stores what it makes of it. True when any call was.
+
+template <class Change> static bool ChangeElement(TDWSingleContainer td, Change change)
 {
     TDW element = td.GetEltTD();
-    const bool removed = RemoveTypeDefsInPlace(element, removeNames, voidObjectRefnums);
+    const bool changed = change(element);
     if (element)
         MustSucceed(td.SetEltTD(element.View()));
-    return removed;
+    return changed;
 }
 
-static bool RemoveFromElements(TDWMultiContainer& td, bool removeNames, bool voidObjectRefnums)
+template <class Change> static bool ChangeElements(TDWMultiContainer td, Change change)
 {
-    bool removed = false;
+    bool changed = false;
     for (uint32_t i = 0; i < td.GetNumElts(); i++) {
         TDW element = td.GetEltTD(i);
-        removed |= RemoveTypeDefsInPlace(element, removeNames, voidObjectRefnums);
+        changed |= change(element);
         MustSucceed(td.ReplaceEltTDAt(element.View(), i));
     }
-    return removed;
+    return changed;
 }
 
-static bool RemoveFromContainedType(TDWContainerRefnum& td, bool removeNames, bool voidObjectRefnums)
+template <class Change> static bool ChangeContainedType(TDWContainerRefnum td, Change change)
 {
     TDW contained = TDRContainerRefnum(td.GetTDImpPtr()).GetContainedType().CloneOrCheckOut();
     if (!contained)
         return false;
-    const bool forget = voidObjectRefnums && !td.IsDataLogRef();
-    const bool removed = !forget && RemoveTypeDefsInPlace(contained, removeNames, voidObjectRefnums);
-    MustSucceed(td.SetContainedType(forget ? GetVoidTD() : contained.View()));
-    return removed;
+    const bool changed = change(contained);
+    MustSucceed(td.SetContainedType(contained.View()));
+    return changed;
 }
+
+static bool IsStrictRefnum(const TDW& td) { return td.IsJQObjStrictKQRef() || td.IsJQObjStrictControlRef(); }
+
+// Typedefs
 
 static bool RemoveFromParts(TDW& td, bool removeNames, bool voidObjectRefnums)
 {
-    if (td.IsArray() || td.IsArrayDataPtr() || td.IsPtrTo()) {
-        TDWSingleContainer container(td);
-        return RemoveFromElement(container, removeNames, voidObjectRefnums);
-    }
-    if (td.IsClust() || td.IsFunction()) {
-        TDWMultiContainer container(td);
-        return RemoveFromElements(container, removeNames, voidObjectRefnums);
-    }
-    if (td.IsDataLogRef() || td.IsJQObjStrictKQRef() || td.IsJQObjStrictControlRef()) {
-        TDWContainerRefnum refnum(td);
-        return RemoveFromContainedType(refnum, removeNames, voidObjectRefnums);
-    }
-    return false;
+    const auto remove = [=](TDW& part) { return RemoveTypeDefsInPlace(part, removeNames, voidObjectRefnums); };
+    if (td.IsArray() || td.IsArrayDataPtr() || td.IsPtrTo())
+        return ChangeElement(TDWSingleContainer(td), remove);
+    if (td.IsClust() || td.IsFunction())
+        return ChangeElements(TDWMultiContainer(td), remove);
+    if (IsStrictRefnum(td) && voidObjectRefnums)
+        return ChangeContainedType(TDWContainerRefnum(td), [](TDW& part) { return part = GetVoidTD().CloneOrCheckOut(), false; });
+    return (td.IsDataLogRef() || IsStrictRefnum(td)) && ChangeContainedType(TDWContainerRefnum(td), remove);
 }
 
 bool RemoveTypeDefsInPlace(TDW& td, bool removeNames, bool voidObjectRefnums)
@@ -77,6 +81,99 @@ bool RemoveTypeDefs(const TDR& td, TDR* result, bool removeNames, bool voidObjec
     const bool removed = RemoveTypeDefsInPlace(copy, removeNames, voidObjectRefnums);
     *result = copy.CheckIn();
     return removed;
+}
+
+// Differences that nobody notices
+
+static void TrimLabel(TDW& td)
+{
+    constexpr std::string_view kSpace = " \t\n\f\r\b";
+    std::string label;
+    if (!td.HasName() || td.GetName(label))
+        return;
+    const size_t start = std::min(label.find_first_not_of(kSpace), label.size());
+    const std::string trimmed = label.substr(start, label.find_last_not_of(kSpace) + 1 - start);
+    if (trimmed != label)
+        MustSucceed(td.SetName(trimmed));
+}
+
+static void ClearTypedefFlags(TDW& td)
+{
+    const TDRTypedef old = td.GetTypedef();
+    if (!td.IsTypedef() || !old.GetFlags())
+        return;
+    TDWTypedef plain(old.GetQualifiedName(), 0);
+    if (old.GetPath())
+        MustSucceed(plain.SetPath(old.GetPath()));
+    MustSucceed(td.SetTypedef(TDRTypedef(plain)));
+}
+
+static void KeepWhatCallersSee(TDWFunction function)
+{
+    constexpr uint32_t kSeen = kTerminalOutput | kTerminalRequired | kTerminalDynamicDispatch;
+    for (const FunctionFlags flag : {kFunctionFlag0100, kFunctionFlag0200, kFunctionFlag0400, kFunctionExtraWords})
+        function.SetFunctionFlag(flag, false);
+    const TDRFunction pane(function.GetTDImpPtr());
+    for (uint32_t i = 0; i < pane.NumTerminals(); i++)
+        MustSucceed(function.SetTerminalFlags(pane.GetTerminalFlags(i) & kSeen, i));
+}
+
+void NormalizeTDW(TDW& td)
+{
+    const auto normalize = [](TDW& part) { return NormalizeTDW(part), true; };
+    ClearTypedefFlags(td);
+    TrimLabel(td);
+    if (td.IsArray() || td.IsArrayDataPtr() || td.IsRepeatedBlock())
+        ChangeElement(TDWSingleContainer(td), normalize);
+    else if (td.IsClust() || td.IsFunction())
+        ChangeElements(TDWMultiContainer(td), normalize);
+    else if (td.IsDataLogRef() || td.IsJQObjStrictKQRef())
+        ChangeContainedType(TDWContainerRefnum(td), normalize);
+    if (td.IsFunction())
+        KeepWhatCallersSee(TDWFunction(td));
+}
+
+// Sizes
+
+static bool UnboundString(TDWStringBase string)
+{
+    const bool bounded = TDRStringBase(string.GetTDImpPtr()).GetSize() != kVariableSize;
+    if (bounded)
+        string.SetSize(kVariableSize);
+    return bounded;
+}
+
+static bool UnboundDimensions(TDWArrayBase array)
+{
+    bool bounded = false;
+    for (uint32_t i = 0; i < array.GetNumDims(); i++) {
+        bounded |= array.Imp()->GetDimSize(i) != kVariableSize;
+        MustSucceed(array.SetDimSize(i, kVariableSize));
+    }
+    return bounded;
+}
+
+static bool Unbound(TDW& td)
+{
+    if (td.IsString() || td.IsTag())
+        return UnboundString(TDWStringBase(td));
+    if (td.IsClust())
+        return ChangeElements(TDWMultiContainer(td), Unbound);
+    if (td.IsRepeatedBlock())
+        return TDWRepeatedBlock(td).GetRepeatCount() && ChangeElement(TDWSingleContainer(td), Unbound);
+    if (!td.IsArray() || td.IsArrayInterface())
+        return false;
+    const bool bounded = UnboundDimensions(TDWArrayBase(td));
+    return ChangeElement(TDWSingleContainer(td), Unbound) || bounded;
+}
+
+bool MakeTDUnbounded(const TDR& td, TDR* result)
+{
+    TDW copy = td.CloneOrCheckOut();
+    const bool bounded = Unbound(copy);
+    if (result)
+        *result = bounded ? copy.CheckIn() : td;
+    return bounded;
 }
 
 // Names of typedefs

@@ -8,6 +8,14 @@
 bool RemoveTypeDefs(const TDR& td, TDR* result, bool removeNames, bool voidObjectRefnums);
 bool RemoveTypeDefsInPlace(TDW& td, bool removeNames, bool voidObjectRefnums);
 
+// So that types are equal whose differences no caller notices: without flags of typedefs, space around labels, and what
+// functions say about their own working. Throws std::bad_alloc.
+void NormalizeTDW(TDW& td);
+
+// The same type, with strings and arrays of any size where it bounds or fixes them. True when it does; result may be null.
+// Throws std::bad_alloc.
+bool MakeTDUnbounded(const TDR& td, TDR* result);
+
 // Every typedef of that name, inside other typedefs, too, gets the new one. kMemErr: perhaps not all of them.
 [[nodiscard]] MgErr RenameTypedefInType(TDW& td, const QualifiedName& oldName, const QualifiedName& newName);
 TDR FindTypedefInType(const TDR& td, const QualifiedName& name);  // the first of that name, or null

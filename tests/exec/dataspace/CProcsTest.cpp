@@ -91,6 +91,19 @@ TEST(KQInitProc, RefusesElementsWhoseValuesLieOutside)
     }
 }
 
+TEST(KQInitProc, RefusesElementsWhoseRoutinesLieOutsideTheCode)
+{
+    for (int32_t FPDCOInfoTableEntry::*offset :
+         {&FPDCOInfoTableEntry::toOperateHook, &FPDCOInfoTableEntry::fromOperateHook, &FPDCOInfoTableEntry::customCopyOffset}) {
+        TestKQ unit({{GetiL(), kCustomCopyProc}});
+        unit.code = NewCodeBlock(64);
+        unit.MakeDataSpace();
+        static_cast<FPDCOInfoTableEntry*>(DSEntryData(unit.dataSpace, TestKQ::kElements))->*offset = 64;
+        EXPECT_EQ(NormalKQInitProc(unit.Header()), kMemErr);
+        EXPECT_TRUE(unit.isCompileBad);
+    }
+}
+
 TEST(KQInitProc, StartsOverAfterRunningOutOfMemory)
 {
     TestKQ unit({{GetiL(), 3}, {GetiL(), 3}});

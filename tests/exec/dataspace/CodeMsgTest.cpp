@@ -61,7 +61,8 @@ TEST_F(CodeMsg, RefusesDamagedCode)
     struct { const char* name; uint32_t offset, value; } const cases[] = {
         {"start mark", 20, 0},
         {"start of the routine", 0, 0x7FFFFFFC},
-        {"odd start of the routine", 0, 2},
+        {"odd start of the routine", 0, 34},
+        {"the start itself as the routine", 0, 0},
         {"end record outside", 28, uint32_t(m_record.size()) - 16},
         {"negative end record", 28, 0xFFFFFFF0},
         {"no end mark there", 28, 32},

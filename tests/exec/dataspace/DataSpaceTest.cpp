@@ -151,6 +151,21 @@ TEST_F(SavedSpace, RefusesDataThatEndEarly)
     }
 }
 
+// As a damaged map may have it.
+TEST_F(SavedSpace, KeepsItsHeaderWhateverTheMapSays)
+{
+    const_cast<TypeMapEntry&>(m_unit.Map().GetTME(TestKQ::kHeader)) = TypeMapEntry(TDRAlignedBlock(sizeof(DSHeader), 4), kTMEWhole);
+    MgErr err;
+    DataSpace* const saved = Read(Flat(), &err);
+    ASSERT_EQ(err, kNoErr);
+    EXPECT_EQ(saved->Header()->owner, saved);
+    DataSpace* const clone = DataSpaceClone(&err, m_unit.Unit(), saved);
+    ASSERT_EQ(err, kNoErr);
+    EXPECT_EQ(clone->Header()->owner, clone);
+    DataSpaceDispose(clone);
+    DataSpaceDispose(saved);
+}
+
 TEST_F(SavedSpace, ClonesWhatIsSavedButForTheCallsDataSpaces)
 {
     const uint32_t calls = m_unit.Map().GetSize();

@@ -71,6 +71,8 @@ TEST(DCOCopy, GoesWithoutTheCodesOwnRoutineWhereThatIsNotForThisEngine)
     int32_t source = 3, copy = 0;
     EXPECT_EQ(CopyDCOValue(header, unit.Element(0), &source, &copy), kNoErr);  // there is no code at all
     EXPECT_EQ(copy, 3);
+    unit.Element(0)->toOperateHook = 4;
+    EXPECT_EQ(CodeDCOCopyToOpMsg(unit.dataSpace, 0, &source), kNoErr);
     unit.isForOtherCode = true;
     EXPECT_EQ(GetDCOCopyRoutine(kCustomCopyProc, header), gDCOCopyRoutines[0]);
 }

@@ -1,6 +1,7 @@
 #include "exec/panel/DCOTransfer.h"
 #include "core/memory/MemoryManager.h"
 #include "headless/interfaces/IFrontPanelExec.h"
+#include "support/DebugLines.h"
 #include "support/TestKQ.h"
 #include "support/Texts.h"
 #include "types/kinds/containers/TDArray.h"
@@ -54,6 +55,20 @@ TEST_F(Transfer, HandsAControlToTheCodeOnce)
     EXPECT_EQ(Write(8, kTransferPanel), kNoErr);
     EXPECT_EQ(Read(kTransferCode), 8);
     EXPECT_EQ(Read(kTransferCode), -1);
+}
+
+TEST_F(Transfer, KeepsAValueThatCouldNotBeFetched)
+{
+    uint8_t& routine = m_unit.Element(0)->copyProcIdx;
+    for (int32_t mode : {kTransferCode, kTransferPanel}) {
+        EXPECT_EQ(Write(9 + mode, mode == kTransferCode ? kTransferPanel : kTransferForced), kNoErr);
+        DebugLines reports;
+        int32_t value = 0;
+        const uint8_t sound = std::exchange(routine, 17);
+        EXPECT_EQ(ReadDCOTransferData(m_header, 0, &value, mode, nullptr, nullptr), kArgErr);
+        routine = sound;
+        EXPECT_EQ(Read(mode), 9 + mode);
+    }
 }
 
 TEST_F(Transfer, TellsAnOpenPanelOfNewValuesOnly)
@@ -126,4 +141,7 @@ TEST_F(Transfer, TakesAMissingArrayAsEmpty)
     UHandle source = nullptr;
     for (int32_t size : {-1, 0, 8})
         EXPECT_EQ(WriteFlatHandleTransferData(m_header, 2, &source, nullptr, nullptr, size), kNoErr) << size;
+    source = DSNewHandle(0);  // not even its size
+    EXPECT_EQ(WriteFlatHandleTransferData(m_header, 2, &source, nullptr, nullptr, -1), kNoErr);
+    DSDisposeHandle(source);
 }

@@ -36,6 +36,7 @@ TEST(ESystems, HaveThreadsAsTheSettingsSay)
         {"token139=0\n", 0, 0, 0, 0},
         {"token139=-1\ntoken141=0\ntoken145=5\ntoken146=0\n", 0, processors, 0, 0},
         {"token139=-1\ntoken141=-9\ntoken140=1\n", 4 * processors, processors, 1, 7},
+        {"token139=2000000000\n", kMaxThreads / 4, processors, 2, 7},
     };
     for (const auto& c : cases) {
         RunningExec exec(c.settings);

@@ -3,39 +3,22 @@
 #include "support/ClumpSpace.h"
 #include "support/DebugLines.h"
 #include "support/RunningExec.h"
+#include "support/SilentObserver.h"
 #include <gmock/gmock.h>
 
 namespace {
 
 // Notes by letters what it hears of the runs of one element.
-struct Listener : IExecutionObserver {
+struct Listener : SilentObserver {
     std::string heard;
     void Hear(const char* what) { heard += what; }
 
-    void SubKQEntrance(EContext*, QElement*, QElement*, int32_t) override {}
-    void SubKQEntranceFromExit(EContext*, KQEntryRec*, QElement*, QElement*, QElement*) override {}
     void EnqueuedElement(QElement*) override { Hear("queued "); }
     void SuspendElement(int32_t token) override { Hear(token == 5 ? "suspended " : "?"); }
     void PrepareToSuspendElement(QElement*, int32_t* token) override { *token = 5; }
-    void SuspendExecution(QElement*) override {}
-    void SuspendExecution(EContext*, QElement*) override {}
     void SuspendExecutionAndSync(EContext*, QElement*) override { Hear("yields "); }
-    void ResumeExecution(QElement*) override {}
+    using SilentObserver::ResumeExecution;
     void ResumeExecution(EContext*, QElement*) override { Hear("runs "); }
-    void KQExit(EContext*, QElement*, KQEntryRec*, DSHeader*) override {}
-    void SyncronizeState(SyncronizeExtent, EContext*, QElement*) override {}
-    void NormalKQInit(DSHeader*) override {}
-    void NormalKQDispose(DSHeader*) override {}
-    void ErrorIO(DSHeader*, int32_t, int32_t) override {}
-    void TraceGo(QElement*, DSHeader*) override {}
-    void TraceFinish(QElement*, DSHeader*) override {}
-    void CallChainIDUpdate(EContext*, QElement*, DSHeader*, int32_t) override {}
-    void StartGlobalAccess(QElement*, GlobProfRec*) override {}
-    void StopGlobalAccess(QElement*, GlobProfRec*) override {}
-    void StartGlobalAccessWithData(QElement*, GlobProfRec*, DSHeader*, const uint8_t*, FPDCOInfoTableEntry*) override {}
-    void TurnOffProfiling(EContext*) override {}
-    void SuspendProfiling(QElement*) override {}
-    void ResumeProfiling(QElement*) override {}
 };
 
 void* EndOfCode(QElement*) { return nullptr; }

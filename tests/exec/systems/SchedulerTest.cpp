@@ -8,6 +8,7 @@
 #include "support/EngineThread.h"
 #include "support/LoadedCode.h"
 #include "support/RunningExec.h"
+#include "support/SilentObserver.h"
 #include <algorithm>
 #include <deque>
 #include <optional>
@@ -203,6 +204,34 @@ TEST_F(Scheduler, AnOccurrenceResumesTheClumpThatWaitsForIt)
         }
         WaitUntil([&] { return busy[0].data.steps && busy[1].data.steps; });
     }
+    Stop();
+}
+
+// The only thread has looked for occurrences, and is about to wait for work.
+TEST_F(OneThread, HearsOfAnOccurrenceWhileItGoesIdle)
+{
+    ClumpSpace<Data, 1> space;
+    QElement* element = &space.clumps[0];
+    const uint32_t occurrence = AllocOccur();
+    space.data.handler = AllocOccurHdlr(occurrence, [](void* waiter) { EnQRunQ(static_cast<QElement*>(waiter)); }, element);
+
+    struct LastMoment : SilentObserver {
+        QElement* element;
+        void* waiting;
+        uint32_t occurrence;
+        void TurnOffProfiling(EContext*) override
+        {
+            if (element->resumePoint == waiting)
+                (void)Occur(std::exchange(occurrence, 0));
+        }
+    } observer;
+    observer.element = element;
+    observer.waiting = Code("Note");
+    observer.occurrence = occurrence;
+    ASSERT_EQ(ExecObserverDispatcher::GetInstance()->AttachObserver(&observer), kNoErr);
+    element->resumePoint = Code("WaitForOccurrence");
+    EnQRunQ(element);
+    WaitUntil([&] { return space.data.steps; });
     Stop();
 }
 

@@ -311,6 +311,7 @@ TEST(ResourceManager, ServesByRefnumAndHandle)
     EXPECT_EQ(RAdd(added, refnum, kStrings, 7, nullptr), 0);
     EXPECT_EQ(RGet(refnum, kStrings, 7, &handle), 0);
     EXPECT_EQ(handle, added);
+    EXPECT_EQ(RAdd(handle, refnum, kStrings, 8, nullptr), kDuplicateResourceErr);  // it has an owner
     EXPECT_EQ(RSize(handle, &size), 0);
     EXPECT_EQ(size, 12);
     EXPECT_EQ(RRelease(handle), kArgErr);  // it is not saved yet

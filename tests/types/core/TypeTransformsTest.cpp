@@ -9,6 +9,7 @@
 #include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/refnums/RefnumServices.h"
 #include "types/kinds/refnums/TDJQObjRefnum.h"
+#include "types/kinds/texts/TDString.h"
 
 static TDR Typedef(const char* label)
 {
@@ -68,4 +69,38 @@ TEST(TypeTransforms, FindsAndRenamesTypedefs)
     ASSERT_EQ(RenameTypedefInType(renamed, newName, oldName), kNoErr);
     ASSERT_EQ(RenameTypedefInType(renamed, newName, oldName), kNoErr) << "nothing of that name";
     EXPECT_EQ(row.CmpTD(renamed.CheckIn(), 0), 0u);
+}
+
+TEST(TypeTransforms, ForgetsWhatNoCallerNotices)
+{
+    const StartedTypes types;
+    QualifiedName name("t.ctl");
+    const auto record = [&](const char* label, int32_t flags) {
+        return TDRCluster(TDWCluster("r") << TDRArray(1, TDRInt32(TDRTypedef(TDWTypedef(name, flags)), label)));
+    };
+    const auto function = [&](const TDR& terminal, int32_t functionFlags, uint32_t terminalFlags) {
+        TDWFunction td(nullptr);
+        td << terminal;
+        td.SetFunctionFlags(functionFlags);
+        EXPECT_EQ(td.AppendTerminalFlags(terminalFlags), kNoErr);
+        return td;
+    };
+    TDW td(function(record(" \tn\n", 7), 0xF01, 0xFFFF).GetTDImpPtr());
+    NormalizeTDW(td);
+    EXPECT_TRUE(td.CheckIn() == function(record("n", 0), 1, 0x9100).CheckIn());
+}
+
+TEST(TypeTransforms, TakesTheBoundsOffSizes)
+{
+    const StartedTypes types;
+    const auto make = [](int32_t dimension, int32_t length) {
+        TDWArray array(1, TDRCluster(TDWCluster(nullptr) << GetiL() << TDRString("s", length)));
+        EXPECT_EQ(array.SetDimSize(0, dimension), kNoErr);
+        return array.CheckIn();
+    };
+    TDR result;
+    EXPECT_TRUE(MakeTDUnbounded(make(10, 8), &result));
+    EXPECT_TRUE(result == make(kVariableSize, kVariableSize));
+    EXPECT_TRUE(MakeTDUnbounded(make(kVariableSize, FixedSize(8)), nullptr));
+    EXPECT_FALSE(MakeTDUnbounded(result, &result));
 }

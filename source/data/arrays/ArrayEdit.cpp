@@ -1,0 +1,418 @@
+#include "data/arrays/ArrayEdit.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "data/arrays/ArrayResize.h"
+#include "types/kinds/containers/ArrayBlock.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/StridedData.h"
+#include "types/kinds/texts/TDString.h"
+#include <algorithm>
+#include <cstring>
+
+static int32_t* SizesIn(UHandle array) { return reinterpret_cast<int32_t*>(*array); }
+static bool IsDimensionCount(int32_t dimensions) { return dimensions > 0 && uint32_t(dimensions) <= kMaxDimensions; }
+static ArrayBlock BlockOf(const TDR& element, int32_t dimensions) { return ArrayBlock(element.GetTDImpPtr().Get(), dimensions); }
+
+namespace {
+struct NewSizes {
+    NewSizes(int32_t* sizes, int32_t dimensions)
+    {
+        std::transform(sizes, sizes + dimensions, sizes, [](int32_t size) { return std::max(size, 0); });
+        any = std::any_of(sizes, sizes + dimensions, std::identity());
+        count = NArrayElts(dimensions, sizes, &tooMany);
+    }
+    bool any;  // an empty array may have some
+    int32_t count, tooMany;
+};
+}
+
+// From one value
+
+static void FillPlain(uint8_t* first, const void* value, uint32_t size, uint32_t count)
+{
+    if (size == 1) {
+        memset(first, *static_cast<const uint8_t*>(value), count);
+        return;
+    }
+    const uint32_t end = size * count, piece = std::max(8192 / size * size, size);  // what is copied stays in the cache
+    MoveBlock(value, first, size);
+    for (uint32_t done = size, next; done < end; done += next) {
+        next = std::min({done, end - done, piece});
+        MoveBlock(first, first + done, next);
+    }
+}
+
+static MgErr Fill(const TDR& valueTD, const void* value, const TDR& element, uint8_t* first, uint32_t count)
+{
+    const uint32_t size = element.DataSize();
+    if (!count || !size)
+        return kNoErr;
+    if (!element.DataShapeOne())
+        return FillPlain(first, value, size, count), kNoErr;
+    for (uint32_t i = 0; i < count; i++)
+        if (const MgErr err = valueTD.IsSubType() ? valueTD.CopyDataConvert(element, value, first + i * size, 0)
+                                                  : element.CopyData(value, first + i * size, nullptr, 0))
+            return err;
+    return kNoErr;
+}
+
+static MgErr MakeRoom(const ArrayBlock& block, UHandle* array, uint32_t count, bool keep)
+{
+    if (!block.Fits(count))
+        return kMemErr;
+    if (!count && !keep)
+        return DSDisposeHandle(std::exchange(*array, nullptr));
+    return DSSetHandleSizeOrNewHandle(array, block.BlockSize(count));
+}
+
+MgErr InitArray(const DSTM* map, int32_t index, const void* value, UHandle* array, int32_t dimensions, int32_t* sizes)
+{
+    const bool onlyRoom = dimensions < 0;
+    dimensions = std::abs(dimensions);
+    if (!IsDimensionCount(dimensions))
+        return kArgErr;
+    const NewSizes wanted(sizes, dimensions);
+    if (wanted.tooMany)
+        return kMemErr;
+    const TDR& valueTD = map->GetTME(index).GetTD();
+    const TDR element = valueTD.IsSubStringOnly() ? GetStringTD() : valueTD;  // arrays hold no views
+    const ArrayBlock block = BlockOf(element, dimensions);
+    const MgErr err = onlyRoom ? MakeRoom(block, array, wanted.count, wanted.any)
+                               : SetArraySizeFromTDR(element, dimensions, array, wanted.count, wanted.any);
+    if (err || !*array)
+        return err;
+    MoveBlock(sizes, **array, 4 * dimensions);
+    return onlyRoom ? kNoErr : Fill(valueTD, value, element, block.At(*array, 0), wanted.count);
+}
+
+// Other sizes for the same elements. The array is built anew, so that a failure leaves the old one as it was.
+
+static void ReleaseElts(const ArrayBlock& block, UHandle array, uint32_t from, uint32_t to)
+{
+    for (uint32_t i = from; block.holdHandles && i < to; i++)
+        block.td->DeflateData(block.At(array, i), block.At(array, i + 1), true);
+}
+
+static MgErr InflateElts(const ArrayBlock& block, UHandle array, uint32_t from, uint32_t to)
+{
+    if (!block.holdHandles && !EltNeedsInflate(TDR(block.td)))
+        return kNoErr;
+    for (uint32_t i = from; i < to; i++)
+        if (const MgErr err = block.td->InflateDefData(block.At(array, i), false, true))
+            return ReleaseElts(block, array, from, i + 1), err;
+    return kNoErr;
+}
+
+// take(first element) gives the array its first elements, which are zeros; the others have their default value.
+template <class Take>
+static MgErr NewArray(const ArrayBlock& block, const int32_t* sizes, int32_t dimensions, uint32_t taken, uint32_t count, UHandle* array, Take take)
+{
+    *array = DSNewHClr(block.BlockSize(count));
+    if (!*array)
+        return kMemErr;
+    MoveBlock(sizes, **array, 4 * dimensions);
+    MgErr err = InflateElts(block, *array, taken, count);
+    if (!err) {
+        err = take(block.At(*array, 0));
+        if (err)
+            ReleaseElts(block, *array, 0, count);
+    }
+    if (err)
+        DSDisposeHandle(std::exchange(*array, nullptr));
+    return err;
+}
+
+static uint32_t CountIn(UHandle array, int32_t dimensions, int32_t* tooMany)
+{
+    *tooMany = 0;
+    return array ? NArrayElts(dimensions, SizesIn(array), tooMany) : 0;
+}
+
+static MgErr Dispose(const ArrayBlock& block, UHandle array, uint32_t from, uint32_t count)
+{
+    if (array)
+        ReleaseElts(block, array, from, count);
+    return DSDisposeHandle(array);
+}
+
+static MgErr CopyElts(const ArrayBlock& block, const uint8_t* from, uint8_t* to, uint32_t count)
+{
+    if (!block.holdHandles)
+        return MoveBlock(from, to, count * block.size), kNoErr;
+    MgErr err = kNoErr;
+    for (uint32_t i = 0; !err && i < count; i++)
+        err = block.td->CopyData(from + i * block.size, to + i * block.size, 0, nullptr);
+    return err;
+}
+
+MgErr ReshapeArrayTDR(const TDR& element, UHandle* source, UHandle* destination, int32_t sourceDimensions, int32_t dimensions, int32_t* sizes)
+{
+    if (!destination || !IsDimensionCount(sourceDimensions) || !IsDimensionCount(dimensions))
+        return kArgErr;
+    const UHandle from = source ? *source : nullptr, old = *destination;
+    const bool inPlace = from && from == old;
+    const ArrayBlock sourceBlock = BlockOf(element, sourceDimensions), block = BlockOf(element, dimensions);
+    const NewSizes wanted(sizes, dimensions);
+    int32_t tooManyInSource, tooManyInOld;
+    const uint32_t available = CountIn(from, sourceDimensions, &tooManyInSource);
+    const uint32_t oldCount = CountIn(old, inPlace ? sourceDimensions : dimensions, &tooManyInOld);
+    if (wanted.tooMany || tooManyInSource || tooManyInOld || !block.Fits(wanted.count))
+        return kMemErr;
+    const uint32_t taken = std::min<uint32_t>(available, wanted.count);
+    UHandle array = nullptr;
+    if (wanted.count) {
+        const MgErr err = NewArray(block, sizes, dimensions, taken, wanted.count, &array, [&](uint8_t* first) -> MgErr {
+            if (!inPlace)
+                return taken ? CopyElts(block, sourceBlock.At(from, 0), first, taken) : kNoErr;
+            return MoveBlock(sourceBlock.At(from, 0), first, taken * block.size), kNoErr;
+        });
+        if (err)
+            return err;
+    }
+    *destination = array;
+    return Dispose(inPlace ? sourceBlock : block, old, inPlace ? taken : 0, oldCount);
+}
+
+MgErr ReshapeArray(const DSTM* map, int32_t index, UHandle* source, UHandle* destination, int32_t sourceDimensions, int32_t dimensions,
+                   int32_t* sizes)
+{
+    return ReshapeArrayTDR(map->GetTME(index).GetTD(), source, destination, sourceDimensions, dimensions, sizes);
+}
+
+namespace {
+// Copies elements of a view, one row after the other, until there are enough.
+struct Gathering {
+    const ArrayBlock& block;
+    const StridedDimension* view;
+    int32_t dimensions;
+    uint8_t* next;
+    uint32_t left;
+
+    MgErr Gather(const uint8_t* from, int32_t dimension)
+    {
+        if (dimension == dimensions) {
+            const MgErr err = CopyElts(block, from, next, 1);
+            next += block.size;
+            left--;
+            return err;
+        }
+        MgErr err = kNoErr;
+        for (int32_t i = 0; !err && left && i < view[dimension].size; i++)
+            err = Gather(from + i * view[dimension].stride, dimension + 1);
+        return err;
+    }
+};
+}
+
+MgErr ReshapeSubArray(const DSTM* map, int32_t index, const SubArray* source, UHandle* destination, int32_t sourceDimensions,
+                      int32_t dimensions, int32_t* sizes)
+{
+    if (!source || !destination) {
+        DBG_REPORT(kDWarnInternal, "ReshapeSubArray: sp=" << static_cast<const void*>(source) << ", dp=" << static_cast<const void*>(destination));
+        return kArgErr;
+    }
+    if (!IsDimensionCount(sourceDimensions) || !IsDimensionCount(dimensions))
+        return kArgErr;
+    const ArrayBlock block = BlockOf(map->GetTME(index).GetTD(), dimensions);
+    const NewSizes wanted(sizes, dimensions);
+    int32_t tooManyInSource = 0, tooManyInOld;
+    const uint32_t available = source->dataPtr ? NSubArrayElts(sourceDimensions, source->dimensions, &tooManyInSource) : 0;
+    const uint32_t oldCount = CountIn(*destination, dimensions, &tooManyInOld);
+    if (wanted.tooMany || tooManyInSource || tooManyInOld || !block.Fits(wanted.count))
+        return kMemErr;
+    const uint32_t taken = std::min<uint32_t>(available, wanted.count);
+    UHandle array = nullptr;
+    if (wanted.any) {
+        const MgErr err = NewArray(block, sizes, dimensions, taken, wanted.count, &array, [&](uint8_t* first) {
+            return taken ? Gathering{block, source->dimensions, sourceDimensions, first, taken}.Gather(source->dataPtr, 0) : MgErr(kNoErr);
+        });
+        if (err)
+            return err;
+    }
+    return Dispose(block, std::exchange(*destination, array), 0, oldCount);
+}
+
+// Inserting and deleting
+
+namespace {
+// An array, cut along one dimension: blocks of slices that lie behind each other.
+struct Slices {
+    Slices(const int32_t* sizes, int32_t dimensions, int32_t dimension, int32_t eltSize) : count(sizes[dimension]), size(eltSize)
+    {
+        for (int32_t i = 0; i < dimensions; i++)
+            (i < dimension ? blocks : i > dimension ? size : unused) *= sizes[i];
+    }
+    uint32_t blocks = 1, count, size;
+
+private:
+    uint32_t unused = 1;
+};
+}
+
+static bool IsDimensionOf(int32_t dimension, int32_t dimensions)
+{
+    return IsDimensionCount(dimensions) && dimension >= 0 && dimension < dimensions;
+}
+
+MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count)
+{
+    if (!array || !IsDimensionOf(dimension, dimensions) || count < 1 || index < 0)
+        return kArgErr;
+    int32_t sizes[kMaxDimensions] = {};
+    if (*array)
+        std::copy_n(SizesIn(*array), dimensions, sizes);
+    if (index > sizes[dimension])
+        return kArgErr;
+    const Slices old(sizes, dimensions, dimension, eltSize);
+    if (count > INT32_MAX - sizes[dimension])
+        return kMemErr;
+    sizes[dimension] += count;
+    int32_t tooMany;
+    const uint32_t newCount = NArrayElts(dimensions, sizes, &tooMany);
+    if (tooMany || (eltSize && newCount >= 0x40000000u / eltSize))
+        return kMemErr;
+    if (const MgErr err = DSResizeHandleClr(array, headerSize + newCount * eltSize))
+        return err;
+
+    // From the end, because the elements move towards it.
+    const uint32_t gap = count * old.size, head = index * old.size, tail = (old.count - index) * old.size;
+    uint8_t* const first = **array + headerSize;
+    for (uint32_t i = old.blocks; newCount && i-- > 0;) {
+        const uint8_t* const from = first + i * (head + tail);
+        uint8_t* const to = first + i * (head + gap + tail);
+        MoveBlock(from + head, to + head + gap, tail);
+        MoveBlock(from, to, head);
+        ClearMem(to + head, gap);
+    }
+    MoveBlock(sizes, **array, 4 * dimensions);
+    return kNoErr;
+}
+
+namespace {
+// Where deleted elements go.
+struct DeletedPart {
+    uint8_t* next = nullptr;  // null: nobody wants them
+    TDR element;              // which releases them then; null: they hold nothing
+
+    void Take(uint8_t* from, uint32_t size)
+    {
+        if (next) {
+            MoveBlock(from, next, size);
+            next += size;
+        } else if (element.DataShapeOne()) {
+            element.DeflateData(from, from + size, true);
+        }
+    }
+};
+}
+
+static void ClampRange(int32_t size, int32_t* index, int32_t* length)
+{
+    const int64_t end = std::min<int64_t>(int64_t(*index) + *length, size), start = std::max(*index, 0);
+    *index = end > start ? start : 0;
+    *length = end > start ? end - start : 0;
+}
+
+// Into a block of its own: the sizes, without the dimension that only one slice is taken of.
+static MgErr MakeDeletedArray(const int32_t* sizes, int32_t dimensions, int32_t dropped, uint32_t headerSize, uint32_t bytes, bool isFixed,
+                              UHandle* array)
+{
+    if (!bytes && (!isFixed || !*array))
+        return DSDisposeHandle(std::exchange(*array, nullptr));
+    if (isFixed && (!*array || DSGetHandleSize(*array) < headerSize + bytes))
+        return kArgErr;
+    if (!isFixed)
+        if (const MgErr err = DSSetHandleSizeOrNewHandle(array, headerSize + bytes))
+            return err;
+    int32_t* to = SizesIn(*array);
+    for (int32_t i = 0; i < dimensions; i++)
+        if (i != dropped)
+            *to++ = sizes[i];
+    return kNoErr;
+}
+
+static void Compact(const Slices& slices, uint32_t index, uint32_t length, uint8_t* from, uint8_t* to, DeletedPart part)
+{
+    const uint32_t head = index * slices.size, gap = length * slices.size, tail = slices.count * slices.size - head - gap;
+    for (uint32_t i = 0; i < slices.blocks; i++, from += head + gap + tail) {
+        if (to)
+            MoveBlock(from, to, head);
+        part.Take(from + head, gap);
+        if (to)
+            MoveBlock(from + head + gap, to + head, tail);
+        to = to ? to + head + tail : nullptr;
+    }
+}
+
+// After the compaction: the new size, and a block that fits it unless the type has settled that.
+static MgErr FinishOutput(const int32_t* sizes, int32_t dimensions, int32_t eltSize, int32_t headerSize, const TDRArrayBase& type, bool isFixed,
+                          UHandle* array)
+{
+    const uint32_t bytes = NArrayElts(dimensions, sizes, nullptr) * eltSize;
+    for (int32_t i = 0; i < dimensions; i++)
+        if (!type || !IsFixedSize(type.GetDimSize(i)))
+            SizesIn(*array)[i] = sizes[i];
+    if (isFixed) {  // what is left behind the elements has moved: nobody may release it a second time
+        ClearMem(**array + headerSize + bytes, DSGetHandleSize(*array) - headerSize - bytes);
+        return kNoErr;
+    }
+    if (std::all_of(sizes, sizes + dimensions, [](int32_t size) { return size == 0; }))
+        return DSDisposeHandle(std::exchange(*array, nullptr));
+    return DSSetHandleSize(*array, headerSize + bytes);
+}
+
+MgErr DeleteFromArray(UHandle* source, int32_t arrayIndex, UHandle* output, uint32_t dimensionCounts, int32_t eltSize, int32_t headerSize,
+                      int32_t dimension, int32_t index, int32_t length, int32_t deletedHeaderSize, void* deleted, const DSTM* map,
+                      int32_t outputIndex)
+{
+    const int32_t dimensions = dimensionCounts >> 16, deletedDimensions = deleted ? dimensionCounts & 0xFFFF : dimensions;
+    if (!map || outputIndex < -1 || !source || !*source || !IsDimensionOf(dimension, dimensions) || !SizesIn(*source)[0])
+        return kArgErr;
+    int32_t sizes[kMaxDimensions], tooMany;
+    std::copy_n(SizesIn(*source), dimensions, sizes);
+    ClampRange(sizes[dimension], &index, &length);
+    const bool isSlice = deletedDimensions == dimensions - 1;
+    if (NArrayElts(dimensions, sizes, &tooMany), tooMany || (!isSlice && deletedDimensions != dimensions) || (isSlice && length > 1))
+        return kArgErr;
+    const TDRArrayBase outputTD(outputIndex >= 0 ? map->GetTME(outputIndex).GetTD() : TDR());
+    const bool isFixed = outputTD && GetFixedArrayEltCount(outputTD) != kVariableSize;
+    const Slices slices(sizes, dimensions, dimension, eltSize);
+    const uint32_t deletedBytes = slices.blocks * length * slices.size, keptBytes = slices.blocks * (slices.count - length) * slices.size;
+    const bool hasOutput = output && *output;
+    if ((hasOutput && DSGetHandleSize(*output) < headerSize + keptBytes) || (deleted && !deletedHeaderSize && int32_t(deletedBytes) > eltSize))
+        return kArgErr;
+
+    DeletedPart part{static_cast<uint8_t*>(deleted), arrayIndex >= 0 ? TDRArrayBase(map->GetTME(arrayIndex).GetTD()).GetEltTD() : TDR()};
+    if (deleted && deletedHeaderSize) {
+        auto* const array = static_cast<UHandle*>(deleted);
+        int32_t deletedSizes[kMaxDimensions];
+        std::copy_n(sizes, dimensions, deletedSizes);
+        deletedSizes[dimension] = length;
+        if (const MgErr err = MakeDeletedArray(deletedSizes, dimensions, isSlice ? dimension : -1, deletedHeaderSize, deletedBytes, isFixed, array))
+            return err;
+        part.next = *array ? **array + deletedHeaderSize : nullptr;
+    }
+    if (length || (hasOutput && *output != *source))
+        Compact(slices, index, length, *source ? **source + headerSize : nullptr, hasOutput ? **output + headerSize : nullptr, part);
+    sizes[dimension] -= length;
+    const MgErr err = hasOutput ? FinishOutput(sizes, dimensions, eltSize, headerSize, outputTD, isFixed, output) : kNoErr;
+    return err || length || deletedDimensions ? err : kArgErr;
+}
+
+int32_t GetFixedArrayEltCount(const TDR& array)
+{
+    const TDRArrayBase td(array);
+    if (!td)
+        DBG_REPORT(kDWarn, "Bad array");
+    bool allFixed = td.GetNumDims() > 0;
+    int32_t sizes[kMaxDimensions];
+    for (uint32_t i = 0; i < td.GetNumDims(); i++) {
+        if (td.GetDimSize(i) == kVariableSize)
+            return kVariableSize;
+        allFixed &= IsFixedSize(td.GetDimSize(i));
+        sizes[i] = DeclaredCapacity(td.GetDimSize(i));
+    }
+    int32_t tooMany;
+    const int32_t count = NArrayElts(td.GetNumDims(), sizes, &tooMany);
+    return tooMany ? INT32_MIN : count && allFixed ? FixedSize(count) : count;
+}

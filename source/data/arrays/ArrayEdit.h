@@ -1,0 +1,36 @@
+// Arrays that compiled code builds from one value, gives new sizes, inserts into and deletes from. They are the arrays
+// of ArrayResize.h, under the same limit: kMemErr for 1 GB or more.
+//
+// Lists of new sizes belong to the caller, who gets 0 for each negative one.
+#pragma once
+#include "types/core/DSTM.h"
+#include "types/kinds/containers/TDSubArray.h"
+
+// Every element gets the value. A negative number of dimensions only makes room: the elements are undefined.
+MgErr InitArray(const DSTM* map, int32_t index, const void* value, UHandle* array, int32_t dimensions, int32_t* sizes);
+
+// The source's elements, one row after the other, as far as there is room; the rest gets its default value. Both may be
+// the same array. Without elements the destination is null.
+MgErr ReshapeArray(const DSTM* map, int32_t index, UHandle* source, UHandle* destination, int32_t sourceDimensions, int32_t dimensions,
+                   int32_t* sizes);
+// The same from a view, which may lie in the destination. An empty array keeps sizes such as 0 by 3.
+MgErr ReshapeSubArray(const DSTM* map, int32_t index, const SubArray* source, UHandle* destination, int32_t sourceDimensions,
+                      int32_t dimensions, int32_t* sizes);
+[[nodiscard]] MgErr ReshapeArrayTDR(const TDR& element, UHandle* source, UHandle* destination, int32_t sourceDimensions, int32_t dimensions,
+                                    int32_t* sizes);
+
+// Slices of zeros before that index. kArgErr: no slices, or an index beyond the end.
+MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count);
+
+// Takes length slices out, as far as there are so many. The output is the source or another block of its sizes. What
+// is deleted goes to an array (with a header size), to one element (without), or is released (null) by the element type
+// of the entry arrayIndex, unless that is negative. DimensionCounts has the source's in its upper half and the deleted
+// part's in its lower one. Arrays whose type has no variable size keep their blocks. kArgErr: also a single element that
+// was not there.
+MgErr DeleteFromArray(UHandle* source, int32_t arrayIndex, UHandle* output, uint32_t dimensionCounts, int32_t eltSize, int32_t headerSize,
+                      int32_t dimension, int32_t index, int32_t length, int32_t deletedHeaderSize, void* deleted, const DSTM* map,
+                      int32_t outputIndex);
+
+// How many elements the type declares, with the highest bit when all its sizes are fixed. -1: some size is variable;
+// 0x80000000: too many.
+int32_t GetFixedArrayEltCount(const TDR& array);

@@ -1,0 +1,134 @@
+#include "data/space/FlatString.h"
+#include "core/memory/AutoDeletor.h"
+#include "data/space/FlatBuffer.h"
+#include "data/space/FlatSizes.h"
+#include "data/space/TempDatum.h"
+#include "text/strings/LString.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/DataCopy.h"
+#include <algorithm>
+
+uint32_t BytesOfLeadingSizes(const TDR& type)
+{
+    if (!type.DataShapeZero())
+        return 0;
+    return type.IsArray() ? 4 * TDRNumDims(type) : type.IsString() ? kLStrHeader : 0;
+}
+
+static uint32_t FlatSize(const TDR& type, const void* datum, uint32_t version, const Endianizer* order)
+{
+    JQDataWriter writer(nullptr, version, order);
+    return type.FlatDataSize(&writer, datum);
+}
+
+int32_t FlatSizeOfDefault(const TDR& type, uint32_t version, const Endianizer* order)
+{
+    TempDatum value;
+    value.Init(type);
+    return value.GetData() ? FlatSize(type, value.GetData(), version, order) : 0;
+}
+
+static MgErr WriteTo(void* block, uint32_t size, const TDR& type, const void* datum, uint32_t version, const Endianizer* order)
+{
+    StaticOutputBuf output(block, size);
+    JQDataWriter writer(&output, version, order);
+    writer.WriteData(type, datum, 1);
+    return writer.GetError();
+}
+
+// Flattening
+
+MgErr FlattenInLStrCore(LStrHandle* string, const TDR& type, const void* datum, uint32_t version, uint32_t drop, const Endianizer* order)
+{
+    if (!string)
+        return kNoErr;
+    const uint32_t size = FlatSize(type, datum, version, order);
+    if (size > INT32_MAX - kLStrHeader)
+        return kMemErr;
+    if (const MgErr err = DSSetHandleSizeOrNewHandle(string, kLStrHeader + size))
+        return err;
+    LStr* const text = **string;
+    text->cnt = size;
+    if (const MgErr err = WriteTo(text->str, size, type, datum, version, order)) {
+        text->cnt = 0;  // nobody is to take the rest of the block for data
+        return err;
+    }
+    if (!size || !drop)
+        return kNoErr;
+    text->cnt = size - drop;
+    MoveBlock(text->str + drop, text->str, text->cnt);
+    return DSSetHandleSize(*string, kLStrHeader + text->cnt);
+}
+
+UHandle FlattenInHandle(UHandle handle, const TDR& type, const void* datum, uint32_t version, const Endianizer* order)
+{
+    const uint32_t size = FlatSize(type, datum, version, order);
+    if (!handle)
+        handle = DSNewHClr(size);
+    else if (DSSetHandleSize(handle, size))
+        return handle;
+    if (handle)
+        (void)WriteTo(*handle, size, type, datum, version, order);  // the writer reports it
+    return handle;
+}
+
+// Unflattening
+
+namespace {
+struct FlatBytes {
+    const uint8_t* data;
+    uint32_t length;
+};
+}
+
+// What the text would have started with.
+static void WriteLeadingSizes(uint8_t* sizes, const TDR& type, uint32_t length, uint32_t version, const Endianizer* order)
+{
+    const int32_t last = BytesOfLeadingSizes(type) / 4 - 1;
+    for (int32_t i = 0; i < last; i++)
+        order->Write(1, sizes + 4 * i);
+    const int32_t eltSize = type.IsArray() ? FlatSizeOfDefault(TDRArrayBase(type).GetEltTD(), version, order) : 1;
+    order->Write(eltSize > 0 ? int32_t(length / eltSize) : 0, sizes + 4 * last);
+}
+
+static MgErr KeepRemaining(const FlatBytes& rest, void* remaining, int32_t asView)
+{
+    const SString view{rest.length ? rest.data : nullptr, int32_t(rest.length), 1};
+    if (!asView)
+        return CopySString(&view, static_cast<LStrHandle*>(remaining));
+    *static_cast<SString*>(remaining) = view;
+    return kNoErr;
+}
+
+MgErr UnFlattenFromLStrCore(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version,
+                            int32_t sizesIncluded, const Endianizer* order, void* remaining, int32_t asView, int32_t setReaderOption)
+{
+    const FlatBytes text{LHStrBuf(string), uint32_t(LHStrLen(string))};
+    if (string && text.length > DSGetHandleSize(string) - kLStrHeader) {
+        type.DeflateDatum(datum, true);
+        return kFlattenedDataErr;
+    }
+    FlatBytes input = text;
+    AutoDSPtr<uint8_t*> withSizes;
+    if (const uint32_t sizes = sizesIncluded ? 0 : BytesOfLeadingSizes(type)) {
+        withSizes.Reset(static_cast<uint8_t*>(DSNewPtr(sizes + text.length)));
+        if (!withSizes)
+            return kMemErr;
+        WriteLeadingSizes(withSizes, type, text.length, version, order);
+        MoveBlock(text.data, withSizes + sizes, text.length);
+        input = {withSizes, sizes + text.length};
+    }
+    MgErr err;
+    const uint32_t read = UnflattenDataFromBuffer(input.data, input.length, type, datum, context, &err, version, order, setReaderOption ? 2 : 0);
+    if (err || !remaining)
+        return err;
+    const uint32_t left = input.length - read;
+    return KeepRemaining({text.data + text.length - left, left}, remaining, asView);
+}
+
+MgErr UnFlattenFromLStr(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version, int32_t sizesIncluded,
+                        const Endianizer* order, void* remaining, int32_t asView)
+{
+    return UnFlattenFromLStrCore(string, type, datum, context, version, sizesIncluded, order, remaining, asView, true);
+}

@@ -1,0 +1,310 @@
+#include "data/space/TypeCast.h"
+#include "core/memory/AutoDeletor.h"
+#include "data/arrays/OwnedArray.h"
+#include "data/space/FlatSizes.h"
+#include "data/space/FlatString.h"
+#include "headless/interfaces/IGexon.h"
+#include "text/strings/LString.h"
+#include "types/core/TDHooks.h"
+#include "types/core/descriptors/TDUtilities.h"
+#include "types/core/descriptors/TDValueAttributes.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/DataCopy.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDFixedPoint.h"
+#include "types/kinds/refnums/RefnumServices.h"
+#include "types/kinds/texts/TDStringBase.h"
+#include <algorithm>
+#include <vector>
+
+// Kinds whose data are the same in memory and flattened, or are cast as if they were.
+static bool IsRaw(const TDR& type)
+{
+    const int32_t code = PlainTypeCode(type.GetTypeCode());
+    return (code >= kTCInt8 && code <= kTCFloat64) || code == kTCBoolean || code == kTCFixedPoint || code == kTCRefnum;
+}
+static bool IsText(const TDR& type) { return type.IsStringBase() && !type.IsPath() && !type.IsSubType(); }
+static bool PacksBoolean(const TDR& type, uint32_t version) { return version <= kLastBooleanU16Version && type.IsBool(); }
+
+namespace {
+// The flattened bytes. They lie in the source where they can.
+struct Image {
+    const uint8_t* bytes = nullptr;
+    uint32_t length = 0;
+    AutoDSHandle<UHandle> own;
+
+    [[nodiscard]] MgErr Own(uint32_t size)
+    {
+        own.Reset(DSNewHClr(size));
+        if (!own)
+            return kMemErr;
+        bytes = *own;
+        length = size;
+        return kNoErr;
+    }
+    [[nodiscard]] MgErr OwnCopy()
+    {
+        const uint8_t* const from = bytes;
+        const MgErr err = Own(length);
+        if (!err)
+            MoveBlock(from, *own, length);
+        return err;
+    }
+};
+
+// One value, or the elements of an array.
+struct Elements {
+    TDR type;
+    const uint8_t* first;
+    int32_t count = 1, rowLength = 1;
+};
+}
+
+// From the source
+
+static MgErr FindElements(const TDR& type, const void* source, Elements* found)
+{
+    *found = {type, static_cast<const uint8_t*>(source)};
+    if (!type.IsArray())
+        return kNoErr;
+    auto* const datum = const_cast<void*>(source);
+    const UHandle array = type.IsArrayInterface() ? *OwnedArray(static_cast<IUnknown*>(datum)).GetSlot() : static_cast<UHandle>(datum);
+    const int32_t dimensions = TDRNumDims(type);
+    const int32_t* const sizes = array ? reinterpret_cast<int32_t*>(*array) : kNoSizes;
+    int32_t tooMany;
+    found->type = TDRArrayBase(type).GetEltTD();
+    found->count = NArrayElts(dimensions, sizes, &tooMany);
+    found->rowLength = sizes[dimensions - 1];
+    found->first = array ? *array + found->type.AlignDatum(4 * dimensions) : nullptr;
+    return tooMany ? kArgErr : kNoErr;
+}
+
+static MgErr PackBooleans(const Elements& from, Image* image)
+{
+    if (!from.count)
+        return kNoErr;
+    const int32_t sizes[] = {from.count / from.rowLength, from.rowLength};
+    if (const MgErr err = image->Own(2 * NPackedBoolWords(2, sizes, nullptr)))
+        return err;
+    return ConvertBoolArrayElts(reinterpret_cast<uint16_t*>(*image->own), const_cast<uint8_t*>(from.first), from.count, from.rowLength, kTCBooleanU16);
+}
+
+// Numbers of any word length begin with their first bit.
+static MgErr AlignFixedPoint(const Elements& from, Image* image)
+{
+    const int32_t shift = 64 - TDRNumeric(from.type).WordLength(), size = from.type.DataSize();
+    if (const MgErr err = image->OwnCopy())
+        return err;
+    for (int32_t i = 0; i < from.count; i++)
+        *reinterpret_cast<uint64_t*>(*image->own + i * size) <<= shift;
+    return kNoErr;
+}
+
+static MgErr Flatten(const Elements& from, uint32_t version, Image* image)
+{
+    HandleOutputBuf buffer(0);
+    JQDataWriter writer(&buffer, version, GetNonSwappingEndianizer());
+    writer.WriteData(from.type, from.first, from.count);
+    if (const MgErr err = writer.GetError())
+        return err;
+    image->own.Reset(buffer.GetHandle(true));
+    if (!image->own)
+        return kMemErr;
+    image->bytes = *image->own;
+    image->length = DSGetHandleSize(image->own);
+    return kNoErr;
+}
+
+static MgErr NameOfRefnum(const void* refnum, Image* image)
+{
+    AutoDSHandle<LStrHandle> name;
+    const MgErr err = gReferenceManagerForTDCore->CopyRsrcObjNameToStr(refnum, name.Slot(), kVariableSize);
+    if (err || !name)
+        return err;
+    image->bytes = (*name)->str;
+    image->length = (*name)->cnt;
+    return image->OwnCopy();
+}
+
+static MgErr MakeImage(const TDR& type, const void* source, uint32_t version, Image* image)
+{
+    if (IsText(type)) {
+        const auto text = static_cast<LStrHandle>(const_cast<void*>(source));
+        image->bytes = (*text)->str;
+        image->length = (*text)->cnt;
+        return kNoErr;
+    }
+    if (type.IsSubType())
+        return kFailureErr;
+    Elements from;
+    if (const MgErr err = FindElements(type, source, &from))
+        return err;
+    if (from.type.IsUDClassInst())
+        return kFailureErr;
+    if (type.IsRefnumTag())
+        return NameOfRefnum(source, image);
+    if (PacksBoolean(from.type, version))
+        return PackBooleans(from, image);
+    if (!IsRaw(from.type))
+        return Flatten(from, version, image);
+    image->bytes = from.first;
+    image->length = from.count * from.type.DataSize();
+    return from.type.IsFixedPoint() ? AlignFixedPoint(from, image) : kNoErr;
+}
+
+// Into the destination
+
+template <class T> static void ClampEnum(T* value, int32_t items)
+{
+    if (*value >= uint32_t(items))
+        *value = items ? items - 1 : 0;
+}
+
+static void TypeCastClampEnum(int32_t code, void* datum, int32_t items)
+{
+    if (code == kTCEnumUInt32)
+        ClampEnum(static_cast<uint32_t*>(datum), items);
+    else if (code == kTCEnumUInt16)
+        ClampEnum(static_cast<uint16_t*>(datum), items);
+    else
+        ClampEnum(static_cast<uint8_t*>(datum), items);
+}
+
+static void TypeCastFixFXP(const TDRNumeric& type, uint64_t* datum)
+{
+    const int32_t length = type.WordLength(), integerLength = type.IntegerWordLength(), unused = 64 - length;
+    const bool isSigned = type.IsSigned();
+    const FXP value = FXP::InitFromBits(isSigned ? int64_t(*datum) >> unused : *datum >> unused, length, integerLength, isSigned);
+    const FXP min = type.RangeMin(), max = type.RangeMax();
+    *datum = FXP::ConvertFormat(std::clamp(value, min, max), length, integerLength, isSigned, kSaturate, kRoundHalfEven).Bits();
+}
+
+// Bytes may be what no value of the type is.
+static void KeepToType(const TDR& type, uint8_t* data, int32_t count)
+{
+    const int32_t size = type.DataSize(), code = type.GetTypeCode();
+    if (type.HasEnum()) {
+        const int32_t items = TDRBasicNumeric(type).GetEnum().GetNumStrings();
+        for (int32_t i = 0; i < count; i++)
+            TypeCastClampEnum(code, data + i * size, items);
+    } else if (type.IsFixedPoint()) {
+        const TDRNumeric number(type);
+        for (int32_t i = 0; i < count; i++)
+            TypeCastFixFXP(number, reinterpret_cast<uint64_t*>(data + i * size));
+    }
+}
+
+static MgErr StoreText(const TDR& type, const Image& image, LStrHandle* destination)
+{
+    const SString text{image.bytes, int32_t(image.length), 1};
+    const int32_t size = TDRStringBase(type).GetSize();
+    return size == kVariableSize ? CopySString(&text, destination) : CopySBndFixString(&text, destination, size);
+}
+
+static MgErr StorePackedBooleans(const Image& image, uint8_t* first, int32_t count)
+{
+    Image words;  // with a whole number of them
+    if (const MgErr err = words.Own((image.length + 1) & ~1u))
+        return err;
+    MoveBlock(image.bytes, *words.own, image.length);
+    return ConvertBoolArrayElts(reinterpret_cast<uint16_t*>(*words.own), first, count, count, kTCBoolean);
+}
+
+static MgErr ReadValues(const TDR& type, const void* bytes, uint32_t length, void* data, int32_t count, uint32_t version, const JQContext* context)
+{
+    MemInputBuf buffer(bytes, length);
+    JQDataReader reader(&buffer, version, context, GetNonSwappingEndianizer(), 0);
+    reader.ReadData(type, data, count);
+    return reader.GetError();
+}
+
+static MgErr StoreArray(const TDR& type, const Image& image, UHandle* destination, uint32_t version, const JQContext* context)
+{
+    const TDRArrayBase array(type);
+    const TDR element = array.GetEltTD();
+    if (element.IsUDClassInst() || type.IsSubType() || array.Imp()->GetCapacity().kind != ArrayCapacity::kVariable)
+        return kFailureErr;
+    const bool packed = PacksBoolean(element, version), raw = IsRaw(element);
+    const int32_t size = raw ? element.DataSize() : FlatSizeOfDefault(element, version, GetNonSwappingEndianizer());
+    const int32_t count = packed ? 8 * ((image.length + 1) & ~1u) : size > 0 ? image.length / size : 0;
+    std::vector<int32_t> sizes(array.GetNumDims(), 1);
+    sizes.back() = count;
+    if (const MgErr err = SetArraySizes(array.Imp(), sizes.size(), destination, sizes.data()); err || !count)
+        return err;
+    uint8_t* const first = **destination + element.AlignDatum(4 * sizes.size());
+    if (packed)
+        return StorePackedBooleans(image, first, count);
+    if (!raw)
+        return ReadValues(element, image.bytes, image.length, first, count, version, context) ? kArgErr : kNoErr;
+    MoveBlock(image.bytes, first, count * size);
+    KeepToType(element, first, count);
+    return kNoErr;
+}
+
+static MgErr StoreValue(const TDR& type, Image& image, void* destination, uint32_t version, const JQContext* context)
+{
+    if (type.IsUDClassInst())
+        return kFailureErr;
+    if (PacksBoolean(type, version)) {
+        *static_cast<uint8_t*>(destination) = image.length && *image.bytes >> 7;
+        return kNoErr;
+    }
+    const uint32_t size = type.DataSize();
+    if (IsRaw(type)) {
+        const uint32_t taken = std::min(size, image.length);
+        MoveBlock(image.bytes, destination, taken);
+        ClearMem(static_cast<uint8_t*>(destination) + taken, size - taken);
+        KeepToType(type, static_cast<uint8_t*>(destination), 1);
+        return kNoErr;
+    }
+    const uint32_t needed = std::max(FlatSizeOfDefault(type, version, GetNonSwappingEndianizer()), 0);
+    Image whole;
+    if (image.length < needed) {
+        if (const MgErr err = whole.Own(needed))
+            return err;
+        MoveBlock(image.bytes, *whole.own, image.length);
+    }
+    const Image& from = whole.own ? whole : image;
+    return ReadValues(type, from.bytes, from.length, destination, 1, version, context);
+}
+
+static MgErr FindRefnum(const Image& name, const TDR& type, void* destination)
+{
+    AutoDSHandle<LStrHandle> text;
+    if (const MgErr err = SetLStrHandleText(text.Slot(), name.bytes, name.length))
+        return err;
+    return gFindRefObjTDRProc(text ? *text : nullptr, destination, type);
+}
+
+MgErr TypeCast(const DSTM* map, int32_t sourceIndex, int32_t destinationIndex, const void* source, void* destination, int32_t flags,
+               Gexon* caller)
+{
+    const TDR &from = map->GetTME(sourceIndex).GetTD(), &to = map->GetTME(destinationIndex).GetTD();
+    if (!source) {
+        to.DeflateDatum(destination, true);
+        ClearMem(destination, to.DataSize());
+        return kNoErr;
+    }
+    const uint32_t version = flags & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion;
+    Image image;
+    if (const MgErr err = MakeImage(from, source, version, &image))
+        return err;
+    // The destination may be the source: its block goes when the new value comes.
+    const bool isHandle = to.DataShapeZero();
+    if (!image.own && isHandle && *static_cast<void**>(destination) == source)
+        if (const MgErr err = image.OwnCopy())
+            return err;
+    if (to.IsRefnumTag() && (IsText(from) || from.IsRefnumTag()))
+        return FindRefnum(image, to, destination);
+    if (IsText(to))
+        return StoreText(to, image, static_cast<LStrHandle*>(destination));
+    const JQContext* const context = caller ? Component<IGexon>::Get().GetContext(caller) : nullptr;
+    if (!to.IsArray())
+        return StoreValue(to, image, destination, version, context);
+    if (!to.IsArrayInterface())
+        return StoreArray(to, image, static_cast<UHandle*>(destination), version, context);
+    OwnedArray object(*static_cast<IUnknown**>(destination));
+    return object.GetResult() < 0 ? MgErr(kFailureErr) : StoreArray(TDRArray(TDRArrayBase(to)), image, object.GetSlot(), version, context);
+}

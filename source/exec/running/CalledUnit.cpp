@@ -1,0 +1,162 @@
+// A unit that compiled code calls: what the engine does before and after the unit's own code. Panels may have to catch up
+// first; then the unit's element waits, and the panel's side queues it again.
+#include "core/DebugStream.h"
+#include "exec/calls/SubrCalls.h"
+#include "exec/dataspace/CProcs.h"
+#include "exec/panel/DCOTransfer.h"
+#include "exec/running/ExecEvents.h"
+#include "exec/running/UnitRun.h"
+#include "exec/systems/ESysImports.h"
+#include "exec/systems/ExecObserver.h"
+#include <algorithm>
+#include <span>
+
+static std::span<const uint32_t> List(DSHeader* header, int32_t count, int32_t offset)
+{
+    return {DSDatum<const uint32_t>(header, offset), size_t(count)};
+}
+
+// -- Inputs
+
+bool UnitRun::PanelHasToCatchUp() const
+{
+    const DSInit* const init = DSInitBlock(m_header);
+    const auto hasNews = [this](uint32_t index) {
+        const FPDCOInfoTableEntry* const element = DSFPElement(m_header, int32_t(index));
+        return element && DSFPStatus(m_header, element)->hasTransferData;
+    };
+    return m_header->updateQueue && std::ranges::any_of(List(m_header, init->countF, init->listF), hasNews);
+}
+
+void* UnitRun::CheckPanel()
+{
+    constexpr int32_t kGoOnAfterwards = 3;
+    const bool waits = ApplyCallerOptions(m_header) || PanelHasToCatchUp();
+    Callee().stage = kStageTakeInputs;
+    if (waits && !Component<IFrontPanelExec>::Get().QueueUpdate(m_header, 0, kQECallee, kGoOnAfterwards))
+        return Status(kRunWaits);
+    return TakeInputs();
+}
+
+MgErr UnitRun::CopyToPanel(int32_t index)
+{
+    const FPDCOInfoTableEntry* const element = DSFPElement(m_header, index);
+    void* const value = element && element->valueSlot > 0 ? *DSDatum<void*>(m_header, element->valueSlot) : nullptr;
+    return value ? NormalKQDCOCopyToOpProc(m_header, index, value, kTransferCode, element->arrayView != 0) : kNoErr;
+}
+
+MgErr UnitRun::CopyInputs(bool alsoForPanel)
+{
+    constexpr uint8_t kShownByItself = 8;
+    const DSInit* const init = DSInitBlock(m_header);
+    MgErr err = kNoErr;
+    const auto copy = [&](uint32_t index) {
+        err = CopyToPanel(int32_t(index));
+        if (!err)
+            return true;
+        Callee().stage = kStageFailed;
+        NormalKQErrorStopProc(m_header, -int32_t(index), err, m_header->unit);
+        return false;
+    };
+    const auto copyIfShown = [&](uint32_t index) {
+        const FPDCOInfoTableEntry* const element = DSFPElement(m_header, int32_t(index));
+        if (!element)
+            return true;
+        if (m_header->panelUpdateLatch || element->needsUpdate)
+            return element->displayFlags & kShownByItself || copy(index);
+        DSFPStatus(m_header, element)->changedOnPanel = 0;
+        return true;
+    };
+    if (!std::ranges::all_of(List(m_header, init->countA, init->listA), copy))
+        return err;
+    if (alsoForPanel && !std::ranges::all_of(List(m_header, init->countB, init->listB), copyIfShown))
+        return err;
+    for (const uint32_t entry : List(m_header, init->countC, init->listC))
+        if (const FPDCOInfoTableEntry* const element = DSFPElement(m_header, int32_t(entry & ~kConditionalElement)))
+            DSFPStatus(m_header, element)->takenOver = 0;
+    return kNoErr;
+}
+
+static void CheckIsCalled(const DSHeader* header)
+{
+    if (!header->callerRecord)
+        DBG_REPORT(kDWarn, "subroutine not to run top level");
+}
+
+void* UnitRun::TakeInputs()
+{
+    CheckIsCalled(m_header);
+    return CopyInputs(true) ? Status(kRunIsReset) : PanelNotice(false);
+}
+
+void* UnitRun::TakeInputsOnly()
+{
+    CheckIsCalled(m_header);
+    return Status(CopyInputs(false) ? kRunIsReset : kRunGoesOn);
+}
+
+// -- Notices to the panel
+
+static uint32_t Word(const void* object) { return uint32_t(reinterpret_cast<uintptr_t>(object)); }
+
+static void* SuspendAndTell(DSHeader* header, int32_t code, uint32_t flags)
+{
+    QElement* const callee = &header->entry.callee;
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, callee);
+    const MgErr err = Component<IJQMain>::Get().PostUserEvent(
+        code, {Word(header->unit), Word(callee), Word(header), header->callCounter, flags}, 0);
+    if (!err)
+        return reinterpret_cast<void*>(kRunWaits);
+    callee->state = kQEPanelEventCame;  // nobody would wake it
+    return reinterpret_cast<void*>(kRunGoesOn);
+}
+
+void* UnitRun::PanelNotice(bool isAsked)
+{
+    enum : uint8_t { kOpensPanel = 2, kLogs = 8 };
+    if (IsCalleeReset())
+        return Status(kRunIsReset);
+    const uint8_t notice = m_header->callState[0];
+    if (!notice && !m_header->callState[1])
+        return Status(kRunGoesOn);
+    m_header->callState[0] = !isAsked && m_header->suppressNotice ? 0 : notice & kOpensPanel;
+    Callee().state = kQESuspendedForPanel;
+    Callee().stage = kStageAfterPanel;
+    return SuspendAndTell(m_header, kPanelOpenEvent, notice & kLogs);
+}
+
+void* UnitRun::AfterPanel()
+{
+    if (IsCalleeReset() || Component<IEditor>::Get().ResetKQForOpenFPCompleteIfNecessary(m_header))
+        return Status(kRunIsReset);
+    if (!m_header->callState[1])
+        return Status(kRunGoesOn);
+    Callee().resumePoint = m_header->codeBase + DSInitBlock(m_header)->resumeCode;
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, &Callee());
+    const MgErr err = Component<IJQMain>::Get().PostUserEvent(kPanelWaitEvent, {Word(m_header)}, 1);
+    return Status(err ? kRunGoesOn : kRunWaits);
+}
+
+void* UnitRun::StopNotice()
+{
+    if (Callee().eventWait == 1)
+        return Status(kRunIsReset);
+    Callee().stage = kStageAfterStop;
+    if (!m_header->suppressNotice && !m_header->stopNotice)
+        return Status(kRunAfterStop);
+    Callee().state = kQESuspendedForNotice;
+    return SuspendAndTell(m_header, kPanelCloseEvent, 0) ? Status(kRunAfterStop) : Status(kRunWaits);
+}
+
+// -- Outputs
+
+void* UnitRun::ShowOutputs() { return Status(NormalKQCopyOutIndicators(m_header) ? kRunWaits : kRunIsOver); }
+
+void* UnitRun::EndOfCallee()
+{
+    (void)NormalKQCopyOutIndicators(m_header);  // it has stopped the unit by itself
+    if (!m_header->hookFlags)
+        return Status(kRunIsOver);
+    Callee().stage = kStageAfterFinish;
+    return Status(SubKQFinish(m_header) ? kRunIsOver : kRunWaits);
+}

@@ -1,0 +1,136 @@
+// Units with debugging support come here before and after each node, with a record that says where their code goes on.
+#include "core/threads/ThMutex.h"
+#include "exec/dataspace/CProcs.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IDebuggee.h"
+#include "exec/running/KQNormalCRoutine.h"
+#include "exec/running/UnitRun.h"
+#include "exec/systems/ESysImports.h"
+#include "exec/systems/ExecObserver.h"
+#include <utility>
+
+static IDebuggee& Debuggee() { return Component<IDebuggee>::Get(); }
+
+static const DSHeader* TopLevelOf(const DSHeader* header)
+{
+    const QElement* caller = __atomic_load_n(&header->entry.caller, __ATOMIC_ACQUIRE);
+    while (caller && caller->index != kQEGo) {
+        header = caller->dataSpace;
+        caller = __atomic_load_n(&header->entry.caller, __ATOMIC_ACQUIRE);
+    }
+    return header;
+}
+
+void* UnitRun::Resume()
+{
+    if (TopLevelRunsUnstepped(TopLevelOf(m_header)))
+        return Leave();
+    const SStepArgs* const record = StopRecord();
+    void* const goOn = m_header->codeBase + record->goOnCode;
+    Debuggee().SStepProbesCompleteStage(m_header, m_element);
+    m_element->stage = kStageAfterPause;
+    if (Debuggee().SingleNodeExec(m_element, record))
+        return nullptr;
+    m_element->savedResumePoint = nullptr;
+    m_element->resumePoint = goOn;
+    m_element->stage = 4;  // it is in its code
+    return goOn;
+}
+
+void* UnitRun::Leave()
+{
+    const auto* const record = static_cast<const SStepArgs*>(std::exchange(m_element->savedResumePoint, nullptr));
+    m_element->resumePoint = m_header->codeBase + (m_element->eventWait == 1 ? record->abortCode : record->goOnCode);
+    m_element->stage = 4;
+    Debuggee().SStepCompleteStage(m_header, record);
+    return m_element->resumePoint;
+}
+
+void* UnitRun::BeforeNode()
+{
+    const SStepArgs* const record = StopRecord();
+    Debuggee().SStepCallStage(m_header, record);
+    const uint8_t probes = record->stage ? Debuggee().ProbeFlag(m_header, record) : 0;
+    if (probes) {
+        m_element->stage = kStageAfterProbe;
+        if (Component<IProbeRuntime>::Get().NodeProbeUpdate(record->probes[0], record->probes[1], m_header->owner, m_element, probes))
+            return nullptr;
+    }
+    return Resume();
+}
+
+void* UnitRun::AfterProbe()
+{
+    constexpr uint8_t kBrokeAtProbe = 7;
+    if (m_element->eventWait == 1)
+        return Leave();
+    if (m_element->state == kBrokeAtProbe) {
+        m_element->state = kQEPanelEventCame;
+        Debuggee().ChangeTempBreakPoint(m_header, StopRecord()->node, true);
+    }
+    return Resume();
+}
+
+// The record holds the error and the node here.
+void* UnitRun::ErrorStop()
+{
+    const SStepArgs* const record = StopRecord();
+    const MgErr error = record->abortCode;
+    const int32_t node = int32_t(record->stage);
+    void* const goOn = m_header->codeBase + record->goOnCode;
+    if (m_header->isSubroutine) {
+        if (QElement* const caller = m_element->context->subroutineCaller)
+            caller->state = kQERunsElsewhere;
+        NormalKQErrorStopProc(m_header, node, error, m_header->unit);
+        return goOn;
+    }
+    m_element->resumePoint = goOn;
+    m_element->state = kQESuspended;  // a reset lets it go on
+    NormalKQErrorStopProc(m_header, node, error, m_header->unit);
+    return nullptr;
+}
+
+// -- Probes that are units themselves
+
+void* UnitRun::ProbeCall()
+{
+    constexpr uint32_t kNewCall = 0xFFFF;
+    QElement& go = m_header->goElement;
+    bool isReset;
+    {
+        const ThMutexHolder holder(m_header->entry.rights);
+        isReset = go.eventWait == 1;
+        go.stage = kStageProbeDone;
+        if (!isReset) {
+            if (m_header->paramTable)
+                m_header->paramTable->flags = kNewCall;
+            go.state = kQEPanelEventCame;
+            go.waitingContext = go.context;
+            go.paramTable = m_header->paramTable;
+        }
+    }
+    return isReset ? ProbeDone() : EnterEntryOf(m_header, go.context);
+}
+
+void* UnitRun::ProbeDone()
+{
+    constexpr uint8_t kBrokeAtProbe = 7;
+    QElement* probed;
+    {
+        const ThMutexHolder holder(m_header->entry.rights);
+        m_element->eventWait = 0;
+        m_element->state = kQEIdle;
+        probed = std::exchange(m_header->probedElement, nullptr);
+    }
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_element);
+    if (!probed)
+        return nullptr;
+    IProbeRuntime& probes = Component<IProbeRuntime>::Get();
+    probes.SetSmartProbeParams(m_header, false);
+    const int32_t breakParam = m_header->paramTable ? probes.GetProbeBreakParmIdx(m_header->paramTable) : -1;
+    const void* const breaks = breakParam >= 0 ? m_header->paramTable->Params()[breakParam].value : nullptr;
+    if (breaks && *static_cast<const uint8_t*>(breaks))
+        probed->state = kBrokeAtProbe;
+    (void)probes.ScheduleProbedQE(probed);
+    return nullptr;
+}

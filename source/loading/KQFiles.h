@@ -1,0 +1,12 @@
+// The files of program units: which one belongs to an identity, and what it is. Main thread.
+#pragma once
+#include "linker/graph/LoadState.h"
+
+class LoadInstrumentSource;
+
+// Opens the unit's file. kFoundWhereExpected; kFoundBySearching: the identity now says where; else there is no source.
+LoadState::LocaterResult LocateKQSource(LinkIdentity* identity, QuadChar fileType, LoadInstrumentSource** source, LoadState* load);
+
+// What kind of unit the file holds; also a template counts. kNotResourceFileErr: it holds another thing than the wanted.
+// Else what reading it met. The output may be null.
+[[nodiscard]] MgErr GetKQFileType(const LinkIdentity& identity, QuadChar wanted, QuadChar* type);

@@ -1,0 +1,164 @@
+#include "loading/KQLoad.h"
+#include "core/DebugStream.h"
+#include "files/paths/PathFunctions.h"
+#include "headless/interfaces/IRTProtocol.h"
+#include "linker/units/DownLoadableLinkObj.h"
+#include "loading/KQFiles.h"
+#include "loading/LoadInstrument.h"
+#include "loading/LoadProgress.h"
+#include "loading/TypeResources.h"
+#include "units/Gexon.h"
+#include "units/TestSetCleanup.h"
+#include <utility>
+
+// -- One unit
+
+static void ReleaseKQLoadSource(LoadInstrumentSource** source, Gexon* unit, const LoadState* load, bool force)
+{
+    if (*source && (force || !load->flags.Has(LoadStateFlags::kDoNotCloseKQRF)))
+        (void)std::exchange(*source, nullptr)->Close(unit);  // it was only read
+}
+
+static Gexon* FindLoadedKQ(const LinkIdentity& identity)
+{
+    Gexon* const original = FindOriginalKQByIdentity(identity);
+    return original ? original : FindKQByIdentity(identity);
+}
+
+// The identity gets the name that the unit has in its file.
+static MgErr FindSource(LinkIdentity* identity, QuadChar fileType, LoadInstrumentSource** source, LoadState* load)
+{
+    load->locaterResult = LocateKQSource(identity, fileType, source, load);
+    switch (load->locaterResult) {
+    case LoadState::kFoundBySearching:
+    case LoadState::kFoundWhereExpected: return kNoErr;
+    case LoadState::kSearchCancelled: load->cancelled = 1; [[fallthrough]];
+    case LoadState::kLoadCancelled: return kCancelledErr;
+    default: return kNotFoundErr;
+    }
+}
+
+static MgErr LoadFrom(const LinkIdentity& identity, LoadState* load, Gexon** unit, LoadInstrumentSource** source)
+{
+    if (load->failedFiles.Contains(identity.GetPath()))
+        return kCorruptErr;
+    const int32_t located = load->locaterResult;
+    if (Gexon* const loaded = FindLoadedKQ(identity)) {
+        const bool samePath = FPathEqual(identity.GetRawPath(), loaded->m_identity.GetRawPath());
+        load->locaterResult = samePath ? LoadState::kFoundWhereExpected : LoadState::kFoundBySearching;
+        *unit = loaded;
+        return loaded->m_linkObj ? (void)loaded->m_linkObj->Resolve(load), kNoErr : kNoErr;  // what waits for it may go on waiting
+    }
+    MgErr err = kNoErr;
+    *unit = LoadInstrument(&err, identity, source, load);
+    if (err)
+        load->failedFiles.AddPath(identity.GetPath());
+    load->locaterResult = located;
+    return err;
+}
+
+MgErr CoreInstLoad(LinkIdentity identity, QuadChar fileType, LoadState* load, Gexon** unit, LoadInstrumentSource** callersSource)
+{
+    load->locaterResult = LoadState::kLocaterCleared;
+    *unit = nullptr;
+    LoadInstrumentSource* ownSource = nullptr;
+    LoadInstrumentSource** const source = callersSource ? callersSource : &ownSource;
+    const bool openedHere = !*source;
+    if (!openedHere && !load->flags.Has(LoadStateFlags::kDoNotCloseKQRF))
+        DBG_REPORT(kDWarn, "why are we using this combination");
+    MgErr err = kNotFoundErr;
+    if (!FIsAPathOfType(identity.GetRawPath(), kRelPathCode) && (!openedHere || FIsAbsPath(identity.GetPath()))) {
+        if (openedHere) {
+            err = FindSource(&identity, fileType, source, load);
+        } else {
+            load->locaterResult = LoadState::kFoundWhereExpected;
+            err = CodeOf([&] { (void)(*source)->GetKQQualifiedName(&identity); });
+        }
+    }
+    if (!err)
+        err = LoadFrom(identity, load, unit, source);
+    ReleaseKQLoadSource(source, *unit, load, openedHere);
+    return err;
+}
+
+// -- Found or loaded
+
+static MgErr LoadForCaller(const LinkIdentity& identity, LoadState* load, Gexon** unit, int32_t* alreadyThere, LoadInstrumentSource** source)
+{
+    const MgErr err = CoreInstLoad(identity, kAnyKQFileType, load, unit, source);
+    if (alreadyThere && load->locaterResult == LoadState::kFoundBySearching)
+        *alreadyThere = 1;
+    if (*unit && load->cancelled) {
+        (*unit)->MarkAndPurge(0, 1);
+        *unit = nullptr;
+        PurgeTestSet_DEPRECATED(nullptr);
+        return err ? err : kCancelledErr;
+    }
+    if (*unit && !err)
+        (*unit)->m_execution.AdjustPriority();
+    return err;
+}
+
+int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, int32_t* alreadyThere, MgErr* errOut,
+                      LoadInstrumentSource** source)
+{
+    constexpr uint64_t kOpenedByEditor = 0x2000000;
+    ScopedLoadState scope(identity, flags, true, 0, gLoadState);
+    scope.SetFlags(flags);
+    *unit = FindOriginalKQByIdentity(identity);
+    if (alreadyThere)
+        *alreadyThere = *unit != nullptr;
+    MgErr err = *unit ? kNoErr : LoadForCaller(identity, scope.Get(), unit, alreadyThere, source);
+    if (*unit && scope.Get()->flags.Has(LoadStateFlags::kSuppressDocMods))
+        (*unit)->m_flags6 &= ~KQFlags6(kOpenedByEditor);
+    if (errOut)
+        *errOut = err;
+    return *unit != nullptr;
+}
+
+// -- For references
+
+constexpr QuadChar kUnitType = MakeQuadChar("BSKQ");  // of link objects: any kind of unit
+
+static QuadChar FileTypeOf(QuadChar refType)
+{
+    switch (refType) {
+    case MakeQuadChar("JQCC"): return refType;
+    case MakeQuadChar("JQIN"):
+    case MakeQuadChar("POLY"): return MakeQuadChar("JQIN");
+    case kUnitType: return kAnyKQFileType;
+    default: return 0;
+    }
+}
+
+static bool IsBeingLoaded(const LinkIdentity& identity)
+{
+    for (int32_t i = 0; i < gKQsNotInTestSet.Count(); i++)
+        if (gKQsNotInTestSet.At(i)->m_identity == identity)
+            return true;
+    return false;
+}
+
+static LinkObj* Download(MgErr* err, const LinkIdentity& identity)
+{
+    LinkObj* const object = Component<IRTProtocol>::Get().DownLoadableLinkObj_Download(err, identity);
+    if (object && object->InheritsFrom(kUnitType))
+        return object;
+    if (object)
+        DBG_REPORT(kDWarn, "Did not download the correct type of LinkObj");
+    *err = kNotFoundErr;
+    return nullptr;
+}
+
+LinkObj* KQLinkObj__Load(MgErr* err, const LinkIdentity& identity, QuadChar refType, LoadState* load)
+{
+    *err = kNoErr;
+    const QuadChar fileType = FileTypeOf(refType);
+    if (!fileType || IsBeingLoaded(identity))
+        return nullptr;
+    if (Component<IRTProtocol>::Get().DownLoadableLinkObj_ShouldDownload(identity))
+        return Download(err, identity);
+    Gexon* unit = nullptr;
+    *err = CoreInstLoad(identity, fileType, load, &unit);
+    return unit ? unit->m_linkObj : nullptr;
+}

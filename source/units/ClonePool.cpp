@@ -1,0 +1,122 @@
+#include "units/ClonePool.h"
+#include "config/ConfigManager.h"
+#include "core/JQExcept.h"
+#include "exec/calls/Callers.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IKQReservation.h"
+#include "exec/systems/EContext.h"
+#include "headless/interfaces/IJQMain.h"
+#include "linker/units/DSLinkObj.h"
+#include "units/KQClones.h"
+
+// Whoever calls a pooled clone goes by this name.
+static LinkIdentity PoolIdentity(const Gexon* unit)
+{
+    return LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("pool"), unit->GetContext(), nullptr);
+}
+
+MgErr ClonePool::Expand(int32_t count)
+{
+    return CodeOf([&] {
+        const LinkIdentity pool = PoolIdentity(m_unit);
+        for (int32_t i = 0; i < count; i++) {
+            m_clones.reserve(m_clones.size() + 1);
+            Gexon* const clone = NewCloneKQ(m_unit, pool, 0, int32_t(m_clones.size()) + 1, nullptr, false);
+            OrThrow(clone ? kNoErr : kMemErr);
+            DataSpace* const dataSpace = clone->m_execution.dataBlock;
+            dataSpace->Header()->clonePool = this;
+            if (m_unit->m_execution.dataBlock->Header()->reservationCount)
+                Component<IKQReservation>::Get().ReserveUnreserveDSNewPooledClone(dataSpace, true);
+            m_clones.push_back(dataSpace);
+            OrThrow(AddElt(dataSpace) ? kNoErr : kMemErr);
+        }
+    });
+}
+
+// -- Growing when a call finds nothing
+
+// Whether everybody who waits gets one.
+bool ClonePool::ExpandForWaiters()
+{
+    const int32_t waiters = NumWaiters(), before = int32_t(m_clones.size());
+    if (Expand(waiters) == kNoErr)
+        return true;
+    m_refusals += waiters - (int32_t(m_clones.size()) - before);
+    return false;
+}
+
+void ClonePool::PostedExpand(void* unit, void*, void*, void*)
+{
+    ClonePool* const pool = static_cast<Gexon*>(unit)->m_clonePool;
+    if (pool && !pool->ExpandForWaiters())
+        pool->WakeWaiters();  // some have to give up
+}
+
+static bool IsTooDeep(const EContext* context)
+{
+    constexpr int32_t kDeep = 15001;
+    const DSHeader* header = context && context->running ? context->running->dataSpace : nullptr;
+    for (int32_t depth = 0; header && depth <= kDeep; depth++)
+        header = GetCallerDS(header, nullptr);
+    if (!header)
+        return false;
+    int32_t allowed = 0;
+    (void)CfgGetDefault(kCfgBool, "AllowDeepRecursion", &allowed);
+    return !allowed;
+}
+
+static bool TakeOne(std::atomic<int32_t>* count)
+{
+    int32_t left = *count;
+    while (left > 0 && !count->compare_exchange_weak(left, left - 1)) {
+    }
+    return left > 0;
+}
+
+int32_t ClonePool::CacheExhausted()
+{
+    const EContext* const context = GetCurrentECTX();
+    if (TakeOne(&m_refusals) || IsTooDeep(context))
+        return 0;
+    if (context && !context->OnUISystem())
+        return Component<IJQMain>::Get().WPostUserProc({.proc = PostedExpand, .args = {m_unit}, .unique = true}) == kNoErr;
+    (void)ExpandForWaiters();
+    return !TakeOne(&m_refusals);
+}
+
+// -- The clones
+
+void ClonePool::DisposePooledClones()
+{
+    Component<IJQMain>::Get().PurgePostedProcs(PostedExpand, m_unit);
+    const LinkIdentity pool = PoolIdentity(m_unit);
+    int32_t node = 0;
+    for (DataSpace* dataSpace : std::exchange(m_clones, {})) {
+        Gexon* const clone = dataSpace->Header()->unit;
+        dataSpace->Header()->clonePool = nullptr;
+        UnpatchCloneName(m_unit, clone->m_cloneNumber, pool, 0, ++node, nullptr, true);
+        DisposeParallelDS(dataSpace, nullptr);
+    }
+}
+
+void ClonePool::PropagatePriority()
+{
+    const DSHeader* const original = m_unit->m_execution.dataBlock->Header();
+    for (DataSpace* dataSpace : m_clones) {
+        DSHeader* const header = dataSpace->Header();
+        header->lookupPriority = original->lookupPriority;
+        header->systemIndex = original->systemIndex;
+        header->systemsOfPriority = original->systemsOfPriority;
+    }
+}
+
+void DisposeClonePool(Gexon* unit)
+{
+    ClonePool* const pool = std::exchange(unit->m_clonePool, nullptr);
+    if (!pool)
+        return;
+    if (DataSpace* const dataSpace = unit->m_execution.dataBlock)
+        dataSpace->Header()->clonePool = nullptr;
+    pool->DisposePooledClones();
+    delete pool;
+}

@@ -1,0 +1,170 @@
+// Reentrant units in the whole engine: each place that calls one has a clone, with data of its own.
+#include "app/AppInfo.h"
+#include "app/MainEvents.h"
+#include "app/MainLoop.h"
+#include "app/StartedEngine.h"
+#include "context/ContextApi.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/panel/DCOTransfer.h"
+#include "linker/units/DSLinkObj.h"
+#include "support/DebugLines.h"
+#include "support/UnitFiles.h"
+#include "units/ClonePool.h"
+#include "units/KQClones.h"
+#include "units/TestSet.h"
+
+namespace {
+
+class CloneTest : public StartedEngine {
+protected:
+    void SetUp() override
+    {
+        SetAppFileName("/c/fq-rt/engine.out");
+        StartedEngine::SetUp();
+        WSetEventProc(wAPPWIND, JQMainEventProc);
+        ASSERT_EQ(m_app.Start(), kNoErr) << m_app.FailedStep();
+        MgErr err = kNoErr;
+        m_unit = LoadUnitFile("sum.kq", GetMyComputerJQContext(), &err);
+        ASSERT_TRUE(m_unit) << err << testing::PrintToString(m_lines.Take());
+    }
+    void TearDown() override
+    {
+        RemoveUnit(m_unit);
+        EXPECT_EQ(GetMyComputerJQContext()->FirstKQ(), nullptr);
+        m_app.Stop();
+        StartedEngine::TearDown();
+    }
+
+    void MakeReentrant(KQPersistFlags1 more = KQPersistFlags1())
+    {
+        m_unit->m_persistFlags1 |= kKQReentrancyRequested | more;
+        ReCloneAfterCompile(m_unit);
+        ASSERT_TRUE(m_unit->m_persistFlags1 & kKQReentrant);
+    }
+    Gexon* CloneFor(int32_t node, const char* caller = "Caller.kq")
+    {
+        return NewCloneKQ(m_unit, Caller(caller), 0, node, nullptr, false);
+    }
+    void Unpatch(Gexon* clone, int32_t node, Gexon* kept, const char* caller = "Caller.kq")
+    {
+        UnpatchCloneName(m_unit, clone->m_cloneNumber, Caller(caller), 0, node, kept, false);
+    }
+    static LinkIdentity Caller(const char* name)
+    {
+        return LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(name), GetMyComputerJQContext(), nullptr);
+    }
+
+    static int32_t Run(Gexon* unit, int32_t left)
+    {
+        DSHeader* const header = unit->m_execution.dataBlock->Header();
+        EXPECT_EQ(WriteDCOTransferData(header, 0, &left, kTransferPanel, nullptr, nullptr, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        while (unit->m_execution.GetKQExecState() & kKQActive) {
+            RunIdleStep(true);
+            (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
+        }
+        int32_t total = 0;
+        EXPECT_EQ(ReadDCOTransferData(header, 2, &total, kTransferAlways, nullptr, nullptr), kNoErr);
+        return total;
+    }
+    static int32_t RunsOf(Gexon* unit)
+    {
+        int32_t runs = 0;
+        EXPECT_EQ(ReadDCOTransferData(unit->m_execution.dataBlock->Header(), 3, &runs, kTransferAlways, nullptr, nullptr), kNoErr);
+        return runs;
+    }
+
+    DebugLines m_lines;
+    Gexon* m_unit = nullptr;
+
+private:
+    StartSequence m_app{AppSteps()};
+};
+
+}  // namespace
+
+TEST_F(CloneTest, GivesEachPlaceACloneWithDataOfItsOwn)
+{
+    MakeReentrant();
+    Gexon* const first = CloneFor(7);
+    Gexon* const second = CloneFor(8);
+    ASSERT_TRUE(first && second) << testing::PrintToString(m_lines.Take());
+    EXPECT_EQ(first->m_identity.GetDelimitedName(), "sum.kq:1");
+    EXPECT_EQ(second->m_identity.GetDelimitedName(), "sum.kq:2");
+    EXPECT_EQ(Run(first, 40), 42);
+    EXPECT_EQ(Run(second, 1), 3);
+    EXPECT_EQ(Run(first, 41), 43);
+    EXPECT_EQ(RunsOf(first), 2);
+    EXPECT_EQ(RunsOf(second), 1);
+    EXPECT_EQ(Run(m_unit, 0), 2);
+    EXPECT_EQ(RunsOf(m_unit), 1);
+}
+
+TEST_F(CloneTest, KeepsThePlacesOfCallersAndTheirNumbers)
+{
+    MakeReentrant();
+    Gexon* const first = CloneFor(7);
+    Gexon* const second = CloneFor(8);
+    m_lines.Take();
+
+    // Kept for its place, and taken out again.
+    first->SetPurgeability(true);
+    first->m_flags3 |= KQFlags3(0x40000000);
+    Unpatch(first, 7, first);
+    EXPECT_EQ(CloneFor(7), first);
+    EXPECT_EQ(first->m_holdCount, 1);
+
+    // Without its clone the place remembers the number; one that was only for a while does not.
+    Unpatch(first, 7, nullptr);
+    DisposeParallelDS(first->m_execution.dataBlock, nullptr);
+    Gexon* const passing = CloneFor(-3);
+    EXPECT_EQ(passing->m_cloneNumber, 3);
+    EXPECT_EQ(CloneFor(7)->m_cloneNumber, 1);
+    Unpatch(passing, -3, nullptr);
+    DisposeParallelDS(passing->m_execution.dataBlock, nullptr);
+    EXPECT_EQ(CloneFor(9)->m_cloneNumber, 3);
+
+    // Its clones follow a caller that gets another name.
+    EXPECT_EQ(m_lines.Take(), std::vector<DebugLine>());
+    CallerNameHasChanged(m_unit, Caller("Caller.kq"), Caller("Other.kq"));
+    Unpatch(second, 8, second, "Other.kq");
+    EXPECT_EQ(CloneFor(8, "Other.kq"), second);
+    EXPECT_EQ(m_lines.Take(), std::vector<DebugLine>());
+    Unpatch(second, 8, nullptr);
+    EXPECT_EQ(m_lines.Take().size(), 1u) << "nobody of that name calls it";
+}
+
+TEST_F(CloneTest, EndsClonesWithTheReentrancy)
+{
+    MakeReentrant();
+    ASSERT_TRUE(CloneFor(7) && CloneFor(8));
+    DropReentrantClones(m_unit);
+    EXPECT_FALSE(m_unit->HasClones());
+    EXPECT_EQ(m_unit->m_execution.dataBlock->Header()->nextClone, nullptr);
+    EXPECT_EQ(GetMyComputerJQContext()->FirstKQ(), GetMyComputerJQContext()->LastKQ());
+    ReCloneAfterCompile(m_unit);
+    EXPECT_TRUE(m_unit->m_persistFlags1 & kKQReentrant);
+    EXPECT_EQ(Run(m_unit, 5), 7);
+}
+
+TEST_F(CloneTest, PoolsClonesForCalls)
+{
+    MakeReentrant(kKQSharedClones);
+    ClonePool* const pool = m_unit->m_clonePool;
+    ASSERT_TRUE(pool);
+    EXPECT_EQ(m_unit->m_execution.dataBlock->Header()->clonePool, pool);
+    std::vector<DataSpace*> taken;
+    for (int i = 0; i < 5; i++)  // it grows when it is empty
+        taken.push_back(pool->GetElt());
+    ASSERT_EQ(std::set(taken.begin(), taken.end()).size(), 5u);
+    EXPECT_EQ(taken, pool->Clones());
+    for (size_t i = 0; i < taken.size(); i++) {
+        EXPECT_EQ(taken[i]->Header()->clonePool, pool);
+        EXPECT_EQ(taken[i]->Header()->unit->m_cloneNumber, int32_t(i) + 1);
+        EXPECT_TRUE(pool->ReleaseElt(taken[i]));
+    }
+    EXPECT_EQ(Run(taken[3]->Header()->unit, 1), 3);
+    DropReentrantClones(m_unit);
+    EXPECT_EQ(m_unit->m_clonePool, nullptr);
+    EXPECT_FALSE(m_unit->HasClones());
+}
