@@ -13,6 +13,7 @@
 #include "support/PrefFile.h"
 #include "support/UnitFiles.h"
 #include <algorithm>
+#include <malloc.h>
 #include <random>
 #include <vector>
 
@@ -258,4 +259,22 @@ TEST_F(RunUnitTest, RefusesCommandsThatTheStateForbids)
     EXPECT_EQ(state->Go(), kKQBadErr);
     EXPECT_EQ(state->GetKQExecState(), uint32_t(kKQIdle));
     RemoveUnit(unit);
+}
+
+static size_t MemoryInUse() { return mallinfo2().uordblks; }  // 0 under the sanitizer
+
+TEST_F(RunUnitTest, LeavesNoMemoryBehind)
+{
+    size_t before = 0;
+    for (int round = 0; round < 120; round++) {
+        if (round == 20)  // caches and tables have their size by then
+            before = MemoryInUse();
+        Load("sum.kq");
+        Gexon* const unit = Load("sumtwice.kq");
+        RunToEnd(unit);
+        RemoveUnit(unit);  // and what only it called
+        m_lines.Take();
+        if (round%20==0) fprintf(stderr,"%d %zu\n", round, MemoryInUse());
+    }
+    EXPECT_LE(MemoryInUse(), before);
 }
