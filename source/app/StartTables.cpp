@@ -16,6 +16,7 @@
 #include "app/WTimers.h"
 #include "app/Window.h"
 #include "app/callbacks/GencodeModules.h"
+#include "app/folders/StandardFolders.h"
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigManager.h"
 #include "config/ConfigUITypes.h"
@@ -207,6 +208,7 @@ std::vector<StartStep> AppSteps()
         {"routines of compiled code", StartGencodeCallbacks},
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
         {"application facts", ReadAppFacts},
+        {"standard folders", InitStandardFolders, DisposeStandardFolders},
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
         {"linker", StartLinker, StopLinker},

@@ -2,6 +2,7 @@
 #include "config/ConfigManager.h"
 #include "data/space/CompareData.h"
 #include "data/space/DataStats.h"
+#include "data/waveforms/MeasureClasses.h"
 #include "types/core/TDHooks.h"
 #include "types/core/TypeManager.h"
 #include "types/core/UnusedTypes.h"
@@ -28,6 +29,7 @@ static void SetHooks()
     SetJQObjectManagerForTDCore(&gJQObjectManager);
     SetCompleteDataSizeProc(CompleteDataSize);
     SetCompareDataTDRProc(CompareDataTDR);
+    SetMDTManagerForTDCore(GetMDTManager());
     SetDSAlignment(8);  // clusters keep the layout that they are checked in with
     SetGarbageCollectingListener(SetGarbageCollectingTDs);
 }

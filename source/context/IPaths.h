@@ -4,6 +4,7 @@
 #include "files/paths/PathRef.h"
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
+#include <vector>
 
 class DirChain;
 
@@ -40,6 +41,10 @@ public:
     virtual MgErr JQLibpDivideJQLibpPath(ConstPath, Path library, Path inner) { return kArgErr; }
     virtual bool ZipPathInZip(ConstPath) { return false; }
     virtual bool ExtensionIsZipType(const std::string& extension) { return false; }
+
+    // Folders in which units are looked for, in this order. A last element "*" takes in all folders below, and "<foundkq>"
+    // stands for those where the load in progress found others.
+    virtual std::vector<PathRef> KQSearchPaths() { return {}; }
 
     // The folder of the installation's libraries, or the chain's.
     [[nodiscard]] virtual MgErr FLibDir(Path out, const DirChain*);

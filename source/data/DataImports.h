@@ -28,12 +28,6 @@ public:
     virtual TDR OMUDClass_OneLvlTDRIfNeeded(const TDR& type) { return type; }
 };
 
-class IMeasurementData {
-public:
-    constexpr virtual ~IMeasurementData() = default;
-    virtual bool IMDTBase_IsDefaultMeasureData(const TDR& type, const void* datum) { return false; }
-};
-
 // Automation variants and what else has the type code of external data.
 class IOle {
 public:

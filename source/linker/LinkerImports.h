@@ -10,6 +10,7 @@
 
 class DSLinkObj;
 class JQLibrary;
+class LoadState;
 
 // Shows how far a load is. The delay is in milliseconds, -1: never. The result goes to UninstallLoadProgressProc.
 class IProgressProc {
@@ -25,6 +26,14 @@ public:
     constexpr virtual ~IProject() = default;
     virtual MgErr MayCloseAll(bool, bool, bool project) { return kNoErr; }
     virtual void CloseLinkObj(LinkObj*, bool, bool) {}
+};
+
+// Script nodes run in servers of their own.
+class IScriptServers {
+public:
+    constexpr virtual ~IScriptServers() = default;
+    // Makes the link object of that server, unless there is one.
+    virtual MgErr LoadScriptDLLObj(const LinkIdentity&, LoadState*) { return kNotFoundErr; }
 };
 
 // Clones carry the names of their original and of who calls them.
@@ -60,4 +69,5 @@ public:
     virtual LibVersion GetVersion(LinkObj* library) { return {}; }
     // The units of that packed library were compiled for other types than callers outside of it see.
     virtual bool HasAdaptiveInplaceness(const PathRef& packedLibrary) { return false; }
+    virtual bool IsKQHiddenInPackedLibrary(const Gexon*) { return false; }
 };

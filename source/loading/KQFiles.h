@@ -5,8 +5,12 @@
 class LoadInstrumentSource;
 
 // Opens the unit's file. kFoundWhereExpected; kFoundBySearching: the identity now says where; else there is no source.
-LoadState::LocaterResult LocateKQSource(LinkIdentity* identity, QuadChar fileType, LoadInstrumentSource** source, LoadState* load);
+LoadState::LocaterResult LocateKQSource(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load);
 
 // What kind of unit the file holds; also a template counts. kNotResourceFileErr: it holds another thing than the wanted.
 // Else what reading it met. The output may be null.
 [[nodiscard]] MgErr GetKQFileType(const LinkIdentity& identity, QuadChar wanted, QuadChar* type);
+
+// Gives each name of the path the letters that it has on the disk. False: the path was right, or it leads nowhere, or a
+// name could mean two; then it stays as it is.
+bool FindPathCaseInsensitive(Path path);

@@ -6,7 +6,6 @@
 #include "loading/KQFiles.h"
 #include "loading/LoadInstrument.h"
 #include "loading/LoadProgress.h"
-#include "loading/TypeResources.h"
 #include "units/Gexon.h"
 #include "units/TestSetCleanup.h"
 #include <utility>
@@ -26,9 +25,9 @@ static Gexon* FindLoadedKQ(const LinkIdentity& identity)
 }
 
 // The identity gets the name that the unit has in its file.
-static MgErr FindSource(LinkIdentity* identity, QuadChar fileType, LoadInstrumentSource** source, LoadState* load)
+static MgErr FindSource(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load)
 {
-    load->locaterResult = LocateKQSource(identity, fileType, source, load);
+    load->locaterResult = LocateKQSource(identity, source, load);
     switch (load->locaterResult) {
     case LoadState::kFoundBySearching:
     case LoadState::kFoundWhereExpected: return kNoErr;
@@ -57,7 +56,7 @@ static MgErr LoadFrom(const LinkIdentity& identity, LoadState* load, Gexon** uni
     return err;
 }
 
-MgErr CoreInstLoad(LinkIdentity identity, QuadChar fileType, LoadState* load, Gexon** unit, LoadInstrumentSource** callersSource)
+MgErr CoreInstLoad(LinkIdentity identity, LoadState* load, Gexon** unit, LoadInstrumentSource** callersSource)
 {
     load->locaterResult = LoadState::kLocaterCleared;
     *unit = nullptr;
@@ -69,7 +68,7 @@ MgErr CoreInstLoad(LinkIdentity identity, QuadChar fileType, LoadState* load, Ge
     MgErr err = kNotFoundErr;
     if (!FIsAPathOfType(identity.GetRawPath(), kRelPathCode) && (!openedHere || FIsAbsPath(identity.GetPath()))) {
         if (openedHere) {
-            err = FindSource(&identity, fileType, source, load);
+            err = FindSource(&identity, source, load);
         } else {
             load->locaterResult = LoadState::kFoundWhereExpected;
             err = CodeOf([&] { (void)(*source)->GetKQQualifiedName(&identity); });
@@ -85,7 +84,7 @@ MgErr CoreInstLoad(LinkIdentity identity, QuadChar fileType, LoadState* load, Ge
 
 static MgErr LoadForCaller(const LinkIdentity& identity, LoadState* load, Gexon** unit, int32_t* alreadyThere, LoadInstrumentSource** source)
 {
-    const MgErr err = CoreInstLoad(identity, kAnyKQFileType, load, unit, source);
+    const MgErr err = CoreInstLoad(identity, load, unit, source);
     if (alreadyThere && load->locaterResult == LoadState::kFoundBySearching)
         *alreadyThere = 1;
     if (*unit && load->cancelled) {
@@ -120,15 +119,9 @@ int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags
 
 constexpr QuadChar kUnitType = MakeQuadChar("BSKQ");  // of link objects: any kind of unit
 
-static QuadChar FileTypeOf(QuadChar refType)
+static bool IsKQRefType(QuadChar type)
 {
-    switch (refType) {
-    case MakeQuadChar("JQCC"): return refType;
-    case MakeQuadChar("JQIN"):
-    case MakeQuadChar("POLY"): return MakeQuadChar("JQIN");
-    case kUnitType: return kAnyKQFileType;
-    default: return 0;
-    }
+    return type == kUnitType || type == MakeQuadChar("JQCC") || type == MakeQuadChar("JQIN") || type == MakeQuadChar("POLY");
 }
 
 static bool IsBeingLoaded(const LinkIdentity& identity)
@@ -153,12 +146,11 @@ static LinkObj* Download(MgErr* err, const LinkIdentity& identity)
 LinkObj* KQLinkObj__Load(MgErr* err, const LinkIdentity& identity, QuadChar refType, LoadState* load)
 {
     *err = kNoErr;
-    const QuadChar fileType = FileTypeOf(refType);
-    if (!fileType || IsBeingLoaded(identity))
+    if (!IsKQRefType(refType) || IsBeingLoaded(identity))
         return nullptr;
     if (Component<IRTProtocol>::Get().DownLoadableLinkObj_ShouldDownload(identity))
         return Download(err, identity);
     Gexon* unit = nullptr;
-    *err = CoreInstLoad(identity, fileType, load, &unit);
+    *err = CoreInstLoad(identity, load, &unit);
     return unit ? unit->m_linkObj : nullptr;
 }

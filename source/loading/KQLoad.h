@@ -14,7 +14,7 @@ int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags
 // Loads one unit in a load that is under way. A source that the caller passes is closed, and *source null, unless the
 // load's flags have kDoNotCloseKQRF; without one the file is looked for. kNotFoundErr: there is no such file. kCancelledErr.
 // kCorruptErr: it failed in this load before. Else the error of LoadInstrument.
-[[nodiscard]] MgErr CoreInstLoad(LinkIdentity identity, QuadChar fileType, LoadState* load, Gexon** unit, LoadInstrumentSource** source = nullptr);
+[[nodiscard]] MgErr CoreInstLoad(LinkIdentity identity, LoadState* load, Gexon** unit, LoadInstrumentSource** source = nullptr);
 
 // The same for a reference, by the kind of what it refers to. Null without an error: units of that kind have no file, or
 // this one is being loaded already.

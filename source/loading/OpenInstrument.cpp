@@ -6,6 +6,7 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "files/paths/PathFunctions.h"
 #include "headless/interfaces/IJQMain.h"
+#include "linker/units/BrokenReasons.h"
 #include "loading/KQFiles.h"
 #include "loading/KQLoad.h"
 #include "loading/LoadProgress.h"
@@ -52,14 +53,23 @@ static bool IsToRun(const Gexon* unit, LoadStateFlags flags)
     return flags.Has(LoadStateFlags::kForceRun) || (!flags.Has(LoadStateFlags::kPrint) && unit->m_persistFlags1 & kKQRunsWhenOpened);
 }
 
+static std::string WhyBad(Gexon* unit)
+{
+    std::vector<std::string> reasons;
+    (void)GetKQBrokenReasons(unit, &reasons);  // those that it found
+    std::string text = "it cannot run";
+    for (size_t i = 0; i < reasons.size(); i++)
+        text += (i ? "; " : ": ") + reasons[i];
+    return text;
+}
+
 static void RunOpened(Gexon* unit, LoadStateFlags flags, LoadState* load)
 {
     const bool stays = flags.Has(LoadStateFlags::kNoCleanupProc);
     if (stays)
         unit->SetPurgeability(false);
     if (const MgErr err = ContextRunKQ(unit, 0, 1, 0)) {
-        load->NoteProblem(unit->m_identity, err == kKQBadErr ? "it cannot run: its code, or something that it needs, is missing or damaged"
-                                                             : "it did not start (error " + std::to_string(err) + ")");
+        load->NoteProblem(unit->m_identity, err == kKQBadErr ? WhyBad(unit) : "it did not start (error " + std::to_string(err) + ")");
         unit->m_flags4 &= ~kKQOpenedToRun;
         if (stays)
             unit->SetPurgeability(true);

@@ -1,15 +1,14 @@
 // Which units can be reserved. While a unit runs by itself, nobody can call it: its callers are bad until it is idle again.
 #include "core/DebugStream.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
-#include "linker/graph/LinkRef.h"
-#include "linker/units/DownLoadableLinkObj.h"
+#include "linker/units/KQToKQLinkRef.h"
 #include "units/CallerCalleeIter.h"
 #include "units/KQDisposal.h"
 #include "units/KQImports.h"
 #include "units/KQReservation.h"
 
-constexpr QuadChar kStaticRef = MakeQuadChar("BSVR");
-constexpr uint32_t kRefReserves = 0x10000000;  // a static reference that needs its unit idle
+constexpr QuadChar kStaticRef = KQToStaticKQLinkRef::kType;
+static bool Calls(const LinkRef* staticRef) { return static_cast<const KQToStaticKQLinkRef*>(staticRef)->Calls(); }
 
 static void MarkSubKQNotReservable(Gexon* unit)
 {
@@ -53,7 +52,7 @@ static bool StaticRefeesAreIdle(const Gexon* unit)
         return true;
     for (LinkRefIterator it(unit->m_linkObj->GetRefs(), kStaticRef); it.More(); it.Next()) {
         Gexon* const refee = Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(it.Current()->GetRefee());
-        if (refee && it.Current()->HasFlags(kRefReserves) && !IsIdle(refee))
+        if (refee && Calls(it.Current()) && !IsIdle(refee))
             return false;
     }
     return true;
@@ -76,7 +75,7 @@ static void ApplyToStaticReferrers(Gexon* unit, Apply apply)
     IKQLinkerCallbacks& linker = Component<IKQLinkerCallbacks>::Get();
     for (LinkRefIterator it(unit->m_linkObj->GetRefdBy(), kStaticRef); it.More(); it.Next()) {
         Gexon* const refer = linker.GetKQForLinkObj(it.Current()->GetRefer());
-        if (refer && it.Current()->HasFlags(kRefReserves) && !linker.IsKQStaticlyCalledFromOtherKQ(unit, refer))
+        if (refer && Calls(it.Current()) && !linker.IsKQStaticlyCalledFromOtherKQ(refer, unit))
             apply(refer);
     }
 }

@@ -8,10 +8,12 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/running/ExternalCallers.h"
 #include "exec/systems/ESystem.h"
 #include "support/DebugLines.h"
 #include "support/PrefFile.h"
 #include "support/UnitFiles.h"
+#include "units/TestSet.h"
 #include <algorithm>
 #include <malloc.h>
 #include <random>
@@ -131,6 +133,17 @@ TEST_F(RunUnitTest, CallsAnotherUnit)
     RemoveUnit(unit);
 }
 
+TEST_F(RunUnitTest, LoadsWhatItCallsFromBesideIt)
+{
+    std::filesystem::copy_file(UNIT_FILES "/sum.kq", RootFolder() + "/c/sum.kq");
+    Gexon* const unit = Load("sumtwice.kq");
+    Set(unit, kSecond, 7);
+    RunToEnd(unit);
+    EXPECT_EQ(Get<int32_t>(unit, kTwiceTotal), 7);
+    RemoveUnit(unit);
+    EXPECT_EQ(FindKQByName("sum.kq"), nullptr);  // nobody else needed it
+}
+
 TEST_F(RunUnitTest, IsBadWithoutWhatItCalls)
 {
     Gexon* unit = Load("sumtwice.kq");
@@ -141,6 +154,33 @@ TEST_F(RunUnitTest, IsBadWithoutWhatItCalls)
     EXPECT_FALSE(unit->IsBad());
     RemoveUnit(callee);
     EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQBadErr);
+    RemoveUnit(unit);
+}
+
+TEST_F(RunUnitTest, FindsWhatItCallsInTheLibraries)
+{
+    const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c/fq-rt/user.lib/numbers";
+    std::filesystem::create_directories(folder);
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/sum.kq", folder / "sum.kq");
+    Gexon* const unit = Load("sumtwice.kq");
+    EXPECT_FALSE(unit->IsBad()) << testing::PrintToString(m_lines.Take());
+    RemoveUnit(unit);
+}
+
+enum TalliesTerminal : int32_t { kTallyRounds, kOften, kSeldom, kPooled };
+
+TEST_F(RunUnitTest, GivesEachPlaceThatCallsAReentrantUnitAnInstance)
+{
+    Load("tally.kq");
+    Load("pooltally.kq");
+    Gexon* const unit = Load("tallies.kq");
+    for (int32_t run = 1; run <= 3; run++) {
+        Set(unit, kTallyRounds, 5);
+        RunToEnd(unit);
+        EXPECT_EQ(Get<int32_t>(unit, kOften), 10 * run);
+        EXPECT_EQ(Get<int32_t>(unit, kSeldom), run);
+        EXPECT_GT(Get<int32_t>(unit, kPooled), 0);
+    }
     RemoveUnit(unit);
 }
 
@@ -155,6 +195,19 @@ TEST_F(RunUnitTest, StopsAUnitThatNeverEnds)
         RunUntil([=] { return !IsActive(unit); });
         EXPECT_FALSE(IsResetInProgress());
     }
+    RemoveUnit(unit);
+}
+
+TEST_F(RunUnitTest, EndsTheEngineAsAProgramWishes)
+{
+    Gexon* const unit = Load("quits.kq");
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    RunUntil([=] { return Get<uint8_t>(unit, 0) != 0; });
+    EXPECT_FALSE(MainLoop_Default::Inst()->IsStopping());
+    EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+    RunUntil([] { return MainLoop_Default::Inst()->IsStopping(); });
+    MainLoop_Default::Inst()->CancelStop();
+    RunUntil([=] { return !IsActive(unit) && !IsResetInProgress(); });
     RemoveUnit(unit);
 }
 
@@ -277,4 +330,21 @@ TEST_F(RunUnitTest, LeavesNoMemoryBehind)
         if (round%20==0) fprintf(stderr,"%d %zu\n", round, MemoryInUse());
     }
     EXPECT_LE(MemoryInUse(), before);
+}
+
+TEST_F(RunUnitTest, EndsAUnitThatStopsAtAnError)
+{
+    static std::vector<std::string> aborted;
+    aborted.clear();
+    const ExternalCallerAbortProc note = [](ConstPStr name) { aborted.emplace_back(reinterpret_cast<const char*>(name + 1), name[0]); };
+    EXPECT_EQ(SetupExternalCallerAbortNotification(note), kNoErr);
+    EXPECT_EQ(SetupExternalCallerAbortNotification(note), kArgErr);
+    Gexon* const unit = Load("fails.kq");
+    for (int32_t run = 1; run <= 2; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get<int32_t>(unit, 0), run);
+    }
+    EXPECT_EQ(aborted, (std::vector<std::string>{"fails.kq", "fails.kq"}));
+    EXPECT_EQ(ClearExternalCallerAbortNotification(note), kNoErr);
+    RemoveUnit(unit);
 }

@@ -39,6 +39,13 @@ TEST_F(StartupApp, RunsAndTheEngineGoesOnServing)
     EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
 }
 
+TEST_F(StartupApp, IsStoppedWithTheEngine)
+{
+    CopyUnit("endless.kq");
+    SetApplication("/c/endless.kq");
+    EXPECT_EQ(StartAndEnd().find("are not disposed"), std::string::npos);
+}
+
 TEST_F(StartupApp, OtherUnitsStartWithoutOne)
 {
     CopyUnit("hello.kq");
@@ -57,12 +64,14 @@ TEST_F(StartupApp, WhatIsWrongIsSaidInWords)
     CopyUnit("hello.kq");
     std::filesystem::copy_file(Disk() / "hello.kq", Disk() / "cut.kq");
     std::filesystem::resize_file(Disk() / "cut.kq", std::filesystem::file_size(Disk() / "cut.kq") / 2);
+    CopyUnit("sumtwice.kq");
     struct Case {
         const char* path;
         const char* text;
     };
     for (const Case& c : {Case{"/c/gone.kq", "Startup application not found"}, Case{"/c/text.kq", "/c/text.kq: this is no program unit"},
-                          Case{"/c/cut.kq", "/c/cut.kq: this is no program unit"}}) {
+                          Case{"/c/cut.kq", "/c/cut.kq: this is no program unit"},
+                          Case{"/c/sumtwice.kq", "it cannot run: sumtwice.kq needs the unit sum.kq, which was not found"}}) {
         SetApplication(c.path);
         const std::string seen = StartAndEnd();
         EXPECT_NE(seen.find(c.text), std::string::npos) << c.path << '\n' << seen;

@@ -42,8 +42,9 @@ int32_t UnitFile(uint32_t version, const std::string& conglomerate = "")
     const std::string header = Word(version);
     EXPECT_EQ(file->RAddPtr(header.data(), header.size(), kHeader, 0, nullptr), kNoErr);
     EXPECT_EQ(file->RAddPtr("file", 4, kText, 0, nullptr), kNoErr);
-    if (!conglomerate.empty())
+    if (!conglomerate.empty()) {
         EXPECT_EQ(file->RAddPtr(conglomerate.data(), conglomerate.size(), kPacked, 0, nullptr), kNoErr);
+    }
     return RMapResFile(file);
 }
 

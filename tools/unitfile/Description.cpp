@@ -70,6 +70,15 @@ void Reader::ReadCall(std::istringstream& words)
     m_unit.calls.push_back(std::move(call));
 }
 
+static Instances ReadInstances(std::istringstream& words)
+{
+    std::string how;
+    words >> how;
+    if (!how.empty() && how != "pool")
+        throw std::runtime_error("reentrant in which way? pool, or nothing");
+    return how.empty() ? Instances::kOneForEachCall : Instances::kPool;
+}
+
 void Reader::ReadLine(std::istringstream& words)
 {
     std::string what;
@@ -85,8 +94,10 @@ void Reader::ReadLine(std::istringstream& words)
         m_unit.clumps.push_back(NewName(words));
     else if (what == "call")
         ReadCall(words);
+    else if (what == "reentrant")
+        m_unit.instances = ReadInstances(words);
     else
-        throw std::runtime_error("\"" + what + "\" is not known: input, output, keep, clump, call");
+        throw std::runtime_error("\"" + what + "\" is not known: input, output, keep, clump, call, reentrant");
 }
 
 UnitDescription Reader::Read(const std::string& text)

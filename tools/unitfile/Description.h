@@ -4,6 +4,8 @@
 //   output total I32
 //   keep   count I32         a value that stays from run to run
 //   clump  Main              a piece of code with a turn of its own; the first one starts the run
+//   reentrant                each place that calls the unit has an instance of it for itself
+//   reentrant pool           calls share a few instances
 //   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's
 //
 // A clump calls by "return Call_Add(1, 2, Next);": Next goes on when the other unit is done, and finds its outputs as
@@ -30,10 +32,13 @@ struct UnitCall {
     std::vector<UnitDatum> terminals;  // of that unit
 };
 
+enum class Instances { kOne, kOneForEachCall, kPool };
+
 struct UnitDescription {
     std::vector<UnitDatum> data;  // terminals in the order of the connector pane
     std::vector<std::string> clumps;
     std::vector<UnitCall> calls;
+    Instances instances = Instances::kOne;
 
     std::vector<UnitDatum> Terminals() const;
     std::vector<UnitDatum> Kept() const;

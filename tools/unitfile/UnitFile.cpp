@@ -62,10 +62,12 @@ static std::string FlatPane(const UnitLayout& layout, TMTypeList& types)
 }
 
 // The unit's own record. The signature tells whether callers were made for this connector pane.
-static std::string Header(const std::string& pane)
+static std::string Header(const std::string& pane, Instances instances)
 {
+    constexpr uint32_t kReentrant = 0x20, kPool = 0x80;
+    const uint32_t flags = instances == Instances::kOne ? 0 : instances == Instances::kPool ? kReentrant | kPool : kReentrant;
     std::string header(136, '\0');
-    const std::pair<int, uint32_t> words[] = {{0, kUnitVersion}, {28, 1}, {32, 0x00010002}, {36, 0xFFFFFFFF}, {112, 0x1000}};
+    const std::pair<int, uint32_t> words[] = {{0, kUnitVersion}, {4, flags}, {28, 1}, {32, 0x00010002}, {36, 0xFFFFFFFF}, {112, 0x1000}};
     for (auto [place, value] : words)
         WriteBE32(&header[place], value);
     MD5Digest digest;
@@ -172,7 +174,7 @@ UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& co
     std::string version(4, '\0');
     WriteBE32(&version[0], kUnitVersion);
     return {
-        {MakeQuadChar("JQSR"), Header(FlatTypes(JQDataOptions(kUnitVersion), types, nullptr))},
+        {MakeQuadChar("JQSR"), Header(FlatTypes(JQDataOptions(kUnitVersion), types, nullptr), unit.instances)},
         {MakeQuadChar("vers"), version},
         {MakeQuadChar("VCTP"), Compressed(FlatTypes(JQDataOptions(kUnitVersion), types, nullptr))},
         {MakeQuadChar("TM80"), Compressed(FlatMap(layout, types))},
@@ -257,9 +259,10 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit)
     std::string text = "/* Made from " + name + ": change that file instead. */\n#pragma once\n#include \"unitfile/UnitCode.h\"\n\n";
     for (uint32_t i = 0; i < terminals.size(); i++)
         text += TerminalAccess(terminals[i], layout.Terminal(i), i);
-    for (uint32_t i = 0; i < kept.size(); i++)
-        text += "#define " + kept[i].name + " " + Datum(FindDatumType(kept[i].type), layout.Kept(i)) + "\n";
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         text += CallersSide(unit.calls[i], layout.Call(i));
-    return text + CalleesSide(layout, terminals) + Clumps(unit, layout);
+    text += CalleesSide(layout, terminals) + Clumps(unit, layout) + "\n";
+    for (uint32_t i = 0; i < kept.size(); i++)  // last: a function above may have an argument of that name
+        text += "#define " + kept[i].name + " " + Datum(FindDatumType(kept[i].type), layout.Kept(i)) + "\n";
+    return text;
 }

@@ -2,6 +2,7 @@
 #include "text/strings/CString.h"
 #include "text/numbers/TextToNum.h"
 #include "text/strings/LString.h"
+#include "text/strings/SearchReplace.h"
 
 static const RTRoutine kRoutines[] = {
     /*   0 */ TO_COME(SubStrCmp),
@@ -18,8 +19,8 @@ static const RTRoutine kRoutines[] = {
     /*  11 */ TO_COME(LexClass),
     /*  12 */ TO_COME(DoStrScanfNode),
     /*  13 */ TO_COME(DoStrPrintfNode),
-    /*  14 */ TO_COME(ReplaceSubString),
-    /*  15 */ TO_COME(SearchReplaceString),
+    /*  14 */ ROUTINE(ReplaceSubString),
+    /*  15 */ ROUTINE(SearchReplaceString),
     /*  16 */ TO_COME(TokenizeString),
     /*  17 */ TO_COME(MatchPattern),
     /*  18 */ TO_COME(MakePattern),

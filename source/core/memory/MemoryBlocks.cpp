@@ -22,6 +22,8 @@ void SwapBlock(void* a, void* b, uint32_t size)
 
 int32_t BlockCmp(const void* a, const void* b, uint32_t size)
 {
+    if (!size || !memcmp(a, b, size))  // much faster than looking for the place
+        return 0;
     auto left = static_cast<const uint8_t*>(a), right = static_cast<const uint8_t*>(b);
     auto [l, r] = std::mismatch(left, left + size, right);
     return l == left + size ? 0 : *l - *r;

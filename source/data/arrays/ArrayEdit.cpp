@@ -7,7 +7,6 @@
 #include "types/kinds/containers/StridedData.h"
 #include "types/kinds/texts/TDString.h"
 #include <algorithm>
-#include <cstring>
 
 static int32_t* SizesIn(UHandle array) { return reinterpret_cast<int32_t*>(*array); }
 static bool IsDimensionCount(int32_t dimensions) { return dimensions > 0 && uint32_t(dimensions) <= kMaxDimensions; }
@@ -28,12 +27,20 @@ struct NewSizes {
 
 // From one value
 
+template <class T> static void FillWith(uint8_t* first, const void* value, uint32_t count)
+{
+    std::fill_n(reinterpret_cast<T*>(first), count, *static_cast<const T*>(value));
+}
+
 static void FillPlain(uint8_t* first, const void* value, uint32_t size, uint32_t count)
 {
-    if (size == 1) {
-        memset(first, *static_cast<const uint8_t*>(value), count);
-        return;
-    }
+    const uintptr_t addresses = reinterpret_cast<uintptr_t>(first) | reinterpret_cast<uintptr_t>(value);
+    if (size == 1)
+        return FillWith<uint8_t>(first, value, count);
+    if (size == 4 && addresses % 4 == 0)
+        return FillWith<uint32_t>(first, value, count);
+    if (size == 8 && addresses % 8 == 0)
+        return FillWith<double>(first, value, count);  // whatever it is: the processor stores it whole
     const uint32_t end = size * count, piece = std::max(8192 / size * size, size);  // what is copied stays in the cache
     MoveBlock(value, first, size);
     for (uint32_t done = size, next; done < end; done += next) {

@@ -9,7 +9,7 @@
 
 static int32_t* SizesIn(UHandle array) { return reinterpret_cast<int32_t*>(*array); }
 static uint32_t FirstSize(UHandle array) { return array ? *SizesIn(array) : 0; }
-static bool Fits(uint32_t count, uint32_t eltSize) { return !eltSize || count < 0x40000000u / eltSize; }
+static bool Fits(uint32_t count, uint32_t eltSize) { return (uint64_t(count) + 1) * eltSize <= 0x40000000; }
 
 static bool KeepsSizes(int32_t dimensions, const int32_t* sizes)
 {
@@ -21,7 +21,7 @@ static bool KeepsSizes(int32_t dimensions, const int32_t* sizes)
 uint32_t RoundUpArrayEltNum(uint32_t count, int32_t eltSize)
 {
     const uint32_t granule = eltSize <= 8 ? 32 : eltSize <= 128 ? 8 : eltSize <= 4096 ? 4 : 1;
-    const uint32_t rounded = (count + granule - 1) / granule * granule;
+    const uint32_t rounded = (count + granule - 1) & -granule;
     if (rounded >= count && rounded - count <= 32)
         return rounded;
     DBG_REPORT(kDWarnInternal, "Algorithm Error in RoundUpArrayEltNum, rounded=" << rounded);
@@ -51,10 +51,14 @@ static MgErr ResizeFlat(uint32_t eltSize, uint32_t headerSize, UHandle* array, u
     const uint32_t size = headerSize + RoundUpArrayEltNum(count, eltSize) * eltSize;
     if (!*array)
         return NewBlock(array, size);
-    if (const MgErr err = SetBlockSize(*array, size))
-        return err;
+    const bool fits = DSGetHandleSize(*array) == size;
+    if (!fits)
+        if (const MgErr err = DSSetHandleSize(*array, size))
+            return err;
+    // Behind the last element a block that stays is zero already.
     const uint32_t kept = headerSize + std::min(oldCount, count) * eltSize;
-    ClearMem(**array + kept, size - kept);
+    const uint32_t end = fits ? headerSize + std::max(oldCount, count) * eltSize : size;
+    ClearMem(**array + kept, end - kept);
     return kNoErr;
 }
 

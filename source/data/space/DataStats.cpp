@@ -3,6 +3,7 @@
 #include "core/memory/MemoryManager.h"
 #include "data/DataImports.h"
 #include "data/arrays/OwnedArray.h"
+#include "data/waveforms/MeasureClasses.h"
 #include "files/paths/PathFunctions.h"
 #include "text/strings/LString.h"
 #include "types/core/TDHooks.h"
@@ -231,7 +232,7 @@ int32_t IsDefaultDefaultValue(const TDR& type, const void* datum)
     case kTCRepeatedBlock:
         return AreDefaultElts(TDRRepeatedBlock(type), datum);
     case kTCMeasureData:
-        return Component<IMeasurementData>::Get().IMDTBase_IsDefaultMeasureData(type, datum);
+        return GetMDTClass(TDRMeasureData(type).GetFlavor())->IsDefaultMeasureData(datum);
     case kTCRefnum:
         return IsDefaultRefnum(type, datum);
     case kTCExtData:

@@ -65,6 +65,10 @@ private:
 
 void PrepareQElement(QElement* element, DSHeader* header, uint32_t index)
 {
+    // What the scheduler notes may have been saved or cloned with the rest, from the middle of a run.
+    element->link = nullptr;
+    element->context = element->waitingContext = nullptr;
+    element->queuedLevel = element->state = element->eventWait = 0;
     element->dataSpace = header;
     element->index = index;
     if (index >= kQECallee)
@@ -189,8 +193,8 @@ void KQInitializer::FindLists()
         total += list.count;
     }
     m_isDamaged |= m_init->copyOutCountD < 0 || m_init->copyOutCountD > m_init->countD || total > INT32_MAX;
-    if (total && !m_isDamaged) {
-        int32_t next = Locate(m_init->listsPlace, int32_t(total), 4);
+    int32_t next = m_isDamaged ? 0 : Locate(m_init->listsPlace, int32_t(total), 4);
+    if (!m_isDamaged) {
         for (const List& list : lists) {
             *list.start = list.count ? next : 0;
             next += list.count * 4;
@@ -304,6 +308,7 @@ bool KQInitializer::NamesCodeOutside(const FPDCOInfoTableEntry& element) const
 MgErr KQInitializer::PrepareElement(FPDCOInfoTableEntry* element)
 {
     FPDCOStatus* const status = DSFPStatus(m_header, element);
+    status->lock = 0;  // it may have been saved or cloned while somebody held it
     if (ExecUnits().RemoteClientPanel(m_unit) || KQUsesDialogCodePtrs(m_header)) {
         if (element->copyProcIdx == kCustomCopyProc)
             element->copyProcIdx = 0;
@@ -364,6 +369,7 @@ int32_t NormalKQDisposeProc(DSHeader* header)
         if (element && element->valueSlot > 0 && !forOtherCode)
             *DSDatum<void*>(header, element->valueSlot) = nullptr;
     }
+    delete[] std::exchange(header->elementCleanups, nullptr);
     Component<IDebuggee>::Get().KQDisposeProcStage(header);
     Component<IProbeRuntime>::Get().DisposeAfterProbeFields(header->owner);
     return 0;

@@ -37,12 +37,17 @@ static void TickESystem(PrEQ* system)
     EndSlices(contexts, contexts[0]->breakOutAll ? contexts.size() : system->queue.count + occurred);
 }
 
+static void EndAllSlices()
+{
+    ForEachEContext([](EContext* context) { context->Interrupt(); });
+}
+
 void ExecBreakOutRoutine()
 {
     if (!gExecInitialized)
         return;
     if (gResetBreakOut.Exchange(0)) {
-        ForEachEContext([](EContext* context) { context->Interrupt(); });
+        EndAllSlices();
         return;
     }
     gTicks++;
@@ -72,8 +77,7 @@ int32_t TurnOnResetAware()
     if (gAllEContextsAwareResetIsOn)
         return 1;
     SetAllEContextsResetAware(1);
-    RequestResetBreakOut();
-    ExecBreakOutRoutine();
+    EndAllSlices();
     const EContext* own = GetCurrentECTX();
     if (AnyUnawareContext())
         ThMsgPump(own ? own->pauseWord : 0);

@@ -38,12 +38,13 @@ static int32_t RunInline(EContext* context, QElement* element, int32_t observe, 
 // thread's own system is to run it, and nothing more urgent waits there.
 static bool KeepReady(EContext* context, const PrEQ* system, QElement* element, const QElement* caller)
 {
-    if (!caller || context->system != system || !context->keepsReady || context->running != caller || element->state)
+    if (!caller || context->system != system || !context->keepsReady || context->ready || context->running != caller || element->state)
         return false;
     if (system->queue.top > element->dataSpace->lookupPriority + 1 || ExecObserverDispatcher::HasObservers())
         return false;
     std::atomic_thread_fence(std::memory_order_release);  // the ticker may take it to another thread
-    return context->ready.Replace(nullptr, element);
+    context->ready = element;
+    return true;
 }
 
 int32_t CondSchedClmp(QElement* element, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller) noexcept

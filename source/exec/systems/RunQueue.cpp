@@ -168,7 +168,10 @@ PrEQ* ESystemOf(const QElement* element)
             return own;
         DBG_REPORT(kDWarn, "Ooops....the base runQ element should be initialized");
     }
-    return dataSpace->entry.system ? dataSpace->entry.system : PreferredESystem(dataSpace);
+    // What starts by itself isn't bound to the unit's last caller: that may have been a thread from outside, which serves
+    // its system only while it calls.
+    const bool isCalled = element->index != kQEGo && element->index != kQEInvariant;
+    return isCalled && dataSpace->entry.system ? dataSpace->entry.system : PreferredESystem(dataSpace);
 }
 
 void EnQRunQ(QElement* element) noexcept

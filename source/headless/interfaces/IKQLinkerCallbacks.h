@@ -30,7 +30,7 @@ public:
 
     // Who calls whom
     virtual bool DetectIllegalRecursiveCycles(Gexon*, LinkObj*, uint32_t flags, GenericList<Gexon*>* found) { return false; }
-    virtual bool IsKQStaticlyCalledFromOtherKQ(Gexon* callee, Gexon* caller) { return false; }
+    virtual bool IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee) { return false; }
     virtual bool IsKQStaticlyRecursive(Gexon*) { return false; }
     virtual bool ThisCallCreatesIllegalRecursion(Gexon* caller, Gexon* callee) { return false; }
     virtual bool ThisCallCreatesIllegalRecursion(Gexon* caller, LinkObj* callee) { return false; }

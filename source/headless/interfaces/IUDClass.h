@@ -11,8 +11,12 @@ public:
     virtual bool ShouldDodgeRemoval(Gexon*) { return false; }  // its class still needs the unit
     virtual LinkObj* GetEldestAPI(LinkObj*) { return nullptr; }
     virtual void GetImpliedRefees(LinkObj*, std::vector<LinkObj*>*) {}
+    // The unit that implements a method, by the method's identity. Else the error of the names.
+    virtual MgErr APIIdentToKQIdent(const LinkIdentity& method, LinkIdentity* unit) { return 7; }
     virtual int32_t MarkAppRefers_API(Gexon*, uint64_t mark, uint64_t visited) { return 0; }
     virtual int32_t FindDynamicDispatchInputTerminal(Gexon*) { return -1; }  // -1: it has none
+    // The units that may call a class's member by dispatch: through the class, or through a child that doesn't override it.
+    virtual void GetDispatchedCallers(Gexon* member, std::vector<Gexon*>* callers) {}
     virtual bool OverridesMemberThatForbidsIt(Gexon*, int32_t mode) { return false; }
     virtual MgErr GetParentLibrary(LinkObj* udClass, LinkObj** parent) { return 7; }  // an error at the top
 

@@ -171,13 +171,3 @@ MgErr DSToDSLinkRef::UnPatchOffset(DataSpace* dataSpace, int32_t offset)
     place->callee = nullptr;
     return kNoErr;
 }
-
-void CloneForCallers(Gexon* unit)
-{
-    LinkObj* const object = unit->IsReentrant() ? Component<IKQLinkerCallbacks>::Get().GetLinkObj(unit->m_execution.dataBlock) : nullptr;
-    if (!object)
-        return;
-    for (const LinkRefWatcher& ref : WatchRefs(object->GetRefdBy()))
-        if (ref.Get() && ref.Get()->InheritsFrom(DSToDSLinkRef::kType))
-            (void)ref.Get()->ChangeRefee(object);  // who gets no clone keeps what it has
-}

@@ -39,6 +39,3 @@ private:
 
     GenericList<int32_t> m_preallocated;
 };
-
-// Places that call a unit which was still being loaded have its own data space. Now it can be cloned for them.
-void CloneForCallers(Gexon* unit);

@@ -87,3 +87,22 @@ void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, int32_t flag, in
     TellClonesOfCallees(object, kCallRef, oldIdentity, newIdentity);
     TellClonesOfCallees(DataSpaceLinkObj(unit), kDataSpaceRef, oldIdentity, newIdentity);
 }
+
+static bool Follow(LinkObj* object, const LinkIdentity& identity)
+{
+    if (!object || object->Identity().CompareFull(identity) == 0)
+        return false;
+    (void)object->UpdateName(identity, LinkObj::kRefsFollowFlagged);  // reported; the unit has its new name all the same
+    return true;
+}
+
+void SyncKQLinkObjNames(Gexon* unit)
+{
+    constexpr uint32_t kActiveRunningReserved = 0xE;
+    LinkObj* const object = Units().GetLinkObj(unit);
+    if (Follow(object, unit->m_identity) && unit->m_execution.execState & kActiveRunningReserved)
+        DBG_REPORT(kDWarn, "Doing RENAME while kqActiveRunningReserved is BAD");
+    if (object)
+        (void)object->TellRefersIChanged();  // each referrer marks itself
+    Follow(DataSpaceLinkObj(unit), unit->m_identity);
+}

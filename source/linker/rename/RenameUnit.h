@@ -9,4 +9,5 @@ void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, int32_t flag, in
 // The new name replaces the last part; the unit stays in its library.
 void ChangeKQNameByName(Gexon* unit, const std::string& newName, ConstPath newPath, int32_t flag, int32_t);
 void ChangeKQNameWrapper(uint32_t unitRef, const std::string& newName, ConstPath newPath);  // of a client
+void SyncKQLinkObjNames(Gexon* unit);  // after somebody has given the unit another identity: its link objects follow
 LinkIdentity MakeRenamedKQIdentity(Gexon* unit, const std::string& newName, ConstPath newPath);

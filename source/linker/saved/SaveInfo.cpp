@@ -1,5 +1,6 @@
 #include "linker/saved/SaveInfo.h"
 #include "core/JQExcept.h"
+#include "external/ExtFuncName.h"
 #include "files/paths/PathFunctions.h"
 #include "types/core/TDHooks.h"
 #include "types/core/variants/DataVersion.h"
@@ -223,4 +224,53 @@ MgErr KQToInlineSigSaveInfo::UnFlatten(JQDataReader* reader, const LinkIdentity&
         return reader->GetError();
     inlineFlag = reader->ReadBool();
     return inlineFlag ? ReadInlineGuid(reader, &inlineGuid) : reader->GetError();
+}
+
+// -- Functions of outside libraries
+
+std::string ExtFuncLinkSaveInfo::FunctionName() const { return MakeExtFuncName({name.GetPart(0), funcName, suffixFlag, libWildcard}); }
+
+// One name said all, and some versions wrote the calling convention wrongly.
+MgErr ExtFuncLinkSaveInfo::ReadOld(JQDataReader* reader, const LinkIdentity& refer)
+{
+    const uint32_t version = reader->GetVersion();
+    OffsetLinkSaveInfo old(kind);
+    if (const MgErr err = old.UnFlatten(reader, refer))
+        return err;
+    ExtFuncName parts;
+    if (ParseExtFuncName(old.name.GetPart(0), &parts)) {
+        name = QualifiedName(parts.library);
+        funcName = parts.function;
+        libWildcard = parts.hasWildcards;
+        suffixFlag = parts.secondConvention && version > 0x07106002 && !(version > 0x08002013 && version < 0x08002113);
+    }
+    offsets = old.offsets;
+    path = old.path;
+    return kNoErr;
+}
+
+void ExtFuncLinkSaveInfo::LeaveExtensionOpen()
+{
+    if (!std::exchange(libWildcard, false) || name.GetNumParts() != 1)
+        return;
+    const std::string& library = name.GetPart(0);
+    if (const size_t dot = library.rfind('.'); dot != std::string::npos)
+        name = QualifiedName(library.substr(0, dot) + ".*");
+}
+
+MgErr ExtFuncLinkSaveInfo::UnFlatten(JQDataReader* reader, const LinkIdentity& refer)
+{
+    MgErr err = kNoErr;
+    if (reader->GetVersion() <= kLastWithoutLibraryVersion) {
+        err = ReadOld(reader, refer);
+    } else if (err = BasicLinkSaveInfo::UnFlatten(reader, refer); !err) {
+        ReadLinkOffsets(reader, &offsets);
+        reader->ReadPStrAsNarrow(&funcName, 2);
+        libWildcard = reader->ReadU8();
+        suffixFlag = reader->ReadU8();
+        err = reader->GetError();
+    }
+    if (!err)
+        LeaveExtensionOpen();
+    return err;
 }

@@ -91,6 +91,22 @@ public:
     JQGuidType inlineGuid = gNullJQGuid;
 };
 
+class ExtFuncLinkSaveInfo : public BasicLinkSaveInfo {
+public:
+    using BasicLinkSaveInfo::BasicLinkSaveInfo;
+    [[nodiscard]] MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override;
+    std::string FunctionName() const;  // of the link object: see ExtFuncName.h
+
+    // name: the library
+    GenericList<int32_t> offsets;
+    std::string funcName;
+    bool libWildcard = false, suffixFlag = false;
+
+private:
+    MgErr ReadOld(JQDataReader* reader, const LinkIdentity& refer);
+    void LeaveExtensionOpen();
+};
+
 // Appends a count and so many offsets. More than the data can hold: kCorruptErr, as the reader's error.
 void ReadLinkOffsets(JQDataReader* reader, GenericList<int32_t>* offsets);
 

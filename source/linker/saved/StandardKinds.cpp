@@ -2,8 +2,12 @@
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
 #include "linker/dataspace/DSToDSLinkRef.h"
+#include "linker/dataspace/DataSpaceKinds.h"
+#include "linker/external/DSToExtFuncLinkRef.h"
+#include "linker/external/NodeLinkRefs.h"
 #include "linker/units/KQToKQLinkRef.h"
 #include "types/core/variants/JQDataReader.h"
+#include "units/InstanceKQToOwnerKQRef.h"
 
 static void ReportRedundant(const LinkObj* refer, const LinkRef* ref)
 {
@@ -19,13 +23,17 @@ static LinkIdentity RefeeWithoutPath(const BasicLinkSaveInfo& info, const LinkOb
 }
 
 // One reference for each refee. Offsets of a second record join those of the first.
-template <class Ref> static MgErr MakeOrMerge(Ref** ref, const LinkIdentity& refee, LinkObj* refer, const GenericList<int32_t>& offsets, LoadState* load)
+template <class Ref, class Prepare = void (*)(Ref*)>
+static MgErr MakeOrMerge(Ref** ref, const LinkIdentity& refee, LinkObj* refer, const GenericList<int32_t>& offsets, LoadState* load,
+                         Prepare prepare = [](Ref*) {})
 {
     *ref = static_cast<Ref*>(FindLinkRefInList(refer->GetRefs(), refee, Ref::kType, false));
     if (!*ref) {
         *ref = new Ref(refee, static_cast<DSLinkObj*>(refer), offsets);
+        prepare(*ref);
         return LinkRef::CompleteCreation(*ref, load, 1);
     }
+    prepare(*ref);
     ReportRedundant(refer, *ref);
     for (int32_t offset : offsets)
         (*ref)->InsertOffset(offset);
@@ -42,6 +50,65 @@ static MgErr DSToDSLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadSt
     const MgErr err = info.offsets.Count() ? MakeOrMerge(&ref, refee, refer, info.offsets, load) : kNoErr;
     if (ref)
         ref->SetPreallocated(info.preallocOffsets);
+    return err;
+}
+
+static MgErr DSToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+{
+    OffsetLinkSaveInfo info(DSToStaticKQLinkRef::kType);
+    const MgErr err = info.UnFlatten(reader, refer->Identity());
+    DSToStaticKQLinkRef* ref;
+    return err || !info.offsets.Count() ? err : MakeOrMerge(&ref, RefeeWithoutPath(info, refer), refer, info.offsets, load);
+}
+
+static MgErr DSToCallByRefLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+{
+    OffsetLinkSaveInfo info(DSToCallByRefLinkRef::kType);
+    if (const MgErr err = info.UnFlatten(reader, refer->Identity()))
+        return err;
+    DSToCallByRefLinkRef* ref;
+    return MakeOrMerge(&ref, LinkIdentity::LinkIdentityOrEmptyPath(info.name, refer->Identity().GetContext(), &info.path), refer, info.offsets, load);
+}
+
+// What cannot be found makes the unit bad, not the load.
+static void MarkIfMissing(const LinkObj* refer, const LinkRef* ref)
+{
+    if (Gexon* const unit = GetKQFromLinkObj(refer); unit && !ref->GetRefee() && !unit->IsBad())
+        MarkKQLinkChanged(unit);
+}
+
+static MgErr DSToExtFuncLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+{
+    ExtFuncLinkSaveInfo info(DSToExtFuncLinkRef::kType);
+    if (const MgErr err = info.UnFlatten(reader, refer->Identity()))
+        return err;
+    DSToExtFuncLinkRef* ref;
+    const LinkIdentity refee = LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(info.FunctionName()), refer->Identity().GetContext(), &info.path);
+    const MgErr err = MakeOrMerge(&ref, refee, refer, info.offsets, load);
+    MarkIfMissing(refer, ref);
+    return err;
+}
+
+static MgErr DSToScriptLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+{
+    OffsetLinkSaveInfo info(DSToScriptLinkRef::kType);
+    if (const MgErr err = info.UnFlatten(reader, refer->Identity()))
+        return err;
+    DSToScriptLinkRef* ref;
+    const MgErr err = MakeOrMerge(&ref, RefeeWithoutPath(info, refer), refer, info.offsets, load);
+    MarkIfMissing(refer, ref);
+    return err;
+}
+
+static MgErr DSToCINLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+{
+    DSToCINLinkSaveInfo info(DSToCINLinkRef::kType);
+    if (const MgErr err = info.UnFlatten(reader, refer->Identity()))
+        return err;
+    DSToCINLinkRef* ref;
+    const MgErr err = MakeOrMerge(&ref, RefeeWithoutPath(info, refer), refer, info.offsets, load,
+                                  [&](DSToCINLinkRef* made) { made->SetFlags(info.checkFlag, info.firstPatchFlag); });
+    MarkIfMissing(refer, ref);
     return err;
 }
 
@@ -101,16 +168,28 @@ static MgErr KQToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, 
     return kNoErr;
 }
 
+// A damaged file may have records in the block of another refer.
+template <QuadChar referType, auto unFlatten> static MgErr OnlyFor(JQDataReader* reader, LinkObj* refer, LoadState* load)
+{
+    return refer->InheritsFrom(referType) ? unFlatten(reader, refer, load) : kCorruptErr;
+}
+
 std::span<const LinkRefKind> StandardLinkRefKinds()
 {
     static constexpr LinkRefKind kKinds[] = {
-        {DSToDSLinkRef::kType, DSToDSLinkRefUnFlatten},
-        {kCallRef, KQToKQLinkRefUnFlatten<kCallRef>},
-        {kProgramReturnRef, KQToKQLinkRefUnFlatten<kProgramReturnRef>},
-        {kPolyRef, KQToKQLinkRefUnFlatten<kPolyRef>},
-        {kControlRef, KQToKQLinkRefUnFlatten<kControlRef>},
-        {kAdaptiveRef, KQToKQLinkRefUnFlatten<kAdaptiveRef>},
-        {KQToStaticKQLinkRef::kType, KQToStaticKQLinkRefUnFlatten},
+        {DSToDSLinkRef::kType, OnlyFor<kDSLinkObjType, DSToDSLinkRefUnFlatten>},
+        {DSToStaticKQLinkRef::kType, OnlyFor<kDSLinkObjType, DSToStaticKQLinkRefUnFlatten>},
+        {DSToCallByRefLinkRef::kType, OnlyFor<kDSLinkObjType, DSToCallByRefLinkRefUnFlatten>},
+        {DSToExtFuncLinkRef::kType, OnlyFor<kDSLinkObjType, DSToExtFuncLinkRefUnFlatten>},
+        {DSToCINLinkRef::kType, OnlyFor<kDSLinkObjType, DSToCINLinkRefUnFlatten>},
+        {DSToScriptLinkRef::kType, OnlyFor<kDSLinkObjType, DSToScriptLinkRefUnFlatten>},
+        {kCallRef, OnlyFor<kAnyKQLinkObjType, KQToKQLinkRefUnFlatten<kCallRef>>},
+        {kProgramReturnRef, OnlyFor<kAnyKQLinkObjType, KQToKQLinkRefUnFlatten<kProgramReturnRef>>},
+        {kPolyRef, OnlyFor<kAnyKQLinkObjType, KQToKQLinkRefUnFlatten<kPolyRef>>},
+        {kControlRef, OnlyFor<kAnyKQLinkObjType, KQToKQLinkRefUnFlatten<kControlRef>>},
+        {kAdaptiveRef, OnlyFor<kAnyKQLinkObjType, KQToKQLinkRefUnFlatten<kAdaptiveRef>>},
+        {KQToStaticKQLinkRef::kType, OnlyFor<kAnyKQLinkObjType, KQToStaticKQLinkRefUnFlatten>},
+        {InstanceKQToOwnerKQRef::kType, OnlyFor<kAnyKQLinkObjType, InstanceKQToOwnerKQRef::UnFlatten>},
     };
     return kKinds;
 }

@@ -1,9 +1,9 @@
 #include "linker/units/KQLinkerCallbacks.h"
 #include "linker/graph/LinkTable.h"
+#include "linker/units/CallCycles.h"
 #include "linker/units/DSLinkObj.h"
-#include "linker/units/KQLinkObj.h"
+#include "linker/units/KQToKQBaseLinkRef.h"
 #include "loading/KQLoad.h"
-#include "units/Gexon.h"
 
 LinkObj* KQLinkerCallbacks::GetLinkObj(DataSpace* dataSpace) { return dataSpace ? FindDSLinkObjForKQ(dataSpace) : nullptr; }
 LinkObj* KQLinkerCallbacks::GetLinkObj(Gexon* unit) { return unit->m_linkObj; }
@@ -20,4 +20,26 @@ MgErr KQLinkerCallbacks::CreateKQLinkObj(Gexon* unit, const LinkIdentity& identi
 LinkObj* KQLinkerCallbacks::KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, QuadChar type, LoadState* load, LinkRef*)
 {
     return KQLinkObj__Load(err, identity, type, load);
+}
+
+void KQLinkerCallbacks::NotifyKQOfChangedLink(Gexon* unit, const LinkOffsetList*) { MarkKQLinkChanged(unit); }
+
+// -- Who calls whom
+
+bool KQLinkerCallbacks::DetectIllegalRecursiveCycles(Gexon* caller, LinkObj* callee, uint32_t flags, GenericList<Gexon*>*)
+{
+    return ::DetectIllegalRecursiveCycles(caller, callee, flags);
+}
+
+bool KQLinkerCallbacks::IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee) { return ::IsKQStaticlyCalledFromOtherKQ(caller, callee); }
+bool KQLinkerCallbacks::IsKQStaticlyRecursive(Gexon* unit) { return ::IsKQStaticlyCalledFromOtherKQ(unit, unit); }
+
+bool KQLinkerCallbacks::ThisCallCreatesIllegalRecursion(Gexon* caller, LinkObj* callee)
+{
+    return ::DetectIllegalRecursiveCycles(caller, callee, kNoTypeProp | kReportOnlySelfError);
+}
+
+bool KQLinkerCallbacks::ThisCallCreatesIllegalRecursion(Gexon* caller, Gexon* callee)
+{
+    return ThisCallCreatesIllegalRecursion(caller, callee->m_linkObj);
 }

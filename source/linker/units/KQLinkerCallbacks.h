@@ -8,6 +8,14 @@ public:
     LinkObj* GetLinkObj(Gexon* unit) override;
     Gexon* GetKQForLinkObj(const LinkObj* object) override;
     [[nodiscard]] MgErr CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, QuadChar type) override;
+    Gexon* GetKQForLinkObj_ScaryImpending2010Release(const LinkObj* object) override { return GetKQForLinkObj(object); }
     LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, QuadChar type, LoadState* load, LinkRef* reference) override;
     GenericList<DataSpace*>* GetMultiPubs(DSLinkObj* object) override;
+    void NotifyKQOfChangedLink(Gexon* unit, const LinkOffsetList*) override;
+
+    bool DetectIllegalRecursiveCycles(Gexon* caller, LinkObj* callee, uint32_t flags, GenericList<Gexon*>*) override;
+    bool IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee) override;
+    bool IsKQStaticlyRecursive(Gexon* unit) override;
+    bool ThisCallCreatesIllegalRecursion(Gexon* caller, Gexon* callee) override;
+    bool ThisCallCreatesIllegalRecursion(Gexon* caller, LinkObj* callee) override;
 };

@@ -4,6 +4,7 @@
 #include "headless/interfaces/IEditor.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/LinkerImports.h"
+#include "linker/units/CallCycles.h"
 #include "types/core/descriptors/TDCompare.h"
 #include "units/KQDisposal.h"
 
@@ -100,12 +101,11 @@ void KQToKQBaseLinkRef::TakeCalleesState()
 
 MgErr KQToKQBaseLinkRef::RefeeChanged()
 {
-    constexpr uint32_t kPropAll = 3;
     const TDR current = GetRefeeDescriptor();
     if (!DescriptorsEqual(current, m_type))
         MarkKQLinkChanged(Caller());
     if (ShouldCheckForRecursionInRefeeChanged())
-        (void)Component<IKQLinkerCallbacks>::Get().DetectIllegalRecursiveCycles(Caller(), m_refee, kPropAll, nullptr);  // it marks them
+        (void)Component<IKQLinkerCallbacks>::Get().DetectIllegalRecursiveCycles(Caller(), m_refee, kPropAll, nullptr);  // they are marked
     m_type = current;
     RefreshKQLibVersion(&m_info, Callee());
     return kNoErr;

@@ -49,6 +49,21 @@ TEST(KQInitProc, FindsEverythingThatTheBlockNames)
     EXPECT_EQ(header->subKQCallClass, kCallSerial);
 }
 
+TEST(KQInitProc, ForgetsWhatWasSavedInTheMiddleOfARun)
+{
+    TestKQ unit({{GetiL(), 3}});
+    DSHeader* const header = unit.MakeDataSpace();
+    auto& clump = *static_cast<QElement*>(DSEntryData(unit.dataSpace, TestKQ::kClumps));
+    clump.state = kQESuspended;
+    clump.context = reinterpret_cast<EContext*>(header);
+    auto& status = *static_cast<FPDCOStatus*>(DSEntryData(unit.dataSpace, TestKQ::kTerminals));
+    status.lock = 1;
+    ASSERT_EQ(NormalKQInitProc(header), kNoErr);
+    EXPECT_EQ(clump.state, kQEIdle);
+    EXPECT_EQ(clump.context, nullptr);
+    EXPECT_EQ(status.lock, 0);
+}
+
 TEST(KQInitProc, MakesNoCallRecordForAnotherConnectorPane)
 {
     TestKQ unit({{GetiL(), 3}});

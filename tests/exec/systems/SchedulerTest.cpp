@@ -10,6 +10,7 @@
 #include "support/RunningExec.h"
 #include "support/SilentObserver.h"
 #include <algorithm>
+#include <mutex>
 #include <deque>
 #include <optional>
 
@@ -207,6 +208,30 @@ TEST_F(Scheduler, AnOccurrenceResumesTheClumpThatWaitsForIt)
     Stop();
 }
 
+// The registry gives the number of a thread that has ended to the next one.
+TEST_F(OneThread, HearsOfOccurrencesThoughItsNumberWasThatOfAnotherThread)
+{
+    constexpr int32_t kOther = 7;
+    int32_t former = 0;
+    EngineThread([&] { former = GetEntryPointEC()->index; }).Join();
+    ASSERT_EQ(StartESystemThreads(kOther), kNoErr);
+    ClumpSpace<Data, 1> space(kOther);
+    QElement* element = &space.clumps[0];
+    element->resumePoint = Code("WaitForOccurrence");
+    const uint32_t occurrence = AllocOccur();
+    space.data.handler = AllocOccurHdlr(occurrence, [](void* waiter) { EnQRunQ(static_cast<QElement*>(waiter)); }, element);
+    EnQRunQ(element);
+    WaitUntil([&] { return element->resumePoint == Code("Note"); });
+    WaitUntil([] {
+        std::lock_guard lock(GetESystem(kOther)->lock);
+        return GetESystem(kOther)->idle != nullptr;
+    });
+    EXPECT_EQ(StopExtraESystem(former), 0);
+    (void)Occur(occurrence);
+    WaitUntil([&] { return space.data.steps; });
+    Stop();
+}
+
 // The only thread has looked for occurrences, and is about to wait for work.
 TEST_F(OneThread, HearsOfAnOccurrenceWhileItGoesIdle)
 {
@@ -277,6 +302,19 @@ TEST_F(Scheduler, ExtraSystemsRunClumpsAndEnd)
     EXPECT_EQ(StopExtraESystem(index), 1);
     EXPECT_EQ(StopExtraESystem(5), 1);
     EXPECT_EQ(RemESystemRunQ(GetESystem(index), &space.clumps[0]), 1);  // for whoever gets the system next
+}
+
+TEST_F(Scheduler, AUnitRunsByItselfAfterAThreadFromOutsideHasCalledIt)
+{
+    ClumpSpace<Data, 1> space;
+    space.header.entry.system = GetESystem(kExtraESystem | kStandardESystems);
+    QElement& go = space.header.goElement;
+    go.dataSpace = &space.header;
+    go.index = kQEGo;
+    go.resumePoint = Code("ThreeSteps");
+    EnQRunQ(&go);
+    WaitUntil([&] { return space.data.ended; });
+    Stop();
 }
 
 TEST_F(Scheduler, SystemsThatDoNotExistGetNothing)

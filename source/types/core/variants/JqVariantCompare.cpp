@@ -1,3 +1,4 @@
+#include "core/JQExcept.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/core/descriptors/TDCompare.h"
@@ -13,6 +14,7 @@ static int32_t CompareFlattened(const JqVariant& a, const JqVariant& b)
         const JqVariant& variant = i ? b : a;
         JQDataWriter writer(&flat[i], GetPersistTDDataCurrentVersion()->version, GetNonSwappingEndianizer());
         writer.WriteData(variant.GetType(), variant.GetData(), 1);
+        OrThrow(writer.GetError());
         if (const UHandle h = flat[i].GetHandle(false))
             bytes[i] = {reinterpret_cast<const char*>(*h), flat[i].GetBytesWritten()};
     }
@@ -55,7 +57,12 @@ static int32_t Compare(const JqVariant* a, const JqVariant* b, int32_t typeFlags
     return CompareAttributes(left.GetAttributes(), right.GetAttributes());
 }
 
-int32_t JqVariantCompare(const JqVariant* a, const JqVariant* b) { return Compare(a, b, 0, {}); }
+int32_t JqVariantCompare(const JqVariant* a, const JqVariant* b)
+{
+    int32_t order = 1;  // without memory they count as different
+    (void)CodeOf([&] { order = Compare(a, b, 0, {}); });
+    return order;
+}
 int32_t JqVariantCompareIgnoringTypedefs(const JqVariant* a, const JqVariant* b) { return Compare(a, b, kCmpAnyTypedef, {}); }
 int32_t JqVariantCompareWithOptions(const JqVariant* a, const JqVariant* b, int32_t crossContext, int32_t flat)
 {

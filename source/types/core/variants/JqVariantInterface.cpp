@@ -86,25 +86,33 @@ static MgErr Store(JqVariant** slot, const void* data, const TDR* type, int32_t 
 MgErr JqVariantSetContents(JqVariant** slot, const void* data, const TDR* type) { return Store(slot, data, type, 0); }
 MgErr JqVariantSwapContents(JqVariant** slot, void* data, const TDR* type) { return Store(slot, data, type, kExchangeData); }
 
-static MgErr SetValue(JqVariant* variant, const void* data, const TDR& type, int32_t options = kKeepAttributes)
+// Built-in types are made on their first use, for which memory may be short: so they come as their accessors.
+using TypeAccessor = const TDR& (*)();
+static const TDR& Made(TypeAccessor type)
 {
-    return variant ? variant->SetContents(data, type, options) : kArgErr;
+    const TDR& made = type();
+    return made ? made : throw std::bad_alloc();
+}
+
+static MgErr SetValue(JqVariant* variant, const void* data, TypeAccessor type, int32_t options = kKeepAttributes)
+{
+    return variant ? CodeOf([&] { return variant->SetContents(data, Made(type), options); }) : kArgErr;
 }
 
 MgErr JqVariantSetVariant(JqVariant** slot, JqVariant* value)
 {
-    return slot && value ? SetValue(*slot, &value, GetJqVariantTD(), 0) : kArgErr;
+    return slot && value ? SetValue(*slot, &value, GetJqVariantTD, 0) : kArgErr;
 }
 
 MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* type, uint32_t refnum)
 {
-    return type && type->DataSize() == sizeof refnum ? SetValue(variant, &refnum, *type) : kArgErr;
+    return type && type->DataSize() == sizeof refnum && variant ? variant->SetContents(&refnum, *type, kKeepAttributes) : kArgErr;
 }
 
 // The handle that comes back is the old text, or an empty one.
 MgErr JqVariantSetLStr(JqVariant* variant, LStrHandle text)
 {
-    const MgErr err = SetValue(variant, &text, GetStringTD(), kKeepAttributes | kExchangeData);
+    const MgErr err = SetValue(variant, &text, GetStringTD, kKeepAttributes | kExchangeData);
     if (!err)
         DSDisposeHandle(text);
     return err;
@@ -129,17 +137,17 @@ MgErr JqVariantSetIFQStr(JqVariant* variant, const IFQStr* text)
 MgErr JqVariantSetBool(JqVariant* variant, int32_t value)
 {
     const uint8_t byte = value != 0;
-    return SetValue(variant, &byte, GetBoolTD());
+    return SetValue(variant, &byte, GetBoolTD);
 }
 
-MgErr JqVariantSetUI8(JqVariant* variant, uint8_t value) { return SetValue(variant, &value, GetuB()); }
-MgErr JqVariantSetI8(JqVariant* variant, int8_t value) { return SetValue(variant, &value, GetiB()); }
-MgErr JqVariantSetUI16(JqVariant* variant, uint16_t value) { return SetValue(variant, &value, GetuW()); }
-MgErr JqVariantSetI16(JqVariant* variant, int16_t value) { return SetValue(variant, &value, GetiW()); }
-MgErr JqVariantSetUI32(JqVariant* variant, uint32_t value) { return SetValue(variant, &value, GetuL()); }
-MgErr JqVariantSetI32(JqVariant* variant, int32_t value) { return SetValue(variant, &value, GetiL()); }
-MgErr JqVariantSetSGL(JqVariant* variant, float value) { return SetValue(variant, &value, GetfS()); }
-MgErr JqVariantSetDBL(JqVariant* variant, double value) { return SetValue(variant, &value, GetfD()); }
+MgErr JqVariantSetUI8(JqVariant* variant, uint8_t value) { return SetValue(variant, &value, GetuB); }
+MgErr JqVariantSetI8(JqVariant* variant, int8_t value) { return SetValue(variant, &value, GetiB); }
+MgErr JqVariantSetUI16(JqVariant* variant, uint16_t value) { return SetValue(variant, &value, GetuW); }
+MgErr JqVariantSetI16(JqVariant* variant, int16_t value) { return SetValue(variant, &value, GetiW); }
+MgErr JqVariantSetUI32(JqVariant* variant, uint32_t value) { return SetValue(variant, &value, GetuL); }
+MgErr JqVariantSetI32(JqVariant* variant, int32_t value) { return SetValue(variant, &value, GetiL); }
+MgErr JqVariantSetSGL(JqVariant* variant, float value) { return SetValue(variant, &value, GetfS); }
+MgErr JqVariantSetDBL(JqVariant* variant, double value) { return SetValue(variant, &value, GetfD); }
 
 MgErr JqVariantCreateJqVariantInVariant(JqVariant** slot)
 {
@@ -159,48 +167,48 @@ static std::string NameOf(const IFQStr* name)
     return name && name->GetReadPtr() ? std::string(name->GetReadPtr(), size_t(name->GetSize())) : std::string();
 }
 
-template <class Name> static MgErr Get(JqVariant** slot, Name name, void* value, const TDR& type)
+template <class Name> static MgErr Get(JqVariant** slot, Name name, void* value, TypeAccessor type)
 {
     if (const MgErr err = JqVariantAllocateIfNeeded(slot))
         return err;
-    return CodeOf([&] { return JqVariantGetAttributeByName(slot, NameOf(name), value, type); });
+    return CodeOf([&] { return JqVariantGetAttributeByName(slot, NameOf(name), value, Made(type)); });
 }
 
-template <class Name> static MgErr Set(JqVariant** slot, Name name, const void* value, const TDR& type)
+template <class Name> static MgErr Set(JqVariant** slot, Name name, const void* value, TypeAccessor type)
 {
-    return CodeOf([&] { return JqVariantSetAttributeByName(slot, NameOf(name), value, type); });
+    return CodeOf([&] { return JqVariantSetAttributeByName(slot, NameOf(name), value, Made(type)); });
 }
 
-MgErr JqVariantCStrGetUI8Attr(JqVariant** slot, const char* name, uint8_t* value) { return Get(slot, name, value, GetuB()); }
-MgErr JqVariantCStrGetI8Attr(JqVariant** slot, const char* name, int8_t* value) { return Get(slot, name, value, GetiB()); }
-MgErr JqVariantCStrGetUI16Attr(JqVariant** slot, const char* name, uint16_t* value) { return Get(slot, name, value, GetuW()); }
-MgErr JqVariantCStrGetI16Attr(JqVariant** slot, const char* name, int16_t* value) { return Get(slot, name, value, GetiW()); }
-MgErr JqVariantCStrGetUI32Attr(JqVariant** slot, const char* name, uint32_t* value) { return Get(slot, name, value, GetuL()); }
-MgErr JqVariantCStrGetI32Attr(JqVariant** slot, const char* name, int32_t* value) { return Get(slot, name, value, GetiL()); }
-MgErr JqVariantCStrGetDoubleAttr(JqVariant** slot, const char* name, double* value) { return Get(slot, name, value, GetfD()); }
-MgErr JqVariantCStrGetStringAttr(JqVariant** slot, const char* name, LStrHandle* value) { return Get(slot, name, value, GetStringTD()); }
-MgErr JqVariantCStrGetBoolAttr(JqVariant** slot, const char* name, uint8_t* value) { return Get(slot, name, value, GetBoolTD()); }
-MgErr JqVariantCStrSetUI8Attr(JqVariant** slot, const char* name, uint8_t value) { return Set(slot, name, &value, GetuB()); }
-MgErr JqVariantCStrSetI8Attr(JqVariant** slot, const char* name, int8_t value) { return Set(slot, name, &value, GetiB()); }
-MgErr JqVariantCStrSetUI16Attr(JqVariant** slot, const char* name, uint16_t value) { return Set(slot, name, &value, GetuW()); }
-MgErr JqVariantCStrSetI16Attr(JqVariant** slot, const char* name, int16_t value) { return Set(slot, name, &value, GetiW()); }
-MgErr JqVariantCStrSetUI32Attr(JqVariant** slot, const char* name, uint32_t value) { return Set(slot, name, &value, GetuL()); }
-MgErr JqVariantCStrSetI32Attr(JqVariant** slot, const char* name, int32_t value) { return Set(slot, name, &value, GetiL()); }
-MgErr JqVariantCStrSetDoubleAttr(JqVariant** slot, const char* name, double value) { return Set(slot, name, &value, GetfD()); }
-MgErr JqVariantCStrSetStringAttr(JqVariant** slot, const char* name, LStrHandle value) { return Set(slot, name, &value, GetStringTD()); }
-MgErr JqVariantCStrSetBoolAttr(JqVariant** slot, const char* name, uint8_t value) { return Set(slot, name, &value, GetBoolTD()); }
+MgErr JqVariantCStrGetUI8Attr(JqVariant** slot, const char* name, uint8_t* value) { return Get(slot, name, value, GetuB); }
+MgErr JqVariantCStrGetI8Attr(JqVariant** slot, const char* name, int8_t* value) { return Get(slot, name, value, GetiB); }
+MgErr JqVariantCStrGetUI16Attr(JqVariant** slot, const char* name, uint16_t* value) { return Get(slot, name, value, GetuW); }
+MgErr JqVariantCStrGetI16Attr(JqVariant** slot, const char* name, int16_t* value) { return Get(slot, name, value, GetiW); }
+MgErr JqVariantCStrGetUI32Attr(JqVariant** slot, const char* name, uint32_t* value) { return Get(slot, name, value, GetuL); }
+MgErr JqVariantCStrGetI32Attr(JqVariant** slot, const char* name, int32_t* value) { return Get(slot, name, value, GetiL); }
+MgErr JqVariantCStrGetDoubleAttr(JqVariant** slot, const char* name, double* value) { return Get(slot, name, value, GetfD); }
+MgErr JqVariantCStrGetStringAttr(JqVariant** slot, const char* name, LStrHandle* value) { return Get(slot, name, value, GetStringTD); }
+MgErr JqVariantCStrGetBoolAttr(JqVariant** slot, const char* name, uint8_t* value) { return Get(slot, name, value, GetBoolTD); }
+MgErr JqVariantCStrSetUI8Attr(JqVariant** slot, const char* name, uint8_t value) { return Set(slot, name, &value, GetuB); }
+MgErr JqVariantCStrSetI8Attr(JqVariant** slot, const char* name, int8_t value) { return Set(slot, name, &value, GetiB); }
+MgErr JqVariantCStrSetUI16Attr(JqVariant** slot, const char* name, uint16_t value) { return Set(slot, name, &value, GetuW); }
+MgErr JqVariantCStrSetI16Attr(JqVariant** slot, const char* name, int16_t value) { return Set(slot, name, &value, GetiW); }
+MgErr JqVariantCStrSetUI32Attr(JqVariant** slot, const char* name, uint32_t value) { return Set(slot, name, &value, GetuL); }
+MgErr JqVariantCStrSetI32Attr(JqVariant** slot, const char* name, int32_t value) { return Set(slot, name, &value, GetiL); }
+MgErr JqVariantCStrSetDoubleAttr(JqVariant** slot, const char* name, double value) { return Set(slot, name, &value, GetfD); }
+MgErr JqVariantCStrSetStringAttr(JqVariant** slot, const char* name, LStrHandle value) { return Set(slot, name, &value, GetStringTD); }
+MgErr JqVariantCStrSetBoolAttr(JqVariant** slot, const char* name, uint8_t value) { return Set(slot, name, &value, GetBoolTD); }
 
-MgErr JqVariantPStrGetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t* value) { return Get(slot, name, value, GetuL()); }
-MgErr JqVariantPStrGetStringAttr(JqVariant** slot, ConstPStr name, LStrHandle* value) { return Get(slot, name, value, GetStringTD()); }
+MgErr JqVariantPStrGetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t* value) { return Get(slot, name, value, GetuL); }
+MgErr JqVariantPStrGetStringAttr(JqVariant** slot, ConstPStr name, LStrHandle* value) { return Get(slot, name, value, GetStringTD); }
 MgErr JqVariantPStrGetJqVariantAttr(JqVariant** slot, ConstPStr name, JqVariant** value)
 {
-    return slot && *slot && value ? Get(slot, name, value, GetJqVariantTD()) : kArgErr;
+    return slot && *slot && value ? Get(slot, name, value, GetJqVariantTD) : kArgErr;
 }
-MgErr JqVariantPStrSetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t value) { return Set(slot, name, &value, GetuL()); }
-MgErr JqVariantPStrSetStringAttr(JqVariant** slot, ConstPStr name, LStrHandle value) { return Set(slot, name, &value, GetStringTD()); }
-MgErr JqVariantPStrSetJqVariantAttr(JqVariant** slot, ConstPStr name, JqVariant* value) { return Set(slot, name, &value, GetJqVariantTD()); }
-MgErr JqVariantSetDBLAttr(JqVariant** slot, const IFQStr* name, double value) { return Set(slot, name, &value, GetfD()); }
-MgErr JqVariantSetUI32Attr(JqVariant** slot, const IFQStr* name, uint32_t value) { return Set(slot, name, &value, GetuL()); }
+MgErr JqVariantPStrSetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t value) { return Set(slot, name, &value, GetuL); }
+MgErr JqVariantPStrSetStringAttr(JqVariant** slot, ConstPStr name, LStrHandle value) { return Set(slot, name, &value, GetStringTD); }
+MgErr JqVariantPStrSetJqVariantAttr(JqVariant** slot, ConstPStr name, JqVariant* value) { return Set(slot, name, &value, GetJqVariantTD); }
+MgErr JqVariantSetDBLAttr(JqVariant** slot, const IFQStr* name, double value) { return Set(slot, name, &value, GetfD); }
+MgErr JqVariantSetUI32Attr(JqVariant** slot, const IFQStr* name, uint32_t value) { return Set(slot, name, &value, GetuL); }
 
 MgErr JqVariantLStrGetAttribute(JqVariant** slot, LStrHandle name, void* data, const TDR& type, bool* found)
 {
@@ -250,7 +258,7 @@ template <class List> static MgErr Resize(List*** list, const TDR& element, size
     return list ? Set1DArraySizeFromTDR(element, reinterpret_cast<UHandle*>(list), uint32_t(count)) : kNoErr;
 }
 
-MgErr JqVariantGetAllAttributes(const JqVariant* variant, _LStrArray*** names, JqVariantArray*** values)
+static MgErr ListAttributes(const JqVariant* variant, _LStrArray*** names, JqVariantArray*** values)
 {
     static const JqVariant::Attributes none;
     const JqVariant::Attributes& attributes = variant ? variant->GetAttributes() : none;
@@ -265,6 +273,11 @@ MgErr JqVariantGetAllAttributes(const JqVariant* variant, _LStrArray*** names, J
             err = JqVariantCopy(attribute->second.get(), &(**values)->elements[i]);
     }
     return err;
+}
+
+MgErr JqVariantGetAllAttributes(const JqVariant* variant, _LStrArray*** names, JqVariantArray*** values)
+{
+    return CodeOf([&] { return ListAttributes(variant, names, values); });
 }
 
 template <class List> static MgErr Dispose(List** list, const TDR& element)

@@ -1,5 +1,8 @@
 #include "types/core/variants/JqVariantInterface.h"
+#include "support/DebugLines.h"
 #include "support/EngineThread.h"
+#include "support/FailingMemory.h"
+#include "support/Texts.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/StartedTypes.h"
 #include "types/core/TDHooks.h"
@@ -309,4 +312,51 @@ TEST(JqVariant, OldRecordsAreWrittenOnceForEachLevel)
     EXPECT_EQ(written, 21);
     EXPECT_EQ(digits.substr(0, 8), "00000100");  // 21 records of a length, a type and a count, and one number
     EXPECT_EQ(digits.size(), 512u);
+}
+
+TEST(JqVariant, AnswersWithoutMemory)
+{
+    static Text text("a text of some length"), name("name");
+    static Slot source(GetStringTD(), text.h), filled(GetStringTD(), text.h);
+    for (const char* attribute : {"a", "b"})
+        ASSERT_EQ(JqVariantCStrSetStringAttr(&filled.v, attribute, text.h), kNoErr);
+    static const TDR strings = GetStringTD(), variants = GetJqVariantTD();
+    const struct {
+        const char* what;
+        MgErr (*call)(JqVariant** slot);
+    } cases[] = {
+        {"copy", [](JqVariant** slot) { return JqVariantCopy(filled.v, slot); }},
+        {"set", [](JqVariant** slot) { return JqVariantSetContents(slot, &text.h, &strings); }},
+        {"get", [](JqVariant**) { LText to; TDR type = strings; return JqVariantGetContents(filled.v, &to.h, &type); }},
+        {"swap", [](JqVariant** slot) { LText to; return JqVariantSwapContents(slot, &to.h, &strings); }},
+        {"variant", [](JqVariant** slot) { MgErr err = JqVariantAllocateIfNeeded(slot); return err ? err : JqVariantSetVariant(slot, filled.v); }},
+        {"nested", [](JqVariant** slot) { return JqVariantSetContents(slot, &filled.v, &variants); }},
+        {"number", [](JqVariant** slot) { MgErr err = JqVariantAllocateIfNeeded(slot); return err ? err : JqVariantSetDBL(*slot, 1); }},
+        {"created", [](JqVariant** slot) { return JqVariantCreateJqVariantInVariant(slot); }},
+        {"attribute", [](JqVariant** slot) { return JqVariantCStrSetStringAttr(slot, "name", text.h); }},
+        {"number attribute", [](JqVariant** slot) { return JqVariantPStrSetUI32Attr(slot, reinterpret_cast<ConstPStr>("\4name"), 5); }},
+        {"variant attribute", [](JqVariant** slot) { return JqVariantPStrSetJqVariantAttr(slot, reinterpret_cast<ConstPStr>("\4name"), filled.v); }},
+        {"attribute read", [](JqVariant**) { LText to; return JqVariantCStrGetStringAttr(&filled.v, "a", &to.h); }},
+        {"attribute by text", [](JqVariant** slot) { return JqVariantLStrSetAttribute(slot, name.h, &text.h, strings, nullptr); }},
+        {"no attribute by text", [](JqVariant**) { bool found; MgErr err = JqVariantLStrGetAttribute(&filled.v, name.h, nullptr, strings, &found); return err == kMemErr ? err : kNoErr; }},
+        {"all attributes", [](JqVariant**) {
+            _LStrArray** names = nullptr;
+            JqVariantArray** values = nullptr;
+            MgErr err = JqVariantGetAllAttributes(filled.v, &names, &values);
+            DisposeJqVariantAttrNameArrHdl(names);
+            DisposeJqVariantAttrValueArrHdl(values);
+            return err;
+        }},
+        {"destroyed", [](JqVariant**) { Slot copy; MgErr err = JqVariantCopy(filled.v, &copy.v); return err ? err : JqVariantAttributeDestroy(&copy.v, nullptr, nullptr); }},
+        {"compare", [](JqVariant**) { return JqVariantCompare(filled.v, filled.v) == 0 ? MgErr(kNoErr) : MgErr(kMemErr); }},
+    };
+    DebugLines lines;
+    for (const auto& c : cases)
+        ForEachFailingAllocation([&] {
+            Slot slot;
+            MgErr err = kFailureErr;
+            EXPECT_NO_THROW(err = c.call(&slot.v)) << c.what;
+            EXPECT_TRUE(err == kNoErr || err == kMemErr) << c.what << ' ' << err;
+            return err == kNoErr;
+        });
 }

@@ -1,0 +1,158 @@
+#include "app/folders/PseudoPaths.h"
+#include "app/folders/StandardFolders.h"
+#include "context/DirChain.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "files/manager/FileManager.h"
+#include "files/paths/PathFunctions.h"
+
+namespace {
+
+struct PseudoPath {
+    const char* marker;
+    FolderFunction folder;
+    int32_t mask;  // for whom paths below the folder are saved with the marker
+};
+constexpr PseudoPath kPseudoPaths[] = {
+    {"<menus>", FMenusDir, 1},       {"<kqlib>", FKQLibDir, 1},
+    {"<userlib>", FUserLibDir, 1},   {"<instrlib>", FInstrLibDir, 1},
+    {"<helpdir>", FHelpDir, 1},      {"<libdir>", FLibDir, 0},
+    {"<topkq>", FTopKQDir, 0},       {"<osdatadir>", FDefaultDataLocDir, 0},
+    {"<fqshared>", FFQSharedDirOld, 1}, {"<instcachedir>", FInstantiationCacheDir, 1},
+};
+
+bool IsMarker(const std::string& name, const char* marker) { return PathRef::StringsEqual(name, marker, kIgnoreCase); }
+
+const PseudoPath* FindPseudoPath(const std::string& marker)
+{
+    for (const PseudoPath& each : kPseudoPaths)
+        if (IsMarker(marker, each.marker))
+            return &each;
+    return nullptr;
+}
+
+PathRef WithRest(PathRef folder, const PathRef& path, int32_t from)
+{
+    for (int32_t i = from; i < path.Depth(); i++)
+        folder.Append(path.ItemAt(i));
+    return folder;
+}
+
+bool IsPseudoPath(ConstPath path) { return path && path->IsOfType(PathRef::kAbsolute) && path->Depth() > 0 && path->ItemAt(0)[0] == '<'; }
+
+// The path with the first marker whose folder it lies in, as that chain has it.
+bool Encode(Path path, int32_t mask, const DirChain* chain)
+{
+    for (const PseudoPath& each : kPseudoPaths) {
+        PathRef folder(PathRef::kAbsolute);
+        if (!(each.mask & mask) || each.folder(&folder, chain) || !folder.IsValid() || folder.Depth() == 0)
+            continue;
+        if (folder.IsEqual(*path, kIgnoreCase) || path->IsWithin(folder, kIgnoreCase)) {
+            PathRef marked(PathRef::kAbsolute);
+            marked.Append(each.marker);
+            *path = WithRest(marked, *path, folder.Depth());
+            return true;
+        }
+    }
+    return false;
+}
+
+// Also with the folders of the chain and those above it.
+bool EncodeInChains(Path path, int32_t mask, const DirChain* chain)
+{
+    if (Encode(path, mask, nullptr))
+        return true;
+    for (; mask & 1 && chain; chain = chain->IsRoot() ? nullptr : chain->GetParentChain())
+        if (Encode(path, mask, chain))
+            return true;
+    return false;
+}
+
+class PathsImpl final : public IPaths {
+    bool PathIsPseudoPath(ConstPath path, bool strict) override
+    {
+        return IsPseudoPath(path) && (!strict || IsMarker(path->ItemAt(0), "<foundkq>") || FindPseudoPath(path->ItemAt(0)));
+    }
+    int32_t PseudoPathToPath(Path path, const DirChain* chain) override;
+    MgErr ResolvePseudoPath(JQContext* context, Path* path) override
+    {
+        const DirChain* const chain = context ? context->TargetLibChain() : nullptr;
+        return chain ? chain->ResolvePseudoPath(path) : kNoErr;
+    }
+    bool PathToPseudoOrRelPath(Path path, ConstPath base, int32_t mask, const DirChain* chain) override;
+    bool DoPseudoPathsMatch(ConstPath a, ConstPath b, JQContext* context) override;
+    MgErr FLibDir(Path out, const DirChain* chain) override { return ::FLibDir(out, chain); }
+    MgErr FGetSpecialDir(int32_t kind, Path out) override { return ::FGetSpecialDir(kind, out); }
+    std::vector<PathRef> KQSearchPaths() override { return ::KQSearchPaths(); }
+
+    PathRef ResolvedInContext(const PathRef& path, JQContext* context);
+};
+
+int32_t PathsImpl::PseudoPathToPath(Path path, const DirChain* chain)
+{
+    if (!IsPseudoPath(path))
+        return 0;
+    if (IsMarker(path->ItemAt(0), "<rtmenudir>"))
+        DBG_REPORT(kDWarnInternal, "RTMenuDir is referenced from a saved linkage");
+    const PseudoPath* const found = FindPseudoPath(path->ItemAt(0));
+    if (!found)
+        return 0;
+    PathRef folder(PathRef::kAbsolute);
+    const MgErr err = CodeOf([&] {
+        OrThrow(found->folder(&folder, chain));
+        if (!folder.IsOfType(PathRef::kAbsolute))
+            throw JQExcept(kNotFoundErr, found->marker, _fileName_, __LINE__);
+        folder = WithRest(folder, *path, 1);
+    });
+    *path = err ? PathRef() : folder;
+    return 1;
+}
+
+bool PathsImpl::PathToPseudoOrRelPath(Path path, ConstPath base, int32_t mask, const DirChain* chain)
+{
+    const bool related = base && !base->IsEqual(*path, kIgnoreCase) && (path->IsWithin(*base, kIgnoreCase) || base->IsWithin(*path, kIgnoreCase));
+    bool encoded = false;
+    if (!related && CodeOf([&] { encoded = EncodeInChains(path, mask, chain); }))
+        return false;
+    if (encoded || !base)
+        return true;
+    const PathRef common(*path, *base, kIgnoreCase);
+    return !common.IsValid() || common.Depth() == 0 || FRelPath(base, path, path) == kNoErr;
+}
+
+// By the first chain in which there is such a file, else by the last one.
+PathRef PathsImpl::ResolvedInContext(const PathRef& path, JQContext* context)
+{
+    const DirChain* chain = context ? context->TargetLibChain() : nullptr;
+    for (;;) {
+        PathRef resolved = path;
+        PseudoPathToPath(&resolved, chain);
+        if (!chain || chain->IsRoot() || FExistsUseContainer(&resolved, nullptr, context) == kFileThere)
+            return resolved;
+        chain = chain->GetParentChain();
+    }
+}
+
+bool PathsImpl::DoPseudoPathsMatch(ConstPath a, ConstPath b, JQContext* context)
+{
+    if (!a || !b || !a->IsValid() || !b->IsValid())
+        return false;
+    if (a->IsEqual(*b, kIgnoreCase))
+        return true;
+    if (!IsPseudoPath(a) && !IsPseudoPath(b))
+        return false;
+    const int32_t sameAtEnd = PathCompareFromEnd(a, b) - 1;
+    for (ConstPath each : {a, b})
+        if (IsPseudoPath(each) && sameAtEnd != each->Depth() - 1)
+            return false;
+    return ResolvedInContext(*a, context).IsEqual(ResolvedInContext(*b, context), kIgnoreCase);
+}
+
+}  // namespace
+
+IPaths* GetPathsInterface()
+{
+    static constinit PathsImpl paths;
+    return &paths;
+}

@@ -1,0 +1,193 @@
+#include "app/folders/StandardFolders.h"
+#include "app/JQMGAppInterface.h"
+#include "app/folders/PseudoPaths.h"
+#include "config/ConfigManager.h"
+#include "context/DirChain.h"
+#include "context/IPaths.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/MGAppInterface.h"
+#include "core/VersionText.h"
+#include "files/manager/FileManager.h"
+#include "files/manager/SystemDirs.h"
+#include "files/paths/PathFunctions.h"
+#include "linker/graph/LoadState.h"
+#include <list>
+
+namespace {
+
+struct Folders {
+    PathRef application, data, shared, pda, rvi, examples;
+    std::vector<PathRef> search;
+};
+Folders* gFolders;  // from the start to the stop
+
+PathRef Below(PathRef folder, std::initializer_list<const char*> names)
+{
+    for (const char* name : names)
+        folder.Append(name);
+    return folder;
+}
+PathRef Disk() { return Below(PathRef(PathRef::kAbsolute), {"c"}); }
+
+// A setting counts only when it names a folder that is there.
+PathRef FolderSetting(const char* token, const PathRef& otherwise)
+{
+    PathRef folder(PathRef::kAbsolute);
+    return !CfgGetDefault(kCfgPath, token, &folder) && folder.IsDirectory() ? folder : otherwise;
+}
+
+PathRef OwnFolder()
+{
+    PathRef folder(PathRef::kAbsolute);
+    Path out = &folder;
+    OrThrow(FAppPath(&out));
+    return folder;
+}
+
+std::vector<PathRef> ReadSearchPaths()
+{
+    std::list<PathRef> configured;
+    if (!CfgGetDefault(kCfgPathRefList, "KQSearchPath", &configured))
+        return {configured.begin(), configured.end()};
+    const PathRef root(PathRef::kAbsolute);
+    std::vector<PathRef> paths{Below(root, {"<topkq>", "*"}), Below(root, {"<foundkq>"}), Below(root, {"<kqlib>", "*"}),
+                               Below(root, {"<userlib>", "*"}), Below(root, {"<instrlib>", "*"})};
+    PathRef resources(PathRef::kAbsolute);
+    if (Path out = &resources; !FResDir(&out))
+        paths.push_back(resources);
+    return paths;
+}
+
+void ReadFolders(Folders* folders)
+{
+    folders->application = FolderSetting("libdir", OwnFolder());
+    folders->data = FolderSetting("DefaultDataFileLocation", Below(Disk(), {"fq-rt", "Quormex Data"}));
+    folders->pda = Below(folders->application, {"PDA"});
+    folders->rvi = Below(folders->application, {"rvi"});
+    folders->examples = Below(folders->application, {"examples"});
+    const PathRef shared = Below(Disk(), {"fq-rt", "system", "shared"});
+    folders->shared = shared.IsDirectory() ? shared : PathRef(PathRef::kAbsolute);
+    folders->search = ReadSearchPaths();
+}
+
+template <class Make> MgErr Write(Path out, Make make)
+{
+    return out ? CodeOf([&] { *out = make(); }) : kArgErr;
+}
+
+PathRef LibraryBase(const DirChain* chain)
+{
+    PathRef base = gFolders->application;
+    if (chain)
+        OrThrow(chain->FLibDir(&base));
+    return base;
+}
+MgErr InLibraries(Path out, const DirChain* chain, const char* name)
+{
+    return Write(out, [&] { return Below(LibraryBase(chain), {name}); });
+}
+
+}  // namespace
+
+MgErr InitStandardFolders()
+{
+    const MgErr err = CodeOf([] {
+        auto folders = std::make_unique<Folders>();
+        ReadFolders(folders.get());
+        gFolders = folders.release();
+    });
+    if (!err)
+        Component<IPaths>::Provide(GetPathsInterface());
+    return err;
+}
+
+void DisposeStandardFolders()
+{
+    Component<IPaths>::Provide(nullptr);
+    delete std::exchange(gFolders, nullptr);
+}
+
+const std::vector<PathRef>& KQSearchPaths() { return gFolders->search; }
+
+MgErr FLibDir(Path out, const DirChain* chain)
+{
+    return Write(out, [&] { return LibraryBase(chain); });
+}
+MgErr FKQLibDir(Path out, const DirChain* chain) { return InLibraries(out, chain, "kq.lib"); }
+MgErr FUserLibDir(Path out, const DirChain* chain) { return InLibraries(out, chain, "user.lib"); }
+MgErr FInstrLibDir(Path out, const DirChain* chain) { return InLibraries(out, chain, "instr.lib"); }
+MgErr FMenusDir(Path out, const DirChain* chain) { return InLibraries(out, chain, "menus"); }
+MgErr FHelpDir(Path out, const DirChain* chain)
+{
+    return Write(out, [&] { return Below(chain && chain->GetPath() ? *chain->GetPath() : gFolders->application, {"help"}); });
+}
+MgErr FProjectDir(Path out, const DirChain*)
+{
+    return Write(out, [] { return Below(gFolders->application, {"project"}); });
+}
+MgErr FTopKQDir(Path out, const DirChain*)
+{
+    return Write(out, [] { return gLoadState ? gLoadState->topLevelFolder : PathRef(); });
+}
+MgErr FDefaultDataLocDir(Path out, const DirChain*)
+{
+    return Write(out, [] { return gFolders->data; });
+}
+MgErr FFQSharedDirOld(Path out, const DirChain*)
+{
+    return Write(out, [] { return gFolders->shared; });
+}
+
+MgErr FInstantiationCacheDir(Path out, const DirChain*)
+{
+    int32_t forAllUsers = 1;
+    (void)CfgGetDefault(kCfgBool, "UsePublicCacheForInstCache", &forAllUsers);
+    return Write(out, [&] {
+        constexpr int32_t kAllUsersData = 13;
+        PathRef base = gFolders->data;
+        if (Path folder = &base; forAllUsers) {
+            OrThrow(GetSystemDir(kAllUsersData, 1, &folder));
+            base.Append("Tarsenic");
+        }
+        uint8_t version[256];
+        VersionToPStr(gJQAPIVersion, version);
+        return Below(base, {"InstCache", std::string(version + 1, version + 1 + version[0]).c_str()});
+    });
+}
+
+MgErr FGetSpecialDir(int32_t kind, Path out)
+{
+    if (!out)
+        return kArgErr;
+    switch (kind) {
+    case 0: return FMenusDir(out, nullptr);
+    case 1: return FKQLibDir(out, nullptr);
+    case 3: return FHelpDir(out, nullptr);
+    case 4: return FProjectDir(out, nullptr);
+    case 5:
+    case 25: return FLibDir(out, nullptr);
+    case 6: return FTopKQDir(out, nullptr);
+    case 7: return FInstrLibDir(out, nullptr);
+    case 8: return FUserLibDir(out, nullptr);
+    case 9:
+    case 10:
+    case 22: return kNotSupportedErr;
+    case 14: return FPathCpy(out, &gFolders->pda);
+    case 15: return FEmptyPath(out) ? kNoErr : kMemErr;
+    case 16: return FResDir(&out);
+    case 17: return FPathCpy(out, &gFolders->rvi);
+    case 18: return FPathCpy(out, &gFolders->examples);
+    case 19: {
+        const MgErr err = FResDir(&out);
+        return err ? err : out->TryAppend("PlugInControls");
+    }
+    case 21: return FDefaultDataLocDir(out, nullptr);
+    case 23:
+    case 24: return Write(out, Disk);
+    case 26: return FFQSharedDirOld(out, nullptr);
+    case 27: return FGetTempDir(&out);
+    case 28: return FPathCpy(out, gTargetsDir);
+    default: DBG_REPORT(kDWarnInternal, "FGetSpecialDir: Invalid Special Path Requested"); return kArgErr;
+    }
+}

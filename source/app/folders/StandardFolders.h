@@ -1,0 +1,30 @@
+// The folders of the installation, by what they are for. Settings may move some of them; they are read at the start.
+#pragma once
+#include "files/paths/PathRef.h"
+#include <vector>
+
+class DirChain;
+
+MgErr InitStandardFolders();  // provides IPaths, too
+void DisposeStandardFolders();
+
+// Each writes a folder's path, which nobody has to have made. The chain of a target, which may be null, has libraries of its
+// own. kArgErr: no output.
+using FolderFunction = MgErr (*)(Path out, const DirChain* chain);
+[[nodiscard]] MgErr FLibDir(Path out, const DirChain* chain);
+[[nodiscard]] MgErr FKQLibDir(Path out, const DirChain* chain);
+[[nodiscard]] MgErr FUserLibDir(Path out, const DirChain* chain);
+[[nodiscard]] MgErr FInstrLibDir(Path out, const DirChain* chain);
+[[nodiscard]] MgErr FMenusDir(Path out, const DirChain* chain);
+[[nodiscard]] MgErr FHelpDir(Path out, const DirChain* chain);
+[[nodiscard]] MgErr FProjectDir(Path out, const DirChain* chain);
+[[nodiscard]] MgErr FTopKQDir(Path out, const DirChain* chain);  // of the load in progress; else not a path
+[[nodiscard]] MgErr FDefaultDataLocDir(Path out, const DirChain* chain);
+[[nodiscard]] MgErr FFQSharedDirOld(Path out, const DirChain* chain);
+[[nodiscard]] MgErr FInstantiationCacheDir(Path out, const DirChain* chain);
+
+// By a number that programs know. kNotSupportedErr: this target has none. kArgErr: no such number.
+[[nodiscard]] MgErr FGetSpecialDir(int32_t kind, Path out);
+
+// Where units are looked for, in order; see IPaths.
+const std::vector<PathRef>& KQSearchPaths();

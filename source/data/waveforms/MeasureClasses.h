@@ -1,0 +1,36 @@
+// What is particular to each flavor of measurement data, and how their values become those of another flavor.
+#pragma once
+#include "types/kinds/measurement/MeasureDataServices.h"
+#include "types/kinds/measurement/TDMeasureData.h"
+
+class MDTClass final : public IMDTBase {
+public:
+    constexpr MDTClass(int16_t flavor, const char* tag) : m_flavor(flavor), m_tag(tag) {}
+
+    int16_t Flavor() const { return m_flavor; }
+    const char* GetTag() const { return m_tag; }  // also the name of its XML element; null: there is no such flavor
+    const TDR& GetTDR() const;                    // without a label, like the other types here
+    const TDR& GetTDRArray() const;               // with one dimension
+    TDRCluster GetMDTCluster() const { return TDRMeasureData(GetTDR()).GetMDTElement(); }
+
+    MgErr InflateDefMeasureData(void* datum, int32_t keep) override;
+    bool IsDefaultMeasureData(const void* datum) const;
+
+private:
+    const int16_t m_flavor;
+    const char* const m_tag;
+};
+
+MDTClass* GetMDTClass(int16_t flavor);  // null, reported, for a number that is no flavor
+bool IsAnalogWaveformFlavor(int16_t flavor);
+int16_t WaveformFlavorFromTypeCode(int32_t typeCode);  // of waveforms with such samples; 0: none
+
+// A null source gives the default value. kArgErr: flavor 0; kFailureErr: there is no way from one to the other.
+MgErr CopyConvertMeasureData(const void* source, void* destination, int16_t sourceFlavor, int16_t destinationFlavor, int32_t flags);
+// Between dynamic data and anything else. The flavor of plain data is their negated type code.
+MgErr CopyConvertDynamicData(const void* source, void* destination, int16_t sourceFlavor, int16_t destinationFlavor, int32_t flags);
+
+// What measurement data and instances of classes are laid out as; other types as they are.
+TDR GetClusterForClustUDClassOrMeasData(const TDR& type);
+
+IMDTManagerForTDCore* GetMDTManager();  // for the types' hook

@@ -1,0 +1,110 @@
+#include "linker/external/CINLinkObj.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "exec/systems/ESystem.h"
+#include "headless/interfaces/IJQMain.h"
+#include "linker/graph/LoadState.h"
+#include "loading/LoadInstrumentSource.h"
+
+// -- Calls into the code
+
+constexpr int32_t kFirstTableVersion = 4;  // before, one routine did everything, by messages
+enum Entry { kInit = 4, kUnload = 6, kInfo = 7 };
+enum Message : int32_t { kInitMessage = 16, kUnloadMessage = 24 };
+
+template <class Routine> static Routine* EntryOf(const EXT_CODE_HEADER* code, Entry entry)
+{
+    return reinterpret_cast<Routine*>(static_cast<void**>(code->entry)[entry]);
+}
+
+static void SendMessage(EXT_CODE_HEADER* code, Message message)
+{
+    code->node.argument = nullptr;
+    code->node.message = message;
+    reinterpret_cast<void (*)(void*)>(code->entry)(nullptr);
+}
+
+int32_t CINGetInfo(const EXT_CODE_HEADER* code, MgErr* err)
+{
+    int32_t value = 0;
+    *err = code && code->version >= kFirstTableVersion ? EntryOf<MgErr(int32_t, int32_t*)>(code, kInfo)(0, &value) : MgErr(kArgErr);
+    return *err ? 0 : value;
+}
+
+void CINLinkObj::InitCIN()
+{
+    constexpr int32_t kClearInformation = 2;
+    if (!m_code || CheckLinkErrs())
+        return;
+    MgErr ignored;
+    m_code->initialised = CINGetInfo(m_code, &ignored) == 0;
+    if (m_code->version < kFirstTableVersion) {
+        m_code->node.engine = Component<IJQMain>::Get().GetJQInternalStructRect();
+        return SendMessage(m_code, kInitMessage);
+    }
+    GetSetJQInfo(kClearInformation, nullptr);
+    EntryOf<void(int32_t)>(m_code, kInit)(0);
+}
+
+CINLinkObj::~CINLinkObj()
+{
+    constexpr int32_t kClearInformation = 2;
+    if (!m_code)
+        return;
+    if (!CheckLinkErrs()) {
+        if (m_code->version >= kFirstTableVersion) {
+            GetSetJQInfo(kClearInformation, nullptr);
+            EntryOf<void()>(m_code, kUnload)();
+        } else if (m_code->version > 0) {
+            SendMessage(m_code, kUnloadMessage);
+        }
+        m_code->initialised = 0;
+    }
+    ReleaseExternalCode(m_code);
+}
+
+// -- Loading
+
+CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, LoadState* load, const void* code, int32_t size)
+{
+    EXT_CODE_HEADER* header = nullptr;
+    *err = PrepExternalCode(code, size, &header, identity.GetDelimitedNamePStr(), GetAppRTTable(), 1);
+    if (*err)
+        return nullptr;
+    header->reserved5 = 0;
+    if (header->kind != MakeQuadChar("CIN ")) {
+        ReleaseExternalCode(header);
+        *err = kResourceNotFoundErr;
+        return nullptr;
+    }
+    CINLinkObj* object = nullptr;
+    *err = CodeOf([&] {
+        object = new CINLinkObj(identity, header);
+        object->InitCIN();
+        return LinkObj::CompleteCreation(object, load);
+    });
+    if (!object)
+        ReleaseExternalCode(header);
+    return object;
+}
+
+CINLinkObj* LoadCINLinkObjForRef(MgErr* err, const LinkIdentity& identity, LoadState* load)
+{
+    constexpr MgErr kOldFormErr = 24;
+    constexpr QuadChar kOldForm = MakeQuadChar("LIsb"), kPlatform = MakeQuadChar("PLAT");
+    LoadInstrumentSource* const source = load ? load->currentSource : nullptr;
+    const ConstPStr name = identity.GetDelimitedNamePStr();
+    UHandle data = nullptr;
+    int32_t file = 0;
+    *err = source ? kNoErr : kResourceNotFoundErr;
+    if (!*err && !source->GetNamed(kOldForm, name, &data, &file))
+        *err = kOldFormErr;
+    for (const QuadChar type : {kPlatform, CINLinkObj::kType})
+        if (!*err)
+            *err = source->GetNamed(type, name, &data, &file);
+    if (!*err)
+        return CreateCINLinkObjFromCode(err, identity, load, *data, DSGetHandleSize(data));
+    DBG_REPORT(kDPrintf, "missing resource for " << DbgFmtPStr(name));
+    return nullptr;
+}

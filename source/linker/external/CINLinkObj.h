@@ -1,0 +1,28 @@
+// The code of a code-interface node: outside code that is kept in the file of the unit whose diagram calls it. It is told
+// when it comes and when it goes.
+#pragma once
+#include "external/CodeResource.h"
+#include "linker/external/ExtLinkObjs.h"
+
+class CINLinkObj final : public ExternalLinkObj {
+public:
+    static constexpr QuadChar kType = MakeQuadChar("JQSB");
+
+    CINLinkObj(const LinkIdentity& identity, EXT_CODE_HEADER* code) : ExternalLinkObj(identity), m_code(code) {}
+    EXT_CODE_HEADER* Code() const { return m_code; }  // what the unit's code calls
+    void InitCIN();
+
+    bool InheritsFrom(QuadChar type) const override { return type == kType || ExternalLinkObj::InheritsFrom(type); }
+    QuadChar GetType() const override { return kType; }
+
+private:
+    ~CINLinkObj() override;
+
+    EXT_CODE_HEADER* const m_code;
+};
+
+// Null: *err says why. kResourceNotFoundErr: it is other code.
+CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, LoadState* load, const void* code, int32_t size);
+// From the file that is being loaded. kResourceNotFoundErr. 24: it is there in a form that nobody can run.
+CINLinkObj* LoadCINLinkObjForRef(MgErr* err, const LinkIdentity& identity, LoadState* load);
+int32_t CINGetInfo(const EXT_CODE_HEADER* code, MgErr* err);  // *err is 1 for old code, which has none

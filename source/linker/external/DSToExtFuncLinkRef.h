@@ -1,0 +1,40 @@
+// From a unit's data space to the function of an outside library that its code calls. The place has five words: where the
+// call's record lies, one of the code's own, and the names of three more functions, which the code calls when it is
+// reserved, released and stopped. The record gets the addresses.
+#pragma once
+#include "linker/dataspace/DataSpaceLinkRef.h"
+#include "linker/external/ExtLinkObjs.h"
+
+class DSToExtFuncLinkRef final : public DataSpaceLinkRef {
+public:
+    static constexpr QuadChar kType = MakeQuadChar("DSEF");
+    struct Place {
+        int32_t record;
+        uint32_t reserved;
+        PStr* names[3];  // handles of Pascal strings; null or empty: there is no such function
+    };
+    struct Record {
+        void* function;
+        void* others[3];
+        uint32_t words[2];
+        PathRef* path;   // of a library that the call chose at run time
+        uint32_t library;
+    };
+
+    DSToExtFuncLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets) : DataSpaceLinkRef(refee, refer, offsets) {}
+
+    bool InheritsFrom(QuadChar type) const override { return type == kType || DataSpaceLinkRef::InheritsFrom(type); }
+    QuadChar GetType() const override { return kType; }
+    QuadChar GetRefeeType() const override { return ExtFuncLinkObj::kType; }
+    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
+    bool DoesBadRefeeCauseBadRefer() const override { return true; }
+    MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
+    MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
+
+protected:
+    MgErr LoadRefeeInternal(LoadState* load) override;
+
+private:
+    Record* RecordAt(DataSpace* dataSpace, int32_t offset, LinkObj* refee) const;  // null, reported: outside the data space
+};
+static_assert(sizeof(DSToExtFuncLinkRef::Place) == 20 && sizeof(DSToExtFuncLinkRef::Record) == 32);

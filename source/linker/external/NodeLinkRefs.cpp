@@ -1,0 +1,60 @@
+#include "linker/external/NodeLinkRefs.h"
+#include "core/DebugStream.h"
+#include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IEditor.h"
+#include "linker/LinkerImports.h"
+#include "linker/units/DSLinkObj.h"
+#include "linker/units/KQToKQBaseLinkRef.h"
+
+int32_t DSToNodeLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
+{
+    return object->InheritsFrom(GetRefeeType()) ? DataSpaceLinkRef::LinkObjMatch(object, load) : kNoMatch;
+}
+
+bool DSToNodeLinkRef::Write(DataSpace* dataSpace, LinkObj* refee, int32_t offset, void* word)
+{
+    const bool may = MayWrite(dataSpace, offset, sizeof word, refee);
+    if (may)
+        *DSDatum<void*>(dataSpace->Header(), offset) = word;
+    return may;
+}
+
+MgErr DSToNodeLinkRef::UnPatchOffset(DataSpace* dataSpace, int32_t offset)
+{
+    (void)Write(dataSpace, nullptr, offset, nullptr);  // what was never written needs no clearing
+    return kNoErr;
+}
+
+// Code without information about itself fits no subroutine, and other units only if they were compiled to check it.
+MgErr DSToCINLinkRef::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset)
+{
+    m_refee = refee;
+    EXT_CODE_HEADER* const code = static_cast<CINLinkObj*>(refee)->Code();
+    Gexon* const unit = dataSpace->Header()->unit;
+    if (!Write(dataSpace, refee, offset, code) || !code || !code->initialised)
+        return kNoErr;
+    if (unit->m_persistFlags1 & kKQSubroutine) {
+        MarkKQLinkChanged(unit);
+    } else if (!m_check) {
+        m_firstPatch = false;
+        MarkKQLinkChanged(unit);
+        Component<IEditor>::Get().SetKQCompileNeeded(unit, 0);
+    }
+    return kNoErr;
+}
+
+MgErr DSToCINLinkRef::LoadRefeeInternal(LoadState* load)
+{
+    MgErr err = kNoErr;
+    (void)LoadCINLinkObjForRef(&err, Identity(), load);  // it binds this reference
+    return err;
+}
+
+MgErr DSToScriptLinkRef::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset)
+{
+    m_refee = refee;
+    (void)Write(dataSpace, refee, offset, refee);  // reported
+    return kNoErr;
+}
+
+MgErr DSToScriptLinkRef::LoadRefeeInternal(LoadState* load) { return Component<IScriptServers>::Get().LoadScriptDLLObj(Identity(), load); }

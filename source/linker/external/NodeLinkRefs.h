@@ -1,0 +1,51 @@
+// From a unit's data space to the code of nodes that was not compiled with it. Each writes one word.
+#pragma once
+#include "linker/dataspace/DataSpaceLinkRef.h"
+#include "linker/external/CINLinkObj.h"
+
+// What both have in common: the word, and where it may be.
+class DSToNodeLinkRef : public DataSpaceLinkRef {
+public:
+    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
+    MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
+
+protected:
+    using DataSpaceLinkRef::DataSpaceLinkRef;
+    bool Write(DataSpace* dataSpace, LinkObj* refee, int32_t offset, void* word);  // false: nothing was written
+};
+
+// To a code-interface node: the word is the address of its code.
+class DSToCINLinkRef final : public DSToNodeLinkRef {
+public:
+    static constexpr QuadChar kType = MakeQuadChar("DSCN");
+
+    DSToCINLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets) : DSToNodeLinkRef(refee, refer, offsets) {}
+    void SetFlags(bool check, bool firstPatch) { m_check = check, m_firstPatch = firstPatch; }  // as they were saved
+
+    bool InheritsFrom(QuadChar type) const override { return type == kType || DSToNodeLinkRef::InheritsFrom(type); }
+    QuadChar GetType() const override { return kType; }
+    QuadChar GetRefeeType() const override { return CINLinkObj::kType; }
+    MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
+
+protected:
+    MgErr LoadRefeeInternal(LoadState* load) override;
+
+private:
+    bool m_check = false, m_firstPatch = true;
+};
+
+// To the server of script nodes: the word is the address of its link object.
+class DSToScriptLinkRef final : public DSToNodeLinkRef {
+public:
+    static constexpr QuadChar kType = MakeQuadChar("DSSC");
+
+    DSToScriptLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets) : DSToNodeLinkRef(refee, refer, offsets) {}
+
+    bool InheritsFrom(QuadChar type) const override { return type == kType || DSToNodeLinkRef::InheritsFrom(type); }
+    QuadChar GetType() const override { return kType; }
+    QuadChar GetRefeeType() const override { return MakeQuadChar("SFTB"); }
+    MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
+
+protected:
+    MgErr LoadRefeeInternal(LoadState* load) override;
+};

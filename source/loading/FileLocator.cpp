@@ -1,0 +1,222 @@
+#include "loading/FileLocator.h"
+#include "config/ConfigManager.h"
+#include "context/DirChain.h"
+#include "context/IPaths.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "files/manager/FListDir.h"
+#include "files/manager/FileManager.h"
+#include "files/paths/PathFunctions.h"
+#include "linker/graph/LinkTable.h"
+#include "linker/graph/LinkObj.h"
+#include "loading/KQFiles.h"
+#include "loading/LoadProgress.h"
+#include "loading/LoadSources.h"
+#include <algorithm>
+#include <utility>
+
+// -- Where the path says
+
+MgErr FileLocator::TryPath(const PathRef& path, bool isExpectedPlace)
+{
+    if (const MgErr err = m_identity.SetPath(&path))
+        return err;
+    return CheckFile(isExpectedPlace);
+}
+
+// With the folders of each chain of the identity's target in turn, until the work answers something else than "not found".
+template <class Work> static MgErr ForEachMeaning(const PathRef& path, JQContext* context, Work work)
+{
+    IPaths& paths = Component<IPaths>::Get();
+    if (!paths.PathIsPseudoPath(&path, false))
+        return work(path);
+    const DirChain* chain = context ? context->TargetLibChain() : nullptr;
+    for (;;) {
+        PathRef real = path;
+        paths.PseudoPathToPath(&real, chain);
+        const MgErr err = real.IsValid() ? work(real) : kNotFoundErr;
+        if (err != kNotFoundErr || !chain || chain->IsRoot())
+            return err;
+        chain = chain->GetParentChain();
+    }
+}
+
+MgErr FileLocator::LookForFile()
+{
+    return ForEachMeaning(*m_original.GetRawPath(), m_original.GetContext(), [this](const PathRef& path) { return TryPath(path, true); });
+}
+
+// -- Elsewhere
+
+MgErr FileLocator::TryIn(const PathRef& folder)
+{
+    PathRef path = folder;
+    path.Append(m_original.FileName());
+    return TryPath(path, false);
+}
+
+static bool IsSkippedFolder(const std::string& name)
+{
+    int32_t skips = 1;
+    (void)CfgGetDefault(kCfgBool, "skipSVNFolders", &skips);
+    return skips && name == ".svn";
+}
+
+// A link that leads back would be followed for ever.
+static bool EntryLeadsToAncestor(const PathRef& folder, const PathRef& entry)
+{
+    Path real = nullptr, realFolder = nullptr;
+    bool leadsBack = false;
+    if (!FGetCanonicalPath(&entry, &real) && !FGetCanonicalPath(&folder, &realFolder))
+        leadsBack = real->IsEqual(*realFolder, kExactCase) || realFolder->IsWithin(*real, kExactCase);
+    FDestroyPath(&real);
+    FDestroyPath(&realFolder);
+    return leadsBack;
+}
+
+MgErr FileLocator::SearchDirectoryTree(const PathRef& folder)
+{
+    std::vector<FolderEntry> entries;
+    if (const MgErr err = ListFolder(&folder, 0, &entries))
+        return err == kPermissionErr ? kNotFoundErr : err;
+    const auto isTheFile = [&](const FolderEntry& entry) { return entry.flags & kListedFile && entry.name == m_original.FileName(); };
+    if (std::any_of(entries.begin(), entries.end(), isTheFile))
+        if (const MgErr err = TryIn(folder); err != kNotFoundErr)
+            return err;
+    for (const FolderEntry& entry : entries) {
+        if (entry.flags & (kListedFile | kListedUnknown) || IsSkippedFolder(entry.name))
+            continue;
+        PathRef below = folder;
+        below.Append(entry.name);
+        if (EntryLeadsToAncestor(folder, below)) {
+            DBG_REPORT(kDPrintf, "not following ancestor dir link " << below);
+            continue;
+        }
+        if (const MgErr err = SearchDirectoryTree(below); err != kNotFoundErr)
+            return err;
+    }
+    return kNotFoundErr;
+}
+
+MgErr FileLocator::TryCaseCorrectedPath()
+{
+    PathRef path = *m_original.GetRawPath();
+    return FindPathCaseInsensitive(&path) ? TryPath(path, true) : kNotFoundErr;
+}
+
+// Units of a library mostly lie around its file.
+MgErr FileLocator::SearchOwnerFolder()
+{
+    QualifiedName owner = m_original.GetName();
+    if (owner.GetNumParts() < 2)
+        return kNotFoundErr;
+    owner.RemovePart(owner.GetNumParts() - 1);
+    LinkObj* const library =
+        LinkObjFindByName(LinkIdentity::LinkIdentityOrEmptyPath(owner, m_original.GetContext(), nullptr), MakeQuadChar("LIBR"));
+    return library && library->GetPath() ? SearchDirectoryTree(library->GetPath()->Parent()) : kNotFoundErr;
+}
+
+MgErr FileLocator::SearchFolder(const PathRef& entry)
+{
+    if (entry.Depth() == 0 || entry.Name() != "*")
+        return FExists(&entry) == kFolderThere ? TryIn(entry) : kNotFoundErr;
+    const PathRef folder = entry.Parent();
+    return FExists(&folder) == kFolderThere ? SearchDirectoryTree(folder) : kNotFoundErr;
+}
+
+MgErr FileLocator::SearchPath(const PathRef& entry)
+{
+    if (entry.Depth() == 0 || !PathRef::StringsEqual(entry.ItemAt(0), "<foundkq>", kIgnoreCase))
+        return ForEachMeaning(entry, m_original.GetContext(), [this](const PathRef& path) { return SearchFolder(path); });
+    const std::deque<PathRef> found = m_load->foundFolders;
+    for (const PathRef& folder : found)
+        if (const MgErr err = SearchFolder(folder); err != kNotFoundErr)
+            return err;
+    return kNotFoundErr;
+}
+
+MgErr FileLocator::SearchForFile()
+{
+    MgErr err = TryCaseCorrectedPath();
+    if (err != kNotFoundErr || m_load->flags.Has(LoadStateFlags::kNoSearch))
+        return err;
+    err = SearchOwnerFolder();
+    for (const PathRef& entry : Component<IPaths>::Get().KQSearchPaths()) {
+        if (err != kNotFoundErr)
+            break;
+        err = SearchPath(entry);
+    }
+    return err;
+}
+
+// -- All of it
+
+// The rest of the load finds the file at once, or doesn't look for it again.
+void FileLocator::NoteResult(MgErr err)
+{
+    if (err) {
+        if (!m_load->flags.Has(LoadStateFlags::kNoSearch))
+            m_load->missingFiles.AddName(m_original.GetName());
+        return;
+    }
+    const bool hasOtherName = !m_identity.GetName().Equals(m_original.GetName());
+    if (m_results == LoadState::kFoundBySearching || (hasOtherName && !m_load->flags.Has(LoadStateFlags::kTopLevelNoQual)))
+        m_load->replaceList.AddFile(m_original, m_identity);
+    if (m_results == LoadState::kFoundBySearching)
+        AddLoadSearchDir(m_identity.GetPath());
+}
+
+MgErr FileLocator::LocateFile()
+{
+    return CodeOf([&]() -> MgErr {
+        MgErr err = LookForFile();
+        m_results = err ? LoadState::kLocaterCleared : LoadState::kFoundWhereExpected;
+        if (err && !m_load->flags.Has(LoadStateFlags::kTopLevelNoQual) && m_load->missingFiles.Contains(m_original.GetName()))
+            return kNotFoundErr;
+        if (err == kNotFoundErr) {
+            err = SearchForFile();
+            m_results = err ? LoadState::kLocaterCleared : LoadState::kFoundBySearching;
+        }
+        NoteResult(err);
+        return err;
+    });
+}
+
+// -- Program units
+
+KQSourceLocator::~KQSourceLocator() { CloseSource(); }
+LoadInstrumentSource* KQSourceLocator::GetKQSource() { return std::exchange(m_source, nullptr); }
+
+void KQSourceLocator::CloseSource()
+{
+    if (m_source)
+        (void)GetKQSource()->Close(nullptr);  // it was only read
+}
+
+MgErr KQSourceLocator::CheckFile(bool isExpectedPlace)
+{
+    CloseSource();
+    if (Component<IPaths>::Get().FExistsUseContainer(m_identity.GetPath(), nullptr, m_identity.GetContext()) != kFileThere)
+        return kNotFoundErr;
+    if (const MgErr err = OpenKQFileSource(&m_source, m_identity, 0, true))
+        return isExpectedPlace || err == kMemErr ? err : kNotFoundErr;
+    const MgErr err = CheckNameInFile(isExpectedPlace);
+    if (err)
+        CloseSource();
+    return err;
+}
+
+MgErr KQSourceLocator::CheckNameInFile(bool mayHaveOtherName)
+{
+    LinkIdentity named = m_identity;
+    (void)m_source->GetKQQualifiedName(&named);
+    if (!(named == m_identity)) {
+        const bool accepted = named.GetName().GetNumParts() == 1 || m_load->flags.Has(LoadStateFlags::kTopLevelNoQual) || gRelaxQualifiedNameMatching;
+        if (!mayHaveOtherName || !accepted)
+            return kNotFoundErr;
+        DBG_REPORT(kDPrintf, "Using " << named.GetDelimitedName().c_str() << " instead of " << m_identity.GetDelimitedName().c_str());
+    }
+    m_identity = named;
+    return kNoErr;
+}

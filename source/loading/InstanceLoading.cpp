@@ -1,0 +1,69 @@
+#include "loading/InstanceLoading.h"
+#include "core/JQExcept.h"
+#include "files/paths/PathFunctions.h"
+#include "linker/graph/LinkObj.h"
+#include "loading/KQFiles.h"
+#include "loading/LoadSources.h"
+#include "units/Gexon.h"
+#include "units/InstanceNames.h"
+
+using LocaterResult = LoadState::LocaterResult;
+
+MgErr OpenInstanceSourceByName(LoadInstrumentSource* owner, const InstanceKQTable& table, const std::string& name, LoadInstrumentSource** source)
+{
+    constexpr QuadChar kInstance = MakeQuadChar("KQNS");
+    const int32_t id = table.FindByName(name);
+    if (id < 0)
+        return kNotFoundErr;
+    UHandle data = nullptr;
+    if (const MgErr err = owner->GetHandle(kInstance, id, &data))
+        return err;
+    if (!data)
+        return kNotFoundErr;
+    const MgErr err = OpenKQSourceFromHandle(source, data, true, true);
+    RRelease(data);
+    return err;
+}
+
+static LocaterResult OpenFromLoadedOwner(const Gexon* owner, const std::string& name, LoadInstrumentSource** source)
+{
+    DBG_REPORT(kDPrintf, "Inferring ownerRF from ownerKQ " << owner << " in memory.");
+    if (OpenInstanceSourceByName(owner->m_loadSource, owner->m_instances.table, name, source))
+        return LoadState::kLocaterCleared;
+    const bool isInPlace = !owner->m_linkObj || FPathEqual(owner->m_identity.GetRawPath(), owner->m_linkObj->Identity().GetRawPath());
+    return isInPlace ? LoadState::kFoundWhereExpected : LoadState::kFoundBySearching;
+}
+
+static MgErr OpenFromFile(LoadInstrumentSource* owner, const std::string& name, LoadInstrumentSource** source)
+{
+    int32_t verdict = 0;
+    uint32_t version = 0;
+    if (const MgErr err = owner->CheckVersion(0, &verdict, &version))
+        return err;
+    return OpenInstanceSourceByName(owner, InstanceKQTable(owner, &version), name, source);
+}
+
+LocaterResult OpenInstanceKQSource(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load)
+{
+    const std::string name = identity->SimpleName();
+    if (!IsEmbeddedInstanceIdentity(*identity))  // older files named instances in another way
+        return ParseUniqueInstanceName(name, nullptr, nullptr) ? LoadState::kLocaterCleared : LoadState::kLocaterNotRun;
+    LinkIdentity ownerIdentity = ComputeOwnerIdentity(*identity);
+    if (const Gexon* const owner = FindKQByIdentity(ownerIdentity)) {
+        ownerIdentity = owner->m_identity;
+        *identity = ComputeInstanceIdentity(owner->m_linkObj->Identity(), name);
+        if (owner->m_loadSource)
+            return OpenFromLoadedOwner(owner, name, source);
+        DBG_REPORT(kDPrintf, "For optimal performance, you should never see this during a save or load, "
+                             "only during user interaction with instance KQs.");
+    }
+    LoadInstrumentSource* ownerSource = nullptr;
+    LocaterResult result = LocateKQSource(&ownerIdentity, &ownerSource, load);
+    if (!ownerSource)
+        return result;
+    *identity = ComputeInstanceIdentity(ownerIdentity, name);
+    if (CodeOf([&] { return OpenFromFile(ownerSource, name, source); }))
+        result = LoadState::kLocaterCleared;
+    (void)ownerSource->Close(nullptr);  // it was only read
+    return result;
+}

@@ -1,0 +1,14 @@
+// Units that lie inside the file of another one, their owner: where the loader gets them from. Main thread.
+#pragma once
+#include "linker/graph/LoadState.h"
+
+class InstanceKQTable;
+class LoadInstrumentSource;
+
+// Opens the unit of that name out of its owner's file. kNotFoundErr: the owner has none; or what reading it met.
+[[nodiscard]] MgErr OpenInstanceSourceByName(LoadInstrumentSource* owner, const InstanceKQTable& table, const std::string& name,
+                                             LoadInstrumentSource** source);
+
+// kLocaterNotRun: the identity names no such unit, and has a file of its own. Else as LocateKQSource: the owner is found in
+// memory or on the disk, and the identity follows its real name and place.
+LoadState::LocaterResult OpenInstanceKQSource(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load);

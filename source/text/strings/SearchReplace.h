@@ -1,0 +1,13 @@
+// Parts of a string exchanged for other text. A string without characters is null afterwards. The new text may lie in
+// the string itself. After a failure the string is as it was.
+#pragma once
+#include "text/strings/LString.h"
+
+// So many characters from the offset on, as far as there are. An offset outside changes nothing. Replaced gets what they
+// were, unless it is null. kArgErr: no string.
+MgErr ReplaceSubString(LStrHandle* string, const void* text, int32_t textLength, int32_t offset, int32_t length, LStrHandle* replaced);
+
+// Looks for the pattern from start on, and behind each replacement for the next. An empty pattern is before and behind every
+// character. *past becomes the offset behind the last replacement, or -1; both outputs may be null.
+MgErr SearchReplaceString(LStrHandle* string, const void* pattern, int32_t patternLength, const void* text, int32_t textLength, int32_t start,
+                          int32_t all, int32_t ignoreCase, int32_t* count, int32_t* past);

@@ -1,0 +1,73 @@
+#include "units/InstanceKQToOwnerKQRef.h"
+#include "core/DebugStream.h"
+#include "headless/interfaces/IEditor.h"
+#include "linker/rename/RenameUnit.h"
+#include "linker/saved/SaveInfo.h"
+#include "linker/units/KQLinkObj.h"
+#include "units/Gexon.h"
+#include "units/InstanceNames.h"
+
+InstanceKQToOwnerKQRef::InstanceKQToOwnerKQRef(const LinkIdentity& owner, KQLinkObj* instance) : LinkRef(owner, instance), m_refer(instance) {}
+
+MgErr InstanceKQToOwnerKQRef::UnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
+{
+    BasicLinkSaveInfo record(kType);
+    if (const MgErr err = record.UnFlatten(reader, refer->Identity()))
+        return err;
+    const LinkIdentity owner = ComputeOwnerIdentity(refer->Identity());
+    const LinkRef* const found = FindLinkRefInList(refer->GetRefs(), owner, kType, false);
+    if (!found)
+        return CompleteCreation(new InstanceKQToOwnerKQRef(owner, static_cast<KQLinkObj*>(refer)), load, 1);
+    DBG_REPORT(kDWarnInternal, "Purging redundant " << found->GetType() << " reference from " << refer->Identity() << " to " << found->Identity());
+    return kNoErr;
+}
+
+LinkObj* InstanceKQToOwnerKQRef::GetRefer() const { return m_refer; }
+LinkObj* InstanceKQToOwnerKQRef::GetRefee() const { return m_refee; }
+
+int32_t InstanceKQToOwnerKQRef::LinkObjMatch(LinkObj* object, LoadState* load) const
+{
+    return object->InheritsFrom(GetRefeeType()) ? LinkRef::LinkObjMatch(object, load) : int32_t(kNoMatch);
+}
+
+static void LoseInstance(Gexon* owner)
+{
+    if (--owner->m_instances.numPatchedInstanceKQs >= 0)
+        return;
+    DBG_REPORT(kDWarn, "numPatchedInstanceKQs negative on " << owner);
+    owner->m_instances.numPatchedInstanceKQs = 0;
+}
+
+MgErr InstanceKQToOwnerKQRef::PatchCore(LinkObj* newRefee)
+{
+    if (const MgErr err = LinkRef::PatchCore(newRefee))
+        return err;
+    auto* const owner = static_cast<KQLinkObj*>(newRefee);
+    if (owner)
+        owner->GetKQ()->m_instances.numPatchedInstanceKQs++;
+    else if (m_refee)
+        LoseInstance(m_refee->GetKQ());
+    m_refee = owner;
+    m_refer->GetKQ()->m_ownerLink = owner;
+    return kNoErr;
+}
+
+void InstanceKQToOwnerKQRef::UpdateNameCore(const LinkIdentity& newOwner, LinkObj::ReferAction action)
+{
+    constexpr uint64_t kLibraryMembership = 0x200000, kFileSystemChange = 0x200;
+    const LinkIdentity& own = m_refer->Identity();
+    const LinkIdentity renamed = ComputeInstanceIdentity(newOwner, own.SimpleName());
+    const bool changes = own.CompareFull(renamed) || !own.GetName().EqualsExact(renamed.GetName());
+    const bool isEdit = action != LinkObj::kRefsFollow;
+    Gexon* const instance = m_refer->GetKQ();
+    IEditor& editor = Component<IEditor>::Get();
+    LinkRef::UpdateNameCore(newOwner, action);
+    if (changes) {
+        ChangeKQName(instance, renamed, isEdit, 0);
+        if (isEdit)
+            editor.KQDocMod(instance, kLibraryMembership, 1);
+        editor.SetTitles(instance);
+    } else if (isEdit) {
+        editor.KQDocMod(instance, kFileSystemChange, 1);
+    }
+}

@@ -1,0 +1,212 @@
+#include "units/NewUnits.h"
+#include "context/JQContext.h"
+#include "core/JQExcept.h"
+#include "core/MGAppInterface.h"
+#include "exec/systems/ESystem.h"
+#include "files/resources/ResourceManager.h"
+#include "files/resources/ResourceNames.h"
+#include "linker/graph/LinkTable.h"
+#include "linker/rename/RenameUnit.h"
+#include "linker/units/KQLinkObj.h"
+#include "text/strings/PString.h"
+#include "types/core/descriptors/StaticTD.h"
+#include "types/kinds/containers/TDFunction.h"
+#include "units/KQDisposal.h"
+#include "units/KQFactory.h"
+#include "units/KQImports.h"
+#include "units/TestSet.h"
+
+// -- Proxies
+
+static void PrepareProxy(Gexon* unit)
+{
+    const bool isCaller = unit->Kind() == kPxCallerKQ;
+    unit->m_priority = 1;
+    unit->m_prefExecSystem = -1;
+    unit->m_instrState = kKQDebugCapable;
+    unit->m_auxiliary.Reset(DSNewHClr(4));
+    OrThrow(unit->m_auxiliary ? kNoErr : kMemErr);
+    unit->SetExecState(kKQIdle, false);
+    unit->SetCPTM(isCaller ? GNullTD() : GetFctnTD());
+}
+
+static void FinishProxy(Gexon* unit)
+{
+    if (unit->Kind() == kPxCallerKQ) {
+        unit->m_persistFlags1 |= kKQReentrant;
+    } else {
+        unit->m_prefExecSystem = 0;
+        OrThrow(Component<IRemotePanel>::Get().PxCalleeCompile(unit));
+    }
+    MarkExecSystem(unit);
+}
+
+static MgErr MakeProxy(KQTypes kind, const LinkIdentity& identity, Gexon** unit)
+{
+    if (kind != kPxCallerKQ && kind != kPxCalleeKQ) {
+        DBG_REPORT(kDWarn, "Incompatible kqType");
+        return kArgErr;
+    }
+    MgErr err = kNoErr;
+    *unit = CreateKQOfKind(kind, identity, &err);
+    if (!*unit)
+        return err ? err : kMemErr;
+    return CodeOf([&] {
+        PrepareProxy(*unit);
+        (void)CreateKQLinkObj(&err, nullptr, *unit, kKQLinkObjType, identity, false);
+        OrThrow(err);
+        AddKQToTestSet(*unit);
+        FinishProxy(*unit);
+    });
+}
+
+Gexon* NewKQCore(KQTypes kind, const LinkIdentity& identity)
+{
+    const JQContext* const context = identity.GetContext();
+    if (context && context->StateFlags() & (kContextCloseBegun | kContextMarked))
+        DBG_REPORT(kDWarn, "You cannot create new instrument into a context that is being destroyed. "
+                           "All KQs are supposed to be gone by this point.");
+    Gexon* unit = nullptr;
+    if (MakeProxy(kind, identity, &unit) == kNoErr)
+        return unit;
+    DBG_REPORT(kDPrintf, "NewKQCore Failed");
+    if (unit)
+        DisposeInstrument(unit, unit->m_linkObj);
+    return nullptr;
+}
+
+// -- Names
+
+constexpr int32_t kNameKinds = 34;
+constexpr size_t kMaxNameBytes = 255, kMaxCounterBytes = 24;
+
+static int32_t* GetLastAssignedNameNumber(int32_t kind)
+{
+    static int32_t numbers[kNameKinds];
+    return &numbers[kind == kPolyKQ ? int32_t(kStandardKQ) : kind];
+}
+
+static std::string BaseName(int32_t kind)
+{
+    constexpr int32_t kBaseNames = 301;
+    std::string name;
+    if (!gMGApp || RGetIndStringToStdString(gMGApp->GetJQRsrcFileRefNum(), &name, kBaseNames, kind) || name.empty())
+        name = "Untitled";
+    return name;
+}
+
+// Names by the counter until one is free.
+template <class MakeName> static std::string FreeName(JQContext* context, MakeName makeName)
+{
+    for (;;) {
+        const std::string name = makeName();
+        if (!IsLinkNameInUse(LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(name), context, nullptr), false))
+            return name;
+    }
+}
+
+std::string NewUntitledName(int32_t kind, JQContext* context, int32_t* number, std::string base)
+{
+    if (kind < 0 || kind >= kNameKinds) {
+        DBG_REPORT(kDWarn, "Invalid kqType passed to NewUntitledName");
+        kind = 0;
+    }
+    if (base.empty() || kind != kProbeKQ)
+        base = BaseName(kind);
+    base.resize(std::min(base.size(), kMaxNameBytes - kMaxCounterBytes));  // the counter has to show
+    int32_t* const last = GetLastAssignedNameNumber(kind);
+    std::string name = FreeName(context, [&] {
+        *last = int32_t((uint32_t(*last) + 1) & 0x7FFFFFFF);
+        const std::string counter = std::to_string(*last);
+        return kind == kProbeKQ ? "[" + counter + "] " + base : base + " " + counter;
+    });
+    *number = *last;
+    return name;
+}
+
+LinkIdentity NewUntitledIdentity(int32_t kind, JQContext* context, int32_t* number)
+{
+    int32_t itsNumber = 0;
+    const std::string name = NewUntitledName(kind, context, &itsNumber);
+    if (number)
+        *number = itsNumber;
+    return LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(name), context, nullptr);
+}
+
+// -- Templates
+
+constexpr KQFlags4 kNewFromTemplate{0x1000};
+
+static QuadChar ExtensionOf(const Gexon* unit)
+{
+    switch (unit->Kind()) {
+    case kControlKQ: return MakeQuadChar("JQCC");
+    case kLadderKQ: return MakeQuadChar("JQLD");
+    default: return MakeQuadChar("JQIN");
+    }
+}
+
+static std::string NameFromTemplate(const Gexon* unit, uint32_t load)
+{
+    constexpr size_t kMaxStem = 196;
+    uint8_t stem[256];
+    CToPStr(unit->m_identity.GetDelimitedName().c_str(), stem);
+    PStrStripRezExt(stem, 0);
+    const std::string base = std::string(reinterpret_cast<char*>(stem + 1), std::min<size_t>(stem[0], kMaxStem)) + " " + std::to_string(load);
+    return FreeName(unit->GetContext(), [&, attempt = 0]() mutable {
+        uint8_t name[256];
+        CToPStr((attempt ? base + "-" + std::to_string(attempt) : base).c_str(), name);
+        attempt++;
+        (void)PStrAppendRezExt(name, ExtensionOf(unit));  // a kind without extension gets none
+        return std::string(reinterpret_cast<char*>(name + 1), name[0]);
+    });
+}
+
+void RenameTemplates(JQContext* context)
+{
+    constexpr uint64_t kFileSystemChange = 0x200;
+    static uint32_t loads = 0;
+    loads++;
+    std::vector<Gexon*> units;  // a rename moves them
+    for (Gexon* unit = context->FirstKQ(); unit; unit = unit->m_nextInTestSet)
+        if (IsTemplate(unit) && unit->m_flags4 & kNewFromTemplate)
+            units.push_back(unit);
+    for (Gexon* unit : units) {
+        unit->m_flags4 &= ~kNewFromTemplate;
+        unit->m_persistFlags2 &= ~kKQTemplate;
+        if (unit->IsClone())
+            continue;
+        const LinkIdentity identity = LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(NameFromTemplate(unit, loads)), context, nullptr);
+        ChangeKQName(unit, identity, 0, 0);
+        Component<IEditor>::Get().KQDocMod(unit, kFileSystemChange, 0);
+    }
+}
+
+// -- Small things
+
+MgErr SetKQTitle(Gexon* unit, ConstPStr text, bool* changed)
+{
+    const LStrHandle old = unit->m_title;
+    const auto* const oldText = old ? reinterpret_cast<ConstPStr>(*old) : nullptr;
+    const bool differs = text && oldText ? !PStrEqual(text, oldText) : text != oldText;
+    if (changed)
+        *changed = differs;
+    if (!differs)
+        return kNoErr;
+    UHandle copy = nullptr;
+    if (text) {
+        copy = DSNewHClr(text[0] + 1);
+        if (!copy)
+            return kMemErr;
+        PStrCpy(*copy, text);
+    }
+    unit->m_title.Reset(reinterpret_cast<LStrHandle>(copy));
+    return kNoErr;
+}
+
+bool UseDefaultErrorHandling(Gexon* unit)
+{
+    constexpr KQPersistFlags1 kNoErrorHandling{0x20000};
+    constexpr KQPersistFlags2 kErrorHandling{0x20000000};
+    return !(unit->m_persistFlags1 & kNoErrorHandling) && (unit->m_persistFlags2 & kErrorHandling || unit->CheckTargetSupport());
+}

@@ -1,0 +1,18 @@
+// Units that the engine makes itself, and names for units that have none of their own yet. Main thread.
+#pragma once
+#include "units/Gexon.h"
+
+// A proxy, kind 8 or 9, with its link object and its place in the test set. Null: another kind, or no memory.
+Gexon* NewKQCore(KQTypes kind, const LinkIdentity& identity);
+
+// A name that nothing in the context has, and nothing waits for, and its number. Without a base name, that of the kind.
+std::string NewUntitledName(int32_t kind, JQContext* context, int32_t* number, std::string base = "");
+LinkIdentity NewUntitledIdentity(int32_t kind, JQContext* context, int32_t* number);  // the number may be null
+
+inline bool IsTemplate(const Gexon* unit) { return unit && unit->m_persistFlags2 & kKQTemplate; }
+// Units that were just made of templates are no templates themselves, and get names of their own.
+void RenameTemplates(JQContext* context);
+
+// Null takes the title away. *changed, unless null: whether it was another one. kMemErr: the old one stays.
+[[nodiscard]] MgErr SetKQTitle(Gexon* unit, ConstPStr text, bool* changed);
+bool UseDefaultErrorHandling(Gexon* unit);

@@ -1,0 +1,124 @@
+#include "exec/running/KQNormalCRoutine.h"
+#include "exec/running/KQDoneProc.h"
+#include "exec/running/UnitRun.h"
+#include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IJQMain.h"
+#include "support/DebugLines.h"
+#include "support/TestKQ.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+
+namespace {
+
+struct Events : IJQMain {
+    Events() { Component<IJQMain>::Provide(this); }
+    ~Events() override { Component<IJQMain>::Provide(nullptr); }
+    MgErr PostUserEvent(int32_t code, const uint32_t (&)[8], int32_t) override
+    {
+        if (!err)
+            codes.push_back(code);
+        return err;
+    }
+    std::vector<int32_t> codes;
+    MgErr err = kNoErr;
+};
+
+struct ErrorLog : IEditor {
+    ErrorLog() { Component<IEditor>::Provide(this); }
+    ~ErrorLog() override { Component<IEditor>::Provide(nullptr); }
+    void KQErrorNotify(Gexon*, DataSpace*, Gexon*, int32_t, MgErr err, IKQErrorNotifyModifyString*) override { errors.push_back(err); }
+    std::vector<MgErr> errors;
+};
+
+uintptr_t RunStageOf(DSHeader* header, QElement& element, uint32_t stage)
+{
+    element.stage = stage;
+    return reinterpret_cast<uintptr_t>(KQNormalCRoutine(header, &element));
+}
+
+}  // namespace
+
+TEST(KQNormalCRoutine, AnswersTheCodeOfACalledUnit)
+{
+    const struct {
+        const char* name;
+        uint32_t stage;
+        uint8_t DSHeader::*flag;
+        uint8_t notices, isReset;
+        uintptr_t status;
+        std::vector<int32_t> events;
+    } cases[] = {
+        {"nobody wants a notice", kStagePanelNotice, nullptr, 0, 0, kRunGoesOn, {}},
+        {"the panel opens", kStagePanelNotice, nullptr, 2, 0, kRunWaits, {1}},
+        {"reset before the notice", kStagePanelNotice, nullptr, 2, 1, kRunIsReset, {}},
+        {"reset as a whole", kStagePanelNotice, &DSHeader::resetWithoutElement, 0, 1, kRunGoesOn, {}},
+        {"inputs without a panel", kStageTakeInputs, &DSHeader::callerRecord, 0, 0, kRunGoesOn, {}},
+        {"inputs only", kStageTakeInputsOnly, &DSHeader::callerRecord, 2, 0, kRunGoesOn, {}},
+        {"after the panel", kStageAfterPanel, nullptr, 0, 0, kRunGoesOn, {}},
+        {"no notice of the stop", kStageStopNotice, nullptr, 0, 0, kRunAfterStop, {}},
+        {"a notice of the stop", kStageStopNotice, &DSHeader::stopNotice, 0, 0, kRunWaits, {2}},
+        {"reset at the stop", kStageStopNotice, &DSHeader::stopNotice, 0, 1, kRunIsReset, {}},
+        {"outputs", kStageShowOutputs, nullptr, 0, 0, kRunIsOver, {}},
+        {"the end", kStageEndOfCallee, nullptr, 0, 0, kRunIsOver, {}},
+        {"failed inputs", kStageFailed, nullptr, 0, 0, kRunIsReset, {}},
+    };
+    for (const auto& c : cases) {
+        const DebugLines lines;
+        const Events events;
+        TestKQ unit({{GetiL(), 3}});
+        DSHeader* const header = unit.MakeReady();
+        header->callState[0] = c.notices;
+        header->entry.callee.eventWait = c.isReset;
+        if (c.flag)
+            header->*c.flag = 1;
+        EXPECT_EQ(RunStageOf(header, header->entry.callee, c.stage), c.status) << c.name;
+        EXPECT_EQ(events.codes, c.events) << c.name;
+        header->entry.callee.eventWait = 0;
+    }
+}
+
+TEST(KQNormalCRoutine, GoesOnWhenNobodyCanBeTold)
+{
+    Events events;
+    events.err = kMemErr;
+    TestKQ unit;
+    DSHeader* const header = unit.MakeReady();
+    header->callState[0] = 2;
+    EXPECT_EQ(RunStageOf(header, header->entry.callee, kStagePanelNotice), uintptr_t(kRunGoesOn));
+}
+
+TEST(KQNormalCRoutine, EndsAUnitThatWasResetBeforeItBegan)
+{
+    const Events events;
+    TestKQ unit;
+    DSHeader* const header = unit.MakeReady();
+    header->goElement.eventWait = 1;
+    EXPECT_EQ(RunStageOf(header, header->goElement, kStageStart), 0u);
+    EXPECT_EQ(events.codes, std::vector<int32_t>{6});
+    header->invariantElement.eventWait = header->invariantElement.state = 1;
+    EXPECT_EQ(RunStageOf(header, header->invariantElement, kStageStart), 0u);
+    EXPECT_TRUE(!header->invariantElement.eventWait && !header->invariantElement.state);
+    EXPECT_EQ(events.codes.size(), 1u);
+}
+
+TEST(KQNormalCRoutine, RefusesWhatItDoesNotKnow)
+{
+    DebugLines lines;
+    TestKQ unit, other;
+    DSHeader* const header = unit.MakeReady();
+    for (const uint32_t stage : {1u, 3u, 4u, 29u, ~0u})
+        EXPECT_EQ(RunStageOf(header, header->goElement, stage), 0u);
+    EXPECT_EQ(RunStageOf(header, other.MakeReady()->goElement, kStageFinish), 0u);
+    EXPECT_EQ(lines.Take().size(), 6u);
+}
+
+TEST(KQErrorStopEventProc, IgnoresStopsOfEarlierRuns)
+{
+    ErrorLog log;
+    TestKQ unit;
+    DSHeader* const header = unit.MakeReady();
+    for (const uint32_t counter : {3u, 4u}) {
+        header->callCounter = 5;
+        KQErrorStopEventProc({unit.dataSpace, unit.Unit(), 1, MgErr(1000 + counter), counter, nullptr});
+    }
+    EXPECT_EQ(log.errors, std::vector<MgErr>{1004});
+}

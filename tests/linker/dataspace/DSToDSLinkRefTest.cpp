@@ -1,0 +1,102 @@
+#include "linker/dataspace/DSToDSLinkRef.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "linker/LinkerImports.h"
+#include "linker/dataspace/UnitsWithData.h"
+
+namespace {
+
+// Makes no clones, but tells what was asked for.
+struct NoClones : IJQClone {
+    NoClones() { Component<IJQClone>::Provide(this); }
+    ~NoClones() override { Component<IJQClone>::Provide(nullptr); }
+    Gexon* NewCloneKQ(Gexon*, const LinkIdentity& caller, int32_t, int32_t place, DSLinkObj*, bool preallocated) override
+    {
+        asked.push_back(caller.GetDelimitedName() + (place < 0 ? "" : "?") + (preallocated ? " in advance" : ""));
+        return nullptr;
+    }
+    std::vector<std::string> asked;
+};
+
+class DSToDSLinkRefTest : public UnitsWithData {
+protected:
+    static DataSpace*& CalleeAt(const DSLinkObj* caller, int32_t offset) { return At<DataSpace*>(caller, offset); }
+};
+
+}  // namespace
+
+TEST_F(DSToDSLinkRefTest, WritesTheCalleeWhereTheCodeLooksForIt)
+{
+    DSLinkObj* const caller = UnitWithData("Caller");
+    CalleeAt(caller, kFirst) = CalleeAt(caller, kEnd - 8) = reinterpret_cast<DataSpace*>(-1);
+    MgErr err = kNoErr;
+    DSToDSLinkRef* const ref = DSToDSLinkRef::Create(&err, Ident("Callee"), caller, kFirst, false);
+    EXPECT_EQ(DSToDSLinkRef::Create(&err, Ident("callee"), caller, kEnd - 8, false), ref);
+    EXPECT_EQ(CalleeAt(caller, kFirst), nullptr);
+    EXPECT_EQ(CalleeAt(caller, kEnd - 8), nullptr);
+
+    DSLinkObj* const callee = UnitWithData("Callee");
+    EXPECT_EQ(CalleeAt(caller, kFirst), callee->GetDS());
+    EXPECT_EQ(CalleeAt(caller, kEnd - 8), callee->GetDS());
+    EXPECT_EQ(ref->RemoveRef(kFirst), 0);
+    EXPECT_EQ(CalleeAt(caller, kFirst), nullptr);
+    EXPECT_EQ(UnitOf(callee)->m_linkObj->RemoveNoRecurse(), kNoErr);
+    EXPECT_EQ(CalleeAt(caller, kEnd - 8), nullptr);
+    EXPECT_EQ(ref->RemoveRef(kEnd - 8), 1);
+    EXPECT_EQ(caller->GetRefs().Count(), 0);
+}
+
+TEST_F(DSToDSLinkRefTest, WritesNowhereElse)
+{
+    DSLinkObj* const caller = UnitWithData("Caller");
+    DSLinkObj* const callee = UnitWithData("Callee");
+    MgErr err = kNoErr;
+    DSToDSLinkRef* const ref = DSToDSLinkRef::Create(&err, Ident("Callee"), caller, offsetof(DSHeader, callerWord), false);
+    EXPECT_EQ(caller->GetDS()->Header()->callerWord, int32_t(uintptr_t(callee->GetDS())));
+    caller->GetDS()->Header()->callerWord = 0;
+    m_lines.Take();
+    for (const int32_t offset : {kFirst - 4, kEnd - 4, kEnd, INT32_MAX, -8})
+        ref->InsertOffset(offset);
+    EXPECT_EQ(m_lines.Take().size(), 5u);
+    DSSetLocked(caller->GetDS(), true);
+    ref->InsertOffset(kFirst);
+    EXPECT_EQ(CalleeAt(caller, kFirst), nullptr);
+    DSSetLocked(caller->GetDS(), false);
+    EXPECT_EQ(ref->RepatchOffsets(caller->GetDS()), kNoErr);
+    EXPECT_EQ(CalleeAt(caller, kFirst), callee->GetDS());
+}
+
+struct CloneCase {
+    const char* name;
+    KQPersistFlags1 callee;
+    bool preallocate;
+    std::vector<std::string> asked;
+};
+class CallNeedsClone : public DSToDSLinkRefTest, public testing::WithParamInterface<CloneCase> {};
+
+TEST_P(CallNeedsClone, ByTheCalleesKind)
+{
+    NoClones clones;
+    DSLinkObj* const caller = UnitWithData("Caller");
+    DSLinkObj* const callee = UnitWithData("Callee");
+    CodeEntry code{};
+    code.platform = kThisPlatform;
+    AlignedBlock block{};
+    block.data = reinterpret_cast<uint8_t*>(&code);
+    CodeProc procs[kCodeProcs] = {};
+    UnitOf(callee)->m_execution.codeBlock = &block;
+    UnitOf(callee)->m_persistFlags1 = GetParam().callee;
+    callee->GetDS()->Header()->procs = procs;
+    MgErr err = kNoErr;
+    (void)DSToDSLinkRef::Create(&err, Ident("Callee"), caller, kFirst, GetParam().preallocate);
+    EXPECT_EQ(clones.asked, GetParam().asked);
+    EXPECT_EQ(CalleeAt(caller, kFirst), callee->GetDS());  // nobody could make one
+    UnitOf(callee)->m_execution.codeBlock = nullptr;
+    callee->GetDS()->Header()->procs = nullptr;
+}
+
+INSTANTIATE_TEST_SUITE_P(Kinds, CallNeedsClone, testing::Values(
+    CloneCase{"Plain",          KQPersistFlags1(),               true,  {}},
+    CloneCase{"Reentrant",      kKQReentrant,                    false, {"Caller"}},
+    CloneCase{"Pooled",         kKQReentrant | kKQSharedClones,  false, {}},
+    CloneCase{"PooledInAdvance", kKQReentrant | kKQSharedClones, true,  {"Caller in advance"}}),
+    [](const auto& info) { return info.param.name; });

@@ -1,0 +1,73 @@
+#include "linker/external/DSToExtFuncLinkRef.h"
+#include "linker/dataspace/UnitsWithData.h"
+#include "platform/FileSystem.h"
+#include <filesystem>
+
+namespace {
+
+class OutsideCallTest : public UnitsWithData {
+protected:
+    static constexpr int32_t kRecord = kFirst + 20;
+    using Place = DSToExtFuncLinkRef::Place;
+    using Record = DSToExtFuncLinkRef::Record;
+
+    OutsideCallTest()
+    {
+        EXPECT_EQ(InitExtCode(), kNoErr);
+        std::filesystem::copy_file(TEST_MODULES "/outside.out", RootFolder() + "/c/outside.out");
+        At<Place>(m_caller, kFirst) = {kRecord, 0, {}};
+    }
+
+    DSToExtFuncLinkRef* Call(const std::string& function)
+    {
+        const PathRef path = UnixPath("/c/outside.out");
+        GenericList<int32_t> offsets;
+        EXPECT_EQ(offsets.Insert(kFirst, kListEnd), kNoErr);
+        auto* const ref = new DSToExtFuncLinkRef(LinkIdentity(QualifiedName(function), nullptr, &path), m_caller, offsets);
+        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 1), kNoErr);
+        return ref;
+    }
+    const Record& CallRecord() { return At<Record>(m_caller, kRecord); }
+
+    DSLinkObj* const m_caller = UnitWithData("Caller");
+};
+
+}  // namespace
+
+TEST_F(OutsideCallTest, TheCodeFindsTheFunctionAndItsHelpers)
+{
+    uint8_t reserved[] = "\x8Reserved", missing[] = "\x4None";
+    PStr texts[] = {reserved, missing};
+    At<Place>(m_caller, kFirst).names[0] = &texts[0];
+    At<Place>(m_caller, kFirst).names[2] = &texts[1];
+    DSToExtFuncLinkRef* const ref = Call("outside.*:Twice:C");
+    ASSERT_TRUE(CallRecord().function) << testing::PrintToString(m_lines.Take());
+    EXPECT_EQ(reinterpret_cast<int (*)(int)>(CallRecord().function)(21), 42);
+    EXPECT_TRUE(CallRecord().others[0] && !CallRecord().others[1] && !CallRecord().others[2]);
+    EXPECT_FALSE(UnitOf(m_caller)->m_linkObj->IsBad());
+
+    const LinkObjWatcher library(ref->GetRefee()->GetRefs().At(0)->GetRefee());
+    EXPECT_EQ(library.Get()->RemoveNoRecurse(), kNoErr);
+    EXPECT_EQ(CallRecord().function, nullptr);
+    EXPECT_EQ(CallRecord().others[0], nullptr);
+    EXPECT_TRUE(UnitOf(m_caller)->IsBad());
+}
+
+TEST_F(OutsideCallTest, WhatIsMissingMakesTheUnitBad)
+{
+    for (const char* function : {"outside.out:None:C", "nowhere.out:Twice:C"}) {
+        LinkRef* const ref = Call(function);
+        EXPECT_EQ(CallRecord().function, nullptr);
+        EXPECT_TRUE(ref->PatchStatusBad() || UnitOf(m_caller)->m_linkObj->IsBad()) << function;
+        EXPECT_EQ(ref->RemoveNoRecurse(), kNoErr);
+    }
+}
+
+TEST_F(OutsideCallTest, NothingIsWrittenOutsideTheDataSpace)
+{
+    for (const int32_t record : {0, kFirst - 4, kEnd - 28, -32, INT32_MAX}) {
+        At<Place>(m_caller, kFirst).record = record;
+        EXPECT_EQ(Call("outside.out:Twice:C")->RemoveNoRecurse(), kNoErr);
+    }
+    EXPECT_EQ(m_caller->GetDS()->Header()->tag, kDSHeaderTag);
+}

@@ -1,0 +1,64 @@
+#include "linker/units/LinkedUnits.h"
+#include "types/kinds/containers/TDFunction.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+
+class KQToKQLinkRefTest : public LinkedUnits {};
+
+TEST_F(KQToKQLinkRefTest, CallersAndCalleesKnowEachOtherWhileAnyCallIsLeft)
+{
+    Gexon* const callee = Unit("Callee");
+    Gexon* const caller = Unit("Caller");
+    LinkRef* const call = Call(caller, "Callee");
+    LinkRef* const other = Call(caller, "Callee", kProgramReturnRef);
+    EXPECT_EQ(call->GetRefee(), callee->m_linkObj);
+    EXPECT_EQ(caller->m_callees.Count(), 1);
+    EXPECT_EQ(callee->m_callers.Count(), 1);
+    EXPECT_EQ(call->RemoveNoRecurse(), kNoErr);
+    EXPECT_EQ(callee->CallerIndex(caller), 0);
+    EXPECT_EQ(other->RemoveNoRecurse(), kNoErr);
+    EXPECT_EQ(caller->m_callees.Count() + callee->m_callers.Count(), 0);
+}
+
+TEST_F(KQToKQLinkRefTest, ACallerThatGoesToAnotherCalleeLeavesTheFirst)
+{
+    Gexon* const first = Unit("First");
+    Gexon* const second = Unit("Second");
+    Gexon* const caller = Unit("Caller");
+    EXPECT_EQ(Call(caller, "First")->ChangeRefee(second->m_linkObj), kNoErr);
+    EXPECT_EQ(first->m_callers.Count(), 0);
+    EXPECT_EQ(second->m_callers.Count(), 1);
+    EXPECT_EQ(caller->CalleeIndex(second), 0);
+    EXPECT_EQ(caller->m_callees.Count(), 1);
+}
+
+TEST_F(KQToKQLinkRefTest, ACallerIsBadOnceItsCalleeHasAnotherPane)
+{
+    const auto pane = [](const TDR& terminal) {
+        TDWFunction type(nullptr);
+        type << terminal;
+        EXPECT_EQ(type.AppendTerminalFlags(0), kNoErr);
+        return TDR(TDRFunction(type));
+    };
+    Gexon* const callee = Unit("Callee");
+    callee->SetCPTM(pane(GetiL()));
+    Gexon* const caller = Unit("Caller");
+    auto* const call = new KQToKQLinkRef(callee->m_identity, ObjectOf(caller), kCallRef, callee->GetCPTM(), {}, false, gNullJQGuid);
+    EXPECT_EQ(LinkRef::CompleteCreation(call, nullptr, 0), kNoErr);
+    EXPECT_FALSE(caller->IsBad());
+    EXPECT_EQ(call->Info().infoVersion, uint32_t(KQLinkRefInfo::kMayUse));
+    callee->SetCPTM(pane(GetfD()));
+    EXPECT_EQ(callee->m_linkObj->TellRefersIChanged(), kNoErr);
+    EXPECT_TRUE(caller->IsBad());
+    EXPECT_EQ(call->GetDescriptor(), callee->GetCPTM());
+}
+
+TEST_F(KQToKQLinkRefTest, EachKindTakesItsOwnKindOfUnit)
+{
+    Gexon* const control = CreateKQOfKind(kControlKQ, Ident("Control"), nullptr);
+    MgErr err = kNoErr;
+    LinkObj* const object = CreateKQLinkObj(&err, nullptr, control, kControlKQLinkObjType, control->m_identity, false);
+    ASSERT_TRUE(object);
+    Gexon* const caller = Unit("Caller");
+    EXPECT_EQ(Call(caller, "Control")->GetRefee(), nullptr);
+    EXPECT_EQ(Call(caller, "Control", kControlRef)->GetRefee(), object);
+}

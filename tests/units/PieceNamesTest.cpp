@@ -1,0 +1,42 @@
+#include "units/PieceNames.h"
+#include "units/UnitsFixture.h"
+
+namespace {
+
+// Where ".set" is the extension of amalgamations.
+class PieceNames : public UnitsTest {
+protected:
+    PieceNames()
+    {
+        const char list[] = "\0\0\0\1JQSCset\0\0\0\0\0";
+        UHandle handle = nullptr;
+        EXPECT_EQ(DSCopyBlockToHandle(&handle, list, 16), kNoErr);
+        PathRef::SetExtensionLists(handle, nullptr);  // for good, as paths themselves
+    }
+};
+
+}  // namespace
+
+TEST_F(PieceNames, LeadToTheAmalgamationAndBack)
+{
+    const LinkIdentity piece = Named({"Folder", "Tools.set", "part"}, "/c/Moved.set/part");
+    EXPECT_TRUE(IsAmalgamationPieceIdentity(piece));
+    EXPECT_FALSE(IsAmalgamationPieceIdentity(Named({"Folder", "part"})));
+    const LinkIdentity whole = ComputeAmalgamatorIdentity(piece);
+    EXPECT_EQ(whole.GetDelimitedName(), "Folder:Tools.set");
+    EXPECT_EQ(whole.GetPath()->Name(), "Moved.set");
+
+    const PathRef other("/c/Other.set", PathRef::kStringUnix);
+    const LinkIdentity there = ComputePieceIdentity(other, piece);
+    EXPECT_EQ(there.GetDelimitedName(), "Folder:Tools.set:part");
+    EXPECT_EQ(there.GetPath()->ItemAt(-2), "Other.set");
+    EXPECT_EQ(ComputePieceIdentity(PathRef(), piece).GetPath(), nullptr);
+
+    LinkIdentity normal = piece;
+    EXPECT_EQ(NormalizePieceIdentityForFile(&normal), kNoErr);
+    EXPECT_EQ(normal.GetDelimitedName(), "Folder:Moved.set:part");
+
+    QualifiedName name;
+    EXPECT_EQ(ComputeAmalgamatorName(QualifiedName("part"), &name), kFailureErr);
+    EXPECT_EQ(m_lines.Take().size(), 1u);
+}
