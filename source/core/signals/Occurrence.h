@@ -61,11 +61,14 @@ void WaitForOccurCallback(uint32_t handler);
 
 constexpr int32_t kNoThreadGroup = 2048;
 
-// These two give kArgErr for an index outside the registry.
+// These give kArgErr for an index outside the registry.
 MgErr LinkThreadGroup(int32_t threadIndex, int32_t targetIndex);
 // Called for each handler that fires for the group, by the thread that fires it. When this returns, the old
 // procedure is neither called nor running any more: don't call it out of such a procedure.
 MgErr SetThreadGroupProc(int32_t threadIndex, OccurProc proc, void* arg);
+// The same for who set a procedure with that argument for a thread that may have ended: its index may belong to another
+// thread by now, whose procedure stays.
+MgErr RemoveThreadGroupProc(int32_t threadIndex, const void* arg);
 int32_t GetOccurrenceManagerMainThreadGroupIndex();
 void SetOccurrenceManagerMainThreadGroupIndex(int32_t group);
 int32_t OccurrencesPending(int32_t group);

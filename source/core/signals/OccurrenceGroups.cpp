@@ -182,6 +182,12 @@ MgErr LinkThreadGroup(int32_t threadIndex, int32_t targetIndex)
     });
 }
 
+static void WaitForSignals(const ThreadGroup& group)
+{
+    while (group.signalsRunning > 0)
+        ThSleep(1);
+}
+
 MgErr SetThreadGroupProc(int32_t threadIndex, OccurProc proc, void* arg)
 {
     if (!IsThreadIndex(threadIndex))
@@ -191,8 +197,23 @@ MgErr SetThreadGroupProc(int32_t threadIndex, OccurProc proc, void* arg)
     group.signalProc = proc;
     group.signalArg = arg;
     ThMutexRelease(gOccMutex);
-    while (group.signalsRunning > 0)
-        ThSleep(1);
+    WaitForSignals(group);
+    return kNoErr;
+}
+
+MgErr RemoveThreadGroupProc(int32_t threadIndex, const void* arg)
+{
+    if (!IsThreadIndex(threadIndex))
+        return kArgErr;
+    ThreadGroup& group = gOccState.groups[threadIndex];
+    {
+        ThMutexHolder lock(gOccMutex);
+        if (group.signalArg != arg)
+            return kNoErr;
+        group.signalProc = nullptr;
+        group.signalArg = nullptr;
+    }
+    WaitForSignals(group);
     return kNoErr;
 }
 

@@ -155,7 +155,7 @@ void EndESystemThreads(PrEQ* system, const char* report)
     for (EContext* context : contexts)
         if (context->started)
             WaitForEnd(context, report);
-    (void)SetThreadGroupProc(contexts[0]->occurrenceGroup, nullptr, nullptr);
+    (void)RemoveThreadGroupProc(contexts[0]->occurrenceGroup, system);  // the index is the registry's own
     for (EContext* context : contexts)
         if (context->thread)
             LetThreadGo(context);

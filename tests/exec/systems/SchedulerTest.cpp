@@ -10,6 +10,7 @@
 #include "support/RunningExec.h"
 #include "support/SilentObserver.h"
 #include <algorithm>
+#include <mutex>
 #include <deque>
 #include <optional>
 
@@ -204,6 +205,30 @@ TEST_F(Scheduler, AnOccurrenceResumesTheClumpThatWaitsForIt)
         }
         WaitUntil([&] { return busy[0].data.steps && busy[1].data.steps; });
     }
+    Stop();
+}
+
+// The registry gives the number of a thread that has ended to the next one.
+TEST_F(OneThread, HearsOfOccurrencesThoughItsNumberWasThatOfAnotherThread)
+{
+    constexpr int32_t kOther = 7;
+    int32_t former = 0;
+    EngineThread([&] { former = GetEntryPointEC()->index; }).Join();
+    ASSERT_EQ(StartESystemThreads(kOther), kNoErr);
+    ClumpSpace<Data, 1> space(kOther);
+    QElement* element = &space.clumps[0];
+    element->resumePoint = Code("WaitForOccurrence");
+    const uint32_t occurrence = AllocOccur();
+    space.data.handler = AllocOccurHdlr(occurrence, [](void* waiter) { EnQRunQ(static_cast<QElement*>(waiter)); }, element);
+    EnQRunQ(element);
+    WaitUntil([&] { return element->resumePoint == Code("Note"); });
+    WaitUntil([] {
+        std::lock_guard lock(GetESystem(kOther)->lock);
+        return GetESystem(kOther)->idle != nullptr;
+    });
+    EXPECT_EQ(StopExtraESystem(former), 0);
+    (void)Occur(occurrence);
+    WaitUntil([&] { return space.data.steps; });
     Stop();
 }
 
