@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <unistd.h>
 
 static std::filesystem::path DefaultFolder()
 {
@@ -12,6 +13,16 @@ static std::filesystem::path DefaultFolder()
         return std::filesystem::path(data) / "fq-engine";
     const char* home = std::getenv("HOME");
     return std::filesystem::path(home && home[0] ? home : "/tmp") / ".local/share/fq-engine";
+}
+
+// The first one stops the program units and then the engine. Who asks again doesn't want to wait for a unit that won't end.
+static void Interrupted(int signal)
+{
+    static volatile std::sig_atomic_t asked;
+    if (asked)
+        _exit(128 + signal);
+    asked = 1;
+    WQuit();
 }
 
 int main(int argc, char** argv)
@@ -24,8 +35,8 @@ int main(int argc, char** argv)
         return 1;
     }
     std::setvbuf(stdout, nullptr, _IOLBF, 0);  // whoever reads it through a pipe sees each line at once, too
-    std::signal(SIGINT, [](int) { WQuit(); });
-    std::signal(SIGTERM, [](int) { WQuit(); });
+    std::signal(SIGINT, Interrupted);
+    std::signal(SIGTERM, Interrupted);
     if (EmbeddedAppRun("fq-rt") == 0)
         return 0;
     StartFailure failure = GetStartFailure();

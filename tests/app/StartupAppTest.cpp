@@ -46,6 +46,16 @@ TEST_F(StartupApp, IsStoppedWithTheEngine)
     EXPECT_EQ(StartAndEnd().find("are not disposed"), std::string::npos);
 }
 
+TEST_F(StartupApp, CannotKeepTheEngineFromEnding)
+{
+    CopyUnit("stubborn.kq");
+    SetApplication("/c/stubborn.kq");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    kill(engine.Id(), SIGTERM);
+    EXPECT_GT(engine.End(SIGINT), 128) << engine.Seen();  // by the signal that came second
+}
+
 TEST_F(StartupApp, OtherUnitsStartWithoutOne)
 {
     CopyUnit("hello.kq");

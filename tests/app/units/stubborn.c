@@ -1,0 +1,3 @@
+#include "stubborn.h"
+
+ResumePoint Turn(struct QElement* element) { return Turn; }
