@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
-#include <unistd.h>
 
 static std::filesystem::path DefaultFolder()
 {
@@ -20,7 +19,7 @@ static void Interrupted(int signal)
 {
     static volatile std::sig_atomic_t asked;
     if (asked)
-        _exit(128 + signal);
+        std::_Exit(128 + signal);
     asked = 1;
     WQuit();
 }
