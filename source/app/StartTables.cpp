@@ -9,6 +9,7 @@
 #include "app/MainLoop.h"
 #include "app/PendingWork.h"
 #include "app/StartUp.h"
+#include "app/StartupSettings.h"
 #include "app/TypeDescStart.h"
 #include "app/UnitExecution.h"
 #include "app/UnitLauncher.h"
@@ -214,6 +215,7 @@ std::vector<StartStep> AppSteps()
         {"linker", StartLinker, StopLinker},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
+        {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
         {"launcher of units", StartUnitLauncher, StopUnitLauncher},
         {"automatic launch", SetReadyForClients},
     };

@@ -2,6 +2,7 @@
 #include "app/AppInfo.h"
 #include "app/AppState.h"
 #include "app/MainLoop.h"
+#include "app/StartupSettings.h"
 #include "config/ConfigManager.h"
 #include "context/ContextApi.h"
 #include "context/ContextImports.h"
@@ -19,8 +20,6 @@
 #include "units/TestSetCleanup.h"
 #include <cstdio>
 #include <list>
-
-static constexpr char kApplicationPath[] = "RTTarget.ApplicationPath";
 
 static bool AvoidLaunchingStartupApp() { return NoAppEnabled() || Component<IKQStuff>::Get().AvoidLaunchingStartupApp(); }
 
@@ -44,7 +43,7 @@ static std::string StartupText(int32_t entry, const char* otherwise)
 void ReportStartupApplication()
 {
     PathRef application;
-    if (AvoidLaunchingStartupApp() || CfgGetDefault(kCfgPath, kApplicationPath, &application))
+    if (AvoidLaunchingStartupApp() || CfgGetDefault(kCfgPath, kApplicationPathToken, &application))
         return;
     std::string line = StartupText(2, "Startup Application: %p");
     if (const size_t at = line.find("%p"); at != std::string::npos)
@@ -91,7 +90,7 @@ static bool OpenStartupKQs(LoadStateFlags flags)
 static MgErr OpenApplication(LoadStateFlags flags)
 {
     PathRef application;
-    if (const MgErr err = CfgGetDefault(kCfgPath, kApplicationPath, &application))
+    if (const MgErr err = CfgGetDefault(kCfgPath, kApplicationPathToken, &application))
         return err == kConfigNotSetErr ? kNoErr : err;
     if (FExists(&application) != kFileThere) {
         Tell(StartupText(4, "Startup application not found"), kDWarn);

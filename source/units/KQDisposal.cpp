@@ -1,6 +1,7 @@
 #include "units/KQDisposal.h"
 #include "context/ContextNotify.h"
 #include "context/JQContext.h"
+#include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IJQManager.h"
 #include "linker/close/AutoCloseOperation.h"
@@ -76,10 +77,13 @@ bool Gexon::IsPurgeable() { return m_linkObj ? m_linkObj->HasConsentToPurge() : 
 
 void ForcePurgeable(Gexon* unit)
 {
-    if (unit->IsClone())
+    if (unit->IsClone()) {
         DBG_REPORT(kDWarn, "No clones should be coming through this code! The purgeability will get set wrong.");
-    else
-        DropHolds(unit);
+        return;
+    }
+    if (!KQHoldCountIsZero(unit))  // who holds it may hold more than that
+        CleanupTableUpdate(nullptr, nullptr, nullptr, nullptr, kCleanupForHeldUnit, unit, nullptr);
+    DropHolds(unit);
 }
 
 // Closing and purging, which the main thread does between its events

@@ -15,6 +15,8 @@
 
 namespace {
 
+enum SumTerminal : int32_t { kTotal = 2, kRuns = 3 };
+
 class CloneTest : public StartedEngine {
 protected:
     void SetUp() override
@@ -54,25 +56,25 @@ protected:
         return LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(name), GetMyComputerJQContext(), nullptr);
     }
 
-    static int32_t Run(Gexon* unit, int32_t left)
+    // Sets the first terminal, runs the unit, and reads the output.
+    static int32_t Run(Gexon* unit, int32_t input, int32_t output = kTotal)
     {
         DSHeader* const header = unit->m_execution.dataBlock->Header();
-        EXPECT_EQ(WriteDCOTransferData(header, 0, &left, kTransferPanel, nullptr, nullptr, 0), kNoErr);
+        EXPECT_EQ(WriteDCOTransferData(header, 0, &input, kTransferPanel, nullptr, nullptr, 0), kNoErr);
         EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
         while (unit->m_execution.GetKQExecState() & kKQActive) {
             RunIdleStep(true);
             (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
         }
-        int32_t total = 0;
-        EXPECT_EQ(ReadDCOTransferData(header, 2, &total, kTransferAlways, nullptr, nullptr), kNoErr);
-        return total;
+        return Get(unit, output);
     }
-    static int32_t RunsOf(Gexon* unit)
+    static int32_t Get(Gexon* unit, int32_t output)
     {
-        int32_t runs = 0;
-        EXPECT_EQ(ReadDCOTransferData(unit->m_execution.dataBlock->Header(), 3, &runs, kTransferAlways, nullptr, nullptr), kNoErr);
-        return runs;
+        int32_t value = 0;
+        EXPECT_EQ(ReadDCOTransferData(unit->m_execution.dataBlock->Header(), output, &value, kTransferAlways, nullptr, nullptr), kNoErr);
+        return value;
     }
+    static int32_t RunsOf(Gexon* unit) { return Get(unit, kRuns); }
 
     DebugLines m_lines;
     Gexon* m_unit = nullptr;
@@ -167,4 +169,15 @@ TEST_F(CloneTest, PoolsClonesForCalls)
     DropReentrantClones(m_unit);
     EXPECT_EQ(m_unit->m_clonePool, nullptr);
     EXPECT_FALSE(m_unit->HasClones());
+}
+
+TEST_F(CloneTest, LetsAUnitCallItself)
+{
+    MgErr err = kNoErr;
+    Gexon* const unit = LoadUnitFile("factorial.kq", GetMyComputerJQContext(), &err);
+    ASSERT_TRUE(unit && unit->m_clonePool) << err << testing::PrintToString(m_lines.Take());
+    constexpr int32_t kProduct = 1;
+    EXPECT_EQ(Run(unit, 10, kProduct), 3628800);
+    EXPECT_GE(unit->m_clonePool->Clones().size(), 9u);
+    RemoveUnit(unit);
 }

@@ -15,6 +15,7 @@
 #include "support/UnitFiles.h"
 #include "units/TestSet.h"
 #include <algorithm>
+#include <malloc.h>
 #include <random>
 #include <vector>
 
@@ -311,6 +312,24 @@ TEST_F(RunUnitTest, RefusesCommandsThatTheStateForbids)
     EXPECT_EQ(state->Go(), kKQBadErr);
     EXPECT_EQ(state->GetKQExecState(), uint32_t(kKQIdle));
     RemoveUnit(unit);
+}
+
+static size_t MemoryInUse() { return mallinfo2().uordblks; }  // 0 under the sanitizer
+
+TEST_F(RunUnitTest, LeavesNoMemoryBehind)
+{
+    size_t before = 0;
+    for (int round = 0; round < 120; round++) {
+        if (round == 20)  // caches and tables have their size by then
+            before = MemoryInUse();
+        Load("sum.kq");
+        Gexon* const unit = Load("sumtwice.kq");
+        if (round % 10 == 0)
+            RunToEnd(unit);
+        RemoveUnit(unit);  // and what only it called
+        m_lines.Take();
+    }
+    EXPECT_LE(MemoryInUse(), before + 1000);  // less than the smallest block a round
 }
 
 TEST_F(RunUnitTest, EndsAUnitThatStopsAtAnError)

@@ -41,8 +41,7 @@ PathRef OwnFolder()
 {
     PathRef folder(PathRef::kAbsolute);
     Path out = &folder;
-    OrThrow(FAppPath(&out));
-    return folder;
+    return FAppPath(&out) ? Disk() : folder;  // an engine without a name has its files there
 }
 
 std::vector<PathRef> ReadSearchPaths()

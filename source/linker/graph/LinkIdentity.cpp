@@ -200,12 +200,7 @@ LinkIdentity LinkIdentity::LinkIdentityWithPathOrEmpty(const LinkIdentity& other
     return other ? LinkIdentityOrEmptyPath(other.GetName(), other.GetContext(), path, fileState) : LinkIdentity();
 }
 
-const LinkIdentity& LinkIdentity::GetEmptyLinkIdentity()
-{
-    // Never destroyed: static objects that die later may still compare with it.
-    static const LinkIdentity* const empty = new LinkIdentity(LinkIdentityOrEmptyPath(QualifiedName::kEmpty, nullptr, nullptr));
-    return *empty;
-}
+LinkIdentity LinkIdentity::GetEmptyLinkIdentity() { return LinkIdentityOrEmptyPath(QualifiedName::kEmpty, nullptr, nullptr); }
 
 LinkIdentity::LinkIdentity(const LinkIdentity& other) noexcept : m_instance(other.m_instance)
 {

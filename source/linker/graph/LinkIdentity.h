@@ -40,7 +40,7 @@ public:
     // One of relativeTo and context may be null. An error gives null and goes to *err: kFailureErr for neither of
     // the two, or what the reader met.
     static LinkIdentity LinkIdentityUnflatten(MgErr* err, JQDataReader* reader, const LinkIdentity* relativeTo, JQContext* context);
-    static const LinkIdentity& GetEmptyLinkIdentity();  // no name, context or path; the same one each time
+    static LinkIdentity GetEmptyLinkIdentity();  // no name, context or path; all share one record
 
     LinkIdentity(const LinkIdentity& other) noexcept;
     LinkIdentity(LinkIdentity&& other) noexcept : m_instance(std::exchange(other.m_instance, nullptr)) {}

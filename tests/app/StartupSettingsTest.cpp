@@ -1,0 +1,54 @@
+#include "app/StartupSettings.h"
+#include "app/AppInfo.h"
+#include "app/StartedEngine.h"
+#include "config/ConfigTypes.h"
+#include "context/JQContext.h"
+#include "support/DebugLines.h"
+#include "support/PrefFile.h"
+
+namespace {
+
+class StartupSettings : public StartedEngine {
+protected:
+    void Start(const std::string& prefs)
+    {
+        SetAppFileName("/c/fq-rt/engine.out");
+        if (!prefs.empty())
+            PutPrefs(prefs);
+        ASSERT_EQ(m_app.Start(), kNoErr) << m_app.FailedStep();
+    }
+    void TearDown() override
+    {
+        m_app.Stop();
+        StartedEngine::TearDown();
+    }
+    static std::string Setting(const char* name)
+    {
+        std::string value = "none";
+        (void)gMyComputerJQContext->CfgGetDefault(kCfgStdString, name, &value);
+        return value;
+    }
+
+    DebugLines m_lines;
+
+private:
+    StartSequence m_app{AppSteps()};
+};
+
+}  // namespace
+
+TEST_F(StartupSettings, NameTheDefaultApplication)
+{
+    Start("");
+    EXPECT_NE(GetPrefs().find("RTTarget.ApplicationPath=/c/fq-rt/startup.rtexe"), std::string::npos) << GetPrefs();
+}
+
+TEST_F(StartupSettings, ComeFromTheApplicationToo)
+{
+    std::ofstream(RootFolder() + "/c/pump.ini") << "[other]\nlimit=1\n[pump]\nspeed=7\nlevel=3\n";
+    Start("[jqrt]\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/pump.kq\nlevel=9\n");
+    EXPECT_EQ(Setting("speed"), "7");
+    EXPECT_EQ(Setting("level"), "9");
+    EXPECT_EQ(Setting("limit"), "none");
+    EXPECT_EQ(GetPrefs().find("speed"), std::string::npos);
+}
