@@ -48,6 +48,7 @@ public:
     constexpr virtual ~ITypeStrings() = default;
     // The type as an array of 16-bit integers, as diagrams have it.
     virtual MgErr GetTypeDescForDiagram(const TDR& type, UHandle* words, int32_t flags) { return kNotSupportedErr; }
+    virtual MgErr GetTypeDescFromDiagram(UHandle words, TDR* type) { return kNotSupportedErr; }
 };
 
 class IRunningCode {

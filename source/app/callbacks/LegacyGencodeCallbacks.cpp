@@ -11,6 +11,7 @@
 #include "data/space/DataSpaceOps.h"
 #include "data/space/LockFlat.h"
 #include "data/space/TypeCast.h"
+#include "data/variants/VariantPrimitives.h"
 #include "data/waveforms/MeasureClasses.h"
 #include "data/waveforms/SignalArrays.h"
 #include "diagnostics/DebugTools.h"
@@ -141,14 +142,14 @@ static const RTRoutine kRoutines[] = {
     /* 100 */ ROUTINE(JqVariantCopy),
     /* 101 */ ROUTINE(JqVariantIsEmpty),
     /* 102 */ ROUTINE(JqVariantSetToEmpty),
-    /* 103 */ TO_COME(ConvertFlatGDataToJqVariant),
-    /* 104 */ TO_COME(ConvertJqVariantToFlatGData),
-    /* 105 */ TO_COME(ConvertGDataToJqVariantExec),
-    /* 106 */ TO_COME(SwapGDataWithJqVariant),
-    /* 107 */ TO_COME(ConvertJqVariantToGDataExec),
-    /* 108 */ TO_COME(SwapJqVariantWithGData),
-    /* 109 */ TO_COME(JqVariantSetAttribute),
-    /* 110 */ TO_COME(JqVariantGetAttribute),
+    /* 103 */ ROUTINE(ConvertFlatGDataToJqVariant),
+    /* 104 */ ROUTINE(ConvertJqVariantToFlatGData),
+    /* 105 */ ROUTINE(ConvertGDataToJqVariantExec),
+    /* 106 */ ROUTINE(SwapGDataWithJqVariant),
+    /* 107 */ ROUTINE(ConvertJqVariantToGDataExec),
+    /* 108 */ ROUTINE(SwapJqVariantWithGData),
+    /* 109 */ ROUTINE(JqVariantSetAttribute),
+    /* 110 */ ROUTINE(JqVariantGetAttribute),
     /* 111 */ ROUTINE(JqVariantAttributeDestroy),
     /* 112 */ ROUTINE(JqVariantGetAllAttributes),
     /* 113 */ ROUTINE(QSort2),
@@ -204,7 +205,7 @@ static const RTRoutine kRoutines[] = {
     /* 163 */ TO_COME(EventNodeRTInit),
     /* 164 */ TO_COME(GetEventRTData),
     /* 165 */ TO_COME(EventNodeDoneProcessing),
-    /* 166 */ TO_COME(SetEventNodeVariantData),
+    /* 166 */ ANSWERING(SetEventNodeVariantData, kNotSupportedErr),
     /* 167 */ ROUTINE(FlattenJQXMLDSTM),
     /* 168 */ TO_COME(UnFlattenJQXMLDSTM),
     /* 169 */ TO_COME(KillFPAsyncRef),
@@ -302,7 +303,7 @@ static const RTRoutine kRoutines[] = {
     /* 261 */ TO_COME(RTFIFOWriteWaveform),
     /* 262 */ TO_COME(SceneGraphProcessUpdateQueue),
     /* 263 */ TO_COME(CompareSceneRefs),
-    /* 264 */ TO_COME(GetVariantPtrIfValid),
+    /* 264 */ ROUTINE(GetVariantPtrIfValid),
     /* 265 */ TO_COME(IndexArrayInterface),
     /* 266 */ TO_COME(InsertIntoArrayInterface),
     /* 267 */ TO_COME(CopyArrayInterfaceToInterface),

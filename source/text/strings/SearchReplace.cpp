@@ -1,7 +1,6 @@
 #include "text/strings/SearchReplace.h"
 #include "core/memory/MemoryManager.h"
 #include <algorithm>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -18,13 +17,13 @@ public:
     Kept(Bytes text, Bytes changing) : m_text(text)
     {
         if (text.data() + text.size() > changing.data() && text.data() < changing.data() + changing.size())
-            m_text = m_copy.emplace(text);
+            m_text = m_copy = text;
     }
     Kept(const Kept&) = delete;
     operator Bytes() const { return m_text; }
 
 private:
-    std::optional<std::string> m_copy;
+    std::string m_copy;
     Bytes m_text;
 };
 }

@@ -1,0 +1,127 @@
+#include "data/variants/VariantPrimitives.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "data/DataImports.h"
+#include "data/space/FlatString.h"
+#include "data/space/TempDatum.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "headless/interfaces/IGexon.h"
+#include "types/core/descriptors/TDCompare.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/core/variants/JqVariantInterface.h"
+#include "types/kinds/numbers/TDVoid.h"
+
+static const TDR& TypeAt(const DSTM* map, uint32_t index) { return map->GetTME(index).GetTD(); }
+
+MgErr ConvertGDataToJqVariantExec(const void* datum, const DSTM* map, uint32_t index, JqVariant** variant)
+{
+    return JqVariantSetContents(variant, datum, &TypeAt(map, index));
+}
+
+MgErr ConvertJqVariantToGDataExec(JqVariant* variant, void* datum, const DSTM* map, uint32_t index)
+{
+    return JqVariantGetContentsAs(variant, datum, TypeAt(map, index));
+}
+
+// What the variant holds goes with the variant: nobody looks there any more.
+MgErr SwapJqVariantWithGData(JqVariant* variant, void* datum, const DSTM* map, uint32_t index)
+{
+    return ConvertJqVariantToGDataExec(variant, datum, map, index);
+}
+
+MgErr SwapGDataWithJqVariant(void* datum, const DSTM* map, uint32_t index, JqVariant** variant)
+{
+    return JqVariantSwapContents(variant, datum, &TypeAt(map, index));
+}
+
+// Flattened
+
+static MgErr ReadFlatDatum(LStrHandle flat, const TDR& type, JqVariant** variant, const JQContext* context)
+{
+    TempDatum datum;
+    datum.Init(type);
+    if (!datum.GetData())
+        return kMemErr;
+    const MgErr err = UnFlattenFromLStr(flat, type, datum.GetData(), context, kFlatDataVersion, true, GetNonSwappingEndianizer(), nullptr, false);
+    return err || !variant ? err : SetJqVariantSlotContents(variant, datum.GetData(), type);
+}
+
+MgErr ConvertFlatGDataToJqVariant(LStrHandle flat, UHandle type, JqVariant** variant, Gexon* caller)
+{
+    TDR datumTD;
+    if (const MgErr err = Component<ITypeStrings>::Get().GetTypeDescFromDiagram(type, &datumTD))
+        return err;
+    const JQContext* const context = caller ? Component<IGexon>::Get().GetContext(caller) : nullptr;
+    const MgErr err = datumTD.IsVoid() ? kNoErr : ReadFlatDatum(flat, datumTD, variant, context);
+    if (variant && *variant && (err || datumTD.IsVoid()))
+        (void)JqVariantSetToEmpty(variant);
+    return err;
+}
+
+MgErr ConvertJqVariantToFlatGData(const JqVariant* variant, LStrHandle* flat, UHandle* type)
+{
+    const TDR& datumTD = variant ? variant->GetType() : GetVoidTD();
+    const void* const datum = variant ? variant->GetData() : nullptr;
+    if (const MgErr err = FlattenInLStrCore(flat, datumTD, datum, kFlatDataVersion, 0, GetNonSwappingEndianizer()))
+        return err;
+    return type ? Component<ITypeStrings>::Get().GetTypeDescForDiagram(datumTD, type, 1) : kNoErr;
+}
+
+static MgErr Flatten(const JqVariant* variant, LStrHandle* flat, uint32_t version)
+{
+    LStrOutputBuf buffer(nullptr, 0);
+    JQDataWriter writer(&buffer, version, GetNonSwappingEndianizer());
+    WriteJqVariant(&writer, variant);
+    if (const MgErr err = writer.GetError())
+        return err;
+    const LStrHandle text = buffer.GetLStrHandle(true);
+    return text ? DSDisposeHandle(std::exchange(*flat, text)) : MgErr(kMemErr);
+}
+
+MgErr JqVariantFlattenExp(const JqVariant* variant, LStrHandle* flat, uint32_t version)
+{
+    return flat ? CodeOf([=] { return Flatten(variant, flat, version); }) : kArgErr;
+}
+
+static MgErr UnFlatten(JqVariant** variant, const void* bytes, uint32_t length, uint32_t version, const JQContext* context)
+{
+    if (const MgErr err = JqVariantAllocateIfNeeded(variant))
+        return err;
+    MemInputBuf buffer(bytes, length);
+    JQDataReader reader(&buffer, version, context, GetNonSwappingEndianizer(), 0);
+    const MgErr err = (*variant)->Read(&reader);
+    DropEmptyJqVariant(variant);
+    return err;
+}
+
+MgErr JqVariantUnFlattenExp(JqVariant** variant, const void* bytes, uint32_t length, uint32_t version, uint32_t application)
+{
+    constexpr MgErr kNoApplicationErr = 1025;
+    const JQContext* const context = application ? Component<IAppServerExec>::Get().GetContextFromAppRef(application) : nullptr;
+    if (application && !context)
+        return kNoApplicationErr;
+    return CodeOf([=] { return UnFlatten(variant, bytes, length, version, context); });
+}
+
+// Attributes, and looking without a copy
+
+static const TDR& AttributeTD(const DSTM* map, uint32_t index) { return map ? TypeAt(map, index) : GetJqVariantTD(); }
+
+MgErr JqVariantSetAttribute(JqVariant** variant, LStrHandle name, const void* datum, const DSTM* map, uint32_t index, bool* replaced)
+{
+    return JqVariantLStrSetAttribute(variant, name, datum, AttributeTD(map, index), replaced);
+}
+
+MgErr JqVariantGetAttribute(JqVariant** variant, LStrHandle name, void* datum, const DSTM* map, uint32_t index, bool* found)
+{
+    return JqVariantLStrGetAttribute(variant, name, datum, AttributeTD(map, index), found);
+}
+
+MgErr GetVariantPtrIfValid(JqVariant* variant, void** datum, const void* fallback, void* buffer, const DSTM* map, uint32_t index)
+{
+    const TDR& type = TypeAt(map, index);
+    const bool isValid = variant && variant->GetData() && !(variant->GetType().CmpTD(type, 0) & ~kDiffSlight);
+    *datum = isValid ? variant->GetData() : buffer;
+    return isValid ? MgErr(kNoErr) : type.CopyData(fallback, buffer, nullptr, 0);
+}

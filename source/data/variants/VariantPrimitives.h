@@ -1,0 +1,31 @@
+// How compiled and outside code move data into and out of variants. Slots are as in JqVariantInterface.h; the type of a
+// datum is that of the map's entry.
+#pragma once
+#include "headless/interfaces/Forward.h"
+#include "types/core/DSTM.h"
+#include "types/core/variants/JqVariant.h"
+
+MgErr ConvertGDataToJqVariantExec(const void* datum, const DSTM* map, uint32_t index, JqVariant** variant);
+// Converted where the types differ; a default value after a failure.
+MgErr ConvertJqVariantToGDataExec(JqVariant* variant, void* datum, const DSTM* map, uint32_t index);
+MgErr SwapJqVariantWithGData(JqVariant* variant, void* datum, const DSTM* map, uint32_t index);
+// The datum goes into the variant without a copy, and gets what that held.
+MgErr SwapGDataWithJqVariant(void* datum, const DSTM* map, uint32_t index, JqVariant** variant);
+
+// With a type as diagrams have it; either output may be null. After a failure the variant is empty.
+MgErr ConvertFlatGDataToJqVariant(LStrHandle flat, UHandle type, JqVariant** variant, Gexon* caller);
+MgErr ConvertJqVariantToFlatGData(const JqVariant* variant, LStrHandle* flat, UHandle* type);
+
+// Without a map, the value is a variant itself. The flags may be null. kNoAttributeErr
+MgErr JqVariantSetAttribute(JqVariant** variant, LStrHandle name, const void* datum, const DSTM* map, uint32_t index, bool* replaced);
+MgErr JqVariantGetAttribute(JqVariant** variant, LStrHandle name, void* datum, const DSTM* map, uint32_t index, bool* found);
+
+// *datum becomes the variant's own value if it has that type, or else the buffer, which gets a copy of the fallback.
+MgErr GetVariantPtrIfValid(JqVariant* variant, void** datum, const void* fallback, void* buffer, const DSTM* map, uint32_t index);
+
+extern "C" {  // external code calls these by name
+// A whole variant. After a failure the handle, and the variant, are as they were.
+MgErr JqVariantFlattenExp(const JqVariant* variant, LStrHandle* flat, uint32_t version);
+// In the context of an application that is referred to; 0: the engine's own. 1025: there is none.
+MgErr JqVariantUnFlattenExp(JqVariant** variant, const void* bytes, uint32_t length, uint32_t version, uint32_t application);
+}

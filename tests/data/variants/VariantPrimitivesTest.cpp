@@ -1,0 +1,115 @@
+#include "data/variants/VariantPrimitives.h"
+#include "data/DataImports.h"
+#include "data/SomeMap.h"
+#include "support/FailingMemory.h"
+#include "support/Texts.h"
+#include "types/core/variants/JqVariantInterface.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDVoid.h"
+#include "types/kinds/texts/TDString.h"
+
+namespace {
+class VariantPrimitivesTest : public testing::Test {
+protected:
+    ~VariantPrimitivesTest() { JqVariantDestroy(m_variant); }
+
+    AlignedTypes m_types;
+    enum { kNumber, kText, kFloat };
+    SomeMap m_map{GetiL(), GetStringTD(), GetfD()};
+    JqVariant* m_variant = nullptr;
+};
+}
+
+TEST_F(VariantPrimitivesTest, MoveDataInAndOut)
+{
+    int32_t number = 7;
+    double value = 0;
+    ASSERT_EQ(ConvertGDataToJqVariantExec(&number, &m_map, kNumber, &m_variant), kNoErr);
+    EXPECT_EQ(ConvertJqVariantToGDataExec(m_variant, &value, &m_map, kFloat), kNoErr);
+    EXPECT_EQ(value, 7.0);
+    TestDatum text(GetStringTD(), "0000000141");
+    EXPECT_NE(SwapJqVariantWithGData(m_variant, text.Data(), &m_map, kText), kNoErr);
+    EXPECT_EQ(text.Digits(), "00000000");
+
+    number = 8;
+    EXPECT_EQ(SwapGDataWithJqVariant(&number, &m_map, kNumber, &m_variant), kNoErr);
+    EXPECT_EQ(number, 7);
+    EXPECT_EQ(SwapJqVariantWithGData(m_variant, &number, &m_map, kNumber), kNoErr);
+    EXPECT_EQ(number, 8);
+}
+
+TEST_F(VariantPrimitivesTest, LookAtTheValueWithoutACopy)
+{
+    const int32_t number = 7, fallback = 9;
+    int32_t buffer = 0;
+    void* found = nullptr;
+    EXPECT_EQ(GetVariantPtrIfValid(nullptr, &found, &fallback, &buffer, &m_map, kNumber), kNoErr);
+    EXPECT_EQ(found, &buffer);
+    EXPECT_EQ(buffer, 9);
+    ASSERT_EQ(ConvertGDataToJqVariantExec(&number, &m_map, kNumber, &m_variant), kNoErr);
+    EXPECT_EQ(GetVariantPtrIfValid(m_variant, &found, &fallback, &buffer, &m_map, kNumber), kNoErr);
+    EXPECT_EQ(found, m_variant->GetData());
+}
+
+TEST_F(VariantPrimitivesTest, KeepAttributes)
+{
+    LText name("a");
+    int32_t number = 7;
+    bool flag = true;
+    EXPECT_EQ(JqVariantGetAttribute(&m_variant, name.h, nullptr, &m_map, kNumber, &flag), kNoAttributeErr);
+    EXPECT_FALSE(flag);
+    EXPECT_EQ(JqVariantSetAttribute(&m_variant, name.h, &number, &m_map, kNumber, &flag), kNoErr);
+    EXPECT_FALSE(flag);
+    number = 0;
+    EXPECT_EQ(JqVariantGetAttribute(&m_variant, name.h, &number, &m_map, kNumber, &flag), kNoErr);
+    EXPECT_TRUE(flag);
+    EXPECT_EQ(number, 7);
+}
+
+TEST_F(VariantPrimitivesTest, FlattenWholeVariants)
+{
+    const int32_t number = 7;
+    ASSERT_EQ(ConvertGDataToJqVariantExec(&number, &m_map, kNumber, &m_variant), kNoErr);
+    LText flat("old");
+    ForEachFailingAllocation([&] {
+        const MgErr err = JqVariantFlattenExp(m_variant, &flat.h, kThisVersion);
+        EXPECT_EQ((*flat.h)->cnt == 3, err != kNoErr);
+        return !err;
+    });
+    JqVariant* back = nullptr;
+    ASSERT_EQ(JqVariantUnFlattenExp(&back, (*flat.h)->str, (*flat.h)->cnt, kThisVersion, 0), kNoErr);
+    EXPECT_EQ(JqVariantCompare(back, m_variant), 0);
+    EXPECT_NE(JqVariantUnFlattenExp(&back, (*flat.h)->str, (*flat.h)->cnt - 1, kThisVersion, 0), kNoErr);
+    EXPECT_EQ(JqVariantCompare(back, m_variant), 0);
+    EXPECT_EQ(JqVariantUnFlattenExp(&back, (*flat.h)->str, (*flat.h)->cnt, kThisVersion, 5), 1025);
+    EXPECT_EQ(JqVariantUnFlattenExp(nullptr, (*flat.h)->str, (*flat.h)->cnt, kThisVersion, 0), kArgErr);
+    JqVariantDestroy(back);
+}
+
+TEST_F(VariantPrimitivesTest, ConvertFlatDataWithTheirType)
+{
+    struct Types final : ITypeStrings {
+        MgErr GetTypeDescFromDiagram(UHandle, TDR* type) override { return *type = now, kNoErr; }
+        MgErr GetTypeDescForDiagram(const TDR& type, UHandle*, int32_t) override { return now = type, kNoErr; }
+        TDR now;
+    } types;
+    Component<ITypeStrings>::Provide(&types);
+    const int32_t number = 7;
+    LText flat;
+    UHandle type = nullptr;
+    ASSERT_EQ(ConvertGDataToJqVariantExec(&number, &m_map, kNumber, &m_variant), kNoErr);
+    EXPECT_EQ(ConvertJqVariantToFlatGData(m_variant, &flat.h, &type), kNoErr);
+    EXPECT_EQ(flat.Str(), std::string("\0\0\0\7", 4));
+    EXPECT_TRUE(types.now == GetiL());
+    JqVariantSetToEmpty(&m_variant);
+    EXPECT_EQ(ConvertFlatGDataToJqVariant(flat.h, type, &m_variant, nullptr), kNoErr);
+    int32_t back = 0;
+    EXPECT_EQ(ConvertJqVariantToGDataExec(m_variant, &back, &m_map, kNumber), kNoErr);
+    EXPECT_EQ(back, 7);
+    EXPECT_NE(ConvertFlatGDataToJqVariant(nullptr, type, &m_variant, nullptr), kNoErr);
+    EXPECT_EQ(m_variant, nullptr);
+    types.now = GetVoidTD();
+    EXPECT_EQ(ConvertFlatGDataToJqVariant(flat.h, type, &m_variant, nullptr), kNoErr);
+    EXPECT_EQ(m_variant, nullptr);
+    Component<ITypeStrings>::Provide(nullptr);
+}
