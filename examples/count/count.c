@@ -4,7 +4,7 @@ static ResumePoint Tell(struct QElement* element)
 {
     number++;
     Print("Number %d of %d", number, Get_last());
-    return number < Get_last() ? WaitFor(pause, 200, Tell) : RunIsDone();
+    return number < Get_last() && !IsStopped() ? WaitFor(pause, 200, Tell) : RunIsDone();
 }
 
 ResumePoint Count(struct QElement* element)

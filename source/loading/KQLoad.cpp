@@ -104,7 +104,7 @@ int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags
     constexpr uint64_t kOpenedByEditor = 0x2000000;
     ScopedLoadState scope(identity, flags, true, 0, gLoadState);
     scope.SetFlags(flags);
-    *unit = FindOriginalKQByIdentity(identity);
+    *unit = identity.HasEmptyPath() ? FindLoadedKQ(identity) : FindOriginalKQByIdentity(identity);
     if (alreadyThere)
         *alreadyThere = *unit != nullptr;
     MgErr err = *unit ? kNoErr : LoadForCaller(identity, scope.Get(), unit, alreadyThere, source);

@@ -224,7 +224,7 @@ LoadError InitKQFromLoadOptions(Gexon* unit, LoadStateFlags* flags, const LinkId
     unit->m_flags3 &= ~kInArchive;
     if (!unit->IsEmbedded() && !(unit->m_persistFlags2 & kKQClassPrivateData) && identity.IsInContainerFile())
         unit->m_flags3 |= kInArchive;
-    unit->m_persistFlags2 &= ~kShownWhenSaved;
+    unit->m_persistFlags2 &= ~(kShownWhenSaved | kKQRemotePanel);  // the second one says how it was loaded
 
     Take(flags, LoadStateFlags::kLoadAsMergeKQ, unit, KQFlags4(0x2000000), KQFlags5(), KQFlags6());
     Take(flags, LoadStateFlags::kIsSmartProbe, unit, KQFlags4(), KQFlags5(0x1), KQFlags6(0x80000000));

@@ -39,7 +39,7 @@ void CleanupRemovePurgeability(void* argument)
         return;
     Gexon* const unit = static_cast<Gexon*>(argument);
     unit->m_flags4 &= ~kKQOpenedToRun;
-    if (!unit->IsPurgeable())
+    if (!KQHoldCountIsZero(unit))
         unit->SetPurgeability(true);
     unit->Close(1);
 }
@@ -112,7 +112,7 @@ static LinkIdentity IdentityOf(ConstPath path, JQContext* context)
 static MgErr Open(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, LoadState* load)
 {
     TemplateModeScope templateMode;
-    if (identity.GetPath()) {
+    if (!identity.HasEmptyPath()) {
         QuadChar type = 0;
         if (const MgErr err = GetKQFileType(identity, kAnyKQFileType, &type)) {
             load->NoteProblem(identity, err == kNotFoundErr ? "there is no such file" : "this is no program unit");

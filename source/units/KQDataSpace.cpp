@@ -154,7 +154,6 @@ void DisposeDataSpace(DataSpace* dataSpace)
     Component<IFrontPanelExec>::Get().ProcessUpdateQueue(dataSpace, unit, 0);
     Component<IJQManager>::Get().WPurgeEvents(EventSpeaksOfDataSpace, dataSpace);
     ResetDSRemove(dataSpace);
-    ResetDSRemove(dataSpace);
     WaitForDataSpaceIdle(header);
     CodeDisposeMsg(dataSpace);
     if (!header->typeMap)

@@ -12,9 +12,14 @@
 #include "exec/systems/ESystem.h"
 #include "support/DebugLines.h"
 #include "support/PrefFile.h"
+#include "loading/KQLoad.h"
+#include "loading/OpenInstrument.h"
 #include "support/UnitFiles.h"
+#include "units/KQDisposal.h"
+#include <fstream>
 #include "units/TestSet.h"
 #include <algorithm>
+#include <malloc.h>
 #include <random>
 #include <vector>
 
@@ -313,6 +318,24 @@ TEST_F(RunUnitTest, RefusesCommandsThatTheStateForbids)
     RemoveUnit(unit);
 }
 
+static size_t MemoryInUse() { return mallinfo2().uordblks; }  // 0 under the sanitizer
+
+TEST_F(RunUnitTest, LeavesNoMemoryBehind)
+{
+    size_t before = 0;
+    for (int round = 0; round < 120; round++) {
+        if (round == 20)  // caches and tables have their size by then
+            before = MemoryInUse();
+        Load("sum.kq");
+        Gexon* const unit = Load("sumtwice.kq");
+        if (round % 10 == 0)
+            RunToEnd(unit);
+        RemoveUnit(unit);  // and what only it called
+        m_lines.Take();
+    }
+    EXPECT_LE(MemoryInUse(), before + 1000);  // less than the smallest block a round
+}
+
 TEST_F(RunUnitTest, EndsAUnitThatStopsAtAnError)
 {
     static std::vector<std::string> aborted;
@@ -328,4 +351,53 @@ TEST_F(RunUnitTest, EndsAUnitThatStopsAtAnError)
     EXPECT_EQ(aborted, (std::vector<std::string>{"fails.kq", "fails.kq"}));
     EXPECT_EQ(ClearExternalCallerAbortNotification(note), kNoErr);
     RemoveUnit(unit);
+}
+
+// Whatever is wrong with a file: it loads, or there is an error and nothing is left.
+TEST_F(RunUnitTest, SurvivesDamagedFiles)
+{
+    std::ifstream file(std::string(UNIT_FILES) + "/sum.kq", std::ios::binary);
+    const std::string whole((std::istreambuf_iterator<char>(file)), {});
+    const PathRef path("/c/bad.kq", PathRef::kStringUnix);
+    const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, GetMyComputerJQContext());
+    int32_t loaded = 0;
+    const auto tryFile = [&](const std::string& bytes, size_t at) {
+        std::ofstream(RootFolder() + "/c/bad.kq", std::ios::binary) << bytes;
+        Gexon* unit = nullptr;
+        MgErr err = kNoErr;
+        if (GetInstHandle(identity, &unit, LoadStateFlags::kNoDialog | LoadStateFlags::kNoSearch, nullptr, &err))
+            loaded++, RemoveUnit(unit);
+        else
+            EXPECT_NE(err, kNoErr) << at;
+        ASSERT_FALSE(FindKQByIdentity(identity)) << at;
+    };
+    for (size_t at = 0; at < whole.size(); at++) {
+        if (at % 8 == 0)
+            tryFile(whole.substr(0, at), at);
+        std::string flipped = whole;
+        flipped[at] = char(~flipped[at]);
+        tryFile(flipped, at);
+    }
+    m_lines.Take();
+    EXPECT_GT(loaded, 0);
+}
+
+TEST_F(RunUnitTest, OpenedUnitsRunAndLeaveAsTheyAreToldTo)
+{
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/hello.kq", RootFolder() + "/c/hello.kq");
+    JQContext* const context = GetMyComputerJQContext();
+    const PathRef path("/c/hello.kq", PathRef::kStringUnix), name("hello.kq", PathRef::kStringUnix);
+    const auto isLoaded = [&] { return FindKQByIdentity(LinkIdentity::LinkIdentityFromPath(&path, context)) != nullptr; };
+    Gexon *unit = nullptr, *again = nullptr;
+    EXPECT_EQ(OpenInstrument(context, &name, &unit, LoadStateFlags::kNone), kNotFoundErr);
+    ASSERT_EQ(OpenInstrument(context, &path, &unit, LoadStateFlags::kForceRun | LoadStateFlags::kForceIdle), kNoErr);
+    EXPECT_FALSE(IsActive(unit));
+    EXPECT_EQ(OpenInstrument(context, &name, &again, LoadStateFlags::kForceRun | LoadStateFlags::kNoCleanupProc), kNoErr);
+    EXPECT_EQ(again, unit);
+    EXPECT_TRUE(IsActive(unit));
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_FALSE(KQHoldCountIsZero(unit));
+    unit->SetPurgeability(true);
+    ASSERT_EQ(OpenInstrument(context, &path, nullptr, LoadStateFlags::kForceRun | LoadStateFlags::kIdleClose), kNoErr);
+    RunUntil([&] { return !isLoaded(); });
 }

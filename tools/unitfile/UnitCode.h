@@ -91,7 +91,7 @@ int RT_ROUTINE(15, 0)(unsigned occurrence);
 int RT_ROUTINE(15, 2)(unsigned occurrence);
 unsigned RT_ROUTINE(15, 3)(unsigned occurrence, int (*fired)(void* element), void* element);
 int RT_ROUTINE(15, 4)(unsigned waiter);
-int RT_ROUTINE(15, 5)(unsigned waiter);
+int RT_ROUTINE(15, 6)(unsigned waiter);
 int RT_ROUTINE(15, 10)(unsigned waiter, int reset, int milliseconds, struct QElement* element);
 int RT_ROUTINE(1, 24)(void* element);
 int RT_ROUTINE(1, 48)(int (*cleanup)(unsigned), unsigned argument, int mode);
@@ -115,19 +115,22 @@ static inline unsigned NewWaiter(unsigned occurrence)
 }
 
 /* "return WaitFor(waiter, 500, Next);" goes on with Next after so many milliseconds (-1: never), or when the occurrence
-   is set before. */
+   is set before; also when the unit is stopped, which Next then has to look for. */
 static inline ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint (*next)(struct QElement*))
 {
-    *(ResumePoint (**)(struct QElement*))((char*)gElement + 12) = next;
-    RT_ROUTINE(1, 48)(RT_ROUTINE(15, 5), waiter, kWhenClumpIsStopped);
+    if (RT_ROUTINE(1, 48)(RT_ROUTINE(15, 6), waiter, kWhenClumpIsStopped))
+        return next;  /* it is stopped already */
+    gElement->resumePoint = next;
     RT_ROUTINE(15, 10)(waiter, 0, milliseconds, gElement);
+    if (IsStopped())  /* perhaps before the waiter was ready to be woken */
+        RT_ROUTINE(15, 6)(waiter);
     return 0;
 }
 
 /* How the engine gets into the unit. A run that nobody called takes the unit as a caller does, so that it can be stopped;
    in both cases the unit's own element starts the clumps. */
 #define UNIT_ENTRY(clumps)                                                        \
-    ResumePoint Begin(struct QElement* element)                                   \
+    ResumePoint UnitBegin(struct QElement* element)                               \
     {                                                                             \
         struct KQParam* call = CallOfUnit();                                      \
         if (call)                                                                 \
@@ -138,12 +141,12 @@ static inline ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint
         StartClump(clumps[0].place);                                              \
         return 0;                                                                 \
     }                                                                             \
-    ResumePoint Entry(struct QElement* element)                                   \
+    ResumePoint UnitEntry(struct QElement* element)                               \
     {                                                                             \
-        return RT_ROUTINE(1, 22)(element, &gDataSpace->entry) ? Begin(element) : 0; \
+        return RT_ROUTINE(1, 22)(element, &gDataSpace->entry) ? UnitBegin(element) : 0;\
     }                                                                             \
     void InitCodePtrs(struct DSHeader* dataSpace)                                 \
     {                                                                             \
         RT_ROUTINE(1, 38)(dataSpace);                                             \
-        dataSpace->procs[kProcEntry] = (CodeProc)Entry;                           \
+        dataSpace->procs[kProcEntry] = (CodeProc)UnitEntry;                       \
     }

@@ -179,7 +179,7 @@ UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& co
         {MakeQuadChar("VCTP"), Compressed(FlatTypes(JQDataOptions(kUnitVersion), types, nullptr))},
         {MakeQuadChar("TM80"), Compressed(FlatMap(layout, types))},
         {MakeQuadChar("CONP"), pane},
-        {MakeQuadChar("DFDS"), Compressed(layout.FlatDefaults(PlaceOf(code, "Begin")))},
+        {MakeQuadChar("DFDS"), Compressed(layout.FlatDefaults(PlaceOf(code, "UnitBegin")))},
         {MakeQuadChar("KQCD"), Compressed(CodeRecord(code))},
         {MakeQuadChar("LIds"), DataSpaceLinks(unit, layout, types)},
         {MakeQuadChar("LIkq"), UnitLinks(unit, layout, types)},

@@ -127,7 +127,8 @@ MgErr FProjectDir(Path out, const DirChain*)
 }
 MgErr FTopKQDir(Path out, const DirChain*)
 {
-    return Write(out, [] { return gLoadState ? gLoadState->topLevelFolder : PathRef(); });
+    const bool isKnown = gLoadState && gLoadState->topLevelFolder.Depth() > 0;  // not of a unit that was asked for by its name
+    return Write(out, [=] { return isKnown ? gLoadState->topLevelFolder : PathRef(); });
 }
 MgErr FDefaultDataLocDir(Path out, const DirChain*)
 {

@@ -104,6 +104,8 @@ MgErr JqVariantUnFlattenExp(JqVariant** variant, const void* bytes, uint32_t len
     return CodeOf([=] { return UnFlatten(variant, bytes, length, version, context); });
 }
 
+MgErr JqVariantGetContentsAsText(const JqVariant*, int32_t, LStrHandle* text) { return text ? kNotSupportedErr : kNoErr; }
+
 // Attributes, and looking without a copy
 
 static const TDR& AttributeTD(const DSTM* map, uint32_t index) { return map ? TypeAt(map, index) : GetJqVariantTD(); }

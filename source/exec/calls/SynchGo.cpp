@@ -51,12 +51,13 @@ public:
         if (m_context->OnUISystem())
             SetInExec(m_inExec);
         m_context->running = m_running;
-        m_context->started = m_started;
         m_context->subroutineCaller = m_caller;
         m_context->nested = m_nested;
         m_context->synchronous = m_outer;
         m_context->filter = m_context->OnUISystem() && gExecFiltering ? m_filter : 0;
         GiveBackLife();
+        std::atomic_thread_fence(std::memory_order_release);  // from here on the engine's end may free the context
+        m_context->started = m_started;
     }
     BorrowedContext(const BorrowedContext&) = delete;
     BorrowedContext& operator=(const BorrowedContext&) = delete;

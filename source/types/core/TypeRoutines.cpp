@@ -11,6 +11,9 @@ void ClearTDR(TDR* td)
         *td = TDR();
 }
 
+int32_t DataSizeTDR(const TDR& td) { return td.DataSize(); }
+int32_t IsErrorClusterTDR(const TDR& td, int32_t anyInteger) { return td.IsErrorCluster(anyInteger); }
+
 MgErr ResetTypeInJqVariant(JqVariant* variant)
 {
     return variant ? CodeOf([&] { return variant->SetContents(nullptr, GetVoidTD()); }) : kArgErr;
