@@ -1,4 +1,5 @@
 // The engine from its start to the welcome, and the memory that it then has; beside a program that only starts.
+#include "support/PrefFile.h"
 #include "support/Program.h"
 #include "support/TempRoot.h"
 #include <benchmark/benchmark.h>
@@ -37,6 +38,17 @@ static void Ours(benchmark::State& state)
     Start(state, ENGINE_PROGRAM, root.HostPath().c_str(), "Welcome");
 }
 BENCHMARK(Ours)->Name("start to the welcome/ours")->Unit(benchmark::kMillisecond);
+
+// The program count, of the examples: its first line, and the memory that the engine then has.
+static void OursWithProgram(benchmark::State& state)
+{
+    TempRoot root;
+    std::filesystem::copy(EXAMPLES "/count", root.HostPath() / "c/count");
+    PutPrefs("[jqrt]\ndebugging=True\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/count/count.kq\n");
+    Start(state, ENGINE_PROGRAM, root.HostPath().c_str(), "Number 1 of 5");
+}
+BENCHMARK(OursWithProgram)->Name("start to a program's first line, beside the welcome/ours")->Unit(benchmark::kMillisecond);
+BENCHMARK(Ours)->Name("start to a program's first line, beside the welcome/peer")->Unit(benchmark::kMillisecond);
 
 static void Peer(benchmark::State& state)
 {

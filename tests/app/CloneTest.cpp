@@ -6,6 +6,7 @@
 #include "context/ContextApi.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOTransfer.h"
+#include "linker/rename/RenameUnit.h"
 #include "linker/units/DSLinkObj.h"
 #include "support/DebugLines.h"
 #include "support/UnitFiles.h"
@@ -134,6 +135,18 @@ TEST_F(CloneTest, KeepsThePlacesOfCallersAndTheirNumbers)
     EXPECT_EQ(m_lines.Take(), std::vector<DebugLine>());
     Unpatch(second, 8, nullptr);
     EXPECT_EQ(m_lines.Take().size(), 1u) << "nobody of that name calls it";
+}
+
+TEST_F(CloneTest, NamesClonesAfterTheirOriginal)
+{
+    MakeReentrant();
+    Gexon* const clone = CloneFor(7);
+    ASSERT_TRUE(clone);
+    ChangeKQNameByName(m_unit, "other.kq", nullptr, 0, 0);
+    EXPECT_EQ(clone->m_identity.GetDelimitedName(), "other.kq:1");
+    EXPECT_EQ(clone->m_linkObj->Identity().GetDelimitedName(), "other.kq:1");
+    EXPECT_EQ(CloneFor(8)->m_identity.GetDelimitedName(), "other.kq:2");
+    EXPECT_EQ(Run(clone, 1), 3);
 }
 
 TEST_F(CloneTest, EndsClonesWithTheReentrancy)

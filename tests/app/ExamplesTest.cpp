@@ -31,10 +31,10 @@ TEST_F(Examples, CountTellsEachNumber)
     StartAndSee({"Number 1 of 5", "Number 2 of 5", "Number 5 of 5"});
 }
 
-TEST_F(Examples, BranchesShareAUnit)
+TEST_F(Examples, SumsComeFromUnitsSideBySide)
 {
-    Copy("branches");
-    StartAndSee({"the sum is ", "the sum is 36"});
+    Copy("sums");
+    StartAndSee({"9. With ", "The sum of the "});  // nine lines of the unit that both share
 }
 
 TEST_F(Examples, PulseIsStoppedWhileItRuns)
@@ -45,7 +45,7 @@ TEST_F(Examples, PulseIsStoppedWhileItRuns)
 
 TEST_F(Examples, AMissingUnitIsNamed)
 {
-    Copy("branches");
-    fs::remove(m_root.HostPath() / "c/branches/cube.kq");
-    StartAndSee({"cube.kq"});
+    Copy("sums");
+    fs::remove(m_root.HostPath() / "c/sums/evens.kq");
+    StartAndSee({"needs the unit evens.kq, which was not found"});
 }

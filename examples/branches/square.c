@@ -1,7 +1,0 @@
-#include "square.h"
-
-ResumePoint Compute(struct QElement* element)
-{
-    Set_result(Get_number() * Get_number());
-    return RunIsDone();
-}
