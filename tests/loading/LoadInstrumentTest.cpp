@@ -1,5 +1,6 @@
 #include "loading/LoadInstrument.h"
 #include "context/ContextTesting.h"
+#include "core/ByteOrder.h"
 #include "exec/dataspace/DataSpace.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LinkerInterface.h"
@@ -13,6 +14,8 @@
 #include "units/GexonInterface.h"
 #include "units/InstanceNames.h"
 #include <fstream>
+#include <random>
+#include <zlib.h>
 
 namespace {
 
@@ -94,5 +97,88 @@ TEST_F(LoadInstrumentTest, TakesAUnitOutOfTheFileOfItsOwner)
     EXPECT_EQ(load(ComputeInstanceIdentity(owner, "other"), &none), kNotFoundErr);
     RemoveUnit(part);
     RemoveUnit(ownerUnit);
+    CloseJQContextObj(&context);
+}
+
+// -- Damaged files
+
+static constexpr struct { _ResourceType type; int32_t id; bool isPacked; uint32_t believedFrom; } kParts[] = {
+    {MakeQuadChar("JQSR")}, {MakeQuadChar("vers"), 4}, {MakeQuadChar("VCTP"), 0, true}, {MakeQuadChar("TM80"), 0, true}, {MakeQuadChar("CONP")},
+    {MakeQuadChar("DFDS"), 0, true}, {MakeQuadChar("KQCD"), 0, true, 32}, {MakeQuadChar("LIds")}, {MakeQuadChar("LIkq")}};
+
+static std::string Unpacked(const std::string& bytes)
+{
+    std::string plain(ReadBE32(bytes.data()), '\0');
+    uLongf size = plain.size();
+    EXPECT_EQ(uncompress(reinterpret_cast<Bytef*>(plain.data()), &size, reinterpret_cast<const Bytef*>(bytes.data()) + 4, bytes.size() - 4), Z_OK);
+    return plain;
+}
+
+static std::string Packed(const std::string& plain)
+{
+    uLongf size = compressBound(plain.size());
+    std::string bytes(4 + size, '\0');
+    WriteBE32(bytes.data(), int32_t(plain.size()));
+    EXPECT_EQ(compress(reinterpret_cast<Bytef*>(bytes.data()) + 4, &size, reinterpret_cast<const Bytef*>(plain.data()), plain.size()), Z_OK);
+    bytes.resize(4 + size);
+    return bytes;
+}
+
+// Changes a byte, cuts the end off, or both. Machine code is believed: only what stands before it changes.
+static std::string Damaged(std::string bytes, uint32_t believedFrom, std::mt19937& random)
+{
+    if (random() % 4 == 0)
+        bytes.resize(random() % (bytes.size() + 1));
+    const size_t changing = believedFrom ? std::min<size_t>(believedFrom, bytes.size()) : bytes.size();
+    if (changing && random() % 8)
+        bytes[random() % changing] = char(random() % 3 ? random() : random() % 2 ? -1 : 0);
+    return bytes;
+}
+
+static void DamageUnit(const std::string& path, std::mt19937& random)
+{
+    const PathRef place(path, PathRef::kStringUnix);
+    const auto& part = kParts[random() % std::size(kParts)];
+    int32_t refnum = 0;
+    UHandle handle = nullptr;
+    ASSERT_EQ(ROpenFile(&place, kFMReadWrite, &refnum, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(RGet(refnum, part.type, part.id, &handle), kNoErr);
+    std::string bytes(reinterpret_cast<char*>(*handle), DSGetHandleSize(handle));
+    bytes = part.isPacked && random() % 8 ? Packed(Damaged(Unpacked(bytes), part.believedFrom, random)) : Damaged(bytes, 0, random);
+    ASSERT_EQ(RRemove(handle, refnum), kNoErr);
+    if (random() % 16) {
+        handle = nullptr;
+        ASSERT_EQ(DSCopyBlockToHandle(&handle, bytes.data(), bytes.size()), kNoErr);
+        ASSERT_EQ(RAdd(handle, refnum, part.type, part.id, nullptr), kNoErr);
+    }
+    ASSERT_EQ(RCloseFile(refnum), kNoErr);
+}
+
+// FQ_SOAK holds another number of files, whose numbers are shown then. With the address checks that takes an early end:
+// file 257 asks for a data space of 1.5 GB, which they cannot give back.
+TEST_F(LoadInstrumentTest, SurvivesDamagedFiles)
+{
+    const char* soak = std::getenv("FQ_SOAK");
+    JQContext* context = Open("Cell");
+    const int32_t files = soak ? std::atoi(soak) : 200;
+    for (int32_t seed = 1; seed <= files; seed++) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        std::filesystem::copy_file(std::string(UNIT_FILES) + "/addone.kq", std::string(RootFolder()) + "/c/bad.kq",
+                                   std::filesystem::copy_options::overwrite_existing);
+        DamageUnit("/c/bad.kq", random);
+        if (soak)
+            std::fprintf(stderr, "%d\n", int(seed));
+        MgErr err = kNoErr;
+        Gexon* const unit = LoadUnitAt("/c/bad.kq", context, &err);
+        EXPECT_NE(err == kNoErr, unit == nullptr);
+        if (unit)
+            RemoveUnit(unit);
+        m_lines.Take();
+    }
+    MgErr err = kNoErr;
+    Gexon* const sound = LoadUnitFile("addone.kq", context, &err);
+    ASSERT_TRUE(sound) << err;
+    RemoveUnit(sound);
     CloseJQContextObj(&context);
 }
