@@ -154,8 +154,7 @@ static void DamageUnit(const std::string& path, std::mt19937& random)
     ASSERT_EQ(RCloseFile(refnum), kNoErr);
 }
 
-// FQ_SOAK holds another number of files, whose numbers are shown then. With the address checks that takes an early end:
-// file 257 asks for a data space of 1.5 GB, which they cannot give back.
+// FQ_SOAK holds another number of files, and shows the number of each.
 TEST_F(LoadInstrumentTest, SurvivesDamagedFiles)
 {
     const char* soak = std::getenv("FQ_SOAK");
