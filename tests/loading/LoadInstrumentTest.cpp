@@ -102,7 +102,7 @@ TEST_F(LoadInstrumentTest, TakesAUnitOutOfTheFileOfItsOwner)
 
 // -- Damaged files
 
-static constexpr struct { _ResourceType type; int32_t id; bool isPacked; uint32_t believedFrom; } kParts[] = {
+static constexpr struct { _ResourceType type; int32_t id = 0; bool isPacked = false; uint32_t believedFrom = 0; } kParts[] = {
     {MakeQuadChar("JQSR")}, {MakeQuadChar("vers"), 4}, {MakeQuadChar("VCTP"), 0, true}, {MakeQuadChar("TM80"), 0, true}, {MakeQuadChar("CONP")},
     {MakeQuadChar("DFDS"), 0, true}, {MakeQuadChar("KQCD"), 0, true, 32}, {MakeQuadChar("LIds")}, {MakeQuadChar("LIkq")}};
 
