@@ -107,6 +107,11 @@ class ExecKQ final : public IExecKQ {
     }
     bool GetIsDSInSync(Gexon* unit) override { return unit->m_fpData.GetIsDSInSync(); }
     void* GetOperateDataPtr(Gexon* unit, int32_t element) override { return unit->m_fpData.GetOperateDataPtr(element); }
+    TDR GetOpDataTDR(Gexon* unit, int32_t element) override
+    {
+        const TDR* const type = unit->m_fpData.GetOpDataTDR(element);
+        return type ? *type : TDR();
+    }
 
     int32_t SetPurgeability(Gexon* unit, bool purgeable) override { return unit->SetPurgeability(purgeable); }
     bool IsPurgeable(Gexon* unit) override { return unit->IsPurgeable(); }

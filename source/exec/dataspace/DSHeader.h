@@ -232,14 +232,14 @@ struct FPDCOInfoTableEntry {
     uint8_t nDims;
     uint8_t copyProcIdx;
     uint8_t reservedB;
-    uint8_t displayFlags;            /* 4: a chart with a history */
+    uint8_t displayFlags;            /* and who wants to hear of the value */
     uint8_t reservedC;
     int32_t arrayView;               /* offset of pointer, then size and stride for each dimension; 0: none */
     int32_t customCopyOffset;        /* these three in the code block */
     int32_t toOperateHook;
     int32_t fromOperateHook;
 };
-enum { kFPDCOBound = 0x400, kFPDCOBoundSlot = 0x1F, kCustomCopyProc = 15 };
+enum { kFPDCOBound = 0x400, kFPDCOBoundSlot = 0x1F, kFPDCOHasCharts = 4, kCustomCopyProc = 15 };
 
 struct FPDCOStatus {
     uint8_t changedOnPanel;

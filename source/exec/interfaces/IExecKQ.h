@@ -6,6 +6,7 @@
 #include "files/paths/PathRef.h"
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
+#include "types/core/descriptors/TDR.h"
 #include <string>
 
 class DSTM;
@@ -85,6 +86,7 @@ public:
     // The values that the unit keeps for its panel elements. Null: it has none for that one.
     virtual bool GetIsDSInSync(Gexon*) { return false; }                    // they belong to this data space
     virtual void* GetOperateDataPtr(Gexon*, int32_t element) { return nullptr; }
+    virtual TDR GetOpDataTDR(Gexon*, int32_t element) { return TDR(); }
 
     // Life. A unit with holds is not removed; any thread may change them.
     virtual int32_t SetPurgeability(Gexon*, bool purgeable) { return 0; }   // false: one hold more; the new count

@@ -53,7 +53,7 @@ struct DCOExecValueChanged final : KQNotificationOf<DCOExecValueChanged, 25> {
     uint32_t element;
     int32_t flag;
 };
-struct DCOOperateValueChanged final : KQNotificationOf<DCOOperateValueChanged, 26> {
+struct DCOOperateValueChanged final : KQNotificationOf<struct DCOOperateValueChanged, 26> {
     DCOOperateValueChanged(Gexon* aUnit, uint32_t anElement) : KQNotificationOf(aUnit), element(anElement) {}
     uint32_t element;
 };

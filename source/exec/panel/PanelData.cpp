@@ -1,10 +1,20 @@
 #include "exec/panel/PanelData.h"
 #include "context/IKQExecutionState.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "data/space/FlatBuffer.h"
+#include "data/space/FlatString.h"
+#include "data/space/TempDatum.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "exec/mirror/RemoteKQObj.h"
+#include "exec/notices/KQNotifications.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
 #include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IFeedlink.h"
+#include "headless/interfaces/IRemotePanel.h"
+#include <algorithm>
 
 static int32_t ShrinkOperateValue(DSHeader* header, const FPDCOInfoTableEntry* element)
 {
@@ -56,4 +66,68 @@ bool RefreshDCOFromOperateData(DSHeader* header, int32_t index)
     if (!value || ReadDCOTransferData(header, index, value, kTransferPanel, nullptr, nullptr))
         return false;
     return !(DSFPStatus(header, element)->noticeFlags & kNeverTold);
+}
+
+OperateValue OperateValueOf(DSHeader* header, int32_t element)
+{
+    if (!header || !header->unit || !DSFPElement(header, element) || !ExecUnits().GetIsDSInSync(header->unit))
+        return {};
+    return {ExecUnits().GetOpDataTDR(header->unit, element), ExecUnits().GetOperateDataPtr(header->unit, element)};
+}
+
+MgErr GetFPDCOInfo(DSHeader* header, int32_t index, int32_t* offset, TDR* type, bool* isChart)
+{
+    if (!DSFPElements(header))
+        return kNoErr;
+    const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
+    if (!element || element->dcoIdx != index) {
+        DBG_REPORT(kDWarn, "Corrupted FPDCOInfoTable");
+        return kArgErr;
+    }
+    if (offset)
+        *offset = element->statusOffset;
+    if (type)
+        *type = header->typeMap->GetTME(element->tmi).GetTD();
+    if (isChart && element->displayFlags & kFPDCOHasCharts)
+        *isChart = true;
+    return kNoErr;
+}
+
+// Read aside first: half a value would be published.
+static MgErr ReplaceValue(DSHeader* header, const OperateValue& value, const void* bytes, uint32_t length)
+{
+    TempDatum received;
+    received.Init(value.type);
+    if (!received.GetData())
+        return kMemErr;
+    MgErr err = kNoErr;
+    const uint32_t read = UnflattenDataFromBuffer(bytes, length, value.type, received.GetData(), DSGetKQContext(header), &err,
+                                                  kFlatDataVersion, GetNonSwappingEndianizer(), 0);
+    if (err || read != length)
+        return err ? err : MgErr(kFlattenedDataErr);
+    uint8_t* const datum = static_cast<uint8_t*>(value.datum);
+    std::swap_ranges(datum, datum + value.type.DataSize(), static_cast<uint8_t*>(received.GetData()));
+    return kNoErr;
+}
+
+MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, const void* bytes, uint32_t length)
+{
+    const OperateValue value = OperateValueOf(header, element);
+    if (!value)
+        return kNoErr;
+    return CodeOf([&] {
+        if (bytes)
+            OrThrow(ReplaceValue(header, value, bytes, length));
+        OrThrow(WriteDCOTransferData(header, element, value.datum, kTransferPanel, nullptr, nullptr, 0));
+        Component<IFeedlink>::Get().FeedlinkPublishFPDCOOpValueChange(header->unit, element);
+    });
+}
+
+void DCOOperateValueChanged(DSHeader* header, int32_t element, bool updateRemotePanel)
+{
+    if (const MgErr err = UpdateDCOFromOperateBuffer(header, element, nullptr, 0))
+        DBG_REPORT(kDWarnInternal, "a panel's value didn't reach the code: " << err);
+    if (updateRemotePanel && !RemoteKQObjReady(header->unit))
+        Component<IRemotePanel>::Get().FPPUpdateFPControl(header->owner, element);
+    Notify_DCOOperateValueChanged(header->unit, element, 0);
 }

@@ -1,6 +1,7 @@
 // The panel's side of a unit's data.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
+#include "types/core/descriptors/TDR.h"
 
 // Gives back what the panel's values hold, and what the unit's own data may give back, once the unit is idle: the panel
 // asks for them again. The bytes; null has none.
@@ -9,3 +10,21 @@ int32_t ShrinkFPDCOData(DataSpace* dataSpace);
 void ApplyFPDCODisplayValMasks(DataSpace* dataSpace, int32_t element);
 // Hands a value that the code has written to the panel. Whether the panel wants to be told.
 bool RefreshDCOFromOperateData(DSHeader* header, int32_t element);
+
+// What the panel shows of an element. Main thread.
+struct OperateValue {
+    TDR type;
+    void* datum = nullptr;
+    explicit operator bool() const { return type && datum; }
+};
+OperateValue OperateValueOf(DSHeader* header, int32_t element);  // none: there is no such element, or it has no value
+
+// Where an element's data lie in the data space and what they are; each may be null. kArgErr, reported: there is no
+// such entry.
+[[nodiscard]] MgErr GetFPDCOInfo(DSHeader* header, int32_t element, int32_t* offset, TDR* type, bool* isChart);
+
+// A flattened value from a remote panel becomes the element's value, for the code and for whoever else shows it. Without
+// bytes, the operate value has been changed already. Bytes that are no such value change nothing: kFlattenedDataErr.
+[[nodiscard]] MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, const void* bytes, uint32_t length);
+// After a change of the operate value by other means.
+void DCOOperateValueChanged(DSHeader* header, int32_t element, bool updateRemotePanel);

@@ -5,6 +5,7 @@
 #include "core/JQExcept.h"
 #include "core/signals/CountDown.h"
 #include "core/signals/Occurrence.h"
+#include "exec/mirror/RemoteKQObjMethods.h"
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystemTable.h"
 #include "exec/systems/ExecObserver.h"
@@ -140,6 +141,7 @@ MgErr InitExec()
     gExecFiltering = ReadSwitch("FilterExec");
     const MgErr err = CodeOf([] {
         InitESystems();
+        OrThrow(fq::jq::remoteobject::RegisterRKQMethods());
         OrThrow(ExecObserverDispatcher::GetInstance()->Init(4));
         SetThWaitHook(ReleaseOwnReadyElement);
         CDMgrSetProc(ExecBreakOutRoutine);

@@ -14,6 +14,8 @@
 #include "exec/systems/ESystem.h"
 #include "text/strings/PString.h"
 
+using namespace fq::jq::remoteobject;
+
 // Kinds whose runs need a parameter table.
 static bool HasParamTable(int16_t type) { return IsRunnableKQType(type) && type != 11; }
 
@@ -56,10 +58,13 @@ void KQExecutionInterface::SetCompiledBad() { SetFlag(kKQCompileBad | KQPersistF
 
 void KQExecutionInterface::SetKQExecState(uint32_t state, bool notify)
 {
-    if (GetKQExecState() == state)
+    const uint32_t old = GetKQExecState();
+    if (old == state)
         return;
-    Change(&ISetKQRunState::SetKQExecStatePrivate, state & 15, notify);
-    Component<IRemotePanel>::Get().SetRemoteKQState(dataBlock);
+    const MirroredChange mirrored(this, kSetKQExecStatePrivate, {int32_t(state & 15), int32_t(old), notify});
+    SetKQExecStatePrivate(state & 15, notify);
+    if (!mirrored.IsSent())
+        Component<IRemotePanel>::Get().SetRemoteKQState(dataBlock);
 }
 
 void KQExecutionInterface::SetKQExecStatePrivate(uint32_t state, bool notify)
@@ -88,8 +93,10 @@ void KQExecutionInterface::SetKQIdle()
 
 void KQExecutionInterface::SetKQFreeRun(bool on)
 {
-    Change(&ISetKQRunState::SetKQFreeRunPrivate, on);
-    Component<IRemotePanel>::Get().SetRemoteKQState(dataBlock);
+    const MirroredChange mirrored(this, kSetKQFreeRunPrivate, {on});
+    SetKQFreeRunPrivate(on);
+    if (!mirrored.IsSent())
+        Component<IRemotePanel>::Get().SetRemoteKQState(dataBlock);
 }
 
 void KQExecutionInterface::SetKQFreeRunPrivate(bool on)
@@ -113,8 +120,8 @@ void KQExecutionInterface::SetSuspendOnCallPrivate(bool on)
 
 // -- Reservation by callers
 
-void KQExecutionInterface::SetSubKQNotReservable(bool on) { Change(&ISetKQRunState::SetSubKQNotReservablePrivate, on); }
-void KQExecutionInterface::IncDecReservedCount(int16_t delta) { Change(&ISetKQRunState::IncDecReservedCountPrivate, delta); }
+void KQExecutionInterface::SetSubKQNotReservable(bool on) { Change(kSetSubKQNotReservablePrivate, &ISetKQRunState::SetSubKQNotReservablePrivate, on); }
+void KQExecutionInterface::IncDecReservedCount(int16_t delta) { Change(kIncDecReservedCountPrivate, &ISetKQRunState::IncDecReservedCountPrivate, delta); }
 void KQExecutionInterface::IncDecReservedCountPrivate(int16_t delta) { reservedCount = int16_t(std::max(0, reservedCount + delta)); }
 
 void KQExecutionInterface::KQIsReserved(bool running)
@@ -143,7 +150,7 @@ void KQExecutionInterface::KQIsReserved(bool running)
         IncDecReservedCount(1);
     }
     SetKQExecState(state, false);
-    Change(&ISetKQRunState::KQIsReservedPrivate, running, old);
+    Change(kKQIsReservedPrivate, &ISetKQRunState::KQIsReservedPrivate, running, old);
     Component<IRemotePanel>::Get().FPPDrawSetKQReserved(ownerKQ, running);
 }
 
@@ -158,12 +165,12 @@ void KQExecutionInterface::KQIsReservedClear()
             SetKQIdle();
         SetKQExecState(GetKQExecState() & ~(kKQReserved | kKQRunning), false);
     }
-    Change(&ISetKQRunState::KQIsReservedClearPrivate);
+    Change(kKQIsReservedClearPrivate, &ISetKQRunState::KQIsReservedClearPrivate);
 }
 
 void KQExecutionInterface::KQIsReservedClearPrivate() { Notify_KQExecStateClearReserved(ownerKQ, 0); }
 
-void KQExecutionInterface::UpdateRunningState() { Change(&ISetKQRunState::UpdateRunningStatePrivate); }
+void KQExecutionInterface::UpdateRunningState() { Change(kUpdateRunningStatePrivate, &ISetKQRunState::UpdateRunningStatePrivate); }
 
 void KQExecutionInterface::UpdateRunningStatePrivate()
 {
@@ -182,13 +189,13 @@ void KQExecutionInterface::UpdateRunningStatePrivate()
 MgErr KQExecutionInterface::Go()
 {
     if (!IsServer())
-        return kNoExecBehaviorErr;
+        return ServerRef() && MirroredChange(this, kGoPrivate, {}).IsSent() ? kNoErr : MgErr(kNoExecBehaviorErr);
     uint8_t name[256], line[256];
     JQContext* const context = ExecUnits().GetKQContext(ownerKQ);
     ExecUnits().DelimitedName(ownerKQ, name);
     PPrintf(line, "Running: %p (%s) %z", name, ContextInterface::GetName(context), ExecUnits().GetKQPath(ownerKQ));
     Component<IJQMain>::Get().RecordStatusPStr(line);
-    return Change(&ISetKQRunState::GoPrivate);
+    return GoPrivate();
 }
 
 MgErr KQExecutionInterface::GoPrivate()
@@ -274,8 +281,8 @@ void KQExecutionInterface::Requeue(QElement* element, const char* reportWithout)
     EnQRunQ(element);
 }
 
-void KQExecutionInterface::Resume() { Change(&ISetKQRunState::ResumePrivate); }
-void KQExecutionInterface::Retry() { Change(&ISetKQRunState::RetryPrivate); }
+void KQExecutionInterface::Resume() { Change(kResumePrivate, &ISetKQRunState::ResumePrivate); }
+void KQExecutionInterface::Retry() { Change(kRetryPrivate, &ISetKQRunState::RetryPrivate); }
 void KQExecutionInterface::ResumePrivate()
 {
     ShrinkFPDCOData(dataBlock);
@@ -283,8 +290,8 @@ void KQExecutionInterface::ResumePrivate()
 }
 void KQExecutionInterface::RetryPrivate() { Requeue(CodeRetryMsg(dataBlock), "CodeRetryMsg returned NULL"); }
 
-void KQExecutionInterface::CallCleanupProcs() { Change(&ISetKQRunState::CallCleanupProcsPrivate); }
-void KQExecutionInterface::CallResetCleanupProcs() { Change(&ISetKQRunState::CallResetCleanupProcsPrivate); }
+void KQExecutionInterface::CallCleanupProcs() { Change(kCallCleanupProcsPrivate, &ISetKQRunState::CallCleanupProcsPrivate); }
+void KQExecutionInterface::CallResetCleanupProcs() { Change(kCallResetCleanupProcsPrivate, &ISetKQRunState::CallResetCleanupProcsPrivate); }
 void KQExecutionInterface::CallCleanupProcsPrivate() { CallCleanupProcsNow(dataBlock); }
 void KQExecutionInterface::CallResetCleanupProcsPrivate() { CallResetCleanupProcsNow(dataBlock); }
 
@@ -294,9 +301,10 @@ void KQExecutionInterface::SetDSFPHeapStatus(bool panelPresent, bool record)
 {
     if (!dataBlock)
         return;
+    const MirroredChange together(this, kSetDSFPHeapStatusRTxID, panelPresent);
     for (int32_t i = 0; i < Header()->fpElementCount; i++)
         ApplyFPDCODisplayValMasks(dataBlock, i);
-    Change(&ISetKQRunState::SetDSFPHeapStatusPrivate, panelPresent, record);
+    Change(kSetDSFPHeapStatusPrivate, &ISetKQRunState::SetDSFPHeapStatusPrivate, panelPresent, record);
 }
 
 void KQExecutionInterface::SetDSFPHeapStatusPrivate(bool panelPresent, bool record)
@@ -311,7 +319,7 @@ void KQExecutionInterface::SetDSFPHeapStatusPrivate(bool panelPresent, bool reco
 
 void KQExecutionInterface::FPDCOOpFlagsSet(int32_t element, uint32_t set, uint32_t clear)
 {
-    Change(&ISetKQRunState::FPDCOOpFlagsSetPrivate, element, set, clear);
+    Change(kFPDCOOpFlagsSetPrivate, &ISetKQRunState::FPDCOOpFlagsSetPrivate, element, set, clear);
 }
 
 void KQExecutionInterface::FPDCOOpFlagsSetPrivate(int32_t index, uint32_t set, uint32_t clear)
@@ -323,10 +331,10 @@ void KQExecutionInterface::FPDCOOpFlagsSetPrivate(int32_t index, uint32_t set, u
     flags = uint8_t((flags & ~clear) | set);
 }
 
-void KQExecutionInterface::SetDSWindowStatus(bool open) { Change(&ISetKQRunState::SetDSWindowStatusPrivate, open); }
+void KQExecutionInterface::SetDSWindowStatus(bool open) { Change(kSetDSWindowStatusPrivate, &ISetKQRunState::SetDSWindowStatusPrivate, open); }
 void KQExecutionInterface::SetDSWindowStatusPrivate(bool open) { Component<IEditor>::Get().SetDataSpaceWindowStatus(dataBlock, open); }
 
-void KQExecutionInterface::OpValueUpdate(int32_t element, int32_t value) { Change(&ISetKQRunState::OpValueUpdatePrivate, element, value); }
+void KQExecutionInterface::OpValueUpdate(int32_t element, int32_t value) { Change(kOpValueUpdatePrivate, &ISetKQRunState::OpValueUpdatePrivate, element, value); }
 void KQExecutionInterface::OpValueUpdatePrivate(int32_t element, int32_t) { Component<IEditor>::Get().OpValueChange(dataBlock, element); }
 
 void KQExecutionInterface::SetDefaultVal(int32_t element, int32_t direction)
@@ -335,7 +343,7 @@ void KQExecutionInterface::SetDefaultVal(int32_t element, int32_t direction)
     if (panel.RemoteController(ownerKQ))
         panel.FPPCodeSetAllDfltMsg(dataBlock, direction);
     else
-        Change(&ISetKQRunState::SetDefaultValPrivate, element, direction);
+        Change(kSetDefaultValPrivate, &ISetKQRunState::SetDefaultValPrivate, element, direction);
 }
 
 void KQExecutionInterface::SetDefaultValPrivate(int32_t element, int32_t direction)
@@ -344,7 +352,7 @@ void KQExecutionInterface::SetDefaultValPrivate(int32_t element, int32_t directi
     (void)err;  // a unit without such code has no defaults
 }
 
-void KQExecutionInterface::SignalFPActivity() { Change(&ISetKQRunState::SignalFPActivityPrivate); }
+void KQExecutionInterface::SignalFPActivity() { Change(kSignalFPActivityPrivate, &ISetKQRunState::SignalFPActivityPrivate); }
 void KQExecutionInterface::SignalFPActivityPrivate()
 {
     for (DataSpace* dataSpace = dataBlock; dataSpace; dataSpace = dataSpace->Header()->nextClone)

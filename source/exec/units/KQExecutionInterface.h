@@ -6,7 +6,7 @@
 #pragma once
 #include "config/KQFlags.h"
 #include "context/IKQExecutionState.h"
-#include "exec/units/ISetKQRunState.h"
+#include "exec/mirror/RemoteKQObjMethods.h"
 #include "exec/units/KQExecutionRecord.h"
 
 // Of a unit's saved flags, those that execution reads and sets.
@@ -101,10 +101,12 @@ private:
     void CallResetCleanupProcsPrivate() override;
     void SignalFPActivityPrivate() override;
 
-    // Each change that mirrors have to follow comes through here. Nothing mirrors a unit yet.
-    template <class Result, class... Params, class... Args> Result Change(Result (ISetKQRunState::*change)(Params...), Args... args)
+    // Each change that mirrors have to follow comes through here. Orders only go to the object that can carry them out.
+    template <class Result, class... Params, class... Args>
+    Result Change(fq::jq::remoteobject::RemoteKQMethodID id, Result (ISetKQRunState::*change)(Params...), Args... args)
     {
-        return (this->*change)(args...);
+        const MirroredChange mirrored(this, id, {int32_t(args)...});
+        return IsServer() || !IsServerOnly(id) ? (this->*change)(args...) : Result();
     }
 
     bool Has(KQPersistFlags1 flag) const { return bool(m_settings.flags & flag); }

@@ -10,4 +10,5 @@ public:
     // By the display flags of a panel element.
     virtual bool HasFeedlinkPublishInterest(uint8_t displayFlags) { return false; }
     virtual bool HasWSQWriteInterest(uint8_t displayFlags) { return false; }
+    virtual void FeedlinkPublishFPDCOOpValueChange(Gexon*, int32_t element) {}
 };

@@ -16,10 +16,12 @@ RMethod::RMethod(const RMethod& other) : RMethod(other.m_id, other.m_flags) {}
 RMethod::~RMethod() { gRMethodCnt--; }
 int32_t RMethod::LiveCount() { return gRMethodCnt; }
 
-void RMethod::Serialize(BinDataWriter& writer, RemoteObj*, const void*) const
+void RMethod::Serialize(BinDataWriter& writer, RemoteObj*, const RChannel*) const { WriteHeader(writer, m_flags); }
+
+void RMethod::WriteHeader(BinDataWriter& writer, uint32_t flags) const
 {
     writer.WriteU32(m_id);
-    writer.WriteU32(m_flags);
+    writer.WriteU32(flags);
 }
 
 namespace {

@@ -13,6 +13,7 @@ class DebugStream;
 
 namespace fq::jq::remoteobject {
 
+class RChannel;
 class RemoteObj;
 
 enum RMethodFlags : uint32_t {
@@ -26,9 +27,9 @@ public:
     RMethod* Clone() const override = 0;
     uint32_t Flags() const { return m_flags; }
 
-    // Overrides write what the base does, then their own data. obj is the object that the method is sent for; extra
-    // belongs to the channel. Either may be null.
-    virtual void Serialize(BinDataWriter& writer, RemoteObj* obj, const void* extra) const;
+    // Overrides write what the base does, then their own data. obj is the object that the method is sent for, channel
+    // the way it takes. Either may be null.
+    virtual void Serialize(BinDataWriter& writer, RemoteObj* obj, const RChannel* channel) const;
     virtual bool Equal(const RMethod* other) const { return m_id == other->m_id; }
     bool operator==(const RMethod& other) const { return Equal(&other); }
     virtual void DbgPrint(DebugStream& text) const = 0;
@@ -39,6 +40,7 @@ protected:
     RMethod(uint32_t id, uint32_t flags);  // the number is never 0
     RMethod(const RMethod& other);
     ~RMethod() override;
+    void WriteHeader(BinDataWriter& writer, uint32_t flags) const;
 
 private:
     uint32_t m_id;

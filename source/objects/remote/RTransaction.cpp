@@ -79,12 +79,12 @@ void RTransaction::Print(const char* before) const
     }
 }
 
-void RTransaction::Flatten(BinDataWriter& writer, RemoteObj* obj, const void* extra) const
+void RTransaction::Flatten(BinDataWriter& writer, RemoteObj* obj, const RChannel* channel) const
 {
     for (uint32_t word : {m_txID, m_lockUI, m_serverRef, uint32_t(m_methods.size())})
         writer.WriteU32(word);
     for (const RMethod* method : m_methods)
-        method->Serialize(writer, obj, extra);
+        method->Serialize(writer, obj, channel);
 }
 
 namespace {

@@ -52,7 +52,8 @@ public:
     bool operator==(const RTransaction& other) const;
     void Print(const char* before) const;  // to the debug stream
 
-    void Flatten(BinDataWriter& writer, RemoteObj* obj, const void* extra) const;
+    // Once for each channel, and never only to measure: what a channel has got is not sent to it again.
+    void Flatten(BinDataWriter& writer, RemoteObj* obj, const RChannel* channel) const;
     // kCorruptErr, kMemErr, or the error of a method's reader.
     [[nodiscard]] static MgErr UnFlatten(uint32_t rDomain, BinDataReader& reader, CountedPtr<RTransaction>* transaction);
     // Carries each method out as it is read, up to the first that can't be. Without an object, the one whose server

@@ -5,7 +5,9 @@
 #include "text/streams/BinDataReader.h"
 #include "text/streams/BinDataWriter.h"
 #include <algorithm>
+#include <condition_variable>
 #include <mutex>
+#include <thread>
 
 namespace fq::jq::remoteobject {
 
@@ -16,6 +18,29 @@ struct ObjectList {
     std::vector<RemoteObj*> objects;
 };
 }  // namespace
+
+namespace {
+
+// Who sends by which channel just now; and the lock of all objects' lists of channels, which are short and rarely used.
+struct Deliveries {
+    struct Delivery {
+        const RemoteObj* object;
+        const RChannel* channel;
+        std::thread::id thread;
+        bool operator==(const Delivery&) const = default;
+    };
+    std::mutex lock;
+    std::condition_variable ended;
+    std::vector<Delivery> running;
+};
+
+}  // namespace
+
+static Deliveries& GDeliveries()
+{
+    static Deliveries& deliveries = *new Deliveries;
+    return deliveries;
+}
 
 static ObjectList& GAllObjList()
 {
@@ -65,34 +90,70 @@ void RemoteObj::ServerClientTransition(bool toServer)
 {
     if (m_isServer == toServer)
         return;
-    if (m_channels.size() > 1)
+    if (CountChannels() > 1)
         DBG_REPORT(kDWarnInternal, "client/server  <---> server/client with observers on board");
     SetServerRef(toServer ? GetSelfRef() : 0);
     m_isServer = toServer;
 }
 
+size_t RemoteObj::CountChannels() const
+{
+    const std::lock_guard lock(GDeliveries().lock);
+    return m_channels.size();
+}
+
 bool RemoteObj::ObservedByRChannel(RChannel* channel) const
+{
+    const std::lock_guard lock(GDeliveries().lock);
+    return Lists(channel);
+}
+
+bool RemoteObj::Lists(const RChannel* channel) const
 {
     return std::find(m_channels.begin(), m_channels.end(), channel) != m_channels.end();
 }
 
 MgErr RemoteObj::AddRChannel(RChannel* channel)
 {
-    if (!m_isServer && m_channels.size() >= 2)
+    if (!m_isServer && CountChannels() >= 2)
         DBG_REPORT(kDWarnInternal, "At present client obj is expected to have at the most one local and one remote observer");
-    if (!channel || ObservedByRChannel(channel))
+    const std::lock_guard lock(GDeliveries().lock);
+    if (!channel || Lists(channel))
         return kNoErr;
     return CodeOf([&] { return m_channels.push_back(channel), kNoErr; });
 }
 
-void RemoteObj::RemoveRChannel(RChannel* channel) { std::erase(m_channels, channel); }
+MgErr RemoteObj::RemoveRChannel(RChannel* channel)
+{
+    Deliveries& deliveries = GDeliveries();
+    std::unique_lock lock(deliveries.lock);
+    const bool wasListed = std::erase(m_channels, channel);
+    deliveries.ended.wait(lock, [&] {
+        return std::none_of(deliveries.running.begin(), deliveries.running.end(), [&](const Deliveries::Delivery& delivery) {
+            return delivery.object == this && delivery.channel == channel && delivery.thread != std::this_thread::get_id();
+        });
+    });
+    return wasListed ? kNoErr : kArgErr;
+}
 
 // Over a copy: a delivery may add or remove channels.
 template <class Send> void RemoteObj::ForEachChannel(uint32_t exceptRef, Send send)
 {
-    for (RChannel* channel : std::vector(m_channels))
-        if (ObservedByRChannel(channel) && (exceptRef == 0 || channel->GetSelfRef() != exceptRef))
-            send(channel);
+    Deliveries& deliveries = GDeliveries();
+    std::unique_lock lock(deliveries.lock);
+    for (RChannel* channel : std::vector(m_channels)) {
+        if (!Lists(channel) || (exceptRef && channel->GetSelfRef() == exceptRef))
+            continue;
+        const Deliveries::Delivery delivery{this, channel, std::this_thread::get_id()};
+        deliveries.running.push_back(delivery);
+        lock.unlock();
+        const MgErr err = CodeOf([&] { return send(channel), kNoErr; });
+        lock.lock();
+        deliveries.running.erase(std::find(deliveries.running.begin(), deliveries.running.end(), delivery));
+        deliveries.ended.notify_all();
+        if (err)
+            DBG_REPORT(kDWarnInternal, "a change could not be sent: " << err);
+    }
 }
 
 CallReturned RemoteObj::Commit(const RTransaction& transaction, uint32_t exceptRef)

@@ -2,8 +2,8 @@
 // mirrors. One instance is the server, the others are its clients; channels carry what is committed from one to the
 // other, inside the process or over the network.
 //
-// An object and its channels belong to one thread, which also commits. Finding one by its server reference is safe on
-// any thread; using it is its owner's.
+// Any thread may commit to an object, and add or remove its channels. Finding one by its server reference is safe on any
+// thread; using it is for those who know that it stays.
 #pragma once
 #include "objects/remote/LocalRef.h"
 #include "objects/remote/RTransaction.h"
@@ -39,9 +39,10 @@ public:
 
     // The channel's owner removes it before it ends. Adding one twice, or null, does nothing. kMemErr.
     virtual MgErr AddRChannel(RChannel* channel);
-    virtual void RemoveRChannel(RChannel* channel);
+    // Waits for what other threads are just sending by it. kArgErr: it wasn't there.
+    virtual MgErr RemoveRChannel(RChannel* channel);
     virtual bool ObservedByRChannel(RChannel* channel) const;
-    bool HasChannels() const { return !m_channels.empty(); }
+    size_t CountChannels() const;
 
     // To all channels but one (0: to all).
     virtual CallReturned Commit(const RTransaction& transaction, uint32_t exceptRef);
@@ -56,6 +57,7 @@ public:
 private:
     template <class Send> void ForEachChannel(uint32_t exceptRef, Send send);
     void ExecuteThroughStream(const RTransaction& transaction);
+    bool Lists(const RChannel* channel) const;  // under the lock
 
     uint32_t m_rDomain;
     bool m_isServer;

@@ -7,15 +7,25 @@
 namespace fq::jq::remoteobject {
 
 namespace {
-// Puts a flag back, whatever the committer throws.
-class Raised {
+// Counts a flag up until the end of the scope, whatever the committer throws. The lock is free meanwhile.
+class Committing {
 public:
-    explicit Raised(bool* flag) : m_flag(flag), m_before(std::exchange(*flag, true)) {}
-    ~Raised() { *m_flag = m_before; }
+    Committing(int32_t* count, std::unique_lock<std::mutex>* lock) : m_count(count), m_lock(lock)
+    {
+        ++*count;
+        lock->unlock();
+    }
+    ~Committing()
+    {
+        m_lock->lock();
+        --*m_count;
+    }
+    Committing(const Committing&) = delete;
+    Committing& operator=(const Committing&) = delete;
 
 private:
-    bool* m_flag;
-    bool m_before;
+    int32_t* m_count;
+    std::unique_lock<std::mutex>* m_lock;
 };
 }  // namespace
 
@@ -24,18 +34,8 @@ TxBuilder::TxBuilder(TxCommitter* committer, RemoteObj* localExecutor, uint32_t 
 {
 }
 
-MgErr TxBuilder::BeginTransaction(bool forceEnd, uint32_t txID, bool lockUI)
+MgErr TxBuilder::Open(uint32_t txID, bool lockUI)
 {
-    if (!m_committer)
-        return kNoErr;
-    if (forceEnd && m_open) {
-        DBG_REPORT(kDWarnInternal, "Begin new transaction and force end previous one is never tested and may not work as expected");
-        Flush();
-    }
-    if (m_depth == 0 && HasMethods()) {
-        DBG_REPORT(kDWarnInternal, "Previous Transaction not completed yet!");
-        Flush();
-    }
     MgErr err = kNoErr;
     if (!m_open)
         err = CodeOf([&] { return m_open = new RTransaction(m_rDomain, txID, m_serverRef, lockUI), kNoErr; });
@@ -46,25 +46,46 @@ MgErr TxBuilder::BeginTransaction(bool forceEnd, uint32_t txID, bool lockUI)
     return err;
 }
 
+MgErr TxBuilder::BeginTransaction(bool forceEnd, uint32_t txID, bool lockUI)
+{
+    std::unique_lock lock(m_lock);
+    if (!m_committer)
+        return kNoErr;
+    if (forceEnd && m_open) {
+        DBG_REPORT(kDWarnInternal, "Begin new transaction and force end previous one is never tested and may not work as expected");
+        Flush(lock);
+    }
+    if (m_depth == 0 && HasMethods()) {
+        DBG_REPORT(kDWarnInternal, "Previous Transaction not completed yet!");
+        Flush(lock);
+    }
+    return Open(txID, lockUI);
+}
+
 void TxBuilder::ExecuteLocally(const AsyncMethod& method)
 {
     if (!m_localExecutor)
         return;
-    const Raised committing(&m_committing);
+    std::unique_lock lock(m_lock);
+    const Committing committing(&m_committing, &lock);
     method.Execute(m_localExecutor);
 }
 
 MgErr TxBuilder::BeginTransaction(const AsyncMethod& method, bool forceEnd, uint32_t txID, bool lockUI)
 {
     ExecuteLocally(method);
+    std::unique_lock lock(m_lock);
     if (!m_committer)
         return kNoErr;
     if (m_depth > 0 && !forceEnd) {
         m_depth++;
         if (lockUI && m_open)
             m_open->SetLockUI(1);
-    } else if (const MgErr err = BeginTransaction(forceEnd, txID, lockUI)) {
-        return err;
+    } else {
+        lock.unlock();
+        if (const MgErr err = BeginTransaction(forceEnd, txID, lockUI))
+            return err;
+        lock.lock();
     }
     const MgErr err = CodeOf([&] {
         if (!m_open)
@@ -79,26 +100,34 @@ MgErr TxBuilder::BeginTransaction(const AsyncMethod& method, bool forceEnd, uint
 
 MgErr TxBuilder::EndTransaction()
 {
+    std::unique_lock lock(m_lock);
     if (m_committer && m_depth > 0 && --m_depth == 0)
-        Flush();
+        Flush(lock);
     return kNoErr;
+}
+
+void TxBuilder::SetCommitter(TxCommitter* committer)
+{
+    const std::lock_guard lock(m_lock);
+    m_committer = committer;
 }
 
 void TxBuilder::SetServerRef(uint32_t serverRef)
 {
+    std::unique_lock lock(m_lock);
     if (serverRef == m_serverRef)
         return;
     if (m_serverRef && serverRef)
         DBG_REPORT(kDWarnInternal, "Changing the m_ServerRef from " << m_serverRef << " serverRef " << serverRef);
     if (HasMethods()) {
         DBG_REPORT(kDWarnInternal, "Should not change the serverRef when transaction has pending methods");
-        Flush();
+        Flush(lock);
     }
     m_open = nullptr;
     m_serverRef = serverRef;
 }
 
-void TxBuilder::Flush()
+void TxBuilder::Flush(std::unique_lock<std::mutex>& lock)
 {
     if (!m_committer)
         return;
@@ -108,16 +137,17 @@ void TxBuilder::Flush()
     if (m_committing)
         DBG_REPORT(kDPrintf, "Creating new transaction while commiting previous one. It will be queued");
     else
-        CommitQueue();
+        CommitQueue(lock);
 }
 
-void TxBuilder::CommitQueue()
+void TxBuilder::CommitQueue(std::unique_lock<std::mutex>& lock)
 {
-    const Raised committing(&m_committing);
     while (!m_queue.empty() && m_committer) {
         const CountedPtr<RTransaction> first = std::move(m_queue.front());
         m_queue.pop_front();
-        m_committer->CommitTransaction(*first);
+        TxCommitter* const committer = m_committer;
+        const Committing committing(&m_committing, &lock);
+        committer->CommitTransaction(*first);
     }
     m_queue.clear();
 }

@@ -1,8 +1,10 @@
 // Collects methods into transactions. Begins nest: the outermost end hands the transaction to the committer. What is
-// begun and ended while a commit runs is committed right after it, never inside.
+// begun and ended while a commit runs is committed right after it, never inside. Any thread may begin and end: what
+// overlaps makes one transaction.
 #pragma once
 #include "objects/remote/RTransaction.h"
 #include <deque>
+#include <mutex>
 
 namespace fq::jq::remoteobject {
 
@@ -28,15 +30,17 @@ public:
     [[nodiscard]] virtual MgErr BeginTransaction(const AsyncMethod& method, bool forceEnd, uint32_t txID, bool lockUI);
     virtual MgErr EndTransaction();
 
-    void SetCommitter(TxCommitter* committer) { m_committer = committer; }
+    void SetCommitter(TxCommitter* committer);
     void SetServerRef(uint32_t serverRef);
 
 private:
     bool HasMethods() const { return m_open && !m_open->Methods().empty(); }
     void ExecuteLocally(const AsyncMethod& method);
-    void Flush();
-    void CommitQueue();
+    MgErr Open(uint32_t txID, bool lockUI);
+    void Flush(std::unique_lock<std::mutex>& lock);
+    void CommitQueue(std::unique_lock<std::mutex>& lock);
 
+    std::mutex m_lock;  // of all that follows. It is free while methods run and transactions are committed
     CountedPtr<RTransaction> m_open;
     uint32_t m_depth = 0;
     TxCommitter* m_committer;
@@ -44,7 +48,7 @@ private:
     uint32_t m_serverRef;
     uint32_t m_rDomain;
     std::deque<CountedPtr<RTransaction>> m_queue;
-    bool m_committing = false;
+    int32_t m_committing = 0;
 };
 
 // Ends the builder's transaction with the scope.

@@ -24,9 +24,9 @@ public:
     void Execute(RemoteObj* obj) const override { static_cast<Sum*>(obj)->added.push_back(m_value); }
     bool Equal(const RMethod* other) const override { return RMethod::Equal(other) && static_cast<const Add*>(other)->m_value == m_value; }
     void DbgPrint(DebugStream& text) const override { text << "Add " << m_value; }
-    void Serialize(BinDataWriter& writer, RemoteObj* obj, const void* extra) const override
+    void Serialize(BinDataWriter& writer, RemoteObj* obj, const RChannel* channel) const override
     {
-        RMethod::Serialize(writer, obj, extra);
+        RMethod::Serialize(writer, obj, channel);
         writer.WriteU32(m_value);
     }
 

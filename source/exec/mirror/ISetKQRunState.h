@@ -1,12 +1,13 @@
 // The changes of a unit's execution state, as the object does them that has the state. They come from the unit's
 // execution interface, and from the mirrors of the unit.
 #pragma once
-#include "objects/remote/RemoteObj.h"
+#include "exec/mirror/RemoteKQObj.h"
 
-class ISetKQRunState : public fq::jq::remoteobject::RemoteObj {
+class ISetKQRunState : public RemoteKQObj {
 public:
-    using RemoteObj::RemoteObj;
-    bool InheritsFrom(uint32_t id) const override { return id == MakeQuadChar("KQRS") || id == MakeQuadChar("RKQO"); }
+    using RemoteKQObj::RemoteKQObj;
+    bool InheritsFrom(uint32_t id) const override { return id == MakeQuadChar("KQRS") || RemoteKQObj::InheritsFrom(id); }
+    virtual bool GetKQFreeRun() const = 0;
 
     virtual void SetKQExecStatePrivate(uint32_t state, bool notify) = 0;
     virtual void SetKQFreeRunPrivate(bool on) = 0;

@@ -1,0 +1,39 @@
+#include "exec/charts/StripChart.h"
+#include "exec/dataspace/DataSpace.h"
+
+static DSInit* InitBlockOf(DSHeader* header) { return header && header->initialized ? DSInitBlock(header) : nullptr; }
+
+ChartGroups::ChartGroups(DSHeader* header) : m_header(header), m_left(0), m_offset(0)
+{
+    if (const DSInit* const init = InitBlockOf(header)) {
+        m_left = init->charts ? init->chartCount : 0;
+        m_offset = init->charts;
+    }
+}
+
+ChartGroup* ChartGroups::Next()
+{
+    if (m_left <= 0 || !DSOffsetInBounds(m_header->owner, m_offset, sizeof(ChartGroup)))
+        return nullptr;
+    ChartGroup* const group = DSDatum<ChartGroup>(m_header, m_offset);
+    if (group->count < 0 || !DSOffsetInBounds(m_header->owner, m_offset, group->Size()))
+        return nullptr;
+    m_left--;
+    m_offset += group->Size();
+    return group;
+}
+
+ChartGroup* FindChartGroup(DSHeader* header, int32_t element)
+{
+    ChartGroups groups(header);
+    ChartGroup* group = groups.Next();
+    while (group && group->element != element)
+        group = groups.Next();
+    return group;
+}
+
+StripChart* ChartOfEntry(DSHeader* header, const ChartEntry& entry)
+{
+    const bool fits = entry.offset % 4 == 0 && DSOffsetInBounds(header->owner, entry.offset, sizeof(StripChart));
+    return fits ? DSDatum<StripChart>(header, entry.offset) : nullptr;
+}

@@ -1,0 +1,81 @@
+#include "exec/mirror/RemoteKQObj.h"
+#include "config/ConfigManager.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/charts/StripChart.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "headless/interfaces/IRemotePanel.h"
+
+using namespace fq::jq::remoteobject;
+
+RemoteKQObj::RemoteKQObj(uint32_t rDomain, bool isServer)
+    : RemoteObj(rDomain, isServer), m_builder(this, nullptr, ServerRef(), rDomain)
+{
+    OrThrow(RemoteObj::AddRChannel(&m_toItself));
+}
+
+RemoteKQObj::~RemoteKQObj() { RemoteObj::RemoveRChannel(&m_toItself); }
+
+void RemoteKQObj::SetServerRef(uint32_t ref)
+{
+    RemoteObj::SetServerRef(ref);
+    m_builder.SetServerRef(ref);
+}
+
+MgErr RemoteKQObj::AddRChannel(RChannel* channel)
+{
+    const MgErr err = RemoteObj::AddRChannel(channel);
+    m_hasMirrors = CountChannels() > 1;
+    return err;
+}
+
+MgErr RemoteKQObj::RemoveRChannel(RChannel* channel)
+{
+    const MgErr err = RemoteObj::RemoveRChannel(channel);
+    m_hasMirrors = CountChannels() > 1;
+    if (channel) {
+        const std::lock_guard lock(m_chartLock);
+        m_charts.erase(channel->GetSelfRef());
+    }
+    return err;
+}
+
+std::span<uint32_t> RemoteKQObj::PreviousXValues(const RChannel* channel, int32_t element)
+{
+    ChartGroup* const group = channel && DataBlock() ? FindChartGroup(DataBlock()->Header(), element) : nullptr;
+    if (!group)
+        return {};
+    const std::lock_guard lock(m_chartLock);
+    ChartPrevXValue& charts = m_charts[channel->GetSelfRef()];
+    // New to the channel, or the unit has another data space than before.
+    if (int32_t(charts.GetPreviousXValues(element).size()) != group->count)
+        OrThrow(charts.Init(DataBlock()->Header()));
+    return charts.GetPreviousXValues(element);
+}
+
+void RemoteKQObj::CommitTransaction(const RTransaction& transaction)
+{
+    if (transaction.ServerRef())
+        Commit(transaction, m_toItself.GetSelfRef());
+    else
+        DBG_REPORT(kDPrintf, "RemoteKQObj::Commit No ServerRef!");
+}
+
+static bool ReadSwitch(const char* name, bool byDefault)
+{
+    int32_t on = byDefault;
+    return CfgGetDefault(kCfgBool, name, &on) == kNoErr ? on : byDefault;
+}
+
+bool RemoteKQObjReady(Gexon* unit)
+{
+    static const bool mirrors = ReadSwitch("RemoteKQObjReady", true);
+    static const bool alsoWithPanels = ReadSwitch("RemotePanelRemoteKQObjReady", false);
+    if (!mirrors || alsoWithPanels)
+        return mirrors;
+    if (!ExecUnits().RemoteClientPanel(unit) && !ExecUnits().GetFPObservers(unit))
+        return true;
+    int32_t panels = 0, embedded = 0;
+    return !Component<IRemotePanel>::Get().KQHasRemoteConnections(unit, &panels, &embedded, nullptr, nullptr) || (panels == 0 && embedded == 0);
+}

@@ -1,0 +1,41 @@
+// A program unit as an object with mirrors: a development host's picture of a unit that runs here, or the other way round.
+// Changes of the unit go to all of them, in transactions.
+//
+// Any thread may change the unit. Channels are added and removed by whoever owns them.
+#pragma once
+#include "exec/charts/ChartPrevXValue.h"
+#include "headless/interfaces/Forward.h"
+#include "objects/remote/RemoteObj.h"
+#include <map>
+
+class RemoteKQObj : public fq::jq::remoteobject::RemoteObj {
+public:
+    // The server is the object of the engine where the unit runs. Throws std::bad_alloc.
+    RemoteKQObj(uint32_t rDomain, bool isServer);
+    ~RemoteKQObj() override;
+
+    virtual DataSpace* DataBlock() const = 0;
+    virtual Gexon* OwnerKQ() const = 0;
+
+    bool InheritsFrom(uint32_t id) const override { return id == MakeQuadChar("RKQO"); }
+    void SetServerRef(uint32_t ref) override;
+    virtual fq::jq::remoteobject::TxBuilder* GetTxBuilder() { return &m_builder; }
+
+    MgErr AddRChannel(fq::jq::remoteobject::RChannel* channel) override;
+    MgErr RemoveRChannel(fq::jq::remoteobject::RChannel* channel) override;
+    bool HasMirrors() const { return m_hasMirrors.load(std::memory_order_relaxed); }
+    // How much of each of the element's charts went by the channel. For whoever sends by it just now.
+    std::span<uint32_t> PreviousXValues(const fq::jq::remoteobject::RChannel* channel, int32_t element);
+
+private:
+    void CommitTransaction(const fq::jq::remoteobject::RTransaction& transaction) override;
+
+    fq::jq::remoteobject::LocalChannel m_toItself{this};
+    fq::jq::remoteobject::TxBuilder m_builder;
+    std::atomic<bool> m_hasMirrors = false;
+    std::mutex m_chartLock;
+    std::map<uint32_t, ChartPrevXValue> m_charts;  // by the channel's reference
+};
+
+// Whether changes of the unit go to its mirrors as methods; else its remote panels get messages of their own.
+bool RemoteKQObjReady(Gexon* unit);

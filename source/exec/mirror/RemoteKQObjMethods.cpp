@@ -1,0 +1,392 @@
+#include "exec/mirror/RemoteKQObjMethods.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "context/IKQExecutionState.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/panel/DisplayPacket.h"
+#include "exec/panel/PanelData.h"
+#include "exec/panel/RTTransfer.h"
+#include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IFrontPanelExec.h"
+#include "headless/interfaces/IProbeRuntime.h"
+#include "headless/interfaces/IRTProtocol.h"
+#include "text/streams/BinDataReader.h"
+#include "text/streams/BinDataWriter.h"
+#include <algorithm>
+
+namespace fq::jq::remoteobject {
+
+using Words = RemoteKQMethod::Words;
+
+static DSHeader* HeaderOf(const RemoteKQObj& unit) { return unit.DataBlock() ? unit.DataBlock()->Header() : nullptr; }
+
+// -- What is added when a method is sent
+
+namespace {
+
+// A method on its way by one channel.
+struct Sending {
+    ISetKQRunState& sender;
+    const RChannel* channel;
+    Words& words;
+    uint32_t flags;
+    std::string* data;
+    bool updatesFirst;
+};
+
+}  // namespace
+
+static bool BelongsToSmartProbe(const ISetKQRunState& unit)
+{
+    DSHeader* const header = HeaderOf(unit);
+    int32_t result = 0;
+    return header && header->unit && Component<IProbeRuntime>::Get().IsSubKQOfSmartProbe(result, header->unit);
+}
+
+static void AddRunningBytes(Sending& sending)
+{
+    const uint32_t state = sending.words[0], old = sending.words[1];
+    if (!sending.sender.IsServer()) {
+        if ((state & ~old) == kKQRunning)
+            sending.flags |= kNotExecutedLocally;
+        return;
+    }
+    const bool isIdle = state == kKQIdle || state == kKQIdleReserved || state == kKQIdleReservedRunning;
+    if (isIdle && BelongsToSmartProbe(sending.sender))
+        sending.flags |= kNotExecutedLocally;
+    if (sending.flags & kNotExecutedLocally)
+        return;
+    const DSHeader* const header = HeaderOf(sending.sender);
+    sending.words[3] = true;
+    sending.words[4] = header ? header->running : 0;
+    sending.words[5] = header ? header->resume : 0;
+}
+
+static void TakePresentFreeRun(Sending& sending)
+{
+    if (HeaderOf(sending.sender))
+        sending.words[0] = sending.sender.GetKQFreeRun();
+}
+
+static void TakePresentRunningFlag(Sending& sending)
+{
+    if (const DSHeader* const header = HeaderOf(sending.sender))
+        sending.words[0] = header->running;
+}
+
+static void AddDisplayPacket(Sending& sending)
+{
+    if (!sending.sender.IsServer())
+        sending.flags |= kNotExecutedLocally;
+    const int32_t element = sending.words[0];
+    DisplayPacket packet;
+    if (BuildPacketForOpScheduleUpdateDCODisplay(sending.sender.DataBlock(), element, DisplayPacket::kHeaderSize,
+                                                 sending.sender.PreviousXValues(sending.channel, element), &packet))
+        return;
+    const std::span<uint8_t> bytes = packet.Bytes();
+    sending.data->assign(bytes.begin(), bytes.end());
+    sending.words[1] = packet.chartCount;
+    sending.words[2] = int32_t(packet.flatSize);
+}
+
+static void AddOperateValue(Sending& sending)
+{
+    constexpr int32_t kValueMode = 0x2000;
+    DSHeader* const header = HeaderOf(sending.sender);
+    const int32_t element = sending.words[0];
+    if (header && sending.updatesFirst)
+        Component<IFrontPanelExec>::Get().ProcessUpdateDCOVal(header, element, 1);
+    const OperateValue value = OperateValueOf(header, element);
+    if (!value)
+        return;
+    HandleOutputBuf output(256);
+    RTTransferDataWriter writer(&output, kValueMode, header);
+    writer.WriteData(value.type, value.datum, 1);
+    const UHandle bytes = writer.GetError() ? nullptr : output.GetHandle(false);
+    if (bytes)
+        sending.data->assign(reinterpret_cast<const char*>(*bytes), output.GetBytesWritten());
+}
+
+// -- What it does where it arrives
+
+template <class T> static T FromWord(int32_t word)
+{
+    if constexpr (std::is_same_v<T, bool>)
+        return word != 0;
+    else
+        return T(word);
+}
+
+// The operation of the same name, with the method's first words as its arguments.
+template <class Result, class... Params>
+static void Call(ISetKQRunState& unit, Result (ISetKQRunState::*operation)(Params...), const Words& words)
+{
+    [&]<size_t... kIndex>(std::index_sequence<kIndex...>) {
+        (void)(unit.*operation)(FromWord<Params>(words[kIndex])...);
+    }(std::index_sequence_for<Params...>());
+}
+template <auto kOperation> static void Do(const RemoteKQMethod& method, ISetKQRunState& unit) { Call(unit, kOperation, method.Arguments()); }
+
+template <auto kOperation> static void DoOnServer(const RemoteKQMethod& method, ISetKQRunState& unit)
+{
+    if (unit.IsServer())
+        Do<kOperation>(method, unit);
+}
+
+template <auto kOperation> static void DoOnClient(const RemoteKQMethod& method, ISetKQRunState& unit)
+{
+    if (!unit.IsServer())
+        Do<kOperation>(method, unit);
+}
+
+template <auto kOperation> static void DoOnClientOfServer(const RemoteKQMethod& method, ISetKQRunState& unit)
+{
+    if (method.Arguments()[0])
+        DoOnClient<kOperation>(method, unit);
+}
+
+static void SetState(const RemoteKQMethod& method, ISetKQRunState& unit)
+{
+    const Words& words = method.Arguments();
+    unit.SetKQExecStatePrivate(words[0] & 15, words[2]);
+    DSHeader* const header = HeaderOf(unit);
+    if (!words[3] || unit.IsServer() || !header)
+        return;
+    header->running = uint8_t(words[4]);
+    header->resume = uint8_t(words[5]);
+}
+
+// A client's panel has come or gone.
+static void SetPanelStatus(const RemoteKQMethod& method, ISetKQRunState& unit)
+{
+    const auto [isPresent, records, fromServer, a, b, c] = method.Arguments();
+    if (fromServer || !unit.IsServer()) {
+        unit.SetDSFPHeapStatusPrivate(isPresent, records);
+        return;
+    }
+    DSHeader* const header = HeaderOf(unit);
+    if (!header)
+        return;
+    if (isPresent) {
+        if (!header->updateQueue)
+            header->updateQueue = Component<IFrontPanelExec>::Get().NewUpdateQueue(16);
+        Component<IRTProtocol>::Get().RJQKQStateInfo(unit.DataBlock());
+    }
+    unit.SetDSFPHeapStatusPrivate(isPresent, records);
+    Component<IRTProtocol>::Get().EJQUpdateFPObserverExistence(unit.OwnerKQ());
+}
+
+static void ShowExecValue(const RemoteKQMethod& method, ISetKQRunState& unit)
+{
+    Component<IEditor>::Get().ExecuteUpdateDCOFromExecData(const_cast<RemoteKQMethod*>(&method), &unit);
+}
+
+static void TakeOperateValue(const RemoteKQMethod& method, ISetKQRunState& unit)
+{
+    const std::string& data = method.Data();
+    DSHeader* const header = HeaderOf(unit);
+    if (!header)
+        return;
+    if (const MgErr err = UpdateDCOFromOperateBuffer(header, method.Arguments()[0], data.empty() ? nullptr : data.data(), data.size()))
+        DBG_REPORT(kDWarnInternal, "a panel's value was refused: " << err);
+}
+
+// -- The methods
+
+using Unit = ISetKQRunState;
+
+struct RemoteKQMethod::Kind {
+    RemoteKQMethodID id;
+    uint8_t words;
+    uint8_t truths;      // words that are only true or false, by their bits
+    uint8_t compared;    // words that tell two methods apart
+    int8_t senderWord;   // says whether the server sent it; -1: none does
+    bool isQuiet;        // where it arrives from the server, a transaction leaves it out
+    void (*execute)(const RemoteKQMethod&, ISetKQRunState&);
+    const char* text;    // $0 is the first word, #0 the same without sign, $s the size of the data
+    void (*prepare)(Sending&) = nullptr;
+    bool hasData = false;
+};
+
+static constexpr RemoteKQMethod::Kind kKinds[] = {  // ORDER KQMETHODS
+    {kSetKQExecStatePrivate, 6, 0b1100, 0b101, -1, false, SetState,
+     "SetKQExecStatePrivate(executionState=$0, oldExec= $1, m_notifyUI = $2, updatarunning = $3, runningFlag= $4m_DSsuspendFlag == $5)",
+     AddRunningBytes},
+    {kSetKQFreeRunPrivate, 1, 1, 1, -1, false, Do<&Unit::SetKQFreeRunPrivate>, "SetKQFreeRunPrivate(m_FreeRunOn=$0)", TakePresentFreeRun},
+    {kSetSubKQNotReservablePrivate, 1, 1, 1, -1, false, Do<&Unit::SetSubKQNotReservablePrivate>,
+     "SetSubKQNotReservablePrivate(m_NotReservable=$0)"},
+    {kIncDecReservedCountPrivate, 2, 0b10, 1, 1, false, Do<&Unit::IncDecReservedCountPrivate>,
+     "IncDecReservedCountPrivate(ReservedCnt=$0) (m_FromServer = $1)"},
+    {kSetSuspendOnCallPrivate, 1, 1, 1, -1, false, Do<&Unit::SetSuspendOnCallPrivate>, "SetSuspendOnCallPrivate(m_set=$0)"},
+    {kGoPrivate, 0, 0, 0, -1, false, DoOnServer<&Unit::GoPrivate>, "GoPrivate()"},
+    {kKQIsReservedPrivate, 2, 0, 0b11, -1, false, Do<&Unit::KQIsReservedPrivate>,
+     "KQIsReservedPrivate(m_running=$0, m_oldExecState = $1)"},
+    {kKQIsReservedClearPrivate, 0, 0, 0, -1, false, Do<&Unit::KQIsReservedClearPrivate>, "KQIsReservedClearPrivate()"},
+    {kResumePrivate, 0, 0, 0, -1, false, DoOnServer<&Unit::ResumePrivate>, "ResumePrivate()"},
+    {kRetryPrivate, 0, 0, 0, -1, false, DoOnServer<&Unit::RetryPrivate>, "RetryPrivate()"},
+    {kCallCleanupProcsPrivate, 1, 1, 1, 0, false, DoOnClientOfServer<&Unit::CallCleanupProcsPrivate>,
+     "CallCleanupProcsPrivate(m_FromServer = $0)"},
+    {kCallResetCleanupProcsPrivate, 1, 1, 1, 0, false, DoOnClientOfServer<&Unit::CallResetCleanupProcsPrivate>,
+     "CallResetCleanupProcsPrivate(m_FromServer = $0)"},
+    {kSignalFPActivityPrivate, 1, 1, 1, 0, true, DoOnServer<&Unit::SignalFPActivityPrivate>, "SignalFPActivityPrivate(m_FromServer = $0)"},
+    {kUpdateRunningStatePrivate, 0, 0, 0, -1, false, DoOnServer<&Unit::UpdateRunningStatePrivate>, "UpdateRunningStatePrivate()"},
+    {kUpdateDCOFromExecData, 4, 0, 1, -1, false, ShowExecValue,
+     "UpdateDCOFromExecData(m_dcoIdx=#0,m_nExtra= $1, m_fltSz = $2, hndlSz= $s)", AddDisplayPacket, true},
+    {kUpdateDCOFromOpData, 1, 0, 1, -1, false, TakeOperateValue, "UpdateDCOFromOpData(m_dcoIdx=#0, m_fltSz = $s)", AddOperateValue, true},
+    {kSetDSRunningFlagPrivate, 1, 0, 1, -1, false, DoOnClient<&Unit::SetDSRunningFlagPrivate>, "SetDSRunningFlagPrivate(mRunning=$0)",
+     TakePresentRunningFlag},
+    {kSetDSFPHeapStatusPrivate, 3, 0b100, 0b11, 2, true, SetPanelStatus,
+     "SetDSFPHeapStatusPrivate(m_fpHPresent=$0, m_recordForThisDSH= $1)"},
+    {kFPDCOOpFlagsSetPrivate, 4, 0b1000, 0b111, 3, true, Do<&Unit::FPDCOOpFlagsSetPrivate>,
+     "FPDCOOpFlagsSetPrivate(m_dcoIdx=$0, m_setFlags= $1m_clrFlags = $2)"},
+    {kSetDSWindowStatusPrivate, 1, 0, 1, -1, false, Do<&Unit::SetDSWindowStatusPrivate>, "SetDSWindowStatusPrivate(m_open=$0)"},
+    {kOpValueUpdatePrivate, 2, 0, 1, -1, false, Do<&Unit::OpValueUpdatePrivate>, "OpValueUpdatePrivate(m_dcoIdx=$0)"},
+    {kSetDefaultValPrivate, 2, 0, 0b11, -1, false, Do<&Unit::SetDefaultValPrivate>, "SetDefaultValPrivate(m_dcoIdx=$0, m_dir = $1)"},
+};
+static_assert(std::size(kKinds) == 22);
+
+static constexpr size_t RowOf(RemoteKQMethodID id) { return id == kSetKQExecStatePrivate ? 0 : id - kSetKQFreeRunPrivate + 1; }
+static_assert([] {
+    for (size_t row = 0; row < std::size(kKinds); row++)
+        if (RowOf(kKinds[row].id) != row)
+            return false;
+    return true;
+}());
+
+RemoteKQMethod::RemoteKQMethod(RemoteKQMethodID id, std::initializer_list<int32_t> arguments, uint32_t flags)
+    : AsyncMethod(id, flags | (IsServerOnly(id) ? uint32_t(kServerOnly) : 0)), m_kind(kKinds[RowOf(id)])
+{
+    std::copy(arguments.begin(), arguments.end(), m_words.begin());
+    if (m_kind.senderWord >= 0)
+        m_words[m_kind.senderWord] = true;
+}
+
+bool RemoteKQMethod::Equal(const RMethod* other) const
+{
+    if (!RMethod::Equal(other))
+        return false;
+    const Words& others = static_cast<const RemoteKQMethod*>(other)->m_words;
+    for (size_t i = 0; i < m_words.size(); i++)
+        if (m_kind.compared >> i & 1 && m_words[i] != others[i])
+            return false;
+    return true;
+}
+
+void RemoteKQMethod::DbgPrint(DebugStream& text) const
+{
+    for (const char* at = m_kind.text; *at; at++) {
+        if (*at != '$' && *at != '#')
+            text << *at;
+        else if (const char what = *++at; what == 's')
+            text << uint32_t(m_data.size());
+        else if (at[-1] == '#')
+            text << uint32_t(m_words[what - '0']);
+        else
+            text << m_words[what - '0'];
+    }
+}
+
+void RemoteKQMethod::Serialize(BinDataWriter& writer, RemoteObj* obj, const RChannel* channel) const
+{
+    Words words = m_words;
+    std::string data = m_data;
+    uint32_t flags = Flags();
+    if (obj && obj->InheritsFrom(MakeQuadChar("KQRS"))) {
+        Sending sending{static_cast<ISetKQRunState&>(*obj), channel, words, flags, &data, m_updatesFirst};
+        if (m_kind.senderWord >= 0)
+            words[m_kind.senderWord] = obj->IsServer();
+        if (m_kind.isQuiet && obj->IsServer())
+            sending.flags |= kNotExecutedLocally;
+        if (m_kind.prepare && data.empty())
+            m_kind.prepare(sending);
+        flags = sending.flags;
+    }
+    WriteHeader(writer, flags);
+    for (int32_t i = 0; i < m_kind.words; i++)
+        writer.WriteI32(words[i]);
+    if (!m_kind.hasData)
+        return;
+    writer.WriteU32(data.size());
+    writer.WriteBytes(data.data(), data.size());
+}
+
+MgErr RemoteKQMethod::Read(BinDataReader& reader)
+{
+    for (int32_t i = 0; i < m_kind.words; i++) {
+        const int32_t word = reader.ReadI32();
+        m_words[i] = m_kind.truths >> i & 1 ? word != 0 : word;
+    }
+    const uint32_t size = m_kind.hasData ? reader.ReadU32() : 0;
+    if (const MgErr err = reader.GetError())
+        return err;
+    if (size == 0)
+        return kNoErr;
+    MgErr err = kNoErr;
+    const uint8_t* const data = reader.GetBuffer()->GetDataPointer(size, err);
+    return data ? CodeOf([&] { m_data.assign(data, data + size); }) : err;
+}
+
+void RemoteKQMethod::Execute(RemoteObj* obj) const
+{
+    if (obj && obj->InheritsFrom(MakeQuadChar("KQRS")))
+        m_kind.execute(*this, static_cast<ISetKQRunState&>(*obj));
+    else
+        DBG_REPORT(kDWarnInternal, "method " << ID() << " was sent to an object that is no unit");
+}
+
+// -- Reading
+
+template <size_t kRow> static MgErr MakeFromStream(uint32_t flags, BinDataReader& reader, CountedPtr<RMethod>* method)
+{
+    return CodeOf([&] {
+        const CountedPtr made = new RemoteKQMethod(kKinds[kRow].id, {}, flags);
+        OrThrow(made->Read(reader));
+        *method = made.Get();
+    });
+}
+
+template <size_t kRow> static MgErr ExecuteFromStream(uint32_t flags, BinDataReader& reader, RemoteObj* obj, CallReturned*)
+{
+    return CodeOf([&] {
+        RemoteKQMethod method(kKinds[kRow].id, {}, flags);
+        OrThrow(method.Read(reader));
+        if (obj)
+            method.Execute(obj);
+    });
+}
+
+MgErr RegisterRKQMethods()
+{
+    return []<size_t... kRow>(std::index_sequence<kRow...>) {
+        MgErr err = kNoErr;
+        (void)(((err = RMethodDeSerializers::RegisterQueryUnFlattenProc(kKinds[kRow].id, MakeFromStream<kRow>)) == kNoErr &&
+                (err = RMethodDeSerializers::RegisterDeSerializeAndExecuteProc(kKinds[kRow].id, ExecuteFromStream<kRow>)) == kNoErr) && ...);
+        return err;
+    }(std::make_index_sequence<std::size(kKinds)>());
+}
+
+}  // namespace fq::jq::remoteobject
+
+// -- Sending
+
+using namespace fq::jq::remoteobject;
+
+void MirroredChange::Begin(ISetKQRunState* unit, RemoteKQMethodID id, std::initializer_list<int32_t> arguments)
+{
+    if ((IsServerOnly(id) && unit->IsServer()) || !RemoteKQObjReady(unit->OwnerKQ()))
+        return;
+    TxBuilder* const builder = unit->GetTxBuilder();
+    const RTxID kind = id == kGoPrivate ? kGenericTxID : kExecDebugEventRTxID;
+    if (const MgErr err = CodeOf([&] { return builder->BeginTransaction(RemoteKQMethod(id, arguments), false, kind, false); }))
+        DBG_REPORT(kDWarn, "mirrors of a unit miss change " << id << ": " << err);
+    else
+        m_builder = builder;
+}
+
+MirroredChange::MirroredChange(ISetKQRunState* unit, RTxID txID, bool lockUI)
+{
+    TxBuilder* const builder = unit->HasMirrors() && RemoteKQObjReady(unit->OwnerKQ()) ? unit->GetTxBuilder() : nullptr;
+    if (builder && builder->BeginTransaction(false, txID, lockUI) == kNoErr)
+        m_builder = builder;
+}
