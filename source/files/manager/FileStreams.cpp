@@ -49,15 +49,13 @@ MgErr TakeStreamError(File file)
     return err;
 }
 
+MgErr SeekFromStart(File file, int64_t position) { return CheckedFileCall(target::fseek(file, position, SEEK_SET)); }
+
 MgErr Size(File file, int64_t* size)
 {
-    if (target::fseek(file, 0, SEEK_END) < 0)
-        return CheckedFileCall(-1);
-    *size = target::ftell(file);
+    *size = target::fsize(file);
     return CheckedFileCall(*size < 0 ? -1 : 0);
 }
-
-MgErr SeekFromStart(File file, int64_t position) { return CheckedFileCall(target::fseek(file, position, SEEK_SET)); }
 
 int64_t SaturatingAdd(int64_t a, int64_t b)
 {
@@ -204,11 +202,11 @@ MgErr FGetEOF64(File file, int64_t* size)
 {
     if (!file || !size)
         return kArgErr;
-    int64_t position = target::ftell(file), end = 0;
-    if (MgErr err = position < 0 ? CheckedFileCall(-1) : Size(file, &end))
+    int64_t end = 0;
+    if (MgErr err = Size(file, &end))
         return err;
     *size = end;
-    return SeekFromStart(file, position);
+    return kNoErr;
 }
 
 MgErr FSetEOF(File file, int32_t size) { return FSetEOF64(file, size); }
