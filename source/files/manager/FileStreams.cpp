@@ -3,6 +3,7 @@
 #include "files/paths/UnixPath.h"
 #include "text/strings/FormattedText.h"
 #include "text/times/TimeManager.h"
+#include <algorithm>
 
 namespace {
 
@@ -164,10 +165,8 @@ MgErr FMSeek64(File file, int64_t offset, int32_t mode)
     if (MgErr err = position < 0 ? CheckedFileCall(-1) : Size(file, &size))
         return err;
     int64_t goal = SaturatingAdd(mode == kFMFromStart ? 0 : mode == kFMFromCurrent ? position : size, offset);
-    if (goal > size)
-        return kEndOfFileErr;
-    MgErr err = SeekFromStart(file, goal < 0 ? 0 : goal);
-    return err ? err : goal < 0 ? kEndOfFileErr : kNoErr;
+    MgErr err = SeekFromStart(file, std::clamp<int64_t>(goal, 0, size));
+    return err ? err : goal < 0 || goal > size ? kEndOfFileErr : kNoErr;
 }
 
 MgErr FMTell(File file, int32_t* position)
