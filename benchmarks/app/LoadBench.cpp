@@ -1,7 +1,6 @@
 // A unit with 64 KB of code and twenty references loaded and dropped, beside dlopen and dlclose of an equal module.
 #include "Engine.h"
 #include "app/AppInfo.h"
-#include "app/JQMGAppInterface.h"
 #include "context/ContextApi.h"
 #include "support/UnitFiles.h"
 #include <benchmark/benchmark.h>
@@ -11,10 +10,7 @@ static void Ours(benchmark::State& state)
 {
     static TempRoot root;
     SetAppFileName("/c/fq-rt/engine.out");
-    gMGApp = JQMGAppInterfaceGet();
-    static StartSequence app(AppSteps());
-    static const MgErr started = StartCoreAndSupport() ? kFailureErr : app.Start();
-    if (started)
+    if (StartApplication())
         return state.SkipWithError("the engine did not start");
     std::filesystem::copy_file(UNIT_FILES "/large.kq", root.HostPath() / "c/large.kq", std::filesystem::copy_options::overwrite_existing);
     for (auto _ : state) {

@@ -5,14 +5,19 @@
 #include <benchmark/benchmark.h>
 #include <fstream>
 
-// What the process has for itself, in MB.
+// What the process has for itself, in MB. Above the 32-bit addresses lies the emulator, which keeps more for each thread
+// and each routine that ran.
 static double OwnMemory(pid_t process)
 {
-    std::ifstream status("/proc/" + std::to_string(process) + "/status");
-    for (std::string line; std::getline(status, line);)
-        if (line.starts_with("RssAnon:"))
-            return std::stod(line.substr(8)) / 1024;
-    return 0;
+    std::ifstream maps("/proc/" + std::to_string(process) + "/smaps");
+    bool own = false;
+    double kilobytes = 0;
+    for (std::string line; std::getline(maps, line);)
+        if (const size_t dash = line.find('-'); dash < line.find(' ') && line.find(':') > dash)
+            own = std::stoull(line, nullptr, 16) >> 32 == 0;
+        else if (own && line.starts_with("Anonymous:"))
+            kilobytes += std::stod(line.substr(10));
+    return kilobytes / 1024;
 }
 
 static void Start(benchmark::State& state, const char* path, const char* argument, const char* ready)

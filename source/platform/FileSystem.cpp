@@ -5,6 +5,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <new>
+#include <stdio_ext.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
@@ -265,6 +266,19 @@ int32_t target::fflush(FILE* stream) { return Checked(::fflush(stream)); }
 int32_t target::fputc(int32_t byte, FILE* stream) { return Checked(::fputc(byte, stream)); }
 int32_t target::fseek(FILE* stream, int64_t offset, int32_t origin) { return Checked(::fseeko(stream, offset, origin)); }
 int64_t target::ftell(FILE* stream) { return Checked(::ftello(stream)); }
+
+// Going to the end costs a stream what it has read ahead, so that is only done when it holds written data.
+int64_t target::fsize(FILE* stream)
+{
+    struct stat status;
+    if (__fpending(stream) == 0 && ::fstat(::fileno(stream), &status) == 0 && S_ISREG(status.st_mode))
+        return status.st_size;
+    const int64_t position = target::ftell(stream);
+    if (position < 0 || target::fseek(stream, 0, SEEK_END) < 0)
+        return -1;
+    const int64_t size = target::ftell(stream);
+    return target::fseek(stream, position, SEEK_SET) < 0 ? -1 : size;
+}
 int32_t target::ftruncate(int32_t descriptor, int64_t size) { return Checked(::ftruncate(descriptor, size)); }
 
 int32_t target::lock(int32_t descriptor)

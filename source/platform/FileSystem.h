@@ -40,6 +40,7 @@ int32_t fflush(FILE* stream);
 int32_t fputc(int32_t byte, FILE* stream);
 int32_t fseek(FILE* stream, int64_t offset, int32_t origin);  // SEEK_SET, SEEK_CUR or SEEK_END
 int64_t ftell(FILE* stream);
+int64_t fsize(FILE* stream);  // with what was written and has not reached the file; the position stays
 int32_t ftruncate(int32_t descriptor, int64_t size);
 int32_t lock(int32_t descriptor);  // waits until no other one that holds the file or folder is locked; closing unlocks
 constexpr int32_t kSyncRequest = 21;  // everything written so far reaches the disk

@@ -2,6 +2,7 @@
 #include "support/PrefFile.h"
 #include "support/Program.h"
 #include "support/TempRoot.h"
+#include <fstream>
 #include <gtest/gtest.h>
 
 namespace fs = std::filesystem;
@@ -49,3 +50,37 @@ TEST_F(Examples, AMissingUnitIsNamed)
     fs::remove(m_root.HostPath() / "c/sums/evens.kq");
     StartAndSee({"needs the unit evens.kq, which was not found"});
 }
+
+struct BadFile {
+    const char* name;
+    std::string (*spoil)(std::string unit);
+    const char* reason;
+};
+class BadProgram : public Examples, public testing::WithParamInterface<BadFile> {};
+
+static std::string WithVersion(std::string unit, char first)
+{
+    const std::string version("\x10\0\x80\0", 4);
+    for (size_t at = 0; (at = unit.find(version, at)) != std::string::npos; at += version.size())
+        unit[at] = first;
+    return unit;
+}
+
+// The engine says what is wrong with the file, serves on, and ends well.
+TEST_P(BadProgram, IsNamedWithTheReason)
+{
+    Copy("count");
+    const fs::path path = m_root.HostPath() / "c/count/count.kq";
+    std::ifstream in(path, std::ios::binary);
+    const std::string unit = GetParam().spoil({std::istreambuf_iterator<char>(in), {}});
+    std::ofstream(path, std::ios::binary) << unit;
+    StartAndSee({"/c/count/count.kq was not opened", GetParam().reason, "Log: "});
+}
+
+INSTANTIATE_TEST_SUITE_P(Files, BadProgram, testing::Values(
+    BadFile{"Text", [](std::string) { return std::string(500, 'x'); }, "this is no program unit"},
+    BadFile{"Half", [](std::string unit) { return unit.substr(0, unit.size() / 2); }, "this is no program unit, or it is damaged"},
+    BadFile{"Older", [](std::string unit) { return WithVersion(unit, 9); }, "an older version saved it"},
+    BadFile{"Newer", [](std::string unit) { return WithVersion(unit, 17); }, "a newer version saved it"},
+    BadFile{"DamagedCode", [](std::string unit) { return unit.replace(unit.rfind("\x78\x9C") + 20, 20, 20, 'x'); }, "the file is damaged"}),
+    [](const auto& info) { return info.param.name; });

@@ -15,6 +15,7 @@
 #include "units/InstanceNames.h"
 #include <fstream>
 #include <random>
+#include <thread>
 #include <zlib.h>
 
 namespace {
@@ -179,5 +180,31 @@ TEST_F(LoadInstrumentTest, SurvivesDamagedFiles)
     Gexon* const sound = LoadUnitFile("addone.kq", context, &err);
     ASSERT_TRUE(sound) << err;
     RemoveUnit(sound);
+    CloseJQContextObj(&context);
+}
+
+// Another program takes the file away and brings it back all the time, so that it also vanishes between being found and
+// being opened: each load gives a unit or an error.
+TEST_F(LoadInstrumentTest, SurvivesFilesThatVanish)
+{
+    JQContext* context = Open("Cell");
+    const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c";
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/addone.kq", folder / "away.kq");
+    {
+        std::jthread other([&](std::stop_token stop) {
+            while (!stop.stop_requested()) {
+                std::filesystem::rename(folder / "away.kq", folder / "here.kq");
+                std::filesystem::rename(folder / "here.kq", folder / "away.kq");
+            }
+        });
+        for (int32_t load = 0; load < 200; load++) {
+            MgErr err = kNoErr;
+            Gexon* const unit = LoadUnitAt("/c/here.kq", context, &err);
+            EXPECT_NE(err == kNoErr, unit == nullptr) << err;
+            if (unit)
+                RemoveUnit(unit);
+        }
+    }
+    m_lines.Take();
     CloseJQContextObj(&context);
 }

@@ -3,6 +3,7 @@
 #include "files/paths/UnixPath.h"
 #include "text/strings/FormattedText.h"
 #include "text/times/TimeManager.h"
+#include <algorithm>
 
 namespace {
 
@@ -49,15 +50,13 @@ MgErr TakeStreamError(File file)
     return err;
 }
 
+MgErr SeekFromStart(File file, int64_t position) { return CheckedFileCall(target::fseek(file, position, SEEK_SET)); }
+
 MgErr Size(File file, int64_t* size)
 {
-    if (target::fseek(file, 0, SEEK_END) < 0)
-        return CheckedFileCall(-1);
-    *size = target::ftell(file);
+    *size = target::fsize(file);
     return CheckedFileCall(*size < 0 ? -1 : 0);
 }
-
-MgErr SeekFromStart(File file, int64_t position) { return CheckedFileCall(target::fseek(file, position, SEEK_SET)); }
 
 int64_t SaturatingAdd(int64_t a, int64_t b)
 {
@@ -166,10 +165,8 @@ MgErr FMSeek64(File file, int64_t offset, int32_t mode)
     if (MgErr err = position < 0 ? CheckedFileCall(-1) : Size(file, &size))
         return err;
     int64_t goal = SaturatingAdd(mode == kFMFromStart ? 0 : mode == kFMFromCurrent ? position : size, offset);
-    if (goal > size)
-        return kEndOfFileErr;
-    MgErr err = SeekFromStart(file, goal < 0 ? 0 : goal);
-    return err ? err : goal < 0 ? kEndOfFileErr : kNoErr;
+    MgErr err = SeekFromStart(file, std::clamp<int64_t>(goal, 0, size));
+    return err ? err : goal < 0 || goal > size ? kEndOfFileErr : kNoErr;
 }
 
 MgErr FMTell(File file, int32_t* position)
@@ -204,11 +201,11 @@ MgErr FGetEOF64(File file, int64_t* size)
 {
     if (!file || !size)
         return kArgErr;
-    int64_t position = target::ftell(file), end = 0;
-    if (MgErr err = position < 0 ? CheckedFileCall(-1) : Size(file, &end))
+    int64_t end = 0;
+    if (MgErr err = Size(file, &end))
         return err;
     *size = end;
-    return SeekFromStart(file, position);
+    return kNoErr;
 }
 
 MgErr FSetEOF(File file, int32_t size) { return FSetEOF64(file, size); }
