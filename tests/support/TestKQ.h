@@ -104,6 +104,7 @@ public:
     int16_t kind = 2;
     bool isSubroutine = false, isReentrant = false, isPooled = false, isCompileBad = false, isForOtherCode = false, hasClones = false;
     int32_t terminalsOfPane = -1;  // -1: as many as there are
+    std::vector<void*> operateValues;  // of the panel, by terminal; without any there is no panel
 
     // IKQExecutionState
     bool IsReentrantKQ() const override { return isReentrant; }
@@ -135,6 +136,9 @@ private:
         {
             return Of(unit)->terminalsOfPane < 0 ? int32_t(Of(unit)->m_terminals.size()) : Of(unit)->terminalsOfPane;
         }
+        bool GetIsDSInSync(Gexon* unit) override { return !Of(unit)->operateValues.empty(); }
+        void* GetOperateDataPtr(Gexon* unit, int32_t element) override { return Of(unit)->operateValues.at(element); }
+        TDR GetOpDataTDR(Gexon* unit, int32_t element) override { return Of(unit)->m_terminals[element].type; }
         int32_t CPTMParamDataSize(Gexon* unit, int32_t terminal) override { return Of(unit)->m_terminals[terminal].type.DataSize(); }
     };
     static inline Units s_units;

@@ -21,6 +21,7 @@
 #include "exec/calls/ResetList.h"
 #include "exec/calls/SubKQCalls.h"
 #include "exec/calls/SubrCalls.h"
+#include "exec/charts/ChartWriters.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/panel/DCOTransfer.h"
@@ -90,12 +91,12 @@ static const RTRoutine kRoutines[] = {
     /*  48 */ ROUTINE(RTSetCleanupProc),
     /*  49 */ ROUTINE(FlagAnxiousDeallocVarProc),
     /*  50 */ TO_COME(OpenSubWindow),
-    /*  51 */ TO_COME(Write2DStripChartHistoryData),
-    /*  52 */ TO_COME(WriteNonFlatVectChartHistoryData),
-    /*  53 */ TO_COME(WriteVectStripChartHistoryDataUID),
+    /*  51 */ ROUTINE(Write2DStripChartHistoryData),
+    /*  52 */ ROUTINE(WriteNonFlatVectChartHistoryData),
+    /*  53 */ ROUTINE(WriteVectStripChartHistoryDataUID),
     /*  54 */ ROUTINE(ReadDCOTransferData),
     /*  55 */ TO_COME(LatchedBoolTxDataHasBeenRead),
-    /*  56 */ TO_COME(InitDisposeProtectedStripChartRec),
+    /*  56 */ ROUTINE(InitDisposeProtectedStripChartRec),
     /*  57 */ ROUTINE(WriteJQGlobal),
     /*  58 */ ROUTINE(ResetToDefaultDataDSTM),
     /*  59 */ ROUTINE(GetCallChain),

@@ -32,8 +32,8 @@ ChartGroup* FindChartGroup(DSHeader* header, int32_t element)
     return group;
 }
 
-StripChart* ChartOfEntry(DSHeader* header, const ChartEntry& entry)
+StripChart* ChartAt(DSHeader* header, int32_t offset)
 {
-    const bool fits = entry.offset % 4 == 0 && DSOffsetInBounds(header->owner, entry.offset, sizeof(StripChart));
-    return fits ? DSDatum<StripChart>(header, entry.offset) : nullptr;
+    const bool fits = offset % 4 == 0 && DSOffsetInBounds(header->owner, offset, sizeof(StripChart));
+    return fits ? DSDatum<StripChart>(header, offset) : nullptr;
 }

@@ -48,5 +48,5 @@ private:
     int32_t m_left, m_offset;
 };
 
-ChartGroup* FindChartGroup(DSHeader* header, int32_t element);     // null: the element has none
-StripChart* ChartOfEntry(DSHeader* header, const ChartEntry& entry);  // null: it doesn't lie in the data space
+ChartGroup* FindChartGroup(DSHeader* header, int32_t element);  // null: the element has none
+StripChart* ChartAt(DSHeader* header, int32_t offset);         // null: it doesn't lie in the data space

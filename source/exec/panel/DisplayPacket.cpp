@@ -24,7 +24,7 @@ void WriteZeros(OutputBuf* output, uint32_t size)
 
 ChartLine WriteChart(DSHeader* header, const ChartEntry& entry, OutputBuf* output, uint32_t* previousX)
 {
-    StripChart* const chart = ChartOfEntry(header, entry);
+    StripChart* const chart = ChartAt(header, entry.offset);
     if (!chart)
         OrThrow(kCorruptErr);
     const uint32_t start = output->GetBytesWritten();
@@ -50,7 +50,9 @@ void Build(DSHeader* header, int32_t element, uint32_t headerSize, std::span<uin
     for (uint32_t i = 0; i < table.size(); i++)
         table[i] = WriteChart(header, group->Entries()[i], output, goesOn ? &previousX[i] : nullptr);
     packet->chartCount = int32_t(table.size());
-    std::memcpy(*OrThrow(packet->output.GetHandle(false)) + headerSize, table.data(), tableSize);
+    const UHandle bytes = OrThrow(packet->output.GetHandle(false));
+    if (tableSize)
+        std::memcpy(*bytes + headerSize, table.data(), tableSize);
 }
 
 }  // namespace

@@ -61,6 +61,9 @@ public:
     virtual void ClearIndicators(Gexon*) {}
     virtual void UpdateReservingCloneFP(Gexon*) {}
     virtual bool ResetKQForOpenFPCompleteIfNecessary(DSHeader*) { return false; }  // true: its run ends
+    virtual void* DSFPHeap(DSHeader*) { return nullptr; }                  // of the panel, for the next two
+    virtual int32_t HeapUIDToObjID(void* heap, int32_t uid) { return 0; }
+    virtual MgErr ResetXScale(void* heap, int32_t object) { return 0; }  // of a chart
     virtual void GetFPDCODisplayValMasks(DataSpace*, int32_t element, uint32_t* set, uint32_t* clear) {}
     virtual void SetDataSpaceWindowStatus(DataSpace*, int32_t open) {}
     virtual void ExecuteUpdateDCOFromExecData(void* method, void* object) {}

@@ -37,4 +37,5 @@ public:
     virtual bool IsFPProtoServer(JQContext*) { return false; }
     virtual int32_t RJQUQSynchronize(DataSpace*, int32_t element) { return 0; }
     virtual void RJQUpdateFPDCO(DataSpace*, int32_t element) {}
+    virtual void EJQClearChartHistoryXValue(DataSpace*, int32_t element, int32_t chart) {}
 };

@@ -33,6 +33,7 @@ public:
     virtual void FPPDrawSetKQReserved(Gexon*, int32_t running) {}
     virtual void FPPCodeSetAllDfltMsg(DataSpace*, int32_t direction) {}
     virtual void FPPCheckFPAsyncRefs() {}
+    virtual void FPServerClearChartHistoryXValues(Gexon*, int32_t element, int32_t chart) {}
     virtual void UpdateAutoProbeVal(DSHeader*, int32_t first, int32_t count) {}
 
     virtual MgErr PxCalleeCompile(Gexon*) { return 0; }  // gives a proxy callee its data space

@@ -1,0 +1,258 @@
+#include "exec/charts/ChartHistory.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "core/times/Clock.h"
+#include "exec/charts/ChartTransfer.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IRTProtocol.h"
+#include "headless/interfaces/IRemotePanel.h"
+#include "types/kinds/containers/ArrayData.h"
+#include <algorithm>
+#include <cstring>
+
+void ResetChartHistory(ChartHistory* history, const ChartPlace& place)
+{
+    history->total = history->filled = history->next = 0;
+    DSHeader* const header = place.unit ? ExecUnits().GetDSHeader(place.unit) : nullptr;
+    Component<IRemotePanel>::Get().FPServerClearChartHistoryXValues(place.unit, place.element, place.chart);
+    Component<IRTProtocol>::Get().EJQClearChartHistoryXValue(header ? header->owner : nullptr, place.element, place.chart);
+    (void)Component<IEditor>::Get().ResetXScale(place.heap, place.object);  // points are kept whether it is shown or not
+}
+
+namespace {
+
+// Where the next entries of a ring go: points, or lines of them.
+class RingCursor {
+public:
+    RingCursor(const ChartHistory& history, int32_t capacity) : m_history(history), m_capacity(capacity) {}
+
+    int32_t Next() const { return m_history.next; }
+    int32_t Newest() const { return (m_history.next + m_capacity - 1) % m_capacity; }
+    void Advance(int32_t count)
+    {
+        m_history.next = int32_t((int64_t(m_history.next) + count) % m_capacity);
+        m_history.filled = int32_t(std::min<int64_t>(int64_t(m_history.filled) + count, m_capacity));
+        m_history.total += count;
+    }
+    // Of more entries than there is room for, the first ones to leave out.
+    int32_t Skip(int32_t count)
+    {
+        const int32_t skipped = std::max(count - m_capacity, 0);
+        Advance(skipped);
+        return skipped;
+    }
+    // The entries that fit, in one piece or two: copy(first place, first entry, count).
+    template <class Copy> void Store(int32_t count, Copy copy)
+    {
+        const int32_t beforeEnd = std::min(count, m_capacity - m_history.next);
+        copy(m_history.next, 0, beforeEnd);
+        copy(0, beforeEnd, count - beforeEnd);
+        Advance(count);
+    }
+    const ChartHistory& History() const { return m_history; }
+
+private:
+    ChartHistory m_history;
+    int32_t m_capacity;
+};
+
+int32_t SizeOf(const ChartHistory& history, uint32_t dimension) { return history.buffer ? GetDimensionSize(*history.buffer, dimension) : 0; }
+
+// A damaged record must not lead out of its ring.
+bool CanTake(const ChartHistory& history, int32_t capacity) { return capacity > 0 && history.next >= 0 && history.next < capacity; }
+
+bool Overflows(int32_t total, int32_t count) { return int64_t(total) + count > INT32_MAX; }
+
+}  // namespace
+
+MgErr WriteChartHistory(int32_t eltSize, int32_t dataOffset, const void* points, int32_t count, ChartHistory* history, const ChartPlace& place)
+{
+    if (count <= 0 || !CanTake(*history, SizeOf(*history, 0)))
+        return kNoErr;
+    if (Overflows(history->total, count))
+        ResetChartHistory(history, place);
+    RingCursor ring(*history, SizeOf(*history, 0));
+    const int32_t skipped = ring.Skip(count);
+    const uint8_t* const source = static_cast<const uint8_t*>(points) + size_t(skipped) * eltSize;
+    uint8_t* const slots = *history->buffer + dataOffset;
+    ring.Store(count - skipped, [&](int32_t slot, int32_t first, int32_t number) {
+        std::memcpy(slots + size_t(slot) * eltSize, source + size_t(first) * eltSize, size_t(number) * eltSize);
+    });
+    *history = ring.History();
+    return kNoErr;
+}
+
+// -- Waveforms
+
+namespace {
+
+// What every kind of waveform starts with.
+struct Waveform {
+    ATime128 start;
+    double step;
+    UHandle values;
+
+    bool IsEmpty() const { return !values || Count() <= 0; }
+    int32_t Count() const { return GetDimensionSize(*values, 0); }
+    ATime128 End() const { return start + ATime128((Count() - 1) * step); }
+    bool StartsBeforeEndOf(const Waveform& other) const { return !other.IsEmpty() && start < other.End(); }
+};
+
+}  // namespace
+
+static const Waveform& WaveformAt(const uint8_t* points, int32_t eltSize, int32_t index)
+{
+    return *reinterpret_cast<const Waveform*>(points + size_t(index) * eltSize);
+}
+
+MgErr NonFlatChartHistoryAppend(int32_t eltSize, int32_t dataOffset, const void* waveforms, int32_t count, ChartHistory* history,
+                                const TDR& type, const ChartPlace& place)
+{
+    const int32_t capacity = SizeOf(*history, 0);
+    if (!CanTake(*history, capacity))
+        return kNoErr;
+    const JQContext* const context = place.unit ? ExecUnits().GetKQContext(place.unit) : nullptr;
+    uint8_t* const slots = *history->buffer + dataOffset;
+    const uint8_t* const source = static_cast<const uint8_t*>(waveforms);
+    for (int32_t i = 0; i < count; i++) {
+        const Waveform& waveform = WaveformAt(source, eltSize, i);
+        if (waveform.IsEmpty())
+            continue;
+        RingCursor ring(*history, capacity);
+        if ((history->total && waveform.StartsBeforeEndOf(WaveformAt(slots, eltSize, ring.Newest()))) || Overflows(history->total, 1)) {
+            ResetChartHistory(history, place);
+            ring = RingCursor(*history, capacity);
+        }
+        if (const MgErr err = type.CopyData(&waveform, slots + size_t(ring.Next()) * eltSize, context, 0))
+            return err;
+        ring.Advance(1);
+        *history = ring.History();
+    }
+    return kNoErr;
+}
+
+// -- Lines
+
+namespace {
+
+class LineWriter {
+public:
+    LineWriter(int32_t eltSize, int32_t dataOffset, const ChartLines& lines, ChartHistory* history, const ChartPlace& place)
+        : m_eltSize(eltSize), m_dataOffset(dataOffset), m_type(lines.type), m_history(history), m_place(place)
+    {
+        const uint8_t* const block = **lines.source;
+        m_count = lines.isOneLine ? 1 : GetDimensionSize(block, 0);
+        m_points = GetDimensionSize(block, lines.isOneLine ? 0 : 1);
+        m_source = block + (lines.isOneLine ? lines.type->AlignDatum(sizeof(int32_t)) : dataOffset);
+    }
+
+    bool HasPoints() const { return m_count > 0 && m_points > 0; }
+    bool IsAllEmpty() const
+    {
+        for (int32_t i = 0; i < m_points; i++)
+            if (!WaveformAt(m_source, m_eltSize, i).IsEmpty())
+                return false;
+        return true;
+    }
+
+    void Append();
+
+private:
+    size_t LineSize() const { return size_t(m_points) * m_eltSize; }
+    uint8_t* Line(int32_t index) const { return *m_history->buffer + m_dataOffset + index * LineSize(); }
+    void Reshape(int32_t capacity);
+    bool GoesBackInTime(const RingCursor& ring) const;
+    void CopyLines(int32_t slot, int32_t first, int32_t count) const;
+
+    int32_t m_eltSize, m_dataOffset;
+    const TDR* m_type;
+    ChartHistory* m_history;
+    const ChartPlace& m_place;
+    int32_t m_count, m_points;
+    const uint8_t* m_source;
+};
+
+void LineWriter::Reshape(int32_t capacity)
+{
+    const uint64_t points = uint64_t(uint32_t(capacity)) * uint32_t(m_points);
+    const uint64_t size = points * uint32_t(m_eltSize) + uint32_t(m_dataOffset);
+    if (points > INT32_MAX || size > INT32_MAX)
+        OrThrow(kMemErr);
+    OrThrow(m_type ? SetArraySizeFromTDR(*m_type, 2, &m_history->buffer, uint32_t(points), true)
+                   : DSResizeHandleClr(&m_history->buffer, uint32_t(size)));
+    int32_t* const sizes = reinterpret_cast<int32_t*>(*m_history->buffer);
+    sizes[0] = capacity;
+    sizes[1] = m_points;
+    m_history->total = m_history->filled = m_history->next = 0;
+    OrThrow(Component<IEditor>::Get().ResetXScale(m_place.heap, m_place.object));
+}
+
+bool LineWriter::GoesBackInTime(const RingCursor& ring) const
+{
+    const uint8_t* const newest = Line(ring.Newest());
+    for (int32_t i = 0; i < m_points; i++) {
+        const Waveform& waveform = WaveformAt(m_source, m_eltSize, i);
+        if (!waveform.IsEmpty() && waveform.StartsBeforeEndOf(WaveformAt(newest, m_eltSize, i)))
+            return true;
+    }
+    return false;
+}
+
+void LineWriter::CopyLines(int32_t slot, int32_t first, int32_t count) const
+{
+    uint8_t* const to = Line(slot);
+    const uint8_t* const from = m_source + first * LineSize();
+    if (!m_type) {
+        std::memcpy(to, from, count * LineSize());
+        return;
+    }
+    const JQContext* const context = m_place.unit ? ExecUnits().GetKQContext(m_place.unit) : nullptr;
+    for (size_t at = 0; at < count * LineSize(); at += m_eltSize)
+        OrThrow(m_type->CopyData(from + at, to + at, context, 0));
+}
+
+void LineWriter::Append()
+{
+    const int32_t capacity = SizeOf(*m_history, 0);
+    if (!CanTake(*m_history, capacity))
+        return;
+    if (SizeOf(*m_history, 1) != m_points)
+        Reshape(capacity);
+    const bool goesBack = m_type && m_history->total && GoesBackInTime(RingCursor(*m_history, capacity));
+    if (goesBack || Overflows(m_history->total, m_count))
+        ResetChartHistory(m_history, m_place);
+    RingCursor ring(*m_history, capacity);
+    const int32_t skipped = ring.Skip(m_count);
+    ring.Store(m_count - skipped, [&](int32_t slot, int32_t first, int32_t count) { CopyLines(slot, skipped + first, count); });
+    *m_history = ring.History();
+}
+
+}  // namespace
+
+MgErr SpectroAccum(int32_t eltSize, int32_t dataOffset, const ChartLines& lines, ChartHistory* history, const ChartPlace& place)
+{
+    if (!lines.source || !*lines.source)
+        return kNoErr;
+    if (lines.isOneLine && !lines.type) {
+        DBG_REPORT(kDWarn, "SpectroAccum: need tdr");
+        return kArgErr;
+    }
+    LineWriter writer(eltSize, dataOffset, lines, history, place);
+    if (!writer.HasPoints() || (lines.isOneLine && writer.IsAllEmpty()))
+        return kNoErr;
+    return CodeOf([&] { writer.Append(); });
+}
+
+void GetChartHistoryEltTD(int32_t* index, const DSTM* typeMap, int32_t tmi, TDR* type)
+{
+    if (!index) {
+        DBG_REPORT(kDWarn, "Missing tm index.");
+        return;
+    }
+    if (type)
+        *type = ArrayTDRFromHistoryTMI(typeMap, tmi).GetEltTD();
+    *index = -1;
+}

@@ -1,0 +1,77 @@
+#include "exec/charts/ChartWriters.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/charts/ChartHistory.h"
+#include "headless/interfaces/IEditor.h"
+#include "types/core/DSTM.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/measurement/TDMeasureData.h"
+
+MgErr InitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, int32_t init)
+{
+    StripChart* const chart = ChartAt(header, offset);
+    if (!chart)
+        return kArgErr;
+    if (init)
+        return ThMutexCreate(&chart->lock, "stripChart");
+    ThMutexDestroy(std::exchange(chart->lock, nullptr));
+    return kNoErr;
+}
+
+// Appends to what the panel hasn't been told of yet.
+template <class Append> static MgErr WriteLocked(DSHeader* header, int32_t offset, Append append)
+{
+    StripChart* const chart = ChartAt(header, offset);
+    if (!chart)
+        return kArgErr;
+    const ThMutexHolder holder(chart->lock);
+    return CodeOf([&] { return append(*chart); });
+}
+
+MgErr WriteVectStripChartHistoryDataUID(DSHeader* header, const void* points, int32_t count, int32_t offset, int32_t uid, Gexon* unit,
+                                        int32_t element, int32_t index)
+{
+    if (count == 0)
+        return kNoErr;
+    void* const heap = Component<IEditor>::Get().DSFPHeap(header);
+    const int32_t object = uid ? Component<IEditor>::Get().HeapUIDToObjID(heap, uid) : 0;
+    return WriteLocked(header, offset, [&](StripChart& chart) {
+        return WriteChartHistory(chart.eltSize, chart.dataOffset, points, count, &chart.update, {heap, object, unit, element, index});
+    });
+}
+
+MgErr WriteNonFlatVectChartHistoryData(DSHeader* header, const void* waveforms, int32_t count, int32_t offset, const DSTM* typeMap,
+                                       int32_t tmi, Gexon* unit, int32_t element, int32_t index)
+{
+    if (count == 0)
+        return kNoErr;
+    if (!typeMap)
+        return kArgErr;
+    const TDR type = typeMap->GetTME(tmi).GetTD();
+    return WriteLocked(header, offset, [&](StripChart& chart) {
+        return NonFlatChartHistoryAppend(chart.eltSize, chart.dataOffset, waveforms, count, &chart.update, type,
+                                         {nullptr, 0, unit, element, index});
+    });
+}
+
+// Dynamic data are an array of waveforms in a cluster.
+static TDR WfmFromDynamicType(const TDR& type)
+{
+    const TDR waveforms = TDRMeasureData(type).GetMDTElement().GetEltTD(0);
+    if (waveforms.IsArrayBase())
+        return TDRArrayBase(waveforms).GetEltTD();
+    DBG_REPORT(kDWarn, "WfmFromDynamicType: td is not array");
+    return TDR();
+}
+
+MgErr Write2DStripChartHistoryData(DSHeader* header, const UHandle* lines, int32_t, int32_t offset, const DSTM* typeMap, int32_t tmi,
+                                   int32_t isOneLine, Gexon* unit, int32_t element, int32_t index)
+{
+    TDR type = typeMap ? typeMap->GetTME(tmi).GetTD() : TDR();
+    if (type.IsExpressDynamic())
+        type = WfmFromDynamicType(type);
+    return WriteLocked(header, offset, [&](StripChart& chart) {
+        return SpectroAccum(chart.eltSize, chart.dataOffset, {lines, isOneLine != 0, type ? &type : nullptr}, &chart.update,
+                            {nullptr, 0, unit, element, index});
+    });
+}

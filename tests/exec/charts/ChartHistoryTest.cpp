@@ -1,0 +1,189 @@
+#include "exec/charts/ChartHistory.h"
+#include "core/memory/MemoryManager.h"
+#include "core/times/Clock.h"
+#include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IRemotePanel.h"
+#include "types/core/TDHooks.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDBlock.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include <gtest/gtest.h>
+#include <numeric>
+
+namespace {
+
+struct Shown : IRemotePanel, IEditor {
+    Shown()
+    {
+        Component<IRemotePanel>::Provide(this);
+        Component<IEditor>::Provide(this);
+    }
+    ~Shown() override
+    {
+        Component<IRemotePanel>::Provide(nullptr);
+        Component<IEditor>::Provide(nullptr);
+    }
+    void FPServerClearChartHistoryXValues(Gexon*, int32_t, int32_t) override { resets++; }
+    MgErr ResetXScale(void*, int32_t) override { return scales++, kNoErr; }
+    int32_t resets = 0, scales = 0;
+};
+
+struct Ring : ChartHistory {
+    Ring(int32_t capacity, int32_t eltSize, int32_t offset = 4, int32_t plots = 0) : ChartHistory{}
+    {
+        buffer = DSNewHClr(offset + capacity * std::max(plots, 1) * eltSize);
+        Words()[0] = capacity;
+        if (plots)
+            Words()[1] = plots;
+    }
+    ~Ring() { DSDisposeHandle(buffer); }
+    int32_t* Words() const { return reinterpret_cast<int32_t*>(*buffer); }
+    std::vector<int32_t> Points(int32_t offset = 1) const
+    {
+        return std::vector(Words() + offset, reinterpret_cast<int32_t*>(*buffer + DSGetHandleSize(buffer)));
+    }
+    std::vector<int32_t> Counts() const { return {total, filled, next}; }
+};
+
+using Numbers = std::vector<int32_t>;
+
+Numbers Count(int32_t count)
+{
+    Numbers points(count);
+    std::iota(points.begin(), points.end(), 1);
+    return points;
+}
+
+}  // namespace
+
+TEST(ChartHistory, KeepsTheNewestPoints)
+{
+    const struct {
+        int32_t total, next, written;
+        Numbers points, counts;
+    } cases[] = {
+        {5, 1, 10, {8, 9, 10, 7}, {15, 4, 3}},
+        {5, 3, 3, {2, 3, 0, 1}, {8, 4, 2}},
+        {0, 0, 1, {1, 0, 0, 0}, {1, 1, 1}},
+        {4, 3, 1, {0, 0, 0, 1}, {5, 4, 0}},
+        {4, 3, 0, {0, 0, 0, 0}, {4, 4, 3}},
+    };
+    for (const auto& c : cases) {
+        Ring ring(4, 4);
+        ring.total = c.total;
+        ring.filled = std::min(c.total, 4);
+        ring.next = c.next;
+        EXPECT_EQ(WriteChartHistory(4, 4, Count(c.written).data(), c.written, &ring, {}), kNoErr);
+        EXPECT_EQ(ring.Points(), c.points);
+        EXPECT_EQ(ring.Counts(), c.counts);
+    }
+}
+
+TEST(ChartHistory, BeginsAnewBeforeTheTotalOverflows)
+{
+    const Shown shown;
+    Ring ring(4, 4);
+    ring.total = INT32_MAX - 1;
+    ring.next = 2;
+    EXPECT_EQ(WriteChartHistory(4, 4, Count(2).data(), 2, &ring, {}), kNoErr);
+    EXPECT_EQ(ring.Counts(), Numbers({2, 2, 2}));
+    EXPECT_EQ(shown.resets, 1);
+    EXPECT_EQ(shown.scales, 1);
+    Ring none(0, 4);
+    EXPECT_EQ(WriteChartHistory(4, 4, Count(2).data(), 2, &none, {}), kNoErr);
+    EXPECT_EQ(none.Counts(), Numbers({0, 0, 0}));
+}
+
+TEST(ChartHistory, TakesWholeLines)
+{
+    const Shown shown;
+    Ring ring(4, 4, 8, 2), source(10, 4, 8, 2), wider(1, 4, 8, 3);
+    const Numbers points = Count(20);
+    std::copy(points.begin(), points.end(), source.Words() + 2);
+    EXPECT_EQ(SpectroAccum(4, 8, {&source.buffer}, &ring, {}), kNoErr);
+    EXPECT_EQ(ring.Points(2), Numbers({17, 18, 19, 20, 13, 14, 15, 16}));
+    EXPECT_EQ(ring.Counts(), Numbers({10, 4, 2}));
+    EXPECT_EQ(SpectroAccum(4, 8, {&wider.buffer}, &ring, {}), kNoErr);
+    EXPECT_EQ(ring.Counts(), Numbers({1, 1, 1}));
+    EXPECT_EQ(ring.Words()[1], 3);
+    EXPECT_EQ(shown.scales, 1);
+
+    wider.Words()[1] = 0x30000000;  // four such lines would wrap a size
+    EXPECT_EQ(SpectroAccum(4, 8, {&wider.buffer}, &ring, {}), kMemErr);
+    EXPECT_EQ(ring.Counts(), Numbers({1, 1, 1}));
+}
+
+// -- Waveforms
+
+namespace {
+
+struct Waveform {
+    ATime128 start;
+    double step = 1;
+    UHandle values = nullptr;
+
+    explicit Waveform(int32_t time, int32_t count = 0) : start(time)
+    {
+        if (count) {
+            values = DSNewHClr(4 + 4 * count);
+            reinterpret_cast<int32_t*>(*values)[0] = count;
+        }
+    }
+    Waveform(const Waveform&) = delete;
+    ~Waveform() { DSDisposeHandle(values); }
+};
+
+TDR WaveformType()
+{
+    SetDSAlignment(8);
+    return TDRCluster(TDWCluster("waveform") << TDRAlignedBlock(24, 8) << TDRArray(1, GetiL()) << TDRAlignedBlock(4, 4));
+}
+
+}  // namespace
+
+TEST(ChartHistory, LeavesOutEmptyWaveformsAndFollowsTime)
+{
+    const TDR type = WaveformType();
+    const int32_t size = type.DataSize();
+    ASSERT_EQ(size, int32_t(sizeof(Waveform)));
+    const Shown shown;
+    Ring ring(4, size, 8);
+    const Waveform first[] = {Waveform(10, 3), Waveform(0), Waveform(12, 2), Waveform(20, 1)};
+    EXPECT_EQ(NonFlatChartHistoryAppend(size, 8, first, 4, &ring, type, {}), kNoErr);
+    EXPECT_EQ(ring.Counts(), Numbers({3, 3, 3}));
+    const Waveform later[] = {Waveform(20, 5), Waveform(24, 1), Waveform(30, 1)};
+    EXPECT_EQ(NonFlatChartHistoryAppend(size, 8, later, 3, &ring, type, {}), kNoErr);
+    EXPECT_EQ(ring.Counts(), Numbers({6, 4, 2}));
+    EXPECT_EQ(shown.resets, 0);
+    const Waveform earlier(29, 1);
+    EXPECT_EQ(NonFlatChartHistoryAppend(size, 8, &earlier, 1, &ring, type, {}), kNoErr);
+    EXPECT_EQ(ring.Counts(), Numbers({1, 1, 1}));
+    EXPECT_EQ(shown.resets, 1);
+    for (int32_t i = 0; i < 4; i++)
+        type.DeflateDatum(*ring.buffer + 8 + i * size, 0);
+}
+
+TEST(ChartHistory, TakesALineOfWaveforms)
+{
+    const TDR type = WaveformType();
+    const int32_t size = type.DataSize(), offset = type.AlignDatum(4);
+    const Shown shown;
+    Ring ring(2, size, 8, 2), line(2, size, offset);
+    auto* const waveforms = reinterpret_cast<Waveform*>(*line.buffer + offset);
+    const ChartLines source = {&line.buffer, true, &type};
+    EXPECT_EQ(SpectroAccum(size, 8, {&line.buffer, true}, &ring, {}), kArgErr);
+    EXPECT_EQ(SpectroAccum(size, 8, source, &ring, {}), kNoErr);
+    EXPECT_EQ(ring.Counts(), Numbers({0, 0, 0})) << "all were empty";
+    const Waveform values(0, 3);
+    waveforms[1].values = values.values;
+    waveforms[1].step = 1;
+    for (int32_t time : {10, 12, 13}) {
+        waveforms[1].start = ATime128(time);
+        EXPECT_EQ(SpectroAccum(size, 8, source, &ring, {}), kNoErr);
+    }
+    EXPECT_EQ(ring.Counts(), Numbers({1, 1, 1})) << "the last one began before the one before it ended";
+    EXPECT_EQ(shown.resets, 1);
+    for (int32_t i = 0; i < 4; i++)
+        type.DeflateDatum(*ring.buffer + 8 + i * size, 0);
+}

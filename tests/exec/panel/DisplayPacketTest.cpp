@@ -1,0 +1,196 @@
+#include "exec/panel/DisplayPacket.h"
+#include "core/memory/MemoryManager.h"
+#include "exec/charts/ChartHistory.h"
+#include "exec/charts/ChartPrevXValue.h"
+#include "exec/charts/ChartWriters.h"
+#include "exec/mirror/Wire.h"
+#include "exec/panel/DCOTransfer.h"
+#include "exec/panel/PanelData.h"
+#include "exec/units/KQExecutionInterface.h"
+#include "support/DebugLines.h"
+#include "support/TestKQ.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/texts/TDString.h"
+
+namespace {
+
+using Numbers = std::vector<int32_t>;
+
+// A unit with a number, a text, and a chart of the number, which keeps four points.
+class Charted : public TestKQ {
+public:
+    Charted() : TestKQ({{GetiL(), 3}, {GetStringTD(), 7, false}})
+    {
+        const TDR ring = TDRCluster(TDWCluster("ring") << TDRAlignedBlock(4, 4) << TDRAlignedBlock(4, 4) << TDRAlignedBlock(4, 4)
+                                                       << TDRArray(1, GetiL()));
+        uint32_t groups, record;
+        EXPECT_EQ(Map().AddEntry(TypeMapEntry(TDRAlignedBlock(sizeof(ChartGroup) + sizeof(ChartEntry), 4), kTMEWhole), &groups), kNoErr);
+        EXPECT_EQ(Map().AddEntry(TypeMapEntry(TDRCluster(TDWCluster("chart") << ring << TDRAlignedBlock(12, 4) << ring), kTMEWhole), &record),
+                  kNoErr);
+        MakeReady();
+        Header()->initialized = 1;
+        DSInitBlock(Header())->chartCount = 1;
+        DSInitBlock(Header())->charts = Map().GetDSOffset(groups);
+        ChartGroup* const group = DSDatum<ChartGroup>(Header(), Map().GetDSOffset(groups));
+        group->count = 1;
+        group->Entries()[0] = {0, int32_t(record), Map().GetDSOffset(record)};
+        Element(0)->displayFlags = kFPDCOHasCharts;
+        operateValues = {&number, &text};
+        for (ChartHistory* history : {&Chart().history, &Chart().update}) {
+            history->buffer = DSNewHClr(20);
+            *reinterpret_cast<int32_t*>(*history->buffer) = 4;
+        }
+        Chart().eltSize = 4;
+        Chart().dims = 1;
+        Chart().dataOffset = 4;
+    }
+    ~Charted() override
+    {
+        Dispose();
+        DSDisposeHandle(text);
+    }
+
+    int32_t ChartOffset() { return FindChartGroup(Header(), 0)->Entries()[0].offset; }
+    StripChart& Chart() { return *ChartAt(Header(), ChartOffset()); }
+    void Write(Numbers points) { WriteChartHistory(4, 4, points.data(), int32_t(points.size()), &Chart().history, {}); }
+
+    int32_t number = 7;
+    LStrHandle text = nullptr;
+};
+
+// The words of a packet with an empty header.
+Numbers PacketOf(Charted& unit, int32_t element, std::span<uint32_t> previousX)
+{
+    DisplayPacket packet;
+    if (BuildPacketForOpScheduleUpdateDCODisplay(unit.dataSpace, element, 4, previousX, &packet))
+        return {};
+    const std::span<uint8_t> bytes = packet.Bytes();
+    return Numbers(reinterpret_cast<int32_t*>(bytes.data()), reinterpret_cast<int32_t*>(bytes.data() + bytes.size()));
+}
+
+}  // namespace
+
+TEST(DisplayPacket, HasTheNewPointsOfEachChart)
+{
+    Charted unit;
+    ChartPrevXValue sent;
+    ASSERT_EQ(sent.Init(unit.Header()), kNoErr);
+    const std::span<uint32_t> x = sent.GetPreviousXValues(0);
+    ASSERT_EQ(x.size(), 1u);
+    // header, table (bytes, points, plots), value, chart (total, size, points)
+    unit.Write({1, 2, 3});
+    EXPECT_EQ(PacketOf(unit, 0, x), Numbers({0, 20, 3, 1, 7, 3, 3, 1, 2, 3}));
+    EXPECT_EQ(PacketOf(unit, 0, x), Numbers({0, 8, 0, 1, 7, 3, 0}));
+    unit.Write({4, 5});
+    EXPECT_EQ(PacketOf(unit, 0, x), Numbers({0, 16, 2, 1, 7, 5, 2, 4, 5}));
+    unit.Write({6, 7, 8, 9, 10, 11});
+    EXPECT_EQ(PacketOf(unit, 0, x), Numbers({0, 24, 4, 1, 7, 11, 4, 8, 9, 10, 11}));
+    const DebugLines reports;
+    x[0] = 99;
+    EXPECT_EQ(PacketOf(unit, 0, x), Numbers({0, 24, 4, 1, 7, 11, 4, 8, 9, 10, 11}));
+    EXPECT_EQ(sent.ResetPreviousXValue(0, 1), kArgErr);
+    EXPECT_EQ(sent.ResetPreviousXValue(0, 0), kNoErr);
+    EXPECT_EQ(x[0], 0u);
+}
+
+TEST(DisplayPacket, EmptiesTheUpdateRingWithoutXValues)
+{
+    Charted unit;
+    const int32_t points[] = {1, 2, 3, 4, 5};
+    ASSERT_EQ(InitDisposeProtectedStripChartRec(unit.Header(), unit.ChartOffset(), 1), kNoErr);
+    EXPECT_EQ(WriteVectStripChartHistoryDataUID(unit.Header(), points, 5, unit.ChartOffset(), 0, unit.Unit(), 0, 0), kNoErr);
+    EXPECT_EQ(WriteVectStripChartHistoryDataUID(unit.Header(), points, 5, -4, 0, unit.Unit(), 0, 0), kArgErr);
+    EXPECT_EQ(PacketOf(unit, 0, {}), Numbers({0, 24, 5, 1, 7, 0, 4, 2, 3, 4, 5}));
+    EXPECT_EQ(PacketOf(unit, 0, {}), Numbers({0, 8, 0, 1, 7, 0, 0}));
+    EXPECT_EQ(InitDisposeProtectedStripChartRec(unit.Header(), unit.ChartOffset(), 0), kNoErr);
+}
+
+TEST(DisplayPacket, StaysInsideDamagedRecords)
+{
+    Charted unit;
+    EXPECT_EQ(PacketOf(unit, 1, {}), Numbers({0, 0})) << "an empty text, and no chart";
+    EXPECT_EQ(PacketOf(unit, 2, {}), Numbers());
+    unit.Write({1, 2, 3});
+    const StripChart sound = unit.Chart();
+    const DebugLines reports;
+    const auto isEmpty = [&](auto damage) {
+        uint32_t x = 0;
+        damage(unit.Chart());
+        const Numbers packet = PacketOf(unit, 0, {&x, 1});
+        unit.Chart() = sound;
+        return packet.size() >= 7 && packet[2] == 0;
+    };
+    EXPECT_TRUE(isEmpty([](StripChart& chart) { chart.dims = 3; }));
+    EXPECT_TRUE(isEmpty([](StripChart& chart) { chart.eltSize = 2; }));
+    EXPECT_TRUE(isEmpty([](StripChart& chart) { chart.eltSize = 400; }));
+    EXPECT_TRUE(isEmpty([](StripChart& chart) { chart.history.next = 5; }));
+    EXPECT_TRUE(isEmpty([](StripChart& chart) { chart.history.buffer = nullptr; }));
+    FindChartGroup(unit.Header(), 0)->Entries()[0].offset = 1 << 30;
+    EXPECT_EQ(PacketOf(unit, 0, {}), Numbers());
+    FindChartGroup(unit.Header(), 0)->count = 9999;
+    EXPECT_EQ(FindChartGroup(unit.Header(), 0), nullptr);
+}
+
+TEST(PanelValue, ReachesTheCodeWholeOrNotAtAll)
+{
+    Charted unit;
+    const uint8_t good[] = {0, 0, 0, 2, 'o', 'k'}, longer[] = {0, 0, 0, 3, 'o', 'k'};
+    EXPECT_EQ(UpdateDCOFromOperateBuffer(unit.Header(), 1, good, sizeof good), kNoErr);
+    const DebugLines reports;
+    EXPECT_EQ(UpdateDCOFromOperateBuffer(unit.Header(), 1, longer, sizeof longer), kFlattenedDataErr);
+    EXPECT_EQ(UpdateDCOFromOperateBuffer(unit.Header(), 1, good, 5), kFlattenedDataErr);
+    EXPECT_EQ(UpdateDCOFromOperateBuffer(unit.Header(), 9, good, sizeof good), kNoErr);
+    ASSERT_TRUE(unit.text);
+    EXPECT_EQ((*unit.text)->cnt, 2);
+    LStrHandle fetched = nullptr;
+    EXPECT_EQ(ReadDCOTransferData(unit.Header(), 1, &fetched, kTransferCode, nullptr, nullptr), kNoErr);
+    ASSERT_TRUE(fetched);
+    EXPECT_EQ(std::string((*fetched)->str, (*fetched)->str + (*fetched)->cnt), "ok");
+    DSDisposeHandle(fetched);
+}
+
+TEST(PanelValue, TravelsBetweenAUnitAndItsMirror)
+{
+    ASSERT_EQ(RegisterRKQMethods(), kNoErr);
+    Charted here, there;
+    KQPersistFlags1 flags;
+    const int16_t priority = 1;
+    const int32_t system = -1;
+    KQExecutionInterface server(here.Unit(), 2, {flags, priority, system}, reinterpret_cast<JQContext*>(8), true);
+    KQExecutionInterface client(there.Unit(), 2, {flags, priority, system}, reinterpret_cast<JQContext*>(16), false);
+    server.dataBlock = here.dataSpace;
+    client.dataBlock = there.dataSpace;
+    client.SetServerRef(server.GetSelfRef());
+    Wire toClient(&server, 16), toServer(&client, 8);
+    toClient.other = &toServer;
+    toServer.other = &toClient;
+    ASSERT_EQ(server.AddRChannel(&toClient) + client.AddRChannel(&toServer), kNoErr);
+
+    const auto send = [](RemoteKQObj& from, const RemoteKQMethod& method) {
+        EXPECT_EQ(from.GetTxBuilder()->BeginTransaction(method, false, kUpdateDCOValueRtxID, false), kNoErr);
+        from.GetTxBuilder()->EndTransaction();
+    };
+    there.number = 42;
+    send(client, RemoteKQMethod(kUpdateDCOFromOpData, {0}));
+    EXPECT_EQ(here.number, 42);
+    int32_t fetched = 0;
+    EXPECT_EQ(ReadDCOTransferData(here.Header(), 0, &fetched, kTransferCode, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(fetched, 42);
+
+    // Each channel has its own place in the chart.
+    here.Write({1, 2, 3});
+    constexpr uint32_t kTransaction = 16, kMethod = 28, kPacket = 100 + 12 + 4 + 8;
+    send(server, RemoteKQMethod(kUpdateDCOFromExecData, {0}));
+    EXPECT_EQ(toClient.lastSize, kTransaction + kMethod + kPacket + 3 * 4);
+    Wire second(&server, 16), third(&server, 16);
+    server.AddRChannel(&second);
+    server.AddRChannel(&third);
+    server.RemoveRChannel(&third);
+    send(server, RemoteKQMethod(kUpdateDCOFromExecData, {0}));
+    EXPECT_EQ(toClient.lastSize, kTransaction + kMethod + kPacket);
+    EXPECT_EQ(second.lastSize, kTransaction + kMethod + kPacket + 3 * 4);
+    server.RemoveRChannel(&second);
+    server.RemoveRChannel(&toClient);
+    client.RemoveRChannel(&toServer);
+}
