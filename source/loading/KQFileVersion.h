@@ -5,6 +5,7 @@
 constexpr uint32_t kKQFileVersion = 0x10008000;
 
 constexpr QuadChar kKQHeaderResource = MakeQuadChar("JQSR");
+constexpr QuadChar kDefaultsResource = MakeQuadChar("DFDS");  // of the data space
 constexpr QuadChar kKQObjectHeaderResource = MakeQuadChar("LSRO");  // of a file with compiled code only
 
 // Both answer 0 or a LoadErrorCode.

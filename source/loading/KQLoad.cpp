@@ -7,6 +7,7 @@
 #include "loading/LoadInstrument.h"
 #include "loading/LoadProgress.h"
 #include "units/Gexon.h"
+#include "units/NewUnits.h"
 #include "units/TestSetCleanup.h"
 #include <utility>
 
@@ -14,8 +15,11 @@
 
 static void ReleaseKQLoadSource(LoadInstrumentSource** source, Gexon* unit, const LoadState* load, bool force)
 {
-    if (*source && (force || !load->flags.Has(LoadStateFlags::kDoNotCloseKQRF)))
-        (void)std::exchange(*source, nullptr)->Close(unit);  // it was only read
+    if (!*source || !(force || !load->flags.Has(LoadStateFlags::kDoNotCloseKQRF)))
+        return;
+    // A unit that was there already may still be loading from a source of its own.
+    Gexon* const reader = unit && unit->m_loadSource == *source ? unit : nullptr;
+    (void)std::exchange(*source, nullptr)->Close(reader);  // it was only read
 }
 
 static Gexon* FindLoadedKQ(const LinkIdentity& identity)
@@ -82,6 +86,15 @@ MgErr CoreInstLoad(LinkIdentity identity, LoadState* load, Gexon** unit, LoadIns
 
 // -- Found or loaded
 
+// A unit that was made of a template, and those that came with it, get names of their own.
+static void NameNewTemplates(const Gexon* unit)
+{
+    if (gTemplate != kInstantiatingTemplate || !(unit->m_persistFlags2 & kKQTemplate))
+        return;
+    gTemplate = kNoTemplate;
+    RenameTemplates(unit->GetContext());
+}
+
 static MgErr LoadForCaller(const LinkIdentity& identity, LoadState* load, Gexon** unit, int32_t* alreadyThere, LoadInstrumentSource** source)
 {
     const MgErr err = CoreInstLoad(identity, load, unit, source);
@@ -93,8 +106,10 @@ static MgErr LoadForCaller(const LinkIdentity& identity, LoadState* load, Gexon*
         PurgeTestSet_DEPRECATED(nullptr);
         return err ? err : kCancelledErr;
     }
-    if (*unit && !err)
+    if (*unit && !err) {
+        NameNewTemplates(*unit);
         (*unit)->m_execution.AdjustPriority();
+    }
     return err;
 }
 

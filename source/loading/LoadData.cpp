@@ -1,4 +1,5 @@
 #include "context/IKQExecutionState.h"
+#include "context/JQContext.h"
 #include "core/ByteOrder.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
@@ -6,6 +7,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "headless/interfaces/IEditor.h"
+#include "loading/KQFileVersion.h"
 #include "loading/LoadSteps.h"
 #include "loading/SavedTypeMap.h"
 #include "text/streams/ZUncompress.h"
@@ -53,7 +55,7 @@ static LoadError MakeDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_
     OwnHandle defaults;
     if (!(unit->m_dstm->GetFlags() & kMapWithoutDefaults)) {
         UHandle packed = nullptr;
-        if (const MgErr err = source->GetHandle(MakeQuadChar("DFDS"), resID, &packed))
+        if (const MgErr err = source->GetHandle(kDefaultsResource, resID, &packed))
             return LoadFailure(err, kLoadBadTypeMap);
         if (const LoadError error = Uncompress(packed, defaults.Out()); error.Failed())
             return error;
@@ -125,7 +127,7 @@ LoadError LoadCodeBlock(Gexon* unit, LoadInstrumentSource* source, int32_t resID
             Component<IEditor>::Get().SetKQCompileNeeded(unit, 0);
         }
         if (unit->m_execution.dataBlock)
-            DSSetLocked(unit->m_execution.dataBlock, !KQLoadStateIs(unit, kThisPlatform));
+            DSSetLocked(unit->m_execution.dataBlock, unit->GetContext()->DoNotPatchDSLinks() || !KQLoadStateIs(unit, kThisPlatform));
     }
     if (unit->m_execution.codeBlock || unit->Kind() == kStatechartKQ)
         return LoadError::kSuccess;

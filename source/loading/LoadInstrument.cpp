@@ -7,7 +7,7 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESystem.h"
 #include "headless/interfaces/IEditor.h"
-#include "linker/close/AutoCloseOperation.h"
+#include "linker/close/CloseOperation.h"
 #include "linker/graph/LinkIdentityBreadCrumb.h"
 #include "linker/units/DSLinkObj.h"
 #include "linker/units/KQLinkObj.h"
@@ -21,7 +21,9 @@
 #include "units/KQClones.h"
 #include "units/KQDataSpace.h"
 #include "units/KQDisposal.h"
+#include "units/KQHealth.h"
 #include "units/TestSet.h"
+#include <optional>
 #include <utility>
 
 namespace {
@@ -106,6 +108,7 @@ private:
     Gexon* m_unit = nullptr;
     int32_t m_otherHeader = 0;  // the file's code was compiled for another data-space header
     InLoadList m_inLoad;
+    std::optional<KQBadLibraryCheckDeferral> m_noLibraryCheck;  // LoadInstrument asks when the unit is whole
 };
 
 LoadError FailIf(MgErr err, int32_t reason) { return err ? LoadFailure(err, reason) : LoadError::kSuccess; }
@@ -158,6 +161,7 @@ LoadError UnitLoad::ReadTypes()
 
 LoadError UnitLoad::ReadNamesOfParts()
 {
+    m_noLibraryCheck.emplace(m_unit);
     const LoadError error = FinishKQLoad(m_unit, m_source);
     return error.Failed() ? error : FailIf(LoadCloneNames(m_unit, m_source), kLoadBadCloneNames);
 }
@@ -180,7 +184,7 @@ LoadError UnitLoad::ReadConnectorPane()
 LoadError UnitLoad::ReadPanelData()
 {
     const bool canRun = (m_unit->m_execution.execState & 0xF) == kKQIdle && !(m_unit->m_instrState & kKQNeedsCompile);
-    if (!canRun || !m_unit->m_execution.dataBlock)
+    if (!canRun || !m_unit->m_execution.dataBlock || !Has(kDefaultsResource))
         return LoadError::kSuccess;
     return FailIf(m_unit->m_fpData.Init(m_unit->m_execution.dataBlock), kLoadFailed);
 }
@@ -298,6 +302,8 @@ LoadError UnitLoad::EnterContext()
 {
     if (!IsProbe() && !m_load->flags.Has(LoadStateFlags::kLoadingDialog))
         AddKQToTestSet(m_unit);
+    if (m_unit->Kind() == kControlKQ)
+        (void)m_unit->RenameControlTypedef();  // its library is known by now; the name it had serves as well
     ReCloneAfterCompile(m_unit);
     MarkExecSystem(m_unit);
     m_unit->m_flags3 &= ~KQFlags3(0x200);
@@ -329,6 +335,8 @@ LoadError UnitLoad::Run()
         }
         return kNoErr;
     });
+    if (m_noLibraryCheck)
+        m_noLibraryCheck->End(true);
     return thrown ? LoadFailure(thrown, kLoadFailed) : error;
 }
 
@@ -340,6 +348,25 @@ static void CloseSource(LoadInstrumentSource** source, Gexon* unit, const LoadSt
         return;
     (void)(*source)->Close(unit);  // it was only read
     *source = nullptr;
+}
+
+// What waits for a unit of a library can have it now. Loads that this brings about must not take the unit away.
+static LoadError ResolveWaiting(Gexon* unit, LoadState* load)
+{
+    if (!unit->m_linkObj || !unit->m_library)
+        return LoadError::kSuccess;
+    unit->SetPurgeability(false);
+    const MgErr err = unit->m_linkObj->Resolve(load);
+    unit->SetPurgeability(true);
+    return FailIf(err, kLoadFailed);
+}
+
+static void Discard(Gexon* unit)
+{
+    if (!unit)
+        return;
+    unit->ClearLoadSource();  // if it is still open, it is the caller's
+    DisposeInstrument(unit, true);
 }
 
 Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, LoadState* load)
@@ -362,15 +389,18 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
         error = pass.Run();
         unit = pass.Unit();
     }
-    if (!error.Failed() && unit->m_linkObj && unit->m_library)
-        error = FailIf(unit->m_linkObj->Resolve(load), kLoadFailed);
+    if (!error.Failed())
+        error = ResolveWaiting(unit, load);
     CloseSource(source, unit, load);
     if (error.Failed()) {
         ReportLoadFailure(unit, identity, error);
         load->NoteProblem(identity, LoadErrorText(error));
-        if (unit)
-            DisposeInstrument(unit, true);
-        unit = nullptr;
+        Discard(std::exchange(unit, nullptr));
+    } else {
+        unit->UpdateOverrideErrorBit(1);
+        (void)SetOrClearBadKQLibrary(unit, true, nullptr, nullptr);  // a unit that breaks its library's rules is loaded, and bad
+        if (closing.Started() && unit->m_linkObj)
+            LinkObj::CloseOperation::GCloseOp().SetPrincipalObject(unit->m_linkObj);
     }
     gLoadTracer.Trace("Done Load", identity.GetDelimitedName().c_str());
     *err = error.system;

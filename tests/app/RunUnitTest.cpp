@@ -401,3 +401,18 @@ TEST_F(RunUnitTest, OpenedUnitsRunAndLeaveAsTheyAreToldTo)
     ASSERT_EQ(OpenInstrument(context, &path, nullptr, LoadStateFlags::kForceRun | LoadStateFlags::kIdleClose), kNoErr);
     RunUntil([&] { return !isLoaded(); });
 }
+
+// Each unit that is made of a template is one of its own, with a name that no file has.
+TEST_F(RunUnitTest, NamesUnitsMadeOfTemplates)
+{
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/hello.kq", std::filesystem::path(RootFolder()) / "c/hello.kq");
+    const PathRef path("/c/hello.kq", PathRef::kStringUnix);
+    Gexon *first = nullptr, *second = nullptr;
+    ASSERT_EQ(OpenInstrument(GetMyComputerJQContext(), &path, &first, LoadStateFlags::kInstantiateTemplate), kNoErr);
+    ASSERT_EQ(OpenInstrument(GetMyComputerJQContext(), &path, &second, LoadStateFlags::kInstantiateTemplate), kNoErr);
+    EXPECT_NE(first, second);
+    EXPECT_TRUE(first->m_identity.HasEmptyPath() && second->m_identity.HasEmptyPath());
+    EXPECT_NE(first->m_identity.GetDelimitedName(), second->m_identity.GetDelimitedName());
+    for (Gexon* unit : {first, second})
+        RemoveUnit(unit);
+}

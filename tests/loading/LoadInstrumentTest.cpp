@@ -208,3 +208,36 @@ TEST_F(LoadInstrumentTest, SurvivesFilesThatVanish)
     m_lines.Take();
     CloseJQContextObj(&context);
 }
+
+static void RemoveResource(const std::string& path, QuadChar type)
+{
+    const PathRef place(path, PathRef::kStringUnix);
+    int32_t refnum = 0;
+    UHandle handle = nullptr;
+    ASSERT_EQ(ROpenFile(&place, kFMReadWrite, &refnum, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(RGet(refnum, type, 0, &handle), kNoErr);
+    ASSERT_EQ(RRemove(handle, refnum), kNoErr);
+    ASSERT_EQ(RCloseFile(refnum), kNoErr);
+}
+
+// A caller who keeps its source has it after a failure, too.
+TEST_F(LoadInstrumentTest, LeavesTheCallersSourceOpen)
+{
+    JQContext* context = Open("Cell");
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/addone.kq", std::string(RootFolder()) + "/c/pane.kq");
+    RemoveResource("/c/pane.kq", MakeQuadChar("CONP"));
+    const PathRef place("/c/pane.kq", PathRef::kStringUnix);
+    const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&place, context);
+    LoadInstrumentSource* source = nullptr;
+    ASSERT_EQ(OpenKQFileSourceAtPath(&source, identity, true), kNoErr);
+    LoadState load(identity, LoadStateFlags::kNoDialog | LoadStateFlags::kDoNotCloseKQRF);
+    MgErr err = kNoErr;
+    EXPECT_FALSE(LoadInstrument(&err, identity, &source, &load));
+    EXPECT_EQ(err, kResourceNotFoundErr);
+    int32_t exists = 0;
+    ASSERT_TRUE(source);
+    EXPECT_EQ(source->Exists(MakeQuadChar("KQCD"), 0, &exists), kNoErr);
+    EXPECT_TRUE(exists);
+    EXPECT_EQ(source->Close(nullptr), kNoErr);
+    CloseJQContextObj(&context);
+}
