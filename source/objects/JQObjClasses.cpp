@@ -237,13 +237,15 @@ template <class Ids> static constexpr bool Contains(const Ids& ids, int32_t clas
     return std::ranges::find(ids, classId) != std::ranges::end(ids);
 }
 
+// These, and what descends from them, have one type of refnums each.
+static constexpr int16_t kWithoutSubTypes[] = {1,  80, 81,  82,  93,  94,  95,  96,  97,  98,  99,  84, 104,
+                                               105, 106, 110, 112, 111, 113, 114, 115, 116, 117, 118, 85};
+
 // Every type comparison asks this.
 static constexpr auto kHasSubType = [] {
-    constexpr int16_t kWithout[] = {1,  80, 81,  82,  93,  94,  95,  96,  97,  98,  99,  84, 104,
-                                    105, 106, 110, 112, 111, 113, 114, 115, 116, 117, 118, 85};
     std::array<bool, gNumJQObjs> has{};
     for (int32_t i = 0; i < gNumJQObjs; i++)
-        has[i] = FindUpwards(gJQObjs[i].classId, [](const JQObjClassRec& rec) { return Contains(kWithout, rec.classId); }) < 0;
+        has[i] = FindUpwards(gJQObjs[i].classId, [](const JQObjClassRec& rec) { return Contains(kWithoutSubTypes, rec.classId); }) < 0;
     return has;
 }();
 

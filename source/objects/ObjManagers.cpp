@@ -9,6 +9,7 @@
 #include "text/strings/StringUtils.h"
 #include "types/core/TypeManager.h"
 #include "types/kinds/refnums/RefnumServices.h"
+#include "types/kinds/refnums/TDRefnum.h"
 #include "types/kinds/refnums/TDSessionDAZu.h"
 
 // The set. Managers join while others are asked, and stay until it ends: who walks through them needs no lock.

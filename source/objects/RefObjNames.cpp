@@ -1,4 +1,4 @@
-#include "context/JQContext.h"
+#include "core/memory/MemoryManager.h"
 #include "objects/RefObject.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/kinds/containers/DataCopy.h"

@@ -42,7 +42,8 @@ RefObject::~RefObject()
         DBG_REPORT(kDWarnInternal, "The comment says the VISA sessions should have been closed by now");
         Component<IObjMgrImports>::Get().CloseVisaSessions(this);
     }
-    ThEventDestroy(busyEvent);
+    if (busyEvent)
+        ThEventDestroy(busyEvent);
     FreeRefObjSessions(this);
     for (void* handle : {static_cast<void*>(keptData), static_cast<void*>(duplicates), static_cast<void*>(name)})
         DSDisposeHandle(handle);
@@ -123,6 +124,12 @@ static std::vector<RefObject*>* ListOf(const RefObject& object)
 
 static const std::vector<RefObject*>& ListOf(bool visa) { return visa ? gVRefList : gRefList; }
 
+static RefObject* FindEqual(const std::vector<RefObject*>& list, const RefObject& object)
+{
+    const auto equal = std::ranges::find_if(list, [&](const RefObject* other) { return RefObjCompare(object, *other) == 0; });
+    return equal == list.end() ? nullptr : *equal;
+}
+
 static void AddToList(std::vector<RefObject*>& list, RefObject* object)
 {
     gListedRefObjs.insert(object);
@@ -142,10 +149,10 @@ MgErr FindOrAddRefObj(RefObject* object, RefObject** found, bool lock)
         return kArgErr;
     const ThMutexHolder hold(lock ? gRefObjMutex : nullptr);
     return CodeOf([&] {
-        const auto equal = std::ranges::find_if(*list, [=](const RefObject* other) { return RefObjCompare(*object, *other) == 0; });
-        if (equal == list->end())
+        RefObject* const equal = FindEqual(*list, *object);
+        if (!equal)
             AddToList(*list, object);
-        *found = equal == list->end() ? object : *equal;
+        *found = equal ? equal : object;
         (*found)->useCount++;
     });
 }
@@ -253,9 +260,7 @@ MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool cr
         SetName(*object, name);
         const ThMutexHolder hold(lock ? gRefObjMutex : nullptr);
         if (!create) {
-            const std::vector<RefObject*>& list = *ListOf(*object);
-            const auto equal = std::ranges::find_if(list, [&](const RefObject* other) { return RefObjCompare(*object, *other) == 0; });
-            *found = equal == list.end() ? nullptr : *equal;
+            *found = FindEqual(*ListOf(*object), *object);
             return kNoErr;
         }
         const MgErr err = FindOrAddRefObj(object.get(), found, false);
