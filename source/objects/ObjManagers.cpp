@@ -7,7 +7,6 @@
 #include "objects/ObjMgrImports.h"
 #include "objects/SimpleClassMgrs.h"
 #include "text/strings/StringUtils.h"
-#include "types/core/TypeManager.h"
 #include "types/kinds/refnums/RefnumServices.h"
 #include "types/kinds/refnums/TDRefnum.h"
 #include "types/kinds/refnums/TDSessionDAZu.h"
@@ -252,7 +251,7 @@ static MgErr AddClassMgrs()
 
 class ObjMgrServiceObject final : public BasicService {
 public:
-    ObjMgrServiceObject() : BasicService("ObjMgr", {TypeManagerService()}) {}
+    ObjMgrServiceObject() : BasicService("ObjMgr", {}) {}
 
     MgErr Init() override
     {
