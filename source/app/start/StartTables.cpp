@@ -48,6 +48,8 @@
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 #include "core/FloatingPointSupport.h"
+#include "objects/ObjManagers.h"
+#include "objects/RefObject.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
 #include "units/ExecKQ.h"
@@ -208,6 +210,8 @@ std::vector<StartStep> AppSteps()
         ServiceStep(GetMemFullInfoStringsService(), kGoOn),
         {"routines of compiled code", StartGencodeCallbacks},
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
+        {"reference objects", InitRefObjects, DisposeAllRefObjs},
+        ServiceStep(ObjMgrService()),
         {"application facts", ReadAppFacts},
         {"standard folders", InitStandardFolders, DisposeStandardFolders},
         {"execution systems", StartExecution, StopExecution},

@@ -1,32 +1,30 @@
 #include "app/start/TypeDescStart.h"
 #include "config/ConfigManager.h"
+#include "context/JQContext.h"
 #include "data/space/CompareData.h"
 #include "data/space/DataStats.h"
 #include "data/waveforms/MeasureClasses.h"
+#include "objects/JQObjClasses.h"
+#include "objects/ObjManagers.h"
+#include "objects/RefObject.h"
 #include "types/core/TDHooks.h"
 #include "types/core/TypeManager.h"
 #include "types/core/UnusedTypes.h"
 #include "types/core/saved/FlatTypeCache.h"
 #include "types/kinds/refnums/RefnumServices.h"
 
-// Until the engine has the objects that refnums stand for, the interfaces themselves answer.
-static constinit struct : IReferenceManagerForTDCore {} gReferenceManager;
-static constinit struct : IObjectManagerForTDCore {} gObjectManager;
-static constinit struct : IJQObjectManagerForTDCore {} gJQObjectManager;
-
-static MgErr FindNoRefObj(const LStr*, void* refnum, const TDR&)
+static MgErr FindRefObjTDR(const LStr* name, void* refnum, const TDR& type)
 {
-    *static_cast<uint32_t*>(refnum) = 0;
-    return kNotFoundErr;
+    return RefObjFindNoCreate(name, static_cast<RefObject**>(refnum), type, gMyComputerJQContext);
 }
 
 // A hook that is not set here belongs to a component that this engine doesn't have yet; who asks it can do without.
 static void SetHooks()
 {
-    SetFindRefObjTDRProc(FindNoRefObj);
-    SetReferenceManagerForTDCore(&gReferenceManager);
-    SetObjectManagerForTDCore(&gObjectManager);
-    SetJQObjectManagerForTDCore(&gJQObjectManager);
+    SetFindRefObjTDRProc(FindRefObjTDR);
+    SetReferenceManagerForTDCore(GetReferenceManagerForTDCore());
+    SetObjectManagerForTDCore(GetObjectManagerForTDCore());
+    SetJQObjectManagerForTDCore(GetJQObjectManagerForTDCore());
     SetCompleteDataSizeProc(CompleteDataSize);
     SetCompareDataTDRProc(CompareDataTDR);
     SetMDTManagerForTDCore(GetMDTManager());
