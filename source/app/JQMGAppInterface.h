@@ -1,8 +1,8 @@
 // What the engine answers to the questions of its lower layers.
 #pragma once
 #include "core/MGAppInterface.h"
+#include "types/core/variants/DataVersion.h"
 
-constexpr uint32_t gJQAPIVersion = 0x10008000;
 constexpr uint32_t gJQEditorVersion = 0x10018002;
 
 class JQMGAppInterface : public MGAppInterface {

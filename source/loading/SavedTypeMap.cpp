@@ -3,7 +3,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "files/resources/ResourceManager.h"
 #include "text/streams/ZUncompress.h"
-#include "types/catalogue/UnitTDs.h"
+#include "types/catalogue/BuiltInTDs.h"
 #include "types/core/CallTypeMap.h"
 #include "types/core/TypeTransforms.h"
 #include "types/core/saved/TDFlatten.h"
