@@ -27,6 +27,7 @@ int32_t JQMainInterface::PurgePostedProcs(PostedProc proc, void* firstArgument)
 }
 
 bool JQMainInterface::WIsAtRootLevel() { return ::WIsAtRootLevel(); }
+bool JQMainInterface::IsAppExiting() { return ::IsAppExiting(); }
 
 MgErr JQMainInterface::PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique)
 {
