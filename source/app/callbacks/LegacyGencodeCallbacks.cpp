@@ -322,7 +322,7 @@ static const RTRoutine kRoutines[] = {
     /* 278 */ TO_COME(DataValueReferenceCancelLock),
     /* 279 */ TO_COME(DataValueStoreDSInit),
     /* 280 */ TO_COME(DataValueReferenceCheckValidityOfDowncast),
-    /* 281 */ TO_COME(FlatArrayInterfaceResize),
+    /* 281 */ ROUTINE(FlatArrayInterfaceResize),
     /* 282 */ ROUTINE(ArrayInterfaceResizeDSTM),
     /* 283 */ ROUTINE(GetArraySpecifier),
     /* 284 */ ROUTINE(RTBuildMatrixAppendElem_Real),

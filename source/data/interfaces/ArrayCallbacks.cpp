@@ -23,6 +23,10 @@ static TDR TypeOf(IJQData* object)
     return found;
 }
 
+// Strings and arrays. Arrays behind objects are ordinary ones in a data space.
+static bool IsHandle(const TDR& type) { return type.DataShapeZero() && !type.IsSubArrayOnly(); }
+static TDR HandleTD(const TDR& type) { return type.IsArray() ? ArrayStorageTD(type) : type; }
+
 static MgErr CheckOneDimension(IJQArray* array)
 {
     uint32_t dimensions;
@@ -120,15 +124,16 @@ MgErr CopyArrayInterfaceToInterface(int32_t, IJQData* source, IJQData** slot)
 // The copy goes where a datum of that type is, which is released.
 static MgErr StoreArrayCopy(const TDR& type, IJQData* source, UHandle* array)
 {
+    const TDR storage = HandleTD(type);
     IJQData* copy;
     if (const MgErr err = source->Copy(&copy))
         return err;
     OwnedArray owned(copy);
+    copy->Release();  // it lives as long as its array is in use
     if (!owned.GetError()) {
-        TDRArray(TDRArrayBase(type)).DeflateDatum(array, true);
+        storage.DeflateDatum(array, true);
         *array = std::exchange(*owned.GetSlot(), nullptr);
     }
-    copy->Release();
     return owned.GetError();
 }
 
@@ -173,21 +178,37 @@ MgErr GetArrayInterfaceDataPtr(IJQArray* array, uint8_t** first)
     return array && !array->IsEmpty() ? GetArrayElementAddress(array, nullptr, first) : kNoErr;
 }
 
+// Sizes has room for kMaxDimensions.
+static MgErr GetArrayInterfaceDims(IJQArray* array, uint32_t dimensions, uint32_t* sizes)
+{
+    uint32_t count;
+    if (const MgErr err = array->GetNumDimensions(&count))
+        return err;
+    return count == dimensions && count && count <= kMaxDimensions ? array->GetDimensions(sizes) : kArgErr;
+}
+
 MgErr GetArrayInterfaceDimSize(IJQArray* array, uint32_t dimensions, uint32_t* firstSize)
 {
     if (!firstSize)
         return kNoErr;
     if (!array)
         return *firstSize = 0, kNoErr;
-    uint32_t count, sizes[kMaxDimensions];
-    if (const MgErr err = array->GetNumDimensions(&count))
-        return err;
-    if (count != dimensions || !count || count > kMaxDimensions)
-        return kArgErr;
-    const MgErr err = array->GetDimensions(sizes);
+    uint32_t sizes[kMaxDimensions];
+    const MgErr err = GetArrayInterfaceDims(array, dimensions, sizes);
     if (!err)
         *firstSize = sizes[0];
     return err;
+}
+
+MgErr FlatArrayInterfaceResize(IJQArray** slot, IJQArray* sizesOf)
+{
+    if (!slot || !*slot || !sizesOf)
+        return kArgErr;
+    uint32_t dimensions, sizes[kMaxDimensions];
+    MgErr err = (*slot)->GetNumDimensions(&dimensions);
+    if (!err)
+        err = GetArrayInterfaceDims(sizesOf, dimensions, sizes);
+    return err ? err : (*slot)->Resize(sizes);
 }
 
 MgErr GetArraySpecifier(IJQArray* array, uint32_t dimensions, ArraySpecifier* specifier)
@@ -214,15 +235,20 @@ static MgErr StoreHandle(const TDR& type, IJQData* object, JQDataInterfaceBase* 
     auto* const slot = static_cast<UHandle*>(data->GetInternalDataPtr(false));
     if (slot == datum || *slot == *datum)
         return data->GetInternalDataPtr(true), kNoErr;
-    if (type.IsArray() && !OwnsDatum(object))
-        return StoreArrayCopy(type, object, datum);
     if (!OwnsDatum(object))
-        return type.CopyData(slot, datum, nullptr, 0);
-    const TDR held = type.IsArray() ? TDR(TDRArray(TDRArrayBase(type))) : type;
-    held.DeflateDatum(datum, true);
+        return type.IsArray() ? StoreArrayCopy(type, object, datum) : type.CopyData(slot, datum, nullptr, 0);
+    HandleTD(type).DeflateDatum(datum, true);
     data->GetInternalDataPtr(true);
     *datum = *slot;
     return kNoErr;
+}
+
+static void ClearDatum(const TDR& type, void* datum)
+{
+    if (IsHandle(type))
+        HandleTD(type).DeflateDatum(datum, true);
+    else
+        ClearMem(datum, std::min(type.DataSize(), 4));
 }
 
 static MgErr StoreDatum(const TDR& type, IJQData* object, void* datum)
@@ -241,7 +267,7 @@ static MgErr StoreDatum(const TDR& type, IJQData* object, void* datum)
         return kFailureErr;
     if (type.IsClust() || type.IsMDT())
         return kNoErr;
-    if (type.DataShapeZero() && !type.IsSubArrayOnly())
+    if (IsHandle(type))
         return StoreHandle(type, object, data, static_cast<UHandle*>(datum));
     MoveBlock(source, datum, type.DataSize());
     return kNoErr;
@@ -255,8 +281,8 @@ MgErr ConvertInterfaceToJQData(IJQData* object, void* datum)
     object->Release();
     const TDR type = TypeOf(object);
     const MgErr err = StoreDatum(type, object, datum);
-    if (err && type && !type.DataShapeZero())
-        ClearMem(datum, std::min(type.DataSize(), 4));
+    if (err && type)
+        ClearDatum(type, datum);
     return err;
 }
 

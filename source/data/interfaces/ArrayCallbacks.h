@@ -16,6 +16,9 @@ MgErr CopyArrayInterfaceToInterface(int32_t, IJQData* source, IJQData** slot);
 MgErr CopyArrayInterfaceToHandle(int32_t, IJQData* source, UHandle* array);
 MgErr CopyArrayHandleToInterface(int32_t, UHandle source, IJQArray** slot);
 
+// The sizes of another array of as many dimensions.
+MgErr FlatArrayInterfaceResize(IJQArray** slot, IJQArray* sizesOf);
+
 // Without elements, an array has no data and nothing but zeros in its specifier. kArgErr: it has another number of dimensions.
 MgErr GetArrayInterfaceDataPtr(IJQArray* array, uint8_t** first);
 MgErr GetArrayInterfaceDimSize(IJQArray* array, uint32_t dimensions, uint32_t* firstSize);

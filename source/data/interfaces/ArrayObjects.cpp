@@ -60,8 +60,7 @@ MgErr MoveElementsForIndexArrayCore(const uint32_t* indices, const StridedData& 
 
 static bool IsTyped(const TDR& array) { return !TDRArrayBase(array).GetEltTD().IsVoid(); }
 
-// The type of the block behind an array object.
-static TDR StorageOf(const TDR& type) { return type.IsArrayOnly() ? type : TDR(TDRArray(TDRArrayBase(type))); }
+TDR ArrayStorageTD(const TDR& type) { return type.IsArrayOnly() ? type : TDR(TDRArray(TDRArrayBase(type))); }
 
 static MgErr CopyArray(const TDR& storage, UHandle* source, UHandle* copy)
 {
@@ -82,7 +81,7 @@ static MgErr OwnArray(IJQTypeDescriptor* typeDesc, const TDR& storage, UHandle a
 // A type like the other, for a new array of so many dimensions.
 static TDR MakeArrayTypeWithDims(const TDR& type, int32_t dimensions)
 {
-    const TDW copy = (type.IsSubArrayOnly() ? StorageOf(type) : type).CloneOrCheckOut();
+    const TDW copy = (type.IsSubArrayOnly() ? ArrayStorageTD(type) : type).CloneOrCheckOut();
     TDWArrayBase array(copy.GetTDImpPtr());
     OrThrow(array ? array.SetNumDims(dimensions) : MgErr(kMemErr));
     return array.CheckIn();
@@ -358,7 +357,7 @@ static IJQData* NewReference(IJQTypeDescriptor* typeDesc, const TDR& type, void*
 {
     if (type.IsSubArrayOnly())
         return new CJQSubArray(typeDesc, type, data);
-    return new CJQArray<UHandle*>(typeDesc, StorageOf(type), data, false, resizable);
+    return new CJQArray<UHandle*>(typeDesc, ArrayStorageTD(type), data, false, resizable);
 }
 
 MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy, int32_t interfaceOwnsData, int32_t resizable, IJQData** object)
@@ -379,7 +378,7 @@ MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, in
             return source->Copy(object);
         }
         if (interfaceOwnsData && !type->IsSubArrayOnly())
-            *object = new CJQArray<UHandle>(typeDesc, StorageOf(*type), data, true, resizable);
+            *object = new CJQArray<UHandle>(typeDesc, ArrayStorageTD(*type), data, true, resizable);
         else
             *object = NewReference(typeDesc, *type, data, resizable);
         return kNoErr;

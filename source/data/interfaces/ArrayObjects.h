@@ -8,6 +8,9 @@
 [[nodiscard]] MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy, int32_t interfaceOwnsData,
                                                    int32_t resizable, IJQData** object);
 
+// The type of the block behind an array object, whatever kind the object's type is.
+TDR ArrayStorageTD(const TDR& type);
+
 // For SetNewArrayObjectProc.
 [[nodiscard]] MgErr NewArrayObject(const TDR& type, UHandle array, IUnknown** object);
 // The slot of the handle, as long as the object lives. kFailureErr, reported: a view, or an object from outside.

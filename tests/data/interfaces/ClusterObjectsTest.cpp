@@ -2,6 +2,7 @@
 #include "core/memory/MemoryManager.h"
 #include "data/interfaces/ObjectSlots.h"
 #include "support/DebugLines.h"
+#include "support/LeakCheck.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -92,14 +93,11 @@ TEST_F(ClusterObjectsTest, AreEqualByTheirFields)
 
 TEST_F(ClusterObjectsTest, AnOwnerDisposesOfTheBlock)
 {
-    MemStatsRec before, after;
-    DSMemStats(&before);
-    {
-        void* const block = DSNewPClr(m_type.DataSize());
-        ASSERT_EQ(m_type.CopyData(m_datum.Data(), block, nullptr, 0), kNoErr);
-        TestObject<IJQCluster> owner(m_type, block, kAdoptDatum);
-    }
-    DSMemStats(&after);
-    EXPECT_EQ(after.pointerCount, before.pointerCount);
-    EXPECT_EQ(after.unlockedHandles, before.unlockedHandles);
+    LeakCheck leaks;
+    void* const block = DSNewPClr(m_type.DataSize());
+    TestObject<IJQCluster> owner(m_type, block, kAdoptDatum);
+    IJQData* text;
+    ASSERT_EQ(owner->GetElement(2, 0, &text), kNoErr);
+    EXPECT_EQ(static_cast<IJQString*>(text)->SetCapacity(100000), kNoErr);
+    text->Release();
 }
