@@ -10,6 +10,8 @@ public:
     bool WIsAtRootLevel() override;
     MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique) override;
     bool IgnoreDueToNestingFlags(uint32_t loops) override;
+    uint32_t WLoopMask(int32_t loopKind) override;
+    int32_t UIThreadExecutionStatus(EContext* context) override;
     void* GetJQInternalStructRect() override;
     void SetSystemActive(int32_t active) override;
 };

@@ -48,6 +48,7 @@
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 #include "core/FloatingPointSupport.h"
+#include "gencode/GeneratedCodeProfiler.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
 #include "units/ExecKQ.h"
@@ -81,6 +82,7 @@ static MgErr HandOver()
     Component<IJQClone>::Provide(GetJQCloneInterface());
     Component<IKQReservation>::Provide(GetKQReservationInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
+    Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
 }
