@@ -1,7 +1,7 @@
 // The engine with all its services up, in the process of the benchmark; made once, and stopped before the process ends.
 #pragma once
-#include "app/JQMGAppInterface.h"
-#include "app/StartUp.h"
+#include "app/interfaces/JQMGAppInterface.h"
+#include "app/start/StartUp.h"
 
 class StartedServices {
 public:

@@ -1,5 +1,5 @@
 // engine [FOLDER]: runs the engine. The folder holds the target's file system; the default is made on first use.
-#include "app/StartUp.h"
+#include "app/start/StartUp.h"
 #include "platform/FileSystem.h"
 #include <csignal>
 #include <cstdio>

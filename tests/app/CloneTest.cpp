@@ -1,7 +1,7 @@
 // Reentrant units in the whole engine: each place that calls one has a clone, with data of its own.
 #include "app/AppInfo.h"
-#include "app/MainEvents.h"
-#include "app/MainLoop.h"
+#include "app/events/MainEvents.h"
+#include "app/events/MainLoop.h"
 #include "app/StartedEngine.h"
 #include "context/ContextApi.h"
 #include "exec/dataspace/DataSpace.h"

@@ -1,9 +1,9 @@
-#include "app/QuitPath.h"
+#include "app/start/QuitPath.h"
 #include "StartedEngine.h"
 #include "app/AppState.h"
-#include "app/JQMainImports.h"
-#include "app/MainEvents.h"
-#include "app/MainLoop.h"
+#include "app/interfaces/JQMainImports.h"
+#include "app/events/MainEvents.h"
+#include "app/events/MainLoop.h"
 #include "core/signals/Occurrence.h"
 
 namespace {

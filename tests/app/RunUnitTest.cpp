@@ -1,7 +1,7 @@
 // Program units that run in the whole engine; the test is its main loop.
 #include "app/AppInfo.h"
-#include "app/MainEvents.h"
-#include "app/MainLoop.h"
+#include "app/events/MainEvents.h"
+#include "app/events/MainLoop.h"
 #include "app/StartedEngine.h"
 #include "context/ContextApi.h"
 #include "exec/calls/ResetList.h"

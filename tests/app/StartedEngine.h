@@ -1,9 +1,9 @@
 // The engine with all its services up and no main loop: events are dispatched by the test.
 #pragma once
-#include "app/JQMGAppInterface.h"
-#include "app/StartUp.h"
-#include "app/WEventQueue.h"
-#include "app/Window.h"
+#include "app/interfaces/JQMGAppInterface.h"
+#include "app/start/StartUp.h"
+#include "app/events/WEventQueue.h"
+#include "app/events/Window.h"
 #include <gtest/gtest.h>
 
 class StartedEngine : public testing::Test {

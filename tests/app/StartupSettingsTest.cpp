@@ -1,4 +1,4 @@
-#include "app/StartupSettings.h"
+#include "app/start/StartupSettings.h"
 #include "app/AppInfo.h"
 #include "app/StartedEngine.h"
 #include "config/ConfigTypes.h"

@@ -1,7 +1,7 @@
 #include "StartedEngine.h"
-#include "app/MainEvents.h"
-#include "app/MainLoop.h"
-#include "app/PostEvents.h"
+#include "app/events/MainEvents.h"
+#include "app/events/MainLoop.h"
+#include "app/events/PostEvents.h"
 #include "headless/interfaces/IJQMain.h"
 #include "support/DebugLines.h"
 #include <thread>

@@ -1,7 +1,7 @@
 #include "StartedEngine.h"
 #include "support/HeldClock.h"
-#include "app/EventLoop.h"
-#include "app/WTimers.h"
+#include "app/events/EventLoop.h"
+#include "app/events/WTimers.h"
 #include "platform/Clock.h"
 #include "support/DebugLines.h"
 

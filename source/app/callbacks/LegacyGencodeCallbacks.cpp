@@ -1,6 +1,6 @@
 #include "app/callbacks/CallbackTable.h"
-#include "app/EventLoop.h"
-#include "app/QuitPath.h"
+#include "app/events/EventLoop.h"
+#include "app/start/QuitPath.h"
 #include "core/RandomGen.h"
 #include "core/lists/Sorting.h"
 #include "core/times/Clock.h"

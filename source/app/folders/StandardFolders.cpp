@@ -1,5 +1,5 @@
 #include "app/folders/StandardFolders.h"
-#include "app/JQMGAppInterface.h"
+#include "app/interfaces/JQMGAppInterface.h"
 #include "app/folders/PseudoPaths.h"
 #include "config/ConfigManager.h"
 #include "context/DirChain.h"

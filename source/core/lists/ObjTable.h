@@ -22,8 +22,7 @@ extern int32_t gUseObjMgrCookieHack;  // 0: look-ups don't try a mark
 
 // How every object of the table begins.
 struct ObjTableObject {
-    uint32_t own[3];
-    uint32_t number;  // 0: not in the table
+    uint32_t number = 0;  // 0: not in the table
 };
 
 // For the object manager, once the object lies in the slot of its number.

@@ -10,13 +10,14 @@
 #include <cstdio>
 #include <utility>
 
+constinit ThThread gJQThIds[kMaxThreads] = {};
+constinit thread_local ThThread gCurrentThread = nullptr;
+
 namespace {
 
-constexpr QuadChar kVerifier = MakeQuadChar("Thrd");
 constexpr uint32_t kStackSize = 128 << 10;
 
-constinit ThThread gJQThIds[kMaxThreads] = {};  // the registry; the start-up thread is the first
-constinit ThMutex gCreateThread = nullptr;      // guards it and changes of priority
+constinit ThMutex gCreateThread = nullptr;  // guards the registry and changes of priority
 constinit int32_t gStartUpThreadID = 0;
 constinit int32_t gThreadPrioInfo[2] = {1, 3};
 
@@ -42,8 +43,6 @@ void LeaveThread(ThThread thread)
         DSDisposePtr(thread);
 }
 
-constinit thread_local ThThread gCurrentThread = nullptr;
-
 // Once for each record: the task counts among its users from the start.
 void SetCurrentThread(ThThread thread)
 {
@@ -56,7 +55,7 @@ void SetCurrentThread(ThThread thread)
     LeaveThread(std::exchange(gCurrentThread, thread));
 }
 
-bool IsThread(ThThread thread) { return thread && thread->verifier == kVerifier; }
+bool IsThread(ThThread thread) { return thread && thread->verifier == kThreadVerifier; }
 
 bool EnterRegistry(ThThread thread)
 {
@@ -86,7 +85,7 @@ ThThread NewThread(ThThreadProc proc, void* arg)
     auto thread = static_cast<SharedThreadRec*>(DSNewPClr(sizeof(SharedThreadRec)));
     if (!thread)
         return nullptr;
-    thread->verifier = kVerifier;
+    thread->verifier = kThreadVerifier;
     thread->proc = proc;
     thread->arg = arg;
     thread->users = 2;
@@ -158,7 +157,7 @@ void ThInitStartUpThread()
 {
     gStartUpThreadID = taskIdSelf();
     gUIThr = {};
-    gUIThr.verifier = kVerifier;
+    gUIThr.verifier = kThreadVerifier;
     gUIThr.sysThread = gStartUpThreadID;
     gUIThr.foreign = 1;
     gJQThIds[0] = &gUIThr;
@@ -257,12 +256,6 @@ void ThThreadSetUserData(ThThread thread, void* data, QuadChar kind)
         return;
     thread->userData = data;
     thread->userDataKind = kind;
-}
-
-void* ThThreadOwnData(QuadChar kind)
-{
-    const ThThread thread = gCurrentThread;
-    return gJQThIds[0] && IsThread(thread) && thread->userDataKind == kind ? thread->userData : nullptr;
 }
 
 QuadChar ThThreadGetUserData(ThThread thread, void** data)

@@ -19,6 +19,11 @@ static_assert(sizeof(ThThreadRec) == 32);
 using ThThread = ThThreadRec*;
 
 constexpr int32_t kMaxThreads = 2048;
+constexpr QuadChar kThreadVerifier = MakeQuadChar("Thrd");
+// The registry, whose first is the start-up thread, and the calling thread's record. Ask ThThreadGetCurrent.
+extern constinit ThThread gJQThIds[kMaxThreads];
+extern constinit thread_local ThThread gCurrentThread;
+
 enum ThPriority : int32_t { kThBackground, kThNormal, kThHigh, kThVeryHigh, kThCritical };
 
 // kMemErr: no memory, no task, or the registry is full; *thread is null then. The record lives on
@@ -36,7 +41,13 @@ int32_t ThThreadGetPriority(ThThread thread);
 MgErr ThSetSystemPriority(int32_t level, const int32_t* newPriority, int32_t* oldPriority);
 void ThThreadSetUserData(ThThread thread, void* data, QuadChar kind);
 QuadChar ThThreadGetUserData(ThThread thread, void** data);
-void* ThThreadOwnData(QuadChar kind);  // the calling thread's, if it is of that kind; else null
+// The calling thread's, if it is of that kind; else null. Inline, because each call of a sub-unit asks.
+inline void* ThThreadOwnData(QuadChar kind)
+{
+    const ThThread thread = gCurrentThread;
+    const bool isThread = gJQThIds[0] && thread && thread->verifier == kThreadVerifier;
+    return isThread && thread->userDataKind == kind ? thread->userData : nullptr;
+}
 void ThThreadGetSysHandle(ThThread thread, void** handle, int32_t* extra);
 bool ThThreadIsReady(ThThread thread);
 MgErr ThGetSystemTime(uint32_t secondsAndNanoseconds[2]);

@@ -13,11 +13,9 @@ static bool MayEnter(const DSHeader* header, QElement* caller)
     return false;
 }
 
-// The caller has got the data space already, and was queued then.
-static bool HasTurn(const DSHeader* header, const QElement* caller)
+// The caller had got the data space already when it was queued.
+[[gnu::noinline]] static bool StillHasTurn(const DSHeader* header, const QElement* caller)
 {
-    if (caller->state != kQERequeued)
-        return false;
     if (header->entry.caller == caller)
         return true;
     DBG_REPORT(kDWarn, "wrong state");
@@ -27,7 +25,7 @@ static bool HasTurn(const DSHeader* header, const QElement* caller)
 static DSHeader* SerialKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t)
 {
     EContext* const context = BeginTurn(caller);
-    if (HasTurn(header, caller))
+    if (caller->state == kQERequeued && StillHasTurn(header, caller)) [[unlikely]]
         return EnterAcquired(header, caller);
     const Turn turn = MayEnter(header, caller) ? TakeTurn(header, caller, kRunsItself) : kTurnRefused;
     if (turn != kTurnTaken)
@@ -55,26 +53,34 @@ static DSHeader* PooledReentrantKQAcquireDSStaticProc(DSHeader* header, QElement
 
 // -- Giving back. 0: the caller goes on here
 
-static bool IsCall(const DSHeader* header, const QElement* caller)
+[[gnu::noinline]] static bool RefuseCall(const char* report)
 {
-    const bool isEntry = header && header->entry.tag == kKQEntryRecTag;
-    if (!isEntry)
-        DBG_REPORT(kDWarn, "NULL or bad KQEntry pointer in ReleaseDS");
-    else if (!caller)
-        DBG_REPORT(kDWarn, "why no caller in ReleaseDS");
-    return isEntry && caller;
+    DBG_REPORT(kDWarn, report);
+    return false;
 }
 
-static int32_t SerialKQReleaseDSStaticProc(DSHeader* header, QElement* caller)
+static inline bool IsCall(const DSHeader* header, const QElement* caller)
 {
-    return !IsCall(header, caller) || !EndTurn(header, caller, kEndOfTurn);
+    if (!header || header->entry.tag != kKQEntryRecTag)
+        return RefuseCall("NULL or bad KQEntry pointer in ReleaseDS");
+    return caller || RefuseCall("why no caller in ReleaseDS");
 }
+
+static bool Release(DSHeader* header, QElement* caller)
+{
+    EContext* const context = GetCurrentECTX();
+    if (IsPlainEnd(header, caller, context) && GiveBackPlainly(header, caller, context)) [[likely]]
+        return true;
+    return EndTurn(header, caller, kEndOfTurn, context);
+}
+
+static int32_t SerialKQReleaseDSStaticProc(DSHeader* header, QElement* caller) { return !IsCall(header, caller) || !Release(header, caller); }
 
 static int32_t PooledReentrantKQReleaseDSStaticProc(DSHeader* header, QElement* caller)
 {
     if (!IsCall(header, caller))
         return 1;
-    const bool returns = EndTurn(header, caller, kEndOfTurn);
+    const bool returns = Release(header, caller);
     GiveBackClone(header, caller);
     return !returns;
 }
@@ -98,12 +104,16 @@ static const SubKQCallProcs* ProcsOf(int32_t callClass)
 
 DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs, int32_t callClass)
 {
+    if (callClass == kCallSerial) [[likely]]  // an indirect call takes longer than the rest of the way
+        return SerialKQAcquireDSStaticProc(header, caller, copyInputs);
     const SubKQCallProcs* const procs = ProcsOf(callClass);
     return procs ? procs->acquire(header, caller, copyInputs) : nullptr;
 }
 
 int32_t ReleaseDSStaticProc(DSHeader* header, QElement* caller, int32_t callClass)
 {
+    if (callClass == kCallSerial) [[likely]]
+        return SerialKQReleaseDSStaticProc(header, caller);
     const SubKQCallProcs* const procs = ProcsOf(callClass);
     return procs ? procs->release(header, caller) : 0;
 }

@@ -81,7 +81,7 @@ QElement* KQExit(KQEntryRec* entry)
         return nobody;
     }
     DSHeader* const header = HeaderOf(entry);
-    const bool returns = EndTurn(header, caller, kEndOfCalleesRun);
+    const bool returns = EndTurn(header, caller, kEndOfCalleesRun, GetCurrentECTX());
     GiveBackClone(header, caller);
     return returns ? caller : nullptr;
 }

@@ -7,20 +7,7 @@
 #include "exec/notices/KQNotifications.h"
 #include "exec/systems/ESysImports.h"
 
-static void CountTurn(DSHeader* header) { __atomic_fetch_add(&header->callCounter, 1, __ATOMIC_RELAXED); }
-
 // -- Taking
-
-static bool TryTake(DSHeader* header, QElement* caller)
-{
-    QElement* nobody = nullptr;
-    const bool taken = std::atomic_ref(header->entry.caller).compare_exchange_strong(nobody, caller, std::memory_order_relaxed);
-    std::atomic_thread_fence(std::memory_order_acquire);  // cheaper than an acquiring operation
-    if (!taken)
-        return false;
-    header->running = 1;
-    return true;
-}
 
 // Who gives the data space away without the lock looks at the queue after that, and who queues looks at the data space
 // after that: one of them sees the other.
@@ -43,17 +30,13 @@ static Turn TakeOrQueue(DSHeader* header, QElement* caller, WaitKind kind)
     return WasGivenMeanwhile(header, caller) ? kTurnTaken : kTurnQueued;
 }
 
-Turn TakeTurn(DSHeader* header, QElement* caller, WaitKind kind)
+Turn WaitForTurn(DSHeader* header, QElement* caller, WaitKind kind)
 {
-    Turn turn = kTurnTaken;
     EContext* const context = caller->context;
-    // A unit that starts by itself takes the lock always: a reset finds it either before this or inside, never between.
-    if (context->resetAware || IsOwnElement(header, caller) || !TryTake(header, caller)) {
-        TellProfilers(context, &IExecutionObserver::SuspendExecutionAndSync, context, caller);
-        turn = TakeOrQueue(header, caller, kind);
-        if (turn != kTurnQueued)
-            TellProfilers<EContext*, QElement*>(context, &IExecutionObserver::ResumeExecution, context, caller);
-    }
+    TellProfilers(context, &IExecutionObserver::SuspendExecutionAndSync, context, caller);
+    const Turn turn = TakeOrQueue(header, caller, kind);
+    if (turn != kTurnQueued)
+        TellProfilers<EContext*, QElement*>(context, &IExecutionObserver::ResumeExecution, context, caller);
     if (turn == kTurnTaken)
         CountTurn(header);
     return turn;
@@ -72,7 +55,7 @@ PrEQ* SystemForCall(const DSHeader* header, const EContext* context)
     return system == context->system ? nullptr : system;
 }
 
-bool SwitchESystemIfNeeded(DSHeader* header, QElement* caller)
+bool SwitchESystem(DSHeader* header, QElement* caller)
 {
     EContext* const context = caller->context;
     PrEQ* const system = SystemForCall(header, context);
@@ -244,41 +227,7 @@ void TurnOver::QueueOthers()
 
 }  // namespace
 
-// Whether anybody but the caller has to do with the end of its turn.
-static bool HasOthers(const DSHeader* header)
-{
-    return header->entry.waitQueue->count || header->entry.callee.eventWait == 1;
-}
-
-static bool IsPlainEnd(const DSHeader* header, const QElement* caller, const EContext* context)
-{
-    const bool returns = context->slice && caller->waitingContext && caller->waitingContext->system == context->system;
-    return returns && !context->profiling && !context->resetAware && !header->fpHeapStatus && !HasOthers(header) && !IsOwnElement(header, caller);
-}
-
-// Without the lock. False: somebody has come meanwhile, and the caller has the data space again.
-static bool GiveBackPlainly(DSHeader* header, QElement* caller, EContext* context)
-{
-    header->running = 0;
-    header->entry.callee.state = kQEIdle;
-    __atomic_store_n(&header->entry.caller, nullptr, __ATOMIC_RELEASE);
-    std::atomic_thread_fence(std::memory_order_seq_cst);
-    if (HasOthers(header) && TryTake(header, caller)) [[unlikely]]
-        return false;
-    CountTurn(header);
-    ForgetRequest(caller);
-    caller->context = context;
-    context->running = caller;
-    return true;
-}
-
-bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end)
-{
-    EContext* const context = GetCurrentECTX();
-    if (end == kEndOfTurn && IsPlainEnd(header, caller, context) && GiveBackPlainly(header, caller, context))
-        return true;
-    return TurnOver(header, caller, end, context).Run();
-}
+bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end, EContext* context) { return TurnOver(header, caller, end, context).Run(); }
 
 // -- Panels
 

@@ -47,8 +47,33 @@ inline EContext* BeginTurn(QElement* caller)
 
 enum WaitKind : uint8_t { kCalleeRunsForIt, kRunsItself };  // of a waiting caller, when its turn comes
 enum Turn { kTurnTaken, kTurnQueued, kTurnRefused };       // refused: the caller is being reset
+
+inline bool TryTake(DSHeader* header, QElement* caller)
+{
+    QElement* nobody = nullptr;
+    const bool taken = std::atomic_ref(header->entry.caller).compare_exchange_strong(nobody, caller, std::memory_order_relaxed);
+    std::atomic_thread_fence(std::memory_order_acquire);  // cheaper than an acquiring operation
+    if (!taken)
+        return false;
+    header->running = 1;
+    return true;
+}
+// Only who has the data space counts: so it needs no atomic operation.
+inline void CountTurn(DSHeader* header, int32_t turns = 1)
+{
+    __atomic_store_n(&header->turnCounter, header->turnCounter + turns, __ATOMIC_RELAXED);
+}
+
+Turn WaitForTurn(DSHeader* header, QElement* caller, WaitKind kind);
 // The data space for the caller, or a place in its queue.
-Turn TakeTurn(DSHeader* header, QElement* caller, WaitKind kind);
+inline Turn TakeTurn(DSHeader* header, QElement* caller, WaitKind kind)
+{
+    // A unit that starts by itself takes the lock always: a reset finds it either before this or inside, never between.
+    if (caller->context->resetAware || IsOwnElement(header, caller) || !TryTake(header, caller)) [[unlikely]]
+        return WaitForTurn(header, caller, kind);
+    CountTurn(header);
+    return kTurnTaken;
+}
 
 // What an acquisition ends with: the caller runs the unit.
 inline DSHeader* EnterAcquired(DSHeader* header, QElement* caller)
@@ -66,12 +91,47 @@ inline DSHeader* Answer(AcquireResult result) { return reinterpret_cast<DSHeader
 // Gives the data space to who has waited longest. True: the caller goes on here, on the calling thread. Else it was
 // queued on the system that it came from.
 enum TurnEnd { kEndOfTurn, kEndOfCalleesRun };
-bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end);
+bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end, EContext* context);
+
+// Whether anybody but the caller has to do with the end of its turn.
+inline bool HasOthers(const DSHeader* header) { return header->entry.waitQueue->count || header->entry.callee.eventWait == 1; }
+
+inline bool IsPlainEnd(const DSHeader* header, const QElement* caller, const EContext* context)
+{
+    const bool returns = context->slice && caller->waitingContext && caller->waitingContext->system == context->system;
+    return returns && !context->profiling && !context->resetAware && !header->fpHeapStatus && !HasOthers(header) && !IsOwnElement(header, caller);
+}
+
+// Without the lock. False: somebody has come meanwhile, and the caller has the data space again.
+inline bool GiveBackPlainly(DSHeader* header, QElement* caller, EContext* context)
+{
+    header->running = 0;
+    header->entry.callee.state = kQEIdle;
+    CountTurn(header);
+    __atomic_store_n(&header->entry.caller, nullptr, __ATOMIC_RELEASE);
+    std::atomic_thread_fence(std::memory_order_seq_cst);
+    if (HasOthers(header) && TryTake(header, caller)) [[unlikely]] {
+        CountTurn(header, -1);
+        return false;
+    }
+    ForgetRequest(caller);
+    caller->context = context;
+    context->running = caller;
+    return true;
+}
 
 // Where a unit has to run that is called on that thread. Null: there.
 PrEQ* SystemForCall(const DSHeader* header, const EContext* context);
+inline bool RunsOnSystemOf(const DSHeader* header, const EContext* context)
+{
+    return header->prefEClass == -1 ? header->lookupPriority <= context->threadLevel : int32_t(header->systemIndex) == context->index;
+}
 // Moves the caller there. False: it is where it should be.
-bool SwitchESystemIfNeeded(DSHeader* header, QElement* caller);
+bool SwitchESystem(DSHeader* header, QElement* caller);
+inline bool SwitchESystemIfNeeded(DSHeader* header, QElement* caller)
+{
+    return !RunsOnSystemOf(header, caller->context) && SwitchESystem(header, caller);
+}
 
 // The unit's element is about to run it for a caller: what the run has to know of its call, and where it starts.
 void PrepareCallee(DSHeader* header, const QElement* caller);

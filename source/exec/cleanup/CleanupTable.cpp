@@ -101,7 +101,7 @@ bool CleanupTable::Add(Entry entry, DataSpace* registering)
     }
     entry.go = registering ? registering->Header()->go : 0;
     if (m_reporter && registering)
-        entry.leakToken = m_reporter->Register(registering->Header()->unit, entry.dataSpace ? entry.dataSpace->Header()->callCounter : 0);
+        entry.leakToken = m_reporter->Register(registering->Header()->unit, entry.dataSpace ? DSCallCounter(entry.dataSpace->Header()) : 0);
     m_entries.push_back(entry);
     return true;
 }

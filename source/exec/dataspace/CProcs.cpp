@@ -169,7 +169,7 @@ MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit)
     constexpr int32_t kErrorStop = 8;
     const auto word = [](const void* pointer) { return uint32_t(uintptr_t(pointer)); };
     return Component<IJQMain>::Get().PostUserEvent(
-        kErrorStop, {word(header->owner), word(unit), uint32_t(node), uint32_t(error), header->callCounter}, 1);
+        kErrorStop, {word(header->owner), word(unit), uint32_t(node), uint32_t(error), DSCallCounter(header)}, 1);
 }
 
 int32_t NormalKQErrorStopProc(DSHeader* header, int32_t node, MgErr error, Gexon* unit)

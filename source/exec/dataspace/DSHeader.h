@@ -113,11 +113,11 @@ struct DSHeader {
 
     struct KQEntryRec entry;
     struct QElement goElement;       /* QE 1 */
-    uint32_t callCounter;            /* of takings and releases of the data space; atomic */
+    uint32_t callCounter;            /* part of DSCallCounter: what others than its user count. Atomic */
     struct KQParamTable* paramTable; /* inside the data space, or null */
     struct ProfStats* profile;       /* while the unit profiler runs */
+    uint32_t turnCounter;            /* part of DSCallCounter: each taking and release, by the one who has the data space */
     struct GlobProfRec* globalAccesses; /* chain of the places where its code uses global variables */
-    uint32_t reservedA;
     void* proxyCallerRef;            /* of a proxy unit: its asynchronous reference */
     int32_t callerWord;              /* not 0 while it serves a caller; main writes it while nobody has it locked */
     uint32_t reservedB[4];
@@ -295,6 +295,8 @@ inline uint8_t* DSGetTableEntryByIdx(const DSTable* table, int32_t index)  // be
 {
     return table->entries[index < 1 ? 0 : table->places ? table->places[index] : index];
 }
+// Moves on with each run: who remembers it can tell whether the run is still the same.
+inline uint32_t DSCallCounter(const DSHeader* header) { return header->callCounter + header->turnCounter; }
 inline int32_t DSUnitKind(const DSHeader* header) { return header->unitType & 0xFFFF; }
 
 // Whether execution has to call out, computed again after one of the bytes that ask for it has changed.

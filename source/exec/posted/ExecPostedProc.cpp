@@ -46,12 +46,11 @@ ExecPostedProcRec* NewRecord(DSHeader* header, ExecPostedProcPB* pb, ExecPostedP
     ExecPostedProcRec* record = gEPPCache ? gEPPCache->GetElt() : nullptr;
     if (!record && !(record = new (std::nothrow) ExecPostedProcRec))
         return nullptr;
-    *record = {proc, pb, pb->occurrence, nullptr, nullptr, 0, nullptr};
+    *record = {proc, pb, pb->occurrence, nullptr, nullptr, 0};
     if (!header)
         return record;
     record->dataSpace = header->owner;
-    record->runSeqAddr = &header->callCounter;
-    record->runSeq = __atomic_load_n(&header->callCounter, __ATOMIC_RELAXED);
+    record->runSeq = DSCallCounter(header);
     record->unitWatch = ExecUnits().GetLinkObjWatcherForKQ(header->unit);
     if (record->unitWatch)
         return record;
@@ -178,7 +177,7 @@ bool ExecPostedProcRec::StillValid(const ExecPostedProcRec* record)
     if (!record->dataSpace)
         return true;
     Gexon* const unit = ExecUnits().WatchedKQ(record->unitWatch);
-    return unit && OwnsDataSpace(unit, record->dataSpace) && __atomic_load_n(record->runSeqAddr, __ATOMIC_RELAXED) == record->runSeq;
+    return unit && OwnsDataSpace(unit, record->dataSpace) && DSCallCounter(record->dataSpace->Header()) == record->runSeq;
 }
 
 void ExecPostedProcRec::Signal(const ExecPostedProcRec* record)

@@ -32,8 +32,7 @@ struct ExecPostedProcRec {
     uint32_t occurrence;
     DataSpace* dataSpace;        // null: nobody asks whether it still exists
     LinkObjWatcher* unitWatch;
-    uint32_t runSeq;             // of the data space, when it asked
-    const uint32_t* runSeqAddr;
+    uint32_t runSeq;             // the data space's call counter, when it asked
 
     static bool StillValid(const ExecPostedProcRec* record);  // the run that asked goes on. On the main thread
     static void Signal(const ExecPostedProcRec* record);

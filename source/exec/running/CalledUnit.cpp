@@ -104,7 +104,7 @@ static void* SuspendAndTell(DSHeader* header, int32_t code, uint32_t flags)
     QElement* const callee = &header->entry.callee;
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, callee);
     const MgErr err = Component<IJQMain>::Get().PostUserEvent(
-        code, {Word(header->unit), Word(callee), Word(header), header->callCounter, flags}, 0);
+        code, {Word(header->unit), Word(callee), Word(header), DSCallCounter(header), flags}, 0);
     if (!err)
         return reinterpret_cast<void*>(kRunWaits);
     callee->state = kQEPanelEventCame;  // nobody would wake it

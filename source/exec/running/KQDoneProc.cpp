@@ -160,7 +160,7 @@ void KQDoneProc(DataSpace* dataSpace)
 void KQErrorStopEventProc(const KQErrorStop& stop)
 {
     DSHeader* const header = stop.dataSpace->Header();
-    const uint32_t since = header->callCounter - stop.callCounter;
+    const uint32_t since = DSCallCounter(header) - stop.callCounter;
     if (since <= 1)
         Component<IEditor>::Get().KQErrorNotify(header->unit, stop.dataSpace, stop.unit, stop.node, stop.error, stop.modifier);
     if (stop.modifier)

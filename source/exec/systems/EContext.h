@@ -62,7 +62,10 @@ struct alignas(64) EContext {
 };
 static_assert(sizeof(EContext) == 128);
 
-EContext* GetCurrentECTX();      // null: the thread belongs to no execution system
+inline EContext* GetCurrentECTX()  // null: the thread belongs to no execution system
+{
+    return static_cast<EContext*>(ThThreadOwnData(kEContextTag));
+}
 QElement* GetCurrentQElement();  // what it runs, or null
 
 // Whether the element of a synchronous run is done. Null isn't.

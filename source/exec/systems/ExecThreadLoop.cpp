@@ -234,8 +234,6 @@ int32_t ExecThreadLoop(EContext* context, int32_t wait)
     return 0;
 }
 
-EContext* GetCurrentECTX() { return static_cast<EContext*>(ThThreadOwnData(kEContextTag)); }
-
 QElement* GetCurrentQElement()
 {
     const EContext* context = GetCurrentECTX();

@@ -46,7 +46,7 @@ TEST_F(ObjTableTest, OneMarkAtATime)
 
 TEST_F(ObjTableTest, ObjectsWithoutASlotAreRefused)
 {
-    ObjTableObject other{{}, 20};  // of a row that doesn't exist
+    ObjTableObject other{20};  // of a row that doesn't exist
     ObjTableNoteNumber(&other);
     EXPECT_EQ(ObjTableTryMark(&other), 0);
     ObjTableUnmark(&other);

@@ -12,6 +12,8 @@ struct CallData { DSHeader* callee; void* call; int callClass, home; volatile in
 inline int32_t RunOn(QElement* element)
 {
     EContext* const context = GetCurrentECTX();
+    if (!context)
+        abort();
     element->context = context;
     context->running = element;
     return context->index;

@@ -6,6 +6,7 @@
 #include "exec/mirror/Wire.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/PanelData.h"
+#include "exec/panel/RTTransfer.h"
 #include "exec/units/KQExecutionInterface.h"
 #include "support/DebugLines.h"
 #include "support/TestKQ.h"
@@ -130,6 +131,18 @@ TEST(DisplayPacket, StaysInsideDamagedRecords)
     EXPECT_EQ(PacketOf(unit, 0, {}), Numbers());
     FindChartGroup(unit.Header(), 0)->count = 9999;
     EXPECT_EQ(FindChartGroup(unit.Header(), 0), nullptr);
+}
+
+TEST(PanelValue, IsNotWrittenBeyondItsRoom)
+{
+    Charted unit;
+    uint8_t bytes[8] = {};
+    EXPECT_EQ(RTTransferFlatSize(GetiL(), &unit.number, 0x2000, unit.Header()), 4u);
+    EXPECT_EQ(RTTransferFlattenToBuffer(bytes, 4, GetiL(), &unit.number, 0x2000, unit.Header()), bytes + 4);
+    EXPECT_EQ(bytes[3], 7);
+    const DebugLines reports;
+    EXPECT_EQ(RTTransferFlattenToBuffer(bytes + 4, 3, GetiL(), &unit.number, 0x2000, unit.Header()), nullptr);
+    EXPECT_EQ(bytes[7], 0);
 }
 
 TEST(PanelValue, ReachesTheCodeWholeOrNotAtAll)

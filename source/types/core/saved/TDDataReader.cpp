@@ -1,10 +1,9 @@
 #include "types/core/saved/TDDataReader.h"
 #include "core/DebugStream.h"
+#include "types/core/variants/DataDepth.h"
 #include <algorithm>
 
-// Far more than programs have. Everything that walks through a type, or makes data of it, relies on them: a few
-// bytes can describe a type without end.
-static constexpr uint32_t kMaxDepth = 100;
+// In one type with all inside it, again far more than programs have.
 static constexpr uint64_t kMaxTypes = 1 << 18;
 
 const TDImpPtr& TDDataReader::AddType(const TDImpPtr& td)
@@ -13,7 +12,7 @@ const TDImpPtr& TDDataReader::AddType(const TDImpPtr& td)
     ForgetReferences();
     if (!td)
         SetError(kMemErr);
-    if (reach.depth > kMaxDepth || reach.types > kMaxTypes)
+    if (reach.depth > uint32_t(kMaxTypeLevels) || reach.types > kMaxTypes)
         SetError(kCorruptErr);
     if (GetError())
         return gNullImpPtr;

@@ -7,7 +7,7 @@ namespace {
 
 enum Branch : uint32_t { k86 = 0x086, k90 = 0x090, k100 = 0x100 };
 uint32_t BranchOf(uint32_t version) { return version >> 20; }
-uint32_t RunningVersion() { return gMGApp ? gMGApp->GetJQAPIVersion() : 0x10008000; }
+uint32_t RunningVersion() { return gMGApp ? gMGApp->GetJQAPIVersion() : gJQAPIVersion; }
 
 struct Match {
     uint32_t atMost, version;

@@ -4,6 +4,8 @@
 #pragma once
 #include <cstdint>
 
+constexpr uint32_t gJQAPIVersion = 0x10008000;  // what this engine writes
+
 // Whether data of that version lack the change, and have to be converted.
 bool VersionShouldMutate(uint32_t dataVersion, uint32_t changeVersion);
 // The running branch's version that matches one of the branch before it; others as they are.

@@ -1,0 +1,49 @@
+#include "app/events/EventLoop.h"
+#include "app/events/MainLoop.h"
+
+int32_t gNestingLevel;
+int32_t gProxyRootLoop;
+
+EventLoop_Default* EventLoop_Default::Inst()
+{
+    static EventLoop_Default instance;
+    return &instance;
+}
+
+int32_t EventLoop_Default::Run(int32_t wait, int32_t handleOS)
+{
+    MainLoop_Default* mainLoop = MainLoop_Default::Inst();
+    while (m_running && !mainLoop->IsStopping()) {
+        MgErr err = handleOS ? GetOSEventProcessor()->HandleEvent(wait != 0, nullptr) : kNoErr;
+        if (mainLoop->IsStopping())
+            break;
+        RunIdleStep(err == kNoErr);
+        if (err == kNoErr && !wait)
+            m_running = false;
+    }
+    m_running = true;
+    return m_exitCode;
+}
+
+void EventLoop_Default::Stop(int32_t exitCode)
+{
+    m_running = false;
+    m_exitCode = exitCode;
+}
+
+int32_t WMainLoop(int32_t wait, int32_t handleOS) { return EventLoop_Default::Inst()->Run(wait, handleOS); }
+void WQuitNestedMainLoop() { EventLoop_Default::Inst()->Stop(0); }
+int32_t WGetNestingLevel() { return gNestingLevel; }
+bool WIsAtRootLevel() { return gNestingLevel < 2; }
+
+void WProxyRootLoop(bool enter, int32_t* savedLevel)
+{
+    if (enter) {
+        *savedLevel = gNestingLevel;
+        gNestingLevel = 0;
+        gProxyRootLoop++;
+    } else {
+        gProxyRootLoop--;
+        gNestingLevel = *savedLevel;
+    }
+}

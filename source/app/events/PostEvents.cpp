@@ -1,0 +1,53 @@
+#include "app/events/PostEvents.h"
+#include "app/AppState.h"
+#include "app/events/EventLoop.h"
+#include "app/interfaces/JQMainImports.h"
+#include "core/DebugStream.h"
+#include <algorithm>
+
+constinit JQMainImports gJQMainImports{};
+
+int32_t EventNestingLevelFor(int32_t nestingMode)
+{
+    if (nestingMode == kPostRootLevel || nestingMode == kPostAnyLevel)
+        return nestingMode;
+    if (nestingMode != kPostOwnLevel)
+        DBG_REPORT(kDWarn, "Event posted with invalid call instrument nesting level");
+    bool fromUnit = gJQMainImports.isOnUnitThread && gJQMainImports.isOnUnitThread();
+    return fromUnit ? gJQInternals.callNestingLevel : -1;
+}
+
+MgErr WPostEvent(WEvent event, bool unique, int32_t loopKind) { return WPostEventNested(event, unique, loopKind, kPostOwnLevel); }
+
+MgErr WPostEventNested(WEvent event, bool unique, int32_t loopKind, int32_t nestingMode)
+{
+    event.level = EventNestingLevelFor(nestingMode);
+    return PostEvent(event, unique, loopKind);
+}
+
+MgErr PostAppEvent(WProc proc, bool unique, int32_t loopKind, void* const args[4], int32_t nestingMode, WHoldProc hold,
+                   WDuplicateProc duplicate, void* argument1, void* argument2)
+{
+    return WPostProcEvent(proc, unique, loopKind, EventNestingLevelFor(nestingMode), args, hold, duplicate, argument1, argument2);
+}
+
+MgErr WPostCodeEvent(Wind window, int32_t code, const uint32_t args[8], bool unique, int32_t loopKind, int32_t nestingMode)
+{
+    WEvent event;
+    event.what = -kWEventCode;
+    event.window = window;
+    event.command.code = code;
+    std::copy_n(args, 8, event.command.args);
+    return WPostEventNested(event, unique, loopKind, nestingMode);
+}
+
+bool IgnoreDueToNestingFlags(uint32_t loops)
+{
+    return (loops & kLoopNotWhileLoading) && gJQMainImports.isLoading && gJQMainImports.isLoading();
+}
+
+void NestedCallScope(bool enter, NestedCallState* state)
+{
+    gJQInternals.callNestingLevel += enter ? 1 : -1;
+    WProxyRootLoop(enter, &state->eventLoopLevel);
+}

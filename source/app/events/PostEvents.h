@@ -1,0 +1,26 @@
+// How components post to the application window, with the nesting level of the unit that asks for it.
+#pragma once
+#include "app/events/WEventQueue.h"
+
+enum PostNesting : int32_t {
+    kPostAnyLevel = -1,
+    kPostRootLevel = 0,
+    kPostOwnLevel = 1,  // not before the main loop is back at the level of the posting unit
+};
+int32_t EventNestingLevelFor(int32_t nestingMode);
+
+MgErr WPostEvent(WEvent event, bool unique, int32_t loopKind);
+MgErr WPostEventNested(WEvent event, bool unique, int32_t loopKind, int32_t nestingMode);
+MgErr PostAppEvent(WProc proc, bool unique, int32_t loopKind, void* const args[4], int32_t nestingMode,
+                   WHoldProc hold = nullptr, WDuplicateProc duplicate = nullptr, void* argument1 = nullptr,
+                   void* argument2 = nullptr);
+// A command code for the main event procedure, with up to eight arguments.
+MgErr WPostCodeEvent(Wind window, int32_t code, const uint32_t args[8], bool unique, int32_t loopKind, int32_t nestingMode);
+
+// True while a load holds back the events that must not run during one.
+bool IgnoreDueToNestingFlags(uint32_t loops);
+
+struct NestedCallState {
+    int32_t eventLoopLevel;
+};
+void NestedCallScope(bool enter, NestedCallState* state);  // around a unit's nested call on the main loop

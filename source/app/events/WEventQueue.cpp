@@ -1,0 +1,245 @@
+#include "app/events/WEventQueue.h"
+#include "app/events/BGAppTask.h"
+#include "app/events/EventLoop.h"
+#include "app/events/Window.h"
+#include "core/DebugStream.h"
+#include "core/threads/ThMutex.h"
+#include <algorithm>
+#include <atomic>
+#include <deque>
+#include <memory>
+
+namespace {
+struct Entry : WQEvent {
+    uint32_t number;
+};
+}  // namespace
+
+static std::unique_ptr<std::deque<Entry>> gWEventQ;
+static std::atomic<uint32_t> gLastPosted;
+static ThMutex gWEventQRights;
+static WEventFilterProc gEventFilterProc;
+static int32_t gPurgingEvents;  // gets find nothing while it is above 0, so that positions stay
+
+static constexpr int32_t kRemoved = 0;  // the what of an entry that the next get drops
+
+bool EventsEqual(const WEvent& a, const WEvent& b)
+{
+    if (a.what != b.what || a.window != b.window)
+        return false;
+    int compared = a.what == kWEventProc ? 5 : a.what == kWEventCode || a.what == -kWEventCode ? 8 : 0;
+    return std::equal(a.data, a.data + compared, b.data);
+}
+
+uint32_t WLoopMask(int32_t loopKind)
+{
+    static constexpr int32_t kOuterLoop = 3;
+    static constexpr uint32_t masks[] = {0x7FFF, 0x0001, 0xFFFF, 0, 0x17FFF, 0x1FFFF, 0x27FFF, 0x8001, 0x0001, 0x40001};
+    if (loopKind == kOuterLoop)
+        return gNestingLevel > 1 ? uint32_t(gNestingLevel - 1) : 1;
+    if (loopKind >= 0 && loopKind < int32_t(std::size(masks)))
+        return masks[loopKind];
+    DBG_REPORT(kDAbort, "Attempted to assign event to unknown loop.");
+    return 0;
+}
+
+MgErr WInitEventQueue()
+{
+    gWEventQ = std::make_unique<std::deque<Entry>>();
+    return ThMutexCreate(&gWEventQRights, "WEventQueueRights");
+}
+
+MgErr WDisposeEventQueue()
+{
+    gWEventQ.reset();
+    ThMutexDestroy(gWEventQRights);
+    gWEventQRights = nullptr;
+    return kNoErr;
+}
+
+static bool IsQueued(const WEvent& event)
+{
+    return std::any_of(gWEventQ->begin(), gWEventQ->end(), [&](const Entry& entry) { return EventsEqual(entry.event, event); });
+}
+
+static MgErr Append(const WEvent& event, uint32_t loops, bool unique, bool* dropped)
+{
+    ThMutexHolder lock(gWEventQRights);
+    if (!gWEventQ)
+        return kMemErr;
+    *dropped = unique && IsQueued(event);
+    if (!*dropped) {
+        const uint32_t number = gLastPosted.load(std::memory_order_relaxed) + 1;
+        gWEventQ->push_back({{loops, event}, number});
+        gLastPosted.store(number, std::memory_order_relaxed);
+        GetBGAppTask()->Trigger();
+    }
+    return kNoErr;
+}
+
+MgErr PostEvent(const WEvent& event, bool unique, int32_t loopKind, WDuplicateProc duplicate, void* argument1, void* argument2)
+try {
+    if (event.window == wCURWIND)
+        DBG_REPORT(kDAbort, "Can't PostEvent to wCURWIND!!");
+    if (!event.window) {
+        WEvent toApp = event;
+        toApp.window = wAPPWIND;
+        return PostEvent(toApp, unique, loopKind, duplicate, argument1, argument2);
+    }
+    bool dropped = false;
+    MgErr err = Append(event, WLoopMask(loopKind), unique, &dropped);
+    if (dropped && duplicate)
+        duplicate(argument1, argument2);
+    return err;
+} catch (const std::bad_alloc&) {
+    return kMemErr;
+}
+
+MgErr WQueueEvent(WEvent event, bool unique, int32_t loopKind)
+{
+    event.level = loopKind > 0 ? 0 : -1;
+    return PostEvent(event, unique, loopKind);
+}
+
+static WEvent ProcEvent(WProc proc, void* const args[4], int32_t level, WHoldProc hold)
+{
+    WEvent event;
+    event.what = kWEventProc;
+    event.window = wAPPWIND;
+    event.level = level;
+    event.flag = 1;
+    event.call.proc = proc;
+    std::copy_n(args, 4, event.call.args);
+    event.call.hold = hold;
+    return event;
+}
+
+MgErr WPostProcEvent(WProc proc, bool unique, int32_t loopKind, int32_t level, void* const args[4], WHoldProc hold,
+                     WDuplicateProc duplicate, void* argument1, void* argument2)
+{
+    return PostEvent(ProcEvent(proc, args, level, hold), unique, loopKind, duplicate, argument1, argument2);
+}
+
+MgErr WPostQuitEvent()
+{
+    WEvent event;
+    event.what = kWEventQuit;
+    event.window = wAPPWIND;
+    return WQueueEvent(event, true, 7);
+}
+
+void WSetEventFilterProc(WEventFilterProc filter)
+{
+    ThMutexHolder lock(gWEventQRights);
+    if (gEventFilterProc && filter && gEventFilterProc != filter)
+        DBG_REPORT(kDWarnInternal, "A second filter really shouldn't be installed over the first");
+    gEventFilterProc = filter;
+}
+
+static bool HeldByFilter(const WQEvent& entry) { return gEventFilterProc && gEventFilterProc(&entry); }
+
+static bool HeldByItsPoster(const WEvent& event)
+{
+    if (event.what != kWEventProc || !event.call.hold)
+        return false;
+    void* const* args = event.call.args;
+    return event.call.hold(args[0], args[1], args[2], args[3]) != 0;
+}
+
+// The numbers wrap: only their distance counts.
+static bool IsUpTo(uint32_t last, const Entry& entry) { return int32_t(last - entry.number) >= 0; }
+
+uint32_t WLastPostedEvent() { return gLastPosted.load(std::memory_order_relaxed); }
+
+int32_t WGetNextEvent(WEvent* event)
+{
+    bool more;
+    return WGetEventPostedUpTo(WLastPostedEvent(), event, &more);
+}
+
+int32_t WGetEventPostedUpTo(uint32_t last, WEvent* event, bool* more)
+{
+    *more = false;
+    ThMutexHolder lock(gWEventQRights);
+    if (!gWEventQ || gPurgingEvents > 0)
+        return 0;
+    for (auto entry = gWEventQ->begin(); entry != gWEventQ->end() && IsUpTo(last, *entry);) {
+        if (HeldByFilter(*entry) || HeldByItsPoster(entry->event)) {
+            ++entry;
+            continue;
+        }
+        *event = entry->event;
+        entry = gWEventQ->erase(entry);
+        if (event->what == kRemoved)
+            continue;
+        if (event->window == wAPPWIND)
+            event->window = WRealWind(wAPPWIND, 0);
+        *more = !gWEventQ->empty() && IsUpTo(last, gWEventQ->front());
+        return 1;
+    }
+    return 0;
+}
+
+int32_t WCountReadyEvents()
+{
+    ThMutexHolder lock(gWEventQRights);
+    if (!gWEventQ)
+        return 0;
+    auto ready = std::find_if_not(gWEventQ->begin(), gWEventQ->end(), HeldByFilter);
+    return int32_t(gWEventQ->end() - ready);
+}
+
+namespace {
+
+// Gives the lock back for a scope, also when that ends by an exception.
+class Unlocked {
+public:
+    explicit Unlocked(ThMutex mutex) : m_mutex(mutex) { ThMutexRelease(mutex); }
+    ~Unlocked() { ThMutexAcquire(m_mutex); }
+    Unlocked(const Unlocked&) = delete;
+
+private:
+    ThMutex m_mutex;
+};
+
+class PurgeScope {
+public:
+    PurgeScope() { gPurgingEvents++; }
+    ~PurgeScope() { gPurgingEvents--; }
+    PurgeScope(const PurgeScope&) = delete;
+};
+
+}  // namespace
+
+static bool Matches(const WEvent& event, WEventPredicate predicate, void* argument)
+{
+    Unlocked others(gWEventQRights);
+    return event.what != kRemoved && predicate(&event, argument);
+}
+
+int32_t WPurgeEvents(WEventPredicate predicate, void* argument)
+{
+    int32_t removed = 0;
+    ThMutexHolder lock(gWEventQRights);
+    if (!gWEventQ)
+        return 0;
+    PurgeScope purge;
+    for (size_t i = 0; i < gWEventQ->size(); i++)
+        if (const WEvent event = (*gWEventQ)[i].event; Matches(event, predicate, argument)) {
+            static_cast<WQEvent&>((*gWEventQ)[i]) = {kLoopLevelMask, {}};
+            removed++;
+        }
+    return removed;
+}
+
+static int32_t RemoveWindEvent(const WEvent* event, void* window) { return event->window == window; }
+int32_t WPurgeWindowEvents(Wind window) { return WPurgeEvents(RemoveWindEvent, window); }
+
+static int32_t PurgeEventType(const WEvent* event, void* what) { return event->what == int32_t(what); }
+int32_t WPurgeEventsOfType(int32_t what) { return WPurgeEvents(PurgeEventType, reinterpret_cast<void*>(what)); }
+
+int32_t WPurgePostedProcEvents(WProc proc, void* const args[4])
+{
+    WEvent event = ProcEvent(proc, args, 0, nullptr);
+    return WPurgeEvents([](const WEvent* queued, void* wanted) { return int32_t(EventsEqual(*queued, *static_cast<WEvent*>(wanted))); }, &event);
+}

@@ -1,0 +1,46 @@
+// The window-event queue: any thread posts, the start-up thread dispatches in the order of posting.
+#pragma once
+#include "app/events/WEvent.h"
+
+// Which of the nested event loops may handle an event.
+struct WQEvent {
+    uint32_t loops;  // the deepest nesting level in the low 15 bits, 0x7FFF for any; flags above
+    WEvent event;
+};
+constexpr uint32_t kLoopLevelMask = 0x7FFF;
+constexpr uint32_t kLoopNotWhileLoading = 0x40000;
+
+// The loop word of a loop kind, 0 to 9. Kind 1 is the root loop, 0 any loop.
+uint32_t WLoopMask(int32_t loopKind);
+
+MgErr WInitEventQueue();
+MgErr WDisposeEventQueue();
+
+using WDuplicateProc = void (*)(void*, void*);
+
+// Appends a copy. A unique event that equals a queued one is dropped: the duplicate procedure, if any, is
+// called instead, and the result is 0. kMemErr: no queue, or it cannot grow.
+MgErr PostEvent(const WEvent& event, bool unique, int32_t loopKind, WDuplicateProc duplicate = nullptr,
+                void* argument1 = nullptr, void* argument2 = nullptr);
+MgErr WQueueEvent(WEvent event, bool unique, int32_t loopKind);  // for events that are no unit's
+MgErr WPostProcEvent(WProc proc, bool unique, int32_t loopKind, int32_t level, void* const args[4],
+                     WHoldProc hold = nullptr, WDuplicateProc duplicate = nullptr, void* argument1 = nullptr,
+                     void* argument2 = nullptr);
+MgErr WPostQuitEvent();
+
+// Both are called with the queue locked: they must not post. Non-zero holds an event back for now.
+using WEventFilterProc = int32_t (*)(const WQEvent* entry);
+void WSetEventFilterProc(WEventFilterProc filter);
+
+int32_t WGetNextEvent(WEvent* event);  // 1: taken
+// Events are numbered as they are posted; the numbers wrap. *more: others up to that one are queued, or held back.
+uint32_t WLastPostedEvent();
+int32_t WGetEventPostedUpTo(uint32_t last, WEvent* event, bool* more);
+int32_t WCountReadyEvents();
+
+// The number of events removed. The predicate gets a copy, without a lock held; what it throws ends the purge.
+using WEventPredicate = int32_t (*)(const WEvent* event, void* argument);
+int32_t WPurgeEvents(WEventPredicate predicate, void* argument);
+int32_t WPurgeWindowEvents(Wind window);
+int32_t WPurgeEventsOfType(int32_t what);
+int32_t WPurgePostedProcEvents(WProc proc, void* const args[4]);

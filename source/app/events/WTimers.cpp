@@ -1,0 +1,141 @@
+#include "app/events/WTimers.h"
+#include "app/events/WEventQueue.h"
+#include "app/events/Window.h"
+#include "core/DebugStream.h"
+#include "core/signals/Occurrence.h"
+#include "core/threads/ThMutex.h"
+#include "core/threads/ThThread.h"
+#include "text/times/TimeManager.h"
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+struct WTimer {
+    Wind window;
+    uint32_t fireTime;
+    int32_t id;
+    int32_t loopKind;
+};
+
+std::vector<WTimer> gWTimerQ;  // the latest first, so that the next one is taken from the end
+ThMutex gWTimerMutex;
+uint32_t gWTimerOccurrence;
+uint32_t gWTimerOH;
+
+void ArmForNext()
+{
+    if (!gWTimerQ.empty())
+        OccurAtTime(gWTimerOccurrence, gWTimerQ.back().fireTime);
+}
+
+auto Find(Wind window, int32_t id)
+{
+    return std::find_if(gWTimerQ.rbegin(), gWTimerQ.rend(),
+                        [&](const WTimer& timer) { return timer.window == window && (id == -1 || timer.id == id); });
+}
+
+void PostTimerEvent(const WTimer& timer)
+{
+    if (timer.id == -2)
+        return;
+    if (timer.id < 0) {
+        DBG_REPORT(kDWarn, "timerId= " << timer.id);
+        return;
+    }
+    WEvent event;
+    event.what = kWEventTimer;
+    event.window = timer.window;
+    event.flag = 1;
+    event.timerId = timer.id;
+    (void)WQueueEvent(event, false, timer.loopKind);  // no memory for an event: the timer is lost like the event
+}
+
+}  // namespace
+
+int32_t WStartTimer(Wind window, uint32_t delayMs, int32_t timerId) { return WStartTimerEx(window, delayMs, timerId, 0); }
+
+int32_t WStartTimerEx(Wind window, uint32_t delayMs, int32_t timerId, int32_t loopKind)
+{
+    if (!window) {
+        DBG_REPORT(kDWarnInternal, "Passing NULL window is bad mojo!");
+        return 1;
+    }
+    if (window != wAPPWIND && !ThIsStartUpThread())
+        DBG_REPORT(kDWarn, "");
+    WTimer timer = {WRealWind(window, 1), MilliSecs() + delayMs, timerId, loopKind};
+
+    ThMutexHolder lock(gWTimerMutex);
+    if (std::any_of(gWTimerQ.begin(), gWTimerQ.end(), [&](const WTimer& t) { return t.window == timer.window && t.id == timerId; }))
+        return 0;
+    // Behind every later one, and before those of the same time, which were started earlier and fire first.
+    auto place = std::find_if(gWTimerQ.begin(), gWTimerQ.end(), [&](const WTimer& t) { return MillisecCmp(t.fireTime, timer.fireTime) <= 0; });
+    bool next = place == gWTimerQ.end();
+    try {
+        gWTimerQ.insert(place, timer);
+    } catch (const std::bad_alloc&) {
+        DBG_REPORT(kDWarn, "");
+        return 1;
+    }
+    if (next)
+        ArmForNext();
+    return 1;
+}
+
+int32_t WKillTimer(Wind window, int32_t timerId)
+{
+    Wind real = WRealWind(window, 1);
+    ThMutexHolder lock(gWTimerMutex);
+    auto found = Find(real, timerId);
+    if (found == gWTimerQ.rend())
+        return 0;
+    gWTimerQ.erase(std::next(found).base());
+    ArmForNext();
+    return 1;
+}
+
+static bool TakeDueTimer(uint32_t now, WTimer* timer)
+{
+    ThMutexHolder lock(gWTimerMutex);
+    if (gWTimerQ.empty() || MillisecCmp(gWTimerQ.back().fireTime, now) > 0)
+        return false;
+    *timer = gWTimerQ.back();
+    gWTimerQ.pop_back();
+    return true;
+}
+
+int32_t WCheckTimers()
+{
+    uint32_t now = MilliSecs();
+    int32_t taken = 0;
+    for (WTimer timer; TakeDueTimer(now, &timer); taken++)
+        PostTimerEvent(timer);
+    OnOccurrence(gWTimerOH, 1);
+    ThMutexHolder lock(gWTimerMutex);
+    ArmForNext();
+    return taken;
+}
+
+MgErr WInitTimers()
+{
+    if (gWTimerMutex || gWTimerOccurrence || gWTimerOH)
+        DBG_REPORT(kDWarn, "");
+    gWTimerOccurrence = AllocOccur();
+    if (!gWTimerOccurrence)
+        return kMemErr;
+    if (MgErr err = ThMutexCreate(&gWTimerMutex, "WTimerMutex"))
+        return err;
+    gWTimerOH = AllocOccurHdlr(gWTimerOccurrence, [](void*) { WCheckTimers(); }, nullptr);
+    return gWTimerOH ? OnOccurrence(gWTimerOH, 0) : kMemErr;
+}
+
+MgErr WUninitTimers()
+{
+    DeallocOccurHdlr(gWTimerOH);
+    DeallocOccur(gWTimerOccurrence);
+    ThMutexDestroy(gWTimerMutex);
+    gWTimerQ.clear();
+    gWTimerOH = gWTimerOccurrence = 0;
+    gWTimerMutex = nullptr;
+    return kNoErr;
+}

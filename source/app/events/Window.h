@@ -1,0 +1,56 @@
+// Windows of an engine without a screen: a window is an event procedure that others post and send to.
+// Windows are made and destroyed on the start-up thread.
+#pragma once
+#include "app/events/WEvent.h"
+
+using WEventProc = int32_t (*)(WEvent* event, int32_t refcon);
+struct Rect;
+
+enum WindowKind : int32_t {
+    kWindowOfManager = 0x2000,  // stays when the user's windows are closed, as does 0x8000
+    kWindowUnlisted = 0x4000,
+    kWindowKept = 0x8000,
+};
+
+// Null: out of memory. Only kind, procedure and refcon matter here.
+Wind WCreate(int32_t kind, ConstPStr title, WEventProc proc, const Rect* rect, int32_t, int32_t, int32_t refcon);
+// The window gets a close event at once and nothing more; its record goes when the main loop comes by. A window
+// that is not there, or no more, is left alone.
+void WDestroy(Wind window);
+
+// Delivers now, on this thread. The result of the window's procedure, else 0; windows that are gone get nothing.
+int32_t WSendEvent(WEvent event);
+int32_t WDispatchQueuedEvents();  // those that are ready now; what they post waits for the next call
+int32_t WEventAvail();
+
+// Resolves wCURWIND and wAPPWIND; when a window is required and there is none, the application window.
+Wind WRealWind(Wind window, int32_t required);
+void WSetEventProc(Wind window, WEventProc proc);
+int32_t WGetStyle(Wind window);
+int32_t WGetHostPort(Wind window);
+int32_t WBackgroundFlag();
+Wind WFirstSubWindow(Wind parent);
+void WSleep(uint32_t ms);
+
+class WMServer {
+public:
+    virtual ~WMServer() = default;
+    virtual bool IsValidWindow(Wind window) const = 0;
+};
+
+class WMgrCore : public WMServer {
+public:
+    bool IsValidWindow(Wind window) const override;
+
+    uint32_t m_status = 0;
+    Wind m_windows = nullptr;    // newest first, linked by the records
+    Wind m_unlisted = nullptr;   // windows that are not shown in the list, and destroyed ones until they are freed
+    uint32_t m_flags = 0;        // bit 4: the background flag
+    Wind m_managerWindow = nullptr;
+    Wind m_appWindow = nullptr;
+};
+WMgrCore* GWMgrCore();
+
+MgErr WMgrInit();
+void WMgrCloseUserWindows();
+void WMgrUninit();

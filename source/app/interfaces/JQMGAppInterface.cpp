@@ -1,0 +1,39 @@
+#include "app/interfaces/JQMGAppInterface.h"
+#include "app/AppInfo.h"
+#include "app/AppState.h"
+#include "app/events/PendingWork.h"
+#include "core/ServiceRegistry.h"
+#include "core/VersionText.h"
+
+JQMGAppInterface* JQMGAppInterfaceGet() { return GetModularizationInterface<JQMGAppInterface>(); }
+
+const char* JQMGAppInterface::GetJQEditorVersionStr()
+{
+    static const std::string text = VersionToString(gJQEditorVersion, kVersionWithFix);
+    return text.c_str();
+}
+
+const char* JQMGAppInterface::GetJQEditorVersionSimpleStr()
+{
+    static const std::string text = VersionToString(gJQEditorVersion, kVersionMajorMinor);
+    return text.c_str();
+}
+
+// Version 10 is that of 2010.
+const char* JQMGAppInterface::GetAppVersYearBasedStr()
+{
+    static const std::string text = "20" + VersionToString(gJQEditorVersion, kVersionText);
+    return text.c_str();
+}
+
+const char* JQMGAppInterface::GetDDEServiceName() { return AppInst()->ddeServiceName; }
+const char* JQMGAppInterface::GetAppFileName() { return AppInst()->fileName; }
+const char* JQMGAppInterface::GetAppModDateString() { return AppInst()->modDateString; }
+int32_t JQMGAppInterface::GetIsTopLevel() { return AppInst()->isTopLevel; }
+int32_t JQMGAppInterface::GetIsBoundApp() { return IsBoundApp(); }
+void JQMGAppInterface::DoBackgroundExec(int32_t flag) { DoBackgroundWork(flag); }
+int32_t JQMGAppInterface::BackgroundExecImportant() { return BackgroundWorkImportance(); }
+int32_t JQMGAppInterface::AppHasPendingWork() { return AnyWorkPending(); }
+void JQMGAppInterface::DoAppsPendingWork() { DoPendingWork(); }
+int32_t JQMGAppInterface::GetJQRsrcFileRefNum() { return GetAppState()->m_resourceFile; }
+PathRef* JQMGAppInterface::GetSharedDirectory() { return nullptr; }  // no setting names one

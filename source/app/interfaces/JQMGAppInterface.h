@@ -1,0 +1,35 @@
+// What the engine answers to the questions of its lower layers.
+#pragma once
+#include "core/MGAppInterface.h"
+#include "types/core/variants/DataVersion.h"
+
+constexpr uint32_t gJQEditorVersion = 0x10018002;
+
+class JQMGAppInterface : public MGAppInterface {
+public:
+    const char* GetAppName() override { return "Quormex"; }
+    const char* GetAppNameAbbreviation() override { return "JQ"; }
+    uint32_t GetJQAPIVersion() override { return gJQAPIVersion; }
+    uint32_t GetJQEditorVersion() override { return gJQEditorVersion; }
+    const char* GetJQEditorVersionStr() override;
+    const char* GetJQEditorVersionSimpleStr() override;
+    const char* GetAppVersYearBasedStr() override;
+    const char* GetDDEServiceName() override;
+    const char* GetAppFileName() override;
+    const char* GetAppModDateString() override;
+    int32_t GetIsTopLevel() override;
+    int32_t GetIsBoundApp() override;
+    int32_t GetIsRunTime() override { return 1; }
+    int32_t GetIsFullFeatureRunTime() override { return 0; }
+    int32_t GetApplicationString(int32_t, PStr, ConstPStr) override { return 1; }
+    const char* GetAppLanguage() override { return "English"; }
+    void DoBackgroundExec(int32_t flag) override;
+    int32_t BackgroundExecImportant() override;
+    int32_t AppHasPendingWork() override;
+    void DoAppsPendingWork() override;
+    int32_t GetJQRsrcFileRefNum() override;
+    int32_t PharLapLoadLibrary(const char*, const char*, int32_t) override { return 0; }
+    MgErr EJQCreateInternalLogEntry(int32_t, int32_t, const void*) override { return kNotSupportedErr; }
+    PathRef* GetSharedDirectory() override;
+};
+JQMGAppInterface* JQMGAppInterfaceGet();

@@ -1,0 +1,25 @@
+// What components with a user interface ask the application. There is no screen: only the log entry has an effect.
+#pragma once
+#include "app/events/WEvent.h"
+
+class MGUIAppInterface {
+public:
+    virtual ~MGUIAppInterface() = default;
+    virtual int32_t MMoveCallback(Wind window) = 0;
+    virtual int32_t IsShowHelpEventCallback(const WEvent* event) = 0;
+    virtual int32_t MGetMenuOfWindCallback(Wind window) = 0;
+    virtual void IconMenuGetSearchButtonImage(int32_t*, int32_t*, int32_t*) = 0;
+    virtual void IconMenuGetSearchButtonString(PStr text) = 0;
+    virtual void EJQLogUnloadingLib(void* library) = 0;
+};
+
+class JQMGUIAppInterface : public MGUIAppInterface {
+public:
+    int32_t MMoveCallback(Wind) override { return 0; }
+    int32_t IsShowHelpEventCallback(const WEvent*) override { return 0; }
+    int32_t MGetMenuOfWindCallback(Wind) override { return 0; }
+    void IconMenuGetSearchButtonImage(int32_t*, int32_t*, int32_t*) override {}
+    void IconMenuGetSearchButtonString(PStr) override {}
+    void EJQLogUnloadingLib(void* library) override;
+};
+JQMGUIAppInterface* JQMGUIAppInterfaceGet();

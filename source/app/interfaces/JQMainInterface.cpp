@@ -1,0 +1,60 @@
+#include "app/interfaces/JQMainInterface.h"
+#include "app/AppState.h"
+#include "app/events/EventLoop.h"
+#include "app/events/PostEvents.h"
+#include "context/JQContext.h"
+#include "exec/dataspace/DSHeader.h"
+#include "exec/systems/EContext.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "headless/interfaces/IRTProtocol.h"
+
+static_assert(int32_t(PostLevel::kAny) == kPostAnyLevel && int32_t(PostLevel::kRoot) == kPostRootLevel &&
+              int32_t(PostLevel::kOwn) == kPostOwnLevel);
+
+MgErr JQMainInterface::WPostUserProc(const PostedCall& call)
+{
+    return PostAppEvent(call.proc, call.unique, call.loopKind, call.args, int32_t(call.level), call.hold, call.duplicate,
+                        call.duplicateArgs[0], call.duplicateArgs[1]);
+}
+
+int32_t JQMainInterface::PurgePostedProcs(PostedProc proc, void* firstArgument)
+{
+    struct Wanted {
+        PostedProc proc;
+        void* first;
+    } wanted = {proc, firstArgument};
+    return WPurgeEvents(
+        [](const WEvent* event, void* argument) -> int32_t {
+            const auto& sought = *static_cast<const Wanted*>(argument);
+            return event->what == kWEventProc && event->call.proc == sought.proc && event->call.args[0] == sought.first;
+        },
+        &wanted);
+}
+
+bool JQMainInterface::WIsAtRootLevel() { return ::WIsAtRootLevel(); }
+
+MgErr JQMainInterface::PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique)
+{
+    constexpr int32_t kAnyLoop = 0;  // who waits for a unit's end runs the loop meanwhile
+    return WPostCodeEvent(wAPPWIND, code, args, unique, kAnyLoop, kPostOwnLevel);
+}
+
+bool JQMainInterface::IgnoreDueToNestingFlags(uint32_t loops) { return ::IgnoreDueToNestingFlags(loops); }
+uint32_t JQMainInterface::WLoopMask(int32_t loopKind) { return ::WLoopMask(loopKind); }
+
+int32_t JQMainInterface::UIThreadExecutionStatus(EContext* context)
+{
+    const QElement* const running = context ? context->running.Get() : nullptr;
+    const JQContext* const unitContext = running && running->dataSpace ? DSGetKQContext(running->dataSpace) : nullptr;
+    return (unitContext && unitContext->IsRemoteExecution()) || GetAppState()->SystemStateActive() ||
+           Component<IAppServerExec>::Get().AppServerActive() || Component<IRTProtocol>::Get().RecentProtocolActivity();
+}
+
+void* JQMainInterface::GetJQInternalStructRect() { return &gJQInternals; }
+void JQMainInterface::SetSystemActive(int32_t active) { GetAppState()->SetSystemActive(active); }
+
+JQMainInterface* GetJQMainInterface()
+{
+    static constinit JQMainInterface main;
+    return &main;
+}

@@ -1,0 +1,41 @@
+#include "app/interfaces/JQManagerInterface.h"
+#include "app/events/BGAppTask.h"
+#include "app/events/WEventQueue.h"
+#include "core/JQExcept.h"
+#include "linker/graph/LinkObj.h"
+#include "linker/graph/LinkerInterface.h"
+#include "units/TestSetCleanup.h"
+#include <memory>
+
+void JQManagerInterface::TriggerBGAppTasks() { GetBGAppTask()->Trigger(); }
+int32_t JQManagerInterface::WEventAvail() { return WCountReadyEvents(); }
+
+int32_t JQManagerInterface::WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), void* argument)
+{
+    struct Filter {
+        int32_t (*proc)(const int32_t*, void*);
+        void* argument;
+    } wanted = {filter, argument};
+    return ::WPurgeEvents(
+        [](const WEvent* event, void* wanted) {
+            const auto& filter = *static_cast<const Filter*>(wanted);
+            return filter.proc(reinterpret_cast<const int32_t*>(event), filter.argument);
+        },
+        &wanted);
+}
+
+void JQManagerInterface::PostCloseOrPurge(LinkObjWatcher* watcher)
+{
+    const std::unique_ptr<LinkObjWatcher> object(watcher);
+    if (!object)
+        return PostPurgeTSEvt();
+    (void)CodeOf([&] {  // without memory it stays loaded until the next purge
+        return PostCloseOrPurgeLinkObjWatcherList({*object}, true, false, false);
+    });
+}
+
+JQManagerInterface* GetJQManagerInterface()
+{
+    static constinit JQManagerInterface manager;
+    return &manager;
+}

@@ -1,0 +1,39 @@
+#include "app/start/ContextStart.h"
+#include "app/AppInfo.h"
+#include "app/AppState.h"
+#include "context/ContextImports.h"
+#include "linker/graph/LinkerInterface.h"
+#include "linker/saved/StandardKinds.h"
+#include "linker/units/KQLinkerCallbacks.h"
+
+MgErr ReadAppFacts()
+{
+    constexpr uint32_t kWantsRemoteDebug = 8;
+    AppFilesTrailer trailer = {};
+    const bool hasTrailer = GetRunTimeAppFilesInfo(&trailer) == kNoErr;
+    gAppFacts.isBoundApp = IsBoundApp();
+    gAppFacts.boundAppPath = GetAppState()->BoundAppPath();
+    gAppFacts.boundAppResourceFile = GetAppState()->AppRSRefnum();
+    gAppFacts.boundAppMagicFlags = GetAppState()->BoundAppMagicFlags();
+    gAppFacts.boundAppWantsRemoteDebug = hasTrailer && (trailer.flags & kWantsRemoteDebug);
+    return kNoErr;
+}
+
+MgErr StartLinker()
+{
+    static LinkerInterface linker;
+    static KQLinkerCallbacks units;
+    InitLinker();
+    RegisterLinkRefKinds(StandardLinkRefKinds());
+    Component<ILinker>::Provide(&linker);
+    Component<IKQLinkerCallbacks>::Provide(&units);
+    return kNoErr;
+}
+
+void StopLinker()
+{
+    Component<IKQLinkerCallbacks>::Provide(nullptr);
+    Component<ILinker>::Provide(nullptr);
+    UnregisterLinkRefKinds();
+    UninitLinker();
+}

@@ -1,0 +1,91 @@
+#include "app/start/EndOfLaunch.h"
+#include "app/AppInfo.h"
+#include "app/AppState.h"
+#include "app/interfaces/JQMainImports.h"
+#include "app/start/UnitLauncher.h"
+#include "config/ConfigManager.h"
+#include "core/memory/AutoDeletor.h"
+#include "core/DebugStream.h"
+#include "core/MGAppInterface.h"
+#include "diagnostics/DebugTools.h"
+#include "files/paths/PathFunctions.h"
+#include "files/resources/ResourceManager.h"
+#include "platform/FileSystem.h"
+#include "platform/Host.h"
+#include <cstdio>
+#include <list>
+#include <string>
+
+int32_t gDoneWithEndOfLaunch;
+
+static constexpr int32_t kStartUpTexts = 7001;
+
+// The text of the resource file is no format: it gets the version in place of its "%s", nothing else.
+static std::string WelcomeLine()
+{
+    std::string text;
+    if (RGetIndStringToStdString(GetAppState()->m_resourceFile, &text, kStartUpTexts, 1) || text.empty())
+        text = "Welcome to Quormex Real-Time %s (no resource file)";
+    if (size_t at = text.find("%s"); at != std::string::npos)
+        text.replace(at, 2, gMGApp->GetJQEditorVersionStr());
+    return text.substr(0, 255);
+}
+
+static void Welcome()
+{
+    std::string text = WelcomeLine();
+    DBG_REPORT(kDPrintf, "\n" << text.c_str());
+    std::printf("\n%s\n", text.c_str());
+    std::printf("Files: %s\nLog: %s\n", RootFolder().c_str(), CurrentLogFile());
+    std::fflush(stdout);
+    QuormexRTDoneBooting();
+}
+
+static void LaunchStartupApp()
+{
+    int32_t purgeWhenDone = 0;
+    (void)CfgGetDefault(kCfgBool, "RTTarget.PurgeStartupAppWhenDone", &purgeWhenDone);
+    if (gJQMainImports.launcher)
+        (void)gJQMainImports.launcher->LaunchStartupApp(purgeWhenDone != 0);  // it has told what is wrong, and the engine lives on
+}
+
+void EndOfLaunch()
+{
+    static bool alreadyCalled = false;
+    if (!alreadyCalled) {
+        alreadyCalled = true;
+        gDoneWithEndOfLaunch = 0;
+        if (AppInst()->isTopLevel) {
+            ReportStartupApplication();
+            LaunchStartupApp();
+        }
+        Welcome();
+    }
+    gDoneWithEndOfLaunch = 1;
+}
+
+static void LoadAutoLaunchUnits(KQLauncher& launcher)
+{
+    std::list<PathRef> units;
+    if (CfgGetDefault(kCfgPathRefList, "AutoLaunchKQs", &units))
+        return;
+    for (auto unit = units.rbegin(); unit != units.rend(); ++unit) {
+        if (!FIsAbsPath(&*unit))
+            DBG_REPORT(kDPrintf, "AutoLaunch KQ " << *unit << " has a bad path type");
+        else if (MgErr err = launcher.LoadAndRun(*unit))
+            DBG_REPORT(kDPrintf, "AutoLaunch KQ " << *unit << " was not loaded, error " << err);
+    }
+}
+
+MgErr RunAutoLaunch()
+{
+    KQLauncher* launcher = gJQMainImports.launcher;
+    if (!launcher)
+        return kNoErr;
+    LoadAutoLaunchUnits(*launcher);
+    PathRef folder;
+    if (CfgGetDefault(kCfgPath, "JQRTStartUpFolder", &folder) == kNoErr)
+        if (MgErr err = launcher->LoadFolder(folder))
+            DBG_REPORT(kDPrintf, "The start-up folder " << folder << " was not loaded, error " << err);
+    return launcher->RunLoadedUnits();
+}

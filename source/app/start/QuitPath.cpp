@@ -1,0 +1,127 @@
+#include "app/start/QuitPath.h"
+#include "app/AppState.h"
+#include "app/events/EventLoop.h"
+#include "app/interfaces/JQMainImports.h"
+#include "app/events/PostEvents.h"
+#include "app/start/StartUp.h"
+#include "app/events/Window.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/signals/CountDown.h"
+#include "core/signals/Occurrence.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/dataspace/DSHeader.h"
+#include <algorithm>
+#include <vector>
+
+int32_t gShutDownSilently;
+static std::vector<uint32_t> gQuitNotificationList;
+static uint32_t gQuitAbortedOcc;
+static std::vector<QuitCheck> gQuitChecks;
+
+static void PostQuitProc(int32_t loopKind, int32_t nestingMode)
+{
+    void* const noArgs[4] = {};
+    (void)PostAppEvent([](void*, void*, void*, void*) { QuitUserProc(); }, true, loopKind, noArgs, nestingMode);
+}
+
+void PostQuitMessage()
+{
+    DBG_REPORT(kDPrintf, "Posted Quit Message");
+    PostQuitProc(1, kPostRootLevel);
+}
+
+void QuitUserProc()
+{
+    if (gJQInternals.callNestingLevel == 0)
+        DoQuitExit();
+    else
+        PostQuitMessage();
+}
+
+static void QuitOnceTheNestedCallHasEnded()
+{
+    if (gJQMainImports.resetCallingUnit)
+        gJQMainImports.resetCallingUnit();
+    else
+        DBG_REPORT(kDWarn, "no syncCallQE but CallInstr nested");
+    PostQuitMessage();
+}
+
+static MgErr AskQuitChecks()
+{
+    for (auto check = gQuitChecks.rbegin(); check != gQuitChecks.rend(); ++check)
+        if (MgErr err = (*check)())
+            return err;
+    return kNoErr;
+}
+
+// A nested loop that stands in for the root loop has to end first.
+static void LeaveProxyRootLoop()
+{
+    WEvent leave;
+    leave.what = kWEventLeaveLoop;
+    leave.window = wAPPWIND;
+    (void)PostEvent(leave, true, 1);
+    PostQuitProc(0, kPostOwnLevel);
+}
+
+static void QuitNow()
+{
+    WDispatchQueuedEvents();
+    MgErr refused = AskQuitChecks();
+    if (gProxyRootLoop) {
+        LeaveProxyRootLoop();
+        return;
+    }
+    if (refused)
+        Occur(gQuitAbortedOcc);
+    else
+        WQuit();
+    gShutDownSilently = 0;
+}
+
+void DoQuitExit()
+{
+    int32_t wasExiting = SetAppExiting(1);
+    if (!gQuitNotificationList.empty())
+        std::ranges::for_each(std::vector(gQuitNotificationList), Occur);
+    else if (gJQInternals.callNestingLevel > 0)
+        QuitOnceTheNestedCallHasEnded();
+    else
+        QuitNow();
+    SetAppExiting(wasExiting);
+}
+
+MgErr InstallQuitNotification(uint32_t occurrence, bool install, uint32_t* aborted)
+{
+    if (!gQuitAbortedOcc)
+        gQuitAbortedOcc = AllocOccur();
+    if (aborted)
+        *aborted = gQuitAbortedOcc;
+    if (!install)
+        return std::erase(gQuitNotificationList, occurrence) ? kNoErr : kFailureErr;
+    if (std::ranges::find(gQuitNotificationList, occurrence) == gQuitNotificationList.end())
+        gQuitNotificationList.push_back(occurrence);
+    return kNoErr;
+}
+
+void RegisterQuitCheck(QuitCheck check) { gQuitChecks.push_back(check); }
+void UnregisterQuitCheck(QuitCheck check) { std::erase(gQuitChecks, check); }
+
+static void ShutDownAfterReset(void* dataSpace) { JQShutDownProc(static_cast<DSHeader*>(dataSpace)); }
+
+void JQShutDown(DSHeader* dataSpace)
+{
+    const JQContext* const context = DSGetKQContext(dataSpace);
+    if (context && context->Flags() & kRemoteDebugContext)
+        return;
+    (void)RTSetCleanupProc(ShutDownAfterReset, dataSpace, kCleanupOnReset);
+    CDMgrSetRegister(0);  // so that the clump gives way now
+}
+
+void JQShutDownProc(DSHeader*)
+{
+    gShutDownSilently = 1;
+    (void)WPostQuitEvent();  // without memory for it the next request quits
+}

@@ -1,0 +1,34 @@
+#include "app/start/StartSequence.h"
+#include "core/DebugStream.h"
+
+StartStep ServiceStep(IServiceObject* service, OnStartError onError)
+{
+    return {service->GetName(), [service] { return service->Init(); }, [service] { (void)service->Uninit(); }, onError, service};
+}
+
+MgErr StartSequence::Start()
+{
+    m_failed = nullptr;
+    m_started.clear();
+    m_started.reserve(m_steps.size());
+    for (const StartStep& step : m_steps) {
+        MgErr err = step.start();
+        if (err == kNoErr) {
+            m_started.push_back(&step);
+            continue;
+        }
+        DBG_REPORT(kDPrintf, step.name << " did not start, error " << err);
+        if (step.onError == kStopStart) {
+            m_failed = step.name;
+            return m_error = err;
+        }
+    }
+    return kNoErr;
+}
+
+void StartSequence::Stop()
+{
+    for (; !m_started.empty(); m_started.pop_back())
+        if (m_started.back()->stop)
+            m_started.back()->stop();
+}

@@ -1,0 +1,228 @@
+// What the engine consists of, in the order in which it starts. A component that is added gets its line here.
+#include "app/start/ContextStart.h"
+#include "app/start/EndOfLaunch.h"
+#include "app/events/EventLoop.h"
+#include "app/interfaces/JQMGAppInterface.h"
+#include "app/interfaces/JQMainInterface.h"
+#include "app/interfaces/JQManagerInterface.h"
+#include "app/events/MainEvents.h"
+#include "app/events/MainLoop.h"
+#include "app/events/PendingWork.h"
+#include "app/start/StartUp.h"
+#include "app/start/StartupSettings.h"
+#include "app/start/TypeDescStart.h"
+#include "app/start/UnitExecution.h"
+#include "app/start/UnitLauncher.h"
+#include "app/events/WEventQueue.h"
+#include "app/events/WTimers.h"
+#include "app/events/Window.h"
+#include "app/callbacks/GencodeModules.h"
+#include "app/folders/StandardFolders.h"
+#include "config/ConfigCoreTypes.h"
+#include "config/ConfigManager.h"
+#include "config/ConfigUITypes.h"
+#include "config/HardWaitBehavior.h"
+#include "context/ContextService.h"
+#include "core/memory/AllocTracker.h"
+#include "core/threads/Atomic.h"
+#include "core/signals/CountDown.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "core/signals/Notifier.h"
+#include "core/signals/Occurrence.h"
+#include "core/threads/ThEvent.h"
+#include "core/threads/ThMutex.h"
+#include "core/threads/ThThread.h"
+#include "core/threads/TimerImports.h"
+#include "diagnostics/DebugTools.h"
+#include "diagnostics/MemoryFullInfo.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/notices/KQNotifications.h"
+#include "exec/systems/BackgroundExec.h"
+#include "exec/systems/ESystem.h"
+#include "external/DeviceManager.h"
+#include "external/ExtCode.h"
+#include "files/manager/FileManager.h"
+#include "files/manager/SystemDirs.h"
+#include "files/paths/PathFunctions.h"
+#include "files/resources/ResourceManager.h"
+#include "core/FloatingPointSupport.h"
+#include "gencode/GeneratedCodeProfiler.h"
+#include "objects/ObjManagers.h"
+#include "objects/RefObject.h"
+#include "text/SupportManager.h"
+#include "text/times/TimeManager.h"
+#include "units/ExecKQ.h"
+#include "units/GexonInterface.h"
+#include "units/KQClones.h"
+#include "units/KQReservation.h"
+#include "units/TestSetCleanup.h"
+
+static MgErr GetSetting(uint32_t type, ConstPStr name, void* value) { return CfgGetDefault(type, name, value); }
+
+static std::string StartupAppSetting()
+{
+    int32_t launch = 0;
+    std::string path;
+    (void)CfgGetDefault(kCfgBool, "RTTarget.LaunchAppAtBoot", &launch);
+    if (launch)
+        (void)CfgGetDefault(kCfgStdString, "RTTarget.ApplicationPath", &path);
+    return path;
+}
+
+// What lower folders need of higher ones.
+static MgErr HandOver()
+{
+    gTimerImports = {GetHardWaitVeryHigh, GetHardWaitTimeCritical, GetSetting};
+    gSupportImports = {FEmptyPath, FNotAPath, FDestroyPath, GetSetting};
+    gStartupAppSetting = StartupAppSetting;
+    Component<IJQMain>::Provide(GetJQMainInterface());
+    Component<IJQManager>::Provide(GetJQManagerInterface());
+    Component<IExecKQ>::Provide(GetExecKQ());
+    Component<IGexon>::Provide(GetGexonInterface());
+    Component<IJQClone>::Provide(GetJQCloneInterface());
+    Component<IKQReservation>::Provide(GetKQReservationInterface());
+    Component<IKQStuff>::Provide(GetKQStuffInterface());
+    Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
+    SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
+    return kNoErr;
+}
+
+static MgErr StartEventQueue()
+{
+    MgErr err = WInitEventQueue();
+    if (!err)
+        WSetEventFilterProc(JQDefaultEventFilterProc);
+    return err;
+}
+
+std::vector<StartStep> CoreSteps()
+{
+    return {
+        ServiceStep(FloatingPointConstantsService()),
+        ServiceStep(ThEventService()),
+        ServiceStep(ThMutexService()),
+        ServiceStep(ProtectedAtomicOperationsService()),
+        ServiceStep(MemoryManagerService()),
+        ServiceStep(TrackedMallocFreeService()),
+        ServiceStep(UnixUserUtilService()),
+        ServiceStep(PathManager_Service::Instance()),
+        ServiceStep(FileManagerService()),
+        {"imports", HandOver},
+        {"memory-full information", MemFullInfoInit, MemFullInfoUninit},
+        {"event queue", StartEventQueue, [] { WDisposeEventQueue(); }},
+    };
+}
+
+static MgErr ReadMemorySettings()
+{
+    int32_t on = 0;
+    gMGConfigSettings = gMGConfigDefaults;
+    if (CfgGetDefault(kCfgBool, "memoryChecking", &on) == kNoErr)
+        MemSetMemoryChecking(on);
+    if (CfgGetDefault(kCfgBool, "CheckHighWaterMarks", &on) == kNoErr)
+        MemSetCheckHighWaterMarks(on);
+    return kNoErr;
+}
+
+static void StopWindows()
+{
+    WMgrCloseUserWindows();
+    WMgrUninit();
+}
+
+static void StopOccurrences()
+{
+    CDMgrFinish();
+    (void)OccurrenceManagerService()->Uninit();
+}
+
+static constexpr PendingWork kExecution = {.importance = BackgroundExecImportant, .background = [](int32_t flag) { (void)WBackground(flag); }};
+
+static MgErr StartExecution()
+{
+    const MgErr err = InitExec();
+    if (!err)
+        RegisterPendingWork(&kExecution);
+    return err;
+}
+
+static void StopExecution()
+{
+    UnregisterPendingWork(&kExecution);
+    UninitExec();
+}
+
+static MgErr PostEndOfLaunch()
+{
+    WEvent event;
+    event.what = kWEventEndOfLaunch;
+    event.window = wAPPWIND;
+    return WQueueEvent(event, false, 1);
+}
+
+std::vector<StartStep> SupportSteps()
+{
+    return {
+        ServiceStep(ConfigManagerService()),
+        ServiceStep(ConfigCoreTypesService()),
+        ServiceStep(ThThreadService()),
+        ServiceStep(ResourceManagerService()),
+        ServiceStep(ConfigUITypesService()),
+        {"memory settings", ReadMemorySettings},
+        {"time manager", TimeMgrInit, nullptr, kGoOn},
+        ServiceStep(DBGService(), kGoOn),
+        {"start-up thread", [] { return ThInitStartUpThread(), kNoErr; }},
+        ServiceStep(SupportManagerService()),
+        ServiceStep(HardWaitBehaviorService(), kGoOn),
+        {"OccurrenceManager", [] { return OccurrenceManagerService()->Init(); }, StopOccurrences},
+        {"window timers", WInitTimers, [] { WUninitTimers(); }},
+        {"external code", InitExtCode},
+        ServiceStep(AppMessageManagerService(), kGoOn),
+        ServiceStep(DeviceManagerService(), kGoOn),
+        {"window manager", WMgrInit, StopWindows},
+        {"end of launch", PostEndOfLaunch},
+    };
+}
+
+// A version word holds the bug-fix number in bits 16 to 19 and the stage in bits 12 to 15, 8 for a release.
+static_assert(gJQAPIVersion <= gJQEditorVersion, "gJQAPIVersion must be <= gJQEditorVersion");
+static_assert((gJQEditorVersion >> 12 & 15) != 8 || (gJQAPIVersion >> 12 & 15) == 8, "kRel gJQEditorVersion requires kRel gJQAPIVersion");
+static_assert((gJQAPIVersion >> 16 & 15) == 0, "gJQAPIVersion requires bugfix number of 0");
+
+static MgErr SetReadyForClients()
+{
+    (void)RunAutoLaunch();  // a unit that fails is reported, and the engine serves without it
+    gJQReady = 1;
+    return kNoErr;
+}
+
+static void StopNotifier()
+{
+    ReportLeakedKQNotificationEvents();
+    UninitNotifierModule();
+}
+
+std::vector<StartStep> AppSteps()
+{
+    return {
+        {"message switches", [] { return CodeOf([] { ReadDbgSwitches(&gDbgInfoSettings); }); }, nullptr, kGoOn},
+        {"notifier", InitNotifireModule, StopNotifier},
+        ServiceStep(GetMemFullInfoStringsService(), kGoOn),
+        {"routines of compiled code", StartGencodeCallbacks},
+        {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
+        {"reference objects", InitRefObjects, DisposeAllRefObjs},
+        ServiceStep(ObjMgrService()),
+        {"application facts", ReadAppFacts},
+        {"standard folders", InitStandardFolders, DisposeStandardFolders},
+        {"execution systems", StartExecution, StopExecution},
+        {"runs of units", StartUnitExecution, StopUnitExecution},
+        {"linker", StartLinker, StopLinker},
+        ServiceStep(GetContextService()),
+        {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
+        {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
+        {"launcher of units", StartUnitLauncher, StopUnitLauncher},
+        {"automatic launch", SetReadyForClients},
+    };
+}

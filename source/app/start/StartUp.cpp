@@ -1,0 +1,126 @@
+#include "app/start/StartUp.h"
+#include "app/AppInfo.h"
+#include "app/AppState.h"
+#include "app/events/BGAppTask.h"
+#include "app/events/EventLoop.h"
+#include "app/interfaces/JQMGAppInterface.h"
+#include "app/events/MainEvents.h"
+#include "app/events/MainLoop.h"
+#include "app/events/WEventQueue.h"
+#include "app/events/WTimers.h"
+#include "app/events/Window.h"
+#include "core/DebugStream.h"
+#include "diagnostics/DebugTools.h"
+
+int32_t gJQReady = -1;
+int32_t gAppInitialized;
+MgErr gAppInitializeErr;
+static StartFailure gStartFailure;
+static StartSequence* gAppSequence;
+
+StartFailure GetStartFailure() { return gStartFailure; }
+
+static void SendToApp(int32_t what)
+{
+    WEvent event;
+    event.what = what;
+    event.window = wAPPWIND;
+    WSendEvent(event);
+}
+
+// Quit requests were held back while the application initialised; a timer brings them back.
+static void ReplayQuitRequest()
+{
+    if (WPurgeEventsOfType(kWEventQuit) == 0)
+        return;
+    gJQClientExiting = 0;
+    WStartTimer(wAPPWIND, 10, kQuitAgainTimer);
+}
+
+void AppInitialize()
+{
+    gJQReady = 0;
+    MgErr err = gAppSequence->Start();
+    if (err)
+        gAppInitializeErr = err;
+    gAppInitialized = 1;
+    ReplayQuitRequest();
+    GetBGAppTask()->Trigger();
+    gJQReady = err ? -1 : 2;
+}
+
+void AppUninitialize() { gAppSequence->Stop(); }
+
+static MgErr StartAppInit()
+{
+    if (gAppInitialized)
+        return gAppInitializeErr;
+    WSetEventProc(wAPPWIND, JQMainEventProc);
+    SendToApp(kWEventAppInit);
+    WPurgeEventsOfType(kWEventAppInit);
+    return gAppInitializeErr;
+}
+
+static void SendAppExitEvent()
+{
+    if (!gAppInitialized)
+        return;
+    SendToApp(kWEventAppExit);
+    gAppInitialized = 0;
+}
+
+static MgErr RunApp(StartSequence& support)
+{
+    MgErr err = support.Start();
+    if (err)
+        return err;
+    err = StartAppInit();
+    if (!err)
+        MainLoop_Default::Inst()->Run();
+    SendAppExitEvent();
+    return err;
+}
+
+static StartFailure FirstFailure(std::initializer_list<const StartSequence*> sequences)
+{
+    for (const StartSequence* sequence : sequences)
+        if (sequence->FailedStep())
+            return {sequence->FailedStep(), sequence->Error()};
+    return {};
+}
+
+MgErr RunEngine(std::vector<StartStep> coreSteps, std::vector<StartStep> supportSteps, std::vector<StartStep> appSteps)
+{
+    StartSequence core(std::move(coreSteps)), support(std::move(supportSteps)), app(std::move(appSteps));
+    gAppSequence = &app;
+    gAppInitializeErr = kNoErr;
+    MainLoop_Default::Inst()->CancelStop();  // one that came after an earlier engine's end
+    MgErr err = core.Start();
+    if (!err) {
+        err = RunApp(support);
+        support.Stop();
+    }
+    core.Stop();
+    gStartFailure = FirstFailure({&core, &support, &app});
+    gAppSequence = nullptr;
+    gJQReady = -1;
+    return err;
+}
+
+int32_t EmbeddedAppRun(const char* appName)
+{
+    SetDbgOutputHandler(CallDbgInfo);
+    SetAppFileName(appName);
+    if (!appName[0])
+        DBG_REPORT(kDAbort, "Empty appFileName sent to MGInitAppGlobals.");
+    gMGApp = JQMGAppInterfaceGet();
+    MgErr err = RunEngine(CoreSteps(), SupportSteps(), AppSteps());
+    ReleaseDbgInfoSettings(&gDbgInfoSettings);
+    return err != kNoErr;
+}
+
+int32_t WQuit()
+{
+    MainLoop_Default::Inst()->Stop(0);
+    return AppInst()->isTopLevel;
+}

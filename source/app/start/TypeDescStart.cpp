@@ -1,0 +1,54 @@
+#include "app/start/TypeDescStart.h"
+#include "config/ConfigManager.h"
+#include "context/JQContext.h"
+#include "data/space/CompareData.h"
+#include "data/space/DataStats.h"
+#include "data/waveforms/MeasureClasses.h"
+#include "objects/JQObjClasses.h"
+#include "objects/ObjManagers.h"
+#include "objects/RefObject.h"
+#include "types/core/TDHooks.h"
+#include "types/core/TypeManager.h"
+#include "types/core/UnusedTypes.h"
+#include "types/core/saved/FlatTypeCache.h"
+#include "types/kinds/refnums/RefnumServices.h"
+
+static MgErr FindRefObjTDR(const LStr* name, void* refnum, const TDR& type)
+{
+    return RefObjFindNoCreate(name, static_cast<RefObject**>(refnum), type, gMyComputerJQContext);
+}
+
+// A hook that is not set here belongs to a component that this engine doesn't have yet; who asks it can do without.
+static void SetHooks()
+{
+    SetFindRefObjTDRProc(FindRefObjTDR);
+    SetReferenceManagerForTDCore(GetReferenceManagerForTDCore());
+    SetObjectManagerForTDCore(GetObjectManagerForTDCore());
+    SetJQObjectManagerForTDCore(GetJQObjectManagerForTDCore());
+    SetCompleteDataSizeProc(CompleteDataSize);
+    SetCompareDataTDRProc(CompareDataTDR);
+    SetMDTManagerForTDCore(GetMDTManager());
+    SetDSAlignment(8);  // clusters keep the layout that they are checked in with
+    SetGarbageCollectingListener(SetGarbageCollectingTDs);
+}
+
+MgErr InitTypeDesc()
+{
+    SetHooks();
+    int32_t collects = 1;
+    (void)CfgGetDefault(kCfgBool, "GarbageCollectOnKQDispose", &collects);  // on without the setting
+    gGarbageCollectOnKQDispose = collects;
+    MgErr err = TypeManagerService()->Init();
+    if (err)
+        return err;
+    err = FlattenedTypeCache::Init();
+    if (err)
+        (void)TypeManagerService()->Uninit();
+    return err;
+}
+
+MgErr UninitTypeDesc()
+{
+    FlattenedTypeCache::Uninit();
+    return TypeManagerService()->Uninit();
+}

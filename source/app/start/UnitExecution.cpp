@@ -1,0 +1,54 @@
+#include "app/start/UnitExecution.h"
+#include "app/events/MainEvents.h"
+#include "data/DataImports.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/dataspace/DSHeader.h"
+#include "exec/debugging/Debuggee.h"
+#include "exec/posted/ExecPostedProc.h"
+#include "exec/running/DefaultExecBehavior.h"
+#include "exec/running/ExecEvents.h"
+#include "exec/systems/EContext.h"
+#include "headless/interfaces/IGexon.h"
+
+template <int32_t code> static void Handle(const uint32_t args[8]) { HandleExecEvent(code, args); }
+
+struct EventHandler {
+    int32_t code;
+    CodeHandler handler;
+};
+template <int32_t code> static constexpr EventHandler kHandler = {code, Handle<code>};
+static constexpr EventHandler kHandlers[] = {kHandler<kKQDoneEvent>, kHandler<kPanelWaitEvent>, kHandler<kErrorStopEvent>, kHandler<kRunStateEvent>,
+                                             kHandler<kSubKQCallEvent>, kHandler<kStepDoneEvent>};
+
+static struct : IRunningCode {
+    const JQContext* GetContextOfRunningClump() override
+    {
+        const QElement* const clump = GetCurrentQElement();
+        Gexon* const unit = clump && clump->dataSpace ? clump->dataSpace->unit : nullptr;
+        return unit ? Component<IGexon>::Get().GetContext(unit) : nullptr;
+    }
+} gRunningCode;
+
+MgErr StartUnitExecution()
+{
+    if (const MgErr err = InitCleanupTable(nullptr))
+        return err;
+    InitEPPCache();
+    for (const EventHandler& each : kHandlers)
+        RegisterCodeHandler(each.code, each.handler);
+    gNewDefaultExecBehavior = NewDefaultExecBehavior;
+    Component<IRunningCode>::Provide(&gRunningCode);
+    Component<IDebuggee>::Provide(GetDebuggee());
+    return kNoErr;
+}
+
+void StopUnitExecution()
+{
+    Component<IDebuggee>::Provide(nullptr);
+    Component<IRunningCode>::Provide(nullptr);
+    gNewDefaultExecBehavior = nullptr;
+    for (const EventHandler& each : kHandlers)
+        RegisterCodeHandler(each.code, nullptr);
+    UninitEPPCache();
+    DisposeCleanupTable();
+}

@@ -1,0 +1,213 @@
+#include "app/start/UnitLauncher.h"
+#include "app/AppInfo.h"
+#include "app/AppState.h"
+#include "app/events/MainLoop.h"
+#include "app/start/StartupSettings.h"
+#include "config/ConfigManager.h"
+#include "context/ContextApi.h"
+#include "context/ContextImports.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "files/manager/FListDir.h"
+#include "files/manager/FileManager.h"
+#include "files/paths/PathFunctions.h"
+#include "files/resources/ResourceManager.h"
+#include "loading/KQLoad.h"
+#include "loading/LoadProgress.h"
+#include "loading/OpenInstrument.h"
+#include "platform/Host.h"
+#include "units/Gexon.h"
+#include "units/TestSetCleanup.h"
+#include <cstdio>
+#include <list>
+
+static bool AvoidLaunchingStartupApp() { return NoAppEnabled() || Component<IKQStuff>::Get().AvoidLaunchingStartupApp(); }
+
+// -- What the person who started the engine sees
+
+static void Tell(const std::string& line, int32_t severity)
+{
+    DBG_REPORT(severity, line.c_str());
+    std::printf("%s\n", line.c_str());
+    std::fflush(stdout);
+}
+
+static std::string StartupText(int32_t entry, const char* otherwise)
+{
+    constexpr int32_t kStartupTexts = 7001;
+    std::string text;
+    (void)RGetIndStringToStdString(GetAppState()->m_resourceFile, &text, kStartupTexts, entry);
+    return text.empty() ? otherwise : text;
+}
+
+void ReportStartupApplication()
+{
+    PathRef application;
+    if (AvoidLaunchingStartupApp() || CfgGetDefault(kCfgPath, kApplicationPathToken, &application))
+        return;
+    std::string line = StartupText(2, "Startup Application: %p");
+    if (const size_t at = line.find("%p"); at != std::string::npos)
+        line.replace(at, 2, application.ToString(PathRef::kStringDisplay));
+    Tell("\n" + line, kDPrintf);
+}
+
+// -- Opening
+
+// Opens the unit and says what is wrong with it, or with what it needs.
+static MgErr OpenAndReport(JQContext* context, const PathRef& path, LoadStateFlags flags)
+{
+    return CodeOf([&]() -> MgErr {
+        PathRef file = path;
+        (void)Component<IPaths>::Get().PseudoPathToPath(&file, nullptr);
+        const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&file, context);
+        LoadState load(identity, flags);
+        const MgErr err = OpenInstrument(context, &file, nullptr, flags);
+        if (err || !load.problems.empty())
+            Tell(file.ToString(PathRef::kStringDisplay) + (err ? " was not opened, error " + std::to_string(err) : " has problems"), kDWarn);
+        for (const std::string& problem : load.problems)
+            Tell("  " + problem, kDWarn);
+        return err;
+    });
+}
+
+static bool OpenStartupKQs(LoadStateFlags flags)
+{
+    std::list<PathRef> units;
+    int32_t inOwnContext = 0;
+    if (CfgGetDefault(kCfgPathRefList, "RTTarget.StartupKQs", &units))
+        return false;
+    (void)CfgGetDefault(kCfgBool, "RTTarget.StartupKQs.AutoLaunchAppInstance", &inOwnContext);
+    bool opened = false;
+    for (const PathRef& unit : units)
+        if (!FIsAbsPath(&unit))
+            DBG_REPORT(kDPrintf, "Startup KQ " << unit << " has a bad path type");
+        else if (!OpenAndReport(inOwnContext ? gAutoLaunchKQsJQContext : gMyComputerJQContext, unit, flags))
+            opened = true;
+    return opened;
+}
+
+// An application is one unit's file, which calls the others.
+static MgErr OpenApplication(LoadStateFlags flags)
+{
+    PathRef application;
+    if (const MgErr err = CfgGetDefault(kCfgPath, kApplicationPathToken, &application))
+        return err == kConfigNotSetErr ? kNoErr : err;
+    if (FExists(&application) != kFileThere) {
+        Tell(StartupText(4, "Startup application not found"), kDWarn);
+        return kNotFoundErr;
+    }
+    return OpenAndReport(gMyComputerJQContext, application, flags);
+}
+
+// -- The launcher
+
+namespace {
+
+class UnitLauncher final : public KQLauncher {
+public:
+    MgErr LoadAndRun(const PathRef& unit) override
+    {
+        return OpenAndReport(gAutoLaunchKQsJQContext, unit, LoadStateFlags::kNoDialog | LoadStateFlags::kForceRun);
+    }
+    MgErr LoadFolder(const PathRef& folder) override;
+    MgErr RunLoadedUnits() override;
+    MgErr LaunchStartupApp(bool purgeWhenDone) override
+    {
+        LoadStateFlags flags = LoadStateFlags::kOpenFP | LoadStateFlags::kForceRun | LoadStateFlags::kIsATopLevelLoad;
+        flags.Set(purgeWhenDone ? LoadStateFlags::kIdleClose : LoadStateFlags::kNoCleanupProc);
+        if (!AvoidLaunchingStartupApp())
+            return OpenApplication(flags);
+        (void)OpenStartupKQs(flags);
+        return kNoErr;
+    }
+};
+
+constexpr KQPersistFlags1 kKQRunsWhenOpened{0x4000};
+
+bool IsTopLevel(const Gexon* unit) { return !unit->m_callers.Count(); }
+
+MgErr UnitLauncher::RunLoadedUnits()
+{
+    std::vector<Gexon*> toRun;
+    for (Gexon* unit = gAutoLaunchKQsJQContext->FirstKQ(); unit; unit = unit->m_nextInTestSet) {
+        if (!IsTopLevel(unit))
+            continue;
+        const uint32_t state = unit->m_execution.GetKQExecState() & 0xF;
+        if (!state) {
+            DBG_REPORT(kDPrintf, "Error in Loading " << unit->m_identity.GetDelimitedName().c_str());
+            PostPurgeTSEvt();
+            return kFailureErr;
+        }
+        if (state == kKQIdle && unit->m_persistFlags1 & kKQRunsWhenOpened)
+            toRun.push_back(unit);
+    }
+    for (Gexon* unit : toRun)
+        if (const MgErr err = ContextRunKQ(unit, 0, 0, 0))
+            DBG_REPORT(kDPrintf, unit->m_identity << " did not start, error " << err);
+    return kNoErr;
+}
+
+bool IsUnitFile(const FolderEntry& entry)
+{
+    return entry.flags & kListedHasType && (entry.type == MakeQuadChar("JQIN") || entry.type == MakeQuadChar("JQCC"));
+}
+
+// One unit that fails doesn't stop the others.
+MgErr LoadUnitOfFolder(const PathRef& path)
+{
+    const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, gAutoLaunchKQsJQContext);
+    if (const Gexon* loaded = FindKQByIdentity(identity); loaded && !FPathEqual(loaded->m_identity.GetPath(), &path))
+        DBG_REPORT(kDPrintf, "Could not load (" << path << ") because (" << *loaded->m_identity.GetRawPath() << ") in memory");
+    Gexon* unit = nullptr;
+    if (!GetInstHandle(identity, &unit, LoadStateFlags::kNone, nullptr, nullptr)) {
+        DBG_REPORT(kDPrintf, "Failed to load (" << path << ")");
+        return kNotFoundErr;
+    }
+    DBG_REPORT(kDPrintf, "Loading " << unit);
+    return kNoErr;
+}
+
+MgErr UnitLauncher::LoadFolder(const PathRef& folder)
+{
+    return CodeOf([&]() -> MgErr {
+        if (FExists(&folder) != kFolderThere)
+            return kNoErr;
+        std::vector<FolderEntry> entries;
+        if (const MgErr err = ListFolder(&folder, kListTypesOfResourceFiles, &entries))
+            return err;
+        const auto pathOf = [&](const FolderEntry& entry) {
+            PathRef path = folder;
+            path.Append(entry.name);
+            return path;
+        };
+        for (const FolderEntry& entry : entries)
+            if (!(entry.flags & kListedFile))
+                if (const MgErr err = LoadFolder(pathOf(entry)))
+                    return err;
+        MgErr result = kNoErr;
+        for (const FolderEntry& entry : entries)
+            if (IsUnitFile(entry))
+                if (const MgErr err = LoadUnitOfFolder(pathOf(entry)))
+                    result = err;
+        return result;
+    });
+}
+
+}  // namespace
+
+MgErr StartUnitLauncher()
+{
+    static UnitLauncher launcher;
+    gJQMainImports.launcher = &launcher;
+    gJQMainImports.isLoading = RegisterLoadInProgress::AnyLoadInProgress;
+    return kNoErr;
+}
+
+void StopUnitLauncher()
+{
+    MainLoop_Default::Inst()->SetClosingUnits(true);
+    (void)CleanUpTestSet(0, 0, nullptr, true);  // what refuses stays until its context ends
+    MainLoop_Default::Inst()->SetClosingUnits(false);
+    gJQMainImports.isLoading = nullptr;
+    gJQMainImports.launcher = nullptr;
+}

@@ -1,0 +1,65 @@
+// The classes of instrument sessions, which drivers add, and the one class of event registrations.
+#pragma once
+#include "files/paths/PathRef.h"
+#include "objects/OMClassMgr.h"
+
+class OMRCPropsLibraryResolver;
+
+// A class that a driver's library serves.
+class OMRCClass : public OMClass {
+public:
+    explicit OMRCClass(ConstPath path = nullptr);  // of the library; the class keeps a copy
+
+    const PathRef& GetPath() const { return m_path; }
+    OMRCPropsLibraryResolver* GetProps() const { return m_props.get(); }  // null until somebody sets them
+    void SetProps(std::unique_ptr<OMRCPropsLibraryResolver> props);
+
+protected:
+    ~OMRCClass() override;
+
+private:
+    const PathRef m_path;
+    std::unique_ptr<OMRCPropsLibraryResolver> m_props;
+};
+
+class OMRCVisaClass final : public OMRCClass {
+public:
+    using OMRCClass::OMRCClass;
+};
+
+class OMRCIVIClass final : public OMRCClass {
+public:
+    using OMRCClass::OMRCClass;
+};
+
+template <int16_t kKind, class Class> class OMInstrumentClassMgr : public OMClassMgr {
+public:
+    MgErr Init() override { return kNoErr; }
+    using OMClassMgr::EqualsKind;
+    bool EqualsKind(int16_t kind) const override { return kind == kKind; }
+    using OMClassMgr::AddClass;
+    MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override
+    {
+        return AddClass(id, name, localName, dataName, nullptr);
+    }
+    virtual MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName, ConstPath path)
+    {
+        return AddMissingClass<Class>(id, name, localName, dataName, path);
+    }
+};
+using OMVisaClassMgr = OMInstrumentClassMgr<kRefVisa, OMRCVisaClass>;
+using OMIVIClassMgr = OMInstrumentClassMgr<kRefIVI, OMRCIVIClass>;
+using OMOculClassMgr = OMInstrumentClassMgr<kRefOcul, OMRCClass>;  // images
+
+class OMEventRegClassMgr final : public OMClassMgr {
+public:
+    MgErr Init() override;
+    using OMClassMgr::EqualsKind;
+    bool EqualsKind(int16_t kind) const override { return kind == kRefEventReg; }
+    bool ProviderExists(const TDROMId&, const JQContext*) override { return true; }
+    using OMClassMgr::AddClass;
+    MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override;
+
+private:
+    bool m_isInited = false;
+};

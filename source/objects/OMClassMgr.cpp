@@ -1,0 +1,203 @@
+#include "objects/OMClassMgr.h"
+#include "files/resources/ResourceManager.h"
+#include "objects/OMIds.h"
+#include "objects/ObjManagers.h"
+#include "text/strings/StringUtils.h"
+
+ThMutex GetOMClassesMutex()
+{
+    static const ThMutex mutex = [] {
+        ThMutex made;
+        OrThrow(ThMutexCreate(&made, "OMClasses"));
+        return made;
+    }();
+    return mutex;
+}
+
+OMClassMgr::~OMClassMgr()
+{
+    while (m_classes.Count())
+        m_classes.RemoveAt(OMRefList<OMClass*>::kEnd);
+}
+
+MgErr OMClassMgr::LoadName(int32_t index)
+{
+    constexpr int32_t kManagerNames = 33454;
+    return CodeOf([&] {
+        if (RGetIndStringToStdString(gRsrcFiles[0], &m_name, kManagerNames, index))
+            StdPrintf(&m_name, "Unknown Manager (%d)", index);
+    });
+}
+
+// Classes
+
+OMClass* OMClassMgr::DAZuExists(const TDROMId& id, const JQContext*)
+{
+    if (!id)
+        return nullptr;
+    if (OMClass* known = m_index.Find(id))
+        return known;
+    const ThMutexHolder lock(GetOMClassesMutex());
+    for (int32_t i = 0; i < m_classes.Count(); i++) {
+        OMClass* const cls = m_classes.At(i);
+        if (!cls->Equals(id))
+            continue;
+        m_index.Note(id, cls);
+        return cls;
+    }
+    return nullptr;
+}
+
+OMClass* OMClassMgr::FindClass(const TDROMId& id, const JQContext* context, int32_t* created)
+{
+    if (created)
+        *created = 0;
+    if (!id || !MayHaveClasses())
+        return nullptr;
+    if (OMClass* cls = DAZuExists(id, context))
+        return cls;
+    if (CreateCacheForId(id))
+        return nullptr;
+    if (created)
+        *created = 1;
+    return DAZuExists(id, context);
+}
+
+MgErr OMClassMgr::AddClass(OMClass* cls)
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    return IdBelongsTo(cls->GetId()) ? m_classes.Append(cls) : kArgErr;
+}
+
+MgErr OMClassMgr::RemoveClass(OMClass* cls)
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    m_index.Forget(cls);
+    return m_classes.Remove(cls);
+}
+
+OMClass* OMClassMgr::ClassAt(int32_t index) const
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    return m_classes.At(index);
+}
+
+MgErr OMClassMgr::GetClassList(OMRefList<OMClass*>* classes) const
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    for (int32_t i = 0; i < m_classes.Count(); i++)
+        if (m_classes.At(i)->IsClassVisible())
+            (void)classes->Append(m_classes.At(i));  // a shorter list, when there is no memory
+    return kNoErr;
+}
+
+MgErr OMClassMgr::GetClassDataName(const TDROMId& id, std::string* name)
+{
+    if (!name)
+        return kArgErr;
+    const OMClass* const cls = ObjManagers::GetClass(id);
+    return cls ? CopyStdString(name, cls->GetDataName()) : kNoOMClassErr;
+}
+
+// Parents
+
+template <class Test> static bool HasParent(const OMClass& cls, Test test)
+{
+    const OMRefList<OMParent*>* const parents = cls.ParentList();
+    for (int32_t i = 0; i < CountOf(parents); i++)
+        if (parents->At(i)->parent && test(*parents->At(i)))
+            return true;
+    return false;
+}
+
+template <class Test> static bool HasAncestor(const OMClass& cls, Test test)
+{
+    return HasParent(cls, [&](const OMParent& link) { return test(*link.parent) || HasAncestor(*link.parent, test); });
+}
+
+static bool Descends(const OMClass& cls, const OMClass* from)
+{
+    return HasAncestor(cls, [=](const OMClass& ancestor) { return &ancestor == from; });
+}
+
+bool OMIsAncestor(const OMClass* ancestor, const OMClass* cls)
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    return cls && Descends(*cls, ancestor);
+}
+
+bool OMClassMgr::IsParent(const TDROMId& ancestor, const TDROMId& id)
+{
+    const OMClass* const cls = ancestor ? FindClass(id) : nullptr;
+    if (!cls)
+        return false;
+    const OMClass* const wanted = DAZuExists(ancestor, nullptr);
+    const ThMutexHolder lock(GetOMClassesMutex());
+    if (wanted)
+        return Descends(*cls, wanted);
+    return HasAncestor(*cls, [&](const OMClass& candidate) { return IsSameOMId(candidate.GetId(), ancestor); });
+}
+
+MgErr OMClassMgr::AddParentForClass(OMClass* cls, OMClass* parent, int32_t mark)
+{
+    if (cls == parent) {
+        DBG_REPORT(kDWarn, "OMClassMgr::AddParentForClass : omCPtr != omParent");
+        return kArgErr;
+    }
+    const ThMutexHolder lock(GetOMClassesMutex());
+    if (IsParent(parent->GetId(), cls->GetId()))
+        return kNoErr;
+    if (Descends(*parent, cls))  // every walk would go round for ever
+        return kArgErr;
+    return CodeOf([&] {
+        const AutoRelease<OMParent> link(new OMParent(parent, mark));
+        return cls->ParentList()->Append(link);
+    });
+}
+
+MgErr OMClassMgr::AddParentForClassId(const TDROMId& id, const TDROMId& parentId, int32_t mark)
+{
+    OMClass* const cls = FindClass(id);
+    OMClass* const parent = FindClass(parentId);
+    return cls && parent ? AddParentForClass(cls, parent, mark) : kArgErr;
+}
+
+bool OMClassMgr::IsMarkedParent(const TDR& type, const TDR& parentType)
+{
+    const OMClass* const cls = FindClass(DAZuFromTDR(type));
+    if (!cls)
+        return false;
+    const TDROMId parent = DAZuFromTDR(parentType);
+    const ThMutexHolder lock(GetOMClassesMutex());
+    return HasParent(*cls, [&](const OMParent& link) { return link.mark & kOMImplements && IsSameOMId(link.parent->GetId(), parent); });
+}
+
+MgErr OMClassMgr::GetFirstParentId(const TDROMId& id, TDROMId* out)
+{
+    const OMClass* const cls = FindClass(id);
+    if (!cls)
+        return kArgErr;
+    const ThMutexHolder lock(GetOMClassesMutex());
+    const OMClass* const parent = cls->GetFirstParent();
+    *out = parent ? parent->GetId() : TDROMId();
+    return kNoErr;
+}
+
+MgErr OMClassMgr::GetRootClass(OMClass* cls, OMClass** root)
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    while (cls && CountOf(cls->ParentList()))
+        cls = cls->GetFirstParent();
+    *root = cls;
+    return cls ? kNoErr : kArgErr;
+}
+
+MgErr OMClassMgr::GetChildren(OMClass* parent, OMRefList<OMClass*>* children) const
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    MgErr err = kNoErr;
+    for (int32_t i = 0; i < m_classes.Count() && !err; i++)
+        if (HasParent(*m_classes.At(i), [=](const OMParent& link) { return link.parent == parent; }))
+            err = children->Append(m_classes.At(i));
+    return err;
+}

@@ -1,0 +1,22 @@
+// Questions about OM ids that the object manager and the users of refnums ask.
+#pragma once
+#include "types/kinds/refnums/TDOMId.h"
+
+class TDR;
+
+constexpr int16_t kUserDefinedTagKind = 2000;  // of tags that aren't refnums; their tag class is the name of the kind
+
+// Refnum types that libraries define, each with a name for the kind.
+constexpr bool IsRCGenUDOMIdKind(int16_t kind) { return kind == kRefUserDefinedTag || kind == kRefUserDefinedTagFlatten || kind == kUserDefinedTagKind; }
+constexpr bool IsRCGenDAZuKind(int16_t kind) { return kind == kRefUserDefined || IsRCGenUDOMIdKind(kind); }
+inline bool IsRCGenUDOMId(const TDROMId& id) { return IsRCGenUDOMIdKind(id.GetKind()); }
+inline bool IsRCGenDAZu(const TDROMId& id) { return IsRCGenDAZuKind(id.GetKind()); }
+constexpr bool IsIVIOMIdKind(int16_t kind) { return kind == kRefIVI; }
+constexpr bool IsJQObjDAZuKind(int16_t kind) { return kind == kRefJQObj; }
+bool IsFQDAQOMId(const TDROMId& id);  // tasks of data acquisition
+
+// Of a refnum type or a user-defined tag; null, reported, for other types, and for a tag without a class.
+TDROMId DAZuFromTDR(const TDR& type);
+int32_t DAZuJQObjClassCode(const TDROMId& id);  // -1, reported: no object of the application
+// Whether events of that code are not those of the id's class.
+bool DAZuHandlesEventsItself(const TDROMId& id, int32_t code);

@@ -1,0 +1,282 @@
+#include "objects/ObjManagers.h"
+#include "objects/InstrumentClassMgrs.h"
+#include "objects/IsARefnum.h"
+#include "objects/JQObjClassMgr.h"
+#include "objects/OMIds.h"
+#include "objects/OMRCProps.h"
+#include "objects/ObjMgrImports.h"
+#include "objects/SimpleClassMgrs.h"
+#include "text/strings/StringUtils.h"
+#include "types/kinds/refnums/RefnumServices.h"
+#include "types/kinds/refnums/TDRefnum.h"
+#include "types/kinds/refnums/TDSessionDAZu.h"
+
+// The set. Managers join while others are asked, and stay until it ends: who walks through them needs no lock.
+
+struct ManagerEntry {
+    explicit ManagerEntry(std::unique_ptr<OMClassMgr> mgr) : mgr(std::move(mgr)) {}
+
+    const std::unique_ptr<OMClassMgr> mgr;
+    std::atomic<ManagerEntry*> next = nullptr;
+};
+
+struct ManagerSet {
+    ~ManagerSet()
+    {
+        while (ManagerEntry* entry = first) {
+            first = entry->next.load();
+            delete entry;
+        }
+    }
+
+    void Append(ManagerEntry* entry)
+    {
+        const ThMutexHolder lock(GetOMClassesMutex());
+        std::atomic<ManagerEntry*>* end = &first;
+        while (ManagerEntry* other = *end)
+            end = &other->next;
+        *end = entry;
+    }
+
+    std::atomic<ManagerEntry*> first = nullptr;
+};
+
+static constinit std::atomic<ManagerSet*> m_objectMgrs = nullptr;
+
+MgErr ObjManagers::Create()
+{
+    if (m_objectMgrs)
+        return kArgErr;
+    return CodeOf([] { m_objectMgrs = new ManagerSet; });
+}
+
+MgErr ObjManagers::Destroy()
+{
+    delete m_objectMgrs.exchange(nullptr);
+    return kNoErr;
+}
+
+MgErr ObjManagers::AddClassMgr(std::unique_ptr<OMClassMgr> mgr)
+{
+    ManagerSet* const set = m_objectMgrs;
+    if (!mgr || !set)
+        return kArgErr;
+    return CodeOf([&] {
+        OMClassMgr* const added = mgr.get();
+        set->Append(new ManagerEntry(std::move(mgr)));
+        return added->Init();
+    });
+}
+
+OMClassMgr* ObjManagers::GetClassMgr(const TDROMId& id)
+{
+    const ManagerSet* const set = id ? m_objectMgrs.load() : nullptr;
+    for (const ManagerEntry* entry = set ? set->first.load() : nullptr; entry; entry = entry->next)
+        if (entry->mgr->IdBelongsTo(id))
+            return entry->mgr.get();
+    return nullptr;
+}
+
+// Questions
+
+OMClass* ObjManagers::GetClass(const TDROMId& id, const JQContext* context, int32_t* created)
+{
+    OMClassMgr* const mgr = GetClassMgr(id);
+    if (created)
+        *created = 0;
+    return mgr ? mgr->FindClass(id, context, created) : nullptr;
+}
+
+bool ObjManagers::IsParent(const TDROMId& ancestor, const TDROMId& cls)
+{
+    OMClassMgr* const mgr = GetClassMgr(ancestor);
+    return mgr && mgr->IsParent(ancestor, cls);
+}
+
+bool ObjManagers::IsSameClass(const TDROMId& a, const TDROMId& b)
+{
+    OMClassMgr* const mgr = GetClassMgr(a);
+    return mgr && mgr->FindClass(a) == mgr->FindClass(b);
+}
+
+MgErr ObjManagers::AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName)
+{
+    OMClassMgr* const mgr = GetClassMgr(id);
+    return mgr ? mgr->AddClass(id, name, localName, dataName) : kNoOMClassMgrErr;
+}
+
+MgErr ObjManagers::AddParentForClassId(const TDROMId& cls, const TDROMId& parent, int32_t mark)
+{
+    OMClassMgr* const mgr = GetClassMgr(cls);
+    return mgr ? mgr->AddParentForClassId(cls, parent, mark) : kNoOMClassMgrErr;
+}
+
+MgErr ObjManagers::GetClassDataName(const TDROMId& id, std::string* name)
+{
+    OMClassMgr* const mgr = GetClassMgr(id);
+    return mgr ? mgr->GetClassDataName(id, name) : kNoOMClassErr;
+}
+
+MgErr OMGetClassDataName(const TDROMId& id, PStr name)
+{
+    std::string text;
+    const MgErr err = ObjManagers::GetClassDataName(id, &text);
+    return err || !name ? err : ConvertStdStringToPStr(text, name);
+}
+
+MgErr OMGetFirstParent(const TDROMId& id, TDROMId* parent)
+{
+    OMClassMgr* const mgr = ObjManagers::GetClassMgr(id);
+    return mgr ? mgr->GetFirstParentId(id, parent) : kNoOMClassMgrErr;
+}
+
+bool OMHasImplementsRelation(const TDR& a, const TDR& b)
+{
+    OMClassMgr* const mgr = ObjManagers::GetClassMgr(DAZuFromTDR(a));
+    return mgr && mgr->IsMarkedParent(a, b);
+}
+
+bool DAZuGenIsParentChild(const TDROMId& a, const TDROMId& b)
+{
+    const OMClass* const first = ObjManagers::GetClass(a);
+    const OMClass* const second = ObjManagers::GetClass(b);
+    return first && second && (OMIsAncestor(second, first) || OMIsAncestor(first, second));
+}
+
+int32_t OMMatchExactTD(const TDROMId& id)
+{
+    OMClassMgr* const mgr = IsRCGenDAZu(id) ? ObjManagers::GetClassMgr(id) : nullptr;
+    if (!mgr)
+        return kMatchUnknown;
+    const OMClass* const cls = mgr->FindClass(id);
+    const OMRCGenTypeProps* props = cls ? cls->GetRCProps() : nullptr;
+    if (!props)
+        props = mgr->GetRCProps();
+    return props ? props->GetInheritanceMode() : int32_t(kMatchUnknown);
+}
+
+bool OMIsGenClassRefnumTermHidden(const TDROMId& id)
+{
+    const OMClass* const cls = IsRCGenDAZu(id) ? ObjManagers::GetClass(id) : nullptr;
+    return cls && cls->HidesRefnumTerminals();
+}
+
+OMEvent* OMFindClassEvent(const TDROMId& id, int32_t code, const char*)
+{
+    const OMClass* const cls = ObjManagers::GetClass(id);
+    return cls && !DAZuHandlesEventsItself(id, code) ? cls->FindEvent(code) : nullptr;
+}
+
+// Events of libraries
+
+// kArgErr unless the arguments can name a class.
+static MgErr IdOfSession(uint32_t session, int16_t kind, LStrHandle kindName, LStrHandle className, TDROMId* id)
+{
+    if (!session || !kindName || !*kindName || !className || !*className || !IsRCGenDAZuKind(kind))
+        return kArgErr;
+    *id = TDRUserDefinedDAZu(kind, StdStringFromLStr(kindName).c_str(), StdStringFromLStr(className).c_str());
+    return kNoErr;
+}
+
+MgErr OMEventFired2(uint32_t session, int16_t kind, LStrHandle kindName, LStrHandle className, int32_t eventCode, void* data)
+{
+    return CodeOf([&]() -> MgErr {
+        TDROMId id;
+        if (const MgErr err = IdOfSession(session, kind, kindName, className, &id))
+            return err;
+        const OMClass* const cls = ObjManagers::GetClass(id);
+        if (!cls)
+            return kNoOMClassErr;
+        OMEvent* const event = cls->FindEvent(eventCode);
+        return event ? event->Fire(session, id, data) : kFailureErr;
+    });
+}
+
+MgErr OMEventFired(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t eventCode, void* data)
+{
+    return OMEventFired2(session, kRefUserDefinedTag, kindName, className, eventCode, data);
+}
+
+MgErr OMFlushPendingEvents(uint32_t session, int16_t kind, LStrHandle kindName, LStrHandle className)
+{
+    return CodeOf([&]() -> MgErr {
+        TDROMId id;
+        if (const MgErr err = IdOfSession(session, kind, kindName, className, &id))
+            return err;
+        RefObject* refnum = nullptr;
+        IObjMgrImports& imports = Component<IObjMgrImports>::Get();
+        const MgErr err = imports.SesnToCookieTDR(session, TDRRefnum(id), &refnum);
+        return err ? err : imports.FlushPendingUDRefnumEvents(refnum);
+    });
+}
+
+// For the types
+
+static constinit struct final : IObjectManagerForTDCore {
+    bool OMProviderExists(const TDROMId& id) override
+    {
+        OMClassMgr* const mgr = ObjManagers::GetClassMgr(id);
+        return mgr && mgr->ProviderExists(id, nullptr);
+    }
+    int32_t OMMatchExactTD(const TDROMId& id) override { return ::OMMatchExactTD(id); }
+    bool OMIsParent(const TDROMId& parent, const TDROMId& child) override { return ObjManagers::IsParent(parent, child); }
+    bool DAZuGenIsParentChild(const TDROMId& a, const TDROMId& b) override { return ::DAZuGenIsParentChild(a, b); }
+    TDROMId OMGetFirstParent(const TDROMId& id) override
+    {
+        TDROMId parent;
+        (void)::OMGetFirstParent(id, &parent);
+        return parent;
+    }
+    bool OMHasImplementsRelation(const TDR& a, const TDR& b) override { return ::OMHasImplementsRelation(a, b); }
+    bool OMIsGenClassRefnumTermHidden(const TDROMId& id) override { return ::OMIsGenClassRefnumTermHidden(id); }
+} gClassesForTypes;
+
+IObjectManagerForTDCore* GetObjectManagerForTDCore() { return &gClassesForTypes; }
+
+// The service
+
+template <class Mgr> static MgErr AddNewClassMgr() { return ObjManagers::AddClassMgr(std::make_unique<Mgr>()); }
+
+static MgErr AddClassMgrs()
+{
+    // Single classes of the application's objects may be missing.
+    if (const MgErr err = AddNewClassMgr<OMJQObjClassMgr>(); err && err != kArgErr)
+        return err;
+    for (const auto add : {AddNewClassMgr<OMVisaClassMgr>, AddNewClassMgr<OMOculClassMgr>, AddNewClassMgr<OMEventRegClassMgr>,
+                           AddNewClassMgr<OMIVIClassMgr>, AddNewClassMgr<OMFeedlinkClassMgr>, AddNewClassMgr<OMUserEventClassMgr>})
+        if (const MgErr err = add())
+            return err;
+    return RegisterGenClassIsARefnumFunctions();
+}
+
+class ObjMgrServiceObject final : public BasicService {
+public:
+    ObjMgrServiceObject() : BasicService("ObjMgr", {}) {}
+
+    MgErr Init() override
+    {
+        const MgErr err = ObjManagers::Create();
+        return err ? err : Started(CodeOf(AddClassMgrs));
+    }
+    MgErr Uninit() override
+    {
+        Component<IObjMgrImports>::Get().UnInitUDObjMgr();
+        return ObjManagers::Destroy();
+    }
+
+private:
+    static MgErr Started(MgErr err)
+    {
+        if (err) {
+            DBG_REPORT(kDWarn, "Error occurred initializing object managers. err = " << err);
+            (void)ObjManagers::Destroy();
+        }
+        return err;
+    }
+};
+
+BasicService* ObjMgrService()
+{
+    static ObjMgrServiceObject service;
+    return &service;
+}

@@ -1,0 +1,17 @@
+// What the object manager needs of higher folders.
+#pragma once
+#include "headless/interfaces/Component.h"
+#include "types/core/descriptors/TDR.h"
+
+struct RefObject;
+
+class IObjMgrImports {
+public:
+    constexpr virtual ~IObjMgrImports() = default;
+
+    virtual void UnInitUDObjMgr() {}  // user-defined classes let go of their manager
+    // The refnum of a session, by the session and the type of the refnum.
+    virtual MgErr SesnToCookieTDR(uint32_t session, const TDR& type, RefObject** refnum) { return kNotSupportedErr; }
+    virtual void CloseVisaSessions(RefObject* refnum) {}  // that were left open when the refnum ends
+    virtual MgErr FlushPendingUDRefnumEvents(RefObject* refnum) { return kNoErr; }  // there are none
+};

@@ -1,0 +1,89 @@
+#include "core/memory/MemoryManager.h"
+#include "objects/RefObject.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/kinds/containers/DataCopy.h"
+#include "types/kinds/refnums/RefnumServices.h"
+#include <string_view>
+
+bool IsReallyUnnamedObj(const RefObject* object) { return !object || LHStrLen(object->name) <= 0; }
+
+bool IsUnnamedObj(const RefObject* object)
+{
+    return IsReallyUnnamedObj(object) ||
+           std::string_view(reinterpret_cast<const char*>(LHStrBuf(object->name)), LHStrLen(object->name)).starts_with("_unnamedTask<");
+}
+
+// Under the mutex.
+static LStrHandle NameOf(const RefObject* refnum) { return RefObjLookupRefnum(refnum, false) ? refnum->name : nullptr; }
+
+static int32_t CompareNames(LStrHandle a, LStrHandle b, bool caseSensitive, bool reverse)
+{
+    if (reverse)
+        std::swap(a, b);
+    return caseSensitive ? LHStrCmp(a, b) : LHStrCaseCmp(a, b);
+}
+
+int32_t ResourceObjNameCmp(const RefObject* a, const RefObject* b, bool caseSensitive, bool reverse)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    return CompareNames(NameOf(a), NameOf(b), caseSensitive, reverse);
+}
+
+int32_t ResourceObjNameStrCmp(const RefObject* object, LStrHandle text, bool caseSensitive, bool reverse)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    return CompareNames(NameOf(object), text, caseSensitive, reverse);
+}
+
+int32_t ResourceObjNameSubStrCmp(const RefObject* object, ConstPStr text, bool caseSensitive, bool reverse)
+{
+    struct {
+        int32_t cnt;
+        uint8_t str[255];
+    } copy;
+    auto* longText = reinterpret_cast<LStr*>(&copy);
+    PToLStr(text, longText);
+    return ResourceObjNameStrCmp(object, &longText, caseSensitive, reverse);
+}
+
+MgErr CopyRsrcObjNameToStr(const RefObject* object, LStrHandle* text, int32_t maxLength)
+{
+    if (!text)
+        return kArgErr;
+    const ThMutexHolder hold(gRefObjMutex);
+    if (!RefObjLookupRefnum(object, false))
+        return DSDisposeHandleAndClear(text);
+    return maxLength == -1 ? DSCopyHandle(text, object->name) : CopyBndFixString(object->name, text, maxLength);
+}
+
+int32_t ResourceObjNameLengthEx(const RefObject* object, bool reallyUnnamedOnly)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    if (!RefObjLookupRefnum(object, false) || (!reallyUnnamedOnly && IsUnnamedObj(object)))
+        return 0;
+    return LHStrLen(object->name);
+}
+
+int32_t ResourceObjNameLength(const RefObject* object) { return ResourceObjNameLengthEx(object, false); }
+
+void FlattenRsrcObjName(const RefObject* object, JQDataWriter* writer)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    const LStrHandle name = NameOf(object);
+    writer->WriteLStr(name && !IsUnnamedObj(object) ? *name : nullptr);
+}
+
+// For the types, which hand over the address of a refnum
+
+static const RefObject* ObjectAt(const void* refnum) { return refnum ? *static_cast<const RefObject* const*>(refnum) : nullptr; }
+
+static constinit struct final : IReferenceManagerForTDCore {
+    int32_t ResourceObjNameLength(const void* refnum) override { return ::ResourceObjNameLength(ObjectAt(refnum)); }
+    MgErr CopyRsrcObjNameToStr(const void* refnum, void* text, int32_t declaredSize) override
+    {
+        return refnum ? ::CopyRsrcObjNameToStr(ObjectAt(refnum), static_cast<LStrHandle*>(text), declaredSize) : kArgErr;
+    }
+    void FlattenRsrcObjName(const void* refnum, JQDataWriter* writer) override { ::FlattenRsrcObjName(ObjectAt(refnum), writer); }
+} gNamesForTypes;
+
+IReferenceManagerForTDCore* GetReferenceManagerForTDCore() { return &gNamesForTypes; }

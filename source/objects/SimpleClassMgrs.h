@@ -1,0 +1,37 @@
+// Managers of classes that those who own the kind of refnum add: Feedlink connections and user events.
+#pragma once
+#include "objects/OMClassMgr.h"
+
+class OMSimpleClassMgr : public OMClassMgr {
+public:
+    MgErr Init() override { return kNoErr; }
+    using OMClassMgr::EqualsKind;
+    bool EqualsKind(int16_t kind) const override { return kind == m_kind; }
+    using OMClassMgr::AddClass;
+    MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override;
+    const std::string& GetClassName() const { return m_className; }
+
+    // What a class offers; nothing here.
+    virtual MgErr BuildProps(const TDROMId&) { return kNoErr; }
+    virtual MgErr BuildMethods(const TDROMId&) { return kNoErr; }
+    virtual MgErr BuildEvents(const TDROMId&) { return kNoErr; }
+
+protected:
+    OMSimpleClassMgr(int16_t kind, const char* className) : m_kind(kind), m_className(className) {}
+
+private:
+    const int16_t m_kind;
+    const std::string m_className;
+};
+
+class OMFeedlinkClassMgr final : public OMSimpleClassMgr {
+public:
+    OMFeedlinkClassMgr() : OMSimpleClassMgr(kRefFeedlink, "Feedlink") {}
+};
+
+// All user events are of one class.
+class OMUserEventClassMgr final : public OMSimpleClassMgr {
+public:
+    OMUserEventClassMgr() : OMSimpleClassMgr(kRefUserEvent, "User Event") {}
+    OMClass* DAZuExists(const TDROMId& id, const JQContext*) override { return EqualsKind(id) ? ClassAt(0) : nullptr; }
+};

@@ -1,0 +1,34 @@
+// What a flat refnum record says about the objects that the refnums stand for, from its fifth byte on: the kind of
+// refnum, and by that a class name, a type or more. The functions take the record behind its typedefs.
+#pragma once
+#include "types/flat/FlatWalk.h"
+
+// The flags of a refnum to the application's own objects.
+constexpr uint16_t kFlatStrict = 0x1;         // a type follows
+constexpr uint16_t kFlatExternalClass = 0x2;  // and the name of a class from outside
+
+constexpr bool HasTagClassName(uint32_t version) { return version > 0x08101FFF; }      // of a user-defined tag
+constexpr bool HasFlatJQObjFlags(uint32_t version) { return version > 0x08002126; }
+
+int32_t DAZuKind(const FlatTD& refnum);       // kRefNone for other types
+bool IsUserDefinedIdentity(int32_t kind);     // it has two names, the second of which is the class's
+bool IsContainerIdentity(int32_t kind);       // it may have a type, and nothing else
+bool IsSpecialPathRefnum(const FlatTD& record);  // a user-defined refnum, in typedefs or not
+
+// To a record's label.
+void SkipIdentity(const FlatTD& refnum, FlatFields& fields, uint32_t version);
+
+// The type inside; null without one.
+FlatTD DAZuContainer(const FlatTD& refnum, uint32_t version);
+// Only of kRefJQObj. For a while the flags were written with their bytes exchanged.
+int32_t DAZuJQObjClass(const FlatTD& refnum);
+uint16_t DAZuJQObjFlags(const FlatTD& refnum, uint32_t version);
+// Where the name of a class from outside begins: a count of 32 bits, then Pascal strings, the first of which is the kind
+// of class. 0 without one.
+uint32_t DAZuJQClassName(const FlatTD& refnum, uint32_t version);
+
+// Refnums of the application's own objects, in typedefs or not. The type of a strict one; gVoidTD, reported, for others.
+bool IsStrictObjRefnum(const FlatTD& record);
+FlatTD JQObjStrictType(const FlatTD& record);  // a control's value
+FlatTD JQObjKQRefCPTM(const FlatTD& record);   // a unit's terminals
+extern const uint8_t gVoidTD[4];

@@ -1,0 +1,68 @@
+#include "objects/OMRCProps.h"
+#include "external/Installed.h"
+#include "support/DebugLines.h"
+#include "support/SettingsServices.h"
+
+static OMRCProcNames Names()
+{
+    OMRCProcNames names;
+    names[kProcCompareUserData] = "DriverAnswer";
+    names[kProcOpen] = "Missing";
+    return names;
+}
+
+TEST(OMRCProps, CallsTheProceduresOfTheLibrary)
+{
+    const SettingsServices services;
+    DebugLines lines;
+    ASSERT_EQ(InitExtCode(), kNoErr);
+    InstallModule("driver.out", "/c/drivers");
+    const PathRef folder("/c/drivers", PathRef::kStringUnix);
+    OMRCGenTypeProps props;
+    void* address = nullptr;
+    bool flag = false;
+    props.Init("", folder, Names(), 1, {});
+    EXPECT_EQ(props.Hook(kProcCompareUserData).Resolve(&address), kNotFoundErr);
+    props.Init("none.out", folder, Names(), 1, {});
+    EXPECT_EQ(props.Hook(kProcCompareUserData).Resolve(&address), kNotFoundErr);
+    EXPECT_EQ(props.Hook(kProcClose).Resolve(&address), kNoErr);  // there is no such procedure
+    EXPECT_EQ(address, nullptr);
+
+    props.SetLibraryName("driver.out");
+    EXPECT_EQ(props.GetLibraryPathName(), "/c/drivers/driver.out");
+    const OMRCHook& hook = props.Hook(kProcCompareUserData);
+    EXPECT_EQ(hook.Call(&props, &flag, nullptr, nullptr, nullptr, &flag), kNoErr);
+    EXPECT_FALSE(flag);
+    EXPECT_EQ(hook.Call(&props, &props, &flag, nullptr, nullptr, &flag), 77);
+    EXPECT_TRUE(flag);
+    EXPECT_EQ(props.Hook(kProcOpen).Resolve(&address), kResourceNotFoundErr);
+}
+
+// The name may also be that of a file without the dot, in the folder of the system's libraries.
+TEST(OMRCProps, TriesNamesWithoutTheirDot)
+{
+    const SettingsServices services;
+    ASSERT_EQ(InitExtCode(), kNoErr);
+    InstallModule("driver.out");
+    OMRCGenTypeProps props;
+    props.SetLibraryName(".driver.out");
+    ExtLib_t* library = nullptr;
+    EXPECT_EQ(props.GetLibraryExtLib(&library), kNoErr);
+    EXPECT_NE(library, nullptr);
+}
+
+TEST(OMRCProps, ClassesTakeOverMissingNames)
+{
+    OMRCProcNames names, defaults = Names();
+    names[kProcOpen] = "Own";
+    MergeProcNames(names, defaults);
+    EXPECT_EQ(names[kProcOpen], "Own");
+    EXPECT_EQ(names[kProcCompareUserData], "DriverAnswer");
+    DebugLines lines;
+    EXPECT_EQ(ProcNameAt(std::as_const(names), 27), "");
+    EXPECT_EQ(&ProcNameAt(names, 27), &names[0]);
+    EXPECT_EQ(ProcSelectionForPropFunction(5), kProcPropGet);
+    EXPECT_EQ(ProcSelectionForFunction(6), kProcCompareUserData);
+    EXPECT_EQ(ProcSelectionForFunction(14), kProcLeafClassForTag);
+    EXPECT_EQ(lines.Take().size(), 4u);
+}
