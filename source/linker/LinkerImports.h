@@ -10,6 +10,7 @@
 
 class DSLinkObj;
 class JQLibrary;
+class JqVariant;
 class LoadState;
 
 // Shows how far a load is. The delay is in milliseconds, -1: never. The result goes to UninstallLoadProgressProc.
@@ -70,4 +71,13 @@ public:
     // The units of that packed library were compiled for other types than callers outside of it see.
     virtual bool HasAdaptiveInplaceness(const PathRef& packedLibrary) { return false; }
     virtual bool IsKQHiddenInPackedLibrary(const Gexon*) { return false; }
+    // How the object may be used by the accessor, given the library that controls access to it: 0, or why not; 5, 7: nobody knows yet.
+    virtual int32_t CheckForAccessControllingLibraryRestrictions(LinkObj* accessor, LinkObj* object) { return 0; }
+    // The link object ('LDLO') of a library's data item, which may load the library. Null: *err says why.
+    virtual LinkObj* FindLibraryDataItemLinkObj(MgErr* err, const LinkIdentity&, LoadState*)
+    {
+        *err = kNotFoundErr;
+        return nullptr;
+    }
+    virtual const JqVariant* GetItemData(const LinkObj* dataItem) { return nullptr; }  // null: an empty variant
 };

@@ -18,7 +18,7 @@ MgErr InstanceKQToOwnerKQRef::UnFlatten(JQDataReader* reader, LinkObj* refer, Lo
     const LinkRef* const found = FindLinkRefInList(refer->GetRefs(), owner, kType, false);
     if (!found)
         return CompleteCreation(new InstanceKQToOwnerKQRef(owner, static_cast<KQLinkObj*>(refer)), load, 1);
-    DBG_REPORT(kDWarnInternal, "Purging redundant " << found->GetType() << " reference from " << refer->Identity() << " to " << found->Identity());
+    ReportRedundantLinkRef(refer, found);
     return kNoErr;
 }
 

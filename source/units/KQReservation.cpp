@@ -7,7 +7,7 @@
 #include "exec/systems/BackgroundExec.h"
 #include "exec/systems/EContext.h"
 #include "linker/graph/LinkRef.h"
-#include "linker/graph/TypedefReferHelper.h"
+#include "linker/items/TypedefLinks.h"
 #include "units/CallerCalleeIter.h"
 #include "units/KQImports.h"
 #include <memory>
@@ -318,8 +318,8 @@ void KQReservation::VisitClasses(Gexon* unit)
 void KQReservation::VisitTypedefs(Gexon* unit)
 {
     ForEachRef(unit, kLinkBaseType, [this](LinkObj* refee) {
-        if (TypedefReferHelper* const helper = refee->GetNonKQNonHeapTypedefReferHelper())
-            helper->ReserveUnreserveTypedefs(this, m_reserve);
+        if (const AbstractNonKQNonHeapTypedefReferHelper* const helper = refee->GetNonKQNonHeapTypedefReferHelper())
+            helper->ReserveUnreserveTypedefs(*this);
     });
 }
 

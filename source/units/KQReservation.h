@@ -23,6 +23,9 @@ public:
     void DoDataSpace(DataSpace* dataSpace);    // null does nothing
     void DoNewPooledClone(DataSpace* dataSpace);
 
+    // For what the request meets on its way: the unit goes with the others.
+    void VisitUnit(Gexon* unit);
+
     // For classes: something is left to do with it when everything is free.
     void AddToUnreserveAfterList(void* udClass);
 
@@ -39,7 +42,6 @@ private:
     class Callees;
 
     void Begin(const Root& root);
-    void VisitUnit(Gexon* unit);
     bool CountUnit(Gexon* unit);               // false: it wasn't reserved, and nothing is to be released
     void VisitDataSpace(DataSpace* dataSpace);
     bool CountDataSpace(DSHeader* header, bool* runsProcs);

@@ -2,6 +2,7 @@
 #include "app/AppState.h"
 #include "app/events/EventLoop.h"
 #include "app/events/PostEvents.h"
+#include "config/CfgTokens.h"
 #include "context/JQContext.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/EContext.h"
@@ -32,6 +33,7 @@ int32_t JQMainInterface::PurgePostedProcs(PostedProc proc, void* firstArgument)
 }
 
 bool JQMainInterface::WIsAtRootLevel() { return ::WIsAtRootLevel(); }
+bool JQMainInterface::IsAppExiting() { return ::IsAppExiting(); }
 
 MgErr JQMainInterface::PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique)
 {
@@ -40,6 +42,7 @@ MgErr JQMainInterface::PostUserEvent(int32_t code, const uint32_t (&args)[8], in
 }
 
 bool JQMainInterface::IgnoreDueToNestingFlags(uint32_t loops) { return ::IgnoreDueToNestingFlags(loops); }
+std::string JQMainInterface::CfgToken(int32_t number) { return ::CfgToken(number); }
 uint32_t JQMainInterface::WLoopMask(int32_t loopKind) { return ::WLoopMask(loopKind); }
 
 int32_t JQMainInterface::UIThreadExecutionStatus(EContext* context)

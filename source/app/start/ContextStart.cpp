@@ -3,6 +3,7 @@
 #include "app/AppState.h"
 #include "context/ContextImports.h"
 #include "linker/graph/LinkerInterface.h"
+#include "linker/items/ItemKinds.h"
 #include "linker/saved/StandardKinds.h"
 #include "linker/units/KQLinkerCallbacks.h"
 
@@ -25,6 +26,7 @@ MgErr StartLinker()
     static KQLinkerCallbacks units;
     InitLinker();
     RegisterLinkRefKinds(StandardLinkRefKinds());
+    RegisterItemLinkRefKinds();
     Component<ILinker>::Provide(&linker);
     Component<IKQLinkerCallbacks>::Provide(&units);
     return kNoErr;

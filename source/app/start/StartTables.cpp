@@ -18,6 +18,8 @@
 #include "app/events/Window.h"
 #include "app/callbacks/GencodeModules.h"
 #include "app/folders/StandardFolders.h"
+#include "app/texts/ErrorFolders.h"
+#include "app/texts/ResourceService.h"
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigManager.h"
 #include "config/ConfigUITypes.h"
@@ -37,6 +39,7 @@
 #include "core/threads/TimerImports.h"
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/MemoryFullInfo.h"
+#include "diagnostics/errors/ErrorTexts.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/notices/KQNotifications.h"
 #include "exec/systems/BackgroundExec.h"
@@ -207,6 +210,8 @@ static void StopNotifier()
 std::vector<StartStep> AppSteps()
 {
     return {
+        ServiceStep(GetJQErrorsService()),  // texts go last, since others ask for them while they stop
+        ServiceStep(GetJQResourceService()),
         {"message switches", [] { return CodeOf([] { ReadDbgSwitches(&gDbgInfoSettings); }); }, nullptr, kGoOn},
         {"notifier", InitNotifireModule, StopNotifier},
         ServiceStep(GetMemFullInfoStringsService(), kGoOn),
@@ -216,6 +221,7 @@ std::vector<StartStep> AppSteps()
         ServiceStep(ObjMgrService()),
         {"application facts", ReadAppFacts},
         {"standard folders", InitStandardFolders, DisposeStandardFolders},
+        {"folders of error texts", StartErrorFolders, StopErrorFolders},
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
         {"linker", StartLinker, StopLinker},

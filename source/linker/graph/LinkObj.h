@@ -16,6 +16,7 @@
 #include "linker/state/ErrorReport.h"
 #include <set>
 
+class AbstractNonKQNonHeapTypedefReferHelper;
 class AliasLinkObj;
 class JQDataOptions;
 class JQLibrary;
@@ -25,7 +26,6 @@ class LoadState;
 class ProjectLinkRef;
 class RecalcLinkObjDeferMgr;
 class TMTypeList;
-class TypedefReferHelper;
 
 using LinkRefList = GenericList<LinkRef*>;
 
@@ -106,7 +106,7 @@ public:
     virtual bool DiscoverFriendingLibsNeededForAccess(LinkObj* accessor, FriendingLibFunctor& functor);
     virtual bool IsJQLibp() const { return false; }
     virtual void PasswordCacheHasChanged() {}
-    virtual TypedefReferHelper* GetNonKQNonHeapTypedefReferHelper() { return nullptr; }
+    virtual AbstractNonKQNonHeapTypedefReferHelper* GetNonKQNonHeapTypedefReferHelper() { return nullptr; }
 
     // -- What an editor would ask about saving and showing.
     virtual void* GetSaver() { return nullptr; }

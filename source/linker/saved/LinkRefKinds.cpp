@@ -2,7 +2,6 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
-#include "linker/graph/LinkObj.h"
 #include "types/core/variants/JQDataReader.h"
 #include <algorithm>
 #include <vector>
@@ -29,6 +28,11 @@ void RegisterLinkRefKinds(std::span<const LinkRefKind> kinds)
 }
 
 void UnregisterLinkRefKinds() { Kinds().clear(); }
+
+void ReportRedundantLinkRef(const LinkObj* refer, const LinkRef* ref)
+{
+    DBG_REPORT(kDWarnInternal, "Purging redundant " << ref->GetType() << " reference from " << refer->Identity() << " to " << ref->Identity());
+}
 
 const LinkRefKind* FindLinkRefKind(QuadChar kind)
 {

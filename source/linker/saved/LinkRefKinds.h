@@ -1,12 +1,10 @@
 // The kinds of references that a unit's file can hold, each with the reader of its records. A record has no length, so
 // what nobody can read ends the reading of its block.
 #pragma once
-#include "core/Types.h"
+#include "linker/graph/LinkRef.h"
 #include <span>
 
 class JQDataReader;
-class LinkObj;
-class LoadState;
 
 struct LinkRefKind {
     QuadChar kind;
@@ -21,3 +19,10 @@ const LinkRefKind* FindLinkRefKind(QuadChar kind);
 
 // Old files name the kind of the refee instead. What is no such name stays as it is.
 QuadChar MapOldLinkRefType(QuadChar referType, QuadChar code);
+
+// For readers. A damaged file may have records in the block of another kind of refer.
+template <QuadChar referType, auto unFlatten> MgErr OnlyFor(JQDataReader* reader, LinkObj* refer, LoadState* load)
+{
+    return refer->InheritsFrom(referType) ? unFlatten(reader, refer, load) : kCorruptErr;
+}
+void ReportRedundantLinkRef(const LinkObj* refer, const LinkRef* ref);  // a second record of what is there

@@ -16,7 +16,7 @@ constexpr uint32_t kFirstRelativeCount = 0x08602031;         // before, empty pa
 
 // -- Parts of records
 
-static uint32_t BytesLeft(JQDataReader* reader)
+uint32_t BytesLeft(JQDataReader* reader)
 {
     return reader->GetError() ? 0 : reader->GetBuffer()->GetSize() - reader->GetBuffer()->GetBytesRead();
 }
@@ -30,10 +30,25 @@ void ReadLinkOffsets(JQDataReader* reader, GenericList<int32_t>* offsets)
         OrThrow(offsets->Insert(reader->ReadI32(), kListEnd));
 }
 
-static PathRef ReadSavedPath(JQDataReader* reader)
+PathRef ReadSavedPath(JQDataReader* reader)
 {
     const std::unique_ptr<PathRef> path(reader->ReadPath());
     return path ? *path : PathRef();
+}
+
+std::string ReadSavedText(JQDataReader* reader)
+{
+    std::string text;
+    reader->ReadLStrAsNarrow(&text);
+    return text;
+}
+
+MgErr ReadGuidText(JQDataReader* reader, JQGuidType* guid)
+{
+    char text[37] = {};
+    reader->ReadBytes(text, sizeof text - 1);
+    const MgErr err = reader->GetError();
+    return err ? err : ParseGUIDText(text, guid);
 }
 
 static void ReadTail(JQDataReader* reader, KQLinkRefInfo* info)
@@ -202,11 +217,7 @@ MgErr DSToDSLinkSaveInfo::UnFlatten(JQDataReader* reader, const LinkIdentity& re
 // Its text has the first three numbers byte by byte the other way round.
 static MgErr ReadInlineGuid(JQDataReader* reader, JQGuidType* guid)
 {
-    char text[37] = {};
-    reader->ReadBytes(text, sizeof text - 1);
-    if (const MgErr err = reader->GetError())
-        return err;
-    const MgErr err = ParseGUIDText(text, guid);
+    const MgErr err = ReadGuidText(reader, guid);
     if (!err) {
         guid->data1 = __builtin_bswap32(guid->data1);
         guid->data2 = __builtin_bswap16(guid->data2);

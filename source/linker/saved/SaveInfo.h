@@ -107,6 +107,13 @@ private:
     void LeaveExtensionOpen();
 };
 
+PathRef ReadSavedPath(JQDataReader* reader);  // not a path after an error
+std::string ReadSavedText(JQDataReader* reader);  // of any length
+uint32_t BytesLeft(JQDataReader* reader);         // 0 after an error
+
+// The 36 characters of a GUID without braces. 121: it is none.
+[[nodiscard]] MgErr ReadGuidText(JQDataReader* reader, JQGuidType* guid);
+
 // Appends a count and so many offsets. More than the data can hold: kCorruptErr, as the reader's error.
 void ReadLinkOffsets(JQDataReader* reader, GenericList<int32_t>* offsets);
 

@@ -9,11 +9,6 @@
 #include "types/core/variants/JQDataReader.h"
 #include "units/InstanceKQToOwnerKQRef.h"
 
-static void ReportRedundant(const LinkObj* refer, const LinkRef* ref)
-{
-    DBG_REPORT(kDWarnInternal, "Purging redundant " << ref->GetType() << " reference from " << refer->Identity() << " to " << ref->Identity());
-}
-
 // -- References of data spaces
 
 // Places are found by the refee's name alone.
@@ -34,7 +29,7 @@ static MgErr MakeOrMerge(Ref** ref, const LinkIdentity& refee, LinkObj* refer, c
         return LinkRef::CompleteCreation(*ref, load, 1);
     }
     prepare(*ref);
-    ReportRedundant(refer, *ref);
+    ReportRedundantLinkRef(refer, *ref);
     for (int32_t offset : offsets)
         (*ref)->InsertOffset(offset);
     return kNoErr;
@@ -141,7 +136,7 @@ template <QuadChar kind> static MgErr KQToKQLinkRefUnFlatten(JQDataReader* reade
         return err;
     const LinkIdentity refee = LinkIdentity::LinkIdentityOrEmptyPath(info.name, refer->Identity().GetContext(), &info.path);
     if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, kind, false))
-        ReportRedundant(refer, found);
+        ReportRedundantLinkRef(refer, found);
     else
         (void)LinkRef::CompleteCreation(new KQToKQLinkRef(refee, unit, kind, info.type, info.info, info.inlineFlag, info.inlineGuid), load, 0);
     return kNoErr;
@@ -162,16 +157,10 @@ static MgErr KQToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, 
     if (err)
         return err;
     if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, info.kind, false))
-        ReportRedundant(refer, found);
+        ReportRedundantLinkRef(refer, found);
     else  // without memory for more it waits
         (void)LinkRef::CompleteCreation(new KQToStaticKQLinkRef(refee, static_cast<KQLinkObj*>(refer), info.type, info.info, info.staticFlags), load, 0);
     return kNoErr;
-}
-
-// A damaged file may have records in the block of another refer.
-template <QuadChar referType, auto unFlatten> static MgErr OnlyFor(JQDataReader* reader, LinkObj* refer, LoadState* load)
-{
-    return refer->InheritsFrom(referType) ? unFlatten(reader, refer, load) : kCorruptErr;
 }
 
 std::span<const LinkRefKind> StandardLinkRefKinds()

@@ -6,7 +6,7 @@
 constexpr QuadChar kCallRef = MakeQuadChar("KQKQ"), kProgramReturnRef = MakeQuadChar("KQPR"), kPolyRef = MakeQuadChar("KQPV"),
                    kControlRef = MakeQuadChar("KQCC"), kAdaptiveRef = MakeQuadChar("KQAV");
 
-class KQToKQLinkRef final : public KQToKQBaseLinkRef {
+class KQToKQLinkRef : public KQToKQBaseLinkRef {
 public:
     // Inlined: the caller has the callee's code in its own, made from the callee of that signature (null: of any).
     KQToKQLinkRef(const LinkIdentity& refee, KQLinkObj* refer, QuadChar kind, const TDR& type, const KQLinkRefInfo& info, bool inlined,

@@ -1,5 +1,5 @@
-#include "headless/interfaces/IJQMain.h"
 #include "linker/TestGraph.h"
+#include "linker/TestMainLoop.h"
 #include "linker/graph/LinkerInterface.h"
 
 class LinkTableTest : public LinkGraphTest {
@@ -52,27 +52,6 @@ TEST_F(LinkTableTest, VisitsEverythingOnce)
 }
 
 // -- Requests from elsewhere
-
-namespace {
-class MainLoop : public IJQMain {
-public:
-    MainLoop() { Component<IJQMain>::Provide(this); }
-    ~MainLoop() override { Component<IJQMain>::Provide(nullptr); }
-    MgErr WPostUserProc(const PostedCall& call) override
-    {
-        if (!err)
-            posted.push_back(call);
-        return err;
-    }
-    void Run()
-    {
-        for (const PostedCall& call : std::exchange(posted, {}))
-            call.proc(call.args[0], call.args[1], call.args[2], call.args[3]);
-    }
-    MgErr err = kNoErr;
-    std::vector<PostedCall> posted;
-};
-}
 
 TEST_F(LinkTableTest, ClosesSoonAndOnce)
 {

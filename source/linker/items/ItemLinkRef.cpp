@@ -1,0 +1,115 @@
+#include "linker/items/ItemLinkRef.h"
+#include "types/core/variants/JQDataReader.h"
+
+MgErr KQToXLinkRefShim::RefeeChanged()
+{
+    if (Gexon* const unit = GetKQFromLinkObj(GetRefer()))
+        MarkKQLinkChanged(unit);
+    return KQToXLinkRef::RefeeChanged();
+}
+
+MgErr KQToContainerItemLinkRef::PatchCore(LinkObj* newRefee)
+{
+    const MgErr err = KQToXLinkRef::PatchCore(newRefee);
+    if (!err)
+        m_refee = newRefee;
+    return err;
+}
+
+bool IsLenientUnit(const LinkObj* refer)
+{
+    const Gexon* const unit = refer->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(refer) : nullptr;
+    return unit && unit->m_persistFlags1 & kKQLenientLinks;
+}
+
+// -- Records
+
+// 38 characters with their braces. 121: anything else.
+static MgErr ParseBracedGuid(const std::string& text, fq::hyx::Guid* guid)
+{
+    constexpr MgErr kGuidTextErr = 121;
+    if (text.size() != 38 || text.front() != '{' || text.back() != '}')
+        return kGuidTextErr;
+    JQGuidType value;
+    const MgErr err = ParseGUIDText(text.substr(1, 36).c_str(), &value);
+    if (!err)
+        *guid = fq::hyx::Guid(value);
+    return err;
+}
+
+MgErr BaseToCItemSaveInfo::UnFlatten(JQDataReader* reader, const LinkIdentity& refer)
+{
+    if (const MgErr err = BasicLinkSaveInfo::UnFlatten(reader, refer))
+        return err;
+    text = ReadSavedText(reader);
+    secondText = ReadSavedText(reader);
+    const std::string guidText = ReadSavedText(reader);
+    if (!guidText.empty())
+        reader->SetError(ParseBracedGuid(guidText, &guid));
+    return reader->GetError();
+}
+
+namespace {
+
+class HexletProjectItemSaveInfo final : public BaseToCItemSaveInfo {
+public:
+    using BaseToCItemSaveInfo::BaseToCItemSaveInfo;
+    MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override
+    {
+        if (const MgErr err = BaseToCItemSaveInfo::UnFlatten(reader, refer))
+            return err;
+        reader->ReadBool();
+        return reader->GetError();
+    }
+};
+
+class EIOSaveInfo final : public BaseToCItemSaveInfo {
+public:
+    using BaseToCItemSaveInfo::BaseToCItemSaveInfo;
+    MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override
+    {
+        constexpr uint32_t kLastWithoutFlag = 0x08006098;
+        if (const MgErr err = BaseToCItemSaveInfo::UnFlatten(reader, refer))
+            return err;
+        ReadSavedText(reader);
+        if (reader->GetVersion() > kLastWithoutFlag)
+            reader->ReadBool();
+        return reader->GetError();
+    }
+};
+
+// The interface of a Hexlet or a Wiglet. The oldest had the records of other kinds.
+class GILinkSaveInfo final : public BasicLinkSaveInfo {
+public:
+    using BasicLinkSaveInfo::BasicLinkSaveInfo;
+    MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override
+    {
+        constexpr uint32_t kLastAsOffsets = 0x08002157, kLastWithoutNumbers = 0x08002146, kNumbers = 12;
+        const uint32_t version = reader->GetVersion();
+        const MgErr err = version > kLastTyped        ? BasicLinkSaveInfo::UnFlatten(reader, refer)
+                          : version > kLastAsOffsets ? TypedLinkSaveInfo(kind).UnFlatten(reader, refer)
+                                                     : OffsetLinkSaveInfo(kind).UnFlatten(reader, refer);
+        if (err)
+            return err;
+        if (version > kLastWithoutNumbers)
+            reader->Skip(kNumbers);
+        return reader->GetError();
+    }
+
+private:
+    static constexpr uint32_t kLastTyped = 0x08002183;
+};
+
+}  // namespace
+
+std::span<const LinkRefKind> DroppedLinkRefKinds()
+{
+    constexpr QuadChar kHexletItem = MakeQuadChar("XVPR"), kEIO = MakeQuadChar("EiVr"), kHexlet = MakeQuadChar("KQHQ"), kWiglet = MakeQuadChar("KQZQ");
+    static constexpr LinkRefKind kKinds[] = {
+        {kWiglet, ReadAndDrop<GILinkSaveInfo, kWiglet>},
+        {kHexlet, ReadAndDrop<GILinkSaveInfo, kHexlet>},
+        {kHexletItem, ReadAndDrop<HexletProjectItemSaveInfo, kHexletItem>},
+        {kEIO, ReadAndDrop<EIOSaveInfo, kEIO>},
+    };
+    return kKinds;
+}

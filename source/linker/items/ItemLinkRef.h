@@ -1,0 +1,87 @@
+// References from units to what lies inside of libraries and other containers, and the records of them in files.
+#pragma once
+#include "hyx/Guid.h"
+#include "linker/graph/RealLinkObj.h"
+#include "linker/saved/LinkRefKinds.h"
+#include "linker/units/KQToKQBaseLinkRef.h"
+
+// The unit's code knows the item by a name of its own, the linkage name.
+class KQToXLinkRefShim : public KQToXLinkRef {
+public:
+    const std::string& GetLinkageName() const { return m_linkageName; }
+    MgErr RefeeChanged() override;  // the unit may not fit any more
+
+protected:
+    KQToXLinkRefShim(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageName) : KQToXLinkRef(refee, refer), m_linkageName(linkageName) {}
+
+private:
+    const std::string m_linkageName;
+};
+
+class ContainerItemLinkObj : public RealLinkObj {
+public:
+    static constexpr QuadChar kType = MakeQuadChar("CILO");
+
+    bool InheritsFrom(QuadChar type) const override { return type == kType || RealLinkObj::InheritsFrom(type); }
+    QuadChar GetType() const override { return kType; }
+
+protected:
+    explicit ContainerItemLinkObj(const LinkIdentity& identity) : RealLinkObj(identity, 1) {}
+};
+
+// To an item that makes the unit bad when it is. Each kind loads its own items.
+class KQToContainerItemLinkRef : public KQToXLinkRef {
+public:
+    static constexpr QuadChar kType = MakeQuadChar("KQCI");
+
+    const std::string& GetLinkageName() const { return m_linkageName; }
+    const fq::hyx::Guid& GetGuid() const { return m_guid; }
+    Gexon* GetReferKQ() const { return GetKQFromLinkObj(m_refer); }
+
+    bool InheritsFrom(QuadChar type) const override { return type == kType || KQToXLinkRef::InheritsFrom(type); }
+    QuadChar GetType() const override { return kType; }
+    QuadChar GetRefeeType() const override { return ContainerItemLinkObj::kType; }
+    LinkObj* GetRefer() const override { return m_refer; }
+    LinkObj* GetRefee() const override { return m_refee; }
+
+protected:
+    KQToContainerItemLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageName, const fq::hyx::Guid& guid)
+        : KQToXLinkRef(refee, refer), m_refer(refer), m_linkageName(linkageName), m_guid(guid)
+    {
+    }
+    MgErr PatchCore(LinkObj* newRefee) override;
+
+private:
+    LinkObj* const m_refer;
+    LinkObj* m_refee = nullptr;
+    const std::string m_linkageName;
+    const fq::hyx::Guid m_guid;
+};
+
+class BaseToCItemSaveInfo : public BasicLinkSaveInfo {
+public:
+    using BasicLinkSaveInfo::BasicLinkSaveInfo;
+    [[nodiscard]] MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override;
+
+    std::string text, secondText;
+    fq::hyx::Guid guid;
+};
+
+// Only editors need what these records say: they are read and forgotten.
+std::span<const LinkRefKind> DroppedLinkRefKinds();
+
+template <class Info, QuadChar kind> MgErr ReadAndDrop(JQDataReader* reader, LinkObj* refer, LoadState*)
+{
+    return Info(kind).UnFlatten(reader, refer->Identity());
+}
+
+// That of the refer to this refee under that linkage name; null: none.
+template <class Ref> Ref* FindItemLinkRef(LinkObj* refer, const LinkIdentity& refee, const std::string& linkageName)
+{
+    for (LinkRefIterator refs(refer->GetRefs(), Ref::kType); refs.More(); refs.Next())
+        if (auto* const ref = static_cast<Ref*>(refs.Current()); ref->Identity() == refee && ref->GetLinkageName() == linkageName)
+            return ref;
+    return nullptr;
+}
+
+bool IsLenientUnit(const LinkObj* refer);  // compiled without regard to files and items
