@@ -4,16 +4,6 @@
 #include "objects/ObjManagers.h"
 #include "text/strings/StringUtils.h"
 
-ThMutex GetOMClassesMutex()
-{
-    static const ThMutex mutex = [] {
-        ThMutex made;
-        OrThrow(ThMutexCreate(&made, "OMClasses"));
-        return made;
-    }();
-    return mutex;
-}
-
 OMClassMgr::~OMClassMgr()
 {
     while (m_classes.Count())
@@ -52,6 +42,8 @@ OMClass* OMClassMgr::FindClass(const TDROMId& id, const JQContext* context, int3
 {
     if (created)
         *created = 0;
+    if (OMClass* known = m_index.Find(id))
+        return known;
     if (!id || !MayHaveClasses())
         return nullptr;
     if (OMClass* cls = DAZuExists(id, context))
@@ -131,7 +123,9 @@ bool OMClassMgr::IsParent(const TDROMId& ancestor, const TDROMId& id)
     const OMClass* const cls = ancestor ? FindClass(id) : nullptr;
     if (!cls)
         return false;
-    const OMClass* const wanted = DAZuExists(ancestor, nullptr);
+    const OMClass* wanted = m_index.Find(ancestor);
+    if (!wanted)
+        wanted = DAZuExists(ancestor, nullptr);
     const ThMutexHolder lock(GetOMClassesMutex());
     if (wanted)
         return Descends(*cls, wanted);
