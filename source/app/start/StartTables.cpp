@@ -56,6 +56,7 @@
 #include "files/resources/ResourceManager.h"
 #include "headless/Unattended.h"
 #include "core/FloatingPointSupport.h"
+#include "gencode/GeneratedCodeProfiler.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
 #include "text/SupportManager.h"
@@ -91,6 +92,7 @@ static MgErr HandOver()
     Component<IJQClone>::Provide(GetJQCloneInterface());
     Component<IKQReservation>::Provide(GetKQReservationInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
+    Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
 }
