@@ -1,6 +1,7 @@
 // What the engine consists of, in the order in which it starts. A component that is added gets its line here.
 #include "app/start/ContextStart.h"
 #include "app/start/EndOfLaunch.h"
+#include "app/start/PrinterStart.h"
 #include "app/events/EventLoop.h"
 #include "app/interfaces/JQMGAppInterface.h"
 #include "app/interfaces/JQMainInterface.h"
@@ -234,6 +235,7 @@ std::vector<StartStep> AppSteps()
         ServiceStep(GetMemFullInfoStringsService(), kGoOn),
         {"routines of compiled code", StartGencodeCallbacks},
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
+        {"printer of typed data", StartPrinter, StopPrinter},
         ServiceStep(ObjMgrService()),
         {"reference objects", InitRefObjects, DisposeAllRefObjs},
         {"application facts", ReadAppFacts},
