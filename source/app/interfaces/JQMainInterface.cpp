@@ -2,6 +2,7 @@
 #include "app/AppState.h"
 #include "app/events/EventLoop.h"
 #include "app/events/PostEvents.h"
+#include "app/texts/StatusLog.h"
 #include "config/CfgTokens.h"
 
 static_assert(int32_t(PostLevel::kAny) == kPostAnyLevel && int32_t(PostLevel::kRoot) == kPostRootLevel &&
@@ -39,6 +40,7 @@ MgErr JQMainInterface::PostUserEvent(int32_t code, const uint32_t (&args)[8], in
 bool JQMainInterface::IgnoreDueToNestingFlags(uint32_t loops) { return ::IgnoreDueToNestingFlags(loops); }
 std::string JQMainInterface::CfgToken(int32_t number) { return ::CfgToken(number); }
 void* JQMainInterface::GetJQInternalStructRect() { return &gJQInternals; }
+void JQMainInterface::RecordStatusPStr(ConstPStr line) { ::RecordStatusPStr(line); }
 void JQMainInterface::SetSystemActive(int32_t active) { GetAppState()->SetSystemActive(active); }
 
 JQMainInterface* GetJQMainInterface()

@@ -13,6 +13,7 @@ public:
     bool IgnoreDueToNestingFlags(uint32_t loops) override;
     std::string CfgToken(int32_t number) override;
     void* GetJQInternalStructRect() override;
+    void RecordStatusPStr(ConstPStr line) override;
     void SetSystemActive(int32_t active) override;
 };
 JQMainInterface* GetJQMainInterface();

@@ -1,8 +1,10 @@
 // What the engine consists of, in the order in which it starts. A component that is added gets its line here.
+#include "app/AppState.h"
 #include "app/start/ContextStart.h"
 #include "app/start/EndOfLaunch.h"
 #include "app/events/EventLoop.h"
 #include "app/interfaces/JQMGAppInterface.h"
+#include "app/interfaces/JQMainImports.h"
 #include "app/interfaces/JQMainInterface.h"
 #include "app/interfaces/JQManagerInterface.h"
 #include "app/events/MainEvents.h"
@@ -46,6 +48,7 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/notices/KQNotifications.h"
 #include "exec/systems/BackgroundExec.h"
+#include "exec/systems/EContext.h"
 #include "exec/systems/ESystem.h"
 #include "external/DeviceManager.h"
 #include "external/ExtCode.h"
@@ -55,10 +58,13 @@
 #include "files/resources/ResourceManager.h"
 #include "headless/Unattended.h"
 #include "core/FloatingPointSupport.h"
+#include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
+#include "platform/Modules.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
+#include "types/kinds/refnums/RefnumKinds.h"
 #include "units/ExecKQ.h"
 #include "units/GexonInterface.h"
 #include "units/KQClones.h"
@@ -148,13 +154,19 @@ static constexpr PendingWork kExecution = {.importance = BackgroundExecImportant
 static MgErr StartExecution()
 {
     const MgErr err = InitExec();
-    if (!err)
-        RegisterPendingWork(&kExecution);
-    return err;
+    if (err)
+        return err;
+    RegisterPendingWork(&kExecution);
+    gJQMainImports.isOnUnitThread = [] {
+        const EContext* const context = GetCurrentECTX();
+        return context && context->ownsThread;
+    };
+    return kNoErr;
 }
 
 static void StopExecution()
 {
+    gJQMainImports.isOnUnitThread = nullptr;
     UnregisterPendingWork(&kExecution);
     UninitExec();
 }
@@ -222,6 +234,32 @@ static MgErr StartSettings()
     return kNoErr;
 }
 
+// Clients may have changed these two for good. After a failed start there is nothing worth keeping.
+static void StopSettings()
+{
+    if (gJQReady > 0)
+        for (const SettingId id : {SettingId(348), SettingId(328)})
+            (void)SaveSetting(id);
+    DisposeSettings();
+}
+
+static MgErr ReadPathSettings()
+{
+    int32_t checks = 0;
+    if (!CfgGetDefault(kCfgBool, "DebugPathRef", &checks))
+        PathRef::SetDebugMode(checks ? "debug" : "nodebug");
+    PathRef::SetNotAPathText("<Not A Path>");
+    return kNoErr;
+}
+
+static MgErr FillInternals()
+{
+    gJQInternals = {0, 0, GetAppState(), 0, gJQAPIVersion, 0};
+    return kNoErr;
+}
+
+static int32_t IsOccurRefNum(JQContext*, int32_t refnum, int32_t) { return refnum && IsOccurrence(refnum); }
+
 std::vector<StartStep> AppSteps()
 {
     return {
@@ -233,17 +271,21 @@ std::vector<StartStep> AppSteps()
         {"routines of compiled code", StartGencodeCallbacks},
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
         ServiceStep(ObjMgrService()),
+        {"refnums of occurrences", [] { return RegisterIsARefnumFunction(kRefOccurrence, IsOccurRefNum); }},
         {"reference objects", InitRefObjects, DisposeAllRefObjs},
         {"application facts", ReadAppFacts},
+        {"path settings", ReadPathSettings, nullptr, kGoOn},
         {"standard folders", InitStandardFolders, DisposeStandardFolders},
-        {"settings", StartSettings, DisposeSettings},
+        {"settings", StartSettings, StopSettings},
         {"folders of error texts", StartErrorFolders, StopErrorFolders},
+        {"internals record", FillInternals},
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
         {"linker", StartLinker, StopLinker},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
+        {"start-up libraries", [] { return LoadStartupLibraries(), kNoErr; }},
         {"launcher of units", StartUnitLauncher, StopUnitLauncher},
         {"automatic launch", SetReadyForClients},
     };
