@@ -1,7 +1,9 @@
-// What the engine consists of, in the order in which it starts. A component that is added gets its line here.
+// What the engine consists of, in the order in which it starts. A component that is added gets its line here; docs/start.md has
+// the place for it.
 #include "app/AppState.h"
 #include "app/start/ContextStart.h"
 #include "app/start/EndOfLaunch.h"
+#include "app/events/DialogService.h"
 #include "app/events/EventLoop.h"
 #include "app/interfaces/JQMGAppInterface.h"
 #include "app/interfaces/JQMainImports.h"
@@ -58,6 +60,7 @@
 #include "files/resources/ResourceManager.h"
 #include "headless/Unattended.h"
 #include "core/FloatingPointSupport.h"
+#include "gencode/GeneratedCodeProfiler.h"
 #include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
@@ -96,6 +99,7 @@ static MgErr HandOver()
     Component<IJQClone>::Provide(GetJQCloneInterface());
     Component<IKQReservation>::Provide(GetKQReservationInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
+    Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
 }
@@ -281,6 +285,7 @@ std::vector<StartStep> AppSteps()
         {"internals record", FillInternals},
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
+        ServiceStep(GetDialogService(), kGoOn),
         {"linker", StartLinker, StopLinker},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
