@@ -33,6 +33,7 @@
 #include "exec/systems/ExecThreadLoop.h"
 #include "exec/systems/UnitAccess.h"
 #include "external/DeviceManager.h"
+#include "external/FPGAResources.h"
 #include "gencode/FixedPointRoutines.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/interfaces/IAppServerExec.h"
@@ -416,8 +417,8 @@ static const RTRoutine kRoutines[] = {
     /* 361 */ ROUTINE(AcquireDSStaticProc),
     /* 362 */ ROUTINE(ReleaseDSStaticProc),
     /* 363 */ TO_COME(GMCookieAndClassToSesnExt),
-    /* 364 */ TO_COME(GetResourceIndex),
-    /* 365 */ TO_COME(ReleaseResourceIndex),
+    /* 364 */ ROUTINE(GetResourceIndex),
+    /* 365 */ ROUTINE(ReleaseResourceIndex),
     /* 366 */ TO_COME(SharedVariableDynamicSearchCallback),
     /* 367 */ TO_COME(TimedLoopLoadLibrary),
     /* 368 */ TO_COME(TimedLoopUnloadLibrary),
