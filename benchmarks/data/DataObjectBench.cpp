@@ -35,17 +35,25 @@ struct NumberBase {
     virtual int32_t Get() = 0;
     virtual int32_t Set(int32_t value) = 0;
 };
-struct Number final : NumberBase {
+struct Number : NumberBase {
     explicit Number(int32_t* place) : number(place) {}
     int32_t Get() override { return *number; }
     int32_t Set(int32_t value) override { return *number = value, 0; }
     int32_t* number;
 };
+// With only one class, the compiler would guess which function a call means.
+struct NegativeNumber final : Number {
+    using Number::Number;
+    int32_t Get() override { return -*number; }
+    int32_t Set(int32_t value) override { return *number = -value, 0; }
+};
 }
 static void GetAndSet_peer(benchmark::State& state)
 {
     int32_t number = 0;
-    const std::unique_ptr<NumberBase> made = std::make_unique<Number>(&number);
+    std::unique_ptr<NumberBase> made = std::make_unique<Number>(&number);
+    if (state.iterations())  // never: the loop has not begun
+        made = std::make_unique<NegativeNumber>(&number);
     NumberBase* object = made.get();
     for (auto _ : state) {
         benchmark::DoNotOptimize(object);

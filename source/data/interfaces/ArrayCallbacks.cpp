@@ -92,7 +92,8 @@ MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, IJQArray** slo
     });
 }
 
-MgErr InsertIntoArrayInterface(IJQArray** slot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count)
+MgErr InsertIntoArrayInterface(IJQArray** slot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index,
+                               int32_t count)
 {
     if (!slot || !*slot) {
         DBG_REPORT(kDWarnInternal, "InsertIntoArrayInterface : NULL arrayIn");

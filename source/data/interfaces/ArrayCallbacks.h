@@ -9,7 +9,8 @@
 MgErr IndexArrayInterface(IJQArray** slot, uint32_t index, void* result);
 MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, IJQArray** slot, uint32_t** count);
 // Slices of zeros, as InsertIntoArray.
-MgErr InsertIntoArrayInterface(IJQArray** slot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count);
+MgErr InsertIntoArrayInterface(IJQArray** slot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index,
+                               int32_t count);
 
 // Copies; what was in the destination is released. The first argument says nothing.
 MgErr CopyArrayInterfaceToInterface(int32_t, IJQData* source, IJQData** slot);

@@ -12,9 +12,14 @@
 // Answered by whole arrays only, with the address of the type of their storage.
 static constexpr _GUID kStorageInside = GuidOf("B7D0C4E9-52A8-4F36-8D1B-0A6E93F5C217");
 
+static int32_t SizeOf(const StridedDimension& dimension) { return dimension.size; }
+
 // Selecting
 
-static bool SelectsAll(const uint32_t* indices, int32_t dimensions) { return std::all_of(indices, indices + dimensions, [](uint32_t index) { return index == kWholeDimension; }); }
+static bool SelectsAll(const uint32_t* indices, int32_t dimensions)
+{
+    return std::all_of(indices, indices + dimensions, [](uint32_t index) { return index == kWholeDimension; });
+}
 
 // Past the last dimension of a view, an index finds no element.
 static MgErr CheckIndicesValidity(const StridedData& elements, const uint32_t* indices, bool allowWholeDimensions)
@@ -94,7 +99,7 @@ static MgErr BuildIndexedArray(const TDR& type, const StridedData& source, const
     // Of the elements as they are stored, whatever the type says of them.
     const TDR storage = TDRArray(part.numDims, TDR(source.element));
     int32_t sizes[kMaxDimensions];
-    std::transform(part.dims, part.dims + part.numDims, sizes, [](const StridedDimension& dimension) { return dimension.size; });
+    std::transform(part.dims, part.dims + part.numDims, sizes, SizeOf);
     UHandle array = nullptr;
     const auto& storageTD = static_cast<const TDArrayImp&>(*storage.GetTDImpPtr());
     MgErr err = part.CountFrom(0) ? SetArraySizes(&storageTD, part.numDims, &array, sizes) : kNoErr;
@@ -112,12 +117,14 @@ static MgErr BuildIndexedArray(const TDR& type, const StridedData& source, const
 
 // Resizing
 
-static void MoveRows(const StridedData& from, const uint8_t* source, const StridedData& to, uint8_t* destination, bool exchange, int32_t dimension = 0)
+static void MoveRows(const StridedData& from, const uint8_t* source, const StridedData& to, uint8_t* destination, bool exchange,
+                     int32_t dimension = 0)
 {
     const int32_t common = std::min(from.dims[dimension].size, to.dims[dimension].size);
     if (dimension < to.numDims - 1) {
         for (int32_t i = 0; i < common; i++)
-            MoveRows(from, source + i * from.dims[dimension].stride, to, destination + i * to.dims[dimension].stride, exchange, dimension + 1);
+            MoveRows(from, source + i * from.dims[dimension].stride, to, destination + i * to.dims[dimension].stride, exchange,
+                     dimension + 1);
     } else if (exchange) {
         SwapBlock(const_cast<uint8_t*>(source), destination, common * to.dims[dimension].stride);
     } else {
@@ -157,7 +164,7 @@ public:
         if (!sizes)
             return kArgErr;
         const StridedData elements = Elements();
-        std::transform(elements.dims, elements.dims + elements.numDims, sizes, [](const StridedDimension& dimension) { return dimension.size; });
+        std::transform(elements.dims, elements.dims + elements.numDims, sizes, SizeOf);
         return kNoErr;
     }
     MgErr GetNumElements(uint32_t* count) override
@@ -180,7 +187,10 @@ public:
             return kNoErr;
         const StridedData elements = Elements();
         specifier->dataPtr = elements.data;
-        std::copy_n(elements.dims, elements.numDims, specifier->dimensions);
+        if (elements.data)
+            std::copy_n(elements.dims, elements.numDims, specifier->dimensions);
+        else
+            std::fill_n(specifier->dimensions, elements.numDims, StridedDimension{0, elements.element->DataSizeCore(nullptr)});
         return kNoErr;
     }
     MgErr GetElement(uint32_t* indices, int32_t makeCopy, IJQData** element) override
@@ -191,7 +201,8 @@ public:
         const StridedData elements = Elements();
         if (const MgErr err = CheckIndicesValidity(elements, indices, false))
             return err;
-        return JQDataInterfaceFactory(TDR(elements.element), AddressAt(elements, indices), makeCopy ? kCopyDatum : kReferToDatum, true, element);
+        const int32_t mode = makeCopy ? kCopyDatum : kReferToDatum;
+        return JQDataInterfaceFactory(TDR(elements.element), AddressAt(elements, indices), mode, true, element);
     }
     MgErr SetElement(uint32_t* indices, IJQData* value) override
     {
@@ -360,7 +371,8 @@ static IJQData* NewReference(IJQTypeDescriptor* typeDesc, const TDR& type, void*
     return new CJQArray<UHandle*>(typeDesc, ArrayStorageTD(type), data, false, resizable);
 }
 
-MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy, int32_t interfaceOwnsData, int32_t resizable, IJQData** object)
+MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy, int32_t interfaceOwnsData,
+                                     int32_t resizable, IJQData** object)
 {
     if (!object || !typeDesc || ((makeCopy || interfaceOwnsData) && !data))
         return kArgErr;

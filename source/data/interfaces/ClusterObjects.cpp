@@ -17,7 +17,10 @@ static bool IsScalar(int32_t typeCode)
 namespace {
 class CJQCluster final : public CJQDataImpl<IJQCluster, IID_IJQCluster, IID_CJQCluster> {
 public:
-    CJQCluster(IJQTypeDescriptor* typeDesc, const TDR& type, void* data, bool ownsData) : CJQDataImpl(typeDesc, ownsData), m_type(type), m_data(data) {}
+    CJQCluster(IJQTypeDescriptor* typeDesc, const TDR& type, void* data, bool ownsData)
+        : CJQDataImpl(typeDesc, ownsData), m_type(type), m_data(data)
+    {
+    }
 
     // Without a copy, the caller shares the object that this one keeps for the field.
     MgErr GetElement(uint32_t index, int32_t makeCopy, IJQData** element) override
@@ -39,7 +42,7 @@ public:
             return kArgErr;
         if (index >= m_type.GetNumElts())
             return kNoSuchFieldErr;
-        return CodeOf([=, this] { return StoreValue(m_type.GetEltTD(index), GetElementDataPtr(index), value); });
+        return StoreValue(m_type.GetEltTD(index), GetElementDataPtr(index), value);
     }
     MgErr GetScalarElement(uint32_t index, uint32_t size, void* value) override
     {
@@ -62,9 +65,11 @@ public:
             return kArgErr;
         m_data = datum;
         // Callers may have objects of the fields, which follow.
-        for (uint32_t i = 0; i < m_interfaces.size(); i++)
-            if (JQDataInterfaceBase* field; m_interfaces[i] && !QueryInterfaceAsMgErr(m_interfaces[i].Get(), IID_JQDataInterfaceBase, &field))
-                (void)field->SetInternalDataPtr(GetElementDataPtr(i));  // objects of fields refer to them
+        for (uint32_t i = 0; i < m_interfaces.size(); i++) {
+            JQDataInterfaceBase* field;
+            if (m_interfaces[i] && !QueryInterfaceAsMgErr(m_interfaces[i].Get(), IID_JQDataInterfaceBase, &field))
+                (void)field->SetInternalDataPtr(GetElementDataPtr(i));  // none has its datum inside
+        }
         return kNoErr;
     }
     void* GetInternalDataPtr(bool release) override

@@ -59,7 +59,7 @@ MgErr DataObjectEquals(IJQData* object, IJQData* other, int32_t* equal)
     return CodeOf([=] { return CompareObjects(object, other, equal); });
 }
 
-MgErr StoreValue(const TDR& type, void* datum, IJQData* value)
+static MgErr CheckType(const TDR& type, IJQData* value)
 {
     IJQTypeDescriptor* valueType;
     if (const MgErr err = value->GetType(&valueType))
@@ -67,10 +67,13 @@ MgErr StoreValue(const TDR& type, void* datum, IJQData* value)
     const CountedPtr<IJQTypeDescriptor> kept(valueType);
     valueType->Release();
     const TDR* const td = FindTDR(valueType);
-    if (!td)
-        return kFailureErr;
-    if (td->CmpTD(type, 0))
-        return kArgErr;
+    return !td ? kFailureErr : td->CmpTD(type, 0) ? kArgErr : kNoErr;
+}
+
+MgErr StoreValue(const TDR& type, void* datum, IJQData* value)
+{
+    if (const MgErr err = CodeOf([&] { return CheckType(type, value); }))
+        return err;
     IJQData* copy = nullptr;
     if (const MgErr err = value->Copy(&copy))
         return err;

@@ -12,7 +12,8 @@ MgErr DataObjectEquals(IJQData* object, IJQData* other, int32_t* equal);
 bool OwnsDatum(IJQData* object);
 inline constexpr _GUID kOwnershipInside = GuidOf("D94A6F0E-17B3-4E5D-A2C8-6B0F3E81C5D7");  // answered with the address of a bool
 
-template <class I, const _GUID& kInterfaceId, const _GUID& kClassId> class CJQDataImpl : public CountedObject<I>, public JQDataInterfaceBase {
+template <class I, const _GUID& kInterfaceId, const _GUID& kClassId>
+class CJQDataImpl : public CountedObject<I>, public JQDataInterfaceBase {
 public:
     int32_t QueryInterface(const _GUID& id, void** object) override
     {

@@ -8,9 +8,14 @@
 #include "data/interfaces/TypeObjects.h"
 #include "types/core/descriptors/TDTypeCode.h"
 
-// The objects call the operations of their kind, which a type object from outside may not have.
-static MgErr CheckKind(IJQTypeDescriptor* type, int16_t code)
+// The code of a type object that has the operations of its kind, because data objects call them.
+static MgErr FindKind(IJQTypeDescriptor* type, int16_t* typeCode)
 {
+    if (const TDR* const own = FindTDR(type))
+        return *typeCode = own->GetTypeCode(), kNoErr;
+    if (const MgErr err = type->GetTypeCode(typeCode))
+        return err;
+    const int16_t code = *typeCode;
     const _GUID* const kind = TypeInterfaceOf(code);
     if (!kind) {
         DBG_REPORT(kDWarnInternal, "JQDataInterfaceFactory : Unable to Handle Type Code = " << code);
@@ -29,9 +34,7 @@ MgErr JQDataInterfaceFactory(IJQTypeDescriptor* type, void* datum, int32_t mode,
         return kArgErr;
     *object = nullptr;
     int16_t code;
-    if (const MgErr err = type->GetTypeCode(&code))
-        return err;
-    if (const MgErr err = CheckKind(type, code))
+    if (const MgErr err = FindKind(type, &code))
         return err;
     const bool makeCopy = mode == kCopyDatum, ownsData = mode != kReferToDatum;
     switch (code) {

@@ -87,7 +87,21 @@ public:
     }
     MgErr Append(const uint8_t* text, uint32_t length) override
     {
-        return !Slot() ? kArgErr : text && length ? Insert(Length(), text, length) : kNoErr;
+        if (!Slot())
+            return kArgErr;
+        if (!text || !length)
+            return kNoErr;
+        const LStrHandle string = *Slot();
+        const uint32_t end = LHStrLen(string);
+        if (!string || length > CapacityOf(string) - end)
+            return Insert(end, text, length);
+        uint8_t* const at = (*string)->str + end;
+        if (length == 1)  // many texts grow byte by byte
+            *at = *text;
+        else
+            MoveBlock(text, at, length);
+        (*string)->cnt = end + length;
+        return kNoErr;
     }
     MgErr Insert(uint32_t position, const uint8_t* text, uint32_t length) override
     {
@@ -259,22 +273,28 @@ MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, int32_t 
     if (makeCopy)
         return NewCopy(typeDesc, *static_cast<LStrHandle*>(data), object);
     return CodeOf([=] {
-        *object = interfaceOwnsData ? NewOwner(typeDesc, *static_cast<LStrHandle*>(data)) : new CJQLStrString<LStrHandle*>(typeDesc, data, false);
+        if (interfaceOwnsData)
+            *object = NewOwner(typeDesc, *static_cast<LStrHandle*>(data));
+        else
+            *object = new CJQLStrString<LStrHandle*>(typeDesc, data, false);
     });
 }
 
 MgErr NewStringObject(const void* text, uint32_t length, IJQString** object)
 {
-    LStrHandle string = nullptr;
-    if (const MgErr err = LStrFromPtr(&string, length, text))
+    return CodeOf([=] {
+        const TDR& type = GetStringTD();
+        LStrHandle string = nullptr;
+        if (const MgErr err = LStrFromPtr(&string, length, text))
+            return err;
+        IJQData* made;
+        const MgErr err = JQDataInterfaceFactory(type, &string, kAdoptDatum, true, &made);
+        if (err)
+            DSDisposeHandle(string);
+        else
+            *object = static_cast<IJQString*>(made);
         return err;
-    IJQData* made = nullptr;
-    const MgErr err = JQDataInterfaceFactory(GetStringTD(), &string, kAdoptDatum, true, &made);
-    if (err)
-        DSDisposeHandle(string);
-    else
-        *object = static_cast<IJQString*>(made);
-    return err;
+    });
 }
 
 MgErr GetClusterElementName(uint32_t index, IJQString** name, const TDR& cluster)

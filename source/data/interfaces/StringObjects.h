@@ -4,7 +4,8 @@
 #include "types/core/descriptors/TDR.h"
 
 // Data: the slot of the string's handle. An object that neither copies nor owns works in the slot.
-[[nodiscard]] MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy, int32_t interfaceOwnsData, IJQData** object);
+[[nodiscard]] MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy, int32_t interfaceOwnsData,
+                                             IJQData** object);
 [[nodiscard]] MgErr NewStringObject(const void* text, uint32_t length, IJQString** object);
 
 // Makes room for so many bytes and keeps the text; a new string is empty. It never shrinks.

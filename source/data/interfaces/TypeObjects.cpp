@@ -57,7 +57,8 @@ protected:
     ~CJQTypeDescriptorImpl() override
     {
         if (const uint32_t left = this->m_refCount)
-            DBG_REPORT(kDWarnInternal, "CJQTypeDescriptorImpl::~CJQTypeDescriptorImpl : Reference Count was not zero (count = " << left << ")");
+            DBG_REPORT(kDWarnInternal,
+                       "CJQTypeDescriptorImpl::~CJQTypeDescriptorImpl : Reference Count was not zero (count = " << left << ")");
     }
 
     TDR m_tdr;
@@ -66,7 +67,10 @@ protected:
 class CJQArrayTypeDescriptor final : public CJQTypeDescriptorImpl<IJQArrayTypeDescriptor, IID_IJQArrayTypeDescriptor> {
 public:
     using CJQTypeDescriptorImpl::CJQTypeDescriptorImpl;
-    MgErr GetElementTypeDescriptor(IJQTypeDescriptor** type) override { return JQTypeDescInterfaceFactory(TDRArrayBase(m_tdr).GetEltTD(), type); }
+    MgErr GetElementTypeDescriptor(IJQTypeDescriptor** type) override
+    {
+        return JQTypeDescInterfaceFactory(TDRArrayBase(m_tdr).GetEltTD(), type);
+    }
     MgErr GetNumDimensions(uint32_t* count) override
     {
         if (!count)

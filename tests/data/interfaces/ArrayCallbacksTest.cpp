@@ -100,6 +100,9 @@ TEST_F(ArrayCallbacksTest, ElementSizesThatTheBlockDoesNotHaveAreRefused)
     ASSERT_EQ(CopyArrayInterfaceToHandle(0, array, &copy), kNoErr);
     EXPECT_EQ(FlatData(TDRArray(1, GetiL()), &copy, 1), Compact("00000003" "00000001" "00000002" "00000000"));
     DSDisposeHandle(copy);
+    IJQArray* same = array;
+    array->AddRef();
+    EXPECT_EQ(ReleaseInterfaceToData(reinterpret_cast<IJQData**>(&same)), 1) << "the references left";
     EXPECT_EQ(ReleaseInterfaceToData(reinterpret_cast<IJQData**>(&array)), 0);
     EXPECT_EQ(array, nullptr);
 }

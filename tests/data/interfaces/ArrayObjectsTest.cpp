@@ -10,6 +10,8 @@
 #include "types/kinds/containers/TDSubArray.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/texts/TDString.h"
+#include <numeric>
+#include <random>
 
 namespace {
 class ArrayObjectsTest : public testing::Test {
@@ -60,6 +62,31 @@ TEST_F(ArrayObjectsTest, ResizeKeepsIndicesAndReshapeKeepsTheOrder)
     EXPECT_EQ(object->Resize(wide), kNoErr);
     EXPECT_EQ(object->Resize(tall), kNoErr);
     EXPECT_EQ(row.Sizes()[0], 100000);
+}
+
+TEST_F(ArrayObjectsTest, EveryElementThatBothShapesHaveKeepsItsValue)
+{
+    const TDR type = TDRArray(3, GetiL());
+    std::minstd_rand random(1);
+    const auto anyShape = [&] { return List{1 + random() % 4, 1 + random() % 4, 1 + random() % 4}; };
+    for (int round = 0; round < 200; round++) {
+        TestDatum datum(type);
+        TestObject<IJQArray> object(type, datum.Data());
+        List before = anyShape(), after = anyShape(), at(3);
+        ASSERT_EQ(object->Resize(before.data()), kNoErr);
+        int32_t* const first = datum.Sizes() + 3;
+        std::iota(first, first + before[0] * before[1] * before[2], 1);
+        ASSERT_EQ(object->Resize(after.data()), kNoErr);
+        for (at[0] = 0; at[0] < after[0]; at[0]++)
+            for (at[1] = 0; at[1] < after[1]; at[1]++)
+                for (at[2] = 0; at[2] < after[2]; at[2]++) {
+                    const bool isOld = at[0] < before[0] && at[1] < before[1] && at[2] < before[2];
+                    const int32_t value = 1 + (at[0] * before[1] + at[1]) * before[2] + at[2];
+                    uint8_t* element;
+                    ASSERT_EQ(GetArrayElementAddress(object, at.data(), &element), kNoErr);
+                    ASSERT_EQ(*reinterpret_cast<int32_t*>(element), isOld ? value : 0) << round;
+                }
+    }
 }
 
 TEST_F(ArrayObjectsTest, ResizeChangesNothingWithoutMemory)

@@ -104,6 +104,11 @@ TEST_F(NumericObjectsTest, AreEqualByTypeAndValue)
     EXPECT_EQ(AreEqual(x, z), 0);
     EXPECT_EQ(AreEqual(z, minus), 1);
     EXPECT_EQ(x->Equals(nullptr, nullptr), kArgErr);
+
+    cmplx128 plain = {0.0, 0.0}, negative = {-0.0, 0.0};
+    TestObject<IJQComplex128> p(GetcD(), &plain), n(GetcD(), &negative), q(GetcD(), &plain, kCopyDatum);
+    EXPECT_EQ(AreEqual(p, n), 0) << "complex numbers are compared by their bytes";
+    EXPECT_EQ(AreEqual(p, q), 1);
 }
 
 TEST_F(NumericObjectsTest, AnEnumIsANumberWithItsOwnType)
