@@ -1,12 +1,7 @@
 // Reads the recorded events one after the other, for the execution-trace tool.
 #pragma once
+#include "core/Int32Array.h"
 #include "core/Types.h"
-
-struct Int32Array {
-    int32_t count;
-    int32_t elements[1];
-};
-using Int32ArrayHandle = Int32Array**;
 
 // 1: here is the next event. 0: there is none (any more), also while events are being recorded; all outputs are 0
 // then, and the next call begins with the first event again, as one with restart does. Each output may be null. The

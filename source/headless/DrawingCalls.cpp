@@ -59,4 +59,8 @@ ZERO(WActiveDocWind)
 NOT_SUPPORTED(WSetDocIcon) NOT_SUPPORTED(GetManagerLong) NOT_SUPPORTED(WWWOpenURLInBrowser)
 NOT_SUPPORTED(InstallFDFilter)
 
+// Statecharts have no folders of their own here.
+ANSWERS(1043, SCNewStateTunCompanion) ANSWERS(1043, SCDelStateTunCompanion) ANSWERS(1043, SCFindStateTunCompanion)
+ANSWERS(1043, SCNodeGetRealTunDir)
+
 }

@@ -1,5 +1,5 @@
 #include "loading/FileLocator.h"
-#include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "context/DirChain.h"
 #include "context/IPaths.h"
 #include "context/JQContext.h"
@@ -56,13 +56,6 @@ MgErr FileLocator::TryIn(const PathRef& folder)
     return TryPath(path, false);
 }
 
-static bool IsSkippedFolder(const std::string& name)
-{
-    int32_t skips = 1;
-    (void)CfgGetDefault(kCfgBool, "skipSVNFolders", &skips);
-    return skips && name == ".svn";
-}
-
 // A link that leads back would be followed for ever.
 static bool EntryLeadsToAncestor(const PathRef& folder, const PathRef& entry)
 {
@@ -85,7 +78,7 @@ MgErr FileLocator::SearchDirectoryTree(const PathRef& folder)
         if (const MgErr err = TryIn(folder); err != kNotFoundErr)
             return err;
     for (const FolderEntry& entry : entries) {
-        if (entry.flags & (kListedFile | kListedUnknown) || IsSkippedFolder(entry.name))
+        if (entry.flags & (kListedFile | kListedUnknown) || IsSkippedSourceControlFolder(entry.name))
             continue;
         PathRef below = folder;
         below.Append(entry.name);

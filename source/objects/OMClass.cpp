@@ -1,6 +1,21 @@
 #include "objects/OMClass.h"
 #include "text/strings/StringUtils.h"
 
+// Types are compared all the time: after the first call this is one load.
+ThMutex GetOMClassesMutex()
+{
+    static constinit std::atomic<ThMutex> known = nullptr;
+    if (const ThMutex mutex = known.load(std::memory_order_relaxed))
+        return mutex;
+    static const ThMutex mutex = [] {
+        ThMutex made;
+        OrThrow(ThMutexCreate(&made, "OMClasses"));
+        return made;
+    }();
+    known = mutex;
+    return mutex;
+}
+
 bool IsSameOMId(const TDROMId& a, const TDROMId& b)
 {
     // For user-defined refnums a plain comparison would look the classes up, and end here again.
@@ -52,6 +67,7 @@ MgErr OMClass::Init(const TDROMId& id, const std::string& name, const std::strin
 
 OMClass* OMClass::GetFirstParent() const
 {
+    const ThMutexHolder lock(GetOMClassesMutex());
     const OMRefList<OMParent*>* const parents = ParentList();
     return CountOf(parents) ? parents->At(0)->parent : nullptr;
 }
@@ -64,12 +80,14 @@ OMClass* OMClass::LowestVisibleAncestor() const
 
 MgErr OMClass::AddEvent(OMEvent* event)
 {
+    const ThMutexHolder lock(GetOMClassesMutex());
     OMEventList* const events = EventList();
     return event && events ? events->InsertSorted(event) : kArgErr;
 }
 
 OMEvent* OMClass::FindEvent(int32_t code) const
 {
+    const ThMutexHolder lock(GetOMClassesMutex());
     const OMRefList<OMParent*>* const parents = ParentList();
     for (int32_t i = 0; i < CountOf(parents); i++) {
         const OMParent* const link = parents->At(i);
@@ -85,21 +103,31 @@ OMEvent* OMClass::FindEvent(int32_t code) const
     return nullptr;
 }
 
+// A visitor may take long, and call libraries: it is not called under the lock.
+static std::vector<CountedPtr<OMParent>> ParentsOf(const OMClass& cls)
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    const OMRefList<OMParent*>* const list = cls.ParentList();
+    std::vector<CountedPtr<OMParent>> parents(CountOf(list));
+    for (size_t i = 0; i < parents.size(); i++)
+        parents[i] = list->At(int32_t(i));
+    return parents;
+}
+
 int32_t OMClass::Accept(Visitor* visitor)
 {
     int32_t result = visitor->PreVisit(this);
-    const OMRefList<OMParent*>* const parents = ParentList();
-    for (int32_t i = CountOf(parents); result && i-- > 0;) {
-        const OMParent* const link = parents->At(i);
-        if (link && link->parent)
-            result = link->parent->Accept(visitor);
-    }
+    const std::vector<CountedPtr<OMParent>> parents = result ? ParentsOf(*this) : std::vector<CountedPtr<OMParent>>();
+    for (auto link = parents.rbegin(); result && link != parents.rend(); ++link)
+        if ((*link)->parent)
+            result = (*link)->parent->Accept(visitor);
     visitor->PostVisit(this, result);
     return result;
 }
 
 bool OMClass::HasMarkedParent() const
 {
+    const ThMutexHolder lock(GetOMClassesMutex());
     const OMRefList<OMParent*>* const parents = ParentList();
     for (int32_t i = 0; i < CountOf(parents); i++)
         if (parents->At(i)->mark & kOMImplements)

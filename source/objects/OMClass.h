@@ -4,6 +4,7 @@
 // Counted: whoever makes one of these holds a reference, and every list it enters takes its own.
 #pragma once
 #include "core/lists/OMRefList.h"
+#include "core/threads/ThMutex.h"
 #include "objects/IOMRefType.h"
 #include "types/kinds/refnums/TDOMId.h"
 #include <memory>
@@ -17,6 +18,10 @@ enum OMErr : MgErr {
     kNoOMClassMgrErr = 1112,  // no manager serves the OM id
     kNoOMClassErr = 1113,     // nobody knows its class
 };
+
+// Guards the lists of classes, of their parents and of their events. Asked for while gRefObjMutex is held, never the other
+// way round.
+ThMutex GetOMClassesMutex();
 
 // Whether both name one class. Null is none. Comparing types asks the classes for their rules; this asks nobody.
 bool IsSameOMId(const TDROMId& a, const TDROMId& b);

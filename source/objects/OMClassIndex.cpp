@@ -13,21 +13,6 @@ OMClassIndex::~OMClassIndex()
         }
 }
 
-OMClassIndex::Entry* OMClassIndex::Search(const Buckets& buckets, const TDOMIdImp* id)
-{
-    Entry* entry = buckets[BucketOf(id)].load(std::memory_order_acquire);
-    while (entry && entry->id.GetDAZuImpPtr().Get() != id)
-        entry = entry->next;
-    return entry;
-}
-
-OMClass* OMClassIndex::Find(const TDROMId& id) const
-{
-    const Buckets* const buckets = m_buckets.load(std::memory_order_acquire);
-    const Entry* const entry = buckets ? Search(*buckets, id.GetDAZuImpPtr().Get()) : nullptr;
-    return entry ? entry->cls.load(std::memory_order_acquire) : nullptr;
-}
-
 void OMClassIndex::Note(const TDROMId& id, OMClass* cls) noexcept
 {
     const TDOMIdImp* const key = id.GetDAZuImpPtr().Get();
@@ -35,7 +20,7 @@ void OMClassIndex::Note(const TDROMId& id, OMClass* cls) noexcept
     if (!key->IsCheckedIn() || key->HoldsContext())
         return;
     if (!m_buckets)
-        m_buckets = new (std::nothrow) Buckets();
+        m_buckets.store(new (std::nothrow) Buckets(), std::memory_order_release);
     if (!m_buckets)
         return;
     Buckets& buckets = *m_buckets;

@@ -4,16 +4,6 @@
 #include "objects/ObjManagers.h"
 #include "text/strings/StringUtils.h"
 
-ThMutex GetOMClassesMutex()
-{
-    static const ThMutex mutex = [] {
-        ThMutex made;
-        OrThrow(ThMutexCreate(&made, "OMClasses"));
-        return made;
-    }();
-    return mutex;
-}
-
 OMClassMgr::~OMClassMgr()
 {
     while (m_classes.Count())
@@ -52,6 +42,8 @@ OMClass* OMClassMgr::FindClass(const TDROMId& id, const JQContext* context, int3
 {
     if (created)
         *created = 0;
+    if (OMClass* known = m_index.Find(id))
+        return known;
     if (!id || !MayHaveClasses())
         return nullptr;
     if (OMClass* cls = DAZuExists(id, context))
@@ -115,15 +107,26 @@ template <class Test> static bool HasAncestor(const OMClass& cls, Test test)
     return HasParent(cls, [&](const OMParent& link) { return test(*link.parent) || HasAncestor(*link.parent, test); });
 }
 
-static bool Descends(const OMClass& cls, const OMClass* from)
+// Most classes have one parent: their ancestors take no recursion.
+static bool Descends(const OMClass* cls, const OMClass* from)
 {
-    return HasAncestor(cls, [=](const OMClass& ancestor) { return &ancestor == from; });
+    while (cls) {
+        const OMRefList<OMParent*>* const parents = cls->ParentList();
+        const int32_t count = CountOf(parents);
+        for (int32_t i = 1; i < count; i++)
+            if (parents->At(i)->parent == from || Descends(parents->At(i)->parent, from))
+                return true;
+        cls = count ? parents->At(0)->parent : nullptr;
+        if (cls == from)
+            return cls;
+    }
+    return false;
 }
 
 bool OMIsAncestor(const OMClass* ancestor, const OMClass* cls)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
-    return cls && Descends(*cls, ancestor);
+    return ancestor && Descends(cls, ancestor);
 }
 
 bool OMClassMgr::IsParent(const TDROMId& ancestor, const TDROMId& id)
@@ -131,10 +134,12 @@ bool OMClassMgr::IsParent(const TDROMId& ancestor, const TDROMId& id)
     const OMClass* const cls = ancestor ? FindClass(id) : nullptr;
     if (!cls)
         return false;
-    const OMClass* const wanted = DAZuExists(ancestor, nullptr);
+    const OMClass* wanted = m_index.Find(ancestor);
+    if (!wanted)
+        wanted = DAZuExists(ancestor, nullptr);
     const ThMutexHolder lock(GetOMClassesMutex());
     if (wanted)
-        return Descends(*cls, wanted);
+        return Descends(cls, wanted);
     return HasAncestor(*cls, [&](const OMClass& candidate) { return IsSameOMId(candidate.GetId(), ancestor); });
 }
 
@@ -147,7 +152,7 @@ MgErr OMClassMgr::AddParentForClass(OMClass* cls, OMClass* parent, int32_t mark)
     const ThMutexHolder lock(GetOMClassesMutex());
     if (IsParent(parent->GetId(), cls->GetId()))
         return kNoErr;
-    if (Descends(*parent, cls))  // every walk would go round for ever
+    if (Descends(parent, cls))  // every walk would go round for ever
         return kArgErr;
     return CodeOf([&] {
         const AutoRelease<OMParent> link(new OMParent(parent, mark));

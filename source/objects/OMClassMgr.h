@@ -4,16 +4,12 @@
 // a reference.
 #pragma once
 #include "core/memory/AutoDeletor.h"
-#include "core/threads/ThMutex.h"
 #include "objects/OMClass.h"
 #include "objects/OMClassIndex.h"
 
 class JQContext;
 class OMLinkerMgr;
 class OMRCGenTypeProps;
-
-// Guards the lists of classes and of their parents. Asked for while gRefObjMutex is held, never the other way round.
-ThMutex GetOMClassesMutex();
 
 class OMClassMgr {
 public:

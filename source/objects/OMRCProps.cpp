@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "external/ExtFuncName.h"
+#include "text/strings/StringUtils.h"
 
 // The library
 
@@ -160,4 +161,13 @@ OMRCProcNames GetProcNames(const OMRCProps& props)
     for (uint32_t i = 0; i < kProcSelections; i++)
         names[i] = props.Hook(ProcSelection(i)).GetName();
     return names;
+}
+
+MgErr PathToUnixNameString(ConstPath path, std::string* text)
+{
+    std::string unixText;
+    if (!path || !text || path->ToStringCore(&unixText, PathRef::kStringUnix))
+        return kNoErr;
+    const bool startsAtRoot = unixText.size() > 1 && unixText[0] == '/';
+    return CopyStdString(text, startsAtRoot ? unixText.substr(1) : unixText);
 }

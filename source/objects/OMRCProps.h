@@ -124,3 +124,6 @@ private:
 class OMRCGenTypeProps final : public OMRCProps {};  // of the types that libraries register
 
 OMRCProcNames GetProcNames(const OMRCProps& props);
+
+// As flattened refnum data names libraries: without the first "/". What has no text leaves *text as it was.
+[[nodiscard]] MgErr PathToUnixNameString(ConstPath path, std::string* text);

@@ -8,7 +8,7 @@
 
 // The tree of classes. Nodes stay: sessions point to them.
 
-static const RefObjClassDef* FindOrAddClassDef(std::unique_ptr<RefObjClassDef>* first, const std::string& name, const RefObjClassDef* parent)
+static RefObjClassDef* FindOrAddClassDef(std::unique_ptr<RefObjClassDef>* first, const std::string& name, const RefObjClassDef* parent)
 {
     std::unique_ptr<RefObjClassDef>* place = first;
     while (*place && (*place)->name != name)
@@ -27,14 +27,14 @@ static std::string ClassNameOf(const TDROMId& id)
     return own ? own : "";
 }
 
-static const RefObjClassDef* ClassDefOf(const TDROMId& id)
+static RefObjClassDef* ClassDefOf(const TDROMId& id)
 {
     static std::unique_ptr<RefObjClassDef> firstRoot;
     TDROMId parentId;
     (void)OMGetFirstParent(id, &parentId);
     if (!parentId)
         return FindOrAddClassDef(&firstRoot, ClassNameOf(id), nullptr);
-    auto* const parent = const_cast<RefObjClassDef*>(ClassDefOf(parentId));
+    RefObjClassDef* const parent = ClassDefOf(parentId);
     return FindOrAddClassDef(&parent->child, ClassNameOf(id), parent);
 }
 

@@ -2,6 +2,7 @@
 #include "context/ContextApi.h"
 #include "context/IKQExecutionState.h"
 #include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/graph/LinkObj.h"
 #include "text/strings/PString.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -33,6 +34,13 @@ class ExecKQ final : public IExecKQ {
     ConstPath GetKQPath(const Gexon* unit) override { return unit->m_identity.GetPath(); }
     JQContext* GetKQContext(const Gexon* unit) override { return unit->GetContext(); }
     bool IsValidKQ(const Gexon* unit) override { return ::IsValidKQ(unit); }
+    bool IsKQAtPathLoading(ConstPath path, JQContext* context) override
+    {
+        const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(path, context);
+        const Gexon* const original = FindOriginalKQByIdentity(identity);
+        const Gexon* const unit = original ? original : FindKQByIdentity(identity);
+        return unit && bool(unit->m_flags3 & kKQLoading);
+    }
     Gexon* FindFromServerKQID(int32_t id, JQContext* context) override { return FindKQFromServerKQID(id, context); }
     uint32_t GetServerKQID(const Gexon* unit) override { return unit->m_serverKQID.PublishedId(); }
 
@@ -132,6 +140,11 @@ class ExecKQ final : public IExecKQ {
         return unit ? new (std::nothrow) LinkObjWatcher(unit->m_linkObj) : nullptr;
     }
     void DeleteLinkObjWatcher(LinkObjWatcher* watcher) override { delete watcher; }
+    Gexon* WatchedKQ(const LinkObjWatcher* watcher) override
+    {
+        const LinkObj* const object = watcher ? watcher->Get() : nullptr;
+        return object ? Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(object) : nullptr;
+    }
 };
 
 }  // namespace

@@ -69,7 +69,7 @@ Gexon::~Gexon()
     if (m_objTypes != &m_srcTypes)
         delete m_objTypes;
     if (m_profile)
-        Component<IGeneratedCodeProfiler>::Get().ReleaseGexonData(m_profile);
+        Component<IGeneratedCodeProfiler>::Get().DestroyGexonData(m_profile);
 }
 
 // Types are shared by all who use them, so the unit gets its own where they name a context.

@@ -1,4 +1,5 @@
 #include "units/InstanceKQToOwnerKQRef.h"
+#include "config/KQDocMods.h"
 #include "core/DebugStream.h"
 #include "headless/interfaces/IEditor.h"
 #include "linker/rename/RenameUnit.h"
@@ -54,7 +55,6 @@ MgErr InstanceKQToOwnerKQRef::PatchCore(LinkObj* newRefee)
 
 void InstanceKQToOwnerKQRef::UpdateNameCore(const LinkIdentity& newOwner, LinkObj::ReferAction action)
 {
-    constexpr uint64_t kLibraryMembership = 0x200000, kFileSystemChange = 0x200;
     const LinkIdentity& own = m_refer->Identity();
     const LinkIdentity renamed = ComputeInstanceIdentity(newOwner, own.SimpleName());
     const bool changes = own.CompareFull(renamed) || !own.GetName().EqualsExact(renamed.GetName());
@@ -65,9 +65,9 @@ void InstanceKQToOwnerKQRef::UpdateNameCore(const LinkIdentity& newOwner, LinkOb
     if (changes) {
         ChangeKQName(instance, renamed, isEdit, 0);
         if (isEdit)
-            editor.KQDocMod(instance, kLibraryMembership, 1);
+            editor.KQDocMod(instance, dmKQLibMembershipMask, 1);
         editor.SetTitles(instance);
     } else if (isEdit) {
-        editor.KQDocMod(instance, kFileSystemChange, 1);
+        editor.KQDocMod(instance, dmKQFileSystemChgMask, 1);
     }
 }

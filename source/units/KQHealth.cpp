@@ -1,4 +1,4 @@
-#include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "context/JQContext.h"
 #include "context/JQTarget.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
@@ -13,16 +13,6 @@ constexpr KQPersistFlags1 kErrorBits{0x8241081F};
 constexpr KQPersistFlags1 kReferencesLoading{0x8};
 constexpr uint32_t kContextIgnoresLinkErrors = 0x80000;
 
-static bool EditsInMultipleContexts()
-{
-    static const bool edits = [] {
-        int32_t value = 0;
-        (void)CfgGetDefault(kCfgBool, "editInMultipleContexts", &value);
-        return value != 0;
-    }();
-    return edits;
-}
-
 bool Gexon::IsBad(int32_t mode)
 {
     KQPersistFlags1 errors = kErrorBits;
@@ -33,7 +23,7 @@ bool Gexon::IsBad(int32_t mode)
     if (mode == 2 && SetOrClearBadKQLibrary(this, false, nullptr, nullptr) == 7)
         errors &= ~kKQBadLibrary;
     return m_persistFlags1 & errors || m_flags4 & KQFlags4(0x4000) || m_flags6 & KQFlags6(0x2000) ||
-           (m_flags4 & KQFlags4(0x1) && EditsInMultipleContexts());
+           (m_flags4 & KQFlags4(0x1) && GetSetting("editInMultipleContexts"));
 }
 
 static bool HasDynamicDispatchInput(Gexon* unit) { return Component<IUDClass>::Get().FindDynamicDispatchInputTerminal(unit) != -1; }

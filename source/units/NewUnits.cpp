@@ -1,4 +1,5 @@
 #include "units/NewUnits.h"
+#include "config/KQDocMods.h"
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
@@ -164,7 +165,6 @@ static std::string NameFromTemplate(const Gexon* unit, uint32_t load)
 
 void RenameTemplates(JQContext* context)
 {
-    constexpr uint64_t kFileSystemChange = 0x200;
     static uint32_t loads = 0;
     loads++;
     std::vector<Gexon*> units;  // a rename moves them
@@ -178,7 +178,7 @@ void RenameTemplates(JQContext* context)
             continue;
         const LinkIdentity identity = LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(NameFromTemplate(unit, loads)), context, nullptr);
         ChangeKQName(unit, identity, 0, 0);
-        Component<IEditor>::Get().KQDocMod(unit, kFileSystemChange, 0);
+        Component<IEditor>::Get().KQDocMod(unit, dmKQFileSystemChgMask, 0);
     }
 }
 

@@ -323,8 +323,8 @@ static size_t MemoryInUse() { return mallinfo2().uordblks; }  // 0 under the san
 TEST_F(RunUnitTest, LeavesNoMemoryBehind)
 {
     size_t before = 0;
-    for (int round = 0; round < 120; round++) {
-        if (round == 20)  // caches and tables have their size by then
+    for (int round = 0; round < 160; round++) {
+        if (round == 60)  // caches and tables have their size by then
             before = MemoryInUse();
         Load("sum.kq");
         Gexon* const unit = Load("sumtwice.kq");

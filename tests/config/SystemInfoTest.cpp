@@ -1,5 +1,6 @@
 // What the processor and the operating system are.
 #include "config/CPUInformation.h"
+#include "config/CPURoutines.h"
 #include "config/OpSystemInfo.h"
 #include "core/DebugStream.h"
 #include <gtest/gtest.h>
@@ -18,6 +19,22 @@ TEST(CPUInformation, DescribesThisMachine)
     EXPECT_EQ(line.Text(), "CPUArch: PowerPC, NumLogicalCPUs: " + std::to_string(cpu->NumLogicalCPUs()));
     UninitCPUInformation();
     EXPECT_EQ(GetDefCPUInfo()->Arch(), kCPUPowerPC);
+}
+
+TEST(CPURoutines, TellCompiledCodeWhatItAsks)
+{
+    uint32_t total = 0, packages = 0, cores = 0, threads = 0, size = 7, line = 7;
+    JQProcessorHierarchy(&total, &packages, &cores, &threads);
+    EXPECT_EQ(packages, GetDefCPUInfo()->NumCPUPackages());
+    EXPECT_EQ(total, GetDefCPUInfo()->GetCPUDescription(kEveryCpu) ? packages * cores * threads : 1);
+    JQProcessorHierarchy(nullptr, nullptr, nullptr, nullptr);
+    for (uint32_t level = 1; level <= JQNumCacheLevels(); level++) {
+        JQDataCacheSizesForLevel(level, &size, &line);
+        EXPECT_GT(size, 0u) << level;
+    }
+    JQDataCacheSizesForLevel(4, &size, &line);
+    EXPECT_TRUE(size == 0 && line == 0);
+    EXPECT_GE(JQCurrProcessorID(), 0);
 }
 
 TEST(OpSystemInfo, DescribesThisSystem)

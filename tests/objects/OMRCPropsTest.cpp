@@ -30,6 +30,9 @@ TEST(OMRCProps, CallsTheProceduresOfTheLibrary)
 
     props.SetLibraryName("driver.out");
     EXPECT_EQ(props.GetLibraryPathName(), "/c/drivers/driver.out");
+    std::string name;
+    EXPECT_EQ(PathToUnixNameString(&folder, &name), kNoErr);
+    EXPECT_EQ(name, "c/drivers");
     const OMRCHook& hook = props.Hook(kProcCompareUserData);
     EXPECT_EQ(hook.Call(&props, &flag, nullptr, nullptr, nullptr, &flag), kNoErr);
     EXPECT_FALSE(flag);

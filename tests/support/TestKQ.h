@@ -103,7 +103,10 @@ public:
     AlignedBlock* code = nullptr;
     int16_t kind = 2;
     bool isSubroutine = false, isReentrant = false, isPooled = false, isCompileBad = false, isForOtherCode = false, hasClones = false;
+    uint32_t serverID = 0;
+    bool isWatched = true;  // false: who watches it hears that it is gone
     int32_t terminalsOfPane = -1;  // -1: as many as there are
+    IDebugger* debugger = nullptr;
     std::vector<void*> operateValues;  // of the panel, by terminal; without any there is no panel
 
     // IKQExecutionState
@@ -130,6 +133,15 @@ private:
         DSTM* GetDSTM(const Gexon* unit) override { return unit ? &Of(unit)->m_map : nullptr; }
         int16_t KQType(const Gexon* unit) override { return Of(unit)->kind; }
         int16_t KQPriority(const Gexon*) override { return 1; }
+        IDebugger* GetDebugger(Gexon* unit) override { return Of(unit)->debugger; }
+        DSHeader* GetDSHeader(Gexon* unit) override { return Of(unit)->Header(); }
+        uint32_t GetServerKQID(const Gexon* unit) override { return Of(unit)->serverID; }
+        LinkObjWatcher* GetLinkObjWatcherForKQ(Gexon* unit) override { return reinterpret_cast<LinkObjWatcher*>(unit); }
+        Gexon* WatchedKQ(const LinkObjWatcher* watcher) override
+        {
+            auto* const unit = reinterpret_cast<Gexon*>(const_cast<LinkObjWatcher*>(watcher));
+            return Of(unit)->isWatched ? unit : nullptr;
+        }
         uint32_t GetObjAPIVersion(const Gexon*) override { return 0x10008000; }
         const TDR* GetCPTM(Gexon* unit) override { return &Of(unit)->m_pane; }
         int32_t CPTMNumParams(Gexon* unit) override

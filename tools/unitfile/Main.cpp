@@ -1,17 +1,7 @@
 // unitfile header UNIT HEADER        makes the C header that the unit's code includes
 // unitfile write UNIT CODEBLOCK FILE makes the unit's file from its description and its code
-#include "core/JQExcept.h"
-#include "core/ServiceRegistry.h"
 #include "core/memory/MemoryManager.h"
-#include "core/threads/ThEvent.h"
-#include "core/threads/ThMutex.h"
-#include "core/threads/ThThread.h"
-#include "core/memory/AllocTracker.h"
-#include "core/threads/Atomic.h"
-#include "files/manager/FileManager.h"
-#include "files/paths/PathFunctions.h"
-#include "files/resources/ResourceManager.h"
-#include "platform/FileSystem.h"
+#include "targetfile/TargetFile.h"
 #include "types/core/TDHooks.h"
 #include "types/core/TypeManager.h"
 #include "unitfile/UnitFile.h"
@@ -21,22 +11,12 @@
 
 namespace fs = std::filesystem;
 
-static void Check(MgErr err)
-{
-    if (err)
-        throw err;
-}
-
 static void StartServices()
 {
-    IServiceObject* const services[] = {ThEventService(), ThMutexService(), ProtectedAtomicOperationsService(), MemoryManagerService(),
-                                        TrackedMallocFreeService(), ThThreadService(), PathManager_Service::Instance(),
-                                        FileManagerService(), ResourceManagerService()};
-    for (IServiceObject* service : services)
-        Check(service->Init());
-    ThInitStartUpThread();
+    StartFileServices();
     SetDSAlignment(8);
-    Check(TypeManagerService()->Init());
+    if (const MgErr err = TypeManagerService()->Init())
+        throw err;
 }
 
 static std::string ReadText(const char* file)
@@ -64,42 +44,12 @@ static void WriteHeader(const char* unit, const char* header)
         throw std::runtime_error(std::string("cannot write ") + header);
 }
 
-// The engine's file layer writes below a root of its own.
-class TargetFolder {
-public:
-    TargetFolder()
-    {
-        if (!mkdtemp(m_path) || SetRootFolder(m_path))
-            throw std::runtime_error("no folder for temporary files");
-    }
-    ~TargetFolder()
-    {
-        std::error_code ignored;
-        fs::remove_all(m_path, ignored);
-    }
-    std::string Host(std::string_view path) const { return m_path + std::string(path); }
-
-private:
-    char m_path[32] = "/tmp/unitfile-XXXXXX";
-};
-
 static void WriteUnit(const char* unit, const char* block, const fs::path& file)
 {
-    const UnitResources resources = MakeUnitResources(Describe(unit), CodeBlock::Load(block));
-    const TargetFolder target;
-    constexpr std::string_view kName = "/c/unit";
-    Path path = nullptr;
-    int32_t refnum = 0;
-    Check(FTextToPath(kName.data(), kName.size(), &path));
-    Check(RCreateFile(path, true, MakeQuadChar("JQIN"), MakeQuadChar("JQIN"), 0666));
-    Check(ROpenFile(path, kFMReadWrite, &refnum, nullptr, nullptr));
-    for (const auto& [type, bytes] : resources) {
-        UHandle handle = nullptr;
-        Check(DSCopyBlockToHandle(&handle, bytes.data(), bytes.size()));
-        Check(RAdd(handle, refnum, type, ResourceNumber(type), nullptr));
-    }
-    Check(RCloseFile(refnum));
-    fs::copy_file(target.Host(kName), file, fs::copy_options::overwrite_existing);
+    std::vector<FileResource> resources;
+    for (const auto& [type, bytes] : MakeUnitResources(Describe(unit), CodeBlock::Load(block)))
+        resources.push_back({type, ResourceNumber(type), bytes});
+    WriteResourceFile(file, MakeQuadChar("JQIN"), resources);
 }
 
 static int Fail(const char* unit, const std::string& what)

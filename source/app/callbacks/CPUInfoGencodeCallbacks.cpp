@@ -1,9 +1,10 @@
 #include "app/callbacks/CallbackTable.h"
+#include "config/CPURoutines.h"
 
 static const RTRoutine kRoutines[] = {
-    /*   0 */ TO_COME(JQProcessorHierarchy),
-    /*   1 */ TO_COME(JQCurrProcessorID),
-    /*   2 */ TO_COME(JQDataCacheSizesForLevel),
-    /*   3 */ TO_COME(JQNumCacheLevels),
+    /*   0 */ ROUTINE(JQProcessorHierarchy),
+    /*   1 */ ROUTINE(JQCurrProcessorID),
+    /*   2 */ ROUTINE(JQDataCacheSizesForLevel),
+    /*   3 */ ROUTINE(JQNumCacheLevels),
 };
 GENCODE_MODULE(CPUInfoGencodeCallbacks, 47, cpuinfo, 4)

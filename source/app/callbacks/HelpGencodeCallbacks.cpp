@@ -1,8 +1,9 @@
 #include "app/callbacks/CallbackTable.h"
+#include "core/MgErr.h"
 
 static const RTRoutine kRoutines[] = {
-    /*   0 */ TO_COME(ControlHelpWindow),
-    /*   1 */ TO_COME(GetHelpWindowStatus),
-    /*   2 */ TO_COME(ControlOnlineHelp),
+    /*   0 */ ANSWERING(ControlHelpWindow, 0),
+    /*   1 */ ANSWERING(GetHelpWindowStatus, 0),
+    /*   2 */ ANSWERING(ControlOnlineHelp, kNotSupportedErr),
 };
 GENCODE_MODULE(HelpCallbacks, 28, help, 3)

@@ -22,22 +22,33 @@
 #include "exec/calls/SubKQCalls.h"
 #include "exec/calls/SubrCalls.h"
 #include "exec/charts/ChartWriters.h"
-#include "exec/cleanup/CleanupTable.h"
+#include "exec/cleanup/RefCleanup.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/posted/ExecPostedProc.h"
 #include "exec/running/ExternalCallers.h"
+#include "exec/systems/BackgroundExec.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecThreadLoop.h"
 #include "exec/systems/UnitAccess.h"
 #include "external/DeviceManager.h"
 #include "gencode/FixedPointRoutines.h"
+#include "gencode/GeneratedCodeProfiler.h"
+#include "headless/interfaces/IAppServerExec.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/times/TimeManager.h"
+#include "text/times/TimeRoutines.h"
 #include "types/core/TypeRoutines.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/DataCopy.h"
+
+// References belong to the server of applications and units.
+static MgErr JQAppRefRelease(uint32_t ref) { return Component<IAppServerExec>::Get().JQAppRefRelease(ref); }
+static MgErr KQRefRelease(uint32_t ref) { return Component<IAppServerExec>::Get().KQRefRelease(ref); }
+static MgErr JQObjRefRelease(uint32_t ref) { return Component<IAppServerExec>::Get().JQObjRefRelease(ref); }
+static MgErr ProjRefRelease(uint32_t ref) { return Component<IAppServerExec>::Get().ProjRefRelease(ref); }
 
 static const RTRoutine kRoutines[] = {
     /*   0 */ RESERVED,
@@ -61,7 +72,7 @@ static const RTRoutine kRoutines[] = {
     /*  18 */ TO_COME(ResourceObjNameSubStrCmp),
     /*  19 */ TO_COME(OculGetAttribute),
     /*  20 */ TO_COME(OculSetAttribute),
-    /*  21 */ TO_COME(ProgRetrieveRun),
+    /*  21 */ ANSWERING(ProgRetrieveRun, 0),
     /*  22 */ ROUTINE(KQEntrance),
     /*  23 */ ROUTINE(PooledKQEntrance),
     /*  24 */ BARE_ROUTINE(EnQRunQ),
@@ -71,13 +82,13 @@ static const RTRoutine kRoutines[] = {
     /*  28 */ BARE_ROUTINE(EnqPrRunQ),
     /*  29 */ ROUTINE(RemQEKQEntry),
     /*  30 */ ROUTINE(UnitAccess),
-    /*  31 */ TO_COME(ExecPostedProcRecPost),
+    /*  31 */ ROUTINE(ExecPostedProcRecPost),
     /*  32 */ TO_COME(InitAllocProfStats),
     /*  33 */ ROUTINE(GetSetJQInfo),
     /*  34 */ TO_COME(QueueUpdate),
     /*  35 */ ROUTINE(SubrKQEntrance),
     /*  36 */ ROUTINE(SubrKQExit),
-    /*  37 */ TO_COME(RealWait),
+    /*  37 */ ROUTINE(RealWait),
     /*  38 */ ROUTINE(KQNormalInitCProcsHelper),
     /*  39 */ ROUTINE(WriteFlatTransferData),
     /*  40 */ ROUTINE(WriteFlatHandleTransferData),
@@ -90,7 +101,7 @@ static const RTRoutine kRoutines[] = {
     /*  47 */ ROUTINE(KQEnt),
     /*  48 */ ROUTINE(RTSetCleanupProc),
     /*  49 */ ROUTINE(FlagAnxiousDeallocVarProc),
-    /*  50 */ TO_COME(OpenSubWindow),
+    /*  50 */ ANSWERING(OpenSubWindow, 0),
     /*  51 */ ROUTINE(Write2DStripChartHistoryData),
     /*  52 */ ROUTINE(WriteNonFlatVectChartHistoryData),
     /*  53 */ ROUTINE(WriteVectStripChartHistoryDataUID),
@@ -174,7 +185,7 @@ static const RTRoutine kRoutines[] = {
     /* 131 */ TO_COME(DateLStr),
     /* 132 */ TO_COME(TimeLStr),
     /* 133 */ TO_COME(FormatDateTimeString),
-    /* 134 */ TO_COME(StringInBVTagList),
+    /* 134 */ ANSWERING(StringInBVTagList, 0),
     /* 135 */ ROUTINE(WIsAtRootLevel),
     /* 136 */ ROUTINE(InflateDefDataForCINDSTM),
     /* 137 */ ROUTINE(RandomGen),
@@ -193,10 +204,10 @@ static const RTRoutine kRoutines[] = {
     /* 150 */ TO_COME(CBRPrepareCall),
     /* 151 */ TO_COME(CBRHandleNonStomperCallingStomper),
     /* 152 */ TO_COME(KQRefFinishNativeCall),
-    /* 153 */ TO_COME(JQAppRefRelease),
-    /* 154 */ TO_COME(KQRefRelease),
+    /* 153 */ ROUTINE(JQAppRefRelease),
+    /* 154 */ ROUTINE(KQRefRelease),
     /* 155 */ TO_COME(ReleaseKQRefForStaticCallByRefNode),
-    /* 156 */ TO_COME(JQObjRefRelease),
+    /* 156 */ ROUTINE(JQObjRefRelease),
     /* 157 */ TO_COME(KillJQObjAsyncRef),
     /* 158 */ TO_COME(PostKQRefRelease),
     /* 159 */ ROUTINE(SetArraySzAndInflateNewEltDSTM),
@@ -211,7 +222,7 @@ static const RTRoutine kRoutines[] = {
     /* 168 */ TO_COME(UnFlattenJQXMLDSTM),
     /* 169 */ TO_COME(KillFPAsyncRef),
     /* 170 */ TO_COME(ExtFuncWrapper),
-    /* 171 */ TO_COME(VectorSwapReplaceElt),
+    /* 171 */ ROUTINE(VectorSwapReplaceElt),
     /* 172 */ TO_COME(GMCookieToSesn),
     /* 173 */ TO_COME(GMRegisterSesn),
     /* 174 */ ROUTINE(MergeSignalsRT),
@@ -219,10 +230,10 @@ static const RTRoutine kRoutines[] = {
     /* 176 */ TO_COME(GMRegisterRCGenSessionInfoViaClassDef),
     /* 177 */ TO_COME(GMOpenSesn),
     /* 178 */ TO_COME(GMAddRCGenEventInfo),
-    /* 179 */ TO_COME(ConvertTime),
-    /* 180 */ TO_COME(CmpTime),
-    /* 181 */ TO_COME(AddAbsTime),
-    /* 182 */ TO_COME(SubAbsTime),
+    /* 179 */ ROUTINE(ConvertTime),
+    /* 180 */ ROUTINE(CmpTime),
+    /* 181 */ ROUTINE(AddAbsTime),
+    /* 182 */ ROUTINE(SubAbsTime),
     /* 183 */ ROUTINE(GetCurrentATime128),
     /* 184 */ TO_COME(SetErrorIOClustWithArgAndSrc),
     /* 185 */ TO_COME(CmpDigitalTableData),
@@ -238,8 +249,8 @@ static const RTRoutine kRoutines[] = {
     /* 195 */ TO_COME(UserEventDestroy),
     /* 196 */ TO_COME(UserEventPost),
     /* 197 */ TO_COME(PrimitiveDDTFixup),
-    /* 198 */ TO_COME(StartNewExtraESystem),
-    /* 199 */ TO_COME(StopExtraESystem),
+    /* 198 */ ROUTINE(StartNewExtraESystem),
+    /* 199 */ ROUTINE(StopExtraESystem),
     /* 200 */ TO_COME(GetKQRefForStatKQRef),
     /* 201 */ TO_COME(StatKQRefRelease),
     /* 202 */ TO_COME(DynEventAllocGUIDInfo),
@@ -267,11 +278,11 @@ static const RTRoutine kRoutines[] = {
     /* 224 */ TO_COME(UDClassInstGetDispatchIndex),
     /* 225 */ TO_COME(UDClassInstGetDispatchReservedDSH),
     /* 226 */ TO_COME(GetOfstOfOneLvlDataOfstForOMUDClass),
-    /* 227 */ TO_COME(RTSetCleanupProcForKQRefs),
+    /* 227 */ ROUTINE(RTSetCleanupProcForKQRefs),
     /* 228 */ ROUTINE(MakeTDRFromDSTM),
     /* 229 */ ROUTINE(ClearTDR),
     /* 230 */ RESERVED,
-    /* 231 */ TO_COME(ProjRefRelease),
+    /* 231 */ ROUTINE(ProjRefRelease),
     /* 232 */ TO_COME(SetErrorIOClustWithRsrcAndParamBlock),
     /* 233 */ TO_COME(SetErrorIOClustWithRsrcAndErrString),
     /* 234 */ TO_COME(SetErrorIOClustForPropNode),
@@ -302,7 +313,7 @@ static const RTRoutine kRoutines[] = {
     /* 259 */ TO_COME(RTFIFOWriteArray),
     /* 260 */ TO_COME(RTFIFOReadWaveform),
     /* 261 */ TO_COME(RTFIFOWriteWaveform),
-    /* 262 */ TO_COME(SceneGraphProcessUpdateQueue),
+    /* 262 */ ANSWERING(SceneGraphProcessUpdateQueue, 0),
     /* 263 */ TO_COME(CompareSceneRefs),
     /* 264 */ ROUTINE(GetVariantPtrIfValid),
     /* 265 */ TO_COME(IndexArrayInterface),
@@ -369,7 +380,7 @@ static const RTRoutine kRoutines[] = {
     /* 326 */ TO_COME(ReleaseInterfaceToData),
     /* 327 */ TO_COME(SetInterfaceDataPtr),
     /* 328 */ ROUTINE(RTFXPSqrt),
-    /* 329 */ TO_COME(DTT_TraceUserString),
+    /* 329 */ ANSWERING(DTT_TraceUserString, 1043),
     /* 330 */ TO_COME(GlobalVariableRTGlobalReserve),
     /* 331 */ TO_COME(GlobalVariableRTGlobalUnreserve),
     /* 332 */ TO_COME(SharedVariableDynamicReadCallback),
@@ -396,9 +407,9 @@ static const RTRoutine kRoutines[] = {
     /* 353 */ RESERVED,
     /* 354 */ TO_COME(GetVariableObjRef),
     /* 355 */ TO_COME(ResourceObjNameLength),
-    /* 356 */ TO_COME(GeneratedCodeProfiler::InitCallback),
-    /* 357 */ TO_COME(GeneratedCodeProfiler::BeginCallback),
-    /* 358 */ TO_COME(GeneratedCodeProfiler::EndCallback),
+    /* 356 */ ROUTINE(GeneratedCodeProfiler::InitCallback),
+    /* 357 */ ROUTINE(GeneratedCodeProfiler::BeginCallback),
+    /* 358 */ ROUTINE(GeneratedCodeProfiler::EndCallback),
     /* 359 */ TO_COME(IsAdaptiveInplaceness),
     /* 360 */ ROUTINE(GetSubKQCallClass),
     /* 361 */ ROUTINE(AcquireDSStaticProc),

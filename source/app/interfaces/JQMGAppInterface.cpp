@@ -4,6 +4,7 @@
 #include "app/events/PendingWork.h"
 #include "core/ServiceRegistry.h"
 #include "core/VersionText.h"
+#include "diagnostics/errors/Language.h"
 
 JQMGAppInterface* JQMGAppInterfaceGet() { return GetModularizationInterface<JQMGAppInterface>(); }
 
@@ -26,6 +27,7 @@ const char* JQMGAppInterface::GetAppVersYearBasedStr()
     return text.c_str();
 }
 
+const char* JQMGAppInterface::GetAppLanguage() { return GetJQLanguageName(); }
 const char* JQMGAppInterface::GetDDEServiceName() { return AppInst()->ddeServiceName; }
 const char* JQMGAppInterface::GetAppFileName() { return AppInst()->fileName; }
 const char* JQMGAppInterface::GetAppModDateString() { return AppInst()->modDateString; }

@@ -22,7 +22,7 @@ public:
     int32_t GetIsRunTime() override { return 1; }
     int32_t GetIsFullFeatureRunTime() override { return 0; }
     int32_t GetApplicationString(int32_t, PStr, ConstPStr) override { return 1; }
-    const char* GetAppLanguage() override { return "English"; }
+    const char* GetAppLanguage() override;
     void DoBackgroundExec(int32_t flag) override;
     int32_t BackgroundExecImportant() override;
     int32_t AppHasPendingWork() override;

@@ -2,6 +2,12 @@
 #include "app/AppState.h"
 #include "app/events/EventLoop.h"
 #include "app/events/PostEvents.h"
+#include "config/CfgTokens.h"
+#include "context/JQContext.h"
+#include "exec/dataspace/DSHeader.h"
+#include "exec/systems/EContext.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "headless/interfaces/IRTProtocol.h"
 
 static_assert(int32_t(PostLevel::kAny) == kPostAnyLevel && int32_t(PostLevel::kRoot) == kPostRootLevel &&
               int32_t(PostLevel::kOwn) == kPostOwnLevel);
@@ -36,6 +42,17 @@ MgErr JQMainInterface::PostUserEvent(int32_t code, const uint32_t (&args)[8], in
 }
 
 bool JQMainInterface::IgnoreDueToNestingFlags(uint32_t loops) { return ::IgnoreDueToNestingFlags(loops); }
+std::string JQMainInterface::CfgToken(int32_t number) { return ::CfgToken(number); }
+uint32_t JQMainInterface::WLoopMask(int32_t loopKind) { return ::WLoopMask(loopKind); }
+
+int32_t JQMainInterface::UIThreadExecutionStatus(EContext* context)
+{
+    const QElement* const running = context ? context->running.Get() : nullptr;
+    const JQContext* const unitContext = running && running->dataSpace ? DSGetKQContext(running->dataSpace) : nullptr;
+    return (unitContext && unitContext->IsRemoteExecution()) || GetAppState()->SystemStateActive() ||
+           Component<IAppServerExec>::Get().AppServerActive() || Component<IRTProtocol>::Get().RecentProtocolActivity();
+}
+
 void* JQMainInterface::GetJQInternalStructRect() { return &gJQInternals; }
 void JQMainInterface::SetSystemActive(int32_t active) { GetAppState()->SetSystemActive(active); }
 

@@ -11,6 +11,9 @@ public:
     MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique) override;
     bool IsAppExiting() override;
     bool IgnoreDueToNestingFlags(uint32_t loops) override;
+    uint32_t WLoopMask(int32_t loopKind) override;
+    int32_t UIThreadExecutionStatus(EContext* context) override;
+    std::string CfgToken(int32_t number) override;
     void* GetJQInternalStructRect() override;
     void SetSystemActive(int32_t active) override;
 };

@@ -18,10 +18,14 @@
 #include "app/events/Window.h"
 #include "app/callbacks/GencodeModules.h"
 #include "app/folders/StandardFolders.h"
+#include "app/texts/ErrorFolders.h"
+#include "app/texts/ResourceService.h"
+#include "config/CfgTokens.h"
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigManager.h"
 #include "config/ConfigUITypes.h"
 #include "config/HardWaitBehavior.h"
+#include "config/Settings.h"
 #include "context/ContextService.h"
 #include "core/memory/AllocTracker.h"
 #include "core/threads/Atomic.h"
@@ -37,6 +41,8 @@
 #include "core/threads/TimerImports.h"
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/MemoryFullInfo.h"
+#include "diagnostics/errors/ErrorTexts.h"
+#include "diagnostics/errors/Language.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/notices/KQNotifications.h"
 #include "exec/systems/BackgroundExec.h"
@@ -47,7 +53,9 @@
 #include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
+#include "headless/Unattended.h"
 #include "core/FloatingPointSupport.h"
+#include "gencode/GeneratedCodeProfiler.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
 #include "text/SupportManager.h"
@@ -83,6 +91,7 @@ static MgErr HandOver()
     Component<IJQClone>::Provide(GetJQCloneInterface());
     Component<IKQReservation>::Provide(GetKQReservationInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
+    Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
 }
@@ -202,18 +211,35 @@ static void StopNotifier()
     UninitNotifierModule();
 }
 
+static MgErr StartSettings()
+{
+    const MgErr err = ReadSettings(GetJQLanguage() == 0);
+    if (err)
+        return err;
+    gUnattended = GetSetting("unattended");
+    const AccessSetting* const hosts = GetAccessSetting(233);
+    if (CPStrEqual(*hosts->rules, *hosts->defaultRules))
+        DBG_REPORT(kDPrintf, "Every host may connect to the servers that the settings enable. The setting " << CfgToken(hosts->number).c_str()
+                                                                                                        << " names those that may.");
+    return kNoErr;
+}
+
 std::vector<StartStep> AppSteps()
 {
     return {
+        ServiceStep(GetJQErrorsService()),  // texts go last, since others ask for them while they stop
+        ServiceStep(GetJQResourceService()),
         {"message switches", [] { return CodeOf([] { ReadDbgSwitches(&gDbgInfoSettings); }); }, nullptr, kGoOn},
         {"notifier", InitNotifireModule, StopNotifier},
         ServiceStep(GetMemFullInfoStringsService(), kGoOn),
         {"routines of compiled code", StartGencodeCallbacks},
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
-        {"reference objects", InitRefObjects, DisposeAllRefObjs},
         ServiceStep(ObjMgrService()),
+        {"reference objects", InitRefObjects, DisposeAllRefObjs},
         {"application facts", ReadAppFacts},
         {"standard folders", InitStandardFolders, DisposeStandardFolders},
+        {"settings", StartSettings, DisposeSettings},
+        {"folders of error texts", StartErrorFolders, StopErrorFolders},
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
         {"linker", StartLinker, StopLinker},

@@ -3,6 +3,8 @@
 #include "data/DataImports.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DSHeader.h"
+#include "exec/debugging/Debuggee.h"
+#include "exec/posted/ExecPostedProc.h"
 #include "exec/running/DefaultExecBehavior.h"
 #include "exec/running/ExecEvents.h"
 #include "exec/systems/EContext.h"
@@ -15,7 +17,8 @@ struct EventHandler {
     CodeHandler handler;
 };
 template <int32_t code> static constexpr EventHandler kHandler = {code, Handle<code>};
-static constexpr EventHandler kHandlers[] = {kHandler<kKQDoneEvent>, kHandler<kPanelWaitEvent>, kHandler<kErrorStopEvent>, kHandler<kRunStateEvent>};
+static constexpr EventHandler kHandlers[] = {kHandler<kKQDoneEvent>, kHandler<kPanelWaitEvent>, kHandler<kErrorStopEvent>, kHandler<kRunStateEvent>,
+                                             kHandler<kSubKQCallEvent>, kHandler<kStepDoneEvent>};
 
 static struct : IRunningCode {
     const JQContext* GetContextOfRunningClump() override
@@ -30,18 +33,22 @@ MgErr StartUnitExecution()
 {
     if (const MgErr err = InitCleanupTable(nullptr))
         return err;
+    InitEPPCache();
     for (const EventHandler& each : kHandlers)
         RegisterCodeHandler(each.code, each.handler);
     gNewDefaultExecBehavior = NewDefaultExecBehavior;
     Component<IRunningCode>::Provide(&gRunningCode);
+    Component<IDebuggee>::Provide(GetDebuggee());
     return kNoErr;
 }
 
 void StopUnitExecution()
 {
+    Component<IDebuggee>::Provide(nullptr);
     Component<IRunningCode>::Provide(nullptr);
     gNewDefaultExecBehavior = nullptr;
     for (const EventHandler& each : kHandlers)
         RegisterCodeHandler(each.code, nullptr);
+    UninitEPPCache();
     DisposeCleanupTable();
 }

@@ -24,6 +24,9 @@ void CopyScrambledDigest(MD5Digest* destination, const MD5Digest* source);
 MD5Digest* AssignScrambledDigest(MD5Digest* destination, const MD5Digest* source);
 void UnscrambleDigestTo(const MD5Digest* source, uint8_t clear[16]);
 void RevealScrambledDigest(const MD5Digest* source, uint8_t clear[16]);
+// Hides 16 bytes as library files have them, behind one byte that comes from the value; a second call shows them again.
+// This keeps no secret. The destination may be the source.
+uint8_t* MaskDigest16(uint8_t destination[16], const uint8_t source[16], const MD5Digest* value);
 int32_t ScrambledDigestsEqual(const MD5Digest* a, const MD5Digest* b);
 int32_t ScrambledDigestsDiffer(const MD5Digest* a, const MD5Digest* b);
 void ScrambleDigestInPlace(MD5Digest* digest);  // masks a clear value, unmasks a masked one

@@ -76,6 +76,17 @@ void ScrambleDigestInPlace(MD5Digest* digest) { Mask(digest, digest->masked, dig
 void UnscrambleDigestTo(const MD5Digest* source, uint8_t clear[16]) { Mask(source, source->masked, clear); }
 void RevealScrambledDigest(const MD5Digest* source, uint8_t clear[16]) { UnscrambleDigestTo(source, clear); }
 
+uint8_t* MaskDigest16(uint8_t destination[16], const uint8_t source[16], const MD5Digest* value)
+{
+    uint8_t clear[16], key = 0;
+    RevealScrambledDigest(value, clear);
+    for (const uint8_t byte : clear)
+        key ^= byte;
+    for (int32_t i = 0; i < 16; i++)
+        destination[i] = source[i] ^ key;
+    return destination;
+}
+
 MD5Digest* SetScrambledDigest(MD5Digest* digest, const uint8_t clear[16])
 {
     Mask(digest, clear, digest->masked);

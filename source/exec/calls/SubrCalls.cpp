@@ -137,7 +137,7 @@ static void TakeOptions(DSHeader* header, int16_t options)
         state[0] |= 3;
     if (state[0] & 1 || state[1])
         header->panelUpdateLatch = 1;
-    Component<IDebuggee>::Get().CallerOptionsStage(header);
+    Component<IDebuggee>::Get().SubKQStartUpStage(header);
 }
 
 int32_t ApplyCallerOptions(DSHeader* header)

@@ -19,6 +19,8 @@ typedef struct DataSpacePool DataSpacePool;
 #endif
 struct CloneReservations;
 struct GlobProfRec;
+struct ProfRec;
+struct ProfStats;
 struct UpdateQueue;
 
 #define kDSHeaderTag 0x44415441u     /* "DATA" */
@@ -58,7 +60,7 @@ struct KQParam {
 enum { kKQParamSizeUnknown = 0x8000000, kKQParamOwnParent = 0x40000000 };
 
 struct KQParamTable {
-    uint32_t reserved;
+    struct ProfRec* profile;         /* of the calls made there; null: nobody measures them */
     Gexon* unit;
     struct KQParamTable* next;       /* of a chain that the debugger walks */
     uint32_t flags;
@@ -113,9 +115,9 @@ struct DSHeader {
     struct QElement goElement;       /* QE 1 */
     uint32_t callCounter;            /* part of DSCallCounter: what others than its user count. Atomic */
     struct KQParamTable* paramTable; /* inside the data space, or null */
-    struct GlobProfRec* profile;     /* while the unit profiler runs */
+    struct ProfStats* profile;       /* while the unit profiler runs */
     uint32_t turnCounter;            /* part of DSCallCounter: each taking and release, by the one who has the data space */
-    uint32_t reservedA;
+    struct GlobProfRec* globalAccesses; /* chain of the places where its code uses global variables */
     void* proxyCallerRef;            /* of a proxy unit: its asynchronous reference */
     int32_t callerWord;              /* not 0 while it serves a caller; main writes it while nobody has it locked */
     uint32_t reservedB[4];

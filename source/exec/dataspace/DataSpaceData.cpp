@@ -2,7 +2,7 @@
 // belongs to a unit as it is saved: a whole datum, or single fields of a terminal's record.
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "text/streams/InputBuf.h"
@@ -140,12 +140,7 @@ MgErr ReadAll(DataSpace* dataSpace, const void* buffer, uint32_t length, JQDataO
     return reader.GetError();
 }
 
-bool IsKeptAsSource(Gexon* unit)
-{
-    int32_t enabled = 0;
-    (void)CfgGetDefault(kCfgBool, "sourceOnlyEnabled", &enabled);  // off unless the settings say otherwise
-    return enabled && ExecUnits().GetFlags6(unit) & kKeptAsSource;
-}
+bool IsKeptAsSource(Gexon* unit) { return GetSetting("sourceOnlyEnabled") && ExecUnits().GetFlags6(unit) & kKeptAsSource; }
 
 // Keeps a new data space only if it could be filled.
 template <class Fill> DataSpace* FilledOrNull(MgErr* err, DataSpace* dataSpace, Fill fill)

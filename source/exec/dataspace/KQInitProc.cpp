@@ -84,7 +84,8 @@ MgErr KQInitializer::Initialize()
     m_header->initPending = 0;
     if (m_header->callerWord == 0)
         m_header->callerRecord = 1;
-    Component<IDebuggee>::Get().KQInitProcStage(m_header, m_init);
+    const MgErr debugErr = Component<IDebuggee>::Get().KQInitProcStage(m_header, m_init);
+    m_isDamaged |= debugErr == kArgErr;
     m_header->isSubroutine = IsSubroutineKQ(m_header);
     FindNodeFlags();
     FindAfterProbes();
@@ -94,15 +95,17 @@ MgErr KQInitializer::Initialize()
     FindLists();
     FindClumps();
     FindProfilerResults();
-    MgErr err = m_isDamaged ? kMemErr : PrepareElements();
+    MgErr err = m_isDamaged ? MgErr(kMemErr) : debugErr ? debugErr : PrepareElements();
     if (!err)
         BuildParamTable();
     if (m_isDamaged) {
         SetCompiledBad(m_header);
         err = kMemErr;
     }
-    if (err)
+    if (err) {
+        Component<IDebuggee>::Get().KQDisposeProcStage(m_header);
         return err;
+    }
     m_header->hookFlags = 0;
     DSRecalcNeedsDebugCheck(m_header);
     PrepareQElements();
@@ -114,17 +117,9 @@ MgErr KQInitializer::Initialize()
 
 int32_t KQInitializer::Locate(int32_t place, int32_t count, int32_t recordSize)
 {
-    if (count == 0)
-        return 0;
-    const DSTM* const map = m_header->typeMap;
-    const int32_t offset = place >= 0 && uint32_t(place) < map->GetSize() ? map->GetDSOffset(place) : -1;
-    const bool fits = count >= 0 && count <= INT32_MAX / recordSize && offset % 4 == 0 &&
-                      DSOffsetInBounds(m_header->owner, offset, count * recordSize);
-    if (fits)
-        return offset;
-    DBG_REPORT(kDWarn, "initialisation block names no table of " << count << " at " << place);
-    m_isDamaged = true;
-    return 0;
+    const int32_t offset = DSLocateTable(m_header, place, count, recordSize);
+    m_isDamaged |= count && !offset;
+    return offset;
 }
 
 void KQInitializer::FindNodeFlags()

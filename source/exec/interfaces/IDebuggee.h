@@ -1,8 +1,11 @@
 // The side of the debugger that lies in running units: break points, steps and probes of their nodes. One object serves
-// all data spaces.
+// all data spaces. Its state is in them, a byte for each purpose, so requests from the main thread need no lock.
 #pragma once
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
+#include <set>
+#include <utility>
+#include <vector>
 
 struct DSInit;
 
@@ -19,21 +22,49 @@ struct SStepArgs {
     int32_t callOffset;           // of that call's record
 };
 
+enum NodeDebugFlags : uint8_t {
+    kNodeStep = 0x01,
+    kNodeHilite = 0x02,
+    kNodeTempBreak = 0x04,
+    kNodeSignalBreak = 0x08,      // on a wire
+    kNodeBreak = 0x10,
+    kNodePause = 0x20,
+    kNodePauseLater = 0x40,       // at its next beginning
+};
+
 class IDebuggee {
 public:
     constexpr virtual ~IDebuggee() = default;
 
-    virtual int32_t KQInitProcStage(DSHeader*, DSInit*) { return 0; }  // the data space is being initialised
+    // The debugger's requests. Nodes count from 1; -1 stands for all of them. Numbers that name no node do nothing.
+    virtual void ChangeNodeDebugSettings(DSHeader*, int32_t node, uint8_t flags, bool on) {}
+    virtual void ChangeTempBreakPoint(DSHeader*, int32_t node, bool on) {}
+    virtual void ChangeProbeFlag(DSHeader*, int32_t node, uint8_t mask, bool on) {}
+    virtual uint8_t ProbeFlag(DSHeader*, const SStepArgs*) { return 0; }
+    virtual uint8_t SStepFlag(DSHeader*, int32_t node) { return 0; }
+    virtual void SetNodeHState(DSHeader*, int32_t node, uint8_t state) {}
+    virtual int32_t LoadSStepFlags(DSHeader*, int32_t count, const uint8_t* flags) { return 0; }  // of all nodes, or nothing changes
+    virtual int32_t RemoveBreakPoints(DSHeader*) { return 0; }                // only counts the nodes that have one
+    virtual void CopyHiliteTableInfo(DSHeader* clone, const DSHeader* source) {}  // break points, and nothing else
+    virtual void PrimeNodes(DSHeader*, int32_t first, int32_t count) {}
+    virtual void PrimeQElements(DSHeader*, const std::set<int32_t>& elements) {}
+    virtual void SetOpenFPWhenSteppedIn(DSHeader*, int32_t node) {}           // the unit called there pauses as it begins
+    virtual void SetTmpBreakPtAtCallerNIdx(DSHeader*) {}
+    virtual int32_t Fire(DSHeader*, uint32_t element) { return 0; }           // a held element runs on. 1: there is none
+    // Who called the running unit; each output may be null. And all levels, the direct caller first: server ids and nodes.
+    virtual bool GetCallerNIdx(DSHeader*, Gexon** unit, int32_t* node) { return false; }
+    virtual void GetKQCallStack(DSHeader*, std::vector<std::pair<uint32_t, int32_t>>& callers) {}
+
+    // Stages of a unit's life, from the threads that run it.
+    virtual MgErr KQInitProcStage(DSHeader*, DSInit*) { return kNoErr; }      // kArgErr: the block names tables that don't fit
     virtual void KQDisposeProcStage(DSHeader*) {}
     virtual void CodeResetStage(DSHeader*) {}
-    virtual void CallerOptionsStage(DSHeader*) {}                      // a caller's wishes were taken over
-    virtual void SubKQFinishStage(DSHeader*) {}                        // a sub-unit has run
-    virtual void ChangeTempBreakPoint(DSHeader*, int32_t node, bool on) {}
-    virtual uint8_t ProbeFlag(DSHeader*, const SStepArgs*) { return 0; }
+    virtual void SubKQStartUpStage(DSHeader*) {}                              // of a callee, when its caller's wishes are known
+    virtual void SubKQFinishStage(DSHeader*) {}
     // Whether the element has to pause. Then it is queued again later, perhaps before this returns.
     virtual bool SingleNodeExec(QElement*, const SStepArgs*) { return false; }
     virtual void SStepCallStage(DSHeader*, const SStepArgs*) {}
     virtual void SStepProbesCompleteStage(DSHeader*, QElement*) {}
     virtual void SStepCompleteStage(DSHeader*, const SStepArgs*) {}
-    virtual bool HighlightsAllKQs() { return false; }                  // a person watches the execution of every unit
+    virtual bool HighlightsAllKQs() { return false; }                         // a person watches the execution of every unit
 };

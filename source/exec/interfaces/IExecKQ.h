@@ -29,6 +29,7 @@ public:
     virtual ConstPath GetKQPath(const Gexon*) { return nullptr; }
     virtual JQContext* GetKQContext(const Gexon*) { return nullptr; }
     virtual bool IsValidKQ(const Gexon*) { return false; }
+    virtual bool IsKQAtPathLoading(ConstPath, JQContext*) { return false; }
     virtual Gexon* FindFromServerKQID(int32_t id, JQContext*) { return nullptr; }
     virtual uint32_t GetServerKQID(const Gexon*) { return 0; }
 
@@ -100,6 +101,7 @@ public:
     virtual ICallerCalleeListIter* GetCalleeListIter(Gexon*, bool skipDisabled) { return nullptr; }
     virtual LinkObjWatcher* GetLinkObjWatcherForKQ(Gexon*) { return nullptr; }
     virtual void DeleteLinkObjWatcher(LinkObjWatcher*) {}
+    virtual Gexon* WatchedKQ(const LinkObjWatcher*) { return nullptr; }     // on the main thread; null: it is gone
 };
 // Whether units of that kind can run by themselves; only the low 16 bits count.
 constexpr bool IsRunnableKQType(int32_t type)

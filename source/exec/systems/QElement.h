@@ -37,7 +37,7 @@ struct QElement {
     uint8_t isClone;                    /* of a unit's first element, while its clone is reserved for a run */
     uint32_t stage;                     /* what the C routine of a unit does next */
     uint32_t index;                     /* its own number in the data space */
-    uint32_t codeWords[2];              /* compiled code's own */
+    uint32_t codeWords[2];              /* compiled code's own; the first can be its highlight state */
     uint8_t lowestOnce;                 /* the next yield puts it on level 0 */
     uint8_t waitKind;                   /* of a caller on a wait queue; 0: the callee's element runs for it */
     uint8_t reserved[2];

@@ -40,6 +40,9 @@ public:
     }
     virtual MgErr KQRefGetAttribute(uint32_t, int32_t property, void* value, const uint32_t* options, void*, void*) { return 1026; }
     virtual MgErr KQRefRelease(uint32_t) { return 1026; }
+    virtual MgErr ProjRefRelease(uint32_t) { return 1026; }
+    virtual MgErr JQAppRefRelease(uint32_t) { return 1025; }
+    virtual MgErr JQObjRefRelease(uint32_t) { return 1026; }
     virtual void KQRefDestroy(uint32_t) {}  // later, on the main loop
     virtual void KQRefDestroyMessage(uint32_t) {}
     virtual bool IsGetKQRefEventProc(void*) { return false; }

@@ -9,6 +9,6 @@ class IGeneratedCodeProfiler {
 public:
     constexpr virtual ~IGeneratedCodeProfiler() = default;
 
-    virtual GexonData* CreateGexonData() { return nullptr; }
-    virtual void ReleaseGexonData(GexonData*) {}
+    virtual GexonData* CreateGexonData() { return nullptr; }  // null: no memory, or nobody profiles
+    virtual void DestroyGexonData(GexonData*) {}
 };

@@ -44,6 +44,7 @@ public:
     [[nodiscard]] virtual MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique) { return kMemErr; }
     virtual bool IsAppExiting() { return false; }  // what is posted may never run any more
     virtual bool IgnoreDueToNestingFlags(uint32_t loops) { return false; }
+    virtual uint32_t WLoopMask(int32_t loopKind) { return 0x7FFF; }  // the loops of that kind, for the line above
 
     virtual std::string CfgToken(int32_t number) { return "token" + std::to_string(number); }  // a numbered setting's name
     virtual int32_t UIThreadExecutionStatus(EContext*) { return 0; }  // 1: the start-up thread is busy with a client

@@ -1,4 +1,5 @@
 #include "linker/units/KQToKQBaseLinkRef.h"
+#include "config/KQDocMods.h"
 #include "core/DebugStream.h"
 #include "files/paths/PathFunctions.h"
 #include "headless/interfaces/IEditor.h"
@@ -119,9 +120,8 @@ MgErr KQToKQBaseLinkRef::RefeeAccessScopeChanged()
 
 void KQToKQBaseLinkRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action)
 {
-    constexpr uint64_t kFileSystemChange = 0x200, kConnectorPaneChange = 0x8;
     const bool onlyMoved = newIdentity.GetName().EqualsExact(Identity().GetName());
     if (action != LinkObj::kRefsFollow)
-        Component<IEditor>::Get().KQDocMod(Caller(), kFileSystemChange | (onlyMoved ? 0 : kConnectorPaneChange), 0);
+        Component<IEditor>::Get().KQDocMod(Caller(), dmKQFileSystemChgMask | (onlyMoved ? KQDocMods() : dmKQConPaneChgMask), 0);
     LinkRef::UpdateNameCore(newIdentity, action);
 }

@@ -171,6 +171,98 @@ FXP FXPQuantize(const FXP& source, int32_t lsbExponent, int32_t mode)
     return FXP::Shortest(floor + up, lsbExponent, isNegative);
 }
 
+// Sums
+
+namespace {
+
+// 192 bits in two's complement, the highest word first.
+struct WideSum {
+    uint64_t words[3] = {};
+
+    void Add(const FXP& value, bool negate, int32_t shift)
+    {
+        const uint64_t sign = value.IsNegative() ? ~uint64_t(0) : 0;
+        const uint64_t extended[] = {sign, sign, value.Bits(), 0, 0};
+        uint64_t carry = negate;
+        for (int32_t word = 2; word >= 0; word--) {
+            const int32_t from = word + shift / 64, bits = shift % 64;
+            uint64_t part = extended[from] << bits | (bits ? extended[from + 1] >> (64 - bits) : 0);
+            part = negate ? ~part : part;
+            const uint64_t sum = words[word] + part;
+            const uint64_t total = sum + carry;
+            carry = (sum < part) | (total < sum);
+            words[word] = total;
+        }
+    }
+    bool IsNegative() const { return int64_t(words[0]) < 0; }
+    bool IsZero() const { return !(words[0] | words[1] | words[2]); }
+    void ShiftLeft(int32_t count)
+    {
+        for (; count >= 64; count -= 64)
+            words[0] = words[1], words[1] = words[2], words[2] = 0;
+        if (!count)
+            return;
+        words[0] = words[0] << count | words[1] >> (64 - count);
+        words[1] = words[1] << count | words[2] >> (64 - count);
+        words[2] <<= count;
+    }
+    // The zeros before the first bit that counts; of negative sums the ones, but for the sign.
+    int32_t UnusedBits() const
+    {
+        const uint64_t flip = IsNegative() ? ~uint64_t(0) : 0;
+        int32_t unused = 0;
+        for (const uint64_t word : words) {
+            unused += std::countl_zero(word ^ flip);
+            if (word ^ flip)
+                break;
+        }
+        return unused - IsNegative();
+    }
+};
+
+}  // namespace
+
+FXP FXP::SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, int32_t mode)
+{
+    const int32_t lsbExponent = std::min(a.LsbExponent(), b.LsbExponent());
+    WideSum sum;
+    sum.Add(a, negateA, a.LsbExponent() - lsbExponent);
+    sum.Add(b, negateB, b.LsbExponent() - lsbExponent);
+    if (sum.IsZero())
+        return FXPZero;
+    const bool isNegative = sum.IsNegative();
+    const int32_t unused = sum.UnusedBits();
+    sum.ShiftLeft(unused);
+    const int32_t exponent = lsbExponent + 128 - unused;
+    const uint64_t word = sum.words[0], rest = sum.words[1] << 1 | sum.words[2];
+    const uint64_t rounded = word + RoundsUp(mode, isNegative, word & 1, sum.words[1] >> 63, rest);
+    return rounded || isNegative ? Shortest(rounded, exponent, isNegative) : PowerOfTwo(exponent + 64);
+}
+
+// A value so far below the other one that no word holds both only says to which side to round.
+FXP FXP::Sum(const FXP& a, const FXP& b, bool subtract, int32_t mode)
+{
+    constexpr int32_t kWidestSpan = 128;
+    const bool isKnown = mode == kRoundHalfEven || mode == kRoundTowardNegInf || mode == kRoundTowardPosInf;
+    const bool bIsHigher = b.LsbExponent() > a.m_iwl - 1, aIsHigher = a.LsbExponent() > b.m_iwl - 1;
+    const FXP &high = bIsHigher ? b : a, &low = bIsHigher ? a : b;
+    const bool isFar = (aIsHigher || bIsHigher) && int64_t(high.m_iwl) - low.LsbExponent() > kWidestSpan;
+    Check(isKnown, isFar ? 1831 : 1652, "false", isFar ? "Unexpected quantization mode" : "Unexpected quantization mode: ");
+    if (!isKnown)
+        mode = kRoundHalfEven;
+    if (!isFar)
+        return SumOfNear(a, false, b, subtract, mode);
+
+    const bool negateHigh = subtract && bIsHigher, negateLow = subtract && !bIsHigher;
+    if (!high.m_bits)
+        return negateLow ? low.Negate() : low;
+    const bool lowersSum = low.m_bits && low.IsNegative() != negateLow;
+    const bool raisesSum = low.m_bits && !lowersSum;
+    if ((mode == kRoundTowardNegInf && lowersSum) || (mode == kRoundTowardPosInf && raisesSum))
+        return SumOfNear(high, negateHigh, high.Delta(), lowersSum, mode);
+    return negateHigh ? high.Negate() : high;
+}
+
 FXP FXP::ConvertFormat(const FXP& source, int32_t wordLength, int32_t integerWordLength, bool isSigned, int32_t overflowMode,
                        int32_t quantizationMode, const FXP* rangeMin, const FXP* rangeMax, bool* overflowed)
 {

@@ -83,6 +83,11 @@ public:
     FXP Normalize() const;  // in the shortest word that holds it exactly
     FXP FractionalPart() const;  // with the value's sign
 
+    // Exact, in the shortest word, where 64 bits hold the result; else rounded once. Only rounding to the nearest even value,
+    // up and down are known; others are reported, and round to the nearest even value.
+    static FXP Add(const FXP& a, const FXP& b, int32_t quantizationMode) { return Sum(a, b, false, quantizationMode); }
+    static FXP Subtract(const FXP& a, const FXP& b, int32_t quantizationMode) { return Sum(a, b, true, quantizationMode); }
+
     // By value, whatever the formats: -1, 0 or 1.
     static int32_t Compare(const FXP& a, const FXP& b);
     friend bool operator==(const FXP& a, const FXP& b) { return Compare(a, b) == 0; }
@@ -97,6 +102,8 @@ private:
     {
     }
     static FXP Shortest(uint64_t bits, int32_t lsbExponent, bool isSigned);
+    static FXP Sum(const FXP& a, const FXP& b, bool subtract, int32_t mode);
+    static FXP SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, int32_t mode);
     // Lengths that no word can have come from damaged files, and have to do no harm.
     int32_t UsedBits() const { return std::clamp(m_wl, 1, kMaxWordLength); }
     uint64_t MinValueBits() const;

@@ -111,6 +111,17 @@ TYPED_TEST(MaskedDigest, OnlyCopiesKeepTheValue)
     EXPECT_FALSE(digests[1] == digests[0]);
 }
 
+TEST(Digest, MasksBytesWithOneByteOfTheValue)
+{
+    const uint8_t value[16] = {0x50, 0x05}, source[16] = {0x55, 0xFF};
+    const MD5Digest digest(value);
+    uint8_t masked[16];
+    EXPECT_EQ(MaskDigest16(masked, source, &digest), masked);
+    EXPECT_EQ(Hex(masked, 16), "00aa5555555555555555555555555555");
+    MaskDigest16(masked, masked, &digest);
+    EXPECT_EQ(Hex(masked, 16), Hex(source, 16));
+}
+
 TEST(SHA256Digest, ReadsHexText)
 {
     const std::string digits = "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad";

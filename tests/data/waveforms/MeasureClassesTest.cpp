@@ -1,6 +1,8 @@
 #include "data/waveforms/MeasureClasses.h"
 #include "data/space/DataStats.h"
+#include "core/memory/MemoryManager.h"
 #include "support/DebugLines.h"
+#include "types/core/variants/FlexData.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/measurement/TDAnalogWaveform.h"
@@ -146,4 +148,20 @@ TEST_F(MeasureClassesTest, RefusesWhatHasNoWay)
     EXPECT_EQ(reports.Take(), (std::vector<DebugLine>{{2, "Not a flavor in CopyConvertMeasureData call without pSrc"},
                                                       {2, "Not a flavor in CopyConvertMeasureData call"}}));
     EXPECT_EQ(CopyConvertMeasureData(dynamic.Data(), time.Data(), kExpressDynamic, kTimestamp, 0), kFailureErr);
+}
+
+// Only the flavor in front of it tells a waveform from the cluster that it consists of.
+TEST_F(MeasureClassesTest, TravelsAsFlexDataWithItsFlavor)
+{
+    for (const int16_t flavor : {kTimestamp, kFloat64Waveform, kInt16Waveform, kDigitalWaveform, kExpressDynamic}) {
+        TestDatum datum(Type(flavor)), back(Type(flavor));
+        CFQLBlobNoDispose blob;
+        ASSERT_EQ(JqVariantFlattenHelper(&blob, Type(flavor), datum.Data(), kFlexType | kFlexData), kNoErr);
+        TDR read;
+        void* place = back.Data();
+        EXPECT_EQ(UnFlattenFromKQFlexData(&read, &place, {static_cast<const uint8_t*>(blob.GetReadPtr()), blob.GetSize()}, 0, nullptr), kNoErr);
+        EXPECT_TRUE(read == Type(flavor)) << flavor;
+        EXPECT_EQ(back.Digits(), datum.Digits()) << flavor;
+        DSDisposePtr(blob.GetWritePtr());
+    }
 }

@@ -212,3 +212,46 @@ TEST(FXP, DecimalDigitsOfAFormat)
     for (const auto& c : cases)
         EXPECT_EQ(FXPDecimalDigitsForAutoPrecision(c.wl, c.iwl), c.digits) << c.wl << "/" << c.iwl;
 }
+
+TEST(FXP, SumsAreExactOrRoundedOnce)
+{
+    const FXP one = Unsigned(1, 1, 1), half = Unsigned(1, 1, 0), large = FXP::PowerOfTwo(60), small = FXP::PowerOfTwo(-10);
+    const FXP ones = Unsigned(~uint64_t(0), 64, 64), tiny = FXP::PowerOfTwo(-200);
+    const struct {
+        FXP a, b;
+        bool subtract;
+        int32_t mode;
+        const char* shown;
+    } cases[] = {
+        {one, one, false, kRoundHalfEven, "1 1/2u"},
+        {half, half, true, kRoundHalfEven, "0 1/1u"},
+        {one, Unsigned(1, 1, 2), true, kRoundHalfEven, "-1 1/1s"},
+        {Signed(-128, 8, 8), one, true, kRoundHalfEven, "-129 9/9s"},
+        {large, small, false, kRoundHalfEven, "1 1/61u"},
+        {large, small, false, kRoundTowardNegInf, "1 1/61u"},
+        {large, small, false, kRoundTowardPosInf, "9223372036854775809 64/61u"},
+        {ones, half, false, kRoundHalfEven, "1 1/65u"},
+        {one, tiny, true, kRoundTowardNegInf, "0 1/1u"},
+        {one, tiny, true, kRoundHalfEven, "1 1/1u"},
+        {one, tiny, true, kRoundTowardPosInf, "1 1/1u"},
+        {tiny, one, true, kRoundHalfEven, "-1 2/2s"},
+        {FXPZero, tiny, true, kRoundHalfEven, "-1 2/-198s"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(Shown(c.subtract ? FXP::Subtract(c.a, c.b, c.mode) : FXP::Add(c.a, c.b, c.mode)), c.shown) << &c - cases;
+    Reports reports;
+    EXPECT_EQ(Shown(FXP::Add(one, one, kRoundHalfUp)), "1 1/2u");
+    EXPECT_EQ(Reports::s_texts, (std::vector<std::string>{"FXP:1652 Unexpected quantization mode: "}));
+}
+
+// Doubles with few bits have exact sums.
+TEST(FXP, SumsLikeFloatingPoint)
+{
+    std::mt19937_64 random(7);
+    for (int32_t left = 5000; left > 0; left--) {
+        const double a = std::ldexp(double(int32_t(random())) , int32_t(random() % 20) - 10), b = std::ldexp(double(int32_t(random())), int32_t(random() % 20) - 10);
+        const FXP x = FXP::InitFromFloat64(a), y = FXP::InitFromFloat64(b);
+        ASSERT_EQ(FXP::Add(x, y, kRoundHalfEven).ToFloat64(), a + b) << a << " + " << b;
+        ASSERT_EQ(FXP::Subtract(x, y, kRoundHalfEven).ToFloat64(), a - b) << a << " - " << b;
+    }
+}

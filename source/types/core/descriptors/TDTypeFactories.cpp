@@ -17,6 +17,7 @@
 #include "types/kinds/texts/TDPath.h"
 #include "types/kinds/texts/TDPict.h"
 #include "types/kinds/refnums/TDPolyKQ.h"
+#include "types/kinds/containers/TDExtData.h"
 #include "types/kinds/containers/TDPtr.h"
 #include "types/kinds/containers/TDPtrTo.h"
 #include "types/kinds/refnums/TDRefnum.h"
@@ -76,6 +77,7 @@ static constexpr std::initializer_list<KindLine> kKinds = {
     {kTCRefnum, &gRefnumFactory},
     {kTCPtr, &gPtrFactory},
     {kTCPtrTo, &gPtrToFactory},
+    {kTCExtData, &gExtDataFactory},
     {kTCPolyKQ, &gPolyKQFactory},
     {kTCArrayInterface, &gArrayInterfaceFactory},
     {kTCInterfaceToData, &gInterfaceToDataFactory},

@@ -1,0 +1,163 @@
+#include "config/Settings.h"
+#include "config/CfgTokens.h"
+#include "config/ConfigManager.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "text/strings/StringUtils.h"
+#include <array>
+#include <atomic>
+
+constexpr size_t kCount = std::size(kSettings);
+
+constinit static std::array<std::atomic<int32_t>, kCount> gValues = []<size_t... kIndex>(std::index_sequence<kIndex...>) {
+    return std::array<std::atomic<int32_t>, kCount>{kSettings[kIndex].defaultValue...};
+}(std::make_index_sequence<kCount>());
+static bool gLanguageIsEnglish = true;
+
+static std::string TokenOf(const SettingEntry& entry) { return entry.number ? CfgToken(entry.number) : std::string(entry.name); }
+
+std::optional<SettingId> SettingId::ByNumber(int32_t number)
+{
+    SettingId id;
+    for (id.m_index = 0; id.m_index < kCount; id.m_index++)
+        if (number && kSettings[id.m_index].number == number)
+            return id;
+    return std::nullopt;
+}
+
+int32_t GetSetting(SettingId id) { return gValues[id.Index()].load(std::memory_order_relaxed); }
+void SetSetting(SettingId id, int32_t value) { gValues[id.Index()].store(value, std::memory_order_relaxed); }
+
+// Where the texts are not English, another default holds for the setting 187.
+int32_t GetDefaultSetting(SettingId id)
+{
+    return !gLanguageIsEnglish && id.Index() == SettingId(187).Index() ? 1 : kSettings[id.Index()].defaultValue;
+}
+
+static QuadChar TypeOf(size_t index)
+{
+    while (!kSettings[index].type)
+        index--;
+    return kSettings[index].type;
+}
+
+MgErr SaveSetting(SettingId id)
+{
+    return CodeOf([&]() -> MgErr {
+        const QuadChar type = TypeOf(id.Index());
+        const std::string token = TokenOf(kSettings[id.Index()]);
+        const int32_t value = GetSetting(id);
+        int32_t stored = GetDefaultSetting(id);
+        (void)CfgGetDefault(type, token, &stored);
+        if (stored == value)
+            return kNoErr;
+        return value == GetDefaultSetting(id) ? CfgRemove(type, token) : CfgWrite(type, token, &value);
+    });
+}
+
+// -- Texts and paths
+
+static AccessSetting gAccess[] = {{209, "c+*", nullptr, nullptr}, {210, "+*", nullptr, nullptr}, {233, "+*", nullptr, nullptr}};
+struct ApplicationPath {
+    int32_t number;
+    PathRef path;
+};
+static ApplicationPath gApplicationPaths[] = {{235, {}}, {237, {}}};
+static std::string gSourceControlFolder = ".svn";  // empty: none is skipped
+
+AccessSetting* GetAccessSetting(int32_t number)
+{
+    for (AccessSetting& setting : gAccess)
+        if (setting.number == number && setting.rules)
+            return &setting;
+    return nullptr;
+}
+
+PathRef* GetApplicationPathSetting(int32_t number)
+{
+    for (ApplicationPath& setting : gApplicationPaths)
+        if (setting.number == number)
+            return &setting.path;
+    return nullptr;
+}
+
+bool IsSkippedSourceControlFolder(const std::string& name)
+{
+    return !gSourceControlFolder.empty() && PathRef::StringsEqual(name, gSourceControlFolder, kExactCase);
+}
+
+// -- Reading
+
+static CPStrHandle NewRules(const char* rule)
+{
+    uint8_t text[256];
+    CToPStr(rule, text);
+    auto rules = reinterpret_cast<CPStrHandle>(OrThrow(DSNewHClr(sizeof(int32_t))));
+    if (const MgErr err = CPStrInsert(rules, text, 0)) {
+        DSDisposeHandle(rules);
+        OrThrow(err);
+    }
+    return rules;
+}
+
+static void ReadNumbers()
+{
+    QuadChar type = 0;
+    for (size_t i = 0; i < kCount; i++) {
+        if (kSettings[i].type) {
+            type = kSettings[i].type;
+            continue;
+        }
+        int32_t value = gValues[i];
+        if (!CfgGetDefault(type, TokenOf(kSettings[i]), &value))
+            gValues[i] = value;
+    }
+    if (!GetSetting("honorOffScreenSettings"))
+        SetSetting(29, false);
+    int32_t isOn = 0;  // it once was no number
+    if (!CfgGetDefault(kCfgBool, "asynchWiresEnabled", &isOn) && GetSetting("asynchWiresEnabled") == GetDefaultSetting("asynchWiresEnabled"))
+        SetSetting("asynchWiresEnabled", isOn);
+}
+
+static void ReadSourceControlFolder()
+{
+    if (CfgGetDefault(kCfgStdString, "skipSCCFolders", &gSourceControlFolder))
+        gSourceControlFolder = GetSetting("skipSVNFolders") ? ".svn" : "";
+}
+
+MgErr ReadSettings(bool languageIsEnglish)
+{
+    DisposeSettings();
+    gLanguageIsEnglish = languageIsEnglish;
+    SetSetting(187, GetDefaultSetting(187));
+    const MgErr err = CodeOf([] {
+        ReadNumbers();
+        ReadSourceControlFolder();
+        for (AccessSetting& setting : gAccess) {
+            setting.defaultRules = NewRules(setting.defaultRule);
+            setting.rules = NewRules(setting.defaultRule);
+            (void)CfgGetDefault(kCfgCPStr, CfgToken(setting.number), setting.rules);
+        }
+        for (ApplicationPath& setting : gApplicationPaths) {
+            setting.path = PathRef(PathRef::kAbsolute);
+            (void)CfgGetDefault(kCfgPath, CfgToken(setting.number), &setting.path);
+        }
+    });
+    if (err)
+        DisposeSettings();
+    return err;
+}
+
+void DisposeSettings()
+{
+    for (size_t i = 0; i < kCount; i++)
+        gValues[i] = kSettings[i].defaultValue;
+    gLanguageIsEnglish = true;
+    gSourceControlFolder = ".svn";
+    for (AccessSetting& setting : gAccess) {
+        DSDisposeHandleAndClear(&setting.rules);
+        DSDisposeHandleAndClear(&setting.defaultRules);
+    }
+    for (ApplicationPath& setting : gApplicationPaths)
+        setting.path = PathRef();
+}

@@ -1,0 +1,49 @@
+// What happens to a unit that is debugged, for whoever subscribed to the event's number: see core/signals/Notifier.h.
+#pragma once
+#include "core/signals/NotificationEvent.h"
+#include "core/signals/Notifier.h"
+#include "headless/interfaces/Forward.h"
+
+class DebuggerEvent : public NotificationEvent {
+public:
+    explicit DebuggerEvent(Gexon* unit) : unit(unit) { gNumDebuggerEvent++; }
+    DebuggerEvent(const DebuggerEvent& other) : NotificationEvent(other), unit(other.unit) { gNumDebuggerEvent++; }
+    ~DebuggerEvent() override { gNumDebuggerEvent--; }
+
+    Gexon* const unit;
+
+    static inline std::atomic<int32_t> gNumDebuggerEvent = 0;  // that exist; the shutdown reports those left
+};
+
+template <class Event, uint32_t id> class DebuggerEventOf : public DebuggerEvent {
+public:
+    using DebuggerEvent::DebuggerEvent;
+    uint32_t ID() const override { return id; }
+    fq::jq::services::INotificationEvent* Clone() const override { return new Event(static_cast<const Event&>(*this)); }
+};
+
+struct DbgEvent_KQPaused : DebuggerEventOf<DbgEvent_KQPaused, 1> { using DebuggerEventOf::DebuggerEventOf; };
+struct DbgEvent_KQUnpaused : DebuggerEventOf<DbgEvent_KQUnpaused, 2> { using DebuggerEventOf::DebuggerEventOf; };
+struct DbgEvent_ShowBreakObj : DebuggerEventOf<DbgEvent_ShowBreakObj, 4> {
+    DbgEvent_ShowBreakObj(Gexon* unit, uint32_t object, bool isNode) : DebuggerEventOf(unit), object(object), isNode(isNode) {}
+    uint32_t object;
+    bool isNode;  // else a wire
+};
+struct DbgEvent_LastPendingNodeFired : DebuggerEventOf<DbgEvent_LastPendingNodeFired, 5> { using DebuggerEventOf::DebuggerEventOf; };
+struct DbgEvent_HiliteOff : DebuggerEventOf<DbgEvent_HiliteOff, 6> { using DebuggerEventOf::DebuggerEventOf; };
+struct DbgEvent_StartHiliting : DebuggerEventOf<DbgEvent_StartHiliting, 7> {
+    DbgEvent_StartHiliting(Gexon* unit, int32_t lastNode) : DebuggerEventOf(unit), lastNode(lastNode) {}
+    int32_t lastNode;
+};
+struct DbgEvent_RemoveHiliteKQ : DebuggerEventOf<DbgEvent_RemoveHiliteKQ, 8> { using DebuggerEventOf::DebuggerEventOf; };
+struct DbgEvent_SubKQCall : DebuggerEventOf<DbgEvent_SubKQCall, 10> {
+    DbgEvent_SubKQCall(Gexon* unit, bool entering, int32_t callerNode, int32_t callerID)
+        : DebuggerEventOf(unit), entering(entering), callerNode(callerNode), callerID(callerID)
+    {
+    }
+    bool entering;
+    int32_t callerNode, callerID;
+};
+
+// Raise(DbgEvent_KQPaused(unit));
+template <class Event> void Raise(Event event) { BroadcastNotificationEvent(&event, 0, 0); }

@@ -1,0 +1,55 @@
+#include "debugger/KQStepping.h"
+#include "debugger/DebuggerEvent.h"
+#include "exec/interfaces/IDebuggee.h"
+#include "headless/interfaces/IEditor.h"
+#include "units/Gexon.h"
+
+constexpr int32_t kAllNodes = -1;
+
+void KQStepping::ChgDSNodeDBGFlagsFlags(int32_t node, int32_t flags, bool on)
+{
+    ChangeUserBreakPoints(node, uint8_t(flags), on);
+    const bool isShared = flags == kNodeSignalBreak || flags == kNodeBreak;
+    if (!isShared || !m_unit->HasClones())
+        return;
+    for (Gexon* const clone : *m_unit->m_clones)
+        if (IDebugger* const debugger = clone->GetDebugger())
+            debugger->ChgDSNodeDBGFlagsFlags(node, flags, on);
+}
+
+void KQStepping::KQUpdateSStepMask(bool on)
+{
+    const DebugTransaction transaction(Transactions(), kKQUpdateSStepMaskRTxID);
+    ChangeDebugState(kDebugStepping, on);
+    ChgDSNodeDBGFlagsFlags(kAllNodes, kNodeStep, on);
+    if (on)
+        Component<IEditor>::Get().ClearDBGFlagsForDiagSkipNodes(m_unit, kNodeStep);
+}
+
+void KQStepping::SetKQPaused()
+{
+    const DebugTransaction transaction(Transactions(), kSetKQPausedRTxID);
+    ChangeDebugState(kDebugPaused, true);
+    KQUpdateSStepMask(true);
+}
+
+void KQStepping::SetKQUnPaused()
+{
+    const DebugTransaction transaction(Transactions(), kSetKQUnPausedRTxID);
+    ChangeDebugState(kDebugPaused, false);
+    KQUpdateSStepMask(false);
+}
+
+void KQStepping::SetKQOn()
+{
+    const DebugTransaction transaction(Transactions(), kSetKQOnRTxID);
+    const bool wasStepping = IsSingleStepping();
+    SetKQUnPaused();
+    if (!wasStepping)
+        return;
+    if (IsHiliting())
+        Raise(DbgEvent_StartHiliting(m_unit, 0));
+    else
+        Raise(DbgEvent_RemoveHiliteKQ(m_unit));
+    StopStep();
+}

@@ -1,0 +1,428 @@
+#include "exec/debugging/Debuggee.h"
+#include "core/DebugStream.h"
+#include "core/threads/ThMutex.h"
+#include "exec/calls/Callers.h"
+#include "exec/calls/Turns.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/running/ExecEvents.h"
+#include "exec/systems/EContext.h"
+#include "exec/systems/ExecObserver.h"
+#include "exec/systems/ExecQ.h"
+#include "exec/systems/ExecThreadLoop.h"
+#include "headless/interfaces/IDebugger.h"
+#include "headless/interfaces/IJQMain.h"
+#include "headless/interfaces/IRTProtocol.h"
+#include <algorithm>
+#include <new>
+
+bool gNewStyleNodeDebug;
+
+namespace {
+
+// A node's entry in the data space's table.
+enum EntryByte { kHilited, kStepTaken, kProbes = 4, kFlags, kStepPending };
+
+constexpr uint32_t kOpensPanel = 0x800000, kOptionsAreNew = 0x200000;  // in the flags of a call record
+constexpr int32_t kUnitNode = 1;                                        // stands for the unit as a whole
+
+uint8_t* EntryOf(const DSHeader* header, int32_t node)  // null: there is no such node
+{
+    const bool exists = header->debugTable && node < header->debugNodeCount;
+    return exists ? DSGetTableEntryByIdx(header->debugTable, node) : nullptr;
+}
+
+uint8_t Read(const uint8_t& byte) { return __atomic_load_n(&byte, __ATOMIC_RELAXED); }
+
+uint8_t FlagsOf(const DSHeader* header, int32_t node)
+{
+    const uint8_t* const entry = EntryOf(header, node);
+    return entry ? Read(entry[kFlags]) : 0;
+}
+
+// The main thread sets break points while execution takes others.
+void Change(uint8_t& byte, uint8_t mask, bool on)
+{
+    if (on)
+        __atomic_fetch_or(&byte, mask, __ATOMIC_RELAXED);
+    else
+        __atomic_fetch_and(&byte, uint8_t(~mask), __ATOMIC_RELAXED);
+}
+
+IDebugger* DebuggerOf(const DSHeader* header) { return header->unit ? ExecUnits().GetDebugger(header->unit) : nullptr; }
+
+uint32_t Word(const void* pointer) { return uint32_t(reinterpret_cast<uintptr_t>(pointer)); }
+
+// Where a running unit was called from. The caller waits, and stays.
+struct CallSite {
+    explicit CallSite(const DSHeader* header) : caller(GetCallerDS(header, nullptr))
+    {
+        call = caller ? CallOf(__atomic_load_n(&header->entry.caller, __ATOMIC_ACQUIRE)) : nullptr;
+    }
+    int32_t Node() const { return call ? call->callerNode : 0; }
+    bool IsWatched() const { return caller && FlagsOf(caller, Node()) & (kNodeStep | kNodeHilite); }
+
+    DSHeader* caller;
+    KQParamTable* call = nullptr;
+};
+
+void PostSubKQCall(DSHeader* header, const CallSite& site, bool starts)
+{
+    const uint32_t args[8] = {Word(header->unit), Word(header), Word(site.caller), uint32_t(site.Node()), starts};
+    if (Component<IJQMain>::Get().PostUserEvent(kSubKQCallEvent, args, 1))
+        DBG_REPORT(kDWarnInternal, "the debugger doesn't hear of a call");
+}
+
+// -- Before and after a node
+
+constexpr uint8_t kBreaks[] = {kNodeTempBreak | kNodeBreak | kNodePauseLater,
+                               kNodeTempBreak | kNodeSignalBreak | kNodeBreak | kNodePause};
+
+// What the marks of a node mean for an element that has come there.
+struct Stop {
+    Stop(uint8_t* entry, const SStepArgs& args) : found(entry ? Read(entry[kFlags]) : 0)
+    {
+        if (args.stage == 2)
+            After(entry);
+        else
+            Before(entry, args);
+    }
+
+    int32_t found;
+    int32_t breaks = 0, step = 0, node = 0;
+    bool pauses = false, stops = false;
+
+private:
+    void Before(uint8_t* entry, const SStepArgs& args)
+    {
+        breaks = found & kBreaks[args.stage];
+        pauses = breaks || found & (kNodeStep | kNodeHilite);
+        stops = breaks || found & kNodeStep;
+        if (!stops)
+            return;
+        step = found & kNodeStep ? 1 : found & kBreaks[0];
+        node = step ? args.nodeToReport : args.node;
+        Change(entry[kFlags], kNodeTempBreak | kNodePause | kNodePauseLater, false);
+    }
+
+    // The node has run: a break comes at the beginning of the next one that wants it.
+    void After(uint8_t* entry)
+    {
+        pauses = found & kNodeHilite;
+        if (!(found & (kNodeTempBreak | kNodeSignalBreak | kNodePause)))
+            return;
+        Change(entry[kFlags], kNodeTempBreak | kNodePause, false);
+        Change(entry[kFlags], kNodePauseLater, true);
+    }
+};
+
+void ReportCaller(const CallSite& site)
+{
+    if (site.Node())
+        DBG_REPORT(kDPrintf, "caller = " << DbgFmtPtr(site.caller->unit) << " caller nodeIdx = " << site.Node());
+    else
+        DBG_REPORT(kDPrintf, "caller = " << DbgFmtPtr(site.caller->unit) << " caller nodeIdx = NO INDEX PASSED");
+}
+
+// -- The initialisation block's tables
+
+class TableFinder {
+public:
+    TableFinder(DSHeader* header, DSInit* init) : m_header(header), m_init(init) {}
+
+    MgErr Find()
+    {
+        m_header->debugNodeCount = m_header->startNodeCount = 0;
+        m_header->debugTable = nullptr;
+        m_header->startNodes = nullptr;
+        if (!FindStartNodes())
+            return kArgErr;
+        return m_init->debugNodeCount ? FindNodes() : MgErr(kNoErr);
+    }
+
+private:
+    bool FindStartNodes()
+    {
+        if (!m_init->startNodeCount)
+            return true;
+        m_init->startNodes = DSLocateTable(m_header, m_init->startNodesPlace, m_init->startNodeCount, 4);
+        if (!m_init->startNodes)
+            return false;
+        m_header->startNodeCount = m_init->startNodeCount;
+        m_header->startNodes = DSData(m_header, m_init->startNodes);
+        return true;
+    }
+
+    MgErr FindNodes()
+    {
+        const int32_t count = m_init->debugNodeCount;
+        m_init->debugTable = DSLocateTable(m_header, m_init->debugTablePlace, count, 8);
+        const int32_t places = m_init->debugIndexPlace ? DSLocateTable(m_header, m_init->debugIndexPlace, count, 4) : 0;
+        if (!m_init->debugTable || (m_init->debugIndexPlace && !places))
+            return kArgErr;
+        const int32_t* const map = places ? DSDatum<int32_t>(m_header, places) : nullptr;
+        if (map && !std::all_of(map, map + count, [=](int32_t place) { return place >= 0 && place < count; }))
+            return kArgErr;
+        auto* const entries = DSDatum<uint8_t[8]>(m_header, m_init->debugTable);
+        m_header->debugTable = new (std::nothrow) DSTable{count, entries, map};
+        m_header->debugNodeCount = m_header->debugTable ? count : 0;  // without memory nobody can debug it
+        return kNoErr;
+    }
+
+    DSHeader* const m_header;
+    DSInit* const m_init;
+};
+
+class Debuggee final : public IDebuggee {
+public:
+    void ChangeNodeDebugSettings(DSHeader* header, int32_t node, uint8_t flags, bool on) override
+    {
+        const int32_t count = header->debugNodeCount;
+        if (node != -1 && (node < 1 || node >= count))
+            return;
+        const int32_t first = node == -1 ? 1 : node;
+        for (int32_t i = first; i < (node == -1 ? count : node + 1); i++)
+            Change(EntryOf(header, i)[kFlags], flags, on);
+        if (first == kUnitNode)
+            DSRecalcNeedsDebugCheck(header);
+    }
+
+    void ChangeTempBreakPoint(DSHeader* header, int32_t node, bool on) override
+    {
+        ChangeNodeDebugSettings(header, node, kNodeTempBreak, on);
+    }
+
+    void ChangeProbeFlag(DSHeader* header, int32_t node, uint8_t mask, bool on) override
+    {
+        if (uint8_t* const entry = node > 0 ? EntryOf(header, node) : nullptr)
+            Change(entry[kProbes], mask, on);
+    }
+
+    uint8_t ProbeFlag(DSHeader* header, const SStepArgs* args) override
+    {
+        const uint8_t* const entry = EntryOf(header, args->node);
+        return entry ? entry[kProbes] : 0;
+    }
+
+    uint8_t SStepFlag(DSHeader* header, int32_t node) override { return FlagsOf(header, node); }
+
+    void SetNodeHState(DSHeader* header, int32_t node, uint8_t state) override
+    {
+        if (gNewStyleNodeDebug)
+            DBG_REPORT(kDWarnInternal, "In SetNodeHState with new-style node debugging, which shouldn't happen! Fix calling code.");
+        if (uint8_t* const entry = EntryOf(header, node))
+            entry[kHilited] = state;
+    }
+
+    int32_t LoadSStepFlags(DSHeader* header, int32_t count, const uint8_t* flags) override
+    {
+        if (count != header->debugNodeCount) {
+            DBG_REPORT(kDWarn, "dsp->nHiliteTableEntries == nNodes");
+            return 0;
+        }
+        for (int32_t i = 0; i < count; i++)
+            EntryOf(header, i)[kFlags] = flags[i];
+        return 0;
+    }
+
+    int32_t RemoveBreakPoints(DSHeader* header) override
+    {
+        int32_t breaks = 0;
+        for (int32_t node = 1; node < header->debugNodeCount; node++)
+            breaks += (FlagsOf(header, node) & kNodeBreak) != 0;
+        return breaks;
+    }
+
+    void CopyHiliteTableInfo(DSHeader* clone, const DSHeader* source) override
+    {
+        for (int32_t node = 1; node < clone->debugNodeCount; node++)
+            EntryOf(clone, node)[kFlags] = FlagsOf(source, node) & (kNodeSignalBreak | kNodeBreak);
+    }
+
+    void PrimeNodes(DSHeader* header, int32_t first, int32_t count) override
+    {
+        if (gNewStyleNodeDebug)
+            return PrimeAllQElements(header, first);
+        first = first == -1 ? 1 : std::max(first, 0);
+        for (int32_t left = std::min(count, header->debugNodeCount - first); left > 0; left--)
+            SetNodeHState(header, first++, 1);
+    }
+
+    void PrimeQElements(DSHeader* header, const std::set<int32_t>& elements) override
+    {
+        if (!gNewStyleNodeDebug) {
+            DBG_REPORT(kDWarnInternal, "This should never be called if !newStyleNodeDebug");
+            return;
+        }
+        for (const int32_t index : elements)
+            if (QElement* const element = QEFromIdx(header, index))
+                element->codeWords[0] = 0;
+    }
+
+    void SetOpenFPWhenSteppedIn(DSHeader* header, int32_t node) override
+    {
+        KQParamTable* call = header->paramTable;
+        while (call && call->callerNode != node)
+            call = call->next;
+        if (call)
+            call->flags |= kOpensPanel;
+    }
+
+    void SetTmpBreakPtAtCallerNIdx(DSHeader* header) override
+    {
+        constexpr int16_t kProxyCaller = 8;
+        Gexon* caller = nullptr;
+        int32_t node = 0;
+        if (IDebugger* const debugger = DebuggerOf(header); !debugger || !debugger->GetCallerNIdx(&caller, &node) || !caller)
+            return;
+        DSHeader* const calling = ExecUnits().KQType(caller) == kProxyCaller ? nullptr : ExecUnits().GetDSHeader(caller);
+        if (calling)
+            ChangeTempBreakPoint(calling, node, true);
+    }
+
+    int32_t Fire(DSHeader* header, uint32_t index) override
+    {
+        QElement* const element = QEFromIdx(header, index);
+        if (!element) {
+            DBG_REPORT(kDWarn, "Debuggee::Start Invalid qeIndex = " << index);
+            return 1;
+        }
+        if (Component<IRTProtocol>::Get().IsRemoteExecution(header))
+            return 0;
+        int32_t token = 0;
+        TellObservers(&IExecutionObserver::PrepareToSuspendElement, element, &token);
+        if (element->context)
+            EnqESystemRunQ(element->context->system, element);
+        else
+            EnQRunQ(element);
+        TellObservers(&IExecutionObserver::SuspendElement, token);
+        return 0;
+    }
+
+    bool GetCallerNIdx(DSHeader* header, Gexon** unit, int32_t* node) override { return ::GetCallerNIdx(header, unit, node); }
+
+    void GetKQCallStack(DSHeader* header, std::vector<std::pair<uint32_t, int32_t>>& callers) override
+    {
+        for (CallSite site(header); site.caller; site = CallSite(site.caller))
+            callers.emplace_back(ExecUnits().GetServerKQID(site.caller->unit), site.Node());
+    }
+
+    MgErr KQInitProcStage(DSHeader* header, DSInit* init) override
+    {
+        if (const MgErr err = TableFinder(header, init).Find())
+            return err;
+        IDebugger* const debugger = DebuggerOf(header);
+        return debugger ? debugger->KQInitProcStage(init->debugNodeCount) : MgErr(kNoErr);
+    }
+
+    void KQDisposeProcStage(DSHeader* header) override
+    {
+        header->debugNodeCount = 0;
+        delete std::exchange(header->debugTable, nullptr);
+    }
+
+    void CodeResetStage(DSHeader* header) override
+    {
+        if (IDebugger* const debugger = DebuggerOf(header))
+            debugger->ClearHiliteQueue();
+    }
+
+    void SubKQStartUpStage(DSHeader* header) override
+    {
+        const CallSite site(header);
+        if (header->debugTable && site.call && site.call->flags & kOpensPanel)
+            PauseAtStart(header);
+        if (!site.IsWatched() && !(FlagsOf(header, kUnitNode) & kNodeStep))
+            return;
+        header->hookFlags |= kHookSubKQStarted;
+        PostSubKQCall(header, site, true);
+    }
+
+    void SubKQFinishStage(DSHeader* header) override
+    {
+        const CallSite site(header);
+        const bool wasReported = header->callerRecord && site.Node() && header->hookFlags & kHookSubKQStarted;
+        if (wasReported || site.IsWatched() || FlagsOf(header, kUnitNode) & kNodeStep)
+            PostSubKQCall(header, site, false);
+    }
+
+    bool SingleNodeExec(QElement* element, const SStepArgs* args) override;
+
+    void SStepCallStage(DSHeader* header, const SStepArgs* args) override
+    {
+        uint8_t* const entry = EntryOf(header, args->node);
+        if (!entry || !entry[kStepPending])
+            return;
+        entry[kStepTaken] = 1;
+        entry[kStepPending] = 0;
+    }
+
+    void SStepProbesCompleteStage(DSHeader* header, QElement* element) override
+    {
+        const auto* const args = static_cast<const SStepArgs*>(element->savedResumePoint);
+        if (args->stage != 2 && args->nextCall && FlagsOf(header, args->nextCall) & (kNodeStep | kNodeHilite))
+            DSDatum<KQParamTable>(header, args->callOffset)->flags |= kOptionsAreNew;
+    }
+
+    void SStepCompleteStage(DSHeader* header, const SStepArgs* args) override
+    {
+        if (args->stage == 2 && header->unit)
+            (void)Component<IJQMain>::Get().PostUserEvent(kStepDoneEvent, {Word(header->unit)}, 1);  // only shown
+    }
+
+private:
+    static void PrimeAllQElements(DSHeader* header, int32_t first)
+    {
+        if (first != -1) {
+            DBG_REPORT(kDWarnInternal, "This should never happen (remove this case if we use newStyleNodeDebug)");
+            return;
+        }
+        for (uint32_t i = kQEGo; QElement* const element = QEFromIdx(header, i); i++)
+            element->codeWords[0] = 0;
+    }
+
+    void PauseAtStart(DSHeader* header)
+    {
+        const auto* const nodes = static_cast<const int32_t*>(header->startNodes);
+        for (int32_t i = 0; i < header->startNodeCount; i++)
+            ChangeNodeDebugSettings(header, nodes[i], nodes[i] == kUnitNode ? kNodePauseLater : kNodeTempBreak, true);
+        if (!header->startNodeCount)
+            ChangeTempBreakPoint(header, kUnitNode, true);
+    }
+};
+
+bool Debuggee::SingleNodeExec(QElement* element, const SStepArgs* args)
+{
+    DSHeader* const header = element->dataSpace;
+    if (args->stage > 2) {
+        DBG_REPORT(kDWarn, "SingleNodeExec() bad whenCalled value!!");
+        return false;
+    }
+    IDebugger* const debugger = DebuggerOf(header);
+    if (!debugger)
+        return false;
+    const Stop stop(EntryOf(header, args->node), *args);
+    SingleNodeExecRec record = {header->unit, element->index, stop.step, stop.found, stop.node, args, 0, 0, stop.stops, stop.breaks};
+    if (stop.pauses) {
+        if (EContext* const context = GetCurrentECTX(); context && args->stage != 2 && !GetPauseWord(context))
+            SetPauseWord(context, 1);
+        TellObservers(&IExecutionObserver::SuspendProfiling, element);
+        if (const CallSite site(header); site.caller) {
+            ReportCaller(site);
+            record.callerID = ExecUnits().GetServerKQID(site.caller->unit);
+            record.callerNode = site.Node();
+        }
+    }
+    TellObservers(&IExecutionObserver::EnqueuedElement, element);
+    if (stop.pauses)
+        debugger->SingleNodeExecEvent(record);
+    return stop.pauses;
+}
+
+}  // namespace
+
+IDebuggee* GetDebuggee()
+{
+    static constinit Debuggee debuggee;
+    return &debuggee;
+}

@@ -1,0 +1,227 @@
+#include "exec/posted/ExecPostedProc.h"
+#include "context/IKQExecutionState.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/signals/Occurrence.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/systems/EContext.h"
+#include "exec/systems/ExecObserver.h"
+#include "exec/systems/ExecQ.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "headless/interfaces/IJQMain.h"
+#include <map>
+#include <memory>
+#include <new>
+
+namespace {
+
+constexpr int32_t kCachedRecords = 32;
+
+struct EPPCache : PtrCache<ExecPostedProcRec> {
+    ~EPPCache() override { DisposeAllElts(); }
+    int32_t CacheExhausted() override { return 0; }  // nobody waits: the caller makes a record
+    void DisposeElt(void* record) override { delete static_cast<ExecPostedProcRec*>(record); }
+};
+std::unique_ptr<EPPCache> gEPPCache;
+
+std::map<int32_t, ExecPostedProc>& Procs()
+{
+    static std::map<int32_t, ExecPostedProc> procs;
+    return procs;
+}
+
+ExecPostedProc GetExecPostedProcFromSelector(int32_t selector)
+{
+    const auto found = Procs().find(selector);
+    if (found != Procs().end())
+        return found->second;
+    DBG_REPORT(kDWarn, "GetExecPostedProcFromSelector : Unabled to map whichProc (" << selector << ") to ExecPostedProc");
+    return nullptr;
+}
+
+// Null: no memory.
+ExecPostedProcRec* NewRecord(DSHeader* header, ExecPostedProcPB* pb, ExecPostedProc proc)
+{
+    ExecPostedProcRec* record = gEPPCache ? gEPPCache->GetElt() : nullptr;
+    if (!record && !(record = new (std::nothrow) ExecPostedProcRec))
+        return nullptr;
+    *record = {proc, pb, pb->occurrence, nullptr, nullptr, 0};
+    if (!header)
+        return record;
+    record->dataSpace = header->owner;
+    record->runSeq = DSCallCounter(header);
+    record->unitWatch = ExecUnits().GetLinkObjWatcherForKQ(header->unit);
+    if (record->unitWatch)
+        return record;
+    ExecPostedProcRec::Dispose(record);
+    return nullptr;
+}
+
+bool OwnsDataSpace(Gexon* unit, const DataSpace* dataSpace)
+{
+    const IKQExecutionState* const state = ExecUnits().GetKQExecutionInterface(unit);
+    for (const DataSpace* each = state ? state->DataBlock() : nullptr; each; each = each->Header()->nextClone)
+        if (each == dataSpace)
+            return true;
+    return false;
+}
+
+// -- On the main thread
+
+ExecPostedProcRec* RecordOf(void* argument) { return static_cast<ExecPostedProcRec*>(argument); }
+
+void Handler(void* argument, void*, void*, void*)
+{
+    ExecPostedProcRec* const record = RecordOf(argument);
+    if (ExecPostedProcRec::StillValid(record)) {
+        if (record->proc(record->pb))
+            return;
+        if (record->occurrence && ExecPostedProcRec::StillValid(record))
+            ExecPostedProcRec::Signal(record);
+    }
+    ExecPostedProcRec::Dispose(record);
+}
+
+// References to a unit wait until it is loaded.
+int32_t HandlerFilter(void* argument, void*, void*, void*)
+{
+    const ExecPostedProcRec* const record = RecordOf(argument);
+    IAppServerExec& server = Component<IAppServerExec>::Get();
+    if (!ExecPostedProcRec::StillValid(record) || !server.IsGetKQRefEventProc(reinterpret_cast<void*>(record->proc)))
+        return 0;
+    const ExecPostedProcPB& pb = *record->pb;
+    ConstPath path = nullptr;
+    if (pb.targetKind == kTargetPath)
+        path = static_cast<ConstPath>(const_cast<void*>(pb.target));
+    else if (pb.targetKind == kTargetKQ)
+        path = ExecUnits().GetKQPath(static_cast<const Gexon*>(pb.target));
+    JQContext* const context = path ? server.GetContextFromAppRef(pb.appRef) : nullptr;
+    return context && ExecUnits().IsKQAtPathLoading(path, context);
+}
+
+// -- On the thread of the clump
+
+class Posting {
+public:
+    Posting(ExecPostedProcRec* record, uint32_t loopKind)
+        : m_record(record), m_clump(record->pb->clump), m_context(m_clump->context), m_loopKind(loopKind & ~kPostsAlways),
+          m_postsAlways(loopKind & kPostsAlways)
+    {
+    }
+    int32_t Do() { return MayRunHere() ? RunHere() : Post(); }
+
+private:
+    static constexpr uint32_t kPostsAlways = 0x80000000;
+
+    bool MayRunHere() const
+    {
+        if (m_postsAlways || !m_context || !m_context->OnUISystem())
+            return false;
+        IJQMain& main = Component<IJQMain>::Get();
+        const bool wantsRoot = m_loopKind == 1 || m_loopKind == 7 || m_loopKind == 8;
+        return !main.IgnoreDueToNestingFlags(main.WLoopMask(int32_t(m_loopKind))) && (!wantsRoot || main.WIsAtRootLevel()) &&
+               !HandlerFilter(m_record, nullptr, nullptr, nullptr);
+    }
+
+    int32_t RunHere()
+    {
+        if (m_context->running != m_clump)
+            DBG_REPORT(kDAbort, "Wrong execution context for queue element!");
+        ExecPostedProcPB* const pb = m_record->pb;
+        QElement* const outer = std::exchange(m_context->nested, m_clump);  // its event loop may run other clumps
+        const int32_t result = m_record->proc(pb);
+        m_context->nested = outer;
+        if (result) {  // it may have ended since, and the record with it
+            TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);
+            (void)OnOccurrence(pb->resumption, 0);
+            return result;
+        }
+        ExecPostedProcRec::Dispose(m_record);
+        if (m_context->running == m_clump)
+            return 0;
+        TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);
+        EnqESystemRunQ(m_context->system, m_clump);
+        return 1;
+    }
+
+    int32_t Post()
+    {
+        const uint32_t resumption = m_record->pb->resumption;
+        TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);
+        (void)OnOccurrence(resumption, 0);
+        PostedCall call{Handler, {m_record}};
+        call.loopKind = int32_t(m_loopKind);
+        call.hold = HandlerFilter;
+        if (Component<IJQMain>::Get().WPostUserProc(call) == kNoErr)
+            return 1;
+        DBG_REPORT(kDWarn, "a posted procedure doesn't run: no memory");
+        (void)CancelOnOccur(resumption);
+        ExecPostedProcRec::Dispose(m_record);
+        return 0;
+    }
+
+    ExecPostedProcRec* const m_record;
+    QElement* const m_clump;
+    EContext* const m_context;
+    const uint32_t m_loopKind;
+    const bool m_postsAlways;
+};
+
+}  // namespace
+
+bool ExecPostedProcRec::StillValid(const ExecPostedProcRec* record)
+{
+    if (!record->proc)
+        return false;
+    if (!record->dataSpace)
+        return true;
+    Gexon* const unit = ExecUnits().WatchedKQ(record->unitWatch);
+    return unit && OwnsDataSpace(unit, record->dataSpace) && DSCallCounter(record->dataSpace->Header()) == record->runSeq;
+}
+
+void ExecPostedProcRec::Signal(const ExecPostedProcRec* record)
+{
+    if (!record->occurrence)
+        DBG_REPORT(kDWarn, "no occurrence");
+    else if (const MgErr err = Occur(record->occurrence))
+        DBG_REPORT(kDWarn, "PostedProc's Occur failed. Error: " << err);
+}
+
+void ExecPostedProcRec::Dispose(ExecPostedProcRec* record)
+{
+    ExecUnits().DeleteLinkObjWatcher(std::exchange(record->unitWatch, nullptr));
+    if (!gEPPCache || !gEPPCache->ReleaseElt(record))
+        delete record;
+}
+
+MgErr RegisterExecPostedProc(int32_t selector, ExecPostedProc proc)
+{
+    if (!proc) {
+        DBG_REPORT(kDWarnInternal, "RegisterExecPostedProc : fnPtr should not be NULL");
+        return kArgErr;
+    }
+    Procs()[selector] = proc;
+    return kNoErr;
+}
+
+void InitEPPCache()
+{
+    auto cache = std::make_unique<EPPCache>();
+    for (int32_t i = 0; i < kCachedRecords; i++) {
+        auto record = std::make_unique<ExecPostedProcRec>();
+        if (!cache->AddElt(record.get()))
+            throw std::bad_alloc();
+        (void)record.release();
+    }
+    gEPPCache = std::move(cache);
+}
+
+void UninitEPPCache() { gEPPCache.reset(); }
+
+int32_t ExecPostedProcRecPost(DSHeader* header, ExecPostedProcPB* pb, int32_t selector, uint32_t loopKind)
+{
+    const ExecPostedProc proc = GetExecPostedProcFromSelector(selector);
+    pb->record = proc ? NewRecord(header, pb, proc) : nullptr;
+    return pb->record ? Posting(pb->record, loopKind).Do() : 0;
+}

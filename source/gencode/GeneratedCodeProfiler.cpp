@@ -1,0 +1,48 @@
+#include "gencode/GeneratedCodeProfiler.h"
+#include <new>
+
+namespace {
+
+class GeneratedCodeProfilerImpl final : public IGeneratedCodeProfiler {
+public:
+    GexonData* CreateGexonData() override { return new (std::nothrow) GexonData; }
+    void DestroyGexonData(GexonData* data) override { delete data; }
+};
+
+bool IsTimed(uint32_t mode) { return mode >= kHRTimeRaw && mode <= kHiResClockNs; }
+
+}  // namespace
+
+IGeneratedCodeProfiler* GetGeneratedCodeProfilerInterface()
+{
+    static constinit GeneratedCodeProfilerImpl profiler;
+    return &profiler;
+}
+
+namespace GeneratedCodeProfiler {
+
+DataSpaceResultTableEntry* InitCallback(DataSpaceResultTableEntry* table, uint32_t index)
+{
+    table[index] = {{}, {}, 0, index, kResultTag};
+    return &table[index];
+}
+
+void BeginCallback(DataSpaceResultTableEntry* table, uint32_t index, uint32_t mode)
+{
+    if (IsTimed(mode))
+        (void)HRTimeGetNow(&table[index].start);
+}
+
+void EndCallback(DataSpaceResultTableEntry* table, uint32_t index, uint32_t mode)
+{
+    DataSpaceResultTableEntry& entry = table[index];
+    if (IsTimed(mode)) {
+        _HRTime now;
+        (void)HRTimeGetNow(&now);
+        const _HRTime spent = HRTimeDifference(&now, &entry.start);
+        entry.accumulated = HRTimeSum(&entry.accumulated, &spent);
+    }
+    entry.count++;
+}
+
+}  // namespace GeneratedCodeProfiler

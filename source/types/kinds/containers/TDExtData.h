@@ -1,0 +1,114 @@
+// Values of an outside object model. There are no automation objects here, but programs and types that mention them have
+// to load and run: such types are read, written and compared, and their values are empty.
+#pragma once
+#include "types/core/descriptors/TDTypeFactory.h"
+
+enum ExtDataTypeKind : int16_t {  // files hold these numbers
+    kExtDataOleVariant = 1,
+    kExtDataIDispatch = 2,
+    kExtDataIUnknown = 3,
+};
+
+class TDExtDataImp : public TDImp {
+public:
+    virtual int16_t GetExtDataTypeKind() const = 0;
+
+    uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + GetExtDataTypeKind(); }
+    int32_t GetTypeCode() const override { return kTCExtData; }
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    bool IsSameAs(const TDImp& other) const override;
+    MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
+    int32_t CompareForSorting(const TDImp* other) const override;
+    bool IsExtData() const override { return true; }
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+};
+
+// A datum is a handle, which is always null.
+class TDOleVariantImp final : public TDExtDataImp {
+public:
+    int16_t GetExtDataTypeKind() const override { return kExtDataOleVariant; }
+    TDImpPtr NewInstance() const override { return new TDOleVariantImp; }
+    void Accept(ITDVisitor* visitor) override;
+    bool IsOleVariant() const override { return true; }
+
+    int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
+    int32_t DefinedType(int32_t) const override { return 1; }
+    int32_t DataShape(ShapeType) const override { return 1; }
+    MgErr DeflateData(void*, void*, int32_t) const override { return 0; }
+    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    int32_t FlatDataSize(JQDataWriter*, const void*) const override { return kFlatSize; }
+    bool IsFlatDataFixedSize() const override { return true; }
+    void ReadDatum(JQDataReader* reader, void* datum) const override;  // kMemErr: nobody can read one
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
+    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    int32_t CmpTDOverride(const TDImp* other, int32_t flags, uint32_t& result) const override;
+
+private:
+    static constexpr int32_t kFlatSize = 16;
+};
+
+// Addresses of interfaces have no data at all. Whoever asks for some gets a report.
+class TDExtInterfaceImp : public TDExtDataImp {
+public:
+    int32_t DefinedType(int32_t fallback) const override;
+    int32_t DataShape(ShapeType shape) const override;
+    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr DeflateData(void*, void*, int32_t) const override { return 0; }
+    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
+    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
+    bool IsFlatDataFixedSize() const override;
+    void ReadDatum(JQDataReader* reader, void* datum) const override;  // kCorruptErr, as for the next one
+    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
+    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+};
+
+class TDIDispatchImp final : public TDExtInterfaceImp {
+public:
+    int16_t GetExtDataTypeKind() const override { return kExtDataIDispatch; }
+    TDImpPtr NewInstance() const override { return new TDIDispatchImp; }
+    void Accept(ITDVisitor* visitor) override;
+    bool IsIDispatch() const override { return true; }
+    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+};
+
+class TDIUnknownImp final : public TDExtInterfaceImp {
+public:
+    int16_t GetExtDataTypeKind() const override { return kExtDataIUnknown; }
+    TDImpPtr NewInstance() const override { return new TDIUnknownImp; }
+    void Accept(ITDVisitor* visitor) override;
+    bool IsIUnknown() const override { return true; }
+    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
+};
+
+class TDRExtData : public TDROfKind<TDR, &TDImp::IsExtData> {
+public:
+    using TDROfKind::TDROfKind;
+    int16_t GetExtDataTypeKind() const { return m_td ? static_cast<const TDExtDataImp&>(*m_td).GetExtDataTypeKind() : int16_t(0); }
+};
+class TDWExtData : public TDWOfKind<TDW, &TDImp::IsExtData> {
+public:
+    using TDWOfKind::TDWOfKind;
+};
+
+#define TD_EXT_DATA(Kind)                                                \
+    class TDR##Kind : public TDROfKind<TDRExtData, &TDImp::Is##Kind> {   \
+    public:                                                              \
+        using TDROfKind::TDROfKind;                                      \
+    };                                                                   \
+    class TDW##Kind : public TDWOfKind<TDWExtData, &TDImp::Is##Kind> {   \
+    public:                                                              \
+        using TDWOfKind::TDWOfKind;                                      \
+        TDW##Kind() : TDWOfKind(TDImpPtr(new TD##Kind##Imp)) {}          \
+    };
+TD_EXT_DATA(OleVariant)
+TD_EXT_DATA(IDispatch)
+TD_EXT_DATA(IUnknown)
+#undef TD_EXT_DATA
+
+// The kind comes first in a record, because it settles the class.
+class TDExtDataFactory final : public TDTypeFactory {
+public:
+    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) override;
+};
+inline constinit TDExtDataFactory gExtDataFactory;

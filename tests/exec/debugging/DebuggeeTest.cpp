@@ -1,0 +1,276 @@
+#include "exec/debugging/Debuggee.h"
+#include "exec/ClumpCode.h"
+#include "exec/calls/Turns.h"
+#include "exec/running/KQNormalCRoutine.h"
+#include "exec/running/UnitRun.h"
+#include "exec/systems/ExecQ.h"
+#include "exec/systems/EContext.h"
+#include "headless/interfaces/IDebugger.h"
+#include "headless/interfaces/IJQMain.h"
+#include "support/DebugLines.h"
+#include "support/LoadedCode.h"
+#include "support/RunningExec.h"
+#include "support/TestKQ.h"
+#include <deque>
+#include <mutex>
+
+namespace {
+
+// Notes what it is told. It fires what has paused, when asked to, before the pausing thread is back.
+struct Debugger : IDebugger {
+    explicit Debugger(TestKQ& unit) : unit(unit) { unit.debugger = this; }
+
+    void SingleNodeExecEvent(const SingleNodeExecRec& record) override
+    {
+        records.push_back(record);
+        if (firesAtOnce)
+            (void)GetDebuggee()->Fire(unit.Header(), record.element);
+    }
+    bool GetCallerNIdx(Gexon** caller, int32_t* node) override { return *caller = calledBy, *node = 2, calledBy; }
+    MgErr KQInitProcStage(int32_t count) override { return nodes = count, err; }
+
+    TestKQ& unit;
+    std::vector<SingleNodeExecRec> records;
+    Gexon* calledBy = nullptr;
+    int32_t nodes = -1;
+    MgErr err = kNoErr;
+    bool firesAtOnce = false;
+};
+
+struct PostedCalls : IJQMain {
+    PostedCalls() { Component<IJQMain>::Provide(this); }
+    ~PostedCalls() override { Component<IJQMain>::Provide(nullptr); }
+    MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t) override
+    {
+        posted.push_back({uint32_t(code), args[3], args[4]});
+        return kNoErr;
+    }
+    std::vector<std::vector<uint32_t>> posted;
+};
+
+// A unit with a table of four entries, so nodes 1 to 3, of which 1 is the unit as a whole.
+struct DebuggedKQ : TestKQ {
+    static constexpr int32_t kNodes = 4;
+
+    DebuggedKQ()
+    {
+        Component<IDebuggee>::Provide(GetDebuggee());
+        MakeDataSpace();
+        const int32_t nodes = AddTable(kNodes * 8), startNodes = AddTable(8);  // the data space moves
+        Init().debugNodeCount = kNodes;
+        Init().debugTablePlace = nodes;
+        Init().startNodesPlace = startNodes;
+    }
+    ~DebuggedKQ() override
+    {
+        Dispose();
+        Component<IDebuggee>::Provide(nullptr);
+    }
+
+    DSInit& Init() { return *DSInitBlock(Header()); }
+    int32_t AddTable(int32_t size)
+    {
+        uint32_t place = 0;
+        EXPECT_EQ(DataSpaceAddEntry(dataSpace, TDRAlignedBlock(size, 4), &place, 0), kNoErr);
+        return int32_t(place);
+    }
+    DSHeader* Start()
+    {
+        EXPECT_EQ(InitKQEntryRec(&Header()->entry, 1, false), kNoErr);
+        Header()->procs = new CodeProc[kCodeProcs]{};
+        KQNormalInitCProcsHelper(Header());
+        EXPECT_EQ(CodeSetExecSystemMsg(dataSpace), kNoErr);
+        return Header();
+    }
+    int32_t Flags(int32_t node) { return GetDebuggee()->SStepFlag(Header(), node); }
+};
+
+}  // namespace
+
+TEST(Debuggee, ChangesOnlyNodesThatExist)
+{
+    DebuggedKQ unit;
+    DSHeader* const header = unit.Start();
+    struct { const char* name; int32_t node; std::vector<int32_t> flags; } const cases[] = {
+        {"one", 2, {0, 0, 8, 0}}, {"all", -1, {0, 8, 8, 8}}, {"none", 0, {0, 0, 0, 0}}, {"negative", -5, {0, 0, 0, 0}},
+        {"beyond", 4, {0, 0, 0, 0}}, {"far beyond", INT32_MAX, {0, 0, 0, 0}},
+    };
+    for (const auto& c : cases) {
+        GetDebuggee()->ChangeNodeDebugSettings(header, c.node, kNodeSignalBreak, true);
+        for (int32_t node = 0; node < unit.kNodes; node++)
+            EXPECT_EQ(unit.Flags(node), c.flags[node]) << c.name << " " << node;
+        GetDebuggee()->ChangeNodeDebugSettings(header, -1, 0xFF, false);
+    }
+    // The unit's own mark makes execution look for the debugger.
+    EXPECT_FALSE(header->hookFlags & kHookDebug);
+    GetDebuggee()->ChangeNodeDebugSettings(header, -1, kNodeStep, true);
+    EXPECT_TRUE(header->hookFlags & kHookDebug);
+}
+
+TEST(Debuggee, ClonesTakeOverBreakPointsAlone)
+{
+    DebuggedKQ unit, clone;
+    const uint8_t flags[] = {0, 0xFF, kNodeBreak, kNodeStep};
+    DebugLines reports;
+    GetDebuggee()->LoadSStepFlags(unit.Start(), 3, flags);
+    EXPECT_EQ(unit.Flags(1), 0);
+    EXPECT_EQ(reports.Take(), (std::vector<DebugLine>{{kDWarn, "dsp->nHiliteTableEntries == nNodes"}}));
+    GetDebuggee()->LoadSStepFlags(unit.Header(), 4, flags);
+    EXPECT_EQ(GetDebuggee()->RemoveBreakPoints(unit.Header()), 2);
+    GetDebuggee()->ChangeNodeDebugSettings(clone.Start(), 3, kNodeHilite, true);
+    GetDebuggee()->CopyHiliteTableInfo(clone.Header(), unit.Header());
+    EXPECT_EQ((std::vector{clone.Flags(1), clone.Flags(2), clone.Flags(3)}), (std::vector{0x18, 0x10, 0}));
+}
+
+TEST(Debuggee, FindsTheTablesOfTheInitialisationBlock)
+{
+    DebuggedKQ unit;
+    Debugger debugger(unit);
+    const int32_t index = unit.AddTable(16);
+    unit.Init().debugIndexPlace = index;
+    int32_t* const places = static_cast<int32_t*>(DSEntryData(unit.dataSpace, unit.Init().debugIndexPlace));
+    std::copy_n(std::initializer_list<int32_t>{0, 3, 2, 1}.begin(), 4, places);
+    DSHeader* const header = unit.Start();
+    EXPECT_EQ(debugger.nodes, 4);
+    GetDebuggee()->ChangeNodeDebugSettings(header, 1, kNodeBreak, true);
+    EXPECT_EQ(header->debugTable->entries[3][5], kNodeBreak);
+}
+
+TEST(Debuggee, RefusesTablesOutsideTheDataSpace)
+{
+    struct { const char* name; void (*damage)(DebuggedKQ&); } const cases[] = {
+        {"many nodes", [](DebuggedKQ& unit) { unit.Init().debugNodeCount = 0x20000000; }},
+        {"negative", [](DebuggedKQ& unit) { unit.Init().debugNodeCount = -1; }},
+        {"no such place", [](DebuggedKQ& unit) { unit.Init().debugTablePlace = 99; }},
+        {"many start nodes", [](DebuggedKQ& unit) { unit.Init().startNodeCount = 1000000; }},
+        {"index outside", [](DebuggedKQ& unit) {
+             const int32_t place = unit.AddTable(16);
+             unit.Init().debugIndexPlace = place;
+             static_cast<int32_t*>(DSEntryData(unit.dataSpace, place))[2] = 4;
+         }},
+    };
+    for (const auto& c : cases) {
+        DebugLines reports;
+        DebuggedKQ unit;
+        c.damage(unit);
+        EXPECT_EQ(NormalKQInitProc(unit.Header()), kMemErr) << c.name;
+        EXPECT_TRUE(unit.isCompileBad) << c.name;
+        EXPECT_EQ(unit.Header()->debugTable, nullptr) << c.name;
+    }
+}
+
+TEST(Debuggee, PausesWhereTheMarksSaySo)
+{
+    const struct {
+        const char* name;
+        uint32_t stage;
+        uint8_t flags, left;
+        bool pauses;
+        int32_t step, node, stops, breaks;
+    } cases[] = {
+        {"nothing", 0, 0, 0, false, 0, 0, 0, 0},
+        {"a step reports its own node", 0, kNodeStep, kNodeStep, true, 1, 9, 1, 0},
+        {"highlighting", 0, kNodeHilite, kNodeHilite, true, 0, 0, 0, 0},
+        {"a break point stays", 0, kNodeBreak, kNodeBreak, true, 0x10, 9, 1, 0x10},
+        {"a temporary one goes", 0, kNodeTempBreak | kNodeHilite, kNodeHilite, true, 4, 9, 1, 4},
+        {"a wire's at the node's start", 0, kNodeSignalBreak, kNodeSignalBreak, false, 0, 0, 0, 0},
+        {"a wire's", 1, kNodeSignalBreak, kNodeSignalBreak, true, 0, 2, 1, 8},
+        {"put off till later", 1, kNodePauseLater, kNodePauseLater, false, 0, 0, 0, 0},
+        {"afterwards it is put off", 2, kNodeTempBreak, kNodePauseLater, false, 0, 0, 0, 0},
+        {"and then comes once", 0, kNodePauseLater, 0, true, 0x40, 9, 1, 0x40},
+        {"afterwards highlighting shows", 2, kNodeHilite, kNodeHilite, true, 0, 0, 0, 0},
+    };
+    DebuggedKQ unit;
+    Debugger debugger(unit);
+    QElement& clump = unit.Start()->clumps[0];
+    for (const auto& c : cases) {
+        debugger.records.clear();
+        const uint8_t flags[] = {0, 0, c.flags, 0};
+        GetDebuggee()->LoadSStepFlags(unit.Header(), 4, flags);
+        SStepArgs args{};
+        args.stage = c.stage;
+        args.node = 2;
+        args.nodeToReport = 9;
+        EXPECT_EQ(GetDebuggee()->SingleNodeExec(&clump, &args), c.pauses) << c.name;
+        EXPECT_EQ(unit.Flags(2), c.left) << c.name;
+        ASSERT_EQ(debugger.records.size(), size_t(c.pauses)) << c.name;
+        if (!c.pauses)
+            continue;
+        const SingleNodeExecRec& record = debugger.records[0];
+        EXPECT_EQ((std::vector{record.step, record.node, record.stops, record.breaks, record.nodeFlags}),
+                  (std::vector<int32_t>{c.step, c.node, c.stops, c.breaks, c.flags})) << c.name;
+        EXPECT_EQ(record.element, uint32_t(kQEFirstClump));
+    }
+}
+
+TEST(Debuggee, StepsIntoAndOutOfACalledUnit)
+{
+    PostedCalls calls;
+    DebuggedKQ callee, caller;
+    caller.serverID = 77;
+    caller.Start();
+    KQParamTable call{};
+    call.callerNode = 2;
+    QElement& clump = caller.Header()->clumps[0];
+    clump.paramTable = caller.Header()->paramTable = &call;
+    callee.Init().startNodeCount = 2;
+    DSHeader* const header = callee.Start();
+    static_cast<int32_t*>(header->startNodes)[0] = 1;
+    static_cast<int32_t*>(header->startNodes)[1] = 3;
+    header->entry.caller = &clump;
+
+    GetDebuggee()->SubKQStartUpStage(header);
+    EXPECT_TRUE(calls.posted.empty() && !callee.Flags(1));
+    GetDebuggee()->SetOpenFPWhenSteppedIn(caller.Header(), 2);
+    GetDebuggee()->ChangeNodeDebugSettings(caller.Header(), 2, kNodeStep, true);
+    GetDebuggee()->SubKQStartUpStage(header);
+    EXPECT_EQ((std::vector{callee.Flags(1), callee.Flags(2), callee.Flags(3)}), (std::vector{0x40, 0, 4}));
+    GetDebuggee()->ChangeNodeDebugSettings(caller.Header(), 2, kNodeStep, false);
+    GetDebuggee()->SubKQFinishStage(header);  // whose beginning was told
+    EXPECT_EQ(calls.posted, (std::vector<std::vector<uint32_t>>{{10, 2, 1}, {10, 2, 0}}));
+
+    std::vector<std::pair<uint32_t, int32_t>> callers;
+    GetDebuggee()->GetKQCallStack(header, callers);
+    EXPECT_EQ(callers, (std::vector<std::pair<uint32_t, int32_t>>{{77, 2}}));
+
+    Debugger debugger(callee);
+    GetDebuggee()->SetTmpBreakPtAtCallerNIdx(header);
+    EXPECT_EQ(caller.Flags(2), 0);
+    debugger.calledBy = caller.Unit();
+    GetDebuggee()->SetTmpBreakPtAtCallerNIdx(header);
+    EXPECT_EQ(caller.Flags(2), kNodeTempBreak);
+    header->entry.caller = nullptr;
+    caller.Header()->paramTable = nullptr;
+}
+
+namespace {
+
+struct StepData { void* engine; SStepArgs* args; volatile int nodes, ended; };
+
+}  // namespace
+
+// Compiled code stops at each of its three nodes, and goes on when it is fired.
+TEST(Debuggee, HoldsCompiledCodeAtItsNodes)
+{
+    LoadedCode code(CodeBlock::Load(CODE_BLOCKS "/stepping.code"));
+    ASSERT_EQ(code.Patch(), 0);
+    RunningExec exec;
+    ASSERT_EQ(StartESystemThreads(kStandardNormalSystem), kNoErr);
+    DebuggedKQ unit;
+    Debugger debugger(unit);
+    debugger.firesAtOnce = true;
+    DSHeader* const header = unit.Start();
+    header->codeBase = static_cast<uint8_t*>(code.Routine("Node"));
+    SStepArgs args{};
+    args.node = 2;
+    StepData data = {reinterpret_cast<void*>(Skidoodle), &args, 0, 0};
+    header->variableStore = &data;
+    GetDebuggee()->ChangeNodeDebugSettings(header, 2, kNodeStep, true);
+    header->clumps[0].resumePoint = code.Routine("BeforeNode");
+    EnqPrRunQ(kStandardNormalSystem, &header->clumps[0]);
+    while (!data.ended)
+        ThSleep(1);
+    WaitForDataSpaceIdle(header);
+    EXPECT_EQ(debugger.records.size(), 3u);
+    header->codeBase = nullptr;
+}
