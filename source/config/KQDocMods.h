@@ -1,6 +1,6 @@
 // What has changed in a program unit since it was loaded or saved: a bit each.
 #pragma once
-#include <cstdint>
+#include "config/KQFlags.h"
 
 class KQDocMods {
 public:
@@ -10,6 +10,8 @@ public:
 private:
     uint32_t m_high, m_low;
 };
+
+using KQHistoryFlags = KQFlagSet<7>;  // what a unit notes of its history
 
 constexpr KQDocMods dmKQHasFPModsMask = 1ull << 0;
 constexpr KQDocMods dmKQHasBDModsMask = 1ull << 1;

@@ -8,6 +8,7 @@
 #include "data/arrays/ArrayReorder.h"
 #include "data/arrays/ArrayResize.h"
 #include "data/arrays/Matrix.h"
+#include "data/interfaces/ArrayCallbacks.h"
 #include "data/space/DataSpaceOps.h"
 #include "data/space/LockFlat.h"
 #include "data/space/TypeCast.h"
@@ -32,6 +33,7 @@
 #include "exec/systems/ExecThreadLoop.h"
 #include "exec/systems/UnitAccess.h"
 #include "external/DeviceManager.h"
+#include "external/FPGAResources.h"
 #include "gencode/FixedPointRoutines.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/interfaces/IAppServerExec.h"
@@ -316,14 +318,14 @@ static const RTRoutine kRoutines[] = {
     /* 262 */ ANSWERING(SceneGraphProcessUpdateQueue, 0),
     /* 263 */ TO_COME(CompareSceneRefs),
     /* 264 */ ROUTINE(GetVariantPtrIfValid),
-    /* 265 */ TO_COME(IndexArrayInterface),
-    /* 266 */ TO_COME(InsertIntoArrayInterface),
-    /* 267 */ TO_COME(CopyArrayInterfaceToInterface),
-    /* 268 */ TO_COME(CopyArrayInterfaceToHandle),
-    /* 269 */ TO_COME(CopyArrayHandleToInterface),
-    /* 270 */ TO_COME(ResizeArrayInterface),
-    /* 271 */ TO_COME(GetArrayInterfaceDataPtr),
-    /* 272 */ TO_COME(GetArrayInterfaceDimSize),
+    /* 265 */ ROUTINE(IndexArrayInterface),
+    /* 266 */ ROUTINE(InsertIntoArrayInterface),
+    /* 267 */ ROUTINE(CopyArrayInterfaceToInterface),
+    /* 268 */ ROUTINE(CopyArrayInterfaceToHandle),
+    /* 269 */ ROUTINE(CopyArrayHandleToInterface),
+    /* 270 */ ROUTINE(ResizeArrayInterface),
+    /* 271 */ ROUTINE(GetArrayInterfaceDataPtr),
+    /* 272 */ ROUTINE(GetArrayInterfaceDimSize),
     /* 273 */ TO_COME(SetFileIOErrorText),
     /* 274 */ TO_COME(NewDataValueReference),
     /* 275 */ TO_COME(DeleteDataValueReference),
@@ -332,9 +334,9 @@ static const RTRoutine kRoutines[] = {
     /* 278 */ TO_COME(DataValueReferenceCancelLock),
     /* 279 */ TO_COME(DataValueStoreDSInit),
     /* 280 */ TO_COME(DataValueReferenceCheckValidityOfDowncast),
-    /* 281 */ TO_COME(FlatArrayInterfaceResize),
+    /* 281 */ ROUTINE(FlatArrayInterfaceResize),
     /* 282 */ ROUTINE(ArrayInterfaceResizeDSTM),
-    /* 283 */ TO_COME(GetArraySpecifier),
+    /* 283 */ ROUTINE(GetArraySpecifier),
     /* 284 */ ROUTINE(RTBuildMatrixAppendElem_Real),
     /* 285 */ ROUTINE(RTBuildMatrixAppendElem_Complex),
     /* 286 */ ROUTINE(RTBuildMatrixAppendVector_Real),
@@ -375,10 +377,10 @@ static const RTRoutine kRoutines[] = {
     /* 321 */ ROUTINE(RTFXPFloat32ToFXP),
     /* 322 */ ROUTINE(RTFXPFloat64ToFXP),
     /* 323 */ ROUTINE(RTFXPFloatExtToFXP),
-    /* 324 */ TO_COME(ConvertJQDataToInterface),
-    /* 325 */ TO_COME(ConvertInterfaceToJQData),
-    /* 326 */ TO_COME(ReleaseInterfaceToData),
-    /* 327 */ TO_COME(SetInterfaceDataPtr),
+    /* 324 */ ROUTINE(ConvertJQDataToInterface),
+    /* 325 */ ROUTINE(ConvertInterfaceToJQData),
+    /* 326 */ ROUTINE(ReleaseInterfaceToData),
+    /* 327 */ ROUTINE(SetInterfaceDataPtr),
     /* 328 */ ROUTINE(RTFXPSqrt),
     /* 329 */ ANSWERING(DTT_TraceUserString, 1043),
     /* 330 */ TO_COME(GlobalVariableRTGlobalReserve),
@@ -415,8 +417,8 @@ static const RTRoutine kRoutines[] = {
     /* 361 */ ROUTINE(AcquireDSStaticProc),
     /* 362 */ ROUTINE(ReleaseDSStaticProc),
     /* 363 */ TO_COME(GMCookieAndClassToSesnExt),
-    /* 364 */ TO_COME(GetResourceIndex),
-    /* 365 */ TO_COME(ReleaseResourceIndex),
+    /* 364 */ ROUTINE(GetResourceIndex),
+    /* 365 */ ROUTINE(ReleaseResourceIndex),
     /* 366 */ TO_COME(SharedVariableDynamicSearchCallback),
     /* 367 */ TO_COME(TimedLoopLoadLibrary),
     /* 368 */ TO_COME(TimedLoopUnloadLibrary),

@@ -3,7 +3,9 @@
 #include "app/events/EventLoop.h"
 #include "app/interfaces/JQMainImports.h"
 #include "core/DebugStream.h"
+#include "linker/graph/LoadState.h"
 #include <algorithm>
+#include <utility>
 
 constinit JQMainImports gJQMainImports{};
 
@@ -50,4 +52,8 @@ void NestedCallScope(bool enter, NestedCallState* state)
 {
     gJQInternals.callNestingLevel += enter ? 1 : -1;
     WProxyRootLoop(enter, &state->eventLoopLevel);
+    if (enter)
+        state->load = std::exchange(gLoadState, nullptr);
+    else
+        gLoadState = state->load;
 }

@@ -20,7 +20,10 @@ MgErr WPostCodeEvent(Wind window, int32_t code, const uint32_t args[8], bool uni
 // True while a load holds back the events that must not run during one.
 bool IgnoreDueToNestingFlags(uint32_t loops);
 
+class LoadState;
+
 struct NestedCallState {
     int32_t eventLoopLevel;
+    LoadState* load;  // the unit that is called may load others, which are no part of it
 };
 void NestedCallScope(bool enter, NestedCallState* state);  // around a unit's nested call on the main loop

@@ -2,6 +2,9 @@
 // null until its component has handed it over.
 #pragma once
 #include "files/paths/PathRef.h"
+#include "headless/interfaces/Forward.h"
+
+struct ExecPostedProcRec;
 
 // Loads program units and runs them.
 class KQLauncher {
@@ -18,10 +21,22 @@ protected:
     ~KQLauncher() = default;
 };
 
+// A dialog for the person who controls a unit's panel from elsewhere.
+struct RemoteDialog {
+    Gexon* unit;
+    LStrHandle message;
+    ConstPStr first, second;    // labels of the buttons, the first one being the default; null: the client's own, or no button
+    ExecPostedProcRec* record;  // ends with the client's answer
+    void** pending;             // where the request is kept meanwhile: set before it is sent, since the answer clears it
+    int32_t* knownResult;       // null: the answer goes where program code wants it
+};
+enum RemoteDialogState : int32_t { kNoRemotePanel, kDialogSent, kDialogNotSent };
+
 struct JQMainImports {
     KQLauncher* launcher;
     bool (*isLoading)();             // a load is in progress
     bool (*isOnUnitThread)();        // the calling thread runs a program unit
+    RemoteDialogState (*showRemoteDialog)(const RemoteDialog& dialog);
     void (*resetCallingUnit)();      // ends the unit whose nested call holds the main loop
 };
 extern JQMainImports gJQMainImports;

@@ -2,6 +2,7 @@
 #include "app/AppState.h"
 #include "app/events/EventLoop.h"
 #include "app/events/PostEvents.h"
+#include "app/texts/StatusLog.h"
 #include "config/CfgTokens.h"
 #include "context/JQContext.h"
 #include "exec/dataspace/DSHeader.h"
@@ -54,6 +55,7 @@ int32_t JQMainInterface::UIThreadExecutionStatus(EContext* context)
 }
 
 void* JQMainInterface::GetJQInternalStructRect() { return &gJQInternals; }
+void JQMainInterface::RecordStatusPStr(ConstPStr line) { ::RecordStatusPStr(line); }
 void JQMainInterface::SetSystemActive(int32_t active) { GetAppState()->SetSystemActive(active); }
 
 JQMainInterface* GetJQMainInterface()

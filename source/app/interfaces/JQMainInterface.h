@@ -15,6 +15,7 @@ public:
     int32_t UIThreadExecutionStatus(EContext* context) override;
     std::string CfgToken(int32_t number) override;
     void* GetJQInternalStructRect() override;
+    void RecordStatusPStr(ConstPStr line) override;
     void SetSystemActive(int32_t active) override;
 };
 JQMainInterface* GetJQMainInterface();

@@ -1,23 +1,28 @@
-// What the engine consists of, in the order in which it starts. A component that is added gets its line here.
-#include "app/start/ContextStart.h"
-#include "app/start/EndOfLaunch.h"
+// What the engine consists of, in the order in which it starts. A component that is added gets its line here; docs/start.md has
+// the place for it.
+#include "app/AppState.h"
+#include "app/callbacks/GencodeModules.h"
+#include "app/events/DialogService.h"
 #include "app/events/EventLoop.h"
-#include "app/interfaces/JQMGAppInterface.h"
-#include "app/interfaces/JQMainInterface.h"
-#include "app/interfaces/JQManagerInterface.h"
 #include "app/events/MainEvents.h"
 #include "app/events/MainLoop.h"
 #include "app/events/PendingWork.h"
+#include "app/events/WEventQueue.h"
+#include "app/events/Window.h"
+#include "app/events/WTimers.h"
+#include "app/folders/StandardFolders.h"
+#include "app/interfaces/JQMainImports.h"
+#include "app/interfaces/JQMainInterface.h"
+#include "app/interfaces/JQManagerInterface.h"
+#include "app/interfaces/JQMGAppInterface.h"
+#include "app/start/ContextStart.h"
+#include "app/start/EndOfLaunch.h"
+#include "app/start/PrinterStart.h"
 #include "app/start/StartUp.h"
 #include "app/start/StartupSettings.h"
 #include "app/start/TypeDescStart.h"
 #include "app/start/UnitExecution.h"
 #include "app/start/UnitLauncher.h"
-#include "app/events/WEventQueue.h"
-#include "app/events/WTimers.h"
-#include "app/events/Window.h"
-#include "app/callbacks/GencodeModules.h"
-#include "app/folders/StandardFolders.h"
 #include "app/texts/ErrorFolders.h"
 #include "app/texts/ResourceService.h"
 #include "config/CfgTokens.h"
@@ -27,25 +32,27 @@
 #include "config/HardWaitBehavior.h"
 #include "config/Settings.h"
 #include "context/ContextService.h"
-#include "core/memory/AllocTracker.h"
-#include "core/threads/Atomic.h"
-#include "core/signals/CountDown.h"
 #include "core/DebugStream.h"
+#include "core/FloatingPointSupport.h"
 #include "core/JQExcept.h"
+#include "core/memory/AllocTracker.h"
 #include "core/memory/MemoryManager.h"
+#include "core/signals/CountDown.h"
 #include "core/signals/Notifier.h"
 #include "core/signals/Occurrence.h"
+#include "core/threads/Atomic.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThMutex.h"
 #include "core/threads/ThThread.h"
 #include "core/threads/TimerImports.h"
 #include "diagnostics/DebugTools.h"
-#include "diagnostics/MemoryFullInfo.h"
 #include "diagnostics/errors/ErrorTexts.h"
 #include "diagnostics/errors/Language.h"
+#include "diagnostics/MemoryFullInfo.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/notices/KQNotifications.h"
 #include "exec/systems/BackgroundExec.h"
+#include "exec/systems/EContext.h"
 #include "exec/systems/ESystem.h"
 #include "external/DeviceManager.h"
 #include "external/ExtCode.h"
@@ -53,13 +60,15 @@
 #include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
-#include "headless/Unattended.h"
-#include "core/FloatingPointSupport.h"
 #include "gencode/GeneratedCodeProfiler.h"
+#include "headless/Unattended.h"
+#include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
+#include "platform/Modules.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
+#include "types/kinds/refnums/RefnumKinds.h"
 #include "units/ExecKQ.h"
 #include "units/GexonInterface.h"
 #include "units/KQClones.h"
@@ -150,13 +159,19 @@ static constexpr PendingWork kExecution = {.importance = BackgroundExecImportant
 static MgErr StartExecution()
 {
     const MgErr err = InitExec();
-    if (!err)
-        RegisterPendingWork(&kExecution);
-    return err;
+    if (err)
+        return err;
+    RegisterPendingWork(&kExecution);
+    gJQMainImports.isOnUnitThread = [] {
+        const EContext* const context = GetCurrentECTX();
+        return context && context->ownsThread;
+    };
+    return kNoErr;
 }
 
 static void StopExecution()
 {
+    gJQMainImports.isOnUnitThread = nullptr;
     UnregisterPendingWork(&kExecution);
     UninitExec();
 }
@@ -224,6 +239,32 @@ static MgErr StartSettings()
     return kNoErr;
 }
 
+// Clients may have changed these two for good. After a failed start there is nothing worth keeping.
+static void StopSettings()
+{
+    if (gJQReady > 0)
+        for (const SettingId id : {SettingId(348), SettingId(328)})
+            (void)SaveSetting(id);
+    DisposeSettings();
+}
+
+static MgErr ReadPathSettings()
+{
+    int32_t checks = 0;
+    if (!CfgGetDefault(kCfgBool, "DebugPathRef", &checks))
+        PathRef::SetDebugMode(checks ? "debug" : "nodebug");
+    PathRef::SetNotAPathText("<Not A Path>");
+    return kNoErr;
+}
+
+static MgErr FillInternals()
+{
+    gJQInternals = {0, 0, GetAppState(), 0, gJQAPIVersion, 0};
+    return kNoErr;
+}
+
+static int32_t IsOccurRefNum(JQContext*, int32_t refnum, int32_t) { return refnum && IsOccurrence(refnum); }
+
 std::vector<StartStep> AppSteps()
 {
     return {
@@ -234,18 +275,24 @@ std::vector<StartStep> AppSteps()
         ServiceStep(GetMemFullInfoStringsService(), kGoOn),
         {"routines of compiled code", StartGencodeCallbacks},
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
+        {"printer of typed data", StartPrinter, StopPrinter},
         ServiceStep(ObjMgrService()),
+        {"refnums of occurrences", [] { return RegisterIsARefnumFunction(kRefOccurrence, IsOccurRefNum); }},
         {"reference objects", InitRefObjects, DisposeAllRefObjs},
         {"application facts", ReadAppFacts},
+        {"path settings", ReadPathSettings, nullptr, kGoOn},
         {"standard folders", InitStandardFolders, DisposeStandardFolders},
-        {"settings", StartSettings, DisposeSettings},
+        {"settings", StartSettings, StopSettings},
         {"folders of error texts", StartErrorFolders, StopErrorFolders},
+        {"internals record", FillInternals},
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
+        ServiceStep(GetDialogService(), kGoOn),
         {"linker", StartLinker, StopLinker},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
+        {"start-up libraries", [] { return LoadStartupLibraries(), kNoErr; }},
         {"launcher of units", StartUnitLauncher, StopUnitLauncher},
         {"automatic launch", SetReadyForClients},
     };

@@ -1,9 +1,11 @@
 #include "app/start/TypeDescStart.h"
 #include "config/ConfigManager.h"
 #include "context/JQContext.h"
+#include "data/interfaces/ArrayObjects.h"
 #include "data/space/CompareData.h"
 #include "data/space/DataStats.h"
 #include "data/waveforms/MeasureClasses.h"
+#include "exec/interfaces/IDataObjects.h"
 #include "objects/JQObjClasses.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
@@ -11,7 +13,12 @@
 #include "types/core/TypeManager.h"
 #include "types/core/UnusedTypes.h"
 #include "types/core/saved/FlatTypeCache.h"
+#include "types/kinds/containers/TDArrayInterface.h"
 #include "types/kinds/refnums/RefnumServices.h"
+
+static constinit struct : IDataObjects {
+    MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** handle) override { return ::GetUHandleFromJQArrayHack(array, handle); }
+} gDataObjects;
 
 static MgErr FindRefObjTDR(const LStr* name, void* refnum, const TDR& type)
 {
@@ -28,6 +35,8 @@ static void SetHooks()
     SetCompleteDataSizeProc(CompleteDataSize);
     SetCompareDataTDRProc(CompareDataTDR);
     SetMDTManagerForTDCore(GetMDTManager());
+    SetNewArrayObjectProc(NewArrayObject);
+    Component<IDataObjects>::Provide(&gDataObjects);
     SetDSAlignment(8);  // clusters keep the layout that they are checked in with
     SetGarbageCollectingListener(SetGarbageCollectingTDs);
 }

@@ -235,10 +235,9 @@ MgErr VectorResizeRT(const DSTM* map, int32_t index, UHandle* array, UHandle siz
 
 static MgErr ErrorOf(const OwnedArray& array)
 {
-    if (array.GetResult() >= 0)
-        return kNoErr;
-    DBG_REPORT(kDWarnInternal, "ArrayResize : We can currently only handle CJQArray interface types");
-    return gHResultToMgErrProc ? gHResultToMgErrProc(array.GetResult()) : MgErr(kFailureErr);
+    if (array.GetError())
+        DBG_REPORT(kDWarnInternal, "ArrayResize : We can currently only handle CJQArray interface types");
+    return array.GetError();
 }
 
 MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown** array, IUnknown* sizesOf)

@@ -1,31 +1,36 @@
-// The array that an object owns, as long as this lives. Most arrays behind objects are such; those that others own have
-// to be asked through the object's own operations. TDRArray(TDRArrayBase(type)) is the type of the array itself.
+// The array behind an object, as long as this lives. Views of arrays, and what outside libraries make, have none to give:
+// they have to be asked through the object's own operations. TDRArray(TDRArrayBase(type)) is the type of the array itself.
 #pragma once
-#include "types/kinds/containers/TDArrayInterface.h"
+#include "core/memory/CountedPtr.h"
+#include "data/interfaces/JQDataInterface.h"
 
 class OwnedArray {
 public:
-    explicit OwnedArray(IUnknown* object)
-    {
-        void* owner = nullptr;
-        m_result = object ? object->QueryInterface(IID_CJQArray, &owner) : kNoInterfaceResult;
-        m_owner = m_result < 0 ? nullptr : static_cast<IArrayOwner*>(owner);
-        if (!m_owner && m_result >= 0)
-            m_result = kNoInterfaceResult;
-    }
-    ~OwnedArray()
-    {
-        if (m_owner)
-            m_owner->Release();
-    }
+    explicit OwnedArray(IUnknown* object) : m_object(object), m_err(object ? Find() : MgErr(kFailureErr)) {}
     OwnedArray(const OwnedArray&) = delete;
     OwnedArray& operator=(const OwnedArray&) = delete;
 
-    int32_t GetResult() const { return m_result; }  // of the query
-    UHandle* GetSlot() { return m_owner ? m_owner->GetArraySlot() : &m_none; }  // without one, that of an empty array
+    MgErr GetError() const { return m_err; }  // of the query
+    UHandle* GetSlot() { return m_slot; }     // without an array, that of an empty one
 
 private:
-    IArrayOwner* m_owner;
-    int32_t m_result;
+    MgErr Find()
+    {
+        IUnknown* array;
+        if (const MgErr err = QueryInterfaceAsMgErr(m_object.Get(), IID_CJQArray, &array))
+            return err;
+        array->Release();
+        JQDataInterfaceBase* data;
+        if (const MgErr err = QueryInterfaceAsMgErr(m_object.Get(), IID_JQDataInterfaceBase, &data))
+            return err;
+        void* const slot = data->GetInternalDataPtr(false);
+        if (slot)
+            m_slot = static_cast<UHandle*>(slot);
+        return slot ? MgErr(kNoErr) : MgErr(kFailureErr);
+    }
+
     UHandle m_none = nullptr;
+    UHandle* m_slot = &m_none;
+    CountedPtr<IUnknown> m_object;
+    MgErr m_err;
 };

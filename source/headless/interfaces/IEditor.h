@@ -85,6 +85,12 @@ public:
     {
         return 0;
     }
+    // The number of the button chosen; 0: nobody was asked.
+    virtual int32_t TwoButtonAlert(int32_t kind, ConstPStr text, ConstPStr first, ConstPStr second, int32_t defaultButton, int32_t x,
+                                   int32_t y)
+    {
+        return 0;
+    }
 
     virtual void ClearDBGFlagsForDiagSkipNodes(Gexon*, int32_t) {}
     // The caller's. Null where nothing debugs, or there is no memory; throwOnNoMemory throws std::bad_alloc then.

@@ -23,9 +23,6 @@ TD_HOOK(GarbageCollectingListener, void (*)(bool))
 TD_HOOK(FindRefObjTDRProc, MgErr (*)(const LStr* name, void* refnum, const TDR& type))
 // Exchanges an event's code in *value for its place in the enum of event types.
 TD_HOOK(EventToEventTypeEnumProc, void (*)(uint32_t event, uint32_t* value))
-// Between the engine's errors and the result codes of the data-exchange interfaces.
-TD_HOOK(HResultToMgErrProc, MgErr (*)(int32_t result))
-TD_HOOK(MgErrToHResultProc, int32_t (*)(MgErr err))
 // A descriptor in the form of streams up to kLastOldTDVersion. Writing gives the bytes written.
 TD_HOOK(ReadOldTDProc, TDR (*)(JQDataReader* reader))
 TD_HOOK(WriteOldTDProc, uint32_t (*)(JQDataWriter* writer, const TDR& type))

@@ -4,6 +4,7 @@
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
 #include "support/Texts.h"
+#include "types/kinds/ArrayObject.h"
 #include "types/kinds/containers/DeclaredSize.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDArrayInterface.h"
@@ -198,25 +199,6 @@ TEST_F(ArrayResizeDSTMTest, ChangesNothingWithoutMemory)
     });
     array.Words()[0] = 3;
     Dispose(array.Slot(), 1);
-}
-
-namespace {
-struct ArrayObject final : IArrayOwner {
-    UHandle array = nullptr;
-    bool hasArray = true;
-    int32_t references = 0;
-
-    int32_t QueryInterface(const _GUID&, void** object) override
-    {
-        if (!hasArray)
-            return kNoInterfaceResult;
-        *object = static_cast<IArrayOwner*>(this);
-        return AddRef(), 0;
-    }
-    uint32_t AddRef() override { return ++references; }
-    uint32_t Release() override { return --references; }
-    UHandle* GetArraySlot() override { return &array; }
-};
 }
 
 TEST_F(ArrayResizeDSTMTest, ResizesTheArrayBehindAnObject)

@@ -1,5 +1,6 @@
 // Numbers of the flex form that its writer and its reader share.
 #pragma once
+#include "text/ResultCodes.h"
 #include "types/core/TDHooks.h"
 #include "types/kinds/containers/StridedData.h"
 
@@ -55,5 +56,5 @@ template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit v
 std::string FlexTypeOfMeasureData(const TDR& td);
 
 // The interfaces of the data exchange speak result codes.
-inline int32_t FlexResultOf(MgErr err) { return gMgErrToHResultProc ? gMgErrToHResultProc(err) : err; }
-inline MgErr FlexErrorOf(int32_t result) { return gHResultToMgErrProc ? gHResultToMgErrProc(result) : result; }
+inline int32_t FlexResultOf(MgErr err) { return MgErrToHResult(err); }
+inline MgErr FlexErrorOf(int32_t result) { return HResultToMgErr(result); }

@@ -1,6 +1,6 @@
 #include "types/kinds/containers/TDArrayInterface.h"
 #include "core/DebugStream.h"
-#include "core/memory/CountedPtr.h"
+#include "data/arrays/OwnedArray.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/kinds/containers/TDArray.h"
@@ -18,27 +18,15 @@ TDImpPtr TDArrayInterfaceImp::PlainArray() const { return CopyAs(new TDArrayImp)
 
 static IUnknown*& ObjectIn(void* datum) { return *static_cast<IUnknown**>(datum); }
 
-static MgErr FindOwner(IUnknown* object, const char* operation, CountedPtr<IArrayOwner>& owner)
-{
-    void* found = nullptr;
-    if (!object || (!object->QueryInterface(IID_CJQArray, &found) && found)) {
-        owner = static_cast<IArrayOwner*>(found);
-        if (found)
-            owner->Release();  // the reference that came with it
-        return kNoErr;
-    }
-    DBG_REPORT(kDWarnInternal, "TDArrayInterfaceImp::" << operation << " was not a CJQArray");
-    return kFailureErr;
-}
-
 // Calls use(slot) for the array behind the datum; without an object, or a datum, for an empty one.
 template <class Use> MgErr TDArrayInterfaceImp::UseArray(const void* datum, const char* operation, Use use) const
 {
-    CountedPtr<IArrayOwner> owner;
-    if (const MgErr err = FindOwner(datum ? ObjectIn(const_cast<void*>(datum)) : nullptr, operation, owner))
-        return err;
-    UHandle none = nullptr;
-    return use(owner ? owner->GetArraySlot() : &none);
+    IUnknown* const object = datum ? ObjectIn(const_cast<void*>(datum)) : nullptr;
+    OwnedArray array(object);
+    if (!object || !array.GetError())
+        return use(array.GetSlot());
+    DBG_REPORT(kDWarnInternal, "TDArrayInterfaceImp::" << operation << " was not a CJQArray");
+    return kFailureErr;
 }
 
 // The same, but an empty datum gets an object for what use leaves in the slot.

@@ -1,16 +1,9 @@
 // Arrays behind an object, as external code and the data objects of compiled code hold them. A datum is a reference to the
 // object, or null; the object owns the array, whose type is that of an ordinary one with the same elements.
 #pragma once
-#include "text/IUnknown.h"
+#include "data/interfaces/JQDataInterface.h"
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/containers/TDArrayBase.h"
-
-// What an object answers to this identifier, if it has a whole array.
-class IArrayOwner : public IUnknown {
-public:
-    virtual UHandle* GetArraySlot() = 0;  // to read and to exchange
-};
-inline constexpr _GUID IID_CJQArray = {0x695045C7, 0x306F, 0x4788, {0x96, 0xD7, 0x74, 0xB8, 0xE3, 0x29, 0xFE, 0x12}};
 
 // Makes the object for an array, which it takes over. Whoever has such objects sets it at the start; null: nobody.
 using NewArrayObjectProc = MgErr (*)(const TDR& type, UHandle array, IUnknown** object);

@@ -2,6 +2,7 @@
 #include "support/DebugLines.h"
 #include "support/Texts.h"
 #include "types/core/descriptors/TDCompare.h"
+#include "types/kinds/ArrayObject.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/VisitedKind.h"
 #include "types/kinds/containers/TDArray.h"
@@ -13,44 +14,31 @@
 namespace {
 int32_t gObjects;
 
-// Holds an array of strings, or says that it holds something else.
-class ArrayObject final : public IArrayOwner {
-public:
-    explicit ArrayObject(UHandle array, bool hasArray = true) : m_array(array), m_hasArray(hasArray) { gObjects++; }
-    int32_t QueryInterface(const _GUID& id, void** object) override
+struct StringsObject final : ArrayObject {
+    explicit StringsObject(UHandle array, bool hasArray = true) : ArrayObject(array, hasArray)
     {
-        if (!GuidEquals(&id, &IID_CJQArray) || !m_hasArray)
-            return kNoInterfaceResult;
-        *object = static_cast<IArrayOwner*>(this);
-        return AddRef(), 0;
+        references = 1;
+        gObjects++;
     }
-    uint32_t AddRef() override { return ++m_references; }
+    ~StringsObject()
+    {
+        TDRArray(1, GetStringTD()).DeflateDatum(&array, true);
+        gObjects--;
+    }
     uint32_t Release() override
     {
-        const uint32_t left = --m_references;
+        const uint32_t left = --references;
         if (!left)
             delete this;
         return left;
     }
-    UHandle* GetArraySlot() override { return &m_array; }
-
-private:
-    ~ArrayObject()
-    {
-        TDRArray(1, GetStringTD()).DeflateDatum(&m_array, true);
-        gObjects--;
-    }
-
-    UHandle m_array;
-    bool m_hasArray;
-    uint32_t m_references = 1;
 };
 
 class TDArrayInterfaceTest : public testing::Test {
 protected:
     TDArrayInterfaceTest()
     {
-        SetNewArrayObjectProc([](const TDR&, UHandle array, IUnknown** object) -> MgErr { return *object = new ArrayObject(array), kNoErr; });
+        SetNewArrayObjectProc([](const TDR&, UHandle array, IUnknown** object) -> MgErr { return *object = new StringsObject(array), kNoErr; });
     }
     ~TDArrayInterfaceTest()
     {
@@ -122,7 +110,7 @@ TEST_F(TDArrayInterfaceTest, ConvertsFromAndToPlainArrays)
 TEST_F(TDArrayInterfaceTest, RefusesObjectsWithoutAnArray)
 {
     DebugLines lines;
-    IUnknown* other = new ArrayObject(nullptr, false);
+    IUnknown* other = new StringsObject(nullptr, false);
     TestDatum datum(m_td, kTexts);
     EXPECT_EQ(m_td.CopyData(&other, datum.Data(), nullptr, 0), kFailureErr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarnInternal, "TDArrayInterfaceImp::CopyData : pSrc was not a CJQArray"}}));

@@ -1,0 +1,155 @@
+#include "app/events/DialogService.h"
+#include "app/AppState.h"
+#include "app/interfaces/JQMainImports.h"
+#include "config/ConfigManager.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/systems/QElement.h"
+#include "files/resources/ResourceManager.h"
+#include "headless/interfaces/IEditor.h"
+#include "text/strings/LString.h"
+#include "text/strings/StringUtils.h"
+
+constexpr int32_t kDialogAlert = 48, kQuestionAlert = 53, kCentred = 32767;
+
+// A label as the alerts take it; null without one.
+class Label {
+public:
+    explicit Label(LStrHandle text) : m_isThere(text != nullptr)
+    {
+        if (text)
+            LToPStr(*text, m_text);
+    }
+    operator ConstPStr() const { return m_isThere ? m_text : nullptr; }
+
+private:
+    uint8_t m_text[256];
+    bool m_isThere;
+};
+
+static RemoteDialogState ShowRemotely(DialogPB* pb, LStrHandle message, ConstPStr first, ConstPStr second, int32_t* knownResult = nullptr)
+{
+    Gexon* const unit = pb->clump && pb->clump->dataSpace ? pb->clump->dataSpace->unit : nullptr;
+    if (!unit || !gJQMainImports.showRemoteDialog)
+        return kNoRemotePanel;
+    return gJQMainImports.showRemoteDialog({unit, message, first, second, pb->record, &pb->pending, knownResult});
+}
+
+static void CopyMessage(LStrHandle message, PStr to)
+{
+    to[0] = 0;
+    if (message)
+        LToPStr(*message, to);
+}
+
+int32_t OneButtonDialogEventProc(void* block)
+{
+    auto* const pb = static_cast<NButtonDialogPB*>(block);
+    const Label label(pb->first);
+    const RemoteDialogState state = ShowRemotely(pb, pb->message, label, nullptr);
+    if (state == kNoRemotePanel) {
+        uint8_t message[256];
+        CopyMessage(pb->message, message);
+        Component<IEditor>::Get().OneButtonAlert(kDialogAlert, message, label, kCentred, kCentred, nullptr);
+    }
+    return state == kDialogSent;
+}
+
+int32_t TwoButtonDialogEventProc(void* block)
+{
+    auto* const pb = static_cast<NButtonDialogPB*>(block);
+    const Label first(pb->first), second(pb->second);
+    const RemoteDialogState state = ShowRemotely(pb, pb->message, first, second);
+    if (state == kDialogSent)
+        return 1;
+    int32_t answer = 0;
+    if (state == kNoRemotePanel) {
+        uint8_t message[256];
+        CopyMessage(pb->message, message);
+        answer = Component<IEditor>::Get().TwoButtonAlert(kDialogAlert, message, first, second, 1, kCentred, kCentred);
+    }
+    if (pb->result && ExecPostedProcRec::StillValid(pb->record))
+        *pb->result = answer > 0;
+    return 0;
+}
+
+// -- Dialogs of the engine itself
+
+struct KnownDialog {
+    std::string message;
+    uint8_t button[256];
+};
+
+static MgErr ReadKnownDialog(int32_t parameter, KnownDialog* dialog)
+{
+    constexpr int32_t kTexts = 701, kMessage = 8, kButton = 12;
+    const int32_t file = GetAppState()->m_resourceFile;
+    if (const MgErr err = RGetIndStringToStdString(file, &dialog->message, kTexts, kMessage))
+        return err;
+    if (const size_t at = dialog->message.find("%d"); at != std::string::npos)  // the file's text is no format
+        dialog->message.replace(at, 2, std::to_string(parameter));
+    return RGetIndString(file, dialog->button, kTexts, kButton);
+}
+
+static int32_t ShowKnownDialog(KnownNButtonDialogPB* pb, const KnownDialog& dialog, int32_t* answer)
+{
+    AutoDSHandle<LStrHandle> message;
+    OrThrow(SetLStrHandleText(message.Slot(), dialog.message.data(), int32_t(dialog.message.size())));
+    const RemoteDialogState state = ShowRemotely(pb, message, dialog.button, nullptr, &pb->result);
+    if (state == kNoRemotePanel) {
+        uint8_t text[256];
+        StdStringToPStr(dialog.message, text);
+        *answer = Component<IEditor>::Get().TwoButtonAlert(kQuestionAlert, text, dialog.button, nullptr, 1, kCentred, kCentred);
+    }
+    return state == kDialogSent;
+}
+
+int32_t KnownNBDialogEventProc(void* block)
+{
+    auto* const pb = static_cast<KnownNButtonDialogPB*>(block);
+    if (pb->dialog) {
+        DBG_REPORT(kDWarn, "unknown dialog " << pb->dialog);
+        return 0;
+    }
+    int32_t answer = 0, isSent = 0;
+    const MgErr err = CodeOf([&]() -> MgErr {
+        KnownDialog dialog;
+        if (const MgErr missing = ReadKnownDialog(pb->parameter, &dialog))
+            return missing;
+        (void)CfgGetDefault(kCfgBool, "silentDatalogConvert", &answer);
+        if (!answer)
+            isSent = ShowKnownDialog(pb, dialog, &answer);
+        return kNoErr;
+    });
+    if (!isSent && (err || ExecPostedProcRec::StillValid(pb->record)))
+        pb->result = err ? 0 : answer;
+    return isSent;
+}
+
+namespace {
+
+class DialogService final : public BasicService {
+public:
+    DialogService() : BasicService("Dialog", {}) {}
+    MgErr Init() override
+    {
+        struct Handler {
+            int32_t selector;
+            ExecPostedProc proc;
+        };
+        for (const Handler& handler : {Handler{1, OneButtonDialogEventProc}, Handler{2, TwoButtonDialogEventProc}, Handler{8, KnownNBDialogEventProc}})
+            if (const MgErr err = RegisterExecPostedProc(handler.selector, handler.proc))
+                return err;
+        return kNoErr;
+    }
+};
+
+}  // namespace
+
+IServiceObject* GetDialogService()
+{
+    static DialogService service;
+    return &service;
+}

@@ -1,0 +1,20 @@
+#include "app/interfaces/SmallExports.h"
+#include "core/ByteOrder.h"
+
+int32_t GetALong(const void* from) { return int32_t(ReadBE32(from)); }
+int32_t SetALong(void* to, int32_t value)
+{
+    WriteBE32(to, uint32_t(value));
+    return value;
+}
+
+MgErr DisableCursorClick(...) { return kNotSupportedErr; }
+MgErr UserSetCursor(...) { return kNotSupportedErr; }
+MgErr ReleaseCursor(...) { return kNotSupportedErr; }
+MgErr CreateSystemCursor(...) { return kNotSupportedErr; }
+MgErr CreatePremadeFileCursor(...) { return kNotSupportedErr; }
+MgErr CopyGlobalWhoInvokedIconEditorToDiagram(...) { return kNotSupportedErr; }
+MgErr InitAutoSaveHandler() { return kNotSupportedErr; }
+
+void LogFileHasBeenSaved() {}  // nobody asks whether it has
+int32_t EnableRefLeakReporting() { return 0; }

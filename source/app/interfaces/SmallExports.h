@@ -1,0 +1,22 @@
+// Functions that external code calls by name and that belong to no component. Those of a desktop answer kNotSupportedErr.
+#pragma once
+#include "core/Types.h"
+
+extern "C" {
+
+// A number as it stands in files, the high byte first, at any address.
+int32_t GetALong(const void* from);
+int32_t SetALong(void* to, int32_t value);  // the value
+
+MgErr DisableCursorClick(...);
+MgErr UserSetCursor(...);
+MgErr ReleaseCursor(...);
+MgErr CreateSystemCursor(...);
+MgErr CreatePremadeFileCursor(...);
+MgErr CopyGlobalWhoInvokedIconEditorToDiagram(...);
+MgErr InitAutoSaveHandler();
+
+void LogFileHasBeenSaved();
+int32_t EnableRefLeakReporting();  // 0: nothing is reported here
+
+}

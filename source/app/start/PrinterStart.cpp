@@ -1,0 +1,26 @@
+#include "app/start/PrinterStart.h"
+#include "app/AppState.h"
+#include "data/print/DataAsText.h"
+#include "data/print/TDPrint.h"
+#include "files/resources/ResourceManager.h"
+
+static std::string BooleanText(int32_t entry, const char* otherwise)
+{
+    constexpr int32_t kBooleanTexts = 13100;
+    std::string text;
+    (void)RGetIndStringToStdString(GetAppState()->m_resourceFile, &text, kBooleanTexts, entry);
+    return text.empty() ? otherwise : text;
+}
+
+MgErr StartPrinter()
+{
+    if (const MgErr err = TDP::TDPrint::CreateSingletonInstance())
+        return err;
+    TDP::TDPrint* const printer = TDP::TDPrint::GetSingletonInstance();
+    printer->SetBooleanTexts({.truth = BooleanText(2, "TRUE"), .falsehood = BooleanText(1, "FALSE"), .elementTruth = BooleanText(4, "T"),
+                              .elementFalsehood = BooleanText(3, "F")});
+    printer->SetUnknownTDRHandler(JQVariantStyleUnknownTDRHandler);
+    return kNoErr;
+}
+
+void StopPrinter() { (void)TDP::TDPrint::DisposeSingletonInstance(); }

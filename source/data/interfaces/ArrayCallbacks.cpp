@@ -1,0 +1,306 @@
+#include "data/interfaces/ArrayCallbacks.h"
+#include "core/DebugStream.h"
+#include "core/memory/CountedPtr.h"
+#include "core/memory/MemoryManager.h"
+#include "data/arrays/ArrayEdit.h"
+#include "data/arrays/OwnedArray.h"
+#include "data/interfaces/ArrayObjects.h"
+#include "data/interfaces/DataObject.h"
+#include "data/interfaces/TypeObjects.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/containers/TDArray.h"
+#include <algorithm>
+
+// The type of the object's data; null for objects from outside.
+static TDR TypeOf(IJQData* object)
+{
+    IJQTypeDescriptor* typeObject;
+    if (object->GetType(&typeObject))
+        return TDR();
+    const TDR* const type = FindTDR(typeObject);
+    const TDR found = type ? *type : TDR();
+    typeObject->Release();
+    return found;
+}
+
+// Strings and arrays. Arrays behind objects are ordinary ones in a data space.
+static bool IsHandle(const TDR& type) { return type.DataShapeZero() && !type.IsSubArrayOnly(); }
+static TDR HandleTD(const TDR& type) { return type.IsArray() ? ArrayStorageTD(type) : type; }
+
+static MgErr CheckOneDimension(IJQArray* array)
+{
+    uint32_t dimensions;
+    const MgErr err = array->GetNumDimensions(&dimensions);
+    return err || dimensions == 1 ? err : MgErr(kArgErr);
+}
+
+// Stores an empty array of elements that nobody has described yet.
+static MgErr NewArrayIn(IJQArray** slot)
+{
+    UHandle none = nullptr;
+    IJQData* made;
+    const MgErr err = JQDataInterfaceFactory(GetVoid1DArrayInterfaceTD(), &none, kAdoptDatum, true, &made);
+    if (!err)
+        *slot = static_cast<IJQArray*>(made);
+    return err;
+}
+
+// use(*slot), which an empty slot gets an object for; it stays empty when that fails.
+template <class Use> static MgErr UseOrMakeArray(IJQArray** slot, Use use)
+{
+    if (*slot)
+        return use(*slot);
+    if (const MgErr err = NewArrayIn(slot))
+        return err;
+    const MgErr err = use(*slot);
+    if (err)
+        std::exchange(*slot, nullptr)->Release();
+    return err;
+}
+
+// Elements
+
+MgErr IndexArrayInterface(IJQArray** slot, uint32_t index, void* result)
+{
+    if (!result)
+        return kNoErr;
+    ClearMem(result, 8);
+    if (!slot || !*slot)
+        return kNoErr;
+    uint8_t* element;
+    MgErr err = CheckOneDimension(*slot);
+    if (!err)
+        err = GetArrayElementAddress(*slot, &index, &element);
+    if (err)
+        return err == kNoSuchElementErr ? MgErr(kNoErr) : err;
+    MoveBlock(element, result, std::min(GetArrayElementSize(*slot), 8u));
+    return kNoErr;
+}
+
+MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, IJQArray** slot, uint32_t** countPtr)
+{
+    if (!slot)
+        return kArgErr;
+    uint32_t count = countPtr && *countPtr ? **countPtr : 0;
+    if (eltSize && count >= 0x40000000 / eltSize)
+        return kMemErr;
+    return UseOrMakeArray(slot, [&](IJQArray* array) {
+        MgErr err = CheckOneDimension(array);
+        if (!err)
+            err = SetArrayElementSize(array, eltSize, headerSize);
+        return err ? err : array->Resize(&count);
+    });
+}
+
+MgErr InsertIntoArrayInterface(IJQArray** slot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index,
+                               int32_t count)
+{
+    if (!slot || !*slot) {
+        DBG_REPORT(kDWarnInternal, "InsertIntoArrayInterface : NULL arrayIn");
+        return kArgErr;
+    }
+    OwnedArray array(*slot);
+    if (array.GetError()) {
+        DBG_REPORT(kDWarnInternal, "InsertIntoArrayInterface : arrayIn was not a CJQArray");
+        return array.GetError();
+    }
+    const MgErr err = SetArrayElementSize(*slot, eltSize, headerSize);
+    return err ? err : InsertIntoArray(array.GetSlot(), dimensions, eltSize, headerSize, dimension, index, count);
+}
+
+// Copies
+
+MgErr CopyArrayInterfaceToInterface(int32_t, IJQData* source, IJQData** slot)
+{
+    if (!source || !slot)
+        return kArgErr;
+    IJQData* copy;
+    if (const MgErr err = source->Copy(&copy))
+        return err;
+    if (IJQData* const old = std::exchange(*slot, copy))
+        old->Release();
+    return kNoErr;
+}
+
+// The copy goes where a datum of that type is, which is released.
+static MgErr StoreArrayCopy(const TDR& type, IJQData* source, UHandle* array)
+{
+    const TDR storage = HandleTD(type);
+    IJQData* copy;
+    if (const MgErr err = source->Copy(&copy))
+        return err;
+    OwnedArray owned(copy);
+    copy->Release();  // it lives as long as its array is in use
+    if (!owned.GetError()) {
+        storage.DeflateDatum(array, true);
+        *array = std::exchange(*owned.GetSlot(), nullptr);
+    }
+    return owned.GetError();
+}
+
+MgErr CopyArrayInterfaceToHandle(int32_t, IJQData* source, UHandle* array)
+{
+    if (!source || !array) {
+        DBG_REPORT(kDWarnInternal, "CopyArrayInterfaceToHandle : NULL destArray not handled");
+        return kArgErr;
+    }
+    if (const MgErr err = OwnedArray(source).GetError()) {
+        DBG_REPORT(kDWarnInternal, "CopyArrayInterfaceToHandle : aSrcIn was not a CJQArray");
+        return err;
+    }
+    return StoreArrayCopy(TypeOf(source), source, array);
+}
+
+MgErr CopyArrayHandleToInterface(int32_t, UHandle source, IJQArray** slot)
+{
+    if (!slot) {
+        DBG_REPORT(kDWarnInternal, "CopyArrayHandleToInterface : Unhandled NULL apIn");
+        return kArgErr;
+    }
+    return UseOrMakeArray(slot, [&](IJQArray* object) -> MgErr {
+        OwnedArray array(object);
+        if (array.GetError()) {
+            DBG_REPORT(kDWarnInternal, "CopyArrayHandleToInterface : apIn was not a CJQArray");
+            return array.GetError();
+        }
+        const TDRArray type{TDRArrayBase(TypeOf(object))};
+        const bool isDescribed = type && !type.GetEltTD().IsVoid();
+        return isDescribed ? type.CopyData(&source, array.GetSlot(), nullptr, 0) : DSCopyHandle(array.GetSlot(), source);
+    });
+}
+
+// Sizes
+
+MgErr GetArrayInterfaceDataPtr(IJQArray* array, uint8_t** first)
+{
+    if (!first)
+        return kNoErr;
+    *first = nullptr;
+    return array && !array->IsEmpty() ? GetArrayElementAddress(array, nullptr, first) : kNoErr;
+}
+
+// Sizes has room for kMaxDimensions.
+static MgErr GetArrayInterfaceDims(IJQArray* array, uint32_t dimensions, uint32_t* sizes)
+{
+    uint32_t count;
+    if (const MgErr err = array->GetNumDimensions(&count))
+        return err;
+    return count == dimensions && count && count <= kMaxDimensions ? array->GetDimensions(sizes) : kArgErr;
+}
+
+MgErr GetArrayInterfaceDimSize(IJQArray* array, uint32_t dimensions, uint32_t* firstSize)
+{
+    if (!firstSize)
+        return kNoErr;
+    if (!array)
+        return *firstSize = 0, kNoErr;
+    uint32_t sizes[kMaxDimensions];
+    const MgErr err = GetArrayInterfaceDims(array, dimensions, sizes);
+    if (!err)
+        *firstSize = sizes[0];
+    return err;
+}
+
+MgErr FlatArrayInterfaceResize(IJQArray** slot, IJQArray* sizesOf)
+{
+    if (!slot || !*slot || !sizesOf)
+        return kArgErr;
+    uint32_t dimensions, sizes[kMaxDimensions];
+    MgErr err = (*slot)->GetNumDimensions(&dimensions);
+    if (!err)
+        err = GetArrayInterfaceDims(sizesOf, dimensions, sizes);
+    return err ? err : (*slot)->Resize(sizes);
+}
+
+MgErr GetArraySpecifier(IJQArray* array, uint32_t dimensions, ArraySpecifier* specifier)
+{
+    if (!specifier)
+        return kNoErr;
+    if (!array || array->IsEmpty())
+        return ClearMem(specifier, 4 + 8 * dimensions), kNoErr;
+    uint32_t count;
+    if (const MgErr err = array->GetNumDimensions(&count))
+        return err;
+    return count == dimensions ? array->GetArraySpecifier(specifier) : MgErr(kArgErr);
+}
+
+// Data of any type
+
+MgErr ConvertJQDataToInterface(const DSTM* map, int32_t index, void* datum, IJQData** object, int32_t resizable)
+{
+    return map && object ? JQDataInterfaceFactory(map->GetTME(index).GetTD(), datum, kReferToDatum, resizable == 1, object) : kArgErr;
+}
+
+static MgErr StoreHandle(const TDR& type, IJQData* object, JQDataInterfaceBase* data, UHandle* datum)
+{
+    auto* const slot = static_cast<UHandle*>(data->GetInternalDataPtr(false));
+    if (slot == datum || *slot == *datum)
+        return data->GetInternalDataPtr(true), kNoErr;
+    if (!OwnsDatum(object))
+        return type.IsArray() ? StoreArrayCopy(type, object, datum) : type.CopyData(slot, datum, nullptr, 0);
+    HandleTD(type).DeflateDatum(datum, true);
+    data->GetInternalDataPtr(true);
+    *datum = *slot;
+    return kNoErr;
+}
+
+static void ClearDatum(const TDR& type, void* datum)
+{
+    if (IsHandle(type))
+        HandleTD(type).DeflateDatum(datum, true);
+    else
+        ClearMem(datum, std::min(type.DataSize(), 4));
+}
+
+static MgErr StoreDatum(const TDR& type, IJQData* object, void* datum)
+{
+    JQDataInterfaceBase* data;
+    if (const MgErr err = QueryInterfaceAsMgErr(object, IID_JQDataInterfaceBase, &data)) {
+        DBG_REPORT(kDWarnInternal, "ConvertInterfaceToJQData : Unable to get JQDataInterfaceBase from IJQData");
+        return err;
+    }
+    void* const source = data->GetInternalDataPtr(false);
+    if (!source) {
+        DBG_REPORT(kDWarnInternal, "ConvertInterfaceToJQData : Internal data ptr was NULL. This should not happen.");
+        return kFailureErr;
+    }
+    if (!type)
+        return kFailureErr;
+    if (type.IsClust() || type.IsMDT())
+        return kNoErr;
+    if (IsHandle(type))
+        return StoreHandle(type, object, data, static_cast<UHandle*>(datum));
+    MoveBlock(source, datum, type.DataSize());
+    return kNoErr;
+}
+
+MgErr ConvertInterfaceToJQData(IJQData* object, void* datum)
+{
+    if (!object || !datum)
+        return kArgErr;
+    const CountedPtr<IJQData> kept(object);
+    object->Release();
+    const TDR type = TypeOf(object);
+    const MgErr err = StoreDatum(type, object, datum);
+    if (err && type)
+        ClearDatum(type, datum);
+    return err;
+}
+
+int32_t ReleaseInterfaceToData(IJQData** slot)
+{
+    return slot && *slot ? std::exchange(*slot, nullptr)->Release() : 0;
+}
+
+MgErr SetInterfaceDataPtr(IJQData* object, void* datum)
+{
+    if (!object) {
+        DBG_REPORT(kDWarn, "Invalid interface pointer in SetInterfaceDataPtr");
+        return kArgErr;
+    }
+    JQDataInterfaceBase* data;
+    if (!QueryInterfaceAsMgErr(object, IID_JQDataInterfaceBase, &data))
+        return data->SetInternalDataPtr(datum);
+    DBG_REPORT(kDWarn, "Invalid interface passed to SetInterfaceDataPtr");
+    return kArgErr;
+}

@@ -1,0 +1,34 @@
+// What compiled code calls to work on data through objects.
+//
+// Slots of objects may be empty, as they are before anything was stored.
+#pragma once
+#include "data/interfaces/JQDataInterface.h"
+#include "types/core/DSTM.h"
+
+// One-dimensional arrays. The result has room for eight bytes, and is all zeros for an index outside.
+MgErr IndexArrayInterface(IJQArray** slot, uint32_t index, void* result);
+MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, IJQArray** slot, uint32_t** count);
+// Slices of zeros, as InsertIntoArray.
+MgErr InsertIntoArrayInterface(IJQArray** slot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index,
+                               int32_t count);
+
+// Copies; what was in the destination is released. The first argument says nothing.
+MgErr CopyArrayInterfaceToInterface(int32_t, IJQData* source, IJQData** slot);
+MgErr CopyArrayInterfaceToHandle(int32_t, IJQData* source, UHandle* array);
+MgErr CopyArrayHandleToInterface(int32_t, UHandle source, IJQArray** slot);
+
+// The sizes of another array of as many dimensions.
+MgErr FlatArrayInterfaceResize(IJQArray** slot, IJQArray* sizesOf);
+
+// Without elements, an array has no data and nothing but zeros in its specifier. kArgErr: it has another number of dimensions.
+MgErr GetArrayInterfaceDataPtr(IJQArray* array, uint8_t** first);
+MgErr GetArrayInterfaceDimSize(IJQArray* array, uint32_t dimensions, uint32_t* firstSize);
+MgErr GetArraySpecifier(IJQArray* array, uint32_t dimensions, ArraySpecifier* specifier);
+
+// The object works in the datum, whose type is the map's entry. Resizable: 1.
+MgErr ConvertJQDataToInterface(const DSTM* map, int32_t index, void* datum, IJQData** object, int32_t resizable);
+// Stores the object's datum, or a copy where others have it too, and ends the caller's reference. Clusters stay as they are: their
+// objects work in the data space itself.
+MgErr ConvertInterfaceToJQData(IJQData* object, void* datum);
+int32_t ReleaseInterfaceToData(IJQData** slot);  // the references left
+MgErr SetInterfaceDataPtr(IJQData* object, void* datum);

@@ -1,0 +1,29 @@
+// Objects of arrays and of views into arrays.
+#pragma once
+#include "data/interfaces/JQDataInterface.h"
+#include "types/kinds/containers/StridedData.h"
+
+// Data: the slot of the array's handle, or the record of a view. An object that neither copies nor owns works there.
+// Resizable: else Clear does nothing, and Resize and Reshape are kFailureErr, as for all views. A copy of a view is an array.
+[[nodiscard]] MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy, int32_t interfaceOwnsData,
+                                                   int32_t resizable, IJQData** object);
+
+// The type of the block behind an array object, whatever kind the object's type is.
+TDR ArrayStorageTD(const TDR& type);
+
+// For SetNewArrayObjectProc.
+[[nodiscard]] MgErr NewArrayObject(const TDR& type, UHandle array, IUnknown** object);
+// The slot of the handle, as long as the object lives. kFailureErr, reported: a view, or an object from outside.
+[[nodiscard]] MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** slot);
+
+// Where compiled code makes an array object, the type leaves out what the elements are. Only their size is known, once an
+// operation tells it. Arrays with an element type, and objects from outside, take no notice. kArgErr: the array has others.
+[[nodiscard]] MgErr SetArrayElementSize(IJQArray* array, uint32_t eltSize, uint32_t headerSize);
+uint32_t GetArrayElementSize(IJQArray* array);  // 0: nobody has told yet, or an object from outside
+
+// The first element, or the one at the indices; null for an empty array. kNoSuchElementErr: an index outside.
+[[nodiscard]] MgErr GetArrayElementAddress(IJQArray* array, const uint32_t* indices, uint8_t** address);
+
+// Copies the elements that indices select, with kWholeDimension for all of one. The destination has the dimensions that
+// are selected as a whole or, without any, one of one element.
+[[nodiscard]] MgErr MoveElementsForIndexArrayCore(const uint32_t* indices, const StridedData& source, const StridedData& destination);

@@ -1,0 +1,94 @@
+#include "data/interfaces/DataObject.h"
+#include "core/JQExcept.h"
+#include "core/memory/CountedPtr.h"
+#include "core/memory/MemoryManager.h"
+#include "data/interfaces/TypeObjects.h"
+#include "data/space/CompareData.h"
+#include "types/kinds/containers/TDArray.h"
+
+static MgErr FindDatum(IJQData* object, void** datum)
+{
+    JQDataInterfaceBase* data;
+    if (const MgErr err = QueryInterfaceAsMgErr(object, IID_JQDataInterfaceBase, &data)) {
+        DBG_REPORT(kDWarnInternal, "CJQDataImpl::Equals : data input was not a JQDataInterfaceBase");
+        return err;
+    }
+    *datum = data->GetInternalDataPtr(false);
+    return *datum ? kNoErr : kArgErr;
+}
+
+static bool IsSameDatum(const TDR& type, void* a, void* b)
+{
+    if (type.IsClust())  // the objects keep the cluster's address
+        return !CompareDataTDR(type, *static_cast<void**>(a), *static_cast<void**>(b), 0, 1);
+    if (type.IsBool())  // as stored: 1 is not 255
+        return *static_cast<uint8_t*>(a) == *static_cast<uint8_t*>(b);
+    if (type.IsArrayInterface())  // the objects have the arrays themselves
+        return !CompareDataTDR(TDRArray(TDRArrayBase(type)), a, b, 0, 1);
+    return !CompareDataTDR(type, a, b, 0, 1);
+}
+
+static MgErr CompareObjects(IJQData* object, IJQData* other, int32_t* equal)
+{
+    IJQTypeDescriptor *type, *otherType;
+    if (const MgErr err = other->GetType(&otherType))
+        return err;
+    const CountedPtr<IJQTypeDescriptor> kept(otherType);
+    otherType->Release();
+    if (const MgErr err = object->GetType(&type))
+        return err;
+    type->Release();  // the object has it as well
+    int32_t difference;
+    if (const MgErr err = type->Compare(otherType, &difference); err || difference)
+        return err;
+    const TDR* const td = FindTDR(type);
+    void *datum, *otherDatum;
+    if (const MgErr err = td ? FindDatum(object, &datum) : MgErr(kFailureErr))
+        return err;
+    if (const MgErr err = FindDatum(other, &otherDatum))
+        return err;
+    *equal = IsSameDatum(*td, datum, otherDatum);
+    return kNoErr;
+}
+
+MgErr DataObjectEquals(IJQData* object, IJQData* other, int32_t* equal)
+{
+    if (!other || !equal)
+        return kArgErr;
+    *equal = 0;
+    return CodeOf([=] { return CompareObjects(object, other, equal); });
+}
+
+static MgErr CheckType(const TDR& type, IJQData* value)
+{
+    IJQTypeDescriptor* valueType;
+    if (const MgErr err = value->GetType(&valueType))
+        return err;
+    const CountedPtr<IJQTypeDescriptor> kept(valueType);
+    valueType->Release();
+    const TDR* const td = FindTDR(valueType);
+    return !td ? kFailureErr : td->CmpTD(type, 0) ? kArgErr : kNoErr;
+}
+
+MgErr StoreValue(const TDR& type, void* datum, IJQData* value)
+{
+    if (const MgErr err = CodeOf([&] { return CheckType(type, value); }))
+        return err;
+    IJQData* copy = nullptr;
+    if (const MgErr err = value->Copy(&copy))
+        return err;
+    JQDataInterfaceBase* data;
+    const MgErr err = QueryInterfaceAsMgErr(copy, IID_JQDataInterfaceBase, &data);
+    if (!err) {
+        type.DeflateDatum(datum, true);
+        MoveBlock(data->GetInternalDataPtr(true), datum, type.DataSize());
+    }
+    copy->Release();
+    return err;
+}
+
+bool OwnsDatum(IJQData* object)
+{
+    void* owns = nullptr;
+    return !object->QueryInterface(kOwnershipInside, &owns) && owns && *static_cast<bool*>(owns);
+}

@@ -1,0 +1,88 @@
+// What all data objects share. The interface is the first base, so that the object's address is that of its interface.
+#pragma once
+#include "core/DebugStream.h"
+#include "data/interfaces/CountedObject.h"
+#include "data/interfaces/JQDataInterface.h"
+#include <type_traits>
+
+MgErr DataObjectEquals(IJQData* object, IJQData* other, int32_t* equal);
+// Puts a copy of the value where a datum of that type is, which is released. kArgErr: the value is of another type.
+[[nodiscard]] MgErr StoreValue(const TDR& type, void* datum, IJQData* value);
+// Whether the object disposes of its datum, which may then be taken out of it. Nobody knows of objects from outside.
+bool OwnsDatum(IJQData* object);
+inline constexpr _GUID kOwnershipInside = GuidOf("D94A6F0E-17B3-4E5D-A2C8-6B0F3E81C5D7");  // answered with the address of a bool
+
+template <class I, const _GUID& kInterfaceId, const _GUID& kClassId>
+class CJQDataImpl : public CountedObject<I>, public JQDataInterfaceBase {
+public:
+    int32_t QueryInterface(const _GUID& id, void** object) override
+    {
+        if (!object)
+            return kBadArgumentResult;
+        if (id == IID_JQDataInterfaceBase)
+            return *object = static_cast<JQDataInterfaceBase*>(this), 0;
+        if (id == kOwnershipInside)
+            return *object = &m_ownsData, 0;
+        if (id != kInterfaceId && id != kClassId && id != IID_IUnknown && id != IID_IJQData)
+            return kNoInterfaceResult;
+        *object = static_cast<I*>(this);
+        return this->AddRef(), 0;
+    }
+
+    MgErr GetType(IJQTypeDescriptor** type) override
+    {
+        if (!type)
+            return kArgErr;
+        m_typeDesc->AddRef();
+        *type = m_typeDesc;
+        return kNoErr;
+    }
+    MgErr Equals(IJQData* other, int32_t* equal) override { return DataObjectEquals(this, other, equal); }
+    MgErr Copy(IJQData** copy) override { return JQDataInterfaceFactory(m_typeDesc, GetInternalDataPtr(false), kCopyDatum, true, copy); }
+
+    MgErr SetInternalDataPtr(void*) override
+    {
+        DBG_REPORT(kDWarn, "Invalid call to SetInternalDataPtr for non-pointer interface");
+        return kArgErr;
+    }
+
+protected:
+    CJQDataImpl(IJQTypeDescriptor* typeDesc, bool ownsData) : m_ownsData(ownsData), m_typeDesc(typeDesc) { m_typeDesc->AddRef(); }
+    ~CJQDataImpl() override
+    {
+        if (const uint32_t left = this->m_refCount)
+            DBG_REPORT(kDWarnInternal, "CJQDataImpl::~CJQDataImpl : Reference Count was not zero (count = " << left << ")");
+        m_typeDesc->Release();
+    }
+
+    bool m_ownsData;  // disposes of the datum when it dies
+    IJQTypeDescriptor* const m_typeDesc;
+};
+
+// Where an object has its datum, a V: inside (Stored is V), or somewhere else (Stored is V*).
+template <class V, class Stored> class DatumPlace {
+public:
+    static constexpr bool kRefers = std::is_same_v<Stored, V*>;
+    static_assert(kRefers || std::is_same_v<Stored, V>);
+
+    explicit DatumPlace(void* datum) : m_data(From(datum)) {}
+    V* Get()
+    {
+        if constexpr (kRefers)
+            return m_data;
+        else
+            return &m_data;
+    }
+    void Set(void* datum) requires kRefers { m_data = static_cast<V*>(datum); }
+
+private:
+    static Stored From(void* datum)
+    {
+        if constexpr (kRefers)
+            return static_cast<V*>(datum);
+        else
+            return *static_cast<V*>(datum);
+    }
+
+    Stored m_data;
+};

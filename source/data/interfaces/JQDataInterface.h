@@ -1,0 +1,252 @@
+// Typed data behind objects, for code that does not know how the engine lays data out: compiled programs and outside
+// libraries. Every object has a reference count and a type, which is an object itself.
+//
+// Outside callers reach the operations by their place in the table, so the order stands. No interface has a destructor:
+// Release ends an object. All operations but QueryInterface answer an MgErr unless a line says otherwise, and none throws.
+// Counts change atomically; whoever shares the data behind an object has to take turns.
+#pragma once
+#include "core/Types.h"
+#include "text/ResultCodes.h"
+
+class TDR;
+class IJQTypeDescriptor;
+struct SubArray;
+
+// A sub-array's datum looks the same: the first element, and for each dimension its size and the bytes between neighbours.
+using ArraySpecifier = SubArray;
+
+// Beyond the common codes.
+enum : MgErr {
+    kNoSuchElementErr = 1304,  // an index outside the array
+    kNoSuchFieldErr = 1514,    // an index outside the cluster
+};
+
+class IJQData : public IUnknown {
+public:
+    virtual MgErr GetType(IJQTypeDescriptor** type) = 0;       // with a reference for the caller
+    virtual MgErr Equals(IJQData* other, int32_t* equal) = 0;  // type and value
+    virtual MgErr Copy(IJQData** copy) = 0;                    // with a datum of its own
+
+protected:
+    ~IJQData() = default;
+};
+
+// An index in a list of indices that stands for the whole dimension.
+constexpr uint32_t kWholeDimension = UINT32_MAX;
+
+// Sizes and indices come as one word a dimension.
+class IJQArray : public IJQData {
+public:
+    virtual MgErr GetNumDimensions(uint32_t* count) = 0;
+    virtual MgErr GetDimensions(uint32_t* sizes) = 0;
+    virtual MgErr GetNumElements(uint32_t* count) = 0;
+    virtual int32_t IsEmpty() = 0;
+    virtual void Clear() = 0;
+    virtual MgErr GetArraySpecifier(ArraySpecifier* specifier) = 0;
+    // Unless it is a copy, the element object works in the array, and must not outlive a change of the array's size.
+    virtual MgErr GetElement(uint32_t* indices, int32_t makeCopy, IJQData** element) = 0;
+    virtual MgErr SetElement(uint32_t* indices, IJQData* value) = 0;
+    virtual MgErr Resize(uint32_t* sizes) = 0;                        // elements keep their indices
+    virtual MgErr Reshape(uint32_t* sizes) = 0;                       // elements keep their order
+    virtual MgErr IndexArray(uint32_t* indices, IJQArray** part) = 0;  // a new array
+
+protected:
+    ~IJQArray() = default;
+};
+
+class IJQCluster : public IJQData {
+public:
+    virtual MgErr GetElement(uint32_t index, int32_t makeCopy, IJQData** element) = 0;
+    virtual MgErr SetElement(uint32_t index, IJQData* value) = 0;
+    virtual MgErr GetScalarElement(uint32_t index, uint32_t size, void* value) = 0;
+    virtual MgErr SetScalarElement(uint32_t index, uint32_t size, void* value) = 0;
+
+protected:
+    ~IJQCluster() = default;
+};
+
+// Texts that a string hands out are its own, and stand until it changes.
+class IJQString : public IJQData {
+public:
+    virtual MgErr Get(const uint8_t** text, uint32_t* length) = 0;
+    virtual MgErr GetCStr(const uint8_t** text) = 0;
+    virtual MgErr Set(const uint8_t* text, uint32_t length) = 0;
+    virtual MgErr SetIJQString(const IJQString* text) = 0;
+    virtual MgErr Append(const uint8_t* text, uint32_t length) = 0;
+    virtual MgErr AppendIJQString(const IJQString* text) = 0;
+    virtual MgErr Insert(uint32_t position, const uint8_t* text, uint32_t length) = 0;
+    virtual MgErr InsertIJQString(uint32_t position, const IJQString* text) = 0;
+    virtual MgErr Replace(uint32_t position, const uint8_t* text, uint32_t length) = 0;
+    virtual MgErr ReplaceIJQString(uint32_t position, const IJQString* text) = 0;
+    virtual MgErr Erase(uint32_t position, uint32_t length) = 0;
+    virtual MgErr Clear() = 0;
+    virtual MgErr GetCapacity(uint32_t* capacity) = 0;
+    virtual MgErr SetCapacity(uint32_t capacity) = 0;
+    virtual int32_t IsEmpty() = 0;
+    virtual MgErr SubString(uint32_t position, uint32_t length, IJQString** part) = 0;
+    virtual MgErr GetLength(uint32_t* length) = 0;
+    virtual MgErr GetElement(uint32_t position, uint8_t* byte) = 0;
+
+protected:
+    ~IJQString() = default;
+};
+
+// Numbers and booleans.
+template <class T> class IJQScalar : public IJQData {
+public:
+    using Value = T;
+    virtual T Get() = 0;
+    virtual MgErr Set(T value) = 0;
+
+protected:
+    ~IJQScalar() = default;
+};
+
+class IJQBoolean : public IJQScalar<uint8_t> {};
+
+struct cmplx64 { float real, imaginary; };
+struct cmplx128 { double real, imaginary; };
+using cmplxExt = cmplx128;  // in memory, extended numbers are doubles
+
+// X(kind, value, identifier of the interface, identifier of the class), by type code from 1 on.
+#define JQ_NUMERIC_KINDS(X) \
+    X(Int8, int8_t, "F3EE3676-1E8E-42C2-8355-E4C07D4EB769", "9F85A9A5-7A4E-4B7A-B442-144CFC117D80") \
+    X(Int16, int16_t, "8567DFB4-0D6D-46D0-B87F-A5B680D3CD82", "7244B544-96B4-4C41-B713-8C87247393CD") \
+    X(Int32, int32_t, "878FCD1E-C70F-4940-8E54-461A4D1BB5B3", "B1D20CFF-40F9-45DD-8480-94AB76BC8734") \
+    X(Int64, int64_t, "0344D202-0F76-4EFB-AD02-DEEC0B480E47", "D95A0C82-D3C2-47F7-BDC8-66D6FDDD4460") \
+    X(uInt8, uint8_t, "35CE47F1-7A7A-43C2-A663-A6340CD72EBB", "66253756-626E-45FB-9866-CAFE2660F537") \
+    X(uInt16, uint16_t, "F1D1B174-CE67-4C6E-ADA6-064F3F49BA42", "7154F378-72EB-44F4-9593-3D250D359EF9") \
+    X(uInt32, uint32_t, "EDFCFA65-5FE2-45B9-A372-467946433E84", "6AF5F634-FB90-4D0E-A0BC-CF731A70859E") \
+    X(uInt64, uint64_t, "B173FE84-2CE5-4D23-B1B2-DA1F469E2C31", "781851B7-2580-4558-BD97-80B6DE55F6F1") \
+    X(Float32, float, "947AB4F3-5A0C-491A-9F3E-1FFA6CA9B3AF", "64D04D6A-4CCA-45C6-B04D-B4927259542C") \
+    X(Float64, double, "6BA720B2-7641-4657-9A88-E4805C07D953", "A3689718-E1C4-4C77-9D5D-FA02CD8BE7B9") \
+    X(FloatExt, double, "35B495A1-EF73-4602-A91E-5307EA364870", "07B379CB-3679-4E5E-B59B-42D1B860AF41") \
+    X(Complex64, cmplx64, "B34B09A6-E681-4B7B-B81F-27718A7AC22D", "968ACA8A-8B59-4B31-8120-6EB643B00B17") \
+    X(Complex128, cmplx128, "29CF50FF-334A-416B-8E62-4305D724EA74", "78D3A1C1-43EC-4C8F-9BBB-4B8B1BD280AA") \
+    X(ComplexExt, cmplxExt, "09B41F06-659B-4FB8-8C8C-6641FDE83303", "16DAB752-58F0-4B3E-853C-C30FAD3057A5")
+
+#define JQ_DECLARE_NUMBER(Kind, Value, interfaceId, classId)     \
+    class IJQ##Kind : public IJQScalar<Value> {};                \
+    inline constexpr _GUID IID_IJQ##Kind = GuidOf(interfaceId); \
+    inline constexpr _GUID IID_CJQ##Kind = GuidOf(classId);
+JQ_NUMERIC_KINDS(JQ_DECLARE_NUMBER)
+#undef JQ_DECLARE_NUMBER
+
+// The engine's side of every data object. QueryInterface gives it without a reference.
+class JQDataInterfaceBase {
+public:
+    virtual ~JQDataInterfaceBase() = default;
+    // Where the datum is: for a string or an array the slot of the handle. Release: the datum is the caller's from now on.
+    virtual void* GetInternalDataPtr(bool release) = 0;
+    virtual MgErr SetInternalDataPtr(void* datum) = 0;  // kArgErr: the object has its datum inside
+};
+
+// Types. Comparisons give 0 for the same type, else bits of TDCompare.h.
+
+class IJQTypeDescriptor : public IUnknown {
+public:
+    virtual MgErr Compare(IJQTypeDescriptor* other, int32_t* result) = 0;
+    virtual MgErr CompareWithOptions(IJQTypeDescriptor* other, int32_t options, int32_t* result) = 0;
+    virtual MgErr GetTypeCode(int16_t* code) = 0;
+    virtual MgErr GetInternalJQTypeDescriptor(void** type) = 0;  // the address of a TDR, the object's own
+
+protected:
+    ~IJQTypeDescriptor() = default;
+};
+
+class IJQArrayTypeDescriptor : public IJQTypeDescriptor {
+public:
+    virtual MgErr GetElementTypeDescriptor(IJQTypeDescriptor** type) = 0;
+    virtual MgErr GetNumDimensions(uint32_t* count) = 0;
+
+protected:
+    ~IJQArrayTypeDescriptor() = default;
+};
+
+class IJQBooleanTypeDescriptor : public IJQTypeDescriptor {};
+
+class IJQClusterTypeDescriptor : public IJQTypeDescriptor {
+public:
+    virtual MgErr GetNumElements(uint32_t* count) = 0;
+    virtual MgErr GetNumElementsRecursive(uint32_t* count) = 0;  // also those of clusters inside this one
+    virtual MgErr GetElementTypeDescriptor(uint32_t index, IJQTypeDescriptor** type) = 0;
+    virtual MgErr GetElementName(uint32_t index, IJQString** name) = 0;
+    virtual MgErr GetElementIndex(IJQString* name, int32_t* index) = 0;  // kFailureErr: none has that name
+
+protected:
+    ~IJQClusterTypeDescriptor() = default;
+};
+
+// The type code of a number without an enum; 0: none.
+enum NumericInterfaceCode : int32_t { kNoNumericCode = 0 };
+
+// Questions about items: kFailureErr when there is no such item, or no enum.
+class IJQNumericTypeDescriptor : public IJQTypeDescriptor {
+public:
+    virtual MgErr GetNumericCode(NumericInterfaceCode* code) = 0;
+    virtual int32_t IsEnum() = 0;
+    virtual MgErr GetEnumNumElements(uint32_t* count) = 0;
+    virtual MgErr GetEnumElementName(uint32_t index, const uint8_t** name, uint32_t* length) = 0;  // the type's own text
+    virtual MgErr GetEnumElementNameIJQString(uint32_t index, IJQString** name) = 0;
+    virtual MgErr GetEnumElementNumber(const uint8_t* name, uint32_t length, uint32_t* index) = 0;
+    virtual MgErr GetEnumElementNumberIJQString(IJQString* name, uint32_t* index) = 0;
+
+protected:
+    ~IJQNumericTypeDescriptor() = default;
+};
+
+class IJQStringTypeDescriptor : public IJQTypeDescriptor {
+public:
+    virtual int32_t IsVariableSize() = 0;
+    virtual int32_t IsBoundedSize() = 0;
+    virtual int32_t IsFixedSize() = 0;
+    virtual MgErr GetCapacity(uint32_t* capacity) = 0;  // UINT32_MAX: any
+
+protected:
+    ~IJQStringTypeDescriptor() = default;
+};
+
+// Identifiers. Those of classes tell the engine's own objects: whoever answers IID_CJQArray has a whole array, whose
+// handle GetInternalDataPtr finds.
+inline constexpr _GUID IID_IJQData = GuidOf("4A4264A2-D5D8-468D-9675-6F1DF777B295");
+inline constexpr _GUID IID_JQDataInterfaceBase = GuidOf("AFB37F5C-8BFC-468D-B5A9-0D39BC54C55D");
+inline constexpr _GUID IID_IJQArray = GuidOf("5B5E5197-5580-431A-AD73-9AB7261D394D");
+inline constexpr _GUID IID_IJQCluster = GuidOf("5377527D-A5AA-4819-8933-ADBF444E9FF4");
+inline constexpr _GUID IID_IJQString = GuidOf("C021AE89-68D7-47E9-9ED7-69D9501C4F24");
+inline constexpr _GUID IID_IJQBoolean = GuidOf("7AB091D1-4154-48E2-BF98-55CC20335184");
+inline constexpr _GUID IID_IJQTypeDescriptor = GuidOf("09A66B9C-3683-4F5C-B4CE-B7E428FC3914");
+inline constexpr _GUID IID_IJQArrayTypeDescriptor = GuidOf("C2D6F738-F5B3-4DB1-A1FA-5672FDEAF60F");
+inline constexpr _GUID IID_IJQBooleanTypeDescriptor = GuidOf("234324FE-6E30-4CCA-98F0-155793F2C682");
+inline constexpr _GUID IID_IJQClusterTypeDescriptor = GuidOf("FC873D27-AD8E-45DA-BD26-E3F42C3D8157");
+inline constexpr _GUID IID_IJQNumericTypeDescriptor = GuidOf("DA09AD59-F1B8-46B3-ABA0-4B48C98A8AFB");
+inline constexpr _GUID IID_IJQStringTypeDescriptor = GuidOf("7B4EF86E-E843-41F4-A4D8-88A2F2372365");
+inline constexpr _GUID IID_CJQArray = GuidOf("695045C7-306F-4788-96D7-74B8E329FE12");
+inline constexpr _GUID IID_CJQSubArray = GuidOf("A952AC0B-DF6C-4657-8D29-0D57BED60B82");
+inline constexpr _GUID IID_CJQCluster = GuidOf("86456128-5D6D-4747-9821-F45DD0025E46");
+inline constexpr _GUID IID_CJQBoolean = GuidOf("7AB091D1-4154-48E2-BF98-55CC20335184");
+inline constexpr _GUID IID_CJQLStrString = GuidOf("55D9AA71-6E7E-4346-9849-70871BB390A3");
+
+// Makes objects, each with one reference for the caller.
+
+enum DataObjectMode : int32_t {
+    kReferToDatum = 0,  // works in the datum, which has to outlive the object
+    kAdoptDatum = 1,    // takes the handle of a string or array over, or a cluster; refers to others
+    kCopyDatum = 2,     // no clusters: kMemErr
+};
+
+// Datum: for strings and arrays the slot of the handle. Resizable: for arrays.
+// kNotImplementedErr: no objects for this type. kFailureErr: a type object that isn't the engine's own.
+[[nodiscard]] MgErr JQDataInterfaceFactory(IJQTypeDescriptor* type, void* datum, int32_t mode, int32_t resizable, IJQData** object);
+[[nodiscard]] MgErr JQDataInterfaceFactory(const TDR& type, void* datum, int32_t mode, int32_t resizable, IJQData** object);
+[[nodiscard]] MgErr JQTypeDescInterfaceFactory(const TDR& type, IJQTypeDescriptor** object);
+
+// The type behind a type object. kFailureErr: none, or an object from outside.
+[[nodiscard]] MgErr GetTDRFromTypeDescriptor(IJQTypeDescriptor* object, TDR* type);
+// Asks an object for an interface, whose reference is the caller's.
+template <class T> [[nodiscard]] MgErr QueryInterfaceAsMgErr(IUnknown* object, const _GUID& id, T** found)
+{
+    void* answer = nullptr;
+    const MgErr err = HResultToMgErr(object->QueryInterface(id, &answer));
+    *found = err ? nullptr : static_cast<T*>(answer);
+    return err || answer ? err : MgErr(kFailureErr);
+}

@@ -1,0 +1,326 @@
+#include "data/interfaces/StringObjects.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "data/interfaces/DataObject.h"
+#include "text/strings/LString.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/texts/TDString.h"
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+// A handle has no more than 2 GB, with its length.
+constexpr uint32_t kMaxLength = INT32_MAX - kLStrHeader;
+
+static uint32_t CapacityOf(LStrHandle string) { return string ? std::max(DSGetHandleSize(string), kLStrHeader) - kLStrHeader : 0; }
+
+MgErr ReserveLStrCapacity(LStrHandle* string, uint32_t capacity)
+{
+    if (!string || capacity > kMaxLength)
+        return kArgErr;
+    if (*string && CapacityOf(*string) >= capacity)
+        return kNoErr;
+    const bool isNew = !*string;
+    const MgErr err = DSSetHandleSizeOrNewHandle(string, kLStrHeader + capacity);
+    if (!err && isNew)
+        (**string)->cnt = 0;
+    return err;
+}
+
+namespace {
+// A text that may lie in the string which is about to change.
+class SourceText {
+public:
+    SourceText(LStrHandle target, const uint8_t* text, uint32_t length) : m_text(text)
+    {
+        if (target && text >= (*target)->str && text < (*target)->str + (*target)->cnt)
+            m_text = reinterpret_cast<const uint8_t*>(m_copy.assign(reinterpret_cast<const char*>(text), length).data());
+    }
+    const uint8_t* Get() const { return m_text; }
+
+private:
+    std::string m_copy;
+    const uint8_t* m_text;
+};
+
+// Stored: the handle, or the address of the slot where the engine has it. Without a slot there is nothing to change.
+template <class Stored> class CJQLStrString final : public CJQDataImpl<IJQString, IID_IJQString, IID_CJQLStrString> {
+public:
+    CJQLStrString(IJQTypeDescriptor* typeDesc, void* data, bool ownsData) : CJQDataImpl(typeDesc, ownsData), m_data(data) {}
+
+    MgErr Get(const uint8_t** text, uint32_t* length) override
+    {
+        if (!text || !length || !Slot())
+            return kArgErr;
+        *length = Length();
+        *text = LHStrBuf(*Slot());
+        return kNoErr;
+    }
+    MgErr GetCStr(const uint8_t** text) override
+    {
+        if (!text || !Slot())
+            return kArgErr;
+        *text = nullptr;
+        const uint32_t length = Length();
+        if (!length)
+            return kNoErr;
+        if (const MgErr err = ReserveLStrCapacity(Slot(), length + 1))
+            return err;
+        Bytes()[length] = 0;
+        *text = Bytes();
+        return kNoErr;
+    }
+
+    MgErr Set(const uint8_t* text, uint32_t length) override
+    {
+        if (!text || !length)
+            return Clear();
+        if (length > kMaxLength || !Slot())
+            return kArgErr;
+        // A part of the string itself fits without a new block.
+        if (const MgErr err = ReserveLStrCapacity(Slot(), length))
+            return err;
+        MoveBlock(text, Bytes(), length);
+        (**Slot())->cnt = length;
+        return kNoErr;
+    }
+    MgErr Append(const uint8_t* text, uint32_t length) override
+    {
+        if (!Slot())
+            return kArgErr;
+        if (!text || !length)
+            return kNoErr;
+        const LStrHandle string = *Slot();
+        const uint32_t end = LHStrLen(string);
+        if (!string || length > CapacityOf(string) - end)
+            return Insert(end, text, length);
+        uint8_t* const at = (*string)->str + end;
+        if (length == 1)  // many texts grow byte by byte
+            *at = *text;
+        else
+            MoveBlock(text, at, length);
+        (*string)->cnt = end + length;
+        return kNoErr;
+    }
+    MgErr Insert(uint32_t position, const uint8_t* text, uint32_t length) override
+    {
+        if (!text || !length || !Slot() || position > Length() || length > kMaxLength - Length())
+            return kArgErr;
+        return CodeOf([&]() -> MgErr {
+            const uint32_t oldLength = Length();
+            const SourceText source(*Slot(), text, length);
+            if (const MgErr err = Grow(oldLength + length))
+                return err;
+            uint8_t* const at = Bytes() + position;
+            MoveBlock(at, at + length, oldLength - position);
+            MoveBlock(source.Get(), at, length);
+            (**Slot())->cnt = oldLength + length;
+            return kNoErr;
+        });
+    }
+    MgErr Replace(uint32_t position, const uint8_t* text, uint32_t length) override
+    {
+        if (!text || !IsPart(position, length))
+            return kArgErr;
+        MoveBlock(text, Bytes() + position, std::min(length, Length() - position));
+        return kNoErr;
+    }
+    MgErr Erase(uint32_t position, uint32_t length) override
+    {
+        if (!IsPart(position, length))
+            return kArgErr;
+        const uint32_t erased = std::min(length, Length() - position);
+        uint8_t* const at = Bytes() + position;
+        MoveBlock(at + erased, at, Length() - position - erased);
+        (**Slot())->cnt -= erased;
+        return kNoErr;
+    }
+    MgErr Clear() override
+    {
+        if (!Slot())
+            return kArgErr;
+        if (*Slot())
+            (**Slot())->cnt = 0;
+        return kNoErr;
+    }
+
+    MgErr SetIJQString(const IJQString* text) override
+    {
+        return WithText(text, [this](auto... source) { return Set(source...); });
+    }
+    MgErr AppendIJQString(const IJQString* text) override
+    {
+        return WithText(text, [this](auto... source) { return Append(source...); });
+    }
+    MgErr InsertIJQString(uint32_t position, const IJQString* text) override
+    {
+        return WithText(text, [=, this](auto... source) { return Insert(position, source...); });
+    }
+    MgErr ReplaceIJQString(uint32_t position, const IJQString* text) override
+    {
+        return WithText(text, [=, this](auto... source) { return Replace(position, source...); });
+    }
+
+    MgErr GetCapacity(uint32_t* capacity) override
+    {
+        if (!capacity || !Slot())
+            return kArgErr;
+        *capacity = CapacityOf(*Slot());
+        return kNoErr;
+    }
+    MgErr SetCapacity(uint32_t capacity) override { return ReserveLStrCapacity(Slot(), capacity); }
+    int32_t IsEmpty() override { return !Length(); }
+    MgErr SubString(uint32_t position, uint32_t length, IJQString** part) override
+    {
+        if (!part || position >= Length() || length > INT32_MAX)
+            return kArgErr;
+        const uint8_t* const text = Bytes() + position;
+        length = std::min(length, Length() - position);
+        if (*part)
+            return (*part)->Set(text, length);
+        LStrHandle string = nullptr;
+        if (const MgErr err = LStrFromPtr(&string, length, text))
+            return err;
+        IJQData* object = nullptr;
+        const MgErr err = JQStringInterfaceFactory(m_typeDesc, &string, false, true, &object);
+        if (err)
+            DSDisposeHandle(string);
+        *part = static_cast<IJQString*>(object);
+        return err;
+    }
+    MgErr GetLength(uint32_t* length) override
+    {
+        if (!length || !Slot())
+            return kArgErr;
+        *length = Length();
+        return kNoErr;
+    }
+    MgErr GetElement(uint32_t position, uint8_t* byte) override
+    {
+        if (!byte || position >= Length())
+            return kArgErr;
+        *byte = Bytes()[position];
+        return kNoErr;
+    }
+
+    MgErr SetInternalDataPtr(void* datum) override
+    {
+        if constexpr (decltype(m_data)::kRefers)
+            return m_data.Set(datum), kNoErr;
+        else
+            return CJQDataImpl::SetInternalDataPtr(datum);
+    }
+    void* GetInternalDataPtr(bool release) override
+    {
+        m_ownsData = m_ownsData && !release;
+        return Slot();
+    }
+
+private:
+    ~CJQLStrString() override
+    {
+        if (m_ownsData)
+            DSDisposeHandle(*Slot());
+    }
+
+    LStrHandle* Slot() { return m_data.Get(); }
+    uint32_t Length() { return Slot() ? LHStrLen(*Slot()) : 0; }
+    uint8_t* Bytes() { return (**Slot())->str; }
+    bool IsPart(uint32_t position, uint32_t length) { return position < Length() && length && length <= INT32_MAX; }
+    // By half, because texts are often appended in small pieces.
+    MgErr Grow(uint32_t length)
+    {
+        const uint32_t capacity = CapacityOf(*Slot());
+        const uint32_t roomy = std::min(capacity + capacity / 2, kMaxLength);
+        if (length > capacity && length < roomy && !ReserveLStrCapacity(Slot(), roomy))
+            return kNoErr;
+        return ReserveLStrCapacity(Slot(), length);
+    }
+    template <class Use> static MgErr WithText(const IJQString* text, Use use)
+    {
+        if (!text)
+            return kArgErr;
+        const uint8_t* bytes;
+        uint32_t length;
+        const MgErr err = const_cast<IJQString*>(text)->Get(&bytes, &length);
+        return err ? err : use(bytes, length);
+    }
+
+    DatumPlace<LStrHandle, Stored> m_data;
+};
+}
+
+static IJQData* NewOwner(IJQTypeDescriptor* typeDesc, LStrHandle string) { return new CJQLStrString<LStrHandle>(typeDesc, &string, true); }
+
+static MgErr NewCopy(IJQTypeDescriptor* typeDesc, LStrHandle source, IJQData** object)
+{
+    LStrHandle string = nullptr;
+    if (const MgErr err = source ? DSCopyHandle(&string, source) : kNoErr)
+        return err;
+    const MgErr err = CodeOf([&] { *object = NewOwner(typeDesc, string); });
+    if (err)
+        DSDisposeHandle(string);
+    return err;
+}
+
+MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy, int32_t interfaceOwnsData, IJQData** object)
+{
+    if (!object || !typeDesc || ((makeCopy || interfaceOwnsData) && !data))
+        return kArgErr;
+    if (makeCopy && !interfaceOwnsData)
+        DBG_REPORT(kDWarnInternal, "JQStringInterfaceFactory : Invalid to makeCopy and !interfaceOwnsData");
+    if (makeCopy)
+        return NewCopy(typeDesc, *static_cast<LStrHandle*>(data), object);
+    return CodeOf([=] {
+        if (interfaceOwnsData)
+            *object = NewOwner(typeDesc, *static_cast<LStrHandle*>(data));
+        else
+            *object = new CJQLStrString<LStrHandle*>(typeDesc, data, false);
+    });
+}
+
+MgErr NewStringObject(const void* text, uint32_t length, IJQString** object)
+{
+    return CodeOf([=] {
+        const TDR& type = GetStringTD();
+        LStrHandle string = nullptr;
+        if (const MgErr err = LStrFromPtr(&string, length, text))
+            return err;
+        IJQData* made;
+        const MgErr err = JQDataInterfaceFactory(type, &string, kAdoptDatum, true, &made);
+        if (err)
+            DSDisposeHandle(string);
+        else
+            *object = static_cast<IJQString*>(made);
+        return err;
+    });
+}
+
+MgErr GetClusterElementName(uint32_t index, IJQString** name, const TDR& cluster)
+{
+    const TDR element = TDRMultiContainer(cluster).GetEltTD(index);
+    if (!name || !element)
+        return kArgErr;
+    const ConstPStr label = element.GetName();
+    return NewStringObject(label + 1, label[0], name);
+}
+
+MgErr FindClusterElementByName(IJQString* name, int32_t* index, const TDR& cluster)
+{
+    if (!name || !index || !cluster)
+        return kArgErr;
+    *index = 0;
+    const uint8_t* text;
+    if (const MgErr err = name->GetCStr(&text))
+        return err;
+    const std::string_view wanted = text ? reinterpret_cast<const char*>(text) : "";
+    const TDRMultiContainer fields(cluster);
+    for (uint32_t i = 0; i < fields.GetNumElts(); i++) {
+        const TDR field = fields.GetEltTD(i);
+        const ConstPStr label = field.GetName();
+        if (std::string_view(reinterpret_cast<const char*>(label + 1), label[0]) == wanted)
+            return *index = i, kNoErr;
+    }
+    return kFailureErr;
+}

@@ -1,0 +1,135 @@
+#include "data/print/TDPrint.h"
+#include "core/DebugStream.h"
+#include "types/core/descriptors/TDTypeCode.h"
+#include "types/kinds/refnums/TDRefnum.h"
+#include <deque>
+
+namespace TDP {
+
+static std::unique_ptr<TDPrint> gSingleton;
+
+MgErr TDPrint::CreateSingletonInstance()
+{
+    if (gSingleton) {
+        DBG_REPORT(kDWarn, "Duplicate or mismatched calls to TDPrint::CreateSingletonInstance");
+        return kArgErr;
+    }
+    gSingleton = std::make_unique<TDPrint>();
+    return kNoErr;
+}
+
+MgErr TDPrint::DisposeSingletonInstance()
+{
+    if (!gSingleton) {
+        DBG_REPORT(kDWarn, "Duplicate or mismatched calls to TDPrint::DisposeSingletonInstance");
+        return kArgErr;
+    }
+    gSingleton.reset();
+    return kNoErr;
+}
+
+TDPrint* TDPrint::GetSingletonInstance()
+{
+    if (!gSingleton)
+        DBG_REPORT(kDWarn, "TDPrint::GetSingletonInstance called without valid call to CreateSingletonInstance()");
+    return gSingleton.get();
+}
+
+MgErr TDPrint::RegisterRefnumNodeCreationFunctor(int16_t refnumKind, NodeCreationFunctor create)
+{
+    return m_refnumNodes.emplace(refnumKind, create).second ? kNoErr : kArgErr;
+}
+
+MgErr TDPrint::UnregisterRefnumNodeCreationFunctor(int16_t refnumKind) { return m_refnumNodes.erase(refnumKind) ? kNoErr : kArgErr; }
+
+std::unique_ptr<Node> TDPrint::CreateNode(const TDR& type, const void* data) const
+{
+    switch (type.GetTypeCode()) {
+    case kTCBoolean: return MakeBooleanNode(type, data, this);
+    case kTCArray: case kTCSubArray: return MakeArrayNode(type, data, this);
+    case kTCCluster: return MakeClusterNode(type, data, this);
+    case kTCFixedPoint: return MakeFixedPointNode(type, data, this);
+    case kTCRefnum:
+        if (const auto found = m_refnumNodes.find(TDRRefnum(type).GetDAZuKind()); found != m_refnumNodes.end())
+            return found->second(type, data, this);
+    }
+    return MakeUnknownNode(type, data, this);
+}
+
+void TDPrint::AppendUnknown(const TDR& type, const void* data, std::string* text) const
+{
+    if (!m_unknownHandler || m_unknownHandler(type, data, text))
+        *text += "<??" "?>";
+}
+
+// Nodes of one level, each of which gets its next step before any gets the one after it.
+namespace {
+class NodePtrQueue {
+public:
+    void push_back(Node* node) { m_nodes.push_back(node); }
+    void PushChildrenOf(Node* node)
+    {
+        if (node->GetChild(0))
+            m_parents.push_back({node, 0});
+    }
+    bool IsEmpty() const { return m_nodes.empty() && m_parents.empty(); }
+    Node* TakeFront()
+    {
+        if (m_parents.empty()) {
+            Node* const node = m_nodes.front();
+            m_nodes.pop_front();
+            return node;
+        }
+        Children& children = m_parents.front();
+        Node* const node = children.parent->GetChild(children.next++);
+        if (!children.parent->GetChild(children.next))
+            m_parents.pop_front();
+        return node;
+    }
+
+private:
+    struct Children {
+        Node* parent;
+        uint32_t next;
+    };
+    std::deque<Node*> m_nodes;
+    std::deque<Children> m_parents;
+};
+}  // namespace
+
+// The first step that has no room is taken back, and ends it all.
+static void PromoteNodesWithinBudget(Node* root, uint32_t budget)
+{
+    NodePtrQueue level, next;
+    level.push_back(root);
+    while (!level.IsEmpty()) {
+        Node* const node = level.TakeFront();
+        const OutputStyle style = node->TakeTurn();
+        if (root->GetCharacterCountOfSelfAndChildren() > budget) {
+            node->DemoteOutputStyle();
+            return;
+        }
+        if (style == kOutputStyleFull)
+            next.PushChildrenOf(node);
+        else
+            level.push_back(node);
+        if (level.IsEmpty())
+            std::swap(level, next);
+    }
+}
+
+MgErr TDPrint::ConvertToString(const TDR& type, const void* data, std::string* text, uint32_t budget) const
+{
+    if (!text)
+        return kArgErr;
+    const std::unique_ptr<Node> root = CreateNode(type, data);
+    PromoteNodesWithinBudget(root.get(), budget);
+    text->clear();
+    text->reserve(root->GetCharacterCountOfSelfAndChildren());
+    root->AppendSelfAndChildrenToString(text);
+    if (text->size() != root->GetCharacterCountOfSelfAndChildren())
+        DBG_REPORT(kDWarn, "TDPrint::ConvertToString: TDR's generated string does not match anticipated size.");
+    return kNoErr;
+}
+
+}  // namespace TDP

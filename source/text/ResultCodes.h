@@ -1,0 +1,8 @@
+// The engine's errors as results of interface operations, and back. Neither way undoes the other: several codes share one.
+#pragma once
+#include "text/IUnknown.h"
+
+constexpr MgErr kNotImplementedErr = 1072;  // also data of a type that has no objects
+
+int32_t MgErrToHResult(MgErr err);
+MgErr HResultToMgErr(int32_t result);  // kNoErr for every success; kFailureErr for failures it does not know

@@ -1,0 +1,165 @@
+#include "data/interfaces/ArrayCallbacks.h"
+#include "data/SomeMap.h"
+#include "data/interfaces/ObjectSlots.h"
+#include "support/DebugLines.h"
+#include "support/FailingMemory.h"
+#include "support/LeakCheck.h"
+#include "text/strings/LString.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDBoolean.h"
+#include "types/kinds/texts/TDString.h"
+
+namespace {
+class ArrayCallbacksTest : public testing::Test {
+protected:
+    AlignedTypes m_types;
+};
+constexpr char kTexts[] = "00000002" "00000001" "61" "00000001" "62";
+
+// One long text, so that a leak shows.
+struct LongText : TestDatum {
+    LongText() : TestDatum(TDRArray(1, GetStringTD()), "00000001" "00000000")
+    {
+        EXPECT_EQ(SetLStrHandleText(&reinterpret_cast<LStrHandle*>(*Handle())[1], std::string(100000, 'x').data(), 100000), kNoErr);
+    }
+};
+}
+
+// Whether the object owned its handle or worked in a slot: afterwards each slot has a handle of its own, and nothing is left over.
+TEST_F(ArrayCallbacksTest, StoredDataBelongToOneSlot)
+{
+    const TDR texts = TDRArray(1, GetStringTD());
+    LeakCheck leaks;
+    for (const int32_t mode : {kReferToDatum, kCopyDatum}) {
+        TestDatum source(texts, kTexts);
+        LongText destination;
+        IJQData* object;
+        ASSERT_EQ(JQDataInterfaceFactory(texts, source.Data(), mode, true, &object), kNoErr);
+        EXPECT_EQ(ConvertInterfaceToJQData(object, destination.Data()), kNoErr);
+        EXPECT_EQ(destination.Digits(), kTexts);
+        EXPECT_NE(destination.Handle(), source.Handle());
+    }
+    {
+        TestDatum datum(texts, kTexts);
+        IJQData* object;
+        ASSERT_EQ(JQDataInterfaceFactory(texts, datum.Data(), kReferToDatum, true, &object), kNoErr);
+        EXPECT_EQ(ConvertInterfaceToJQData(object, datum.Data()), kNoErr) << "back to where it came from";
+        EXPECT_EQ(datum.Digits(), kTexts);
+    }
+}
+
+TEST_F(ArrayCallbacksTest, AFailureClearsNoMoreThanTheDatum)
+{
+    DebugLines lines;
+    uint8_t booleans[] = {1, 1, 1, 1, 1};
+    IJQData* object;
+    ASSERT_EQ(JQDataInterfaceFactory(GetBoolTD(), nullptr, kReferToDatum, true, &object), kNoErr);
+    EXPECT_EQ(ConvertInterfaceToJQData(object, booleans), kFailureErr);
+    EXPECT_EQ(std::vector(booleans, booleans + 5), (std::vector<uint8_t>{0, 1, 1, 1, 1}));
+    EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{2, "ConvertInterfaceToJQData : Internal data ptr was NULL. This should not happen."}}));
+
+    int32_t fields[] = {1, 2}, other[] = {3, 4};
+    ASSERT_EQ(JQDataInterfaceFactory(TDRCluster(TDWCluster("c") << TDWInt32("x") << TDWInt32("y")), fields, kReferToDatum, true, &object), kNoErr);
+    EXPECT_EQ(ConvertInterfaceToJQData(object, other), kNoErr);
+    EXPECT_EQ(other[0], 3) << "clusters are worked on where they are";
+}
+
+TEST_F(ArrayCallbacksTest, ElementsComeWithTheirOwnBytesOnly)
+{
+    TestDatum words(TDRArray(1, GetiW()), "00000003" "0001" "0002" "0003"), table(TDRArray(2, GetiW()), "00000001" "00000001" "0001");
+    TestObject<IJQArray> row(TDRArray(1, GetiW()), words.Data()), square(TDRArray(2, GetiW()), table.Data());
+    IJQArray *slot = row, *other = square, *none = nullptr;
+    uint64_t result = 5;
+    EXPECT_EQ(IndexArrayInterface(&slot, 1, &result), kNoErr);
+    EXPECT_EQ(result, 0x0002000000000000u);
+    EXPECT_EQ(IndexArrayInterface(&slot, 3, &result), kNoErr);
+    EXPECT_EQ(result, 0u);
+    EXPECT_EQ(IndexArrayInterface(&none, 0, &result), kNoErr);
+    EXPECT_EQ(IndexArrayInterface(&other, 0, &result), kArgErr);
+    uint32_t two = 2, *count = &two;
+    EXPECT_EQ(ResizeArrayInterface(2, 4, &other, &count), kArgErr);
+    EXPECT_EQ(ResizeArrayInterface(2, 4, &slot, &count), kNoErr);
+    EXPECT_EQ(words.Digits(), Compact("00000002" "0001" "0002"));
+    count = nullptr;
+    EXPECT_EQ(ResizeArrayInterface(2, 4, &slot, &count), kNoErr) << "without a number: none";
+    EXPECT_EQ(words.Handle(), nullptr);
+}
+
+// Compiled code copies an array in before anything tells what its elements are.
+TEST_F(ArrayCallbacksTest, ElementSizesThatTheBlockDoesNotHaveAreRefused)
+{
+    TestDatum words(TDRArray(1, GetiL()), "00000002" "00000001" "00000002");
+    IJQArray* array = nullptr;
+    ASSERT_EQ(CopyArrayHandleToInterface(0, words.Handle(), &array), kNoErr);
+    uint32_t three = 3, *count = &three;
+    EXPECT_EQ(ResizeArrayInterface(400, 4, &array, &count), kArgErr);
+    ASSERT_EQ(ResizeArrayInterface(4, 4, &array, &count), kNoErr);
+    UHandle copy = nullptr;
+    ASSERT_EQ(CopyArrayInterfaceToHandle(0, array, &copy), kNoErr);
+    EXPECT_EQ(FlatData(TDRArray(1, GetiL()), &copy, 1), Compact("00000003" "00000001" "00000002" "00000000"));
+    DSDisposeHandle(copy);
+    IJQArray* same = array;
+    array->AddRef();
+    EXPECT_EQ(ReleaseInterfaceToData(reinterpret_cast<IJQData**>(&same)), 1) << "the references left";
+    EXPECT_EQ(ReleaseInterfaceToData(reinterpret_cast<IJQData**>(&array)), 0);
+    EXPECT_EQ(array, nullptr);
+}
+
+TEST_F(ArrayCallbacksTest, SizesComeFromAnotherArray)
+{
+    const TDR type = TDRArray(2, GetiW());
+    TestDatum from(type, "00000001" "00000002" "0008" "0009"), to(type, "00000002" "00000001" "0001" "0002"), row(TDRArray(1, GetiW()));
+    TestObject<IJQArray> source(type, from.Data()), destination(type, to.Data()), other(TDRArray(1, GetiW()), row.Data());
+    IJQArray* slot = destination;
+    EXPECT_EQ(FlatArrayInterfaceResize(&slot, source), kNoErr);
+    EXPECT_EQ(to.Digits(), Compact("00000001" "00000002" "0001" "0000"));
+    EXPECT_EQ(FlatArrayInterfaceResize(&slot, other), kArgErr);
+    EXPECT_EQ(FlatArrayInterfaceResize(nullptr, source), kArgErr);
+}
+
+TEST_F(ArrayCallbacksTest, AFailedCopyLeavesTheDestination)
+{
+    const TDR texts = TDRArray(1, GetStringTD());
+    LeakCheck leaks;
+    LongText source;
+    TestDatum destination(texts);
+    TestObject<IJQArray> object(texts, source.Data());
+    IJQData* slot = nullptr;
+    ForEachFailingAllocation([&] {
+        const MgErr err = CopyArrayInterfaceToInterface(0, object, &slot);
+        EXPECT_EQ(err, slot ? kNoErr : kMemErr);
+        return !err;
+    });
+    EXPECT_EQ(ReleaseInterfaceToData(&slot), 0);
+    ForEachFailingAllocation([&] {
+        const MgErr err = CopyArrayInterfaceToHandle(0, object, &destination.Handle());
+        EXPECT_EQ(err, destination.Handle() ? kNoErr : kMemErr);
+        return !err;
+    });
+    EXPECT_TRUE(destination.Digits() == source.Digits());
+}
+
+TEST_F(ArrayCallbacksTest, ObjectsWithoutAnArrayAreReported)
+{
+    DebugLines lines;
+    int32_t number = 0;
+    TestObject<IJQInt32> object(GetiL(), &number);
+    auto* slot = reinterpret_cast<IJQArray*>(static_cast<IJQInt32*>(object));
+    UHandle array = nullptr;
+    EXPECT_EQ(InsertIntoArrayInterface(nullptr, 1, 4, 4, 0, 0, 1), kArgErr);
+    EXPECT_EQ(InsertIntoArrayInterface(&slot, 1, 4, 4, 0, 0, 1), kFailureErr);
+    EXPECT_EQ(CopyArrayInterfaceToHandle(0, object, &array), kFailureErr);
+    EXPECT_EQ(CopyArrayInterfaceToHandle(0, nullptr, &array), kArgErr);
+    EXPECT_EQ(CopyArrayHandleToInterface(0, array, &slot), kFailureErr);
+    EXPECT_EQ(CopyArrayHandleToInterface(0, array, nullptr), kArgErr);
+    EXPECT_EQ(SetInterfaceDataPtr(nullptr, &number), kArgErr);
+    EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{2, "InsertIntoArrayInterface : NULL arrayIn"},
+                                                    {2, "InsertIntoArrayInterface : arrayIn was not a CJQArray"},
+                                                    {2, "CopyArrayInterfaceToHandle : aSrcIn was not a CJQArray"},
+                                                    {2, "CopyArrayInterfaceToHandle : NULL destArray not handled"},
+                                                    {2, "CopyArrayHandleToInterface : apIn was not a CJQArray"},
+                                                    {2, "CopyArrayHandleToInterface : Unhandled NULL apIn"},
+                                                    {3, "Invalid interface pointer in SetInterfaceDataPtr"}}));
+}
