@@ -1,0 +1,6 @@
+// The development host has the error-code files of what it builds, and sends their texts to the target.
+#pragma once
+#include "core/Types.h"
+
+// data: flattened, an array of clusters of a code and its text. kArgErr, reported: null. kFlattenedDataErr: nothing changes.
+[[nodiscard]] MgErr LoadErrorCodesFromData(LStrHandle data);
