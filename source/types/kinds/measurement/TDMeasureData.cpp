@@ -11,6 +11,7 @@
 #include "types/kinds/numbers/PlainWord.h"
 #include "types/kinds/containers/StridedData.h"
 #include "types/kinds/measurement/TDAnalogWaveform.h"
+#include "types/kinds/refnums/TDHeldType.h"
 #include <algorithm>
 #include <optional>
 
@@ -59,22 +60,36 @@ void TDMeasureDataImp::MemberCheckIn(TDImpPtr& instance) const
         static_cast<TDMeasureDataImp&>(*instance).m_element = m_element;
 }
 
+// Old records also say what the data look like.
+static bool HasElement(uint32_t version) { return version <= kLastVersionWithElement; }
+
 MgErr TDMeasureDataImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
 {
     *size += sizeof m_flavor;
+    if (HasElement(writer->GetVersion()))
+        if (const MgErr err = TDHeldType(m_element.GetTDImpPtr()).AddFlatSize(size, writer))
+            return err;
     return TDImp::GetFlatSizeForSaving(size, writer, index);
+}
+
+MgErr TDMeasureDataImp::FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const
+{
+    if (HasElement(writer->GetVersion()))
+        if (const MgErr err = TDHeldType(m_element.GetTDImpPtr()).FlattenForSaving(writer))
+            return err;
+    return TDImp::FlattenTDForSaving(writer, index);
 }
 
 MgErr TDMeasureDataImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
 {
     writer->WriteI16(m_flavor);
-    return kNoErr;
+    return !HasElement(writer->GetVersion()) || WriteTDIndex(m_element.GetTDImpPtr().Get(), writer) ? kNoErr : kFailureErr;
 }
 
 MgErr TDMeasureDataImp::ConstructTD(TDDataReader* reader)
 {
     ClearHash();
-    if (reader->GetVersion() > kLastVersionWithElement)
+    if (!HasElement(reader->GetVersion()))
         return kNoErr;
     const TDR element = reader->ReadTDR();
     SetMDTElement(element);

@@ -43,6 +43,7 @@ public:
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
+    MgErr FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;  // behind the flavor
     uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;

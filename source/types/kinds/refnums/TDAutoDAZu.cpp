@@ -64,10 +64,11 @@ static auto ValueOf(const std::optional<JQGuidType>& slot)
     return std::tuple(int32_t(guid.data1), int16_t(guid.data2), int16_t(guid.data3), std::to_array(guid.data4));
 }
 
-static auto ValueOf(const TDAutoDAZuImp::Content& content)
+// In the order of their weight. Of two that are sorted each takes the other's GUIDs: those go downwards.
+static auto ValueOf(const TDAutoDAZuImp::Content& content, const GUIDs& guids)
 {
-    const GUIDs& guids = content.guids;
-    return std::tuple(content.numbersFlag, content.number1, content.number2, ValueOf(guids[2]), guids[1].has_value(), ValueOf(guids[1]), ValueOf(guids[0]));
+    return std::tuple(content.numbersFlag, content.number1, content.number2, ValueOf(guids[2]), content.guids[1].has_value(), ValueOf(guids[1]),
+                      ValueOf(guids[0]));
 }
 
 uint32_t TDAutoDAZuImp::ComputeHashValue() const
@@ -80,12 +81,13 @@ uint32_t TDAutoDAZuImp::ComputeHashValue() const
 
 bool TDAutoDAZuImp::IsSameAs(const TDOMIdImp& other) const
 {
-    return TDOMIdImp::IsSameAs(other) && ValueOf(m_content) == ValueOf(ContentOf(other));
+    return TDOMIdImp::IsSameAs(other) && ValueOf(m_content, m_content.guids) == ValueOf(ContentOf(other), ContentOf(other).guids);
 }
 
 int32_t TDAutoDAZuImp::CompareForSorting(const TDOMIdImp* other) const
 {
-    const auto own = ValueOf(m_content), others = ValueOf(ContentOf(*other));
+    const Content& content = ContentOf(*other);
+    const auto own = ValueOf(m_content, content.guids), others = ValueOf(content, m_content.guids);
     return (own > others) - (own < others);
 }
 

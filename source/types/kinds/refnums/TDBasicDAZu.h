@@ -6,6 +6,8 @@ class TDBasicDAZuImp : public TDOMIdImp {
 public:
     explicit TDBasicDAZuImp(int16_t kind) : TDOMIdImp(kind) {}
 
+    // A user-defined one without a kind of its own has that of untyped refnums.
+    bool IsSameAs(const TDOMIdImp& other) const override { return TDOMIdImp::IsSameAs(other) && other.IsBasicDAZu(); }
     TDOMIdImpPtr NewInstance() const override { return new TDBasicDAZuImp(GetKind()); }
     void Accept(ITDVisitor* visitor) override;
     uint32_t DAZuCmpCore(const TDOMIdImp*, int32_t) const override { return 0; }

@@ -2,6 +2,7 @@
 #include "types/core/descriptors/TDCompare.h"
 #include "types/core/saved/TDDataWriter.h"
 #include "types/kinds/containers/TDContainer.h"
+#include <new>
 
 MgErr TDHeldType::Set(const TDImpPtr& td)
 {
@@ -13,6 +14,11 @@ MgErr TDHeldType::Set(const TDImpPtr& td)
     m_td = kept;
     return kNoErr;
 }
+
+static TDHeldType Present(const TDImpPtr& td) { return td ? TDHeldType(td) : throw std::bad_alloc(); }
+
+TDHeldType TDHeldType::CloneOrCheckOut() const { return m_td ? Present(m_td->CloneOrCheckOut()) : TDHeldType(); }
+TDHeldType TDHeldType::CheckIn() const { return m_td ? Present(m_td->CheckIn()) : TDHeldType(); }
 
 int32_t TDHeldType::Unephemeralize(int32_t onlyAsk) { return m_td ? TDContainerImp::UnephemeralizeElement(m_td, onlyAsk) : 0; }
 

@@ -12,8 +12,9 @@ public:
     TDImpPtr Get() const { return !m_td || m_td->IsCheckedIn() ? m_td : m_td->CloneOrCheckOut(); }
     [[nodiscard]] MgErr Set(const TDImpPtr& td);  // kArgErr: null; kMemErr
 
-    TDHeldType CloneOrCheckOut() const { return TDHeldType(m_td ? m_td->CloneOrCheckOut() : nullptr); }
-    TDHeldType CheckIn() const { return TDHeldType(m_td ? m_td->CheckIn() : nullptr); }
+    // Both throw std::bad_alloc: an OM id that lost its type would be another one.
+    TDHeldType CloneOrCheckOut() const;
+    TDHeldType CheckIn() const;
     int32_t Unephemeralize(int32_t onlyAsk);
     TDTraverseValue Traverse(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse);
 

@@ -81,7 +81,8 @@ uint32_t TDIOBaseDAZuImp::ComputeHashValue() const
 
 bool TDIOBaseDAZuImp::IsSameAs(const TDOMIdImp& other) const
 {
-    return this == &other || (TDOMIdImp::IsSameAs(other) && m_className == IOBase(other).m_className && m_tagTD.IsSameAs(IOBase(other).m_tagTD));
+    return this == &other || (TDOMIdImp::IsSameAs(other) && other.IsIOBaseDAZu() && m_className == IOBase(other).m_className &&
+                              m_tagTD.IsSameAs(IOBase(other).m_tagTD));
 }
 
 int32_t TDIOBaseDAZuImp::CompareForSorting(const TDOMIdImp* other) const

@@ -83,7 +83,8 @@ uint32_t TDOMIdImp::DAZuCmpCore(const TDOMIdImp*, int32_t) const
 
 uint32_t DAZuCmp(const TDOMIdImp* a, const TDOMIdImp* b, int32_t flags)
 {
-    return b && a->GetKind() == b->GetKind() ? a->DAZuCmpCore(b, flags) : kDiffRefnumKind;
+    const bool isOfOneKind = b && a->GetKind() == b->GetKind() && a->IsBasicDAZu() == b->IsBasicDAZu();
+    return isOfOneKind ? a->DAZuCmpCore(b, flags) : kDiffRefnumKind;
 }
 
 uint32_t CompareOMIds(const TDOMIdImp* a, const TDOMIdImp* b, bool allowRelated, bool skipTags)

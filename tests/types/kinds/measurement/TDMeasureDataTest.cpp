@@ -114,6 +114,20 @@ TEST(TDMeasureData, ReadsOldRecordsWithTheirCluster)
     }
 }
 
+TEST(TDMeasureData, IsReadBackByTheVersionItWasWrittenFor)
+{
+    const AlignedTypes types;
+    for (const TDR& td : {GetAbsTimeTD(), TDR(TDRFloat64Waveform("a")), TDR(TDRDigitalWaveform(nullptr)), TDR(TDRExpressDynamic(nullptr))})
+        for (const uint32_t version : {0x07004034u, 0x08006127u, 0x08006128u, kThisVersion}) {
+            JQDataOptions options(version);
+            FlatHandle flat;
+            TDR read;
+            EXPECT_EQ(FlattenSingleTD(&options, td, &flat.h, nullptr), kNoErr);
+            EXPECT_EQ(UnFlattenOneType(options, flat.h, &read, nullptr), kNoErr) << std::hex << version;
+            EXPECT_EQ(read, td) << std::hex << version;
+        }
+}
+
 TEST(TDTimestamp, IsSecondsAndAFraction)
 {
     const AlignedTypes types;

@@ -1,4 +1,6 @@
 #include "types/kinds/refnums/TDContainerRefnum.h"
+#include "core/JQExcept.h"
+#include "support/FailingMemory.h"
 #include "types/core/StartedTypes.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/TDHooks.h"
@@ -75,6 +77,22 @@ TEST(TDContainerRefnum, ChangesOnlyItsOwnElement)
     EXPECT_EQ(numbers.GetContainedType(), GetiL());
     EXPECT_EQ(changed.SetContainedType(TDR()), kArgErr);
     EXPECT_EQ(TDWQueueRefnum().SetContainedType(GetiL()), kFailureErr);
+}
+
+// A queue that lost the type of its elements would be shared as one of any elements.
+TEST(TDContainerRefnum, KeepsItsElementWithoutMemory)
+{
+    const StartedTypes types;
+    int32_t round = 0;
+    ForEachFailingAllocation([&] {
+        TDR queue;
+        const MgErr err = CodeOf([&] {
+            const TDWInt32 element(std::to_string(++round).c_str());  // not shared yet
+            queue = TDWQueueRefnum(element.View(), nullptr).CheckIn();
+        });
+        EXPECT_TRUE(err || !queue || TDRContainerRefnum(queue).GetContainedType());
+        return !err && queue;
+    });
 }
 
 TEST(TDContainerRefnum, OldBooleansAreInDatalogFiles)

@@ -90,6 +90,10 @@ TEST_F(TDEventRefnum, AnyTwoAutomationRefnumsAreEqual)
     EXPECT_NE(Automation(2, gNullJQGuid), Automation(1, gNullJQGuid));
     EXPECT_EQ(TDWAutoDAZu(TDOMIdImpPtr(new TDAutoDAZuImp)).SetGUID(3, kGuid), kArgErr);
     EXPECT_EQ(TDRAutoRefnum(Automation(1, kGuid, 7)).GetAutoField(), 7);
+    const TDR null = Automation(1, gNullJQGuid), second = Automation(2, gNullJQGuid);
+    EXPECT_LT(a.CompareForSorting(null), 0) << "GUIDs go downwards";
+    EXPECT_LT(null.CompareForSorting(second), 0);
+    EXPECT_LT(second.CompareForSorting(Automation(1, kGuid, 7)), 0);
 }
 
 // The OM id of an IVI session around another one, so many times.

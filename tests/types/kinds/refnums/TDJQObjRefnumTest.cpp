@@ -60,6 +60,8 @@ TEST(TDJQObjRefnum, IsSavedWithItsClass)
     EXPECT_EQ(PartsOf(named), "0008" "0000" "000A" "0001" "514D5254" "00000001" "0161");
     EXPECT_EQ(PartsOf(TDJQObjDAZuImp(kNewClass), 0x08608000), "0008" "0000" "0003" "0000");
     EXPECT_EQ(PartsOf(TDJQObjDAZuImp(122), 0x08206013), "0008" "0000" "4055" "0000");
+    EXPECT_EQ(PartsOf(named, 0x08002127), "0008" "0000" "000A" "0001" "514D5254" "00000001" "0161");
+    EXPECT_EQ(PartsOf(named, 0x08002126), "0008" "0000" "000A");
 
     const TDRJQObjDAZu read = ReadParts(PartsOf(named));
     EXPECT_TRUE(read.GetDAZuImpPtr()->IsSameAs(named));

@@ -3,6 +3,7 @@
 #include "types/core/StartedTypes.h"
 #include "types/kinds/FlatKinds.h"
 #include "types/kinds/refnums/TDBasicDAZu.h"
+#include "types/kinds/refnums/TDRCRefnum.h"
 #include "types/kinds/VisitedKind.h"
 
 namespace {
@@ -51,6 +52,17 @@ TEST(TDOMId, EqualOnesAreShared)
     EXPECT_FALSE(TDWOMId(tcp.GetDAZuImpPtr()).IsValid());
     EXPECT_EQ(VisitedKind::Of(tcp), "BasicDAZu");
     EXPECT_EQ(VisitedKind::Of(own), "BasicDAZu writable");
+}
+
+// The types of untyped refnums and those of user-defined ones that nobody named have the same kind.
+TEST(TDOMId, KindsAreSharedOnlyWithinTheirClass)
+{
+    const TDROMId userDefined = TDRUDRefnum().GetUserDefinedDAZu(), untyped = TDRBasicDAZu(kRefGeneric);
+    EXPECT_TRUE(userDefined.IsUserDefinedDAZu());
+    EXPECT_TRUE(untyped.IsBasicDAZu());
+    EXPECT_EQ(TDRUDRefnum().GetUserDefinedDAZu().GetDAZuImpPtr(), userDefined.GetDAZuImpPtr());
+    EXPECT_EQ(userDefined.Compare(untyped), kDiffRefnumKind);
+    EXPECT_EQ(untyped.Compare(userDefined), kDiffRefnumKind);
 }
 
 TEST(TDOMId, NullAnswersNothing)
