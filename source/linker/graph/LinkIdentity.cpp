@@ -3,6 +3,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/lists/HashChains.h"
 #include "core/threads/ThMutex.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
@@ -12,7 +13,8 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
-#include <unordered_set>
+#include <memory>
+#include <vector>
 
 constexpr QuadChar kZippedAppResource = MakeQuadChar("JQzp");
 constexpr QuadChar kPackedLibraryType = MakeQuadChar("LIBP");
@@ -70,33 +72,31 @@ struct LinkIdentity::LIInstance {
     const uint32_t hash;
     std::atomic<int32_t> fileState = kFileUnchecked;
     std::atomic<uint32_t> references = 0;
+    LIInstance* next = nullptr;  // in the table of records
 };
 
 // All records that are in use. One lock covers finding one and dropping its last reference: otherwise a record could
 // be found while another thread frees it.
 class LinkIdentity::InternTable {
 public:
-    struct Key {
-        const QualifiedName& name;
-        JQContext* context;
-        const PathRef& path;
-        uint32_t hash;
-    };
-
-    static LIInstance* Intern(const QualifiedName& name, JQContext* context, const PathRef& path)
+    // The path may be null.
+    static LIInstance* Intern(const QualifiedName& name, JQContext* context, ConstPath path)
     {
-        const Key key{name, context, path, NameHash(name, context)};
+        const uint32_t hash = NameHash(name, context);
+        const PathItemElement* const pathItem = path ? path->Item() : nullptr;
+        const auto isSame = [&](const LIInstance* record) {
+            return record->path.Item() == pathItem && record->context == context && record->name.EqualsExact(name);
+        };
         ThMutexHolder hold(Lock());
         if (!s_records)
             s_records = new Records;
-        auto found = s_records->find(key);
-        if (found == s_records->end()) {
-            auto made = std::make_unique<LIInstance>(name, context, path, key.hash);
-            found = s_records->insert(made.get()).first;
-            (void)made.release();
+        LIInstance* record = s_records->Find(hash, isSame);
+        if (!record) {
+            record = new LIInstance(name, context, PathRef(path), hash);
+            s_records->Add(record);
         }
-        ++(*found)->references;
-        return *found;
+        ++record->references;
+        return record;
     }
 
     static void Release(LIInstance* record)
@@ -108,7 +108,7 @@ public:
         if (--record->references > 0)
             return;
         if (s_records)
-            s_records->erase(record);
+            s_records->Remove(record);
         delete record;
     }
 
@@ -117,7 +117,8 @@ public:
         ThMutexHolder hold(Lock());
         if (!s_records)
             return;
-        std::vector<const LIInstance*> left(s_records->begin(), s_records->end());
+        std::vector<const LIInstance*> left;
+        s_records->ForEach([&](const LIInstance* record) { left.push_back(record); });
         std::sort(left.begin(), left.end(), [](auto* a, auto* b) { return a->bucket < b->bucket; });
         for (const LIInstance* record : left)
             DBG_REPORT(kDPrintf, "Identity remaining: \"" << record->delimitedName.c_str() << "\"");
@@ -125,22 +126,11 @@ public:
     }
 
 private:
-    struct Hash {
-        using is_transparent = void;
-        size_t operator()(const LIInstance* record) const { return record->hash; }
-        size_t operator()(const Key& key) const { return key.hash; }
+    struct Link {
+        static LIInstance*& Next(LIInstance* record) { return record->next; }
+        static uint32_t Hash(const LIInstance* record) { return record->hash; }
     };
-    struct Equal {
-        using is_transparent = void;
-        bool operator()(const LIInstance* a, const LIInstance* b) const { return a == b; }
-        bool operator()(const Key& key, const LIInstance* record) const
-        {
-            return key.hash == record->hash && key.context == record->context && key.name.EqualsExact(record->name) &&
-                   key.path.IsEqual(record->path, kExactCase);
-        }
-        bool operator()(const LIInstance* record, const Key& key) const { return (*this)(key, record); }
-    };
-    using Records = std::unordered_set<LIInstance*, Hash, Equal>;
+    using Records = HashChains<LIInstance, Link>;
 
     static ThMutex Lock()
     {
@@ -164,7 +154,7 @@ static const QualifiedName& NameOrEmptyPart(const QualifiedName& name)
 }
 
 LinkIdentity::LinkIdentity(const QualifiedName& name, JQContext* context, ConstPath path, int32_t fileState)
-    : m_instance(InternTable::Intern(NameOrEmptyPart(name), context, PathRef(path)))
+    : m_instance(InternTable::Intern(NameOrEmptyPart(name), context, path))
 {
     SetFileStateIfUnchecked(fileState);
 }

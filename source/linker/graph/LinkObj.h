@@ -50,6 +50,7 @@ public:
     enum WhichBadObjs : int32_t { kAllBadObjs = 2 };
     class CloseOperation;
     class LeakProofer;
+    struct NameLink;  // the link table's chain of objects of one name
 
     // Told of each library that would have to befriend an accessor.
     class FriendingLibFunctor {
@@ -261,6 +262,7 @@ private:
     uint16_t m_purgeHolds = 0;
     uint32_t m_goodBadPass = 0;     // the last broadcast that came by
     LinkIdentity m_identity;
+    LinkObj* m_nextOfName = nullptr;
     LinkRefList m_refs;
     LinkRefList m_refdBy;
     LinkObjErrorReport m_errorReport{this};

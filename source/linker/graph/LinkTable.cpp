@@ -1,15 +1,20 @@
 #include "linker/graph/LinkTable.h"
 #include "config/ConfigManager.h"
 #include "config/ConfigTypes.h"
-#include <unordered_map>
+#include "core/lists/HashChains.h"
 
 constexpr QuadChar kOwningLibraryRef = MakeQuadChar("KQLB");
+
+struct LinkObj::NameLink {
+    static LinkObj*& Next(LinkObj* object) { return object->m_nextOfName; }
+    static uint32_t Hash(const LinkObj* object) { return object->m_identity.HashIgnoringPath(); }
+};
 
 namespace {
 struct LinkTable {
     LinkBucket buckets[kLinkBuckets];
     // A bucket holds whatever shares a last name, such as all clones of one number; by the whole name few are left.
-    std::unordered_map<uint32_t, LinkObjList> objectsByName;
+    HashChains<LinkObj, LinkObj::NameLink> objectsByName;
 };
 }
 static constinit LinkTable* gLinkTable = nullptr;
@@ -48,39 +53,30 @@ void UninitLinker()
 
 // -- Listing
 
-static void List(LinkObj* object, const LinkIdentity& identity)
+static LinkObjList& ObjectsInBucketOf(const LinkIdentity& identity) { return gBuckets[identity.GetBucket()].objects; }
+
+void LinkObj::AddToLinkTable()
 {
-    LinkObjList& bucket = gBuckets[identity.GetBucket()].objects;
-    OrThrow(bucket.Insert(object, kListEnd));
-    try {
-        OrThrow(gLinkTable->objectsByName[identity.HashIgnoringPath()].Insert(object, kListEnd));
-    } catch (...) {
-        bucket.Remove(object);
-        throw;
-    }
+    OrThrow(ObjectsInBucketOf(m_identity).Insert(this, kListEnd));
+    gLinkTable->objectsByName.Add(this);
 }
 
-static void Unlist(LinkObj* object, const LinkIdentity& identity)
+void LinkObj::RemoveFromLinkTable()
 {
-    gBuckets[identity.GetBucket()].objects.Remove(object);
-    const auto named = gLinkTable->objectsByName.find(identity.HashIgnoringPath());
-    if (named == gLinkTable->objectsByName.end())
-        return;
-    named->second.Remove(object);
-    if (named->second.Count() == 0)
-        gLinkTable->objectsByName.erase(named);
+    ObjectsInBucketOf(m_identity).Remove(this);
+    gLinkTable->objectsByName.Remove(this);
 }
-
-void LinkObj::AddToLinkTable() { List(this, m_identity); }
-void LinkObj::RemoveFromLinkTable() { Unlist(this, m_identity); }
 
 void LinkObj::MoveInLinkTable(const LinkIdentity& newIdentity)
 {
-    if (!HasFlags(kObjUnlisted)) {
-        List(this, newIdentity);  // first: without memory for it, the object stays under its old name
-        Unlist(this, m_identity);
+    if (HasFlags(kObjUnlisted)) {
+        m_identity = newIdentity;
+        return;
     }
+    OrThrow(ObjectsInBucketOf(newIdentity).Insert(this, kListEnd));  // first: it may fail, and nothing has changed then
+    RemoveFromLinkTable();
     m_identity = newIdentity;
+    gLinkTable->objectsByName.Add(this);
 }
 
 void LinkObj::ClearFlagsOnAllLinkObjs(uint64_t flags)
@@ -149,17 +145,10 @@ template <class Matches> static LinkObj* FirstOfType(LinkObjList& list, QuadChar
     return nullptr;
 }
 
-static LinkObjList& ObjectsInBucketOf(const LinkIdentity& identity) { return gBuckets[identity.GetBucket()].objects; }
-
 LinkObj* LinkObjFindByName(const LinkIdentity& identity, QuadChar type)
 {
-    const auto named = gLinkTable->objectsByName.find(identity.HashIgnoringPath());
-    if (named == gLinkTable->objectsByName.end())
-        return nullptr;
-    for (int32_t i = 0; i < named->second.Count(); i++)
-        if (LinkObj* object = named->second.At(i); object->Identity() == identity && object->InheritsFrom(type))
-            return object;
-    return nullptr;
+    return gLinkTable->objectsByName.Find(identity.HashIgnoringPath(),
+                                          [&](const LinkObj* object) { return object->Identity() == identity && object->InheritsFrom(type); });
 }
 
 LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, QuadChar type)

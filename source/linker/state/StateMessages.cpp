@@ -74,12 +74,14 @@ MgErr LinkObj::HandleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum state)
 
 MgErr LinkObj::TellRefersThroughRefdBy(LinkObj* subObj, LinkObjBadEnum state)
 {
-    for (AllRefsIterator refs(GetRefdBy()); refs.More(); refs.Next()) {
-        LinkRef* ref = refs.Current();
-        if (!ref->DoesBadRefeeCauseBadRefer() || ref->HasFlags(kRefExcluded))
-            continue;
-        if (LinkObj* refer = ref->GetRefer()->GetRealLinkObjForErrReport())
-            if (MgErr err = refer->HandleSubObjStateChange(subObj, state))
+    const LinkRefList& refs = GetRefdBy();
+    for (int32_t i = 0; i < refs.Count(); i++) {
+        const LinkRef* const ref = refs.begin()[i];
+        LinkObj* const refer = ref->GetRefer();
+        if (refer->m_goodBadPass == gGoodBadPassCount || ref->HasFlags(kRefExcluded) || !ref->DoesBadRefeeCauseBadRefer())
+            continue;  // most have heard of it already
+        if (LinkObj* const real = refer->GetRealLinkObjForErrReport())
+            if (MgErr err = real->HandleSubObjStateChange(subObj, state))
                 return err;
     }
     return kNoErr;

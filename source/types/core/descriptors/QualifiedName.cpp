@@ -7,6 +7,7 @@
 #include <algorithm>
 
 const QualifiedName QualifiedName::kEmpty;
+constinit const std::string QualifiedName::kNoPart;
 
 MgErr QualifiedName::FromString(const char* text, int32_t length)
 {
@@ -34,12 +35,6 @@ MgErr QualifiedName::ToString(std::string& text) const
         for (const std::string& part : m_parts)
             text.append(&part == &m_parts.front() ? "" : ":").append(part);
     });
-}
-
-const std::string& QualifiedName::GetPart(int32_t index) const
-{
-    static const std::string none;
-    return index >= 0 && index < GetNumParts() ? m_parts[size_t(index)] : none;
 }
 
 MgErr QualifiedName::InsertPart(const std::string& part, int32_t index)

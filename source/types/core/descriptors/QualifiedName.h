@@ -25,7 +25,10 @@ public:
     void Clear() { m_parts.clear(); }
 
     int32_t GetNumParts() const { return int32_t(m_parts.size()); }
-    const std::string& GetPart(int32_t index) const;  // empty for an index outside
+    const std::string& GetPart(int32_t index) const  // empty for an index outside
+    {
+        return uint32_t(index) < m_parts.size() ? m_parts[size_t(index)] : kNoPart;
+    }
     const std::string& GetLastPart() const { return GetPart(GetNumParts() - 1); }
     MgErr InsertPart(const std::string& part, int32_t index);  // at the nearest end for an index outside
     void RemovePart(int32_t index);                            // the last one for an index beyond it
@@ -43,6 +46,8 @@ public:
     int32_t FlatSize() const;
 
 private:
+    static const std::string kNoPart;
+
     std::vector<std::string> m_parts;
 };
 DebugStream& operator<<(DebugStream& stream, const QualifiedName& name);

@@ -1,0 +1,60 @@
+#include "loading/PathRedirection.h"
+#include "config/ConfigManager.h"
+#include "core/DebugStream.h"
+#include "files/manager/FListDir.h"
+#include "files/manager/SystemDirs.h"
+#include "files/paths/PathFunctions.h"
+#include <optional>
+
+PathRedirection::PathRedirection(const PathRef& applicationFolder) : m_applicationFolder(applicationFolder)
+{
+    PathRef folder = applicationFolder;
+    folder.Append("ComponentSpecifications");
+    std::vector<FolderEntry> entries;
+    (void)ListFolder(&folder, 0, &entries);  // mostly there is none
+    for (const FolderEntry& entry : entries) {
+        if (!(entry.flags & kListedFile) || !PathRef::StringsEqual(PathRef::GetExtension(entry.name), "ini", kIgnoreCase))
+            continue;
+        PathRef file = folder;
+        file.Append(entry.name);
+        ReadSpecification(file);
+    }
+}
+
+void PathRedirection::ReadSpecification(const PathRef& file)
+{
+    constexpr size_t kMostFolders = 10;
+    PathRef replaced;
+    if (CfgGetDefaultFrom(&file, kCfgPath, "ReplacePath", &replaced))
+        return;
+    if (m_replaced.size() < kMostFolders)
+        m_replaced.push_back(replaced);
+    else
+        DBG_REPORT(kDWarn, "path mapping failure - too many ComponentSpecifications files");
+}
+
+PathRef PathRedirection::Redirect(const PathRef& path) const
+{
+    for (const PathRef& folder : m_replaced) {
+        PathRef relative, redirected;
+        if (folder.Depth() > 0 && path.IsWithin(folder, kIgnoreCase) && !FRelPath(&folder, &path, &relative) &&
+            !FAddPath(&m_applicationFolder, &relative, &redirected))
+            return redirected;
+    }
+    return path;
+}
+
+static std::optional<PathRedirection> ReadOwnRedirection()
+{
+    int32_t isOn = 0;
+    (void)CfgGetDefault(kCfgBool, "enableFileRedirection", &isOn);
+    PathRef folder;
+    Path applicationFolder = &folder;
+    return isOn && !FAppPath(&applicationFolder) ? std::optional<PathRedirection>(folder) : std::nullopt;
+}
+
+PathRef RedirectPath(const PathRef& path)
+{
+    static const std::optional<PathRedirection> redirection = ReadOwnRedirection();
+    return redirection ? redirection->Redirect(path) : path;
+}

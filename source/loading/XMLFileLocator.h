@@ -1,0 +1,22 @@
+// Finds the file of a library, an XML document, and has it ready to be read.
+#pragma once
+#include "core/memory/AutoDeletor.h"
+#include "files/manager/FileManager.h"
+#include "loading/FileLocator.h"
+
+class XMLFileLocator final : public FileLocator {
+public:
+    using FileLocator::FileLocator;
+
+    // Once it was located, one of these has it; the other gives null. It is the caller's from now on.
+    File GetFile() { return m_file.Detach(); }
+    UHandle GetBuffer() { return m_buffer.Detach(); }  // of a file that lies in another
+
+private:
+    struct Close { void operator()(File file) const { FMClose(file); } };
+
+    MgErr CheckFile(bool isExpectedPlace) override;
+
+    AutoDeletor<File, Close> m_file;
+    AutoDSHandle<UHandle> m_buffer;
+};
