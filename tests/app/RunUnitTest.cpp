@@ -10,14 +10,17 @@
 #include "exec/panel/DCOTransfer.h"
 #include "exec/running/ExternalCallers.h"
 #include "exec/systems/ESystem.h"
+#include "headless/interfaces/IJQMain.h"
 #include "loading/KQLoad.h"
 #include "loading/OpenInstrument.h"
 #include "support/DebugLines.h"
+#include "support/EngineThread.h"
 #include "support/PrefFile.h"
 #include "support/UnitFiles.h"
 #include "units/KQDisposal.h"
 #include "units/TestSet.h"
 #include <algorithm>
+#include <deque>
 #include <fstream>
 #include <malloc.h>
 #include <random>
@@ -202,6 +205,23 @@ TEST_F(RunUnitTest, StopsAUnitThatNeverEnds)
     RemoveUnit(unit);
 }
 
+TEST_F(RunUnitTest, StopsWhatAStoppedUnitHasCalled)
+{
+    Gexon* const callee = Load("endless.kq");
+    const std::vector<Gexon*> callers{Load("caller.kq"), Load("caller.kq", "caller2.kq")};  // the second waits for its turn
+    for (int round = 0; round < 3; round++) {
+        for (Gexon* const unit : callers)
+            ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=] { return callee->m_execution.dataBlock->Header()->entry.waitQueue->count == 1; });
+        for (Gexon* const unit : callers) {
+            EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+            RunUntil([=] { return !IsActive(unit); });
+        }
+    }
+    EXPECT_FALSE(IsResetInProgress());
+    std::ranges::for_each(callers, RemoveUnit);
+}
+
 TEST_F(RunUnitTest, EndsTheEngineAsAProgramWishes)
 {
     Gexon* const unit = Load("quits.kq");
@@ -255,6 +275,66 @@ TEST_F(RunUnitTest, StartsAndStopsUnitsInAnyOrder)
         EXPECT_EQ(Get<int32_t>(unit, kRelayTotal), 7);
     }
     std::ranges::for_each(units, RemoveUnit);
+}
+
+// What a thread asks of a unit, done by the main thread. It may come at a time when the unit has to refuse.
+static void Command(void* subject, void* what, void* isDone, void*)
+{
+    Gexon* const unit = static_cast<Gexon*>(subject);
+    DataSpace* const dataSpace = unit->m_execution.dataBlock;
+    switch (intptr_t(what)) {
+    case 0: (void)ContextResetKQ(dataSpace, 0); break;
+    case 1: (void)ContextResetKQ(dataSpace, 1); break;
+    case 2: (void)GetMyComputerJQContext()->ExecBehavior()->DoFreeRunCommand(&unit->m_execution, 0); break;
+    default: (void)ContextRunKQ(unit, 0, 0, 0);
+    }
+    *static_cast<std::atomic<bool>*>(isDone) = true;
+}
+
+static void ExpectUnused(const Gexon* unit)
+{
+    const DSHeader* const header = unit->m_execution.dataBlock->Header();
+    EXPECT_EQ(unit->m_execution.GetKQExecState(), uint32_t(kKQIdle)) << unit;
+    EXPECT_EQ(unit->m_execution.reservedCount, 0) << unit;
+    EXPECT_EQ(header->reservationCount, 0u) << unit;
+    EXPECT_FALSE(header->running || header->entry.caller || header->entry.waitQueue->count) << unit;
+    for (uint32_t i = 0; i < header->clumpCount; i++)
+        EXPECT_EQ(header->clumps[i].eventWait, 0) << unit;
+}
+
+// Callers that share units, on all execution systems. FQ_SOAK: seconds to run.
+TEST_F(RunUnitTest, ManyThreadsStartAndStopUnitsAtRandom)
+{
+    const char* const soak = getenv("FQ_SOAK");
+    const time_t end = time(nullptr) + (soak ? atoi(soak) : 1);
+    std::vector<Gexon*> units = LoadRelays(4);
+    for (const char* name : {"sum.kq", "endless.kq", "tally.kq", "pooltally.kq", "factorial.kq", "tallies.kq"})
+        units.push_back(Load(name));
+    for (int32_t i = 0; i < 3; i++)
+        for (const std::string name : {"sumtwice", "caller"})
+            units.push_back(Load(name + ".kq", name + std::to_string(i) + ".kq"));
+    std::atomic<int> running = 8;
+    std::deque<EngineThread> threads;
+    for (int i = 0; i < 8; i++)
+        threads.emplace_back([&, i] {
+            for (std::mt19937 random(i); time(nullptr) <= end;) {
+                std::atomic<bool> isDone = false;
+                void* const what = reinterpret_cast<void*>(intptr_t(random() % 8));
+                EXPECT_EQ(Component<IJQMain>::Get().WPostUserProc(Command, units[random() % units.size()], what, &isDone, nullptr), kNoErr);
+                while (!isDone)
+                    ThSleep(random() % 3);
+            }
+            running--;
+        });
+    RunUntil([&] { return !running; });
+    for (Gexon* const unit : units) {
+        unit->m_execution.SetKQFreeRun(false);
+        (void)ContextResetKQ(unit->m_execution.dataBlock, 1);
+    }
+    RunUntil([&] { return std::ranges::none_of(units, IsActive) && ProcessResetDataSpaces(); });
+    std::ranges::for_each(units, ExpectUnused);
+    std::ranges::for_each(units, RemoveUnit);  // callers last: what nobody calls any more would go with them
+    EXPECT_EQ(GetMyComputerJQContext()->FirstKQ(), nullptr);
 }
 
 TEST_F(RunUnitTest, RunsFreelyUntilToldOtherwise)

@@ -127,6 +127,22 @@ static inline ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint
     return 0;
 }
 
+/* Somebody stops what the element has called: then all that the unit itself has called has to end, too. */
+struct DSHeader* RT_ROUTINE(1, 29)(struct QElement*, struct KQEntryRec*);
+
+static struct DSHeader* UnitReset(struct DSHeader* dataSpace, struct QElement* element)
+{
+    struct DSHeader* stopped = RT_ROUTINE(1, 29)(element, &dataSpace->entry);  /* perhaps a clone */
+    if (!stopped || !stopped->initialized)
+        return stopped;
+    const struct DSInit* init = (const struct DSInit*)(stopped + 1);
+    struct DSHeader** const* call = (struct DSHeader** const*)((char*)stopped + init->callOffsets);
+    for (int i = 0; i < init->callOffsetCount; i++, call += 2)
+        for (unsigned clump = 0; *call && clump < stopped->clumpCount; clump++)
+            (**call)->procs[kProcReset](**call, &stopped->clumps[clump]);
+    return stopped;
+}
+
 /* How the engine gets into the unit. A run that nobody called takes the unit as a caller does, so that it can be stopped;
    in both cases the unit's own element starts the clumps. */
 #define UNIT_ENTRY(clumps)                                                        \
@@ -149,4 +165,5 @@ static inline ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint
     {                                                                             \
         RT_ROUTINE(1, 38)(dataSpace);                                             \
         dataSpace->procs[kProcEntry] = (CodeProc)UnitEntry;                       \
+        dataSpace->procs[kProcReset] = (CodeProc)UnitReset;                       \
     }

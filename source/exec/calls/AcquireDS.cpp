@@ -29,7 +29,7 @@ static DSHeader* SerialKQAcquireDSStaticProc(DSHeader* header, QElement* caller,
         return EnterAcquired(header, caller);
     const Turn turn = MayEnter(header, caller) ? TakeTurn(header, caller, kRunsItself) : kTurnRefused;
     if (turn != kTurnTaken)
-        return Answer(turn == kTurnQueued ? kCallerWaits : kCallerMayNot);
+        return turn == kTurnQueued ? Answer(kCallerWaits) : Refuse(caller);
     ShowBusy(context, header, caller);
     return SwitchESystemIfNeeded(header, caller) ? Answer(kCallerWaits) : EnterAcquired(header, caller);
 }
@@ -42,11 +42,14 @@ static DSHeader* PooledReentrantKQAcquireDSStaticProc(DSHeader* header, QElement
     if (caller->state != kQERequeued && SwitchESystemIfNeeded(header, caller))
         return Answer(kCallerWaits);
     if (!MayEnter(header, caller))
-        return Answer(kCallerMayNot);
+        return Refuse(caller);
     DSHeader* const clone = TakeClone(header, caller);
     if (!clone)
         return Answer(kCallerWaits);
-    (void)TakeTurn(clone, caller, kRunsItself);  // nobody else has the clone
+    if (TakeTurn(clone, caller, kRunsItself) != kTurnTaken) {  // nobody else has the clone, but the caller may be reset
+        GiveBackClone(clone, caller);
+        return Refuse(caller);
+    }
     ShowBusy(context, clone, caller);
     return EnterAcquired(clone, caller);
 }

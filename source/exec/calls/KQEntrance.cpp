@@ -41,7 +41,7 @@ static int32_t EnterUnit(DSHeader* header, QElement* caller)
 {
     switch (TakeTurn(header, caller, kCalleeRunsForIt)) {
     case kTurnTaken: return RunCallee(header, caller);
-    case kTurnRefused: return AskAgain(caller);
+    case kTurnRefused: GiveBackClone(header, caller); return AskAgain(caller);
     case kTurnQueued: break;
     }
     return 0;

@@ -31,8 +31,10 @@ static DSHeader* EnterSubroutine(DSHeader* header, QElement* caller)
 static AcquireResult CopyInputs(DSHeader* header, QElement* caller)
 {
     const MgErr err = CopyConnectorDCOs(header, CallOf(caller));
-    if (!err)
+    if (!err) {
+        EndWait(caller);
         return kInputsCopied;
+    }
     QElement* const outermost = caller->context->subroutineCaller;
     if (outermost)
         outermost->state = kQERunsElsewhere;
@@ -57,14 +59,14 @@ static DSHeader* TakeSubroutine(DSHeader* header, QElement* caller, bool copyInp
 DSHeader* ReentrantSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t)
 {
     if (IsStopped(BeginTurn(caller), caller))
-        return Answer(kCallerMayNot);
+        return Refuse(caller);
     *header->entry.busy = 1;
     return EnterSubroutine(header, caller);
 }
 
 DSHeader* SerialSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs)
 {
-    return IsStopped(BeginTurn(caller), caller) ? Answer(kCallerMayNot) : TakeSubroutine(header, caller, copyInputs);
+    return IsStopped(BeginTurn(caller), caller) ? Refuse(caller) : TakeSubroutine(header, caller, copyInputs);
 }
 
 SubrEntrance SubrKQEntrance(QElement* caller, KQEntryRec* entry)

@@ -20,11 +20,10 @@ static bool WasGivenMeanwhile(DSHeader* header, QElement* caller)
 static Turn TakeOrQueue(DSHeader* header, QElement* caller, WaitKind kind)
 {
     const ThMutexHolder holder(header->entry.rights);
-    const bool isReset = caller->eventWait == 1;
-    if (!(isReset && IsOwnElement(header, caller)) && TryTake(header, caller))
-        return kTurnTaken;
-    if (isReset)
+    if (caller->eventWait == 1)  // its reset has looked here already
         return kTurnRefused;
+    if (TryTake(header, caller))
+        return kTurnTaken;
     caller->waitKind = kind;
     EnQUnprotected(header->entry.waitQueue, caller);
     return WasGivenMeanwhile(header, caller) ? kTurnTaken : kTurnQueued;

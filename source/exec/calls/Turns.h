@@ -75,18 +75,27 @@ inline Turn TakeTurn(DSHeader* header, QElement* caller, WaitKind kind)
     return kTurnTaken;
 }
 
+inline void EndWait(QElement* caller)
+{
+    if (caller->state == kQERequeued || caller->state == kQESubroutineBusy)
+        caller->state = caller->index < kQEFirstClump ? kQEPanelEventCame : kQEIdle;
+}
 // What an acquisition ends with: the caller runs the unit.
 inline DSHeader* EnterAcquired(DSHeader* header, QElement* caller)
 {
     EContext* const context = caller->context;
-    if (caller->state == kQERequeued || caller->state == kQESubroutineBusy)
-        caller->state = caller->index < kQEFirstClump ? kQEPanelEventCame : kQEIdle;
+    EndWait(caller);
     header->entry.callee.context = context;
     header->entry.system = context->system;
     TellProfilers(context, &IExecutionObserver::SubKQEntrance, context, caller, &header->entry.callee, ObserverWord(caller));
     return header;
 }
 inline DSHeader* Answer(AcquireResult result) { return reinterpret_cast<DSHeader*>(result); }
+inline DSHeader* Refuse(QElement* caller)
+{
+    EndWait(caller);
+    return Answer(kCallerMayNot);
+}
 
 // Gives the data space to who has waited longest. True: the caller goes on here, on the calling thread. Else it was
 // queued on the system that it came from.

@@ -67,7 +67,7 @@ private:
 
     ThMutex m_mutex = nullptr;
     std::vector<Entry> m_entries;
-    bool m_changed = false;  // one was removed that others moved for: a scan starts again
+    uint32_t m_moves = 0;  // how often an entry took the place of another one: then a scan starts again
     ICleanupLeakReporter* const m_reporter;
 };
 
@@ -110,7 +110,7 @@ Entry CleanupTable::Take(size_t index)
 {
     const Entry entry = m_entries[index];
     Forget(entry);
-    m_changed |= index + 1 < m_entries.size();
+    m_moves += index + 1 < m_entries.size();
     m_entries[index] = m_entries.back();
     m_entries.pop_back();
     return entry;
@@ -148,13 +148,13 @@ template <class Chosen> bool CleanupTable::Run(Chosen chosen)
             continue;
         }
         const Entry entry = Take(i);
-        m_changed = false;
+        const uint32_t moves = m_moves;
         ThMutexRelease(m_mutex);
         entry.Call();
         ReleaseHeldUnit(entry.heldUnit);
         ran = true;
         ThMutexAcquire(m_mutex);
-        if (std::exchange(m_changed, false))
+        if (m_moves != moves)
             i = 0;
     }
     ThMutexRelease(m_mutex);

@@ -194,10 +194,8 @@ void* UnitRun::ReleaseAndFinish()
     if (!gUseFactoredCallForGo || !isOwn)
         return Finish();
     using Release = int32_t(DSHeader*, QElement*);
-    if (!CodeProcAs<Release>(m_header->procs[kProcReleaseReentrant])(m_header, m_element))
-        return Finish();
-    m_element->stage = kStageFinish;
-    return nullptr;
+    m_element->stage = kStageFinish;  // for another thread, if it goes on there
+    return CodeProcAs<Release>(m_header->procs[kProcReleaseReentrant])(m_header, m_element) ? nullptr : Finish();
 }
 
 void* UnitRun::Finish()

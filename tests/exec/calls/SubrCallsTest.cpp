@@ -1,3 +1,4 @@
+#include "exec/calls/SubKQCalls.h"
 #include "exec/calls/SubrCalls.h"
 #include "headless/interfaces/IJQMain.h"
 #include "support/RunningExec.h"
@@ -47,10 +48,23 @@ TEST_F(Subroutine, ABusyOneTakesInputsWhereTheCallAsksForIt)
     EXPECT_EQ(other.state, kQESubroutineBusy);
     m_call.flags = 0x04000000;
     EXPECT_EQ(SubrKQEntrance(&other, &m_header->entry), kSubrInputsCopied);
+    EXPECT_EQ(other.state, kQEIdle);
     EXPECT_EQ(SubrKQExit(&m_header->entry), &m_caller);
     EXPECT_EQ(SubrKQEntrance(&other, &m_header->entry), kSubrEntered);
     EXPECT_EQ(other.state, kQEIdle);
     EXPECT_EQ(SubrKQExit(&m_header->entry), &other);
+}
+
+// Who still counted as waiting would sleep at each of its yield points.
+TEST_F(Subroutine, ACallerThatIsResetWaitsNoLonger)
+{
+    EXPECT_EQ(SubrKQEntrance(&m_caller, &m_header->entry), kSubrEntered);
+    EXPECT_EQ(SubrKQExit(&m_header->entry), &m_caller);
+    *m_header->entry.busy = 1;
+    EXPECT_EQ(AcquireDSStaticProc(m_header, &m_caller, 0, kCallSerialSubroutine), reinterpret_cast<DSHeader*>(kCalleeBusy));
+    m_caller.eventWait = 1;
+    EXPECT_EQ(AcquireDSStaticProc(m_header, &m_caller, 0, kCallSerialSubroutine), reinterpret_cast<DSHeader*>(kCallerMayNot));
+    EXPECT_EQ(m_caller.state, kQEIdle);
 }
 
 TEST_F(Subroutine, ACallerThatWasStoppedMeanwhileStaysSuspended)

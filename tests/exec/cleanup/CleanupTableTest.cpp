@@ -81,6 +81,25 @@ TEST_F(CleanupTableTest, GoesOnWhileProceduresRegisterOthers)
     EXPECT_EQ(s_calls.size(), 9u);
 }
 
+// The end of one unit can end others, whose procedures are called inside the first one's.
+TEST_F(CleanupTableTest, MissesNothingWhileOthersAreCleaned)
+{
+    static TestKQ* ending;
+    TestKQ unit, other;
+    unit.MakeReady();
+    other.MakeReady();
+    ending = &other;
+    Register(other, 1, kCleanupOnIdle);
+    RTSetCleanupProcForKey(unit.Unit(), [](void*) { CallCleanupProcsNow(ending->dataSpace); }, nullptr, kCleanupOnIdle);
+    for (int32_t i = 2; i < 5; i++)
+        Register(unit, i, kCleanupOnIdle);
+    Register(other, 5, kCleanupOnIdle);
+    Register(unit, 6, kCleanupOnIdle);
+    CallCleanupProcsNow(unit.dataSpace);
+    std::ranges::sort(s_calls);
+    EXPECT_EQ(s_calls, (std::vector<int32_t>{1, 2, 3, 4, 5, 6}));
+}
+
 TEST_F(CleanupTableTest, HoldsAUnitAsLongAsItIsNeeded)
 {
     const Manager manager;
