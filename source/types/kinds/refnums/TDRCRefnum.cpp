@@ -133,30 +133,32 @@ void TDRCRefnumImp::SetContext(const JQContext* context)
     m_context = context;
 }
 
-// The copy has no user data, if there is no memory for it.
-void TDRCRefnumImp::CopyMembers(TDImp& copy) const
+// Without its user data a copy would be another type.
+void TDRCRefnumImp::CopyMembers(TDImpPtr& copy) const
 {
-    auto& refnum = static_cast<TDRCRefnumImp&>(copy);
+    if (!copy)
+        return;
+    auto& refnum = static_cast<TDRCRefnumImp&>(*copy);
     refnum.ClearHash();
     refnum.m_context = m_context;
-    if (!HasTagTD())
-        (void)refnum.m_userData.Set(m_userData.Get());
-    else if (m_userData.Get())
+    if (HasTagTD() && m_userData.Get())
         DBG_REPORT(kDWarnInternal, "Should not have user data if we have a tag td");
+    else if (refnum.m_userData.Set(m_userData.Get())) {
+        DBG_REPORT(kDWarn, "TDRCRefnumImp::MemberCheckIn Error");
+        copy = nullptr;
+    }
 }
 
 void TDRCRefnumImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
 {
     TDRefnumImp::MemberCloneOrCheckOut(clone);
-    if (clone)
-        CopyMembers(*clone);
+    CopyMembers(clone);
 }
 
 void TDRCRefnumImp::MemberCheckIn(TDImpPtr& instance) const
 {
     TDRefnumImp::MemberCheckIn(instance);
-    if (instance)
-        CopyMembers(*instance);
+    CopyMembers(instance);
 }
 
 // Identity

@@ -71,7 +71,7 @@ protected:
 private:
     TDIOBaseDAZuImp* WritableDAZu();
     MgErr GiveUserDataToTag();
-    void CopyMembers(TDImp& copy) const;
+    void CopyMembers(TDImpPtr& copy) const;
     bool HasOtherUserData(const TDRCRefnumImp& other) const;
 
     const JQContext* m_context = nullptr;

@@ -91,27 +91,28 @@ TDImpPtr TDUserDefinedTagImp::NewInstance() const
     return instance;
 }
 
-// The copy has no user data, if there is no memory for it.
-void TDTagBaseImp::CopyMembers(TDImp& copy) const
+// Without its user data a copy would be another type.
+void TDTagBaseImp::CopyMembers(TDImpPtr& copy) const
 {
-    auto& tag = static_cast<TDTagBaseImp&>(copy);
+    if (!copy)
+        return;
+    auto& tag = static_cast<TDTagBaseImp&>(*copy);
     tag.SetTagType(m_tagType);
     tag.SetContext(m_context);
-    (void)tag.SetUserData(GetUserData());
+    if (tag.SetUserData(GetUserData()))
+        copy = nullptr;
 }
 
 void TDTagBaseImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
 {
     TDStringBaseImp::MemberCloneOrCheckOut(clone);
-    if (clone)
-        CopyMembers(*clone);
+    CopyMembers(clone);
 }
 
 void TDTagBaseImp::MemberCheckIn(TDImpPtr& instance) const
 {
     TDStringBaseImp::MemberCheckIn(instance);
-    if (instance)
-        CopyMembers(*instance);
+    CopyMembers(instance);
 }
 
 // Identity

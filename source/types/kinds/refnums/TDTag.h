@@ -37,7 +37,7 @@ protected:
     virtual uint32_t CmpTagClass(const TDImp* other) const { return 0; }  // of comparable tags
 
 private:
-    void CopyMembers(TDImp& copy) const;
+    void CopyMembers(TDImpPtr& copy) const;
     uint32_t CmpKind(const TDImp* other) const;
     uint32_t CmpUserData(const TDImp* other, int32_t flags, uint32_t result) const;
 

@@ -16,6 +16,8 @@ static MgErr FlattenTo(std::string& flat, const JqVariant* data)
     if (const MgErr err = writer.GetError())
         return err;
     const UHandle handle = buffer.GetHandle(false);
+    if (!handle)
+        return kMemErr;
     return CodeOf([&] { flat.assign(*handle, *handle + DSGetHandleSize(handle)); });
 }
 

@@ -1,5 +1,7 @@
 #include "types/kinds/refnums/TDSessionRefnums.h"
+#include "core/JQExcept.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "types/core/StartedTypes.h"
 #include "types/core/descriptors/TDCompare.h"
 #include "types/kinds/FlatKinds.h"
@@ -148,6 +150,23 @@ TEST_F(TDSessionRefnum, MovesUserDataToItsTag)
     ASSERT_EQ(kept.SetUserData(data.v), kNoErr);
     EXPECT_NE(kept.SetTagTD(GetiL()), kNoErr);
     lines.Take();
+}
+
+TEST_F(TDSessionRefnum, KeepsUserDataWithoutMemory)
+{
+    DebugLines lines;
+    const SomeVariant data;
+    TDWVisaRefnum refnum("a");
+    TDWTag tag(12);
+    ASSERT_EQ(refnum.SetUserData(data.v), kNoErr);
+    ASSERT_EQ(tag.SetUserData(data.v), kNoErr);
+    for (const TDR& td : {refnum.CheckIn(), tag.CheckIn()})
+        ForEachFailingAllocation([&] {
+            TDR copy;
+            const MgErr err = CodeOf([&] { copy = td.CloneOrCheckOut().CheckIn(); });
+            EXPECT_TRUE(err || !copy || copy == td);
+            return !err && copy;
+        });
 }
 
 TEST_F(TDSessionRefnum, SavesUserDataForVersionsThatKnowThem)
