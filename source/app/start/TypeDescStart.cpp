@@ -25,10 +25,13 @@ static MgErr FindRefObjTDR(const LStr* name, void* refnum, const TDR& type)
     return RefObjFindNoCreate(name, static_cast<RefObject**>(refnum), type, gMyComputerJQContext);
 }
 
+static const JQContext* ContextFromCookie(uint32_t cookie) { return JQContext::FromCookie(cookie); }
+
 // A hook that is not set here belongs to a component that this engine doesn't have yet; who asks it can do without.
 static void SetHooks()
 {
     SetFindRefObjTDRProc(FindRefObjTDR);
+    SetContextFromCookieProc(ContextFromCookie);
     SetReferenceManagerForTDCore(GetReferenceManagerForTDCore());
     SetObjectManagerForTDCore(GetObjectManagerForTDCore());
     SetJQObjectManagerForTDCore(GetJQObjectManagerForTDCore());
