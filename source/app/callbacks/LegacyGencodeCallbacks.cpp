@@ -221,7 +221,7 @@ static const RTRoutine kRoutines[] = {
     /* 165 */ TO_COME(EventNodeDoneProcessing),
     /* 166 */ ANSWERING(SetEventNodeVariantData, kNotSupportedErr),
     /* 167 */ ROUTINE(FlattenJQXMLDSTM),
-    /* 168 */ TO_COME(UnFlattenJQXMLDSTM),
+    /* 168 */ ROUTINE(UnFlattenJQXMLDSTM),
     /* 169 */ TO_COME(KillFPAsyncRef),
     /* 170 */ TO_COME(ExtFuncWrapper),
     /* 171 */ ROUTINE(VectorSwapReplaceElt),
