@@ -1,10 +1,12 @@
 #include "app/interfaces/JQClassInstance.h"
+#include "data/waveforms/MeasureClasses.h"
 #include "data/waveforms/WaveObjects.h"
 #include "types/kinds/TestDatum.h"
 
 TEST(JQClassInstance, MakesWaveforms)
 {
     const AlignedTypes types;
+    SetMDTManagerForTDCore(GetMDTManager());
     IUnknown* const waveform = CreateJQClassInstance(kWaveformInstance);
     ASSERT_NE(waveform, nullptr);
     WDBuffer buffer;
@@ -18,4 +20,5 @@ TEST(JQClassInstance, MakesWaveforms)
     EXPECT_EQ(count, 0);
     waves->Release();
     EXPECT_EQ(CreateJQClassInstance(5), nullptr);
+    SetMDTManagerForTDCore(nullptr);
 }
