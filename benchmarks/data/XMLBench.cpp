@@ -1,11 +1,10 @@
 // Numbers written as XML and read again.
 #include "core/memory/MemoryManager.h"
-#include "data/arrays/ArrayEdit.h"
 #include "data/xml/XMLDataReader.h"
 #include "data/xml/XMLDataWriter.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/TDHooks.h"
-#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include <benchmark/benchmark.h>
 #include <cstdio>
@@ -75,7 +74,7 @@ static void ReadXML_peer(benchmark::State& state)
     }
 }
 
-BENCHMARK(WriteXML_ours);
-BENCHMARK(WriteXML_peer);
-BENCHMARK(ReadXML_ours);
-BENCHMARK(ReadXML_peer);
+BENCHMARK(WriteXML_ours)->Name("100,000 doubles to XML/ours");
+BENCHMARK(WriteXML_peer)->Name("100,000 doubles to XML/peer");
+BENCHMARK(ReadXML_ours)->Name("100,000 doubles from XML/ours");
+BENCHMARK(ReadXML_peer)->Name("100,000 doubles from XML/peer");
