@@ -3,6 +3,7 @@
 #include "headless/interfaces/Component.h"
 #include "types/core/descriptors/TDR.h"
 
+class Gexon;
 struct RefObject;
 
 class IObjMgrImports {
@@ -13,5 +14,9 @@ public:
     // The refnum of a session, by the session and the type of the refnum.
     virtual MgErr SesnToCookieTDR(uint32_t session, const TDR& type, RefObject** refnum) { return kNotSupportedErr; }
     virtual void CloseVisaSessions(RefObject* refnum) {}  // that were left open when the refnum ends
+    // The cleanup of the program that the calling thread runs. 1: done
+    virtual int32_t SetCleanupProc(void (*proc)(void*), void* refnum, int32_t mode) { return 0; }
+    virtual int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), void* refnum, int32_t mode) { return 0; }
+    virtual Gexon* GetRunningTopLevelUnit() { return nullptr; }
     virtual MgErr FlushPendingUDRefnumEvents(RefObject* refnum) { return kNoErr; }  // there are none
 };

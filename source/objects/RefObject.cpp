@@ -42,8 +42,6 @@ RefObject::~RefObject()
         DBG_REPORT(kDWarnInternal, "The comment says the VISA sessions should have been closed by now");
         Component<IObjMgrImports>::Get().CloseVisaSessions(this);
     }
-    if (busyEvent)
-        ThEventDestroy(busyEvent);
     FreeRefObjSessions(this);
     for (void* handle : {static_cast<void*>(keptData), static_cast<void*>(duplicates), static_cast<void*>(name)})
         DSDisposeHandle(handle);

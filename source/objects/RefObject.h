@@ -6,7 +6,6 @@
 #pragma once
 #include "core/lists/GenericList.h"
 #include "core/lists/ObjTable.h"
-#include "core/threads/ThEvent.h"
 #include "core/threads/ThMutex.h"
 #include "text/strings/LString.h"
 #include "types/kinds/refnums/TDOMId.h"
@@ -70,7 +69,6 @@ struct RefObject : ObjTableObject {
     GenericList<Gexon*> units;            // the top-level units that use the sessions
     bool isBusy = false;                  // a thread is opening the sessions: they don't count yet
     bool isProxied = false;               // they are opened and closed through another library
-    ThEvent busyEvent = nullptr;          // others wait for it meanwhile
     uint64_t uniqueNumber = 0;            // tells variables of one name apart; 0: the name is enough
     LStrHandle keptData = nullptr;        // flattened data that nobody could read
     int32_t flattenedSize = 0;

@@ -39,6 +39,8 @@
 #include "gencode/FixedPointRoutines.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/interfaces/IAppServerExec.h"
+#include "objects/sessions/GMSession.h"
+#include "objects/sessions/GenClass.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/times/TimeManager.h"
@@ -227,12 +229,12 @@ static const RTRoutine kRoutines[] = {
     /* 169 */ TO_COME(KillFPAsyncRef),
     /* 170 */ TO_COME(ExtFuncWrapper),
     /* 171 */ ROUTINE(VectorSwapReplaceElt),
-    /* 172 */ TO_COME(GMCookieToSesn),
-    /* 173 */ TO_COME(GMRegisterSesn),
+    /* 172 */ ROUTINE(GMCookieToSesn),
+    /* 173 */ ROUTINE(GMRegisterSesn),
     /* 174 */ ROUTINE(MergeSignalsRT),
     /* 175 */ ROUTINE(SplitSignalsRT),
-    /* 176 */ TO_COME(GMRegisterRCGenSessionInfoViaClassDef),
-    /* 177 */ TO_COME(GMOpenSesn),
+    /* 176 */ ROUTINE(GMRegisterRCGenSessionInfoViaClassDef),
+    /* 177 */ ROUTINE(GMOpenSesn),
     /* 178 */ TO_COME(GMAddRCGenEventInfo),
     /* 179 */ ROUTINE(ConvertTime),
     /* 180 */ ROUTINE(CmpTime),
@@ -297,8 +299,8 @@ static const RTRoutine kRoutines[] = {
     /* 239 */ RESERVED,
     /* 240 */ ROUTINE(ConvertSystemStringToUTF8),
     /* 241 */ ROUTINE(ConvertUTF8StringToSystem),
-    /* 242 */ TO_COME(GMDisposeSesnInternal),
-    /* 243 */ TO_COME(GMDisposeSesnPrivate),
+    /* 242 */ ROUTINE(GMDisposeSesnInternal),
+    /* 243 */ ROUTINE(GMDisposeSesnPrivate),
     /* 244 */ TO_COME(StatKQRefReserve),
     /* 245 */ TO_COME(ExtFuncCBWrapper),
     /* 246 */ TO_COME(ExtFuncDynLibWrapper),
@@ -397,13 +399,13 @@ static const RTRoutine kRoutines[] = {
     /* 339 */ RESERVED,
     /* 340 */ RESERVED,
     /* 341 */ RESERVED,
-    /* 342 */ TO_COME(GMCookieAndClassToSesn),
-    /* 343 */ TO_COME(GMRegisterRCGenSessionInfoWithParent),
+    /* 342 */ ROUTINE(GMCookieAndClassToSesn),
+    /* 343 */ ROUTINE(GMRegisterRCGenSessionInfoWithParent),
     /* 344 */ TO_COME(NewUniquifiedRefObj),
-    /* 345 */ TO_COME(GMCloseSesn),
+    /* 345 */ ROUTINE(GMCloseSesn),
     /* 346 */ TO_COME(GetToProbeString),
-    /* 347 */ TO_COME(GMOpenSesnWithClassDef),
-    /* 348 */ TO_COME(GMRegisterCleanupForCleanOnIdleWithKQ),
+    /* 347 */ ROUTINE(GMOpenSesnWithClassDef),
+    /* 348 */ ROUTINE(GMRegisterCleanupForCleanOnIdleWithKQ),
     /* 349 */ ROUTINE(NormalKQReserveUnReserveProc),
     /* 350 */ ROUTINE(RTBuildMatrixAppendElem_ComplexReal),
     /* 351 */ ROUTINE(RTBuildMatrixAppendVector_ComplexReal),
@@ -418,7 +420,7 @@ static const RTRoutine kRoutines[] = {
     /* 360 */ ROUTINE(GetSubKQCallClass),
     /* 361 */ ROUTINE(AcquireDSStaticProc),
     /* 362 */ ROUTINE(ReleaseDSStaticProc),
-    /* 363 */ TO_COME(GMCookieAndClassToSesnExt),
+    /* 363 */ ROUTINE(GMCookieAndClassToSesnExt),
     /* 364 */ ROUTINE(GetResourceIndex),
     /* 365 */ ROUTINE(ReleaseResourceIndex),
     /* 366 */ TO_COME(SharedVariableDynamicSearchCallback),

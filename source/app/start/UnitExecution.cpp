@@ -1,6 +1,7 @@
 #include "app/start/UnitExecution.h"
 #include "app/events/MainEvents.h"
 #include "data/DataImports.h"
+#include "exec/calls/CallChain.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/debugging/Debuggee.h"
@@ -9,6 +10,7 @@
 #include "exec/running/ExecEvents.h"
 #include "exec/systems/EContext.h"
 #include "headless/interfaces/IGexon.h"
+#include "objects/ObjMgrImports.h"
 
 template <int32_t code> static void Handle(const uint32_t args[8]) { HandleExecEvent(code, args); }
 
@@ -29,6 +31,17 @@ static struct : IRunningCode {
     }
 } gRunningCode;
 
+static struct final : IObjMgrImports {
+    int32_t SetCleanupProc(void (*proc)(void*), void* refnum, int32_t mode) override { return RTSetCleanupProc(proc, refnum, mode); }
+    int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), void* refnum, int32_t mode) override { return RTSetCleanupProcWithKQ(proc, refnum, mode); }
+    Gexon* GetRunningTopLevelUnit() override
+    {
+        const QElement* const clump = GetCurrentQElement();
+        const DataSpace* const top = clump && clump->dataSpace ? FindTopLevelDataSpace(clump->dataSpace, false, nullptr) : nullptr;
+        return top ? top->unit : nullptr;
+    }
+} gObjMgrImports;
+
 MgErr StartUnitExecution()
 {
     if (const MgErr err = InitCleanupTable(nullptr))
@@ -39,11 +52,13 @@ MgErr StartUnitExecution()
     gNewDefaultExecBehavior = NewDefaultExecBehavior;
     Component<IRunningCode>::Provide(&gRunningCode);
     Component<IDebuggee>::Provide(GetDebuggee());
+    Component<IObjMgrImports>::Provide(&gObjMgrImports);
     return kNoErr;
 }
 
 void StopUnitExecution()
 {
+    Component<IObjMgrImports>::Provide(nullptr);
     Component<IDebuggee>::Provide(nullptr);
     Component<IRunningCode>::Provide(nullptr);
     gNewDefaultExecBehavior = nullptr;

@@ -1,0 +1,94 @@
+#include "objects/sessions/GMSession.h"
+#include "objects/sessions/GenClass.h"
+
+namespace {
+
+// The object stays while this lives, if it is one.
+class PinnedObject {
+public:
+    explicit PinnedObject(const RefObject* refnum) : m_isMarked(gUseObjMgrCookieHack && ObjTableTryMark(refnum))
+    {
+        if (!m_isMarked)
+            ThMutexAcquire(gRefObjMutex);
+        m_object = m_isMarked || RefObjLookupRefnum(refnum, false) ? refnum : nullptr;
+    }
+    ~PinnedObject()
+    {
+        if (m_isMarked)
+            ObjTableUnmark(m_object);
+        else
+            ThMutexRelease(gRefObjMutex);
+    }
+    PinnedObject(const PinnedObject&) = delete;
+    PinnedObject& operator=(const PinnedObject&) = delete;
+    const RefObject* Get() const { return m_object; }
+
+private:
+    const bool m_isMarked;
+    const RefObject* m_object;
+};
+
+}  // namespace
+
+// Each session serves its own class and those above it, up to the next session's.
+static int32_t FindSessionOfClass(const RefObject& object, const std::string& className)
+{
+    for (int32_t i = int32_t(object.sessions.size()) - 1; i >= 0; i--) {
+        const RefObjClassDef* const next = i ? object.sessions[i - 1].classDef : nullptr;
+        for (const RefObjClassDef* def = object.sessions[i].classDef; def && def != next; def = def->parent)
+            if (def->name == className)
+                return i;
+    }
+    return -1;
+}
+
+static void Read(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, int32_t* hasId)
+{
+    const PinnedObject pinned(refnum);
+    const RefObject* const object = pinned.Get();
+    if (!object || !object->HasOpenSessions())
+        return;
+    const int32_t index = definition ? FindSessionOfClass(*object, definition->Text(definition->className)) : 0;
+    if (index < 0)
+        return;
+    const RefObjSession& found = object->sessions[index];
+    *session = found.session;
+    if (hasId)
+        *hasId = found.id.IsValid();
+    if (info)
+        *info = {found.classDef ? found.classDef->name.c_str() : nullptr, uint32_t(index), uint32_t(object->sessions.size() - 1), object->isProxied};
+}
+
+static MgErr GetSession(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, int32_t* hasId)
+{
+    if (session)
+        *session = 0;
+    if (hasId)
+        *hasId = 0;
+    if (!session)
+        return kArgErr;
+    if (refnum)
+        Read(refnum, definition, session, info, hasId);
+    return kNoErr;
+}
+
+MgErr GMCookieToSesn(const RefObject* refnum, uint32_t* session, int32_t* hasId) { return GetSession(refnum, nullptr, session, nullptr, hasId); }
+
+MgErr GMHandleToSesn(const RefObject* const* refnum, uint32_t* session, int32_t* hasId)
+{
+    return refnum && *refnum ? GMCookieToSesn(*refnum, session, hasId) : MgErr(kArgErr);
+}
+
+MgErr UDCookieToSesn(const RefObject* const* refnum, uint32_t* session) { return GMCookieToSesn(refnum ? *refnum : nullptr, session, nullptr); }
+
+MgErr UDCookieToName(LStrHandle* name, const RefObject* const* refnum) { return CopyRsrcObjNameToStr(refnum ? *refnum : nullptr, name, -1); }
+
+MgErr GMCookieAndClassToSesn(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, int32_t* hasId)
+{
+    return GetSession(refnum, definition, session, nullptr, hasId);
+}
+
+MgErr GMCookieAndClassToSesnExt(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, int32_t* hasId)
+{
+    return info ? GetSession(refnum, definition, session, info, hasId) : MgErr(kArgErr);
+}
