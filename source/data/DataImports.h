@@ -6,6 +6,9 @@
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/core/descriptors/StaticTD.h"
 
+class XMLDataReader;
+class XMLDataWriter;
+
 // What lies behind an instance of a user-defined class. Null is one of the class that all others descend from.
 struct UDClassInstance {
     const void* udClass = nullptr;  // one address a class and context
@@ -26,6 +29,9 @@ public:
     virtual int32_t UDClassInstPtr_CompareData(const void* a, const void* b, int32_t flat) { return 0; }
     // The cluster of a class's private data; other types as they are.
     virtual TDR OMUDClass_OneLvlTDRIfNeeded(const TDR& type) { return type; }
+    // What stands in an instance's element behind its label; the reader also finds the end of it.
+    virtual MgErr WriteXML(XMLDataWriter* writer, const TDR& type, const void* datum) { return kNotSupportedErr; }
+    virtual MgErr ReadXML(XMLDataReader* reader, const TDR& type, void* datum) { return kNotSupportedErr; }
 };
 
 // Automation variants and what else has the type code of external data.
@@ -35,12 +41,6 @@ public:
     virtual bool OleVariantIsDefaultDefaultValue(const void* datum) { return true; }
     virtual int32_t OleVariantDataSize() { return 0; }
     virtual int32_t CompareDataTDRExtData(const TDR& type, const void* a, const void* b, int32_t flat) { return 0; }
-};
-
-class IXMLData {
-public:
-    constexpr virtual ~IXMLData() = default;
-    virtual MgErr FlattenJQXML(LStrHandle* text, const TDR& type, const void* datum) { return kNotSupportedErr; }
 };
 
 class ITypeStrings {

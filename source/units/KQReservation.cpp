@@ -221,9 +221,14 @@ static void Repeat(const KQReservation::Root& root, bool reserve)
         root.onlyClones ? again.DoNewPooledClone(root.dataSpace) : again.DoDataSpace(root.dataSpace);
 }
 
-// The results that stay the same for all its runs. Meanwhile this thread does its other work.
-static void RunInvariantCode(DataSpace* dataSpace)
+// The results that stay the same for all its runs. Meanwhile this thread does its other work, which may be to start or end
+// other units: what they reserve counts by itself.
+void KQReservation::RunInvariantCode(DataSpace* dataSpace)
 {
+    const struct PassAside {
+        ~PassAside() { s_pass = pass; }
+        Pass* const pass = std::exchange(s_pass, nullptr);
+    } aside;
     for (bool done = KQRunInvariantCode(dataSpace); !done; done = KQInvariantCodeDone(dataSpace)) {
         const EContext* const context = GetCurrentECTX();
         ThMsgPump(context ? GetPauseWord(context) : 0);

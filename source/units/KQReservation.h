@@ -46,6 +46,7 @@ private:
     void VisitDataSpace(DataSpace* dataSpace);
     bool CountDataSpace(DSHeader* header, bool* runsProcs);
     void RunProcs(DataSpace* dataSpace);
+    static void RunInvariantCode(DataSpace* dataSpace);
     void VisitCalledDataSpaces(DSHeader* header);
     void VisitPool(DSHeader* header);
     void VisitClasses(Gexon* unit);

@@ -1,9 +1,11 @@
 #include "units/KQReservation.h"
 #include "UnitsFixture.h"
+#include "core/threads/ThEvent.h"
 #include "exec/dataspace/DataSpace.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "units/Gexon.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "support/RunningExec.h"
 #include "units/ExecKQ.h"
 
 namespace {
@@ -124,6 +126,31 @@ TEST_F(Reservation, RepeatsWhatTheCodeOfADataSpaceAskedFor)
     reservation.ReserveUnreserveDS(needed.dataSpace, false);
     EXPECT_EQ(needed.runs, 2);
     EXPECT_EQ(m_lines.Take().at(0).text.substr(0, 52), "unexpected val in ReserveUnreserveDS_Internal, val:0");
+}
+
+// While the code runs whose results stay the same, the main loop may start another unit.
+TEST_F(Reservation, CountsWhatOthersReserveWhileItWaits)
+{
+    const RunningExec exec;
+    static Space *waiting, *shared;
+    Space needed(m_shared), space(m_top, &needed);
+    waiting = &space;
+    shared = &needed;
+    DSHeader* const header = space.header;
+    header->invariantCode = header->invariantMayEnter = 1;
+    header->invariantElement.dataSpace = header;
+    header->invariantElement.index = kQEInvariant;
+    header->procs[kProcRun] = AsCodeProc(+[](DSHeader*, QElement*) -> void* { return nullptr; });
+    SetThMsgPumpHook([](int32_t) {
+        SetThMsgPumpHook(nullptr);
+        GetKQReservationInterface()->ReserveUnreserveDS(shared->dataSpace, true);
+        waiting->header->invariantRunning = 0;
+    });
+    GetKQReservationInterface()->ReserveUnreserveDS(space.dataSpace, true);
+    EXPECT_EQ(needed.header->reservationCount, 2u);
+    for (Space* const reserved : {&space, &needed})
+        GetKQReservationInterface()->ReserveUnreserveDS(reserved->dataSpace, false);
+    EXPECT_EQ(needed.header->reservationCount, 0u);
 }
 
 TEST_F(Reservation, CallersOfARunningUnitAreBadUntilItIsIdle)

@@ -13,8 +13,10 @@
 #include "data/space/LockFlat.h"
 #include "data/space/TypeCast.h"
 #include "data/variants/VariantPrimitives.h"
+#include "data/waveforms/DynamicDataFixup.h"
 #include "data/waveforms/MeasureClasses.h"
 #include "data/waveforms/SignalArrays.h"
+#include "data/waveforms/WaveObjects.h"
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/FailureReports.h"
 #include "exec/ClumpCode.h"
@@ -151,7 +153,7 @@ static const RTRoutine kRoutines[] = {
     /*  95 */ ROUTINE(CopyBndFixString),
     /*  96 */ ROUTINE(CopySBndFixString),
     /*  97 */ ROUTINE(CopyConvertMeasureData),
-    /*  98 */ TO_COME(GetComVTable),
+    /*  98 */ ROUTINE(GetComVTable),
     /*  99 */ ROUTINE(JqVariantCompare),
     /* 100 */ ROUTINE(JqVariantCopy),
     /* 101 */ ROUTINE(JqVariantIsEmpty),
@@ -221,7 +223,7 @@ static const RTRoutine kRoutines[] = {
     /* 165 */ TO_COME(EventNodeDoneProcessing),
     /* 166 */ ANSWERING(SetEventNodeVariantData, kNotSupportedErr),
     /* 167 */ ROUTINE(FlattenJQXMLDSTM),
-    /* 168 */ TO_COME(UnFlattenJQXMLDSTM),
+    /* 168 */ ROUTINE(UnFlattenJQXMLDSTM),
     /* 169 */ TO_COME(KillFPAsyncRef),
     /* 170 */ TO_COME(ExtFuncWrapper),
     /* 171 */ ROUTINE(VectorSwapReplaceElt),
@@ -250,7 +252,7 @@ static const RTRoutine kRoutines[] = {
     /* 194 */ TO_COME(UserEventCreate),
     /* 195 */ TO_COME(UserEventDestroy),
     /* 196 */ TO_COME(UserEventPost),
-    /* 197 */ TO_COME(PrimitiveDDTFixup),
+    /* 197 */ ROUTINE(PrimitiveDDTFixup),
     /* 198 */ ROUTINE(StartNewExtraESystem),
     /* 199 */ ROUTINE(StopExtraESystem),
     /* 200 */ TO_COME(GetKQRefForStatKQRef),

@@ -3,6 +3,8 @@
 #include "data/DataImports.h"
 #include "data/space/FlatSizes.h"
 #include "data/space/FlatString.h"
+#include "data/xml/XMLDataReader.h"
+#include "data/xml/XMLDataWriter.h"
 #include "headless/interfaces/IGexon.h"
 #include "text/strings/LString.h"
 #include "types/kinds/containers/ArrayData.h"
@@ -59,7 +61,12 @@ MgErr UnFlattenFromLStrDSTM(LStrHandle string, const DSTM* map, int32_t index, v
 
 MgErr FlattenJQXMLDSTM(LStrHandle* text, const DSTM* map, int32_t index, const void* datum)
 {
-    return Component<IXMLData>::Get().FlattenJQXML(text, TypeAt(map, index), datum);
+    return FlattenJQXML(text, TypeAt(map, index), datum);
+}
+
+MgErr UnFlattenJQXMLDSTM(LStrHandle text, const DSTM* map, int32_t index, void* datum, const void* variantTemplate, Gexon* caller)
+{
+    return UnFlattenJQXML(text, TypeAt(map, index), datum, variantTemplate, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr);
 }
 
 // Plain copies

@@ -20,6 +20,8 @@ MgErr FlattenInLStrDSTM(LStrHandle* string, const DSTM* map, int32_t index, cons
 MgErr UnFlattenFromLStrDSTM(LStrHandle string, const DSTM* map, int32_t index, void* datum, int32_t options, Gexon* caller,
                             int32_t sizesIncluded, int32_t order, void* remaining, int32_t asView);
 MgErr FlattenJQXMLDSTM(LStrHandle* text, const DSTM* map, int32_t index, const void* datum);
+// The template is a variant's datum, whose type the text then has; null: variants can't be read.
+MgErr UnFlattenJQXMLDSTM(LStrHandle text, const DSTM* map, int32_t index, void* datum, const void* variantTemplate, Gexon* caller);
 
 // An array without handles in its elements, into a block that was made once and never grows. kArgErr: it is larger than
 // capacity. With allocate, a missing destination is made.

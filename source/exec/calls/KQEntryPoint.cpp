@@ -156,9 +156,16 @@ void KQEntryPoint::IncreaseKQEPCache()
 void KQEntryPoint::PostedGrowth(void* entryPoint, void*, void*, void*)
 {
     auto* const self = static_cast<KQEntryPoint*>(entryPoint);
-    self->IncreaseKQEPCache();
-    self->WakeWaiters();  // also when nothing was added: they look whether it was closed
+    self->GrowForCallers();
     self->Drop();
+}
+
+// A caller can overlook a data space that others give back just then. It looks again, also whether this was closed.
+void KQEntryPoint::GrowForCallers()
+{
+    if (int32_t(m_refs.size()) < m_callers)
+        IncreaseKQEPCache();
+    WakeWaiters();
 }
 
 int32_t KQEntryPoint::CacheExhausted()
@@ -166,7 +173,7 @@ int32_t KQEntryPoint::CacheExhausted()
     if (m_error || m_closing)
         return 0;
     if (ThIsStartUpThread()) {
-        IncreaseKQEPCache();
+        GrowForCallers();
         return !m_error;
     }
     Hold();
@@ -187,9 +194,11 @@ MgErr KQEntryPoint::ReserveDS(DSHeader** header)
     if (m_closing || !GetEntryPointEC())
         return kMissingUnitErr;
     Hold();
+    m_callers++;
     *header = GetElt();
     if (*header)
         return kNoErr;
+    m_callers--;
     const MgErr err = m_error ? m_error.load() : kMissingUnitErr;
     ReleaseEntryPointEC(0);
     Drop();
@@ -200,6 +209,7 @@ MgErr KQEntryPoint::ReleaseDS(DSHeader* header)
 {
     if (!header)
         return kMissingUnitErr;
+    m_callers--;
     ReleaseElt(header);
     ReleaseEntryPointEC(0);
     Drop();

@@ -40,9 +40,9 @@ private:
     ~KQEntryPoint() override;
     int32_t CacheExhausted() override;
     static void PostedGrowth(void* entryPoint, void*, void*, void*);
+    void GrowForCallers();
     void IncreaseKQEPCache();
     [[nodiscard]] MgErr AddDS();
-    void Fail(MgErr err);
     void Hold() { m_users++; }
     void Drop();
     void ResetAll();
@@ -55,7 +55,8 @@ private:
     std::vector<TDR> m_types;
     std::vector<const TDR*> m_paramTDs;
     std::atomic<bool> m_closing = false;
-    std::atomic<int32_t> m_users = 1;        // who has a data space or waits for one, growth that is under way, and the owner
+    std::atomic<int32_t> m_callers = 0;      // who has a data space or waits for one
+    std::atomic<int32_t> m_users = 1;        // these, growth that is under way, and the owner
 };
 
 // The same for callers that don't throw. A null entry point or data space: kMissingUnitErr.

@@ -61,7 +61,7 @@ template <class Visit> void ForEachClump(DSHeader* header, Visit visit)
     std::for_each_n(header->clumps, header->clumpCount, visit);
 }
 
-// One reset of one data space. What others have to be told waits until its lock is free.
+// One reset of one data space. What other folders have to be told waits until its lock is free.
 class EntryReset {
 public:
     EntryReset(QElement* element, KQEntryRec* entry) : m_element(element), m_entry(entry), m_header(HeaderOf(entry)) {}
@@ -81,6 +81,7 @@ private:
     Outcome TakeOffWaitQueue();
     void Mark();
     bool HasLeftMeanwhile();
+    void CallElementCleanups() const;
     void TellOthers() const;
 
     QElement* m_element;
@@ -109,7 +110,7 @@ EntryReset::Outcome EntryReset::RunLocked()
     constexpr int32_t kProxyCaller = 8;
     m_isRemote = DSUnitKind(m_header) == kProxyCaller && m_header->goElement.state == kQEPanelEventCame;
     if (m_element && m_element != m_entry->caller && !m_isRemote) {
-        if (!IsTopLevelElement() || !m_element->state)
+        if (!IsOwnElement(m_header, m_element) || !m_element->state)
             return TakeOffWaitQueue();
         m_element->eventWait = 1;
         gHResetDataSpaces.Add(m_header->owner);
@@ -123,13 +124,26 @@ EntryReset::Outcome EntryReset::RunLocked()
             return kNothing;
     }
     m_probed = std::exchange(m_header->probedElement, nullptr);
+    CallElementCleanups();
     return kReset;
+}
+
+// Under the lock: an element takes its procedure back before the argument ends.
+void EntryReset::CallElementCleanups() const
+{
+    const uint32_t count = m_header->elementCleanups ? m_header->clumpCount + kQECallee : 0;
+    for (uint32_t i = 0; i < count; i++)
+        if (const ElementCleanup cleanup = m_header->elementCleanups[i]; cleanup.proc)
+            cleanup.proc(cleanup.argument);
 }
 
 EntryReset::Outcome EntryReset::TakeOffWaitQueue()
 {
     if (!m_header->isSubroutine && m_entry->waitQueue && RemQUnprotected(m_entry->waitQueue, m_element)) {
-        m_element->state = kQEIdle;
+        if (IsTopLevelElement())
+            m_element->eventWait = 1;  // without a state its run would be over
+        else
+            m_element->state = kQEIdle;
         ForgetRequest(m_element);
         EnqESystemRunQ(m_element->waitingContext->system, m_element);
     }
@@ -175,10 +189,6 @@ void EntryReset::TellOthers() const
         probes.SetSmartProbeParams(m_header, false);
         probes.ScheduleProbedQE(m_probed);
     }
-    const uint32_t cleanups = m_header->elementCleanups ? m_header->clumpCount + kQECallee : 0;
-    for (uint32_t i = 0; i < cleanups; i++)
-        if (const ElementCleanup& cleanup = m_header->elementCleanups[i]; cleanup.proc)
-            cleanup.proc(cleanup.argument);
 }
 
 }  // namespace

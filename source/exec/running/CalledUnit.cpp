@@ -1,6 +1,7 @@
 // A unit that compiled code calls: what the engine does before and after the unit's own code. Panels may have to catch up
 // first; then the unit's element waits, and the panel's side queues it again.
 #include "core/DebugStream.h"
+#include "core/threads/ThMutex.h"
 #include "exec/calls/SubrCalls.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/panel/DCOTransfer.h"
@@ -99,16 +100,20 @@ void* UnitRun::TakeInputsOnly()
 
 static uint32_t Word(const void* object) { return uint32_t(reinterpret_cast<uintptr_t>(object)); }
 
-static void* SuspendAndTell(DSHeader* header, int32_t code, uint32_t flags)
+// A reset finds the element waiting, with its event, or running: else it would go on twice.
+RunStatus UnitRun::SuspendAndTell(QElementState state, int32_t code, uint32_t flags)
 {
-    QElement* const callee = &header->entry.callee;
-    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, callee);
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, &Callee());
+    const ThMutexHolder holder(m_header->entry.rights);
+    if (IsCalleeReset())
+        return kRunIsReset;
+    Callee().state = state;
     const MgErr err = Component<IJQMain>::Get().PostUserEvent(
-        code, {Word(header->unit), Word(callee), Word(header), DSCallCounter(header), flags}, 0);
+        code, {Word(m_header->unit), Word(&Callee()), Word(m_header), DSCallCounter(m_header), flags}, 0);
     if (!err)
-        return reinterpret_cast<void*>(kRunWaits);
-    callee->state = kQEPanelEventCame;  // nobody would wake it
-    return reinterpret_cast<void*>(kRunGoesOn);
+        return kRunWaits;
+    Callee().state = kQEPanelEventCame;  // nobody would wake it
+    return kRunGoesOn;
 }
 
 void* UnitRun::PanelNotice(bool isAsked)
@@ -120,9 +125,8 @@ void* UnitRun::PanelNotice(bool isAsked)
     if (!notice && !m_header->callState[1])
         return Status(kRunGoesOn);
     m_header->callState[0] = !isAsked && m_header->suppressNotice ? 0 : notice & kOpensPanel;
-    Callee().state = kQESuspendedForPanel;
     Callee().stage = kStageAfterPanel;
-    return SuspendAndTell(m_header, kPanelOpenEvent, notice & kLogs);
+    return Status(SuspendAndTell(kQESuspendedForPanel, kPanelOpenEvent, notice & kLogs));
 }
 
 void* UnitRun::AfterPanel()
@@ -144,8 +148,8 @@ void* UnitRun::StopNotice()
     Callee().stage = kStageAfterStop;
     if (!m_header->suppressNotice && !m_header->stopNotice)
         return Status(kRunAfterStop);
-    Callee().state = kQESuspendedForNotice;
-    return SuspendAndTell(m_header, kPanelCloseEvent, 0) ? Status(kRunAfterStop) : Status(kRunWaits);
+    const RunStatus status = SuspendAndTell(kQESuspendedForNotice, kPanelCloseEvent, 0);
+    return Status(status == kRunGoesOn ? kRunAfterStop : status);
 }
 
 // -- Outputs

@@ -244,11 +244,11 @@ static bool HasToStop(DataSpace* dataSpace, int32_t wait)
     const bool isActive = IsOneOf(state, {kKQActive, kKQActiveReserved, kKQActiveReservedRunning});
     if (isActive || Component<IProbeRuntime>::Get().IsSmartProbe(header->unit) || DSUnitKind(header) == kProxyCaller ||
         (state == kKQReserved && dataSpace == GetInvariantDataSpace())) {
-        if (OwnElementsRun(header, true))
+        if (OwnElementsRun(header, false))
             return true;
-        if (IKQExecutionState* const execution = DSExecutionState(header))
+        if (IKQExecutionState* const execution = DSExecutionState(header))  // it is just about to start
             execution->SetKQFreeRun(false);
-        return false;
+        return OwnElementsRun(header, true);
     }
     if (!IsOneOf(state, kIdleStates))
         DBG_REPORT(kDWarn, "unexpected eState in reset");

@@ -41,23 +41,27 @@ class EndOfRun {
 public:
     explicit EndOfRun(DataSpace* dataSpace)
         : m_dataSpace(dataSpace), m_header(dataSpace->Header()), m_unit(m_header->unit), m_state(DSExecutionState(m_header)),
-          m_wasReset(SwapGo(&QElement::eventWait, false) == 1)
+          m_wasReset(IsReset())
     {
     }
     void Do();
     void DoForProxy();
 
 private:
-    uint8_t SwapGo(uint8_t QElement::*field, bool clear)
+    bool IsReset() const
     {
         const ThMutexHolder holder(m_header->entry.rights);
-        const uint8_t old = m_header->goElement.*field;
-        if (clear)
-            m_header->goElement.*field = 0;
-        return old;
+        return m_header->goElement.eventWait == 1;
+    }
+    void EndElement(QElement& element, bool andItsReset)
+    {
+        const ThMutexHolder holder(m_header->entry.rights);
+        element.state = kQEIdle;
+        if (andItsReset)
+            element.eventWait = 0;
     }
     void UpdatePanel();
-    void RunAgain();
+    bool RunAgain();
     void BecomeIdle();
     void Release();
 
@@ -74,8 +78,8 @@ void EndOfRun::Do()
     if (!again)
         ContextInterface::SendKQDoneStarted(m_unit);
     UpdatePanel();
-    if (again)
-        return RunAgain();
+    if (again && RunAgain())
+        return;
     BecomeIdle();
     ContextInterface::SendKQDoneComplete(m_unit);
 }
@@ -90,26 +94,30 @@ void EndOfRun::UpdatePanel()
             Notify_DCOExecValueChanged(m_unit, uint32_t(i), 1, 0);
 }
 
-void EndOfRun::RunAgain()
+// False: it was stopped while it was being prepared.
+bool EndOfRun::RunAgain()
 {
     IKQReservation& reservation = Component<IKQReservation>::Get();
-    SwapGo(&QElement::state, true);
+    EndElement(m_header->goElement, false);
     CallCleanupProcs(m_dataSpace);
     m_header->goElement.isClone = ExecUnits().IsCloneKQ(m_unit);
     reservation.ReserveUnreserveDS(m_dataSpace, false);
     reservation.ReserveUnreserveDS(m_dataSpace, true);
     m_header->goElement.isClone = 0;
+    if (!m_state->GetKQFreeRun()) {
+        ContextInterface::SendKQDoneStarted(m_unit);
+        return false;
+    }
     GoDS(m_dataSpace, ExecUnits().KQPriority(m_unit), 1);
+    return true;
 }
 
 void EndOfRun::BecomeIdle()
 {
     m_state->SetKQFreeRun(false);
-    if (m_wasReset) {
+    if (IsReset())  // perhaps since this began
         CallResetCleanupProcs(m_dataSpace);
-        SwapGo(&QElement::eventWait, true);
-    }
-    SwapGo(&QElement::state, true);
+    EndElement(m_header->goElement, true);
     m_state->UpdateRunningState();
     IAppServerExec& server = Component<IAppServerExec>::Get();
     if (server.DSHasKQRef(m_dataSpace))
@@ -135,11 +143,10 @@ void EndOfRun::Release()
 void EndOfRun::DoForProxy()
 {
     ExecUnits().PxCallerDone(m_dataSpace, m_wasReset);
-    if (m_wasReset) {
+    if (IsReset()) {
         CallResetCleanupProcs(m_dataSpace);
-        const ThMutexHolder holder(m_header->entry.rights);
-        for (QElement* const element : {&m_header->goElement, &m_header->entry.callee})
-            element->eventWait = element->state = 0;
+        EndElement(m_header->goElement, true);
+        EndElement(m_header->entry.callee, true);
     }
     ContextInterface::SendKQDoneComplete(m_unit);
 }

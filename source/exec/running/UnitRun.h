@@ -80,6 +80,7 @@ private:
     void* TakeInputs();
     MgErr CopyInputs(bool alsoForPanel);
     MgErr CopyToPanel(int32_t index);
+    RunStatus SuspendAndTell(QElementState state, int32_t code, uint32_t flags);
     void* PanelNotice(bool isAsked);
     void* AfterPanel();
     void* StopNotice();

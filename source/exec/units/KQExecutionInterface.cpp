@@ -252,7 +252,23 @@ MgErr KQExecutionInterface::LocalGoRights()
     SetKQActive();
     if (IsRunnableKQType(kqType))
         PrepareHierarchy();
-    return StartThreadsForUsedPriorities(kSubroutinePriority);
+    const MgErr err = StartThreadsForUsedPriorities(kSubroutinePriority);
+    if (err)
+        GiveUpRun();
+    return err;
+}
+
+// It was prepared, but nobody could run it.
+void KQExecutionInterface::GiveUpRun()
+{
+    IKQReservation& reservation = Component<IKQReservation>::Get();
+    if (IsRunnableKQType(kqType))
+        reservation.ReserveUnreserveDS(dataBlock, false);
+    SetKQIdle();
+    if (!IsRunnableKQType(kqType))
+        return;
+    reservation.ReserveUnreserveSubKQsOfKQ(ownerKQ, false);
+    reservation.KQReservable(ownerKQ);
 }
 
 void KQExecutionInterface::PrepareHierarchy()
@@ -285,15 +301,30 @@ void KQExecutionInterface::Resume() { Change(kResumePrivate, &ISetKQRunState::Re
 void KQExecutionInterface::Retry() { Change(kRetryPrivate, &ISetKQRunState::RetryPrivate); }
 void KQExecutionInterface::ResumePrivate()
 {
+    if (!dataBlock)
+        return;
     ShrinkFPDCOData(dataBlock);
     Requeue(CodeResumeMsg(dataBlock), "CodeResumeMsg returned NULL");
 }
-void KQExecutionInterface::RetryPrivate() { Requeue(CodeRetryMsg(dataBlock), "CodeRetryMsg returned NULL"); }
+void KQExecutionInterface::RetryPrivate()
+{
+    if (dataBlock)
+        Requeue(CodeRetryMsg(dataBlock), "CodeRetryMsg returned NULL");
+}
 
 void KQExecutionInterface::CallCleanupProcs() { Change(kCallCleanupProcsPrivate, &ISetKQRunState::CallCleanupProcsPrivate); }
 void KQExecutionInterface::CallResetCleanupProcs() { Change(kCallResetCleanupProcsPrivate, &ISetKQRunState::CallResetCleanupProcsPrivate); }
-void KQExecutionInterface::CallCleanupProcsPrivate() { CallCleanupProcsNow(dataBlock); }
-void KQExecutionInterface::CallResetCleanupProcsPrivate() { CallResetCleanupProcsNow(dataBlock); }
+// Without a data space these would be the procedures of all units.
+void KQExecutionInterface::CallCleanupProcsPrivate()
+{
+    if (dataBlock)
+        CallCleanupProcsNow(dataBlock);
+}
+void KQExecutionInterface::CallResetCleanupProcsPrivate()
+{
+    if (dataBlock)
+        CallResetCleanupProcsNow(dataBlock);
+}
 
 // -- Panel
 
@@ -310,6 +341,8 @@ void KQExecutionInterface::SetDSFPHeapStatus(bool panelPresent, bool record)
 void KQExecutionInterface::SetDSFPHeapStatusPrivate(bool panelPresent, bool record)
 {
     DSHeader* const header = Header();
+    if (!header)
+        return;
     DSSetFPHeapState(dataBlock, panelPresent);
     if (!ExecUnits().IsCloneKQ(ownerKQ))
         record = ExecUnits().KQNeedsDSRecording(ownerKQ);
@@ -348,6 +381,8 @@ void KQExecutionInterface::SetDefaultVal(int32_t element, int32_t direction)
 
 void KQExecutionInterface::SetDefaultValPrivate(int32_t element, int32_t direction)
 {
+    if (!dataBlock)
+        return;
     const MgErr err = element == -1 ? CodeSetAllDfltsMsg(dataBlock, direction) : CodeDCODfltMsg(dataBlock, element, direction);
     (void)err;  // a unit without such code has no defaults
 }

@@ -115,6 +115,7 @@ private:
     MgErr CheckCanGo() const;
     MgErr LocalGoRights();
     void PrepareHierarchy();
+    void GiveUpRun();
     void Requeue(QElement* element, const char* reportWithout);
     int32_t PriorityOfCallers(DSHeader* header, bool* refresh) const;
     void AdjustPriorityOf(DSHeader* header);

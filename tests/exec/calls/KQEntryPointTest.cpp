@@ -1,6 +1,7 @@
 #include "exec/calls/KQEntryPoint.h"
 #include "CallingCode.h"
 #include "exec/calls/PxCaller.h"
+#include "exec/calls/ResetList.h"
 #include "headless/interfaces/IAppServerExec.h"
 #include "headless/interfaces/IJQMain.h"
 #include "support/DebugLines.h"
@@ -12,6 +13,7 @@
 #include <deque>
 #include <map>
 #include <mutex>
+#include <random>
 
 namespace {
 
@@ -175,6 +177,44 @@ TEST_F(EntryPoint, RunsTheUnitForManyThreadsAtOnce)
     EXPECT_EQ(wrong, 0);
     EXPECT_EQ(m_data.total, kThreads * kCalls + 1);
     EXPECT_EQ(m_data.broken, 0);
+    DisposeKQEntryPoint(&m_entryPoint);
+    m_main.RunPosted();
+    EXPECT_EQ(m_server.proxies.size(), 0u);
+}
+
+// Each thread calls the unit, or stops the call that another one makes just then. FQ_SOAK: seconds to run.
+TEST_F(EntryPoint, NothingIsLeftOfCallsThatAreStoppedAtRandom)
+{
+    constexpr int kThreads = 8;
+    const char* const soak = getenv("FQ_SOAK");
+    const time_t end = time(nullptr) + (soak ? atoi(soak) : 1);
+    std::atomic<DSHeader*> calls[kThreads] = {};
+    std::atomic<int> left = kThreads;
+    {
+        std::deque<EngineThread> threads;
+        for (int i = 0; i < kThreads; i++)
+            threads.emplace_back([&, i] {
+                for (std::mt19937 random(i); time(nullptr) <= end;) {
+                    DSHeader* const other = calls[random() % kThreads];
+                    if (other && random() % 4 == 0)
+                        CodeResetMsg(other->owner, &other->goElement);
+                    DSHeader* header;
+                    EXPECT_EQ(ReserveKQEPDS(m_entryPoint, &header, nullptr), kNoErr);
+                    calls[i] = header;
+                    EXPECT_EQ(CallKQEntryOnECTX(header, nullptr, 0), kNoErr);
+                    EXPECT_EQ(ReleaseKQEPDS(m_entryPoint, header), kNoErr);
+                }
+                left--;
+            });
+        m_main.RunUntil([&] { return ProcessResetDataSpaces(), left == 0; });
+    }
+    EXPECT_EQ(ProcessResetDataSpaces(), 1);
+    EXPECT_EQ(m_data.broken, 0);
+    EXPECT_LE(m_server.proxies.size(), size_t(2 * kThreads + 2));
+    const DSHeader* const unit = m_unit.Header();
+    EXPECT_FALSE(unit->entry.caller || unit->running || unit->entry.waitQueue->count || unit->entry.callee.eventWait);
+    for (const auto& [ref, proxy] : m_server.proxies)
+        EXPECT_FALSE(proxy.Header()->goElement.state || proxy.Header()->goElement.eventWait) << ref;
     DisposeKQEntryPoint(&m_entryPoint);
     m_main.RunPosted();
     EXPECT_EQ(m_server.proxies.size(), 0u);

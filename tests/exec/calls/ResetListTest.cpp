@@ -1,5 +1,7 @@
 #include "exec/calls/ResetList.h"
+#include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/ExecQ.h"
+#include "support/EngineThread.h"
 #include "support/RunningExec.h"
 #include "support/TestKQ.h"
 
@@ -62,6 +64,48 @@ TEST_F(Reset, LetsTheClonesOfAUnitEndFirst)
     m_unit.hasClones = true;
     EXPECT_EQ(RemQEKQEntry(nullptr, &m_header->entry), clone);
     ResetDSRemove(cloned.dataSpace);
+}
+
+// Its clump ends what the procedure would use as soon as it has taken the procedure back.
+TEST_F(Reset, CallsAClumpsProcedureBeforeTheClumpCanTakeItBack)
+{
+    struct Wait {
+        std::atomic<bool> isCalled = false, isEnded = false, cameLate = false;
+    } wait;
+    QElement* const clump = &m_header->clumps[0];
+    const auto cancel = [](void* argument) {
+        Wait& cancelled = *static_cast<Wait*>(argument);
+        cancelled.isCalled = true;
+        ThSleep(20);
+        cancelled.cameLate = cancelled.isEnded.load();
+    };
+    EXPECT_EQ(SetElementCleanup(clump, cancel, &wait), kNoErr);
+    EngineThread other([&] {
+        while (!wait.isCalled)
+            ThSleep(1);
+        EXPECT_EQ(SetElementCleanup(clump, nullptr, nullptr), kElementResetErr);
+        wait.isEnded = true;
+    });
+    EXPECT_EQ(RemQEKQEntry(nullptr, &m_header->entry), m_header);
+    other.Join();
+    EXPECT_FALSE(wait.cameLate);
+    ResetDSRemove(m_unit.dataSpace);
+}
+
+// The element that starts a unit for somebody outside waits like every other caller.
+TEST_F(Reset, TakesACallerFromOutsideOffTheQueue)
+{
+    TestKQ callerUnit;
+    QElement& caller = callerUnit.MakeReady()->goElement;
+    EContext* const context = GetCurrentECTX();
+    caller.waitingContext = context;
+    caller.state = kQEPanelEventCame;
+    EnQUnprotected(m_header->entry.waitQueue, &caller);
+    EXPECT_EQ(RemQEKQEntry(&caller, &m_header->entry), nullptr);
+    EXPECT_EQ(m_header->entry.waitQueue->count.Get(), 0);
+    EXPECT_TRUE(caller.state && caller.eventWait);
+    EXPECT_EQ(RemESystemRunQ(context->system, &caller), 1);
+    EXPECT_FALSE(IsResetInProgress());
 }
 
 TEST_F(Reset, TakesPanelEventsOfResetElements)

@@ -3,7 +3,12 @@
 #include "exec/running/UnitRun.h"
 #include "headless/interfaces/IEditor.h"
 #include "headless/interfaces/IJQMain.h"
+#include "exec/calls/ResetList.h"
+#include "headless/interfaces/IFrontPanelExec.h"
+#include "exec/interfaces/IKQReservation.h"
 #include "support/DebugLines.h"
+#include "support/RunningExec.h"
+#include "support/SilentObserver.h"
 #include "support/TestKQ.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 
@@ -76,6 +81,27 @@ TEST(KQNormalCRoutine, AnswersTheCodeOfACalledUnit)
     }
 }
 
+// Else the reset would let it go on, and so would the panel.
+TEST(KQNormalCRoutine, DoesNotWaitForAPanelWhenItIsResetMeanwhile)
+{
+    struct Resetting : SilentObserver {
+        using SilentObserver::SuspendExecution;
+        void SuspendExecution(QElement* element) override { CodeResetMsg(element->dataSpace->owner, element->dataSpace->entry.caller); }
+    } resetting;
+    const RunningExec exec;
+    const DebugLines lines;
+    const Events events;
+    TestKQ unit;
+    DSHeader* const header = unit.MakeReady();
+    header->callState[0] = 2;
+    header->entry.caller = &header->clumps[0];
+    ASSERT_EQ(ExecObserverDispatcher::GetInstance()->AttachObserver(&resetting), kNoErr);
+    EXPECT_EQ(RunStageOf(header, header->entry.callee, kStagePanelNotice), uintptr_t(kRunIsReset));
+    EXPECT_EQ(ExecObserverDispatcher::GetInstance()->DetachObserver(&resetting), kNoErr);
+    EXPECT_TRUE(events.codes.empty());
+    ResetDSRemove(unit.dataSpace);
+}
+
 TEST(KQNormalCRoutine, GoesOnWhenNobodyCanBeTold)
 {
     Events events;
@@ -109,6 +135,61 @@ TEST(KQNormalCRoutine, RefusesWhatItDoesNotKnow)
         EXPECT_EQ(RunStageOf(header, header->goElement, stage), 0u);
     EXPECT_EQ(RunStageOf(header, other.MakeReady()->goElement, kStageFinish), 0u);
     EXPECT_EQ(lines.Take().size(), 6u);
+}
+
+// A free-running unit whose preparation for the next run lets somebody act.
+struct FreeUnit : TestKQ, IKQReservation, IFrontPanelExec {
+    FreeUnit()
+    {
+        MakeReady();
+        Component<IKQReservation>::Provide(this);
+        Component<IFrontPanelExec>::Provide(this);
+    }
+    ~FreeUnit() override
+    {
+        Component<IKQReservation>::Provide(nullptr);
+        Component<IFrontPanelExec>::Provide(nullptr);
+    }
+    bool GetKQFreeRun() const override { return freeRun; }
+    void SetKQFreeRun(bool on) override { freeRun = on; }
+    void ReserveUnreserveDS(DataSpace*, bool reserve) override
+    {
+        if (reserve && stopsWhenReserved)
+            freeRun = false;
+    }
+    void ProcessUpdateQueue(DataSpace*, Gexon*, int32_t) override
+    {
+        if (stopsAtPanel)
+            CodeResetMsg(dataSpace, &Header()->goElement);
+    }
+    bool freeRun = true, stopsWhenReserved = false, stopsAtPanel = false;
+};
+
+TEST(KQDoneProc, EndsAUnitThatIsStoppedWhileItIsPreparedToRunAgain)
+{
+    const RunningExec exec;
+    FreeUnit unit;
+    QElement* const go = &unit.Header()->goElement;
+    PrEQ* const system = ESystemOf(go);
+    KQDoneProc(unit.dataSpace);
+    EXPECT_EQ(RemESystemRunQ(system, go), 1);
+    unit.stopsWhenReserved = true;
+    KQDoneProc(unit.dataSpace);
+    EXPECT_EQ(RemESystemRunQ(system, go), 0);
+    EXPECT_EQ(go->state, kQEIdle);
+}
+
+TEST(KQDoneProc, EndsAResetThatComesWhileTheUnitEnds)
+{
+    const RunningExec exec;
+    FreeUnit unit;
+    unit.freeRun = false;
+    unit.stopsAtPanel = true;
+    QElement& go = unit.Header()->goElement;
+    go.state = kQEPanelEventCame;
+    KQDoneProc(unit.dataSpace);
+    EXPECT_EQ(go.eventWait, 0);
+    EXPECT_EQ(ProcessResetDataSpaces(), 1);
 }
 
 TEST(KQErrorStopEventProc, IgnoresStopsOfEarlierRuns)

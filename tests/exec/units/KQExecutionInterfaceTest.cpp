@@ -1,5 +1,7 @@
 #include "exec/units/KQExecutionInterface.h"
 #include "context/TargetExecBehavior.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/mirror/RemoteKQObjMethods.h"
 #include "headless/interfaces/IRemotePanel.h"
 #include <gtest/gtest.h>
 
@@ -13,10 +15,11 @@ struct Panel : IRemotePanel {
 };
 
 struct Unit {
+    explicit Unit(bool runsHere = true) : execution(reinterpret_cast<Gexon*>(this), 2, {flags, priority, system}, nullptr, runsHere) {}
     KQPersistFlags1 flags;
     int16_t priority = 1;
     int32_t system = -1;
-    KQExecutionInterface execution{reinterpret_cast<Gexon*>(this), 2, {flags, priority, system}, nullptr, true};
+    KQExecutionInterface execution;
 };
 
 }  // namespace
@@ -77,6 +80,23 @@ TEST(KQExecutionInterface, IsFreeWhenTheLastReservationEnds)
     EXPECT_EQ(unit.execution.GetKQExecState(), uint32_t(kKQIdle));
     unit.execution.IncDecReservedCount(-3);
     EXPECT_EQ(unit.execution.reservedCount, 0);
+}
+
+TEST(KQExecutionInterface, TakesWhatPeersAskAlsoWithoutADataSpace)
+{
+    using namespace fq::jq::remoteobject;
+    static int cleaned;
+    cleaned = 0;
+    EXPECT_EQ(InitCleanupTable(nullptr), kNoErr);
+    EXPECT_EQ(RTSetCleanupProcForKey(nullptr, [](void*) { cleaned++; }, nullptr, kCleanupOnIdle), 1);
+    for (const bool runsHere : {true, false}) {
+        Unit unit(runsHere);
+        for (uint32_t id = kSetKQExecStatePrivate; id <= kSetDefaultValPrivate; id++)
+            if (id != kSetKQExecStatePrivate + 1)
+                RemoteKQMethod(RemoteKQMethodID(id), {1, 1}).Execute(&unit.execution);
+    }
+    EXPECT_EQ(cleaned, 0);  // of other units
+    DisposeCleanupTable();
 }
 
 TEST(KQExecutionInterface, ReadsItsKindFromTheFlags)

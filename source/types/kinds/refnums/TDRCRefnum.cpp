@@ -83,20 +83,12 @@ const JqVariant* TDRCRefnumImp::GetUserData() const
     return nullptr;
 }
 
-// Others may share a checked-in OM id: it is exchanged for a copy.
-TDIOBaseDAZuImp* TDRCRefnumImp::WritableDAZu()
-{
-    if (GetDAZu() && GetDAZu()->IsCheckedIn())
-        (void)TDRefnumImp::SetDAZu(GetDAZu()->CloneOrCheckOut());
-    return TDWIOBaseDAZu(GetDAZu()).Imp();
-}
-
 MgErr TDRCRefnumImp::SetUserData(const JqVariant* data)
 {
     ClearHash();
     if (!HasTagTD())
         return m_userData.Set(data);
-    TDIOBaseDAZuImp* const id = WritableDAZu();
+    TDIOBaseDAZuImp* const id = TDWIOBaseDAZu(TDOMIdImpPtr(OwnDAZu())).Imp();
     return id ? id->SetTagTDUserData(data) : kMemErr;
 }
 
@@ -116,7 +108,7 @@ MgErr TDRCRefnumImp::SetTagTD(const TDImpPtr& tag)
     if (!GetDAZu())
         return kFailureErr;
     ClearHash();
-    TDIOBaseDAZuImp* const id = WritableDAZu();
+    TDIOBaseDAZuImp* const id = TDWIOBaseDAZu(TDOMIdImpPtr(OwnDAZu())).Imp();
     const MgErr err = id ? id->SetTagTD(tag) : kMemErr;
     return err ? err : GiveUserDataToTag();
 }

@@ -69,7 +69,6 @@ protected:
     void WriteName(JQDataWriter* writer, const void* datum) const;
 
 private:
-    TDIOBaseDAZuImp* WritableDAZu();
     MgErr GiveUserDataToTag();
     void CopyMembers(TDImpPtr& copy) const;
     bool HasOtherUserData(const TDRCRefnumImp& other) const;

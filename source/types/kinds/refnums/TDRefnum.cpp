@@ -1,5 +1,6 @@
 #include "types/kinds/refnums/TDRefnum.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "types/core/descriptors/TDCompare.h"
 #include "types/core/saved/TDDataReader.h"
 #include "types/core/saved/TDDataWriter.h"
@@ -22,6 +23,16 @@ MgErr TDRefnumImp::SetDAZu(const TDOMIdImpPtr& daZu)
     ClearHash();
     m_daZu = daZu;
     return kNoErr;
+}
+
+TDOMIdImp* TDRefnumImp::OwnDAZu()
+{
+    if (!m_daZu || !m_daZu->IsCheckedIn())
+        return m_daZu.Get();
+    const TDOMIdImpPtr copy = m_daZu->CloneOrCheckOut();
+    if (copy)
+        m_daZu = copy;
+    return copy.Get();
 }
 
 uint32_t TDRefnumImp::ComputeHashValue() const { return TDImp::ComputeHashValue() + (m_daZu ? m_daZu->GetHashValue() : 0); }
@@ -61,22 +72,25 @@ void TDRefnumImp::MemberCheckIn(TDImpPtr& instance) const
 
 int32_t TDRefnumImp::UnephemeralizeTD(int32_t onlyAsk)
 {
-    const int32_t former = TDImp::UnephemeralizeTD(onlyAsk);
-    return former | (m_daZu ? m_daZu->UnephemeralizeTD(onlyAsk) : 0);
+    const int32_t inside = m_daZu ? m_daZu->UnephemeralizeTD(true) : 0;
+    if (inside && !onlyAsk)
+        if (TDOMIdImp* const own = OwnDAZu())
+            own->UnephemeralizeTD(false);
+    return inside | TDImp::UnephemeralizeTD(onlyAsk);
 }
 
 void TDRefnumImp::SetContext(const JQContext* context)
 {
     ClearHash();
-    if (m_daZu)
-        m_daZu->SetContext(context);
+    if (TDOMIdImp* const own = OwnDAZu())
+        own->SetContext(context);
 }
 
 TDTraverseValue TDRefnumImp::TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement)
 {
     TDTraverseValue result = visit(this, data, replacement);
     if (!result && !*replacement && m_daZu && shouldRecurse(this, data))
-        result = m_daZu->TraverseTD(visit, data, shouldRecurse);
+        result = (IsCheckedIn() ? m_daZu.Get() : OrThrow(OwnDAZu()))->TraverseTD(visit, data, shouldRecurse);
     return result == kTDTraverseSkip ? kTDTraverseOn : result;
 }
 
@@ -265,10 +279,7 @@ TDWOMId TDWRefnum::GetDAZu() const
 {
     if (!m_td)
         return TDWOMId();
-    auto& refnum = static_cast<TDRefnumImp&>(*m_td);
-    if (refnum.GetDAZu() && refnum.GetDAZu()->IsCheckedIn())
-        refnum.SetDAZu(refnum.GetDAZu()->CloneOrCheckOut());
-    return TDWOMId(refnum.GetDAZu());
+    return TDWOMId(TDOMIdImpPtr(static_cast<TDRefnumImp&>(*m_td).OwnDAZu()));
 }
 
 MgErr TDWRefnum::SetDAZu(const TDROMId& daZu)

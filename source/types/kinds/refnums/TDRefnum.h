@@ -42,6 +42,9 @@ public:
 
 protected:
     explicit TDRefnumImp(const TDOMIdImpPtr& daZu) : m_daZu(daZu) {}
+    friend class TDWRefnum;
+    // To change. Others may share a checked-in OM id: it is exchanged for a copy. Null: none, or no memory for the copy.
+    TDOMIdImp* OwnDAZu();
     // For kinds whose OM ids say more than the kind: what RefnumCmpTD answers, as far as the flags ask for it.
     uint32_t CmpDAZuTD(const TDRefnumImp& other, int32_t flags, bool skipTags = false) const;
 

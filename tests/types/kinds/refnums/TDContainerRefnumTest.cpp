@@ -1,6 +1,7 @@
 #include "types/kinds/refnums/TDContainerRefnum.h"
 #include "core/JQExcept.h"
 #include "support/FailingMemory.h"
+#include "support/Texts.h"
 #include "types/core/StartedTypes.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/TDHooks.h"
@@ -10,6 +11,7 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/refnums/TDUDClassInst.h"
 #include "types/kinds/texts/TDString.h"
 #include "types/kinds/VisitedKind.h"
 
@@ -77,6 +79,25 @@ TEST(TDContainerRefnum, ChangesOnlyItsOwnElement)
     EXPECT_EQ(numbers.GetContainedType(), GetiL());
     EXPECT_EQ(changed.SetContainedType(TDR()), kArgErr);
     EXPECT_EQ(TDWQueueRefnum().SetContainedType(GetiL()), kFailureErr);
+}
+
+// A new refnum type starts with the OM id of the one that it was made from.
+TEST(TDContainerRefnum, ChangesNoSharedOMId)
+{
+    const StartedTypes types;
+    const TDRUDClassInst object(0, nullptr, PText("A"), nullptr);
+    TDWRefnum moved(TDRRefnum(object).GetDAZu());
+    moved.SetContextRecursive(reinterpret_cast<const JQContext*>(8));
+    EXPECT_EQ(TDR(moved).GetContext(), reinterpret_cast<const JQContext*>(8));
+    EXPECT_EQ(object.GetDAZu().GetContext(), nullptr);
+
+    TDWInt32 number("x");
+    number.GetTDImpPtr()->EphemeralizeTD(false);
+    const TDRQueueRefnum queue(number.View(), nullptr);
+    const TDWRefnum lasting(TDRRefnum(queue).GetDAZu());
+    EXPECT_TRUE(lasting.GetTDImpPtr()->UnephemeralizeTD(false));
+    EXPECT_FALSE(lasting.GetTDImpPtr()->UnephemeralizeTD(true));
+    EXPECT_TRUE(queue.GetContainedType().GetTDImpPtr()->UnephemeralizeTD(true));
 }
 
 // A queue that lost the type of its elements would be shared as one of any elements.

@@ -1,0 +1,10 @@
+// Waveforms that go to, or come from, the objects of outside libraries. Their own objects are driven through their table, and
+// take and give samples as doubles.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+
+enum WaveShape : int32_t { kOneWave = 0, kWaveArray = 1 };
+
+// The result of the object where that failed; kArgErr, reported: another shape, or no object.
+MgErr BldDllConvertJQDataToFQCOMTDR(void* datum, const TDR* type, void* object, int32_t shape);
+MgErr BldDllConvertFQCOMToJQDataTDR(void* object, const TDR* type, void* datum, int32_t shape);

@@ -1,0 +1,98 @@
+// Data of any type from their XML, which the type has to know beforehand: the text says only the kind of each value.
+//
+// The text is scanned once, from tag to tag; what stands between two elements is passed over. An element's text ends at the
+// first "</", whatever it holds. The first error is thrown and ends the reading.
+#pragma once
+#include "data/xml/XMLNames.h"
+#include <array>
+#include <vector>
+
+class JqVariant;
+class TDRCluster;
+
+enum XMLDataError : MgErr {
+    kXMLNoTextErr = 1102,
+    kXMLNoValueErr = 1103,      // no element of a value where one is due
+    kXMLNoEndErr = 1104,
+    kXMLNoChildErr = 1105,      // the element lacks a part, or it has another place
+    kXMLMismatchErr = 1106,     // the value is of another type, or elements don't nest
+    kXMLEnumItemsErr = 1107,    // the type has other items
+    kXMLBadValueErr = 1108,
+    kXMLUnreadableErr = 1109,   // no data of that type can be read
+};
+
+class XMLDataReader {
+public:
+    XMLDataReader(std::string_view text, const JQContext* context);
+
+    // The next value. Those of variants are read as the type that the template's has: it is a variant's datum, or null.
+    void ReadData(const TDR& type, void* data, const void* variantTemplate = nullptr);
+
+    // For classes, which read their instances themselves.
+    const JQContext* GetContext() const { return m_context; }
+    uint32_t GetPosition() const { return m_position; }
+    void SetPosition(uint32_t position) { m_position = position; }
+    uint32_t ReadNumLevels();
+    std::string ReadClassName();
+    std::array<uint16_t, 4> ReadLibVersion();
+    std::string_view ReadElement();  // the next one as it stands, with all that is inside
+    // A cluster by the labels of its fields, in any order. Fields without an element get their default value; a cluster that
+    // has not even a label stays as it is.
+    void ReadClusterData(const TDRCluster& type, void* data);
+
+private:
+    enum class TagKind { kStart, kEnd, kEmpty };
+    struct Tag {
+        std::string_view name;
+        TagKind kind;
+        uint32_t start;
+    };
+    struct Field {
+        std::string_view element;
+        std::string label;
+        uint32_t start;
+        bool used;
+    };
+
+    [[noreturn]] static void Fail(XMLDataError err);
+    uint32_t Find(std::string_view text, uint32_t from, XMLDataError notFound) const;
+    Tag PeekTag(XMLDataError notFound = kXMLNoChildErr) const;
+    Tag GetNextTag();
+    void SkipToEndOf(const Tag& tag);
+    void ReadEndTag(std::string_view element);
+
+    std::string_view ReadChild(std::string_view name);    // "<Name/>" is an empty one
+    std::string_view ReadTrimmed(std::string_view name);  // without blanks and tabs around it
+    std::string ReadLabel() { return PlainFromXML(ReadChild(kXMLNameTag)); }
+    std::string_view ReadVal(std::string_view element);   // the last child, and the element's end with it
+    int32_t ReadCount(std::string_view name);
+
+    // The wrappers of a value that was written as a variant. True: there is no value inside.
+    bool OpenVariantWrappers(uint32_t* depth);
+    void CloseVariantWrappers(uint32_t depth);
+
+    void ReadValue(std::string_view element, const TDR& type, void* data);
+    void ReadNumber(std::string_view element, int32_t code, void* data);
+    void ReadEnum(std::string_view element, const TDR& type, void* data);
+    void ReadFixedPoint(const TDR& type, void* data);
+    void ReadString(std::string_view element, const TDR& type, void* data);
+    void ReadPath(std::string_view element, void* data);
+    void ReadArray(std::string_view element, const TDR& type, void* data);
+    void ReadArrayInterface(std::string_view element, const TDR& type, void* data);
+    void ReadElements(const TDR& type, void* data, const int32_t* sizes);
+    void SkipSample();
+    void ReadCluster(std::string_view element, const TDRCluster& type, void* data);
+    void ReadVariant(JqVariant** slot, const JqVariant* variantTemplate);
+    void ReadMeasureData(std::string_view element, const TDR& type, void* data);
+    void ReadOldWaveform(const TDR& cluster, void* data);
+    void ReadRefnum(std::string_view element, const TDR& type, void* data);
+    void ReadObject(std::string_view element, const TDR& type, void* data);
+    std::vector<Field> ReadFields(uint32_t count);
+
+    std::string m_text;  // without comments
+    const JQContext* m_context;
+    uint32_t m_position = 0;
+};
+
+// Where a datum couldn't be read it becomes the type's default value. Without a datum the text is only checked.
+[[nodiscard]] MgErr UnFlattenJQXML(LStrHandle text, const TDR& type, void* datum, const void* variantTemplate, const JQContext* context);

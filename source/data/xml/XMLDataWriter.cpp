@@ -1,0 +1,253 @@
+#include "data/xml/XMLDataWriter.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "data/DataImports.h"
+#include "data/arrays/OwnedArray.h"
+#include "files/paths/PathRef.h"
+#include "text/numbers/KCode.h"
+#include "text/numbers/NumToText.h"
+#include "text/numbers/NumericSupport.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/kinds/containers/StridedData.h"
+#include "types/kinds/measurement/TDMeasureData.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDFixedPoint.h"
+#include "types/kinds/refnums/RefnumKinds.h"
+#include "types/kinds/refnums/RefnumServices.h"
+#include "types/kinds/refnums/TDDotNet.h"
+#include "types/kinds/refnums/TDRCRefnum.h"
+#include "types/kinds/refnums/TDUDClassInst.h"
+#include <cinttypes>
+#include <cstdio>
+
+static std::string_view BytesOf(LStrHandle string) { return {reinterpret_cast<const char*>(LHStrBuf(string)), size_t(LHStrLen(string))}; }
+
+// Numbers
+
+static std::string NumberText(int32_t code, const void* value, int16_t format)
+{
+    char text[255];
+    return {text, size_t(NumToTextEx(value, code, &format, text, sizeof text, '.'))};
+}
+
+// Small numbers have an exponent, so that their digits are not all zeros.
+static int16_t FormatOfReal(int32_t code, const void* value)
+{
+    constexpr int16_t kDigits[] = {5, 14, 19};
+    double number;
+    ConvertNum(code, value, kTCFloat64, &number);
+    const int16_t digits = kDigits[code - kTCFloat32];
+    return number && -0.1 < number && number < 0.1 ? ScientificKCode(digits) : FixedKCode(digits);
+}
+
+static std::string ComplexText(int32_t code, const void* value)
+{
+    const int32_t partCode = code - (kTCComplex64 - kTCFloat32);
+    const void* const imaginary = static_cast<const char*>(value) + NumSize(partCode);
+    const int16_t format = FormatOfReal(partCode, value), imaginaryFormat = FormatOfReal(partCode, imaginary);
+    if (format == imaginaryFormat)
+        return NumberText(code, value, format);
+    return NumberText(partCode, value, format) + " +" + NumberText(partCode, imaginary, imaginaryFormat) + " i";
+}
+
+static std::string NumberText(int32_t code, const void* value)
+{
+    if (code < kTCFloat32)
+        return NumberText(code, value, code >= kTCUInt8 ? kUnsignedKCode : kDecimalKCode);
+    return code < kTCComplex64 ? NumberText(code, value, FormatOfReal(code, value)) : ComplexText(code, value);
+}
+
+static std::string HexText(const FXP& value)
+{
+    char text[20];
+    const uint64_t bits = value.IsNegative() ? 0 - value.Bits() : value.Bits();
+    std::snprintf(text, sizeof text, "%s0x%016" PRIX64, value.IsNegative() ? "-" : "", bits);
+    return text;
+}
+
+// Elements
+
+void XMLDataWriter::RawChild(std::string_view name, std::string_view text)
+{
+    ((m_text += '<') += name) += '>';
+    m_text += text;
+    Close(name);
+}
+
+void XMLDataWriter::Child(std::string_view name, std::string_view text)
+{
+    ((m_text += '<') += name) += '>';
+    AppendXMLText(&m_text, text);
+    Close(name);
+}
+
+void XMLDataWriter::WriteData(const TDR& type, const void* data)
+{
+    const std::string_view element = XMLElementName(type);
+    Open(element);
+    Child(kXMLNameTag, StdStringFromPStr(type.GetName()));
+    WriteBody(type, data);
+    Close(element);
+}
+
+void XMLDataWriter::Array(const StridedData& array)
+{
+    const int32_t count = array.CountFrom(0);
+    for (int32_t i = 0; i < array.numDims; i++)
+        RawChild("Dimsize", std::to_string(count ? array.dims[i].size : 0));
+    const TDR element(array.element);
+    if (!count)
+        return WriteData(element, nullptr);  // which shows what the elements would be
+    const int32_t size = element.DataSize();
+    for (int32_t i = 0; i < count; i++)
+        WriteData(element, array.data + i * size);
+}
+
+void XMLDataWriter::Cluster(const TDRCluster& type, const void* data)
+{
+    RawChild("NumElts", std::to_string(type.GetNumElts()));
+    for (uint32_t i = 0; i < type.GetNumElts(); i++)
+        WriteData(type.GetEltTD(i), data ? type.GetEltDataPtr(i, data) : nullptr);
+}
+
+void XMLDataWriter::Choices(const TDR& type)
+{
+    const TDREnum items = TDRBasicNumeric(type).GetEnum();
+    for (int32_t i = 0; i < items.GetNumStrings(); i++)
+        Child("Choice", StdStringFromPStr(items.GetString(i)));
+}
+
+void XMLDataWriter::Format(const TDRFixedPoint& type)
+{
+    RawChild("WordLength", std::to_string(type.WordLength()));
+    RawChild("IntegerLength", std::to_string(type.IntegerWordLength()));
+}
+
+void XMLDataWriter::FixedPoint(const TDRFixedPoint& type, const void* data)
+{
+    Format(type);
+    RawChild("Sign", type.IsSigned() ? "Signed" : "Unsigned");
+    RawChild(kXMLValueTag, HexText(type.Imp()->Value(data)));
+    RawChild("Minimum", HexText(type.EncodingMin()));
+    RawChild("Maximum", HexText(type.EncodingMax()));
+    Open("Delta");
+    Format(type);
+    RawChild(kXMLValueTag, HexText(type.EncodingDelta()));
+    Close("Delta");
+}
+
+// The object of a tag is found again by its name. Other numbers say nothing to anybody else, and those that are counted
+// nothing at all.
+static std::string RefnumText(const TDR& type, const void* data)
+{
+    if (IsRefnumNamedInXML(type)) {
+        LStrHandle name = nullptr;
+        OrThrow(gReferenceManagerForTDCore->CopyRsrcObjNameToStr(data, &name, kVariableSize));
+        return StdStringFromLStr(name, true);
+    }
+    char text[12];
+    std::snprintf(text, sizeof text, "0x%08" PRIX32, type.IsRCRefnum() ? 0 : *static_cast<const uint32_t*>(data));
+    return text;
+}
+
+void XMLDataWriter::Refnum(const TDR& type, const void* data)
+{
+    RawChild("RefKind", XMLRefnumKind(TDRRefnum(type).GetDAZuKind()));
+    if (type.IsAnyUserDefinedRefKind()) {
+        const char* const kind = TDRUDRefnum(type).GetUserDefinedDAZu().GetUDKindName();
+        Child("RefType", kind ? kind : "");
+    } else if (type.IsJQObjRef()) {
+        RawChild("RefType", XMLJQObjKind(type));
+    } else if (const DNTypeName* const name = TDRDotNetRefnum(type).GetDAZu().GetTypeName()) {
+        Open("DotNetType");
+        Child(kXMLNameTag, name->fullText);
+        Close("DotNetType");
+    }
+    Child(kXMLValueTag, data ? RefnumText(type, data) : "");
+}
+
+// Instances that hold their class's default value have no other data.
+void XMLDataWriter::Object(const TDR& type, const void* data)
+{
+    IUDClassData& classes = Component<IUDClassData>::Get();
+    if (!classes.IsDefaultDefaultForTDRUDClassInst(type, data))
+        return OrThrow(classes.WriteXML(this, type, data));
+    std::string name;
+    OrThrow(TDRUDClassInstDAZu(TDRRefnum(type).GetDAZu()).GetQualifiedName().ToString(name));
+    const bool isRoot = name == g_kUltBaseClassLinkNameC;
+    RawChild("NumLevels", isRoot ? "0" : "1");
+    if (!isRoot) {
+        Child("Class", name);
+        RawChild("Version", "0.0.0.0");
+    }
+}
+
+void XMLDataWriter::WriteBody(const TDR& type, const void* data)
+{
+    const int32_t code = type.GetTypeCode();
+    if (IsBasicNumericCode(code)) {
+        Choices(type);
+        return RawChild(kXMLValueTag, data ? NumberText(PlainTypeCode(code), data) : "");
+    }
+    switch (code) {
+    case kTCBoolean: return RawChild(kXMLValueTag, data ? std::to_string(*static_cast<const uint8_t*>(data)) : "");
+    case kTCString: case kTCTag: return Child(kXMLValueTag, data ? BytesOf(*static_cast<const LStrHandle*>(data)) : "");
+    case kTCPict: return RawChild(kXMLValueTag, data ? BytesOf(*static_cast<const LStrHandle*>(data)) : "");
+    case kTCPath: {
+        const ConstPath path = data ? *static_cast<const ConstPath*>(data) : nullptr;
+        return Child(kXMLValueTag, path ? path->ToString(PathRef::kStringDisplay) : std::string());
+    }
+    case kTCArray: return Array(StridedData(static_cast<const TDArrayBaseImp&>(*type.GetTDImpPtr()), data));
+    case kTCArrayInterface:
+        if (IUnknown* const object = data ? *static_cast<IUnknown* const*>(data) : nullptr) {
+            OwnedArray array(object);
+            OrThrow(array.GetError());
+            const TDRArray plain{TDRArrayBase(type)};
+            Array(StridedData(static_cast<const TDArrayBaseImp&>(*plain.GetTDImpPtr()), array.GetSlot()));
+        }
+        return;
+    case kTCCluster: return Cluster(TDRCluster(type), data);
+    case kTCJqVariant:
+        if (const JqVariant* const variant = data ? *static_cast<JqVariant* const*>(data) : nullptr)
+            WriteData(variant->GetType(), variant->GetData());
+        return;
+    case kTCMeasureData: return WriteData(TDRMeasureData(type).GetMDTElement(), data);
+    case kTCFixedPoint:
+        if (data)
+            FixedPoint(TDRFixedPoint(type), data);
+        return;
+    case kTCRefnum:
+        if (!type.IsUDClassInst())
+            Refnum(type, data);
+        else if (data)
+            Object(type, data);
+    }
+}
+
+MgErr FlattenJQXML(LStrHandle* string, const TDR& type, const void* datum)
+{
+    if (!string)
+        return kNoErr;
+    return CodeOf([&] {
+        std::string text;
+        if (datum)
+            XMLDataWriter(&text).WriteData(type, datum);
+        OrThrow(ConvertStdStringToLStr(text, string));
+        return datum ? kNoErr : kArgErr;
+    });
+}
+
+MgErr JqVariantOutputXMLString(JqVariant** variant, LStrHandle* string)
+{
+    if (!variant || !string)
+        return kArgErr;
+    *string = nullptr;
+    return CodeOf([&] {
+        std::string text;
+        const JqVariant empty;
+        const JqVariant& value = *variant ? **variant : empty;
+        XMLDataWriter(&text).WriteData(value.GetType(), value.GetData());
+        OrThrow(ConvertStdStringToLStr(text, string));
+    });
+}

@@ -1,0 +1,39 @@
+// Data of any type as XML; see XMLNames.h.
+#pragma once
+#include "data/xml/XMLNames.h"
+
+class JqVariant;
+class TDRCluster;
+class TDRFixedPoint;
+struct StridedData;
+
+// Appends to the text. Errors are thrown.
+class XMLDataWriter {
+public:
+    explicit XMLDataWriter(std::string* text) : m_text(*text) {}
+
+    void WriteData(const TDR& type, const void* data);  // null: all elements, without values
+
+    // For classes, which write their instances themselves.
+    void Open(std::string_view element) { ((m_text += '<') += element) += ">\n"; }
+    void Close(std::string_view element) { ((m_text += "</") += element) += ">\n"; }
+    void Child(std::string_view name, std::string_view text);     // on one line
+    void RawChild(std::string_view name, std::string_view text);  // as it stands
+
+private:
+    void WriteBody(const TDR& type, const void* data);
+    void Array(const StridedData& array);
+    void Cluster(const TDRCluster& type, const void* data);
+    void Choices(const TDR& type);
+    void FixedPoint(const TDRFixedPoint& type, const void* data);
+    void Format(const TDRFixedPoint& type);
+    void Refnum(const TDR& type, const void* data);
+    void Object(const TDR& type, const void* data);
+
+    std::string& m_text;
+};
+
+// Into the string, which may hold null; no string, no text. Without a datum the string is empty: kArgErr.
+[[nodiscard]] MgErr FlattenJQXML(LStrHandle* string, const TDR& type, const void* datum);
+// The value of a variant, in a new string. kArgErr: no variable for the one or the other
+[[nodiscard]] MgErr JqVariantOutputXMLString(JqVariant** variant, LStrHandle* string);

@@ -1,0 +1,20 @@
+// The words of data written as XML, for both directions. Every value is an element that says its kind, with its label as
+// the first child. There are no attributes, and names are compared as they stand.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+#include <string>
+#include <string_view>
+
+constexpr std::string_view kXMLNameTag = "Name", kXMLValueTag = "Val", kXMLDefaultTag = "Default", kXMLOldWaveformTag = "WDT";
+
+const char* XMLElementName(const TDR& type);  // "Default" for kinds whose values are not written
+bool IsXMLElementName(std::string_view name);
+// Whether a datum of that type can be read from such an element.
+bool XMLElementFits(std::string_view name, const TDR& type);
+
+const char* XMLRefnumKind(int16_t kind);
+bool IsRefnumNamedInXML(const TDR& refnum);   // the value is the name of the object, not the number
+const char* XMLJQObjKind(const TDR& refnum);  // of a refnum of the application's own objects
+
+void AppendXMLText(std::string* to, std::string_view text);  // with entities for what would end it
+std::string PlainFromXML(std::string_view text);

@@ -1,0 +1,272 @@
+// Values that have others inside, and refnums.
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "core/times/Clock.h"
+#include "data/DataImports.h"
+#include "data/arrays/ArrayEdit.h"
+#include "data/space/TempDatum.h"
+#include "data/xml/XMLDataReader.h"
+#include "data/xml/XMLDataWriter.h"
+#include "text/numbers/KCode.h"
+#include "text/numbers/TextToNum.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/TDHooks.h"
+#include "types/core/variants/DataPtr.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/kinds/containers/StridedData.h"
+#include "types/kinds/measurement/TDMeasureData.h"
+#include "types/kinds/numbers/TDVoid.h"
+#include "types/kinds/refnums/TDRCRefnum.h"
+#include "types/kinds/refnums/TDUDClassInst.h"
+#include <algorithm>
+
+void XMLDataReader::ReadValue(std::string_view element, const TDR& type, void* data)
+{
+    const int32_t code = type.GetTypeCode();
+    if (kTCEnumUInt8 <= code && code <= kTCEnumUInt32)
+        return ReadEnum(element, type, data);
+    if (IsBasicNumericCode(code))
+        return ReadNumber(element, PlainTypeCode(code), data);
+    switch (code) {
+    case kTCBoolean: return ReadNumber(element, kTCUInt8, data);
+    case kTCString: case kTCTag: case kTCPict: return ReadString(element, type, data);
+    case kTCPath: return ReadPath(element, data);
+    case kTCArray: return ReadArray(element, type, data);
+    case kTCArrayInterface: return ReadArrayInterface(element, type, data);
+    case kTCCluster: return ReadCluster(element, TDRCluster(type), data);
+    case kTCMeasureData: return ReadMeasureData(element, type, data);
+    case kTCFixedPoint: return ReadFixedPoint(type, data);
+    case kTCRefnum: return type.IsUDClassInst() ? ReadObject(element, type, data) : ReadRefnum(element, type, data);
+    }
+}
+
+// Arrays
+
+// Every element takes some characters: a text that promises more elements than it can hold gets no memory for them.
+void XMLDataReader::ReadArray(std::string_view element, const TDR& type, void* data)
+{
+    constexpr uint32_t kShortestElement = 5;
+    const int32_t dimensions = TDRNumDims(type);
+    int32_t sizes[kMaxDimensions], tooMany;
+    for (int32_t i = 0; i < dimensions; i++)
+        sizes[i] = ReadCount("Dimsize");
+    const uint32_t count = NArrayElts(dimensions, sizes, &tooMany);
+    if (tooMany || count > (m_text.size() - m_position) / kShortestElement)
+        OrThrow(kCorruptErr);
+    if (sizes[0] == 0)
+        SkipSample();
+    ReadElements(type, data, sizes);
+    ReadEndTag(element);
+}
+
+// Of no elements one is shown. It may hold such arrays again.
+void XMLDataReader::SkipSample()
+{
+    while (PeekTag(kXMLNoEndErr).kind != TagKind::kEnd)
+        ReadElement();
+}
+
+void XMLDataReader::ReadElements(const TDR& type, void* data, const int32_t* sizes)
+{
+    auto* const array = static_cast<UHandle*>(data);
+    const auto& td = static_cast<const TDArrayBaseImp&>(*type.GetTDImpPtr());
+    const int32_t count = NArrayElts(td.NumDims(), sizes, nullptr);
+    if (GetFixedArrayEltCount(type) == kVariableSize && SetArraySizes(&td, td.NumDims(), array, sizes))
+        OrThrow(kCorruptErr);
+    const StridedData to(td, data);
+    const TDR element(to.element);
+    const int32_t room = to.CountFrom(0), size = element.DataSize();
+    for (int32_t i = 0; i < std::min(count, room); i++)
+        ReadData(element, to.data + i * size);
+    for (int32_t i = room; i < count; i++) {
+        TempDatum surplus;
+        surplus.Init(element);
+        ReadData(element, OrThrow(surplus.GetData()));
+    }
+}
+
+void XMLDataReader::ReadArrayInterface(std::string_view element, const TDR& type, void* data)
+{
+    const TDRArray plain{TDRArrayBase(type)};
+    TempDatum array;
+    array.Init(plain);
+    ReadArray(element, plain, OrThrow(array.GetData()));
+    OrThrow(plain.CopyDataConvert(type, array.GetData(), data, 0));
+}
+
+// Clusters
+
+void XMLDataReader::ReadCluster(std::string_view element, const TDRCluster& type, void* data)
+{
+    if (ReadCount("NumElts") != int32_t(type.GetNumElts()))
+        Fail(kXMLBadValueErr);
+    for (uint32_t i = 0; i < type.GetNumElts(); i++)
+        ReadData(type.GetEltTD(i), type.GetEltDataPtr(i, data));
+    ReadEndTag(element);
+}
+
+std::vector<XMLDataReader::Field> XMLDataReader::ReadFields(uint32_t count)
+{
+    std::vector<Field> fields;
+    while (fields.size() < count && PeekTag().kind != TagKind::kEnd) {
+        const Tag tag = GetNextTag();
+        if (!IsXMLElementName(tag.name))
+            Fail(kXMLMismatchErr);
+        std::string label;
+        const uint32_t inside = m_position;
+        if (tag.kind == TagKind::kStart) {
+            label = ReadLabel();
+            m_position = inside;
+            SkipToEndOf(tag);
+        }
+        fields.push_back({tag.name, std::move(label), tag.start, false});
+    }
+    return fields;
+}
+
+void XMLDataReader::ReadClusterData(const TDRCluster& type, void* data)
+{
+    if (PeekTag(kXMLNoValueErr).name != "Cluster")
+        Fail(kXMLMismatchErr);
+    GetNextTag();
+    if (PeekTag().name != kXMLNameTag)
+        return ReadEndTag("Cluster");
+    ReadLabel();
+    std::vector<Field> fields = ReadFields(ReadCount("NumElts"));
+    const uint32_t end = m_position;
+    for (uint32_t i = 0; i < type.GetNumElts(); i++) {
+        const TDR fieldTD = type.GetEltTD(i);
+        void* const field = type.GetEltDataPtr(i, data);
+        const std::string label = StdStringFromPStr(fieldTD.GetName());
+        const auto found = std::ranges::find_if(fields, [&](const Field& each) {
+            return !each.used && (each.label == label || !fieldTD.HasName()) && XMLElementFits(each.element, fieldTD);
+        });
+        if (found == fields.end()) {
+            fieldTD.DeflateDatum(field, true);
+            OrThrow(fieldTD.InflateDefData(field, false, true));
+            continue;
+        }
+        found->used = true;
+        m_position = found->start;
+        ReadData(fieldTD, field);
+    }
+    m_position = end;
+    ReadEndTag("Cluster");
+}
+
+// Variants, whose text does not say their type
+
+void XMLDataReader::ReadVariant(JqVariant** slot, const JqVariant* variantTemplate)
+{
+    const TDR type = variantTemplate ? variantTemplate->GetType() : GetVoidTD();
+    if (PeekTag(kXMLNoValueErr).name == kXMLDefaultTag) {
+        ReadElement();
+        OrThrow(CopyJqVariant(nullptr, slot, nullptr));
+        return;
+    }
+    TempDatum value;
+    value.Init(type);
+    if (!type.IsVoid())
+        OrThrow(value.GetData());
+    ReadData(type, value.GetData(), variantTemplate ? variantTemplate->GetData() : nullptr);
+    OrThrow(SetJqVariantSlotContents(slot, value.GetData(), type));
+}
+
+// Measurement data
+
+void XMLDataReader::ReadMeasureData(std::string_view element, const TDR& type, void* data)
+{
+    const TDR cluster = TDRMeasureData(type).GetMDTElement();
+    if (element == kXMLOldWaveformTag)
+        ReadOldWaveform(cluster, data);
+    else
+        ReadData(cluster, data);
+    ReadEndTag(element);
+}
+
+// Before there were time stamps, a waveform began with its start time as a number of seconds and had it once more, as a
+// cluster of its own.
+static std::string WithTimestamp(std::string cluster)
+{
+    const auto find = [&](std::string_view text, size_t from) {
+        const size_t found = cluster.find(text, from);
+        return found == cluster.npos ? (OrThrow(kXMLMismatchErr), found) : found;
+    };
+    constexpr std::string_view kEndOfNumber = "</DBL>", kEndOfCluster = "</Cluster>";
+    const size_t number = find("<DBL>", 0), numberEnd = find(kEndOfNumber, number) + kEndOfNumber.size();
+    const size_t value = find("<Val>", number) + 5, valueEnd = find("</Val>", value);
+    double seconds;
+    int16_t format = FixedKCode(0);
+    if (valueEnd > numberEnd || !NarrowStringToNumCore(&cluster[value], int32_t(valueEnd - value), kTCFloat64, &seconds, &format, '.'))
+        OrThrow(kXMLBadValueErr);
+
+    const size_t again = cluster.rfind("<Cluster>", find("<Name>hi res t0</Name>", numberEnd));
+    if (again == cluster.npos || again < numberEnd)
+        OrThrow(kXMLMismatchErr);
+    cluster.erase(again, find(kEndOfCluster, again) + kEndOfCluster.size() - again);
+
+    ATime128 start;
+    JQDataPtr(GetAbsTimeTD(), &start).SetDatumFromDouble(seconds);
+    std::string startText;
+    XMLDataWriter(&startText).WriteData(GetAbsTimeTD(), &start);
+    cluster.replace(number, numberEnd - number, startText);
+
+    constexpr std::string_view kSixFields = "<NumElts>6";
+    cluster.replace(find(kSixFields, 0), kSixFields.size(), "<NumElts>5");
+    return cluster;
+}
+
+void XMLDataReader::ReadOldWaveform(const TDR& cluster, void* data)
+{
+    XMLDataReader(WithTimestamp(std::string(ReadElement())), m_context).ReadData(cluster, data);
+}
+
+// Refnums
+
+void XMLDataReader::ReadRefnum(std::string_view element, const TDR& type, void* data)
+{
+    const bool hasKind = PeekTag().name != kXMLValueTag;
+    if (hasKind && ReadChild("RefKind") != XMLRefnumKind(TDRRefnum(type).GetDAZuKind()))
+        Fail(kXMLMismatchErr);
+    if (type.IsAnyUserDefinedRefKind() || type.IsJQObjRef()) {
+        const char* const kind = type.IsJQObjRef() ? XMLJQObjKind(type) : TDRUDRefnum(type).GetUserDefinedDAZu().GetUDKindName();
+        if (PlainFromXML(ReadChild("RefType")) != (kind ? kind : ""))
+            Fail(kXMLMismatchErr);
+    }
+    while (PeekTag().name != kXMLValueTag)  // more about the types of other systems' objects
+        ReadElement();
+    const std::string text = PlainFromXML(ReadVal(element));
+    uint32_t refnum = 0;
+    if (IsRefnumNamedInXML(type)) {
+        LStrHandle name = nullptr;
+        OrThrow(ConvertStdStringToLStr(text, &name));
+        const MgErr err = gFindRefObjTDRProc ? gFindRefObjTDRProc(*name, &refnum, type) : kNotSupportedErr;
+        DSDisposeHandle(reinterpret_cast<UHandle>(name));
+        OrThrow(err);
+    } else {
+        int16_t format = kHexKCode;
+        if (!text.starts_with("0x") || !NarrowStringToNumCore(&text[2], int32_t(text.size()) - 2, kTCUInt32, &refnum, &format, '.'))
+            Fail(kXMLBadValueErr);
+        if (type.IsRCRefnum())
+            refnum = 0;
+    }
+    *static_cast<uint32_t*>(data) = refnum;
+}
+
+// Instances with their class's default value need no help of the class.
+void XMLDataReader::ReadObject(std::string_view element, const TDR& type, void* data)
+{
+    const uint32_t start = m_position;
+    std::string name;
+    OrThrow(TDRUDClassInstDAZu(TDRRefnum(type).GetDAZu()).GetQualifiedName().ToString(name));
+    const uint32_t levels = ReadNumLevels();
+    const bool isDefault = levels == 0 ? name == g_kUltBaseClassLinkNameC
+                                       : levels == 1 && ReadClassName() == name && ReadTrimmed("Version") == "0.0.0.0" && PeekTag().kind == TagKind::kEnd;
+    if (isDefault) {
+        OrThrow(type.ResetToDefaultData(data));
+    } else {
+        m_position = start;
+        OrThrow(Component<IUDClassData>::Get().ReadXML(this, type, data));
+    }
+    ReadEndTag(element);
+}

@@ -1,0 +1,86 @@
+// Values that have no others inside.
+#include "core/JQExcept.h"
+#include "data/xml/XMLDataReader.h"
+#include "files/paths/PathFunctions.h"
+#include "text/numbers/KCode.h"
+#include "text/numbers/TextToNum.h"
+#include "text/strings/StringUtils.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDFixedPoint.h"
+#include <cstdlib>
+
+static bool TextToNumber(std::string_view text, int32_t code, void* data, int16_t format)
+{
+    return NarrowStringToNumCore(text.data(), int32_t(text.size()), code, data, &format, '.');
+}
+
+void XMLDataReader::ReadNumber(std::string_view element, int32_t code, void* data)
+{
+    const int16_t format = code >= kTCFloat32 ? FixedKCode(0) : int16_t(code >= kTCUInt8 ? kUnsignedKCode : kDecimalKCode);
+    if (!TextToNumber(ReadVal(element), code, data, format))
+        Fail(kXMLBadValueErr);
+}
+
+// An item matches when it begins with the text. The first number that is none of an item stays; others are brought to it.
+void XMLDataReader::ReadEnum(std::string_view element, const TDR& type, void* data)
+{
+    const TDREnum items = TDRBasicNumeric(type).GetEnum();
+    const int32_t count = items.GetNumStrings();
+    for (int32_t i = 0; i < count; i++)
+        if (!StdStringFromPStr(items.GetString(i)).starts_with(PlainFromXML(ReadChild("Choice"))))
+            Fail(kXMLEnumItemsErr);
+    std::string text(ReadVal(element));
+    const int64_t value = std::strtoll(text.c_str(), nullptr, 10);
+    if (value < 0 || value > count)
+        text = std::to_string(value < 0 ? 0 : count);
+    if (!TextToNumber(text, PlainTypeCode(type.GetTypeCode()), data, kUnsignedKCode))
+        Fail(kXMLBadValueErr);
+}
+
+void XMLDataReader::ReadFixedPoint(const TDR& type, void* data)
+{
+    const TDRFixedPoint fixedPoint(type);
+    const auto expect = [this](const char* child, std::string_view text) {
+        if (StdStringCompareNoCase(std::string(ReadTrimmed(child)), std::string(text)))
+            Fail(kXMLBadValueErr);
+    };
+    expect("WordLength", std::to_string(fixedPoint.WordLength()));
+    expect("IntegerLength", std::to_string(fixedPoint.IntegerWordLength()));
+    expect("Sign", fixedPoint.IsSigned() ? "signed" : "unsigned");
+
+    std::string text(ReadTrimmed(kXMLValueTag));
+    const bool isNegative = text.starts_with('-');
+    text.erase(0, isNegative);
+    if (!text.starts_with("0x") && !text.starts_with("0X"))
+        Fail(kXMLBadValueErr);
+    uint64_t bits;
+    if (!TextToNumber(text.substr(2), kTCUInt64, &bits, kHexKCode))
+        Fail(kXMLBadValueErr);
+    if (isNegative)
+        bits = 0 - bits;
+    if (fixedPoint.Imp()->Format().Extend(bits) != bits || (isNegative && !fixedPoint.IsSigned()))
+        Fail(kXMLBadValueErr);
+
+    for (const char* const child : {"Minimum", "Maximum", "Delta"}) {
+        if (PeekTag().name != child)
+            Fail(kXMLBadValueErr);
+        ReadElement();
+    }
+    ReadEndTag("FXP");
+    *static_cast<uint64_t*>(data) = bits;
+}
+
+void XMLDataReader::ReadString(std::string_view element, const TDR& type, void* data)
+{
+    const std::string_view text = ReadVal(element);
+    OrThrow(ConvertStdStringToLStr(type.GetTypeCode() == kTCPict ? std::string(text) : PlainFromXML(text), static_cast<LStrHandle*>(data)));
+}
+
+void XMLDataReader::ReadPath(std::string_view element, void* data)
+{
+    const std::string text = PlainFromXML(ReadVal(element));
+    if (FTextToPath(text.data(), int32_t(text.size()), static_cast<Path*>(data)))
+        Fail(kXMLBadValueErr);
+    if (text == "<Not A Path>")
+        FNotAPath(*static_cast<Path*>(data));
+}
