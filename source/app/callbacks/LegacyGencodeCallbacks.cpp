@@ -40,7 +40,6 @@
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/interfaces/IAppServerExec.h"
 #include "objects/sessions/GMSession.h"
-#include "objects/sessions/GenClass.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/times/TimeManager.h"

@@ -3,7 +3,7 @@
 #include "data/DataImports.h"
 #include "exec/calls/CallChain.h"
 #include "exec/cleanup/CleanupTable.h"
-#include "exec/dataspace/DSHeader.h"
+#include "exec/dataspace/DataSpace.h"
 #include "exec/debugging/Debuggee.h"
 #include "exec/posted/ExecPostedProc.h"
 #include "exec/running/DefaultExecBehavior.h"
@@ -37,8 +37,8 @@ static struct final : IObjMgrImports {
     Gexon* GetRunningTopLevelUnit() override
     {
         const QElement* const clump = GetCurrentQElement();
-        const DataSpace* const top = clump && clump->dataSpace ? FindTopLevelDataSpace(clump->dataSpace, false, nullptr) : nullptr;
-        return top ? top->unit : nullptr;
+        DataSpace* const top = clump && clump->dataSpace ? FindTopLevelDataSpace(clump->dataSpace->owner, false, nullptr) : nullptr;
+        return top ? top->Header()->unit : nullptr;
     }
 } gObjMgrImports;
 

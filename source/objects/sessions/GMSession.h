@@ -17,6 +17,13 @@ struct GMSesnInfo {
 
 extern "C" {
 
+// -- Classes of sessions, with the procedures of the library. One that is registered stays as it is.
+MgErr GMRegisterRCGenSessionInfo(const char* kindName, const char* className, const char* library, const char* open, const char* close,
+                                 int32_t cleanupMode, int16_t kind, int32_t callingConvention, const char* registerEvent,
+                                 const char* unregisterEvent, const char* openWithContext);
+MgErr GMRegisterRCGenSessionInfoViaClassDef(const GMRCClassDefinition* definition);
+MgErr GMRegisterRCGenSessionInfoWithParent(GMRCClassDefinition* definition);  // with all that descend from it, and its ancestors
+
 // -- The session of a refnum; 0, and no error, for a number that is no object or has none. hasId may be null, and becomes 1
 // when the session's class is known. kArgErr: no place for the session.
 MgErr GMCookieToSesn(const RefObject* refnum, uint32_t* session, int32_t* hasId);

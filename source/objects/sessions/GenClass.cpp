@@ -1,7 +1,7 @@
 #include "objects/sessions/GenClass.h"
 #include "core/JQExcept.h"
 #include "objects/ObjManagers.h"
-#include "objects/RefObject.h"
+#include "objects/sessions/GMSession.h"
 #include "types/kinds/refnums/RefnumServices.h"
 #include <cstring>
 

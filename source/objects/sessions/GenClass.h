@@ -66,13 +66,3 @@ struct GMRCClassDefinition {
     uint8_t* Marks() const { return reinterpret_cast<uint8_t*>(uintptr_t(this) + marks); }
 };
 static_assert(sizeof(GMRCClassDefinition) == 72);
-
-extern "C" {
-
-MgErr GMRegisterRCGenSessionInfo(const char* kindName, const char* className, const char* library, const char* open, const char* close,
-                                 int32_t cleanupMode, int16_t kind, int32_t callingConvention, const char* registerEvent,
-                                 const char* unregisterEvent, const char* openWithContext);
-MgErr GMRegisterRCGenSessionInfoViaClassDef(const GMRCClassDefinition* definition);
-MgErr GMRegisterRCGenSessionInfoWithParent(GMRCClassDefinition* definition);  // with all that descend from it, and its ancestors
-
-}
