@@ -298,7 +298,7 @@ bool IsClassHobbled(const TDROMId& id)
 
 // For the types
 
-static constinit struct final : IJQObjectManagerForTDCore {
+static constinit struct : IJQObjectManagerForTDCore {
     bool JQClassHasSubType(int32_t classId) override { return ::JQClassHasSubType(classId); }
     bool JQClassInheritsFrom(int32_t classId, int32_t baseId) override { return JQObjClassInherits(classId, baseId); }
     const void* GetJQObjInfo(int16_t classId) override { return ::GetJQObjInfo(classId); }

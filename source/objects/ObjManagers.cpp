@@ -212,7 +212,7 @@ MgErr OMFlushPendingEvents(uint32_t session, int16_t kind, LStrHandle kindName, 
 
 // For the types
 
-static constinit struct final : IObjectManagerForTDCore {
+static constinit struct : IObjectManagerForTDCore {
     bool OMProviderExists(const TDROMId& id) override
     {
         OMClassMgr* const mgr = ObjManagers::GetClassMgr(id);

@@ -77,7 +77,7 @@ void FlattenRsrcObjName(const RefObject* object, JQDataWriter* writer)
 
 static const RefObject* ObjectAt(const void* refnum) { return refnum ? *static_cast<const RefObject* const*>(refnum) : nullptr; }
 
-static constinit struct final : IReferenceManagerForTDCore {
+static constinit struct : IReferenceManagerForTDCore {
     int32_t ResourceObjNameLength(const void* refnum) override { return ::ResourceObjNameLength(ObjectAt(refnum)); }
     MgErr CopyRsrcObjNameToStr(const void* refnum, void* text, int32_t declaredSize) override
     {

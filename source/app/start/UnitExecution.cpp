@@ -31,7 +31,7 @@ static struct : IRunningCode {
     }
 } gRunningCode;
 
-static struct final : IObjMgrImports {
+static struct : IObjMgrImports {
     int32_t SetCleanupProc(void (*proc)(void*), void* refnum, int32_t mode) override { return RTSetCleanupProc(proc, refnum, mode); }
     int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), void* refnum, int32_t mode) override { return RTSetCleanupProcWithKQ(proc, refnum, mode); }
     Gexon* GetRunningTopLevelUnit() override
