@@ -27,17 +27,20 @@
         return StaticTD(typeContainer, [] { return __VA_ARGS__; }); \
     }
 
+// Null without its element, for which memory can be short: the array would be one of nothing for the rest of the run.
+template <class Kind> static TDR ArrayOf(int32_t dims, const TDR& element) { return element ? TDR(Kind(dims, element)) : TDR(); }
+
 // Arrays
 CATALOGUE_TD(GetStr1DTD, Array(nullptr, Str()))
-PLAIN_TD(GetStr2DTD, TDRArray(2, GetStringTD()))
+PLAIN_TD(GetStr2DTD, ArrayOf<TDRArray>(2, GetStringTD()))
 CATALOGUE_TD(GetPath1DTD, Array(nullptr, Pathname()))
 CATALOGUE_TD(GetBool1DTD, Array(nullptr, Bool()))
 CATALOGUE_TD(GetIWord1DTD, Array(nullptr, I16()))
-PLAIN_TD(GetSingle2DTD, TDRArray(2, GetfS()))
+PLAIN_TD(GetSingle2DTD, ArrayOf<TDRArray>(2, GetfS()))
 CATALOGUE_TD(GetExt1DTD, Array(nullptr, EXT()))
-PLAIN_TD(GetCpS1DTD, TDRArray(1, GetcS()))
-PLAIN_TD(GetCpD1DTD, TDRArray(1, GetcD()))
-PLAIN_TD(GetCpX1DTD, TDRArray(1, GetcX()))
+CATALOGUE_TD(GetCpS1DTD, Array(nullptr, Copy(GetcS)))
+CATALOGUE_TD(GetCpD1DTD, Array(nullptr, Copy(GetcD)))
+CATALOGUE_TD(GetCpX1DTD, Array(nullptr, Copy(GetcX)))
 CATALOGUE_TD(GetJqVariant1DTD, Array(nullptr, Variant()))
 CATALOGUE_TD(GetErrorIOC1DTD, Array(nullptr, Copy(GetErrorIOCTD)))
 CATALOGUE_TD(GetRect1DTD, Array(nullptr, Copy(GetRectTD)))
@@ -47,8 +50,8 @@ CATALOGUE_TD(GetDragDataElement1DTD, Array(nullptr, Copy(GetDragDataElementTD)))
 CATALOGUE_TD(GetWiringRule1DTD, Array(nullptr, Copy(GetWiringRuleTD)))
 CATALOGUE_TD(GetWaveform1DTD, Array(nullptr, Copy(GetAnalogWaveformTD)))
 CATALOGUE_TD(GetUDClassMutationHistoryTD, Array("Mutation History", Copy(GetUDClassMutationRecordTD)))
-PLAIN_TD(GetSub1DWaveformTD, TDRSubArray(1, GetAnalogWaveformTD()))
-PLAIN_TD(GetVoid1DArrayInterfaceTD, TDRArrayInterface(1, GetVoidTD()))
+PLAIN_TD(GetSub1DWaveformTD, ArrayOf<TDRSubArray>(1, GetAnalogWaveformTD()))
+PLAIN_TD(GetVoid1DArrayInterfaceTD, ArrayOf<TDRArrayInterface>(1, GetVoidTD()))
 
 // Arrays of references to objects
 CATALOGUE_TD(GetJQControlRefConstObjRef1DTD, Array(nullptr, Copy(GetJQControlRefConstObjRefTD)))

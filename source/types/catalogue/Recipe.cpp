@@ -15,27 +15,31 @@
 
 namespace recipe {
 
-static TDW NewScalar(NodeKind kind, const char* label)
+static TDW NewScalar(NodeKind kind)
 {
     switch (kind) {
-    case kI16: return TDWInt16(label);
-    case kI32: return TDWInt32(label);
-    case kU8: return TDWUInt8(label);
-    case kU16: return TDWUInt16(label);
-    case kU32: return TDWUInt32(label);
-    case kU64: return TDWUInt64(label);
-    case kSGL: return TDWFloat32(label);
-    case kDBL: return TDWFloat64(label);
-    case kEXT: return TDWFloatExt(label);
-    case kBool: return TDWBoolean(label);
-    case kStr: return TDWString(label);
-    case kPathname: return TDWPath(label);
-    case kTimestamp: return TDWTimestamp(label);
-    case kVariant: return TDWJQVariant(label);
-    case kPtr: return TDWPtr(label);
+    case kI16: return TDWInt16(nullptr);
+    case kI32: return TDWInt32(nullptr);
+    case kU8: return TDWUInt8(nullptr);
+    case kU16: return TDWUInt16(nullptr);
+    case kU32: return TDWUInt32(nullptr);
+    case kU64: return TDWUInt64(nullptr);
+    case kSGL: return TDWFloat32(nullptr);
+    case kDBL: return TDWFloat64(nullptr);
+    case kEXT: return TDWFloatExt(nullptr);
+    case kBool: return TDWBoolean(nullptr);
+    case kStr: return TDWString(nullptr);
+    case kPathname: return TDWPath(nullptr);
+    case kTimestamp: return TDWTimestamp(nullptr);
+    case kVariant: return TDWJQVariant(nullptr);
+    case kPtr: return TDWPtr(nullptr);
     default: return TDW();
     }
 }
+
+// For want of memory a descriptor can lose its label, and it would be without it for the rest of the run: so it is set here,
+// where that shows.
+static TDR CheckInLabelled(TDW td, const char* label) { return td && !td.SetName(label) ? td.CheckIn() : TDR(); }
 
 namespace {
 
@@ -52,7 +56,7 @@ public:
         case kArray: return ReadArray(node);
         case kCopy: return Copied(node);
         case kObjRef: return ReadObjRef(node);
-        default: return node.parts ? ReadEnum(node) : NewScalar(node.kind, node.label).CheckIn();
+        default: return node.parts ? ReadEnum(node) : CheckInLabelled(NewScalar(node.kind), node.label);
         }
     }
 
@@ -63,23 +67,24 @@ private:
         MgErr err = node.library ? name.InsertPart(node.library, kListEnd) : kNoErr;
         if (!err)
             err = name.InsertPart(node.label, kListEnd);
+        const TDRTypedef source(name, 0);
         TDW td = Read().CloneOrCheckOut();
-        return !err && td && !td.SetTypedef(TDRTypedef(name, 0)) ? td.CheckIn() : TDR();
+        return !err && source.GetImpPtr() && !td.SetTypedef(source) ? td.CheckIn() : TDR();
     }
 
     TDR ReadCluster(const Node& node)
     {
-        TDWCluster cluster(node.label);
+        TDWCluster cluster(nullptr);
         for (int32_t left = node.parts; left > 0; left--)
             if (cluster.AppendEltTD(Read()))
                 return TDR();
-        return cluster.CheckIn();
+        return CheckInLabelled(cluster, node.label);
     }
 
     TDR ReadArray(const Node& node)
     {
         const TDR element = Read();
-        return element ? TDWArray(1, element, node.label).CheckIn() : TDR();
+        return element ? CheckInLabelled(TDWArray(1, element, nullptr), node.label) : TDR();
     }
 
     static TDR Copied(const Node& node)
@@ -87,14 +92,13 @@ private:
         const TDR& source = node.source();
         if (!node.label)
             return source;
-        TDW copy = source.CloneOrCheckOut();
-        return copy.SetName(node.label) ? TDR() : copy.CheckIn();
+        return CheckInLabelled(source.CloneOrCheckOut(), node.label);
     }
 
     TDR ReadObjRef(const Node& node)
     {
         const TDR contained = node.parts ? Read() : TDR();
-        return node.parts && !contained ? TDR() : TDWJQObjRefnum(node.classCode, contained, node.label).CheckIn();
+        return node.parts && !contained ? TDR() : CheckInLabelled(TDWJQObjRefnum(node.classCode, contained, nullptr), node.label);
     }
 
     // An integer without some of its names would be wrong for the rest of the run.
@@ -105,8 +109,8 @@ private:
         for (int32_t left = node.parts; left > 0 && !err; left--)
             err = items.AppendString(m_at++->label);
         const TDREnum stored(items);
-        TDWBasicNumeric integer(NewScalar(node.kind, node.label));
-        return err || !stored.IsValid() || integer.SetEnum(stored) ? TDR() : integer.CheckIn();
+        TDWBasicNumeric integer(NewScalar(node.kind));
+        return err || !stored.IsValid() || integer.SetEnum(stored) ? TDR() : CheckInLabelled(integer, node.label);
     }
 
     const Node* m_at;

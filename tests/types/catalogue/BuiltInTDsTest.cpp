@@ -1,7 +1,9 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "text/strings/PString.h"
 #include "types/core/StartedTypes.h"
+#include "types/core/descriptors/Dictionary.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDCluster.h"
@@ -114,3 +116,29 @@ TEST(BuiltInTDs, EqualTypesAreOne)
     EXPECT_EQ(variables.size(), 5u);
     EXPECT_FALSE(variables.contains(nullptr));
 }
+
+// What was built while memory was short stays for the rest of the run, so it has to be whole.
+class ShortMemory : public testing::TestWithParam<int32_t> {};
+
+TEST_P(ShortMemory, LeavesNothingHalfBuilt)
+{
+    const StartedTypes types;
+    std::vector<TDR> built;
+    built.reserve(10000);
+    ForEachFailingAllocation([&] {
+        ReleaseStaticTDs();
+        GarbageCollectDictionaries();
+        try {
+            const TDR& td = GetOldTDTableEntryHack(GetParam());
+            if (td)
+                built.push_back(td);
+            return td.IsValid();
+        } catch (const std::bad_alloc&) {
+            return false;
+        }
+    });
+    for (const TDR& td : built)
+        EXPECT_TRUE(td == built.back());
+}
+
+INSTANTIATE_TEST_SUITE_P(Numbers, ShortMemory, testing::Values(23, 29, 160, 164, 184, 217, 222, 225));

@@ -6,7 +6,10 @@
 template <const TDR& (*kGetElement)()> static const TDR& ArrayOf()
 {
     static constinit StaticTDHolder typeContainer;
-    return StaticTD(typeContainer, [] { return TDRArray(1, kGetElement()); });
+    return StaticTD(typeContainer, [] {
+        const TDR& element = kGetElement();
+        return element ? TDRArray(1, element) : TDRArray();  // nothing yet when memory was short for the element
+    });
 }
 
 const TDR& GetIbyt1DTD() { return ArrayOf<GetiB>(); }
