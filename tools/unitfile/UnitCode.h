@@ -137,9 +137,12 @@ static struct DSHeader* UnitReset(struct DSHeader* dataSpace, struct QElement* e
         return stopped;
     const struct DSInit* init = (const struct DSInit*)(stopped + 1);
     struct DSHeader** const* call = (struct DSHeader** const*)((char*)stopped + init->callOffsets);
-    for (int i = 0; i < init->callOffsetCount; i++, call += 2)
-        for (unsigned clump = 0; *call && clump < stopped->clumpCount; clump++)
-            (**call)->procs[kProcReset](**call, &stopped->clumps[clump]);
+    for (int i = 0; i < init->callOffsetCount; i++, call += 2) {
+        struct DSHeader* callee = *call ? **call : 0;
+        CodeProc reset = callee && callee->procs ? callee->procs[kProcReset] : 0;  /* null: its code is bad */
+        for (unsigned clump = 0; reset && clump < stopped->clumpCount; clump++)
+            reset(callee, &stopped->clumps[clump]);
+    }
     return stopped;
 }
 

@@ -10,6 +10,7 @@
 #include "app/events/WEventQueue.h"
 #include "app/events/Window.h"
 #include "app/events/WTimers.h"
+#include "app/folders/NamedPaths.h"
 #include "app/folders/StandardFolders.h"
 #include "app/interfaces/JQMainImports.h"
 #include "app/interfaces/JQMainInterface.h"
@@ -282,6 +283,7 @@ std::vector<StartStep> AppSteps()
         {"application facts", ReadAppFacts},
         {"path settings", ReadPathSettings, nullptr, kGoOn},
         {"standard folders", InitStandardFolders, DisposeStandardFolders},
+        {"named folders", jqNamedPathRefs::Register, nullptr, kGoOn},
         {"settings", StartSettings, StopSettings},
         {"folders of error texts", StartErrorFolders, StopErrorFolders},
         {"internals record", FillInternals},

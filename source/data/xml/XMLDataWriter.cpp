@@ -15,6 +15,7 @@
 #include "types/kinds/numbers/TDFixedPoint.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 #include "types/kinds/refnums/RefnumServices.h"
+#include "types/kinds/refnums/TDDotNet.h"
 #include "types/kinds/refnums/TDRCRefnum.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
 #include <cinttypes>
@@ -158,6 +159,10 @@ void XMLDataWriter::Refnum(const TDR& type, const void* data)
         Child("RefType", kind ? kind : "");
     } else if (type.IsJQObjRef()) {
         RawChild("RefType", XMLJQObjKind(type));
+    } else if (const DNTypeName* const name = TDRDotNetRefnum(type).GetDAZu().GetTypeName()) {
+        Open("DotNetType");
+        Child(kXMLNameTag, name->fullText);
+        Close("DotNetType");
     }
     Child(kXMLValueTag, data ? RefnumText(type, data) : "");
 }

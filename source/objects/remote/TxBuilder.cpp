@@ -101,9 +101,9 @@ MgErr TxBuilder::BeginTransaction(const AsyncMethod& method, bool forceEnd, uint
 MgErr TxBuilder::EndTransaction()
 {
     std::unique_lock lock(m_lock);
-    if (m_committer && m_depth > 0 && --m_depth == 0)
-        Flush(lock);
-    return kNoErr;
+    if (!m_committer || m_depth == 0 || --m_depth > 0)
+        return kNoErr;
+    return CodeOf([&] { Flush(lock); });  // scopes end with this: nothing may leave it
 }
 
 void TxBuilder::SetCommitter(TxCommitter* committer)
@@ -146,8 +146,12 @@ void TxBuilder::CommitQueue(std::unique_lock<std::mutex>& lock)
         const CountedPtr<RTransaction> first = std::move(m_queue.front());
         m_queue.pop_front();
         TxCommitter* const committer = m_committer;
-        const Committing committing(&m_committing, &lock);
-        committer->CommitTransaction(*first);
+        const MgErr err = CodeOf([&] {
+            const Committing committing(&m_committing, &lock);
+            committer->CommitTransaction(*first);
+        });
+        if (err)
+            DBG_REPORT(kDWarn, "a transaction is lost: " << err);
     }
     m_queue.clear();
 }

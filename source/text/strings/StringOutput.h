@@ -85,6 +85,7 @@ public:
     int32_t PrintDataV(const char* format, va_list args) override;
     void Flush() override {}
     void Reset();
+    void Enable(int32_t enabled) { m_enabled = enabled; }
     LStrHandle GetText() const { return m_text; }  // stays the output's
 
 private:

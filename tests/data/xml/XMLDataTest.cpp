@@ -12,6 +12,7 @@
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/numbers/TDFixedPoint.h"
 #include "types/kinds/numbers/TDVoid.h"
+#include "types/kinds/refnums/TDDotNet.h"
 #include "types/kinds/refnums/TDSimpleRefnum.h"
 #include "types/kinds/refnums/TDTag.h"
 #include "types/kinds/texts/TDPath.h"
@@ -71,6 +72,10 @@ std::string Real(const char* element, const char* text)
 
 TEST_F(XMLDataTest, WritesItsBytes)
 {
+    const TDWDotNetDAZu circle(reinterpret_cast<const JQContext*>(0x1000));
+    DNTypeName name;
+    ASSERT_EQ(DNTypeName::Parse("Circle, Drawing", &name), kNoErr);
+    ASSERT_EQ(TDWDotNetDAZu(circle).SetTypeName(name), kNoErr);
     const struct {
         TDR type;
         const char* datum;
@@ -103,6 +108,9 @@ TEST_F(XMLDataTest, WritesItsBytes)
         {TDRCluster(TDWCluster("c") << GetuB()), "07", "<Cluster>\n" NAMED("c") "<NumElts>1</NumElts>\n" + Real("U8", "7") + "</Cluster>\n"},
         {GetJqVariantTD(), "10008000" "00000001" "00040000" "0001" "0000" "00000000", "<JqVariant>\n" NAMED("") "</JqVariant>\n"},
         {TDROccurrenceRefnum(nullptr), "0000002A", "<Refnum>\n" NAMED("") "<RefKind>Occurrence</RefKind>\n" VAL("0x0000002A") "</Refnum>\n"},
+        {TDRRefnum(circle), "00000000",
+         "<Refnum>\n" NAMED("") "<RefKind>.NET Refnum</RefKind>\n<DotNetType>\n"
+         NAMED("Circle, Drawing, Version=0.0.0.0, Culture=neutral, PublicKeyToken=null") "</DotNetType>\n" VAL("0x00000000") "</Refnum>\n"},
     };
     for (const auto& c : cases) {
         TestDatum datum(c.type, c.datum);

@@ -1,5 +1,7 @@
 #include "objects/remote/RemoteObj.h"
+#include "core/JQExcept.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "text/streams/BinDataReader.h"
 #include "text/streams/BinDataWriter.h"
 #include <gtest/gtest.h>
@@ -71,6 +73,21 @@ TEST_F(RemoteObjTest, NestedBeginsCommitOnce)
     EXPECT_EQ(mirror.added, (Numbers{1, 2}));
     EXPECT_EQ(RTransaction::LiveCount(), 0);
     EXPECT_EQ(RMethod::LiveCount(), 0);
+}
+
+TEST_F(RemoteObjTest, WithoutMemoryAChangeIsLostAndNothingElse)
+{
+    const DebugLines lines;
+    TxBuilder builder(&server, nullptr, server.ServerRef(), kDomain);
+    ForEachFailingAllocation([&] {
+        const size_t before = mirror.added.size();
+        mirror.added.shrink_to_fit();
+        if (CodeOf([&] { return builder.BeginTransaction(Add(1), false, kGenericTxID, false); }))
+            return false;
+        const AutoTransaction end(&builder);
+        builder.EndTransaction();
+        return mirror.added.size() > before;
+    });
 }
 
 TEST_F(RemoteObjTest, CommitsThatStartInACommitFollowIt)

@@ -1,6 +1,7 @@
 #include "types/kinds/refnums/RefnumKinds.h"
 #include "core/DebugStream.h"
 #include "types/kinds/refnums/TDContainerRefnum.h"
+#include "types/kinds/refnums/TDDotNet.h"
 #include "types/kinds/refnums/TDEventRefnums.h"
 #include "types/kinds/refnums/TDJQObjRefnum.h"
 #include "types/kinds/refnums/TDSessionRefnums.h"
@@ -35,6 +36,7 @@ static constexpr std::initializer_list<KindLine> kKinds = {
     {kRefEventReg, &gEventRegRefnumFactory, &gEventRegDAZuFactory},
     {kRefCallback, &gCallbackRefnumFactory, &gIOOMIdFactory},
     {kRefUDClassInst, &gUDClassInstFactory, &gUDClassInstDAZuFactory},
+    {kRefDotNet, &gDotNetRefnumFactory, &gDotNetDAZuFactory},
     {kRefUserDefinedTagFlatten, &gUserDefinedTagFlattenRefnumFactory, &gUserDefinedDAZuFactory},
 };
 

@@ -1,0 +1,32 @@
+#include "app/folders/NamedPaths.h"
+#include "app/folders/StandardFolders.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "files/manager/SystemDirs.h"
+
+static void Name(const char* name, MgErr (*getPath)(Path*))
+{
+    Path path = nullptr;
+    const MgErr err = getPath(&path);
+    const PathRef folder = path ? *path : PathRef();
+    PathRef::DisposePath(&path);
+    OrThrow(err);
+    (void)folder.RegisterNamedPath(name);  // the first start of a process gives the names
+}
+
+MgErr jqNamedPathRefs::Register()
+{
+    const MgErr err = CodeOf([] {
+        Name(kResource, FResDir);
+        Name(kMainKQLib, [](Path* path) {
+            const MgErr made = PathRef().CopyToPath(path);
+            return made ? made : FKQLibDir(*path, nullptr);
+        });
+        Name(kTemporaryDirectory, FGetTempDir);
+        Name(PathRef::kTempDir, FGetTempDir);
+        Name(PathRef::kApplicationPath, FGetAppPath);
+    });
+    if (err)
+        DBG_REPORT(kDWarnInternal, "Can't form all jqNamedPathRefs");
+    return err;
+}

@@ -1,0 +1,25 @@
+// Typed data as programmable hardware takes them: every value has just as many bits as its type needs, and the next one
+// follows at once. The first bit is the highest one of the first word.
+//
+// A string holds the number of words, then the words. A value that needs less than one stands at its low end. Texts and
+// arrays of any size have no bits, and refnums only zeros. kArgErr: data of a type that hardware doesn't know, too few bits
+// or too little room, or something is missing.
+#pragma once
+#include "core/Types.h"
+
+class JqVariant;
+
+extern "C" {
+
+MgErr BitwiseFlattenTDR(int32_t unused, JqVariant* const* value, UHandle* bits);
+// The variant gives only the type. A handle that exists keeps its size, which has to do.
+MgErr BitwiseFlattenRTTDR(int32_t unused, JqVariant* const* type, const void* datum, UHandle* bits);
+MgErr BitwiseUnflattenTDR(int32_t unused, const UHandle* bits, JqVariant* const* type, JqVariant** value);
+MgErr BitwiseUnflattenRTTDR(int32_t unused, const UHandle* bits, JqVariant* const* type, void* datum);
+
+// The integer of a fixed-point number of up to 32 bits.
+void FXPFlattenToU32(const int64_t* value, uint32_t* word);
+void U32UnflattenToSignedFXP(uint32_t* word, int32_t wordLength, int64_t* value);  // the word is extended, too
+void U32UnflattenToUnsignedFXP(const uint32_t* word, int64_t* value);
+
+}

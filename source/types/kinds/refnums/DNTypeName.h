@@ -1,0 +1,35 @@
+// The names of types in managed code, whose objects refnums may stand for. Nothing of the kind runs here: the names are kept
+// for the units that hold them. Comparisons ignore the case of letters.
+#pragma once
+#include "core/MgErr.h"
+#include <array>
+#include <string>
+
+// "Drawing, Version=1.2.3.4, Culture=neutral, PublicKeyToken=null"
+struct DNAssemblyName {
+    std::string fullText, name, versionText, culture, publicKeyToken;
+    std::array<int32_t, 4> version = {-1, -1, -1, -1};  // -1: not given
+
+    [[nodiscard]] static MgErr Parse(const std::string& text, DNAssemblyName* assembly);  // unchanged after a failure
+    void SetVersion(const std::string& text);
+    void SetCulture(const std::string& text) { culture = text.empty() ? "neutral" : text; }
+    void SetPublicKeyToken(const std::string& text) { publicKeyToken = text.empty() ? "null" : text; }
+    bool HasPublicKeyToken() const;
+    void BuildFullName();
+};
+bool AreEqual(const DNAssemblyName& a, const DNAssemblyName& b, bool strict);  // strict: also versions and cultures, where there is a token
+int32_t Compare(const DNAssemblyName& a, const DNAssemblyName& b);             // 1: a comes later
+
+// "Shapes.Circle, Drawing, Version=..."; arguments of generic types stand in brackets.
+struct DNTypeName {
+    std::string fullText, typeName;
+    DNAssemblyName assembly;
+
+    [[nodiscard]] static MgErr Parse(const std::string& text, DNTypeName* type);  // unchanged after a failure
+    [[nodiscard]] static MgErr Create(const std::string& typeName, const DNAssemblyName& assembly, DNTypeName* type);
+    std::string GetNamespace() const;
+    std::string GetShortName() const;
+    void Normalize();  // without the assembly's version, and with a culture and a token: as types keep it
+};
+bool AreEqual(const DNTypeName& a, const DNTypeName& b, bool strict);
+int32_t Compare(const DNTypeName& a, const DNTypeName& b);
