@@ -13,6 +13,7 @@
 #include "types/core/TypeManager.h"
 #include "types/core/UnusedTypes.h"
 #include "types/core/saved/FlatTypeCache.h"
+#include "types/flat/OldTypeForm.h"
 #include "types/kinds/containers/TDArrayInterface.h"
 #include "types/kinds/refnums/RefnumServices.h"
 
@@ -35,6 +36,7 @@ static void SetHooks()
     SetReferenceManagerForTDCore(GetReferenceManagerForTDCore());
     SetObjectManagerForTDCore(GetObjectManagerForTDCore());
     SetJQObjectManagerForTDCore(GetJQObjectManagerForTDCore());
+    SetReadOldTDProc(DoReadOldTD);
     SetCompleteDataSizeProc(CompleteDataSize);
     SetCompareDataTDRProc(CompareDataTDR);
     SetMDTManagerForTDCore(GetMDTManager());

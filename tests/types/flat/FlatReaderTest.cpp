@@ -1,4 +1,6 @@
 #include "types/flat/FlatReader.h"
+#include "types/flat/DiagramTypes.h"
+#include "types/flat/FlatStandardize.h"
 #include "support/DebugLines.h"
 #include "types/core/StartedTypes.h"
 #include "types/core/saved/FlatBytes.h"
@@ -20,6 +22,8 @@
 #include "types/kinds/refnums/TDUDClassInst.h"
 #include "types/kinds/texts/TDPath.h"
 #include "types/kinds/texts/TDString.h"
+#include <cstdlib>
+#include <random>
 
 namespace {
 TDR Read(const char* digits, uint32_t version = gJQAPIVersion)
@@ -96,20 +100,7 @@ struct ReadCase {
     TDR (*expected)();
     uint32_t version = gJQAPIVersion;
 };
-class FlatReader : public testing::TestWithParam<ReadCase> {
-    StartedTypes m_types;
-};
-
-TEST_P(FlatReader, GivesTheSharedDescriptor)
-{
-    const ReadCase& c = GetParam();
-    const TDR td = Read(c.record, c.version), expected = c.expected();
-    ASSERT_TRUE(td);
-    EXPECT_EQ(td.CmpTD(expected, 0), 0u);
-    EXPECT_EQ(td, expected);
-}
-
-INSTANTIATE_TEST_SUITE_P(Kinds, FlatReader, testing::Values(
+static const ReadCase kKinds[] = {
     ReadCase{"Int32", "0008 4003 026162 00", [] { return TDR(TDRInt32("ab")); }},
     ReadCase{"Void", "0004 0000", [] { return GetVoidTD(); }},
     ReadCase{"Enum", "000C 0015 0002 0161 026263 00", [] { return TDR(TDRUInt8(TDREnum(TDWEnum() << "a" << "bc"), nullptr)); }},
@@ -153,8 +144,23 @@ INSTANTIATE_TEST_SUITE_P(Kinds, FlatReader, testing::Values(
     ReadCase{"ObjectWithExchangedFlags", "000E 0070 0008 0005 0100 0004 0003", [] { return TDR(TDRJQObjRefnum(5, GetiL())); }, 0x08002130},
     ReadCase{"Automation", "0020 0070 0007 19 10 00000002 00000001 0002 0003 0102030405060708 00000009", Automation},
     ReadCase{"ClassInstance", "0010 0070 001E 0000 00000000 03612E62", [] { return TDR(TDRUDClassInst(0, nullptr, ConstPStr("\3a.b"), nullptr)); }},
-    ReadCase{"OldRootClass", "0018 0070 001E 0000 00000000 0B466C6F77204F626A656374", [] { return TDR(TDRRefnum(TDRUDClassInstDAZu::ConstructUltBaseClass())); }, 0x08006021}),
-    [](const auto& info) { return info.param.name; });
+    ReadCase{"OldRootClass", "0018 0070 001E 0000 00000000 0B466C6F77204F626A656374", [] { return TDR(TDRRefnum(TDRUDClassInstDAZu::ConstructUltBaseClass())); }, 0x08006021},
+};
+
+class FlatReader : public testing::TestWithParam<ReadCase> {
+    StartedTypes m_types;
+};
+
+TEST_P(FlatReader, GivesTheSharedDescriptor)
+{
+    const ReadCase& c = GetParam();
+    const TDR td = Read(c.record, c.version), expected = c.expected();
+    ASSERT_TRUE(td);
+    EXPECT_EQ(td.CmpTD(expected, 0), 0u);
+    EXPECT_EQ(td, expected);
+}
+
+INSTANTIATE_TEST_SUITE_P(Kinds, FlatReader, testing::ValuesIn(kKinds), [](const auto& info) { return info.param.name; });
 
 struct RefusedCase {
     const char* name;
@@ -212,4 +218,35 @@ TEST(FlatReaderNesting, HasALimit)
         const TDR td = TDIterReadWrite::UnflattenTD(FlatTD(record.data(), record.size()), nullptr, gJQAPIVersion);
         ASSERT_EQ(td.IsValid(), level < kMaxTypeLevels) << level;
     }
+}
+
+// FQ_SOAK holds another number of them.
+TEST(FlatReaderSoak, DamagedRecordsAreReadToTheirEndOrRefused)
+{
+    StartedTypes types;
+    static constexpr uint32_t kVersions[] = {0x04502003, 0x06001FFF, 0x06102006, 0x06102024, 0x07004033, 0x08002034, 0x08002125, 0x08002130, gJQAPIVersion};
+    const char* const soak = std::getenv("FQ_SOAK");
+    std::mt19937 random;
+    int32_t refused = 0;
+    const int32_t rounds = soak ? std::atoi(soak) : 2000;
+    for (int32_t round = 0; round < rounds; ++round) {
+        DebugLines lines;
+        const std::string first = BytesOf(kKinds[random() % std::size(kKinds)].record), second = BytesOf(kKinds[random() % std::size(kKinds)].record);
+        const uint32_t size = 6 + first.size() + second.size();
+        std::string cluster = {0, char(size), 0, char(kTCCluster), 0, 2};
+        cluster += first + second;
+        std::vector<uint8_t> record(cluster.begin(), cluster.end());
+        for (uint32_t damage = random() % 4; damage; --damage)
+            record[4 + random() % (size - 4)] = uint8_t(random() % 3 ? random() % 16 : random());
+        const uint32_t version = kVersions[random() % std::size(kVersions)];
+        if (random() % 2)
+            (void)TDStandardize(record.data(), size, int32_t(random() % 2), version);
+        (void)ClassifyOldTD(record.data(), size);
+        const TDR td = TDIterReadWrite::UnflattenTD(FlatTD(record.data(), size), nullptr, version);
+        refused += !td;
+        EXPECT_EQ(td.CmpTD(td, 0), 0u);
+        EXPECT_GE(td.DataSize(), 0);
+    }
+    EXPECT_GT(refused, rounds / 10);
+    EXPECT_LT(refused, rounds - rounds / 10);
 }

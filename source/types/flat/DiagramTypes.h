@@ -1,0 +1,25 @@
+// Types as program code holds them: a flat descriptor (FlatWalk.h) of version 7 in an array of 16-bit integers, which may
+// have zeros after it. Older clients have arrays of version 4, too.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+
+struct Int16Array {
+    int32_t count;
+    int16_t words[];
+};
+
+constexpr uint32_t kDiagramTypeVersion = 0x07008000;
+
+// kArgErr: no array, or nowhere to put the type; kFlattenedDataErr: the array holds anything but one sound record.
+// After an error the type stays as it was.
+[[nodiscard]] MgErr GetTypeDescFromDiagram(Int16Array** diagram, TDR* td, const JQContext* context);
+
+// Which version an array is of. Strings got a size, and booleans one byte.
+enum TDVintage : int32_t {
+    kVintageAny = 0,  // nothing in it tells
+    kVintage4 = 1,
+    kVintage7 = 2,
+    kVintageUnclear = 3,  // the name of a string fits neither
+    kVintageDamaged = 4,
+};
+TDVintage ClassifyOldTD(const void* record, uint32_t length);

@@ -1,0 +1,104 @@
+#include "types/flat/FlatCInterface.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "data/arrays/ArrayResize.h"
+#include "data/space/FlatBuffer.h"
+#include "types/flat/FlatReader.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/TDCluster.h"
+
+static TDR TypeOf(const int16_t* type) { return TDIterReadWrite::UnflattenTD(type, nullptr, gJQAPIVersion); }
+static TDR TypeAt(int16_t** type, int32_t offset)
+{
+    return TypeOf(*type ? reinterpret_cast<const int16_t*>(reinterpret_cast<const uint8_t*>(*type) + offset) : nullptr);
+}
+
+int32_t AlignDatum(const int16_t* type, int32_t offset) { return TypeOf(type).AlignDatum(offset); }
+
+// Comparison
+
+static int32_t Compare(const int16_t* a, const int16_t* b) { return int32_t(TypeOf(a).CmpTD(TypeOf(b), 0)); }
+
+int32_t CompareTD(int16_t** a, int16_t** b) { return Compare(*a, *b); }
+
+static const int16_t* ThroughSingleClusters(const int16_t* type)
+{
+    FlatTD record = SkipTypedefs(FlatTD(type));
+    while (record.TypeCode() == kTCCluster && record.U16(4) == 1)
+        record = SkipTypedefs(record.Part(6));
+    return reinterpret_cast<const int16_t*>(record.Start());
+}
+
+int32_t CompareTDForCopy(int16_t** a, int16_t** b) { return Compare(ThroughSingleClusters(*a), ThroughSingleClusters(*b)); }
+
+int16_t* NthTDPtr(int16_t* type, int32_t index)
+{
+    return reinterpret_cast<int16_t*>(const_cast<uint8_t*>(NthTD(FlatTD(type), index)));
+}
+
+// Data
+
+MgErr CopyDataI16Ptr(const int16_t* type, const void* source, void* destination)
+{
+    return source && destination ? TypeOf(type).CopyData(source, destination, nullptr, 0) : kArgErr;
+}
+
+MgErr CopyData(int16_t** type, const void* source, void* destination) { return CopyDataI16Ptr(*type, source, destination); }
+
+MgErr ResetToDefaultData(int16_t** type, void* datum) { return datum ? TypeOf(*type).ResetToDefaultData(datum) : kArgErr; }
+
+int32_t DataSize(int16_t** type) { return TypeOf(*type).DataSize(); }
+
+int32_t DeflateData(int16_t** type, void* start, void* end) { return TypeOf(*type).DeflateData(start, end, true); }
+
+int32_t DeflateSubData(int16_t** type, void* start, void* end) { return TypeOf(*type).DeflateData(start, end, false); }
+
+int32_t DeflateSubData_Old(int16_t** type, int32_t typeOffset, void* start, void* end)
+{
+    return TypeAt(type, typeOffset).DeflateData(start, end, false);
+}
+
+int32_t FlatSize(int16_t** type, const void* datum) { return FlatSizeTDR(TypeOf(*type), datum, gJQAPIVersion); }
+
+void* FlattenData(void* buffer, int16_t** type, const void* datum) { return FlattenDataToBuffer(buffer, TypeOf(*type), datum, gJQAPIVersion); }
+
+// Sizes
+
+MgErr SetArraySize(int16_t** type, int32_t typeOffset, int32_t dimensions, UHandle* array, int32_t count)
+{
+    return count < 0 ? kArgErr : SetArraySizeFromTDR(TypeAt(type, typeOffset), dimensions, array, count, false);
+}
+
+MgErr SetArraySzAndInflateNewElt(int16_t** type, int32_t typeOffset, int32_t dimensions, UHandle* array, int32_t count)
+{
+    return count < 0 ? kArgErr : SetArraySzAndInflateNewEltTDR(TypeAt(type, typeOffset), dimensions, array, count);
+}
+
+MgErr VectorResize(int16_t** type, UHandle* array, UHandle sizeOf)
+{
+    return TDRVectorResize(TypeOf(*type), array, reinterpret_cast<int32_t**>(sizeOf));
+}
+
+// The caller keeps the handle: it may neither be made here nor go.
+static MgErr SetArraySizeOf(UHandle array, const TDRArrayBase& td, int32_t count)
+{
+    return SetArraySizeFromTDR(td.GetEltTD(), td.GetNumDims(), &array, count, true);
+}
+
+MgErr CINSetArraySize(UHandle array, const int16_t* cluster, int32_t elmtNum, int32_t count)
+{
+    const TDRCluster td(TypeOf(cluster));
+    const int32_t elements = td.GetNumElts();
+    if (elmtNum < 0 || elmtNum >= elements) {
+        DBG_REPORT(kDWarnInternal, "CINSetArraySize: elmtNum " << elmtNum << " out of range 0 <= elmtNum < " << elements);
+        return kArgErr;
+    }
+    const TDR element = td.GetEltTD(elmtNum);
+    if (!element.IsArrayBase() && !element.IsStringBase()) {
+        DBG_REPORT(kDWarnInternal, "CINSetArraySize: non-array detected, type=" << DbgFmtHex(element.GetTypeCode(), "0x%04x"));
+        return kArgErr;
+    }
+    if (!array || count < 0)
+        return array || count ? kArgErr : kNoErr;
+    return element.IsArrayBase() ? SetArraySizeOf(array, TDRArrayBase(element), count) : DSSetHandleSize(array, uint32_t(count) + 4);
+}

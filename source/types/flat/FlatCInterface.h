@@ -1,0 +1,32 @@
+// What external code may do with data whose type it holds as a flat descriptor (FlatWalk.h). It calls these by name.
+//
+// A record that cannot be read is like none: sizes are 0, and changes of data kFailureErr. Each call reads the record anew.
+#pragma once
+#include "core/Types.h"
+
+extern "C" {
+int32_t AlignDatum(const int16_t* type, int32_t offset);
+// 0: the same type. The second one takes a cluster of one element for that element.
+int32_t CompareTD(int16_t** a, int16_t** b);
+int32_t CompareTDForCopy(int16_t** a, int16_t** b);
+int16_t* NthTDPtr(int16_t* type, int32_t index);  // the record of a cluster's element; null: none
+
+MgErr CopyData(int16_t** type, const void* source, void* destination);
+MgErr CopyDataI16Ptr(const int16_t* type, const void* source, void* destination);
+MgErr ResetToDefaultData(int16_t** type, void* datum);
+int32_t DataSize(int16_t** type);
+int32_t DeflateData(int16_t** type, void* start, void* end);     // disposes of the handles inside
+int32_t DeflateSubData(int16_t** type, void* start, void* end);  // empties them
+int32_t DeflateSubData_Old(int16_t** type, int32_t typeOffset, void* start, void* end);
+
+int32_t FlatSize(int16_t** type, const void* datum);
+void* FlattenData(void* buffer, int16_t** type, const void* datum);  // behind the last byte
+
+// The type is that of the elements, at an offset in the record. kArgErr: a negative size.
+MgErr SetArraySize(int16_t** type, int32_t typeOffset, int32_t dimensions, UHandle* array, int32_t count);
+MgErr SetArraySzAndInflateNewElt(int16_t** type, int32_t typeOffset, int32_t dimensions, UHandle* array, int32_t count);
+MgErr VectorResize(int16_t** type, UHandle* array, UHandle sizeOf);
+// Of an array or a string that is an element of a cluster. The length word of a string is the caller's. kArgErr: also for
+// a null handle, unless it is to stay empty.
+MgErr CINSetArraySize(UHandle array, const int16_t* cluster, int32_t elmtNum, int32_t count);
+}
