@@ -1,6 +1,7 @@
 #include "app/start/TypeDescStart.h"
 #include "config/ConfigManager.h"
 #include "context/JQContext.h"
+#include "data/DataImports.h"
 #include "data/interfaces/ArrayObjects.h"
 #include "data/space/CompareData.h"
 #include "data/space/DataStats.h"
@@ -13,6 +14,7 @@
 #include "types/core/TypeManager.h"
 #include "types/core/UnusedTypes.h"
 #include "types/core/saved/FlatTypeCache.h"
+#include "types/flat/DiagramTypes.h"
 #include "types/flat/OldTypeForm.h"
 #include "types/kinds/containers/TDArrayInterface.h"
 #include "types/kinds/refnums/RefnumServices.h"
@@ -20,6 +22,14 @@
 static constinit struct : IDataObjects {
     MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** handle) override { return ::GetUHandleFromJQArrayHack(array, handle); }
 } gDataObjects;
+
+// Types are only read: nothing writes them as diagrams have them yet.
+static constinit struct : ITypeStrings {
+    MgErr GetTypeDescFromDiagram(UHandle words, TDR* type) override
+    {
+        return ::GetTypeDescFromDiagram(reinterpret_cast<Int16Array**>(words), type, nullptr);
+    }
+} gTypeStrings;
 
 static MgErr FindRefObjTDR(const LStr* name, void* refnum, const TDR& type)
 {
@@ -42,6 +52,7 @@ static void SetHooks()
     SetMDTManagerForTDCore(GetMDTManager());
     SetNewArrayObjectProc(NewArrayObject);
     Component<IDataObjects>::Provide(&gDataObjects);
+    Component<ITypeStrings>::Provide(&gTypeStrings);
     SetDSAlignment(8);  // clusters keep the layout that they are checked in with
     SetGarbageCollectingListener(SetGarbageCollectingTDs);
 }

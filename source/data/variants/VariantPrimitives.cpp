@@ -10,7 +10,11 @@
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/core/variants/JqVariantInterface.h"
+#include "types/flat/DiagramTypes.h"
+#include "types/flat/FlatReader.h"
+#include "types/flat/FlatStandardize.h"
 #include "types/kinds/numbers/TDVoid.h"
+#include <vector>
 
 static const TDR& TypeAt(const DSTM* map, uint32_t index) { return map->GetTME(index).GetTD(); }
 
@@ -105,6 +109,29 @@ MgErr JqVariantUnFlattenExp(JqVariant** variant, const void* bytes, uint32_t len
 }
 
 MgErr JqVariantGetContentsAsText(const JqVariant*, int32_t, LStrHandle* text) { return text ? kNotSupportedErr : kNoErr; }
+
+static MgErr ReadTypeString(UHandle type, TDR* td)
+{
+    constexpr uint32_t kCountSize = 4;
+    const uint32_t size = type ? DSGetHandleSize(type) : 0;
+    *td = GetVoidTD();
+    if (size <= kCountSize || !reinterpret_cast<Int16Array*>(*type)->count)
+        return kNoErr;
+    std::vector<uint8_t> record(*type + kCountSize, *type + size);
+    if (const MgErr err = TDStandardize(record.data(), record.size(), false, kDiagramTypeVersion))
+        return err;
+    *td = TDIterReadWrite::UnflattenTD(FlatTD(record.data(), record.size()), nullptr, kDiagramTypeVersion);
+    return *td ? kNoErr : kFlattenedDataErr;
+}
+
+MgErr TypeStringToJqVariant(UHandle type, JqVariant** variant)
+{
+    return CodeOf([=] {
+        TDR td;
+        const MgErr err = ReadTypeString(type, &td);
+        return err ? err : SetJqVariantSlotContents(variant, nullptr, td);
+    });
+}
 
 // Attributes, and looking without a copy
 

@@ -28,6 +28,8 @@ extern "C" {  // external code calls these by name
 MgErr JqVariantFlattenExp(const JqVariant* variant, LStrHandle* flat, uint32_t version);
 // In the context of an application that is referred to; 0: the engine's own. 1025: there is none.
 MgErr JqVariantUnFlattenExp(JqVariant** variant, const void* bytes, uint32_t length, uint32_t version, uint32_t application);
+// The default value of a type as diagrams have it; null and the empty array leave the variant empty. kFlattenedDataErr: a damaged type.
+MgErr TypeStringToJqVariant(UHandle type, JqVariant** variant);
 // kNotSupportedErr: variants have no text here; kNoErr: nobody wants it.
 MgErr JqVariantGetContentsAsText(const JqVariant* variant, int32_t style, LStrHandle* text);
 }

@@ -3,6 +3,7 @@
 #include "data/SomeMap.h"
 #include "support/FailingMemory.h"
 #include "support/Texts.h"
+#include "types/core/saved/FlatBytes.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDVoid.h"
@@ -84,6 +85,18 @@ TEST_F(VariantPrimitivesTest, FlattenWholeVariants)
     EXPECT_EQ(JqVariantUnFlattenExp(&back, (*flat.h)->str, (*flat.h)->cnt, kThisVersion, 5), 1025);
     EXPECT_EQ(JqVariantUnFlattenExp(nullptr, (*flat.h)->str, (*flat.h)->cnt, kThisVersion, 0), kArgErr);
     JqVariantDestroy(back);
+}
+
+TEST_F(VariantPrimitivesTest, TakeATypeAsDiagramsHaveIt)
+{
+    const FlatHandle number("00000002 0004 0003"), damaged("00000002 0006 0003"), empty("00000000");
+    EXPECT_EQ(TypeStringToJqVariant(number.h, &m_variant), kNoErr);
+    EXPECT_TRUE(m_variant->GetType() == GetiL());
+    EXPECT_EQ(TypeStringToJqVariant(damaged.h, &m_variant), kFlattenedDataErr);
+    EXPECT_TRUE(m_variant->GetType() == GetiL());
+    EXPECT_EQ(TypeStringToJqVariant(empty.h, &m_variant), kNoErr);
+    EXPECT_EQ(m_variant, nullptr);  // the void type is the empty variant's
+    EXPECT_EQ(TypeStringToJqVariant(number.h, nullptr), kArgErr);
 }
 
 TEST_F(VariantPrimitivesTest, ConvertFlatDataWithTheirType)
