@@ -20,6 +20,7 @@
 #include "types/kinds/numbers/TDFixedPoint.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/refnums/RefnumServices.h"
+#include "types/kinds/refnums/TDDotNet.h"
 #include "types/kinds/refnums/TDEventRefnums.h"
 #include "types/kinds/refnums/TDJQObjRefnum.h"
 #include "types/kinds/refnums/TDPolyKQ.h"
@@ -205,6 +206,7 @@ private:
     void Read(TDWJQObjDAZu& id);
     void Read(TDWAutoDAZu& id);
     void Read(TDWEventRegDAZu& id);
+    void Read(TDWDotNetDAZu& id);
     void Read(TDWUDClassInstDAZu& id);
 
     void Check(MgErr err) { m_failed = m_failed || err; }
@@ -515,6 +517,20 @@ void TDIterUnflattenVisitor::Read(TDWEventRegDAZu& id)
         const uint32_t code = m_fields.U32();
         Check(id.AddEvent({tag, code, Part()}));
     }
+}
+
+// The names of an assembly and of a type in it. Without both, or when they are no such names, the type isn't known.
+void TDIterUnflattenVisitor::Read(TDWDotNetDAZu& id)
+{
+    constexpr uint32_t kHasAssembly = 0x1, kHasType = 0x2, kHasNames = 0x100;
+    const uint32_t flags = m_fields.U16(), names = flags & kHasNames ? flags : 0;
+    const std::string assemblyText = names & kHasAssembly ? TextOf(m_fields.PaddedPStr()) : "";
+    const std::string typeText = names & kHasType ? TextOf(m_fields.PaddedPStr()) : "";
+    DNAssemblyName assembly;
+    DNTypeName name;
+    const bool hasBoth = names & kHasAssembly && names & kHasType;
+    if (hasBoth && !DNAssemblyName::Parse(assemblyText, &assembly) && !DNTypeName::Create(typeText, assembly, &name))
+        Check(id.SetTypeName(name));
 }
 
 const JQContext* ContextOf(const Origin& origin, uint32_t cookie)

@@ -13,6 +13,7 @@
 #include "types/kinds/measurement/TDAnalogWaveform.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/numbers/TDVoid.h"
+#include "types/kinds/refnums/TDDotNet.h"
 #include "types/kinds/refnums/TDEventRefnums.h"
 #include "types/kinds/refnums/TDJQObjRefnum.h"
 #include "types/kinds/refnums/TDPolyKQ.h"
@@ -206,6 +207,19 @@ TEST(FlatReaderContext, ComesFromARecordOfThisProcessOnly)
     EXPECT_EQ(TDIterReadWrite::UnflattenTD(reinterpret_cast<const int16_t*>(bytes.data()), nullptr, gJQAPIVersion).GetContext(), kContext);
     EXPECT_EQ(TDIterReadWrite::UnflattenTD(record, nullptr, gJQAPIVersion).GetContext(), nullptr);
     SetContextFromCookieProc(nullptr);
+}
+
+TEST(FlatReaderContext, IsNeededForManagedCode)
+{
+    StartedTypes types;
+    static const JQContext* const kContext = reinterpret_cast<const JQContext*>(0x1000);
+    const std::string bytes = BytesOf("0010 0070 0018 0103 02416200 03582E59");
+    const FlatTD record(bytes.data(), bytes.size());
+    const TDRDotNetRefnum td(TDIterReadWrite::UnflattenTD(record, kContext, gJQAPIVersion));
+    EXPECT_EQ(td.GetContext(), kContext);
+    ASSERT_TRUE(td.HasTypeName());
+    EXPECT_EQ(td.GetDAZu().GetTypeName()->typeName, "X.Y");
+    EXPECT_EQ(td.GetDAZu().GetTypeName()->assembly.name, "Ab");
 }
 
 TEST(FlatReaderNesting, HasALimit)
