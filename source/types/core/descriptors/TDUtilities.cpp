@@ -14,9 +14,7 @@ const TDR& GetErrorIOCTD()
 {
     static constinit StaticTDHolder typeContainer;
     return StaticTD(typeContainer, [] {
-        TDWCluster error("error IO");
-        error << TDWBoolean("status") << TDWInt32("code") << TDWString("source");
-        return error.CheckIn();
+        return (TDWCluster("error IO") << TDWBoolean("status") << TDWInt32("code") << TDWString("source")).CheckIn();
     });
 }
 

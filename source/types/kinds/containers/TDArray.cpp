@@ -384,7 +384,7 @@ MgErr TDRArray::SetArraySize(UHandle* array, uint32_t count) const
 
 TDWArray::TDWArray(int32_t dims, const TDR& element, const char* label) : TDWArray(label)
 {
-    if (SetNumDims(dims) || (element && SetEltTD(element)))
+    if (SetNumDims(dims) || !element || SetEltTD(element))
         m_td = nullptr;
 }
 

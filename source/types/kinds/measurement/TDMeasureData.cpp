@@ -56,8 +56,8 @@ void TDMeasureDataImp::MemberCloneOrCheckOut(TDImpPtr& clone) const
 void TDMeasureDataImp::MemberCheckIn(TDImpPtr& instance) const
 {
     TDImp::MemberCheckIn(instance);
-    if (instance)
-        static_cast<TDMeasureDataImp&>(*instance).m_element = m_element;
+    if (instance && !(static_cast<TDMeasureDataImp&>(*instance).m_element = m_element))
+        instance = nullptr;  // its layout could not be made
 }
 
 // Old records also say what the data look like.
@@ -278,7 +278,7 @@ static const TDR& TimestampLayout()
 
 TDTimestampImp::TDTimestampImp() : TDMeasureDataImp(kTimestamp, TimestampLayout()) {}
 
-int32_t TDTimestampImp::GetAlignment(ITargetPlatformAlignment* target) const { return GetiQ().GetTDImpPtr()->GetAlignment(target); }
+int32_t TDTimestampImp::GetAlignment(ITargetPlatformAlignment* target) const { return TDInt64Imp().GetAlignment(target); }
 
 void TDTimestampImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
 {
@@ -334,12 +334,12 @@ TDDigitalWaveformImp::TDDigitalWaveformImp() : TDWaveformImp(kDigitalWaveform, D
 TDR TDWaveformImp::Layout(const TDR& startTime, const TDR& samples)
 {
     TDWCluster error(GetErrorIOCTD()), layout(nullptr);
-    (void)error.SetName("error");  // a missing label does not change the data
-    layout << startTime << TDWFloat64("dt") << samples << error;
+    if (error.SetName("error"))
+        return TDR();
+    TDWMultiContainer* fields = &(layout << startTime << TDWFloat64("dt") << samples << error);
     if (!startTime.IsTimestamp())
-        layout << TDRCluster(TDWCluster("hi res t0") << GetfD() << GetfD());
-    layout << TDWJQVariant("attributes");
-    return layout.CheckIn();
+        fields = &(*fields << TDRCluster(TDWCluster("hi res t0") << GetfD() << GetfD()));
+    return (*fields << TDWJQVariant("attributes")).CheckIn();
 }
 
 TDImpPtr TDWaveformImp::GetWaveformWave() const { return TDRCluster(GetMDTElement()).GetEltTD(kSamples).GetTDImpPtr(); }
