@@ -33,8 +33,9 @@ TEST_P(FlatMutation, BringsARecordToTheNewLayout)
         return DigitsOf(bytes.data(), bytes.size());
     };
     EXPECT_EQ(Converted(c.old, c.version), c.now ? digits(c.now) : "refused");
-    if (c.next)
+    if (c.next) {
         EXPECT_EQ(Converted(c.old, c.version + 1), digits(c.next));
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Versions, FlatMutation, testing::Values(

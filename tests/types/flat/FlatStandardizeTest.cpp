@@ -29,8 +29,9 @@ TEST_P(FlatStandardize, ChangesTheWordsThatVersionsDifferIn)
     std::string record = BytesOf(c.before);
     const MgErr err = TDStandardize(reinterpret_cast<uint8_t*>(record.data()), record.size(), c.toStandard, c.version);
     EXPECT_EQ(err, c.after ? kNoErr : kFlattenedDataErr);
-    if (c.after)
+    if (c.after) {
         EXPECT_EQ(record, BytesOf(c.after));
+    }
 }
 
 constexpr int32_t kRead = 0, kWrite = 1;
