@@ -1,7 +1,7 @@
 #include "context/JQContext.h"
 #include "files/paths/PathFunctions.h"
 #include "units/KQFactory.h"
-#include "units/TestSet.h"
+#include "units/testset/TestSet.h"
 #include <benchmark/benchmark.h>
 #include <boost/graph/adjacency_list.hpp>
 #include <boost/graph/topological_sort.hpp>

@@ -5,7 +5,7 @@
 #include "loading/KQFiles.h"
 #include "loading/LoadSources.h"
 #include "units/Gexon.h"
-#include "units/InstanceNames.h"
+#include "units/instances/InstanceNames.h"
 
 using LocaterResult = LoadState::LocaterResult;
 

@@ -8,7 +8,7 @@
 #include "loading/LoadProgress.h"
 #include "units/Gexon.h"
 #include "units/NewUnits.h"
-#include "units/TestSetCleanup.h"
+#include "units/testset/TestSetCleanup.h"
 #include <utility>
 
 // -- One unit

@@ -18,11 +18,11 @@
 #include "loading/TypeResources.h"
 #include "types/core/variants/JQDataOptions.h"
 #include "types/core/variants/JQDataReader.h"
-#include "units/KQClones.h"
+#include "units/clones/KQClones.h"
 #include "units/KQDataSpace.h"
 #include "units/KQDisposal.h"
 #include "units/KQHealth.h"
-#include "units/TestSet.h"
+#include "units/testset/TestSet.h"
 #include <optional>
 #include <utility>
 

@@ -15,7 +15,7 @@
 #include "types/core/variants/JQDataOptions.h"
 #include "types/core/variants/JQDataReader.h"
 #include "units/Gexon.h"
-#include "units/InstanceKQTable.h"
+#include "units/instances/InstanceKQTable.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include "loading/LoadProgress.h"
 #include "loading/TypeResources.h"
 #include "units/KQDisposal.h"
-#include "units/TestSet.h"
+#include "units/testset/TestSet.h"
 
 constexpr KQPersistFlags1 kKQRunsWhenOpened{0x4000};
 constexpr KQFlags4 kKQOpenedToRun{0x200000};

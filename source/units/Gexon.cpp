@@ -2,7 +2,7 @@
 #include "context/JQContext.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/graph/LinkTable.h"
-#include "units/InstanceNames.h"
+#include "units/instances/InstanceNames.h"
 #include "units/KQImports.h"
 #include <cstdio>
 

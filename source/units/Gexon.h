@@ -16,8 +16,8 @@
 #include "linker/graph/LinkIdentity.h"
 #include "types/core/descriptors/TDR.h"
 #include "types/core/saved/TMTypeList.h"
-#include "units/FPDCODataInterface.h"
-#include "units/InstanceKQTable.h"
+#include "units/interfaces/FPDCODataInterface.h"
+#include "units/instances/InstanceKQTable.h"
 #include "units/ServerKQID.h"
 #include <atomic>
 #include <memory>

@@ -9,7 +9,7 @@
 #include "linker/close/CloseOperation.h"
 #include "linker/units/DSLinkObj.h"
 #include "types/kinds/containers/TDBlock.h"
-#include "units/ClonePool.h"
+#include "units/clones/ClonePool.h"
 #include "units/Gexon.h"
 #include "units/KQImports.h"
 #include "units/KQReservation.h"

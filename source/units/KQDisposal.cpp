@@ -8,15 +8,15 @@
 #include "linker/graph/LinkObj.h"
 #include "loading/LoadInstrumentSource.h"
 #include "types/core/descriptors/Dictionary.h"
-#include "units/ClonePool.h"
-#include "units/KQClones.h"
+#include "units/clones/ClonePool.h"
+#include "units/clones/KQClones.h"
 #include "units/KQDataSpace.h"
 #include "units/KQImports.h"
 #include "units/KQKinds.h"
 #include "units/KQReservation.h"
 #include "units/LinkIdentityBreadCrumb.h"
-#include "units/TestSet.h"
-#include "units/TestSetCleanup.h"
+#include "units/testset/TestSet.h"
+#include "units/testset/TestSetCleanup.h"
 
 constexpr KQFlags6 kIgnoresClose{0x4}, kBeingDisposedOf{0x10}, kPurgeRequested{0x40000};
 constexpr KQFlags3 kDisposedWithLinkObj{0x80}, kNeverPurgeable{0x1000};

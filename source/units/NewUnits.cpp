@@ -15,7 +15,7 @@
 #include "units/KQDisposal.h"
 #include "units/KQFactory.h"
 #include "units/KQImports.h"
-#include "units/TestSet.h"
+#include "units/testset/TestSet.h"
 
 // -- Proxies
 

@@ -10,9 +10,9 @@
 #include "linker/units/DSLinkObj.h"
 #include "support/DebugLines.h"
 #include "support/UnitFiles.h"
-#include "units/ClonePool.h"
-#include "units/KQClones.h"
-#include "units/TestSet.h"
+#include "units/clones/ClonePool.h"
+#include "units/clones/KQClones.h"
+#include "units/testset/TestSet.h"
 
 namespace {
 

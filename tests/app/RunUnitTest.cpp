@@ -18,7 +18,7 @@
 #include "support/PrefFile.h"
 #include "support/UnitFiles.h"
 #include "units/KQDisposal.h"
-#include "units/TestSet.h"
+#include "units/testset/TestSet.h"
 #include <algorithm>
 #include <deque>
 #include <fstream>

@@ -9,10 +9,10 @@
 #include "loading/KQLoad.h"
 #include "support/UnitFiles.h"
 #include "types/kinds/TestDatum.h"
-#include "units/ExecKQ.h"
+#include "units/interfaces/ExecKQ.h"
 #include "units/Gexon.h"
-#include "units/GexonInterface.h"
-#include "units/InstanceNames.h"
+#include "units/interfaces/GexonInterface.h"
+#include "units/instances/InstanceNames.h"
 #include <fstream>
 #include <random>
 #include <thread>

@@ -1,4 +1,4 @@
-#include "units/ExecKQ.h"
+#include "units/interfaces/ExecKQ.h"
 #include "headless/interfaces/ICallerCalleeListIter.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/containers/TDFunction.h"

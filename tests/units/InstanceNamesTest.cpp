@@ -1,7 +1,7 @@
-#include "units/InstanceNames.h"
+#include "units/instances/InstanceNames.h"
 #include "loading/LoadInstrumentSource.h"
 #include "loading/MemResFile.h"
-#include "units/InstanceKQTable.h"
+#include "units/instances/InstanceKQTable.h"
 #include "units/UnitsFixture.h"
 
 class InstanceNames : public UnitsTest {};

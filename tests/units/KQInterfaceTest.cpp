@@ -3,7 +3,7 @@
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "units/KQFactory.h"
-#include "units/MemberInterface.h"
+#include "units/interfaces/MemberInterface.h"
 
 namespace {
 

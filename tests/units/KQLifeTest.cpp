@@ -5,8 +5,8 @@
 #include "units/KQDisposal.h"
 #include "units/KQFactory.h"
 #include "units/KQKinds.h"
-#include "units/TestSet.h"
-#include "units/TestSetCleanup.h"
+#include "units/testset/TestSet.h"
+#include "units/testset/TestSetCleanup.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "units/Gexon.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "support/RunningExec.h"
-#include "units/ExecKQ.h"
+#include "units/interfaces/ExecKQ.h"
 
 namespace {
 

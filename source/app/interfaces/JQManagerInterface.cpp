@@ -4,7 +4,7 @@
 #include "core/JQExcept.h"
 #include "linker/graph/LinkObj.h"
 #include "linker/graph/LinkerInterface.h"
-#include "units/TestSetCleanup.h"
+#include "units/testset/TestSetCleanup.h"
 #include <memory>
 
 void JQManagerInterface::TriggerBGAppTasks() { GetBGAppTask()->Trigger(); }

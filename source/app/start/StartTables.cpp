@@ -70,11 +70,11 @@
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
 #include "types/kinds/refnums/RefnumKinds.h"
-#include "units/ExecKQ.h"
-#include "units/GexonInterface.h"
-#include "units/KQClones.h"
+#include "units/interfaces/ExecKQ.h"
+#include "units/interfaces/GexonInterface.h"
+#include "units/clones/KQClones.h"
 #include "units/KQReservation.h"
-#include "units/TestSetCleanup.h"
+#include "units/testset/TestSetCleanup.h"
 
 static MgErr GetSetting(uint32_t type, ConstPStr name, void* value) { return CfgGetDefault(type, name, value); }
 

@@ -17,7 +17,7 @@
 #include "loading/OpenInstrument.h"
 #include "platform/Host.h"
 #include "units/Gexon.h"
-#include "units/TestSetCleanup.h"
+#include "units/testset/TestSetCleanup.h"
 #include <cstdio>
 #include <list>
 

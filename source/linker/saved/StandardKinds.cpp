@@ -7,7 +7,7 @@
 #include "linker/external/NodeLinkRefs.h"
 #include "linker/units/KQToKQLinkRef.h"
 #include "types/core/variants/JQDataReader.h"
-#include "units/InstanceKQToOwnerKQRef.h"
+#include "units/instances/InstanceKQToOwnerKQRef.h"
 
 // -- References of data spaces
 

@@ -2,7 +2,7 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "linker/units/KQToKQLinkRef.h"
 #include "units/KQReservation.h"
-#include "units/TestSet.h"
+#include "units/testset/TestSet.h"
 
 static bool AddOnce(GenericList<Gexon*>* list, Gexon* unit)
 {

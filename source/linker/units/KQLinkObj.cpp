@@ -10,12 +10,12 @@
 #include "linker/units/DSLinkObj.h"
 #include "types/core/variants/JQDataReader.h"
 #include "units/CallerCalleeIter.h"
-#include "units/KQClones.h"
+#include "units/clones/KQClones.h"
 #include "units/KQDisposal.h"
 #include "units/KQHealth.h"
 #include "units/KQImports.h"
 #include "units/KQReservation.h"
-#include "units/InstanceNames.h"
+#include "units/instances/InstanceNames.h"
 
 constexpr KQFlags6 kBeingRemoved{0x10};
 constexpr KQFlags3 kDisposedWithLinkObj{0x80};

@@ -5,8 +5,8 @@
 #include "linker/graph/LinkRef.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/units/DSLinkObj.h"
-#include "units/ClonePool.h"
-#include "units/KQClones.h"
+#include "units/clones/ClonePool.h"
+#include "units/clones/KQClones.h"
 #include "units/KQDataSpace.h"
 #include "units/KQDisposal.h"
 

@@ -4,8 +4,8 @@
 #include "linker/units/KQLinkerCallbacks.h"
 #include "linker/units/KQToKQLinkRef.h"
 #include "types/kinds/TestDatum.h"
-#include "units/ExecKQ.h"
-#include "units/GexonInterface.h"
+#include "units/interfaces/ExecKQ.h"
+#include "units/interfaces/GexonInterface.h"
 #include "units/KQFactory.h"
 
 class LinkedUnits : public LinkGraphTest {

@@ -1,4 +1,4 @@
-#include "units/TestSet.h"
+#include "units/testset/TestSet.h"
 #include "context/ContextIterators.h"
 #include "context/JQContext.h"
 #include "exec/dataspace/DataSpace.h"

@@ -1,4 +1,4 @@
-#include "units/FPDCODataInterface.h"
+#include "units/interfaces/FPDCODataInterface.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"

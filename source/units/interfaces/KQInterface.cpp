@@ -3,7 +3,7 @@
 #include "types/kinds/containers/TDFunction.h"
 #include "units/Gexon.h"
 #include "units/KQImports.h"
-#include "units/MemberInterface.h"
+#include "units/interfaces/MemberInterface.h"
 
 enum InterfaceDifference : int32_t {
     kOtherPattern = 0x1,

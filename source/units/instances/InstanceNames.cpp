@@ -1,4 +1,4 @@
-#include "units/InstanceNames.h"
+#include "units/instances/InstanceNames.h"
 #include "core/ByteOrder.h"
 #include "core/JQExcept.h"
 #include "headless/interfaces/IJQArchive.h"

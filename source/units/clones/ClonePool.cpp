@@ -1,4 +1,4 @@
-#include "units/ClonePool.h"
+#include "units/clones/ClonePool.h"
 #include "config/ConfigManager.h"
 #include "core/JQExcept.h"
 #include "exec/calls/Callers.h"
@@ -7,7 +7,7 @@
 #include "exec/systems/EContext.h"
 #include "headless/interfaces/IJQMain.h"
 #include "linker/units/DSLinkObj.h"
-#include "units/KQClones.h"
+#include "units/clones/KQClones.h"
 
 // Whoever calls a pooled clone goes by this name.
 static LinkIdentity PoolIdentity(const Gexon* unit)

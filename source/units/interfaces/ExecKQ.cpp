@@ -1,4 +1,4 @@
-#include "units/ExecKQ.h"
+#include "units/interfaces/ExecKQ.h"
 #include "context/ContextApi.h"
 #include "context/IKQExecutionState.h"
 #include "exec/dataspace/DataSpace.h"
@@ -7,11 +7,11 @@
 #include "text/strings/PString.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/CallerCalleeIter.h"
-#include "units/ClonePool.h"
+#include "units/clones/ClonePool.h"
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
 #include "units/KQImports.h"
-#include "units/TestSet.h"
+#include "units/testset/TestSet.h"
 
 namespace {
 

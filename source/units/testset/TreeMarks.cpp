@@ -1,4 +1,4 @@
-#include "units/TreeMarks.h"
+#include "units/testset/TreeMarks.h"
 #include "context/ContextIterators.h"
 #include "context/JQContext.h"
 #include "linker/graph/LinkFlags.h"

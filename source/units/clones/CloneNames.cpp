@@ -3,7 +3,7 @@
 #include "linker/rename/RenameUnit.h"
 #include "linker/units/DSLinkObj.h"
 #include "linker/units/ParallelDS.h"
-#include "units/CloneNames.h"
+#include "units/clones/CloneNames.h"
 #include <set>
 
 constexpr KQFlags3 kCached{0x100000}, kGaveUpHold{0x40000000}, kRemoteDebugged{0x10000};

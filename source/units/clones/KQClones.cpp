@@ -1,10 +1,10 @@
-#include "units/CloneNames.h"
+#include "units/clones/CloneNames.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/units/ParallelDS.h"
 #include "units/KQImports.h"
-#include "units/TestSet.h"
+#include "units/testset/TestSet.h"
 
 MgErr Gexon::CloneKQInit(Gexon* original, int32_t number)
 {

@@ -1,9 +1,9 @@
-#include "units/GexonInterface.h"
+#include "units/interfaces/GexonInterface.h"
 #include "exec/dataspace/DataSpace.h"
 #include "text/strings/PString.h"
 #include "units/CallerCalleeIter.h"
 #include "units/Gexon.h"
-#include "units/InstanceNames.h"
+#include "units/instances/InstanceNames.h"
 #include "units/KQImports.h"
 
 namespace {

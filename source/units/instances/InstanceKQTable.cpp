@@ -1,10 +1,10 @@
-#include "units/InstanceKQTable.h"
+#include "units/instances/InstanceKQTable.h"
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "headless/interfaces/IJQArchive.h"
 #include "loading/LoadInstrumentSource.h"
-#include "units/InstanceNames.h"
+#include "units/instances/InstanceNames.h"
 #include <algorithm>
 
 constexpr QuadChar kTableResource = MakeQuadChar("KQNS");

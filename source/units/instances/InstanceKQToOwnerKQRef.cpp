@@ -1,4 +1,4 @@
-#include "units/InstanceKQToOwnerKQRef.h"
+#include "units/instances/InstanceKQToOwnerKQRef.h"
 #include "config/KQDocMods.h"
 #include "core/DebugStream.h"
 #include "headless/interfaces/IEditor.h"
@@ -6,7 +6,7 @@
 #include "linker/saved/SaveInfo.h"
 #include "linker/units/KQLinkObj.h"
 #include "units/Gexon.h"
-#include "units/InstanceNames.h"
+#include "units/instances/InstanceNames.h"
 
 InstanceKQToOwnerKQRef::InstanceKQToOwnerKQRef(const LinkIdentity& owner, KQLinkObj* instance) : LinkRef(owner, instance), m_refer(instance) {}
 

@@ -1,4 +1,4 @@
-#include "units/TestSetCleanup.h"
+#include "units/testset/TestSetCleanup.h"
 #include "config/ConfigManager.h"
 #include "context/ContextIterators.h"
 #include "context/JQContext.h"

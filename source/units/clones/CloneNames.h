@@ -1,6 +1,6 @@
 // The name map of a reentrant unit: the places that call it, in the order of their callers. For the files about clones.
 #pragma once
-#include "units/KQClones.h"
+#include "units/clones/KQClones.h"
 
 // -1, 0 or 1: callers without their paths, then their clones, then the places, and with the number also that.
 int32_t KQNMCallerKQAndNodeCompare(const KQNameMap& a, const KQNameMap& b, bool withNumber);

@@ -3,7 +3,7 @@
 #include "loading/LoadInstrumentSource.h"
 #include "text/streams/InputBuf.h"
 #include "types/core/variants/JQDataReader.h"
-#include "units/CloneNames.h"
+#include "units/clones/CloneNames.h"
 
 constexpr QuadChar kCloneNames = MakeQuadChar("CLNM");
 
