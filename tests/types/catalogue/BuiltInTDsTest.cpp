@@ -141,4 +141,4 @@ TEST_P(ShortMemory, LeavesNothingHalfBuilt)
         EXPECT_TRUE(td == built.back());
 }
 
-INSTANTIATE_TEST_SUITE_P(Numbers, ShortMemory, testing::Values(23, 29, 160, 164, 170, 177, 184, 217, 222, 225, 321));
+INSTANTIATE_TEST_SUITE_P(Numbers, ShortMemory, testing::Values(23, 26, 29, 160, 164, 170, 177, 182, 184, 195, 205, 207, 217, 222, 225, 230, 321, 323, 382));

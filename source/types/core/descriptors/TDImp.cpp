@@ -143,7 +143,8 @@ MgErr TDImp::SetNameText(const void* text, uint32_t length)
 TDImpPtr TDLabelled(TDImp* td, const char* label)
 {
     TDImpPtr labelled(td);
-    (void)labelled->SetName(label);  // without memory for it the descriptor is good for its data all the same
+    if (labelled->SetName(label))
+        throw std::bad_alloc();  // a type without its label could be shared as that for the rest of the run
     return labelled;
 }
 

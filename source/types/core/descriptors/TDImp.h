@@ -187,7 +187,7 @@ private:
 // What InflateDefData does first in kinds that write their own default value.
 void ClearDatumIfRequested(void* datum, const TDImp* td, int32_t clear);
 
-// For builders, whose label may be missing: the new descriptor with its label.
+// For builders, whose label may be missing: the new descriptor with its label. Throws std::bad_alloc.
 //   TDWInt32(const char* label) : TDWOfKind(TDLabelled(new TDInt32Imp, label)) {}
 //   TDRInt32(const char* label) : TDROfKind(TDWInt32(label)) {}
 TDImpPtr TDLabelled(TDImp* td, const char* label);
