@@ -1,6 +1,7 @@
 // engine [FOLDER]: runs the engine. The folder holds the target's file system; the default is made on first use.
 #include "app/start/StartUp.h"
 #include "platform/FileSystem.h"
+#include <atomic>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -17,10 +18,9 @@ static std::filesystem::path DefaultFolder()
 // The first one stops the program units and then the engine. Who asks again doesn't want to wait for a unit that won't end.
 static void Interrupted(int signal)
 {
-    static volatile std::sig_atomic_t asked;
-    if (asked)
+    static std::atomic_flag asked;  // two signals can reach two threads at once
+    if (asked.test_and_set())
         std::_Exit(128 + signal);
-    asked = 1;
     WQuit();
 }
 

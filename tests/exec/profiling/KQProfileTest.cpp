@@ -37,8 +37,6 @@ public:
 
 // As a profiler would: the clock of an element runs while a thread runs the element.
 struct Clocks : SilentObserver {
-    Clocks() { EXPECT_EQ(ExecObserverDispatcher::GetInstance()->AttachObserver(this), kNoErr); }
-    ~Clocks() { EXPECT_EQ(ExecObserverDispatcher::GetInstance()->DetachObserver(this), kNoErr); }
     void ResumeExecution(EContext*, QElement* element) override { SwitchKQClock(nullptr, element); }
     void SuspendElement(int32_t) override {}
 };
@@ -133,6 +131,7 @@ TEST(KQProfile, MeasuresRunningCode)
     RegisterCallbackModule(&module);
     LoadedCode code(CodeBlock::Load(CODE_BLOCKS "/profiled.code"));
     ASSERT_EQ(code.Patch(), 0);
+    Clocks clocks;  // the last calls may come while it is detached
     RunningExec exec;
     ASSERT_EQ(StartESystemThreads(kStandardNormalSystem), kNoErr);
     struct Data { volatile int left, ended; int mode; };
@@ -144,13 +143,12 @@ TEST(KQProfile, MeasuresRunningCode)
     stats.clocks.resize(kQEFirstClump + 1);
     space.header.profile = &stats;
     space.clumps[0].resumePoint = code.Routine("Profiled");
-    {
-        const Clocks clocks;
-        EnqPrRunQ(kStandardNormalSystem, &space.clumps[0]);
-        while (!space.data.ended)
-            ThSleep(1);
-        WaitForDataSpaceIdle(&space.header);
-    }
+    ASSERT_EQ(ExecObserverDispatcher::GetInstance()->AttachObserver(&clocks), kNoErr);
+    EnqPrRunQ(kStandardNormalSystem, &space.clumps[0]);
+    while (!space.data.ended)
+        ThSleep(1);
+    WaitForDataSpaceIdle(&space.header);
+    EXPECT_EQ(ExecObserverDispatcher::GetInstance()->DetachObserver(&clocks), kNoErr);
     SwitchKQClock(&space.clumps[0], nullptr);
     EXPECT_EQ((std::vector{results[0].count, results[1].count}), (std::vector<uint64_t>{1000, 2000}));
     EXPECT_EQ((std::vector{results[1].node, results[1].tag}), (std::vector{1u, GeneratedCodeProfiler::kResultTag}));
