@@ -2,6 +2,7 @@
 #pragma once
 #include "hyx/Guid.h"
 #include "linker/graph/LinkKinds.h"
+#include "linker/graph/LinkTable.h"
 #include "linker/graph/RealLinkObj.h"
 #include "linker/saved/LinkRefKinds.h"
 #include "linker/units/KQToKQBaseLinkRef.h"
@@ -62,10 +63,9 @@ template <class Info, QuadChar kind> MgErr ReadAndDrop(JQDataReader* reader, Lin
 // That of the refer to this refee under that linkage name; null: none.
 template <class Ref> Ref* FindItemLinkRef(LinkObj* refer, const LinkIdentity& refee, const std::string& linkageName)
 {
-    for (LinkRefIterator refs(refer->GetRefs(), Ref::kType); refs.More(); refs.Next())
-        if (auto* const ref = static_cast<Ref*>(refs.Current()); ref->Identity() == refee && ref->GetLinkageName() == linkageName)
-            return ref;
-    return nullptr;
+    return static_cast<Ref*>(FindRefTo(refer->GetRefs(), refee, [&](const LinkRef* ref) {
+        return ref->InheritsFrom(Ref::kType) && static_cast<const Ref*>(ref)->GetLinkageName() == linkageName;
+    }));
 }
 
 bool IsLenientUnit(const LinkObj* refer);  // compiled without regard to files and items
