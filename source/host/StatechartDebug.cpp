@@ -13,9 +13,9 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "units/Gexon.h"
 #include <algorithm>
-#include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <vector>
 
 namespace {
@@ -82,6 +82,13 @@ private:
 
 using Session = std::shared_ptr<ScDbgSession>;
 
+struct ById {
+    using is_transparent = void;
+    static const SessionId& Id(const Session& session) { return session->Id(); }
+    static const SessionId& Id(const SessionId& id) { return id; }
+    bool operator()(const auto& a, const auto& b) const { return Id(a) < Id(b); }
+};
+
 class StateDbgMgr {
 public:
     Session Find(const SessionId& id);
@@ -93,7 +100,7 @@ private:
     static void EndOfRun(void* held);
 
     std::mutex m_lock;
-    std::map<SessionId, Session> m_sessions;
+    std::set<Session, ById> m_sessions;  // what leaves it ends without the lock
 };
 
 }  // namespace
@@ -188,15 +195,18 @@ Session StateDbgMgr::Find(const SessionId& id)
 {
     const std::lock_guard lock(m_lock);
     const auto found = m_sessions.find(id);
-    return found == m_sessions.end() ? nullptr : found->second;
+    return found == m_sessions.end() ? nullptr : *found;
 }
 
 Session StateDbgMgr::FindOrAdd(const SessionId& id, bool* added)
 {
+    if (const Session session = Find(id))
+        return session;
+    const Session made = std::make_shared<ScDbgSession>(id);
     const std::lock_guard lock(m_lock);
-    const auto found = m_sessions.find(id);
-    *added = found == m_sessions.end();
-    return *added ? m_sessions.emplace(id, std::make_shared<ScDbgSession>(id)).first->second : found->second;
+    const auto [place, isNew] = m_sessions.insert(made);  // or that of another thread, which was first
+    *added = isNew;
+    return *place;
 }
 
 // The registration holds the session: the table may have lost it by then.
@@ -223,7 +233,7 @@ void StateDbgMgr::EndOfRun(void* held)
     const std::lock_guard lock(manager.m_lock);
     (*session)->m_isRegistered = false;
     const auto found = manager.m_sessions.find((*session)->Id());
-    if (found != manager.m_sessions.end() && found->second == *session)
+    if (found != manager.m_sessions.end() && *found == *session)
         manager.m_sessions.erase(found);
 }
 
@@ -232,8 +242,7 @@ void StateDbgMgr::DisconnectAll()
     std::vector<Session> sessions;
     {
         const std::lock_guard lock(m_lock);
-        for (const auto& [id, session] : m_sessions)
-            sessions.push_back(session);
+        sessions.assign(m_sessions.begin(), m_sessions.end());
     }
     for (const Session& session : sessions)
         session->Disconnect();
