@@ -40,7 +40,8 @@ class StatechartLibraryTest : public LinkGraphTest {};
 
 TEST_F(StatechartLibraryTest, KnowsItsItemsByTheirGuid)
 {
-    const auto* const library = new StatechartLibrary(Ident("Chart"));
+    auto* const library = new StatechartLibrary(Ident("Chart"));
+    ASSERT_EQ(LinkObj::CompleteCreation(library, nullptr), kNoErr);
     JQGuidType guid;
     ASSERT_EQ(ParseGUIDText("FB056C2D-833C-414C-8330-397F164A5211", &guid), kNoErr);
     EXPECT_EQ(library->PersistentGUIDToLibItemType(guid), kStatechartItemType);
@@ -48,7 +49,6 @@ TEST_F(StatechartLibraryTest, KnowsItsItemsByTheirGuid)
     EXPECT_EQ(library->PersistentGUIDToLibItemType(guid), kOrdinary);
     EXPECT_TRUE(library->Is(MakeQuadChar("JQSC")));
     EXPECT_TRUE(library->InheritsFrom(kTestObj));
-    delete library;
 }
 
 TEST_F(StatechartLibraryTest, KeepsItsUnitsWithoutLoadingThem)

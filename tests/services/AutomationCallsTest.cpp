@@ -32,7 +32,8 @@ TEST(AutomationCalls, RefuseWhatWouldHaveToBeOpenedOrClosed)
     const AlignedTypes types;
     const TDR object = AutomationRefnum(true), none = AutomationRefnum(false);
     const uint32_t refnums[] = {2, 5, 6}, empty[] = {0};
-    const uint32_t *const full = refnums, *const nothing = empty, *const null = nullptr;
+    const uint32_t *const master = refnums, *const emptyMaster = empty;
+    const uint32_t *const *const full = &master, *const *const nothing = &emptyMaster, *const *const null = nullptr;  // handles
     const struct {
         const char* name;
         TDR type;
@@ -53,12 +54,12 @@ TEST(AutomationCalls, RefuseWhatWouldHaveToBeOpenedOrClosed)
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         const SomeMap map{c.type};
-        EXPECT_EQ(AutoOpen(&map, 1), c.open);
-        EXPECT_EQ(AutoClose(&map, 1, c.refnum), c.close);
+        EXPECT_EQ(AutoOpen(&map, 0), c.open);
+        EXPECT_EQ(AutoClose(&map, 0, c.refnum), c.close);
     }
     DebugLines lines;
     const SomeMap map{object};
-    EXPECT_EQ(AutoClose(&map, 1, nullptr), 1045);
+    EXPECT_EQ(AutoClose(&map, 0, nullptr), 1045);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{3, "Null TDP in AutoClose"}}));
 }
 
