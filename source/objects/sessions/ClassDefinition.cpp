@@ -28,7 +28,7 @@ static GMClassInfo InfoOf(const GMRCClassDefinition& definition)
 
 MgErr GMRegisterRCGenSessionInfoViaClassDef(const GMRCClassDefinition* definition)
 {
-    return definition ? CodeOf([&] { return GMRegisterNewClass(InfoOf(*definition)); }) : MgErr(kArgErr);
+    return definition ? CodeOf([&] { return GMRegisterClass(InfoOf(*definition)); }) : MgErr(kArgErr);
 }
 
 static void RegisterMember(const GMRCClassDefinition& definition, const GMRCClassDefinition* parent)
@@ -42,7 +42,7 @@ static void RegisterMember(const GMRCClassDefinition& definition, const GMRCClas
     info.isStrict = true;
     if (parent)
         info.parent = TDRUserDefinedDAZu(definition.kind, definition.Text(definition.kindName), parent->Text(parent->className));
-    OrThrow(GMRegisterNewClass(info));
+    OrThrow(GMRegisterClass(info));
     isRegistered = true;
 }
 

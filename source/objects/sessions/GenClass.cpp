@@ -130,31 +130,39 @@ static void SetProps(GenProps* props, const OMRCGenTypeProps& ofType, const GMCl
         return;
     OMRCPropValues values = ofType.Values();
     values.cleanupMode = info.cleanupMode;
-    values.texts[0] = info.registerEvent;
+    values.texts = {info.registerEvent, info.libraryInData};
     props->Replace(NewProps(info, place, names, values));
 }
 
-MgErr GMRegisterClassCore(const GMClassInfo& info)
+static void RegisterClass(const GMClassInfo& info, const LibraryPlace& place)
+{
+    OMRCGenClassMgr* const mgr = FindOrAddMgr(info, place);
+    if (!mgr->MayHaveClasses())
+        return;
+    const std::string name = info.id.GetIOClassName() ? info.id.GetIOClassName() : "";
+    const bool isNew = !mgr->DAZuExists(info.id, nullptr);
+    OrThrow(mgr->AddClass(info.id, name, name, name));
+    SetProps(&static_cast<OMRCGenClass*>(OrThrow(mgr->DAZuExists(info.id, nullptr)))->props, *mgr->GetRCProps(), info, place);
+    if (isNew && info.parent)
+        OrThrow(mgr->AddParentForClassId(info.id, info.parent, kOMDerives));
+}
+
+static bool IsKnown(const TDROMId& id)
+{
+    const OMClass* const cls = ObjManagers::GetClass(id);
+    return cls && !(cls->GetRCProps() && IsKnownFromDataOnly(*cls->GetRCProps()));
+}
+
+MgErr GMRegisterClass(const GMClassInfo& info)
 {
     if (!IsRCGenDAZu(info.id))
         return kArgErr;
     return CodeOf([&] {
-        const LibraryPlace place(info.library);
-        OMRCGenClassMgr* const mgr = FindOrAddMgr(info, place);
-        const std::string name = info.id.GetIOClassName() ? info.id.GetIOClassName() : "";
-        const bool isNew = !mgr->DAZuExists(info.id, nullptr);
-        OrThrow(mgr->AddClass(info.id, name, name, name));
-        SetProps(&static_cast<OMRCGenClass*>(OrThrow(mgr->DAZuExists(info.id, nullptr)))->props, *mgr->GetRCProps(), info, place);
-        if (isNew && info.parent)
-            OrThrow(mgr->AddParentForClassId(info.id, info.parent, kOMDerives));
+        const LibraryPlace place(info.library);  // a library that is being loaded may register its classes at once
+        const ThMutexHolder hold(gRefObjMutex);
+        if (!IsKnown(info.id))
+            RegisterClass(info, place);
     });
-}
-
-MgErr GMRegisterNewClass(const GMClassInfo& info)
-{
-    const ThMutexHolder hold(gRefObjMutex);
-    const OMClass* const cls = ObjManagers::GetClass(info.id);
-    return cls && !(cls->GetRCProps() && IsKnownFromDataOnly(*cls->GetRCProps())) ? kNoErr : GMRegisterClassCore(info);
 }
 
 MgErr GMRegisterRCGenSessionInfo(const char* kindName, const char* className, const char* library, const char* open, const char* close,
@@ -169,6 +177,6 @@ MgErr GMRegisterRCGenSessionInfo(const char* kindName, const char* className, co
         info.procs[kProcClose] = textOf(close);
         info.procs[kProcEventFree] = textOf(unregisterEvent);
         info.procs[kProcOpenWithContext] = textOf(openWithContext);
-        return GMRegisterNewClass(info);
+        return GMRegisterClass(info);
     });
 }

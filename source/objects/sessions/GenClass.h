@@ -50,18 +50,17 @@ private:
 struct GMClassInfo {
     TDRUserDefinedDAZu id;
     std::string library;  // with its folder or without
-    OMRCProcNames procs;
+    OMRCProcNames procs = {};
     int32_t cleanupMode = 0;
     int32_t callingConvention = 1;
     bool isStrict = false;
-    TDROMId parent;  // null: none
-    std::string registerEvent;
+    TDROMId parent = {};  // null: none
+    std::string registerEvent = {};
+    std::string libraryInData = {};  // how flattened data name it, if they are all that is known
 };
-// Makes the type's manager, too. A class that is there gets what was registered now. The caller holds gRefObjMutex.
+// Makes the type's manager, too. A class that is there stays as it is, unless all that is known of it comes from data.
 // kArgErr: no kind of refnum that libraries define.
-[[nodiscard]] MgErr GMRegisterClassCore(const GMClassInfo& info);
-// The same, but a class that is there stays as it is, unless all that is known of it comes from data.
-[[nodiscard]] MgErr GMRegisterNewClass(const GMClassInfo& info);
+[[nodiscard]] MgErr GMRegisterClass(const GMClassInfo& info);
 
 // The class's own, or what its type has; null: nobody knows the id.
 const OMRCGenTypeProps* GMGetClassProps(const TDROMId& id);

@@ -54,6 +54,8 @@ struct Flattener {
 // The folder begins below the root.
 static std::string LibraryText(const OMRCGenTypeProps& props)
 {
+    if (const std::string& inData = props.Values().texts[1]; !inData.empty())
+        return inData;
     std::string text;
     if (props.GetLibraryPath().IsValid())
         (void)PathToUnixNameString(&props.GetLibraryPath(), &text);

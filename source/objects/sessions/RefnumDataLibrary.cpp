@@ -2,7 +2,6 @@
 #include "core/memory/AutoDeletor.h"
 #include "external/ExtCodeRules.h"
 #include "external/ExtFuncName.h"
-#include "files/manager/SystemDirs.h"
 #include "objects/sessions/LibraryCalls.h"
 #include "objects/sessions/RefnumData.h"
 #include "text/strings/StringUtils.h"
@@ -14,9 +13,10 @@ using ProviderProc = MgErr (*)(int32_t index, LStrHandle* name);
 static ProviderProc FindOwnProc(ExtLib_t* library, const std::string& name)
 {
     char* address = nullptr;
-    char path[1280];
-    const bool isOwn = !name.empty() && !moduleSymbolFind(library, name.c_str(), &address) &&
-                       FindModulePathOfAddress(path, sizeof path, address) > 0 && moduleFindByName(path) == library;
+    MODULE_INFO info;
+    if (name.empty() || moduleSymbolFind(library, name.c_str(), &address) || moduleInfoGet(library, &info))
+        return nullptr;
+    const bool isOwn = uintptr_t(address) - uintptr_t(info.textAddress) < info.textSize;
     return isOwn ? reinterpret_cast<ProviderProc>(address) : nullptr;
 }
 
@@ -47,14 +47,14 @@ static MgErr AskForProcs(ProviderProc provider, GMClassInfo* info)
 
 MgErr GMRegisterClassFromFlatInfo(const TDROMId& id, int32_t convention, const std::string& library, const std::string& provider)
 {
-    GMClassInfo info{TDRUserDefinedDAZu(id), library, {}, -1, convention, false, {}, {}};
+    GMClassInfo info{TDRUserDefinedDAZu(id), library, {}, -1, convention, false, {}, {}, library};
     info.procs[kProcClassInfo] = provider;
     ExtLib_t* loaded = nullptr;
     // Data come from anywhere, and may only name what was installed beside the engine.
     if (IsBareFileName(library) && LoadExternalLib(ReplaceWildcard(library).c_str(), &loaded) == kNoErr && loaded != gJQHandle)
         if (const ProviderProc proc = FindOwnProc(loaded, provider))
             (void)AskForProcs(proc, &info);  // one that gives no names counts as missing
-    const MgErr err = GMRegisterNewClass(info);
+    const MgErr err = GMRegisterClass(info);
     UnloadExternalLib(loaded);
     return err;
 }

@@ -103,7 +103,7 @@ MgErr FindOrAddObject(const OwnSession& own, const TDR& type, int32_t refObjCase
 
 MgErr RegisterOwn(const OwnSession& own, const GMClassInfo& info, int32_t refObjCase)
 {
-    (void)GMRegisterNewClass(info);  // without it the session is still found
+    (void)GMRegisterClass(info);  // without it the session is still found
     const TDRRefnum type(info.id);
     if (!type)
         return kFailureErr;

@@ -269,3 +269,33 @@ TEST_F(GMSessionTest, SomeLibrariesAreKnown)
     EXPECT_EQ(GMDisposeSesnPrivate(&image), kNoErr);
     EXPECT_EQ(image, nullptr);
 }
+
+TEST_F(GMSessionTest, ThreadsLeaveNothingOpen)
+{
+    constexpr int32_t kNames = 3;
+    RefObject* shared[kNames];
+    for (int32_t i = 0; i < kNames; i++)
+        shared[i] = Named(("dev" + std::to_string(i)).c_str());
+    std::vector<std::thread> threads;
+    for (int32_t t = 0; t < 8; t++)
+        threads.emplace_back([&, t] {
+            for (int32_t i = 0; i < 200; i++) {
+                RefObject* refnum = shared[(i + t) % kNames];
+                EXPECT_EQ(GMOpenSesn("Meters", "Meter", kRefUserDefined, &refnum, &m_map, 0, true), kNoErr);
+                const uint32_t session = SessionOf(refnum);
+                EXPECT_TRUE(session == 0 || session > 100) << session;
+                RefObject* own = nullptr;  // without a name the library isn't asked
+                EXPECT_EQ(GMOpenSesn("Meters", "Meter", kRefUserDefined, &own, &m_map, 0, false), kNoErr);
+                EXPECT_EQ(GMDisposeSesnPrivate(&own), kNoErr);
+                if (i % 3 == 0) {
+                    EXPECT_EQ(GMCloseSesn(refnum), kNoErr);
+                }
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    for (RefObject* each : shared)
+        EXPECT_EQ(GMCloseSesn(each), kNoErr);
+    EXPECT_EQ(CountOf(false), CountOf(true));
+    EXPECT_EQ(RefObjListCount(false), kNames);
+}

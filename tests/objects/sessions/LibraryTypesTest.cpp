@@ -10,6 +10,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/descriptors/TDCompare.h"
 #include "types/core/variants/JqVariant.h"
+#include "types/core/TDHooks.h"
 #include "types/kinds/refnums/TDRCRefnum.h"
 #include <gmock/gmock.h>
 
@@ -55,6 +56,7 @@ class LibraryTypesTest : public testing::Test {
 protected:
     LibraryTypesTest()
     {
+        SetDSAlignment(8);
         EXPECT_EQ(InitExtCode(), kNoErr);
         InstallModule("state.out");
         EXPECT_EQ(LoadExternalLib("state.out", &m_library), kNoErr);
@@ -62,10 +64,10 @@ protected:
     ~LibraryTypesTest() { UnloadExternalLib(m_library); }
     static void Register(int16_t kind, const char* kindName, std::vector<std::pair<ProcSelection, const char*>> procs)
     {
-        GMClassInfo info{TDRUserDefinedDAZu(kind, kindName, "Thing"), "state.out", {}, -1, 1, false, {}, {}};
+        GMClassInfo info{TDRUserDefinedDAZu(kind, kindName, "Thing"), "state.out", {}, -1};
         for (const auto& [selection, name] : procs)
             info.procs[selection] = name;
-        EXPECT_EQ(GMRegisterNewClass(info), kNoErr);
+        EXPECT_EQ(GMRegisterClass(info), kNoErr);
     }
 
     StartedClasses m_classes;
@@ -134,7 +136,7 @@ TEST_F(LibraryTypesTest, UserDataAreComparedByTheLibrary)
     TDR type = GetVoidTD();
     EXPECT_EQ(gRCRefnumProcs.getEmbeddedDataType(id, &data, context, &type), kNoErr);
     EXPECT_FALSE(type);
-    EXPECT_EQ(gRCRefnumProcs.setEmbeddedDataType(id, nullptr, context, TDW()), kNotSupportedErr);
+    EXPECT_EQ(gRCRefnumProcs.setEmbeddedDataType(id, nullptr, context, GetBoolTD().CloneOrCheckOut()), kNotSupportedErr);
 }
 
 TEST_F(LibraryTypesTest, AKindIsItsNameToTheLetter)

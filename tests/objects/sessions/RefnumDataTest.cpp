@@ -45,12 +45,12 @@ protected:
     // As compiled code does it, without data.
     static void Register(const char* kindName)
     {
-        GMClassInfo info{TDRUserDefinedDAZu(kRefUserDefinedTagFlatten, kindName, "Thing"), "state.out", {}, -1, 1, false, {}, {}};
+        GMClassInfo info{TDRUserDefinedDAZu(kRefUserDefinedTagFlatten, kindName, "Thing"), "state.out", {}, -1};
         info.procs[kProcFlatten] = "StateFlatten";
         info.procs[kProcUnflatten] = "StateUnflatten";
         info.procs[kProcDuplicate] = "StateCopy";
         info.procs[kProcClassInfo] = "StateProvide";
-        EXPECT_EQ(GMRegisterNewClass(info), kNoErr);
+        EXPECT_EQ(GMRegisterClass(info), kNoErr);
     }
     static TDR Type(const char* kindName) { return TDRUserDefinedTagFlattenRefnum(kindName, "Thing"); }
     static RefObject* Opened(const TDR& type, uint32_t session)

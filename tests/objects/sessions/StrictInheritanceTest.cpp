@@ -112,10 +112,11 @@ using testing::ElementsAre;
 TEST_F(StrictInheritanceTest, EachLibraryHasASession)
 {
     Chain chain({{"A", "layers.out"}, {"B", "others.out"}, {"C", "others.out"}}, "Layers");
-    SetLeaf("C");
     RefObject* refnum = nullptr;
-    for (int32_t i = 0; i < 2; i++)
+    for (int32_t i = 0; i < 2; i++) {
+        SetLeaf("C");
         EXPECT_EQ(Open(&chain, 0, &refnum), kNoErr);
+    }
     EXPECT_THAT(gCalls, ElementsAre("open 1 C", "open 11 C"));
     EXPECT_EQ(SessionOf(refnum, chain.classes[0]), 1u);
     EXPECT_EQ(SessionOf(refnum, chain.classes[1]), 11u);
