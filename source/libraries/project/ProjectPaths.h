@@ -1,6 +1,6 @@
 // Paths in project files: relative to the file, or with the marker of a library folder.
 #pragma once
-#include "files/paths/PathRef.h"
+#include "libraries/project/WideText.h"
 
 class JQContext;
 
@@ -24,4 +24,8 @@ private:
 int32_t MakeProjectRelativePath(ConstPath projectFile, Path path, const JQContext* context, uint32_t version, bool noRelativize);
 
 // The absolute path of a platform-independent text. projectFile may be null, and then a relative path gives kArgErr.
+// *out may be null and is the caller's.
 [[nodiscard]] MgErr ResolveProjectPathText(const char* text, ConstPath projectFile, uint32_t version, Path* out);
+
+// The text of a path in another form. False: the engine's paths can't hold it, and *out stays.
+bool ConvertPathText(const WideText& text, PathRef::StringType from, PathRef::StringType to, WideText* out);

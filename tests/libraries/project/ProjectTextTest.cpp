@@ -1,7 +1,6 @@
 #include "libraries/project/ProjectText.h"
 #include "core/memory/MemoryManager.h"
-#include "files/paths/PathFunctions.h"
-#include <gtest/gtest.h>
+#include "libraries/project/ProjectTesting.h"
 
 using fq::hyx::WString;
 
@@ -50,6 +49,7 @@ TEST(CProjectStringHell, LongTextIsCutAsAPascalString)
 
 TEST(CProjectStringHell, AnEmptyPathHasNoText)
 {
+    const PathLayer paths;
     CProjectStringHell text("kept");
     uint8_t name[256] = {9};
     Path empty = FEmptyPath(nullptr);
@@ -62,6 +62,7 @@ TEST(CProjectStringHell, AnEmptyPathHasNoText)
 
 TEST(ProjectLocation, MakesPathAndTextFromEachOther)
 {
+    const PathLayer paths;
     ProjectLocation place(u"/c/projects/a.jqlib");
     ASSERT_NE(place.GetPath(), nullptr);
     EXPECT_EQ(place.GetPath()->Name(), "a.jqlib");
