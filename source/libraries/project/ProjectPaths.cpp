@@ -84,7 +84,8 @@ bool CProjectData::RelativizeUrl(const WideText& text, WideText* out, const JQCo
     if (!Succeeded(GetVersion(&version)) || !NarrowText(text, &narrow) || FTextToPath(narrow.data(), int32_t(narrow.size()), &path.path))
         return false;
     MakeProjectRelativePath(m_filePath, path.path, context, version, !m_relativizesPaths);
-    return TextOf(*path.path, PathRef::kStringPlatformIndependent, out);
+    // An empty relative path has no text that would be read as one.
+    return TextOf(*path.path, PathRef::kStringPlatformIndependent, out) && !out->empty();
 }
 
 // What ResolveProjectPathText does, without paths: a library has thousands of them. False: it takes those after all.
