@@ -4,6 +4,7 @@
 #include "core/memory/MemoryManager.h"
 #include "types/core/TDHooks.h"
 #include "types/flat/FlatIdentity.h"
+#include "types/flat/FlatMutation.h"
 #include "types/kinds/containers/TDArrayBase.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDCluster.h"
@@ -139,8 +140,8 @@ private:
     void Write(const TDRFixedPoint& td);
     void Write(const TDRPolyKQ& td) { m_out.U32(td.GetTimeStamp()); }
     void Write(const TDRExtData& td) { m_out.U16(td.GetExtDataTypeKind()); }
-    void Write(const TDRStringBase& td) { m_out.U32(td.GetSize()); }
-    void Write(const TDRTagBase& td) { m_out.U16(td.GetTagType()); }
+    void Write(const TDRStringBase& td);
+    void Write(const TDRTagBase& td);
     void Write(const TDRUserDefinedTag& td);
 
     void Write(const TDRArrayBase& td);
@@ -255,6 +256,18 @@ void TDIterFlattenVisitor::Write(const TDRFixedPoint& td)
     m_out.U32(td.IntegerWordLength());
     for (const FXP& value : {td.RangeMin(), td.RangeMax(), td.Delta()})
         m_out.F64(value.ToFloat64());
+}
+
+void TDIterFlattenVisitor::Write(const TDRStringBase& td)
+{
+    if (m_version > kLastStringWithoutSize)
+        m_out.U32(td.GetSize());
+}
+
+void TDIterFlattenVisitor::Write(const TDRTagBase& td)
+{
+    if (m_version > kLastTagWithoutKind)
+        m_out.U16(td.GetTagType());
 }
 
 void TDIterFlattenVisitor::Write(const TDRUserDefinedTag& td)

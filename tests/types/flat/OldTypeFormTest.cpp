@@ -7,6 +7,7 @@
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/refnums/TDContainerRefnum.h"
+#include "types/kinds/refnums/TDTag.h"
 #include "types/kinds/texts/TDString.h"
 
 namespace {
@@ -74,7 +75,7 @@ TEST(OldTypeForm, KeepsTheReadersFirstError)
 TEST(OldTypeForm, IsWrittenForItsVersion)
 {
     const StartedTypes types;
-    const TDR td = TDR(TDRCluster(TDWCluster("c") << TDRString("s") << TDRBoolean("b") << TDRQueueRefnum(GetiL(), nullptr)));
+    const TDR td = TDR(TDRCluster(TDWCluster("c") << TDRString("s") << TDRTag(1, "t") << TDRBoolean("b") << TDRQueueRefnum(GetiL(), nullptr)));
     for (const uint32_t version : {0x04008000u, 0x06008000u, 0x07008000u, 0x08002126u, 0x08002183u}) {
         PreflightOutputBuf counter;
         JQDataWriter measuring(&counter, version, GetNonSwappingEndianizer());
