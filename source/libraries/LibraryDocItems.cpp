@@ -27,22 +27,17 @@ const LinkIdentity& LibraryDocItem::GetIdentity() const
     return m_linkRef ? m_linkRef->Identity() : kNone;
 }
 
-template <class Ref> MgErr LibraryDocItem::MakeLinkRef(LoadState* load, const LinkIdentity& identity)
+LinkObj* LibraryDocItem::LibraryLinkObj() const { return OwningLibrary(); }
+
+MgErr LibraryDocItem::CompleteLinkRef(LoadState* load, LibraryLinkRef* ref)
 {
-    return CodeOf([&] {
-        auto* const ref = new Ref(identity, OwningLibrary(), this);
-        m_linkRef = ref;  // a reference that is merged into another tells its item
-        const LinkRefWatcher watcher(ref);
-        const MgErr err = LinkRef::CompleteCreation(ref, load, 0);
-        if (!err && watcher.Get())
-            (void)ref->PossiblyLoadRefeeIfReferComplete(load);
-        return err;
-    });
+    m_linkRef = ref;  // one that is merged into another tells its item
+    const LinkRefWatcher watcher(ref);
+    const MgErr err = LinkRef::CompleteCreation(ref, load, 0);
+    if (!err && watcher.Get())
+        (void)ref->PossiblyLoadRefeeIfReferComplete(load);
+    return err;
 }
-template MgErr LibraryDocItem::MakeLinkRef<LibToFileRef>(LoadState*, const LinkIdentity&);
-template MgErr LibraryDocItem::MakeLinkRef<LibToVariableRef>(LoadState*, const LinkIdentity&);
-template MgErr LibraryDocItem::MakeLinkRef<LibToSubLibRef>(LoadState*, const LinkIdentity&);
-template MgErr LibraryDocItem::MakeLinkRef<LibToKQRef>(LoadState*, const LinkIdentity&);
 
 MgErr LibraryFileItem::InitLinkRef(LoadState* load, const LinkIdentity& identity)
 {

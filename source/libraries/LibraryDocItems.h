@@ -1,5 +1,6 @@
 // Items that stand for something which the linker loads. Each reaches it by a reference of its library.
 #pragma once
+#include "core/JQExcept.h"
 #include "libraries/LibraryFolder.h"
 #include "libraries/LibraryRefs.h"
 
@@ -20,9 +21,15 @@ public:
     [[nodiscard]] virtual MgErr InitLinkRef(LoadState* load, const LinkIdentity& identity) = 0;
 
 protected:
-    template <class Ref> MgErr MakeLinkRef(LoadState* load, const LinkIdentity& identity);
+    template <class Ref> MgErr MakeLinkRef(LoadState* load, const LinkIdentity& identity)
+    {
+        return CodeOf([&] { return CompleteLinkRef(load, new Ref(identity, LibraryLinkObj(), this)); });
+    }
 
 private:
+    LinkObj* LibraryLinkObj() const;
+    MgErr CompleteLinkRef(LoadState* load, LibraryLinkRef* ref);
+
     LibraryLinkRef* m_linkRef = nullptr;
 };
 

@@ -7,6 +7,7 @@
 #include "libraries/LibraryRefs.h"
 #include "libraries/LibrarySignature.h"
 #include "libraries/PackedLibrary.h"
+#include "libraries/StatechartLibrary.h"
 #include "libraries/project/ProjectDocument.h"
 #include "libraries/project/PropertyVariants.h"
 #include "linker/close/AutoCloseOperation.h"
@@ -19,7 +20,7 @@
 
 constexpr QuadChar kLibraryType = JQLibrary::kType;
 
-NewLibraryProc gNewSpecialLibrary;
+NewClassLibraryProc gNewClassLibrary;
 
 namespace {
 
@@ -135,9 +136,10 @@ JQLibrary* NewLibrary(_jqProjectDataType kind, const LinkIdentity& identity, uin
         return *err ? nullptr : new JQPackedLibrary(identity, version, listed, options.byItself);
     case kWigletElement:
     case kHexletElement: break;
+    case kStatechartElement: return new JQStatechartLinkObj(identity, version, listed);
     default:
-        if (gNewSpecialLibrary)
-            return gNewSpecialLibrary(kind, identity, version, listed, err);
+        if (kind == kClassElement && gNewClassLibrary)
+            return gNewClassLibrary(identity, version, listed, err);
         *err = kCorruptErr;
         return nullptr;
     }

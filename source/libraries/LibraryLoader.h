@@ -25,6 +25,6 @@ struct LibraryLoadOptions {
 // it is damaged, or failed before in this load. kCancelledErr. kSignatureErr and the codes above: it is refused.
 LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* load, const LibraryLoadOptions& options = {});
 
-// Makes libraries of kinds that other folders know: classes and statecharts. Null: kCorruptErr for all of them.
-using NewLibraryProc = JQLibrary* (*)(_jqProjectDataType kind, const LinkIdentity& identity, uint32_t version, bool listed, MgErr* err);
-extern NewLibraryProc gNewSpecialLibrary;
+// Makes the libraries of classes. Null: kCorruptErr for all of them.
+using NewClassLibraryProc = JQLibrary* (*)(const LinkIdentity& identity, uint32_t version, bool listed, MgErr* err);
+extern NewClassLibraryProc gNewClassLibrary;

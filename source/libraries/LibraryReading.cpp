@@ -373,7 +373,7 @@ private:
 
     bool IsSamePlace(const PathRef& a, const PathRef& b) const
     {
-        return a.Depth() > 0 && Component<IPaths>::Get().DoPseudoPathsMatch(&a, &b, m_library->Identity().GetContext());
+        return a.Depth() > 0 && (a.IsEqual(b, kIgnoreCase) || Component<IPaths>::Get().DoPseudoPathsMatch(&a, &b, m_library->Identity().GetContext()));
     }
 
     LinkIdentity IdentityOf(const LibraryFolder* folder, const ItemFacts& facts, QuadChar type) const
