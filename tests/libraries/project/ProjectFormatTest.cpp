@@ -73,8 +73,11 @@ TEST_F(ProjectFormatTest, WhatXmlCannotHoldLeavesTheFileReadable)
 {
     ItemPtr item = Add(Root(), u"a\u0001b\xD800");
     Of(item)->SetAttribute(u"no name", u"x");
+    for (const char16_t* text : {u"<a>", u"</Property>", u"&none;", u"</x><x>", u"]]>", u"<!DOCTYPE a>"})
+        Bag(item)->SetXmlProperty(text, text, 1);
     ASSERT_EQ(Load(Xml()), kYesResult);
     EXPECT_TRUE(Data().Root()->Children()[0]->Label() == u"a\uFFFDb\uFFFD");
+    EXPECT_EQ(Data().Root()->Children()[0]->GetProperties().size(), 6u);
 }
 
 TEST_F(ProjectFormatTest, AnItemWithoutLabelAndTypeComesBack)
