@@ -170,10 +170,10 @@ TEST_F(RefnumDataTest, CopiesHaveTheirOwnSession)
 {
     Register("Images");
     const TDR type = Type("Images");
-    RefObject *source = Opened(type, 28), *copy = nullptr;
+    RefObject *source = Opened(type, 28), *copy = source;
     EXPECT_EQ(GMCopyRefnumByValCore(type, &source, &copy), kNoErr);
     EXPECT_EQ(SessionOf(copy), 54u);
-    EXPECT_NE(copy, source);
+    EXPECT_EQ(SessionOf(source), 28u);
     Call("StateSetFailing", 85);
     EXPECT_EQ(GMCopyRefnumByValCore(type, &source, &copy), 85);
     EXPECT_EQ(SessionOf(copy), 54u);
