@@ -1,4 +1,5 @@
 // A library file of 5,000 items, read into a document and walked, beside the parser alone.
+#include "files/paths/PathFunctions.h"
 #include "libraries/project/ProjectDocument.h"
 #include "libraries/project/ProjectItemList.h"
 #include <benchmark/benchmark.h>
@@ -21,11 +22,12 @@ static std::string LibraryText()
 static void ReadLibrary_ours(benchmark::State& state)
 {
     const std::string text = LibraryText();
+    if (PathManager_Service::Instance()->Init())
+        abort();
     for (auto _ : state) {
         InterfacePtr<IjqProjectData> document;
         CreateProjectData(document.Out());
-        document->SetUrl(u"/c/libraries/Channels.jqlib");
-        if (document->LoadFromBuffer(text.data(), text.size(), 0) != kYesResult)
+        if (document->SetUrl(u"/c/libraries/Channels.jqlib") || document->LoadFromBuffer(text.data(), text.size(), 0) != kYesResult)
             abort();
         InterfacePtr<IjqProjectDataItem> root, child;
         document->GetRoot(root.Out());

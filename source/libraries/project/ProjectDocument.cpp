@@ -137,9 +137,17 @@ int32_t CProjectData::SetUrl(const char16_t* url)
 int32_t CProjectData::UpdateFilePath()
 {
     FDestroyPath(&m_filePath);
+    m_filePathText.clear();
+    m_fileSystemText.clear();
+    if (m_url.empty())
+        return kYesResult;
     m_fileSystemText = WideText(ProjectLocation(m_url.c_str()).ToFileSystemText().view());
     const CProjectStringHell narrow(m_fileSystemText.c_str());
-    return narrow.CStr() && FFileSystemCStrToPath(narrow.CStr(), &m_filePath) == kNoErr ? kYesResult : kFailedResult;
+    if (!narrow.CStr() || FFileSystemCStrToPath(narrow.CStr(), &m_filePath))
+        return kFailedResult;
+    if (FIsAbsPath(m_filePath) && !FIsEmptyPath(m_filePath) && m_filePath->ToStringCore(&m_filePathText, PathRef::kStringDisplay))
+        m_filePathText.clear();
+    return kYesResult;
 }
 
 // Items

@@ -106,6 +106,7 @@ private:
     WideText m_url;
     WideText m_fileSystemText;
     Path m_filePath = nullptr;
+    std::string m_filePathText;  // of an absolute one
     std::map<_GUID, CProjectDataItem*, LessGUID> m_items;  // which take themselves out
     uint32_t m_version = 0;
     bool m_isVersionKnown = false;

@@ -70,6 +70,8 @@ template <class Parse> int32_t CProjectData::Load(const Parse& parse)
         return result;
     } catch (const std::bad_alloc&) {
         return kNoMemoryResult;
+    } catch (const JQExcept&) {  // no path can be made
+        return kFailedResult;
     }
 }
 

@@ -86,9 +86,11 @@ uint32_t CProjectDataItem::CInternalList::AddRef()
 
 uint32_t CProjectDataItem::CInternalList::Release()
 {
+    if (m_holders == 0) {
+        DBG_REPORT(2, "bad refcount: " << -1);
+        return 0;
+    }
     const int32_t left = --m_holders;
-    if (left < 0)
-        DBG_REPORT(2, "bad refcount: " << left);
     if (left == 0)
         m_snapshot = {};
     m_owner->Release();  // this list may be gone now

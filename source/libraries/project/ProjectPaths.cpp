@@ -5,6 +5,7 @@
 #include "files/paths/PathFunctions.h"
 #include "libraries/project/ProjectDocument.h"
 #include "types/core/variants/DataVersion.h"
+#include <algorithm>
 
 namespace {
 
@@ -83,7 +84,28 @@ bool CProjectData::RelativizeUrl(const WideText& text, WideText* out, const JQCo
     if (!Succeeded(GetVersion(&version)) || !NarrowText(text, &narrow) || FTextToPath(narrow.data(), int32_t(narrow.size()), &path.path))
         return false;
     MakeProjectRelativePath(m_filePath, path.path, context, version, !m_relativizesPaths);
-    return TextOf(*path.path, PathRef::kStringPlatformIndependent, out);
+    // An empty relative path has no text that would be read as one.
+    return TextOf(*path.path, PathRef::kStringPlatformIndependent, out) && !out->empty();
+}
+
+// What ResolveProjectPathText does, without paths: a library has thousands of them. False: it takes those after all.
+static bool JoinTexts(std::string path, std::string_view relative, WideText* joined)
+{
+    if (path.empty() || relative.size() < 2 || relative.starts_with('/'))
+        return false;
+    for (size_t end; !relative.empty(); relative.remove_prefix(std::min(end + 1, relative.size()))) {
+        end = std::min(relative.find('/'), relative.size());
+        const std::string_view name = relative.substr(0, end);
+        if (name == "..") {
+            path.resize(path.rfind('/'));
+            if (path.empty())
+                return false;
+        } else if (!name.empty() && name != ".") {
+            path.append("/").append(name);
+        }
+    }
+    *joined = WidenText(path);
+    return true;
 }
 
 bool CProjectData::AbsolutizeUrl(const WideText& text, WideText* out)
@@ -93,8 +115,11 @@ bool CProjectData::AbsolutizeUrl(const WideText& text, WideText* out)
         return true;
     uint32_t version;
     std::string narrow;
+    if (!Succeeded(GetVersion(&version)) || !NarrowText(text, &narrow))
+        return false;
+    if (!VersionShouldMutate(version, kRelativeToFileSince) && JoinTexts(m_filePathText, narrow, out))
+        return true;
     OwnedPath path;
-    return Succeeded(GetVersion(&version)) && NarrowText(text, &narrow) &&
-           ResolveProjectPathText(narrow.c_str(), m_filePath, version, &path.path) == kNoErr &&
+    return ResolveProjectPathText(narrow.c_str(), m_filePath, version, &path.path) == kNoErr &&
            TextOf(*path.path, PathRef::kStringDisplay, out);
 }

@@ -5,6 +5,7 @@
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 #include "hyx/Exception.h"
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -112,7 +113,7 @@ LStrHandle CProjectStringHell::GetLStr()
     auto text = reinterpret_cast<LStrHandle>(DSNewHandle(kLStrHeader + length));
     if (text) {
         (*text)->cnt = length;
-        std::memcpy((*text)->str, m_text.get(), length);
+        std::copy_n(m_text.get(), length, (*text)->str);
     }
     DSDisposeHandle(std::exchange(m_lstr, text));
     return m_lstr;

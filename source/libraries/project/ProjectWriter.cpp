@@ -44,7 +44,7 @@ private:
 
 void ProjectWriter::WriteAttribute(const CProjectDataItem& item, WideView name, const WideText& value)
 {
-    if (value.empty() || !IsXmlName(name))
+    if (!IsXmlName(name))
         return;
     WideText converted;
     const bool isConverted = EqualNoCase(name, u"URL") && m_document.RelativizeUrl(value, &converted, item.GetContext());
@@ -68,10 +68,14 @@ void ProjectWriter::WriteItem(const CProjectDataItem& item, int32_t level)
         return;
     const char* const element = ElementNameFromKind(item.Kind());
     m_xml.append(level, '\t').append("<").append(element);
-    WriteAttribute(item, u"Name", item.Label());
-    WriteAttribute(item, u"Type", item.TypeName());
+    const bool needsBoth = item.Kind() == kItemElement;  // no file can be read where one of them is missing
+    if (needsBoth || !item.Label().empty())
+        WriteAttribute(item, u"Name", item.Label());
+    if (needsBoth || !item.TypeName().empty())
+        WriteAttribute(item, u"Type", item.TypeName());
     for (const auto& [name, value] : item.Attributes())
-        WriteAttribute(item, name, value);
+        if (!value.empty())
+            WriteAttribute(item, name, value);
 
     const size_t endOfTag = m_xml.size();
     m_xml += ">\n";

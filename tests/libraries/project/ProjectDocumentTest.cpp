@@ -7,7 +7,9 @@
 #include "core/memory/MemoryManager.h"
 #include "support/FailingMemory.h"
 #include "support/TempRoot.h"
+#include <csignal>
 #include <fstream>
+#include <sys/resource.h>
 
 namespace fs = std::filesystem;
 
@@ -133,6 +135,25 @@ TEST_F(ProjectFileTest, AFailedSaveLeavesFileAndDocument)
     EXPECT_EQ(FilesIn("/c/tmp"), 0u);
 }
 
+// Files that may not grow are as good as a full disk.
+TEST_F(ProjectFileTest, AFullDiskLeavesTheOldFile)
+{
+    Put("/c/a.jqproj", kPlant);
+    ASSERT_EQ(Open("/c/a.jqproj"), kNoErr);
+    Data().Root()->SetAttribute(u"Note", WideText(100000, u'x').c_str());
+    rlimit old;
+    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &old), 0);
+    const rlimit small{4096, old.rlim_max};
+    signal(SIGXFSZ, SIG_IGN);
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &small), 0);
+    const int32_t result = m_document->Save(nullptr);
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &old), 0);
+    EXPECT_EQ(result, kFailedResult);
+    EXPECT_TRUE(IsDirty());
+    EXPECT_EQ(Get("/c/a.jqproj"), kPlant);
+    EXPECT_EQ(m_document->Save(nullptr), kYesResult);
+}
+
 TEST_F(ProjectFileTest, ReadsFilesInContainersToo)
 {
     struct : RelativePaths {
@@ -179,6 +200,36 @@ TEST_F(ProjectTest, PathTextIsResolvedAgainstTheProject)
     }
     Path path = nullptr;
     EXPECT_EQ(ResolveProjectPathText("x.kq", nullptr, 0x10008000, &path), kArgErr);
+}
+
+// URLs are joined as texts where that gives the same.
+TEST_F(ProjectTest, URLsComeOutAsPathsDo)
+{
+    const PathRef project("/c/p/a.jqproj", PathRef::kStringUnix);
+    ASSERT_EQ(m_document->SetUrl(u"/c/p/a.jqproj"), kYesResult);
+    for (const char* text : {"../x.kq", "x", "../../../../x", "../../..", "..", ".", "/", "a", "a/", "a//b", "./a/../b", "a/./b/..", "../a b/c\\d", "~/x",
+                             "..x/.y", "/d/x.kq", "//h/s/x", "../\xE4.kq"}) {
+        Path path = nullptr;
+        WideText url;
+        const MgErr err = ResolveProjectPathText(text, &project, 0x10008000, &path);
+        ASSERT_EQ(Data().AbsolutizeUrl(WidenText(text), &url), err == kNoErr) << text;
+        if (!err) {
+            EXPECT_EQ(Narrow(url.c_str()), path->ToString(PathRef::kStringDisplay)) << text;
+        }
+        FDestroyPath(&path);
+    }
+    WideText url;
+    EXPECT_FALSE(Data().AbsolutizeUrl(u"../\u4e2d.kq", &url));  // no path of the engine can hold that
+}
+
+TEST_F(ProjectTest, ADocumentWithoutURLHasNoFile)
+{
+    EXPECT_EQ(m_document->SetUrl(u"/c/a"), kYesResult);
+    EXPECT_NE(Data().FilePath(), nullptr);
+    EXPECT_EQ(m_document->SetUrl(nullptr), kYesResult);
+    EXPECT_EQ(Data().FilePath(), nullptr);
+    EXPECT_EQ(m_document->Save(nullptr), kFailedResult);
+    EXPECT_EQ(m_document->Save(u"/c/b"), kFailedResult);
 }
 
 TEST_F(ProjectTest, ObserversMayLeaveWhileTheyHear)

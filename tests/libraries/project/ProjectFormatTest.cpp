@@ -77,6 +77,13 @@ TEST_F(ProjectFormatTest, WhatXmlCannotHoldLeavesTheFileReadable)
     EXPECT_TRUE(Data().Root()->Children()[0]->Label() == u"a\uFFFDb\uFFFD");
 }
 
+TEST_F(ProjectFormatTest, AnItemWithoutLabelAndTypeComesBack)
+{
+    Add(Root(), u"", u"");
+    ASSERT_EQ(Load(Xml()), kYesResult);
+    EXPECT_EQ(Data().Root()->Children().size(), 1u);
+}
+
 TEST_F(ProjectFormatTest, WhatIsWrittenOfTheTree)
 {
     ItemPtr folder = Add(Root(), u"f", u"Folder"), library = Add(Root(), u"l", u"Library"), hidden = Add(Root(), u"h");
