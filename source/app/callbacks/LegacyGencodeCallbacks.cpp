@@ -39,6 +39,7 @@
 #include "gencode/FixedPointRoutines.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/interfaces/IAppServerExec.h"
+#include "objects/RefObject.h"
 #include "objects/sessions/GMSession.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
@@ -66,15 +67,15 @@ static const RTRoutine kRoutines[] = {
     /*   7 */ BARE_ROUTINE(PPCAsmF64ToU32),
     /*   8 */ BARE_ROUTINE(StdKQEntryHelper),
     /*   9 */ BARE_ROUTINE(StdKQExitHelper),
-    /*  10 */ TO_COME(CopyRsrcObjNameToStr),
-    /*  11 */ TO_COME(FindRefObj),
+    /*  10 */ ROUTINE(CopyRsrcObjNameToStr),
+    /*  11 */ ROUTINE(FindRefObj),
     /*  12 */ TO_COME(CpyCvtSessionArrayToUDRefnumArrayDSTM),
     /*  13 */ TO_COME(CpyCvtUDRefnumArrayToSessionArrayDSTM),
     /*  14 */ TO_COME(CpyCvtStrArrayToUDRefnumArrayDSTM),
     /*  15 */ TO_COME(CpyCvtUDRefnumArrayToStrArrayDSTM),
-    /*  16 */ TO_COME(ResourceObjNameCmp),
-    /*  17 */ TO_COME(ResourceObjNameStrCmp),
-    /*  18 */ TO_COME(ResourceObjNameSubStrCmp),
+    /*  16 */ ROUTINE(ResourceObjNameCmp),
+    /*  17 */ ROUTINE(ResourceObjNameStrCmp),
+    /*  18 */ ROUTINE(ResourceObjNameSubStrCmp),
     /*  19 */ TO_COME(OculGetAttribute),
     /*  20 */ TO_COME(OculSetAttribute),
     /*  21 */ ANSWERING(ProgRetrieveRun, 0),
@@ -400,7 +401,7 @@ static const RTRoutine kRoutines[] = {
     /* 341 */ RESERVED,
     /* 342 */ ROUTINE(GMCookieAndClassToSesn),
     /* 343 */ ROUTINE(GMRegisterRCGenSessionInfoWithParent),
-    /* 344 */ TO_COME(NewUniquifiedRefObj),
+    /* 344 */ ROUTINE(NewUniquifiedRefObj),
     /* 345 */ ROUTINE(GMCloseSesn),
     /* 346 */ TO_COME(GetToProbeString),
     /* 347 */ ROUTINE(GMOpenSesnWithClassDef),
@@ -411,7 +412,7 @@ static const RTRoutine kRoutines[] = {
     /* 352 */ ROUTINE(RTBuildMatrixAppendMatrix_ComplexReal),
     /* 353 */ RESERVED,
     /* 354 */ TO_COME(GetVariableObjRef),
-    /* 355 */ TO_COME(ResourceObjNameLength),
+    /* 355 */ ROUTINE(ResourceObjNameLength),
     /* 356 */ ROUTINE(GeneratedCodeProfiler::InitCallback),
     /* 357 */ ROUTINE(GeneratedCodeProfiler::BeginCallback),
     /* 358 */ ROUTINE(GeneratedCodeProfiler::EndCallback),
@@ -442,7 +443,7 @@ static const RTRoutine kRoutines[] = {
     /* 383 */ TO_COME(LinkTimedOutCallback),
     /* 384 */ TO_COME(SetFlushStreamCallback),
     /* 385 */ TO_COME(GMCookieAndClassToSesnExt2),
-    /* 386 */ TO_COME(ResourceObjNameLengthEx),
+    /* 386 */ ROUTINE(ResourceObjNameLengthEx),
     /* 387 */ ANSWERING(gGenCallbackSentinel, 0),
 };
 GENCODE_MODULE(LegacyGencodeCallbacks, 1, legacy, 388)

@@ -13,6 +13,7 @@
 #include "support/TestKQ.h"
 #include <deque>
 #include <mutex>
+#include <thread>
 
 namespace {
 
@@ -241,6 +242,38 @@ TEST(Debuggee, StepsIntoAndOutOfACalledUnit)
     EXPECT_EQ(caller.Flags(2), kNodeTempBreak);
     header->entry.caller = nullptr;
     caller.Header()->paramTable = nullptr;
+}
+
+// The debugger asks on the main thread, while calls begin and end on others.
+TEST(Debuggee, FindsCallersThatLeaveAtAnyMoment)
+{
+    DebuggedKQ callee, caller;
+    caller.serverID = 77;
+    KQParamTable call{};
+    call.callerNode = 2;
+    QElement* const clump = &caller.Start()->clumps[0];
+    clump->paramTable = &call;
+    DSHeader* const header = callee.Start();
+    std::atomic<bool> isOver = false;
+    std::thread calls([&] {
+        while (!isOver)
+            for (QElement* const calling : {clump, static_cast<QElement*>(nullptr)})
+                __atomic_store_n(&header->entry.caller, calling, __ATOMIC_RELEASE);
+    });
+    int32_t found = 0;
+    for (int32_t i = 0; i < 100000 && found < 10000; i++) {
+        Gexon* unit = nullptr;
+        int32_t node = 0;
+        const bool isCalled = GetDebuggee()->GetCallerNIdx(header, &unit, &node);
+        ASSERT_TRUE(isCalled ? unit == caller.Unit() && node == 2 : !unit && !node);
+        std::vector<std::pair<uint32_t, int32_t>> callers;
+        GetDebuggee()->GetKQCallStack(header, callers);
+        ASSERT_TRUE(callers.empty() || callers == (std::vector<std::pair<uint32_t, int32_t>>{{77, 2}}));
+        found += isCalled + int32_t(callers.size());
+    }
+    isOver = true;
+    calls.join();
+    header->entry.caller = nullptr;
 }
 
 namespace {
