@@ -260,8 +260,7 @@ TEST(Debuggee, FindsCallersThatLeaveAtAnyMoment)
             for (QElement* const calling : {clump, static_cast<QElement*>(nullptr)})
                 __atomic_store_n(&header->entry.caller, calling, __ATOMIC_RELEASE);
     });
-    int32_t found = 0;
-    for (int32_t i = 0; i < 100000 && found < 10000; i++) {
+    for (int32_t i = 0; i < 50000; i++) {
         Gexon* unit = nullptr;
         int32_t node = 0;
         const bool isCalled = GetDebuggee()->GetCallerNIdx(header, &unit, &node);
@@ -269,7 +268,6 @@ TEST(Debuggee, FindsCallersThatLeaveAtAnyMoment)
         std::vector<std::pair<uint32_t, int32_t>> callers;
         GetDebuggee()->GetKQCallStack(header, callers);
         ASSERT_TRUE(callers.empty() || callers == (std::vector<std::pair<uint32_t, int32_t>>{{77, 2}}));
-        found += isCalled + int32_t(callers.size());
     }
     isOver = true;
     calls.join();
