@@ -18,5 +18,10 @@ public:
     virtual int32_t SetCleanupProc(void (*proc)(void*), void* refnum, int32_t mode) { return 0; }
     virtual int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), void* refnum, int32_t mode) { return 0; }
     virtual Gexon* GetRunningTopLevelUnit() { return nullptr; }
+    // Events of sessions, for which nobody waits here
+    virtual bool ShouldGenerateEvent(int16_t kind, uint32_t code, RefObject* sender) { return false; }
+    // Takes over the data, a block of the memory manager.
+    virtual void CreateAndOccurEvent(uint32_t time, int16_t kind, uint32_t code, void* data, uint32_t session, const TDR& type, RefObject* sender) {}
     virtual MgErr FlushPendingUDRefnumEvents(RefObject* refnum) { return kNoErr; }  // there are none
+    virtual void UnregisterUDRefnumEvents(RefObject* refnum) {}
 };

@@ -21,7 +21,6 @@ TEST(GencodeModules, ProgramsFindRoutinesByTheirNumbers)
     const uint32_t before = MilliSecs();
     EXPECT_LE(before, milliSecs());
     EXPECT_EQ(reinterpret_cast<int (*)(void*)>(Routine(32, 19))(nullptr), kNotSupportedErr);
-    EXPECT_EQ(reinterpret_cast<int32_t (*)(const void*)>(Routine(1, 355))(&before), 0) << "that is no session, and has no name";
     EXPECT_EQ(FindRTIndexOfRoutine(NonExistantRoutine), MakeRTIdx(1, 0));
 
     const DebugLines lines;

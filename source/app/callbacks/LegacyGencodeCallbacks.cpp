@@ -39,7 +39,6 @@
 #include "gencode/FixedPointRoutines.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/interfaces/IAppServerExec.h"
-#include "objects/RefObject.h"
 #include "objects/sessions/GMSession.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
@@ -56,6 +55,21 @@ static MgErr KQRefRelease(uint32_t ref) { return Component<IAppServerExec>::Get(
 static MgErr JQObjRefRelease(uint32_t ref) { return Component<IAppServerExec>::Get().JQObjRefRelease(ref); }
 static MgErr ProjRefRelease(uint32_t ref) { return Component<IAppServerExec>::Get().ProjRefRelease(ref); }
 
+// Programs pass truth values as numbers.
+static int32_t CompareRefObjNames(const RefObject* a, const RefObject* b, int32_t caseSensitive, int32_t reverse)
+{
+    return ResourceObjNameCmp(a, b, caseSensitive != 0, reverse != 0);
+}
+static int32_t CompareRefObjNameWithText(const RefObject* object, LStrHandle text, int32_t caseSensitive, int32_t reverse)
+{
+    return ResourceObjNameStrCmp(object, text, caseSensitive != 0, reverse != 0);
+}
+static int32_t CompareRefObjNameWithPStr(const RefObject* object, ConstPStr text, int32_t caseSensitive, int32_t reverse)
+{
+    return ResourceObjNameSubStrCmp(object, text, caseSensitive != 0, reverse != 0);
+}
+static int32_t RefObjNameLength(const RefObject* object, int32_t reallyUnnamedOnly) { return ResourceObjNameLengthEx(object, reallyUnnamedOnly != 0); }
+
 static const RTRoutine kRoutines[] = {
     /*   0 */ RESERVED,
     /*   1 */ RESERVED,
@@ -69,13 +83,13 @@ static const RTRoutine kRoutines[] = {
     /*   9 */ BARE_ROUTINE(StdKQExitHelper),
     /*  10 */ ROUTINE(CopyRsrcObjNameToStr),
     /*  11 */ ROUTINE(FindRefObj),
-    /*  12 */ TO_COME(CpyCvtSessionArrayToUDRefnumArrayDSTM),
-    /*  13 */ TO_COME(CpyCvtUDRefnumArrayToSessionArrayDSTM),
-    /*  14 */ TO_COME(CpyCvtStrArrayToUDRefnumArrayDSTM),
-    /*  15 */ TO_COME(CpyCvtUDRefnumArrayToStrArrayDSTM),
-    /*  16 */ ROUTINE(ResourceObjNameCmp),
-    /*  17 */ ROUTINE(ResourceObjNameStrCmp),
-    /*  18 */ ROUTINE(ResourceObjNameSubStrCmp),
+    /*  12 */ ROUTINE(CpyCvtSessionArrayToUDRefnumArrayDSTM),
+    /*  13 */ ROUTINE(CpyCvtUDRefnumArrayToSessionArrayDSTM),
+    /*  14 */ ROUTINE(CpyCvtStrArrayToUDRefnumArrayDSTM),
+    /*  15 */ ROUTINE(CpyCvtUDRefnumArrayToStrArrayDSTM),
+    /*  16 */ ROUTINE(CompareRefObjNames),
+    /*  17 */ ROUTINE(CompareRefObjNameWithText),
+    /*  18 */ ROUTINE(CompareRefObjNameWithPStr),
     /*  19 */ TO_COME(OculGetAttribute),
     /*  20 */ TO_COME(OculSetAttribute),
     /*  21 */ ANSWERING(ProgRetrieveRun, 0),
@@ -235,7 +249,7 @@ static const RTRoutine kRoutines[] = {
     /* 175 */ ROUTINE(SplitSignalsRT),
     /* 176 */ ROUTINE(GMRegisterRCGenSessionInfoViaClassDef),
     /* 177 */ ROUTINE(GMOpenSesn),
-    /* 178 */ TO_COME(GMAddRCGenEventInfo),
+    /* 178 */ ROUTINE(GMAddRCGenEventInfo),
     /* 179 */ ROUTINE(ConvertTime),
     /* 180 */ ROUTINE(CmpTime),
     /* 181 */ ROUTINE(AddAbsTime),
@@ -442,8 +456,8 @@ static const RTRoutine kRoutines[] = {
     /* 382 */ TO_COME(CreateNetworkEndPointCallback),
     /* 383 */ TO_COME(LinkTimedOutCallback),
     /* 384 */ TO_COME(SetFlushStreamCallback),
-    /* 385 */ TO_COME(GMCookieAndClassToSesnExt2),
-    /* 386 */ ROUTINE(ResourceObjNameLengthEx),
+    /* 385 */ ROUTINE(GMCookieAndClassToSesnExt2),
+    /* 386 */ ROUTINE(RefObjNameLength),
     /* 387 */ ANSWERING(gGenCallbackSentinel, 0),
 };
 GENCODE_MODULE(LegacyGencodeCallbacks, 1, legacy, 388)

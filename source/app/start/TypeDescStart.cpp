@@ -10,6 +10,7 @@
 #include "objects/JQObjClasses.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
+#include "objects/sessions/GMSession.h"
 #include "types/core/TDHooks.h"
 #include "types/core/TypeManager.h"
 #include "types/core/UnusedTypes.h"
@@ -21,6 +22,10 @@
 
 static constinit struct : IDataObjects {
     MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** handle) override { return ::GetUHandleFromJQArrayHack(array, handle); }
+    MgErr GMCopyRufnumByVal(const TDR& type, const void* source, void* destination) override
+    {
+        return GMCopyRefnumByValCore(type, static_cast<RefObject* const*>(source), static_cast<RefObject**>(destination));
+    }
 } gDataObjects;
 
 // Types are only read: nothing writes them as diagrams have them yet.
