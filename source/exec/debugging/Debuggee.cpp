@@ -337,7 +337,7 @@ public:
             PauseAtStart(header);
         if (!site.IsWatched() && !(FlagsOf(header, kUnitNode) & kNodeStep))
             return;
-        header->hookFlags |= kHookSubKQStarted;
+        DSSetHook(header, kHookSubKQStarted, true);
         PostSubKQCall(header, site, true);
     }
 

@@ -274,6 +274,27 @@ TEST(Debuggee, FindsCallersThatLeaveAtAnyMoment)
     header->entry.caller = nullptr;
 }
 
+// The mark that sends execution to the debugger stays while the unit notes something beside it.
+TEST(Debuggee, LosesNoMarkToARunningUnit)
+{
+    PostedCalls calls;
+    DebuggedKQ unit;
+    DSHeader* const header = unit.Start();
+    std::atomic<bool> isOver = false;
+    std::thread run([&] {
+        for (bool starts = true; !isOver; starts = !starts)
+            DSSetHook(header, kHookSubKQStarted, starts);
+    });
+    int32_t lost = 0;
+    for (int32_t i = 0; i < 50000; i++) {
+        GetDebuggee()->ChangeNodeDebugSettings(header, 1, kNodeBreak, i & 1);
+        lost += !(header->hookFlags & kHookDebug) == (i & 1);
+    }
+    isOver = true;
+    run.join();
+    EXPECT_EQ(lost, 0);
+}
+
 namespace {
 
 struct StepData { void* engine; SStepArgs* args; volatile int nodes, ended; };
