@@ -288,7 +288,7 @@ TEST(Debuggee, LosesNoMarkToARunningUnit)
     int32_t lost = 0;
     for (int32_t i = 0; i < 50000; i++) {
         GetDebuggee()->ChangeNodeDebugSettings(header, 1, kNodeBreak, i & 1);
-        lost += !(header->hookFlags & kHookDebug) == (i & 1);
+        lost += bool(header->hookFlags & kHookDebug) != bool(i & 1);
     }
     isOver = true;
     run.join();
