@@ -40,6 +40,7 @@
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/interfaces/IAppServerExec.h"
 #include "objects/sessions/GMSession.h"
+#include "services/errors/ErrorClusters.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/times/TimeManager.h"
@@ -131,9 +132,9 @@ static const RTRoutine kRoutines[] = {
     /*  57 */ ROUTINE(WriteJQGlobal),
     /*  58 */ ROUTINE(ResetToDefaultDataDSTM),
     /*  59 */ ROUTINE(GetCallChain),
-    /*  60 */ TO_COME(SetErrorIOClust),
-    /*  61 */ TO_COME(SetErrorIOClustFromRsrc),
-    /*  62 */ TO_COME(SetErrorIOClustWithArg),
+    /*  60 */ ROUTINE(SetErrorIOClust),
+    /*  61 */ ROUTINE(SetErrorIOClustFromRsrc),
+    /*  62 */ ROUTINE(SetErrorIOClustWithArg),
     /*  63 */ BARE_ROUTINE(DBPrintf),
     /*  64 */ ROUTINE(StopHere),
     /*  65 */ ROUTINE(DevOpen),
@@ -255,7 +256,7 @@ static const RTRoutine kRoutines[] = {
     /* 181 */ ROUTINE(AddAbsTime),
     /* 182 */ ROUTINE(SubAbsTime),
     /* 183 */ ROUTINE(GetCurrentATime128),
-    /* 184 */ TO_COME(SetErrorIOClustWithArgAndSrc),
+    /* 184 */ ROUTINE(SetErrorIOClustWithArgAndSrc),
     /* 185 */ TO_COME(CmpDigitalTableData),
     /* 186 */ ROUTINE(CopyConvertDynamicData),
     /* 187 */ TO_COME(FeedlinkGetProperty),
@@ -303,9 +304,9 @@ static const RTRoutine kRoutines[] = {
     /* 229 */ ROUTINE(ClearTDR),
     /* 230 */ RESERVED,
     /* 231 */ ROUTINE(ProjRefRelease),
-    /* 232 */ TO_COME(SetErrorIOClustWithRsrcAndParamBlock),
-    /* 233 */ TO_COME(SetErrorIOClustWithRsrcAndErrString),
-    /* 234 */ TO_COME(SetErrorIOClustForPropNode),
+    /* 232 */ ROUTINE(SetErrorIOClustWithRsrcAndParamBlock),
+    /* 233 */ ROUTINE(SetErrorIOClustWithRsrcAndErrString),
+    /* 234 */ ROUTINE(SetErrorIOClustForPropNode),
     /* 235 */ TO_COME(CompareProjRefs),
     /* 236 */ TO_COME(RegExpReplace),
     /* 237 */ TO_COME(DataNodeSpecialCopy),

@@ -16,6 +16,7 @@
 #include "app/interfaces/JQMainInterface.h"
 #include "app/interfaces/JQManagerInterface.h"
 #include "app/interfaces/JQMGAppInterface.h"
+#include "app/interfaces/OleService.h"
 #include "app/start/ContextStart.h"
 #include "app/start/EndOfLaunch.h"
 #include "app/start/PrinterStart.h"
@@ -278,6 +279,7 @@ std::vector<StartStep> AppSteps()
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
         {"printer of typed data", StartPrinter, StopPrinter},
         ServiceStep(ObjMgrService()),
+        ServiceStep(GetOleService()),
         {"refnums of occurrences", [] { return RegisterIsARefnumFunction(kRefOccurrence, IsOccurRefNum); }},
         {"reference objects", InitRefObjects, DisposeAllRefObjs},
         {"application facts", ReadAppFacts},

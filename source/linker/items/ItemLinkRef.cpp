@@ -100,16 +100,32 @@ private:
     static constexpr uint32_t kLastTyped = 0x08002183;
 };
 
+// The type library of automation objects.
+class AXLinkSaveInfo final : public OffsetLinkSaveInfo {
+public:
+    using OffsetLinkSaveInfo::OffsetLinkSaveInfo;
+    MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override
+    {
+        constexpr uint32_t kAutomationData = 40;
+        if (const MgErr err = OffsetLinkSaveInfo::UnFlatten(reader, refer))
+            return err;
+        reader->Skip(kAutomationData);
+        return reader->GetError();
+    }
+};
+
 }  // namespace
 
 std::span<const LinkRefKind> DroppedLinkRefKinds()
 {
+    constexpr QuadChar kTypeLibrary = MakeQuadChar("AXVT");
     constexpr QuadChar kHexletItem = MakeQuadChar("XVPR"), kEIO = MakeQuadChar("EiVr"), kHexlet = MakeQuadChar("KQHQ"), kWiglet = MakeQuadChar("KQZQ");
     static constexpr LinkRefKind kKinds[] = {
         {kWiglet, ReadAndDrop<GILinkSaveInfo, kWiglet>},
         {kHexlet, ReadAndDrop<GILinkSaveInfo, kHexlet>},
         {kHexletItem, ReadAndDrop<HexletProjectItemSaveInfo, kHexletItem>},
         {kEIO, ReadAndDrop<EIOSaveInfo, kEIO>},
+        {kTypeLibrary, ReadAndDrop<AXLinkSaveInfo, kTypeLibrary>},
     };
     return kKinds;
 }

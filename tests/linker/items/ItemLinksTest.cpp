@@ -43,6 +43,7 @@ INSTANTIATE_TEST_SUITE_P(Kinds, DroppedRecordTest, testing::Values(
     DroppedRecord{"ProjectItem",          "XVPR", kNewestFile, [](LinkBlock& block) { Item(block), block.Zeros(1); }},
     DroppedRecord{"EIOWithoutFlag",       "EiVr", 0x08006098, [](LinkBlock& block) { Item(block), block.Text("eio"); }},
     DroppedRecord{"EIO",                  "EiVr", 0x08006099, [](LinkBlock& block) { Item(block), block.Text("eio").Zeros(1); }},
+    DroppedRecord{"TypeLibrary",          "AXVT", kNewestFile, [](LinkBlock& block) { block.TypedName("Library").Number(1).Number(8).Zeros(40); }},
     DroppedRecord{"File",                 "KQXF", kNewestFile, [](LinkBlock& block) { block.Number(1).Path("/c/a").Align(4); }},
     DroppedRecord{"FileOffsetsOld",       "HQFP", 0x08002157, [](LinkBlock& block) { block.Path("/c/a").Align(4).Number(1).Number(8); }},
     DroppedRecord{"FileOffsets",          "HOXF", 0x08002158, [](LinkBlock& block) { block.Number(1).Path("/c/a").Align(4).Number(1).Number(8); }},
