@@ -164,6 +164,9 @@ int32_t CProjectData::SaveForPrevious(const char16_t* url, uint32_t version)
 {
     ProjectLocation location(url);
     const ConstPath path = url ? location.GetPath() : m_filePath;
+    std::string narrow;
+    if (url && !NarrowText(url, &narrow))  // another file would have that name
+        return kFailedResult;
     if (m_url.empty() || !path || !m_root || !SaveTo(path, version))
         return kFailedResult;
     m_isDirty = 0;

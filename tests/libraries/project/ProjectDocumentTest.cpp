@@ -6,6 +6,7 @@
 #include "libraries/project/ProjectTesting.h"
 #include "core/memory/MemoryManager.h"
 #include "support/FailingMemory.h"
+#include "support/LeakCheck.h"
 #include "support/TempRoot.h"
 #include <csignal>
 #include <fstream>
@@ -127,6 +128,8 @@ TEST_F(ProjectFileTest, AFailedSaveLeavesFileAndDocument)
     EXPECT_EQ(static_cast<IjqProjectData3*>(&Data())->SaveForPrevious(nullptr, 0x08500000), kFailedResult);
     EXPECT_EQ(m_document->Save(u"/c/no folder/a"), kFailedResult);
     EXPECT_EQ(m_document->Save(u"/c/tmp"), kFailedResult);
+    EXPECT_EQ(m_document->Save(u"/c/\u4e2d"), kFailedResult);
+    EXPECT_FALSE(fs::exists(Host("/c/?")));
     EXPECT_EQ(Get("/c/a.jqproj"), kPlant);
     EXPECT_TRUE(IsDirty());
     uint32_t version = 0;
@@ -175,6 +178,24 @@ TEST_F(ProjectFileTest, ReadsFilesInContainersToo)
         EXPECT_EQ(Open("/c/a.zip/a"), err) << text;
     }
     Component<IContainedProjects>::Provide(nullptr);
+}
+
+TEST_F(ProjectTest, AClosedDocumentLeavesNothingBehind)
+{
+    std::string xml = "<Project>";
+    for (int i = 0; i < 1000; ++i)
+        xml += "<Folder Note='a note'><Property Name='text' Type='Str'>that is long enough to take memory of its own</Property><Wiglet/></Folder>";
+    ASSERT_EQ(Load("<Project/>"), kYesResult);
+    const LeakCheck check;
+    InterfacePtr<IjqProjectData> document;
+    ASSERT_EQ(CreateProjectData(document.Out()), kYesResult);
+    EXPECT_EQ(document->LoadFromBuffer(xml.data(), xml.size(), 0), kFailedResult);
+    xml += "</Project>";
+    EXPECT_EQ(document->LoadFromBuffer(xml.data(), xml.size(), 0), kYesResult);
+    InterfacePtr<IjqProjectDataItem> root, child;
+    document->GetRoot(root.Out());
+    for (ChildItemIterator children(root.Get()); children.Next(child.Out());)
+        child->Delete();
 }
 
 TEST_F(ProjectFileTest, RunningOutOfMemoryIsAResult)
@@ -230,6 +251,8 @@ TEST_F(ProjectTest, ADocumentWithoutURLHasNoFile)
     EXPECT_EQ(Data().FilePath(), nullptr);
     EXPECT_EQ(m_document->Save(nullptr), kFailedResult);
     EXPECT_EQ(m_document->Save(u"/c/b"), kFailedResult);
+    EXPECT_EQ(m_document->SetUrl(u"/c/\u4e2d"), kFailedResult);
+    EXPECT_EQ(Data().FilePath(), nullptr);
 }
 
 TEST_F(ProjectTest, ObserversMayLeaveWhileTheyHear)
