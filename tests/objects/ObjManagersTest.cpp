@@ -5,6 +5,7 @@
 #include "objects/OMLinker.h"
 #include "objects/StartedClasses.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -104,6 +105,26 @@ TEST_F(ObjManagersTest, EventsOfLibrariesAreCheckedFirst)
     EXPECT_EQ(OMEventFired2(1, kRefVisa, kind, cls, 1, nullptr), kArgErr);
     EXPECT_EQ(OMEventFired(1, kind, cls, 1, nullptr), 1113);
     EXPECT_EQ(OMFlushPendingEvents(1, kRefVisa, kind, cls), kArgErr);
+}
+
+// Each attempt asks for another class: what one has made helps the next.
+TEST_F(ObjManagersTest, ClassesAreMadeWithTheirParentOrNotAtAll)
+{
+    for (const int16_t classId : {2, 17}) {
+        std::vector<TDROMId> ids;
+        TDWFunction type("");
+        for (int32_t i = 0; i < 50; i++) {
+            type << GetiL();
+            ids.push_back(Object(classId, type.CloneOrCheckOut().CheckIn()));
+        }
+        auto id = ids.begin();
+        ForEachFailingAllocation([&] { return ObjManagers::GetClass(*id++) != nullptr; });
+        for (const TDROMId& each : ids) {
+            const OMClass* const cls = ObjManagers::GetClass(each);
+            ASSERT_TRUE(cls);
+            EXPECT_TRUE(cls->GetFirstParent());
+        }
+    }
 }
 
 // Threads ask for classes while others make them and link them.
