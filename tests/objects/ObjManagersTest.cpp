@@ -23,6 +23,17 @@ protected:
         return ObjManagers::GetClassDataName(id, &name) ? "none" : name;
     }
 
+    static std::vector<TDROMId> ObjectsOfTypes(int16_t classId, int32_t count)
+    {
+        std::vector<TDROMId> ids;
+        TDWFunction type("");
+        while (int32_t(ids.size()) < count) {
+            type << GetiL();
+            ids.push_back(Object(classId, type.CloneOrCheckOut().CheckIn()));
+        }
+        return ids;
+    }
+
     const StartedClasses m_services;
 };
 
@@ -111,12 +122,7 @@ TEST_F(ObjManagersTest, EventsOfLibrariesAreCheckedFirst)
 TEST_F(ObjManagersTest, ClassesAreMadeWithTheirParentOrNotAtAll)
 {
     for (const int16_t classId : {2, 17}) {
-        std::vector<TDROMId> ids;
-        TDWFunction type("");
-        for (int32_t i = 0; i < 50; i++) {
-            type << GetiL();
-            ids.push_back(Object(classId, type.CloneOrCheckOut().CheckIn()));
-        }
+        const std::vector<TDROMId> ids = ObjectsOfTypes(classId, 50);
         auto id = ids.begin();
         ForEachFailingAllocation([&] { return ObjManagers::GetClass(*id++) != nullptr; });
         for (const TDROMId& each : ids) {
@@ -130,9 +136,10 @@ TEST_F(ObjManagersTest, ClassesAreMadeWithTheirParentOrNotAtAll)
 // Threads ask for classes while others make them and link them.
 TEST_F(ObjManagersTest, ThreadsShareTheClasses)
 {
+    const std::vector<TDROMId> interfaces = ObjectsOfTypes(2, 200);
     std::vector<std::thread> threads;
     for (int32_t t = 0; t < 4; t++)
-        threads.emplace_back([t] {
+        threads.emplace_back([&, t] {
             for (int32_t i = 0; i < 200; i++) {
                 const TDROMId own = TDRVisaRefnum(("Class" + std::to_string(i)).c_str()).GetDAZu();
                 const TDROMId parent = TDRVisaRefnum(("Class" + std::to_string(i / 2)).c_str()).GetDAZu();
@@ -141,6 +148,8 @@ TEST_F(ObjManagersTest, ThreadsShareTheClasses)
                     (void)ObjManagers::AddParentForClassId(own, parent, kOMDerives);
                 EXPECT_TRUE(ObjManagers::GetClass(own));
                 (void)ObjManagers::IsParent(parent, own);
+                // The first who asks has its class made.
+                EXPECT_EQ(ObjManagers::GetClass(interfaces[i])->GetFirstParent(), ObjManagers::GetClass(Object(2)));
             }
         });
     for (std::thread& thread : threads)
