@@ -42,16 +42,19 @@ static MgErr FindRefObjTDR(const LStr* name, void* refnum, const TDR& type)
 }
 
 static const JQContext* ContextFromCookie(uint32_t cookie) { return JQContext::FromCookie(cookie); }
+static uint32_t CookieFromContext(const JQContext* context) { return const_cast<JQContext*>(context)->Cookie(); }
 
 // A hook that is not set here belongs to a component that this engine doesn't have yet; who asks it can do without.
 static void SetHooks()
 {
     SetFindRefObjTDRProc(FindRefObjTDR);
     SetContextFromCookieProc(ContextFromCookie);
+    SetCookieFromContextProc(CookieFromContext);
     SetReferenceManagerForTDCore(GetReferenceManagerForTDCore());
     SetObjectManagerForTDCore(GetObjectManagerForTDCore());
     SetJQObjectManagerForTDCore(GetJQObjectManagerForTDCore());
     SetReadOldTDProc(DoReadOldTD);
+    SetWriteOldTDProc(DoWriteOldTD);
     SetCompleteDataSizeProc(CompleteDataSize);
     SetCompareDataTDRProc(CompareDataTDR);
     SetMDTManagerForTDCore(GetMDTManager());
