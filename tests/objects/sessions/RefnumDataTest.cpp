@@ -9,6 +9,7 @@
 #include "types/kinds/FlatKinds.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/refnums/TDSessionRefnums.h"
+#include <random>
 
 namespace {
 
@@ -164,16 +165,29 @@ TEST_F(RefnumDataTest, EndsWithDamagedData)
     RefObject* refnum = nullptr;
     EXPECT_NE(ReadFlatData(type, "00000000" "7FFFFFFF" "41", &refnum, 1), kNoErr);
     EXPECT_NE(ReadFlatData(type, "00000000" "FFFFFFFF" "41", &refnum, 1), kNoErr);
+
+    std::mt19937 random(1);
+    for (int32_t i = 0; i < 2000; i++) {
+        std::string changed = flat;
+        for (uint32_t changes = 1 + random() % 4; changes; changes--)
+            changed[random() % changed.size()] = "0123456789ABCDEF"[random() % 16];
+        RefObject* read = nullptr;
+        (void)ReadFlatData(Type(i % 2 ? "Images" : "Unknown"), changed.c_str(), &read, 1);
+        if (read)
+            (void)FlatData(type, &read, 1);
+        (void)GMDisposeSesnInternal(&read);
+    }
+    EXPECT_EQ(RefObjListCount(false), 0);
 }
 
 TEST_F(RefnumDataTest, CopiesHaveTheirOwnSession)
 {
     Register("Images");
     const TDR type = Type("Images");
-    RefObject *source = Opened(type, 28), *copy = nullptr;
+    RefObject *source = Opened(type, 28), *copy = source;
     EXPECT_EQ(GMCopyRefnumByValCore(type, &source, &copy), kNoErr);
     EXPECT_EQ(SessionOf(copy), 54u);
-    EXPECT_NE(copy, source);
+    EXPECT_EQ(SessionOf(source), 28u);
     Call("StateSetFailing", 85);
     EXPECT_EQ(GMCopyRefnumByValCore(type, &source, &copy), 85);
     EXPECT_EQ(SessionOf(copy), 54u);
