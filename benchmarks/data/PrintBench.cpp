@@ -26,5 +26,5 @@ static void Print(benchmark::State& state, int32_t elements)
 static void PrintMany(benchmark::State& state) { Print(state, 1000000); }
 static void PrintFew(benchmark::State& state) { Print(state, 100); }
 
-BENCHMARK(PrintMany)->Name("print 1 million elements, 80 characters/ours");
-BENCHMARK(PrintFew)->Name("print 100 elements, 80 characters/peer");
+BENCHMARK(PrintMany)->Name("print 1 million elements, as 100, in 80 characters/ours");
+BENCHMARK(PrintFew)->Name("print 1 million elements, as 100, in 80 characters/peer");
