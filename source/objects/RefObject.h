@@ -9,6 +9,7 @@
 #include "core/threads/ThMutex.h"
 #include "text/strings/LString.h"
 #include "types/kinds/refnums/TDOMId.h"
+#include <atomic>
 #include <memory>
 #include <string>
 #include <vector>
@@ -67,7 +68,7 @@ struct RefObject : ObjTableObject {
     bool isCaseSensitive = false;
     std::vector<RefObjSession> sessions;  // from the base class to the class itself
     GenericList<Gexon*> units;            // the top-level units that use the sessions
-    bool isBusy = false;                  // a thread is opening the sessions: they don't count yet
+    std::atomic<bool> isBusy = false;     // a thread is opening the sessions: they don't count yet
     bool isProxied = false;               // they are opened and closed through another library
     uint64_t uniqueNumber = 0;            // tells variables of one name apart; 0: the name is enough
     LStrHandle keptData = nullptr;        // flattened data that nobody could read
@@ -84,9 +85,10 @@ void DisposeAllRefObjs();              // nobody may use refnums any more
 
 enum RefObjCase : int32_t { kRefObjIgnoresCase = 0, kRefObjMindsCase = 1, kRefObjCaseOfClass = -1 };
 
-// The object of that name and refnum type; null, and no error, when there is none and none is to be made. Null as the name:
-// unnamed. isNew may be null. kArgErr: no refnum type of sessions. Without lock the caller holds the mutex.
-[[nodiscard]] MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool create, bool lock, bool* isNew,
+// The object of that name and refnum type, made when there is none: a refnum may be named long before anybody opens it.
+// Unnamed objects are made on demand only, else the answer is null. isNew may be null. kArgErr: no refnum type of sessions.
+// Without lock the caller holds the mutex.
+[[nodiscard]] MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool createUnnamed, bool lock, bool* isNew,
                                  const JQContext* context, int32_t refObjCase);
 [[nodiscard]] MgErr RefObjFindOrCreate(const LStr* name, RefObject** found, const TDR& type, bool lock, bool* isNew, const JQContext* context,
                                        int32_t refObjCase = kRefObjCaseOfClass);
