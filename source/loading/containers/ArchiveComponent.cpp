@@ -71,30 +71,11 @@ struct : IArcCaching {
 struct : IContainedFiles {
     MgErr Read(QuadChar container, const LinkIdentity& identity, UHandle* contents) override
     {
+        if (container == kInArchive || container == kInZip)
+            return ContainerReadFile(container, *identity.GetRawPath(), contents);
         ContainedData file;
-        const PathRef& path = *identity.GetRawPath();
-        MgErr err = kNoErr;
-        if (container == kInArchive)
-            err = ReadFromArchive(path, &file.contents);
-        else if (container == kInZip)
-            err = OpenFileInZip(path, nullptr, true, &file);
-        else
-            err = ROpenFileUseContainerForIdentity(identity, nullptr, true, &file);
+        const MgErr err = ROpenFileUseContainerForIdentity(identity, nullptr, true, &file);
         *contents = file.contents;
-        return err;
-    }
-
-private:
-    static MgErr ReadFromArchive(const PathRef& path, UHandle* contents)
-    {
-        uint8_t name[256];
-        int32_t archive = 0;
-        if (const MgErr err = FNamePtr(&path, name))
-            return err;
-        if (const MgErr err = OpenArchive(path.Parent(), &archive, kFMReadOnly))
-            return err;
-        const MgErr err = ArchiveExtractResourceHandle(archive, name, contents);
-        CloseArchive(archive);
         return err;
     }
 } gContainedFiles;
