@@ -206,10 +206,8 @@ MgErr OMFlushPendingEvents(uint32_t session, int16_t kind, LStrHandle kindName, 
         TDROMId id;
         if (const MgErr err = IdOfSession(session, kind, kindName, className, &id))
             return err;
-        RefObject* refnum = nullptr;
-        IObjMgrImports& imports = Component<IObjMgrImports>::Get();
-        const MgErr err = imports.SesnToCookieTDR(session, TDRRefnum(id), &refnum);
-        return err ? err : imports.FlushPendingUDRefnumEvents(refnum);
+        RefObject* const refnum = GMFindObjectOfSession(session, StdStringFromLStr(kindName));
+        return refnum ? Component<IObjMgrImports>::Get().FlushPendingUDRefnumEvents(refnum) : MgErr(kNoErr);
     });
 }
 

@@ -11,8 +11,6 @@ public:
     constexpr virtual ~IObjMgrImports() = default;
 
     virtual void UnInitUDObjMgr() {}  // user-defined classes let go of their manager
-    // The refnum of a session, by the session and the type of the refnum.
-    virtual MgErr SesnToCookieTDR(uint32_t session, const TDR& type, RefObject** refnum) { return kNotSupportedErr; }
     virtual void CloseVisaSessions(RefObject* refnum) {}  // that were left open when the refnum ends
     // The cleanup of the program that the calling thread runs. 1: done
     virtual int32_t SetCleanupProc(void (*proc)(void*), void* refnum, int32_t mode) { return 0; }

@@ -64,6 +64,7 @@
 #include "files/resources/ResourceManager.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/Unattended.h"
+#include "loading/containers/ArchiveComponent.h"
 #include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
@@ -292,6 +293,7 @@ std::vector<StartStep> AppSteps()
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
         ServiceStep(GetDialogService(), kGoOn),
+        {"archives", StartArchives, StopArchives},
         {"linker", StartLinker, StopLinker},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},

@@ -134,6 +134,15 @@ int32_t CProjectData::SetUrl(const char16_t* url)
     return UpdateFilePath();
 }
 
+int32_t CProjectData::GetUrl(char16_t** url)
+{
+    try {
+        return GiveText(m_url, url);
+    } catch (const std::bad_alloc&) {
+        return kNoMemoryResult;
+    }
+}
+
 int32_t CProjectData::UpdateFilePath()
 {
     FDestroyPath(&m_filePath);
@@ -141,9 +150,11 @@ int32_t CProjectData::UpdateFilePath()
     m_fileSystemText.clear();
     if (m_url.empty())
         return kYesResult;
+    std::string narrow;
+    if (!NarrowText(m_url, &narrow))  // another file would have that name
+        return kFailedResult;
     m_fileSystemText = WideText(ProjectLocation(m_url.c_str()).ToFileSystemText().view());
-    const CProjectStringHell narrow(m_fileSystemText.c_str());
-    if (!narrow.CStr() || FFileSystemCStrToPath(narrow.CStr(), &m_filePath))
+    if (!NarrowText(m_fileSystemText, &narrow) || FFileSystemCStrToPath(narrow.c_str(), &m_filePath))
         return kFailedResult;
     if (FIsAbsPath(m_filePath) && !FIsEmptyPath(m_filePath) && m_filePath->ToStringCore(&m_filePathText, PathRef::kStringDisplay))
         m_filePathText.clear();

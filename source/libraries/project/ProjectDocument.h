@@ -40,7 +40,7 @@ public:
     int32_t IsLoaded(int32_t* loaded) override;
     int32_t Save(const char16_t* url) override;
     int32_t SetUrl(const char16_t* url) override;
-    int32_t GetUrl(char16_t** url) override { return GiveText(m_url, url); }
+    int32_t GetUrl(char16_t** url) override;
     int32_t IsDirty(int32_t* dirty) override;
     int32_t SetDirty(int32_t dirty) override;
     int32_t GetRoot(IjqProjectDataItem** root) override;

@@ -25,6 +25,7 @@ private:
     void WriteAttribute(const CProjectDataItem& item, WideView name, const WideText& value);
     void WriteProperty(const CProjectDataItem& item, const WideText& name, const CProjectDataProperty& property, int32_t level);
     void WriteValue(const CProjectDataItem& item, const CProjectDataProperty& property);
+    void WriteXml(const WideText& text);
     void WriteRef(const WideText& text);
     void WriteRelativePath(const CProjectDataItem& item, const WideText& text);
     bool HoldsItsChildrenItself(const CProjectDataItem& item) const;
@@ -113,7 +114,7 @@ void ProjectWriter::WriteValue(const CProjectDataItem& item, const CProjectDataP
     case kUnsignedProperty: return Format("%u", property.Number());
     case kDoubleProperty: return Format("%.16g", property.Double());
     case kBooleanProperty: return Format("%s", property.Number() ? "true" : "false");
-    case kXmlProperty: return AppendUtf8(&m_xml, property.Text());
+    case kXmlProperty: return WriteXml(property.Text());
     case kRefProperty: return WriteRef(property.Text());
     case kRelativePathProperty: return WriteRelativePath(item, property.Text());
     case kBinaryProperty: {
@@ -123,6 +124,17 @@ void ProjectWriter::WriteValue(const CProjectDataItem& item, const CProjectDataP
     }
     default: return Text(property.Text());
     }
+}
+
+// Markup that isn't sound would make the whole file unreadable: it is kept as text.
+void ProjectWriter::WriteXml(const WideText& text)
+{
+    std::string xml;
+    AppendUtf8(&xml, text);
+    if (IsXmlContent(xml))
+        m_xml += xml;
+    else
+        Text(text);
 }
 
 // GUIDs are not saved, so the path of the labels has to lead there.

@@ -1,6 +1,8 @@
 #include "libraries/project/ProjectXml.h"
 #include "hyx/Utf8.h"
 #include <algorithm>
+#include <expat.h>
+#include <memory>
 
 namespace {
 
@@ -73,6 +75,19 @@ bool IsXmlName(WideView name)
     return !name.empty() && begins(name[0]) && std::all_of(name.begin(), name.end(), [&](char16_t c) {
         return begins(c) || (c >= u'0' && c <= u'9') || c == u'-' || c == u'.';
     });
+}
+
+bool IsXmlContent(const std::string& text)
+{
+    if (text.find_first_of("<&") == std::string::npos && text.find("]]>") == std::string::npos)
+        return true;
+    const std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser(XML_ParserCreate("utf-8"), XML_ParserFree);
+    if (!parser)
+        throw std::bad_alloc();
+    const auto parse = [&](std::string_view part, bool isLast) {
+        return XML_Parse(parser.get(), part.data(), int(part.size()), isLast) == XML_STATUS_OK;
+    };
+    return parse("<x>", false) && parse(text, false) && parse("</x>", true);
 }
 
 WideText WidenUtf8(std::string_view text)

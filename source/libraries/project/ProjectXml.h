@@ -12,6 +12,7 @@ void AppendUtf8(std::string* xml, WideView text);  // is XML already
 void AppendEscapedUtf8(std::string* xml, std::string_view text, XmlPlace place);
 
 bool IsXmlName(WideView name);
+bool IsXmlContent(const std::string& text);  // it can stand in an element
 
 WideText WidenUtf8(std::string_view text);  // of the parser, which checks it
 

@@ -101,6 +101,7 @@ MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t index, cons
 [[nodiscard]] MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefObject** refnum, const TDR& type, int32_t cleanupMode,
                                       const JQContext* context);
 void GMCloseRefObjSesn(RefObject* refnum);  // without the library
+RefObject* GMFindObjectOfSession(uint32_t session, const std::string& kindName);  // the newest one; null: nobody has it
 // Tells the library that nobody waits for events of the session any more.
 MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& id, int32_t first, int32_t second);
 

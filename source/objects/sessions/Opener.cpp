@@ -79,6 +79,8 @@ MgErr Opener::CloseAgain(uint32_t session, MgErr err) const
 MgErr Opener::Open(RefObject** refnum, const TDR& type, int32_t index, bool byName)
 {
     RefObject* const object = *refnum;
+    if (!RefObjLookupRefnum(object, false))
+        return kArgErr;
     if (!byName && !m_takesContext)  // the library is asked when the refnum gets a name
         return GMRegisterSesnTDR(nullptr, 0, index, refnum, type, m_props->GetCleanupMode(), nullptr);
     AutoDSHandle<LStrHandle> name;

@@ -9,7 +9,7 @@
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/refnums/TDSessionRefnums.h"
 
-static MgErr CopySession(const TDR& type, uint32_t session, RefObject** destination)
+static MgErr CopySession(const TDR& type, uint32_t session, const RefObject* source, RefObject** destination)
 {
     const OMRCGenTypeProps* const props = GMGetClassProps(TDRRefnum(type).GetDAZu());
     if (!props)
@@ -20,6 +20,8 @@ static MgErr CopySession(const TDR& type, uint32_t session, RefObject** destinat
     uint32_t copied = 0;
     if (const MgErr err = CallLibrary([&] { return copy(session, &copied); }))
         return err;
+    if (*destination == source)
+        *destination = nullptr;  // both hold one object, whose own session would be lost
     const ThMutexHolder hold(gRefObjMutex);
     return GMRegisterSesnTDR(nullptr, copied, 0, destination, type, kNoCleanup, ContextInterface::GetUnknownJQContext());
 }
@@ -31,7 +33,7 @@ MgErr GMCopyRefnumByValCore(const TDR& type, RefObject* const* source, RefObject
     uint32_t session = 0;
     int32_t hasId = 0;
     if (*source && GMCookieToSesn(*source, &session, &hasId) == kNoErr && hasId)
-        return CodeOf([&] { return CopySession(type, session, destination); });
+        return CodeOf([&] { return CopySession(type, session, *source, destination); });
     (void)GMCloseSesn(*destination);  // the source has no session either
     *destination = nullptr;
     return kNoErr;

@@ -41,9 +41,10 @@ struct Flattener {
     }
     int32_t Measure() const
     {
+        constexpr int32_t kMaxLength = 0x7F000000;  // the sizes of several data are added up
         int32_t length = 0;
-        if (Call(&length, nullptr) == kNoErr)
-            return std::max(length, 0);
+        if (Call(&length, nullptr) == kNoErr && length >= 0 && length < kMaxLength)
+            return length;
         DBG_REPORT(kDWarn, "An error occurred while saving data in an external library, data will not be saved");
         return 0;
     }

@@ -163,7 +163,7 @@ MgErr GMDisposeSesnInternal(RefObject** refnum)
     if (!refnum)
         return kArgErr;
     const MgErr err = GMCloseSesn(*refnum);
-    ClearIfGone(refnum);
+    (void)GMDisposeSesnPrivate(refnum);  // one that never had a session goes, too
     return err;
 }
 
@@ -189,23 +189,13 @@ MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum)
 
 // By the session
 
-static RefObject* FindObjectOfSession(uint32_t session, const std::string& kindName)
-{
-    for (int32_t i = 0; i < RefObjListCount(false); i++) {
-        RefObject* const object = RefObjAt(i, false);
-        if (RefObjFindSession(object, session) >= 0 && object->kindName == kindName)
-            return object;
-    }
-    return nullptr;
-}
-
 MgErr UDRemoveSesnKind(uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, int32_t)
 {
     return CodeOf([&]() -> MgErr {
         if (!TDRRefnum(TDRUserDefinedDAZu(kind, StdStringFromLStr(kindName).c_str(), StdStringFromLStr(className).c_str())))
             return kFailureErr;
         const ThMutexHolder hold(gRefObjMutex);
-        Dispose(FindObjectOfSession(session, StdStringFromLStr(kindName)), true);
+        Dispose(GMFindObjectOfSession(session, StdStringFromLStr(kindName)), true);
         return kNoErr;
     });
 }

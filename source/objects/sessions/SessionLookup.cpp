@@ -111,3 +111,14 @@ MgErr GMCookieAndClassToSesnExt2(const RefObject* refnum, const GMRCClassDefinit
 {
     return pair ? GetSession(refnum, definition, session, {hasId, info, pair}) : MgErr(kArgErr);
 }
+
+RefObject* GMFindObjectOfSession(uint32_t session, const std::string& kindName)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    for (int32_t i = 0; session && i < RefObjListCount(false); i++) {
+        RefObject* const object = RefObjAt(i, false);
+        if (RefObjFindSession(object, session) >= 0 && object->kindName == kindName)
+            return object;
+    }
+    return nullptr;
+}

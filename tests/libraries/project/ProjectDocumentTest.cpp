@@ -1,11 +1,10 @@
 #include "context/IPaths.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
-#include "libraries/project/ContainedProjects.h"
 #include "libraries/project/ProjectPaths.h"
 #include "libraries/project/ProjectTesting.h"
-#include "core/memory/MemoryManager.h"
 #include "support/FailingMemory.h"
+#include "support/LeakCheck.h"
 #include "support/TempRoot.h"
 #include <csignal>
 #include <fstream>
@@ -127,6 +126,8 @@ TEST_F(ProjectFileTest, AFailedSaveLeavesFileAndDocument)
     EXPECT_EQ(static_cast<IjqProjectData3*>(&Data())->SaveForPrevious(nullptr, 0x08500000), kFailedResult);
     EXPECT_EQ(m_document->Save(u"/c/no folder/a"), kFailedResult);
     EXPECT_EQ(m_document->Save(u"/c/tmp"), kFailedResult);
+    EXPECT_EQ(m_document->Save(u"/c/\u4e2d"), kFailedResult);
+    EXPECT_FALSE(fs::exists(Host("/c/?")));
     EXPECT_EQ(Get("/c/a.jqproj"), kPlant);
     EXPECT_TRUE(IsDirty());
     uint32_t version = 0;
@@ -154,27 +155,22 @@ TEST_F(ProjectFileTest, AFullDiskLeavesTheOldFile)
     EXPECT_EQ(m_document->Save(nullptr), kYesResult);
 }
 
-TEST_F(ProjectFileTest, ReadsFilesInContainersToo)
+TEST_F(ProjectTest, AClosedDocumentLeavesNothingBehind)
 {
-    struct : RelativePaths {
-        int32_t FExistsUseContainer(ConstPath path, QuadChar* kind, JQContext*) override
-        {
-            if (kind)
-                *kind = MakeQuadChar("JQZP");
-            return kFileThere;
-        }
-    } paths;
-    struct : IContainedProjects {
-        MgErr ReadFile(QuadChar, ConstPath, UHandle* contents) override { return DSCopyBlockToHandle(contents, m_text.data(), m_text.size()); }
-        std::string m_text;
-    } files;
-    Component<IPaths>::Provide(&paths);
-    Component<IContainedProjects>::Provide(&files);
-    for (const auto& [text, err] : {std::pair{"<Project/>", kNoErr}, {"<Project><Item/></Project>", kCorruptErr}, {"", kCorruptErr}}) {
-        files.m_text = text;
-        EXPECT_EQ(Open("/c/a.zip/a"), err) << text;
-    }
-    Component<IContainedProjects>::Provide(nullptr);
+    std::string xml = "<Project>";
+    for (int i = 0; i < 1000; ++i)
+        xml += "<Folder Note='a note'><Property Name='text' Type='Str'>that is long enough to take memory of its own</Property><Wiglet/></Folder>";
+    ASSERT_EQ(Load("<Project/>"), kYesResult);
+    const LeakCheck check;
+    InterfacePtr<IjqProjectData> document;
+    ASSERT_EQ(CreateProjectData(document.Out()), kYesResult);
+    EXPECT_EQ(document->LoadFromBuffer(xml.data(), xml.size(), 0), kFailedResult);
+    xml += "</Project>";
+    EXPECT_EQ(document->LoadFromBuffer(xml.data(), xml.size(), 0), kYesResult);
+    InterfacePtr<IjqProjectDataItem> root, child;
+    document->GetRoot(root.Out());
+    for (ChildItemIterator children(root.Get()); children.Next(child.Out());)
+        child->Delete();
 }
 
 TEST_F(ProjectFileTest, RunningOutOfMemoryIsAResult)
@@ -230,6 +226,8 @@ TEST_F(ProjectTest, ADocumentWithoutURLHasNoFile)
     EXPECT_EQ(Data().FilePath(), nullptr);
     EXPECT_EQ(m_document->Save(nullptr), kFailedResult);
     EXPECT_EQ(m_document->Save(u"/c/b"), kFailedResult);
+    EXPECT_EQ(m_document->SetUrl(u"/c/\u4e2d"), kFailedResult);
+    EXPECT_EQ(Data().FilePath(), nullptr);
 }
 
 TEST_F(ProjectTest, ObserversMayLeaveWhileTheyHear)

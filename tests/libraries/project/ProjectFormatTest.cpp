@@ -73,8 +73,11 @@ TEST_F(ProjectFormatTest, WhatXmlCannotHoldLeavesTheFileReadable)
 {
     ItemPtr item = Add(Root(), u"a\u0001b\xD800");
     Of(item)->SetAttribute(u"no name", u"x");
+    for (const char16_t* text : {u"<a>", u"</Property>", u"&none;", u"</x><x>", u"]]>", u"<!DOCTYPE a>"})
+        Bag(item)->SetXmlProperty(text, text, 1);
     ASSERT_EQ(Load(Xml()), kYesResult);
     EXPECT_TRUE(Data().Root()->Children()[0]->Label() == u"a\uFFFDb\uFFFD");
+    EXPECT_EQ(Data().Root()->Children()[0]->GetProperties().size(), 6u);
 }
 
 TEST_F(ProjectFormatTest, AnItemWithoutLabelAndTypeComesBack)
@@ -125,35 +128,27 @@ TEST_F(ProjectFormatTest, ReferencesFindEarlierItems)
     EXPECT_TRUE(b.FindProperty(u"t")->Text().empty());
 }
 
-struct XmlCase {
-    const char* content;
-    const char* captured;
-};
-class XmlPropertyTest : public ProjectFormatTest, public testing::WithParamInterface<XmlCase> {};
-
-TEST_P(XmlPropertyTest, KeepsTheMarkup)
+TEST_F(ProjectFormatTest, XmlPropertiesKeepTheirMarkup)
 {
     const auto load = [this](const std::string& content) {
         return Load("<Project><Property Name='p' Type='Xml'>" + content + "</Property><Property Name='q' Type='Int'>3</Property></Project>");
     };
-    ASSERT_EQ(load(GetParam().content), kYesResult);
-    EXPECT_EQ(Value(), GetParam().captured);
-    EXPECT_EQ(Data().Root()->FindProperty(u"q")->Number(), 3u);
-    ASSERT_EQ(load(GetParam().captured), kYesResult);
-    EXPECT_EQ(Value(), GetParam().captured);
+    const struct { const char* content; const char* captured; } cases[] = {
+        {"<a b='x&amp;y'>1&lt;2</a>", "<a b=\"x&amp;y\">1&lt;2</a>"},
+        {"<a b='&quot;&#10;'/>", "<a b=\"&quot;&#10;\"></a>"},
+        {"<![CDATA[a<b&&c]]>", "a&lt;b&amp;&amp;c"},
+        {"x<!-- c --><?p i?>y", "xy"},
+        {"<Property><Item/></Property> z", "<Property><Item></Item></Property> z"},
+        {"a > b", "a > b"},
+    };
+    for (const auto& c : cases)
+        for (const char* text : {c.content, c.captured}) {
+            ASSERT_EQ(load(text), kYesResult) << text;
+            EXPECT_EQ(Value(), c.captured);
+            EXPECT_EQ(Data().Root()->FindProperty(u"q")->Number(), 3u);
+        }
 }
-INSTANTIATE_TEST_SUITE_P(Contents, XmlPropertyTest, testing::Values(
-    XmlCase{"<a b='x&amp;y'>1&lt;2</a>", "<a b=\"x&amp;y\">1&lt;2</a>"}, XmlCase{"<a b='&quot;&#10;'/>", "<a b=\"&quot;&#10;\"></a>"},
-    XmlCase{"<![CDATA[a<b&&c]]>", "a&lt;b&amp;&amp;c"}, XmlCase{"x<!-- c --><?p i?>y", "xy"},
-    XmlCase{"<Property><Item/></Property> z", "<Property><Item></Item></Property> z"}, XmlCase{"a > b", "a > b"}));
 
-class BadProjectTest : public ProjectFormatTest, public testing::WithParamInterface<std::string> {};
-
-TEST_P(BadProjectTest, IsRefused)
-{
-    EXPECT_EQ(Load(GetParam()), kFailedResult);
-    EXPECT_EQ(Load("<Project/>"), kYesResult);
-}
 static std::string Nested(int levels)
 {
     std::string open, close;
@@ -161,12 +156,20 @@ static std::string Nested(int levels)
         open += "<Folder>", close += "</Folder>";
     return open + close;
 }
-INSTANTIATE_TEST_SUITE_P(Texts, BadProjectTest, testing::Values(
-    "", "<Project>", "<Project></Item>", "<Property Name='a' Type='Int'/>", "<Project><Item Name='a'/></Project>",
-    "<Project><Item Type='KQ'/></Project>", "<Project><Property Name='a'/></Project>", "<Project><Property Type='Int'/></Project>",
-    "<Project><Property Name='a' Type='Str'><x/></Property></Project>", "<Project><Property Name='a' Type='Int'>99999999999</Property></Project>",
-    "<Project ID='{0C750917-83D7-9871-8909-A04ED6A8099X}'/>", "<!DOCTYPE Project [<!ENTITY e 'x'>]><Project/>", Nested(201),
-    "<Project><Property Name='a' Type='Xml'>" + Nested(199) + "</Property></Project>", "<Project Name='\xFF'/>"));
+
+TEST_F(ProjectFormatTest, BadTextsAreRefused)
+{
+    for (const std::string& text : std::initializer_list<std::string>{
+             "", "<Project>", "<Project></Item>", "<Property Name='a' Type='Int'/>", "<Project><Item Name='a'/></Project>",
+             "<Project><Item Type='KQ'/></Project>", "<Project><Property Name='a'/></Project>", "<Project><Property Type='Int'/></Project>",
+             "<Project><Property Name='a' Type='Str'><x/></Property></Project>",
+             "<Project><Property Name='a' Type='Int'>99999999999</Property></Project>",
+             "<Project ID='{0C750917-83D7-9871-8909-A04ED6A8099X}'/>", "<!DOCTYPE Project [<!ENTITY e 'x'>]><Project/>", Nested(201),
+             "<Project><Property Name='a' Type='Xml'>" + Nested(199) + "</Property></Project>", "<Project Name='\xFF'/>"}) {
+        EXPECT_EQ(Load(text), kFailedResult) << text.substr(0, 100);
+        EXPECT_EQ(Load("<Project/>"), kYesResult);
+    }
+}
 
 TEST_F(ProjectFormatTest, TextOutsideOfPropertiesGoesNowhere)
 {

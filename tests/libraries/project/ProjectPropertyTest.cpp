@@ -154,27 +154,28 @@ TEST_F(ProjectPropertyTest, NamesAreCountedOut)
     fq::hyx::FreeArray(got[0]);
 }
 
-struct ParseCase {
-    const char16_t* type;
-    const char16_t* text;
-    _jqProjectPropType kind;
-    int32_t result;
-    uint32_t number;
-};
-class ParseTextTest : public ProjectTest, public testing::WithParamInterface<ParseCase> {};
-
-TEST_P(ParseTextTest, ReadsWhatFilesHold)
+TEST_F(ProjectPropertyTest, ReadsWhatFilesHold)
 {
-    CProjectDataProperty& property = *Data().Root()->FindOrCreateProperty(u"p", true);
-    property.SetTypeFromName(GetParam().type);
-    EXPECT_EQ(property.Type(), GetParam().kind);
-    EXPECT_EQ(property.ParseText(GetParam().text), GetParam().result);
-    EXPECT_EQ(property.Number(), GetParam().number);
+    const struct { const char16_t* type; const char16_t* text; _jqProjectPropType kind; int32_t result; uint32_t number; } cases[] = {
+        {u"Bool", u"TRUE", kBooleanProperty, kYesResult, 1},
+        {u"Boolean", u"yes", kBooleanProperty, kYesResult, 0},
+        {u"Int", u" \n-12x", kIntegerProperty, kYesResult, uint32_t(-12)},
+        {u"Int", u"", kIntegerProperty, kYesResult, 0},
+        {u"Int", u"2147483648", kIntegerProperty, kFailedResult, 0},
+        {u"UInt", u"-1", kUnsignedProperty, kYesResult, 0xFFFFFFFF},
+        {u"UInt", u"4294967296", kUnsignedProperty, kFailedResult, 0},
+        {u"Binary", u"!!%#", kBinaryProperty, kYesResult, 0},
+        {u"PathRel", u"a", kRelativePathProperty, kYesResult, 0},
+        {u"PathRelative", u"a", kPathProperty, kYesResult, 0},
+        {u"Text", u"a", kNoProperty, kYesResult, 0},
+        {u"Dbl", u"1.5", kDoubleProperty, kYesResult, 0},
+    };
+    for (const auto& c : cases) {
+        Data().Root()->DeleteAllProperties();
+        CProjectDataProperty& property = *Data().Root()->FindOrCreateProperty(u"p", true);
+        property.SetTypeFromName(c.type);
+        EXPECT_EQ(property.Type(), c.kind) << Narrow(c.type);
+        EXPECT_EQ(property.ParseText(c.text), c.result) << Narrow(c.text);
+        EXPECT_EQ(property.Number(), c.number) << Narrow(c.text);
+    }
 }
-INSTANTIATE_TEST_SUITE_P(Types, ParseTextTest, testing::Values(
-    ParseCase{u"Bool", u"TRUE", kBooleanProperty, kYesResult, 1}, ParseCase{u"Boolean", u"yes", kBooleanProperty, kYesResult, 0},
-    ParseCase{u"Int", u" \n-12x", kIntegerProperty, kYesResult, uint32_t(-12)}, ParseCase{u"Int", u"", kIntegerProperty, kYesResult, 0},
-    ParseCase{u"Int", u"2147483648", kIntegerProperty, kFailedResult, 0}, ParseCase{u"UInt", u"-1", kUnsignedProperty, kYesResult, 0xFFFFFFFF},
-    ParseCase{u"UInt", u"4294967296", kUnsignedProperty, kFailedResult, 0}, ParseCase{u"Binary", u"!!%#", kBinaryProperty, kYesResult, 0},
-    ParseCase{u"PathRel", u"a", kRelativePathProperty, kYesResult, 0}, ParseCase{u"PathRelative", u"a", kPathProperty, kYesResult, 0},
-    ParseCase{u"Text", u"a", kNoProperty, kYesResult, 0}, ParseCase{u"Dbl", u"1.5", kDoubleProperty, kYesResult, 0}));

@@ -1,4 +1,5 @@
 #include "linker/LinkerImports.h"
+#include "linker/dataspace/UnitsWithData.h"
 #include "linker/items/FileLinks.h"
 #include "linker/items/LibraryDataLinks.h"
 #include "linker/items/LinkBlock.h"
@@ -128,6 +129,32 @@ TEST_F(LinkBlocks, OneSymbolMayHaveSeveralLinkageNames)
     EXPECT_EQ(first->GetRefee(), second->GetRefee());
     EXPECT_EQ(first->GetInfo().value, "");  // what the symbol is now
     EXPECT_TRUE(first->GetInfo().defined);
+}
+
+// The reference whose symbol is being loaded goes when another one turns out to mean the same.
+TEST_F(LinkBlocks, TwoNamesOfOneSymbolBecomeOneReference)
+{
+    Gexon* const unit = Unit("Unit");
+    LinkBlock block;
+    for (const char* name : {"DEBUG", "Lib:DEBUG"})
+        block.Begin(KQToCCSymbolLinkRef::kType).Name(name).Text("a").Text("on").Zeros(1);
+    EXPECT_EQ(block.Read(unit->m_linkObj), kNoErr);
+    LoadState load(unit->m_identity, LoadStateFlags::kNoDialog);
+    EXPECT_EQ(unit->m_linkObj->LoadRefees(&load, 1, 0), kNoErr);
+    ASSERT_EQ(unit->m_linkObj->GetRefs().Count(), 1);
+    EXPECT_TRUE(RefOf<KQToCCSymbolLinkRef>(unit)->GetRefee());
+}
+
+class DataSpaceSymbolTest : public UnitsWithData {};
+
+// All references of a data space are taken for ones that write into it.
+TEST_F(DataSpaceSymbolTest, IsADamagedRecord)
+{
+    RegisterItemLinkRefKinds();
+    LinkBlock block;
+    Symbol(block, "a", "on", 1);
+    EXPECT_EQ(block.Read(UnitWithData("Unit")), kCorruptErr);
+    UnregisterLinkRefKinds();
 }
 
 TEST_F(LinkBlocks, OnlyOneMeansDefined)

@@ -2,7 +2,8 @@
 typedef void (*Told)(const char* call, unsigned session, const void* detail);
 static Told told;
 static unsigned next, failing;
-static void* leafClass;
+static void* (*newText)(const char*);
+static const char* leafClass;
 static int proxied;
 
 // Sessions are counted from first; opening the failing one is refused.
@@ -12,14 +13,15 @@ void LayerStart(Told observer, unsigned first, unsigned fails)
     next = first;
     failing = fails;
 }
-void LayerSetLeaf(void* className, int needsProxy)
+void LayerSetLeaf(void* (*makeText)(const char*), const char* className, int needsProxy)
 {
+    newText = makeText;
     leafClass = className;
     proxied = needsProxy;
 }
 int LayerLeaf(void** name, void* className, unsigned* context, void** leaf, unsigned* second, int* isProxied)
 {
-    *leaf = leafClass;
+    *leaf = newText(leafClass);
     *second = 7;
     *isProxied = proxied;
     return 0;
@@ -28,7 +30,7 @@ int LayerOpen(void** name, void* leaf, unsigned second, unsigned* session, unsig
 {
     if (next == failing)
         return 80;
-    *session = next++;
+    *session = __atomic_fetch_add(&next, 1, __ATOMIC_SEQ_CST);
     told("open", *session, leaf);
     return second == 7 ? 0 : 81;
 }

@@ -9,6 +9,7 @@
 #include "types/kinds/FlatKinds.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/refnums/TDSessionRefnums.h"
+#include <random>
 
 namespace {
 
@@ -164,16 +165,29 @@ TEST_F(RefnumDataTest, EndsWithDamagedData)
     RefObject* refnum = nullptr;
     EXPECT_NE(ReadFlatData(type, "00000000" "7FFFFFFF" "41", &refnum, 1), kNoErr);
     EXPECT_NE(ReadFlatData(type, "00000000" "FFFFFFFF" "41", &refnum, 1), kNoErr);
+
+    std::mt19937 random(1);
+    for (int32_t i = 0; i < 2000; i++) {
+        std::string changed = flat;
+        for (uint32_t changes = 1 + random() % 4; changes; changes--)
+            changed[random() % changed.size()] = "0123456789ABCDEF"[random() % 16];
+        RefObject* read = nullptr;
+        (void)ReadFlatData(Type(i % 2 ? "Images" : "Unknown"), changed.c_str(), &read, 1);
+        if (read)
+            (void)FlatData(type, &read, 1);
+        (void)GMDisposeSesnInternal(&read);
+    }
+    EXPECT_EQ(RefObjListCount(false), 0);
 }
 
 TEST_F(RefnumDataTest, CopiesHaveTheirOwnSession)
 {
     Register("Images");
     const TDR type = Type("Images");
-    RefObject *source = Opened(type, 28), *copy = nullptr;
+    RefObject *source = Opened(type, 28), *copy = source;
     EXPECT_EQ(GMCopyRefnumByValCore(type, &source, &copy), kNoErr);
     EXPECT_EQ(SessionOf(copy), 54u);
-    EXPECT_NE(copy, source);
+    EXPECT_EQ(SessionOf(source), 28u);
     Call("StateSetFailing", 85);
     EXPECT_EQ(GMCopyRefnumByValCore(type, &source, &copy), 85);
     EXPECT_EQ(SessionOf(copy), 54u);
@@ -182,7 +196,39 @@ TEST_F(RefnumDataTest, CopiesHaveTheirOwnSession)
     EXPECT_EQ(copy, nullptr);
 }
 
-TEST_F(RefnumDataTest, ArraysBecomeNamesAndSessions)
+// Programs name what nobody has opened yet.
+TEST_F(RefnumDataTest, NamesAreReadAndWritten)
+{
+    SetFindRefObjTDRProc([](const LStr* name, void* refnum, const TDR& type) { return RefObjFindNoCreate(name, static_cast<RefObject**>(refnum), type, nullptr); });
+    const TDR type = TDRUserDefinedTagRefnum("Tasks", "Task");
+    RefObject *refnum = nullptr, *same = nullptr;
+    const char flat[] = "0000000464657637";
+    EXPECT_EQ(ReadFlatData(type, flat, &refnum, 1), kNoErr);
+    EXPECT_EQ(FlatData(type, &refnum, 1), flat);
+    EXPECT_EQ(ReadFlatData(type, flat, &same, 1), kNoErr);
+    EXPECT_EQ(same, refnum);
+
+    DSTM map;
+    ASSERT_EQ(map.AddEntry(TypeMapEntry(TDRArray(1, type), 0)), kNoErr);
+    struct Words {
+        uint32_t count;
+        void* words[1];
+    };
+    const AutoDSHandle<Words**> refnums(reinterpret_cast<Words**>(DSNewHClr(sizeof(Words))));
+    **refnums.Get() = {1, {refnum}};
+    const Words* const* source = refnums.Get();
+    Words **names = nullptr, **back = nullptr;
+    ASSERT_EQ(CpyCvtUDRefnumArrayToStrArrayDSTM(&map, 0, &source, &names, 0), kNoErr);
+    EXPECT_EQ(StdStringFromLStr(static_cast<LStrHandle>((*names)->words[0])), "dev7");
+    ASSERT_EQ(CpyCvtStrArrayToUDRefnumArrayDSTM(&map, 0, &names, &back), kNoErr);
+    EXPECT_EQ((*back)->words[0], refnum);
+    DSDisposeHandle((*names)->words[0]);
+    DSDisposeHandle(names);
+    DSDisposeHandle(back);
+    SetFindRefObjTDRProc(nullptr);
+}
+
+TEST_F(RefnumDataTest, ArraysBecomeSessions)
 {
     Register("Images");
     DSTM map;

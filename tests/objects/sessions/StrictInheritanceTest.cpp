@@ -11,9 +11,13 @@
 #include "types/core/DSTM.h"
 #include "types/kinds/refnums/TDRefnum.h"
 #include <gmock/gmock.h>
+#include <mutex>
+#include <set>
+#include <thread>
 
 namespace {
 
+std::mutex gCallsLock;
 std::vector<std::string> gCalls;
 void NoteCall(const char* call, uint32_t session, const void* detail)
 {
@@ -25,6 +29,7 @@ void NoteCall(const char* call, uint32_t session, const void* detail)
         text += std::string(" ") + args.library + ' ' + args.function + ' ' + args.className + ' ' + std::to_string(args.index) + '/' +
                 std::to_string(args.lastIndex);
     }
+    const std::lock_guard lock(gCallsLock);
     gCalls.push_back(text);
 }
 
@@ -83,8 +88,12 @@ protected:
         EXPECT_EQ(LoadExternalLib(library, &m_libraries.back()), kNoErr);
         Call(m_libraries.size() - 1, "LayerStart", &NoteCall, firstSession, failing);
     }
-    // The class that the topmost library names for the next object.
-    void SetLeaf(const char* name, int32_t proxied = 0) { Call(0, "LayerSetLeaf", static_cast<void*>(NewLStrFromStdString(name)), proxied); }
+    // The class that the topmost library names.
+    void SetLeaf(const char* name, int32_t proxied = 0)
+    {
+        constexpr LStrHandle (*kNewText)(const char*) = [](const char* text) { return NewLStrFromStdString(text); };
+        Call(0, "LayerSetLeaf", kNewText, name, proxied);
+    }
 
     MgErr Open(Chain* chain, size_t asked, RefObject** refnum)
     {
@@ -112,11 +121,10 @@ using testing::ElementsAre;
 TEST_F(StrictInheritanceTest, EachLibraryHasASession)
 {
     Chain chain({{"A", "layers.out"}, {"B", "others.out"}, {"C", "others.out"}}, "Layers");
+    SetLeaf("C");
     RefObject* refnum = nullptr;
-    for (int32_t i = 0; i < 2; i++) {
-        SetLeaf("C");
+    for (int32_t i = 0; i < 2; i++)
         EXPECT_EQ(Open(&chain, 0, &refnum), kNoErr);
-    }
     EXPECT_THAT(gCalls, ElementsAre("open 1 C", "open 11 C"));
     EXPECT_EQ(SessionOf(refnum, chain.classes[0]), 1u);
     EXPECT_EQ(SessionOf(refnum, chain.classes[1]), 11u);
@@ -164,7 +172,6 @@ TEST_F(StrictInheritanceTest, WhatWasOpenedIsClosedWhenOneFails)
     EXPECT_FALSE(GMRefObjHasOpenSesn(refnum));
 
     Call(1, "LayerStart", &NoteCall, 12u, 11u);
-    SetLeaf("B");
     EXPECT_EQ(Open(&chain, 0, &refnum), kNoErr);
     EXPECT_TRUE(GMRefObjHasOpenSesn(refnum));
 }
@@ -214,6 +221,35 @@ TEST_F(StrictInheritanceTest, VariablesThatWereClosedStayClosed)
     EXPECT_GT(pair[1], 1u);
     EXPECT_STREQ(info.className, "A");
     (void)GMCloseSesn(refnum);
-    SetLeaf("A");
     EXPECT_EQ(Open(&chain, 0, &refnum), -1950678961);
+}
+
+TEST_F(StrictInheritanceTest, ThreadsSeeAllSessionsOrNone)
+{
+    Call(1, "LayerStart", &NoteCall, 100000u, 0u);
+    Chain chain({{"A", "layers.out"}, {"B", "others.out"}}, "Layers");
+    SetLeaf("B");
+    RefObject* shared = nullptr;
+    const AutoDSHandle<LStrHandle> name(NewLStrFromStdString("dev"));
+    ASSERT_EQ(RefObjFindOrCreate(*name.Get(), &shared, TDRRefnum(TDRUserDefinedDAZu(kRefUserDefined, "Layers", "A")), true, nullptr, nullptr), kNoErr);
+    std::vector<std::thread> threads;
+    for (int32_t t = 0; t < 6; t++)
+        threads.emplace_back([&, t] {
+            for (int32_t i = 0; i < 60; i++) {
+                RefObject* refnum = shared;
+                EXPECT_EQ(Open(&chain, 0, &refnum), kNoErr);
+                const uint32_t session = SessionOf(refnum, chain.classes[1]);
+                EXPECT_TRUE(!session || session >= 100000) << session;
+                if ((i + t) % 2)
+                    (void)GMCloseSesn(refnum);
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    (void)GMCloseSesn(shared);
+    std::multiset<int> opened, closed;
+    for (const std::string& call : gCalls)
+        (call.starts_with("open") ? opened : closed).insert(std::stoi(call.substr(call.find(' '))));
+    EXPECT_FALSE(opened.empty());
+    EXPECT_EQ(closed, opened);
 }
