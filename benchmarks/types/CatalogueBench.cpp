@@ -1,7 +1,11 @@
 // Built-in descriptors: a call when they exist, beside a function's own static object, and building them all.
+#include "core/memory/MemoryManager.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/TypeManager.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
 #include <benchmark/benchmark.h>
+#include <vector>
 
 static void Ours(benchmark::State& state)
 {
@@ -25,13 +29,53 @@ static void Peer(benchmark::State& state)
 }
 BENCHMARK(Peer)->Name("a built-in descriptor/peer");
 
-static void BuildAll(benchmark::State& state)
+// All of them, beside reading the same ones from their flattened form.
+static constexpr int32_t kNumbers = 472;
+static constexpr uint32_t kVersion = 0x10008000;
+
+static void BuildAll_ours(benchmark::State& state)
 {
     for (auto _ : state) {
         (void)TypeManagerService()->Init();
-        for (int32_t number = 0; number < 160; number++)
-            (void)GetOldTDTableEntryHack(number);
+        for (int32_t number = 0; number < kNumbers; number++)
+            benchmark::DoNotOptimize(&GetOldTDTableEntryHack(number));
         (void)TypeManagerService()->Uninit();
     }
 }
-BENCHMARK(BuildAll)->Name("160 built-in descriptors built and released")->Unit(benchmark::kMicrosecond);
+
+static std::vector<UHandle> FlattenAll()
+{
+    std::vector<UHandle> all;
+    (void)TypeManagerService()->Init();
+    for (int32_t number = 0; number < kNumbers; number++)
+        if (const TDR& td = GetOldTDTableEntryHack(number)) {
+            HandleOutputBuf output(64);
+            JQDataWriter writer(&output, kVersion, GetNonSwappingEndianizer());
+            writer.WriteTD(td);
+            all.push_back(output.GetHandle(false));
+        }
+    (void)TypeManagerService()->Uninit();
+    return all;
+}
+
+static void BuildAll_peer(benchmark::State& state)
+{
+    const std::vector<UHandle> flat = FlattenAll();
+    for (auto _ : state) {
+        (void)TypeManagerService()->Init();
+        {
+            std::vector<TDR> types;
+            for (const UHandle each : flat) {
+                MemInputBuf input(*each, DSGetHandleSize(each));
+                types.push_back(JQDataReader(&input, kVersion, nullptr, GetNonSwappingEndianizer(), 0).ReadTD());
+                if (!types.back())
+                    abort();
+            }
+        }
+        (void)TypeManagerService()->Uninit();
+    }
+    for (const UHandle each : flat)
+        DSDisposeHandle(each);
+}
+BENCHMARK(BuildAll_ours)->Name("all built-in descriptors, built and released/ours")->Unit(benchmark::kMicrosecond);
+BENCHMARK(BuildAll_peer)->Name("all built-in descriptors, built and released/peer")->Unit(benchmark::kMicrosecond);
