@@ -5,7 +5,6 @@
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 #include "files/manager/SystemDirs.h"
-#include <bit>
 #include <cstdio>
 
 AppInfo* AppInst()
@@ -64,13 +63,4 @@ MgErr GetAppFilesFlags(const PathRef* path, int32_t* resourceFile, uint32_t* fla
     if (flags && ReadAppFilesInfo(&trailer, path) == kNoErr)
         *flags = trailer.flags;
     return kNoErr;
-}
-
-void DescrambleZipResource(const uint8_t* in, uint8_t* out, uint32_t count)
-{
-    uint32_t running = 0x4A515A50;  // the seed that the packer uses, too
-    for (; count > 0; count--, in++, out++) {
-        *out = uint8_t(*in ^ running);
-        running = std::rotl(running, 1) ^ *out;
-    }
 }

@@ -28,6 +28,3 @@ static_assert(sizeof(AppFilesTrailer) == 16);
 bool IsBoundApp();
 // Opens an application file as a resource file; the caller closes it.
 [[nodiscard]] MgErr GetAppFilesFlags(const PathRef* path, int32_t* resourceFile, uint32_t* flags);
-
-// In place, or from one buffer to another.
-void DescrambleZipResource(const uint8_t* in, uint8_t* out, uint32_t count);

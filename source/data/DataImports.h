@@ -34,15 +34,6 @@ public:
     virtual MgErr ReadXML(XMLDataReader* reader, const TDR& type, void* datum) { return kNotSupportedErr; }
 };
 
-// Automation variants and what else has the type code of external data.
-class IOle {
-public:
-    constexpr virtual ~IOle() = default;
-    virtual bool OleVariantIsDefaultDefaultValue(const void* datum) { return true; }
-    virtual int32_t OleVariantDataSize() { return 0; }
-    virtual int32_t CompareDataTDRExtData(const TDR& type, const void* a, const void* b, int32_t flat) { return 0; }
-};
-
 class ITypeStrings {
 public:
     constexpr virtual ~ITypeStrings() = default;

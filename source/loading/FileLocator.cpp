@@ -5,9 +5,12 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
 #include "files/manager/FListDir.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
+#include "files/resources/ResourceManager.h"
+#include "linker/LinkerImports.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LinkObj.h"
 #include "loading/KQFiles.h"
@@ -18,9 +21,9 @@
 
 // -- Where the path says
 
-MgErr FileLocator::TryPath(const PathRef& path, bool isExpectedPlace)
+MgErr FileLocator::TryPath(const PathRef& path, bool isExpectedPlace, int32_t setPathMode)
 {
-    if (const MgErr err = m_identity.SetPath(&path))
+    if (const MgErr err = m_identity.SetPath(&path, setPathMode))
         return err;
     return CheckFile(isExpectedPlace);
 }
@@ -70,6 +73,8 @@ static bool EntryLeadsToAncestor(const PathRef& folder, const PathRef& entry)
 
 MgErr FileLocator::SearchDirectoryTree(const PathRef& folder)
 {
+    if (folder.Depth() == 0)
+        return kNotFoundErr;  // all that the target has
     std::vector<FolderEntry> entries;
     if (const MgErr err = ListFolder(&folder, 0, &entries))
         return err == kPermissionErr ? kNotFoundErr : err;
@@ -94,8 +99,9 @@ MgErr FileLocator::SearchDirectoryTree(const PathRef& folder)
 
 MgErr FileLocator::TryCaseCorrectedPath()
 {
-    PathRef path = *m_original.GetRawPath();
-    return FindPathCaseInsensitive(&path) ? TryPath(path, true) : kNotFoundErr;
+    constexpr int32_t kWithFileName = 1;
+    PathRef path = *m_identity.GetRawPath();  // a real one, where the original has a folder's symbol
+    return FindPathCaseInsensitive(&path) ? TryPath(path, true, kWithFileName) : kNotFoundErr;
 }
 
 // Units of a library mostly lie around its file.
@@ -169,11 +175,62 @@ MgErr FileLocator::LocateFile()
             return kNotFoundErr;
         if (err == kNotFoundErr) {
             err = SearchForFile();
+            err = err == kNotFoundErr ? FindByNameAlone() : err;
             m_results = err ? LoadState::kLocaterCleared : LoadState::kFoundBySearching;
         }
         NoteResult(err);
         return err;
     });
+}
+
+// -- Resource files
+
+MgErr FileLocator::TakeNameInFile(const LinkIdentity& named, bool mayHaveOtherName)
+{
+    if (!(named == m_identity)) {
+        const bool accepted = named.GetName().GetNumParts() == 1 || m_load->flags.Has(LoadStateFlags::kTopLevelNoQual) || gRelaxQualifiedNameMatching;
+        if (!mayHaveOtherName || !accepted)
+            return kNotFoundErr;
+        DBG_REPORT(kDPrintf, "Using " << named.GetDelimitedName().c_str() << " instead of " << m_identity.GetDelimitedName().c_str());
+    }
+    m_identity = named;
+    return kNoErr;
+}
+
+static MgErr OpenResFile(const LinkIdentity& identity, int32_t* file)
+{
+    QuadChar container = 0;
+    if (Component<IPaths>::Get().FExistsUseContainer(identity.GetPath(), &container, identity.GetContext()) != kFileThere)
+        return kNotFoundErr;
+    if (!container)
+        return ROpenFile(identity.GetPath(), kFMReadOnly, file, nullptr, nullptr);
+    AutoDSHandle<UHandle> contents;
+    if (const MgErr err = Component<IContainedFiles>::Get().Read(container, identity, contents.Slot()))
+        return err;
+    const MgErr err = ROpenMemFile(contents, kFMReadOnly, file, nullptr, nullptr);
+    if (!err)
+        (void)contents.Detach();  // the file has it
+    return err;
+}
+
+ResFileLocator::~ResFileLocator()
+{
+    if (m_file)
+        RCloseFile(m_file);
+}
+
+MgErr ResFileLocator::CheckFile(bool isExpectedPlace)
+{
+    if (const MgErr err = OpenResFile(m_identity, &m_file)) {
+        m_file = 0;
+        return isExpectedPlace || err == kMemErr ? err : kNotFoundErr;
+    }
+    LinkIdentity named = m_identity;
+    (void)QualifyKQIdentityFromResFile(m_file, &named);
+    const MgErr err = TakeNameInFile(named, isExpectedPlace);
+    if (err)
+        RCloseFile(GetFile());
+    return err;
 }
 
 // -- Program units
@@ -194,22 +251,10 @@ MgErr KQSourceLocator::CheckFile(bool isExpectedPlace)
         return kNotFoundErr;
     if (const MgErr err = OpenKQFileSource(&m_source, m_identity, 0, true))
         return isExpectedPlace || err == kMemErr ? err : kNotFoundErr;
-    const MgErr err = CheckNameInFile(isExpectedPlace);
+    LinkIdentity named = m_identity;
+    (void)m_source->GetKQQualifiedName(&named);
+    const MgErr err = TakeNameInFile(named, isExpectedPlace);
     if (err)
         CloseSource();
     return err;
-}
-
-MgErr KQSourceLocator::CheckNameInFile(bool mayHaveOtherName)
-{
-    LinkIdentity named = m_identity;
-    (void)m_source->GetKQQualifiedName(&named);
-    if (!(named == m_identity)) {
-        const bool accepted = named.GetName().GetNumParts() == 1 || m_load->flags.Has(LoadStateFlags::kTopLevelNoQual) || gRelaxQualifiedNameMatching;
-        if (!mayHaveOtherName || !accepted)
-            return kNotFoundErr;
-        DBG_REPORT(kDPrintf, "Using " << named.GetDelimitedName().c_str() << " instead of " << m_identity.GetDelimitedName().c_str());
-    }
-    m_identity = named;
-    return kNoErr;
 }

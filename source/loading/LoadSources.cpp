@@ -6,6 +6,7 @@
 #include "files/resources/RFReader.h"
 #include "files/paths/PathFunctions.h"
 #include "linker/graph/LinkIdentity.h"
+#include "loading/containers/ArchiveData.h"
 #include "loading/KQFileVersion.h"
 #include "loading/KQRF.h"
 #include "loading/LoadError.h"
@@ -43,11 +44,7 @@ public:
     MgErr GetPath(_ResourceType type, int32_t id, Path* path) override { return RGetPath(File(), type, id, path); }
     bool HeapResourceExists(uint32_t type, int32_t id) override { return ::HeapResourceExists(File(), type, id); }
     bool IsInstanceKQ(ConstPStr name, bool) override { return InstanceKQTable(this, nullptr).FindByName(StdStringFromPStr(name)) != -1; }
-    bool HasExamplesResource(int32_t id) override
-    {
-        int32_t exists = 0;
-        return !RExists(File(), MakeQuadChar("XMPL"), id, &exists) && exists;
-    }
+    bool HasExamplesResource(int32_t id) override { return ::HasExamplesResource(File(), id); }
 
     MgErr Close(Gexon* unit) override;
     void Clear() override { m_files.Clear(); }

@@ -88,12 +88,19 @@ MgErr OMClass::AddEvent(OMEvent* event)
 OMEvent* OMClass::FindEvent(int32_t code) const
 {
     const ThMutexHolder lock(GetOMClassesMutex());
+    return FindEvent(code, OMAncestorSearch());
+}
+
+OMEvent* OMClass::FindEvent(int32_t code, const OMAncestorSearch& search) const
+{
+    if (!search.Enters(*this))
+        return nullptr;
     const OMRefList<OMParent*>* const parents = ParentList();
     for (int32_t i = 0; i < CountOf(parents); i++) {
         const OMParent* const link = parents->At(i);
         if (link->mark || !link->parent)
             continue;
-        if (OMEvent* event = link->parent->FindEvent(code))
+        if (OMEvent* event = link->parent->FindEvent(code, search))
             return event;
     }
     const OMEventList* const events = EventList();

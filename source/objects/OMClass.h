@@ -94,6 +94,17 @@ public:
     [[nodiscard]] MgErr InsertSorted(OMEvent* event);  // by name, whatever the case of letters; behind equal ones
 };
 
+// One search among the ancestors of a class, under the lock of the classes. Several ways may lead to the same ancestor, and
+// so many to the ancestors above that a search must not take them all.
+class OMAncestorSearch {
+public:
+    bool Enters(const OMClass& cls) const;  // false: it has been there
+
+private:
+    static inline uint64_t s_searches = 0;
+    const uint64_t m_number = ++s_searches;
+};
+
 class OMClass : public IOMRefType {
 public:
     // Goes to a class and then to its ancestors, the last parent first.
@@ -139,11 +150,17 @@ protected:
     ~OMClass() override;
 
 private:
+    friend OMAncestorSearch;
+    OMEvent* FindEvent(int32_t code, const OMAncestorSearch& search) const;
+
     TDROMId m_id;
     std::optional<OMNames> m_names;
     const std::unique_ptr<OMRefList<OMParent*>> m_parents;
     const std::unique_ptr<OMEventList> m_events;
+    mutable uint64_t m_lastSearch = 0;
 };
+
+inline bool OMAncestorSearch::Enters(const OMClass& cls) const { return std::exchange(cls.m_lastSearch, m_number) != m_number; }
 
 // A list that may be missing, read in its order.
 template <class T> int32_t CountOf(const OMRefList<T>* list) { return list ? list->Count() : 0; }

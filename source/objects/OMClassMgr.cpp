@@ -102,19 +102,22 @@ template <class Test> static bool HasParent(const OMClass& cls, Test test)
     return false;
 }
 
-template <class Test> static bool HasAncestor(const OMClass& cls, Test test)
+template <class Test> static bool HasAncestor(const OMClass& cls, const OMAncestorSearch& search, Test test)
 {
-    return HasParent(cls, [&](const OMParent& link) { return test(*link.parent) || HasAncestor(*link.parent, test); });
+    return search.Enters(cls) &&
+           HasParent(cls, [&](const OMParent& link) { return test(*link.parent) || HasAncestor(*link.parent, search, test); });
 }
 
 // Most classes have one parent: their ancestors take no recursion.
-static bool Descends(const OMClass* cls, const OMClass* from)
+static bool Descends(const OMClass* cls, const OMClass* from, const OMAncestorSearch& search = {})
 {
     while (cls) {
         const OMRefList<OMParent*>* const parents = cls->ParentList();
         const int32_t count = CountOf(parents);
+        if (count > 1 && !search.Enters(*cls))
+            return false;
         for (int32_t i = 1; i < count; i++)
-            if (parents->At(i)->parent == from || Descends(parents->At(i)->parent, from))
+            if (parents->At(i)->parent == from || Descends(parents->At(i)->parent, from, search))
                 return true;
         cls = count ? parents->At(0)->parent : nullptr;
         if (cls == from)
@@ -140,7 +143,7 @@ bool OMClassMgr::IsParent(const TDROMId& ancestor, const TDROMId& id)
     const ThMutexHolder lock(GetOMClassesMutex());
     if (wanted)
         return Descends(cls, wanted);
-    return HasAncestor(*cls, [&](const OMClass& candidate) { return IsSameOMId(candidate.GetId(), ancestor); });
+    return HasAncestor(*cls, OMAncestorSearch(), [&](const OMClass& candidate) { return IsSameOMId(candidate.GetId(), ancestor); });
 }
 
 MgErr OMClassMgr::AddParentForClass(OMClass* cls, OMClass* parent, int32_t mark)

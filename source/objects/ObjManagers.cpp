@@ -1,4 +1,5 @@
 #include "objects/ObjManagers.h"
+#include "context/JQContext.h"
 #include "objects/InstrumentClassMgrs.h"
 #include "objects/IsARefnum.h"
 #include "objects/JQObjClassMgr.h"
@@ -6,6 +7,8 @@
 #include "objects/OMRCProps.h"
 #include "objects/ObjMgrImports.h"
 #include "objects/SimpleClassMgrs.h"
+#include "objects/sessions/GMSession.h"
+#include "objects/sessions/UserData.h"
 #include "text/strings/StringUtils.h"
 #include "types/kinds/refnums/RefnumServices.h"
 #include "types/kinds/refnums/TDRefnum.h"
@@ -203,16 +206,34 @@ MgErr OMFlushPendingEvents(uint32_t session, int16_t kind, LStrHandle kindName, 
         TDROMId id;
         if (const MgErr err = IdOfSession(session, kind, kindName, className, &id))
             return err;
-        RefObject* refnum = nullptr;
-        IObjMgrImports& imports = Component<IObjMgrImports>::Get();
-        const MgErr err = imports.SesnToCookieTDR(session, TDRRefnum(id), &refnum);
-        return err ? err : imports.FlushPendingUDRefnumEvents(refnum);
+        RefObject* const refnum = GMFindObjectOfSession(session, StdStringFromLStr(kindName));
+        return refnum ? Component<IObjMgrImports>::Get().FlushPendingUDRefnumEvents(refnum) : MgErr(kNoErr);
     });
 }
 
 // For the types
 
+static RefObject** RefnumAt(void* refnum) { return static_cast<RefObject**>(refnum); }
+static const RefObject* ObjectAt(const void* refnum) { return refnum ? *static_cast<const RefObject* const*>(refnum) : nullptr; }
+
 static constinit struct : IObjectManagerForTDCore {
+    MgErr GMRegisterSesnTDR(uint32_t session, void* refnum, const TDR& type) override
+    {
+        if (::OMMatchExactTD(TDRRefnum(type).GetDAZu()) == kMatchParents)
+            DBG_REPORT(kDWarnInternal, "IObjectManagerForTDCore::GMRegisterSesnTDR does not support classes with strict inheritances (i.e. multiple sessions)");
+        constexpr int32_t kModeOfClass = 0;
+        const ThMutexHolder hold(gRefObjMutex);
+        return CodeOf([&] { return ::GMRegisterSesnTDR(nullptr, session, 0, RefnumAt(refnum), type, kModeOfClass, ContextInterface::GetUnknownJQContext()); });
+    }
+    MgErr GMCookieToSesn(const void* refnum, uint32_t* session, int32_t) override { return ::GMCookieToSesn(ObjectAt(refnum), session, nullptr); }
+    int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnum, int32_t write, DSHeader* dataSpace, JQDataWriter* writer, int32_t mode) override
+    {
+        return ::GMFlatRefnumDataSizeFlatten(type, ObjectAt(refnum), write, dataSpace, writer && writer->IsRTDataWriter() ? refnum : nullptr, writer, mode);
+    }
+    MgErr GMFlatRefnumDataUnflatten(const TDR& type, void* refnum, JQDataReader* reader) override
+    {
+        return ::GMFlatRefnumDataUnflatten(type, RefnumAt(refnum), reader);
+    }
     bool OMProviderExists(const TDROMId& id) override
     {
         OMClassMgr* const mgr = ObjManagers::GetClassMgr(id);
@@ -255,6 +276,7 @@ public:
 
     MgErr Init() override
     {
+        SetEmbeddedDataTypeCallbacks();
         const MgErr err = ObjManagers::Create();
         return err ? err : Started(CodeOf(AddClassMgrs));
     }

@@ -11,12 +11,15 @@ public:
     constexpr virtual ~IObjMgrImports() = default;
 
     virtual void UnInitUDObjMgr() {}  // user-defined classes let go of their manager
-    // The refnum of a session, by the session and the type of the refnum.
-    virtual MgErr SesnToCookieTDR(uint32_t session, const TDR& type, RefObject** refnum) { return kNotSupportedErr; }
     virtual void CloseVisaSessions(RefObject* refnum) {}  // that were left open when the refnum ends
     // The cleanup of the program that the calling thread runs. 1: done
     virtual int32_t SetCleanupProc(void (*proc)(void*), void* refnum, int32_t mode) { return 0; }
     virtual int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), void* refnum, int32_t mode) { return 0; }
     virtual Gexon* GetRunningTopLevelUnit() { return nullptr; }
+    // Events of sessions, for which nobody waits here
+    virtual bool ShouldGenerateEvent(int16_t kind, uint32_t code, RefObject* sender) { return false; }
+    // Takes over the data, a block of the memory manager.
+    virtual void CreateAndOccurEvent(uint32_t time, int16_t kind, uint32_t code, void* data, uint32_t session, const TDR& type, RefObject* sender) {}
     virtual MgErr FlushPendingUDRefnumEvents(RefObject* refnum) { return kNoErr; }  // there are none
+    virtual void UnregisterUDRefnumEvents(RefObject* refnum) {}
 };

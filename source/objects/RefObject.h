@@ -9,6 +9,7 @@
 #include "core/threads/ThMutex.h"
 #include "text/strings/LString.h"
 #include "types/kinds/refnums/TDOMId.h"
+#include <atomic>
 #include <memory>
 #include <string>
 #include <vector>
@@ -67,7 +68,7 @@ struct RefObject : ObjTableObject {
     bool isCaseSensitive = false;
     std::vector<RefObjSession> sessions;  // from the base class to the class itself
     GenericList<Gexon*> units;            // the top-level units that use the sessions
-    bool isBusy = false;                  // a thread is opening the sessions: they don't count yet
+    std::atomic<bool> isBusy = false;     // a thread is opening the sessions: they don't count yet
     bool isProxied = false;               // they are opened and closed through another library
     uint64_t uniqueNumber = 0;            // tells variables of one name apart; 0: the name is enough
     LStrHandle keptData = nullptr;        // flattened data that nobody could read

@@ -9,6 +9,7 @@
 #include <link.h>
 #include <mutex>
 #include <string>
+#include <sys/stat.h>
 #include <vector>
 
 static constexpr char kSystemFolder[] = "/c/fq-rt/system", kStartupFolder[] = "/c/fq-rt/startup", kExtension[] = ".out";
@@ -135,10 +136,13 @@ int32_t moduleSymbolFind(MODULE_ID module, const char* name, char** value)
     return 0;
 }
 
-static Module* FindByHandle(void* handle)
+static Module* FindByFile(int file)
 {
+    struct stat wanted, own;
+    if (fstat(file, &wanted))
+        return nullptr;
     for (Module* module : Modules())
-        if (module->handle == handle)
+        if (module->file >= 0 && !fstat(module->file, &own) && own.st_dev == wanted.st_dev && own.st_ino == wanted.st_ino)
             return module;
     return nullptr;
 }
@@ -151,12 +155,17 @@ MODULE_ID VxLoadLibraryFromPath(const char* path, int32_t)
     int file = target::open((folder + "/" + name).c_str(), target::kReadOnly, 0);
     if (file < 0)
         return nullptr;
+    // A loaded module keeps to its first name: the next file that is opened gets the number of this one.
+    Module* module = FindByFile(file);
+    if (module) {
+        target::close(file);
+        file = module->file;
+    }
     // By its open file: the host's loader would take a path for one of the host.
     void* handle = dlopen(("/proc/self/fd/" + std::to_string(file)).c_str(), RTLD_NOW | RTLD_GLOBAL);
-    Module* module = handle ? FindByHandle(handle) : nullptr;
-    if (!handle || module)
-        target::close(file);
     if (!handle) {
+        if (!module)
+            target::close(file);
         Fail(0x8000 + ENOEXEC);
         return nullptr;
     }

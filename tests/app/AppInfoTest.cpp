@@ -47,20 +47,3 @@ TEST_F(AppFile, EndsWithATrailer)
         EXPECT_TRUE(c.err || trailer.flags == 1);
     }
 }
-
-TEST_F(AppFile, DescramblesInPlaceAndAcross)
-{
-    const std::string text = "units of the application";
-    std::string scrambled = text, plain(text.size(), 0);
-    uint32_t running = 0x4A515A50;
-    for (char& c : scrambled) {
-        const uint8_t original = uint8_t(c);
-        c = char(original ^ running);
-        running = std::rotl(running, 1) ^ original;
-    }
-    DescrambleZipResource(reinterpret_cast<const uint8_t*>(scrambled.data()), reinterpret_cast<uint8_t*>(plain.data()), text.size());
-    EXPECT_EQ(plain, text);
-    uint8_t* const inPlace = reinterpret_cast<uint8_t*>(scrambled.data());
-    DescrambleZipResource(inPlace, inPlace, text.size());
-    EXPECT_EQ(scrambled, text);
-}

@@ -174,3 +174,21 @@ TEST_F(OMClassMgrTest, AWalkCanBeStopped)
         EXPECT_EQ(walk.road, road);
     }
 }
+
+TEST_F(OMClassMgrTest, SearchesEachAncestorOnce)
+{
+    constexpr int32_t kSteps = 40;  // two ways at each: 2 to the 40th in all
+    Add("Step 0");
+    Add("Stranger");
+    for (int32_t i = 1; i <= kSteps; i++) {
+        const std::string below = "Step " + std::to_string(i - 1), left = "Left " + std::to_string(i), right = "Right " + std::to_string(i);
+        Add(left, {below.c_str()});
+        Add(right, {below.c_str()});
+        Add("Step " + std::to_string(i), {left.c_str(), right.c_str()});
+    }
+    const TDROMId last = Id("Step " + std::to_string(kSteps));
+    EXPECT_TRUE(m_mgr.IsParent(Id("Step 0"), last));
+    EXPECT_FALSE(m_mgr.IsParent(Id("Stranger"), last));
+    EXPECT_FALSE(m_mgr.IsParent(Id("Nobody"), last));
+    EXPECT_EQ(m_mgr.FindClass(last)->FindEvent(1), nullptr);
+}

@@ -62,6 +62,18 @@ TEST(Modules, ExportTheirSymbolsUntilTheyAreFreed)
 
 extern "C" int ExportedByTheEngine() { return 5; }
 
+TEST(Modules, OneThatIsLoadedAgainStaysApartFromOthers)
+{
+    Install("first.out", "/c/fq-rt/system");
+    Install("second.out", "/c/fq-rt/system");
+    const MODULE_ID first = VxLoadLibraryFromPath("first.out", 8);
+    EXPECT_EQ(VxLoadLibraryFromPath("first.out", 8), first);
+    const MODULE_ID second = VxLoadLibraryFromPath("second.out", 8);
+    EXPECT_NE(second, first);
+    for (const MODULE_ID module : {first, first, second})
+        EXPECT_EQ(VxFreeLibrary(module, 0), 0);
+}
+
 TEST(Modules, TheEngineIsTheFirstOfThem)
 {
     MODULE_ID modules[4];

@@ -1,24 +1,25 @@
 #include "app/callbacks/CallbackTable.h"
+#include "services/AutomationCalls.h"
 
 static const RTRoutine kRoutines[] = {
-    /*   0 */ TO_COME(AutoOpen),
-    /*   1 */ TO_COME(AutoClose),
+    /*   0 */ ROUTINE(AutoOpen),
+    /*   1 */ ROUTINE(AutoClose),
     /*   2 */ ANSWERING(ClearVariantCookie, kNotSupportedErr),
     /*   3 */ ANSWERING(IsJqVariantOfOleVariantType, kNoErr),
     /*   4 */ ANSWERING(DoesJqVariantContainOleVariantType, kNoErr),
     /*   5 */ ANSWERING(OleGetDispatchPtrFromAutoRefNum, kNotSupportedErr),
     /*   6 */ ANSWERING(OleGetAutoRefNumFromDispatchPtr, kNotSupportedErr),
     /*   7 */ ANSWERING(OleQueryInterface, kNotSupportedErr),
-    /*   8 */ TO_COME(DBConvertVarToData),
-    /*   9 */ TO_COME(ConvertToOLEVariant),
-    /*  10 */ TO_COME(ConvertToJQDataDSTM),
-    /*  11 */ TO_COME(SetOLEVariantErrorIOClust),
-    /*  12 */ TO_COME(OleVariantCreateForAutoCall),
+    /*   8 */ BARE_ROUTINE(DBConvertVarToData),
+    /*   9 */ BARE_ROUTINE(ConvertToOLEVariant),
+    /*  10 */ BARE_ROUTINE(ConvertToJQDataDSTM),
+    /*  11 */ ROUTINE(SetOLEVariantErrorIOClust),
+    /*  12 */ BARE_ROUTINE(OleVariantCreateForAutoCall),
     /*  13 */ ANSWERING(FreeAllocDualArgFunc, kNotSupportedErr),
     /*  14 */ ANSWERING(PopDualArgFunc, kNotSupportedErr),
     /*  15 */ ANSWERING(PropAutoPushArgFunc, kNotSupportedErr),
-    /*  16 */ TO_COME(AutoPropGet),
-    /*  17 */ TO_COME(AutoPropSet),
+    /*  16 */ BARE_ROUTINE(AutoPropGet),
+    /*  17 */ BARE_ROUTINE(AutoPropSet),
     /*  18 */ ANSWERING(ClearVariantBlock, kNotSupportedErr),
     /*  19 */ ANSWERING(PushDualArgFunc, kNotSupportedErr),
     /*  20 */ ANSWERING(InvokePushArgFunc, kNotSupportedErr),
@@ -28,6 +29,6 @@ static const RTRoutine kRoutines[] = {
     /*  24 */ ANSWERING(OleCheckHresultStatus, kNoErr),
     /*  25 */ ANSWERING(OleFreeInterfacePtr, kNotSupportedErr),
     /*  26 */ ANSWERING(OleGetInterfacePtrFromTypeDescriptor, kNotSupportedErr),
-    /*  27 */ TO_COME(AutoInvoke),
+    /*  27 */ BARE_ROUTINE(AutoInvoke),
 };
 GENCODE_MODULE(ActiveXGencodeCallbacks, 32, activex, 28)

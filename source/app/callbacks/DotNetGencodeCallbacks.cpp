@@ -1,15 +1,16 @@
 #include "app/callbacks/CallbackTable.h"
+#include "services/AutomationCalls.h"
 
 static const RTRoutine kRoutines[] = {
-    /*   0 */ TO_COME(DotNetPropPushArgFunc),
-    /*   1 */ TO_COME(DotNetPropPopArgFunc),
-    /*   2 */ TO_COME(DotNetPropSetGet),
-    /*   3 */ TO_COME(DotNetReleaseInstance),
-    /*   4 */ TO_COME(DotNetInvokePopArgFunc),
-    /*   5 */ TO_COME(DotNetInvokePushArgFunc),
-    /*   6 */ TO_COME(DotNetInvokeMethod),
-    /*   7 */ TO_COME(DotNetInvokeConstructor),
-    /*   8 */ TO_COME(DotNetDownCast),
-    /*   9 */ TO_COME(DotNetSetErrorIOClust),
+    /*   0 */ BARE_ROUTINE(DotNetPropPushArgFunc),
+    /*   1 */ BARE_ROUTINE(DotNetPropPopArgFunc),
+    /*   2 */ BARE_ROUTINE(DotNetPropSetGet),
+    /*   3 */ BARE_ROUTINE(DotNetReleaseInstance),
+    /*   4 */ BARE_ROUTINE(DotNetInvokePopArgFunc),
+    /*   5 */ BARE_ROUTINE(DotNetInvokePushArgFunc),
+    /*   6 */ BARE_ROUTINE(DotNetInvokeMethod),
+    /*   7 */ BARE_ROUTINE(DotNetInvokeConstructor),
+    /*   8 */ BARE_ROUTINE(DotNetDownCast),
+    /*   9 */ ROUTINE(DotNetSetErrorIOClust),
 };
 GENCODE_MODULE(DotNetGencodeCallbacks, 33, dotnet, 10)

@@ -40,6 +40,7 @@
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/interfaces/IAppServerExec.h"
 #include "objects/sessions/GMSession.h"
+#include "services/errors/ErrorClusters.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/times/TimeManager.h"
@@ -55,6 +56,21 @@ static MgErr KQRefRelease(uint32_t ref) { return Component<IAppServerExec>::Get(
 static MgErr JQObjRefRelease(uint32_t ref) { return Component<IAppServerExec>::Get().JQObjRefRelease(ref); }
 static MgErr ProjRefRelease(uint32_t ref) { return Component<IAppServerExec>::Get().ProjRefRelease(ref); }
 
+// Programs pass truth values as numbers.
+static int32_t CompareRefObjNames(const RefObject* a, const RefObject* b, int32_t caseSensitive, int32_t reverse)
+{
+    return ResourceObjNameCmp(a, b, caseSensitive != 0, reverse != 0);
+}
+static int32_t CompareRefObjNameWithText(const RefObject* object, LStrHandle text, int32_t caseSensitive, int32_t reverse)
+{
+    return ResourceObjNameStrCmp(object, text, caseSensitive != 0, reverse != 0);
+}
+static int32_t CompareRefObjNameWithPStr(const RefObject* object, ConstPStr text, int32_t caseSensitive, int32_t reverse)
+{
+    return ResourceObjNameSubStrCmp(object, text, caseSensitive != 0, reverse != 0);
+}
+static int32_t RefObjNameLength(const RefObject* object, int32_t reallyUnnamedOnly) { return ResourceObjNameLengthEx(object, reallyUnnamedOnly != 0); }
+
 static const RTRoutine kRoutines[] = {
     /*   0 */ RESERVED,
     /*   1 */ RESERVED,
@@ -66,15 +82,15 @@ static const RTRoutine kRoutines[] = {
     /*   7 */ BARE_ROUTINE(PPCAsmF64ToU32),
     /*   8 */ BARE_ROUTINE(StdKQEntryHelper),
     /*   9 */ BARE_ROUTINE(StdKQExitHelper),
-    /*  10 */ TO_COME(CopyRsrcObjNameToStr),
-    /*  11 */ TO_COME(FindRefObj),
-    /*  12 */ TO_COME(CpyCvtSessionArrayToUDRefnumArrayDSTM),
-    /*  13 */ TO_COME(CpyCvtUDRefnumArrayToSessionArrayDSTM),
-    /*  14 */ TO_COME(CpyCvtStrArrayToUDRefnumArrayDSTM),
-    /*  15 */ TO_COME(CpyCvtUDRefnumArrayToStrArrayDSTM),
-    /*  16 */ TO_COME(ResourceObjNameCmp),
-    /*  17 */ TO_COME(ResourceObjNameStrCmp),
-    /*  18 */ TO_COME(ResourceObjNameSubStrCmp),
+    /*  10 */ ROUTINE(CopyRsrcObjNameToStr),
+    /*  11 */ ROUTINE(FindRefObj),
+    /*  12 */ ROUTINE(CpyCvtSessionArrayToUDRefnumArrayDSTM),
+    /*  13 */ ROUTINE(CpyCvtUDRefnumArrayToSessionArrayDSTM),
+    /*  14 */ ROUTINE(CpyCvtStrArrayToUDRefnumArrayDSTM),
+    /*  15 */ ROUTINE(CpyCvtUDRefnumArrayToStrArrayDSTM),
+    /*  16 */ ROUTINE(CompareRefObjNames),
+    /*  17 */ ROUTINE(CompareRefObjNameWithText),
+    /*  18 */ ROUTINE(CompareRefObjNameWithPStr),
     /*  19 */ TO_COME(OculGetAttribute),
     /*  20 */ TO_COME(OculSetAttribute),
     /*  21 */ ANSWERING(ProgRetrieveRun, 0),
@@ -116,9 +132,9 @@ static const RTRoutine kRoutines[] = {
     /*  57 */ ROUTINE(WriteJQGlobal),
     /*  58 */ ROUTINE(ResetToDefaultDataDSTM),
     /*  59 */ ROUTINE(GetCallChain),
-    /*  60 */ TO_COME(SetErrorIOClust),
-    /*  61 */ TO_COME(SetErrorIOClustFromRsrc),
-    /*  62 */ TO_COME(SetErrorIOClustWithArg),
+    /*  60 */ ROUTINE(SetErrorIOClust),
+    /*  61 */ ROUTINE(SetErrorIOClustFromRsrc),
+    /*  62 */ ROUTINE(SetErrorIOClustWithArg),
     /*  63 */ BARE_ROUTINE(DBPrintf),
     /*  64 */ ROUTINE(StopHere),
     /*  65 */ ROUTINE(DevOpen),
@@ -234,13 +250,13 @@ static const RTRoutine kRoutines[] = {
     /* 175 */ ROUTINE(SplitSignalsRT),
     /* 176 */ ROUTINE(GMRegisterRCGenSessionInfoViaClassDef),
     /* 177 */ ROUTINE(GMOpenSesn),
-    /* 178 */ TO_COME(GMAddRCGenEventInfo),
+    /* 178 */ ROUTINE(GMAddRCGenEventInfo),
     /* 179 */ ROUTINE(ConvertTime),
     /* 180 */ ROUTINE(CmpTime),
     /* 181 */ ROUTINE(AddAbsTime),
     /* 182 */ ROUTINE(SubAbsTime),
     /* 183 */ ROUTINE(GetCurrentATime128),
-    /* 184 */ TO_COME(SetErrorIOClustWithArgAndSrc),
+    /* 184 */ ROUTINE(SetErrorIOClustWithArgAndSrc),
     /* 185 */ TO_COME(CmpDigitalTableData),
     /* 186 */ ROUTINE(CopyConvertDynamicData),
     /* 187 */ TO_COME(FeedlinkGetProperty),
@@ -288,9 +304,9 @@ static const RTRoutine kRoutines[] = {
     /* 229 */ ROUTINE(ClearTDR),
     /* 230 */ RESERVED,
     /* 231 */ ROUTINE(ProjRefRelease),
-    /* 232 */ TO_COME(SetErrorIOClustWithRsrcAndParamBlock),
-    /* 233 */ TO_COME(SetErrorIOClustWithRsrcAndErrString),
-    /* 234 */ TO_COME(SetErrorIOClustForPropNode),
+    /* 232 */ ROUTINE(SetErrorIOClustWithRsrcAndParamBlock),
+    /* 233 */ ROUTINE(SetErrorIOClustWithRsrcAndErrString),
+    /* 234 */ ROUTINE(SetErrorIOClustForPropNode),
     /* 235 */ TO_COME(CompareProjRefs),
     /* 236 */ TO_COME(RegExpReplace),
     /* 237 */ TO_COME(DataNodeSpecialCopy),
@@ -400,7 +416,7 @@ static const RTRoutine kRoutines[] = {
     /* 341 */ RESERVED,
     /* 342 */ ROUTINE(GMCookieAndClassToSesn),
     /* 343 */ ROUTINE(GMRegisterRCGenSessionInfoWithParent),
-    /* 344 */ TO_COME(NewUniquifiedRefObj),
+    /* 344 */ ROUTINE(NewUniquifiedRefObj),
     /* 345 */ ROUTINE(GMCloseSesn),
     /* 346 */ TO_COME(GetToProbeString),
     /* 347 */ ROUTINE(GMOpenSesnWithClassDef),
@@ -411,7 +427,7 @@ static const RTRoutine kRoutines[] = {
     /* 352 */ ROUTINE(RTBuildMatrixAppendMatrix_ComplexReal),
     /* 353 */ RESERVED,
     /* 354 */ TO_COME(GetVariableObjRef),
-    /* 355 */ TO_COME(ResourceObjNameLength),
+    /* 355 */ ROUTINE(ResourceObjNameLength),
     /* 356 */ ROUTINE(GeneratedCodeProfiler::InitCallback),
     /* 357 */ ROUTINE(GeneratedCodeProfiler::BeginCallback),
     /* 358 */ ROUTINE(GeneratedCodeProfiler::EndCallback),
@@ -441,8 +457,8 @@ static const RTRoutine kRoutines[] = {
     /* 382 */ TO_COME(CreateNetworkEndPointCallback),
     /* 383 */ TO_COME(LinkTimedOutCallback),
     /* 384 */ TO_COME(SetFlushStreamCallback),
-    /* 385 */ TO_COME(GMCookieAndClassToSesnExt2),
-    /* 386 */ TO_COME(ResourceObjNameLengthEx),
+    /* 385 */ ROUTINE(GMCookieAndClassToSesnExt2),
+    /* 386 */ ROUTINE(RefObjNameLength),
     /* 387 */ ANSWERING(gGenCallbackSentinel, 0),
 };
 GENCODE_MODULE(LegacyGencodeCallbacks, 1, legacy, 388)

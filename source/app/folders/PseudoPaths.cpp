@@ -6,6 +6,8 @@
 #include "core/JQExcept.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
+#include "loading/containers/Containers.h"
+#include "loading/containers/PackedLibraryPaths.h"
 
 namespace {
 
@@ -85,6 +87,18 @@ class PathsImpl final : public IPaths {
     MgErr FLibDir(Path out, const DirChain* chain) override { return ::FLibDir(out, chain); }
     MgErr FGetSpecialDir(int32_t kind, Path out) override { return ::FGetSpecialDir(kind, out); }
     std::vector<PathRef> KQSearchPaths() override { return ::KQSearchPaths(); }
+
+    int32_t FExistsUseContainer(ConstPath path, QuadChar* kind, JQContext* context) override
+    {
+        return path ? ::FExistsUseContainer(*path, kind, context) : kNothingThere;
+    }
+    bool JQLibpPathInJQLibp(ConstPath path) override { return path && ::JQLibpPathInJQLibp(*path); }
+    MgErr JQLibpDivideJQLibpPath(ConstPath path, Path library, Path inside) override
+    {
+        return path ? ::JQLibpDivideJQLibpPath(*path, library, inside) : kArgErr;
+    }
+    bool ZipPathInZip(ConstPath path) override { return path && ::ZipPathInZip(*path); }
+    bool ExtensionIsZipType(const std::string& extension) override { return extension == "zip"; }
 
     PathRef ResolvedInContext(const PathRef& path, JQContext* context);
 };

@@ -17,4 +17,5 @@ MgErr CopyGlobalWhoInvokedIconEditorToDiagram(...) { return kNotSupportedErr; }
 MgErr InitAutoSaveHandler() { return kNotSupportedErr; }
 
 void LogFileHasBeenSaved() {}  // nobody asks whether it has
+int32_t HasFileCacheOpenedFile(const void*) { return 0; }
 int32_t EnableRefLeakReporting() { return 0; }

@@ -17,6 +17,7 @@ MgErr CopyGlobalWhoInvokedIconEditorToDiagram(...);
 MgErr InitAutoSaveHandler();
 
 void LogFileHasBeenSaved();
+int32_t HasFileCacheOpenedFile(const void* path);  // 0: there is no such cache
 int32_t EnableRefLeakReporting();  // 0: nothing is reported here
 
 }

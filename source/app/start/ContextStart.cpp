@@ -2,6 +2,8 @@
 #include "app/AppInfo.h"
 #include "app/AppState.h"
 #include "context/ContextImports.h"
+#include "libraries/LibraryComponent.h"
+#include "libraries/LibraryRefs.h"
 #include "linker/graph/LinkerInterface.h"
 #include "linker/items/ItemKinds.h"
 #include "linker/saved/StandardKinds.h"
@@ -27,6 +29,8 @@ MgErr StartLinker()
     InitLinker();
     RegisterLinkRefKinds(StandardLinkRefKinds());
     RegisterItemLinkRefKinds();
+    RegisterLinkRefKinds(LibraryLinkRefKinds());
+    Component<IJQLibrary>::Provide(GetJQLibraryInterface());
     Component<ILinker>::Provide(&linker);
     Component<IKQLinkerCallbacks>::Provide(&units);
     return kNoErr;
@@ -34,6 +38,7 @@ MgErr StartLinker()
 
 void StopLinker()
 {
+    Component<IJQLibrary>::Provide(nullptr);
     Component<IKQLinkerCallbacks>::Provide(nullptr);
     Component<ILinker>::Provide(nullptr);
     UnregisterLinkRefKinds();

@@ -16,6 +16,7 @@
 #include "app/interfaces/JQMainInterface.h"
 #include "app/interfaces/JQManagerInterface.h"
 #include "app/interfaces/JQMGAppInterface.h"
+#include "app/interfaces/OleService.h"
 #include "app/start/ContextStart.h"
 #include "app/start/EndOfLaunch.h"
 #include "app/start/PrinterStart.h"
@@ -63,6 +64,7 @@
 #include "files/resources/ResourceManager.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/Unattended.h"
+#include "loading/containers/ArchiveComponent.h"
 #include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
@@ -278,6 +280,7 @@ std::vector<StartStep> AppSteps()
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
         {"printer of typed data", StartPrinter, StopPrinter},
         ServiceStep(ObjMgrService()),
+        ServiceStep(GetOleService()),
         {"refnums of occurrences", [] { return RegisterIsARefnumFunction(kRefOccurrence, IsOccurRefNum); }},
         {"reference objects", InitRefObjects, DisposeAllRefObjs},
         {"application facts", ReadAppFacts},
@@ -290,6 +293,7 @@ std::vector<StartStep> AppSteps()
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
         ServiceStep(GetDialogService(), kGoOn),
+        {"archives", StartArchives, StopArchives},
         {"linker", StartLinker, StopLinker},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},

@@ -10,6 +10,7 @@
 #include "objects/JQObjClasses.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
+#include "objects/sessions/GMSession.h"
 #include "types/core/TDHooks.h"
 #include "types/core/TypeManager.h"
 #include "types/core/UnusedTypes.h"
@@ -21,6 +22,10 @@
 
 static constinit struct : IDataObjects {
     MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** handle) override { return ::GetUHandleFromJQArrayHack(array, handle); }
+    MgErr GMCopyRufnumByVal(const TDR& type, const void* source, void* destination) override
+    {
+        return GMCopyRefnumByValCore(type, static_cast<RefObject* const*>(source), static_cast<RefObject**>(destination));
+    }
 } gDataObjects;
 
 // Types are only read: nothing writes them as diagrams have them yet.
@@ -37,16 +42,19 @@ static MgErr FindRefObjTDR(const LStr* name, void* refnum, const TDR& type)
 }
 
 static const JQContext* ContextFromCookie(uint32_t cookie) { return JQContext::FromCookie(cookie); }
+static uint32_t CookieFromContext(const JQContext* context) { return const_cast<JQContext*>(context)->Cookie(); }
 
 // A hook that is not set here belongs to a component that this engine doesn't have yet; who asks it can do without.
 static void SetHooks()
 {
     SetFindRefObjTDRProc(FindRefObjTDR);
     SetContextFromCookieProc(ContextFromCookie);
+    SetCookieFromContextProc(CookieFromContext);
     SetReferenceManagerForTDCore(GetReferenceManagerForTDCore());
     SetObjectManagerForTDCore(GetObjectManagerForTDCore());
     SetJQObjectManagerForTDCore(GetJQObjectManagerForTDCore());
     SetReadOldTDProc(DoReadOldTD);
+    SetWriteOldTDProc(DoWriteOldTD);
     SetCompleteDataSizeProc(CompleteDataSize);
     SetCompareDataTDRProc(CompareDataTDR);
     SetMDTManagerForTDCore(GetMDTManager());

@@ -10,6 +10,7 @@
 #include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/RFReader.h"
+#include "loading/containers/BoundApp.h"
 #include "platform/Host.h"
 #include <utility>
 
@@ -46,6 +47,7 @@ static MgErr OpenBoundApp(AppState* state)
     const MgErr err = ROpenFile(&path, kFMReadOnly, &state->m_boundAppResourceFile, nullptr, nullptr);
     if (!err) {
         OrThrow(path.CopyToPath(&state->m_boundAppPath));
+        gBoundApp = {path, state->m_boundAppResourceFile};
         state->m_boundAppReader = NewRFReader(state->m_boundAppResourceFile);
     }
     if (AppFilesTrailer trailer; !GetRunTimeAppFilesInfo(&trailer))
@@ -129,6 +131,7 @@ public:
     {
         AppState* const state = GetAppState();
         delete std::exchange(state->m_reader, nullptr);
+        gBoundApp = {};
         delete std::exchange(state->m_boundAppReader, nullptr);
         const int32_t boundApp = std::exchange(state->m_boundAppResourceFile, 0);
         if (boundApp && boundApp != state->m_resourceFile)

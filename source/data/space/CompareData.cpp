@@ -36,6 +36,18 @@ struct Comparison {
 // Filler bytes and booleans, of which every value but 0 is true, are no block to compare.
 static bool IsOneBlock(const TDR& type) { return IsFlatNumericTD(type.GetTDImpPtr().Get()); }
 
+// No two automation variants are equal, not even empty ones.
+static int32_t CompareVariants(const TDR& type, int32_t forInequality)
+{
+    if (!type.IsOleVariant()) {
+        DBG_REPORT(kDWarn, "CompareDataTDRExtData: DS how to compare?");
+        return 0;
+    }
+    if (!forInequality)
+        DBG_REPORT(kDWarn, "Can only compare for inequality?");
+    return 1;
+}
+
 int32_t Comparison::CompareRun(const TDR& element, const void* a, const void* b, int32_t count) const
 {
     const int32_t size = element.DataSize();
@@ -174,7 +186,7 @@ int32_t Comparison::Compare(const TDR& type, const void* a, const void* b) const
     case kTCRefnum:
         return CompareRefnums(type, a, b);
     case kTCExtData:
-        return Component<IOle>::Get().CompareDataTDRExtData(type, a, b, flat);
+        return CompareVariants(type, flat);
     }
     if (type.IsNumeric())
         return TDRNumeric(type).CompareData(a, b);

@@ -236,7 +236,10 @@ int32_t IsDefaultDefaultValue(const TDR& type, const void* datum)
     case kTCRefnum:
         return IsDefaultRefnum(type, datum);
     case kTCExtData:
-        return Component<IOle>::Get().OleVariantIsDefaultDefaultValue(datum);
+        if (type.IsOleVariant())
+            return 0;
+        DBG_REPORT(kDWarn, "IsDefaultDefaultValue is not valid for IUnknown or IDispatch");
+        return 1;
     case kTCFunction:
     case kTCPolyKQ:
         DBG_REPORT(kDWarn, "IsDefaultDefaultValue?");

@@ -3,6 +3,8 @@
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 #include "files/paths/UnixPath.h"
+#include "platform/Tasks.h"
+#include "text/strings/PString.h"
 #include <algorithm>
 #include <cstring>
 
@@ -86,6 +88,19 @@ MgErr FResDir(Path* path)
 
 MgErr FSystemDir(Path* path) { return FFileSystemCStrToPath(kSystemFolder, path); }
 MgErr FGetTempDir(Path* path) { return FFileSystemCStrToPath(kTempFolder, path); }
+
+Path FTmpFilePath(const char* format, Path path)
+{
+    static const int32_t engine = taskIdSelf();  // whichever task came first: one number for all
+    uint8_t name[256];
+    PPrintf(name, format, engine);
+    MgErr err = FGetTempDir(&path);
+    if (!err)
+        err = FAppendName(path, name);
+    if (err)
+        FDestroyPath(&path);
+    return path;
+}
 
 MgErr FGetWorkingDir(Path* path)
 {

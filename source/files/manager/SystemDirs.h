@@ -22,6 +22,9 @@ extern "C" {
 [[nodiscard]] MgErr FResDir(Path* path);
 [[nodiscard]] MgErr FSystemDir(Path* path);
 [[nodiscard]] MgErr FGetTempDir(Path* path);
+// In that folder; the format writes one long number, which no other running engine has. A null path makes a new one; after
+// a failure it is disposed of, and the result null.
+Path FTmpFilePath(const char* format, Path path);
 [[nodiscard]] MgErr FGetWorkingDir(Path* path);
 MgErr FGetOSFolderPath(Path* path, int32_t kind);  // there are none: kArgErr for kind 0, else kNotFoundErr
 [[nodiscard]] MgErr GetSystemDir(int32_t kind, int32_t create, Path* path);  // kinds 0 to 13; most are no path

@@ -7,12 +7,20 @@
 
 class LoadInstrumentSource;
 
-// What an archive's directory says of one unit.
+// One file of an archive, as the archive's directory holds it; its name lies behind it.
 struct ADEntry {
-    int32_t id;
+    enum Flags : uint32_t { kTopLevel = 0x10, kInPalette = 0x80 };
+
+    int32_t id;  // of the file's resources
+    QuadChar type;
     uint32_t version;
     uint32_t flags;
+    uint32_t reserved[2];
+    uint32_t modified, created;  // 0: as the archive itself
+
+    ConstPStr Name() const { return reinterpret_cast<ConstPStr>(this + 1); }
 };
+static_assert(sizeof(ADEntry) == 32);
 
 class IJQArchive {
 public:

@@ -1,8 +1,11 @@
 // User-defined classes, as units, the linker and reservation see them.
 #pragma once
+#include "core/JQGuid.h"
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
 #include <vector>
+
+class QualifiedName;
 
 class IUDClass {
 public:
@@ -19,6 +22,7 @@ public:
     virtual void GetDispatchedCallers(Gexon* member, std::vector<Gexon*>* callers) {}
     virtual bool OverridesMemberThatForbidsIt(Gexon*, int32_t mode) { return false; }
     virtual MgErr GetParentLibrary(LinkObj* udClass, LinkObj** parent) { return 7; }  // an error at the top
+    virtual JQGuidType FindFriendshipGuid(const LinkObj* udClass, const QualifiedName& library) { return {}; }  // as units have them
 
     // Reservation of the classes whose methods a unit calls, and what follows once they are free again.
     virtual MgErr ReserveUDClass(void* udClass, void* reservation) { return 0; }

@@ -35,6 +35,7 @@ public:
     struct Stamp {
         uint64_t time;      // since 1601
         uint32_t sequence;  // changes when the time went back
+        uint8_t address[6];
     };
 
     Stamp Next()
@@ -46,7 +47,11 @@ public:
         if (time < m_last)
             m_sequence = (m_sequence + 1) & kSequenceMask;
         m_last = time;
-        return {time, m_sequence};
+        if (!m_hasAddress)  // asked once, since that takes longer than all the rest
+            m_hasAddress = GetEthernetAddress(m_address);
+        Stamp stamp{time, m_sequence, {}};
+        std::memcpy(stamp.address, m_address, sizeof m_address);
+        return stamp;
     }
 
 private:
@@ -59,6 +64,8 @@ private:
     uint64_t m_offset = ConvertTime(CurrentSystemTime(), 1601, k100Nanoseconds, kRoundToZero) -
                         m_counter.now(CallQPC::k_FILETIME);
     uint64_t m_last = Now() - 1;
+    uint8_t m_address[6] = {};
+    bool m_hasAddress = false;
     uint32_t m_sequence = (std::rand() * 256u + std::rand() % 256) & kSequenceMask;
 };
 
@@ -75,9 +82,7 @@ void MakeGUID(JQGuidType* guid)
     guid->data3 = uint16_t(time >> 48 | 0x1000);  // version 1
     guid->data4[0] = uint8_t(stamp.sequence >> 8 | 0x80);
     guid->data4[1] = uint8_t(stamp.sequence);
-    uint8_t address[6];
-    GetEthernetAddress(address);
-    std::memcpy(guid->data4 + 2, address, sizeof address);
+    std::memcpy(guid->data4 + 2, stamp.address, sizeof stamp.address);
 }
 
 }  // namespace fq::hyx::osdep

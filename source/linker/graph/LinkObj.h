@@ -23,6 +23,7 @@ class JQLibrary;
 class LinkObjQueue;
 class LinkRef;
 class LoadState;
+class PackedLibraryFile;
 class ProjectLinkRef;
 class RecalcLinkObjDeferMgr;
 class TMTypeList;
@@ -106,6 +107,7 @@ public:
     JQLibrary* GetContainingLibrary(int32_t type);
     virtual bool DiscoverFriendingLibsNeededForAccess(LinkObj* accessor, FriendingLibFunctor& functor);
     virtual bool IsJQLibp() const { return false; }
+    virtual PackedLibraryFile* GetPackedFile() { return nullptr; }  // of a packed library
     virtual void PasswordCacheHasChanged() {}
     virtual AbstractNonKQNonHeapTypedefReferHelper* GetNonKQNonHeapTypedefReferHelper() { return nullptr; }
 

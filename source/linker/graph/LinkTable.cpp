@@ -185,12 +185,7 @@ LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, QuadChar 
 
 LinkRef* FindLinkRefInList(LinkRefList& list, const LinkIdentity& identity, QuadChar type, bool exactType)
 {
-    for (AllRefsIterator refs(list); refs.More(); refs.Next()) {
-        LinkRef* ref = refs.Current();
-        if ((ref->GetType() == type || (!exactType && ref->InheritsFrom(type))) && ref->Identity() == identity)
-            return ref;
-    }
-    return nullptr;
+    return FindRefTo(list, identity, [&](const LinkRef* ref) { return ref->GetType() == type || (!exactType && ref->InheritsFrom(type)); });
 }
 
 LinkRef* FindFirstRefOfType(LinkRefList& list, int32_t* next)

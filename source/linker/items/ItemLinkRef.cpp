@@ -8,14 +8,6 @@ MgErr KQToXLinkRefShim::RefeeChanged()
     return KQToXLinkRef::RefeeChanged();
 }
 
-MgErr KQToContainerItemLinkRef::PatchCore(LinkObj* newRefee)
-{
-    const MgErr err = KQToXLinkRef::PatchCore(newRefee);
-    if (!err)
-        m_refee = newRefee;
-    return err;
-}
-
 bool IsLenientUnit(const LinkObj* refer)
 {
     const Gexon* const unit = refer->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(refer) : nullptr;
@@ -100,16 +92,32 @@ private:
     static constexpr uint32_t kLastTyped = 0x08002183;
 };
 
+// The type library of automation objects.
+class AXLinkSaveInfo final : public OffsetLinkSaveInfo {
+public:
+    using OffsetLinkSaveInfo::OffsetLinkSaveInfo;
+    MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override
+    {
+        constexpr uint32_t kAutomationData = 40;
+        if (const MgErr err = OffsetLinkSaveInfo::UnFlatten(reader, refer))
+            return err;
+        reader->Skip(kAutomationData);
+        return reader->GetError();
+    }
+};
+
 }  // namespace
 
 std::span<const LinkRefKind> DroppedLinkRefKinds()
 {
+    constexpr QuadChar kTypeLibrary = MakeQuadChar("AXVT");
     constexpr QuadChar kHexletItem = MakeQuadChar("XVPR"), kEIO = MakeQuadChar("EiVr"), kHexlet = MakeQuadChar("KQHQ"), kWiglet = MakeQuadChar("KQZQ");
     static constexpr LinkRefKind kKinds[] = {
         {kWiglet, ReadAndDrop<GILinkSaveInfo, kWiglet>},
         {kHexlet, ReadAndDrop<GILinkSaveInfo, kHexlet>},
         {kHexletItem, ReadAndDrop<HexletProjectItemSaveInfo, kHexletItem>},
         {kEIO, ReadAndDrop<EIOSaveInfo, kEIO>},
+        {kTypeLibrary, ReadAndDrop<AXLinkSaveInfo, kTypeLibrary>},
     };
     return kKinds;
 }

@@ -6,6 +6,10 @@
 #include "objects/RefObject.h"
 
 class DSTM;
+class JQDataReader;
+class JQDataWriter;
+struct DSHeader;
+struct GMEventParam;
 struct GMRCClassDefinition;
 
 struct GMSesnInfo {
@@ -33,28 +37,78 @@ MgErr UDCookieToName(LStrHandle* name, const RefObject* const* refnum);
 // Of one that has several, that of a class: its own, or one that it descends from.
 MgErr GMCookieAndClassToSesn(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, int32_t* hasId);
 MgErr GMCookieAndClassToSesnExt(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, int32_t* hasId);
+// With the two words of the number that tells variables of one name apart.
+MgErr GMCookieAndClassToSesnExt2(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, uint32_t* pair,
+                                 int32_t* hasId);
 
-// -- Opening. By name: the refnum's name says what is to be opened. Types with strict inheritance can't be opened yet:
-// kNotSupportedErr.
+// -- Opening. By name: the refnum's name says what is to be opened. Types with strict inheritance need a definition, in which
+// the class of the object or one of its ancestors is found: kNoOMClassErr.
 MgErr GMOpenSesn(const char* kindName, const char* className, int16_t kind, RefObject** refnum, const DSTM* map, int32_t index, int32_t byName);
 MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, int16_t kind, RefObject** refnum, const DSTM* map, int32_t index, int32_t byName);
 
 // -- Registration of a session that is open. Mode 0: what the class says.
 MgErr GMRegisterSesn(const LStrHandle* name, uint32_t session, RefObject** refnum, RefObject** out, const DSTM* map, int32_t index, int32_t cleanupMode);
+// Libraries register what they opened themselves, and with the first one the class. A refnum of another name gets another
+// object. unique: whether names differ in the case of letters only; the others leave that to the class.
 MgErr UDRegisterSesn(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefObject** refnum, int32_t cleanupMode,
                      LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close);
 MgErr UDRegisterSesnKind(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close);
+MgErr UDRegisterSesnKind2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                          LStrHandle registerEvent, LStrHandle unregisterEvent);
+MgErr UDRegisterSesnKind3(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                          LStrHandle registerEvent, LStrHandle unregisterEvent, int32_t unique);
+MgErr UDRegisterSesnKind4(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle openWithContext,
+                          LStrHandle close, LStrHandle registerEvent, LStrHandle unregisterEvent, int32_t unique);
+MgErr UDRegisterSesnFlatten(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+                            int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                            LStrHandle flatten, LStrHandle unflatten);
+MgErr UDRegisterSesnFlatten2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+                             int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                             LStrHandle flatten2, LStrHandle unflatten);
+MgErr UDRegisterSesnFlattenEvents(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind,
+                                  RefObject** refnum, int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open,
+                                  LStrHandle close, LStrHandle flatten2, LStrHandle unflatten, LStrHandle registerEvent,
+                                  LStrHandle unregisterEvent);
 
 // -- The end. Named objects stay, for others that know the name.
 MgErr GMCloseSesn(RefObject* refnum);             // calls the library
 MgErr GMDisposeSesnInternal(RefObject** refnum);  // the same, and the program's cleanup forgets it
 MgErr GMDisposeSesnPrivate(RefObject** refnum);   // without the library
 MgErr UDUnregisterSesn(RefObject** refnum);
+// The object that has the session goes, with or without a name. kFailureErr: no kind of refnums
+MgErr UDRemoveSesnKind(uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, int32_t unregister);
+MgErr UDRemoveSesn(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t unregister);
 MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum);
+
+// -- Events. Adds one to a class, unless it has one of that code. kNoOMClassErr
+MgErr GMAddRCGenEventInfo(int16_t kind, const char* kindName, const char* className, int32_t count, const GMEventParam* params, const DSTM* map,
+                          int32_t code);
+
+// -- Arrays of such refnums, as arrays of their names and of their sessions. Sources and destinations are data of the types.
+MgErr CpyCvtStrArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t index, const void* source, void* destination);
+MgErr CpyCvtUDRefnumArrayToStrArrayDSTM(const DSTM* map, int32_t index, const void* source, void* destination, int32_t flag);
+MgErr CpyCvtUDRefnumArrayToSessionArrayDSTM(const DSTM* map, int32_t index, const void* source, void* destination);
+MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t index, const void* source, void* destination);
 
 }
 
-// Stores a session of the refnum, whose object is made if need be. The caller holds the mutex.
-[[nodiscard]] MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, RefObject** refnum, const TDR& type, int32_t cleanupMode,
+// Stores session index of the refnum, whose object is made if need be. The caller holds the mutex. kArgErr: no refnum type,
+// or no such place: objects with more than one session have to get the places first.
+[[nodiscard]] MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefObject** refnum, const TDR& type, int32_t cleanupMode,
                                       const JQContext* context);
+void GMCloseRefObjSesn(RefObject* refnum);  // without the library
+RefObject* GMFindObjectOfSession(uint32_t session, const std::string& kindName);  // the newest one; null: nobody has it
+// Tells the library that nobody waits for events of the session any more.
+MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& id, int32_t first, int32_t second);
+
+// -- The state behind a refnum, which only its library understands, as data. Data that no library wants are kept, and written
+// again. The size, which is also written if asked for; datum is for the library and may be null.
+int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const RefObject* refnum, bool write, DSHeader* dataSpace, const void* datum,
+                                    JQDataWriter* writer, int32_t mode);
+[[nodiscard]] MgErr GMFlatRefnumDataUnflatten(const TDR& type, RefObject** refnum, JQDataReader* reader);  // null: passes over them
+// A session of its own for the destination. Without one in the source the destination is closed.
+[[nodiscard]] MgErr GMCopyRefnumByValCore(const TDR& type, RefObject* const* source, RefObject** destination);

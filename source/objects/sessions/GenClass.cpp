@@ -1,9 +1,19 @@
 #include "objects/sessions/GenClass.h"
 #include "core/JQExcept.h"
+#include "external/ExtFuncName.h"
+#include "files/manager/SystemDirs.h"
+#include "files/paths/PathFunctions.h"
 #include "objects/ObjManagers.h"
+#include "objects/RefObject.h"
 #include "objects/sessions/GMSession.h"
+#include "objects/sessions/UserData.h"
 #include "types/kinds/refnums/RefnumServices.h"
-#include <cstring>
+
+void GenProps::Replace(std::unique_ptr<const OMRCGenTypeProps> props)
+{
+    m_records.push_back(std::move(props));
+    m_current = m_records.back().get();
+}
 
 static std::string KindName(const TDROMId& id)
 {
@@ -11,22 +21,59 @@ static std::string KindName(const TDROMId& id)
     return name ? name : "";
 }
 
-bool OMRCGenClassMgr::EqualsKind(const TDROMId& id) const { return EqualsKind(id.GetKind()) && id.IsUserDefinedDAZu() && KindName(id) == KindName(m_id); }
-
-static OMRCGenClassMgr* FindGenClassMgr(const TDROMId& id)
+MgErr OMRCGenClassMgr::Init()
 {
-    return id.IsUserDefinedDAZu() ? dynamic_cast<OMRCGenClassMgr*>(ObjManagers::GetClassMgr(id)) : nullptr;
+    SetUserDataCallbacks();
+    return kNoErr;
+}
+
+bool OMRCGenClassMgr::EqualsKind(const TDROMId& id) const
+{
+    return id.GetKind() == m_id.GetKind() && id.IsUserDefinedDAZu() && KindName(id) == KindName(m_id);
+}
+
+static OMRCGenClassMgr* FindGenClassMgr(const TDROMId& id) { return dynamic_cast<OMRCGenClassMgr*>(ObjManagers::GetClassMgr(id)); }
+
+const OMRCGenTypeProps* GMGetClassProps(const OMClassMgr* mgr, const OMClass* cls)
+{
+    const OMRCGenTypeProps* const props = cls ? cls->GetRCProps() : nullptr;
+    return props || !mgr ? props : mgr->GetRCProps();
 }
 
 const OMRCGenTypeProps* GMGetClassProps(const TDROMId& id)
 {
     OMClassMgr* const mgr = ObjManagers::GetClassMgr(id);
-    const OMClass* const cls = mgr ? mgr->FindClass(id) : nullptr;
-    const OMRCGenTypeProps* const props = cls ? cls->GetRCProps() : nullptr;
-    return props || !mgr ? props : mgr->GetRCProps();
+    return GMGetClassProps(mgr, mgr ? mgr->FindClass(id) : nullptr);
+}
+
+bool IsKnownFromDataOnly(const OMRCGenTypeProps& props)
+{
+    for (uint32_t i = 0; i < kProcSelections; i++)
+        if (i != kProcClassInfo && !props.Hook(ProcSelection(i)).GetName().empty())
+            return false;
+    return !props.Hook(kProcClassInfo).GetName().empty();
 }
 
 // Registration
+
+static bool IsSystemFolder(const PathRef& folder)
+{
+    Path system = nullptr;
+    const bool isSame = FSystemDir(&system) == kNoErr && folder.IsEqual(*system, kExactCase);
+    FDestroyPath(&system);
+    return isSame;
+}
+
+// Where a library lies that somebody has loaded already. Not a path: nobody has, or its name is enough to find it.
+static PathRef FolderOfLoaded(const std::string& name)
+{
+    MODULE_INFO info;
+    const MODULE_ID module = moduleFindByName(ReplaceWildcard(name).c_str());
+    if (!module || module == gJQHandle || moduleInfoGet(module, &info) || !info.path[0])
+        return PathRef();
+    const PathRef folder(info.path, PathRef::kStringUnix);
+    return IsSystemFolder(folder) ? PathRef() : folder;
+}
 
 namespace {
 struct LibraryPlace {
@@ -34,8 +81,7 @@ struct LibraryPlace {
     {
         const size_t separator = library.find_last_of("/\\");
         name = library.substr(separator + 1);
-        if (separator != library.npos)
-            folder = PathRef(library.substr(0, separator), PathRef::kStringUnix);
+        folder = separator == library.npos ? FolderOfLoaded(name) : PathRef(library.substr(0, separator), PathRef::kStringUnix);
     }
     std::string name;
     PathRef folder;  // not a path: the library is looked for by its name
@@ -47,6 +93,14 @@ static int32_t InheritanceMode(const GMClassInfo& info)
     return info.isStrict ? kMatchParents : KindName(info.id) == "OCULImage" ? kMatchAny : kMatchUnknown;
 }
 
+static std::unique_ptr<const OMRCGenTypeProps> NewProps(const GMClassInfo& info, const LibraryPlace& place, const OMRCProcNames& names,
+                                                        const OMRCPropValues& values)
+{
+    auto props = std::make_unique<OMRCGenTypeProps>();
+    props->Init(place.name, place.folder, names, info.callingConvention, values);
+    return props;
+}
+
 static OMRCGenClassMgr* FindOrAddMgr(const GMClassInfo& info, const LibraryPlace& place)
 {
     if (OMRCGenClassMgr* const mgr = FindGenClassMgr(info.id))
@@ -55,115 +109,74 @@ static OMRCGenClassMgr* FindOrAddMgr(const GMClassInfo& info, const LibraryPlace
     OMRCPropValues values;
     values.inheritanceMode = InheritanceMode(info);
     values.cleanupMode = info.cleanupMode;
-    made->Props().Init(place.name, place.folder, {}, info.callingConvention, values);
+    // A type without classes has to know the procedures itself; those of the first class would be wrong for the others.
+    made->props.Replace(NewProps(info, place, made->MayHaveClasses() ? OMRCProcNames() : info.procs, values));
     OrThrow(ObjManagers::AddClassMgr(std::move(made)));
     return OrThrow(FindGenClassMgr(info.id));
 }
 
-static void SetProps(OMRCGenTypeProps* props, const OMRCGenTypeProps& ofType, const GMClassInfo& info, const LibraryPlace& place)
+// What this registration leaves out stays as it was.
+static void SetProps(GenProps* props, const OMRCGenTypeProps& ofType, const GMClassInfo& info, LibraryPlace place)
 {
+    if (place.name.empty())
+        place.name = ofType.GetLibraryName();
+    if (!place.folder.IsValid() && place.name == ofType.GetLibraryName())
+        place.folder = ofType.GetLibraryPath();
     OMRCProcNames names = info.procs;
-    MergeProcNames(names, GetProcNames(*props));
+    const OMRCProcNames former = GetProcNames(*props->Get());
+    MergeProcNames(names, former);
     MergeProcNames(names, GetProcNames(ofType));
+    if (names == former && place.name == props->Get()->GetLibraryName())
+        return;
     OMRCPropValues values = ofType.Values();
     values.cleanupMode = info.cleanupMode;
-    props->Init(place.name, place.folder, names, info.callingConvention, values);
+    values.texts = {info.registerEvent, info.libraryInData};
+    props->Replace(NewProps(info, place, names, values));
 }
 
-MgErr GMRegisterClassCore(const GMClassInfo& info)
+static void RegisterClass(const GMClassInfo& info, const LibraryPlace& place)
 {
+    OMRCGenClassMgr* const mgr = FindOrAddMgr(info, place);
+    if (!mgr->MayHaveClasses())
+        return;
+    const std::string name = info.id.GetIOClassName() ? info.id.GetIOClassName() : "";
+    const bool isNew = !mgr->DAZuExists(info.id, nullptr);
+    OrThrow(mgr->AddClass(info.id, name, name, name));
+    SetProps(&static_cast<OMRCGenClass*>(OrThrow(mgr->DAZuExists(info.id, nullptr)))->props, *mgr->GetRCProps(), info, place);
+    if (isNew && info.parent)
+        OrThrow(mgr->AddParentForClassId(info.id, info.parent, kOMDerives));
+}
+
+static bool IsKnown(const TDROMId& id)
+{
+    const OMClass* const cls = ObjManagers::GetClass(id);
+    return cls && !(cls->GetRCProps() && IsKnownFromDataOnly(*cls->GetRCProps()));
+}
+
+MgErr GMRegisterClass(const GMClassInfo& info)
+{
+    if (!IsRCGenDAZu(info.id))
+        return kArgErr;
     return CodeOf([&] {
-        const LibraryPlace place(info.library);
-        OMRCGenClassMgr* const mgr = FindOrAddMgr(info, place);
-        const std::string name = info.id.GetIOClassName() ? info.id.GetIOClassName() : "";
-        const bool isNew = !mgr->DAZuExists(info.id, nullptr);
-        OrThrow(mgr->AddClass(info.id, name, name, name));
-        SetProps(&static_cast<OMRCGenClass*>(OrThrow(mgr->DAZuExists(info.id, nullptr)))->Props(), mgr->Props(), info, place);
-        if (isNew && info.parent)
-            OrThrow(mgr->AddParentForClassId(info.id, info.parent, kOMDerives));
+        const LibraryPlace place(info.library);  // a library that is being loaded may register its classes at once
+        const ThMutexHolder hold(gRefObjMutex);
+        if (!IsKnown(info.id))
+            RegisterClass(info, place);
     });
 }
 
-// What is registered already stays as it is.
-static MgErr RegisterNewClass(const GMClassInfo& info)
-{
-    const ThMutexHolder hold(gRefObjMutex);
-    return ObjManagers::GetClass(info.id) ? kNoErr : GMRegisterClassCore(info);
-}
-
 MgErr GMRegisterRCGenSessionInfo(const char* kindName, const char* className, const char* library, const char* open, const char* close,
-                                 int32_t cleanupMode, int16_t kind, int32_t callingConvention, const char*, const char* unregisterEvent,
-                                 const char* openWithContext)
+                                 int32_t cleanupMode, int16_t kind, int32_t callingConvention, const char* registerEvent,
+                                 const char* unregisterEvent, const char* openWithContext)
 {
     return CodeOf([&] {
         const auto textOf = [](const char* text) { return text ? text : ""; };
-        GMClassInfo info{TDRUserDefinedDAZu(kind, kindName, className), textOf(library), {}, cleanupMode, callingConvention, false, {}};
+        GMClassInfo info{TDRUserDefinedDAZu(kind, kindName, className), textOf(library), {}, cleanupMode, callingConvention, false, {},
+                         textOf(registerEvent)};
         info.procs[kProcOpen] = textOf(open);
         info.procs[kProcClose] = textOf(close);
         info.procs[kProcEventFree] = textOf(unregisterEvent);
         info.procs[kProcOpenWithContext] = textOf(openWithContext);
-        return RegisterNewClass(info);
+        return GMRegisterClass(info);
     });
-}
-
-// Class definitions
-
-static GMClassInfo InfoOf(const GMRCClassDefinition& definition)
-{
-    GMClassInfo info{TDRUserDefinedDAZu(definition.kind, definition.Text(definition.kindName), definition.Text(definition.className)),
-                     definition.Text(definition.library), {}, definition.cleanupMode, definition.callingConvention, false, {}};
-    info.procs[kProcOpen] = definition.Text(definition.open);
-    info.procs[kProcClose] = definition.Text(definition.close);
-    info.procs[kProcCloseProxy] = definition.Text(definition.closeProxy);
-    info.procs[kProcEventFree] = definition.Text(definition.unregisterEvent);
-    info.procs[kProcOpenWithContext] = definition.Text(definition.openWithContext);
-    return info;
-}
-
-MgErr GMRegisterRCGenSessionInfoViaClassDef(const GMRCClassDefinition* definition)
-{
-    return definition ? CodeOf([&] { return RegisterNewClass(InfoOf(*definition)); }) : MgErr(kArgErr);
-}
-
-static void RegisterMember(const GMRCClassDefinition& definition, const GMRCClassDefinition* parent)
-{
-    uint8_t& isRegistered = definition.Marks()[0];
-    if (isRegistered)
-        return;
-    GMClassInfo info = InfoOf(definition);
-    info.procs[kProcOpenWithContextProxy] = definition.Text(definition.openProxy);
-    info.procs[kProcLeafClassForTag] = definition.Text(definition.leafClass);
-    info.isStrict = true;
-    if (parent)
-        info.parent = TDRUserDefinedDAZu(definition.kind, definition.Text(definition.kindName), parent->Text(parent->className));
-    OrThrow(RegisterNewClass(info));
-    isRegistered = true;
-}
-
-static void RegisterWithAncestors(const GMRCClassDefinition& definition)
-{
-    const GMRCClassDefinition* const parent = definition.At(definition.parent);
-    if (parent)
-        RegisterWithAncestors(*parent);
-    RegisterMember(definition, parent);
-}
-
-static void RegisterDescendants(const GMRCClassDefinition& definition)
-{
-    uint8_t& areRegistered = definition.Marks()[1];
-    if (areRegistered)
-        return;
-    for (const GMRCClassDefinition* child = definition.At(definition.firstChild); child; child = child->At(child->nextSibling)) {
-        RegisterMember(*child, &definition);
-        RegisterDescendants(*child);
-    }
-    areRegistered = true;
-}
-
-MgErr GMRegisterRCGenSessionInfoWithParent(GMRCClassDefinition* definition)
-{
-    return definition ? CodeOf([&] {
-        RegisterWithAncestors(*definition);
-        RegisterDescendants(*definition);
-    }) : MgErr(kArgErr);
 }

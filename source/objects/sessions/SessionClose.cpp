@@ -1,136 +1,183 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "objects/ObjManagers.h"
 #include "objects/ObjMgrImports.h"
 #include "objects/sessions/GMSession.h"
-#include "objects/sessions/GenClass.h"
+#include "objects/sessions/LibraryCalls.h"
+#include "objects/sessions/PendingCloses.h"
+#include "objects/sessions/ProxyArgs.h"
 #include "objects/sessions/SessionCleanup.h"
+#include "text/strings/StringUtils.h"
+#include "types/kinds/refnums/TDRefnum.h"
 
-static int32_t CleanupModeOf(const TDROMId& id)
-{
-    const OMRCGenTypeProps* const props = GMGetClassProps(id);
-    return props ? props->GetCleanupMode() : kNoCleanup;
-}
+// Cleanup
 
 static void CloseAtCleanup(void* refnum) { (void)GMCloseSesn(static_cast<RefObject*>(refnum)); }
 static void CloseForUnit(void* refnum, Gexon* unit);
 
-void RegisterSessionCleanup(RefObject* object, int32_t mode)
+static int32_t CleanupModeOf(const RefObject& object)
+{
+    const OMRCGenTypeProps* const props = object.sessions.empty() ? nullptr : GMGetClassProps(object.sessions[0].id);
+    if (!props)
+        DBG_REPORT(kDPrintf, "GMGetCleanupMode: why isn't a class manager defined yet for this???");
+    return props ? props->GetCleanupMode() : int32_t(kNoCleanup);
+}
+
+static void RegisterWithUnit(RefObject* object)
 {
     IObjMgrImports& imports = Component<IObjMgrImports>::Get();
-    if (mode == kModeOfClass)
-        mode = object->sessions.empty() ? int32_t(kNoCleanup) : CleanupModeOf(object->sessions[0].id);
-    if (mode == kNoCleanup)
-        return;
-    if (mode != kCleanupWithUnit) {
-        imports.SetCleanupProc(CloseAtCleanup, object, mode);
-        return;
-    }
     Gexon* const unit = imports.GetRunningTopLevelUnit();
-    if (unit && !RefObjHasUnit(object, unit) && imports.SetCleanupProcWithKQ(CloseForUnit, object, mode))
-        RefObjAddUnit(object, unit);
-}
-
-namespace {
-// A call that closes one session.
-struct PendingClose {
-    MgErr (*close)(uint32_t session) = nullptr;
-    uint32_t session = 0;
-};
-}  // namespace
-
-// Errors of one call don't keep the others from being made.
-static MgErr CallPendingCloses(const std::vector<PendingClose>& calls)
-{
-    MgErr first = kNoErr;
-    for (auto call = calls.rbegin(); call != calls.rend(); ++call) {
-        const MgErr err = CallLibrary([&] { return call->close(call->session); });
-        first = first ? first : err;
-    }
-    return first;
-}
-
-static MgErr GatherCloses(const RefObject& object, std::vector<PendingClose>* calls)
-{
-    MgErr first = kNoErr;
-    for (const RefObjSession& session : object.sessions) {
-        const OMRCGenTypeProps* const props = GMGetClassProps(session.id);
-        if (!props) {
-            DBG_REPORT(kDPrintf, "Warning in GMCloseSesnCore: There is not enough information to fully close the session");
-            continue;
-        }
-        PendingClose call{nullptr, session.session};
-        const MgErr err = props->Hook(kProcClose).Resolve(&call.close);
-        first = first ? first : err;
-        if (call.close)
-            calls->push_back(call);
-    }
-    return first;
-}
-
-// The object of a named session stays, without it. The caller holds the mutex.
-static void DropSessions(RefObject* object)
-{
-    FreeRefObjSessions(object);
-    if (IsUnnamedObj(object))
-        RemoveRefObj(object, false);
-}
-
-// A null unit is that of the running clump. While other units use the sessions they stay open.
-static bool LetGoOfUnit(RefObject* object, Gexon* unit)
-{
     if (!unit)
-        unit = Component<IObjMgrImports>::Get().GetRunningTopLevelUnit();
-    RefObjRemoveUnit(object, unit);
-    return object->units.Count() == 0;
+        DBG_REPORT(kDWarn, "NULL curElem in GMHandleCleanup");
+    else if (!RefObjHasUnit(object, unit) && imports.SetCleanupProcWithKQ(CloseForUnit, object, kCleanupWithUnit) && !RefObjAddUnit(object, unit))
+        DBG_REPORT(kDWarnInternal, "RTSetCleanupProc thinks should add/remove top level KQ but refObj doesn't. How come???");
 }
 
+void RegisterSessionCleanup(RefObject* object, int32_t mode)
+{
+    if (mode == kModeOfClass)
+        mode = CleanupModeOf(*object);
+    if (mode == kCleanupWithUnit)
+        RegisterWithUnit(object);
+    else if (mode != kNoCleanup && mode != kModeOfClass)
+        Component<IObjMgrImports>::Get().SetCleanupProc(CloseAtCleanup, object, mode);
+}
+
+// What stayed in the table would close the next sessions of this object, or of another one that gets its place.
 static void ForgetCleanup(RefObject* object)
 {
     constexpr int32_t kRemove = 0;
     IObjMgrImports& imports = Component<IObjMgrImports>::Get();
-    if (CleanupModeOf(object->sessions[0].id) == kCleanupWithUnit)
-        imports.SetCleanupProcWithKQ(CloseForUnit, object, kRemove);
-    else
-        imports.SetCleanupProc(CloseAtCleanup, object, kRemove);
-}
-
-static MgErr CloseSessions(RefObject* refnum, Gexon* unit, bool forgetCleanup, bool callLibrary)
-{
-    std::vector<PendingClose> calls;
-    MgErr err = kNoErr;
-    {
-        const ThMutexHolder hold(gRefObjMutex);
-        if (!RefObjLookupRefnum(refnum, false) || !refnum->HasOpenSessions())
-            return kNoErr;  // who is opening them closes them, too
-        if (forgetCleanup)
-            ForgetCleanup(refnum);
-        if (!LetGoOfUnit(refnum, unit))
-            return kNoErr;
-        if (callLibrary)
-            err = CodeOf([&] { return GatherCloses(*refnum, &calls); });
-        DropSessions(refnum);
+    while (imports.SetCleanupProcWithKQ(CloseForUnit, object, kRemove)) {
     }
-    const MgErr closeErr = CallPendingCloses(calls);
-    return closeErr ? closeErr : err;
+    while (imports.SetCleanupProc(CloseAtCleanup, object, kRemove)) {
+    }
 }
 
-static void CloseForUnit(void* refnum, Gexon* unit) { (void)CloseSessions(static_cast<RefObject*>(refnum), unit, false, true); }
+void ForgetSessions(RefObject* object)
+{
+    ForgetCleanup(object);
+    Component<IObjMgrImports>::Get().UnregisterUDRefnumEvents(object);
+    object->units.Clear();
+    FreeRefObjSessions(object);
+}
 
-MgErr GMCloseSesn(RefObject* refnum) { return CloseSessions(refnum, nullptr, false, true); }
+// Calls into the library
 
-static MgErr Dispose(RefObject** refnum, bool callLibrary)
+void PendingCloses::Gather(const RefObject& object)
+{
+    m_sessions = object.sessions;
+    m_areProxied = object.isProxied;
+}
+
+MgErr PendingCloses::Close(int32_t index) const
+{
+    const RefObjSession& session = m_sessions[index];
+    if (!session.id)
+        return kNoErr;  // it was never opened
+    OMClassMgr* const mgr = ObjManagers::GetClassMgr(session.id);
+    const OMClass* const cls = mgr ? mgr->FindClass(session.id) : nullptr;
+    const OMRCGenTypeProps* props = GMGetClassProps(mgr, cls);
+    if (!props) {
+        DBG_REPORT(kDPrintf, "Warning in GMCloseSesnCore: There is not enough information to fully close the session");
+        return kNoErr;
+    }
+    void* proc = nullptr;
+    ProxyArgs proxy;
+    const MgErr err = m_areProxied ? proxy.Find(ProxyArgs::kClose, mgr, cls, index, int32_t(m_sessions.size()) - 1, &proc, &props)
+                                   : props->Hook(kProcClose).Resolve(&proc);
+    if (err || !proc)
+        return err;
+    CProxyArgs args = proxy.ForCall();
+    return CallLibrary([&] {
+        return m_areProxied ? reinterpret_cast<MgErr (*)(uint32_t, CProxyArgs*)>(proc)(session.session, &args)
+                            : reinterpret_cast<MgErr (*)(uint32_t)>(proc)(session.session);
+    });
+}
+
+MgErr PendingCloses::Call()
+{
+    MgErr first = kNoErr;
+    for (int32_t i = int32_t(m_sessions.size()) - 1; i >= 0; i--) {
+        const MgErr err = CodeOf([&] { return Close(i); });
+        first = first ? first : err;
+    }
+    m_sessions.clear();
+    return first;
+}
+
+// Closing
+
+// False: other units still use the sessions. An object with a name stays, for others that know the name.
+static bool EndSessions(RefObject* object, Gexon* unit, bool removeNamed)
+{
+    RefObjRemoveUnit(object, unit ? unit : Component<IObjMgrImports>::Get().GetRunningTopLevelUnit());
+    if (object->units.Count())
+        return false;
+    ForgetSessions(object);
+    if (removeNamed || IsUnnamedObj(object))
+        RemoveRefObj(object, false);
+    return true;
+}
+
+static MgErr CloseSessions(RefObject* refnum, Gexon* unit)
+{
+    return CodeOf([&]() -> MgErr {
+        PendingCloses closes;
+        {
+            const ThMutexHolder hold(gRefObjMutex);
+            if (!RefObjLookupRefnum(refnum, false) || !refnum->HasOpenSessions())
+                return kNoErr;  // who is opening them closes them, too
+            if (unit && !RefObjHasUnit(refnum, unit))
+                return kNoErr;  // it has let go of them before
+            closes.Gather(*refnum);
+            if (IsSessionRefObj(refnum))
+                ReleaseUniquifiedRefObj(refnum, false, false);
+            if (!EndSessions(refnum, unit, false))
+                return kNoErr;
+        }
+        return closes.Call();
+    });
+}
+
+static void CloseForUnit(void* refnum, Gexon* unit) { (void)CloseSessions(static_cast<RefObject*>(refnum), unit); }
+
+MgErr GMCloseSesn(RefObject* refnum) { return CloseSessions(refnum, nullptr); }
+
+// Without the library. One that is being opened belongs to its opener.
+static void Dispose(RefObject* refnum, bool removeNamed)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    if (RefObjLookupRefnum(refnum, false) && !refnum->isBusy)
+        (void)EndSessions(refnum, nullptr, removeNamed);
+}
+
+static void ClearIfGone(RefObject** refnum)
+{
+    if (!RefObjLookupRefnum(*refnum, true))
+        *refnum = nullptr;
+}
+
+MgErr GMDisposeSesnInternal(RefObject** refnum)
 {
     if (!refnum)
         return kArgErr;
-    const MgErr err = CloseSessions(*refnum, nullptr, true, callLibrary);
-    if (!RefObjLookupRefnum(*refnum, true))
-        *refnum = nullptr;
+    const MgErr err = GMCloseSesn(*refnum);
+    (void)GMDisposeSesnPrivate(refnum);  // one that never had a session goes, too
     return err;
 }
 
-MgErr GMDisposeSesnInternal(RefObject** refnum) { return Dispose(refnum, true); }
-MgErr GMDisposeSesnPrivate(RefObject** refnum) { return Dispose(refnum, false); }
-MgErr UDUnregisterSesn(RefObject** refnum) { return Dispose(refnum, false); }
+MgErr GMDisposeSesnPrivate(RefObject** refnum)
+{
+    if (!refnum)
+        return kArgErr;
+    Dispose(*refnum, false);
+    ClearIfGone(refnum);
+    return kNoErr;
+}
+
+MgErr UDUnregisterSesn(RefObject** refnum) { return GMDisposeSesnPrivate(refnum); }
+void GMCloseRefObjSesn(RefObject* refnum) { Dispose(refnum, false); }
 
 MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum)
 {
@@ -138,4 +185,22 @@ MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum)
     if (RefObjLookupRefnum(refnum, false))
         RegisterSessionCleanup(refnum, kCleanupWithUnit);
     return kNoErr;
+}
+
+// By the session
+
+MgErr UDRemoveSesnKind(uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, int32_t)
+{
+    return CodeOf([&]() -> MgErr {
+        if (!TDRRefnum(TDRUserDefinedDAZu(kind, StdStringFromLStr(kindName).c_str(), StdStringFromLStr(className).c_str())))
+            return kFailureErr;
+        const ThMutexHolder hold(gRefObjMutex);
+        Dispose(GMFindObjectOfSession(session, StdStringFromLStr(kindName)), true);
+        return kNoErr;
+    });
+}
+
+MgErr UDRemoveSesn(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t unregister)
+{
+    return UDRemoveSesnKind(session, kindName, className, kRefUserDefined, unregister);
 }

@@ -1,5 +1,5 @@
 #include "objects/sessions/GMSession.h"
-#include "objects/sessions/GenClass.h"
+#include "objects/sessions/ClassDefinition.h"
 
 namespace {
 
@@ -42,7 +42,14 @@ static int32_t FindSessionOfClass(const RefObject& object, const std::string& cl
     return -1;
 }
 
-static void Read(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, int32_t* hasId)
+// What a caller may want besides the session. Each may be null.
+struct Details {
+    int32_t* hasId = nullptr;
+    GMSesnInfo* info = nullptr;
+    uint32_t* pair = nullptr;
+};
+
+static void Read(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, const Details& details)
 {
     const PinnedObject pinned(refnum);
     const RefObject* const object = pinned.Get();
@@ -53,26 +60,32 @@ static void Read(const RefObject* refnum, const GMRCClassDefinition* definition,
         return;
     const RefObjSession& found = object->sessions[index];
     *session = found.session;
-    if (hasId)
-        *hasId = found.id.IsValid();
-    if (info)
-        *info = {found.classDef ? found.classDef->name.c_str() : nullptr, uint32_t(index), uint32_t(object->sessions.size() - 1), object->isProxied};
+    if (details.hasId)
+        *details.hasId = found.id.IsValid();
+    if (details.pair) {
+        details.pair[0] = uint32_t(object->uniqueNumber >> 32);
+        details.pair[1] = uint32_t(object->uniqueNumber);
+    }
+    if (details.info)
+        *details.info = {found.classDef ? found.classDef->name.c_str() : nullptr, uint32_t(index), uint32_t(object->sessions.size() - 1), object->isProxied};
 }
 
-static MgErr GetSession(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, int32_t* hasId)
+static MgErr GetSession(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, const Details& details)
 {
     if (session)
         *session = 0;
-    if (hasId)
-        *hasId = 0;
+    if (details.hasId)
+        *details.hasId = 0;
+    if (details.pair)
+        details.pair[0] = details.pair[1] = 0;
     if (!session)
         return kArgErr;
     if (refnum)
-        Read(refnum, definition, session, info, hasId);
+        Read(refnum, definition, session, details);
     return kNoErr;
 }
 
-MgErr GMCookieToSesn(const RefObject* refnum, uint32_t* session, int32_t* hasId) { return GetSession(refnum, nullptr, session, nullptr, hasId); }
+MgErr GMCookieToSesn(const RefObject* refnum, uint32_t* session, int32_t* hasId) { return GetSession(refnum, nullptr, session, {.hasId = hasId}); }
 
 MgErr GMHandleToSesn(const RefObject* const* refnum, uint32_t* session, int32_t* hasId)
 {
@@ -85,10 +98,27 @@ MgErr UDCookieToName(LStrHandle* name, const RefObject* const* refnum) { return 
 
 MgErr GMCookieAndClassToSesn(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, int32_t* hasId)
 {
-    return GetSession(refnum, definition, session, nullptr, hasId);
+    return GetSession(refnum, definition, session, {.hasId = hasId});
 }
 
 MgErr GMCookieAndClassToSesnExt(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, int32_t* hasId)
 {
-    return info ? GetSession(refnum, definition, session, info, hasId) : MgErr(kArgErr);
+    return info ? GetSession(refnum, definition, session, {hasId, info}) : MgErr(kArgErr);
+}
+
+MgErr GMCookieAndClassToSesnExt2(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, uint32_t* pair,
+                                 int32_t* hasId)
+{
+    return pair ? GetSession(refnum, definition, session, {hasId, info, pair}) : MgErr(kArgErr);
+}
+
+RefObject* GMFindObjectOfSession(uint32_t session, const std::string& kindName)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    for (int32_t i = 0; session && i < RefObjListCount(false); i++) {
+        RefObject* const object = RefObjAt(i, false);
+        if (RefObjFindSession(object, session) >= 0 && object->kindName == kindName)
+            return object;
+    }
+    return nullptr;
 }

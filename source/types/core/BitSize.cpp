@@ -68,7 +68,7 @@ int32_t BitAccurateDataSize(const TDR& type)
     case kTCRepeatedBlock:
         return TDRRepeatedBlock(type).GetRepeatCount() * BitAccurateDataSize(TDRRepeatedBlock(type).GetEltTD());
     case kTCExtData:
-        return ReportNoBits(kDWarn, "IUnknown and IDispatch don't have a bit accurate data size.");
+        return type.IsOleVariant() ? 8 * type.DataSize() : ReportNoBits(kDWarn, "IUnknown and IDispatch don't have a bit accurate data size.");
     case kTCFunction:
     case kTCPolyKQ:
         return ReportNoBits(kDWarnInternal, "Ignore this if called from PrintTD");

@@ -23,6 +23,7 @@ TD_HOOK(GarbageCollectingListener, void (*)(bool))
 TD_HOOK(FindRefObjTDRProc, MgErr (*)(const LStr* name, void* refnum, const TDR& type))
 // The context with that cookie, as flat types of class instances have it; null: none.
 TD_HOOK(ContextFromCookieProc, const JQContext* (*)(uint32_t cookie))
+TD_HOOK(CookieFromContextProc, uint32_t (*)(const JQContext* context))
 // Exchanges an event's code in *value for its place in the enum of event types.
 TD_HOOK(EventToEventTypeEnumProc, void (*)(uint32_t event, uint32_t* value))
 // A descriptor in the form of streams up to kLastOldTDVersion. Writing gives the bytes written.

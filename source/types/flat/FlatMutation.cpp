@@ -11,12 +11,10 @@
 namespace {
 // The last versions with an old form.
 constexpr uint32_t kLastBooleanU16 = 0x04502003;
-constexpr uint32_t kLastStringWithoutSize = 0x04502004;
 constexpr uint32_t kLastArrayWithUnsignedSizes = 0x04502007;
 constexpr uint32_t kLastIOByNumber = 0x06001FFF;
 constexpr uint32_t kLastVariantWithWord = 0x06002054;
 constexpr uint32_t kLastPadBytes = 0x06002068;
-constexpr uint32_t kLastTagWithoutKind = 0x06006011;
 constexpr uint32_t kLastOldInstrument = 0x06102024;
 constexpr uint32_t kLastSampra = 0x06502041;
 constexpr uint32_t kLastUserDefinedWithoutKind = 0x08002034;

@@ -4,6 +4,9 @@
 #include <vector>
 
 constexpr uint32_t kFirstUnmutatedVersion = 0x08002126;
+// The last versions in which a string, and a tag, said less.
+constexpr uint32_t kLastStringWithoutSize = 0x04502004;
+constexpr uint32_t kLastTagWithoutKind = 0x06006011;
 
 // Appends the record in the layout of that version to an empty block. kArgErr: a damaged record, one that would become
 // too long, or one that is not of its version.

@@ -4,6 +4,7 @@
 #include "core/JQExcept.h"
 #include "types/flat/FlatReader.h"
 #include "types/flat/FlatStandardize.h"
+#include "types/flat/FlatWriter.h"
 #include <vector>
 
 static TDR ReadRecord(JQDataReader* reader, uint32_t size)
@@ -34,4 +35,21 @@ TDR DoReadOldTD(JQDataReader* reader)
     TDR td;
     reader->SetError(CodeOf([&] { td = ReadRecord(reader, size); }));
     return td;
+}
+
+uint32_t DoWriteOldTD(JQDataWriter* writer, const TDR& type)
+{
+    if (writer->GetError())
+        return 0;
+    const uint32_t version = writer->GetVersion(), size = TDIterReadWrite::FlatTDSize(type, version);
+    if (!size || size > kMaxFlatSize) {
+        writer->SetError(kArgErr);
+        return 0;
+    }
+    MgErr err = kNoErr;
+    uint8_t* const record = writer->GetBuffer()->GetDataPointer(size, err);
+    if (record && !err)
+        err = TDIterReadWrite::FlattenTDInto(record, type, version) ? TDStandardize(record, size, true, version) : kArgErr;
+    writer->SetError(err);
+    return err ? 0 : size;
 }

@@ -5,6 +5,7 @@
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/containers/TDExtData.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/containers/TDSubArray.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -80,6 +81,13 @@ TEST(CompareDataTDR, ReportsWhatHasNoOrder)
     const uint32_t a = 0, b = 1;
     EXPECT_EQ(CompareDataTDR(GetFctnTD(), &a, &b, 0, 1), 0);
     EXPECT_EQ(reports.Take(), (std::vector<DebugLine>{{3, "CompareData: tc=0x00f0?"}}));
+}
+
+TEST(CompareDataTDR, NoTwoAutomationVariantsAreEqual)
+{
+    const AlignedTypes types;
+    const uint32_t empty = 0;
+    EXPECT_NE(CompareDataTDR(TDWOleVariant().CheckIn(), &empty, &empty, 0, 1), 0);
 }
 
 // Instances of two classes in two contexts; the name and the data are the test's.

@@ -4,6 +4,7 @@
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/containers/TDExtData.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/refnums/TDSimpleRefnum.h"
 #include "types/kinds/texts/TDPath.h"
@@ -74,4 +75,5 @@ TEST(IsDefaultDefaultValue, KnowsEmptyDataOfEveryKind)
         TestDatum datum(c.type, c.datum);
         EXPECT_EQ(IsDefaultDefaultValue(c.type, datum.Data()), c.isDefault);
     }
+    EXPECT_EQ(IsDefaultDefaultValue(TDWOleVariant().CheckIn(), TestDatum(TDWOleVariant().CheckIn()).Data()), 0);
 }

@@ -1,7 +1,9 @@
 #include "exec/panel/DisplayPacket.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/charts/ChartHistory.h"
+#include "core/JQExcept.h"
 #include "exec/charts/ChartPrevXValue.h"
+#include "exec/charts/ChartTransfer.h"
 #include "exec/charts/ChartWriters.h"
 #include "exec/mirror/Wire.h"
 #include "exec/panel/DCOTransfer.h"
@@ -131,6 +133,19 @@ TEST(DisplayPacket, StaysInsideDamagedRecords)
     EXPECT_EQ(PacketOf(unit, 0, {}), Numbers());
     FindChartGroup(unit.Header(), 0)->count = 9999;
     EXPECT_EQ(FindChartGroup(unit.Header(), 0), nullptr);
+    EXPECT_EQ(PacketOf(unit, 0, {}), Numbers()) << "a chart without histories";
+}
+
+TEST(ChartTransfer, ForgetsNothingThatWasNotWritten)
+{
+    Charted unit;
+    unit.Write({1, 2, 3});
+    uint32_t x = 1;
+    uint8_t bytes[12];
+    StaticOutputBuf output(bytes, sizeof bytes);
+    const DebugLines reports;
+    EXPECT_NE(CodeOf([&] { return GetStripChartHistory(&unit.Chart(), GetiL(), &output, &x), kNoErr; }), kNoErr);
+    EXPECT_EQ(x, 1u);
 }
 
 TEST(PanelValue, IsNotWrittenBeyondItsRoom)
@@ -203,6 +218,16 @@ TEST(PanelValue, TravelsBetweenAUnitAndItsMirror)
     send(server, RemoteKQMethod(kUpdateDCOFromExecData, {0}));
     EXPECT_EQ(toClient.lastSize, kTransaction + kMethod + kPacket);
     EXPECT_EQ(second.lastSize, kTransaction + kMethod + kPacket + 3 * 4);
+    // A chart that begins anew doesn't hide its first points, however many there are by now.
+    here.execution = &server;
+    ResetChartHistory(&here.Chart().history, {nullptr, 0, here.Unit(), 0, 0});
+    here.Write({1, 2, 3, 4});
+    send(server, RemoteKQMethod(kUpdateDCOFromExecData, {0}));
+    EXPECT_EQ(toClient.lastSize, kTransaction + kMethod + kPacket + 4 * 4);
+    server.ForgetCharts();
+    send(server, RemoteKQMethod(kUpdateDCOFromExecData, {0}));
+    EXPECT_EQ(toClient.lastSize, kTransaction + kMethod + kPacket + 4 * 4);
+    here.execution = nullptr;
     server.RemoveRChannel(&second);
     server.RemoveRChannel(&toClient);
     client.RemoveRChannel(&toServer);

@@ -1,4 +1,5 @@
 #include "linker/LinkerImports.h"
+#include "linker/dataspace/UnitsWithData.h"
 #include "linker/items/FileLinks.h"
 #include "linker/items/LibraryDataLinks.h"
 #include "linker/items/LinkBlock.h"
@@ -43,6 +44,7 @@ INSTANTIATE_TEST_SUITE_P(Kinds, DroppedRecordTest, testing::Values(
     DroppedRecord{"ProjectItem",          "XVPR", kNewestFile, [](LinkBlock& block) { Item(block), block.Zeros(1); }},
     DroppedRecord{"EIOWithoutFlag",       "EiVr", 0x08006098, [](LinkBlock& block) { Item(block), block.Text("eio"); }},
     DroppedRecord{"EIO",                  "EiVr", 0x08006099, [](LinkBlock& block) { Item(block), block.Text("eio").Zeros(1); }},
+    DroppedRecord{"TypeLibrary",          "AXVT", kNewestFile, [](LinkBlock& block) { block.TypedName("Library").Number(1).Number(8).Zeros(40); }},
     DroppedRecord{"File",                 "KQXF", kNewestFile, [](LinkBlock& block) { block.Number(1).Path("/c/a").Align(4); }},
     DroppedRecord{"FileOffsetsOld",       "HQFP", 0x08002157, [](LinkBlock& block) { block.Path("/c/a").Align(4).Number(1).Number(8); }},
     DroppedRecord{"FileOffsets",          "HOXF", 0x08002158, [](LinkBlock& block) { block.Number(1).Path("/c/a").Align(4).Number(1).Number(8); }},
@@ -127,6 +129,32 @@ TEST_F(LinkBlocks, OneSymbolMayHaveSeveralLinkageNames)
     EXPECT_EQ(first->GetRefee(), second->GetRefee());
     EXPECT_EQ(first->GetInfo().value, "");  // what the symbol is now
     EXPECT_TRUE(first->GetInfo().defined);
+}
+
+// The reference whose symbol is being loaded goes when another one turns out to mean the same.
+TEST_F(LinkBlocks, TwoNamesOfOneSymbolBecomeOneReference)
+{
+    Gexon* const unit = Unit("Unit");
+    LinkBlock block;
+    for (const char* name : {"DEBUG", "Lib:DEBUG"})
+        block.Begin(KQToCCSymbolLinkRef::kType).Name(name).Text("a").Text("on").Zeros(1);
+    EXPECT_EQ(block.Read(unit->m_linkObj), kNoErr);
+    LoadState load(unit->m_identity, LoadStateFlags::kNoDialog);
+    EXPECT_EQ(unit->m_linkObj->LoadRefees(&load, 1, 0), kNoErr);
+    ASSERT_EQ(unit->m_linkObj->GetRefs().Count(), 1);
+    EXPECT_TRUE(RefOf<KQToCCSymbolLinkRef>(unit)->GetRefee());
+}
+
+class DataSpaceSymbolTest : public UnitsWithData {};
+
+// All references of a data space are taken for ones that write into it.
+TEST_F(DataSpaceSymbolTest, IsADamagedRecord)
+{
+    RegisterItemLinkRefKinds();
+    LinkBlock block;
+    Symbol(block, "a", "on", 1);
+    EXPECT_EQ(block.Read(UnitWithData("Unit")), kCorruptErr);
+    UnregisterLinkRefKinds();
 }
 
 TEST_F(LinkBlocks, OnlyOneMeansDefined)

@@ -3,12 +3,12 @@ static int opened, closed;
 
 int SesnOpen(void* name, unsigned* session)
 {
-    *session = 100 + ++opened;
+    *session = 100 + __atomic_add_fetch(&opened, 1, __ATOMIC_SEQ_CST);
     return name ? 0 : 77;
 }
 int SesnClose(unsigned session)
 {
-    closed++;
+    __atomic_add_fetch(&closed, 1, __ATOMIC_SEQ_CST);
     return session > 100 ? 0 : 78;
 }
 int SesnRefuse(void* name, unsigned* session) { return 79; }

@@ -1,7 +1,9 @@
 #include "objects/sessions/GMSession.h"
-#include "core/memory/MemoryManager.h"
+#include "core/memory/AutoDeletor.h"
 #include "external/Installed.h"
+#include "objects/ObjMgrImports.h"
 #include "objects/StartedClasses.h"
+#include "objects/sessions/ClassDefinition.h"
 #include "objects/sessions/GenClass.h"
 #include "support/DebugLines.h"
 #include "text/strings/StringUtils.h"
@@ -45,11 +47,63 @@ protected:
         return session;
     }
 
+    void RegisterMeter(const char* name, int32_t cleanupMode)
+    {
+        EXPECT_EQ(GMRegisterRCGenSessionInfo("Meters", name, "sessions.out", "SesnOpen", "SesnClose", cleanupMode, kRefUserDefined, 1, nullptr, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(m_map.AddEntry(TypeMapEntry(TDRRefnum(TDRUserDefinedDAZu(kRefUserDefined, "Meters", name)), 0)), kNoErr);
+    }
+
     StartedClasses m_classes;
     DebugLines m_reports;
     DSTM m_map;
     ExtLib_t* m_library = nullptr;
 };
+
+// Programs that end: what they registered is called then.
+class Programs : public IObjMgrImports {
+public:
+    Programs() { Component<IObjMgrImports>::Provide(this); }
+    ~Programs() { Component<IObjMgrImports>::Provide(nullptr); }
+
+    Gexon* GetRunningTopLevelUnit() override { return running; }
+    int32_t SetCleanupProc(void (*proc)(void*), void* refnum, int32_t mode) override { return Set({running, refnum, proc, nullptr}, mode); }
+    int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), void* refnum, int32_t mode) override { return Set({running, refnum, nullptr, proc}, mode); }
+    void End(Gexon* unit)
+    {
+        running = nullptr;
+        while (true) {
+            const auto found = std::ranges::find(entries, unit, &Entry::unit);
+            if (found == entries.end())
+                return;
+            const Entry entry = *found;
+            entries.erase(found);
+            entry.proc ? entry.proc(entry.refnum) : entry.procWithUnit(entry.refnum, unit);
+        }
+    }
+
+    struct Entry {
+        Gexon* unit;
+        void* refnum;
+        void (*proc)(void*);
+        void (*procWithUnit)(void*, Gexon*);
+    };
+    std::vector<Entry> entries;
+    Gexon* running = nullptr;
+
+private:
+    int32_t Set(const Entry& entry, int32_t mode)
+    {
+        if (mode)
+            return entries.push_back(entry), 1;
+        const auto isSame = [&](const Entry& e) { return e.refnum == entry.refnum && e.proc == entry.proc && e.procWithUnit == entry.procWithUnit; };
+        const auto found = std::ranges::find_if(entries, isSame);
+        if (found == entries.end())
+            return 0;
+        entries.erase(found);
+        return 1;
+    }
+};
+Gexon* Unit(uintptr_t number) { return reinterpret_cast<Gexon*>(number); }
 }  // namespace
 
 TEST_F(GMSessionTest, IsOpenedOnceAndClosedOnce)
@@ -138,4 +192,110 @@ TEST_F(GMSessionTest, TreesOfClassesAreRegisteredOnce)
     EXPECT_FALSE(ObjManagers::IsParent(leaf, root));
     EXPECT_EQ(ObjManagers::GetClass(TDRUserDefinedDAZu(kRefUserDefined, "tree", "Root")), nullptr);
     EXPECT_TRUE(tree.marks[2][0]);
+}
+
+TEST_F(GMSessionTest, TheLastUnitClosesWhatItShares)
+{
+    RegisterMeter("Shared", 8);
+    Programs programs;
+    RefObject* refnum = Named("dev1", 2);
+    for (const uintptr_t unit : {1, 1, 2}) {
+        programs.running = Unit(unit);
+        EXPECT_EQ(GMRegisterSesn(nullptr, 555, &refnum, nullptr, &m_map, 2, 0), kNoErr);
+    }
+    EXPECT_EQ(programs.entries.size(), 2u);
+    programs.running = Unit(1);
+    EXPECT_EQ(GMCloseSesn(refnum), kNoErr);
+    programs.End(Unit(1));
+    EXPECT_EQ(CountOf(true), 0);
+    EXPECT_EQ(SessionOf(refnum), 555u);
+    programs.End(Unit(2));
+    EXPECT_EQ(CountOf(true), 1);
+    EXPECT_EQ(SessionOf(refnum), 0u);
+}
+
+TEST_F(GMSessionTest, AProgramLeavesTheSessionsOfTheNextOne)
+{
+    RegisterMeter("Own", 2);
+    Programs programs;
+    programs.running = Unit(1);
+    RefObject* refnum = Named("dev1", 2);
+    EXPECT_EQ(GMOpenSesn("Meters", "Own", kRefUserDefined, &refnum, &m_map, 2, true), kNoErr);
+    EXPECT_EQ(GMCloseSesn(refnum), kNoErr);
+    programs.running = Unit(2);
+    EXPECT_EQ(GMOpenSesn("Meters", "Own", kRefUserDefined, &refnum, &m_map, 2, true), kNoErr);
+    programs.End(Unit(1));
+    EXPECT_EQ(CountOf(true), 1);
+    programs.End(Unit(2));
+    EXPECT_EQ(CountOf(true), 2);
+}
+
+TEST_F(GMSessionTest, NamesDecideWhichObjectASessionGets)
+{
+    const auto text = [](const char* s) { return AutoDSHandle<LStrHandle>(NewLStrFromStdString(s)); };
+    const auto a = text("a"), b = text("b"), upper = text("A"), kind = text("Cameras"), cls = text("Camera"), library = text("sessions.out"), none = text("");
+    const auto registerIt = [&](LStrHandle name, uint32_t session, RefObject** refnum, int32_t unique) {
+        return UDRegisterSesnKind3(name, session, kind, cls, kRefUserDefinedTag, refnum, -1, library, 1, none, none, none, none, unique);
+    };
+    RefObject *first = nullptr, *second = nullptr;
+    EXPECT_EQ(registerIt(a, 1, &first, 1), kNoErr);
+    EXPECT_EQ(registerIt(upper, 2, &second, 1), kNoErr);
+    EXPECT_NE(first, second);
+    RefObject* const formerly = second;
+    EXPECT_EQ(registerIt(b, 3, &second, 1), kNoErr);
+    EXPECT_NE(second, formerly);
+    EXPECT_EQ(SessionOf(formerly), 0u);
+    EXPECT_EQ(SessionOf(second), 3u);
+    EXPECT_EQ(SessionOf(first), 1u);
+
+    EXPECT_EQ(UDRemoveSesnKind(3, kind, cls, kRefUserDefinedTag, 1), kNoErr);
+    EXPECT_FALSE(RefObjLookupRefnum(second, true));
+    EXPECT_EQ(UDRemoveSesnKind(3, kind, cls, kRefUserDefinedTag, 1), kNoErr);
+}
+
+TEST_F(GMSessionTest, SomeLibrariesAreKnown)
+{
+    const auto text = [](const char* s) { return AutoDSHandle<LStrHandle>(NewLStrFromStdString(s)); };
+    const auto images = text("OCULImage7"), tasks = text("FQDAQmx"), cls = text("Thing"), library = text("sessions.out"), none = text("");
+    RefObject *image = nullptr, *task = nullptr;
+    EXPECT_EQ(UDRegisterSesn(nullptr, 1, images, cls, &image, -1, library, 5, none, none), kNoErr);
+    EXPECT_EQ(UDRegisterSesnKind(nullptr, 2, tasks, cls, kRefUserDefinedTag, &task, -1, library, 1, none, none), kNoErr);
+    const OMRCGenTypeProps* const imageProps = GMGetClassProps(TDRUserDefinedDAZu(kRefUserDefinedTagFlatten, "OCULImage7", "Thing"));
+    ASSERT_TRUE(imageProps);
+    EXPECT_EQ(imageProps->GetLibraryName(), "FqVisSvc.dll");
+    EXPECT_EQ(imageProps->GetCallingConvention(), 1);
+    EXPECT_EQ(imageProps->Hook(kProcFlatten).GetName(), "JQ_ImageDTFlatten");
+    EXPECT_EQ(GMGetClassProps(task->sessions[0].id)->Hook(kProcEventFree).GetName(), "DAQUnregisterEvent");
+    EXPECT_EQ(GMDisposeSesnPrivate(&image), kNoErr);
+    EXPECT_EQ(image, nullptr);
+}
+
+TEST_F(GMSessionTest, ThreadsLeaveNothingOpen)
+{
+    constexpr int32_t kNames = 3;
+    RefObject* shared[kNames];
+    for (int32_t i = 0; i < kNames; i++)
+        shared[i] = Named(("dev" + std::to_string(i)).c_str());
+    std::vector<std::thread> threads;
+    for (int32_t t = 0; t < 8; t++)
+        threads.emplace_back([&, t] {
+            for (int32_t i = 0; i < 200; i++) {
+                RefObject* refnum = shared[(i + t) % kNames];
+                EXPECT_EQ(GMOpenSesn("Meters", "Meter", kRefUserDefined, &refnum, &m_map, 0, true), kNoErr);
+                const uint32_t session = SessionOf(refnum);
+                EXPECT_TRUE(session == 0 || session > 100) << session;
+                RefObject* own = nullptr;  // without a name the library isn't asked
+                EXPECT_EQ(GMOpenSesn("Meters", "Meter", kRefUserDefined, &own, &m_map, 0, false), kNoErr);
+                EXPECT_EQ(GMDisposeSesnPrivate(&own), kNoErr);
+                if (i % 3 == 0) {
+                    EXPECT_EQ(GMCloseSesn(refnum), kNoErr);
+                }
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    for (RefObject* each : shared)
+        EXPECT_EQ(GMCloseSesn(each), kNoErr);
+    EXPECT_EQ(CountOf(false), CountOf(true));
+    EXPECT_EQ(RefObjListCount(false), kNames);
 }

@@ -3,26 +3,10 @@
 #include "types/flat/FlatStandardize.h"
 #include "support/DebugLines.h"
 #include "types/core/StartedTypes.h"
-#include "types/core/saved/FlatBytes.h"
 #include "types/core/TDHooks.h"
 #include "types/core/variants/DataDepth.h"
-#include "types/kinds/containers/TDArray.h"
-#include "types/kinds/containers/TDBlock.h"
-#include "types/kinds/containers/TDFunction.h"
-#include "types/kinds/containers/TDPtrTo.h"
-#include "types/kinds/measurement/TDAnalogWaveform.h"
-#include "types/kinds/numbers/TDBoolean.h"
-#include "types/kinds/numbers/TDVoid.h"
+#include "types/flat/FlatRecords.h"
 #include "types/kinds/refnums/TDDotNet.h"
-#include "types/kinds/refnums/TDEventRefnums.h"
-#include "types/kinds/refnums/TDJQObjRefnum.h"
-#include "types/kinds/refnums/TDPolyKQ.h"
-#include "types/kinds/refnums/TDSessionRefnums.h"
-#include "types/kinds/refnums/TDSimpleRefnum.h"
-#include "types/kinds/refnums/TDTag.h"
-#include "types/kinds/refnums/TDUDClassInst.h"
-#include "types/kinds/texts/TDPath.h"
-#include "types/kinds/texts/TDString.h"
 #include <cstdlib>
 #include <random>
 
@@ -32,136 +16,22 @@ TDR Read(const char* digits, uint32_t version = gJQAPIVersion)
     const std::string bytes = BytesOf(digits);
     return TDIterReadWrite::UnflattenTD(FlatTD(bytes.data(), bytes.size()), nullptr, version);
 }
-
-TDR Sized(TDWStringBase td, int32_t size)
-{
-    td.SetSize(size);
-    return TDR(td);
-}
-
-TDR Function()
-{
-    TDWFunction td("f");
-    td.SetConPanePattern(0x0FFF);
-    td.SetFunctionFlags(kFunctionExtraWords);
-    td.SetExtraFlagWords(1, 2);
-    EXPECT_EQ(td.AppendTerminalFlags(0x8100), kNoErr);
-    td << GetiL();
-    td.SetMarkBit(1);
-    return TDR(td);
-}
-
-TDR Alias(const char* name, int32_t flags, const char* label)
-{
-    TDWInt32 td(label);
-    td.SetTypedef(TDRTypedef(QualifiedName(name), flags));
-    return TDR(td);
-}
-
-TDR Events()
-{
-    TDWEventRegRefnum td(nullptr);
-    TDWEventRegDAZu events(td.GetDAZu());
-    EXPECT_EQ(events.AddEvent({1, 2, GetiL()}), kNoErr);
-    EXPECT_EQ(events.AddEvent({3, 4, GetBoolTD()}), kNoErr);
-    return TDR(td);
-}
-
-TDR Instrument()
-{
-    TDWIVIRefnum td("Scope");
-    TDWIVIOMId id(td.GetDAZu());
-    EXPECT_EQ(id.AddSubType({7, TDRBasicDAZu(kRefDevice)}), kNoErr);
-    return TDR(td);
-}
-
-TDR OutsideObject()
-{
-    TDWJQObjRefnum td(5, GetiL());
-    TDJQObjDAZuImp& id = *TDWJQObjDAZu(td.GetDAZu()).Imp();
-    id.SetExternalKind(MakeQuadChar("QMRT"));
-    EXPECT_EQ(id.SetQualifiedName(QualifiedName("ab")), kNoErr);
-    return TDR(td);
-}
-
-TDR Automation()
-{
-    TDWAutoRefnum td(TDImpPtr(new TDAutoRefnumImp));
-    const TDWAutoDAZu id = td.GetAutoDAZu();
-    id.Imp()->ChangeContent().numbersFlag = 1;
-    EXPECT_EQ(id.Imp()->SetGUID(2, {1, 2, 3, {1, 2, 3, 4, 5, 6, 7, 8}}), kNoErr);
-    id.Imp()->ChangeContent().number1 = 9;
-    return TDR(td);
-}
 }  // namespace
 
-struct ReadCase {
-    const char* name;
-    const char* record;
-    TDR (*expected)();
-    uint32_t version = gJQAPIVersion;
-};
-static const ReadCase kKinds[] = {
-    ReadCase{"Int32", "0008 4003 026162 00", [] { return TDR(TDRInt32("ab")); }},
-    ReadCase{"Void", "0004 0000", [] { return GetVoidTD(); }},
-    ReadCase{"Enum", "000C 0015 0002 0161 026263 00", [] { return TDR(TDRUInt8(TDREnum(TDWEnum() << "a" << "bc"), nullptr)); }},
-    ReadCase{"Units", "000A 001A 0001 0002 FFFF", [] {
-        TDWFloat64 td;
-        td.SetUnits(TDRUnits(TDWUnits() << std::pair(2, -1)));
-        return TDR(td);
-    }},
-    ReadCase{"MarkedBoolean", "0004 8021", [] {
-        TDWBoolean td(nullptr);
-        td.SetMarkBit(1);
-        return TDR(td);
-    }},
-    ReadCase{"String", "0008 0030 0000000A", [] { return Sized(TDWString(nullptr), 10); }},
-    ReadCase{"StringOfOldCode", "0008 0031 FFFFFFFF", [] { return GetStringTD(); }},
-    ReadCase{"Tag", "000A 0037 FFFFFFFF 0003", [] { return TDR(TDRTag(3)); }},
-    ReadCase{"UserDefinedTag", "000C 0037 FFFFFFFF 0005 0163", [] { return TDR(TDRUserDefinedTag(ConstPStr("\1c"))); }},
-    ReadCase{"Array", "0012 0040 0002 FFFFFFFF 80000003 0004 0003", [] {
-        TDWArray td(TDImpPtr(new TDArrayImp(GetiL().GetTDImpPtr())));
-        EXPECT_EQ(td.SetNumDims(2), kNoErr);
-        EXPECT_EQ(td.SetDimSize(1, int32_t(0x80000003)), kNoErr);
-        return TDR(td);
-    }},
-    ReadCase{"Cluster", "0010 4050 0002 0004 0003 0004 0021 0163", [] { return TDR(TDRCluster(TDWCluster("c") << GetiL() << GetBoolTD())); }},
-    ReadCase{"PtrTo", "0008 0083 0004 0003", [] { return TDR(TDWPtrTo(GetiL(), nullptr)); }},
-    ReadCase{"Function", "0020 C8F0 0001 0FFF 8100 0004 0003 0008 00F2 00000001 0008 00F2 00000002 0166", Function},
-    ReadCase{"Typedef", "0010 40F1 00000007 0154 0004 0003 0178", [] { return Alias("T", 7, "x"); }},
-    ReadCase{"TypedefOfLabelled", "0010 00F1 00000007 0154 0006 4003 0179", [] { return Alias("T", 7, "y"); }},
-    ReadCase{"TypedefOfTypedef", "001A 40F1 00000007 0154 000E 00F1 00000008 0155 0004 0003 0178", [] { return Alias("T", 7, "x"); }},
-    ReadCase{"Waveform", "0006 0054 0002", [] { return TDR(TDRInt16Waveform(nullptr)); }},
-    ReadCase{"Queue", "000A 0070 0012 0004 0003", [] { return TDR(TDRQueueRefnum(GetiL(), nullptr)); }},
-    ReadCase{"QueueOfAnything", "0008 4070 0012 0178", [] { return TDR(TDRQueueRefnum(TDR(), "x")); }},
-    ReadCase{"Occurrence", "0006 0070 0004", [] { return TDR(TDROccurrenceRefnum(nullptr)); }},
-    ReadCase{"Visa", "000A 0070 000E 03616263", [] { return TDR(TDRVisaRefnum("abc")); }},
-    ReadCase{"UserDefined", "000A 0070 0014 0161 0162", [] { return TDR(TDRUserDefinedRefnum("a", "b")); }},
-    ReadCase{"Task", "0012 0070 0015 054651444151 045461736B00", [] { return TDR(TDRSampraRefnum("Task")); }},
-    ReadCase{"Instrument", "0012 0070 000F 0B 0553636F7065 0007 0003 00", Instrument},
-    ReadCase{"Events", "0022 0070 0017 001C 0002 0008 0001 00000002 0004 0003 0008 0003 00000004 0004 0021", Events},
-    ReadCase{"Object", "000A 0070 0008 0005 0000", [] { return TDR(TDRJQObjRefnum(5)); }},
-    ReadCase{"ObjectOfOutsideClass", "001A 0070 0008 0005 0003 0004 0003 00000002 04514D5254 026162", OutsideObject},
-    ReadCase{"ObjectWithExchangedFlags", "000E 0070 0008 0005 0100 0004 0003", [] { return TDR(TDRJQObjRefnum(5, GetiL())); }, 0x08002130},
-    ReadCase{"Automation", "0020 0070 0007 19 10 00000002 00000001 0002 0003 0102030405060708 00000009", Automation},
-    ReadCase{"ClassInstance", "0010 0070 001E 0000 00000000 03612E62", [] { return TDR(TDRUDClassInst(0, nullptr, ConstPStr("\3a.b"), nullptr)); }},
-    ReadCase{"OldRootClass", "0018 0070 001E 0000 00000000 0B466C6F77204F626A656374", [] { return TDR(TDRRefnum(TDRUDClassInstDAZu::ConstructUltBaseClass())); }, 0x08006021},
-};
-
-class FlatReader : public testing::TestWithParam<ReadCase> {
+class FlatReader : public testing::TestWithParam<FlatRecordCase> {
     StartedTypes m_types;
 };
 
 TEST_P(FlatReader, GivesTheSharedDescriptor)
 {
-    const ReadCase& c = GetParam();
-    const TDR td = Read(c.record, c.version), expected = c.expected();
+    const FlatRecordCase& c = GetParam();
+    const TDR td = Read(c.record, c.version), expected = c.td();
     ASSERT_TRUE(td);
     EXPECT_EQ(td.CmpTD(expected, 0), 0u);
     EXPECT_EQ(td, expected);
 }
 
-INSTANTIATE_TEST_SUITE_P(Kinds, FlatReader, testing::ValuesIn(kKinds), [](const auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(Kinds, FlatReader, testing::ValuesIn(kFlatRecords), [](const auto& info) { return info.param.name; });
 
 struct RefusedCase {
     const char* name;
@@ -245,7 +115,7 @@ TEST(FlatReaderSoak, DamagedRecordsAreReadToTheirEndOrRefused)
     const int32_t rounds = soak ? std::atoi(soak) : 2000;
     for (int32_t round = 0; round < rounds; ++round) {
         DebugLines lines;
-        const std::string first = BytesOf(kKinds[random() % std::size(kKinds)].record), second = BytesOf(kKinds[random() % std::size(kKinds)].record);
+        const std::string first = BytesOf(kFlatRecords[random() % std::size(kFlatRecords)].record), second = BytesOf(kFlatRecords[random() % std::size(kFlatRecords)].record);
         const uint32_t size = 6 + first.size() + second.size();
         std::string cluster = {0, char(size), 0, char(kTCCluster), 0, 2};
         cluster += first + second;

@@ -4,7 +4,10 @@
 #include "types/core/saved/FlatBytes.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/numbers/TDVoid.h"
+#include "types/kinds/refnums/TDContainerRefnum.h"
+#include "types/kinds/refnums/TDTag.h"
 #include "types/kinds/texts/TDString.h"
 
 namespace {
@@ -67,4 +70,33 @@ TEST(OldTypeForm, KeepsTheReadersFirstError)
     stream.reader.SetError(5);
     EXPECT_FALSE(DoReadOldTD(&stream.reader));
     EXPECT_EQ(stream.reader.GetError(), 5);
+}
+
+TEST(OldTypeForm, IsWrittenForItsVersion)
+{
+    const StartedTypes types;
+    const TDR td = TDR(TDRCluster(TDWCluster("c") << TDRString("s") << TDRTag(1, "t") << TDRBoolean("b") << TDRQueueRefnum(GetiL(), nullptr)));
+    for (const uint32_t version : {0x04008000u, 0x06008000u, 0x07008000u, 0x08002126u, 0x08002183u}) {
+        PreflightOutputBuf counter;
+        JQDataWriter measuring(&counter, version, GetNonSwappingEndianizer());
+        const uint32_t size = DoWriteOldTD(&measuring, td);
+        EXPECT_EQ(counter.GetBytesWritten(), size);
+
+        HandleOutputBuf buffer(0);
+        JQDataWriter writer(&buffer, version, GetNonSwappingEndianizer());
+        EXPECT_EQ(DoWriteOldTD(&writer, td), size);
+        const UHandle flat = buffer.GetHandle(false);
+        ASSERT_EQ(uint32_t(DSGetHandleSize(flat)), size);
+        MemInputBuf input(*flat, size);
+        JQDataReader reader(&input, version, nullptr, GetNonSwappingEndianizer(), 0);
+        EXPECT_EQ(DoReadOldTD(&reader), td) << version;
+    }
+}
+
+TEST(OldTypeForm, OfNoTypeIsAnError)
+{
+    HandleOutputBuf buffer(0);
+    JQDataWriter writer(&buffer, 0x08002000, GetNonSwappingEndianizer());
+    EXPECT_EQ(DoWriteOldTD(&writer, TDR()), 0u);
+    EXPECT_EQ(writer.GetError(), kArgErr);
 }

@@ -25,6 +25,7 @@ public:
     ConstPStr GetClassName() const { return m_className; }
     const QualifiedName& GetQualifiedName() const { return m_qualifiedName; }
     [[nodiscard]] MgErr SetClassName(ConstPStr name);  // kCorruptErr: not a class's name; it keeps the former one
+    void GetCurrentName(PStr name) const;              // what it is written as: of a renamed class the new name
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDOMIdImp& other) const override;
@@ -41,8 +42,6 @@ public:
     bool IsUDClassInstDAZu() const override { return true; }
 
 private:
-    void GetCurrentName(PStr name) const;
-
     uint16_t m_flags = 0;
     const JQContext* m_context = nullptr;
     uint8_t m_className[256] = {};

@@ -1,0 +1,176 @@
+// Who may use which item of a library. A library in another one is an item itself: whoever wants in from outside must get
+// through all of them.
+#include "core/DebugStream.h"
+#include "headless/interfaces/IUDClass.h"
+#include "libraries/JQLibrary.h"
+#include "libraries/LibraryRefs.h"
+#include "linker/graph/LinkTable.h"
+#include "units/Gexon.h"
+
+constexpr QuadChar kLibraryDataType = MakeQuadChar("LDLO"), kClassType = MakeQuadChar("CLIB");
+
+// The member of a running unit that may use everything.
+static bool IsExempt(const LinkObj* caller)
+{
+    constexpr KQFlags6 kMayUseAll{0x80000000};
+    Gexon* const unit = caller && caller->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(caller) : nullptr;
+    return unit && unit->m_flags6 & kMayUseAll && unit->m_execution.GetKQExecState() != 0;
+}
+
+bool JQLibrary::IsInside(const LinkObj& caller) const
+{
+    const QualifiedName& name = caller.Identity().GetName();
+    const QualifiedName& own = Identity().GetName();
+    return name.GetNumParts() > own.GetNumParts() && name.EqualsPrefix(own, own.GetNumParts());
+}
+
+int32_t JQLibrary::CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const
+{
+    if (IsExempt(caller))
+        return kAccessAllowed;
+    switch (scope) {
+    case LibraryItem::kPublic: return CheckContainingLibraryAccess(caller);
+    case LibraryItem::kPrivate: return caller && IsInside(*caller) ? kAccessAllowed : kDeniedPrivate;
+    case LibraryItem::kCommunity: return CheckCommunityAccess(caller);
+    default:
+        DBG_REPORT(kDWarn, "Unexpected scope when checking access to " << Identity() << int32_t(scope));
+        return kUnknownScope;
+    }
+}
+
+bool JQLibrary::NeedsFriendedToReachCommunityScope(const LinkObj& caller) const
+{
+    return !IsAllowed(CheckAccessScope(LibraryItem::kPrivate, &caller));
+}
+
+int32_t JQLibrary::CheckPositionAccess(int32_t position, const LinkObj* caller) const
+{
+    switch (position) {
+    case kPublicItem: return CheckAccessScope(LibraryItem::kPublic, caller);
+    case kProtectedItem: return CheckAccessScope(LibraryItem::kProtected, caller);
+    case kPrivateItem: return CheckAccessScope(LibraryItem::kPrivate, caller);
+    case kCommunityItem: return CheckAccessScope(LibraryItem::kCommunity, caller);
+    case kItemNotFound: return kUnknownItem;
+    case kItemScopeUnknown: return kAccessError;
+    default: return kNotControlled;
+    }
+}
+
+// What the libraries around an object say to the caller.
+static int32_t CheckPlaceOf(LinkObj* object, const LinkObj* caller)
+{
+    JQLibrary* library = nullptr;
+    switch (object->CheckContainingLibrary(LinkObj::kAccessLibrary, &library, nullptr)) {
+    case LinkObj::kInNoLibrary: return kAccessAllowed;
+    case LinkObj::kInLibrary: return library->CheckPositionAccess(library->GetScopeOfAccessControlledItem(*object), caller);
+    case LinkObj::kInUnloadedLibrary:
+    case LinkObj::kLibraryNotKnownYet: return kNotControlled;
+    default: DBG_REPORT(kDWarnInternal, "Unexpected CheckContainingLibraryResult"); return kAccessError;
+    }
+}
+
+int32_t JQLibrary::CheckContainingLibraryAccess(const LinkObj* caller) const
+{
+    if (caller && IsInside(*caller))
+        return kAccessAllowed;
+    return CheckPlaceOf(const_cast<JQLibrary*>(this), caller);
+}
+
+int32_t JQLibrary::CheckForAccessControllingLibraryRestrictions(const LinkObj* caller, LinkObj* callee)
+{
+    return callee ? CheckPlaceOf(callee, caller) : kAccessAllowed;
+}
+
+// -- Friends
+
+bool JQLibrary::IsFriend(const LinkIdentity& identity) const
+{
+    LinkRefList& refs = const_cast<JQLibrary*>(this)->GetRefs();
+    const auto isListed = [&refs](const LinkIdentity& name) {
+        const LinkRef* const ref = FindLinkRefInList(refs, name, LibToFriendRef::kType, false);
+        return ref && !ref->HasFlags(kRefPatching);
+    };
+    if (isListed(identity))
+        return true;
+    // The members of a friend are friends; libraries only by themselves.
+    if (identity.GetName().GetNumParts() < 2 || IsLibraryFileType(PathRef::GetTypeFromExtension(identity.FileName())))
+        return false;
+    QualifiedName owner = identity.GetName();
+    owner.RemovePart(owner.GetNumParts() - 1);
+    return isListed(LinkIdentity::LinkIdentityRenamed(identity, owner));
+}
+
+bool JQLibrary::FriendshipGuidMatches(const _GUID& guid) const
+{
+    if (!(m_facts.friendGUID == gNullJQGuid))
+        return m_facts.friendGUID == guid;
+    if (m_facts.friendGUIDSignature == SHA256Digest::kNullDigest) {
+        DBG_REPORT(kDWarnInternal, Identity() << " was asked if a friendship GUID matches, but thinks that its friend-GUID "
+                                                 "AND friend-GUID-signature are null.  That's supposed to never happen.");
+        return false;
+    }
+    return SHA256Digest(&guid, sizeof(guid)) == m_facts.friendGUIDSignature;
+}
+
+int32_t JQLibrary::CheckCommunityAccess(const LinkObj* caller) const
+{
+    if (!caller)
+        return kDeniedNoFriend;
+    if (!NeedsFriendedToReachCommunityScope(*caller))
+        return kAccessAllowed;
+    if (!IsFriend(caller->Identity()))
+        return kDeniedNoFriend;
+    _GUID guid{};
+    if (caller->InheritsFrom(kAnyKQLinkObjType))
+        guid = static_cast<const KQLinkObj*>(caller)->FindFriendshipGuid(Identity().GetName());
+    else if (caller->InheritsFrom(kClassType))
+        guid = Component<IUDClass>::Get().FindFriendshipGuid(caller, Identity().GetName());
+    else {
+        DBG_REPORT(kDWarnInternal, caller->Identity() << " just asked for access to community scope, but we don't recognize it's linkObj type ("
+                                                      << caller->GetType() << ").");
+        return kDeniedNoFriend;
+    }
+    return FriendshipGuidMatches(guid) ? CheckContainingLibraryAccess(caller) : kDeniedWrongFriendGUID;
+}
+
+// -- Where things stand
+
+int32_t JQLibrary::GetScopeOfAccessControlledItem(const LinkObj& object)
+{
+    if (object.InheritsFrom(kLibraryDataType))
+        return kPublicItem;
+    const bool isUnit = object.InheritsFrom(kAnyKQLinkObjType);
+    if (!isUnit && !object.InheritsFrom(kType)) {
+        DBG_REPORT(kDWarnInternal, "JQLibrary::GetScopeOfAccessControlledItem() attempted to determine scope of an item it does not know how to handle");
+        return kItemNotFound;
+    }
+    const LibraryItem* const item = isUnit ? FindKQItem(object.Identity()) : FindSubLibItem(object.Identity());
+    if (!item)
+        return kItemNotFound;
+    switch (item->GetScope()) {
+    case LibraryItem::kPublic: return kPublicItem;
+    case LibraryItem::kProtected: return kProtectedItem;
+    case LibraryItem::kPrivate: return kPrivateItem;
+    case LibraryItem::kCommunity: return kCommunityItem;
+    default:
+        DBG_REPORT(kDWarnInternal, "Why was GetScopeOfAccessControlledItem() unable to discover scope of " << object.Identity() << " within "
+                                                                                                          << Identity() << "?");
+        return kItemScopeUnknown;
+    }
+}
+
+int32_t JQLibrary::CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity)
+{
+    LinkRefIterator refs(GetRefs(), SubLibToLibRef::kType);
+    const bool isKnownType = type == kNearestLibrary || type == kAccessLibrary;
+    const LinkRef* const container = isKnownType && refs.More() ? refs.Current() : nullptr;
+    if (library)
+        *library = container ? static_cast<JQLibrary*>(container->GetRefee()) : nullptr;
+    if (identity)
+        *identity = container ? &container->Identity() : nullptr;
+    if (!isKnownType)
+        return kNoLibraryAnswer;
+    if (container)
+        return container->GetRefee() ? kInLibrary : kInUnloadedLibrary;
+    return HasFlags(kObjIncomplete) && Identity().GetName().GetNumParts() > 1 ? kLibraryNotKnownYet : kInNoLibrary;
+}

@@ -1,0 +1,138 @@
+// A library: a named container of program units, nested libraries, files and named entries, read from a project file.
+// Its members reach each other freely; for others each item has its scope. Class libraries, statecharts and packed
+// libraries are kinds of it. Main thread.
+#pragma once
+#include "core/digests/Digest.h"
+#include "libraries/LibraryFolder.h"
+#include "linker/saved/SaveInfo.h"
+#include "linker/units/DownLoadableLinkObj.h"
+
+class LibraryDataItem;
+
+// Whether somebody may use an item: kAccessAllowed and kNotControlled let him.
+enum AccessResult : int32_t {
+    kAccessAllowed = 0,
+    kDeniedPrivate = 1,
+    kDeniedProtected = 2,
+    kDeniedNoFriend = 3,
+    kDeniedWrongFriendGUID = 4,
+    kNotControlled = 5,  // in no library, or in one that nobody knows yet
+    kUnknownScope = 6,
+    kUnknownItem = 7,    // the library doesn't list it
+    kAccessError = 8,
+};
+constexpr bool IsAllowed(int32_t result) { return result == kAccessAllowed || result == kNotControlled; }
+
+class JQLibrary : public DownLoadableLinkObj {
+public:
+    static constexpr QuadChar kType = MakeQuadChar("LIBR");
+
+    // Where an item stands in its library.
+    enum ItemPosition : int32_t { kPublicItem = 0, kProtectedItem = 1, kPrivateItem = 2, kCommunityItem = 3, kItemNotFound = 5, kItemScopeUnknown = 6 };
+
+    // The file version is that of the project file. A library by itself does not look for the one that contains it.
+    JQLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool listed, bool byItself);
+
+    // -- Reading. All of it, from the root item of its file; with reload, into a library that is there: what is listed
+    // again stays the same object. With a record only the links are read, and nothing is made.
+    [[nodiscard]] MgErr Load(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec);
+    virtual MgErr LoadAttribute(const std::string& name, const JqVariant& value, ReadLibLinkInfoRec* rec);
+    virtual MgErr MutateAttributes(uint32_t version, ReadLibLinkInfoRec*) { return kNoErr; }
+    virtual MgErr Initialize(LoadState*) { return kNoErr; }
+    virtual QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const;
+    virtual bool ValidateItemIdent(const LinkIdentity&, QuadChar type, MgErr*) const { return true; }  // false: it is passed over
+    // For kinds of items that only some libraries have. Null: *err says why.
+    virtual std::unique_ptr<LibraryDocItem> NewSpecialDocItem(QuadChar type, const _GUID& guid, MgErr* err);
+    void AddPendingDataItem(LibraryDataItem* item) { m_pendingDataItems.push_back(item); }
+    void ForgetPendingDataItem(const LibraryDataItem* item) { std::erase(m_pendingDataItems, item); }
+    // kItselfAsFriendErr; kForeignFriendErr: it belongs to another context.
+    [[nodiscard]] MgErr AddFriend(const LinkIdentity& identity, bool isLibrary);
+    static constexpr MgErr kItselfAsFriendErr = 1560, kForeignFriendErr = 1561;
+
+    // -- What it says of itself
+    LibraryFolder& Contents() { return m_contents; }
+    uint32_t FileVersion() const { return m_fileVersion; }
+    const LibVersion& Version() const { return m_facts.version; }
+    void ResetVersion() { m_facts.version = {}; }
+    const std::string& LocalName() const { return m_localName; }
+    void SetLocalName(const std::string& name);  // empty: that of its file
+    bool HasDefaultLocalName() const { return m_localName.empty() || m_localName == Identity().FileName(); }
+    const std::string& Description() const { return m_facts.description; }
+    const PathRef& HelpPath() const { return m_facts.helpPath; }
+    const std::string& HelpTag() const { return m_facts.helpTag; }
+    bool IsLocked() const { return m_facts.locked; }
+    bool HasDefaultPassword() const { return m_facts.password == kDefaultPassword; }
+    MD5Digest& FileDigest() { return m_fileDigest; }
+    LibraryItem* FindKQItem(const LinkIdentity& unit);      // null: it is no member
+    LibraryItem* FindSubLibItem(const LinkIdentity& library);
+
+    // -- Who may use what. The caller may be null.
+    virtual int32_t CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const;  // an AccessResult
+    virtual bool NeedsFriendedToReachCommunityScope(const LinkObj& caller) const;
+    virtual int32_t GetScopeOfAccessControlledItem(const LinkObj& item);  // an ItemPosition
+    int32_t CheckPositionAccess(int32_t position, const LinkObj* caller) const;
+    static int32_t CheckForAccessControllingLibraryRestrictions(const LinkObj* caller, LinkObj* callee);
+
+    // -- Good and bad. A bad member tells the units and libraries in this one, unless that is held back.
+    virtual bool ShouldPassThisSubObjToOwnedKQs(const LinkObj*) const { return true; }
+    virtual bool ShouldBreakKQsIfLibraryHasErrors() const { return true; }
+    void SetSuppressBadLinkObjMessagingToOwnedObjs(bool suppress) { m_suppressCount += suppress ? 1 : -1; }
+    bool GetSuppressBadLinkObjMessagingToOwnedObjs() const { return m_suppressCount != 0; }
+    int32_t SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const override;
+    MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;
+
+    bool InheritsFrom(QuadChar type) const override { return type == kType || DownLoadableLinkObj::InheritsFrom(type); }
+    QuadChar GetType() const override { return kType; }
+    int32_t CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity) override;
+    int32_t AllLinkRefsUnflattened() override { return HasFlags(kObjIncomplete) ? 2 : 1; }
+    MgErr CompleteCreationHead(LoadState* load) override;
+    int32_t FinishPartialLoad(LoadState* load) override;
+    MgErr UpdateNameSelf(const LinkIdentity& newIdentity, ReferAction action) override;
+    void PasswordCacheHasChanged() override { m_passwordCacheIsValid = false; }
+    MgErr RemoveRecurse() override;
+    MgErr RemoveNoRecurse() override;
+
+protected:
+    ~JQLibrary() override;
+
+private:
+    // What its file says; a library that is read again starts anew.
+    struct Facts {
+        LibVersion version;
+        std::string description, helpTag;
+        PathRef helpPath;
+        bool locked = false;
+        MD5Digest password = kDefaultPassword;
+        _GUID friendGUID{}, encryptedFriendGUID{};
+        SHA256Digest friendGUIDSignature;
+    };
+    struct Attribute;
+    static const Attribute kAttributes[];
+    friend class LibraryReader;
+
+    void LinkToContainer();
+    MgErr ReadLock(const std::string& text);
+    MgErr ReadContainerPath(const std::string& text);
+    MgErr ReadHelpPath(const std::string& text);
+    MgErr LoadMembers(LoadState* load, QuadChar kind);
+    int32_t CheckContainingLibraryAccess(const LinkObj* caller) const;
+    bool IsInside(const LinkObj& caller) const;
+    int32_t CheckCommunityAccess(const LinkObj* caller) const;
+    bool IsFriend(const LinkIdentity& identity) const;
+    bool FriendshipGuidMatches(const _GUID& guid) const;
+
+    const uint32_t m_fileVersion;
+    std::vector<LibraryDataItem*> m_pendingDataItems;  // they get their link objects when the library is complete
+    LibraryFolder m_contents;
+    Facts m_facts;
+    std::string m_localName;
+    MD5Digest m_fileDigest;
+    int32_t m_suppressCount = 0;
+    bool m_passwordCacheIsValid = false;
+};
+
+// "2.1.3.4"; numbers that are missing are 0.
+LibVersion ReadLibVersion(const std::string& text);
+
+bool IsLibraryFileType(QuadChar fileType);
+bool IsAnyLibraryTypeFile(const PathRef* path);

@@ -1,0 +1,71 @@
+#include "libraries/LibraryComponent.h"
+#include "context/JQContext.h"
+#include "libraries/JQLibrary.h"
+#include "libraries/LibraryDataItem.h"
+#include "libraries/LibraryRefs.h"
+#include "loading/containers/PackedLibraryAccess.h"
+#include "units/Gexon.h"
+
+namespace {
+
+JQLibrary* AsLibrary(LinkObj* object) { return object && object->InheritsFrom(JQLibrary::kType) ? static_cast<JQLibrary*>(object) : nullptr; }
+
+struct JQLibraryInterface : IJQLibrary {
+    int32_t GetScopeOfAccessControlledItem(JQLibrary* library, LinkObj* item) override { return library->GetScopeOfAccessControlledItem(*item); }
+    bool NeedsFriendedToReachCommunityScope(JQLibrary* library, LinkObj* accessor) override
+    {
+        return library->NeedsFriendedToReachCommunityScope(*accessor);
+    }
+    LinkObj* LinkObjOf(JQLibrary* library) override { return library; }
+
+    int32_t CheckKQAccessScope(Gexon* caller, Gexon* callee) override
+    {
+        if (!callee)
+            return kAccessAllowed;
+        if (!callee->m_linkObj)
+            return callee->IsInLibrary() ? kNotControlled : kAccessAllowed;
+        return CheckForAccessControllingLibraryRestrictions(caller ? caller->m_linkObj : nullptr, callee->m_linkObj);
+    }
+    int32_t CheckForAccessControllingLibraryRestrictions(LinkObj* accessor, LinkObj* object) override
+    {
+        return JQLibrary::CheckForAccessControllingLibraryRestrictions(accessor, object);
+    }
+
+    // Where the library lists the unit.
+    int32_t GetScopeOfMember(LinkObj* object, const LinkIdentity& member) override
+    {
+        JQLibrary* const library = AsLibrary(object);
+        const LibraryItem* const item = library ? library->FindKQItem(member) : nullptr;
+        return item ? int32_t(item->GetScope()) : -1;
+    }
+    LibVersion GetVersion(LinkObj* object) override
+    {
+        const JQLibrary* const library = AsLibrary(object);
+        return library ? library->Version() : LibVersion();
+    }
+    bool HasAdaptiveInplaceness(const PathRef& packedLibrary) override
+    {
+        LinkObj* const object = FindLoadedPackedLibrary(packedLibrary.Name(), gMyComputerJQContext);
+        const PackedLibraryFile* const file = object ? object->GetPackedFile() : nullptr;
+        return file && file->BuildSettings().find("<AdaptiveInplaceness>1<AdaptiveInplaceness/>") != std::string::npos;
+    }
+    bool IsKQHiddenInPackedLibrary(const Gexon* unit) override { return ::IsKQHiddenInPackedLibrary(unit); }
+    LinkObj* FindLibraryDataItemLinkObj(MgErr* err, const LinkIdentity& identity, LoadState* load) override
+    {
+        return ::FindLibraryDataItemLinkObj(err, identity, load);
+    }
+    const JqVariant* GetItemData(const LinkObj* dataItem) override
+    {
+        return dataItem && dataItem->InheritsFrom(LibraryDataItemLinkObj::kType) ? static_cast<const LibraryDataItemLinkObj*>(dataItem)->GetItemData() : nullptr;
+    }
+};
+
+}  // namespace
+
+IJQLibrary* GetJQLibraryInterface()
+{
+    static constinit JQLibraryInterface libraries;
+    return &libraries;
+}
+
+bool KQNotInAccessScope(Gexon* caller, Gexon* callee) { return !IsAllowed(GetJQLibraryInterface()->CheckKQAccessScope(caller, callee)); }

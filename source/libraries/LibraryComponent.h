@@ -1,0 +1,7 @@
+// Libraries as units, the linker and the server see them.
+#pragma once
+#include "linker/LinkerImports.h"
+
+IJQLibrary* GetJQLibraryInterface();
+
+bool KQNotInAccessScope(Gexon* caller, Gexon* callee);  // true: the callee's library forbids the call

@@ -1,0 +1,54 @@
+// A named value that a library carries, with a version. Units refer to it by a link object of its own, an alias of the
+// library.
+#pragma once
+#include "libraries/JQLibrary.h"
+
+class LibraryDataItemLinkObj;
+
+class LibraryDataItem final : public LibraryNonFileItem {
+public:
+    static constexpr QuadChar kType = MakeQuadChar("LBDI");
+
+    using LibraryNonFileItem::LibraryNonFileItem;
+    ~LibraryDataItem() override;
+    QuadChar GetType() const override { return kType; }
+    bool InheritsFrom(QuadChar type) const override { return type == kType || LibraryNonFileItem::InheritsFrom(type); }
+    MgErr LoadAttribute(const std::string& name, const JqVariant& value) override;
+    MgErr Initialize(LoadState* load) override;  // the link object waits for an unfinished library
+    [[nodiscard]] MgErr MakeLinkObj();
+
+    const JqVariant* GetItemData() const { return m_data.Get(); }  // null: it has none
+    const LibVersion& Version() const { return m_version; }
+    LinkIdentity GetIdentity() const;  // throws JQExcept
+
+private:
+    friend LibraryDataItemLinkObj;
+
+    VariantValue m_data;
+    LibraryDataItemLinkObj* m_linkObj = nullptr;
+    LibVersion m_version;
+};
+
+class LibraryDataItemLinkObj final : public AliasLinkObj {
+public:
+    static constexpr QuadChar kType = MakeQuadChar("LDLO");
+
+    explicit LibraryDataItemLinkObj(LibraryDataItem* item);
+    const JqVariant* GetItemData() const { return m_item ? m_item->GetItemData() : nullptr; }
+
+    bool InheritsFrom(QuadChar type) const override { return type == kType || AliasLinkObj::InheritsFrom(type); }
+    QuadChar GetType() const override { return kType; }
+    LinkObj* GetRealLinkObj() override { return m_library; }
+    MgErr RealLinkObjNameChanging(const LinkIdentity& newIdentity, ReferAction action) override;
+    MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;
+
+private:
+    friend LibraryDataItem;
+    ~LibraryDataItemLinkObj() override;
+
+    LibraryDataItem* m_item;  // null: it is going
+    JQLibrary* const m_library;
+};
+
+// May load the library. Null: *err says why, or, without an error, the library has no such item.
+LinkObj* FindLibraryDataItemLinkObj(MgErr* err, const LinkIdentity& dataItem, LoadState* load);

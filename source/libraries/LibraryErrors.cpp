@@ -1,0 +1,54 @@
+// Good and bad libraries: whose fault counts, and who hears of it.
+#include "core/DebugStream.h"
+#include "libraries/JQLibrary.h"
+#include "libraries/LibraryRefs.h"
+#include "linker/graph/LinkTable.h"
+#include <algorithm>
+
+int32_t JQLibrary::SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const
+{
+    if (const int32_t errors = DownLoadableLinkObj::SetSelfErrorsCORE(ownErrorObjs, secondary))
+        return errors;
+    LinkRefIterator refs(const_cast<JQLibrary*>(this)->GetRefs(), SubLibToLibRef::kType);
+    if (!refs.More())
+        return 0;
+    LinkObj* const container = refs.Current()->GetRefee();
+    if (!container)
+        return refs.Current()->PatchStatusBad();
+    if (!ownErrorObjs || FindLinkRefInList(container->GetRefs(), Identity(), LibToSubLibRef::kType, false))
+        return 0;
+    try {
+        ownErrorObjs->insert(container);  // which doesn't list this library
+    } catch (const std::bad_alloc&) {
+        DBG_REPORT(kDWarnInternal, "Out of memory in JQLibrary::SetSelfErrorsCORE");
+    }
+    return 0;
+}
+
+// Those who are held by this library through references of that kind.
+static MgErr TellOwned(LinkObj* library, QuadChar kind, LinkObj* subObj, LinkObjBadEnum state)
+{
+    std::vector<LinkRefWatcher> refs = WatchRefs(library->GetRefdBy(), kind);
+    if (state != kLinkObjBad)
+        std::reverse(refs.begin(), refs.end());
+    for (const LinkRefWatcher& ref : refs)
+        if (ref.Get() && !ref.Get()->HasFlags(kRefExcluded))
+            if (const MgErr err = ref.Get()->GetRefer()->HandleSubObjStateChange(subObj, state))
+                return err;
+    return kNoErr;
+}
+
+// Bad news goes to the library's refers first and to the libraries in it last, good news the other way.
+MgErr JQLibrary::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state)
+{
+    const auto tellRefers = [&] { return DownLoadableLinkObj::TellRefersThatSubObjStateChanged(subObj, state); };
+    const auto tellUnits = [&] {
+        return m_suppressCount == 0 && ShouldPassThisSubObjToOwnedKQs(subObj) ? TellOwned(this, KQToLibRef::kType, subObj, state) : kNoErr;
+    };
+    const auto tellLibraries = [&] { return m_suppressCount == 0 ? TellOwned(this, SubLibToLibRef::kType, subObj, state) : kNoErr; };
+    const bool isBad = state == kLinkObjBad;
+    MgErr err = isBad ? tellRefers() : tellLibraries();
+    if (!err)
+        err = tellUnits();
+    return err ? err : isBad ? tellLibraries() : tellRefers();
+}

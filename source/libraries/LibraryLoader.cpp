@@ -1,0 +1,307 @@
+#include "libraries/LibraryLoader.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "files/paths/PathFunctions.h"
+#include "headless/interfaces/IRTProtocol.h"
+#include "libraries/LibraryRefs.h"
+#include "libraries/LibrarySignature.h"
+#include "libraries/PackedLibrary.h"
+#include "libraries/StatechartLibrary.h"
+#include "libraries/project/ProjectDocument.h"
+#include "libraries/project/PropertyVariants.h"
+#include "linker/close/AutoCloseOperation.h"
+#include "linker/graph/LinkTable.h"
+#include "linker/graph/LoadState.h"
+#include "loading/containers/PackedLibraryPaths.h"
+#include "loading/LoadProgress.h"
+#include "loading/XMLFileLocator.h"
+#include "types/core/variants/DataVersion.h"
+
+constexpr QuadChar kLibraryType = JQLibrary::kType;
+
+NewClassLibraryProc gNewClassLibrary;
+
+namespace {
+
+struct LibraryDocument {
+    InterfacePtr<IjqProjectData> document;
+    InterfacePtr<IjqProjectDataItem> root;
+    MD5Digest digest;
+};
+
+// -- The name that a library has by its file
+
+std::string ReadContainer(IjqProjectDataItem* root, const LinkIdentity& identity)
+{
+    const auto bag = InterfacePtr<IjqProjectPropertyBag>::Ask(root, IID_IjqProjectPropertyBag);
+    if (!bag)
+        OrThrow(kArgErr);
+    JqVariant* read = nullptr;
+    int32_t found = 0;
+    OrThrow(GetPropertyBagItem(identity.GetContext(), bag.Get(), kLibContainingLibKey, &read, &found, nullptr));
+    const std::unique_ptr<JqVariant> value(read);
+    MgErr err = kNoErr;
+    const std::string container = found && value ? TextOf(*value, &err) : "";
+    OrThrow(err);
+    return container;
+}
+
+void TakeNameFromFile(IjqProjectDataItem* root, LinkIdentity* identity)
+{
+    std::string container = ReadContainer(root, *identity);
+    bool isPackedItself = false;
+    if (PathRef packed; identity->IsInPackedLibrary() && !JQLibpDivideJQLibpPath(*identity->GetRawPath(), &packed, nullptr)) {
+        isPackedItself = container.empty();
+        container = packed.Name();
+    }
+    QualifiedName name;
+    if (!container.empty())
+        OrThrow(name.InsertPart(container, 0));
+    if (!isPackedItself)
+        OrThrow(name.InsertPart(identity->FileName(), name.GetNumParts()));
+    OrThrow(identity->SetName(name));
+}
+
+// -- Documents
+
+MgErr OpenDocument(LinkIdentity* identity, const char* bytes, uint32_t size, bool byItself, LibraryDocument* out)
+{
+    bool isSigned = false;
+    MgErr err = CheckLibrarySignature(bytes, &size, &out->digest, &isSigned);
+    if (!err)
+        err = OpenProjectDataFromBuffer(out->document.Out(), identity->GetPath(), bytes, size);
+    if (!err)
+        err = out->document->GetRoot(out->root.Out()) < 0 ? kCorruptErr : CheckLibraryLock(out->root.Get(), isSigned, *identity);
+    return err || byItself ? err : CodeOf([&] { TakeNameFromFile(out->root.Get(), identity); });
+}
+
+MgErr ReadWhole(File file, UHandle* contents)
+{
+    int32_t size = 0;
+    MgErr err = FGetEOF(file, &size);
+    AutoDSHandle<UHandle> data(err ? nullptr : DSNewHandle(uint32_t(size)));
+    if (!err)
+        err = data ? FMRead(file, size, nullptr, *data.Get()) : kMemErr;
+    FMClose(file);
+    if (!err)
+        *contents = data.Detach();
+    return err;
+}
+
+// Another locator only knows where the file is.
+MgErr LocateFile(const LinkIdentity& identity, LoadState* load, FileLocator* other, XMLFileLocator* own)
+{
+    if (!other)
+        return own->LocateFile() ? kNotFoundErr : kNoErr;
+    return other->LocateFile() ? kNotFoundErr : kNoErr;
+}
+
+MgErr OpenDocumentFile(LinkIdentity* identity, LoadState* load, const LibraryLoadOptions& options, LibraryDocument* out)
+{
+    XMLFileLocator first(*identity, load);
+    if (const MgErr err = LocateFile(*identity, load, options.locator, &first))
+        return err;
+    const LinkIdentity found = options.locator ? options.locator->GetIdentity() : first.GetIdentity();
+    XMLFileLocator second(found, load);  // has the file itself when another locator found it
+    if (options.locator && second.LocateFile())
+        return kNotFoundErr;
+    XMLFileLocator& source = options.locator ? second : first;
+    if (const MgErr err = identity->SetPathOrEmpty(found.GetRawPath()))
+        return err;
+    AutoDSHandle<UHandle> contents(source.GetBuffer());
+    if (!contents) {
+        const File file = source.GetFile();
+        if (const MgErr err = file ? ReadWhole(file, contents.Slot()) : kNotFoundErr)
+            return err;
+    }
+    return OpenDocument(identity, reinterpret_cast<const char*>(*contents.Get()), DSGetHandleSize(contents), options.byItself, out);
+}
+
+// -- Objects
+
+MgErr CheckVersion(uint32_t version, MgErr older) { return version == gJQAPIVersion ? kNoErr : version < gJQAPIVersion ? older : kNewerLibraryErr; }
+
+bool IsPackedFile(const LinkIdentity& identity) { return IsJQLibpPath(*identity.GetRawPath()); }
+
+JQLibrary* NewLibrary(_jqProjectDataType kind, const LinkIdentity& identity, uint32_t version, const LibraryLoadOptions& options, MgErr* err)
+{
+    const bool listed = !options.rec;
+    *err = kNoErr;
+    switch (kind) {
+    case kLibraryElement:
+        if (!IsPackedFile(identity))
+            break;
+        *err = CheckVersion(version, kOlderPackedLibraryErr);
+        return *err ? nullptr : new JQPackedLibrary(identity, version, listed, options.byItself);
+    case kWigletElement:
+    case kHexletElement: break;
+    case kStatechartElement: return new JQStatechartLinkObj(identity, version, listed);
+    default:
+        if (kind == kClassElement && gNewClassLibrary)
+            return gNewClassLibrary(identity, version, listed, err);
+        *err = kCorruptErr;
+        return nullptr;
+    }
+    return new JQLibrary(identity, version, listed, options.byItself);
+}
+
+MgErr FillLibrary(JQLibrary* library, IjqProjectDataItem* root, LoadState* load, const LibraryLoadOptions& options)
+{
+    const auto cancelledOr = [load](MgErr err) { return err ? err : load->cancelled ? kCancelledErr : kNoErr; };
+    JQContext* const context = library->Identity().GetContext();
+    MgErr err = kNoErr;
+    if (library->IsJQLibp() && !Component<IRTProtocol>::Get().HasDownloadSession(context)) {
+        err = static_cast<JQPackedLibrary*>(library)->OpenFile();
+        if (!err && !options.rec)
+            err = library->GetPackedFile()->CheckTargetPlatform();
+    }
+    if (!err)
+        err = library->Load(root, false, load, options.rec);
+    if (!err)
+        err = library->Initialize(load);
+    if (!err)
+        err = cancelledOr(CheckVersion(library->FileVersion(), kOlderLibraryErr));
+    if (err || options.rec)
+        return err;
+    err = LinkObj::CompleteCreation(library, load);
+    if (!err && !library->IsJQLibp() && !library->Identity().IsInPackedLibrary())
+        err = library->TestIfSelfChangedGoodBadState();
+    if (err || load->cancelled)
+        return cancelledOr(err);
+    for (const LinkRefWatcher& ref : WatchRefs(library->GetRefs(), SubLibToLibRef::kType))
+        if (ref.Get())
+            (void)ref.Get()->LoadRefee(load);  // a nested library brings its container
+    return cancelledOr(kNoErr);
+}
+
+void Discard(JQLibrary* library)
+{
+    if (library->HasFlags(kObjIncomplete)) {
+        library->ClearFlags(kObjIncomplete);
+        (void)library->RemoveNoRecurse();
+    } else {
+        (void)library->MarkAndPurge(0, 1);
+    }
+}
+
+LinkObj* CreateLibrary(const LinkIdentity& identity, const LibraryDocument& source, LoadState* load, const LibraryLoadOptions& options, MgErr* err)
+{
+    uint32_t version = 0;
+    _jqProjectDataType kind = kUnknownElement;
+    if (source.document->GetVersion(&version) < 0 || source.root->GetType(&kind) < 0) {
+        *err = kCorruptErr;
+        return nullptr;
+    }
+    JQLibrary* const library = NewLibrary(kind, identity, version, options, err);
+    if (!library)
+        return nullptr;
+    library->FileDigest() = source.digest;
+    const LinkObjWatcher watcher(library);
+    *err = FillLibrary(library, source.root.Get(), load, options);
+    if (*err && watcher.Get())
+        Discard(library);
+    if (!*err && options.rec)
+        library->ClearFlags(kObjIncomplete);
+    return *err ? nullptr : library;
+}
+
+// -- Where a library is looked for
+
+LinkObj* Refuse(MgErr* err, const LinkIdentity& found, const LinkIdentity& wanted)
+{
+    DBG_REPORT(kDPrintf, "Lib nesting mismatch " << found << " not equal " << wanted);
+    *err = kNotFoundErr;
+    return nullptr;
+}
+
+LinkObj* FindLoaded(const LinkIdentity& identity)
+{
+    LinkObj* const byName = LinkObjFindByName(identity, kLibraryType);
+    return byName ? byName : LinkObjFindByNameEx(identity, kLibraryType);
+}
+
+// The packed library that holds the identity comes first. True: that settled it.
+bool LoadThroughPackedLibrary(MgErr* err, const LinkIdentity& identity, LoadState* load, LinkObj** found)
+{
+    PathRef file;
+    if (IsPackedFile(identity) || JQLibpDivideJQLibpPath(*identity.GetRawPath(), &file, nullptr)) {
+        *err = IsPackedFile(identity) ? kNoErr : kNotFoundErr;
+        return *err;
+    }
+    const LinkIdentity packed = LinkIdentity::LinkIdentityFromPath(&file, identity.GetContext());
+    if (FindLoaded(packed))
+        return false;
+    if (LoadLibraryForRef(err, packed, load) && !*err) {
+        *found = FindLoaded(identity);
+        *err = *found ? kNoErr : kNotFoundErr;
+    }
+    return true;
+}
+
+LinkObj* Download(MgErr* err, const LinkIdentity& identity)
+{
+    LinkObj* const object = Component<IRTProtocol>::Get().DownLoadableLinkObj_Download(err, identity);
+    if (object && object->InheritsFrom(kLibraryType))
+        return object;
+    if (object)
+        DBG_REPORT(kDWarn, "Did not download the correct type of LinkObj");
+    *err = kNotFoundErr;
+    return nullptr;
+}
+
+LinkObj* LoadFromFile(MgErr* err, const LinkIdentity& wanted, LoadState* load, const LibraryLoadOptions& options)
+{
+    LinkIdentity identity = wanted;
+    LibraryDocument source;
+    if (!identity.HasEmptyPath() && load->failedFiles.Contains(identity.GetPath())) {
+        *err = kCorruptErr;
+        return nullptr;
+    }
+    *err = options.bytes ? OpenDocument(&identity, options.bytes, options.size, options.byItself, &source)
+                         : OpenDocumentFile(&identity, load, options, &source);
+    if (*err) {
+        if (*err != kNotFoundErr)
+            load->failedFiles.AddPath(identity.GetPath());
+        return nullptr;
+    }
+    if (!(identity == wanted) && !load->flags.Has(LoadStateFlags::kTopLevelNoQual))
+        return Refuse(err, identity, wanted);
+    if (LinkObj* const found = options.rec ? nullptr : FindLoaded(identity))
+        return found;
+    LinkObj* const library = CreateLibrary(identity, source, load, options, err);
+    if (*err)
+        load->failedFiles.AddPath(identity.GetPath());
+    return library;
+}
+
+LinkObj* FindOrLoad(MgErr* err, const LinkIdentity& identity, LoadState* load, const LibraryLoadOptions& options)
+{
+    IRTProtocol& host = Component<IRTProtocol>::Get();
+    LinkObj* found = nullptr;
+    if (!options.byItself && !options.rec && identity.IsInPackedLibrary() && !host.HasDownloadSession(identity.GetContext()) &&
+        LoadThroughPackedLibrary(err, identity, load, &found))
+        return found;
+    if (host.DownLoadableLinkObj_ShouldDownload(identity))
+        return Download(err, identity);
+    if (LinkObj* const loaded = options.rec ? nullptr : LinkObjFindByNameEx(identity, kLibraryType))
+        return loaded->Identity() == identity || load->flags.Has(LoadStateFlags::kTopLevelNoQual) ? loaded : Refuse(err, loaded->Identity(), identity);
+    return LoadFromFile(err, identity, load, options);
+}
+
+}  // namespace
+
+LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* load, const LibraryLoadOptions& options)
+{
+    *err = kNoErr;
+    LinkObj* library = nullptr;
+    const MgErr thrown = CodeOf([&] {
+        const LinkIdentity wanted = identity;  // the caller's may be renamed meanwhile
+        const AutoCloseOperation close(false, false, true, 0, nullptr);
+        const RegisterLoadInProgress registration(load, !options.rec);
+        library = FindOrLoad(err, wanted, load, options);
+    });
+    if (thrown)
+        *err = thrown;
+    return thrown ? nullptr : library;
+}

@@ -1,0 +1,30 @@
+// Finds a library for whoever refers to it: in memory, with the development host that downloads it, or in its file. Main
+// thread.
+#pragma once
+#include "libraries/project/ProjectInterfaces.h"
+#include "linker/graph/LinkIdentity.h"
+
+class FileLocator;
+class JQLibrary;
+class LinkObj;
+class LoadState;
+class ReadLibLinkInfoRec;
+
+constexpr MgErr kOlderLibraryErr = 1452, kNewerLibraryErr = 1125, kOlderPackedLibraryErr = 1571;
+
+// What a caller may know or want beside the identity.
+struct LibraryLoadOptions {
+    FileLocator* locator = nullptr;  // finds the file in its own way
+    const char* bytes = nullptr;     // the file itself
+    uint32_t size = 0;
+    ReadLibLinkInfoRec* rec = nullptr;  // only links are read, into an object that nobody else finds
+    bool byItself = false;              // without the library that contains it, under the name that it is asked for
+};
+
+// Null: *err says why. kNotFoundErr: there is none, or it belongs to another library than the identity says. kCorruptErr:
+// it is damaged, or failed before in this load. kCancelledErr. kSignatureErr and the codes above: it is refused.
+LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* load, const LibraryLoadOptions& options = {});
+
+// Makes the libraries of classes. Null: kCorruptErr for all of them.
+using NewClassLibraryProc = JQLibrary* (*)(const LinkIdentity& identity, uint32_t version, bool listed, MgErr* err);
+extern NewClassLibraryProc gNewClassLibrary;

@@ -1,0 +1,27 @@
+// A statechart is stored as a library that owns the units generated for it. Loading the library doesn't load its units, and
+// it never lets go of one of them.
+#pragma once
+#include "libraries/LibraryDocItems.h"
+#include "libraries/JQLibrary.h"
+
+inline constexpr QuadChar kStatechartLibraryType = MakeQuadChar("JQSC"), kStatechartItemType = MakeQuadChar("SKQI");
+
+class JQStatechartToKQRef final : public LibraryRefKind<JQStatechartToKQRef, LibToAbstractKQRef, MakeQuadChar("S2KQ")> {
+public:
+    JQStatechartToKQRef(const LinkIdentity& unit, LinkObj* library, LibraryDocItem* item) : LibraryRefKind(unit, library, item) {}
+    bool PatchStatusBad() const override { return false; }
+    bool DoesBadRefeeCauseBadRefer() const override { return false; }
+    bool ConsentsToPurgeRefee() const override { return false; }
+    MgErr PossiblyLoadRefeeIfReferComplete(LoadState*) override { return kNoErr; }
+};
+
+using JQStatechartKQItem = LibraryDocItemOf<kStatechartItemType, JQStatechartToKQRef, LibraryAbstractKQItem>;
+
+class JQStatechartLinkObj final : public JQLibrary {
+public:
+    JQStatechartLinkObj(const LinkIdentity& identity, uint32_t fileVersion, bool listed) : JQLibrary(identity, fileVersion, listed, false) {}
+    bool InheritsFrom(QuadChar type) const override { return type == kStatechartLibraryType || JQLibrary::InheritsFrom(type); }
+    QuadChar GetType() const override { return kStatechartLibraryType; }
+    QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const override;
+    std::unique_ptr<LibraryDocItem> NewSpecialDocItem(QuadChar type, const _GUID& guid, MgErr* err) override;
+};

@@ -1,0 +1,235 @@
+// Documents and their files: opening, loading, saving.
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "files/manager/FileManager.h"
+#include "files/paths/PathFunctions.h"
+#include "files/paths/UnixPath.h"
+#include "hyx/osdep/SystemTime.h"
+#include "libraries/project/ProjectBuilder.h"
+#include "libraries/project/ProjectText.h"
+#include "libraries/project/ProjectWriter.h"
+#include "libraries/project/ProjectXml.h"
+#include "loading/containers/Containers.h"
+#include "loading/containers/PackedLibraryPaths.h"
+#include "types/core/variants/DataVersion.h"
+
+// -- Reading
+
+int32_t CProjectDataBuilder::ParseFile(const WideText& fileSystemText)
+{
+    const QuietDocument quiet(m_document);
+    std::string text;
+    if (fileSystemText.empty() || !NarrowText(fileSystemText, &text))
+        return kFailedResult;
+    PathRef path(text, PathRef::kStringCommandLine);
+    QuadChar container = 0;
+    if (FExistsUseContainer(path, &container, nullptr) == kFileThere && !container && IsJQLibpPath(path)) {
+        container = kInPackedLibrary;
+        if (JQLibpEmbeddedDescriptionPath(&path))
+            return kFailedResult;
+    }
+    UHandle contents = nullptr;
+    if (container)
+        return ContainerReadFile(container, path, &contents) ? kFailedResult : ParseContents(contents);
+    return ParseStream(&path);
+}
+
+int32_t CProjectDataBuilder::ParseContents(UHandle contents)
+{
+    constexpr uint32_t kLargest = 64 << 20;  // what is small in its container may be anything outside of it
+    const uint32_t size = contents ? DSGetHandleSize(contents) : 0;
+    const int32_t result = size > 0 && size <= kLargest ? ParseBuffer(reinterpret_cast<const char*>(*contents), size) : kFailedResult;
+    DSDisposeHandle(contents);
+    return result;
+}
+
+int32_t CProjectDataBuilder::ParseStream(ConstPath path)
+{
+    File file;
+    if (const MgErr err = FMOpen(&file, path, kFMReadOnly, kFMDenyNone))
+        return err == kPermissionErr ? kAccessDeniedResult : kFailedResult;
+    std::vector<char> block(16384);
+    bool isSound = true;
+    for (bool isLast = false; isSound && !isLast;) {
+        int32_t read = 0;
+        const MgErr err = FMRead(file, int32_t(block.size()), &read, block.data());
+        isLast = err == kEndOfFileErr;
+        isSound = (isLast || !err) && Parse(block.data(), uint32_t(read), isLast);
+    }
+    FMClose(file);
+    return isSound ? kYesResult : kFailedResult;
+}
+
+template <class Parse> int32_t CProjectData::Load(const Parse& parse)
+{
+    try {
+        CProjectDataBuilder builder(this);
+        const int32_t result = parse(builder);
+        if (Succeeded(result)) {
+            m_isLoaded = true;
+            m_isDirty = 0;
+        }
+        return result;
+    } catch (const std::bad_alloc&) {
+        return kNoMemoryResult;
+    } catch (const JQExcept&) {  // no path can be made
+        return kFailedResult;
+    }
+}
+
+int32_t CProjectData::LoadFromURL(const char16_t* url, int32_t unused)
+{
+    if (!url)
+        return kNullPointerResult;
+    DropRoot();
+    if (!Succeeded(SetUrl(url)))
+        return kFailedResult;
+    const int32_t result = Load([this](CProjectDataBuilder& builder) { return builder.ParseFile(m_fileSystemText); });
+    if (Succeeded(result))
+        NotifyObservers(kDocumentLoaded);
+    return result;
+}
+
+int32_t CProjectData::LoadFromBuffer(const char* bytes, uint32_t size, int32_t unused)
+{
+    if (!bytes)
+        return kNullPointerResult;
+    DropRoot();
+    return Load([=](CProjectDataBuilder& builder) { return builder.ParseBuffer(bytes, size); });
+}
+
+// -- Saving. The new text is complete, and on the disk, before it takes the place of the old one.
+
+static bool WriteAll(int32_t descriptor, const std::string& text)
+{
+    FILE* stream = target::fdopen(descriptor, "wb");
+    if (!stream) {
+        target::close(descriptor);
+        return false;
+    }
+    const bool isWritten = fwrite(text.data(), 1, text.size(), stream) == text.size() && target::fflush(stream) == 0 &&
+                           target::ioctl(descriptor, target::kSyncRequest, 0) == 0;
+    return target::fclose(stream) == 0 && isWritten;
+}
+
+static int32_t OpenBeside(const std::string& path, std::string* temporary)
+{
+    int32_t descriptor = -1;
+    for (int32_t number = 0; descriptor < 0 && number < 1000; number++) {
+        *temporary = path.substr(0, path.rfind('/') + 1) + "jqp" + std::to_string(number) + ".tmp";
+        descriptor = target::open(temporary->c_str(), target::kReadWrite | target::kCreate | target::kExclusive, 0666);
+        if (descriptor < 0 && ErrnoToMgErr(-1) != kExistsErr)
+            break;
+    }
+    return descriptor;
+}
+
+static bool ReplaceFile(ConstPath path, const std::string& text)
+{
+    const UnixPath place = UnixPath::Fresh(path);
+    target::FileStatus old;
+    if (place.Error() || (place.Stat(&old) == kNoErr && !(old.IsFile() && old.mode & target::kModeOwnerWrite)))
+        return false;
+    std::string temporary;
+    const int32_t descriptor = OpenBeside(std::string(place), &temporary);
+    if (descriptor < 0)
+        return false;
+    if (WriteAll(descriptor, text) && target::replace(temporary.c_str(), place) == 0)
+        return true;
+    target::unlink(temporary.c_str());
+    return false;
+}
+
+int32_t CProjectData::Save(const char16_t* url) { return SaveForPrevious(url, gJQAPIVersion); }
+
+// The version is part of the text; when that can't be saved it is what it was.
+bool CProjectData::SaveTo(ConstPath path, uint32_t version)
+{
+    const QuietDocument quiet(this);
+    WideText oldVersion;
+    const bool hadVersion = Succeeded(m_root->GetAttribute(u"JQVersion", &oldVersion));
+    bool isSaved = false;
+    try {
+        m_root->SetDocumentVersion(version);
+        isSaved = ReplaceFile(path, WriteProjectXml(*this, version));
+    } catch (const std::bad_alloc&) {
+    }
+    if (!isSaved) {
+        if (hadVersion)
+            m_root->SetAttribute(u"JQVersion", oldVersion.c_str());
+        m_isVersionKnown = false;
+    }
+    return isSaved;
+}
+
+int32_t CProjectData::SaveForPrevious(const char16_t* url, uint32_t version)
+{
+    ProjectLocation location(url);
+    const ConstPath path = url ? location.GetPath() : m_filePath;
+    std::string narrow;
+    if (url && !NarrowText(url, &narrow))  // another file would have that name
+        return kFailedResult;
+    if (m_url.empty() || !path || !m_root || !SaveTo(path, version))
+        return kFailedResult;
+    m_isDirty = 0;
+    NotifyObservers(kDocumentSaved);
+    return kYesResult;
+}
+
+// -- Opening
+
+int32_t CreateProjectData(IjqProjectData** document)
+{
+    if (!document)
+        return kNullPointerResult;
+    *document = nullptr;
+    try {
+        CountedPtr<CProjectData> made(new CProjectData);
+        const QuietDocument quiet(made);
+        InterfacePtr<CProjectDataItem> root;
+        if (const int32_t result = made->NewItem(kProjectElement, root.Out()); !Succeeded(result))
+            return result;
+        root->SetAttribute(u"Type", u"Project");
+        _GUID id;
+        fq::hyx::osdep::MakeGUID(&id);
+        root->SetID(id);
+        root->SetDocumentVersion(gJQAPIVersion);
+        made->SetRoot(root.Get());
+        return made->QueryInterface(IID_IjqProjectData, reinterpret_cast<void**>(document));
+    } catch (const std::bad_alloc&) {
+        return kNoMemoryResult;
+    }
+}
+
+static WideText UrlOf(ConstPath path)
+{
+    ProjectLocation location;
+    location.SetPath(path);
+    return WideText(location.GetWideText().view());
+}
+
+// All documents are made here.
+static CProjectData* Document(IjqProjectData* document) { return static_cast<CProjectData*>(document); }
+
+MgErr OpenProjectDataFromBuffer(IjqProjectData** document, ConstPath path, const char* bytes, uint32_t size)
+{
+    if (!Succeeded(CreateProjectData(document)))
+        return kArgErr;
+    const bool hasPlace = FIsAPath(path) && !FIsEmptyPath(path);
+    if (hasPlace && !Succeeded((*document)->SetUrl(UrlOf(path).c_str())))
+        return kArgErr;
+    return Succeeded((*document)->LoadFromBuffer(bytes, size, 0)) ? Document(*document)->CheckVersion() : kCorruptErr;
+}
+
+MgErr OpenProjectDataFromPath(IjqProjectData** document, ConstPath path, bool convertURLs, int32_t unused)
+{
+    if (!Succeeded(CreateProjectData(document)))
+        return kArgErr;
+    CProjectData* const made = Document(*document);
+    made->SetAutoUrlConversion(convertURLs);
+    const int32_t result = made->LoadFromURL(UrlOf(path).c_str(), 0);
+    if (Succeeded(result))
+        return made->CheckVersion();
+    const bool isThere = FIsAPath(path) && !FIsEmptyPath(path) && FExistsUseContainer(*path, nullptr, nullptr);
+    return !isThere ? kNotFoundErr : result == kAccessDeniedResult ? kPermissionErr : kCorruptErr;
+}

@@ -1,0 +1,309 @@
+// A project file in memory: a document with a tree of items that carry typed properties. Libraries are read from it.
+//
+// Objects are reached through these interfaces alone and are counted: whoever receives one releases it. Methods give a
+// result code, negative for failures; they may throw std::bad_alloc, and nothing else. Text is 16 bits wide and ends with
+// a 0. Text that comes back belongs to the caller, who frees it with fq::hyx::FreeArray (ProjectText.h has a holder).
+// One thread at a time uses a document and everything in it.
+#pragma once
+#include "core/Types.h"
+#include "files/paths/PathRef.h"
+#include "text/IUnknown.h"
+#include <utility>
+
+class JQContext;
+class IjqEnumPropertyTag;
+class IjqProjectData;
+class IjqProjectDataItem;
+class IjqProjectDataItemList;
+
+// Results beside those of text/IUnknown.h.
+constexpr int32_t kYesResult = 0;                               // also: success
+constexpr int32_t kNoResult = 1;                                // a success too: no, or there is no such item
+constexpr int32_t kNullPointerResult = int32_t(0x80004003);     // an argument that is needed is null
+constexpr int32_t kAccessDeniedResult = int32_t(0x80070005);
+constexpr bool Succeeded(int32_t result) { return result >= 0; }
+
+inline constexpr _GUID IID_IjqProjectDataItem = GuidOf("2ECFCECA-7896-4DC9-8F81-D66B6CF46270");
+inline constexpr _GUID IID_IjqProjectDataItem2 = GuidOf("2ECFCECA-7896-4DC9-8F81-D66B6CF46271");
+inline constexpr _GUID IID_IjqProjectDataItem3 = GuidOf("53F38139-E4CA-4227-B34C-72FB9458FB75");
+inline constexpr _GUID IID_IjqProjectDataItem4 = GuidOf("E09A8C81-9AE9-43BC-8797-F742A21D2717");
+inline constexpr _GUID IID_IjqProjectDataItem5 = GuidOf("FA77B1DF-D098-4D79-B9B9-D55E92A0B412");
+inline constexpr _GUID IID_IjqProjectPropertyBag = GuidOf("B19DBCB0-623E-4404-908B-2EE1A9CA0F25");
+inline constexpr _GUID IID_IjqProjectPropertyBag2 = GuidOf("6283AA84-F5B3-4E19-BA22-84A044D3A83A");
+inline constexpr _GUID IID_IjqProjectPropertyBag3 = GuidOf("53C418F7-0D71-47A3-9695-2683A32BA121");
+inline constexpr _GUID IID_IjqEnumPropertyTag = GuidOf("5732E977-452A-4336-8BE3-63FE8FE91BC7");
+inline constexpr _GUID IID_IjqProjectDataItemList = GuidOf("92BB659A-3275-40EE-8428-A5044F13D040");
+inline constexpr _GUID IID_IjqProjectDataItemList2 = GuidOf("A2BB659A-3275-40EE-8428-A5044F13D040");
+inline constexpr _GUID IID_IjqProjectData = GuidOf("7B30683C-E139-4CC9-AC35-02EC0C207764");
+inline constexpr _GUID IID_IjqProjectData2 = GuidOf("C45DA986-275F-4F68-A82F-040415D6E789");
+inline constexpr _GUID IID_IjqProjectData3 = GuidOf("2EB546D1-63E2-4347-94C9-4BC9E5680AD8");
+
+// What an item is, by the element that stands for it in the file.
+enum _jqProjectDataType : int32_t {
+    kUnknownElement = 0,
+    kProjectElement = 1,
+    kLibraryElement = 2,
+    kItemElement = 3,
+    kPropertyElement = 4,  // never an item
+    kClassElement = 5,
+    kWigletElement = 6,
+    kHexletElement = 7,
+    kStatechartElement = 8,
+    kOtherLibraryElement = 9,  // saved as a library
+};
+
+enum _jqProjectPropType : int32_t {
+    kNoProperty = 0,  // without a value so far
+    kStringProperty = 1,
+    kIntegerProperty = 2,
+    kBinaryProperty = 3,
+    kRefProperty = 4,  // another item: "{its GUID}", or "/" and its label path
+    kDoubleProperty = 5,
+    kUnsignedProperty = 6,
+    kBooleanProperty = 7,
+    kXmlProperty = 8,
+    kPathProperty = 9,
+    kRelativePathProperty = 10,  // saved relative to the project file
+};
+
+// Keys of the properties that libraries and their items are described with.
+inline constexpr char kLibPrefix[] = "FQ.Lib.";  // of all keys of a library
+inline constexpr char kLibVersionKey[] = "FQ.Lib.Version";
+inline constexpr char kLibContainingLibKey[] = "FQ.Lib.ContainingLib";
+inline constexpr char kLibContainingLibPathKey[] = "FQ.Lib.ContainingLibPath";
+inline constexpr char kLibDisplayNameKey[] = "FQ.Lib.DisplayName";
+inline constexpr char kLibLocalNameKey[] = "FQ.Lib.LocalName";
+inline constexpr char kLibDescriptionKey[] = "FQ.Lib.Description";
+inline constexpr char kLibHelpPathKey[] = "FQ.Lib.HelpPath";
+inline constexpr char kLibHelpTagKey[] = "FQ.Lib.HelpTag";
+inline constexpr char kLibIconKey[] = "FQ.Lib.Icon";
+inline constexpr char kLibLockedKey[] = "FQ.Lib.Locked";
+inline constexpr char kLibPasswordKey[] = "FQ.Lib.Password";
+inline constexpr char kLibDefaultMenuKey[] = "FQ.Lib.DefaultMenu";
+inline constexpr char kLibFriendGUIDKey[] = "FQ.Lib.FriendGUID";
+inline constexpr char kLibFriendGUIDEncryptedKey[] = "FQ.Lib.FriendGUIDEncrypted";
+inline constexpr char kLibFriendGUIDSignatureKey[] = "FQ.Lib.FriendGUIDSignature";
+inline constexpr char kLibItemScopeKey[] = "FQ.LibItem.Scope";
+inline constexpr char kLibItemHelpTagKey[] = "FQ.LibItem.Prop.HelpTag";
+inline constexpr char kLibItemDescriptionKey[] = "FQ.LibItem.Prop.Localized.Description";
+inline constexpr char kLibItemIdentifierKey[] = "FQ.LibItem.Prop.Identifier";
+inline constexpr char kLibItemLongNameKey[] = "FQ.LibItem.Prop.Localized.LongName";
+inline constexpr char kLibDataItemDataKey[] = "FQ.LibData.ItemData";
+inline constexpr char kLibDataVersionKey[] = "FQ.LibData.Version";
+
+// Outside components call all methods below by their place in the table, so their order stands, across the versions of
+// an interface too.
+
+class IjqProjectDataItem : public IUnknown {
+public:
+    virtual int32_t GetType(_jqProjectDataType* type) = 0;
+    virtual int32_t GetPersistentID(char16_t** labelPath) = 0;  // as GetLabelPath
+    virtual int32_t GetID(_GUID* id) = 0;
+    virtual int32_t GetClass(char16_t** guidText) = 0;  // the class as "{GUID}"
+    virtual int32_t SetClass(const char16_t* typeName) = 0;
+    // The root's label and URL are the document's: they can be read only.
+    virtual int32_t GetLabel(char16_t** label) = 0;
+    virtual int32_t SetLabel(const char16_t* label) = 0;
+    virtual int32_t GetURL(char16_t** url) = 0;  // kBadArgumentResult: it has none
+    virtual int32_t SetURL(const char16_t* url) = 0;
+    virtual int32_t Delete() = 0;  // takes it out of the tree; kFailedResult: it has no parent
+    virtual int32_t DeleteChild(IjqProjectDataItem* child) = 0;  // kBadArgumentResult: it is no child of this
+    // An item of this document moves, one of another document is copied with all that is below it. The item that is
+    // now in the tree goes to added, which may be null. kBadArgumentResult: it would be inside itself.
+    virtual int32_t AppendChild(IjqProjectDataItem* item, IjqProjectDataItem** added) = 0;
+    virtual int32_t InsertSiblingBefore(IjqProjectDataItem* item, IjqProjectDataItem** added) = 0;
+    virtual int32_t InsertSiblingAfter(IjqProjectDataItem* item, IjqProjectDataItem** added) = 0;
+    // kNoResult and null: there is none.
+    virtual int32_t GetParent(IjqProjectDataItem** parent) = 0;
+    virtual int32_t GetFirstChild(IjqProjectDataItem** child) = 0;
+    virtual int32_t GetLastChild(IjqProjectDataItem** child) = 0;
+    virtual int32_t GetNextSibling(IjqProjectDataItem** sibling) = 0;
+    virtual int32_t GetPreviousSibling(IjqProjectDataItem** sibling) = 0;
+    virtual int32_t HasChildren() = 0;  // kYesResult or kNoResult
+    virtual int32_t GetChildren(IjqProjectDataItemList** children) = 0;  // as they are now, whatever changes later
+    virtual int32_t GetDocument(IjqProjectData** document) = 0;
+    virtual int32_t Clone(int32_t deep, IjqProjectDataItem** clone) = 0;  // with an ID of its own, outside the tree
+    virtual int32_t GetCProjectItem(void** link) = 0;  // a pointer of the caller's, null at first
+    virtual int32_t SetCProjectItem(void* link) = 0;
+};
+
+class IjqProjectDataItem2 : public IjqProjectDataItem {
+public:
+    virtual int32_t PersistingChildren() = 0;  // kYesResult: children of kind kItemElement are saved
+    virtual int32_t SetPersistingChildren(int32_t persisting) = 0;
+    virtual int32_t GetParentIndex(int32_t* index) = 0;  // -1 before it ever had a parent
+    virtual int32_t DeleteAllChildren() = 0;
+};
+
+class IjqProjectDataItem3 : public IjqProjectDataItem2 {
+public:
+    virtual int32_t SetPersistingItem(int32_t persisting) = 0;
+    // The text as it is stored; *text is null before. isID: it is a GUID. kFailedResult: no reference of that name.
+    virtual int32_t GetUnresolvedRefProperty(const char16_t* name, char16_t** text, int32_t* isID) = 0;
+};
+
+class IjqProjectDataItem4 : public IjqProjectDataItem3 {
+public:
+    using IjqProjectDataItem::GetClass;
+    virtual int32_t GetLabelPath(char16_t** path) = 0;  // leads back to it with IjqProjectData::GetItemByPersistentID
+    virtual int32_t GetClass(_GUID* guid) = 0;  // the null GUID for a type name that nobody knows
+};
+
+class IjqProjectDataItem5 : public IjqProjectDataItem4 {
+public:
+    virtual int32_t SetJQContext(JQContext* context) = 0;  // must outlive the item
+    virtual int32_t GetPersistingItem() = 0;  // kYesResult or kNoResult
+};
+
+// The properties of an item; ask the item for it with QueryInterface. Names ignore case. Setters replace a value of any
+// type; a property is saved when persistent isn't 0. Getters answer kBadArgumentResult for a missing property and for one
+// of another type; outputs must not be null.
+class IjqProjectPropertyBag : public IUnknown {
+public:
+    virtual int32_t EnumProperties(IjqEnumPropertyTag** names) = 0;
+    virtual int32_t HasProperty(const char16_t* name) = 0;  // kYesResult or kNoResult
+    virtual int32_t DeleteProperty(const char16_t* name) = 0;
+    virtual int32_t SetBooleanProperty(const char16_t* name, int32_t value, int32_t persistent) = 0;
+    virtual int32_t SetIntegerProperty(const char16_t* name, int32_t value, int32_t persistent) = 0;
+    virtual int32_t SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, int32_t persistent) = 0;
+    virtual int32_t SetStringProperty(const char16_t* name, const char16_t* text, int32_t persistent) = 0;
+    virtual int32_t SetBinaryProperty(const char16_t* name, uint32_t size, const uint8_t* bytes, int32_t persistent) = 0;
+    virtual int32_t SetRefProperty(const char16_t* name, const char16_t* text, int32_t persistent) = 0;
+    virtual int32_t SetXmlProperty(const char16_t* name, const char16_t* text, int32_t persistent) = 0;
+    virtual int32_t SetPathProperty(const char16_t* name, ConstPath path, int32_t persistent) = 0;
+    virtual int32_t GetBooleanProperty(const char16_t* name, int32_t* value) = 0;
+    virtual int32_t GetIntegerProperty(const char16_t* name, int32_t* value) = 0;           // of either integer type
+    virtual int32_t GetUnsignedIntegerProperty(const char16_t* name, uint32_t* value) = 0;  // the same
+    virtual int32_t GetStringProperty(const char16_t* name, char16_t** text) = 0;
+    virtual int32_t GetBinaryProperty(const char16_t* name, uint32_t* size, uint8_t** bytes) = 0;  // free() them
+    // The item's "{GUID}", null for an empty reference. kFailedResult: there is no such item.
+    virtual int32_t GetRefProperty(const char16_t* name, char16_t** text) = 0;
+    virtual int32_t GetXmlProperty(const char16_t* name, char16_t** text) = 0;
+    virtual int32_t GetPathProperty(const char16_t* name, Path* path) = 0;  // made when *path is null
+    virtual int32_t DeleteAllProperties() = 0;
+};
+
+class IjqProjectPropertyBag2 : public IjqProjectPropertyBag {
+public:
+    virtual int32_t SetDoubleProperty(const char16_t* name, double value, int32_t persistent) = 0;
+    virtual int32_t GetDoubleProperty(const char16_t* name, double* value) = 0;
+    virtual int32_t GetPropertyType(const char16_t* name, _jqProjectPropType* type) = 0;
+    virtual int32_t IsPersistent(const char16_t* name) = 0;  // kYesResult or kNoResult
+    virtual int32_t GetUnqualifiedRefProperty(const char16_t* name, char16_t** text) = 0;  // a GUID isn't looked up
+};
+
+class IjqProjectPropertyBag3 : public IjqProjectPropertyBag2 {
+public:
+    virtual int32_t SetPathPersistedRelativeProperty(const char16_t* name, ConstPath path, int32_t persistent) = 0;
+    virtual int32_t GetPathPersistedRelativeProperty(const char16_t* name, Path* path) = 0;
+};
+
+// Names of properties, as they were when it was made.
+class IjqEnumPropertyTag : public IUnknown {
+public:
+    virtual int32_t GetCount(uint32_t* count) = 0;
+    // kNoResult: fewer than count were left. fetched, which may be null, tells how many.
+    virtual int32_t Next(uint32_t count, char16_t** names, uint32_t* fetched) = 0;
+    virtual int32_t Skip(uint32_t count) = 0;  // kFailedResult: nothing would be left; it stays where it is
+    virtual int32_t Reset() = 0;
+    virtual int32_t Clone(IjqEnumPropertyTag** clone) = 0;  // at the same place
+};
+
+// Children of an item. kBadArgumentResult: no such index.
+class IjqProjectDataItemList : public IUnknown {
+public:
+    virtual int32_t GetSize(int32_t* size) = 0;
+    virtual int32_t GetNode(int32_t index, IjqProjectDataItem** item) = 0;
+    virtual int32_t GetNodeNoAddref(int32_t index, IjqProjectDataItem** item) = 0;  // good while the list is held
+};
+class IjqProjectDataItemList2 : public IjqProjectDataItemList {};
+
+enum ProjectDocumentEvent : int32_t { kDocumentLoaded = 1, kDocumentSaved = 2, kDocumentChanged = 3 };
+
+class IjqProjectDataObserver : public IUnknown {
+public:
+    virtual int32_t OnDocumentEvent(int32_t event, IjqProjectData* document) = 0;  // the result isn't read
+};
+
+class IjqProjectData : public IUnknown {
+public:
+    virtual int32_t GetVersion(uint32_t* version) = 0;  // of the file's format
+    virtual int32_t SetPluginVersion(const char16_t* name, uint32_t version) = 0;  // kNotImplementedResult
+    virtual int32_t GetPluginVersion(const char16_t* name, uint32_t* version) = 0;  // kNoResult and 0xFFFFFFFF: unknown
+    virtual int32_t GetType(_jqProjectDataType* type) = 0;  // of the root
+    // Both replace the whole tree, also when they fail. kAccessDeniedResult.
+    virtual int32_t LoadFromURL(const char16_t* url, int32_t unused) = 0;
+    virtual int32_t LoadFromBuffer(const char* bytes, uint32_t size, int32_t unused) = 0;
+    virtual int32_t IsLoaded(int32_t* loaded) = 0;
+    virtual int32_t Save(const char16_t* url) = 0;  // null: to its own file. On failure the file stays as it was.
+    virtual int32_t SetUrl(const char16_t* url) = 0;
+    virtual int32_t GetUrl(char16_t** url) = 0;
+    virtual int32_t IsDirty(int32_t* dirty) = 0;
+    virtual int32_t SetDirty(int32_t dirty) = 0;
+    virtual int32_t GetRoot(IjqProjectDataItem** root) = 0;  // kFailedResult: there is none
+    virtual int32_t CreateItem(const char16_t* type, const char16_t* label, IjqProjectDataItem** item) = 0;  // not in the tree yet
+    // kFailedResult and null: there is no such item.
+    virtual int32_t GetItemByID(_GUID id, IjqProjectDataItem** item) = 0;
+    virtual int32_t GetItemByPersistentID(const char16_t* labelPath, IjqProjectDataItem** item) = 0;
+    virtual int32_t DefineTypeAlias(_GUID type, const char16_t* alias) = 0;  // the first pair with either stays
+    virtual int32_t UndefineTypeAlias(_GUID type) = 0;
+    virtual int32_t AddObserver(IjqProjectDataObserver* observer) = 0;  // not counted: remove it before it goes
+    virtual int32_t RemoveObserver(IjqProjectDataObserver* observer) = 0;  // kBadArgumentResult: it wasn't there
+};
+
+class IjqProjectData2 : public IjqProjectData {
+public:
+    virtual int32_t SetAutoUrlConversion(int32_t enable) = 0;  // 0: URLs are stored as they are
+    virtual int32_t EnableObserverNotification(int32_t enable) = 0;  // each 0 waits for its own 1
+};
+
+class IjqProjectData3 : public IjqProjectData2 {
+public:
+    virtual int32_t SaveForPrevious(const char16_t* url, uint32_t version) = 0;  // in the format of an older version
+    virtual int32_t SetRelativizePaths(int32_t enable) = 0;  // 0: paths are saved absolute
+};
+
+// One reference to an interface, or null. Out() drops it, for a method that gives one: document->GetRoot(root.Out()).
+template <class Interface> class InterfacePtr {
+public:
+    InterfacePtr() = default;
+    explicit InterfacePtr(Interface* object) : m_object(object)
+    {
+        if (m_object)
+            m_object->AddRef();
+    }
+    InterfacePtr(const InterfacePtr& other) : InterfacePtr(other.m_object) {}
+    InterfacePtr(InterfacePtr&& other) noexcept : m_object(std::exchange(other.m_object, nullptr)) {}
+    // By value: the new reference is taken before the old one goes, which may hold the last one to it.
+    InterfacePtr& operator=(InterfacePtr other) noexcept
+    {
+        std::swap(m_object, other.m_object);
+        return *this;
+    }
+    ~InterfacePtr()
+    {
+        if (m_object)
+            m_object->Release();
+    }
+
+    Interface** Out()
+    {
+        *this = InterfacePtr();
+        return &m_object;
+    }
+    // Null when the object does not have that interface.
+    template <class Object> static InterfacePtr Ask(Object* object, const _GUID& id)
+    {
+        InterfacePtr answer;
+        void* found = nullptr;
+        if (object && object->QueryInterface(id, &found) >= 0)
+            answer.m_object = static_cast<Interface*>(found);
+        return answer;
+    }
+    Interface* Get() const { return m_object; }
+    Interface* operator->() const { return m_object; }
+    explicit operator bool() const { return m_object; }
+
+private:
+    Interface* m_object = nullptr;
+};

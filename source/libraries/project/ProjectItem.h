@@ -1,0 +1,192 @@
+// One node of a project document's tree, with its attributes and typed properties.
+#pragma once
+#include "core/memory/CountedPtr.h"
+#include "libraries/project/ProjectItemList.h"
+#include "libraries/project/ProjectProperty.h"
+#include <map>
+
+class CProjectData;
+
+// Where an item's document is. Items can be held when the document has gone.
+struct DocumentLink {
+    explicit DocumentLink(CProjectData* owner) : document(owner) {}
+    void AddRef() { ++m_references; }
+    void Release()
+    {
+        if (--m_references == 0)
+            delete this;
+    }
+    CProjectData* document;
+
+private:
+    int32_t m_references = 0;
+};
+
+// The interfaces' methods stand in ProjectInterfaces.h.
+class CProjectDataItem final : public IjqProjectDataItem5, public IjqProjectPropertyBag3 {
+public:
+    using Properties = std::map<WideText, CProjectDataProperty, LessNoCase>;
+    struct Attribute {
+        WideText name, value;
+    };
+
+    CProjectDataItem(CProjectData* document, _jqProjectDataType kind);
+    virtual ~CProjectDataItem();
+
+    int32_t QueryInterface(const _GUID& id, void** object) override;
+    uint32_t AddRef() override { return ++m_references; }
+    uint32_t Release() override;
+
+    int32_t GetType(_jqProjectDataType* type) override;
+    int32_t GetPersistentID(char16_t** path) override { return GetLabelPath(path); }
+    int32_t GetID(_GUID* id) override;
+    int32_t GetClass(char16_t** guidText) override;
+    int32_t SetClass(const char16_t* typeName) override;
+    int32_t GetLabel(char16_t** label) override;
+    int32_t SetLabel(const char16_t* label) override;
+    int32_t GetURL(char16_t** url) override;
+    int32_t SetURL(const char16_t* url) override;
+    int32_t Delete() override;
+    int32_t DeleteChild(IjqProjectDataItem* child) override;
+    int32_t AppendChild(IjqProjectDataItem* item, IjqProjectDataItem** added) override;
+    int32_t InsertSiblingBefore(IjqProjectDataItem* item, IjqProjectDataItem** added) override;
+    int32_t InsertSiblingAfter(IjqProjectDataItem* item, IjqProjectDataItem** added) override;
+    int32_t GetParent(IjqProjectDataItem** parent) override;
+    int32_t GetFirstChild(IjqProjectDataItem** child) override;
+    int32_t GetLastChild(IjqProjectDataItem** child) override;
+    int32_t GetNextSibling(IjqProjectDataItem** sibling) override;
+    int32_t GetPreviousSibling(IjqProjectDataItem** sibling) override;
+    int32_t HasChildren() override { return m_children.empty() ? kNoResult : kYesResult; }
+    int32_t GetChildren(IjqProjectDataItemList** children) override;
+    int32_t GetDocument(IjqProjectData** document) override;
+    int32_t Clone(int32_t deep, IjqProjectDataItem** clone) override;
+    int32_t GetCProjectItem(void** link) override;
+    int32_t SetCProjectItem(void* link) override;
+    int32_t PersistingChildren() override { return m_persistingChildren ? kYesResult : kNoResult; }
+    int32_t SetPersistingChildren(int32_t persisting) override;
+    int32_t GetParentIndex(int32_t* index) override;
+    int32_t DeleteAllChildren() override;
+    int32_t SetPersistingItem(int32_t persisting) override;
+    int32_t GetUnresolvedRefProperty(const char16_t* name, char16_t** text, int32_t* isID) override;
+    int32_t GetLabelPath(char16_t** path) override;
+    int32_t GetClass(_GUID* guid) override;
+    int32_t SetJQContext(JQContext* context) override;
+    int32_t GetPersistingItem() override { return m_persistingItem ? kYesResult : kNoResult; }
+    virtual int32_t GetChildrenInternal(IjqProjectDataItemList** children);  // a list of its own, of the children as they are
+
+    int32_t EnumProperties(IjqEnumPropertyTag** names) override;
+    int32_t HasProperty(const char16_t* name) override;
+    int32_t DeleteProperty(const char16_t* name) override;
+    int32_t SetBooleanProperty(const char16_t* name, int32_t value, int32_t persistent) override;
+    int32_t SetIntegerProperty(const char16_t* name, int32_t value, int32_t persistent) override;
+    int32_t SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, int32_t persistent) override;
+    int32_t SetStringProperty(const char16_t* name, const char16_t* text, int32_t persistent) override;
+    int32_t SetBinaryProperty(const char16_t* name, uint32_t size, const uint8_t* bytes, int32_t persistent) override;
+    int32_t SetRefProperty(const char16_t* name, const char16_t* text, int32_t persistent) override;
+    int32_t SetXmlProperty(const char16_t* name, const char16_t* text, int32_t persistent) override;
+    int32_t SetPathProperty(const char16_t* name, ConstPath path, int32_t persistent) override;
+    int32_t GetBooleanProperty(const char16_t* name, int32_t* value) override;
+    int32_t GetIntegerProperty(const char16_t* name, int32_t* value) override;
+    int32_t GetUnsignedIntegerProperty(const char16_t* name, uint32_t* value) override;
+    int32_t GetStringProperty(const char16_t* name, char16_t** text) override;
+    int32_t GetBinaryProperty(const char16_t* name, uint32_t* size, uint8_t** bytes) override;
+    int32_t GetRefProperty(const char16_t* name, char16_t** text) override;
+    int32_t GetXmlProperty(const char16_t* name, char16_t** text) override;
+    int32_t GetPathProperty(const char16_t* name, Path* path) override;
+    int32_t DeleteAllProperties() override;
+    int32_t SetDoubleProperty(const char16_t* name, double value, int32_t persistent) override;
+    int32_t GetDoubleProperty(const char16_t* name, double* value) override;
+    int32_t GetPropertyType(const char16_t* name, _jqProjectPropType* type) override;
+    int32_t IsPersistent(const char16_t* name) override;
+    int32_t GetUnqualifiedRefProperty(const char16_t* name, char16_t** text) override;
+    int32_t SetPathPersistedRelativeProperty(const char16_t* name, ConstPath path, int32_t persistent) override;
+    int32_t GetPathPersistedRelativeProperty(const char16_t* name, Path* path) override;
+
+    // "ID", "Name", "Label" and "Type" are the item's own fields; every other name is kept beside them, in any case.
+    // kBadArgumentResult: no such attribute; a text for "ID" that is no GUID.
+    int32_t GetAttribute(const char16_t* name, WideText* value) const;
+    int32_t SetAttribute(const char16_t* name, const char16_t* value);
+    void SetID(const _GUID& id);
+    void SetDocumentVersion(uint32_t version);  // of the root
+
+    CProjectData* Document() const { return m_document->document; }  // null when it has gone
+    CProjectDataItem* Parent() const { return m_parent; }
+    _jqProjectDataType Kind() const { return m_kind; }
+    const _GUID& ID() const { return m_id; }
+    bool IsPersisting() const { return m_persistingItem; }
+    bool IsPersistingChildren() const { return m_persistingChildren; }
+    const WideText& Label() const { return m_label; }
+    const WideText& TypeName() const { return m_class; }
+    const std::vector<Attribute>& Attributes() const { return m_attributes; }
+    const std::vector<CProjectDataItem*>& Children() const { return m_children; }
+    const Properties& GetProperties() const { return m_properties; }
+
+    CProjectDataProperty* FindProperty(const char16_t* name);  // null: there is none
+    CProjectDataProperty* FindOrCreateProperty(const char16_t* name, bool persistent);  // null for a null name
+
+    WideText BuildLabelPath() const;
+    CProjectDataItem* FindChildBySegment(WideView segment) const;  // of a label path
+    JQContext* GetContext() const;  // its own, else the nearest one above
+    bool IsPersisted() const;       // it and all above it are saved
+    void MarkModified();
+
+private:
+    // Shows the children as they are, and as they were once they change while somebody holds it. Whoever does holds the
+    // item too.
+    class CInternalList final : public IjqProjectDataItemList2 {
+    public:
+        explicit CInternalList(CProjectDataItem* owner) : m_owner(owner) {}
+        int32_t QueryInterface(const _GUID& id, void** object) override;
+        uint32_t AddRef() override;
+        uint32_t Release() override;
+        int32_t GetSize(int32_t* size) override;
+        int32_t GetNode(int32_t index, IjqProjectDataItem** item) override;
+        int32_t GetNodeNoAddref(int32_t index, IjqProjectDataItem** item) override;
+
+        bool IsFrozen() const { return bool(m_snapshot); }
+        void Freeze();
+
+    private:
+        int32_t m_holders = 0;
+        CProjectDataItem* m_owner;
+        InterfacePtr<IjqProjectDataItemList> m_snapshot;
+    };
+
+    bool IsRoot() const;
+    int32_t OwnOrCopy(IjqProjectDataItem* item, CountedPtr<CProjectDataItem>* own);
+    int32_t CopyFrom(const CProjectDataItem& source, bool deep);
+    bool IsBelow(const CProjectDataItem* item) const;  // or the item itself
+    int32_t InsertSibling(IjqProjectDataItem* item, IjqProjectDataItem** added, int32_t offset);
+    void MakeRoom();
+    void Insert(CProjectDataItem* child, size_t index);
+    void RegisterID();
+    void UnregisterID();
+    WideText PathSegment() const;
+    bool HasUniqueLabel() const;
+
+    const CProjectDataProperty* FindTyped(const char16_t* name, _jqProjectPropType type);
+    int32_t SetTextProperty(const char16_t* name, const char16_t* text, _jqProjectPropType type, int32_t persistent);
+    int32_t SetNumberProperty(const char16_t* name, uint32_t value, _jqProjectPropType type, int32_t persistent);
+    int32_t SetAnyPathProperty(const char16_t* name, ConstPath path, _jqProjectPropType type, int32_t persistent);
+    int32_t GetTextProperty(const char16_t* name, char16_t** text, _jqProjectPropType type);
+    int32_t GetAnyPathProperty(const char16_t* name, Path* path, _jqProjectPropType type);
+    int32_t GetRefPropertyCore(const char16_t* name, char16_t** text, bool check);
+
+    CInternalList m_list{this};
+    void* m_projectItem = nullptr;
+    int32_t m_references = 0;
+    CountedPtr<DocumentLink> m_document;
+    _jqProjectDataType m_kind;
+    _GUID m_id{};
+    WideText m_label;
+    WideText m_class;
+    std::vector<Attribute> m_attributes;
+    CProjectDataItem* m_parent = nullptr;
+    int32_t m_index = -1;
+    std::vector<CProjectDataItem*> m_children;  // with a reference each
+    Properties m_properties;
+    int32_t m_persistingItem = 1;
+    int32_t m_persistingChildren = 1;
+    bool m_isRegistered = false;  // the document finds it by its ID
+    JQContext* m_context = nullptr;
+};

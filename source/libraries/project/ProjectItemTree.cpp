@@ -1,0 +1,244 @@
+// An item's place among others: moving, walking, and the paths of labels that name items.
+#include "libraries/project/ProjectDocument.h"
+#include "libraries/project/ProjectItem.h"
+#include <algorithm>
+
+namespace {
+
+int32_t GiveItem(CProjectDataItem* item, IjqProjectDataItem** out)
+{
+    if (!out)
+        return kNullPointerResult;
+    *out = item;
+    if (!item)
+        return kNoResult;
+    item->AddRef();
+    return kYesResult;
+}
+
+}  // namespace
+
+int32_t CProjectDataItem::GetParent(IjqProjectDataItem** parent) { return GiveItem(m_parent, parent); }
+int32_t CProjectDataItem::GetFirstChild(IjqProjectDataItem** child) { return GiveItem(m_children.empty() ? nullptr : m_children.front(), child); }
+int32_t CProjectDataItem::GetLastChild(IjqProjectDataItem** child) { return GiveItem(m_children.empty() ? nullptr : m_children.back(), child); }
+
+int32_t CProjectDataItem::GetNextSibling(IjqProjectDataItem** sibling)
+{
+    const bool isLast = !m_parent || m_parent->m_children.back() == this;
+    return GiveItem(isLast ? nullptr : m_parent->m_children[m_index + 1], sibling);
+}
+
+int32_t CProjectDataItem::GetPreviousSibling(IjqProjectDataItem** sibling)
+{
+    return GiveItem(m_parent && m_index > 0 ? m_parent->m_children[m_index - 1] : nullptr, sibling);
+}
+
+int32_t CProjectDataItem::GetParentIndex(int32_t* index)
+{
+    if (!index)
+        return kNullPointerResult;
+    *index = m_index;
+    return kYesResult;
+}
+
+// Changes
+
+int32_t CProjectDataItem::Delete()
+{
+    const CountedPtr<CProjectDataItem> parent(m_parent);
+    if (!parent)
+        return kFailedResult;
+    parent->MarkModified();
+    return parent->DeleteChild(this);
+}
+
+int32_t CProjectDataItem::DeleteChild(IjqProjectDataItem* item)
+{
+    if (!item)
+        return kNullPointerResult;
+    CProjectDataItem* child = Document() ? Document()->OwnsItem(item) : nullptr;
+    if (!child || child->m_parent != this)
+        return kBadArgumentResult;
+    m_list.Freeze();
+    m_children.erase(m_children.begin() + child->m_index);
+    for (size_t i = child->m_index; i < m_children.size(); ++i)
+        m_children[i]->m_index = int32_t(i);
+    child->UnregisterID();
+    child->m_parent = nullptr;
+    child->Release();
+    return kYesResult;
+}
+
+int32_t CProjectDataItem::DeleteAllChildren()
+{
+    m_list.Freeze();
+    for (CProjectDataItem* child : std::exchange(m_children, {})) {
+        child->m_parent = nullptr;
+        child->Release();
+    }
+    return kYesResult;
+}
+
+int32_t CProjectDataItem::OwnOrCopy(IjqProjectDataItem* item, CountedPtr<CProjectDataItem>* own)
+{
+    if (!Document())
+        return kFailedResult;
+    *own = Document()->OwnsItem(item);
+    if (*own)
+        return IsBelow(*own) ? kBadArgumentResult : kYesResult;
+    *own = new CProjectDataItem(Document(), m_kind);
+    return (*own)->CopyFrom(*static_cast<CProjectDataItem*>(item), true);
+}
+
+bool CProjectDataItem::IsBelow(const CProjectDataItem* item) const
+{
+    const CProjectDataItem* above = this;
+    while (above && above != item)
+        above = above->m_parent;
+    return above;
+}
+
+// Before a child leaves its old place: it would be lost if memory ran out then.
+void CProjectDataItem::MakeRoom()
+{
+    if (m_children.size() == m_children.capacity())
+        m_children.reserve(2 * m_children.size() + 1);
+}
+
+void CProjectDataItem::Insert(CProjectDataItem* child, size_t index)
+{
+    m_children.insert(m_children.begin() + index, child);
+    child->AddRef();
+    child->m_parent = this;
+    for (size_t i = index; i < m_children.size(); ++i)
+        m_children[i]->m_index = int32_t(i);
+    child->RegisterID();
+}
+
+int32_t CProjectDataItem::AppendChild(IjqProjectDataItem* item, IjqProjectDataItem** added)
+{
+    if (added)
+        *added = nullptr;
+    if (!item)
+        return kNullPointerResult;
+    CountedPtr<CProjectDataItem> child;
+    if (const int32_t result = OwnOrCopy(item, &child); !Succeeded(result))
+        return result;
+    m_list.Freeze();
+    MakeRoom();
+    child->Delete();
+    Insert(child, m_children.size());
+    if (added)
+        GiveItem(child, added);
+    return kYesResult;
+}
+
+int32_t CProjectDataItem::InsertSiblingBefore(IjqProjectDataItem* item, IjqProjectDataItem** added) { return InsertSibling(item, added, 0); }
+int32_t CProjectDataItem::InsertSiblingAfter(IjqProjectDataItem* item, IjqProjectDataItem** added) { return InsertSibling(item, added, 1); }
+
+int32_t CProjectDataItem::InsertSibling(IjqProjectDataItem* item, IjqProjectDataItem** added, int32_t offset)
+{
+    if (added)
+        *added = nullptr;
+    if (!item)
+        return kNullPointerResult;
+    const CountedPtr<CProjectDataItem> parent(m_parent);
+    if (!parent)
+        return kFailedResult;
+    CountedPtr<CProjectDataItem> sibling;
+    if (const int32_t result = parent->OwnOrCopy(item, &sibling); !Succeeded(result))
+        return result;
+    if (sibling != this) {
+        parent->m_list.Freeze();
+        parent->MakeRoom();
+        sibling->Delete();
+        if (m_parent != parent)  // whoever was told of that took this item away
+            return kFailedResult;
+        parent->Insert(sibling, m_index + offset);  // the index may have changed just now
+        if (parent->m_persistingChildren)
+            parent->MarkModified();
+    }
+    if (added)
+        GiveItem(sibling, added);
+    return kYesResult;
+}
+
+// Label paths
+
+static constexpr WideView kBeforeLabel = u"Item[@Label='", kBeforeType = u"' and @Type='", kBehindType = u"']";
+
+bool CProjectDataItem::HasUniqueLabel() const
+{
+    return !m_parent || std::none_of(m_parent->m_children.begin(), m_parent->m_children.end(), [this](const CProjectDataItem* sibling) {
+        return sibling != this && EqualNoCase(sibling->m_label, m_label);
+    });
+}
+
+WideText CProjectDataItem::PathSegment() const
+{
+    WideText label;
+    for (char16_t c : m_label) {
+        if (c == u'/')
+            label += u'\\';
+        label += c;
+    }
+    if (HasUniqueLabel())
+        return label;
+    return WideText(kBeforeLabel).append(label).append(kBeforeType).append(m_class).append(kBehindType);
+}
+
+WideText CProjectDataItem::BuildLabelPath() const
+{
+    std::vector<const CProjectDataItem*> items;
+    for (const CProjectDataItem* item = this; item && !item->IsRoot(); item = item->m_parent)
+        items.push_back(item);
+    WideText path;
+    for (; !items.empty(); items.pop_back())
+        path += u'/' + items.back()->PathSegment();
+    return path.empty() ? u"/" : path;
+}
+
+int32_t CProjectDataItem::GetLabelPath(char16_t** path) { return GiveText(BuildLabelPath(), path); }
+
+namespace {
+
+struct LabelAndType {
+    WideView label, type;
+};
+
+// What stands in apostrophes behind the mark. The first character of a text may be one itself.
+WideView QuotedAfter(WideView segment, WideView mark)
+{
+    size_t begin = segment.find(mark);
+    if (begin != WideView::npos)
+        begin = segment.find(u'\'', begin);
+    if (begin == WideView::npos)
+        return {};
+    const size_t end = segment.find(u'\'', begin + 2);
+    return segment.substr(begin + 1, end == WideView::npos ? end : end - begin - 1);
+}
+
+LabelAndType ReadSegment(WideView segment)
+{
+    // As PathSegment writes it, texts may be empty and hold apostrophes.
+    const size_t type = segment.rfind(kBeforeType);
+    if (segment.starts_with(kBeforeLabel) && segment.ends_with(kBehindType) && type != WideView::npos && type >= kBeforeLabel.size()) {
+        const size_t begin = type + kBeforeType.size();
+        if (begin + kBehindType.size() <= segment.size())
+            return {segment.substr(kBeforeLabel.size(), type - kBeforeLabel.size()),
+                    segment.substr(begin, segment.size() - kBehindType.size() - begin)};
+    }
+    const bool hasLabel = segment.find(u"@Label") != WideView::npos;
+    return {hasLabel ? QuotedAfter(segment, u"@Label") : segment, QuotedAfter(segment, u"@Type")};
+}
+
+}  // namespace
+
+CProjectDataItem* CProjectDataItem::FindChildBySegment(WideView segment) const
+{
+    const auto [label, type] = ReadSegment(segment);
+    for (CProjectDataItem* child : m_children)
+        if (EqualNoCase(child->m_label, label) && (type.empty() || EqualNoCase(child->m_class, type)))
+            return child;
+    return nullptr;
+}

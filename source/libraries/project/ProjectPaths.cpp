@@ -1,0 +1,125 @@
+#include "libraries/project/ProjectPaths.h"
+#include "context/IPaths.h"
+#include "context/JQContext.h"
+#include "core/JQExcept.h"
+#include "files/paths/PathFunctions.h"
+#include "libraries/project/ProjectDocument.h"
+#include "types/core/variants/DataVersion.h"
+#include <algorithm>
+
+namespace {
+
+constexpr uint32_t kRelativeToFileSince = 0x08602025;
+
+struct OwnedPath {
+    ~OwnedPath() { FDestroyPath(&path); }
+    Path path = nullptr;
+};
+
+bool TextOf(const PathRef& path, PathRef::StringType form, WideText* text)
+{
+    std::string narrow;
+    if (path.ToStringCore(&narrow, form))
+        return false;
+    *text = WidenText(narrow);
+    return true;
+}
+
+}  // namespace
+
+FolderPathHolder::FolderPathHolder(ConstPath path)
+{
+    if (path && (path->CopyToPath(&m_folder) || FDirName(m_folder, m_folder)))
+        FDestroyPath(&m_folder);
+}
+
+FolderPathHolder::~FolderPathHolder() { FDestroyPath(&m_folder); }
+
+int32_t MakeProjectRelativePath(ConstPath projectFile, Path path, const JQContext* context, uint32_t version, bool noRelativize)
+{
+    constexpr int32_t kFoldersOfLinks = 1;
+    const FolderPathHolder folder(projectFile);
+    const ConstPath base = noRelativize ? nullptr : VersionShouldMutate(version, kRelativeToFileSince) ? folder.Get() : projectFile;
+    Component<IPaths>::Get().PathToPseudoOrRelPath(path, base, kFoldersOfLinks, ContextInterface::TargetLibChain(context));
+    return 0;
+}
+
+MgErr ResolveProjectPathText(const char* text, ConstPath projectFile, uint32_t version, Path* out)
+{
+    OwnedPath read;
+    if (const MgErr err = ConvertPlatformIndependentTextToPath(&read.path, text))
+        return err;
+    if (!FIsAPathOfType(read.path, kRelPathCode))
+        return read.path->CopyToPath(out);
+    const FolderPathHolder folder(projectFile);
+    const ConstPath base = VersionShouldMutate(version, kRelativeToFileSince) ? folder.Get() : projectFile;
+    OwnedPath joined;
+    joined.path = FEmptyPath(nullptr);
+    if (!base || !joined.path)
+        return base ? kMemErr : kArgErr;
+    const MgErr err = FAddPath(base, read.path, joined.path);
+    return err ? err : joined.path->CopyToPath(out);
+}
+
+bool ConvertPathText(const WideText& text, PathRef::StringType from, PathRef::StringType to, WideText* out)
+{
+    std::string narrow;
+    if (!NarrowText(text, &narrow))
+        return false;
+    try {
+        return TextOf(PathRef(narrow, from), to, out);
+    } catch (const JQExcept&) {
+        return false;
+    }
+}
+
+bool CProjectData::RelativizeUrl(const WideText& text, WideText* out, const JQContext* context)
+{
+    *out = text;
+    if (!m_convertsURLs || text.empty())
+        return true;
+    uint32_t version;
+    std::string narrow;
+    OwnedPath path;
+    if (!Succeeded(GetVersion(&version)) || !NarrowText(text, &narrow) || FTextToPath(narrow.data(), int32_t(narrow.size()), &path.path))
+        return false;
+    MakeProjectRelativePath(m_filePath, path.path, context, version, !m_relativizesPaths);
+    // An empty relative path has no text that would be read as one.
+    return TextOf(*path.path, PathRef::kStringPlatformIndependent, out) && !out->empty();
+}
+
+// What ResolveProjectPathText does, without paths: a library has thousands of them. False: it takes those after all.
+static bool JoinTexts(std::string path, std::string_view relative, WideText* joined)
+{
+    if (path.empty() || relative.size() < 2 || relative.starts_with('/'))
+        return false;
+    for (size_t end; !relative.empty(); relative.remove_prefix(std::min(end + 1, relative.size()))) {
+        end = std::min(relative.find('/'), relative.size());
+        const std::string_view name = relative.substr(0, end);
+        if (name == "..") {
+            path.resize(path.rfind('/'));
+            if (path.empty())
+                return false;
+        } else if (!name.empty() && name != ".") {
+            path.append("/").append(name);
+        }
+    }
+    *joined = WidenText(path);
+    return true;
+}
+
+bool CProjectData::AbsolutizeUrl(const WideText& text, WideText* out)
+{
+    *out = text;
+    if (!m_convertsURLs || text.empty())
+        return true;
+    uint32_t version;
+    std::string narrow;
+    if (!Succeeded(GetVersion(&version)) || !NarrowText(text, &narrow))
+        return false;
+    if (!VersionShouldMutate(version, kRelativeToFileSince) && JoinTexts(m_filePathText, narrow, out))
+        return true;
+    OwnedPath path;
+    return ResolveProjectPathText(narrow.c_str(), m_filePath, version, &path.path) == kNoErr &&
+           TextOf(*path.path, PathRef::kStringDisplay, out);
+}

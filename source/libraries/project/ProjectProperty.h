@@ -1,0 +1,50 @@
+// One typed value of a project item.
+#pragma once
+#include "libraries/project/WideText.h"
+#include <vector>
+
+class CProjectDataItem;
+
+class CProjectDataProperty {
+public:
+    explicit CProjectDataProperty(CProjectDataItem* owner) : m_owner(owner) {}
+    CProjectDataProperty(const CProjectDataProperty&) = delete;
+    CProjectDataProperty& operator=(const CProjectDataProperty&) = delete;
+
+    _jqProjectPropType Type() const { return m_type; }
+    bool IsPersistent() const { return m_persistent; }  // saved, and its changes make the document dirty
+    void SetPersistent(bool persistent) { m_persistent = persistent; }
+    bool HasText() const;  // its type is one of those that hold text
+
+    const WideText& Text() const { return m_text; }  // empty for types without text
+    const std::vector<uint8_t>& Bytes() const { return m_bytes; }
+    uint32_t Number() const { return m_number; }     // of both integer types and of Booleans
+    double Double() const { return m_double; }
+
+    // Each tells the owner when all is done: whoever listens may remove the property.
+    void Clear();
+    void SetText(WideView text, _jqProjectPropType type);
+    void SetPath(ConstPath path, _jqProjectPropType type);  // as platform-independent text
+    void SetNumber(uint32_t value, _jqProjectPropType type);
+    void SetDouble(double value);
+    void SetBinary(const uint8_t* bytes, uint32_t size);
+    void CopyFrom(const CProjectDataProperty& other);
+
+    void SetTypeFromName(WideView typeName);  // the types' names in files
+    // The text of a file in the type that the property has. kFailedResult: no number of 32 bits; there is no value then.
+    int32_t ParseText(const WideText& text);
+    int32_t GetText(char16_t** text) const;  // empty for types without text
+
+private:
+    int32_t ParseValue(const WideText& text);
+    void ClearValue();
+    void Changed();
+
+    CProjectDataItem* m_owner;
+    _jqProjectPropType m_type = kNoProperty;
+    bool m_persistent = true;
+    uint32_t m_number = 0;
+    double m_double = 0;
+    WideText m_text;
+    std::vector<uint8_t> m_bytes;
+};

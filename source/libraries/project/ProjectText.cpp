@@ -1,0 +1,169 @@
+#include "libraries/project/ProjectText.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "core/MGAppInterface.h"
+#include "files/paths/PathFunctions.h"
+#include "files/resources/ResourceManager.h"
+#include "hyx/Exception.h"
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+using fq::hyx::WString;
+
+CProjectStringHell::CProjectStringHell(int32_t stringList, int32_t index)
+{
+    uint8_t text[256];
+    if (gMGApp && RGetIndString(gMGApp->GetJQRsrcFileRefNum(), text, stringList, index) == kNoErr)
+        SetFromPStr(text);
+}
+
+CProjectStringHell::CProjectStringHell(LStrHandle text)
+{
+    if (LHStrLen(text) > 0 && SetFromLStr(*text))
+        DBG_REPORT(2, "new failed.");
+}
+
+CProjectStringHell::~CProjectStringHell()
+{
+    DSDisposeHandle(m_lstr);
+    DSDisposeHandle(m_lstrOfRef);
+}
+
+MgErr CProjectStringHell::Store(const void* text, int32_t length)
+{
+    // The new text may be part of the old one, so that goes last.
+    std::unique_ptr<char[]> copy(new (std::nothrow) char[length + 1]);
+    if (copy) {
+        std::memcpy(copy.get(), text, length);
+        copy[length] = 0;
+    }
+    m_text.swap(copy);
+    return m_text ? kNoErr : kMemErr;
+}
+
+void CProjectStringHell::SetFromCString(const char* text, int32_t length)
+{
+    if (text && Store(text, length < 0 ? StrLen(text) : length))
+        DBG_REPORT(2, "new failed.");
+}
+
+void CProjectStringHell::SetFromPStr(ConstPStr text)
+{
+    if (text && Store(text + 1, text[0]))
+        DBG_REPORT(2, "new failed.");
+}
+
+MgErr CProjectStringHell::SetFromLStrHandle(LStrHandle text)
+{
+    return text ? SetFromLStr(*text) : Store("", 0);
+}
+
+MgErr CProjectStringHell::SetFromLStr(const LStr* text) { return text ? Store(text->str, text->cnt) : kNoErr; }
+
+MgErr CProjectStringHell::SetFromWide(const char16_t* text)
+{
+    if (!text)
+        return kNoErr;
+    try {
+        const fq::hyx::String narrow(text);
+        return Store(narrow.c_str(), int32_t(narrow.size()));
+    } catch (const std::exception& failure) {
+        m_text.reset();
+        return dynamic_cast<const std::bad_alloc*>(&failure) ? kMemErr : kArgErr;
+    }
+}
+
+bool CProjectStringHell::SetFromPath(ConstPath path, CProjectStringHell* target, PStr name)
+{
+    if (name)
+        name[0] = 0;
+    if (!FIsAPath(path) || FIsEmptyPath(path))
+        return false;
+    if (name)
+        FNamePtr(path, name);
+    char** text = PathToCString(path);
+    if (!text) {
+        DBG_REPORT(2, "PathToCString failed.");
+        return false;
+    }
+    target->SetFromCString(*text);
+    DSDisposeHandle(text);
+    return true;
+}
+
+int32_t CProjectStringHell::Length() const { return m_text ? StrLen(m_text.get()) : 0; }
+
+ConstPStr CProjectStringHell::GetPStr()
+{
+    static constexpr uint8_t kEmpty[] = {0};
+    if (!m_text)
+        return kEmpty;
+    m_pstr.reset(new (std::nothrow) uint8_t[256]);
+    if (m_pstr)
+        CToPStr(m_text.get(), m_pstr.get());
+    else
+        DBG_REPORT(2, "new failed.");
+    return m_pstr.get();
+}
+
+LStrHandle CProjectStringHell::GetLStr()
+{
+    const int32_t length = Length();
+    auto text = reinterpret_cast<LStrHandle>(DSNewHandle(kLStrHeader + length));
+    if (text) {
+        (*text)->cnt = length;
+        std::copy_n(m_text.get(), length, (*text)->str);
+    }
+    DSDisposeHandle(std::exchange(m_lstr, text));
+    return m_lstr;
+}
+
+LStrHandle* CProjectStringHell::GetLStrRef()
+{
+    if (!m_text)
+        return nullptr;
+    DSDisposeHandle(std::exchange(m_lstrOfRef, nullptr));
+    return SetLStrHandleText(&m_lstrOfRef, m_text.get(), Length()) ? nullptr : &m_lstrOfRef;
+}
+
+WString CProjectStringHell::ToWide() const { return WString(m_text.get()); }
+
+ProjectLocation::~ProjectLocation() { FDestroyPath(&m_path); }
+
+void ProjectLocation::SetPath(ConstPath path)
+{
+    Path copy = nullptr;
+    if (path && path->CopyToPath(&copy))
+        DBG_REPORT(2, "new failed.");
+    FDestroyPath(&m_path);
+    m_path = copy;
+    m_textIsValid = false;
+}
+
+ConstPath ProjectLocation::GetPath()
+{
+    if (!m_path && m_textIsValid && m_text.CStr() && FTextToPath(m_text.CStr(), m_text.Length(), &m_path))
+        FDestroyPath(&m_path);
+    return m_path;
+}
+
+WString ProjectLocation::ToFileSystemText()
+{
+    LStrHandle text = nullptr;
+    if (FPathToFileSystemDSString(GetPath(), &text))
+        return WString();
+    CProjectStringHell narrow(text);
+    DSDisposeHandle(text);
+    return narrow.ToWide();
+}
+
+WString ProjectLocation::GetWideText()
+{
+    if (!m_textIsValid) {
+        m_text.SetFromCString("");
+        CProjectStringHell::SetFromPath(m_path, &m_text, nullptr);
+        m_textIsValid = true;
+    }
+    return m_text.ToWide();
+}

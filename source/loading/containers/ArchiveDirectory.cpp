@@ -1,0 +1,146 @@
+#include "loading/containers/ArchiveDirectory.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "files/paths/PathFunctions.h"
+#include "files/resources/ResourceNames.h"
+#include "loading/containers/ArchiveFiles.h"
+#include "text/strings/StringUtils.h"
+
+uint32_t ADEntrySize(ConstPStr name) { return (sizeof(ADEntry) + 1 + name[0] + 3) & ~3u; }
+
+ArchiveDirectory::Iterator& ArchiveDirectory::Iterator::operator++()
+{
+    m_at += ADEntrySize((**this).Name());
+    m_left--;
+    return *this;
+}
+
+// Whether each entry ends within the data, which comes from a file.
+static bool EntriesAreSound(const uint8_t* at, const uint8_t* end, int32_t count)
+{
+    for (; count > 0; count--) {
+        const size_t left = size_t(end - at);
+        if (left <= sizeof(ADEntry) || left < ADEntrySize(at + sizeof(ADEntry)))
+            return false;
+        at += ADEntrySize(at + sizeof(ADEntry));
+    }
+    return true;
+}
+
+MgErr ArchiveDirectory::Read(int32_t refnum)
+{
+    UHandle handle = nullptr;
+    if (const MgErr err = RGet(refnum, kArchiveDirectory, 0, &handle))
+        return err;
+    const uint32_t size = DSGetHandleSize(handle);
+    m_handle = handle;
+    return size >= sizeof(ArchiveHeader) && EntriesAreSound(*handle + sizeof(ArchiveHeader), *handle + size, Count()) ? kNoErr : kCorruptErr;
+}
+
+uint32_t ArchiveDirectory::UsedSize() const
+{
+    uint32_t size = sizeof(ArchiveHeader);
+    for (const ADEntry& entry : *this)
+        size += ADEntrySize(entry.Name());
+    return size;
+}
+
+QuadChar ADEntryType(const ADEntry& entry)
+{
+    constexpr QuadChar kOldLibraryType = 0x974C4942;
+    return entry.type == kOldLibraryType ? MakeQuadChar("CLIB") : entry.type;
+}
+
+template <class Matches> static ADEntry* FindEntry(int32_t refnum, Matches matches)
+{
+    ArchiveDirectory directory;
+    if (directory.Read(refnum))
+        return nullptr;
+    for (ADEntry& entry : directory)
+        if (matches(entry))
+            return &entry;
+    return nullptr;
+}
+
+ADEntry* GetADEntryForName(int32_t refnum, ConstPStr name)
+{
+    return FindEntry(refnum, [name](const ADEntry& entry) { return PStrEqual(entry.Name(), name); });
+}
+
+ADEntry* GetADEntryForID(int32_t refnum, int32_t id)
+{
+    return FindEntry(refnum, [id](const ADEntry& entry) { return entry.id == id; });
+}
+
+MgErr FileInArcRefNum(int32_t refnum, ConstPStr name, QuadChar* type, int32_t* id, int32_t* version)
+{
+    if (id)
+        *id = -1;
+    const ADEntry* const entry = GetADEntryForName(refnum, name);
+    if (!entry)
+        return kNotFoundErr;
+    if (type)
+        *type = ADEntryType(*entry);
+    if (id)
+        *id = entry->id;
+    if (version)
+        *version = int32_t(entry->version);
+    return kNoErr;
+}
+
+MgErr ArcGetInfoRefNum(int32_t refnum, ConstPStr name, CFInfoRec* info)
+{
+    const ADEntry* const entry = GetADEntryForName(refnum, name);
+    if (!entry)
+        return kNotFoundErr;
+    *info = {};
+    info->type = ADEntryType(*entry);
+    info->creator = kArchiveCreator;
+    info->created = ArcEntryCreateDate(entry, refnum);
+    info->modified = ArcEntryModDate(entry, refnum);
+    return kNoErr;
+}
+
+MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name, int32_t* flags)
+{
+    const ADEntry* const entry = GetADEntryForName(refnum, name);
+    if (!entry)
+        return kNotFoundErr;
+    *flags = int32_t(entry->flags);
+    return kNoErr;
+}
+
+// -- Listing
+
+static QuadChar ListedTypeOf(const ADEntry& entry, int32_t options)
+{
+    const QuadChar type = ADEntryType(entry);
+    if (!(options & kListTypesOfResourceFiles) || (type != kUnitFileType && type != kControlFileType))
+        return type;
+    const QuadChar byName = PStrHasRezExt(entry.Name());
+    return byName == MakeQuadChar("sQIN") || byName == MakeQuadChar("sQCC") ? byName : type;  // templates
+}
+
+static bool Fits(ConstPStr name, ConstPStr pattern) { return !pattern || FStrFitsPat(pattern + 1, name + 1, pattern[0], name[0]); }
+
+MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order, int32_t options,
+                     ConstPStr pattern)
+{
+    ArchiveDirectory directory;
+    if (const MgErr err = directory.Read(refnum))
+        return err;
+    return CodeOf([&] {
+        std::vector<ContainedFile> files;
+        for (const ADEntry& entry : directory)
+            if (Fits(entry.Name(), pattern))
+                files.push_back({StdStringFromPStr(entry.Name()),
+                                 {kListedFile | kListedHasType | int32_t(entry.flags & kListedTopLevel), ListedTypeOf(entry, options), entry.id}});
+        SortListing(&files, order, [](const std::string& a, const std::string& b) { return StdStringCompareNoCase(a, b) < 0; });
+        return StoreListing(files, names, records, details);
+    });
+}
+
+MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order, int32_t options)
+{
+    return ArchiveDirList(refnum, names, records, details, order, options, nullptr);
+}

@@ -1,0 +1,66 @@
+// Archives: resource files that hold program units and other files under their names. The refnum is that of an open
+// archive. Entries lie in its loaded directory: they are good until that is changed or released. Main thread.
+#pragma once
+#include "headless/interfaces/IJQArchive.h"
+#include "loading/containers/ContainerListing.h"
+
+constexpr QuadChar kArchiveFileType = MakeQuadChar("JQAR");
+constexpr QuadChar kArchiveCreator = MakeQuadChar("QRMX");
+constexpr QuadChar kArchiveDirectory = MakeQuadChar("ADir");
+constexpr QuadChar kUnitFileType = MakeQuadChar("JQIN"), kControlFileType = MakeQuadChar("JQCC");
+
+struct ArchiveHeader {
+    uint32_t reserved1;
+    QuadChar tag;  // 'adir'
+    int32_t version;
+    uint32_t reserved2[2];
+    int32_t count;
+};
+constexpr int32_t kArchiveVersion = 2;
+
+// For loops over all entries: for (ADEntry& entry : directory).
+class ArchiveDirectory {
+public:
+    class Iterator {
+    public:
+        Iterator(uint8_t* at, int32_t left) : m_at(at), m_left(left) {}
+        ADEntry& operator*() const { return *reinterpret_cast<ADEntry*>(m_at); }
+        Iterator& operator++();
+        bool operator!=(const Iterator& other) const { return m_left != other.m_left; }
+
+    private:
+        uint8_t* m_at;
+        int32_t m_left;
+    };
+
+    // kResourceNotFoundErr: no archive. kCorruptErr: its entries reach beyond its end.
+    [[nodiscard]] MgErr Read(int32_t refnum);
+    UHandle Handle() const { return m_handle; }
+    ArchiveHeader* Header() const { return reinterpret_cast<ArchiveHeader*>(*m_handle); }
+    Iterator begin() const { return {*m_handle + sizeof(ArchiveHeader), Count()}; }
+    Iterator end() const { return {nullptr, 0}; }
+    uint32_t UsedSize() const;  // without what may lie behind the last entry
+
+private:
+    int32_t Count() const { return Header()->count > 0 ? Header()->count : 0; }
+
+    UHandle m_handle = nullptr;
+};
+
+uint32_t ADEntrySize(ConstPStr name);
+QuadChar ADEntryType(const ADEntry& entry);  // as callers may see it
+
+// Null: there is none. Names must match in every letter.
+ADEntry* GetADEntryForName(int32_t refnum, ConstPStr name);
+ADEntry* GetADEntryForID(int32_t refnum, int32_t id);
+
+// kNotFoundErr: the archive has no such file. Each output may be null.
+[[nodiscard]] MgErr FileInArcRefNum(int32_t refnum, ConstPStr name, QuadChar* type, int32_t* id, int32_t* version);
+[[nodiscard]] MgErr ArcGetInfoRefNum(int32_t refnum, ConstPStr name, CFInfoRec* info);
+[[nodiscard]] MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name, int32_t* flags);
+
+// Options as for FListDirOpt; the pattern may be null. The order is a ListingOrder.
+[[nodiscard]] MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order,
+                                   int32_t options, ConstPStr pattern);
+[[nodiscard]] MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order,
+                                     int32_t options);

@@ -1,0 +1,37 @@
+// Makes and changes archives. On this target archives on the disk are only read, and their lists for menus are never
+// changed: what needs either gives kNotSupportedErr and changes nothing. Main thread.
+#pragma once
+#include "loading/containers/ArchiveDirectory.h"
+
+class TMTypeList;
+
+[[nodiscard]] MgErr ArchiveCreate(const PathRef* path, bool replace);
+[[nodiscard]] MgErr ArchiveCreateInMemory(int32_t* refnum);
+
+enum ArchiveAddFlags : uint32_t { kAddTopLevel = 0x10000, kAddToPalette = 0x40000000 };
+struct ArchiveNewFile {
+    uint32_t modified, created;
+    QuadChar type;
+    uint32_t version;  // of the data's format
+    bool noPalette;    // units must not go into the archive's menu
+    uint32_t flags;    // ArchiveAddFlags
+};
+// Adds the file, or replaces the one of that name, which keeps its number and creation date. The data is disposed of or
+// taken, also after an error. The id may be null, and the types, which read a unit's connector pane.
+[[nodiscard]] MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle data, ConstPStr name, const ArchiveNewFile& file, int32_t* id, TMTypeList* types);
+// With the present time for what the archive does not know already.
+[[nodiscard]] MgErr ArchiveAddMemoryFile_WithDates(int32_t refnum, UHandle* data, ConstPStr name, QuadChar type, uint32_t version, int32_t* id,
+                                                   bool noPalette, uint32_t flags);
+[[nodiscard]] MgErr ArchiveRemoveFile(int32_t refnum, ConstPStr name);  // kResourceNotFoundErr: there is none
+[[nodiscard]] MgErr RemoveEntryResources(int32_t refnum, int32_t id);
+[[nodiscard]] MgErr ArcSetEntryFlags(int32_t refnum, ConstPStr name, uint32_t set, uint32_t clear);
+[[nodiscard]] MgErr ClearAllDatesFromBRX(const PathRef& archive);
+
+// The archive's menu of units ('JQIN') or controls ('JQCC'). kArgErr: another type, or no such name.
+[[nodiscard]] MgErr RenamePALMEntry(int32_t refnum, QuadChar type, ConstPStr oldName, ConstPStr newName);
+[[nodiscard]] MgErr ExistsPALMEntry(int32_t refnum, ConstPStr name, QuadChar type, bool* exists);
+
+// Takes a file out of an archive: 0 removes, 1 moves, 2 copies it. The text, which may be null, says which step failed.
+enum ArchiveMoveMode : int32_t { kArchiveRemove = 0, kArchiveMove = 1, kArchiveCopy = 2 };
+[[nodiscard]] MgErr ArchiveMoveFile(const PathRef& source, const PathRef* destination, PStr errorText, int32_t mode, QuadChar* type);
+[[nodiscard]] MgErr FRemoveUseArc(const PathRef& path);  // on the disk, or in an archive

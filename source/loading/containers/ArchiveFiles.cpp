@@ -1,0 +1,375 @@
+#include "loading/containers/ArchiveFiles.h"
+#include "config/ConfigManager.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/MGAppInterface.h"
+#include "core/memory/AutoDeletor.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "files/manager/FileBufs.h"
+#include "files/manager/SystemDirs.h"
+#include "files/paths/PathFunctions.h"
+#include "loading/containers/ArchiveData.h"
+#include "loading/containers/BoundApp.h"
+#include "loading/containers/ZipFiles.h"
+#include "text/strings/StringUtils.h"
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+namespace {
+
+struct CachedArchive {
+    int32_t refnum = 0;  // 0: none
+    PathRef path;
+    int32_t users = 0;
+    bool hasInfo = false;
+    FileInfoRec info;
+};
+CachedArchive gCachedArc;
+int32_t gCachingLevel;
+
+// Archives that were in use when another took their place in the cache, each as often as it has users.
+std::vector<int32_t> gArchivesInUse;
+
+MgErr FlushCachedArchive()
+{
+    const int32_t refnum = std::exchange(gCachedArc.refnum, 0);
+    const int32_t users = std::exchange(gCachedArc.users, 0);
+    gCachedArc.path = PathRef();
+    gCachedArc.hasInfo = false;
+    if (!refnum)
+        return kNoErr;
+    if (users == 0)
+        return RCloseFile(refnum);
+    if (users > 1)
+        DBG_REPORT(kDWarn, "Multiple people are referencing an archive being flushed.");
+    return CodeOf([&] { gArchivesInUse.insert(gArchivesInUse.end(), users, refnum); });
+}
+
+MgErr CheckDirectory(int32_t refnum)
+{
+    ArchiveDirectory directory;
+    const MgErr err = directory.Read(refnum);
+    if (err && err != kCorruptErr)
+        return err;
+    const bool isEmpty = DSGetHandleSize(directory.Handle()) == 0;
+    const bool isNewer = DSGetHandleSize(directory.Handle()) >= sizeof(ArchiveHeader) && directory.Header()->version > kArchiveVersion;
+    RRelease(directory.Handle());
+    return isEmpty ? kArgErr : isNewer ? kNewerArchiveErr : err;
+}
+
+MgErr OpenArchiveFile(const PathRef& path, int32_t* refnum)
+{
+    QuadChar type = kArchiveFileType;
+    MgErr err = ZipPathInZip(path) ? ZipOpenResFile(nullptr, refnum, path, kFMReadOnly) : ROpenFile(&path, kFMReadOnly, refnum, &type, nullptr);
+    if (err && path.IsDirectory())
+        err = kNotFoundErr;
+    if (!err)
+        err = type == kArchiveFileType ? CheckDirectory(*refnum) : kArgErr;
+    if (err && *refnum)
+        RCloseFile(std::exchange(*refnum, 0));
+    return err;
+}
+
+const FileInfoRec* InfoOfArchive(int32_t refnum)
+{
+    if (!refnum || gCachedArc.refnum != refnum) {
+        DBG_REPORT(kDPrintf, "GetCachedArchive returning NULL");
+        return nullptr;
+    }
+    if (!gCachedArc.hasInfo && FGetInfo(&gCachedArc.path, &gCachedArc.info))
+        gCachedArc.info = {};
+    gCachedArc.hasInfo = true;
+    return &gCachedArc.info;
+}
+
+MgErr ArchiveCacheCleanup(void*)
+{
+    StopArcCaching();
+    return kNoErr;
+}
+
+}  // namespace
+
+MgErr OpenArchive(const PathRef& path, int32_t* refnum, int32_t mode)
+{
+    if (mode != kFMReadOnly)
+        return kNotSupportedErr;
+    *refnum = 0;
+    if (gCachedArc.refnum && gCachedArc.path.IsEqual(path, kIgnoreCase)) {
+        *refnum = gCachedArc.refnum;
+        gCachedArc.users++;
+        return kNoErr;
+    }
+    if (const MgErr err = FlushCachedArchive())
+        return err;
+    if (const MgErr err = OpenArchiveFile(path, refnum))
+        return err;
+    gCachedArc.refnum = *refnum;
+    gCachedArc.path = path;
+    gCachedArc.users = 1;
+    return kNoErr;
+}
+
+MgErr CloseArchive(int32_t refnum, bool force)
+{
+    if (refnum && gCachedArc.refnum == refnum) {
+        if (gCachedArc.users > 0)
+            gCachedArc.users--;
+        return gCachedArc.users > 0 || (IsArcCaching() && !force) ? kNoErr : FlushCachedArchive();
+    }
+    if (const auto user = std::find(gArchivesInUse.begin(), gArchivesInUse.end(), refnum); user != gArchivesInUse.end()) {
+        gArchivesInUse.erase(user);
+        if (std::find(gArchivesInUse.begin(), gArchivesInUse.end(), refnum) != gArchivesInUse.end())
+            return kNoErr;
+    }
+    return RCloseFile(refnum);
+}
+
+MgErr FlushCachedArchiveForPath(const PathRef& path)
+{
+    if (!gCachedArc.refnum || !gCachedArc.path.IsEqual(path, kIgnoreCase))
+        return kNoErr;
+    return gCachedArc.users > 0 ? kFileLockedErr : FlushCachedArchive();
+}
+
+bool IsArcCaching() { return gCachingLevel > 0; }
+void StartArcCaching() { gCachingLevel++; }
+
+void StopArcCaching()
+{
+    if (--gCachingLevel < 0)
+        DBG_REPORT(kDWarn, "stop arc caching?");
+    if (gCachingLevel == 0 && gCachedArc.users == 0)
+        FlushCachedArchive();
+}
+
+int32_t RTSetArchiveCache(int32_t on)
+{
+    const CleanupProc proc = [](void* argument) { (void)ArchiveCacheCleanup(argument); };
+    const int32_t done = RTSetCleanupProc(proc, nullptr, on ? kCleanupOnIdle : kCleanupRemove);
+    if (done)
+        on ? StartArcCaching() : StopArcCaching();
+    return done;
+}
+
+uint32_t ArcEntryModDate(const ADEntry* entry, int32_t refnum)
+{
+    if (entry->modified)
+        return entry->modified;
+    const FileInfoRec* const info = InfoOfArchive(refnum);
+    return info ? info->modified : 0;
+}
+
+uint32_t ArcEntryCreateDate(const ADEntry* entry, int32_t refnum)
+{
+    if (entry->created)
+        return entry->created;
+    const FileInfoRec* const info = InfoOfArchive(refnum);
+    return info ? info->created : 0;
+}
+
+// -- Asking
+
+// A bound application's own file is an archive that is open already.
+template <class Ask> static MgErr AskArchive(const PathRef& archive, Ask ask)
+{
+    if (const BoundApp* const app = GetBoundApp(); app && app->path.IsEqual(archive, kIgnoreCase))
+        if (const MgErr err = ask(app->refnum); err != kNotFoundErr)
+            return err;
+    int32_t refnum = 0;
+    MgErr err = OpenArchive(archive, &refnum, kFMReadOnly);
+    if (!err)
+        err = ask(refnum);
+    if (refnum)
+        CloseArchive(refnum);
+    return err;
+}
+
+MgErr FileInArchive(const PathRef& archive, ConstPStr name, QuadChar* type)
+{
+    return AskArchive(archive, [&](int32_t refnum) { return FileInArcRefNum(refnum, name, type, nullptr, nullptr); });
+}
+
+MgErr ArcGetInfoName(const PathRef& archive, ConstPStr name, CFInfoRec* info)
+{
+    return AskArchive(archive, [&](int32_t refnum) { return ArcGetInfoRefNum(refnum, name, info); });
+}
+
+MgErr ArcGetInfo(const PathRef& file, CFInfoRec* info, int32_t* readOnly)
+{
+    uint8_t name[256];
+    if (const MgErr err = FNamePtr(&file, name))
+        return err;
+    const PathRef archive = file.Parent();
+    const MgErr err = ArcGetInfoName(archive, name, info);
+    uint32_t date = 0;
+    return err || !readOnly ? err : FGetModDate(&archive, nullptr, &date, readOnly);
+}
+
+int32_t FExistsUseArc(const PathRef& path)
+{
+    const int32_t found = FExists(&path);
+    if (found)
+        return found;
+    uint8_t name[256];
+    return !FNamePtr(&path, name) && !FileInArchive(path.Parent(), name, nullptr) ? kFileThere : kNothingThere;
+}
+
+MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, ListedType** details, int32_t order, int32_t options, ConstPStr pattern)
+{
+    return AskArchive(archive, [&](int32_t refnum) { return ArchiveDirList(refnum, names, nullptr, details, order, options, pattern); });
+}
+
+// -- Extracting
+
+static MgErr SetDatesOfEntry(int32_t archive, int32_t id, ConstPath file)
+{
+    const ADEntry* const entry = GetADEntryForID(archive, id);
+    if (!entry)
+        return kNoErr;
+    CFInfoRec info;
+    if (const MgErr err = FGetInfo64(file, &info))
+        return err;
+    info.created = ArcEntryCreateDate(entry, archive);
+    info.modified = ArcEntryModDate(entry, archive);
+    (void)FSetInfo64(file, &info);  // the file is as good with another date
+    return kNoErr;
+}
+
+static MgErr ExtractToFile(int32_t archive, int32_t id, ArchiveData* data, ConstPath destination, int32_t* refnum)
+{
+    FileOutputBuf buffer(destination);
+    MgErr err = data->WriteToOutput(&buffer);
+    const MgErr closeErr = buffer.Close();
+    err = err ? err : closeErr;
+    if (!err)
+        err = SetDatesOfEntry(archive, id, destination);
+    return err || !refnum ? err : ROpenFile(destination, kFMReadOnly, refnum, nullptr, nullptr);
+}
+
+static MgErr ExtractToMemory(ArchiveData* data, int32_t* refnum)
+{
+    AutoDSHandle<UHandle> contents;
+    MgErr err = ReadArchiveData(data, contents.Slot());
+    if (!err)
+        err = ROpenMemFile(contents, kFMReadOnly, refnum, nullptr, nullptr);
+    if (!err)
+        contents.Detach();
+    return err;
+}
+
+// Two files for what is too large for memory; one that is still read as a resource file is left alone.
+namespace {
+struct TemporaryFile {
+    const char* format;
+    Path path;
+    int32_t refnum;
+
+    bool IsBusy() const
+    {
+        int32_t attributes = 0;
+        return refnum && !RGetFileAttrs(refnum, &attributes);
+    }
+};
+TemporaryFile gTemporaryFiles[] = {{"uarc%ld.tmp", nullptr, 0}, {"uarc2%ld.tmp", nullptr, 0}};
+}  // namespace
+
+static MgErr CreateTemporaryFile(TemporaryFile** out, File* file)
+{
+    for (TemporaryFile& temporary : gTemporaryFiles) {
+        if (temporary.IsBusy())
+            continue;
+        if (!temporary.path)
+            temporary.path = FTmpFilePath(temporary.format, nullptr);
+        *out = &temporary;
+        return temporary.path ? FCreateAlways(file, temporary.path, FGetDefPerm(0666), kFMReadWrite, kFMDenyNone, nullptr) : kMemErr;
+    }
+    return kIOErr;
+}
+
+static MgErr ExtractToTemporaryFile(ArchiveData* data, int32_t* refnum)
+{
+    TemporaryFile* temporary = nullptr;
+    File file = nullptr;
+    if (const MgErr err = CreateTemporaryFile(&temporary, &file))
+        return err;
+    FileOutputBuf buffer(file);
+    MgErr err = data->WriteToOutput(&buffer);
+    const MgErr closeErr = buffer.Close();
+    err = err ? err : closeErr;
+    if (!err)
+        err = ROpenFMFile(file, kFMReadOnly, refnum, nullptr, nullptr);
+    if (!err) {
+        temporary->refnum = *refnum;
+        return kNoErr;
+    }
+    (void)FSetEOF(file, 0);
+    FMClose(file);
+    return err;
+}
+
+static uint32_t MaxSizeInMemory()
+{
+    static const int32_t size = [] {
+        int32_t configured = kMaxSizeInMemory;
+        return !CfgGetDefault(kCfgI32, "maxKQSizeForMemoryUncompress", &configured) && configured >= 0 ? configured : kMaxSizeInMemory;
+    }();
+    return uint32_t(size);
+}
+
+MgErr ArchiveExtractResource(int32_t archive, int32_t id, ConstPath destination, int32_t* refnum)
+{
+    const bool toFile = destination && destination->IsValid() && destination->Depth() > 0;
+    if (refnum)
+        *refnum = 0;
+    else if (!toFile)
+        return kArgErr;
+    std::unique_ptr<ArchiveData> data;
+    if (const MgErr err = GetArchiveData(archive, id, &data))
+        return err;
+    if (toFile)
+        return ExtractToFile(archive, id, data.get(), destination, refnum);
+    return data->GetSize() < MaxSizeInMemory() ? ExtractToMemory(data.get(), refnum) : ExtractToTemporaryFile(data.get(), refnum);
+}
+
+MgErr ArchiveExtractResource(int32_t archive, ConstPStr name, ConstPath destination, int32_t* refnum)
+{
+    int32_t id = 0;
+    const MgErr err = FileInArcRefNum(archive, name, nullptr, &id, nullptr);
+    return err ? err : ArchiveExtractResource(archive, id, destination, refnum);
+}
+
+MgErr ArchiveExtractFile(const PathRef& file, ConstPath destination, int32_t* refnum, QuadChar* type)
+{
+    if (refnum)
+        *refnum = 0;
+    if (type)
+        *type = 0;
+    uint8_t name[256];
+    if (const MgErr err = FNamePtr(&file, name))
+        return err;
+    int32_t archive = 0;
+    if (const MgErr err = OpenArchive(file.Parent(), &archive, kFMReadOnly))
+        return err == kMemErr ? err : kNotFoundErr;
+    MgErr err = FileInArcRefNum(archive, name, type, nullptr, nullptr);
+    if (!err)
+        err = ArchiveExtractResource(archive, name, destination, refnum);
+    const MgErr closeErr = CloseArchive(archive);
+    return err ? err : closeErr;
+}
+
+void CloseArchiveFiles()
+{
+    if (gCachedArc.refnum)
+        DBG_REPORT(kDWarn, "CleanUpCache: gCachedArc.path non-NULL");
+    gCachedArc.users = 0;
+    FlushCachedArchive();
+    for (TemporaryFile& temporary : gTemporaryFiles) {
+        if (!temporary.path)
+            continue;
+        if (const MgErr err = FRemove(temporary.path); err && err != kNotFoundErr)
+            DBG_REPORT(kDWarnInternal, "error removing archive.kq: " << err);
+        FDestroyPath(&temporary.path);
+    }
+}

@@ -1,0 +1,39 @@
+// Archives by path. A file inside of one has the archive's path and its own name. The archive opened last can stay open
+// while many of its files are read. Archives are only read here. Main thread.
+//
+// Codes: kNotFoundErr: no such file, or a folder; kArgErr: no archive; kNewerArchiveErr; kNotSupportedErr: any mode but
+// reading; kMemErr; kCorruptErr. Outputs that say so may be null.
+#pragma once
+#include "files/manager/FileManager.h"
+#include "loading/containers/ArchiveDirectory.h"
+
+constexpr MgErr kNewerArchiveErr = 1438;
+constexpr MgErr kNoUnitFileErr = 1059;  // there is a file, but none that holds a unit
+
+[[nodiscard]] MgErr OpenArchive(const PathRef& path, int32_t* refnum, int32_t mode);  // counts: each needs its CloseArchive
+MgErr CloseArchive(int32_t refnum, bool force = false);  // force: also when archives stay open for now
+// One call of either kind each; archives stay open between the first and the last.
+void StartArcCaching();
+void StopArcCaching();
+bool IsArcCaching();
+int32_t RTSetArchiveCache(int32_t on);  // until the calling program's end. 0: it was not called by a program
+MgErr FlushCachedArchiveForPath(const PathRef& path);  // kFileLockedErr: it is in use
+void CloseArchiveFiles();  // when the engine stops
+
+uint32_t ArcEntryModDate(const ADEntry* entry, int32_t refnum);  // of the entry, else of the archive; 0: unknown
+uint32_t ArcEntryCreateDate(const ADEntry* entry, int32_t refnum);
+
+[[nodiscard]] MgErr FileInArchive(const PathRef& archive, ConstPStr name, QuadChar* type);  // may be null
+[[nodiscard]] MgErr ArcGetInfoName(const PathRef& archive, ConstPStr name, CFInfoRec* info);
+[[nodiscard]] MgErr ArcGetInfo(const PathRef& file, CFInfoRec* info, int32_t* readOnly);  // may be null
+int32_t FExistsUseArc(const PathRef& path);                                               // a FileExistence
+[[nodiscard]] MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, ListedType** details, int32_t order, int32_t options,
+                                      ConstPStr pattern);
+
+// To the destination, or, when that is null or not a path, into memory or a temporary file. refnum receives the
+// open resource file that it is; it may be null only with a destination.
+[[nodiscard]] MgErr ArchiveExtractResource(int32_t archive, int32_t id, ConstPath destination, int32_t* refnum);
+[[nodiscard]] MgErr ArchiveExtractResource(int32_t archive, ConstPStr name, ConstPath destination, int32_t* refnum);
+[[nodiscard]] MgErr ArchiveExtractFile(const PathRef& file, ConstPath destination, int32_t* refnum, QuadChar* type);  // type may be null
+
+constexpr int32_t kMaxSizeInMemory = 0x400000;

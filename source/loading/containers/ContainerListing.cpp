@@ -1,0 +1,48 @@
+#include "loading/containers/ContainerListing.h"
+#include "core/memory/MemoryManager.h"
+#include "text/strings/StringUtils.h"
+#include <algorithm>
+
+void SortListing(std::vector<ContainedFile>* files, int32_t order, bool (*isLess)(const std::string&, const std::string&))
+{
+    if (order == kOrderAsStored)
+        return;
+    const auto group = [order](const ContainedFile& file) {
+        const bool isTop = file.type.flags & kListedTopLevel;
+        return order == kOrderTopLevelFirst ? !isTop : order == kOrderTopLevelLast && isTop;
+    };
+    std::stable_sort(files->begin(), files->end(), [&](const ContainedFile& a, const ContainedFile& b) {
+        return group(a) != group(b) ? group(a) < group(b) : isLess(a.name, b.name);
+    });
+}
+
+static uint32_t NamesSize(const std::vector<ContainedFile>& files)
+{
+    uint32_t size = sizeof(int32_t);
+    for (const ContainedFile& file : files)
+        size += 1 + std::min<size_t>(file.name.size(), 255);
+    return size;
+}
+
+MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, ContainedFileType** records, ListedType** details)
+{
+    if (records)
+        if (const MgErr err = DSSetHandleSize(records, files.size() * sizeof(ContainedFileType)))
+            return err;
+    if (details)
+        if (const MgErr err = DSSetHandleSize(details, files.size() * sizeof(ListedType)))
+            return err;
+    if (const MgErr err = DSSetHandleSize(names, NamesSize(files)))
+        return err;
+    (*names)->count = int32_t(files.size());
+    PStr next = (*names)->strings;
+    for (size_t i = 0; i < files.size(); i++) {
+        uint8_t name[256];
+        next = std::copy_n(StdStringToPStr(files[i].name, name), name[0] + 1, next);
+        if (records)
+            (*records)[i] = files[i].type;
+        if (details)
+            (*details)[i] = {files[i].type.flags, files[i].type.type};
+    }
+    return kNoErr;
+}

@@ -1,0 +1,28 @@
+// What a container file holds, listed as a folder is.
+#pragma once
+#include "files/manager/FListDir.h"
+#include "text/strings/CPStr.h"
+#include <string>
+#include <vector>
+
+constexpr int32_t kListedTopLevel = 0x10;  // beside ListedFlags
+
+// Listings are sorted by name, and these may come before or behind all others.
+enum ListingOrder : int32_t { kOrderAsStored = 0, kOrderByName = 1, kOrderTopLevelFirst = 2, kOrderTopLevelLast = 3 };
+
+struct ContainedFileType {
+    int32_t flags;
+    QuadChar type;
+    int32_t id;
+};
+
+struct ContainedFile {
+    std::string name;
+    ContainedFileType type;
+};
+
+// Every order but the four above is that by name.
+void SortListing(std::vector<ContainedFile>* files, int32_t order, bool (*isLess)(const std::string&, const std::string&));
+
+// Each handle but names may be null; all get one record for each file. kMemErr.
+[[nodiscard]] MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, ContainedFileType** records, ListedType** details);

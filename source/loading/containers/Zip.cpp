@@ -1,0 +1,188 @@
+#include "loading/containers/Zip.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "files/manager/FileBufs.h"
+#include "files/resources/ResourceManager.h"
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <minizip/unzip.h>
+#include <utility>
+
+bool IsZipExtension(const std::string& name) { return PathRef::GetExtension(name) == "zip"; }
+
+// -- Where the bytes come from
+
+// The engine's own file system, whose paths mean nothing to others.
+static voidpf OpenFileOfPath(voidpf, const void* path, int)
+{
+    File file = nullptr;
+    return FMOpen(&file, static_cast<ConstPath>(path), kFMReadOnly, kFMDenyNone) ? nullptr : file;
+}
+
+struct Zip::MemoryReader {
+    static voidpf jq_zip_open_file_func(voidpf memory, const void*, int) { return memory; }
+    static uLong jq_zip_read_file_func(voidpf memory, voidpf, void* buffer, uLong count)
+    {
+        Memory& from = *static_cast<Memory*>(memory);
+        const uint32_t read = std::min(uint32_t(count), from.size - from.position);
+        std::memcpy(buffer, from.base + from.position, read);
+        from.position += read;
+        return read;
+    }
+    static uLong jq_zip_write_file_func(voidpf, voidpf, const void*, uLong) { return 0; }
+    static ZPOS64_T jq_zip_tell_file_func(voidpf memory, voidpf) { return static_cast<Memory*>(memory)->position; }
+    static long jq_zip_seek_file_func(voidpf memory, voidpf, ZPOS64_T offset, int origin)
+    {
+        Memory& from = *static_cast<Memory*>(memory);
+        const uint32_t starts[] = {0, from.position, from.size};
+        if (origin < 0 || origin > 2)
+            return -1;
+        from.position = std::min(uint32_t(starts[origin] + offset), from.size);  // also one that wrapped below the start
+        return 0;
+    }
+    static int jq_zip_close_file_func(voidpf, voidpf) { return 0; }
+    static int jq_zip_error_file_func(voidpf, voidpf) { return 0; }
+};
+
+MgErr Zip::OpenZipFile(const PathRef& path, int32_t mode)
+{
+    if (mode != kFMReadOnly)
+        return kNotSupportedErr;
+    if (!IsZipExtension(path.Name()))
+        return kArgErr;
+    zlib_filefunc64_def functions;
+    fill_fopen64_filefunc(&functions);
+    functions.zopen64_file = OpenFileOfPath;
+    CloseZip();
+    m_zip = unzOpen2_64(&path, &functions);
+    return m_zip ? kNoErr : kNotFoundErr;
+}
+
+MgErr Zip::OpenZipInMemory(const void* base, uint32_t size)
+{
+    if (!base || !size)
+        return kArgErr;
+    CloseZip();
+    m_memory = {static_cast<const uint8_t*>(base), 0, size};
+    using Reader = MemoryReader;
+    zlib_filefunc64_def functions{Reader::jq_zip_open_file_func, Reader::jq_zip_read_file_func, Reader::jq_zip_write_file_func,
+                                  Reader::jq_zip_tell_file_func, Reader::jq_zip_seek_file_func, Reader::jq_zip_close_file_func,
+                                  Reader::jq_zip_error_file_func, &m_memory};
+    m_zip = unzOpen2_64("", &functions);
+    return m_zip ? kNoErr : kArgErr;
+}
+
+static void DescrambleZipResource(uint8_t* data, uint32_t count)
+{
+    uint32_t running = 0x4A515A50;  // the seed that the packer uses, too
+    for (uint8_t* const end = data + count; data < end; data++) {
+        *data ^= uint8_t(running);
+        running = std::rotl(running, 1) ^ *data;
+    }
+}
+
+MgErr ReadZipResource(int32_t refnum, UHandle* data)
+{
+    const bool isReadable = RIsLoaded(refnum, kZipResource, 0);  // since its first reading
+    const MgErr err = RGet(refnum, kZipResource, 0, data);
+    if (!err && !isReadable)
+        DescrambleZipResource(**data, DSGetHandleSize(*data));
+    return err;
+}
+
+MgErr Zip::OpenZipResource(int32_t refnum)
+{
+    UHandle data = nullptr;
+    const MgErr err = ReadZipResource(refnum, &data);
+    return err ? err : OpenZipInMemory(*data, DSGetHandleSize(data));
+}
+
+MgErr Zip::CloseZip()
+{
+    void* const zip = std::exchange(m_zip, nullptr);
+    return !zip || unzClose(zip) == UNZ_OK ? kNoErr : kArgErr;
+}
+
+// -- Entries
+
+static MgErr FoundOrNot(int result) { return result == UNZ_OK ? kNoErr : kNotFoundErr; }
+
+MgErr Zip::GoToFirstEntry()
+{
+    unz_global_info64 all;
+    return m_zip && unzGetGlobalInfo64(m_zip, &all) == UNZ_OK && all.number_entry ? FoundOrNot(unzGoToFirstFile(m_zip)) : kNotFoundErr;
+}
+MgErr Zip::GoToNextEntry() { return FoundOrNot(unzGoToNextFile(m_zip)); }
+MgErr Zip::LocateEntry(const std::string& name)
+{
+    constexpr int kExactNames = 1;
+    return m_zip ? FoundOrNot(unzLocateFile(m_zip, name.c_str(), kExactNames)) : kArgErr;
+}
+
+// No compressed bytes hold more than this, so no memory is taken for what a damaged entry says.
+static bool CanHold(const unz_file_info64& info) { return info.uncompressed_size <= info.compressed_size * 1032; }
+
+MgErr Zip::CurrentEntry(ZipEntry* entry) const
+{
+    constexpr uint32_t kFolderAttribute = 0x10;
+    unz_file_info64 info;
+    if (unzGetCurrentFileInfo64(m_zip, &info, nullptr, 0, nullptr, 0, nullptr, 0) != UNZ_OK)
+        return kIOErr;
+    return CodeOf([&] {
+        std::string name(info.size_filename, '\0'), comment(info.size_file_comment, '\0');
+        if (unzGetCurrentFileInfo64(m_zip, &info, name.data(), name.size(), nullptr, 0, comment.data(), comment.size()) != UNZ_OK)
+            return kIOErr;
+        if (info.uncompressed_size > UINT32_MAX || !CanHold(info))
+            return kCorruptErr;
+        *entry = {std::move(name), std::move(comment), (info.external_fa & kFolderAttribute) != 0, uint32_t(info.dosDate),
+                  uint32_t(info.uncompressed_size)};
+        return kNoErr;
+    });
+}
+
+MgErr Zip::ReadCurrentEntry(uint8_t* out, uint32_t size)
+{
+    uint32_t done = 0;
+    while (done < size) {
+        constexpr uint32_t kMost = 1 << 30;  // what minizip can count
+        const int read = unzReadCurrentFile(m_zip, out + done, std::min(size - done, kMost));
+        if (read <= 0)
+            return read ? kMemErr : kCorruptErr;
+        done += uint32_t(read);
+    }
+    return kNoErr;
+}
+
+MgErr Zip::ExtractCurrentZipEntry(UHandle* contents)
+{
+    *contents = nullptr;
+    ZipEntry entry;
+    if (const MgErr err = CurrentEntry(&entry))
+        return err;
+    AutoDSHandle<UHandle> data(DSNewHandle(entry.size));
+    if (!data)
+        return kMemErr;
+    if (unzOpenCurrentFile(m_zip) != UNZ_OK)
+        return kIOErr;
+    MgErr err = ReadCurrentEntry(*data.Get(), entry.size);
+    if (unzCloseCurrentFile(m_zip) == UNZ_CRCERROR && !err)
+        err = kCorruptErr;
+    if (!err)
+        *contents = data.Detach();
+    return err;
+}
+
+MgErr Zip::ExtractCurrentZipEntry(ConstPath destination)
+{
+    AutoDSHandle<UHandle> data;
+    if (const MgErr err = ExtractCurrentZipEntry(data.Slot()))
+        return err;
+    FileOutputBuf buffer(destination);
+    MgErr err = kNoErr;
+    const uint32_t size = DSGetHandleSize(data);
+    if (uint8_t* const out = buffer.GetDataPointer(size, err); out)
+        std::memcpy(out, *data.Get(), size);
+    const MgErr closeErr = buffer.Close();
+    return err ? err : closeErr;
+}

@@ -1,0 +1,60 @@
+// One open zip container, read from a file, or from memory that its owner keeps until then. Names must match in every
+// letter. Main thread.
+#pragma once
+#include "core/Types.h"
+#include "files/paths/PathRef.h"
+#include <string>
+
+constexpr QuadChar kZipResource = MakeQuadChar("JQzp");  // in which resource files hold theirs, scrambled
+constexpr QuadChar kFolderType = MakeQuadChar("hdsk");
+
+struct ZipEntry {
+    std::string name;
+    std::string comment;
+    bool isFolder;
+    uint32_t date;  // as the zip has it
+    uint32_t size;
+
+    QuadChar Type() const { return isFolder ? kFolderType : PathRef::GetTypeFromExtension(name); }
+};
+
+class Zip {
+public:
+    Zip() = default;
+    ~Zip() { (void)CloseZip(); }
+    Zip(const Zip&) = delete;
+    Zip& operator=(const Zip&) = delete;
+
+    // kNotFoundErr: no such file, or no zip. kArgErr: not the name of one. kNotSupportedErr: any mode but reading.
+    [[nodiscard]] MgErr OpenZipFile(const PathRef& path, int32_t mode);
+    [[nodiscard]] MgErr OpenZipInMemory(const void* base, uint32_t size);  // kArgErr: no zip
+    // Of a resource file that stays open. kResourceNotFoundErr: it has none.
+    [[nodiscard]] MgErr OpenZipResource(int32_t refnum);
+    MgErr CloseZip();  // kArgErr: its end was damaged
+    bool IsOpen() const { return m_zip; }
+
+    // One entry is the current one. kNotFoundErr: there is none, or no more.
+    [[nodiscard]] MgErr GoToFirstEntry();
+    [[nodiscard]] MgErr GoToNextEntry();
+    [[nodiscard]] MgErr LocateEntry(const std::string& name);
+    [[nodiscard]] MgErr CurrentEntry(ZipEntry* entry) const;  // kIOErr
+
+    // The current entry's bytes in a new handle of the caller. kIOErr; kMemErr; kCorruptErr.
+    [[nodiscard]] MgErr ExtractCurrentZipEntry(UHandle* contents);
+    [[nodiscard]] MgErr ExtractCurrentZipEntry(ConstPath destination);
+
+private:
+    struct Memory {
+        const uint8_t* base;
+        uint32_t position, size;
+    };
+    struct MemoryReader;
+    [[nodiscard]] MgErr ReadCurrentEntry(uint8_t* out, uint32_t size);
+
+    void* m_zip = nullptr;
+    Memory m_memory{};
+};
+
+bool IsZipExtension(const std::string& name);  // of a file name
+// The zip of a resource file, readable. The handle stays the file's.
+[[nodiscard]] MgErr ReadZipResource(int32_t refnum, UHandle* data);

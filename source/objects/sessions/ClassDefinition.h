@@ -1,0 +1,24 @@
+// A class as compiled code describes it, with the classes around it: all in one block, whose links and texts are offsets
+// from the record. 0: there is none.
+#pragma once
+#include <cstdint>
+#include <string>
+
+struct GMRCClassDefinition {
+    uint32_t marks;  // two bytes: this class, and its children, have been registered
+    uint32_t kindName, className;
+    uint32_t parent, nextSibling, firstChild;
+    int16_t unused, kind;
+    int32_t cleanupMode;
+    uint32_t library;
+    int32_t callingConvention;
+    uint32_t open, close, closeProxy, registerEvent, unregisterEvent, openWithContext, openProxy, leafClass;
+
+    const char* Text(uint32_t offset) const { return offset ? reinterpret_cast<const char*>(this) + offset : ""; }
+    GMRCClassDefinition* At(uint32_t offset) const { return offset ? reinterpret_cast<GMRCClassDefinition*>(uintptr_t(this) + offset) : nullptr; }
+    uint8_t* Marks() const { return reinterpret_cast<uint8_t*>(uintptr_t(this) + marks); }
+};
+static_assert(sizeof(GMRCClassDefinition) == 72);
+
+// The definition of the class with that name, among this one and those below it; null. Names are compared letter by letter.
+const GMRCClassDefinition* ClassDefFindDescendant(const GMRCClassDefinition* definition, const std::string& name);

@@ -1,0 +1,102 @@
+#include "objects/sessions/Opener.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/memory/AutoDeletor.h"
+#include "core/threads/ThEvent.h"
+#include "data/DataImports.h"
+#include "objects/ObjManagers.h"
+#include "objects/sessions/GMSession.h"
+#include "objects/sessions/LibraryCalls.h"
+
+MgErr GetRunningContextRef(uint32_t* reference)
+{
+    const JQContext* const running = Component<IRunningCode>::Get().GetContextOfRunningClump();
+    *reference = running ? ContextInterface::GetSelfRef(running) : 0;
+    return running ? kNoErr : kMemErr;
+}
+
+// Others wait without an event: it could vanish with the object.
+bool WaitToOpen(const RefObject* object)
+{
+    for (; RefObjLookupRefnum(object, false); ThSleep(1)) {
+        if (!object->isBusy)
+            return object->sessions.empty();
+        const WithoutRefObjMutex unlocked;
+    }
+    return false;
+}
+
+MgErr Opener::Find(const TDROMId& id, int32_t index, int32_t lastIndex)
+{
+    OMClassMgr* const mgr = ObjManagers::GetClassMgr(id);
+    const OMClass* const cls = mgr ? mgr->FindClass(id) : nullptr;
+    m_takesContext = true;
+    if (m_isProxied) {
+        if (const MgErr err = m_proxyArgs.Find(ProxyArgs::kOpen, mgr, cls, index, lastIndex, &m_proc, &m_props))
+            return err;
+        return GetRunningContextRef(&m_context);
+    }
+    m_props = GMGetClassProps(mgr, cls);
+    if (!m_props) {
+        DBG_REPORT(kDWarnInternal, "There is not enough information to open a session");
+        return kArgErr;
+    }
+    const MgErr err = m_props->Hook(kProcOpenWithContext).Resolve(&m_proc);
+    if (err || m_proc)
+        return err ? err : GetRunningContextRef(&m_context);
+    m_takesContext = false;
+    return m_props->Hook(kProcOpen).Resolve(&m_proc);
+}
+
+template <class... Args> MgErr Opener::CallWith(Args... args)
+{
+    return CallLibrary([&] { return reinterpret_cast<MgErr (*)(Args...)>(m_proc)(args...); });
+}
+
+MgErr Opener::Call(LStrHandle* name, uint32_t* session)
+{
+    if (m_isProxied) {
+        CProxyArgs args = m_proxyArgs.ForCall();
+        return m_leafClass ? CallWith(name, m_leafClass->className, m_leafClass->second, &args, session, &m_context) : MgErr(kArgErr);
+    }
+    if (m_leafClass)
+        return m_takesContext ? CallWith(name, m_leafClass->className, m_leafClass->second, session, &m_context)
+                              : CallWith(name, m_leafClass->className, m_leafClass->second, session);
+    return m_takesContext ? CallWith(name, session, &m_context) : CallWith(name, session);
+}
+
+// Nobody would ever close a session that no object has.
+MgErr Opener::CloseAgain(uint32_t session, MgErr err) const
+{
+    MgErr (*close)(uint32_t) = nullptr;
+    if (!m_isProxied && m_props->Hook(kProcClose).Resolve(&close) == kNoErr && close) {
+        const WithoutRefObjMutex unlocked;
+        (void)CallLibrary([&] { return close(session); });
+    }
+    return err;
+}
+
+MgErr Opener::Open(RefObject** refnum, const TDR& type, int32_t index, bool byName)
+{
+    RefObject* const object = *refnum;
+    if (!RefObjLookupRefnum(object, false))
+        return kArgErr;
+    if (!byName && !m_takesContext)  // the library is asked when the refnum gets a name
+        return GMRegisterSesnTDR(nullptr, 0, index, refnum, type, m_props->GetCleanupMode(), nullptr);
+    AutoDSHandle<LStrHandle> name;
+    if (byName)
+        if (const MgErr err = CopyRsrcObjNameToStr(object, name.Slot(), -1))
+            return err;
+    uint32_t session = 0;
+    MgErr err;
+    {
+        const WithoutRefObjMutex unlocked;
+        err = Call(byName ? name.Slot() : nullptr, &session);
+    }
+    if (err)
+        return err;
+    if (!RefObjLookupRefnum(object, false) || !object->isBusy)  // it has gone, and may be another one by now
+        return CloseAgain(session, kArgErr);
+    err = GMRegisterSesnTDR(nullptr, session, index, refnum, type, m_props->GetCleanupMode(), nullptr);
+    return err ? CloseAgain(session, err) : kNoErr;
+}

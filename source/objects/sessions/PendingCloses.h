@@ -1,0 +1,16 @@
+// Calls that close sessions: noted while the reference objects are locked, and made afterwards.
+#pragma once
+#include "objects/RefObject.h"
+
+class PendingCloses {
+public:
+    void Gather(const RefObject& object);  // the caller holds the mutex
+    // The last session first. An error keeps no other call from being made; the first one is the result.
+    MgErr Call();
+
+private:
+    MgErr Close(int32_t index) const;
+
+    std::vector<RefObjSession> m_sessions;
+    bool m_areProxied = false;
+};

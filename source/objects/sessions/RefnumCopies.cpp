@@ -1,0 +1,80 @@
+#include "context/JQContext.h"
+#include "core/JQExcept.h"
+#include "objects/sessions/GMSession.h"
+#include "objects/sessions/GenClass.h"
+#include "objects/sessions/LibraryCalls.h"
+#include "objects/sessions/SessionCleanup.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/DSTM.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/refnums/TDSessionRefnums.h"
+
+static MgErr CopySession(const TDR& type, uint32_t session, const RefObject* source, RefObject** destination)
+{
+    const OMRCGenTypeProps* const props = GMGetClassProps(TDRRefnum(type).GetDAZu());
+    if (!props)
+        return kArgErr;
+    MgErr (*copy)(uint32_t, uint32_t*) = nullptr;
+    if (const MgErr err = props->Hook(kProcDuplicate).Resolve(&copy); err || !copy)
+        return err;
+    uint32_t copied = 0;
+    if (const MgErr err = CallLibrary([&] { return copy(session, &copied); }))
+        return err;
+    if (*destination == source)
+        *destination = nullptr;  // both hold one object, whose own session would be lost
+    const ThMutexHolder hold(gRefObjMutex);
+    return GMRegisterSesnTDR(nullptr, copied, 0, destination, type, kNoCleanup, ContextInterface::GetUnknownJQContext());
+}
+
+MgErr GMCopyRefnumByValCore(const TDR& type, RefObject* const* source, RefObject** destination)
+{
+    if (!source || !destination)
+        return kArgErr;
+    uint32_t session = 0;
+    int32_t hasId = 0;
+    if (*source && GMCookieToSesn(*source, &session, &hasId) == kNoErr && hasId)
+        return CodeOf([&] { return CopySession(type, session, *source, destination); });
+    (void)GMCloseSesn(*destination);  // the source has no session either
+    *destination = nullptr;
+    return kNoErr;
+}
+
+// Arrays
+
+static const TDR& GetGenericRefObjSession1DTD()
+{
+    static constinit StaticTDHolder typeContainer;
+    return StaticTD(typeContainer, [] { return TDRArray(1, GetPtrTD()); });
+}
+
+static MgErr Convert(const TDR& sourceType, const void* source, const TDR& type, void* destination)
+{
+    if (!source || !destination)
+        return kArgErr;
+    return CodeOf([&] { return sourceType.CopyDataConvert(type, source, destination, kConvertTrusted); });
+}
+
+static const TDR& TypeAt(const DSTM* map, int32_t index) { return map->GetTME(index).GetTD(); }
+
+MgErr CpyCvtStrArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t index, const void* source, void* destination)
+{
+    return Convert(GetStr1DTD(), source, TypeAt(map, index), destination);
+}
+
+MgErr CpyCvtUDRefnumArrayToStrArrayDSTM(const DSTM* map, int32_t index, const void* source, void* destination, int32_t)
+{
+    if (!destination)
+        return kArgErr;
+    const MgErr err = GetStr1DTD().InflateDefData(destination, 0, 0);
+    return err ? err : Convert(TypeAt(map, index), source, GetStr1DTD(), destination);
+}
+
+MgErr CpyCvtUDRefnumArrayToSessionArrayDSTM(const DSTM* map, int32_t index, const void* source, void* destination)
+{
+    return Convert(TypeAt(map, index), source, GetGenericRefObjSession1DTD(), destination);
+}
+
+MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t index, const void* source, void* destination)
+{
+    return Convert(GetGenericRefObjSession1DTD(), source, TypeAt(map, index), destination);
+}

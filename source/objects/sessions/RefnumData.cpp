@@ -1,0 +1,223 @@
+#include "objects/sessions/RefnumData.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "objects/ObjManagers.h"
+#include "objects/sessions/GMSession.h"
+#include "objects/sessions/LibraryCalls.h"
+#include "objects/sessions/SessionCleanup.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/kinds/refnums/RefnumServices.h"
+#include "types/kinds/refnums/TDRefnum.h"
+
+// Writing
+
+namespace {
+
+using FlattenProc = MgErr (*)(uint32_t session, int32_t* length, LStrHandle* data);
+using Flatten2Proc = MgErr (*)(uint32_t session, int32_t* length, LStrHandle* data, int32_t mode, DSHeader* dataSpace, const void* datum);
+
+// The library's procedure that turns a session into bytes.
+struct Flattener {
+    FlattenProc flatten = nullptr;
+    Flatten2Proc flatten2 = nullptr;
+    DSHeader* dataSpace;
+    const void* datum;
+    int32_t mode;
+    uint32_t session = 0;
+
+    void Find(const OMRCGenTypeProps& props)
+    {
+        (void)props.Hook(kProcFlatten2).Resolve(&flatten2);  // a library that is missing has no procedures
+        if (!flatten2)
+            (void)props.Hook(kProcFlatten).Resolve(&flatten);
+    }
+    bool IsFound() const { return flatten || flatten2; }
+    MgErr Call(int32_t* length, LStrHandle* data) const
+    {
+        return CallLibrary([&] { return flatten2 ? flatten2(session, length, data, mode, dataSpace, datum) : flatten(session, length, data); });
+    }
+    int32_t Measure() const
+    {
+        constexpr int32_t kMaxLength = 0x7F000000;  // the sizes of several data are added up
+        int32_t length = 0;
+        if (Call(&length, nullptr) == kNoErr && length >= 0 && length < kMaxLength)
+            return length;
+        DBG_REPORT(kDWarn, "An error occurred while saving data in an external library, data will not be saved");
+        return 0;
+    }
+};
+
+}  // namespace
+
+// The folder begins below the root.
+static std::string LibraryText(const OMRCGenTypeProps& props)
+{
+    if (const std::string& inData = props.Values().texts[1]; !inData.empty())
+        return inData;
+    std::string text;
+    if (props.GetLibraryPath().IsValid())
+        (void)PathToUnixNameString(&props.GetLibraryPath(), &text);
+    if (text.starts_with('.'))
+        text.erase(0, 1);
+    return (text.empty() || text.ends_with('/') ? text : text + '/') + props.GetLibraryName();
+}
+
+// A reader finds its place by the announced length, so that many bytes follow, whatever the library does.
+static int32_t WriteSession(const Flattener& flattener, int32_t length, JQDataWriter* writer)
+{
+    AutoDSHandle<LStrHandle> data(reinterpret_cast<LStrHandle>(DSNewHClr(length + 4)));
+    MgErr err = data ? kNoErr : kMemErr;
+    if (data)
+        (*data)->cnt = length;
+    int32_t given = length;
+    if (!err && length)
+        err = flattener.Call(&given, data.Slot());
+    if (!err && LHStrLen(data) == length && DSGetHandleSize(data) >= uint32_t(length) + 4)
+        return writer->WriteLStr(*data), length + 4;
+    DBG_REPORT(kDWarn, "An error occured in an external library while saving data.");
+    writer->WriteI32(length);
+    writer->WriteZeros(length);
+    writer->SetError(err ? err : MgErr(kFailureErr));
+    return length + 4;
+}
+
+// Data that no library has read yet; -1: there are none. They are the object's while it has no session.
+static int32_t WriteKeptData(const RefObject* refnum, JQDataWriter* writer)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    if (!RefObjLookupRefnum(refnum, false) || !refnum->keptData || (refnum->HasOpenSessions() && refnum->sessions[0].session))
+        return -1;
+    if (writer)
+        writer->WriteLStr(*refnum->keptData);
+    return LHStrLen(refnum->keptData) + 4;
+}
+
+// What was announced last; asked again when nobody did.
+static int32_t SizeToWrite(const RefObject* refnum, const Flattener& flattener)
+{
+    {
+        const ThMutexHolder hold(gRefObjMutex);
+        if (RefObjLookupRefnum(refnum, false) && refnum->flattenedSize)
+            return std::exchange(const_cast<RefObject*>(refnum)->flattenedSize, 0) - 4;
+    }
+    return flattener.Measure();
+}
+
+static int32_t MeasureSession(const RefObject* refnum, const Flattener& flattener)
+{
+    const int32_t size = flattener.Measure() + 4;
+    const ThMutexHolder hold(gRefObjMutex);
+    if (RefObjLookupRefnum(refnum, false))
+        const_cast<RefObject*>(refnum)->flattenedSize = size;
+    return size;
+}
+
+// The writer is null when only the size is asked for.
+static int32_t WriteState(const RefObject* refnum, Flattener* flattener, const OMRCGenTypeProps* props, JQDataWriter* writer)
+{
+    if (const int32_t size = WriteKeptData(refnum, writer); size >= 0)
+        return size;
+    if (props && GMCookieToSesn(refnum, &flattener->session, nullptr) == kNoErr && flattener->session)
+        flattener->Find(*props);
+    if (flattener->IsFound())
+        return writer ? WriteSession(*flattener, SizeToWrite(refnum, *flattener), writer) : MeasureSession(refnum, *flattener);
+    if (writer)
+        writer->WriteI32(0);
+    return 4;
+}
+
+static int32_t Flatten(const TDROMId& id, const RefObject* refnum, Flattener* flattener, JQDataWriter* writer)
+{
+    const OMRCGenTypeProps* const props = GMGetClassProps(id);
+    const std::string library = props ? LibraryText(*props) : "", provider = props ? props->Hook(kProcClassInfo).GetName() : "";
+    if (writer) {
+        writer->WriteLStrFromNarrow(library);
+        writer->WriteLStrFromNarrow(provider);
+        writer->WriteI32(props ? props->GetCallingConvention() : 1);
+    }
+    return int32_t(library.size() + 4 + provider.size() + 4 + 4) + WriteState(refnum, flattener, props, writer);
+}
+
+int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const RefObject* refnum, bool write, DSHeader* dataSpace, const void* datum,
+                                    JQDataWriter* writer, int32_t mode)
+{
+    int32_t size = 0;
+    Flattener flattener{.dataSpace = dataSpace, .datum = datum, .mode = mode};
+    const MgErr err = CodeOf([&] { size = Flatten(TDRRefnum(type).GetDAZu(), refnum, &flattener, write ? writer : nullptr); });
+    if (err && writer)
+        writer->SetError(err);
+    return size;
+}
+
+// Reading
+
+using UnflattenProc = MgErr (*)(uint32_t* session, LStrHandle* data);
+
+// The library gets a copy: it may change the data before it refuses them.
+static MgErr Unflatten(const OMRCGenTypeProps& props, LStrHandle data, uint32_t* session)
+{
+    UnflattenProc unflatten = nullptr;
+    if (const MgErr err = props.Hook(kProcUnflatten).Resolve(&unflatten); err || !unflatten)
+        return err ? err : MgErr(kNotSupportedErr);
+    if (props.GetInheritanceMode() == kMatchParents)
+        DBG_REPORT(kDWarnInternal, "GMFlatRefnumDataUnflatten does not support StrictInheritance");
+    AutoDSHandle<LStrHandle> copy;
+    if (const MgErr err = DSCopyHandle(copy.Slot(), data))
+        return err;
+    const MgErr err = CallLibrary([&] { return unflatten(session, copy.Slot()); });
+    if (err == kLibraryFailedErr)
+        DBG_REPORT(kDWarn, "An exception was thrown while registering data in external library");
+    return err;
+}
+
+static MgErr Register(uint32_t session, RefObject** refnum, const TDR& type)
+{
+    return GMRegisterSesnTDR(nullptr, session, 0, refnum, type, kNoCleanup, ContextInterface::GetUnknownJQContext());
+}
+
+// For the next time the refnum is written. An object with a session has its own data.
+static MgErr Keep(AutoDSHandle<LStrHandle>* data, RefObject** refnum, const TDR& type)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    if (RefObjLookupRefnum(*refnum, false) && ((*refnum)->isBusy || ((*refnum)->HasOpenSessions() && (*refnum)->sessions[0].session)))
+        return kNoErr;
+    if (const MgErr err = Register(0, refnum, type))
+        return err;
+    DSDisposeHandle((*refnum)->keptData);
+    (*refnum)->keptData = data->Detach();
+    DBG_REPORT(kDPrintf, "Don't have a flatten function");
+    return kNoErr;
+}
+
+static const OMRCGenTypeProps* FindClassOfData(const TDROMId& id, int32_t convention, const std::string& library, const std::string& provider)
+{
+    const OMRCGenTypeProps* const props = GMGetClassProps(id);
+    if ((props && ObjManagers::GetClass(id) && !IsKnownFromDataOnly(*props)) || library.empty() || provider.empty())
+        return props;
+    (void)GMRegisterClassFromFlatInfo(id, convention, library, provider);  // the data are kept when it fails
+    return GMGetClassProps(id);
+}
+
+MgErr GMFlatRefnumDataUnflatten(const TDR& type, RefObject** refnum, JQDataReader* reader)
+{
+    return CodeOf([&]() -> MgErr {
+        std::string library, provider;
+        reader->ReadLStrAsNarrow(&library);
+        reader->ReadLStrAsNarrow(&provider);
+        const int32_t convention = reader->ReadI32();
+        AutoDSHandle<LStrHandle> data(reader->ReadLStr());
+        if (const MgErr err = reader->GetError(); err || !refnum)
+            return err;
+        const OMRCGenTypeProps* const props = FindClassOfData(TDRRefnum(type).GetDAZu(), convention, library, provider);
+        if (!data)
+            return kNoErr;  // there was no session
+        uint32_t session = 0;
+        if (!props || Unflatten(*props, data, &session))
+            return Keep(&data, refnum, type);
+        const ThMutexHolder hold(gRefObjMutex);
+        return Register(session, refnum, type);
+    });
+}

@@ -1,0 +1,60 @@
+#include "core/DebugStream.h"
+#include "core/memory/AutoDeletor.h"
+#include "external/ExtCodeRules.h"
+#include "external/ExtFuncName.h"
+#include "objects/sessions/LibraryCalls.h"
+#include "objects/sessions/RefnumData.h"
+#include "text/strings/StringUtils.h"
+
+// (index, name of the procedure)
+using ProviderProc = MgErr (*)(int32_t index, LStrHandle* name);
+
+// The library itself has it, and not one that it uses: data could name any procedure of the system.
+static ProviderProc FindOwnProc(ExtLib_t* library, const std::string& name)
+{
+    char* address = nullptr;
+    MODULE_INFO info;
+    if (name.empty() || moduleSymbolFind(library, name.c_str(), &address) || moduleInfoGet(library, &info))
+        return nullptr;
+    const bool isOwn = uintptr_t(address) - uintptr_t(info.textAddress) < info.textSize;
+    return isOwn ? reinterpret_cast<ProviderProc>(address) : nullptr;
+}
+
+static MgErr AskForProc(ProviderProc provider, int32_t index, GMClassInfo* info)
+{
+    constexpr int32_t kRegisterEvent = 8, kFirstUnused = 6, kLastUnused = 7;
+    AutoDSHandle<LStrHandle> answer;
+    const MgErr err = CallLibrary([&] { return provider(index, answer.Slot()); });
+    if (err == kLibraryFailedErr)
+        DBG_REPORT(kDWarn, "External library called by Quormex caused an exception");
+    if (err || !answer || (index >= kFirstUnused && index <= kLastUnused))
+        return err;
+    (index == kRegisterEvent ? info->registerEvent : info->procs[ProcSelectionForFunction(index)]) = StdStringFromLStr(answer);
+    return kNoErr;
+}
+
+static MgErr AskForProcs(ProviderProc provider, GMClassInfo* info)
+{
+    constexpr int32_t kProcs = 15, kLoadProc = 13;
+    GMClassInfo answers = *info;
+    for (int32_t i = 0; i < kProcs; i++)
+        if (i != kLoadProc)
+            if (const MgErr err = AskForProc(provider, i, &answers))
+                return err;
+    *info = answers;
+    return kNoErr;
+}
+
+MgErr GMRegisterClassFromFlatInfo(const TDROMId& id, int32_t convention, const std::string& library, const std::string& provider)
+{
+    GMClassInfo info{TDRUserDefinedDAZu(id), library, {}, -1, convention, false, {}, {}, library};
+    info.procs[kProcClassInfo] = provider;
+    ExtLib_t* loaded = nullptr;
+    // Data come from anywhere, and may only name what was installed beside the engine.
+    if (IsBareFileName(library) && LoadExternalLib(ReplaceWildcard(library).c_str(), &loaded) == kNoErr && loaded != gJQHandle)
+        if (const ProviderProc proc = FindOwnProc(loaded, provider))
+            (void)AskForProcs(proc, &info);  // one that gives no names counts as missing
+    const MgErr err = GMRegisterClass(info);
+    UnloadExternalLib(loaded);
+    return err;
+}

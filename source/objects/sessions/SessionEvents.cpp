@@ -1,0 +1,56 @@
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "objects/ObjManagers.h"
+#include "objects/sessions/GMSession.h"
+#include "objects/sessions/GenClass.h"
+#include "objects/sessions/GenEvent.h"
+#include "objects/sessions/LibraryCalls.h"
+
+static MgErr AddEvent(OMClass* cls, int32_t code, const TDRCluster& params)
+{
+    const AutoRelease<OMRCGenEvent> event(new OMRCGenEvent(code));
+    if (const MgErr err = event->SetParamType(params))
+        return err;
+    const ThMutexHolder lock(GetOMClassesMutex());  // two units may declare it at once
+    return cls->FindEvent(code) ? kNoErr : cls->AddEvent(event);
+}
+
+MgErr GMAddRCGenEventInfo(int16_t kind, const char* kindName, const char* className, int32_t count, const GMEventParam* params, const DSTM* map,
+                          int32_t code)
+{
+    constexpr int32_t kCodeBits = 0x1FFFFFFF;
+    return CodeOf([&]() -> MgErr {
+        OMClass* const cls = ObjManagers::GetClass(TDRUserDefinedDAZu(kind, kindName, className));
+        if (!cls)
+            return kNoOMClassErr;
+        if (cls->FindEvent(code & kCodeBits))
+            return kNoErr;
+        TDR type;
+        const MgErr err = BuildEventParamCluster(params, map, count, &type);
+        return err ? err : AddEvent(cls, code & kCodeBits, TDRCluster(type));
+    });
+}
+
+MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& id, int32_t first, int32_t second)
+{
+    if (!id)
+        return kNoErr;
+    if (!IsRCGenDAZu(id)) {
+        DBG_REPORT(kDWarn, "Events are not valid for this refnum type");
+        return kNoErr;
+    }
+    const OMRCGenTypeProps* const props = GMGetClassProps(id);
+    if (!props) {
+        DBG_REPORT(kDWarn, "There is not enough information to complete event unregistration.");
+        return kNoErr;
+    }
+    void* unregister = nullptr;
+    const MgErr err = CodeOf([&] { return props->Hook(kProcEventFree).Resolve(&unregister); });
+    if (err || !unregister)
+        return err;
+    return CallLibrary([&] {
+        return props->Values().eventProcTakesArgument ? reinterpret_cast<MgErr (*)(uint32_t, int32_t, int32_t)>(unregister)(session, first, second)
+                                                      : reinterpret_cast<MgErr (*)(uint32_t, int32_t)>(unregister)(session, first);
+    });
+}

@@ -1,0 +1,166 @@
+// Classes below each other may come from several libraries. Each library then has a session of its own, which serves its
+// classes, and an object has all of them: that of the topmost class first.
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "objects/ObjManagers.h"
+#include "objects/sessions/ClassDefinition.h"
+#include "objects/sessions/GMSession.h"
+#include "objects/sessions/LibraryCalls.h"
+#include "objects/sessions/Opener.h"
+#include "objects/sessions/PendingCloses.h"
+#include "objects/sessions/SessionCleanup.h"
+#include "text/strings/StringUtils.h"
+#include "types/kinds/refnums/TDRefnum.h"
+
+constexpr MgErr kWrongLeafClassErr = 1057;
+constexpr MgErr kExplicitlyClosedErr = -1950678961;
+
+// The class of the object
+
+namespace {
+
+// (name, class name, context, and then what it answers: the class name, whatever else, and whether a proxy is needed)
+using LeafClassProc = MgErr (*)(LStrHandle* name, LStrHandle className, uint32_t* context, LStrHandle* leafClass, uint32_t* second, int32_t* isProxied);
+
+struct LeafClass {
+    ~LeafClass() { DSDisposeHandle(answer.className); }
+
+    LeafClassAnswer answer = {};
+    int32_t isProxied = 0;
+    OMClass* cls = nullptr;
+};
+
+}  // namespace
+
+// A named object that is there already keeps its class, if that descends from the one asked for.
+static TDRUserDefinedDAZu ClassOfObject(const RefObject* refnum, const TDRUserDefinedDAZu& id)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    if (!RefObjLookupRefnum(refnum, false) || refnum->className.empty())
+        return id;
+    const TDRUserDefinedDAZu own(id.GetKind(), refnum->kindName.c_str(), refnum->className.c_str());
+    return ObjManagers::IsParent(id, own) ? own : id;
+}
+
+static MgErr AskForLeafClass(const TDRUserDefinedDAZu& id, const RefObject* refnum, LeafClass* leaf)
+{
+    OMClass* root = nullptr;
+    if (const MgErr err = OMClassMgr::GetRootClass(ObjManagers::GetClass(id), &root))
+        return err;
+    uint32_t context = 0;
+    if (const MgErr err = GetRunningContextRef(&context))
+        return err;
+    LeafClassProc proc = nullptr;
+    const OMRCGenTypeProps* const props = GMGetClassProps(root->GetId());
+    const MgErr err = props ? props->Hook(kProcLeafClassForTag).Resolve(&proc) : MgErr(kArgErr);
+    if (err || !proc)
+        return err;
+    AutoDSHandle<LStrHandle> name;
+    OrThrow(CopyRsrcObjNameToStr(refnum, name.Slot(), -1));
+    const AutoDSHandle<LStrHandle> className(OrThrow(NewLStrFromStdString(id.GetIOClassName() ? id.GetIOClassName() : "")));
+    return CallLibrary([&] { return proc(name.Slot(), className, &context, &leaf->answer.className, &leaf->answer.second, &leaf->isProxied); });
+}
+
+// The class itself or its next ancestor that compiled code knows. Null: none.
+static OMClass* FindLeafmostClassDef(const GMRCClassDefinition* definition, OMClass* cls)
+{
+    if (!ClassDefFindDescendant(definition, cls->GetDataName()))
+        DBG_REPORT(kDPrintf, "Unable to get class def from id " << cls->GetDataName().c_str());
+    while (cls && !ClassDefFindDescendant(definition, cls->GetDataName()))
+        cls = cls->GetFirstParent();
+    return cls;
+}
+
+static MgErr FindLeafClass(const GMRCClassDefinition* definition, const TDRUserDefinedDAZu& id, const RefObject* refnum, LeafClass* leaf)
+{
+    const TDRUserDefinedDAZu chosen = ClassOfObject(refnum, id);
+    if (const MgErr err = AskForLeafClass(chosen, refnum, leaf))
+        return err;
+    const TDRUserDefinedDAZu found(id.GetKind(), id.GetUDKindName(), StdStringFromLStr(leaf->answer.className).c_str());
+    OMClass* const cls = ObjManagers::GetClass(found);
+    if (!cls) {
+        DBG_REPORT(kDWarnInternal, "Unable to get om class from id");
+        return kNoOMClassErr;
+    }
+    if (cls != ObjManagers::GetClass(chosen) && !ObjManagers::IsParent(chosen, found))
+        return kWrongLeafClassErr;
+    leaf->cls = FindLeafmostClassDef(definition, cls);
+    if (!leaf->cls)
+        return kNoOMClassErr;
+    const std::string& name = leaf->cls->GetDataName();
+    return LStrFromPtr(&leaf->answer.className, name.size(), name.data());
+}
+
+// The sessions
+
+// From the topmost class of the topmost library to the class itself: the last class of each library.
+static std::vector<OMClass*> ClassesWithSessions(OMClass* leaf)
+{
+    const auto isFileVariable = [](const OMClass* cls) { return cls->GetDataName().starts_with("FileVariable"); };
+    const auto library = [](const OMClass* cls) { return cls->GetRCProps() ? cls->GetRCProps()->GetLibraryName() : std::string(); };
+    std::vector<OMClass*> classes = {leaf};
+    for (OMClass* cls = leaf->GetFirstParent(); cls; cls = cls->GetFirstParent())
+        if (library(cls) != library(classes.back()) || (!isFileVariable(cls) && isFileVariable(classes.back())))
+            classes.push_back(cls);
+    std::ranges::reverse(classes);
+    return classes;
+}
+
+static MgErr OpenSession(const OMClass& cls, RefObject** refnum, const LeafClass& leaf, int32_t index, int32_t lastIndex, bool byName)
+{
+    Opener opener(&leaf.answer, leaf.isProxied);
+    MgErr err;
+    {
+        const WithoutRefObjMutex unlocked;  // this may load the library
+        err = opener.Find(cls.GetId(), index, lastIndex);
+    }
+    return err || !opener.HasProc() ? err : opener.Open(refnum, TDRRefnum(cls.GetId()), index, byName);
+}
+
+static MgErr OpenSessions(RefObject** refnum, const LeafClass& leaf, bool byName, PendingCloses* closes)
+{
+    RefObject* const object = *refnum;
+    const BusyRefObj busy(object);
+    const std::vector<OMClass*> classes = ClassesWithSessions(leaf.cls);
+    const int32_t count = int32_t(classes.size());
+    object->isProxied = leaf.isProxied;
+    MgErr err = AllocRefObjSessions(object, count);
+    for (int32_t i = 0; i < count && !err; i++)
+        err = OpenSession(*classes[i], refnum, leaf, i, count - 1, byName);
+    if (!RefObjLookupRefnum(object, false))
+        return err ? err : MgErr(kArgErr);
+    const bool hasAny = std::ranges::any_of(object->sessions, [](const RefObjSession& session) { return session.id.IsValid(); });
+    if (err && hasAny)
+        closes->Gather(*object);
+    if (err || !hasAny)
+        ForgetSessions(object);
+    return err;
+}
+
+// The caller holds the mutex.
+static MgErr OpenUnlessOpen(RefObject** refnum, const TDR& type, const LeafClass& leaf, bool byName, PendingCloses* closes)
+{
+    if (!RefObjLookupRefnum(*refnum, false))
+        if (const MgErr err = RefObjFindOrCreate(nullptr, refnum, type, false, nullptr, ContextInterface::GetUnknownJQContext()))
+            return err;
+    if (IsSessionRefObj(*refnum) && (*refnum)->uniqueNumber == RefObject::kExplicitlyOpenedThenClosed)
+        return kExplicitlyClosedErr;
+    return WaitToOpen(*refnum) ? OpenSessions(refnum, leaf, byName, closes) : MgErr(kNoErr);
+}
+
+MgErr OpenSessionsOfAllLibraries(const GMRCClassDefinition* definition, const TDRUserDefinedDAZu& id, RefObject** refnum, const TDR& type, bool byName)
+{
+    LeafClass leaf;
+    if (const MgErr err = FindLeafClass(definition, id, *refnum, &leaf))
+        return err;
+    PendingCloses closes;
+    MgErr err;
+    {
+        const ThMutexHolder hold(gRefObjMutex);
+        err = OpenUnlessOpen(refnum, type, leaf, byName, &closes);
+    }
+    (void)closes.Call();  // of those that were opened before one failed: that error counts
+    return err;
+}

@@ -1,0 +1,209 @@
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "objects/ObjManagers.h"
+#include "objects/sessions/GMSession.h"
+#include "objects/sessions/GenClass.h"
+#include "objects/sessions/SessionCleanup.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/DSTM.h"
+#include "types/kinds/refnums/TDRefnum.h"
+
+MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefObject** refnum, const TDR& type, int32_t cleanupMode,
+                        const JQContext* context)
+{
+    if (!type.IsRefnum())
+        return kArgErr;
+    if (name || !RefObjLookupRefnum(*refnum, false))
+        if (const MgErr err = RefObjFindOrCreate(name, refnum, type, false, nullptr, context))
+            return err;
+    RefObject* const object = *refnum;
+    if (object->sessions.empty() && index) {
+        DBG_REPORT(kDWarnInternal, "Multiple sessions must be allocated prior to calling GMRegisterSesnTDR");
+        return kArgErr;
+    }
+    if (object->sessions.empty())
+        if (const MgErr err = AllocRefObjSessions(object, 1))
+            return err;
+    if (uint32_t(index) >= object->sessions.size()) {
+        DBG_REPORT(kDWarnInternal, "Invalid session index" << index);
+        return kArgErr;
+    }
+    SetRefObjSession(object, session, index);
+    if (!object->sessions[index].id)
+        SetRefObjSessionId(object, TDRRefnum(type).GetDAZu(), index);
+    if (!index)
+        RegisterSessionCleanup(object, cleanupMode);
+    return kNoErr;
+}
+
+MgErr GMRegisterSesn(const LStrHandle* name, uint32_t session, RefObject** refnum, RefObject** out, const DSTM* map, int32_t index, int32_t cleanupMode)
+{
+    if (!refnum)
+        return kArgErr;
+    const ThMutexHolder hold(gRefObjMutex);
+    const LStr* const text = name && *name ? **name : nullptr;
+    if (!text && !out && !RefObjLookupRefnum(*refnum, false))
+        return kNoErr;  // nobody could ever ask for it
+    RefObject* object = *refnum;
+    const MgErr err = GMRegisterSesnTDR(text, session, 0, &object, map->GetTME(index).GetTD(), cleanupMode, ContextInterface::GetUnknownJQContext());
+    if (!err && out)
+        *out = object;
+    return err;
+}
+
+// Sessions that libraries opened themselves
+
+namespace {
+
+struct OwnSession {
+    LStrHandle name;
+    uint32_t session;
+    LStrHandle kindName, className;
+    int16_t kind;
+    RefObject** refnum;
+    int32_t cleanupMode;
+    LStrHandle library;
+    int32_t callingConvention;
+    LStrHandle open, close;
+};
+
+struct OtherProcs {
+    LStrHandle openWithContext = nullptr, flatten = nullptr, flatten2 = nullptr, unflatten = nullptr, registerEvent = nullptr, unregisterEvent = nullptr;
+};
+
+std::string Text(LStrHandle text) { return StdStringFromLStr(text); }
+
+GMClassInfo InfoOf(const OwnSession& own, const OtherProcs& others)
+{
+    GMClassInfo info{TDRUserDefinedDAZu(own.kind, Text(own.kindName).c_str(), Text(own.className).c_str()), Text(own.library), {}, own.cleanupMode,
+                     own.callingConvention, false, {}, Text(others.registerEvent)};
+    info.procs[kProcOpen] = Text(own.open);
+    info.procs[kProcClose] = Text(own.close);
+    info.procs[kProcOpenWithContext] = Text(others.openWithContext);
+    info.procs[kProcFlatten] = Text(others.flatten);
+    info.procs[kProcFlatten2] = Text(others.flatten2);
+    info.procs[kProcUnflatten] = Text(others.unflatten);
+    info.procs[kProcEventFree] = Text(others.unregisterEvent);
+    return info;
+}
+
+// The caller holds the mutex. One that has another name by now is another object.
+MgErr FindOrAddObject(const OwnSession& own, const TDR& type, int32_t refObjCase)
+{
+    RefObject* const object = *own.refnum;
+    if (RefObjLookupRefnum(object, false)) {
+        if (!ResourceObjNameStrCmp(object, own.name, true, false))
+            return kNoErr;
+        if (object->HasOpenSessions())
+            ForgetSessions(object);
+    }
+    return RefObjFindOrCreate(own.name ? *own.name : nullptr, own.refnum, type, false, nullptr, ContextInterface::GetUnknownJQContext(), refObjCase);
+}
+
+MgErr RegisterOwn(const OwnSession& own, const GMClassInfo& info, int32_t refObjCase)
+{
+    (void)GMRegisterClass(info);  // without it the session is still found
+    const TDRRefnum type(info.id);
+    if (!type)
+        return kFailureErr;
+    const ThMutexHolder hold(gRefObjMutex);
+    const MgErr err = FindOrAddObject(own, type, refObjCase);
+    return err ? err : GMRegisterSesnTDR(nullptr, own.session, 0, own.refnum, type, own.cleanupMode, nullptr);
+}
+
+MgErr RegisterOwn(const OwnSession& own, const OtherProcs& others, int32_t refObjCase = kRefObjCaseOfClass)
+{
+    if (!own.kindName || !own.className || !own.refnum)
+        return kArgErr;
+    return CodeOf([&] { return RegisterOwn(own, InfoOf(own, others), refObjCase); });
+}
+
+int32_t CaseOf(int32_t unique) { return unique ? kRefObjMindsCase : kRefObjIgnoresCase; }
+
+// Images come from one library, whatever their owner says.
+MgErr RegisterImage(OwnSession own)
+{
+    own.kind = kRefUserDefinedTagFlatten;
+    own.callingConvention = 1;
+    GMClassInfo info = InfoOf(own, {});
+    info.library = "FqVisSvc.dll";
+    info.procs[kProcFlatten] = "JQ_ImageDTFlatten";
+    info.procs[kProcUnflatten] = "JQ_ImageDTUnFlatten";
+    return RegisterOwn(own, info, kRefObjCaseOfClass);
+}
+
+// So do tasks of data acquisition, of which events are known.
+MgErr RegisterTask(const OwnSession& own)
+{
+    GMClassInfo info = InfoOf(own, {});
+    info.registerEvent = "DAQRegisterEvent";
+    info.procs[kProcEventFree] = "DAQUnregisterEvent";
+    return RegisterOwn(own, info, kRefObjCaseOfClass);
+}
+
+template <class Register> MgErr RegisterSpecial(const OwnSession& own, const char* prefix, Register registerIt)
+{
+    if (!own.kindName || !own.className || !own.refnum)
+        return kArgErr;
+    return CodeOf([&] { return Text(own.kindName).starts_with(prefix) ? registerIt(own) : RegisterOwn(own, OtherProcs()); });
+}
+
+}  // namespace
+
+#define OWN_SESSION(kind) {name, session, kindName, className, kind, refnum, cleanupMode, library, callingConvention, open, close}
+
+MgErr UDRegisterSesn(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefObject** refnum, int32_t cleanupMode,
+                     LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close)
+{
+    return RegisterSpecial(OWN_SESSION(kRefUserDefined), "OCULImage", RegisterImage);
+}
+
+MgErr UDRegisterSesnKind(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+                         int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close)
+{
+    return RegisterSpecial(OWN_SESSION(kind), "FQDAQ", RegisterTask);
+}
+
+MgErr UDRegisterSesnKind2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                          LStrHandle registerEvent, LStrHandle unregisterEvent)
+{
+    return RegisterOwn(OWN_SESSION(kind), {.registerEvent = registerEvent, .unregisterEvent = unregisterEvent});
+}
+
+MgErr UDRegisterSesnKind3(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                          LStrHandle registerEvent, LStrHandle unregisterEvent, int32_t unique)
+{
+    return RegisterOwn(OWN_SESSION(kind), {.registerEvent = registerEvent, .unregisterEvent = unregisterEvent}, CaseOf(unique));
+}
+
+MgErr UDRegisterSesnKind4(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle openWithContext,
+                          LStrHandle close, LStrHandle registerEvent, LStrHandle unregisterEvent, int32_t unique)
+{
+    return RegisterOwn(OWN_SESSION(kind), {.openWithContext = openWithContext, .registerEvent = registerEvent, .unregisterEvent = unregisterEvent},
+                       CaseOf(unique));
+}
+
+MgErr UDRegisterSesnFlatten(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+                            int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                            LStrHandle flatten, LStrHandle unflatten)
+{
+    return RegisterOwn(OWN_SESSION(kind), {.flatten = flatten, .unflatten = unflatten});
+}
+
+MgErr UDRegisterSesnFlatten2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+                             int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                             LStrHandle flatten2, LStrHandle unflatten)
+{
+    return RegisterOwn(OWN_SESSION(kind), {.flatten2 = flatten2, .unflatten = unflatten});
+}
+
+MgErr UDRegisterSesnFlattenEvents(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+                                  int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                                  LStrHandle flatten2, LStrHandle unflatten, LStrHandle registerEvent, LStrHandle unregisterEvent)
+{
+    return RegisterOwn(OWN_SESSION(kind), {.flatten2 = flatten2, .unflatten = unflatten, .registerEvent = registerEvent, .unregisterEvent = unregisterEvent});
+}

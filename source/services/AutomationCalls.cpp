@@ -1,0 +1,60 @@
+#include "services/AutomationCalls.h"
+#include "core/DebugStream.h"
+#include "files/resources/ResourceManager.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/refnums/TDAutoDAZu.h"
+#include "types/kinds/refnums/TDDotNet.h"
+
+#define AUTOMATION_CALL(name, answer) \
+    MgErr name(...) noexcept { return answer; }
+AUTOMATION_CALLS(AUTOMATION_CALL)
+#undef AUTOMATION_CALL
+
+static bool NamesInterface(const TDR& type) { return TDRAutoDAZu(TDRRefnum(type).GetDAZu()).GetNumGUIDs() > 0; }
+
+MgErr AutoOpen(const DSTM* map, uint32_t entry)
+{
+    const TDR& type = map->GetTME(entry).GetTD();
+    if (!type.IsAutoRef())
+        return kArgErr;
+    return NamesInterface(type) ? kAutomationErr : MgErr(kNoErr);
+}
+
+static MgErr CloseOne(const TDR& type, const void* refnum)
+{
+    constexpr MgErr kManagedErr = 1043, kNoRefnumErr = 1045;
+    if (type.IsDotNetRef())
+        return TDRDotNetRefnum(type).HasTypeName() ? kManagedErr : MgErr(kNoErr);
+    if (!type.IsAutoRef() || !NamesInterface(type))
+        return kNoErr;
+    if (!refnum)
+        DBG_REPORT(kDWarn, "Null TDP in AutoClose");
+    return refnum ? kAutomationErr : kNoRefnumErr;
+}
+
+MgErr AutoClose(const DSTM* map, uint32_t entry, const void* refnum)
+{
+    const TDR& type = map->GetTME(entry).GetTD();
+    const TDRArrayBase array(type);
+    if (array.GetNumDims() != 1)
+        return CloseOne(type, refnum);
+    const TDR element = array.GetEltTD();
+    if (!refnum || !element.IsAutoRef())
+        return CloseOne(element, refnum);
+    const UHandle elements = *static_cast<const UHandle*>(refnum);
+    return elements && *reinterpret_cast<const int32_t*>(*elements) > 0 ? CloseOne(element, refnum) : MgErr(kNoErr);
+}
+
+MgErr SetOLEVariantErrorIOClust(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t, DSHeader* header, int32_t extra)
+{
+    return SetErrorIOClust(cluster, status, code, kErrSourceCStr, nullptr, header, extra);
+}
+
+MgErr DotNetSetErrorIOClust(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t node, DSHeader* header, int32_t extra)
+{
+    if (cluster && LHStrLen(cluster->source))
+        return SetErrorIOClust(cluster, status, code, kErrSourceLStr, cluster->source, header, extra);
+    uint8_t name[256];
+    const MgErr err = GetDiagramNameString(gRsrcFiles[0], node, 1, name, kUserName);
+    return SetErrorIOClust(cluster, status, code, kErrSourcePStr, err ? nullptr : name, header, extra);
+}

@@ -1,0 +1,235 @@
+#include "services/errors/ErrorClusters.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "exec/calls/Callers.h"
+#include "exec/systems/ExecObserver.h"
+#include "files/resources/ResourceManager.h"
+#include <algorithm>
+#include <cstring>
+#include <optional>
+#include <string>
+
+// -- Marks in source texts
+
+static constexpr const char* kTags[] = {"", "<ERR>", "<APPEND>", "<OBJ>"};
+static constexpr int32_t kAppendTag = 2;
+
+const char* GetErrorStringTag(int32_t index) { return kTags[std::clamp(index, 0, int32_t(std::size(kTags)) - 1)]; }
+
+int32_t FindErrorStringTag(std::string_view text)
+{
+    const size_t begin = text.find('<'), end = begin == text.npos ? text.npos : text.find('>', begin);
+    if (end == text.npos)
+        return 0;
+    const std::string_view found = text.substr(begin, end + 1 - begin);
+    for (int32_t i = int32_t(std::size(kTags)) - 1; i > 0; --i)
+        if (!PtrLenStrCaseCmp(found.data(), int32_t(found.size()), kTags[i], int32_t(strlen(kTags[i]))))
+            return i;
+    return 0;
+}
+
+// -- The source text
+
+using Source = std::optional<std::string>;
+
+static std::string_view ViewOf(LStrHandle text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
+static std::string_view ViewOf(ConstPStr text) { return {reinterpret_cast<const char*>(text + 1), text[0]}; }
+
+static std::string_view SourceView(int32_t kind, const void* source)
+{
+    switch (source ? kind : 0) {
+    case kErrSourceLStr: return ViewOf(static_cast<LStrHandle>(const_cast<void*>(source)));
+    case kErrSourceCStr: return static_cast<const char*>(source);
+    case kErrSourcePStr: return ViewOf(static_cast<ConstPStr>(source));
+    }
+    return {};
+}
+
+static std::string NamesOfCallers(DSHeader* header)
+{
+    LStrArrayHandle names = nullptr;
+    std::string chain;
+    const MgErr err = GetCallChain(header, reinterpret_cast<UHandle*>(&names), nullptr, nullptr);
+    for (int32_t i = 0; !err && names && i < (*names)->count; i++)
+        (chain += i ? "->" : "") += ViewOf((*names)->elements[i]);
+    (void)LStrArrayResize(&names, 0);  // to nothing: cannot fail
+    return chain;
+}
+
+// Both texts come from the application's resources, if there are any.
+static std::string WithCallers(std::string source, const std::string& chain)
+{
+    constexpr int32_t kChainTexts = 10008;
+    constexpr std::string_view kPlace = "%P";
+    if (source.empty() && RGetIndStringToStdString(gRsrcFiles[0], &source, kChainTexts, 2))
+        return chain;
+    std::string format;
+    const MgErr err = RGetIndStringToStdString(gRsrcFiles[0], &format, kChainTexts, 1);
+    const size_t first = format.find(kPlace), second = first == format.npos ? first : format.find(kPlace, first + kPlace.size());
+    if (err || second == format.npos)
+        return source + ":  " + chain;
+    return format.replace(second, kPlace.size(), chain).replace(first, kPlace.size(), source);
+}
+
+static std::string FullSource(std::string_view source, LStrHandle appendInfo, DSHeader* header)
+{
+    std::string text(source);
+    if (const std::string chain = header ? NamesOfCallers(header) : ""; !chain.empty())
+        text = WithCallers(std::move(text), chain);
+    if (const std::string_view info = ViewOf(appendInfo); !info.empty())
+        ((text += FindErrorStringTag(info) ? "" : kTags[kAppendTag]) += '\n') += info;
+    return text;
+}
+
+// Without memory for all of it, what has room.
+static MgErr StoreSource(ErrorIOClust* cluster, std::string_view source, LStrHandle appendInfo, DSHeader* header)
+{
+    const MgErr err = CodeOf([&] {
+        const std::string text = FullSource(source, appendInfo, header);
+        return SetLStrHandleText(&cluster->source, text.data(), int32_t(text.size()));
+    });
+    if (err && cluster->source && !source.empty()) {
+        const int32_t length = std::min(LHStrLen(cluster->source), int32_t(source.size()));
+        memmove((*cluster->source)->str, source.data(), length);
+        (*cluster->source)->cnt = length;
+    }
+    return err;
+}
+
+MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t sourceKind, const void* source,
+                                    LStrHandle appendInfo, DSHeader* header, int32_t extra)
+{
+    if (!cluster) {
+        DBG_REPORT(kDWarn, "NULL error cluster");
+        return kNoErr;
+    }
+    cluster->status = status != 0;
+    cluster->code = code;
+    if (status && header)
+        TellObservers(&IExecutionObserver::ErrorIO, header, code, extra);
+    return StoreSource(cluster, SourceView(sourceKind, source), appendInfo, header);
+}
+
+MgErr SetErrorIOClust(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t sourceKind, const void* source, DSHeader* header,
+                      int32_t extra)
+{
+    return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, header, extra);
+}
+
+// -- With texts of the application
+
+static std::string ListText(int32_t listId)
+{
+    std::string text;
+    return RGetIndStringToStdString(gRsrcFiles[0], &text, listId, 1) ? std::string() : text;
+}
+
+static std::string ArgumentText(int32_t argument) { return " (arg " + std::to_string(argument) + ")"; }
+
+static MgErr SetFromText(ErrorIOClust* cluster, int32_t status, int32_t code, const std::string& text, LStrHandle appendInfo,
+                         DSHeader* header, int32_t extra)
+{
+    return SetErrorIOClustWithAppendInfo(cluster, status, code, kErrSourceCStr, text.c_str(), appendInfo, header, extra);
+}
+
+MgErr SetErrorIOClustFromRsrc(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, DSHeader* header, int32_t extra)
+{
+    return SetFromText(cluster, status, code, ListText(listId), nullptr, header, extra);
+}
+
+MgErr SetErrorIOClustWithArg(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t argument, DSHeader* header,
+                             int32_t extra)
+{
+    std::string text = ListText(listId);
+    if (!text.empty() && argument > 0)
+        text += ArgumentText(argument);
+    return SetFromText(cluster, status, code, text, nullptr, header, extra);
+}
+
+MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t argument, LStrHandle source,
+                                   DSHeader* header, int32_t listTextFirst, int32_t hasName, ConstPStr name, int32_t extra)
+{
+    if (!LHStrLen(source))
+        return SetErrorIOClustWithArg(cluster, status, code, listId, argument, header, extra);
+    std::string text = ListText(listId);
+    const bool found = !text.empty();
+    if (hasName && name)
+        (text += ' ') += ViewOf(name);
+    if (found && argument > 0)
+        text += ArgumentText(argument);
+    const std::string own(ViewOf(source));
+    return SetFromText(cluster, status, code, listTextFirst ? text + ' ' + own : own + ' ' + text, nullptr, header, extra);
+}
+
+static MgErr SetWithInfo(ErrorIOClust* cluster, int32_t status, int32_t code, const std::string& text, LStrHandle* appendInfo,
+                         DSHeader* header, int32_t extra)
+{
+    const MgErr err = SetFromText(cluster, status, code, text, appendInfo ? *appendInfo : nullptr, header, extra);
+    if (appendInfo)
+        (void)SetLStrHandleText(appendInfo, nullptr, 0);  // an empty text has no handle
+    return err;
+}
+
+MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, LStrHandle* appendInfo,
+                                          DSHeader* header, int32_t extra)
+{
+    return SetWithInfo(cluster, status, code, ListText(listId), appendInfo, header, extra);
+}
+
+// Where a property node has the information, and the number of the argument that failed.
+static LStrHandle* InfoOf(int32_t* params) { return params ? reinterpret_cast<LStrHandle*>(&params[7]) : nullptr; }
+static int32_t ArgumentOf(const int32_t* params) { return params ? params[15] : 0; }
+
+MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t* params,
+                                           DSHeader* header, int32_t extra)
+{
+    return SetWithInfo(cluster, status, code, ListText(listId), InfoOf(params), header, extra);
+}
+
+MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t* params, DSHeader* header,
+                                 int32_t extra)
+{
+    std::string text = ListText(listId);
+    if (const int32_t argument = ArgumentOf(params); argument && !text.empty())
+        text += ArgumentText(argument);
+    return SetWithInfo(cluster, status, code, text, InfoOf(params), header, extra);
+}
+
+// -- Names of nodes
+
+static MgErr GetName(int32_t rsrcFile, int32_t listId, int32_t index, _ResourceType type, std::string* name)
+{
+    ConstPStr found = nullptr;
+    const MgErr err = RGetIndStringPtr(rsrcFile, &found, listId, index, type);
+    *name = !err && found ? std::string(ViewOf(found)) : std::string();
+    return err;
+}
+
+static std::string BothNames(const std::string& user, const std::string& data, int32_t listId, int32_t index)
+{
+    if (user.empty())
+        DBG_REPORT(kDWarn, "GetDiagramNameString(" << listId << ", " << index << "): no user name!");
+    if (data.empty())
+        DBG_REPORT(kDWarn, "GetDiagramNameString(" << listId << ", " << index << "): no data name!");
+    const std::string shown = user.empty() ? "???" : user;
+    return data.empty() || data == user ? shown : shown + "\n[" + data + "]";
+}
+
+MgErr GetDiagramNameString(int32_t rsrcFile, int32_t listId, int32_t index, PStr name, int32_t mode)
+{
+    constexpr _ResourceType kUserNames = MakeQuadChar("STR#"), kDataNames = MakeQuadChar("DNm#");
+    name[0] = 0;
+    if (mode < kDataName || mode > kBothNames)
+        return kNoErr;
+    std::string user, data;
+    MgErr err = GetName(rsrcFile, listId, index, kUserNames, &user);
+    if (mode != kUserName && !GetName(rsrcFile, listId, index, kDataNames, &data))
+        err = kNoErr;
+    else if (mode == kDataName)
+        DBG_REPORT(kDWarn, "Missing data name 'DNm#'(" << listId << ")[" << index << "]");
+    const std::string text = mode == kBothNames ? BothNames(user, data, listId, index) : data.empty() ? user : data;
+    name[0] = uint8_t(std::min(text.size(), size_t(255)));
+    memcpy(name + 1, text.data(), name[0]);
+    return mode == kBothNames ? MgErr(kNoErr) : err;
+}

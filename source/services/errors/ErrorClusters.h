@@ -1,0 +1,54 @@
+// The error clusters that diagrams pass from node to node: how code of the engine and compiled code fill one.
+#pragma once
+#include "exec/dataspace/DSHeader.h"
+#include "text/strings/LString.h"
+#include <string_view>
+
+struct ErrorIOClust {
+    uint8_t status;  // 1: there is an error
+    int32_t code;
+    LStrHandle source;  // where it comes from
+};
+static_assert(sizeof(ErrorIOClust) == 12);
+
+enum ErrorSourceKind : int32_t {  // what the source argument points to; of others there is no text
+    kErrSourceLStr = 48,          // a handle
+    kErrSourceCStr = 52,
+    kErrSourcePStr = 53,
+};
+
+// Each sets status and code, and a source text: the source given, then the names of the running unit and its callers when the
+// calling thread runs the data space, which may be null. Observers of execution hear the last argument. A null cluster is
+// reported. The only error is that of a source text without memory: status and code are set then, too.
+extern "C" {
+
+MgErr SetErrorIOClust(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t sourceKind, const void* source, DSHeader* header,
+                      int32_t extra);
+MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t sourceKind, const void* source,
+                                    LStrHandle appendInfo, DSHeader* header, int32_t extra);
+
+// The source is the first text of a list of the application.
+MgErr SetErrorIOClustFromRsrc(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, DSHeader* header, int32_t extra);
+MgErr SetErrorIOClustWithArg(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t argument, DSHeader* header,
+                             int32_t extra);
+// Joined with a text of the caller's, which stays as it is. name may be null without hasName.
+MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t argument, LStrHandle source,
+                                   DSHeader* header, int32_t listTextFirst, int32_t hasName, ConstPStr name, int32_t extra);
+
+// With further information, which they dispose of and clear. A property node has it in its parameters.
+MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, LStrHandle* appendInfo,
+                                          DSHeader* header, int32_t extra);
+MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t* params,
+                                           DSHeader* header, int32_t extra);
+MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t* params, DSHeader* header,
+                                 int32_t extra);
+
+}  // extern "C"
+
+// The name of a node: that of its data, which a diagram shows only to its author, or that for the user.
+enum DiagramNameMode : int32_t { kDataName = 0, kUserName = 1, kBothNames = 2 };
+MgErr GetDiagramNameString(int32_t rsrcFile, int32_t listId, int32_t index, PStr name, int32_t mode);
+
+// Source texts mark what follows: 0 "", 1 "<ERR>", 2 "<APPEND>", 3 "<OBJ>". An index outside counts as the nearest.
+const char* GetErrorStringTag(int32_t index);
+int32_t FindErrorStringTag(std::string_view text);  // that of the first text in <>, 0: it is none

@@ -1,0 +1,234 @@
+#include "libraries/LibraryTesting.h"
+#include "libraries/LibrarySignature.h"
+#include <random>
+
+namespace {
+
+TEST_F(LibraryTest, ReadsWhatItsFileLists)
+{
+    JQLibrary* const library = LoadFile(File(Property("FQ.Lib.Version", "2.1.3.4") + Property("FQ.Lib.Description", "pumps") + Unit("b.kq") +
+                                             Item("Folder", "Folder", Property("FQ.LibItem.Scope", "2", "Int") + Unit("a.kq")) +
+                                             Item("notes.txt", "Document", "", "../notes.txt") + Item("Help", "{9D8C2841-BA99-4019-95DF-E075C305D0E0}")));
+    ASSERT_EQ(m_err, kNoErr);
+    ASSERT_TRUE(library);
+    EXPECT_EQ(Tree(library->Contents()), "Folder(a.kq) b.kq notes.txt Help");
+    EXPECT_EQ(library->Version(), (LibVersion{2, 1, 3, 4}));
+    EXPECT_EQ(library->Description(), "pumps");
+    EXPECT_EQ(library->LocalName(), "Lib.jqlib");
+    EXPECT_FALSE(library->IsLocked());
+    EXPECT_TRUE(library->HasDefaultPassword());
+
+    const LibraryItem* const unit = library->FindKQItem(Ident("Lib.jqlib:a.kq"));
+    ASSERT_TRUE(unit);
+    EXPECT_EQ(unit->GetScope(), LibraryItem::kPrivate) << "from its folder";
+    EXPECT_EQ(static_cast<const LibraryDocItem*>(unit)->GetIdentity().GetPath()->ToString(PathRef::kStringUnix), "/c/a.kq");
+    EXPECT_EQ(Load("Lib.jqlib", "/c/Lib.jqlib"), library) << "it is read once";
+}
+
+TEST_F(LibraryTest, KeepsFoldersFirst)
+{
+    JQLibrary* const library = LoadFile(File(""));
+    ASSERT_TRUE(library);
+    LibraryFolder& top = library->Contents();
+    const auto folder = [&](const char* name) { return std::make_unique<LibraryFolder>(library, name, gNullJQGuid); };
+    const auto entry = [&](const char* name) { return std::make_unique<LibraryNonFileItem>(library, name, IOServerItemID); };
+    top.AddChild(folder("A"));
+    top.AddChild(entry("b"));
+    top.AddChild(folder("C"));
+    top.AddChildInOrder(entry("d"), nullptr, false);
+    top.AddChild(std::make_unique<PropertyFolder>(library, "P", gNullJQGuid));
+    EXPECT_EQ(Tree(top), "A() C() d b P()");
+
+    auto* const a = static_cast<LibraryFolder*>(top.Children()[0].get());
+    auto* const c = static_cast<LibraryFolder*>(top.Children()[1].get());
+    EXPECT_EQ(a->MoveItem(c, nullptr, true), kNoErr);
+    EXPECT_EQ(c->MoveItem(a, nullptr, true), kArgErr) << "it would lie in itself";
+    EXPECT_EQ(Tree(top), "A(C()) d b P()");
+
+    EXPECT_EQ(a->SetScope(LibraryItem::kCommunity), kNoErr);
+    c->AddChild(entry("e"));
+    EXPECT_EQ(c->Children()[0]->GetScope(), LibraryItem::kCommunity);
+    EXPECT_EQ(c->SetScope(LibraryItem::kPublic), LibraryItem::kScopeOfFolderErr);
+    EXPECT_EQ(top.Children()[1]->SetScope(LibraryItem::kNoScope), LibraryItem::kNoScopeErr);
+    EXPECT_EQ(a->Delete(true), kNoErr);
+    EXPECT_EQ(Tree(top), "d b P()");
+}
+
+// Items that are still listed stay the same objects; the rest goes, with everything that the library said of itself.
+TEST_F(LibraryTest, IsReadAgain)
+{
+    JQLibrary* const library = LoadFile(File(Property("FQ.Lib.Locked", "locked") + Property("FQ.Lib.Description", "old") + Unit("a.kq") + Unit("b.kq") +
+                                             Item("P", "Property Folder", Item("old", "{55B66CBD-2EE0-4017-A920-B3C7C4DB3621}")) +
+                                             Item("Friends", "Friends List", Item("Other.jqlib", "Friended Library", "", "../Other.jqlib"))));
+    ASSERT_TRUE(library);
+    EXPECT_TRUE(library->IsLocked());
+    const LibraryItem* const kept = library->FindKQItem(Ident("Lib.jqlib:a.kq"));
+
+    const std::string changed = File(Item("P", "Property Folder") + Item("F", "Folder", Unit("a.kq")) + Unit("c.kq"));
+    InterfacePtr<IjqProjectData> document;
+    InterfacePtr<IjqProjectDataItem> root;
+    ASSERT_EQ(OpenProjectDataFromBuffer(document.Out(), library->GetPath(), changed.data(), changed.size()), kNoErr);
+    ASSERT_EQ(document->GetRoot(root.Out()), kYesResult);
+    for (int i = 0; i < 2; i++) {
+        ASSERT_EQ(library->Load(root.Get(), true, m_load.Get(), nullptr), kNoErr);
+        EXPECT_EQ(Tree(library->Contents()), "F(a.kq) P() c.kq");
+        EXPECT_EQ(library->FindKQItem(Ident("Lib.jqlib:a.kq")), kept);
+        EXPECT_FALSE(library->IsLocked());
+        EXPECT_EQ(library->Description(), "");
+        EXPECT_EQ(WatchRefs(library->GetRefs(), LibToFriendRef::kType).size(), 0u);
+    }
+}
+
+TEST_F(LibraryTest, RefusesWhatCannotBe)
+{
+    struct RefusedCase { const char* name; std::string contents; MgErr err; };
+    const RefusedCase cases[] = {
+        {"itself", File(Item("Lib.jqlib", "Library", "", "../Lib.jqlib")), kCorruptErr},
+        {"twice the same", File(Unit("a.kq") + Unit("a.kq")), kCorruptErr},
+        {"two folders of one name", File(Item("F", "Folder") + Item("F", "Folder")), kCorruptErr},
+        {"scope", File(Item("a.kq", "KQ", Property("FQ.LibItem.Scope", "5", "Int"), "../a.kq")), kCorruptErr},
+        {"newer", File("", "10008001"), kNewerLibraryErr},
+        {"older", File("", "10007000"), kOlderLibraryErr},
+        {"signed without a password", File("") + "<?sig 00112233445566778899AABBCCDDEEFF?>", kSignatureErr},
+        {"password without signature", File(Property("FQ.Lib.Locked", "00112233445566778899AABBCCDDEEFF")), kSignatureErr},
+        {"bad GUID", File(Property("FQ.Lib.FriendGUID", "{00112233-4455-6677-8899-AABBCCDDEEFF}")), 121},
+        {"no document", "no document at all", kCorruptErr},
+    };
+    for (const RefusedCase& c : cases) {
+        SCOPED_TRACE(c.name);
+        m_load.Get()->failedFiles.Clear();
+        EXPECT_EQ(LoadFile(c.contents), nullptr);
+        EXPECT_EQ(m_err, c.err);
+        EXPECT_EQ(LoadFile(File("")), nullptr);
+        EXPECT_EQ(m_err, kCorruptErr) << "not twice in one load";
+        EXPECT_EQ(LinkObjFindByName(Ident("Lib.jqlib"), JQLibrary::kType), nullptr);
+    }
+    EXPECT_EQ(Load("None.jqlib", "/c/None.jqlib"), nullptr);
+    EXPECT_EQ(m_err, kNotFoundErr);
+}
+
+TEST_F(LibraryTest, ChecksSignatures)
+{
+    const std::string text = File(Property("FQ.Lib.Locked", "00112233445566778899AABBCCDDEEFF"));
+    MD5Digest digest;
+    uint8_t clear[16];
+    ASSERT_EQ(ComputeLibraryFileDigest(text.data(), text.size(), &digest), kNoErr);
+    UnscrambleDigestTo(&digest, clear);
+    std::string signature = "<?sig ";
+    for (const uint8_t byte : clear) {
+        char digits[3];
+        std::snprintf(digits, sizeof digits, "%02x", byte);
+        signature += digits;
+    }
+    JQLibrary* const library = LoadFile(text + "\r\n" + signature + "?>\r\n");
+    ASSERT_EQ(m_err, kNoErr);
+    EXPECT_FALSE(library->HasDefaultPassword());
+    EXPECT_TRUE(library->FileDigest() == digest);
+    std::string changed = text;
+    changed[changed.find("0011")] = '1';
+    Put("/c/Other.jqlib", changed + signature + ">");
+    EXPECT_EQ(Load("Other.jqlib", "/c/Other.jqlib"), nullptr);
+    EXPECT_EQ(m_err, kSignatureErr);
+}
+
+TEST_F(LibraryTest, SurvivesDamagedFiles)
+{
+    const std::string good = File(Property("FQ.Lib.Version", "1.2") + Item("F", "Folder", Unit("a.kq")) + Unit("b.kq") +
+                                  Item("D", "LibraryData", Property("FQ.LibData.Version", "1.0")));
+    std::mt19937 random(7);
+    for (int i = 0; i < 150; i++) {
+        std::string bad = good;
+        if (i % 2)
+            bad.resize(random() % bad.size());
+        else
+            bad[random() % bad.size()] = char(random());
+        m_load.Get()->failedFiles.Clear();
+        const LibraryLoadOptions options{.bytes = bad.data(), .size = uint32_t(bad.size())};
+        if (LinkObj* const library = LoadLibraryForRef(&m_err, Ident("Lib.jqlib", "/c/Lib.jqlib"), m_load.Get(), options))
+            EXPECT_EQ(library->RemoveNoRecurse(), kNoErr);
+        else
+            EXPECT_NE(m_err, kNoErr);
+        EXPECT_EQ(LinkObjFindByName(Ident("Lib.jqlib"), JQLibrary::kType), nullptr);
+    }
+}
+
+// -- Nesting, and who may use what
+
+class NestedLibraries : public LibraryTest {
+protected:
+    NestedLibraries()
+    {
+        Put("/c/Outer.jqlib", File(Item("Inner.jqlib", "Library", Property("FQ.LibItem.Scope", "2", "Int"), "../Inner.jqlib") + Unit("o.kq")));
+        Put("/c/Inner.jqlib", File(Property("FQ.Lib.ContainingLib", "Outer.jqlib") + Property("FQ.Lib.ContainingLibPath", "../Outer.jqlib") +
+                                   Property("FQ.Lib.FriendGUID", "00112233-4455-6677-8899-AABBCCDDEEFF") +
+                                   Item("Friends", "Friends List", Item("Friend.jqlib", "Friended Library", "", "../Friend.jqlib")) + Unit("public.kq") +
+                                   Unit("private.kq", Property("FQ.LibItem.Scope", "2", "Int")) +
+                                   Unit("community.kq", Property("FQ.LibItem.Scope", "4", "Int"))));
+        m_inner = Load("Outer.jqlib:Inner.jqlib", "/c/Inner.jqlib");
+    }
+    JQLibrary* m_inner;
+};
+
+TEST_F(NestedLibraries, ComeWithTheirContainer)
+{
+    ASSERT_TRUE(m_inner) << m_err;
+    LinkObj* const outer = LinkObjFindByName(Ident("Outer.jqlib"), JQLibrary::kType);
+    ASSERT_TRUE(outer);
+    JQLibrary* container = nullptr;
+    EXPECT_EQ(m_inner->CheckContainingLibrary(LinkObj::kNearestLibrary, &container, nullptr), LinkObj::kInLibrary);
+    EXPECT_EQ(container, outer);
+    EXPECT_EQ(Load("Inner.jqlib", "/c/Inner.jqlib"), nullptr);
+    EXPECT_EQ(m_err, kNotFoundErr) << "it belongs to another";
+    EXPECT_FALSE(m_inner->IsBad());
+
+    EXPECT_EQ(outer->UpdateName(Ident("New.jqlib", "/c/New.jqlib"), LinkObj::kRefsFollowFlagged), kNoErr);
+    EXPECT_EQ(m_inner->Identity().GetDelimitedName(), "New.jqlib:Inner.jqlib");
+    EXPECT_EQ(static_cast<JQLibrary*>(outer)->LocalName(), "New.jqlib");
+    EXPECT_TRUE(m_inner->FindKQItem(Ident("New.jqlib:Inner.jqlib:private.kq")));
+}
+
+TEST_F(NestedLibraries, LetInWhoMay)
+{
+    ASSERT_TRUE(m_inner) << m_err;
+    TestObj* const inside = TestObj::Make("Outer.jqlib:Inner.jqlib:x");
+    TestObj* const beside = TestObj::Make("Outer.jqlib:x");
+    TestObj* const outside = TestObj::Make("x");
+    TestObj* const fromFriend = TestObj::Make("Friend.jqlib:x");
+    struct AccessCase { const char* name; const LinkObj* caller; LibraryItem::Scope scope; int32_t result; };
+    const AccessCase cases[] = {
+        {"private from inside", inside, LibraryItem::kPrivate, kAccessAllowed},
+        {"private from beside", beside, LibraryItem::kPrivate, kDeniedPrivate},
+        {"private for nobody", nullptr, LibraryItem::kPrivate, kDeniedPrivate},
+        {"public from beside", beside, LibraryItem::kPublic, kAccessAllowed},
+        {"public from outside: the library is private", outside, LibraryItem::kPublic, kDeniedPrivate},
+        {"community from inside", inside, LibraryItem::kCommunity, kAccessAllowed},
+        {"community for a stranger", beside, LibraryItem::kCommunity, kDeniedNoFriend},
+        {"community for a friend without a GUID", fromFriend, LibraryItem::kCommunity, kDeniedNoFriend},
+        {"protected, which only classes have", inside, LibraryItem::kProtected, kUnknownScope},
+    };
+    for (const AccessCase& c : cases)
+        EXPECT_EQ(m_inner->CheckAccessScope(c.scope, c.caller), c.result) << c.name;
+    EXPECT_TRUE(m_inner->NeedsFriendedToReachCommunityScope(*beside));
+    EXPECT_FALSE(m_inner->NeedsFriendedToReachCommunityScope(*inside));
+}
+
+// -- Data items
+
+TEST_F(LibraryTest, CarriesData)
+{
+    JQLibrary* const library = LoadFile(File(Item("Limits", "LibraryData", Property("FQ.LibData.Version", "2.1.0.7") + Property("FQ.LibData.ItemData", "text"))));
+    ASSERT_TRUE(library) << m_err;
+    LinkObj* const data = FindLibraryDataItemLinkObj(&m_err, Ident("Lib.jqlib:Limits", "/c/Lib.jqlib"), m_load.Get());
+    ASSERT_TRUE(data);
+    EXPECT_EQ(data->GetRealLinkObj(), library);
+    const JqVariant* const value = GetJQLibraryInterface()->GetItemData(data);
+    ASSERT_TRUE(value);
+    MgErr err = kNoErr;
+    EXPECT_EQ(TextOf(*value, &err), "text");
+    EXPECT_EQ(library->GetScopeOfAccessControlledItem(*data), JQLibrary::kPublicItem);
+    EXPECT_EQ(library->UpdateName(Ident("New.jqlib", "/c/New.jqlib"), LinkObj::kRefsFollowFlagged), kNoErr);
+    EXPECT_EQ(data->Identity().GetDelimitedName(), "New.jqlib:Limits");
+    EXPECT_EQ(FindLibraryDataItemLinkObj(&m_err, Ident("New.jqlib:None", "/c/New.jqlib"), m_load.Get()), nullptr);
+}
+
+}  // namespace

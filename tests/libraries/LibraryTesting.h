@@ -1,0 +1,68 @@
+// Libraries on the test's disk, and what a test asks of them.
+#pragma once
+#include "libraries/JQLibrary.h"
+#include "libraries/LibraryComponent.h"
+#include "libraries/LibraryDataItem.h"
+#include "libraries/LibraryDocItems.h"
+#include "libraries/LibraryLoader.h"
+#include "libraries/project/ProjectTesting.h"
+#include "linker/TestGraph.h"
+#include "support/TempRoot.h"
+#include <fstream>
+
+class LibraryTest : public LinkGraphTest {
+protected:
+    LibraryTest()
+    {
+        // ".jqlib", ".kq" and ".jqlibp" mean libraries and units; for good, as paths themselves.
+        std::string list("\0\0\0\3", 4);
+        for (const auto& [type, extension] : {std::pair("LIBR", "jqlib"), std::pair("JQIN", "kq"), std::pair("LIBP", "jqlibp")})
+            list += type + std::string(extension).append(8 - std::strlen(extension), '\0');
+        UHandle handle = nullptr;
+        EXPECT_EQ(DSCopyBlockToHandle(&handle, list.data(), list.size()), kNoErr);
+        PathRef::SetExtensionLists(handle, nullptr);
+        Component<IJQLibrary>::Provide(GetJQLibraryInterface());
+    }
+    ~LibraryTest() override { Component<IJQLibrary>::Provide(nullptr); }
+
+    static std::string File(const std::string& contents, const std::string& version = "10008000")
+    {
+        return "<?xml version='1.0' encoding='UTF-8'?><Library JQVersion='" + version + "'>" + contents + "</Library>";
+    }
+    static std::string Property(const std::string& name, const std::string& text, const char* type = "Str")
+    {
+        return "<Property Name='" + name + "' Type='" + type + "'>" + text + "</Property>";
+    }
+    // A place beside the library's file.
+    static std::string Item(const std::string& name, const std::string& type, const std::string& contents = "", const std::string& url = "")
+    {
+        return "<Item Name='" + name + "' Type='" + type + "'" + (url.empty() ? "" : " URL='" + url + "'") + ">" + contents + "</Item>";
+    }
+    static std::string Unit(const std::string& name, const std::string& contents = "") { return Item(name, "KQ", contents, "../" + name); }
+
+    static void Put(const std::string& path, const std::string& bytes) { std::ofstream(RootFolder() + path) << bytes; }
+
+    JQLibrary* Load(const std::string& name, const std::string& path)
+    {
+        return static_cast<JQLibrary*>(LoadLibraryForRef(&m_err, Ident(name, path), m_load.Get()));
+    }
+    JQLibrary* LoadFile(const std::string& contents)
+    {
+        Put("/c/Lib.jqlib", contents);
+        return Load("Lib.jqlib", "/c/Lib.jqlib");
+    }
+    static std::string Tree(const LibraryFolder& folder)
+    {
+        std::string text;
+        for (const auto& child : folder.Children()) {
+            text += (text.empty() ? "" : " ") + child->GetSimpleName();
+            if (child->InheritsFrom(LibraryFolder::kType))
+                text += "(" + Tree(static_cast<const LibraryFolder&>(*child)) + ")";
+        }
+        return text;
+    }
+
+    DebugLines m_lines;  // there is no context, and libraries say so
+    ScopedLoadState m_load{LinkIdentity::GetEmptyLinkIdentity(), LoadStateFlags::kNoSearch, true, 1, nullptr};
+    MgErr m_err = 9;
+};

@@ -1,0 +1,180 @@
+#include "linker/TestGraph.h"
+#include "loading/containers/Containers.h"
+#include "loading/containers/ContainerFiles.h"
+#include "loading/containers/PackedLibraryAccess.h"
+#include "loading/containers/PackedLibraryPaths.h"
+#include "support/ZBlock.h"
+
+namespace {
+
+std::string LongString(const std::string& text)
+{
+    std::string bytes(4, '\0');
+    WriteBE32(bytes.data(), text.size());
+    return bytes + text;
+}
+
+class PackedLibrary : public ContainerTest {
+protected:
+    PackedLibrary()
+    {
+        Component<IPaths>::Provide(&m_paths);
+        InitLinker();
+        PutLibrary("/c/Motor.jqlibp", 14, 2);
+    }
+    ~PackedLibrary() override
+    {
+        UninitLinker();
+        Component<IPaths>::Provide(nullptr);
+    }
+
+    void PutLibrary(const std::string& path, char os, char cpu, bool withPlatform = true)
+    {
+        int32_t refnum = 0;
+        ASSERT_EQ(ArchiveCreateInMemory(&refnum), kNoErr);
+        const ZipImage zip = ZipImage()
+                                 .Add(kEmbeddedDescription, "<library/>")
+                                 .Add("Drivers/Sub.txt", "exported", ":Sub.txt")
+                                 .Add("Drivers/Own.txt", "private")
+                                 .Add("Deep/In.txt", "nested", ":Class.jqclass:In.txt");
+        const auto add = [&](QuadChar type, int32_t id, const std::string& bytes) {
+            ASSERT_EQ(RAdd(HandleOf(bytes), refnum, type, id, nullptr), kNoErr);
+        };
+        add(kZipResource, 0, zip.Scrambled());
+        add(MakeQuadChar("DATA"), 1, LongString("<settings/>"));
+        add(MakeQuadChar("DATA"), 2, LongString("/c/project.jqproj"));
+        if (withPlatform) {
+            add(MakeQuadChar("DATA"), 3, std::string(1, os));
+            add(MakeQuadChar("DATA"), 4, std::string(1, cpu));
+        }
+        PutResFile(path, refnum);
+        RCloseFile(refnum);
+    }
+    static LinkIdentity IdentityOf(const std::string& name, const std::string& path) { return Ident(name, path); }
+    static std::string Read(const LinkIdentity& identity)
+    {
+        ContainedData data;
+        const MgErr err = ROpenFileUseContainerForIdentity(identity, nullptr, true, &data);
+        return err ? "error " + std::to_string(err) : TextOf(data.contents);
+    }
+
+private:
+    struct Paths : IPaths {
+        bool JQLibpPathInJQLibp(ConstPath path) override { return ::JQLibpPathInJQLibp(*path); }
+        MgErr JQLibpDivideJQLibpPath(ConstPath path, Path library, Path inside) override { return ::JQLibpDivideJQLibpPath(*path, library, inside); }
+    } m_paths;
+};
+
+// A library that is loaded, as far as its file goes.
+class LoadedLibrary final : public TestObj {
+public:
+    explicit LoadedLibrary(const LinkIdentity& identity) : TestObj(identity) {}
+    bool InheritsFrom(QuadChar type) const override { return type == MakeQuadChar("LIBP") || TestObj::InheritsFrom(type); }
+    bool IsJQLibp() const override { return true; }
+    PackedLibraryFile* GetPackedFile() override { return &file; }
+    PackedLibraryFile file;
+};
+
+TEST_F(PackedLibrary, DividesPaths)
+{
+    struct DivideCase { const char *path, *library, *inside; };
+    const DivideCase cases[] = {{"/data/Motor.jqlibp/Drivers/Sub.kq", "/data/Motor.jqlibp", "Drivers/Sub.kq"},
+                                {"/data/Motor.jqlibp", "/data/Motor.jqlibp", ""},
+                                {"/data/Motor.JQLIBP/x", "/data/Motor.JQLIBP", "x"},
+                                {"/a.jqlibp/b.jqlibp/x", "/a.jqlibp/b.jqlibp", "x"}};
+    for (const DivideCase& c : cases) {
+        PathRef library, inside;
+        ASSERT_EQ(JQLibpDivideJQLibpPath(PathOf(c.path), &library, &inside), kNoErr) << c.path;
+        EXPECT_EQ(library.ToString(PathRef::kStringUnix), c.library);
+        std::string text;
+        for (int32_t i = 0; i < inside.Depth(); i++)
+            text += (i ? "/" : "") + inside.ItemAt(i);
+        EXPECT_EQ(text, c.inside);
+        EXPECT_TRUE(inside.IsOfType(PathRef::kRelative));
+    }
+    PathRef library;
+    EXPECT_EQ(JQLibpDivideJQLibpPath(PathOf("/data/plain/x.kq"), &library, nullptr), kArgErr);
+    EXPECT_TRUE(library.IsOfType(PathRef::kNull));
+    EXPECT_TRUE(JQLibpPathInJQLibp(PathOf("/c/Motor.jqlibp/x")));
+    EXPECT_FALSE(JQLibpPathInJQLibp(PathOf("/c/Motor.jqlibp")));
+    EXPECT_FALSE(JQLibpPathInJQLibp(PathOf("/c/None.jqlibp/x")));
+    EXPECT_TRUE(IsJQLibpFileName(".jqlibp"));
+    EXPECT_FALSE(IsJQLibpFileName("jqlibp"));
+}
+
+TEST_F(PackedLibrary, FindsItemsByPathAndByName)
+{
+    EXPECT_EQ(Read(IdentityOf("Motor.jqlibp:Sub.txt", "/c/Motor.jqlibp/Drivers/Sub.txt")), "exported");
+    EXPECT_EQ(Read(IdentityOf("Motor.jqlibp:Sub.txt", "/c/Motor.jqlibp/Moved/Sub.txt")), "exported");
+    EXPECT_EQ(Read(IdentityOf("Motor.jqlibp:Own.txt", "/c/Motor.jqlibp/Moved/Own.txt")), "error 7");
+    ContainedData data;
+    EXPECT_EQ(ROpenFileUseContainer(PathOf("/c/Motor.jqlibp/Moved/Sub.txt"), nullptr, nullptr, true, &data), kNotFoundErr);
+    EXPECT_EQ(FileInJQLibp(PathOf("/c/Motor.jqlibp/Drivers/Own.txt")), kNoErr);
+    EXPECT_EQ(FileInJQLibp(PathOf("/c/plain/Own.txt")), kArgErr);
+
+    Path found = nullptr;
+    ASSERT_EQ(JQLibpFindQualifiedName(PathOf("/c/Motor.jqlibp"), NameOf("motor.jqlibp:class.jqclass:In.txt"), &found), kNoErr);
+    EXPECT_EQ(found->ToString(PathRef::kStringUnix), "/c/Motor.jqlibp/Deep/In.txt");
+    FDestroyPath(&found);
+    EXPECT_EQ(JQLibpFindQualifiedName(PathOf("/c/Motor.jqlibp"), NameOf("Other.jqlibp:Sub.txt"), &found), kNotFoundErr);
+
+    LinkIdentity renamed = IdentityOf("Old.jqlibp:Sub.txt", "/c/Motor.jqlibp/Drivers/Sub.txt");
+    ASSERT_EQ(JQLibpFixIdentityName(&renamed), kNoErr);
+    EXPECT_EQ(renamed.GetDelimitedName(), "Motor.jqlibp:Sub.txt");
+}
+
+TEST_F(PackedLibrary, AnswersFromTheLoadedLibrary)
+{
+    TestContext context;
+    const LinkIdentity identity = Ident("Motor.jqlibp", "/c/Motor.jqlibp", context);
+    auto* const library = new LoadedLibrary(identity);
+    ASSERT_EQ(LinkObj::CompleteCreation(library, nullptr), kNoErr);
+    ASSERT_EQ(library->file.Open(PathOf("/c/Motor.jqlibp"), "Motor.jqlibp", context, 0x10008000), kNoErr);
+    EXPECT_EQ(library->file.SourceProject(), "/c/project.jqproj");
+    EXPECT_EQ(library->file.CheckTargetPlatform(), kNoErr);
+    EXPECT_EQ(FindLoadedPackedLibrary("MOTOR.jqlibp", context), library);
+
+    CFInfoRec info;
+    ASSERT_EQ(JQLibpGetFileInfo(PathOf("/c/Motor.jqlibp/Drivers/Sub.txt"), &info, context), kNoErr);
+    EXPECT_EQ(info.modified, ZipImage::kDate);
+    ContainedData data;
+    ASSERT_EQ(ROpenFileUseContainer(PathOf("/c/Motor.jqlibp/Drivers/Sub.txt"), context, nullptr, true, &data), kNoErr);
+    EXPECT_EQ(TextOf(data.contents), "exported");
+    EXPECT_EQ(ROpenFileUseContainer(PathOf("/c/other/Motor.jqlibp/Drivers/Sub.txt"), context, nullptr, true, &data), kNotFoundErr);
+    EXPECT_EQ(library->RemoveNoRecurse(), kNoErr);
+}
+
+TEST_F(PackedLibrary, IsBuiltForOnePlatform)
+{
+    struct PlatformCase { char os, cpu; MgErr err; };
+    for (const auto& [os, cpu, err] : {PlatformCase{14, 2, kNoErr}, {16, 2, kOtherPlatformErr}, {0, 0, kOtherPlatformErr}}) {
+        PutLibrary("/c/p.jqlibp", os, cpu);
+        PackedLibraryFile file;
+        ASSERT_EQ(file.Open(PathOf("/c/p.jqlibp"), "p.jqlibp", nullptr, 0x10008000), kNoErr);
+        EXPECT_EQ(file.CheckTargetPlatform(), err) << int(os);
+    }
+    PutLibrary("/c/p.jqlibp", 0, 0, false);
+    PackedLibraryFile file;
+    EXPECT_EQ(file.Open(PathOf("/c/p.jqlibp"), "p.jqlibp", nullptr, 0x10008000), kCorruptErr);
+}
+
+TEST_F(PackedLibrary, ListsWhatItExports)
+{
+    LStrArrayHandle names = nullptr;
+    PathArrayHandle paths = nullptr;
+    for (int i = 0; i < 2; i++) {
+        ASSERT_EQ(JQLibpGetExportedFileList(PathOf("/c/Motor.jqlibp"), &names, &paths), kNoErr);
+        ASSERT_EQ((*names)->count, 3);
+        ASSERT_EQ((*paths)->count, 3);
+    }
+    const std::pair<const char*, int32_t> expected[] = {{"Motor.jqlibp", 0}, {"Motor.jqlibp:Sub.txt", 2}, {"Motor.jqlibp:Class.jqclass:In.txt", 2}};
+    for (int32_t i = 0; i < 3; i++) {
+        EXPECT_EQ(StdStringFromLStr((*names)->elements[i]), expected[i].first);
+        EXPECT_EQ((*paths)->paths[i]->Depth(), expected[i].second);
+    }
+    EXPECT_NE(JQLibpGetExportedFileList(PathOf("/c/none.jqlibp"), &names, &paths), kNoErr);
+    EXPECT_EQ(names, nullptr);
+    EXPECT_EQ(paths, nullptr);
+}
+
+}  // namespace

@@ -1,0 +1,52 @@
+// A library for some classes of a type whose others belong to other libraries. It tells the test of each call.
+typedef void (*Told)(const char* call, unsigned session, const void* detail);
+static Told told;
+static unsigned next, failing;
+static void* (*newText)(const char*);
+static const char* leafClass;
+static int proxied;
+
+// Sessions are counted from first; opening the failing one is refused.
+void LayerStart(Told observer, unsigned first, unsigned fails)
+{
+    told = observer;
+    next = first;
+    failing = fails;
+}
+void LayerSetLeaf(void* (*makeText)(const char*), const char* className, int needsProxy)
+{
+    newText = makeText;
+    leafClass = className;
+    proxied = needsProxy;
+}
+int LayerLeaf(void** name, void* className, unsigned* context, void** leaf, unsigned* second, int* isProxied)
+{
+    *leaf = newText(leafClass);
+    *second = 7;
+    *isProxied = proxied;
+    return 0;
+}
+int LayerOpen(void** name, void* leaf, unsigned second, unsigned* session, unsigned* context)
+{
+    if (next == failing)
+        return 80;
+    *session = __atomic_fetch_add(&next, 1, __ATOMIC_SEQ_CST);
+    told("open", *session, leaf);
+    return second == 7 ? 0 : 81;
+}
+int LayerClose(unsigned session)
+{
+    told("close", session, 0);
+    return 900 + session;
+}
+int LayerOpenFor(void** name, void* leaf, unsigned second, void* args, unsigned* session, unsigned* context)
+{
+    *session = next++;
+    told("open for", *session, args);
+    return 0;
+}
+int LayerCloseFor(unsigned session, void* args)
+{
+    told("close for", session, args);
+    return 0;
+}

@@ -1,0 +1,220 @@
+#include "core/memory/MemoryManager.h"
+#include "external/Installed.h"
+#include "objects/StartedClasses.h"
+#include "objects/sessions/GMSession.h"
+#include "objects/sessions/GenClass.h"
+#include "support/DebugLines.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/DSTM.h"
+#include "types/kinds/FlatKinds.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/refnums/TDSessionRefnums.h"
+#include <random>
+
+namespace {
+
+// The flattened refnum: its name, then the library, the procedure that names the others, how they are called, and the data.
+std::string Flat(const std::string& library, const std::string& provider, const std::string& data)
+{
+    std::string flat(4, 0);
+    const auto add = [&](const std::string& text) { flat += std::string(3, 0) + char(text.size()) + text; };
+    add(library);
+    add(provider);
+    flat += std::string("\0\0\0\1", 4);
+    add(data);
+    return DigitsOf(flat.data(), flat.size());
+}
+
+class RefnumDataTest : public testing::Test {
+protected:
+    RefnumDataTest()
+    {
+        EXPECT_EQ(InitExtCode(), kNoErr);
+        InstallModule("state.out");
+        EXPECT_EQ(LoadExternalLib("state.out", &m_library), kNoErr);
+        Call("StateStart", NewLStr);
+    }
+    ~RefnumDataTest() { UnloadExternalLib(m_library); }
+
+    static LStrHandle NewLStr(const char* text) { return NewLStrFromStdString(text); }
+    template <class Arg> void Call(const char* name, Arg arg)
+    {
+        void (*proc)(Arg) = nullptr;
+        EXPECT_EQ(LoadExternalFunc(name, &m_library, reinterpret_cast<void**>(&proc)), kNoErr);
+        proc(arg);
+    }
+    // As compiled code does it, without data.
+    static void Register(const char* kindName)
+    {
+        GMClassInfo info{TDRUserDefinedDAZu(kRefUserDefinedTagFlatten, kindName, "Thing"), "state.out", {}, -1};
+        info.procs[kProcFlatten] = "StateFlatten";
+        info.procs[kProcUnflatten] = "StateUnflatten";
+        info.procs[kProcDuplicate] = "StateCopy";
+        info.procs[kProcClassInfo] = "StateProvide";
+        EXPECT_EQ(GMRegisterClass(info), kNoErr);
+    }
+    static TDR Type(const char* kindName) { return TDRUserDefinedTagFlattenRefnum(kindName, "Thing"); }
+    static RefObject* Opened(const TDR& type, uint32_t session)
+    {
+        RefObject* refnum = nullptr;
+        const ThMutexHolder hold(gRefObjMutex);
+        EXPECT_EQ(GMRegisterSesnTDR(nullptr, session, 0, &refnum, type, -1, nullptr), kNoErr);
+        return refnum;
+    }
+    static uint32_t SessionOf(const RefObject* refnum)
+    {
+        uint32_t session = 0;
+        EXPECT_EQ(GMCookieToSesn(refnum, &session, nullptr), kNoErr);
+        return session;
+    }
+
+    StartedClasses m_classes;
+    DebugLines m_reports;
+    ExtLib_t* m_library = nullptr;
+};
+}  // namespace
+
+TEST_F(RefnumDataTest, SessionsAreWrittenAndMadeAgain)
+{
+    Register("Images");
+    const TDR type = Type("Images");
+    RefObject* refnum = Opened(type, 28);
+    const std::string flat = Flat("state.out", "StateProvide", "cccccccccc");
+    EXPECT_EQ(FlatData(type, &refnum, 1), flat);
+    PreflightOutputBuf buffer;
+    JQDataWriter writer(&buffer, kThisVersion, GetNonSwappingEndianizer());
+    EXPECT_EQ(type.FlatDataSize(&writer, &refnum), int32_t(flat.size() / 2));
+
+    RefObject* read = nullptr;
+    EXPECT_EQ(ReadFlatData(type, flat.c_str(), &read, 1), kNoErr);
+    EXPECT_EQ(SessionOf(read), 28u);
+    RefObject* none = nullptr;
+    EXPECT_EQ(FlatData(type, &none, 1), Flat("state.out", "StateProvide", ""));
+    EXPECT_EQ(ReadFlatData(type, Flat("state.out", "StateProvide", "").c_str(), &none, 1), kNoErr);
+    EXPECT_EQ(none, nullptr);
+}
+
+TEST_F(RefnumDataTest, ALibraryTellsItsProcedures)
+{
+    const TDR type = Type("Unknown");
+    RefObject* refnum = nullptr;
+    EXPECT_EQ(ReadFlatData(type, Flat("state.out", "StateProvide", "d").c_str(), &refnum, 1), kNoErr);
+    EXPECT_EQ(SessionOf(refnum), 29u);
+    EXPECT_EQ(FlatData(type, &refnum, 1), Flat("state.out", "StateProvide", "dddddddddd"));
+}
+
+// Whatever nobody can or may read comes out again as it went in, and is read once its class is known.
+TEST_F(RefnumDataTest, DataThatNobodyReadsAreKept)
+{
+    const struct {
+        const char *kindName, *library, *provider;
+    } cases[] = {
+        {"Missing", "missing.out", "StateProvide"},
+        {"OtherFolder", "c/fq-rt/system/state.out", "StateProvide"},
+        {"Above", "../system/state.out", "StateProvide"},
+        {"OfTheSystem", "state.out", "abort"},
+        {"OfTheEngine", "Quormex", "abort"},
+        {"Refused", "state.out", "StateProvide"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.kindName);
+        const TDR type = Type(c.kindName);
+        const std::string flat = Flat(c.library, c.provider, "efg");
+        Call("StateSetFailing", std::string("Refused") == c.kindName ? 83 : 0);
+        RefObject *refnum = nullptr, *second = nullptr;
+        EXPECT_EQ(ReadFlatData(type, flat.c_str(), &refnum, 1), kNoErr);
+        EXPECT_EQ(ReadFlatData(type, flat.c_str(), &second, 1), kNoErr);
+        EXPECT_EQ(SessionOf(refnum), 0u);
+        for (RefObject* each : {refnum, second})
+            EXPECT_EQ(FlatData(type, &each, 1), flat);
+
+        Call("StateSetFailing", 0);
+        Register(c.kindName);
+        EXPECT_EQ(ReadFlatData(type, flat.c_str(), &refnum, 1), kNoErr);
+        EXPECT_EQ(SessionOf(refnum), 30u);
+    }
+}
+
+TEST_F(RefnumDataTest, AFailingLibraryLeavesTheAnnouncedSize)
+{
+    Register("Images");
+    const TDR type = Type("Images");
+    RefObject* refnum = Opened(type, 28);
+    HandleOutputBuf buffer(0);
+    JQDataWriter writer(&buffer, kThisVersion, GetNonSwappingEndianizer());
+    const int32_t size = type.FlatDataSize(&writer, &refnum);
+    Call("StateSetFailing", 84);
+    MgErr err = kNoErr;
+    (void)type.WriteData(&writer, &refnum, 1, &err);
+    EXPECT_EQ(err, 84);
+    EXPECT_EQ(buffer.GetBytesWritten(), uint32_t(size));
+    // One that fails when it is asked for the size has no data.
+    EXPECT_EQ(FlatData(type, &refnum, 1), Flat("state.out", "StateProvide", ""));
+}
+
+TEST_F(RefnumDataTest, EndsWithDamagedData)
+{
+    Register("Images");
+    const TDR type = Type("Images");
+    const std::string flat = Flat("state.out", "StateProvide", "cccc");
+    for (size_t length = 0; length < flat.size(); length += 2) {
+        RefObject* refnum = nullptr;
+        EXPECT_NE(ReadFlatData(type, flat.substr(0, length).c_str(), &refnum, 1), kNoErr) << length;
+        EXPECT_EQ(refnum, nullptr);
+    }
+    RefObject* refnum = nullptr;
+    EXPECT_NE(ReadFlatData(type, "00000000" "7FFFFFFF" "41", &refnum, 1), kNoErr);
+    EXPECT_NE(ReadFlatData(type, "00000000" "FFFFFFFF" "41", &refnum, 1), kNoErr);
+
+    std::mt19937 random(1);
+    for (int32_t i = 0; i < 2000; i++) {
+        std::string changed = flat;
+        for (uint32_t changes = 1 + random() % 4; changes; changes--)
+            changed[random() % changed.size()] = "0123456789ABCDEF"[random() % 16];
+        RefObject* read = nullptr;
+        (void)ReadFlatData(Type(i % 2 ? "Images" : "Unknown"), changed.c_str(), &read, 1);
+        if (read)
+            (void)FlatData(type, &read, 1);
+        (void)GMDisposeSesnInternal(&read);
+    }
+    EXPECT_EQ(RefObjListCount(false), 0);
+}
+
+TEST_F(RefnumDataTest, CopiesHaveTheirOwnSession)
+{
+    Register("Images");
+    const TDR type = Type("Images");
+    RefObject *source = Opened(type, 28), *copy = source;
+    EXPECT_EQ(GMCopyRefnumByValCore(type, &source, &copy), kNoErr);
+    EXPECT_EQ(SessionOf(copy), 54u);
+    EXPECT_EQ(SessionOf(source), 28u);
+    Call("StateSetFailing", 85);
+    EXPECT_EQ(GMCopyRefnumByValCore(type, &source, &copy), 85);
+    EXPECT_EQ(SessionOf(copy), 54u);
+    RefObject* none = nullptr;
+    EXPECT_EQ(GMCopyRefnumByValCore(type, &none, &copy), kNoErr);
+    EXPECT_EQ(copy, nullptr);
+}
+
+TEST_F(RefnumDataTest, ArraysBecomeNamesAndSessions)
+{
+    Register("Images");
+    DSTM map;
+    const TDR element = TDRUserDefinedRefnum("Plain", "Thing");
+    ASSERT_EQ(map.AddEntry(TypeMapEntry(TDRArray(1, element), 0)), kNoErr);
+    struct Words {
+        uint32_t count, words[2];
+    };
+    const AutoDSHandle<Words**> sessions(reinterpret_cast<Words**>(DSNewHClr(sizeof(Words))));
+    **sessions.Get() = {2, {5, 6}};
+    Words** refnums = nullptr;
+    const Words* const* source = sessions.Get();
+    ASSERT_EQ(CpyCvtSessionArrayToUDRefnumArrayDSTM(&map, 0, &source, &refnums), kNoErr);
+    ASSERT_TRUE(refnums);
+    EXPECT_EQ(SessionOf(reinterpret_cast<RefObject*>((*refnums)->words[1])), 6u);
+    Words** back = nullptr;
+    ASSERT_EQ(CpyCvtUDRefnumArrayToSessionArrayDSTM(&map, 0, &refnums, &back), kNoErr);
+    EXPECT_EQ((*back)->words[0], 5u);
+    DSDisposeHandle(refnums);
+    DSDisposeHandle(back);
+}

@@ -1,0 +1,14 @@
+// The calling thread runs a program, until the end of the scope, in a context that has no application.
+#pragma once
+#include "context/JQContext.h"
+#include "data/DataImports.h"
+
+class RunningContext : public IRunningCode {
+public:
+    RunningContext() { Component<IRunningCode>::Provide(this); }
+    ~RunningContext() { Component<IRunningCode>::Provide(nullptr); }
+    const JQContext* GetContextOfRunningClump() override { return reinterpret_cast<const JQContext*>(m_empty); }
+
+private:
+    alignas(JQContext) char m_empty[sizeof(JQContext)] = {};
+};
