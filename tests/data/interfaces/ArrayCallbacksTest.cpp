@@ -1,9 +1,9 @@
 #include "data/interfaces/ArrayCallbacks.h"
-#include "data/SomeMap.h"
-#include "data/interfaces/ObjectSlots.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
-#include "data/arrays/FlatResize.h"
+#include "data/SomeMap.h"
+#include "data/arrays/ArrayResize.h"
+#include "data/interfaces/ObjectSlots.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
 #include "support/LeakCheck.h"
@@ -250,7 +250,7 @@ TEST_F(ArrayCallbacksTest, ShortMemoryLeavesTheSlots)
     IJQArray* array = nullptr;
     for (size = 5; size <= 9; size += 4)
         ForEachFailingAllocation([&] {
-            const MgErr err = ResizeArrayInterface(8, 8, &array, &count);
+            const MgErr err = CodeOf([&] { return ResizeArrayInterface(8, 8, &array, &count); });
             uint32_t now = 0;
             EXPECT_EQ(GetArrayInterfaceDimSize(array, 1, &now), kNoErr);
             EXPECT_EQ(now, err ? size == 5 ? 0 : 5 : size);
