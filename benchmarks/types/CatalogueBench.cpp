@@ -1,10 +1,14 @@
 // Built-in descriptors: a call when they exist, beside a function's own static object, and building them all.
+#include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "types/core/TDHooks.h"
 #include "types/core/TypeManager.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
+#include "types/kinds/refnums/RefnumServices.h"
 #include <benchmark/benchmark.h>
+#include <string>
 #include <vector>
 
 static void Ours(benchmark::State& state)
@@ -30,43 +34,55 @@ static void Peer(benchmark::State& state)
 BENCHMARK(Peer)->Name("a built-in descriptor/peer");
 
 // All of them, beside reading the same ones from their flattened form.
-static constexpr int32_t kNumbers = 472;
 static constexpr uint32_t kVersion = 0x10008000;
+
+static std::vector<int32_t> NumbersInUse()
+{
+    std::vector<int32_t> numbers;
+#define NUMBER(number, ...) numbers.push_back(number);
+    NUMBERED_TDS(NUMBER)
+#undef NUMBER
+    return numbers;
+}
 
 static void BuildAll_ours(benchmark::State& state)
 {
+    const std::vector<int32_t> numbers = NumbersInUse();
     for (auto _ : state) {
         (void)TypeManagerService()->Init();
-        for (int32_t number = 0; number < kNumbers; number++)
+        for (const int32_t number : numbers)
             benchmark::DoNotOptimize(&GetOldTDTableEntryHack(number));
         (void)TypeManagerService()->Uninit();
     }
 }
 
-static std::vector<UHandle> FlattenAll()
+static std::vector<std::string> FlattenAll()
 {
-    std::vector<UHandle> all;
+    static struct : IJQObjectManagerForTDCore {
+    } classes;
+    SetJQObjectManagerForTDCore(&classes);
+    std::vector<std::string> all;
     (void)TypeManagerService()->Init();
-    for (int32_t number = 0; number < kNumbers; number++)
-        if (const TDR& td = GetOldTDTableEntryHack(number)) {
-            HandleOutputBuf output(64);
-            JQDataWriter writer(&output, kVersion, GetNonSwappingEndianizer());
-            writer.WriteTD(td);
-            all.push_back(output.GetHandle(false));
-        }
+    for (const int32_t number : NumbersInUse()) {
+        HandleOutputBuf output(64);
+        JQDataWriter writer(&output, kVersion, GetNonSwappingEndianizer());
+        writer.WriteTD(GetOldTDTableEntryHack(number));
+        const UHandle flat = OrThrow(output.GetHandle(false));
+        all.emplace_back(reinterpret_cast<const char*>(*flat), DSGetHandleSize(flat));
+    }
     (void)TypeManagerService()->Uninit();
     return all;
 }
 
 static void BuildAll_peer(benchmark::State& state)
 {
-    const std::vector<UHandle> flat = FlattenAll();
+    const std::vector<std::string> flat = FlattenAll();
     for (auto _ : state) {
         (void)TypeManagerService()->Init();
         {
             std::vector<TDR> types;
-            for (const UHandle each : flat) {
-                MemInputBuf input(*each, DSGetHandleSize(each));
+            for (const std::string& each : flat) {
+                MemInputBuf input(each.data(), each.size());
                 types.push_back(JQDataReader(&input, kVersion, nullptr, GetNonSwappingEndianizer(), 0).ReadTD());
                 if (!types.back())
                     abort();
@@ -74,8 +90,6 @@ static void BuildAll_peer(benchmark::State& state)
         }
         (void)TypeManagerService()->Uninit();
     }
-    for (const UHandle each : flat)
-        DSDisposeHandle(each);
 }
-BENCHMARK(BuildAll_ours)->Name("all built-in descriptors, built and released/ours")->Unit(benchmark::kMicrosecond);
-BENCHMARK(BuildAll_peer)->Name("all built-in descriptors, built and released/peer")->Unit(benchmark::kMicrosecond);
+BENCHMARK(BuildAll_ours)->Name("all built-in descriptors, built and released/ours");
+BENCHMARK(BuildAll_peer)->Name("all built-in descriptors, built and released/peer");
