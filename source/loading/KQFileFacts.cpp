@@ -3,6 +3,7 @@
 #include "core/ByteOrder.h"
 #include "core/JQExcept.h"
 #include "core/VersionText.h"
+#include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceNames.h"
 #include "loading/KQFiles.h"
 #include "loading/KQFileVersion.h"
@@ -105,8 +106,11 @@ MgErr GetKQDescriptionFromFile(const PathRef& path, KQDescription* description)
         constexpr uint32_t kPascalString = 1, kLongString = 4;
         *description = {ReadText(source, MakeQuadChar("TITL"), kPascalString), ReadText(source, MakeQuadChar("STRG"), kLongString),
                         ReadText(source, MakeQuadChar("HLPT"), kLongString), PathRef()};
-        Path help = &description->helpPath;
+        Path help = nullptr;
         const MgErr err = source->GetPath(MakeQuadChar("HLPP"), 0, &help);
+        if (!err)
+            description->helpPath = *help;
+        FDestroyPath(&help);
         return err == kResourceNotFoundErr ? kNoErr : err;
     });
 }
