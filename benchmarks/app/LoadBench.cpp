@@ -5,14 +5,29 @@
 #include "support/UnitFiles.h"
 #include <benchmark/benchmark.h>
 #include <dlfcn.h>
+#include <fstream>
+
+static const TempRoot& Root()
+{
+    static const TempRoot root;
+    return root;
+}
+
+static bool Starts(benchmark::State& state)
+{
+    (void)Root();
+    SetAppFileName("/c/fq-rt/engine.out");
+    if (!StartApplication())
+        return true;
+    state.SkipWithError("the engine did not start");
+    return false;
+}
 
 static void Ours(benchmark::State& state)
 {
-    static TempRoot root;
-    SetAppFileName("/c/fq-rt/engine.out");
-    if (StartApplication())
-        return state.SkipWithError("the engine did not start");
-    std::filesystem::copy_file(UNIT_FILES "/large.kq", root.HostPath() / "c/large.kq", std::filesystem::copy_options::overwrite_existing);
+    if (!Starts(state))
+        return;
+    std::filesystem::copy_file(UNIT_FILES "/large.kq", Root().HostPath() / "c/large.kq", std::filesystem::copy_options::overwrite_existing);
     for (auto _ : state) {
         MgErr err = kNoErr;
         Gexon* const unit = LoadUnitAt("/c/large.kq", GetMyComputerJQContext(), &err);
@@ -33,3 +48,36 @@ static void Peer(benchmark::State& state)
     }
 }
 BENCHMARK(Peer)->Name("load and drop a unit/peer")->Unit(benchmark::kMicrosecond);
+
+// -- Many small units, all in memory at once, beside reading their files.
+
+static std::string SmallUnit(int64_t i) { return "/c/small" + std::to_string(i) + ".kq"; }
+
+static void ManyOurs(benchmark::State& state)
+{
+    if (!Starts(state))
+        return;
+    for (int64_t i = 0; i < state.range(0); i++)
+        std::filesystem::copy_file(UNIT_FILES "/small.kq", Root().HostPath().string() + SmallUnit(i), std::filesystem::copy_options::overwrite_existing);
+    for (auto _ : state) {
+        std::vector<Gexon*> units;
+        MgErr err = kNoErr;
+        for (int64_t i = 0; i < state.range(0) && !err; i++)
+            units.push_back(LoadUnitAt(SmallUnit(i), GetMyComputerJQContext(), &err));
+        if (err)
+            return state.SkipWithError("a unit did not load");
+        for (Gexon* unit : units)
+            RemoveUnit(unit);
+    }
+}
+BENCHMARK(ManyOurs)->Name("load and close small units/ours")->Arg(250)->Arg(1000)->Arg(4000)->Unit(benchmark::kMicrosecond);
+
+static void ManyPeer(benchmark::State& state)
+{
+    for (auto _ : state)
+        for (int64_t i = 0; i < state.range(0); i++) {
+            std::ifstream file(Root().HostPath().string() + SmallUnit(i), std::ios::binary);
+            benchmark::DoNotOptimize(std::string(std::istreambuf_iterator<char>(file), {}));
+        }
+}
+BENCHMARK(ManyPeer)->Name("load and close small units/peer")->Arg(250)->Arg(1000)->Arg(4000)->Unit(benchmark::kMicrosecond);

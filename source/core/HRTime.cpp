@@ -37,4 +37,9 @@ int32_t HRTimeCompare(const _HRTime* a, const _HRTime* b)
     return (a->nanoseconds > b->nanoseconds) - (a->nanoseconds < b->nanoseconds);
 }
 
+_HRTime HRTimeElapsed(const _HRTime* start, const _HRTime* end)
+{
+    return HRTimeCompare(start, end) < 0 ? HRTimeDifference(end, start) : _HRTime{};
+}
+
 double HRTimeToSeconds(const _HRTime* time) { return time->seconds + time->nanoseconds / 1e9; }

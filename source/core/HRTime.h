@@ -15,5 +15,6 @@ void HRTimeSubtract(const _HRTime* a, const _HRTime* b, _HRTime* difference);
 void HRTimeAdd(const _HRTime* a, const _HRTime* b, _HRTime* sum);
 _HRTime HRTimeDifference(const _HRTime* a, const _HRTime* b);  // a - b
 _HRTime HRTimeSum(const _HRTime* a, const _HRTime* b);
+_HRTime HRTimeElapsed(const _HRTime* start, const _HRTime* end);  // 0 when the system's clock was set back meanwhile
 int32_t HRTimeCompare(const _HRTime* a, const _HRTime* b);  // -1: a is earlier
 double HRTimeToSeconds(const _HRTime* time);

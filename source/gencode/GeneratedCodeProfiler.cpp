@@ -1,4 +1,5 @@
 #include "gencode/GeneratedCodeProfiler.h"
+#include "core/ServiceRegistry.h"
 #include <new>
 
 namespace {
@@ -17,6 +18,12 @@ IGeneratedCodeProfiler* GetGeneratedCodeProfilerInterface()
 {
     static constinit GeneratedCodeProfilerImpl profiler;
     return &profiler;
+}
+
+IServiceObject* GetGenCodeService()
+{
+    static BasicService service("GenCode", {});
+    return &service;
 }
 
 namespace GeneratedCodeProfiler {
@@ -39,7 +46,7 @@ void EndCallback(DataSpaceResultTableEntry* table, uint32_t index, uint32_t mode
     if (IsTimed(mode)) {
         _HRTime now;
         (void)HRTimeGetNow(&now);
-        const _HRTime spent = HRTimeDifference(&now, &entry.start);
+        const _HRTime spent = HRTimeElapsed(&entry.start, &now);
         entry.accumulated = HRTimeSum(&entry.accumulated, &spent);
     }
     entry.count++;

@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+class IServiceObject;
+
 enum GencodeProfileMode : uint32_t { kCountRDTSC, kHRTimeRaw, kHRTimeNs, kHiResClockRaw, kHiResClockNs };  // above: counts only
 
 // What clients set, as the settings' type has it.
@@ -26,6 +28,7 @@ struct GexonData {
 };
 
 IGeneratedCodeProfiler* GetGeneratedCodeProfilerInterface();
+IServiceObject* GetGenCodeService();  // has nothing to start
 
 namespace GeneratedCodeProfiler {
 

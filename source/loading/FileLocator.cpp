@@ -5,22 +5,27 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
 #include "files/manager/FListDir.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
+#include "files/resources/ResourceManager.h"
+#include "linker/LinkerImports.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LinkObj.h"
 #include "loading/KQFiles.h"
 #include "loading/LoadProgress.h"
 #include "loading/LoadSources.h"
+#include "loading/containers/Containers.h"
+#include "loading/containers/PackedLibraryPaths.h"
 #include <algorithm>
 #include <utility>
 
 // -- Where the path says
 
-MgErr FileLocator::TryPath(const PathRef& path, bool isExpectedPlace)
+MgErr FileLocator::TryPath(const PathRef& path, bool isExpectedPlace, int32_t setPathMode)
 {
-    if (const MgErr err = m_identity.SetPath(&path))
+    if (const MgErr err = m_identity.SetPath(&path, setPathMode))
         return err;
     return CheckFile(isExpectedPlace);
 }
@@ -42,8 +47,25 @@ template <class Work> static MgErr ForEachMeaning(const PathRef& path, JQContext
     }
 }
 
+// Applications may carry their units in the file that they were started from, all in one place.
+MgErr FileLocator::LookInBoundFile()
+{
+    constexpr uint32_t kFilesByNameOnly = 0x20;  // of a context's state
+    JQContext* const context = m_original.GetContext();
+    if (!context || !context->GetBoundFile() || !(context->StateFlags() & kFilesByNameOnly))
+        return kNotFoundErr;
+    Path bound = nullptr;
+    if (const MgErr err = context->GetBoundFilePath(&bound))
+        return err;
+    const PathRef folder = bound ? *bound : PathRef();
+    FDestroyPath(&bound);
+    return folder.IsValid() ? TryIn(folder) : kNotFoundErr;
+}
+
 MgErr FileLocator::LookForFile()
 {
+    if (LookInBoundFile() == kNoErr)
+        return kNoErr;
     return ForEachMeaning(*m_original.GetRawPath(), m_original.GetContext(), [this](const PathRef& path) { return TryPath(path, true); });
 }
 
@@ -70,6 +92,8 @@ static bool EntryLeadsToAncestor(const PathRef& folder, const PathRef& entry)
 
 MgErr FileLocator::SearchDirectoryTree(const PathRef& folder)
 {
+    if (folder.Depth() == 0)
+        return kNotFoundErr;  // all that the target has
     std::vector<FolderEntry> entries;
     if (const MgErr err = ListFolder(&folder, 0, &entries))
         return err == kPermissionErr ? kNotFoundErr : err;
@@ -78,10 +102,13 @@ MgErr FileLocator::SearchDirectoryTree(const PathRef& folder)
         if (const MgErr err = TryIn(folder); err != kNotFoundErr)
             return err;
     for (const FolderEntry& entry : entries) {
-        if (entry.flags & (kListedFile | kListedUnknown) || IsSkippedSourceControlFolder(entry.name))
-            continue;
         PathRef below = folder;
         below.Append(entry.name);
+        if (entry.flags & kListedFile)
+            if (const MgErr err = SearchInside(below); err != kNotFoundErr)
+                return err;
+        if (entry.flags & (kListedFile | kListedUnknown) || IsSkippedSourceControlFolder(entry.name))
+            continue;
         if (EntryLeadsToAncestor(folder, below)) {
             DBG_REPORT(kDPrintf, "not following ancestor dir link " << below);
             continue;
@@ -94,12 +121,29 @@ MgErr FileLocator::SearchDirectoryTree(const PathRef& folder)
 
 MgErr FileLocator::TryCaseCorrectedPath()
 {
-    PathRef path = *m_original.GetRawPath();
-    return FindPathCaseInsensitive(&path) ? TryPath(path, true) : kNotFoundErr;
+    constexpr int32_t kWithFileName = 1;
+    PathRef path = *m_identity.GetRawPath();  // a real one, where the original has a folder's symbol
+    return FindPathCaseInsensitive(&path) ? TryPath(path, true, kWithFileName) : kNotFoundErr;
 }
 
-// Units of a library mostly lie around its file.
-MgErr FileLocator::SearchOwnerFolder()
+MgErr FileLocator::TryMemberOf(const PathRef& packedLibrary)
+{
+    Path member = nullptr;
+    const MgErr err = JQLibpFindQualifiedName(packedLibrary, m_original.GetName(), &member);
+    const PathRef path = !err && member ? *member : PathRef();
+    FDestroyPath(&member);
+    return path.IsValid() ? TryPath(path, false) : kNotFoundErr;
+}
+
+MgErr FileLocator::SearchInside(const PathRef& container)
+{
+    if (IsJQLibpPath(container))
+        return TryMemberOf(container);
+    return PathRef::HasExtensionOfType(container.Name(), kInArchive) ? TryIn(container) : kNotFoundErr;
+}
+
+// Units of a library mostly lie around its file, those of a packed one in it and nowhere else.
+MgErr FileLocator::SearchOwner()
 {
     QualifiedName owner = m_original.GetName();
     if (owner.GetNumParts() < 2)
@@ -107,7 +151,12 @@ MgErr FileLocator::SearchOwnerFolder()
     owner.RemovePart(owner.GetNumParts() - 1);
     LinkObj* const library =
         LinkObjFindByName(LinkIdentity::LinkIdentityOrEmptyPath(owner, m_original.GetContext(), nullptr), MakeQuadChar("LIBR"));
-    return library && library->GetPath() ? SearchDirectoryTree(library->GetPath()->Parent()) : kNotFoundErr;
+    if (!library || !library->GetPath())
+        return kNotFoundErr;
+    if (!library->IsJQLibp() && !library->Identity().IsInPackedLibrary())
+        return SearchDirectoryTree(library->GetPath()->Parent());
+    m_load->flags.Set(LoadStateFlags::kNoSearch);  // the rest of the load doesn't look further, either
+    return TryMemberOf(library->IsJQLibp() ? *library->GetPath() : library->Identity().GetPackedLibraryPath());
 }
 
 MgErr FileLocator::SearchFolder(const PathRef& entry)
@@ -134,9 +183,9 @@ MgErr FileLocator::SearchForFile()
     MgErr err = TryCaseCorrectedPath();
     if (err != kNotFoundErr || m_load->flags.Has(LoadStateFlags::kNoSearch))
         return err;
-    err = SearchOwnerFolder();
+    err = SearchOwner();
     for (const PathRef& entry : Component<IPaths>::Get().KQSearchPaths()) {
-        if (err != kNotFoundErr)
+        if (err != kNotFoundErr || m_load->flags.Has(LoadStateFlags::kNoSearch))
             break;
         err = SearchPath(entry);
     }
@@ -169,11 +218,62 @@ MgErr FileLocator::LocateFile()
             return kNotFoundErr;
         if (err == kNotFoundErr) {
             err = SearchForFile();
+            err = err == kNotFoundErr ? FindByNameAlone() : err;
             m_results = err ? LoadState::kLocaterCleared : LoadState::kFoundBySearching;
         }
         NoteResult(err);
         return err;
     });
+}
+
+// -- Resource files
+
+MgErr FileLocator::TakeNameInFile(const LinkIdentity& named, bool mayHaveOtherName)
+{
+    if (!(named == m_identity)) {
+        const bool accepted = named.GetName().GetNumParts() == 1 || m_load->flags.Has(LoadStateFlags::kTopLevelNoQual) || gRelaxQualifiedNameMatching;
+        if (!mayHaveOtherName || !accepted)
+            return kNotFoundErr;
+        DBG_REPORT(kDPrintf, "Using " << named.GetDelimitedName().c_str() << " instead of " << m_identity.GetDelimitedName().c_str());
+    }
+    m_identity = named;
+    return kNoErr;
+}
+
+static MgErr OpenResFile(const LinkIdentity& identity, int32_t* file)
+{
+    QuadChar container = 0;
+    if (Component<IPaths>::Get().FExistsUseContainer(identity.GetPath(), &container, identity.GetContext()) != kFileThere)
+        return kNotFoundErr;
+    if (!container)
+        return ROpenFile(identity.GetPath(), kFMReadOnly, file, nullptr, nullptr);
+    AutoDSHandle<UHandle> contents;
+    if (const MgErr err = Component<IContainedFiles>::Get().Read(container, identity, contents.Slot()))
+        return err;
+    const MgErr err = ROpenMemFile(contents, kFMReadOnly, file, nullptr, nullptr);
+    if (!err)
+        (void)contents.Detach();  // the file has it
+    return err;
+}
+
+ResFileLocator::~ResFileLocator()
+{
+    if (m_file)
+        RCloseFile(m_file);
+}
+
+MgErr ResFileLocator::CheckFile(bool isExpectedPlace)
+{
+    if (const MgErr err = OpenResFile(m_identity, &m_file)) {
+        m_file = 0;
+        return isExpectedPlace || err == kMemErr ? err : kNotFoundErr;
+    }
+    LinkIdentity named = m_identity;
+    (void)QualifyKQIdentityFromResFile(m_file, &named);
+    const MgErr err = TakeNameInFile(named, isExpectedPlace);
+    if (err)
+        RCloseFile(GetFile());
+    return err;
 }
 
 // -- Program units
@@ -194,22 +294,10 @@ MgErr KQSourceLocator::CheckFile(bool isExpectedPlace)
         return kNotFoundErr;
     if (const MgErr err = OpenKQFileSource(&m_source, m_identity, 0, true))
         return isExpectedPlace || err == kMemErr ? err : kNotFoundErr;
-    const MgErr err = CheckNameInFile(isExpectedPlace);
+    LinkIdentity named = m_identity;
+    (void)m_source->GetKQQualifiedName(&named);
+    const MgErr err = TakeNameInFile(named, isExpectedPlace);
     if (err)
         CloseSource();
     return err;
-}
-
-MgErr KQSourceLocator::CheckNameInFile(bool mayHaveOtherName)
-{
-    LinkIdentity named = m_identity;
-    (void)m_source->GetKQQualifiedName(&named);
-    if (!(named == m_identity)) {
-        const bool accepted = named.GetName().GetNumParts() == 1 || m_load->flags.Has(LoadStateFlags::kTopLevelNoQual) || gRelaxQualifiedNameMatching;
-        if (!mayHaveOtherName || !accepted)
-            return kNotFoundErr;
-        DBG_REPORT(kDPrintf, "Using " << named.GetDelimitedName().c_str() << " instead of " << m_identity.GetDelimitedName().c_str());
-    }
-    m_identity = named;
-    return kNoErr;
 }

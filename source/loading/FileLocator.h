@@ -2,6 +2,7 @@
 // say which file counts. One is made for each search, on the stack. Main thread.
 #pragma once
 #include "linker/graph/LoadState.h"
+#include <utility>
 
 class LoadInstrumentSource;
 
@@ -21,6 +22,10 @@ protected:
     // Whether the file at the identity's path is the one. At the expected place a file may also have another name.
     // kNotFoundErr: look further.
     virtual MgErr CheckFile(bool isExpectedPlace) = 0;
+    virtual MgErr FindByNameAlone() { return kNotFoundErr; }  // when no folder has it
+
+    // For kinds whose files say which library they belong to. The identity takes that name, or it is not this file.
+    MgErr TakeNameInFile(const LinkIdentity& named, bool mayHaveOtherName);
 
     LinkIdentity m_identity;
     const LinkIdentity m_original;
@@ -30,15 +35,31 @@ private:
     MgErr LookForFile();
     MgErr SearchForFile();
     MgErr TryCaseCorrectedPath();
-    MgErr SearchOwnerFolder();
+    MgErr LookInBoundFile();
+    MgErr SearchOwner();
+    MgErr TryMemberOf(const PathRef& packedLibrary);
+    MgErr SearchInside(const PathRef& container);
     MgErr SearchPath(const PathRef& entry);
     MgErr SearchFolder(const PathRef& entry);
     MgErr SearchDirectoryTree(const PathRef& folder);
-    MgErr TryPath(const PathRef& path, bool isExpectedPlace);
+    MgErr TryPath(const PathRef& path, bool isExpectedPlace, int32_t setPathMode = 0);
     MgErr TryIn(const PathRef& folder);
     void NoteResult(MgErr err);
 
     LoadState::LocaterResult m_results = LoadState::kLocaterNotRun;
+};
+
+// Any other resource file, which stays open.
+class ResFileLocator final : public FileLocator {
+public:
+    using FileLocator::FileLocator;
+    ~ResFileLocator() override;
+    int32_t GetFile() { return std::exchange(m_file, 0); }  // the caller's from now on
+
+private:
+    MgErr CheckFile(bool isExpectedPlace) override;
+
+    int32_t m_file = 0;
 };
 
 // Leaves the unit open, for the loader.
@@ -50,7 +71,6 @@ public:
 
 private:
     MgErr CheckFile(bool isExpectedPlace) override;
-    MgErr CheckNameInFile(bool mayHaveOtherName);
     void CloseSource();
 
     LoadInstrumentSource* m_source = nullptr;

@@ -184,6 +184,7 @@ void FreeDataSpaceObject(DataSpace* dataSpace)
         if (header->nextClone)
             DBG_REPORT(kDWarnInternal, "Parallel Dataspaces not disposed");
         unit->m_execution.dataBlock = nullptr;
+        unit->m_execution.ForgetCharts();
     }
     if (header->updateQueue)
         Component<IFrontPanelExec>::Get().DisposeUpdateQueue(std::exchange(header->updateQueue, nullptr));

@@ -107,6 +107,7 @@ public:
     bool isWatched = true;  // false: who watches it hears that it is gone
     int32_t terminalsOfPane = -1;  // -1: as many as there are
     IDebugger* debugger = nullptr;
+    IKQExecutionState* execution = nullptr;  // null: the test's own answers
     std::vector<void*> operateValues;  // of the panel, by terminal; without any there is no panel
 
     // IKQExecutionState
@@ -129,7 +130,7 @@ private:
     struct Units : IExecKQ {
         static TestKQ* Of(const Gexon* unit) { return const_cast<TestKQ*>(reinterpret_cast<const TestKQ*>(unit)); }
 
-        IKQExecutionState* GetKQExecutionInterface(Gexon* unit) override { return Of(unit); }
+        IKQExecutionState* GetKQExecutionInterface(Gexon* unit) override { return Of(unit)->execution ? Of(unit)->execution : Of(unit); }
         DSTM* GetDSTM(const Gexon* unit) override { return unit ? &Of(unit)->m_map : nullptr; }
         int16_t KQType(const Gexon* unit) override { return Of(unit)->kind; }
         int16_t KQPriority(const Gexon*) override { return 1; }

@@ -10,10 +10,16 @@
 #include <string>
 #include <vector>
 
-DSHeader* GetCallerDS(const DSHeader* header, Gexon** unit)
+const QElement* GetCallingElement(const DSHeader* header)
 {
     const QElement* const caller = __atomic_load_n(&header->entry.caller, __ATOMIC_ACQUIRE);
-    DSHeader* const calling = caller && caller->dataSpace != header ? caller->dataSpace : nullptr;
+    return caller && caller->dataSpace != header ? caller : nullptr;
+}
+
+DSHeader* GetCallerDS(const DSHeader* header, Gexon** unit)
+{
+    const QElement* const caller = GetCallingElement(header);
+    DSHeader* const calling = caller ? caller->dataSpace : nullptr;
     if (unit)
         *unit = calling ? calling->unit : nullptr;
     return calling;
@@ -34,11 +40,13 @@ bool IsDynamicDispatchKQ(Gexon* unit) { return Component<IUDClass>::Get().FindDy
 bool GetCallerNIdx(DSHeader* header, Gexon** unit, int32_t* node)
 {
     const ThMutexHolder holder(header->entry.rights);
-    const DSHeader* const calling = GetCallerDS(header, unit);
-    const KQParamTable* const call = calling ? CallOf(header->entry.caller) : nullptr;
+    const QElement* const caller = GetCallingElement(header);
+    const KQParamTable* const call = caller ? CallOf(caller) : nullptr;
+    if (unit)
+        *unit = caller ? caller->dataSpace->unit : nullptr;
     if (node)
         *node = call ? call->callerNode : 0;
-    return calling;
+    return caller;
 }
 
 using Names = std::vector<std::string>;

@@ -1,9 +1,12 @@
-// What running code asks about its callers. On the thread that runs the data space: its callers wait for it, and stay.
+// What running code asks about its callers. On the thread that runs the data space: its callers wait for it, and stay. The
+// debugger asks on the main thread, too, where the call may end at any moment; only units that are loaded can have called.
 #pragma once
 #include "core/Types.h"
 #include "exec/dataspace/DSHeader.h"
 
-// The data space whose element called this one, and its unit (may be null). Null: the unit was started by itself.
+// The element that called the data space. Null: the unit was started by itself, or the call is over. Look once.
+const QElement* GetCallingElement(const DSHeader* header);
+// Its data space, and the unit of that (may be null).
 DSHeader* GetCallerDS(const DSHeader* header, Gexon** unit);
 bool IsTopCallerProxyKQ(const DSHeader* header);  // the chain of callers begins outside of program units
 bool IsDynamicDispatchKQ(Gexon* unit);            // which of several units runs depends on an object

@@ -189,7 +189,7 @@ int32_t SubKQFinish(DSHeader* header)
 {
     QElement* const element = &header->entry.callee;
     Component<IDebuggee>::Get().SubKQFinishStage(header);
-    header->hookFlags &= ~kHookSubKQStarted;
+    DSSetHook(header, kHookSubKQStarted, false);
     if (element->eventWait == 1 || !HasWorkForMain(header))
         return 1;
     TellObservers(&IExecutionObserver::SuspendExecutionAndSync, element->context, element);

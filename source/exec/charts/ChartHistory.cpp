@@ -1,4 +1,5 @@
 #include "exec/charts/ChartHistory.h"
+#include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
@@ -6,6 +7,7 @@
 #include "exec/charts/ChartTransfer.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "exec/mirror/RemoteKQObj.h"
 #include "headless/interfaces/IEditor.h"
 #include "headless/interfaces/IRTProtocol.h"
 #include "headless/interfaces/IRemotePanel.h"
@@ -19,6 +21,9 @@ void ResetChartHistory(ChartHistory* history, const ChartPlace& place)
     DSHeader* const header = place.unit ? ExecUnits().GetDSHeader(place.unit) : nullptr;
     Component<IRemotePanel>::Get().FPServerClearChartHistoryXValues(place.unit, place.element, place.chart);
     Component<IRTProtocol>::Get().EJQClearChartHistoryXValue(header ? header->owner : nullptr, place.element, place.chart);
+    IKQExecutionState* const state = place.unit ? ExecUnits().GetKQExecutionInterface(place.unit) : nullptr;
+    if (auto* const mirrored = dynamic_cast<RemoteKQObj*>(state))
+        mirrored->RestartChart(place.element, place.chart);
     (void)Component<IEditor>::Get().ResetXScale(place.heap, place.object);  // points are kept whether it is shown or not
 }
 
@@ -59,10 +64,21 @@ private:
     int32_t m_capacity;
 };
 
-int32_t SizeOf(const ChartHistory& history, uint32_t dimension) { return history.buffer ? GetDimensionSize(*history.buffer, dimension) : 0; }
+int32_t SizeOf(const ChartHistory& history, uint32_t dimension)
+{
+    const bool hasSize = history.buffer && DSGetHandleSize(history.buffer) / sizeof(int32_t) > dimension;
+    return hasSize ? GetDimensionSize(*history.buffer, dimension) : 0;
+}
 
-// A damaged record must not lead out of its ring.
-bool CanTake(const ChartHistory& history, int32_t capacity) { return capacity > 0 && history.next >= 0 && history.next < capacity; }
+// A damaged record must not lead out of its ring. Entries are points, or whole lines of them.
+bool CanTake(const ChartHistory& history, int32_t dataOffset, uint64_t entrySize)
+{
+    const int32_t capacity = SizeOf(history, 0);
+    if (capacity <= 0 || history.next < 0 || history.next >= capacity || dataOffset < 0)
+        return false;
+    const uint32_t room = DSGetHandleSize(history.buffer);
+    return uint32_t(dataOffset) <= room && entrySize <= (room - uint32_t(dataOffset)) / uint32_t(capacity);
+}
 
 bool Overflows(int32_t total, int32_t count) { return int64_t(total) + count > INT32_MAX; }
 
@@ -70,7 +86,7 @@ bool Overflows(int32_t total, int32_t count) { return int64_t(total) + count > I
 
 MgErr WriteChartHistory(int32_t eltSize, int32_t dataOffset, const void* points, int32_t count, ChartHistory* history, const ChartPlace& place)
 {
-    if (count <= 0 || !CanTake(*history, SizeOf(*history, 0)))
+    if (count <= 0 || eltSize < 0 || !CanTake(*history, dataOffset, eltSize))
         return kNoErr;
     if (Overflows(history->total, count))
         ResetChartHistory(history, place);
@@ -100,6 +116,7 @@ struct Waveform {
     ATime128 End() const { return start + ATime128((Count() - 1) * step); }
     bool StartsBeforeEndOf(const Waveform& other) const { return !other.IsEmpty() && start < other.End(); }
 };
+constexpr int32_t kWaveformSize = 28;  // at least; the rest depends on the type
 
 }  // namespace
 
@@ -112,7 +129,7 @@ MgErr NonFlatChartHistoryAppend(int32_t eltSize, int32_t dataOffset, const void*
                                 const TDR& type, const ChartPlace& place)
 {
     const int32_t capacity = SizeOf(*history, 0);
-    if (!CanTake(*history, capacity))
+    if (eltSize < kWaveformSize || !CanTake(*history, dataOffset, eltSize))
         return kNoErr;
     const JQContext* const context = place.unit ? ExecUnits().GetKQContext(place.unit) : nullptr;
     uint8_t* const slots = *history->buffer + dataOffset;
@@ -217,10 +234,12 @@ void LineWriter::CopyLines(int32_t slot, int32_t first, int32_t count) const
 void LineWriter::Append()
 {
     const int32_t capacity = SizeOf(*m_history, 0);
-    if (!CanTake(*m_history, capacity))
+    if (!CanTake(*m_history, 2 * sizeof(int32_t), 0))
         return;
     if (SizeOf(*m_history, 1) != m_points)
         Reshape(capacity);
+    if (!CanTake(*m_history, m_dataOffset, uint64_t(uint32_t(m_points)) * uint32_t(m_eltSize)))
+        return;
     const bool goesBack = m_type && m_history->total && GoesBackInTime(RingCursor(*m_history, capacity));
     if (goesBack || Overflows(m_history->total, m_count))
         ResetChartHistory(m_history, m_place);

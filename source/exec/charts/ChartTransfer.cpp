@@ -1,5 +1,6 @@
 #include "exec/charts/ChartTransfer.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "data/space/FlatString.h"
 #include "types/core/variants/JQDataWriter.h"
@@ -98,6 +99,7 @@ SentPoints GetStripChartHistory(StripChart* chart, const TDR& pointType, OutputB
     if (chart->dims == 2)
         writer.WriteI32(ring.Plots());
     ring.Write(writer, pointType, points);
+    OrThrow(writer.GetError());
 
     const SentPoints sent = {uint32_t(previousX ? points : chart->update.total), uint32_t(ring.Plots())};
     if (previousX)

@@ -38,13 +38,13 @@ void DSRecalcNeedsDebugCheck(DSHeader* header)
                               (header->debugTable && header->debugTableActive) || AnyElementNeedsUpdate(header);
     const bool debugs = header->debugRequest || header->debugRequest2 || IsUnitMarked(header) ||
                         Component<IDebuggee>::Get().HighlightsAllKQs();
-    header->hookFlags = (header->hookFlags & ~kHookDebug) | (debugs ? kHookDebug : 0);
+    DSSetHook(header, kHookDebug, debugs);
 }
 
 void FlagAnxiousDeallocVarProc(DSHeader* header)
 {
     header->debugRequest2 |= 1;
-    header->hookFlags |= kHookDebug;
+    DSSetHook(header, kHookDebug, true);
 }
 
 IKQExecutionState* DSExecutionState(DSHeader* header)

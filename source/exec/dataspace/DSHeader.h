@@ -299,6 +299,15 @@ inline uint8_t* DSGetTableEntryByIdx(const DSTable* table, int32_t index)  // be
 inline uint32_t DSCallCounter(const DSHeader* header) { return header->callCounter + header->turnCounter; }
 inline int32_t DSUnitKind(const DSHeader* header) { return header->unitType & 0xFFFF; }
 
+// The main thread and the one that runs the unit change different hooks, perhaps at the same moment.
+inline void DSSetHook(DSHeader* header, DSHookFlags hook, bool on)
+{
+    if (on)
+        __atomic_fetch_or(&header->hookFlags, uint8_t(hook), __ATOMIC_RELAXED);
+    else if (__atomic_load_n(&header->hookFlags, __ATOMIC_RELAXED) & hook)
+        __atomic_fetch_and(&header->hookFlags, uint8_t(~hook), __ATOMIC_RELAXED);
+}
+
 // Whether execution has to call out, computed again after one of the bytes that ask for it has changed.
 void DSRecalcNeedsDebugCheck(DSHeader* header);
 void FlagAnxiousDeallocVarProc(DSHeader* header);  // the run's end gives back memory

@@ -53,16 +53,19 @@ IDebugger* DebuggerOf(const DSHeader* header) { return header->unit ? ExecUnits(
 
 uint32_t Word(const void* pointer) { return uint32_t(reinterpret_cast<uintptr_t>(pointer)); }
 
-// Where a running unit was called from. The caller waits, and stays.
+// Where a running unit was called from.
 struct CallSite {
-    explicit CallSite(const DSHeader* header) : caller(GetCallerDS(header, nullptr))
+    explicit CallSite(const DSHeader* header)
     {
-        call = caller ? CallOf(__atomic_load_n(&header->entry.caller, __ATOMIC_ACQUIRE)) : nullptr;
+        if (const QElement* const element = GetCallingElement(header)) {
+            caller = element->dataSpace;
+            call = CallOf(element);
+        }
     }
     int32_t Node() const { return call ? call->callerNode : 0; }
     bool IsWatched() const { return caller && FlagsOf(caller, Node()) & (kNodeStep | kNodeHilite); }
 
-    DSHeader* caller;
+    DSHeader* caller = nullptr;
     KQParamTable* call = nullptr;
 };
 
@@ -334,7 +337,7 @@ public:
             PauseAtStart(header);
         if (!site.IsWatched() && !(FlagsOf(header, kUnitNode) & kNodeStep))
             return;
-        header->hookFlags |= kHookSubKQStarted;
+        DSSetHook(header, kHookSubKQStarted, true);
         PostSubKQCall(header, site, true);
     }
 

@@ -26,19 +26,26 @@ void RemoteKQObj::SetServerRef(uint32_t ref)
 MgErr RemoteKQObj::AddRChannel(RChannel* channel)
 {
     const MgErr err = RemoteObj::AddRChannel(channel);
-    m_hasMirrors = CountChannels() > 1;
+    CountMirrors();
     return err;
 }
 
 MgErr RemoteKQObj::RemoveRChannel(RChannel* channel)
 {
     const MgErr err = RemoteObj::RemoveRChannel(channel);
-    m_hasMirrors = CountChannels() > 1;
+    CountMirrors();
     if (channel) {
         const std::lock_guard lock(m_chartLock);
         m_charts.erase(channel->GetSelfRef());
     }
     return err;
+}
+
+// Of two threads the one that stores last has also counted last.
+void RemoteKQObj::CountMirrors()
+{
+    const std::lock_guard lock(m_countLock);
+    m_hasMirrors = CountChannels() > 1;
 }
 
 std::span<uint32_t> RemoteKQObj::PreviousXValues(const RChannel* channel, int32_t element)
@@ -48,10 +55,22 @@ std::span<uint32_t> RemoteKQObj::PreviousXValues(const RChannel* channel, int32_
         return {};
     const std::lock_guard lock(m_chartLock);
     ChartPrevXValue& charts = m_charts[channel->GetSelfRef()];
-    // New to the channel, or the unit has another data space than before.
-    if (int32_t(charts.GetPreviousXValues(element).size()) != group->count)
+    if (int32_t(charts.GetPreviousXValues(element).size()) != group->count)  // new to the channel
         OrThrow(charts.Init(DataBlock()->Header()));
     return charts.GetPreviousXValues(element);
+}
+
+void RemoteKQObj::RestartChart(int32_t element, int32_t chart)
+{
+    const std::lock_guard lock(m_chartLock);
+    for (auto& [channel, charts] : m_charts)
+        (void)charts.ResetPreviousXValue(element, chart);  // nothing of it was sent there
+}
+
+void RemoteKQObj::ForgetCharts()
+{
+    const std::lock_guard lock(m_chartLock);
+    m_charts.clear();
 }
 
 void RemoteKQObj::CommitTransaction(const RTransaction& transaction)

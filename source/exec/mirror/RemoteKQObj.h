@@ -26,12 +26,16 @@ public:
     bool HasMirrors() const { return m_hasMirrors.load(std::memory_order_relaxed); }
     // How much of each of the element's charts went by the channel. For whoever sends by it just now.
     std::span<uint32_t> PreviousXValues(const fq::jq::remoteobject::RChannel* channel, int32_t element);
+    void RestartChart(int32_t element, int32_t chart);  // its points are counted from 0 again. Who calls holds the chart's lock
+    void ForgetCharts();                                // with the unit's data space
 
 private:
+    void CountMirrors();
     void CommitTransaction(const fq::jq::remoteobject::RTransaction& transaction) override;
 
     fq::jq::remoteobject::LocalChannel m_toItself{this};
     fq::jq::remoteobject::TxBuilder m_builder;
+    std::mutex m_countLock;
     std::atomic<bool> m_hasMirrors = false;
     std::mutex m_chartLock;
     std::map<uint32_t, ChartPrevXValue> m_charts;  // by the channel's reference

@@ -79,6 +79,8 @@ static void AddDisplayPacket(Sending& sending)
 {
     if (!sending.sender.IsServer())
         sending.flags |= kNotExecutedLocally;
+    if (!sending.data->empty())
+        return;
     const int32_t element = sending.words[0];
     DisplayPacket packet;
     if (BuildPacketForOpScheduleUpdateDCODisplay(sending.sender.DataBlock(), element, DisplayPacket::kHeaderSize,
@@ -93,6 +95,8 @@ static void AddDisplayPacket(Sending& sending)
 static void AddOperateValue(Sending& sending)
 {
     constexpr int32_t kValueMode = 0x2000;
+    if (!sending.data->empty())
+        return;
     DSHeader* const header = HeaderOf(sending.sender);
     const int32_t element = sending.words[0];
     if (header && sending.updatesFirst)
@@ -298,7 +302,7 @@ void RemoteKQMethod::Serialize(BinDataWriter& writer, RemoteObj* obj, const RCha
             words[m_kind.senderWord] = obj->IsServer();
         if (m_kind.isQuiet && obj->IsServer())
             sending.flags |= kNotExecutedLocally;
-        if (m_kind.prepare && data.empty())
+        if (m_kind.prepare)
             m_kind.prepare(sending);
         flags = sending.flags;
     }

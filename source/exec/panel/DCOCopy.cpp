@@ -79,9 +79,12 @@ static MgErr CopyFlatArrayData(DSHeader* header, const Element* element, const u
             DBG_REPORT(kDWarnInternal, "CopyFlatArrayData : NULL interface not handled");
             return kFailureErr;
         }
-        UHandle* slot = nullptr;
-        if (HandleAt(source) && HandleOfObject(source, &slot) == kNoErr)
+        if (HandleAt(source)) {
+            UHandle* slot = nullptr;
+            if (const MgErr err = HandleOfObject(source, &slot))
+                return err;
             from = *slot;
+        }
         if (const MgErr err = HandleOfObject(destination, &to))
             return err;
     }

@@ -179,7 +179,7 @@ MgErr IndicatorPass::Run()
     const uint32_t* const listC = DSDatum<uint32_t>(m_header, m_init->listC);
     const uint32_t* const listD = DSDatum<uint32_t>(m_header, m_init->listD);
     if (m_header->hookFlags & kHookCopyOutPending) {
-        m_header->hookFlags &= ~kHookCopyOutPending;
+        DSSetHook(m_header, kHookCopyOutPending, false);
         if (!TakePanelChanges(listC, m_init->countC))
             return m_err;
     }

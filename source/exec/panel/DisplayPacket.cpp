@@ -1,4 +1,5 @@
 #include "exec/panel/DisplayPacket.h"
+#include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/charts/ChartTransfer.h"
 #include "exec/dataspace/DataSpace.h"
@@ -38,7 +39,12 @@ void Build(DSHeader* header, int32_t element, uint32_t headerSize, std::span<uin
     const OperateValue value = OperateValueOf(header, element);
     if (!value)
         OrThrow(kArgErr);
-    ChartGroup* const group = DSFPElement(header, element)->displayFlags & kFPDCOHasCharts ? FindChartGroup(header, element) : nullptr;
+    const bool isChart = DSFPElement(header, element)->displayFlags & kFPDCOHasCharts;
+    ChartGroup* const group = isChart ? FindChartGroup(header, element) : nullptr;
+    if (isChart && !group) {
+        DBG_REPORT(kDWarn, "index exceeds nExtraDCOInfoEntries");
+        OrThrow(kArgErr);
+    }
     std::vector<ChartLine> table(group ? group->count : 0);
     const uint32_t tableSize = table.size() * sizeof(ChartLine);
     OutputBuf* const output = &packet->output;

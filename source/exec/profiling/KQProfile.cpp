@@ -17,8 +17,10 @@ void StopKQClock(ElementClock* clock, _HRTime* nextStart)
 {
     _HRTime now;
     (void)HRTimeGetNow(&now);
-    if (clock)
-        Add(&clock->own, HRTimeDifference(&now, &clock->start));
+    if (clock && clock->IsRunning()) {
+        Add(&clock->own, HRTimeElapsed(&clock->start, &now));
+        clock->start = {};
+    }
     if (nextStart)
         *nextStart = now;
 }

@@ -37,8 +37,10 @@ struct ProfRec {
 static_assert(sizeof(ProfRec) == 27 * 4);
 
 struct ElementClock {
-    _HRTime start, own;
+    _HRTime start, own;             // start 0: it stands still
     _HRTime globalStart, global;
+
+    bool IsRunning() const { return start.seconds || start.nanoseconds; }
 };
 
 // One place where a unit's code uses a global variable.
@@ -66,7 +68,8 @@ struct ProfStats {
     int32_t blocksAtStart = 0, bytesAtStart = 0;
 };
 
-// Charges the time since its start to the clock; the next one starts at the same moment. Both may be null.
+// Charges the time since its start to the clock, if it was running; the next one starts at the same moment. Both may be
+// null.
 void StopKQClock(ElementClock* clock, _HRTime* nextStart);
 void SwitchKQClock(const QElement* from, const QElement* to);  // both may be null, or have no clock
 void ProfileKQExit(DSHeader* header);                          // a run is over: adds it to its data space's record

@@ -1,16 +1,16 @@
 // Documents and their files: opening, loading, saving.
-#include "context/IPaths.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 #include "files/paths/UnixPath.h"
 #include "hyx/osdep/SystemTime.h"
-#include "libraries/project/ContainedProjects.h"
 #include "libraries/project/ProjectBuilder.h"
 #include "libraries/project/ProjectText.h"
 #include "libraries/project/ProjectWriter.h"
 #include "libraries/project/ProjectXml.h"
+#include "loading/containers/Containers.h"
+#include "loading/containers/PackedLibraryPaths.h"
 #include "types/core/variants/DataVersion.h"
 
 // -- Reading
@@ -21,14 +21,16 @@ int32_t CProjectDataBuilder::ParseFile(const WideText& fileSystemText)
     std::string text;
     if (fileSystemText.empty() || !NarrowText(fileSystemText, &text))
         return kFailedResult;
-    const PathRef path(text, PathRef::kStringCommandLine);
+    PathRef path(text, PathRef::kStringCommandLine);
     QuadChar container = 0;
-    const int32_t existence = Component<IPaths>::Get().FExistsUseContainer(&path, &container, nullptr);
+    if (FExistsUseContainer(path, &container, nullptr) == kFileThere && !container && IsJQLibpPath(path)) {
+        container = kInPackedLibrary;
+        if (JQLibpEmbeddedDescriptionPath(&path))
+            return kFailedResult;
+    }
     UHandle contents = nullptr;
-    if (existence == kFileThere && container)
-        return Component<IContainedProjects>::Get().ReadFile(container, &path, &contents) ? kFailedResult : ParseContents(contents);
-    if (existence == kFileThere && PathRef::HasExtensionOfType(path.Name(), MakeQuadChar("LIBP")))
-        return Component<IContainedProjects>::Get().ReadDescription(&path, &contents) ? kFailedResult : ParseContents(contents);
+    if (container)
+        return ContainerReadFile(container, path, &contents) ? kFailedResult : ParseContents(contents);
     return ParseStream(&path);
 }
 
@@ -228,6 +230,6 @@ MgErr OpenProjectDataFromPath(IjqProjectData** document, ConstPath path, bool co
     const int32_t result = made->LoadFromURL(UrlOf(path).c_str(), 0);
     if (Succeeded(result))
         return made->CheckVersion();
-    const bool isThere = FIsAPath(path) && !FIsEmptyPath(path) && Component<IPaths>::Get().FExistsUseContainer(path, nullptr, nullptr);
+    const bool isThere = FIsAPath(path) && !FIsEmptyPath(path) && FExistsUseContainer(*path, nullptr, nullptr);
     return !isThere ? kNotFoundErr : result == kAccessDeniedResult ? kPermissionErr : kCorruptErr;
 }

@@ -26,7 +26,7 @@ static int32_t DrawPlaceNumber()
 // -- Places
 
 DSToDSLinkRef::DSToDSLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets)
-    : DataSpaceLinkRef(refee, refer, offsets)
+    : LinkRefKindTo(refee, refer, offsets)
 {
     for (int32_t offset : offsets)
         ClearOffset(offset);  // what was saved there means nothing
@@ -78,11 +78,6 @@ DSToDSLinkRef* DSToDSLinkRef::Create(MgErr* err, const LinkIdentity& refee, DSLi
         return MgErr(kNoErr);
     });
     return ref;
-}
-
-int32_t DSToDSLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
-{
-    return object->InheritsFrom(kDSLinkObjType) ? DataSpaceLinkRef::LinkObjMatch(object, load) : kNoMatch;
 }
 
 // -- Clones

@@ -2,12 +2,11 @@
 // the call uses, and the place's own number, drawn when it first needs a clone.
 #pragma once
 #include "linker/dataspace/DataSpaceLinkRef.h"
+#include "linker/graph/LinkKinds.h"
 #include "linker/units/DSLinkObj.h"
 
-class DSToDSLinkRef final : public DataSpaceLinkRef {
+class DSToDSLinkRef final : public LinkRefKindTo<DataSpaceLinkRef, MakeQuadChar("DSDS"), kDSLinkObjType> {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("DSDS");
-
     DSToDSLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets);
     // That of the refer with one offset more, or a new one. preallocate: see SetPreallocated. Null: *err says why.
     static DSToDSLinkRef* Create(MgErr* err, const LinkIdentity& refee, DSLinkObj* refer, int32_t offset, bool preallocate);
@@ -16,10 +15,6 @@ public:
     void SetPreallocated(const GenericList<int32_t>& offsets) { m_preallocated = offsets; }
     void AddPreAllocatedOffset(int32_t offset);
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || DataSpaceLinkRef::InheritsFrom(type); }
-    QuadChar GetType() const override { return kType; }
-    QuadChar GetRefeeType() const override { return kDSLinkObjType; }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
     bool ConsentsToPurgeRefee() const override { return true; }
     int32_t InsertOffset(int32_t offset) override;
     MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;

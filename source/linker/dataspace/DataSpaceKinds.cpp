@@ -6,7 +6,7 @@
 // -- Units that the code names
 
 DSToStaticKQLinkRef::DSToStaticKQLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets)
-    : DataSpaceLinkRef(refee, refer, offsets)
+    : LinkRefKindTo(refee, refer, offsets)
 {
     for (int32_t offset : offsets)
         ClearOffset(offset);  // what was saved there means nothing
@@ -16,11 +16,6 @@ void DSToStaticKQLinkRef::ClearOffset(int32_t offset)
 {
     if (MayWrite(m_refer->GetDS(), offset, sizeof(void*), nullptr))
         *DSDatum<DataSpace*>(m_refer->GetDS()->Header(), offset) = nullptr;
-}
-
-int32_t DSToStaticKQLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
-{
-    return object->InheritsFrom(kDSLinkObjType) ? DataSpaceLinkRef::LinkObjMatch(object, load) : kNoMatch;
 }
 
 int32_t DSToStaticKQLinkRef::InsertOffset(int32_t offset)
@@ -51,7 +46,7 @@ MgErr DSToStaticKQLinkRef::UnPatchOffset(DataSpace* dataSpace, int32_t offset)
 // -- Units that are called by reference
 
 DSToCallByRefLinkRef::DSToCallByRefLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets)
-    : DataSpaceLinkRef(refee, refer, offsets), m_path(*refee.GetRawPath())
+    : LinkRefKindTo(refee, refer, offsets), m_path(*refee.GetRawPath())
 {
     (void)RepatchOffsets(refer->GetDS());  // always answers 0
 }
@@ -61,13 +56,6 @@ DSToCallByRefLinkRef::~DSToCallByRefLinkRef()
 {
     for (int32_t offset : m_offsets)
         WriteEverywhere(offset, nullptr);
-}
-
-QuadChar DSToCallByRefLinkRef::GetRefeeType() const { return kAnyKQLinkObjType; }
-
-int32_t DSToCallByRefLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
-{
-    return object->InheritsFrom(kAnyKQLinkObjType) ? DataSpaceLinkRef::LinkObjMatch(object, load) : kNoMatch;
 }
 
 void DSToCallByRefLinkRef::WriteEverywhere(int32_t offset, const DSToCallByRefLinkRef* value)

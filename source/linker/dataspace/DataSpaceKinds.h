@@ -1,19 +1,15 @@
 // References from data spaces to units that the code doesn't call by itself. Each writes one word.
 #pragma once
 #include "linker/dataspace/DataSpaceLinkRef.h"
+#include "linker/graph/LinkKinds.h"
 #include "linker/units/DSLinkObj.h"
+#include "linker/units/KQLinkObj.h"
 
 // To the data space of a unit that the code names.
-class DSToStaticKQLinkRef final : public DataSpaceLinkRef {
+class DSToStaticKQLinkRef final : public LinkRefKindTo<DataSpaceLinkRef, MakeQuadChar("DSSV"), kDSLinkObjType> {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("DSSV");
-
     DSToStaticKQLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets);
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || DataSpaceLinkRef::InheritsFrom(type); }
-    QuadChar GetType() const override { return kType; }
-    QuadChar GetRefeeType() const override { return kDSLinkObjType; }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
     bool ConsentsToPurgeRefee() const override { return true; }
     int32_t InsertOffset(int32_t offset) override;
     MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
@@ -28,18 +24,12 @@ private:
 
 // To a unit that the code calls by a reference which it gets at run time. The words hold the address of this object, from
 // its first day to its last: who makes the call asks it for the unit, if that is loaded, and for its path.
-class DSToCallByRefLinkRef final : public DataSpaceLinkRef {
+class DSToCallByRefLinkRef final : public LinkRefKindTo<DataSpaceLinkRef, MakeQuadChar("DSCB"), kAnyKQLinkObjType> {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("DSCB");
-
     DSToCallByRefLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets);
 
     const PathRef& Path() const { return m_path; }
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || DataSpaceLinkRef::InheritsFrom(type); }
-    QuadChar GetType() const override { return kType; }
-    QuadChar GetRefeeType() const override;
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
     bool ConsentsToPurgeRefee() const override { return true; }
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
     int32_t InsertOffset(int32_t offset) override;

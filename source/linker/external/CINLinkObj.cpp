@@ -5,7 +5,9 @@
 #include "exec/systems/ESystem.h"
 #include "headless/interfaces/IJQMain.h"
 #include "linker/graph/LoadState.h"
+#include "loading/FileLocator.h"
 #include "loading/LoadInstrumentSource.h"
+#include "text/strings/StringUtils.h"
 
 // -- Calls into the code
 
@@ -69,7 +71,8 @@ CINLinkObj::~CINLinkObj()
 CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, LoadState* load, const void* code, int32_t size)
 {
     EXT_CODE_HEADER* header = nullptr;
-    *err = PrepExternalCode(code, size, &header, identity.GetDelimitedNamePStr(), GetAppRTTable(), 1);
+    uint8_t name[256];
+    *err = PrepExternalCode(code, size, &header, StdStringToPStr(identity.SimpleName(), name), GetAppRTTable(), 1);
     if (*err)
         return nullptr;
     header->reserved5 = 0;
@@ -89,22 +92,41 @@ CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, L
     return object;
 }
 
-CINLinkObj* LoadCINLinkObjForRef(MgErr* err, const LinkIdentity& identity, LoadState* load)
+static CINLinkObj* LoadCINFromResFile(MgErr* err, const LinkIdentity& identity, LoadState* load, int32_t file)
 {
     constexpr MgErr kOldFormErr = 24;
     constexpr QuadChar kOldForm = MakeQuadChar("LIsb"), kPlatform = MakeQuadChar("PLAT");
-    LoadInstrumentSource* const source = load ? load->currentSource : nullptr;
-    const ConstPStr name = identity.GetDelimitedNamePStr();
+    uint8_t name[256];
+    StdStringToPStr(identity.SimpleName(), name);  // the file knows nothing of libraries
     UHandle data = nullptr;
-    int32_t file = 0;
-    *err = source ? kNoErr : kResourceNotFoundErr;
-    if (!*err && !source->GetNamed(kOldForm, name, &data, &file))
-        *err = kOldFormErr;
+    *err = RGetNamed(file, kOldForm, name, &data) ? kNoErr : kOldFormErr;
     for (const QuadChar type : {kPlatform, CINLinkObj::kType})
         if (!*err)
-            *err = source->GetNamed(type, name, &data, &file);
+            *err = RGetNamed(file, type, name, &data);
     if (!*err)
         return CreateCINLinkObjFromCode(err, identity, load, *data, DSGetHandleSize(data));
     DBG_REPORT(kDPrintf, "missing resource for " << DbgFmtPStr(name));
     return nullptr;
+}
+
+// A file that has only the node's code.
+static CINLinkObj* LoadCINFromItsOwnFile(MgErr* err, const LinkIdentity& identity, LoadState* load)
+{
+    std::string fileName = identity.FileName();
+    PathRef::AppendExtensionOfType(fileName, CINLinkObj::kType);
+    ResFileLocator locator(LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(fileName), identity.GetContext(), identity.GetRawPath()), load);
+    *err = locator.LocateFile();
+    if (*err)
+        return nullptr;
+    const int32_t file = locator.GetFile();
+    CINLinkObj* const node = LoadCINFromResFile(err, identity, load, file);
+    RCloseFile(file);
+    return node;
+}
+
+CINLinkObj* LoadCINLinkObjForRef(MgErr* err, const LinkIdentity& identity, LoadState* load)
+{
+    LoadInstrumentSource* const unit = load->currentSource;
+    return unit && unit->HasValidResourceFile() ? LoadCINFromResFile(err, identity, load, unit->GetRFForHeap())
+                                                : LoadCINFromItsOwnFile(err, identity, load);
 }

@@ -2,18 +2,14 @@
 // when it comes and when it goes.
 #pragma once
 #include "external/CodeResource.h"
-#include "linker/external/ExtLinkObjs.h"
+#include "linker/graph/LinkKinds.h"
+#include "linker/graph/RealLinkObj.h"
 
-class CINLinkObj final : public ExternalLinkObj {
+class CINLinkObj final : public LinkKind<LooseLinkObj, MakeQuadChar("JQSB")> {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("JQSB");
-
-    CINLinkObj(const LinkIdentity& identity, EXT_CODE_HEADER* code) : ExternalLinkObj(identity), m_code(code) {}
+    CINLinkObj(const LinkIdentity& identity, EXT_CODE_HEADER* code) : LinkKind(identity), m_code(code) {}
     EXT_CODE_HEADER* Code() const { return m_code; }  // what the unit's code calls
     void InitCIN();
-
-    bool InheritsFrom(QuadChar type) const override { return type == kType || ExternalLinkObj::InheritsFrom(type); }
-    QuadChar GetType() const override { return kType; }
 
 private:
     ~CINLinkObj() override;
@@ -23,6 +19,7 @@ private:
 
 // Null: *err says why. kResourceNotFoundErr: it is other code.
 CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, LoadState* load, const void* code, int32_t size);
-// From the file that is being loaded. kResourceNotFoundErr. 24: it is there in a form that nobody can run.
+// From the file that is being loaded; without one, from a file of its own. kResourceNotFoundErr, kNotFoundErr. 24: it is there
+// in a form that nobody can run.
 CINLinkObj* LoadCINLinkObjForRef(MgErr* err, const LinkIdentity& identity, LoadState* load);
 int32_t CINGetInfo(const EXT_CODE_HEADER* code, MgErr* err);  // *err is 1 for old code, which has none

@@ -6,11 +6,6 @@
 #include "linker/units/KQToKQBaseLinkRef.h"
 #include <algorithm>
 
-int32_t DSToExtFuncLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
-{
-    return object->InheritsFrom(ExtFuncLinkObj::kType) ? DataSpaceLinkRef::LinkObjMatch(object, load) : kNoMatch;
-}
-
 MgErr DSToExtFuncLinkRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
@@ -39,7 +34,7 @@ static void* FindNamed(const ExtFuncLinkObj& function, const PStr* name)
 
 static void MarkUnresolved(Gexon* unit)
 {
-    if (unit && !unit->IsBad())
+    if (unit && !IgnoresMissingLibraries(unit->GetContext()) && !unit->IsBad())
         MarkKQLinkChanged(unit);
 }
 

@@ -5,9 +5,8 @@
 #include "linker/dataspace/DataSpaceLinkRef.h"
 #include "linker/external/ExtLinkObjs.h"
 
-class DSToExtFuncLinkRef final : public DataSpaceLinkRef {
+class DSToExtFuncLinkRef final : public LinkRefKindTo<DataSpaceLinkRef, MakeQuadChar("DSEF"), ExtFuncLinkObj::kType> {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("DSEF");
     struct Place {
         int32_t record;
         uint32_t reserved;
@@ -21,12 +20,7 @@ public:
         uint32_t library;
     };
 
-    DSToExtFuncLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets) : DataSpaceLinkRef(refee, refer, offsets) {}
-
-    bool InheritsFrom(QuadChar type) const override { return type == kType || DataSpaceLinkRef::InheritsFrom(type); }
-    QuadChar GetType() const override { return kType; }
-    QuadChar GetRefeeType() const override { return ExtFuncLinkObj::kType; }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
+    DSToExtFuncLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets) : LinkRefKindTo(refee, refer, offsets) {}
     bool DoesBadRefeeCauseBadRefer() const override { return true; }
     MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;

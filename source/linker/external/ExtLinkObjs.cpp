@@ -6,14 +6,12 @@
 #include "files/paths/PathFunctions.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
+#include "loading/FileLocator.h"
 
-int32_t ExternalLinkObj::CheckContainingLibrary(int32_t, JQLibrary** library, const LinkIdentity** identity)
+bool IgnoresMissingLibraries(JQContext* context)
 {
-    if (library)
-        *library = nullptr;
-    if (identity)
-        *identity = nullptr;
-    return kInNoLibrary;
+    const JQTarget* const target = context ? context->GetJQTarget() : nullptr;
+    return target && target->IgnoreUnresolvedDLLRef(context);
 }
 
 // -- Functions
@@ -38,15 +36,13 @@ int32_t ExtFuncLinkObj::SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* second
 {
     if (LinkObj::SetSelfErrorsCORE(ownErrorObjs, secondary))
         return 1;
-    JQContext* const context = Identity().GetContext();
-    const JQTarget* const target = context ? context->GetJQTarget() : nullptr;
-    return !(target && target->IgnoreUnresolvedDLLRef(context)) && !m_address;
+    return !m_address && !IgnoresMissingLibraries(Identity().GetContext());
 }
 
 // Bad news travels upwards, good news to who tells first.
 MgErr ExtFuncLinkObj::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state)
 {
-    const auto tellAliases = [&] { return ExternalLinkObj::TellRefersThatSubObjStateChanged(subObj, state); };
+    const auto tellAliases = [&] { return LooseLinkObj::TellRefersThatSubObjStateChanged(subObj, state); };
     const auto tellRefers = [&] { return TellRefersThroughRefdBy(subObj, state); };
     if (state == kLinkObjBad) {
         const MgErr err = tellAliases();
@@ -58,11 +54,6 @@ MgErr ExtFuncLinkObj::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjB
 
 // -- References to libraries
 
-int32_t ExtFuncToLibRef::LinkObjMatch(LinkObj* object, LoadState* load) const
-{
-    return object->InheritsFrom(ExtLibObj::kType) ? LinkRef::LinkObjMatch(object, load) : kNoMatch;
-}
-
 MgErr ExtFuncToLibRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
@@ -73,9 +64,8 @@ MgErr ExtFuncToLibRef::LoadRefeeInternal(LoadState* load)
 // Whoever calls the function gets its new address.
 MgErr ExtFuncToLibRef::PatchCore(LinkObj* newRefee)
 {
-    if (const MgErr err = LinkRef::PatchCore(newRefee))
+    if (const MgErr err = LinkRefBetween::PatchCore(newRefee))
         return err;
-    m_refee = static_cast<ExtLibObj*>(newRefee);
     if (m_refee)
         CheckLinkErrs(nullptr);
     m_refer->SetLibrary(m_refee ? m_refee->Library() : nullptr);
@@ -103,18 +93,48 @@ void ExtFuncToLibRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::R
 
 // -- Loading
 
-// Where the identity says, then wherever the system finds a library of that name.
-static MgErr OpenLibrary(LinkIdentity* identity, ExtLib_t** library)
+namespace {
+// Finds a library as units are found, or else wherever the system has one of that name.
+class ExtLibLocator final : public FileLocator {
+public:
+    using FileLocator::FileLocator;
+    ~ExtLibLocator() override { UnloadExternalLib(m_library); }
+    ExtLib_t* GetLib() { return std::exchange(m_library, nullptr); }  // the caller's from now on
+
+private:
+    MgErr CheckFile(bool) override
+    {
+        const ConstPath path = m_identity.GetPath();
+        return path && FDepth(path) > 0 ? LoadExternalLib(path, &m_library) : FindByNameAlone();
+    }
+    MgErr FindByNameAlone() override
+    {
+        const std::string& name = m_original.FileName();
+        if (const MgErr err = LoadExternalLib(name.c_str(), &m_library))
+            return err;
+        PathRef onlyName(PathRef::kRelative);
+        onlyName.Append(name);
+        return m_identity.SetPathOrEmpty(&onlyName);
+    }
+
+    ExtLib_t* m_library = nullptr;
+};
+}  // namespace
+
+static MgErr MakeExtLibObj(const LinkIdentity& identity, LoadState* load, ExtLibObj** object)
 {
-    const ConstPath path = identity->GetPath();
-    const MgErr err = path && FIsAbsPath(path) ? LoadExternalLib(path, library) : kNotFoundErr;
-    if (!err)
-        return kNoErr;
-    if (const MgErr byNameErr = LoadExternalLib(identity->FileName().c_str(), library))
-        return byNameErr;
-    PathRef onlyName(PathRef::kRelative);
-    onlyName.Append(identity->FileName());
-    return identity->SetPathOrEmpty(&onlyName);
+    ExtLibLocator locator(identity, load);
+    const MgErr err = locator.LocateFile();
+    if (err && !IgnoresMissingLibraries(identity.GetContext()))
+        return err;
+    ExtLib_t* const library = locator.GetLib();
+    try {
+        *object = new ExtLibObj(err ? identity : locator.GetIdentity(), library);
+    } catch (...) {
+        UnloadExternalLib(library);
+        throw;
+    }
+    return LinkObj::CompleteCreation(*object, load);
 }
 
 ExtLibObj* LoadExtLibObj(MgErr* err, const LinkIdentity& identity, LoadState* load)
@@ -122,17 +142,11 @@ ExtLibObj* LoadExtLibObj(MgErr* err, const LinkIdentity& identity, LoadState* lo
     *err = kNoErr;
     if (LinkObj* const loaded = LinkObjFindByName(identity, ExtLibObj::kType))
         return static_cast<ExtLibObj*>(loaded);
-    ExtLib_t* library = nullptr;
     ExtLibObj* object = nullptr;
     *err = CodeOf([&] {
-        LinkIdentity found = identity;
-        if (const MgErr openErr = OpenLibrary(&found, &library))
-            return openErr;
-        object = new ExtLibObj(found, library);
-        return LinkObj::CompleteCreation(object, load);
+        ScopedLoadState scope(identity, LoadStateFlags::kNone, !load, 0, load ? load : gLoadState);
+        return MakeExtLibObj(identity, scope.Get(), &object);
     });
-    if (!object)
-        UnloadExternalLib(library);
     return object;
 }
 
@@ -147,6 +161,20 @@ static LinkIdentity LibraryOf(const LinkIdentity& function, const std::string& n
     return LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(name), function.GetContext(), &path);
 }
 
+// The function as the library that was loaded has it. References find it by their own name, too.
+static LinkIdentity FunctionIn(const LinkIdentity& library, const LinkIdentity& function, ExtFuncName name, LoadState* load)
+{
+    const LinkIdentity moved = LinkIdentity::LinkIdentityWithPathOrEmpty(function, library.GetRawPath());
+    if (ReplaceWildcard(name.library) == library.FileName())
+        return moved;
+    name.library = library.FileName();
+    name.hasWildcards = false;
+    const LinkIdentity renamed = LinkIdentity::LinkIdentityRenamed(moved, QualifiedName(MakeExtFuncName(name)));
+    if (load)
+        load->replaceList.AddFile(function, renamed);
+    return renamed;
+}
+
 ExtFuncLinkObj* ExtFuncLinkObj_Load(MgErr* err, const LinkIdentity& identity, LoadState* load)
 {
     ExtFuncLinkObj* object = nullptr;
@@ -154,12 +182,13 @@ ExtFuncLinkObj* ExtFuncLinkObj_Load(MgErr* err, const LinkIdentity& identity, Lo
         ExtFuncName name;
         if (!ParseExtFuncName(identity.FileName(), &name))
             return MgErr(kNotFoundErr);
-        const LinkIdentity library = LibraryOf(identity, ReplaceWildcard(name.library));
         MgErr libraryErr = kNoErr;
-        if (!LoadExtLibObj(&libraryErr, library, load))
+        const ExtLibObj* const library = LoadExtLibObj(&libraryErr, LibraryOf(identity, ReplaceWildcard(name.library)), load);
+        if (!library)
             return libraryErr;
-        object = new ExtFuncLinkObj(identity);
-        auto* const toLibrary = new ExtFuncToLibRef(library, object);
+        const LinkIdentity libraryIdentity = library->Identity();
+        object = new ExtFuncLinkObj(FunctionIn(libraryIdentity, identity, name, load));
+        auto* const toLibrary = new ExtFuncToLibRef(libraryIdentity, object);
         const MgErr completeErr = LinkObj::CompleteCreation(object, load);
         return completeErr ? completeErr : LinkRef::CompleteCreation(toLibrary, load, 1);
     });

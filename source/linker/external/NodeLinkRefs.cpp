@@ -6,11 +6,6 @@
 #include "linker/units/DSLinkObj.h"
 #include "linker/units/KQToKQBaseLinkRef.h"
 
-int32_t DSToNodeLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
-{
-    return object->InheritsFrom(GetRefeeType()) ? DataSpaceLinkRef::LinkObjMatch(object, load) : kNoMatch;
-}
-
 bool DSToNodeLinkRef::Write(DataSpace* dataSpace, LinkObj* refee, int32_t offset, void* word)
 {
     const bool may = MayWrite(dataSpace, offset, sizeof word, refee);

@@ -2,11 +2,11 @@
 #pragma once
 #include "linker/dataspace/DataSpaceLinkRef.h"
 #include "linker/external/CINLinkObj.h"
+#include "linker/graph/LinkKinds.h"
 
 // What both have in common: the word, and where it may be.
 class DSToNodeLinkRef : public DataSpaceLinkRef {
 public:
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
 
 protected:
@@ -15,16 +15,10 @@ protected:
 };
 
 // To a code-interface node: the word is the address of its code.
-class DSToCINLinkRef final : public DSToNodeLinkRef {
+class DSToCINLinkRef final : public LinkRefKindTo<DSToNodeLinkRef, MakeQuadChar("DSCN"), CINLinkObj::kType> {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("DSCN");
-
-    DSToCINLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets) : DSToNodeLinkRef(refee, refer, offsets) {}
+    DSToCINLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets) : LinkRefKindTo(refee, refer, offsets) {}
     void SetFlags(bool check, bool firstPatch) { m_check = check, m_firstPatch = firstPatch; }  // as they were saved
-
-    bool InheritsFrom(QuadChar type) const override { return type == kType || DSToNodeLinkRef::InheritsFrom(type); }
-    QuadChar GetType() const override { return kType; }
-    QuadChar GetRefeeType() const override { return CINLinkObj::kType; }
     MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
 
 protected:
@@ -35,15 +29,9 @@ private:
 };
 
 // To the server of script nodes: the word is the address of its link object.
-class DSToScriptLinkRef final : public DSToNodeLinkRef {
+class DSToScriptLinkRef final : public LinkRefKindTo<DSToNodeLinkRef, MakeQuadChar("DSSC"), MakeQuadChar("SFTB")> {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("DSSC");
-
-    DSToScriptLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets) : DSToNodeLinkRef(refee, refer, offsets) {}
-
-    bool InheritsFrom(QuadChar type) const override { return type == kType || DSToNodeLinkRef::InheritsFrom(type); }
-    QuadChar GetType() const override { return kType; }
-    QuadChar GetRefeeType() const override { return MakeQuadChar("SFTB"); }
+    DSToScriptLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets) : LinkRefKindTo(refee, refer, offsets) {}
     MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
 
 protected:

@@ -38,9 +38,11 @@ MgErr LinkRef::CompleteCreationTail(LoadState* load, int32_t loadRefee)
     if (!load)
         load = scope.Get();
     Resolve(load);
-    if (loadRefee)
+    if (loadRefee) {
+        const LinkIdentity wanted = Identity();  // this reference may go meanwhile
         if (MgErr err = LoadRefee(load))
-            DBG_REPORT(kDPrintf, "Loading " << Identity() << " returned error " << err);
+            DBG_REPORT(kDPrintf, "Loading " << wanted << " returned error " << err);
+    }
     return kNoErr;
 }
 

@@ -81,9 +81,9 @@ void LinkObj::MoveInLinkTable(const LinkIdentity& newIdentity)
 
 void LinkObj::ClearFlagsOnAllLinkObjs(uint64_t flags)
 {
-    if (gBuckets)
-        for (LinkObjIterator objects(kLinkBaseType); objects.More(); objects.Next())
-            objects.Current()->ClearFlags(flags);
+    for (int32_t i = 0; gBuckets && i < kLinkBuckets; i++)  // each close operation does this: no call for each object
+        for (LinkObj* object : gBuckets[i].objects)
+            object->ClearFlags(flags);
 }
 
 void LinkRef::AddToLinkTable()
@@ -185,12 +185,7 @@ LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, QuadChar 
 
 LinkRef* FindLinkRefInList(LinkRefList& list, const LinkIdentity& identity, QuadChar type, bool exactType)
 {
-    for (AllRefsIterator refs(list); refs.More(); refs.Next()) {
-        LinkRef* ref = refs.Current();
-        if ((ref->GetType() == type || (!exactType && ref->InheritsFrom(type))) && ref->Identity() == identity)
-            return ref;
-    }
-    return nullptr;
+    return FindRefTo(list, identity, [&](const LinkRef* ref) { return ref->GetType() == type || (!exactType && ref->InheritsFrom(type)); });
 }
 
 LinkRef* FindFirstRefOfType(LinkRefList& list, int32_t* next)

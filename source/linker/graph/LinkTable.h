@@ -14,6 +14,18 @@ struct LinkBucket {
 };
 extern LinkBucket* gBuckets;  // kLinkBuckets of them, from InitLinker on
 
+// The first reference of that identity that passes the test, among all of one refer. Units may have thousands; then those
+// to the name are fewer.
+template <class Test> LinkRef* FindRefTo(LinkRefList& refsOfRefer, const LinkIdentity& identity, Test test)
+{
+    const LinkRefList& toName = gBuckets[identity.GetBucket()].refs;
+    const bool byName = toName.Count() < refsOfRefer.Count();
+    for (LinkRef* ref : byName ? toName : refsOfRefer)
+        if (ref->Identity() == identity && test(ref) && (!byName || &ref->GetRefer()->GetRefs() == &refsOfRefer))
+            return ref;
+    return nullptr;
+}
+
 // Before the first link object. Reads the linker's settings; running out of memory stops the engine.
 void InitLinker();
 void UninitLinker();  // link objects that are left are not destroyed

@@ -1,6 +1,15 @@
 #include "linker/graph/RealLinkObj.h"
 #include "linker/close/CloseOperation.h"
 
+int32_t LooseLinkObj::CheckContainingLibrary(int32_t, JQLibrary** library, const LinkIdentity** identity)
+{
+    if (library)
+        *library = nullptr;
+    if (identity)
+        *identity = nullptr;
+    return kInNoLibrary;
+}
+
 // -- The aliases of a real object
 
 MgErr RealLinkObj::CheckAlias(AliasLinkObj* alias, const char* verb, const char* preposition)

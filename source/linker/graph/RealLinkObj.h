@@ -39,6 +39,15 @@ private:
     std::set<AliasLinkObj*> m_aliases;
 };
 
+// No library has it.
+class LooseLinkObj : public RealLinkObj {
+public:
+    int32_t CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity) override;
+
+protected:
+    explicit LooseLinkObj(const LinkIdentity& identity) : RealLinkObj(identity, 1) {}
+};
+
 // Is saved to a file of its own.
 class SavableLinkObj : public RealLinkObj {
 public:

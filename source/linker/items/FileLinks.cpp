@@ -9,7 +9,7 @@
 
 // -- Files
 
-FilePathLinkObj::FilePathLinkObj(const LinkIdentity& identity) : RealLinkObj(identity, 1)
+FilePathLinkObj::FilePathLinkObj(const LinkIdentity& identity) : LinkKind(identity, 1)
 {
     if (const MgErr err = FGetModDate(identity.GetPath(), nullptr, &m_modificationTime, nullptr))
         DBG_REPORT(kDPrintf, "FilePathLinkObj: err=" << err << "; Couldn't get mod date on file \"" << *identity.GetRawPath() << "\"");
@@ -56,11 +56,6 @@ FilePathLinkObj* FindOrCreateFilePathLinkObj(MgErr* err, const LinkIdentity& ide
 
 // -- References
 
-int32_t KQToFileLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
-{
-    return object->InheritsFrom(FilePathLinkObj::kType) ? KQToXLinkRef::LinkObjMatch(object, load) : kNoMatch;
-}
-
 MgErr KQToFileLinkRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
@@ -84,9 +79,8 @@ bool KQToFileLinkRef::IsAtPathOf(const LinkObj* refee) const
 MgErr KQToFileLinkRef::PatchCore(LinkObj* newRefee)
 {
     const bool isWhereItWas = newRefee && IsAtPathOf(newRefee);  // binding takes the new path
-    if (const MgErr err = KQToXLinkRef::PatchCore(newRefee))
+    if (const MgErr err = LinkRefBetween::PatchCore(newRefee))
         return err;
-    m_refee = static_cast<FilePathLinkObj*>(newRefee);
     const uint32_t known = std::exchange(m_recordedTime, m_refee ? m_refee->ModificationTime() : kMissingFile);
     return !m_refee || (isWhereItWas && known == m_recordedTime) ? kNoErr : RefeeChanged();
 }
@@ -159,10 +153,10 @@ template <class Ref> static MgErr KQToFileLinkRefUnFlatten(JQDataReader* reader,
     if (err || IsLenientUnit(refer))
         return err;
     const LinkIdentity file = LinkIdentity::LinkIdentityOrEmptyPath(saved.name, refer->Identity().GetContext(), &saved.path);
-    auto* const ref = new Ref(file, refer, saved.linkageName, saved.recordedTime);
-    const MgErr completionErr = LinkRef::CompleteCreation(ref, load, 1);
-    if (!completionErr && !ref->GetRefee())
-        ref->NoteMissing();
+    const LinkRefWatcher ref(new Ref(file, refer, saved.linkageName, saved.recordedTime));
+    const MgErr completionErr = LinkRef::CompleteCreation(ref.Get(), load, 1);
+    if (!completionErr && ref.Get() && !ref.Get()->GetRefee())
+        static_cast<Ref*>(ref.Get())->NoteMissing();
     return completionErr;
 }
 

@@ -1,4 +1,5 @@
 #include "linker/items/GenericLinks.h"
+#include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "headless/interfaces/IJQMain.h"
 #include "linker/graph/LinkTable.h"
@@ -19,6 +20,9 @@ struct WantedGeneric {
 static void LoadGuidLinkObj(void* wanted, void*, void*, void*)
 {
     const std::unique_ptr<WantedGeneric> generic(static_cast<WantedGeneric*>(wanted));
+    JQContext* const context = generic->identity.GetContext();
+    if (context && !JQContext::IsValidContext(context))
+        return;
     (void)CodeOf([&] {  // without memory, the references go on waiting
         LoadState load(generic->identity, LoadStateFlags::kNoDialog | LoadStateFlags::kOpenHidden | LoadStateFlags::kNoSearch);
         MgErr err = kNoErr;
@@ -49,12 +53,9 @@ GUIDLinkObj::~GUIDLinkObj()
         delete wanted;
 }
 
-int32_t GUIDLinkObj::CheckContainingLibrary(int32_t, JQLibrary** library, const LinkIdentity** identity)
+int32_t GUIDLinkObj::CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity)
 {
-    if (library)
-        *library = nullptr;
-    if (identity)
-        *identity = nullptr;
+    (void)LooseLinkObj::CheckContainingLibrary(type, library, identity);
     return kNoLibraryAnswer;
 }
 
@@ -75,23 +76,10 @@ GUIDLinkObj* FindOrCreateGuidLinkObj(MgErr* err, const LinkIdentity& identity, c
 
 // -- References
 
-int32_t KQToGUIDLinkObjLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
-{
-    return object->InheritsFrom(GUIDLinkObj::kType) ? KQToXLinkRef::LinkObjMatch(object, load) : kNoMatch;
-}
-
 MgErr KQToGUIDLinkObjLinkRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
     (void)FindOrCreateGuidLinkObj(&err, Identity(), m_guid, load);  // it binds this reference
-    return err;
-}
-
-MgErr KQToGUIDLinkObjLinkRef::PatchCore(LinkObj* newRefee)
-{
-    const MgErr err = KQToXLinkRef::PatchCore(newRefee);
-    if (!err)
-        m_refee = newRefee;
     return err;
 }
 

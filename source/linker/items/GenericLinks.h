@@ -4,15 +4,10 @@
 #include "linker/items/ItemLinkRef.h"
 #include "linker/units/KQToKQLinkRef.h"
 
-class GUIDLinkObj final : public RealLinkObj {
+class GUIDLinkObj final : public LinkKind<LooseLinkObj, MakeQuadChar("GULO")> {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("GULO");
-
-    GUIDLinkObj(const LinkIdentity& identity, const JQGuidType& guid) : RealLinkObj(identity, 1), m_guid(guid) {}
+    GUIDLinkObj(const LinkIdentity& identity, const JQGuidType& guid) : LinkKind(identity), m_guid(guid) {}
     const JQGuidType& GetGuid() const { return m_guid; }  // of the version
-
-    bool InheritsFrom(QuadChar type) const override { return type == kType || RealLinkObj::InheritsFrom(type); }
-    QuadChar GetType() const override { return kType; }
     int32_t CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity) override;
 
 private:
@@ -24,28 +19,16 @@ private:
 // The placeholder of that name, of whatever version. Null: kMemErr.
 GUIDLinkObj* FindOrCreateGuidLinkObj(MgErr* err, const LinkIdentity& identity, const JQGuidType& guid, LoadState* load);
 
-class KQToGUIDLinkObjLinkRef final : public KQToXLinkRef {
+class KQToGUIDLinkObjLinkRef final : public LinkRefBetween<KQToXLinkRef, MakeQuadChar("KQGV"), GUIDLinkObj::kType> {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("KQGV");
-
-    KQToGUIDLinkObjLinkRef(const LinkIdentity& refee, LinkObj* refer, const JQGuidType& guid) : KQToXLinkRef(refee, refer), m_refer(refer), m_guid(guid) {}
+    KQToGUIDLinkObjLinkRef(const LinkIdentity& refee, LinkObj* refer, const JQGuidType& guid) : LinkRefBetween(refee, refer), m_guid(guid) {}
     const JQGuidType& GetGuid() const { return m_guid; }
-
-    bool InheritsFrom(QuadChar type) const override { return type == kType || KQToXLinkRef::InheritsFrom(type); }
-    QuadChar GetType() const override { return kType; }
-    QuadChar GetRefeeType() const override { return GUIDLinkObj::kType; }
-    LinkObj* GetRefer() const override { return m_refer; }
-    LinkObj* GetRefee() const override { return m_refee; }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
     MgErr RefeeChanged() override;
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
 
 private:
-    LinkObj* const m_refer;
-    LinkObj* m_refee = nullptr;
     const JQGuidType m_guid;
 };
 

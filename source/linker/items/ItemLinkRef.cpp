@@ -8,14 +8,6 @@ MgErr KQToXLinkRefShim::RefeeChanged()
     return KQToXLinkRef::RefeeChanged();
 }
 
-MgErr KQToContainerItemLinkRef::PatchCore(LinkObj* newRefee)
-{
-    const MgErr err = KQToXLinkRef::PatchCore(newRefee);
-    if (!err)
-        m_refee = newRefee;
-    return err;
-}
-
 bool IsLenientUnit(const LinkObj* refer)
 {
     const Gexon* const unit = refer->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(refer) : nullptr;

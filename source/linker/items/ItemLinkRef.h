@@ -1,6 +1,8 @@
 // References from units to what lies inside of libraries and other containers, and the records of them in files.
 #pragma once
 #include "hyx/Guid.h"
+#include "linker/graph/LinkKinds.h"
+#include "linker/graph/LinkTable.h"
 #include "linker/graph/RealLinkObj.h"
 #include "linker/saved/LinkRefKinds.h"
 #include "linker/units/KQToKQBaseLinkRef.h"
@@ -18,42 +20,25 @@ private:
     const std::string m_linkageName;
 };
 
-class ContainerItemLinkObj : public RealLinkObj {
-public:
-    static constexpr QuadChar kType = MakeQuadChar("CILO");
-
-    bool InheritsFrom(QuadChar type) const override { return type == kType || RealLinkObj::InheritsFrom(type); }
-    QuadChar GetType() const override { return kType; }
-
+class ContainerItemLinkObj : public LinkKind<RealLinkObj, MakeQuadChar("CILO")> {
 protected:
-    explicit ContainerItemLinkObj(const LinkIdentity& identity) : RealLinkObj(identity, 1) {}
+    explicit ContainerItemLinkObj(const LinkIdentity& identity) : LinkKind(identity, 1) {}
 };
 
 // To an item that makes the unit bad when it is. Each kind loads its own items.
-class KQToContainerItemLinkRef : public KQToXLinkRef {
+class KQToContainerItemLinkRef : public LinkRefBetween<KQToXLinkRef, MakeQuadChar("KQCI"), ContainerItemLinkObj::kType> {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("KQCI");
-
     const std::string& GetLinkageName() const { return m_linkageName; }
     const fq::hyx::Guid& GetGuid() const { return m_guid; }
     Gexon* GetReferKQ() const { return GetKQFromLinkObj(m_refer); }
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || KQToXLinkRef::InheritsFrom(type); }
-    QuadChar GetType() const override { return kType; }
-    QuadChar GetRefeeType() const override { return ContainerItemLinkObj::kType; }
-    LinkObj* GetRefer() const override { return m_refer; }
-    LinkObj* GetRefee() const override { return m_refee; }
-
 protected:
     KQToContainerItemLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageName, const fq::hyx::Guid& guid)
-        : KQToXLinkRef(refee, refer), m_refer(refer), m_linkageName(linkageName), m_guid(guid)
+        : LinkRefBetween(refee, refer), m_linkageName(linkageName), m_guid(guid)
     {
     }
-    MgErr PatchCore(LinkObj* newRefee) override;
 
 private:
-    LinkObj* const m_refer;
-    LinkObj* m_refee = nullptr;
     const std::string m_linkageName;
     const fq::hyx::Guid m_guid;
 };
@@ -78,10 +63,9 @@ template <class Info, QuadChar kind> MgErr ReadAndDrop(JQDataReader* reader, Lin
 // That of the refer to this refee under that linkage name; null: none.
 template <class Ref> Ref* FindItemLinkRef(LinkObj* refer, const LinkIdentity& refee, const std::string& linkageName)
 {
-    for (LinkRefIterator refs(refer->GetRefs(), Ref::kType); refs.More(); refs.Next())
-        if (auto* const ref = static_cast<Ref*>(refs.Current()); ref->Identity() == refee && ref->GetLinkageName() == linkageName)
-            return ref;
-    return nullptr;
+    return static_cast<Ref*>(FindRefTo(refer->GetRefs(), refee, [&](const LinkRef* ref) {
+        return ref->InheritsFrom(Ref::kType) && static_cast<const Ref*>(ref)->GetLinkageName() == linkageName;
+    }));
 }
 
 bool IsLenientUnit(const LinkObj* refer);  // compiled without regard to files and items

@@ -9,23 +9,17 @@ template <class Value> struct ItemValueInfo {
     bool keep = false;     // the next item that is bound changes nothing; that there is none does
 };
 
-template <class Value> class ItemValueLinkRef : public KQToXLinkRefShim {
+template <class Value, QuadChar kind, QuadChar itemKind> class ItemValueLinkRef : public LinkRefBetween<KQToXLinkRefShim, kind, itemKind> {
 public:
     using Info = ItemValueInfo<Value>;
 
-    const Info& GetInfo() const { return m_info; }
-    LinkObj* GetRefer() const override { return m_refer; }
-    LinkObj* GetRefee() const override { return m_refee; }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override
+    ItemValueLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageName, const Info& info)
+        : Base(refee, refer, linkageName), m_info(info)
     {
-        return object->InheritsFrom(GetRefeeType()) ? KQToXLinkRefShim::LinkObjMatch(object, load) : int32_t(kNoMatch);
     }
+    const Info& GetInfo() const { return m_info; }
 
 protected:
-    ItemValueLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageName, const Info& info)
-        : KQToXLinkRefShim(refee, refer, linkageName), m_refer(refer), m_info(info)
-    {
-    }
     virtual Value ValueOf(const LinkObj* item) const = 0;
     virtual MgErr LoadItem(LoadState* load) = 0;  // it binds this reference
     void SetValue(Value value) { m_info.value = std::move(value); }
@@ -33,20 +27,22 @@ protected:
     MgErr PatchCore(LinkObj* newRefee) override
     {
         Value value = newRefee ? ValueOf(newRefee) : Value{};  // first: a failure changes nothing
-        if (const MgErr err = KQToXLinkRefShim::PatchCore(newRefee))
+        if (const MgErr err = Base::PatchCore(newRefee))
             return err;
         const bool differs = Differs(newRefee ? &value : nullptr);
-        m_refee = newRefee;
         m_info = {std::move(value), newRefee != nullptr, false};
-        return differs ? RefeeChanged() : kNoErr;
+        return differs ? this->RefeeChanged() : kNoErr;
     }
 
     MgErr LoadRefeeInternal(LoadState* load) override
     {
+        const LinkRefWatcher self(this);  // the item may show that another reference means the same
         const MgErr err = CodeOf([&] { return LoadItem(load); });
-        if (!m_refee) {
+        if (!self.Get())
+            return err;
+        if (!this->m_refee) {
             if (Differs(nullptr))
-                (void)RefeeChanged();
+                (void)this->RefeeChanged();
             m_info.defined = false;
         }
         m_info.keep = false;
@@ -54,18 +50,18 @@ protected:
     }
 
 private:
+    using Base = LinkRefBetween<KQToXLinkRefShim, kind, itemKind>;
+
     // Null: there is no such item.
     bool Differs(const Value* now) const
     {
         if (m_info.keep)
             return !now;
         if (!now)
-            return m_info.defined && !m_refer->HasFlags(kObjBeingRemoved);
+            return m_info.defined && !this->m_refer->HasFlags(kObjBeingRemoved);
         return !m_info.defined || !(*now == m_info.value);
     }
 
-    LinkObj* const m_refer;
-    LinkObj* m_refee = nullptr;
     Info m_info;
 };
 

@@ -34,9 +34,9 @@ LinkIdentity KQToLibraryDataLinkRef::GetRealLinkObjIdentity() const
 
 MgErr KQToLibraryDataLinkRef::RefeeChanged()
 {
-    if (GetRefee())
-        SetValue(ValueOf(GetRefee()));
-    return ItemValueLinkRef::RefeeChanged();
+    const MgErr err = GetRefee() ? CodeOf([&] { SetValue(ValueOf(GetRefee())); }) : kNoErr;
+    const MgErr markErr = ItemValueLinkRef::RefeeChanged();
+    return err ? err : markErr;
 }
 
 // -- Records

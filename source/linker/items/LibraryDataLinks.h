@@ -25,17 +25,9 @@ private:
 
 using LibraryDataLinkRefInfo = ItemValueInfo<VariantValue>;
 
-class KQToLibraryDataLinkRef final : public ItemValueLinkRef<VariantValue> {
+class KQToLibraryDataLinkRef final : public ItemValueLinkRef<VariantValue, MakeQuadChar("V2LD"), MakeQuadChar("LDLO")> {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("V2LD");
-
-    KQToLibraryDataLinkRef(const LinkIdentity& item, LinkObj* refer, const std::string& linkageName, const LibraryDataLinkRefInfo& info)
-        : ItemValueLinkRef(item, refer, linkageName, info)
-    {
-    }
-    bool InheritsFrom(QuadChar type) const override { return type == kType || ItemValueLinkRef::InheritsFrom(type); }
-    QuadChar GetType() const override { return kType; }
-    QuadChar GetRefeeType() const override { return MakeQuadChar("LDLO"); }
+    using ItemValueLinkRef::ItemValueLinkRef;
     LinkIdentity GetRealLinkObjIdentity() const override;  // of the library that holds the item
     bool IsDependencyForDownload() const override { return true; }
     MgErr RefeeChanged() override;

@@ -34,15 +34,6 @@ LinkObj* QuantiqLinkObj::GetImplKQLinkObj()
     return refs.More() ? refs.Current()->GetRefee() : nullptr;
 }
 
-int32_t QuantiqLinkObj::CheckContainingLibrary(int32_t, JQLibrary** library, const LinkIdentity** identity)
-{
-    if (library)
-        *library = nullptr;
-    if (identity)
-        *identity = nullptr;
-    return kInNoLibrary;
-}
-
 MgErr QuantiqLinkObj::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state)
 {
     const MgErr err = RealLinkObj::TellRefersThatSubObjStateChanged(subObj, state);
@@ -72,19 +63,6 @@ QuantiqLinkObj* CreateQuantiqLinkObj(MgErr* err, const LinkIdentity& identity, L
 
 // -- References
 
-int32_t QNToQNImplKQLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
-{
-    return object->InheritsFrom(kAnyKQLinkObjType) ? LinkRef::LinkObjMatch(object, load) : kNoMatch;
-}
-
-MgErr QNToQNImplKQLinkRef::PatchCore(LinkObj* newRefee)
-{
-    const MgErr err = LinkRef::PatchCore(newRefee);
-    if (!err)
-        m_refee = newRefee;
-    return err;
-}
-
 MgErr QNToQNImplKQLinkRef::LoadRefeeInternal(LoadState* load)
 {
     PathRef path = *Identity().GetRawPath();
@@ -92,24 +70,13 @@ MgErr QNToQNImplKQLinkRef::LoadRefeeInternal(LoadState* load)
     return err ? err : LoadKQRefee(kKQLinkObjType, load);
 }
 
-int32_t KQToQNLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
-{
-    return object->InheritsFrom(QuantiqLinkObj::kType) ? KQToXLinkRef::LinkObjMatch(object, load) : kNoMatch;
-}
-
-MgErr KQToQNLinkRef::PatchCore(LinkObj* newRefee)
-{
-    const MgErr err = KQToXLinkRef::PatchCore(newRefee);
-    if (!err)
-        m_refee = newRefee;
-    return err;
-}
-
 MgErr KQToQNLinkRef::LoadRefeeInternal(LoadState* load)
 {
+    const LinkRefWatcher self(this);  // the function may show that another reference means the same
+    const LinkIdentity script = Identity(), implementation = m_implementation;
     MgErr err = kNoErr;
-    (void)CreateQuantiqLinkObj(&err, Identity(), load, m_implementation);  // it binds this reference
-    if (!m_refee)
+    (void)CreateQuantiqLinkObj(&err, script, load, implementation);  // it binds this reference
+    if (self.Get() && !m_refee)
         SetFlags(kRefLoadTried);  // a function that went again has cleared it
     return err;
 }
@@ -184,19 +151,20 @@ private:
 
 // -- Scripts that call other scripts, whose files have moved
 
+// What isn't there makes its callers bad, not the load. kMemErr.
 static MgErr CreateFromSearchPaths(const KQToQNLinkRef* ref, const std::vector<PathRef>& paths, LoadState* load)
 {
     MgErr err = kNoErr;
     const LinkIdentity wanted = ref->Identity(), implementation = ref->Implementation();  // the reference may go meanwhile
     for (const PathRef& path : paths)
         if (PathRef::StringsEqual(path.Name(), wanted.GetName().GetPart(0), kIgnoreCase))
-            (void)CreateQuantiqLinkObj(&err, LinkIdentity::LinkIdentityFromPath(&path, wanted.GetContext()), load, implementation);
-    return err;
+            if (!CreateQuantiqLinkObj(&err, LinkIdentity::LinkIdentityFromPath(&path, wanted.GetContext()), load, implementation) && err == kMemErr)
+                return err;
+    return kNoErr;
 }
 
 static MgErr RepairCalledScripts(QuantiqLinkObj* script, const std::vector<PathRef>& paths, LoadState* load)
 {
-    MgErr err = kNoErr;
     std::vector<LinkObjWatcher> queue{LinkObjWatcher(script)};
     std::set<const LinkObj*> visited{script};
     for (size_t i = 0; i < queue.size(); i++) {
@@ -207,14 +175,15 @@ static MgErr RepairCalledScripts(QuantiqLinkObj* script, const std::vector<PathR
         if (implementation.Get()->IsSelfBad())
             for (const LinkRefWatcher& ref : WatchRefs(implementation.Get()->GetRefs(), KQToQNLinkRef::kType))
                 if (ref.Get() && !ref.Get()->GetRefee())
-                    err = CreateFromSearchPaths(static_cast<KQToQNLinkRef*>(ref.Get()), paths, load);
+                    if (const MgErr err = CreateFromSearchPaths(static_cast<KQToQNLinkRef*>(ref.Get()), paths, load))
+                        return err;
         if (!implementation.Get())
             continue;
         for (LinkRefIterator refs(implementation.Get()->GetRefs(), KQToQNLinkRef::kType); refs.More(); refs.Next())
             if (LinkObj* const called = refs.Current()->GetRefee(); called && visited.insert(called).second)
                 queue.emplace_back(called);
     }
-    return err;
+    return kNoErr;
 }
 
 static MgErr MakeScriptRef(const KQToQNSaveInfo& saved, const LinkIdentity& script, LinkObj* refer, LoadState* load)

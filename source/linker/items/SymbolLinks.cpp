@@ -1,17 +1,9 @@
 #include "linker/items/SymbolLinks.h"
 #include "core/memory/AutoDeletor.h"
+#include "linker/units/DSLinkObj.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/kinds/texts/TDString.h"
-
-int32_t CCSymbolLinkObj::CheckContainingLibrary(int32_t, JQLibrary** library, const LinkIdentity** identity)
-{
-    if (library)
-        *library = nullptr;
-    if (identity)
-        *identity = nullptr;
-    return kInNoLibrary;
-}
 
 MgErr KQToCCSymbolLinkRef::LoadItem(LoadState*) { return LinkObj::CompleteCreation(new CCSymbolLinkObj(Identity(), ""), nullptr); }
 
@@ -34,6 +26,8 @@ struct CCSymbolLinkRefSaveInfo final : ItemValueSaveInfo<std::string> {
 
 static MgErr KQToCCSymbolLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
 {
+    if (refer->InheritsFrom(kDSLinkObjType))
+        return kCorruptErr;  // all references of data spaces write into them
     CCSymbolLinkRefSaveInfo saved(KQToCCSymbolLinkRef::kType);
     const MgErr err = saved.UnFlatten(reader, refer->Identity());
     if (err || IsLenientUnit(refer))

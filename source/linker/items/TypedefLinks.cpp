@@ -75,10 +75,8 @@ MgErr NonKQNonHeapToTypedefLinkRef::PatchCore(LinkObj* newRefee)
     if (newRefee && newRefee->Identity().CompareFull(Identity()) != 0)
         if (const MgErr err = TypedefNameOrPathChanging(newRefee->Identity()))
             return err;
-    if (const MgErr err = LinkRef::PatchCore(newRefee))
-        return err;
-    m_refee = newRefee;
-    return m_refee ? PropagateRefeeType() : kNoErr;
+    const MgErr err = LinkRefBetween::PatchCore(newRefee);
+    return err || !m_refee ? err : PropagateRefeeType();
 }
 
 MgErr NonKQNonHeapToTypedefLinkRef::TypedefNameOrPathChanging(const LinkIdentity& newIdentity)

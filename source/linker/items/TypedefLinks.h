@@ -1,27 +1,20 @@
 // Type definitions that are used by link objects which are no units, such as those of shared variables. Each keeps a type
 // of its own, in which others are embedded by name, and one reference for every definition in it.
 #pragma once
-#include "linker/graph/LinkRef.h"
+#include "linker/graph/LinkKinds.h"
 #include "linker/saved/SaveInfo.h"
 
 class KQReservation;
 class TDW;
 
-class NonKQNonHeapToTypedefLinkRef : public LinkRef {
+class NonKQNonHeapToTypedefLinkRef : public LinkRefBetween<LinkRef, MakeQuadChar(".2TD"), MakeQuadChar("BSKQ")> {
 public:
-    static constexpr QuadChar kType = MakeQuadChar(".2TD");
-
-    NonKQNonHeapToTypedefLinkRef(const LinkIdentity& typedefKQ, LinkObj* owner, const TDR& type) : LinkRef(typedefKQ, owner), m_refer(owner), m_type(type) {}
+    NonKQNonHeapToTypedefLinkRef(const LinkIdentity& typedefKQ, LinkObj* owner, const TDR& type) : LinkRefBetween(typedefKQ, owner), m_type(type) {}
 
     const TDR& GetTypedefType() const { return m_type; }  // as the owner has it
     bool IsAccessRestricted(LinkObj* accessor) const;     // by the definition's library
     void ApplyTo(TDW* ownerType) const;                   // replaces what is embedded there by this type
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LinkRef::InheritsFrom(type); }
-    QuadChar GetType() const override { return kType; }
-    QuadChar GetRefeeType() const override { return MakeQuadChar("BSKQ"); }
-    LinkObj* GetRefer() const override { return m_refer; }
-    LinkObj* GetRefee() const override { return m_refee; }
     int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
     MgErr RefeeChanged() override;
     MgErr RefeeAccessScopeChanged() override { return m_refer->TestIfSelfChangedGoodBadState(); }
@@ -38,8 +31,6 @@ private:
     bool RefeeTypeChanged(TDR* newType) const;
     MgErr PropagateRefeeType();
 
-    LinkObj* const m_refer;
-    LinkObj* m_refee = nullptr;
     TDR m_type;
 };
 

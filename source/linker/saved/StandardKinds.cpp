@@ -17,7 +17,8 @@ static LinkIdentity RefeeWithoutPath(const BasicLinkSaveInfo& info, const LinkOb
     return LinkIdentity::LinkIdentityOrEmptyPath(info.name, refer->Identity().GetContext(), nullptr);
 }
 
-// One reference for each refee. Offsets of a second record join those of the first.
+// One reference for each refee. Offsets of a second record join those of the first. Null: loading the refee has shown that
+// another one leads there.
 template <class Ref, class Prepare = void (*)(Ref*)>
 static MgErr MakeOrMerge(Ref** ref, const LinkIdentity& refee, LinkObj* refer, const GenericList<int32_t>& offsets, LoadState* load,
                          Prepare prepare = [](Ref*) {})
@@ -26,7 +27,10 @@ static MgErr MakeOrMerge(Ref** ref, const LinkIdentity& refee, LinkObj* refer, c
     if (!*ref) {
         *ref = new Ref(refee, static_cast<DSLinkObj*>(refer), offsets);
         prepare(*ref);
-        return LinkRef::CompleteCreation(*ref, load, 1);
+        const LinkRefWatcher made(*ref);
+        const MgErr err = LinkRef::CompleteCreation(*ref, load, 1);
+        *ref = static_cast<Ref*>(made.Get());
+        return err;
     }
     prepare(*ref);
     ReportRedundantLinkRef(refer, *ref);
@@ -68,7 +72,7 @@ static MgErr DSToCallByRefLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer,
 // What cannot be found makes the unit bad, not the load.
 static void MarkIfMissing(const LinkObj* refer, const LinkRef* ref)
 {
-    if (Gexon* const unit = GetKQFromLinkObj(refer); unit && !ref->GetRefee() && !unit->IsBad())
+    if (Gexon* const unit = GetKQFromLinkObj(refer); unit && ref && !ref->GetRefee() && !unit->IsBad())
         MarkKQLinkChanged(unit);
 }
 

@@ -121,7 +121,7 @@ template <class Test> bool CallGraph::IsOnChain(Gexon* unit, Test test) const
 
 // -- Answers
 
-// On a chain of clones only, every unit is at fault. Else those are that run once, and others that are bad anyway.
+// On a chain of clones only, every unit is at fault. Else those are that run once.
 bool IsAtFault(Gexon* unit, Kinds chain)
 {
     return CannotRun(chain) && (chain == 0 || KindOf(unit) == kRunsOnce);
@@ -171,9 +171,13 @@ bool DetectIllegalRecursiveCycles(Gexon* caller, LinkObj* callee, uint32_t flags
     const auto isAtFault = [&](Gexon* unit) { return graph.IsOnChain(unit, [=](Kinds chain) { return IsAtFault(unit, chain); }); };
     const bool anyFault = graph.IsOnChain(caller, CannotRun);
     const bool callersFault = isAtFault(caller);
+    // Those that are bad anyway think again, also on circles that can run: they may have been bad because of this one.
+    const auto isBadOnChain = [&](Gexon* unit) {
+        return unit->m_linkObj && unit->m_linkObj->IsSelfBad() && graph.IsOnChain(unit, [](Kinds chain) { return !(chain & kUnknown); });
+    };
     Units toMark;  // marking changes what is bad
     for (const auto& [unit, ignored] : graph.Units())
-        if (flags & kPropAll && (isAtFault(unit) || (unit->m_linkObj && unit->m_linkObj->IsSelfBad() && graph.IsOnChain(unit, CannotRun))))
+        if (flags & kPropAll && (isAtFault(unit) || isBadOnChain(unit)))
             toMark.push_back(unit);
     for (Gexon* unit : toMark)
         MarkCycleUnit(unit, caller, flags);

@@ -124,6 +124,32 @@ MgErr ContainerExtractFile(QuadChar kind, const PathRef& path, JQContext* contex
     }
 }
 
+static MgErr ReadFromArchive(const PathRef& path, UHandle* contents)
+{
+    uint8_t name[256];
+    int32_t archive = 0;
+    if (const MgErr err = FNamePtr(&path, name))
+        return err;
+    if (const MgErr err = OpenArchive(path.Parent(), &archive, kFMReadOnly))
+        return err;
+    const MgErr err = ArchiveExtractResourceHandle(archive, name, contents);
+    CloseArchive(archive);
+    return err;
+}
+
+MgErr ContainerReadFile(QuadChar kind, const PathRef& path, UHandle* contents)
+{
+    ContainedData file;
+    MgErr err = kNotFoundErr;
+    switch (kind) {
+    case kInArchive: err = ReadFromArchive(path, &file.contents); break;
+    case kInZip: err = OpenFileInZip(path, nullptr, true, &file); break;
+    case kInPackedLibrary: err = ROpenFileUseContainer(path, nullptr, nullptr, true, &file); break;
+    }
+    *contents = file.contents;
+    return err;
+}
+
 // -- Of an open container
 
 static MgErr ExtractFromArchive(int32_t refnum, const PathRef& inside, ConstPath destination, bool asBytes, ContainedData* out)

@@ -20,6 +20,7 @@ bool IdentityIsInContainer(const LinkIdentity& identity);
 
 // Into memory, or to the destination; see ZipFiles.h.
 [[nodiscard]] MgErr ContainerExtractFile(QuadChar kind, const PathRef& path, JQContext* context, ConstPath destination, ContainedData* out);
+[[nodiscard]] MgErr ContainerReadFile(QuadChar kind, const PathRef& path, UHandle* contents);  // plain bytes
 
 // Of an open container. The path inside counts only by its last name in an archive.
 [[nodiscard]] MgErr CheckFileInContainer(int32_t refnum, const PathRef& inside, ConstPath destination, QuadChar kind, bool asBytes,

@@ -8,7 +8,7 @@
 #include "units/Gexon.h"
 #include "units/instances/InstanceNames.h"
 
-InstanceKQToOwnerKQRef::InstanceKQToOwnerKQRef(const LinkIdentity& owner, KQLinkObj* instance) : LinkRef(owner, instance), m_refer(instance) {}
+InstanceKQToOwnerKQRef::InstanceKQToOwnerKQRef(const LinkIdentity& owner, KQLinkObj* instance) : LinkRefKindTo(owner, instance), m_refer(instance) {}
 
 MgErr InstanceKQToOwnerKQRef::UnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
 {
@@ -25,11 +25,6 @@ MgErr InstanceKQToOwnerKQRef::UnFlatten(JQDataReader* reader, LinkObj* refer, Lo
 
 LinkObj* InstanceKQToOwnerKQRef::GetRefer() const { return m_refer; }
 LinkObj* InstanceKQToOwnerKQRef::GetRefee() const { return m_refee; }
-
-int32_t InstanceKQToOwnerKQRef::LinkObjMatch(LinkObj* object, LoadState* load) const
-{
-    return object->InheritsFrom(GetRefeeType()) ? LinkRef::LinkObjMatch(object, load) : int32_t(kNoMatch);
-}
 
 static void LoseInstance(Gexon* owner)
 {

@@ -1,28 +1,22 @@
 // The reference from a unit inside another's file to that other, its owner. While it is bound, each knows of the other; a
 // renamed owner renames its instances.
 #pragma once
-#include "linker/graph/LinkRef.h"
+#include "linker/graph/LinkKinds.h"
 #include "linker/saved/LinkRefKinds.h"
 
 class KQLinkObj;
 
-class InstanceKQToOwnerKQRef final : public LinkRef {
+class InstanceKQToOwnerKQRef final : public LinkRefKindTo<LinkRef, MakeQuadChar("IVOV"), MakeQuadChar("BSKQ")> {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("IVOV");
-
     InstanceKQToOwnerKQRef(const LinkIdentity& owner, KQLinkObj* instance);
     // The owner follows from the instance's own name; what the record says is passed over.
     static MgErr UnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load);
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LinkRef::InheritsFrom(type); }
-    QuadChar GetType() const override { return kType; }
-    QuadChar GetRefeeType() const override { return MakeQuadChar("BSKQ"); }
     LinkObj* GetRefer() const override;
     LinkObj* GetRefee() const override;
     bool PatchStatusBad() const override { return false; }
     bool DoesBadRefeeCauseBadRefer() const override { return false; }
     bool ConsentsToPurgeRefee() const override { return true; }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
     MgErr RefeeChanged() override { return kNoErr; }
     void UpdateNameCore(const LinkIdentity& newOwner, LinkObj::ReferAction action) override;
 

@@ -114,6 +114,20 @@ TEST(ChartHistory, TakesWholeLines)
     EXPECT_EQ(ring.Counts(), Numbers({1, 1, 1}));
 }
 
+TEST(ChartHistory, StaysInsideARingThatClaimsMoreThanItHas)
+{
+    const Shown shown;
+    Ring ring(4, 4), lines(4, 4, 8, 2), source(1, 4, 8, 2);
+    for (Ring* each : {&ring, &lines}) {
+        each->Words()[0] = 1 << 20;
+        each->next = 1 << 19;
+    }
+    EXPECT_EQ(WriteChartHistory(4, 4, Count(2).data(), 2, &ring, {}), kNoErr);
+    EXPECT_EQ(SpectroAccum(4, 8, {&source.buffer}, &lines, {}), kNoErr);
+    EXPECT_EQ(ring.Counts(), Numbers({0, 0, 1 << 19}));
+    EXPECT_EQ(lines.Counts(), Numbers({0, 0, 1 << 19}));
+}
+
 // -- Waveforms
 
 namespace {

@@ -13,6 +13,7 @@
 #include "support/TestKQ.h"
 #include <deque>
 #include <mutex>
+#include <thread>
 
 namespace {
 
@@ -241,6 +242,57 @@ TEST(Debuggee, StepsIntoAndOutOfACalledUnit)
     EXPECT_EQ(caller.Flags(2), kNodeTempBreak);
     header->entry.caller = nullptr;
     caller.Header()->paramTable = nullptr;
+}
+
+// The debugger asks on the main thread, while calls begin and end on others.
+TEST(Debuggee, FindsCallersThatLeaveAtAnyMoment)
+{
+    DebuggedKQ callee, caller;
+    caller.serverID = 77;
+    KQParamTable call{};
+    call.callerNode = 2;
+    QElement* const clump = &caller.Start()->clumps[0];
+    clump->paramTable = &call;
+    DSHeader* const header = callee.Start();
+    std::atomic<bool> isOver = false;
+    std::thread calls([&] {
+        while (!isOver)
+            for (QElement* const calling : {clump, static_cast<QElement*>(nullptr)})
+                __atomic_store_n(&header->entry.caller, calling, __ATOMIC_RELEASE);
+    });
+    for (int32_t i = 0; i < 50000; i++) {
+        Gexon* unit = nullptr;
+        int32_t node = 0;
+        const bool isCalled = GetDebuggee()->GetCallerNIdx(header, &unit, &node);
+        ASSERT_TRUE(isCalled ? unit == caller.Unit() && node == 2 : !unit && !node);
+        std::vector<std::pair<uint32_t, int32_t>> callers;
+        GetDebuggee()->GetKQCallStack(header, callers);
+        ASSERT_TRUE(callers.empty() || callers == (std::vector<std::pair<uint32_t, int32_t>>{{77, 2}}));
+    }
+    isOver = true;
+    calls.join();
+    header->entry.caller = nullptr;
+}
+
+// The mark that sends execution to the debugger stays while the unit notes something beside it.
+TEST(Debuggee, LosesNoMarkToARunningUnit)
+{
+    PostedCalls calls;
+    DebuggedKQ unit;
+    DSHeader* const header = unit.Start();
+    std::atomic<bool> isOver = false;
+    std::thread run([&] {
+        for (bool starts = true; !isOver; starts = !starts)
+            DSSetHook(header, kHookSubKQStarted, starts);
+    });
+    int32_t lost = 0;
+    for (int32_t i = 0; i < 50000; i++) {
+        GetDebuggee()->ChangeNodeDebugSettings(header, 1, kNodeBreak, i & 1);
+        lost += bool(header->hookFlags & kHookDebug) != bool(i & 1);
+    }
+    isOver = true;
+    run.join();
+    EXPECT_EQ(lost, 0);
 }
 
 namespace {

@@ -4,6 +4,7 @@
 #include "exec/units/KQExecutionInterface.h"
 #include "support/DebugLines.h"
 #include <gtest/gtest.h>
+#include <barrier>
 #include <thread>
 
 using namespace fq::jq::remoteobject;
@@ -132,6 +133,32 @@ TEST(RemoteKQObj, ChannelsAreListedOnce)
     EXPECT_FALSE(unit.execution.HasMirrors());
 }
 
+TEST(RemoteKQObj, NoMirrorIsOverlookedWhileAnotherOneGoes)
+{
+    Unit unit(8, true);
+    Wire staying(&unit.execution, 16), leaving(&unit.execution, 16);
+    constexpr int32_t kRounds = 300;
+    std::barrier together(2);
+    std::thread other([&] {
+        for (int32_t i = 0; i < kRounds; i++) {
+            together.arrive_and_wait();
+            unit.execution.RemoveRChannel(&leaving);
+            together.arrive_and_wait();
+        }
+    });
+    int32_t overlooked = 0;
+    for (int32_t i = 0; i < kRounds; i++) {
+        unit.execution.AddRChannel(&leaving);
+        together.arrive_and_wait();
+        unit.execution.AddRChannel(&staying);
+        together.arrive_and_wait();
+        overlooked += !unit.execution.HasMirrors();
+        unit.execution.RemoveRChannel(&staying);
+    }
+    other.join();
+    EXPECT_EQ(overlooked, 0);
+}
+
 // -- Records
 
 static std::string Hex(const RMethod& method, RemoteObj* sender)
@@ -172,6 +199,19 @@ TEST(RemoteKQMethod, IsWrittenAsOthersReadIt)
     };
     for (const auto& c : cases)
         EXPECT_EQ(Hex(c.method, c.sender), c.bytes);
+}
+
+TEST(RemoteKQMethod, CarriesReceivedValuesOn)
+{
+    ASSERT_EQ(RegisterRKQMethods(), kNoErr);
+    const uint32_t record[] = {kUpdateDCOFromExecData, 2, 5, 1, 4, 9, 4, 0x01020304};
+    MemInputBuf input(record, sizeof record);
+    BinDataReader reader(&input, GetNonSwappingEndianizer());
+    CountedPtr<RMethod> method;
+    ASSERT_EQ(RMethodDeSerializers::QueryUnFlatten(reader, &method), kNoErr);
+    Unit server(8, true), client(16, false);
+    EXPECT_EQ(Hex(*method, &server.execution), " 00000024 00000002 00000005 00000001 00000004 00000009 00000004 01020304");
+    EXPECT_EQ(Hex(*method, &client.execution), " 00000024 00000003 00000005 00000001 00000004 00000009 00000004 01020304");
 }
 
 TEST(RemoteKQMethod, TellsWhatADuplicateIs)

@@ -1,8 +1,10 @@
 #include "exec/panel/DCOCopy.h"
 #include "core/memory/MemoryManager.h"
+#include "exec/interfaces/IDataObjects.h"
 #include "support/TestKQ.h"
 #include "support/Texts.h"
 #include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDArrayInterface.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/texts/TDString.h"
 
@@ -46,6 +48,30 @@ TEST(DCOCopy, CutsWhatADeclaredSizeDoesNotHold)
     EXPECT_EQ((std::vector<int32_t>(words, words + 6)), (std::vector<int32_t>{2, 2, 1, 2, 3, 4}));
     DSDisposeHandle(from);
     DSDisposeHandle(to);
+}
+
+TEST(DCOCopy, TellsWhenAnArrayObjectCannotBeRead)
+{
+    struct Objects : IDataObjects {
+        Objects() { Component<IDataObjects>::Provide(this); }
+        ~Objects() override { Component<IDataObjects>::Provide(nullptr); }
+        MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** handle) override
+        {
+            *handle = reinterpret_cast<UHandle*>(array);
+            return **handle ? kNoErr : kFailureErr;
+        }
+    } objects;
+    TestKQ unit({{TDRArray(1, GetiL()), 9, false}});
+    DSHeader* const header = unit.MakeReady();
+    uint32_t place = 0;
+    const TDR record = TDRCluster(TDWCluster("terminal") << TDRAlignedBlock(12, 4) << TDRArrayInterface(1, GetiL()));
+    ASSERT_EQ(unit.Map().AddEntry(TypeMapEntry(record, 0), &place), kNoErr);
+    unit.Element(0)->tmi = int32_t(place);
+    UHandle broken = nullptr, kept = Words({1, 5});
+    UHandle *const source = &broken, *const destination = &kept;
+    EXPECT_EQ(CopyDCOValue(header, unit.Element(0), &source, const_cast<UHandle**>(&destination)), kFailureErr);
+    EXPECT_TRUE(kept);
+    DSDisposeHandle(kept);
 }
 
 TEST(DCOCopy, CopiesArraysOfTexts)

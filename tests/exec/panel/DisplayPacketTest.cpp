@@ -1,7 +1,9 @@
 #include "exec/panel/DisplayPacket.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/charts/ChartHistory.h"
+#include "core/JQExcept.h"
 #include "exec/charts/ChartPrevXValue.h"
+#include "exec/charts/ChartTransfer.h"
 #include "exec/charts/ChartWriters.h"
 #include "exec/mirror/Wire.h"
 #include "exec/panel/DCOTransfer.h"
@@ -13,6 +15,7 @@
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/texts/TDString.h"
+#include <random>
 
 namespace {
 
@@ -131,6 +134,19 @@ TEST(DisplayPacket, StaysInsideDamagedRecords)
     EXPECT_EQ(PacketOf(unit, 0, {}), Numbers());
     FindChartGroup(unit.Header(), 0)->count = 9999;
     EXPECT_EQ(FindChartGroup(unit.Header(), 0), nullptr);
+    EXPECT_EQ(PacketOf(unit, 0, {}), Numbers()) << "a chart without histories";
+}
+
+TEST(ChartTransfer, ForgetsNothingThatWasNotWritten)
+{
+    Charted unit;
+    unit.Write({1, 2, 3});
+    uint32_t x = 1;
+    uint8_t bytes[12];
+    StaticOutputBuf output(bytes, sizeof bytes);
+    const DebugLines reports;
+    EXPECT_NE(CodeOf([&] { return GetStripChartHistory(&unit.Chart(), GetiL(), &output, &x), kNoErr; }), kNoErr);
+    EXPECT_EQ(x, 1u);
 }
 
 TEST(PanelValue, IsNotWrittenBeyondItsRoom)
@@ -203,7 +219,50 @@ TEST(PanelValue, TravelsBetweenAUnitAndItsMirror)
     send(server, RemoteKQMethod(kUpdateDCOFromExecData, {0}));
     EXPECT_EQ(toClient.lastSize, kTransaction + kMethod + kPacket);
     EXPECT_EQ(second.lastSize, kTransaction + kMethod + kPacket + 3 * 4);
+    // A chart that begins anew doesn't hide its first points, however many there are by now.
+    here.execution = &server;
+    ResetChartHistory(&here.Chart().history, {nullptr, 0, here.Unit(), 0, 0});
+    here.Write({1, 2, 3, 4});
+    send(server, RemoteKQMethod(kUpdateDCOFromExecData, {0}));
+    EXPECT_EQ(toClient.lastSize, kTransaction + kMethod + kPacket + 4 * 4);
+    server.ForgetCharts();
+    send(server, RemoteKQMethod(kUpdateDCOFromExecData, {0}));
+    EXPECT_EQ(toClient.lastSize, kTransaction + kMethod + kPacket + 4 * 4);
+    here.execution = nullptr;
     server.RemoveRChannel(&second);
     server.RemoveRChannel(&toClient);
     client.RemoveRChannel(&toServer);
+}
+
+// Connections may send any numbers. Orders to run are left out: whoever is connected may give them.
+TEST(RemoteKQMethod, LeavesTheUnitWholeWhateverItSays)
+{
+    ASSERT_EQ(RegisterRKQMethods(), kNoErr);
+    const DebugLines reports;
+    std::mt19937 random(1);
+    const int32_t numbers[] = {0, 1, 2, 3, 8, 13, 30000, -1, -2, INT16_MIN, INT32_MAX, INT32_MIN};
+    const auto any = [&] { return numbers[random() % std::size(numbers)]; };
+    for (const bool isServer : {true, false}) {
+        Charted unit;
+        KQPersistFlags1 flags;
+        const int16_t priority = 1;
+        const int32_t system = -1;
+        KQExecutionInterface execution(unit.Unit(), 2, {flags, priority, system}, reinterpret_cast<JQContext*>(8), isServer);
+        execution.dataBlock = unit.dataSpace;
+        for (int32_t i = 0; i < 3000; i++) {
+            uint32_t words[9] = {kSetKQExecStatePrivate + random() % 23, random() % 8};
+            for (uint32_t at = 2; at < std::size(words); at++)
+                words[at] = any();
+            if (words[0] == kUpdateDCOFromOpData)
+                words[3] = random() % 24;
+            if (words[0] == kGoPrivate || words[0] == kResumePrivate || words[0] == kRetryPrivate)
+                continue;
+            MemInputBuf input(words, sizeof words);
+            BinDataReader reader(&input, GetNonSwappingEndianizer());
+            CallReturned result;
+            (void)RMethodDeSerializers::DeSerializeAndExecute(reader, &execution, &result);
+            ASSERT_GE(execution.reservedCount, 0) << words[0];
+        }
+        unit.Header()->running = 0;
+    }
 }

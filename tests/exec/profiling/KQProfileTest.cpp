@@ -67,6 +67,22 @@ TEST(MergeProfileBlock, AveragesMemoryBeyond32Bits)
     EXPECT_EQ(sum.bytes.average, 3'500'000'000u);
 }
 
+TEST(StopKQClock, ChargesOnlyWhatAClockRan)
+{
+    ElementClock clock{};
+    StopKQClock(&clock, nullptr);  // the profiler came while the element ran
+    EXPECT_EQ(clock.own.seconds, 0u);
+    StopKQClock(nullptr, &clock.start);
+    clock.start.seconds -= 5;
+    StopKQClock(&clock, nullptr);
+    StopKQClock(&clock, nullptr);  // the end of a run stops what may stand still
+    EXPECT_TRUE(clock.own.seconds == 5 || clock.own.seconds == 6) << clock.own.seconds;
+    StopKQClock(nullptr, &clock.start);
+    clock.start.seconds += 1000;   // the system's clock was set back
+    StopKQClock(&clock, nullptr);
+    EXPECT_LE(clock.own.seconds, 6u);
+}
+
 // A run of 5 ms that called a unit, twice by reference, and used a global variable.
 TEST(ProfileKQExit, SharesOutWhatARunCost)
 {

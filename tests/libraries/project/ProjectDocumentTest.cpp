@@ -1,10 +1,8 @@
 #include "context/IPaths.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
-#include "libraries/project/ContainedProjects.h"
 #include "libraries/project/ProjectPaths.h"
 #include "libraries/project/ProjectTesting.h"
-#include "core/memory/MemoryManager.h"
 #include "support/FailingMemory.h"
 #include "support/LeakCheck.h"
 #include "support/TempRoot.h"
@@ -155,29 +153,6 @@ TEST_F(ProjectFileTest, AFullDiskLeavesTheOldFile)
     EXPECT_TRUE(IsDirty());
     EXPECT_EQ(Get("/c/a.jqproj"), kPlant);
     EXPECT_EQ(m_document->Save(nullptr), kYesResult);
-}
-
-TEST_F(ProjectFileTest, ReadsFilesInContainersToo)
-{
-    struct : RelativePaths {
-        int32_t FExistsUseContainer(ConstPath path, QuadChar* kind, JQContext*) override
-        {
-            if (kind)
-                *kind = MakeQuadChar("JQZP");
-            return kFileThere;
-        }
-    } paths;
-    struct : IContainedProjects {
-        MgErr ReadFile(QuadChar, ConstPath, UHandle* contents) override { return DSCopyBlockToHandle(contents, m_text.data(), m_text.size()); }
-        std::string m_text;
-    } files;
-    Component<IPaths>::Provide(&paths);
-    Component<IContainedProjects>::Provide(&files);
-    for (const auto& [text, err] : {std::pair{"<Project/>", kNoErr}, {"<Project><Item/></Project>", kCorruptErr}, {"", kCorruptErr}}) {
-        files.m_text = text;
-        EXPECT_EQ(Open("/c/a.zip/a"), err) << text;
-    }
-    Component<IContainedProjects>::Provide(nullptr);
 }
 
 TEST_F(ProjectTest, AClosedDocumentLeavesNothingBehind)

@@ -1,5 +1,6 @@
 #include "linker/external/DSToExtFuncLinkRef.h"
 #include "linker/dataspace/UnitsWithData.h"
+#include "context/IPaths.h"
 #include "platform/FileSystem.h"
 #include <filesystem>
 
@@ -18,9 +19,9 @@ protected:
         At<Place>(m_caller, kFirst) = {kRecord, 0, {}};
     }
 
-    DSToExtFuncLinkRef* Call(const std::string& function)
+    DSToExtFuncLinkRef* Call(const std::string& function, const std::string& itsPath = "/c/outside.out")
     {
-        const PathRef path = UnixPath("/c/outside.out");
+        const PathRef path = UnixPath(itsPath);
         GenericList<int32_t> offsets;
         EXPECT_EQ(offsets.Insert(kFirst, kListEnd), kNoErr);
         auto* const ref = new DSToExtFuncLinkRef(LinkIdentity(QualifiedName(function), nullptr, &path), m_caller, offsets);
@@ -51,6 +52,31 @@ TEST_F(OutsideCallTest, TheCodeFindsTheFunctionAndItsHelpers)
     EXPECT_EQ(CallRecord().function, nullptr);
     EXPECT_EQ(CallRecord().others[0], nullptr);
     EXPECT_TRUE(UnitOf(m_caller)->IsBad());
+}
+
+namespace {
+struct LooksInC final : IPaths {
+    LooksInC() { Component<IPaths>::Provide(this); }
+    ~LooksInC() override { Component<IPaths>::Provide(nullptr); }
+    std::vector<PathRef> KQSearchPaths() override { return {UnixPath("/c")}; }
+};
+}  // namespace
+
+// The second call finds the library loaded, and has its name from then on.
+TEST_F(OutsideCallTest, FindsALibraryThatMoved)
+{
+    const LooksInC paths;
+    const PathRef found = UnixPath("/c/outside.out");
+    const LinkIdentity expected(QualifiedName("outside.out:Twice:C"), nullptr, &found);
+    for (const char* function : {"outside.out:Twice:C", "OutSide.out:Twice:C"}) {
+        DSToExtFuncLinkRef* const ref = Call(function, "/old/outside.out");
+        ASSERT_TRUE(ref->GetRefee()) << function;
+        EXPECT_TRUE(CallRecord().function) << function;
+        EXPECT_EQ(ref->Identity().CompareFull(expected), 0) << function;
+        const LinkObjWatcher called(ref->GetRefee());
+        EXPECT_EQ(ref->RemoveNoRecurse(), kNoErr);
+        EXPECT_EQ(called.Get()->RemoveNoRecurse(), kNoErr);
+    }
 }
 
 TEST_F(OutsideCallTest, WhatIsMissingMakesTheUnitBad)

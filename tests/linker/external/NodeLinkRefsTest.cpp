@@ -1,6 +1,9 @@
 #include "linker/external/NodeLinkRefs.h"
 #include "external/ExtCode.h"
 #include "linker/dataspace/UnitsWithData.h"
+#include "loading/KQRF.h"
+#include "loading/LoadSources.h"
+#include "support/TempRoot.h"
 #include <fstream>
 
 static std::vector<int> gCalled;
@@ -10,10 +13,14 @@ class NodeLinkRefsTest : public UnitsWithData {
 protected:
     NodeLinkRefsTest() { EXPECT_EQ(InitExtCode(), kNoErr); }
 
-    static CINLinkObj* Node(const char* file)
+    static std::string CodeIn(const char* file)
     {
         std::ifstream in(std::string(TEST_OBJECTS "/") + file, std::ios::binary);
-        const std::string code{std::istreambuf_iterator<char>(in), {}};
+        return {std::istreambuf_iterator<char>(in), {}};
+    }
+    static CINLinkObj* Node(const char* file)
+    {
+        const std::string code = CodeIn(file);
         MgErr err = kNoErr;
         CINLinkObj* const node = CreateCINLinkObjFromCode(&err, Ident(file), nullptr, code.data(), code.size());
         EXPECT_EQ(err, kNoErr);
@@ -31,6 +38,41 @@ TEST_F(NodeLinkRefsTest, CodeIsToldWhenItComesAndGoes)
         EXPECT_EQ(node->RemoveNoRecurse(), kNoErr);
         EXPECT_EQ(gCalled, expected) << file;
     }
+}
+
+// Units of libraries know their nodes by whole names, files only by the last part.
+TEST_F(NodeLinkRefsTest, ItsCodeComesFromTheUnitsFileOrFromOneOfItsOwn)
+{
+    constexpr QuadChar kAny = MakeQuadChar("JQIN");
+    const TempRoot root;
+    const PathRef path = UnixPath("/Node");
+    int32_t file = 0;
+    ASSERT_EQ(RCreateFile(&path, 1, kAny, kAny, 0), kNoErr);
+    ASSERT_EQ(ROpenFile(&path, kFMReadWrite, &file, nullptr, nullptr), kNoErr);
+    const std::string code = CodeIn("table.o");
+    for (const QuadChar type : {CINLinkObj::kType, MakeQuadChar("PLAT")}) {
+        UHandle data = nullptr;
+        ASSERT_EQ(DSCopyBlockToHandle(&data, code.data(), code.size()), kNoErr);
+        ASSERT_EQ(RAdd(data, file, type, 0, reinterpret_cast<ConstPStr>("\x4Node")), kNoErr);
+    }
+    ASSERT_EQ(RCloseFile(file), kNoErr);
+
+    LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
+    MgErr err = kNoErr;
+    LinkObj* node = LoadCINLinkObjForRef(&err, Ident("Lib:Node", "/Node"), &load);
+    ASSERT_TRUE(node) << err;
+    EXPECT_EQ(node->RemoveNoRecurse(), kNoErr);
+
+    KQRF files;
+    ASSERT_EQ(ROpenFile(&path, kFMReadOnly, &file, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(files.Attach(&file, 0x10008000, nullptr), kNoErr);
+    ASSERT_EQ(OpenKQSourceFromResFileState(&load.currentSource, &files), kNoErr);
+    node = LoadCINLinkObjForRef(&err, Ident("Lib:Node"), &load);
+    EXPECT_TRUE(node) << err;
+    EXPECT_EQ(node->RemoveNoRecurse(), kNoErr);
+    EXPECT_EQ(LoadCINLinkObjForRef(&err, Ident("Lib:None"), &load), nullptr);
+    EXPECT_EQ(err, kResourceNotFoundErr);
+    EXPECT_EQ(load.currentSource->Close(nullptr), kNoErr);
 }
 
 TEST_F(NodeLinkRefsTest, TheUnitsCodeFindsIt)

@@ -34,6 +34,23 @@ TEST_F(LinkBlocks, APlaceholderOfAnotherVersionComesWhenItsOwnGoes)
     loop.posted.clear();
 }
 
+TEST_F(LinkBlocks, NoPlaceholderComesIntoAClosedContext)
+{
+    MainLoop loop;
+    TestContext closed;
+    JQGuidType versions[2] = {};
+    versions[1].data1 = 1;
+    const LinkIdentity generic = Ident("Generic", "", closed);
+    MgErr err = kNoErr;
+    LinkObj* const placeholder = FindOrCreateGuidLinkObj(&err, generic, versions[0], nullptr);
+    auto* const ref = new KQToGUIDLinkObjLinkRef(generic, Unit("Unit")->m_linkObj, versions[1]);
+    EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
+    EXPECT_EQ(placeholder->RemoveNoRecurse(), kNoErr);
+    ASSERT_EQ(loop.posted.size(), 1u);
+    loop.Run();
+    EXPECT_EQ(ref->GetRefee(), nullptr);
+}
+
 TEST_F(LinkBlocks, AnInstanceIsAUnitLikeOthers)
 {
     Gexon *const instance = Unit("Instance"), *const unit = Unit("Unit");
@@ -84,6 +101,17 @@ TEST_F(ScriptLinksTest, WithoutItsCodeThereIsNoFunction)
     EXPECT_EQ(LinkObjFindByName(Ident("f"), QuantiqLinkObj::kType), nullptr);
     EXPECT_TRUE(unit->m_linkObj->GetRefs().At(0)->PatchStatusBad());
     EXPECT_TRUE(load.missingFiles.Contains(NameOf("f_code")));
+}
+
+// The unit is bad then, but it loads.
+TEST_F(ScriptLinksTest, ACalledScriptMayBeMissingForGood)
+{
+    Gexon *const f = Unit("f_code"), *const unit = Unit("Unit");
+    EXPECT_FALSE(ReadCall(f, "g"));
+    f->m_persistFlags1 |= kKQBadSubKQLink;
+    EXPECT_EQ(f->m_linkObj->TestIfSelfChangedGoodBadState(), kNoErr);
+    EXPECT_TRUE(ReadCall(unit, "f", {"/moved/g"}));
+    EXPECT_TRUE(unit->m_linkObj->IsBad());
 }
 
 // f's code calls g, and g's calls f; g was not there when f's code was read.

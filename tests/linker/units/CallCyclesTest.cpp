@@ -23,6 +23,23 @@ TEST_F(CallCyclesTest, FollowsAnyNumberOfWays)
     EXPECT_TRUE(DetectIllegalRecursiveCycles(Unit("A40"), Unit("A0")->m_linkObj, kNoTypeProp));
 }
 
+constexpr KQPersistFlags1 kPlain, kCloned = kKQReentrant, kPooled = kKQReentrant | kKQSharedClones;
+
+// A circle through a pool can run. Who was bad on it looks at its calls again.
+TEST_F(CallCyclesTest, BadUnitsOfALegalCircleAreToldOfIt)
+{
+    constexpr KQPersistFlags2 kFitsItsCallees{0x100};
+    Gexon *const good = Unit("A", kPooled), *const bad = Unit("B", kPooled);
+    Calls("A>B");
+    bad->m_persistFlags1 |= kKQBadSubKQLink;
+    EXPECT_EQ(bad->m_linkObj->TestIfSelfChangedGoodBadState(), kNoErr);
+    for (Gexon* unit : {good, bad})
+        unit->m_persistFlags2 |= kFitsItsCallees;
+    EXPECT_FALSE(DetectIllegalRecursiveCycles(bad, good->m_linkObj, kPropAll));
+    EXPECT_TRUE(good->m_persistFlags2 & kFitsItsCallees);
+    EXPECT_FALSE(bad->m_persistFlags2 & kFitsItsCallees);
+}
+
 struct CycleCase {
     const char* name;
     const char* calls;
@@ -42,7 +59,6 @@ TEST_P(CallCycleTest, IsIllegalWhenAUnitWaitsForItself)
     EXPECT_EQ(DetectIllegalRecursiveCycles(last, first->m_linkObj, kReportOnlySelfError), c.callers);
 }
 
-constexpr KQPersistFlags1 kPlain, kCloned = kKQReentrant, kPooled = kKQReentrant | kKQSharedClones;
 INSTANTIATE_TEST_SUITE_P(Kinds, CallCycleTest, testing::Values(
     CycleCase{"NoCircle",      "C>B B>A",     {kPlain, kPlain, kPlain},    false, false},
     CycleCase{"Plain",         "A>B B>C",     {kPlain, kPlain, kPlain},    true,  true},
