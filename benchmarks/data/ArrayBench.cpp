@@ -11,6 +11,7 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include <algorithm>
 #include <benchmark/benchmark.h>
+#include <boost/algorithm/string/replace.hpp>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -74,6 +75,22 @@ static void FillDoubles_peer(benchmark::State& state)
     for (auto _ : state) {
         benchmark::DoNotOptimize(doubles.data());
         std::fill(doubles.begin(), doubles.end(), 1.5);
+        benchmark::ClobberMemory();
+    }
+}
+
+static void RotateDoubles_ours(benchmark::State& state)
+{
+    Doubles doubles;
+    for (auto _ : state)
+        RotateArray(kDoubles / 3, kDoubles, *doubles.array + 8, sizeof(double));
+}
+static void RotateDoubles_peer(benchmark::State& state)
+{
+    std::vector<double> doubles(kDoubles, 1.5);
+    for (auto _ : state) {
+        benchmark::DoNotOptimize(doubles.data());
+        std::rotate(doubles.begin(), doubles.end() - kDoubles / 3, doubles.end());
         benchmark::ClobberMemory();
     }
 }
@@ -158,11 +175,8 @@ static void Replace_peer(benchmark::State& state)
 {
     const std::string text = SomeText();
     for (auto _ : state) {
-        std::string result;
-        size_t next = 0;
-        for (size_t found; (found = text.find("fox", next)) != std::string::npos; next = found + 3)
-            result.append(text, next, found - next).append("wolf");
-        result.append(text, next);
+        std::string result = text;
+        boost::replace_all(result, "fox", "wolf");
         benchmark::DoNotOptimize(result.data());
     }
 }
@@ -171,6 +185,8 @@ BENCHMARK(GrowByOne_ours)->Name("grow by one, 100,000 times/ours");
 BENCHMARK(GrowByOne_peer)->Name("grow by one, 100,000 times/peer");
 BENCHMARK(FillDoubles_ours)->Name("fill 1 million doubles/ours");
 BENCHMARK(FillDoubles_peer)->Name("fill 1 million doubles/peer");
+BENCHMARK(RotateDoubles_ours)->Name("rotate 1 million doubles/ours");
+BENCHMARK(RotateDoubles_peer)->Name("rotate 1 million doubles/peer");
 BENCHMARK(CompareDoubles_ours)->Name("compare 1 million doubles/ours");
 BENCHMARK(CompareDoubles_peer)->Name("compare 1 million doubles/peer");
 BENCHMARK(FlattenDoubles_ours)->Name("flatten 1 million doubles/ours");

@@ -10,6 +10,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <expat.h>
+#include <utility>
+#include <vector>
 
 static constexpr int32_t kDoubles = 100000;
 static double Value(int32_t i) { return i * 1.25 + 0.5; }
@@ -61,16 +64,34 @@ static void ReadXML_ours(benchmark::State& state)
     }
     DSDisposeHandle(reinterpret_cast<UHandle>(text));
 }
-// Only finds the numbers.
 static void ReadXML_peer(benchmark::State& state)
 {
-    const std::string text = PeerText();
+    struct Values {
+        std::vector<double> numbers;
+        std::string text;
+        bool isInside = false;
+    };
+    const std::string text = "<Array>\n" + PeerText() + "</Array>\n";
     for (auto _ : state) {
-        std::vector<double> numbers(kDoubles);
-        const char* at = text.c_str();
-        for (double& number : numbers)
-            number = std::strtod(at = std::strstr(at, "<Val>") + 5, nullptr);
-        benchmark::DoNotOptimize(numbers.data());
+        Values values;
+        const XML_Parser parser = XML_ParserCreate(nullptr);
+        XML_SetUserData(parser, &values);
+        XML_SetElementHandler(
+            parser, [](void* to, const char* name, const char**) { static_cast<Values*>(to)->isInside = !std::strcmp(name, "Val"); },
+            [](void* to, const char*) {
+                auto& values = *static_cast<Values*>(to);
+                if (std::exchange(values.isInside, false))
+                    values.numbers.push_back(std::strtod(values.text.c_str(), nullptr));
+                values.text.clear();
+            });
+        XML_SetCharacterDataHandler(parser, [](void* to, const char* part, int size) {
+            auto& values = *static_cast<Values*>(to);
+            if (values.isInside)
+                values.text.append(part, size);
+        });
+        if (XML_Parse(parser, text.data(), int(text.size()), true) != XML_STATUS_OK || values.numbers.size() != kDoubles)
+            abort();
+        XML_ParserFree(parser);
     }
 }
 

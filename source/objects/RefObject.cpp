@@ -243,13 +243,13 @@ static void SetName(RefObject& object, const LStr* name)
         OrThrow(LStrFromPtr(&object.name, name->cnt, name->str));
 }
 
-MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool create, bool lock, bool* isNew, const JQContext* context,
+MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool createUnnamed, bool lock, bool* isNew, const JQContext* context,
                    int32_t refObjCase)
 {
     *found = nullptr;
     if (isNew)
         *isNew = false;
-    if (!create && (!name || name->cnt <= 0))
+    if (!createUnnamed && (!name || name->cnt <= 0))
         return kNoErr;
     return CodeOf([&]() -> MgErr {
         std::unique_ptr<RefObject> object = NewRefObject(type, context, refObjCase);
@@ -257,10 +257,6 @@ MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool cr
             return kArgErr;
         SetName(*object, name);
         const ThMutexHolder hold(lock ? gRefObjMutex : nullptr);
-        if (!create) {
-            *found = FindEqual(*ListOf(*object), *object);
-            return kNoErr;
-        }
         const MgErr err = FindOrAddRefObj(object.get(), found, false);
         const bool added = !err && *found == object.get();
         if (added)

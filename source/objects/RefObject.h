@@ -75,7 +75,7 @@ struct RefObject : ObjTableObject {
     int32_t flattenedSize = 0;
 
     static constexpr uint64_t kExplicitlyOpenedThenClosed = 1;  // a unique number
-    bool HasOpenSessions() const { return !sessions.empty() && !isBusy; }
+    bool HasOpenSessions() const { return !isBusy.load(std::memory_order_acquire) && !sessions.empty(); }
 };
 
 [[nodiscard]] MgErr InitRefObjects();  // needs the settings
@@ -85,9 +85,10 @@ void DisposeAllRefObjs();              // nobody may use refnums any more
 
 enum RefObjCase : int32_t { kRefObjIgnoresCase = 0, kRefObjMindsCase = 1, kRefObjCaseOfClass = -1 };
 
-// The object of that name and refnum type; null, and no error, when there is none and none is to be made. Null as the name:
-// unnamed. isNew may be null. kArgErr: no refnum type of sessions. Without lock the caller holds the mutex.
-[[nodiscard]] MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool create, bool lock, bool* isNew,
+// The object of that name and refnum type, made when there is none: a refnum may be named long before anybody opens it.
+// Unnamed objects are made on demand only, else the answer is null. isNew may be null. kArgErr: no refnum type of sessions.
+// Without lock the caller holds the mutex.
+[[nodiscard]] MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool createUnnamed, bool lock, bool* isNew,
                                  const JQContext* context, int32_t refObjCase);
 [[nodiscard]] MgErr RefObjFindOrCreate(const LStr* name, RefObject** found, const TDR& type, bool lock, bool* isNew, const JQContext* context,
                                        int32_t refObjCase = kRefObjCaseOfClass);

@@ -28,13 +28,26 @@ static constinit struct : IDataObjects {
     }
 } gDataObjects;
 
-// Types are only read: nothing writes them as diagrams have them yet.
 static constinit struct : ITypeStrings {
+    MgErr GetTypeDescForDiagram(const TDR& type, UHandle* words, int32_t flags) override
+    {
+        return ::GetTypeDescForDiagram(type, reinterpret_cast<Int16Array***>(words), flags);
+    }
     MgErr GetTypeDescFromDiagram(UHandle words, TDR* type) override
     {
         return ::GetTypeDescFromDiagram(reinterpret_cast<Int16Array**>(words), type, nullptr);
     }
 } gTypeStrings;
+
+static constinit struct : INamedRefObjs {
+    MgErr FindOrCreate(const LStr* name, const TDR& type, uint32_t* refnum) override
+    {
+        RefObject* object = nullptr;
+        const MgErr err = RefObjFindOrCreate(name, &object, type, true, nullptr, ContextInterface::GetUnknownJQContext());
+        *refnum = uint32_t(uintptr_t(object));
+        return err;
+    }
+} gNamedRefObjs;
 
 static MgErr FindRefObjTDR(const LStr* name, void* refnum, const TDR& type)
 {
@@ -61,6 +74,7 @@ static void SetHooks()
     SetNewArrayObjectProc(NewArrayObject);
     Component<IDataObjects>::Provide(&gDataObjects);
     Component<ITypeStrings>::Provide(&gTypeStrings);
+    Component<INamedRefObjs>::Provide(&gNamedRefObjs);
     SetDSAlignment(8);  // clusters keep the layout that they are checked in with
     SetGarbageCollectingListener(SetGarbageCollectingTDs);
 }

@@ -75,14 +75,14 @@ void RotateSubArray(int32_t shift, const SubArray* view, int32_t eltSize)
     ReverseStrided(view->dataPtr + around * stride, count - around, stride, eltSize);
 }
 
-// Square by square, so that rows and columns both stay in the cache.
-template <class Copy> static void ForEachInSquares(int32_t rows, int32_t columns, Copy copy)
+// Square by square, so that rows and columns both stay in the cache. Above the diagonal: only those.
+template <bool kAboveDiagonal = false, class Copy> static void ForEachInSquares(int32_t rows, int32_t columns, Copy copy)
 {
     constexpr int32_t kSide = 16;
     for (int32_t top = 0; top < rows; top += kSide)
-        for (int32_t left = 0; left < columns; left += kSide)
+        for (int32_t left = kAboveDiagonal ? top : 0; left < columns; left += kSide)
             for (int32_t r = top; r < std::min(top + kSide, rows); r++)
-                for (int32_t c = left; c < std::min(left + kSide, columns); c++)
+                for (int32_t c = kAboveDiagonal ? std::max(left, r + 1) : left; c < std::min(left + kSide, columns); c++)
                     copy(r, c);
 }
 
@@ -91,15 +91,12 @@ constexpr int32_t kMatrixHeader = 8;
 static void TransposeSquare(uint8_t* first, int32_t side, int32_t eltSize)
 {
     InUnits(first, eltSize, [=](auto* units) {
-        const bool isUnit = sizeof *units == uint32_t(eltSize);
-        ForEachInSquares(side, side, [=](int32_t r, int32_t c) {
-            if (c <= r)
-                return;
-            if (isUnit)
-                std::swap(units[r * side + c], units[c * side + r]);
-            else
+        if (sizeof *units == uint32_t(eltSize))
+            ForEachInSquares<true>(side, side, [=](int32_t r, int32_t c) { std::swap(units[r * side + c], units[c * side + r]); });
+        else
+            ForEachInSquares<true>(side, side, [=](int32_t r, int32_t c) {
                 SwapBlock(first + (r * side + c) * eltSize, first + (c * side + r) * eltSize, eltSize);
-        });
+            });
     });
 }
 
@@ -107,13 +104,12 @@ static void CopyTransposed(uint8_t* from, uint8_t* to, int32_t rows, int32_t col
 {
     InUnits(to, eltSize, [=](auto* units) {
         auto* const source = reinterpret_cast<decltype(units)>(from);
-        const bool isUnit = sizeof *units == uint32_t(eltSize);
-        ForEachInSquares(rows, columns, [=](int32_t r, int32_t c) {
-            if (isUnit)
-                units[c * rows + r] = source[r * columns + c];
-            else
+        if (sizeof *units == uint32_t(eltSize))
+            ForEachInSquares(rows, columns, [=](int32_t r, int32_t c) { units[c * rows + r] = source[r * columns + c]; });
+        else
+            ForEachInSquares(rows, columns, [=](int32_t r, int32_t c) {
                 MoveBlock(from + (r * columns + c) * eltSize, to + (c * rows + r) * eltSize, eltSize);
-        });
+            });
     });
 }
 

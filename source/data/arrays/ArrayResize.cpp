@@ -6,6 +6,7 @@
 #include "types/core/TDHooks.h"
 #include "types/kinds/containers/ArrayData.h"
 #include <algorithm>
+#include <cstring>
 
 static int32_t* SizesIn(UHandle array) { return reinterpret_cast<int32_t*>(*array); }
 static uint32_t FirstSize(UHandle array) { return array ? *SizesIn(array) : 0; }
@@ -18,10 +19,15 @@ static bool KeepsSizes(int32_t dimensions, const int32_t* sizes)
 
 // Blocks with room to spare
 
-uint32_t RoundUpArrayEltNum(uint32_t count, int32_t eltSize)
+static uint32_t RoundedCount(uint32_t count, int32_t eltSize)
 {
     const uint32_t granule = eltSize <= 8 ? 32 : eltSize <= 128 ? 8 : eltSize <= 4096 ? 4 : 1;
-    const uint32_t rounded = (count + granule - 1) & -granule;
+    return (count + granule - 1) & -granule;
+}
+
+uint32_t RoundUpArrayEltNum(uint32_t count, int32_t eltSize)
+{
+    const uint32_t rounded = RoundedCount(count, eltSize);
     if (rounded >= count && rounded - count <= 32)
         return rounded;
     DBG_REPORT(kDWarnInternal, "Algorithm Error in RoundUpArrayEltNum, rounded=" << rounded);
@@ -31,6 +37,17 @@ uint32_t RoundUpArrayEltNum(uint32_t count, int32_t eltSize)
 static MgErr SetBlockSize(UHandle array, uint32_t size)
 {
     return DSGetHandleSize(array) == size ? kNoErr : DSSetHandleSize(array, size);
+}
+
+// Most arrays grow by a single number, for which the call would take longer than the work.
+static void ClearElts(uint8_t* first, uint32_t size)
+{
+    if (size == 4)
+        std::memset(first, 0, 4);
+    else if (size == 8)
+        std::memset(first, 0, 8);
+    else
+        ClearMem(first, size);
 }
 
 static MgErr NewBlock(UHandle* array, uint32_t size)
@@ -48,7 +65,7 @@ static MgErr ResizeFlat(uint32_t eltSize, uint32_t headerSize, UHandle* array, u
         return kNoErr;
     if (!count && !keep)
         return DSDisposeHandle(std::exchange(*array, nullptr));
-    const uint32_t size = headerSize + RoundUpArrayEltNum(count, eltSize) * eltSize;
+    const uint32_t size = headerSize + RoundedCount(count, eltSize) * eltSize;
     if (!*array)
         return NewBlock(array, size);
     const bool fits = DSGetHandleSize(*array) == size;
@@ -58,7 +75,7 @@ static MgErr ResizeFlat(uint32_t eltSize, uint32_t headerSize, UHandle* array, u
     // Behind the last element a block that stays is zero already.
     const uint32_t kept = headerSize + std::min(oldCount, count) * eltSize;
     const uint32_t end = fits ? headerSize + std::max(oldCount, count) * eltSize : size;
-    ClearMem(**array + kept, end - kept);
+    ClearElts(**array + kept, end - kept);
     return kNoErr;
 }
 

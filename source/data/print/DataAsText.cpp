@@ -10,6 +10,7 @@
 #include "types/core/variants/DataPtr.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/fixedpoint/FXPText.h"
+#include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/containers/StridedData.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -73,6 +74,10 @@ void DataText::Text(const TDR& type, const void* data)
 {
     if (!type.IsSubStringOnly())
         return QuotedHandle(*static_cast<const LStrHandle*>(data));
+    if (!static_cast<const SString*>(data)->text) {
+        m_text += "NULL";
+        return;
+    }
     LStrHandle whole = nullptr;
     OrThrow(type.CopyDataConvert(GetStringTD(), data, &whole, 0));
     const MgErr err = CodeOf([&] { return QuotedHandle(whole), kNoErr; });

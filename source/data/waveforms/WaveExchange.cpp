@@ -12,7 +12,11 @@ namespace {
 
 class Item {
 public:
-    Item(ISomeWaves* waves, int32_t index) { OrThrow(waves->Item(index, &m_item)); }
+    Item(ISomeWaves* waves, int32_t index)
+    {
+        OrThrow(waves->Item(index, &m_item));
+        OrThrow(m_item);
+    }
     ~Item() { m_item->Release(); }
     Item(const Item&) = delete;
     Item& operator=(const Item&) = delete;
@@ -47,7 +51,7 @@ private:
 
 void CopySamples(const void* from, int32_t fromType, void* to, int32_t toType, int32_t count)
 {
-    if (count && fromType == kWDFloat64 && toType == kWDFloat64)
+    if (from && to && count > 0 && fromType == kWDFloat64 && toType == kWDFloat64)
         std::copy_n(static_cast<const double*>(from), count, static_cast<double*>(to));
 }
 
@@ -65,6 +69,7 @@ void ToForeign(const TDR& type, const void* datum, IWaveform* object)
         to.startTime = double(from.startTime);
         to.interval = from.interval;
         to.errorCode = from.errorCode;
+        (void)object->SetError(from.errorCode, nullptr);  // some take none from the buffer
         CopySamples(from.samples, from.type, to.samples, to.type, std::min(from.count, to.count));
         OrThrow(object->UnaccessSamples(&to));
     });

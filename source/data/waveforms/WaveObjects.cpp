@@ -1,6 +1,7 @@
 #include "data/waveforms/WaveObjects.h"
 #include "core/DebugStream.h"
-#include "core/memory/MemoryManager.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
 #include "data/waveforms/MeasureClasses.h"
 #include "text/ResultCodes.h"
 #include "text/strings/StringUtils.h"
@@ -33,9 +34,12 @@ static bool IsDigital(int32_t type) { return type == kWDDigitalWaveform || type 
 static bool HasAnalogSamples(int32_t type) { return type > kWDFloat32 && !IsDigital(type); }
 static bool HasHeader(int32_t type) { return HasAnalogSamples(type) || type == kWDDigitalWaveform; }
 
+// Null: there is no such field.
 static JQDataPtr FieldOf(const TDR& type, void* datum, uint32_t field)
 {
     const TDRCluster cluster(type.IsMDT() ? TDR(TDRMeasureData(type).GetMDTElement()) : type);
+    if (field >= cluster.GetNumElts())
+        return {};
     return {cluster.GetEltTD(field), cluster.GetEltDataPtr(field, datum)};
 }
 
@@ -129,10 +133,10 @@ public:
     int32_t UnaccessSamples(WDBuffer* buffer) override;
     int32_t SetError(int32_t code, const char*) override
     {
-        if (m_waveType == kWDDigitalTable)
+        const JQDataPtr error = Field(kError), status = FieldOf(error.GetTD(), error.GetData(), 0);
+        if (!status.GetData())
             return kFailedResult;
-        const JQDataPtr error = Field(kError);
-        *static_cast<uint8_t*>(FieldOf(error.GetTD(), error.GetData(), 0).GetData()) = code < 0;
+        *static_cast<uint8_t*>(status.GetData()) = code < 0;
         *ErrorCode() = code;
         return 0;
     }
@@ -143,17 +147,13 @@ public:
 
     int32_t HasAttribute(const char* name) override
     {
-        JqVariant** const attributes = Attributes();
-        return attributes && *attributes && (*attributes)->HasAttributeNamed(name) ? 0 : kBadArgumentResult;
+        return GetNumber(name, nullptr, TDR());
     }
     int32_t SetAttributeStr(const char* name, const char* value) override
     {
-        LStrHandle text = nullptr;
-        MgErr err = ConvertStdStringToLStr(value, &text);
-        if (!err)
-            err = SetAttribute(name, &text, GetStringTD());
-        DSDisposeHandle(reinterpret_cast<UHandle>(text));
-        return MgErrToHResult(err);
+        AutoDSHandle<LStrHandle> text;
+        const MgErr err = LStrFromPtr(text.Slot(), StrLen(value), value);
+        return MgErrToHResult(err ? err : SetAttribute(name, text.Slot(), GetStringTD()));
     }
     int32_t GetAttributeStr(const char* name, int32_t size, char* buffer) override;
     int32_t SetAttributeI32(const char* name, int32_t value) override { return MgErrToHResult(SetAttribute(name, &value, GetiL())); }
@@ -206,14 +206,17 @@ private:
     MgErr SetAttribute(const char* name, const void* value, const TDR& type)
     {
         JqVariant** const attributes = Attributes();
-        return attributes ? JqVariantSetAttributeByName(attributes, name, value, type) : MgErr(kArgErr);
+        return !attributes ? MgErr(kArgErr) : CodeOf([=] { return JqVariantSetAttributeByName(attributes, name, value, type); });
     }
+    // Without a type only whether there is one.
     MgErr GetAttribute(const char* name, void* value, const TDR& type) const
     {
         JqVariant** const attributes = Attributes();
-        if (!attributes || !*attributes || !(*attributes)->HasAttributeNamed(name))
-            return kArgErr;
-        return (*attributes)->GetAttribute(name, value, type);
+        return CodeOf([=]() -> MgErr {
+            if (!attributes || !*attributes || !(*attributes)->HasAttributeNamed(name))
+                return kArgErr;
+            return type ? (*attributes)->GetAttribute(name, value, type) : MgErr(kNoErr);
+        });
     }
     int32_t GetNumber(const char* name, void* value, const TDR& type) const { return MgErrToHResult(GetAttribute(name, value, type)); }
 
@@ -313,32 +316,35 @@ int32_t Waveform::AllocateDigitalSamples(int32_t samples, int32_t signals, int32
 
 int32_t Waveform::GetAttributeStr(const char* name, int32_t size, char* buffer)
 {
-    LStrHandle text = nullptr;
-    const MgErr err = GetAttribute(name, &text, GetStringTD());
+    AutoDSHandle<LStrHandle> text;
+    const MgErr err = GetAttribute(name, text.Slot(), GetStringTD());
     const int32_t length = LHStrLen(text);
     const bool fits = length < size;
     if (fits) {
         std::copy_n(LHStrBuf(text), length, buffer);
         buffer[length] = 0;
     }
-    DSDisposeHandle(reinterpret_cast<UHandle>(text));
     return err || fits ? MgErrToHResult(err) : kBadArgumentResult;
 }
 
 int32_t Waveform::SetArrayAttribute(const char* name, int32_t typeCode, const void* data, int32_t count)
 {
-    OwnedArrayDataPtr array(typeCode & 0xFF);
-    const MgErr err = count < 0 ? kArgErr : array.SetElements(typeCode & 0xFF, data, count);
-    return MgErrToHResult(err ? err : SetAttribute(name, array.GetData(), array.GetTD()));
+    return MgErrToHResult(CodeOf([=, this] {
+        OwnedArrayDataPtr array(typeCode & 0xFF);
+        const MgErr err = count < 0 ? kArgErr : array.SetElements(typeCode & 0xFF, data, count);
+        return err ? err : SetAttribute(name, array.GetData(), array.GetTD());
+    }));
 }
 
 int32_t Waveform::GetArrayAttribute(const char* name, int32_t typeCode, void* data, int32_t size, int32_t* count)
 {
-    OwnedArrayDataPtr array(typeCode & 0xFF);
-    const MgErr err = size < 0 ? kArgErr : GetAttribute(name, array.GetData(), array.GetTD());
-    if (!err)
-        array.GetElements(typeCode & 0xFF, data, size, count);
-    return MgErrToHResult(err);
+    return MgErrToHResult(CodeOf([=, this] {
+        OwnedArrayDataPtr array(typeCode & 0xFF);
+        const MgErr err = size < 0 ? kArgErr : GetAttribute(name, array.GetData(), array.GetTD());
+        if (!err)
+            array.GetElements(typeCode & 0xFF, data, size, count);
+        return err;
+    }));
 }
 
 class Waves final : public WaveRecord<Waves, IWaves> {
@@ -393,6 +399,10 @@ private:
     {
         if (count > NumWaveforms())
             return kFailedResult;
+        if (count > 0 && !buffers) {
+            BROKEN_RULE();
+            return kFailedResult;
+        }
         int32_t result = 0;
         for (int32_t i = 0; i < count && !result; i++) {
             Waveform waveform(ElementTD(), ElementAt(i), Waveform::kTemporary);
@@ -443,25 +453,27 @@ WaveObjectData DataOfWaveObject(IUnknown* object)
 {
     static const void* const waveformTable = GetComVTable(kWaveformTable);
     static const void* const wavesTable = GetComVTable(kWavesTable);
+    static const void* const oneWaveformTable = GetComVTable(kOneWaveformTable);
     const void* const table = object ? TableOf(*object) : nullptr;
     if (table && table == waveformTable)
         return static_cast<Waveform*>(object)->Data();
-    return table && table == wavesTable ? static_cast<Waves*>(object)->Data() : WaveObjectData();
+    if (table && table == wavesTable)
+        return static_cast<Waves*>(object)->Data();
+    return table && table == oneWaveformTable ? static_cast<OneWaveform*>(object)->Data() : WaveObjectData();
 }
 
 IWaveform* ViewWaveform(const TDR& type, void* datum) { return new (std::nothrow) Waveform(type, datum, Waveform::kView); }
 ISomeWaves* ViewAsWaves(const TDR& waveformTD, void* datum) { return new (std::nothrow) OneWaveform(waveformTD, datum, OneWaveform::kView); }
 
-int32_t NewWaveObject(IUnknown** object, int16_t flavor, int32_t isArray)
+static MgErr MakeWaveObject(IUnknown** object, int16_t flavor, int32_t isArray)
 {
-    *object = nullptr;
     const MDTClass* const kind = GetMDTClass(flavor);
     if (!kind)
-        return kFailedResult;
+        return kFailureErr;
     const TDR& type = isArray ? kind->GetTDRArray() : kind->GetTDR();
-    void* const datum = DSNewPClr(type.DataSize());
+    void* const datum = type ? DSNewPClr(type.DataSize()) : nullptr;
     if (!datum)
-        return kNoMemoryResult;
+        return kMemErr;
     MgErr err = type.InflateDefData(datum, false, true);
     if (!err) {
         if (isArray)
@@ -474,5 +486,11 @@ int32_t NewWaveObject(IUnknown** object, int16_t flavor, int32_t isArray)
         type.DeflateDatum(datum, true);
         DSDisposePtr(datum);
     }
-    return MgErrToHResult(err);
+    return err;
+}
+
+int32_t NewWaveObject(IUnknown** object, int16_t flavor, int32_t isArray)
+{
+    *object = nullptr;
+    return MgErrToHResult(CodeOf([=] { return MakeWaveObject(object, flavor, isArray); }));
 }

@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "data/space/TempDatum.h"
 #include "text/strings/LString.h"
+#include "types/core/variants/JqVariant.h"
 #include <charconv>
 
 void XMLDataReader::Fail(XMLDataError err) { throw JQExcept(err, "XML data", __FILE__, __LINE__); }
@@ -62,6 +63,21 @@ XMLDataReader::Tag XMLDataReader::GetNextTag()
     return tag;
 }
 
+// To look for the end of every single one would take hours where a hostile text has none.
+XMLDataReader::Tag XMLDataReader::FindFirstTag()
+{
+    const Tag tag = PeekTag(kXMLNoValueErr);
+    if (tag.kind != TagKind::kStart || !IsXMLElementName(tag.name))
+        Fail(kXMLNoValueErr);
+    GetNextTag();
+    const auto [lastEnd, isNew] = m_lastEnds.try_emplace(tag.name);
+    if (isNew)
+        lastEnd->second = m_text.rfind("</" + std::string(tag.name) + ">");
+    if (lastEnd->second == m_text.npos || lastEnd->second < m_position)
+        Fail(kXMLNoEndErr);
+    return tag;
+}
+
 void XMLDataReader::SkipToEndOf(const Tag& tag)
 {
     std::vector<std::string_view> open;
@@ -99,10 +115,10 @@ void XMLDataReader::ReadEndTag(std::string_view element)
 
 // Children
 
-std::string_view XMLDataReader::ReadChild(std::string_view name)
+std::string_view XMLDataReader::ReadChild(std::string_view name, Empty empty)
 {
     const Tag tag = PeekTag();
-    if (tag.name != name || tag.kind == TagKind::kEnd)
+    if (tag.name != name || tag.kind == TagKind::kEnd || (tag.kind == TagKind::kEmpty && empty == Empty::kHasBothTags))
         Fail(kXMLNoChildErr);
     GetNextTag();
     if (tag.kind == TagKind::kEmpty)
@@ -142,7 +158,7 @@ template <class Number> static bool ToNumber(std::string_view text, Number* numb
 int32_t XMLDataReader::ReadCount(std::string_view name)
 {
     int32_t count;
-    const std::string_view text = ReadChild(name);
+    const std::string_view text = ReadChild(name, Empty::kHasBothTags);
     if (text.find_first_not_of("0123456789") != text.npos)
         Fail(kXMLBadValueErr);
     return ToNumber(text, &count) ? count : (OrThrow(kCorruptErr), 0);
@@ -176,16 +192,14 @@ bool XMLDataReader::OpenVariantWrappers(uint32_t* depth)
 {
     *depth = 0;
     for (;;) {
-        const Tag tag = PeekTag(kXMLNoValueErr);
-        if (tag.name != "JqVariant")
+        if (PeekTag().name != "JqVariant")
             return false;
-        if (tag.kind != TagKind::kStart) {
+        if (GetNextTag().kind != TagKind::kStart) {
             if (*depth == 0)
                 Fail(kXMLMismatchErr);
-            CloseVariantWrappers(*depth);
+            CloseVariantWrappers(*depth - 1);
             return true;
         }
-        GetNextTag();
         ReadLabel();
         ++*depth;
     }
@@ -205,8 +219,11 @@ void XMLDataReader::CloseVariantWrappers(uint32_t depth)
 void XMLDataReader::ReadData(const TDR& type, void* data, const void* variantTemplate)
 {
     uint32_t wrappers;
-    if (OpenVariantWrappers(&wrappers))
+    if (OpenVariantWrappers(&wrappers)) {
+        if (type.IsJqVariant())
+            OrThrow(CopyJqVariant(nullptr, static_cast<JqVariant**>(data), nullptr));
         return;
+    }
     if (type.GetTypeCode() == kTCJqVariant) {
         ReadVariant(static_cast<JqVariant**>(data), variantTemplate ? *static_cast<JqVariant* const*>(variantTemplate) : nullptr);
     } else {
@@ -214,13 +231,10 @@ void XMLDataReader::ReadData(const TDR& type, void* data, const void* variantTem
             DBG_REPORT(kDWarn, "reading unexpected type (" << DbgFmtHex(type.GetTypeCode()) << ")");
             Fail(kXMLUnreadableErr);
         }
-        const Tag tag = PeekTag(kXMLNoValueErr);
-        if (tag.kind != TagKind::kStart || !IsXMLElementName(tag.name))
-            Fail(kXMLNoValueErr);
+        const Tag tag = FindFirstTag();
+        ReadLabel();
         if (!XMLElementFits(tag.name, type))
             Fail(kXMLMismatchErr);
-        GetNextTag();
-        ReadLabel();
         ReadValue(tag.name, type, data);
     }
     CloseVariantWrappers(wrappers);

@@ -5,6 +5,7 @@
 #pragma once
 #include "data/xml/XMLNames.h"
 #include <array>
+#include <map>
 #include <vector>
 
 class JqVariant;
@@ -58,10 +59,12 @@ private:
     uint32_t Find(std::string_view text, uint32_t from, XMLDataError notFound) const;
     Tag PeekTag(XMLDataError notFound = kXMLNoChildErr) const;
     Tag GetNextTag();
+    Tag FindFirstTag();  // of a value
     void SkipToEndOf(const Tag& tag);
     void ReadEndTag(std::string_view element);
 
-    std::string_view ReadChild(std::string_view name);    // "<Name/>" is an empty one
+    enum class Empty { kMayBeShort, kHasBothTags };       // "<Name/>" or "<Name></Name>"
+    std::string_view ReadChild(std::string_view name, Empty empty = Empty::kMayBeShort);
     std::string_view ReadTrimmed(std::string_view name);  // without blanks and tabs around it
     std::string ReadLabel() { return PlainFromXML(ReadChild(kXMLNameTag)); }
     std::string_view ReadVal(std::string_view element);   // the last child, and the element's end with it
@@ -92,6 +95,7 @@ private:
     std::string m_text;  // without comments
     const JQContext* m_context;
     uint32_t m_position = 0;
+    std::map<std::string_view, size_t> m_lastEnds;  // by the names of elements
 };
 
 // Where a datum couldn't be read it becomes the type's default value. Without a datum the text is only checked.

@@ -75,10 +75,10 @@ void XMLDataWriter::RawChild(std::string_view name, std::string_view text)
     Close(name);
 }
 
-void XMLDataWriter::Child(std::string_view name, std::string_view text)
+void XMLDataWriter::Child(std::string_view name, std::string_view text, std::string_view specials)
 {
     ((m_text += '<') += name) += '>';
-    AppendXMLText(&m_text, text);
+    AppendXMLText(&m_text, text, specials);
     Close(name);
 }
 
@@ -143,7 +143,7 @@ static std::string RefnumText(const TDR& type, const void* data)
 {
     if (IsRefnumNamedInXML(type)) {
         LStrHandle name = nullptr;
-        OrThrow(gReferenceManagerForTDCore->CopyRsrcObjNameToStr(data, &name, kVariableSize));
+        OrThrow(gReferenceManagerForTDCore ? gReferenceManagerForTDCore->CopyRsrcObjNameToStr(data, &name, kVariableSize) : kNotSupportedErr);
         return StdStringFromLStr(name, true);
     }
     char text[12];
@@ -156,15 +156,15 @@ void XMLDataWriter::Refnum(const TDR& type, const void* data)
     RawChild("RefKind", XMLRefnumKind(TDRRefnum(type).GetDAZuKind()));
     if (type.IsAnyUserDefinedRefKind()) {
         const char* const kind = TDRUDRefnum(type).GetUserDefinedDAZu().GetUDKindName();
-        Child("RefType", kind ? kind : "");
+        Child("RefType", kind ? kind : "", kXMLSpecialsOfNames);
     } else if (type.IsJQObjRef()) {
         RawChild("RefType", XMLJQObjKind(type));
     } else if (const DNTypeName* const name = TDRDotNetRefnum(type).GetDAZu().GetTypeName()) {
         Open("DotNetType");
-        Child(kXMLNameTag, name->fullText);
+        Child(kXMLNameTag, name->fullText, kXMLSpecialsOfNames);
         Close("DotNetType");
     }
-    Child(kXMLValueTag, data ? RefnumText(type, data) : "");
+    Child(kXMLValueTag, data ? RefnumText(type, data) : "", kXMLSpecialsOfNames);
 }
 
 // Instances that hold their class's default value have no other data.

@@ -17,8 +17,8 @@ public:
     // For classes, which write their instances themselves.
     void Open(std::string_view element) { ((m_text += '<') += element) += ">\n"; }
     void Close(std::string_view element) { ((m_text += "</") += element) += ">\n"; }
-    void Child(std::string_view name, std::string_view text);     // on one line
-    void RawChild(std::string_view name, std::string_view text);  // as it stands
+    void Child(std::string_view name, std::string_view text, std::string_view specials = kXMLSpecials);  // on one line
+    void RawChild(std::string_view name, std::string_view text);                                         // as it stands
 
 private:
     void WriteBody(const TDR& type, const void* data);

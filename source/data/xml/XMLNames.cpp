@@ -100,23 +100,23 @@ const char* XMLJQObjKind(const TDR& refnum)
 
 static constexpr std::pair<char, std::string_view> kEntities[] = {{'<', "&lt;"}, {'>', "&gt;"}, {'&', "&amp;"}};
 
-void AppendXMLText(std::string* to, std::string_view text)
+void AppendXMLText(std::string* to, std::string_view text, std::string_view specials)
 {
-    for (size_t special; (special = text.find_first_of("<>&")) != text.npos; text.remove_prefix(special + 1)) {
+    for (size_t special; (special = text.find_first_of(specials)) != text.npos; text.remove_prefix(special + 1)) {
         to->append(text.substr(0, special));
         *to += std::ranges::find(kEntities, text[special], [](const auto& each) { return each.first; })->second;
     }
     to->append(text);
 }
 
-std::string PlainFromXML(std::string_view text)
+std::string PlainFromXML(std::string_view text, std::string_view specials)
 {
     std::string plain;
     for (size_t amp; (amp = text.find('&')) != text.npos;) {
         plain += text.substr(0, amp);
         text.remove_prefix(amp);
         const auto* const entity = std::ranges::find_if(kEntities, [=](const auto& each) { return text.starts_with(each.second); });
-        const bool known = entity != std::end(kEntities);
+        const bool known = entity != std::end(kEntities) && specials.find(entity->first) != specials.npos;
         plain += known ? entity->first : '&';
         text.remove_prefix(known ? entity->second.size() : 1);
     }

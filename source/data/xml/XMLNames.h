@@ -16,5 +16,8 @@ const char* XMLRefnumKind(int16_t kind);
 bool IsRefnumNamedInXML(const TDR& refnum);   // the value is the name of the object, not the number
 const char* XMLJQObjKind(const TDR& refnum);  // of a refnum of the application's own objects
 
-void AppendXMLText(std::string* to, std::string_view text);  // with entities for what would end it
-std::string PlainFromXML(std::string_view text);
+// Entities stand for the characters that would end a text. Names of other systems' types and objects have one for "<" only:
+// those who read them don't decode the others.
+constexpr std::string_view kXMLSpecials = "<>&", kXMLSpecialsOfNames = "<";
+void AppendXMLText(std::string* to, std::string_view text, std::string_view specials = kXMLSpecials);
+std::string PlainFromXML(std::string_view text, std::string_view specials = kXMLSpecials);

@@ -1,9 +1,8 @@
 // Values that have others inside, and refnums.
 #include "core/JQExcept.h"
-#include "core/memory/MemoryManager.h"
+#include "core/memory/AutoDeletor.h"
 #include "core/times/Clock.h"
 #include "data/DataImports.h"
-#include "data/arrays/ArrayEdit.h"
 #include "data/space/TempDatum.h"
 #include "data/xml/XMLDataReader.h"
 #include "data/xml/XMLDataWriter.h"
@@ -66,19 +65,36 @@ void XMLDataReader::SkipSample()
         ReadElement();
 }
 
+// Of an array with these sizes. Null: it has no room there.
+static uint8_t* PlaceOf(int32_t index, const int32_t* sizes, const StridedData& array)
+{
+    uint8_t* at = array.data;
+    for (int32_t i = array.numDims; i-- > 0; index /= sizes[i]) {
+        const int32_t place = index % sizes[i];
+        if (place >= array.dims[i].size)
+            return nullptr;
+        at += place * array.dims[i].stride;
+    }
+    return at;
+}
+
+// Bounded and fixed arrays take what they have room for; what the text lacks gets its default value.
 void XMLDataReader::ReadElements(const TDR& type, void* data, const int32_t* sizes)
 {
-    auto* const array = static_cast<UHandle*>(data);
-    const auto& td = static_cast<const TDArrayBaseImp&>(*type.GetTDImpPtr());
-    const int32_t count = NArrayElts(td.NumDims(), sizes, nullptr);
-    if (GetFixedArrayEltCount(type) == kVariableSize && SetArraySizes(&td, td.NumDims(), array, sizes))
+    const auto& td = static_cast<const TDArrayImp&>(*type.GetTDImpPtr());
+    if (td.TakeSizes(sizes, static_cast<UHandle*>(data)))
         OrThrow(kCorruptErr);
     const StridedData to(td, data);
     const TDR element(to.element);
-    const int32_t room = to.CountFrom(0), size = element.DataSize();
-    for (int32_t i = 0; i < std::min(count, room); i++)
-        ReadData(element, to.data + i * size);
-    for (int32_t i = room; i < count; i++) {
+    const int32_t count = NArrayElts(td.NumDims(), sizes, nullptr), room = to.CountFrom(0), size = element.DataSize();
+    const bool fits = std::equal(sizes, sizes + to.numDims, to.dims, [](int32_t size, const auto& dimension) { return size == dimension.size; });
+    for (int32_t i = 0; i < room && !fits; i++)
+        OrThrow(element.ResetToDefaultData(to.data + i * size));
+    for (int32_t i = 0; i < count; i++) {
+        if (uint8_t* const place = fits ? to.data + i * size : PlaceOf(i, sizes, to)) {
+            ReadData(element, place);
+            continue;
+        }
         TempDatum surplus;
         surplus.Init(element);
         ReadData(element, OrThrow(surplus.GetData()));
@@ -126,9 +142,8 @@ std::vector<XMLDataReader::Field> XMLDataReader::ReadFields(uint32_t count)
 
 void XMLDataReader::ReadClusterData(const TDRCluster& type, void* data)
 {
-    if (PeekTag(kXMLNoValueErr).name != "Cluster")
+    if (FindFirstTag().name != "Cluster")
         Fail(kXMLMismatchErr);
-    GetNextTag();
     if (PeekTag().name != kXMLNameTag)
         return ReadEndTag("Cluster");
     ReadLabel();
@@ -226,23 +241,22 @@ void XMLDataReader::ReadOldWaveform(const TDR& cluster, void* data)
 void XMLDataReader::ReadRefnum(std::string_view element, const TDR& type, void* data)
 {
     const bool hasKind = PeekTag().name != kXMLValueTag;
-    if (hasKind && ReadChild("RefKind") != XMLRefnumKind(TDRRefnum(type).GetDAZuKind()))
+    if (hasKind && ReadChild("RefKind", Empty::kHasBothTags) != XMLRefnumKind(TDRRefnum(type).GetDAZuKind()))
         Fail(kXMLMismatchErr);
     if (type.IsAnyUserDefinedRefKind() || type.IsJQObjRef()) {
         const char* const kind = type.IsJQObjRef() ? XMLJQObjKind(type) : TDRUDRefnum(type).GetUserDefinedDAZu().GetUDKindName();
-        if (PlainFromXML(ReadChild("RefType")) != (kind ? kind : ""))
+        if (PlainFromXML(ReadChild("RefType", Empty::kHasBothTags), kXMLSpecialsOfNames) != (kind ? kind : ""))
             Fail(kXMLMismatchErr);
     }
-    while (PeekTag().name != kXMLValueTag)  // more about the types of other systems' objects
-        ReadElement();
-    const std::string text = PlainFromXML(ReadVal(element));
+    if (type.IsAutoRef() || type.IsDotNetRef())  // more about their type
+        m_position = std::min(m_text.find("<Val>", m_position), m_text.size());
+    const std::string text = PlainFromXML(ReadVal(element), kXMLSpecialsOfNames);
     uint32_t refnum = 0;
     if (IsRefnumNamedInXML(type)) {
-        LStrHandle name = nullptr;
-        OrThrow(ConvertStdStringToLStr(text, &name));
-        const MgErr err = gFindRefObjTDRProc ? gFindRefObjTDRProc(*name, &refnum, type) : kNotSupportedErr;
-        DSDisposeHandle(reinterpret_cast<UHandle>(name));
-        OrThrow(err);
+        if (!text.empty()) {  // or there was no object
+            const AutoDSHandle<LStrHandle> name(NewLStrFromStdString(text));
+            OrThrow(Component<INamedRefObjs>::Get().FindOrCreate(*OrThrow(name.Get()), type, &refnum));
+        }
     } else {
         int16_t format = kHexKCode;
         if (!text.starts_with("0x") || !NarrowStringToNumCore(&text[2], int32_t(text.size()) - 2, kTCUInt32, &refnum, &format, '.'))

@@ -27,7 +27,7 @@ void XMLDataReader::ReadEnum(std::string_view element, const TDR& type, void* da
     const TDREnum items = TDRBasicNumeric(type).GetEnum();
     const int32_t count = items.GetNumStrings();
     for (int32_t i = 0; i < count; i++)
-        if (!StdStringFromPStr(items.GetString(i)).starts_with(PlainFromXML(ReadChild("Choice"))))
+        if (!StdStringFromPStr(items.GetString(i)).starts_with(PlainFromXML(ReadChild("Choice", Empty::kHasBothTags))))
             Fail(kXMLEnumItemsErr);
     std::string text(ReadVal(element));
     const int64_t value = std::strtoll(text.c_str(), nullptr, 10);
@@ -40,13 +40,16 @@ void XMLDataReader::ReadEnum(std::string_view element, const TDR& type, void* da
 void XMLDataReader::ReadFixedPoint(const TDR& type, void* data)
 {
     const TDRFixedPoint fixedPoint(type);
-    const auto expect = [this](const char* child, std::string_view text) {
-        if (StdStringCompareNoCase(std::string(ReadTrimmed(child)), std::string(text)))
+    const auto expect = [this](const char* child, int32_t number) {
+        const std::string_view text = ReadTrimmed(child);
+        int32_t found = 0;
+        if ((!text.empty() && !TextToNumber(text, kTCInt32, &found, kDecimalKCode)) || found != number)
             Fail(kXMLBadValueErr);
     };
-    expect("WordLength", std::to_string(fixedPoint.WordLength()));
-    expect("IntegerLength", std::to_string(fixedPoint.IntegerWordLength()));
-    expect("Sign", fixedPoint.IsSigned() ? "signed" : "unsigned");
+    expect("WordLength", fixedPoint.WordLength());
+    expect("IntegerLength", fixedPoint.IntegerWordLength());
+    if (StdStringCompareNoCase(std::string(ReadTrimmed("Sign")), fixedPoint.IsSigned() ? "signed" : "unsigned"))
+        Fail(kXMLBadValueErr);
 
     std::string text(ReadTrimmed(kXMLValueTag));
     const bool isNegative = text.starts_with('-');
@@ -79,8 +82,8 @@ void XMLDataReader::ReadString(std::string_view element, const TDR& type, void* 
 void XMLDataReader::ReadPath(std::string_view element, void* data)
 {
     const std::string text = PlainFromXML(ReadVal(element));
-    if (FTextToPath(text.data(), int32_t(text.size()), static_cast<Path*>(data)))
-        Fail(kXMLBadValueErr);
+    if (const MgErr err = FTextToPath(text.data(), int32_t(text.size()), static_cast<Path*>(data)))
+        OrThrow(err == kMemErr ? err : MgErr(kXMLBadValueErr));
     if (text == "<Not A Path>")
         FNotAPath(*static_cast<Path*>(data));
 }

@@ -2,6 +2,7 @@
 #include "data/print/DataAsText.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/TestDatum.h"
+#include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/containers/TDSubArray.h"
@@ -10,6 +11,7 @@
 #include "types/kinds/numbers/TDFixedPoint.h"
 #include "types/kinds/refnums/TDSimpleRefnum.h"
 #include "types/kinds/texts/TDString.h"
+#include "types/kinds/texts/TDSubString.h"
 
 namespace {
 class TDPrintTest : public testing::Test {
@@ -121,6 +123,15 @@ INSTANTIATE_TEST_SUITE_P(Kinds, DataAsText, testing::Values(
     TextCase{"Cluster", [] { return Pair(GetStringTD()); }, "05" "00000001" "61", "{5, \"a\"}"},
     TextCase{"Nested", [] { return Pair(Pair(GetuB())); }, "05" "0607", "{5, {...}}"}),
     [](const auto& info) { return info.param.name; });
+
+TEST(DataAsTextOfViews, ShowsWhatTheyLookAt)
+{
+    const AlignedTypes types;
+    std::string text;
+    for (const SString view : {SString{}, SString{reinterpret_cast<const uint8_t*>("abc"), 2, 1}})
+        EXPECT_EQ(AppendDataAsText(&text, GetSubStringTD(), &view, 2), kNoErr);
+    EXPECT_EQ(text, "NULL\"ab\"");
+}
 
 TEST(DataAsTextOfArrays, LeavesOutTheMiddle)
 {

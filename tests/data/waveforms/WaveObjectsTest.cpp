@@ -4,9 +4,11 @@
 #include "data/waveforms/MeasureClasses.h"
 #include "data/waveforms/WaveExchange.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -198,6 +200,49 @@ TEST_F(WaveObjectsTest, CollectionsHaveItems)
     EXPECT_EQ(GetComVTable(4), nullptr);
 }
 
+// Whatever is asked of an object whose data have no such part.
+TEST_F(WaveObjectsTest, AllFlavorsTakeAllCalls)
+{
+    for (int16_t flavor = kOldFloat64Waveform; flavor <= kUInt64Waveform; flavor++) {
+        if (flavor == 4)
+            continue;
+        IWaveform* const waveform = New(flavor);
+        WDBuffer buffer = {};
+        WDBuffer_v2 buffer2 = {};
+        (void)waveform->AllocateSamples(5);
+        (void)waveform->AccessSamples(kWDRead, &buffer);
+        (void)waveform->AccessSamples_v2(kWDRead, &buffer2);
+        EXPECT_EQ(waveform->UnaccessSamples_v2(&buffer2), 0);
+        const bool hasError = IsAnalogWaveformFlavor(flavor) || flavor == kDigitalWaveform;
+        EXPECT_EQ(waveform->SetError(-1, nullptr), hasError ? 0 : kFailedResult) << flavor;
+        (void)waveform->SetAttributeI32("gain", 3);
+        (void)waveform->AllocateDigitalSamples(2, 3, 0);
+        waveform->Release();
+    }
+    IWaves* const waves = New<IWaves>(kFloat64Waveform, true);
+    EXPECT_EQ(waves->Allocate(kWDSameType, 2, 5), 0);
+    EXPECT_EQ(waves->AccessSamples(kWDRead, 1, nullptr), kFailedResult);
+    EXPECT_EQ(waves->AccessSamples(kWDRead, 0, nullptr), 0);
+    waves->Release();
+}
+
+TEST_F(WaveObjectsTest, ShortMemoryIsAResult)
+{
+    static constexpr char kLongName[] = "a name that needs memory of its own";
+    ForEachFailingAllocation([] {
+        IUnknown* object = nullptr;
+        if (NewWaveObject(&object, kFloat64Waveform, false) == kNoMemoryResult)
+            return false;
+        auto* const waveform = static_cast<IWaveform*>(object);
+        int32_t number = 0, count = 0;
+        const int32_t results[] = {waveform->AllocateSamples(100), waveform->SetAttributeI32(kLongName, 3), waveform->SetAttributeStr("text", kLongName),
+                                   waveform->SetArrayAttribute("array", kTCInt32, &count, 1), waveform->HasAttribute(kLongName),
+                                   waveform->GetAttributeI32(kLongName, &number), waveform->GetArrayAttribute("array", kTCInt32, &number, 1, &count)};
+        waveform->Release();
+        return std::ranges::all_of(results, [](int32_t result) { return result == 0; });
+    });
+}
+
 TEST_F(WaveObjectsTest, ExchangesDataWithOutsideObjects)
 {
     for (const int16_t flavor : {kFloat64Waveform, kInt16Waveform}) {
@@ -223,6 +268,12 @@ TEST_F(WaveObjectsTest, ExchangesDataWithOutsideObjects)
         EXPECT_EQ(buffer.count, 3);
         EXPECT_EQ(static_cast<double*>(buffer.samples)[2], 3);
         own->Release();
+
+        TestDatum single(Type(kFloat64Waveform));
+        ISomeWaves* const one = ViewAsWaves(Type(kFloat64Waveform), single.Data());
+        EXPECT_EQ(BldDllConvertJQDataToFQCOMTDR(datum.Data(), &type, one, kOneWave), kNoErr);
+        EXPECT_EQ(BldDllConvertFQCOMToJQDataTDR(one, &type, datum.Data(), kOneWave), kNoErr);
+        one->Release();
     }
 }
 

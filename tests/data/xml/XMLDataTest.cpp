@@ -1,18 +1,25 @@
 #include "core/memory/MemoryManager.h"
+#include "data/DataImports.h"
+#include "data/interfaces/JQDataInterface.h"
 #include "data/waveforms/MeasureClasses.h"
 #include "data/xml/XMLDataReader.h"
 #include "data/xml/XMLDataWriter.h"
+#include "files/paths/PathFunctions.h"
+#include "files/paths/PathRef.h"
 #include "support/DebugLines.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDArrayInterface.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/numbers/TDFixedPoint.h"
 #include "types/kinds/numbers/TDVoid.h"
+#include "types/kinds/refnums/RefnumServices.h"
 #include "types/kinds/refnums/TDDotNet.h"
+#include "types/kinds/refnums/TDSessionRefnums.h"
 #include "types/kinds/refnums/TDSimpleRefnum.h"
 #include "types/kinds/refnums/TDTag.h"
 #include "types/kinds/texts/TDPath.h"
@@ -26,8 +33,17 @@
 namespace {
 class XMLDataTest : public testing::Test {
 protected:
-    XMLDataTest() { SetMDTManagerForTDCore(GetMDTManager()); }
-    ~XMLDataTest() { SetMDTManagerForTDCore(nullptr); }
+    XMLDataTest()
+    {
+        SetMDTManagerForTDCore(GetMDTManager());
+        EXPECT_EQ(PathManager_Service::Instance()->Init(), kNoErr);
+        PathRef::SetNotAPathText("<Not A Path>");
+    }
+    ~XMLDataTest()
+    {
+        EXPECT_EQ(PathManager_Service::Instance()->Uninit(), kNoErr);
+        SetMDTManagerForTDCore(nullptr);
+    }
 
     AlignedTypes m_types;
 };
@@ -158,12 +174,15 @@ TEST_F(XMLDataTest, ReadsWhatOthersWrite)
         {GetuB(), Real("U8", "300"), "FF"},
         {GetiB(), Real("EB", "-200"), "80"},
         {GetcD(), Real("CDB", "2 i"), "00000000000000004000000000000000"},
-        {Colors(), "<EW><Name/><Choice>re</Choice><Choice>a&lt;</Choice><Choice/>" VAL("9") "</EW>", "0003"},
+        {Colors(), "<EW><Name/><Choice>re</Choice><Choice>a&lt;</Choice><Choice></Choice>" VAL("9") "</EW>", "0003"},
         {Colors(), "<EW><Name/><Choice>red</Choice><Choice>a</Choice><Choice>b</Choice>" VAL("-2") "</EW>", "0000"},
         {GetStringTD(), Real("String", "&amp;lt;"), "00000004266C743B"},
         {TDRArray(1, GetuB()), "<Array><Name/><Dimsize>0</Dimsize><Array><Name/><Dimsize>0</Dimsize></Array></Array>", "00000000"},
         {TDROccurrenceRefnum(nullptr), "<Refnum><Name/>" VAL("0x2A") "</Refnum>", "0000002A"},
         {GetiL(), "<JqVariant>" NAMED("") "</JqVariant>", "00000000"},
+        {GetiL(), "<JqVariant>" NAMED("") "<JqVariant/>", "00000000"},
+        {FixedPoint(1, 8, 0), "<FXP><Name/><WordLength>08</WordLength><IntegerLength/><Sign>SIGNED</Sign><Val>-0x10</Val><Minimum/><Maximum/><Delta/></FXP>",
+         "FFFFFFFFFFFFFFF0"},
     };
     for (const auto& c : cases) {
         TestDatum datum(c.type);
@@ -180,7 +199,8 @@ TEST_F(XMLDataTest, RefusesWhatIsWrong)
         std::string text;
         MgErr err;
     } cases[] = {
-        {GetiL(), "", kXMLNoValueErr},
+        {GetiL(), "", kXMLNoChildErr},
+        {GetiL(), "I32", kXMLNoChildErr},
         {GetiL(), "<I32 a=\"b\"><Name/><Val>1</Val></I32>", kXMLNoValueErr},
         {GetiL(), "<I32><Name/><Val>1</Val>", kXMLNoEndErr},
         {GetiL(), "<!-- <I32><Name/><Val>1</Val></I32>", kXMLNoEndErr},
@@ -194,6 +214,7 @@ TEST_F(XMLDataTest, RefusesWhatIsWrong)
         {TDRArray(1, GetfD()), "<Array><Name/><Dimsize>100000000</Dimsize></Array>", kCorruptErr},
         {TDRArray(1, GetfD()), "<Array><Name/><Dimsize>99999999999</Dimsize></Array>", kCorruptErr},
         {TDRArray(1, GetfD()), "<Array><Name/><Dimsize>+1</Dimsize></Array>", kXMLBadValueErr},
+        {TDRArray(1, GetfD()), "<Array><Name/><Dimsize/></Array>", kXMLNoChildErr},
         {TDROccurrenceRefnum(nullptr), "<Refnum><Name/><RefKind>VISA</RefKind>" VAL("0x2A") "</Refnum>", kXMLMismatchErr},
         {TDROccurrenceRefnum(nullptr), "<Refnum><Name/>" VAL("42") "</Refnum>", kXMLBadValueErr},
         {GetVoidTD(), Real("I32", "1"), kXMLUnreadableErr},
@@ -206,7 +227,7 @@ TEST_F(XMLDataTest, RefusesWhatIsWrong)
     }
     int32_t datum = 5;
     EXPECT_EQ(UnFlattenJQXML(nullptr, GetiL(), &datum, nullptr, nullptr), kXMLNoTextErr);
-    EXPECT_EQ(Read("<I32>", GetiL(), &datum), kXMLNoChildErr);
+    EXPECT_EQ(Read("<I32>", GetiL(), &datum), kXMLNoEndErr);
     EXPECT_EQ(datum, 0);
 }
 
@@ -223,7 +244,102 @@ TEST_F(XMLDataTest, ReadsVariantsAsTheirTemplate)
     EXPECT_EQ(StdStringFromLStr(text, true), Real("DBL", "1.50000000000000"));
     EXPECT_EQ(Read("<JqVariant>" NAMED("") "<Default>" NAMED("") "</Default></JqVariant>", GetJqVariantTD(), &target), kNoErr);
     EXPECT_EQ(target, nullptr);
+
+    // Nothing stays of a former value.
+    ASSERT_EQ(SetJqVariantSlotContents(&target, &value, GetfD()), kNoErr);
+    EXPECT_EQ(Read("<JqVariant>" NAMED("") "</JqVariant>", GetJqVariantTD(), &target), kNoErr);
+    EXPECT_EQ(target, nullptr);
     EXPECT_EQ(GetJqVariantTD().ResetToDefaultData(&source), kNoErr);
+}
+
+TEST_F(XMLDataTest, KeepsPaths)
+{
+    for (const std::string text : {"/a/b<c>&d", "/", "..", "a/b", ""}) {
+        TestDatum path(GetPathTD()), back(GetPathTD());
+        ASSERT_EQ(FTextToPath(text.data(), int32_t(text.size()), static_cast<Path*>(path.Data())), kNoErr);
+        if (text.empty())
+            FNotAPath(*static_cast<Path*>(path.Data()));
+        EXPECT_EQ(Read(XMLOf(GetPathTD(), path.Data()), GetPathTD(), back.Data()), kNoErr);
+        EXPECT_EQ(back.Digits(), path.Digits()) << text;
+    }
+}
+
+TEST_F(XMLDataTest, FillsArraysAsFarAsTheyHaveRoom)
+{
+    const auto text = [](int32_t rows, int32_t columns) {
+        std::string all = "<Array><Name/><Dimsize>" + std::to_string(rows) + "</Dimsize><Dimsize>" + std::to_string(columns) + "</Dimsize>";
+        for (int32_t i = 1; i <= rows * columns; i++)
+            all += Real("U8", std::to_string(i).c_str());
+        return all + "</Array>";
+    };
+    TDWArray array(2, GetuB());
+    for (const int32_t dimension : {0, 1})
+        ASSERT_EQ(array.SetDimSize(dimension, 2), kNoErr);
+    const TDR bounded(array.CheckIn());
+    for (const int32_t dimension : {0, 1})
+        ASSERT_EQ(array.SetDimSize(dimension, FixedSize(2)), kNoErr);
+    const TDR fixed(array.CheckIn());
+    const struct {
+        TDR type;
+        std::string text;
+        const char* datum;
+    } cases[] = {
+        {bounded, text(1, 2), "00000001" "00000002" "0102"},
+        {bounded, text(3, 3), "00000002" "00000002" "01020405"},
+        {fixed, text(3, 3), "00000002" "00000002" "01020405"},
+        {fixed, text(1, 2), "00000002" "00000002" "01020000"},
+        {TDRArray(2, GetuB()), "<Array><Name/><Dimsize>0</Dimsize><Dimsize>5</Dimsize></Array>", "00000000" "00000005"},
+    };
+    for (const auto& c : cases) {
+        TestDatum datum(c.type);
+        ASSERT_EQ(Read(text(2, 2), c.type, datum.Data()), kNoErr);
+        EXPECT_EQ(Read(c.text, c.type, datum.Data()), kNoErr);
+        EXPECT_EQ(datum.Digits(), c.datum);
+    }
+}
+
+TEST_F(XMLDataTest, ReadsIntoArraysBehindObjects)
+{
+    const TDR type = TDRArrayInterface(1, GetuB());
+    UHandle array = nullptr;
+    IJQData* object = nullptr;
+    ASSERT_EQ(JQDataInterfaceFactory(TDRArray(1, GetuB()), &array, kReferToDatum, true, &object), kNoErr);
+    const std::string text = "<ArrayInterface>\n" NAMED("") "<Dimsize>2</Dimsize>\n" + Real("U8", "7") + Real("U8", "8") + "</ArrayInterface>\n";
+    EXPECT_EQ(Read(text, type, &object), kNoErr);
+    EXPECT_EQ(XMLOf(type, &object), text);
+    type.DeflateDatum(&object, true);
+    TDRArray(1, GetuB()).DeflateDatum(&array, true);
+}
+
+// The objects of sessions are found by their names.
+TEST_F(XMLDataTest, NamesTheObjectsOfSessions)
+{
+    struct Objects final : INamedRefObjs, IReferenceManagerForTDCore {
+        Objects() { Component<INamedRefObjs>::Provide(this), SetReferenceManagerForTDCore(this); }
+        ~Objects() { Component<INamedRefObjs>::Provide(nullptr), SetReferenceManagerForTDCore(nullptr); }
+        MgErr FindOrCreate(const LStr* name, const TDR&, uint32_t* refnum) override
+        {
+            names.emplace_back(reinterpret_cast<const char*>(name->str), name->cnt);
+            return *refnum = names.size(), kNoErr;
+        }
+        MgErr CopyRsrcObjNameToStr(const void* refnum, void* string, int32_t) override
+        {
+            const uint32_t index = *static_cast<const uint32_t*>(refnum);
+            return index ? ConvertStdStringToLStr(names[index - 1], static_cast<LStrHandle*>(string)) : MgErr(kNoErr);
+        }
+        std::vector<std::string> names = {"COM1</Val>&amp;"};
+    } objects;
+    const TDR type = TDRVisaRefnum("Instr");
+    uint32_t refnum = 1;
+    const std::string text = XMLOf(type, &refnum);
+    EXPECT_NE(text.find(VAL("COM1&lt;/Val>&amp;")), text.npos) << text;
+    EXPECT_EQ(Read(text, type, &refnum), kNoErr);
+    EXPECT_EQ(refnum, 2u);
+    EXPECT_EQ(objects.names[1], objects.names[0]);
+    uint32_t none = 0;
+    EXPECT_EQ(Read(XMLOf(type, &none), type, &refnum), kNoErr);
+    EXPECT_EQ(refnum, 0u);
+    EXPECT_EQ(objects.names.size(), 2u);
 }
 
 TEST_F(XMLDataTest, BringsOldWaveformsUpToDate)

@@ -270,6 +270,16 @@ TEST_F(GMSessionTest, SomeLibrariesAreKnown)
     EXPECT_EQ(image, nullptr);
 }
 
+extern "C" MgErr OpenThrowing(LStrHandle*, uint32_t*) { throw 5; }
+
+TEST_F(GMSessionTest, ALibraryThatThrowsLeavesTheObjectFree)
+{
+    EXPECT_EQ(GMRegisterRCGenSessionInfo("Meters", "Throwing", "Quormex", "OpenThrowing", "", -1, kRefUserDefined, 1, nullptr, nullptr, nullptr), kNoErr);
+    RefObject* refnum = Named("dev1");
+    for (int32_t i = 0; i < 2; i++)
+        EXPECT_EQ(GMOpenSesn("Meters", "Throwing", kRefUserDefined, &refnum, &m_map, 0, true), 1138);
+}
+
 TEST_F(GMSessionTest, ThreadsLeaveNothingOpen)
 {
     constexpr int32_t kNames = 3;

@@ -196,7 +196,39 @@ TEST_F(RefnumDataTest, CopiesHaveTheirOwnSession)
     EXPECT_EQ(copy, nullptr);
 }
 
-TEST_F(RefnumDataTest, ArraysBecomeNamesAndSessions)
+// Programs name what nobody has opened yet.
+TEST_F(RefnumDataTest, NamesAreReadAndWritten)
+{
+    SetFindRefObjTDRProc([](const LStr* name, void* refnum, const TDR& type) { return RefObjFindNoCreate(name, static_cast<RefObject**>(refnum), type, nullptr); });
+    const TDR type = TDRUserDefinedTagRefnum("Tasks", "Task");
+    RefObject *refnum = nullptr, *same = nullptr;
+    const char flat[] = "0000000464657637";
+    EXPECT_EQ(ReadFlatData(type, flat, &refnum, 1), kNoErr);
+    EXPECT_EQ(FlatData(type, &refnum, 1), flat);
+    EXPECT_EQ(ReadFlatData(type, flat, &same, 1), kNoErr);
+    EXPECT_EQ(same, refnum);
+
+    DSTM map;
+    ASSERT_EQ(map.AddEntry(TypeMapEntry(TDRArray(1, type), 0)), kNoErr);
+    struct Words {
+        uint32_t count;
+        void* words[1];
+    };
+    const AutoDSHandle<Words**> refnums(reinterpret_cast<Words**>(DSNewHClr(sizeof(Words))));
+    **refnums.Get() = {1, {refnum}};
+    const Words* const* source = refnums.Get();
+    Words **names = nullptr, **back = nullptr;
+    ASSERT_EQ(CpyCvtUDRefnumArrayToStrArrayDSTM(&map, 0, &source, &names, 0), kNoErr);
+    EXPECT_EQ(StdStringFromLStr(static_cast<LStrHandle>((*names)->words[0])), "dev7");
+    ASSERT_EQ(CpyCvtStrArrayToUDRefnumArrayDSTM(&map, 0, &names, &back), kNoErr);
+    EXPECT_EQ((*back)->words[0], refnum);
+    DSDisposeHandle((*names)->words[0]);
+    DSDisposeHandle(names);
+    DSDisposeHandle(back);
+    SetFindRefObjTDRProc(nullptr);
+}
+
+TEST_F(RefnumDataTest, ArraysBecomeSessions)
 {
     Register("Images");
     DSTM map;
