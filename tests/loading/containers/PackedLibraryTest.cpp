@@ -31,15 +31,17 @@ protected:
         Component<IPaths>::Provide(nullptr);
     }
 
-    void PutLibrary(const std::string& path, char os, char cpu, bool withPlatform = true)
+    void PutLibrary(const std::string& path, char os, char cpu, bool withPlatform = true, const std::string& unit = "")
     {
         int32_t refnum = 0;
         ASSERT_EQ(ArchiveCreateInMemory(&refnum), kNoErr);
-        const ZipImage zip = ZipImage()
+        ZipImage zip = ZipImage()
                                  .Add(kEmbeddedDescription, "<library/>")
                                  .Add("Drivers/Sub.txt", "exported", ":Sub.txt")
                                  .Add("Drivers/Own.txt", "private")
                                  .Add("Deep/In.txt", "nested", ":Class.jqclass:In.txt");
+        if (!unit.empty())
+            zip.Add("Unit.kq", unit, ":Unit.kq");
         const auto add = [&](QuadChar type, int32_t id, const std::string& bytes) {
             ASSERT_EQ(RAdd(HandleOf(bytes), refnum, type, id, nullptr), kNoErr);
         };
@@ -86,6 +88,25 @@ public:
     bool InheritsFrom(QuadChar type) const override { return type == MakeQuadChar("LIBR") || TestObj::InheritsFrom(type); }
     bool IsJQLibp() const override { return true; }
 };
+
+// Its units were saved under the old name.
+TEST_F(PackedLibrary, MayBeRenamed)
+{
+    ASSERT_EQ(StartArchives(), kNoErr);
+    int32_t unit = 0;
+    UHandle image = nullptr;
+    ASSERT_EQ(ArchiveCreateInMemory(&unit), kNoErr);
+    ASSERT_EQ(RAdd(HandleOf(std::string("\0\0\0\1\x0CMotor.jqlibp", 17)), unit, MakeQuadChar("LIBN"), 0, nullptr), kNoErr);
+    ASSERT_EQ(RGetResFile(unit)->RGetMemFileHandle(&image), kNoErr);
+    PutLibrary("/c/Engine.jqlibp", 14, 2, true, TextOf(image));
+    RCloseFile(unit);
+    const LinkIdentity wanted = Ident("Engine.jqlibp:Unit.kq", "/c/Engine.jqlibp/Unit.kq");
+    LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
+    ResFileLocator locator(wanted, &load);
+    EXPECT_EQ(locator.LocateFile(), kNoErr);
+    EXPECT_EQ(locator.GetIdentity().CompareFull(wanted), 0);
+    StopArchives();
+}
 
 TEST_F(PackedLibrary, UnitsAreAlsoReadOutOfZips)
 {
