@@ -111,6 +111,7 @@ private:
     friend class LibraryReader;
 
     void LinkToContainer();
+    MgErr LoadAll(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec);
     MgErr ReadLock(const std::string& text);
     MgErr ReadContainerPath(const std::string& text);
     MgErr ReadHelpPath(const std::string& text);
