@@ -132,6 +132,18 @@ private:
     bool m_passwordCacheIsValid = false;
 };
 
+// A unit that leaves its library may have been the last to need it: the library stays until the end of the scope.
+class LibraryHold {
+public:
+    explicit LibraryHold(JQLibrary* library) : m_library(library) { library->AdjustPurgeability(false); }
+    ~LibraryHold() { m_library->AdjustPurgeability(true); }
+    LibraryHold(const LibraryHold&) = delete;
+    LibraryHold& operator=(const LibraryHold&) = delete;
+
+private:
+    JQLibrary* const m_library;
+};
+
 // "2.1.3.4"; numbers that are missing are 0.
 LibVersion ReadLibVersion(const std::string& text);
 

@@ -480,6 +480,7 @@ private:
 MgErr JQLibrary::Load(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec)
 {
     return CodeOf([&] {
+        const LibraryHold hold(this);
         const Facts facts = m_facts;
         const std::string localName = m_localName;
         const MgErr err = LoadAll(root, reload, load, rec);

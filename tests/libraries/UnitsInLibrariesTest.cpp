@@ -1,6 +1,7 @@
 // Units that belong to a library: their files name it, they follow it, and it says who may use them.
 #include "libraries/LibraryTesting.h"
 #include "linker/rename/RenameUnit.h"
+#include <random>
 
 namespace {
 
@@ -165,7 +166,90 @@ TEST_F(UnitsInLibraries, ClassDataBelongsByItsName)
     EXPECT_EQ(LibraryRefOf(data)->Identity().GetDelimitedName(), "Lib.jqlib");
 }
 
-// A bad member unit says so to those of its library only if ... the library doesn't answer for it.
+// A library that its container doesn't list is bad, and so are the units in it.
+TEST_F(UnitsInLibraries, AreAsBadAsTheirLibrary)
+{
+    const std::string inner = File(Property("FQ.Lib.ContainingLib", "Outer.jqlib") + Property("FQ.Lib.ContainingLibPath", "../Outer.jqlib") + LibraryTest::Unit("a.kq"));
+    Put("/c/Inner.jqlib", inner);
+    JQLibrary* const library = Load("Outer.jqlib:Inner.jqlib", "/c/Inner.jqlib");
+    ASSERT_TRUE(library) << m_err;
+    EXPECT_TRUE(library->IsBad()) << "its container is missing";
+    Gexon* const unit = Member("Outer.jqlib:Inner.jqlib:a.kq", "Outer.jqlib:Inner.jqlib");
+    EXPECT_TRUE(unit->m_linkObj->IsBad());
+
+    Put("/c/Outer.jqlib", File(Item("Inner.jqlib", "Library", "", "../Inner.jqlib")));
+    m_load.Get()->failedFiles.Clear();
+    JQLibrary* const outer = Load("Outer.jqlib", "/c/Outer.jqlib");
+    ASSERT_TRUE(outer) << m_err;
+    EXPECT_FALSE(library->IsBad());
+    EXPECT_FALSE(unit->m_linkObj->IsBad());
+    ASSERT_EQ(ReadAgain(outer, File("")), kNoErr);
+    EXPECT_EQ(library->RecalculateGoodBadState(), kNoErr);
+    EXPECT_TRUE(library->IsBad()) << "it is listed no more";
+    EXPECT_TRUE(unit->m_linkObj->IsBad());
+}
+
+// Whatever is renamed, closed and read again, in whatever order.
+TEST_F(UnitsInLibraries, SurviveAllThatHappensToLibraries)
+{
+    const auto contents = [](uint32_t bits) {
+        std::string text;
+        for (const char* unit : {"a.kq", "b.kq", "c.kq"}) {
+            text += bits & 1 ? LibraryTest::Unit(unit) : "";
+            bits >>= 1;
+        }
+        if (bits & 1)
+            text = Item("F", "Folder", text);
+        return File(text + (bits & 2 ? Item("D", "LibraryData") : "") + (bits & 4 ? Item("Sub.jqlib", "Library", "", "../Sub.jqlib") : ""));
+    };
+    const char* const names[] = {"L1.jqlib", "L2.jqlib", "L3.jqlib"};
+    const auto pathOf = [](const std::string& name) { return "/c/" + name; };
+    std::mt19937 random(3);
+    for (int i = 0; i < 300; i++) {
+        const std::string name = names[random() % 3], other = names[random() % 3];
+        const std::string unit = std::string(1, char('a' + random() % 3)) + ".kq";
+        LinkObj* const library = LinkObjFindByName(Ident(name), JQLibrary::kType);
+        LinkObj* const member = LinkObjFindByName(Ident(name + ":" + unit), kAnyKQLinkObjType);
+        m_load.Get()->failedFiles.Clear();
+        switch (random() % 8) {
+        case 0:
+            Put(pathOf(name), contents(random()));
+            (void)Load(name, pathOf(name));
+            break;
+        case 1: (void)Member(name + ":" + unit, name); break;
+        case 2:
+            if (library && !LinkObjFindByName(Ident(other), JQLibrary::kType))
+                (void)library->UpdateName(Ident(other, pathOf(other)), LinkObj::ReferAction(random() % 3));
+            break;
+        case 3:
+            if (library)
+                (void)ReadAgain(static_cast<JQLibrary*>(library), contents(random()));
+            break;
+        case 4:
+            if (library)
+                (void)(random() % 2 ? library->RemoveRecurse() : library->RemoveNoRecurse());
+            break;
+        case 5:
+            if (member)
+                (void)(random() % 2 ? member->RemoveRecurse() : member->RemoveNoRecurse());
+            break;
+        case 6:
+            if (member && !LinkObjFindByName(Ident(other + ":" + unit), kAnyKQLinkObjType))
+                ChangeKQName(GetKQFromLinkObj(member), Ident(other + ":" + unit), 1, 0);
+            break;
+        case 7:
+            Put("/c/Sub.jqlib", File(Property("FQ.Lib.ContainingLib", name) + Property("FQ.Lib.ContainingLibPath", "../" + name)));
+            (void)Load(name + ":Sub.jqlib", "/c/Sub.jqlib");
+            break;
+        }
+        for (const LinkObjWatcher& object : WatchLinkObjs(kAnyKQLinkObjType)) {
+            const LinkObj* const itsLibrary = GetKQFromLinkObj(object.Get())->m_library;
+            const std::vector<LinkRefWatcher> refs = WatchRefs(object.Get()->GetRefs(), KQToLibRef::kType);
+            ASSERT_TRUE(!itsLibrary || std::any_of(refs.begin(), refs.end(), [&](const auto& ref) { return ref.Get()->GetRefee() == itsLibrary; })) << i;
+        }
+    }
+}
+
 TEST_F(UnitsInLibraries, SurviveDamagedRecords)
 {
     ASSERT_TRUE(LoadFile(File(LibraryTest::Unit("a.kq")))) << m_err;
