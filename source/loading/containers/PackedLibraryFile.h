@@ -46,8 +46,7 @@ public:
 
     Zip& Container() { return m_zip; }
     const QualifiedNameMap& ExportedNames() const { return m_names; }
-    const TMTypeList& ExportedTypes() const { return m_types; }  // empty: each member has its own
-    bool HasTypes() const { return m_hasTypes; }
+    TMTypeList* ExportedTypes() { return m_hasTypes ? &m_types : nullptr; }  // of all members; null: each has its own
     const std::string& BuildSettings() const { return m_buildSettings; }
     const std::string& SourceProject() const { return m_sourceProject; }
 
