@@ -35,7 +35,10 @@ private:
     MgErr LookForFile();
     MgErr SearchForFile();
     MgErr TryCaseCorrectedPath();
-    MgErr SearchOwnerFolder();
+    MgErr LookInBoundFile();
+    MgErr SearchOwner();
+    MgErr TryMemberOf(const PathRef& packedLibrary);
+    MgErr SearchInside(const PathRef& container);
     MgErr SearchPath(const PathRef& entry);
     MgErr SearchFolder(const PathRef& entry);
     MgErr SearchDirectoryTree(const PathRef& folder);

@@ -103,12 +103,24 @@ void GetUniqueKQTypeName(std::string* name)
         name->replace(at, kNumber.size(), std::to_string(counter++));
 }
 
+// It has its parent from the beginning: a class that memory has no room for is made by the next who asks, and whole.
+MgErr OMJQObjClassMgr::AddChildClass(const TDROMId& id, const std::string& name, OMClass* parent)
+{
+    if (!parent)
+        return kArgErr;
+    const AutoRelease<OMClass> made(TDRJQObjDAZu(id).HasQualifiedName() ? new OMJQExternalClass : new OMJQClass);
+    const AutoRelease<OMParent> link(new OMParent(parent, kOMDerives));
+    MgErr err = made->Init(id, name, name, name);
+    if (!err)
+        err = made->ParentList()->Append(link);
+    return err ? err : OMClassMgr::AddClass(made);
+}
+
 MgErr OMJQObjClassMgr::CreateInterfaceClass(const TDROMId& id)
 {
     std::string name;
     GetUniqueKQTypeName(&name);
-    const MgErr err = AddClass(id, name, name, name);
-    return err ? err : AddParentForClassId(id, GetDAZuForJQClassId(TDRJQObjDAZu(id).GetClassID()), kOMDerives);
+    return AddChildClass(id, name, DAZuExists(GetDAZuForJQClassId(TDRJQObjDAZu(id).GetClassID()), nullptr));
 }
 
 // A child of the same class without the strict type.
@@ -117,12 +129,11 @@ MgErr OMJQObjClassMgr::CreateStrictClass(const TDROMId& id)
     constexpr int32_t kStrictTexts = 19100;
     const TDRJQObjDAZu object(id);
     const TDROMId baseId(TDJQObjDAZuImp(object.GetClassID(), nullptr, 0, object.GetQualifiedName()).CheckIn());
-    const OMClass* const base = DAZuExists(baseId, nullptr);
+    OMClass* const base = DAZuExists(baseId, nullptr);
     if (!base)
         return kArgErr;
     std::string ending;
     if (RGetIndStringToStdString(gRsrcFiles[0], &ending, kStrictTexts, 1))
         ending.clear();
-    const MgErr err = AddClass(id, {}, {}, base->GetDataName() + ending);
-    return err ? err : AddParentForClassId(id, baseId, kOMDerives);
+    return AddChildClass(id, base->GetDataName() + ending, base);
 }

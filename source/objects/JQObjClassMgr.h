@@ -28,6 +28,7 @@ public:
 private:
     MgErr AddBuiltInClasses(int16_t parentId);
     MgErr AddBuiltInClass(int32_t index);
+    MgErr AddChildClass(const TDROMId& id, const std::string& name, OMClass* parent);
     MgErr CreateInterfaceClass(const TDROMId& id);
     MgErr CreateStrictClass(const TDROMId& id);
 

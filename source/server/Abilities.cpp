@@ -95,7 +95,7 @@ bool GAbility::ValidateParamsAndGetErrors(const TDRFunction& pane, std::vector<G
     if (!pane)
         return false;
     if (!FitsPane(pane))
-        found.push_back({GAbilityFault::kOtherPane, nullptr});
+        found.push_back({GAbilityFault::kOtherPane, {}});
     for (Param& param : m_params) {
         param.terminal = TDRMultiContainer(pane).FindEltByName(param.info->name);
         for (const GAbilityFault::Code code : Check(param, pane))

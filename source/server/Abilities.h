@@ -7,6 +7,7 @@
 #include "types/kinds/containers/TDFunction.h"
 #include <memory>
 #include <span>
+#include <string_view>
 
 enum GAbilityKind : int32_t {
     kXMutationMapAbility = 1,
@@ -45,7 +46,7 @@ struct GAbilityFault {
         kOtherPane = 62008,
     };
     Code code;
-    const char* parameter;  // null: it is not about one
+    std::string_view parameter;  // empty: it is not about one
     bool operator==(const GAbilityFault& other) const = default;
 };
 

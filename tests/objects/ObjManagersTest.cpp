@@ -5,6 +5,7 @@
 #include "objects/OMLinker.h"
 #include "objects/StartedClasses.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -20,6 +21,17 @@ protected:
     {
         std::string name;
         return ObjManagers::GetClassDataName(id, &name) ? "none" : name;
+    }
+
+    static std::vector<TDROMId> ObjectsOfTypes(int16_t classId, int32_t count)
+    {
+        std::vector<TDROMId> ids;
+        TDWFunction type("");
+        while (int32_t(ids.size()) < count) {
+            type << GetiL();
+            ids.push_back(Object(classId, type.CloneOrCheckOut().CheckIn()));
+        }
+        return ids;
     }
 
     const StartedClasses m_services;
@@ -106,12 +118,28 @@ TEST_F(ObjManagersTest, EventsOfLibrariesAreCheckedFirst)
     EXPECT_EQ(OMFlushPendingEvents(1, kRefVisa, kind, cls), kArgErr);
 }
 
+// Each attempt asks for another class: what one has made helps the next.
+TEST_F(ObjManagersTest, ClassesAreMadeWithTheirParentOrNotAtAll)
+{
+    for (const int16_t classId : {2, 17}) {
+        const std::vector<TDROMId> ids = ObjectsOfTypes(classId, 50);
+        auto id = ids.begin();
+        ForEachFailingAllocation([&] { return ObjManagers::GetClass(*id++) != nullptr; });
+        for (const TDROMId& each : ids) {
+            const OMClass* const cls = ObjManagers::GetClass(each);
+            ASSERT_TRUE(cls);
+            EXPECT_TRUE(cls->GetFirstParent());
+        }
+    }
+}
+
 // Threads ask for classes while others make them and link them.
 TEST_F(ObjManagersTest, ThreadsShareTheClasses)
 {
+    const std::vector<TDROMId> interfaces = ObjectsOfTypes(2, 200);
     std::vector<std::thread> threads;
     for (int32_t t = 0; t < 4; t++)
-        threads.emplace_back([t] {
+        threads.emplace_back([&, t] {
             for (int32_t i = 0; i < 200; i++) {
                 const TDROMId own = TDRVisaRefnum(("Class" + std::to_string(i)).c_str()).GetDAZu();
                 const TDROMId parent = TDRVisaRefnum(("Class" + std::to_string(i / 2)).c_str()).GetDAZu();
@@ -120,6 +148,8 @@ TEST_F(ObjManagersTest, ThreadsShareTheClasses)
                     (void)ObjManagers::AddParentForClassId(own, parent, kOMDerives);
                 EXPECT_TRUE(ObjManagers::GetClass(own));
                 (void)ObjManagers::IsParent(parent, own);
+                // The first who asks has its class made.
+                EXPECT_EQ(ObjManagers::GetClass(interfaces[i])->GetFirstParent(), ObjManagers::GetClass(Object(2)));
             }
         });
     for (std::thread& thread : threads)

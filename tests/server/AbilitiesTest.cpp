@@ -97,7 +97,7 @@ TEST(Abilities, LeaveOutErrorsThatNobodyWants)
     ability.SetStateType(GetStringTD());
     const Terminal in = {"in", GetStringTD(), false}, error = {"error", GetiL(), true};
     EXPECT_EQ(FaultsOf(ability, Pane({in}, 2 << 3 | 5)), Faults());
-    EXPECT_EQ(FaultsOf(ability, Pane({in, error}, 3 << 3)), (Faults{{GAbilityFault::kOtherPane, nullptr}, {GAbilityFault::kNotWanted, "error"}}));
+    EXPECT_EQ(FaultsOf(ability, Pane({in, error}, 3 << 3)), (Faults{{GAbilityFault::kOtherPane, {}}, {GAbilityFault::kNotWanted, "error"}}));
 
     int data;
     KQCallParams params;

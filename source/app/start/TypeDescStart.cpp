@@ -28,8 +28,11 @@ static constinit struct : IDataObjects {
     }
 } gDataObjects;
 
-// Types are only read: nothing writes them as diagrams have them yet.
 static constinit struct : ITypeStrings {
+    MgErr GetTypeDescForDiagram(const TDR& type, UHandle* words, int32_t flags) override
+    {
+        return ::GetTypeDescForDiagram(type, reinterpret_cast<Int16Array***>(words), flags);
+    }
     MgErr GetTypeDescFromDiagram(UHandle words, TDR* type) override
     {
         return ::GetTypeDescFromDiagram(reinterpret_cast<Int16Array**>(words), type, nullptr);

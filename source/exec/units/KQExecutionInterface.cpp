@@ -13,6 +13,7 @@
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystem.h"
 #include "text/strings/PString.h"
+#include <algorithm>
 
 using namespace fq::jq::remoteobject;
 
@@ -122,7 +123,7 @@ void KQExecutionInterface::SetSuspendOnCallPrivate(bool on)
 
 void KQExecutionInterface::SetSubKQNotReservable(bool on) { Change(kSetSubKQNotReservablePrivate, &ISetKQRunState::SetSubKQNotReservablePrivate, on); }
 void KQExecutionInterface::IncDecReservedCount(int16_t delta) { Change(kIncDecReservedCountPrivate, &ISetKQRunState::IncDecReservedCountPrivate, delta); }
-void KQExecutionInterface::IncDecReservedCountPrivate(int16_t delta) { reservedCount = int16_t(std::max(0, reservedCount + delta)); }
+void KQExecutionInterface::IncDecReservedCountPrivate(int16_t delta) { reservedCount = int16_t(std::clamp(reservedCount + delta, 0, INT16_MAX)); }
 
 void KQExecutionInterface::KQIsReserved(bool running)
 {

@@ -1,5 +1,13 @@
 #include "types/flat/DiagramTypes.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "data/space/FlatString.h"
+#include "data/space/TempDatum.h"
+#include "types/core/TypeTransforms.h"
 #include "types/flat/FlatReader.h"
+#include "types/flat/FlatWriter.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 #include <algorithm>
 
@@ -17,6 +25,65 @@ MgErr GetTypeDescFromDiagram(Int16Array** diagram, TDR* td, const JQContext* con
         return kFlattenedDataErr;
     *td = type;
     return kNoErr;
+}
+
+// Types for diagrams
+
+static void ConvertSubKinds(const FlatTD& record);
+
+static void ConvertSubKindsOfParts(FlatFields fields, uint32_t count)
+{
+    for (; count && !fields.Failed() && !fields.AtLabel(); --count)
+        ConvertSubKinds(fields.Part());
+}
+
+// The record is in an array that was just written.
+static void ConvertSubKinds(const FlatTD& record)
+{
+    uint8_t* const typeCode = const_cast<uint8_t*>(record.Start()) + 3;
+    const uint32_t count = record.U16(4);
+    switch (record.TypeCode()) {
+    case kTCSubString:
+        *typeCode = kTCString;
+        return;
+    case kTCSubArray:
+        *typeCode = kTCArray;
+        [[fallthrough]];
+    case kTCArray: case kTCArrayDataPtr:
+        return ConvertSubKindsOfParts(FlatFields(record, 6 + 4 * count), 1);
+    case kTCCluster:
+        return ConvertSubKindsOfParts(FlatFields(record, 6), count);
+    case kTCRepeatedBlock:
+        return ConvertSubKindsOfParts(FlatFields(record, 6), 1);
+    case kTCTypeBlock: case kTCVoidBlock: case kTCPtrTo:
+        return ConvertSubKindsOfParts(FlatFields(record), 1);
+    case kTCTypedef:
+        return ConvertSubKinds(SkipTypedefs(record));
+    }
+}
+
+static MgErr StoreDiagram(const TDR& td, uint32_t version, Int16Array*** diagram)
+{
+    const uint32_t size = TDIterReadWrite::FlatTDSize(td, version);
+    if (!size || size > kMaxFlatSize)
+        return kArgErr;
+    if (const MgErr err = Set1DArraySizeFromTDR(GetiW(), reinterpret_cast<UHandle*>(diagram), size / 2))
+        return err;
+    int16_t* const words = (**diagram)->words;
+    if (!TDIterReadWrite::FlattenTDInto(words, td, version))
+        return kArgErr;
+    ConvertSubKinds(FlatTD(words, size));
+    return kNoErr;
+}
+
+MgErr GetTypeDescForDiagram(const TDR& td, Int16Array*** diagram, int32_t removeTypedefs)
+{
+    return CodeOf([&] {
+        TDR type = td;
+        if (removeTypedefs)
+            RemoveTypeDefs(td, &type, false, false);
+        return StoreDiagram(type, kDiagramTypeVersion, diagram);
+    });
 }
 
 // The version
@@ -90,3 +157,57 @@ static TDVintage Classify(const FlatTD& record)
 }
 
 TDVintage ClassifyOldTD(const void* record, uint32_t length) { return Classify(FlatTD(record, length)); }
+
+// Old clients
+
+static constexpr uint32_t kVersion4 = 0x04008000;
+
+static MgErr ReadOldType(const Int16Array& array, int32_t toVersion4, TDR* td)
+{
+    const uint32_t size = std::min(uint32_t(array.count), kMaxFlatSize) * 2;
+    const TDVintage vintage = ClassifyOldTD(array.words, size);
+    if (vintage == kVintageDamaged)
+        return kArgErr;
+    const uint32_t unknown = toVersion4 ? gJQAPIVersion : kVersion4;
+    const uint32_t version = vintage == kVintage4 ? kVersion4 : vintage == kVintage7 ? kDiagramTypeVersion : unknown;
+    *td = TDIterReadWrite::UnflattenTD(FlatTD(array.words, size), nullptr, version);
+    return *td ? kNoErr : kArgErr;
+}
+
+static MgErr ConvertDatum(const TDR& td, LStrHandle data, LStrHandle* newData, const JQContext* context, int32_t toVersion4)
+{
+    const uint32_t from = toVersion4 ? kFlatDataVersion : kOldFlatDataVersion, to = toVersion4 ? kOldFlatDataVersion : kFlatDataVersion;
+    TempDatum datum;
+    datum.Init(td);
+    if (!datum.GetData())
+        return kMemErr;
+    if (UnFlattenFromLStr(data, td, datum.GetData(), context, from, true, GetNonSwappingEndianizer(), nullptr, false))
+        return kArgErr;
+    return FlattenInLStrCore(newData, td, datum.GetData(), to, 0, GetNonSwappingEndianizer());
+}
+
+static MgErr StoreOldType(const TDR& td, Int16Array*** newType, int32_t toVersion4)
+{
+    if (!toVersion4)
+        return StoreDiagram(td, kDiagramTypeVersion, newType);
+    TDW old = td.CloneOrCheckOut();
+    MutateBooleanTDR(old, true);
+    return StoreDiagram(old.View(), kVersion4, newType);
+}
+
+MgErr ConvertOldFlatData(Int16Array** type, Int16Array*** newType, LStrHandle data, LStrHandle* newData, const JQContext* context,
+                         int32_t toVersion4)
+{
+    return CodeOf([&]() -> MgErr {
+        const bool hasType = type && (*type)->count > 0;
+        if (!hasType && newData && data && (*data)->cnt)
+            return kArgErr;
+        if (!hasType)
+            return newType ? Set1DArraySizeFromTDR(GetiW(), reinterpret_cast<UHandle*>(newType), 0) : kNoErr;
+        TDR td;
+        MgErr err = ReadOldType(**type, toVersion4, &td);
+        if (!err && newData)
+            err = ConvertDatum(td, data, newData, context, toVersion4);
+        return err || !newType ? err : StoreOldType(td, newType, toVersion4);
+    });
+}

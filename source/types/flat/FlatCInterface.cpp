@@ -3,9 +3,12 @@
 #include "core/memory/MemoryManager.h"
 #include "data/arrays/ArrayResize.h"
 #include "data/space/FlatBuffer.h"
+#include "types/core/variants/JqVariant.h"
 #include "types/flat/FlatReader.h"
+#include "types/flat/FlatWriter.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/numbers/TDVoid.h"
 
 static TDR TypeOf(const int16_t* type) { return TDIterReadWrite::UnflattenTD(type, nullptr, gJQAPIVersion); }
 static TDR TypeAt(int16_t** type, int32_t offset)
@@ -34,6 +37,13 @@ int32_t CompareTDForCopy(int16_t** a, int16_t** b) { return Compare(ThroughSingl
 int16_t* NthTDPtr(int16_t* type, int32_t index)
 {
     return reinterpret_cast<int16_t*>(const_cast<uint8_t*>(NthTD(FlatTD(type), index)));
+}
+
+int16_t* GetTypeFromJqVariant(const JqVariant* variant)
+{
+    if (!variant)
+        return nullptr;
+    return TDIterReadWrite::FlattenTD(variant->GetType() ? variant->GetType() : GetVoidTD());
 }
 
 // Data

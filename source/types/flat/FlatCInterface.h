@@ -4,12 +4,15 @@
 #pragma once
 #include "core/Types.h"
 
+class JqVariant;
+
 extern "C" {
 int32_t AlignDatum(const int16_t* type, int32_t offset);
 // 0: the same type. The second one takes a cluster of one element for that element.
 int32_t CompareTD(int16_t** a, int16_t** b);
 int32_t CompareTDForCopy(int16_t** a, int16_t** b);
 int16_t* NthTDPtr(int16_t* type, int32_t index);  // the record of a cluster's element; null: none
+int16_t* GetTypeFromJqVariant(const JqVariant* variant);  // a new block; null: no variant, or its type has no flat form
 
 MgErr CopyData(int16_t** type, const void* source, void* destination);
 MgErr CopyDataI16Ptr(const int16_t* type, const void* source, void* destination);

@@ -37,8 +37,8 @@ public:
     virtual bool TDContainsRefnumTagTD(const TDR& td) = 0;
 
     // Numbers and their text, in a format of text/numbers/KCode.h.
-    virtual bool TDFromText(const TDRNumeric& td, ConstUPtr text, int32_t length, void* value, const int16_t& format, uint8_t separator, int32_t* out,
-                            ConstUPtr* end) = 0;
+    virtual bool TDFromText(const TDRNumeric& td, const uint8_t* text, int32_t length, void* value, const int16_t& format, uint8_t separator, int32_t* out,
+                            const uint8_t** end) = 0;
     virtual int32_t TDToText(const TDRNumeric& td, const void* value, const int16_t& format, UPtr buffer, int32_t size, uint8_t separator,
                              int32_t* length) = 0;
 

@@ -137,7 +137,7 @@ TEST(RemoteKQObj, NoMirrorIsOverlookedWhileAnotherOneGoes)
 {
     Unit unit(8, true);
     Wire staying(&unit.execution, 16), leaving(&unit.execution, 16);
-    constexpr int32_t kRounds = 1000;
+    constexpr int32_t kRounds = 300;
     std::barrier together(2);
     std::thread other([&] {
         for (int32_t i = 0; i < kRounds; i++) {

@@ -15,6 +15,7 @@
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/texts/TDString.h"
+#include <random>
 
 namespace {
 
@@ -231,4 +232,37 @@ TEST(PanelValue, TravelsBetweenAUnitAndItsMirror)
     server.RemoveRChannel(&second);
     server.RemoveRChannel(&toClient);
     client.RemoveRChannel(&toServer);
+}
+
+// Connections may send any numbers. Orders to run are left out: whoever is connected may give them.
+TEST(RemoteKQMethod, LeavesTheUnitWholeWhateverItSays)
+{
+    ASSERT_EQ(RegisterRKQMethods(), kNoErr);
+    const DebugLines reports;
+    std::mt19937 random(1);
+    const int32_t numbers[] = {0, 1, 2, 3, 8, 13, 30000, -1, -2, INT16_MIN, INT32_MAX, INT32_MIN};
+    const auto any = [&] { return numbers[random() % std::size(numbers)]; };
+    for (const bool isServer : {true, false}) {
+        Charted unit;
+        KQPersistFlags1 flags;
+        const int16_t priority = 1;
+        const int32_t system = -1;
+        KQExecutionInterface execution(unit.Unit(), 2, {flags, priority, system}, reinterpret_cast<JQContext*>(8), isServer);
+        execution.dataBlock = unit.dataSpace;
+        for (int32_t i = 0; i < 3000; i++) {
+            uint32_t words[9] = {kSetKQExecStatePrivate + random() % 23, random() % 8};
+            for (uint32_t at = 2; at < std::size(words); at++)
+                words[at] = any();
+            if (words[0] == kUpdateDCOFromOpData)
+                words[3] = random() % 24;
+            if (words[0] == kGoPrivate || words[0] == kResumePrivate || words[0] == kRetryPrivate)
+                continue;
+            MemInputBuf input(words, sizeof words);
+            BinDataReader reader(&input, GetNonSwappingEndianizer());
+            CallReturned result;
+            (void)RMethodDeSerializers::DeSerializeAndExecute(reader, &execution, &result);
+            ASSERT_GE(execution.reservedCount, 0) << words[0];
+        }
+        unit.Header()->running = 0;
+    }
 }

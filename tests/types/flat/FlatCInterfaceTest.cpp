@@ -2,6 +2,7 @@
 #include "support/DebugLines.h"
 #include "types/kinds/TestDatum.h"
 #include "types/core/saved/FlatBytes.h"
+#include "types/core/variants/JqVariantInterface.h"
 #include "core/memory/MemoryManager.h"
 
 namespace {
@@ -100,4 +101,19 @@ TEST_F(FlatCInterface, SizesAnElementOfAClusterButNeverTakesItsHandle)
     ASSERT_EQ(reports.size(), 2u);
     EXPECT_NE(reports[0].text.find("CINSetArraySize: elmtNum 3 out of range 0 <= elmtNum < 3"), std::string::npos);
     EXPECT_NE(reports[1].text.find("CINSetArraySize: non-array detected, type=0x0003"), std::string::npos);
+}
+
+TEST_F(FlatCInterface, GivesTheTypeOfAVariant)
+{
+    JqVariant* variant = nullptr;
+    EXPECT_EQ(JqVariantAllocateIfNeeded(&variant), kNoErr);
+    int16_t* type = GetTypeFromJqVariant(variant);
+    EXPECT_EQ(DigitsOf(type, 4), "00040000");
+    DSDisposePtr(type);
+    EXPECT_EQ(JqVariantSetI32(variant, 5), kNoErr);
+    type = GetTypeFromJqVariant(variant);
+    EXPECT_EQ(DigitsOf(type, 4), "00040003");
+    DSDisposePtr(type);
+    EXPECT_EQ(JqVariantDestroy(variant), kNoErr);
+    EXPECT_EQ(GetTypeFromJqVariant(nullptr), nullptr);
 }
