@@ -3,6 +3,7 @@
 #include "objects/sessions/GMSession.h"
 #include "objects/sessions/GenClass.h"
 #include "objects/sessions/LibraryCalls.h"
+#include "objects/sessions/RefnumData.h"
 #include "objects/sessions/SessionCleanup.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/DSTM.h"
@@ -26,10 +27,31 @@ static MgErr CopySession(const TDR& type, uint32_t session, const RefObject* sou
     return GMRegisterSesnTDR(nullptr, copied, 0, destination, type, kNoCleanup, ContextInterface::GetUnknownJQContext());
 }
 
+// Of data that no library has read. The copy stays null when there are none.
+static MgErr CopyKeptData(const RefObject* source, LStrHandle* copy)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    const LStrHandle data = KeptDataOf(source);
+    return data ? DSCopyHandle(copy, data) : MgErr(kNoErr);
+}
+
+static MgErr KeepCopy(const TDR& type, AutoDSHandle<LStrHandle>* data, const RefObject* source, RefObject** destination)
+{
+    if (*destination != source)
+        (void)GMCloseSesn(*destination);
+    *destination = nullptr;
+    return KeepRefnumData(data, destination, type);
+}
+
 MgErr GMCopyRefnumByValCore(const TDR& type, RefObject* const* source, RefObject** destination)
 {
     if (!source || !destination)
         return kArgErr;
+    AutoDSHandle<LStrHandle> data;
+    if (const MgErr err = CopyKeptData(*source, data.Slot()))
+        return err;
+    if (data)
+        return CodeOf([&] { return KeepCopy(type, &data, *source, destination); });
     uint32_t session = 0;
     int32_t hasId = 0;
     if (*source && GMCookieToSesn(*source, &session, &hasId) == kNoErr && hasId)

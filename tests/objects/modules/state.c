@@ -40,7 +40,7 @@ int StateProvide(int index, TextHandle* name)
         *name = newText(names[index]);
     return newText ? 0 : 5;
 }
-int StateClose(unsigned session) { return 0; }
+int StateClose(unsigned session) { return session ? 0 : 86; }
 
 int StateCompare(void* a, void* b, void* context, int* result)
 {

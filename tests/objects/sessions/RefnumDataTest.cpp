@@ -135,6 +135,56 @@ TEST_F(RefnumDataTest, DataThatNobodyReadsAreKept)
     }
 }
 
+// Others may name a library that isn't there either.
+TEST_F(RefnumDataTest, KeptDataStayWithTheirLibrary)
+{
+    const TDR type = Type("Missing");
+    const std::string flat = Flat("missing.out", "StateProvide", "efg");
+    RefObject *refnum = nullptr, *other = nullptr;
+    EXPECT_EQ(ReadFlatData(type, flat.c_str(), &refnum, 1), kNoErr);
+    EXPECT_EQ(ReadFlatData(type, Flat("wrong.out", "Other", "h").c_str(), &other, 1), kNoErr);
+    EXPECT_EQ(FlatData(type, &refnum, 1), flat);
+    EXPECT_EQ(ReadFlatData(type, Flat("state.out", "StateProvide", "d").c_str(), &other, 1), kNoErr);
+    EXPECT_EQ(SessionOf(other), 29u);
+}
+
+TEST_F(RefnumDataTest, CopiesOfKeptDataAreKept)
+{
+    const TDR type = Type("Refused");
+    const std::string flat = Flat("state.out", "StateProvide", "efg");
+    Call("StateSetFailing", 83);
+    RefObject *source = nullptr, *copy = nullptr;
+    EXPECT_EQ(ReadFlatData(type, flat.c_str(), &source, 1), kNoErr);
+    Call("StateSetFailing", 0);
+    copy = source;
+    EXPECT_EQ(GMCopyRefnumByValCore(type, &source, &copy), kNoErr);
+    EXPECT_NE(copy, source);
+    for (RefObject* each : {source, copy})
+        EXPECT_EQ(FlatData(type, &each, 1), flat);
+}
+
+// The library hears nothing of them, and a later session ends them.
+TEST_F(RefnumDataTest, KeptDataEndWithTheNextSession)
+{
+    SetFindRefObjTDRProc([](const LStr* name, void* refnum, const TDR& type) { return RefObjFindNoCreate(name, static_cast<RefObject**>(refnum), type, nullptr); });
+    const TDR type = Type("Refused");
+    Call("StateSetFailing", 83);
+    const std::string flat = DigitsOf("\0\0\0\1A", 5) + Flat("state.out", "StateProvide", "efg").substr(8);
+    RefObject* refnum = nullptr;
+    EXPECT_EQ(ReadFlatData(type, flat.c_str(), &refnum, 1), kNoErr);
+    Call("StateSetFailing", 0);
+    EXPECT_EQ(FlatData(type, &refnum, 1), flat);
+    EXPECT_EQ(GMCloseSesn(refnum), kNoErr);
+    EXPECT_EQ(FlatData(type, &refnum, 1), flat);
+    {
+        const ThMutexHolder hold(gRefObjMutex);
+        EXPECT_EQ(GMRegisterSesnTDR(nullptr, 28, 0, &refnum, type, -1, nullptr), kNoErr);
+    }
+    EXPECT_EQ(GMCloseSesn(refnum), kNoErr);
+    EXPECT_EQ(FlatData(type, &refnum, 1), DigitsOf("\0\0\0\1A", 5) + Flat("state.out", "StateProvide", "").substr(8));
+    SetFindRefObjTDRProc(nullptr);
+}
+
 TEST_F(RefnumDataTest, AFailingLibraryLeavesTheAnnouncedSize)
 {
     Register("Images");
