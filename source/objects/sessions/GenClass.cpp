@@ -158,6 +158,8 @@ MgErr GMRegisterClass(const GMClassInfo& info)
     if (!IsRCGenDAZu(info.id))
         return kArgErr;
     return CodeOf([&] {
+        if (IsKnown(info.id))
+            return;  // libraries register it with each session
         const LibraryPlace place(info.library);  // a library that is being loaded may register its classes at once
         const ThMutexHolder hold(gRefObjMutex);
         if (!IsKnown(info.id))

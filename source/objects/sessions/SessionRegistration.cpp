@@ -48,7 +48,9 @@ MgErr GMRegisterSesn(const LStrHandle* name, uint32_t session, RefObject** refnu
     if (!text && !out && !RefObjLookupRefnum(*refnum, false))
         return kNoErr;  // nobody could ever ask for it
     RefObject* object = *refnum;
-    const MgErr err = GMRegisterSesnTDR(text, session, 0, &object, map->GetTME(index).GetTD(), cleanupMode, ContextInterface::GetUnknownJQContext());
+    const MgErr err = CodeOf([&] {
+        return GMRegisterSesnTDR(text, session, 0, &object, map->GetTME(index).GetTD(), cleanupMode, ContextInterface::GetUnknownJQContext());
+    });
     if (!err && out)
         *out = object;
     return err;

@@ -50,6 +50,7 @@ protected:
         info.procs[kProcFlatten] = "StateFlatten";
         info.procs[kProcUnflatten] = "StateUnflatten";
         info.procs[kProcDuplicate] = "StateCopy";
+        info.procs[kProcClose] = "StateClose";
         info.procs[kProcClassInfo] = "StateProvide";
         EXPECT_EQ(GMRegisterClass(info), kNoErr);
     }
@@ -238,9 +239,17 @@ TEST_F(RefnumDataTest, CopiesHaveTheirOwnSession)
     EXPECT_EQ(GMCopyRefnumByValCore(type, &source, &copy), kNoErr);
     EXPECT_EQ(SessionOf(copy), 54u);
     EXPECT_EQ(SessionOf(source), 28u);
+    // The session that a copy replaces ends.
+    uint32_t closed = 0;
+    RefObject *const formerly = copy, *other = Opened(type, 30);
+    EXPECT_EQ(GMCopyRefnumByValCore(type, &other, &copy), kNoErr);
+    EXPECT_EQ(copy, formerly);
+    EXPECT_EQ(SessionOf(copy), 56u);
+    Call("StateGetLastClosed", &closed);
+    EXPECT_EQ(closed, 54u);
     Call("StateSetFailing", 85);
     EXPECT_EQ(GMCopyRefnumByValCore(type, &source, &copy), 85);
-    EXPECT_EQ(SessionOf(copy), 54u);
+    EXPECT_EQ(SessionOf(copy), 56u);
     RefObject* none = nullptr;
     EXPECT_EQ(GMCopyRefnumByValCore(type, &none, &copy), kNoErr);
     EXPECT_EQ(copy, nullptr);
