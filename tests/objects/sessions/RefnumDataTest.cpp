@@ -149,6 +149,21 @@ TEST_F(RefnumDataTest, KeptDataStayWithTheirLibrary)
     EXPECT_EQ(SessionOf(other), 29u);
 }
 
+// Files are often read before the code that knows the type runs.
+TEST_F(RefnumDataTest, CodeKnowsMoreOfTypesThanData)
+{
+    RefObject* refnum = nullptr;
+    EXPECT_EQ(ReadFlatData(Type("Late"), Flat("missing.out", "Provide", "d").c_str(), &refnum, 1), kNoErr);
+    const TDRUserDefinedDAZu id(kRefUserDefinedTagFlatten, "Late", "Thing");
+    GMClassInfo info{id, "state.out", {}, 2, 1, true};
+    info.procs[kProcClose] = "StateClose";
+    EXPECT_EQ(GMRegisterClass(info), kNoErr);
+    const OMRCGenTypeProps& ofType = *ObjManagers::GetClassMgr(id)->GetRCProps();
+    EXPECT_EQ(ofType.GetInheritanceMode(), kMatchParents);
+    EXPECT_EQ(ofType.GetCleanupMode(), 2);
+    EXPECT_EQ(GMGetClassProps(id)->GetInheritanceMode(), kMatchParents);
+}
+
 TEST_F(RefnumDataTest, CopiesOfKeptDataAreKept)
 {
     const TDR type = Type("Refused");
