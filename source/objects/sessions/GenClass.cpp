@@ -143,17 +143,29 @@ static void SetProps(GenProps* props, const OMRCGenTypeProps& ofType, const GMCl
     props->Replace(NewProps(info, place, names, values));
 }
 
+// Others find the class once it is complete.
+static void AddClass(OMRCGenClassMgr* mgr, const GMClassInfo& info, const LibraryPlace& place)
+{
+    const AutoRelease<OMRCGenClass> made(new OMRCGenClass);
+    const std::string name = info.id.GetIOClassName() ? info.id.GetIOClassName() : "";
+    OrThrow(made->Init(info.id, name, name, name));
+    SetProps(&made->props, *mgr->GetRCProps(), info, place);
+    if (info.parent) {
+        OMClass* const parent = mgr->FindClass(info.parent);
+        OrThrow(parent ? mgr->AddParentForClass(made, parent, kOMDerives) : MgErr(kArgErr));
+    }
+    OrThrow(mgr->AddClass(made));
+}
+
 static void RegisterClass(const GMClassInfo& info, const LibraryPlace& place)
 {
     OMRCGenClassMgr* const mgr = FindOrAddMgr(info, place);
     if (!mgr->MayHaveClasses())
         return;
-    const std::string name = info.id.GetIOClassName() ? info.id.GetIOClassName() : "";
-    const bool isNew = !mgr->DAZuExists(info.id, nullptr);
-    OrThrow(mgr->AddClass(info.id, name, name, name));
-    SetProps(&static_cast<OMRCGenClass*>(OrThrow(mgr->DAZuExists(info.id, nullptr)))->props, *mgr->GetRCProps(), info, place);
-    if (isNew && info.parent)
-        OrThrow(mgr->AddParentForClassId(info.id, info.parent, kOMDerives));
+    if (OMClass* const known = mgr->DAZuExists(info.id, nullptr))
+        SetProps(&static_cast<OMRCGenClass*>(known)->props, *mgr->GetRCProps(), info, place);
+    else
+        AddClass(mgr, info, place);
 }
 
 static bool IsKnown(const TDROMId& id)

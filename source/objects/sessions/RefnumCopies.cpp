@@ -29,12 +29,13 @@ static MgErr CopySession(const TDR& type, uint32_t session, const RefObject* sou
     MgErr (*copy)(uint32_t, uint32_t*) = nullptr;
     if (const MgErr err = props->Hook(kProcDuplicate).Resolve(&copy); err || !copy)
         return err;
+    PendingCloses replaced;
+    replaced.Reserve(1);
     uint32_t copied = 0;
     if (const MgErr err = CallLibrary([&] { return copy(session, &copied); }))
         return err;
     if (*destination == source)
         *destination = nullptr;  // both hold one object, whose own session would be lost
-    PendingCloses replaced;
     {
         const ThMutexHolder hold(gRefObjMutex);
         GatherReplaced(*destination, copied, &replaced);

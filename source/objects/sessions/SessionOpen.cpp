@@ -65,6 +65,8 @@ MgErr GMOpenSesn(const char* kindName, const char* className, int16_t kind, RefO
 
 MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, int16_t kind, RefObject** refnum, const DSTM* map, int32_t index, int32_t byName)
 {
+    if (!definition)
+        return kArgErr;
     const MgErr err = GMOpenSesnCore(definition, definition->Text(definition->kindName), definition->Text(definition->className), kind, refnum, map,
                                      index, byName);
     if (!err || !refnum)

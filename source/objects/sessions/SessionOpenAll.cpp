@@ -124,10 +124,11 @@ static MgErr OpenSessions(RefObject* object, const LeafClass& leaf, bool byName,
     const BusyRefObj busy(object);
     const std::vector<OMClass*> classes = ClassesWithSessions(leaf.cls);
     const int32_t count = int32_t(classes.size());
+    closes->Reserve(count);  // what is open must be closed even when memory has run out
     object->isProxied = leaf.isProxied;
     MgErr err = AllocRefObjSessions(object, count);
     for (int32_t i = 0; i < count && !err; i++)
-        err = OpenSession(*classes[i], object, leaf, i, count - 1, byName);
+        err = CodeOf([&] { return OpenSession(*classes[i], object, leaf, i, count - 1, byName); });
     if (!RefObjLookupRefnum(object, false))
         return err ? err : MgErr(kArgErr);
     const bool hasAny = std::ranges::any_of(object->sessions, [](const RefObjSession& session) { return session.id.IsValid(); });

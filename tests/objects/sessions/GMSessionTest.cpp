@@ -6,6 +6,7 @@
 #include "objects/sessions/ClassDefinition.h"
 #include "objects/sessions/GenClass.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/refnums/TDRefnum.h"
@@ -308,6 +309,20 @@ TEST_F(GMSessionTest, NewObjectsOutliveTheOneThatEnds)
     EXPECT_EQ(refnum, nullptr);
     for (const RefObject* each : gOpenedMeanwhile)
         EXPECT_EQ(SessionOf(each), 7u);
+}
+
+TEST_F(GMSessionTest, WithoutMemoryNothingStaysOpen)
+{
+    RefObject* refnum = Named("dev1");
+    ForEachFailingAllocation([&] {
+        const MgErr err = GMOpenSesn("Meters", "Meter", kRefUserDefined, &refnum, &m_map, 0, true);
+        EXPECT_EQ(GMRefObjHasOpenSesn(refnum), !err);
+        const AllocRefuseProc refuse = std::exchange(gAllocRefuseProc, nullptr);
+        EXPECT_EQ(GMCloseSesn(refnum), kNoErr);
+        EXPECT_EQ(CountOf(false), CountOf(true));
+        gAllocRefuseProc = refuse;
+        return !err;
+    });
 }
 
 TEST_F(GMSessionTest, ThreadsLeaveNothingOpen)

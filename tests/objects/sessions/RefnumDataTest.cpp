@@ -4,6 +4,7 @@
 #include "objects/sessions/GMSession.h"
 #include "objects/sessions/GenClass.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/FlatKinds.h"
@@ -244,6 +245,30 @@ TEST_F(RefnumDataTest, EndsWithDamagedData)
         (void)GMDisposeSesnInternal(&read);
     }
     EXPECT_EQ(RefObjListCount(false), 0);
+}
+
+TEST_F(RefnumDataTest, WithoutMemoryThereIsAnError)
+{
+    Register("Images");
+    const TDR type = Type("Images");
+    const std::string bytes = BytesOf(Flat("state.out", "StateProvide", "cccc").c_str()).substr(4);
+    ForEachFailingAllocation([&] {
+        RefObject* refnum = nullptr;
+        MemInputBuf input(bytes.data(), bytes.size());
+        JQDataReader reader(&input, kThisVersion, nullptr, GetNonSwappingEndianizer(), 0);
+        const MgErr err = GMFlatRefnumDataUnflatten(type, &refnum, &reader);
+        // Data that could be read but not made a session are kept.
+        EXPECT_EQ(refnum != nullptr, !err);
+        PreflightOutputBuf output;
+        JQDataWriter writer(&output, kThisVersion, GetNonSwappingEndianizer());
+        (void)GMFlatRefnumDataSizeFlatten(type, refnum, true, nullptr, nullptr, &writer, 0);
+        const MgErr writeErr = writer.GetError();
+        const AllocRefuseProc refuse = std::exchange(gAllocRefuseProc, nullptr);
+        (void)GMDisposeSesnInternal(&refnum);
+        EXPECT_EQ(RefObjListCount(false), 0);
+        gAllocRefuseProc = refuse;
+        return !err && !writeErr;
+    });
 }
 
 TEST_F(RefnumDataTest, CopiesHaveTheirOwnSession)
