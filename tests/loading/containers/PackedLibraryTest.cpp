@@ -33,13 +33,17 @@ protected:
 
     void PutLibrary(const std::string& path, char os, char cpu, bool withPlatform = true)
     {
+        PutLibrary(path, os, cpu, withPlatform,
+                   ZipImage()
+                       .Add(kEmbeddedDescription, "<library/>")
+                       .Add("Drivers/Sub.txt", "exported", ":Sub.txt")
+                       .Add("Drivers/Own.txt", "private")
+                       .Add("Deep/In.txt", "nested", ":Class.jqclass:In.txt"));
+    }
+    void PutLibrary(const std::string& path, char os, char cpu, bool withPlatform, const ZipImage& zip)
+    {
         int32_t refnum = 0;
         ASSERT_EQ(ArchiveCreateInMemory(&refnum), kNoErr);
-        const ZipImage zip = ZipImage()
-                                 .Add(kEmbeddedDescription, "<library/>")
-                                 .Add("Drivers/Sub.txt", "exported", ":Sub.txt")
-                                 .Add("Drivers/Own.txt", "private")
-                                 .Add("Deep/In.txt", "nested", ":Class.jqclass:In.txt");
         const auto add = [&](QuadChar type, int32_t id, const std::string& bytes) {
             ASSERT_EQ(RAdd(HandleOf(bytes), refnum, type, id, nullptr), kNoErr);
         };
@@ -177,6 +181,21 @@ TEST_F(PackedLibrary, FindsItemsByPathAndByName)
     LinkIdentity renamed = IdentityOf("Old.jqlibp:Sub.txt", "/c/Motor.jqlibp/Drivers/Sub.txt");
     ASSERT_EQ(JQLibpFixIdentityName(&renamed), kNoErr);
     EXPECT_EQ(renamed.GetDelimitedName(), "Motor.jqlibp:Sub.txt");
+}
+
+// A name in its zip never leads out of the library.
+TEST_F(PackedLibrary, HoldsWhatItNames)
+{
+    for (const char* name : {"../outside.txt", "a/../../outside.txt", "/c/outside.txt", ".."}) {
+        SCOPED_TRACE(name);
+        PutLibrary("/c/Bad.jqlibp", 14, 2, true, ZipImage().Add(name, "text", ":Sub.txt"));
+        Path found = nullptr;
+        EXPECT_NE(JQLibpFindQualifiedName(PathOf("/c/Bad.jqlibp"), NameOf("Bad.jqlibp:Sub.txt"), &found), kNoErr)
+            << found->ToString(PathRef::kStringUnix);
+        FDestroyPath(&found);
+        PackedLibraryFile file;
+        EXPECT_EQ(file.Open(PathOf("/c/Bad.jqlibp"), "Bad.jqlibp", nullptr, 0x10008000), kCorruptErr);
+    }
 }
 
 TEST_F(PackedLibrary, AnswersFromTheLoadedLibrary)
