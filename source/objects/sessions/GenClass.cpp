@@ -101,16 +101,25 @@ static std::unique_ptr<const OMRCGenTypeProps> NewProps(const GMClassInfo& info,
     return props;
 }
 
-static OMRCGenClassMgr* FindOrAddMgr(const GMClassInfo& info, const LibraryPlace& place)
+static void SetPropsOfType(OMRCGenClassMgr* mgr, const GMClassInfo& info, const LibraryPlace& place)
 {
-    if (OMRCGenClassMgr* const mgr = FindGenClassMgr(info.id))
-        return mgr;
-    auto made = std::make_unique<OMRCGenClassMgr>(info.id);
     OMRCPropValues values;
     values.inheritanceMode = InheritanceMode(info);
     values.cleanupMode = info.cleanupMode;
+    values.texts[1] = info.libraryInData;
     // A type without classes has to know the procedures itself; those of the first class would be wrong for the others.
-    made->props.Replace(NewProps(info, place, made->MayHaveClasses() ? OMRCProcNames() : info.procs, values));
+    mgr->props.Replace(NewProps(info, place, mgr->MayHaveClasses() ? OMRCProcNames() : info.procs, values));
+}
+
+static OMRCGenClassMgr* FindOrAddMgr(const GMClassInfo& info, const LibraryPlace& place)
+{
+    if (OMRCGenClassMgr* const mgr = FindGenClassMgr(info.id)) {
+        if (info.libraryInData.empty() && !mgr->GetRCProps()->Values().texts[1].empty())
+            SetPropsOfType(mgr, info, place);  // data don't tell how a type behaves
+        return mgr;
+    }
+    auto made = std::make_unique<OMRCGenClassMgr>(info.id);
+    SetPropsOfType(made.get(), info, place);
     OrThrow(ObjManagers::AddClassMgr(std::move(made)));
     return OrThrow(FindGenClassMgr(info.id));
 }
@@ -170,6 +179,8 @@ MgErr GMRegisterClass(const GMClassInfo& info)
     if (!IsRCGenDAZu(info.id))
         return kArgErr;
     return CodeOf([&] {
+        if (IsKnown(info.id))
+            return;  // libraries register it with each session
         const LibraryPlace place(info.library);  // a library that is being loaded may register its classes at once
         const ThMutexHolder hold(gRefObjMutex);
         if (!IsKnown(info.id))

@@ -16,10 +16,11 @@ static MgErr OpenUnlessOpen(Opener* opener, RefObject** refnum, const TDR& type,
     if (!RefObjLookupRefnum(*refnum, false))
         if (const MgErr err = RefObjFindOrCreate(nullptr, refnum, type, false, nullptr, ContextInterface::GetUnknownJQContext()))
             return err;
-    if (!WaitToOpen(*refnum))
+    RefObject* const object = *refnum;
+    if (!WaitToOpen(object))
         return kNoErr;
-    const BusyRefObj busy(*refnum);
-    return opener->Open(refnum, type, 0, byName);
+    const BusyRefObj busy(object);
+    return opener->Open(object, type, 0, byName);
 }
 
 static MgErr OpenSession(const TDROMId& id, RefObject** refnum, const TDR& type, bool byName)

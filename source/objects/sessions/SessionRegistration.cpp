@@ -37,6 +37,8 @@ MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefOb
             return err;
         }
     SetRefObjSession(object, session, index);
+    if (!index && session)
+        DSDisposeHandle(std::exchange(object->keptData, nullptr));  // the library knows better by now
     if (!index)
         RegisterSessionCleanup(object, cleanupMode);
     return kNoErr;
@@ -104,6 +106,8 @@ MgErr FindOrAddObject(const OwnSession& own, const TDR& type, int32_t refObjCase
             return kNoErr;
         if (object->HasOpenSessions())
             ForgetSessions(object);
+        if (IsUnnamedObj(object) && !object->isBusy)
+            RemoveRefObj(object, false);  // nobody could find it again
     }
     return RefObjFindOrCreate(own.name ? *own.name : nullptr, own.refnum, type, false, nullptr, ContextInterface::GetUnknownJQContext(), refObjCase);
 }
