@@ -228,8 +228,11 @@ MgErr FileLocator::LocateFile()
 
 // -- Resource files
 
-MgErr FileLocator::TakeNameInFile(const LinkIdentity& named, bool mayHaveOtherName)
+MgErr FileLocator::TakeNameInFile(LinkIdentity named, bool mayHaveOtherName)
 {
+    if (named.GetName().GetNumParts() > 1)
+        if (const MgErr err = JQLibpFixIdentityName(&named))
+            return err;
     if (!(named == m_identity)) {
         const bool accepted = named.GetName().GetNumParts() == 1 || m_load->flags.Has(LoadStateFlags::kTopLevelNoQual) || gRelaxQualifiedNameMatching;
         if (!mayHaveOtherName || !accepted)

@@ -88,7 +88,9 @@ struct : IContainedFiles {
         if (container == kInArchive || container == kInZip)
             return ContainerReadFile(container, *identity.GetRawPath(), contents);
         ContainedData file;
-        const MgErr err = ROpenFileUseContainerForIdentity(identity, nullptr, true, &file);
+        PathRef path = *identity.GetRawPath();
+        const MgErr err = JQLibpEmbeddedDescriptionPath(&path) ? ROpenFileUseContainerForIdentity(identity, nullptr, true, &file)
+                                                               : ROpenFileUseContainer(path, identity.GetContext(), nullptr, true, &file);
         *contents = file.contents;
         return err;
     }

@@ -19,7 +19,7 @@ using QualifiedNameMap = std::map<std::string, std::string>;
 void BuildQualifiedNameMap(const std::string& library, const std::vector<ZipEntry>& entries, QualifiedNameMap* names);
 [[nodiscard]] MgErr ReadQualifiedNameMap(Zip& zip, const std::string& library, QualifiedNameMap* names);
 
-// In the zip's order. What cannot be read ends the list.
+// In the zip's order. What cannot be read ends the list. kCorruptErr: a name leads out of the library.
 [[nodiscard]] MgErr ZipListEntries(Zip& zip, std::vector<ZipEntry>* entries);
 [[nodiscard]] MgErr ZipListEntriesInResFile(int32_t refnum, std::vector<ZipEntry>* entries);
 

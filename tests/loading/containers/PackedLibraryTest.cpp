@@ -33,13 +33,17 @@ protected:
 
     void PutLibrary(const std::string& path, char os, char cpu, bool withPlatform = true)
     {
+        PutLibrary(path, os, cpu, withPlatform,
+                   ZipImage()
+                       .Add(kEmbeddedDescription, "<library/>")
+                       .Add("Drivers/Sub.txt", "exported", ":Sub.txt")
+                       .Add("Drivers/Own.txt", "private")
+                       .Add("Deep/In.txt", "nested", ":Class.jqclass:In.txt"));
+    }
+    void PutLibrary(const std::string& path, char os, char cpu, bool withPlatform, const ZipImage& zip)
+    {
         int32_t refnum = 0;
         ASSERT_EQ(ArchiveCreateInMemory(&refnum), kNoErr);
-        const ZipImage zip = ZipImage()
-                                 .Add(kEmbeddedDescription, "<library/>")
-                                 .Add("Drivers/Sub.txt", "exported", ":Sub.txt")
-                                 .Add("Drivers/Own.txt", "private")
-                                 .Add("Deep/In.txt", "nested", ":Class.jqclass:In.txt");
         const auto add = [&](QuadChar type, int32_t id, const std::string& bytes) {
             ASSERT_EQ(RAdd(HandleOf(bytes), refnum, type, id, nullptr), kNoErr);
         };
@@ -86,6 +90,25 @@ public:
     bool InheritsFrom(QuadChar type) const override { return type == MakeQuadChar("LIBR") || TestObj::InheritsFrom(type); }
     bool IsJQLibp() const override { return true; }
 };
+
+// Its units were saved under the old name.
+TEST_F(PackedLibrary, MayBeRenamed)
+{
+    ASSERT_EQ(StartArchives(), kNoErr);
+    int32_t unit = 0;
+    UHandle image = nullptr;
+    ASSERT_EQ(ArchiveCreateInMemory(&unit), kNoErr);
+    ASSERT_EQ(RAdd(HandleOf(std::string("\0\0\0\1\x0CMotor.jqlibp", 17)), unit, MakeQuadChar("LIBN"), 0, nullptr), kNoErr);
+    ASSERT_EQ(RGetResFile(unit)->RGetMemFileHandle(&image), kNoErr);
+    PutLibrary("/c/Engine.jqlibp", 14, 2, true, ZipImage().Add(kEmbeddedDescription, "<library/>").Add("Unit.kq", TextOf(image), ":Unit.kq"));
+    RCloseFile(unit);
+    const LinkIdentity wanted = Ident("Engine.jqlibp:Unit.kq", "/c/Engine.jqlibp/Unit.kq");
+    LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
+    ResFileLocator locator(wanted, &load);
+    EXPECT_EQ(locator.LocateFile(), kNoErr);
+    EXPECT_EQ(locator.GetIdentity().CompareFull(wanted), 0);
+    StopArchives();
+}
 
 TEST_F(PackedLibrary, UnitsAreAlsoReadOutOfZips)
 {
@@ -177,6 +200,21 @@ TEST_F(PackedLibrary, FindsItemsByPathAndByName)
     LinkIdentity renamed = IdentityOf("Old.jqlibp:Sub.txt", "/c/Motor.jqlibp/Drivers/Sub.txt");
     ASSERT_EQ(JQLibpFixIdentityName(&renamed), kNoErr);
     EXPECT_EQ(renamed.GetDelimitedName(), "Motor.jqlibp:Sub.txt");
+}
+
+// A name in its zip never leads out of the library.
+TEST_F(PackedLibrary, HoldsWhatItNames)
+{
+    for (const char* name : {"../outside.txt", "a/../../outside.txt", "/c/outside.txt", ".."}) {
+        SCOPED_TRACE(name);
+        PutLibrary("/c/Bad.jqlibp", 14, 2, true, ZipImage().Add(name, "text", ":Sub.txt"));
+        Path found = nullptr;
+        EXPECT_NE(JQLibpFindQualifiedName(PathOf("/c/Bad.jqlibp"), NameOf("Bad.jqlibp:Sub.txt"), &found), kNoErr)
+            << found->ToString(PathRef::kStringUnix);
+        FDestroyPath(&found);
+        PackedLibraryFile file;
+        EXPECT_EQ(file.Open(PathOf("/c/Bad.jqlibp"), "Bad.jqlibp", nullptr, 0x10008000), kCorruptErr);
+    }
 }
 
 TEST_F(PackedLibrary, AnswersFromTheLoadedLibrary)
