@@ -4,15 +4,23 @@
 #include "app/events/MainLoop.h"
 #include "app/StartedEngine.h"
 #include "context/ContextApi.h"
+#include "core/memory/AutoDeletor.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/systems/EContext.h"
+#include "headless/interfaces/IJQMain.h"
 #include "linker/rename/RenameUnit.h"
 #include "linker/units/DSLinkObj.h"
+#include "objects/RefObject.h"
 #include "support/DebugLines.h"
+#include "support/EngineThread.h"
+#include "support/Texts.h"
 #include "support/UnitFiles.h"
+#include "types/kinds/refnums/TDSessionRefnums.h"
 #include "units/clones/ClonePool.h"
 #include "units/clones/KQClones.h"
 #include "units/testset/TestSet.h"
+#include <deque>
 
 namespace {
 
@@ -76,6 +84,38 @@ protected:
         return value;
     }
     static int32_t RunsOf(Gexon* unit) { return Get(unit, kRuns); }
+
+    // What only the main thread does: loads a unit, finds it by its name, and removes it.
+    static void OpenAndClose(void* name, void*, void* isDone, void*)
+    {
+        MgErr err = kNoErr;
+        Gexon* const unit = LoadUnitFile("tally.kq", GetMyComputerJQContext(), &err, *static_cast<std::string*>(name));
+        EXPECT_TRUE(unit) << err;
+        if (unit) {
+            EXPECT_EQ(FindKQByIdentity(unit->m_identity), unit);
+            RemoveUnit(unit);
+        }
+        *static_cast<std::atomic<bool>*>(isDone) = true;
+    }
+    static void UseClone(ClonePool* pool)
+    {
+        DataSpace* const clone = pool->GetElt();
+        ASSERT_TRUE(clone);
+        EXPECT_EQ(clone->Header()->clonePool, pool);
+        EXPECT_TRUE(pool->ReleaseElt(clone));
+    }
+    static void UseRefnums(const TDR& type, const std::string& name)
+    {
+        AutoDSHandle<LStrHandle> text;
+        ASSERT_EQ(CToLHStr(name.c_str(), text.Slot()), kNoErr);
+        RefObject *shared = nullptr, *again = nullptr, *own = nullptr;
+        EXPECT_EQ(RefObjFindOrCreate(*text, &shared, type, true, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(RefObjFindNoCreate(*text, &again, type, nullptr), kNoErr);
+        EXPECT_EQ(again, shared);
+        EXPECT_EQ(RefObjFindOrCreate(nullptr, &own, type, true, nullptr, nullptr), kNoErr);
+        EXPECT_TRUE(RefObjLookupRefnum(own, true));
+        RemoveRefObj(own);
+    }
 
     DebugLines m_lines;
     Gexon* m_unit = nullptr;
@@ -193,4 +233,42 @@ TEST_F(CloneTest, LetsAUnitCallItself)
     EXPECT_EQ(Run(unit, 10, kProduct), 3628800);
     EXPECT_GE(unit->m_clonePool->Clones().size(), 9u);
     RemoveUnit(unit);
+}
+
+// FQ_SOAK: seconds to run.
+TEST_F(CloneTest, ThreadsShareUnitsAndRefnums)
+{
+    constexpr int kThreads = 8, kNames = 5;
+    MakeReentrant(kKQSharedClones);
+    const char* const soak = getenv("FQ_SOAK");
+    const time_t end = time(nullptr) + (soak ? atoi(soak) : 1);
+    const TDR type = TDRUserDefinedRefnum("Meters", "Meter");
+    const int32_t refnums = RefObjListCount(false);
+    std::atomic<int> running = kThreads;
+    std::deque<EngineThread> threads;
+    for (int t = 0; t < kThreads; t++)
+        threads.emplace_back([&, t] {
+            EContext context;  // clones are for threads of execution systems
+            context.index = 1;
+            ThThreadSetUserData(ThThreadGetCurrent(), &context, kEContextTag);
+            for (int i = 0; time(nullptr) <= end; i++) {
+                std::string name = "tally" + std::to_string(t) + ".kq";
+                std::atomic<bool> isDone = false;
+                EXPECT_EQ(Component<IJQMain>::Get().WPostUserProc(OpenAndClose, &name, nullptr, &isDone, nullptr), kNoErr);
+                while (!isDone) {
+                    UseClone(m_unit->m_clonePool);
+                    UseRefnums(type, "dev" + std::to_string((i + t) % kNames));
+                }
+            }
+            ThThreadSetUserData(ThThreadGetCurrent(), nullptr, 0);
+            running--;
+        });
+    while (running) {
+        RunIdleStep(true);
+        (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
+    }
+    threads.clear();
+    EXPECT_LE(RefObjListCount(false) - refnums, kNames);
+    EXPECT_LE(m_unit->m_clonePool->Clones().size(), size_t(kThreads + 2 * ClonePool::kFirstClones));
+    EXPECT_EQ(Run(m_unit, 1), 3);
 }
