@@ -143,6 +143,14 @@ static void SetProps(GenProps* props, const OMRCGenTypeProps& ofType, const GMCl
     props->Replace(NewProps(info, place, names, values));
 }
 
+static void LinkToParent(OMRCGenClassMgr* mgr, OMClass* cls, const GMClassInfo& info)
+{
+    if (!info.parent)
+        return;
+    OMClass* const parent = mgr->FindClass(info.parent);
+    OrThrow(parent ? mgr->AddParentForClass(cls, parent, kOMDerives) : MgErr(kArgErr));
+}
+
 // Others find the class once it is complete.
 static void AddClass(OMRCGenClassMgr* mgr, const GMClassInfo& info, const LibraryPlace& place)
 {
@@ -150,10 +158,7 @@ static void AddClass(OMRCGenClassMgr* mgr, const GMClassInfo& info, const Librar
     const std::string name = info.id.GetIOClassName() ? info.id.GetIOClassName() : "";
     OrThrow(made->Init(info.id, name, name, name));
     SetProps(&made->props, *mgr->GetRCProps(), info, place);
-    if (info.parent) {
-        OMClass* const parent = mgr->FindClass(info.parent);
-        OrThrow(parent ? mgr->AddParentForClass(made, parent, kOMDerives) : MgErr(kArgErr));
-    }
+    LinkToParent(mgr, made, info);
     OrThrow(mgr->AddClass(made));
 }
 
@@ -162,10 +167,11 @@ static void RegisterClass(const GMClassInfo& info, const LibraryPlace& place)
     OMRCGenClassMgr* const mgr = FindOrAddMgr(info, place);
     if (!mgr->MayHaveClasses())
         return;
-    if (OMClass* const known = mgr->DAZuExists(info.id, nullptr))
-        SetProps(&static_cast<OMRCGenClass*>(known)->props, *mgr->GetRCProps(), info, place);
-    else
-        AddClass(mgr, info, place);
+    OMClass* const known = mgr->DAZuExists(info.id, nullptr);
+    if (!known)
+        return AddClass(mgr, info, place);
+    LinkToParent(mgr, known, info);
+    SetProps(&static_cast<OMRCGenClass*>(known)->props, *mgr->GetRCProps(), info, place);
 }
 
 static bool IsKnown(const TDROMId& id)

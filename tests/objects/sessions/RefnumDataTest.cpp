@@ -156,9 +156,12 @@ TEST_F(RefnumDataTest, CodeKnowsMoreOfTypesThanData)
     RefObject* refnum = nullptr;
     EXPECT_EQ(ReadFlatData(Type("Late"), Flat("missing.out", "Provide", "d").c_str(), &refnum, 1), kNoErr);
     const TDRUserDefinedDAZu id(kRefUserDefinedTagFlatten, "Late", "Thing");
-    GMClassInfo info{id, "state.out", {}, 2, 1, true};
-    info.procs[kProcClose] = "StateClose";
-    EXPECT_EQ(GMRegisterClass(info), kNoErr);
+    const TDRUserDefinedDAZu parent(kRefUserDefinedTagFlatten, "Late", "Base");
+    for (GMClassInfo info : {GMClassInfo{parent, "state.out", {}, 2, 1, true}, GMClassInfo{id, "state.out", {}, 2, 1, true, parent}}) {
+        info.procs[kProcClose] = "StateClose";
+        EXPECT_EQ(GMRegisterClass(info), kNoErr);
+    }
+    EXPECT_TRUE(ObjManagers::IsParent(parent, id));
     const OMRCGenTypeProps& ofType = *ObjManagers::GetClassMgr(id)->GetRCProps();
     EXPECT_EQ(ofType.GetInheritanceMode(), kMatchParents);
     EXPECT_EQ(ofType.GetCleanupMode(), 2);
