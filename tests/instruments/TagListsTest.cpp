@@ -123,6 +123,26 @@ TEST_F(TagLists, StandInGroups)
     EXPECT_EQ(first, 7);
 }
 
+TEST_F(TagLists, AreSortedWhateverTheirNames)
+{
+    const auto list = NewTagList({.tagType = kSampraTaskTag}, PText("rig"));
+    std::vector<TagRec>& records = RecordsOf(*list);
+    std::vector<std::string> names;
+    for (uint32_t i = 0; i < 500; i++) {
+        names.push_back(std::string(i * 7 % 16, "aBz"[i % 3]) + std::to_string(i * 7919 % 1000));
+        records.push_back(Record(names.back(), 1));
+    }
+    auto isBefore = [](const std::string& a, const std::string& b) {
+        return PtrLenStrCaseCmp(a.data(), int32_t(a.size()), b.data(), int32_t(b.size())) < 0;
+    };
+    std::sort(names.begin(), names.end(), isBefore);
+    list->Master_Sort();
+    std::vector<std::string> sorted;
+    for (const TagRec& record : list->Master())
+        sorted.push_back(record.name);
+    EXPECT_EQ(sorted, names);
+}
+
 TEST_F(TagLists, HaveFixedItemsAndIcons)
 {
     const auto task = NewTagList({.tagType = kSampraTaskTag}, PText("")), visa = NewTagList({.tagType = kVISATag}, PText(""));
