@@ -1,7 +1,15 @@
 // Built-in descriptors: a call when they exist, beside a function's own static object, and building them all.
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "types/core/TDHooks.h"
 #include "types/core/TypeManager.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/kinds/refnums/RefnumServices.h"
 #include <benchmark/benchmark.h>
+#include <string>
+#include <vector>
 
 static void Ours(benchmark::State& state)
 {
@@ -25,13 +33,63 @@ static void Peer(benchmark::State& state)
 }
 BENCHMARK(Peer)->Name("a built-in descriptor/peer");
 
-static void BuildAll(benchmark::State& state)
+// All of them, beside reading the same ones from their flattened form.
+static constexpr uint32_t kVersion = 0x10008000;
+
+static std::vector<int32_t> NumbersInUse()
 {
+    std::vector<int32_t> numbers;
+#define NUMBER(number, ...) numbers.push_back(number);
+    NUMBERED_TDS(NUMBER)
+#undef NUMBER
+    return numbers;
+}
+
+static void BuildAll_ours(benchmark::State& state)
+{
+    const std::vector<int32_t> numbers = NumbersInUse();
     for (auto _ : state) {
         (void)TypeManagerService()->Init();
-        for (int32_t number = 0; number < 160; number++)
-            (void)GetOldTDTableEntryHack(number);
+        for (const int32_t number : numbers)
+            benchmark::DoNotOptimize(&GetOldTDTableEntryHack(number));
         (void)TypeManagerService()->Uninit();
     }
 }
-BENCHMARK(BuildAll)->Name("160 built-in descriptors built and released")->Unit(benchmark::kMicrosecond);
+
+static std::vector<std::string> FlattenAll()
+{
+    static struct : IJQObjectManagerForTDCore {
+    } classes;
+    SetJQObjectManagerForTDCore(&classes);
+    std::vector<std::string> all;
+    (void)TypeManagerService()->Init();
+    for (const int32_t number : NumbersInUse()) {
+        HandleOutputBuf output(64);
+        JQDataWriter writer(&output, kVersion, GetNonSwappingEndianizer());
+        writer.WriteTD(GetOldTDTableEntryHack(number));
+        const UHandle flat = OrThrow(output.GetHandle(false));
+        all.emplace_back(reinterpret_cast<const char*>(*flat), DSGetHandleSize(flat));
+    }
+    (void)TypeManagerService()->Uninit();
+    return all;
+}
+
+static void BuildAll_peer(benchmark::State& state)
+{
+    const std::vector<std::string> flat = FlattenAll();
+    for (auto _ : state) {
+        (void)TypeManagerService()->Init();
+        {
+            std::vector<TDR> types;
+            for (const std::string& each : flat) {
+                MemInputBuf input(each.data(), each.size());
+                types.push_back(JQDataReader(&input, kVersion, nullptr, GetNonSwappingEndianizer(), 0).ReadTD());
+                if (!types.back())
+                    abort();
+            }
+        }
+        (void)TypeManagerService()->Uninit();
+    }
+}
+BENCHMARK(BuildAll_ours)->Name("all built-in descriptors, built and released/ours");
+BENCHMARK(BuildAll_peer)->Name("all built-in descriptors, built and released/peer");

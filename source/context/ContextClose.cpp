@@ -10,6 +10,7 @@
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
 #include "core/threads/ThThread.h"
+#include "types/core/variants/TagDataTable.h"
 #include <deque>
 
 static std::deque<JQContext*>& UninitQueue()  // main thread
@@ -203,7 +204,7 @@ MgErr JQContext::UnInit()
     Mark(2);
     Component<ILinker>::Get().NotifyLinkRefsContextBeingDestroyed(this);
     if (TagDataTable* table = std::exchange(m_tagData, nullptr))
-        Component<IEditor>::Get().DisposeTagDataTable(table);
+        delete table;
     if (JQTarget* target = GetJQTarget())
         target->UnRegister(this);
     CleanUpUnits(0);

@@ -111,6 +111,7 @@ private:
     friend class LibraryReader;
 
     void LinkToContainer();
+    MgErr LoadAll(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec);
     MgErr ReadLock(const std::string& text);
     MgErr ReadContainerPath(const std::string& text);
     MgErr ReadHelpPath(const std::string& text);
@@ -129,6 +130,18 @@ private:
     MD5Digest m_fileDigest;
     int32_t m_suppressCount = 0;
     bool m_passwordCacheIsValid = false;
+};
+
+// A unit that leaves its library may have been the last to need it: the library stays until the end of the scope.
+class LibraryHold {
+public:
+    explicit LibraryHold(JQLibrary* library) : m_library(library) { library->AdjustPurgeability(false); }
+    ~LibraryHold() { m_library->AdjustPurgeability(true); }
+    LibraryHold(const LibraryHold&) = delete;
+    LibraryHold& operator=(const LibraryHold&) = delete;
+
+private:
+    JQLibrary* const m_library;
 };
 
 // "2.1.3.4"; numbers that are missing are 0.

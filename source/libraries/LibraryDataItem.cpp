@@ -34,6 +34,13 @@ MgErr LibraryDataItem::LoadAttribute(const std::string& name, const JqVariant& v
     return err;
 }
 
+void LibraryDataItem::StartAgain()
+{
+    LibraryNonFileItem::StartAgain();
+    m_data = VariantValue();
+    m_version = {};
+}
+
 MgErr LibraryDataItem::Initialize(LoadState*)
 {
     if (!OwningLibrary()->HasFlags(kObjIncomplete))

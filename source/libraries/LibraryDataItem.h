@@ -14,6 +14,7 @@ public:
     QuadChar GetType() const override { return kType; }
     bool InheritsFrom(QuadChar type) const override { return type == kType || LibraryNonFileItem::InheritsFrom(type); }
     MgErr LoadAttribute(const std::string& name, const JqVariant& value) override;
+    void StartAgain() override;
     MgErr Initialize(LoadState* load) override;  // the link object waits for an unfinished library
     [[nodiscard]] MgErr MakeLinkObj();
 

@@ -75,9 +75,10 @@ Gexon* LibraryAbstractKQItem::GetKQ(bool load, bool search)
 MgErr LibraryDocItem::Delete(bool loadIfMissing)
 {
     JQLibrary* const library = OwningLibrary();
+    const LibraryHold hold(library);
     const bool wasMissing = !m_linkRef || !m_linkRef->GetRefee();
     const MgErr err = LibraryItem::Delete(loadIfMissing);
-    return err || !library || !wasMissing ? err : library->TestIfSelfChangedGoodBadState();
+    return err || !wasMissing ? err : library->TestIfSelfChangedGoodBadState();
 }
 
 MgErr LibraryAbstractKQItem::Delete(bool loadIfMissing)
@@ -92,6 +93,7 @@ MgErr LibraryAbstractKQItem::Delete(bool loadIfMissing)
 MgErr PropertyKQItem::Delete(bool loadIfMissing)
 {
     JQLibrary* const library = OwningLibrary();
+    const LibraryHold hold(library);
     const MgErr err = LibraryAbstractKQItem::Delete(loadIfMissing);
     (void)library->TestIfSelfChangedGoodBadState();
     return err;

@@ -1,5 +1,6 @@
 #include "libraries/LibraryFolder.h"
 #include "core/DebugStream.h"
+#include "libraries/JQLibrary.h"
 #include "libraries/project/ItemTypeNames.h"
 #include "libraries/project/ProjectInterfaces.h"
 #include <algorithm>
@@ -67,6 +68,7 @@ MgErr LibraryFolder::MoveItem(LibraryItem* item, const LibraryItem* after, bool 
 
 MgErr LibraryFolder::Delete(bool loadIfMissing)
 {
+    const LibraryHold hold(OwningLibrary());
     while (!m_children.empty()) {
         LibraryItem* const first = m_children.front().get();
         (void)first->Delete(true);

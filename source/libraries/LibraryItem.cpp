@@ -118,6 +118,12 @@ void LibraryItem::ResetScope()
         m_scope = kPublic;
 }
 
+void LibraryItem::StartAgain()
+{
+    m_attributes.Clear();
+    m_scope = kNoScope;
+}
+
 // -- Kinds
 
 bool IsLibraryKindGUID(const _GUID& guid)

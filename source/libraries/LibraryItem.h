@@ -65,6 +65,9 @@ public:
     Scope GetScope(bool* inherited = nullptr) const;  // inherited: from the folder
     virtual void ResetScope();                        // takes that of its folder, else public unless it has one
 
+    // Forgets what the library's file said of it; the next reading says it anew.
+    virtual void StartAgain();
+
     // Marked items were found again while their library was read again.
     bool IsMarked() const { return m_isMarked; }
     void SetMarked(bool marked) { m_isMarked = marked; }

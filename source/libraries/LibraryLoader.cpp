@@ -49,15 +49,14 @@ std::string ReadContainer(IjqProjectDataItem* root, const LinkIdentity& identity
 
 void TakeNameFromFile(IjqProjectDataItem* root, LinkIdentity* identity)
 {
-    std::string container = ReadContainer(root, *identity);
+    QualifiedName name;
+    OrThrow(name.FromString(ReadContainer(root, *identity)));  // which may lie in another library itself
     bool isPackedItself = false;
     if (PathRef packed; identity->IsInPackedLibrary() && !JQLibpDivideJQLibpPath(*identity->GetRawPath(), &packed, nullptr)) {
-        isPackedItself = container.empty();
-        container = packed.Name();
+        isPackedItself = name.GetNumParts() == 0;
+        name.RemovePart(0);  // as the file was called before it was packed
+        OrThrow(name.InsertPart(packed.Name(), 0));
     }
-    QualifiedName name;
-    if (!container.empty())
-        OrThrow(name.InsertPart(container, 0));
     if (!isPackedItself)
         OrThrow(name.InsertPart(identity->FileName(), name.GetNumParts()));
     OrThrow(identity->SetName(name));

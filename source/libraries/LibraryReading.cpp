@@ -63,9 +63,14 @@ MgErr LoadAttributesFromProjectItem(LibraryItem* item, IjqProjectDataItem* data,
 
 MgErr ReadAgainFromProjectItem(LibraryItem* item, IjqProjectDataItem* data)
 {
-    item->Attributes().Clear();
+    const LibraryItem::Scope scope = item->GetScope();
+    item->StartAgain();
     item->SetMarked(true);
-    return LoadAttributesFromProjectItem(item, data, nullptr);
+    const MgErr err = LoadAttributesFromProjectItem(item, data, nullptr);
+    if (err)
+        (void)item->SetScope(scope);  // what was private stays so
+    item->ResetScope();
+    return err;
 }
 
 MgErr InitFromProjectItem(LibraryItem* item, bool reload, IjqProjectDataItem* data)
@@ -475,10 +480,25 @@ private:
 MgErr JQLibrary::Load(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec)
 {
     return CodeOf([&] {
+        const LibraryHold hold(this);
+        const Facts facts = m_facts;
+        const std::string localName = m_localName;
+        const MgErr err = LoadAll(root, reload, load, rec);
+        if (err && reload) {
+            m_facts = facts;
+            m_localName = localName;
+        }
+        return err;
+    });
+}
+
+MgErr JQLibrary::LoadAll(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec)
+{
+    return CodeOf([&] {
         SetLocalName("");
         if (reload) {
             m_facts = {};
-            m_contents.Attributes().Clear();
+            m_contents.StartAgain();
         }
         if (const MgErr err = LoadAttributesFromProjectItem(&m_contents, root, rec))
             return err;

@@ -144,10 +144,10 @@ int32_t LibToSubLibRef::LinkObjMatch(LinkObj* object, LoadState*) const { return
 
 void LibToSubLibRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action)
 {
-    if (GetRefer()->Identity().IsOwnerOf(newIdentity, true))
-        LibraryLinkRef::UpdateNameCore(newIdentity, action);
+    if (GetRefee() && !GetRefer()->Identity().IsOwnerOf(newIdentity, true))
+        (void)ChangeRefee(nullptr);  // it has left the library
     else
-        (void)ChangeRefee(nullptr);
+        LibraryLinkRef::UpdateNameCore(newIdentity, action);
 }
 
 MgErr LibToSubLibRef::PossiblyLoadRefeeIfReferComplete(LoadState* load)

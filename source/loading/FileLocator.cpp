@@ -16,6 +16,8 @@
 #include "loading/KQFiles.h"
 #include "loading/LoadProgress.h"
 #include "loading/LoadSources.h"
+#include "loading/containers/Containers.h"
+#include "loading/containers/PackedLibraryPaths.h"
 #include <algorithm>
 #include <utility>
 
@@ -45,8 +47,25 @@ template <class Work> static MgErr ForEachMeaning(const PathRef& path, JQContext
     }
 }
 
+// Applications may carry their units in the file that they were started from, all in one place.
+MgErr FileLocator::LookInBoundFile()
+{
+    constexpr uint32_t kFilesByNameOnly = 0x20;  // of a context's state
+    JQContext* const context = m_original.GetContext();
+    if (!context || !context->GetBoundFile() || !(context->StateFlags() & kFilesByNameOnly))
+        return kNotFoundErr;
+    Path bound = nullptr;
+    if (const MgErr err = context->GetBoundFilePath(&bound))
+        return err;
+    const PathRef folder = bound ? *bound : PathRef();
+    FDestroyPath(&bound);
+    return folder.IsValid() ? TryIn(folder) : kNotFoundErr;
+}
+
 MgErr FileLocator::LookForFile()
 {
+    if (LookInBoundFile() == kNoErr)
+        return kNoErr;
     return ForEachMeaning(*m_original.GetRawPath(), m_original.GetContext(), [this](const PathRef& path) { return TryPath(path, true); });
 }
 
@@ -83,10 +102,13 @@ MgErr FileLocator::SearchDirectoryTree(const PathRef& folder)
         if (const MgErr err = TryIn(folder); err != kNotFoundErr)
             return err;
     for (const FolderEntry& entry : entries) {
-        if (entry.flags & (kListedFile | kListedUnknown) || IsSkippedSourceControlFolder(entry.name))
-            continue;
         PathRef below = folder;
         below.Append(entry.name);
+        if (entry.flags & kListedFile)
+            if (const MgErr err = SearchInside(below); err != kNotFoundErr)
+                return err;
+        if (entry.flags & (kListedFile | kListedUnknown) || IsSkippedSourceControlFolder(entry.name))
+            continue;
         if (EntryLeadsToAncestor(folder, below)) {
             DBG_REPORT(kDPrintf, "not following ancestor dir link " << below);
             continue;
@@ -104,8 +126,24 @@ MgErr FileLocator::TryCaseCorrectedPath()
     return FindPathCaseInsensitive(&path) ? TryPath(path, true, kWithFileName) : kNotFoundErr;
 }
 
-// Units of a library mostly lie around its file.
-MgErr FileLocator::SearchOwnerFolder()
+MgErr FileLocator::TryMemberOf(const PathRef& packedLibrary)
+{
+    Path member = nullptr;
+    const MgErr err = JQLibpFindQualifiedName(packedLibrary, m_original.GetName(), &member);
+    const PathRef path = !err && member ? *member : PathRef();
+    FDestroyPath(&member);
+    return path.IsValid() ? TryPath(path, false) : kNotFoundErr;
+}
+
+MgErr FileLocator::SearchInside(const PathRef& container)
+{
+    if (IsJQLibpPath(container))
+        return TryMemberOf(container);
+    return PathRef::HasExtensionOfType(container.Name(), kInArchive) ? TryIn(container) : kNotFoundErr;
+}
+
+// Units of a library mostly lie around its file, those of a packed one in it and nowhere else.
+MgErr FileLocator::SearchOwner()
 {
     QualifiedName owner = m_original.GetName();
     if (owner.GetNumParts() < 2)
@@ -113,7 +151,12 @@ MgErr FileLocator::SearchOwnerFolder()
     owner.RemovePart(owner.GetNumParts() - 1);
     LinkObj* const library =
         LinkObjFindByName(LinkIdentity::LinkIdentityOrEmptyPath(owner, m_original.GetContext(), nullptr), MakeQuadChar("LIBR"));
-    return library && library->GetPath() ? SearchDirectoryTree(library->GetPath()->Parent()) : kNotFoundErr;
+    if (!library || !library->GetPath())
+        return kNotFoundErr;
+    if (!library->IsJQLibp() && !library->Identity().IsInPackedLibrary())
+        return SearchDirectoryTree(library->GetPath()->Parent());
+    m_load->flags.Set(LoadStateFlags::kNoSearch);  // the rest of the load doesn't look further, either
+    return TryMemberOf(library->IsJQLibp() ? *library->GetPath() : library->Identity().GetPackedLibraryPath());
 }
 
 MgErr FileLocator::SearchFolder(const PathRef& entry)
@@ -140,9 +183,9 @@ MgErr FileLocator::SearchForFile()
     MgErr err = TryCaseCorrectedPath();
     if (err != kNotFoundErr || m_load->flags.Has(LoadStateFlags::kNoSearch))
         return err;
-    err = SearchOwnerFolder();
+    err = SearchOwner();
     for (const PathRef& entry : Component<IPaths>::Get().KQSearchPaths()) {
-        if (err != kNotFoundErr)
+        if (err != kNotFoundErr || m_load->flags.Has(LoadStateFlags::kNoSearch))
             break;
         err = SearchPath(entry);
     }
@@ -185,8 +228,11 @@ MgErr FileLocator::LocateFile()
 
 // -- Resource files
 
-MgErr FileLocator::TakeNameInFile(const LinkIdentity& named, bool mayHaveOtherName)
+MgErr FileLocator::TakeNameInFile(LinkIdentity named, bool mayHaveOtherName)
 {
+    if (named.GetName().GetNumParts() > 1)
+        if (const MgErr err = JQLibpFixIdentityName(&named))
+            return err;
     if (!(named == m_identity)) {
         const bool accepted = named.GetName().GetNumParts() == 1 || m_load->flags.Has(LoadStateFlags::kTopLevelNoQual) || gRelaxQualifiedNameMatching;
         if (!mayHaveOtherName || !accepted)

@@ -25,7 +25,7 @@ protected:
     virtual MgErr FindByNameAlone() { return kNotFoundErr; }  // when no folder has it
 
     // For kinds whose files say which library they belong to. The identity takes that name, or it is not this file.
-    MgErr TakeNameInFile(const LinkIdentity& named, bool mayHaveOtherName);
+    MgErr TakeNameInFile(LinkIdentity named, bool mayHaveOtherName);
 
     LinkIdentity m_identity;
     const LinkIdentity m_original;
@@ -35,7 +35,10 @@ private:
     MgErr LookForFile();
     MgErr SearchForFile();
     MgErr TryCaseCorrectedPath();
-    MgErr SearchOwnerFolder();
+    MgErr LookInBoundFile();
+    MgErr SearchOwner();
+    MgErr TryMemberOf(const PathRef& packedLibrary);
+    MgErr SearchInside(const PathRef& container);
     MgErr SearchPath(const PathRef& entry);
     MgErr SearchFolder(const PathRef& entry);
     MgErr SearchDirectoryTree(const PathRef& folder);

@@ -1,11 +1,15 @@
 #include "loading/KQFiles.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
 #include "files/manager/FListDir.h"
 #include "files/resources/ResourceManager.h"
+#include "loading/containers/ArchiveFiles.h"
+#include "loading/containers/Containers.h"
 #include "loading/FileLocator.h"
 #include "loading/InstanceLoading.h"
 #include "loading/TypeResources.h"
+#include "text/strings/StringUtils.h"
 
 static std::string WhyNot(MgErr err)
 {
@@ -28,12 +32,28 @@ LoadState::LocaterResult LocateKQSource(LinkIdentity* identity, LoadInstrumentSo
     return locator.LocaterResults();
 }
 
+static MgErr TypeInContainer(const LinkIdentity& identity, QuadChar* type)
+{
+    CFInfoRec info;
+    const MgErr err = ContainerGetInfoForIdentity(identity, &info, nullptr);
+    *type = err ? 0 : info.type;
+    return err;
+}
+
+static MgErr TypeOfFile(const LinkIdentity& identity, QuadChar* type)
+{
+    QuadChar creator = 0;
+    const MgErr err = RGetFileTypeAndCreator(identity.GetPath(), type, &creator);
+    if (!err)
+        identity.SetFileStateIfUnchecked(kFilePlain);
+    return err;
+}
+
 MgErr GetKQFileType(const LinkIdentity& identity, QuadChar wanted, QuadChar* typeOut)
 {
-    QuadChar type = 0, creator = 0;
-    if (const MgErr err = RGetFileTypeAndCreator(identity.GetPath(), &type, &creator))
+    QuadChar type = 0;
+    if (const MgErr err = IdentityIsInContainer(identity) ? TypeInContainer(identity, &type) : TypeOfFile(identity, &type))
         return err;
-    identity.SetFileStateIfUnchecked(kFilePlain);
     if (typeOut)
         *typeOut = type;
     return IsAcceptableFileType(type, wanted, true) ? kNoErr : kNotResourceFileErr;
@@ -55,6 +75,21 @@ static const FolderEntry* FindEntry(const std::vector<FolderEntry>& entries, con
     return found;
 }
 
+// Of a folder, or of an archive that stands for one.
+static MgErr ListPlace(const PathRef& place, std::vector<FolderEntry>* entries)
+{
+    if (!place.IsFile())
+        return ListFolder(&place, 0, entries);
+    AutoDSHandle<CPStrHandle> names(NewHandleOf<CPStr>());
+    if (!names)
+        return kMemErr;
+    if (const MgErr err = ArchiveDirListPat(place, names, nullptr, kOrderAsStored, 0, nullptr))
+        return err;
+    for (int32_t i = 0; i < (*names.Get())->count; i++)
+        entries->push_back({StdStringFromPStr(CPStrIndex(names, i)), kListedFile, 0});
+    return kNoErr;
+}
+
 bool FindPathCaseInsensitive(Path path)
 {
     if (!path || !path->IsOfType(PathRef::kAbsolute) || path->Depth() == 0)
@@ -66,7 +101,7 @@ bool FindPathCaseInsensitive(Path path)
             next.Append(path->ItemAt(i));
             if (!next.Exists()) {
                 std::vector<FolderEntry> entries;
-                if (const MgErr listErr = ListFolder(&real, 0, &entries))
+                if (const MgErr listErr = ListPlace(real, &entries))
                     return listErr;
                 const FolderEntry* const entry = FindEntry(entries, path->ItemAt(i));
                 if (!entry)

@@ -7,10 +7,15 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESystem.h"
 #include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IRTProtocol.h"
+#include "libraries/LibraryLoader.h"
 #include "linker/close/CloseOperation.h"
 #include "linker/graph/LinkIdentityBreadCrumb.h"
+#include "linker/graph/LinkTable.h"
 #include "linker/units/DSLinkObj.h"
 #include "linker/units/KQLinkObj.h"
+#include "loading/containers/PackedLibraryFile.h"
+#include "loading/KQFileFacts.h"
 #include "loading/KQFileVersion.h"
 #include "loading/LoadProgress.h"
 #include "loading/LoadSteps.h"
@@ -18,6 +23,7 @@
 #include "loading/TypeResources.h"
 #include "types/core/variants/JQDataOptions.h"
 #include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/TagDataTable.h"
 #include "units/clones/KQClones.h"
 #include "units/KQDataSpace.h"
 #include "units/KQDisposal.h"
@@ -72,6 +78,7 @@ private:
 
     LoadError CheckContext();
     LoadError CreateUnit();
+    LoadError ReadTags();
     LoadError ReadSignature();
     LoadError ReadTypes();
     LoadError ReadNamesOfParts();
@@ -134,7 +141,19 @@ LoadError UnitLoad::CreateUnit()
         error = InitKQFromLoadOptions(m_unit, &m_load->flags, m_identity, m_source);
     if (!error.Failed())
         FixUpKQFlags(m_unit, m_load->flags);
-    return error;
+    const bool isOldMember = !error.Failed() && m_identity.IsInPackedLibrary() && m_unit->m_savedVersion < kKQFileVersion;
+    return isOldMember ? LoadFailure(kOlderPackedLibraryErr, kLoadOldLibraryMember) : error;
+}
+
+LoadError UnitLoad::ReadTags()
+{
+    if (m_unit->m_tagData)
+        return LoadError::kSuccess;
+    auto tags = std::make_unique<TagDataTable>();
+    const MgErr err = ReadTaggedData(m_source, m_unit->m_objVersion, m_unit->GetContext(), tags.get());
+    if (!err && tags->Count())
+        m_unit->m_tagData = tags.release();
+    return FailIf(err, kLoadBadTaggedData);
 }
 
 LoadError UnitLoad::ReadSignature()
@@ -319,7 +338,7 @@ LoadError UnitLoad::EnterContext()
 LoadError UnitLoad::Run()
 {
     constexpr Step kSteps[] = {
-        &UnitLoad::CheckContext,      &UnitLoad::CreateUnit,    &UnitLoad::ReadSignature,    &UnitLoad::ReadTypes,
+        &UnitLoad::CheckContext,      &UnitLoad::CreateUnit,    &UnitLoad::ReadTags,         &UnitLoad::ReadSignature, &UnitLoad::ReadTypes,
         &UnitLoad::ReadNamesOfParts,  &UnitLoad::ReadData,      &UnitLoad::ReadCode,         &UnitLoad::ReadConnectorPane,
         &UnitLoad::ReadPanelData,     &UnitLoad::LinkDataSpace, &UnitLoad::ReadKindData,     &UnitLoad::LinkUnit,
         &UnitLoad::ReadFriends,       &UnitLoad::LoadReferences, &UnitLoad::NoteCompileState, &UnitLoad::PrepareRun,
@@ -369,6 +388,27 @@ static void Discard(Gexon* unit)
     DisposeInstrument(unit, true);
 }
 
+// The members of a packed library come with it, and share its types. The unit, if the library brought it.
+static LoadError JoinPackedLibrary(const LinkIdentity& identity, LoadState* load, Gexon** unit)
+{
+    if (!identity.IsInPackedLibrary() || Component<IRTProtocol>::Get().HasDownloadSession(identity.GetContext()))
+        return LoadError::kSuccess;
+    const PathRef file = identity.GetPackedLibraryPath();
+    if (file.Depth() < 1)
+        return LoadFailure(kNotFoundErr, kLoadNoPackedLibrary);
+    const LinkIdentity packed = LinkIdentity::LinkIdentityFromPath(&file, identity.GetContext());
+    if (LinkObj* const library = LinkObjFindByName(packed, MakeQuadChar("LIBR"))) {
+        if (PackedLibraryFile* const contents = library->GetPackedFile())
+            load->typeListOverride = contents->ExportedTypes();
+        return LoadError::kSuccess;
+    }
+    MgErr err = kNoErr;
+    if (!LoadLibraryForRef(&err, packed, load))
+        return LoadFailure(err ? err : kNotFoundErr, kLoadNoPackedLibrary);
+    *unit = FindKQByIdentity(identity);
+    return *unit ? LoadError::kSuccess : LoadFailure(kNotFoundErr, kLoadNotInPackedLibrary);
+}
+
 Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, LoadState* load)
 {
     const LinkIdentityBreadCrumb busyWith("Loading", identity);
@@ -382,9 +422,14 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
     load->flags.Clear(LoadStateFlags::kLoadUDClassPrivData);
     gLoadTracer.Trace("StartLoad", identity.GetDelimitedName().c_str());
 
-    LoadError error;
     Gexon* unit = nullptr;
-    {
+    LoadError error = JoinPackedLibrary(identity, load, &unit);
+    if (unit) {
+        CloseSource(source, unit, load);
+        *err = kNoErr;
+        return unit;
+    }
+    if (!error.Failed()) {
         UnitLoad pass(identity, *source, load);
         error = pass.Run();
         unit = pass.Unit();

@@ -48,7 +48,7 @@ public:
 
     MgErr Close(Gexon* unit) override;
     void Clear() override { m_files.Clear(); }
-    bool HasValidResourceFile() override { return File() > 0; }
+    bool HasValidResourceFile() override { return File() != 0; }  // a refnum may be negative
     void DisallowLoadingConglomerate() override
     {
         LoadInstrumentSource::DisallowLoadingConglomerate();

@@ -1,16 +1,22 @@
 #include "loading/OpenInstrument.h"
 #include "config/ConfigManager.h"
 #include "context/ContextApi.h"
+#include "context/FileTypes.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "files/paths/PathFunctions.h"
 #include "headless/interfaces/IJQMain.h"
 #include "linker/units/BrokenReasons.h"
+#include "loading/containers/ArchiveDirectory.h"
+#include "loading/containers/BoundApp.h"
+#include "loading/containers/Containers.h"
 #include "loading/KQFiles.h"
 #include "loading/KQLoad.h"
 #include "loading/LoadProgress.h"
 #include "loading/TypeResources.h"
+#include "text/strings/StringUtils.h"
 #include "units/KQDisposal.h"
 #include "units/testset/TestSet.h"
 
@@ -150,4 +156,99 @@ MgErr OpenInstrument(JQContext* context, ConstPath path, Gexon** unitOut, LoadSt
     if (unitOut)
         *unitOut = unit;
     return err;
+}
+
+// -- Program files that hold many units
+
+static MgErr OpenEntry(JQContext* context, const PathRef& file, const std::string& name, bool isTemplate, LoadStateFlags flags)
+{
+    constexpr KQFlags5 kOpenedFromProgramFile{0x800000};
+    const int32_t saved = std::exchange(gTemplate, isTemplate ? int32_t(kInstantiatingTemplate) : gTemplate);
+    Gexon* unit = nullptr;
+    const MgErr err = CodeOf([&] {
+        PathRef path = file;
+        path.Append(PathRef(name, PathRef::kStringPlatformIndependent));
+        return OpenInstrument(context, &path, &unit, flags);
+    });
+    gTemplate = saved;
+    if (unit)
+        unit->m_flags5 |= kOpenedFromProgramFile;
+    return unit ? kNoErr : err;
+}
+
+// The top-level ones come first in the list.
+static MgErr OpenListed(JQContext* context, const PathRef& file, int32_t refnum, LoadStateFlags flags)
+{
+    AutoDSHandle<CPStrHandle> names(NewHandleOf<CPStr>());
+    AutoDSHandle<ContainedFileType**> types(NewHandleOf<ContainedFileType>());
+    if (!names || !types)
+        return kMemErr;
+    if (const MgErr err = ContainerRefNumDirList(refnum, names, types, nullptr, kOrderTopLevelFirst, 0))
+        return err;
+    MgErr first = kNotFoundErr;
+    bool opened = false;
+    for (int32_t i = 0; i < (*names.Get())->count && (*types.Get())[i].flags & kListedTopLevel; i++) {
+        const QuadChar type = (*types.Get())[i].type;
+        const bool isTemplate = type == MakeQuadChar("sKQN") || type == MakeQuadChar("sQCC");
+        const MgErr err = OpenEntry(context, file, StdStringFromPStr(CPStrIndex(names, i)), isTemplate, flags);
+        opened = opened || !err;
+        if (err && first == kNotFoundErr)
+            first = err;
+    }
+    return opened ? kNoErr : first;
+}
+
+MgErr OpenTopLevelKQs(JQContext* context, const PathRef* file, LoadStateFlags flags)
+{
+    const BoundApp* const app = file ? nullptr : GetBoundApp();
+    if (!file && !app)
+        return kArgErr;
+    int32_t refnum = app ? app->refnum : 0;
+    if (!app)
+        if (const MgErr err = ROpenFile(file, kFMReadOnly, &refnum, nullptr, nullptr))
+            return err;
+    const PathRef path = app ? app->path : *file;
+    const MgErr err = CodeOf([&] { return OpenListed(context, path, refnum, flags); });
+    if (err)
+        DBG_REPORT(kDWarnInternal, "No unit of " << path << " could be opened, error " << err);
+    if (!app)
+        RCloseFile(refnum);
+    return err;
+}
+
+// -- By the type of a file
+
+enum OpenFileOption : int16_t { kPrintIt = 0x1, kInstantiateIt = 0x8 };
+
+static uint64_t PrintFlag(int16_t options) { return options & kPrintIt ? uint64_t(LoadStateFlags::kPrint) : 0; }
+
+static MgErr OpenKQFile(const PathRef& file, JQContext* context, int16_t options)
+{
+    const int32_t saved = std::exchange(gTemplate, options & kInstantiateIt ? int32_t(kInstantiatingTemplate) : int32_t(kOpeningTemplate));
+    const MgErr err = OpenInstrument(context, &file, nullptr,
+                                     LoadStateFlags::kOpenFP | LoadStateFlags::kIsATopLevelLoad | PrintFlag(options));
+    gTemplate = saved;
+    return err;
+}
+
+static MgErr OpenArchiveFile(const PathRef& file, JQContext* context, int16_t options)
+{
+    return OpenTopLevelKQs(context, &file, LoadStateFlags::kOpenFP | PrintFlag(options));
+}
+
+static constexpr std::pair<QuadChar, OpenFileProc> kFileTypes[] = {
+    {MakeQuadChar("JQIN"), OpenKQFile}, {MakeQuadChar("sKQN"), OpenKQFile}, {MakeQuadChar("JQCC"), OpenKQFile},
+    {MakeQuadChar("sQCC"), OpenKQFile}, {MakeQuadChar("JQLD"), OpenKQFile}, {kArchiveFileType, OpenArchiveFile},
+};
+
+void RegisterKQFileTypes()
+{
+    for (const auto& [type, open] : kFileTypes)
+        (void)RegisterFileTypeHandler(type, open);  // one that is taken is reported
+}
+
+void UnregisterKQFileTypes()
+{
+    for (const auto& [type, open] : kFileTypes)
+        UnregisterFileTypeHandler(type, open);
 }

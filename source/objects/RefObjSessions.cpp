@@ -85,8 +85,8 @@ void SetRefObjSessionId(RefObject* object, const TDROMId& id, int32_t index)
     RefObjSession* const entry = SessionAt(object, index, "Need to allocate session before calling setId");
     if (!entry)
         return;
-    entry->id = id;
     entry->classDef = ClassDefOf(id);
+    entry->id = id;
 }
 
 int32_t RefObjFindSession(const RefObject* object, uint32_t session)

@@ -75,7 +75,7 @@ struct RefObject : ObjTableObject {
     int32_t flattenedSize = 0;
 
     static constexpr uint64_t kExplicitlyOpenedThenClosed = 1;  // a unique number
-    bool HasOpenSessions() const { return !sessions.empty() && !isBusy; }
+    bool HasOpenSessions() const { return !isBusy.load(std::memory_order_acquire) && !sessions.empty(); }
 };
 
 [[nodiscard]] MgErr InitRefObjects();  // needs the settings

@@ -8,6 +8,7 @@
 #include "linker/graph/LinkObj.h"
 #include "loading/LoadInstrumentSource.h"
 #include "types/core/descriptors/Dictionary.h"
+#include "types/core/variants/TagDataTable.h"
 #include "units/clones/ClonePool.h"
 #include "units/clones/KQClones.h"
 #include "units/KQDataSpace.h"
@@ -278,8 +279,7 @@ void DeleteKQObject(Gexon* unit)
 {
     if (IsStandardFamily(unit->Kind()) && static_cast<StandardKQ*>(unit)->m_dataLog)
         Component<IKQDataLog>::Get().DisposeDataLogRec(unit);
-    if (unit->m_tagData)
-        Component<IEditor>::Get().DisposeTagDataTable(std::exchange(unit->m_tagData, nullptr));
+    delete std::exchange(unit->m_tagData, nullptr);
     if (unit->m_loadSource)
         unit->m_loadSource->Close(unit);
     if (unit->GetContext())

@@ -1,7 +1,11 @@
 // The engine as its own process, with settings that name what it starts.
+#include "app/interfaces/JQMGAppInterface.h"
+#include "app/start/StartUp.h"
+#include "loading/containers/ArchiveEdit.h"
 #include "support/PrefFile.h"
 #include "support/Program.h"
 #include "support/TempRoot.h"
+#include "support/Texts.h"
 #include <fstream>
 #include <gtest/gtest.h>
 
@@ -86,4 +90,38 @@ TEST_F(StartupApp, WhatIsWrongIsSaidInWords)
         const std::string seen = StartAndEnd();
         EXPECT_NE(seen.find(c.text), std::string::npos) << c.path << '\n' << seen;
     }
+}
+
+// The unit at the top of an archive runs, and finds the others beside it.
+TEST_F(StartupApp, MayBeAnArchiveOfUnits)
+{
+    {
+        StartSequence core(CoreSteps()), support(SupportSteps());
+        gMGApp = JQMGAppInterfaceGet();
+        ASSERT_EQ(core.Start(), kNoErr);
+        ASSERT_EQ(support.Start(), kNoErr);
+        int32_t archive = 0;
+        ASSERT_EQ(ArchiveCreateInMemory(&archive), kNoErr);
+        for (const char* name : {"sum.kq", "sumtwice.kq", "hello.kq"}) {
+            std::ifstream file(std::string(UNIT_FILES) + "/" + name);
+            const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+            UHandle data = nullptr;
+            ASSERT_EQ(DSCopyBlockToHandle(&data, bytes.data(), bytes.size()), kNoErr);
+            const uint32_t flags = name == std::string("sum.kq") ? 0 : uint32_t(kAddTopLevel);
+            ASSERT_EQ(ArchiveAddMemoryFile(archive, data, PText(name), {1, 1, MakeQuadChar("TEXT"), 0x10008000, true, flags}, nullptr, nullptr), kNoErr);
+            GetADEntryForName(archive, PText(name))->type = kUnitFileType;  // without what menus would want to know
+        }
+        UHandle image = nullptr;
+        ASSERT_EQ(RGetResFile(archive)->RGetMemFileHandle(&image), kNoErr);
+        std::ofstream(Disk() / "app.brx").write(reinterpret_cast<char*>(*image), DSGetHandleSize(image));
+        DSDisposeHandle(image);
+        RCloseFile(archive);
+        support.Stop();
+        core.Stop();
+    }
+    SetApplication("/c/app.brx");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("hello from unit 42")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
+    EXPECT_EQ(engine.Seen().find("cannot run"), std::string::npos) << engine.Seen();
 }

@@ -65,18 +65,46 @@ TEST_F(LibraryTest, IsReadAgain)
     const LibraryItem* const kept = library->FindKQItem(Ident("Lib.jqlib:a.kq"));
 
     const std::string changed = File(Item("P", "Property Folder") + Item("F", "Folder", Unit("a.kq")) + Unit("c.kq"));
-    InterfacePtr<IjqProjectData> document;
-    InterfacePtr<IjqProjectDataItem> root;
-    ASSERT_EQ(OpenProjectDataFromBuffer(document.Out(), library->GetPath(), changed.data(), changed.size()), kNoErr);
-    ASSERT_EQ(document->GetRoot(root.Out()), kYesResult);
     for (int i = 0; i < 2; i++) {
-        ASSERT_EQ(library->Load(root.Get(), true, m_load.Get(), nullptr), kNoErr);
+        ASSERT_EQ(ReadAgain(library, changed), kNoErr);
         EXPECT_EQ(Tree(library->Contents()), "F(a.kq) P() c.kq");
         EXPECT_EQ(library->FindKQItem(Ident("Lib.jqlib:a.kq")), kept);
         EXPECT_FALSE(library->IsLocked());
         EXPECT_EQ(library->Description(), "");
         EXPECT_EQ(WatchRefs(library->GetRefs(), LibToFriendRef::kType).size(), 0u);
     }
+}
+
+// What the file no longer says of an item is as in a new library.
+TEST_F(LibraryTest, ForgetsWhatItsItemsWere)
+{
+    const std::string isPrivate = Property("FQ.LibItem.Scope", "2", "Int");
+    const std::string file = Item("notes.txt", "Document", "", "../notes.txt");
+    JQLibrary* const library = LoadFile(File(Unit("a.kq", isPrivate) + Item("F", "Folder", isPrivate + Unit("b.kq")) + file +
+                                             Item("D", "LibraryData", Property("FQ.LibData.Version", "2.0") + Property("FQ.LibData.ItemData", "old"))));
+    ASSERT_TRUE(library) << m_err;
+    for (int i = 0; i < 2; i++) {
+        ASSERT_EQ(ReadAgain(library, File(Unit("a.kq") + Item("F", "Folder", Unit("b.kq")) + file + Item("D", "LibraryData"))), kNoErr);
+        EXPECT_EQ(Tree(library->Contents()), "F(b.kq) a.kq notes.txt D");
+        for (const char* name : {"Lib.jqlib:a.kq", "Lib.jqlib:b.kq"})
+            EXPECT_EQ(library->FindKQItem(Ident(name))->GetScope(), LibraryItem::kPublic) << name;
+        const auto& data = static_cast<const LibraryDataItem&>(*library->Contents().Children().back());
+        EXPECT_EQ(data.Version(), LibVersion());
+        EXPECT_EQ(data.GetItemData(), nullptr);
+        EXPECT_EQ(WatchRefs(library->GetRefs(), LibToFileRef::kType).size(), 1u);
+        EXPECT_TRUE(static_cast<const LibraryDocItem&>(*library->Contents().Children()[2]).GetLinkRef());
+    }
+}
+
+TEST_F(LibraryTest, KeepsWhatItWasIfItCannotBeReadAgain)
+{
+    JQLibrary* const library = LoadFile(File(Property("FQ.Lib.Locked", "locked") + Property("FQ.Lib.Description", "good") + Unit("a.kq")));
+    ASSERT_TRUE(library) << m_err;
+    EXPECT_NE(ReadAgain(library, File(Property("FQ.Lib.FriendGUID", "none") + Property("FQ.Lib.Description", "bad"))), kNoErr);
+    EXPECT_NE(ReadAgain(library, File(Property("FQ.Lib.Description", "bad") + Item("Lib.jqlib", "Library", "", "../Lib.jqlib"))), kNoErr);
+    EXPECT_TRUE(library->IsLocked());
+    EXPECT_EQ(library->Description(), "good");
+    EXPECT_TRUE(library->FindKQItem(Ident("Lib.jqlib:a.kq")));
 }
 
 TEST_F(LibraryTest, RefusesWhatCannotBe)

@@ -6,11 +6,11 @@
 #include "libraries/LibraryDocItems.h"
 #include "libraries/LibraryLoader.h"
 #include "libraries/project/ProjectTesting.h"
-#include "linker/TestGraph.h"
+#include "linker/items/LinkBlock.h"
 #include "support/TempRoot.h"
 #include <fstream>
 
-class LibraryTest : public LinkGraphTest {
+class LibraryTest : public LinkBlocks {
 protected:
     LibraryTest()
     {
@@ -21,6 +21,7 @@ protected:
         UHandle handle = nullptr;
         EXPECT_EQ(DSCopyBlockToHandle(&handle, list.data(), list.size()), kNoErr);
         PathRef::SetExtensionLists(handle, nullptr);
+        RegisterLinkRefKinds(LibraryLinkRefKinds());
         Component<IJQLibrary>::Provide(GetJQLibraryInterface());
     }
     ~LibraryTest() override { Component<IJQLibrary>::Provide(nullptr); }
@@ -50,6 +51,14 @@ protected:
     {
         Put("/c/Lib.jqlib", contents);
         return Load("Lib.jqlib", "/c/Lib.jqlib");
+    }
+    MgErr ReadAgain(JQLibrary* library, const std::string& contents)
+    {
+        InterfacePtr<IjqProjectData> document;
+        InterfacePtr<IjqProjectDataItem> root;
+        EXPECT_EQ(OpenProjectDataFromBuffer(document.Out(), library->GetPath(), contents.data(), contents.size()), kNoErr);
+        EXPECT_EQ(document->GetRoot(root.Out()), kYesResult);
+        return library->Load(root.Get(), true, m_load.Get(), nullptr);
     }
     static std::string Tree(const LibraryFolder& folder)
     {

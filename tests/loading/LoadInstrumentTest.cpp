@@ -6,6 +6,8 @@
 #include "linker/graph/LinkerInterface.h"
 #include "files/resources/ResourceManager.h"
 #include "linker/units/KQLinkerCallbacks.h"
+#include "loading/KQFileFacts.h"
+#include "loading/KQFiles.h"
 #include "loading/KQLoad.h"
 #include "support/UnitFiles.h"
 #include "types/kinds/TestDatum.h"
@@ -239,5 +241,33 @@ TEST_F(LoadInstrumentTest, LeavesTheCallersSourceOpen)
     EXPECT_EQ(source->Exists(MakeQuadChar("KQCD"), 0, &exists), kNoErr);
     EXPECT_TRUE(exists);
     EXPECT_EQ(source->Close(nullptr), kNoErr);
+    CloseJQContextObj(&context);
+}
+
+TEST_F(LoadInstrumentTest, TellsFactsOfAFileWithoutLoadingIt)
+{
+    JQContext* context = Open("Cell");
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/addone.kq", RootFolder() + "/c/addone.kq");
+    const PathRef file("/c/addone.kq", PathRef::kStringUnix), none("/c/none.kq", PathRef::kStringUnix);
+    uint32_t version = 0;
+    std::string text;
+    ASSERT_EQ(GetKQVersionOfFile(file, &version, &text), kNoErr);
+    EXPECT_EQ(version, 0x10008000u);
+    EXPECT_EQ(text, "10.0");
+    EXPECT_NE(GetKQVersionOfFile(none, &version, nullptr), kNoErr);
+    EXPECT_EQ(GetKQVersionOfFile(none, nullptr, nullptr), kNoErr);
+    int32_t revision = 9;
+    EXPECT_EQ(GetKQRevisionFromFile(file, &revision), kNoErr);
+    EXPECT_EQ(revision, 0);
+    KQDescription description;
+    EXPECT_EQ(GetKQDescriptionFromFile(file, &description), kNoErr);
+    EXPECT_EQ(description.text, "");
+
+    TDR pane;
+    ASSERT_EQ(GetConnectorPaneTypeOfFile(&pane, context, file, MakeQuadChar("JQIN")), kNoErr);
+    EXPECT_TRUE(pane.IsValid());
+    EXPECT_EQ(GetConnectorPaneTypeOfFile(&pane, context, file, MakeQuadChar("JQCC")), kNoErr);
+    EXPECT_FALSE(pane.IsValid()) << "it is no control";
+    EXPECT_FALSE(IsKQTemplateFileName(file));
     CloseJQContextObj(&context);
 }

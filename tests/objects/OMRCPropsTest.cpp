@@ -2,6 +2,7 @@
 #include "external/Installed.h"
 #include "support/DebugLines.h"
 #include "support/SettingsServices.h"
+#include <thread>
 
 static OMRCProcNames Names()
 {
@@ -39,6 +40,26 @@ TEST(OMRCProps, CallsTheProceduresOfTheLibrary)
     EXPECT_EQ(hook.Call(&props, &props, &flag, nullptr, nullptr, &flag), 77);
     EXPECT_TRUE(flag);
     EXPECT_EQ(props.Hook(kProcOpen).Resolve(&address), kResourceNotFoundErr);
+}
+
+TEST(OMRCProps, ThreadsFindOneLibrary)
+{
+    const SettingsServices services;
+    ASSERT_EQ(InitExtCode(), kNoErr);
+    InstallModule("driver.out", "/c/drivers");
+    const PathRef folder("/c/drivers", PathRef::kStringUnix);
+    for (int32_t round = 0; round < 20; round++) {
+        OMRCGenTypeProps props;
+        props.Init("driver.out", folder, Names(), 1, {});
+        std::vector<std::thread> threads;
+        for (int32_t i = 0; i < 6; i++)
+            threads.emplace_back([&] {
+                bool flag = false;
+                EXPECT_EQ(props.Hook(kProcCompareUserData).Call(&props, &props, &flag, nullptr, nullptr, &flag), 77);
+            });
+        for (std::thread& thread : threads)
+            thread.join();
+    }
 }
 
 // The name may also be that of a file without the dot, in the folder of the system's libraries.

@@ -12,6 +12,7 @@
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
+#include "loading/containers/ArchiveDirectory.h"
 #include "loading/KQLoad.h"
 #include "loading/LoadProgress.h"
 #include "loading/OpenInstrument.h"
@@ -53,6 +54,14 @@ void ReportStartupApplication()
 
 // -- Opening
 
+// A program is a unit's file, or an archive that holds it.
+static MgErr OpenProgram(JQContext* context, const PathRef& file, LoadStateFlags flags)
+{
+    QuadChar type = 0, creator = 0;
+    const bool isArchive = !RGetFileTypeAndCreator(&file, &type, &creator) && type == kArchiveFileType;
+    return isArchive ? OpenTopLevelKQs(context, &file, flags) : OpenInstrument(context, &file, nullptr, flags);
+}
+
 // Opens the unit and says what is wrong with it, or with what it needs.
 static MgErr OpenAndReport(JQContext* context, const PathRef& path, LoadStateFlags flags)
 {
@@ -61,7 +70,7 @@ static MgErr OpenAndReport(JQContext* context, const PathRef& path, LoadStateFla
         (void)Component<IPaths>::Get().PseudoPathToPath(&file, nullptr);
         const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&file, context);
         LoadState load(identity, flags);
-        const MgErr err = OpenInstrument(context, &file, nullptr, flags);
+        const MgErr err = OpenProgram(context, file, flags);
         if (err || !load.problems.empty())
             Tell(file.ToString(PathRef::kStringDisplay) + (err ? " was not opened, error " + std::to_string(err) : " has problems"), kDWarn);
         for (const std::string& problem : load.problems)
@@ -200,11 +209,13 @@ MgErr StartUnitLauncher()
     static UnitLauncher launcher;
     gJQMainImports.launcher = &launcher;
     gJQMainImports.isLoading = RegisterLoadInProgress::AnyLoadInProgress;
+    RegisterKQFileTypes();
     return kNoErr;
 }
 
 void StopUnitLauncher()
 {
+    UnregisterKQFileTypes();
     MainLoop_Default::Inst()->SetClosingUnits(true);
     (void)CleanUpTestSet(0, 0, nullptr, true);  // what refuses stays until its context ends
     MainLoop_Default::Inst()->SetClosingUnits(false);

@@ -29,17 +29,18 @@ void ObjTableNoteNumber(const ObjTableObject* object) { NumberOf(AddressOf(objec
 int32_t ObjTableTryMark(const void* refnum)
 {
     uint32_t address = AddressOf(refnum);
-    uint32_t number = NumberOf(address);
+    uint32_t number = NumberOf(address).load(std::memory_order_relaxed);
     uint32_t* row = RowOf(number);
     // What points into the row is a link between free slots and must not pass for an object.
     bool isLink = address - AddressOf(row) < sizeof(uint32_t) << gObjTableWidthLog2;
     if (!row || isLink || ColumnOf(number) == 0 || address == 0 || address & kObjTableFlags)
         return 0;
-    return std::atomic_ref(row[ColumnOf(number)]).compare_exchange_strong(address, address | kObjTableMarked);
+    return std::atomic_ref(row[ColumnOf(number)]).compare_exchange_strong(address, address | kObjTableMarked, std::memory_order_acquire,
+                                                                            std::memory_order_relaxed);
 }
 
 void ObjTableUnmark(const ObjTableObject* object)
 {
     if (uint32_t* row = RowOf(object->number))
-        std::atomic_ref(row[ColumnOf(object->number)]).fetch_and(~uint32_t(kObjTableMarked));
+        std::atomic_ref(row[ColumnOf(object->number)]).fetch_and(~uint32_t(kObjTableMarked), std::memory_order_release);
 }

@@ -23,9 +23,14 @@ static TDR TypeOf(IJQData* object)
     return found;
 }
 
-// Strings and arrays. Arrays behind objects are ordinary ones in a data space.
+// Strings and arrays.
 static bool IsHandle(const TDR& type) { return type.DataShapeZero() && !type.IsSubArrayOnly(); }
-static TDR HandleTD(const TDR& type) { return type.IsArray() ? ArrayStorageTD(type) : type; }
+// Of the handle behind such an object. Arrays there are ordinary ones, whatever kind the object's type is.
+static TDR HandleTD(const TDR& type, IJQData* object)
+{
+    const TDR* const storage = FindArrayStorage(object);
+    return storage ? *storage : type;
+}
 
 static MgErr CheckOneDimension(IJQArray* array)
 {
@@ -104,8 +109,13 @@ MgErr InsertIntoArrayInterface(IJQArray** slot, int32_t dimensions, int32_t eltS
         DBG_REPORT(kDWarnInternal, "InsertIntoArrayInterface : arrayIn was not a CJQArray");
         return array.GetError();
     }
-    const MgErr err = SetArrayElementSize(*slot, eltSize, headerSize);
-    return err ? err : InsertIntoArray(array.GetSlot(), dimensions, eltSize, headerSize, dimension, index, count);
+    if (const MgErr err = SetArrayElementSize(*slot, eltSize, headerSize))
+        return err;
+    const TDRArrayBase storage(*FindArrayStorage(*slot));
+    const ArrayBlock elts(*storage.Imp());
+    if (storage.GetNumDims() != uint32_t(dimensions) || elts.size != uint32_t(eltSize) || elts.offset != uint32_t(headerSize))
+        return kArgErr;
+    return InsertIntoArray(array.GetSlot(), dimensions, eltSize, headerSize, dimension, index, count);
 }
 
 // Copies
@@ -123,9 +133,8 @@ MgErr CopyArrayInterfaceToInterface(int32_t, IJQData* source, IJQData** slot)
 }
 
 // The copy goes where a datum of that type is, which is released.
-static MgErr StoreArrayCopy(const TDR& type, IJQData* source, UHandle* array)
+static MgErr StoreArrayCopy(const TDR& storage, IJQData* source, UHandle* array)
 {
-    const TDR storage = HandleTD(type);
     IJQData* copy;
     if (const MgErr err = source->Copy(&copy))
         return err;
@@ -148,7 +157,7 @@ MgErr CopyArrayInterfaceToHandle(int32_t, IJQData* source, UHandle* array)
         DBG_REPORT(kDWarnInternal, "CopyArrayInterfaceToHandle : aSrcIn was not a CJQArray");
         return err;
     }
-    return StoreArrayCopy(TypeOf(source), source, array);
+    return StoreArrayCopy(*FindArrayStorage(source), source, array);
 }
 
 MgErr CopyArrayHandleToInterface(int32_t, UHandle source, IJQArray** slot)
@@ -157,15 +166,11 @@ MgErr CopyArrayHandleToInterface(int32_t, UHandle source, IJQArray** slot)
         DBG_REPORT(kDWarnInternal, "CopyArrayHandleToInterface : Unhandled NULL apIn");
         return kArgErr;
     }
-    return UseOrMakeArray(slot, [&](IJQArray* object) -> MgErr {
-        OwnedArray array(object);
-        if (array.GetError()) {
+    return UseOrMakeArray(slot, [&](IJQArray* array) {
+        const MgErr err = OwnedArray(array).GetError();
+        if (err)
             DBG_REPORT(kDWarnInternal, "CopyArrayHandleToInterface : apIn was not a CJQArray");
-            return array.GetError();
-        }
-        const TDRArray type{TDRArrayBase(TypeOf(object))};
-        const bool isDescribed = type && !type.GetEltTD().IsVoid();
-        return isDescribed ? type.CopyData(&source, array.GetSlot(), nullptr, 0) : DSCopyHandle(array.GetSlot(), source);
+        return err ? err : CopyIntoArrayObject(source, array);
     });
 }
 
@@ -231,14 +236,14 @@ MgErr ConvertJQDataToInterface(const DSTM* map, int32_t index, void* datum, IJQD
     return map && object ? JQDataInterfaceFactory(map->GetTME(index).GetTD(), datum, kReferToDatum, resizable == 1, object) : kArgErr;
 }
 
-static MgErr StoreHandle(const TDR& type, IJQData* object, JQDataInterfaceBase* data, UHandle* datum)
+static MgErr StoreHandle(const TDR& type, IJQData* object, bool isShared, JQDataInterfaceBase* data, UHandle* datum)
 {
     auto* const slot = static_cast<UHandle*>(data->GetInternalDataPtr(false));
     if (slot == datum || *slot == *datum)
         return data->GetInternalDataPtr(true), kNoErr;
-    if (!OwnsDatum(object))
+    if (isShared || !OwnsDatum(object))
         return type.IsArray() ? StoreArrayCopy(type, object, datum) : type.CopyData(slot, datum, nullptr, 0);
-    HandleTD(type).DeflateDatum(datum, true);
+    type.DeflateDatum(datum, true);
     data->GetInternalDataPtr(true);
     *datum = *slot;
     return kNoErr;
@@ -247,12 +252,12 @@ static MgErr StoreHandle(const TDR& type, IJQData* object, JQDataInterfaceBase* 
 static void ClearDatum(const TDR& type, void* datum)
 {
     if (IsHandle(type))
-        HandleTD(type).DeflateDatum(datum, true);
+        type.DeflateDatum(datum, true);
     else
         ClearMem(datum, std::min(type.DataSize(), 4));
 }
 
-static MgErr StoreDatum(const TDR& type, IJQData* object, void* datum)
+static MgErr StoreDatum(const TDR& type, IJQData* object, bool isShared, void* datum)
 {
     JQDataInterfaceBase* data;
     if (const MgErr err = QueryInterfaceAsMgErr(object, IID_JQDataInterfaceBase, &data)) {
@@ -269,7 +274,7 @@ static MgErr StoreDatum(const TDR& type, IJQData* object, void* datum)
     if (type.IsClust() || type.IsMDT())
         return kNoErr;
     if (IsHandle(type))
-        return StoreHandle(type, object, data, static_cast<UHandle*>(datum));
+        return StoreHandle(type, object, isShared, data, static_cast<UHandle*>(datum));
     MoveBlock(source, datum, type.DataSize());
     return kNoErr;
 }
@@ -279,9 +284,9 @@ MgErr ConvertInterfaceToJQData(IJQData* object, void* datum)
     if (!object || !datum)
         return kArgErr;
     const CountedPtr<IJQData> kept(object);
-    object->Release();
-    const TDR type = TypeOf(object);
-    const MgErr err = StoreDatum(type, object, datum);
+    const bool isShared = object->Release() > 1;  // who else has the object goes on using its datum
+    const TDR type = HandleTD(TypeOf(object), object);
+    const MgErr err = StoreDatum(type, object, isShared, datum);
     if (err && type)
         ClearDatum(type, datum);
     return err;

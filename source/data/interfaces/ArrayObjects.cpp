@@ -63,9 +63,32 @@ MgErr MoveElementsForIndexArrayCore(const uint32_t* indices, const StridedData& 
 
 // Making arrays
 
-static bool IsTyped(const TDR& array) { return !TDRArrayBase(array).GetEltTD().IsVoid(); }
+// Else at most the size of the elements is known.
+static bool IsTyped(const TDR& array)
+{
+    const TDR element = TDRArrayBase(array).GetEltTD();
+    return !element.IsVoid() && !element.IsAlignedBlock();
+}
 
-TDR ArrayStorageTD(const TDR& type) { return type.IsArrayOnly() ? type : TDR(TDRArray(TDRArrayBase(type))); }
+static bool HasRoomForElements(const TDR& storage, UHandle array)
+{
+    const TDRArrayBase type(storage);
+    const ArrayBlock elts(*type.Imp());
+    const uint32_t blockSize = array ? DSGetHandleSize(array) : 0;
+    if (!array || blockSize < 4 * type.GetNumDims())
+        return !array;
+    const uint32_t count = NArrayElts(type.GetNumDims(), reinterpret_cast<int32_t*>(*array), nullptr);
+    return !count || (elts.Fits(count) && elts.BlockSize(count) <= blockSize);
+}
+
+// Elements of a size that nobody has told yet.
+static bool HasUnknownElements(const TDR& storage, UHandle array)
+{
+    const ArrayBlock elts(*TDRArrayBase(storage).Imp());
+    return array && !elts.size && uint32_t(DSGetHandleSize(array)) > elts.offset;
+}
+
+static TDR ArrayStorageTD(const TDR& type) { return type.IsArrayOnly() ? type : TDR(TDRArray(TDRArrayBase(type))); }
 
 static MgErr CopyArray(const TDR& storage, UHandle* source, UHandle* copy)
 {
@@ -88,7 +111,8 @@ static TDR MakeArrayTypeWithDims(const TDR& type, int32_t dimensions)
 {
     const TDW copy = (type.IsSubArrayOnly() ? ArrayStorageTD(type) : type).CloneOrCheckOut();
     TDWArrayBase array(copy.GetTDImpPtr());
-    OrThrow(array ? array.SetNumDims(dimensions) : MgErr(kMemErr));
+    OrThrow(array ? array.Imp()->ClearDims() : MgErr(kMemErr));  // a declared size may have been that of another dimension
+    OrThrow(array.SetNumDims(dimensions));
     return array.CheckIn();
 }
 
@@ -201,8 +225,7 @@ public:
         const StridedData elements = Elements();
         if (const MgErr err = CheckIndicesValidity(elements, indices, false))
             return err;
-        const int32_t mode = makeCopy ? kCopyDatum : kReferToDatum;
-        return JQDataInterfaceFactory(TDR(elements.element), AddressAt(elements, indices), mode, true, element);
+        return ObjectOfPart(TDR(elements.element), AddressAt(elements, indices), makeCopy, element);
     }
     MgErr SetElement(uint32_t* indices, IJQData* value) override
     {
@@ -313,6 +336,15 @@ private:
     UHandle* Slot() { return m_data.Get(); }
     const TDArrayImp& Storage() const { return static_cast<const TDArrayImp&>(*m_storage.GetTDImpPtr()); }
     bool IsVariable() const { return Storage().GetCapacity().kind == ArrayCapacity::kVariable; }
+    bool MayHaveSizes(const int32_t* sizes) const
+    {
+        for (uint32_t i = 0; i < Storage().NumDims(); i++) {
+            const int32_t declared = Storage().GetDimSize(i), limit = DeclaredCapacity(declared);
+            if (declared != kVariableSize && (IsFixedSize(declared) ? sizes[i] != limit : uint32_t(sizes[i]) > uint32_t(limit)))
+                return false;
+        }
+        return true;
+    }
     MgErr StoreSizes(const int32_t* sizes) { return Storage().TakeSizes(sizes, Slot()); }
     template <class Change> MgErr ChangeSizes(const uint32_t* sizes, Change change)
     {
@@ -321,6 +353,8 @@ private:
         if (!m_resizable)
             return kFailureErr;
         const auto* const newSizes = reinterpret_cast<const int32_t*>(sizes);
+        if (!MayHaveSizes(newSizes) || HasUnknownElements(m_storage, *Slot()))
+            return kFailureErr;
         int32_t overflow;
         const int32_t count = NArrayElts(Storage().NumDims(), newSizes, &overflow);
         if (overflow)
@@ -418,29 +452,38 @@ MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** slot)
     return owned.GetError();
 }
 
+TDR* FindArrayStorage(IUnknown* array)
+{
+    void* storage = nullptr;
+    return array->QueryInterface(kStorageInside, &storage) ? nullptr : static_cast<TDR*>(storage);
+}
+
 MgErr SetArrayElementSize(IJQArray* array, uint32_t eltSize, uint32_t headerSize)
 {
-    void* found = nullptr;
-    if (!eltSize || array->QueryInterface(kStorageInside, &found) || !found)
+    TDR* const storage = FindArrayStorage(array);
+    if (!storage || IsTyped(*storage))
         return kNoErr;
-    TDR& storage = *static_cast<TDR*>(found);
-    const TDRArrayBase old(storage);
-    const TDR element = old.GetEltTD();
-    if (uint32_t(element.DataSize()) == eltSize || !(element.IsVoid() || element.IsAlignedBlock()))
-        return kNoErr;
-    const TDRArray sized(old.GetNumDims(), TDR(TDImpPtr(new TDAlignedBlockImp(eltSize, headerSize == 8 ? 8 : 4))));
-    const UHandle block = *OwnedArray(array).GetSlot();
-    if (block && !ArrayBlock(*sized.Imp()).HasRoomFor(block, NArrayElts(old.GetNumDims(), reinterpret_cast<int32_t*>(*block), nullptr)))
+    OwnedArray owned(array);
+    const UHandle block = *owned.GetSlot();
+    const TDRArrayBase old(*storage);
+    const uint32_t oldSize = old.GetEltTD().DataSize();
+    if (!eltSize || oldSize == eltSize)
+        return HasUnknownElements(*storage, block) ? kArgErr : kNoErr;
+    if (eltSize > INT32_MAX || (oldSize && block))
         return kArgErr;
-    storage = sized;
-    return kNoErr;
+    return CodeOf([&]() -> MgErr {
+        const TDRArray sized(old.GetNumDims(), TDR(TDImpPtr(new TDAlignedBlockImp(eltSize, headerSize == 8 ? 8 : 4))));
+        if (!HasRoomForElements(sized, block))
+            return kArgErr;
+        *storage = sized;
+        return kNoErr;
+    });
 }
 
 uint32_t GetArrayElementSize(IJQArray* array)
 {
-    void* storage = nullptr;
-    if (!array->QueryInterface(kStorageInside, &storage) && storage)
-        return TDRArrayBase(*static_cast<TDR*>(storage)).GetEltTD().DataSize();
+    if (const TDR* const storage = FindArrayStorage(array))
+        return TDRArrayBase(*storage).GetEltTD().DataSize();
     IJQTypeDescriptor* typeObject;
     if (array->GetType(&typeObject))
         return 0;
@@ -448,6 +491,19 @@ uint32_t GetArrayElementSize(IJQArray* array)
     const uint32_t size = type ? TDRArrayBase(*type).GetEltTD().DataSize() : 0;
     typeObject->Release();
     return size;
+}
+
+MgErr CopyIntoArrayObject(UHandle source, IJQArray* array)
+{
+    OwnedArray owned(array);
+    if (owned.GetError())
+        return owned.GetError();
+    const TDR* const storage = FindArrayStorage(array);
+    if (!storage)
+        return kFailureErr;
+    if (IsTyped(*storage))
+        return storage->CopyData(&source, owned.GetSlot(), nullptr, 0);
+    return HasRoomForElements(*storage, source) ? DSCopyHandle(owned.GetSlot(), source) : MgErr(kArgErr);
 }
 
 MgErr GetArrayElementAddress(IJQArray* array, const uint32_t* indices, uint8_t** address)

@@ -8,8 +8,8 @@
 [[nodiscard]] MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy, int32_t interfaceOwnsData,
                                                    int32_t resizable, IJQData** object);
 
-// The type of the block behind an array object, whatever kind the object's type is.
-TDR ArrayStorageTD(const TDR& type);
+// The type of the block behind an array object, as long as that lives. Null: a view, or an object from outside.
+TDR* FindArrayStorage(IUnknown* array);
 
 // For SetNewArrayObjectProc.
 [[nodiscard]] MgErr NewArrayObject(const TDR& type, UHandle array, IUnknown** object);
@@ -17,9 +17,12 @@ TDR ArrayStorageTD(const TDR& type);
 [[nodiscard]] MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** slot);
 
 // Where compiled code makes an array object, the type leaves out what the elements are. Only their size is known, once an
-// operation tells it. Arrays with an element type, and objects from outside, take no notice. kArgErr: the array has others.
+// operation tells it; 0 tells nothing. Arrays with an element type, and objects from outside, take no notice. kArgErr: the
+// array has others.
 [[nodiscard]] MgErr SetArrayElementSize(IJQArray* array, uint32_t eltSize, uint32_t headerSize);
 uint32_t GetArrayElementSize(IJQArray* array);  // 0: nobody has told yet, or an object from outside
+// Stores a copy of an array whose elements are like the object's. kArgErr: its block has no room for as many of those.
+[[nodiscard]] MgErr CopyIntoArrayObject(UHandle source, IJQArray* array);
 
 // The first element, or the one at the indices; null for an empty array. kNoSuchElementErr: an index outside.
 [[nodiscard]] MgErr GetArrayElementAddress(IJQArray* array, const uint32_t* indices, uint8_t** address);

@@ -28,6 +28,8 @@ public:
         if (!element)
             return kArgErr;
         *element = nullptr;
+        if (m_type.GetEltTD(index).IsArrayInterface())
+            return ObjectOfPart(m_type.GetEltTD(index), GetElementDataPtr(index), makeCopy, element);
         if (const MgErr err = EnsureElementInterface(index))
             return err;
         if (makeCopy)

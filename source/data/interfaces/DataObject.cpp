@@ -5,6 +5,8 @@
 #include "data/interfaces/TypeObjects.h"
 #include "data/space/CompareData.h"
 #include "types/kinds/containers/TDArray.h"
+#include <algorithm>
+#include <cstring>
 
 static MgErr FindDatum(IJQData* object, void** datum)
 {
@@ -17,14 +19,22 @@ static MgErr FindDatum(IJQData* object, void** datum)
     return *datum ? kNoErr : kArgErr;
 }
 
+// Of as many elements, whose type nobody knows. Behind them there may be room for more.
+static bool IsSameBlock(UHandle a, UHandle b)
+{
+    return !a || !b || !memcmp(*a, *b, std::min(DSGetHandleSize(a), DSGetHandleSize(b)));
+}
+
 static bool IsSameDatum(const TDR& type, void* a, void* b)
 {
     if (type.IsClust())  // the objects keep the cluster's address
         return !CompareDataTDR(type, *static_cast<void**>(a), *static_cast<void**>(b), 0, 1);
     if (type.IsBool())  // as stored: 1 is not 255
         return *static_cast<uint8_t*>(a) == *static_cast<uint8_t*>(b);
-    if (type.IsArrayInterface())  // the objects have the arrays themselves
-        return !CompareDataTDR(TDRArray(TDRArrayBase(type)), a, b, 0, 1);
+    if (type.IsArrayInterface()) {  // the objects have the arrays themselves
+        const TDRArray array{TDRArrayBase(type)};
+        return !CompareDataTDR(array, a, b, 0, 1) && (!array.GetEltTD().IsVoid() || IsSameBlock(*static_cast<UHandle*>(a), *static_cast<UHandle*>(b)));
+    }
     return !CompareDataTDR(type, a, b, 0, 1);
 }
 
@@ -59,6 +69,18 @@ MgErr DataObjectEquals(IJQData* object, IJQData* other, int32_t* equal)
     return CodeOf([=] { return CompareObjects(object, other, equal); });
 }
 
+MgErr ObjectOfPart(const TDR& type, void* datum, int32_t makeCopy, IJQData** object)
+{
+    if (!type.IsArrayInterface())
+        return JQDataInterfaceFactory(type, datum, makeCopy ? kCopyDatum : kReferToDatum, true, object);
+    IJQData* const part = *static_cast<IJQData**>(datum);
+    if (!part || makeCopy)
+        return part ? part->Copy(object) : MgErr(kFailureErr);
+    part->AddRef();
+    *object = part;
+    return kNoErr;
+}
+
 static MgErr CheckType(const TDR& type, IJQData* value)
 {
     IJQTypeDescriptor* valueType;
@@ -77,6 +99,11 @@ MgErr StoreValue(const TDR& type, void* datum, IJQData* value)
     IJQData* copy = nullptr;
     if (const MgErr err = value->Copy(&copy))
         return err;
+    if (type.IsArrayInterface()) {
+        type.DeflateDatum(datum, true);
+        *static_cast<IJQData**>(datum) = copy;
+        return kNoErr;
+    }
     JQDataInterfaceBase* data;
     const MgErr err = QueryInterfaceAsMgErr(copy, IID_JQDataInterfaceBase, &data);
     if (!err) {

@@ -6,6 +6,8 @@
 #include <type_traits>
 
 MgErr DataObjectEquals(IJQData* object, IJQData* other, int32_t* equal);
+// An object of an element or a field. Where an array interface is, that is the object which is there.
+[[nodiscard]] MgErr ObjectOfPart(const TDR& type, void* datum, int32_t makeCopy, IJQData** object);
 // Puts a copy of the value where a datum of that type is, which is released. kArgErr: the value is of another type.
 [[nodiscard]] MgErr StoreValue(const TDR& type, void* datum, IJQData* value);
 // Whether the object disposes of its datum, which may then be taken out of it. Nobody knows of objects from outside.

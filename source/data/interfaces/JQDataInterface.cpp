@@ -56,6 +56,7 @@ MgErr JQDataInterfaceFactory(const TDR& type, void* datum, int32_t mode, int32_t
 {
     if (!object)
         return kArgErr;
+    *object = nullptr;
     IJQTypeDescriptor* typeObject;
     if (const MgErr err = JQTypeDescInterfaceFactory(type, &typeObject))
         return err;

@@ -121,12 +121,15 @@ void XMLDataReader::ReadCluster(std::string_view element, const TDRCluster& type
     ReadEndTag(element);
 }
 
+// Older names, which no field takes any more.
+static bool IsFormerElementName(std::string_view name) { return name == "E8" || name == "E16" || name == "ExpressDynamic"; }
+
 std::vector<XMLDataReader::Field> XMLDataReader::ReadFields(uint32_t count)
 {
     std::vector<Field> fields;
     while (fields.size() < count && PeekTag().kind != TagKind::kEnd) {
         const Tag tag = GetNextTag();
-        if (!IsXMLElementName(tag.name))
+        if (!IsXMLElementName(tag.name) && !IsFormerElementName(tag.name))
             Fail(kXMLMismatchErr);
         std::string label;
         const uint32_t inside = m_position;

@@ -100,5 +100,4 @@ public:
     virtual ContextACL* CreateContextConfigDefaultACL() { return nullptr; }
     virtual void AddACLHostForContextConfig(ConstPStr host, ContextACL*) {}
     virtual void DisposeACL(ContextACL*) {}
-    virtual void DisposeTagDataTable(TagDataTable*) {}
 };

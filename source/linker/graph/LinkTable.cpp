@@ -81,9 +81,9 @@ void LinkObj::MoveInLinkTable(const LinkIdentity& newIdentity)
 
 void LinkObj::ClearFlagsOnAllLinkObjs(uint64_t flags)
 {
-    if (gBuckets)
-        for (LinkObjIterator objects(kLinkBaseType); objects.More(); objects.Next())
-            objects.Current()->ClearFlags(flags);
+    for (int32_t i = 0; gBuckets && i < kLinkBuckets; i++)  // each close operation does this: no call for each object
+        for (LinkObj* object : gBuckets[i].objects)
+            object->ClearFlags(flags);
 }
 
 void LinkRef::AddToLinkTable()

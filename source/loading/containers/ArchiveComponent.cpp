@@ -14,14 +14,26 @@ static bool IsInPackedLibrary(const PathRef& path, const LinkIdentity* identity)
     return identity ? identity->IsInPackedLibrary() : JQLibpPathInJQLibp(path);
 }
 
+static MgErr TakeResFile(MgErr err, const ContainedData& file, int32_t* refnum)
+{
+    DSDisposeHandle(file.contents);
+    *refnum = file.refnum;
+    return err || *refnum ? err : kNotFoundErr;
+}
+
 static MgErr OpenPackedUnit(const PathRef& path, const LinkIdentity* identity, int32_t* refnum)
 {
     ContainedData file;
     const MgErr err = identity ? ROpenFileUseContainerForIdentity(*identity, nullptr, false, &file)
                                : ROpenFileUseContainer(path, nullptr, nullptr, false, &file);
-    DSDisposeHandle(file.contents);
-    *refnum = file.refnum;
-    return err || *refnum ? err : kNotFoundErr;
+    return TakeResFile(err, file, refnum);
+}
+
+static MgErr OpenUnitInZip(const PathRef& path, int32_t* refnum)
+{
+    ContainedData file;
+    const MgErr err = OpenFileInZip(path, nullptr, false, &file);
+    return TakeResFile(err, file, refnum);
 }
 
 // The unit stays in the archive, whose refnum and number of the unit say where.
@@ -51,7 +63,9 @@ struct JQArchiveInterface : IJQArchive {
         const MgErr err = ROpenFile(path, mode, refnum, nullptr, nullptr);
         if (!err || !path)
             return err;
-        return IsInPackedLibrary(*path, identity) ? OpenPackedUnit(*path, identity, refnum) : OpenUnitInArchive(*path, refnum, entryID);
+        if (IsInPackedLibrary(*path, identity))
+            return OpenPackedUnit(*path, identity, refnum);
+        return ZipPathInZip(*path) ? OpenUnitInZip(*path, refnum) : OpenUnitInArchive(*path, refnum, entryID);
     }
     MgErr ArchiveExtractResource(int32_t refnum, int32_t entryID, ConstPath destination, int32_t* out) override
     {
@@ -74,7 +88,9 @@ struct : IContainedFiles {
         if (container == kInArchive || container == kInZip)
             return ContainerReadFile(container, *identity.GetRawPath(), contents);
         ContainedData file;
-        const MgErr err = ROpenFileUseContainerForIdentity(identity, nullptr, true, &file);
+        PathRef path = *identity.GetRawPath();
+        const MgErr err = JQLibpEmbeddedDescriptionPath(&path) ? ROpenFileUseContainerForIdentity(identity, nullptr, true, &file)
+                                                               : ROpenFileUseContainer(path, identity.GetContext(), nullptr, true, &file);
         *contents = file.contents;
         return err;
     }

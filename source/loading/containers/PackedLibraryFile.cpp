@@ -70,6 +70,9 @@ MgErr OrNothing(MgErr err) { return err == kResourceNotFoundErr ? kNoErr : err; 
 
 // -- Entries
 
+// Members have paths through the library's file, which must not lead out of it.
+static bool LeadsOut(const std::string& name) { return name.starts_with('/') || ("/" + name + "/").find("/../") != std::string::npos; }
+
 MgErr ZipListEntries(Zip& zip, std::vector<ZipEntry>* entries)
 {
     if (!zip.IsOpen())
@@ -77,8 +80,12 @@ MgErr ZipListEntries(Zip& zip, std::vector<ZipEntry>* entries)
     return CodeOf([&] {
         entries->clear();
         ZipEntry entry;
-        for (MgErr err = zip.GoToFirstEntry(); !err && !zip.CurrentEntry(&entry); err = zip.GoToNextEntry())
+        for (MgErr err = zip.GoToFirstEntry(); !err && !zip.CurrentEntry(&entry); err = zip.GoToNextEntry()) {
+            if (LeadsOut(entry.name))
+                return kCorruptErr;
             entries->push_back(entry);
+        }
+        return kNoErr;
     });
 }
 

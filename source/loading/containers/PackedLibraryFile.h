@@ -19,7 +19,7 @@ using QualifiedNameMap = std::map<std::string, std::string>;
 void BuildQualifiedNameMap(const std::string& library, const std::vector<ZipEntry>& entries, QualifiedNameMap* names);
 [[nodiscard]] MgErr ReadQualifiedNameMap(Zip& zip, const std::string& library, QualifiedNameMap* names);
 
-// In the zip's order. What cannot be read ends the list.
+// In the zip's order. What cannot be read ends the list. kCorruptErr: a name leads out of the library.
 [[nodiscard]] MgErr ZipListEntries(Zip& zip, std::vector<ZipEntry>* entries);
 [[nodiscard]] MgErr ZipListEntriesInResFile(int32_t refnum, std::vector<ZipEntry>* entries);
 
@@ -46,8 +46,7 @@ public:
 
     Zip& Container() { return m_zip; }
     const QualifiedNameMap& ExportedNames() const { return m_names; }
-    const TMTypeList& ExportedTypes() const { return m_types; }  // empty: each member has its own
-    bool HasTypes() const { return m_hasTypes; }
+    TMTypeList* ExportedTypes() { return m_hasTypes ? &m_types : nullptr; }  // of all members; null: each has its own
     const std::string& BuildSettings() const { return m_buildSettings; }
     const std::string& SourceProject() const { return m_sourceProject; }
 

@@ -101,16 +101,25 @@ static std::unique_ptr<const OMRCGenTypeProps> NewProps(const GMClassInfo& info,
     return props;
 }
 
-static OMRCGenClassMgr* FindOrAddMgr(const GMClassInfo& info, const LibraryPlace& place)
+static void SetPropsOfType(OMRCGenClassMgr* mgr, const GMClassInfo& info, const LibraryPlace& place)
 {
-    if (OMRCGenClassMgr* const mgr = FindGenClassMgr(info.id))
-        return mgr;
-    auto made = std::make_unique<OMRCGenClassMgr>(info.id);
     OMRCPropValues values;
     values.inheritanceMode = InheritanceMode(info);
     values.cleanupMode = info.cleanupMode;
+    values.texts[1] = info.libraryInData;
     // A type without classes has to know the procedures itself; those of the first class would be wrong for the others.
-    made->props.Replace(NewProps(info, place, made->MayHaveClasses() ? OMRCProcNames() : info.procs, values));
+    mgr->props.Replace(NewProps(info, place, mgr->MayHaveClasses() ? OMRCProcNames() : info.procs, values));
+}
+
+static OMRCGenClassMgr* FindOrAddMgr(const GMClassInfo& info, const LibraryPlace& place)
+{
+    if (OMRCGenClassMgr* const mgr = FindGenClassMgr(info.id)) {
+        if (info.libraryInData.empty() && !mgr->GetRCProps()->Values().texts[1].empty())
+            SetPropsOfType(mgr, info, place);  // data don't tell how a type behaves
+        return mgr;
+    }
+    auto made = std::make_unique<OMRCGenClassMgr>(info.id);
+    SetPropsOfType(made.get(), info, place);
     OrThrow(ObjManagers::AddClassMgr(std::move(made)));
     return OrThrow(FindGenClassMgr(info.id));
 }
@@ -134,17 +143,35 @@ static void SetProps(GenProps* props, const OMRCGenTypeProps& ofType, const GMCl
     props->Replace(NewProps(info, place, names, values));
 }
 
+static void LinkToParent(OMRCGenClassMgr* mgr, OMClass* cls, const GMClassInfo& info)
+{
+    if (!info.parent)
+        return;
+    OMClass* const parent = mgr->FindClass(info.parent);
+    OrThrow(parent ? mgr->AddParentForClass(cls, parent, kOMDerives) : MgErr(kArgErr));
+}
+
+// Others find the class once it is complete.
+static void AddClass(OMRCGenClassMgr* mgr, const GMClassInfo& info, const LibraryPlace& place)
+{
+    const AutoRelease<OMRCGenClass> made(new OMRCGenClass);
+    const std::string name = info.id.GetIOClassName() ? info.id.GetIOClassName() : "";
+    OrThrow(made->Init(info.id, name, name, name));
+    SetProps(&made->props, *mgr->GetRCProps(), info, place);
+    LinkToParent(mgr, made, info);
+    OrThrow(mgr->AddClass(made));
+}
+
 static void RegisterClass(const GMClassInfo& info, const LibraryPlace& place)
 {
     OMRCGenClassMgr* const mgr = FindOrAddMgr(info, place);
     if (!mgr->MayHaveClasses())
         return;
-    const std::string name = info.id.GetIOClassName() ? info.id.GetIOClassName() : "";
-    const bool isNew = !mgr->DAZuExists(info.id, nullptr);
-    OrThrow(mgr->AddClass(info.id, name, name, name));
-    SetProps(&static_cast<OMRCGenClass*>(OrThrow(mgr->DAZuExists(info.id, nullptr)))->props, *mgr->GetRCProps(), info, place);
-    if (isNew && info.parent)
-        OrThrow(mgr->AddParentForClassId(info.id, info.parent, kOMDerives));
+    OMClass* const known = mgr->DAZuExists(info.id, nullptr);
+    if (!known)
+        return AddClass(mgr, info, place);
+    LinkToParent(mgr, known, info);
+    SetProps(&static_cast<OMRCGenClass*>(known)->props, *mgr->GetRCProps(), info, place);
 }
 
 static bool IsKnown(const TDROMId& id)
@@ -158,6 +185,8 @@ MgErr GMRegisterClass(const GMClassInfo& info)
     if (!IsRCGenDAZu(info.id))
         return kArgErr;
     return CodeOf([&] {
+        if (IsKnown(info.id))
+            return;  // libraries register it with each session
         const LibraryPlace place(info.library);  // a library that is being loaded may register its classes at once
         const ThMutexHolder hold(gRefObjMutex);
         if (!IsKnown(info.id))

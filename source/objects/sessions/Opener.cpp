@@ -18,10 +18,11 @@ MgErr GetRunningContextRef(uint32_t* reference)
 // Others wait without an event: it could vanish with the object.
 bool WaitToOpen(const RefObject* object)
 {
-    for (; RefObjLookupRefnum(object, false); ThSleep(1)) {
+    while (RefObjLookupRefnum(object, false)) {
         if (!object->isBusy)
             return object->sessions.empty();
         const WithoutRefObjMutex unlocked;
+        ThSleep(1);
     }
     return false;
 }
@@ -76,13 +77,12 @@ MgErr Opener::CloseAgain(uint32_t session, MgErr err) const
     return err;
 }
 
-MgErr Opener::Open(RefObject** refnum, const TDR& type, int32_t index, bool byName)
+MgErr Opener::Open(RefObject* object, const TDR& type, int32_t index, bool byName)
 {
-    RefObject* const object = *refnum;
     if (!RefObjLookupRefnum(object, false))
         return kArgErr;
     if (!byName && !m_takesContext)  // the library is asked when the refnum gets a name
-        return GMRegisterSesnTDR(nullptr, 0, index, refnum, type, m_props->GetCleanupMode(), nullptr);
+        return GMRegisterSesnTDR(nullptr, 0, index, &object, type, m_props->GetCleanupMode(), nullptr);
     AutoDSHandle<LStrHandle> name;
     if (byName)
         if (const MgErr err = CopyRsrcObjNameToStr(object, name.Slot(), -1))
@@ -97,6 +97,6 @@ MgErr Opener::Open(RefObject** refnum, const TDR& type, int32_t index, bool byNa
         return err;
     if (!RefObjLookupRefnum(object, false) || !object->isBusy)  // it has gone, and may be another one by now
         return CloseAgain(session, kArgErr);
-    err = GMRegisterSesnTDR(nullptr, session, index, refnum, type, m_props->GetCleanupMode(), nullptr);
+    err = GMRegisterSesnTDR(nullptr, session, index, &object, type, m_props->GetCleanupMode(), nullptr);
     return err ? CloseAgain(session, err) : kNoErr;
 }

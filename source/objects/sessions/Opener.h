@@ -43,8 +43,8 @@ public:
     // context that the procedure could be told.
     [[nodiscard]] MgErr Find(const TDROMId& id, int32_t index, int32_t lastIndex);
     bool HasProc() const { return m_proc; }
-    // Opens session index of the refnum's object, which the caller has made busy. The caller holds the mutex once.
-    [[nodiscard]] MgErr Open(RefObject** refnum, const TDR& type, int32_t index, bool byName);
+    // Opens session index of the object, which the caller has made busy. The caller holds the mutex once.
+    [[nodiscard]] MgErr Open(RefObject* object, const TDR& type, int32_t index, bool byName);
 
 private:
     MgErr Call(LStrHandle* name, uint32_t* session);

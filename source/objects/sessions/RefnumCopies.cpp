@@ -3,11 +3,23 @@
 #include "objects/sessions/GMSession.h"
 #include "objects/sessions/GenClass.h"
 #include "objects/sessions/LibraryCalls.h"
+#include "objects/sessions/PendingCloses.h"
+#include "objects/sessions/RefnumData.h"
 #include "objects/sessions/SessionCleanup.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/refnums/TDSessionRefnums.h"
+
+// What a copy replaces would never be closed. Others know sessions by name, and may still use them. The caller holds the mutex.
+static void GatherReplaced(RefObject* destination, uint32_t copied, PendingCloses* closes)
+{
+    if (!RefObjLookupRefnum(destination, false) || !IsUnnamedObj(destination) || !destination->HasOpenSessions())
+        return;
+    const uint32_t session = destination->sessions[0].session;
+    if (destination->sessions.size() == 1 && session && session != copied)
+        closes->Gather(*destination);
+}
 
 static MgErr CopySession(const TDR& type, uint32_t session, const RefObject* source, RefObject** destination)
 {
@@ -17,19 +29,48 @@ static MgErr CopySession(const TDR& type, uint32_t session, const RefObject* sou
     MgErr (*copy)(uint32_t, uint32_t*) = nullptr;
     if (const MgErr err = props->Hook(kProcDuplicate).Resolve(&copy); err || !copy)
         return err;
+    PendingCloses replaced;
+    replaced.Reserve(1);
     uint32_t copied = 0;
     if (const MgErr err = CallLibrary([&] { return copy(session, &copied); }))
         return err;
     if (*destination == source)
         *destination = nullptr;  // both hold one object, whose own session would be lost
+    {
+        const ThMutexHolder hold(gRefObjMutex);
+        GatherReplaced(*destination, copied, &replaced);
+        if (const MgErr err = GMRegisterSesnTDR(nullptr, copied, 0, destination, type, kNoCleanup, ContextInterface::GetUnknownJQContext()))
+            return err;
+    }
+    (void)replaced.Call();
+    return kNoErr;
+}
+
+// Of data that no library has read. The copy stays null when there are none.
+static MgErr CopyKeptData(const RefObject* source, LStrHandle* copy)
+{
     const ThMutexHolder hold(gRefObjMutex);
-    return GMRegisterSesnTDR(nullptr, copied, 0, destination, type, kNoCleanup, ContextInterface::GetUnknownJQContext());
+    const LStrHandle data = KeptDataOf(source);
+    return data ? DSCopyHandle(copy, data) : MgErr(kNoErr);
+}
+
+static MgErr KeepCopy(const TDR& type, AutoDSHandle<LStrHandle>* data, const RefObject* source, RefObject** destination)
+{
+    if (*destination != source)
+        (void)GMCloseSesn(*destination);
+    *destination = nullptr;
+    return KeepRefnumData(data, destination, type);
 }
 
 MgErr GMCopyRefnumByValCore(const TDR& type, RefObject* const* source, RefObject** destination)
 {
     if (!source || !destination)
         return kArgErr;
+    AutoDSHandle<LStrHandle> data;
+    if (const MgErr err = CopyKeptData(*source, data.Slot()))
+        return err;
+    if (data)
+        return CodeOf([&] { return KeepCopy(type, &data, *source, destination); });
     uint32_t session = 0;
     int32_t hasId = 0;
     if (*source && GMCookieToSesn(*source, &session, &hasId) == kNoErr && hasId)

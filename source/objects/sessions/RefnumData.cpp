@@ -84,15 +84,20 @@ static int32_t WriteSession(const Flattener& flattener, int32_t length, JQDataWr
     return length + 4;
 }
 
-// Data that no library has read yet; -1: there are none. They are the object's while it has no session.
+LStrHandle KeptDataOf(const RefObject* refnum)
+{
+    const bool isObject = RefObjLookupRefnum(refnum, false);
+    return isObject && !(refnum->HasOpenSessions() && refnum->sessions[0].session) ? refnum->keptData : nullptr;
+}
+
+// -1: there are none.
 static int32_t WriteKeptData(const RefObject* refnum, JQDataWriter* writer)
 {
     const ThMutexHolder hold(gRefObjMutex);
-    if (!RefObjLookupRefnum(refnum, false) || !refnum->keptData || (refnum->HasOpenSessions() && refnum->sessions[0].session))
-        return -1;
-    if (writer)
-        writer->WriteLStr(*refnum->keptData);
-    return LHStrLen(refnum->keptData) + 4;
+    const LStrHandle data = KeptDataOf(refnum);
+    if (data && writer)
+        writer->WriteLStr(*data);
+    return data ? LHStrLen(data) + 4 : -1;
 }
 
 // What was announced last; asked again when nobody did.
@@ -178,8 +183,7 @@ static MgErr Register(uint32_t session, RefObject** refnum, const TDR& type)
     return GMRegisterSesnTDR(nullptr, session, 0, refnum, type, kNoCleanup, ContextInterface::GetUnknownJQContext());
 }
 
-// For the next time the refnum is written. An object with a session has its own data.
-static MgErr Keep(AutoDSHandle<LStrHandle>* data, RefObject** refnum, const TDR& type)
+MgErr KeepRefnumData(AutoDSHandle<LStrHandle>* data, RefObject** refnum, const TDR& type)
 {
     const ThMutexHolder hold(gRefObjMutex);
     if (RefObjLookupRefnum(*refnum, false) && ((*refnum)->isBusy || ((*refnum)->HasOpenSessions() && (*refnum)->sessions[0].session)))
@@ -216,7 +220,7 @@ MgErr GMFlatRefnumDataUnflatten(const TDR& type, RefObject** refnum, JQDataReade
             return kNoErr;  // there was no session
         uint32_t session = 0;
         if (!props || Unflatten(*props, data, &session))
-            return Keep(&data, refnum, type);
+            return KeepRefnumData(&data, refnum, type);
         const ThMutexHolder hold(gRefObjMutex);
         return Register(session, refnum, type);
     });

@@ -6,6 +6,7 @@
 #include "objects/sessions/LibraryCalls.h"
 #include "objects/sessions/PendingCloses.h"
 #include "objects/sessions/ProxyArgs.h"
+#include "objects/sessions/RefnumData.h"
 #include "objects/sessions/SessionCleanup.h"
 #include "text/strings/StringUtils.h"
 #include "types/kinds/refnums/TDRefnum.h"
@@ -68,6 +69,8 @@ void PendingCloses::Gather(const RefObject& object)
 {
     m_sessions = object.sessions;
     m_areProxied = object.isProxied;
+    if (KeptDataOf(&object))
+        m_sessions[0].id = TDROMId();  // the library never opened one
 }
 
 MgErr PendingCloses::Close(int32_t index) const
@@ -120,21 +123,27 @@ static bool EndSessions(RefObject* object, Gexon* unit, bool removeNamed)
     return true;
 }
 
+// The caller holds the mutex. What is to be closed afterwards is noted, if no other unit uses it.
+static void TakeSessions(RefObject* refnum, Gexon* unit, PendingCloses* closes)
+{
+    if (!RefObjLookupRefnum(refnum, false) || !refnum->HasOpenSessions())
+        return;  // who is opening them closes them, too
+    if (unit && !RefObjHasUnit(refnum, unit))
+        return;  // it has let go of them before
+    closes->Gather(*refnum);
+    if (IsSessionRefObj(refnum))
+        ReleaseUniquifiedRefObj(refnum, false, false);
+    if (!EndSessions(refnum, unit, false))
+        *closes = PendingCloses();
+}
+
 static MgErr CloseSessions(RefObject* refnum, Gexon* unit)
 {
-    return CodeOf([&]() -> MgErr {
+    return CodeOf([&] {
         PendingCloses closes;
         {
             const ThMutexHolder hold(gRefObjMutex);
-            if (!RefObjLookupRefnum(refnum, false) || !refnum->HasOpenSessions())
-                return kNoErr;  // who is opening them closes them, too
-            if (unit && !RefObjHasUnit(refnum, unit))
-                return kNoErr;  // it has let go of them before
-            closes.Gather(*refnum);
-            if (IsSessionRefObj(refnum))
-                ReleaseUniquifiedRefObj(refnum, false, false);
-            if (!EndSessions(refnum, unit, false))
-                return kNoErr;
+            TakeSessions(refnum, unit, &closes);
         }
         return closes.Call();
     });
@@ -152,9 +161,11 @@ static void Dispose(RefObject* refnum, bool removeNamed)
         (void)EndSessions(refnum, nullptr, removeNamed);
 }
 
-static void ClearIfGone(RefObject** refnum)
+// The caller holds the mutex: without it another object could get the place of this one, and would end in its stead.
+static void DisposeAndClear(RefObject** refnum)
 {
-    if (!RefObjLookupRefnum(*refnum, true))
+    Dispose(*refnum, false);
+    if (!RefObjLookupRefnum(*refnum, false))
         *refnum = nullptr;
 }
 
@@ -162,17 +173,23 @@ MgErr GMDisposeSesnInternal(RefObject** refnum)
 {
     if (!refnum)
         return kArgErr;
-    const MgErr err = GMCloseSesn(*refnum);
-    (void)GMDisposeSesnPrivate(refnum);  // one that never had a session goes, too
-    return err;
+    return CodeOf([&] {
+        PendingCloses closes;
+        {
+            const ThMutexHolder hold(gRefObjMutex);
+            TakeSessions(*refnum, nullptr, &closes);
+            DisposeAndClear(refnum);  // one that never had a session goes, too
+        }
+        return closes.Call();
+    });
 }
 
 MgErr GMDisposeSesnPrivate(RefObject** refnum)
 {
     if (!refnum)
         return kArgErr;
-    Dispose(*refnum, false);
-    ClearIfGone(refnum);
+    const ThMutexHolder hold(gRefObjMutex);
+    DisposeAndClear(refnum);
     return kNoErr;
 }
 

@@ -16,10 +16,11 @@ static MgErr OpenUnlessOpen(Opener* opener, RefObject** refnum, const TDR& type,
     if (!RefObjLookupRefnum(*refnum, false))
         if (const MgErr err = RefObjFindOrCreate(nullptr, refnum, type, false, nullptr, ContextInterface::GetUnknownJQContext()))
             return err;
-    if (!WaitToOpen(*refnum))
+    RefObject* const object = *refnum;
+    if (!WaitToOpen(object))
         return kNoErr;
-    const BusyRefObj busy(*refnum);
-    return opener->Open(refnum, type, 0, byName);
+    const BusyRefObj busy(object);
+    return opener->Open(object, type, 0, byName);
 }
 
 static MgErr OpenSession(const TDROMId& id, RefObject** refnum, const TDR& type, bool byName)
@@ -64,6 +65,8 @@ MgErr GMOpenSesn(const char* kindName, const char* className, int16_t kind, RefO
 
 MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, int16_t kind, RefObject** refnum, const DSTM* map, int32_t index, int32_t byName)
 {
+    if (!definition)
+        return kArgErr;
     const MgErr err = GMOpenSesnCore(definition, definition->Text(definition->kindName), definition->Text(definition->className), kind, refnum, map,
                                      index, byName);
     if (!err || !refnum)

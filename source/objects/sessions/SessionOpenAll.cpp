@@ -108,7 +108,7 @@ static std::vector<OMClass*> ClassesWithSessions(OMClass* leaf)
     return classes;
 }
 
-static MgErr OpenSession(const OMClass& cls, RefObject** refnum, const LeafClass& leaf, int32_t index, int32_t lastIndex, bool byName)
+static MgErr OpenSession(const OMClass& cls, RefObject* object, const LeafClass& leaf, int32_t index, int32_t lastIndex, bool byName)
 {
     Opener opener(&leaf.answer, leaf.isProxied);
     MgErr err;
@@ -116,19 +116,19 @@ static MgErr OpenSession(const OMClass& cls, RefObject** refnum, const LeafClass
         const WithoutRefObjMutex unlocked;  // this may load the library
         err = opener.Find(cls.GetId(), index, lastIndex);
     }
-    return err || !opener.HasProc() ? err : opener.Open(refnum, TDRRefnum(cls.GetId()), index, byName);
+    return err || !opener.HasProc() ? err : opener.Open(object, TDRRefnum(cls.GetId()), index, byName);
 }
 
-static MgErr OpenSessions(RefObject** refnum, const LeafClass& leaf, bool byName, PendingCloses* closes)
+static MgErr OpenSessions(RefObject* object, const LeafClass& leaf, bool byName, PendingCloses* closes)
 {
-    RefObject* const object = *refnum;
     const BusyRefObj busy(object);
     const std::vector<OMClass*> classes = ClassesWithSessions(leaf.cls);
     const int32_t count = int32_t(classes.size());
+    closes->Reserve(count);  // what is open must be closed even when memory has run out
     object->isProxied = leaf.isProxied;
     MgErr err = AllocRefObjSessions(object, count);
     for (int32_t i = 0; i < count && !err; i++)
-        err = OpenSession(*classes[i], refnum, leaf, i, count - 1, byName);
+        err = CodeOf([&] { return OpenSession(*classes[i], object, leaf, i, count - 1, byName); });
     if (!RefObjLookupRefnum(object, false))
         return err ? err : MgErr(kArgErr);
     const bool hasAny = std::ranges::any_of(object->sessions, [](const RefObjSession& session) { return session.id.IsValid(); });
@@ -147,7 +147,8 @@ static MgErr OpenUnlessOpen(RefObject** refnum, const TDR& type, const LeafClass
             return err;
     if (IsSessionRefObj(*refnum) && (*refnum)->uniqueNumber == RefObject::kExplicitlyOpenedThenClosed)
         return kExplicitlyClosedErr;
-    return WaitToOpen(*refnum) ? OpenSessions(refnum, leaf, byName, closes) : MgErr(kNoErr);
+    RefObject* const object = *refnum;
+    return WaitToOpen(object) ? OpenSessions(object, leaf, byName, closes) : MgErr(kNoErr);
 }
 
 MgErr OpenSessionsOfAllLibraries(const GMRCClassDefinition* definition, const TDRUserDefinedDAZu& id, RefObject** refnum, const TDR& type, bool byName)

@@ -22,16 +22,23 @@ MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefOb
         DBG_REPORT(kDWarnInternal, "Multiple sessions must be allocated prior to calling GMRegisterSesnTDR");
         return kArgErr;
     }
-    if (object->sessions.empty())
+    const bool isFirst = object->sessions.empty();
+    if (isFirst)
         if (const MgErr err = AllocRefObjSessions(object, 1))
             return err;
     if (uint32_t(index) >= object->sessions.size()) {
         DBG_REPORT(kDWarnInternal, "Invalid session index" << index);
         return kArgErr;
     }
-    SetRefObjSession(object, session, index);
     if (!object->sessions[index].id)
-        SetRefObjSessionId(object, TDRRefnum(type).GetDAZu(), index);
+        if (const MgErr err = CodeOf([&] { SetRefObjSessionId(object, TDRRefnum(type).GetDAZu(), index); })) {
+            if (isFirst)
+                FreeRefObjSessions(object);
+            return err;
+        }
+    SetRefObjSession(object, session, index);
+    if (!index && session)
+        DSDisposeHandle(std::exchange(object->keptData, nullptr));  // the library knows better by now
     if (!index)
         RegisterSessionCleanup(object, cleanupMode);
     return kNoErr;
@@ -41,15 +48,17 @@ MgErr GMRegisterSesn(const LStrHandle* name, uint32_t session, RefObject** refnu
 {
     if (!refnum)
         return kArgErr;
-    const ThMutexHolder hold(gRefObjMutex);
-    const LStr* const text = name && *name ? **name : nullptr;
-    if (!text && !out && !RefObjLookupRefnum(*refnum, false))
-        return kNoErr;  // nobody could ever ask for it
-    RefObject* object = *refnum;
-    const MgErr err = GMRegisterSesnTDR(text, session, 0, &object, map->GetTME(index).GetTD(), cleanupMode, ContextInterface::GetUnknownJQContext());
-    if (!err && out)
-        *out = object;
-    return err;
+    return CodeOf([&]() -> MgErr {
+        const ThMutexHolder hold(gRefObjMutex);
+        const LStr* const text = name && *name ? **name : nullptr;
+        if (!text && !out && !RefObjLookupRefnum(*refnum, false))
+            return kNoErr;  // nobody could ever ask for it
+        RefObject* object = *refnum;
+        const MgErr err = GMRegisterSesnTDR(text, session, 0, &object, map->GetTME(index).GetTD(), cleanupMode, ContextInterface::GetUnknownJQContext());
+        if (!err && out)
+            *out = object;
+        return err;
+    });
 }
 
 // Sessions that libraries opened themselves
@@ -97,6 +106,8 @@ MgErr FindOrAddObject(const OwnSession& own, const TDR& type, int32_t refObjCase
             return kNoErr;
         if (object->HasOpenSessions())
             ForgetSessions(object);
+        if (IsUnnamedObj(object) && !object->isBusy)
+            RemoveRefObj(object, false);  // nobody could find it again
     }
     return RefObjFindOrCreate(own.name ? *own.name : nullptr, own.refnum, type, false, nullptr, ContextInterface::GetUnknownJQContext(), refObjCase);
 }

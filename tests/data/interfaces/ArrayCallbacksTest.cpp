@@ -1,5 +1,8 @@
 #include "data/interfaces/ArrayCallbacks.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
 #include "data/SomeMap.h"
+#include "data/arrays/ArrayResize.h"
 #include "data/interfaces/ObjectSlots.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
@@ -162,4 +165,104 @@ TEST_F(ArrayCallbacksTest, ObjectsWithoutAnArrayAreReported)
                                                     {2, "CopyArrayHandleToInterface : apIn was not a CJQArray"},
                                                     {2, "CopyArrayHandleToInterface : Unhandled NULL apIn"},
                                                     {3, "Invalid interface pointer in SetInterfaceDataPtr"}}));
+}
+
+namespace {
+// An array that compiled code has made: nobody told what its elements are, only their size.
+class Doubles {
+public:
+    Doubles(uint32_t count, double last)
+    {
+        uint32_t* size = &count;
+        uint8_t* first = nullptr;
+        EXPECT_EQ(ResizeArrayInterface(8, 8, &slot, &size), kNoErr);
+        EXPECT_EQ(GetArrayInterfaceDataPtr(slot, &first), kNoErr);
+        reinterpret_cast<double*>(first)[count - 1] = last;
+    }
+    ~Doubles() { slot->Release(); }
+    double At(uint32_t index)
+    {
+        double value = -1;
+        EXPECT_EQ(IndexArrayInterface(&slot, index, &value), kNoErr);
+        return value;
+    }
+
+    IJQArray* slot = nullptr;
+};
+}
+
+TEST_F(ArrayCallbacksTest, UndescribedElementsAreCompared)
+{
+    Doubles a(3, 1.5), b(3, 2.5), c(3, 1.5);
+    int32_t equal;
+    EXPECT_EQ(a.slot->Equals(b.slot, &equal), kNoErr);
+    EXPECT_EQ(equal, 0);
+    EXPECT_EQ(a.slot->Equals(c.slot, &equal), kNoErr);
+    EXPECT_EQ(equal, 1);
+}
+
+TEST_F(ArrayCallbacksTest, SizesThatCannotBeCostNoElements)
+{
+    Doubles array(3, 1.5);
+    const struct { int32_t dimensions, eltSize, headerSize; } wrong[] = {{1, -8, 8}, {1, 0, 8}, {1, 4, 8}, {1, 16, 8}, {1, INT32_MIN, 8}, {2, 8, 8}, {1, 8, -8}};
+    for (const auto& c : wrong)
+        EXPECT_EQ(InsertIntoArrayInterface(&array.slot, c.dimensions, c.eltSize, c.headerSize, 0, 0, 1), kArgErr) << c.eltSize;
+    for (uint32_t many : {0x20000000u, 0x7FFFFFFFu, 0x80000000u, 0xFFFFFFFFu}) {
+        uint32_t* count = &many;
+        EXPECT_NE(array.slot->Resize(&many), kNoErr) << many;
+        EXPECT_NE(array.slot->Reshape(&many), kNoErr) << many;
+        EXPECT_NE(ResizeArrayInterface(0, 8, &array.slot, &count), kNoErr) << many;
+    }
+    EXPECT_EQ(array.At(2), 1.5);
+
+    // Without the size of its elements, nobody can resize a copy. Its block may have room for more.
+    uint32_t two = 2, three = 3, *count = &three;
+    UHandle rounded = nullptr, sizes = reinterpret_cast<UHandle>(&count);
+    ASSERT_EQ(FlatVectorResize(8, 8, &rounded, sizes), kNoErr);
+    reinterpret_cast<double*>(*rounded)[2] = 2.5;
+    IJQArray* copy = nullptr;
+    ASSERT_EQ(CopyArrayHandleToInterface(0, rounded, &copy), kNoErr);
+    DSDisposeHandle(rounded);
+    EXPECT_EQ(copy->Resize(&two), kFailureErr);
+    ASSERT_EQ(ResizeArrayInterface(8, 8, &copy, &count), kNoErr);
+    double value;
+    EXPECT_EQ(IndexArrayInterface(&copy, 1, &value), kNoErr);
+    EXPECT_EQ(value, 2.5);
+    copy->Release();
+}
+
+TEST_F(ArrayCallbacksTest, SharedObjectsKeepTheirDatum)
+{
+    TestDatum text(GetStringTD(), "00000001" "61"), stored(GetStringTD());
+    TestObject<IJQString> string(GetStringTD(), text.Data(), kCopyDatum);
+    string->AddRef();
+    EXPECT_EQ(ConvertInterfaceToJQData(string, stored.Data()), kNoErr);
+    EXPECT_EQ(string->Append(reinterpret_cast<const uint8_t*>("x"), 1), kNoErr);
+    EXPECT_EQ(stored.Digits(), Compact("00000001" "61"));
+}
+
+// Compiled code gets the error, and finds its slots as they were.
+TEST_F(ArrayCallbacksTest, ShortMemoryLeavesTheSlots)
+{
+    const TDR texts = TDRArray(1, GetStringTD());
+    TestDatum source(texts, kTexts), destination(texts);
+    uint32_t size, *count = &size;
+    IJQArray* array = nullptr;
+    for (size = 5; size <= 9; size += 4)
+        ForEachFailingAllocation([&] {
+            const MgErr err = CodeOf([&] { return ResizeArrayInterface(8, 8, &array, &count); });
+            uint32_t now = 0;
+            EXPECT_EQ(GetArrayInterfaceDimSize(array, 1, &now), kNoErr);
+            EXPECT_EQ(now, err ? size == 5 ? 0 : 5 : size);
+            return !err;
+        });
+    array->Release();
+    ForEachFailingAllocation([&] {
+        IJQData* object;
+        MgErr err = JQDataInterfaceFactory(texts, source.Data(), kCopyDatum, true, &object);
+        if (!err)
+            err = ConvertInterfaceToJQData(object, destination.Data());
+        return !err;
+    });
+    EXPECT_EQ(destination.Digits(), kTexts);
 }

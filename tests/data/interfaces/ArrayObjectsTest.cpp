@@ -12,6 +12,7 @@
 #include "types/kinds/texts/TDString.h"
 #include <numeric>
 #include <random>
+#include <thread>
 
 namespace {
 class ArrayObjectsTest : public testing::Test {
@@ -221,4 +222,72 @@ TEST_F(ArrayObjectsTest, ArrayInterfacesAreOrdinaryArraysInside)
         EXPECT_EQ(copy.Digits(), Compact("00000002" "00000001" "61" "00000000"));
     }
     SetNewArrayObjectProc(nullptr);
+}
+
+// A type may say how many elements there are: what is taken out of an array has another number, and nobody else changes it.
+TEST_F(ArrayObjectsTest, FixedArraysKeepTheirSizes)
+{
+    TDWArray fixed(2, GetiW());
+    ASSERT_EQ(fixed.SetDimSize(0, FixedSize(2)), kNoErr);
+    ASSERT_EQ(fixed.SetDimSize(1, FixedSize(3)), kNoErr);
+    const TDR type = fixed.CheckIn();
+    TestDatum datum(type, kTwoByThree);
+    TestObject<IJQArray> object(type, datum.Data()), row;
+    uint32_t second[] = {1, kWholeDimension}, larger[] = {3, 3}, same[] = {2, 3};
+    ASSERT_EQ(object->IndexArray(second, row.Out()), kNoErr);
+    IJQTypeDescriptor* rowType;
+    TDR td;
+    ASSERT_EQ(row->GetType(&rowType), kNoErr);
+    EXPECT_EQ(GetTDRFromTypeDescriptor(rowType, &td), kNoErr);
+    rowType->Release();
+    EXPECT_TRUE(td == TDR(TDRArray(1, GetiW())));
+    EXPECT_EQ(object->Resize(larger), kFailureErr);
+    EXPECT_EQ(object->Resize(same), kNoErr);
+    EXPECT_EQ(datum.Digits(), Compact(kTwoByThree));
+}
+
+TEST_F(ArrayObjectsTest, PartsThatAreObjectsAreHandedOut)
+{
+    SetNewArrayObjectProc(NewArrayObject);
+    const TDR part = TDRArrayInterface(1, GetiW());
+    {
+        TestDatum datum(TDRCluster(TDWCluster("c") << part), "00000001" "0007"), row(TDRArray(1, GetiW()), "00000002" "0001" "0002");
+        TestObject<IJQCluster> cluster(TDRCluster(TDWCluster("c") << part), datum.Data());
+        IJQArray* field;
+        ASSERT_EQ(cluster->GetElement(0, 0, reinterpret_cast<IJQData**>(&field)), kNoErr);
+        EXPECT_EQ(field, *static_cast<IJQArray**>(datum.Data()));
+        TestObject<IJQArray> value(part, row.Data(), kCopyDatum);
+        EXPECT_EQ(cluster->SetElement(0, value), kNoErr);
+        EXPECT_EQ(datum.Digits(), Compact("00000002" "0001" "0002"));
+        EXPECT_EQ(field->Release(), 0u) << "the cluster has another one now";
+    }
+    SetNewArrayObjectProc(nullptr);
+}
+
+TEST_F(ArrayObjectsTest, ThreadsShareAnObject)
+{
+    const TDR type = TDRArray(2, GetStringTD());
+    TestDatum datum(type, kTexts);
+    TestObject<IJQArray> object(type, datum.Data());
+    const auto work = [&] {
+        for (uint32_t i = 0; i < 200; i++) {
+            TestObject<IJQArray> copy;
+            TestObject<IJQString> element;
+            int32_t equal = 0;
+            uint32_t at[] = {i % 2, 1};
+            ASSERT_EQ(object->Copy(copy.OutData()), kNoErr);
+            EXPECT_EQ(object->Equals(copy, &equal), kNoErr);
+            EXPECT_EQ(equal, 1);
+            object->AddRef();
+            ASSERT_EQ(copy->GetElement(at, 0, element.OutData()), kNoErr);
+            EXPECT_EQ(element->Append(reinterpret_cast<const uint8_t*>("!"), 1), kNoErr);
+            object->Release();
+        }
+    };
+    std::vector<std::thread> threads;
+    for (int32_t i = 0; i < 8; i++)
+        threads.emplace_back(work);
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(datum.Digits(), Compact(kTexts));
 }

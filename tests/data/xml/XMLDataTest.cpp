@@ -359,7 +359,7 @@ TEST_F(XMLDataTest, BringsOldWaveformsUpToDate)
 TEST_F(XMLDataTest, ReadsFieldsOfClassesByTheirLabels)
 {
     TestDatum datum(Record(), "00000009" "0000000141" "00000001" "07");
-    const std::string text = "<Cluster>" NAMED("") "<NumElts>3</NumElts><String>" NAMED("b&amp;c") VAL("xy") "</String>" + Real("DBL", "1") +
+    const std::string text = "<Cluster>" NAMED("") "<NumElts>4</NumElts>" + Real("E8", "1") + "<String>" NAMED("b&amp;c") VAL("xy") "</String>" + Real("DBL", "1") +
                              "<I32>" NAMED("a") VAL("5") "</I32></Cluster>";
     XMLDataReader reader(text, nullptr);
     reader.ReadClusterData(TDRCluster(Record()), datum.Data());

@@ -1,13 +1,11 @@
-#include "linker/LinkerImports.h"
 #include "linker/dataspace/UnitsWithData.h"
 #include "linker/items/FileLinks.h"
 #include "linker/items/LibraryDataLinks.h"
 #include "linker/items/LinkBlock.h"
 #include "linker/items/NamedLinks.h"
+#include "linker/items/OneValueLibrary.h"
 #include "linker/items/SymbolLinks.h"
 #include "support/TempRoot.h"
-#include "types/core/variants/JqVariantInterface.h"
-#include "types/kinds/numbers/TDBoolean.h"
 #include <fstream>
 
 constexpr char kGuid[] = "01020304-0506-0708-090a-0b0c0d0e0f10";
@@ -169,36 +167,6 @@ TEST_F(LinkBlocks, OnlyOneMeansDefined)
 // -- Data of libraries
 
 namespace {
-
-constexpr QuadChar kDataItem = MakeQuadChar("LDLO");
-class DataItem final : public RealLinkObj {
-public:
-    explicit DataItem(const LinkIdentity& identity) : RealLinkObj(identity, 1) {}
-    bool InheritsFrom(QuadChar type) const override { return type == kDataItem || RealLinkObj::InheritsFrom(type); }
-    QuadChar GetType() const override { return kDataItem; }
-    int32_t CheckContainingLibrary(int32_t, JQLibrary**, const LinkIdentity**) override { return kInNoLibrary; }
-};
-
-// All of its items have one value.
-class OneValueLibrary final : public IJQLibrary {
-public:
-    OneValueLibrary() { Component<IJQLibrary>::Provide(this); }
-    ~OneValueLibrary() override { Component<IJQLibrary>::Provide(nullptr); }
-    void Set(uint8_t flag) { EXPECT_EQ(value.SetContents(&flag, GetBoolTD()), kNoErr); }
-
-    LinkObj* FindLibraryDataItemLinkObj(MgErr* err, const LinkIdentity& identity, LoadState* load) override
-    {
-        if (!hasItem)
-            return IJQLibrary::FindLibraryDataItemLinkObj(err, identity, load);
-        auto* const item = new DataItem(identity);
-        *err = LinkObj::CompleteCreation(item, load);
-        return item;
-    }
-    const JqVariant* GetItemData(const LinkObj*) override { return &value; }
-
-    bool hasItem = true;
-    JqVariant value;
-};
 
 class LibraryDataTest : public LinkBlocks {
 protected:

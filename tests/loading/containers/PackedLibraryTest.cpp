@@ -1,4 +1,7 @@
 #include "linker/TestGraph.h"
+#include "loading/LoadInstrumentSource.h"
+#include "loading/XMLFileLocator.h"
+#include "loading/containers/ArchiveComponent.h"
 #include "loading/containers/Containers.h"
 #include "loading/containers/ContainerFiles.h"
 #include "loading/containers/PackedLibraryAccess.h"
@@ -30,13 +33,17 @@ protected:
 
     void PutLibrary(const std::string& path, char os, char cpu, bool withPlatform = true)
     {
+        PutLibrary(path, os, cpu, withPlatform,
+                   ZipImage()
+                       .Add(kEmbeddedDescription, "<library/>")
+                       .Add("Drivers/Sub.txt", "exported", ":Sub.txt")
+                       .Add("Drivers/Own.txt", "private")
+                       .Add("Deep/In.txt", "nested", ":Class.jqclass:In.txt"));
+    }
+    void PutLibrary(const std::string& path, char os, char cpu, bool withPlatform, const ZipImage& zip)
+    {
         int32_t refnum = 0;
         ASSERT_EQ(ArchiveCreateInMemory(&refnum), kNoErr);
-        const ZipImage zip = ZipImage()
-                                 .Add(kEmbeddedDescription, "<library/>")
-                                 .Add("Drivers/Sub.txt", "exported", ":Sub.txt")
-                                 .Add("Drivers/Own.txt", "private")
-                                 .Add("Deep/In.txt", "nested", ":Class.jqclass:In.txt");
         const auto add = [&](QuadChar type, int32_t id, const std::string& bytes) {
             ASSERT_EQ(RAdd(HandleOf(bytes), refnum, type, id, nullptr), kNoErr);
         };
@@ -58,8 +65,10 @@ protected:
         return err ? "error " + std::to_string(err) : TextOf(data.contents);
     }
 
-private:
     struct Paths : IPaths {
+        int32_t FExistsUseContainer(ConstPath path, QuadChar* kind, JQContext* context) override { return path ? ::FExistsUseContainer(*path, kind, context) : 0; }
+        std::vector<PathRef> KQSearchPaths() override { return searched; }
+        std::vector<PathRef> searched;
         bool JQLibpPathInJQLibp(ConstPath path) override { return ::JQLibpPathInJQLibp(*path); }
         MgErr JQLibpDivideJQLibpPath(ConstPath path, Path library, Path inside) override { return ::JQLibpDivideJQLibpPath(*path, library, inside); }
     } m_paths;
@@ -74,6 +83,76 @@ public:
     PackedLibraryFile* GetPackedFile() override { return &file; }
     PackedLibraryFile file;
 };
+
+class LoadedOwner final : public TestObj {
+public:
+    using TestObj::TestObj;
+    bool InheritsFrom(QuadChar type) const override { return type == MakeQuadChar("LIBR") || TestObj::InheritsFrom(type); }
+    bool IsJQLibp() const override { return true; }
+};
+
+// Its units were saved under the old name.
+TEST_F(PackedLibrary, MayBeRenamed)
+{
+    ASSERT_EQ(StartArchives(), kNoErr);
+    int32_t unit = 0;
+    UHandle image = nullptr;
+    ASSERT_EQ(ArchiveCreateInMemory(&unit), kNoErr);
+    ASSERT_EQ(RAdd(HandleOf(std::string("\0\0\0\1\x0CMotor.jqlibp", 17)), unit, MakeQuadChar("LIBN"), 0, nullptr), kNoErr);
+    ASSERT_EQ(RGetResFile(unit)->RGetMemFileHandle(&image), kNoErr);
+    PutLibrary("/c/Engine.jqlibp", 14, 2, true, ZipImage().Add(kEmbeddedDescription, "<library/>").Add("Unit.kq", TextOf(image), ":Unit.kq"));
+    RCloseFile(unit);
+    const LinkIdentity wanted = Ident("Engine.jqlibp:Unit.kq", "/c/Engine.jqlibp/Unit.kq");
+    LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
+    ResFileLocator locator(wanted, &load);
+    EXPECT_EQ(locator.LocateFile(), kNoErr);
+    EXPECT_EQ(locator.GetIdentity().CompareFull(wanted), 0);
+    StopArchives();
+}
+
+TEST_F(PackedLibrary, UnitsAreAlsoReadOutOfZips)
+{
+    ASSERT_EQ(StartArchives(), kNoErr);
+    std::ifstream unit(UNIT_FILES "/addone.kq", std::ios::binary);
+    Put("/c/app.zip", ZipImage().Add("in/addone.kq", {std::istreambuf_iterator<char>(unit), {}}).Bytes());
+    LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
+    KQSourceLocator locator(Ident("addone.kq", "/c/app.zip/in/addone.kq"), &load);
+    EXPECT_EQ(locator.LocateFile(), kNoErr);
+    EXPECT_EQ(locator.LocaterResults(), LoadState::kFoundWhereExpected);
+    LoadInstrumentSource* const source = locator.GetKQSource();
+    ASSERT_TRUE(source);
+    UHandle pane = nullptr;
+    EXPECT_EQ(source->GetHandle(MakeQuadChar("CONP"), 0, &pane), kNoErr);
+    EXPECT_EQ(source->Close(nullptr), kNoErr);
+    StopArchives();
+}
+
+// Of a library that is loaded, only its own file is asked; else whatever lies in the folders of the search.
+TEST_F(PackedLibrary, ItsMembersAreFoundWhereverTheyWereSaved)
+{
+    ASSERT_EQ(StartArchives(), kNoErr);
+    PutArchive("/c/x.brx", {"archived"});
+    const auto find = [](const std::string& name, LoadState& load) {
+        XMLFileLocator locator(Ident(name, "/old/" + name.substr(name.find(':') + 1)), &load);
+        const MgErr err = locator.LocateFile();
+        return err ? "error " + std::to_string(err) : TextOf(locator.GetBuffer());
+    };
+    LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog), later(LinkIdentity(), LoadStateFlags::kNoDialog);
+    m_paths.searched = {PathOf("/c/*")};
+    EXPECT_EQ(find("Motor.jqlibp:Sub.txt", load), "exported");
+    EXPECT_EQ(find("a.txt", load), "archived");
+    EXPECT_FALSE(load.flags.Has(LoadStateFlags::kNoSearch));
+
+    auto* const owner = new LoadedOwner(Ident("Motor.jqlibp", "/c/Motor.jqlibp"));
+    EXPECT_EQ(LinkObj::CompleteCreation(owner, nullptr), kNoErr);
+    m_paths.searched.clear();
+    EXPECT_EQ(find("Motor.jqlibp:Sub.txt", later), "exported");
+    EXPECT_TRUE(later.flags.Has(LoadStateFlags::kNoSearch));
+    m_paths.searched = {PathOf("/c/*")};
+    EXPECT_EQ(find("a.txt", later), "error 7");
+    EXPECT_EQ(owner->RemoveNoRecurse(), kNoErr);
+    StopArchives();
+}
 
 TEST_F(PackedLibrary, DividesPaths)
 {
@@ -121,6 +200,21 @@ TEST_F(PackedLibrary, FindsItemsByPathAndByName)
     LinkIdentity renamed = IdentityOf("Old.jqlibp:Sub.txt", "/c/Motor.jqlibp/Drivers/Sub.txt");
     ASSERT_EQ(JQLibpFixIdentityName(&renamed), kNoErr);
     EXPECT_EQ(renamed.GetDelimitedName(), "Motor.jqlibp:Sub.txt");
+}
+
+// A name in its zip never leads out of the library.
+TEST_F(PackedLibrary, HoldsWhatItNames)
+{
+    for (const char* name : {"../outside.txt", "a/../../outside.txt", "/c/outside.txt", ".."}) {
+        SCOPED_TRACE(name);
+        PutLibrary("/c/Bad.jqlibp", 14, 2, true, ZipImage().Add(name, "text", ":Sub.txt"));
+        Path found = nullptr;
+        EXPECT_NE(JQLibpFindQualifiedName(PathOf("/c/Bad.jqlibp"), NameOf("Bad.jqlibp:Sub.txt"), &found), kNoErr)
+            << found->ToString(PathRef::kStringUnix);
+        FDestroyPath(&found);
+        PackedLibraryFile file;
+        EXPECT_EQ(file.Open(PathOf("/c/Bad.jqlibp"), "Bad.jqlibp", nullptr, 0x10008000), kCorruptErr);
+    }
 }
 
 TEST_F(PackedLibrary, AnswersFromTheLoadedLibrary)

@@ -40,7 +40,13 @@ int StateProvide(int index, TextHandle* name)
         *name = newText(names[index]);
     return newText ? 0 : 5;
 }
-int StateClose(unsigned session) { return 0; }
+static unsigned lastClosed;
+int StateClose(unsigned session)
+{
+    lastClosed = session;
+    return session ? 0 : 86;
+}
+void StateGetLastClosed(unsigned* session) { *session = lastClosed; }
 
 int StateCompare(void* a, void* b, void* context, int* result)
 {

@@ -6,6 +6,7 @@
 #include "objects/sessions/ClassDefinition.h"
 #include "objects/sessions/GenClass.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/refnums/TDRefnum.h"
@@ -248,6 +249,13 @@ TEST_F(GMSessionTest, NamesDecideWhichObjectASessionGets)
     EXPECT_EQ(SessionOf(second), 3u);
     EXPECT_EQ(SessionOf(first), 1u);
 
+    RefObject* late = nullptr;  // it gets its name later
+    EXPECT_EQ(registerIt(nullptr, 4, &late, 1), kNoErr);
+    const int32_t count = RefObjListCount(false);
+    EXPECT_EQ(registerIt(a, 1, &late, 1), kNoErr);
+    EXPECT_EQ(late, first);
+    EXPECT_EQ(RefObjListCount(false), count - 1);
+
     EXPECT_EQ(UDRemoveSesnKind(3, kind, cls, kRefUserDefinedTag, 1), kNoErr);
     EXPECT_FALSE(RefObjLookupRefnum(second, true));
     EXPECT_EQ(UDRemoveSesnKind(3, kind, cls, kRefUserDefinedTag, 1), kNoErr);
@@ -278,6 +286,43 @@ TEST_F(GMSessionTest, ALibraryThatThrowsLeavesTheObjectFree)
     RefObject* refnum = Named("dev1");
     for (int32_t i = 0; i < 2; i++)
         EXPECT_EQ(GMOpenSesn("Meters", "Throwing", kRefUserDefined, &refnum, &m_map, 0, true), 1138);
+}
+
+static std::vector<RefObject*> gOpenedMeanwhile;
+extern "C" MgErr CloseWhileOthersOpen(uint32_t)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    for (RefObject*& refnum : gOpenedMeanwhile)
+        EXPECT_EQ(GMRegisterSesnTDR(nullptr, 7, 0, &refnum, TDRRefnum(TDRUserDefinedDAZu(kRefUserDefined, "Meters", "Meter")), -1, nullptr), kNoErr);
+    return kNoErr;
+}
+
+// One of the new objects gets the place of the old one.
+TEST_F(GMSessionTest, NewObjectsOutliveTheOneThatEnds)
+{
+    EXPECT_EQ(GMRegisterRCGenSessionInfo("Meters", "Ending", "Quormex", "", "CloseWhileOthersOpen", -1, kRefUserDefined, 1, nullptr, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(m_map.AddEntry(TypeMapEntry(TDRRefnum(TDRUserDefinedDAZu(kRefUserDefined, "Meters", "Ending")), 0)), kNoErr);
+    gOpenedMeanwhile.assign(20, nullptr);
+    RefObject *none = nullptr, *refnum = nullptr;
+    EXPECT_EQ(GMRegisterSesn(nullptr, 5, &none, &refnum, &m_map, 2, -1), kNoErr);
+    EXPECT_EQ(GMDisposeSesnInternal(&refnum), kNoErr);
+    EXPECT_EQ(refnum, nullptr);
+    for (const RefObject* each : gOpenedMeanwhile)
+        EXPECT_EQ(SessionOf(each), 7u);
+}
+
+TEST_F(GMSessionTest, WithoutMemoryNothingStaysOpen)
+{
+    RefObject* refnum = Named("dev1");
+    ForEachFailingAllocation([&] {
+        const MgErr err = GMOpenSesn("Meters", "Meter", kRefUserDefined, &refnum, &m_map, 0, true);
+        EXPECT_EQ(GMRefObjHasOpenSesn(refnum), !err);
+        const AllocRefuseProc refuse = std::exchange(gAllocRefuseProc, nullptr);
+        EXPECT_EQ(GMCloseSesn(refnum), kNoErr);
+        EXPECT_EQ(CountOf(false), CountOf(true));
+        gAllocRefuseProc = refuse;
+        return !err;
+    });
 }
 
 TEST_F(GMSessionTest, ThreadsLeaveNothingOpen)

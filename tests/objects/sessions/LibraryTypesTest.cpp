@@ -6,6 +6,7 @@
 #include "objects/sessions/GenClass.h"
 #include "objects/sessions/GenEvent.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/descriptors/TDCompare.h"
@@ -153,4 +154,22 @@ TEST_F(LibraryTypesTest, AKindIsItsNameToTheLetter)
     EXPECT_EQ(has, 1);
     // Kinds that belong to others can't be taken over.
     EXPECT_EQ(GMRegisterRCGenSessionInfo("Tags", "Thing", "state.out", "", "", -1, kRefVisa, 1, nullptr, nullptr, nullptr), kArgErr);
+}
+
+TEST_F(LibraryTypesTest, AClassIsCompleteOrNotThere)
+{
+    const TDRUserDefinedDAZu base(kRefUserDefined, "Meters", "Base"), id(kRefUserDefined, "Meters", "Thing");
+    ForEachFailingAllocation([&] {
+        const MgErr baseErr = GMRegisterClass({base, "state.out"});
+        GMClassInfo info{id, "state.out"};
+        info.procs[kProcClose] = "StateClose";
+        info.parent = base;
+        const MgErr err = GMRegisterClass(info);
+        const AllocRefuseProc refuse = std::exchange(gAllocRefuseProc, nullptr);
+        EXPECT_EQ(ObjManagers::GetClass(id) != nullptr, !err);
+        EXPECT_EQ(ObjManagers::IsParent(base, id), !err);
+        EXPECT_EQ(!err, GMGetClassProps(id) && GMGetClassProps(id)->Hook(kProcClose).GetName() == "StateClose");
+        gAllocRefuseProc = refuse;
+        return !baseErr && !err;
+    });
 }

@@ -4,6 +4,7 @@
 #include "objects/sessions/GMSession.h"
 #include "objects/sessions/GenClass.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/FlatKinds.h"
@@ -50,6 +51,7 @@ protected:
         info.procs[kProcFlatten] = "StateFlatten";
         info.procs[kProcUnflatten] = "StateUnflatten";
         info.procs[kProcDuplicate] = "StateCopy";
+        info.procs[kProcClose] = "StateClose";
         info.procs[kProcClassInfo] = "StateProvide";
         EXPECT_EQ(GMRegisterClass(info), kNoErr);
     }
@@ -135,6 +137,74 @@ TEST_F(RefnumDataTest, DataThatNobodyReadsAreKept)
     }
 }
 
+// Others may name a library that isn't there either.
+TEST_F(RefnumDataTest, KeptDataStayWithTheirLibrary)
+{
+    const TDR type = Type("Missing");
+    const std::string flat = Flat("missing.out", "StateProvide", "efg");
+    RefObject *refnum = nullptr, *other = nullptr;
+    EXPECT_EQ(ReadFlatData(type, flat.c_str(), &refnum, 1), kNoErr);
+    EXPECT_EQ(ReadFlatData(type, Flat("wrong.out", "Other", "h").c_str(), &other, 1), kNoErr);
+    EXPECT_EQ(FlatData(type, &refnum, 1), flat);
+    EXPECT_EQ(ReadFlatData(type, Flat("state.out", "StateProvide", "d").c_str(), &other, 1), kNoErr);
+    EXPECT_EQ(SessionOf(other), 29u);
+}
+
+// Files are often read before the code that knows the type runs.
+TEST_F(RefnumDataTest, CodeKnowsMoreOfTypesThanData)
+{
+    RefObject* refnum = nullptr;
+    EXPECT_EQ(ReadFlatData(Type("Late"), Flat("missing.out", "Provide", "d").c_str(), &refnum, 1), kNoErr);
+    const TDRUserDefinedDAZu id(kRefUserDefinedTagFlatten, "Late", "Thing");
+    const TDRUserDefinedDAZu parent(kRefUserDefinedTagFlatten, "Late", "Base");
+    for (GMClassInfo info : {GMClassInfo{parent, "state.out", {}, 2, 1, true}, GMClassInfo{id, "state.out", {}, 2, 1, true, parent}}) {
+        info.procs[kProcClose] = "StateClose";
+        EXPECT_EQ(GMRegisterClass(info), kNoErr);
+    }
+    EXPECT_TRUE(ObjManagers::IsParent(parent, id));
+    const OMRCGenTypeProps& ofType = *ObjManagers::GetClassMgr(id)->GetRCProps();
+    EXPECT_EQ(ofType.GetInheritanceMode(), kMatchParents);
+    EXPECT_EQ(ofType.GetCleanupMode(), 2);
+    EXPECT_EQ(GMGetClassProps(id)->GetInheritanceMode(), kMatchParents);
+}
+
+TEST_F(RefnumDataTest, CopiesOfKeptDataAreKept)
+{
+    const TDR type = Type("Refused");
+    const std::string flat = Flat("state.out", "StateProvide", "efg");
+    Call("StateSetFailing", 83);
+    RefObject *source = nullptr, *copy = nullptr;
+    EXPECT_EQ(ReadFlatData(type, flat.c_str(), &source, 1), kNoErr);
+    Call("StateSetFailing", 0);
+    copy = source;
+    EXPECT_EQ(GMCopyRefnumByValCore(type, &source, &copy), kNoErr);
+    EXPECT_NE(copy, source);
+    for (RefObject* each : {source, copy})
+        EXPECT_EQ(FlatData(type, &each, 1), flat);
+}
+
+// The library hears nothing of them, and a later session ends them.
+TEST_F(RefnumDataTest, KeptDataEndWithTheNextSession)
+{
+    SetFindRefObjTDRProc([](const LStr* name, void* refnum, const TDR& type) { return RefObjFindNoCreate(name, static_cast<RefObject**>(refnum), type, nullptr); });
+    const TDR type = Type("Refused");
+    Call("StateSetFailing", 83);
+    const std::string flat = DigitsOf("\0\0\0\1A", 5) + Flat("state.out", "StateProvide", "efg").substr(8);
+    RefObject* refnum = nullptr;
+    EXPECT_EQ(ReadFlatData(type, flat.c_str(), &refnum, 1), kNoErr);
+    Call("StateSetFailing", 0);
+    EXPECT_EQ(FlatData(type, &refnum, 1), flat);
+    EXPECT_EQ(GMCloseSesn(refnum), kNoErr);
+    EXPECT_EQ(FlatData(type, &refnum, 1), flat);
+    {
+        const ThMutexHolder hold(gRefObjMutex);
+        EXPECT_EQ(GMRegisterSesnTDR(nullptr, 28, 0, &refnum, type, -1, nullptr), kNoErr);
+    }
+    EXPECT_EQ(GMCloseSesn(refnum), kNoErr);
+    EXPECT_EQ(FlatData(type, &refnum, 1), DigitsOf("\0\0\0\1A", 5) + Flat("state.out", "StateProvide", "").substr(8));
+    SetFindRefObjTDRProc(nullptr);
+}
+
 TEST_F(RefnumDataTest, AFailingLibraryLeavesTheAnnouncedSize)
 {
     Register("Images");
@@ -180,6 +250,30 @@ TEST_F(RefnumDataTest, EndsWithDamagedData)
     EXPECT_EQ(RefObjListCount(false), 0);
 }
 
+TEST_F(RefnumDataTest, WithoutMemoryThereIsAnError)
+{
+    Register("Images");
+    const TDR type = Type("Images");
+    const std::string bytes = BytesOf(Flat("state.out", "StateProvide", "cccc").c_str()).substr(4);
+    ForEachFailingAllocation([&] {
+        RefObject* refnum = nullptr;
+        MemInputBuf input(bytes.data(), bytes.size());
+        JQDataReader reader(&input, kThisVersion, nullptr, GetNonSwappingEndianizer(), 0);
+        const MgErr err = GMFlatRefnumDataUnflatten(type, &refnum, &reader);
+        // Data that could be read but not made a session are kept.
+        EXPECT_EQ(refnum != nullptr, !err);
+        PreflightOutputBuf output;
+        JQDataWriter writer(&output, kThisVersion, GetNonSwappingEndianizer());
+        (void)GMFlatRefnumDataSizeFlatten(type, refnum, true, nullptr, nullptr, &writer, 0);
+        const MgErr writeErr = writer.GetError();
+        const AllocRefuseProc refuse = std::exchange(gAllocRefuseProc, nullptr);
+        (void)GMDisposeSesnInternal(&refnum);
+        EXPECT_EQ(RefObjListCount(false), 0);
+        gAllocRefuseProc = refuse;
+        return !err && !writeErr;
+    });
+}
+
 TEST_F(RefnumDataTest, CopiesHaveTheirOwnSession)
 {
     Register("Images");
@@ -188,9 +282,17 @@ TEST_F(RefnumDataTest, CopiesHaveTheirOwnSession)
     EXPECT_EQ(GMCopyRefnumByValCore(type, &source, &copy), kNoErr);
     EXPECT_EQ(SessionOf(copy), 54u);
     EXPECT_EQ(SessionOf(source), 28u);
+    // The session that a copy replaces ends.
+    uint32_t closed = 0;
+    RefObject *const formerly = copy, *other = Opened(type, 30);
+    EXPECT_EQ(GMCopyRefnumByValCore(type, &other, &copy), kNoErr);
+    EXPECT_EQ(copy, formerly);
+    EXPECT_EQ(SessionOf(copy), 56u);
+    Call("StateGetLastClosed", &closed);
+    EXPECT_EQ(closed, 54u);
     Call("StateSetFailing", 85);
     EXPECT_EQ(GMCopyRefnumByValCore(type, &source, &copy), 85);
-    EXPECT_EQ(SessionOf(copy), 54u);
+    EXPECT_EQ(SessionOf(copy), 56u);
     RefObject* none = nullptr;
     EXPECT_EQ(GMCopyRefnumByValCore(type, &none, &copy), kNoErr);
     EXPECT_EQ(copy, nullptr);

@@ -7,6 +7,7 @@
 #include "objects/sessions/ProxyArgs.h"
 #include "objects/sessions/RunningContext.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/refnums/TDRefnum.h"
@@ -21,6 +22,7 @@ std::mutex gCallsLock;
 std::vector<std::string> gCalls;
 void NoteCall(const char* call, uint32_t session, const void* detail)
 {
+    const AllocRefuseProc refuse = std::exchange(gAllocRefuseProc, nullptr);  // the test may lack memory, its notes don't
     std::string text = std::string(call) + ' ' + std::to_string(session);
     if (std::string(call) == "open" && detail)
         text += ' ' + StdStringFromLStr(LStrHandle(detail));
@@ -31,6 +33,16 @@ void NoteCall(const char* call, uint32_t session, const void* detail)
     }
     const std::lock_guard lock(gCallsLock);
     gCalls.push_back(text);
+    gAllocRefuseProc = refuse;
+}
+
+// Whether all sessions that were opened have been closed.
+bool IsAllClosed()
+{
+    std::multiset<int> opened, closed;
+    for (const std::string& call : gCalls)
+        (call.starts_with("open") ? opened : closed).insert(std::stoi(call.substr(call.find(' '))));
+    return closed == opened;
 }
 
 struct LayerOfTree {
@@ -247,9 +259,28 @@ TEST_F(StrictInheritanceTest, ThreadsSeeAllSessionsOrNone)
     for (std::thread& thread : threads)
         thread.join();
     (void)GMCloseSesn(shared);
-    std::multiset<int> opened, closed;
-    for (const std::string& call : gCalls)
-        (call.starts_with("open") ? opened : closed).insert(std::stoi(call.substr(call.find(' '))));
-    EXPECT_FALSE(opened.empty());
-    EXPECT_EQ(closed, opened);
+    EXPECT_FALSE(gCalls.empty());
+    EXPECT_TRUE(IsAllClosed());
+}
+
+TEST_F(StrictInheritanceTest, WithoutMemoryNothingStaysHalfOpen)
+{
+    Chain chain({{"A", "layers.out"}, {"B", "others.out"}}, "Layers");
+    SetLeaf("B");
+    RefObject* refnum = nullptr;
+    ASSERT_EQ(Open(&chain, 0, &refnum), kNoErr);
+    (void)GMCloseSesn(refnum);
+    DSTM map;
+    ASSERT_EQ(map.AddEntry(TypeMapEntry(TDRRefnum(TDRUserDefinedDAZu(kRefUserDefined, "Layers", "A")), 0)), kNoErr);
+    ForEachFailingAllocation([&] {
+        RefObject* opened = nullptr;
+        const MgErr err = GMOpenSesnWithClassDef(&chain.classes[0], kRefUserDefined, &opened, &map, 0, true);
+        EXPECT_EQ(GMRefObjHasOpenSesn(opened), !err);
+        const AllocRefuseProc refuse = std::exchange(gAllocRefuseProc, nullptr);
+        (void)GMDisposeSesnInternal(&opened);
+        EXPECT_EQ(RefObjListCount(false), 0);
+        EXPECT_TRUE(IsAllClosed());
+        gAllocRefuseProc = refuse;
+        return !err;
+    });
 }

@@ -141,4 +141,5 @@ TEST_P(ShortMemory, LeavesNothingHalfBuilt)
         EXPECT_TRUE(td == built.back());
 }
 
-INSTANTIATE_TEST_SUITE_P(Numbers, ShortMemory, testing::Values(23, 26, 29, 160, 164, 170, 177, 182, 184, 195, 205, 207, 217, 222, 225, 230, 321, 323, 382));
+INSTANTIATE_TEST_SUITE_P(Numbers, ShortMemory, testing::Values(23, 26, 29, 160, 164, 170, 177, 182, 184, 187, 195, 205, 207, 213, 214, 215, 216, 217,
+                                                               221, 222, 225, 230, 252, 308, 321, 323, 382));

@@ -65,5 +65,7 @@ TDImpPtr TDImp::CheckIn() const
     if (!instance)
         return nullptr;
     MemberCheckIn(instance);
-    return !instance || GTDDictionary().CheckIn(instance) ? nullptr : instance;
+    if (instance && GTDDictionary().CheckIn(instance))
+        throw std::bad_alloc();  // many kinds may do without an element: null would pass for none
+    return instance;
 }

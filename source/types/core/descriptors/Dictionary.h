@@ -108,7 +108,9 @@ template <class Attribute> TDRefPtr<Attribute> CheckInAttribute(Dictionary<Attri
     if (TDRefPtr<Attribute> stored = dictionary.Find(attribute))
         return stored;
     TDRefPtr<Attribute> instance = attribute.CloneOrCheckOut();
-    return instance && dictionary.CheckIn(instance) ? nullptr : instance;
+    if (!instance || dictionary.CheckIn(instance))
+        throw std::bad_alloc();  // null would pass for a type that has no such attribute
+    return instance;
 }
 
 class TDNameImp;

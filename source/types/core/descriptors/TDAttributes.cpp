@@ -195,7 +195,7 @@ TDTypedefImpPtr TDTypedefImp::CheckIn() const { return CheckInAttribute(GTypedef
 TDWTypedef::TDWTypedef(const QualifiedName& name, int32_t flags) : m_typedef(new TDTypedefImp(flags))
 {
     if (m_typedef->SetQualifiedName(name))
-        m_typedef = nullptr;
+        throw std::bad_alloc();
 }
 
 MgErr TDWTypedef::SetFlags(int32_t flags) { return m_typedef ? m_typedef->SetFlags(flags), kNoErr : kFailureErr; }

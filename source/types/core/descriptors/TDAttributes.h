@@ -108,7 +108,7 @@ private:
 class TDWTypedef {
 public:
     TDWTypedef() = default;
-    TDWTypedef(const QualifiedName& name, int32_t flags);  // null without memory
+    TDWTypedef(const QualifiedName& name, int32_t flags);
     const TDTypedefImpPtr& GetImpPtr() const { return m_typedef; }
 
     // kFailureErr without an attribute.

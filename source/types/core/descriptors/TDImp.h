@@ -143,7 +143,7 @@ public:
     // The end of what kinds override.
 
     bool IsCheckedIn() const { return HasFlag(kTDCheckedIn); }
-    TDImpPtr CheckIn() const;          // the shared equal of this; null only when none could be made
+    TDImpPtr CheckIn() const;          // the shared equal of this; null: too large. Throws std::bad_alloc.
     TDImpPtr CloneOrCheckOut() const;  // a writable copy that shares nothing writable with this; null when none could be made
 
     uint32_t Flags() const { return m_flags; }

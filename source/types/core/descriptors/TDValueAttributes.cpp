@@ -125,6 +125,8 @@ TDWEnum& TDWEnum::operator<<(const char* item)
     const MgErr err = AppendString(item);
     if (!err)
         return *this;
+    if (err == kMemErr)
+        throw std::bad_alloc();
     DBG_REPORT(kDWarnInternal, "TDWEnum::operator<<: AppendString failed (" << err << ")");
     return failed;
 }

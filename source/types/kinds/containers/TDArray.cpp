@@ -384,8 +384,10 @@ MgErr TDRArray::SetArraySize(UHandle* array, uint32_t count) const
 
 TDWArray::TDWArray(int32_t dims, const TDR& element, const char* label) : TDWArray(label)
 {
-    if (SetNumDims(dims) || !element || SetEltTD(element))
+    if (!element || uint32_t(dims) > kMaxDimensions)
         m_td = nullptr;
+    else if (SetNumDims(dims) || SetEltTD(element))
+        throw std::bad_alloc();
 }
 
 TDWArray::TDWArray(const TDRArrayBase& source) : TDWOfKind(source ? source.Imp()->CopyAs(new TDArrayImp) : nullptr) {}

@@ -10,8 +10,10 @@ void TDArrayInterfaceImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArrayInter
 TDWArrayInterface::TDWArrayInterface(int32_t dims, const TDR& element, const char* label)
     : TDWOfKind(TDLabelled(new TDArrayInterfaceImp, label))
 {
-    if (SetNumDims(dims) || (element && SetEltTD(element)))
+    if (uint32_t(dims) > kMaxDimensions)
         m_td = nullptr;
+    else if (SetNumDims(dims) || (element && SetEltTD(element)))
+        throw std::bad_alloc();
 }
 
 TDImpPtr TDArrayInterfaceImp::PlainArray() const { return CopyAs(new TDArrayImp); }

@@ -134,7 +134,9 @@ MgErr TDSingleContainerImp::SetEltTD(const TDImpPtr& td)
 TDImpPtr TDContaining(TDSingleContainerImp* td, const TDR& element, const char* label)
 {
     const TDImpPtr container = TDLabelled(td, label);
-    return element && td->SetEltTD(element.GetTDImpPtr()) ? nullptr : container;
+    if (element && td->SetEltTD(element.GetTDImpPtr()))
+        throw std::bad_alloc();
+    return container;
 }
 
 TDImpPtr TDSingleContainerImp::CloneEltTD() const { return m_element ? m_element->CloneOrCheckOut() : nullptr; }
@@ -454,6 +456,8 @@ TDWMultiContainer& TDWMultiContainer::operator<<(const TDR& td)
     const MgErr err = AppendEltTD(td);
     if (!err)
         return *this;
+    if (err == kMemErr)
+        throw std::bad_alloc();
     DBG_REPORT(kDWarnInternal, "TDWMultiContainer::operator<<: AppendEltTD failed (" << err << ")");
     static TDWMultiContainer null;
     return null;

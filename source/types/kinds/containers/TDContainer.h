@@ -71,7 +71,7 @@ private:
     TDImpPtr m_element;
 };
 
-// For builders: the new container with an element, which may be null, and a label. Null without memory for the element.
+// For builders: the new container with an element, which may be null, and a label. Throws std::bad_alloc.
 TDImpPtr TDContaining(TDSingleContainerImp* td, const TDR& element, const char* label);
 
 class TDMultiContainerImp : public TDContainerImp {

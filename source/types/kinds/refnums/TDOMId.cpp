@@ -25,7 +25,9 @@ TDOMIdImpPtr TDOMIdImp::CheckIn() const
     if (!instance)
         return nullptr;
     MemberCheckIn(*instance);
-    return GDAZuDictionary().CheckIn(instance) ? nullptr : instance;
+    if (GDAZuDictionary().CheckIn(instance))
+        throw std::bad_alloc();
+    return instance;
 }
 
 TDOMIdImpPtr TDOMIdImp::CloneOrCheckOut() const

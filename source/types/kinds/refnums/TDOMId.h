@@ -36,7 +36,7 @@ class TDOMIdImp : public TDRefCountedHashedObj {
 public:
     int16_t GetKind() const { return m_kind; }
     bool IsCheckedIn() const { return m_flags & kTDCheckedIn; }
-    TDOMIdImpPtr CheckIn() const;          // the shared equal of this; null only when none could be made
+    TDOMIdImpPtr CheckIn() const;          // the shared equal of this. Throws std::bad_alloc.
     TDOMIdImpPtr CloneOrCheckOut() const;  // a writable copy; null when none could be made
 
     uint32_t GetHashValue() const override;  // kept only once checked in

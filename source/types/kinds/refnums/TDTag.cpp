@@ -81,7 +81,8 @@ MgErr TDUserDefinedTagImp::SetTagClass(ConstPStr name)
 
 TDWUserDefinedTag::TDWUserDefinedTag(ConstPStr tagClass) : TDWOfKind(TDImpPtr(new TDUserDefinedTagImp))
 {
-    (void)SetTagClass(tagClass);  // without memory for it the tag has no class
+    if (SetTagClass(tagClass))
+        throw std::bad_alloc();
 }
 
 TDImpPtr TDUserDefinedTagImp::NewInstance() const

@@ -181,8 +181,10 @@ TDWUDClassInstDAZu::TDWUDClassInstDAZu(uint16_t flags, const JQContext* context,
     : TDWOMIdOfKind(TDOMIdImpPtr(new TDUDClassInstDAZuImp))
 {
     Imp()->SetFlags(flags);
-    if (Imp()->SetClassName(className)) {
+    if (const MgErr err = Imp()->SetClassName(className)) {
         m_id = nullptr;
+        if (err == kMemErr)
+            throw std::bad_alloc();
         return;
     }
     const bool isUltBaseClass = Imp()->GetQualifiedName().EqualsExact(QualifiedName(g_kUltBaseClassLinkNameC));

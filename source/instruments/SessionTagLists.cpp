@@ -1,0 +1,140 @@
+#include "instruments/SessionTagLists.h"
+#include "config/Settings.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "headless/interfaces/IEditor.h"
+#include "objects/RefObject.h"
+
+static constexpr int32_t kEndItems[] = {-1, 3};
+constexpr int32_t kOpenSessionIcon = 1123;
+constexpr uint32_t kNeedsRefreshAttribute = 0x3FFF018F, kSearchModeAttribute = 0x3FFF0190;
+
+static int32_t IconOf(const TagRec& record) { return record.flags & kTagHasOpenSession ? kOpenSessionIcon : 0; }
+int32_t VISATagList::GetGlyph(const TagRec& record, int32_t) const { return IconOf(record); }
+int32_t IVITagList::GetGlyph(const TagRec& record, int32_t) const { return IconOf(record); }
+std::span<const int32_t> VISATagList::EndItems() const { return kEndItems; }
+std::span<const int32_t> IVITagList::EndItems() const { return kEndItems; }
+
+// Tells the editor that somebody works.
+class StillBusyHolder {
+public:
+    StillBusyHolder() : m_before(Component<IEditor>::Get().StillBusy(1, 1)) {}
+    ~StillBusyHolder() { Component<IEditor>::Get().StillBusy(m_before, 0); }
+    StillBusyHolder(const StillBusyHolder&) = delete;
+
+private:
+    const int32_t m_before;
+};
+
+static bool IsOfVISA(int32_t tagType) { return tagType == kVISATag || tagType == kVISAOpenSessionsTag; }
+
+static TagRec RecordOf(std::string name, uint32_t flags)
+{
+    return {.name = std::move(name), .flags = kTagAvailable | kTagOfInstrument | flags, .altName = {}};
+}
+
+SessionEnabledTagList::SessionEnabledTagList(const CompatibilityTagInfo& info, ConstPStr ownerName)
+    : TagList(info, ownerName), m_kind(IsOfVISA(info.tagType) ? kVISASessions : kIVISessions)
+{
+}
+
+void SessionEnabledTagList::UpdateOpenSessions()
+{
+    std::vector<TagRec>& master = ChangeMaster();
+    std::erase_if(master, [](const TagRec& record) { return !(record.flags & kTagFoundBySearch); });
+    for (TagRec& record : master)
+        record.flags &= ~kTagHasOpenSession;
+
+    // First the mark: a session that opens from now on counts as a change again.
+    const uint32_t changes = OpenSessionChanges(m_kind);
+    ModifyRefNumOpenSesnFlag(kOpenSessionsListed, m_kind);
+    const RefObjKind kind = m_kind == kVISASessions ? kRefObjVisa : kRefObjIVI;
+    ThMutexHolder held(GetRefObjMutex());
+    for (int32_t i = 0, count = RefObjListCount(true); i < count; i++) {
+        const RefObject* object = RefObjAt(i, true);
+        if (!object || LHStrLen(object->name) <= 0 || object->kind != kind || !(object->visaRecord || object->iviRecord))
+            continue;
+        const TagRec* known = Master_GetMatchingRec(object->name);
+        if (known)
+            master[known - master.data()].flags |= kTagHasOpenSession;
+        else
+            master.push_back(RecordOf({LHStrBuf(object->name), LHStrBuf(object->name) + LHStrLen(object->name)}, kTagHasOpenSession));
+    }
+    m_changesSeen = changes;
+}
+
+// -- The search
+
+struct SearchChoice {
+    uint32_t mode;
+    const char* expression;
+};
+static SearchChoice ChosenSearch()
+{
+    switch (GetSetting("VisaSelectionIndex")) {
+    case 0: return {3, "?*"};
+    case 1: return {6, "?*INSTR"};
+    default: return {6, "?*"};
+    }
+}
+
+void VISATagList::Search(uint32_t manager)
+{
+    ITagResources& visa = Component<ITagResources>::Get();
+    const SearchChoice choice = ChosenSearch();
+    uint32_t modeBefore = 0, found = 0, count = 0;
+    const bool restoresMode = visa.GetAttribute(manager, kSearchModeAttribute, &modeBefore) >= 0;
+    if (visa.SetAttribute(manager, kSearchModeAttribute, choice.mode) < 0)
+        (void)visa.SetAttribute(manager, kSearchModeAttribute, 2);
+
+    std::vector<TagRec> names;
+    char name[257] = {};  // ends, whatever the library writes
+    bool more = visa.FindRsrc(manager, choice.expression, &found, &count, name) >= 0;
+    const MgErr err = CodeOf([&] {
+        for (uint32_t i = 0; more && i < count; i++) {
+            DBG_REPORT(kDPrintf, "Resource #" << i << ": " << name);
+            (void)Component<IEditor>::Get().StillBusy(1, 1);
+            names.push_back(RecordOf(name, kTagFoundBySearch));
+            more = i + 1 < count && visa.FindNext(found, name) >= 0;
+        }
+    });
+    if (found)
+        (void)visa.Close(found);
+    if (restoresMode)
+        (void)visa.SetAttribute(manager, kSearchModeAttribute, modeBefore);
+    OrThrow(err);
+    ChangeMaster().swap(names);
+}
+
+int32_t VISATagList::Master_Update(const CompatibilityTagInfo& info)
+{
+    uint32_t manager = 0;
+    ITagResources& visa = Component<ITagResources>::Get();
+    if (visa.OpenTagSession(&manager) < 0)
+        return 0;
+    ThMutexHolder held(TagRights());
+    const StillBusyHolder busy;
+    uint16_t needsRefresh = 0;
+    if (visa.GetAttribute(manager, kNeedsRefreshAttribute, &needsRefresh) < 0)
+        needsRefresh = 0;
+    if (info.forceRefresh || needsRefresh || m_isNew)
+        Search(manager);
+    else if (!SessionsChanged())
+        return 0;
+    m_isNew = false;
+    UpdateOpenSessions();
+    Master_Sort();
+    return 1;
+}
+
+int32_t SessionTagList::Master_Update(const CompatibilityTagInfo& info)
+{
+    ThMutexHolder held(TagRights());
+    const StillBusyHolder busy;
+    if (!info.forceRefresh && !m_isNew && !SessionsChanged())
+        return 0;
+    m_isNew = false;
+    UpdateOpenSessions();
+    Master_Sort();
+    return 1;
+}

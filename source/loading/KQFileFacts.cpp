@@ -1,0 +1,163 @@
+#include "loading/KQFileFacts.h"
+#include "context/JQContext.h"
+#include "core/ByteOrder.h"
+#include "core/JQExcept.h"
+#include "core/VersionText.h"
+#include "files/paths/PathFunctions.h"
+#include "files/resources/ResourceNames.h"
+#include "loading/KQFiles.h"
+#include "loading/KQFileVersion.h"
+#include "loading/LoadSources.h"
+#include "loading/TypeListResources.h"
+#include "loading/TypeResources.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/saved/TMTypeList.h"
+#include "types/core/variants/JQDataOptions.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/TagDataTable.h"
+#include "units/Gexon.h"
+#include <cstring>
+
+bool IsKQTemplateFileName(const PathRef& path)
+{
+    const QuadChar type = HasRezExt(&path);
+    return type == MakeQuadChar("sQCC") || type == MakeQuadChar("sKQN");
+}
+
+template <class Read> static MgErr ReadFromFile(const PathRef& path, JQContext* context, Read read)
+{
+    return CodeOf([&] {
+        LoadInstrumentSource* source = nullptr;
+        if (const MgErr err = OpenKQFileSourceAtPath(&source, LinkIdentity::LinkIdentityFromPath(&path, context), true))
+            return err;
+        const MgErr err = CodeOf([&]() -> MgErr { return read(source); });
+        (void)source->Close(nullptr);  // it was only read
+        return err;
+    });
+}
+
+// The resource's bytes, if it has as many.
+static MgErr ReadBytes(LoadInstrumentSource* source, QuadChar type, uint32_t offset, void* out, uint32_t size)
+{
+    UHandle data = nullptr;
+    if (const MgErr err = source->GetHandle(type, 0, &data))
+        return err;
+    if (DSGetHandleSize(data) < offset + size)
+        return kCorruptErr;
+    std::memcpy(out, *data + offset, size);
+    return kNoErr;
+}
+
+MgErr GetKQVersionOfFile(const PathRef& path, uint32_t* versionOut, std::string* text)
+{
+    if (!versionOut && !text)
+        return kNoErr;
+    uint32_t version = 0;
+    const MgErr err = ReadFromFile(path, gMyComputerJQContext, [&](LoadInstrumentSource* source) {
+        return ReadBytes(source, kKQHeaderResource, 0, &version, sizeof(version));
+    });
+    if (err)
+        return err;
+    if (versionOut)
+        *versionOut = version;
+    return text ? CodeOf([&] { *text = VersionToString(version, kVersionText); }) : kNoErr;
+}
+
+MgErr GetKQRevisionFromFile(const PathRef& path, int32_t* revision)
+{
+    constexpr int32_t kHistoryFormat = 2;
+    int32_t history[3] = {kHistoryFormat, 0, 0};
+    const MgErr err = ReadFromFile(path, gMyComputerJQContext, [&](LoadInstrumentSource* source) {
+        return ReadBytes(source, MakeQuadChar("HIST"), 0, history, sizeof(history));
+    });
+    if (err && err != kResourceNotFoundErr)
+        return err;
+    if (!err && history[0] != kHistoryFormat)
+        return kFailureErr;
+    *revision = err ? 0 : history[2];
+    return kNoErr;
+}
+
+MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, JQGuidType* second)
+{
+    return ReadFromFile(path, gMyComputerJQContext, [&](LoadInstrumentSource* source) {
+        MgErr err = kNoErr;
+        for (const auto& [out, offset] : {std::pair(first, 0x34u), std::pair(second, 0x50u)})
+            if (out && !err)
+                err = ReadBytes(source, kKQHeaderResource, offset, out, sizeof(*out));
+        return err;
+    });
+}
+
+// Empty when there is none.
+static std::string ReadText(LoadInstrumentSource* source, QuadChar type, uint32_t countSize)
+{
+    UHandle data = nullptr;
+    if (source->GetHandle(type, 0, &data))
+        return "";
+    const uint32_t size = DSGetHandleSize(data);
+    const uint32_t count = size < countSize ? 0 : countSize == 1 ? **data : ReadBE32(*data);
+    return std::string(reinterpret_cast<const char*>(*data) + countSize, size < countSize ? 0 : std::min(count, size - countSize));
+}
+
+MgErr GetKQDescriptionFromFile(const PathRef& path, KQDescription* description)
+{
+    return ReadFromFile(path, gMyComputerJQContext, [&](LoadInstrumentSource* source) {
+        constexpr uint32_t kPascalString = 1, kLongString = 4;
+        *description = {ReadText(source, MakeQuadChar("TITL"), kPascalString), ReadText(source, MakeQuadChar("STRG"), kLongString),
+                        ReadText(source, MakeQuadChar("HLPT"), kLongString), PathRef()};
+        Path help = nullptr;
+        const MgErr err = source->GetPath(MakeQuadChar("HLPP"), 0, &help);
+        if (!err)
+            description->helpPath = *help;
+        FDestroyPath(&help);
+        return err == kResourceNotFoundErr ? kNoErr : err;
+    });
+}
+
+MgErr ReadTaggedData(LoadInstrumentSource* source, uint32_t version, JQContext* context, TagDataTable* tags)
+{
+    UHandle data = nullptr;
+    if (const MgErr err = source->GetHandle(MakeQuadChar("KQTS"), 0, &data))
+        return err == kResourceNotFoundErr ? kNoErr : err;
+    MemInputBuf buffer(*data, DSGetHandleSize(data));
+    JQDataReader reader(&buffer, version, context, GetNonSwappingEndianizer(), 0);
+    return tags->UnFlatten(&reader, 1);
+}
+
+MgErr ReadTaggedDataOfFile(const PathRef& path, JQContext* context, TagDataTable* tags)
+{
+    return ReadFromFile(path, context, [&](LoadInstrumentSource* source) {
+        uint32_t version = 0;
+        const MgErr err = ReadBytes(source, kKQHeaderResource, 0, &version, sizeof(version));
+        return err ? err : ReadTaggedData(source, version, context, tags);
+    });
+}
+
+static MgErr ReadConnectorPaneTypeFromSource(LoadInstrumentSource* source, JQContext* context, TDR* type)
+{
+    uint32_t version = 0;
+    if (const MgErr err = ReadBytes(source, kKQHeaderResource, 0, &version, sizeof(version)))
+        return err;
+    TMTypeList types;
+    if (const MgErr err = ReadConsolidatedSrcTypes(source->GetRFForHeap(), 0, context, version, nullptr, &types))
+        return err;
+    const JQDataOptions options(&types, context, version, false, false);
+    const MgErr err = ReadTypeResourceFromSource(options, type, source, kConnectorPaneResource, 0);
+    return err == kResourceNotFoundErr ? kNoErr : err;
+}
+
+MgErr GetConnectorPaneTypeOfFile(TDR* type, JQContext* context, const PathRef& path, QuadChar wanted)
+{
+    *type = TDR();
+    return CodeOf([&]() -> MgErr {
+        const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, context);
+        if (GetKQFileType(identity, wanted, nullptr))
+            return kNoErr;
+        if (Gexon* const unit = FindOriginalKQByIdentity(identity)) {
+            *type = unit->GetCPTM();
+            return kNoErr;
+        }
+        return ReadFromFile(path, context, [&](LoadInstrumentSource* source) { return ReadConnectorPaneTypeFromSource(source, context, type); });
+    });
+}

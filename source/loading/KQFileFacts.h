@@ -1,0 +1,32 @@
+// What the file of a program unit says of it, without loading it. Main thread.
+//
+// Codes: kNotFoundErr; kNotResourceFileErr: it is no unit; kCorruptErr. Outputs may be null.
+#pragma once
+#include "core/JQGuid.h"
+#include "files/paths/PathRef.h"
+#include "types/core/descriptors/TDR.h"
+#include <string>
+
+class JQContext;
+class LoadInstrumentSource;
+class TagDataTable;
+
+bool IsKQTemplateFileName(const PathRef& path);
+
+[[nodiscard]] MgErr GetKQVersionOfFile(const PathRef& path, uint32_t* version, std::string* text);
+[[nodiscard]] MgErr GetKQRevisionFromFile(const PathRef& path, int32_t* revision);  // 0: it has no history
+[[nodiscard]] MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, JQGuidType* second);
+
+// What is missing is empty.
+struct KQDescription {
+    std::string title, text, helpTag;
+    PathRef helpPath;
+};
+[[nodiscard]] MgErr GetKQDescriptionFromFile(const PathRef& path, KQDescription* description);
+
+// Appends the values that hang on the unit.
+[[nodiscard]] MgErr ReadTaggedData(LoadInstrumentSource* source, uint32_t version, JQContext* context, TagDataTable* tags);
+[[nodiscard]] MgErr ReadTaggedDataOfFile(const PathRef& path, JQContext* context, TagDataTable* tags);
+
+// Of the unit in memory, if it is there. Null without an error: the file is no unit, or it has none.
+[[nodiscard]] MgErr GetConnectorPaneTypeOfFile(TDR* type, JQContext* context, const PathRef& path, QuadChar wanted);

@@ -1,0 +1,108 @@
+// Libraries that were built into one file, with what lies in them.
+#include "context/IPaths.h"
+#include "libraries/LibraryTesting.h"
+#include "loading/containers/ArchiveComponent.h"
+#include "loading/containers/ArchiveEdit.h"
+#include "loading/containers/Containers.h"
+#include "loading/containers/PackedLibraryAccess.h"
+#include "loading/containers/PackedLibraryPaths.h"
+#include "support/ZipImage.h"
+
+namespace {
+
+class PackedLibraries : public LibraryTest {
+protected:
+    PackedLibraries()
+    {
+        Component<IPaths>::Provide(&m_paths);
+        EXPECT_EQ(StartArchives(), kNoErr);
+    }
+    ~PackedLibraries() override
+    {
+        for (const LinkObjWatcher& object : WatchLinkObjs(kLinkBaseType))
+            if (object.Get())
+                (void)object.Get()->RemoveNoRecurse();
+        StopArchives();
+        Component<IPaths>::Provide(nullptr);
+    }
+
+    static void PutPacked(const std::string& path, const ZipImage& zip, char os = 14)
+    {
+        int32_t refnum = 0;
+        ASSERT_EQ(ArchiveCreateInMemory(&refnum), kNoErr);
+        const auto add = [refnum](QuadChar type, int32_t id, const std::string& bytes) {
+            UHandle data = nullptr;
+            ASSERT_EQ(DSCopyBlockToHandle(&data, bytes.data(), bytes.size()), kNoErr);
+            ASSERT_EQ(RAdd(data, refnum, type, id, nullptr), kNoErr);
+        };
+        add(kZipResource, 0, zip.Scrambled());
+        add(MakeQuadChar("DATA"), 3, std::string(1, os));
+        add(MakeQuadChar("DATA"), 4, std::string(1, 2));
+        UHandle image = nullptr;
+        ASSERT_EQ(RGetResFile(refnum)->RGetMemFileHandle(&image), kNoErr);
+        Put(path, std::string(reinterpret_cast<char*>(*image), DSGetHandleSize(image)));
+        DSDisposeHandle(image);
+        RCloseFile(refnum);
+    }
+
+private:
+    struct : IPaths {
+        int32_t FExistsUseContainer(ConstPath path, QuadChar* kind, JQContext* context) override { return ::FExistsUseContainer(*path, kind, context); }
+        bool JQLibpPathInJQLibp(ConstPath path) override { return ::JQLibpPathInJQLibp(*path); }
+        MgErr JQLibpDivideJQLibpPath(ConstPath path, Path library, Path inside) override { return ::JQLibpDivideJQLibpPath(*path, library, inside); }
+    } m_paths;
+};
+
+TEST_F(PackedLibraries, Load)
+{
+    PutPacked("/c/Motor.jqlibp",
+              ZipImage()
+                  .Add(kEmbeddedDescription, File(Property("FQ.Lib.Description", "packed") + Item("Sub.kq", "KQ", "", "Drivers/Sub.kq") +
+                                                  Item("In.jqlib", "Library", "", "Deep/In.jqlib")))
+                  .Add("Drivers/Sub.kq", "no unit", ":Sub.kq")
+                  .Add("Deep/In.jqlib", File(Property("FQ.Lib.ContainingLib", "Motor.jqlibp") + Item("x.txt", "Document", "", "../x.txt")), ":In.jqlib"));
+    JQLibrary* const library = Load("Motor.jqlibp", "/c/Motor.jqlibp");
+    ASSERT_TRUE(library) << m_err;
+    EXPECT_TRUE(library->IsJQLibp());
+    EXPECT_EQ(library->Description(), "packed");
+    const auto* const unit = static_cast<const LibraryDocItem*>(library->FindKQItem(Ident("Motor.jqlibp:Sub.kq")));
+    ASSERT_TRUE(unit);
+    EXPECT_EQ(unit->GetIdentity().GetPath()->ToString(PathRef::kStringUnix), "/c/Motor.jqlibp/Drivers/Sub.kq");
+    EXPECT_FALSE(unit->GetLinkRef()->ConsentsToPurgeRefee());
+    EXPECT_TRUE(unit->GetLinkRef()->HasFlags(kRefLoadTried)) << "members come at once";
+    LinkObj* const inner = LinkObjFindByName(Ident("Motor.jqlibp:In.jqlib"), JQLibrary::kType);
+    ASSERT_TRUE(inner);
+    EXPECT_FALSE(inner->IsJQLibp());
+    EXPECT_EQ(FindLoadedPackedLibrary("Motor.jqlibp", nullptr), library);
+}
+
+// Who asks for a library in it gets the packed one first.
+TEST_F(PackedLibraries, ComeWithWhatLiesInThem)
+{
+    PutPacked("/c/Motor.jqlibp", ZipImage()
+                                     .Add(kEmbeddedDescription, File(Item("In.jqlib", "Library", "", "Deep/In.jqlib")))
+                                     .Add("Deep/In.jqlib", File(Property("FQ.Lib.ContainingLib", "Motor.jqlibp")), ":In.jqlib"));
+    JQLibrary* const inner = Load("Motor.jqlibp:In.jqlib", "/c/Motor.jqlibp/Deep/In.jqlib");
+    ASSERT_TRUE(inner) << m_err;
+    JQLibrary* container = nullptr;
+    EXPECT_EQ(inner->CheckContainingLibrary(LinkObj::kNearestLibrary, &container, nullptr), LinkObj::kInLibrary);
+    ASSERT_TRUE(container);
+    EXPECT_TRUE(container->IsJQLibp());
+    EXPECT_EQ(Load("Motor.jqlibp:None.jqlib", "/c/Motor.jqlibp/Deep/None.jqlib"), nullptr);
+    EXPECT_EQ(m_err, kNotFoundErr);
+}
+
+TEST_F(PackedLibraries, RefuseWhatIsNotForHere)
+{
+    PutPacked("/c/Other.jqlibp", ZipImage().Add(kEmbeddedDescription, File("")), 16);
+    EXPECT_EQ(Load("Other.jqlibp", "/c/Other.jqlibp"), nullptr);
+    EXPECT_EQ(m_err, kOtherPlatformErr);
+    PutPacked("/c/Old.jqlibp", ZipImage().Add(kEmbeddedDescription, File("", "10007000")));
+    EXPECT_EQ(Load("Old.jqlibp", "/c/Old.jqlibp"), nullptr);
+    EXPECT_EQ(m_err, kOlderPackedLibraryErr);
+    Put("/c/Bad.jqlibp", File(""));
+    EXPECT_EQ(Load("Bad.jqlibp", "/c/Bad.jqlibp"), nullptr);
+    EXPECT_NE(m_err, kNoErr);
+}
+
+}  // namespace
