@@ -1,13 +1,13 @@
 // A type list as a program file has it, beside the same types as XML; and numbers whose type shows only when the
 // engine runs, beside a loop that knows it.
 #include "core/memory/MemoryManager.h"
+#include "types/StartedTypes.h"
 #include "types/core/variants/DataPtr.h"
 #include "types/core/variants/JQDataOptions.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/saved/TMTypeList.h"
-#include "types/core/TypeManager.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/containers/TDCluster.h"
@@ -19,7 +19,6 @@
 #include <vector>
 
 static constexpr int32_t kRecords = 30;
-static const MgErr gStarted = TypeManagerService()->Init();
 
 // Records of a text, a number and an array of numbers, each with names of its own.
 static TDR RecordType(int32_t i)

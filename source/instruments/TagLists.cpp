@@ -2,9 +2,11 @@
 #include "context/ContextLists.h"
 #include "context/JQContext.h"
 #include "context/JQTarget.h"
+#include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/times/Clock.h"
+#include "text/strings/CString.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 
@@ -39,18 +41,56 @@ std::vector<TagRec>& TagList::ChangeMaster()
     return m_master;
 }
 
+// Small, so that sorting moves little; the first letters, folded, settle most comparisons.
+struct SortKey {
+    uint32_t group;
+    uint32_t letters[3];
+    TagRec* record;
+
+    SortKey(TagRec* of, uint32_t groupKey) : group(of->flags & groupKey), record(of)
+    {
+        uint8_t folded[sizeof letters] = {};
+        for (size_t i = 0; i < std::min(of->name.size(), sizeof folded); i++)
+            folded[i] = uint8_t(ToLower(uint8_t(of->name[i])));
+        for (size_t i = 0; i < std::size(letters); i++)
+            letters[i] = ReadBE32(folded + 4 * i);
+    }
+    bool operator<(const SortKey& other) const
+    {
+        if (const uint32_t different = group ^ other.group) {
+            const uint32_t lowest = different & -different;
+            return int32_t(group & lowest) > int32_t(other.group & lowest);
+        }
+        for (size_t i = 0; i < std::size(letters); i++)
+            if (letters[i] != other.letters[i])
+                return letters[i] < other.letters[i];
+        return CompareNames(record->name, other.record->name) < 0;
+    }
+};
+
 void TagList::Master_Sort()
 {
-    const uint32_t key = GroupKey();
     ThMutexHolder held(TagRights());
-    std::vector<TagRec>& master = ChangeMaster();
-    std::sort(master.begin(), master.end(), [key](const TagRec& a, const TagRec& b) {
-        const uint32_t different = (a.flags ^ b.flags) & key;
-        if (!different)
-            return CompareNames(a.name, b.name) < 0;
-        const uint32_t lowest = different & -different;
-        return int32_t(a.flags & lowest) > int32_t(b.flags & lowest);
-    });
+    std::vector<SortKey> keys;
+    keys.reserve(m_master.size());
+    for (TagRec& record : m_master)
+        keys.emplace_back(&record, GroupKey());
+    std::sort(keys.begin(), keys.end());
+    TagRec* const first = ChangeMaster().data();
+    for (size_t i = 0; i < keys.size(); i++) {
+        if (keys[i].record == first + i)
+            continue;
+        // Each record of the ring moves to its place, and leaves its own to the next.
+        TagRec displaced = std::move(first[i]);
+        size_t to = i;
+        for (TagRec* from = keys[to].record; from != first + i; from = keys[to].record) {
+            first[to] = std::move(*from);
+            keys[to].record = first + to;
+            to = size_t(from - first);
+        }
+        first[to] = std::move(displaced);
+        keys[to].record = first + to;
+    }
 }
 
 bool TagList::NamesMatch(std::string_view a, std::string_view b) const { return CompareNames(a, b) == 0; }

@@ -75,6 +75,7 @@ public:
     int32_t UpdateForRemote(const CompatibilityTagInfo& info, ConstPStr address, int32_t port);
     void MarkIPForUpdate(ConstPStr address, int32_t port);
 
+    void ForgetRequests() { m_servedInfos.Clear(); }  // with TagRights: the answer has not arrived
     CompatibilityTagInfo GetInfo() const { return m_lastInfo; }  // of the last filter
     const std::string& GetOwnerName() const { return m_ownerName; }
     static const TagRec* GetSeparator();

@@ -1,12 +1,10 @@
-#include "instruments/SessionTagLists.h"
+#include "TestVISA.h"
 #include "config/Settings.h"
-#include "objects/RefObject.h"
 #include "platform/Clock.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/HeldClock.h"
-#include "support/Texts.h"
 #include <gmock/gmock.h>
 
 namespace {
@@ -125,6 +123,26 @@ TEST_F(TagLists, StandInGroups)
     EXPECT_EQ(first, 7);
 }
 
+TEST_F(TagLists, AreSortedWhateverTheirNames)
+{
+    const auto list = NewTagList({.tagType = kSampraTaskTag}, PText("rig"));
+    std::vector<TagRec>& records = RecordsOf(*list);
+    std::vector<std::string> names;
+    for (uint32_t i = 0; i < 500; i++) {
+        names.push_back(std::string(i * 7 % 16, "aBz"[i % 3]) + std::to_string(i * 7919 % 1000));
+        records.push_back(Record(names.back(), 1));
+    }
+    auto isBefore = [](const std::string& a, const std::string& b) {
+        return PtrLenStrCaseCmp(a.data(), int32_t(a.size()), b.data(), int32_t(b.size())) < 0;
+    };
+    std::sort(names.begin(), names.end(), isBefore);
+    list->Master_Sort();
+    std::vector<std::string> sorted;
+    for (const TagRec& record : list->Master())
+        sorted.push_back(record.name);
+    EXPECT_EQ(sorted, names);
+}
+
 TEST_F(TagLists, HaveFixedItemsAndIcons)
 {
     const auto task = NewTagList({.tagType = kSampraTaskTag}, PText("")), visa = NewTagList({.tagType = kVISATag}, PText(""));
@@ -177,65 +195,11 @@ TEST_F(TagLists, GoToEachPeerOnce)
 
 // -- Instruments
 
-class TestVISA : public ITagResources {
-public:
-    TestVISA() { Component<ITagResources>::Provide(this); }
-    ~TestVISA() { Component<ITagResources>::Provide(nullptr); }
-
-    int32_t OpenTagSession(uint32_t* manager) override { return *manager = 7, m_status; }
-    int32_t GetAttribute(uint32_t, uint32_t attribute, void* value) override
-    {
-        if (attribute == 0x3FFF018F)
-            *static_cast<uint16_t*>(value) = m_needsRefresh;
-        else
-            *static_cast<uint32_t*>(value) = m_mode;
-        return 0;
-    }
-    int32_t SetAttribute(uint32_t, uint32_t, uint32_t value) override { return m_mode = value, 0; }
-    int32_t FindRsrc(uint32_t, const char* expression, uint32_t* found, uint32_t* count, char* name) override
-    {
-        m_searches.push_back(expression + std::to_string(m_mode));
-        if (m_names.empty())
-            return -1;
-        *found = 9;
-        *count = uint32_t(m_names.size()) + m_missing;
-        m_next = 0;
-        return FindNext(9, name);
-    }
-    int32_t FindNext(uint32_t, char* name) override
-    {
-        if (m_next == m_names.size())
-            return -1;
-        strcpy(name, m_names[m_next++].c_str());
-        return 0;
-    }
-    int32_t Close(uint32_t) override { return m_closed++, 0; }
-
-    int32_t m_status = 0;
-    uint16_t m_needsRefresh = 0;
-    uint32_t m_mode = 1, m_missing = 0, m_closed = 0;
-    size_t m_next = 0;
-    std::vector<std::string> m_names{"GPIB0::2::INSTR", "ASRL1::INSTR"}, m_searches;
-};
-
 class InstrumentTagLists : public TagLists {
 protected:
     InstrumentTagLists() { EXPECT_EQ(InitRefObjects(), kNoErr); }
     ~InstrumentTagLists() override { DisposeAllRefObjs(); }
 
-    static RefObject* OpenSession(std::string_view name, RefObjKind kind)
-    {
-        static int record;
-        RefObject* object = new RefObject(kind);
-        LText text(name);
-        object->name = std::exchange(text.h, nullptr);
-        RefObject* listed = nullptr;
-        EXPECT_EQ(FindOrAddRefObj(object, &listed, true), kNoErr);
-        object->visaRecord = kind == kRefObjVisa ? reinterpret_cast<VisaSesnRecord*>(&record) : nullptr;
-        object->iviRecord = kind == kRefObjIVI ? reinterpret_cast<IVISesnRecord*>(&record) : nullptr;
-        ModifyRefNumOpenSesnFlag(kOpenSessionsChanged, kind == kRefObjVisa ? kVISASessions : kIVISessions);
-        return object;
-    }
     static void CloseSession(RefObject* object)
     {
         object->visaRecord = nullptr;

@@ -200,9 +200,10 @@ uint32_t TDIterFlattenVisitor::BeginTypedef(const TDR& td, uint32_t flags)
     return m_out.Size();
 }
 
+// Nothing more once the record is too long: shared parts can make it longer than there is time to measure.
 void TDIterFlattenVisitor::WriteRecord(const TDR& td)
 {
-    if (!td)
+    if (!td || m_out.Size() > kMaxFlatSize)
         return;
     const uint32_t start = m_out.Size();
     const ConstPStr label = td.GetName();

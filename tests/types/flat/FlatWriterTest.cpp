@@ -134,6 +134,21 @@ TEST(FlatWriterRefuses, WhatIsLongerThanItsSizeWord)
     EXPECT_EQ(buffer.back(), 0xEE);
 }
 
+// Each level holds the one below it twice: few descriptors, but a record without end.
+TEST(FlatWriterRefuses, SharedPartsThatGrowWithoutEnd)
+{
+    const StartedTypes types;
+    TDR td = GetiL();
+    for (int32_t level = 0; level < 40; ++level) {
+        TDWCluster cluster(nullptr);
+        cluster << TDR(TDRArray(1, td)) << TDR(TDRArray(1, td));
+        td = TDR(cluster);
+    }
+    DebugLines lines;
+    EXPECT_GT(TDIterReadWrite::FlatTDSize(td), kMaxFlatSize);
+    EXPECT_EQ(Written(td), "");
+}
+
 namespace {
 TDR FixedPoint()
 {

@@ -1,0 +1,12 @@
+// Lists of names as they go to the development host, and the requests that it sends. Numbers are big-endian. Texts lie in
+// blocks, each in 256 bytes and known by its place there; the numbers that they have here mean nothing to others.
+#pragma once
+#include "instruments/TagLists.h"
+
+// Gives the bytes read. 0: the data is too short for the texts that it promises, and the info stays as it was.
+uint32_t UnflattenCompatibilityTagInfo(const void* data, uint32_t length, CompatibilityTagInfo* info);
+std::string FlattenCompatibilityTagInfo(const CompatibilityTagInfo& info);  // throws when memory is short, as the next
+std::string FlattenTagList(const TagList* list);                            // empty for null
+
+// The list for a peer, and whether the peer needs it: *changed may be null. Null: the type has no list, or no memory.
+TagList* GetRemoteTagList(const CompatibilityTagInfo& info, ConstPStr address, int32_t port, int32_t* changed);

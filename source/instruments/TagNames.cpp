@@ -1,0 +1,190 @@
+// Answers of the lists of names, in the forms that controls and programs want.
+#include "context/JQContext.h"
+#include "context/JQTarget.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "instruments/TagClasses.h"
+#include "types/core/descriptors/TDR.h"
+#include "types/core/variants/JqVariantInterface.h"
+#include <cstddef>
+
+namespace {
+
+AutoDSHandle<LStrHandle> TextOf(const std::string& text)
+{
+    AutoDSHandle<LStrHandle> handle;
+    OrThrow(LStrFromPtr(handle.Slot(), int32_t(text.size()), text.data()));
+    return handle;
+}
+
+// Variants that take the place of the caller's once all of them are there.
+class NewItems {
+public:
+    explicit NewItems(size_t count)
+    {
+        if (count == 0)
+            return;
+        OrThrow(DSResizeHandleClr(&m_items, uint32_t(offsetof(JqVariantArray, elements) + count * sizeof(JqVariant*))));
+        (*m_items)->count = int32_t(count);
+    }
+    ~NewItems() { Dispose(m_items); }
+    NewItems(const NewItems&) = delete;
+
+    void SetNumber(size_t index, const char* name, uint32_t value) { OrThrow(JqVariantCStrSetUI32Attr(&(*m_items)->elements[index], name, value)); }
+    void SetText(size_t index, const char* name, const std::string& text)
+    {
+        OrThrow(JqVariantCStrSetStringAttr(&(*m_items)->elements[index], name, TextOf(text)));
+    }
+    void GiveTo(JqVariantArray*** items) { std::swap(*items, m_items); }
+
+private:
+    static void Dispose(JqVariantArray** items)
+    {
+        if (items)
+            DisposeJqVariantAttrValueArrHdl(items);
+    }
+    JqVariantArray** m_items = nullptr;
+};
+
+struct Item {
+    std::string name;
+    uint32_t glyph, code;
+};
+
+std::vector<Item> ItemsOf(TagList& list, int32_t tagType)
+{
+    std::vector<Item> items;
+    const int32_t count = list.FilterCount(), begin = list.SpecialItemBeginSize();
+    // Without names there is nothing to separate.
+    for (int32_t i = 0; i < begin; i++)
+        if (const int32_t code = list.GetSpecialBeginItem(i); count || code != -1 || i + 1 < begin)
+            items.push_back({"", 0, uint32_t(code)});
+    for (int32_t i = 0; i < count; i++) {
+        const TagRec& record = *list.GetFilterItem(i);
+        items.push_back({record.name, uint32_t(list.GetGlyph(record, tagType)), 0});
+    }
+    for (int32_t i = 0; i < list.SpecialItemEndSize(); i++)
+        if (const int32_t code = list.GetSpecialEndItem(i); count || code != -1)
+            items.push_back({"", 0, uint32_t(code)});
+    return items;
+}
+
+void GiveItems(const std::vector<Item>& from, JqVariantArray*** items)
+{
+    NewItems made(from.size());
+    for (size_t i = 0; i < from.size(); i++) {
+        if (from[i].glyph)
+            made.SetNumber(i, "g", from[i].glyph);
+        if (from[i].code)
+            made.SetNumber(i, "id", from[i].code);
+        if (!from[i].name.empty())
+            made.SetText(i, "n", from[i].name);
+        made.SetNumber(i, "f", 0x30000);
+    }
+    made.GiveTo(items);
+}
+
+// Calls give(list) with the names that fit, unless they were given before. What could not be given is asked for anew.
+template <class Give>
+MgErr GiveNames(uint32_t appRef, ConstPStr tagClass, const JqVariant* tag, int32_t flags, uint32_t includeAll, Give give)
+{
+    return CodeOf([&]() -> MgErr {
+        CompatibilityTagInfo info;
+        JQContext* const context = Component<IAppServerExec>::Get().GetContextFromAppRef(appRef);
+        if (!context || BuildCompatibilityTagInfo(tag, &info, tagClass, flags))
+            return kNotFoundErr;
+        TagList* list = nullptr;
+        ThMutexHolder held(TagRights());
+        if (const MgErr err = TagListDepot::Instance()->GetListForInfo(context, &info, int32_t(info.displayFilter & kShowAllTags) | includeAll, 1, &list))
+            return err;
+        const MgErr err = CodeOf([&] { give(*list); });
+        if (err)
+            list->ForgetRequests();
+        return err;
+    });
+}
+
+class TagCompatibilityNameProvider : public NameProvider {
+public:
+    MgErr GetIOControlNames(uint32_t appRef, const uint8_t* tagClass, _LStrArray***, JqVariantArray*** items, const JqVariant* tag,
+                            int32_t flags, void*) override
+    {
+        DBG_REPORT(kDPrintf, "GetIOControlNames tagType=" << DbgFmtPStr(tagClass) << " -- in");
+        return GiveNames(appRef, tagClass, tag, flags, 0, [&](TagList& list) {
+            if (items)
+                GiveItems(ItemsOf(list, GetTagType(tagClass)), items);
+        });
+    }
+    MgErr GetIOControlAttributes(uint32_t, const uint8_t*, LStr**, _LStrArray***, const JqVariant*, void*) override { return kNoErr; }
+    void ReleasingIOControlNameList(uint32_t appRef, const uint8_t*, void*) override;
+    void AddRef() override {}
+    void ReleaseRef() override {}
+};
+
+void TagCompatibilityNameProvider::ReleasingIOControlNameList(uint32_t appRef, const uint8_t*, void*)
+{
+    const JQContext* context = Component<IAppServerExec>::Get().GetContextFromAppRef(appRef);
+    if (const JQTarget* target = context ? context->GetJQTarget() : nullptr)
+        MarkTagListsForUpdate(target->URL(), 0);
+}
+
+void GiveTexts(TagList& list, _LStrArray*** names)
+{
+    const int32_t count = list.FilterCount();
+    OrThrow(LStrArrayResize(names, count));
+    for (int32_t i = 0; i < count; i++) {
+        const std::string& name = list.GetFilterItem(i)->name;
+        OrThrow(LStrFromPtr(&(**names)->elements[i], int32_t(name.size()), name.data()));
+    }
+}
+
+void GiveSessions(TagList& list, JqVariantArray*** items)
+{
+    const int32_t count = list.FilterCount();
+    NewItems made(count);
+    for (int32_t i = 0; i < count; i++) {
+        const TagRec& record = *list.GetFilterItem(i);
+        made.SetText(i, "n", record.name);
+        made.SetText(i, "orig", "");
+        made.SetNumber(i, "f", record.flags & kTagOfInstrument ? 1 : 2);
+    }
+    made.GiveTo(items);
+}
+
+MgErr TagCompatibility_GetOpenSessions(uint32_t appRef, ConstPStr tagClass, const JqVariant* tag, int32_t flags, _LStrArray*** names,
+                                       JqVariantArray*** items)
+{
+    DBG_REPORT(kDPrintf, "TagCompatibility_GetOpenSessions for " << DbgFmtPStr(tagClass) << " -- in");
+    if (!Component<IAppServerExec>::IsProvided())
+        return kNotFoundErr;
+    const int32_t tagType = GetTagType(tagClass);
+    if (tagType != kIVITag && tagType != kVISATag)
+        DBG_REPORT(kDWarn, "Requesting Open Sessions for unsupported tag type");
+    const ConstPStr sessions = GetTagClass(tagType == kIVITag ? kIVIOpenSessionsTag : kVISAOpenSessionsTag, TDR());
+    return GiveNames(appRef, sessions, tag, flags, 1, [&](TagList& list) {
+        if (names)
+            GiveTexts(list, names);
+        if (items)
+            GiveSessions(list, items);
+    });
+}
+
+}  // namespace
+
+NameProvider* GetTagCompatibilityNameProvider()
+{
+    static TagCompatibilityNameProvider provider;
+    return &provider;
+}
+
+MgErr GetIOControlOpenSessions(uint32_t appRef, const uint8_t* tagClass, const JqVariant* tag, int32_t flags, _LStrArray*** names)
+{
+    return TagCompatibility_GetOpenSessions(appRef, tagClass, tag, flags, names, nullptr);
+}
+
+MgErr GetIOControlOpenSessionsEx(uint32_t appRef, const uint8_t* tagClass, const JqVariant* tag, int32_t flags, JqVariantArray*** items)
+{
+    return TagCompatibility_GetOpenSessions(appRef, tagClass, tag, flags, nullptr, items);
+}
