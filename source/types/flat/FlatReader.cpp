@@ -439,8 +439,11 @@ void TDIterUnflattenVisitor::ReadHeldType(TDWContainerDAZuBase& id)
 {
     if (!m_fields.AtEnd() && m_element.U16(m_fields.Offset()) < 4)
         m_fields.Skip(2);
-    if (!m_fields.AtEnd())
-        Check(id.SetEltTD(Part()));
+    if (m_fields.AtEnd())
+        return;
+    const TDR type = Part();
+    if (m_kind != kRefJQObj || type.GetTypeCode() != kTCVoid)  // an object that holds nothing may say so
+        Check(id.SetEltTD(type));
 }
 
 // For a while they were written with their bytes exchanged.
@@ -466,7 +469,7 @@ void TDIterUnflattenVisitor::Read(TDWJQObjDAZu& id)
     }
     const uint16_t flags = TakeObjectFlags();
     if (flags & kFlatStrict)
-        Check(id.SetEltTD(Part()));
+        ReadHeldType(id);
     if (flags & kFlatExternalClass)
         ReadExternalClass(imp);
 }

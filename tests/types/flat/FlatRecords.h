@@ -130,6 +130,7 @@ const FlatRecordCase kFlatRecords[] = {
     {"Instrument", "0012 0070 000F 0B 0553636F7065 0007 0003 00", Instrument},
     {"Events", "0022 0070 0017 001C 0002 0008 0001 00000002 0004 0003 0008 0003 00000004 0004 0021", Events},
     {"Object", "000A 0070 0008 0005 0000", [] { return TDR(TDRJQObjRefnum(5)); }},
+    {"ObjectOfNothing", "000E 0070 0008 0005 0001 0004 0000", [] { return TDR(TDRJQObjRefnum(5)); }, kOnlyRead},
     {"ObjectOfOutsideClass", "001A 0070 0008 0005 0003 0004 0003 00000002 04514D5254 026162", OutsideObject},
     {"ObjectWithExchangedFlags", "000E 0070 0008 0005 0100 0004 0003", [] { return TDR(TDRJQObjRefnum(5, GetiL())); }, kOnlyRead, 0x08002130},
     {"Automation", "0020 0070 0007 19 10 00000002 00000001 0002 0003 0102030405060708 00000009", Automation},
