@@ -72,16 +72,19 @@ int32_t TDClusterImp::GetEltOffset(uint32_t index, ITargetPlatformAlignment* tar
     return index < places.size() - 1 ? places[index] : 0;
 }
 
+// A cluster inside gives its own, unless they are many: repeated at each level they could fill the memory.
 void TDClusterImp::AddRuns(const TDImp& field, int32_t offset)
 {
-    if (field.IsClust()) {
-        for (const Run& run : static_cast<const TDClusterImp&>(field).m_runs)
+    constexpr size_t kMany = 256;
+    const std::vector<Run>* const inner = field.IsClust() ? &static_cast<const TDClusterImp&>(field).m_runs : nullptr;
+    if (inner && inner->size() <= kMany) {
+        for (const Run& run : *inner)
             m_runs.push_back({run.kind, run.offset + offset, run.size});
         return;
     }
     if (field.IsVoid())
         return;
-    const int32_t size = field.PlainSize();
+    const int32_t size = inner ? 0 : field.PlainSize();
     const bool extendsLast = size && !m_runs.empty() && !m_runs.back().kind && m_runs.back().offset + m_runs.back().size == offset;
     if (extendsLast)
         m_runs.back().size += size;

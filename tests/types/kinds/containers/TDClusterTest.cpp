@@ -261,3 +261,23 @@ TEST(TDCluster, NoneIsLargerThanMemory)
     EXPECT_FALSE(ReadTypes("00000002" "0008" "0060" "7FFFFFF0" "000A" "0050" "0002" "0000" "0000" "0001" "0001"));
     EXPECT_TRUE(ReadTypes("00000002" "0008" "0060" "00FFFFF0" "000A" "0050" "0002" "0000" "0000" "0001" "0001"));
 }
+
+// Each level holds the one below it twice.
+TEST(TDCluster, SharedFieldsCostNoMemoryForEachPlace)
+{
+    const AlignedTypes types;
+    TDR td = ClusterOf({GetiB(), GetiL(), GetStringTD()});
+    std::string digits = "01" "00000002" "00000001" "78";
+    for (int32_t level = 0; level < 8; level++) {
+        td = ClusterOf({td, td});
+        digits += digits;
+    }
+    TestDatum datum(td, digits.c_str());
+    TestDatum copy(td);
+    EXPECT_EQ(td.CopyData(datum.Data(), copy.Data(), nullptr, 0), kNoErr);
+    EXPECT_EQ(copy.Digits(), digits);
+    for (int32_t level = 8; level < 27; level++)
+        td = ClusterOf({td, td});
+    EXPECT_EQ(td.DataSize(), 12 << 27);
+    EXPECT_FALSE(TDR(ClusterOf({td, td})));
+}
