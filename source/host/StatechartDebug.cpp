@@ -6,7 +6,7 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DataSpace.h"
 #include "headless/interfaces/IAppServerExec.h"
-#include "text/strings/LString.h"
+#include "text/strings/StringUtils.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDCluster.h"
@@ -320,10 +320,7 @@ MgErr SCDbgUpdateGencodeCluster(const uint32_t* unitRef, const JQGuidType* state
 
 // -- From the host
 
-static SessionId IdOf(const Gexon* unit, LStrHandle name)
-{
-    return {unit->m_identity, std::string(LHStrBuf(name), LHStrBuf(name) + LHStrLen(name))};
-}
+static SessionId IdOf(const Gexon* unit, LStrHandle name) { return {unit->m_identity, StdStringFromLStr(name)}; }
 
 void HandleStatechartRTOp(Gexon* unit, LStrHandle name, int32_t op)
 {

@@ -4,6 +4,7 @@
 #include "core/JQExcept.h"
 #include "headless/interfaces/IEditor.h"
 #include "objects/RefObject.h"
+#include "text/strings/StringUtils.h"
 
 static constexpr int32_t kEndItems[] = {-1, 3};
 constexpr int32_t kOpenSessionIcon = 1123;
@@ -58,7 +59,7 @@ void SessionEnabledTagList::UpdateOpenSessions()
         if (known)
             master[known - master.data()].flags |= kTagHasOpenSession;
         else
-            master.push_back(RecordOf({LHStrBuf(object->name), LHStrBuf(object->name) + LHStrLen(object->name)}, kTagHasOpenSession));
+            master.push_back(RecordOf(StdStringFromLStr(object->name), kTagHasOpenSession));
     }
     m_changesSeen = changes;
 }

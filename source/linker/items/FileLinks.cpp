@@ -9,7 +9,7 @@
 
 // -- Files
 
-FilePathLinkObj::FilePathLinkObj(const LinkIdentity& identity) : LinkKind(identity, 1)
+FilePathLinkObj::FilePathLinkObj(const LinkIdentity& identity) : LinkKind(identity)
 {
     if (const MgErr err = FGetModDate(identity.GetPath(), nullptr, &m_modificationTime, nullptr))
         DBG_REPORT(kDPrintf, "FilePathLinkObj: err=" << err << "; Couldn't get mod date on file \"" << *identity.GetRawPath() << "\"");
@@ -17,13 +17,7 @@ FilePathLinkObj::FilePathLinkObj(const LinkIdentity& identity) : LinkKind(identi
 
 int32_t FilePathLinkObj::CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity)
 {
-    if (type != kAccessLibrary)
-        return kNoLibraryAnswer;
-    if (library)
-        *library = nullptr;
-    if (identity)
-        *identity = nullptr;
-    return kInNoLibrary;
+    return type == kAccessLibrary ? LooseLinkObj::CheckContainingLibrary(type, library, identity) : int32_t(kNoLibraryAnswer);
 }
 
 namespace {

@@ -43,32 +43,32 @@ MgErr BaseToCItemSaveInfo::UnFlatten(JQDataReader* reader, const LinkIdentity& r
 
 namespace {
 
-class HexletProjectItemSaveInfo final : public BaseToCItemSaveInfo {
+// A record that has something behind that of its base.
+template <class Base, void (*passOverRest)(JQDataReader*)> class LongerSaveInfo final : public Base {
 public:
-    using BaseToCItemSaveInfo::BaseToCItemSaveInfo;
+    using Base::Base;
     MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override
     {
-        if (const MgErr err = BaseToCItemSaveInfo::UnFlatten(reader, refer))
+        if (const MgErr err = Base::UnFlatten(reader, refer))
             return err;
-        reader->ReadBool();
+        passOverRest(reader);
         return reader->GetError();
     }
 };
 
-class EIOSaveInfo final : public BaseToCItemSaveInfo {
-public:
-    using BaseToCItemSaveInfo::BaseToCItemSaveInfo;
-    MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override
-    {
-        constexpr uint32_t kLastWithoutFlag = 0x08006098;
-        if (const MgErr err = BaseToCItemSaveInfo::UnFlatten(reader, refer))
-            return err;
-        ReadSavedText(reader);
-        if (reader->GetVersion() > kLastWithoutFlag)
-            reader->ReadBool();
-        return reader->GetError();
-    }
-};
+void PassOverFlag(JQDataReader* reader) { reader->ReadBool(); }
+void PassOverEIO(JQDataReader* reader)
+{
+    constexpr uint32_t kLastWithoutFlag = 0x08006098;
+    ReadSavedText(reader);
+    if (reader->GetVersion() > kLastWithoutFlag)
+        reader->ReadBool();
+}
+void PassOverAutomationData(JQDataReader* reader) { reader->Skip(40); }
+
+using HexletProjectItemSaveInfo = LongerSaveInfo<BaseToCItemSaveInfo, PassOverFlag>;
+using EIOSaveInfo = LongerSaveInfo<BaseToCItemSaveInfo, PassOverEIO>;
+using AXLinkSaveInfo = LongerSaveInfo<OffsetLinkSaveInfo, PassOverAutomationData>;  // the type library of automation objects
 
 // The interface of a Hexlet or a Wiglet. The oldest had the records of other kinds.
 class GILinkSaveInfo final : public BasicLinkSaveInfo {
@@ -90,20 +90,6 @@ public:
 
 private:
     static constexpr uint32_t kLastTyped = 0x08002183;
-};
-
-// The type library of automation objects.
-class AXLinkSaveInfo final : public OffsetLinkSaveInfo {
-public:
-    using OffsetLinkSaveInfo::OffsetLinkSaveInfo;
-    MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override
-    {
-        constexpr uint32_t kAutomationData = 40;
-        if (const MgErr err = OffsetLinkSaveInfo::UnFlatten(reader, refer))
-            return err;
-        reader->Skip(kAutomationData);
-        return reader->GetError();
-    }
 };
 
 }  // namespace

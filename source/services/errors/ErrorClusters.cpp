@@ -5,6 +5,7 @@
 #include "exec/calls/Callers.h"
 #include "exec/systems/ExecObserver.h"
 #include "files/resources/ResourceManager.h"
+#include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <cstring>
 #include <optional>
@@ -229,7 +230,6 @@ MgErr GetDiagramNameString(int32_t rsrcFile, int32_t listId, int32_t index, PStr
     else if (mode == kDataName)
         DBG_REPORT(kDWarn, "Missing data name 'DNm#'(" << listId << ")[" << index << "]");
     const std::string text = mode == kBothNames ? BothNames(user, data, listId, index) : data.empty() ? user : data;
-    name[0] = uint8_t(std::min(text.size(), size_t(255)));
-    memcpy(name + 1, text.data(), name[0]);
+    StdStringToPStr(text, name);
     return mode == kBothNames ? MgErr(kNoErr) : err;
 }
