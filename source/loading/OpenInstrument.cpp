@@ -19,6 +19,8 @@
 #include "text/strings/StringUtils.h"
 #include "units/KQDisposal.h"
 #include "units/testset/TestSet.h"
+#include <optional>
+#include <utility>
 
 constexpr KQPersistFlags1 kKQRunsWhenOpened{0x4000};
 constexpr KQFlags4 kKQOpenedToRun{0x200000};
@@ -89,20 +91,13 @@ static void RunOpened(Gexon* unit, LoadStateFlags flags, LoadState* load)
 namespace {
 class TemplateModeScope {
 public:
-    ~TemplateModeScope()
-    {
-        if (m_set)
-            gTemplate = kNoTemplate;
-    }
-    void Opening()
-    {
-        m_set = gTemplate != kInstantiatingTemplate;
-        if (m_set)
-            gTemplate = kOpeningTemplate;
-    }
+    explicit TemplateModeScope(int32_t mode) : m_saved(std::exchange(gTemplate, mode)) {}
+    ~TemplateModeScope() { gTemplate = m_saved; }
+    TemplateModeScope(const TemplateModeScope&) = delete;
+    TemplateModeScope& operator=(const TemplateModeScope&) = delete;
 
 private:
-    bool m_set = false;
+    const int32_t m_saved;
 };
 }  // namespace
 
@@ -117,15 +112,15 @@ static LinkIdentity IdentityOf(ConstPath path, JQContext* context)
 
 static MgErr Open(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, LoadState* load)
 {
-    TemplateModeScope templateMode;
+    std::optional<TemplateModeScope> templateMode;
     if (!identity.HasEmptyPath()) {
         QuadChar type = 0;
         if (const MgErr err = GetKQFileType(identity, kAnyKQFileType, &type)) {
             load->NoteProblem(identity, err == kNotFoundErr ? "there is no such file" : "this is no program unit");
             return err;
         }
-        if (type == MakeQuadChar("sKQN"))
-            templateMode.Opening();
+        if (type == MakeQuadChar("sKQN") && gTemplate != kInstantiatingTemplate)
+            templateMode.emplace(kOpeningTemplate);
     }
     MgErr err = kNoErr;
     if (!GetInstHandle(identity, unit, flags, nullptr, &err))
@@ -163,14 +158,13 @@ MgErr OpenInstrument(JQContext* context, ConstPath path, Gexon** unitOut, LoadSt
 static MgErr OpenEntry(JQContext* context, const PathRef& file, const std::string& name, bool isTemplate, LoadStateFlags flags)
 {
     constexpr KQFlags5 kOpenedFromProgramFile{0x800000};
-    const int32_t saved = std::exchange(gTemplate, isTemplate ? int32_t(kInstantiatingTemplate) : gTemplate);
+    const TemplateModeScope templateMode(isTemplate ? int32_t(kInstantiatingTemplate) : gTemplate);
     Gexon* unit = nullptr;
     const MgErr err = CodeOf([&] {
         PathRef path = file;
         path.Append(PathRef(name, PathRef::kStringPlatformIndependent));
         return OpenInstrument(context, &path, &unit, flags);
     });
-    gTemplate = saved;
     if (unit)
         unit->m_flags5 |= kOpenedFromProgramFile;
     return unit ? kNoErr : err;
@@ -224,11 +218,8 @@ static uint64_t PrintFlag(int16_t options) { return options & kPrintIt ? uint64_
 
 static MgErr OpenKQFile(const PathRef& file, JQContext* context, int16_t options)
 {
-    const int32_t saved = std::exchange(gTemplate, options & kInstantiateIt ? int32_t(kInstantiatingTemplate) : int32_t(kOpeningTemplate));
-    const MgErr err = OpenInstrument(context, &file, nullptr,
-                                     LoadStateFlags::kOpenFP | LoadStateFlags::kIsATopLevelLoad | PrintFlag(options));
-    gTemplate = saved;
-    return err;
+    const TemplateModeScope templateMode(options & kInstantiateIt ? kInstantiatingTemplate : kOpeningTemplate);
+    return OpenInstrument(context, &file, nullptr, LoadStateFlags::kOpenFP | LoadStateFlags::kIsATopLevelLoad | PrintFlag(options));
 }
 
 static MgErr OpenArchiveFile(const PathRef& file, JQContext* context, int16_t options)
