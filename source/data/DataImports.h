@@ -42,14 +42,6 @@ public:
     virtual MgErr GetTypeDescFromDiagram(UHandle words, TDR* type) { return kNotSupportedErr; }
 };
 
-// The objects that refnums of sessions name.
-class INamedRefObjs {
-public:
-    constexpr virtual ~INamedRefObjs() = default;
-    // The refnum of the object with that name and type, which is made if there is none.
-    virtual MgErr FindOrCreate(const LStr* name, const TDR& type, uint32_t* refnum) { return kNotSupportedErr; }
-};
-
 class IRunningCode {
 public:
     constexpr virtual ~IRunningCode() = default;

@@ -17,11 +17,11 @@ PathRedirection::PathRedirection(const PathRef& applicationFolder) : m_applicati
             continue;
         PathRef file = folder;
         file.Append(entry.name);
-        ReadSpecification(file);
+        ReadComponentFile(file);
     }
 }
 
-void PathRedirection::ReadSpecification(const PathRef& file)
+void PathRedirection::ReadComponentFile(const PathRef& file)
 {
     constexpr size_t kMostFolders = 10;
     PathRef replaced;

@@ -6,11 +6,11 @@
 
 class PathRedirection {
 public:
-    explicit PathRedirection(const PathRef& applicationFolder);  // reads the specifications
+    explicit PathRedirection(const PathRef& applicationFolder);  // reads the files there
     PathRef Redirect(const PathRef& path) const;                 // as it is, when no folder applies; the file need not exist
 
 private:
-    void ReadSpecification(const PathRef& file);
+    void ReadComponentFile(const PathRef& file);
 
     const PathRef m_applicationFolder;
     std::vector<PathRef> m_replaced;

@@ -8,6 +8,7 @@
 #include "objects/ObjMgrImports.h"
 #include "objects/SimpleClassMgrs.h"
 #include "objects/sessions/GMSession.h"
+#include "objects/sessions/SessionCleanup.h"
 #include "objects/sessions/UserData.h"
 #include "text/strings/StringUtils.h"
 #include "types/kinds/refnums/RefnumServices.h"
@@ -221,7 +222,6 @@ static constinit struct : IObjectManagerForTDCore {
     {
         if (::OMMatchExactTD(TDRRefnum(type).GetDAZu()) == kMatchParents)
             DBG_REPORT(kDWarnInternal, "IObjectManagerForTDCore::GMRegisterSesnTDR does not support classes with strict inheritances (i.e. multiple sessions)");
-        constexpr int32_t kModeOfClass = 0;
         const ThMutexHolder hold(gRefObjMutex);
         return CodeOf([&] { return ::GMRegisterSesnTDR(nullptr, session, 0, RefnumAt(refnum), type, kModeOfClass, ContextInterface::GetUnknownJQContext()); });
     }

@@ -6,10 +6,10 @@
 
 class PathRedirectionTest : public testing::Test {
 protected:
-    PathRedirectionTest() { std::filesystem::create_directories(Specifications()); }
+    PathRedirectionTest() { std::filesystem::create_directories(ComponentFolder()); }
     void Specify(const std::string& file, const std::string& folder)
     {
-        std::ofstream(Specifications() / file) << "[jqrt]\nReplacePath=" << folder << "\n";
+        std::ofstream(ComponentFolder() / file) << "[jqrt]\nReplacePath=" << folder << "\n";
     }
     static PathRef UnixPath(const std::string& text) { return PathRef(text, PathRef::kStringUnix); }
     static std::string Redirected(const std::string& path) { return PathRedirection(UnixPath("/app")).Redirect(UnixPath(path)).ToString(PathRef::kStringUnix); }
@@ -17,7 +17,7 @@ protected:
     SettingsServices m_services;
 
 private:
-    std::filesystem::path Specifications() const { return m_root.HostPath() / "app/ComponentSpecifications"; }
+    std::filesystem::path ComponentFolder() const { return m_root.HostPath() / "app/ComponentSpecifications"; }
     TempRoot m_root;
 };
 

@@ -39,16 +39,6 @@ static constinit struct : ITypeStrings {
     }
 } gTypeStrings;
 
-static constinit struct : INamedRefObjs {
-    MgErr FindOrCreate(const LStr* name, const TDR& type, uint32_t* refnum) override
-    {
-        RefObject* object = nullptr;
-        const MgErr err = RefObjFindOrCreate(name, &object, type, true, nullptr, ContextInterface::GetUnknownJQContext());
-        *refnum = uint32_t(uintptr_t(object));
-        return err;
-    }
-} gNamedRefObjs;
-
 static MgErr FindRefObjTDR(const LStr* name, void* refnum, const TDR& type)
 {
     return RefObjFindNoCreate(name, static_cast<RefObject**>(refnum), type, gMyComputerJQContext);
@@ -74,7 +64,6 @@ static void SetHooks()
     SetNewArrayObjectProc(NewArrayObject);
     Component<IDataObjects>::Provide(&gDataObjects);
     Component<ITypeStrings>::Provide(&gTypeStrings);
-    Component<INamedRefObjs>::Provide(&gNamedRefObjs);
     SetDSAlignment(8);  // clusters keep the layout that they are checked in with
     SetGarbageCollectingListener(SetGarbageCollectingTDs);
 }

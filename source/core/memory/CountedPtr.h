@@ -20,6 +20,13 @@ public:
         return *this;
     }
 
+    // Empties it, for a call that gives a reference: document->GetRoot(root.Out()).
+    T** Out()
+    {
+        *this = nullptr;
+        return &m_object;
+    }
+
     T* Get() const { return m_object; }
     operator T*() const { return m_object; }
     T& operator*() const { return *m_object; }

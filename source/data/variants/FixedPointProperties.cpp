@@ -7,8 +7,6 @@
 #include <cmath>
 
 namespace {
-constexpr int32_t kMinIntegerWordLength = -2048, kMaxIntegerWordLength = 2047;
-
 MgErr RefuseType(const char* function = "SetFixedPointProperties")
 {
     DBG_REPORT(kDWarnInternal, "Invalid type for " << function);

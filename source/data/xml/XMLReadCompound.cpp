@@ -258,7 +258,7 @@ void XMLDataReader::ReadRefnum(std::string_view element, const TDR& type, void* 
     if (IsRefnumNamedInXML(type)) {
         if (!text.empty()) {  // or there was no object
             const AutoDSHandle<LStrHandle> name(NewLStrFromStdString(text));
-            OrThrow(Component<INamedRefObjs>::Get().FindOrCreate(*OrThrow(name.Get()), type, &refnum));
+            OrThrow(gFindRefObjTDRProc ? gFindRefObjTDRProc(*OrThrow(name.Get()), &refnum, type) : kNotSupportedErr);
         }
     } else {
         int16_t format = kHexKCode;

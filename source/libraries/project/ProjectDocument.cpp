@@ -19,22 +19,7 @@ CProjectData::~CProjectData()
 
 int32_t CProjectData::QueryInterface(const _GUID& id, void** object)
 {
-    if (!object)
-        return kNullPointerResult;
-    *object = nullptr;
-    if (id != IID_IUnknown && id != IID_IjqProjectData3 && id != IID_IjqProjectData2 && id != IID_IjqProjectData)
-        return kNoInterfaceResult;
-    AddRef();
-    *object = static_cast<IjqProjectData3*>(this);
-    return kYesResult;
-}
-
-uint32_t CProjectData::Release()
-{
-    const uint32_t left = --m_references;
-    if (left == 0)
-        delete this;
-    return left;
+    return GiveInterface(static_cast<IjqProjectData3*>(this), {IID_IjqProjectData, IID_IjqProjectData2, IID_IjqProjectData3}, id, object);
 }
 
 // The file's version
@@ -79,13 +64,9 @@ MgErr CProjectData::CheckVersion()
     return version > gJQAPIVersion ? kNewerProjectErr : kNoErr;
 }
 
+// No plugin ever adds itself.
 int32_t CProjectData::GetPluginVersion(const char16_t* name, uint32_t* version)
 {
-    for (const Plugin& plugin : m_plugins)
-        if (plugin.name == EmptyIfNull(name)) {
-            *version = uint32_t(plugin.version);
-            return kYesResult;
-        }
     *version = 0xFFFFFFFF;
     return kNoResult;
 }

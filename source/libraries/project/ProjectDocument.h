@@ -1,6 +1,5 @@
 // Project documents: new ones, and those read from files and downloads.
 #pragma once
-#include "core/memory/CountedPtr.h"
 #include "libraries/project/WideText.h"
 #include <compare>
 #include <map>
@@ -22,14 +21,12 @@ int32_t CreateProjectData(IjqProjectData** document);  // with an empty project 
 [[nodiscard]] MgErr OpenProjectDataFromPath(IjqProjectData** document, ConstPath path, bool convertURLs, int32_t unused = 0);
 
 // The interfaces' methods stand in ProjectInterfaces.h.
-class CProjectData final : public IjqProjectData3 {
+class CProjectData final : public CountedObject<IjqProjectData3> {
 public:
     CProjectData();
-    virtual ~CProjectData();
+    ~CProjectData();
 
     int32_t QueryInterface(const _GUID& id, void** object) override;
-    uint32_t AddRef() override { return ++m_references; }
-    uint32_t Release() override;
 
     int32_t GetVersion(uint32_t* version) override;
     int32_t SetPluginVersion(const char16_t* name, uint32_t version) override { return kNotImplementedResult; }
@@ -85,17 +82,12 @@ private:
     struct LessGUID {
         bool operator()(const _GUID& a, const _GUID& b) const { return __builtin_memcmp(&a, &b, sizeof a) < 0; }
     };
-    struct Plugin {
-        WideText name;
-        int32_t version;
-    };
 
     int32_t UpdateFilePath();
     void DropRoot();
     bool SaveTo(ConstPath path, uint32_t version);
     template <class Parse> int32_t Load(const Parse& parse);
 
-    int32_t m_references = 0;
     int32_t m_suppressed = 0;
     bool m_isLoaded = false;
     bool m_convertsURLs = true;
@@ -110,7 +102,6 @@ private:
     std::map<_GUID, CProjectDataItem*, LessGUID> m_items;  // which take themselves out
     uint32_t m_version = 0;
     bool m_isVersionKnown = false;
-    std::vector<Plugin> m_plugins;
     std::map<_GUID, WideText, LessGUID> m_aliasOfType;
     std::map<WideText, _GUID> m_typeOfAlias;
     std::set<IjqProjectDataObserver*> m_observers;

@@ -6,9 +6,11 @@
 // One thread at a time uses a document and everything in it.
 #pragma once
 #include "core/Types.h"
+#include "core/memory/CountedPtr.h"
 #include "files/paths/PathRef.h"
 #include "text/IUnknown.h"
-#include <utility>
+#include <algorithm>
+#include <initializer_list>
 
 class JQContext;
 class IjqEnumPropertyTag;
@@ -263,47 +265,48 @@ public:
     virtual int32_t SetRelativizePaths(int32_t enable) = 0;  // 0: paths are saved absolute
 };
 
-// One reference to an interface, or null. Out() drops it, for a method that gives one: document->GetRoot(root.Out()).
-template <class Interface> class InterfacePtr {
-public:
-    InterfacePtr() = default;
-    explicit InterfacePtr(Interface* object) : m_object(object)
-    {
-        if (m_object)
-            m_object->AddRef();
-    }
-    InterfacePtr(const InterfacePtr& other) : InterfacePtr(other.m_object) {}
-    InterfacePtr(InterfacePtr&& other) noexcept : m_object(std::exchange(other.m_object, nullptr)) {}
-    // By value: the new reference is taken before the old one goes, which may hold the last one to it.
-    InterfacePtr& operator=(InterfacePtr other) noexcept
-    {
-        std::swap(m_object, other.m_object);
-        return *this;
-    }
-    ~InterfacePtr()
-    {
-        if (m_object)
-            m_object->Release();
-    }
+// Null when the object does not have that interface.
+template <class Interface> struct InterfacePtr : CountedPtr<Interface> {
+    using CountedPtr<Interface>::CountedPtr;
 
-    Interface** Out()
-    {
-        *this = InterfacePtr();
-        return &m_object;
-    }
-    // Null when the object does not have that interface.
     template <class Object> static InterfacePtr Ask(Object* object, const _GUID& id)
     {
         InterfacePtr answer;
         void* found = nullptr;
-        if (object && object->QueryInterface(id, &found) >= 0)
-            answer.m_object = static_cast<Interface*>(found);
+        if (object && Succeeded(object->QueryInterface(id, &found)))
+            *answer.Out() = static_cast<Interface*>(found);
         return answer;
     }
-    Interface* Get() const { return m_object; }
-    Interface* operator->() const { return m_object; }
-    explicit operator bool() const { return m_object; }
+};
+
+// What objects behind these interfaces share: the last Release deletes them.
+template <class... Interfaces> class CountedObject : public Interfaces... {
+public:
+    uint32_t AddRef() override { return ++m_references; }
+    uint32_t Release() override
+    {
+        const uint32_t left = --m_references;
+        if (left == 0)
+            delete this;
+        return left;
+    }
+
+protected:
+    virtual ~CountedObject() = default;
 
 private:
-    Interface* m_object = nullptr;
+    int32_t m_references = 0;
 };
+
+// QueryInterface for an object whose interfaces extend each other, and have these identifiers.
+template <class Interface> int32_t GiveInterface(Interface* object, std::initializer_list<_GUID> known, const _GUID& id, void** out)
+{
+    if (!out)
+        return kNullPointerResult;
+    *out = nullptr;
+    if (id != IID_IUnknown && std::ranges::find(known, id) == known.end())
+        return kNoInterfaceResult;
+    object->AddRef();
+    *out = object;
+    return kYesResult;
+}

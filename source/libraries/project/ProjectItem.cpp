@@ -17,28 +17,12 @@ CProjectDataItem::~CProjectDataItem()
 
 int32_t CProjectDataItem::QueryInterface(const _GUID& id, void** object)
 {
-    if (!object)
-        return kNullPointerResult;
-    *object = nullptr;
-    for (const _GUID& known : {IID_IjqProjectDataItem, IID_IjqProjectDataItem2, IID_IjqProjectDataItem3, IID_IjqProjectDataItem4,
-                               IID_IjqProjectDataItem5, IID_IUnknown})
-        if (id == known)
-            *object = static_cast<IjqProjectDataItem5*>(this);
-    for (const _GUID& known : {IID_IjqProjectPropertyBag, IID_IjqProjectPropertyBag2, IID_IjqProjectPropertyBag3})
-        if (id == known)
-            *object = static_cast<IjqProjectPropertyBag3*>(this);
-    if (!*object)
-        return kNoInterfaceResult;
-    AddRef();
-    return kYesResult;
-}
-
-uint32_t CProjectDataItem::Release()
-{
-    const uint32_t left = --m_references;
-    if (left == 0)
-        delete this;
-    return left;
+    const int32_t result = GiveInterface(static_cast<IjqProjectDataItem5*>(this), {IID_IjqProjectDataItem, IID_IjqProjectDataItem2, IID_IjqProjectDataItem3,
+                                         IID_IjqProjectDataItem4, IID_IjqProjectDataItem5}, id, object);
+    if (result != kNoInterfaceResult)
+        return result;
+    return GiveInterface(static_cast<IjqProjectPropertyBag3*>(this), {IID_IjqProjectPropertyBag, IID_IjqProjectPropertyBag2, IID_IjqProjectPropertyBag3},
+                         id, object);
 }
 
 // Fields

@@ -1,6 +1,5 @@
 // One node of a project document's tree, with its attributes and typed properties.
 #pragma once
-#include "core/memory/CountedPtr.h"
 #include "libraries/project/ProjectItemList.h"
 #include "libraries/project/ProjectProperty.h"
 #include <map>
@@ -23,7 +22,7 @@ private:
 };
 
 // The interfaces' methods stand in ProjectInterfaces.h.
-class CProjectDataItem final : public IjqProjectDataItem5, public IjqProjectPropertyBag3 {
+class CProjectDataItem final : public CountedObject<IjqProjectDataItem5, IjqProjectPropertyBag3> {
 public:
     using Properties = std::map<WideText, CProjectDataProperty, LessNoCase>;
     struct Attribute {
@@ -31,11 +30,9 @@ public:
     };
 
     CProjectDataItem(CProjectData* document, _jqProjectDataType kind);
-    virtual ~CProjectDataItem();
+    ~CProjectDataItem();
 
     int32_t QueryInterface(const _GUID& id, void** object) override;
-    uint32_t AddRef() override { return ++m_references; }
-    uint32_t Release() override;
 
     int32_t GetType(_jqProjectDataType* type) override;
     int32_t GetPersistentID(char16_t** path) override { return GetLabelPath(path); }
@@ -164,7 +161,7 @@ private:
     WideText PathSegment() const;
     bool HasUniqueLabel() const;
 
-    const CProjectDataProperty* FindTyped(const char16_t* name, _jqProjectPropType type);
+    CProjectDataProperty* FindTyped(const char16_t* name, _jqProjectPropType type);
     int32_t SetTextProperty(const char16_t* name, const char16_t* text, _jqProjectPropType type, int32_t persistent);
     int32_t SetNumberProperty(const char16_t* name, uint32_t value, _jqProjectPropType type, int32_t persistent);
     int32_t SetAnyPathProperty(const char16_t* name, ConstPath path, _jqProjectPropType type, int32_t persistent);
@@ -174,7 +171,6 @@ private:
 
     CInternalList m_list{this};
     void* m_projectItem = nullptr;
-    int32_t m_references = 0;
     CountedPtr<DocumentLink> m_document;
     _jqProjectDataType m_kind;
     _GUID m_id{};

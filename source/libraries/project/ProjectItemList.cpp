@@ -7,14 +7,7 @@ namespace {
 
 int32_t GiveList(IjqProjectDataItemList2* list, const _GUID& id, void** object)
 {
-    if (!object)
-        return kNullPointerResult;
-    *object = nullptr;
-    if (id != IID_IUnknown && id != IID_IjqProjectDataItemList && id != IID_IjqProjectDataItemList2)
-        return kNoInterfaceResult;
-    list->AddRef();
-    *object = list;
-    return kYesResult;
+    return GiveInterface(list, {IID_IjqProjectDataItemList, IID_IjqProjectDataItemList2}, id, object);
 }
 
 int32_t NodeAt(const std::vector<CProjectDataItem*>& nodes, int32_t index, IjqProjectDataItem** item)
@@ -35,28 +28,20 @@ int32_t WithReference(int32_t result, IjqProjectDataItem** item)
 }
 
 // The children of one moment, which it keeps.
-class CProjectDataItemList final : public IjqProjectDataItemList2 {
+class CProjectDataItemList final : public CountedObject<IjqProjectDataItemList2> {
 public:
     explicit CProjectDataItemList(const std::vector<CProjectDataItem*>& nodes) : m_nodes(nodes)
     {
         for (CProjectDataItem* node : m_nodes)
             node->AddRef();
     }
-    virtual ~CProjectDataItemList()
+    ~CProjectDataItemList()
     {
         for (CProjectDataItem* node : m_nodes)
             node->Release();
     }
 
     int32_t QueryInterface(const _GUID& id, void** object) override { return GiveList(this, id, object); }
-    uint32_t AddRef() override { return ++m_references; }
-    uint32_t Release() override
-    {
-        const uint32_t left = --m_references;
-        if (left == 0)
-            delete this;
-        return left;
-    }
     int32_t GetSize(int32_t* size) override
     {
         if (!size)
@@ -68,7 +53,6 @@ public:
     int32_t GetNodeNoAddref(int32_t index, IjqProjectDataItem** item) override { return NodeAt(m_nodes, index, item); }
 
 private:
-    int32_t m_references = 0;
     std::vector<CProjectDataItem*> m_nodes;
 };
 

@@ -10,29 +10,13 @@ using fq::hyx::EmptyIfNull;
 
 namespace {
 
-class XEnumTag final : public IjqEnumPropertyTag {
+class XEnumTag final : public CountedObject<IjqEnumPropertyTag> {
 public:
     explicit XEnumTag(std::vector<WideText> names, uint32_t position = 0) : m_names(std::move(names)), m_position(position) {}
-    virtual ~XEnumTag() = default;
 
     int32_t QueryInterface(const _GUID& id, void** object) override
     {
-        if (!object)
-            return kNullPointerResult;
-        *object = nullptr;
-        if (id != IID_IUnknown && id != IID_IjqEnumPropertyTag)
-            return kNoInterfaceResult;
-        AddRef();
-        *object = static_cast<IjqEnumPropertyTag*>(this);
-        return kYesResult;
-    }
-    uint32_t AddRef() override { return ++m_references; }
-    uint32_t Release() override
-    {
-        const uint32_t left = --m_references;
-        if (left == 0)
-            delete this;
-        return left;
+        return GiveInterface<IjqEnumPropertyTag>(this, {IID_IjqEnumPropertyTag}, id, object);
     }
     int32_t GetCount(uint32_t* count) override
     {
@@ -73,7 +57,6 @@ public:
     }
 
 private:
-    int32_t m_references = 0;
     std::vector<WideText> m_names;
     uint32_t m_position;
 };
@@ -97,9 +80,9 @@ CProjectDataProperty* CProjectDataItem::FindOrCreateProperty(const char16_t* nam
     return property;
 }
 
-const CProjectDataProperty* CProjectDataItem::FindTyped(const char16_t* name, _jqProjectPropType type)
+CProjectDataProperty* CProjectDataItem::FindTyped(const char16_t* name, _jqProjectPropType type)
 {
-    const CProjectDataProperty* property = FindProperty(name);
+    CProjectDataProperty* property = FindProperty(name);
     return property && property->Type() == type ? property : nullptr;
 }
 
@@ -317,12 +300,12 @@ int32_t CProjectDataItem::GetRefPropertyCore(const char16_t* name, char16_t** te
 {
     if (text)
         *text = nullptr;
-    if (!FindTyped(name, kRefProperty))
+    CProjectDataProperty* const property = FindTyped(name, kRefProperty);
+    if (!property)
         return kBadArgumentResult;
     if (!text)
         return kNullPointerResult;
-    CProjectDataProperty& property = *FindProperty(name);
-    const WideText& stored = property.Text();
+    const WideText& stored = property->Text();
     if (stored.empty())
         return kYesResult;
     CProjectData* document = Document();
@@ -335,10 +318,9 @@ int32_t CProjectDataItem::GetRefPropertyCore(const char16_t* name, char16_t** te
     if (!item)
         return kFailedResult;
     // From now on it is found by its ID, wherever it goes.
-    document->EnableObserverNotification(0);
-    property.SetText(GUIDText(item->ID()), kRefProperty);
-    document->EnableObserverNotification(1);
-    return GiveText(property.Text(), text);
+    const QuietDocument quiet(document);
+    property->SetText(GUIDText(item->ID()), kRefProperty);
+    return GiveText(property->Text(), text);
 }
 
 int32_t CProjectDataItem::GetUnresolvedRefProperty(const char16_t* name, char16_t** text, int32_t* isID)

@@ -12,7 +12,6 @@ public:
 
     // The parameters of the library's procedure, of which the first four are no data. kArgErr: none; kMemErr
     [[nodiscard]] MgErr SetParamType(const TDRCluster& params);
-    const TDRCluster& GetDataType() const { return m_dataType; }
     // kArgErr: nobody waits for the event; kMemErr
     MgErr Fire(uint32_t session, const TDROMId& id, void* data) override;
 

@@ -19,7 +19,7 @@ class JQDataWriter;
 TD_HOOK(DSAlignment, int32_t)
 // Told true before a collection of unused descriptors, false after it.
 TD_HOOK(GarbageCollectingListener, void (*)(bool))
-// Stores the refnum of the reference object with that name and type.
+// Stores the refnum of the reference object with that name and type, which is made if there is none.
 TD_HOOK(FindRefObjTDRProc, MgErr (*)(const LStr* name, void* refnum, const TDR& type))
 // The context with that cookie, as flat types of class instances have it; null: none.
 TD_HOOK(ContextFromCookieProc, const JQContext* (*)(uint32_t cookie))

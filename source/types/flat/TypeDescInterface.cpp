@@ -1,6 +1,7 @@
 #include "types/flat/TypeDescInterface.h"
 #include "core/DebugStream.h"
 #include "core/ServiceRegistry.h"
+#include "data/space/CompareData.h"
 #include "data/variants/NumericText.h"
 #include "data/waveforms/MeasureClasses.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -10,7 +11,6 @@
 #include "types/flat/FlatStandardize.h"
 #include "types/flat/FlatWriter.h"
 #include "types/kinds/containers/TDArrayInterface.h"
-#include "types/kinds/containers/TDExtData.h"
 #include "types/kinds/refnums/TDOMId.h"
 
 static bool ContainsRefnumTag(const TDR& td)
@@ -107,15 +107,9 @@ public:
         DBG_REPORT(kDWarn, "Should never call GetVariableObjectRefTD in JQInDark");
         return GNullTD();
     }
-    // Automation values are always empty here, so any two are equal.
-    int32_t CompareDataTDRExtData(const TDR& td, const void*, const void*, int32_t forInequality) override
+    int32_t CompareDataTDRExtData(const TDR& td, const void* a, const void* b, int32_t forInequality) override
     {
-        const bool isComparable = TDRExtData(td).GetExtDataTypeKind() == kExtDataOleVariant;
-        if (!isComparable)
-            DBG_REPORT(kDWarn, "CompareDataTDRExtData: DS how to compare?");
-        else if (!forInequality)
-            DBG_REPORT(kDWarn, "Can only compare for inequality?");
-        return isComparable;
+        return CompareDataTDR(td, a, b, 0, forInequality);
     }
 };
 

@@ -1,5 +1,4 @@
 #include "core/memory/MemoryManager.h"
-#include "data/DataImports.h"
 #include "data/interfaces/JQDataInterface.h"
 #include "data/waveforms/MeasureClasses.h"
 #include "data/xml/XMLDataReader.h"
@@ -314,13 +313,14 @@ TEST_F(XMLDataTest, ReadsIntoArraysBehindObjects)
 // The objects of sessions are found by their names.
 TEST_F(XMLDataTest, NamesTheObjectsOfSessions)
 {
-    struct Objects final : INamedRefObjs, IReferenceManagerForTDCore {
-        Objects() { Component<INamedRefObjs>::Provide(this), SetReferenceManagerForTDCore(this); }
-        ~Objects() { Component<INamedRefObjs>::Provide(nullptr), SetReferenceManagerForTDCore(nullptr); }
-        MgErr FindOrCreate(const LStr* name, const TDR&, uint32_t* refnum) override
+    struct Objects final : IReferenceManagerForTDCore {
+        Objects() { SetFindRefObjTDRProc(FindOrCreate), SetReferenceManagerForTDCore(this); }
+        ~Objects() { SetFindRefObjTDRProc(nullptr), SetReferenceManagerForTDCore(nullptr); }
+        static MgErr FindOrCreate(const LStr* name, void* refnum, const TDR&)
         {
+            std::vector<std::string>& names = static_cast<Objects*>(gReferenceManagerForTDCore)->names;
             names.emplace_back(reinterpret_cast<const char*>(name->str), name->cnt);
-            return *refnum = names.size(), kNoErr;
+            return *static_cast<uint32_t*>(refnum) = names.size(), kNoErr;
         }
         MgErr CopyRsrcObjNameToStr(const void* refnum, void* string, int32_t) override
         {

@@ -16,7 +16,6 @@ static constexpr uint32_t kLastVersionAsDouble = 0x08208002;             // fixe
 static constexpr uint32_t kLastVersionWithoutOverflowStatus = 0x08508002;
 
 static constexpr uint32_t kStatusOffset = 8;
-static constexpr int32_t kMinIWL = -2048, kMaxIWL = 2047;
 
 const TDR& GetFixedPointTD()
 {
@@ -86,7 +85,7 @@ void TDFixedPointImp::SetEncodingFromDoubles(int32_t wordLength, int32_t integer
 static FXP Tightened(const ICompilerTargetInfo* target, int32_t wordLength, int32_t integerWordLength, bool isSigned)
 {
     const int32_t longest = target ? target->GetMaxWordLength() : kMaxWordLength;
-    return FXP(std::clamp(wordLength, 1, longest), std::clamp(integerWordLength, kMinIWL, kMaxIWL), isSigned);
+    return FXP(std::clamp(wordLength, 1, longest), std::clamp(integerWordLength, kMinIntegerWordLength, kMaxIntegerWordLength), isSigned);
 }
 
 static bool SameLengths(const FXP& a, const FXP& b)

@@ -7,6 +7,8 @@
 // Lengths that SetEncoding derives from the other one and the number of fraction bits.
 constexpr int32_t kFXPInvalidPartLength = -32768;  // for the integer word length
 constexpr int32_t kFXPInvalidWordLength = 65535;   // for the word length
+// What a type may have as its integer word length.
+constexpr int32_t kMinIntegerWordLength = -2048, kMaxIntegerWordLength = 2047;
 
 // The encoding of new types. Start-up sets it before any is made.
 struct FixedPointConfigSettings {
