@@ -53,7 +53,6 @@ public:
     LibraryFolder& Contents() { return m_contents; }
     uint32_t FileVersion() const { return m_fileVersion; }
     const LibVersion& Version() const { return m_facts.version; }
-    void ResetVersion() { m_facts.version = {}; }
     const std::string& LocalName() const { return m_localName; }
     void SetLocalName(const std::string& name);  // empty: that of its file
     bool HasDefaultLocalName() const { return m_localName.empty() || m_localName == Identity().FileName(); }

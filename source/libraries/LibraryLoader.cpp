@@ -13,6 +13,7 @@
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
+#include "loading/containers/ArchiveComponent.h"
 #include "loading/containers/PackedLibraryPaths.h"
 #include "loading/LoadProgress.h"
 #include "loading/XMLFileLocator.h"
@@ -75,34 +76,14 @@ MgErr OpenDocument(LinkIdentity* identity, const char* bytes, uint32_t size, boo
     return err || byItself ? err : CodeOf([&] { TakeNameFromFile(out->root.Get(), identity); });
 }
 
-MgErr ReadWhole(File file, UHandle* contents)
-{
-    int32_t size = 0;
-    MgErr err = FGetEOF(file, &size);
-    AutoDSHandle<UHandle> data(err ? nullptr : DSNewHandle(uint32_t(size)));
-    if (!err)
-        err = data ? FMRead(file, size, nullptr, *data.Get()) : kMemErr;
-    FMClose(file);
-    if (!err)
-        *contents = data.Detach();
-    return err;
-}
-
-// Another locator only knows where the file is.
-MgErr LocateFile(const LinkIdentity& identity, LoadState* load, FileLocator* other, XMLFileLocator* own)
-{
-    if (!other)
-        return own->LocateFile() ? kNotFoundErr : kNoErr;
-    return other->LocateFile() ? kNotFoundErr : kNoErr;
-}
-
 MgErr OpenDocumentFile(LinkIdentity* identity, LoadState* load, const LibraryLoadOptions& options, LibraryDocument* out)
 {
     XMLFileLocator first(*identity, load);
-    if (const MgErr err = LocateFile(*identity, load, options.locator, &first))
-        return err;
-    const LinkIdentity found = options.locator ? options.locator->GetIdentity() : first.GetIdentity();
-    XMLFileLocator second(found, load);  // has the file itself when another locator found it
+    FileLocator& locator = options.locator ? *options.locator : first;
+    if (locator.LocateFile())
+        return kNotFoundErr;
+    const LinkIdentity found = locator.GetIdentity();
+    XMLFileLocator second(found, load);  // another locator only knows where the file is, this one has it
     if (options.locator && second.LocateFile())
         return kNotFoundErr;
     XMLFileLocator& source = options.locator ? second : first;
@@ -111,7 +92,7 @@ MgErr OpenDocumentFile(LinkIdentity* identity, LoadState* load, const LibraryLoa
     AutoDSHandle<UHandle> contents(source.GetBuffer());
     if (!contents) {
         const File file = source.GetFile();
-        if (const MgErr err = file ? ReadWhole(file, contents.Slot()) : kNotFoundErr)
+        if (const MgErr err = file ? ReadFileIntoHandle(file, contents.Slot(), false) : kNotFoundErr)
             return err;
     }
     return OpenDocument(identity, reinterpret_cast<const char*>(*contents.Get()), DSGetHandleSize(contents), options.byItself, out);

@@ -284,6 +284,20 @@ MgErr LibraryFolder::AddByIdentity(LoadState* load, const LinkIdentity& identity
 
 // -- The walk over the document
 
+template <class Read> static MgErr ForEachChild(IjqProjectDataItem* parent, Read read)
+{
+    DataItem child;
+    int32_t result = parent->GetFirstChild(child.Out());
+    while (result == kYesResult && child) {
+        if (const MgErr err = read(child.Get()))
+            return err;
+        DataItem next;
+        result = child->GetNextSibling(next.Out());
+        child = std::move(next);
+    }
+    return result < 0 ? kCorruptErr : kNoErr;
+}
+
 class LibraryReader {
 public:
     LibraryReader(JQLibrary* library, bool reload, LoadState* load, ReadLibLinkInfoRec* rec)
@@ -295,16 +309,7 @@ public:
 
     MgErr ReadItems(LibraryFolder* folder, IjqProjectDataItem* parent)
     {
-        DataItem child;
-        int32_t result = parent->GetFirstChild(child.Out());
-        while (result == kYesResult && child) {
-            if (const MgErr err = ReadItem(folder, child.Get()))
-                return err;
-            DataItem next;
-            result = child->GetNextSibling(next.Out());
-            child = std::move(next);
-        }
-        return result < 0 ? kCorruptErr : kNoErr;
+        return ForEachChild(parent, [&](IjqProjectDataItem* child) { return ReadItem(folder, child); });
     }
 
     // Friends that the file lists no more.
@@ -331,7 +336,7 @@ private:
             return kCorruptErr;
         facts.name = TextOfWide(label.Get());
         if (facts.guid == FriendsListItemID)
-            return ReadFriends(data);
+            return ForEachChild(data, [&](IjqProjectDataItem* child) { return ReadFriend(child); });
         const QuadChar type = m_library->PersistentGUIDToLibItemType(facts.guid);
         if (type == LibraryFolder::kType || type == PropertyFolder::kType || type == MakeQuadChar("CDef"))
             return ReadFolder(folder, facts, data);
@@ -432,19 +437,6 @@ private:
                 return err;
         }
         return folder->AddByIdentity(m_load, identity, type, facts.guid, m_reload, data, m_rec);
-    }
-
-    MgErr ReadFriends(IjqProjectDataItem* list)
-    {
-        DataItem each;
-        for (int32_t result = list->GetFirstChild(each.Out()); result == kYesResult && each;) {
-            if (const MgErr err = ReadFriend(each.Get()))
-                return err;
-            DataItem next;
-            result = each->GetNextSibling(next.Out());
-            each = std::move(next);
-        }
-        return kNoErr;
     }
 
     MgErr ReadFriend(IjqProjectDataItem* data)

@@ -43,14 +43,18 @@ bool LibraryLinkRef::IsPackedRefer() const { return m_refer->IsJQLibp() || m_ref
 
 bool LibraryLinkRef::MayLoadNow() const { return !m_refee && !HasFlags(kRefLoadTried) && !m_refer->HasFlags(kObjIncomplete); }
 
+static const JQTarget* TargetOf(const JQContext* context)
+{
+    if (!context)
+        DBG_REPORT(kDWarn, "Why no context?");
+    return context ? context->GetJQTarget() : nullptr;
+}
+
 bool LibraryLinkRef::MembersMayLeaveMemory() const
 {
     if (IsPackedRefer())
         return false;
-    const JQContext* const context = Identity().GetContext();
-    if (!context)
-        DBG_REPORT(kDWarn, "Why no context?");
-    const JQTarget* const target = context ? context->GetJQTarget() : nullptr;
+    const JQTarget* const target = TargetOf(Identity().GetContext());
     return !target || target->ShouldLibraryAllowMembersToLeaveMemory();
 }
 
@@ -68,9 +72,21 @@ MgErr LibraryLinkRef::FollowLibrary(const LinkIdentity& newLibrary)
 
 // -- To files
 
-int32_t LibToFileRef::LinkObjMatch(LinkObj* object, LoadState*) const
+static int32_t MatchTypeAndIdentity(const LinkRef& ref, LinkObj* object)
 {
-    return object->InheritsFrom(GetRefeeType()) && object->Identity() == Identity() ? kFullMatch : kNoMatch;
+    return object->InheritsFrom(ref.GetRefeeType()) && object->Identity() == ref.Identity() ? LinkRef::kFullMatch : LinkRef::kNoMatch;
+}
+
+int32_t LibToFileRef::LinkObjMatch(LinkObj* object, LoadState*) const { return MatchTypeAndIdentity(*this, object); }
+
+// -- To members
+
+void LibToMemberRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action)
+{
+    if (GetRefee() && !GetRefer()->Identity().IsOwnerOf(newIdentity, true))
+        (void)ChangeRefee(nullptr);  // it has left the library
+    else
+        LibraryLinkRef::UpdateNameCore(newIdentity, action);
 }
 
 // -- To units
@@ -96,14 +112,6 @@ int32_t LibToAbstractKQRef::LinkObjMatch(LinkObj* object, LoadState*) const
 {
     const bool isUnit = object->InheritsFrom(kKQLinkObjType) || object->InheritsFrom(kControlKQLinkObjType);
     return isUnit && object->Identity() == Identity() ? kFullMatch : kNoMatch;
-}
-
-void LibToAbstractKQRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action)
-{
-    if (GetRefee() && !GetRefer()->Identity().IsOwnerOf(newIdentity, true))
-        (void)ChangeRefee(nullptr);  // it has left the library
-    else
-        LibraryLinkRef::UpdateNameCore(newIdentity, action);
 }
 
 MgErr LibToAbstractKQRef::PossiblyLoadRefeeIfReferComplete(LoadState* load)
@@ -135,29 +143,14 @@ MgErr LibToAbstractKQRef::LoadRefeeInternal(LoadState* load)
 
 // -- To nested libraries
 
-static int32_t MatchLibrary(const LinkRef& ref, LinkObj* object)
-{
-    return object->InheritsFrom(kLibraryType) && object->Identity() == ref.Identity() ? LinkRef::kFullMatch : LinkRef::kNoMatch;
-}
-
-int32_t LibToSubLibRef::LinkObjMatch(LinkObj* object, LoadState*) const { return MatchLibrary(*this, object); }
-
-void LibToSubLibRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action)
-{
-    if (GetRefee() && !GetRefer()->Identity().IsOwnerOf(newIdentity, true))
-        (void)ChangeRefee(nullptr);  // it has left the library
-    else
-        LibraryLinkRef::UpdateNameCore(newIdentity, action);
-}
+int32_t LibToSubLibRef::LinkObjMatch(LinkObj* object, LoadState*) const { return MatchTypeAndIdentity(*this, object); }
 
 MgErr LibToSubLibRef::PossiblyLoadRefeeIfReferComplete(LoadState* load)
 {
     if (!MayLoadNow())
         return kNoErr;
     const JQContext* const context = Identity().GetContext();
-    if (!context)
-        DBG_REPORT(kDWarn, "Why no context?");
-    const JQTarget* const target = context ? context->GetJQTarget() : nullptr;
+    const JQTarget* const target = TargetOf(context);
     const bool mustStay = target && !target->ShouldLibraryAllowMembersToLeaveMemory();
     const bool wanted = context && !(context->StateFlags() & kContextLoadsNoMembers) && (HasNoPlace(Identity()) || mustStay);
     return wanted || Identity().IsInPackedLibrary() ? LoadRefee(load) : kNoErr;

@@ -74,16 +74,24 @@ public:
     int32_t LinkObjMatch(LinkObj*, LoadState*) const override { return kNoMatch; }
 };
 
-class LibToAbstractKQRef : public LibraryRefKind<LibToAbstractKQRef, LibraryLinkRef, MakeQuadChar("LBAB")> {
+// To what bears the library's name before its own: one that gets another library's name has left.
+class LibToMemberRef : public LibraryLinkRef {
+public:
+    int32_t UpdateNamePreflightRef(LoadState* load) override { return GetRefer()->FinishPartialLoad(load); }
+    void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
+    MgErr LibraryNameChanging(const LinkIdentity& newLibrary) override { return FollowLibrary(newLibrary); }
+
+protected:
+    using LibraryLinkRef::LibraryLinkRef;
+};
+
+class LibToAbstractKQRef : public LibraryRefKind<LibToAbstractKQRef, LibToMemberRef, MakeQuadChar("LBAB")> {
 public:
     LibToAbstractKQRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LibraryRefKind(refee, library, item) {}
     QuadChar GetRefeeType() const override { return kAnyKQLinkObjType; }
     QuadChar GetReciprocatingLinkRefTypeForGoodBadState() const override { return MakeQuadChar("KQLB"); }
     bool DoesBadRefeeCauseBadRefer() const override;  // a unit that is in this library indeed
     int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
-    int32_t UpdateNamePreflightRef(LoadState* load) override { return GetRefer()->FinishPartialLoad(load); }
-    void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
-    MgErr LibraryNameChanging(const LinkIdentity& newLibrary) override { return FollowLibrary(newLibrary); }
     MgErr PossiblyLoadRefeeIfReferComplete(LoadState* load) override;
 
 protected:
@@ -100,15 +108,12 @@ public:
     bool ConsentsToPurgeRefee() const override { return MembersMayLeaveMemory(); }
 };
 
-class LibToSubLibRef final : public LibraryRefKind<LibToSubLibRef, LibraryLinkRef, MakeQuadChar("LBSB")> {
+class LibToSubLibRef final : public LibraryRefKind<LibToSubLibRef, LibToMemberRef, MakeQuadChar("LBSB")> {
 public:
     LibToSubLibRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LibraryRefKind(refee, library, item) {}
     QuadChar GetRefeeType() const override { return MakeQuadChar("LIBR"); }
     bool ConsentsToPurgeRefee() const override { return MembersMayLeaveMemory(); }
     int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
-    int32_t UpdateNamePreflightRef(LoadState* load) override { return GetRefer()->FinishPartialLoad(load); }
-    void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
-    MgErr LibraryNameChanging(const LinkIdentity& newLibrary) override { return FollowLibrary(newLibrary); }
     MgErr PossiblyLoadRefeeIfReferComplete(LoadState* load) override;
 
 protected:

@@ -1,18 +1,11 @@
 #include "libraries/LibrarySignature.h"
 #include "core/JQExcept.h"
+#include "core/SmallHelpers.h"
 #include "libraries/LibraryItem.h"
 #include "libraries/project/PropertyVariants.h"
 #include "linker/graph/LinkIdentity.h"
 #include <algorithm>
 #include <string_view>
-
-static int HexValue(char digit)
-{
-    if (digit >= '0' && digit <= '9')
-        return digit - '0';
-    const char lower = char(digit | 0x20);
-    return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
-}
 
 MgErr MD5DigestFromText(MD5Digest* digest, const char* text, uint32_t length)
 {
@@ -20,7 +13,7 @@ MgErr MD5DigestFromText(MD5Digest* digest, const char* text, uint32_t length)
     if (length != 2 * sizeof(clear))
         return kSignatureErr;
     for (uint32_t i = 0; i < sizeof(clear); i++) {
-        const int high = HexValue(text[2 * i]), low = HexValue(text[2 * i + 1]);
+        const int32_t high = HexDigitValue(text[2 * i]), low = HexDigitValue(text[2 * i + 1]);
         if (high < 0 || low < 0)
             return kSignatureErr;
         clear[i] = uint8_t(high << 4 | low);

@@ -16,6 +16,7 @@
 #include "loading/KQFiles.h"
 #include "loading/LoadProgress.h"
 #include "loading/LoadSources.h"
+#include "loading/containers/ArchiveData.h"
 #include "loading/containers/Containers.h"
 #include "loading/containers/PackedLibraryPaths.h"
 #include <algorithm>
@@ -253,10 +254,7 @@ static MgErr OpenResFile(const LinkIdentity& identity, int32_t* file)
     AutoDSHandle<UHandle> contents;
     if (const MgErr err = Component<IContainedFiles>::Get().Read(container, identity, contents.Slot()))
         return err;
-    const MgErr err = ROpenMemFile(contents, kFMReadOnly, file, nullptr, nullptr);
-    if (!err)
-        (void)contents.Detach();  // the file has it
-    return err;
+    return OpenInMemory(&contents, file);
 }
 
 ResFileLocator::~ResFileLocator()

@@ -118,8 +118,13 @@ MgErr ReadFileIntoHandle(const PathRef& path, UHandle* contents, bool asCountedS
 {
     *contents = nullptr;
     File file = nullptr;
-    if (const MgErr err = FMOpen(&file, &path, kFMReadOnly, kFMDenyNone))
-        return err;
+    const MgErr err = FMOpen(&file, &path, kFMReadOnly, kFMDenyNone);
+    return err ? err : ReadFileIntoHandle(file, contents, asCountedString);
+}
+
+MgErr ReadFileIntoHandle(File file, UHandle* contents, bool asCountedString)
+{
+    *contents = nullptr;
     int32_t size = 0;
     const uint32_t header = asCountedString ? kLStrHeader : 0;
     MgErr err = FGetEOF(file, &size);

@@ -1,12 +1,10 @@
 // Shows archives and the other containers to the folders that load what lies in them.
 #pragma once
-#include "core/MgErr.h"
-#include "core/Types.h"
-
-class PathRef;
+#include "files/manager/FileManager.h"
 
 MgErr StartArchives();
 void StopArchives();
 
 // The whole file in a new handle of the caller; as a counted string its size stands before the bytes.
 [[nodiscard]] MgErr ReadFileIntoHandle(const PathRef& path, UHandle* contents, bool asCountedString);
+[[nodiscard]] MgErr ReadFileIntoHandle(File file, UHandle* contents, bool asCountedString);  // and closes it

@@ -1,7 +1,6 @@
 #include "loading/containers/ArchiveData.h"
 #include "core/ByteOrder.h"
 #include "core/JQExcept.h"
-#include "core/memory/AutoDeletor.h"
 #include "text/streams/OutputBuf.h"
 #include "text/streams/ZUncompress.h"
 #include <algorithm>
@@ -144,6 +143,14 @@ MgErr ArchiveExtractResourceHandle(int32_t refnum, ConstPStr name, UHandle* cont
     std::unique_ptr<ArchiveData> data;
     const MgErr err = FindArchiveData(&data, [&](QuadChar type, UHandle* handle) { return RGetNamed(refnum, type, name, handle); });
     return err ? err : ReadArchiveData(data.get(), contents);
+}
+
+MgErr OpenInMemory(AutoDSHandle<UHandle>* contents, int32_t* refnum)
+{
+    const MgErr err = ROpenMemFile(*contents, kFMReadOnly, refnum, nullptr, nullptr);
+    if (!err)
+        contents->Detach();
+    return err;
 }
 
 bool HasExamplesResource(int32_t refnum, int32_t id)

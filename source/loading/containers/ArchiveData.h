@@ -1,6 +1,7 @@
 // The stored bytes of one file of an archive: as they are, without their zeros, or compressed by zlib. The refnum is that
 // of an open archive, or, for versions, of a unit's file.
 #pragma once
+#include "core/memory/AutoDeletor.h"
 #include "files/resources/ResourceManager.h"
 #include <memory>
 
@@ -28,5 +29,8 @@ constexpr QuadChar kPlainData = MakeQuadChar("UCRF"), kZeroPackedData = MakeQuad
 // The file's bytes in a new handle of the caller; null after an error.
 [[nodiscard]] MgErr ReadArchiveData(ArchiveData* data, UHandle* contents);
 [[nodiscard]] MgErr ArchiveExtractResourceHandle(int32_t refnum, ConstPStr name, UHandle* contents);
+
+// The bytes as a resource file, which has them from now on. After an error they stay.
+[[nodiscard]] MgErr OpenInMemory(AutoDSHandle<UHandle>* contents, int32_t* refnum);
 
 bool HasExamplesResource(int32_t refnum, int32_t id);

@@ -21,18 +21,23 @@ static bool IsUnitType(QuadChar type) { return type == kUnitFileType || type == 
 
 // -- Making archives
 
+// The resource takes the handle over, or leaves it as it is. Null adds nothing.
+static MgErr AddHandle(int32_t refnum, QuadChar type, int32_t id, ConstPStr name, AutoDSHandle<UHandle>* handle)
+{
+    const MgErr err = *handle ? RAdd(*handle, refnum, type, id, name) : kNoErr;
+    if (!err)
+        handle->Detach();
+    return err;
+}
+
 // The resource gets a copy of the bytes.
 static MgErr AddResource(int32_t refnum, QuadChar type, int32_t id, const char* name, const void* data, uint32_t size)
 {
     uint8_t text[256];
     CToPStr(name, text);
     AutoDSHandle<UHandle> handle;
-    MgErr err = DSCopyBlockToHandle(handle.Slot(), data, size);
-    if (!err)
-        err = RAdd(handle, refnum, type, id, *name ? text : nullptr);
-    if (!err)
-        handle.Detach();
-    return err;
+    const MgErr err = DSCopyBlockToHandle(handle.Slot(), data, size);
+    return err ? err : AddHandle(refnum, type, id, *name ? text : nullptr, &handle);
 }
 
 static MgErr FillNewArchive(int32_t refnum)
@@ -136,15 +141,6 @@ private:
 MgErr RemoveEntryResources(int32_t refnum, int32_t id)
 {
     return CodeOf([&] { return TakenResources(refnum, id).Take(); });
-}
-
-// The resource takes the handle over, or leaves it as it is. Null adds nothing.
-static MgErr AddHandle(int32_t refnum, QuadChar type, int32_t id, ConstPStr name, AutoDSHandle<UHandle>* handle)
-{
-    const MgErr err = *handle ? RAdd(*handle, refnum, type, id, name) : kNoErr;
-    if (!err)
-        handle->Detach();
-    return err;
 }
 
 static MgErr AddType(int32_t refnum, QuadChar type, int32_t id, ConstPStr name, uint32_t version, const TDR& td)

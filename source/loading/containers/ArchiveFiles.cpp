@@ -83,11 +83,7 @@ const FileInfoRec* InfoOfArchive(int32_t refnum)
     return &gCachedArc.info;
 }
 
-MgErr ArchiveCacheCleanup(void*)
-{
-    StopArcCaching();
-    return kNoErr;
-}
+void ArchiveCacheCleanup(void*) { StopArcCaching(); }
 
 }  // namespace
 
@@ -146,8 +142,7 @@ void StopArcCaching()
 
 int32_t RTSetArchiveCache(int32_t on)
 {
-    const CleanupProc proc = [](void* argument) { (void)ArchiveCacheCleanup(argument); };
-    const int32_t done = RTSetCleanupProc(proc, nullptr, on ? kCleanupOnIdle : kCleanupRemove);
+    const int32_t done = RTSetCleanupProc(ArchiveCacheCleanup, nullptr, on ? kCleanupOnIdle : kCleanupRemove);
     if (done)
         on ? StartArcCaching() : StopArcCaching();
     return done;
@@ -251,12 +246,8 @@ static MgErr ExtractToFile(int32_t archive, int32_t id, ArchiveData* data, Const
 static MgErr ExtractToMemory(ArchiveData* data, int32_t* refnum)
 {
     AutoDSHandle<UHandle> contents;
-    MgErr err = ReadArchiveData(data, contents.Slot());
-    if (!err)
-        err = ROpenMemFile(contents, kFMReadOnly, refnum, nullptr, nullptr);
-    if (!err)
-        contents.Detach();
-    return err;
+    const MgErr err = ReadArchiveData(data, contents.Slot());
+    return err ? err : OpenInMemory(&contents, refnum);
 }
 
 // Two files for what is too large for memory; one that is still read as a resource file is left alone.
@@ -320,7 +311,7 @@ static uint32_t MaxSizeInMemory()
 
 MgErr ArchiveExtractResource(int32_t archive, int32_t id, ConstPath destination, int32_t* refnum)
 {
-    const bool toFile = destination && destination->IsValid() && destination->Depth() > 0;
+    const bool toFile = IsDestination(destination);
     if (refnum)
         *refnum = 0;
     else if (!toFile)

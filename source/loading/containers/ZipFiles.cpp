@@ -149,7 +149,7 @@ MgErr ZipGetInfoInOpenZip(Zip& zip, const PathRef& inside, CFInfoRec* info)
 
 // -- Extracting
 
-static bool IsDestination(ConstPath path) { return path && path->IsValid() && path->Depth() > 0; }
+bool IsDestination(ConstPath path) { return path && path->IsValid() && path->Depth() > 0; }
 
 static MgErr ExtractBytes(Zip& zip, ConstPath destination, ContainedData* out)
 {
@@ -163,12 +163,8 @@ static MgErr OpenCurrentZipEntryAsResFile(Zip& zip, ConstPath destination, int32
         return err ? err : ROpenFile(destination, kFMReadOnly, refnum, nullptr, nullptr);
     }
     AutoDSHandle<UHandle> contents;
-    MgErr err = zip.ExtractCurrentZipEntry(contents.Slot());
-    if (!err)
-        err = ROpenMemFile(contents, kFMReadOnly, refnum, nullptr, nullptr);
-    if (!err)
-        contents.Detach();
-    return err;
+    const MgErr err = zip.ExtractCurrentZipEntry(contents.Slot());
+    return err ? err : OpenInMemory(&contents, refnum);
 }
 
 static bool HasFileType(const std::string& name, QuadChar type)

@@ -28,7 +28,8 @@ void DivideZipPath(const PathRef& path, PathRef* zip, PathRef* inside);
 [[nodiscard]] MgErr ZipGetEntryInfo(Zip& zip, const std::string& name, CFInfoRec* info);
 [[nodiscard]] MgErr ZipGetInfoInOpenZip(Zip& zip, const PathRef& inside, CFInfoRec* info);
 
-// Each without a destination (null, or not a path) reads into memory, else writes that file, too. Projects, and
+bool IsDestination(ConstPath path);  // neither null nor without a path
+// Each without a destination reads into memory, else writes that file, too. Projects, and
 // everything if asBytes, come as plain bytes, which a destination keeps to itself.
 [[nodiscard]] MgErr ExtractFromOpenZip(Zip& zip, const PathRef& inside, ConstPath destination, bool asBytes, ContainedData* out);
 [[nodiscard]] MgErr ExtractFromZipResource(int32_t refnum, const PathRef& inside, ConstPath destination, bool asBytes, ContainedData* out);
