@@ -1,6 +1,5 @@
 #include "libraries/project/ItemTypeNames.h"
-#include "hyx/Exception.h"
-#include "hyx/Guid.h"
+#include "libraries/project/WideText.h"
 #include <algorithm>
 #include <array>
 
@@ -58,14 +57,8 @@ const CAliasMaps& GAliases()
 // An ordinary name of 38 characters is no GUID either, so only those in braces are read.
 _GUID ReadBracedGUID(const char16_t* name)
 {
-    _GUID guid = gNullJQGuid;
-    try {
-        if (name[0] == u'{')
-            fq::hyx::ParseGuidString(name, &guid);
-    } catch (const fq::hyx::exception::BadGuidString&) {
-        guid = gNullJQGuid;
-    }
-    return guid;
+    _GUID guid;
+    return name[0] == u'{' && ReadGUID(name, &guid) ? guid : gNullJQGuid;
 }
 
 }  // namespace

@@ -75,21 +75,9 @@ int32_t CProjectData::GetPluginVersion(const char16_t* name, uint32_t* version)
 
 int32_t CProjectData::GetType(_jqProjectDataType* type) { return m_root ? m_root->GetType(type) : kFailedResult; }
 
-int32_t CProjectData::IsLoaded(int32_t* loaded)
-{
-    if (!loaded)
-        return kNullPointerResult;
-    *loaded = m_isLoaded;
-    return kYesResult;
-}
+int32_t CProjectData::IsLoaded(int32_t* loaded) { return GiveValue(m_isLoaded, loaded); }
 
-int32_t CProjectData::IsDirty(int32_t* dirty)
-{
-    if (!dirty)
-        return kNullPointerResult;
-    *dirty = m_isDirty;
-    return kYesResult;
-}
+int32_t CProjectData::IsDirty(int32_t* dirty) { return GiveValue(m_isDirty, dirty); }
 
 int32_t CProjectData::SetDirty(int32_t dirty)
 {

@@ -298,6 +298,14 @@ private:
     int32_t m_references = 0;
 };
 
+template <class Value, class Slot> int32_t GiveValue(const Value& value, Slot* out)
+{
+    if (!out)
+        return kNullPointerResult;
+    *out = value;
+    return kYesResult;
+}
+
 // QueryInterface for an object whose interfaces extend each other, and have these identifiers.
 template <class Interface> int32_t GiveInterface(Interface* object, std::initializer_list<_GUID> known, const _GUID& id, void** out)
 {

@@ -27,21 +27,9 @@ int32_t CProjectDataItem::QueryInterface(const _GUID& id, void** object)
 
 // Fields
 
-int32_t CProjectDataItem::GetType(_jqProjectDataType* type)
-{
-    if (!type)
-        return kNullPointerResult;
-    *type = m_kind;
-    return kYesResult;
-}
+int32_t CProjectDataItem::GetType(_jqProjectDataType* type) { return GiveValue(m_kind, type); }
 
-int32_t CProjectDataItem::GetID(_GUID* id)
-{
-    if (!id)
-        return kNullPointerResult;
-    *id = m_id;
-    return kYesResult;
-}
+int32_t CProjectDataItem::GetID(_GUID* id) { return GiveValue(m_id, id); }
 
 int32_t CProjectDataItem::GetClass(_GUID* guid)
 {
@@ -95,13 +83,7 @@ int32_t CProjectDataItem::GetDocument(IjqProjectData** document)
     return Document() ? Document()->QueryInterface(IID_IjqProjectData, reinterpret_cast<void**>(document)) : kFailedResult;
 }
 
-int32_t CProjectDataItem::GetCProjectItem(void** link)
-{
-    if (!link)
-        return kNullPointerResult;
-    *link = m_projectItem;
-    return kYesResult;
-}
+int32_t CProjectDataItem::GetCProjectItem(void** link) { return GiveValue(m_projectItem, link); }
 
 int32_t CProjectDataItem::SetCProjectItem(void* link)
 {

@@ -42,13 +42,7 @@ public:
     }
 
     int32_t QueryInterface(const _GUID& id, void** object) override { return GiveList(this, id, object); }
-    int32_t GetSize(int32_t* size) override
-    {
-        if (!size)
-            return kNullPointerResult;
-        *size = int32_t(m_nodes.size());
-        return kYesResult;
-    }
+    int32_t GetSize(int32_t* size) override { return GiveValue(int32_t(m_nodes.size()), size); }
     int32_t GetNode(int32_t index, IjqProjectDataItem** item) override { return WithReference(GetNodeNoAddref(index, item), item); }
     int32_t GetNodeNoAddref(int32_t index, IjqProjectDataItem** item) override { return NodeAt(m_nodes, index, item); }
 
@@ -85,10 +79,7 @@ int32_t CProjectDataItem::CInternalList::GetSize(int32_t* size)
 {
     if (m_snapshot)
         return m_snapshot->GetSize(size);
-    if (!size)
-        return kNullPointerResult;
-    *size = int32_t(m_owner->m_children.size());
-    return kYesResult;
+    return GiveValue(int32_t(m_owner->m_children.size()), size);
 }
 
 int32_t CProjectDataItem::CInternalList::GetNode(int32_t index, IjqProjectDataItem** item)

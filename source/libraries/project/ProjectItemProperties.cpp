@@ -18,13 +18,7 @@ public:
     {
         return GiveInterface<IjqEnumPropertyTag>(this, {IID_IjqEnumPropertyTag}, id, object);
     }
-    int32_t GetCount(uint32_t* count) override
-    {
-        if (!count)
-            return kNullPointerResult;
-        *count = m_names.size();
-        return kYesResult;
-    }
+    int32_t GetCount(uint32_t* count) override { return GiveValue(m_names.size(), count); }
     int32_t Next(uint32_t count, char16_t** names, uint32_t* fetched) override
     {
         if (!names)

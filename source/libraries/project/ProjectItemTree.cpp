@@ -33,13 +33,7 @@ int32_t CProjectDataItem::GetPreviousSibling(IjqProjectDataItem** sibling)
     return GiveItem(m_parent && m_index > 0 ? m_parent->m_children[m_index - 1] : nullptr, sibling);
 }
 
-int32_t CProjectDataItem::GetParentIndex(int32_t* index)
-{
-    if (!index)
-        return kNullPointerResult;
-    *index = m_index;
-    return kYesResult;
-}
+int32_t CProjectDataItem::GetParentIndex(int32_t* index) { return GiveValue(m_index, index); }
 
 // Changes
 

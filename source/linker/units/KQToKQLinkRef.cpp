@@ -141,11 +141,6 @@ MgErr KQToStaticKQLinkRef::LoadRefeeInternal(LoadState* load)
     return LoadKQRefee(kAnyKQLinkObjType, load);
 }
 
-int32_t KQToStaticKQLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
-{
-    return object->InheritsFrom(kAnyKQLinkObjType) ? KQToKQBaseLinkRef::LinkObjMatch(object, load) : kNoMatch;
-}
-
 // Who only names the unit cares for the class of references to it. Without a server nobody can say that it changed.
 TDR KQToStaticKQLinkRef::GetRefeeDescriptor() const
 {

@@ -1,6 +1,7 @@
 // From a unit to one that its code calls: an ordinary call, or one of a unit whose results hold the run's types, of a
 // polymorphic one, of a control's, or of an adaptive one. While it is bound, both units have each other in their lists.
 #pragma once
+#include "linker/graph/LinkKinds.h"
 #include "linker/units/KQToKQBaseLinkRef.h"
 
 constexpr QuadChar kCallRef = MakeQuadChar("KQKQ"), kProgramReturnRef = MakeQuadChar("KQPR"), kPolyRef = MakeQuadChar("KQPV"),
@@ -44,20 +45,16 @@ private:
 };
 
 // From a unit to one that it names without calling it, or that it calls through a reference of a fixed type.
-class KQToStaticKQLinkRef final : public KQToKQBaseLinkRef {
+class KQToStaticKQLinkRef final : public LinkRefKindTo<KQToKQBaseLinkRef, MakeQuadChar("BSVR"), kAnyKQLinkObjType> {
 public:
-    static constexpr QuadChar kType = MakeQuadChar("BSVR");
     enum StaticFlags : uint32_t { kCalls = 0x10000000, kNoSearch = 0x40000000 };
 
     KQToStaticKQLinkRef(const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, const KQLinkRefInfo& info, uint32_t staticFlags)
-        : KQToKQBaseLinkRef(refee, refer, type, info), m_staticFlags(staticFlags)
+        : LinkRefKindTo(refee, refer, type, info), m_staticFlags(staticFlags)
     {
     }
 
     bool Calls() const { return m_staticFlags & kCalls; }
-    bool InheritsFrom(QuadChar type) const override { return type == kType || KQToKQBaseLinkRef::InheritsFrom(type); }
-    QuadChar GetType() const override { return kType; }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
     bool IsDependencyForDownload() const override { return true; }
     TDR GetRefeeDescriptor() const override;
     bool ShouldCheckForRecursionInRefeeChanged() const override { return Calls(); }
