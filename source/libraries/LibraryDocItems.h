@@ -34,12 +34,9 @@ private:
 };
 
 // One class for each kind that only differs by its reference.
-template <QuadChar code, class Ref, class Base = LibraryDocItem> class LibraryDocItemOf : public Base {
+template <QuadChar code, class Ref, class Base = LibraryDocItem> class LibraryDocItemOf : public LinkKind<Base, code> {
 public:
-    static constexpr QuadChar kType = code;
-    using Base::Base;
-    QuadChar GetType() const override { return code; }
-    bool InheritsFrom(QuadChar type) const override { return type == code || Base::InheritsFrom(type); }
+    using LinkKind<Base, code>::LinkKind;
     MgErr InitLinkRef(LoadState* load, const LinkIdentity& identity) override { return this->template MakeLinkRef<Ref>(load, identity); }
 };
 

@@ -2,7 +2,7 @@
 // its friends, who may use its community items; from units and nested libraries to the library that holds them. Those of
 // a library are made anew whenever its items are read; the one of a unit is saved with the unit.
 #pragma once
-#include "linker/graph/LinkRef.h"
+#include "linker/graph/LinkKinds.h"
 #include "linker/saved/LinkRefKinds.h"
 #include "linker/units/KQLinkObj.h"
 
@@ -10,15 +10,6 @@ class JQLibrary;
 class LibraryDocItem;
 
 constexpr uint32_t kContextLoadsNoMembers = 0x8;  // of a context's state: its libraries come without their members
-
-// The answers that every kind gives about itself.
-template <class Self, class Base, QuadChar code> class LibraryRefKind : public Base {
-public:
-    static constexpr QuadChar kType = code;
-    using Base::Base;
-    bool InheritsFrom(QuadChar type) const override { return type == code || Base::InheritsFrom(type); }
-    QuadChar GetType() const override { return code; }
-};
 
 // -- Of a library
 
@@ -57,18 +48,18 @@ private:
     LinkObj* m_refee = nullptr;
 };
 
-class LibToFileRef final : public LibraryRefKind<LibToFileRef, LibraryLinkRef, MakeQuadChar("LBFL")> {
+class LibToFileRef final : public LinkKind<LibraryLinkRef, MakeQuadChar("LBFL")> {
 public:
-    LibToFileRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LibraryRefKind(refee, library, item) {}
+    LibToFileRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkKind(refee, library, item) {}
     QuadChar GetRefeeType() const override { return MakeQuadChar("XFil"); }
     bool PatchStatusBad() const override { return false; }
     int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
 };
 
 // Shared variables have no link objects here.
-class LibToVariableRef final : public LibraryRefKind<LibToVariableRef, LibraryLinkRef, MakeQuadChar("LBVR")> {
+class LibToVariableRef final : public LinkKind<LibraryLinkRef, MakeQuadChar("LBVR")> {
 public:
-    LibToVariableRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LibraryRefKind(refee, library, item) {}
+    LibToVariableRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkKind(refee, library, item) {}
     QuadChar GetRefeeType() const override { return MakeQuadChar("VrLO"); }
     bool PatchStatusBad() const override { return false; }
     int32_t LinkObjMatch(LinkObj*, LoadState*) const override { return kNoMatch; }
@@ -85,9 +76,9 @@ protected:
     using LibraryLinkRef::LibraryLinkRef;
 };
 
-class LibToAbstractKQRef : public LibraryRefKind<LibToAbstractKQRef, LibToMemberRef, MakeQuadChar("LBAB")> {
+class LibToAbstractKQRef : public LinkKind<LibToMemberRef, MakeQuadChar("LBAB")> {
 public:
-    LibToAbstractKQRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LibraryRefKind(refee, library, item) {}
+    LibToAbstractKQRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkKind(refee, library, item) {}
     QuadChar GetRefeeType() const override { return kAnyKQLinkObjType; }
     QuadChar GetReciprocatingLinkRefTypeForGoodBadState() const override { return MakeQuadChar("KQLB"); }
     bool DoesBadRefeeCauseBadRefer() const override;  // a unit that is in this library indeed
@@ -100,17 +91,17 @@ protected:
     virtual MgErr DoPostLoadRefeeInternal() { return kNoErr; }
 };
 
-class LibToKQRef final : public LibraryRefKind<LibToKQRef, LibToAbstractKQRef, MakeQuadChar("LBKQ")> {
+class LibToKQRef final : public LinkKind<LibToAbstractKQRef, MakeQuadChar("LBKQ")> {
 public:
-    LibToKQRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LibraryRefKind(refee, library, item) {}
+    LibToKQRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkKind(refee, library, item) {}
     bool PatchStatusBad() const override { return false; }
     bool DoesBadRefeeCauseBadRefer() const override { return false; }
     bool ConsentsToPurgeRefee() const override { return MembersMayLeaveMemory(); }
 };
 
-class LibToSubLibRef final : public LibraryRefKind<LibToSubLibRef, LibToMemberRef, MakeQuadChar("LBSB")> {
+class LibToSubLibRef final : public LinkKind<LibToMemberRef, MakeQuadChar("LBSB")> {
 public:
-    LibToSubLibRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LibraryRefKind(refee, library, item) {}
+    LibToSubLibRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkKind(refee, library, item) {}
     QuadChar GetRefeeType() const override { return MakeQuadChar("LIBR"); }
     bool ConsentsToPurgeRefee() const override { return MembersMayLeaveMemory(); }
     int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
@@ -134,15 +125,15 @@ protected:
     MgErr PatchCore(LinkObj* newRefee) override;
 };
 
-class LibToFriendLibRef final : public LibraryRefKind<LibToFriendLibRef, LibToFriendRef, MakeQuadChar("LFrL")> {
+class LibToFriendLibRef final : public LinkKind<LibToFriendRef, MakeQuadChar("LFrL")> {
 public:
-    LibToFriendLibRef(const LinkIdentity& friendIdentity, LinkObj* library) : LibraryRefKind(friendIdentity, library) {}
+    LibToFriendLibRef(const LinkIdentity& friendIdentity, LinkObj* library) : LinkKind(friendIdentity, library) {}
     QuadChar GetRefeeType() const override { return MakeQuadChar("LIBR"); }
 };
 
-class LibToFriendKQRef final : public LibraryRefKind<LibToFriendKQRef, LibToFriendRef, MakeQuadChar("LFrV")> {
+class LibToFriendKQRef final : public LinkKind<LibToFriendRef, MakeQuadChar("LFrV")> {
 public:
-    LibToFriendKQRef(const LinkIdentity& friendIdentity, LinkObj* library) : LibraryRefKind(friendIdentity, library) {}
+    LibToFriendKQRef(const LinkIdentity& friendIdentity, LinkObj* library) : LinkKind(friendIdentity, library) {}
     QuadChar GetRefeeType() const override { return kAnyKQLinkObjType; }
 };
 
@@ -166,9 +157,9 @@ private:
     LinkObj* m_refee = nullptr;
 };
 
-class KQToLibRef final : public LibraryRefKind<KQToLibRef, ToContainerRef, MakeQuadChar("KQLB")> {
+class KQToLibRef final : public LinkKind<ToContainerRef, MakeQuadChar("KQLB")> {
 public:
-    KQToLibRef(const LinkIdentity& library, KQLinkObj* unit) : LibraryRefKind(library, unit), m_unit(unit) {}
+    KQToLibRef(const LinkIdentity& library, KQLinkObj* unit) : LinkKind(library, unit), m_unit(unit) {}
     QuadChar GetReciprocatingLinkRefTypeForGoodBadState() const override { return LibToAbstractKQRef::kType; }
     MgErr RefeeChanged() override;
     MgErr RefeeAccessScopeChanged() override;
@@ -183,9 +174,9 @@ private:
     KQLinkObj* const m_unit;
 };
 
-class SubLibToLibRef final : public LibraryRefKind<SubLibToLibRef, ToContainerRef, MakeQuadChar("SBLB")> {
+class SubLibToLibRef final : public LinkKind<ToContainerRef, MakeQuadChar("SBLB")> {
 public:
-    SubLibToLibRef(const LinkIdentity& library, LinkObj* nested) : LibraryRefKind(library, nested) {}
+    SubLibToLibRef(const LinkIdentity& library, LinkObj* nested) : LinkKind(library, nested) {}
     MgErr RefeeChanged() override { return GetRefer()->TellRefersIChanged(); }
     MgErr RefeeAccessScopeChanged() override { return GetRefer()->TellRefersMyAccessScopeChanged(); }
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;

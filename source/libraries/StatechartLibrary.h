@@ -6,9 +6,9 @@
 
 inline constexpr QuadChar kStatechartLibraryType = MakeQuadChar("JQSC"), kStatechartItemType = MakeQuadChar("SKQI");
 
-class JQStatechartToKQRef final : public LibraryRefKind<JQStatechartToKQRef, LibToAbstractKQRef, MakeQuadChar("S2KQ")> {
+class JQStatechartToKQRef final : public LinkKind<LibToAbstractKQRef, MakeQuadChar("S2KQ")> {
 public:
-    JQStatechartToKQRef(const LinkIdentity& unit, LinkObj* library, LibraryDocItem* item) : LibraryRefKind(unit, library, item) {}
+    JQStatechartToKQRef(const LinkIdentity& unit, LinkObj* library, LibraryDocItem* item) : LinkKind(unit, library, item) {}
     bool PatchStatusBad() const override { return false; }
     bool DoesBadRefeeCauseBadRefer() const override { return false; }
     bool ConsentsToPurgeRefee() const override { return false; }

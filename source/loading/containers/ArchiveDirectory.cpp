@@ -118,7 +118,7 @@ static QuadChar ListedTypeOf(const ADEntry& entry, int32_t options)
     if (!(options & kListTypesOfResourceFiles) || (type != kUnitFileType && type != kControlFileType))
         return type;
     const QuadChar byName = PStrHasRezExt(entry.Name());
-    return byName == MakeQuadChar("sQIN") || byName == MakeQuadChar("sQCC") ? byName : type;  // templates
+    return byName == MakeQuadChar("sKQN") || byName == MakeQuadChar("sQCC") ? byName : type;  // templates
 }
 
 static bool Fits(ConstPStr name, ConstPStr pattern) { return !pattern || FStrFitsPat(pattern + 1, name + 1, pattern[0], name[0]); }
