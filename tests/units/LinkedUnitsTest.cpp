@@ -19,8 +19,10 @@
 #include "units/KQDependencies.h"
 #include "units/KQDisposal.h"
 #include "units/KQFactory.h"
+#include "units/KQHealth.h"
 #include "units/NewUnits.h"
 #include "units/testset/TestSet.h"
+#include "units/testset/TestSetCleanup.h"
 #include "units/testset/TreeMarks.h"
 
 namespace {
@@ -274,4 +276,42 @@ TEST_F(LinkedUnits, LetsCallersGiveUpOnAPoolThatCannotGrow)
     EXPECT_EQ(pool.GetElt(), nullptr);
     EXPECT_EQ(pool.GetElt(), nullptr);
     pool.DisposePooledClones();
+}
+
+TEST_F(LinkedUnits, ClosesUnitsThatSomebodyHoldsWithTheirClones)
+{
+    Gexon* const unit = Unit("unit.kq");
+    Gexon* const clone = unit->CreateClone(Named("unit.kq:1"), 1);
+    ASSERT_TRUE(clone);
+    unit->SetPurgeability(false);
+    RemoveKQFromTestSet(unit);  // in front of its clone, as units are that call less
+    AddKQToTestSet(unit);
+    ASSERT_EQ(m_context->LastKQ(), clone);
+    EXPECT_EQ(CleanUpTestSet(0, 0, m_context, false), kNoErr);
+    EXPECT_TRUE(m_context->NoKQsLoaded());
+}
+
+TEST_F(LinkedUnits, KeepsWhatItsLibraryCheckFoundWhileNobodyCanTell)
+{
+    Gexon* const unit = Unit("unit.kq");
+    unit->m_persistFlags1 |= kKQBadLibrary;
+    {
+        KQBadLibraryCheckDeferral deferral(unit);
+        EXPECT_EQ(SetOrClearBadKQLibrary(unit, true, nullptr, nullptr), 0);
+        EXPECT_TRUE(unit->m_persistFlags1 & kKQBadLibrary);
+    }
+    EXPECT_FALSE(unit->m_persistFlags1 & kKQBadLibrary) << "asked again at the end";
+}
+
+TEST_F(LinkedUnits, TellsUnitsInsideDifferentFilesApart)
+{
+    const auto part = [&](const char* owner) {
+        QualifiedName name;
+        EXPECT_EQ(ComputeInstanceName(QualifiedName(owner), "part", &name), kNoErr);
+        return LinkIdentity::LinkIdentityOrEmptyPath(name, m_context, nullptr);
+    };
+    const KQLinkObj* const object = ObjectOf(Unit(part("owner.kq")));
+    EXPECT_TRUE(object->IsMyIdentity(part("OWNER.kq"), 0));
+    EXPECT_FALSE(object->IsMyIdentity(part("other.kq"), 0));
+    EXPECT_FALSE(object->IsMyIdentity(LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("part"), m_context, nullptr), 0));
 }
