@@ -40,6 +40,7 @@ public:
                                            LibraryItem** out, LoadState* load, ReadLibLinkInfoRec* rec);
     [[nodiscard]] virtual MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, QuadChar type, const _GUID& guid, bool reload,
                                               IjqProjectDataItem* data, ReadLibLinkInfoRec* rec);
+    virtual MgErr ContentsRead(LoadState*) { return kNoErr; }  // once all that it holds in the file is there
     void ClearMarks();
     void DeleteUnmarked();
 

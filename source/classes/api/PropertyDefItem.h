@@ -31,6 +31,7 @@ public:
     void Rename(const std::string& name) override;
     MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, QuadChar type, const _GUID& guid, bool reload, IjqProjectDataItem* data,
                         ReadLibLinkInfoRec* rec) override;
+    MgErr ContentsRead(LoadState* load) override;  // its class lists it from now on
     void AddChildInOrder(std::unique_ptr<LibraryItem> item, const LibraryItem* after, bool append) override;
     std::unique_ptr<LibraryItem> TakeChild(const LibraryItem* item) override;
 
