@@ -3,6 +3,7 @@
 #include "files/paths/PathFunctions.h"
 #include "linker/graph/LinkObj.h"
 #include "loading/KQFiles.h"
+#include "loading/LoadInstrument.h"
 #include "loading/LoadSources.h"
 #include "units/Gexon.h"
 #include "units/instances/InstanceNames.h"
@@ -23,6 +24,17 @@ MgErr OpenInstanceSourceByName(LoadInstrumentSource* owner, const InstanceKQTabl
     const MgErr err = OpenKQSourceFromHandle(source, data, true, true);
     RRelease(data);
     return err;
+}
+
+Gexon* ExtractAndLoadKQFromHandle(MgErr* err, const LinkIdentity& identity, UHandle data, LoadState* load)
+{
+    if (Gexon* const known = FindKQByIdentity(identity)) {
+        DBG_REPORT(kDWarnInternal, "ExtractAndLoadKQFromHandle : oops - KQ is already in memory");
+        return known;
+    }
+    LoadInstrumentSource* source = nullptr;
+    *err = OpenKQSourceFromHandle(&source, data, true, true);
+    return *err ? nullptr : LoadInstrument(err, identity, &source, load);
 }
 
 static LocaterResult OpenFromLoadedOwner(const Gexon* owner, const std::string& name, LoadInstrumentSource** source)

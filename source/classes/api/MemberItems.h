@@ -18,6 +18,7 @@ protected:
 class MemberKQItem final : public LinkKind<UDClassKQItem, MakeQuadChar("CMem")> {
 public:
     MemberKQItem(JQLibrary* library, const _GUID& guid) : LinkKind(library, guid) {}
+    ~MemberKQItem() override { RemoveLinkRef(); }  // which still asks for the facts
 
     MemberFacts& Facts() { return m_facts; }  // what its library's file says of the unit
     const MemberFacts& Facts() const { return m_facts; }

@@ -6,6 +6,7 @@
 #include <vector>
 
 class MemberKQItem;
+class UDClassAPILinkObj;
 class UDClassLibrary;
 
 class UDClassLibToKQLinkRef : public LinkKind<LibToAbstractKQRef, MakeQuadChar("C2kq")> {
@@ -46,7 +47,8 @@ protected:
 
 private:
     MgErr Remove(bool recurse);
-    MgErr BindToClass(Gexon* unit);
+    std::vector<UDClassAPILinkObj*> ImplementAPIs(Gexon* unit);  // those to hand the unit down from
+    MgErr EnterClass(Gexon* unit);
 
     bool m_isStubbedOut = false;  // the member is of a kind that is never loaded
 };

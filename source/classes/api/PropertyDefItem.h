@@ -23,6 +23,7 @@ public:
     MemberKQItem* GetReadAccessor() const { return m_readAccessor; }  // null: there is none
     MemberKQItem* GetWriteAccessor() const { return m_writeAccessor; }
     bool RecomputeAccessors();  // true: one changed
+    MgErr TellAccessorAPIs();
 
     QuadChar GetType() const override { return kType; }
     bool InheritsFrom(QuadChar type) const override { return type == kType || LibraryFolder::InheritsFrom(type); }
@@ -36,7 +37,7 @@ public:
     std::unique_ptr<LibraryItem> TakeChild(const LibraryItem* item) override;
 
 private:
-    MgErr TellAccessorAPIs();
+    MgErr ReadFlag(const JqVariant& value, bool* flag, bool notifyAPIs);
 
     UDClassLibrary* const m_library;
     MemberKQItem* m_readAccessor = nullptr;

@@ -58,8 +58,8 @@ public:
 
 private:
     ~UDClassAPILinkObj() override;
-    MgErr RenameChildren(ReferAction action);
-    MgErr RenameChild(LinkRef* toChild, const std::string& newMember, ReferAction action);
+    void RenameChildren(ReferAction action);
+    MgErr RenameChild(UDClassAPILinkObj* child, ReferAction action);
 
     UDClassLibrary* const m_library;
     Gexon* m_unit = nullptr;
