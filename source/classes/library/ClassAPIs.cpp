@@ -1,6 +1,6 @@
 // A class has an API for each entry point of its own members and of those that it inherits. The refresh makes what is missing
 // and removes what another implementation has taken the place of; children follow.
-#include "classes/api/MemberLinkRefs.h"
+#include "classes/api/MemberItems.h"
 #include "classes/api/UDClassAPILinkObj.h"
 #include "classes/library/UDClassLibrary.h"
 #include "core/JQExcept.h"

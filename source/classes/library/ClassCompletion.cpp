@@ -25,6 +25,8 @@ UDClassLibrary::UDClassLibrary(const LinkIdentity& identity, uint32_t fileVersio
 {
 }
 
+JQLibrary* NewUDClassLibrary(const LinkIdentity& identity, uint32_t version, bool listed, MgErr*) { return new UDClassLibrary(identity, version, listed); }
+
 UDClassLibrary::~UDClassLibrary()
 {
     UDClassAtomicLoader::ForgetPending(this);

@@ -1,4 +1,5 @@
 // Classes are made when no load is under way, each after those that its data contains.
+#include "classes/api/MemberLinkRefs.h"
 #include "classes/data/ClassMutation.h"
 #include "classes/library/ClassOrder.h"
 #include "classes/library/PendingClasses.h"
@@ -8,6 +9,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "headless/interfaces/IRTProtocol.h"
+#include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LoadState.h"
 #include "loading/LoadSteps.h"
 
@@ -173,7 +175,8 @@ static MgErr PatchCollected(LoadState* load, bool isOutermost)
     all.ForEach([&](UDClassLibrary* library) { note(library->LoadMemberRefees(load)); });
     all.ForEach([&](UDClassLibrary* library) { UDClassAtomicLoader::AddPending(library); });
     if (isOutermost)
-        UDClassAtomicLoader::ForEachPending([](UDClassLibrary* library) { library->ClearClassFlags(kClassCollected); });
+        for (UDClassLibrary* const library : UDClassAtomicLoader::Pending())
+            library->ClearClassFlags(kClassCollected);
     return first;
 }
 

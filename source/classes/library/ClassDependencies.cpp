@@ -1,6 +1,7 @@
 // Which classes the data of a class contains, its parent's and what its own control uses: those are made first.
 #include "classes/api/UDClassAPILinkObj.h"
 #include "classes/api/KQToUDClassAPILinkRef.h"
+#include "classes/api/MemberLinkRefs.h"
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClass.h"
 #include "core/DebugStream.h"

@@ -79,7 +79,7 @@ bool HasGoodRefs(const UDClassLibrary& library)
 
 TDRFunction PaneOf(MemberKQItem* member)
 {
-    const Gexon* const unit = member->GetLoadedKQ();
+    Gexon* const unit = member->GetLoadedKQ();
     return TDRFunction(unit ? unit->GetCPTM() : member->Facts().connectorPane);
 }
 

@@ -1,6 +1,6 @@
 #include "classes/library/PendingClasses.h"
 #include "classes/api/UDClassAPILinkObj.h"
-#include "classes/data/ClassReservation.h"
+#include "classes/dispatch/ClassReservation.h"
 #include "classes/library/ClassOrder.h"
 #include "classes/objects/OMUDClass.h"
 #include "core/JQExcept.h"

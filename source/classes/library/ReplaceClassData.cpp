@@ -4,14 +4,14 @@
 #include "classes/objects/OMUDClass.h"
 #include "classes/objects/OMUDClassMgr.h"
 #include "classes/objects/ReplaceData.h"
+#include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "files/resources/ResourceManager.h"
 #include "headless/Unattended.h"
 #include "headless/interfaces/IEditor.h"
 #include "loading/LoadProgress.h"
-#include "text/strings/PPrintf.h"
+#include "text/strings/PString.h"
 #include "types/kinds/containers/TDContainer.h"
-#include "units/testset/TestSet.h"
 
 VisitCallParamsProc gVisitRegisteredCallParams;
 
@@ -26,8 +26,8 @@ MgErr ReplaceClassDataEverywhere(OMUDClass* cls)
     const auto note = [&first](MgErr err) { first = first ? first : err; };
     if (gVisitRegisteredCallParams)
         note(gVisitRegisteredCallParams(ReplaceDataVisitorFunction, cls));
-    for (TestSetIterator units(context); Gexon* unit = units.GetKQ(); units.Next())
-        note(FindAndReplaceDataInKQ(unit, cls, false, nullptr));
+    for (TestSetIterator unit(context); unit; ++unit)
+        note(FindAndReplaceDataInKQ(*unit, cls, false, nullptr));
     for (Gexon* const unit : gKQsNotInTestSet) {
         if (!unit)
             DBG_REPORT(kDWarnInternal, "NULL KQ on UDClass replacement list!");
@@ -41,7 +41,7 @@ MgErr ReplaceClassDataEverywhere(OMUDClass* cls)
 
 MgErr ReplaceClassDataInRecord(const TDR& type, void* data, OMUDClass* cls)
 {
-    const bool hasElements = type.IsCluster() && TDRCluster(type).GetNumElts();
+    const bool hasElements = type.IsClust() && TDRCluster(type).GetNumElts();
     return hasElements ? ReplaceDataVisitorFunction(type, static_cast<uint8_t*>(data), cls) : kNoErr;
 }
 
@@ -50,7 +50,7 @@ static void AlertClassMutationFailure(const LinkIdentity& identity)
     constexpr int32_t kCannotFollow = 14104, kApplicationFile = 0, kNoPlace = 32767;
     if (IsUnattended())
         return;
-    PStrBuf format, text;
+    uint8_t format[256] = {}, text[256];
     (void)RGetStringToPStr(gRsrcFiles[kApplicationFile], kCannotFollow, format);  // empty after an error
     PPrintfp(text, format, identity.GetDelimitedNamePStr());
     Component<IEditor>::Get().OneButtonAlert(53, text, nullptr, kNoPlace, kNoPlace, nullptr);

@@ -184,3 +184,5 @@ private:
     bool m_isNameVisibleInProbe = true;
     bool m_isTransferClass = false;
 };
+
+JQLibrary* NewUDClassLibrary(const LinkIdentity& identity, uint32_t version, bool listed, MgErr* err);  // for the library loader
