@@ -121,8 +121,8 @@ void UDClassLibToMemberKQLinkRef::RefreshAttributes()
 
 static MgErr EnterList(OMUDClass* cls, Gexon* unit, int32_t list)
 {
-    const MgErr err = cls->InsertMemberKQ(unit, list);
-    return err ? err : cls->ConfirmLists(list);
+    cls->InsertMemberKQ(unit, list);
+    return cls->ConfirmLists(list);
 }
 
 MgErr UDClassLibToMemberKQLinkRef::NewlyAdded(CreateOrLoad how)
@@ -133,9 +133,10 @@ MgErr UDClassLibToMemberKQLinkRef::NewlyAdded(CreateOrLoad how)
         return err;
     Gexon* const unit = GetKQFromLinkObj(GetRefee());
     const int32_t list = ListOf(unit ? DynamicDispatchTerminalIndex(unit) < 0 : GetMember()->IsStaticMethod());
-    err = CodeOf([&] { library->MemberIdentities(list).push_back(Identity()); });
-    if (!err && library->GetClass())
-        err = EnterList(library->GetClass(), unit, list);
+    err = CodeOf([&] {
+        library->MemberIdentities(list).push_back(Identity());
+        return library->GetClass() ? EnterList(library->GetClass(), unit, list) : MgErr(kNoErr);
+    });
     if (err)
         return err;
     if (unit)
