@@ -64,6 +64,7 @@
 #include "files/resources/ResourceManager.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/Unattended.h"
+#include "loading/InstanceLoading.h"
 #include "loading/containers/ArchiveComponent.h"
 #include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
@@ -294,6 +295,7 @@ std::vector<StartStep> AppSteps()
         {"runs of units", StartUnitExecution, StopUnitExecution},
         ServiceStep(GetDialogService(), kGoOn),
         {"archives", StartArchives, StopArchives},
+        {"files that were left over", RemoveInstanceExtractionFiles, nullptr, kGoOn},
         {"linker", StartLinker, StopLinker},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
