@@ -66,6 +66,7 @@
 #include "headless/Unattended.h"
 #include "loading/InstanceLoading.h"
 #include "loading/containers/ArchiveComponent.h"
+#include "net/NConn.h"
 #include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
@@ -202,7 +203,9 @@ std::vector<StartStep> SupportSteps()
         {"start-up thread", [] { return ThInitStartUpThread(), kNoErr; }},
         ServiceStep(SupportManagerService()),
         ServiceStep(HardWaitBehaviorService(), kGoOn),
-        {"OccurrenceManager", [] { return OccurrenceManagerService()->Init(); }, StopOccurrences},
+        {"OccurrenceManager", [] { return OccurrenceManagerService()->Init(); }, StopOccurrences, kStopStart,
+         OccurrenceManagerService()},
+        ServiceStep(ConnectionManagerService()),
         {"window timers", WInitTimers, [] { WUninitTimers(); }},
         {"external code", InitExtCode},
         ServiceStep(AppMessageManagerService(), kGoOn),
@@ -268,6 +271,15 @@ static MgErr FillInternals()
 }
 
 static int32_t IsOccurRefNum(JQContext*, int32_t refnum, int32_t) { return refnum && IsOccurrence(refnum); }
+static int32_t IsNConnRefNum(JQContext*, int32_t refnum, int32_t) { return NCIsValidConnection(refnum); }
+
+static MgErr RegisterConnectionRefnums()
+{
+    MgErr err = kNoErr;
+    for (const int32_t kind : {kRefTCPNetConn, kRefUDPNetConn, kRefIrdaNetConn, kRefBlueTooth})
+        err = err ? err : RegisterIsARefnumFunction(kind, IsNConnRefNum);
+    return err;
+}
 
 std::vector<StartStep> AppSteps()
 {
@@ -283,6 +295,7 @@ std::vector<StartStep> AppSteps()
         ServiceStep(ObjMgrService()),
         ServiceStep(GetOleService()),
         {"refnums of occurrences", [] { return RegisterIsARefnumFunction(kRefOccurrence, IsOccurRefNum); }},
+        {"refnums of connections", RegisterConnectionRefnums},
         {"reference objects", InitRefObjects, DisposeAllRefObjs},
         {"application facts", ReadAppFacts},
         {"path settings", ReadPathSettings, nullptr, kGoOn},

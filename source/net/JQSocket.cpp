@@ -1,0 +1,33 @@
+#include "net/JQSocket.h"
+
+JQSocket::~JQSocket()
+{
+    if (IsValid())
+        SocketClose(m_fd);
+}
+
+DebugStream& JQSocket::ToDebugStream(DebugStream& stream) const
+{
+    return DbgFmtHex(uint32_t(m_fd), "0x%08.08x").ToDebugStream(stream);
+}
+
+int32_t JQSocket::CloseSock()
+{
+    const int32_t result = SocketClose(m_fd);
+    m_fd = -1;
+    return result;
+}
+
+std::unique_ptr<JQSocket> JQSocket::Accept(SocketAddress* peer)
+{
+    auto accepted = std::make_unique<JQSocket>(-1);  // first: without memory nobody is accepted
+    accepted->m_fd = SocketAccept(m_fd, peer);
+    return accepted;
+}
+
+int32_t JQSocket::SetMulticast(uint32_t group, uint32_t interfaceIP, bool receive, bool send)
+{
+    if ((receive && SocketJoinGroup(m_fd, group, interfaceIP)) || (send && SocketSendThrough(m_fd, interfaceIP)))
+        return GetSockError();
+    return 0;
+}

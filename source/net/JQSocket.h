@@ -1,0 +1,34 @@
+// One socket, which is closed with its object. Results are the system's: below 0 GetSockError tells why.
+//
+// A protocol that brings sockets of its own to the connections derives from it, and does with the bytes what it wants.
+#pragma once
+#include "core/DebugStream.h"
+#include "platform/Sockets.h"
+#include <memory>
+
+class JQSocket : public DbgFmtToDebugStream {
+public:
+    explicit JQSocket(int32_t fd) : m_fd(fd) {}
+    virtual ~JQSocket();
+    JQSocket(const JQSocket&) = delete;
+    JQSocket& operator=(const JQSocket&) = delete;
+
+    DebugStream& ToDebugStream(DebugStream& stream) const override;
+    virtual int32_t CloseSock();
+    virtual int32_t Connect(const SocketAddress& address) { return SocketConnect(m_fd, address); }
+    virtual MgErr FinishConnect(MgErr err) { return err; }  // may give what became of the connect another code
+    virtual int32_t Recv(void* data, int32_t size) { return SocketReceive(m_fd, data, size); }
+    virtual int32_t Send(const void* data, int32_t size) { return SocketSend(m_fd, data, size); }
+    virtual int32_t SetNonBlocking() { return SocketSetNonBlocking(m_fd) ? GetSockError() : 0; }  // 0 or the error
+    virtual int32_t GetSockError() const { return SocketError(); }
+
+    bool IsValid() const { return m_fd >= 0; }
+    int32_t GetFd() const { return IsValid() ? m_fd : -1; }
+    std::unique_ptr<JQSocket> Accept(SocketAddress* peer);  // never null; not valid when it failed
+    // For sending, for receiving, or for both, through one interface. 0 or the error.
+    int32_t SetMulticast(uint32_t group, uint32_t interfaceIP, bool receive, bool send);
+    int32_t SetMulticastTTL(uint8_t ttl) { return SocketSetOption(m_fd, SocketOption::kMulticastTTL, ttl) ? GetSockError() : 0; }
+
+private:
+    int32_t m_fd;
+};

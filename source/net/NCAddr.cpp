@@ -1,0 +1,146 @@
+#include "net/NCAddr.h"
+#include "core/memory/MemoryManager.h"
+#include "net/NConn.h"
+#include "platform/Host.h"
+#include "platform/Sockets.h"
+#include "text/strings/PString.h"
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <string>
+
+bool NCAddrEqual(const NCAddr* a, const NCAddr* b)
+{
+    if (a->kind != b->kind)
+        return false;
+    switch (a->kind) {
+    case kIPAddr:
+        return a->ip == b->ip && a->port == b->port;
+    case kInfraredAddr:
+        return a->infrared.value == b->infrared.value && PStrEqual(a->infrared.device, b->infrared.device) &&
+               PStrEqual(a->infrared.service, b->infrared.service);
+    case kOtherAddr:
+        return a->other.value == b->other.value && std::ranges::equal(a->other.parts, b->other.parts) &&
+               std::ranges::equal(a->other.texts, b->other.texts, [](const char* x, const char* y) { return !strcmp(x ? x : "", y ? y : ""); });
+    default:
+        return false;
+    }
+}
+
+void NCInitIPAddr(NCAddr* addr, uint16_t port)
+{
+    addr->kind = kIPAddr;
+    addr->ip = 0;
+    addr->port = port;
+}
+
+MgErr NCCopyIPList(const uint32_t* ips, uint32_t count, uint32_t* single, IPListHandle* list)
+{
+    if (single) {
+        *single = count ? ips[0] : 0;
+        return kNoErr;
+    }
+    if (MgErr err = DSSetHandleSizeOrNewHandle(list, sizeof(uint32_t) * (1 + count)))
+        return err;
+    (**list)->count = count;
+    std::copy_n(ips, count, (**list)->ips);
+    return kNoErr;
+}
+
+static constexpr uint32_t kLoopback = 0x7F000001;  // in network order, which is the target's own
+static constexpr size_t kMaxInterfaces = 32;
+
+// Real ones first; the loopback is the last way to this machine.
+static bool OwnAddresses(std::vector<uint32_t>* addresses)
+{
+    if (!AddressesOfInterfaces(addresses))
+        return false;
+    const bool hasLoopback = std::erase(*addresses, kLoopback);
+    if (addresses->size() > kMaxInterfaces)
+        addresses->resize(kMaxInterfaces);
+    if (hasLoopback && addresses->size() < kMaxInterfaces)
+        addresses->push_back(kLoopback);
+    return true;
+}
+
+static bool IsDotted(const std::string& text)
+{
+    unsigned parts[4];
+    int end = 0;
+    if (text.find_first_not_of("0123456789.") != std::string::npos || text.size() > 15)
+        return false;
+    return sscanf(text.c_str(), "%3u.%3u.%3u.%3u%n", &parts[0], &parts[1], &parts[2], &parts[3], &end) == 4 && end == int(text.size()) &&
+           std::ranges::all_of(parts, [](unsigned part) { return part <= 255; });
+}
+
+static std::vector<uint32_t> LookUp(const std::string& host)
+{
+    if (IsDotted(host))
+        return {target::inet_addr(host.c_str())};
+    if (NCLooksUpNames())
+        return AddressesOfHost(host.c_str());
+    static constexpr uint8_t kLocalHost[] = "\011localhost";
+    uint8_t name[256];
+    CToPStr(host.c_str(), name);
+    return PStrCaseEqual(name, kLocalHost) ? std::vector{kLoopback} : std::vector<uint32_t>();
+}
+
+static std::vector<uint32_t> AddressesOf(ConstPStr host)
+{
+    if (host && host[0])
+        return LookUp(std::string(reinterpret_cast<const char*>(host + 1), host[0]));
+    std::vector<uint32_t> addresses;
+    if (OwnAddresses(&addresses))
+        return addresses;
+    char name[256] = "";
+    if (!NCLooksUpNames() || target::gethostname(name, sizeof name - 1))
+        return {kLoopback};
+    return AddressesOfHost(name);
+}
+
+MgErr NCStrToIPArray(ConstPStr host, uint32_t* single, IPListHandle* list)
+{
+    if (!single && !list)
+        return kArgErr;
+    if (MgErr err = NCCopyIPList(nullptr, 0, single, list))
+        return err;
+    if (MgErr err = NCInit())
+        return err;
+    try {
+        const std::vector<uint32_t> addresses = AddressesOf(host);
+        if (addresses.empty() && host && host[0])
+            return kBadAddressErr;
+        return NCCopyIPList(addresses.data(), uint32_t(addresses.size()), single, list);
+    } catch (const std::bad_alloc&) {
+        return kMemErr;
+    }
+}
+
+MgErr NCStrToIPs(ConstPStr host, uint32_t* single) { return NCStrToIPArray(host, single, nullptr); }
+
+MgErr NCStrToAddr(ConstPStr host, NCAddr* addr)
+{
+    *addr = {};
+    return NCStrToIPs(host, &addr->ip);
+}
+
+MgErr NCIPToStr2(uint32_t ip, PStr text, int32_t numericOnly)
+{
+    if (MgErr err = NCInit())
+        return err;
+    try {
+        const std::string name = NCLooksUpNames() && !numericOnly ? HostOfAddress(ip) : "";
+        if (name.empty())
+            PPrintf(text, "%d.%d.%d.%d", ip >> 24, ip >> 16 & 255, ip >> 8 & 255, ip & 255);
+        else
+            CToPStr(name.c_str(), text);
+        return kNoErr;
+    } catch (const std::bad_alloc&) {
+        return kMemErr;
+    }
+}
+
+MgErr NCAddrToStr(const NCAddr* addr, PStr text, int32_t numericOnly)
+{
+    return addr->kind == kIPAddr ? NCIPToStr2(addr->ip, text, numericOnly) : MgErr(kArgErr);
+}

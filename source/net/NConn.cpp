@@ -1,0 +1,287 @@
+// The layer's start and end, and how connections come and go.
+#include "config/ConfigManager.h"
+#include "core/Guarded.h"
+#include "core/signals/Occurrence.h"
+#include "core/times/Clock.h"
+#include "net/NConnInfo.h"
+#include "net/SocketMonitor.h"
+
+constinit ThMutex gNCRights;
+constinit CookieJar<NConnInfo*> gNCJar;
+constinit NCSettings gNCSettings;
+
+static uint32_t gPoll, gPollHandler;
+static std::optional<MgErr> gNCInited;
+
+bool NCLooksUpNames() { return gNCSettings.looksUpNames; }
+
+static void ReadSettings()
+{
+    struct Token {
+        const char* name;
+        QuadChar type;
+        int32_t* value;
+    };
+    gNCSettings = {};
+    const Token tokens[] = {
+        {"DNSLookupEnabled", kCfgBool, &gNCSettings.looksUpNames},   {"SocketSetReuseAddr", kCfgBool, &gNCSettings.reuseAddress},
+        {"SocketListenBacklog", kCfgI32, &gNCSettings.listenBacklog}, {"SocketSendBufferSize", kCfgI32, &gNCSettings.sendBuffer},
+        {"SocketRecvBufferSize", kCfgI32, &gNCSettings.receiveBuffer}, {"SocketSendChunkSize", kCfgI32, &gNCSettings.sendChunk},
+    };
+    for (const Token& token : tokens)
+        (void)CfgGetDefault(token.type, token.name, token.value);
+}
+
+static MgErr SetUp()
+{
+    if (!gPollHandler)
+        return kMemErr;
+    ReadSettings();
+    if (gNCJar.Create()) {
+        DBG_REPORT(kDPrintf, "NCInit: Couldn't alloc new cookie jar");
+        return kMemErr;
+    }
+    return InitNotify();
+}
+
+MgErr NCInit()
+{
+    ThMutexHolder lock(gNCRights);
+    if (!gNCInited)
+        gNCInited = gNCRights ? SetUp() : MgErr(kMemErr);
+    return *gNCInited;
+}
+
+// On the main loop: connections whose news the monitor left to it.
+static void NCPollHandler(void*)
+{
+    OnOccurrence(gPollHandler, 1);
+    CookieList conns;
+    if (MgErr err = gNCJar.GetCookieList(conns)) {
+        DBG_REPORT(kDPrintf, "NCPollHandler: MCGetCookieList returned error " << err << ".");
+        return;
+    }
+    {
+        ThMutexHolder lock(gNCRights);
+        for (int32_t i = 0; i < conns.Count(); ++i) {
+            if (NConnInfo* conn = FindConn(conns.At(i)); conn && conn->hasNews)
+                HandleNetEvent(*conn);
+        }
+    }
+    NCProcessCallbacks(false);
+}
+
+void NetLoopEvent(uint32_t cookie, uint32_t events)
+{
+    {
+        ThMutexHolder lock(gNCRights);
+        NConnInfo* conn = FindConn(cookie);
+        if (!conn)  // closed since the monitor saw it
+            return;
+        conn->canRead |= bool(events & kCanRead);
+        conn->canWrite |= bool(events & kCanWrite);
+        conn->hasNews = true;
+        if (!conn->monitorThread) {
+            Occur(gPoll);
+            return;
+        }
+        HandleNetEvent(*conn);
+    }
+    NCProcessCallbacks(true);
+}
+
+NConnInfo* FindConn(uint32_t cookie)
+{
+    NConnInfo* conn = nullptr;
+    return gNCJar.IsValid() && !gNCJar.GetCookieInfo(cookie, &conn) ? conn : nullptr;
+}
+
+bool NCIsValidConnection(uint32_t number) { return gNCJar.IsACookie(number); }
+
+NConnInfo* NewConn(bool isDatagram, bool monitorThread)
+{
+    auto conn = std::make_unique<NConnInfo>();
+    conn->isDatagram = isDatagram;
+    conn->monitorThread = monitorThread;
+    conn->cookie = gNCJar.NewCookie(conn.get());
+    return conn->cookie ? conn.release() : nullptr;
+}
+
+static void SetBufferSize(const JQSocket& socket, SocketOption option, int32_t size)
+{
+    if (size >= 0)
+        (void)SocketSetOption(socket.GetFd(), option, size);  // the system's own size serves as well
+}
+
+MgErr TakeSocket(NConnInfo& conn, std::unique_ptr<JQSocket> socket)
+{
+    conn.sock = std::move(socket);
+    if (MgErr err = SockToMgErr(conn.sock->SetNonBlocking())) {
+        DBG_REPORT(kDPrintf, "NCAcceptConn: SetNonBlock failed: err=" << err);
+        return err;
+    }
+    SetBufferSize(*conn.sock, SocketOption::kSendBuffer, gNCSettings.sendBuffer);
+    SetBufferSize(*conn.sock, SocketOption::kReceiveBuffer, gNCSettings.receiveBuffer);
+    const MgErr err = StartNotify(conn.sock->GetFd(), NetLoopEvent, conn.cookie);
+    if (err)
+        DBG_REPORT(kDPrintf, "NCAcceptConn: Notify failed: err=" << err);
+    return err;
+}
+
+MgErr OpenSocket(NConnInfo& conn)
+{
+    auto socket = std::make_unique<JQSocket>(SocketOpen(conn.isDatagram));
+    if (!socket->IsValid())
+        return SockToMgErr(socket->GetSockError());
+    const bool isMulticast = conn.receivesMulticast || conn.sendsMulticast;
+    if ((gNCSettings.reuseAddress || isMulticast) && SocketSetOption(socket->GetFd(), SocketOption::kReuseAddress, 1))
+        DBG_REPORT(kDPrintf, "SetSockOpt(SOL_SOCKET, SO_REUSEADDR) failed with " << socket->GetSockError());
+    return TakeSocket(conn, std::move(socket));
+}
+
+MgErr CloseConn(uint32_t cookie)
+{
+    NConnInfo* conn = FindConn(cookie);
+    if (!conn)
+        return kArgErr;
+    if (conn->isClosing)
+        return kNoErr;
+    conn->isClosing = true;
+    if (conn->sock && conn->sock->IsValid()) {
+        StopNotify(NetLoopEvent, cookie);
+        conn->sock->CloseSock();
+    }
+    for (const NCNewClient& client : conn->clients)
+        CloseConn(client.conn);
+    EndOperation(conn->read, conn->isListener ? kNCAccepted : conn->isDatagram ? kNCReadFrom : kNCRead, kConnClosedErr);
+    EndOperation(conn->write, conn->isConnecting ? kNCConnected : kNCWritten, kConnClosedErr);
+    gNCJar.DisposeCookie(cookie);
+    delete conn;
+    return kNoErr;
+}
+
+MgErr NCClose(uint32_t cookie)
+{
+    NCCleanUpProc cleanUp = nullptr;
+    uint32_t arg = 0;
+    bool monitorThread = true;
+    {
+        ThMutexHolder lock(gNCRights);
+        if (NConnInfo* conn = FindConn(cookie)) {
+            cleanUp = std::exchange(conn->cleanUpProc, nullptr);
+            arg = conn->cleanUpArg;
+            monitorThread = conn->monitorThread;
+        }
+    }
+    if (cleanUp)
+        cleanUp(arg);
+    MgErr err;
+    {
+        ThMutexHolder lock(gNCRights);
+        err = CloseConn(cookie);
+    }
+    NCProcessCallbacks(monitorThread);
+    return err;
+}
+
+MgErr NCSetConnCleanUpCallBack(uint32_t cookie, NCCleanUpProc proc, uint32_t arg)
+{
+    ThMutexHolder lock(gNCRights);
+    NConnInfo* conn = FindConn(cookie);
+    if (!conn)
+        return kArgErr;
+    if (!proc) {
+        DBG_REPORT(kDWarnInternal, "NCSetConnCleanUpCallBack : Can't set a null clean-up callback.");
+        return kArgErr;
+    }
+    if (conn->cleanUpProc) {
+        DBG_REPORT(kDWarnInternal, "NCSetConnCleanUpCallBack : We only have room for one clean-up callback.");
+        return kFailureErr;
+    }
+    conn->cleanUpProc = proc;
+    conn->cleanUpArg = arg;
+    return kNoErr;
+}
+
+MgErr NCSetOption(uint32_t cookie, uint32_t option, const int32_t* value)
+{
+    ThMutexHolder lock(gNCRights);
+    const NConnInfo* conn = FindConn(cookie);
+    if (!conn || option != kNCNoDelay)
+        return kArgErr;
+    if (!conn->read.empty() || !conn->write.empty() || conn->isListener)
+        return kConnBusyErr;
+    return SocketSetOption(conn->sock->GetFd(), SocketOption::kNoDelay, *value != 0) ? SockToMgErr(conn->sock->GetSockError()) : kNoErr;
+}
+
+MgErr NCGetRawNetObject(uint32_t cookie, int32_t* fd)
+{
+    ThMutexHolder lock(gNCRights);
+    const NConnInfo* conn = FindConn(cookie);
+    *fd = conn ? conn->sock->GetFd() : -1;
+    return conn ? kNoErr : kArgErr;
+}
+
+static MgErr AdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* cookie)
+{
+    if (!cookie || !socket || !socket->IsValid())
+        return kArgErr;
+    *cookie = 0;
+    if (MgErr err = NCInit())
+        return err;
+    ThMutexHolder lock(gNCRights);
+    NConnInfo* conn = NewConn(false, false);
+    if (!conn)
+        return kMemErr;
+    const MgErr err = TakeSocket(*conn, std::move(socket));
+    if (err)
+        CloseConn(conn->cookie);
+    else
+        *cookie = conn->cookie;
+    return err;
+}
+MgErr NCAdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* conn) { return Guarded<&AdoptSocket>(std::move(socket), conn); }
+
+// The service makes what a first use may need from any thread; the rest waits for that use.
+namespace {
+struct ConnectionManager_Service : BasicService {
+    ConnectionManager_Service() : BasicService("ConnectionManager", {OccurrenceManagerService()}) {}
+
+    MgErr Init() override
+    {
+        if (MgErr err = ThMutexCreate(&gNCRights, "gNCRights"))
+            return err;
+        gPoll = AllocOccur();
+        gPollHandler = gPoll ? AllocOccurHdlr(gPoll, NCPollHandler, nullptr) : 0;
+        if (gPollHandler)
+            OnOccurrence(gPollHandler, 1);
+        else
+            DBG_REPORT(kDPrintf, "NCInit: Couldn't alloc gPoll occurrence");
+        return kNoErr;  // who needs connections hears of it
+    }
+
+    MgErr Uninit() override
+    {
+        CookieList conns;
+        if (gNCJar.IsValid() && !gNCJar.GetCookieList(conns)) {
+            for (int32_t i = 0; i < conns.Count(); ++i)
+                NCClose(conns.At(i));
+        }
+        NCProcessCallbacks(false);
+        if (gNCInited == kNoErr)
+            StopNotifyThread();
+        gNCInited.reset();
+        DeallocOccurHdlr(std::exchange(gPollHandler, 0));
+        DeallocOccur(std::exchange(gPoll, 0));
+        gNCJar.Dispose();
+        ThMutexDestroy(std::exchange(gNCRights, nullptr));
+        return kNoErr;
+    }
+};
+}  // namespace
+
+IServiceObject* ConnectionManagerService()
+{
+    static ConnectionManager_Service service;
+    return &service;
+}

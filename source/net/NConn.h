@@ -1,0 +1,83 @@
+// Connections that never make their callers wait. Each has a number. An operation finishes at once and gives its result, or
+// gives kInProgressErr: then its callback is called exactly once, with the matching event, also when the connection is closed
+// meanwhile (kConnClosedErr).
+//
+// Any thread may call anything here, also out of a callback: no lock is held while one runs. Callbacks run on the main loop's
+// thread, and for connections made with monitorThread on the socket monitor's, which all connections share: be short there. Those
+// that a close brings about run on the thread that closes.
+//
+// A limit is in milliseconds: -1 for none, 0 for not to wait, and below -1 it is refused. Operations that are none of the
+// connection's kind, or whose connection is gone, give kArgErr; one that is under way already, kConnBusyErr.
+#pragma once
+#include "core/ServiceRegistry.h"
+#include "net/NCAddr.h"
+#include <memory>
+
+class JQSocket;
+
+enum NCEventKind : uint32_t { kNCConnected = 1, kNCAccepted, kNCRead, kNCWritten, kNCReadFrom };
+
+struct NCEvt {
+    uint32_t what;
+    MgErr err;
+    uint32_t refcon;  // the caller's
+    struct Transfer {  // kNCRead, kNCWritten
+        int32_t reqCount, actCount;
+        void* buf;
+    };
+    struct Peer {  // kNCAccepted, kNCReadFrom
+        NCAddr addr;
+        union {
+            uint32_t newConn;
+            int32_t actCount;
+        };
+    };
+    union {
+        Transfer transfer;
+        Peer peer;
+    };
+};
+using NCCallback = void (*)(NCEvt* event, uint32_t conn);
+
+// What a read waits for. Bytes that it doesn't deliver are the next read's.
+enum NCReadMode : uint32_t {
+    kReadAll,        // all bytes; after the limit, those that have come
+    kReadAllOrNone,  // all bytes; after the limit, none
+    kReadLine,       // up to CR LF, or all bytes; after the limit, none
+    kReadSome,       // what there is, at least one byte
+};
+
+// The bytes stay the caller's until the operation is over. *count: how many are wanted; then, how many there were.
+MgErr NCReadTimed(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t mode);
+MgErr NCWriteTimed(uint32_t conn, const void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon);
+
+[[nodiscard]] MgErr NCCreateListenerLow(const NCAddr* addr, uint32_t* conn, int32_t monitorThread, uint16_t* port);
+// The next client. kAddressInUseErr: somebody waits for it already. A new connection is handled where its listener is.
+[[nodiscard]] MgErr NCWaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t* newConn,
+                                   NCAddr* peer);
+// Without a remote address, a datagram endpoint on the local one. *conn is valid at once; a connect that fails closes it.
+[[nodiscard]] MgErr NCConnectLow(const NCAddr* local, const NCAddr* remote, NCCallback callback, uint32_t refcon, int32_t timeoutMs,
+                                 uint32_t* conn, uint32_t reserved, uint16_t* port, int32_t monitorThread);
+// For an open connection that somebody else made.
+[[nodiscard]] MgErr NCAdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* conn);
+MgErr NCClose(uint32_t conn);
+
+// Datagrams. A group to join makes an endpoint that receives, a time to live one that sends; without either it sends. The
+// error codes say what such an endpoint refuses.
+[[nodiscard]] MgErr NCMulticastConnect(const NCAddr* local, const uint32_t* group, const uint16_t* ttl, uint32_t* conn, int32_t monitorThread);
+MgErr NCWriteTo(uint32_t conn, const void* buf, int32_t count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, const NCAddr* to);
+MgErr NCReadFrom(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from);
+
+using NCCleanUpProc = void (*)(uint32_t arg);
+// Called by NCClose before the connection ends. There is room for one: kFailureErr.
+[[nodiscard]] MgErr NCSetConnCleanUpCallBack(uint32_t conn, NCCleanUpProc proc, uint32_t arg);
+enum NCOption : uint32_t { kNCNoDelay };
+[[nodiscard]] MgErr NCSetOption(uint32_t conn, uint32_t option, const int32_t* value);
+MgErr NCGetRawNetObject(uint32_t conn, int32_t* fd);
+bool NCIsValidConnection(uint32_t number);
+
+// The rest of the layer asks these. The first call sets it up.
+[[nodiscard]] MgErr NCInit();
+bool NCLooksUpNames();
+
+IServiceObject* ConnectionManagerService();

@@ -1,0 +1,231 @@
+// What happens to a connection when its socket is ready or its time is up, and the callbacks that follow.
+#include "core/Guarded.h"
+#include "core/times/Clock.h"
+#include "net/NConnInfo.h"
+#include "net/SocketMonitor.h"
+
+static Operation gNCCallbacksPending;
+
+Operation NewOperation(const NConnInfo& conn, NCCallback callback, uint32_t refcon, int32_t timeoutMs)
+{
+    Operation operation(1);
+    NCParamBlock& block = operation.front();
+    block.conn = conn.cookie;
+    block.monitorThread = conn.monitorThread;
+    block.callback = callback;
+    block.event.refcon = refcon;
+    block.timeoutMs = timeoutMs;
+    if (timeoutMs > 0)
+        block.deadline = MilliSecs() + timeoutMs;
+    return operation;
+}
+
+static bool HasCome(uint32_t time) { return int32_t(MilliSecs() - time) >= 0; }
+static bool HasLimit(const Operation& place) { return !place.empty() && place.front().timeoutMs > 0; }
+static bool IsOver(const Operation& place) { return HasLimit(place) && HasCome(place.front().deadline); }
+
+// The monitor keeps one time for each connection.
+static MgErr AskForNextTime(const NConnInfo& conn)
+{
+    std::optional<uint32_t> next = conn.acceptAgain;
+    for (const Operation* place : {&conn.read, &conn.write}) {
+        if (HasLimit(*place) && (!next || int32_t(place->front().deadline - *next) < 0))
+            next = place->front().deadline;
+    }
+    return next ? NotifyAt(NetLoopEvent, conn.cookie, *next) : kNoErr;
+}
+
+static MgErr Watch(const NConnInfo& conn, const Operation& place)
+{
+    return ChangeNotify(NetLoopEvent, conn.cookie, &place == &conn.write ? kWatchWrite : kWatchRead);
+}
+
+MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation)
+{
+    place = std::move(operation);
+    MgErr err = conn.isListener ? kNoErr : Watch(conn, place);  // a listener is always watched
+    if (!err && HasLimit(place))
+        err = AskForNextTime(conn);
+    if (!err)
+        return kInProgressErr;
+    place.clear();
+    return err;
+}
+
+void EndOperation(Operation& place, uint32_t what, MgErr err)
+{
+    if (place.empty())
+        return;
+    place.front().event.what = what;
+    place.front().event.err = err;
+    gNCCallbacksPending.splice(gNCCallbacksPending.end(), place);
+}
+
+void NCProcessCallbacks(bool onlyMonitorThread)
+{
+    for (;;) {
+        Operation due;
+        {
+            ThMutexHolder lock(gNCRights);
+            for (auto one = gNCCallbacksPending.begin(); one != gNCCallbacksPending.end();) {
+                const auto next = std::next(one);
+                if (!onlyMonitorThread || one->monitorThread)
+                    due.splice(due.end(), gNCCallbacksPending, one);
+                one = next;
+            }
+        }
+        if (due.empty())
+            return;
+        for (NCParamBlock& block : due)
+            block.callback(&block.event, block.conn);
+    }
+}
+
+static MgErr ResultOfConnect(const JQSocket& socket)
+{
+    int32_t systemError = 0;
+    if (SocketGetPending(socket.GetFd(), &systemError)) {
+        systemError = socket.GetSockError();
+        DBG_REPORT(kDPrintf, "FinishConnect: getsockopt failed, errno = " << systemError);
+    } else if (systemError) {
+        DBG_REPORT(kDPrintf, "FinishConnect: error on socket, errno = " << systemError);
+    }
+    return SockToMgErr(systemError);
+}
+
+static void ContinueConnect(NConnInfo& conn)
+{
+    const bool isReady = std::exchange(conn.canWrite, false);
+    MgErr err = isReady ? ResultOfConnect(*conn.sock) : IsOver(conn.write) ? MgErr(kNetTimeoutErr) : MgErr(kInProgressErr);
+    if (!err || err == kInProgressErr)
+        err = conn.sock->FinishConnect(err);
+    if (err == kInProgressErr && isReady)
+        err = WaitFor(conn, conn.write, std::move(conn.write));
+    if (err == kInProgressErr)
+        return;
+    EndOperation(conn.write, kNCConnected, err);
+    conn.isConnecting = false;
+    if (err)
+        CloseConn(conn.cookie);
+}
+
+// A client that can't be served costs the others nothing. kInProgressErr: there was none after all.
+static MgErr AcceptClient(NConnInfo& listener)
+{
+    SocketAddress peer;
+    auto socket = listener.sock->Accept(&peer);
+    for (int tries = 25; !socket->IsValid() && listener.sock->GetSockError() == EINTR && tries; --tries)
+        socket = listener.sock->Accept(&peer);
+    if (!socket->IsValid())
+        return SockToMgErr(listener.sock->GetSockError());
+    NConnInfo* conn = NewConn(false, listener.monitorThread);
+    if (!conn)
+        return kMemErr;
+    if (TakeSocket(*conn, std::move(socket))) {
+        CloseConn(conn->cookie);
+        return kNoErr;
+    }
+    try {
+        NCNewClient& client = listener.clients.emplace_back();
+        client.conn = conn->cookie;
+        client.peer.ip = peer.ip;
+        client.peer.port = peer.port;
+    } catch (const std::bad_alloc&) {
+        CloseConn(conn->cookie);
+        return kMemErr;
+    }
+    return kNoErr;
+}
+
+static void HandOutClient(NConnInfo& listener)
+{
+    if (listener.read.empty())
+        return;
+    NCEvt& event = listener.read.front().event;
+    if (!listener.clients.empty()) {
+        event.peer = {listener.clients.front().peer, {listener.clients.front().conn}};
+        listener.clients.pop_front();
+        EndOperation(listener.read, kNCAccepted, kNoErr);
+    } else if (listener.acceptErr) {
+        EndOperation(listener.read, kNCAccepted, std::exchange(listener.acceptErr, kNoErr));
+    } else if (IsOver(listener.read)) {
+        EndOperation(listener.read, kNCAccepted, kNetTimeoutErr);
+    }
+}
+
+// What stops one client from being accepted, such as too many open files, mostly stops the next one, too.
+static constexpr uint32_t kAcceptPauseMs = 100;
+
+static void ContinueListening(NConnInfo& listener)
+{
+    const bool mayTry = listener.acceptAgain && HasCome(*listener.acceptAgain);
+    if (std::exchange(listener.canRead, false) || mayTry) {
+        listener.acceptAgain.reset();
+        MgErr err = Guarded<&AcceptClient>(listener);
+        if (err == kInProgressErr)
+            err = kNoErr;
+        if (!err)
+            err = Watch(listener, listener.read);
+        if (err) {
+            DBG_REPORT(kDPrintf, "NCAcceptConn: accept failed, err=" << err);
+            listener.acceptErr = err;
+            listener.acceptAgain = MilliSecs() + kAcceptPauseMs;
+        }
+    }
+    HandOutClient(listener);
+}
+
+// Whether bytes were lost: the connection is of no use any more.
+static bool ContinueRead(NConnInfo& conn)
+{
+    const bool isOver = IsOver(conn.read);
+    if (conn.read.empty() || !(std::exchange(conn.canRead, false) || isOver))
+        return false;
+    NCParamBlock& block = conn.read.front();
+    MgErr err = conn.isDatagram ? ReceiveDatagram(conn, block) : ReadSome(conn, block);
+    if (err == kInProgressErr && isOver) {
+        (void)ChangeNotify(NetLoopEvent, conn.cookie, kIgnoreRead);
+        err = GiveUpReading(conn, block);
+    } else if (err == kInProgressErr) {
+        err = Watch(conn, conn.read);
+        if (!err)
+            return false;
+    }
+    EndOperation(conn.read, conn.isDatagram ? kNCReadFrom : kNCRead, err);
+    return err == kMemErr;
+}
+
+static void ContinueWrite(NConnInfo& conn)
+{
+    const bool isOver = IsOver(conn.write);
+    if (conn.write.empty() || !(std::exchange(conn.canWrite, false) || isOver))
+        return;
+    MgErr err = WriteSome(conn, conn.write.front());
+    if (err == kInProgressErr && isOver) {
+        (void)ChangeNotify(NetLoopEvent, conn.cookie, kIgnoreWrite);
+        err = kNetTimeoutErr;
+    } else if (err == kInProgressErr) {
+        err = Watch(conn, conn.write);
+        if (!err)
+            return;
+    }
+    EndOperation(conn.write, kNCWritten, err);
+}
+
+void HandleNetEvent(NConnInfo& conn)
+{
+    const uint32_t cookie = conn.cookie;
+    conn.hasNews = false;
+    if (conn.isConnecting) {
+        ContinueConnect(conn);
+    } else if (conn.isListener) {
+        ContinueListening(conn);
+    } else {
+        const bool isLost = ContinueRead(conn);
+        ContinueWrite(conn);
+        if (isLost)
+            CloseConn(cookie);
+    }
+    if (const NConnInfo* still = FindConn(cookie))
+        (void)AskForNextTime(*still);
+}

@@ -1,0 +1,95 @@
+// What the files of the connection layer share; nobody else includes it.
+//
+// One lock, gNCRights, guards all of it. Nothing waits under it: sockets never block, and callbacks run without it.
+#pragma once
+#include "core/lists/CookieJar.h"
+#include "core/threads/ThMutex.h"
+#include "net/JQSocket.h"
+#include "net/NConn.h"
+#include <cerrno>
+#include <deque>
+#include <list>
+#include <optional>
+#include <string>
+
+// An operation that somebody waits for. It lies in the list of its connection, and moves to the events when it is over: a
+// result never needs memory that might be missing.
+struct NCParamBlock {
+    NCEvt event{};
+    uint32_t conn = 0;
+    NCCallback callback = nullptr;
+    bool monitorThread = false;
+    uint32_t mode = kReadAll;
+    NCEvt::Transfer datagram{};  // its event has no room for the buffer
+    int32_t timeoutMs = -1;
+    uint32_t deadline = 0;  // on the MilliSecs clock, with a limit above 0
+};
+using Operation = std::list<NCParamBlock>;  // none or one
+
+struct NCNewClient {
+    uint32_t conn;
+    NCAddr peer;
+};
+
+struct NConnInfo {
+    uint32_t cookie = 0;
+    bool isDatagram = false;
+    bool monitorThread = false;
+    bool receivesMulticast = false, sendsMulticast = false;
+    bool isListener = false, isConnecting = false;
+    bool isClosing = false;
+    bool canRead = false, canWrite = false, hasNews = false;  // the monitor says so
+    std::unique_ptr<JQSocket> sock;
+    std::string readAhead;  // received and not yet delivered
+    Operation read;         // also the wait for a client
+    Operation write;        // also the connect
+    std::deque<NCNewClient> clients;
+    MgErr acceptErr = kNoErr;
+    std::optional<uint32_t> acceptAgain;  // a time: at once would fail the same way
+    NCCleanUpProc cleanUpProc = nullptr;
+    uint32_t cleanUpArg = 0;
+};
+
+struct NCSettings {  // ORDER NCTOKENS
+    int32_t looksUpNames = 1, reuseAddress = 0, listenBacklog = 5, sendBuffer = -1, receiveBuffer = -1, sendChunk = -1;
+};
+
+extern constinit ThMutex gNCRights;
+extern constinit CookieJar<NConnInfo*> gNCJar;
+extern constinit NCSettings gNCSettings;
+
+// All of these want the lock held, but NCProcessCallbacks, which must not have it.
+
+NConnInfo* FindConn(uint32_t conn);  // null: there is none
+// Without a socket yet; null: no memory.
+NConnInfo* NewConn(bool isDatagram, bool monitorThread);
+[[nodiscard]] MgErr OpenSocket(NConnInfo& conn);  // and registers it with the monitor
+[[nodiscard]] MgErr TakeSocket(NConnInfo& conn, std::unique_ptr<JQSocket> socket);  // the same for one that is open
+MgErr CloseConn(uint32_t conn);  // its operations end with kConnClosedErr
+
+// With one operation, which has its own block. std::bad_alloc.
+Operation NewOperation(const NConnInfo& conn, NCCallback callback, uint32_t refcon, int32_t timeoutMs);
+// Lets an operation that could not finish at once wait in its place: kInProgressErr. Else it is gone, as its error says.
+MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation);
+void EndOperation(Operation& place, uint32_t what, MgErr err);  // its callback is due; without one nothing happens
+
+void HandleNetEvent(NConnInfo& conn);  // may close it
+// Each does what can be done now; kInProgressErr: more is wanted.
+MgErr ReadSome(NConnInfo& conn, NCParamBlock& block);
+MgErr WriteSome(NConnInfo& conn, NCParamBlock& block);
+MgErr ReceiveDatagram(NConnInfo& conn, NCParamBlock& block);
+// What a read whose time is up may not deliver is the next one's. kNetTimeoutErr, or kMemErr: bytes are lost.
+MgErr GiveUpReading(NConnInfo& conn, NCParamBlock& block);
+
+void NetLoopEvent(uint32_t conn, uint32_t events);  // the monitor calls it
+
+void NCProcessCallbacks(bool onlyMonitorThread);
+
+// Interrupted calls are made again, but not for ever.
+template <class Call> int32_t Persist(const JQSocket& socket, Call call)
+{
+    int32_t result = call();
+    for (int tries = 25; result < 0 && socket.GetSockError() == EINTR && tries; --tries)
+        result = call();
+    return result;
+}

@@ -1,0 +1,155 @@
+// Reading from and writing to streams.
+#include "core/Guarded.h"
+#include "net/NConnInfo.h"
+#include <algorithm>
+#include <cstring>
+
+static uint8_t* BytesOf(const NCParamBlock& block) { return static_cast<uint8_t*>(block.event.transfer.buf); }
+
+// Where the first line that ends within the range ends; 0: none does.
+static int32_t EndOfLine(const uint8_t* bytes, int32_t from, int32_t to)
+{
+    for (int32_t i = std::max(from, 1); i < to; ++i) {
+        if (bytes[i] == '\n' && bytes[i - 1] == '\r')
+            return i + 1;
+    }
+    return 0;
+}
+
+// Whether the read is complete with what had come before.
+static bool TakeReadAhead(NConnInfo& conn, NCParamBlock& block)
+{
+    NCEvt::Transfer& transfer = block.event.transfer;
+    auto count = int32_t(std::min<size_t>(transfer.reqCount - transfer.actCount, conn.readAhead.size()));
+    const int32_t line = block.mode == kReadLine ? EndOfLine(reinterpret_cast<const uint8_t*>(conn.readAhead.data()), 0, count) : 0;
+    if (line)
+        count = line;
+    memcpy(BytesOf(block) + transfer.actCount, conn.readAhead.data(), count);
+    conn.readAhead.erase(0, count);
+    transfer.actCount += count;
+    return line || transfer.actCount == transfer.reqCount;
+}
+
+static void PutBack(NConnInfo& conn, NCParamBlock& block, int32_t from)
+{
+    NCEvt::Transfer& transfer = block.event.transfer;
+    conn.readAhead.insert(0, reinterpret_cast<const char*>(BytesOf(block)) + from, transfer.actCount - from);
+    transfer.actCount = from;
+}
+
+static MgErr Receive(const NConnInfo& conn, NCParamBlock& block)
+{
+    NCEvt::Transfer& transfer = block.event.transfer;
+    while (transfer.actCount < transfer.reqCount) {
+        const int32_t received = Persist(*conn.sock, [&] {
+            return conn.sock->Recv(BytesOf(block) + transfer.actCount, transfer.reqCount - transfer.actCount);
+        });
+        if (received == 0)
+            return kConnClosedErr;
+        if (received < 0) {
+            const MgErr err = SockToMgErr(conn.sock->GetSockError());
+            if (err != kInProgressErr)
+                DBG_REPORT(kDPrintf, "NCReadLow socket (" << *conn.sock << ") returned err=" << err);
+            return err;
+        }
+        transfer.actCount += received;
+    }
+    return kNoErr;
+}
+
+static MgErr DoRead(NConnInfo& conn, NCParamBlock& block)
+{
+    if (TakeReadAhead(conn, block))
+        return kNoErr;
+    const int32_t before = block.event.transfer.actCount;
+    const MgErr err = Receive(conn, block);
+    const int32_t now = block.event.transfer.actCount;
+    if (block.mode == kReadSome && err == kInProgressErr && now > 0)
+        return kNoErr;
+    if (block.mode != kReadLine)
+        return err;
+    const int32_t line = EndOfLine(BytesOf(block), before, now);
+    if (!line)
+        return err;
+    PutBack(conn, block, line);
+    return kNoErr;
+}
+
+static MgErr DoGiveUp(NConnInfo& conn, NCParamBlock& block)
+{
+    if (!conn.isDatagram && (block.mode == kReadAllOrNone || block.mode == kReadLine))
+        PutBack(conn, block, 0);
+    return kNetTimeoutErr;
+}
+
+MgErr ReadSome(NConnInfo& conn, NCParamBlock& block) { return Guarded<&DoRead>(conn, block); }
+MgErr GiveUpReading(NConnInfo& conn, NCParamBlock& block) { return Guarded<&DoGiveUp>(conn, block); }
+
+MgErr WriteSome(NConnInfo& conn, NCParamBlock& block)
+{
+    NCEvt::Transfer& transfer = block.event.transfer;
+    const int32_t most = gNCSettings.sendChunk > 0 ? gNCSettings.sendChunk : INT32_MAX;
+    while (transfer.actCount < transfer.reqCount) {
+        const int32_t size = std::min(transfer.reqCount - transfer.actCount, most);
+        const int32_t sent = Persist(*conn.sock, [&] { return conn.sock->Send(BytesOf(block) + transfer.actCount, size); });
+        if (sent < 0) {
+            const int32_t systemError = conn.sock->GetSockError();
+            const MgErr err = SockToMgErr(systemError);
+            if (err != kInProgressErr)
+                DBG_REPORT(kDPrintf, "NCWriteLow socket (" << *conn.sock << ") returned err=" << err << " [syserr = " << systemError << "]; done="
+                                                           << transfer.actCount << "; req=" << transfer.reqCount);
+            return err;
+        }
+        transfer.actCount += sent;
+    }
+    return kNoErr;
+}
+
+namespace {
+struct Request {
+    void* buf;
+    int32_t* count;
+    int32_t timeoutMs;
+    NCCallback callback;
+    uint32_t refcon;
+    uint32_t mode;
+};
+}  // namespace
+
+static MgErr Transfer(uint32_t cookie, const Request& request, bool isWrite)
+{
+    const int32_t wanted = std::exchange(*request.count, 0);
+    if (wanted < 0 || request.timeoutMs < -1 || request.mode > kReadSome || (request.timeoutMs && !request.callback))
+        return kArgErr;
+    if (MgErr err = NCInit())
+        return err;
+    ThMutexHolder lock(gNCRights);
+    NConnInfo* conn = FindConn(cookie);
+    if (!conn || conn->isDatagram || conn->isListener)
+        return kArgErr;
+    Operation& place = isWrite ? conn->write : conn->read;
+    if (conn->isConnecting || !place.empty())
+        return kConnBusyErr;
+
+    Operation operation = NewOperation(*conn, request.callback, request.refcon, request.timeoutMs);
+    NCParamBlock& block = operation.front();
+    block.event.transfer = {wanted, 0, request.buf};
+    block.mode = request.mode;
+    MgErr err = isWrite ? WriteSome(*conn, block) : ReadSome(*conn, block);
+    if (err == kInProgressErr && request.timeoutMs)
+        return WaitFor(*conn, place, std::move(operation));
+    if (err == kInProgressErr)
+        err = isWrite ? MgErr(kNetTimeoutErr) : GiveUpReading(*conn, block);
+    *request.count = block.event.transfer.actCount;
+    return err;
+}
+
+MgErr NCReadTimed(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t mode)
+{
+    return Guarded<&Transfer>(conn, {buf, count, timeoutMs, callback, refcon, mode}, false);
+}
+
+MgErr NCWriteTimed(uint32_t conn, const void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon)
+{
+    return Guarded<&Transfer>(conn, {const_cast<void*>(buf), count, timeoutMs, callback, refcon, kReadAll}, true);
+}

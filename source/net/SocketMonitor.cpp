@@ -1,0 +1,270 @@
+#include "net/SocketMonitor.h"
+#include "config/ConfigManager.h"
+#include "core/DebugStream.h"
+#include "core/threads/ThEvent.h"
+#include "core/threads/ThMutex.h"
+#include "core/threads/ThThread.h"
+#include "core/times/Clock.h"
+#include "platform/Sockets.h"
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstring>
+#include <optional>
+#include <vector>
+
+namespace {
+
+struct Name {
+    NotifyProc proc;
+    uint32_t arg;
+    friend bool operator==(const Name&, const Name&) = default;
+};
+
+struct Watched {
+    Name name;
+    std::optional<uint32_t> time;
+};
+
+enum class RequestKind { kStart, kStop, kChange, kTime };
+struct Request {
+    RequestKind kind;
+    Name name;
+    uint32_t value;  // descriptor, operation or time
+};
+
+class Monitor {
+public:
+    MgErr Start();
+    void Stop();
+    MgErr Ask(const char* who, const Request& request);
+
+private:
+    static int32_t Run(void* self);
+    void WaitOnce();
+    void Report();
+    void Apply();
+    void Apply(const Request& request);
+    void Change(size_t at, NotifyOp op);
+    int32_t MsToNextTime() const;
+    void ReportBad(int32_t systemError);
+
+    // Of the thread. The first is the channel that wakes it.
+    std::vector<Watched> m_watched;
+    std::vector<SocketWait> m_waits;
+
+    ThMutex m_requestRights = nullptr;
+    std::vector<Request> m_requests;
+    int32_t m_wakeUp[2] = {-1, -1};
+    ThThread m_thread = nullptr;
+    std::atomic<bool> m_running{false}, m_exited{false};
+};
+
+constinit Monitor gMonitor;
+
+MgErr Monitor::Start()
+{
+    if (ThMutexCreate(&m_requestRights, "Net Xfer"))
+        return kMemErr;
+    if (WakeUpChannelOpen(m_wakeUp)) {
+        const int32_t systemError = SocketError();
+        DBG_REPORT(kDPrintf, "InitNotify: pipe: err = " << systemError << ", " << strerror(systemError));
+        m_wakeUp[0] = m_wakeUp[1] = -1;
+        Stop();
+        return kMemErr;
+    }
+    m_watched.push_back({});
+    m_waits.push_back({m_wakeUp[0], true, false});
+    m_running = true;
+    m_exited = false;
+    const MgErr err = ThThreadCreate(&m_thread, Run, this, "Quormex Socket Monitor Thread");
+    if (err)
+        Stop();
+    return err;
+}
+
+void Monitor::Stop()
+{
+    if (m_thread) {
+        DBG_REPORT(kDPrintf, "Shutting down net loop thread");
+        m_running = false;
+        WakeUp(m_wakeUp[1]);
+        for (int32_t ms = 0; !m_exited && ms < 5000; ++ms)
+            ThSleep(1);
+        if (!m_exited)
+            DBG_REPORT(kDWarn, "Event loop not responding, continuing...");
+        ThThreadDestroy(m_thread);
+        m_thread = nullptr;
+    }
+    for (int32_t& end : m_wakeUp) {
+        if (end >= 0)
+            SocketClose(end);
+        end = -1;
+    }
+    ThMutexDestroy(m_requestRights);
+    m_requestRights = nullptr;
+    m_requests.clear();
+    m_watched.clear();
+    m_waits.clear();
+}
+
+MgErr Monitor::Ask(const char* who, const Request& request)
+{
+    ThMutexHolder lock(m_requestRights);
+    try {
+        m_requests.push_back(request);
+    } catch (const std::bad_alloc&) {
+        DBG_REPORT(kDPrintf, who << "Xfer buffer full");
+        return kFailureErr;
+    }
+    if (m_requests.size() == 1)
+        WakeUp(m_wakeUp[1]);
+    return kNoErr;
+}
+
+int32_t Monitor::Run(void* self)
+{
+    auto* monitor = static_cast<Monitor*>(self);
+    (void)ThThreadSetPriority(ThThreadGetCurrent(), kThVeryHigh);
+    while (monitor->m_running) {
+        try {
+            monitor->WaitOnce();
+        } catch (const std::bad_alloc&) {
+            ThSleep(10);  // others may give memory back meanwhile
+            WakeUp(monitor->m_wakeUp[1]);
+        }
+    }
+    monitor->m_exited = true;
+    return 0;
+}
+
+int32_t Monitor::MsToNextTime() const
+{
+    int32_t least = -1;
+    const uint32_t now = MilliSecs();
+    for (const Watched& one : m_watched) {
+        if (one.time) {
+            const int32_t left = std::max(0, int32_t(*one.time - now));
+            least = least < 0 ? left : std::min(least, left);
+        }
+    }
+    return least;
+}
+
+void Monitor::WaitOnce()
+{
+    const int32_t ready = SocketsWait(m_waits, MsToNextTime());
+    if (!m_running)
+        return;
+    if (ready < 0) {
+        if (SocketError() != EINTR)
+            ReportBad(SocketError());
+        return;
+    }
+    const bool isAsked = m_waits[0].canRead;
+    Report();
+    if (isAsked) {
+        WakeUpDrain(m_wakeUp[0]);
+        Apply();
+    }
+}
+
+void Monitor::ReportBad(int32_t systemError)
+{
+    DBG_REPORT(kDPrintf, "NetLoop: select: sysErr = " << systemError << ", \"" << strerror(systemError) << "\", "
+                                                      << int32_t(m_watched.size()) << " active fds:");
+    ThSleep(10);
+}
+
+// What is reported is waited for no longer.
+void Monitor::Report()
+{
+    const uint32_t now = MilliSecs();
+    for (size_t i = 1; i < m_watched.size(); ++i) {
+        Watched& watched = m_watched[i];
+        SocketWait& wait = m_waits[i];
+        if (wait.isBad) {
+            DBG_REPORT(kDPrintf, "\t  fd = " << wait.fd << ", arg = " << watched.name.arg << "[bad]");
+            wait.read = wait.write = wait.isBad = false;
+            continue;
+        }
+        uint32_t events = wait.canRead * uint32_t(kCanRead) | wait.canWrite * uint32_t(kCanWrite);
+        wait.read &= !wait.canRead;
+        wait.write &= !wait.canWrite;
+        wait.canRead = wait.canWrite = false;
+        if (watched.time && int32_t(now - *watched.time) >= 0) {
+            watched.time.reset();
+            events |= kTimeHasCome;
+        }
+        if (events)
+            watched.name.proc(watched.name.arg, events);
+    }
+}
+
+void Monitor::Apply()
+{
+    std::vector<Request> requests;
+    {
+        ThMutexHolder lock(m_requestRights);
+        // A start must find room: the whole batch waits for it.
+        m_watched.reserve(m_watched.size() + m_requests.size());
+        m_waits.reserve(m_watched.capacity());
+        requests.swap(m_requests);
+    }
+    for (const Request& request : requests)
+        Apply(request);
+}
+
+void Monitor::Apply(const Request& request)
+{
+    if (request.kind == RequestKind::kStart) {
+        m_watched.push_back({request.name, {}});
+        m_waits.push_back({int32_t(request.value), false, false});
+        return;
+    }
+    const auto found = std::find_if(m_watched.begin() + 1, m_watched.end(), [&](const Watched& one) { return one.name == request.name; });
+    if (found == m_watched.end()) {
+        DBG_REPORT(kDPrintf, "AdjustNotifyList: " << (request.kind == RequestKind::kStop ? "delete" : "change") << " without matching event");
+        return;
+    }
+    const size_t at = found - m_watched.begin();
+    if (request.kind == RequestKind::kStop) {
+        m_watched.erase(found);
+        m_waits.erase(m_waits.begin() + at);
+    } else if (request.kind == RequestKind::kTime) {
+        found->time = request.value;
+    } else {
+        Change(at, NotifyOp(request.value));
+    }
+}
+
+void Monitor::Change(size_t at, NotifyOp op)
+{
+    bool& watch = op == kWatchRead || op == kIgnoreRead ? m_waits[at].read : m_waits[at].write;
+    watch = op == kWatchRead || op == kWatchWrite;
+}
+
+}  // namespace
+
+MgErr InitNotify() { return gMonitor.Start(); }
+void StopNotifyThread() { gMonitor.Stop(); }
+MgErr StartNotify(int32_t fd, NotifyProc proc, uint32_t arg)
+{
+    return gMonitor.Ask("StartNotify: ", {RequestKind::kStart, {proc, arg}, uint32_t(fd)});
+}
+MgErr StopNotify(NotifyProc proc, uint32_t arg) { return gMonitor.Ask("StopNotify:  ", {RequestKind::kStop, {proc, arg}, 0}); }
+MgErr ChangeNotify(NotifyProc proc, uint32_t arg, NotifyOp op)
+{
+    return gMonitor.Ask("ChangeNotify:\t ", {RequestKind::kChange, {proc, arg}, uint32_t(op)});
+}
+MgErr NotifyAt(NotifyProc proc, uint32_t arg, uint32_t time)
+{
+    return gMonitor.Ask("NotifyAt: ", {RequestKind::kTime, {proc, arg}, time});
+}
+
+int32_t NCAccurateTimerSetting()
+{
+    int32_t isAccurate = 0;
+    (void)CfgGetDefault(kCfgBool, "accurateTimer", &isAccurate);
+    return isAccurate != 0;
+}

@@ -1,0 +1,176 @@
+#include "platform/Sockets.h"
+#include <algorithm>
+#include <arpa/inet.h>
+#include <cerrno>
+#include <fcntl.h>
+#include <ifaddrs.h>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+static sockaddr_in ToSystem(const SocketAddress& address)
+{
+    sockaddr_in system{};
+    system.sin_family = AF_INET;
+    system.sin_addr.s_addr = address.ip;
+    system.sin_port = address.port;
+    return system;
+}
+
+static SocketAddress FromSystem(const sockaddr_in& system) { return {system.sin_addr.s_addr, system.sin_port}; }
+static sockaddr* Plain(sockaddr_in& address) { return reinterpret_cast<sockaddr*>(&address); }
+static const sockaddr* Plain(const sockaddr_in& address) { return reinterpret_cast<const sockaddr*>(&address); }
+
+int32_t SocketOpen(bool datagram) { return socket(AF_INET, (datagram ? SOCK_DGRAM : SOCK_STREAM) | SOCK_CLOEXEC, 0); }
+int32_t SocketClose(int32_t fd) { return close(fd); }
+int32_t SocketListen(int32_t fd, int32_t backlog) { return listen(fd, backlog); }
+int32_t SocketError() { return errno; }
+
+int32_t SocketBind(int32_t fd, const SocketAddress& address)
+{
+    const sockaddr_in system = ToSystem(address);
+    return bind(fd, Plain(system), sizeof system);
+}
+
+int32_t SocketAccept(int32_t fd, SocketAddress* peer)
+{
+    sockaddr_in system{};
+    socklen_t size = sizeof system;
+    const int32_t accepted = accept4(fd, Plain(system), &size, SOCK_CLOEXEC);
+    if (accepted >= 0)
+        *peer = FromSystem(system);
+    return accepted;
+}
+
+int32_t SocketConnect(int32_t fd, const SocketAddress& address)
+{
+    const sockaddr_in system = ToSystem(address);
+    return connect(fd, Plain(system), sizeof system);
+}
+
+int32_t SocketReceive(int32_t fd, void* data, int32_t size, SocketAddress* from)
+{
+    sockaddr_in system{};
+    socklen_t addressSize = sizeof system;
+    const auto received = recvfrom(fd, data, size, 0, from ? Plain(system) : nullptr, from ? &addressSize : nullptr);
+    if (received >= 0 && from)
+        *from = FromSystem(system);
+    return int32_t(received);
+}
+
+int32_t SocketSend(int32_t fd, const void* data, int32_t size, const SocketAddress* to)
+{
+    const sockaddr_in system = to ? ToSystem(*to) : sockaddr_in{};
+    return int32_t(sendto(fd, data, size, MSG_NOSIGNAL, to ? Plain(system) : nullptr, to ? sizeof system : 0));
+}
+
+int32_t SocketSetNonBlocking(int32_t fd)
+{
+    const int flags = fcntl(fd, F_GETFL);
+    return flags < 0 ? -1 : fcntl(fd, F_SETFL, flags | O_NONBLOCK);
+}
+
+int32_t SocketSetOption(int32_t fd, SocketOption option, int32_t value)
+{
+    struct Known {
+        int level, name;
+    };
+    static constexpr Known known[] = {  // ORDER SOCKETOPTION
+        {SOL_SOCKET, SO_REUSEADDR}, {SOL_SOCKET, SO_SNDBUF},    {SOL_SOCKET, SO_RCVBUF},
+        {SOL_SOCKET, SO_BROADCAST}, {IPPROTO_TCP, TCP_NODELAY}, {IPPROTO_IP, IP_MULTICAST_TTL},
+    };
+    const Known& one = known[int(option)];
+    return setsockopt(fd, one.level, one.name, &value, sizeof value);
+}
+
+int32_t SocketJoinGroup(int32_t fd, uint32_t group, uint32_t interfaceIP)
+{
+    const ip_mreq request{{group}, {interfaceIP}};
+    return setsockopt(fd, IPPROTO_IP, IP_ADD_MEMBERSHIP, &request, sizeof request);
+}
+
+int32_t SocketSendThrough(int32_t fd, uint32_t interfaceIP)
+{
+    const in_addr address{interfaceIP};
+    return setsockopt(fd, IPPROTO_IP, IP_MULTICAST_IF, &address, sizeof address);
+}
+
+int32_t SocketGetAddress(int32_t fd, SocketAddress* own)
+{
+    sockaddr_in system{};
+    socklen_t size = sizeof system;
+    const int32_t result = getsockname(fd, Plain(system), &size);
+    if (!result)
+        *own = FromSystem(system);
+    return result;
+}
+
+int32_t SocketGetPending(int32_t fd, int32_t* error)
+{
+    socklen_t size = sizeof *error;
+    return getsockopt(fd, SOL_SOCKET, SO_ERROR, error, &size);
+}
+
+int32_t WakeUpChannelOpen(int32_t ends[2]) { return pipe2(ends, O_NONBLOCK | O_CLOEXEC); }
+
+// A full channel is readable already.
+void WakeUp(int32_t writeEnd) { [[maybe_unused]] const auto written = write(writeEnd, "w", 1); }
+
+void WakeUpDrain(int32_t readEnd)
+{
+    char bytes[64];
+    while (read(readEnd, bytes, sizeof bytes) == sizeof bytes) {}
+}
+
+int32_t SocketsWait(std::vector<SocketWait>& sockets, int32_t ms)
+{
+    std::vector<pollfd> polled;
+    polled.reserve(sockets.size());
+    for (const SocketWait& one : sockets)  // the system always tells of a hang-up: only a negative number stops that
+        polled.push_back({one.read || one.write ? one.fd : -1, short((one.read ? POLLIN : 0) | (one.write ? POLLOUT : 0)), 0});
+    const int32_t ready = poll(polled.data(), polled.size(), ms);
+    for (size_t i = 0; ready >= 0 && i < sockets.size(); ++i) {
+        const short seen = polled[i].revents;
+        sockets[i].isBad = seen & POLLNVAL;
+        sockets[i].canRead = sockets[i].read && seen & (POLLIN | POLLHUP | POLLERR);
+        sockets[i].canWrite = sockets[i].write && seen & (POLLOUT | POLLHUP | POLLERR);
+    }
+    return ready;
+}
+
+std::vector<uint32_t> AddressesOfHost(const char* name)
+{
+    addrinfo wanted{}, *found = nullptr;
+    wanted.ai_family = AF_INET;
+    wanted.ai_socktype = SOCK_STREAM;  // else each address comes once for each kind of socket
+    std::vector<uint32_t> addresses;
+    if (getaddrinfo(name, nullptr, &wanted, &found) != 0)
+        return addresses;
+    for (const addrinfo* one = found; one; one = one->ai_next)
+        addresses.push_back(reinterpret_cast<const sockaddr_in*>(one->ai_addr)->sin_addr.s_addr);
+    freeaddrinfo(found);
+    return addresses;
+}
+
+std::string HostOfAddress(uint32_t ip)
+{
+    const sockaddr_in system = ToSystem({ip, 0});
+    char name[NI_MAXHOST];
+    return getnameinfo(Plain(system), sizeof system, name, sizeof name, nullptr, 0, NI_NAMEREQD) ? "" : name;
+}
+
+bool AddressesOfInterfaces(std::vector<uint32_t>* addresses)
+{
+    ifaddrs* interfaces = nullptr;
+    if (getifaddrs(&interfaces) != 0)
+        return false;
+    for (const ifaddrs* one = interfaces; one; one = one->ifa_next) {
+        if (one->ifa_addr && one->ifa_addr->sa_family == AF_INET)
+            addresses->push_back(reinterpret_cast<const sockaddr_in*>(one->ifa_addr)->sin_addr.s_addr);
+    }
+    freeifaddrs(interfaces);
+    return true;
+}

@@ -1,0 +1,360 @@
+#include "NetFixture.h"
+#include "net/JQSocket.h"
+#include "support/EngineThread.h"
+#include <atomic>
+
+namespace {
+
+using ConnectionTest = NetTest;
+
+struct ReadResult {
+    MgErr err;
+    std::string text;
+    friend bool operator==(const ReadResult&, const ReadResult&) = default;
+    friend void PrintTo(const ReadResult& r, std::ostream* out) { *out << r.err << " \"" << r.text << "\""; }
+};
+
+class ReadTest : public NetTest {
+protected:
+    ReadTest() { Pair(&m_client, &m_server); }
+    ReadResult Read(int32_t count, int32_t timeoutMs, uint32_t mode)
+    {
+        char buf[100];
+        MgErr err = NCReadTimed(m_server, buf, &count, timeoutMs, Note, 3, mode);
+        if (err == kInProgressErr) {
+            const Event event = Next();
+            EXPECT_EQ(event.what, kNCRead);
+            EXPECT_EQ(event.refcon, 3u);
+            err = event.err;
+            count = event.count;
+        }
+        return {err, std::string(buf, count)};
+    }
+    uint32_t m_client = 0, m_server = 0;
+};
+
+struct ModeCase {
+    const char* name;
+    uint32_t mode;
+    int32_t count, timeoutMs;
+    ReadResult first;  // of "ab\r\ncd"
+    std::string rest;  // what the next read gets
+};
+class ReadModeTest : public ReadTest, public testing::WithParamInterface<ModeCase> {};
+
+TEST_P(ReadModeTest, DeliversWhatItsModeSays)
+{
+    const ModeCase& c = GetParam();
+    Send(m_client, "ab\r\ncd");
+    EXPECT_EQ(Read(c.count, c.timeoutMs, c.mode), c.first);
+    EXPECT_EQ(Read(int32_t(c.rest.size()), -1, kReadAll), (ReadResult{kNoErr, c.rest}));
+}
+
+INSTANTIATE_TEST_SUITE_P(Modes, ReadModeTest,
+                         testing::Values(ModeCase{"All", kReadAll, 5, -1, {kNoErr, "ab\r\nc"}, "d"},
+                                         ModeCase{"AllAfterItsLimit", kReadAll, 7, 200, {kNetTimeoutErr, "ab\r\ncd"}, ""},
+                                         ModeCase{"NoneAfterItsLimit", kReadAllOrNone, 7, 50, {kNetTimeoutErr, ""}, "ab\r\ncd"},
+                                         ModeCase{"Line", kReadLine, 6, -1, {kNoErr, "ab\r\n"}, "cd"},
+                                         ModeCase{"NoRoomForTheLineEnd", kReadLine, 3, -1, {kNoErr, "ab\r"}, "\ncd"},
+                                         ModeCase{"Nothing", kReadAll, 0, -1, {kNoErr, ""}, "ab\r\ncd"}),
+                         [](const auto& info) { return info.param.name; });
+
+TEST_F(ReadTest, ALineMayComeInPieces)
+{
+    Send(m_client, "one\r");
+    EXPECT_EQ(Read(100, 30, kReadLine), (ReadResult{kNetTimeoutErr, ""}));
+    char buf[100];
+    int32_t count = sizeof buf;
+    ASSERT_EQ(NCReadTimed(m_server, buf, &count, -1, Note, 3, kReadLine), kInProgressErr);
+    Send(m_client, "\ntwo\r\nthree");
+    const Event event = Next();
+    EXPECT_EQ(std::string(buf, event.count), "one\r\n");
+    EXPECT_EQ(Read(100, -1, kReadLine), (ReadResult{kNoErr, "two\r\n"}));
+    EXPECT_EQ(Read(5, -1, kReadSome).err, kNoErr);
+}
+
+TEST_F(ReadTest, EndsWhenThePeerCloses)
+{
+    char buf[10];
+    int32_t count = sizeof buf;
+    ASSERT_EQ(NCReadTimed(m_server, buf, &count, -1, Note, 3, kReadAll), kInProgressErr);
+    count = sizeof buf;
+    EXPECT_EQ(NCReadTimed(m_server, buf, &count, -1, Note, 4, kReadAll), kConnBusyErr);
+    Send(m_client, "abc");
+    NCClose(m_client);
+    const Event event = Next();
+    EXPECT_EQ(event.err, kConnClosedErr);
+    EXPECT_EQ(event.count, 3);
+    EXPECT_EQ(event.refcon, 3u);
+}
+
+TEST_F(ReadTest, RefusesWhatItCannotDo)
+{
+    char buf[10];
+    int32_t count = 10;
+    EXPECT_EQ(NCReadTimed(m_server, buf, &count, -2, Note, 0, kReadAll), kArgErr);
+    EXPECT_EQ(count, 0);
+    for (int32_t bad : {-1, INT32_MIN}) {
+        count = bad;
+        EXPECT_EQ(NCReadTimed(m_server, buf, &count, -1, Note, 0, kReadAll), kArgErr);
+        count = bad;
+        EXPECT_EQ(NCWriteTimed(m_server, buf, &count, -1, Note, 0), kArgErr);
+    }
+    count = 10;
+    EXPECT_EQ(NCReadTimed(m_server, buf, &count, -1, Note, 0, 4), kArgErr);
+    count = 10;
+    EXPECT_EQ(NCReadTimed(0, buf, &count, -1, Note, 0, kReadAll), kArgErr);
+}
+
+TEST_F(ReadTest, CloseEndsWhatIsPending)
+{
+    char buf[10];
+    int32_t count = 10;
+    ASSERT_EQ(NCReadTimed(m_server, buf, &count, -1, Note, 3, kReadAll), kInProgressErr);
+    static uint32_t cleaned;
+    cleaned = 0;
+    EXPECT_EQ(NCSetConnCleanUpCallBack(m_server, [](uint32_t arg) { cleaned = arg; }, 5), kNoErr);
+    EXPECT_EQ(NCSetConnCleanUpCallBack(m_server, [](uint32_t) { cleaned = 99; }, 5), kFailureErr);
+    EXPECT_EQ(NCClose(m_server), kNoErr);
+    ASSERT_EQ(s_events.size(), 1u);  // before NCClose returned
+    EXPECT_EQ(s_events[0].err, kConnClosedErr);
+    EXPECT_EQ(cleaned, 5u);
+    EXPECT_FALSE(NCIsValidConnection(m_server));
+    EXPECT_EQ(NCClose(m_server), kArgErr);
+}
+
+// More than any buffer between the two holds, in small pieces.
+class ChunkTest : public NetTest {
+protected:
+    ChunkTest() : NetTest("SocketSendChunkSize=1000\nSocketSendBufferSize=4096\n") {}
+};
+TEST_F(ChunkTest, WritesMoreThanTheSystemTakesAtOnce)
+{
+    uint32_t client, server;
+    Pair(&client, &server);
+    std::string sent(3'000'000, 0), received(sent.size(), 0);
+    for (size_t i = 0; i < sent.size(); ++i)
+        sent[i] = char(i * 31 >> 3);
+    auto toSend = int32_t(sent.size()), toRead = toSend;
+    ASSERT_EQ(NCWriteTimed(client, sent.data(), &toSend, -1, Note, 1), kInProgressErr);
+    ASSERT_EQ(NCReadTimed(server, received.data(), &toRead, -1, Note, 2, kReadAll), kInProgressErr);
+    for (int i = 0; i < 2; ++i) {
+        const Event event = Next();
+        EXPECT_EQ(event.err, kNoErr);
+        EXPECT_EQ(event.count, int32_t(sent.size()));
+    }
+    EXPECT_TRUE(sent == received);
+}
+
+TEST_F(ConnectionTest, AWriteThatNobodyReadsTimesOut)
+{
+    uint32_t client, server;
+    Pair(&client, &server);
+    std::string much(50'000'000, 'x');
+    auto count = int32_t(much.size());
+    ASSERT_EQ(NCWriteTimed(client, much.data(), &count, 50, Note, 1), kInProgressErr);
+    const Event event = Next();
+    EXPECT_EQ(event.what, kNCWritten);
+    EXPECT_EQ(event.err, kNetTimeoutErr);
+    EXPECT_GT(event.count, 0);
+    EXPECT_LT(event.count, int32_t(much.size()));
+}
+
+TEST_F(ConnectionTest, ListenersGiveOneClientToOneWaiter)
+{
+    const uint32_t listener = Listen();
+    uint32_t newConn;
+    NCAddr peer;
+    EXPECT_EQ(NCWaitOnListen(listener, 0, Note, 0, &newConn, &peer), kNetTimeoutErr);
+    ASSERT_EQ(NCWaitOnListen(listener, 20, Note, 6, &newConn, &peer), kInProgressErr);
+    EXPECT_EQ(NCWaitOnListen(listener, -1, Note, 0, &newConn, &peer), kAddressInUseErr);
+    const Event timeout = Next();
+    EXPECT_EQ(timeout.what, kNCAccepted);
+    EXPECT_EQ(timeout.err, kNetTimeoutErr);
+    EXPECT_EQ(timeout.refcon, 6u);
+
+    const uint32_t first = Connect(), second = Connect();
+    const uint32_t a = Accept(listener), b = Accept(listener);
+    EXPECT_NE(a, b);
+    Send(first, "1");
+    Send(second, "2");
+    for (uint32_t conn : {a, b}) {
+        char letter;
+        int32_t count = 1;
+        if (NCReadTimed(conn, &letter, &count, -1, Note, 0, kReadAll) == kInProgressErr) {
+            EXPECT_EQ(Next().err, kNoErr);
+        }
+        EXPECT_EQ(letter, conn == a ? '1' : '2');
+    }
+    ASSERT_EQ(NCWaitOnListen(listener, -1, Note, 0, &newConn, &peer), kInProgressErr);
+    NCClose(listener);
+    EXPECT_EQ(Next().err, kConnClosedErr);
+}
+
+TEST_F(ConnectionTest, AConnectToNobodyIsRefused)
+{
+    NCClose(Listen());  // a port that was free a moment ago
+    uint32_t conn = 0;
+    const NCAddr addr = Local(m_port);
+    const MgErr err = NCConnectLow(nullptr, &addr, Note, 0, -1, &conn, 0, nullptr, 0);
+    if (err == kInProgressErr) {
+        const Event event = Next();
+        EXPECT_EQ(event.what, kNCConnected);
+        EXPECT_EQ(event.err, kConnRefusedErr);
+        EXPECT_FALSE(NCIsValidConnection(event.conn));
+    } else {
+        EXPECT_EQ(err, kConnRefusedErr);
+        EXPECT_EQ(conn, 0u);
+    }
+}
+
+TEST_F(ConnectionTest, AnOpenSocketCanBeAdopted)
+{
+    const uint32_t listener = Listen();
+    auto socket = std::make_unique<JQSocket>(SocketOpen(false));
+    ASSERT_EQ(socket->Connect({0x7F000001, m_port}), 0);
+    uint32_t conn = 0;
+    ASSERT_EQ(NCAdoptSocket(std::move(socket), &conn), kNoErr);
+    const int32_t on = 1;
+    EXPECT_EQ(NCSetOption(conn, kNCNoDelay, &on), kNoErr);
+    EXPECT_EQ(NCSetOption(conn, 1, &on), kArgErr);
+    Send(conn, "x");
+    char letter;
+    int32_t count = 1;
+    if (NCReadTimed(Accept(listener), &letter, &count, -1, Note, 0, kReadAll) == kInProgressErr)
+        Next();
+    EXPECT_EQ(letter, 'x');
+    EXPECT_EQ(NCAdoptSocket(std::make_unique<JQSocket>(-1), &conn), kArgErr);
+}
+
+// Echoes on the monitor's thread what clients on four others send, while connections come and go.
+namespace echo {
+std::atomic<int32_t> gServed;
+struct Line {
+    char letter;
+};
+void Listened(NCEvt* event, uint32_t listener);
+void HasRead(NCEvt* event, uint32_t conn)
+{
+    auto* line = reinterpret_cast<Line*>(event->refcon);
+    if (event->err) {
+        NCClose(conn);
+        delete line;
+        return;
+    }
+    int32_t count = 1;
+    EXPECT_EQ(NCWriteTimed(conn, &line->letter, &count, 0, nullptr, 0), kNoErr);
+    count = 1;
+    while (NCReadTimed(conn, &line->letter, &count, -1, HasRead, event->refcon, kReadAll) == kNoErr) {
+        count = 1;
+        EXPECT_EQ(NCWriteTimed(conn, &line->letter, &count, 0, nullptr, 0), kNoErr);
+        count = 1;
+    }
+}
+void Serve(uint32_t conn)
+{
+    ++gServed;
+    auto* line = new Line;
+    int32_t count = 1;
+    const MgErr err = NCReadTimed(conn, &line->letter, &count, -1, HasRead, uint32_t(line), kReadAll);
+    if (err == kInProgressErr)
+        return;
+    NCEvt event{kNCRead, err, uint32_t(line), {}};
+    HasRead(&event, conn);
+}
+void WaitForNext(uint32_t listener)
+{
+    uint32_t conn;
+    NCAddr peer;
+    while (NCWaitOnListen(listener, -1, Listened, 0, &conn, &peer) == kNoErr)
+        Serve(conn);
+}
+void Listened(NCEvt* event, uint32_t listener)
+{
+    if (event->err)
+        return;
+    Serve(event->peer.newConn);
+    WaitForNext(listener);
+}
+}  // namespace echo
+
+TEST_F(ConnectionTest, ManyClientsTalkAtOnce)
+{
+    const uint32_t listener = Listen(1);
+    echo::gServed = 0;
+    echo::WaitForNext(listener);
+    constexpr int kClients = 4, kTalks = 25;
+    {
+        std::vector<std::unique_ptr<EngineThread>> clients;
+        for (int i = 0; i < kClients; ++i) {
+            clients.push_back(std::make_unique<EngineThread>([port = m_port] {
+                for (int talk = 0; talk < kTalks; ++talk) {
+                    JQSocket socket(SocketOpen(false));
+                    ASSERT_EQ(socket.Connect({0x7F000001, port}), 0);
+                    for (char letter = 'a'; letter < 'e'; ++letter) {
+                        char answer = 0;
+                        ASSERT_EQ(socket.Send(&letter, 1), 1);
+                        ASSERT_EQ(socket.Recv(&answer, 1), 1);
+                        ASSERT_EQ(answer, letter);
+                    }
+                }
+            }));
+        }
+    }
+    EXPECT_EQ(echo::gServed, kClients * kTalks);
+}
+
+TEST_F(ConnectionTest, DatagramsKeepTheirSender)
+{
+    const NCAddr any = Local();
+    uint32_t a, b;
+    uint16_t portA, portB;
+    ASSERT_EQ(NCConnectLow(&any, nullptr, nullptr, 0, 0, &a, 0, &portA, 0), kNoErr);
+    ASSERT_EQ(NCConnectLow(&any, nullptr, nullptr, 0, 0, &b, 0, &portB, 0), kNoErr);
+    char buf[20];
+    int32_t count = sizeof buf;
+    NCAddr from{};
+    EXPECT_EQ(NCReadFrom(b, buf, &count, 0, nullptr, 0, &from), kNetTimeoutErr);
+    EXPECT_EQ(count, 0);
+    const NCAddr toB = Local(portB);
+    EXPECT_EQ(NCWriteTo(a, "hello", 5, 0, nullptr, 0, &toB), kNoErr);
+    count = sizeof buf;
+    if (NCReadFrom(b, buf, &count, -1, Note, 0, &from) == kInProgressErr) {
+        const Event event = Next();
+        EXPECT_EQ(event.what, kNCReadFrom);
+        count = event.count;
+    } else {
+        EXPECT_EQ(from.port, portA);
+    }
+    EXPECT_EQ(std::string(buf, count), "hello");
+    NCAddr group = Local(9);
+    group.ip = 0xE0000005;
+    EXPECT_EQ(NCWriteTo(a, "x", 1, 0, nullptr, 0, &group), kMulticastOnPlainErr);
+    EXPECT_EQ(NCReadTimed(a, buf, &count, -1, Note, 0, 0), kArgErr);
+    count = 1;
+    ASSERT_EQ(NCReadFrom(a, buf, &count, -1, Note, 0, &from), kInProgressErr);
+    NCClose(a);
+    EXPECT_EQ(Next().err, kConnClosedErr);
+}
+
+TEST_F(ConnectionTest, MulticastEndpointsDoWhatTheyWereOpenedFor)
+{
+    NCAddr local = Local();
+    uint32_t sender, receiver;
+    ASSERT_EQ(NCMulticastConnect(&local, nullptr, nullptr, &sender, 0), kNoErr);
+    const NCAddr plain = Local(9);
+    EXPECT_EQ(NCWriteTo(sender, "x", 1, 0, nullptr, 0, &plain), kPlainOnMulticastErr);
+    char buf[4];
+    int32_t count = 4;
+    NCAddr from;
+    EXPECT_EQ(NCReadFrom(sender, buf, &count, -1, Note, 0, &from), kSendOnlyErr);
+    uint32_t group = 0x0A000001;
+    EXPECT_EQ(NCMulticastConnect(&local, &group, nullptr, &receiver, 0), kNoMulticastGroupErr);
+    group = 0xEF010101;
+    if (!NCMulticastConnect(&local, &group, nullptr, &receiver, 0)) {  // some machines have no multicast route
+        const NCAddr to{kIPAddr, {{0, group, 9, 0}}};
+        EXPECT_EQ(NCWriteTo(receiver, "x", 1, 0, nullptr, 0, &to), kReceiveOnlyErr);
+    }
+}
+
+}  // namespace
