@@ -10,13 +10,18 @@
 #include "loading/KQFileFacts.h"
 #include "loading/KQFiles.h"
 #include "loading/KQLoad.h"
+#include "loading/LoadProgress.h"
 #include "core/memory/AutoDeletor.h"
+#include "loading/containers/Zip.h"
+#include "loading/MemResFile.h"
 #include "support/UnitFiles.h"
+#include "support/ZipImage.h"
 #include "types/kinds/TestDatum.h"
 #include "units/interfaces/ExecKQ.h"
 #include "units/Gexon.h"
 #include "units/interfaces/GexonInterface.h"
 #include "units/instances/InstanceNames.h"
+#include <cstring>
 #include <fstream>
 #include <random>
 #include <set>
@@ -247,6 +252,85 @@ TEST_F(LoadInstrumentTest, LeavesTheCallersSourceOpen)
     CloseJQContextObj(&context);
 }
 
+static std::string FileOfAddOne()
+{
+    std::ifstream file(std::string(UNIT_FILES) + "/addone.kq", std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+TEST_F(LoadInstrumentTest, KnowsTheUnitsOfTheProgramFile)
+{
+    JQContext* context = Open("Cell");
+    const PathRef app("/c/app.out", PathRef::kStringUnix);
+    MemResFile program;
+    program.Add(kZipResource, ZipImage().Add("units/addone.kq", FileOfAddOne()).Bytes());  // as it is once it was read
+    ASSERT_EQ(context->SetBoundFile(&app, program.Refnum(), 0), kNoErr);
+    const auto at = [&](const char* path) {
+        const PathRef place(path, PathRef::kStringUnix);
+        return LinkIdentity::LinkIdentityFromPath(&place, context);
+    };
+    const LinkIdentity inside = at("/c/app.out/units/addone.kq");
+    EXPECT_TRUE(IsKQInContainer(inside));
+    EXPECT_FALSE(IsKQInContainer(at("/c/app.out")));
+    EXPECT_FALSE(IsKQInContainer(at("/c/addone.kq")));
+    LoadInstrumentSource* source = nullptr;
+    ASSERT_EQ(OpenKQSourceForIdentity(inside, &source), LoadState::kFoundWhereExpected);
+    uint32_t date = 0;
+    int32_t readOnly = 0;
+    EXPECT_EQ(GetKQFileDate(inside, source, &date, &readOnly), kNoErr);
+    EXPECT_EQ(date, ZipImage::kDate);
+    EXPECT_TRUE(readOnly);
+    EXPECT_EQ(source->Close(nullptr), kNoErr);
+    EXPECT_EQ(OpenKQSourceForIdentity(at("/c/app.out/units/none.kq"), &source), LoadState::kLocaterCleared);
+    EXPECT_EQ(context->SetBoundFile(nullptr, 0, 0), kNoErr);
+    CloseJQContextObj(&context);
+}
+
+// Opens the private data of every class out of one file.
+struct OneClassFile : IClassLinker {
+    MgErr ExtractFromUDClassLibrary(const LinkIdentity&, const PathRef& library, int32_t* refnum) override
+    {
+        EXPECT_EQ(library.Name(), "Box.jqclass");
+        const PathRef file("/c/owner.kq", PathRef::kStringUnix);
+        return ROpenFile(&file, kFMReadOnly, refnum, nullptr, nullptr);
+    }
+};
+
+TEST_F(LoadInstrumentTest, OpensUnitsThatHaveNoFileOfTheirOwn)
+{
+    const std::string classes("\0\0\0\1CLIBjqclass\0", 16);
+    UHandle extensions = nullptr;
+    ASSERT_EQ(DSCopyBlockToHandle(&extensions, classes.data(), classes.size()), kNoErr);
+    PathRef::SetExtensionLists(extensions, nullptr);  // for good, as paths themselves
+    JQContext* context = Open("Cell");
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/addone.kq", std::string(RootFolder()) + "/c/owner.kq");
+    AddPartTo("owner.kq", "part");
+    std::ofstream(std::string(RootFolder()) + "/c/Box.jqclass") << "<Class/>";
+    const Provided<IClassLinker, OneClassFile> classLinker;
+    const auto at = [&](const char* path) {
+        const PathRef place(path, PathRef::kStringUnix);
+        return LinkIdentity::LinkIdentityFromPath(&place, context);
+    };
+    struct { LinkIdentity identity; LoadState::LocaterResult result; } const cases[] = {
+        {at("/c/owner.kq"), LoadState::kFoundWhereExpected},
+        {ComputeInstanceIdentity(at("/c/owner.kq"), "part"), LoadState::kFoundWhereExpected},
+        {ComputeInstanceIdentity(at("/c/owner.kq"), "none"), LoadState::kLocaterCleared},
+        {at("/c/Box.jqclass/Box.ctl"), LoadState::kFoundWhereExpected},
+        {at("/c/none.kq"), LoadState::kLocaterCleared}};
+    for (const auto& c : cases) {
+        LoadInstrumentSource* source = nullptr;
+        EXPECT_EQ(OpenKQSourceForIdentity(c.identity, &source), c.result) << c.identity.GetDelimitedName();
+        EXPECT_EQ(source != nullptr, c.result != LoadState::kLocaterCleared);
+        if (source)
+            EXPECT_EQ(source->Close(nullptr), kNoErr);
+    }
+    JQGuidType whole{}, part{};
+    EXPECT_EQ(GetKQSignaturesFromFile(PathRef("/c/owner.kq", PathRef::kStringUnix), &whole, nullptr, false), kNoErr);
+    EXPECT_EQ(GetKQSignaturesFromFile(PathRef("/c/owner.kq/part", PathRef::kStringUnix), &part, nullptr, true), kNoErr);
+    EXPECT_EQ(std::memcmp(&whole, &part, sizeof(whole)), 0);
+    CloseJQContextObj(&context);
+}
+
 TEST_F(LoadInstrumentTest, TellsFactsOfAFileWithoutLoadingIt)
 {
     JQContext* context = Open("Cell");
@@ -276,12 +360,6 @@ TEST_F(LoadInstrumentTest, TellsFactsOfAFileWithoutLoadingIt)
 }
 
 // -- Out of memory
-
-static std::string FileOfAddOne()
-{
-    std::ifstream file(std::string(UNIT_FILES) + "/addone.kq", std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 TEST_F(LoadInstrumentTest, TakesAUnitFromItsBytes)
 {
