@@ -6,8 +6,8 @@
 #include "files/resources/ResourceManager.h"
 #include "loading/containers/ArchiveFiles.h"
 #include "loading/containers/Containers.h"
-#include "loading/FileLocator.h"
 #include "loading/InstanceLoading.h"
+#include "loading/ResFileLocator.h"
 #include "loading/TypeResources.h"
 #include "text/strings/StringUtils.h"
 
@@ -22,7 +22,7 @@ LoadState::LocaterResult LocateKQSource(LinkIdentity* identity, LoadInstrumentSo
 {
     if (const auto found = OpenInstanceKQSource(identity, source, load); found != LoadState::kLocaterNotRun)
         return found;
-    KQSourceLocator locator(*identity, load);
+    KQSourceLocator locator(*identity, kAnyKQFileType, load);
     if (const MgErr err = locator.LocateFile()) {
         load->NoteProblem(*identity, WhyNot(err));
         return load->cancelled ? LoadState::kSearchCancelled : LoadState::kLocaterCleared;

@@ -6,9 +6,11 @@
 #include "linker/graph/LinkerInterface.h"
 #include "files/resources/ResourceManager.h"
 #include "linker/units/KQLinkerCallbacks.h"
+#include "loading/InstanceLoading.h"
 #include "loading/KQFileFacts.h"
 #include "loading/KQFiles.h"
 #include "loading/KQLoad.h"
+#include "core/memory/AutoDeletor.h"
 #include "support/UnitFiles.h"
 #include "types/kinds/TestDatum.h"
 #include "units/interfaces/ExecKQ.h"
@@ -17,6 +19,7 @@
 #include "units/instances/InstanceNames.h"
 #include <fstream>
 #include <random>
+#include <set>
 #include <thread>
 #include <zlib.h>
 
@@ -270,4 +273,67 @@ TEST_F(LoadInstrumentTest, TellsFactsOfAFileWithoutLoadingIt)
     EXPECT_FALSE(pane.IsValid()) << "it is no control";
     EXPECT_FALSE(IsKQTemplateFileName(file));
     CloseJQContextObj(&context);
+}
+
+// -- Out of memory
+
+static std::string FileOfAddOne()
+{
+    std::ifstream file(std::string(UNIT_FILES) + "/addone.kq", std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+TEST_F(LoadInstrumentTest, TakesAUnitFromItsBytes)
+{
+    JQContext* context = Open("Cell");
+    const PathRef path("/c/Box.jqclass/Box.ctl", PathRef::kStringUnix);
+    const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, context);
+    const std::string image = FileOfAddOne();
+    AutoDSHandle<UHandle> bytes, damaged;
+    ASSERT_EQ(DSCopyBlockToHandle(bytes.Slot(), image.data(), image.size()), kNoErr);
+    ASSERT_EQ(DSCopyBlockToHandle(damaged.Slot(), image.data(), 100), kNoErr);
+    LoadState load(identity, LoadStateFlags::kNoDialog | LoadStateFlags::kLoadUDClassPrivData);
+    const LoadStateFlags flags = load.flags;
+    MgErr err = kNoErr;
+    EXPECT_FALSE(ExtractAndLoadKQFromHandle(&err, identity, damaged, &load));
+    EXPECT_NE(err, kNoErr);
+    Gexon* const unit = ExtractAndLoadKQFromHandle(&err, identity, bytes, &load);
+    ASSERT_TRUE(unit) << err << testing::PrintToString(m_lines.Take());
+    EXPECT_EQ(err, kNoErr);
+    EXPECT_TRUE(unit->m_persistFlags2 & kKQClassPrivateData);
+    EXPECT_FALSE(unit->m_loadSource);
+    EXPECT_TRUE(load.flags == flags);
+    m_lines.Take();
+    EXPECT_EQ(ExtractAndLoadKQFromHandle(&err, identity, damaged, &load), unit);
+    EXPECT_EQ(m_lines.Take().size(), 1u);
+    RemoveUnit(unit);
+    CloseJQContextObj(&context);
+}
+
+TEST_F(LoadInstrumentTest, OpensCountedBytesAsAResourceFile)
+{
+    std::string buffer = std::string(4, '\0') + FileOfAddOne();
+    WriteBE32(buffer.data(), buffer.size() - 4);
+    int32_t refnum = 0, exists = 0;
+    ASSERT_EQ(OpenMemResFileFromBuffer(buffer.data(), buffer.size(), &refnum), kNoErr);
+    EXPECT_EQ(RExists(refnum, MakeQuadChar("JQSR"), 0, &exists), kNoErr);
+    EXPECT_TRUE(exists);
+    EXPECT_EQ(RCloseFile(refnum), kNoErr);
+    EXPECT_EQ(OpenMemResFileFromBuffer(nullptr, 0, &refnum), kArgErr);
+    EXPECT_EQ(OpenMemResFileFromBuffer(buffer.data(), buffer.size() - 1, &refnum), kArgErr);  // it counts more than there is
+    WriteBE32(buffer.data(), 0);
+    EXPECT_EQ(OpenMemResFileFromBuffer(buffer.data(), buffer.size(), &refnum), kArgErr);
+}
+
+TEST_F(LoadInstrumentTest, RemovesWhatAnEarlierEngineLeft)
+{
+    const std::filesystem::path folder = std::string(RootFolder()) + "/c/tmp";
+    for (const char* name : {"instextr77_0.kq", "instextr77_12.kq", "own.kq", "instextr.txt"})
+        std::ofstream(folder / name) << "x";
+    std::filesystem::create_directory(folder / "instextr1_0.kq");
+    EXPECT_EQ(RemoveInstanceExtractionFiles(), kNoErr);
+    std::set<std::string> left;
+    for (const auto& entry : std::filesystem::directory_iterator(folder))
+        left.insert(entry.path().filename());
+    EXPECT_EQ(left, (std::set<std::string>{"instextr.txt", "instextr1_0.kq", "own.kq"}));
 }
