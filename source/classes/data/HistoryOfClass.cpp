@@ -1,6 +1,7 @@
 // What histories take from classes.
 #include "classes/data/ClassMutation.h"
 #include "classes/objects/OMUDClass.h"
+#include "classes/objects/ReplaceData.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 
@@ -15,15 +16,15 @@ MgErr MutationRecord::InitFromUDClass(OMUDClass* cls)
     type = cls->GetOneLvlTDR();
     parent = LinkIdentity::LinkIdentityWithPathOrEmpty(parentClass->GetIdentity(), nullptr);
     engineVersion = gJQAPIVersion;
-    return AllocDefaultData(cls->GetOneLvlData(cls->GetDefaultData()));
+    const bool hasData = cls->GetDefaultData() && cls->LevelIndex() >= 0;
+    return AllocDefaultData(hasData ? static_cast<const uint8_t*>(cls->GetDefaultData()) + cls->OneLvlDataOfst() : nullptr);
 }
 
 MgErr MutationRecord::ReplaceClassData(OMUDClass* cls)
 {
     if (!type || !defaultData)
         return kNoErr;
-    OMUDClass* const replacement = cls->GetReplacement() ? cls->GetReplacement() : cls;
-    return FindAndReplaceDataForUDClass_Recurse(cls, replacement, type, defaultData.GetData(), nullptr, false, nullptr);
+    return ReplaceDataVisitorFunction(type, static_cast<uint8_t*>(defaultData.GetData()), cls);
 }
 
 MgErr MutationHistory::FromUDClass(OMUDClass* cls)
