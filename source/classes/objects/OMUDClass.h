@@ -67,6 +67,8 @@ public:
     const TDRCluster& GetOneLvlTDR() const { return m_oneLvlTDR; }
     const TDRCluster& GetAllLvlTDR() const { return m_allLvlTDR; }
     int32_t OneLvlDataOfst() const { return mOneLvlDataOfst; }
+    const void* GetOneLvlData(const void* allLevels) const { return static_cast<const uint8_t*>(allLevels) + mOneLvlDataOfst; }
+    void* GetOneLvlData(void* allLevels) const { return static_cast<uint8_t*>(allLevels) + mOneLvlDataOfst; }
     int32_t OneLvlDataOfst(ITargetPlatformAlignment* target) const;
     int32_t LevelIndex() const { return m_levelIndex; }
     int32_t DefinedTypeAnswer() const { return m_definedType; }

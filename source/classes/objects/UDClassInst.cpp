@@ -33,7 +33,7 @@ void UDClassInstPtr::PointToDefaultDefault(OMUDClass* cls)
 MgErr UDClassInstPtr::NewZeroed(OMUDClass* cls)
 {
     void* const block = DSNewPClr(std::max(1, cls->GetAllLvlTDR().DataSize()));
-    UDClassInstance* const made = block ? new (std::nothrow) UDClassInstance{block, cls} : nullptr;
+    UDClassInstRecord* const made = block ? new (std::nothrow) UDClassInstRecord{block, cls} : nullptr;
     if (!made)
         DSDisposePtr(block);
     instance = made;
@@ -135,8 +135,8 @@ MgErr UDClassInstPtr::SeparateFromDefaultDefault()
 {
     if (!instance || !IsDefaultDefault())
         return kNoErr;
-    UDClassInstance* const shared = instance;
-    instance = new (std::nothrow) UDClassInstance(*shared);
+    UDClassInstRecord* const shared = instance;
+    instance = new (std::nothrow) UDClassInstRecord(*shared);
     const MgErr err = instance ? AllocAndCopyLevels() : kMemErr;
     if (err) {
         delete instance;
@@ -157,7 +157,7 @@ MgErr UDClassInstPtr::CopyInSameContext(const UDClassInstPtr& from, UDClassInstP
         if (!isShared)
             return to->GetData() == from.GetData() ? kNoErr : cls->CopyLevels(from.GetData(), to->GetData());
     }
-    UDClassInstPtr copy{new (std::nothrow) UDClassInstance(*from.instance)};
+    UDClassInstPtr copy{new (std::nothrow) UDClassInstRecord(*from.instance)};
     if (const MgErr err = copy.instance ? copy.AllocAndCopyLevels() : kMemErr) {
         delete copy.instance;
         return err;
@@ -289,7 +289,7 @@ int32_t UDClassInstPtr::CompareData(const UDClassInstPtr& a, const UDClassInstPt
 int32_t UDClassInstPtr::FreeInstance()
 {
     const TDR type = instance->cls->GetAllLvlTDR();
-    const int32_t size = type.DataSize() + int32_t(sizeof(UDClassInstance)) + type.DeflateDatum(instance->data, true);
+    const int32_t size = type.DataSize() + int32_t(sizeof(UDClassInstRecord)) + type.DeflateDatum(instance->data, true);
     DSDisposePtr(instance->data);
     delete std::exchange(instance, nullptr);
     return size;

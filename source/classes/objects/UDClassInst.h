@@ -7,14 +7,14 @@
 
 class OMUDClass;
 
-struct UDClassInstance {
+struct UDClassInstRecord {
     void* data = nullptr;
     OMUDClass* cls = nullptr;
 };
 
 // As it lies in data spaces: null, or an instance. Nothing here runs by itself.
 struct UDClassInstPtr {
-    UDClassInstance* instance = nullptr;
+    UDClassInstRecord* instance = nullptr;
 
     explicit operator bool() const { return instance; }
     OMUDClass* GetClass() const { return instance ? instance->cls : nullptr; }
