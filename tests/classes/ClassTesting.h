@@ -1,11 +1,5 @@
 // A context with the linker and its units, where tests load classes from their files.
 #pragma once
-#include "classes/api/KQToUDClassAPILinkRef.h"
-#include "classes/dispatch/DispatchTables.h"
-#include "classes/library/PendingClasses.h"
-#include "classes/library/UDClassLibrary.h"
-#include "classes/objects/OMUDClass.h"
-#include "classes/objects/OMUDClassMgr.h"
 #include "context/ContextTesting.h"
 #include "libraries/LibraryComponent.h"
 #include "libraries/LibraryLoader.h"
@@ -35,19 +29,11 @@ protected:
         Component<IGexon>::Provide(GetGexonInterface());
         Component<IExecKQ>::Provide(GetExecKQ());
         Component<IJQLibrary>::Provide(GetJQLibraryInterface());
-        RegisterLinkRefKinds(ClassLinkRefKinds());
-        InitDispatchTableMutex();
-        EXPECT_EQ(InitUDClassObjMgr(), kNoErr);
-        Component<IClassLinker>::Provide(GetClassLinker());
-        gNewClassLibrary = NewUDClassLibrary;
         m_context = Open("Cell");
     }
     ~ClassTest() override
     {
         CloseJQContextObj(&m_context);
-        gNewClassLibrary = nullptr;
-        Component<IClassLinker>::Provide(nullptr);
-        UninitDispatchTableMutex();
         Component<IJQLibrary>::Provide(nullptr);
         Component<IExecKQ>::Provide(nullptr);
         Component<IGexon>::Provide(nullptr);
@@ -60,14 +46,6 @@ protected:
         EXPECT_EQ(qualified.FromString(name), kNoErr);
         const PathRef itsPath = path.empty() ? PathRef() : PathRef(path, PathRef::kStringUnix);
         return LinkIdentity::LinkIdentityOrEmptyPath(qualified, m_context, path.empty() ? nullptr : &itsPath);
-    }
-
-    UDClassLibrary* LoadClass(const std::string& name)
-    {
-        const LinkIdentity identity = Ident(name, "/c/" + name);
-        LoadState load(identity, LoadStateFlags::kNoDialog | LoadStateFlags::kNoSearch);
-        LinkObj* const library = LoadLibraryForRef(&m_err, identity, &load);
-        return library && library->InheritsFrom(UDClassLibrary::kType) ? static_cast<UDClassLibrary*>(library) : nullptr;
     }
 
     TempRoot m_root;

@@ -4,8 +4,8 @@
 // The class library keeps the history as text, its genealogy. The class remembers what was read of it: any thread may need it
 // for data that it reads.
 #pragma once
+#include "classes/data/LevelDatum.h"
 #include "linker/saved/SaveInfo.h"
-#include "types/core/variants/DataPtr.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/kinds/containers/TDCluster.h"
 #include <compare>
@@ -29,7 +29,8 @@ struct MutationRecord {
 
     MutationRecord() = default;
     MutationRecord(const MutationRecord& other);  // throws JQExcept
-    MutationRecord& operator=(MutationRecord other) noexcept;
+    MutationRecord(MutationRecord&&) noexcept = default;
+    MutationRecord& operator=(MutationRecord&&) noexcept = default;
 
     // Old names first, in their order, then the current one; under one name the lowest version first.
     static int32_t UDClassVersionCompare(const void* a, const void* b, void* context);
@@ -48,7 +49,7 @@ struct MutationRecord {
     uint8_t oldNameIndex = 0;  // 0: the current name
     TDRCluster type;           // of the private data that the class itself adds
     std::vector<uint32_t> recipe;
-    std::unique_ptr<OwnedDatum> defaultData;  // null: the type has no fields
+    LevelDatum defaultData;  // none when the type has no fields
     LinkIdentity parent = LinkIdentity::GetEmptyLinkIdentity();
     uint8_t mutationFlags = 0;
     uint32_t engineVersion = 0;

@@ -6,12 +6,16 @@
 #include "classes/data/ClassMutation.h"
 #include <deque>
 
+class JQContext;
 class QualifiedName;
 class XMLDataReader;
+class XMLDataWriter;
 struct UDClassInstPtr;
 
 class UDClassReader {
 public:
+    static constexpr uint32_t kLoadedClassesOnly = 2;  // an option: classes are never loaded for the data
+
     virtual ~UDClassReader() = default;
     virtual int32_t ReadSize() = 0;  // of the next level, in units of the stream
     virtual void ReadBytes(void* to, uint32_t units) = 0;  // null: passes over them
@@ -74,6 +78,9 @@ private:
     XMLDataReader& m_reader;
     MgErr m_error = kNoErr;
 };
+
+// What stands in the element of a value behind its label. Throws JQExcept or std::bad_alloc.
+void WriteClassDataXML(XMLDataWriter* writer, const UDClassInstPtr& value);
 
 // The versions and levels of one value as they are. kMemErr: a level was passed over.
 [[nodiscard]] MgErr CopyStoredLevels(UDClassReader* reader, JQDataWriter* writer, uint32_t levels);
