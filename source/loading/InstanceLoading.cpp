@@ -29,17 +29,6 @@ MgErr OpenInstanceSourceByName(LoadInstrumentSource* owner, const InstanceKQTabl
     return err;
 }
 
-Gexon* ExtractAndLoadKQFromHandle(MgErr* err, const LinkIdentity& identity, UHandle data, LoadState* load)
-{
-    if (Gexon* const known = FindKQByIdentity(identity)) {
-        DBG_REPORT(kDWarnInternal, "ExtractAndLoadKQFromHandle : oops - KQ is already in memory");
-        return known;
-    }
-    LoadInstrumentSource* source = nullptr;
-    *err = OpenKQSourceFromHandle(&source, data, true, true);
-    return *err ? nullptr : LoadInstrument(err, identity, &source, load);
-}
-
 static LocaterResult OpenFromLoadedOwner(const Gexon* owner, const std::string& name, LoadInstrumentSource** source)
 {
     DBG_REPORT(kDPrintf, "Inferring ownerRF from ownerKQ " << owner << " in memory.");

@@ -4,15 +4,11 @@
 #include "linker/graph/LoadState.h"
 
 class InstanceKQTable;
-class Gexon;
 class LoadInstrumentSource;
 
 // Opens the unit of that name out of its owner's file. kNotFoundErr: the owner has none; or what reading it met.
 [[nodiscard]] MgErr OpenInstanceSourceByName(LoadInstrumentSource* owner, const InstanceKQTable& table, const std::string& name,
                                              LoadInstrumentSource** source);
-
-// Out of a copy of the data, which are those of a whole file. Null: *err says why. A unit that is there already is reported.
-Gexon* ExtractAndLoadKQFromHandle(MgErr* err, const LinkIdentity& identity, UHandle data, LoadState* load);
 
 // kLocaterNotRun: the identity names no such unit, and has a file of its own. Else as LocateKQSource: the owner is found in
 // memory or on the disk, and the identity follows its real name and place.

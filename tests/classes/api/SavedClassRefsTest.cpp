@@ -42,8 +42,8 @@ TEST_P(SavedClassRef, SaysWhatItsVersionKnows)
 
 static const LibVersion kBuild5{0xFFFF, 0xFFFF, 0xFFFF, 5}, kOf1234{1, 2, 3, 4};
 INSTANTIATE_TEST_SUITE_P(Versions, SavedClassRef, testing::Values(
-    SavedCase{"UnusedWord",     0x08006016, "\0\1\0\5\0\0\0\7\1"s,         kBuild5, true,  0},
-    SavedCase{"ShortVersion",   0x08006017, "\0\1\0\5\1"s,                 kBuild5, true,  0},
+    SavedCase{"ShortVersion",   0x08002150, "\0\1\0\5\0\0\0\7\1"s,         kBuild5, true,  0},
+    SavedCase{"UnusedWord",     0x08006016, "\0\1\0\2\0\3\0\4\0\0\0\7\1"s, kOf1234, true,  0},
     SavedCase{"WithoutAccess",  0x08104006, "\0\1\0\2\0\3\0\4\1"s,         kOf1234, true,  0},
     SavedCase{"WithAccess",     0x08104007, "\0\1\0\2\0\3\0\4\1\0"s,       kOf1234, false, 0},
     SavedCase{"CallsParent",    kToday,     "\0\1\0\2\0\3\0\4\1\1\2"s,     kOf1234, true,  2}),
@@ -54,6 +54,7 @@ struct SavedClassRefType : LinkGraphTest {
     {
         Record record(kToday);
         record.Name("Shape.cls:\1\7Draw.kq").writer.WriteU32(0);
+        record.writer.Align(4);
         record.writer.WriteBytes("\0\1\0\0\0\0\0\0\1\1\0", 11);
         record.writer.WriteU32(size);
         record.writer.WriteBytes(type.data(), int32_t(type.size()));
