@@ -1,5 +1,6 @@
 // Records of references as files have them, by version.
 #pragma once
+#include "core/memory/MemoryManager.h"
 #include "linker/TestGraph.h"
 #include "types/core/saved/TMTypeList.h"
 #include "types/core/variants/JQDataReader.h"
