@@ -90,6 +90,13 @@ std::unique_ptr<LibraryDocItem> JQLibrary::NewSpecialDocItem(QuadChar type, cons
     return nullptr;
 }
 
+std::unique_ptr<LibraryFolder> JQLibrary::NewPropertyDefFolder(const std::string&, const _GUID&, MgErr* err)
+{
+    DBG_REPORT(kDWarn, "Property Def Item belongs to a non-class!");
+    *err = kMemErr;
+    return nullptr;
+}
+
 MgErr JQLibrary::AddFriend(const LinkIdentity& identity, bool isLibrary)
 {
     if (identity.GetContext() != Identity().GetContext())

@@ -35,14 +35,16 @@ public:
 
     // -- Reading. All of it, from the root item of its file; with reload, into a library that is there: what is listed
     // again stays the same object. With a record only the links are read, and nothing is made.
-    [[nodiscard]] MgErr Load(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec);
+    [[nodiscard]] virtual MgErr Load(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec);
     virtual MgErr LoadAttribute(const std::string& name, const JqVariant& value, ReadLibLinkInfoRec* rec);
     virtual MgErr MutateAttributes(uint32_t version, ReadLibLinkInfoRec*) { return kNoErr; }
     virtual MgErr Initialize(LoadState*) { return kNoErr; }
     virtual QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const;
     virtual bool ValidateItemIdent(const LinkIdentity&, QuadChar type, MgErr*) const { return true; }  // false: it is passed over
+    virtual LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, QuadChar type) { return identity; }  // of an item in its file
     // For kinds of items that only some libraries have. Null: *err says why.
     virtual std::unique_ptr<LibraryDocItem> NewSpecialDocItem(QuadChar type, const _GUID& guid, MgErr* err);
+    virtual std::unique_ptr<LibraryFolder> NewPropertyDefFolder(const std::string& name, const _GUID& guid, MgErr* err);
     void AddPendingDataItem(LibraryDataItem* item) { m_pendingDataItems.push_back(item); }
     void ForgetPendingDataItem(const LibraryDataItem* item) { std::erase(m_pendingDataItems, item); }
     // kItselfAsFriendErr; kForeignFriendErr: it belongs to another context.
@@ -54,7 +56,7 @@ public:
     uint32_t FileVersion() const { return m_fileVersion; }
     const LibVersion& Version() const { return m_facts.version; }
     const std::string& LocalName() const { return m_localName; }
-    void SetLocalName(const std::string& name);  // empty: that of its file
+    virtual void SetLocalName(const std::string& name);  // empty: that of its file
     bool HasDefaultLocalName() const { return m_localName.empty() || m_localName == Identity().FileName(); }
     const std::string& Description() const { return m_facts.description; }
     const PathRef& HelpPath() const { return m_facts.helpPath; }
@@ -93,6 +95,7 @@ public:
 
 protected:
     ~JQLibrary() override;
+    void SetVersion(const LibVersion& version) { m_facts.version = version; }
 
 private:
     // What its file says; a library that is read again starts anew.

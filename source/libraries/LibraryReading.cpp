@@ -212,11 +212,8 @@ std::unique_ptr<LibraryItem> LibraryFolder::NewNamedItem(const std::string& name
         return std::make_unique<PropertyFolder>(library, name, guid);
     if (guid == IIOFunctionBlockItemID)
         return std::make_unique<LibraryFunctionBlock>(library, name, guid);
-    if (guid == gPropertyDefItemID) {
-        DBG_REPORT(kDWarn, "Property Def Item belongs to a non-class!");
-        *err = kMemErr;
-        return nullptr;
-    }
+    if (guid == gPropertyDefItemID)
+        return library->NewPropertyDefFolder(name, guid, err);
     return std::make_unique<LibraryFolder>(library, name, guid);
 }
 
@@ -350,8 +347,10 @@ private:
     MgErr ReadFolder(LibraryFolder* folder, const ItemFacts& facts, IjqProjectDataItem* data)
     {
         LibraryItem* added = nullptr;
-        const MgErr err = folder->FindOrAddNamedItem(m_reload, facts.guid, facts.name, LibraryFolder::kType, data, &added, m_load, m_rec);
-        return err ? err : ReadItems(added ? static_cast<LibraryFolder*>(added) : folder, data);
+        MgErr err = folder->FindOrAddNamedItem(m_reload, facts.guid, facts.name, LibraryFolder::kType, data, &added, m_load, m_rec);
+        if (!err)
+            err = ReadItems(added ? static_cast<LibraryFolder*>(added) : folder, data);
+        return err || !added ? err : static_cast<LibraryFolder*>(added)->ContentsRead(m_load);
     }
 
     static std::string TextOfWide(const char16_t* text)
@@ -423,7 +422,7 @@ private:
         const PathRef own(m_library->Identity().GetPath());
         if (IsSamePlace(m_containerPath, facts.path) || IsSamePlace(own, facts.path))
             return kCorruptErr;  // a library never holds itself
-        const LinkIdentity identity = IdentityOf(folder, facts, type);
+        const LinkIdentity identity = m_library->AdaptItemIdentity(IdentityOf(folder, facts, type), type);
         if (m_reload) {
             if (LibraryDocItem* const item = FindItemOfReload(identity)) {
                 const MgErr err = folder->MoveItem(item, nullptr, true);

@@ -64,6 +64,7 @@
 #include "files/resources/ResourceManager.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/Unattended.h"
+#include "loading/InstanceLoading.h"
 #include "loading/containers/ArchiveComponent.h"
 #include "net/NConn.h"
 #include "objects/IsARefnum.h"
@@ -307,6 +308,7 @@ std::vector<StartStep> AppSteps()
         {"runs of units", StartUnitExecution, StopUnitExecution},
         ServiceStep(GetDialogService(), kGoOn),
         {"archives", StartArchives, StopArchives},
+        {"files that were left over", RemoveInstanceExtractionFiles, nullptr, kGoOn},
         {"linker", StartLinker, StopLinker},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},

@@ -1,0 +1,188 @@
+// The library of a user-defined class, a file of its own: the class's member units, the control whose type is its private
+// data, the folders of its properties, and its history. Loading it makes references and items; the class itself is made once
+// everything that its data needs is there, in UDClassPatchAll.
+//
+// The class's entry points, which children may override, are link objects of their own, its APIs. Main thread.
+#pragma once
+#include "libraries/JQLibrary.h"
+#include <array>
+
+class OMUDClass;
+class PropertyDefItem;
+class UDClassAPILinkObj;
+class UDClassLibInheritsLinkRef;
+class UDClassLibToKQLinkRef;
+class UDClassLibToPrivDataCtlLinkRef;
+enum InvokeUsage : int32_t;
+
+enum UDClassLibFlag : uint32_t {
+    kClassNeedsRetest = 0x2,           // its good or bad state, before its class is made
+    kClassRefreshesAPIs = 0x8,
+    kClassWasCopied = 0x10,            // its file got another name outside of the system: it starts a history of its own
+    kClassNotPatched = 0x20,
+    kClassReserving = 0x40,
+    kClassNotAvailable = 0x200,        // for class data
+    kClassParentReserved = 0x400,
+    kClassCollected = 0x800,           // by the pass that makes classes
+    kClassForcedBad = 0x2000,
+    kClassRefsToSelfLimited = 0x4000,      // references to data of this class are for its members only
+    kClassRefsToChildrenLimited = 0x8000,  // ... and those to data of its children
+    kClassDodgedRemoval = 0x10000,     // data of it still exists
+    kClassLoadsRefees = 0x20000,
+};
+
+class UDClassLibrary final : public JQLibrary {
+public:
+    static constexpr QuadChar kType = MakeQuadChar("CLIB");
+    enum MemberList : int32_t { kDynamicMembers = 0, kStaticMembers = 1, kOtherMembers = 2, kMemberLists = 3 };
+    enum DependencyState : int32_t { kNotComputed = 0, kComputing = 1, kComputed = 2, kDependencyMissing = 3, kCircular = 4 };
+    static constexpr uint32_t kNoDependentCount = 0xFFFFFFFF;  // something is missing, or the data contains itself
+
+    UDClassLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool listed);
+
+    // -- Flags and what its file says
+    uint32_t ClassFlags() const { return m_classFlags; }
+    bool HasClassFlags(uint32_t anyOf) const { return m_classFlags & anyOf; }
+    void SetClassFlags(uint32_t flags) { m_classFlags |= flags; }
+    void ClearClassFlags(uint32_t flags) { m_classFlags &= ~flags; }
+    void SetReservedFlag(bool on);  // of its link object
+    const std::string& FlattenedPrivateDataCTL() const { return m_privateDataImage; }  // a unit file; empty: it has none
+    bool IsClassNameVisibleInProbe() const { return m_isNameVisibleInProbe; }
+    bool IsTransferClass() const { return m_isTransferClass; }  // it may leave to its children what they must override
+    const std::string& Genealogy() const { return m_genealogy; }  // the class's history as text; empty: none
+    void SetGenealogy(std::string text) { m_genealogy = std::move(text); }
+
+    // -- The class. Null until it is made; the class manager keeps it.
+    OMUDClass* GetClass() const { return m_class; }
+    void SetClass(OMUDClass* cls);  // the old one leaves its manager; a placeholder keeps its data
+    void ForgetClass() { m_class = nullptr; }
+    OMUDClass* GetParentClass() const { return m_parentClass; }
+    void SetParentClass(OMUDClass* parent) { m_parentClass = parent; }
+    UDClassLibrary* GetParentClassLibrary() const;  // null: at the top, or it isn't in memory
+    bool InheritsFromLibrary(const UDClassLibrary* ancestor) const;  // itself counts
+    std::vector<UDClassLibrary*> ChildLibraries();
+    UDClassLibInheritsLinkRef* GetInheritsRef() const;
+    UDClassLibToPrivDataCtlLinkRef* GetPrivDataCtlRef() const;
+    Gexon* GetPrivDataCtlUnit() const { return m_privateDataUnit; }
+    void SetPrivDataCtlUnit(Gexon* control) { m_privateDataUnit = control; }
+
+    // -- Members
+    const LinkIdentity& PrivDataCtlIdentity() const { return m_privateDataIdentity; }
+    std::vector<LinkIdentity>& MemberIdentities(int32_t list) { return m_members[list]; }
+    [[nodiscard]] MgErr RebuildMemberIdentityLists();
+    std::vector<PropertyDefItem*>& PropertyDefs() { return m_propertyDefs; }
+    PropertyDefItem* FindPropertyDefByName(const std::string& longName) const;
+    bool HasMemberKQNamed(const std::string& fileName) const;  // one that is in memory
+    MgErr AddPropertyDef(PropertyDefItem* folder);
+    void RemovePropertyDef(PropertyDefItem* folder);
+    MgErr PropertyDefChanged(PropertyDefItem* folder, bool notifyAPIs);
+
+    // -- APIs, which enter and leave the set themselves
+    std::set<UDClassAPILinkObj*>& APIs() { return m_apis; }
+    LinkIdentity MakeClassAPIIdentity(InvokeUsage usage, const std::string& member) const;  // throws
+    // Null: it isn't in memory. The error may be null.
+    UDClassAPILinkObj* FindClassAPI(InvokeUsage usage, const std::string& member, MgErr* err) const;
+    MgErr RefreshClassAPIs(LoadState* load);
+    MgErr CheckBadAPIParents();
+
+    // -- Making classes
+    // Makes the classes of all libraries that wait for it, each after those that its data needs. Not within a load.
+    static MgErr UDClassPatchAll(LoadState* load);
+    MgErr PatchClass(bool fromPatchAll, LoadState* load);
+    bool IsClassCreationBlocked() const;  // a load isn't over, something is missing, or the class is there
+    bool IsCreationPending() const { return m_isCreationPending; }
+    void SetCreationPending() { m_isCreationPending = true; }
+    MgErr ChangeParentClass(OMUDClass* newParent, Gexon* control);
+    MgErr LoadMemberRefees(LoadState* load);
+    void RecheckMemberUnits();
+    // The number of classes that this one's data contains. Only after UpdateAllDataDefinitionDependencies.
+    uint32_t NumDependentClasses() const;
+    const std::set<UDClassLibrary*>& DependentClasses() const { return m_dependentClasses; }
+    static void UpdateAllDataDefinitionDependencies();
+    static std::vector<UDClassLibrary*> All();
+
+    // -- Data that outlives its class
+    static void ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep);
+    bool DataInstOfHeritageExists() const;  // of it or a descendant
+
+    // -- Names and access
+    JQGuidType GetFriendshipGUID(const QualifiedName& library) const;  // null: none was recorded for that library
+
+    // -- JQLibrary
+    void SetLocalName(const std::string& name) override;
+    MgErr Load(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec) override;
+    MgErr LoadAttribute(const std::string& name, const JqVariant& value, ReadLibLinkInfoRec* rec) override;
+    QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const override;
+    LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, QuadChar type) override;
+    bool ValidateItemIdent(const LinkIdentity& identity, QuadChar type, MgErr* err) const override;
+    std::unique_ptr<LibraryDocItem> NewSpecialDocItem(QuadChar type, const _GUID& guid, MgErr* err) override;
+    std::unique_ptr<LibraryFolder> NewPropertyDefFolder(const std::string& name, const _GUID& guid, MgErr* err) override;
+    int32_t CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const override;
+    int32_t GetScopeOfAccessControlledItem(const LinkObj& item) override;
+
+    // -- LinkObj
+    bool InheritsFrom(QuadChar type) const override { return type == kType || JQLibrary::InheritsFrom(type); }
+    QuadChar GetType() const override { return kType; }
+    MgErr CompleteCreationHead(LoadState* load) override;
+    int32_t FinishPartialLoad(LoadState* load) override;
+    MgErr UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferAction action) override;
+    MgErr UpdateNameSelfTail(const LinkIdentity& newIdentity, ReferAction action) override;
+    MgErr RemoveRecurse() override { return RemoveCore(true); }
+    MgErr RemoveNoRecurse() override { return RemoveCore(false); }
+    uint32_t QueuePriority() override;
+    bool CloseOpCompare(LinkObj* other) override;
+    bool ShouldDodgeRemoval() override;
+    void HasDodgedRemoval() override { SetClassFlags(kClassDodgedRemoval); }
+    void GeneologyUnload() override;
+    int32_t SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const override;
+    MgErr ReactInternallyToPossibleSelfStateChange(LinkObjBadEnum) override { return kNoErr; }
+    MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;
+    MgErr RecalculateSetOfBadSubObjs() override;
+    MgErr TellRefersIChanged() override;
+    MgErr TellRefersMyAccessScopeChanged() override;
+
+private:
+    ~UDClassLibrary() override;
+
+    class Gestation;
+    static std::set<UDClassLibrary*>& GestationSet();  // of the libraries that look for their parents
+    bool IsGestatingChildOf(const UDClassLibrary& library);
+    int32_t CheckProtectedAccess(const LinkObj* caller) const;
+
+    LinkRef* FirstRefOfType(QuadChar type) const;
+    MgErr RemoveCore(bool recurse);
+    MgErr CompleteMembers(LoadState* load);
+    MgErr ReadParentIdentity(LinkIdentity* parent) const;
+    MgErr FindParent(const LinkIdentity& parent, LoadState* load);
+    MgErr CreateInheritsRef(const LinkIdentity& parent, LoadState* load);
+
+    void ComputeDataDefinitionDependencies();
+    bool AddDataDefinitionDependency(UDClassLibrary* dependency);
+    bool AddPrivateDataClassDependencies(LinkObj* control);
+    MgErr MakeClass(OMUDClass** made);
+    MgErr AdoptClass(OMUDClass* cls, bool fromPatchAll, LoadState* load);
+    MgErr RefreshOwnAPIs(LoadState* load);
+    bool KeepsAPI(UDClassAPILinkObj* api, const UDClassLibrary* parent) const;
+    MgErr CreateAPIsForMembers(UDClassLibrary* target, LoadState* load);
+    MgErr RemoveMemberAPIs(UDClassLibToKQLinkRef* member, bool mark);
+
+    std::set<UDClassAPILinkObj*> m_apis;
+    uint32_t m_classFlags = kClassNeedsRetest | kClassNotPatched | kClassNotAvailable;
+    LinkIdentity m_privateDataIdentity;
+    std::array<std::vector<LinkIdentity>, kMemberLists> m_members;
+    bool m_isCreationPending = false;
+    DependencyState m_dependencyState = kNotComputed;
+    std::set<UDClassLibrary*> m_dependentClasses;
+    Gexon* m_privateDataUnit = nullptr;
+    std::string m_privateDataImage;
+    std::string m_parentLinkInfo;
+    LinkIdentity m_gestationParent;  // null but while the library looks for its parent
+    OMUDClass* m_parentClass = nullptr;
+    OMUDClass* m_class = nullptr;
+    std::vector<PropertyDefItem*> m_propertyDefs;  // in the order of their registration
+    std::string m_genealogy;
+    bool m_isNameVisibleInProbe = true;
+    bool m_isTransferClass = false;
+};
+
+JQLibrary* NewUDClassLibrary(const LinkIdentity& identity, uint32_t version, bool listed, MgErr* err);  // for the library loader
