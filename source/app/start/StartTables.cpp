@@ -67,6 +67,7 @@
 #include "loading/InstanceLoading.h"
 #include "loading/containers/ArchiveComponent.h"
 #include "net/NConn.h"
+#include "net/ServiceLocator.h"
 #include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
@@ -309,6 +310,7 @@ std::vector<StartStep> AppSteps()
         ServiceStep(GetDialogService(), kGoOn),
         {"archives", StartArchives, StopArchives},
         {"files that were left over", RemoveInstanceExtractionFiles, nullptr, kGoOn},
+        ServiceStep(GetServLocInterfaceService(), kGoOn),
         {"linker", StartLinker, StopLinker},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
