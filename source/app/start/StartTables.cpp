@@ -312,6 +312,7 @@ std::vector<StartStep> AppSteps()
         {"files that were left over", RemoveInstanceExtractionFiles, nullptr, kGoOn},
         ServiceStep(GetServLocInterfaceService(), kGoOn),
         {"linker", StartLinker, StopLinker},
+        {"user-defined classes", StartClasses, StopClasses},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
