@@ -8,9 +8,12 @@
 UDClassLibrary* UDClassLibInheritsLinkRef::GetClassLibrary() const { return static_cast<UDClassLibrary*>(GetRefer()); }
 UDClassLibrary* UDClassLibInheritsLinkRef::GetParentLibrary() const { return static_cast<UDClassLibrary*>(GetRefee()); }
 
+// Nobody descends from himself: a file that says so has no parent, and whoever walks up or down comes to an end.
 int32_t UDClassLibInheritsLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
 {
-    return object->InheritsFrom(UDClassLibrary::kType) ? LinkKind::LinkObjMatch(object, load) : int32_t(kNoMatch);
+    if (!object->InheritsFrom(UDClassLibrary::kType) || static_cast<UDClassLibrary*>(object)->InheritsFromLibrary(GetClassLibrary()))
+        return kNoMatch;
+    return LinkKind::LinkObjMatch(object, load);
 }
 
 MgErr UDClassLibInheritsLinkRef::PossiblyLoadRefeeIfReferComplete(LoadState* load) { return MayLoadNow() ? LoadRefee(load) : MgErr(kNoErr); }
