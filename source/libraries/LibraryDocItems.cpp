@@ -9,7 +9,9 @@
 
 // -- References
 
-LibraryDocItem::~LibraryDocItem()
+LibraryDocItem::~LibraryDocItem() { RemoveLinkRef(); }
+
+void LibraryDocItem::RemoveLinkRef()
 {
     if (LibraryLinkRef* const ref = std::exchange(m_linkRef, nullptr))
         (void)ref->RemoveRecurse();  // which asks this item to forget it; it has

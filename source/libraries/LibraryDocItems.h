@@ -26,6 +26,8 @@ protected:
         return CodeOf([&] { return CompleteLinkRef(load, new Ref(identity, LibraryLinkObj(), this)); });
     }
 
+    void RemoveLinkRef();  // for kinds whose references need what the kind adds
+
 private:
     LinkObj* LibraryLinkObj() const;
     MgErr CompleteLinkRef(LoadState* load, LibraryLinkRef* ref);

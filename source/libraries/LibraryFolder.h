@@ -20,7 +20,7 @@ public:
     bool InheritsFrom(QuadChar type) const override { return type == kType || LibraryItem::InheritsFrom(type); }
     std::string GetSimpleName() const override { return m_name; }
     bool IsContentsFolder() const override { return m_isContentsFolder; }
-    void Rename(const std::string& name) { m_name = name; }
+    virtual void Rename(const std::string& name) { m_name = name; }
     MgErr Delete(bool loadIfMissing) override;
     MgErr SetScope(Scope scope) override;
     void ResetScope() override;
@@ -28,9 +28,9 @@ public:
     // What it holds, until that changes.
     const std::vector<std::unique_ptr<LibraryItem>>& Children() const { return m_children; }
     // Behind the item after, or else first, or last with append. Throws std::bad_alloc, and then the item is gone.
-    void AddChildInOrder(std::unique_ptr<LibraryItem> item, const LibraryItem* after, bool append);
+    virtual void AddChildInOrder(std::unique_ptr<LibraryItem> item, const LibraryItem* after, bool append);
     void AddChild(std::unique_ptr<LibraryItem> item) { AddChildInOrder(std::move(item), nullptr, true); }
-    std::unique_ptr<LibraryItem> TakeChild(const LibraryItem* item);  // null: it is none of its own
+    virtual std::unique_ptr<LibraryItem> TakeChild(const LibraryItem* item);  // null: it is none of its own
     // An item of the same library, from wherever it is. kArgErr: the item holds this folder, or is in none.
     [[nodiscard]] MgErr MoveItem(LibraryItem* item, const LibraryItem* after, bool append);
 
@@ -38,8 +38,8 @@ public:
     // Folders and named entries. The out pointer is null without an item. kCorruptErr: there is one of that name.
     [[nodiscard]] MgErr FindOrAddNamedItem(bool reload, const _GUID& guid, const std::string& name, QuadChar type, IjqProjectDataItem* data,
                                            LibraryItem** out, LoadState* load, ReadLibLinkInfoRec* rec);
-    [[nodiscard]] MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, QuadChar type, const _GUID& guid, bool reload,
-                                      IjqProjectDataItem* data, ReadLibLinkInfoRec* rec);
+    [[nodiscard]] virtual MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, QuadChar type, const _GUID& guid, bool reload,
+                                              IjqProjectDataItem* data, ReadLibLinkInfoRec* rec);
     virtual MgErr ContentsRead(LoadState*) { return kNoErr; }  // once all that it holds in the file is there
     void ClearMarks();
     void DeleteUnmarked();

@@ -78,12 +78,13 @@ MgErr OpenDocument(LinkIdentity* identity, const char* bytes, uint32_t size, boo
 
 MgErr OpenDocumentFile(LinkIdentity* identity, LoadState* load, const LibraryLoadOptions& options, LibraryDocument* out)
 {
-    XMLFileLocator first(*identity, load);
+    const QuadChar fileType = PathRef::GetTypeFromExtension(identity->FileName());
+    XMLFileLocator first(*identity, fileType, load);
     FileLocator& locator = options.locator ? *options.locator : first;
     if (locator.LocateFile())
         return kNotFoundErr;
     const LinkIdentity found = locator.GetIdentity();
-    XMLFileLocator second(found, load);  // another locator only knows where the file is, this one has it
+    XMLFileLocator second(found, fileType, load);  // another locator only knows where the file is, this one has it
     if (options.locator && second.LocateFile())
         return kNotFoundErr;
     XMLFileLocator& source = options.locator ? second : first;

@@ -16,9 +16,13 @@ class LoadState;
 // Shows how far a load is. The delay is in milliseconds, -1: never. The result goes to UninstallLoadProgressProc.
 class IProgressProc {
 public:
+    // What somebody who watches wants. Looking for a file, kEndSearch and kBrowse end only that.
+    enum Answer : int32_t { kGoOn = 1, kEndSearch = 3, kBrowse = 4, kCancelLoad = 5, kEndLoad = 6 };
     constexpr virtual ~IProgressProc() = default;
     virtual int32_t InstallLoadProgressProc(int32_t delay) { return 0; }
     virtual void UninstallLoadProgressProc(int32_t) {}
+    virtual int32_t LoadProgress(const std::string& name, ConstPath file, QuadChar fileType) { return kGoOn; }
+    virtual int32_t SearchProgress(ConstPath folder, QuadChar fileType) { return kGoOn; }
 };
 
 // Projects: they may refuse that everything is closed, and close each object in their own way.

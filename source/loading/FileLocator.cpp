@@ -1,26 +1,74 @@
 #include "loading/FileLocator.h"
+#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "context/DirChain.h"
 #include "context/IPaths.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "core/memory/AutoDeletor.h"
 #include "files/manager/FListDir.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
-#include "files/resources/ResourceManager.h"
+#include "files/resources/ResourceNames.h"
 #include "linker/LinkerImports.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LinkObj.h"
 #include "loading/KQFiles.h"
 #include "loading/LoadProgress.h"
-#include "loading/LoadSources.h"
-#include "loading/containers/ArchiveData.h"
+#include "loading/XMLFileLocator.h"
 #include "loading/containers/Containers.h"
 #include "loading/containers/PackedLibraryPaths.h"
+#include "units/PieceNames.h"
+#include "units/instances/InstanceNames.h"
 #include <algorithm>
-#include <utility>
+
+constexpr QuadChar kLibraryType = MakeQuadChar("LIBR");
+constexpr int32_t kWithFileName = 1;  // of LinkIdentity::SetPath
+
+FileLocator::FileLocator(const LinkIdentity& identity, QuadChar fileType, LoadState* load)
+    : m_identity(identity), m_original(identity), m_fileType(fileType), m_load(load)
+{
+    if (!IsAmalgamationPieceIdentity(identity))
+        return;
+    LinkIdentity whole = ComputeAmalgamatorIdentity(identity);
+    if (const LinkObj* const loaded = LinkObjFindByName(whole, kLibraryType))
+        whole = loaded->Identity();
+    m_amalgamation = std::make_unique<XMLFileLocator>(whole, PathRef::GetTypeFromExtension(whole.FileName()), load);
+}
+
+FileLocator::~FileLocator() = default;
+
+// -- Pieces of an amalgamation lie wherever that lies
+
+MgErr FileLocator::FollowAmalgamation(const PathRef& path)
+{
+    m_amalgamationDone = true;
+    m_identity = ComputePieceIdentity(path, m_original);
+    return m_identity.HasEmptyPath() ? kNotFoundErr : kNoErr;
+}
+
+MgErr FileLocator::LookForAmalgamation()
+{
+    const LinkIdentity& whole = m_amalgamation->m_original;
+    if (const LinkObj* const loaded = LinkObjFindByName(whole, kLibraryType); loaded && loaded->GetPath())
+        return FollowAmalgamation(*loaded->GetPath());
+    if (LinkObjFindByNameEx(whole, kLibraryType)) {  // another one of that name keeps it from being loaded
+        m_amalgamationDone = true;
+        return kNotFoundErr;
+    }
+    const MgErr err = m_amalgamation->LookForFile();
+    return err ? err : FollowAmalgamation(*m_amalgamation->GetIdentity().GetRawPath());
+}
+
+MgErr FileLocator::SearchForAmalgamation()
+{
+    if (m_amalgamationDone)
+        return kNotFoundErr;
+    MgErr err = m_amalgamation->SearchForFile();
+    if (!err)
+        err = FollowAmalgamation(*m_amalgamation->GetIdentity().GetRawPath());
+    return err ? err : CheckFile(false);
+}
 
 // -- Where the path says
 
@@ -65,9 +113,13 @@ MgErr FileLocator::LookInBoundFile()
 
 MgErr FileLocator::LookForFile()
 {
+    if (m_amalgamation)
+        if (const MgErr err = LookForAmalgamation())
+            return err;
     if (LookInBoundFile() == kNoErr)
         return kNoErr;
-    return ForEachMeaning(*m_original.GetRawPath(), m_original.GetContext(), [this](const PathRef& path) { return TryPath(path, true); });
+    const PathRef expected = m_amalgamation ? *m_identity.GetRawPath() : *m_original.GetRawPath();
+    return ForEachMeaning(expected, m_original.GetContext(), [this](const PathRef& path) { return TryPath(path, true); });
 }
 
 // -- Elsewhere
@@ -79,22 +131,36 @@ MgErr FileLocator::TryIn(const PathRef& folder)
     return TryPath(path, false);
 }
 
-// A link that leads back would be followed for ever.
-static bool EntryLeadsToAncestor(const PathRef& folder, const PathRef& entry)
+MgErr FileLocator::AskSearchProgress(const PathRef& folder)
 {
-    Path real = nullptr, realFolder = nullptr;
-    bool leadsBack = false;
-    if (!FGetCanonicalPath(&entry, &real) && !FGetCanonicalPath(&folder, &realFolder))
-        leadsBack = real->IsEqual(*realFolder, kExactCase) || realFolder->IsWithin(*real, kExactCase);
-    FDestroyPath(&real);
-    FDestroyPath(&realFolder);
-    return leadsBack;
+    if (m_load->flags.Has(LoadStateFlags::kNoProg))
+        return kNoErr;
+    const int32_t answer = Component<IProgressProc>::Get().SearchProgress(&folder, m_fileType);
+    if (answer < IProgressProc::kEndSearch || answer > IProgressProc::kEndLoad)
+        return kNoErr;
+    m_load->cancelled = answer == IProgressProc::kCancelLoad;
+    return kCancelledErr;
 }
 
 MgErr FileLocator::SearchDirectoryTree(const PathRef& folder)
 {
     if (folder.Depth() == 0)
         return kNotFoundErr;  // all that the target has
+    if (const MgErr err = AskSearchProgress(folder))
+        return err;
+    const uint64_t id = FGetFileId(&folder);
+    if (std::find(m_searching.begin(), m_searching.end(), id) != m_searching.end()) {
+        DBG_REPORT(kDPrintf, "not following ancestor dir link " << folder);
+        return kNotFoundErr;
+    }
+    m_searching.push_back(id);
+    const MgErr err = SearchEntries(folder);
+    m_searching.pop_back();
+    return err;
+}
+
+MgErr FileLocator::SearchEntries(const PathRef& folder)
+{
     std::vector<FolderEntry> entries;
     if (const MgErr err = ListFolder(&folder, 0, &entries))
         return err == kPermissionErr ? kNotFoundErr : err;
@@ -110,10 +176,6 @@ MgErr FileLocator::SearchDirectoryTree(const PathRef& folder)
                 return err;
         if (entry.flags & (kListedFile | kListedUnknown) || IsSkippedSourceControlFolder(entry.name))
             continue;
-        if (EntryLeadsToAncestor(folder, below)) {
-            DBG_REPORT(kDPrintf, "not following ancestor dir link " << below);
-            continue;
-        }
         if (const MgErr err = SearchDirectoryTree(below); err != kNotFoundErr)
             return err;
     }
@@ -122,7 +184,6 @@ MgErr FileLocator::SearchDirectoryTree(const PathRef& folder)
 
 MgErr FileLocator::TryCaseCorrectedPath()
 {
-    constexpr int32_t kWithFileName = 1;
     PathRef path = *m_identity.GetRawPath();  // a real one, where the original has a folder's symbol
     return FindPathCaseInsensitive(&path) ? TryPath(path, true, kWithFileName) : kNotFoundErr;
 }
@@ -151,7 +212,7 @@ MgErr FileLocator::SearchOwner()
         return kNotFoundErr;
     owner.RemovePart(owner.GetNumParts() - 1);
     LinkObj* const library =
-        LinkObjFindByName(LinkIdentity::LinkIdentityOrEmptyPath(owner, m_original.GetContext(), nullptr), MakeQuadChar("LIBR"));
+        LinkObjFindByName(LinkIdentity::LinkIdentityOrEmptyPath(owner, m_original.GetContext(), nullptr), kLibraryType);
     if (!library || !library->GetPath())
         return kNotFoundErr;
     if (!library->IsJQLibp() && !library->Identity().IsInPackedLibrary())
@@ -160,12 +221,15 @@ MgErr FileLocator::SearchOwner()
     return TryMemberOf(library->IsJQLibp() ? *library->GetPath() : library->Identity().GetPackedLibraryPath());
 }
 
+// Archives stand for folders here.
 MgErr FileLocator::SearchFolder(const PathRef& entry)
 {
-    if (entry.Depth() == 0 || entry.Name() != "*")
-        return FExists(&entry) == kFolderThere ? TryIn(entry) : kNotFoundErr;
-    const PathRef folder = entry.Parent();
-    return FExists(&folder) == kFolderThere ? SearchDirectoryTree(folder) : kNotFoundErr;
+    const bool withAllBelow = entry.Depth() > 0 && entry.Name() == "*";
+    const PathRef folder = withAllBelow ? entry.Parent() : entry;
+    const int32_t existence = FExists(&folder);
+    if (existence == kNothingThere)
+        return kNotFoundErr;
+    return withAllBelow && existence == kFolderThere ? SearchDirectoryTree(folder) : TryIn(folder);
 }
 
 MgErr FileLocator::SearchPath(const PathRef& entry)
@@ -181,6 +245,8 @@ MgErr FileLocator::SearchPath(const PathRef& entry)
 
 MgErr FileLocator::SearchForFile()
 {
+    if (m_amalgamation)
+        return SearchForAmalgamation();
     MgErr err = TryCaseCorrectedPath();
     if (err != kNotFoundErr || m_load->flags.Has(LoadStateFlags::kNoSearch))
         return err;
@@ -195,9 +261,42 @@ MgErr FileLocator::SearchForFile()
 
 // -- All of it
 
+MgErr FileLocator::AskProgress()
+{
+    if (m_load->flags.Has(LoadStateFlags::kNoProg))
+        return kNoErr;
+    const int32_t answer = Component<IProgressProc>::Get().LoadProgress(m_original.FileName(), m_original.GetPath(), m_fileType);
+    if (answer != IProgressProc::kCancelLoad && answer != IProgressProc::kEndLoad)
+        return kNoErr;
+    m_load->cancelled = answer == IProgressProc::kCancelLoad;
+    return kCancelledErr;
+}
+
+bool FileLocator::WasMissedBefore() const
+{
+    return !m_load->flags.Has(LoadStateFlags::kTopLevelNoQual) &&
+           (m_load->missingFiles.Contains(m_original.GetName()) ||
+            (m_amalgamation && m_load->missingFiles.Contains(m_amalgamation->m_original.GetName())));
+}
+
+// Disks find a file whatever the case of its name; whoever shows the path, or saves it, wants it as it is written there.
+void FileLocator::CorrectCapitals()
+{
+    static const bool isOn = [] {
+        int32_t on = 1;
+        (void)CfgGetDefault(kCfgBool, "CorrectLinkerPathCapitalization", &on);  // a missing token leaves it on
+        return on != 0;
+    }();
+    PathRef path = *m_identity.GetRawPath();
+    if (isOn && FCorrectCase(&path))
+        (void)m_identity.SetPath(&path, kWithFileName);  // else it stays as it is
+}
+
 // The rest of the load finds the file at once, or doesn't look for it again.
 void FileLocator::NoteResult(MgErr err)
 {
+    if (m_amalgamation)
+        m_amalgamation->NoteResult(err);
     if (err) {
         if (!m_load->flags.Has(LoadStateFlags::kNoSearch))
             m_load->missingFiles.AddName(m_original.GetName());
@@ -208,14 +307,17 @@ void FileLocator::NoteResult(MgErr err)
         m_load->replaceList.AddFile(m_original, m_identity);
     if (m_results == LoadState::kFoundBySearching)
         AddLoadSearchDir(m_identity.GetPath());
+    CorrectCapitals();
 }
 
 MgErr FileLocator::LocateFile()
 {
     return CodeOf([&]() -> MgErr {
+        if (const MgErr err = AskProgress())
+            return err;
         MgErr err = LookForFile();
         m_results = err ? LoadState::kLocaterCleared : LoadState::kFoundWhereExpected;
-        if (err && !m_load->flags.Has(LoadStateFlags::kTopLevelNoQual) && m_load->missingFiles.Contains(m_original.GetName()))
+        if (err && WasMissedBefore())
             return kNotFoundErr;
         if (err == kNotFoundErr) {
             err = SearchForFile();
@@ -227,13 +329,14 @@ MgErr FileLocator::LocateFile()
     });
 }
 
-// -- Resource files
+// -- The name that the file gives
 
 MgErr FileLocator::TakeNameInFile(LinkIdentity named, bool mayHaveOtherName)
 {
-    if (named.GetName().GetNumParts() > 1)
-        if (const MgErr err = JQLibpFixIdentityName(&named))
-            return err;
+    if (named.GetName().GetNumParts() > 1)  // files keep the names that others had when they were saved
+        for (const auto takeNameOfToday : {NormalizePieceIdentityForFile, NormalizeInstanceIdentityForFile, JQLibpFixIdentityName})
+            if (const MgErr err = takeNameOfToday(&named))
+                return err;
     if (!(named == m_identity)) {
         const bool accepted = named.GetName().GetNumParts() == 1 || m_load->flags.Has(LoadStateFlags::kTopLevelNoQual) || gRelaxQualifiedNameMatching;
         if (!mayHaveOtherName || !accepted)
@@ -242,63 +345,4 @@ MgErr FileLocator::TakeNameInFile(LinkIdentity named, bool mayHaveOtherName)
     }
     m_identity = named;
     return kNoErr;
-}
-
-static MgErr OpenResFile(const LinkIdentity& identity, int32_t* file)
-{
-    QuadChar container = 0;
-    if (Component<IPaths>::Get().FExistsUseContainer(identity.GetPath(), &container, identity.GetContext()) != kFileThere)
-        return kNotFoundErr;
-    if (!container)
-        return ROpenFile(identity.GetPath(), kFMReadOnly, file, nullptr, nullptr);
-    AutoDSHandle<UHandle> contents;
-    if (const MgErr err = Component<IContainedFiles>::Get().Read(container, identity, contents.Slot()))
-        return err;
-    return OpenInMemory(&contents, file);
-}
-
-ResFileLocator::~ResFileLocator()
-{
-    if (m_file)
-        RCloseFile(m_file);
-}
-
-MgErr ResFileLocator::CheckFile(bool isExpectedPlace)
-{
-    if (const MgErr err = OpenResFile(m_identity, &m_file)) {
-        m_file = 0;
-        return isExpectedPlace || err == kMemErr ? err : kNotFoundErr;
-    }
-    LinkIdentity named = m_identity;
-    (void)QualifyKQIdentityFromResFile(m_file, &named);
-    const MgErr err = TakeNameInFile(named, isExpectedPlace);
-    if (err)
-        RCloseFile(GetFile());
-    return err;
-}
-
-// -- Program units
-
-KQSourceLocator::~KQSourceLocator() { CloseSource(); }
-LoadInstrumentSource* KQSourceLocator::GetKQSource() { return std::exchange(m_source, nullptr); }
-
-void KQSourceLocator::CloseSource()
-{
-    if (m_source)
-        (void)GetKQSource()->Close(nullptr);  // it was only read
-}
-
-MgErr KQSourceLocator::CheckFile(bool isExpectedPlace)
-{
-    CloseSource();
-    if (Component<IPaths>::Get().FExistsUseContainer(m_identity.GetPath(), nullptr, m_identity.GetContext()) != kFileThere)
-        return kNotFoundErr;
-    if (const MgErr err = OpenKQFileSource(&m_source, m_identity, 0, true))
-        return isExpectedPlace || err == kMemErr ? err : kNotFoundErr;
-    LinkIdentity named = m_identity;
-    (void)m_source->GetKQQualifiedName(&named);
-    const MgErr err = TakeNameInFile(named, isExpectedPlace);
-    if (err)
-        CloseSource();
-    return err;
 }

@@ -2,20 +2,19 @@
 // say which file counts. One is made for each search, on the stack. Main thread.
 #pragma once
 #include "linker/graph/LoadState.h"
-#include <utility>
-
-class LoadInstrumentSource;
+#include <memory>
 
 class FileLocator {
 public:
-    FileLocator(const LinkIdentity& identity, LoadState* load) : m_identity(identity), m_original(identity), m_load(load) {}
-    virtual ~FileLocator() = default;
+    FileLocator(const LinkIdentity& identity, QuadChar fileType, LoadState* load);
+    virtual ~FileLocator();
     FileLocator(const FileLocator&) = delete;
     FileLocator& operator=(const FileLocator&) = delete;
 
-    // Once. kNotFoundErr; or what is wrong with the file that was expected.
+    // Once. kNotFoundErr; kCancelledErr; or what is wrong with the file that was expected.
     [[nodiscard]] MgErr LocateFile();
     LoadState::LocaterResult LocaterResults() const { return m_results; }
+    [[nodiscard]] MgErr LookForFile();  // instead, and only where the path says
     const LinkIdentity& GetIdentity() const { return m_identity; }  // where the file was found, under its own name
 
 protected:
@@ -29,49 +28,33 @@ protected:
 
     LinkIdentity m_identity;
     const LinkIdentity m_original;
+    const QuadChar m_fileType;
     LoadState* const m_load;
 
 private:
-    MgErr LookForFile();
+    MgErr AskProgress();
+    bool WasMissedBefore() const;
+    MgErr LookForAmalgamation();
+    MgErr SearchForAmalgamation();
+    MgErr FollowAmalgamation(const PathRef& path);
+    MgErr LookInBoundFile();
     MgErr SearchForFile();
     MgErr TryCaseCorrectedPath();
-    MgErr LookInBoundFile();
     MgErr SearchOwner();
     MgErr TryMemberOf(const PathRef& packedLibrary);
     MgErr SearchInside(const PathRef& container);
     MgErr SearchPath(const PathRef& entry);
     MgErr SearchFolder(const PathRef& entry);
     MgErr SearchDirectoryTree(const PathRef& folder);
+    MgErr SearchEntries(const PathRef& folder);
+    MgErr AskSearchProgress(const PathRef& folder);
     MgErr TryPath(const PathRef& path, bool isExpectedPlace, int32_t setPathMode = 0);
     MgErr TryIn(const PathRef& folder);
+    void CorrectCapitals();
     void NoteResult(MgErr err);
 
     LoadState::LocaterResult m_results = LoadState::kLocaterNotRun;
-};
-
-// Any other resource file, which stays open.
-class ResFileLocator final : public FileLocator {
-public:
-    using FileLocator::FileLocator;
-    ~ResFileLocator() override;
-    int32_t GetFile() { return std::exchange(m_file, 0); }  // the caller's from now on
-
-private:
-    MgErr CheckFile(bool isExpectedPlace) override;
-
-    int32_t m_file = 0;
-};
-
-// Leaves the unit open, for the loader.
-class KQSourceLocator final : public FileLocator {
-public:
-    using FileLocator::FileLocator;
-    ~KQSourceLocator() override;
-    LoadInstrumentSource* GetKQSource();  // the caller's from now on
-
-private:
-    MgErr CheckFile(bool isExpectedPlace) override;
-    void CloseSource();
-
-    LoadInstrumentSource* m_source = nullptr;
+    std::unique_ptr<FileLocator> m_amalgamation;  // of the file that holds this one as a piece
+    bool m_amalgamationDone = false;              // found, or given up
+    std::vector<uint64_t> m_searching;            // each folder lies in the one before; a link may lead back to any
 };

@@ -1,8 +1,12 @@
 #include "loading/InstanceLoading.h"
 #include "core/JQExcept.h"
+#include "files/manager/FListDir.h"
+#include "files/manager/FileManager.h"
+#include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
 #include "linker/graph/LinkObj.h"
 #include "loading/KQFiles.h"
+#include "loading/LoadInstrument.h"
 #include "loading/LoadSources.h"
 #include "units/Gexon.h"
 #include "units/instances/InstanceNames.h"
@@ -66,4 +70,57 @@ LocaterResult OpenInstanceKQSource(LinkIdentity* identity, LoadInstrumentSource*
         result = LoadState::kLocaterCleared;
     (void)ownerSource->Close(nullptr);  // it was only read
     return result;
+}
+
+// -- Out of memory
+
+Gexon* LoadKQFromSource(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source, LoadState* load)
+{
+    constexpr uint64_t kOwnFlags = LoadStateFlags::kNoErrorDialog | LoadStateFlags::kLoadFromMemory | LoadStateFlags::kDoNotCloseKQRF;
+    constexpr uint64_t kInherited = LoadStateFlags::kLoadUDClassPrivData | LoadStateFlags::kRemoteDbgKQ;
+    const bool keepsSource = load && load->flags.Has(LoadStateFlags::kDoNotCloseKQRF);
+    Gexon* unit = nullptr;
+    const MgErr thrown = CodeOf([&] {
+        LoadStateFlags flags = kOwnFlags | (load ? load->flags.bits & kInherited : 0);
+        ScopedLoadState scope(identity, flags, true, 0, load);
+        scope.SetFlags(flags);
+        unit = LoadInstrument(err, identity, source, scope.Get());
+    });
+    if (thrown)
+        *err = thrown;
+    if (*source && !keepsSource)
+        (void)std::exchange(*source, nullptr)->Close(unit);  // it was only read
+    return unit;
+}
+
+Gexon* ExtractAndLoadKQFromHandle(MgErr* err, const LinkIdentity& identity, UHandle bytes, LoadState* load)
+{
+    *err = kNoErr;
+    if (Gexon* const loaded = FindKQByIdentity(identity)) {
+        DBG_REPORT(kDWarnInternal, "ExtractAndLoadKQFromHandle : oops - KQ is already in memory");
+        return loaded;
+    }
+    LoadInstrumentSource* source = nullptr;
+    *err = OpenKQSourceFromHandle(&source, bytes, true, true);
+    Gexon* const unit = *err ? nullptr : LoadKQFromSource(err, identity, &source, load);
+    if (source)
+        (void)source->Close(unit);
+    return unit;
+}
+
+MgErr RemoveInstanceExtractionFiles()
+{
+    return CodeOf([&] {
+        PathRef folder(PathRef::kAbsolute);
+        std::vector<FolderEntry> entries;
+        Path out = &folder;
+        OrThrow(FGetTempDir(&out));
+        OrThrow(ListFolder(&folder, 0, &entries));
+        for (const FolderEntry& entry : entries) {
+            PathRef file = folder;
+            file.Append(entry.name);
+            if (entry.flags & kListedFile && entry.name.starts_with("instextr") && entry.name.ends_with(".kq"))
+                (void)FRemove(&file);  // another time
+        }
+    });
 }

@@ -16,6 +16,7 @@
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/TagDataTable.h"
 #include "units/Gexon.h"
+#include "units/instances/InstanceNames.h"
 #include <cstring>
 
 bool IsKQTemplateFileName(const PathRef& path)
@@ -24,16 +25,28 @@ bool IsKQTemplateFileName(const PathRef& path)
     return type == MakeQuadChar("sQCC") || type == MakeQuadChar("sKQN");
 }
 
-template <class Read> static MgErr ReadFromFile(const PathRef& path, JQContext* context, Read read)
+// Some units lie in the file of another one, or of their class.
+static MgErr OpenSource(const LinkIdentity& unit, LoadInstrumentSource** source)
+{
+    const MgErr err = OpenKQFileSourceAtPath(source, unit, true);
+    return err && OpenKQSourceForIdentity(unit, source) ? kNoErr : err;
+}
+
+template <class Read> static MgErr ReadFromUnit(const LinkIdentity& unit, Read read)
 {
     return CodeOf([&] {
         LoadInstrumentSource* source = nullptr;
-        if (const MgErr err = OpenKQFileSourceAtPath(&source, LinkIdentity::LinkIdentityFromPath(&path, context), true))
+        if (const MgErr err = OpenSource(unit, &source))
             return err;
         const MgErr err = CodeOf([&]() -> MgErr { return read(source); });
         (void)source->Close(nullptr);  // it was only read
         return err;
     });
+}
+
+template <class Read> static MgErr ReadFromFile(const PathRef& path, JQContext* context, Read read)
+{
+    return CodeOf([&] { return ReadFromUnit(LinkIdentity::LinkIdentityFromPath(&path, context), read); });
 }
 
 // The resource's bytes, if it has as many.
@@ -78,15 +91,22 @@ MgErr GetKQRevisionFromFile(const PathRef& path, int32_t* revision)
     return kNoErr;
 }
 
-MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, JQGuidType* second)
+static LinkIdentity InstanceAt(const PathRef& path)
 {
-    return ReadFromFile(path, gMyComputerJQContext, [&](LoadInstrumentSource* source) {
+    const PathRef owner = path.Parent();
+    return ComputeInstanceIdentity(LinkIdentity::LinkIdentityFromPath(&owner, gMyComputerJQContext), path.Name());
+}
+
+MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, JQGuidType* second, bool isInstance)
+{
+    const auto read = [&](LoadInstrumentSource* source) {
         MgErr err = kNoErr;
         for (const auto& [out, offset] : {std::pair(first, 0x34u), std::pair(second, 0x50u)})
             if (out && !err)
                 err = ReadBytes(source, kKQHeaderResource, offset, out, sizeof(*out));
         return err;
-    });
+    };
+    return isInstance ? CodeOf([&] { return ReadFromUnit(InstanceAt(path), read); }) : ReadFromFile(path, gMyComputerJQContext, read);
 }
 
 // Empty when there is none.

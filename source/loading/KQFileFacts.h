@@ -15,7 +15,8 @@ bool IsKQTemplateFileName(const PathRef& path);
 
 [[nodiscard]] MgErr GetKQVersionOfFile(const PathRef& path, uint32_t* version, std::string* text);
 [[nodiscard]] MgErr GetKQRevisionFromFile(const PathRef& path, int32_t* revision);  // 0: it has no history
-[[nodiscard]] MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, JQGuidType* second);
+// An instance's path runs into its owner's file.
+[[nodiscard]] MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, JQGuidType* second, bool isInstance);
 
 // What is missing is empty.
 struct KQDescription {

@@ -1,15 +1,20 @@
 #include "loading/KQFiles.h"
+#include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "files/manager/FListDir.h"
+#include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 #include "loading/containers/ArchiveFiles.h"
 #include "loading/containers/Containers.h"
-#include "loading/FileLocator.h"
 #include "loading/InstanceLoading.h"
+#include "loading/LoadProgress.h"
+#include "loading/LoadSources.h"
+#include "loading/ResFileLocator.h"
 #include "loading/TypeResources.h"
 #include "text/strings/StringUtils.h"
+#include "units/PieceNames.h"
 
 static std::string WhyNot(MgErr err)
 {
@@ -22,7 +27,7 @@ LoadState::LocaterResult LocateKQSource(LinkIdentity* identity, LoadInstrumentSo
 {
     if (const auto found = OpenInstanceKQSource(identity, source, load); found != LoadState::kLocaterNotRun)
         return found;
-    KQSourceLocator locator(*identity, load);
+    KQSourceLocator locator(*identity, kAnyKQFileType, load);
     if (const MgErr err = locator.LocateFile()) {
         load->NoteProblem(*identity, WhyNot(err));
         return load->cancelled ? LoadState::kSearchCancelled : LoadState::kLocaterCleared;
@@ -32,13 +37,96 @@ LoadState::LocaterResult LocateKQSource(LinkIdentity* identity, LoadInstrumentSo
     return locator.LocaterResults();
 }
 
-static MgErr TypeInContainer(const LinkIdentity& identity, QuadChar* type)
+// -- Units in the file that an application was started from
+
+struct BoundPlace {
+    int32_t file;  // open; 0: the unit lies elsewhere
+    PathRef inside;
+    QuadChar kind;
+};
+
+static BoundPlace PlaceInBoundFile(const LinkIdentity& identity)
+{
+    const JQContext* const context = identity.GetContext();
+    Path bound = nullptr;
+    if (!context || !context->GetBoundFile() || !identity.GetPath() || context->GetBoundFilePath(&bound) || !bound)
+        return {};
+    const QuadChar kind = identity.IsInContainerFile() ? kInArchive : kInZip;
+    const PathRef inside = ContainerRelativePath(*bound, *identity.GetPath(), kind);
+    FDestroyPath(&bound);
+    return inside.IsValid() && inside.Depth() > 0 ? BoundPlace{context->GetBoundFile(), inside, kind} : BoundPlace{};
+}
+
+bool IsKQInContainer(const LinkIdentity& identity) { return PlaceInBoundFile(identity).file != 0; }
+
+static MgErr GetContainedInfo(const LinkIdentity& identity, CFInfoRec* info)
+{
+    BoundPlace place = PlaceInBoundFile(identity);
+    if (place.file && !ContainerGetInfoInResFile(place.file, place.inside, &place.kind, info))
+        return kNoErr;
+    return ContainerGetInfoForIdentity(identity, info, nullptr);
+}
+
+MgErr GetKQFileDate(const LinkIdentity& identity, LoadInstrumentSource* source, uint32_t* date, int32_t* readOnly)
 {
     CFInfoRec info;
-    const MgErr err = ContainerGetInfoForIdentity(identity, &info, nullptr);
-    *type = err ? 0 : info.type;
+    if (GetContainedInfo(identity, &info))
+        return source->GetModDate(date, readOnly);
+    *date = info.modified;
+    *readOnly = 1;
+    return kNoErr;
+}
+
+// -- Without a search
+
+LoadState::LocaterResult LocateKQSourceWithoutSearch(const LinkIdentity& identity, LoadInstrumentSource** source)
+{
+    if (!IsAmalgamationPieceIdentity(identity))
+        return LoadState::kLocaterNotRun;
+    LoadState load(identity, LoadStateFlags::kNoSearch | LoadStateFlags::kNoDialog | LoadStateFlags::kNoProg);
+    KQSourceLocator locator(identity, kAnyKQFileType, &load);
+    if (locator.LocateFile())
+        return LoadState::kLocaterCleared;
+    *source = locator.GetKQSource();
+    return locator.LocaterResults();
+}
+
+static bool IsClassLibrary(const PathRef& folder)
+{
+    return PathRef::GetTypeFromExtension(folder.Name()) == MakeQuadChar("CLIB") && folder.IsFile();
+}
+
+static MgErr OpenWhereItLies(const LinkIdentity& identity, LoadInstrumentSource** source)
+{
+    const PathRef folder = identity.GetPath()->Parent();
+    const BoundPlace place = PlaceInBoundFile(identity);
+    ContainedData file;
+    if (place.file && !CheckFileInContainer(place.file, place.inside, nullptr, place.kind, false, &file) && file.refnum == 0)
+        DSDisposeHandle(file.contents);  // it is no resource file
+    else if (!place.file && IsClassLibrary(folder))
+        (void)Component<IClassLinker>::Get().ExtractFromUDClassLibrary(identity, folder, &file.refnum);
+    const MgErr err = OpenKQFileSource(source, identity, file.refnum, true);
+    if (err && file.refnum)
+        RCloseFile(file.refnum);
     return err;
 }
+
+LoadState::LocaterResult OpenKQSourceForIdentity(const LinkIdentity& identity, LoadInstrumentSource** source)
+{
+    LoadState::LocaterResult result = LoadState::kLocaterCleared;
+    const MgErr err = CodeOf([&] {
+        LinkIdentity found = identity;
+        LoadState load(identity, LoadStateFlags::kNoSearch | LoadStateFlags::kNoDialog | LoadStateFlags::kNoProg);
+        result = OpenInstanceKQSource(&found, source, &load);
+        if (result == LoadState::kLocaterNotRun)
+            result = LocateKQSourceWithoutSearch(identity, source);
+        if (result == LoadState::kLocaterNotRun)
+            result = identity.GetPath() && !OpenWhereItLies(identity, source) ? LoadState::kFoundWhereExpected : LoadState::kLocaterCleared;
+    });
+    return err ? LoadState::kLocaterCleared : result;
+}
+
+// -- Types
 
 static MgErr TypeOfFile(const LinkIdentity& identity, QuadChar* type)
 {
@@ -51,13 +139,18 @@ static MgErr TypeOfFile(const LinkIdentity& identity, QuadChar* type)
 
 MgErr GetKQFileType(const LinkIdentity& identity, QuadChar wanted, QuadChar* typeOut)
 {
+    CFInfoRec info;
     QuadChar type = 0;
-    if (const MgErr err = IdentityIsInContainer(identity) ? TypeInContainer(identity, &type) : TypeOfFile(identity, &type))
+    if (!GetContainedInfo(identity, &info))
+        type = info.type;
+    else if (const MgErr err = TypeOfFile(identity, &type))
         return err;
     if (typeOut)
         *typeOut = type;
     return IsAcceptableFileType(type, wanted, true) ? kNoErr : kNotResourceFileErr;
 }
+
+// -- Names in another case
 
 // The entry that the name means: one of just that name, or the only one that differs by its case. Null: none, or several.
 static const FolderEntry* FindEntry(const std::vector<FolderEntry>& entries, const std::string& name)

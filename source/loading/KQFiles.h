@@ -7,6 +7,16 @@ class LoadInstrumentSource;
 // Opens the unit's file. kFoundWhereExpected; kFoundBySearching: the identity now says where; else there is no source.
 LoadState::LocaterResult LocateKQSource(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load);
 
+// The same where the identity says, and nowhere else, for whoever wants to look into the file.
+LoadState::LocaterResult OpenKQSourceForIdentity(const LinkIdentity& identity, LoadInstrumentSource** source);
+// For pieces of amalgamations; kLocaterNotRun for others.
+LoadState::LocaterResult LocateKQSourceWithoutSearch(const LinkIdentity& identity, LoadInstrumentSource** source);
+
+bool IsKQInContainer(const LinkIdentity& identity);  // in the file that its context's application was started from
+
+// When the file was last changed, and whether it can be. The source is the file, open.
+[[nodiscard]] MgErr GetKQFileDate(const LinkIdentity& identity, LoadInstrumentSource* source, uint32_t* date, int32_t* readOnly);
+
 // What kind of unit the file holds; also a template counts. kNotResourceFileErr: it holds another thing than the wanted.
 // Else what reading it met. The output may be null.
 [[nodiscard]] MgErr GetKQFileType(const LinkIdentity& identity, QuadChar wanted, QuadChar* type);

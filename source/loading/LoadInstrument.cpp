@@ -66,8 +66,9 @@ private:
 // One pass from the file to the unit. Each step answers what stopped it; the first one that does ends the pass.
 class UnitLoad {
 public:
-    UnitLoad(const LinkIdentity& identity, LoadInstrumentSource* source, LoadState* load)
-        : m_identity(identity), m_source(source), m_load(load)
+    // What was asked for this unit is not for those that it brings along: of them the load's own flags tell.
+    UnitLoad(const LinkIdentity& identity, LoadInstrumentSource* source, LoadStateFlags asked, LoadState* load)
+        : m_identity(identity), m_source(source), m_asked(asked), m_load(load)
     {
     }
     LoadError Run();
@@ -111,6 +112,7 @@ private:
 
     const LinkIdentity& m_identity;
     LoadInstrumentSource* m_source;
+    const LoadStateFlags m_asked;
     LoadState* m_load;
     Gexon* m_unit = nullptr;
     int32_t m_otherHeader = 0;  // the file's code was compiled for another data-space header
@@ -136,7 +138,7 @@ LoadError UnitLoad::CheckContext()
 LoadError UnitLoad::CreateUnit()
 {
     uint32_t version = 0;
-    LoadError error = CreateKQFromHeader(m_source, 0, &m_unit, m_identity, m_load->flags, &version);
+    LoadError error = CreateKQFromHeader(m_source, 0, &m_unit, m_identity, m_asked, &version);
     if (!error.Failed())
         error = InitKQFromLoadOptions(m_unit, &m_load->flags, m_identity, m_source);
     if (!error.Failed())
@@ -419,6 +421,7 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
     const Temporarily path(&load->currentPath, identity.GetPath());
     const Temporarily currentSource(&load->currentSource, *source);
     const Temporarily types(&load->typeListOverride, static_cast<TMTypeList*>(nullptr));
+    const LoadStateFlags asked = load->flags;
     load->flags.Clear(LoadStateFlags::kLoadUDClassPrivData);
     gLoadTracer.Trace("StartLoad", identity.GetDelimitedName().c_str());
 
@@ -430,7 +433,7 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
         return unit;
     }
     if (!error.Failed()) {
-        UnitLoad pass(identity, *source, load);
+        UnitLoad pass(identity, *source, asked, load);
         error = pass.Run();
         unit = pass.Unit();
     }

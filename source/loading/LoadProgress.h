@@ -5,6 +5,7 @@
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
 
+class LinkIdentity;
 class LoadState;
 
 // Units between the creation of their data space's links and the end of their load, the innermost last. A unit that is
@@ -14,11 +15,12 @@ extern GenericList<Gexon*> gKQsNotInTestSet;
 enum TemplateMode : int32_t { kNoTemplate = 0, kOpeningTemplate = 1, kInstantiatingTemplate = 3 };
 extern int32_t gTemplate;
 
-// Classes wait with some work until the last load has ended.
 class IClassLinker {
 public:
     constexpr virtual ~IClassLinker() = default;
-    virtual void DoDeferredWork(LoadState*) {}
+    virtual void DoDeferredWork(LoadState*) {}  // what had to wait until the last load has ended
+    // Opens the control of a class's private data, which has no file but that of the library. The refnum is the caller's.
+    virtual MgErr ExtractFromUDClassLibrary(const LinkIdentity& control, const PathRef& library, int32_t* refnum) { return kNotFoundErr; }
 };
 
 // For the time of a load, or of something that counts as one. The last one to end lets classes do their work.

@@ -1,6 +1,8 @@
 #include "loading/LoadSources.h"
+#include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
 #include "files/manager/FileManager.h"
 #include "files/resources/RFReader.h"
@@ -195,6 +197,17 @@ MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identi
 MgErr OpenKQFileSourceAtPath(LoadInstrumentSource** source, const LinkIdentity& identity, bool allowConglomerate)
 {
     return OpenKQFileSource(source, identity, 0, allowConglomerate);
+}
+
+MgErr OpenMemResFileFromBuffer(const void* buffer, uint32_t size, int32_t* refnum)
+{
+    constexpr uint32_t kHeader = 4;
+    const uint32_t count = buffer && size > kHeader ? ReadBE32(buffer) : 0;
+    if (count == 0 || count > size - kHeader)
+        return kArgErr;
+    AutoDSHandle<UHandle> image;
+    const MgErr err = DSCopyBlockToHandle(image.Slot(), static_cast<const uint8_t*>(buffer) + kHeader, count);
+    return err ? err : OpenInMemory(&image, refnum);
 }
 
 // The libraries around a unit, as its file lists them; none when it doesn't.

@@ -13,6 +13,9 @@ class KQRF;
 [[nodiscard]] MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, int32_t refnum, bool allowConglomerate);
 [[nodiscard]] MgErr OpenKQFileSourceAtPath(LoadInstrumentSource** source, const LinkIdentity& identity, bool allowConglomerate);
 
+// A count and as many bytes, the image of a resource file: a copy of it, open. kArgErr: no bytes, or fewer than it counts.
+[[nodiscard]] MgErr OpenMemResFileFromBuffer(const void* buffer, uint32_t size, int32_t* refnum);
+
 // Completes the identity's name by the libraries that the file lists; the unit of that name, if it is loaded.
 Gexon* QualifyKQIdentityFromResFile(int32_t resFile, LinkIdentity* identity);
 // Replaces the text by the whole name of the unit in that file.

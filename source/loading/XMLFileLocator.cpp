@@ -3,14 +3,28 @@
 #include "linker/LinkerImports.h"
 #include "loading/containers/Containers.h"
 #include "loading/containers/PackedLibraryPaths.h"
+#include "units/PieceNames.h"
+
+// An amalgamation holds its own description among its pieces.
+static LinkIdentity DocumentOf(const LinkIdentity& library)
+{
+    if (!IsAmalgamationFileName(library.FileName()))
+        return library;
+    PathRef path = *library.GetRawPath();
+    path.Append(kEmbeddedDescription);
+    return LinkIdentity::LinkIdentityWithPath(library, &path);
+}
 
 MgErr XMLFileLocator::CheckFile(bool)
 {
-    QuadChar container = 0;
-    if (Component<IPaths>::Get().FExistsUseContainer(m_identity.GetPath(), &container, m_identity.GetContext()) != kFileThere)
+    if (!m_identity.GetPath())
         return kNotFoundErr;
-    if (!container && IsJQLibpPath(*m_identity.GetPath()))
-        container = kInPackedLibrary;  // which holds its own description
-    return container ? Component<IContainedFiles>::Get().Read(container, m_identity, m_buffer.Slot())
-                     : FMOpen(m_file.Slot(), m_identity.GetPath(), kFMReadOnly, kFMDenyNone);
+    const LinkIdentity document = DocumentOf(m_identity);
+    QuadChar container = 0;
+    if (Component<IPaths>::Get().FExistsUseContainer(document.GetPath(), &container, document.GetContext()) != kFileThere)
+        return kNotFoundErr;
+    if (!container && IsJQLibpPath(*document.GetPath()))
+        container = kInPackedLibrary;  // which holds its own description, too
+    return container ? Component<IContainedFiles>::Get().Read(container, document, m_buffer.Slot())
+                     : FMOpen(m_file.Slot(), document.GetPath(), kFMReadOnly, kFMDenyNone);
 }

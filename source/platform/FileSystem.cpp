@@ -113,6 +113,8 @@ public:
         while (!m_names.empty()) {
             place->name = place->asked = std::move(m_names.back());
             m_names.pop_back();
+            m_isNameOfLink = m_namesOfLinks > 0;
+            m_namesOfLinks -= m_isNameOfLink;
             if (int error = Step(place))
                 return error;
         }
@@ -121,6 +123,8 @@ public:
             place->exists = fstat(place->folder, &place->status) == 0;
         return 0;
     }
+
+    std::string& Spelling() { return m_spelling; }  // the path as it was given, but with the letters that are on the disk
 
 private:
     void Add(const char* path)  // in front of the names that are left
@@ -138,6 +142,8 @@ private:
     int Step(Place* place)
     {
         if (place->name == "..") {
+            if (!m_isNameOfLink)
+                m_spelling += "/..";
             if (m_folders.size() > 1)
                 m_folders.pop_back();
             place->name = ".";
@@ -148,6 +154,8 @@ private:
             if (!Look(place))
                 return m_names.empty() && errno == ENOENT ? 0 : errno;
         }
+        if (!m_isNameOfLink)
+            m_spelling.append("/").append(place->name);
         if (S_ISLNK(place->status.st_mode) && !(m_names.empty() && m_lastLink == kKeepLastLink))
             return Follow(place);
         return m_names.empty() ? 0 : Enter(place);
@@ -179,7 +187,9 @@ private:
         target[length] = 0;
         if (*target == '/')
             m_folders.resize(1);
+        const size_t left = m_names.size();
         Add(target);
+        m_namesOfLinks += m_names.size() - left;
         place->name = ".";
         return 0;
     }
@@ -187,6 +197,9 @@ private:
     std::vector<Descriptor> m_folders;  // from the root to where the walk is
     std::vector<std::string> m_names;   // that are left, the next one last
     int m_links = 0;
+    size_t m_namesOfLinks = 0;     // among those that are left
+    bool m_isNameOfLink = false;   // the present one
+    std::string m_spelling;
     LastLink m_lastLink;
 };
 
@@ -200,6 +213,15 @@ static int FindExisting(const char* path, Place* place, LastLink lastLink = kFol
 {
     int error = FindPlace(path, place, lastLink);
     return error ? error : place->exists ? 0 : ENOENT;
+}
+
+std::string target::spelling(const char* path)
+try {
+    Place place;
+    PathWalk walk(path, kFollowLastLink);
+    return gRoot < 0 || walk.Find(&place) || !place.exists ? "" : std::move(walk.Spelling());
+} catch (const std::bad_alloc&) {
+    return "";
 }
 
 int32_t SetRootFolder(const std::string& hostFolder)

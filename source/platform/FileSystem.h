@@ -57,6 +57,7 @@ struct FileStatus {
 };
 int32_t stat(const char* path, FileStatus* status);
 int32_t fstat(int32_t descriptor, FileStatus* status);
+std::string spelling(const char* path);  // with the letters that its names have on the disk; empty: it leads nowhere
 
 struct VolumeStatus {
     int32_t blockSize;

@@ -207,8 +207,8 @@ static void DisposeClones(Gexon* unit)
 static void TellClients(Gexon* unit)
 {
     IAppServerExec& server = Component<IAppServerExec>::Get();
-    if (unit->m_serverMessage)
-        server.KQRefDestroyMessage(std::exchange(unit->m_serverMessage, 0));
+    if (unit->m_thisKQRef)
+        server.KQRefDestroyMessage(std::exchange(unit->m_thisKQRef, 0));
     server.CleanUpKQObjReferences(unit);
     if (unit->m_execution.dataBlock)
         Component<IFrontPanelExec>::Get().ProcessUpdateQueue(unit->m_execution.dataBlock, unit, 0);

@@ -77,6 +77,7 @@ KQReservation::~KQReservation()
 
 void KQReservation::Begin(const Root& root)
 {
+    m_root = root;
     m_onlyClones = root.onlyClones;
     if (!m_reserve || !m_pass->current)
         return;
@@ -117,6 +118,8 @@ void KQReservation::DoNewPooledClone(DataSpace* dataSpace)
     VisitDataSpace(dataSpace);
 }
 
+bool KQReservation::WasVisited(const void* udClass) const { return m_pass->visited.contains(udClass); }
+bool KQReservation::EnterOnce(const void* udClass) { return m_pass->visited.insert(udClass).second; }
 void KQReservation::AddToUnreserveAfterList(void* udClass) { m_pass->classesToFinish.push_back(udClass); }
 
 // -- Units

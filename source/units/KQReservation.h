@@ -23,11 +23,9 @@ public:
     void DoDataSpace(DataSpace* dataSpace);    // null does nothing
     void DoNewPooledClone(DataSpace* dataSpace);
 
-    // For what the request meets on its way: the unit goes with the others.
+    // For what the request meets on its way: they go with the others.
     void VisitUnit(Gexon* unit);
-
-    // For classes: something is left to do with it when everything is free.
-    void AddToUnreserveAfterList(void* udClass);
+    void VisitDataSpace(DataSpace* dataSpace);  // null does nothing
 
     // What was asked for, to do it again.
     struct Root {
@@ -37,13 +35,19 @@ public:
         bool onlyClones = false;
     };
 
+    // For classes
+    Kind GetKind() const { return m_kind; }
+    const Root& GetRoot() const { return m_root; }
+    bool WasVisited(const void* udClass) const;  // in this pass
+    bool EnterOnce(const void* udClass);         // false: it was
+    void AddToUnreserveAfterList(void* udClass);  // something is left to do with it when everything is free
+
 private:
     struct Pass;
     class Callees;
 
     void Begin(const Root& root);
     bool CountUnit(Gexon* unit);               // false: it wasn't reserved, and nothing is to be released
-    void VisitDataSpace(DataSpace* dataSpace);
     bool CountDataSpace(DSHeader* header, bool* runsProcs);
     void RunProcs(DataSpace* dataSpace);
     static void RunInvariantCode(DataSpace* dataSpace);
@@ -54,6 +58,7 @@ private:
 
     const bool m_reserve;
     const Kind m_kind;
+    Root m_root;
     bool m_onlyClones = false;
     Pass* const m_pass;
 

@@ -6,17 +6,25 @@
 #include "linker/graph/LinkerInterface.h"
 #include "files/resources/ResourceManager.h"
 #include "linker/units/KQLinkerCallbacks.h"
+#include "loading/InstanceLoading.h"
 #include "loading/KQFileFacts.h"
 #include "loading/KQFiles.h"
 #include "loading/KQLoad.h"
+#include "loading/LoadProgress.h"
+#include "core/memory/AutoDeletor.h"
+#include "loading/containers/Zip.h"
+#include "loading/MemResFile.h"
 #include "support/UnitFiles.h"
+#include "support/ZipImage.h"
 #include "types/kinds/TestDatum.h"
 #include "units/interfaces/ExecKQ.h"
 #include "units/Gexon.h"
 #include "units/interfaces/GexonInterface.h"
 #include "units/instances/InstanceNames.h"
+#include <cstring>
 #include <fstream>
 #include <random>
+#include <set>
 #include <thread>
 #include <zlib.h>
 
@@ -244,6 +252,85 @@ TEST_F(LoadInstrumentTest, LeavesTheCallersSourceOpen)
     CloseJQContextObj(&context);
 }
 
+static std::string FileOfAddOne()
+{
+    std::ifstream file(std::string(UNIT_FILES) + "/addone.kq", std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+TEST_F(LoadInstrumentTest, KnowsTheUnitsOfTheProgramFile)
+{
+    JQContext* context = Open("Cell");
+    const PathRef app("/c/app.out", PathRef::kStringUnix);
+    MemResFile program;
+    program.Add(kZipResource, ZipImage().Add("units/addone.kq", FileOfAddOne()).Bytes());  // as it is once it was read
+    ASSERT_EQ(context->SetBoundFile(&app, program.Refnum(), 0), kNoErr);
+    const auto at = [&](const char* path) {
+        const PathRef place(path, PathRef::kStringUnix);
+        return LinkIdentity::LinkIdentityFromPath(&place, context);
+    };
+    const LinkIdentity inside = at("/c/app.out/units/addone.kq");
+    EXPECT_TRUE(IsKQInContainer(inside));
+    EXPECT_FALSE(IsKQInContainer(at("/c/app.out")));
+    EXPECT_FALSE(IsKQInContainer(at("/c/addone.kq")));
+    LoadInstrumentSource* source = nullptr;
+    ASSERT_EQ(OpenKQSourceForIdentity(inside, &source), LoadState::kFoundWhereExpected);
+    uint32_t date = 0;
+    int32_t readOnly = 0;
+    EXPECT_EQ(GetKQFileDate(inside, source, &date, &readOnly), kNoErr);
+    EXPECT_EQ(date, ZipImage::kDate);
+    EXPECT_TRUE(readOnly);
+    EXPECT_EQ(source->Close(nullptr), kNoErr);
+    EXPECT_EQ(OpenKQSourceForIdentity(at("/c/app.out/units/none.kq"), &source), LoadState::kLocaterCleared);
+    EXPECT_EQ(context->SetBoundFile(nullptr, 0, 0), kNoErr);
+    CloseJQContextObj(&context);
+}
+
+// Opens the private data of every class out of one file.
+struct OneClassFile : IClassLinker {
+    MgErr ExtractFromUDClassLibrary(const LinkIdentity&, const PathRef& library, int32_t* refnum) override
+    {
+        EXPECT_EQ(library.Name(), "Box.jqclass");
+        const PathRef file("/c/owner.kq", PathRef::kStringUnix);
+        return ROpenFile(&file, kFMReadOnly, refnum, nullptr, nullptr);
+    }
+};
+
+TEST_F(LoadInstrumentTest, OpensUnitsThatHaveNoFileOfTheirOwn)
+{
+    const std::string classes("\0\0\0\1CLIBjqclass\0", 16);
+    UHandle extensions = nullptr;
+    ASSERT_EQ(DSCopyBlockToHandle(&extensions, classes.data(), classes.size()), kNoErr);
+    PathRef::SetExtensionLists(extensions, nullptr);  // for good, as paths themselves
+    JQContext* context = Open("Cell");
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/addone.kq", std::string(RootFolder()) + "/c/owner.kq");
+    AddPartTo("owner.kq", "part");
+    std::ofstream(std::string(RootFolder()) + "/c/Box.jqclass") << "<Class/>";
+    const Provided<IClassLinker, OneClassFile> classLinker;
+    const auto at = [&](const char* path) {
+        const PathRef place(path, PathRef::kStringUnix);
+        return LinkIdentity::LinkIdentityFromPath(&place, context);
+    };
+    struct { LinkIdentity identity; LoadState::LocaterResult result; } const cases[] = {
+        {at("/c/owner.kq"), LoadState::kFoundWhereExpected},
+        {ComputeInstanceIdentity(at("/c/owner.kq"), "part"), LoadState::kFoundWhereExpected},
+        {ComputeInstanceIdentity(at("/c/owner.kq"), "none"), LoadState::kLocaterCleared},
+        {at("/c/Box.jqclass/Box.ctl"), LoadState::kFoundWhereExpected},
+        {at("/c/none.kq"), LoadState::kLocaterCleared}};
+    for (const auto& c : cases) {
+        LoadInstrumentSource* source = nullptr;
+        EXPECT_EQ(OpenKQSourceForIdentity(c.identity, &source), c.result) << c.identity.GetDelimitedName();
+        EXPECT_EQ(source != nullptr, c.result != LoadState::kLocaterCleared);
+        if (source)
+            EXPECT_EQ(source->Close(nullptr), kNoErr);
+    }
+    JQGuidType whole{}, part{};
+    EXPECT_EQ(GetKQSignaturesFromFile(PathRef("/c/owner.kq", PathRef::kStringUnix), &whole, nullptr, false), kNoErr);
+    EXPECT_EQ(GetKQSignaturesFromFile(PathRef("/c/owner.kq/part", PathRef::kStringUnix), &part, nullptr, true), kNoErr);
+    EXPECT_EQ(std::memcmp(&whole, &part, sizeof(whole)), 0);
+    CloseJQContextObj(&context);
+}
+
 TEST_F(LoadInstrumentTest, TellsFactsOfAFileWithoutLoadingIt)
 {
     JQContext* context = Open("Cell");
@@ -270,4 +357,61 @@ TEST_F(LoadInstrumentTest, TellsFactsOfAFileWithoutLoadingIt)
     EXPECT_FALSE(pane.IsValid()) << "it is no control";
     EXPECT_FALSE(IsKQTemplateFileName(file));
     CloseJQContextObj(&context);
+}
+
+// -- Out of memory
+
+TEST_F(LoadInstrumentTest, TakesAUnitFromItsBytes)
+{
+    JQContext* context = Open("Cell");
+    const PathRef path("/c/Box.jqclass/Box.ctl", PathRef::kStringUnix);
+    const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, context);
+    const std::string image = FileOfAddOne();
+    AutoDSHandle<UHandle> bytes, damaged;
+    ASSERT_EQ(DSCopyBlockToHandle(bytes.Slot(), image.data(), image.size()), kNoErr);
+    ASSERT_EQ(DSCopyBlockToHandle(damaged.Slot(), image.data(), 100), kNoErr);
+    LoadState load(identity, LoadStateFlags::kNoDialog | LoadStateFlags::kLoadUDClassPrivData);
+    const LoadStateFlags flags = load.flags;
+    MgErr err = kNoErr;
+    EXPECT_FALSE(ExtractAndLoadKQFromHandle(&err, identity, damaged, &load));
+    EXPECT_NE(err, kNoErr);
+    Gexon* const unit = ExtractAndLoadKQFromHandle(&err, identity, bytes, &load);
+    ASSERT_TRUE(unit) << err << testing::PrintToString(m_lines.Take());
+    EXPECT_EQ(err, kNoErr);
+    EXPECT_TRUE(unit->m_persistFlags2 & kKQClassPrivateData);
+    EXPECT_FALSE(unit->m_loadSource);
+    EXPECT_TRUE(load.flags == flags);
+    m_lines.Take();
+    EXPECT_EQ(ExtractAndLoadKQFromHandle(&err, identity, damaged, &load), unit);
+    EXPECT_EQ(m_lines.Take().size(), 1u);
+    RemoveUnit(unit);
+    CloseJQContextObj(&context);
+}
+
+TEST_F(LoadInstrumentTest, OpensCountedBytesAsAResourceFile)
+{
+    std::string buffer = std::string(4, '\0') + FileOfAddOne();
+    WriteBE32(buffer.data(), buffer.size() - 4);
+    int32_t refnum = 0, exists = 0;
+    ASSERT_EQ(OpenMemResFileFromBuffer(buffer.data(), buffer.size(), &refnum), kNoErr);
+    EXPECT_EQ(RExists(refnum, MakeQuadChar("JQSR"), 0, &exists), kNoErr);
+    EXPECT_TRUE(exists);
+    EXPECT_EQ(RCloseFile(refnum), kNoErr);
+    EXPECT_EQ(OpenMemResFileFromBuffer(nullptr, 0, &refnum), kArgErr);
+    EXPECT_EQ(OpenMemResFileFromBuffer(buffer.data(), buffer.size() - 1, &refnum), kArgErr);  // it counts more than there is
+    WriteBE32(buffer.data(), 0);
+    EXPECT_EQ(OpenMemResFileFromBuffer(buffer.data(), buffer.size(), &refnum), kArgErr);
+}
+
+TEST_F(LoadInstrumentTest, RemovesWhatAnEarlierEngineLeft)
+{
+    const std::filesystem::path folder = std::string(RootFolder()) + "/c/tmp";
+    for (const char* name : {"instextr77_0.kq", "instextr77_12.kq", "own.kq", "instextr.txt"})
+        std::ofstream(folder / name) << "x";
+    std::filesystem::create_directory(folder / "instextr1_0.kq");
+    EXPECT_EQ(RemoveInstanceExtractionFiles(), kNoErr);
+    std::set<std::string> left;
+    for (const auto& entry : std::filesystem::directory_iterator(folder))
+        left.insert(entry.path().filename());
+    EXPECT_EQ(left, (std::set<std::string>{"instextr.txt", "instextr1_0.kq", "own.kq"}));
 }

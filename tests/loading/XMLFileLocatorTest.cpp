@@ -50,7 +50,7 @@ TEST_F(XMLFileLocatorTest, OpensTheFileWhereverItIs)
     std::filesystem::create_directory(m_root.HostPath() / "libs");
     std::ofstream(m_root.HostPath() / "libs/Lib.xml") << "<Library/>";
     LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
-    XMLFileLocator locator(Ident("Lib.xml", "/old/Lib.xml"), &load);
+    XMLFileLocator locator(Ident("Lib.xml", "/old/Lib.xml"), 0, &load);
     ASSERT_EQ(locator.LocateFile(), kNoErr);
     const File file = locator.GetFile();
     int32_t size = 0;
@@ -64,7 +64,7 @@ TEST_F(XMLFileLocatorTest, OpensTheFileWhereverItIs)
 TEST_F(XMLFileLocatorTest, ReadsAFileInAnother)
 {
     LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
-    XMLFileLocator locator(Ident("Lib.xml", "/a.zip/Lib.xml"), &load);
+    XMLFileLocator locator(Ident("Lib.xml", "/a.zip/Lib.xml"), 0, &load);
     ASSERT_EQ(locator.LocateFile(), kNoErr);
     EXPECT_EQ(locator.GetFile(), nullptr);
     const AutoDSHandle<UHandle> contents(locator.GetBuffer());

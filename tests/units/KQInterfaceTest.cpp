@@ -13,6 +13,8 @@ class MemberRef : public TestRef, public MemberInterface {
 public:
     using TestRef::TestRef;
     bool InheritsFrom(QuadChar type) const override { return type == kMember || TestRef::InheritsFrom(type); }
+    const MemberFacts& Facts() const override { return facts; }
+    MemberFacts facts;
 };
 
 TDR Pane(const TDR& terminal, int16_t pattern = 4)
@@ -44,10 +46,10 @@ TEST_F(KQInterface, ListsWhatDiffersFromTheMember)
         {"both system and priority", [](Gexon* unit, MemberRef*) { unit->m_priority = 2, unit->m_prefExecSystem = 3; }, 0xC},
         {"now reentrant", [](Gexon* unit, MemberRef*) { unit->m_persistFlags1 |= kKQReentrant; }, 0x20},
         {"reentrant one way and the other", [](Gexon* unit, MemberRef* member) {
-            unit->m_persistFlags1 |= kKQReentrant, member->persistFlags1 = kKQReentrancyRequested; }, 0},
+            unit->m_persistFlags1 |= kKQReentrant, member->facts.persistFlags1 = kKQReentrancyRequested; }, 0},
         {"another terminal", [](Gexon* unit, MemberRef*) { unit->SetCPTM(Pane(GetuB())); }, 0x2},
         {"another pattern", [](Gexon* unit, MemberRef*) { unit->SetCPTM(Pane(GetuB(), 5)); }, 0x1},
-        {"unlike any unit", [](Gexon*, MemberRef* member) { member->state = 1; }, 0x100},
+        {"static, unlike any override", [](Gexon*, MemberRef* member) { member->facts.isStatic = true; }, 0x100},
         {"member that was never looked for", [](Gexon* unit, MemberRef* member) { EXPECT_EQ(member->ChangeRefee(nullptr), kNoErr), unit->m_priority = 2; }, 0},
     };
     TestObj* const object = TestObj::Make("Unit");
@@ -58,7 +60,8 @@ TEST_F(KQInterface, ListsWhatDiffersFromTheMember)
         unit->SetCPTM(Pane(GetiL()));
         auto* const member = new MemberRef(object->Identity(), TestObj::Make(c.name));
         ASSERT_EQ(LinkRef::CompleteCreation(member, nullptr, 0), kNoErr);
-        member->connectorPane = unit->m_cpTM;
+        member->facts.isStatic = false;
+        member->facts.connectorPane = unit->m_cpTM;
         c.change(unit.get(), member);
         EXPECT_EQ(unit->CompareInterface(member, nullptr, nullptr), c.differences);
     }

@@ -94,10 +94,14 @@ void Reader::ReadLine(std::istringstream& words)
         m_unit.clumps.push_back(NewName(words));
     else if (what == "call")
         ReadCall(words);
+    else if (what == "library")
+        words >> m_unit.library;
+    else if (what == "class")
+        words >> m_unit.classes.emplace_back();
     else if (what == "reentrant")
         m_unit.instances = ReadInstances(words);
     else
-        throw std::runtime_error("\"" + what + "\" is not known: input, output, keep, clump, call, reentrant");
+        throw std::runtime_error("\"" + what + "\" is not known: input, output, keep, clump, call, library, class, reentrant");
 }
 
 UnitDescription Reader::Read(const std::string& text)

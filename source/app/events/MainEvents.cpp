@@ -3,6 +3,7 @@
 #include "app/AppState.h"
 #include "app/start/EndOfLaunch.h"
 #include "app/events/EventLoop.h"
+#include "app/events/OpenDocument.h"
 #include "app/events/PostEvents.h"
 #include "app/start/QuitPath.h"
 #include "app/start/StartUp.h"
@@ -76,6 +77,7 @@ int32_t JQMainEventProc(WEvent* event, int32_t)
     case kWEventAppInit: AppInitialize(); break;
     case kWEventAppExit: AppUninitialize(); break;
     case kWEventQuit: HandleQuitRequest(); break;
+    case kWEventOpenDocument: HandleOpenDocument(event); break;
     case kWEventEndOfLaunch: EndOfLaunch(); break;
     case kWEventTimer: HandleTimer(event->timerId); break;
     case kWEventCode:

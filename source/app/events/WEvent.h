@@ -2,6 +2,8 @@
 #pragma once
 #include "core/Types.h"
 
+class JQContext;
+class PathRef;
 struct Wind_t;
 using Wind = Wind_t**;
 inline const Wind wCURWIND = reinterpret_cast<Wind>(-1);  // the current window
@@ -39,6 +41,12 @@ struct WEvent {
         } call;
         int32_t timerId;
         Wind destroyed;
+        struct {
+            PathRef* path;  // the event's
+            int16_t flags;
+            Wind window;         // wAPPWIND: nobody watches
+            JQContext* context;  // null: the main one
+        } document;
         struct {
             int32_t code;
             uint32_t args[8];

@@ -1,6 +1,10 @@
 #include "app/start/ContextStart.h"
 #include "app/AppInfo.h"
 #include "app/AppState.h"
+#include "classes/api/KQToUDClassAPILinkRef.h"
+#include "classes/dispatch/DispatchTables.h"
+#include "classes/objects/ClassInterfaces.h"
+#include "classes/objects/OMUDClassMgr.h"
 #include "context/ContextImports.h"
 #include "libraries/LibraryComponent.h"
 #include "libraries/LibraryRefs.h"
@@ -30,6 +34,7 @@ MgErr StartLinker()
     RegisterLinkRefKinds(StandardLinkRefKinds());
     RegisterItemLinkRefKinds();
     RegisterLinkRefKinds(LibraryLinkRefKinds());
+    RegisterLinkRefKinds(ClassLinkRefKinds());
     Component<IJQLibrary>::Provide(GetJQLibraryInterface());
     Component<ILinker>::Provide(&linker);
     Component<IKQLinkerCallbacks>::Provide(&units);
@@ -43,4 +48,19 @@ void StopLinker()
     Component<ILinker>::Provide(nullptr);
     UnregisterLinkRefKinds();
     UninitLinker();
+}
+
+MgErr StartClasses()
+{
+    InitDispatchTableMutex();
+    const MgErr err = InitUDClassObjMgr();
+    if (!err)
+        ProvideClasses(true);
+    return err;
+}
+
+void StopClasses()
+{
+    ProvideClasses(false);
+    UninitDispatchTableMutex();
 }

@@ -5,3 +5,5 @@
 MgErr ReadAppFacts();  // fills gAppFacts
 MgErr StartLinker();
 void StopLinker();
+MgErr StartClasses();
+void StopClasses();

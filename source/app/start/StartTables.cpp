@@ -64,8 +64,10 @@
 #include "files/resources/ResourceManager.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/Unattended.h"
+#include "loading/InstanceLoading.h"
 #include "loading/containers/ArchiveComponent.h"
 #include "net/NConn.h"
+#include "net/ServiceLocator.h"
 #include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
@@ -307,7 +309,10 @@ std::vector<StartStep> AppSteps()
         {"runs of units", StartUnitExecution, StopUnitExecution},
         ServiceStep(GetDialogService(), kGoOn),
         {"archives", StartArchives, StopArchives},
+        {"files that were left over", RemoveInstanceExtractionFiles, nullptr, kGoOn},
+        ServiceStep(GetServLocInterfaceService(), kGoOn),
         {"linker", StartLinker, StopLinker},
+        {"user-defined classes", StartClasses, StopClasses},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},

@@ -1,6 +1,17 @@
 #include "classes/library/PendingClasses.h"
-#include "classes/library/UDClassLibrary.h"
+#include "classes/api/UDClassAPILinkObj.h"
+#include "classes/dispatch/ClassReservation.h"
+#include "classes/library/ClassOrder.h"
+#include "classes/objects/OMUDClass.h"
+#include "core/JQExcept.h"
+#include "units/Gexon.h"
 #include <utility>
+
+static std::set<UDClassLibrary*>& PendingSet()
+{
+    static std::set<UDClassLibrary*> libraries;
+    return libraries;
+}
 
 DeferredActionAgent& UDClassAtomicLoader::Agent()
 {
@@ -12,4 +23,72 @@ void UDClassAtomicLoader::Finish()
 {
     if (!std::exchange(m_finished, true))
         Agent().Finish();
+}
+
+void UDClassAtomicLoader::AddPending(UDClassLibrary* library) { PendingSet().insert(library); }
+void UDClassAtomicLoader::ForgetPending(UDClassLibrary* library) { PendingSet().erase(library); }
+const std::set<UDClassLibrary*>& UDClassAtomicLoader::Pending() { return PendingSet(); }
+
+// An API whose parent's unit is in use cannot be bad while the class counts as good.
+MgErr UDClassLibrary::CheckBadAPIParents()
+{
+    if (IsBad())
+        return kNoErr;
+    const auto bad = std::find_if(m_apis.begin(), m_apis.end(), [](const UDClassAPILinkObj* api) { return api->IsBad(); });
+    const UDClassAPILinkObj* const parent = bad == m_apis.end() ? nullptr : (*bad)->GetParentAPI();
+    constexpr uint32_t kInUse = 0x2 | 0x4 | 0x8;
+    if (!parent || !parent->GetKQ() || !(parent->GetKQ()->m_execution.execState & kInUse))
+        return kNoErr;
+    SetClassFlags(kClassForcedBad);
+    return TestIfSelfChangedGoodBadState();
+}
+
+// A class whose parent is reserved belongs to the reservation, and so do its children.
+static bool JoinsReservation(UDClassLibrary* library)
+{
+    OMUDClass* const parent = library->GetClass() ? library->GetClass()->GetParentClass() : nullptr;
+    if (!parent)
+        return false;
+    const bool isReserved = parent->ReservationCount() > 0;
+    if (isReserved || (parent->GetLibrary() && parent->GetLibrary()->HasClassFlags(kClassParentReserved)))
+        library->SetClassFlags(kClassParentReserved);
+    return isReserved;
+}
+
+MgErr UDClassAtomicLoader::ProcessPendingLibraries()
+{
+    if (RegisterLoadInProgress::AnyLoadInProgress())
+        return kNoErr;
+    MgErr first = kNoErr;
+    const auto note = [&first](MgErr err) { first = first ? first : err; };
+    const MgErr thrown = CodeOf([&] {
+        const std::set<UDClassLibrary*> pending = std::exchange(PendingSet(), {});
+        const ClassesInOrder all({pending.begin(), pending.end()});
+        std::vector<UDClassLibrary*> joining;
+        all.ForEach([&](UDClassLibrary* library) {
+            if (JoinsReservation(library))
+                joining.push_back(library);
+        });
+        const ClassesInOrder reserved(joining);
+        reserved.ForEach([&](UDClassLibrary* library) { note(library->CheckBadAPIParents()); });
+        reserved.ForEach([](UDClassLibrary* library) {
+            if (!library->IsBad() && library->GetClass())
+                RebuildDispatchTablesUnderReservation(library->GetClass());
+        });
+        all.ForEach([&](UDClassLibrary* library) {
+            library->ClearClassFlags(kClassNotPatched | kClassParentReserved | kClassForcedBad);
+            note(library->TestIfSelfChangedGoodBadState());
+            if (!library->IsCreationPending())
+                library->ClearClassFlags(kClassNotAvailable);
+        });
+    });
+    return thrown ? thrown : first;
+}
+
+IClassLinker* GetClassLinker()
+{
+    static struct : IClassLinker {
+        void DoDeferredWork(LoadState*) override { (void)UDClassAtomicLoader::ProcessPendingLibraries(); }
+    } linker;
+    return &linker;
 }

@@ -2,6 +2,7 @@
 #pragma once
 #include "core/DeferredActions.h"
 #include "loading/LoadProgress.h"
+#include <set>
 
 class UDClassLibrary;
 
@@ -17,11 +18,15 @@ public:
     static DeferredActionAgent& Agent();
     static bool InProgress() { return Agent().InProgress(); }
 
-    // The libraries that a pass has handled wait until the last load has ended. A library that ends leaves.
+    // Libraries whose classes were made or changed wait until the last load has ended. A library that ends leaves.
     static void AddPending(UDClassLibrary* library);
     static void ForgetPending(UDClassLibrary* library);
+    static const std::set<UDClassLibrary*>& Pending();
+    // Those whose parents are reserved get their share of the reservation.
     static MgErr ProcessPendingLibraries();
 
 private:
     bool m_finished = false;
 };
+
+IClassLinker* GetClassLinker();  // for app to provide

@@ -52,10 +52,10 @@ public:
     const std::string& Genealogy() const { return m_genealogy; }  // the class's history as text; empty: none
     void SetGenealogy(std::string text) { m_genealogy = std::move(text); }
 
-    // -- The class. Null until it is made; the library holds a reference to it.
+    // -- The class. Null until it is made; the class manager keeps it.
     OMUDClass* GetClass() const { return m_class; }
-    void SetClass(OMUDClass* cls, bool addRef);
-    void ForgetClass() { m_class = nullptr; }  // without releasing it
+    void SetClass(OMUDClass* cls);  // the old one leaves its manager; a placeholder keeps its data
+    void ForgetClass() { m_class = nullptr; }
     OMUDClass* GetParentClass() const { return m_parentClass; }
     void SetParentClass(OMUDClass* parent) { m_parentClass = parent; }
     UDClassLibrary* GetParentClassLibrary() const;  // null: at the top, or it isn't in memory
@@ -99,6 +99,7 @@ public:
     uint32_t NumDependentClasses() const;
     const std::set<UDClassLibrary*>& DependentClasses() const { return m_dependentClasses; }
     static void UpdateAllDataDefinitionDependencies();
+    static std::vector<UDClassLibrary*> All();
 
     // -- Data that outlives its class
     static void ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep);
@@ -143,22 +144,25 @@ public:
 private:
     ~UDClassLibrary() override;
 
+    class Gestation;
+    static std::set<UDClassLibrary*>& GestationSet();  // of the libraries that look for their parents
+    bool IsGestatingChildOf(const UDClassLibrary& library);
+    int32_t CheckProtectedAccess(const LinkObj* caller) const;
+
+    LinkRef* FirstRefOfType(QuadChar type) const;
     MgErr RemoveCore(bool recurse);
     MgErr CompleteMembers(LoadState* load);
     MgErr ReadParentIdentity(LinkIdentity* parent) const;
     MgErr FindParent(const LinkIdentity& parent, LoadState* load);
     MgErr CreateInheritsRef(const LinkIdentity& parent, LoadState* load);
-    void SetGestationParent(const LinkIdentity& parent);
-    void ClearGestationParent();
-    bool IsGestatingChildOf(const UDClassLibrary& library);
-    int32_t CheckProtectedAccess(const LinkObj* caller) const;
 
     void ComputeDataDefinitionDependencies();
     bool AddDataDefinitionDependency(UDClassLibrary* dependency);
     bool AddPrivateDataClassDependencies(LinkObj* control);
-    MgErr MakeClass();
+    MgErr MakeClass(OMUDClass** made);
     MgErr AdoptClass(OMUDClass* cls, bool fromPatchAll, LoadState* load);
-    bool RefreshAPIObject(UDClassAPILinkObj* api, UDClassLibrary* parent);
+    MgErr RefreshOwnAPIs(LoadState* load);
+    bool KeepsAPI(UDClassAPILinkObj* api, const UDClassLibrary* parent) const;
     MgErr CreateAPIsForMembers(UDClassLibrary* target, LoadState* load);
     MgErr RemoveMemberAPIs(UDClassLibToKQLinkRef* member, bool mark);
 
@@ -180,3 +184,5 @@ private:
     bool m_isNameVisibleInProbe = true;
     bool m_isTransferClass = false;
 };
+
+JQLibrary* NewUDClassLibrary(const LinkIdentity& identity, uint32_t version, bool listed, MgErr* err);  // for the library loader

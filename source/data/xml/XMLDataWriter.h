@@ -19,6 +19,7 @@ public:
     void Close(std::string_view element) { ((m_text += "</") += element) += ">\n"; }
     void Child(std::string_view name, std::string_view text, std::string_view specials = kXMLSpecials);  // on one line
     void RawChild(std::string_view name, std::string_view text);                                         // as it stands
+    uint32_t GetLength() const { return m_text.size(); }
 
 private:
     void WriteBody(const TDR& type, const void* data);

@@ -325,6 +325,19 @@ Path FMakeCanonicalPath(Path destination, ConstPath path)
     return text.Error() || FFileSystemCStrToPath(text, &destination) ? nullptr : destination;
 }
 
+bool FCorrectCase(Path path)
+{
+    const UnixPath text(path);
+    const std::string onDisk = text.Error() ? "" : target::spelling(text);
+    return !onDisk.empty() && onDisk != static_cast<const char*>(text) && !FFileSystemCStrToPath(onDisk.c_str(), &path);
+}
+
+uint64_t FGetFileId(ConstPath path)
+{
+    target::FileStatus status;
+    return UnixPath::Fresh(path).Stat(&status) ? 0 : status.id;
+}
+
 MgErr FileNameChk(ConstPStr name, int32_t, int32_t, uint8_t* out)
 {
     *out = 0;

@@ -97,5 +97,8 @@ void UnixUserUtil_GetGroupName(int32_t id, PStr name);
 
 }  // extern "C"
 
+bool FCorrectCase(Path path);     // gives its names the letters that they have on the disk; false: nothing changed
+uint64_t FGetFileId(ConstPath path);  // the same for all paths that lead to one file or folder; 0: they lead nowhere
+
 BasicService* FileManagerService();
 BasicService* UnixUserUtilService();

@@ -5,7 +5,7 @@
 #include "exec/systems/ESystem.h"
 #include "headless/interfaces/IJQMain.h"
 #include "linker/graph/LoadState.h"
-#include "loading/FileLocator.h"
+#include "loading/ResFileLocator.h"
 #include "loading/LoadInstrumentSource.h"
 #include "text/strings/StringUtils.h"
 
@@ -114,7 +114,7 @@ static CINLinkObj* LoadCINFromItsOwnFile(MgErr* err, const LinkIdentity& identit
 {
     std::string fileName = identity.FileName();
     PathRef::AppendExtensionOfType(fileName, CINLinkObj::kType);
-    ResFileLocator locator(LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(fileName), identity.GetContext(), identity.GetRawPath()), load);
+    ResFileLocator locator(LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(fileName), identity.GetContext(), identity.GetRawPath()), CINLinkObj::kType, load);
     *err = locator.LocateFile();
     if (*err)
         return nullptr;

@@ -123,7 +123,7 @@ private:
 
 static MgErr MakeExtLibObj(const LinkIdentity& identity, LoadState* load, ExtLibObj** object)
 {
-    ExtLibLocator locator(identity, load);
+    ExtLibLocator locator(identity, ExtLibObj::kType, load);
     const MgErr err = locator.LocateFile();
     if (err && !IgnoresMissingLibraries(identity.GetContext()))
         return err;

@@ -39,7 +39,7 @@ FilePathLinkObj* FindOrCreateFilePathLinkObj(MgErr* err, const LinkIdentity& ide
     *err = kNoErr;
     if (LinkObj* const found = LinkObjFindByNameEx(identity, FilePathLinkObj::kType))
         return static_cast<FilePathLinkObj*>(found);
-    FilePathLinkObjLocator locator(identity, load);
+    FilePathLinkObjLocator locator(identity, FilePathLinkObj::kType, load);
     *err = locator.LocateFile();
     if (*err)
         return nullptr;

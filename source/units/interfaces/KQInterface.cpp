@@ -53,7 +53,8 @@ int32_t Gexon::CompareInterface(LinkRef* other, void* errList, void* reply)
         DBG_REPORT(kDWarnInternal, "Gexon::CompareInterface: Can only handle UDClassLibToMemberKQLinkRef!");
         return kNotCompared;
     }
-    if (member->state == 1)
+    const MemberFacts& saved = member->Facts();
+    if (saved.isStatic)
         return kUnlikeAnyUnit;
     if (!other->GetRefee() && !other->HasFlags(kRefLoadTried))
         return 0;
@@ -71,14 +72,14 @@ int32_t Gexon::CompareInterface(LinkRef* other, void* errList, void* reply)
                                      "Gexon::CompareInterface: KQ has a library, but couldn't find itself in library");
     const int32_t otherScope = ScopeIn(other->GetRefer(), other->GetRefee()->Identity(),
                                        "Gexon::CompareInterface: otherKQlinkRef has a library, but couldn't find itself in library");
-    int32_t differences = ComparePanes(m_cpTM, member->connectorPane);
+    int32_t differences = ComparePanes(m_cpTM, saved.connectorPane);
     if (otherScope >= 0 && otherScope != (ownScope < 0 ? kScopeWithoutItem : ownScope))
         differences |= kOtherScope;
-    if (IsReentrant() != bool(member->persistFlags1 & kKQAnyReentrant))
+    if (IsReentrant() != bool(saved.persistFlags1 & kKQAnyReentrant))
         differences |= kOtherReentrancy;
-    if (m_prefExecSystem != member->prefExecSystem)
+    if (m_prefExecSystem != saved.prefExecSystem)
         differences |= kOtherExecSystem;
-    if (m_priority != member->priority)
+    if (m_priority != saved.priority)
         differences |= kOtherPriority;
     return differences;
 }

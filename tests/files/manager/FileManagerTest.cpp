@@ -5,6 +5,7 @@
 #include "support/EngineThread.h"
 #include <gtest/gtest.h>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 
 namespace {
@@ -198,4 +199,23 @@ TEST(SystemDirs, KnowsTheStandardFolders)
     uint64_t free = 0, total = 0;
     EXPECT_EQ(FMGetVolInfo64(&missing, &free, &total, nullptr), 0);
     EXPECT_GT(total, free);
+}
+
+TEST(FileManager, KnowsHowNamesAreWrittenAndWhatTheyLeadTo)
+{
+    std::filesystem::create_directories(RootFolder() + "/c/Data/Deep");
+    std::filesystem::create_directory_symlink("Data/DEEP/..", RootFolder() + "/c/Link");
+    Put("/c/Data/Name.txt", "text");
+    struct { const char *path, *onDisk; } const cases[] = {
+        {"/C/data/NAME.txt", "/c/Data/Name.txt"}, {"/c/LINK/name.TXT", "/c/Link/Name.txt"}, {"/c/Data/Name.txt", nullptr},
+        {"/c/data/none.txt", nullptr},            {"/c/data/name.txt/x", nullptr},         {"/", nullptr}};
+    for (const auto& c : cases) {
+        PathRef path = At(c.path);
+        EXPECT_EQ(FCorrectCase(&path), c.onDisk != nullptr) << c.path;
+        EXPECT_EQ(Text(&path), c.onDisk ? c.onDisk : c.path);
+    }
+    const PathRef folder = At("/c/Data"), link = At("/c/Link"), other = At("/c/Data/Deep"), none = At("/c/none");
+    EXPECT_EQ(FGetFileId(&link), FGetFileId(&folder));
+    EXPECT_NE(FGetFileId(&folder), FGetFileId(&other));
+    EXPECT_EQ(FGetFileId(&none), 0u);
 }

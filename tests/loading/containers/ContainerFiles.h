@@ -16,7 +16,7 @@ class ContainerTest : public testing::Test {
 protected:
     ContainerTest()
     {
-        PathRef::SetExtensionLists(HandleOf(std::string("\0\0\0\1JQARbrx\0\0\0\0\0", 16)), nullptr);  // for good, as paths themselves
+        PathRef::SetExtensionLists(HandleOf(std::string("\0\0\0\2JQARbrx\0\0\0\0\0JQSCjqsc\0\0\0\0", 28)), nullptr);  // for good, as paths themselves
     }
     ~ContainerTest() override { CloseArchiveFiles(); }
 

@@ -1,5 +1,6 @@
 #include "linker/TestGraph.h"
 #include "loading/LoadInstrumentSource.h"
+#include "loading/ResFileLocator.h"
 #include "loading/XMLFileLocator.h"
 #include "loading/containers/ArchiveComponent.h"
 #include "loading/containers/Containers.h"
@@ -104,7 +105,7 @@ TEST_F(PackedLibrary, MayBeRenamed)
     RCloseFile(unit);
     const LinkIdentity wanted = Ident("Engine.jqlibp:Unit.kq", "/c/Engine.jqlibp/Unit.kq");
     LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
-    ResFileLocator locator(wanted, &load);
+    ResFileLocator locator(wanted, 0, &load);
     EXPECT_EQ(locator.LocateFile(), kNoErr);
     EXPECT_EQ(locator.GetIdentity().CompareFull(wanted), 0);
     StopArchives();
@@ -116,7 +117,7 @@ TEST_F(PackedLibrary, UnitsAreAlsoReadOutOfZips)
     std::ifstream unit(UNIT_FILES "/addone.kq", std::ios::binary);
     Put("/c/app.zip", ZipImage().Add("in/addone.kq", {std::istreambuf_iterator<char>(unit), {}}).Bytes());
     LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
-    KQSourceLocator locator(Ident("addone.kq", "/c/app.zip/in/addone.kq"), &load);
+    KQSourceLocator locator(Ident("addone.kq", "/c/app.zip/in/addone.kq"), 0, &load);
     EXPECT_EQ(locator.LocateFile(), kNoErr);
     EXPECT_EQ(locator.LocaterResults(), LoadState::kFoundWhereExpected);
     LoadInstrumentSource* const source = locator.GetKQSource();
@@ -133,7 +134,7 @@ TEST_F(PackedLibrary, ItsMembersAreFoundWhereverTheyWereSaved)
     ASSERT_EQ(StartArchives(), kNoErr);
     PutArchive("/c/x.brx", {"archived"});
     const auto find = [](const std::string& name, LoadState& load) {
-        XMLFileLocator locator(Ident(name, "/old/" + name.substr(name.find(':') + 1)), &load);
+        XMLFileLocator locator(Ident(name, "/old/" + name.substr(name.find(':') + 1)), 0, &load);
         const MgErr err = locator.LocateFile();
         return err ? "error " + std::to_string(err) : TextOf(locator.GetBuffer());
     };

@@ -1,0 +1,225 @@
+#include "classes/api/KQToUDClassAPILinkRef.h"
+#include "classes/api/MemberLinkRefs.h"
+#include "classes/library/UDClassLibrary.h"
+#include "core/JQExcept.h"
+#include "libraries/LibraryDocItems.h"
+#include "linker/close/AutoCloseOperation.h"
+#include "linker/graph/LinkTable.h"
+#include "linker/graph/LoadState.h"
+#include <algorithm>
+
+// -- Up and down
+
+static LinkRef* FirstRefTo(LinkObj* object, QuadChar kind) { return LinkRefIterator(object->GetRefdBy(), kind).Current(); }
+
+UDClassAPILinkObj* UDClassAPILinkObj::GetParentAPI() const
+{
+    const LinkRef* const link = FirstRefTo(const_cast<UDClassAPILinkObj*>(this), APIToChildAPILinkRef::kType);
+    return link ? static_cast<UDClassAPILinkObj*>(link->GetRefer()) : nullptr;
+}
+
+UDClassAPILinkObj* UDClassAPILinkObj::GetRootAPI()
+{
+    UDClassAPILinkObj* root = this;
+    while (UDClassAPILinkObj* const parent = root->GetParentAPI())
+        root = parent;
+    return root;
+}
+
+std::vector<UDClassAPILinkObj*> UDClassAPILinkObj::ChildAPIs()
+{
+    std::vector<UDClassAPILinkObj*> children;
+    for (LinkRefIterator refs(GetRefs(), APIToChildAPILinkRef::kType); refs.More(); refs.Next())
+        if (LinkObj* const child = refs.Current()->GetRefee())
+            children.push_back(static_cast<UDClassAPILinkObj*>(child));
+    return children;
+}
+
+static bool IsAtOrAbove(const UDClassAPILinkObj* above, const UDClassAPILinkObj* api)
+{
+    while (api && api != above)
+        api = api->GetParentAPI();
+    return api;
+}
+
+bool UDClassAPILinkObj::IsOverriddenBy(const LinkObj* unit)
+{
+    LinkObj* const real = unit ? const_cast<LinkObj*>(unit)->GetRealLinkObj() : nullptr;
+    const LinkRef* const ref = real ? FirstRefTo(real, UDClassLibToMemberKQLinkRef::kType) : nullptr;
+    if (!ref)
+        return false;
+    const auto* const member = static_cast<const UDClassLibToMemberKQLinkRef*>(ref);
+    for (const InvokeUsage usage : member->GetUsageForLinkRef())
+        if (IsDispatchedUsage(usage) && IsAtOrAbove(this, member->GetClassLibrary()->FindClassAPI(usage, real->Identity().SimpleName(), nullptr)))
+            return true;
+    return false;
+}
+
+// -- The APIs of a member
+
+static MgErr CreateAPIsInClass(UDClassLibrary* library, const UDClassLibToKQLinkRef* member, bool linkToParents, LoadState* load)
+{
+    for (const InvokeUsage usage : member->GetUsageForLinkRef()) {
+        MgErr err = kNoErr;
+        UDClassAPILinkObj* const api = FindOrCreateAPILinkObj(&err, library->MakeClassAPIIdentity(usage, member->SimpleName()), library, load);
+        if (!err && api && linkToParents && IsDispatchedUsage(usage))
+            err = LinkAPIToParentAPI(api, load);
+        if (err)
+            return err;
+    }
+    return kNoErr;
+}
+
+static bool ReachesChildren(const UDClassLibToKQLinkRef* member)
+{
+    const LibraryDocItem* const item = member->GetReferItem();
+    return item && !member->InheritsFrom(UDClassLibToPrivDataCtlLinkRef::kType) &&
+           (item->GetScope() == LibraryItem::kPublic || item->GetScope() == LibraryItem::kProtected);
+}
+
+MgErr CreateMemberAPIs(UDClassLibrary* library, UDClassLibToKQLinkRef* member, bool linkToParents)
+{
+    if (library->HasFlags(kObjIncomplete))
+        return kNoErr;
+    return CodeOf([&] {
+        ScopedLoadState load(member->GetRefer()->Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
+        MgErr err = CreateAPIsInClass(library, member, linkToParents, load.Get());
+        if (!err && ReachesChildren(member))
+            for (UDClassLibrary* const child : library->ChildLibraries())
+                err = err ? err : CreateMemberAPIs(child, member, linkToParents);
+        return err;
+    });
+}
+
+// -- Who may be dispatched here: the callers of the APIs above, but for members that override what lies between.
+
+template <class Visit> static void ForEachCallerAcross(LinkRef* link, Visit visit)
+{
+    auto* const below = static_cast<UDClassAPILinkObj*>(link->GetRefee());
+    for (AllRefsIterator refs(link->GetRefer()->GetRefdBy()); refs.More(); refs.Next())
+        if (refs.Current()->InheritsFrom(APIToChildAPILinkRef::kType))
+            ForEachCallerAcross(refs.Current(), visit);
+        else if (!below->IsOverriddenBy(refs.Current()->GetRefer()))
+            visit(refs.Current());
+}
+
+template <class Visit> static void ForEachCallerAbove(UDClassAPILinkObj* api, Visit visit)
+{
+    for (LinkRefIterator links(api->GetRefdBy(), APIToChildAPILinkRef::kType); links.More(); links.Next())
+        ForEachCallerAcross(links.Current(), visit);
+}
+
+template <class Element> static void AppendOnce(std::vector<Element*>& list, Element* element)
+{
+    if (std::find(list.begin(), list.end(), element) == list.end())
+        list.push_back(element);
+}
+
+static KQToUDClassAPILinkRef* AsUnitRef(LinkRef* ref)
+{
+    return ref->InheritsFrom(KQToUDClassAPILinkRef::kType) ? static_cast<KQToUDClassAPILinkRef*>(ref) : nullptr;
+}
+
+std::vector<LinkObj*> CollectDynamicCallers(UDClassAPILinkObj* api)
+{
+    std::vector<LinkObj*> callers;
+    ForEachCallerAbove(api, [&](LinkRef* ref) {
+        const KQToUDClassAPILinkRef* const unitRef = AsUnitRef(ref);
+        if (!unitRef || !unitRef->OnlyCallsParent())
+            AppendOnce(callers, ref->GetRefer());
+    });
+    return callers;
+}
+
+std::vector<LinkRef*> CollectDynamicCallerRefs(UDClassAPILinkObj* api)
+{
+    std::vector<LinkRef*> refs;
+    ForEachCallerAbove(api, [&](LinkRef* ref) { AppendOnce(refs, ref); });
+    return refs;
+}
+
+// -- What reaches the dynamic callers, too
+
+uint32_t UDClassAPILinkObj::MarkApp_(uint64_t mark, uint64_t visited)
+{
+    const uint32_t count = AliasLinkObj::MarkApp_(mark, visited);
+    LinkObj* const unit = m_unit ? m_unit->m_linkObj : nullptr;
+    return unit && !unit->HasFlags(visited) ? count + unit->MarkApp(mark, visited) : count;
+}
+
+uint32_t UDClassAPILinkObj::MarkAppRefers_(uint64_t mark, uint64_t visited)
+{
+    uint32_t count = AliasLinkObj::MarkAppRefers_(mark, visited);
+    for (LinkObj* const caller : CollectDynamicCallers(this))
+        if (!caller->HasFlags(visited))
+            count += MarkAppRefers(caller, mark, visited);
+    return count;
+}
+
+bool UDClassAPILinkObj::HasConsentToPurge()
+{
+    if (!AliasLinkObj::HasConsentToPurge())
+        return false;
+    const std::vector<LinkObj*> callers = CollectDynamicCallers(this);
+    return std::all_of(callers.begin(), callers.end(), [](const LinkObj* caller) { return caller->HasFlags(kObjNeedsRemove); });
+}
+
+MgErr UDClassAPILinkObj::TellRefersIChanged()
+{
+    if (const MgErr err = AliasLinkObj::TellRefersIChanged())
+        return err;
+    return CodeOf([&] {
+        for (LinkRef* const ref : CollectDynamicCallerRefs(this))
+            if (KQToUDClassAPILinkRef* const unitRef = AsUnitRef(ref))
+                unitRef->CheckAPICallRecursion();
+    });
+}
+
+// -- A member's new name reaches the children that inherit it. Those that override the old one have a method of their own now.
+
+static void MakeWay(UDClassAPILinkObj* api, const LinkIdentity& newIdentity, bool takeUnit)
+{
+    auto* const other = static_cast<UDClassAPILinkObj*>(FindAPILinkObj(newIdentity));
+    if (!other || other == api)
+        return;
+    if (takeUnit)
+        api->SetKQ(other->GetKQ());
+    (void)other->RemoveNoRecurse();
+}
+
+MgErr UDClassAPILinkObj::RenameChild(UDClassAPILinkObj* child, ReferAction action)
+{
+    const LinkIdentity renamed = ClassAPIIdentity(child->GetClassLibrary()->Identity(), Usage(), MemberName());
+    MakeWay(child, renamed, true);
+    return child->UpdateName(renamed, action);
+}
+
+void UDClassAPILinkObj::RenameChildren(ReferAction action)
+{
+    const AutoCloseOperation closing(false, false, true, 0, nullptr);
+    UDClassLibToMemberKQLinkRef* const member = GetMemberRef();
+    const LinkRefWatcher memberWatcher(member);
+    for (const LinkRefWatcher& link : WatchRefs(GetRefs(), APIToChildAPILinkRef::kType)) {
+        auto* const child = link.Get() ? static_cast<UDClassAPILinkObj*>(link.Get()->GetRefee()) : nullptr;
+        if (child && child->MemberName() == MemberName())
+            continue;
+        if (child && child->GetKQ() == m_unit) {
+            (void)RenameChild(child, action);  // reported
+            continue;
+        }
+        if (link.Get())
+            (void)link.Get()->RemoveRecurse();
+        if (child && memberWatcher.Get())
+            (void)CreateMemberAPIs(m_library, member, true);
+    }
+}
+
+MgErr UDClassAPILinkObj::UpdateNameSelf(const LinkIdentity& newIdentity, ReferAction action)
+{
+    const std::string oldPart = Identity().FileName();
+    MakeWay(this, newIdentity, false);
+    const MgErr err = AliasLinkObj::UpdateNameSelf(newIdentity, action);
+    if (!err && action && Identity().FileName() != oldPart)
+        RenameChildren(action);
+    return err;
+}

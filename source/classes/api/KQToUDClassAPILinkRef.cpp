@@ -1,0 +1,212 @@
+#include "classes/api/KQToUDClassAPILinkRef.h"
+#include "classes/library/UDClassLibrary.h"
+#include "config/KQDocMods.h"
+#include "core/DebugStream.h"
+#include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IKQLinkerCallbacks.h"
+#include "headless/interfaces/IRTProtocol.h"
+#include "headless/interfaces/IUDClass.h"
+#include "linker/graph/LinkTable.h"
+#include "linker/graph/LoadState.h"
+#include "linker/units/CallCycles.h"
+#include "loading/LoadSteps.h"
+#include "types/core/descriptors/TDCompare.h"
+
+KQToUDClassAPILinkRef::KQToUDClassAPILinkRef(const LinkIdentity& api, KQLinkObj* unit, const UDClassAPILinkCache& cache)
+    : LinkRefBetween(api, unit), m_cache(cache)
+{
+    Component<IEditor>::Get().PostBuildKQHierEvt();
+}
+
+KQToUDClassAPILinkRef::~KQToUDClassAPILinkRef() { Component<IEditor>::Get().PostBuildKQHierEvt(); }
+
+void KQToUDClassAPILinkRef::MarkCaller()
+{
+    constexpr KQPersistFlags2 kFitsItsCallees{0x100}, kStaysUnmarked{0x200000};
+    if (Caller()->m_persistFlags2 & kStaysUnmarked)
+        return;
+    Caller()->m_persistFlags2 &= ~kFitsItsCallees;
+    MarkKQLinkChanged(Caller());
+}
+
+// -- How the API is now. What was never set is filled without a word.
+
+bool KQToUDClassAPILinkRef::RefreshAPIAccess()
+{
+    if (!m_refee)
+        return false;
+    const bool before = m_cache.mayAccess;
+    const int32_t result = JQLibrary::CheckForAccessControllingLibraryRestrictions(m_refer, m_refee);
+    if (result <= kDeniedWrongFriendGUID)  // beyond, nobody knows
+        m_cache.mayAccess = result == kAccessAllowed;
+    return m_cache.mayAccess != before;
+}
+
+static bool TypesDiffer(const TDR& a, const TDR& b)
+{
+    return !a || !b ? bool(a) != bool(b) : a.CmpTD(b, kCmpNoTypedefs | kCmpClassesOnly | kCmpLabels) != 0;
+}
+
+template <class Value> static bool Replace(Value* cached, const Value& now, bool wasSet, bool differs)
+{
+    if (differs)
+        *cached = now;
+    return differs && wasSet;
+}
+
+bool KQToUDClassAPILinkRef::RefreshAPIDescription()
+{
+    Gexon* const unit = m_refee ? m_refee->GetKQ() : nullptr;
+    if (!unit)
+        return false;
+    const LibVersion version = m_refee->GetClassLibrary()->Version();
+    const TDR type = unit->GetCPTM().IsFunction() ? TDR(unit->GetCPTM()) : TDR();
+    const bool isInternal = APIIdentsHaveSameOwner(m_refer->Identity(), Identity());
+    const auto state = isInternal ? UDClassAPILinkCache::kLinkIsInternal : UDClassAPILinkCache::kLinkIsExternal;
+
+    const bool wasInternal = m_cache.linkState == UDClassAPILinkCache::kLinkIsInternal;
+    bool changed = Replace(&m_cache.version, version, m_cache.version != UDClassAPILinkCache::kNoVersion, m_cache.version != version);
+    changed |= Replace(&m_cache.functionType, type, bool(m_cache.functionType), TypesDiffer(m_cache.functionType, type));
+    changed |= Replace(&m_cache.linkState, state, m_cache.linkState != UDClassAPILinkCache::kLinkNeverWasSet, wasInternal != isInternal);
+    return changed;
+}
+
+bool KQToUDClassAPILinkRef::RefreshAPICache()
+{
+    const bool accessChanged = RefreshAPIAccess();
+    return RefreshAPIDescription() || accessChanged;
+}
+
+// Who overrides the entry point may call what he overrides.
+void KQToUDClassAPILinkRef::CheckAPICallRecursion()
+{
+    Gexon* const unit = m_refee ? m_refee->GetKQ() : nullptr;
+    if (unit && unit->m_linkObj && !m_refee->GetRootAPI()->IsOverriddenBy(m_refer))
+        (void)Component<IKQLinkerCallbacks>::Get().DetectIllegalRecursiveCycles(Caller(), unit->m_linkObj, kPropAll, nullptr);  // they are marked
+}
+
+MgErr KQToUDClassAPILinkRef::RefeeChanged()
+{
+    const MgErr err = LinkRefBetween::RefeeChanged();
+    (void)RefreshAPIDescription();
+    CheckAPICallRecursion();
+    return err;
+}
+
+MgErr KQToUDClassAPILinkRef::RefeeAccessScopeChanged()
+{
+    const MgErr err = LinkRefBetween::RefeeAccessScopeChanged();
+    (void)RefreshAPIAccess();
+    return err;
+}
+
+// -- Loading and binding. A class that somebody calls needs its members, and those of its children, to which the call may be
+// dispatched.
+
+MgErr KQToUDClassAPILinkRef::LoadRefeeInternal(LoadState* load)
+{
+    MgErr err = kNoErr;
+    const LinkRefWatcher self(this);
+    (void)LoadAPILinkObj(&err, Identity(), load);
+    if (!err && self.Get() && m_refee)
+        (void)RefreshAPICache();
+    return err;
+}
+
+static void LoadRefees(UDClassLibrary* library)
+{
+    library->SetClassFlags(kClassLoadsRefees);
+    ScopedLoadState load(library->Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
+    IRTProtocol& host = Component<IRTProtocol>::Get();
+    const bool isDownloading = host.HasDownloadSession(library->Identity().GetContext());
+    for (const LinkRefWatcher& ref : WatchRefs(library->GetRefs()))
+        if (ref.Get() && (!isDownloading || host.DownLoadableLinkObj_ShouldDownload(ref.Get()->Identity())))
+            (void)ref.Get()->LoadRefee(load.Get());  // what is missing makes its class bad
+    library->ClearClassFlags(kClassDodgedRemoval | kClassLoadsRefees);
+}
+
+static void LoadClassLibraryRefees(UDClassLibrary* library, bool isInternal)
+{
+    if (!library->HasClassFlags(kClassNotAvailable | kClassLoadsRefees) && (!isInternal || library->HasClassFlags(kClassDodgedRemoval)))
+        LoadRefees(library);
+    for (UDClassLibrary* const child : library->ChildLibraries())
+        LoadClassLibraryRefees(child, isInternal);
+}
+
+void KQToUDClassAPILinkRef::Bind(bool cacheChanged)
+{
+    const LinkRefWatcher self(this);
+    if (m_refee->Usage() != kAPIPrivateData)
+        LoadClassLibraryRefees(m_refee->GetClassLibrary(), m_cache.linkState == UDClassAPILinkCache::kLinkIsInternal);
+    if (!self.Get() || !m_refee)
+        return;
+    (void)CheckLinkErrs(nullptr);
+    CheckAPICallRecursion();
+    if (cacheChanged)
+        MarkCaller();
+}
+
+MgErr KQToUDClassAPILinkRef::PatchCore(LinkObj* newRefee)
+{
+    const bool hadChanged = m_refee && m_refee->NeedsRefresh();
+    if (const MgErr err = LinkRefBetween::PatchCore(newRefee))
+        return err;
+    m_refee = static_cast<UDClassAPILinkObj*>(newRefee);
+    Gexon* const caller = Caller();
+    const bool cacheChanged = RefreshAPICache();
+    if (m_refee)
+        Bind(cacheChanged);
+    else if (!IsBeingRemoved() && !hadChanged)
+        SetFlags(kRefLoadTried);  // it leads nowhere now
+    RecheckKQBaseRefs(caller, true);
+    return kNoErr;
+}
+
+// -- Another name, and the end
+
+void KQToUDClassAPILinkRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action)
+{
+    if (!newIdentity.GetName().EqualsExact(Identity().GetName()))
+        MarkKQLinkChanged(Caller());
+    if (action != LinkObj::kRefsFollow)
+        Component<IEditor>::Get().KQDocMod(Caller(), dmKQFileSystemChgMask, 0);
+    LinkRefBetween::UpdateNameCore(newIdentity, action);
+}
+
+MgErr KQToUDClassAPILinkRef::RemoveRecurse()
+{
+    std::vector<LinkObj*> implied;
+    std::vector<LinkObjWatcher> apis;
+    (void)CodeOf([&] {  // without memory these stay until something else purges them
+        Component<IUDClass>::Get().GetImpliedRefees(m_refer, &implied);
+        apis = std::vector<LinkObjWatcher>(implied.begin(), implied.end());
+    });
+    const MgErr err = LinkRefBetween::RemoveRecurse();
+    for (const LinkObjWatcher& api : apis)
+        if (api.Get())
+            (void)api.Get()->Purge(0, 0);
+    return err;
+}
+
+// -- References to a class's data
+
+// The topmost class above that keeps such references to its own members, or else the class itself.
+static const UDClassLibrary* FindLimitingClass(const UDClassLibrary* library)
+{
+    const UDClassLibrary* limiting = nullptr;
+    for (const UDClassLibrary* above = library->GetParentClassLibrary(); above; above = above->GetParentClassLibrary())
+        if (above->HasClassFlags(kClassRefsToChildrenLimited))
+            limiting = above;
+    return limiting || !library->HasClassFlags(kClassRefsToSelfLimited) ? limiting : library;
+}
+
+MgErr DataValueRefKQToUDClassAPILinkRef::PatchCore(LinkObj* newRefee)
+{
+    const MgErr err = LinkKind::PatchCore(newRefee);
+    if (err || !m_refee)
+        return err;
+    const UDClassLibrary* const limiting = FindLimitingClass(m_refee->GetClassLibrary());
+    if (limiting && !limiting->Identity().IsOwnerOf(m_refer->Identity(), true))
+        MarkCaller();
+    return err;
+}

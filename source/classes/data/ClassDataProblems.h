@@ -1,0 +1,19 @@
+// What is told when stored values don't fit their classes. Each gives the code to go on with.
+#pragma once
+#include "classes/data/ClassMutation.h"
+
+enum ClassDataError : MgErr {
+    kNotOfExpectedClassErr = 1400,
+    kNewerClassDataErr = 1401,
+    kUnknownClassDataErr = 1402,  // of a version that the class doesn't know any more
+    kClassDataMismatchErr = 1403,
+};
+
+struct ClassDataProblems {
+    MgErr NotOfExpectedClass(const LinkIdentity& expected, const std::string& stored) const;
+    MgErr NoHistory(const LinkIdentity& cls, const LibVersion& stored) const;
+    MgErr UnknownVersion(const LinkIdentity& cls, const LibVersion& now, const MutationHistory& history, uint8_t nameIndex, const LibVersion& stored) const;
+    MgErr Mismatch(const LinkIdentity& cls) const;
+
+    const bool loadedClassesOnly;
+};

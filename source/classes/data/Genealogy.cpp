@@ -1,0 +1,182 @@
+// The history in the class library's file, and the one that the class remembers of it.
+#include "classes/data/ClassMutation.h"
+#include "classes/library/UDClassLibrary.h"
+#include "classes/objects/OMUDClass.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "data/xml/XMLDataReader.h"
+#include "data/xml/XMLDataWriter.h"
+#include "hyx/BinaryText.h"
+#include "hyx/jq/LStrText.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/kinds/texts/TDString.h"
+
+// -- What the class remembers
+
+UDClassHistoryCache::History UDClassHistoryCache::Get(LinkIdentity* identity) const
+{
+    const std::lock_guard guard(m_mutex);
+    if (identity)
+        *identity = m_identity;
+    return m_history;
+}
+
+void UDClassHistoryCache::Set(const LinkIdentity& identity, History history)
+{
+    LinkIdentity own = LinkIdentity::LinkIdentityWithPathOrEmpty(identity, nullptr);
+    const std::lock_guard guard(m_mutex);
+    std::swap(m_identity, own);
+    m_history.swap(history);  // the former one ends behind the lock
+}
+
+MgErr UDClassHistoryCache::ReplaceClassData(OMUDClass* cls)
+{
+    LinkIdentity identity;
+    const History history = Get(&identity);
+    if (!history)
+        return kNoErr;
+    return CodeOf([&] {
+        const auto changed = std::make_shared<MutationHistory>(*history);
+        OrThrow(changed->ReplaceClassData(cls));
+        Set(identity, changed);
+    });
+}
+
+// -- The text
+
+using History = UDClassHistoryCache::History;
+
+static std::string DecodeGenealogy(const std::string& text, const JQContext* context)
+{
+    AutoDSHandle<LStrHandle> string;
+    XMLDataReader(text, context).ReadData(GetStringTD(), string.Slot());
+    fq::hyx::AutoBuffer bytes;
+    fq::hyx::DecodeBinaryText(bytes, fq::hyx::jq::LStrToString(string));
+    return std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+}
+
+// Null: the text is that of another class.
+static History ReadGenealogy(const std::string& text, const LinkIdentity& cls, uint32_t dataVersion)
+{
+    const std::string bytes = DecodeGenealogy(text, cls.GetContext());
+    MemInputBuf buffer(bytes.data(), bytes.size());
+    JQDataReader reader(&buffer, dataVersion, cls.GetContext(), GetNonSwappingEndianizer(), 0);
+    History own;
+    for (uint32_t pairs = dataVersion > MutationHistory::kLastVersionWithoutNames ? 1 : reader.ReadU32(); pairs; pairs--) {
+        OrThrow(reader.GetError());
+        MgErr err = kNoErr;
+        const LinkIdentity identity = LinkIdentity::LinkIdentityUnflatten(&err, &reader, &cls, cls.GetContext());
+        OrThrow(err);
+        const auto history = std::make_shared<MutationHistory>();
+        OrThrow(history->Read(reader));
+        if (identity == cls)
+            own = history;
+    }
+    return own;
+}
+
+static std::string FlattenGenealogy(const MutationHistory& history, const LinkIdentity& identity, const LinkIdentity& cls, uint32_t dataVersion)
+{
+    HandleOutputBuf buffer(4096);
+    JQDataWriter writer(&buffer, dataVersion, GetNonSwappingEndianizer());
+    OrThrow(identity.Flatten(&writer, &cls));
+    OrThrow(history.Write(writer));
+    OrThrow(writer.GetError());
+    const AutoDSHandle<UHandle> bytes(OrThrow(buffer.GetHandle(true)));
+    return std::string(reinterpret_cast<const char*>(*bytes.Get()), DSGetHandleSize(bytes));
+}
+
+static std::string EncodeGenealogy(const std::string& bytes)
+{
+    fq::hyx::String text;
+    fq::hyx::EncodeBinaryText(text, bytes.data(), bytes.size());
+    AutoDSHandle<LStrHandle> string;
+    fq::hyx::jq::StringToLStr(text, string.Slot());
+    std::string xml;
+    XMLDataWriter(&xml).WriteData(GetStringTD(), string.Slot());
+    return xml;
+}
+
+// -- Of a class
+
+// Any thread may read data, and with it take the genealogy or store a new one.
+static std::mutex gGenealogyMutex;
+
+static std::string TakeGenealogy(const UDClassLibrary* library)
+{
+    const std::lock_guard guard(gGenealogyMutex);
+    return library ? library->Genealogy() : std::string();
+}
+
+static bool DescribesNow(const MutationHistory& history, const LibVersion& version) { return history.GetRecord(0, version); }
+
+static bool IsCurrent(OMUDClass* cls)
+{
+    LinkIdentity identity;
+    const History history = cls->HistoryCache().Get(&identity);
+    return history && identity == cls->GetIdentity() && DescribesNow(*history, cls->GetVersion());
+}
+
+// False: there is no text, or it doesn't describe the class as it is.
+static bool TakeFromLibrary(OMUDClass* cls)
+{
+    const std::string text = TakeGenealogy(cls->GetLibrary());
+    if (text.empty())
+        return false;
+    const History history = ReadGenealogy(text, cls->GetIdentity(), gJQAPIVersion);
+    if (!history || !DescribesNow(*history, cls->GetVersion()) || history->GetNextRecord(0, cls->GetVersion()))
+        return false;
+    cls->HistoryCache().Set(cls->GetIdentity(), history);
+    return true;
+}
+
+static void Rebuild(OMUDClass* cls)
+{
+    const auto history = std::make_shared<MutationHistory>();
+    OrThrow(history->FromUDClass(cls));
+    cls->HistoryCache().Set(cls->GetIdentity(), history);
+    OrThrow(StoreClassGenealogy(cls));
+}
+
+MgErr EnsureCurrentMutationHistory(OMUDClass* cls)
+{
+    if (!cls)
+        return kArgErr;
+    if (!cls->GetParentClass() || cls->IsPlaceholder() || IsCurrent(cls))
+        return kNoErr;
+    return CodeOf([&] {
+        const bool hadHistory = cls->HistoryCache().Get() != nullptr;
+        if (hadHistory || !TakeFromLibrary(cls))
+            Rebuild(cls);
+    });
+}
+
+MgErr StoreClassGenealogy(OMUDClass* cls, uint32_t dataVersion)
+{
+    UDClassLibrary* const library = cls->GetLibrary();
+    if (!library)
+        return kNoErr;
+    LinkIdentity identity;
+    const History history = cls->HistoryCache().Get(&identity);
+    if (!history || history->Records().empty()) {
+        DBG_REPORT(kDWarnInternal, "Should never have 0 elements. Writing corrupt mutation history");
+        return kCorruptErr;
+    }
+    return CodeOf([&] {
+        std::string text = EncodeGenealogy(FlattenGenealogy(*history, identity, cls->GetIdentity(), dataVersion));
+        const std::lock_guard guard(gGenealogyMutex);
+        library->SetGenealogy(std::move(text));
+    });
+}
+
+MgErr UDClassMutationHistoryToG(OMUDClass* cls, UHandle* array)
+{
+    if (!array)
+        return kArgErr;
+    if (const MgErr err = EnsureCurrentMutationHistory(cls))
+        return err;
+    const History history = cls->HistoryCache().Get();
+    return history ? history->ToFlattened(array) : kFailureErr;
+}

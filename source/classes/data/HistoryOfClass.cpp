@@ -1,0 +1,52 @@
+// What histories take from classes.
+#include "classes/data/ClassMutation.h"
+#include "classes/objects/OMUDClass.h"
+#include "classes/objects/ReplaceData.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+
+MgErr MutationRecord::InitFromUDClass(OMUDClass* cls)
+{
+    const OMUDClass* const parentClass = cls->GetParentClass();
+    if (!parentClass) {
+        DBG_REPORT(kDWarnInternal, "do not ever request mutation history for ultimate base class or placeholder");
+        return kFailureErr;
+    }
+    version = cls->GetVersion();
+    type = cls->GetOneLvlTDR();
+    // The class above all belongs to no context.
+    parent = LinkIdentity::LinkIdentityOrEmptyPath(parentClass->GetIdentity().GetName(), cls->GetIdentity().GetContext(), nullptr);
+    engineVersion = gJQAPIVersion;
+    const bool hasData = cls->GetDefaultData() && cls->LevelIndex() >= 0;
+    return AllocDefaultData(hasData ? static_cast<const uint8_t*>(cls->GetDefaultData()) + cls->OneLvlDataOfst() : nullptr);
+}
+
+MgErr MutationRecord::ReplaceClassData(OMUDClass* cls)
+{
+    if (!type || !defaultData)
+        return kNoErr;
+    return ReplaceDataVisitorFunction(type, static_cast<uint8_t*>(defaultData.GetData()), cls);
+}
+
+MgErr MutationHistory::FromUDClass(OMUDClass* cls)
+{
+    if (!cls) {
+        DBG_REPORT(kDWarnInternal, "do not pass NULL to MutationHistory::FromUDClass");
+        return kFailureErr;
+    }
+    return CodeOf([&] {
+        m_records.clear();
+        m_oldNames.clear();
+        MutationRecord now;
+        OrThrow(now.InitFromUDClass(cls));
+        m_records.push_back(std::move(now));
+    });
+}
+
+MgErr MutationHistory::ReplaceClassData(OMUDClass* cls)
+{
+    for (MutationRecord& record : m_records)
+        if (const MgErr err = record.ReplaceClassData(cls))
+            return err;
+    return kNoErr;
+}

@@ -1,0 +1,176 @@
+// Reads the levels of a value by the plan that was made for them.
+#include "classes/data/ClassDataProblems.h"
+#include "classes/data/ClassLevels.h"
+#include "classes/data/FlatClassData.h"
+#include "core/JQExcept.h"
+
+namespace {
+
+using History = UDClassHistoryCache::History;
+
+enum class ReadAction { kReadAsStored, kReadAndMutate, kKeepDefault };
+
+class LevelReader {
+public:
+    LevelReader(UDClassInstPtr* value, ReadPlan* plan, uint32_t* remainingBlocks, UDClassReader* reader, bool loadedClassesOnly)
+        : m_value(*value), m_plan(*plan), m_remaining(*remainingBlocks), m_reader(reader), m_problems{loadedClassesOnly}
+    {
+    }
+
+    // The ancestors first, as they are stored.
+    MgErr Read(OMUDClass* cls, uint32_t matched)
+    {
+        const bool isMatched = matched > 0;
+        if (OMUDClass* const parent = cls->GetParentClass(); parent && !IsUltimateBase(parent))
+            if (const MgErr err = Read(parent, isMatched ? matched - 1 : 0))
+                return err;
+        ReadAction action = ReadAction::kReadAsStored;
+        MgErr err = isMatched ? kNoErr : Choose(cls, &action);
+        if (!err)
+            err = m_reader->GetError();
+        if (!err && action != ReadAction::kKeepDefault)
+            err = ReadBlock(cls, action);
+        if (!err || err == kCancelledErr)
+            return err;
+        (void)ResetToDefaultAndReport();
+        return kClassDataMismatchErr;
+    }
+
+private:
+    MgErr ResetToDefaultAndReport()
+    {
+        OMUDClass* const cls = m_value.GetClass();
+        const MgErr err = m_problems.Mismatch(cls->GetIdentity());
+        m_value.PointToDefaultDefault(cls);
+        (void)m_value.SeparateFromDefaultDefault();
+        return err ? err : MgErr(kCancelledErr);
+    }
+
+    // -- What to do with a level
+
+    MgErr Choose(const OMUDClass* cls, ReadAction* action)
+    {
+        *action = ReadAction::kKeepDefault;
+        for (; !m_plan.empty() && m_plan.front().kind != ReadInstruction::kMutate; m_plan.pop_front()) {
+            ReadInstruction& next = m_plan.front();
+            if (next.kind == ReadInstruction::kSkip) {
+                if (const MgErr err = SkipBlocks(next.count))
+                    return err;
+            } else if (next.count) {
+                next.count--;  // stays for the levels below
+                return kNoErr;
+            }
+        }
+        if (m_plan.empty() || !(m_plan.front().cls == cls->GetIdentity()))
+            return ResetToDefaultAndReport();
+        if (IsCurrent(m_plan.front(), cls->GetVersion())) {
+            m_plan.pop_front();
+            *action = ReadAction::kReadAsStored;
+        } else {
+            *action = ReadAction::kReadAndMutate;
+        }
+        return kNoErr;
+    }
+
+    MgErr SkipBlocks(uint16_t count)
+    {
+        for (uint32_t left = count == ReadInstruction::kAllThatRemain ? uint16_t(m_remaining) : count; left && m_remaining; left--) {
+            const int32_t size = TakeSize();
+            if (size < 0)
+                return kCorruptErr;
+            m_reader->ReadBytes(nullptr, size);
+        }
+        return m_reader->GetError();
+    }
+
+    // Also when nothing but names and numbers have changed since.
+    static bool IsCurrent(const ReadInstruction& level, const LibVersion& version)
+    {
+        const MutationRecord* record = level.history->GetRecord(level.nameIndex, level.version);
+        while (record && (record->oldNameIndex || record->version != version)) {
+            record = level.history->GetNextRecord(record->oldNameIndex, record->version);
+            if (record && !record->IsLayoutUnchanged())
+                return false;
+        }
+        return record;
+    }
+
+    // -- Its data
+
+    int32_t TakeSize()
+    {
+        m_remaining--;
+        return m_reader->ReadSize();
+    }
+
+    MgErr ReadBlock(const OMUDClass* cls, ReadAction action)
+    {
+        const ReadInstruction from = action == ReadAction::kReadAndMutate ? m_plan.front() : ReadInstruction();
+        if (action == ReadAction::kReadAndMutate)
+            m_plan.pop_front();
+        const int32_t size = TakeSize();
+        if (size < 0 || m_reader->GetError())
+            return kCorruptErr;
+        if (!size)
+            return kNoErr;
+        int32_t consumed = 0;
+        MgErr err = m_value.SeparateFromDefaultDefault();
+        if (err)
+            consumed = m_reader->ReadData(cls->GetOneLvlTDR(), nullptr);
+        else if (action == ReadAction::kReadAsStored)
+            consumed = m_reader->ReadData(cls->GetOneLvlTDR(), ClassLevel{cls}.In(m_value.GetData()));
+        else
+            err = ReadAndMutate(cls, from, &consumed);
+        if (!err)
+            err = m_reader->GetError();
+        if (err || consumed == size)
+            return err;
+        if (consumed > size)
+            return kCorruptErr;
+        m_reader->ReadBytes(nullptr, size - consumed);
+        return m_reader->GetError() ? m_reader->GetError() : ResetToDefaultAndReport();
+    }
+
+    // From version to version, up to the class as it is.
+    MgErr ReadAndMutate(const OMUDClass* cls, const ReadInstruction& from, int32_t* consumed)
+    {
+        const MutationHistory& history = *from.history;
+        const MutationRecord* record = history.GetRecord(from.nameIndex, from.version);
+        LevelDatum data;
+        if (const MgErr err = data.Make(record->type))
+            return err;
+        *consumed = m_reader->ReadData(record->type, data.GetData());
+        if (const MgErr err = m_reader->GetError())
+            return err;
+        for (;;) {
+            record = history.GetNextRecord(record->oldNameIndex, record->version);
+            if (!record)
+                return kCorruptErr;  // the history doesn't lead to the class
+            if (!record->oldNameIndex && record->version == cls->GetVersion())
+                return record->MutateData(data.GetTD(), data.GetData(), cls->GetOneLvlTDR(), ClassLevel{cls}.In(m_value.GetData()));
+            LevelDatum next;
+            MgErr err = next.Make(record->type);
+            if (!err)
+                err = record->MutateData(data.GetTD(), data.GetData(), record->type, next.GetData());
+            if (err)
+                return err;
+            data = std::move(next);
+        }
+    }
+
+    UDClassInstPtr& m_value;
+    ReadPlan& m_plan;
+    uint32_t& m_remaining;
+    UDClassReader* const m_reader;
+    const ClassDataProblems m_problems;
+};
+
+}  // namespace
+
+MgErr ApplyReadInstructions(UDClassInstPtr* value, ReadPlan& plan, uint32_t matched, uint32_t* remainingBlocks, OMUDClass* cls, UDClassReader* reader,
+                            bool loadedClassesOnly)
+{
+    if (!*value)
+        value->PointToDefaultDefault(cls);
+    return LevelReader(value, &plan, remainingBlocks, reader, loadedClassesOnly).Read(cls, matched);
+}

@@ -1,0 +1,133 @@
+#include "classes/data/FlatClassData.h"
+#include "core/JQExcept.h"
+#include "data/xml/XMLDataReader.h"
+#include "text/strings/StringUtils.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/kinds/refnums/TDUDClassInst.h"
+
+// -- Binary
+
+static constexpr uint32_t kNameAlignment = 4;
+
+int32_t UDClassReader_Bin::ReadSize() { return m_reader.ReadI32(); }
+void UDClassReader_Bin::ReadBytes(void* to, uint32_t units) { m_reader.ReadBytes(to, units); }
+uint32_t UDClassReader_Bin::ReadNumLevels() { return m_reader.ReadU32(); }
+void UDClassReader_Bin::ReadLibName(PStr name) { m_reader.ReadPStr(name, kNameAlignment); }
+MgErr UDClassReader_Bin::ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) { return PStrHackToQualifiedName(&name, text); }
+int32_t UDClassReader_Bin::ReadData(const TDR& type, void* to) { return m_reader.ReadData(type, to, 1); }
+uint32_t UDClassReader_Bin::GetOptions() const { return m_reader.GetOptions(); }
+uint32_t UDClassReader_Bin::GetVersion() const { return m_reader.GetVersion(); }
+MgErr UDClassReader_Bin::GetError() { return m_reader.GetError(); }
+void UDClassReader_Bin::SetError(MgErr error) { m_reader.SetError(error); }
+JQContext* UDClassReader_Bin::GetContext() const { return const_cast<JQContext*>(m_reader.GetContext()); }
+
+MgErr UDClassReader_Bin::ReadLibVersion(LibVersion& version)
+{
+    m_reader.ReadData(GetJQLibraryVersionTD(), &version, 1);
+    return m_reader.GetError();
+}
+
+// -- XML
+
+// After the first error nothing is read any more.
+template <class Read> void UDClassReader_XML::Try(Read read)
+{
+    if (!m_error)
+        m_error = CodeOf(read);
+}
+
+void UDClassReader_XML::SetError(MgErr error) { m_error = m_error ? m_error : error; }
+
+int32_t UDClassReader_XML::ReadSize()
+{
+    int32_t size = 0;
+    Try([&] {
+        const uint32_t start = m_reader.GetPosition();
+        (void)m_reader.ReadElement();
+        size = m_reader.GetPosition() - start;
+        m_reader.SetPosition(start);
+    });
+    return size;
+}
+
+void UDClassReader_XML::ReadBytes(void*, uint32_t units)
+{
+    Try([&] { m_reader.SetPosition(m_reader.GetPosition() + units); });
+}
+
+uint32_t UDClassReader_XML::ReadNumLevels()
+{
+    uint32_t levels = 0;
+    Try([&] { levels = m_reader.ReadNumLevels(); });
+    return levels;
+}
+
+void UDClassReader_XML::ReadLibName(PStr name)
+{
+    name[0] = 0;
+    Try([&] { StdStringToPStr(m_reader.ReadClassName(), name); });
+}
+
+MgErr UDClassReader_XML::ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name)
+{
+    return CodeOf([&] { return name.FromString(reinterpret_cast<const char*>(text + 1), text[0]); });
+}
+
+MgErr UDClassReader_XML::ReadLibVersion(LibVersion& version)
+{
+    Try([&] {
+        const auto [major, minor, fix, build] = m_reader.ReadLibVersion();
+        version = {major, minor, fix, build};
+    });
+    return m_error;
+}
+
+int32_t UDClassReader_XML::ReadData(const TDR& type, void* to)
+{
+    const uint32_t start = m_reader.GetPosition();
+    Try([&] {
+        if (to)
+            m_reader.ReadData(type, to);
+        else
+            (void)m_reader.ReadElement();
+    });
+    return m_reader.GetPosition() - start;
+}
+
+uint32_t UDClassReader_XML::GetOptions() const { return kLoadedClassesOnly; }
+JQContext* UDClassReader_XML::GetContext() const { return const_cast<JQContext*>(m_reader.GetContext()); }
+
+// -- Values that stay as they are
+
+static MgErr CopyLevelBlocks(UDClassReader* reader, JQDataWriter* writer, uint32_t levels)
+{
+    MgErr err = kNoErr;
+    while (levels-- && !reader->GetError() && !writer->GetError()) {
+        const int32_t size = reader->ReadSize();
+        if (size < 0)
+            return kCorruptErr;
+        writer->WriteI32(size);
+        const AutoDSPtr<void*> bytes(err || !size ? nullptr : DSNewPtr(size));
+        err = size && !bytes ? kMemErr : err;
+        reader->ReadBytes(bytes, size);
+        if (bytes && !reader->GetError())
+            writer->WriteBytes(bytes, size);
+    }
+    return err;
+}
+
+MgErr CopyStoredLevels(UDClassReader* reader, JQDataWriter* writer, uint32_t levels)
+{
+    for (uint32_t i = 0; i < levels && !reader->GetError() && !writer->GetError(); i++) {
+        LibVersion version;
+        (void)reader->ReadLibVersion(version);
+        writer->WriteData(GetJQLibraryVersionTD(), &version, 1);
+        if (levels == 1 && version == kZeroVersion)
+            levels = 0;  // a default value has no data
+    }
+    if (const MgErr err = CopyLevelBlocks(reader, writer, levels))
+        return err;
+    return reader->GetError() ? reader->GetError() : writer->GetError();
+}

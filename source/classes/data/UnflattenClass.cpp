@@ -1,0 +1,162 @@
+// Reads values of classes, whatever has become of the classes since they were written.
+#include "classes/data/ClassDataProblems.h"
+#include "classes/data/ClassLevels.h"
+#include "classes/data/LevelScan.h"
+#include "classes/objects/OMUDClassMgr.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "types/core/variants/JQDataWriter.h"
+
+namespace {
+
+// What is left of a stored value. The reader has to stand behind it, whatever came of the value.
+struct RecordRest {
+    uint32_t versions = 0, blocks = 0;
+
+    MgErr Skip(UDClassReader* reader)
+    {
+        for (const bool isOnlyOne = versions == 1 && blocks == 1; versions && !reader->GetError(); versions--) {
+            LibVersion version;
+            if (!reader->ReadLibVersion(version) && isOnlyOne && version == kZeroVersion)
+                blocks = 0;
+        }
+        for (; blocks && !reader->GetError(); blocks--) {
+            const int32_t size = reader->ReadSize();
+            if (size < 0)
+                return kCorruptErr;
+            reader->ReadBytes(nullptr, size);
+        }
+        return reader->GetError();
+    }
+};
+
+class ClassUnflattener {
+public:
+    ClassUnflattener(OMUDClass* expected, bool dropsValues, UDClassReader* reader)
+        : m_expected(expected), m_dropsValues(dropsValues), m_reader(reader),
+          m_loadedOnly(reader->GetOptions() & UDClassReader::kLoadedClassesOnly), m_problems{m_loadedOnly}
+    {
+    }
+
+    MgErr Read(UDClassInstPtr* value)
+    {
+        if (value)
+            value->PointToDefaultDefault(m_expected);
+        UDClassInstPtr* const target = m_dropsValues ? nullptr : value;
+        if (const MgErr err = target ? target->SeparateFromDefaultDefault() : kNoErr)
+            return err;
+        const uint32_t levels = m_reader->ReadNumLevels();
+        if (const MgErr err = m_reader->GetError())
+            return err;
+        if (!levels)
+            return target && !IsUltimateBase(m_expected) ? m_problems.NotOfExpectedClass(m_expected->GetIdentity(), g_kUltBaseClassLinkNameC) : kNoErr;
+        uint8_t name[256];
+        m_reader->ReadLibName(name);
+        if (const MgErr err = m_reader->GetError())
+            return err;
+        if (!name[0])
+            return kCorruptErr;
+        RecordRest rest{levels, levels};
+        const MgErr err = target ? ReadInto(target, levels, name, &rest) : kNoErr;
+        return err ? err : rest.Skip(m_reader);
+    }
+
+private:
+    MgErr ReadInto(UDClassInstPtr* value, uint32_t levels, ConstPStr name, RecordRest* rest)
+    {
+        if (const MgErr err = FindClass(name))
+            return err;
+        if (m_class->IsPlaceholder())
+            return Keep(value, levels, name, rest);
+        if (m_class->CheckIsSameOrDescendant(m_expected))
+            return m_problems.NotOfExpectedClass(m_expected->GetIdentity(), m_class->GetIdentity().GetDelimitedName());
+        LevelScan scan;
+        const MgErr err = scan.Read(m_class, m_reader, levels, m_loadedOnly);
+        if (err)
+            return err;
+        rest->versions = 0;
+        if (!scan.isDefaultValue)
+            return ReadLevels(value, scan, rest);
+        rest->blocks = 0;
+        if (m_class != m_expected)
+            value->PointToDefaultDefault(m_class);
+        return kNoErr;
+    }
+
+    // Several values in a row are mostly of one class.
+    MgErr FindClass(ConstPStr text)
+    {
+        QualifiedName name;
+        if (const MgErr err = m_reader->ParseLibNameToQualifiedName(text, name))
+            return err;
+        if (m_class && m_class->GetIdentity().GetName().EqualsExact(name))
+            return kNoErr;
+        m_class.Reset();
+        const MgErr err = AddOrGetClass(name, m_reader->GetContext(), m_class.Slot(), m_loadedOnly ? kFindLoadedClass : kFindOrMakePlaceholder);
+        if (err)
+            return m_loadedOnly && err == kNotFoundErr ? OMUDClass::kNotResolvedErr : err;
+        return m_loadedOnly ? m_class->CheckResolved() : kNoErr;
+    }
+
+    // As it stands, until its class is there.
+    MgErr Keep(UDClassInstPtr* value, uint32_t levels, ConstPStr name, RecordRest* rest)
+    {
+        constexpr uint32_t kNameAlignment = 4;
+        if (m_reader->IsXML())
+            return OMUDClass::kNotResolvedErr;
+        LStrOutputBuf buffer(4096);
+        JQDataWriter writer(&buffer, m_reader->GetVersion(), GetNonSwappingEndianizer());
+        writer.WriteU32(levels);
+        writer.WritePStr(name, kNameAlignment);
+        MgErr err = CopyStoredLevels(m_reader, &writer, levels);
+        if (err)
+            return err;
+        UHandle record = reinterpret_cast<UHandle>(buffer.GetLStrHandle(true));
+        if (!record)
+            return kMemErr;
+        *rest = {};
+        value->PointToDefaultDefault(m_class);
+        return value->AdoptFlatData(&record);
+    }
+
+    MgErr ReadLevels(UDClassInstPtr* value, LevelScan& scan, RecordRest* rest)
+    {
+        value->PointToDefaultDefault(m_class);
+        const MgErr err = ApplyReadInstructions(value, scan.plan, scan.matched, &rest->blocks, m_class, m_reader, m_loadedOnly);
+        if (!err)
+            return value->SeparateFromDefaultDefault();
+        if (err == kCancelledErr)
+            return kNoErr;
+        value->PointToDefaultDefault(m_class);
+        (void)value->SeparateFromDefaultDefault();
+        return err;
+    }
+
+    OMUDClass* const m_expected;
+    const bool m_dropsValues;
+    UDClassReader* const m_reader;
+    const bool m_loadedOnly;
+    const ClassDataProblems m_problems;
+    AutoRelease<OMUDClass> m_class;  // of the value before
+};
+
+}  // namespace
+
+MgErr OMUDClass::Unflatten(OMUDClass* expected, uint16_t flags, UDClassInstPtr* values, int32_t count, UDClassReader* reader)
+{
+    constexpr uint16_t kDropValues = 1;
+    MgErr err = expected ? kNoErr : kNotFoundErr;
+    if (err)
+        DBG_REPORT(kDWarnInternal, "Cannot construct OMUDClassPtr from given data type. Read data failed with error " << err << ".");
+    else
+        err = CodeOf([&] {
+            ClassUnflattener unflattener(expected, flags & kDropValues, reader);
+            MgErr failed = kNoErr;
+            for (int32_t i = 0; !failed && i < count; i++)
+                failed = unflattener.Read(values ? &values[i] : nullptr);
+            return failed;
+        });
+    err = err == kCorruptErr ? MgErr(kClassDataMismatchErr) : err;
+    reader->SetError(err);
+    return err;
+}

@@ -1,0 +1,272 @@
+#include "classes/dispatch/ClassReservation.h"
+#include "classes/api/UDClassAPILinkObj.h"
+#include "classes/dispatch/DispatchTables.h"
+#include "classes/library/UDClassLibrary.h"
+#include "classes/objects/OMUDClass.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "units/Gexon.h"
+#include "units/KQReservation.h"
+#include <algorithm>
+
+// Libraries and APIs in use: news about good and bad wait until they are free.
+static void SetReservedMark(LinkObj* object, bool on) { on ? object->SetFlags(kObjRecalcPending) : object->ClearFlags(kObjRecalcPending); }
+void UDClassLibrary::SetReservedFlag(bool on) { SetReservedMark(this, on); }
+
+static bool IsGood(const OMUDClass* cls) { return cls->GetLibrary() && !cls->GetLibrary()->IsBad(); }
+static bool IsTopmost(OMUDClass* cls) { return cls->GetTopmostClass() == cls; }
+
+// -- Who reserved a hierarchy
+
+template <class Reserver> static void Remember(std::vector<Reserver*>* list, Reserver* reserver, bool once)
+{
+    if (!reserver || (once && std::find(list->begin(), list->end(), reserver) != list->end()))
+        return;
+    if (CodeOf([&] { list->push_back(reserver); }))
+        DBG_REPORT(kDAbort, "Memory full. Cannot reserve udclass.");
+}
+
+template <class Reserver> static void Forget(std::vector<Reserver*>* list, Reserver* reserver)
+{
+    if (const auto found = std::find(list->begin(), list->end(), reserver); found != list->end())
+        list->erase(found);
+}
+
+// -- Hierarchies, from the topmost class down
+
+static void ReserveUDClassHierarchy(OMUDClass* cls, KQReservation& reservation)
+{
+    ClassReservationState& state = cls->Reservation();
+    if (!reservation.EnterOnce(cls))
+        return;
+    const bool isFirst = !state.count && !std::exchange(state.wasReserved, false);
+    state.count = !state.count ? 1 : state.count + IsTopmost(cls);
+    if (Gexon* const control = cls->GetControlKQ())
+        reservation.VisitUnit(control);
+    for (OMUDClass* const child : std::vector(cls->Children()))
+        if (IsGood(child))
+            ReserveUDClassHierarchy(child, reservation);
+    if (isFirst)
+        cls->GetLibrary()->SetReservedFlag(true);
+}
+
+static bool UnreserveUDClassHierarchy(OMUDClass* cls, KQReservation& reservation)
+{
+    ClassReservationState& state = cls->Reservation();
+    const bool isCounted = reservation.GetKind() == KQReservation::kCounted;
+    const int32_t before = state.count;
+    if (!reservation.EnterOnce(cls) || (!before && isCounted))
+        return false;
+    if (before && IsTopmost(cls))
+        state.count--;
+    else if (before && !cls->GetParentClass()->ReservationCount())
+        state.count = 0;
+    bool isFree = !state.count && !isCounted;
+    if (!state.count && isCounted)
+        state.wasReserved = true;
+    if (Gexon* const control = cls->GetControlKQ())
+        reservation.VisitUnit(control);
+    const bool isLast = isFree;
+    for (OMUDClass* const child : std::vector(cls->Children()))
+        if (IsGood(child))
+            isFree &= UnreserveUDClassHierarchy(child, reservation);
+    if (isLast)
+        reservation.AddToUnreserveAfterList(cls);
+    return isFree;
+}
+
+// The topmost class, unless a reservation of its hierarchy runs already.
+static OMUDClass* BeginWith(OMUDClass* cls)
+{
+    OMUDClass* const top = cls ? cls->GetTopmostClass() : nullptr;
+    const bool isFree = top && top->GetLibrary() && !top->GetLibrary()->HasClassFlags(kClassReserving);
+    if (isFree)
+        top->GetLibrary()->SetClassFlags(kClassReserving);
+    return isFree ? top : nullptr;
+}
+
+namespace {
+
+struct HierarchyGuard {
+    ~HierarchyGuard() { library->ClearClassFlags(kClassReserving); }
+    UDClassLibrary* const library;
+};
+
+}  // namespace
+
+void ReserveUDClass_Internal(OMUDClass* cls, KQReservation& reservation)
+{
+    OMUDClass* const top = BeginWith(cls);
+    if (!top)
+        return;
+    const HierarchyGuard guard{top->GetLibrary()};
+    if (!reservation.WasVisited(top)) {
+        const KQReservation::Root& root = reservation.GetRoot();
+        const bool once = reservation.GetKind() == KQReservation::kCounted;
+        Remember(&top->Reservation().units, root.unit, once);
+        Remember(&top->Reservation().dataSpaces, root.dataSpace, once);
+        Remember(&top->Reservation().callers, root.caller, once);
+    }
+    ReserveUDClassHierarchy(top, reservation);
+}
+
+bool UnreserveUDClass_Internal(OMUDClass* cls, KQReservation& reservation)
+{
+    OMUDClass* const top = BeginWith(cls);
+    if (!top)
+        return false;
+    const HierarchyGuard guard{top->GetLibrary()};
+    if (!reservation.WasVisited(top) && reservation.GetKind() == KQReservation::kOrdinary) {
+        const KQReservation::Root& root = reservation.GetRoot();
+        Forget(&top->Reservation().units, root.unit);
+        Forget(&top->Reservation().dataSpaces, root.dataSpace);
+        Forget(&top->Reservation().callers, root.caller);
+    }
+    return UnreserveUDClassHierarchy(top, reservation);
+}
+
+// -- Calls that are dispatched
+
+static int32_t IndexOf(OMUDClass* cls, UDClassAPILinkObj* api)
+{
+    if (!api->GetKQ())
+        ResolveImplementingUnit(api);
+    if (!api->GetKQ())
+        return DispatchTable::kNoIndex;
+    const int32_t index = api->DispatchIndex();
+    return index != DispatchTable::kNoIndex ? index : cls->GetDispatchIndex(api->GetKQ()->m_identity.SimpleName());
+}
+
+static OMUDClass* ClassOf(const UDClassAPILinkObj* api) { return api->GetClassLibrary() ? api->GetClassLibrary()->GetClass() : nullptr; }
+
+// The unit that the class has for the method, unless the class above has the same.
+static Gexon* OwnTarget(OMUDClass* cls, const Gexon* inherited, int32_t index)
+{
+    constexpr uint32_t kNotToReserve = 2;
+    Gexon* const unit = cls->GetDispatchTable().GetDispatchEntryUnit(index);
+    return unit && unit != inherited && !(unit->m_instrState & kNotToReserve) ? unit : nullptr;
+}
+
+static void ReserveAPIHierarchy(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api, const Gexon* inherited, int32_t index)
+{
+    if (Gexon* const unit = OwnTarget(cls, inherited, index)) {
+        reservation.VisitDataSpace(unit->m_execution.dataBlock);
+        reservation.VisitUnit(unit);
+    }
+    SetReservedMark(api, true);
+    for (UDClassAPILinkObj* const child : api->ChildAPIs())
+        if (OMUDClass* const childClass = child->IsBad() ? nullptr : ClassOf(child))
+            ReserveAPIHierarchy(childClass, reservation, child, api->GetKQ(), index);
+}
+
+static bool UnreserveAPIHierarchy(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api, const Gexon* inherited, int32_t index)
+{
+    constexpr KQFlags5 kStaysReserved{0x8000};
+    Gexon* const unit = OwnTarget(cls, inherited, index);
+    if (unit && !(unit->m_flags5 & kStaysReserved)) {
+        reservation.VisitDataSpace(unit->m_execution.dataBlock);
+        reservation.VisitUnit(unit);
+    }
+    bool hasBadChild = false;
+    for (UDClassAPILinkObj* const child : api->ChildAPIs()) {
+        hasBadChild |= child->IsBad();
+        if (OMUDClass* const childClass = child->IsBad() ? nullptr : ClassOf(child))
+            (void)UnreserveAPIHierarchy(childClass, reservation, child, api->GetKQ(), index);
+    }
+    const Gexon* const own = api->GetKQ();
+    const bool isFree = own && !(own->m_execution.reservedCount + own->m_execution.reservedCount2) && reservation.GetKind() == KQReservation::kOrdinary;
+    if (!isFree)
+        return false;
+    SetReservedMark(api, false);
+    if (hasBadChild || (own->m_linkObj && own->m_linkObj->IsBad()))
+        (void)api->RecalculateGoodBadState();
+    return true;
+}
+
+void ReserveUDClassAPI_Internal(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api)
+{
+    if (!IsDispatchedUsage(api->Usage()))
+        return ReserveUDClass_Internal(ClassOf(api), reservation);
+    if (const int32_t index = IndexOf(cls, api); index >= 0)
+        ReserveAPIHierarchy(cls, reservation, api, nullptr, index);
+}
+
+bool UnreserveUDClassAPI_Internal(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api)
+{
+    if (!IsDispatchedUsage(api->Usage()))
+        return UnreserveUDClass_Internal(ClassOf(api), reservation);
+    const int32_t index = IndexOf(cls, api);
+    return index >= 0 && UnreserveAPIHierarchy(cls, reservation, api, nullptr, index);
+}
+
+// -- Afterwards
+
+static void ReleaseLibraries(OMUDClass* cls)
+{
+    cls->GetLibrary()->SetReservedFlag(false);
+    for (OMUDClass* const child : cls->Children())
+        if (child->GetLibrary())
+            ReleaseLibraries(child);
+}
+
+static void RecalculateBadLibraries(OMUDClass* cls)
+{
+    if (cls->GetLibrary()->IsBad())
+        (void)cls->GetLibrary()->RecalculateGoodBadState();
+    for (OMUDClass* const child : std::vector(cls->Children()))
+        if (child->GetLibrary())
+            RecalculateBadLibraries(child);
+}
+
+void AfterUnreserveClearDynKQTable(OMUDClass* cls)
+{
+    ClearDispatchTables(cls, false, false);
+    UDClassLibrary* const library = cls->GetLibrary();
+    if (!library)
+        return;
+    for (UDClassAPILinkObj* const api : library->APIs())
+        if (!api->GetParentAPI())
+            SetDispatchIndexRecursively(api, DispatchTable::kNoIndex);
+    if (!IsTopmost(cls))
+        return;
+    ReleaseLibraries(cls);
+    RecalculateBadLibraries(cls);
+}
+
+// Those who use the classes let them go for a moment, without their becoming free.
+static void ReserveAgain(const ClassReservationState& by, bool reserve)
+{
+    for (Gexon* const unit : by.units)
+        ReserveUnreserveKQCounted(unit, reserve);
+    for (DataSpace* const dataSpace : by.dataSpaces)
+        ReserveUnreserveDSCounted(dataSpace, reserve);
+    for (Gexon* const caller : by.callers)
+        ReserveUnreserveSubKQsOfKQCounted(caller, reserve);
+}
+
+void RebuildDispatchTablesUnderReservation(OMUDClass* cls)
+{
+    const ClassReservationState by = cls->GetTopmostClass()->Reservation();
+    ReserveAgain(by, false);
+    (void)BuildDispatchTables(cls, true, true);
+    ReserveAgain(by, true);
+}
+
+// -- Good and bad
+
+static MgErr Retest(UDClassLibrary* library)
+{
+    const bool isPacked = library->IsJQLibp() || library->Identity().IsInPackedLibrary();
+    return isPacked ? kNoErr : library->TestIfSelfChangedGoodBadState();
+}
+
+// A transfer class hands what it must override down to its children.
+MgErr RetestGoodBadStateOfHierarchy(UDClassLibrary* library, bool includeSelf)
+{
+    if (const MgErr err = includeSelf ? Retest(library) : kNoErr)
+        return err;
+    for (UDClassLibrary* const child : library->ChildLibraries())
+        if (const MgErr err = child->IsTransferClass() ? RetestGoodBadStateOfHierarchy(child, false) : Retest(child))
+            return err;
+    return kNoErr;
+}

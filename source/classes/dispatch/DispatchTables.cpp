@@ -1,0 +1,210 @@
+#include "classes/dispatch/DispatchTables.h"
+#include "classes/api/MemberLinkRefs.h"
+#include "classes/api/UDClassAPILinkObj.h"
+#include "classes/library/UDClassLibrary.h"
+#include "classes/objects/OMUDClass.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/threads/ThMutex.h"
+#include "types/kinds/containers/TDFunction.h"
+#include "units/Gexon.h"
+
+// Recursive: an index may need tables.
+static ThMutex gDispatchTableMutex;
+
+void InitDispatchTableMutex()
+{
+    if (!gDispatchTableMutex && ThMutexCreate(&gDispatchTableMutex, "DispatchTables"))
+        DBG_REPORT(kDAbort, "Insufficient memory to launch Quormex.");
+}
+
+void UninitDispatchTableMutex() { ThMutexDestroy(std::exchange(gDispatchTableMutex, nullptr)); }
+
+// Half of the classes would have tables.
+static void StopForMemory()
+{
+    DBG_REPORT(kDAbort, "Quormex ran out of memory trying to begin execution of this KQ and left the execution system in an unrecoverable state.");
+}
+
+// -- APIs
+
+UDClassAPILinkObj* GetEldestAPI(UDClassAPILinkObj* api)
+{
+    while (UDClassAPILinkObj* const parent = api ? api->GetParentAPI() : nullptr)
+        api = parent;
+    return api;
+}
+
+void SetDispatchIndexRecursively(UDClassAPILinkObj* api, int32_t index)
+{
+    api->SetDispatchIndex(index);
+    for (UDClassAPILinkObj* const child : api->ChildAPIs())
+        SetDispatchIndexRecursively(child, index);
+}
+
+// The member usage of FindMemberKQ.
+static int32_t IdentInvokeUsageToMemberKQUsage(InvokeUsage usage)
+{
+    static constexpr int8_t kMemberUsages[] = {5, 3, 6, 7, 8, 9, 1, 1};
+    if (uint32_t(usage) < std::size(kMemberUsages))
+        return kMemberUsages[usage];
+    if (usage == kAPIOldProperty)
+        DBG_REPORT(kDWarn, "kAPIPropertyNoCareRW, kAPIPropertyReadable, and kAPIPropertyWritable are no longer used!");
+    else if (usage == kAPI_LASTITEM)
+        DBG_REPORT(kDWarn, "UDClassAPILinkObj::IdentInvokeUsageToMemberKQUsage: IdentToInvokeUsage was kAPI_LASTITEM, that is bad.");
+    else
+        DBG_REPORT(kDWarn, "UDClassAPILinkObj::IdentInvokeUsageToMemberKQUsage: IdentToInvokeUsage returned new value (" << usage
+                                                                                                                       << "), what should we do here?");
+    return 0;
+}
+
+void ResolveImplementingUnit(UDClassAPILinkObj* api)
+{
+    const UDClassLibrary* const library = api->GetClassLibrary();
+    const OMUDClass* const cls = library ? library->GetClass() : nullptr;
+    api->SetKQ(cls ? cls->FindMemberKQ(IdentInvokeUsageToMemberKQUsage(api->Usage()), api->MemberName()) : nullptr);
+}
+
+int32_t DynamicDispatchTerminalIndex(const Gexon* unit)
+{
+    const TDRFunction pane(unit ? const_cast<Gexon*>(unit)->GetCPTM() : TDR());
+    for (uint32_t i = 0; i < pane.NumTerminals(); i++)
+        if (pane.IsInputTerminal(i) && pane.IsDynamicDispatchTerminal(i))
+            return i;
+    return -1;
+}
+
+Gexon* FindDynamicDispatchMember(const UDClassLibrary* library, const std::string& name)
+{
+    for (; library; library = library->GetParentClassLibrary())
+        for (LinkRefIterator refs(const_cast<UDClassLibrary*>(library)->GetRefs(), UDClassLibToMemberKQLinkRef::kType); refs.More(); refs.Next())
+            if (refs.Current()->Identity().FileName() == name) {
+                Gexon* const unit = GetKQFromLinkObj(refs.Current()->GetRefee());
+                return DynamicDispatchTerminalIndex(unit) < 0 ? nullptr : unit;
+            }
+    return nullptr;
+}
+
+// -- Tables
+
+static OMUDClass* ParentWithTable(const OMUDClass* cls)
+{
+    OMUDClass* const parent = cls->GetParentClass();
+    return parent && parent->GetParentClass() ? parent : nullptr;
+}
+
+static Gexon* UnitOf(UDClassAPILinkObj* api)
+{
+    if (!api->GetKQ())
+        ResolveImplementingUnit(api);
+    return api->GetKQ();
+}
+
+static void SetOverridingUnit(DispatchTable* table, const DispatchTable& above, UDClassAPILinkObj* api, UDClassAPILinkObj* parentAPI)
+{
+    Gexon *const unit = UnitOf(api), *const parentUnit = parentAPI->GetKQ();
+    if (unit == parentUnit)
+        return;
+    const int32_t known = parentAPI->DispatchIndex();
+    const std::string& name = (unit ? unit : parentUnit)->m_identity.SimpleName();
+    table->SetDispatchEntry(known == DispatchTable::kNoIndex ? above.FindDispatchIndexByName(name) : known, unit);
+}
+
+static void BuildOwnDispatchTable(OMUDClass* cls)
+{
+    UDClassLibrary* const library = cls->GetLibrary();
+    if (!cls->GetDispatchTable().IsEmpty() || !library)
+        return;
+    OMUDClass* const parent = ParentWithTable(cls);
+    DispatchTable table;
+    if (parent)
+        table.CopyColumnsOf(parent->GetDispatchTable());
+    int32_t introduced = 0;
+    for (UDClassAPILinkObj* const api : library->APIs()) {
+        if (api->Usage() != kAPIMethod)
+            continue;
+        UDClassAPILinkObj* const parentAPI = parent ? api->GetParentAPI() : nullptr;
+        if (!parentAPI)
+            introduced++;
+        else if (!library->IsBad())
+            SetOverridingUnit(&table, parent->GetDispatchTable(), api, parentAPI);
+    }
+    table.AddColumn(introduced);
+    cls->GetDispatchTable() = std::move(table);
+}
+
+static void BuildTables(OMUDClass* cls, bool withAncestors, bool withDescendants)
+{
+    if (OMUDClass* const parent = withAncestors ? ParentWithTable(cls) : nullptr)
+        BuildTables(parent, true, false);
+    BuildOwnDispatchTable(cls);
+    if (!withDescendants || cls->AreTablesBuilt())
+        return;
+    for (OMUDClass* const child : cls->Children())
+        BuildTables(child, false, true);
+    cls->SetTablesBuilt(true);
+}
+
+bool BuildDispatchTables(OMUDClass* cls, bool withAncestors, bool withDescendants)
+{
+    const ThMutexHolder lock(gDispatchTableMutex);
+    const MgErr err = CodeOf([&] { BuildTables(cls, withAncestors, withDescendants); });
+    if (err)
+        StopForMemory();
+    return !err;
+}
+
+void ClearDispatchTables(OMUDClass* cls, bool withAncestors, bool withDescendants)
+{
+    const ThMutexHolder lock(gDispatchTableMutex);
+    cls->GetDispatchTable().Clear();
+    cls->SetTablesBuilt(false);
+    if (OMUDClass* const parent = withAncestors ? ParentWithTable(cls) : nullptr)
+        ClearDispatchTables(parent, true, false);
+    if (withDescendants)
+        for (OMUDClass* const child : cls->Children())
+            ClearDispatchTables(child, false, true);
+}
+
+// -- The index of a method
+
+static UDClassAPILinkObj* FindMethodAPI(UDClassLibrary* library, const std::string& method)
+{
+    for (UDClassAPILinkObj* const api : library->APIs())
+        if (api->Usage() == kAPIMethod && PathRef::StringsEqual(api->MemberName(), method, kIgnoreCase))
+            return api;
+    return nullptr;
+}
+
+static int32_t MakeIndexFor(OMUDClass* cls, const std::string& method)
+{
+    UDClassAPILinkObj* const api = cls->GetLibrary() ? FindMethodAPI(cls->GetLibrary(), method) : nullptr;
+    if (!api)
+        return DispatchTable::kNoIndex;
+    const int32_t index = api->DispatchIndex();
+    if (index == DispatchTable::kNoIndex || !cls->AreTablesBuilt())
+        BuildTables(cls, true, true);
+    if (index == DispatchTable::kNoIndex) {
+        UDClassAPILinkObj* const eldest = GetEldestAPI(api);
+        OMUDClass* const introducing = eldest->GetClassLibrary()->GetClass();
+        return introducing ? introducing->GetDispatchTable().FindOrAddInLastColumn(method, eldest) : DispatchTable::kNoIndex;
+    }
+    cls->GetDispatchTable().SetDispatchEntry(index, api->GetKQ());
+    PropagateDispatchEntry(api, index);
+    return index;
+}
+
+// Units that are reserved have their methods in the tables. Other threads ask for nothing else: only the main thread may look
+// through the APIs while classes are loaded.
+int32_t OMUDClass::GetDispatchIndex(const std::string& method)
+{
+    const ThMutexHolder lock(gDispatchTableMutex);
+    int32_t index = m_dispatchTable.FindMethod(method);
+    if (index != DispatchTable::kNoIndex)
+        return index;
+    if (const MgErr err = CodeOf([&] { index = MakeIndexFor(this, method); }); err) {
+        StopForMemory();
+        return DispatchTable::kNoIndex;
+    }
+    return index;
+}

@@ -1,0 +1,75 @@
+// Which unit implements a method for the class of a value. A method has one index in the class that introduces it and in all
+// that descend from it, so that code asks for the index once, and for the unit with every call.
+//
+// One mutex guards the tables. Units are looked up without it: what was asked for under it has its place, and stays there
+// until no unit that uses the classes runs any more.
+#pragma once
+#include "core/MgErr.h"
+#include "core/Types.h"
+#include <atomic>
+#include <memory>
+#include <string>
+#include <vector>
+
+class Gexon;
+class OMUDClass;
+class UDClassAPILinkObj;
+class UDClassLibrary;
+struct DSHeader;
+
+// One column for each ancestor and one for the class itself, with a chain of nodes that hold the methods it introduces.
+class DispatchTable {
+public:
+    static constexpr int32_t kNoIndex = -1;
+    static constexpr int32_t kMostEntriesInNode = 255, kEntriesInAddedNode = 5;
+
+    struct Entry {
+        bool IsFree() const { return name.empty(); }
+        void SetUnit(Gexon* itsUnit);  // null: keeps the name
+        std::atomic<Gexon*> unit = nullptr;
+        std::string name;  // of the member
+    };
+    struct Node {
+        explicit Node(int32_t count) : entries(count) {}
+        std::vector<Entry> entries;  // never grows
+        std::unique_ptr<Node> next;
+    };
+
+    bool IsEmpty() const { return m_columns.empty(); }
+    int32_t NumColumns() const { return int32_t(m_columns.size()); }
+    void Clear() { m_columns.clear(); }
+
+    Gexon* GetDispatchEntryUnit(int32_t index) const;                // null: none, or no such index
+    DSHeader* GetDispatchReservedDSH(int32_t index) const;           // of that unit; null
+    int32_t FindDispatchIndexByName(const std::string& name) const;  // of a unit; -1
+    int32_t FindMethod(const std::string& name) const;               // that has a unit, whatever the case of its name; -1
+
+    // These throw std::bad_alloc.
+    void SetDispatchEntry(int32_t index, Gexon* unit);  // outside of the table: nothing
+    void CopyColumnsOf(const DispatchTable& parent);
+    void AddColumn(int32_t methods);
+    // The place of a method that the table's class introduces. The API and those that override it get the index.
+    int32_t FindOrAddInLastColumn(const std::string& name, UDClassAPILinkObj* api);
+
+private:
+    Entry* FindEntry(int32_t index) const;
+    template <class Test> int32_t FindIndex(Test test) const;
+
+    std::vector<std::unique_ptr<Node>> m_columns;
+};
+
+void InitDispatchTableMutex();
+void UninitDispatchTableMutex();
+
+// OMUDClass::GetDispatchIndex, which any thread may ask, makes the tables that it needs. Without memory there is no way on: the
+// engine stops.
+bool BuildDispatchTables(OMUDClass* cls, bool withAncestors, bool withDescendants);
+void ClearDispatchTables(OMUDClass* cls, bool withAncestors, bool withDescendants);
+void SetDispatchIndexRecursively(UDClassAPILinkObj* api, int32_t index);  // and of those that override it
+void PropagateDispatchEntry(UDClassAPILinkObj* api, int32_t index);       // also their units into the tables of their classes; throws
+
+UDClassAPILinkObj* GetEldestAPI(UDClassAPILinkObj* api);  // which introduces the method
+void ResolveImplementingUnit(UDClassAPILinkObj* api);
+// The nearest member of that name, when it is dispatched; null.
+Gexon* FindDynamicDispatchMember(const UDClassLibrary* library, const std::string& name);
+int32_t DynamicDispatchTerminalIndex(const Gexon* unit);  // the first such input of its connector pane; -1

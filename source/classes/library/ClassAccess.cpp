@@ -1,0 +1,68 @@
+// Who may use what a class has. Protected means: its members and those of its descendants.
+#include "classes/api/MemberLinkRefs.h"
+#include "classes/api/UDClassAPILinkObj.h"
+#include "classes/library/UDClassLibrary.h"
+#include "core/DebugStream.h"
+#include "linker/graph/LoadState.h"
+#include "units/Gexon.h"
+
+int32_t UDClassLibrary::CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const
+{
+    if (scope == LibraryItem::kPublic || scope == LibraryItem::kPrivate || scope == LibraryItem::kCommunity)
+        return JQLibrary::CheckAccessScope(scope, caller);
+    if (scope == LibraryItem::kProtected)
+        return CheckProtectedAccess(caller);
+    DBG_REPORT(kDWarnInternal, "Unexpected scope " << int32_t(scope));
+    return kUnknownScope;
+}
+
+// A library that still looks for its parent counts as a child of the one that its file names, if only by the name of the
+// file.
+bool UDClassLibrary::IsGestatingChildOf(const UDClassLibrary& library)
+{
+    if (!m_gestationParent)
+        return false;
+    if (gLoadState)
+        (void)gLoadState->replaceList.Map(m_gestationParent);
+    return m_gestationParent.CompareIgnoringPath(library.Identity()) == 0 ||
+           (m_gestationParent.CompareLastPart(library.Identity()) == 0 && m_gestationParent.GetName().GetNumParts() == 1);
+}
+
+int32_t UDClassLibrary::CheckProtectedAccess(const LinkObj* caller) const
+{
+    if (!caller)
+        return kDeniedPrivate;
+    int32_t result = JQLibrary::CheckAccessScope(LibraryItem::kPrivate, caller);
+    if (result == kDeniedPrivate)
+        result = kDeniedProtected;
+    std::vector<UDClassLibrary*> children = const_cast<UDClassLibrary*>(this)->ChildLibraries();
+    for (UDClassLibrary* const library : GestationSet())
+        if (library != this && library->IsGestatingChildOf(*this))
+            children.push_back(library);
+    for (const UDClassLibrary* const child : children)
+        if (result != kAccessAllowed)
+            result = child->CheckAccessScope(LibraryItem::kProtected, caller);
+    return result;
+}
+
+int32_t UDClassLibrary::GetScopeOfAccessControlledItem(const LinkObj& item)
+{
+    constexpr int32_t kAPIWithoutScope = 4;
+    if (!item.InheritsFrom(UDClassAPILinkObj::kType))
+        return JQLibrary::GetScopeOfAccessControlledItem(item);
+    const auto& api = static_cast<const UDClassAPILinkObj&>(item);
+    if (api.Usage() == kAPIPrivateData)
+        return kPublicItem;
+    LinkObj* const unit = api.GetKQ() ? api.GetKQ()->m_linkObj : nullptr;
+    JQLibrary* const library = unit ? unit->GetContainingLibrary(kAccessLibrary) : nullptr;
+    return library ? library->GetScopeOfAccessControlledItem(*unit) : kAPIWithoutScope;
+}
+
+JQGuidType UDClassLibrary::GetFriendshipGUID(const QualifiedName& library) const
+{
+    const LinkRef* const toControl = GetPrivDataCtlRef();
+    if (toControl && toControl->GetRefee())
+        return static_cast<const KQLinkObj*>(toControl->GetRefee())->FindFriendshipGuid(library);
+    DBG_REPORT(kDWarn, "Unable to retrieve private data control!");
+    return gNullJQGuid;
+}

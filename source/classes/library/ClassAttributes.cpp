@@ -1,0 +1,144 @@
+// What a class's library reads from its file.
+#include "classes/api/MemberItems.h"
+#include "classes/api/PropertyDefItem.h"
+#include "classes/library/PendingClasses.h"
+#include "classes/library/PrivateDataCtlName.h"
+#include "classes/library/UDClassLibrary.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "libraries/project/ItemTypeNames.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/kinds/numbers/NumericArrayTDs.h"
+
+MgErr UDClassLibrary::Load(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec)
+{
+    const UDClassAtomicLoader loading;
+    return JQLibrary::Load(root, reload, load, rec);
+}
+
+static MgErr ReadBytes(const JqVariant& value, std::string* bytes)
+{
+    AutoDSHandle<UHandle> array;
+    const MgErr err = value.GetContents(array.Slot(), GetUbyt1DTD());
+    if (err || !array) {
+        if (!err)
+            bytes->clear();
+        return err;
+    }
+    const int32_t count = *reinterpret_cast<const int32_t*>(*array.Get());
+    bytes->assign(reinterpret_cast<const char*>(*array.Get()) + sizeof(count), count);
+    return kNoErr;
+}
+
+static MgErr ReadBool(const JqVariant& value, bool* out)
+{
+    uint8_t read = 0;
+    const MgErr err = value.GetBool(&read);
+    if (!err)
+        *out = read;
+    return err;
+}
+
+MgErr UDClassLibrary::LoadAttribute(const std::string& name, const JqVariant& value, ReadLibLinkInfoRec* rec)
+{
+    static constexpr std::pair<const char*, uint32_t> kSavedFlags[] = {
+        {"FQ.JQClass.DataValRefToSelfLimitedLibFlag", kClassRefsToSelfLimited},
+        {"FQ.JQClass.DataValRefToChildrenLimitedLibFlag", kClassRefsToChildrenLimited},
+    };
+    return CodeOf([&]() -> MgErr {
+        if (name == "FQ.JQClass.FlattenedPrivateDataCTL")
+            return ReadBytes(value, &m_privateDataImage);
+        if (name == "FQ.JQClass.ParentClassLinkInfo")
+            return ReadBytes(value, &m_parentLinkInfo);
+        for (const auto& [key, flag] : kSavedFlags) {
+            bool isSet = true;
+            if (name != key)
+                continue;
+            const MgErr err = ReadBool(value, &isSet);
+            if (!err)
+                isSet ? SetClassFlags(flag) : ClearClassFlags(flag);
+            return err;
+        }
+        if (name == "FQ.JQClass.Geneology") {
+            MgErr err = kNoErr;
+            std::string text = TextOf(value, &err);
+            if (!err)
+                SetGenealogy(std::move(text));
+            return err;
+        }
+        if (name == "FQ.JQClass.ClassNameVisibleInProbe")
+            return ReadBool(value, &m_isNameVisibleInProbe);
+        if (name == "FQ.JQClass.IsTransferClass")
+            return ReadBool(value, &m_isTransferClass);
+        return JQLibrary::LoadAttribute(name, value, rec);
+    });
+}
+
+// -- Items
+
+QuadChar UDClassLibrary::PersistentGUIDToLibItemType(const _GUID& guid) const
+{
+    if (guid == gPropertyDefItemID)
+        return PropertyDefItem::kType;
+    if (guid == gPrivateDataCtlItemID)
+        return PrivateDataCtlItem::kType;
+    return guid == KQItemID ? MemberKQItem::kType : JQLibrary::PersistentGUIDToLibItemType(guid);
+}
+
+std::unique_ptr<LibraryDocItem> UDClassLibrary::NewSpecialDocItem(QuadChar type, const _GUID& guid, MgErr* err)
+{
+    if (type == MemberKQItem::kType)
+        return std::make_unique<MemberKQItem>(this, guid);
+    if (type != PrivateDataCtlItem::kType)
+        return JQLibrary::NewSpecialDocItem(type, guid, err);
+    auto control = std::make_unique<PrivateDataCtlItem>(this, guid);
+    *err = control->SetScope(LibraryItem::kPrivate);
+    return control;
+}
+
+std::unique_ptr<LibraryFolder> UDClassLibrary::NewPropertyDefFolder(const std::string& name, const _GUID& guid, MgErr*)
+{
+    return std::make_unique<PropertyDefItem>(this, name, guid);
+}
+
+// -- The control's name
+
+std::string ClassNameToPrivateDataCtlName(const std::string& classFile)
+{
+    constexpr QuadChar kClassFileType = MakeQuadChar("CLIB");
+    const bool hasExtension = PathRef::HasExtensionOfType(classFile, kClassFileType);
+    return classFile.substr(0, hasExtension ? classFile.rfind('.') : std::string::npos) + ".ctl";
+}
+
+LinkIdentity MakePrivDataCtlIdentity(const LinkIdentity& library)
+{
+    const std::string control = ClassNameToPrivateDataCtlName(library.FileName());
+    PathRef path;
+    if (library.GetPath()) {
+        path = *library.GetPath();
+        path.Append(control);
+    }
+    return LinkIdentity::LinkIdentityOrEmptyPath(NameInLibrary(library.GetName(), control), library.GetContext(), library.GetPath() ? &path : nullptr);
+}
+
+// A class file that was copied lists the control of the class that it was copied from.
+LinkIdentity UDClassLibrary::AdaptItemIdentity(const LinkIdentity& identity, QuadChar type)
+{
+    if (type != PrivateDataCtlItem::kType)
+        return identity;
+    const LinkIdentity expected = MakePrivDataCtlIdentity(Identity());
+    if (!expected.GetName().Equals(identity.GetName()))
+        SetClassFlags(kClassWasCopied);
+    return expected;
+}
+
+bool UDClassLibrary::ValidateItemIdent(const LinkIdentity& identity, QuadChar type, MgErr* err) const
+{
+    if (type != PrivateDataCtlItem::kType) {
+        bool isControl = false;
+        *err = CodeOf([&] { return isControl = identity == MakePrivDataCtlIdentity(Identity()), kNoErr; });
+        if (*err || isControl)
+            return false;
+    }
+    return JQLibrary::ValidateItemIdent(identity, type, err);
+}

@@ -1,0 +1,190 @@
+// A class's library takes its place among the others: it finds its parent, and loads its private data.
+#include "classes/api/MemberItems.h"
+#include "classes/library/PendingClasses.h"
+#include "classes/library/UDClassLibrary.h"
+#include "classes/objects/OMUDClass.h"
+#include "classes/objects/OMUDClassMgr.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "linker/graph/LoadState.h"
+#include "linker/saved/SaveInfo.h"
+#include "loading/containers/PackedLibraryPaths.h"
+#include "text/streams/Endianizer.h"
+#include "text/streams/InputBuf.h"
+#include "types/core/variants/JQDataReader.h"
+
+std::set<UDClassLibrary*>& UDClassLibrary::GestationSet()
+{
+    static std::set<UDClassLibrary*> libraries;
+    return libraries;
+}
+
+UDClassLibrary::UDClassLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool listed)
+    : JQLibrary(identity, fileVersion, listed, false),
+      m_privateDataIdentity(LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName::kEmpty, identity.GetContext(), nullptr))
+{
+}
+
+JQLibrary* NewUDClassLibrary(const LinkIdentity& identity, uint32_t version, bool listed, MgErr*) { return new UDClassLibrary(identity, version, listed); }
+
+UDClassLibrary::~UDClassLibrary()
+{
+    UDClassAtomicLoader::ForgetPending(this);
+    GestationSet().erase(this);
+}
+
+LinkRef* UDClassLibrary::FirstRefOfType(QuadChar type) const
+{
+    LinkRefIterator refs(const_cast<UDClassLibrary*>(this)->GetRefs(), type);
+    return refs.More() ? refs.Current() : nullptr;
+}
+
+UDClassLibInheritsLinkRef* UDClassLibrary::GetInheritsRef() const
+{
+    return static_cast<UDClassLibInheritsLinkRef*>(FirstRefOfType(UDClassLibInheritsLinkRef::kType));
+}
+
+UDClassLibToPrivDataCtlLinkRef* UDClassLibrary::GetPrivDataCtlRef() const
+{
+    return static_cast<UDClassLibToPrivDataCtlLinkRef*>(FirstRefOfType(UDClassLibToPrivDataCtlLinkRef::kType));
+}
+
+UDClassLibrary* UDClassLibrary::GetParentClassLibrary() const
+{
+    const UDClassLibInheritsLinkRef* const toParent = GetInheritsRef();
+    return toParent ? toParent->GetParentLibrary() : nullptr;
+}
+
+std::vector<UDClassLibrary*> UDClassLibrary::ChildLibraries()
+{
+    std::vector<UDClassLibrary*> children;
+    for (LinkRefIterator refs(GetRefdBy(), UDClassLibInheritsLinkRef::kType); refs.More(); refs.Next())
+        if (refs.Current()->GetRefer())
+            children.push_back(static_cast<UDClassLibrary*>(refs.Current()->GetRefer()));
+    return children;
+}
+
+// -- The parent
+
+MgErr UDClassLibrary::ReadParentIdentity(LinkIdentity* parent) const
+{
+    MemInputBuf input(m_parentLinkInfo.data(), m_parentLinkInfo.size());
+    JQDataReader reader(&input, FileVersion(), Identity().GetContext(), GetNonSwappingEndianizer(), 0);
+    MgErr err = kNoErr;
+    *parent = LinkIdentity::LinkIdentityUnflatten(&err, &reader, &Identity(), Identity().GetContext());
+    if (err)
+        return err;
+    // Classes of a packed library name each other as they were called before they were packed.
+    PathRef path(parent->GetRawPath());
+    LinkIdentity packed = *parent;
+    if (!ResolveRelativeLinkPath(&path, Identity().GetPath(), true) && !packed.SetPathOrEmpty(&path) && !JQLibpFixIdentityName(&packed) &&
+        packed.IsInPackedLibrary())
+        return parent->SetName(packed.GetName());
+    return kNoErr;
+}
+
+// While the library looks for its parent, others already let it in as the parent's child.
+class UDClassLibrary::Gestation {
+public:
+    explicit Gestation(UDClassLibrary* library) : m_library(library) {}
+    ~Gestation() { End(); }
+    Gestation(const Gestation&) = delete;
+    Gestation& operator=(const Gestation&) = delete;
+
+    void Begin(const LinkIdentity& parent)
+    {
+        GestationSet().insert(m_library);
+        m_library->m_gestationParent = parent;
+    }
+    void End()
+    {
+        GestationSet().erase(m_library);
+        m_library->m_gestationParent = LinkIdentity();
+    }
+
+private:
+    UDClassLibrary* const m_library;
+};
+
+MgErr UDClassLibrary::CreateInheritsRef(const LinkIdentity& parent, LoadState* load)
+{
+    auto* const ref = new UDClassLibInheritsLinkRef(parent, this);
+    const LinkRefWatcher watcher(ref);
+    const MgErr err = LinkRef::CompleteCreation(ref, load, 0);
+    return err || !watcher.Get() ? err : ref->PossiblyLoadRefeeIfReferComplete(load);
+}
+
+MgErr UDClassLibrary::FindParent(const LinkIdentity& parent, LoadState* load)
+{
+    if (load && load->cancelled)
+        return kNoErr;
+    if (!m_parentLinkInfo.empty())
+        return CreateInheritsRef(parent, load);
+    m_parentClass = UltimateBaseClass();
+    return kNoErr;
+}
+
+// -- Completion
+
+MgErr UDClassLibrary::CompleteMembers(LoadState* load)
+{
+    Gestation gestation(this);
+    LinkIdentity parent;
+    if (!m_parentLinkInfo.empty()) {
+        if (const MgErr err = ReadParentIdentity(&parent))
+            return err;
+        gestation.Begin(parent);
+    }
+    MgErr err = JQLibrary::CompleteCreationHead(load);
+    if (LinkRef* const toControl = err ? nullptr : GetPrivDataCtlRef())
+        err = toControl->LoadRefee(load);  // before anything else of the class
+    if (!err)
+        err = FindParent(parent, load);
+    gestation.End();
+    return err ? err : RefreshClassAPIs(load);
+}
+
+MgErr UDClassLibrary::CompleteCreationHead(LoadState* load)
+{
+    const LibraryHold hold(this);
+    UDClassAtomicLoader loading;
+    if (HasClassFlags(kClassWasCopied)) {
+        SetVersion({1, 0, 0, 0});
+        SetGenealogy("");
+    }
+    const MgErr err = CodeOf([&] { return CompleteMembers(load); });
+    loading.Finish();
+    // The outermost load makes the classes of all that came with it.
+    return err || UDClassAtomicLoader::InProgress() ? err : UDClassPatchAll(load);
+}
+
+int32_t UDClassLibrary::FinishPartialLoad(LoadState* load)
+{
+    if (!JQLibrary::FinishPartialLoad(load))
+        return 0;
+    (void)RefreshClassAPIs(load);  // nobody could be told of their errors
+    (void)RebuildMemberIdentityLists();
+    return 1;
+}
+
+// -- Members
+
+MgErr UDClassLibrary::RebuildMemberIdentityLists()
+{
+    const MgErr err = CodeOf([&] {
+        for (std::vector<LinkIdentity>& list : m_members)
+            list.clear();
+        for (LinkRefIterator refs(GetRefs(), UDClassLibToKQLinkRef::kType); refs.More(); refs.Next()) {
+            const LinkRef& ref = *refs.Current();
+            if (ref.Is(UDClassLibToPrivDataCtlLinkRef::kType)) {
+                m_privateDataIdentity = ref.Identity();
+            } else if (ref.Is(UDClassLibToMemberKQLinkRef::kType)) {
+                const MemberKQItem* const member = static_cast<const UDClassLibToMemberKQLinkRef&>(ref).GetMember();
+                m_members[member && member->IsStaticMethod() ? kStaticMembers : kDynamicMembers].push_back(ref.Identity());
+            } else {
+                DBG_REPORT(kDWarnInternal, "Unhandled linkref type: from UDClass library to something else. type=" << uint32_t(ref.GetType()));
+            }
+        }
+    });
+    return err || !m_class ? err : m_class->FillMemberKQLists();
+}

@@ -1,0 +1,43 @@
+// A class's library gets another name: its APIs bear it, too, and so does the class.
+#include "classes/api/UDClassAPILinkObj.h"
+#include "classes/library/UDClassLibrary.h"
+#include "classes/objects/OMUDClass.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "linker/graph/LoadState.h"
+
+void UDClassLibrary::SetLocalName(const std::string& name)
+{
+    const std::string before = LocalName();
+    JQLibrary::SetLocalName(name);
+    if (!m_class || LocalName() == before)
+        return;
+    const TDROMId id = m_class->GetId();
+    if (const MgErr err = m_class->Init(id, std::string(m_class->GetName()), LocalName(), std::string(m_class->GetDataName())))
+        DBG_REPORT(kDWarn, "The class of " << Identity() << " keeps its old name, error " << err);
+}
+
+MgErr UDClassLibrary::UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferAction action)
+{
+    SetClassFlags(kClassRefreshesAPIs);  // no refresh while only some of them have the new name
+    const std::vector<LinkObjWatcher> apis(m_apis.begin(), m_apis.end());
+    const MgErr err = CodeOf([&] {
+        for (const LinkObjWatcher& api : apis) {
+            if (!api.Get())
+                continue;
+            QualifiedName name = newIdentity.GetName();
+            OrThrow(name.InsertPart(api.Get()->Identity().FileName(), name.GetNumParts()));
+            (void)api.Get()->UpdateName(LinkIdentity::LinkIdentityRenamed(newIdentity, name), action);  // the refresh mends it
+        }
+    });
+    ClearClassFlags(kClassRefreshesAPIs);
+    return err ? err : JQLibrary::UpdateNameSelfHead(newIdentity, action);
+}
+
+MgErr UDClassLibrary::UpdateNameSelfTail(const LinkIdentity& newIdentity, ReferAction action)
+{
+    const MgErr err = JQLibrary::UpdateNameSelfTail(newIdentity, action);
+    const ScopedLoadState load(Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
+    const MgErr refreshErr = RefreshClassAPIs(load.Get());
+    return err ? err : refreshErr;
+}

@@ -1,0 +1,119 @@
+// A class's library leaves memory. Data of the class may stay: then a placeholder keeps them until the class comes back.
+#include "classes/api/UDClassAPILinkObj.h"
+#include "classes/library/ReplaceClassData.h"
+#include "classes/library/UDClassLibrary.h"
+#include "classes/objects/OMUDClass.h"
+#include "classes/objects/OMUDClassMgr.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "headless/interfaces/IJQMain.h"
+
+void UDClassLibrary::GeneologyUnload()
+{
+    if (m_class)
+        m_class->HistoryCache().Clear();
+}
+
+void UDClassLibrary::ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep)
+{
+    if (!cls || cls->IsPlaceholder()) {
+        DBG_REPORT(kDWarnInternal, (cls ? "Should not pass a place holder class to UDClassLibrary::ReplaceAllWithPlaceHolder"
+                                        : "NULL udClassPtr passed to UDClassLibrary::ReplaceAllWithPlaceHolder"));
+        return;
+    }
+    constexpr int32_t kByPlaceholder = 1;
+    OMUDClass* made = nullptr;
+    const MgErr err = OMUDClassMgr::MMgr->SummonZombie(cls, kByPlaceholder, nullptr, nullptr, nullptr, &made);
+    const AutoRelease<OMUDClass> placeholder(made);
+    if (err || !made || !made->IsPlaceholder()) {
+        DBG_REPORT(kDAbort, "placeHolderUDClassPtr is not a placeholder class.");
+        return;
+    }
+    if (!keep)
+        made->SetRemoveWhenUnused();
+    if (const MgErr replaceErr = ReplaceClassDataEverywhere(cls))
+        DBG_REPORT(kDAbort, "(1) Cannot support error during cross-context sync. Error=" << replaceErr);
+}
+
+// The class manager keeps the class. Another library of that name could not have its own while this one is registered.
+void UDClassLibrary::SetClass(OMUDClass* cls)
+{
+    OMUDClass* const old = std::exchange(m_class, cls);
+    if (!old || old == cls || old->IsPlaceholder())
+        return;
+    const AutoRelease<OMUDClass> held(old);
+    old->AddRef();
+    old->HistoryCache().Clear();
+    if (old->InflationCount() > 0) {
+        ReplaceAllWithPlaceHolder(old, false);
+        (void)RemoveZombie(old);
+    } else {
+        (void)OMUDClassMgr::MMgr->RemoveClass(old);
+    }
+    old->Outlive(this);
+}
+
+MgErr UDClassLibrary::RemoveCore(bool recurse)
+{
+    if (!HasFlags(kObjUnlisted)) {
+        const std::vector<LinkObjWatcher> apis(m_apis.begin(), m_apis.end());
+        for (const LinkObjWatcher& api : apis)
+            if (api.Get())
+                (void)api.Get()->RemoveNoRecurse();
+        m_apis.clear();
+        ClearAliasSet();
+        if (m_class && (m_class->IsPlaceholder() || m_class->InflationCount() <= 0))
+            m_class->SetLibrary(nullptr);
+        SetClass(nullptr);
+    }
+    return recurse ? JQLibrary::RemoveRecurse() : JQLibrary::RemoveNoRecurse();
+}
+
+// -- When it may go
+
+bool UDClassLibrary::DataInstOfHeritageExists() const
+{
+    if (!m_class)
+        return false;
+    if (m_class->ClassHoldingInflationCount() > 0)
+        return true;
+    const std::vector<UDClassLibrary*> children = const_cast<UDClassLibrary*>(this)->ChildLibraries();
+    return std::any_of(children.begin(), children.end(), [](const UDClassLibrary* child) { return child->DataInstOfHeritageExists(); });
+}
+
+bool UDClassLibrary::ShouldDodgeRemoval()
+{
+    const JQContext* const context = Identity().GetContext();
+    const bool contextEnds = context && context->StateFlags() & kContextMarked;
+    return !contextEnds && !Component<IJQMain>::Get().IsAppExiting() && DataInstOfHeritageExists();
+}
+
+bool UDClassLibrary::InheritsFromLibrary(const UDClassLibrary* ancestor) const
+{
+    if (!ancestor) {
+        DBG_REPORT(kDWarnInternal, "UDClassLibrary::InheritsFromLibrary was NULLed");
+        return false;
+    }
+    for (const UDClassLibrary* library = this; library; library = library->GetParentClassLibrary())
+        if (library == ancestor)
+            return true;
+    return false;
+}
+
+uint32_t UDClassLibrary::QueuePriority()
+{
+    constexpr uint32_t kSet = 0x1 | 0x4, kCleared = 0x2 | 0x8;
+    return ((JQLibrary::QueuePriority() & ~kCleared) | kSet) & 0xFF;
+}
+
+// Children close before their parents.
+bool UDClassLibrary::CloseOpCompare(LinkObj* other)
+{
+    const uint32_t own = QueuePriority(), its = other->QueuePriority();
+    if (!other->InheritsFrom(kType))
+        return own < its;
+    const auto* const library = static_cast<const UDClassLibrary*>(other);
+    if (library != this && library->InheritsFromLibrary(this))
+        return true;
+    return own != its ? own < its : NumDependentClasses() < library->NumDependentClasses();
+}

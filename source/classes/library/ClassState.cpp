@@ -1,0 +1,91 @@
+// News about a class reaches its whole family: a class that is bad breaks its children, and they break it.
+#include "classes/api/MemberLinkRefs.h"
+#include "classes/api/UDClassAPILinkObj.h"
+#include "classes/library/UDClassLibrary.h"
+#include "classes/objects/OMUDClass.h"
+#include "core/JQExcept.h"
+#include <algorithm>
+
+static MgErr TellChildren(LinkObj* library, LinkObj* subObj, LinkObjBadEnum state)
+{
+    std::vector<LinkRefWatcher> refs = WatchRefs(library->GetRefdBy(), UDClassLibInheritsLinkRef::kType);
+    if (state != kLinkObjBad)
+        std::reverse(refs.begin(), refs.end());
+    for (const LinkRefWatcher& ref : refs)
+        if (ref.Get() && !ref.Get()->HasFlags(kRefExcluded))
+            if (const MgErr err = ref.Get()->GetRefer()->HandleSubObjStateChange(subObj, state))
+                return err;
+    return kNoErr;
+}
+
+// Bad news goes to the class's refers, its children and its parent, good news the other way.
+MgErr UDClassLibrary::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state)
+{
+    const auto tellRefers = [&] { return JQLibrary::TellRefersThatSubObjStateChanged(subObj, state); };
+    const auto tellParent = [&] {
+        const LinkRef* const toParent = GetInheritsRef();
+        return toParent && toParent->GetRefee() && !toParent->HasFlags(kRefExcluded) ? toParent->GetRefee()->HandleSubObjStateChange(subObj, state) : kNoErr;
+    };
+    const bool isBad = state == kLinkObjBad;
+    MgErr err = isBad ? tellRefers() : tellParent();
+    if (!err)
+        err = TellChildren(this, subObj, state);
+    return err ? err : isBad ? tellParent() : tellRefers();
+}
+
+MgErr UDClassAPILinkObj::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state)
+{
+    for (const LinkRefWatcher& ref : WatchRefs(GetRefdBy(), kLinkBaseType)) {
+        if (!ref.Get() || ref.Get()->HasFlags(kRefExcluded) || !ref.Get()->DoesBadRefeeCauseBadRefer())
+            continue;
+        LinkObj* const refer = ref.Get()->GetRefer() ? ref.Get()->GetRefer()->GetRealLinkObjForErrReport() : nullptr;
+        if (const MgErr err = refer ? refer->HandleSubObjStateChange(subObj, state) : kNoErr)
+            return err;
+    }
+    return kNoErr;
+}
+
+MgErr UDClassLibrary::RecalculateSetOfBadSubObjs()
+{
+    if (HasFlags(kObjFrozen))
+        return kNoErr;
+    return CodeOf([&]() -> MgErr {
+        LinkObjSet toRevisit;
+        for (const UDClassLibrary* const child : ChildLibraries())
+            if (const MgErr err = child->AddBadSubObjsAndSelfToSet(&toRevisit))
+                return err;
+        return RecalculateSetOfBadSubObjsCore(&toRevisit);
+    });
+}
+
+// A class that was replaced gives its place to its successor, unless that only keeps data for it.
+static OMUDClass* CurrentClass(OMUDClass* cls)
+{
+    OMUDClass* const current = cls && cls->GetReplacement() ? cls->GetReplacement() : cls;
+    return current && current->IsPlaceholder() ? nullptr : current;
+}
+
+template <class Tell> static MgErr TellAPIs(const std::set<UDClassAPILinkObj*>& apis, MgErr first, Tell tell)
+{
+    const std::vector<LinkObjWatcher> watched(apis.begin(), apis.end());
+    for (const LinkObjWatcher& api : watched)
+        if (api.Get())
+            if (const MgErr err = tell(api.Get()); !first)
+                first = err;
+    return first;
+}
+
+MgErr UDClassLibrary::TellRefersIChanged()
+{
+    const MgErr err = JQLibrary::TellRefersIChanged();
+    const MgErr first = TellAPIs(m_apis, err, [](LinkObj* api) { return api->TellRefersIChanged(); });
+    m_parentClass = CurrentClass(m_parentClass);
+    m_class = CurrentClass(m_class);
+    return first;
+}
+
+MgErr UDClassLibrary::TellRefersMyAccessScopeChanged()
+{
+    const MgErr err = JQLibrary::TellRefersMyAccessScopeChanged();
+    return TellAPIs(m_apis, err, [](LinkObj* api) { return api->TellRefersMyAccessScopeChanged(); });
+}

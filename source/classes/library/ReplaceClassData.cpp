@@ -1,0 +1,65 @@
+#include "classes/library/ReplaceClassData.h"
+#include "classes/data/ClassMutation.h"
+#include "classes/library/UDClassLibrary.h"
+#include "classes/objects/OMUDClass.h"
+#include "classes/objects/OMUDClassMgr.h"
+#include "classes/objects/ReplaceData.h"
+#include "context/ContextIterators.h"
+#include "core/DebugStream.h"
+#include "files/resources/ResourceManager.h"
+#include "headless/Unattended.h"
+#include "headless/interfaces/IEditor.h"
+#include "loading/LoadProgress.h"
+#include "text/strings/PString.h"
+#include "types/kinds/containers/TDContainer.h"
+
+VisitCallParamsProc gVisitRegisteredCallParams;
+
+MgErr ReplaceClassDataEverywhere(OMUDClass* cls)
+{
+    if (!cls->GetReplacement()) {
+        DBG_REPORT(kDWarn, "Why did we call this if we don't need to replace anything?");
+        return kNoErr;
+    }
+    JQContext* const context = cls->GetIdentity().GetContext();
+    MgErr first = ReplaceClassDataInContext(cls);
+    const auto note = [&first](MgErr err) { first = first ? first : err; };
+    if (gVisitRegisteredCallParams)
+        note(gVisitRegisteredCallParams(ReplaceDataVisitorFunction, cls));
+    for (TestSetIterator unit(context); unit; ++unit)
+        note(FindAndReplaceDataInKQ(*unit, cls, false, nullptr));
+    for (Gexon* const unit : gKQsNotInTestSet) {
+        if (!unit)
+            DBG_REPORT(kDWarnInternal, "NULL KQ on UDClass replacement list!");
+        else if (unit->GetContext() == context)
+            note(FindAndReplaceDataInKQ(unit, cls, false, nullptr));
+    }
+    if (UDClassLibrary* const library = cls->GetLibrary())
+        note(library->TellRefersIChanged());
+    return first;
+}
+
+MgErr ReplaceClassDataInRecord(const TDR& type, void* data, OMUDClass* cls)
+{
+    const bool hasElements = type.IsClust() && TDRCluster(type).GetNumElts();
+    return hasElements ? ReplaceDataVisitorFunction(type, static_cast<uint8_t*>(data), cls) : kNoErr;
+}
+
+static void AlertClassMutationFailure(const LinkIdentity& identity)
+{
+    constexpr int32_t kCannotFollow = 14104, kApplicationFile = 0, kNoPlace = 32767;
+    if (IsUnattended())
+        return;
+    uint8_t format[256] = {}, text[256];
+    (void)RGetStringToPStr(gRsrcFiles[kApplicationFile], kCannotFollow, format);  // empty after an error
+    PPrintfp(text, format, identity.GetDelimitedNamePStr());
+    Component<IEditor>::Get().OneButtonAlert(53, text, nullptr, kNoPlace, kNoPlace, nullptr);
+}
+
+void ApplyClassMutationHistory(OMUDClass* cls, OMUDClass* replaced)
+{
+    if (!cls->HistoryCache().Get() || !cls->HistoryCache().ReplaceClassData(replaced))
+        return;
+    AlertClassMutationFailure(cls->GetIdentity());
+    cls->HistoryCache().Clear();
+}

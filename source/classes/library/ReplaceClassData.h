@@ -1,0 +1,16 @@
+// A class was replaced: its values become values of the class that took its place, wherever they are. Main thread.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+
+class OMUDClass;
+
+// Goes on after an error and gives the first one.
+MgErr ReplaceClassDataEverywhere(OMUDClass* cls);
+// Data of that type. Those without elements hold none.
+MgErr ReplaceClassDataInRecord(const TDR& type, void* data, OMUDClass* cls);
+// In what the class remembers of its history. One that cannot follow is forgotten, and somebody is told.
+void ApplyClassMutationHistory(OMUDClass* cls, OMUDClass* replaced);
+
+// Calls of units that the server has registered hold data of their own. Null: there is no server. The first error ends it.
+using VisitCallParamsProc = MgErr (*)(MgErr (*visit)(const TDR& type, uint8_t* data, void* argument), void* argument);
+extern VisitCallParamsProc gVisitRegisteredCallParams;

@@ -1,0 +1,11 @@
+// What types have to do with classes.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+
+enum ClassContent : int32_t { kHoldsNoClasses = 0, kMayHoldClasses = 1, kHoldsClasses = 2 };  // 1: in a variant
+
+bool TDRMayHoldClassData(const TDR& type);  // refnums and functions never do, but for classes themselves
+int32_t TDRMayContainUDClassData(const TDR& type, MgErr* err);  // a ClassContent; the error may be null
+// kNotResolvedErr and kBadClassErr: of the first class in it that cannot be used.
+MgErr TDRContainsUnresolvedForDiagUDClass(const TDR& type);
+bool TDRIsUDClassOrFPGAInterface(const TDR& type);

@@ -1,0 +1,155 @@
+// What the types of class instances, and operations on any value, ask of the classes.
+#include "classes/objects/ClassesForTypes.h"
+#include "classes/data/FlatClassData.h"
+#include "classes/objects/ClassTypeChecks.h"
+#include "classes/objects/OMUDClass.h"
+#include "classes/objects/OMUDClassMgr.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+
+namespace {
+
+UDClassInstPtr* ValueAt(void* datum) { return static_cast<UDClassInstPtr*>(datum); }
+const UDClassInstPtr& ValueAt(const void* datum) { return *static_cast<const UDClassInstPtr*>(datum); }
+
+// The class of a type until the end of the scope.
+class ClassOfType {
+public:
+    ClassOfType(const TDROMId& id, ClassLookup lookup) : m_err(AddOrGetClass(TDRUDClassInstDAZu(id), nullptr, &m_class, lookup)) {}
+    ClassOfType(const TDR& type, ClassLookup lookup) : ClassOfType(TDRUDClassInst(type).GetDAZu(), lookup) {}
+    ~ClassOfType()
+    {
+        if (m_class)
+            m_class->Release();
+    }
+    ClassOfType(const ClassOfType&) = delete;
+    ClassOfType& operator=(const ClassOfType&) = delete;
+
+    explicit operator bool() const { return m_class; }
+    OMUDClass* operator->() const { return m_class; }
+    OMUDClass* Get() const { return m_class; }
+    MgErr Error() const { return m_err; }
+
+private:
+    OMUDClass* m_class = nullptr;
+    const MgErr m_err;
+};
+
+MgErr TakeDefaultOf(OMUDClass* cls, UDClassInstPtr* value)
+{
+    value->PointToDefaultDefault(cls);
+    return value->SeparateFromDefaultDefault();
+}
+
+class ClassesForTypes : public IUDClassManagerForTDCore {
+public:
+    bool IsParent(const TDROMId& parent, const TDROMId& child) override { return OMUDClassMgr::MMgr && OMUDClassMgr::MMgr->IsParent(parent, child); }
+    bool GetCurrentName(const TDROMId& id, QualifiedName* name) override
+    {
+        const ClassOfType cls(id, kFindLoadedClass);
+        if (cls)
+            *name = cls->GetIdentity().GetName();
+        return bool(cls);
+    }
+    int32_t DefinedType(const TDROMId& id, int32_t fallback) override
+    {
+        const ClassOfType cls(id, kFindLoadedClass);
+        return cls ? cls->DefinedTypeAnswer() : fallback;
+    }
+    MgErr TakeDefault(const TDR& type, void* datum) override
+    {
+        const ClassOfType cls(type, kFindOrMakePlaceholder);
+        return cls ? TakeDefaultOf(cls.Get(), ValueAt(datum)) : cls.Error();
+    }
+    MgErr ResetToDefaultData(const TDR& type, void* datum) override
+    {
+        const ClassOfType cls(type, kFindOrMakePlaceholder);
+        if (!cls)
+            return kMemErr;
+        return ValueAt(datum)->IsDefaultDefaultOf(cls.Get()) ? kNoErr : TakeDefaultOf(cls.Get(), ValueAt(datum));
+    }
+    MgErr ReadData(const TDR& type, JQDataReader* reader, void* datum) override
+    {
+        const ClassOfType cls(type, kFindOrMakePlaceholder);
+        UDClassReader_Bin source(reader);
+        return OMUDClass::Unflatten(cls.Get(), TDRUDClassInst(type).GetDAZu().GetFlags(), ValueAt(datum), 1, &source);
+    }
+    MgErr WriteData(const TDR& type, JQDataWriter* writer, const void* datum) override
+    {
+        return OMUDClass::Flatten(writer, type, &ValueAt(datum), nullptr);
+    }
+    int32_t FlatDataSize(const TDR& type, JQDataWriter* writer, const void* datum) override
+    {
+        uint32_t size = 0;
+        if (const MgErr err = OMUDClass::Flatten(writer, type, &ValueAt(datum), &size))
+            DBG_REPORT(kDWarn, "No size for a value of a class, error " << err);
+        return int32_t(size);
+    }
+    MgErr CopyData(const TDR& type, const void* source, void* destination, const JQContext* context) override
+    {
+        if (ValueAt(source))
+            return UDClassInstPtr::Copy(ValueAt(source), ValueAt(destination), context);
+        (void)ValueAt(destination)->Deflate(true);  // null is a value of the class above all
+        return kNoErr;
+    }
+    MgErr CopyDataConvert(const TDR& type, const TDR& destinationTD, const void* source, void* destination, int32_t) override
+    {
+        return UDClassInstPtr::CopyFromOtherType(ValueAt(source), ValueAt(destination), destinationTD);
+    }
+    void Release(void* datum, bool mayCloseClass) override { (void)ValueAt(datum)->Deflate(mayCloseClass); }
+    int32_t ShrinkData(const TDR& type, void* datum) override
+    {
+        const ClassOfType cls(type, kFindLoadedClass);
+        UDClassInstPtr* const value = ValueAt(datum);
+        if (!cls || !*value || value->GetClass() == cls.Get() || !value->GetClass()->GetReplacement())
+            return 0;  // also values of descendants
+        const int32_t released = value->Deflate(true);
+        return TakeDefaultOf(cls.Get(), value) ? released : released - cls->InstanceSize();
+    }
+    const TDR& GetTypeOfInstance(const void* datum) override { return ValueAt(datum) ? ValueAt(datum).GetClass()->GetInstanceType() : GNullTD(); }
+};
+
+class ClassData : public IUDClassData {
+public:
+    UDClassInstance GetInstance(const void* datum) override
+    {
+        const UDClassInstPtr& value = ValueAt(datum);
+        if (!value)
+            return {};
+        const OMUDClass& cls = *value.GetClass();
+        return {&cls, cls.GetIdentity().GetContext(), cls.GetIdentity().GetName(), cls.GetAllLvlTDR(), value.GetData()};
+    }
+    bool IsDefaultDefaultForTDRUDClassInst(const TDR& type, const void* datum) override
+    {
+        const ClassOfType cls(type, kFindClass);
+        return cls && (!ValueAt(datum) || !UDClassInstPtr::NotEqual(ValueAt(datum), cls->DefaultDefault()));
+    }
+    int32_t UDClassInstPtr_CompareData(const void* a, const void* b, int32_t) override { return UDClassInstPtr::CompareData(ValueAt(a), ValueAt(b)); }
+    TDR OMUDClass_OneLvlTDRIfNeeded(const TDR& type) override
+    {
+        return type.IsUDClassInst() || type.IsClust() ? TDR(OMUDClass::OneLvlTDRIfNeeded(type)) : type;
+    }
+};
+
+}  // namespace
+
+IUDClassManagerForTDCore* GetClassesForTypes()
+{
+    static ClassesForTypes classes;
+    return &classes;
+}
+
+IUDClassData* GetClassData()
+{
+    static ClassData data;
+    return &data;
+}
+
+bool UDClassNeedsInflateForArrayElts(const TDR& element)
+{
+    MgErr err = kNoErr;
+    const int32_t content = TDRMayContainUDClassData(element, &err);
+    if (err)
+        DBG_REPORT(kDWarn, "Error " << err << " in NeedsInflateForArrayElts");
+    return content == kHoldsClasses;
+}

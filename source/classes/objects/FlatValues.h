@@ -1,0 +1,11 @@
+// Values that become values of another class on the way through their stored form.
+#pragma once
+#include "core/MgErr.h"
+
+class OMUDClass;
+struct UDClassInstPtr;
+
+constexpr MgErr kUnrelatedCopyErr = 53;
+
+// Into an empty datum. A placeholder keeps the stored form.
+[[nodiscard]] MgErr CopyThroughFlatData(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDClass* cls);

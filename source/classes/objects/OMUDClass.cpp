@@ -1,0 +1,171 @@
+#include "classes/objects/OMUDClass.h"
+#include "classes/library/UDClassLibrary.h"
+#include "classes/objects/OMUDClassMgr.h"
+#include "core/DebugStream.h"
+#include "text/strings/PString.h"
+#include "units/Gexon.h"
+#include <cstddef>
+
+// -- Relatives
+
+OMUDClass* OMUDClass::GetTopmostClass()
+{
+    OMUDClass* const ultimate = UltimateBaseClass();
+    OMUDClass* top = this;
+    for (OMUDClass* parent = GetParentClass(); parent && parent != ultimate; parent = parent->GetParentClass())
+        top = parent;
+    return top;
+}
+
+bool OMUDClass::IsAncestorOf(const OMUDClass* cls) const
+{
+    for (const OMUDClass* parent = cls ? cls->GetParentClass() : nullptr; parent; parent = parent->GetParentClass())
+        if (parent == this)
+            return true;
+    return false;
+}
+
+OMUDClass* OMUDClass::CommonAncestor(OMUDClass* a, OMUDClass* b)
+{
+    if (!a || !b || a->IsPlaceholder() || b->IsPlaceholder())
+        return nullptr;
+    for (OMUDClass* cls = b; cls; cls = cls->GetParentClass())
+        if (cls == a || cls->IsAncestorOf(a))
+            return cls;
+    DBG_REPORT(kDWarnInternal, "this should never be reached since UltBaseClass is parent of everyone.");
+    return nullptr;
+}
+
+OMUDClass* OMUDClass::ChildOnPathTo(const OMUDClass* ancestor, OMUDClass* cls)
+{
+    while (cls && cls->GetParentClass() != ancestor)
+        cls = cls->GetParentClass();
+    return cls;
+}
+
+MgErr OMUDClass::CheckIsSameOrDescendant(const OMUDClass* target) const
+{
+    return target && (target == this || target->IsAncestorOf(this)) ? kNoErr : kNotRelatedErr;
+}
+
+void OMUDClass::Outlive(const UDClassLibrary* library)
+{
+    if (m_library != library)
+        return;
+    SetLibrary(nullptr);
+    m_control = nullptr;
+    for (std::vector<Gexon*>& list : m_members)
+        list.clear();
+}
+
+// -- What it answers
+
+MgErr OMUDClass::CheckResolved() const
+{
+    if (m_isPlaceholder || !m_library || m_library->HasClassFlags(kClassNotAvailable))
+        return kNotResolvedErr;
+    return m_library->IsBad() ? kBadClassErr : kNoErr;
+}
+
+bool OMUDClass::IsClassNameVisibleInProbe() const { return !m_library || m_library->IsClassNameVisibleInProbe(); }
+
+// Names without their case: the id may come from data of another version.
+bool OMUDClass::Equals(const TDROMId& id) const
+{
+    const TDRUDClassInstDAZu own(GetId()), other(id);
+    return own && other && PStrCaseCmp(own.GetClassName(), other.GetClassName()) == 0;
+}
+
+int32_t OMUDClass::OffsetOfOneLvlDataOfst()
+{
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Winvalid-offsetof"  // single inheritance: the place is the same in every class
+    return offsetof(OMUDClass, mOneLvlDataOfst);
+#pragma GCC diagnostic pop
+}
+
+// -- Members
+
+static Gexon* UnitOf(const LinkIdentity& identity) { return FindKQByIdentity(identity); }
+
+MgErr OMUDClass::FillMemberKQLists()
+{
+    if (m_library)
+        for (int32_t list = 0; list < kAllLists; list++) {
+            m_members[list].clear();
+            for (const LinkIdentity& identity : m_library->MemberIdentities(list))
+                m_members[list].push_back(UnitOf(identity));
+        }
+    return ConfirmLists(kAllLists);
+}
+
+MgErr OMUDClass::ConfirmLists(int32_t which) const
+{
+    if (!m_library)
+        return kNoErr;
+    for (int32_t list = which == kAllLists ? 0 : which; list < (which == kAllLists ? kAllLists : which + 1); list++) {
+        const std::vector<LinkIdentity>& identities = m_library->MemberIdentities(list);
+        const std::vector<Gexon*>& units = m_members[list];
+        if (units.size() != identities.size()) {
+            DBG_REPORT(kDWarnInternal, "Different number of elements in OMUDClass::ConfirmLists");
+            return kFailureErr;
+        }
+        for (size_t i = 0; i < units.size(); i++)
+            if (units[i] && units[i] != UnitOf(identities[i])) {
+                DBG_REPORT(kDWarnInternal, "ConfirmLists doesn't match ident in position " << int32_t(i) << "... \n\t kqInList_ is " << units[i]->m_identity
+                                                                                         << "\n\t kqByIdent is " << identities[i]);
+                return kFailureErr;
+            }
+    }
+    return kNoErr;
+}
+
+MgErr OMUDClass::SetMemberKQ(Gexon* unit, int32_t position, int32_t list)
+{
+    if (uint32_t(position) >= m_members[list].size())
+        return kArgErr;
+    m_members[list][position] = unit;
+    return kNoErr;
+}
+
+void OMUDClass::ClearMemberKQ(Gexon* unit)
+{
+    for (std::vector<Gexon*>& list : m_members)
+        std::replace(list.begin(), list.end(), unit, static_cast<Gexon*>(nullptr));
+}
+
+static Gexon* FindIn(const std::vector<Gexon*>& units, const std::string& name)
+{
+    for (Gexon* const unit : units)
+        if (unit && PathRef::StringsEqual(unit->m_identity.SimpleName(), name, 0))
+            return unit;
+    return nullptr;
+}
+
+Gexon* OMUDClass::FindMemberKQ(int32_t usage, const std::string& name) const
+{
+    enum { kAnyMember = 0, kControl = 1, kDynamic = 2, kDispatched = 3, kStatic = 4, kInheritedStatic = 5, kLastUsage = 9 };
+    const bool isControl = m_control && (PathRef::StringsEqual(m_control->m_identity.SimpleName(), name, 0) || (usage == kControl && name.empty()));
+    switch (usage) {
+    case kControl: return isControl ? m_control : nullptr;
+    case kDispatched: return m_library ? FindDynamicDispatchMember(m_library, name) : nullptr;
+    case kStatic: return FindIn(m_members[UDClassLibrary::kStaticMembers], name);
+    case kInheritedStatic: {
+        Gexon* const inherited = GetParentClass() ? GetParentClass()->FindMemberKQ(usage, name) : nullptr;
+        return inherited ? inherited : FindIn(m_members[UDClassLibrary::kStaticMembers], name);
+    }
+    case kAnyMember:
+        if (isControl)
+            return m_control;
+        for (const std::vector<Gexon*>& list : m_members)
+            if (Gexon* const unit = FindIn(list, name))
+                return unit;
+        return nullptr;
+    default:
+        if (usage > kInheritedStatic && usage <= kLastUsage)
+            return nullptr;
+        if (usage != kDynamic)
+            DBG_REPORT(kDWarnInternal, "Unknown value. Enum extended without fixing switch.");
+        return FindIn(m_members[UDClassLibrary::kDynamicMembers], name);
+    }
+}

@@ -1,0 +1,151 @@
+// A user-defined class while the engine runs: the types of its private data, its default value, its members and its place
+// among the other classes. Its library makes it once everything that it needs is there. Data whose class isn't in memory have
+// a placeholder, which keeps them as they were stored.
+//
+// Built and changed on the main thread. Any thread may have values of it.
+#pragma once
+#include "classes/data/ClassMutation.h"
+#include "classes/dispatch/ClassReservation.h"
+#include "classes/dispatch/DispatchTables.h"
+#include "classes/objects/UDClassInst.h"
+#include "objects/OMClass.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/refnums/TDUDClassInst.h"
+#include <array>
+#include <atomic>
+
+class ITargetPlatformAlignment;
+class UDClassLibrary;
+class UDClassReader;
+class XMLDataWriter;
+
+class OMUDClass final : public OMClass {
+public:
+    static constexpr MgErr kNotRelatedErr = 1057, kNotResolvedErr = 1527, kBadClassErr = 1531;
+    enum DataLevel : int32_t { kNotKnownYet = -2, kNoLevel = -1 };  // else its place in the type of all levels
+
+    OMUDClass();                                      // to become the class that all others descend from
+    explicit OMUDClass(const LinkIdentity& identity);  // without a library
+    explicit OMUDClass(UDClassLibrary* library);
+
+    // -- Building, once. After an error it is of no use.
+    [[nodiscard]] MgErr InitAsUltimateBaseClass();
+    [[nodiscard]] MgErr SetupFromLibrary();
+    [[nodiscard]] MgErr SetupAsPlaceholder(const LinkIdentity& identity, Gexon* control);  // the control may be null
+    [[nodiscard]] MgErr ComputeInstanceSize();
+    void AddChild(OMUDClass* child) { m_children.push_back(child); }
+    void RemoveChild(const OMUDClass* child) { std::erase(m_children, child); }
+
+    // -- What it is
+    const LinkIdentity& GetIdentity() const { return m_identity; }
+    const LibVersion& GetVersion() const { return m_version; }
+    UDClassLibrary* GetLibrary() const { return m_library; }  // null: of a placeholder, and of the class above all
+    void SetLibrary(UDClassLibrary* library) { m_library = library, m_hasLibrary = library; }
+    void Outlive(const UDClassLibrary* library);  // which goes, with its members, while data of the class may stay
+    Gexon* GetControlKQ() const { return m_control; }         // whose type is the private data; null like the library
+    bool IsPlaceholder() const { return m_isPlaceholder; }
+    OMUDClass* GetReplacement() const { return m_replacement; }  // the class that took its place; null
+    void SetReplacement(OMUDClass* cls) { m_replacement = cls; }
+    bool IsRemovedWhenUnused() const { return m_removeWhenUnused; }
+    void SetRemoveWhenUnused() { m_removeWhenUnused = true; }
+    [[nodiscard]] MgErr CheckResolved() const;  // kNotResolvedErr, kBadClassErr
+    bool IsPrivateDataHidden() const { return true; }  // in this engine every library hides it
+    bool IsAncestryOpaque() const { return true; }
+    bool IsClassNameVisibleInProbe() const;
+    bool Equals(const TDROMId& id) const override;
+
+    // -- Its relatives
+    OMUDClass* GetParentClass() const { return static_cast<OMUDClass*>(GetFirstParent()); }  // null: it is above all
+    const std::vector<OMUDClass*>& Children() const { return m_children; }
+    OMUDClass* GetTopmostClass();  // the ancestor just below the class above all
+    bool IsAncestorOf(const OMUDClass* cls) const;  // not of itself
+    static OMUDClass* CommonAncestor(OMUDClass* a, OMUDClass* b);  // null: one is null or a placeholder
+    static OMUDClass* ChildOnPathTo(const OMUDClass* ancestor, OMUDClass* cls);
+    [[nodiscard]] MgErr CheckIsSameOrDescendant(const OMUDClass* target) const;  // kNotRelatedErr
+
+    // -- Its data
+    const TDRUDClassInst& GetInstanceType() const { return m_instanceType; }
+    const TDRCluster& GetOneLvlTDR() const { return m_oneLvlTDR; }
+    const TDRCluster& GetAllLvlTDR() const { return m_allLvlTDR; }
+    int32_t OneLvlDataOfst() const { return mOneLvlDataOfst; }
+    const void* GetOneLvlData(const void* allLevels) const { return static_cast<const uint8_t*>(allLevels) + mOneLvlDataOfst; }
+    void* GetOneLvlData(void* allLevels) const { return static_cast<uint8_t*>(allLevels) + mOneLvlDataOfst; }
+    int32_t OneLvlDataOfst(ITargetPlatformAlignment* target) const;
+    int32_t LevelIndex() const { return m_levelIndex; }
+    int32_t DefinedTypeAnswer() const { return m_definedType; }
+    const UDClassInstPtr& DefaultDefault() const { return m_defaultDefault; }
+    void* GetDefaultData() const { return m_defaultDefault.GetData(); }
+    int32_t InstanceSize() const { return m_instanceSize; }
+    [[nodiscard]] MgErr CopyLevels(const void* from, void* to) const;
+    bool LevelsEqual(const void* a, const void* b) const;
+    static TDRCluster OneLvlTDRIfNeeded(const TDR& type);
+    static int32_t OffsetOfOneLvlDataOfst();  // for compiled code
+
+    int32_t InflationCount() const { return m_inflationCount; }  // how many data are values of it
+    int32_t ClassHoldingInflationCount() const { return m_holdingCount; }  // ... but for those in the data of other classes
+    void CountInflation() { m_inflationCount++, m_holdingCount++; }
+    int32_t CountDeflation() { return m_holdingCount--, --m_inflationCount; }
+    bool HasLibrary() const { return m_hasLibrary; }  // for any thread
+    bool BeginUnloading() { return !m_isUnloading.exchange(true); }  // false: that is under way
+    void EndUnloading() { m_isUnloading = false; }
+    int32_t ReduceHoldingCount() { return --m_holdingCount; }
+
+    UDClassHistoryCache& HistoryCache() { return m_history; }
+    const UDClassHistoryCache& HistoryCache() const { return m_history; }
+
+    // -- Its members, in the order of the library's lists. kArgErr: no such place. kFailureErr: the lists don't fit.
+    static constexpr int32_t kAllLists = 3;
+    [[nodiscard]] MgErr FillMemberKQLists();
+    [[nodiscard]] MgErr ConfirmLists(int32_t which) const;
+    [[nodiscard]] MgErr SetMemberKQ(Gexon* unit, int32_t position, int32_t list);
+    void InsertMemberKQ(Gexon* unit, int32_t list) { m_members[list].push_back(unit); }
+    void ClearMemberKQ(Gexon* unit);
+    Gexon* FindMemberKQ(int32_t usage, const std::string& name) const;  // by the numbers of IdentInvokeUsageToMemberKQUsage
+
+    // -- Dispatch and reservation (classes/dispatch)
+    int32_t GetDispatchIndex(const std::string& method);
+    DispatchTable& GetDispatchTable() { return m_dispatchTable; }
+    bool AreTablesBuilt() const { return m_tablesBuilt; }
+    void SetTablesBuilt(bool built) { m_tablesBuilt = built; }
+    ClassReservationState& Reservation() { return m_reservation; }
+    int32_t ReservationCount() const { return m_reservation.count; }
+
+    // -- Stored values (classes/data)
+    [[nodiscard]] static MgErr Flatten(JQDataWriter* writer, const TDR& type, const UDClassInstPtr* value, uint32_t* size);
+    static uint32_t FlattenXML(XMLDataWriter* writer, ConstPStr label, const UDClassInstPtr* value);
+    [[nodiscard]] static MgErr Unflatten(OMUDClass* expected, uint16_t flags, UDClassInstPtr* values, int32_t count, UDClassReader* reader);
+
+private:
+    ~OMUDClass() override;
+
+    MgErr SetupControlKQ();
+    MgErr ReadOneLvlType(TDR* type);
+    MgErr SetupTDs(OMUDClass* parent);
+    MgErr TakeTypes(const TDR& oneLevel, const TDR& allLevels);
+    void UpdateHasDefinedData(const OMUDClass* parent);
+    MgErr SetupClassIdentity();
+
+    int32_t mOneLvlDataOfst = 0;  // compiled code reads it here
+    TDRUDClassInst m_instanceType;
+    TDRCluster m_oneLvlTDR, m_allLvlTDR;
+    int32_t m_levelIndex = kNotKnownYet;
+    bool m_hasDefinedData = true;
+    int32_t m_definedType = 0;
+    UDClassInstPtr m_defaultDefault;
+    int32_t m_instanceSize = 0;
+    UDClassLibrary* m_library = nullptr;
+    LinkIdentity m_identity;
+    Gexon* m_control = nullptr;
+    std::atomic<int32_t> m_inflationCount = 0, m_holdingCount = 0;
+    std::atomic<bool> m_hasLibrary = m_library, m_isUnloading = false;
+    bool m_isPlaceholder = true;
+    std::atomic<bool> m_removeWhenUnused = false;
+    OMUDClass* m_replacement = nullptr;
+    std::vector<OMUDClass*> m_children;
+    DispatchTable m_dispatchTable;
+    bool m_tablesBuilt = false;
+    ClassReservationState m_reservation;
+    std::array<std::vector<Gexon*>, kAllLists> m_members;
+    UDClassHistoryCache m_history;
+    LibVersion m_version{0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
+};

@@ -1,0 +1,74 @@
+// Keeps all user-defined classes that are in memory, of all contexts: first the one that all others descend from, then those of
+// libraries, and placeholders. Classes that were replaced stay aside as long as data of them may be in use. Main thread.
+//
+// Whoever gets a class from here gets a reference to it.
+#pragma once
+#include "objects/OMClassMgr.h"
+#include "types/kinds/refnums/TDUDClassInst.h"
+#include <vector>
+
+class Gexon;
+class LinkIdentity;
+class OMUDClass;
+class UDClassLibrary;
+
+// How a class is looked for by name. kNotFoundErr: there is none.
+enum ClassLookup : int32_t {
+    kFindLoadedClass = 0,
+    kFindClass = 1,               // placeholders count
+    kFindOrMakePlaceholder = 3,
+    kFindClassOnly = 7,           // as kFindClass
+};
+
+class OMUDClassMgr final : public OMClassMgr {
+public:
+    static OMUDClassMgr* MMgr;  // null until it has started
+    enum SummonMode : int32_t { kByClass = 0, kByPlaceholder = 1 };
+
+    ~OMUDClassMgr() override;
+    MgErr Init() override;
+    bool EqualsKind(int16_t kind) const override { return kind == kRefUDClassInst; }
+    bool EqualsKind(const TDROMId& id) const override { return EqualsKind(id.GetKind()); }
+    bool ProviderExists(const TDROMId&, const JQContext*) override { return !Init(); }
+    OMClass* DAZuExists(const TDROMId& id, const JQContext* context) override;
+    MgErr CreateCacheForId(const TDROMId&) override { return 53; }
+    MgErr AddClass(OMClass* cls) override { return OMClassMgr::AddClass(cls); }
+    MgErr AddClass(const TDROMId&, const std::string&, const std::string&, const std::string&) override { return kArgErr; }
+    bool IsParent(const TDROMId& ancestor, const TDROMId& cls) override;  // a class counts as its own
+
+    // Puts another class in the place of one that has data. The old one is kept until RemoveZombie.
+    [[nodiscard]] MgErr SummonZombie(OMUDClass* old, int32_t mode, const LinkIdentity* identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
+
+    void RemoveUnused(OMUDClass* cls);  // once its last value has gone. Any thread
+
+private:
+    friend MgErr RemoveZombie(OMUDClass* cls);
+    friend MgErr ReplaceClassDataInContext(OMUDClass* old);
+    friend MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made);
+    friend MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made);
+    friend MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
+    friend bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDClass** found, int32_t lookup);
+
+    OMUDClass* Search(const QualifiedName& name, const JQContext* context) const;
+    MgErr FinishRegistration(OMUDClass* cls, OMUDClass* parent, OMUDClass** made, MgErr err);
+    MgErr MakeSuccessor(UDClassLibrary* library, int32_t mode, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
+
+    OMRefList<OMClass*> m_zombies;
+    OMRefList<OMClass*> m_underConstruction;
+    std::vector<LinkIdentity> m_failedSummons;
+    bool m_isInitialized = false;
+};
+
+OMUDClass* UltimateBaseClass();  // without a reference for the caller
+bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDClass** found, int32_t lookup);
+MgErr FindClassByIdentity(const LinkIdentity& identity, OMUDClass** found);  // always kNoErr; without a class *found stays
+[[nodiscard]] MgErr AddOrGetClass(const QualifiedName& name, const JQContext* context, OMUDClass** found, int32_t lookup);
+[[nodiscard]] MgErr AddOrGetClass(const TDRUDClassInstDAZu& id, const JQContext* context, OMUDClass** found, int32_t lookup);
+[[nodiscard]] MgErr AddOrGetClass(const TDR& type, const JQContext* context, OMUDClass** found, int32_t lookup);
+[[nodiscard]] MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made);
+[[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made);
+[[nodiscard]] MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
+MgErr RemoveZombie(OMUDClass* cls);  // kArgErr: it is none. One that still has values goes with the last of them
+MgErr ReplaceClassDataInContext(OMUDClass* old);
+
+[[nodiscard]] MgErr InitUDClassObjMgr();  // once the object managers are there, who own it then

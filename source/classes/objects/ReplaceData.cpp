@@ -1,0 +1,141 @@
+#include "classes/objects/ReplaceData.h"
+#include "classes/objects/FlatValues.h"
+#include "classes/objects/OMUDClass.h"
+#include "classes/objects/OMUDClassMgr.h"
+#include "core/DebugStream.h"
+#include "exec/dataspace/DataSpace.h"
+#include "types/core/DSTM.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/core/variants/DataPtr.h"
+#include "units/Gexon.h"
+
+namespace {
+
+class Walk final : public IJqVariantVisitor {
+public:
+    Walk(OMUDClass* oldClass, OMUDClass* newClass, bool reset, int32_t* counter) : m_old(oldClass), m_new(newClass), m_reset(reset), m_counter(counter) {}
+
+    // True: there was a value of a class, or may be one.
+    bool Visit(const TDR& type, void* data)
+    {
+        if (type.IsUDClassInst())
+            return VisitValue(type, static_cast<UDClassInstPtr*>(data));
+        if (type.IsJqVariant()) {
+            if (const JqVariant* const variant = *static_cast<JqVariant**>(data))
+                (void)VisitJqVariant(*variant, this);
+            return true;
+        }
+        if (type.IsArray())
+            return VisitArray(DataPtr(static_cast<UHandle*>(data), type));
+        return type.IsClust() && VisitCluster(TDRCluster(type), static_cast<uint8_t*>(data));
+    }
+    int32_t VisitData(const TDR& type, void* data) override
+    {
+        if (data)
+            Visit(type, data);
+        return 1;
+    }
+    MgErr FirstError() const { return m_first; }
+
+private:
+    void Note(MgErr err) { m_first = m_first ? m_first : err; }
+
+    bool VisitCluster(const TDRCluster& type, uint8_t* data)
+    {
+        bool found = false;
+        for (uint32_t i = 0; i < type.GetNumElts(); i++)
+            found = Visit(type.GetEltTD(i), data + type.GetEltOffset(i)) || found;
+        return found;
+    }
+
+    // Elements of one type either all hold such values or none does.
+    bool VisitArray(const DataPtr& array)
+    {
+        const DataEltPtr end = array.End();
+        for (DataEltPtr element = array.Begin(); !(element == end); ++element)
+            if (!Visit(element.GetTD(), element.GetData()))
+                return false;
+        return array.NumElts() > 0;
+    }
+
+    bool VisitValue(const TDR& type, UDClassInstPtr* value)
+    {
+        if (!m_old && !m_new)
+            Note(value->SeparateFromDefaultDefault());
+        else if (m_counter && (m_reset || value->GetClass() == m_old))
+            ++*m_counter;
+        else if (m_reset)
+            Note(type.ResetToDefaultData(value));
+        else if (value->GetClass() == m_old && m_old)
+            Note(Replace(type, value));
+        else if (*value && !value->IsDefaultDefault())
+            (void)Visit(value->GetClass()->GetAllLvlTDR(), value->GetData());
+        return true;
+    }
+
+    bool MayReplace(const OMUDClass& ofType) const
+    {
+        return m_new->IsPlaceholder() || (!ofType.IsPlaceholder() && (&ofType == m_new || ofType.IsAncestorOf(m_new)));
+    }
+
+    MgErr Replace(const TDR& type, UDClassInstPtr* value)
+    {
+        OMUDClass* ofType = nullptr;
+        if (AddOrGetClass(type, m_old->GetIdentity().GetContext(), &ofType, kFindOrMakePlaceholder))
+            return kMemErr;
+        const AutoRelease<OMUDClass> held(ofType);
+        if (!MayReplace(*ofType) || value->IsDefaultDefault()) {
+            value->PointToDefaultDefault(MayReplace(*ofType) ? m_new : ofType);
+            return value->SeparateFromDefaultDefault();
+        }
+        UDClassInstPtr made;
+        return UDClassInstPtr::SwapAndDeflate(&made, value, CopyThroughFlatData(*value, &made, m_new));
+    }
+
+    OMUDClass *const m_old, *const m_new;
+    const bool m_reset;
+    int32_t* const m_counter;
+    MgErr m_first = kNoErr;
+};
+
+}  // namespace
+
+MgErr FindAndReplaceDataForUDClass_Recurse(OMUDClass* oldClass, OMUDClass* newClass, const TDR& type, void* data, int32_t* changed, int32_t reset, int32_t* counter)
+{
+    if (!data) {
+        DBG_REPORT(kDWarn, "NULL dsp cannot be handled. How did dsp become NULL?");
+        return kArgErr;
+    }
+    Walk walk(oldClass, newClass, reset, counter);
+    if (walk.Visit(type, data) && changed)
+        *changed = 1;
+    return walk.FirstError();
+}
+
+static OMUDClass* SuccessorOf(OMUDClass* cls) { return cls->GetReplacement() ? cls->GetReplacement() : cls; }
+
+MgErr ReplaceDataVisitorFunction(const TDR& type, uint8_t* data, void* oldClass)
+{
+    auto* const cls = static_cast<OMUDClass*>(oldClass);
+    return FindAndReplaceDataForUDClass_Recurse(cls, SuccessorOf(cls), type, data, nullptr, false, nullptr);
+}
+
+MgErr FindAndReplaceDataInKQ(Gexon* unit, OMUDClass* oldClass, bool reset, int32_t* counter)
+{
+    constexpr uint32_t kNoDatum = 0x8;
+    Walk walk(oldClass, SuccessorOf(oldClass), reset, counter);
+    if (counter)
+        *counter = 0;
+    DataSpace* const dataSpace = unit->m_execution.dataBlock;
+    if (dataSpace && unit->m_dstm)
+        for (uint32_t i = 0; i < unit->m_dstm->GetSize(); i++) {
+            const TypeMapEntry& entry = unit->m_dstm->GetTME(i);
+            if (!(entry.GetFlags() & kNoDatum))
+                walk.Visit(entry.GetTD(), reinterpret_cast<uint8_t*>(dataSpace->Header()) + entry.GetDSOffset());
+        }
+    for (int32_t i = 0; i < unit->m_fpData.NumDCOs(); i++)
+        for (void* const data : {unit->m_fpData.GetOperateDataPtr(i), unit->m_fpData.GetDefaultDataPtr(i), unit->m_fpData.GetOldDataPtr(i)})
+            if (data)
+                walk.Visit(*unit->m_fpData.GetOpDataTDR(i), data);
+    return walk.FirstError();
+}

@@ -1,0 +1,340 @@
+#include "classes/objects/UDClassInst.h"
+#include "classes/library/UDClassLibrary.h"
+#include "classes/objects/ClassTypes.h"
+#include "classes/objects/FlatValues.h"
+#include "classes/objects/OMUDClass.h"
+#include "classes/objects/OMUDClassMgr.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "headless/interfaces/IJQMain.h"
+#include "linker/close/AutoCloseOperation.h"
+#include "types/core/TDHooks.h"
+#include "types/core/variants/TagDataTable.h"
+#include "units/Gexon.h"
+
+bool UDClassInstPtr::IsDefaultDefaultOf(const OMUDClass* cls) const { return cls && instance == cls->DefaultDefault().instance; }
+
+bool UDClassInstPtr::IsDefaultDefault() const
+{
+    if (!instance)
+        DBG_REPORT(kDWarnInternal, "ptr is NULL, must be default-default");
+    return !instance || IsDefaultDefaultOf(instance->cls);
+}
+
+void UDClassInstPtr::PointToDefaultDefault(OMUDClass* cls)
+{
+    cls->CountInflation();  // before the old value goes, which may be the last of the same class
+    (void)Deflate(true);
+    instance = cls->DefaultDefault().instance;
+}
+
+// -- Making
+
+MgErr UDClassInstPtr::NewZeroed(OMUDClass* cls)
+{
+    void* const block = DSNewPClr(std::max(1, cls->GetAllLvlTDR().DataSize()));
+    UDClassInstRecord* const made = block ? new (std::nothrow) UDClassInstRecord{block, cls} : nullptr;
+    if (!made)
+        DSDisposePtr(block);
+    instance = made;
+    return made ? kNoErr : kMemErr;
+}
+
+// The values of the class's own level, from where its control has them.
+static MgErr CopyControlDefaults(OMUDClass* cls, void* to)
+{
+    const TDR type = cls->GetOneLvlTDR();
+    Gexon* const control = cls->GetControlKQ();
+    const JQContext* const context = cls->GetIdentity().GetContext();
+    if (!(control->m_flags4 & kKQDataInTags)) {
+        const void* const values = control->m_fpData.GetDefaultDataPtr(0);
+        return values ? type.CopyData(values, to, context, 0) : kArgErr;
+    }
+    const auto tag = [&](const char* name) {
+        JqVariant* value = nullptr;
+        const MgErr err = control->m_tagData ? control->m_tagData->Get(name, nullptr, nullptr, &value) : kNotFoundErr;
+        return std::unique_ptr<JqVariant>(err ? nullptr : value);
+    };
+    int32_t size = 1;
+    if (const auto stored = tag("JQClassPrivateDataDfltDataSize"); stored && !stored->GetI32(&size) && size <= 0)
+        return kArgErr;
+    const auto values = tag("JQClassPrivateDataDfltData");
+    return values ? values->GetContents(to, type) : kNotFoundErr;
+}
+
+MgErr UDClassInstPtr::InflateForOMUDClass(OMUDClass* cls, OMUDClass* parent)
+{
+    MgErr err = NewZeroed(cls);
+    if (!err)
+        err = cls->GetAllLvlTDR().InflateDefData(instance->data, false, true);
+    if (!err && parent && parent->GetAllLvlTDR().DefinedType(0) && parent->GetAllLvlTDR().DataSize() > 0)
+        err = parent->GetAllLvlTDR().CopyData(parent->GetDefaultData(), instance->data, cls->GetIdentity().GetContext(), 0);
+    if (!err && parent && cls->LevelIndex() != OMUDClass::kNoLevel)
+        err = CopyControlDefaults(cls, static_cast<uint8_t*>(instance->data) + cls->OneLvlDataOfst());
+    if (err) {
+        DBG_REPORT(kDWarn, "Error in UDClassInstPtr::InflateForOMUDClass. err=" << err);
+        (void)DeflateClassDefault();
+    }
+    return err;
+}
+
+// -- Data of all levels
+
+static bool HasCompiledProcs(const OMUDClass& cls)
+{
+    constexpr uint32_t kNotCompiled = 0x53000;
+    constexpr KQPersistFlags1 kChanged{0x80000};
+    const Gexon* const control = cls.GetControlKQ();
+    return !cls.IsPlaceholder() && control && !(control->m_instrState & kNotCompiled) && !(control->m_persistFlags1 & kChanged) && control->m_execution.dataBlock;
+}
+
+MgErr OMUDClass::CopyLevels(const void* from, void* to) const
+{
+    if (!GetParentClass())
+        return kNoErr;  // the class above all has no data
+    if (!HasCompiledProcs(*this))
+        return m_allLvlTDR.CopyData(from, to, m_identity.GetContext(), 0);
+    const MgErr err = GetParentClass()->CopyLevels(from, to);
+    if (err || m_levelIndex == kNoLevel)
+        return err;
+    auto* const source = static_cast<uint8_t*>(const_cast<void*>(from)) + mOneLvlDataOfst;
+    return CallFPDCOCopyProc(m_control->m_execution.dataBlock, 0, source, static_cast<uint8_t*>(to) + mOneLvlDataOfst);
+}
+
+bool OMUDClass::LevelsEqual(const void* a, const void* b) const
+{
+    return !GetParentClass() || !gCompareDataTDRProc || gCompareDataTDRProc(m_allLvlTDR, a, b, 0, 1) == 0;
+}
+
+MgErr OMUDClass::ComputeInstanceSize()
+{
+    UDClassInstPtr datum;
+    datum.PointToDefaultDefault(this);
+    const MgErr err = datum.SeparateFromDefaultDefault();
+    m_instanceSize = datum.Deflate(false);
+    return err;
+}
+
+MgErr UDClassInstPtr::AllocAndCopyLevels()
+{
+    const TDR type = instance->cls->GetAllLvlTDR();
+    void* const block = DSNewPClr(std::max(1, type.DataSize()));
+    if (!block)
+        return kMemErr;
+    if (const MgErr err = instance->cls->CopyLevels(instance->data, block)) {
+        (void)type.DeflateDatum(block, true);
+        DSDisposePtr(block);
+        return err;
+    }
+    instance->data = block;
+    return kNoErr;
+}
+
+MgErr UDClassInstPtr::SeparateFromDefaultDefault()
+{
+    if (!instance || !IsDefaultDefault())
+        return kNoErr;
+    UDClassInstRecord* const shared = instance;
+    instance = new (std::nothrow) UDClassInstRecord(*shared);
+    const MgErr err = instance ? AllocAndCopyLevels() : kMemErr;
+    if (err) {
+        delete instance;
+        instance = shared;
+    }
+    return err;
+}
+
+// -- Copying
+
+MgErr UDClassInstPtr::CopyInSameContext(const UDClassInstPtr& from, UDClassInstPtr* to)
+{
+    OMUDClass* const cls = from.GetClass();
+    if (to->GetClass() == cls) {
+        const bool isShared = to->IsDefaultDefault(), isSourceShared = from.IsDefaultDefault();
+        if (isShared && isSourceShared)
+            return kNoErr;
+        if (!isShared)
+            return to->GetData() == from.GetData() ? kNoErr : cls->CopyLevels(from.GetData(), to->GetData());
+    }
+    UDClassInstPtr copy{new (std::nothrow) UDClassInstRecord(*from.instance)};
+    if (const MgErr err = copy.instance ? copy.AllocAndCopyLevels() : kMemErr) {
+        delete copy.instance;
+        return err;
+    }
+    cls->CountInflation();
+    return SwapAndDeflate(&copy, to, kNoErr);
+}
+
+MgErr UDClassInstPtr::SwapAndDeflate(UDClassInstPtr* a, UDClassInstPtr* b, MgErr err)
+{
+    if (!err)
+        std::swap(a->instance, b->instance);
+    (void)a->Deflate(true);
+    return err;
+}
+
+MgErr UDClassInstPtr::CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDClass* target, const JQContext* context)
+{
+    if (!target)
+        return kMemErr;
+    if (!context || context == AnyContext())
+        context = target->GetIdentity().GetContext();
+    if (!context || context == AnyContext())
+        context = from.GetClass()->GetIdentity().GetContext();
+    OMUDClass* cls = nullptr;
+    if (AddOrGetClass(from.GetClass()->GetIdentity().GetName(), context, &cls, kFindClassOnly))
+        return kMemErr;
+    const AutoRelease<OMUDClass> held(cls);
+    if (!cls->IsPlaceholder() && !target->IsPlaceholder() && cls->CheckIsSameOrDescendant(target))
+        return kUnrelatedCopyErr;
+    if (cls == from.GetClass())
+        return CopyInSameContext(from, to);
+    UDClassInstPtr copy;
+    return SwapAndDeflate(&copy, to, CopyThroughFlatData(from, &copy, cls));
+}
+
+MgErr UDClassInstPtr::Copy(const UDClassInstPtr& from, UDClassInstPtr* to, const JQContext* context)
+{
+    if (!from) {
+        DBG_REPORT(kDWarnInternal, "NULL ptr.  'this' has not been inflated!");
+        return kArgErr;
+    }
+    const JQContext* const own = from.GetClass()->GetIdentity().GetContext();
+    if (!context)
+        context = *to ? to->GetClass()->GetIdentity().GetContext() : own;
+    if (own == context || own == AnyContext() || context == AnyContext())
+        return CopyInSameContext(from, to);
+    OMUDClass* cls = nullptr;
+    if (const MgErr err = AddOrGetClass(from.GetClass()->GetIdentity().GetName(), context, &cls, kFindOrMakePlaceholder))
+        return err;
+    const AutoRelease<OMUDClass> held(cls);
+    return CopyCORE(from, to, cls, context);
+}
+
+MgErr UDClassInstPtr::CopyFromOtherType(const UDClassInstPtr& from, UDClassInstPtr* to, const TDR& type)
+{
+    if (!type.IsUDClassInst())
+        return kUnrelatedCopyErr;
+    if (!from)
+        return kArgErr;
+    OMUDClass* cls = nullptr;
+    if (const MgErr err = AddOrGetClass(type, nullptr, &cls, kFindOrMakePlaceholder))
+        return err;
+    const AutoRelease<OMUDClass> held(cls);
+    return CopyCORE(from, to, cls, cls->GetIdentity().GetContext());
+}
+
+MgErr UDClassInstPtr::ReinitToDefaultDefault(const TDR& type)
+{
+    OMUDClass* cls = nullptr;
+    if (const MgErr err = AddOrGetClass(type, nullptr, &cls, kFindOrMakePlaceholder)) {
+        DBG_REPORT(kDAbort, "Cannot reinitialize to default default.");
+        return err;
+    }
+    const AutoRelease<OMUDClass> held(cls);
+    PointToDefaultDefault(cls);
+    return SeparateFromDefaultDefault();
+}
+
+MgErr UDClassInstPtr::ResetForZeroIteration(const UDClassInstPtr& pattern)
+{
+    OMUDClass* const cls = pattern.GetClass();
+    if (!cls)
+        return kArgErr;
+    if (GetClass() == cls && !IsDefaultDefault() && !cls->CopyLevels(cls->GetDefaultData(), GetData()))
+        return kNoErr;
+    if (!IsDefaultDefaultOf(cls))
+        PointToDefaultDefault(cls);
+    return SeparateFromDefaultDefault();
+}
+
+MgErr UDClassInstPtr::AdoptFlatData(UHandle* flat)
+{
+    const MgErr err = SeparateFromDefaultDefault();
+    if (!err)
+        std::swap(*static_cast<UHandle*>(GetData()), *flat);
+    DSDisposeHandleAndClear(flat);
+    return err;
+}
+
+// -- Comparing
+
+bool UDClassInstPtr::NotEqual(const UDClassInstPtr& a, const UDClassInstPtr& b)
+{
+    if (a.instance == b.instance)
+        return false;
+    return a.GetClass() != b.GetClass() || !a.GetClass()->LevelsEqual(a.GetData(), b.GetData());
+}
+
+// Relatives are ordered by what they have in common, then from the top down.
+int32_t UDClassInstPtr::CompareData(const UDClassInstPtr& a, const UDClassInstPtr& b)
+{
+    OMUDClass *const first = a.GetClass(), *const second = b.GetClass();
+    if (a.instance == b.instance || !first || !second)
+        return int32_t(bool(first)) - int32_t(bool(second));
+    OMUDClass* const common = first == second ? first : OMUDClass::CommonAncestor(first, second);
+    if (common)
+        if (const int32_t order = gCompareDataTDRProc(common->GetAllLvlTDR(), a.GetData(), b.GetData(), 0, 0); order || first == second)
+            return order;
+    if (common == first || common == second)
+        return common == first ? -1 : 1;
+    const OMUDClass* const left = common ? OMUDClass::ChildOnPathTo(common, first) : first;
+    const OMUDClass* const right = common ? OMUDClass::ChildOnPathTo(common, second) : second;
+    return left->GetIdentity().GetName().Compare(right->GetIdentity().GetName());
+}
+
+// -- Releasing
+
+int32_t UDClassInstPtr::FreeInstance()
+{
+    const TDR type = instance->cls->GetAllLvlTDR();
+    const int32_t size = type.DataSize() + int32_t(sizeof(UDClassInstRecord)) + type.DeflateDatum(instance->data, true);
+    DSDisposePtr(instance->data);
+    delete std::exchange(instance, nullptr);
+    return size;
+}
+
+int32_t UDClassInstPtr::DeflateClassDefault() { return instance ? FreeInstance() : 0; }
+
+// Values end on any thread; libraries belong to the main one, and go once nobody has data of their class.
+static void UnloadLibraryProc(void* argument, void*, void*, void*)
+{
+    const AutoRelease<OMUDClass> cls(static_cast<OMUDClass*>(argument));
+    cls->EndUnloading();
+    if (UDClassLibrary* const library = cls->InflationCount() > 0 ? nullptr : cls->GetLibrary()) {
+        const AutoCloseOperation closing(false, false, true, 0, nullptr);
+        (void)library->Purge(0, 0);
+    }
+}
+
+static void UnloadUnused(OMUDClass* cls)
+{
+    if (cls->IsRemovedWhenUnused()) {
+        if (OMUDClassMgr::MMgr)
+            OMUDClassMgr::MMgr->RemoveUnused(cls);
+    } else if (cls->HasLibrary() && cls->BeginUnloading()) {
+        cls->AddRef();
+        if (Component<IJQMain>::Get().WPostUserProc({UnloadLibraryProc, {cls}, false, 1, PostLevel::kRoot})) {
+            cls->EndUnloading();
+            cls->Release();
+        }
+    }
+}
+
+int32_t UDClassInstPtr::Deflate(bool mayUnload)
+{
+    if (!instance)
+        return 0;
+    OMUDClass* const cls = instance->cls;
+    cls->AddRef();  // its last value may be all that keeps it
+    const AutoRelease<OMUDClass> held(cls);
+    const int32_t size = IsDefaultDefault() ? 0 : FreeInstance();
+    instance = nullptr;
+    const int32_t left = cls->CountDeflation();
+    if (left < 0)
+        DBG_REPORT(kDWarnInternal, "mInflationCount went below zero (" << left << ") for OMUDClass: " << cls->GetIdentity());
+    if (mayUnload && left <= 0)
+        UnloadUnused(cls);
+    return size;
+}

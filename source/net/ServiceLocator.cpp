@@ -1,0 +1,292 @@
+#include "net/ServiceLocator.h"
+#include "config/ConfigManager.h"
+#include "core/JQExcept.h"
+#include "core/MGAppInterface.h"
+#include "core/threads/ThEvent.h"
+#include "core/threads/ThMutex.h"
+#include "core/threads/ThThread.h"
+#include "headless/interfaces/IJQMain.h"
+#include "net/LocatorRequest.h"
+#include "net/NConn.h"
+#include <algorithm>
+#include <functional>
+#include <utility>
+#include <vector>
+
+static constexpr uint32_t kThisMachine = 0x7F000001;
+
+static void CallPosted(void* proc, void* err, void* data, void*)
+{
+    reinterpret_cast<decltype(LocatorDone::proc)>(proc)(MgErr(reinterpret_cast<intptr_t>(err)), data);
+}
+
+// Where nothing can be posted, the call comes on the wrong thread rather than never.
+static void Complete(const LocatorDone& done, MgErr err)
+{
+    if (!done.proc)
+        return;
+    const bool mustPost = done.inUserThread && !ThIsStartUpThread();
+    if (!mustPost || Component<IJQMain>::Get().WPostUserProc(CallPosted, reinterpret_cast<void*>(done.proc), reinterpret_cast<void*>(err), done.data, nullptr))
+        done.proc(err, done.data);
+}
+
+static std::string Normalized(std::string_view name) { return EscapeForURI(name.starts_with('/') ? name.substr(1) : name); }
+
+namespace {
+
+struct RegisteredName {
+    std::string name;
+    bool isExplicit;  // outside code remembered it, and may leave it to us
+};
+
+class ManageSLRegisteredJQServices {
+public:
+    MgErr Start(bool lazily);
+    void Stop();
+    // An earlier run of the engine may have ended without a word to the locator. What it left must go before a name is
+    // registered, or the new one would go with it. Nobody waits here: this can be the thread that answers.
+    void AfterCleanUp(std::function<void()> next);  // std::bad_alloc
+    void Remember(std::string_view name, bool isExplicit);  // std::bad_alloc
+    MgErr Forget(std::string_view name);
+
+private:
+    enum class CleanUp { kNotBegun, kGoesOn, kDone };
+
+    void CleanedUp();
+    void UnregisterAllServices();
+
+    ThMutex m_listMutex = nullptr;
+    CleanUp m_cleanUp = CleanUp::kNotBegun;
+    std::vector<std::function<void()>> m_next;
+    std::vector<RegisteredName> m_names;
+};
+
+constinit ManageSLRegisteredJQServices gManageSLRegisteredJQServices;
+
+struct BlockingCall {
+    MgErr err = kFailureErr;
+    ThEvent event = nullptr;
+};
+
+template <class Begin> MgErr Wait(Begin begin)
+{
+    BlockingCall call;
+    if (MgErr err = ThEventCreate(&call.event, 0, 0))
+        return err;
+    begin(LocatorDone{[](MgErr err, void* data) {
+                          auto* call = static_cast<BlockingCall*>(data);
+                          call->err = err;
+                          ThEventSignal(call->event);
+                      },
+                      &call});
+    ThMsgEventWaitAndPump(call.event, 0);
+    ThEventDestroy(call.event);
+    return call.err;
+}
+
+MgErr ManageSLRegisteredJQServices::Start(bool lazily)
+{
+    const MgErr err = ThMutexCreate(&m_listMutex, "ManageSLRegisteredJQServices::m_listMutex");
+    return err || lazily ? err : CodeOf([&] { AfterCleanUp([] {}); });
+}
+
+void ManageSLRegisteredJQServices::Stop()
+{
+    if (m_cleanUp != CleanUp::kNotBegun) {
+        (void)Wait([&](LocatorDone done) { AfterCleanUp([done] { Complete(done, kNoErr); }); });
+        UnregisterAllServices();
+    }
+    m_cleanUp = CleanUp::kNotBegun;
+    ThMutexDestroy(std::exchange(m_listMutex, nullptr));
+}
+
+void ManageSLRegisteredJQServices::AfterCleanUp(std::function<void()> next)
+{
+    bool isFirst = false;
+    {
+        ThMutexHolder lock(m_listMutex);
+        if (m_cleanUp != CleanUp::kDone) {
+            m_next.push_back(std::move(next));
+            isFirst = std::exchange(m_cleanUp, CleanUp::kGoesOn) == CleanUp::kNotBegun;
+            next = nullptr;
+        }
+    }
+    if (next)
+        next();
+    if (isFirst)
+        SvcLocUtil_RemoveServiceTree(SvcLocUtil_GetJQTreeName(), SvcLocUtil_GetServiceLocatorTimeout(), true,
+                                     {[](MgErr, void*) { gManageSLRegisteredJQServices.CleanedUp(); }, nullptr});
+}
+
+void ManageSLRegisteredJQServices::CleanedUp()
+{
+    std::vector<std::function<void()>> next;
+    {
+        ThMutexHolder lock(m_listMutex);
+        m_cleanUp = CleanUp::kDone;
+        next.swap(m_next);
+    }
+    for (const auto& one : next)
+        one();
+}
+
+void ManageSLRegisteredJQServices::Remember(std::string_view name, bool isExplicit)
+{
+    ThMutexHolder lock(m_listMutex);
+    if (std::ranges::find(m_names, name, &RegisteredName::name) == m_names.end())
+        m_names.push_back({std::string(name), isExplicit});
+}
+
+MgErr ManageSLRegisteredJQServices::Forget(std::string_view name)
+{
+    ThMutexHolder lock(m_listMutex);
+    const auto found = std::ranges::find(m_names, name, &RegisteredName::name);
+    if (found == m_names.end())
+        return kFailureErr;
+    m_names.erase(found);
+    return kNoErr;
+}
+
+void Remove(const char* what, std::string_view name, uint32_t timeoutMs, bool ignoreReply, RequestDone done)
+{
+    SendLocatorRequest(kThisMachine, what + Normalized(name), timeoutMs, ignoreReply, std::move(done));
+}
+
+void ManageSLRegisteredJQServices::UnregisterAllServices()
+{
+    std::vector<RegisteredName> names;
+    {
+        ThMutexHolder lock(m_listMutex);
+        names.swap(m_names);
+    }
+    (void)SvcLocUtil_RemoveServiceTreeBlocking(SvcLocUtil_GetJQTreeName(), SvcLocUtil_GetServiceLocatorTimeout(), true);
+    for (const RegisteredName& one : names) {
+        if (!one.name.empty())
+            (void)Wait([&](LocatorDone done) {
+                Remove("delete?", one.name, SvcLocUtil_GetServiceLocatorTimeout(), true, [done](MgErr err, std::string_view) { Complete(done, err); });
+            });
+        if (one.isExplicit)
+            continue;
+        DBG_REPORT(kDPrintf, "Service \"" << one.name.c_str() << "\" was unregistered from Service Locator during clean up. User should have explicitly called unregister.");
+        DBG_REPORT(kDWarnInternal, "ManageSLRegisteredJQServices::UnregisterAllServices : Service was unregistered from Service Locator.");
+    }
+}
+
+// What the locator is to answer to a look-up of the name.
+std::string Mapping(uint16_t port)
+{
+    const std::string body = "Port=" + std::to_string(port) + "\r\n";
+    return "HTTP/1.0 200 OK\r\nServer: Service Locator\r\nPragma: no-cache\r\nConnection: Close\r\nContent-Length: " +
+           std::to_string(body.size()) + "\r\nContent-Type: text/html\r\n\r\n" + body;
+}
+
+// Without memory for the request, its end is still told.
+template <class Begin> void Begun(const LocatorDone& done, Begin begin)
+{
+    try {
+        begin();
+    } catch (const std::bad_alloc&) {
+        Complete(done, kMemErr);
+    }
+}
+
+}  // namespace
+
+void SvcLocUtil_GetServicePort(uint32_t host, std::string_view name, uint16_t* port, uint32_t timeoutMs, LocatorDone done)
+{
+    Begun(done, [&] {
+        SendLocatorRequest(host, Normalized(name) + "?", timeoutMs, false, [port, done](MgErr err, std::string_view body) {
+            Complete(done, err ? err : PortInBody(body, port));
+        });
+    });
+}
+
+static void Publish(const std::string& name, uint16_t port, uint32_t timeoutMs, LocatorDone done)
+{
+    Begun(done, [&] {
+        SendLocatorRequest(kThisMachine, "publish?" + Normalized(name) + "=" + EscapeForURI(Mapping(port)), timeoutMs, false,
+                           [name, done](MgErr err, std::string_view) {
+                               Complete(done, err ? err : CodeOf([&] { gManageSLRegisteredJQServices.Remember(name, false); }));
+                           });
+    });
+}
+
+void SvcLocUtil_RegisterService(std::string_view name, uint16_t port, uint32_t timeoutMs, LocatorDone done)
+{
+    Begun(done, [&] {
+        gManageSLRegisteredJQServices.AfterCleanUp([name = std::string(name), port, timeoutMs, done] { Publish(name, port, timeoutMs, done); });
+    });
+}
+
+void SvcLocUtil_RemoveService(std::string_view name, uint32_t timeoutMs, bool ignoreReply, LocatorDone done)
+{
+    Begun(done, [&] {
+        Remove("delete?", name, timeoutMs, ignoreReply, [name = std::string(name), done](MgErr err, std::string_view) {
+            Complete(done, err ? err : gManageSLRegisteredJQServices.Forget(name));
+        });
+    });
+}
+
+void SvcLocUtil_RemoveServiceTree(std::string_view name, uint32_t timeoutMs, bool ignoreReply, LocatorDone done)
+{
+    Begun(done, [&] { Remove("deletetree?", name, timeoutMs, ignoreReply, [done](MgErr err, std::string_view) { Complete(done, err); }); });
+}
+
+MgErr SvcLocUtil_RegisterServiceBlocking(std::string_view name, uint16_t port, uint32_t timeoutMs)
+{
+    return Wait([&](LocatorDone done) { SvcLocUtil_RegisterService(name, port, timeoutMs, done); });
+}
+
+MgErr SvcLocUtil_RemoveServiceBlocking(std::string_view name, uint32_t timeoutMs, bool ignoreReply)
+{
+    return Wait([&](LocatorDone done) { SvcLocUtil_RemoveService(name, timeoutMs, ignoreReply, done); });
+}
+
+MgErr SvcLocUtil_RemoveServiceTreeBlocking(std::string_view name, uint32_t timeoutMs, bool ignoreReply)
+{
+    return Wait([&](LocatorDone done) { SvcLocUtil_RemoveServiceTree(name, timeoutMs, ignoreReply, done); });
+}
+
+uint32_t SvcLocUtil_GetServiceLocatorTimeout()
+{
+    int32_t ms = 500;
+    (void)CfgGetDefault(kCfgI32, "serviceLocatorTimeout", &ms);
+    return uint32_t(std::max(ms, 0));
+}
+
+const std::string& SvcLocUtil_GetJQTreeName()
+{
+    static const std::string name = std::string("Tarsenic/Quormex/Quormex/") + gMGApp->GetJQEditorVersionSimpleStr();
+    return name;
+}
+
+MgErr ServLocRememberRegisteredServiceName(const char* name)
+{
+    if (!name)
+        return kArgErr;
+    return CodeOf([&] {
+        gManageSLRegisteredJQServices.Remember(name, true);
+        gManageSLRegisteredJQServices.AfterCleanUp([] {});
+    });
+}
+
+MgErr ServLocForgetRegisteredServiceName(const char* name) { return name ? gManageSLRegisteredJQServices.Forget(name) : MgErr(kArgErr); }
+
+namespace {
+struct ServLocInterfaceService : BasicService {
+    ServLocInterfaceService() : BasicService("ServLocInterface", {}) {}
+    MgErr Init() override
+    {
+        int32_t lazily = 0;
+        (void)CfgGetDefault(kCfgBool, "ServiceLocator.LazyInit", &lazily);
+        return gManageSLRegisteredJQServices.Start(lazily);
+    }
+    MgErr Uninit() override { return gManageSLRegisteredJQServices.Stop(), kNoErr; }
+};
+}  // namespace
+
+BasicService* GetServLocInterfaceService()
+{
+    static ServLocInterfaceService service;
+    return &service;
+}

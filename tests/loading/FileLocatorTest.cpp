@@ -1,0 +1,157 @@
+#include "context/IPaths.h"
+#include "linker/LinkerImports.h"
+#include "linker/TestGraph.h"
+#include "loading/containers/ArchiveComponent.h"
+#include "loading/containers/ContainerFiles.h"
+#include "loading/containers/Containers.h"
+#include "loading/containers/PackedLibraryPaths.h"
+#include "loading/ResFileLocator.h"
+
+namespace {
+
+// Takes whatever is there.
+class AnyFile final : public FileLocator {
+public:
+    AnyFile(const LinkIdentity& identity, LoadState* load) : FileLocator(identity, MakeQuadChar("XFil"), load) {}
+
+private:
+    MgErr CheckFile(bool) override { return FExistsUseContainer(*m_identity.GetPath(), nullptr, nullptr) == kFileThere ? kNoErr : kNotFoundErr; }
+};
+
+class Watcher final : public IProgressProc {
+public:
+    Watcher() { Component<IProgressProc>::Provide(this); }
+    ~Watcher() override { Component<IProgressProc>::Provide(nullptr); }
+    int32_t LoadProgress(const std::string& name, ConstPath, QuadChar) override { return seen += name + " ", load; }
+    int32_t SearchProgress(ConstPath folder, QuadChar) override { return seen += folder->ToString(PathRef::kStringUnix) + " ", search; }
+    int32_t load = kGoOn, search = kGoOn;
+    std::string seen;
+};
+
+class FileLocatorTest : public ContainerTest {
+protected:
+    FileLocatorTest()
+    {
+        Component<IPaths>::Provide(&m_paths);
+        InitLinker();
+        EXPECT_EQ(StartArchives(), kNoErr);
+        std::filesystem::create_directories(m_root.HostPath() / "c/libs/deep");
+    }
+    ~FileLocatorTest() override
+    {
+        StopArchives();
+        UninitLinker();
+        Component<IPaths>::Provide(nullptr);
+    }
+
+    // Where a file of that identity is found, or the error.
+    template <class Locator> static std::string Placed(Locator& locator)
+    {
+        const MgErr err = locator.LocateFile();
+        return err ? std::to_string(err) : locator.GetIdentity().GetPath()->ToString(PathRef::kStringUnix);
+    }
+    std::string Find(const std::string& name, const std::string& path)
+    {
+        AnyFile locator(Ident(name, path), &m_load);
+        return Placed(locator);
+    }
+
+    // An amalgamation with one piece, which was saved when it had another name.
+    void PutAmalgamation(const std::string& path, const char* piece)
+    {
+        int32_t archive = 0, unit = 0, id = 0;
+        UHandle image = nullptr;
+        ASSERT_EQ(ArchiveCreateInMemory(&unit), kNoErr);
+        ASSERT_EQ(RAdd(HandleOf(std::string("\0\0\0\1\x08Old.jqsc", 13)), unit, MakeQuadChar("LIBN"), 0, nullptr), kNoErr);
+        ASSERT_EQ(RGetResFile(unit)->RGetMemFileHandle(&image), kNoErr);
+        ASSERT_EQ(ArchiveCreateInMemory(&archive), kNoErr);
+        AddText(archive, kEmbeddedDescription, "<JQStatechart/>");
+        ASSERT_EQ(ArchiveAddMemoryFile(archive, HandleOf(TextOf(image)), PText(piece), {20, 10, MakeQuadChar("JQIN"), 0x10008000, true, 0}, &id, nullptr), kNoErr);
+        PutResFile(path, archive);
+        RCloseFile(archive);
+        RCloseFile(unit);
+    }
+
+    struct Paths : IPaths {
+        int32_t FExistsUseContainer(ConstPath path, QuadChar* kind, JQContext* context) override { return path ? ::FExistsUseContainer(*path, kind, context) : 0; }
+        std::vector<PathRef> KQSearchPaths() override { return searched; }
+        std::vector<PathRef> searched;
+    } m_paths;
+    DebugLines m_lines;
+    LoadState m_load{LinkIdentity(), LoadStateFlags::kNoDialog};
+};
+
+}  // namespace
+
+TEST_F(FileLocatorTest, WhoeverWatchesMayStopIt)
+{
+    Put("/c/libs/deep/a.txt", "a");
+    m_paths.searched = {PathOf("/c/libs/*")};
+    struct { int32_t load, search; std::string result; int32_t cancelled; } const cases[] = {
+        {IProgressProc::kCancelLoad, 1, "43", 1}, {IProgressProc::kEndLoad, 1, "43", 0},         {1, IProgressProc::kCancelLoad, "43", 1},
+        {1, IProgressProc::kEndSearch, "43", 0},  {IProgressProc::kBrowse, 0, "/c/libs/deep/a.txt", 0}};
+    for (const auto& c : cases) {
+        LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
+        Watcher watcher;
+        watcher.load = c.load, watcher.search = c.search;
+        AnyFile locator(Ident("a.txt", "/old/a.txt"), &load);
+        EXPECT_EQ(Placed(locator), c.result);
+        EXPECT_EQ(load.cancelled, c.cancelled);
+        EXPECT_EQ(watcher.seen.substr(0, 6), "a.txt ");
+    }
+    Watcher watcher;
+    m_load.flags.Set(LoadStateFlags::kNoProg);
+    EXPECT_EQ(Find("a.txt", "/old/a.txt"), "/c/libs/deep/a.txt");
+    EXPECT_EQ(watcher.seen, "");
+}
+
+TEST_F(FileLocatorTest, TellsHowTheFileIsWritten)
+{
+    Put("/c/libs/Name.txt", "text");
+    AnyFile locator(Ident("NAME.TXT", "/C/Libs/NAME.TXT"), &m_load);
+    EXPECT_EQ(Placed(locator), "/c/libs/Name.txt");
+    EXPECT_EQ(locator.GetIdentity().FileName(), "Name.txt");
+    EXPECT_EQ(locator.LocaterResults(), LoadState::kFoundWhereExpected);
+}
+
+TEST_F(FileLocatorTest, LinksAndArchivesAreFoldersToo)
+{
+    std::filesystem::create_directory_symlink("..", m_root.HostPath() / "c/libs/deep/back");
+    PutArchive("/c/more.brx", {"archived"});
+    m_paths.searched = {PathOf("/c/libs/*"), PathOf("/c/none/*"), PathOf("/c/more.brx")};
+    EXPECT_EQ(Find("a.txt", "/old/a.txt"), "/c/more.brx/a.txt");
+    EXPECT_EQ(m_lines.Take().at(0).text, "not following ancestor dir link /c/libs/deep/back");
+}
+
+// A unit that lies in an amalgamation is found wherever that is, and by the name that it has there.
+TEST_F(FileLocatorTest, PiecesFollowTheirAmalgamation)
+{
+    struct { const char *file, *path, *found; } const cases[] = {
+        {"/c/Chart.jqsc", "/c/Chart.jqsc/step.kq", "/c/Chart.jqsc/step.kq"},
+        {"/c/libs/Chart.jqsc", "/old/Chart.jqsc/step.kq", "/c/libs/Chart.jqsc/step.kq"},
+        {"/c/libs/Chart.jqsc", "/c/Chart.jqsc/none.kq", "7"},
+    };
+    m_paths.searched = {PathOf("/c/libs/*")};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.path);
+        PutAmalgamation(c.file, "step.kq");
+        LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
+        ResFileLocator locator(Ident("Chart.jqsc:" + PathOf(c.path).Name(), c.path), MakeQuadChar("JQIN"), &load);
+        EXPECT_EQ(Placed(locator), c.found);
+        EXPECT_EQ(locator.GetIdentity().GetName().GetPart(0), "Chart.jqsc");
+        std::filesystem::remove(m_root.HostPath() / (c.file + 1));
+        CloseArchiveFiles();
+    }
+}
+
+TEST_F(FileLocatorTest, LooksOnlyWhereTheIdentitySays)
+{
+    std::ifstream unit(UNIT_FILES "/addone.kq", std::ios::binary);
+    Put("/c/libs/addone.kq", {std::istreambuf_iterator<char>(unit), {}});
+    m_paths.searched = {PathOf("/c/libs/*")};
+    LinkIdentity moved = Ident("Lib.jqlib:addone.kq", "/c/addone.kq"), there = Ident("Lib.jqlib:addone.kq", "/c/libs/addone.kq");
+    EXPECT_EQ(LookForResFile(&moved, 0, LoadStateFlags::kNone), kNotFoundErr);
+    EXPECT_EQ(moved.GetDelimitedName(), "Lib.jqlib:addone.kq");
+    EXPECT_EQ(LookForResFile(&there, 0, LoadStateFlags::kNone), kNoErr);
+    EXPECT_EQ(there.GetDelimitedName(), "addone.kq");  // it belongs to no library
+}

@@ -1,0 +1,180 @@
+#include "NetFixture.h"
+#include "net/JQSocket.h"
+#include "net/LocatorRequest.h"
+#include "support/DebugLines.h"
+#include "support/EngineThread.h"
+#include "support/TestApp.h"
+#include <condition_variable>
+
+namespace {
+
+struct ReplyCase {
+    const char *name, *reply;
+    MgErr err;
+    uint16_t port;
+};
+#define HEAD "HTTP/1.0 200 OK\r\n"
+const ReplyCase kReplies[] = {
+    {"Port", HEAD "Server: x\r\n\r\nPort=3363\r\n", kNoErr, 3363},
+    {"OtherCaseAndNoLineEnd", HEAD "\r\nPORT=3363", kNoErr, 3363},
+    {"SecondLine", HEAD "\r\nHello\r\nport=80\r\n", kNoErr, 80},
+    {"Mapping", HEAD "\r\nmapping=81\r\n", kNoErr, 81},
+    {"OnlyTheLowBits", HEAD "\r\nport=65537", kNoErr, 1},
+    {"HeaderOverTwoLines", HEAD "no colon\r\nbut: here\r\n\r\nport=5", kNoErr, 5},
+    {"NoNumber", HEAD "\r\nport=\r\nport=7", kNoServicePortErr, 0},
+    {"BadNumber", HEAD "\r\nport=7x", kNoServicePortErr, 0},
+    {"NoPort", HEAD "\r\nx", kNoServicePortErr, 0},
+    {"NoBody", HEAD "\r\n", kBadLocatorReplyErr, 9},
+    {"NoHeaderEnd", HEAD "a: b\r\n", kBadLocatorReplyErr, 9},
+    {"NoStatus", "HTTP/1.0 abc OK\r\n\r\nport=7", kBadLocatorReplyErr, 9},
+    {"NotFound", "HTTP/1.0 404 Not Found\r\n\r\nport=7", kLocatorRefusedErr, 9},
+    {"Nothing", "", kBadLocatorReplyErr, 9},
+    {"OtherProtocol", "220 ready\r\n\r\nport=7", kBadLocatorReplyErr, 9},
+};
+
+// Answers each request with the same text, and notes the request lines.
+class Locator {
+public:
+    explicit Locator(std::string reply = HEAD "\r\nport=1")
+        : m_reply(std::move(reply)), m_socket(SocketOpen(false)), m_thread([this] { Serve(); })
+    {
+    }
+    ~Locator()
+    {
+        m_isOver = true;
+        JQSocket(SocketOpen(false)).Connect({0x7F000001, gServiceLocatorPort});
+        m_thread.Join();
+        gServiceLocatorPort = 3580;
+    }
+    // So many must come: who ignores the reply may be done before the request is read.
+    std::vector<std::string> Requests(size_t count)
+    {
+        std::unique_lock lock(m_lock);
+        m_came.wait(lock, [&] { return m_requests.size() >= count; });
+        return std::exchange(m_requests, {});
+    }
+
+private:
+    bool Listen()
+    {
+        SocketAddress own;
+        SocketBind(m_socket.GetFd(), {0x7F000001, 0});
+        SocketListen(m_socket.GetFd(), 5);
+        SocketGetAddress(m_socket.GetFd(), &own);
+        gServiceLocatorPort = own.port;
+        return true;
+    }
+    void Serve()
+    {
+        while (!m_isOver) {
+            SocketAddress peer;
+            const auto client = m_socket.Accept(&peer);
+            std::string request;
+            char letter;
+            while (!request.ends_with("\r\n\r\n") && client->Recv(&letter, 1) == 1)
+                request += letter;
+            if (request.empty())
+                continue;
+            {
+                std::lock_guard lock(m_lock);
+                m_requests.push_back(request);
+            }
+            m_came.notify_all();
+            client->Send(m_reply.data(), int32_t(m_reply.size()));
+        }
+    }
+
+    const std::string m_reply;
+    std::mutex m_lock;
+    std::condition_variable m_came;
+    std::vector<std::string> m_requests;
+    std::atomic<bool> m_isOver{false};
+    JQSocket m_socket;
+    const bool m_listens = Listen();
+    EngineThread m_thread;
+};
+
+class ServiceLocatorTest : public NetTest {
+protected:
+    ServiceLocatorTest() : NetTest("serviceLocatorTimeout=60000\nServiceLocator.LazyInit=True\n")
+    {
+        EXPECT_EQ(GetServLocInterfaceService()->Init(), kNoErr);
+    }
+    ~ServiceLocatorTest() { EXPECT_EQ(GetServLocInterfaceService()->Uninit(), kNoErr); }
+
+    static MgErr Ask(std::string_view name, uint16_t* port, uint32_t timeoutMs = 60000)
+    {
+        s_err = -1;
+        SvcLocUtil_GetServicePort(0x7F000001, name, port, timeoutMs, {[](MgErr err, void*) { s_err = err; s_err.notify_all(); }, nullptr});
+        s_err.wait(-1);
+        return s_err;
+    }
+    static inline std::atomic<MgErr> s_err;
+
+private:
+    TestApp m_app;
+};
+
+TEST_F(ServiceLocatorTest, ReadsThePortInReplies)
+{
+    for (const ReplyCase& c : kReplies) {
+        Locator locator(c.reply);
+        uint16_t port = 9;
+        EXPECT_EQ(Ask("/Demo Server/x", &port), c.err) << c.name;
+        EXPECT_EQ(port, c.port) << c.name;
+        EXPECT_EQ(locator.Requests(1), std::vector<std::string>{"GET Demo%20Server%2fx? HTTP/1.0\r\n\r\n"});
+    }
+}
+
+TEST_F(ServiceLocatorTest, EndlessRepliesEnd)
+{
+    Locator locator(HEAD + std::string(300000, 'x'));
+    uint16_t port;
+    EXPECT_EQ(Ask("x", &port), kBadLocatorReplyErr);
+}
+
+TEST_F(ServiceLocatorTest, WithoutALocatorOrTimeTheCallerHears)
+{
+    uint16_t port = 9;
+    EXPECT_EQ(Ask("x", &port, 0), kNetTimeoutErr);
+    const JQSocket bound(SocketOpen(false));  // nobody listens there, and nobody else can
+    SocketAddress own;
+    SocketBind(bound.GetFd(), {0x7F000001, 0});
+    SocketGetAddress(bound.GetFd(), &own);
+    gServiceLocatorPort = own.port;
+    EXPECT_EQ(Ask("x", &port), kConnRefusedErr);
+    EXPECT_EQ(port, 9);
+    gServiceLocatorPort = 3580;
+}
+
+TEST_F(ServiceLocatorTest, WhatIsRegisteredIsRemovedAtTheEnd)
+{
+    DebugLines lines;
+    Locator locator;
+    EXPECT_EQ(SvcLocUtil_RegisterServiceBlocking("/one", 3363, 60000), kNoErr);
+    const std::vector<std::string> first = locator.Requests(2);
+    EXPECT_TRUE(first[0].starts_with("GET deletetree?Tarsenic%2fQuormex%2fQuormex%2f")) << first[0];
+    EXPECT_EQ(first[1], "GET publish?one=HTTP%2f1.0%20200%20OK%0d%0aServer%3a%20Service%20Locator%0d%0aPragma%3a%20no-cache%0d%0a"
+                        "Connection%3a%20Close%0d%0aContent-Length%3a%2011%0d%0aContent-Type%3a%20text%2fhtml%0d%0a%0d%0aPort%3d3363%0d%0a"
+                        " HTTP/1.0\r\n\r\n");
+    EXPECT_EQ(ServLocRememberRegisteredServiceName("two"), kNoErr);
+    EXPECT_EQ(ServLocRememberRegisteredServiceName(nullptr), kArgErr);
+    EXPECT_EQ(SvcLocUtil_RegisterServiceBlocking("three", 1, 60000), kNoErr);
+    EXPECT_EQ(SvcLocUtil_RemoveServiceBlocking("three", 60000, false), kNoErr);
+    EXPECT_EQ(SvcLocUtil_RemoveServiceBlocking("three", 60000, false), kFailureErr);
+    EXPECT_EQ(ServLocForgetRegisteredServiceName("none"), kFailureErr);
+    locator.Requests(3);  // of the third
+    lines.Take();
+    EXPECT_EQ(GetServLocInterfaceService()->Uninit(), kNoErr);
+    const std::vector<std::string> last = locator.Requests(3);
+    EXPECT_EQ(last[0], first[0]);
+    EXPECT_EQ(last[1], "GET delete?one HTTP/1.0\r\n\r\n");
+    EXPECT_EQ(last[2], "GET delete?two HTTP/1.0\r\n\r\n");
+    int warnings = 0;
+    for (const DebugLine& line : lines.Take())
+        warnings += line.severity >= kDWarnInternal;
+    EXPECT_EQ(warnings, 1);  // outside code may leave the removal to the engine
+    EXPECT_EQ(GetServLocInterfaceService()->Init(), kNoErr);
+}
+
+}  // namespace
