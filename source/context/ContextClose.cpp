@@ -73,10 +73,14 @@ uint32_t JQContext::ReleaseAppServerIncDecMethodRefCount()
         return 0;
     }
     REPORT_COUNT("*--- " << DbgFmtPStr(m_name) << "::ReleaseAppServerIncDecMethodRefCount. to new m_AppServerIncDecMethodRefCnt count=" << count - 1);
-    // Closing takes time, and the method's caller still has work to do.
-    if (count > 1 || TotalRefCnt() > 1 || PostClose(false) != kNoErr)
-        ReleaseRef();
+    ReleaseRefLater();  // closing takes time, and the method's caller still has work to do
     return count - 1;
+}
+
+void JQContext::ReleaseRefLater()
+{
+    if (TotalRefCnt() > 1 || PostClose(false) != kNoErr)
+        ReleaseRef();
 }
 
 uint32_t JQContext::GetAppRefCount() const { return m_app ? Component<IAppServerExec>::Get().NAppRefs(m_app.get()) : 0; }

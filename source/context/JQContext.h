@@ -74,6 +74,7 @@ public:
     // The last one closes the context: at once on the main thread, else posted to it. Gives what remains, or the
     // result of the close.
     int32_t ReleaseRef();
+    void ReleaseRefLater();           // as ReleaseRef, but if it is the last the main loop closes the context
     // Held while a method of the application server runs on the context; a marked context gives no further ones.
     uint32_t AddAppServerIncDecMethodRefCount();
     uint32_t ReleaseAppServerIncDecMethodRefCount();
@@ -95,6 +96,7 @@ public:
     uint32_t GetAtomicID() const { return m_atomicID; }  // 0: of no atomic group
     CompNode* Node() const { return m_node; }
     JQContext* FindSibling(ConstPStr name) const;        // under the same node
+    ThisApp* GetThisApp() const { return m_app.get(); }  // null without the server of references
     uint32_t GetImportedHandle() const;                  // the application's own refnum; 0: none
 
     // -- Target

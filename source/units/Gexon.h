@@ -235,8 +235,9 @@ public:
     // -- Clients
     std::atomic<int32_t> m_holdCount = 0;
     void* m_smartProbe = nullptr;          // not null: it displays what a probe sees
-    void* m_refList = nullptr;             // the server's
-    uint32_t m_serverMessage = 0;          // the server's
+    std::unique_ptr<GenericList<uint32_t>> m_refList;  // references that clients have; an original's. Under gKQRefMutex
+    int32_t m_uncountedRefs = 0;           // of those, the ones that don't keep it
+    uint32_t m_thisKQRef = 0;              // its own reference; 0: none yet
     FPObserver* m_fpObservers = nullptr;
 
     KQExecutionInterface m_execution;

@@ -206,8 +206,8 @@ static void DisposeClones(Gexon* unit)
 static void TellClients(Gexon* unit)
 {
     IAppServerExec& server = Component<IAppServerExec>::Get();
-    if (unit->m_serverMessage)
-        server.KQRefDestroyMessage(std::exchange(unit->m_serverMessage, 0));
+    if (unit->m_thisKQRef)
+        server.KQRefDestroyMessage(std::exchange(unit->m_thisKQRef, 0));
     server.CleanUpKQObjReferences(unit);
     if (unit->m_execution.dataBlock)
         Component<IFrontPanelExec>::Get().ProcessUpdateQueue(unit->m_execution.dataBlock, unit, 0);
@@ -219,10 +219,11 @@ static void TellClients(Gexon* unit)
 
 static void DisposeDataSpaceOf(Gexon* unit)
 {
-    if (unit->m_execution.dataBlock)
-        DisposeDataSpace(unit->m_execution.dataBlock);
+    DataSpace* const dataSpace = unit->m_execution.dataBlock;
+    if (dataSpace)
+        DisposeDataSpace(dataSpace);
     unit->m_execution.dataBlock = nullptr;
-    Component<IAppServerExec>::Get().UpdateKQRefsTargetDS(unit->GetOriginal(), nullptr);
+    Component<IAppServerExec>::Get().UpdateKQRefsTargetDS(unit->GetOriginal(), dataSpace);
 }
 
 void RTCleanupCloseKQ(Gexon* unit)

@@ -1,6 +1,8 @@
 // Units that refer to each other through the linker.
 #include "context/ContextTesting.h"
 #include "core/ByteOrder.h"
+#include "exec/dataspace/DSHeader.h"
+#include "exec/systems/EContext.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LinkerInterface.h"
 #include "linker/units/KQLinkObj.h"
@@ -273,5 +275,28 @@ TEST_F(LinkedUnits, LetsCallersGiveUpOnAPoolThatCannotGrow)
     EXPECT_EQ(pool.Expand(ClonePool::kFirstClones), kMemErr);
     EXPECT_EQ(pool.GetElt(), nullptr);
     EXPECT_EQ(pool.GetElt(), nullptr);
+    pool.DisposePooledClones();
+}
+
+TEST_F(LinkedUnits, GrowsNoPoolForCallsThatAreTooDeep)
+{
+    Gexon* const unit = Unit("values.kq", kGlobalKQ);  // nobody can clone it: whoever tries says so
+    ClonePool pool(unit);
+    std::vector<DSHeader> spaces(15003);
+    std::vector<QElement> calls(spaces.size());
+    for (size_t i = 0; i < spaces.size(); i++) {
+        calls[i].dataSpace = &spaces[i];
+        spaces[i].entry.caller = i + 1 < spaces.size() ? &calls[i + 1] : nullptr;
+    }
+    EContext context;
+    ThThreadSetUserData(ThThreadGetCurrent(), &context, kEContextTag);
+    m_lines.Take();
+    context.running = &calls[0];  // 15002 callers
+    EXPECT_EQ(pool.GetElt(), nullptr);
+    EXPECT_EQ(m_lines.Take().size(), 0u);
+    context.running = &calls[1];
+    EXPECT_EQ(pool.GetElt(), nullptr);
+    EXPECT_GT(m_lines.Take().size(), 0u);
+    ThThreadSetUserData(ThThreadGetCurrent(), nullptr, 0);
     pool.DisposePooledClones();
 }

@@ -50,12 +50,6 @@
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/DataCopy.h"
 
-// References belong to the server of applications and units.
-static MgErr JQAppRefRelease(uint32_t ref) { return Component<IAppServerExec>::Get().JQAppRefRelease(ref); }
-static MgErr KQRefRelease(uint32_t ref) { return Component<IAppServerExec>::Get().KQRefRelease(ref); }
-static MgErr JQObjRefRelease(uint32_t ref) { return Component<IAppServerExec>::Get().JQObjRefRelease(ref); }
-static MgErr ProjRefRelease(uint32_t ref) { return Component<IAppServerExec>::Get().ProjRefRelease(ref); }
-
 // Programs pass truth values as numbers.
 static int32_t CompareRefObjNames(const RefObject* a, const RefObject* b, int32_t caseSensitive, int32_t reverse)
 {
@@ -225,10 +219,10 @@ static const RTRoutine kRoutines[] = {
     /* 150 */ TO_COME(CBRPrepareCall),
     /* 151 */ TO_COME(CBRHandleNonStomperCallingStomper),
     /* 152 */ TO_COME(KQRefFinishNativeCall),
-    /* 153 */ ROUTINE(JQAppRefRelease),
-    /* 154 */ ROUTINE(KQRefRelease),
+    /* 153 */ BARE_ROUTINE(*kReleaseJQAppRef),
+    /* 154 */ BARE_ROUTINE(*kReleaseKQRef),
     /* 155 */ TO_COME(ReleaseKQRefForStaticCallByRefNode),
-    /* 156 */ ROUTINE(JQObjRefRelease),
+    /* 156 */ BARE_ROUTINE(*kReleaseJQObjRef),
     /* 157 */ TO_COME(KillJQObjAsyncRef),
     /* 158 */ TO_COME(PostKQRefRelease),
     /* 159 */ ROUTINE(SetArraySzAndInflateNewEltDSTM),
@@ -303,7 +297,7 @@ static const RTRoutine kRoutines[] = {
     /* 228 */ ROUTINE(MakeTDRFromDSTM),
     /* 229 */ ROUTINE(ClearTDR),
     /* 230 */ RESERVED,
-    /* 231 */ ROUTINE(ProjRefRelease),
+    /* 231 */ BARE_ROUTINE(*kReleaseProjRef),
     /* 232 */ ROUTINE(SetErrorIOClustWithRsrcAndParamBlock),
     /* 233 */ ROUTINE(SetErrorIOClustWithRsrcAndErrString),
     /* 234 */ ROUTINE(SetErrorIOClustForPropNode),

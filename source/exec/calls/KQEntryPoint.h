@@ -4,6 +4,7 @@
 #include "core/lists/PtrCache.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/EContext.h"
+#include "headless/interfaces/IAppServerExec.h"
 #include "types/core/descriptors/TDR.h"
 #include <atomic>
 #include <vector>
@@ -18,7 +19,7 @@ MgErr InitParamTableFlags(KQParam* params, const TDR& connectorPane);
 // kMissingUnitErr: nothing ran. keepPauseMark: a single step stops inside the unit.
 MgErr CallKQEntryOnECTX(DSHeader* header, EContext* context, int32_t keepPauseMark);
 
-constexpr MgErr kMissingUnitErr = 1018, kBadKQRefErr = 1026;
+constexpr MgErr kMissingUnitErr = 1018;
 
 // Data spaces of one reentrant unit, so that several threads can call it at the same time. More are made on the main
 // thread when all are taken; until then a caller waits. After the first failure to make one, everybody gets that error.

@@ -1,23 +1,16 @@
 #include "exec/cleanup/RefCleanup.h"
 #include "core/DebugStream.h"
-#include "headless/interfaces/IAppServerExec.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDCluster.h"
 
-// Nobody is left to hear of an error.
-template <MgErr (IAppServerExec::*release)(uint32_t)> static void Release(void* ref)
-{
-    (void)(Component<IAppServerExec>::Get().*release)(uint32_t(reinterpret_cast<uintptr_t>(ref)));
-}
-
 struct ReleaseRoutine {
     uint32_t index;  // of the legacy table, in category 1
-    CleanupProc proc;
+    RefRelease release;
 };
-static constexpr ReleaseRoutine kReleasesKQ = {0x1009A, Release<&IAppServerExec::KQRefRelease>};
-static constexpr ReleaseRoutine kReleasesProject = {0x100E7, Release<&IAppServerExec::ProjRefRelease>};
-static constexpr ReleaseRoutine kReleasesApp = {0x10099, Release<&IAppServerExec::JQAppRefRelease>};
-static constexpr ReleaseRoutine kReleasesObject = {0x1009C, Release<&IAppServerExec::JQObjRefRelease>};
+static constexpr ReleaseRoutine kReleasesKQ = {0x1009A, kReleaseKQRef};
+static constexpr ReleaseRoutine kReleasesProject = {0x100E7, kReleaseProjRef};
+static constexpr ReleaseRoutine kReleasesApp = {0x10099, kReleaseJQAppRef};
+static constexpr ReleaseRoutine kReleasesObject = {0x1009C, kReleaseJQObjRef};
 
 static const ReleaseRoutine& RoutineFor(const TDR& type)
 {
@@ -39,7 +32,7 @@ uint32_t GetCallbackFromTDR(const TDR& type, CleanupProc* proc)
         return 0;
     const ReleaseRoutine& routine = RoutineFor(type);
     if (proc)
-        *proc = routine.proc;
+        *proc = CleanupOf(routine.release);
     return routine.index;
 }
 

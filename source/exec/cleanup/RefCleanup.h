@@ -1,7 +1,19 @@
 // Releases the references to units and projects that a program's data hold, when the program ends without doing so.
 #pragma once
+#include "core/Guarded.h"
 #include "exec/cleanup/CleanupTable.h"
+#include "headless/interfaces/IAppServerExec.h"
 #include "types/core/DSTM.h"
+
+template <MgErr (IAppServerExec::*release)(uint32_t)> MgErr ReleaseRef(uint32_t ref) { return (Component<IAppServerExec>::Get().*release)(ref); }
+
+// Program code calls these, and registers them for clean-up: there they are found again by their address.
+using RefRelease = MgErr (*)(uint32_t ref);
+inline constexpr RefRelease kReleaseKQRef = Guarded<&ReleaseRef<&IAppServerExec::KQRefRelease>>;
+inline constexpr RefRelease kReleaseJQAppRef = Guarded<&ReleaseRef<&IAppServerExec::JQAppRefRelease>>;
+inline constexpr RefRelease kReleaseJQObjRef = Guarded<&ReleaseRef<&IAppServerExec::JQObjRefRelease>>;
+inline constexpr RefRelease kReleaseProjRef = Guarded<&ReleaseRef<&IAppServerExec::ProjRefRelease>>;
+inline CleanupProc CleanupOf(RefRelease release) { return reinterpret_cast<CleanupProc>(reinterpret_cast<void (*)()>(release)); }
 
 // Registers each reference inside the value, also those in clusters and arrays. The result is 0.
 int32_t RTSetCleanupProcForKQRefsTDR(const TDR& type, const void* data);

@@ -8,6 +8,9 @@ class KQRefCloseBatchManager;
 class KQRefObj;
 class ThisApp;
 
+// What a number gives that is no live reference to an application, or to a unit.
+constexpr MgErr kBadAppRefErr = 1025, kBadKQRefErr = 1026;
+
 class IAppServerExec {
 public:
     constexpr virtual ~IAppServerExec() = default;
@@ -32,22 +35,22 @@ public:
     virtual MgErr KQRefGetByPtr(Gexon*, uint32_t* ref, uint32_t options, void*, void*)
     {
         *ref = 0;
-        return 1026;
+        return kBadKQRefErr;
     }
     virtual MgErr KQRefGetKQParamTable(uint32_t, KQParamTable** table, DSHeader** header, int32_t option)
     {
-        return 1026;
+        return kBadKQRefErr;
     }
-    virtual MgErr KQRefGetAttribute(uint32_t, int32_t property, void* value, const uint32_t* options, void*, void*) { return 1026; }
-    virtual MgErr KQRefRelease(uint32_t) { return 1026; }
-    virtual MgErr ProjRefRelease(uint32_t) { return 1026; }
-    virtual MgErr JQAppRefRelease(uint32_t) { return 1025; }
-    virtual MgErr JQObjRefRelease(uint32_t) { return 1026; }
+    virtual MgErr KQRefGetAttribute(uint32_t, int32_t property, void* value, const uint32_t* options, void*, void*) { return kBadKQRefErr; }
+    virtual MgErr KQRefRelease(uint32_t) { return kBadKQRefErr; }
+    virtual MgErr ProjRefRelease(uint32_t) { return kBadKQRefErr; }
+    virtual MgErr JQAppRefRelease(uint32_t) { return kBadAppRefErr; }
+    virtual MgErr JQObjRefRelease(uint32_t) { return kBadKQRefErr; }
     virtual void KQRefDestroy(uint32_t) {}  // later, on the main loop
     virtual void KQRefDestroyMessage(uint32_t) {}
     virtual bool IsGetKQRefEventProc(void*) { return false; }
     virtual void CallAllAutoKQRefReleaseProcs() {}
-    virtual MgErr ReleaseKQReferenceFromAppRef(uint32_t) { return 1026; }
+    virtual MgErr ReleaseKQReferenceFromAppRef(uint32_t) { return kBadKQRefErr; }
 
     // What references mean to a unit and its data spaces.
     virtual bool KQHasReferences(Gexon*, void*) { return false; }
@@ -61,8 +64,8 @@ public:
 
     // Runs that a reference asked for. 1026: no reference runs the data space.
     virtual bool IsKqroReentrantTargetRunning(DataSpace*) { return false; }
-    virtual MgErr KqroDoRunCommand(DataSpace*) { return 1026; }
-    virtual MgErr KqroLocalGoRights(Gexon*, DataSpace*) { return 1026; }
+    virtual MgErr KqroDoRunCommand(DataSpace*) { return kBadKQRefErr; }
+    virtual MgErr KqroLocalGoRights(Gexon*, DataSpace*) { return kBadKQRefErr; }
     virtual void KqroKQBecomeIdle(DataSpace*) {}
     virtual bool ProxyCallerAsyncRef_InSyncGo(void*) { return false; }
     virtual void ProxyCallerAsyncRef_RawSetStage(void*, bool) {}

@@ -1,0 +1,96 @@
+#include "server/AppRefCore.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "exec/cleanup/RefCleanup.h"
+#include "server/CallFrame.h"
+#include "server/RefnumArray.h"
+#include "server/ThisApp.h"
+
+constinit CookieJar<AppRefCore*> gAppRefJar;
+
+AppRefCore::~AppRefCore()
+{
+    for (int32_t i = m_appRefs.Count() - 1; i >= 0; i--)
+        gAppRefJar.DisposeCookie(m_appRefs.At(i));
+}
+
+int32_t AppRefCore::NumAppRefs() const
+{
+    const std::lock_guard lock(m_appRefsLock);
+    return m_appRefs.Count();
+}
+
+uint32_t AppRefCore::NewAppRef()
+{
+    const uint32_t ref = gAppRefJar.NewCookie(this);
+    if (!ref)
+        return 0;
+    const std::lock_guard lock(m_appRefsLock);
+    if (m_appRefs.Insert(ref, kListEnd) == kNoErr)
+        return ref;
+    gAppRefJar.DisposeCookie(ref);
+    return 0;
+}
+
+MgErr AppRefCore::FreeAppRef(uint32_t appRef)
+{
+    const MgErr err = gAppRefJar.DisposeCookie(appRef);
+    const std::lock_guard lock(m_appRefsLock);
+    if (!err)
+        m_appRefs.Remove(appRef);
+    return err;
+}
+
+AppRefCore* ResolveJQAppRef(uint32_t appRef)
+{
+    AppRefCore* app = nullptr;
+    if (appRef == kLocalAppRef)
+        return gMyComputerJQContext ? gMyComputerJQContext->GetThisApp() : nullptr;
+    if (appRef && gAppRefJar.GetCookieInfo(appRef, &app))
+        DBG_REPORT(kDPrintf, "ResolveJQAppRef: couldn't find " << DbgFmtHex(appRef) << " in cookie jar");
+    return app;
+}
+
+JQContext* GetContextFromAppRef(uint32_t appRef)
+{
+    const AppRefCore* const app = ResolveJQAppRef(appRef);
+    return app ? app->GetContext() : nullptr;
+}
+
+bool JQAppRefIsARefNum(uint32_t appRef) { return appRef && gAppRefJar.IsACookie(appRef); }
+
+uint32_t NewAppRefByContextName(const AppRefCore* app, ConstPStr name)
+{
+    JQContext* const context = app->GetContext()->FindSibling(name);
+    return context && context->GetThisApp() ? context->GetThisApp()->CreateJQAppReference() : 0;
+}
+
+MgErr JQAppRefRelease(uint32_t appRef)
+{
+    AppRefCore* const app = ResolveJQAppRef(appRef);
+    return app ? app->ReleaseAppRef(appRef) : kArgErr;
+}
+
+void JQAppRefReleaseProc(void* appRef, void*, void*, void*) { (void)JQAppRefRelease(uint32_t(reinterpret_cast<uintptr_t>(appRef))); }
+
+MgErr JQAppRefArrayRelease(const UHandle refs) { return RefnumArrayRelease(refs, JQAppRefRelease, CleanupOf(kReleaseJQAppRef)); }
+
+MgErr JQAppRefDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
+                       const PropMethOptions& options, PStr errorText, MethAsyncRef** async, const ConnInfo* connection)
+{
+    const CallFrame frame(errorText, async);
+    AppRefCore* const app = ResolveJQAppRef(appRef);
+    const MgErr err = app ? app->AppDoMethod(appRef, callerContext, method, count, parameters, options, errorText, async, connection) : kBadAppRefErr;
+    return DefaultsAfterError(err, parameters, 0, uint32_t(count));
+}
+
+MgErr JQAppRefAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
+                         int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async)
+{
+    const CallFrame frame(errorText, async);
+    *error = kNoErr;
+    *failingIndex = 0;
+    AppRefCore* const app = ResolveJQAppRef(appRef);
+    const MgErr err = app ? app->AppAttrVector(appRef, callerContext, count, vector, options, error, failingIndex, errorText, async) : kBadAppRefErr;
+    return DefaultsAfterError(err, vector, *failingIndex, count);
+}

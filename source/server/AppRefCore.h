@@ -1,0 +1,118 @@
+// References to applications. A client opens one to reach units, properties, methods and objects of an application: of this
+// engine (ThisApp) or of another one. It holds a number, an application refnum, which resolves to the AppRefCore.
+#pragma once
+#include "core/lists/CookieJar.h"
+#include "core/lists/GenericList.h"
+#include "files/paths/PathRef.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "server/ServerCalls.h"
+#include <mutex>
+#include <string>
+
+class AsyncRef;
+class GetKQAsyncRef;
+class GetObjAsyncRef;
+class JQObjRef;
+class JQTargetRef;
+class MethAsyncRef;
+class ProjRef;
+class PropAsyncRefBase;
+class QualifiedName;
+class TypeCastAsyncRef;
+struct ConnInfo;
+struct KQRef;
+
+constexpr uint32_t kLocalAppRef = 0xFFFFFFFF;  // the application of this machine; never in the jar
+
+// Results are error codes; kDoneLaterErr: the answer comes through the asynchronous reference that was handed out. Error texts
+// are Pascal strings of up to 255 characters, of the caller.
+class AppRefCore {
+public:
+    virtual ~AppRefCore();  // frees the refnums that are still open
+    AppRefCore(const AppRefCore&) = delete;
+    AppRefCore& operator=(const AppRefCore&) = delete;
+
+    // -- Units. The type is that of the connector pane, null: any. The password may be null, as may the calling unit.
+    virtual MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
+                               KQRef** ref, PStr errorText, GetKQAsyncRef** async) = 0;
+    virtual MgErr GetRefByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
+                               KQRef** ref, PStr errorText, GetKQAsyncRef** async) = 0;
+    virtual void CheckKQRefObj(KQRef* ref) = 0;
+
+    // -- Properties and methods. failingIndex counts from 1; 0: none failed.
+    virtual MgErr KQAttrVector(KQRef* ref, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
+                               int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData) = 0;
+    virtual MgErr AppAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
+                                int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async) = 0;
+    virtual MgErr KQDoMethod(KQRef* ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
+                             const PropMethOptions& options, PStr errorText, MethAsyncRef** async, KQRefMethPB* block) = 0;
+    virtual MgErr AppDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
+                              const PropMethOptions& options, PStr errorText, MethAsyncRef** async, const ConnInfo* connection) = 0;
+    // Of an object in a unit, or, without a unit's refnum, in another object.
+    virtual MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t, LStrHandle, _LStrArray** names, int32_t, LStrHandle,
+                            uint32_t, JQObjRef** ref, std::string* errorText, GetObjAsyncRef** async) = 0;
+
+    // -- Release
+    virtual MgErr ReleaseAppRef(uint32_t appRef) = 0;
+    virtual MgErr Release(KQRef* ref) = 0;  // closes the reference, and its unit when nobody else has it
+    virtual int32_t DieIfUnreferenced() = 0;
+
+    // -- Objects, projects, targets
+    virtual MgErr ReleaseObjRef(JQObjRef* ref) = 0;
+    virtual MgErr DestroyObjRef(JQObjRef* ref) = 0;
+    virtual MgErr ReleaseProjRef(ProjRef* ref) = 0;
+    virtual MgErr DestroyProjRef(ProjRef* ref) = 0;
+    virtual MgErr ReleaseJQTargetRef(JQTargetRef* ref) = 0;
+    virtual MgErr DestroyJQTargetRef(JQTargetRef* ref) = 0;
+    virtual MgErr ObjAttrVector(JQObjRef* ref, JQContext* callerContext, int32_t classId, uint32_t count, JQObjParamRec* vector,
+                                const PropMethOptions& options, int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async,
+                                KQRefAttrPB* block) = 0;
+    virtual MgErr ObjDoMethod(JQObjRef* ref, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options,
+                              PStr errorText, MethAsyncRef** async, KQRefMethPB* block) = 0;
+    virtual MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText, TypeCastAsyncRef** async) = 0;
+    virtual MgErr ProjAttrVector(ProjRef* ref, JQContext* callerContext, const PropMethOptions& options, KQRefAttrPB* block, PStr errorText,
+                                 PropAsyncRefBase** async) = 0;
+    virtual MgErr ProjDoMethod(ProjRef* ref, JQContext* callerContext, const PropMethOptions& options, KQRefMethPB* block, PStr errorText,
+                               MethAsyncRef** async) = 0;
+    virtual MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText, TypeCastAsyncRef** async) = 0;
+    virtual MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText, TypeCastAsyncRef** async) = 0;
+    virtual MgErr JQTargetAttrVector(JQTargetRef* ref, const PropMethOptions& options, KQRefAttrPB* block, PStr errorText,
+                                     PropAsyncRefBase** async) = 0;
+    virtual MgErr JQTargetDoMethod(JQTargetRef* ref, const PropMethOptions& options, KQRefMethPB* block, PStr errorText, MethAsyncRef** async) = 0;
+    virtual MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText,
+                                      TypeCastAsyncRef** async) = 0;
+
+    virtual bool Equal(const AppRefCore* other) const = 0;
+    virtual bool IsThisApp() const = 0;
+    virtual void DPrintfAppRef(const char* format, ...) const = 0;
+
+    JQContext* GetContext() const { return m_context; }
+    AsyncRef*& AsyncRefs() { return m_asyncRefs; }  // the first of those that wait for an answer of this application
+    int32_t NumAppRefs() const;  // that are open
+
+protected:
+    explicit AppRefCore(JQContext* context) : m_context(context) {}
+    uint32_t NewAppRef();  // one more refnum of this object, which NumAppRefs counts. 0: no memory
+    MgErr FreeAppRef(uint32_t appRef);
+
+private:
+    JQContext* const m_context;
+    AsyncRef* m_asyncRefs = nullptr;
+    mutable std::mutex m_appRefsLock;
+    GenericList<uint32_t> m_appRefs;
+};
+
+extern CookieJar<AppRefCore*> gAppRefJar;
+
+// By refnum, from any thread. kBadAppRefErr: it is none.
+AppRefCore* ResolveJQAppRef(uint32_t appRef);  // null for 0, and for what is none, which is reported
+JQContext* GetContextFromAppRef(uint32_t appRef);
+bool JQAppRefIsARefNum(uint32_t appRef);
+uint32_t NewAppRefByContextName(const AppRefCore* app, ConstPStr name);  // 0: no such context, or it hands out none
+MgErr JQAppRefRelease(uint32_t appRef);        // kArgErr: it is none
+void JQAppRefReleaseProc(void* appRef, void*, void*, void*);
+MgErr JQAppRefArrayRelease(const UHandle refs);  // as compiled code has them: a count, then the refnums. The first error
+MgErr JQAppRefDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
+                       const PropMethOptions& options, PStr errorText, MethAsyncRef** async, const ConnInfo* connection);
+MgErr JQAppRefAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
+                         int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async);

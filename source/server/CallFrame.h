@@ -1,0 +1,31 @@
+// What calls by refnum have in common: their outputs begin empty, and a failed call leaves defaults.
+#pragma once
+#include "context/TargetExecBehavior.h"
+#include "server/ServerCalls.h"
+
+// Whoever is not interested in the text or the asynchronous reference passes null, and gets a place here.
+template <class Async> class CallFrame {
+public:
+    CallFrame(PStr& errorText, Async**& async)
+    {
+        errorText = errorText ? errorText : m_text;
+        async = async ? async : &m_async;
+        errorText[0] = 0;
+        *async = nullptr;
+    }
+    CallFrame(const CallFrame&) = delete;
+    CallFrame& operator=(const CallFrame&) = delete;
+
+private:
+    uint8_t m_text[256];
+    Async* m_async;
+};
+
+constexpr bool IsRealError(MgErr err) { return err != kNoErr && err != kDoneLaterErr; }
+
+inline MgErr DefaultsAfterError(MgErr err, JQObjParamRec* vector, uint32_t from, uint32_t count)
+{
+    if (IsRealError(err))
+        ResetVectToDefault(vector, int32_t(from), int32_t(count));
+    return err;
+}

@@ -1,0 +1,57 @@
+// References to targets, the machines on which units run: their properties and commands.
+#pragma once
+#include "server/AppRefCore.h"
+
+class JQTarget;
+
+class JQTargetRef {
+public:
+    JQTargetRef(AppRefCore* app, int32_t classId, JQTarget* target) : m_app(app), m_classId(classId), m_target(target) {}
+    virtual ~JQTargetRef() = default;
+    JQTargetRef(const JQTargetRef&) = delete;
+    JQTargetRef& operator=(const JQTargetRef&) = delete;
+
+    virtual uint32_t GetObroFlags() { return m_flags; }
+    virtual void SetObroFlags(uint32_t flags) { m_flags = flags; }
+    virtual int32_t IsProxy() const { return 0; }  // of another engine
+    virtual MgErr Release() { return delete this, kNoErr; }
+    virtual MgErr Disconnect() { return kNoErr; }
+    virtual MgErr Register() { return kNoErr; }
+    virtual MgErr Clone(JQTargetRef** out);
+    virtual JQTarget* GetJQTarget() { return m_target; }
+
+    AppRefCore* App() const { return m_app; }
+    int32_t ClassId() const { return m_classId; }
+    uint32_t SelfRef() const { return m_selfRef; }
+
+private:
+    friend MgErr NewJQTargetRefObj(AppRefCore*, int32_t, uint32_t, JQTarget*, JQTargetRef**);
+
+    AppRefCore* const m_app;
+    uint32_t m_flags = 0;
+    const int32_t m_classId;
+    uint32_t m_selfRef = 0;
+    JQTarget* const m_target;
+};
+
+constexpr int32_t kJQTargetClass = 91;
+constexpr MgErr kBadObjRefErr = 1055;
+
+extern CookieJar<JQTargetRef*> gJQTargetRefJar;
+[[nodiscard]] MgErr JQTargetRefJarInit();
+void JQTargetRefJarUninit();
+
+bool IsJQTargetRefClass(int32_t classId);
+
+// The application releases the reference. Without a place for it, nothing happens. kMemErr: also any other class.
+[[nodiscard]] MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, uint32_t flags, JQTarget* target, JQTargetRef** out);
+[[nodiscard]] MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, uint32_t* ref, int32_t neverCloses);
+// kBadObjRefErr; checked, also for a reference without a target.
+MgErr ResolveJQTargetRef(uint32_t ref, JQTargetRef** out, bool checked);
+MgErr JQTargetRefRelease(uint32_t ref);
+void JQTargetRefReleaseProc(void* ref, void*, void*, void*);
+inline MgErr JQTargetRefTypeCastRef() { return kNotSupportedErr; }
+
+// For the refnum in the block.
+MgErr JQTargetRefAttrVectorEntry(KQRefAttrPB* block, const PropMethOptions& options, PStr errorText, PropAsyncRefBase** async);
+MgErr JQTargetRefDoMethodEntry(KQRefMethPB* block, const PropMethOptions& options, PStr errorText, MethAsyncRef** async);

@@ -1,0 +1,151 @@
+// References to program units. A client opens one through an application reference, and holds its refnum; with it he reads
+// properties, calls methods, and, while it is reserved, the unit itself.
+//
+// Opening, reserving and closing are at home on the main loop; units that run release their references on their own threads.
+// gKQRefMutex guards the marks and counters of all references and the lists that units have of theirs. A record ends only
+// after its refnum, and that ends under the lock: what the lock's holder has resolved stays.
+#pragma once
+#include "core/threads/ThMutex.h"
+#include "server/AppRefCore.h"
+#include <atomic>
+#include <vector>
+
+enum KQRefReservation : uint32_t {
+    kKQRefFree = 0,
+    kKQRefHeld = 1,        // nothing enters it
+    kKQRefReserved = 2,    // to run: the data space is chosen, and may be called
+};
+
+enum KqroFlags : uint32_t {
+    kKqroNeedsFriends = 0x1,             // to run its unit: the caller is no friend of its library
+    kKqroOwnDataSpace = 0x8000,          // rather than a clone's
+    kKqroMarked = 0x10000,               // to be released: takes no new work
+    kKqroReservedAtOpening = 0x20000,    // because the type of the connector pane fitted
+    kKqroAuthenticated = 0x40000,        // together with kKqroAccessGranted
+    kKqroMarkerA = 0x80000,              // these two have a counterpart in the unit, cleared with the last reference
+    kKqroMarkerB = 0x400000,             // that carries one
+    kKqroIsThisMask = 0x100000,          // the unit's own reference
+    kKqroMethodUse = 0x200000,
+    kKqroRunning = 0x1000000,            // started through this reference, and not idle yet
+    kKqroReleasing = 0x2000000,
+    kKqroAutoRelease = 0x4000000,        // when the run ends
+    kKqroStaysOnRelease = 0x8000000,     // only KQRefDestroyMessage closes it
+    kKqroStartedByMethod = 0x10000000,
+    kKqroAccessGranted = 0x20000000,
+    kKqroNeverClosesUnit = 0x40000000,
+    kKqroAccessDenied = 0x80000000,      // by the unit's library
+};
+
+// How a reference is opened. They stay with it.
+enum KQRefOptions : uint32_t {
+    kKQRefAnyTemplate = 0x2,
+    kKQRefPromptAtClose = 0x4,
+    kKQRefOwnChoiceOfDS = 0x8,           // reserved while it opens, in a data space of its own
+    kKQRefNoDialogs = 0x10,
+    kKQRefNoProgress = 0x20,
+    kKQRefKeepDS = 0x40,                 // becomes kKqroOwnDataSpace
+    kKQRefNoAccessCheck = 0x80,
+    kKQRefClonesHere = 0x100,            // when it is reserved. Else a proxy unit calls
+    kKQRefTrusted = 0x200,
+    kKQRefThisKQ = 0x400,                // the unit's own reference
+    kKQRefReserve = 0x800,
+    kKQRefUncounted = 0x1000,            // does not keep the unit
+    kKQRefStays = 0x2000,                // becomes kKqroStaysOnRelease
+    kKQRefWithPanel = 0x4000,
+    kKQRefAnyKind = 0x8000,
+    kKQRefInstantiates = 0x20000,
+    kKQRefTypeReservesNot = 0x40000,
+};
+
+struct KQRef {
+    AppRefCore* app = nullptr;           // carries out what is asked of the reference
+    uint32_t appRef = 0;                 // through which it was opened
+    uint32_t selfRef = 0;
+    uint32_t kqroFlags = 0;
+    uint32_t refFlags = 0;               // KQRefOptions
+    uint32_t reservation = kKQRefFree;
+    int32_t callCount = 0;               // calls of compiled code that are under way
+    DataSpace* dataSpaceOverride = nullptr;
+    Gexon* targetKQ = nullptr;           // never a clone. Null: it is gone, but calls of it were under way
+    DataSpace* targetDS = nullptr;       // where it runs: the unit's own, or while it is reserved perhaps another
+    void* proxyArgument = nullptr;
+    DataSpace* proxyCaller = nullptr;    // while it is reserved to be called through one
+    int32_t classId = 0;
+};
+
+extern CookieJar<KQRef*> gKQRefJar;
+extern ThMutex gKQRefMutex;
+extern std::atomic<uint32_t> gMustPostThisKQRefRelease;  // the one whose proxy caller is just ending: it can't be released from within
+
+// Numbers that name no reference give null, 0 or false, and are reported.
+
+int32_t GetJQObjClass(const Gexon* unit);           // of the references to it
+const TDR& GetJQObjClassTDR(const Gexon* unit);
+
+// -- Records
+// kArgErr: no unit. kMemErr: no such application, or no memory. Without a class, the unit's.
+[[nodiscard]] MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, uint32_t kqroFlags, uint32_t options, KQRef** ref, int32_t classId = 0);
+// Ends the refnum, the unit's entry for it and the record. False: the unit had no entry.
+bool DeleteKQRefObj(KQRef* ref);
+std::vector<uint32_t> RefsOfKQ(const Gexon* unit);  // as they are now
+KQRef* ResolveKQRef(uint32_t ref);
+bool KQRefIsARefNum(uint32_t ref);
+bool KQRefIsAuthenticated(uint32_t ref);
+bool IsLocalKQRef(uint32_t ref);
+uint32_t KQRefGetRefReservation(uint32_t ref);
+MgErr KQRefSetRefReservation(uint32_t ref, KQRefReservation state);  // kNoErr, too, where ref is none
+[[gnu::weak]] MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state);  // to come, as is GetKQRefCommon
+Gexon* TargetKQ(uint32_t ref);
+DataSpace* TargetDS(uint32_t ref);
+DataSpace* PxCallerDS(uint32_t ref);
+Gexon* KQRefToKQ(uint32_t ref);                     // only of this engine
+bool KQRef_CheckAndClearKQRefPromptAtCloseMask(KQRef* ref);
+DataSpace* KQRefEffectiveDS(const KQRef* ref, bool ownChoice);
+DSHeader* GetDSFromKQRef(uint32_t ref);             // the effective one; null: none
+
+// -- Opening a unit that is in memory
+[[nodiscard, gnu::weak]] MgErr GetKQRefCommon(Gexon* unit, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller, KQRef** ref,
+                                              PStr errorText);
+[[nodiscard]] MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, uint32_t options, PStr errorText, Gexon* caller);
+
+// -- Methods and properties. kBadKQRefErr also for a reference that will be released.
+MgErr KQRefDoMethod(uint32_t ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
+                    PStr errorText, MethAsyncRef** async, KQRefMethPB* block);
+MgErr KQRefAttrVector(uint32_t ref, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error,
+                      uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData);
+MgErr KQRefAbort(uint32_t ref);
+MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, PStr errorText);
+inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
+
+constexpr int32_t kDestroyKQRefEvent = 21;          // for the main loop, with the refnum
+
+// -- Calls of compiled code, any thread. Between the two the reference lives, whoever releases it.
+// kBadKQRefErr, 1043: it runs elsewhere, 1027: it isn't reserved.
+[[nodiscard]] MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace);
+MgErr KQRefFinishNativeCall(uint32_t ref);
+
+// -- Release, any thread
+MgErr KQRefRelease(uint32_t ref);
+void KQRefReleaseProc(void* ref, void*, void*, void*);
+MgErr KQRefPtrRelease(uint32_t* slot);              // null and 0 are fine
+MgErr PostKQRefRelease(uint32_t ref);               // on the main loop
+MgErr KQRefArrayRelease(const UHandle refs);
+MgErr RemoveAutoRefReleaseFlag(uint32_t ref);
+MgErr RemoveAutoRefArrayReleaseFlag(const UHandle refs);
+MgErr KQRefDestroyMessage(uint32_t ref);            // also the unit's own
+int32_t DisposeKQRefList(Gexon* unit);              // all of a unit that goes
+
+// -- What the references mean to a unit and its data spaces
+bool KQHasReferences(const Gexon* unit, int32_t* count);  // count may be null
+bool KQHasRefsInXReservation(const Gexon* unit, KQRefReservation state);
+KQRef* DSHasKQRef(DataSpace* dataSpace);            // that runs it. Null: none
+int32_t UpdateKQRefsTargetDS(Gexon* unit, DataSpace* old);
+void ForgetDSInKQRefList(DataSpace* dataSpace);
+inline bool IsKqroReentrantTargetRunning(const KQRef* ref) { return ref && ref->kqroFlags & kKqroRunning; }
+void KqroDoRunCommand(KQRef* ref);
+void KqroKQBecomeIdle(KQRef* ref);
+
+// -- References that a unit holds for its static calls. The caller's clump tells unit and data space.
+enum StatKQRefFlags : uint32_t { kStatKQRefMayMiss = 0x40000000, kStatKQRefReserves = 0x10000000 };
+[[nodiscard]] MgErr GetKQRefForStatKQRef(const QElement* clump, uint32_t offset, uint32_t* ref, uint32_t flags);
+MgErr StatKQRefReserve(const QElement* clump, uint32_t* slot, uint32_t flags, bool reserves);

@@ -1,0 +1,99 @@
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "headless/interfaces/IJQMain.h"
+#include "server/CallFrame.h"
+#include "server/KQRef.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/kinds/texts/TDString.h"
+
+constexpr MgErr kNotReservedErr = 1027;
+
+// -- Methods and properties
+
+static KQRef* ResolveUnmarked(uint32_t ref)
+{
+    KQRef* const record = ResolveKQRef(ref);
+    return record && !(record->kqroFlags & kKqroMarked) ? record : nullptr;
+}
+
+MgErr KQRefDoMethod(uint32_t ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
+                    PStr errorText, MethAsyncRef** async, KQRefMethPB* block)
+{
+    const CallFrame frame(errorText, async);
+    KQRef* const record = ResolveUnmarked(ref);
+    const MgErr err =
+        record ? record->app->KQDoMethod(record, callerContext, method, count, parameters, options, errorText, async, block) : kBadKQRefErr;
+    return DefaultsAfterError(err, parameters, 0, uint32_t(count));
+}
+
+MgErr KQRefAttrVector(uint32_t ref, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error,
+                      uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData)
+{
+    const CallFrame frame(errorText, async);
+    *error = kNoErr;
+    *failingIndex = 0;
+    KQRef* const record = ResolveUnmarked(ref);
+    const MgErr err = record ? record->app->KQAttrVector(record, callerContext, count, vector, options, error, failingIndex, errorText, async, callerData)
+                             : kBadKQRefErr;
+    return DefaultsAfterError(err, vector, *failingIndex, count);
+}
+
+MgErr KQRefAbort(uint32_t ref)
+{
+    constexpr int32_t kAbort = 1004;
+    JQObjParamRec result;
+    return KQRefDoMethod(ref, nullptr, kAbort, 1, &result, PropMethOptions(), nullptr, nullptr, nullptr);
+}
+
+MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, PStr errorText)
+{
+    constexpr int32_t kSetControlValue = 1051;
+    JqVariant made;
+    JqVariant* value = &made;
+    if (type.IsJqVariant())
+        value = *static_cast<JqVariant**>(data);
+    else if (const MgErr err = made.SetContents(data, type))
+        return err;
+    JQObjParamRec parameters[3];  // the first is for a result
+    parameters[1].type = GetStringTD();
+    parameters[1].data = &control;
+    parameters[2].type = GetJqVariantTD();
+    parameters[2].data = &value;
+    return KQRefDoMethod(ref, nullptr, kSetControlValue, std::size(parameters), parameters, PropMethOptions(), errorText, nullptr, nullptr);
+}
+
+// -- Calls of compiled code
+
+MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace)
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    KQRef* const record = ResolveUnmarked(ref);
+    if (!record)
+        return kBadKQRefErr;
+    if (ContextInterface::IsRemoteExecution(record->app->GetContext()))
+        return kNotInThisSystemErr;
+    if (record->reservation != kKQRefReserved)
+        return kNotReservedErr;
+    *dataSpace = record->targetDS;
+    if (!record->targetDS)
+        return kBadKQRefErr;
+    record->callCount++;
+    return kNoErr;
+}
+
+MgErr KQRefFinishNativeCall(uint32_t ref)
+{
+    bool releases = false;
+    {
+        const ThMutexHolder holder(gKQRefMutex);
+        KQRef* const record = ResolveKQRef(ref);
+        if (!record || record->callCount == 0) {
+            DBG_REPORT(kDWarn, "KQRefFinishNativeCall: bad kqRef");
+            return kFailureErr;
+        }
+        releases = --record->callCount == 0 && record->kqroFlags & kKqroMarked;
+    }
+    if (releases && Component<IJQMain>::Get().PostUserEvent(kDestroyKQRefEvent, {ref}, false))
+        return KQRefDestroyMessage(ref);  // better here than never
+    return kNoErr;
+}

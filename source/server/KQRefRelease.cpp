@@ -1,0 +1,110 @@
+#include "core/DebugStream.h"
+#include "exec/cleanup/RefCleanup.h"
+#include "headless/interfaces/IJQMain.h"
+#include "server/KQRef.h"
+#include "server/KQRefCloseBatch.h"
+#include "server/RefnumArray.h"
+#include "units/Gexon.h"
+
+constinit std::atomic<uint32_t> gMustPostThisKQRefRelease = 0;
+
+constexpr uint32_t kStays = kKqroIsThisMask | kKqroStaysOnRelease;
+
+static void* AsArgument(uint32_t ref) { return reinterpret_cast<void*>(uintptr_t(ref)); }
+
+MgErr KQRefRelease(uint32_t ref)
+{
+    if (ref && ref == gMustPostThisKQRefRelease)
+        return PostKQRefRelease(ref);
+    KQRef* record = nullptr;
+    {
+        const ThMutexHolder holder(gKQRefMutex);
+        record = ResolveKQRef(ref);
+        if (!record || record->kqroFlags & kKqroMarked)
+            return kBadKQRefErr;
+        if (record->kqroFlags & kStays)
+            return kNoErr;
+        record->kqroFlags |= kKqroMarked;
+        if (record->callCount)
+            return kNoErr;  // the last call releases it
+    }
+    return record->app->Release(record);
+}
+
+void KQRefReleaseProc(void* ref, void*, void*, void*) { (void)KQRefRelease(uint32_t(reinterpret_cast<uintptr_t>(ref))); }
+
+MgErr KQRefPtrRelease(uint32_t* slot) { return slot && *slot ? KQRefRelease(std::exchange(*slot, 0)) : kNoErr; }
+
+MgErr PostKQRefRelease(uint32_t ref)
+{
+    return ref ? Component<IJQMain>::Get().WPostUserProc(KQRefReleaseProc, AsArgument(ref), nullptr, nullptr, nullptr) : kNoErr;
+}
+
+MgErr KQRefArrayRelease(const UHandle refs)
+{
+    const KQRefCloseBatchManager batch(true, false);
+    return RefnumArrayRelease(refs, KQRefRelease, CleanupOf(kReleaseKQRef));
+}
+
+MgErr RemoveAutoRefReleaseFlag(uint32_t ref)
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    if (KQRef* const record = ResolveKQRef(ref))
+        record->kqroFlags &= ~kKqroAutoRelease;
+    return kNoErr;
+}
+
+MgErr RemoveAutoRefArrayReleaseFlag(const UHandle refs) { return RefnumArrayRelease(refs, RemoveAutoRefReleaseFlag, nullptr); }
+
+MgErr KQRefDestroyMessage(uint32_t ref)
+{
+    KQRef* record = nullptr;
+    {
+        const ThMutexHolder holder(gKQRefMutex);
+        record = ResolveKQRef(ref);
+        if (!record)
+            return kNoErr;
+        if (record->kqroFlags & kKqroReleasing)
+            return kNoErr;
+        const bool isThis = record->kqroFlags & kKqroIsThisMask, marked = record->kqroFlags & kKqroMarked;
+        if (!(record->kqroFlags & kStays) && !(marked && record->callCount == 0)) {
+            DBG_REPORT(kDWarn, "KQRefDestroyMessage: isThis=" << (isThis ? "T" : "F") << "; marked=" << (marked ? "T" : "F")
+                                                              << "; callCount=" << record->callCount);
+            return kNoErr;
+        }
+    }
+    return record->app->Release(record);
+}
+
+// Calls of the unit may still be under way. Their references end with them, and must not look for it then.
+static void ForgetUnit(uint32_t ref)
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    KQRef* record = nullptr;
+    if (gKQRefJar.GetCookieInfo(ref, &record))
+        return;
+    record->targetKQ = nullptr;
+    record->targetDS = record->dataSpaceOverride = nullptr;
+}
+
+int32_t DisposeKQRefList(Gexon* unit)
+{
+    if (!unit->m_refList)
+        return 0;
+    unit->SetPurgeability(false);
+    const std::vector<uint32_t> refs = RefsOfKQ(unit);
+    for (auto ref = refs.rbegin(); ref != refs.rend(); ++ref) {
+        KQRef* record = nullptr;
+        if (gKQRefJar.GetCookieInfo(*ref, &record))
+            continue;
+        (void)(record->kqroFlags & kStays ? KQRefDestroyMessage(*ref) : KQRefRelease(*ref));
+        ForgetUnit(*ref);
+    }
+    {
+        const ThMutexHolder holder(gKQRefMutex);
+        unit->m_refList.reset();
+        unit->m_uncountedRefs = 0;
+    }
+    unit->SetPurgeability(true);
+    return 0;
+}

@@ -1,0 +1,15 @@
+#include "server/ServerCalls.h"
+#include "core/DebugStream.h"
+
+PropMethOptions::PropMethOptions(uint32_t word) : m_word(word)
+{
+    if (word & ~(kLocalCaller | kGoOnAfterErrors))
+        DBG_REPORT(kDWarn, "setting invalid options(" << DbgFmtHex(word) << ")");
+}
+
+void ResetVectToDefault(JQObjParamRec* vector, int32_t from, int32_t to)
+{
+    for (int32_t i = from; i < to; i++)
+        if (vector[i].flags & kParamIsRead && vector[i].data && vector[i].type)
+            (void)vector[i].type.ResetToDefaultData(vector[i].data);  // it keeps what it has where there is no memory for more
+}

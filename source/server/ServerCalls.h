@@ -1,0 +1,92 @@
+// Properties and methods as clients ask for them: of the application, of units, and of what lies in them.
+#pragma once
+#include "headless/interfaces/Forward.h"
+#include "text/strings/LString.h"
+#include "types/core/descriptors/TDR.h"
+
+constexpr MgErr kNotInThisSystemErr = 1043;  // but in one where programs are written
+
+enum JQObjParamFlags : uint32_t {
+    kParamIsRead = 0x1,       // of a property. Else it is written
+    kParamHasPath = 0x2,      // path instead of id
+    kParamHasOwnFlags = 0x4,
+    kParamHasOwnFlagsAndDescriptor = 0x8,
+};
+
+// One property of a vector, or one parameter of a method. Compiled code makes them, too.
+struct JQObjParamRec {
+    uint32_t flags = 0;
+    union {
+        uint32_t id = 0;
+        const uint32_t* path;  // the number of ids, then the ids: each but the last leads to an object
+    };
+    void* descriptor = nullptr;
+    TDR type;
+    uint32_t ownFlagsHigh = 0;
+    uint32_t ownFlagsLow = 0;
+    void* data = nullptr;      // null: the entry is skipped
+    uint32_t reserved = 0;
+};
+static_assert(sizeof(JQObjParamRec) == 32);
+
+// Gives what entries [from, to) should have read the default of its type.
+void ResetVectToDefault(JQObjParamRec* vector, int32_t from, int32_t to);
+
+class PropMethOptions {
+public:
+    enum Option : uint32_t {
+        kLocalCaller = 0x200,       // from inside the engine: what is refused to clients elsewhere is allowed
+        kGoOnAfterErrors = 0x1000,  // a vector is worked off to its end, and its first error reported
+    };
+    PropMethOptions() = default;
+    explicit PropMethOptions(uint32_t word);  // other bits are reported, and kept
+    bool Has(Option option) const { return m_word & option; }
+    uint32_t Word() const { return m_word; }
+
+private:
+    uint32_t m_word = 0;
+};
+
+// A method of an object.
+struct JQMethCallRec {
+    uint32_t kind;  // 0, 4: of a plug-in, 8: external
+    int32_t method;
+    uint32_t flagsHigh;
+    uint32_t flagsLow;
+    int32_t count;
+    JQObjParamRec* parameters;
+};
+
+// What compiled code posts to read or write properties, or to call a method. Its begin is ExecPostedProcPB's.
+struct KQRefPB {
+    uint32_t occurrence = 0;
+    uint32_t resumption = 0;
+    QElement* clump = nullptr;
+    struct ExecPostedProcRec* record = nullptr;
+    void* reply = nullptr;            // an AsyncRef while the answer is on its way
+    uint32_t reserved = 0;
+    MgErr error = kNoErr;
+    LStrHandle errorText = nullptr;
+    int32_t classId = 0;
+    uint32_t ref = 0;                 // ~0: the caller's unit itself, or the panel object named by controlId
+    Gexon* caller = nullptr;
+    int32_t controlId = 0;
+};
+
+struct KQRefAttrPB : KQRefPB {
+    uint32_t count = 0;
+    JQObjParamRec* properties = nullptr;
+    MgErr entryError = kNoErr;        // of the property that failed
+    uint32_t failingIndex = 0;        // which one, from 1
+    uint32_t goesOnAfterErrors = 0;
+};
+
+struct KQRefMethPB : KQRefPB {
+    int32_t method = 0;
+    int32_t count = 0;
+    JQObjParamRec* parameters = nullptr;
+    uint32_t kind = 0;                // these three as in JQMethCallRec
+    uint32_t flagsHigh = 0;
+    uint32_t flagsLow = 0;
+};
+static_assert(sizeof(KQRefPB) == 0x30 && sizeof(KQRefAttrPB) == 0x44 && sizeof(KQRefMethPB) == 0x48);

@@ -1,0 +1,54 @@
+#include "server/ThisApp.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "text/strings/StringFmtPrint.h"
+#include <cstdarg>
+#include <cstring>
+
+ThisApp::ThisApp(JQContext* context) : AppRefCore(context), m_selfRef(gAppRefJar.NewCookie(this)) {}
+
+ThisApp::~ThisApp()
+{
+    if (m_selfRef)
+        gAppRefJar.DisposeCookie(m_selfRef);
+}
+
+uint32_t ThisApp::CreateJQAppReference() { return GetContext()->StateFlags() & kContextMarked ? 0 : NewAppRef(); }
+
+MgErr ThisApp::ReleaseAppRef(uint32_t appRef)
+{
+    if (!gAppRefJar.IsValid() || appRef == m_selfRef || appRef == kLocalAppRef)
+        return kNoErr;
+    if (appRef == 0)
+        return kBadAppRefErr;
+    JQContext* const context = GetContext();
+    context->AddRef();  // without it, this object could go with the refnum
+    const MgErr err = FreeAppRef(appRef);
+    context->ReleaseRefLater();
+    return err;
+}
+
+int32_t ThisApp::DieIfUnreferenced()
+{
+    const int32_t count = NumAppRefs();
+    if (!count)
+        GetContext()->Purge();
+    return count;
+}
+
+MgErr ThisApp::TypeCastKQRef(KQRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**)
+{
+    return kNotInThisSystemErr;
+}
+
+void ThisApp::DPrintfAppRef(const char* format, ...) const
+{
+    char text[512] = "ThisApp*";
+    if (format) {
+        va_list args;
+        va_start(args, format);
+        text[SPrintfv(text, sizeof text - 1, format, int32_t(strlen(format)), args)] = 0;
+        va_end(args);
+    }
+    DBG_REPORT(kDPrintf, text << ": ThisApp=" << static_cast<const void*>(this) << ";\tm_selfRef=" << m_selfRef << ";\tnumOpenAppRefs=" << NumAppRefs() << ";");
+}

@@ -1,0 +1,142 @@
+// Units that call methods of classes, and what they were compiled for.
+#include "classes/api/ClassMembersTesting.h"
+
+namespace {
+
+class ClassCallers : public ClassMembersTest {
+protected:
+    ClassCallers()
+    {
+        Write("A.jqclass", "", {{"draw.kq", true}});
+        Write("B.jqclass", "A.jqclass", {{"draw.kq", true}});
+        b = LoadClass("B.jqclass");
+        a = b ? b->GetParentClassLibrary() : nullptr;
+    }
+    void SetUp() override { ASSERT_TRUE(a && API(a) && API(b)) << m_err; }
+
+    template <class Ref = KQToUDClassAPILinkRef>
+    Ref* Refer(Gexon* caller, const UDClassLibrary* library, const UDClassAPILinkCache& cache = {}, InvokeUsage usage = kAPIMethod)
+    {
+        auto* const ref = new Ref(library->MakeClassAPIIdentity(usage, "draw.kq"), ObjectOf(caller), cache);
+        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
+        return ref;
+    }
+    static bool WasMarked(const Gexon* caller) { return !(caller->m_persistFlags2 & kFits); }
+    Gexon* Caller(const std::string& name)
+    {
+        Gexon* const unit = Unit(name);
+        unit->m_persistFlags2 |= kFits;
+        return unit;
+    }
+
+    static constexpr KQPersistFlags2 kFits{0x100};
+    UDClassLibrary *a, *b;
+};
+
+TEST_F(ClassCallers, LearnHowTheMethodIs)
+{
+    Gexon* const draw = Unit("A.jqclass:draw.kq", true);
+    Gexon* const caller = Caller("main.kq");
+    const UDClassAPILinkCache& cache = Refer(caller, a)->Cache();
+    EXPECT_EQ(cache.version, a->Version());
+    EXPECT_NE(cache.linkState, UDClassAPILinkCache::kLinkIsInternal);
+    EXPECT_TRUE(cache.mayAccess);
+    EXPECT_EQ(cache.functionType, draw->GetCPTM());
+    EXPECT_FALSE(WasMarked(caller)) << "it was compiled for nothing else";
+    EXPECT_EQ(Refer(Caller("A.jqclass:other.kq"), a)->Cache().linkState, UDClassAPILinkCache::kLinkIsInternal);
+}
+
+TEST_F(ClassCallers, AreMarkedWhenItIsAnotherOne)
+{
+    const TDR pane = Unit("A.jqclass:draw.kq", true)->GetCPTM();
+    UDClassAPILinkCache saved{a->Version(), UDClassAPILinkCache::kLinkIsExternal, true, 0, pane};
+    struct {
+        const char* name;
+        void (*change)(UDClassAPILinkCache*);
+        bool isMarked;
+    } const cases[] = {
+        {"same.kq", [](UDClassAPILinkCache*) {}, false},
+        {"version.kq", [](UDClassAPILinkCache* cache) { cache->version.build++; }, true},
+        {"type.kq", [](UDClassAPILinkCache* cache) { cache->functionType = MethodPane(GetuB(), kTerminalDynamicDispatch); }, true},
+        {"member.kq", [](UDClassAPILinkCache* cache) { cache->linkState = UDClassAPILinkCache::kLinkIsInternal; }, true},
+        {"access.kq", [](UDClassAPILinkCache* cache) { cache->mayAccess = false; }, true},
+    };
+    for (const auto& c : cases) {
+        UDClassAPILinkCache cache = saved;
+        c.change(&cache);
+        Gexon* const caller = Caller(c.name);
+        Refer(caller, a, cache);
+        EXPECT_EQ(WasMarked(caller), c.isMarked) << c.name;
+    }
+}
+
+TEST_F(ClassCallers, OfTheParentMayReachTheChild)
+{
+    Gexon* const override = Unit("B.jqclass:draw.kq", true);
+    const KQToUDClassAPILinkRef* const call = Refer(Caller("main.kq"), a);
+    UDClassAPILinkCache onlyParent;
+    onlyParent.callParentNodes = UDClassAPILinkCache::kAllCallParentNodes;
+    const KQToUDClassAPILinkRef* const parentCall = Refer(Caller("other.kq"), a, onlyParent);
+    Refer(override, a, onlyParent);
+    Refer(Caller("direct.kq"), b);
+    EXPECT_EQ(CollectDynamicCallers(API(b)), (std::vector<LinkObj*>{call->GetRefer()}));
+    EXPECT_EQ(CollectDynamicCallerRefs(API(b)), (std::vector<LinkRef*>{const_cast<KQToUDClassAPILinkRef*>(call), const_cast<KQToUDClassAPILinkRef*>(parentCall)}));
+    EXPECT_TRUE(CollectDynamicCallers(API(a)).empty());
+    EXPECT_FALSE(API(b)->HasConsentToPurge());
+}
+
+TEST_F(ClassCallers, BringTheClassAndItGoesWithThem)
+{
+    {
+        const AutoCloseOperation closing(true, false, true, 0, nullptr);
+        EXPECT_EQ(b->RemoveRecurse(), kNoErr);
+    }
+    ASSERT_FALSE(FindClassLibraryLinkObj(Ident("A.jqclass")));
+    Gexon* const caller = Caller("main.kq");
+    auto* const ref = new KQToUDClassAPILinkRef(ClassAPIIdentity(Ident("B.jqclass", "/c/B.jqclass"), kAPIMethod, "draw.kq"), ObjectOf(caller));
+    EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 1), kNoErr);
+    ASSERT_TRUE(ref->GetRefee());
+    EXPECT_TRUE(FindClassLibraryLinkObj(Ident("A.jqclass")));
+    EXPECT_EQ(caller->m_linkObj->RemoveRecurse(), kNoErr);
+    EXPECT_FALSE(FindClassLibraryLinkObj(Ident("B.jqclass")));
+    EXPECT_FALSE(FindClassLibraryLinkObj(Ident("A.jqclass")));
+}
+
+TEST_F(ClassCallers, OfWhatIsntThereStayWithoutIt)
+{
+    MgErr err = kNoErr;
+    LoadState load(a->Identity(), LoadStateFlags::kNoSearch);
+    EXPECT_FALSE(LoadAPILinkObj(&err, a->MakeClassAPIIdentity(kAPIMethod, "none.kq"), &load));
+    EXPECT_EQ(err, kNotFoundErr);
+    EXPECT_FALSE(LoadAPILinkObj(&err, ClassAPIIdentity(Ident("None.jqclass", "/c/None.jqclass"), kAPIMethod, "draw.kq"), &load));
+    EXPECT_EQ(err, kNotFoundErr);
+    EXPECT_FALSE(LoadAPILinkObj(nullptr, Ident("draw.kq"), &load));
+}
+
+// References to data of a class that keeps them to itself.
+TEST_F(ClassCallers, OfDataMayHaveToBeMembers)
+{
+    struct {
+        uint32_t flagsOfA, flagsOfB;
+        const char* caller;
+        bool isMarked;
+    } const cases[] = {
+        {0, 0, "1.kq", false},
+        {0, kClassRefsToSelfLimited, "2.kq", true},
+        {0, kClassRefsToSelfLimited, "B.jqclass:3.kq", false},
+        {kClassRefsToSelfLimited, 0, "4.kq", false},
+        {kClassRefsToChildrenLimited, kClassRefsToSelfLimited, "B.jqclass:5.kq", true},
+        {kClassRefsToChildrenLimited, 0, "A.jqclass:6.kq", false},
+    };
+    for (const auto& c : cases) {
+        for (UDClassLibrary* const library : {a, b})
+            library->ClearClassFlags(kClassRefsToSelfLimited | kClassRefsToChildrenLimited);
+        a->SetClassFlags(c.flagsOfA);
+        b->SetClassFlags(c.flagsOfB);
+        Gexon* const caller = Caller(c.caller);
+        Refer<DataValueRefKQToUDClassAPILinkRef>(caller, b);
+        EXPECT_EQ(WasMarked(caller), c.isMarked) << c.caller;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,53 @@
+// Classes with members that a test makes itself, without files of their own.
+#pragma once
+#include "classes/api/MemberItems.h"
+#include "classes/ClassTesting.h"
+#include "libraries/project/ItemTypeNames.h"
+#include "types/kinds/containers/TDFunction.h"
+#include "units/KQFactory.h"
+#include "units/KQKinds.h"
+
+inline TDR MethodPane(const TDR& terminal, uint32_t flags)
+{
+    TDWFunction pane(nullptr);
+    EXPECT_EQ(pane.AppendEltTD(terminal), kNoErr);
+    EXPECT_EQ(pane.AppendTerminalFlags(flags), kNoErr);
+    return pane.CheckIn();
+}
+
+class ClassMembersTest : public ClassTest {
+protected:
+    // "A: +draw.kq help.kq": members, of which a plus says that calls of them are dispatched.
+    void Write(const std::string& name, const std::string& parent, std::vector<ClassMember> members)
+    {
+        ClassFile file(name);
+        file.parent = parent;
+        file.members = std::move(members);
+        file.Write();
+    }
+    // The unit of that name, as if it had been loaded. In a class it is a member.
+    Gexon* Unit(const std::string& name, bool isDispatched = false, const TDR& terminal = GetiL())
+    {
+        const LinkIdentity identity = Ident(name, "/c/" + Ident(name).FileName());
+        Gexon* const unit = CreateKQOfKind(kStandardKQ, identity, nullptr);
+        unit->SetCPTM(MethodPane(terminal, isDispatched ? kTerminalDynamicDispatch : 0));
+        EXPECT_TRUE(CreateKQLinkObj(&m_err, nullptr, unit, kKQLinkObjType, identity, false)) << m_err;
+        if (const size_t colon = name.rfind(':'); colon != std::string::npos)
+            EXPECT_EQ(LinkRef::CompleteCreation(new KQToLibRef(Ident(name.substr(0, colon)), ObjectOf(unit)), nullptr, 0), kNoErr);
+        return unit;
+    }
+    static KQLinkObj* ObjectOf(Gexon* unit) { return static_cast<KQLinkObj*>(unit->m_linkObj); }
+    static void Unload(Gexon* unit)
+    {
+        const AutoCloseOperation closing(true, false, true, 0, nullptr);
+        EXPECT_EQ(unit->m_linkObj->RemoveNoRecurse(), kNoErr);
+    }
+    static UDClassAPILinkObj* API(const UDClassLibrary* library, InvokeUsage usage = kAPIMethod, const char* member = "draw.kq")
+    {
+        return library->FindClassAPI(usage, member, nullptr);
+    }
+    MemberKQItem* Member(UDClassLibrary* library, const std::string& name)
+    {
+        return static_cast<MemberKQItem*>(library->FindKQItem(Ident(library->Identity().GetDelimitedName() + ":" + name)));
+    }
+};
