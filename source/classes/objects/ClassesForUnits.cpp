@@ -69,6 +69,20 @@ public:
             if (UDClassAPILinkObj* const api = APIOf(refs.Current()->GetRefee()); api && !api->IsOverriddenBy(object))
                 AddOverridingAPIs(api, refees);
     }
+    void GetImpliedAPIRefees(LinkObj* method, std::vector<LinkObj*>* refees) override
+    {
+        if (UDClassAPILinkObj* const api = APIOf(method))
+            AddOverridingAPIs(api, refees);
+    }
+    bool OnlyCallsParent(const LinkRef* toMethod) override
+    {
+        return toMethod->InheritsFrom(KQToUDClassAPILinkRef::kType) && static_cast<const KQToUDClassAPILinkRef*>(toMethod)->OnlyCallsParent();
+    }
+    Gexon* GetDispatchedKQ(const LinkObj* method) override
+    {
+        const UDClassAPILinkObj* const api = APIOf(const_cast<LinkObj*>(method));
+        return api && IsDispatchedUsage(api->Usage()) ? api->GetKQ() : nullptr;
+    }
     MgErr APIIdentToKQIdent(const LinkIdentity& method, LinkIdentity* unit) override
     {
         return CodeOf([&] { *unit = ::APIIdentToKQIdent(method); });

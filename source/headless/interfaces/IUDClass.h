@@ -17,6 +17,7 @@ public:
     virtual void GetImpliedRefees(LinkObj*, std::vector<LinkObj*>*) {}
     virtual void GetImpliedAPIRefees(LinkObj* method, std::vector<LinkObj*>*) {}  // the methods of all children that override it
     virtual bool OnlyCallsParent(const LinkRef* toMethod) { return false; }       // so overrides are never reached
+    virtual Gexon* GetDispatchedKQ(const LinkObj* method) { return nullptr; }     // behind a method whose calls are dispatched
     // The unit that implements a method, by the method's identity. Else the error of the names.
     virtual MgErr APIIdentToKQIdent(const LinkIdentity& method, LinkIdentity* unit) { return 7; }
     virtual int32_t MarkAppRefers_API(Gexon*, uint64_t mark, uint64_t visited) { return 0; }

@@ -1,4 +1,5 @@
 #include "linker/units/KQLinkerCallbacks.h"
+#include "headless/interfaces/IUDClass.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/units/CallCycles.h"
 #include "linker/units/DSLinkObj.h"
@@ -8,6 +9,12 @@
 LinkObj* KQLinkerCallbacks::GetLinkObj(DataSpace* dataSpace) { return dataSpace ? FindDSLinkObjForKQ(dataSpace) : nullptr; }
 LinkObj* KQLinkerCallbacks::GetLinkObj(Gexon* unit) { return unit->m_linkObj; }
 Gexon* KQLinkerCallbacks::GetKQForLinkObj(const LinkObj* object) { return GetKQFromLinkObj(object); }
+Gexon* KQLinkerCallbacks::GetKQForLinkObj_ScaryImpending2010Release(const LinkObj* object)
+{
+    Gexon* const unit = GetKQFromLinkObj(object);
+    return unit ? unit : Component<IUDClass>::Get().GetDispatchedKQ(object);
+}
+
 GenericList<DataSpace*>* KQLinkerCallbacks::GetMultiPubs(DSLinkObj* object) { return object->GetMultiPubs(); }
 
 MgErr KQLinkerCallbacks::CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, QuadChar type)

@@ -8,7 +8,7 @@ public:
     LinkObj* GetLinkObj(Gexon* unit) override;
     Gexon* GetKQForLinkObj(const LinkObj* object) override;
     [[nodiscard]] MgErr CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, QuadChar type) override;
-    Gexon* GetKQForLinkObj_ScaryImpending2010Release(const LinkObj* object) override { return GetKQForLinkObj(object); }
+    Gexon* GetKQForLinkObj_ScaryImpending2010Release(const LinkObj* object) override;
     LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, QuadChar type, LoadState* load, LinkRef* reference) override;
     GenericList<DataSpace*>* GetMultiPubs(DSLinkObj* object) override;
     void NotifyKQOfChangedLink(Gexon* unit, const LinkOffsetList*) override;

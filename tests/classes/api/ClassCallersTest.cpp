@@ -1,5 +1,6 @@
 // Units that call methods of classes, and what they were compiled for.
 #include "classes/api/ClassMembersTesting.h"
+#include "classes/objects/ClassesForUnits.h"
 
 namespace {
 
@@ -83,6 +84,14 @@ TEST_F(ClassCallers, OfTheParentMayReachTheChild)
     EXPECT_EQ(CollectDynamicCallerRefs(API(b)), (std::vector<LinkRef*>{const_cast<KQToUDClassAPILinkRef*>(call), const_cast<KQToUDClassAPILinkRef*>(parentCall)}));
     EXPECT_TRUE(CollectDynamicCallers(API(a)).empty());
     EXPECT_FALSE(API(b)->HasConsentToPurge());
+
+    IUDClass& classes = *GetClassesForUnits();
+    EXPECT_FALSE(classes.OnlyCallsParent(call));
+    EXPECT_TRUE(classes.OnlyCallsParent(parentCall));
+    std::vector<LinkObj*> overrides;
+    classes.GetImpliedAPIRefees(API(a), &overrides);
+    EXPECT_EQ(overrides, std::vector<LinkObj*>{API(b)});
+    EXPECT_EQ(classes.GetDispatchedKQ(API(b)), override);
 }
 
 TEST_F(ClassCallers, BringTheClassAndItGoesWithThem)
