@@ -27,10 +27,11 @@ private:
     void AddCalledUnits(LinkObj* object, Gexon* unit);
     void AddCalledDataSpaces(DSHeader* header);
     MgErr AddReferences(LinkObj* object);
-    void AddReference(const LinkRef* ref, LinkObj* refee);
+    MgErr AddReference(const LinkRef* ref, LinkObj* refee);
     MgErr AddMissing(const LinkRef* ref);
-    MgErr AddMissingMethod(const LinkRef* ref);
-    void AddMethod(const LinkRef* ref, LinkObj* method);
+    MgErr AddMissingMethod(const LinkIdentity& method);
+    MgErr AddMethod(const LinkRef* ref, LinkObj* method);
+    MgErr AddUnitOfMethod(LinkObj* method, const LinkIdentity& identity, bool mayHide);
 
     bool IsWanted(const Gexon* unit, bool isStatic) const;
     bool MayShow(const Gexon* unit) const { return m_options.hiddenUnits || !Component<IJQLibrary>::Get().IsKQHiddenInPackedLibrary(unit); }
@@ -106,31 +107,41 @@ static bool IsMethodOfUnit(const LinkRef* ref)
     return !ref->Identity().FileName().starts_with(kOther);
 }
 
-void DependencyWalk::AddMethod(const LinkRef* ref, LinkObj* method)
+// Methods are named after their class: the unit behind one has another identity.
+MgErr DependencyWalk::AddMissingMethod(const LinkIdentity& method)
 {
-    IUDClass& classes = Component<IUDClass>::Get();
-    if (m_options.classMethods == KQDependencyOptions::kNoMethods || !IsMethodOfUnit(ref))
-        return;
-    if (Gexon* const unit = Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj_ScaryImpending2010Release(method); unit && MayShow(unit))
-        Add(unit);
-    if (m_options.classMethods != KQDependencyOptions::kAllOverrides || !m_expandedMethods.insert(method).second)
-        return;
-    std::vector<LinkObj*> overrides;
-    classes.GetImpliedRefees(method, &overrides);
-    for (const LinkObj* each : overrides)
-        if (Gexon* const unit = Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj_ScaryImpending2010Release(each))
-            Add(unit);
-}
-
-MgErr DependencyWalk::AddMissingMethod(const LinkRef* ref)
-{
-    if (m_options.classMethods == KQDependencyOptions::kNoMethods || !IsMethodOfUnit(ref))
-        return kNoErr;
     LinkIdentity unit;
-    const MgErr err = Component<IUDClass>::Get().APIIdentToKQIdent(ref->Identity(), &unit);
+    const MgErr err = Component<IUDClass>::Get().APIIdentToKQIdent(method, &unit);
     if (!err)
         m_identities.insert(unit);
     return err;
+}
+
+MgErr DependencyWalk::AddUnitOfMethod(LinkObj* method, const LinkIdentity& identity, bool mayHide)
+{
+    Gexon* const unit = Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj_ScaryImpending2010Release(method);
+    if (!unit)
+        return m_options.missing ? AddMissingMethod(identity) : kNoErr;
+    if (!mayHide || MayShow(unit))
+        Add(unit);
+    return kNoErr;
+}
+
+MgErr DependencyWalk::AddMethod(const LinkRef* ref, LinkObj* method)
+{
+    if (m_options.classMethods == KQDependencyOptions::kNoMethods || !IsMethodOfUnit(ref))
+        return kNoErr;
+    if (const MgErr err = AddUnitOfMethod(method, ref->Identity(), true))
+        return err;
+    IUDClass& classes = Component<IUDClass>::Get();
+    if (m_options.classMethods != KQDependencyOptions::kAllOverrides || classes.OnlyCallsParent(ref) || !m_expandedMethods.insert(method).second)
+        return kNoErr;
+    std::vector<LinkObj*> overrides;
+    classes.GetImpliedAPIRefees(method, &overrides);
+    for (LinkObj* each : overrides)
+        if (const MgErr err = AddUnitOfMethod(each, each->Identity(), false))
+            return err;
+    return kNoErr;
 }
 
 MgErr DependencyWalk::AddMissing(const LinkRef* ref)
@@ -138,36 +149,32 @@ MgErr DependencyWalk::AddMissing(const LinkRef* ref)
     if (!m_options.missing)
         return kNoErr;
     if (ref->InheritsFrom(kMethodRef))
-        return AddMissingMethod(ref);
+        return m_options.classMethods != KQDependencyOptions::kNoMethods && IsMethodOfUnit(ref) ? AddMissingMethod(ref->Identity()) : kNoErr;
     if (ref->InheritsFrom(KQToStaticKQLinkRef::kType) ? m_options.staticCalls : ref->GetRefeeType() == kAnyKQLinkObjType)
         m_identities.insert(ref->Identity());
     return kNoErr;
 }
 
-void DependencyWalk::AddReference(const LinkRef* ref, LinkObj* refee)
+MgErr DependencyWalk::AddReference(const LinkRef* ref, LinkObj* refee)
 {
     if (ref->InheritsFrom(kMethodRef))
         return AddMethod(ref, refee);
     Gexon* const unit = refee->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(refee) : nullptr;
     if (!unit)
-        return;
-    if (ref->InheritsFrom(KQToStaticKQLinkRef::kType)) {
-        if (m_options.staticCalls && IsWanted(unit, true))
-            Add(unit);
-        return;
-    }
+        return kNoErr;
     const bool isDisabledCall = unit->Kind() == kStandardKQ && m_options.standardUnits && MayShow(unit) && ref->IsRefDisabled(nullptr);
-    if (IsWanted(unit, false) || isDisabledCall)
+    if (ref->InheritsFrom(KQToStaticKQLinkRef::kType) ? m_options.staticCalls && IsWanted(unit, true) : IsWanted(unit, false) || isDisabledCall)
         Add(unit);
+    return kNoErr;
 }
 
 MgErr DependencyWalk::AddReferences(LinkObj* object)
 {
-    for (AllRefsIterator refs(object->GetRefs()); refs.More(); refs.Next())
-        if (LinkObj* const refee = refs.Current()->GetRefee())
-            AddReference(refs.Current(), refee);
-        else if (const MgErr err = AddMissing(refs.Current()))
+    for (AllRefsIterator refs(object->GetRefs()); refs.More(); refs.Next()) {
+        LinkObj* const refee = refs.Current()->GetRefee();
+        if (const MgErr err = refee ? AddReference(refs.Current(), refee) : AddMissing(refs.Current()))
             return err;
+    }
     return kNoErr;
 }
 

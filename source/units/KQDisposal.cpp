@@ -47,8 +47,8 @@ int32_t Gexon::SetPurgeability(bool purgeable)
         DBG_REPORT(kDWarnInternal, "SetPurgeability TRUE became negative for " << m_identity);
     else
         DBG_REPORT(kDWarnInternal, "SetPurgeability FALSE was negative for " << m_identity);
-    while (m_holdCount < least)
-        m_holdCount++;
+    for (int32_t now = m_holdCount; now < least && !m_holdCount.compare_exchange_weak(now, least);) {
+    }
     return count;
 }
 
@@ -57,8 +57,8 @@ bool KQHoldCountIsZero(const Gexon* unit) { return unit->m_holdCount == 0; }
 
 static void DropHolds(Gexon* unit)
 {
-    while (unit->m_holdCount > 0)
-        unit->m_holdCount--;
+    for (int32_t now = unit->m_holdCount; now > 0 && !unit->m_holdCount.compare_exchange_weak(now, 0);) {
+    }
 }
 
 bool KQIsPurgeableCore(Gexon* unit)
@@ -164,14 +164,15 @@ bool Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)
         server.ProtocolGlobals_RemotePanelCloseInstrument(this);
     SetPurgeability(true);
 
-    const bool removes = request == kRemove || (request == kRemoveIfFree && IsPurgeable());
+    const bool stays = request == kClean || request == kCleanForced;
+    const bool removes = request == kRemove || (!stays && IsPurgeable());
     if (removes && m_linkObj) {
         m_linkObj->RemoveRecurse();
     } else if (removes) {
         DisposeInstrument(this, true);
     } else if (!(m_persistFlags1 & kErrors)) {
         m_instrState |= kKQStaysLoaded;
-        Component<IEditor>::Get().ClearKQEdit(this, request != kClean && request != kCleanForced, 1, 0);
+        Component<IEditor>::Get().ClearKQEdit(this, !stays, 1, 0);
     }
     server.KQRefCloseBatchManager_Finish(batch);
     server.DeleteKQRefCloseBatchManager(batch);
@@ -220,10 +221,12 @@ static void TellClients(Gexon* unit)
 static void DisposeDataSpaceOf(Gexon* unit)
 {
     DataSpace* const dataSpace = unit->m_execution.dataBlock;
-    if (dataSpace)
-        DisposeDataSpace(dataSpace);
-    unit->m_execution.dataBlock = nullptr;
+    if (!dataSpace)
+        return;
+    // References to the original that ran the clone go back to the original's own.
     Component<IAppServerExec>::Get().UpdateKQRefsTargetDS(unit->GetOriginal(), dataSpace);
+    DisposeDataSpace(dataSpace);
+    unit->m_execution.dataBlock = nullptr;
 }
 
 void RTCleanupCloseKQ(Gexon* unit)

@@ -31,10 +31,7 @@ static bool HasDynamicDispatchInput(Gexon* unit) { return Component<IUDClass>::G
 static int32_t LibraryError(Gexon* unit, void* errList, void* reply)
 {
     constexpr KQFlags6 kToleratedOutsideLibrary{0x80000000};
-    LinkObj* object = unit->m_linkObj;
-    if (unit->m_deferLibraryCheck || unit->IsClone() || !object || object->HasFlags(kObjIncomplete))
-        return 0;
-    LinkRef* toLibrary = FindFirstRefOfType(object->GetRefs(), nullptr);
+    LinkRef* toLibrary = FindFirstRefOfType(unit->m_linkObj->GetRefs(), nullptr);
     if ((!toLibrary || (toLibrary->GetRefee() && !unit->IsClassMember())) && HasDynamicDispatchInput(unit))
         return 21;
     if (!toLibrary)
@@ -52,9 +49,10 @@ static int32_t LibraryError(Gexon* unit, void* errList, void* reply)
 
 int32_t SetOrClearBadKQLibrary(Gexon* unit, bool apply, void* errList, void* reply)
 {
-    const int32_t error = LibraryError(unit, errList, reply);
-    if (!apply || !unit->m_linkObj)
-        return error;
+    const bool canTell = !unit->m_deferLibraryCheck && !unit->IsClone() && unit->m_linkObj && !unit->m_linkObj->HasFlags(kObjIncomplete);
+    const int32_t error = canTell ? LibraryError(unit, errList, reply) : 0;
+    if (!apply || !canTell)
+        return error;  // what was found before still holds
     const bool wasBad = unit->m_linkObj->IsSelfBad();
     unit->m_persistFlags1 &= ~kKQBadLibrary;
     if (error)

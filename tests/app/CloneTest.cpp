@@ -208,6 +208,9 @@ TEST_F(CloneTest, PoolsClonesForCalls)
     ClonePool* const pool = m_unit->m_clonePool;
     ASSERT_TRUE(pool);
     EXPECT_EQ(m_unit->m_execution.dataBlock->Header()->clonePool, pool);
+    uint8_t& priority = m_unit->m_execution.dataBlock->Header()->lookupPriority;
+    const uint8_t own = std::exchange(priority, 3);  // as an urgent caller makes it
+    pool->PropagatePriority();
     std::vector<DataSpace*> taken;
     for (int i = 0; i < 5; i++)  // it grows when it is empty
         taken.push_back(pool->GetElt());
@@ -215,9 +218,12 @@ TEST_F(CloneTest, PoolsClonesForCalls)
     EXPECT_EQ(taken, pool->Clones());
     for (size_t i = 0; i < taken.size(); i++) {
         EXPECT_EQ(taken[i]->Header()->clonePool, pool);
+        EXPECT_EQ(taken[i]->Header()->lookupPriority, 3);
         EXPECT_EQ(taken[i]->Header()->unit->m_cloneNumber, int32_t(i) + 1);
         EXPECT_TRUE(pool->ReleaseElt(taken[i]));
     }
+    priority = own;
+    pool->PropagatePriority();
     EXPECT_EQ(Run(taken[3]->Header()->unit, 1), 3);
     DropReentrantClones(m_unit);
     EXPECT_EQ(m_unit->m_clonePool, nullptr);

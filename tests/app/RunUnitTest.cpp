@@ -3,6 +3,8 @@
 #include "app/events/MainEvents.h"
 #include "app/events/MainLoop.h"
 #include "app/StartedEngine.h"
+#include "classes/library/UDClassLibrary.h"
+#include "classes/objects/OMUDClass.h"
 #include "context/ContextApi.h"
 #include "exec/calls/ResetList.h"
 #include "exec/cleanup/CleanupTable.h"
@@ -13,6 +15,7 @@
 #include "headless/interfaces/IJQMain.h"
 #include "loading/KQLoad.h"
 #include "loading/OpenInstrument.h"
+#include "support/ClassFiles.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
 #include "support/PrefFile.h"
@@ -495,4 +498,22 @@ TEST_F(RunUnitTest, NamesUnitsMadeOfTemplates)
     EXPECT_NE(first->m_identity.GetDelimitedName(), second->m_identity.GetDelimitedName());
     for (Gexon* unit : {first, second})
         RemoveUnit(unit);
+}
+
+// The class comes with the unit that uses it, is busy with it, and goes with it.
+TEST_F(RunUnitTest, BringsItsClasses)
+{
+    ClassFile("Pump.jqclass", TDRCluster(TDWCluster("data") << TDWInt32("speed"))).Write();
+    Gexon* const unit = Load("meter.kq");
+    const LinkIdentity identity(QualifiedName("Pump.jqclass"), GetMyComputerJQContext(), nullptr);
+    const auto findClass = [&] { return static_cast<UDClassLibrary*>(LinkObjFindByName(identity, UDClassLibrary::kType)); };
+    ASSERT_TRUE(findClass() && findClass()->GetClass()) << testing::PrintToString(m_lines.Take());
+    EXPECT_FALSE(unit->IsBad()) << testing::PrintToString(m_lines.Take());
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr) << testing::PrintToString(m_lines.Take());
+    EXPECT_GT(findClass()->GetClass()->ReservationCount(), 0);
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(Get<int32_t>(unit, 0), 7);
+    EXPECT_EQ(findClass()->GetClass()->ReservationCount(), 0);
+    RemoveUnit(unit);
+    EXPECT_FALSE(findClass());
 }

@@ -8,6 +8,7 @@
 #include "classes/objects/OMUDClass.h"
 #include "classes/objects/OMUDClassMgr.h"
 #include "context/ContextTesting.h"
+#include "data/space/CompareData.h"
 #include "libraries/LibraryComponent.h"
 #include "libraries/LibraryLoader.h"
 #include "libraries/LibraryRefs.h"
@@ -45,6 +46,7 @@ protected:
         SetJQObjectManagerForTDCore(GetJQObjectManagerForTDCore());
         SetReferenceManagerForTDCore(GetReferenceManagerForTDCore());
         EXPECT_EQ(InitRefObjects(), kNoErr);
+        SetCompareDataTDRProc(CompareDataTDR);
         EXPECT_EQ(ObjMgrService()->Init(), kNoErr);
         EXPECT_EQ(InitUDClassObjMgr(), kNoErr);
         ProvideClasses(true);

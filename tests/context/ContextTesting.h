@@ -46,10 +46,25 @@ public:
         return count;
     }
 
+    // What was posted before; what that posts has to wait.
+    int RunOnce()
+    {
+        int count = 0;
+        for (size_t left = Waiting(); left > 0; left--, count++)
+            if (PostedCall call; Take(&call))
+                call.proc(call.args[0], call.args[1], call.args[2], call.args[3]);
+        return count;
+    }
+
     bool m_refuses = false, m_atRoot = true;
     int32_t m_active = 1;
 
 private:
+    size_t Waiting()
+    {
+        std::lock_guard lock(m_lock);
+        return m_calls.size();
+    }
     bool Take(PostedCall* call)
     {
         std::lock_guard lock(m_lock);

@@ -179,3 +179,26 @@ TEST_F(KQLife, ClosesWholeTestSets)
     EXPECT_EQ(CleanUpTestSet(0, 0, m_context, false), kNoErr);
     EXPECT_EQ(TestSet(), "");
 }
+
+TEST_F(KQLife, PurgesOfClientsWaitForTheEndOfARefusedQuit)
+{
+    struct ExitingMain : TestMain {
+        bool IsAppExiting() override { return m_exiting; }
+        bool m_exiting = true;
+    };
+    {
+        Provided<IJQMain, ExitingMain> main;
+        Unit("a");
+        PostPurgeTSEvt();
+        EXPECT_EQ(main.RunOnce(), 1);
+        EXPECT_EQ(TestSet(), "a");
+        main.m_exiting = false;
+        main.RunPosted();
+        EXPECT_EQ(TestSet(), "");
+    }
+    Component<IJQMain>::Provide(&m_main);
+
+    Unit("b");
+    GetKQStuffInterface()->PurgeTestSet(m_context);
+    EXPECT_EQ(TestSet(), "");
+}

@@ -1,6 +1,8 @@
 // Units that refer to each other through the linker.
 #include "context/ContextTesting.h"
 #include "core/ByteOrder.h"
+#include "exec/dataspace/DSHeader.h"
+#include "exec/systems/EContext.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LinkerInterface.h"
 #include "linker/units/KQLinkObj.h"
@@ -19,8 +21,10 @@
 #include "units/KQDependencies.h"
 #include "units/KQDisposal.h"
 #include "units/KQFactory.h"
+#include "units/KQHealth.h"
 #include "units/NewUnits.h"
 #include "units/testset/TestSet.h"
+#include "units/testset/TestSetCleanup.h"
 #include "units/testset/TreeMarks.h"
 
 namespace {
@@ -273,5 +277,66 @@ TEST_F(LinkedUnits, LetsCallersGiveUpOnAPoolThatCannotGrow)
     EXPECT_EQ(pool.Expand(ClonePool::kFirstClones), kMemErr);
     EXPECT_EQ(pool.GetElt(), nullptr);
     EXPECT_EQ(pool.GetElt(), nullptr);
+    pool.DisposePooledClones();
+}
+
+TEST_F(LinkedUnits, ClosesUnitsThatSomebodyHoldsWithTheirClones)
+{
+    Gexon* const unit = Unit("unit.kq");
+    Gexon* const clone = unit->CreateClone(Named("unit.kq:1"), 1);
+    ASSERT_TRUE(clone);
+    unit->SetPurgeability(false);
+    RemoveKQFromTestSet(unit);  // in front of its clone, as units are that call less
+    AddKQToTestSet(unit);
+    ASSERT_EQ(m_context->LastKQ(), clone);
+    EXPECT_EQ(CleanUpTestSet(0, 0, m_context, false), kNoErr);
+    EXPECT_TRUE(m_context->NoKQsLoaded());
+}
+
+TEST_F(LinkedUnits, KeepsWhatItsLibraryCheckFoundWhileNobodyCanTell)
+{
+    Gexon* const unit = Unit("unit.kq");
+    unit->m_persistFlags1 |= kKQBadLibrary;
+    {
+        KQBadLibraryCheckDeferral deferral(unit);
+        EXPECT_EQ(SetOrClearBadKQLibrary(unit, true, nullptr, nullptr), 0);
+        EXPECT_TRUE(unit->m_persistFlags1 & kKQBadLibrary);
+    }
+    EXPECT_FALSE(unit->m_persistFlags1 & kKQBadLibrary) << "asked again at the end";
+}
+
+TEST_F(LinkedUnits, TellsUnitsInsideDifferentFilesApart)
+{
+    const auto part = [&](const char* owner) {
+        QualifiedName name;
+        EXPECT_EQ(ComputeInstanceName(QualifiedName(owner), "part", &name), kNoErr);
+        return LinkIdentity::LinkIdentityOrEmptyPath(name, m_context, nullptr);
+    };
+    const KQLinkObj* const object = ObjectOf(Unit(part("owner.kq")));
+    EXPECT_TRUE(object->IsMyIdentity(part("OWNER.kq"), 0));
+    EXPECT_FALSE(object->IsMyIdentity(part("other.kq"), 0));
+    EXPECT_FALSE(object->IsMyIdentity(LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("part"), m_context, nullptr), 0));
+}
+
+TEST_F(LinkedUnits, GrowsNoPoolForCallsThatAreTooDeep)
+{
+    Gexon* const unit = Unit("values.kq", kGlobalKQ);  // nobody can clone it: whoever tries says so
+    ClonePool pool(unit);
+    std::vector<DSHeader> spaces(15003);
+    std::vector<QElement> calls(spaces.size());
+    for (size_t i = 0; i < spaces.size(); i++) {
+        calls[i].dataSpace = &spaces[i];
+        spaces[i].entry.caller = i + 1 < spaces.size() ? &calls[i + 1] : nullptr;
+    }
+    EContext context;
+    ThThreadSetUserData(ThThreadGetCurrent(), &context, kEContextTag);
+    m_lines.Take();
+    context.running = &calls[0];  // 15002 callers
+    EXPECT_EQ(pool.GetElt(), nullptr);
+    EXPECT_EQ(m_lines.Take().size(), 0u);
+    context.running = &calls[1];
+    EXPECT_EQ(pool.GetElt(), nullptr);
+    EXPECT_GT(m_lines.Take().size(), 0u);
+    ThThreadSetUserData(ThThreadGetCurrent(), nullptr, 0);
     pool.DisposePooledClones();
 }

@@ -96,10 +96,12 @@ void Reader::ReadLine(std::istringstream& words)
         ReadCall(words);
     else if (what == "library")
         words >> m_unit.library;
+    else if (what == "class")
+        words >> m_unit.classes.emplace_back();
     else if (what == "reentrant")
         m_unit.instances = ReadInstances(words);
     else
-        throw std::runtime_error("\"" + what + "\" is not known: input, output, keep, clump, call, library, reentrant");
+        throw std::runtime_error("\"" + what + "\" is not known: input, output, keep, clump, call, library, class, reentrant");
 }
 
 UnitDescription Reader::Read(const std::string& text)

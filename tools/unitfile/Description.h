@@ -7,6 +7,7 @@
 //   reentrant                each place that calls the unit has an instance of it for itself
 //   reentrant pool           calls share a few instances
 //   library Pump.jqclass     the library beside the unit that lists it
+//   class   Pump.jqclass     a class beside the unit whose data it uses
 //   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's
 //
 // A clump calls by "return Call_Add(1, 2, Next);": Next goes on when the other unit is done, and finds its outputs as
@@ -41,6 +42,7 @@ struct UnitDescription {
     std::vector<UnitCall> calls;
     Instances instances = Instances::kOne;
     std::string library;  // empty: it belongs to none
+    std::vector<std::string> classes;
 
     std::vector<UnitDatum> Terminals() const;
     std::vector<UnitDatum> Kept() const;

@@ -99,19 +99,34 @@ public:
         WriteCalleesInfo();
         return m_writer;
     }
-    // To a file beside this one.
-    void Begin(QuadChar kind, const std::string& file)
+    // To a file beside this one, or to something inside of that.
+    void Begin(QuadChar kind, const std::string& file, const std::string& inside = "")
     {
+        QualifiedName name(file);
+        if (!inside.empty())
+            m_writer.SetError(name.InsertPart(inside, 1));
         m_writer.WriteI16(kRecordFollows);
         m_writer.Write4Char(kind);
         m_writer.Align(4);
-        m_writer.SetError(QualifiedName(file).Flatten(&m_writer));
+        m_writer.SetError(name.Flatten(&m_writer));
         m_writer.Align(2);
         PathRef path;
         const PathRef from("/c/unit", PathRef::kStringUnix), to("/c/" + file, PathRef::kStringUnix);
         m_writer.SetError(FRelPath(&from, &to, &path));
         m_writer.WritePath(&path);
         m_writer.WriteU32(0);  // the name is whole
+    }
+    // To the private data of a class, about which nothing is known.
+    void BeginClass(const std::string& file)
+    {
+        Begin(MakeQuadChar("KQPI"), file, std::string("\7\0", 2));
+        m_writer.Align(4);
+        m_writer.WriteU32(0xFFFFFFFF);  // no version
+        m_writer.WriteU32(0xFFFFFFFF);
+        m_writer.WriteBool(0);  // the unit is no member
+        m_writer.WriteBool(1);
+        m_writer.WriteU8(0);
+        m_writer.WriteU32(0);
     }
     std::string End()
     {
@@ -149,9 +164,11 @@ static std::map<std::string, std::vector<uint32_t>> CallsByUnit(const UnitDescri
 static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layout, TMTypeList& types)
 {
     const auto byUnit = CallsByUnit(unit);
-    LinkBlock block(types, MakeQuadChar("JQIN"), byUnit.size() + !unit.library.empty());
+    LinkBlock block(types, MakeQuadChar("JQIN"), byUnit.size() + unit.classes.size() + !unit.library.empty());
     if (!unit.library.empty())
         block.Begin(MakeQuadChar("KQLB"), unit.library);
+    for (const std::string& name : unit.classes)
+        block.BeginClass(name);
     for (const auto& [name, calls] : byUnit)
         block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]], layout.CalleesPane(calls[0])).WriteBool(0);  // not inlined
     return block.End();

@@ -1,8 +1,9 @@
 #include "app/callbacks/CallbackTable.h"
+#include "net/NetErrors.h"
 
 static const RTRoutine kRoutines[] = {
-    /*   0 */ TO_COME(BtCreateListener),
-    /*   1 */ TO_COME(BtDiscoverCover),
-    /*   2 */ TO_COME(BtOpenConCover),
+    /*   0 */ ANSWERING(BtCreateListener, kProtocolErr),
+    /*   1 */ ANSWERING(BtDiscoverCover, kProtocolErr),
+    /*   2 */ ANSWERING(BtOpenConCover, kProtocolErr),
 };
 GENCODE_MODULE(BluetoothCallbacks, 40, bluetooth, 3)

@@ -1,8 +1,9 @@
 #include "app/callbacks/CallbackTable.h"
+#include "net/NetErrors.h"
 
 static const RTRoutine kRoutines[] = {
-    /*   0 */ TO_COME(IrdaCreateListener),
-    /*   1 */ TO_COME(IrdaDiscover),
-    /*   2 */ TO_COME(IrdaOpenConCover),
+    /*   0 */ ANSWERING(IrdaCreateListener, kProtocolErr),
+    /*   1 */ ANSWERING(IrdaDiscover, kProtocolErr),
+    /*   2 */ ANSWERING(IrdaOpenConCover, kProtocolErr),
 };
 GENCODE_MODULE(IrDACallbacks, 35, irda, 3)

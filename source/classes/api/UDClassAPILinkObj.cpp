@@ -45,9 +45,11 @@ MgErr UDClassAPILinkObj::CompleteCreationTail(LoadState* load)
     return err ? err : AliasLinkObj::CompleteCreationTail(load);
 }
 
+static bool IsMemberRef(const LinkRef* ref) { return ref->InheritsFrom(UDClassLibToMemberKQLinkRef::kType); }
+
 UDClassLibToMemberKQLinkRef* UDClassAPILinkObj::GetMemberRef() const
 {
-    LinkRef* const ref = FindLinkRefInList(m_library->GetRefs(), APIIdentToKQIdent(Identity()), UDClassLibToMemberKQLinkRef::kType, false);
+    LinkRef* const ref = FindRefTo(m_library->GetRefs(), APIIdentToKQIdent(Identity()), IsMemberRef);
     return static_cast<UDClassLibToMemberKQLinkRef*>(ref);
 }
 
@@ -141,9 +143,9 @@ UDClassAPILinkObj* LoadAPILinkObj(MgErr* err, const LinkIdentity& identity, Load
 
 static UDClassLibToMemberKQLinkRef* FindMemberByFileName(UDClassLibrary* library, const std::string& fileName)
 {
-    for (LinkRefIterator refs(library->GetRefs(), UDClassLibToMemberKQLinkRef::kType); refs.More(); refs.Next())
-        if (PathRef::StringsEqual(refs.Current()->Identity().FileName(), fileName, kIgnoreCase))
-            return static_cast<UDClassLibToMemberKQLinkRef*>(refs.Current());
+    for (LinkRef* const ref : gBuckets[LinkIdentityBucketHash(QualifiedName(fileName))].refs)
+        if (IsMemberRef(ref) && ref->GetRefer() == library && PathRef::StringsEqual(ref->Identity().FileName(), fileName, kIgnoreCase))
+            return static_cast<UDClassLibToMemberKQLinkRef*>(ref);
     return nullptr;
 }
 

@@ -14,7 +14,8 @@ MgErr MutationRecord::InitFromUDClass(OMUDClass* cls)
     }
     version = cls->GetVersion();
     type = cls->GetOneLvlTDR();
-    parent = LinkIdentity::LinkIdentityWithPathOrEmpty(parentClass->GetIdentity(), nullptr);
+    // The class above all belongs to no context.
+    parent = LinkIdentity::LinkIdentityOrEmptyPath(parentClass->GetIdentity().GetName(), cls->GetIdentity().GetContext(), nullptr);
     engineVersion = gJQAPIVersion;
     const bool hasData = cls->GetDefaultData() && cls->LevelIndex() >= 0;
     return AllocDefaultData(hasData ? static_cast<const uint8_t*>(cls->GetDefaultData()) + cls->OneLvlDataOfst() : nullptr);

@@ -50,8 +50,7 @@ void UDClassLibrary::SetClass(OMUDClass* cls)
     } else {
         (void)OMUDClassMgr::MMgr->RemoveClass(old);
     }
-    if (old->GetLibrary() == this)
-        old->SetLibrary(nullptr);  // who still holds the class may ask for it
+    old->Outlive(this);
 }
 
 MgErr UDClassLibrary::RemoveCore(bool recurse)

@@ -48,6 +48,16 @@ MgErr OMUDClass::CheckIsSameOrDescendant(const OMUDClass* target) const
     return target && (target == this || target->IsAncestorOf(this)) ? kNoErr : kNotRelatedErr;
 }
 
+void OMUDClass::Outlive(const UDClassLibrary* library)
+{
+    if (m_library != library)
+        return;
+    SetLibrary(nullptr);
+    m_control = nullptr;
+    for (std::vector<Gexon*>& list : m_members)
+        list.clear();
+}
+
 // -- What it answers
 
 MgErr OMUDClass::CheckResolved() const

@@ -40,7 +40,8 @@ public:
     const LinkIdentity& GetIdentity() const { return m_identity; }
     const LibVersion& GetVersion() const { return m_version; }
     UDClassLibrary* GetLibrary() const { return m_library; }  // null: of a placeholder, and of the class above all
-    void SetLibrary(UDClassLibrary* library) { m_library = library; }
+    void SetLibrary(UDClassLibrary* library) { m_library = library, m_hasLibrary = library; }
+    void Outlive(const UDClassLibrary* library);  // which goes, with its members, while data of the class may stay
     Gexon* GetControlKQ() const { return m_control; }         // whose type is the private data; null like the library
     bool IsPlaceholder() const { return m_isPlaceholder; }
     OMUDClass* GetReplacement() const { return m_replacement; }  // the class that took its place; null
@@ -84,6 +85,9 @@ public:
     int32_t ClassHoldingInflationCount() const { return m_holdingCount; }  // ... but for those in the data of other classes
     void CountInflation() { m_inflationCount++, m_holdingCount++; }
     int32_t CountDeflation() { return m_holdingCount--, --m_inflationCount; }
+    bool HasLibrary() const { return m_hasLibrary; }  // for any thread
+    bool BeginUnloading() { return !m_isUnloading.exchange(true); }  // false: that is under way
+    void EndUnloading() { m_isUnloading = false; }
     int32_t ReduceHoldingCount() { return --m_holdingCount; }
 
     UDClassHistoryCache& HistoryCache() { return m_history; }
@@ -133,7 +137,9 @@ private:
     LinkIdentity m_identity;
     Gexon* m_control = nullptr;
     std::atomic<int32_t> m_inflationCount = 0, m_holdingCount = 0;
-    bool m_isPlaceholder = true, m_removeWhenUnused = false;
+    std::atomic<bool> m_hasLibrary = m_library, m_isUnloading = false;
+    bool m_isPlaceholder = true;
+    std::atomic<bool> m_removeWhenUnused = false;
     OMUDClass* m_replacement = nullptr;
     std::vector<OMUDClass*> m_children;
     DispatchTable m_dispatchTable;

@@ -304,10 +304,20 @@ MgErr OMUDClassMgr::SummonZombie(OMUDClass* old, int32_t mode, const LinkIdentit
     return err;
 }
 
+// Not all values lie where a replacement finds them: some wait in queues.
 MgErr RemoveZombie(OMUDClass* cls)
 {
     cls->HistoryCache().Clear();
-    return OMUDClassMgr::MMgr->m_zombies.Remove(cls);
+    cls->SetRemoveWhenUnused();
+    const ThMutexHolder lock(GetOMClassesMutex());
+    return cls->InflationCount() > 0 ? kNoErr : OMUDClassMgr::MMgr->m_zombies.Remove(cls);
+}
+
+void OMUDClassMgr::RemoveUnused(OMUDClass* cls)
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    if (m_zombies.Remove(cls))
+        (void)RemoveClass(cls);  // a placeholder
 }
 
 MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made)

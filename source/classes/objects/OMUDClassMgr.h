@@ -39,6 +39,8 @@ public:
     // Puts another class in the place of one that has data. The old one is kept until RemoveZombie.
     [[nodiscard]] MgErr SummonZombie(OMUDClass* old, int32_t mode, const LinkIdentity* identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
 
+    void RemoveUnused(OMUDClass* cls);  // once its last value has gone. Any thread
+
 private:
     friend MgErr RemoveZombie(OMUDClass* cls);
     friend MgErr ReplaceClassDataInContext(OMUDClass* old);
@@ -66,7 +68,7 @@ MgErr FindClassByIdentity(const LinkIdentity& identity, OMUDClass** found);  // 
 [[nodiscard]] MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made);
 [[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made);
 [[nodiscard]] MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
-MgErr RemoveZombie(OMUDClass* cls);  // kArgErr: it is none
+MgErr RemoveZombie(OMUDClass* cls);  // kArgErr: it is none. One that still has values goes with the last of them
 MgErr ReplaceClassDataInContext(OMUDClass* old);
 
 [[nodiscard]] MgErr InitUDClassObjMgr();  // once the object managers are there, who own it then

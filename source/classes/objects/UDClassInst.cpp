@@ -7,7 +7,8 @@
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/dataspace/CodeMsg.h"
-#include "linker/graph/LinkerInterface.h"
+#include "headless/interfaces/IJQMain.h"
+#include "linker/close/AutoCloseOperation.h"
 #include "types/core/TDHooks.h"
 #include "types/core/variants/TagDataTable.h"
 #include "units/Gexon.h"
@@ -90,7 +91,7 @@ static bool HasCompiledProcs(const OMUDClass& cls)
 
 MgErr OMUDClass::CopyLevels(const void* from, void* to) const
 {
-    if (!m_isPlaceholder && !m_control)
+    if (!GetParentClass())
         return kNoErr;  // the class above all has no data
     if (!HasCompiledProcs(*this))
         return m_allLvlTDR.CopyData(from, to, m_identity.GetContext(), 0);
@@ -103,8 +104,7 @@ MgErr OMUDClass::CopyLevels(const void* from, void* to) const
 
 bool OMUDClass::LevelsEqual(const void* a, const void* b) const
 {
-    const bool hasData = m_isPlaceholder || m_control;
-    return !hasData || !gCompareDataTDRProc || gCompareDataTDRProc(m_allLvlTDR, a, b, 0, 1) == 0;
+    return !GetParentClass() || !gCompareDataTDRProc || gCompareDataTDRProc(m_allLvlTDR, a, b, 0, 1) == 0;
 }
 
 MgErr OMUDClass::ComputeInstanceSize()
@@ -297,13 +297,29 @@ int32_t UDClassInstPtr::FreeInstance()
 
 int32_t UDClassInstPtr::DeflateClassDefault() { return instance ? FreeInstance() : 0; }
 
-// Values end on any thread. The library goes on the main one, once nobody has data of its class.
+// Values end on any thread; libraries belong to the main one, and go once nobody has data of their class.
+static void UnloadLibraryProc(void* argument, void*, void*, void*)
+{
+    const AutoRelease<OMUDClass> cls(static_cast<OMUDClass*>(argument));
+    cls->EndUnloading();
+    if (UDClassLibrary* const library = cls->InflationCount() > 0 ? nullptr : cls->GetLibrary()) {
+        const AutoCloseOperation closing(false, false, true, 0, nullptr);
+        (void)library->Purge(0, 0);
+    }
+}
+
 static void UnloadUnused(OMUDClass* cls)
 {
-    if (UDClassLibrary* const library = cls->GetLibrary())
-        (void)PostCloseOrPurgeLinkObj(library, true, false, false);  // another value will ask again
-    else if (cls->IsRemovedWhenUnused())
-        (void)OMUDClassMgr::MMgr->RemoveClass(cls);
+    if (cls->IsRemovedWhenUnused()) {
+        if (OMUDClassMgr::MMgr)
+            OMUDClassMgr::MMgr->RemoveUnused(cls);
+    } else if (cls->HasLibrary() && cls->BeginUnloading()) {
+        cls->AddRef();
+        if (Component<IJQMain>::Get().WPostUserProc({UnloadLibraryProc, {cls}, false, 1, PostLevel::kRoot})) {
+            cls->EndUnloading();
+            cls->Release();
+        }
+    }
 }
 
 int32_t UDClassInstPtr::Deflate(bool mayUnload)
@@ -311,6 +327,8 @@ int32_t UDClassInstPtr::Deflate(bool mayUnload)
     if (!instance)
         return 0;
     OMUDClass* const cls = instance->cls;
+    cls->AddRef();  // its last value may be all that keeps it
+    const AutoRelease<OMUDClass> held(cls);
     const int32_t size = IsDefaultDefault() ? 0 : FreeInstance();
     instance = nullptr;
     const int32_t left = cls->CountDeflation();

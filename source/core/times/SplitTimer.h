@@ -14,6 +14,6 @@ public:
     bool HasTimeLeft() const { return TimeLeft() != 0; }
 
 private:
-    bool m_isRunning;
+    uint32_t m_isRunning;  // compiled programs keep room for the three words
     uint32_t m_start, m_duration;
 };

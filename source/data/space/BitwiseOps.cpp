@@ -189,21 +189,39 @@ void UnflattenNumber(int32_t code, Bits* bits, void* datum)
     Store(second, static_cast<uint8_t*>(datum) + NumSize(code) / 2, PartBits(code));
 }
 
-// The block has to have the sizes that the type declares.
+bool HasRoomFor(const ArrayBlock& block, UHandle array, int32_t count)
+{
+    return array && block.Fits(count) && DSGetHandleSize(array) >= int32_t(block.BlockSize(count));
+}
+
+bool HasDeclaredSizes(const TDArrayBaseImp& td, UHandle array)
+{
+    const auto* const sizes = reinterpret_cast<const int32_t*>(*array);
+    for (int32_t i = 0; i < td.NumDims(); i++)
+        if (sizes[i] != DeclaredCapacity(td.GetDimSize(i)))
+            return false;
+    return true;
+}
+
+// Only arrays of a fixed size have bits. The array has to have its elements already.
 void UnflattenArray(const TDR& type, Bits* bits, void* datum)
 {
-    const int32_t declared = GetFixedArrayEltCount(type), count = declared & INT32_MAX;
-    if (declared == kVariableSize || declared >= 0 || !count)
+    const int32_t declared = GetFixedArrayEltCount(type), count = DeclaredCapacity(declared);
+    if (declared == kVariableSize || declared >= 0)
         return;
     const auto& td = static_cast<const TDArrayBaseImp&>(*type.GetTDImpPtr());
+    const ArrayBlock block(td);
     const UHandle array = *static_cast<UHandle*>(datum);
-    if (!array || !ArrayBlock(td).HasRoomFor(array, count) || NArrayElts(td.NumDims(), reinterpret_cast<int32_t*>(*array), nullptr) != count) {
+    if (!count || !HasRoomFor(block, array, count)) {
         DBG_REPORT(kDWarn, "BitwiseUnflattenArrayTDR called on array that does not seem to be prealloced correctly");
         OrThrow(kArgErr);
     }
-    const ArrayBlock block(td);
     for (int32_t i = 0; i < count; i++)
         Unflatten(TDR(block.td), bits, block.At(array, i));
+    if (!HasDeclaredSizes(td, array)) {
+        DBG_REPORT(kDWarn, "Data Size does match type descriptor");
+        OrThrow(kArgErr);
+    }
 }
 
 void Unflatten(const TDR& type, Bits* bits, void* datum)

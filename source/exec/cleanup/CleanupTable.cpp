@@ -220,14 +220,9 @@ int32_t CleanupTableUpdate(Gexon* key, DataSpace* dataSpace, CleanupProc proc, v
 
 // -- Registration by a clump
 
-static int32_t RTSetCleanupProcForCurrent(CleanupProc proc, void* argument, int32_t mode)
+int32_t RTSetCleanupProcForElement(const QElement* current, CleanupProc proc, void* argument, int32_t mode)
 {
     constexpr uint32_t kHoldsUnit = ~0u;  // in the element's stage
-    const QElement* const current = GetCurrentQElement();
-    if (!current) {
-        DBG_REPORT(kDWarn, "NULL curElem in RTSetCleanupProc");
-        return 0;
-    }
     DataSpace* const own = current->dataSpace->owner;
     Gexon* heldUnit = current->stage == kHoldsUnit ? ExecUnits().RealKQ(current->dataSpace->unit) : nullptr;
     if (mode == kCleanupAtExit)
@@ -237,6 +232,15 @@ static int32_t RTSetCleanupProcForCurrent(CleanupProc proc, void* argument, int3
     if (!top)
         return 0;
     return CleanupTableUpdate(top->Header()->unit, top, proc, argument, mode, keepsHeldUnits ? heldUnit : nullptr, own);
+}
+
+static int32_t RTSetCleanupProcForCurrent(CleanupProc proc, void* argument, int32_t mode)
+{
+    const QElement* const current = GetCurrentQElement();
+    if (current)
+        return RTSetCleanupProcForElement(current, proc, argument, mode);
+    DBG_REPORT(kDWarn, "NULL curElem in RTSetCleanupProc");
+    return 0;
 }
 
 int32_t RTSetCleanupProc(CleanupProc proc, void* argument, int32_t mode)

@@ -25,6 +25,8 @@ int32_t RTSetCleanupProc(CleanupProc proc, void* argument, int32_t mode);
 }
 using CleanupProcWithKQ = void (*)(void* argument, Gexon* unit);
 int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, void* argument, int32_t mode);     // modes 0 and 8
+// For a clump that waits, whose work another thread finishes. Modes 1 to 5.
+int32_t RTSetCleanupProcForElement(const QElement* element, CleanupProc proc, void* argument, int32_t mode);
 int32_t RTSetCleanupProcForKey(Gexon* key, CleanupProc proc, void* argument, int32_t mode);  // for any unit
 
 // The held unit stays loaded while it is registered. The key decides when the procedure runs; the data space narrows it

@@ -5,6 +5,7 @@
 #include "headless/interfaces/Forward.h"
 #include <vector>
 
+class LinkRef;
 class QualifiedName;
 
 class IUDClass {
@@ -14,6 +15,8 @@ public:
     virtual bool ShouldDodgeRemoval(Gexon*) { return false; }  // its class still needs the unit
     virtual LinkObj* GetEldestAPI(LinkObj*) { return nullptr; }
     virtual void GetImpliedRefees(LinkObj*, std::vector<LinkObj*>*) {}
+    virtual void GetImpliedAPIRefees(LinkObj* method, std::vector<LinkObj*>*) {}  // the methods of all children that override it
+    virtual bool OnlyCallsParent(const LinkRef* toMethod) { return false; }       // so overrides are never reached
     // The unit that implements a method, by the method's identity. Else the error of the names.
     virtual MgErr APIIdentToKQIdent(const LinkIdentity& method, LinkIdentity* unit) { return 7; }
     virtual int32_t MarkAppRefers_API(Gexon*, uint64_t mark, uint64_t visited) { return 0; }

@@ -8,6 +8,7 @@
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 #include "linker/graph/LinkListIterator.h"
+#include "types/kinds/refnums/TDUDClassInst.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include <algorithm>
@@ -494,6 +495,9 @@ LinkIdentity LinkIdentity::LinkIdentityUnflatten(MgErr* err, JQDataReader* reade
     return identity;
 }
 
+// The class that all others descend from belongs to every context, and to none.
+static const JQContext* OwnContext(const LinkIdentity& identity) { return identity.GetContext() == AnyContext() ? nullptr : identity.GetContext(); }
+
 MgErr LinkIdentity::Flatten(JQDataWriter* writer, const LinkIdentity* relativeTo) const
 {
     Path saved = nullptr;
@@ -501,7 +505,7 @@ MgErr LinkIdentity::Flatten(JQDataWriter* writer, const LinkIdentity* relativeTo
         constexpr int32_t kLinkerFolders = 1;
         if (GetPath()->CopyToPath(&saved) ||
             !Component<IPaths>::Get().PathToPseudoOrRelPath(saved, relativeTo ? relativeTo->GetPath() : nullptr, kLinkerFolders,
-                                                            ContextInterface::TargetLibChain(GetContext()))) {
+                                                            ContextInterface::TargetLibChain(OwnContext(*this)))) {
             FDestroyPath(&saved);
             return kMemErr;
         }
@@ -517,8 +521,8 @@ MgErr LinkIdentity::Flatten(JQDataWriter* writer, const LinkIdentity* relativeTo
 DebugStream& operator<<(DebugStream& stream, const LinkIdentity& identity)
 {
     stream << "[LinkIdentity \"" << identity.GetDelimitedName().c_str() << "\" [ ";
-    if (identity.GetContext())
-        stream << DbgFmtPStr(identity.GetContext()->Name());
+    if (const JQContext* const context = OwnContext(identity))
+        stream << DbgFmtPStr(context->Name());
     else
         stream << "NULL Context";
     return stream << "]";

@@ -36,9 +36,10 @@ bool LinkObj::IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) con
 {
     if (!anyContext && identity.GetContext() != Identity().GetContext())
         return false;
-    if (identity.GetPath())
-        return FPathEqual(identity.GetPath(), GetPath());
-    return !GetPath() && PathRef::StringsEqual(identity.FileName(), Identity().FileName(), kIgnoreCase);
+    const ConstPath own = GetPath();
+    if (!identity.HasEmptyPath())
+        return FPathEqual(identity.GetPath(), own);
+    return (!own || FIsEmptyPath(own)) && PathRef::StringsEqual(identity.FileName(), Identity().FileName(), kIgnoreCase);
 }
 
 // -- References

@@ -96,24 +96,22 @@ LinkRef* KQLinkObj::GetOwningInstanceRef() { return LinkRefIterator(GetRefs(), k
 static bool IsNested(const LinkIdentity& identity) { return Component<IGexon>::Get().IsEmbeddedInstanceIdentity(identity); }
 
 // Units inside the files of others have no path: they are the same if the names are, all the way up.
-static bool SameNestedNames(LinkIdentity a, LinkIdentity b)
+static bool SameNestedNames(QualifiedName a, QualifiedName b)
 {
-    while (IsNested(a) && IsNested(b)) {
-        if (!PathRef::StringsEqual(a.FileName(), b.FileName(), 0))
+    const auto sameLastPart = [&] { return PathRef::StringsEqual(a.GetPart(a.GetNumParts() - 1), b.GetPart(b.GetNumParts() - 1), 0); };
+    while (IsInstanceFormatName(a) && IsInstanceFormatName(b))
+        if (!sameLastPart() || ComputeOwnerName(a, &a) || ComputeOwnerName(b, &b))
             return false;
-        a = ComputeOwnerIdentity(a);
-        b = ComputeOwnerIdentity(b);
-    }
-    return IsNested(a) == IsNested(b) && PathRef::StringsEqual(a.FileName(), b.FileName(), 0);
+    return IsInstanceFormatName(a) == IsInstanceFormatName(b) && sameLastPart();
 }
 
 bool KQLinkObj::IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) const
 {
     if (m_unit->IsClone() || !LinkObj::IsMyIdentity(identity, anyContext))
         return false;
-    if (identity.GetPath() || Identity().GetPath() || (!IsNested(identity) && !IsNested(Identity())))
+    if (!identity.HasEmptyPath() || !Identity().HasEmptyPath() || (!IsNested(identity) && !IsNested(Identity())))
         return true;
-    return SameNestedNames(identity, Identity());
+    return SameNestedNames(identity.GetName(), Identity().GetName());
 }
 
 int32_t KQLinkObj::CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity)

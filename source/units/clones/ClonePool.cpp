@@ -9,6 +9,14 @@
 #include "linker/units/DSLinkObj.h"
 #include "units/clones/KQClones.h"
 
+// The unit runs as urgently as its callers do; so have its clones to.
+static void ShareSystem(const DSHeader* original, DSHeader* clone)
+{
+    clone->lookupPriority = original->lookupPriority;
+    clone->systemIndex = original->systemIndex;
+    clone->systemsOfPriority = original->systemsOfPriority;
+}
+
 // Whoever calls a pooled clone goes by this name.
 static LinkIdentity PoolIdentity(const Gexon* unit)
 {
@@ -25,6 +33,7 @@ MgErr ClonePool::Expand(int32_t count)
             OrThrow(clone ? kNoErr : kMemErr);
             DataSpace* const dataSpace = clone->m_execution.dataBlock;
             dataSpace->Header()->clonePool = this;
+            ShareSystem(m_unit->m_execution.dataBlock->Header(), dataSpace->Header());
             if (m_unit->m_execution.dataBlock->Header()->reservationCount)
                 Component<IKQReservation>::Get().ReserveUnreserveDSNewPooledClone(dataSpace, true);
             m_clones.push_back(dataSpace);
@@ -101,13 +110,8 @@ void ClonePool::DisposePooledClones()
 
 void ClonePool::PropagatePriority()
 {
-    const DSHeader* const original = m_unit->m_execution.dataBlock->Header();
-    for (DataSpace* dataSpace : m_clones) {
-        DSHeader* const header = dataSpace->Header();
-        header->lookupPriority = original->lookupPriority;
-        header->systemIndex = original->systemIndex;
-        header->systemsOfPriority = original->systemsOfPriority;
-    }
+    for (DataSpace* dataSpace : m_clones)
+        ShareSystem(m_unit->m_execution.dataBlock->Header(), dataSpace->Header());
 }
 
 void DisposeClonePool(Gexon* unit)

@@ -20,7 +20,7 @@ static void TakeFlags(Gexon* original, Gexon* clone)
 {
     constexpr uint32_t kBusyState = 0x13000;
     if (original->m_instrState & kBusyState)
-        DBG_REPORT(kDWarn, "Cloning:  " << original);
+        DBG_REPORT(kDWarn, "Cloning:  \"" << original << "\" (" << original->GetContext() << ") " << *original->m_identity.GetRawPath());
     clone->m_persistFlags1 = original->m_persistFlags1 & ~kKQReentrant;
     clone->m_persistFlags2 = original->m_persistFlags2 & ~KQPersistFlags2(0x1041);
     clone->m_flags3 = (original->m_flags3 & KQFlags3(0x10000)) | kKQClone;

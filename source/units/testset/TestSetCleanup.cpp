@@ -44,17 +44,21 @@ void PurgeTestSet_DEPRECATED(JQContext* context)
 
 static void PurgeTestSetProc_DEPRECATED(void*, void*, void*, void*)
 {
+    if (Component<IJQMain>::Get().IsAppExiting()) {  // it may still be refused
+        DBG_REPORT(kDPrintf, "Posted PurgeTestSetProc handled while IsQuormexQuitting - reposting to avoid losing unsaved changes");
+        return PostPurgeTSEvt();
+    }
     PurgeTestSet_DEPRECATED(nullptr);
     Component<IEditor>::Get().CheckEmptyTestSet();
 }
 
 void PostPurgeTSEvt() { (void)Component<IJQMain>::Get().WPostUserProc({.proc = PurgeTestSetProc_DEPRECATED, .unique = true}); }
 
-// Callers first. Clones go with their originals.
+// Callers first. Clones go with their originals, and never alone: removing one's link object may leave it where it is.
 static Gexon* NextToClose(const JQContext* context)
 {
     Gexon* unit = context->LastKQ();
-    while (unit && unit->IsClone() && !unit->IsPurgeable())
+    while (unit && unit->IsClone())
         unit = unit->m_previousInTestSet;
     return unit;
 }
@@ -63,8 +67,7 @@ static void CloseUnitsOf(JQContext* context)
 {
     IAppServerExec& server = Component<IAppServerExec>::Get();
     while (Gexon* unit = NextToClose(context)) {
-        if (!unit->IsClone())
-            ForcePurgeable(unit);
+        ForcePurgeable(unit);
         if (unit->Kind() == kPxCallerKQ) {
             DBG_REPORT(kDPrintf, "Killing off ProxyCaller KQ in CleanUpTestSet() : " << unit);
             if (unit->m_callees.Count())
@@ -86,7 +89,7 @@ MgErr CleanUpTestSet(int32_t quitting, int32_t direct, JQContext* context, bool 
         Component<IAppServerExec>::Get().AppServerShutDown(context);
     if (Component<ILinker>::Get().CloseAllLinkObjs(context, quitting, direct, nullptr, true, false))
         return kArgErr;
-    if (quitting && !context)
+    if (!context)  // the engine ends
         Component<IAppServerExec>::Get().UninitCIntToKQServer();
     ForEachContext(context, CloseUnitsOf);
     return kNoErr;
@@ -99,6 +102,7 @@ class KQStuffInterface final : public IKQStuff {
     {
         return ::CleanUpTestSet(quitting, direct, context, true);
     }
+    void PurgeTestSet(JQContext* context) override { PurgeTestSet_DEPRECATED(context); }
     bool AvoidLaunchingStartupApp() override
     {
         int32_t launch = 0;

@@ -97,6 +97,30 @@ TEST(BitwiseOps, RefusesWhatDoesNotFit)
     EXPECT_EQ(BitwiseUnflattenRTTDR(0, &packed.handle, &type, extended.Data()), kArgErr);
 }
 
+TEST(BitwiseOps, ReadsArraysOfTheDeclaredSizes)
+{
+    const AlignedTypes types;
+    const DebugLines reports;
+    TDWArray sizes(2, GetuB());
+    ASSERT_EQ(sizes.SetDimSize(0, 2 | INT32_MIN) | sizes.SetDimSize(1, 3 | INT32_MIN), kNoErr);
+    const TDR grid(sizes.CheckIn());
+    JqVariant value;
+    JqVariant* const type = &value;
+    TestDatum datum(grid, "0000000200000003" "010203040506"), turned(grid, "0000000200000003" "000000000000");
+    const UHandle array = *static_cast<UHandle*>(turned.Data());
+    auto* const stored = reinterpret_cast<int32_t*>(*array);
+    std::swap(stored[0], stored[1]);
+    ASSERT_EQ(value.SetContents(datum.Data(), grid), kNoErr);
+    Packed packed;
+    EXPECT_EQ(BitwiseFlattenTDR(0, &type, &packed.handle), kNoErr);
+    EXPECT_EQ(packed.Words(), Compact("00000002" "01020304" "05060000"));
+    EXPECT_EQ(BitwiseUnflattenRTTDR(0, &packed.handle, &type, turned.Data()), kArgErr);
+    EXPECT_EQ(DigitsOf(*array + 8, 6), "010203040506") << "the elements are there all the same";
+    ASSERT_EQ(DSSetHandleSize(array, 20), kNoErr);
+    std::swap(reinterpret_cast<int32_t*>(*array)[0], reinterpret_cast<int32_t*>(*array)[1]);
+    EXPECT_EQ(BitwiseUnflattenRTTDR(0, &packed.handle, &type, turned.Data()), kNoErr) << "more room than it needs";
+}
+
 TEST(BitwiseOps, MovesFixedPointWords)
 {
     uint32_t word = 0;

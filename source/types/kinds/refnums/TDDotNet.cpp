@@ -113,7 +113,7 @@ static MgErr ReadShortNames(TDDataReader* reader, std::optional<DNTypeName>* nam
         return reader->GetError();
     DNAssemblyName assembly;
     const MgErr err = DNAssemblyName::Parse(assemblyText, &assembly);
-    return err ? err : DNTypeName::Create(typeName, assembly, &name->emplace());
+    return err || !(names & kHasType) ? err : DNTypeName::Create(typeName, assembly, &name->emplace());
 }
 
 static MgErr ReadLongName(TDDataReader* reader, std::optional<DNTypeName>* name)

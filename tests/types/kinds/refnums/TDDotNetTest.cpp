@@ -117,3 +117,23 @@ TEST(TDDotNet, IsSavedAndRead)
             }
         }
 }
+
+TEST(TDDotNet, ReadsOldRecordsWithoutATypeName)
+{
+    const StartedTypes types;
+    const struct {
+        uint8_t record[6];
+        MgErr err;
+    } cases[] = {
+        {{0, kRefDotNet, 1, 0}, kNoErr},
+        {{0, kRefDotNet, 1, 1, 1, 'A'}, kNoErr},  // an assembly alone
+        {{0, kRefDotNet, 1, 2, 1, 'T'}, kArgErr}, // a type of no assembly
+    };
+    for (const auto& c : cases) {
+        MemInputBuf in(c.record, sizeof c.record);
+        TDDataReader reader(&in, 0x08104008, kContext, GetNonSwappingEndianizer(), 0);
+        const TDOMIdImpPtr read = ConstructEltDAZu(&reader);
+        EXPECT_EQ(read != nullptr, c.err == kNoErr) << int(c.record[3]);
+        EXPECT_FALSE(read && TDRDotNetDAZu(TDROMId(read)).HasTypeName());
+    }
+}

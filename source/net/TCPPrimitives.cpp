@@ -1,0 +1,403 @@
+#include "net/TCPPrimitives.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/systems/ExecObserver.h"
+#include "exec/systems/ExecQ.h"
+#include "net/NConn.h"
+#include "net/ServiceLocator.h"
+#include "text/strings/PString.h"
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+#include <memory>
+#include <string_view>
+#include <utility>
+
+static_assert(offsetof(TCPRecord, text) == 12 && offsetof(TCPLookupRecord, timer) == 12 && offsetof(TCPLookupRecord, port) == 36);
+static_assert(offsetof(ListenRecord, service) == 16 && offsetof(UDPOpenRecord, timer) == 20 && offsetof(UDPOpenRecord, local) == 32);
+static_assert(offsetof(TCPWaitRecord, wantsName) == 32 && offsetof(UDPMulticastRecord, group) == 80);
+static_assert(offsetof(UDPReadRecord, element) == 16 && offsetof(UDPWriteRecord, to) == 32 && offsetof(UDPWriteRecord, text) == 112);
+
+static constexpr uint32_t kThisMachine = 0x7F000001;
+
+static std::string_view TextOf(LStrHandle text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
+
+// -- Waiting clumps
+
+static void Wake(QElement** element) { EnQRunQ(std::exchange(*element, nullptr)); }
+
+static MgErr Wake(WaitRecord* record, MgErr err)
+{
+    record->err = err;
+    Wake(&record->element);
+    return err;
+}
+
+// What didn't have to wait.
+static MgErr Finish(WaitRecord* record, MgErr err)
+{
+    if (err != kInProgressErr)
+        record->element = nullptr;
+    return err;
+}
+
+// Around a call that may block the clump: the profiler leaves that time out. Nobody touches the record when it does.
+template <class Call> static MgErr Unprofiled(QElement* element, Call call)
+{
+    const bool isObserved = ExecObserverDispatcher::HasObservers();
+    if (isObserved)
+        ExecObserverDispatcher::GetInstance()->SuspendProfiling(element);
+    const MgErr err = call();
+    if (isObserved && err != kInProgressErr)
+        ExecObserverDispatcher::GetInstance()->ResumeProfiling(element);
+    return err;
+}
+
+// -- What ends with the program
+
+static void ActiveConnCleanup(void* conn) { NCClose(uint32_t(reinterpret_cast<uintptr_t>(conn))); }
+static void* AsArgument(uint32_t conn) { return reinterpret_cast<void*>(uintptr_t(conn)); }
+static void CloseWithProgram(uint32_t conn) { RTSetCleanupProc(ActiveConnCleanup, AsArgument(conn), kCleanupOnIdle); }
+
+static void CloseWithProgramOf(const QElement* element, uint32_t conn)
+{
+    if (element)
+        RTSetCleanupProcForElement(element, ActiveConnCleanup, AsArgument(conn), kCleanupOnIdle);
+}
+
+// -- Streams
+
+static void Opened(NCEvt* event, uint32_t conn)
+{
+    auto* record = reinterpret_cast<WaitRecord*>(event->refcon);
+    if (!event->err)
+        CloseWithProgramOf(record->element, conn);
+    Wake(record, event->err);
+}
+
+static MgErr Open(WaitRecord* record, int32_t timeoutMs, const uint16_t* localPort, uint16_t port, uint32_t* conn, LStrHandle address)
+{
+    uint8_t host[256];
+    CToPStr(std::string(TextOf(address)).c_str(), host);
+    NCAddr local{}, remote;
+    if (MgErr err = NCStrToAddr(host, &remote)) {
+        record->conn = 0;
+        return err;
+    }
+    remote.port = port;
+    local.port = localPort ? *localPort : 0;
+    return NCConnectLow(&local, &remote, Opened, uint32_t(record), timeoutMs, conn, 0, nullptr, 1);
+}
+
+MgErr TCPOpenConCover(WaitRecord* record, int32_t timeoutMs, const uint16_t* localPort, uint32_t port, uint32_t* conn, LStrHandle address)
+{
+    const MgErr err = Unprofiled(record->element, [&] { return Open(record, timeoutMs, localPort, uint16_t(port), conn, address); });
+    if (!err)
+        CloseWithProgram(record->conn = *conn);
+    return Finish(record, err);
+}
+
+static void FoundPort(MgErr err, void* data)
+{
+    auto* record = static_cast<TCPLookupRecord*>(data);
+    if (err)
+        record->wait.conn = 0;
+    else
+        err = CodeOf([&] {
+            return Open(&record->wait, record->timer.TimeLeft(), record->localPort, record->port, record->conn, record->address);
+        });
+    if (err == kInProgressErr)
+        return;
+    if (!err)
+        CloseWithProgramOf(record->wait.element, record->wait.conn = *record->conn);
+    Wake(&record->wait, err);
+}
+
+static MgErr HostOf(LStrHandle address, uint32_t* ip)
+{
+    *ip = kThisMachine;
+    if (!address)
+        return kNoErr;
+    uint8_t host[256];
+    CToPStr(std::string(TextOf(address)).c_str(), host);
+    return NCStrToIPs(host, ip);
+}
+
+MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, const uint16_t* localPort, LStrHandle service, uint32_t* conn,
+                                LStrHandle address)
+{
+    record->timer.Start(uint32_t(timeoutMs));
+    record->localPort = localPort;
+    record->conn = conn;
+    record->address = address;
+    uint32_t host;
+    const MgErr err = LHStrLen(service) ? HostOf(address, &host) : MgErr(kArgErr);
+    if (err) {
+        record->wait.conn = 0;
+        return Finish(&record->wait, err);
+    }
+    SvcLocUtil_GetServicePort(host, TextOf(service), &record->port, uint32_t(timeoutMs), {FoundPort, record});
+    return kInProgressErr;
+}
+
+static MgErr SetLength(LStrHandle* text, int32_t length)
+{
+    const MgErr err = DSSetHandleSizeOrNewHandle(text, uint32_t(length) + sizeof(int32_t));
+    if (!err)
+        (**text)->cnt = length;
+    return err;
+}
+
+static void Shorten(LStrHandle* text, int32_t length)
+{
+    if (LHStrLen(*text) == length)
+        return;
+    if (MgErr err = SetLength(text, length))
+        DBG_REPORT(kDPrintf, "TCPReadCover:error (" << err << ") on resizing handle!!!");
+}
+
+static void HasRead(NCEvt* event, uint32_t)
+{
+    auto* record = reinterpret_cast<TCPRecord*>(event->refcon);
+    Shorten(record->text, event->transfer.actCount);
+    Wake(&record->wait, event->err);
+}
+
+MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* record, int32_t mode)
+{
+    if (size <= 0) {
+        DSDisposeHandle(std::exchange(*record->text, nullptr));
+        return Finish(&record->wait, size ? MgErr(kArgErr) : kNoErr);
+    }
+    if (size > INT32_MAX - 4)
+        return Finish(&record->wait, kMemErr);
+    if (MgErr err = SetLength(record->text, size))
+        return Finish(&record->wait, err);
+    record->wait.conn = conn;
+    int32_t count = size;
+    const MgErr err = Unprofiled(record->wait.element, [&] {
+        return NCReadTimed(conn, (**record->text)->str, &count, timeoutMs, HasRead, uint32_t(record), uint32_t(mode));
+    });
+    if (err != kInProgressErr)
+        Shorten(record->text, count);
+    return Finish(&record->wait, err);
+}
+
+static void HasWritten(NCEvt* event, uint32_t)
+{
+    auto* record = reinterpret_cast<TCPRecord*>(event->refcon);
+    *record->count = event->transfer.actCount;
+    Wake(&record->wait, event->err);
+}
+
+MgErr TCPWriteCover(uint32_t conn, LStrHandle text, int32_t timeoutMs, TCPRecord* record, int32_t mode)
+{
+    static const LStr empty{};
+    const LStr* const string = text ? *text : &empty;
+    const bool withLength = mode == 1;
+    const void* const from = withLength ? static_cast<const void*>(string) : string->str;
+    *record->count = string->cnt + (withLength ? 4 : 0);
+    record->wait.conn = conn;
+    return Finish(&record->wait, Unprofiled(record->wait.element, [&] {
+                      return NCWriteTimed(conn, from, record->count, timeoutMs, HasWritten, uint32_t(record));
+                  }));
+}
+
+// -- Services that are known by name
+
+static void ServiceCleanUp(uint32_t name)
+{
+    const std::unique_ptr<std::string> service(reinterpret_cast<std::string*>(name));
+    SvcLocUtil_RemoveService(*service, SvcLocUtil_GetServiceLocatorTimeout(), true, {});
+}
+
+static void Published(MgErr err, void* data)
+{
+    auto* record = static_cast<ListenRecord*>(data);
+    if (!err)
+        err = CodeOf([&] {
+            auto name = std::make_unique<std::string>(TextOf(record->service));
+            const MgErr failure = NCSetConnCleanUpCallBack(record->wait.conn, ServiceCleanUp, uint32_t(name.get()));
+            if (!failure)
+                name.release();
+            return failure;
+        });
+    record->service = nullptr;
+    Wake(&record->wait, err);
+}
+
+static MgErr Publish(ListenRecord* record, LStrHandle service, uint32_t conn, uint16_t port, uint32_t timeoutMs)
+{
+    record->wait.conn = conn;
+    record->service = service;
+    SvcLocUtil_RegisterService(TextOf(service), port, timeoutMs, {Published, record});
+    return kInProgressErr;
+}
+
+MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t port, LStrHandle service, const uint32_t* ip, uint32_t* listener,
+                           uint16_t* boundPort)
+{
+    if (!listener) {
+        DBG_REPORT(kDWarn, "TCPCreateListenCover : listenerID was NULL in TCPCreateListenCover");
+        return Finish(&record->wait, kNoErr);
+    }
+    NCAddr local{};
+    local.ip = ip ? *ip : 0;
+    local.port = uint16_t(port);
+    uint16_t ownPort;
+    uint16_t* const bound = boundPort ? boundPort : &ownPort;
+    if (MgErr err = NCCreateListenerLow(&local, listener, 1, bound))
+        return Finish(&record->wait, err);
+    CloseWithProgram(*listener);
+    if (!LHStrLen(service))
+        return Finish(&record->wait, kNoErr);
+    return Publish(record, service, *listener, *bound, uint32_t(timeoutMs));
+}
+
+static void FillOutputs(TCPWaitRecord* record, MgErr err, const NCAddr& peer)
+{
+    if (record->conn)
+        *record->conn = record->wait.conn;
+    if (record->port)
+        *record->port = err ? 0 : peer.port;
+    if (!record->address)
+        return;
+    uint8_t text[256];
+    if (!err)
+        err = NCAddrToStr(&peer, text, !record->wantsName);
+    if (!err)
+        err = SetLength(record->address, text[0]);
+    if (err)
+        DSDisposeHandle(std::exchange(*record->address, nullptr));
+    else
+        memcpy((**record->address)->str, text + 1, text[0]);
+}
+
+static void HasAccepted(NCEvt* event, uint32_t)
+{
+    auto* record = reinterpret_cast<TCPWaitRecord*>(event->refcon);
+    record->wait.conn = event->err ? 0 : event->peer.newConn;
+    FillOutputs(record, event->err, event->peer.addr);
+    Wake(&record->wait, event->err);
+}
+
+MgErr TCPWaitListenCover(TCPWaitRecord* record)
+{
+    NCAddr peer;
+    uint32_t newConn;
+    const MgErr err = Unprofiled(record->wait.element, [&] {
+        return NCWaitOnListen(record->listener, record->timeoutMs ? *record->timeoutMs : -1, HasAccepted, uint32_t(record), &newConn, &peer);
+    });
+    if (err == kInProgressErr)
+        return err;
+    record->wait.err = err;
+    record->wait.conn = newConn;
+    FillOutputs(record, err, peer);
+    if (!err)
+        CloseWithProgram(newConn);
+    return Finish(&record->wait, err);
+}
+
+MgErr TCPFinishWait(TCPWaitRecord* record)
+{
+    if (!record->wait.err)
+        CloseWithProgram(record->wait.conn);
+    return record->wait.err;
+}
+
+MgErr TCPCloseConCover(uint32_t conn)
+{
+    RTSetCleanupProc(ActiveConnCleanup, AsArgument(conn), kCleanupRemove);
+    return NCClose(conn);
+}
+
+// -- Datagrams
+
+MgErr UDPOpenCover(UDPOpenRecord* record, int32_t timeoutMs, LStrHandle service, uint32_t port, uint32_t* conn, uint16_t* boundPort)
+{
+    record->local.kind = kIPAddr;
+    record->local.port = uint16_t(port);
+    uint16_t ownPort;
+    uint16_t* const bound = boundPort ? boundPort : &ownPort;
+    if (MgErr err = NCConnectLow(&record->local, nullptr, nullptr, 0, 0, conn, 0, bound, 1))
+        return Finish(&record->listen.wait, err);
+    CloseWithProgram(*conn);
+    if (!LHStrLen(service))
+        return Finish(&record->listen.wait, kNoErr);
+    return Publish(&record->listen, service, *conn, *bound, uint32_t(timeoutMs));
+}
+
+MgErr UDPMOpenCover(UDPMulticastRecord* record, uint32_t* conn)
+{
+    const MgErr err = NCMulticastConnect(&record->local, record->group, record->ttl, conn, 1);
+    if (!err)
+        CloseWithProgram(*conn);
+    return err;
+}
+
+static MgErr Received(UDPReadRecord* record, MgErr err, const NCAddr& from, int32_t count)
+{
+    if (record->ip)
+        *record->ip = err ? 0 : from.ip;
+    if (record->port)
+        *record->port = err ? 0 : from.port;
+    Shorten(record->text, err ? 0 : count);
+    return record->err = err;
+}
+
+static void HasReceived(NCEvt* event, uint32_t)
+{
+    auto* record = reinterpret_cast<UDPReadRecord*>(event->refcon);
+    Received(record, event->err, event->peer.addr, event->peer.actCount);
+    Wake(&record->element);
+}
+
+MgErr UDPReadCover(UDPReadRecord* record, uint32_t conn, int32_t size, int32_t timeoutMs)
+{
+    NCAddr from{};
+    int32_t count = size;
+    MgErr err = size < 0 || size > INT32_MAX - 4 ? MgErr(kArgErr) : SetLength(record->text, size);
+    if (!err) {
+        record->err = kInProgressErr;
+        err = NCReadFrom(conn, (**record->text)->str, &count, timeoutMs, HasReceived, uint32_t(record), &from);
+    }
+    if (err == kInProgressErr)
+        return err;
+    record->element = nullptr;
+    return Received(record, err, from, count);
+}
+
+static MgErr Send(UDPWriteRecord* record, int32_t timeoutMs, uint32_t ip, uint16_t port)
+{
+    record->to.kind = kIPAddr;
+    record->to.ip = ip;
+    record->to.port = port;
+    return NCWriteTo(record->wait.conn, LHStrBuf(record->text), LHStrLen(record->text), timeoutMs, nullptr, 0, &record->to);
+}
+
+MgErr UDPWriteCover(UDPWriteRecord* record, int32_t timeoutMs, LStrHandle text, uint32_t conn, uint32_t ip, uint32_t port)
+{
+    NCAddr to{};
+    to.ip = ip;
+    to.port = uint16_t(port);
+    record->to = to;
+    return NCWriteTo(conn, LHStrBuf(text), LHStrLen(text), timeoutMs, nullptr, 0, &to);
+}
+
+MgErr UDPWriteCoverWithLookup(UDPWriteRecord* record, int32_t timeoutMs, LStrHandle text, uint32_t conn, uint32_t host, LStrHandle service)
+{
+    if (!LHStrLen(service))
+        return Finish(&record->wait, kArgErr);
+    record->wait.conn = conn;
+    record->host = host;
+    record->text = text;
+    SvcLocUtil_GetServicePort(host, TextOf(service), &record->port, uint32_t(timeoutMs),
+                              {[](MgErr err, void* data) {
+                                   auto* record = static_cast<UDPWriteRecord*>(data);
+                                   Wake(&record->wait, err ? err : Send(record, 0, record->host, record->port));
+                               },
+                               record});
+    return kInProgressErr;
+}

@@ -1,0 +1,86 @@
+// Network access of compiled programs. Each call has a record in the unit's data space, laid out by the program's code.
+//
+// kInProgressErr: the clump waits. When the operation is over, its results are in the record, and the clump goes back to its
+// run queue; from the start of the operation on, nobody but the thread that finishes it touches the record.
+// Connections and listeners are closed when the program that opened them has ended.
+#pragma once
+#include "core/times/SplitTimer.h"
+#include "exec/systems/QElement.h"
+#include "net/NCAddr.h"
+#include "text/strings/LString.h"
+
+struct WaitRecord {
+    QElement* element;
+    MgErr err;
+    uint32_t conn;
+};
+struct TCPRecord {
+    WaitRecord wait;
+    union {
+        LStrHandle* text;  // read
+        int32_t* count;    // write
+    };
+};
+struct TCPLookupRecord {
+    WaitRecord wait;
+    SplitTimer timer{0};
+    const uint16_t* localPort;
+    uint32_t* conn;
+    LStrHandle address;
+    uint16_t port, reserved;
+};
+struct ListenRecord {  // also of datagram endpoints
+    WaitRecord wait;
+    uint32_t reserved;
+    LStrHandle service;
+};
+struct TCPWaitRecord {
+    WaitRecord wait;  // with the new connection
+    uint32_t* conn;
+    uint16_t* port;
+    LStrHandle* address;
+    uint32_t listener;
+    const int32_t* timeoutMs;  // null: without limit
+    int32_t wantsName;
+};
+struct UDPOpenRecord {
+    ListenRecord listen;
+    SplitTimer timer{0};
+    NCAddr local;
+};
+struct UDPMulticastRecord {
+    NCAddr local;
+    const uint32_t* group;
+    const uint16_t* ttl;
+};
+struct UDPReadRecord {
+    LStrHandle* text;
+    uint32_t* ip;
+    uint16_t* port;
+    MgErr err;
+    QElement* element;
+};
+struct UDPWriteRecord {
+    WaitRecord wait;
+    uint32_t host;
+    uint32_t reserved;
+    SplitTimer timer{0};
+    NCAddr to;
+    LStrHandle text;
+    uint16_t port, reservedToo;
+};
+
+MgErr TCPOpenConCover(WaitRecord* record, int32_t timeoutMs, const uint16_t* localPort, uint32_t port, uint32_t* conn, LStrHandle address);
+MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, const uint16_t* localPort, LStrHandle service, uint32_t* conn, LStrHandle address);
+MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* record, int32_t mode);
+MgErr TCPWriteCover(uint32_t conn, LStrHandle text, int32_t timeoutMs, TCPRecord* record, int32_t mode);  // mode 1: with its length
+MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t port, LStrHandle service, const uint32_t* ip, uint32_t* listener,
+                           uint16_t* boundPort);
+MgErr TCPWaitListenCover(TCPWaitRecord* record);
+MgErr TCPFinishWait(TCPWaitRecord* record);  // once the clump goes on
+MgErr TCPCloseConCover(uint32_t conn);
+MgErr UDPOpenCover(UDPOpenRecord* record, int32_t timeoutMs, LStrHandle service, uint32_t port, uint32_t* conn, uint16_t* boundPort);
+MgErr UDPMOpenCover(UDPMulticastRecord* record, uint32_t* conn);
+MgErr UDPReadCover(UDPReadRecord* record, uint32_t conn, int32_t size, int32_t timeoutMs);
+MgErr UDPWriteCover(UDPWriteRecord* record, int32_t timeoutMs, LStrHandle text, uint32_t conn, uint32_t ip, uint32_t port);
+MgErr UDPWriteCoverWithLookup(UDPWriteRecord* record, int32_t timeoutMs, LStrHandle text, uint32_t conn, uint32_t host, LStrHandle service);

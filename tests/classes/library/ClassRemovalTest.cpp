@@ -1,0 +1,100 @@
+// Classes that leave memory while somebody still has values of them.
+#include "classes/ClassTesting.h"
+#include "classes/objects/ClassTypeChecks.h"
+#include "types/kinds/refnums/TDUDClassInst.h"
+
+namespace {
+
+class ClassRemovalTest : public ClassTest {
+protected:
+    ClassRemovalTest()
+    {
+        const int32_t speed = 42;
+        ClassFile("Pump.jqclass", TDRCluster(TDWCluster("data") << TDWInt32("speed")), &speed).Write();
+    }
+    static void Remove(LinkObj* object)
+    {
+        const AutoCloseOperation closing(true, false, true, 0, nullptr);
+        (void)object->RemoveRecurse();
+    }
+    static int32_t& Speed(const UDClassInstPtr& value) { return *static_cast<int32_t*>(value.GetData()); }
+};
+
+TEST_F(ClassRemovalTest, SharesDefaultsUntilTheyAreWritten)
+{
+    UDClassLibrary* const library = LoadClass("Pump.jqclass");
+    ASSERT_TRUE(library && library->GetClass()) << m_err;
+    OMUDClass* const cls = library->GetClass();
+    UDClassInstPtr a, b;
+    a.PointToDefaultDefault(cls);
+    EXPECT_EQ(Speed(a), 42);
+    EXPECT_TRUE(a.IsDefaultDefault());
+    EXPECT_EQ(UDClassInstPtr::Copy(a, &b, nullptr), kNoErr);
+    EXPECT_EQ(a.SeparateFromDefaultDefault(), kNoErr);
+    Speed(a) = 7;
+    EXPECT_EQ(Speed(b), 42);
+    EXPECT_TRUE(UDClassInstPtr::NotEqual(a, b));
+    EXPECT_LT(UDClassInstPtr::CompareData(a, b), 0);
+    EXPECT_EQ(cls->InflationCount(), 2);
+    EXPECT_TRUE(library->ShouldDodgeRemoval());
+    (void)a.Deflate(true);
+    (void)b.Deflate(true);
+    EXPECT_EQ(cls->InflationCount(), 0);
+    EXPECT_FALSE(library->ShouldDodgeRemoval());
+    const LinkObjWatcher watcher(library);
+    EXPECT_GT(m_main.RunPosted(), 0);
+    EXPECT_FALSE(watcher.Get()) << "nobody needs it any more";
+}
+
+// A value that no unit holds, as in a queue, stays as it is. The class comes back beside it.
+TEST_F(ClassRemovalTest, LeavesValuesUsable)
+{
+    UDClassLibrary* const library = LoadClass("Pump.jqclass");
+    ASSERT_TRUE(library && library->GetClass()) << m_err;
+    const TDR type = library->GetClass()->GetInstanceType();
+    UDClassInstPtr value, copy;
+    value.PointToDefaultDefault(library->GetClass());
+    ASSERT_EQ(value.SeparateFromDefaultDefault(), kNoErr);
+    Speed(value) = 7;
+    EXPECT_EQ(TDRContainsUnresolvedForDiagUDClass(type), kNoErr);
+    Remove(library);
+    EXPECT_EQ(TDRContainsUnresolvedForDiagUDClass(type), OMUDClass::kNotResolvedErr);
+    EXPECT_EQ(Speed(value), 7);
+    EXPECT_EQ(UDClassInstPtr::Copy(value, &copy, nullptr), kNoErr);
+    EXPECT_EQ(Speed(copy), 7);
+
+    UDClassLibrary* const again = LoadClass("Pump.jqclass");
+    ASSERT_TRUE(again && again->GetClass()) << m_err << testing::PrintToString(m_lines.Take());
+    EXPECT_FALSE(again->GetClass()->IsPlaceholder());
+    EXPECT_EQ(TDRContainsUnresolvedForDiagUDClass(type), kNoErr);
+    (void)value.Deflate(true);
+    (void)copy.Deflate(true);
+    Remove(again);
+    EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr);
+}
+
+// Data that come before their class wait in a placeholder.
+TEST_F(ClassRemovalTest, ReadsDataWhenTheClassComes)
+{
+    UDClassLibrary* library = LoadClass("Pump.jqclass");
+    ASSERT_TRUE(library && library->GetClass()) << m_err;
+    const TDR type = library->GetClass()->GetInstanceType();
+    std::string digits;
+    {
+        TestDatum value(type);
+        Speed(*static_cast<UDClassInstPtr*>(value.Data())) = 7;
+        digits = value.Digits();
+    }
+    Remove(library);
+    TestDatum waiting(type, digits.c_str());
+    UDClassInstPtr& value = *static_cast<UDClassInstPtr*>(waiting.Data());
+    ASSERT_TRUE(value);
+    EXPECT_TRUE(value.GetClass()->IsPlaceholder());
+    EXPECT_EQ(waiting.Digits(), digits) << "as it was stored";
+    library = LoadClass("Pump.jqclass");
+    ASSERT_TRUE(library && library->GetClass()) << m_err << testing::PrintToString(m_lines.Take());
+    EXPECT_FALSE(library->GetClass()->IsPlaceholder());
+    EXPECT_EQ(waiting.Digits(), digits);
+}
+
+}  // namespace

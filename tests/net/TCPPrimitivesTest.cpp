@@ -1,0 +1,191 @@
+#include "core/memory/MemoryManager.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/systems/ExecQ.h"
+#include "net/NConn.h"
+#include "net/TCPPrimitives.h"
+#include "support/ClumpSpace.h"
+#include "support/RunningExec.h"
+#include "support/TestKQ.h"
+#include <cstring>
+#include <gtest/gtest.h>
+
+namespace {
+
+struct Text {
+    explicit Text(const std::string& text = "")
+    {
+        EXPECT_EQ(DSSetHandleSizeOrNewHandle(&handle, uint32_t(text.size()) + 4), kNoErr);
+        (*handle)->cnt = int32_t(text.size());
+        memcpy((*handle)->str, text.data(), text.size());
+    }
+    ~Text() { DSDisposeHandle(handle); }
+    std::string Get() const { return {reinterpret_cast<const char*>(LHStrBuf(handle)), size_t(LHStrLen(handle))}; }
+    LStrHandle handle = nullptr;
+};
+
+// The clumps belong to the main thread's system, whose queue nobody runs: there one sees who was woken.
+class PrimitivesTest : public testing::Test {
+protected:
+    PrimitivesTest()
+    {
+        EXPECT_EQ(ConnectionManagerService()->Init(), kNoErr);
+        EXPECT_EQ(InitCleanupTable(nullptr), kNoErr);
+        m_unit.MakeReady();
+        m_space.header.owner = m_unit.dataSpace;
+        DSHeader* const unit = m_unit.dataSpace->Header();
+        unit->entry.caller = &unit->goElement;  // it runs by itself
+        GetCurrentECTX()->running = &m_space.clumps[m_next++];
+    }
+    ~PrimitivesTest()
+    {
+        GetCurrentECTX()->running = nullptr;
+        m_unit.dataSpace->Header()->entry.caller = nullptr;
+        DisposeCleanupTable();
+        EXPECT_EQ(ConnectionManagerService()->Uninit(), kNoErr);
+    }
+
+    QElement* NewClump() { return &m_space.clumps[m_next++]; }
+    template <class Begin> MgErr Do(WaitRecord* record, Begin begin)
+    {
+        QElement* const clump = record->element = NewClump();
+        const MgErr err = begin();
+        if (err != kInProgressErr) {
+            EXPECT_EQ(record->element, nullptr);
+            return err;
+        }
+        WaitUntilWoken(clump);
+        return record->err;
+    }
+    static void WaitUntilWoken(const QElement* clump)
+    {
+        while (!__atomic_load_n(&clump->queuedLevel, __ATOMIC_ACQUIRE))
+            ThSleep(1);
+    }
+
+    MgErr Listen()
+    {
+        ListenRecord record{};
+        const uint32_t ip = 0x7F000001;
+        return Do(&record.wait, [&] { return TCPCreateListenCover(&record, -1, 0, nullptr, &ip, &m_listener, &m_port); });
+    }
+    MgErr Open(uint32_t* conn)
+    {
+        WaitRecord record{};
+        const Text host("127.0.0.1");
+        return Do(&record, [&] { return TCPOpenConCover(&record, -1, nullptr, m_port, conn, host.handle); });
+    }
+    MgErr Read(uint32_t conn, int32_t size, int32_t timeoutMs, int32_t mode, Text* text)
+    {
+        TCPRecord record{};
+        record.text = &text->handle;
+        return Do(&record.wait, [&] { return TCPReadCover(conn, size, timeoutMs, &record, mode); });
+    }
+    MgErr Write(uint32_t conn, const std::string& bytes, int32_t mode, int32_t* count)
+    {
+        TCPRecord record{};
+        record.count = count;
+        const Text text(bytes);
+        return Do(&record.wait, [&] { return TCPWriteCover(conn, text.handle, -1, &record, mode); });
+    }
+
+    RunningExec m_exec;
+    TestKQ m_unit;
+    ClumpSpace<int, 20> m_space{kUISystem};
+    uint32_t m_next = 0, m_listener = 0;
+    uint16_t m_port = 0;
+};
+
+TEST_F(PrimitivesTest, ProgramsTalkOverTCP)
+{
+    ASSERT_EQ(Listen(), kNoErr);
+    TCPWaitRecord wait{};
+    uint32_t server = 0, client = 0;
+    uint16_t peerPort = 0;
+    Text peer;
+    wait.conn = &server;
+    wait.port = &peerPort;
+    wait.address = &peer.handle;
+    wait.listener = m_listener;
+    QElement* const waiting = wait.wait.element = NewClump();
+    ASSERT_EQ(TCPWaitListenCover(&wait), kInProgressErr);
+    ASSERT_EQ(Open(&client), kNoErr);
+    WaitUntilWoken(waiting);
+    EXPECT_EQ(wait.wait.err, kNoErr);
+    EXPECT_EQ(peer.Get(), "127.0.0.1");
+    EXPECT_NE(peerPort, 0);
+
+    int32_t count = 0;
+    EXPECT_EQ(Write(client, "abc", 1, &count), kNoErr);
+    EXPECT_EQ(count, 7);
+    Text text;
+    EXPECT_EQ(Read(server, 7, -1, 0, &text), kNoErr);
+    EXPECT_EQ(text.Get(), std::string("\0\0\0\3abc", 7));
+    EXPECT_EQ(Write(client, "xyz", 0, &count), kNoErr);
+    EXPECT_EQ(Read(server, 10, 50, 1, &text), kNetTimeoutErr);
+    EXPECT_EQ(text.Get(), "");
+    EXPECT_EQ(Read(server, 3, -1, 0, &text), kNoErr);
+    EXPECT_EQ(text.Get(), "xyz");
+    EXPECT_EQ(Read(server, 0, -1, 0, &text), kNoErr);
+    EXPECT_EQ(text.handle, nullptr);
+    EXPECT_EQ(Read(server, -1, -1, 0, &text), kArgErr);
+    EXPECT_EQ(TCPCloseConCover(client), kNoErr);
+    EXPECT_EQ(Read(server, 3, -1, 0, &text), kConnClosedErr);
+    EXPECT_EQ(text.Get(), "");
+    EXPECT_EQ(TCPCloseConCover(client), kArgErr);
+
+    EXPECT_EQ(TCPFinishWait(&wait), kNoErr);
+    ASSERT_EQ(Open(&client), kNoErr);
+    CallCleanupProcsNow(m_unit.dataSpace);  // the program has ended
+    for (const uint32_t conn : {client, server, m_listener})
+        EXPECT_FALSE(NCIsValidConnection(conn));
+}
+
+TEST_F(PrimitivesTest, AFailedWaitHasNoOutputs)
+{
+    ASSERT_EQ(Listen(), kNoErr);
+    TCPWaitRecord wait{};
+    uint32_t conn = 5;
+    Text peer("old");
+    const int32_t limit = 20;
+    wait.conn = &conn;
+    wait.address = &peer.handle;
+    wait.listener = m_listener;
+    wait.timeoutMs = &limit;
+    EXPECT_EQ(Do(&wait.wait, [&] { return TCPWaitListenCover(&wait); }), kNetTimeoutErr);
+    EXPECT_EQ(conn, 0u);
+    EXPECT_EQ(peer.handle, nullptr);
+}
+
+TEST_F(PrimitivesTest, ProgramsSendDatagrams)
+{
+    UDPOpenRecord open{};
+    open.local.ip = 0x7F000001;
+    uint32_t a = 0, b = 0;
+    uint16_t portA = 0, portB = 0;
+    ASSERT_EQ(UDPOpenCover(&open, -1, nullptr, 0, &a, &portA), kNoErr);
+    ASSERT_EQ(UDPOpenCover(&open, -1, nullptr, 0, &b, &portB), kNoErr);
+    const Text hello("hello");
+    UDPWriteRecord write{};
+    EXPECT_EQ(UDPWriteCover(&write, 0, hello.handle, a, 0x7F000001, portB), kNoErr);
+
+    UDPReadRecord read{};
+    Text text;
+    uint32_t ip = 0;
+    uint16_t port = 0;
+    read = {&text.handle, &ip, &port, kNoErr, NewClump()};
+    QElement* const waiting = read.element;
+    if (UDPReadCover(&read, b, 100, -1) == kInProgressErr)
+        WaitUntilWoken(waiting);
+    EXPECT_EQ(read.err, kNoErr);
+    EXPECT_EQ(text.Get(), "hello");
+    EXPECT_EQ(ip, 0x7F000001u);
+    EXPECT_EQ(port, portA);
+    EXPECT_EQ(UDPReadCover(&read, b, 100, 0), kNetTimeoutErr);
+    EXPECT_EQ(text.Get(), "");
+    EXPECT_EQ(ip, 0u);
+    EXPECT_EQ(UDPReadCover(&read, b, -1, 0), kArgErr);
+    const Text noName;
+    EXPECT_EQ(UDPWriteCoverWithLookup(&write, 0, hello.handle, a, 0x7F000001, noName.handle), kArgErr);
+}
+
+}  // namespace
