@@ -1,0 +1,144 @@
+#include "context/ContextTesting.h"
+#include "server/JQTargetRef.h"
+#include "server/KQRef.h"
+#include "server/ThisApp.h"
+#include "types/kinds/TestDatum.h"
+#include "units/KQFactory.h"
+#include "units/KQKinds.h"
+
+namespace {
+
+// Another engine's application: it only ends references.
+class FakeApp final : public AppRefCore {
+public:
+    explicit FakeApp(JQContext* context) : AppRefCore(context), ref(NewAppRef()) {}
+    const uint32_t ref;
+    int released = 0;
+
+    MgErr Release(KQRef* kqRef) override 
+    {
+        released++;
+        EXPECT_TRUE(DeleteKQRefObj(kqRef));
+        return kNoErr;
+    }
+
+    using Opt = const PropMethOptions&;
+    MgErr GetRefByName(uint32_t, const QualifiedName&, const TDR&, uint32_t, LStrHandle, Gexon*, KQRef**, PStr, GetKQAsyncRef**) override { return 1; }
+    MgErr GetRefByPath(uint32_t, ConstPath, const TDR&, uint32_t, LStrHandle, Gexon*, KQRef**, PStr, GetKQAsyncRef**) override { return 1; }
+    void CheckKQRefObj(KQRef*) override {}
+    MgErr KQAttrVector(KQRef*, JQContext*, uint32_t, JQObjParamRec*, Opt, int32_t*, uint32_t*, PStr, PropAsyncRefBase**, DSHeader*) override { return 1; }
+    MgErr AppAttrVector(uint32_t, JQContext*, uint32_t, JQObjParamRec*, Opt, int32_t*, uint32_t*, PStr, PropAsyncRefBase**) override { return 1; }
+    MgErr KQDoMethod(KQRef*, JQContext*, int32_t method, int32_t, JQObjParamRec*, Opt, PStr, MethAsyncRef**, KQRefMethPB*) override { return method; }
+    MgErr AppDoMethod(uint32_t, JQContext*, int32_t, int32_t, JQObjParamRec*, Opt, PStr, MethAsyncRef**, const ConnInfo*) override { return 1; }
+    MgErr GetObjRef(uint32_t, uint32_t, const TDR&, int32_t, LStrHandle, _LStrArray**, int32_t, LStrHandle, uint32_t, JQObjRef**, std::string*,
+                    GetObjAsyncRef**) override { return 1; }
+    MgErr ReleaseAppRef(uint32_t appRef) override { return FreeAppRef(appRef); }
+    int32_t DieIfUnreferenced() override { return NumAppRefs(); }
+    MgErr ReleaseObjRef(JQObjRef*) override { return 1; }
+    MgErr DestroyObjRef(JQObjRef*) override { return 1; }
+    MgErr ReleaseProjRef(ProjRef*) override { return 1; }
+    MgErr DestroyProjRef(ProjRef*) override { return 1; }
+    MgErr ReleaseJQTargetRef(JQTargetRef*) override { return 1; }
+    MgErr DestroyJQTargetRef(JQTargetRef*) override { return 1; }
+    MgErr ObjAttrVector(JQObjRef*, JQContext*, int32_t, uint32_t, JQObjParamRec*, Opt, int32_t*, uint32_t*, PStr, PropAsyncRefBase**,
+                        KQRefAttrPB*) override { return 1; }
+    MgErr ObjDoMethod(JQObjRef*, JQContext*, int32_t, JQMethCallRec, Opt, PStr, MethAsyncRef**, KQRefMethPB*) override { return 1; }
+    MgErr TypeCastObjRef(JQObjRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**) override { return 1; }
+    MgErr ProjAttrVector(ProjRef*, JQContext*, Opt, KQRefAttrPB*, PStr, PropAsyncRefBase**) override { return 1; }
+    MgErr ProjDoMethod(ProjRef*, JQContext*, Opt, KQRefMethPB*, PStr, MethAsyncRef**) override { return 1; }
+    MgErr TypeCastProjRef(ProjRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**) override { return 1; }
+    MgErr TypeCastKQRef(KQRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**) override { return 1; }
+    MgErr JQTargetAttrVector(JQTargetRef*, Opt, KQRefAttrPB*, PStr, PropAsyncRefBase**) override { return 1; }
+    MgErr JQTargetDoMethod(JQTargetRef*, Opt, KQRefMethPB*, PStr, MethAsyncRef**) override { return 1; }
+    MgErr TypeCastJQTargetRef(JQTargetRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**) override { return 1; }
+    bool Equal(const AppRefCore* other) const override { return other == this; }
+    bool IsThisApp() const override { return false; }
+    void DPrintfAppRef(const char*, ...) const override {}
+};
+
+class References : public ContextTest {
+protected:
+    References() : m_context(Open("Refs"))
+    {
+        EXPECT_EQ(gAppRefJar.Create() | gKQRefJar.Create() | JQTargetRefJarInit() | ThMutexCreate(&gKQRefMutex, "gKQRefMutex"), kNoErr);
+    }
+    ~References() override
+    {
+        EXPECT_EQ(gAppRefJar.Size() + gKQRefJar.Size() + gJQTargetRefJar.Size(), 0);
+        gAppRefJar.Dispose(), gKQRefJar.Dispose(), JQTargetRefJarUninit();
+        ThMutexDestroy(std::exchange(gKQRefMutex, nullptr));
+        CloseJQContextObj(&m_context), m_main.RunPosted();
+    }
+
+    AlignedTypes m_types;
+    JQContext* m_context;
+};
+
+TEST_F(References, ApplicationRefnumsEndOnce)
+{
+    ThisApp app(m_context);
+    const uint32_t ref = app.CreateJQAppReference();
+    EXPECT_EQ(ResolveJQAppRef(ref), &app);
+    EXPECT_EQ(app.NumAppRefs(), 1);
+    EXPECT_EQ(JQAppRefRelease(app.GetSelfRef()), kNoErr) << "its own stays";
+    EXPECT_EQ(ResolveJQAppRef(app.GetSelfRef()), &app);
+    EXPECT_EQ(app.ReleaseAppRef(0), kBadAppRefErr);
+    EXPECT_EQ(JQAppRefRelease(ref), kNoErr);
+    EXPECT_EQ(JQAppRefRelease(ref), kArgErr);
+    EXPECT_EQ(app.NumAppRefs(), 0);
+    EXPECT_NE(app.CreateJQAppReference(), 0u);  // the end of the application takes it along
+}
+
+TEST_F(References, CallsUnderWayDelayTheRelease)
+{
+    FakeApp app(m_context);
+    const std::unique_ptr<Gexon> unit(
+        CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Unit"), m_context, nullptr), nullptr));
+    KQRef *ref = nullptr, *uncounted = nullptr;
+    ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, 0, 0, &ref), kNoErr);
+    ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, kKqroIsThisMask, kKQRefUncounted, &uncounted), kNoErr);
+    int32_t count = 0;
+    EXPECT_TRUE(KQHasReferences(unit.get(), &count));
+    EXPECT_EQ(count, 1);
+
+    const uint32_t number = ref->selfRef, own = uncounted->selfRef;
+    ref->callCount = 1;
+    EXPECT_EQ(KQRefRelease(number), kNoErr);
+    EXPECT_EQ(KQRefRelease(number), kBadKQRefErr) << "it is marked";
+    EXPECT_EQ(KQRefAbort(number), kBadKQRefErr);
+    EXPECT_EQ(app.released, 0);
+    EXPECT_EQ(KQRefFinishNativeCall(number), kNoErr);  // without a main loop for its event, at once
+    EXPECT_EQ(app.released, 1);
+    EXPECT_FALSE(KQRefIsARefNum(number));
+    EXPECT_EQ(KQRefFinishNativeCall(number), kFailureErr);
+
+    EXPECT_FALSE(KQHasReferences(unit.get(), nullptr));
+    EXPECT_EQ(KQRefRelease(own), kNoErr) << "the unit's own stays";
+    EXPECT_EQ(KQRefAbort(own), 1004);
+    EXPECT_EQ(DisposeKQRefList(unit.get()), 0);
+    EXPECT_EQ(app.released, 2);
+}
+
+TEST_F(References, TargetsAreReadAndReleased)
+{
+    ThisApp app(m_context);
+    JQTargetRef* ref = nullptr;
+    EXPECT_EQ(NewJQTargetRefObj(&app, 90, 0, m_context->GetJQTarget(), &ref), kMemErr);
+    ASSERT_EQ(NewJQTargetRefObj(&app, kJQTargetClass, 0, m_context->GetJQTarget(), &ref), kNoErr);
+    uint32_t unused = 0;
+    LStrHandle url = nullptr;
+    JQObjParamRec properties[2];
+    properties[0].id = 0x5D37C003, properties[0].data = &unused;
+    properties[1].id = 0x5D37C001, properties[1].data = &url;
+    KQRefAttrPB block;
+    block.ref = ref->SelfRef(), block.count = 2, block.properties = properties;
+    EXPECT_EQ(JQTargetRefAttrVectorEntry(&block, PropMethOptions(PropMethOptions::kGoOnAfterErrors), nullptr, nullptr), kNotSupportedErr);
+    EXPECT_EQ(block.failingIndex, 1u);
+    EXPECT_EQ(LHStrLen(url), m_context->GetJQTarget()->URL()[0]);
+    DSDisposeHandle(url);
+    EXPECT_EQ(JQTargetRefRelease(block.ref), kNoErr);
+    EXPECT_EQ(JQTargetRefRelease(block.ref), kBadObjRefErr);
+    EXPECT_EQ(JQTargetRefRelease(0), kBadObjRefErr);
+}
+
+}  // namespace
