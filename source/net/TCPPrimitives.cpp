@@ -72,6 +72,7 @@ static void CloseWithProgramOf(const QElement* element, uint32_t conn)
 static void Opened(NCEvt* event, uint32_t conn)
 {
     auto* record = reinterpret_cast<WaitRecord*>(event->refcon);
+    record->conn = conn;
     if (!event->err)
         CloseWithProgramOf(record->element, conn);
     Wake(record, event->err);

@@ -72,7 +72,9 @@ protected:
     {
         WaitRecord record{};
         const Text host("127.0.0.1");
-        return Do(&record, [&] { return TCPOpenConCover(&record, -1, nullptr, m_port, conn, host.handle); });
+        const MgErr err = Do(&record, [&] { return TCPOpenConCover(&record, -1, nullptr, m_port, conn, host.handle); });
+        EXPECT_EQ(record.conn, *conn);
+        return err;
     }
     MgErr Read(uint32_t conn, int32_t size, int32_t timeoutMs, int32_t mode, Text* text)
     {
