@@ -95,6 +95,8 @@ public:
 
 protected:
     ~JQLibrary() override;
+    // Those who are held by this library through references of that kind.
+    MgErr TellOwned(QuadChar kind, LinkObj* subObj, LinkObjBadEnum state);
     void SetVersion(const LibVersion& version) { m_facts.version = version; }
 
 private:

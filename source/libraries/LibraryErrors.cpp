@@ -25,10 +25,9 @@ int32_t JQLibrary::SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) 
     return 0;
 }
 
-// Those who are held by this library through references of that kind.
-static MgErr TellOwned(LinkObj* library, QuadChar kind, LinkObj* subObj, LinkObjBadEnum state)
+MgErr JQLibrary::TellOwned(QuadChar kind, LinkObj* subObj, LinkObjBadEnum state)
 {
-    std::vector<LinkRefWatcher> refs = WatchRefs(library->GetRefdBy(), kind);
+    std::vector<LinkRefWatcher> refs = WatchRefs(GetRefdBy(), kind);
     if (state != kLinkObjBad)
         std::reverse(refs.begin(), refs.end());
     for (const LinkRefWatcher& ref : refs)
@@ -43,9 +42,9 @@ MgErr JQLibrary::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnu
 {
     const auto tellRefers = [&] { return DownLoadableLinkObj::TellRefersThatSubObjStateChanged(subObj, state); };
     const auto tellUnits = [&] {
-        return m_suppressCount == 0 && ShouldPassThisSubObjToOwnedKQs(subObj) ? TellOwned(this, KQToLibRef::kType, subObj, state) : kNoErr;
+        return m_suppressCount == 0 && ShouldPassThisSubObjToOwnedKQs(subObj) ? TellOwned(KQToLibRef::kType, subObj, state) : kNoErr;
     };
-    const auto tellLibraries = [&] { return m_suppressCount == 0 ? TellOwned(this, SubLibToLibRef::kType, subObj, state) : kNoErr; };
+    const auto tellLibraries = [&] { return m_suppressCount == 0 ? TellOwned(SubLibToLibRef::kType, subObj, state) : kNoErr; };
     const bool isBad = state == kLinkObjBad;
     MgErr err = isBad ? tellRefers() : tellLibraries();
     if (!err)

@@ -99,8 +99,8 @@ static void ContinueConnect(NConnInfo& conn)
     MgErr err = isReady ? ResultOfConnect(*conn.sock) : IsOver(conn.write) ? MgErr(kNetTimeoutErr) : MgErr(kInProgressErr);
     if (!err || err == kInProgressErr)
         err = conn.sock->FinishConnect(err);
-    if (err == kInProgressErr && isReady)
-        err = WaitFor(conn, conn.write, std::move(conn.write));
+    if (err == kInProgressErr && isReady && Watch(conn, conn.write))
+        err = kMemErr;
     if (err == kInProgressErr)
         return;
     EndOperation(conn.write, kNCConnected, err);

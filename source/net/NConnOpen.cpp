@@ -37,11 +37,14 @@ template <class Open> static MgErr OpenWith(uint32_t* cookie, bool isDatagram, i
     MgErr err = kMemErr;
     {
         ThMutexHolder lock(gNCRights);
-        if (NConnInfo* conn = NewConn(isDatagram, monitorThread)) {
-            try {
+        NConnInfo* conn = nullptr;
+        try {
+            conn = NewConn(isDatagram, monitorThread);
+            if (conn)
                 err = open(*conn);
-            } catch (const std::bad_alloc&) {
-            }
+        } catch (const std::bad_alloc&) {
+        }
+        if (conn) {
             if (err && err != kInProgressErr)
                 CloseConn(conn->cookie);
             else

@@ -18,12 +18,11 @@ UDClassAPILinkObj* UDClassAPILinkObj::GetParentAPI() const
     return link ? static_cast<UDClassAPILinkObj*>(link->GetRefer()) : nullptr;
 }
 
-UDClassAPILinkObj* UDClassAPILinkObj::GetRootAPI()
+UDClassAPILinkObj* GetEldestAPI(UDClassAPILinkObj* api)
 {
-    UDClassAPILinkObj* root = this;
-    while (UDClassAPILinkObj* const parent = root->GetParentAPI())
-        root = parent;
-    return root;
+    while (UDClassAPILinkObj* const parent = api ? api->GetParentAPI() : nullptr)
+        api = parent;
+    return api;
 }
 
 std::vector<UDClassAPILinkObj*> UDClassAPILinkObj::ChildAPIs()

@@ -81,7 +81,7 @@ bool KQToUDClassAPILinkRef::RefreshAPICache()
 void KQToUDClassAPILinkRef::CheckAPICallRecursion()
 {
     Gexon* const unit = m_refee ? m_refee->GetKQ() : nullptr;
-    if (unit && unit->m_linkObj && !m_refee->GetRootAPI()->IsOverriddenBy(m_refer))
+    if (unit && unit->m_linkObj && !GetEldestAPI(m_refee)->IsOverriddenBy(m_refer))
         (void)Component<IKQLinkerCallbacks>::Get().DetectIllegalRecursiveCycles(Caller(), unit->m_linkObj, kPropAll, nullptr);  // they are marked
 }
 

@@ -36,7 +36,6 @@ public:
 
     // -- The tree
     UDClassAPILinkObj* GetParentAPI() const;  // null: its class introduces the entry point
-    UDClassAPILinkObj* GetRootAPI();
     std::vector<UDClassAPILinkObj*> ChildAPIs();
     bool IsOverriddenBy(const LinkObj* unit);  // it implements this API, or one below it
 
@@ -67,6 +66,7 @@ private:
     int32_t m_dispatchIndex = -1;
 };
 
+UDClassAPILinkObj* GetEldestAPI(UDClassAPILinkObj* api);  // of the class that introduces the entry point; may be null
 // Type 0 means APIs. Null: it isn't in memory.
 LinkObj* FindAPILinkObj(const LinkIdentity& identity, QuadChar type = 0);
 UDClassLibrary* FindClassLibraryLinkObj(const LinkIdentity& identity);

@@ -15,8 +15,6 @@ class UDClassLibrary;
 
 // What each class knows about its reservation.
 struct ClassReservationState {
-    bool IsReserved() const { return count > 0; }
-
     int32_t count = 0;         // of the topmost class of a hierarchy; below it never more than 1
     bool wasReserved = false;  // it is not reserved while somebody releases and reserves it again
     // Of a topmost class: who reserved the hierarchy, in order to do it again.

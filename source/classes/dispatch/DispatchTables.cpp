@@ -28,13 +28,6 @@ static void StopForMemory()
 
 // -- APIs
 
-UDClassAPILinkObj* GetEldestAPI(UDClassAPILinkObj* api)
-{
-    while (UDClassAPILinkObj* const parent = api ? api->GetParentAPI() : nullptr)
-        api = parent;
-    return api;
-}
-
 void SetDispatchIndexRecursively(UDClassAPILinkObj* api, int32_t index)
 {
     api->SetDispatchIndex(index);

@@ -68,7 +68,6 @@ void ClearDispatchTables(OMUDClass* cls, bool withAncestors, bool withDescendant
 void SetDispatchIndexRecursively(UDClassAPILinkObj* api, int32_t index);  // and of those that override it
 void PropagateDispatchEntry(UDClassAPILinkObj* api, int32_t index);       // also their units into the tables of their classes; throws
 
-UDClassAPILinkObj* GetEldestAPI(UDClassAPILinkObj* api);  // which introduces the method
 void ResolveImplementingUnit(UDClassAPILinkObj* api);
 // The nearest member of that name, when it is dispatched; null.
 Gexon* FindDynamicDispatchMember(const UDClassLibrary* library, const std::string& name);

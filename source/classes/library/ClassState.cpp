@@ -4,19 +4,6 @@
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClass.h"
 #include "core/JQExcept.h"
-#include <algorithm>
-
-static MgErr TellChildren(LinkObj* library, LinkObj* subObj, LinkObjBadEnum state)
-{
-    std::vector<LinkRefWatcher> refs = WatchRefs(library->GetRefdBy(), UDClassLibInheritsLinkRef::kType);
-    if (state != kLinkObjBad)
-        std::reverse(refs.begin(), refs.end());
-    for (const LinkRefWatcher& ref : refs)
-        if (ref.Get() && !ref.Get()->HasFlags(kRefExcluded))
-            if (const MgErr err = ref.Get()->GetRefer()->HandleSubObjStateChange(subObj, state))
-                return err;
-    return kNoErr;
-}
 
 // Bad news goes to the class's refers, its children and its parent, good news the other way.
 MgErr UDClassLibrary::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state)
@@ -29,7 +16,7 @@ MgErr UDClassLibrary::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjB
     const bool isBad = state == kLinkObjBad;
     MgErr err = isBad ? tellRefers() : tellParent();
     if (!err)
-        err = TellChildren(this, subObj, state);
+        err = TellOwned(UDClassLibInheritsLinkRef::kType, subObj, state);
     return err ? err : isBad ? tellParent() : tellRefers();
 }
 

@@ -41,7 +41,6 @@ public:
     UDClassLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool listed);
 
     // -- Flags and what its file says
-    uint32_t ClassFlags() const { return m_classFlags; }
     bool HasClassFlags(uint32_t anyOf) const { return m_classFlags & anyOf; }
     void SetClassFlags(uint32_t flags) { m_classFlags |= flags; }
     void ClearClassFlags(uint32_t flags) { m_classFlags &= ~flags; }
@@ -97,7 +96,6 @@ public:
     void RecheckMemberUnits();
     // The number of classes that this one's data contains. Only after UpdateAllDataDefinitionDependencies.
     uint32_t NumDependentClasses() const;
-    const std::set<UDClassLibrary*>& DependentClasses() const { return m_dependentClasses; }
     static void UpdateAllDataDefinitionDependencies();
     static std::vector<UDClassLibrary*> All();
 

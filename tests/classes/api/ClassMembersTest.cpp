@@ -30,7 +30,7 @@ TEST_F(ClassFamily, EntryPointsFormATree)
     EXPECT_EQ(API(b)->GetParentAPI(), API(a));
     EXPECT_EQ(API(c)->GetParentAPI(), API(b));
     EXPECT_EQ(API(d)->GetParentAPI(), API(a));
-    EXPECT_EQ(API(c)->GetRootAPI(), API(a));
+    EXPECT_EQ(GetEldestAPI(API(c)), API(a));
     EXPECT_FALSE(API(a, kAPIMethod, "help.kq")) << "nobody dispatches it";
     ASSERT_TRUE(API(a, kAPIPrivateData, ""));
     EXPECT_EQ(API(b, kAPIPrivateData, "")->GetParentAPI(), nullptr);
