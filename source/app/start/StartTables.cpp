@@ -71,6 +71,7 @@
 #include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
+#include "panels/RemotePanelInterface.h"
 #include "platform/Modules.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
@@ -106,6 +107,7 @@ static MgErr HandOver()
     Component<IJQClone>::Provide(GetJQCloneInterface());
     Component<IKQReservation>::Provide(GetKQReservationInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
+    Component<IRemotePanel>::Provide(GetRemotePanelInterface());
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
