@@ -1,0 +1,11 @@
+// Messages to and from the development host as lines on the debug stream.
+#pragma once
+#include "core/Types.h"
+#include <span>
+
+class RTConnection;
+
+inline constinit bool gDebugging = false;  // the host switches it
+
+// The message just received, or the packet that is about to be written. Nothing happens while nobody debugs.
+void PrintMessage(bool received, const RTConnection* connection, std::span<const uint8_t> packet = {});
