@@ -51,6 +51,9 @@ void UDClassLibrary::SetClass(OMUDClass* cls)
         (void)RemoveZombie(old);
     }
     old->Outlive(this);
+    for (UDClassLibrary* const child : ChildLibraries())
+        if (child->m_parentClass == old && !child->m_class)
+            child->m_parentClass = cls;  // only a class would keep the old one
 }
 
 MgErr UDClassLibrary::RemoveCore(bool recurse)

@@ -10,6 +10,7 @@
 #include "headless/interfaces/IEditor.h"
 #include "libraries/LibraryLoader.h"
 #include "linker/graph/LoadState.h"
+#include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
 #include <algorithm>
 
@@ -61,9 +62,17 @@ OMUDClassMgr::~OMUDClassMgr()
         MMgr = nullptr;
 }
 
+static int32_t IsUDClassInstRefNum(JQContext*, int32_t, int32_t)
+{
+    DBG_REPORT(kDWarn, "Should not be passing UDClass to FPIsARefnum ");
+    return 0;
+}
+
 MgErr InitUDClassObjMgr()
 {
-    const MgErr err = CodeOf([] { return ObjManagers::AddClassMgr(std::make_unique<OMUDClassMgr>()); });
+    MgErr err = CodeOf([] { return ObjManagers::AddClassMgr(std::make_unique<OMUDClassMgr>()); });
+    if (!err)
+        err = RegisterIsARefnumFunction(kRefUDClassInst, IsUDClassInstRefNum);
     if (err)
         DBG_REPORT(kDAbort, "Cannot initialize UDClass object manager. err = " << err);
     return err;
