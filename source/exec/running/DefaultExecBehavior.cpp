@@ -295,5 +295,5 @@ MgErr DefaultExecBehavior::ForceCompile(Gexon* unit, int32_t)
 }
 
 JQTarget* DefaultExecBehavior::GetJQTarget() { return ContextInterface::GetJQTarget(m_context); }
-FPObserver* DefaultExecBehavior::GenerateLocalFPObserver(Gexon*) { return Component<IRemotePanel>::Get().NewLocalFPObserver(false); }
+FPObserver* DefaultExecBehavior::GenerateLocalFPObserver(Gexon*) { return Component<IRemotePanel>::Get().NewLocalFPObserver(); }
 int32_t DefaultExecBehavior::GetStateButton(int32_t heap, int32_t slot) { return Editor().GetStateButton(heap, slot); }

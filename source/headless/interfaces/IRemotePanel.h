@@ -25,7 +25,7 @@ public:
     virtual void FPDisconnectClientsOfKQ(Gexon*) {}
 
     // The observer that a unit's own panel has, and which may have control; null where there is none to attach.
-    virtual FPObserver* NewLocalFPObserver(bool controls) { return nullptr; }
+    virtual FPObserver* NewLocalFPObserver(bool controls = false) { return nullptr; }
     virtual void DeleteAllFPObservers(Gexon*) {}
 
     virtual void FPPUpdateFPControl(DataSpace*, int32_t element) {}
