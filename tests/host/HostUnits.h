@@ -6,6 +6,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LinkerInterface.h"
+#include "linker/saved/StandardKinds.h"
 #include "linker/units/KQLinkerCallbacks.h"
 #include "support/UnitFiles.h"
 #include "types/kinds/TestDatum.h"
@@ -17,6 +18,7 @@ protected:
     explicit HostUnitTest(const char* file = "panel.kq")
     {
         InitLinker();
+        RegisterLinkRefKinds(StandardLinkRefKinds());
         Component<IGexon>::Provide(GetGexonInterface());
         Component<IExecKQ>::Provide(GetExecKQ());
         m_context = Open("Cell");
