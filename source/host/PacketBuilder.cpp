@@ -15,7 +15,7 @@ TailBuf::TailBuf(uint32_t room) : HandleOutputBuf(PacketBuilder::kHeaderSize + r
     OrThrow(err);
 }
 
-PacketBuilder::PacketBuilder(RTConnection* connection, MsgInfo* message, UHandle packet)
+PacketBuilder::PacketBuilder(RTEmbConnection* connection, MsgInfo* message, UHandle packet)
     : m_connection(*connection), m_message(*message), m_packet(packet)
 {
     if (!IsDownloadedLinkObj(m_message.linkObj))

@@ -1,5 +1,6 @@
 // One message on its way into a packet. Steps that fail throw JQExcept or std::bad_alloc, and nothing is sent.
 #pragma once
+#include "host/RTEmbConnection.h"
 #include "host/RTProtocol.h"
 #include "text/streams/OutputBuf.h"
 
@@ -8,11 +9,11 @@ public:
     static constexpr uint32_t kHeaderSize = sizeof(RTCommandHeader);
 
     // The packet has room for a header at least.
-    PacketBuilder(RTConnection* connection, MsgInfo* message, UHandle packet);
+    PacketBuilder(RTEmbConnection* connection, MsgInfo* message, UHandle packet);
 
     UHandle Packet() const { return m_packet; }
     MsgInfo& Message() { return m_message; }
-    RTConnection& Connection() { return m_connection; }
+    RTEmbConnection& Connection() { return m_connection; }
     RTProtocol& Protocol() const;  // throws: the connection has ended
     RTCommandHeader& Header() { return *reinterpret_cast<RTCommandHeader*>(*m_packet); }
 
@@ -33,7 +34,7 @@ public:
     uint32_t Size() { return m_isDropped ? 0 : kHeaderSize + Header().tailLength; }
 
 private:
-    RTConnection& m_connection;
+    RTEmbConnection& m_connection;
     MsgInfo& m_message;
     const UHandle m_packet;
     Gexon* m_unit = nullptr;
