@@ -90,6 +90,7 @@ bool DeleteKQRefObj(KQRef* ref);
 std::vector<uint32_t> RefsOfKQ(const Gexon* unit);  // as they are now
 KQRef* ResolveKQRef(uint32_t ref);
 bool KQRefIsARefNum(uint32_t ref);
+bool CompareKQRefs(uint32_t a, uint32_t b);         // whether they lead to the same unit
 bool KQRefIsAuthenticated(uint32_t ref);
 bool IsLocalKQRef(uint32_t ref);
 uint32_t KQRefGetRefReservation(uint32_t ref);

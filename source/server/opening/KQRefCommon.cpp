@@ -33,7 +33,7 @@ static uint32_t AccessFlags(Gexon* unit, Gexon* caller, uint32_t options)
     LinkObj::CountingFriendingLibsNeededForAccess friends;
     if (unit->m_linkObj)
         (void)unit->m_linkObj->DiscoverFriendingLibsNeededForAccess(caller ? caller->m_linkObj : nullptr, friends);
-    return friends.count ? kKqroNeedsFriends : 0;
+    return friends.count ? uint32_t(kKqroNeedsFriends) : 0;
 }
 
 static MgErr CheckOpening(const Gexon* unit, bool calls, uint32_t options, uint32_t access)
@@ -51,8 +51,13 @@ static MgErr CheckOpening(const Gexon* unit, bool calls, uint32_t options, uint3
 
 static uint32_t RecordFlags(uint32_t options, uint32_t access)
 {
-    return kKqroAuthenticated | access | (options & kKQRefThisKQ ? kKqroIsThisMask : 0) | (options & kKQRefStays ? kKqroStaysOnRelease : 0) |
-           (options & kKQRefKeepDS ? kKqroOwnDataSpace : 0);
+    static constexpr std::pair<KQRefOptions, KqroFlags> kFlags[] = {
+        {kKQRefThisKQ, kKqroIsThisMask}, {kKQRefStays, kKqroStaysOnRelease}, {kKQRefKeepDS, kKqroOwnDataSpace}};
+    uint32_t flags = kKqroAuthenticated | access;
+    for (const auto& [option, flag] : kFlags)
+        if (options & option)
+            flags |= flag;
+    return flags;
 }
 
 static MgErr MakeReady(KQRef* ref, Gexon* unit, const TDR& type, PStr errorText)
