@@ -1,0 +1,130 @@
+#include "server/AsyncRef.h"
+#include "core/DebugStream.h"
+#include "core/times/Clock.h"
+#include "server/AppRefCore.h"
+#include <mutex>
+
+constinit CookieJar<AsyncRef*> AsyncRef::M_refJar;
+
+AsyncRef::AsyncRef(AppRefCore* app) : apro(app), startTime(MilliSecs()) {}
+
+AsyncRef::~AsyncRef()
+{
+    if (m_cookie)
+        M_refJar.DisposeCookie(m_cookie);
+}
+
+int32_t AsyncRef::Release()
+{
+    const int32_t left = --m_refCount;
+    if (left == 0)
+        delete this;
+    return left;
+}
+
+uint32_t AsyncRef::GetCookie()
+{
+    if (!m_cookie)
+        m_cookie = M_refJar.NewCookie(this);
+    return m_cookie;
+}
+
+AsyncRef* AsyncRef::FindByCookie(uint32_t cookie)
+{
+    AsyncRef* found = nullptr;
+    return cookie && !M_refJar.GetCookieInfo(cookie, &found) ? found : nullptr;
+}
+
+void AsyncRef::DBPrint(const char* prefix) const
+{
+    DBG_REPORT(kDPrintf, "++++++ " << prefix << ":" << GetClassString() << " (" << static_cast<const void*>(this) << ") (AsyncRef)\n\t\tapro="
+                                   << static_cast<const void*>(apro) << "; next=" << static_cast<const void*>(next) << "; uDat="
+                                   << static_cast<const void*>(uDat) << "\n\t\terr =" << DbgFmtNum(err, "%4d") << "; eStr=" << eStr.c_str());
+}
+
+void MethAsyncRef::DBPrint(const char* prefix) const
+{
+    AsyncRef::DBPrint(prefix);
+    DBG_REPORT(kDPrintf, "... (MethAsyncRef continued)\n\t\tcbak=" << reinterpret_cast<const void*>(cbak) << "; clas=" << DbgFmtHex(clas)
+                                                                   << "\n\t\tmsel=" << DbgFmtHex(msel) << "; nPar=" << nPar
+                                                                   << "; pVec=" << static_cast<const void*>(pVec));
+}
+
+void PropAsyncRefBase::Finish(MgErr result, const std::string& errorText, ConnInfo* reply)
+{
+    err = result;
+    eStr = errorText;
+    if (!cbak)
+        return;
+    if (!err && reply)
+        ReadReply(reply);
+    cbak(this, uDat);
+}
+
+void MethAsyncRef::Finish(MgErr result, const std::string& errorText, ConnInfo* reply)
+{
+    err = result;
+    eStr = errorText;
+    if (!cbak)
+        return;
+    if (!err && reply)
+        ReadReply(reply);
+    cbak(this, uDat);
+}
+
+// -- The lists. Units that go idle finish theirs on their own threads.
+
+static constinit std::mutex gAsyncRefsLock;
+
+static AsyncRef** FindLink(AsyncRef** link, const AsyncRef* ref)
+{
+    while (*link && *link != ref)
+        link = &(*link)->next;
+    return link;
+}
+
+void AddAsyncRef(AsyncRef* ref)
+{
+    const std::lock_guard lock(gAsyncRefsLock);
+    *FindLink(&ref->apro->AsyncRefs(), nullptr) = ref;
+}
+
+MgErr RemoveAsyncRef(AppRefCore* app, AsyncRef* ref)
+{
+    const std::lock_guard lock(gAsyncRefsLock);
+    AsyncRef** const link = FindLink(&app->AsyncRefs(), ref);
+    if (!*link)
+        return kFailureErr;
+    *link = std::exchange(ref->next, nullptr);
+    return kNoErr;
+}
+
+static AsyncRef* TakeNext(AppRefCore* app, AsyncRefTest test, const void* argument)
+{
+    const std::lock_guard lock(gAsyncRefsLock);
+    for (AsyncRef** link = &app->AsyncRefs(); *link; link = &(*link)->next)
+        if (AsyncRef* const ref = *link; !test || test(ref, argument)) {
+            *link = std::exchange(ref->next, nullptr);
+            return ref;
+        }
+    return nullptr;
+}
+
+void AwakenSleepers(AppRefCore* app, AsyncRefTest test, const void* argument, MgErr err, const std::string& errorText)
+{
+    while (AsyncRef* const ref = TakeNext(app, test, argument)) {
+        ref->Finish(err, errorText, nullptr);
+        delete ref;
+    }
+}
+
+bool AwakenSleeperIfKQMatches(const AsyncRef* ref, const void* unit) { return ref->GetOwnerKQ() == unit; }
+
+MgErr AsyncRefInit() { return AsyncRef::M_refJar.Create(); }
+
+MgErr AsyncRefUninit()
+{
+    if (AsyncRef::M_refJar.Size())
+        DBG_REPORT(kDWarnInternal, "Clearing AsyncRef jar with cookies still in it");
+    return AsyncRef::M_refJar.Dispose();
+}

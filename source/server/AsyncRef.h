@@ -1,0 +1,98 @@
+// Answers that come later. An operation that can't answer at once gives kDoneLaterErr and hands out one of these; its caller
+// sets a callback in it and goes to sleep.
+//
+// While it waits it hangs in the list of its application reference, and whoever takes it out (RemoveAsyncRef gives 0 to one
+// thread only) finishes and deletes it. Replies of other machines find it by its cookie, which ends with it.
+#pragma once
+#include "core/lists/CookieJar.h"
+#include "headless/interfaces/Forward.h"
+#include "server/ServerCalls.h"
+#include <string>
+
+class AppRefCore;
+struct ConnInfo;
+
+class AsyncRef {
+public:
+    explicit AsyncRef(AppRefCore* app);
+    AsyncRef(const AsyncRef&) = delete;
+    AsyncRef& operator=(const AsyncRef&) = delete;
+    virtual ~AsyncRef();
+
+    virtual void UserCancel() = 0;  // the caller no longer waits: Finish will not call him
+    // With the connection that brought the answer; null: there is nothing to read. Calls back once.
+    virtual void Finish(MgErr err, const std::string& errorText, ConnInfo* reply) = 0;
+    virtual const char* GetClassString() const = 0;
+    virtual void DBPrint(const char* prefix) const;
+    int32_t GetRefCount() const { return m_refCount; }
+    int32_t Release();              // the new count. 0: it is gone
+    virtual Gexon* GetOwnerKQ() const { return nullptr; }  // on whose behalf it was asked
+
+    uint32_t GetCookie();           // made on the first call; 0: no memory
+    static AsyncRef* FindByCookie(uint32_t cookie);
+
+    AppRefCore* const apro;
+    AsyncRef* next = nullptr;       // in the list of apro
+    void* uDat = nullptr;           // the caller's, for his callback
+    MgErr err = kNoErr;
+    std::string eStr;
+    const uint32_t startTime;
+
+    static constinit CookieJar<AsyncRef*> M_refJar;
+
+private:
+    int32_t m_refCount = 1;
+    uint32_t m_cookie = 0;
+};
+
+class PropAsyncRefBase : public AsyncRef {
+public:
+    using Callback = void (*)(PropAsyncRefBase*, void* uDat);
+    PropAsyncRefBase(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* entries)
+        : AsyncRef(app), clas(classId), nEnt(count), pVec(entries) {}
+    void UserCancel() override { cbak = nullptr; }
+    void Finish(MgErr err, const std::string& errorText, ConnInfo* reply) override;
+
+    Callback cbak = nullptr;
+    int32_t clas;
+    uint32_t erri = 0;              // the entry that failed, from 1, and its error
+    MgErr ierr = kNoErr;
+    uint32_t nEnt;
+    JQObjParamRec* pVec;            // the caller's, valid until he is called back
+
+protected:
+    virtual void ReadReply(ConnInfo*) {}  // into pVec, erri, ierr, err and eStr
+};
+
+class MethAsyncRef : public AsyncRef {
+public:
+    using Callback = void (*)(MethAsyncRef*, void* uDat);
+    MethAsyncRef(AppRefCore* app, int32_t classId, int32_t method, int32_t count, JQObjParamRec* parameters)
+        : AsyncRef(app), clas(classId), msel(method), nPar(count), pVec(parameters) {}
+    void UserCancel() override { cbak = nullptr; }
+    void Finish(MgErr err, const std::string& errorText, ConnInfo* reply) override;
+    void DBPrint(const char* prefix) const override;
+
+    Callback cbak = nullptr;
+    int32_t clas;
+    int32_t msel;
+    int32_t nPar;
+    JQObjParamRec* pVec;
+
+protected:
+    virtual void ReadReply(ConnInfo*) {}
+};
+
+// -- Those that wait for an application. Any thread.
+void AddAsyncRef(AsyncRef*);          // to the end of its application's list
+// kFailureErr: it waits no longer, and may be gone: only its address is used.
+MgErr RemoveAsyncRef(AppRefCore* app, AsyncRef*);
+using AsyncRefTest = bool (*)(const AsyncRef*, const void* argument);
+// Finishes those that pass the test, in their order; without a test, all of them.
+void AwakenSleepers(AppRefCore* app, AsyncRefTest, const void* argument, MgErr err, const std::string& errorText);
+inline void AwakenAllSleepers(AppRefCore* app, MgErr err, const std::string& errorText) { AwakenSleepers(app, nullptr, nullptr, err, errorText); }
+bool AwakenSleeperIfKQMatches(const AsyncRef*, const void* unit);
+
+// The service "AsyncRef".
+MgErr AsyncRefInit();
+MgErr AsyncRefUninit();
