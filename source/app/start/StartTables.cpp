@@ -66,6 +66,7 @@
 #include "headless/Unattended.h"
 #include "loading/InstanceLoading.h"
 #include "loading/containers/ArchiveComponent.h"
+#include "net/AccessLists.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
 #include "objects/IsARefnum.h"
@@ -106,6 +107,7 @@ static MgErr HandOver()
     Component<IJQClone>::Provide(GetJQCloneInterface());
     Component<IKQReservation>::Provide(GetKQReservationInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
+    Component<IKQServerSecurity>::Provide(GetKQServerSecurity());
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
