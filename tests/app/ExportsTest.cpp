@@ -9,7 +9,8 @@ TEST(Exports, AreInTheEngine)
     std::ifstream file(ENGINE_PROGRAM, std::ios::binary);
     const std::string engine{std::istreambuf_iterator<char>(file), {}};
     for (const char* name : {"GetALong", "DisableCursorClick", "EventLoggingEnumLogEntry", "GValidateErrorCodes", "GetErrorPaths",
-                             "CreateJQClassInstance", "BitwiseFlattenTDR", "DNReleaseCookie", "SCHasConfigDialog", "SCDbgNotify", "FpgaSdkConvertVariantData"})
+                             "CreateJQClassInstance", "BitwiseFlattenTDR", "DNReleaseCookie", "SCHasConfigDialog", "SCDbgNotify", "FpgaSdkConvertVariantData",
+                             "JQClassPathFromInstance", "JQClassDefaultInstanceFromPath"})
         EXPECT_NE(engine.find('\0' + std::string(name) + '\0'), std::string::npos) << name;
 }
 

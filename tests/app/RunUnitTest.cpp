@@ -517,3 +517,21 @@ TEST_F(RunUnitTest, BringsItsClasses)
     RemoveUnit(unit);
     EXPECT_FALSE(findClass());
 }
+
+// Each run goes on with the values of the one before.
+TEST_F(RunUnitTest, ComputesWithValuesOfClasses)
+{
+    const auto data = [](const char* name) { return TDRCluster(TDWCluster("data") << TDWInt32(name)); };
+    const int32_t speed = 42;
+    ClassFile("Machine.jqclass", data("power")).Write();
+    ClassFile pump("Pump.jqclass", data("speed"), &speed);
+    pump.parent = "Machine.jqclass";
+    pump.Write();
+    Gexon* const unit = Load("pumps.kq");
+    for (int run = 0; run < 3; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get<int32_t>(unit, 0), 0) << "the line of the failed check in run " << run << testing::PrintToString(m_lines.Take());
+    }
+    RemoveUnit(unit);
+    EXPECT_FALSE(LinkObjFindByName(LinkIdentity(QualifiedName("Machine.jqclass"), GetMyComputerJQContext(), nullptr), UDClassLibrary::kType));
+}

@@ -1,27 +1,39 @@
 #include "unitfile/DatumTypes.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
+#include "types/kinds/refnums/TDUDClassInst.h"
 #include "types/kinds/texts/TDString.h"
 #include <charconv>
 #include <cstring>
+#include <map>
 #include <stdexcept>
 
 // The engine's copy routines by size, and the one for strings.
 enum : uint8_t { kCopyByte = 1, kCopyWord, kCopyLong, kCopyDouble, kCopyString = 7 };
 
+template <const TDR& (*td)()> static TDR Plain(const std::string&) { return td(); }
+
+static TDR ClassTD(const std::string& name)
+{
+    uint8_t packed[256];
+    if (const MgErr err = QualifiedNameToPStrHack(QualifiedName(name), packed))
+        throw err;
+    return TDRUDClassInst(0, nullptr, packed, nullptr);
+}
+
 static const DatumType kTypes[] = {
-    {"I8", GetiB, "signed char", 1, true, kCopyByte},
-    {"U8", GetuB, "unsigned char", 1, true, kCopyByte},
-    {"I16", GetiW, "short", 2, true, kCopyWord},
-    {"U16", GetuW, "unsigned short", 2, true, kCopyWord},
-    {"I32", GetiL, "int", 4, true, kCopyLong},
-    {"U32", GetuL, "unsigned", 4, true, kCopyLong},
-    {"I64", GetiQ, "long long", 8, true, kCopyDouble},
-    {"U64", GetuQ, "unsigned long long", 8, true, kCopyDouble},
-    {"SGL", GetfS, "float", 4, true, kCopyLong},
-    {"DBL", GetfD, "double", 8, true, kCopyDouble},
-    {"Boolean", GetBoolTD, "unsigned char", 1, true, kCopyByte},
-    {"String", GetStringTD, "struct LStr**", 4, false, kCopyString},
+    {"I8", Plain<GetiB>, "signed char", 1, true, kCopyByte},
+    {"U8", Plain<GetuB>, "unsigned char", 1, true, kCopyByte},
+    {"I16", Plain<GetiW>, "short", 2, true, kCopyWord},
+    {"U16", Plain<GetuW>, "unsigned short", 2, true, kCopyWord},
+    {"I32", Plain<GetiL>, "int", 4, true, kCopyLong},
+    {"U32", Plain<GetuL>, "unsigned", 4, true, kCopyLong},
+    {"I64", Plain<GetiQ>, "long long", 8, true, kCopyDouble},
+    {"U64", Plain<GetuQ>, "unsigned long long", 8, true, kCopyDouble},
+    {"SGL", Plain<GetfS>, "float", 4, true, kCopyLong},
+    {"DBL", Plain<GetfD>, "double", 8, true, kCopyDouble},
+    {"Boolean", Plain<GetBoolTD>, "unsigned char", 1, true, kCopyByte},
+    {"String", Plain<GetStringTD>, "struct LStr**", 4, false, kCopyString},
 };
 
 const DatumType& FindDatumType(const std::string& name)
@@ -29,6 +41,9 @@ const DatumType& FindDatumType(const std::string& name)
     for (const DatumType& type : kTypes)
         if (name == type.name)
             return type;
+    static std::map<std::string, DatumType> classes;
+    if (name.ends_with(".jqclass"))
+        return classes.try_emplace(name, DatumType{name, ClassTD, "struct ClassValue*", 4, false, 0}).first->second;
     throw std::runtime_error("\"" + name + "\" is no type");
 }
 
@@ -66,18 +81,20 @@ static std::string FlatInteger(const DatumType& type, const std::string& text)
 
 std::string FlatValue(const DatumType& type, const std::string& text)
 {
+    if (type.td == ClassTD)
+        return text.empty() ? text : throw std::runtime_error("a class says itself which value it has");
     if (!type.flat)
         return BigEndian(text.size(), 4) + text;
     if (text.empty())
         return std::string(type.size, '\0');
-    if (type.td == GetBoolTD) {
+    if (type.td == Plain<GetBoolTD>) {
         if (text != "true" && text != "false")
             throw std::runtime_error("a Boolean is true or false");
         return std::string(1, text == "true");
     }
-    if (type.td == GetfS)
+    if (type.td == Plain<GetfS>)
         return BytesOf<uint32_t, float>(text);
-    if (type.td == GetfD)
+    if (type.td == Plain<GetfD>)
         return BytesOf<uint64_t, double>(text);
     return FlatInteger(type, text);
 }

@@ -57,6 +57,8 @@ void Reader::ReadDatum(DatumUse use, std::istringstream& words)
     while (!datum.value.empty() && std::isspace(uint8_t(datum.value.back())))
         datum.value.pop_back();
     (void)FlatValue(FindDatumType(datum.type), datum.value);  // throws for a bad one
+    if (use != DatumUse::kKeep && !FindDatumType(datum.type).copyRoutine)
+        throw std::runtime_error("values of classes can only be kept");
     m_unit.data.push_back(std::move(datum));
 }
 

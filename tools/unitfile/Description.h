@@ -13,7 +13,7 @@
 // A clump calls by "return Call_Add(1, 2, Next);": Next goes on when the other unit is done, and finds its outputs as
 // Add_total. Each place has one call at a time, so clumps that run side by side need places of their own.
 //
-// "#" starts a comment. Types: I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL Boolean String.
+// "#" starts a comment. Types: I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL Boolean String; for what is kept also the name of a class.
 #pragma once
 #include <functional>
 #include <string>

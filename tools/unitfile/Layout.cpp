@@ -42,7 +42,7 @@ TDR UnitLayout::AddPane(const std::vector<UnitDatum>& terminals)
 {
     TDWFunction pane(nullptr);
     for (const UnitDatum& terminal : terminals) {
-        pane << FindDatumType(terminal.type).td();
+        pane << FindDatumType(terminal.type).Type();
         Check(pane.AppendTerminalFlags(terminal.use == DatumUse::kOutput ? uint32_t(kTerminalOutput) : 0));
     }
     const TDRFunction type(pane);
@@ -57,7 +57,7 @@ void UnitLayout::AddCall(const UnitCall& call)
     for (const UnitDatum& terminal : call.terminals) {
         const DatumType& type = FindDatumType(terminal.type);
         const bool isHere = type.flat || terminal.use == DatumUse::kOutput;
-        entries.values.push_back(isHere ? int32_t(Add(type.td(), kPlain)) : -1);
+        entries.values.push_back(isHere ? int32_t(Add(type.Type(), kPlain)) : -1);
     }
     m_calls.push_back(std::move(entries));
 }
@@ -82,13 +82,13 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     m_lists = Add(Words(4 * std::max<int32_t>(1, m_inputs.size())), kSavedWhole);
     m_firstTerminal = m_map.GetSize();
     for (const UnitDatum& terminal : m_terminals)
-        Add(TerminalRecord(FindDatumType(terminal.type).td()), kOperateData);
+        Add(TerminalRecord(FindDatumType(terminal.type).Type()), kOperateData);
     m_pointers = Add(Words(terminals * 4), kPlain);
     m_parameters = Add(Words((kParameterWords + 2 * terminals) * 4), kPlain);
     m_clumps = Add(Words(unit.clumps.size() * kQueueElementSize), kPlain);
     m_kept = m_map.GetSize();
     for (const UnitDatum& kept : unit.Kept())
-        Add(FindDatumType(kept.type).td(), kSavedWhole);
+        Add(FindDatumType(kept.type).Type(), FindDatumType(kept.type).copyRoutine ? kSavedWhole : kPlain);
     if (!unit.calls.empty())
         m_callees = Add(Words(unit.calls.size() * 8), kPlain);
     for (const UnitCall& call : unit.calls)

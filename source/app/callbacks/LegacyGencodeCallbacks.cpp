@@ -1,6 +1,7 @@
 #include "app/callbacks/CallbackTable.h"
 #include "app/events/EventLoop.h"
 #include "app/start/QuitPath.h"
+#include "classes/callbacks/ClassCallbacks.h"
 #include "core/RandomGen.h"
 #include "core/lists/Sorting.h"
 #include "core/times/Clock.h"
@@ -282,17 +283,17 @@ static const RTRoutine kRoutines[] = {
     /* 213 */ TO_COME(CompareJQAppRefs),
     /* 214 */ TO_COME(JQObjGetThisAppRef),
     /* 215 */ TO_COME(JQObjGetThisKQRef),
-    /* 216 */ TO_COME(UDClassInstCopy),
-    /* 217 */ TO_COME(UDClassInstSeparateFromDefaultDefault),
-    /* 218 */ TO_COME(DataContainingUDClassInstSeparateFromDefaultDefault),
-    /* 219 */ TO_COME(UDClassInstCompareDowncast),
-    /* 220 */ TO_COME(UDClassInstDeflate),
-    /* 221 */ TO_COME(UDClassInstResetForZeroIteration),
-    /* 222 */ TO_COME(UDClassInstNotEqualTest),
-    /* 223 */ TO_COME(UDClassInstCompare),
-    /* 224 */ TO_COME(UDClassInstGetDispatchIndex),
-    /* 225 */ TO_COME(UDClassInstGetDispatchReservedDSH),
-    /* 226 */ TO_COME(GetOfstOfOneLvlDataOfstForOMUDClass),
+    /* 216 */ ROUTINE(UDClassInstCopy),
+    /* 217 */ ROUTINE(UDClassInstSeparateFromDefaultDefault),
+    /* 218 */ ROUTINE(DataContainingUDClassInstSeparateFromDefaultDefault),
+    /* 219 */ ROUTINE(UDClassInstCompareDowncast),
+    /* 220 */ ROUTINE(UDClassInstDeflate),
+    /* 221 */ ROUTINE(UDClassInstResetForZeroIteration),
+    /* 222 */ ROUTINE(UDClassInstNotEqualTest),
+    /* 223 */ ROUTINE(UDClassInstCompare),
+    /* 224 */ ROUTINE(UDClassInstGetDispatchIndex),
+    /* 225 */ ROUTINE(UDClassInstGetDispatchReservedDSH),
+    /* 226 */ ROUTINE(GetOfstOfOneLvlDataOfstForOMUDClass),
     /* 227 */ ROUTINE(RTSetCleanupProcForKQRefs),
     /* 228 */ ROUTINE(MakeTDRFromDSTM),
     /* 229 */ ROUTINE(ClearTDR),

@@ -1,8 +1,10 @@
 #include "app/start/PrinterStart.h"
 #include "app/AppState.h"
+#include "classes/data/ClassPrintNode.h"
 #include "data/print/DataAsText.h"
 #include "data/print/TDPrint.h"
 #include "files/resources/ResourceManager.h"
+#include "types/kinds/refnums/TDUDClassInst.h"
 
 static std::string BooleanText(int32_t entry, const char* otherwise)
 {
@@ -20,7 +22,7 @@ MgErr StartPrinter()
     printer->SetBooleanTexts({.truth = BooleanText(2, "TRUE"), .falsehood = BooleanText(1, "FALSE"), .elementTruth = BooleanText(4, "T"),
                               .elementFalsehood = BooleanText(3, "F")});
     printer->SetUnknownTDRHandler(JQVariantStyleUnknownTDRHandler);
-    return kNoErr;
+    return printer->RegisterRefnumNodeCreationFunctor(kRefUDClassInst, MakeUDClassNode);
 }
 
 void StopPrinter() { (void)TDP::TDPrint::DisposeSingletonInstance(); }

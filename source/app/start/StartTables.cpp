@@ -64,6 +64,7 @@
 #include "files/resources/ResourceManager.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/Unattended.h"
+#include "instruments/TargetTagService.h"
 #include "loading/InstanceLoading.h"
 #include "loading/containers/ArchiveComponent.h"
 #include "net/AccessLists.h"
@@ -284,6 +285,18 @@ static MgErr RegisterConnectionRefnums()
     return err;
 }
 
+static MgErr StartTags()
+{
+    gNewTargetTagService = NewTargetTagService;
+    return kNoErr;
+}
+
+static void StopTags()
+{
+    gNewTargetTagService = nullptr;
+    TagUninit();
+}
+
 std::vector<StartStep> AppSteps()
 {
     return {
@@ -315,6 +328,7 @@ std::vector<StartStep> AppSteps()
         ServiceStep(GetServLocInterfaceService(), kGoOn),
         {"linker", StartLinker, StopLinker},
         {"user-defined classes", StartClasses, StopClasses},
+        {"names for I/O controls", StartTags, StopTags},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},

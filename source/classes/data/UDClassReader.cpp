@@ -89,7 +89,7 @@ int32_t UDClassReader_XML::ReadData(const TDR& type, void* to)
     const uint32_t start = m_reader.GetPosition();
     Try([&] {
         if (to)
-            m_reader.ReadData(type, to);
+            m_reader.ReadClusterData(TDRCluster(type), to);
         else
             (void)m_reader.ReadElement();
     });

@@ -1,5 +1,6 @@
 // What the types of class instances, and operations on any value, ask of the classes.
 #include "classes/objects/ClassesForTypes.h"
+#include "classes/data/ClassProbe.h"
 #include "classes/data/FlatClassData.h"
 #include "classes/objects/ClassTypeChecks.h"
 #include "classes/objects/OMUDClass.h"
@@ -92,8 +93,18 @@ public:
         (void)ValueAt(destination)->Deflate(true);  // null is a value of the class above all
         return kNoErr;
     }
-    MgErr CopyDataConvert(const TDR& type, const TDR& destinationTD, const void* source, void* destination, int32_t) override
+    bool MatchesProbe(const TDROMId& id, const TDR& cluster) override
     {
+        const ClassOfType cls(id, kFindClass);
+        if (!cls)
+            DBG_REPORT(kDWarnInternal, "Cannot find UDClass");
+        return cls && IsProbeOfClass(cls.Get(), cluster);
+    }
+    MgErr CopyDataConvert(const TDR& type, const TDR& destinationTD, const void* source, void* destination, int32_t flags) override
+    {
+        constexpr int32_t kForProbe = 4;
+        if (flags & kForProbe)
+            return CopyToClassProbe(ValueAt(source), destinationTD, destination);
         return UDClassInstPtr::CopyFromOtherType(ValueAt(source), ValueAt(destination), destinationTD);
     }
     void Release(void* datum, bool mayCloseClass) override { (void)ValueAt(datum)->Deflate(mayCloseClass); }
@@ -128,6 +139,16 @@ public:
     TDR OMUDClass_OneLvlTDRIfNeeded(const TDR& type) override
     {
         return type.IsUDClassInst() || type.IsClust() ? TDR(OMUDClass::OneLvlTDRIfNeeded(type)) : type;
+    }
+    MgErr WriteXML(XMLDataWriter* writer, const TDR&, const void* datum) override
+    {
+        return CodeOf([&] { WriteClassDataXML(writer, ValueAt(datum)); });
+    }
+    MgErr ReadXML(XMLDataReader* reader, const TDR& type, void* datum) override
+    {
+        const ClassOfType cls(type, kFindOrMakePlaceholder);
+        UDClassReader_XML source(reader);
+        return OMUDClass::Unflatten(cls.Get(), TDRUDClassInst(type).GetDAZu().GetFlags(), ValueAt(datum), 1, &source);
     }
 };
 

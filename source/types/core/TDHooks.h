@@ -41,11 +41,13 @@ TD_HOOK(CoerceFromJqVariant, int32_t)
 TD_HOOK(ReferenceManagerForTDCore, IReferenceManagerForTDCore*)
 TD_HOOK(ObjectManagerForTDCore, IObjectManagerForTDCore*)
 TD_HOOK(JQObjectManagerForTDCore, IJQObjectManagerForTDCore*)
-// The text of what is in a queue or notifier, for a probe; and the context in which the probe asks.
+// The text of what is in a queue or notifier, for a probe.
 TD_HOOK(CopyDSMechToStringForProbeFunc, MgErr (*)(const TDR& type, const JQContext* context, const void* refnum, void* string))
-TD_HOOK(CopyDataConvertSourceContextForProbe, const JQContext*)
 // An error while a type needs a class that is not loaded.
 TD_HOOK(TDRContainsUnresolvedForDiagUDClassProc, MgErr (*)(const TDR& type))
 // Default values and conversions of measurement data; see types/kinds/measurement/MeasureDataServices.h.
 TD_HOOK(MDTManagerForTDCore, IMDTManagerForTDCore*)
 #undef TD_HOOK
+
+// The context of the data that the calling thread converts for a probe.
+inline thread_local constinit const JQContext* gCopyDataConvertSourceContextForProbe = nullptr;

@@ -1,0 +1,115 @@
+#include "classes/callbacks/ClassCallbacks.h"
+#include "classes/objects/OMUDClass.h"
+#include "classes/objects/ReplaceData.h"
+#include "core/DebugStream.h"
+#include "exec/calls/CallChain.h"
+#include "exec/dataspace/DataSpace.h"
+#include "files/resources/ResourceManager.h"
+#include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IJQMain.h"
+#include "text/strings/PString.h"
+#include "text/strings/StringUtils.h"
+#include <algorithm>
+#include <cstring>
+
+// -- Values
+
+MgErr UDClassInstCopy(const UDClassInstPtr* from, UDClassInstPtr* to) { return UDClassInstPtr::Copy(*from, to, nullptr); }
+MgErr UDClassInstSeparateFromDefaultDefault(UDClassInstPtr* value) { return value->SeparateFromDefaultDefault(); }
+
+MgErr DataContainingUDClassInstSeparateFromDefaultDefault(const DSTM* typeMap, int32_t index, void* data)
+{
+    return FindAndReplaceDataForUDClass_Recurse(nullptr, nullptr, typeMap->GetTME(index).GetTD(), data, nullptr, false, nullptr);
+}
+
+MgErr UDClassInstCompareDowncast(const UDClassInstPtr* value, const UDClassInstPtr* target)
+{
+    const OMUDClass* const cls = value->GetClass();
+    return cls && !cls->CheckIsSameOrDescendant(target->GetClass()) ? kNoErr : kNotOfTargetClassErr;
+}
+
+MgErr UDClassInstDeflate(const DSTM* typeMap, int32_t index, UDClassInstPtr* value) { return value->ReinitToDefaultDefault(typeMap->GetTME(index).GetTD()); }
+MgErr UDClassInstResetForZeroIteration(const UDClassInstPtr* pattern, UDClassInstPtr* value) { return value->ResetForZeroIteration(*pattern); }
+bool UDClassInstNotEqualTest(const UDClassInstPtr* a, const UDClassInstPtr* b) { return UDClassInstPtr::NotEqual(*a, *b); }
+int32_t UDClassInstCompare(const UDClassInstPtr* a, const UDClassInstPtr* b) { return UDClassInstPtr::CompareData(*a, *b); }
+
+void GetOfstOfOneLvlDataOfstForOMUDClass(int32_t* offset)
+{
+    if (offset)
+        *offset = OMUDClass::OffsetOfOneLvlDataOfst();
+}
+
+// -- Calls that are dispatched
+
+int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr method, int32_t* index)
+{
+    if (!index) {
+        DBG_REPORT(kDWarnInternal, "Cannot pass NULL to UDClassInstGetDispatchIndex");
+        return DispatchTable::kNoIndex;
+    }
+    OMUDClass* const cls = value->GetClass();
+    return *index = cls ? cls->GetDispatchIndex(StdStringFromPStr(method)) : DispatchTable::kNoIndex;
+}
+
+namespace {
+
+// Adds to the text about the error which class was missing. The class may be gone when somebody reads it.
+class UDClassNotInMemory_PanicStop_ModifyString final : public IKQErrorNotifyModifyString {
+public:
+    explicit UDClassNotInMemory_PanicStop_ModifyString(const OMUDClass& cls)
+    {
+        constexpr int32_t kTexts = 315, kNotInMemory = 1;
+        uint8_t format[256] = {}, text[256] = {};
+        if (!RGetIndString(gRsrcFiles[0], format, kTexts, kNotInMemory))
+            PPrintfp(text, format, cls.GetIdentity().GetDelimitedNamePStr());
+        m_text = " " + StdStringFromPStr(text);
+    }
+    void ModifyString(std::string* text) override { *text += m_text; }
+    void ModifyString(PStr text) override
+    {
+        const size_t added = std::min(m_text.size(), size_t(255 - text[0]));
+        std::memcpy(text + 1 + text[0], m_text.data(), added);
+        text[0] += added;
+    }
+    void Delete() override { delete this; }
+
+private:
+    std::string m_text;
+};
+
+}  // namespace
+
+static void StopCaller(const OMUDClass& cls, int32_t node, DSHeader* caller)
+{
+    constexpr int32_t kErrorStop = 8;
+    const auto word = [](const void* pointer) { return uint32_t(uintptr_t(pointer)); };
+    DataSpace* const top = caller ? FindTopLevelDataSpace(caller->owner, false, nullptr) : nullptr;
+    if (!top)
+        return;
+    auto* const modifier = new (std::nothrow) UDClassNotInMemory_PanicStop_ModifyString(cls);
+    const uint32_t callCounter = DSCallCounter(top->Header());
+    if (Component<IJQMain>::Get().PostUserEvent(
+            kErrorStop, {word(top), word(caller->unit), uint32_t(node), uint32_t(kClassNotInMemoryErr), callCounter, word(modifier)}, 1) && modifier)
+        modifier->Delete();
+}
+
+MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, int32_t index, DSHeader** implementation, int32_t node, DSHeader* caller)
+{
+    if (!implementation) {
+        DBG_REPORT(kDWarnInternal, "Cannot pass NULL to UDClassInstGetDispatchDSH");
+        return kFailureErr;
+    }
+    *implementation = nullptr;
+    OMUDClass* const cls = value->GetClass();
+    if (!cls)
+        return kNoImplementationErr;
+    if (cls->IsPlaceholder()) {
+        StopCaller(*cls, node, caller);
+        return kClassNotInMemoryErr;
+    }
+    const DispatchTable& table = cls->GetDispatchTable();
+    *implementation = table.GetDispatchReservedDSH(index);
+    if (*implementation)
+        return kNoErr;
+    return table.GetDispatchEntryUnit(index) ? kImplementationNotReservedErr : kNoImplementationErr;
+}

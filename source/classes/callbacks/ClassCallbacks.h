@@ -1,0 +1,35 @@
+// What compiled code calls for values of user-defined classes, and what external code calls by name. The data are addresses of
+// class values; a type is an entry of a data space's type map.
+#pragma once
+#include "classes/objects/UDClassInst.h"
+#include "files/paths/PathRef.h"
+
+class DSTM;
+struct DSHeader;
+
+constexpr MgErr kPlaceholderClassErr = 1373, kClassNotInMemoryErr = 1393, kNoImplementationErr = 1394, kNotClassLibraryErr = 1059,
+                kNotOfTargetClassErr = 1448, kOtherContextErr = 1486, kBadLibraryErr = 1498, kImplementationNotReservedErr = 1530;
+
+MgErr UDClassInstCopy(const UDClassInstPtr* from, UDClassInstPtr* to);
+MgErr UDClassInstSeparateFromDefaultDefault(UDClassInstPtr* value);
+MgErr DataContainingUDClassInstSeparateFromDefaultDefault(const DSTM* typeMap, int32_t index, void* data);  // all values inside
+MgErr UDClassInstCompareDowncast(const UDClassInstPtr* value, const UDClassInstPtr* target);  // 0 or kNotOfTargetClassErr
+MgErr UDClassInstDeflate(const DSTM* typeMap, int32_t index, UDClassInstPtr* value);          // becomes a copy of the type's default
+MgErr UDClassInstResetForZeroIteration(const UDClassInstPtr* pattern, UDClassInstPtr* value);
+bool UDClassInstNotEqualTest(const UDClassInstPtr* a, const UDClassInstPtr* b);
+int32_t UDClassInstCompare(const UDClassInstPtr* a, const UDClassInstPtr* b);
+void GetOfstOfOneLvlDataOfstForOMUDClass(int32_t* offset);
+
+// A call that is dispatched asks for the index of its method once, and for the implementation with every call.
+int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr method, int32_t* index);
+// kClassNotInMemoryErr: the unit that began the caller's run has been told to stop.
+MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, int32_t index, DSHeader** implementation, int32_t node, DSHeader* caller);
+
+extern "C" {
+MgErr JQClassMyMutationHistoryToG(const UDClassInstPtr* value, UHandle* history);
+MgErr JQClassMyMutationHistoryFromG();
+// Replaces what is not a path. A class without a file has a relative path with its name.
+MgErr JQClassPathFromInstance(const UDClassInstPtr* value, Path* path);
+// Loads the class. After an error the value is one of the class that all others descend from. Main thread.
+MgErr JQClassDefaultInstanceFromPath(ConstPath path, uint32_t application, int32_t loadOptions, UDClassInstPtr* value);
+}

@@ -1,0 +1,127 @@
+#include "classes/data/ClassPrintNode.h"
+#include "classes/data/ClassLevels.h"
+#include "classes/objects/OMUDClassMgr.h"
+#include "types/core/TDHooks.h"
+#include <utility>
+
+using TDP::OutputStyle;
+
+static constexpr char kContentsPrefix[] = "(", kContentsSuffix[] = ")", kClassNameSuffix[] = ":", kAbbreviationMark[] = "...", kContentsSeparator[] = " ";
+
+UDClassTDPNode::UDClassTDPNode(const TDR& type, std::string className, std::vector<std::unique_ptr<TDP::Node>> levels)
+    : m_type(type), m_className(std::move(className)), m_levels(std::move(levels))
+{
+    for (const auto& level : m_levels)
+        level->SetObserver(this);
+}
+
+// A row of levels without text has one mark.
+template <class Put> void UDClassTDPNode::Output(Put put) const
+{
+    if (!m_style)
+        return;
+    put(kContentsPrefix);
+    put(m_className);
+    if (!m_levels.empty())
+        put(kClassNameSuffix);
+    bool isMarked = false;
+    for (const auto& level : m_levels) {
+        const bool isShown = m_style == TDP::kOutputStyleFull && level->GetCurrentOutputStyle();
+        if (isShown || !isMarked)
+            put(kContentsSeparator);
+        if (isShown)
+            put(*level);
+        else if (!isMarked)
+            put(kAbbreviationMark);
+        isMarked = !isShown;
+    }
+    put(kContentsSuffix);
+}
+
+void UDClassTDPNode::AppendSelfAndChildrenToString(std::string* text) const
+{
+    struct Append {
+        void operator()(const std::string& piece) const { *text += piece; }
+        void operator()(const TDP::Node& level) const { level.AppendSelfAndChildrenToString(text); }
+        std::string* text;
+    };
+    Output(Append{text});
+}
+
+uint32_t UDClassTDPNode::Count() const
+{
+    struct Add {
+        void operator()(const std::string& piece) const { *count += piece.size(); }
+        void operator()(const TDP::Node& level) const { *count += level.GetCharacterCountOfSelfAndChildren(); }
+        uint32_t* count;
+    };
+    uint32_t count = 0;
+    Output(Add{&count});
+    return count;
+}
+
+// Without levels there is nothing to abbreviate.
+OutputStyle UDClassTDPNode::PromoteOutputStyle()
+{
+    return SetOutputStyle(m_style == TDP::kOutputStyleNone && !m_levels.empty() ? TDP::kOutputStyleAbbreviated : TDP::kOutputStyleFull);
+}
+
+OutputStyle UDClassTDPNode::DemoteOutputStyle()
+{
+    return SetOutputStyle(m_style == TDP::kOutputStyleFull && !m_levels.empty() ? TDP::kOutputStyleAbbreviated : TDP::kOutputStyleNone);
+}
+
+OutputStyle UDClassTDPNode::SetOutputStyle(OutputStyle style)
+{
+    if (style != m_style)
+        Observed([=, this] {
+            m_style = style;
+            m_count = Count();
+        });
+    return m_style;
+}
+
+void UDClassTDPNode::NotifyOfOutputChange(uint32_t, uint32_t, OutputStyle, OutputStyle)
+{
+    if (m_style == TDP::kOutputStyleFull)
+        Observed([this] { m_count = Count(); });
+}
+
+// -- For values
+
+namespace {
+
+class PopulateUDClassTDPNode final : public OMClass::Visitor {
+public:
+    PopulateUDClassTDPNode(const UDClassInstPtr& value, const TDP::TDPrint* printer) : m_value(value), m_printer(printer) {}
+    int32_t PreVisit(OMClass*) override { return true; }
+    void PostVisit(OMClass* visited, int32_t) override
+    {
+        const auto* const cls = static_cast<const OMUDClass*>(visited);
+        const ClassLevel level{cls};
+        if (cls->IsPrivateDataHidden() || !level.HasData() || !m_value)
+            return;
+        const JQContext* const outer = std::exchange(gCopyDataConvertSourceContextForProbe, cls->GetIdentity().GetContext());
+        levels.push_back(m_printer->CreateNode(level.Type(), level.In(m_value.GetData())));
+        gCopyDataConvertSourceContextForProbe = outer;
+    }
+    std::vector<std::unique_ptr<TDP::Node>> levels;
+
+private:
+    const UDClassInstPtr& m_value;
+    const TDP::TDPrint* const m_printer;
+};
+
+}  // namespace
+
+std::unique_ptr<TDP::Node> MakeUDClassNode(const TDR& type, const void* data, const TDP::TDPrint* printer)
+{
+    const auto& value = *static_cast<const UDClassInstPtr*>(data);
+    AutoRelease<OMUDClass> cls;
+    if (AddOrGetClass(type, nullptr, cls.Slot(), kFindClass))
+        return std::make_unique<UDClassTDPNode>(type, "???", std::vector<std::unique_ptr<TDP::Node>>());
+    OMUDClass* const actual = value ? value.GetClass() : cls.Get();
+    PopulateUDClassTDPNode populate(value, printer);
+    (void)actual->Accept(&populate);
+    return std::make_unique<UDClassTDPNode>(type, actual->GetIdentity().GetDelimitedName(), std::move(populate.levels));
+}

@@ -1,0 +1,31 @@
+// Values of classes as text: the name of the class, and behind a colon the data of the levels that show theirs.
+#pragma once
+#include "data/print/TDPrint.h"
+
+class UDClassTDPNode final : public TDP::Node {
+public:
+    UDClassTDPNode(const TDR& type, std::string className, std::vector<std::unique_ptr<TDP::Node>> levels);
+
+    TDP::OutputStyle PromoteOutputStyle() override;
+    TDP::OutputStyle DemoteOutputStyle() override;
+    TDP::OutputStyle GetCurrentOutputStyle() const override { return m_style; }
+    void AppendSelfAndChildrenToString(std::string* text) const override;
+    uint32_t GetCharacterCountOfSelfAndChildren() const override { return m_count; }
+    TDRName GetName() const override { return m_type.GetNameAttr(); }
+    TDP::Node* GetChild(uint32_t index) override { return index < m_levels.size() ? m_levels[index].get() : nullptr; }
+    void NotifyOfOutputChange(uint32_t oldCount, uint32_t newCount, TDP::OutputStyle oldStyle, TDP::OutputStyle newStyle) override;
+
+private:
+    TDP::OutputStyle SetOutputStyle(TDP::OutputStyle style);
+    template <class Put> void Output(Put put) const;
+    uint32_t Count() const;
+
+    const TDR m_type;
+    const std::string m_className;
+    const std::vector<std::unique_ptr<TDP::Node>> m_levels;
+    TDP::OutputStyle m_style = TDP::kOutputStyleNone;
+    uint32_t m_count = 0;
+};
+
+// For refnums of the kind of class values.
+std::unique_ptr<TDP::Node> MakeUDClassNode(const TDR& type, const void* data, const TDP::TDPrint* printer);

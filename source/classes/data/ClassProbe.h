@@ -1,0 +1,8 @@
+// How probes show values of classes: as a cluster with the class's name and, ancestors first, the data of those levels that
+// show theirs.
+#pragma once
+#include "classes/objects/OMUDClass.h"
+
+[[nodiscard]] bool IsProbeOfClass(OMUDClass* cls, const TDR& cluster);
+// kFailureErr, reported: it is no cluster, or an empty one. Else the error of the first level that could not be converted.
+[[nodiscard]] MgErr CopyToClassProbe(const UDClassInstPtr& value, const TDR& probe, void* destination);
