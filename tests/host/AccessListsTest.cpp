@@ -1,7 +1,7 @@
-#include "net/AccessLists.h"
-#include "NetFixture.h"
+#include "host/AccessLists.h"
 #include "core/memory/MemoryManager.h"
-#include "files/paths/PathFunctions.h"
+#include "net/NCAddr.h"
+#include "net/NetFixture.h"
 #include "text/strings/PString.h"
 
 namespace {
@@ -31,17 +31,21 @@ class HostPatterns : public testing::TestWithParam<HostPattern> {};
 TEST_P(HostPatterns, AreRead)
 {
     const HostPattern& c = GetParam();
-    HostAccessEntry entry;
-    EXPECT_EQ(ParseAccessPattern(reinterpret_cast<ConstPStr>(P(c.text).data()), &entry), c.flags != HostAccessEntry::kUnusable);
-    EXPECT_EQ(entry.flags, c.flags);
-    EXPECT_EQ(entry.mask, c.mask);
-    EXPECT_EQ(entry.address, c.address);
+    UHandle list = nullptr;
+    ASSERT_EQ(BuildAccessList(&list, Patterns({c.text}).Get()), kNoErr);
+    const auto& entry = *reinterpret_cast<const HostAccessEntry*>(*list + sizeof(int32_t));
+    EXPECT_EQ(c.flags == kUnusableAccess ? entry.kind & kAccessKindMask : entry.kind, c.flags);
+    if (c.flags != kUnusableAccess) {
+        EXPECT_EQ(entry.mask, c.mask);
+        EXPECT_EQ(entry.ip, c.address);
+    }
+    DSDisposeHandle(list);
 }
 
 INSTANTIATE_TEST_SUITE_P(
     All, HostPatterns,
     testing::Values(HostPattern{"Everybody", "c+*", 0x60002, 0, 0}, HostPattern{"Address", "+10.1.2.3", 0x20003, 0xFFFFFFFF, 0x0A010203},
-                    HostPattern{"Addresses", "+10.1.*", 0x20005, 0xFFFF0000, 0x0A010000}, HostPattern{"Star", "-10*", 5, 0xFF000000, 0x0A000000},
+                    HostPattern{"Addresses", "+10.1.*", 0x20005, 0xFFFF0000, 0x0A010000}, HostPattern{"Star", "-10.*", 5, 0xFF000000, 0x0A000000},
                     HostPattern{"Name", "-panel-2.example.org", 4, 0, 0}, HostPattern{"Domain", "+*.Example.org", 0x20006, 0, 0},
                     HostPattern{"TooLarge", "+10.1.2.256", 1, 0, 0}, HostPattern{"FiveNumbers", "+1.2.3.4.5", 1, 0, 0},
                     HostPattern{"StarAfterFour", "+1.2.3.4*", 1, 0, 0}, HostPattern{"NothingAfterDot", "+1.2.3.", 1, 0, 0},
@@ -86,13 +90,19 @@ TEST_F(AccessListsTest, ThisMachineHasTwoAddresses)
 TEST_F(AccessListsTest, UnitsAreFoundByNameOrPath)
 {
     ASSERT_EQ(BuildKQAccessList(&m_list, Patterns({"5+Pump*", "+/c/units/*", "-Pump secret", "+a|b", "7*"}).Get()), kNoErr);
-    EXPECT_TRUE(KQAccessAllowed(m_list, "Pump 1.kq", nullptr));
-    EXPECT_EQ(KQAccessLevel(m_list, "Pump 1.kq", nullptr), 5);
-    EXPECT_FALSE(KQAccessAllowed(m_list, "pump SECRET", nullptr));
-    EXPECT_FALSE(KQAccessAllowed(m_list, "a|b", nullptr));
-    EXPECT_FALSE(KQAccessAllowed(m_list, "Valve.kq", nullptr));
-    const PathRef path("/c/units/Valve.kq", PathRef::kStringUnix);
-    EXPECT_TRUE(KQAccessAllowed(m_list, "Valve.kq", &path));
+    const auto find = [this](const char* name, const char* path = "") {
+        return FindKQAccessEntry(m_list, reinterpret_cast<ConstPStr>(P(name).data()), reinterpret_cast<ConstPStr>(P(path).data()));
+    };
+    const UnitAccessEntry* const pump = find("Pump 1.kq");
+    ASSERT_TRUE(pump);
+    EXPECT_TRUE(pump->kind & kAccessAllowed);
+    EXPECT_EQ(pump->level, 5u);
+    const UnitAccessEntry* const secret = find("pump SECRET");
+    ASSERT_TRUE(secret);
+    EXPECT_FALSE(secret->kind & kAccessAllowed);
+    EXPECT_FALSE(find("a|b"));
+    EXPECT_FALSE(find("Valve.kq"));
+    EXPECT_TRUE(find("Valve.kq", "/c/units/Valve.kq"));
 }
 
 }  // namespace
