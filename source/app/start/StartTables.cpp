@@ -67,6 +67,7 @@
 #include "instruments/TargetTagService.h"
 #include "loading/InstanceLoading.h"
 #include "loading/containers/ArchiveComponent.h"
+#include "server/AccessSettings.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
 #include "objects/IsARefnum.h"
@@ -108,6 +109,7 @@ static MgErr HandOver()
     Component<IJQClone>::Provide(GetJQCloneInterface());
     Component<IKQReservation>::Provide(GetKQReservationInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
+    Component<IKQServerSecurity>::Provide(GetKQServerSecurity());
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
