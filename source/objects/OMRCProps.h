@@ -18,6 +18,7 @@ public:
     // Loads it when needed; it stays this object's. kNotFoundErr: no name, or the loader's error, and then the next call
     // tries again.
     [[nodiscard]] virtual MgErr GetLibraryExtLib(ExtLib_t** library);
+    [[nodiscard]] MgErr Load(ExtLib_t** library) const;  // once more: the caller unloads it
     virtual PathRef GetLibraryPathNameRef() const;   // folder and name; not a path when it can't be made
     virtual std::string GetLibraryPathName() const;  // the same as text
     virtual int32_t GetCallingConvention() const { return m_callingConvention; }  // all are called alike on this target
@@ -30,7 +31,6 @@ public:
 
 private:
     MgErr LoadByName(ExtLib_t** library) const;
-    MgErr Load(ExtLib_t** library) const;
 
     std::atomic<ExtLib_t*> m_library = nullptr;
     PathRef m_libraryPath;

@@ -1,4 +1,5 @@
 #include "platform/Processor.h"
+#include <algorithm>
 #include <cstring>
 #include <mutex>
 #include <sys/mman.h>
@@ -25,19 +26,20 @@ struct CodeBlock {
 };
 alignas(64 << 10) static uint8_t gArena[kArenaSize];
 static std::mutex gArenaLock;
+static CodeBlock* gFirstFree;  // nothing before it is free, so that thousands of small units don't make each other slow
 
 static CodeBlock* Next(CodeBlock* block) { return reinterpret_cast<CodeBlock*>(reinterpret_cast<uint8_t*>(block) + block->size); }
 static bool IsEnd(const CodeBlock* block) { return reinterpret_cast<const uint8_t*>(block) == gArena + kArenaSize; }
 
-static CodeBlock* FirstBlock()
+static CodeBlock* FirstFreeBlock()
 {
     auto* first = reinterpret_cast<CodeBlock*>(gArena);
     if (first->size)
-        return first;
+        return gFirstFree;
     if (mprotect(gArena, kArenaSize, PROT_READ | PROT_WRITE | PROT_EXEC) != 0)
         return nullptr;
     first->size = kArenaSize;
-    return first;
+    return gFirstFree = first;
 }
 
 static void Split(CodeBlock* block, uint32_t size)
@@ -55,7 +57,7 @@ void* CodeMemoryNew(uint32_t size)
         return nullptr;
     size = (size + 2 * kCacheLine - 1) & ~(kCacheLine - 1);
     std::lock_guard lock(gArenaLock);
-    for (CodeBlock* block = FirstBlock(); block && !IsEnd(block); block = Next(block)) {
+    for (CodeBlock* block = FirstFreeBlock(); block && !IsEnd(block); block = Next(block)) {
         if (block->used)
             continue;
         while (!IsEnd(Next(block)) && !Next(block)->used)
@@ -64,6 +66,8 @@ void* CodeMemoryNew(uint32_t size)
             continue;
         Split(block, size);
         block->used = true;
+        if (block == gFirstFree)
+            gFirstFree = Next(block);
         return memset(reinterpret_cast<uint8_t*>(block) + kCacheLine, 0, size - kCacheLine);
     }
     return nullptr;
@@ -74,5 +78,7 @@ void CodeMemoryDispose(void* code)
     if (!code)
         return;
     std::lock_guard lock(gArenaLock);
-    reinterpret_cast<CodeBlock*>(static_cast<uint8_t*>(code) - kCacheLine)->used = false;
+    auto* const block = reinterpret_cast<CodeBlock*>(static_cast<uint8_t*>(code) - kCacheLine);
+    block->used = false;
+    gFirstFree = std::min(gFirstFree, block);
 }

@@ -40,6 +40,7 @@ public:
     virtual void PxCalleeInitCodePtrsProc(DSHeader*) {}        // and its procedures
     virtual bool GetInFinishDownload() { return false; }
 
+    virtual bool IsDebuggedRemotely(JQContext*) { return false; }  // by a client that is connected
     virtual RDProtocolGlobals* CreateRDProtocolGlobals() { return nullptr; }
     virtual int32_t InitRDProtocolGlobals(RDProtocolGlobals*, JQContext*, int32_t) { return 0; }
     virtual void DisposeRDProtocolGlobals(RDProtocolGlobals*) {}

@@ -19,7 +19,5 @@ private:
     std::vector<LinkObj*> m_heap;
 };
 
-// Cleared on an object that stays, and on all at the start of a close operation.
-constexpr uint64_t kObjStartOpClearFlags_MASK = 0x01A3823C;
-// ... and what the marks of one pass leave behind.
+// What the marks of one pass leave behind.
 constexpr uint64_t kObjBroadcastFlags_MASK = kObjRemoveTested | kObjBeingRemoved | kObjNeedsRemove;

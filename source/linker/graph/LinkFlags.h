@@ -22,6 +22,8 @@ enum LinkObjFlag : uint64_t {
     kObjRenameFollower = 1 << 28,
 };
 constexpr int32_t kFirstDynamicFlag = 29;
+// Cleared on an object that stays, and on all at the start of a close operation.
+constexpr uint64_t kObjStartOpClearFlags_MASK = 0x01A3823C;
 
 // The bits of a link reference's flag word.
 enum LinkRefFlag : uint32_t {

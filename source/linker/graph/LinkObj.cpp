@@ -28,6 +28,7 @@ LinkObj::~LinkObj()
     if (HasFlags(kObjIncomplete))
         DBG_REPORT(kDWarn, "never called complete for " << m_identity);
     LinkWatcher<LinkObj>::ClearAll(m_watchers);
+    UnlistAsFlagged();
 }
 
 // -- Identity

@@ -84,8 +84,13 @@ public:
     // -- Flags
     uint64_t Flags() const { return m_flags; }
     bool HasFlags(uint64_t anyOf) const { return m_flags & anyOf; }
-    void SetFlags(uint64_t flags) { m_flags |= flags; }
-    void SetFlagsForGood(uint64_t flags) { m_flags |= flags, m_permanentFlags |= flags; }
+    void SetFlags(uint64_t flags)
+    {
+        m_flags |= flags;
+        if (flags & kObjStartOpClearFlags_MASK && !m_flagged)
+            ListAsFlagged();
+    }
+    void SetFlagsForGood(uint64_t flags) { SetFlags(flags), m_permanentFlags |= flags; }
     void ClearFlags(uint64_t flags) { m_flags = (m_flags & ~flags) | m_permanentFlags; }
     static void ClearFlagsOnAllLinkObjs(uint64_t flags);
     static uint64_t AllocDynFlag(int32_t kind);  // AutoLinkObjFlags does this, and gives it back
@@ -244,6 +249,8 @@ protected:
     LinkObj(const LinkIdentity& identity, int32_t listed);
     virtual ~LinkObj();
 
+    void ListAsFlagged();
+    void UnlistAsFlagged();
     void AddToLinkTable();
     void RemoveFromLinkTable();
     void MoveInLinkTable(const LinkIdentity& newIdentity);
@@ -265,6 +272,10 @@ private:
     uint32_t m_goodBadPass = 0;     // the last broadcast that came by
     LinkIdentity m_identity;
     LinkObj* m_nextOfName = nullptr;
+    // All that may have flags which close operations clear: these are few, and thousands of objects may be loaded.
+    LinkObj* m_nextFlagged = nullptr;
+    LinkObj** m_flagged = nullptr;  // what points to this one in that list; null: it isn't there
+    static LinkObj* s_firstFlagged;
     LinkRefList m_refs;
     LinkRefList m_refdBy;
     LinkObjErrorReport m_errorReport{this};

@@ -79,9 +79,40 @@ void LinkObj::MoveInLinkTable(const LinkIdentity& newIdentity)
     gLinkTable->objectsByName.Add(this);
 }
 
+LinkObj* LinkObj::s_firstFlagged;
+
+void LinkObj::ListAsFlagged()
+{
+    m_nextFlagged = s_firstFlagged;
+    m_flagged = &s_firstFlagged;
+    if (m_nextFlagged)
+        m_nextFlagged->m_flagged = &m_nextFlagged;
+    s_firstFlagged = this;
+}
+
+void LinkObj::UnlistAsFlagged()
+{
+    if (!m_flagged)
+        return;
+    *m_flagged = m_nextFlagged;
+    if (m_nextFlagged)
+        m_nextFlagged->m_flagged = m_flagged;
+    m_flagged = nullptr;
+}
+
 void LinkObj::ClearFlagsOnAllLinkObjs(uint64_t flags)
 {
-    for (int32_t i = 0; gBuckets && i < kLinkBuckets; i++)  // each close operation does this: no call for each object
+    if (!(flags & ~kObjStartOpClearFlags_MASK)) {
+        for (LinkObj *object = s_firstFlagged, *next; object; object = next) {
+            next = object->m_nextFlagged;
+            if (!object->HasFlags(kObjUnlisted))
+                object->ClearFlags(flags);
+            if (!object->HasFlags(kObjStartOpClearFlags_MASK))
+                object->UnlistAsFlagged();
+        }
+        return;
+    }
+    for (int32_t i = 0; gBuckets && i < kLinkBuckets; i++)
         for (LinkObj* object : gBuckets[i].objects)
             object->ClearFlags(flags);
 }

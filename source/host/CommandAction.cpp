@@ -1,0 +1,14 @@
+#include "host/RTEmbConnection.h"
+#include "host/RTProtocol.h"
+
+int32_t RTEmbConnection::CommandAction(MgErr)
+{
+    NoteProtocolActivity();
+    if (Header().opCode != kOpPing)
+        return 1;
+    MsgInfo answer;
+    RTMsgInfoInit(Context(), &answer, kOpPingAck, nullptr, Protocol(), this);
+    answer.answers = Header().sequence;
+    (void)RTProtocolQueueMessage(Protocol(), answer, this);
+    return 1;
+}

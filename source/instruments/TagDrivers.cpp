@@ -1,0 +1,185 @@
+#include "instruments/TagDrivers.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "external/ExtCode.h"
+#include "objects/OMIds.h"
+#include "objects/OMRCProps.h"
+#include "objects/sessions/GenClass.h"
+#include "text/strings/PString.h"
+#include "text/strings/StringUtils.h"
+#include "types/kinds/refnums/TDSessionDAZu.h"
+#include <array>
+#include <vector>
+
+namespace {
+
+enum EntryPoint { kNames, kAttributes, kMenuItems, kHandleMenuItem, kInfo, kAction, kReleasingNameList, kReleasingAppRef, kEntryPoints };
+constexpr const char* kEntryPointNames[] = {  // ORDER EntryPoint
+    "GetIOControlNames", "GetIOControlAttributes",     "GetIOControlRtClickMenuItems", "HandleIOControlMenuItem", "GetInfo",
+    "DoAction",          "ReleasingIOControlNameList", "ReleasingAppRef",
+};
+static_assert(std::size(kEntryPointNames) == kEntryPoints);
+
+constexpr size_t kMaxTagClass = 31;
+constexpr MgErr kNotLoadedErr = -1, kNoNamesErr = -2, kNoActionErr = 5;
+
+struct TagDriver {
+    std::string tagClass;
+    ExtLib_t* library = nullptr;
+    std::array<void*, kEntryPoints> procs{};
+};
+// Controls are asked about, and drivers are unloaded, on one thread at a time.
+constinit std::vector<TagDriver> gTagDrivers;
+
+TagDriver* FindDriver(ConstPStr tagClass)
+{
+    for (TagDriver& driver : gTagDrivers)
+        if (tagClass && driver.tagClass == StdStringFromPStr(tagClass))
+            return &driver;
+    return nullptr;
+}
+
+TagDriver* FindOrAddDriver(ConstPStr tagClass, bool* isNew)
+{
+    *isNew = false;
+    if (!tagClass || tagClass[0] > kMaxTagClass) {
+        if (tagClass)
+            DBG_REPORT(kDWarnInternal, "GetTagClassFunctionPtrsTableIndex: tagClass string too long!");
+        return nullptr;
+    }
+    if (TagDriver* const known = FindDriver(tagClass))
+        return known;
+    *isNew = true;
+    return &gTagDrivers.emplace_back(TagDriver{StdStringFromPStr(tagClass)});
+}
+
+// Drivers give their routines the same names, so only the one library is searched.
+void Bind(TagDriver* driver, const std::string& prefix, const std::string& libraryName)
+{
+    for (size_t i = 0; i < kEntryPoints; i++) {
+        const std::string name = prefix + kEntryPointNames[i];
+        char* address = nullptr;
+        if (moduleSymbolFind(driver->library, name.c_str(), &address))
+            DBG_REPORT(kDPrintf, (i == kNames ? "(Fatal)" : "(Non-fatal)") << name.c_str() << " not found in " << libraryName.c_str());
+        driver->procs[i] = address;
+        if (i == kNames && !address)
+            return;
+    }
+}
+
+// Types of tags are registered with the library that serves them.
+MgErr LoadDriverOf(ConstPStr tagClass, ConstPStr registeredAs, bool again)
+{
+    const OMRCGenTypeProps* const props =
+        GMGetClassProps(TDROMId(TDRUserDefinedDAZu(kUserDefinedTagKind, StdStringFromPStr(registeredAs).c_str(), nullptr)));
+    const bool isKnown = props && !props->GetLibraryName().empty() && !IsKnownFromDataOnly(*props);
+    return isKnown ? LoadTagDriver(tagClass, *props, again) : MgErr(kNotFoundErr);
+}
+
+// Calls the class's driver, if it has that routine. Nothing else may be thrown across it.
+template <class... Args> MgErr Ask(ConstPStr tagClass, EntryPoint entryPoint, MgErr otherwise, Args... args)
+{
+    const TagDriver* const driver = FindDriver(tagClass);
+    if (!driver || !driver->procs[entryPoint])
+        return otherwise;
+    const int32_t token = TlsSetRTEHandle();
+    const MgErr err = reinterpret_cast<MgErr (*)(Args...)>(driver->procs[entryPoint])(args...);
+    TlsResetRTEHandle(token);
+    return err;
+}
+
+class TagDriverNameProvider : public NameProvider {
+public:
+    MgErr GetIOControlNames(uint32_t appRef, const uint8_t* tagClass, _LStrArray*** names, JqVariantArray*** details,
+                            const JqVariant* filter, int32_t flags, void* context) override
+    {
+        return Ask(tagClass, kNames, kEndOfFileErr, appRef, tagClass, names, details, filter, flags, context);
+    }
+    MgErr GetIOControlAttributes(uint32_t appRef, const uint8_t* tagClass, LStr** name, _LStrArray*** attributes, const JqVariant* filter,
+                                 void* context) override
+    {
+        return Ask(tagClass, kAttributes, kNotSupportedErr, appRef, tagClass, name, attributes, filter, context);
+    }
+    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void*, uint32_t kind, const uint8_t* tagClass, const JqVariant* tag, LStr** text,
+                                       int32_t flags, JqVariantArray*** items) override
+    {
+        return Ask(tagClass, kMenuItems, kEndOfFileErr, appRef, kind, tagClass, tag, text, flags, items);
+    }
+    MgErr HandleIOControlMenuItem(uint32_t appRef, void*, uint32_t kind, const uint8_t* tagClass, const JqVariant* tag, LStr** item,
+                                  int32_t flags, int32_t moreFlags) override
+    {
+        return Ask(tagClass, kHandleMenuItem, kNoErr, appRef, kind, tagClass, tag, item, flags, moreFlags);
+    }
+    MgErr GetInfo(uint32_t appRef, void*, uint32_t kind, const uint8_t* tagClass, const JqVariant* tag, int32_t flags, const JqVariant* in,
+                  JqVariant* out) override
+    {
+        return Ask(tagClass, kInfo, kNotFoundErr, appRef, kind, tagClass, tag, flags, in, out);
+    }
+    MgErr DoAction(uint32_t appRef, void*, uint32_t kind, const uint8_t* tagClass, const JqVariant* tag, int32_t flags, const JqVariant* in,
+                   JqVariant* out) override
+    {
+        return Ask(tagClass, kAction, kNoActionErr, appRef, kind, tagClass, tag, flags, in, out);
+    }
+    void ReleasingIOControlNameList(uint32_t appRef, const uint8_t* tagClass, void* context) override
+    {
+        (void)Ask(tagClass, kReleasingNameList, kNoErr, appRef, tagClass, context);
+    }
+    void ReleasingAppRef(uint32_t appRef, const uint8_t* tagClass, void* context) override
+    {
+        (void)Ask(tagClass, kReleasingAppRef, kNoErr, appRef, tagClass, context);
+    }
+    void AddRef() override {}
+    void ReleaseRef() override {}
+};
+
+}  // namespace
+
+NameProvider* GetTagDriverNameProvider()
+{
+    static TagDriverNameProvider provider;
+    return &provider;
+}
+
+MgErr LoadTagDriver(ConstPStr tagClass, const OMRCPropsLibraryResolver& library, bool again)
+{
+    return CodeOf([&]() -> MgErr {
+        bool isNew = false;
+        TagDriver* const driver = FindOrAddDriver(tagClass, &isNew);
+        if (!driver)
+            return kMemErr;
+        if (driver->library)
+            return kNoErr;
+        if (!isNew && !again)
+            return kNotLoadedErr;
+        if (library.Load(&driver->library))
+            return kNotLoadedErr;
+        // The engine can serve several classes itself.
+        Bind(driver, library.GetLibraryName() == "Quormex" ? driver->tagClass + "_" : "", library.GetLibraryName());
+        if (driver->procs[kNames])
+            return kNoErr;
+        UnloadExternalLib(std::exchange(driver->library, nullptr));
+        return kNoNamesErr;
+    });
+}
+
+bool IsTagDriverTagClass(uint32_t appRef, ConstPStr tagClass)
+{
+    static constinit bool triedSampraTerminalOnce = false;
+    static constexpr uint8_t kTerminal[] = "\012zbTerminal", kSampraTerminal[] = "\016SampraTerminal";
+    if (!tagClass)
+        return false;
+    MgErr err = LoadDriverOf(tagClass, tagClass, false);
+    if (err && !PStrCmp(tagClass, kTerminal) && !std::exchange(triedSampraTerminalOnce, true))
+        err = LoadDriverOf(tagClass, kSampraTerminal, true);
+    if (err)
+        return false;
+    const MgErr answer = GetTagDriverNameProvider()->GetInfo(appRef, nullptr, 0, tagClass, nullptr, 1, nullptr, nullptr);
+    return !answer || answer == kNotFoundErr;
+}
+
+void UnloadAllTagDrivers()
+{
+    for (const TagDriver& driver : gTagDrivers)
+        UnloadExternalLib(driver.library);
+    gTagDrivers.clear();
+}

@@ -1,0 +1,194 @@
+#include "instruments/TargetTagService.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "instruments/MachineAliases.h"
+#include "instruments/TagClasses.h"
+#include "instruments/TagDrivers.h"
+#include "text/strings/PString.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/variants/JqVariantInterface.h"
+#include <algorithm>
+
+static std::string TagClassText(ConstPStr tagClass) { return tagClass ? StdStringFromPStr(tagClass) : std::string(); }
+
+// The list
+
+NameProvider* TargetTagService::FindNameProvider(uint32_t appRef, ConstPStr tagClass, bool search)
+{
+    const std::pair key(TagClassText(tagClass), appRef);
+    if (const auto found = m_providers.find(key); found != m_providers.end())
+        return found->second;
+    if (!search || !SearchNameProvider(appRef, tagClass))
+        return nullptr;
+    const auto found = m_providers.find(key);
+    if (found != m_providers.end())
+        return found->second;
+    DBG_REPORT(kDWarnInternal, "Lost Interface Entry");
+    return nullptr;
+}
+
+void TargetTagService::RegisterNameProvider(uint32_t appRef, ConstPStr tagClass, NameProvider* provider, bool replace)
+{
+    const auto [entry, isNew] = m_providers.try_emplace({TagClassText(tagClass), appRef}, nullptr);
+    if (!isNew && !replace)
+        return;
+    if (provider)
+        provider->AddRef();
+    if (NameProvider* const old = std::exchange(entry->second, provider))
+        old->ReleaseRef();
+}
+
+void TargetTagService::RemoveContext(uint32_t appRef)
+{
+    const auto isOfContext = [=](const auto& entry) { return entry.first.second == appRef; };
+    // Providers are called without the entry: they may ask for names once more.
+    for (auto entry = m_providers.begin(); (entry = std::find_if(m_providers.begin(), m_providers.end(), isOfContext)) != m_providers.end();) {
+        const auto removed = m_providers.extract(entry);
+        if (!removed.mapped())
+            continue;
+        uint8_t tagClass[256];
+        StdStringToPStr(removed.key().first, tagClass);
+        removed.mapped()->ReleasingAppRef(appRef, tagClass, nullptr);
+        removed.mapped()->ReleaseRef();
+    }
+}
+
+// What is asked
+
+MgErr TargetTagService::GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray*** names, JqVariantArray*** details,
+                                          const JqVariant* filter, int32_t flags, void* context)
+{
+    NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
+    return provider ? provider->GetIOControlNames(appRef, tagClass, names, details, filter, flags, context) : MgErr(kNoProviderErr);
+}
+
+MgErr TargetTagService::GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
+                                               const JqVariant* filter, void* context)
+{
+    NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
+    return provider ? provider->GetIOControlAttributes(appRef, tagClass, name, attributes, filter, context) : MgErr(kArgErr);
+}
+
+MgErr TargetTagService::GetIOControlRtClickMenuItems(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag,
+                                                     LStr** text, int32_t flags, JqVariantArray*** items)
+{
+    NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
+    return provider ? provider->GetIOControlRtClickMenuItems(appRef, object, kind, tagClass, tag, text, flags, items) : MgErr(kNoProviderErr);
+}
+
+MgErr TargetTagService::HandleIOControlMenuItem(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag,
+                                                LStr** item, int32_t flags, int32_t moreFlags)
+{
+    NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
+    return provider ? provider->HandleIOControlMenuItem(appRef, object, kind, tagClass, tag, item, flags, moreFlags) : MgErr(kNoErr);
+}
+
+MgErr TargetTagService::GetInfo(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag, int32_t flags,
+                                const JqVariant* in, JqVariant* out)
+{
+    NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
+    return provider ? provider->GetInfo(appRef, object, kind, tagClass, tag, flags, in, out) : MgErr(kNoProviderErr);
+}
+
+MgErr TargetTagService::DoAction(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag, int32_t flags,
+                                 const JqVariant* in, JqVariant* out)
+{
+    NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
+    return provider ? provider->DoAction(appRef, object, kind, tagClass, tag, flags, in, out) : MgErr(kNoProviderErr);
+}
+
+// Contexts
+
+std::unique_ptr<ITargetTagService> NewTargetTagService() { return std::make_unique<TargetTagService>(); }
+
+void TagUninit()
+{
+    TagListDepot::Shutdown();
+    UnloadAllTagDrivers();
+}
+
+TargetTagService* TagServiceOfContext(const JQContext* context)
+{
+    const JQTarget* const target = context ? context->GetJQTarget() : nullptr;
+    return target ? dynamic_cast<TargetTagService*>(target->TagService()) : nullptr;
+}
+
+static NameProvider* ChooseNameProvider(uint32_t appRef, ConstPStr tagClass)
+{
+    static constexpr uint8_t kMachineAlias[] = "\014MachineAlias";
+    if (IsTagDriverTagClass(appRef, tagClass))
+        return GetTagDriverNameProvider();
+    if (IsVISATagClass(tagClass))
+        return GetTagCompatibilityNameProvider();
+    if (!PStrCmp(tagClass, kMachineAlias) && Component<IAppServerExec>::IsProvided())
+        return GetDefaultMachineAliasNameProvider(Component<IAppServerExec>::Get().GetContextFromAppRef(appRef));
+    return nullptr;
+}
+
+NameProvider* SearchNameProvider(uint32_t appRef, ConstPStr tagClass)
+{
+    NameProvider* const provider = tagClass ? ChooseNameProvider(appRef, tagClass) : nullptr;
+    if (provider)
+        (void)RegisterNameProviderForAppRef(appRef, tagClass, provider);  // who searched looks whether it is there
+    return provider;
+}
+
+MgErr RegisterNameProviderForAppRef(uint32_t appRef, ConstPStr tagClass, NameProvider* provider)
+{
+    if (!Component<IAppServerExec>::IsProvided())
+        return kNotSupportedErr;
+    if (TargetTagService* const service = TagServiceOfContext(Component<IAppServerExec>::Get().GetContextFromAppRef(appRef)))
+        service->RegisterNameProvider(appRef, tagClass, provider, true);
+    return kNoErr;
+}
+
+MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, _LStrArray*** names, JqVariantArray*** details,
+                                 const JqVariant* filter, int32_t flags, void* argument)
+{
+    return CodeOf([&]() -> MgErr {
+        TargetTagService* const service = TagServiceOfContext(context);
+        return service ? service->GetIOControlNames(context->GetImportedHandle(), tagClass, names, details, filter, flags, argument)
+                       : MgErr(kNoProviderErr);
+    });
+}
+
+MgErr GetIOControlAttributesOfContext(JQContext* context, ConstPStr tagClass, LStr** name, _LStrArray*** attributes, const JqVariant* filter,
+                                      void* argument)
+{
+    return CodeOf([&]() -> MgErr {
+        TargetTagService* const service = TagServiceOfContext(context);
+        return service ? service->GetIOControlAttributes(context->GetImportedHandle(), tagClass, name, attributes, filter, argument)
+                       : MgErr(kArgErr);
+    });
+}
+
+// Applications
+
+// Calls ask(class, filter), where the filter names the server.
+template <class Ask> static MgErr AskForServer(LStrHandle tagClass, LStrHandle server, Ask ask)
+{
+    uint8_t name[256];
+    LToPStr(tagClass ? *tagClass : nullptr, name);
+    JqVariant* filter = nullptr;
+    const MgErr err = server ? JqVariantCStrSetStringAttr(&filter, "appKQServer", server) : MgErr(kNoErr);
+    const std::unique_ptr<JqVariant> owned(filter);
+    return err ? err : ask(name, filter);
+}
+
+MgErr AppGetIOControlNames(JQContext* context, LStrHandle tagClass, LStrHandle server, _LStrArray*** names)
+{
+    if (const MgErr err = LStrArrayResize(names, 0))
+        return err;
+    return AskForServer(tagClass, server, [&](ConstPStr name, const JqVariant* filter) {
+        return GetIOControlNamesOfContext(context, name, names, nullptr, filter, 0, nullptr) ? kArgErr : kNoErr;
+    });
+}
+
+MgErr AppGetIOControlAttributes(JQContext* context, LStrHandle tagClass, LStrHandle name, LStrHandle server, _LStrArray*** attributes)
+{
+    return AskForServer(tagClass, server, [&](ConstPStr cls, const JqVariant* filter) {
+        return GetIOControlAttributesOfContext(context, cls, name, attributes, filter, nullptr);
+    });
+}

@@ -1,0 +1,54 @@
+// Who knows the names of each class of I/O controls: every target has one such list of providers, which fills itself as
+// classes are asked for. Only the main loop uses it.
+#pragma once
+#include "context/JQTarget.h"
+#include "instruments/NameProvider.h"
+#include <map>
+#include <string>
+
+constexpr MgErr kNoProviderErr = 8;
+
+class TargetTagService : public ITargetTagService {
+public:
+    // The answer of the class's provider; without one kNoProviderErr, but kArgErr for attributes and 0 for a menu item.
+    [[nodiscard]] MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray*** names, JqVariantArray*** details,
+                                          const JqVariant* filter, int32_t flags, void* context);
+    [[nodiscard]] MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
+                                               const JqVariant* filter, void* context);
+    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag, LStr** text,
+                                       int32_t flags, JqVariantArray*** items);
+    MgErr HandleIOControlMenuItem(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag, LStr** item,
+                                  int32_t flags, int32_t moreFlags);
+    MgErr GetInfo(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag, int32_t flags, const JqVariant* in,
+                  JqVariant* out);
+    MgErr DoAction(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag, int32_t flags, const JqVariant* in,
+                   JqVariant* out);
+
+    NameProvider* FindNameProvider(uint32_t appRef, ConstPStr tagClass, bool search);  // null: nobody serves the class
+    void RegisterNameProvider(uint32_t appRef, ConstPStr tagClass, NameProvider* provider, bool replace);
+    void RemoveContext(uint32_t appRef) override;
+    MgErr UnInit() override { return kNoErr; }
+
+private:
+    std::map<std::pair<std::string, uint32_t>, NameProvider*> m_providers;  // by class, then by application reference
+};
+
+std::unique_ptr<ITargetTagService> NewTargetTagService();
+void TagUninit();  // forgets all names and unloads their drivers; the next question begins anew
+TargetTagService* TagServiceOfContext(const JQContext* context);  // null: it has no target
+
+// Chooses among the drivers of tags, the instruments and the names of machines, and registers the choice. Null: none fits.
+NameProvider* SearchNameProvider(uint32_t appRef, ConstPStr tagClass);
+[[nodiscard]] MgErr RegisterNameProviderForAppRef(uint32_t appRef, ConstPStr tagClass, NameProvider* provider);  // 53: no server
+
+// For an application's users. server, which may be null, names the application server that is meant.
+[[nodiscard]] MgErr AppGetIOControlNames(JQContext* context, LStrHandle tagClass, LStrHandle server, _LStrArray*** names);
+[[nodiscard]] MgErr AppGetIOControlAttributes(JQContext* context, LStrHandle tagClass, LStrHandle name, LStrHandle server,
+                                              _LStrArray*** attributes);
+
+extern "C" {
+MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, _LStrArray*** names, JqVariantArray*** details,
+                                 const JqVariant* filter, int32_t flags, void* argument);
+MgErr GetIOControlAttributesOfContext(JQContext* context, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
+                                      const JqVariant* filter, void* argument);
+}

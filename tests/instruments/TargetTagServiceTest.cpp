@@ -1,0 +1,127 @@
+#include "instruments/TargetTagService.h"
+#include "context/ContextTesting.h"
+#include "instruments/TagRequests.h"
+#include "objects/RefObject.h"
+#include "text/strings/LString.h"
+#include "types/core/StartedTypes.h"
+
+namespace {
+
+// Counts what it is asked, and gives one name.
+class Names : public NameProvider {
+public:
+    MgErr GetIOControlNames(uint32_t appRef, const uint8_t*, _LStrArray*** names, JqVariantArray***, const JqVariant* filter, int32_t, void*) override
+    {
+        filtered = filter;
+        if (appRef != 7 || LStrArrayResize(names, 1))
+            return 42;
+        return LStrFromPtr(&(**names)->elements[0], 5, "first");
+    }
+    MgErr GetIOControlAttributes(uint32_t, const uint8_t*, LStr**, _LStrArray***, const JqVariant*, void*) override { return 42; }
+    void AddRef() override { references++; }
+    void ReleaseRef() override { references--; }
+    void ReleasingAppRef(uint32_t appRef, const uint8_t* tagClass, void*) override
+    {
+        left += std::string(tagClass + 1, tagClass + 1 + tagClass[0]) + std::to_string(appRef) + " ";
+    }
+    int references = 0;
+    bool filtered = false;
+    std::string left;
+};
+
+struct AppServer : IAppServerExec {
+    JQContext* GetContextFromAppRef(uint32_t appRef) override { return appRef == 7 ? m_context : nullptr; }
+    ThisApp* CreateThisApp(JQContext&) override { return reinterpret_cast<ThisApp*>(this); }
+    uint32_t GetSelfRef(ThisApp*) override { return 7; }
+    JQContext* m_context = nullptr;
+};
+
+// Before the target is made.
+struct WithTagServices {
+    WithTagServices() { gNewTargetTagService = NewTargetTagService; }
+    ~WithTagServices() { gNewTargetTagService = nullptr; }
+};
+
+class TargetTags : WithTagServices, public ContextTest {
+protected:
+    TargetTags()
+    {
+        m_context = Open("one");
+        m_server.m_context = m_context;
+    }
+    ~TargetTags() override { CloseJQContextObj(&m_context); }
+
+    StartedTypes m_types;
+    Provided<IAppServerExec, AppServer> m_server;
+    JQContext* m_context;
+};
+
+TEST_F(TargetTags, KeepOneProviderForEachClassAndApplication)
+{
+    TargetTagService service;
+    Names one, two;
+    const PText pumps("Pumps");
+    service.RegisterNameProvider(7, pumps, &one, false);
+    service.RegisterNameProvider(7, pumps, &two, false);
+    service.RegisterNameProvider(8, pumps, &two, false);
+    service.RegisterNameProvider(7, nullptr, &one, false);
+    EXPECT_EQ(service.FindNameProvider(7, pumps, false), &one);
+    EXPECT_EQ(service.FindNameProvider(7, PText(""), false), &one);
+    EXPECT_EQ(service.FindNameProvider(8, PText("pumps"), false), nullptr);
+    service.RegisterNameProvider(7, pumps, &two, true);
+    EXPECT_EQ(service.FindNameProvider(7, pumps, false), &two);
+    EXPECT_EQ(one.references, 1);
+
+    service.RemoveContext(7);
+    EXPECT_EQ(one.left, "7 ");
+    EXPECT_EQ(two.left, "Pumps7 ");
+    EXPECT_EQ(two.references, 1);
+    service.RemoveContext(8);
+    EXPECT_EQ(two.references, 0);
+}
+
+TEST_F(TargetTags, AnswerForClassesThatNobodyServes)
+{
+    TargetTagService service;
+    const PText none("None");
+    EXPECT_EQ(service.GetIOControlNames(7, none, nullptr, nullptr, nullptr, 0, nullptr), 8);
+    EXPECT_EQ(service.GetIOControlAttributes(7, none, nullptr, nullptr, nullptr, nullptr), 1);
+    EXPECT_EQ(service.HandleIOControlMenuItem(7, nullptr, 0, none, nullptr, nullptr, 0, 0), 0);
+    EXPECT_EQ(service.DoAction(7, nullptr, 0, none, nullptr, 0, nullptr, nullptr), 8);
+}
+
+TEST_F(TargetTags, FindTheProviderWhenAClassIsAskedForFirst)
+{
+    TargetTagService* const service = TagServiceOfContext(m_context);
+    ASSERT_TRUE(service);
+    EXPECT_EQ(service->FindNameProvider(7, PText("VISA"), false), nullptr);
+    EXPECT_EQ(service->FindNameProvider(7, PText("VISA"), true), SearchNameProvider(7, PText("VISAOpenSessions")));
+    EXPECT_TRUE(service->FindNameProvider(7, PText("VISA"), false));
+    // The choice is kept with the application's own target, which isn't this one.
+    TargetTagService other;
+    (void)m_lines.Take();
+    EXPECT_EQ(other.FindNameProvider(7, PText("VISA"), true), nullptr);
+    EXPECT_EQ(m_lines.Take(), (std::vector<DebugLine>{{kDWarnInternal, "Lost Interface Entry"}}));
+}
+
+TEST_F(TargetTags, ListNamesForApplications)
+{
+    Names pumps;
+    ASSERT_EQ(RegisterNameProviderForAppRef(7, PText("Pumps"), &pumps), kNoErr);
+    EXPECT_EQ(RegisterNameProviderForAppRef(8, PText("Pumps"), &pumps), kNoErr);  // no such application: nothing to keep
+    EXPECT_EQ(pumps.references, 1);
+    _LStrArray** names = nullptr;
+    const LText tagClass("Pumps"), server("host"), none("None");
+    EXPECT_EQ(AppGetIOControlNames(m_context, tagClass.h, nullptr, &names), kNoErr);
+    EXPECT_FALSE(pumps.filtered);
+    EXPECT_EQ(AppGetIOControlNames(m_context, tagClass.h, server.h, &names), kNoErr);
+    EXPECT_TRUE(pumps.filtered);
+    ASSERT_EQ((*names)->count, 1);
+    EXPECT_EQ(AppGetIOControlNames(m_context, none.h, nullptr, &names), 1);
+    EXPECT_EQ(names, nullptr);
+    EXPECT_EQ(AppGetIOControlAttributes(m_context, tagClass.h, nullptr, nullptr, &names), 42);
+    TagServiceOfContext(m_context)->RemoveContext(7);
+    EXPECT_EQ(pumps.left, "Pumps7 ");
+}
+
+}  // namespace

@@ -1,0 +1,2 @@
+// Can't list names.
+int GetInfo(void) { return 0; }
