@@ -45,9 +45,9 @@ TEST_F(KQImage, HasTheFileTheValuesAndThePaths)
 TEST_F(KQImage, NeedsCodeWhereThereIsNoDiagram)
 {
     UHandle image = nullptr;
+    EXPECT_EQ(GetKQImage(m_unit, MakeQuadChar("i386"), true, &image), kNoCodeForPlatformErr);
+    m_unit->m_persistFlags1 &= ~KQPersistFlags1(0x200);  // it has a diagram
     EXPECT_EQ(GetKQImage(m_unit, MakeQuadChar("i386"), false, &image), kArgErr);
     EXPECT_EQ(GetKQImage(m_unit, MakeQuadChar("i386"), true, &image), kNoErr);
-    m_unit->m_persistFlags1 |= KQPersistFlags1(0x200);
-    EXPECT_EQ(GetKQImage(m_unit, MakeQuadChar("i386"), true, &image), kNoCodeForPlatformErr);
     EXPECT_EQ(image, nullptr);
 }
