@@ -74,6 +74,7 @@
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
 #include "platform/Modules.h"
+#include "server/AppServerExec.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
 #include "types/kinds/refnums/RefnumKinds.h"
@@ -328,6 +329,9 @@ std::vector<StartStep> AppSteps()
         ServiceStep(GetServLocInterfaceService(), kGoOn),
         {"linker", StartLinker, StopLinker},
         {"user-defined classes", StartClasses, StopClasses},
+        ServiceStep(GetAppServerService()),
+        {"ends of references", [] { return RegisterCodeHandler(kDestroyKQRefEvent, HandleDestroyKQRef), kNoErr; },
+         [] { RegisterCodeHandler(kDestroyKQRefEvent, nullptr); }},
         {"names for I/O controls", StartTags, StopTags},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
