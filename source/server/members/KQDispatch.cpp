@@ -20,7 +20,12 @@ constexpr int32_t kRunMethod = 1003;
 
 static uint64_t FlagForKind(int16_t kind)
 {
-    return kind == kControlKQ ? kForControlKQ : kind == kGlobalKQ ? kForGlobalKQ : kind == kPolyKQ ? kForPolyKQ : 0;
+    switch (kind) {
+    case kControlKQ: return kForControlKQ;
+    case kGlobalKQ: return kForGlobalKQ;
+    case kPolyKQ: return kForPolyKQ;
+    default: return 0;
+    }
 }
 
 // Has: whether the property or method has one of some flags.
