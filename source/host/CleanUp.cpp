@@ -4,6 +4,7 @@
 #include "core/times/SplitTimer.h"
 #include "exec/profiling/KQProfile.h"
 #include "host/Channels.h"
+#include "host/ObjectReferences.h"
 #include "host/StatechartDebug.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
@@ -46,6 +47,7 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     m_connection->End();
     ResumeAllWaitingElements(*m_connection);
     ForgetConnection();
+    EJQObjRefMapping().UnresolveAll();
     gKQProfile.mode = 0;
     if (JQContext::IsValidContext(m_context))
         ReleaseDownloadedObjects(m_context);
