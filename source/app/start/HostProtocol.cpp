@@ -1,0 +1,20 @@
+#include "app/start/HostProtocol.h"
+#include "app/events/PendingWork.h"
+#include "host/RTConnection.h"
+#include "host/RTProtocolInterface.h"
+
+static constexpr PendingWork kMessages = {.anyPending = RJQAnyContextHasPendingMsgs, .doPending = RJQProcessPendingMsgs};
+
+MgErr StartHostProtocol()
+{
+    RegisterPendingWork(&kMessages);
+    Component<IRTProtocol>::Provide(GetRTProtocolInterface());
+    return GetRTProtocolService()->Init();
+}
+
+void StopHostProtocol()
+{
+    (void)GetRTProtocolService()->Uninit();
+    Component<IRTProtocol>::Provide(nullptr);
+    UnregisterPendingWork(&kMessages);
+}
