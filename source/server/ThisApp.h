@@ -12,9 +12,9 @@ public:
 
     // The operations marked so have no body yet, and nobody calls them. Who writes the body takes the mark away.
 #define COMES [[gnu::weak]]
-    COMES MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
+    MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
                              KQRef** ref, PStr errorText, GetKQAsyncRef** async) override;
-    COMES MgErr GetRefByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller, KQRef** ref,
+    MgErr GetRefByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller, KQRef** ref,
                              PStr errorText, GetKQAsyncRef** async) override;
     void CheckKQRefObj(KQRef*) override {}
 
@@ -30,7 +30,7 @@ public:
                           JQObjRef** ref, std::string* errorText, GetObjAsyncRef** async) override;
 
     MgErr ReleaseAppRef(uint32_t appRef) override;     // the object's own stays, without an error. kBadAppRefErr: 0
-    COMES MgErr Release(KQRef* ref) override;
+    MgErr Release(KQRef* ref) override;
     int32_t DieIfUnreferenced() override;              // the refnums that are open; without any, the context may go
 
     COMES MgErr ReleaseObjRef(JQObjRef* ref) override;

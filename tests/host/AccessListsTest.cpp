@@ -1,86 +1,108 @@
 #include "host/AccessLists.h"
-#include "core/memory/AutoDeletor.h"
-#include "support/Texts.h"
-#include <gtest/gtest.h>
-#include <vector>
+#include "core/memory/MemoryManager.h"
+#include "net/NCAddr.h"
+#include "net/NetFixture.h"
+#include "text/strings/PString.h"
 
-class AccessList {
+namespace {
+
+std::string P(const std::string& text) { return char(text.size()) + text; }
+
+class Patterns {
 public:
-    using Build = MgErr (*)(UHandle*, CPStrHandle);
-    AccessList(const std::vector<const char*>& patterns, Build build = BuildAccessList)
+    Patterns(std::initializer_list<const char*> texts) : m_handle(reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t))))
     {
-        AutoDSHandle<CPStrHandle> texts(reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t))));
-        for (const char* pattern : patterns)
-            EXPECT_EQ(CPStrInsert(texts, PText(pattern), 0x7FFFFFFF), kNoErr);
-        EXPECT_EQ(build(m_list.Slot(), texts), kNoErr);
+        for (const char* text : texts)
+            EXPECT_EQ(CPStrInsert(m_handle, reinterpret_cast<ConstPStr>(P(text).data()), INT32_MAX), kNoErr);
     }
-    operator UHandle() const { return m_list; }
+    ~Patterns() { DSDisposeHandle(m_handle); }
+    CPStrHandle Get() const { return m_handle; }
 
 private:
-    AutoDSHandle<UHandle> m_list;
+    CPStrHandle m_handle;
 };
 
-static constexpr uint32_t Ip(uint32_t a, uint32_t b, uint32_t c, uint32_t d) { return a << 24 | b << 16 | c << 8 | d; }
-
-struct HostCase {
-    const char* name;
-    std::vector<const char*> patterns;
-    uint32_t ip;
-    bool allowed;
+struct HostPattern {
+    const char *name, *text;
+    uint32_t flags, mask, address;
 };
-class HostAccessLists : public testing::TestWithParam<HostCase> {};
+class HostPatterns : public testing::TestWithParam<HostPattern> {};
 
-TEST_P(HostAccessLists, LastPatternThatFitsDecides)
+TEST_P(HostPatterns, AreRead)
 {
-    EXPECT_EQ(TcpAccessCheck(AccessList(GetParam().patterns), GetParam().ip, true), GetParam().allowed);
+    const HostPattern& c = GetParam();
+    UHandle list = nullptr;
+    ASSERT_EQ(BuildAccessList(&list, Patterns({c.text}).Get()), kNoErr);
+    const auto& entry = *reinterpret_cast<const HostAccessEntry*>(*list + sizeof(int32_t));
+    EXPECT_EQ(c.flags == kUnusableAccess ? entry.kind & kAccessKindMask : entry.kind, c.flags);
+    if (c.flags != kUnusableAccess) {
+        EXPECT_EQ(entry.mask, c.mask);
+        EXPECT_EQ(entry.ip, c.address);
+    }
+    DSDisposeHandle(list);
 }
 
-INSTANTIATE_TEST_SUITE_P(Patterns, HostAccessLists, testing::Values(
-    HostCase{"None", {}, Ip(10, 0, 0, 5), false},
-    HostCase{"All", {"+*"}, Ip(10, 0, 0, 5), true},
-    HostCase{"LaterRefusal", {"+*", "-10.0.0.*"}, Ip(10, 0, 0, 5), false},
-    HostCase{"OutsideTheRefusal", {"+*", "-10.0.0.*"}, Ip(10, 0, 1, 5), true},
-    HostCase{"LaterPermission", {"-10.0.0.*", "+*"}, Ip(10, 0, 0, 5), true},
-    HostCase{"OneAddress", {"+10.1.2.3"}, Ip(10, 1, 2, 3), true},
-    HostCase{"AnotherAddress", {"+10.1.2.3"}, Ip(10, 1, 2, 4), false},
-    HostCase{"Control", {"c+10.1.*"}, Ip(10, 1, 9, 9), true},
-    HostCase{"NoPrefix", {"10.1.2.3"}, Ip(10, 1, 2, 3), false},
-    HostCase{"NumberTooLarge", {"+10.1.256.*"}, Ip(10, 1, 0, 3), false},
-    HostCase{"FiveNumbers", {"+10.1.2.3.4"}, Ip(10, 1, 2, 3), false},
-    HostCase{"StarInside", {"+10.*.2.3"}, Ip(10, 1, 2, 3), false},
-    HostCase{"Nothing", {"+"}, Ip(10, 1, 2, 3), false},
-    HostCase{"UnusableRefusalIsOnTheSafeSide", {"+*", "-10.1.2.300"}, Ip(10, 1, 2, 3), false}),
+INSTANTIATE_TEST_SUITE_P(
+    All, HostPatterns,
+    testing::Values(HostPattern{"Everybody", "c+*", 0x60002, 0, 0}, HostPattern{"Address", "+10.1.2.3", 0x20003, 0xFFFFFFFF, 0x0A010203},
+                    HostPattern{"Addresses", "+10.1.*", 0x20005, 0xFFFF0000, 0x0A010000}, HostPattern{"Star", "-10.*", 5, 0xFF000000, 0x0A000000},
+                    HostPattern{"Name", "-panel-2.example.org", 4, 0, 0}, HostPattern{"Domain", "+*.Example.org", 0x20006, 0, 0},
+                    HostPattern{"TooLarge", "+10.1.2.256", 1, 0, 0}, HostPattern{"FiveNumbers", "+1.2.3.4.5", 1, 0, 0},
+                    HostPattern{"StarAfterFour", "+1.2.3.4*", 1, 0, 0}, HostPattern{"NothingAfterDot", "+1.2.3.", 1, 0, 0},
+                    HostPattern{"NoSign", "10.1.2.3", 1, 0, 0}, HostPattern{"Nothing", "", 1, 0, 0}, HostPattern{"OnlySign", "+", 1, 0, 0},
+                    HostPattern{"EmptyLabel", "+a..b", 1, 0, 0}),
     [](const auto& info) { return info.param.name; });
 
-TEST(HostAccessList, TellsWhoMayControl)
-{
-    const AccessList list({"+*", "c+10.1.*"});
-    EXPECT_TRUE(TcpAccessHasCRight(list, Ip(10, 1, 0, 1), true));
-    EXPECT_FALSE(TcpAccessHasCRight(list, Ip(10, 2, 0, 1), true));
-}
-
-struct UnitCase {
-    const char* name;
-    const char* pattern;
-    bool allowed;
-    uint32_t level;
+class AccessListsTest : public NetTest {
+protected:
+    AccessListsTest() : NetTest("DNSLookupEnabled=False\n") {}
+    ~AccessListsTest() override { (void)BuildAccessList(&m_list, nullptr); }
+    UHandle m_list = nullptr;
 };
-class UnitAccessLists : public testing::TestWithParam<UnitCase> {};
 
-TEST_P(UnitAccessLists, FindTheEntryOfAUnit)
+TEST_F(AccessListsTest, TheLastEntryThatFitsDecides)
 {
-    const AccessList list({GetParam().pattern}, BuildKQAccessList);
-    const UnitAccessEntry* const entry = FindKQAccessEntry(list, PText("pump.kq"), PText("/c/plant/pump.kq"));
-    EXPECT_EQ(entry && entry->kind & kAccessAllowed, GetParam().allowed);
-    EXPECT_EQ(entry ? entry->level : 0, GetParam().level);
+    EXPECT_FALSE(TcpAccessCheck(nullptr, 0x0A000005, false));
+    ASSERT_EQ(BuildAccessList(&m_list, Patterns({"+*", "-10.0.0.*"}).Get()), kNoErr);
+    EXPECT_FALSE(TcpAccessCheck(m_list, 0x0A000005, false));
+    EXPECT_TRUE(TcpAccessCheck(m_list, 0x0A000105, false));
+    ASSERT_EQ(BuildAccessList(&m_list, Patterns({"-10.0.0.*", "c+*"}).Get()), kNoErr);
+    EXPECT_TRUE(TcpAccessCheck(m_list, 0x0A000005, false));
+    EXPECT_TRUE(TcpAccessHasCRight(m_list, 0x0A000005, false));
 }
 
-INSTANTIATE_TEST_SUITE_P(Patterns, UnitAccessLists, testing::Values(
-    UnitCase{"All", "+*", true, 0},
-    UnitCase{"Name", "5+pu*.kq", true, 5},
-    UnitCase{"Path", "+/c/plant/*", true, 0},
-    UnitCase{"OtherPath", "+/c/*", false, 0},
-    UnitCase{"Refused", "7-pump.kq", false, 7},
-    UnitCase{"BadCharacter", "+pump|.kq", false, 0},
-    UnitCase{"NoSign", "pump.kq", false, 0}),
-    [](const auto& info) { return info.param.name; });
+TEST_F(AccessListsTest, UnknownNamesRefuseOnlyWhoIsStrict)
+{
+    ASSERT_EQ(BuildAccessList(&m_list, Patterns({"+*", "-nobody-knows-me"}).Get()), kNoErr);
+    EXPECT_TRUE(TcpAccessCheck(m_list, 0x0A000005, false));
+    EXPECT_FALSE(TcpAccessCheck(m_list, 0x0A000005, true));
+}
+
+TEST_F(AccessListsTest, ThisMachineHasTwoAddresses)
+{
+    uint32_t own = 0;
+    ASSERT_EQ(NCStrToIPs(nullptr, &own), kNoErr);
+    ASSERT_EQ(BuildAccessList(&m_list, Patterns({"+127.0.0.1"}).Get()), kNoErr);
+    EXPECT_TRUE(TcpAccessCheck(m_list, own, true));
+    EXPECT_FALSE(TcpAccessCheck(m_list, 0x0A000005, true));
+}
+
+TEST_F(AccessListsTest, UnitsAreFoundByNameOrPath)
+{
+    ASSERT_EQ(BuildKQAccessList(&m_list, Patterns({"5+Pump*", "+/c/units/*", "-Pump secret", "+a|b", "7*"}).Get()), kNoErr);
+    const auto find = [this](const char* name, const char* path = "") {
+        return FindKQAccessEntry(m_list, reinterpret_cast<ConstPStr>(P(name).data()), reinterpret_cast<ConstPStr>(P(path).data()));
+    };
+    const UnitAccessEntry* const pump = find("Pump 1.kq");
+    ASSERT_TRUE(pump);
+    EXPECT_TRUE(pump->kind & kAccessAllowed);
+    EXPECT_EQ(pump->level, 5u);
+    const UnitAccessEntry* const secret = find("pump SECRET");
+    ASSERT_TRUE(secret);
+    EXPECT_FALSE(secret->kind & kAccessAllowed);
+    EXPECT_FALSE(find("a|b"));
+    EXPECT_FALSE(find("Valve.kq"));
+    EXPECT_TRUE(find("Valve.kq", "/c/units/Valve.kq"));
+}
+
+}  // namespace

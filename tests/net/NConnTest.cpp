@@ -193,9 +193,8 @@ TEST_F(ConnectionTest, ListenersGiveOneClientToOneWaiter)
 
 TEST_F(ConnectionTest, AConnectToNobodyIsRefused)
 {
-    NCClose(Listen());  // a port that was free a moment ago
     uint32_t conn = 0;
-    const NCAddr addr = Local(m_port);
+    const NCAddr addr = Local(1);  // a port that was just given up can still answer, or be another test's
     const MgErr err = NCConnectLow(nullptr, &addr, Note, 0, -1, &conn, 0, nullptr, 0);
     if (err == kInProgressErr) {
         const Event event = Next();

@@ -68,12 +68,14 @@
 #include "instruments/TargetTagService.h"
 #include "loading/InstanceLoading.h"
 #include "loading/containers/ArchiveComponent.h"
+#include "server/AccessSettings.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
 #include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
 #include "platform/Modules.h"
+#include "server/AppServerExec.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
 #include "types/kinds/refnums/RefnumKinds.h"
@@ -108,6 +110,7 @@ static MgErr HandOver()
     Component<IJQClone>::Provide(GetJQCloneInterface());
     Component<IKQReservation>::Provide(GetKQReservationInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
+    Component<IKQServerSecurity>::Provide(GetKQServerSecurity());
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
@@ -327,6 +330,9 @@ std::vector<StartStep> AppSteps()
         ServiceStep(GetServLocInterfaceService(), kGoOn),
         {"linker", StartLinker, StopLinker},
         {"user-defined classes", StartClasses, StopClasses},
+        ServiceStep(GetAppServerService()),
+        {"ends of references", [] { return RegisterCodeHandler(kDestroyKQRefEvent, HandleDestroyKQRef), kNoErr; },
+         [] { RegisterCodeHandler(kDestroyKQRefEvent, nullptr); }},
         {"names for I/O controls", StartTags, StopTags},
         {"development hosts", StartHostProtocol, StopHostProtocol},
         ServiceStep(GetContextService()),

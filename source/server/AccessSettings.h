@@ -1,0 +1,5 @@
+// The access lists that contexts and clients set.
+#pragma once
+
+class IKQServerSecurity;
+IKQServerSecurity* GetKQServerSecurity();  // for the contexts
