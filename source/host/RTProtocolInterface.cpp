@@ -10,7 +10,12 @@
 #include "headless/interfaces/IGexon.h"
 #include "headless/interfaces/IJQMain.h"
 #include "host/Channels.h"
+#include "host/Notifications.h"
+#include "host/RTEmbConnection.h"
 #include "host/RTEmbExecBehavior.h"
+#include "host/StatechartDebug.h"
+#include "host/TargetErrorLog.h"
+#include "units/Gexon.h"
 
 TargetExecBehavior* RTProtocolInterface::CreateRTEmbExecBehavior() { return new RTEmbExecBehavior; }
 bool RTProtocolInterface::RTProtocol_IsRemoteRTExecEngine(RTProtocol* protocol) { return protocol && protocol->isRemoteExecEngine; }
@@ -33,6 +38,25 @@ MgErr RTProtocolInterface::RJQGetMemoryStats(OSMemStat* stats)
     (void)DSMemStats(&zone);
     *stats = {uint64_t(zone.freeTotal) + zone.allocTotal, zone.freeTotal, zone.freeLargest, zone.freeCount};
     return kNoErr;
+}
+
+// -- Notices; an engine without a host goes on all the same
+
+void RTProtocolInterface::RJQSendAppState(DataSpace* dataSpace) { (void)::RJQSendAppState(dataSpace); }
+void RTProtocolInterface::RJQKQStateInfo(DataSpace* dataSpace) { (void)::RJQKQStateInfo(dataSpace); }
+void RTProtocolInterface::RJQCloseInstrument(LinkObj* object) { (void)::RJQCloseInstrument(object); }
+void RTProtocolInterface::RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element) { (void)::RJQUpdateFPDCO(dataSpace, element); }
+
+int32_t RTProtocolInterface::EJQLog(int32_t level, int32_t code, const char* text) { return ::EJQLog(level, code, text); }
+
+void RTProtocolInterface::EJQClearChartHistoryXValue(DataSpace* dataSpace, int32_t element, int32_t chart)
+{
+    RTProtocol* protocol;
+    RTConnection* connection;
+    if (!GetActiveProtocolForDS(dataSpace, &protocol, &connection))
+        return;
+    if (const auto held = HeldConnection(protocol))
+        (void)static_cast<RTEmbConnection&>(*held).extraDCOInfo.ResetPreviousXValue(dataSpace, element, chart);
 }
 
 // -- Elements that go on when the host has seen what they did
@@ -58,6 +82,16 @@ int32_t RTProtocolInterface::RJQUQSynchronize(DataSpace* dataSpace, int32_t elem
 }
 
 IRTProtocol* GetRTProtocolInterface() { return GetModularizationInterface<RTProtocolInterface>(); }
+
+static struct : IStatechartHost {
+    MgErr PostStatechartMessage(Gexon* unit, int32_t op, const std::string& session, int32_t a, int32_t b, bool* posted) override
+    {
+        DataSpace* const dataSpace = unit ? unit->m_execution.DataBlock() : nullptr;
+        return dataSpace ? SendStatechartMessage(dataSpace, op, session, a, b, posted) : MgErr(kNoErr);
+    }
+} gStatechartHost;
+
+IStatechartHost* GetStatechartHost() { return &gStatechartHost; }
 
 // -- Service
 

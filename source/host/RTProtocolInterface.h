@@ -17,10 +17,18 @@ public:
     bool RecentProtocolActivity() override;
     MgErr RJQGetMemoryStats(OSMemStat* stats) override;
     bool HasDownloadSession(JQContext* context) override;
+    void RJQSendAppState(DataSpace* dataSpace) override;
+    void RJQKQStateInfo(DataSpace* dataSpace) override;
+    void RJQCloseInstrument(LinkObj* object) override;
+    void RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element) override;
+    void EJQClearChartHistoryXValue(DataSpace* dataSpace, int32_t element, int32_t chart) override;
+    int32_t EJQLog(int32_t level, int32_t code, const char* text) override;
     int32_t RJQUQSynchronize(DataSpace* dataSpace, int32_t element) override;
 };
 
 IRTProtocol* GetRTProtocolInterface();
+class IStatechartHost;
+IStatechartHost* GetStatechartHost();
 IServiceObject* GetRTProtocolService();  // measures the processor's load for the host, if the settings say so
 
 extern "C" {
