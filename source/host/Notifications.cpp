@@ -15,7 +15,6 @@
 #include "host/ExtraDCOInfo.h"
 #include "host/RTEmbConnection.h"
 #include "host/RTRChannel.h"
-#include "host/StatechartDebug.h"
 #include "linker/graph/LinkFlags.h"
 #include "linker/units/KQLinkObj.h"
 #include "net/NetErrors.h"
@@ -240,15 +239,6 @@ void RefreshFPDCOs(DataSpace* dataSpace, bool notify, bool all)
 
 // -- Opening and closing panels for the code
 
-// Entered before the host can answer.
-static MgErr HoldUntilAnswered(RTConnection& connection, const RTPendingSync& waiting)
-{
-    return CodeOf([&] {
-        const ThMutexHolder holder(gRTRights);
-        connection.pendingSyncs.push_back(waiting);
-    });
-}
-
 static MgErr RequestPanel(int32_t opCode, DataSpace* dataSpace, uint32_t word, QElement* element, int32_t wait, bool* isHeld)
 {
     const RTPendingSync waiting = element ? RTPendingSync{int32_t(element->index), element->dataSpace->owner} : RTPendingSync{0, dataSpace};
@@ -258,12 +248,11 @@ static MgErr RequestPanel(int32_t opCode, DataSpace* dataSpace, uint32_t word, Q
     const auto connection = hostChannel ? HeldConnection(message.Protocol()) : nullptr;
     if (!connection)
         return kNoErr;
-    if (wait && element)
-        if (const MgErr err = HoldUntilAnswered(*connection, waiting))
+    if (wait && element)  // before the host can answer
+        if (const MgErr err = CodeOf([&] { *isHeld = ParkElement(message.Protocol(), waiting); }))
             return err;
-    *isHeld = wait && element;
     const MgErr err = message.With({word, hostChannel, uint32_t(waiting.element), uint32_t(wait)}).SendNow();
-    if (*isHeld && (err || !connection->Protocol()))
+    if (*isHeld && err)
         (void)ResumeWaitingElement(*connection, waiting);  // the host will not do it
     return err;
 }
@@ -347,15 +336,4 @@ MgErr SendStatechartMessage(DataSpace* dataSpace, int32_t opCode, const std::str
     const MgErr err = message.Send();
     *sent = *sent || !err;
     return err;
-}
-
-IStatechartHost* GetStatechartHost()
-{
-    static struct : IStatechartHost {
-        MgErr PostStatechartMessage(Gexon* unit, int32_t op, const std::string& session, int32_t a, int32_t b, bool* posted) override
-        {
-            return SendStatechartMessage(unit->m_execution.dataBlock, op, session, uint32_t(a), uint32_t(b), posted);
-        }
-    } host;
-    return &host;
 }

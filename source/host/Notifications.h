@@ -4,7 +4,6 @@
 #include "headless/interfaces/Forward.h"
 #include <string>
 
-class IStatechartHost;
 struct QElement;
 
 // -- Units
@@ -44,4 +43,3 @@ int32_t SendTwoButtonAlert(int32_t kind, const void* text, const TwoButtons& but
 
 // -- Statecharts. *sent becomes true when the message waits.
 MgErr SendStatechartMessage(DataSpace* dataSpace, int32_t opCode, const std::string& name, uint32_t a, uint32_t b, bool* sent);
-IStatechartHost* GetStatechartHost();  // the same as a component
