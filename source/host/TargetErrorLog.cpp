@@ -1,8 +1,10 @@
 #include "host/TargetErrorLog.h"
+#include "context/JQContext.h"
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "files/paths/PathFunctions.h"
 #include "host/PacketBlocks.h"
+#include "host/RTProtocol.h"
 #include "linker/external/DSToExtFuncLinkRef.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/units/DSLinkObj.h"
@@ -128,4 +130,21 @@ MgErr LogKQLoadErrors(Gexon* unit)
 {
     const bool canRun = unit->m_execution.GetKQExecState();
     return canRun || !unit->m_linkObj ? MgErr(kNoErr) : LogMissingDependencies(unit->m_identity);
+}
+
+static bool IsOpenedFrom(const Gexon* unit, ConstPath application)
+{
+    constexpr KQFlags5 kOpenedFromProgramFile(0x800000);
+    return bool(unit->m_flags5 & kOpenedFromProgramFile) || FPathEqual(unit->m_identity.GetPath(), application);
+}
+
+MgErr LogStartupAppDependencies(JQContext* context, ConstPath application)
+{
+    if (RTProtocol* const protocol = context->GetRTProtocol())
+        protocol->hierarchyWord = 1;
+    MgErr err = kNoErr;
+    for (const Gexon* unit = context->FirstKQ(); unit && !err; unit = unit->m_nextInTestSet)
+        if (IsOpenedFrom(unit, application))
+            err = LogMissingDependencies(unit->m_identity);
+    return err;
 }

@@ -19,3 +19,5 @@ void PackageTargetErrorLog(UHandle packet, uint32_t* size);
 // What a unit, and its data space, would need to run and is not there. The result is that of the last entry.
 MgErr LogMissingDependencies(const LinkIdentity& identity);
 MgErr LogKQLoadErrors(Gexon* unit);  // if it cannot run
+// The same for the units that were opened out of the start-up application's file. The host is told of them when it connects.
+MgErr LogStartupAppDependencies(JQContext* context, ConstPath application);
