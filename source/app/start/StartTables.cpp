@@ -19,6 +19,7 @@
 #include "app/interfaces/OleService.h"
 #include "app/start/ContextStart.h"
 #include "app/start/EndOfLaunch.h"
+#include "app/start/HostProtocol.h"
 #include "app/start/PrinterStart.h"
 #include "app/start/StartUp.h"
 #include "app/start/StartupSettings.h"
@@ -73,6 +74,7 @@
 #include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
+#include "panels/RemotePanelInterface.h"
 #include "platform/Modules.h"
 #include "server/AppServerExec.h"
 #include "text/SupportManager.h"
@@ -109,6 +111,7 @@ static MgErr HandOver()
     Component<IJQClone>::Provide(GetJQCloneInterface());
     Component<IKQReservation>::Provide(GetKQReservationInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
+    Component<IRemotePanel>::Provide(GetRemotePanelInterface());
     Component<IKQServerSecurity>::Provide(GetKQServerSecurity());
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
@@ -333,6 +336,7 @@ std::vector<StartStep> AppSteps()
         {"ends of references", [] { return RegisterCodeHandler(kDestroyKQRefEvent, HandleDestroyKQRef), kNoErr; },
          [] { RegisterCodeHandler(kDestroyKQRefEvent, nullptr); }},
         {"names for I/O controls", StartTags, StopTags},
+        {"development hosts", StartHostProtocol, StopHostProtocol},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
