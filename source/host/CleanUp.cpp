@@ -1,12 +1,11 @@
 // What happens when the development host goes: its units run on without it.
-#include "config/ConfigManager.h"
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "core/times/SplitTimer.h"
 #include "exec/profiling/KQProfile.h"
 #include "headless/interfaces/IProbeRuntime.h"
 #include "host/Channels.h"
-#include "host/ObjectReferences.h"
+#include "host/RTEmbConnection.h"
 #include "host/StatechartDebug.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
@@ -70,6 +69,7 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     const auto connection = m_connection;
     ForgetConnection();  // from here on nobody waits for it any more
     ResumeAllWaitingElements(*connection);
+    static_cast<RTEmbConnection&>(*connection).attributeCalls.SignalAll(kConnClosedErr);
     gKQProfile.mode = 0;
     if (hasContext)
         ReleaseRest(m_context);
@@ -110,13 +110,4 @@ MgErr RTProtocolDisconnect(RTProtocol* protocol, bool reportLost)
             Wait(protocol);
     }
     return RTProtocolIsListed(protocol) ? protocol->CleanUpConnection(reportLost) : kNoErr;
-}
-
-MgErr RTProtocolShutdown(JQContext* context)
-{
-    RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
-    if (!protocol)
-        return kNoErr;
-    protocol->CloseListener();
-    return protocol->CleanUpConnection(false);
 }

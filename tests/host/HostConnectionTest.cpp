@@ -106,6 +106,23 @@ TEST_F(HostConnection, ThreadsSendWhileHostsComeAndGo)
     isOver = true;
 }
 
+class ErrorTextsOfHosts : public HostTest {
+protected:
+    ErrorTextsOfHosts() : HostTest("RTDownloadErrors=True\nRTDownloadErrorList=\"plant;pumps\"\n") {}
+};
+
+TEST_F(ErrorTextsOfHosts, AreAskedOfTheFirstHost)
+{
+    const auto request = ConnectAndEstablish().ReceiveMessage();
+    EXPECT_EQ(request.header.opCode, kOpRequestErrorList);
+    EXPECT_NE(request.tail.find("pumps"), request.tail.npos);
+    m_hosts.clear();
+    RunLoopUntil([&] { return !m_protocol->ListedConnection(); });
+    Host& next = ConnectAndEstablish();
+    next.SendCommand(kOpPing);
+    EXPECT_EQ(next.ReceiveMessage().header.opCode, kOpPingAck);
+}
+
 class HostAccess : public HostTest {
 protected:
     HostAccess() : HostTest("RTTarget.TcpAccess=\"+10.1.*;-127.*\"\n") {}
