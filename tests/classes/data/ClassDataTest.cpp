@@ -4,6 +4,7 @@
 #include "classes/data/FlatClassData.h"
 #include "data/xml/XMLDataReader.h"
 #include "data/xml/XMLDataWriter.h"
+#include "support/EngineThread.h"
 #include "types/core/variants/JQDataReader.h"
 
 namespace {
@@ -194,27 +195,85 @@ TEST_F(ClassDataTest, OfAMissingClassIsKept)
 
 // -- Values of former versions
 
-TEST_F(ClassDataTest, OfAFormerVersionIsBroughtUpToDate)
-{
-    MutationRecord first, second;
-    first.version = {0, 1, 0, 0}, first.type = TDRCluster(TDWCluster("data") << TDWInt16("old") << TDWInt16("speed"));
-    second.version = {0, 2, 0, 0}, second.type = TDRCluster(TDWCluster("data") << TDWFloat64("speed"));
-    second.recipe = {1};
-    MutationRecord now;
-    ASSERT_EQ(now.InitFromUDClass(m_b), kNoErr);
-    now.recipe = {0};
-    first.parent = second.parent = now.parent;
-    const auto history = std::make_shared<MutationHistory>();
-    history->SetRecords({now, second, first}, {});
-    m_b->HistoryCache().Set(m_b->GetIdentity(), history);
+// B has had a short number in second place, then a floating one.
+class FormerClassData : public ClassDataTest {
+protected:
+    FormerClassData()
+    {
+        MutationRecord first, second, now;
+        EXPECT_EQ(now.InitFromUDClass(m_b), kNoErr);
+        first.version = {0, 1, 0, 0}, first.type = TDRCluster(TDWCluster("data") << TDWInt16("old") << TDWInt16("speed"));
+        second.version = {0, 2, 0, 0}, second.type = TDRCluster(TDWCluster("data") << TDWFloat64("speed"));
+        second.recipe = {1};
+        now.recipe = {0};
+        first.parent = second.parent = now.parent;
+        const auto history = std::make_shared<MutationHistory>();
+        history->SetRecords({now, second, first}, {});
+        m_b->HistoryCache().Set(m_b->GetIdentity(), history);
+    }
 
-    const std::string shorts("\0\1\0\x2A", 4), number("\x40\x45\0\0\0\0\0\0", 8);  // 1 and 42; 42.0
-    for (const auto& [version, data] : {std::pair(first.version, shorts), std::pair(second.version, number)}) {
+    const std::string m_first = Record("C.jqclass", {kOne, {0, 1, 0, 0}, kOne}, {I32(1), std::string("\0\1\0\x2A", 4), I32(3)});
+    const std::string m_second = Record("C.jqclass", {kOne, {0, 2, 0, 0}, kOne}, {I32(1), std::string("\x40\x45\0\0\0\0\0\0", 8), I32(3)});
+};
+
+TEST_F(FormerClassData, IsBroughtUpToDate)
+{
+    for (const std::string& bytes : {m_first, m_second}) {
         UDClassInstPtr value;
-        EXPECT_EQ(Read(Record("C.jqclass", {kOne, version, kOne}, {I32(1), data, I32(3)}), m_c->GetInstanceType(), &value), kNoErr);
+        EXPECT_EQ(Read(bytes, m_c->GetInstanceType(), &value), kNoErr);
         EXPECT_EQ(Speeds(value), (std::vector<int32_t>{1, 42, 3}));
         value.Deflate(false);
     }
+}
+
+TEST_F(FormerClassData, IsKnownToTheLibrary)
+{
+    ASSERT_EQ(StoreClassGenealogy(m_b), kNoErr);
+    const std::string genealogy = m_b->GetLibrary()->Genealogy();
+    const auto records = [&](OMUDClass* cls, const std::string& text) -> size_t {
+        cls->GetLibrary()->SetGenealogy(text);
+        cls->HistoryCache().Clear();
+        const MgErr err = EnsureCurrentMutationHistory(cls);
+        const auto history = cls->HistoryCache().Get();
+        EXPECT_EQ(bool(err), !history);
+        return history ? history->Records().size() : 0;
+    };
+    EXPECT_EQ(records(m_b, genealogy), 3u);
+    UDClassInstPtr value;
+    EXPECT_EQ(Read(m_first, m_c->GetInstanceType(), &value), kNoErr);
+    EXPECT_EQ(Speeds(value), (std::vector<int32_t>{1, 42, 3}));
+    value.Deflate(false);
+    EXPECT_EQ(records(m_a, genealogy), 1u) << "it is that of another class";
+    EXPECT_EQ(records(m_b, ""), 1u);
+    EXPECT_EQ(records(m_b, "<String>\n<Name></Name>\n<Val>abc</Val>\n</String>\n"), 0u);
+}
+
+// Each thread has values of its own; they share the classes and their histories, which nobody has made yet.
+TEST_F(FormerClassData, AnyThreadReadsAndWritesValues)
+{
+    ASSERT_EQ(StoreClassGenealogy(m_b), kNoErr);
+    m_b->HistoryCache().Clear();
+    const int32_t values = m_c->InflationCount();
+    std::atomic<int32_t> wrong = 0;
+    const auto work = [&] {
+        const TDR type = m_c->GetInstanceType();
+        for (int round = 0; round < 100; round++) {
+            UDClassInstPtr value, copy;
+            const bool isRight = !Read(round % 2 ? m_first : m_second, type, &value) && !UDClassInstPtr::Copy(value, &copy, nullptr) &&
+                                 !UDClassInstPtr::NotEqual(value, copy) && Speeds(copy) == std::vector<int32_t>{1, 42, 3} && Written(type, copy).size() == 64;
+            wrong += !isRight;
+            value.Deflate(false);
+            copy.Deflate(false);
+            if (round % 10 == 0)
+                m_b->HistoryCache().Clear();
+        }
+    };
+    std::vector<std::unique_ptr<EngineThread>> threads;
+    for (int i = 0; i < 4; i++)
+        threads.push_back(std::make_unique<EngineThread>(work));
+    threads.clear();
+    EXPECT_EQ(wrong, 0);
+    EXPECT_EQ(m_c->InflationCount(), values);
 }
 
 // B was the child of two classes that are gone, and has A as its parent since.
