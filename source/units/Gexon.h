@@ -192,6 +192,7 @@ public:
     JQGuidType m_signature6 = gNullJQGuid;
     uint16_t m_option16 = 0;               // of its file's header
     uint32_t m_modDate = 0;                // of its file
+    uint32_t m_hostWords[2] = {};          // what the development host gave with it, and asks for again
 
     // -- What belongs to it
     FPDCODataInterface m_fpData;           // the values of its terminals and panel objects
