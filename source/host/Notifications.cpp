@@ -14,6 +14,7 @@
 #include "host/Channels.h"
 #include "host/ExtraDCOInfo.h"
 #include "host/RTEmbConnection.h"
+#include "host/RTRChannel.h"
 #include "linker/graph/LinkFlags.h"
 #include "linker/units/KQLinkObj.h"
 #include "net/NetErrors.h"
@@ -25,17 +26,24 @@
 
 namespace {
 
-// A message about the unit that runs in a data space, if its host is there.
+enum Needs { kHost, kChannel, kOpenWindow };  // the host knows the unit; and shows its panel
+
+// Null: there is no host that wants to hear of the unit in that data space.
+RTProtocol* HostOf(DataSpace* dataSpace, Needs needs)
+{
+    RTProtocol* protocol = nullptr;
+    RTConnection* connection = nullptr;
+    if (!GetActiveProtocolForDS(dataSpace, &protocol, &connection) || !protocol->RTProtoServer())
+        return nullptr;
+    const bool hasChannel = needs == kHost || LinkObjOfDataSpace(dataSpace)->GetEjqChannel();
+    return hasChannel && (needs != kOpenWindow || dataSpace->Header()->windowOpen) ? protocol : nullptr;
+}
+
 class UnitMessage {
 public:
-    enum Needs { kHost = 0, kChannel = 1, kOpenWindow = 3 };
-
-    UnitMessage(DataSpace* dataSpace, int32_t opCode, Needs needs)
+    UnitMessage(DataSpace* dataSpace, int32_t opCode, Needs needs) : m_protocol(HostOf(dataSpace, needs))
     {
-        RTConnection* connection = nullptr;
-        if (!GetActiveProtocolForDS(dataSpace, &m_protocol, &connection) || !m_protocol->RTProtoServer() || !Has(dataSpace, needs))
-            m_protocol = nullptr;
-        else
+        if (m_protocol)
             RTMsgInfoInitForDS(m_protocol->Context(), &m_message, opCode, dataSpace, m_protocol);
     }
 
@@ -58,13 +66,7 @@ public:
     }
 
 private:
-    static bool Has(DataSpace* dataSpace, Needs needs)
-    {
-        DownLoadableLinkObj* const object = LinkObjOfDataSpace(dataSpace);
-        return !(needs & kChannel) || (object && object->GetEjqChannel() && (needs != kOpenWindow || dataSpace->Header()->windowOpen));
-    }
-
-    RTProtocol* m_protocol = nullptr;
+    RTProtocol* const m_protocol;
     MsgInfo m_message;
 };
 
@@ -80,12 +82,12 @@ MgErr HJQSetReservedCount(DataSpace* dataSpace, int32_t count)
         return kArgErr;
     if (RemoteKQObjReady(UnitOf(dataSpace)))
         return kNoErr;
-    return UnitMessage(dataSpace, kOpIncDecReservedCount, UnitMessage::kHost).With({uint32_t(count)}).SendNow();
+    return UnitMessage(dataSpace, kOpIncDecReservedCount, kHost).With({uint32_t(count)}).SendNow();
 }
 
 MgErr RJQKQStateInfo(DataSpace* dataSpace)
 {
-    return dataSpace ? UnitMessage(dataSpace, kOpKQStateInfo, UnitMessage::kChannel).Send() : MgErr(kArgErr);
+    return dataSpace ? UnitMessage(dataSpace, kOpKQStateInfo, kChannel).Send() : MgErr(kArgErr);
 }
 
 static void MarkBelow(Gexon* top, uint64_t mark)
@@ -105,9 +107,8 @@ MgErr RJQSendAppState(DataSpace* dataSpace)
 {
     if (!dataSpace)
         return kArgErr;
-    const UnitMessage host(dataSpace, kOpKQStateInfo, UnitMessage::kChannel);
     Gexon* const top = UnitOf(dataSpace);
-    if (!host.HasHost())
+    if (!HostOf(dataSpace, kChannel))
         return kNoErr;
     if (top->m_callees.Count() == 0)
         return RJQKQStateInfo(dataSpace);
@@ -148,7 +149,7 @@ MgErr RJQCloseInstrument(LinkObj* object)
 
 MgErr SendHiliteFlags(DataSpace* dataSpace)
 {
-    return dataSpace ? UnitMessage(dataSpace, kOpRJQRetHiliteFlags, UnitMessage::kHost).Send() : MgErr(kArgErr);
+    return dataSpace ? UnitMessage(dataSpace, kOpRJQRetHiliteFlags, kHost).Send() : MgErr(kArgErr);
 }
 
 MgErr SendProfileData(JQContext* context)
@@ -170,17 +171,17 @@ MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element)
         return kArgErr;
     if (RemoteKQObjReady(UnitOf(dataSpace)))
         return kNoErr;
-    return UnitMessage(dataSpace, kOpScheduleUpdateDCODisplay, UnitMessage::kOpenWindow).With({uint32_t(element)}).Send();
+    return UnitMessage(dataSpace, kOpScheduleUpdateDCODisplay, kOpenWindow).With({uint32_t(element)}).Send();
 }
 
 MgErr UpdateAutoProbeVal(DataSpace* dataSpace, int32_t probe)
 {
-    return dataSpace ? UnitMessage(dataSpace, kOpAutoProbeVal, UnitMessage::kOpenWindow).With({uint32_t(probe)}).Send() : MgErr(kArgErr);
+    return dataSpace ? UnitMessage(dataSpace, kOpAutoProbeVal, kOpenWindow).With({uint32_t(probe)}).Send() : MgErr(kArgErr);
 }
 
 MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, int32_t flag)
 {
-    return dataSpace ? UnitMessage(dataSpace, kOpInvalAfterProbesButton, UnitMessage::kChannel).With({0, uint32_t(flag)}).Send()
+    return dataSpace ? UnitMessage(dataSpace, kOpInvalAfterProbesButton, kChannel).With({0, uint32_t(flag)}).Send()
                      : MgErr(kArgErr);
 }
 
@@ -188,7 +189,7 @@ MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t key, int32_
 {
     if (!header)
         return kArgErr;
-    UnitMessage message(header->owner, kOpInitDisposeProtectedStripChartRec, UnitMessage::kHost);
+    UnitMessage message(header->owner, kOpInitDisposeProtectedStripChartRec, kHost);
     if (!message.HasHost())
         return kNoErr;
     ChartGroups groups(header);
@@ -205,10 +206,21 @@ MgErr ClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart)
 {
     if (!dataSpace)
         return kArgErr;
-    UnitMessage message(dataSpace, kOpClearChartHistory, UnitMessage::kOpenWindow);
+    UnitMessage message(dataSpace, kOpClearChartHistory, kOpenWindow);
     if (message.HasHost())
         return message.With({uint32_t(element), uint32_t(chart)}).Send();
     return ClearChartHistoryOfDCO(dataSpace, element, chart);
+}
+
+static void ShowOnHost(DataSpace* dataSpace, int32_t element)
+{
+    using namespace fq::jq::remoteobject;
+    const KQExecutionInterface& unit = UnitOf(dataSpace)->m_execution;
+    RTProtocol* const host = HostOf(dataSpace, kHost);
+    if (!RemoteKQObjReady(UnitOf(dataSpace)))
+        (void)RJQUpdateFPDCO(dataSpace, element);
+    else if (host && unit.ServerRef())
+        (void)host->RemoteChannel()->SendCommit(unit.ServerRef(), RemoteKQMethod(kUpdateDCOFromExecData, {element}));
 }
 
 void RefreshFPDCOs(DataSpace* dataSpace, bool notify, bool all)
@@ -221,36 +233,26 @@ void RefreshFPDCOs(DataSpace* dataSpace, bool notify, bool all)
             continue;
         (void)ReadDCOTransferData(header, i, value.datum, kTransferPanel, nullptr, nullptr);  // else it keeps what it has
         if (notify)
-            (void)RJQUpdateFPDCO(dataSpace, i);
+            ShowOnHost(dataSpace, i);
     }
 }
 
 // -- Opening and closing panels for the code
 
-// Entered before the host can answer.
-static MgErr HoldUntilAnswered(RTConnection& connection, const RTPendingSync& waiting)
-{
-    return CodeOf([&] {
-        const ThMutexHolder holder(gRTRights);
-        connection.pendingSyncs.push_back(waiting);
-    });
-}
-
 static MgErr RequestPanel(int32_t opCode, DataSpace* dataSpace, uint32_t word, QElement* element, int32_t wait, bool* isHeld)
 {
     const RTPendingSync waiting = element ? RTPendingSync{int32_t(element->index), element->dataSpace->owner} : RTPendingSync{0, dataSpace};
-    UnitMessage message(dataSpace, opCode, UnitMessage::kHost);
+    UnitMessage message(dataSpace, opCode, kHost);
     DownLoadableLinkObj* const object = message.HasHost() ? LinkObjOfDataSpace(waiting.dataSpace) : nullptr;
     const uint32_t hostChannel = object ? LookupHostChannel(message.Protocol(), object) : 0;
     const auto connection = hostChannel ? HeldConnection(message.Protocol()) : nullptr;
     if (!connection)
         return kNoErr;
-    if (wait && element)
-        if (const MgErr err = HoldUntilAnswered(*connection, waiting))
+    if (wait && element)  // before the host can answer
+        if (const MgErr err = CodeOf([&] { *isHeld = ParkElement(message.Protocol(), waiting); }))
             return err;
-    *isHeld = wait && element;
     const MgErr err = message.With({word, hostChannel, uint32_t(waiting.element), uint32_t(wait)}).SendNow();
-    if (*isHeld && (err || !connection->Protocol()))
+    if (*isHeld && err)
         (void)ResumeWaitingElement(*connection, waiting);  // the host will not do it
     return err;
 }
@@ -324,7 +326,7 @@ MgErr SendStatechartMessage(DataSpace* dataSpace, int32_t opCode, const std::str
     constexpr int kWords = 256 / sizeof(uint32_t);
     if (!dataSpace)
         return kArgErr;
-    UnitMessage message(dataSpace, opCode, UnitMessage::kHost);
+    UnitMessage message(dataSpace, opCode, kHost);
     if (!message.HasHost())
         return kNoErr;
     if (const MgErr err = ConvertStdStringToPStr(name, message.Message().bytes))

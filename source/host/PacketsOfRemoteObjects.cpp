@@ -40,8 +40,9 @@ static void BuildMethod(PacketBuilder& packet)
 {
     BuildFlat(packet, [&](BinDataWriter& writer) {
         const MsgInfo& message = packet.Message();
+        RemoteObj* const object = RemoteObj::Find(message.methodTarget, reinterpret_cast<uint32_t>(message.context));
         writer.WriteU32(message.methodTarget);
-        OrThrow(message.method.Get())->Serialize(writer, nullptr, packet.Protocol().RemoteChannel());
+        OrThrow(message.method.Get())->Serialize(writer, object, packet.Protocol().RemoteChannel());
     });
 }
 

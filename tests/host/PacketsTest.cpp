@@ -2,10 +2,14 @@
 #include "exec/charts/ChartHistory.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/debugging/Debuggee.h"
+#include "headless/interfaces/IAppServerExec.h"
 #include "headless/interfaces/IProbeRuntime.h"
 #include "host/HostUnits.h"
 #include "host/PacketBuilder.h"
 #include "host/ProbeValue.h"
+#include "host/RTProtocolInterface.h"
+#include "host/StatechartDebug.h"
+#include "host/TargetErrorLog.h"
 #include "support/Texts.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -246,4 +250,50 @@ TEST_F(Packets, ShowWhatIsOnAWire)
     Make(kOpGetAPDataAck).dataWord = 1;
     EXPECT_EQ(Sent().tail, (Bytes() << 2 << 1 << 2).text);
     DSDisposeHandle(array);
+}
+
+// -- Statecharts
+
+namespace {
+struct OneUnit : IAppServerExec {
+    DataSpace* TargetDS(uint32_t) override { return dataSpace; }
+    DataSpace* dataSpace = nullptr;
+};
+}  // namespace
+
+TEST_F(Packets, ShowTheSessionOfAStatechart)
+{
+    ConnectAndAttach();
+    Provided<IAppServerExec, OneUnit> server;
+    server.dataSpace = Space();
+    Component<IStatechartHost>::Provide(GetStatechartHost());
+    constexpr JQGuidType kChart = {1, 2, 3, {4, 5, 6, 7, 8, 9, 10, 11}};
+    const std::string name = "00000001-0002-0003-0405-060708090a0b";
+    const uint32_t ref = 1;
+    int32_t wait = 0;
+    uint32_t occurrence = 0;
+    ASSERT_EQ(SCDbgNotify(&ref, &kChart, 5, 1, &wait, &occurrence), kNoErr);
+    const std::string flatName = (Bytes() << 40 << 36 << name).text;
+    EXPECT_EQ(m_hosts.back()->ReceiveMessage().tail, flatName);
+
+    HandleStatechartRTOp(m_unit, LText(name).h, kOpStatechartConnectSess);
+    const Message session = m_hosts.back()->ReceiveMessage();
+    EXPECT_EQ(session.header.opCode, kOpStatechartSyncDbgNoOcc);
+    const std::string activities = (Bytes() << 12 << 1 << 5 << 1).text;
+    EXPECT_EQ(session.tail.substr(0, flatName.size() + activities.size()), flatName + activities);
+    const std::string variant = session.tail.substr(flatName.size() + activities.size());
+    EXPECT_EQ(ReadBE32(variant.data()) + 4, variant.size());
+    Component<IStatechartHost>::Provide(nullptr);
+}
+
+TEST_F(Packets, CarryTheErrorsOfThisTarget)
+{
+    ConnectAndAttach();
+    ASSERT_EQ(EJQLog(2, 17, "wrong"), kNoErr);
+    Make(kOpKQStateInfo);
+    EXPECT_EQ(Sent().tail[31], 1);
+    Make(kOpGetEJQErrorsAck, false);
+    EXPECT_EQ(ReadBE32(Sent().tail.data()), 1u);
+    Make(kOpKQStateInfo);
+    EXPECT_EQ(Sent().tail[31], 0);
 }

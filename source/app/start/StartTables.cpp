@@ -19,6 +19,7 @@
 #include "app/interfaces/OleService.h"
 #include "app/start/ContextStart.h"
 #include "app/start/EndOfLaunch.h"
+#include "app/start/HostProtocol.h"
 #include "app/start/PrinterStart.h"
 #include "app/start/StartUp.h"
 #include "app/start/StartupSettings.h"
@@ -335,6 +336,7 @@ std::vector<StartStep> AppSteps()
         {"ends of references", [] { return RegisterCodeHandler(kDestroyKQRefEvent, HandleDestroyKQRef), kNoErr; },
          [] { RegisterCodeHandler(kDestroyKQRefEvent, nullptr); }},
         {"names for I/O controls", StartTags, StopTags},
+        {"development hosts", StartHostProtocol, StopHostProtocol},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
