@@ -6,7 +6,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/threads/ThMutex.h"
-#include "exec/systems/EContext.h"
+#include "core/threads/ThThread.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/Gexon.h"
 
@@ -194,7 +194,7 @@ int32_t OMUDClass::GetDispatchIndex(const std::string& method)
 {
     const ThMutexHolder lock(gDispatchTableMutex);
     int32_t index = m_dispatchTable.FindMethod(method);
-    if (index != DispatchTable::kNoIndex || GetCurrentECTX())
+    if (index != DispatchTable::kNoIndex || !ThIsStartUpThread())
         return index;
     if (const MgErr err = CodeOf([&] { index = MakeIndexFor(this, method); }); err) {
         StopForMemory();
