@@ -24,6 +24,7 @@ enum : int32_t {  // for open
     kCreate = 0x200,
     kTruncate = 0x400,
     kExclusive = 0x800,  // with kCreate: fails when the file exists
+    kOnlyRegular = 0x10000,  // fails for a folder, a device or a pipe, which may wait for ever
 };
 enum : uint32_t { kModeKind = 0170000, kModeFolder = 0040000, kModeFile = 0100000, kModeOwnerWrite = 0200 };
 
