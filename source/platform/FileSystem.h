@@ -53,6 +53,7 @@ struct FileStatus {
     uint32_t modified;  // seconds since 1970
     uint32_t modifiedNanoseconds;
     uint64_t id;        // a file that takes another's place has one of its own
+    uint64_t disk;      // on which nothing else has that id
     bool IsFolder() const { return (mode & kModeKind) == kModeFolder; }
     bool IsFile() const { return (mode & kModeKind) == kModeFile; }
 };
