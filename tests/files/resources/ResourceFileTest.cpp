@@ -2,6 +2,7 @@
 #include "files/resources/JQResFile.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/RFReader.h"
+#include "platform/FileSystem.h"
 #include "support/FailingMemory.h"
 #include "support/Texts.h"
 #include <gtest/gtest.h>
