@@ -27,16 +27,10 @@ constexpr KQFlags4 kKQOpenedToRun{0x200000};
 
 // -- When the run has ended
 
-static void CloseIfStillThere(void* unit, void*, void*, void*)
-{
-    if (IsValidKQ(static_cast<Gexon*>(unit)))
-        RTCleanupCloseKQ(static_cast<Gexon*>(unit));
-}
-
 void CleanupCloseKQ(void* unit)
 {
     if (unit)
-        (void)Component<IJQMain>::Get().WPostUserProc({.proc = CloseIfStillThere, .args = {unit}, .unique = true});  // else it stays
+        (void)Component<IJQMain>::Get().WPostUserProc({.proc = RTCleanupCloseKQ, .args = {unit}, .unique = true});  // else it stays
 }
 
 void CleanupRemovePurgeability(void* argument)

@@ -234,9 +234,9 @@ static void DisposeDataSpaceOf(Gexon* unit)
     unit->m_execution.dataBlock = nullptr;
 }
 
-void RTCleanupCloseKQ(Gexon* unit)
+void RTCleanupCloseKQ(void* unit, void*, void*, void*)
 {
-    unit->MarkAndPurge(0, 0);
+    static_cast<Gexon*>(unit)->MarkAndPurge(0, 0);
     PurgeTestSet_DEPRECATED(nullptr);
 }
 
@@ -271,7 +271,8 @@ void DisposeKQCore(Gexon* unit, bool removeLinkObj)
     DisposeDataSpaceOf(unit);
     if (unit->m_refList)
         server.DisposeKQRefList(unit);
-    Component<IJQMain>::Get().PurgePostedProcs(CloseOrPurgeKQProc, unit);
+    for (PostedProc proc : {CloseOrPurgeKQProc, RTCleanupCloseKQ})
+        Component<IJQMain>::Get().PurgePostedProcs(proc, unit);
     Component<IJQManager>::Get().WPurgeEvents(EventSpeaksOfKQ, unit);
     if (unit->IsClone())
         unit->CloneKQUninit();

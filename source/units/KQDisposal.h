@@ -14,6 +14,6 @@ bool KQIsPurgeableCore(Gexon* unit);                          // of a unit witho
 void ForcePurgeable(Gexon* unit);                             // drops every hold of an original
 void PostPurgeKQ(Gexon* unit, int32_t mode);                  // soon, if nobody needs it
 void CloseOrPurgeKQProc(void* unit, void* mode, void*, void*);
-void RTCleanupCloseKQ(Gexon* unit);                           // when the caller that opened it ends
+void RTCleanupCloseKQ(void* unit, void*, void*, void*);       // posted when the caller that opened it ends
 bool PurgeKQEvents(const int32_t* event, Gexon* unit);        // for the event queue: whether it speaks of the unit
 void ChgKQState(Gexon* unit, bool bad);                       // computes whether it can run again

@@ -109,6 +109,11 @@ TEST_F(KQLife, ClosesOnTheMainLoop)
     EXPECT_FALSE(IsValidKQ(unit));
 
     unit = Unit("b");
+    EXPECT_EQ(m_main.WPostUserProc({.proc = RTCleanupCloseKQ, .args = {unit}}), kNoErr);
+    DisposeInstrument(unit, false);
+    EXPECT_EQ(m_main.RunPosted(), 0) << "another unit may lie there by now";
+
+    unit = Unit("b");
     unit->m_flags6 |= KQFlags6(0x4);
     unit->Close(0);
     EXPECT_EQ(unit->m_holdCount, 0);
