@@ -161,9 +161,8 @@ int32_t JQLibrary::GetScopeOfAccessControlledItem(const LinkObj& object)
 
 int32_t JQLibrary::CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity)
 {
-    LinkRefIterator refs(GetRefs(), SubLibToLibRef::kType);
     const bool isKnownType = type == kNearestLibrary || type == kAccessLibrary;
-    const LinkRef* const container = isKnownType && refs.More() ? refs.Current() : nullptr;
+    const LinkRef* const container = isKnownType ? ContainerRef() : nullptr;
     if (library)
         *library = container ? static_cast<JQLibrary*>(container->GetRefee()) : nullptr;
     if (identity)

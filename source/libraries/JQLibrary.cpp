@@ -31,7 +31,9 @@ void JQLibrary::LinkToContainer()
     QualifiedName name = own.GetName();
     name.RemovePart(name.GetNumParts() - 1);
     const LinkIdentity container = LinkIdentity::LinkIdentityOrEmptyPath(name, own.GetContext(), nullptr);
-    (void)LinkRef::CompleteCreation(new SubLibToLibRef(container, this), nullptr, 0);  // one that isn't there makes it bad
+    LinkRef* const ref = new SubLibToLibRef(container, this);
+    m_container.Watch(ref);
+    (void)LinkRef::CompleteCreation(ref, nullptr, 0);  // one that isn't there makes it bad
 }
 
 MgErr JQLibrary::RemoveRecurse()

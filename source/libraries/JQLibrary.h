@@ -116,6 +116,7 @@ private:
     friend class LibraryReader;
 
     void LinkToContainer();
+    LinkRef* ContainerRef() const { return m_container.Get(); }
     MgErr LoadAll(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec);
     MgErr ReadLock(const std::string& text);
     MgErr ReadContainerPath(const std::string& text);
@@ -129,6 +130,7 @@ private:
 
     const uint32_t m_fileVersion;
     std::vector<LibraryDataItem*> m_pendingDataItems;  // they get their link objects when the library is complete
+    LinkRefWatcher m_container{nullptr};  // the reference to it; a library may have thousands of others
     LibraryFolder m_contents;
     Facts m_facts;
     std::string m_localName;

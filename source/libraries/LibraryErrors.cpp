@@ -9,12 +9,12 @@ int32_t JQLibrary::SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) 
 {
     if (const int32_t errors = DownLoadableLinkObj::SetSelfErrorsCORE(ownErrorObjs, secondary))
         return errors;
-    LinkRefIterator refs(const_cast<JQLibrary*>(this)->GetRefs(), SubLibToLibRef::kType);
-    if (!refs.More())
+    const LinkRef* const ref = ContainerRef();
+    if (!ref)
         return 0;
-    LinkObj* const container = refs.Current()->GetRefee();
+    LinkObj* const container = ref->GetRefee();
     if (!container)
-        return refs.Current()->PatchStatusBad();
+        return ref->PatchStatusBad();
     if (!ownErrorObjs || FindLinkRefInList(container->GetRefs(), Identity(), LibToSubLibRef::kType, false))
         return 0;
     try {

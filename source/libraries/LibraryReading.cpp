@@ -111,15 +111,9 @@ MgErr JQLibrary::ReadHelpPath(const std::string& text)
     return ResolveText(text, this, &m_facts.helpPath);
 }
 
-static LinkRef* ContainerRef(JQLibrary* library)
-{
-    LinkRefIterator refs(library->GetRefs(), SubLibToLibRef::kType);
-    return refs.More() ? refs.Current() : nullptr;
-}
-
 MgErr JQLibrary::ReadContainerPath(const std::string& text)
 {
-    LinkRef* const container = ContainerRef(this);
+    LinkRef* const container = ContainerRef();
     if (!container || container->GetRefee() || text.empty())
         return kNoErr;
     PathRef path;
@@ -300,7 +294,7 @@ public:
     LibraryReader(JQLibrary* library, bool reload, LoadState* load, ReadLibLinkInfoRec* rec)
         : m_library(library), m_reload(reload), m_load(load), m_rec(rec)
     {
-        if (const LinkRef* const container = ContainerRef(library); container && container->Identity().GetPath())
+        if (const LinkRef* const container = library->ContainerRef(); container && container->Identity().GetPath())
             m_containerPath = *container->Identity().GetPath();
     }
 
