@@ -4,6 +4,7 @@
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
 #include "server/KQRefCloseBatch.h"
+#include "server/methods/AppMethodTable.h"
 #include "server/posted/PostedRefs.h"
 #include <utility>
 
@@ -33,6 +34,7 @@ public:
     MgErr Uninit() override
     {
         Component<IAppServerExec>::Provide(nullptr);
+        DisposeGlobalData();
         KQRefCloseBatchManager::Uninit();
         ThMutexDestroy(std::exchange(gKQRefMutex, nullptr));
         JQTargetRefJarUninit();
