@@ -5,6 +5,7 @@
 #include "server/KQRef.h"
 #include "server/KQRefCloseBatch.h"
 #include "server/methods/AppMethodTable.h"
+#include "server/objects/JQObjRef.h"
 #include "server/posted/PostedRefs.h"
 #include <utility>
 
@@ -20,6 +21,7 @@ public:
             OrThrow(gKQRefJar.Create());
             OrThrow(gAppRefJar.Create());
             OrThrow(JQTargetRefJarInit());
+            OrThrow(JQObjRefJarInit());
             OrThrow(ThMutexCreate(&gKQRefMutex, "gKQRefMutex"));
             OrThrow(KQRefCloseBatchManager::Init());
             OrThrow(RegisterPostedRefProcs());
@@ -37,6 +39,7 @@ public:
         DisposeGlobalData();
         KQRefCloseBatchManager::Uninit();
         ThMutexDestroy(std::exchange(gKQRefMutex, nullptr));
+        JQObjRefJarUninit();
         JQTargetRefJarUninit();
         gAppRefJar.Dispose();
         gKQRefJar.Dispose();

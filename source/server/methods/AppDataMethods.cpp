@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "objects/JQObjClasses.h"
 #include "server/methods/AppMethodTable.h"
+#include "server/objects/JQObjRef.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/core/variants/TagDataTable.h"
 #include "types/flat/FlatReader.h"
@@ -149,10 +150,17 @@ static MgErr NameOfClass(const AppMethodCall& call)
     return kNoErr;
 }
 
+static MgErr CompareObjects(const AppMethodCall& call)
+{
+    const uint32_t a = call.Value<uint32_t>(1), b = call.Value<uint32_t>(2);
+    call.GiveFlag(0, a && b && CompareJQObjRefs(a, b));
+    return kNoErr;
+}
+
 std::span<const AppMethod> AppDataMethods()
 {
     static constexpr AppMethod kTable[] = {
-        {2028, CompareFlatTypes}, {2111, StoreGlobal},    {2112, FetchGlobal},       {2113, DeleteGlobal}, {2127, CompareVariantTypes},
+        {2028, CompareFlatTypes}, {2046, CompareObjects}, {2111, StoreGlobal},    {2112, FetchGlobal},       {2113, DeleteGlobal}, {2127, CompareVariantTypes},
         {2139, FetchFromContext}, {2140, StoreInContext}, {2141, CountInContext},    {2142, DeleteFromContext}, {2156, NameOfClass},
         {2187, SizeOfVariant},    {2358, ConvertVariant}, {2392, CheckFunctions},
     };
