@@ -1,6 +1,7 @@
 #include "core/JQExcept.h"
 #include "exec/posted/ExecPostedProc.h"
 #include "server/AppServerExec.h"
+#include "server/AsyncRef.h"
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
 #include "server/KQRefCloseBatch.h"
@@ -19,6 +20,7 @@ public:
             OrThrow(gKQRefJar.Create());
             OrThrow(gAppRefJar.Create());
             OrThrow(JQTargetRefJarInit());
+            OrThrow(AsyncRefInit());
             OrThrow(ThMutexCreate(&gKQRefMutex, "gKQRefMutex"));
             OrThrow(KQRefCloseBatchManager::Init());
             OrThrow(RegisterPostedRefProcs());
@@ -35,6 +37,7 @@ public:
         Component<IAppServerExec>::Provide(nullptr);
         KQRefCloseBatchManager::Uninit();
         ThMutexDestroy(std::exchange(gKQRefMutex, nullptr));
+        (void)AsyncRefUninit();  // it has reported what still waits
         JQTargetRefJarUninit();
         gAppRefJar.Dispose();
         gKQRefJar.Dispose();

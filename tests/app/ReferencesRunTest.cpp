@@ -6,11 +6,13 @@
 #include "context/ContextApi.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/dataspace/DataSpace.h"
+#include "server/calls/CallKQ.h"
 #include "server/KQRef.h"
 #include "server/ThisApp.h"
 #include "support/DebugLines.h"
 #include "support/PrefFile.h"
 #include "support/UnitFiles.h"
+#include "types/catalogue/BuiltInTDs.h"
 
 namespace {
 
@@ -97,6 +99,31 @@ TEST_F(ReferencesRun, ProgramsOpenCallAndCloseUnits)
     }
     DSDisposeHandle(file);
     RemoveUnit(unit);
+}
+
+TEST_F(ReferencesRun, TheEngineCallsUnitsByPath)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    int32_t left = 40, total = 0;
+    int16_t narrow = 0;
+    KQCallParams params{{.isOutput = false, .name = "left", .type = GetiL(), .data = &left},
+                        {.isOutput = true, .name = "total", .type = GetiL(), .data = &total}};
+    ASSERT_EQ(CallInstrumentInApp(app, &path, params), kNoErr) << testing::PrintToString(m_lines.Take());
+    EXPECT_EQ(total, 42) << "what isn't passed is the unit's own";
+    RunUntil([] { return !Find("/c/sum.kq"); });
+
+    left = -1000;
+    params[1] = {.isOutput = true, .name = "", .index = 2, .type = GetiW(), .data = &narrow};
+    EXPECT_EQ(CallInstrumentInApp(app, &path, params), kNoErr);
+    EXPECT_EQ(narrow, -998);
+    params[0].name = "total";
+    EXPECT_EQ(CallInstrumentInApp(app, &path, params), kArgErr) << "no input has that name";
+    const PathRef nowhere("/c/nowhere.kq", PathRef::kStringUnix);
+    EXPECT_EQ(CallInstrumentInApp(app, &nowhere, params), kNotFoundErr);
+    EXPECT_EQ(CallInstrumentInApp(0, &path, params), kBadAppRefErr);
+    EXPECT_EQ(gKQRefJar.Size(), 0);
 }
 
 }  // namespace

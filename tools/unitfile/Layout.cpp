@@ -38,11 +38,19 @@ uint32_t UnitLayout::Add(const TDR& type, int32_t flags)
     return index;
 }
 
+// Callers from outside of compiled code find terminals by their labels.
+static TDR Labelled(const UnitDatum& terminal)
+{
+    TDW type = FindDatumType(terminal.type).Type().CloneOrCheckOut();
+    Check(type.SetName(terminal.name));
+    return type.CheckIn();
+}
+
 TDR UnitLayout::AddPane(const std::vector<UnitDatum>& terminals)
 {
     TDWFunction pane(nullptr);
     for (const UnitDatum& terminal : terminals) {
-        pane << FindDatumType(terminal.type).Type();
+        pane << Labelled(terminal);
         Check(pane.AppendTerminalFlags(terminal.use == DatumUse::kOutput ? uint32_t(kTerminalOutput) : 0));
     }
     const TDRFunction type(pane);
