@@ -126,4 +126,70 @@ TEST_F(ReferencesRun, TheEngineCallsUnitsByPath)
     EXPECT_EQ(gKQRefJar.Size(), 0);
 }
 
+struct Ended {
+    int32_t calls = 0, total = 0;
+    uint32_t ref = 0, reservation = 0;
+
+    static void Call(ProxyCallerAsyncRef* call, void* userData)
+    {
+        auto* const ended = static_cast<Ended*>(userData);
+        ended->calls++;
+        ended->total = *static_cast<int32_t*>(call->pTab->Params()[2].value);
+        EXPECT_EQ(CleanupAfterCallInstrumentAsyncCore(ended->ref, ended->reservation), kNoErr);
+        EXPECT_TRUE(KQRefIsARefNum(ended->ref)) << "the call is still in use";
+    }
+};
+
+TEST_F(ReferencesRun, CallsInTheBackgroundCallBack)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    int32_t left = 5, right = 6;
+    const KQCallParams params{{.isOutput = false, .name = "left", .type = GetiL(), .data = &left},
+                              {.isOutput = false, .name = "right", .type = GetiL(), .data = &right}};
+    Ended ended;
+    ASSERT_EQ(CallInstrumentAsync(&path, Ended::Call, &ended, &ended.ref, &ended.reservation, params), kNoErr);
+    EXPECT_EQ(KQRefGetRefReservation(ended.ref), uint32_t(kKQRefReserved));
+    ProxyCallerAsyncRef* again = nullptr;
+    EXPECT_EQ(KQRefStartProxyCall(ended.ref, &again), kKQWrongStateErr);
+    RunUntil([&] { return gKQRefJar.Size() == 0; });
+    EXPECT_EQ(ended.calls, 1);
+    EXPECT_EQ(ended.total, 11);
+}
+
+// What a reserved unit runs for belongs to its callers.
+TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
+{
+    Gexon* const unit = Load("sum.kq");
+    Gexon* const other = Load("hello.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    const uint32_t options = kKQRefTrusted | kKQRefClonesHere;
+    uint32_t first = 0, second = 0, untyped = 0;
+    uint8_t text[256];
+    unit->SetPurgeability(false);
+    EXPECT_EQ(KQRefGetByPath(app, &path, other->GetCPTM(), options, nullptr, nullptr, &first, text, nullptr), 1031);
+    EXPECT_EQ(first, 0u);
+    EXPECT_GT(text[0], 0);
+    EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefClonesHere, nullptr, nullptr, &first, nullptr, nullptr), 1032) << "it is not exported";
+    ASSERT_EQ(KQRefGetByPath(app, &path, unit->GetCPTM(), options, nullptr, nullptr, &first, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(app, &path, unit->GetCPTM(), options, nullptr, nullptr, &second, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByName(app, QualifiedName("sum.kq"), TDR(), options, nullptr, nullptr, &untyped, nullptr, nullptr), kNoErr);
+    EXPECT_TRUE(CompareKQRefs(first, untyped));
+    DataSpace* dataSpace = nullptr;
+    EXPECT_EQ(KQRefPrepNativeCall(untyped, &dataSpace), 1027);
+    EXPECT_EQ(KQRefPrepNativeCall(first, &dataSpace), kNoErr);
+    EXPECT_EQ(KQRefSetRefReservation(first, kKQRefFree), 1027) << "it is being called";
+    EXPECT_EQ(KQRefFinishNativeCall(first), kNoErr);
+    EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQWrongStateErr);
+    EXPECT_EQ(KQRefRelease(first) | KQRefRelease(second), kNoErr);
+    RunToEnd(unit);
+    EXPECT_EQ(KQRefRelease(untyped), kNoErr);
+    EXPECT_EQ(Find("/c/sum.kq"), unit) << "somebody holds it";
+    EXPECT_EQ(gKQRefJar.Size(), 0);
+    unit->SetPurgeability(true);
+    RemoveUnit(unit);
+    RemoveUnit(other);
+}
+
 }  // namespace
