@@ -11,6 +11,7 @@
 #include "server/posted/PostedRefs.h"
 #include "server/ProjRef.h"
 #include "server/proxy/PxCallers.h"
+#include "server/running/RunKQMethod.h"
 #include "server/ThisApp.h"
 #include "units/Gexon.h"
 
@@ -98,6 +99,7 @@ class AppServerExec final : public IAppServerExec {
     void KQRefDestroy(uint32_t ref) override { MarkKQRefAndPostEnd(ref); }
     void KQRefDestroyMessage(uint32_t ref) override { (void)::KQRefDestroyMessage(ref); }
     bool IsGetKQRefEventProc(void* proc) override { return proc == reinterpret_cast<void*>(GetKQRefEventProc); }
+    void CallAllAutoKQRefReleaseProcs() override { ::CallAllAutoKQRefReleaseProcs(); }
     MgErr ReleaseKQReferenceFromAppRef(uint32_t ref) override
     {
         KQRef* const record = ResolveKQRef(ref);
