@@ -23,7 +23,7 @@ void ContextConfig::FreeAll()
 {
     DSDisposeHandleAndClear(&tcpServiceName);
     DSDisposeHandleAndClear(&defaultServiceName);
-    for (AccessSetting* access : {&tcp, &kq, &debug})
+    for (ServerAccess* access : {&tcp, &kq, &debug})
         DSDisposeHandleAndClear(&access->patterns);
     IKQServerSecurity& security = Component<IKQServerSecurity>::Get();
     security.BuildAccessList(&tcp.list, nullptr);

@@ -6,7 +6,7 @@
 class ContextACL;
 
 // Access texts are lists of patterns, each after "+" (allow) or "-" (refuse); "+*" admits everybody.
-struct AccessSetting {
+struct ServerAccess {
     CPStrHandle patterns = nullptr;
     UHandle list = nullptr;  // the security component's form of them
 };
@@ -29,14 +29,14 @@ public:
     LStrHandle tcpServiceName = nullptr;
     LStrHandle defaultServiceName = nullptr;
     int32_t tcpParanoid = 1;
-    AccessSetting tcp;
-    AccessSetting kq;
+    ServerAccess tcp;
+    ServerAccess kq;
     int32_t kqCallsEnabled = 1;
     int32_t kqPropertiesEnabled = 1;
     int32_t appPropertiesEnabled = 1;
     int32_t controlPropertiesEnabled = 1;
     int32_t debugServerEnabled = 0;
-    AccessSetting debug;
+    ServerAccess debug;
     int32_t debugServerWaitOnLaunch = 0;
 
 private:

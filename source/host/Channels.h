@@ -10,6 +10,9 @@ struct ChanInfo {
     int16_t reservedCount;     // by the host; never below 0
 };
 
+bool IsLiveDataSpace(const DataSpace* dataSpace);  // of a loaded unit
+DownLoadableLinkObj* LinkObjOfDataSpace(DataSpace* dataSpace);  // of the unit that runs in it; null: none
+
 // Null: there is no such channel. *info, where given, gets its record or null.
 DownLoadableLinkObj* LookupChannel(RTProtocol* protocol, uint32_t channel, ChanInfo** info = nullptr);
 DownLoadableLinkObj* ChannelLookupInContext(JQContext* context, uint32_t channel, ChanInfo** info = nullptr);
@@ -30,8 +33,8 @@ DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannel, JQ
 bool GetActiveProtocolForLinkObj(DownLoadableLinkObj* linkObj, RTProtocol** protocol, RTConnection** connection);
 bool GetActiveProtocolForDS(DataSpace* dataSpace, RTProtocol** protocol, RTConnection** connection);
 
-// Waits for the answer to a message that was queued, while the main loop's work goes on. 66: no host, or called out of a
-// command. 56: the host went away. *error gets the answer's error.
+// Queues the message and waits for its answer, while the main loop's work goes on. 66: no host, or called out of a command.
+// 56: the host went away. 57: too many wait. *error gets the answer's error.
 [[nodiscard]] MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, int32_t awaited, MgErr* error, uint32_t size = 0,
                                  void* result = nullptr, bool resultIsHandle = false);
 void ReceivedAck(RTConnection* connection);  // hands the answer just received to whoever waits for it

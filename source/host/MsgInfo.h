@@ -17,6 +17,9 @@ struct MsgInfo {
 
     void SetData(UHandle handle, bool owned);  // owned: ends with the message
     void ReleaseData();
+    // Some kinds name a block (DSNewPtr) by a word. RTProtocolQueueMessage takes it in every case; who has no use for it any
+    // more calls this.
+    void DisposeBlock() const;
 
     JQContext* context = nullptr;
     bool valid = false;
@@ -37,7 +40,7 @@ struct MsgInfo {
     uint32_t methodTarget = 0;  // the server reference of the object that the method is for
     std::vector<CountedPtr<fq::jq::remoteobject::RTransaction>> transactions;
 
-    // What the message's kind says: words, Pascal and C strings. A block that a word points to belongs to the message.
+    // What the message's kind says: words, Pascal and C strings.
     union {
         uint32_t args[132] = {};
         uint8_t bytes[528];

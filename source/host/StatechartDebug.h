@@ -7,21 +7,11 @@
 #include "core/JQGuid.h"
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
+#include "host/OpCodes.h"
 #include "types/core/descriptors/TDR.h"
 #include <string>
 
 class JqVariant;
-
-enum StatechartOp : int32_t {  // numbers of the host's protocol
-    kOpStatechartFireRTExec = 99,  // from the host
-    kOpStatechartConnectSess = 100,
-    kOpStatechartDisconnectSess = 101,
-    kOpStatechartHilite = 1221,  // to the host
-    kOpStatechartSyncDbg = 1222,
-    kOpStatechartAttachDbg = 1223,
-    kOpStatechartUpProbe = 1224,
-    kOpStatechartSyncDbgNoOcc = 1225,
-};
 
 // The connection to the development host.
 class IStatechartHost {

@@ -1,14 +1,50 @@
-// What the connections of all protocols have in common.
+// What the connections of all protocols have in common: a socket, what waits to be sent, and what came last. All but the queue
+// belongs to the main loop.
 #pragma once
+#include "headless/interfaces/Forward.h"
+#include "net/ConnWriteQueue.h"
 #include "net/NCAddr.h"
-#include "core/Types.h"
+#include <atomic>
+
+class AsyncRef;
+struct JQObjReferenceInfo;
 
 class Connection {
 public:
-    virtual ~Connection() = default;
+    virtual ~Connection();
     Connection(const Connection&) = delete;
     Connection& operator=(const Connection&) = delete;
 
+    uint32_t Socket() const { return m_socket; }  // 0: closed
+    const NCAddr& Peer() const { return m_peer; }
+    bool IsEstablished() const { return m_established; }
+    bool IsReading() const { return m_reading; }
+    bool IsWriting() const { return m_writing; }
+    ConnWriteQueue& Queue() { return m_queue; }
+
+    // The other side's number of an object that this one knows by its reference. kArgErr: it has none.
+    virtual MgErr FindRemoteJQObjRefOrRecepe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) { return kArgErr; }
+    // Asks the other side for properties or methods of a panel; the answer ends the reference.
+    virtual MgErr SendAttrVector(DataSpace*, uint8_t* request, int32_t size, JQObjReferenceInfo*, AsyncRef*, int32_t, int32_t)
+    {
+        return kNotSupportedErr;
+    }
+    virtual MgErr ReceivedError() const = 0;  // of the message received last
+    virtual bool IsServer() const = 0;
+    virtual bool IsRemotePanelServer() const { return false; }
+
 protected:
-    Connection() = default;
+    explicit Connection(const NCAddr& peer) : m_peer(peer) {}
+    MgErr CloseSocket();  // what is pending on it ends with kConnClosedErr
+
+    uint32_t m_socket = 0;
+    bool m_established = false;
+    bool m_reading = false;
+    std::atomic<bool> m_writing = false;
+    UHandle m_receiveHandle = nullptr;
+    std::unique_ptr<ConnWriteQueElm> m_current;  // what is being sent
+
+private:
+    const NCAddr m_peer;
+    ConnWriteQueue m_queue;
 };

@@ -16,6 +16,7 @@ public:
         if (--m_references == 0)
             delete this;
     }
+    int32_t GetRefCount() const { return m_references; }  // other threads may change it at once
 
 protected:
     virtual ~IOMRefType() = default;

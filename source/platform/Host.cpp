@@ -182,6 +182,7 @@ static const char* Setting(const char* name)
     return value ? value : "";
 }
 
+uint32_t GetQuormexRTBehaviors() { return strtoul(Setting("FQ_RT_BEHAVIORS"), nullptr, 0); }
 int32_t NoAppEnabled() { return !strcmp(Setting("FQ_NO_APP"), "1"); }
 void GetLanguageName(char* name) { snprintf(name, 255, "%s", Setting("FQ_LANGUAGE")); }
 

@@ -56,6 +56,7 @@ int32_t GetRTMemStats(RTMemStats* stats);  // in bytes; 0 on success
 const char* getOSVersionString();
 
 // Set by whoever starts the engine, in the environment.
+uint32_t GetQuormexRTBehaviors();      // FQ_RT_BEHAVIORS: bits; 1: no development host may connect
 int32_t NoAppEnabled();               // FQ_NO_APP=1: no start-up application may run
 void GetLanguageName(char* name);     // FQ_LANGUAGE, at most 254 characters; empty: the built-in one
 void QuormexRTDoneBooting();          // start-up is over; FQ_READY_FILE, a host file, is made then

@@ -8,6 +8,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "server/calls/CallKQ.h"
 #include "server/KQRef.h"
+#include "server/running/RunKQMethod.h"
 #include "server/ThisApp.h"
 #include "support/DebugLines.h"
 #include "support/PrefFile.h"
@@ -190,6 +191,54 @@ TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
     unit->SetPurgeability(true);
     RemoveUnit(unit);
     RemoveUnit(other);
+}
+
+struct RunAnswer {
+    int32_t calls = 0;
+    MgErr err = kNoErr;
+
+    static void Call(MethAsyncRef* run, void* answer)
+    {
+        static_cast<RunAnswer*>(answer)->calls++;
+        static_cast<RunAnswer*>(answer)->err = run->err;
+    }
+};
+
+TEST_F(ReferencesRun, ClientsRunUnitsAndAreToldOfTheirEnd)
+{
+    Place("endless.kq");
+    Place("sum.kq");
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    const auto open = [&](const char* file) {
+        const PathRef path(file, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        return ResolveKQRef(ref);
+    };
+    const auto run = [](KQRef* ref, RunKQOptions options, RunAnswer* answer) {
+        MethAsyncRef* async = nullptr;
+        uint8_t text[256] = {};
+        const MgErr err = RunKQ(ref, options, text, &async);
+        if (async)
+            async->cbak = RunAnswer::Call, async->uDat = answer;
+        return err;
+    };
+    RunAnswer ended, stopped;
+    KQRef* const sum = open("/c/sum.kq");
+    EXPECT_EQ(run(sum, {.waits = true, .releases = true}, &ended), kDoneLaterErr);
+    RunUntil([&] { return ended.calls && !Find("/c/sum.kq"); });
+    EXPECT_EQ(ended.err, kNoErr);
+
+    KQRef* const endless = open("/c/endless.kq");
+    EXPECT_EQ(run(endless, {}, &stopped), kDoneLaterErr);
+    EXPECT_EQ(run(endless, {}, nullptr), kKQWrongStateErr) << "it runs";
+    EXPECT_EQ(ContextResetKQ(endless->targetDS, 0), kNoErr);
+    RunUntil([&] { return stopped.calls > 0; });
+    EXPECT_EQ(stopped.err, 1039);
+    EXPECT_EQ(run(endless, {.waits = false, .releases = true}, nullptr), kNoErr);
+    EXPECT_EQ(ContextResetKQ(endless->targetDS, 0), kNoErr);
+    RunUntil([&] { return gKQRefJar.Size() == 0 && !Find("/c/endless.kq"); });
+    EXPECT_EQ(ended.calls + stopped.calls, 2);
 }
 
 }  // namespace

@@ -55,7 +55,7 @@ MgErr UDClassLibInheritsLinkRef::RefeeChanged()
     OMUDClass* const parentClass = GetParentLibrary() ? GetParentLibrary()->GetClass() : nullptr;
     if (!parentClass && child->GetClass())
         DBG_REPORT(kDWarn, "Lib's udclass should be NULL. We don't expect parent to become placeholder unless we've already been made a placeholder.");
-    child->SetParentClass(parentClass && parentClass->GetReplacement() ? parentClass->GetReplacement() : parentClass);
+    child->SetParentClass(parentClass ? parentClass->Successor() : nullptr);
     (void)child->TestIfSelfChangedGoodBadState();
     return LinkKind::RefeeChanged();
 }

@@ -39,18 +39,21 @@ void UDClassLibrary::ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep)
 void UDClassLibrary::SetClass(OMUDClass* cls)
 {
     OMUDClass* const old = std::exchange(m_class, cls);
-    if (!old || old == cls || old->IsPlaceholder())
+    if (!old || old == cls)
         return;
     const AutoRelease<OMUDClass> held(old);
     old->AddRef();
     old->HistoryCache().Clear();
-    if (old->InflationCount() > 0) {
+    if (old->InflationCount() <= 0) {
+        (void)OMUDClassMgr::MMgr->RemoveClass(old);
+    } else if (!old->IsPlaceholder()) {
         ReplaceAllWithPlaceHolder(old, false);
         (void)RemoveZombie(old);
-    } else {
-        (void)OMUDClassMgr::MMgr->RemoveClass(old);
     }
     old->Outlive(this);
+    for (UDClassLibrary* const child : ChildLibraries())
+        if (child->m_parentClass == old && !child->m_class)
+            child->m_parentClass = cls;  // only a class would keep the old one
 }
 
 MgErr UDClassLibrary::RemoveCore(bool recurse)
@@ -62,8 +65,6 @@ MgErr UDClassLibrary::RemoveCore(bool recurse)
                 (void)api.Get()->RemoveNoRecurse();
         m_apis.clear();
         ClearAliasSet();
-        if (m_class && (m_class->IsPlaceholder() || m_class->InflationCount() <= 0))
-            m_class->SetLibrary(nullptr);
         SetClass(nullptr);
     }
     return recurse ? JQLibrary::RemoveRecurse() : JQLibrary::RemoveNoRecurse();

@@ -48,8 +48,7 @@ MgErr UDClassLibrary::RecalculateSetOfBadSubObjs()
 // A class that was replaced gives its place to its successor, unless that only keeps data for it.
 static OMUDClass* CurrentClass(OMUDClass* cls)
 {
-    OMUDClass* const current = cls && cls->GetReplacement() ? cls->GetReplacement() : cls;
-    return current && current->IsPlaceholder() ? nullptr : current;
+    return cls && !cls->Successor()->IsPlaceholder() ? cls->Successor() : nullptr;
 }
 
 template <class Tell> static MgErr TellAPIs(const std::set<UDClassAPILinkObj*>& apis, MgErr first, Tell tell)

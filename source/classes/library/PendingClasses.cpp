@@ -84,11 +84,3 @@ MgErr UDClassAtomicLoader::ProcessPendingLibraries()
     });
     return thrown ? thrown : first;
 }
-
-IClassLinker* GetClassLinker()
-{
-    static struct : IClassLinker {
-        void DoDeferredWork(LoadState*) override { (void)UDClassAtomicLoader::ProcessPendingLibraries(); }
-    } linker;
-    return &linker;
-}

@@ -27,8 +27,9 @@ OMUDClass::OMUDClass(UDClassLibrary* library) : m_library(library), m_identity(l
 OMUDClass::~OMUDClass()
 {
     (void)m_defaultDefault.DeflateClassDefault();
-    if (OMUDClass* const parent = GetParentClass())
-        parent->RemoveChild(this);
+    const ThMutexHolder lock(GetOMClassesMutex());
+    if (m_parent)
+        std::erase(m_parent->m_children, this);
 }
 
 // -- The private data

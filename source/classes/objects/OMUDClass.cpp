@@ -1,12 +1,35 @@
 #include "classes/objects/OMUDClass.h"
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClassMgr.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
 #include "text/strings/PString.h"
 #include "units/Gexon.h"
 #include <cstddef>
 
 // -- Relatives
+
+MgErr OMUDClass::SetParentClass(OMUDClass* parent)
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    return CodeOf([&]() -> MgErr {
+        const AutoRelease<OMParent> link(new OMParent(parent, kOMDerives));
+        parent->m_children.reserve(parent->m_children.size() + 1);
+        if (const MgErr err = ParentList()->Append(link))
+            return err;
+        parent->m_children.push_back(this);
+        m_parent = parent;
+        return kNoErr;
+    });
+}
+
+std::vector<OMUDClass*> OMUDClass::Children() const
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    return m_children;
+}
 
 OMUDClass* OMUDClass::GetTopmostClass()
 {
@@ -101,7 +124,7 @@ MgErr OMUDClass::FillMemberKQLists()
 
 MgErr OMUDClass::ConfirmLists(int32_t which) const
 {
-    if (!m_library)
+    if (!m_library || GetSetting("DbgSkipAssertIdentsAndKQsMatch"))
         return kNoErr;
     for (int32_t list = which == kAllLists ? 0 : which; list < (which == kAllLists ? kAllLists : which + 1); list++) {
         const std::vector<LinkIdentity>& identities = m_library->MemberIdentities(list);

@@ -33,8 +33,7 @@ public:
     [[nodiscard]] MgErr SetupFromLibrary();
     [[nodiscard]] MgErr SetupAsPlaceholder(const LinkIdentity& identity, Gexon* control);  // the control may be null
     [[nodiscard]] MgErr ComputeInstanceSize();
-    void AddChild(OMUDClass* child) { m_children.push_back(child); }
-    void RemoveChild(const OMUDClass* child) { std::erase(m_children, child); }
+    [[nodiscard]] MgErr SetParentClass(OMUDClass* parent);  // who has it among its children then
 
     // -- What it is
     const LinkIdentity& GetIdentity() const { return m_identity; }
@@ -46,6 +45,7 @@ public:
     bool IsPlaceholder() const { return m_isPlaceholder; }
     OMUDClass* GetReplacement() const { return m_replacement; }  // the class that took its place; null
     void SetReplacement(OMUDClass* cls) { m_replacement = cls; }
+    OMUDClass* Successor() { return m_replacement ? m_replacement : this; }
     bool IsRemovedWhenUnused() const { return m_removeWhenUnused; }
     void SetRemoveWhenUnused() { m_removeWhenUnused = true; }
     [[nodiscard]] MgErr CheckResolved() const;  // kNotResolvedErr, kBadClassErr
@@ -55,8 +55,8 @@ public:
     bool Equals(const TDROMId& id) const override;
 
     // -- Its relatives
-    OMUDClass* GetParentClass() const { return static_cast<OMUDClass*>(GetFirstParent()); }  // null: it is above all
-    const std::vector<OMUDClass*>& Children() const { return m_children; }
+    OMUDClass* GetParentClass() const { return m_parent; }  // null: it is above all
+    std::vector<OMUDClass*> Children() const;  // as they are now: any thread may add placeholders
     OMUDClass* GetTopmostClass();  // the ancestor just below the class above all
     bool IsAncestorOf(const OMUDClass* cls) const;  // not of itself
     static OMUDClass* CommonAncestor(OMUDClass* a, OMUDClass* b);  // null: one is null or a placeholder
@@ -141,7 +141,8 @@ private:
     bool m_isPlaceholder = true;
     std::atomic<bool> m_removeWhenUnused = false;
     OMUDClass* m_replacement = nullptr;
-    std::vector<OMUDClass*> m_children;
+    OMUDClass* m_parent = nullptr;  // the list of parents keeps it
+    std::vector<OMUDClass*> m_children;  // under the lock of the classes
     DispatchTable m_dispatchTable;
     bool m_tablesBuilt = false;
     ClassReservationState m_reservation;

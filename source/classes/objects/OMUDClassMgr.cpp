@@ -10,6 +10,7 @@
 #include "headless/interfaces/IEditor.h"
 #include "libraries/LibraryLoader.h"
 #include "linker/graph/LoadState.h"
+#include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
 #include <algorithm>
 
@@ -61,9 +62,17 @@ OMUDClassMgr::~OMUDClassMgr()
         MMgr = nullptr;
 }
 
+static int32_t IsUDClassInstRefNum(JQContext*, int32_t, int32_t)
+{
+    DBG_REPORT(kDWarn, "Should not be passing UDClass to FPIsARefnum ");
+    return 0;
+}
+
 MgErr InitUDClassObjMgr()
 {
-    const MgErr err = CodeOf([] { return ObjManagers::AddClassMgr(std::make_unique<OMUDClassMgr>()); });
+    MgErr err = CodeOf([] { return ObjManagers::AddClassMgr(std::make_unique<OMUDClassMgr>()); });
+    if (!err)
+        err = RegisterIsARefnumFunction(kRefUDClassInst, IsUDClassInstRefNum);
     if (err)
         DBG_REPORT(kDAbort, "Cannot initialize UDClass object manager. err = " << err);
     return err;
@@ -100,16 +109,40 @@ bool OMUDClassMgr::IsParent(const TDROMId& ancestor, const TDROMId& id)
     return above && cls && !cls->CheckIsSameOrDescendant(above);
 }
 
-OMUDClass* OMUDClassMgr::Search(const QualifiedName& name, const JQContext* context) const
+static bool Fits(const OMUDClass& cls, const QualifiedName& name, const JQContext* context)
 {
-    const auto fits = [&](const OMUDClass* cls) { return IsInContext(*cls, context) && cls->GetIdentity().GetName().Equals(name); };
-    for (int32_t i = 0; i < m_underConstruction.Count(); i++)
-        if (fits(UDClassAt(m_underConstruction, i)))
-            return UDClassAt(m_underConstruction, i);
+    return IsInContext(cls, context) && cls.GetIdentity().GetName().Equals(name);
+}
+
+OMUDClass* OMUDClassMgr::SearchRegistered(const QualifiedName& name, const JQContext* context) const
+{
     for (int32_t i = 0; OMClass* const cls = ClassAt(i); i++)
-        if (fits(static_cast<OMUDClass*>(cls)))
+        if (Fits(*static_cast<OMUDClass*>(cls), name, context))
             return static_cast<OMUDClass*>(cls);
     return nullptr;
+}
+
+OMUDClass* OMUDClassMgr::Search(const QualifiedName& name, const JQContext* context) const
+{
+    for (const Construction* each = m_underConstruction; each; each = each->next)
+        if (each->thread == std::this_thread::get_id() && Fits(*each->cls, name, context))
+            return each->cls;
+    return SearchRegistered(name, context);
+}
+
+OMUDClassMgr::Construction::Construction(OMUDClassMgr* manager, OMUDClass* cls) : cls(cls), m_manager(manager)
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    next = std::exchange(manager->m_underConstruction, this);
+}
+
+OMUDClassMgr::Construction::~Construction()
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    Construction** link = &m_manager->m_underConstruction;
+    while (*link != this)
+        link = &(*link)->next;
+    *link = next;
 }
 
 static void Give(OMUDClass* cls, OMUDClass** out)
@@ -181,34 +214,59 @@ MgErr AddOrGetClass(const TDR& type, const JQContext* context, OMUDClass** found
 
 // -- Registering
 
-// The class leaves the list of those under construction. *made takes the reference of its maker.
-MgErr OMUDClassMgr::FinishRegistration(OMUDClass* cls, OMUDClass* parent, OMUDClass** made, MgErr err)
+// Another thread may have made a placeholder for the same class meanwhile. Of two placeholders the first stays; a class with a
+// library takes its place.
+MgErr OMUDClassMgr::Enter(OMUDClass** cls, OMUDClass** superseded)
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    const LinkIdentity& identity = (*cls)->GetIdentity();
+    OMUDClass* const twin = SearchRegistered(identity.GetName(), identity.GetContext());
+    if (!twin || !twin->IsPlaceholder())
+        return OMClassMgr::AddClass(*cls);
+    if ((*cls)->IsPlaceholder())
+        return *cls = twin, kNoErr;
+    MgErr err = m_zombies.Append(twin);
+    if (!err)
+        err = OMClassMgr::AddClass(*cls);
+    if (err)
+        return (void)m_zombies.Remove(twin), err;
+    twin->SetReplacement(*cls);
+    (void)RemoveClass(twin);
+    *superseded = twin;
+    return kNoErr;
+}
+
+// Threads that find the class find it whole. *made gets a reference.
+template <class Setup> MgErr OMUDClassMgr::Build(OMUDClass* cls, OMUDClass* parent, OMUDClass** made, Setup setup)
 {
     const AutoRelease<OMUDClass> held(cls);
+    const Construction underConstruction(this, cls);
+    MgErr err = setup();
     if (!err)
-        err = OMClassMgr::AddClass(cls);
-    const bool isRegistered = !err;
-    if (!err && parent) {
-        err = AddParentForClass(cls, parent, kOMDerives);
-        if (!err)
-            parent->AddChild(cls);
-    }
+        err = cls->SetParentClass(parent);
     if (!err && !cls->IsPlaceholder()) {
         err = cls->ComputeInstanceSize();
         if (!err)
             err = cls->FillMemberKQLists();
     }
-    (void)m_underConstruction.Remove(cls);
-    if (!err && cls->GetLibrary() && cls->GetLibrary()->HasClassFlags(kClassWasCopied)) {
+    OMUDClass *entered = cls, *superseded = nullptr;
+    if (!err)
+        err = Enter(&entered, &superseded);
+    if (err)
+        return err;
+    if (superseded) {
+        (void)ReplaceClassDataEverywhere(superseded);
+        (void)RemoveZombie(superseded);
+    }
+    if (cls->GetLibrary() && cls->GetLibrary()->HasClassFlags(kClassWasCopied)) {
         err = EnsureCurrentMutationHistory(cls);
         if (!err)
             err = StoreClassGenealogy(cls);
     }
-    if (err && isRegistered)
-        (void)RemoveClass(cls);  // nobody may find half a class
-    if (!err)
-        Give(cls, made);
-    return err;
+    if (err)
+        return (void)RemoveClass(cls), err;
+    Give(entered, made);
+    return kNoErr;
 }
 
 MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made)
@@ -218,24 +276,16 @@ MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made)
         return kFailureErr;
     }
     return CodeOf([&] {
-        OMUDClassMgr& manager = *OMUDClassMgr::MMgr;
         auto* const cls = new OMUDClass(library);
-        MgErr err = manager.m_underConstruction.Append(cls);
-        if (!err)
-            err = cls->SetupFromLibrary();
-        return manager.FinishRegistration(cls, library->GetParentClass(), made, err);
+        return OMUDClassMgr::MMgr->Build(cls, library->GetParentClass(), made, [&] { return cls->SetupFromLibrary(); });
     });
 }
 
 MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made)
 {
     return CodeOf([&] {
-        OMUDClassMgr& manager = *OMUDClassMgr::MMgr;
         auto* const cls = new OMUDClass(identity);
-        MgErr err = manager.m_underConstruction.Append(cls);
-        if (!err)
-            err = cls->SetupAsPlaceholder(identity, control);
-        return manager.FinishRegistration(cls, UltimateBaseClass(), made, err);
+        return OMUDClassMgr::MMgr->Build(cls, UltimateBaseClass(), made, [&] { return cls->SetupAsPlaceholder(identity, control); });
     });
 }
 
@@ -253,16 +303,15 @@ static MgErr LoadClassOf(const LinkIdentity& identity, UDClassLibrary** library)
 
 MgErr OMUDClassMgr::MakeSuccessor(UDClassLibrary* library, int32_t mode, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made)
 {
-    MgErr err = kNoErr;
-    if (mode == kByClass && !library)
-        err = LoadClassOf(identity, &library);
-    else if (mode == kByClass)
-        err = library->ChangeParentClass(parent, control);
-    if (err)
-        return err;
-    if (mode == kByClass && library && !library->GetClass())
-        return RegisterLibraryClass(library, made);
-    if (mode == kByClass && library)
+    if (mode == kByClass && !library) {
+        const MgErr err = LoadClassOf(identity, &library);
+        if (err || (library && !library->GetClass()))
+            return err ? err : RegisterLibraryClass(library, made);
+    } else if (mode == kByClass) {
+        if (const MgErr err = library->ChangeParentClass(parent, control))
+            return err;
+    }
+    if (mode == kByClass && library && library->GetClass())
         return Give(library->GetClass(), made), kNoErr;
     return AddPlaceholderClass(identity, control, made);
 }
@@ -297,6 +346,10 @@ MgErr OMUDClassMgr::SummonZombie(OMUDClass* old, int32_t mode, const LinkIdentit
         old->HistoryCache().Clear();
         return kNoErr;
     }
+    if (*made)
+        std::exchange(*made, nullptr)->Release();
+    if (library)
+        library->SetClass(old);  // a new one leaves
     if (OMClassMgr::AddClass(old) || m_zombies.Remove(old)) {
         DBG_REPORT(kDWarnInternal, "Failed to make Zombie, and then failed to rollback change! Error = " << err);
         return kFailureErr;
@@ -313,11 +366,13 @@ MgErr RemoveZombie(OMUDClass* cls)
     return cls->InflationCount() > 0 ? kNoErr : OMUDClassMgr::MMgr->m_zombies.Remove(cls);
 }
 
+// Who has just found a placeholder is about to make a value of it.
 void OMUDClassMgr::RemoveUnused(OMUDClass* cls)
 {
+    constexpr int32_t kOfListAndCaller = 2;
     const ThMutexHolder lock(GetOMClassesMutex());
-    if (m_zombies.Remove(cls))
-        (void)RemoveClass(cls);  // a placeholder
+    if (cls->InflationCount() <= 0 && m_zombies.Remove(cls) && cls->GetRefCount() <= kOfListAndCaller)
+        (void)RemoveClass(cls);
 }
 
 MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made)
@@ -347,9 +402,8 @@ MgErr ReplaceClassDataInContext(OMUDClass* old)
         ApplyClassMutationHistory(cls, old);
     };
     const OMUDClassMgr& manager = *OMUDClassMgr::MMgr;
-    const OMUDClass* const successor = old->GetReplacement() ? old->GetReplacement() : old;
     for (int32_t i = 0; OMClass* const cls = manager.ClassAt(i); i++)
-        if (cls != successor)
+        if (cls != old->Successor())
             replaceIn(static_cast<OMUDClass*>(cls));
     for (int32_t i = 0; i < manager.m_zombies.Count(); i++)
         if (!UDClassAt(manager.m_zombies, i)->IsPlaceholder())

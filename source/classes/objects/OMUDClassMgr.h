@@ -5,6 +5,7 @@
 #pragma once
 #include "objects/OMClassMgr.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
+#include <thread>
 #include <vector>
 
 class Gexon;
@@ -39,7 +40,7 @@ public:
     // Puts another class in the place of one that has data. The old one is kept until RemoveZombie.
     [[nodiscard]] MgErr SummonZombie(OMUDClass* old, int32_t mode, const LinkIdentity* identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
 
-    void RemoveUnused(OMUDClass* cls);  // once its last value has gone. Any thread
+    void RemoveUnused(OMUDClass* cls);  // unless it has values. The caller has a reference
 
 private:
     friend MgErr RemoveZombie(OMUDClass* cls);
@@ -49,12 +50,29 @@ private:
     friend MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
     friend bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDClass** found, int32_t lookup);
 
+    // A class that isn't whole yet is found by the thread that builds it, and by nobody else.
+    struct Construction {
+        Construction(OMUDClassMgr* manager, OMUDClass* cls);
+        ~Construction();
+        Construction(const Construction&) = delete;
+        Construction& operator=(const Construction&) = delete;
+
+        OMUDClass* const cls;
+        const std::thread::id thread = std::this_thread::get_id();
+        Construction* next;
+
+    private:
+        OMUDClassMgr* const m_manager;
+    };
+
     OMUDClass* Search(const QualifiedName& name, const JQContext* context) const;
-    MgErr FinishRegistration(OMUDClass* cls, OMUDClass* parent, OMUDClass** made, MgErr err);
+    OMUDClass* SearchRegistered(const QualifiedName& name, const JQContext* context) const;
+    template <class Setup> MgErr Build(OMUDClass* cls, OMUDClass* parent, OMUDClass** made, Setup setup);
+    MgErr Enter(OMUDClass** cls, OMUDClass** superseded);
     MgErr MakeSuccessor(UDClassLibrary* library, int32_t mode, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
 
     OMRefList<OMClass*> m_zombies;
-    OMRefList<OMClass*> m_underConstruction;
+    Construction* m_underConstruction = nullptr;
     std::vector<LinkIdentity> m_failedSummons;
     bool m_isInitialized = false;
 };

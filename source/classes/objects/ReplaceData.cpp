@@ -2,6 +2,7 @@
 #include "classes/objects/FlatValues.h"
 #include "classes/objects/OMUDClass.h"
 #include "classes/objects/OMUDClassMgr.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 #include "types/core/DSTM.h"
@@ -27,6 +28,8 @@ public:
         }
         if (type.IsArray())
             return VisitArray(DataPtr(static_cast<UHandle*>(data), type));
+        if (type.IsArrayInterface())
+            DBG_REPORT(kDWarn, "FindAndReplaceDataForUDClass_Recurse : array interface not handled");
         return type.IsClust() && VisitCluster(TDRCluster(type), static_cast<uint8_t*>(data));
     }
     int32_t VisitData(const TDR& type, void* data) override
@@ -112,30 +115,37 @@ MgErr FindAndReplaceDataForUDClass_Recurse(OMUDClass* oldClass, OMUDClass* newCl
     return walk.FirstError();
 }
 
-static OMUDClass* SuccessorOf(OMUDClass* cls) { return cls->GetReplacement() ? cls->GetReplacement() : cls; }
-
 MgErr ReplaceDataVisitorFunction(const TDR& type, uint8_t* data, void* oldClass)
 {
     auto* const cls = static_cast<OMUDClass*>(oldClass);
-    return FindAndReplaceDataForUDClass_Recurse(cls, SuccessorOf(cls), type, data, nullptr, false, nullptr);
+    return FindAndReplaceDataForUDClass_Recurse(cls, cls->Successor(), type, data, nullptr, false, nullptr);
+}
+
+static void VisitDataSpace(Walk* walk, const DSTM* typeMap, DataSpace* dataSpace)
+{
+    for (uint32_t i = 0; dataSpace && typeMap && i < typeMap->GetSize(); i++)
+        if (const TypeMapEntry& entry = typeMap->GetTME(i); HasDatum(entry))
+            walk->Visit(entry.GetTD(), DSData(dataSpace->Header(), entry.GetDSOffset()));
+}
+
+static void VisitPanelData(Walk* walk, const FPDCODataInterface& panel)
+{
+    for (int32_t i = 0; i < panel.NumDCOs(); i++)
+        for (void* const data : {panel.GetOperateDataPtr(i), panel.GetDefaultDataPtr(i), panel.GetOldDataPtr(i)})
+            if (data)
+                walk->Visit(*panel.GetOpDataTDR(i), data);
 }
 
 MgErr FindAndReplaceDataInKQ(Gexon* unit, OMUDClass* oldClass, bool reset, int32_t* counter)
 {
-    constexpr uint32_t kNoDatum = 0x8;
-    Walk walk(oldClass, SuccessorOf(oldClass), reset, counter);
+    Walk walk(oldClass, oldClass->Successor(), reset, counter);
     if (counter)
         *counter = 0;
-    DataSpace* const dataSpace = unit->m_execution.dataBlock;
-    if (dataSpace && unit->m_dstm)
-        for (uint32_t i = 0; i < unit->m_dstm->GetSize(); i++) {
-            const TypeMapEntry& entry = unit->m_dstm->GetTME(i);
-            if (!(entry.GetFlags() & kNoDatum))
-                walk.Visit(entry.GetTD(), reinterpret_cast<uint8_t*>(dataSpace->Header()) + entry.GetDSOffset());
-        }
-    for (int32_t i = 0; i < unit->m_fpData.NumDCOs(); i++)
-        for (void* const data : {unit->m_fpData.GetOperateDataPtr(i), unit->m_fpData.GetDefaultDataPtr(i), unit->m_fpData.GetOldDataPtr(i)})
-            if (data)
-                walk.Visit(*unit->m_fpData.GetOpDataTDR(i), data);
+    for (DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone)
+        if (each->Header()->unit == unit)  // clones of the unit are units themselves
+            VisitDataSpace(&walk, unit->m_dstm, each);
+    if (GetSetting("sourceOnlyEnabled"))
+        VisitDataSpace(&walk, unit->m_dstmSrc, unit->m_srcDataBlock);
+    VisitPanelData(&walk, unit->m_fpData);
     return walk.FirstError();
 }

@@ -6,10 +6,10 @@
 #include "classes/objects/OMUDClassMgr.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
+#include "data/space/CompareData.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "headless/interfaces/IJQMain.h"
 #include "linker/close/AutoCloseOperation.h"
-#include "types/core/TDHooks.h"
 #include "types/core/variants/TagDataTable.h"
 #include "units/Gexon.h"
 
@@ -71,7 +71,7 @@ MgErr UDClassInstPtr::InflateForOMUDClass(OMUDClass* cls, OMUDClass* parent)
     if (!err && parent && parent->GetAllLvlTDR().DefinedType(0) && parent->GetAllLvlTDR().DataSize() > 0)
         err = parent->GetAllLvlTDR().CopyData(parent->GetDefaultData(), instance->data, cls->GetIdentity().GetContext(), 0);
     if (!err && parent && cls->LevelIndex() != OMUDClass::kNoLevel)
-        err = CopyControlDefaults(cls, static_cast<uint8_t*>(instance->data) + cls->OneLvlDataOfst());
+        err = CopyControlDefaults(cls, cls->GetOneLvlData(instance->data));
     if (err) {
         DBG_REPORT(kDWarn, "Error in UDClassInstPtr::InflateForOMUDClass. err=" << err);
         (void)DeflateClassDefault();
@@ -98,13 +98,12 @@ MgErr OMUDClass::CopyLevels(const void* from, void* to) const
     const MgErr err = GetParentClass()->CopyLevels(from, to);
     if (err || m_levelIndex == kNoLevel)
         return err;
-    auto* const source = static_cast<uint8_t*>(const_cast<void*>(from)) + mOneLvlDataOfst;
-    return CallFPDCOCopyProc(m_control->m_execution.dataBlock, 0, source, static_cast<uint8_t*>(to) + mOneLvlDataOfst);
+    return CallFPDCOCopyProc(m_control->m_execution.dataBlock, 0, GetOneLvlData(const_cast<void*>(from)), GetOneLvlData(to));
 }
 
 bool OMUDClass::LevelsEqual(const void* a, const void* b) const
 {
-    return !GetParentClass() || !gCompareDataTDRProc || gCompareDataTDRProc(m_allLvlTDR, a, b, 0, 1) == 0;
+    return !GetParentClass() || CompareDataTDR(m_allLvlTDR, a, b, 0, 1) == 0;
 }
 
 MgErr OMUDClass::ComputeInstanceSize()
@@ -275,7 +274,7 @@ int32_t UDClassInstPtr::CompareData(const UDClassInstPtr& a, const UDClassInstPt
         return int32_t(bool(first)) - int32_t(bool(second));
     OMUDClass* const common = first == second ? first : OMUDClass::CommonAncestor(first, second);
     if (common)
-        if (const int32_t order = gCompareDataTDRProc(common->GetAllLvlTDR(), a.GetData(), b.GetData(), 0, 0); order || first == second)
+        if (const int32_t order = CompareDataTDR(common->GetAllLvlTDR(), a.GetData(), b.GetData(), 0, 0); order || first == second)
             return order;
     if (common == first || common == second)
         return common == first ? -1 : 1;
@@ -297,12 +296,16 @@ int32_t UDClassInstPtr::FreeInstance()
 
 int32_t UDClassInstPtr::DeflateClassDefault() { return instance ? FreeInstance() : 0; }
 
-// Values end on any thread; libraries belong to the main one, and go once nobody has data of their class.
-static void UnloadLibraryProc(void* argument, void*, void*, void*)
+// Values end on any thread; classes and libraries belong to the main one, and go once nobody has data of them.
+static void UnloadProc(void* argument, void*, void*, void*)
 {
     const AutoRelease<OMUDClass> cls(static_cast<OMUDClass*>(argument));
     cls->EndUnloading();
-    if (UDClassLibrary* const library = cls->InflationCount() > 0 ? nullptr : cls->GetLibrary()) {
+    if (cls->InflationCount() > 0 || !OMUDClassMgr::MMgr)
+        return;
+    if (cls->IsRemovedWhenUnused()) {
+        OMUDClassMgr::MMgr->RemoveUnused(cls);
+    } else if (UDClassLibrary* const library = cls->GetLibrary()) {
         const AutoCloseOperation closing(false, false, true, 0, nullptr);
         (void)library->Purge(0, 0);
     }
@@ -310,15 +313,12 @@ static void UnloadLibraryProc(void* argument, void*, void*, void*)
 
 static void UnloadUnused(OMUDClass* cls)
 {
-    if (cls->IsRemovedWhenUnused()) {
-        if (OMUDClassMgr::MMgr)
-            OMUDClassMgr::MMgr->RemoveUnused(cls);
-    } else if (cls->HasLibrary() && cls->BeginUnloading()) {
-        cls->AddRef();
-        if (Component<IJQMain>::Get().WPostUserProc({UnloadLibraryProc, {cls}, false, 1, PostLevel::kRoot})) {
-            cls->EndUnloading();
-            cls->Release();
-        }
+    if (!(cls->HasLibrary() || cls->IsRemovedWhenUnused()) || !cls->BeginUnloading())
+        return;
+    cls->AddRef();
+    if (Component<IJQMain>::Get().WPostUserProc({UnloadProc, {cls}, false, 1, PostLevel::kRoot})) {
+        cls->EndUnloading();
+        cls->Release();
     }
 }
 

@@ -1,0 +1,60 @@
+// What the loader asks of the classes.
+#include "classes/library/PendingClasses.h"
+#include "classes/library/UDClassLibrary.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "files/resources/ResourceManager.h"
+#include "libraries/LibraryLoader.h"
+#include "linker/graph/LinkTable.h"
+#include "linker/graph/LoadState.h"
+
+static MgErr OpenPrivateDataCtlImage(const std::string& image, int32_t* refnum)
+{
+    if (image.empty())
+        return kArgErr;
+    AutoDSHandle<UHandle> bytes;
+    MgErr err = DSCopyBlockToHandle(bytes.Slot(), image.data(), int32_t(image.size()));
+    if (!err)
+        err = ROpenMemFile(bytes, kFMReadOnly, refnum, nullptr, nullptr);
+    if (!err)
+        (void)bytes.Detach();  // the file has them now
+    return err;
+}
+
+// A control without the names of libraries is known by its place only, and so is its class.
+static LinkIdentity ClassOfControl(const LinkIdentity& control, const PathRef& library)
+{
+    QualifiedName name = control.GetName();
+    if (name.GetNumParts() > 1)
+        name.RemovePart(name.GetNumParts() - 1);
+    else
+        name = QualifiedName(library.Name());
+    return LinkIdentity::LinkIdentityOrEmptyPath(name, control.GetContext(), &library);
+}
+
+static MgErr ExtractFrom(const LinkIdentity& identity, bool byPlace, int32_t* refnum)
+{
+    LinkObj* const known = byPlace ? LinkObjFindByNameEx(identity, UDClassLibrary::kType) : LinkObjFindByName(identity, UDClassLibrary::kType);
+    if (known)
+        return OpenPrivateDataCtlImage(static_cast<const UDClassLibrary*>(known)->FlattenedPrivateDataCTL(), refnum);
+    MgErr err = kNoErr;
+    const ScopedLoadState load(identity, byPlace ? LoadStateFlags::kTopLevelNoQual : LoadStateFlags::kNone, true, 0, gLoadState);
+    LinkObj* const loaded = LoadLibraryForRef(&err, identity, load.Get());
+    if (!loaded || !loaded->InheritsFrom(UDClassLibrary::kType))
+        return err ? err : MgErr(kNotFoundErr);
+    err = OpenPrivateDataCtlImage(static_cast<const UDClassLibrary*>(loaded)->FlattenedPrivateDataCTL(), refnum);
+    (void)loaded->Purge(0, 1);  // it may have found other users meanwhile
+    return err;
+}
+
+IClassLinker* GetClassLinker()
+{
+    static struct : IClassLinker {
+        void DoDeferredWork(LoadState*) override { (void)UDClassAtomicLoader::ProcessPendingLibraries(); }
+        MgErr ExtractFromUDClassLibrary(const LinkIdentity& control, const PathRef& library, int32_t* refnum) override
+        {
+            return CodeOf([&] { return ExtractFrom(ClassOfControl(control, library), control.GetName().GetNumParts() == 1, refnum); });
+        }
+    } linker;
+    return &linker;
+}

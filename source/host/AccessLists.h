@@ -1,0 +1,53 @@
+// Who may connect, and which units clients may reach. Each list is made of patterns, of which the last one that fits decides;
+// without a list everybody is refused.
+//
+// Hosts: "+" allows, "-" refuses, "c+" allows and lets control; then "*", an address, "10.1.*", a name or "*.example.org". Names
+// are looked up when somebody asks, which can take seconds.
+// Units: perhaps a level, then "+" or "-", then "*", a unit's name or, with a slash in it, its path; names may have wildcards.
+#pragma once
+#include "core/Types.h"
+#include "text/strings/CPStr.h"
+
+enum AccessKind : uint32_t {
+    kUnusableAccess = 1,
+    kAccessAll,
+    kHostAddress,
+    kHostName,
+    kHostNetwork,
+    kHostDomain,
+    kUnitName = 3,
+    kUnitPath,
+
+    kAccessKindMask = 0xF,
+    kAccessAllowed = 0x20000,
+    kAccessControls = 0x40000,
+};
+
+struct HostAccessEntry {
+    uint32_t kind;  // AccessKind, with flags
+    uint32_t mask, ip;
+    uint8_t text[256];
+};
+
+struct UnitAccessEntry {
+    uint32_t kind;
+    uint8_t text[256];
+    uint32_t level;
+};
+
+// Each replaces the list. No patterns, or kMemErr: it becomes null.
+[[nodiscard]] MgErr BuildAccessList(UHandle* list, CPStrHandle patterns);
+[[nodiscard]] MgErr BuildKQAccessList(UHandle* list, CPStrHandle patterns);
+
+// The entry that decides about an address, which is in network byte order; null: none. Strict: a pattern that refuses and can't
+// be used, or looked up, refuses everybody.
+const HostAccessEntry* FindAccessEntry(UHandle list, uint32_t ip, bool strict);
+bool TcpAccessCheck(UHandle list, uint32_t ip, bool strict);  // this machine's own addresses count as one
+bool TcpAccessHasCRight(UHandle list, uint32_t ip, bool strict);
+
+inline constinit uint32_t gDefaultUnitAccessLevel = 0;  // of patterns that name none; the server of panels sets it
+// Null: none fits. The name and the path's text; either may be null.
+const UnitAccessEntry* FindKQAccessEntry(UHandle list, ConstPStr name, ConstPStr path);
+
+bool HostMayConnect(uint32_t ip);                                 // by the setting for development hosts and remote panels
+extern "C" int32_t JQSTcpAccessAllowed(const char* addressText);  // the same. 1: yes

@@ -1,0 +1,65 @@
+#include "host/RTEmbExecBehavior.h"
+#include "core/DebugStream.h"
+#include "headless/interfaces/IRemotePanel.h"
+#include "platform/Host.h"
+
+constexpr MgErr kProtocolOffErr = 1032, kNoProtocolContextErr = 1425;
+
+MgErr RTExecBehavior::Initialize(JQContext* context, int32_t, int32_t argument)
+{
+    m_context = context;
+    const MgErr err = m_protocol ? m_protocol->Init(this, argument) : kNoErr;
+    return err == kProtocolOffErr ? kNoErr : err;
+}
+
+MgErr RTExecBehavior::Uninitialize()
+{
+    if (m_protocol) {
+        (void)RTProtocolDisconnect(m_protocol.get(), false);
+        (void)m_protocol->unInit();
+        m_protocol = nullptr;
+    }
+    return kNoErr;
+}
+
+// Decided once for the process.
+static bool IsProtocolOff()
+{
+    static const bool isOff = [] {
+        constexpr uint32_t kNoHostProtocol = 1;
+        const bool off = GetQuormexRTBehaviors() & kNoHostProtocol;
+        if (off)
+            DBG_REPORT(kDPrintf, "RTEmbProtocol::Init: RT protocol disabled via fq_emb");
+        return off;
+    }();
+    return isOff;
+}
+
+MgErr RTEmbProtocol::Init(RTExecBehavior* behavior, int32_t)
+{
+    if (!behavior->Context()) {
+        DBG_REPORT(kDWarnInternal, "RT Protocol is initialized with null JQContext");
+        return kNoProtocolContextErr;
+    }
+    SetContext(behavior->Context());
+    return IsProtocolOff() ? kProtocolOffErr : InitFPProtoServer();
+}
+
+MgErr RTEmbProtocol::unInit()
+{
+    CloseListener();
+    return kNoErr;
+}
+
+MgErr RTEmbProtocol::GetJQRTHostIP(uint32_t* ip) const
+{
+    if (!ip)
+        return kArgErr;
+    *ip = m_hostIP;
+    return *ip ? MgErr(kNoErr) : kNotConnectedErr;
+}
+
+FPObserver* RTEmbExecBehavior::GenerateLocalFPObserver(Gexon* unit)
+{
+    return Component<IRemotePanel>::Get().NewLocalFPObserver();
+}

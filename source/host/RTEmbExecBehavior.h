@@ -1,0 +1,41 @@
+// How the units of this engine's contexts run: here, and under the eyes of a development host, if one connects.
+#pragma once
+#include "exec/running/DefaultExecBehavior.h"
+#include "host/RTProtocol.h"
+#include <memory>
+
+class RTExecBehavior : public DefaultExecBehavior {
+public:
+    MgErr Initialize(JQContext* context, int32_t, int32_t argument) override;
+    MgErr Uninitialize() override;
+    void* RTProtoServer() override { return m_protocol && m_protocol->RTProtoServer() ? m_protocol.get() : nullptr; }
+    RTProtocol* GetRTProtocol() override { return m_protocol.get(); }
+    FPObserver* GenerateLocalFPObserver(Gexon* unit) override = 0;
+
+    JQContext* Context() const { return m_context; }
+
+protected:
+    explicit RTExecBehavior(std::unique_ptr<RTProtocol> protocol) : m_protocol(std::move(protocol)) {}
+    ~RTExecBehavior() override = default;
+
+private:
+    std::unique_ptr<RTProtocol> m_protocol;
+};
+
+class RTEmbProtocol final : public RTProtocol {
+public:
+    ~RTEmbProtocol() override = default;
+    MgErr Init(RTExecBehavior* behavior, int32_t argument) override;  // 1425: without a context. 1032: the target doesn't want it
+    MgErr unInit() override;
+    MgErr GetJQRTHostIP(uint32_t* ip) const override;  // 64: there is no host
+    MgErr SetJQRTHostIP(uint32_t ip) override { return m_hostIP = ip, kNoErr; }
+
+private:
+    std::atomic<uint32_t> m_hostIP = 0;
+};
+
+class RTEmbExecBehavior final : public RTExecBehavior {
+public:
+    RTEmbExecBehavior() : RTExecBehavior(std::make_unique<RTEmbProtocol>()) {}
+    FPObserver* GenerateLocalFPObserver(Gexon* unit) override;
+};

@@ -1,0 +1,243 @@
+// Classes and their values: what a family has in common, and what happens when classes take each other's place.
+#include "classes/ClassTesting.h"
+#include "classes/objects/ClassTypeChecks.h"
+#include "classes/objects/ReplaceData.h"
+#include "loading/KQFiles.h"
+#include "loading/LoadInstrumentSource.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/DataPtr.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDFunction.h"
+#include <thread>
+
+namespace {
+
+TDR Fields(std::initializer_list<const char*> names)
+{
+    TDWCluster cluster("data");
+    for (const char* name : names)
+        cluster << TDWInt32(name);
+    return TDRCluster(cluster);
+}
+
+class ClassObjectsTest : public ClassTest {
+protected:
+    static void Write(const char* name, const char* parent, std::initializer_list<const char*> fields, std::vector<int32_t> values)
+    {
+        ClassFile file(name, Fields(fields), values.empty() ? nullptr : values.data());
+        file.parent = parent;
+        file.Write();
+    }
+    OMUDClass* Load(const char* name)
+    {
+        UDClassLibrary* const library = LoadClass(name);
+        EXPECT_TRUE(library && library->GetClass()) << name << " " << m_err << testing::PrintToString(m_lines.Take());
+        return library ? library->GetClass() : nullptr;
+    }
+    static void Remove(LinkObj* object)
+    {
+        const AutoCloseOperation closing(true, false, true, 0, nullptr);
+        (void)object->RemoveRecurse();
+    }
+    static int32_t* Numbers(const UDClassInstPtr& value) { return static_cast<int32_t*>(value.GetData()); }
+};
+
+// Levels without data take no room.
+TEST_F(ClassObjectsTest, HoldsTheDataOfAllLevels)
+{
+    Write("A.jqclass", "", {}, {});
+    Write("B.jqclass", "A.jqclass", {"x", "y"}, {1, 2});
+    Write("C.jqclass", "B.jqclass", {}, {});
+    Write("D.jqclass", "C.jqclass", {"z"}, {3});
+    OMUDClass* const d = Load("D.jqclass");
+    ASSERT_TRUE(d);
+    OMUDClass *const c = d->GetParentClass(), *const b = c->GetParentClass(), *const a = b->GetParentClass();
+    const struct { OMUDClass* cls; int32_t index, offset, size; } levels[] = {{a, -1, 0, 0}, {b, 0, 0, 8}, {c, -1, 0, 8}, {d, 1, 8, 12}};
+    for (const auto& each : levels) {
+        EXPECT_EQ(each.cls->LevelIndex(), each.index) << each.cls->GetName();
+        EXPECT_EQ(each.cls->OneLvlDataOfst(), each.offset);
+        EXPECT_EQ(each.cls->GetAllLvlTDR().DataSize(), each.size);
+        EXPECT_EQ(each.cls->GetTopmostClass(), a);
+        EXPECT_EQ(each.cls->InflationCount(), 0);
+    }
+    const int32_t* const values = Numbers(d->DefaultDefault());
+    EXPECT_THAT(std::vector(values, values + 3), testing::ElementsAre(1, 2, 3));
+    EXPECT_EQ(OMUDClass::CommonAncestor(d, b), b);
+    EXPECT_EQ(OMUDClass::ChildOnPathTo(b, d), c);
+    EXPECT_EQ(b->CheckIsSameOrDescendant(d), OMUDClass::kNotRelatedErr);
+}
+
+TEST_F(ClassObjectsTest, OrdersRelatives)
+{
+    Write("A.jqclass", "", {"x"}, {5});
+    Write("B.jqclass", "A.jqclass", {"y"}, {1});
+    Write("C.jqclass", "A.jqclass", {"y"}, {0});
+    OMUDClass *const b = Load("B.jqclass"), *const c = Load("C.jqclass");
+    ASSERT_TRUE(b && c);
+    const auto order = [](OMUDClass* first, OMUDClass* second) { return UDClassInstPtr::CompareData(first->DefaultDefault(), second->DefaultDefault()); };
+    EXPECT_LT(order(b->GetParentClass(), b), 0);
+    EXPECT_GT(order(b, b->GetParentClass()), 0);
+    EXPECT_LT(order(b, c), 0) << "by their names";
+    EXPECT_EQ(order(c, c), 0);
+    UDClassInstPtr less;
+    less.PointToDefaultDefault(c);
+    ASSERT_EQ(less.SeparateFromDefaultDefault(), kNoErr);
+    Numbers(less)[0] = 4;
+    EXPECT_LT(UDClassInstPtr::CompareData(less, b->DefaultDefault()), 0) << "what they have in common comes first";
+    (void)less.Deflate(false);
+}
+
+// A context without the class keeps the bytes.
+TEST_F(ClassObjectsTest, CarriesValuesThroughOtherContexts)
+{
+    Write("A.jqclass", "", {"x"}, {5});
+    OMUDClass* const cls = Load("A.jqclass");
+    ASSERT_TRUE(cls);
+    JQContext* other = Open("Other");
+    UDClassInstPtr value, there, back;
+    value.PointToDefaultDefault(cls);
+    ASSERT_EQ(value.SeparateFromDefaultDefault(), kNoErr);
+    Numbers(value)[0] = 7;
+    ASSERT_EQ(UDClassInstPtr::Copy(value, &there, other), kNoErr);
+    EXPECT_TRUE(there.GetClass()->IsPlaceholder());
+    EXPECT_EQ(there.GetClass()->GetIdentity().GetContext(), other);
+    EXPECT_EQ(TDRContainsUnresolvedForDiagUDClass(there.GetClass()->GetInstanceType()), OMUDClass::kNotResolvedErr);
+    ASSERT_EQ(UDClassInstPtr::Copy(there, &back, m_context), kNoErr);
+    EXPECT_EQ(back.GetClass(), cls);
+    EXPECT_EQ(Numbers(back)[0], 7);
+    for (UDClassInstPtr* const each : {&value, &there, &back})
+        (void)each->Deflate(false);
+    CloseJQContextObj(&other);
+}
+
+TEST_F(ClassObjectsTest, TellsWhatTypesMayHold)
+{
+    Write("A.jqclass", "", {"x"}, {5});
+    const OMUDClass* const cls = Load("A.jqclass");
+    ASSERT_TRUE(cls);
+    const TDR object = cls->GetInstanceType(), variant = GetJqVariantTD();
+    const TDR both(TDRCluster(TDWCluster("both") << variant << object));
+    const struct { TDR type; int32_t content; } cases[] = {
+        {object, kHoldsClasses}, {both, kHoldsClasses}, {TDRCluster(TDWCluster("one") << variant), kMayHoldClasses},
+        {Fields({"x"}), kHoldsNoClasses}, {TDRFunction(static_cast<const TDW&>(TDWFunction(nullptr) << object)), kHoldsNoClasses}};
+    for (const auto& each : cases) {
+        MgErr err = 9;
+        EXPECT_EQ(TDRMayContainUDClassData(each.type, &err), each.content);
+        EXPECT_EQ(err, kNoErr);
+    }
+    EXPECT_EQ(TDRContainsUnresolvedForDiagUDClass(both), kNoErr);
+}
+
+// Each value on its own, however deep it lies.
+TEST_F(ClassObjectsTest, FindsValuesInsideOfOthers)
+{
+    Write("A.jqclass", "", {"x"}, {5});
+    OMUDClass* const cls = Load("A.jqclass");
+    ASSERT_TRUE(cls);
+    const TDR object = cls->GetInstanceType();
+    const TDR type(TDRCluster(TDWCluster("all") << object << TDRArray(1, object) << GetJqVariantTD()));
+    TestDatum datum(type);
+    auto* const data = static_cast<uint8_t*>(datum.Data());
+    DataPtr array(reinterpret_cast<UHandle*>(data + TDRCluster(type).GetEltOffset(1)), TDRCluster(type).GetEltTD(1));
+    ASSERT_EQ(array.SetNumElts(2), kNoErr);
+    auto* const elements = static_cast<UDClassInstPtr*>(array.Begin().GetData());
+    elements[0].PointToDefaultDefault(cls);
+    elements[1].PointToDefaultDefault(cls);
+    auto** const variant = reinterpret_cast<JqVariant**>(data + TDRCluster(type).GetEltOffset(2));
+    *variant = new JqVariant;
+    ASSERT_EQ((*variant)->SetContents(&cls->DefaultDefault(), object), kNoErr);
+    ASSERT_EQ((*variant)->SetAttribute("extra", &cls->DefaultDefault(), object), kNoErr);
+    int32_t found = 0, changed = 0;
+    EXPECT_EQ(FindAndReplaceDataForUDClass_Recurse(cls, cls, type, data, &changed, 0, &found), kNoErr);
+    EXPECT_EQ(found, 5);
+    EXPECT_EQ(changed, 1);
+    EXPECT_EQ(FindAndReplaceDataForUDClass_Recurse(nullptr, nullptr, type, data, nullptr, 0, nullptr), kNoErr);
+    EXPECT_FALSE(reinterpret_cast<UDClassInstPtr*>(data)->IsDefaultDefault());
+    EXPECT_FALSE(elements[1].IsDefaultDefault());
+    EXPECT_FALSE(static_cast<const UDClassInstPtr*>((*variant)->GetData())->IsDefaultDefault());
+    EXPECT_EQ(FindAndReplaceDataForUDClass_Recurse(cls, cls, type, nullptr, nullptr, 0, nullptr), kArgErr);
+}
+
+// What fails leaves the class where it was.
+TEST_F(ClassObjectsTest, StaysWhenItCannotBeReplaced)
+{
+    Write("A.jqclass", "", {"x"}, {5});
+    OMUDClass* const cls = Load("A.jqclass");
+    ASSERT_TRUE(cls);
+    UDClassLibrary* const library = cls->GetLibrary();
+    OMUDClass *nowhere = nullptr, *made = nullptr;
+    ASSERT_EQ(AddOrGetClass(QualifiedName("None.jqclass"), m_context, &nowhere, kFindOrMakePlaceholder), kNoErr);
+    const AutoRelease<OMUDClass> placeholder(nowhere);
+    OMUDClassMgr& manager = *OMUDClassMgr::MMgr;
+    EXPECT_EQ(manager.SummonZombie(cls, OMUDClassMgr::kByClass, nullptr, placeholder, cls->GetControlKQ(), &made), kArgErr);
+    EXPECT_EQ(made, nullptr);
+    EXPECT_EQ(library->GetClass(), cls);
+    EXPECT_EQ(manager.DAZuExists(cls->GetId(), m_context), cls);
+    EXPECT_EQ(cls->GetReplacement(), nullptr);
+    const LinkIdentity missing = Ident("None.jqclass", "/c/None.jqclass");
+    EXPECT_EQ(ReplaceLoadedClass(placeholder, missing, nullptr, nullptr, &made), kNoErr) << "the first failure is forgiven";
+    EXPECT_NE(ReplaceLoadedClass(placeholder, missing, nullptr, nullptr, &made), kNoErr);
+    EXPECT_EQ(manager.DAZuExists(placeholder->GetId(), m_context), placeholder);
+}
+
+// Data of a class that nobody has loaded, read by many at once.
+TEST_F(ClassObjectsTest, MakesOnePlaceholderForAllThreads)
+{
+    constexpr int kThreads = 4, kRounds = 50;
+    std::vector<std::array<OMUDClass*, kThreads>> found(kRounds);
+    std::vector<std::thread> threads;
+    for (int t = 0; t < kThreads; t++)
+        threads.emplace_back([&, t] {
+            for (int i = 0; i < kRounds; i++)
+                (void)AddOrGetClass(QualifiedName("P" + std::to_string(i)), m_context, &found[i][t], kFindOrMakePlaceholder);
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    for (const auto& round : found)
+        for (OMUDClass* const each : round) {
+            ASSERT_TRUE(each);
+            EXPECT_EQ(each, round[0]);
+            EXPECT_TRUE(each->GetDefaultData());
+            each->Release();
+        }
+}
+
+// The parent's control goes with its library, while values of the child live on.
+TEST_F(ClassObjectsTest, CopiesValuesOfOrphans)
+{
+    Write("A.jqclass", "", {"x"}, {5});
+    Write("B.jqclass", "A.jqclass", {"y"}, {1});
+    OMUDClass* const cls = Load("B.jqclass");
+    ASSERT_TRUE(cls);
+    UDClassInstPtr value, copy;
+    value.PointToDefaultDefault(cls);
+    ASSERT_EQ(value.SeparateFromDefaultDefault(), kNoErr);
+    Remove(cls->GetLibrary()->GetParentClassLibrary());
+    EXPECT_EQ(UDClassInstPtr::Copy(value, &copy, nullptr), kNoErr);
+    EXPECT_EQ(Numbers(copy)[1], 1);
+    (void)copy.Deflate(false);
+    (void)value.Deflate(false);
+}
+
+TEST_F(ClassObjectsTest, OpensPrivateDataByItsPlace)
+{
+    Write("A.jqclass", "", {"x"}, {5});
+    const auto opens = [&](const char* path) {
+        const PathRef place(path, PathRef::kStringUnix);
+        LoadInstrumentSource* source = nullptr;
+        const LoadState::LocaterResult result = OpenKQSourceForIdentity(LinkIdentity::LinkIdentityFromPath(&place, m_context), &source);
+        EXPECT_TRUE(!source || !source->Close(nullptr));
+        return source && result == LoadState::kFoundWhereExpected;
+    };
+    EXPECT_TRUE(opens("/c/A.jqclass/A.ctl")) << testing::PrintToString(m_lines.Take());
+    EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr) << "a class that was loaded for that goes again";
+    ASSERT_TRUE(Load("A.jqclass"));
+    EXPECT_TRUE(opens("/c/A.jqclass/A.ctl")) << testing::PrintToString(m_lines.Take());
+    ClassFile empty("Empty.jqclass");
+    empty.image.clear();
+    empty.Write();
+    EXPECT_FALSE(opens("/c/Empty.jqclass/Empty.ctl"));
+}
+
+}  // namespace
