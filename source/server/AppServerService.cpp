@@ -1,6 +1,7 @@
 #include "core/JQExcept.h"
 #include "exec/posted/ExecPostedProc.h"
 #include "server/AppServerExec.h"
+#include "server/AsyncRef.h"
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
 #include "server/KQRefCloseBatch.h"
@@ -22,6 +23,7 @@ public:
             OrThrow(gAppRefJar.Create());
             OrThrow(JQTargetRefJarInit());
             OrThrow(JQObjRefJarInit());
+            OrThrow(AsyncRefInit());
             OrThrow(ThMutexCreate(&gKQRefMutex, "gKQRefMutex"));
             OrThrow(KQRefCloseBatchManager::Init());
             OrThrow(RegisterPostedRefProcs());
@@ -40,6 +42,7 @@ public:
         KQRefCloseBatchManager::Uninit();
         ThMutexDestroy(std::exchange(gKQRefMutex, nullptr));
         JQObjRefJarUninit();
+        (void)AsyncRefUninit();  // it has reported what still waits
         JQTargetRefJarUninit();
         gAppRefJar.Dispose();
         gKQRefJar.Dispose();
