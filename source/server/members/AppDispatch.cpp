@@ -6,6 +6,7 @@
 #include "server/members/MemberInfo.h"
 #include "server/members/PropertyVector.h"
 #include "server/properties/AppProperties.h"
+#include "server/serialized/SerializedCalls.h"
 #include "server/ThisApp.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 
@@ -14,7 +15,16 @@ constexpr MgErr kForbiddenErr = 1032;
 MgErr ThisApp::AppAttrVector(uint32_t, JQContext*, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error,
                              uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async)
 {
-    return AppAttrVectorInternal(count, vector, options, error, failingIndex, errorText, async);
+    const bool beginsWithRead = count && (vector[0].flags & (kParamIsRead | kParamHasPath)) == kParamIsRead;
+    const SerializeKQServerCall guard(!beginsWithRead && AnyAttrFlag(kClassApplication, count, vector, kIsSerialized));
+    if (!guard.ShouldSerialize())
+        return AppAttrVectorInternal(count, vector, options, error, failingIndex, errorText, async);
+    return SerializeVector(
+        this, kClassApplication, count, vector,
+        [=, this](int32_t* entryError, uint32_t* index, PStr text, PropAsyncRefBase** later) {
+            return AppAttrVectorInternal(count, vector, options, entryError, index, text, later);
+        },
+        async);
 }
 
 MgErr ThisApp::AppAttrVectorInternal(uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error, uint32_t* failingIndex,
@@ -36,7 +46,12 @@ MgErr ThisApp::AppAttrVectorInternal(uint32_t count, JQObjParamRec* vector, cons
 MgErr ThisApp::AppDoMethod(uint32_t, JQContext*, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
                            PStr errorText, MethAsyncRef** async, const ConnInfo* connection)
 {
-    return AppDoMethodInternal(method, count, parameters, options, errorText, async, connection);
+    const SerializeKQServerCall guard(TestMethFlag(kClassApplication, uint32_t(method), kIsSerialized));
+    if (!guard.ShouldSerialize())
+        return AppDoMethodInternal(method, count, parameters, options, errorText, async, connection);
+    return SerializeMethod(
+        this, kClassApplication, method, count, parameters,
+        [=, this](PStr text, MethAsyncRef** later) { return AppDoMethodInternal(method, count, parameters, options, text, later, connection); }, async);
 }
 
 MgErr ThisApp::AppDoMethodInternal(int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options, PStr errorText,

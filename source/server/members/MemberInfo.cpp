@@ -83,6 +83,11 @@ bool TestAttrFlag(int32_t classId, const JQObjParamRec& entry, uint64_t mask)
     return property.exists && Lookup(kPropertyFlags, property.id) & mask;
 }
 
+bool AnyAttrFlag(int32_t classId, uint32_t count, const JQObjParamRec* vector, uint64_t mask)
+{
+    return std::any_of(vector, vector + count, [=](const JQObjParamRec& entry) { return TestAttrFlag(classId, entry, mask); });
+}
+
 uint64_t GetEntryPropFlags(int32_t classId, const JQObjParamRec& entry)
 {
     if (entry.flags & (kParamHasOwnFlags | kParamHasOwnFlagsAndDescriptor))

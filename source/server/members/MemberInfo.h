@@ -19,6 +19,8 @@ bool TestAttrFlag(int32_t classId, const JQObjParamRec& entry, uint64_t mask);
 bool TestMethFlag(int32_t classId, uint32_t method, uint64_t mask);
 uint64_t GetEntryPropFlags(int32_t classId, const JQObjParamRec& entry);  // the entry's own if it has them; all, without such a property
 
+bool AnyAttrFlag(int32_t classId, uint32_t count, const JQObjParamRec* vector, uint64_t mask);
+
 // The null type: it isn't known, or there is no such property, method or parameter.
 const TDR& GetPropTD(int32_t classId, uint32_t property);
 const TDR& GetPropTD(int32_t classId, const JQObjParamRec& entry);
