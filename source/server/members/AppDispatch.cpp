@@ -38,6 +38,8 @@ MgErr ThisApp::AppAttrVectorInternal(uint32_t count, JQObjParamRec* vector, cons
     WorkOffVector(count, vector, options, {error, failingIndex, errorText}, PendingEntry::kPasses, [&](JQObjParamRec& entry, PStr) -> MgErr {
         if (!isLocal && TestAttrFlag(kClassApplication, entry, kLocalOnly))
             return kForbiddenErr;
+        if (!isLocal && BringsOtherType(entry, GetPropTD(kClassApplication, entry)))
+            return kFailureErr;
         return entry.flags & kParamIsRead ? AppGetAttribute(*this, entry.id, entry.data) : AppSetAttribute(*this, entry.id, entry.data, &entry, async);
     });
     return kNoErr;
@@ -57,11 +59,14 @@ MgErr ThisApp::AppDoMethod(uint32_t, JQContext*, int32_t method, int32_t count, 
 MgErr ThisApp::AppDoMethodInternal(int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options, PStr errorText,
                                    MethAsyncRef** async, const ConnInfo* connection)
 {
-    if (!options.Has(PropMethOptions::kLocalCaller) &&
+    const bool isLocal = options.Has(PropMethOptions::kLocalCaller);
+    if (!isLocal &&
         (!GetContext()->Config().appPropertiesEnabled || TestMethFlag(kClassApplication, uint32_t(method), kLocalOnly))) {
         DBG_REPORT(kDPrintf, "ThisApp::AppDoMethodInternal : A remote app tried to do an app method (which is forbidden!!)");
         return kForbiddenErr;
     }
+    if (!isLocal && BringsOtherTypes(kClassApplication, uint32_t(method), count, parameters))
+        return kFailureErr;
     const MgErr err = CodeOf([&] { return AppDoMethodImplementation(method, count, parameters, options, errorText, async, connection); });
     return DefaultsAfterError(err, parameters, 0, uint32_t(count));
 }

@@ -73,6 +73,8 @@ static MgErr DoProperty(KQRef* ref, ServedKQ& served, bool& reserved, bool isLoc
     }
     if (!isLocal && has(kLocalOnly))
         return kForbiddenErr;
+    if (!isLocal && BringsOtherType(entry, GetPropTD(classId, entry)))
+        return kFailureErr;
     if (const MgErr err = CheckMember(unit, has, text))
         return err;
     return reads ? KQGetAttribute(ref, entry.id, entry.data, text) : KQSetAttribute(ref, entry.id, entry.data, text, callerData);
@@ -161,7 +163,10 @@ MgErr ThisApp::KQDoMethodInternal(KQRef* ref, int32_t method, int32_t count, JQO
     if (!unit)
         return DefaultsAfterError(kBadKQRefErr, parameters, 0, uint32_t(count));
     LogCall(unit, method);
-    if (!options.Has(PropMethOptions::kLocalCaller) && !MayCall(*GetContext(), GetJQObjClass(unit), method)) {
+    const bool isLocal = options.Has(PropMethOptions::kLocalCaller);
+    if (!isLocal && BringsOtherTypes(GetJQObjClass(unit), uint32_t(method), count, parameters))
+        return kFailureErr;
+    if (!isLocal && !MayCall(*GetContext(), GetJQObjClass(unit), method)) {
         DBG_REPORT(kDPrintf, "ThisApp::KQDoMethodInternal: A remote app tried to do a forbidden call!!");
         return kForbiddenErr;
     }

@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "objects/JQObjClasses.h"
 #include "server/members/MemberTypes.h"
+#include "types/core/descriptors/TDCompare.h"
 #include "types/kinds/refnums/TDJQObjRefnum.h"
 #include <algorithm>
 
@@ -102,6 +103,20 @@ const TDR& GetPropTD(int32_t classId, const JQObjParamRec& entry)
 {
     const Property property = FindProperty(classId, entry);
     return property.exists ? PropertyTD(property.id) : GNullTD();
+}
+
+bool BringsOtherType(const JQObjParamRec& entry, const TDR& declared)
+{
+    constexpr uint32_t kHasOwn = kParamHasOwnFlags | kParamHasOwnFlagsAndDescriptor;
+    return entry.flags & kHasOwn && entry.data && (!declared || entry.type.CmpTD(declared, kCmpAnyTypedef) > kDiffSlight);
+}
+
+bool BringsOtherTypes(int32_t classId, uint32_t method, int32_t count, const JQObjParamRec* parameters)
+{
+    for (int32_t i = 0; i < count; i++)
+        if (BringsOtherType(parameters[i], GetMethParamTD(classId, method, i)))
+            return true;
+    return false;
 }
 
 void InitObjParamRec(JQObjParamRec* entry, uint32_t property, void* data, bool reads, int32_t classId)

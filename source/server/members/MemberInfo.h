@@ -26,4 +26,9 @@ const TDR& GetPropTD(int32_t classId, uint32_t property);
 const TDR& GetPropTD(int32_t classId, const JQObjParamRec& entry);
 const TDR& GetMethParamTD(int32_t classId, uint32_t method, int32_t parameter);  // 0: what it gives
 
+// Clients elsewhere bring the types of objects from outside along. What the engine itself reads or writes is of the declared type,
+// or it would run over the value.
+bool BringsOtherType(const JQObjParamRec& entry, const TDR& declared);
+bool BringsOtherTypes(int32_t classId, uint32_t method, int32_t count, const JQObjParamRec* parameters);
+
 void InitObjParamRec(JQObjParamRec* entry, uint32_t property, void* data, bool reads, int32_t classId);

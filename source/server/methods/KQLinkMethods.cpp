@@ -122,5 +122,6 @@ std::span<const KQMethod> KQLinkMethods()
 {
     static constexpr KQMethod kTable[] = {{1076, PurgeSoon},       {1132, FindInstance},        {1146, GetDependencies},
                                           {1148, HandOverRelease}, {1150, GetNeighbour<false>}, {1151, GetNeighbour<true>}};
+    static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::id));
     return kTable;
 }

@@ -6,6 +6,7 @@
 #include "server/methods/KQMethodTable.h"
 #include "server/properties/KQPropertyTable.h"
 #include "server/running/RunKQMethod.h"
+#include <algorithm>
 
 constexpr MgErr kNotRunningErr = 1000;
 
@@ -63,9 +64,22 @@ static MgErr GiveOne(const KQMethodCall& call)
     return kNoErr;
 }
 
+// -- The unit's panel, which can only be shown elsewhere
+
+static MgErr SavePanelAs(const KQMethodCall& call) { return call.PathValue(1).IsValid() ? kNotSupportedErr : MgErr(kNotFoundErr); }
+static MgErr EndPanelOf(const KQMethodCall& call) { return call.Has(1) ? kNotSupportedErr : MgErr(kArgErr); }
+static MgErr CountPanels(const KQMethodCall& call)
+{
+    call.Give(2, 0u);
+    return kNoErr;
+}
+
 std::span<const KQMethod> KQRunMethods()
 {
-    static constexpr KQMethod kTable[] = {{1003, Run<false>}, {1004, Abort},        {1012, SetDefaults}, {1021, GiveTwo},
-                                          {1127, Run<true>},  {1170, ResetProfile}, {1172, GiveOne}};
+    static constexpr KQMethod kTable[] = {
+        {1003, Run<false>},   {1004, Abort},      {1012, SetDefaults}, {1021, GiveTwo},      {1045, SavePanelAs},
+        {1072, CountPanels},  {1073, EndPanelOf}, {1127, Run<true>},   {1170, ResetProfile}, {1172, GiveOne},
+    };
+    static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::id));
     return kTable;
 }

@@ -2,6 +2,7 @@
 #include "server/methods/KQMethodTable.h"
 #include "types/core/variants/TagDataTable.h"
 #include "units/Gexon.h"
+#include <algorithm>
 
 // A clone's are its original's.
 static TagDataTable*& TagsOf(const KQMethodCall& call) { return call.unit.GetOriginal()->m_tagData; }
@@ -84,5 +85,6 @@ std::span<const KQMethod> KQTagMethods()
 {
     static constexpr KQMethod kTable[] = {{1033, Delete}, {1034, Change}, {1035, SetFlag}, {1036, DeleteAll},
                                           {1037, Set},    {1038, Get},    {1039, Take},    {1107, GetNames}};
+    static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::id));
     return kTable;
 }

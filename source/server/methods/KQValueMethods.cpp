@@ -18,6 +18,7 @@
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/Gexon.h"
+#include <algorithm>
 
 namespace {
 
@@ -231,5 +232,6 @@ std::span<const KQMethod> KQValueMethods()
         {1009, WriteFlat},      {1010, ReadFlat},    {1020, ReadAllFlat}, {1051, WriteVariant}, {1052, ReadVariant},
         {1053, ReadAllVariants}, {1130, ReadVariant}, {1136, ReadVariant},
     };
+    static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::id));
     return kTable;
 }
