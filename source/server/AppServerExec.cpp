@@ -7,8 +7,12 @@
 #include "server/InternalCommands.h"
 #include "server/KQRef.h"
 #include "server/KQRefCloseBatch.h"
+#include "server/objects/JQObjRef.h"
+#include "server/calls/CallKQ.h"
 #include "server/posted/PostedRefs.h"
 #include "server/ProjRef.h"
+#include "server/proxy/PxCallers.h"
+#include "server/running/RunKQMethod.h"
 #include "server/ThisApp.h"
 #include "units/Gexon.h"
 
@@ -65,6 +69,8 @@ static MgErr PrepareForRef(Gexon* unit, DataSpace* dataSpace)
     return kNoErr;
 }
 
+static ProxyCallerAsyncRef* CallIn(void* ref) { return static_cast<ProxyCallerAsyncRef*>(ref); }
+
 namespace {
 
 class AppServerExec final : public IAppServerExec {
@@ -84,12 +90,19 @@ class AppServerExec final : public IAppServerExec {
     {
         return ::KQRefGetByPtr(unit, ref, options, static_cast<PStr>(errorText), static_cast<Gexon*>(caller));
     }
+    MgErr KQRefGetKQParamTable(uint32_t ref, KQParamTable** table, DSHeader** header, int32_t asIs) override
+    {
+        return ::KQRefGetKQParamTable(ref, table, header, asIs);
+    }
     MgErr KQRefRelease(uint32_t ref) override { return ::KQRefRelease(ref); }
     MgErr ProjRefRelease(uint32_t ref) override { return ::ProjRefRelease(ref); }
     MgErr JQAppRefRelease(uint32_t ref) override { return ::JQAppRefRelease(ref); }
+    MgErr JQObjRefRelease(uint32_t ref) override { return ::JQObjRefRelease(ref); }
+    void CleanUpKQObjReferences(Gexon* unit) override { (void)::CleanUpKQObjReferences(unit); }
     void KQRefDestroy(uint32_t ref) override { MarkKQRefAndPostEnd(ref); }
     void KQRefDestroyMessage(uint32_t ref) override { (void)::KQRefDestroyMessage(ref); }
     bool IsGetKQRefEventProc(void* proc) override { return proc == reinterpret_cast<void*>(GetKQRefEventProc); }
+    void CallAllAutoKQRefReleaseProcs() override { ::CallAllAutoKQRefReleaseProcs(); }
     MgErr ReleaseKQReferenceFromAppRef(uint32_t ref) override
     {
         KQRef* const record = ResolveKQRef(ref);
@@ -107,6 +120,20 @@ class AppServerExec final : public IAppServerExec {
     MgErr KqroDoRunCommand(DataSpace* dataSpace) override { return RunForRef(dataSpace); }
     MgErr KqroLocalGoRights(Gexon* unit, DataSpace* dataSpace) override { return PrepareForRef(unit, dataSpace); }
     void KqroKQBecomeIdle(DataSpace* dataSpace) override { ::KqroKQBecomeIdle(::DSHasKQRef(dataSpace)); }
+
+    bool ProxyCallerAsyncRef_InSyncGo(void* ref) override { return ref && CallIn(ref)->InSyncGo(); }
+    void ProxyCallerAsyncRef_RawSetStage(void* ref, bool succeeded) override
+    {
+        if (ref)
+            CallIn(ref)->RawSetStage(succeeded);
+    }
+    void ProxyCallerAsyncRef_SetInSyncGo(void* ref, bool on) override
+    {
+        if (ref)
+            CallIn(ref)->SetInSyncGo(on);
+    }
+    void PxCallerDone(DataSpace* dataSpace, bool wasReset) override { ::PxCallerDone(dataSpace, wasReset); }
+    void ResetPxCaller(DataSpace* dataSpace) override { ::ResetPxCaller(dataSpace); }
 
     KQRefCloseBatchManager* CreateKQRefCloseBatchManager(bool start, bool posts) override
     {

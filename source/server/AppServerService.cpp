@@ -1,9 +1,12 @@
 #include "core/JQExcept.h"
 #include "exec/posted/ExecPostedProc.h"
 #include "server/AppServerExec.h"
+#include "server/AsyncRef.h"
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
 #include "server/KQRefCloseBatch.h"
+#include "server/methods/AppMethodTable.h"
+#include "server/objects/JQObjRef.h"
 #include "server/posted/PostedRefs.h"
 #include <utility>
 
@@ -19,6 +22,8 @@ public:
             OrThrow(gKQRefJar.Create());
             OrThrow(gAppRefJar.Create());
             OrThrow(JQTargetRefJarInit());
+            OrThrow(JQObjRefJarInit());
+            OrThrow(AsyncRefInit());
             OrThrow(ThMutexCreate(&gKQRefMutex, "gKQRefMutex"));
             OrThrow(KQRefCloseBatchManager::Init());
             OrThrow(RegisterPostedRefProcs());
@@ -33,8 +38,11 @@ public:
     MgErr Uninit() override
     {
         Component<IAppServerExec>::Provide(nullptr);
+        DisposeGlobalData();
         KQRefCloseBatchManager::Uninit();
         ThMutexDestroy(std::exchange(gKQRefMutex, nullptr));
+        JQObjRefJarUninit();
+        (void)AsyncRefUninit();  // it has reported what still waits
         JQTargetRefJarUninit();
         gAppRefJar.Dispose();
         gKQRefJar.Dispose();

@@ -6,11 +6,14 @@
 #include "context/ContextApi.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/dataspace/DataSpace.h"
+#include "server/calls/CallKQ.h"
 #include "server/KQRef.h"
+#include "server/running/RunKQMethod.h"
 #include "server/ThisApp.h"
 #include "support/DebugLines.h"
 #include "support/PrefFile.h"
 #include "support/UnitFiles.h"
+#include "types/catalogue/BuiltInTDs.h"
 
 namespace {
 
@@ -97,6 +100,145 @@ TEST_F(ReferencesRun, ProgramsOpenCallAndCloseUnits)
     }
     DSDisposeHandle(file);
     RemoveUnit(unit);
+}
+
+TEST_F(ReferencesRun, TheEngineCallsUnitsByPath)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    int32_t left = 40, total = 0;
+    int16_t narrow = 0;
+    KQCallParams params{{.isOutput = false, .name = "left", .type = GetiL(), .data = &left},
+                        {.isOutput = true, .name = "total", .type = GetiL(), .data = &total}};
+    ASSERT_EQ(CallInstrumentInApp(app, &path, params), kNoErr) << testing::PrintToString(m_lines.Take());
+    EXPECT_EQ(total, 42) << "what isn't passed is the unit's own";
+    RunUntil([] { return !Find("/c/sum.kq"); });
+
+    left = -1000;
+    params[1] = {.isOutput = true, .name = "", .index = 2, .type = GetiW(), .data = &narrow};
+    EXPECT_EQ(CallInstrumentInApp(app, &path, params), kNoErr);
+    EXPECT_EQ(narrow, -998);
+    params[0].name = "total";
+    EXPECT_EQ(CallInstrumentInApp(app, &path, params), kArgErr) << "no input has that name";
+    const PathRef nowhere("/c/nowhere.kq", PathRef::kStringUnix);
+    EXPECT_EQ(CallInstrumentInApp(app, &nowhere, params), kNotFoundErr);
+    EXPECT_EQ(CallInstrumentInApp(0, &path, params), kBadAppRefErr);
+    EXPECT_EQ(gKQRefJar.Size(), 0);
+}
+
+struct Ended {
+    int32_t calls = 0, total = 0;
+    uint32_t ref = 0, reservation = 0;
+
+    static void Call(ProxyCallerAsyncRef* call, void* userData)
+    {
+        auto* const ended = static_cast<Ended*>(userData);
+        ended->calls++;
+        ended->total = *static_cast<int32_t*>(call->pTab->Params()[2].value);
+        EXPECT_EQ(CleanupAfterCallInstrumentAsyncCore(ended->ref, ended->reservation), kNoErr);
+        EXPECT_TRUE(KQRefIsARefNum(ended->ref)) << "the call is still in use";
+    }
+};
+
+TEST_F(ReferencesRun, CallsInTheBackgroundCallBack)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    int32_t left = 5, right = 6;
+    const KQCallParams params{{.isOutput = false, .name = "left", .type = GetiL(), .data = &left},
+                              {.isOutput = false, .name = "right", .type = GetiL(), .data = &right}};
+    Ended ended;
+    ASSERT_EQ(CallInstrumentAsync(&path, Ended::Call, &ended, &ended.ref, &ended.reservation, params), kNoErr);
+    EXPECT_EQ(KQRefGetRefReservation(ended.ref), uint32_t(kKQRefReserved));
+    ProxyCallerAsyncRef* again = nullptr;
+    EXPECT_EQ(KQRefStartProxyCall(ended.ref, &again), kKQWrongStateErr);
+    RunUntil([&] { return gKQRefJar.Size() == 0; });
+    EXPECT_EQ(ended.calls, 1);
+    EXPECT_EQ(ended.total, 11);
+}
+
+// What a reserved unit runs for belongs to its callers.
+TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
+{
+    Gexon* const unit = Load("sum.kq");
+    Gexon* const other = Load("hello.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    const uint32_t options = kKQRefTrusted | kKQRefClonesHere;
+    uint32_t first = 0, second = 0, untyped = 0;
+    uint8_t text[256];
+    unit->SetPurgeability(false);
+    EXPECT_EQ(KQRefGetByPath(app, &path, other->GetCPTM(), options, nullptr, nullptr, &first, text, nullptr), 1031);
+    EXPECT_EQ(first, 0u);
+    EXPECT_GT(text[0], 0);
+    EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefClonesHere, nullptr, nullptr, &first, nullptr, nullptr), 1032) << "it is not exported";
+    ASSERT_EQ(KQRefGetByPath(app, &path, unit->GetCPTM(), options, nullptr, nullptr, &first, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(app, &path, unit->GetCPTM(), options, nullptr, nullptr, &second, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByName(app, QualifiedName("sum.kq"), TDR(), options, nullptr, nullptr, &untyped, nullptr, nullptr), kNoErr);
+    EXPECT_TRUE(CompareKQRefs(first, untyped));
+    DataSpace* dataSpace = nullptr;
+    EXPECT_EQ(KQRefPrepNativeCall(untyped, &dataSpace), 1027);
+    EXPECT_EQ(KQRefPrepNativeCall(first, &dataSpace), kNoErr);
+    EXPECT_EQ(KQRefSetRefReservation(first, kKQRefFree), 1027) << "it is being called";
+    EXPECT_EQ(KQRefFinishNativeCall(first), kNoErr);
+    EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQWrongStateErr);
+    EXPECT_EQ(KQRefRelease(first) | KQRefRelease(second), kNoErr);
+    RunToEnd(unit);
+    EXPECT_EQ(KQRefRelease(untyped), kNoErr);
+    EXPECT_EQ(Find("/c/sum.kq"), unit) << "somebody holds it";
+    EXPECT_EQ(gKQRefJar.Size(), 0);
+    unit->SetPurgeability(true);
+    RemoveUnit(unit);
+    RemoveUnit(other);
+}
+
+struct RunAnswer {
+    int32_t calls = 0;
+    MgErr err = kNoErr;
+
+    static void Call(MethAsyncRef* run, void* answer)
+    {
+        static_cast<RunAnswer*>(answer)->calls++;
+        static_cast<RunAnswer*>(answer)->err = run->err;
+    }
+};
+
+TEST_F(ReferencesRun, ClientsRunUnitsAndAreToldOfTheirEnd)
+{
+    Place("endless.kq");
+    Place("sum.kq");
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    const auto open = [&](const char* file) {
+        const PathRef path(file, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        return ResolveKQRef(ref);
+    };
+    const auto run = [](KQRef* ref, RunKQOptions options, RunAnswer* answer) {
+        MethAsyncRef* async = nullptr;
+        uint8_t text[256] = {};
+        const MgErr err = RunKQ(ref, options, text, &async);
+        if (async)
+            async->cbak = RunAnswer::Call, async->uDat = answer;
+        return err;
+    };
+    RunAnswer ended, stopped;
+    KQRef* const sum = open("/c/sum.kq");
+    EXPECT_EQ(run(sum, {.waits = true, .releases = true}, &ended), kDoneLaterErr);
+    RunUntil([&] { return ended.calls && !Find("/c/sum.kq"); });
+    EXPECT_EQ(ended.err, kNoErr);
+
+    KQRef* const endless = open("/c/endless.kq");
+    EXPECT_EQ(run(endless, {}, &stopped), kDoneLaterErr);
+    EXPECT_EQ(run(endless, {}, nullptr), kKQWrongStateErr) << "it runs";
+    EXPECT_EQ(ContextResetKQ(endless->targetDS, 0), kNoErr);
+    RunUntil([&] { return stopped.calls > 0; });
+    EXPECT_EQ(stopped.err, 1039);
+    EXPECT_EQ(run(endless, {.waits = false, .releases = true}, nullptr), kNoErr);
+    EXPECT_EQ(ContextResetKQ(endless->targetDS, 0), kNoErr);
+    RunUntil([&] { return gKQRefJar.Size() == 0 && !Find("/c/endless.kq"); });
+    EXPECT_EQ(ended.calls + stopped.calls, 2);
 }
 
 }  // namespace

@@ -38,12 +38,20 @@ uint32_t UnitLayout::Add(const TDR& type, int32_t flags)
     return index;
 }
 
+// Callers from outside of compiled code find terminals by their labels.
+static TDR Labelled(const UnitDatum& terminal)
+{
+    TDW type = FindDatumType(terminal.type).Type().CloneOrCheckOut();
+    Check(type.SetName(terminal.name));
+    return type.CheckIn();
+}
+
 TDR UnitLayout::AddPane(const std::vector<UnitDatum>& terminals, const std::string& library)
 {
     TDWFunction pane(nullptr);
     const int32_t dispatched = DispatchTerminal(terminals, library);
     for (int32_t i = 0; i < int32_t(terminals.size()); i++) {
-        pane << FindDatumType(terminals[i].type).Type();
+        pane << Labelled(terminals[i]);
         const uint32_t flags = terminals[i].use == DatumUse::kOutput ? uint32_t(kTerminalOutput) : 0;
         Check(pane.AppendTerminalFlags(i == dispatched ? uint32_t(kTerminalDynamicDispatch) : flags));
     }

@@ -41,6 +41,7 @@
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/interfaces/IAppServerExec.h"
 #include "objects/sessions/GMSession.h"
+#include "server/calls/CallByReference.h"
 #include "server/KQRef.h"
 #include "services/errors/ErrorClusters.h"
 #include "text/LocaleInfo.h"
@@ -218,8 +219,8 @@ static const RTRoutine kRoutines[] = {
     /* 147 */ TO_COME(RTFeedlinkRefWrite),
     /* 148 */ TO_COME(JQObjUIDGetImplicitControlRef),
     /* 149 */ ROUTINE(KQRefPrepNativeCall),
-    /* 150 */ TO_COME(CBRPrepareCall),
-    /* 151 */ TO_COME(CBRHandleNonStomperCallingStomper),
+    /* 150 */ ROUTINE(CBRPrepareCall),
+    /* 151 */ ROUTINE(CBRHandleNonStomperCallingStomper),
     /* 152 */ ROUTINE(KQRefFinishNativeCall),
     /* 153 */ BARE_ROUTINE(*kReleaseJQAppRef),
     /* 154 */ BARE_ROUTINE(*kReleaseKQRef),
@@ -427,7 +428,7 @@ static const RTRoutine kRoutines[] = {
     /* 356 */ ROUTINE(GeneratedCodeProfiler::InitCallback),
     /* 357 */ ROUTINE(GeneratedCodeProfiler::BeginCallback),
     /* 358 */ ROUTINE(GeneratedCodeProfiler::EndCallback),
-    /* 359 */ TO_COME(IsAdaptiveInplaceness),
+    /* 359 */ ROUTINE(IsAdaptiveInplaceness),
     /* 360 */ ROUTINE(GetSubKQCallClass),
     /* 361 */ ROUTINE(AcquireDSStaticProc),
     /* 362 */ ROUTINE(ReleaseDSStaticProc),

@@ -1,5 +1,6 @@
 #include "app/start/UnitExecution.h"
 #include "app/events/MainEvents.h"
+#include "app/events/PostEvents.h"
 #include "data/DataImports.h"
 #include "exec/calls/CallChain.h"
 #include "exec/cleanup/CleanupTable.h"
@@ -11,6 +12,7 @@
 #include "exec/systems/EContext.h"
 #include "headless/interfaces/IGexon.h"
 #include "objects/ObjMgrImports.h"
+#include "server/calls/CallKQ.h"
 
 template <int32_t code> static void Handle(const uint32_t args[8]) { HandleExecEvent(code, args); }
 
@@ -42,6 +44,19 @@ static struct : IObjMgrImports {
     }
 } gObjMgrImports;
 
+// On the main thread only.
+static struct : INestedCalls {
+    void Enter() override { NestedCallScope(true, &m_outer.emplace_back()); }
+    void Leave() override
+    {
+        NestedCallScope(false, &m_outer.back());
+        m_outer.pop_back();
+    }
+
+private:
+    std::vector<NestedCallState> m_outer;
+} gNestedCalls;
+
 MgErr StartUnitExecution()
 {
     if (const MgErr err = InitCleanupTable(nullptr))
@@ -53,11 +68,13 @@ MgErr StartUnitExecution()
     Component<IRunningCode>::Provide(&gRunningCode);
     Component<IDebuggee>::Provide(GetDebuggee());
     Component<IObjMgrImports>::Provide(&gObjMgrImports);
+    Component<INestedCalls>::Provide(&gNestedCalls);
     return kNoErr;
 }
 
 void StopUnitExecution()
 {
+    Component<INestedCalls>::Provide(nullptr);
     Component<IObjMgrImports>::Provide(nullptr);
     Component<IDebuggee>::Provide(nullptr);
     Component<IRunningCode>::Provide(nullptr);

@@ -70,6 +70,8 @@ public:
     virtual bool ProxyCallerAsyncRef_InSyncGo(void*) { return false; }
     virtual void ProxyCallerAsyncRef_RawSetStage(void*, bool) {}
     virtual void ProxyCallerAsyncRef_SetInSyncGo(void*, bool) {}
+    virtual void PxCallerDone(DataSpace*, bool wasReset) {}  // of a proxy unit's data space
+    virtual void ResetPxCaller(DataSpace*) {}
 
     // A batch of references that close together; with no server it is empty, and null.
     virtual KQRefCloseBatchManager* CreateKQRefCloseBatchManager(bool, bool) { return nullptr; }

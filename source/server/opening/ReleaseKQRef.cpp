@@ -28,8 +28,11 @@ static void ClearMarksOf(Gexon* unit, uint32_t goneFlags)
         unit->m_flags6 &= ~KQFlags6{0x80000};
     if (wasLast(kKqroMarkerB))
         unit->m_flags6 &= ~KQFlags6{0x800000};
-    if (wasLast(kKqroMethodUse))
-        unit->m_flags3 &= ~kKQRecordsDSNow;
+    if (!wasLast(kKqroMethodUse))
+        return;
+    unit->m_flags3 &= ~kKQRecordsDSNow;
+    if (const DataSpace* const dataSpace = unit->m_execution.dataBlock)
+        unit->m_execution.SetDSFPHeapStatus(dataSpace->Header()->fpHeapStatus, false);
 }
 
 static void ForgetThisKQRef(Gexon* unit, uint32_t ref, bool isThis)

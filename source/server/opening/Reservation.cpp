@@ -7,8 +7,8 @@
 #include "exec/systems/ESystem.h"
 #include "headless/interfaces/IEditor.h"
 #include "linker/units/DSLinkObj.h"
-#include "server/KQProxyCallers.h"
 #include "server/opening/Opening.h"
+#include "server/proxy/PxCallers.h"
 #include "units/clones/KQClones.h"
 #include "units/KQDisposal.h"
 #include "units/KQReservation.h"
@@ -55,7 +55,7 @@ static bool UsesOwnDataSpace(const KQRef* ref)
 static MgErr ChooseDataSpace(KQRef* ref)
 {
     if (!(ref->refFlags & kKQRefClonesHere))
-        return ProxyCallers().Attach(ref);
+        return AttachPxCaller(ref);
     DataSpace* dataSpace = ref->targetKQ->m_execution.dataBlock;
     if (!UsesOwnDataSpace(ref)) {
         Gexon* const clone = NewCloneKQ(ref->targetKQ, CallerOf(ref), 0, int32_t(ref->selfRef), nullptr, false);
@@ -154,8 +154,8 @@ static void GiveUpDataSpace(KQRef* ref)
     Gexon* const unit = ref->targetDS ? ref->targetDS->Header()->unit : nullptr;
     if (!ref->targetKQ || !unit)
         return;  // the unit went, and all its data spaces with it
-    if (!(ref->refFlags & kKQRefClonesHere))
-        ProxyCallers().Detach(ref);
+    if (ref->proxyCaller)
+        DetachPxCaller(ref), ReserveUnreserveKQ(ref->targetKQ, false);
     else if (unit->IsClone() && unit != ref->targetKQ)
         ReleaseClone(ref, unit);
     else

@@ -65,9 +65,14 @@ static_assert(sizeof(GetKQRefPB) == 17 * 4 && sizeof(ReleaseRefPB) == 11 * 4 && 
               sizeof(TypeCastRefPB) == 14 * 4);
 
 int32_t GetKQRefEventProc(void* block);
+int32_t JQObjAttrEventProc(void* block);     // 4: KQRefAttrPB
+int32_t JQObjMethEventProc(void* block);     // 6: KQRefMethPB
 int32_t ReleaseKQRefEventProc(void* block);
 int32_t GetJQAppRefEventProc(void* block);
 int32_t GetJQObjRefEventProc(void* block);
 int32_t TypeCastObjRefEventProc(void* block);
 
 [[nodiscard]] MgErr RegisterPostedRefProcs();
+
+// The unit's own reference, which is made when somebody first asks for it.
+[[nodiscard]] MgErr GetKQRefForUnit(Gexon* unit, uint32_t* ref, PStr errorText);

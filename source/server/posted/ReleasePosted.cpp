@@ -78,8 +78,9 @@ static int32_t NewKQEventProc(void* block)
 MgErr RegisterPostedRefProcs()
 {
     static constexpr std::pair<int32_t, ExecPostedProc> kProcs[] = {
-        {3, GetKQRefEventProc}, {5, ReleaseKQRefEventProc}, {7, GetJQAppRefEventProc}, {9, GetJQObjRefEventProc},
-        {10, NewKQEventProc},   {11, NewKQEventProc},       {12, TypeCastObjRefEventProc},
+        {3, GetKQRefEventProc},    {4, JQObjAttrEventProc},   {5, ReleaseKQRefEventProc}, {6, JQObjMethEventProc},
+        {7, GetJQAppRefEventProc}, {9, GetJQObjRefEventProc}, {10, NewKQEventProc},       {11, NewKQEventProc},
+        {12, TypeCastObjRefEventProc},
     };
     for (const auto& [number, proc] : kProcs)
         if (const MgErr err = RegisterExecPostedProc(number, proc))

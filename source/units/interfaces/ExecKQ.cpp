@@ -135,6 +135,9 @@ class ExecKQ final : public IExecKQ {
     {
         return new (std::nothrow) CalleeListIter(unit, skipDisabled);
     }
+    void PxCallerDone(DataSpace* dataSpace, bool wasReset) override { Component<IAppServerExec>::Get().PxCallerDone(dataSpace, wasReset); }
+    void ResetPxCaller(DataSpace* dataSpace) override { Component<IAppServerExec>::Get().ResetPxCaller(dataSpace); }
+
     LinkObjWatcher* GetLinkObjWatcherForKQ(Gexon* unit) override
     {
         return unit ? new (std::nothrow) LinkObjWatcher(unit->m_linkObj) : nullptr;

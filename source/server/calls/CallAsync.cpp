@@ -1,0 +1,83 @@
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/dataspace/DataSpace.h"
+#include "server/calls/CallRecord.h"
+#include "server/opening/TemporaryRef.h"
+#include "types/kinds/numbers/TDBoolean.h"
+#include "types/kinds/texts/TDString.h"
+#include "units/Gexon.h"
+
+static MgErr Start(uint32_t ref, const KQCallParams& params, ProxyCallerAsyncRef::Callback callback, void* userData)
+{
+    Gexon* const unit = TargetKQ(ref);
+    if (!unit)
+        return kBadKQRefErr;
+    DSHeader* header = nullptr;
+    if (const MgErr err = KQRefGetKQParamTable(ref, nullptr, &header, false))
+        return err;
+    if (const MgErr err = CallRecord(header, unit->GetCPTM()).Fill(params))
+        return err;
+    auto* const async = static_cast<ProxyCallerAsyncRef*>(header->proxyCallerRef);
+    async->cbak = callback;
+    async->uDat = userData;
+    return async->TransitionTo(ProxyCallerAsyncRef::kNNRunning, kNoErr, "");
+}
+
+MgErr CallInstrumentAsync(ConstPath path, ProxyCallerAsyncRef::Callback callback, void* userData, uint32_t* ref, uint32_t* reservation,
+                          const KQCallParams& params)
+{
+    *ref = 0;
+    if (!gEditorJQContext)
+        return kBadAppRefErr;
+    TemporaryRef opened(gEditorJQContext->GetImportedHandle(), path);
+    if (opened.Error())
+        return opened.Error();
+    ReservedForCall reserved(opened.Ref());
+    if (reserved.Error())
+        return reserved.Error();
+    if (const MgErr err = CodeOf([&] { return Start(opened.Ref(), params, callback, userData); }))
+        return err;
+    *reservation = reserved.Before();
+    reserved.Keep();
+    *ref = opened.Take();
+    return kNoErr;
+}
+
+// Inside of the callback the data space is still in use.
+MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, uint32_t reservation)
+{
+    if (ref != gMustPostThisKQRefRelease)
+        (void)KQRefSetRefReservation(ref, KQRefReservation(reservation));  // the release does the same
+    return KQRefRelease(ref);
+}
+
+static void SetControl(uint32_t ref, const KQCallParam& param)
+{
+    if (param.isOutput)
+        DBG_REPORT(kDWarnInternal, "It doesn't make sense to supply output parameters for an asynchronous KQ call, but whatever...");
+    if (param.index >= 0) {
+        DBG_REPORT(kDWarn, "CallKQAsynchronously does not yet support supplying parameters by index; implement it if you need it.");
+        throw JQExcept(kArgErr, "CallKQAsynchronously does not support supplying parameters by index.", __FILE__, __LINE__);
+    }
+    if (!param.data)
+        return;
+    AutoDSHandle<LStrHandle> name;
+    OrThrow(LStrFromPtr(name.Slot(), int32_t(param.name.size()), param.name.data()));
+    OrThrow(KQRefSetControlValueFromC(ref, name, param.type, param.data, nullptr));
+}
+
+void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, MethAsyncRef** async)
+{
+    constexpr int32_t kRunMethod = 1003;
+    for (const KQCallParam& param : params)
+        SetControl(ref, param);
+    uint8_t flags[] = {waits, releases};
+    JQObjParamRec parameters[3];  // the first is for a result
+    for (int32_t i = 0; i < 2; i++) {
+        parameters[i + 1].type = GetBoolTD();
+        parameters[i + 1].data = &flags[i];
+    }
+    OrThrow(KQRefDoMethod(ref, nullptr, kRunMethod, std::size(parameters), parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, async,
+                          nullptr));
+}

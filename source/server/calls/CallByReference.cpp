@@ -1,0 +1,160 @@
+#include "server/calls/CallByReference.h"
+#include "core/DebugStream.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/calls/KQEntryPoint.h"
+#include "server/KQRef.h"
+#include "types/kinds/containers/TDFunction.h"
+#include "units/Gexon.h"
+#include <cstring>
+
+constexpr uint32_t kMaxTerminals = 32;
+
+static TDRFunction PaneOf(const DataSpace* callee) { return TDRFunction(callee->Header()->unit->GetCPTM()); }
+static uint32_t CountOf(const TDRFunction& pane) { return std::min(pane.NumTerminals(), kMaxTerminals); }
+
+// A list of bytes as programs have it: their number, then they. -1: it has none for the terminal.
+static int32_t PlaceAt(const UHandle places, uint32_t terminal)
+{
+    if (!places || terminal >= *reinterpret_cast<const uint32_t*>(*places))
+        return -1;
+    return reinterpret_cast<const uint8_t*>(*places)[sizeof(uint32_t) + terminal];
+}
+
+int32_t IsAdaptiveInplaceness(DataSpace* callee, UHandle places, uint32_t stomped, uint32_t inplace)
+{
+    const TDRFunction pane = PaneOf(callee);
+    for (uint32_t i = 0; i < CountOf(pane); i++) {
+        const bool isExpected = inplace >> i & 1;
+        if (pane.IsOutputTerminal(i)
+                ? pane.IsInplaceOutput(i) != isExpected || (isExpected && PlaceAt(places, i) != int32_t(pane.GetInplaceTerminal(i)))
+                : pane.IsStompedInput(i) != bool(stomped >> i & 1))
+            return 1;
+    }
+    return 0;
+}
+
+// -- Recursion
+
+static const DSHeader* CallerOf(const DSHeader* dataSpace)
+{
+    const QElement* const caller = dataSpace->entry.caller;
+    return caller && caller != &dataSpace->goElement ? caller->dataSpace : nullptr;
+}
+
+// A reentrant unit may call another instance of itself.
+static bool WouldRecurse(const DSHeader* caller, const DSHeader* callee)
+{
+    for (const DSHeader* each = caller; each; each = CallerOf(each)) {
+        if (!CallerOf(each))
+            return each->entry.caller && each == callee;
+        if (each->unit == callee->unit)
+            return each != caller || each == callee;
+    }
+    return false;
+}
+
+// -- The record
+
+namespace {
+
+class CallShape {
+public:
+    CallShape(const TDRFunction& pane, KQParamTable* working, KQParamTable* pristine, const KQParamTable* own)
+        : m_pane(pane), m_working(working->Params()), m_pristine(pristine->Params()), m_own(own)
+    {
+    }
+
+    void ShareBuffer(uint32_t output, uint32_t with) const
+    {
+        const bool isHandedOn = m_pane.IsInputTerminal(with) && !(m_pristine[output].size & kParamOut) && m_pristine[with].size & kParamInPlace;
+        if (isHandedOn && m_working[output].value)
+            m_working[with].value = m_working[output].value;
+        else
+            m_working[output].value = m_working[with].value;
+    }
+    // The unit only reads it, from its own place.
+    void LeaveInput(uint32_t input) const
+    {
+        if (IsShared(input))
+            return;
+        if (m_own && int32_t(input) < m_own->count)
+            m_working[input].value = const_cast<KQParamTable*>(m_own)->Params()[input].value;
+        m_working[input].size = kParamByValue;
+    }
+    bool MayLose(uint32_t input) const { return m_pristine[input].size & kParamInPlace && !m_pane.IsStompedInput(input); }
+
+private:
+    bool IsShared(uint32_t input) const
+    {
+        for (uint32_t i = 0; i < CountOf(m_pane); i++)
+            if (i != input && m_pane.IsInplaceOutput(i) && m_pane.GetInplaceTerminal(i) == input)
+                return true;
+        return false;
+    }
+
+    const TDRFunction& m_pane;
+    KQParam* const m_working;
+    KQParam* const m_pristine;
+    const KQParamTable* const m_own;
+};
+
+}  // namespace
+
+static void NotePlace(const TDRFunction& pane, uint32_t output, uint32_t with, const UHandle places, uint32_t* mask)
+{
+    if (!places || PlaceAt(places, output) == int32_t(with))
+        *mask &= ~(1u << output);
+    else if (pane.IsOutputTerminal(with))
+        *mask |= 1u << output;
+}
+
+static void CopyTable(KQParamTable* to, const KQParamTable* from, uint32_t terminals)
+{
+    std::memcpy(static_cast<void*>(to), from, sizeof(KQParamTable) + terminals * sizeof(KQParam));
+}
+
+// The word that other records use for something else.
+static CallStatus* StatusOf(const KQParamTable* pristine) { return reinterpret_cast<CallStatus*>(pristine->keepsHeldUnits); }
+
+MgErr CBRPrepareCall(uint32_t ref, DataSpace* callee, DSHeader* caller, KQParamTable* working, KQParamTable* pristine, UHandle places,
+                     uint32_t* inputMask, int32_t keepsWorking)
+{
+    constexpr MgErr kRecursionErr = 1042;
+    constexpr uint32_t kPrepared = 0x800000;
+    const TDRFunction pane = PaneOf(callee);
+    CallStatus* const status = StatusOf(pristine);
+    uint32_t unused = 0;
+    uint32_t* const mask = inputMask ? inputMask : &unused;
+    if (pristine->tag != kKQParamTableTag)
+        DBG_REPORT(kDWarn, "CBRPrepareCall: unrecognizable pristine Table");
+    if (WouldRecurse(caller, callee->Header())) {
+        if (ref)
+            (void)KQRefFinishNativeCall(ref);
+        return status->status = kRecursionErr;
+    }
+    status->ref = ref;
+    if (!keepsWorking)
+        CopyTable(working, pristine, pane.NumTerminals());
+    pristine->flags &= ~kPrepared;
+    const CallShape shape(pane, working, pristine, callee->Header()->paramTable);
+    for (uint32_t i = 0; i < CountOf(pane); i++) {
+        const uint32_t with = pane.GetInplaceTerminal(i);
+        if (pane.IsInplaceOutput(i) && with != i && with < pane.NumTerminals()) {
+            shape.ShareBuffer(i, with);
+            NotePlace(pane, i, with, places, mask);
+        } else if (pane.IsInputTerminal(i) && shape.MayLose(i)) {
+            shape.LeaveInput(i);
+        }
+    }
+    return status->status = kNoErr;
+}
+
+MgErr CBRHandleNonStomperCallingStomper(DataSpace* callee, KQParamTable* working, KQParamTable* pristine, uint32_t* inputMask)
+{
+    const TDRFunction pane = PaneOf(callee);
+    CopyTable(working, pristine, pane.NumTerminals());
+    for (uint32_t i = 0; inputMask && i < CountOf(pane); i++)
+        if (pane.IsInputTerminal(i) && pane.IsStompedInput(i))
+            *inputMask &= ~(1u << i);
+    return StatusOf(pristine)->status = kNoErr;
+}

@@ -1,0 +1,24 @@
+// Compiled code calls a unit that it knows only by the type of its connector pane. It expects that the unit changes certain
+// inputs, and that certain outputs lie in the buffers of inputs; the unit behind the reference may do otherwise. These settle
+// the difference before each call, in the record of the call.
+#pragma once
+#include "core/Types.h"
+#include "exec/dataspace/DSHeader.h"
+
+// Where the call is made: reference and status.
+struct CallStatus {
+    uint32_t ref;
+    uint32_t reserved;
+    MgErr status;
+};
+
+// What the code expects, with a bit for each terminal; of each output in place, the terminal whose buffer it shares. The list
+// may be null when there is none.
+int32_t IsAdaptiveInplaceness(DataSpace* callee, UHandle expectedPlaces, uint32_t expectedStomped, uint32_t expectedInplace);
+
+// Makes the record for the unit that is there; pristine is the one that was compiled. 1042: the unit runs further up in the
+// chain of callers; the call through the reference is over then.
+MgErr CBRPrepareCall(uint32_t ref, DataSpace* callee, DSHeader* caller, KQParamTable* working, KQParamTable* pristine, UHandle expectedPlaces,
+                     uint32_t* inputMask, int32_t keepsWorking);
+// For a caller who needs his inputs as they are.
+MgErr CBRHandleNonStomperCallingStomper(DataSpace* callee, KQParamTable* working, KQParamTable* pristine, uint32_t* inputMask);

@@ -1,0 +1,58 @@
+// Calls of units by the engine itself and by external code: by path, or through a reference. Parameters are found by the labels
+// of the unit's terminals, and converted to their types; what is not passed has the unit's own value.
+//
+// These codes come beside those of opening, reserving and converting. kArgErr: no such terminal, or an output without a place.
+// kCallStoppedErr: the unit was stopped before it had finished; there are no outputs.
+#pragma once
+#include "files/paths/PathRef.h"
+#include "server/KQCallParams.h"
+#include "server/proxy/ProxyCallerAsyncRef.h"
+
+class TDRFunction;
+
+constexpr MgErr kCallStoppedErr = 1039;
+
+struct CallKQArg {
+    ConstPStr name;
+    TDR type;
+    void* data;
+};
+KQCallParams MakeKQCallParams(int32_t inputs, int32_t outputs, const CallKQArg* args);
+
+// The terminal of a parameter. kArgErr: there is none of that name, or index, and direction.
+[[nodiscard]] MgErr MatchKQCallParam(const KQCallParam& param, const TDRFunction& pane, int32_t* terminal);
+
+struct CallOptions {
+    bool messages = true;  // false: the caller's own pause does not stop the unit
+    bool nested = true;    // on the main thread, the loops that the call runs count as nested ones
+};
+
+// -- On the caller's thread, until the unit has finished. A reserved reference stays so; others are reserved for the call.
+[[nodiscard]] MgErr CallReservedKQRefv(uint32_t ref, const KQCallParams& params, CallOptions options = {});
+[[nodiscard]] MgErr CallKQRef(uint32_t ref, const KQCallParams& params, CallOptions options = {});
+[[nodiscard]] MgErr CallInstrumentInApp(uint32_t appRef, ConstPath path, const KQCallParams& params, CallOptions options = {});
+
+// -- In the background, on the main thread. The callback reads the outputs from the record's pTab; CleanupAfterCallInstrumentAsyncCore
+// takes what CallInstrumentAsync gave.
+[[nodiscard]] MgErr CallInstrumentAsync(ConstPath path, ProxyCallerAsyncRef::Callback callback, void* userData, uint32_t* ref,
+                                        uint32_t* reservation, const KQCallParams& params);
+MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, uint32_t reservation);
+// Sets the unit's panel values by their names, and has it run by itself. Throws JQExcept.
+void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, MethAsyncRef** async);
+
+// The call record of a reserved reference's proxy caller, ready for a new call unless another one is in progress. asIs: as it
+// stands. Remote: of another engine's unit. Both outputs may be null. 1027: it isn't reserved.
+[[nodiscard]] MgErr KQRefGetKQParamTable(uint32_t ref, KQParamTable** table, DSHeader** header, bool asIs, bool remote = false);
+
+// The loops that a call runs on the main thread count as nested ones.
+class INestedCalls {
+public:
+    constexpr virtual ~INestedCalls() = default;
+    virtual void Enter() {}
+    virtual void Leave() {}
+};
+
+extern "C" {
+// For external code: after nIn inputs come nOut outputs, each a name (Pascal string), a flat type and a pointer to the data.
+MgErr CallInstrument(ConstPath path, int32_t option, int32_t nIn, int32_t nOut, ...);
+}

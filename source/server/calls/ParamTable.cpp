@@ -1,0 +1,46 @@
+#include "core/DebugStream.h"
+#include "exec/dataspace/DataSpace.h"
+#include "server/calls/CallKQ.h"
+#include "server/KQRef.h"
+
+constexpr MgErr kNotReservedErr = 1027;
+
+static MgErr Missing(const char* report)
+{
+    DBG_REPORT(kDWarn, report);
+    return kFailureErr;
+}
+
+// A call that has ended leaves the record as it was filled.
+static MgErr PrepareForCall(const KQRef& ref, bool remote)
+{
+    if (remote)
+        return ref.proxyCaller ? kNoErr : Missing("KQRefGetKQParamTable: pxCaller not set up for remote call");
+    if (!ref.proxyArgument || !ref.proxyCaller)
+        return Missing("KQRefGetKQParamTable: pxCaller not set up for local call");
+    auto* const async = static_cast<ProxyCallerAsyncRef*>(ref.proxyCaller->Header()->proxyCallerRef);
+    return async ? async->TransitionTo(ProxyCallerAsyncRef::kIdle, kNoErr, "") : Missing("Async Ref was NULL");
+}
+
+MgErr KQRefGetKQParamTable(uint32_t ref, KQParamTable** table, DSHeader** header, bool asIs, bool remote)
+{
+    const KQRef* const record = ResolveKQRef(ref);
+    if (!record)
+        return kBadKQRefErr;
+    if (record->app->IsThisApp() == remote)
+        return kArgErr;
+    if (record->reservation != kKQRefReserved)
+        return kNotReservedErr;
+    if (record->refFlags & kKQRefClonesHere)
+        return kArgErr;
+    if (!asIs)
+        if (const MgErr err = PrepareForCall(*record, remote))
+            return err;
+    if (!record->proxyCaller)
+        return kFailureErr;
+    if (header)
+        *header = record->proxyCaller->Header();
+    if (table)
+        *table = record->proxyCaller->Header()->paramTable;
+    return kNoErr;
+}

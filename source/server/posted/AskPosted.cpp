@@ -1,0 +1,188 @@
+// Properties and methods that programs ask for, on the main thread.
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/posted/ExecPostedProc.h"
+#include "exec/systems/QElement.h"
+#include "objects/JQObjClasses.h"
+#include "server/JQTargetRef.h"
+#include "server/KQRef.h"
+#include "server/objects/JQObjRef.h"
+#include "server/posted/PostedRefs.h"
+#include "server/ProjRef.h"
+#include "server/serialized/SerializedCalls.h"
+#include "server/ThisApp.h"
+#include "services/errors/ErrorClusters.h"
+#include "text/strings/StringUtils.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
+#include "units/Gexon.h"
+#include "units/NewUnits.h"
+
+constexpr uint32_t kOwnRef = ~0u;
+
+// -- Whom they ask
+
+MgErr GetKQRefForUnit(Gexon* unit, uint32_t* ref, PStr errorText)
+{
+    constexpr uint32_t kOwn = kKQRefThisKQ | kKQRefTrusted;
+    *ref = unit->m_thisKQRef;
+    return *ref ? kNoErr : KQRefGetByPtr(unit, ref, IsTemplate(unit) ? kOwn | kKQRefAnyTemplate : kOwn, errorText, unit);
+}
+
+enum class Asked { kUnit, kProject, kTarget, kApp, kObject };
+
+static Asked KindOf(int32_t classId)
+{
+    if (JQObjClassInherits(classId, kClassUnit))
+        return Asked::kUnit;
+    if (IsProjClassId(classId))
+        return Asked::kProject;
+    if (IsJQTargetRefClass(classId))
+        return Asked::kTarget;
+    return JQObjClassInherits(classId, kClassApplication) ? Asked::kApp : Asked::kObject;
+}
+
+static uint32_t AppRefOf(const KQRefPB& pb) { return pb.ref == kOwnRef ? pb.caller->GetContext()->GetImportedHandle() : pb.ref; }
+
+// A control of the caller's panel may be named by its number in place of a reference.
+template <class Ask> static MgErr AskObject(KQRefPB* pb, Ask ask)
+{
+    uint32_t ref = pb->ref;
+    if (ref == kOwnRef)
+        if (const MgErr err = JQObjUIDGetImplicitControlRef(pb->caller, pb->controlId, 0, -1, 0, &ref))
+            return err;
+    return ask(ref);
+}
+
+static MgErr ReadOrWrite(KQRefAttrPB* pb, PStr errorText, PropAsyncRefBase** async)
+{
+    const PropMethOptions options(PropMethOptions::kLocalCaller | (pb->goesOnAfterErrors ? uint32_t(PropMethOptions::kGoOnAfterErrors) : 0));
+    JQContext* const context = pb->caller->GetContext();
+    switch (KindOf(pb->classId)) {
+    case Asked::kUnit:
+        if (pb->ref == kOwnRef)
+            if (const MgErr err = GetKQRefForUnit(pb->caller, &pb->ref, errorText))
+                return err;
+        return KQRefAttrVector(pb->ref, context, pb->count, pb->properties, options, &pb->entryError, &pb->failingIndex, errorText, async,
+                               pb->clump ? pb->clump->dataSpace : nullptr);
+    case Asked::kProject: return kNotInThisSystemErr;
+    case Asked::kTarget: return JQTargetRefAttrVectorEntry(pb, options, errorText, async);
+    case Asked::kApp:
+        return JQAppRefAttrVector(AppRefOf(*pb), context, pb->count, pb->properties, options, &pb->entryError, &pb->failingIndex, errorText, async);
+    case Asked::kObject:
+        return AskObject(pb, [&](uint32_t ref) {
+            return JQObjRefAttrVector(ref, context, pb->classId, pb->count, pb->properties, options, &pb->entryError, &pb->failingIndex, errorText, async, pb);
+        });
+    }
+    return kNotSupportedErr;
+}
+
+static MgErr Call(KQRefMethPB* pb, PStr errorText, MethAsyncRef** async)
+{
+    const PropMethOptions options(PropMethOptions::kLocalCaller);
+    JQContext* const context = pb->caller->GetContext();
+    switch (KindOf(pb->classId)) {
+    case Asked::kUnit:
+        if (pb->ref == kOwnRef)
+            if (const MgErr err = GetKQRefForUnit(pb->caller, &pb->ref, errorText))
+                return err;
+        return KQRefDoMethod(pb->ref, context, pb->method, pb->count, pb->parameters, options, errorText, async, pb);
+    case Asked::kProject: return kNotInThisSystemErr;
+    case Asked::kTarget: return JQTargetRefDoMethodEntry(pb, options, errorText, async);
+    case Asked::kApp:
+        return JQAppRefDoMethod(AppRefOf(*pb), context, pb->method, pb->count, pb->parameters, options, errorText, async, nullptr);
+    case Asked::kObject:
+        return AskObject(pb, [&](uint32_t ref) {
+            const JQMethCallRec call{pb->kind, pb->method, pb->flagsHigh, pb->flagsLow, pb->count, pb->parameters};
+            return JQObjRefDoMethod(ref, context, pb->classId, call, options, errorText, async, pb);
+        });
+    }
+    return kNotSupportedErr;
+}
+
+// -- The answer
+
+// A text of its own kind stands alone; others come behind what the error's code says.
+static void HandBack(PostedRefPB* pb, const std::string& text)
+{
+    constexpr int32_t kAppend = 2;
+    if (text.empty())
+        return;
+    std::string whole = text;
+    if (!FindErrorStringTag(text))
+        whole = StdStringFromLStr(pb->errorText) + GetErrorStringTag(kAppend) + "\n" + text;
+    (void)LStrFromPtr(&pb->errorText, int32_t(whole.size()), whole.data());  // the code alone must do without memory
+}
+
+static void TakeAnswer(KQRefAttrPB* pb, const PropAsyncRefBase& ref)
+{
+    if (pb->reply != &ref)
+        DBG_REPORT(kDWarn, "JQObjAttrCallback : async ref mismatch");
+    pb->error = ref.err;
+    pb->entryError = ref.ierr;
+    pb->failingIndex = ref.erri;
+    if (ref.ierr)
+        HandBack(pb, ref.eStr);
+}
+
+static void TakeAnswer(KQRefMethPB* pb, const MethAsyncRef& ref)
+{
+    pb->error = ref.err;
+    if (ref.err)
+        HandBack(pb, ref.eStr);
+}
+
+template <class Block, class Ref> static void Answered(Ref* ref, void* context)
+{
+    auto* const record = static_cast<ExecPostedProcRec*>(context);
+    if (ExecPostedProcRec::StillValid(record)) {
+        auto* const pb = reinterpret_cast<Block*>(record->pb);
+        TakeAnswer(pb, *ref);
+        pb->reply = nullptr;
+        ExecPostedProcRec::Signal(record);
+    }
+    ExecPostedProcRec::Dispose(record);
+    CKQServerMethPropActive::Lower();
+}
+
+// 1: it answers later.
+template <class Block, class Ref> static int32_t WaitFor(Block* pb, Ref* async)
+{
+    CKQServerMethPropActive::Raise();
+    async->cbak = Answered<Block, Ref>;
+    async->uDat = pb->record;
+    pb->reply = async;
+    return 1;
+}
+
+int32_t JQObjAttrEventProc(void* block)
+{
+    auto* const pb = static_cast<KQRefAttrPB*>(block);
+    const CKQServerMethPropActive active;
+    uint8_t errorText[256] = {};
+    PropAsyncRefBase* async = nullptr;
+    pb->reply = nullptr;
+    pb->entryError = kNoErr;
+    pb->failingIndex = 0;
+    pb->error = CodeOf([&] { return ReadOrWrite(pb, errorText, &async); });
+    if (pb->error == kDoneLaterErr && async)
+        return WaitFor(pb, async);
+    if (pb->entryError)
+        HandBack(pb, StdStringFromPStr(errorText));
+    return 0;
+}
+
+int32_t JQObjMethEventProc(void* block)
+{
+    auto* const pb = static_cast<KQRefMethPB*>(block);
+    const CKQServerMethPropActive active;
+    uint8_t errorText[256] = {};
+    MethAsyncRef* async = nullptr;
+    pb->reply = nullptr;
+    pb->error = CodeOf([&] { return Call(pb, errorText, &async); });
+    if (pb->error == kDoneLaterErr && async)
+        return WaitFor(pb, async);
+    if (pb->error)
+        HandBack(pb, StdStringFromPStr(errorText));
+    return 0;
+}

@@ -1,0 +1,118 @@
+#include "server/proxy/ProxyCallerAsyncRef.h"
+#include "context/ContextApi.h"
+#include "core/DebugStream.h"
+#include "exec/calls/SynchGo.h"
+#include "exec/dataspace/DataSpace.h"
+#include "server/KQRef.h"
+#include "units/Gexon.h"
+#include <algorithm>
+
+static std::vector<KQParam> ParamsOf(KQParamTable* table)
+{
+    return table ? std::vector<KQParam>(table->Params(), table->Params() + table->count) : std::vector<KQParam>();
+}
+
+ProxyCallerAsyncRef::ProxyCallerAsyncRef(AppRefCore* app, uint32_t kqRef, DataSpace* dataSpace)
+    : AsyncRef(app), m_kqRef(kqRef), m_dataSpace(dataSpace), m_params(ParamsOf(Table()))
+{
+}
+
+KQParamTable* ProxyCallerAsyncRef::Table() const { return m_dataSpace->Header()->paramTable; }
+
+// -- Stages
+
+MgErr ProxyCallerAsyncRef::TransitionTo(CallStage stage, MgErr result, const std::string& errorText)
+{
+    if (stage == kNNRunning && m_stage != kIdle)
+        return kKQWrongStateErr;
+    err = result;
+    eStr = errorText;
+    switch (stage) {
+    case kNNRunning: return Start();
+    case kKQRefDoneSuccessful:
+    case kKQRefDoneErrorStop:
+    case kKQRefDoneReset: End(stage); break;
+    case kIdle: BecomeIdle(); break;
+    }
+    return kNoErr;
+}
+
+MgErr ProxyCallerAsyncRef::Start()
+{
+    constexpr int32_t kEnqueues = 1;
+    Gexon* const unit = m_dataSpace->Header()->unit;
+    unit->SetExecState((unit->m_execution.GetKQExecState() & 0xE) | kKQActive, false);
+    m_stage = kNNRunning;
+    AddAsyncRef(this);  // the end may come at once
+    GoDS(m_dataSpace, unit->m_priority, kEnqueues);
+    return kNoErr;
+}
+
+// While the callback runs, the data space is in use: a release of the reference waits for the main loop.
+void ProxyCallerAsyncRef::End(CallStage stage)
+{
+    (void)RemoveAsyncRef(apro, this);
+    pTab = Table();
+    m_stage = stage;
+    if (cbak) {
+        if (gMustPostThisKQRefRelease)
+            DBG_REPORT(kDWarnInternal, "ProxyCallerAsyncRef::TransitionTo : Not handling multiple KQRefs to postpone close");
+        const uint32_t outer = gMustPostThisKQRefRelease.exchange(m_kqRef);
+        cbak(this, uDat);
+        gMustPostThisKQRefRelease = outer;
+    }
+    BecomeIdle();
+    err = kNoErr;
+    eStr.clear();
+}
+
+void ProxyCallerAsyncRef::BecomeIdle()
+{
+    if (m_stage == kIdle)
+        return;
+    std::ranges::copy(m_params, Table()->Params());
+    m_stage = kIdle;
+}
+
+// -- The other operations
+
+void ProxyCallerAsyncRef::UserCancel()
+{
+    constexpr int32_t kAndWait = 1;
+    if (m_stage == kNNRunning)
+        ContextResetDataSpace(m_dataSpace, kAndWait);
+    else
+        DBG_REPORT(kDPrintf, "ProxyCallerAsyncRef: call to " << m_kqRef << " " << m_dataSpace->Header()->unit << " no longer in progress");
+}
+
+void ProxyCallerAsyncRef::Finish(MgErr, const std::string&, ConnInfo*) { DBG_REPORT(kDWarnInternal, "ProxyCallerAsyncRef::Finish: who called me??"); }
+
+void ProxyCallerAsyncRef::DBPrint(const char* prefix) const
+{
+    AsyncRef::DBPrint(prefix);
+    DBG_REPORT(kDPrintf, "... (ProxyCallerAsyncRef continued)\n\t\tcbak=" << reinterpret_cast<const void*>(cbak) << "; vRef=" << m_kqRef << "\n\t\tpTab="
+                                                                         << static_cast<const void*>(pTab) << "; stag=" << int32_t(m_stage));
+}
+
+// -- Starting by refnum
+
+MgErr KQRefStartProxyCall(uint32_t ref, ProxyCallerAsyncRef** out)
+{
+    constexpr MgErr kNotReservedErr = 1027;
+    *out = nullptr;
+    const KQRef* const record = ResolveKQRef(ref);
+    if (!record || record->kqroFlags & kKqroMarked)
+        return kBadKQRefErr;
+    if (!record->app->IsThisApp())
+        return kArgErr;
+    if (record->app->GetContext()->IsRemoteExecution())
+        return kNotInThisSystemErr;
+    if (record->reservation != kKQRefReserved)
+        return kNotReservedErr;
+    auto* const async = record->proxyCaller ? static_cast<ProxyCallerAsyncRef*>(record->proxyCaller->Header()->proxyCallerRef) : nullptr;
+    if (!async)
+        return kArgErr;
+    const MgErr err = async->TransitionTo(ProxyCallerAsyncRef::kNNRunning, kNoErr, "");
+    *out = err ? nullptr : async;
+    return err;
+}

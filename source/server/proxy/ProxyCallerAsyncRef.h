@@ -1,0 +1,46 @@
+// The call that a proxy caller's data space has in progress. Whoever waits for it on his own thread runs the data space there,
+// and finds the stage changed afterwards; others start it, and are called back on the main thread.
+#pragma once
+#include "exec/dataspace/DSHeader.h"
+#include "server/AsyncRef.h"
+#include <atomic>
+#include <vector>
+
+class ProxyCallerAsyncRef final : public AsyncRef {
+public:
+    enum CallStage : int32_t { kIdle, kNNRunning, kKQRefDoneSuccessful, kKQRefDoneErrorStop, kKQRefDoneReset };
+    using Callback = void (*)(ProxyCallerAsyncRef*, void* uDat);
+
+    ProxyCallerAsyncRef(AppRefCore* app, uint32_t kqRef, DataSpace* dataSpace);
+
+    // To running: kKQWrongStateErr while a call is in progress. To one of the ends: calls back, then it is idle.
+    MgErr TransitionTo(CallStage stage, MgErr err, const std::string& errorText);
+    void UserCancel() override;  // stops the call; its caller is told so
+    void Finish(MgErr err, const std::string& errorText, ConnInfo* reply) override;
+    const char* GetClassString() const override { return "ProxyCallerAsyncRef"; }
+    void DBPrint(const char* prefix) const override;
+
+    CallStage Stage() const { return m_stage; }
+    uint32_t Ref() const { return m_kqRef; }
+    bool InSyncGo() const { return m_inSyncGo; }
+    void SetInSyncGo(bool on) { m_inSyncGo = on; }
+    void RawSetStage(bool succeeded) { m_stage = succeeded ? kKQRefDoneSuccessful : kKQRefDoneReset; }
+
+    Callback cbak = nullptr;
+    KQParamTable* pTab = nullptr;  // for the callback: the outputs
+
+private:
+    KQParamTable* Table() const;
+    MgErr Start();
+    void End(CallStage stage);
+    void BecomeIdle();
+
+    const uint32_t m_kqRef;
+    DataSpace* const m_dataSpace;
+    std::vector<KQParam> m_params;  // as they are before each call
+    std::atomic<CallStage> m_stage = kIdle;
+    std::atomic<bool> m_inSyncGo = false;
+};
+
+// For calls that the remote-call protocol starts. kBadKQRefErr; 1027: it isn't reserved; kArgErr: it has no proxy caller.
+[[nodiscard]] MgErr KQRefStartProxyCall(uint32_t ref, ProxyCallerAsyncRef** out);

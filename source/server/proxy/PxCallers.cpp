@@ -1,0 +1,191 @@
+#include "server/proxy/PxCallers.h"
+#include "context/ContextApi.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/DataSpace.h"
+#include "linker/dataspace/DSToDSLinkRef.h"
+#include "linker/units/DSLinkObj.h"
+#include "linker/units/KQToKQLinkRef.h"
+#include "linker/units/ParallelDS.h"
+#include "server/KQRef.h"
+#include "server/proxy/ProxyCallerAsyncRef.h"
+#include "types/kinds/containers/TDBlock.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/containers/TDFunction.h"
+#include "units/KQDataSpace.h"
+#include "units/KQReservation.h"
+#include "units/NewUnits.h"
+#include <memory>
+
+constexpr KQFlags4 kProxyCallerMayGo{0x4000000};
+
+// -- The unit
+
+static LinkIdentity ProxyIdentity(const Gexon* callee)
+{
+    QualifiedName name = callee->m_identity.GetName();
+    OrThrow(name.InsertPart("ProxyCaller", kListEnd));
+    return LinkIdentity::LinkIdentityOrEmptyPath(name, callee->GetContext(), nullptr);
+}
+
+// The record of the call, then a value for each terminal.
+static std::unique_ptr<DSTM> ProxyTypeMap(const TDRFunction& pane)
+{
+    const uint32_t count = pane.NumTerminals();
+    auto map = std::make_unique<DSTM>();
+    TDWCluster values("values");
+    for (uint32_t i = 0; i < count; i++)
+        values << pane.GetEltTD(i);
+    const int32_t recordSize = int32_t(sizeof(KQParamTable) + count * sizeof(KQParam));
+    for (const TDR& type : {TDR(TDRAlignedBlock(sizeof(DSHeader), 4)), TDR(TDRAlignedBlock(recordSize, 4)), values.CheckIn()})
+        OrThrow(map->AddEntry(TypeMapEntry(type, 0)));
+    return map;
+}
+
+static void LinkToCallee(Gexon* unit, Gexon* callee)
+{
+    MgErr err = kNoErr;
+    (void)KQToKQLinkRef::Create(&err, callee->m_identity, static_cast<KQLinkObj*>(unit->m_linkObj), callee->GetCPTM(), kCallRef, false,
+                                gNullJQGuid);
+    OrThrow(err);
+    DSLinkObj* const object = FindOrCreateDSLinkObj(&err, unit->m_execution.dataBlock, unit->m_identity);
+    OrThrow(err);
+    (void)DSToDSLinkRef::Create(&err, callee->m_identity, object, offsetof(DSHeader, callerWord), false);
+    OrThrow(err);
+}
+
+static void Fill(Gexon* unit, Gexon* callee)
+{
+    constexpr int32_t kCacheLine = 64;
+    unit->m_persistFlags2 |= kKQSystem | KQPersistFlags2(0x8);
+    unit->SetCPTM(callee->GetCPTM());
+    MgErr err = kNoErr;
+    std::unique_ptr<DSTM> map = ProxyTypeMap(TDRFunction(unit->GetCPTM()));
+    unit->m_execution.dataBlock = DataSpaceCreate(&err, unit, kCacheLine, 0, map.get());
+    OrThrow(err);
+    unit->m_dstm = map.release();
+    InitDataSpace(unit->m_execution.dataBlock, 0);
+    CodeInitCodePtrsMsg(unit->m_execution.dataBlock);
+    LinkToCallee(unit, callee);
+    OrThrow(CodeSetExecSystemMsg(unit->m_execution.dataBlock));
+}
+
+static MgErr FindOrMakeProxy(Gexon* callee, Gexon** unit)
+{
+    const LinkIdentity identity = ProxyIdentity(callee);
+    *unit = FindKQByIdentity(identity);
+    if (*unit)
+        return (*unit)->Kind() == kPxCallerKQ ? kNoErr : kArgErr;
+    *unit = NewKQCore(kPxCallerKQ, identity);
+    if (!*unit)
+        return kMemErr;
+    const MgErr err = CodeOf([&] { Fill(*unit, callee); });
+    (*unit)->m_flags4 |= kProxyCallerMayGo;
+    if (err)
+        (*unit)->Purge(0, 1);
+    return err;
+}
+
+// -- Its data spaces
+
+static MgErr MakeClient(Gexon* callee, Gexon** unit, DataSpace** dataSpace)
+{
+    if (callee->m_instrState & (kKQNeedsTypeProp | kKQNeedsCompile)) {
+        DBG_REPORT(kDPrintf, "PxCallerNew: subKQ (" << callee << ") needs to be recompiled!!");
+        return kArgErr;
+    }
+    if (const MgErr err = FindOrMakeProxy(callee, unit))
+        return err;
+    *dataSpace = CreateParallelDS(*unit, nullptr, (*unit)->m_identity, 0, false);
+    if (*dataSpace)
+        return kNoErr;
+    if (!(*unit)->m_execution.dataBlock->Header()->nextClone)
+        (*unit)->Purge(0, 1);
+    return kMemErr;
+}
+
+// The last one takes the unit along.
+static void DisposeClient(Gexon* unit, DataSpace* dataSpace)
+{
+    if (dataSpace->Header()->proxyCallerRef)
+        DBG_REPORT(kDWarn, "DisposePxCallerClient: pxRef is non-NULL!!!");
+    DisposeParallelDS(dataSpace, nullptr);
+    if (!unit->m_execution.dataBlock->Header()->nextClone)
+        unit->Purge(0, 1);
+}
+
+static ProxyCallerAsyncRef* AsyncRefOf(const DataSpace* dataSpace)
+{
+    return static_cast<ProxyCallerAsyncRef*>(dataSpace->Header()->proxyCallerRef);
+}
+
+// -- References
+
+static void ReserveDS(DataSpace* dataSpace, bool reserve) { GetKQReservationInterface()->ReserveUnreserveDS(dataSpace, reserve); }
+
+MgErr AttachPxCaller(KQRef* ref)
+{
+    Gexon* unit = nullptr;
+    DataSpace* dataSpace = nullptr;
+    if (const MgErr err = CodeOf([&] { return MakeClient(ref->targetKQ, &unit, &dataSpace); }))
+        return err;
+    const MgErr err = CodeOf([&] { dataSpace->Header()->proxyCallerRef = new ProxyCallerAsyncRef(ref->app, ref->selfRef, dataSpace); });
+    if (err) {
+        DisposeClient(unit, dataSpace);
+        return err;
+    }
+    const ThMutexHolder holder(gKQRefMutex);
+    ref->proxyArgument = unit;
+    ref->proxyCaller = ref->targetDS = dataSpace;
+    return kNoErr;
+}
+
+void DetachPxCaller(KQRef* ref)
+{
+    DataSpace* const dataSpace = ref->proxyCaller;
+    Gexon* const unit = static_cast<Gexon*>(ref->proxyArgument);
+    if (!dataSpace)
+        return;
+    const std::unique_ptr<ProxyCallerAsyncRef> async(AsyncRefOf(dataSpace));
+    if (async && async->Stage() == ProxyCallerAsyncRef::kNNRunning)
+        async->UserCancel();
+    {
+        const ThMutexHolder holder(gKQRefMutex);
+        ref->proxyArgument = nullptr;
+        ref->proxyCaller = nullptr;
+        ref->targetDS = ref->targetKQ->m_execution.dataBlock;
+    }
+    ReserveDS(dataSpace, false);
+    dataSpace->Header()->proxyCallerRef = nullptr;
+    DisposeClient(unit, dataSpace);
+}
+
+// -- What execution tells
+
+static bool AnyCallRuns(const Gexon* unit)
+{
+    for (DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone)
+        if (const ProxyCallerAsyncRef* const async = AsyncRefOf(each); async && async->Stage() == ProxyCallerAsyncRef::kNNRunning)
+            return true;
+    return false;
+}
+
+void PxCallerDone(DataSpace* dataSpace, bool wasReset)
+{
+    Gexon* const unit = dataSpace->Header()->unit;
+    ProxyCallerAsyncRef* const async = AsyncRefOf(dataSpace);
+    if (async)
+        (void)async->TransitionTo(wasReset ? ProxyCallerAsyncRef::kKQRefDoneReset : ProxyCallerAsyncRef::kKQRefDoneSuccessful, kNoErr, "");
+    if (!AnyCallRuns(unit))
+        unit->SetExecState(kKQIdle, false);
+}
+
+void ResetPxCaller(DataSpace* dataSpace)
+{
+    const Gexon* const unit = dataSpace->Header()->unit;
+    if (dataSpace == unit->m_execution.dataBlock)
+        DBG_REPORT(kDWarnInternal, "ResetPxCaller: on top level data space??? " << unit);
+    else
+        ContextResetDataSpace(dataSpace, 0);
+}

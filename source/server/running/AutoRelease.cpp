@@ -1,0 +1,41 @@
+#include "server/running/AutoRelease.h"
+#include "core/DebugStream.h"
+#include "headless/interfaces/IJQMain.h"
+#include "linker/graph/LinkObj.h"
+#include "server/running/RunKQMethod.h"
+#include "units/Gexon.h"
+#include <algorithm>
+#include <vector>
+
+static std::vector<uint32_t> gWaiting;  // for their release. Main thread
+
+static void Release(uint32_t ref)
+{
+    DBG_REPORT(kDPrintf, "\nAuto releasing kqRef " << DbgFmtHex(ref));
+    std::erase(gWaiting, ref);
+    (void)KQRefRelease(ref);  // it may have ended since
+}
+
+static void AutoKQRefReleaseProc(void* argument, void*, void*, void*)
+{
+    const uint32_t ref = uint32_t(reinterpret_cast<uintptr_t>(argument));
+    if (std::ranges::count(gWaiting, ref))
+        Release(ref);
+}
+
+void PostAutoRelease(uint32_t ref)
+{
+    gWaiting.push_back(ref);
+    void* const argument = reinterpret_cast<void*>(uintptr_t(ref));
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = AutoKQRefReleaseProc, .args = {argument}, .unique = true}))
+        Release(ref);
+}
+
+void CallAllAutoKQRefReleaseProcs()
+{
+    for (const uint32_t ref : std::vector(gWaiting)) {
+        const Gexon* const unit = KQRefIsARefNum(ref) ? TargetKQ(ref) : nullptr;
+        if (unit && unit->m_linkObj && unit->m_linkObj->HasFlags(kObjBeingRemoved))
+            Release(ref);
+    }
+}

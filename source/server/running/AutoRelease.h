@@ -1,0 +1,5 @@
+#pragma once
+#include "core/Types.h"
+
+// Releases the reference on the main loop. On the main thread.
+void PostAutoRelease(uint32_t ref);

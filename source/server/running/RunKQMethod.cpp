@@ -1,0 +1,210 @@
+#include "server/running/RunKQMethod.h"
+#include "config/Settings.h"
+#include "context/ContextApi.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/cleanup/RefCleanup.h"
+#include "exec/dataspace/DataSpace.h"
+#include "files/resources/ResourceManager.h"
+#include "headless/interfaces/IJQMain.h"
+#include "server/AsyncRef.h"
+#include "server/opening/Opening.h"
+#include "server/running/AutoRelease.h"
+#include "units/Gexon.h"
+#include <memory>
+
+constexpr int32_t kRunMethod = 1003;
+
+// A clone, where the reference has one.
+static Gexon* UnitOf(const KQRef* ref) { return ref->targetDS ? ref->targetDS->Header()->unit : ref->targetKQ; }
+
+static void ClearStarted(uint32_t ref)
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    KQRef* record = nullptr;
+    if (!gKQRefJar.GetCookieInfo(ref, &record))
+        record->kqroFlags &= ~kKqroStartedByMethod;
+}
+
+// -- The run and its caller
+
+namespace {
+
+class ThisAppKQMethAsyncRef final : public MethAsyncRef {
+public:
+    ThisAppKQMethAsyncRef(KQRef* ref, Gexon* unit) : MethAsyncRef(ref->app, ref->classId, kRunMethod, 0, nullptr), m_ref(ref->selfRef), m_unit(unit) {}
+
+    void UserCancel() override;
+    const char* GetClassString() const override { return "ThisAppKQMethAsyncRef"; }
+
+    void TakeRelease(bool removesOther);
+    [[nodiscard]] MgErr WaitForEnd();
+    [[nodiscard]] MgErr WaitToRelease();
+
+private:
+    static void HasEnded(void* self) { static_cast<ThisAppKQMethAsyncRef*>(self)->End(kNoErr); }
+    static void WasReset(void* self) { static_cast<ThisAppKQMethAsyncRef*>(self)->End(kStoppedErr); }
+    static void ReleaseAtEnd(void* self);
+    void End(MgErr result);
+    void ForgetCleanups();
+
+    static constexpr MgErr kStoppedErr = 1039;
+    const uint32_t m_ref;
+    Gexon* const m_unit;  // its clean-ups run before it goes
+    bool m_disposeKQRef = false;
+};
+
+std::string StoppedText()
+{
+    constexpr int32_t kRefTexts = 33002, kWasReset = 14;
+    std::string text;
+    return RGetIndStringToStdString(gRsrcFiles[0], &text, kRefTexts, kWasReset) ? std::string() : text;
+}
+
+// The release belongs to this run, and no longer to the end of the program that opened the reference.
+void ThisAppKQMethAsyncRef::TakeRelease(bool removesOther)
+{
+    if (m_disposeKQRef)
+        return;
+    void* const argument = reinterpret_cast<void*>(uintptr_t(m_ref));
+    if (removesOther && !RTSetCleanupProc(CleanupOf(kReleaseKQRef), argument, kCleanupRemove))
+        DBG_REPORT(kDPrintf, "RemoveMainKQRefReleaseCleanupProc: Could not remove cleanup proc ?? kqRef = " << m_ref);
+    m_disposeKQRef = true;
+}
+
+void ThisAppKQMethAsyncRef::ForgetCleanups()
+{
+    (void)RTSetCleanupProcForKey(m_unit, HasEnded, this, kCleanupRemove);  // one of them is running
+    (void)RTSetCleanupProcForKey(m_unit, WasReset, this, kCleanupRemove);
+}
+
+MgErr ThisAppKQMethAsyncRef::WaitForEnd()
+{
+    if (!RTSetCleanupProcForKey(m_unit, HasEnded, this, kCleanupOnIdle) || !RTSetCleanupProcForKey(m_unit, WasReset, this, kCleanupOnReset)) {
+        ForgetCleanups();
+        return kMemErr;
+    }
+    AddAsyncRef(this);
+    return kDoneLaterErr;
+}
+
+MgErr ThisAppKQMethAsyncRef::WaitToRelease()
+{
+    return RTSetCleanupProcForKey(m_unit, ReleaseAtEnd, this, kCleanupOnIdle) ? kNoErr : kMemErr;
+}
+
+void ThisAppKQMethAsyncRef::ReleaseAtEnd(void* self)
+{
+    const std::unique_ptr<ThisAppKQMethAsyncRef> run(static_cast<ThisAppKQMethAsyncRef*>(self));
+    if (run->m_disposeKQRef && KQRefIsARefNum(run->m_ref))
+        PostAutoRelease(run->m_ref);
+}
+
+// Once: whoever cancelled it has taken it from the list, and deletes it.
+void ThisAppKQMethAsyncRef::End(MgErr result)
+{
+    ForgetCleanups();
+    ClearStarted(m_ref);
+    if (RemoveAsyncRef(apro, this))
+        return;
+    const std::unique_ptr<ThisAppKQMethAsyncRef> self(this);
+    Finish(result, result ? StoppedText() : std::string(), nullptr);
+    if (m_disposeKQRef && KQRefIsARefNum(m_ref))
+        PostAutoRelease(m_ref);
+}
+
+void ThisAppKQMethAsyncRef::UserCancel()
+{
+    cbak = nullptr;
+    ForgetCleanups();
+    (void)RemoveAsyncRef(apro, this);  // it may have ended just now
+    KQRef* const record = ResolveKQRef(m_ref);
+    if (!record)
+        return;
+    if (!(record->refFlags & kKQRefOwnChoiceOfDS))
+        if (DataSpace* const dataSpace = UnitOf(record)->m_execution.dataBlock)
+            ContextResetDataSpace(dataSpace, 0);
+    ClearStarted(m_ref);
+    if (std::exchange(m_disposeKQRef, false) && KQRefIsARefNum(m_ref))
+        (void)KQRefRelease(m_ref);
+}
+
+}  // namespace
+
+// -- Starting
+
+static void LogRun(const Gexon* unit)
+{
+    if (!GetSetting("numStatusItemsToLog"))
+        return;
+    uint8_t line[256], context[256];
+    ContextInterface::GetDbgName(unit->GetContext(), context);
+    PPrintf(line, "kKQMRunInstrument -- Running: %s (%p)", unit->m_identity.GetDelimitedName().c_str(), context);
+    Component<IJQMain>::Get().RecordStatusPStr(line);
+}
+
+static MgErr CheckRun(const KQRef* ref, const Gexon* unit)
+{
+    constexpr MgErr kBadUnitErr = 1003;
+    if ((unit->m_execution.execState & 15) == kKQBad)
+        return kBadUnitErr;
+    if (ref->kqroFlags & (kKqroAccessDenied | kKqroNeedsFriends))
+        return ref->kqroFlags & kKqroAccessDenied ? kAccessDeniedErr : kNeedsFriendsErr;
+    return kNoErr;
+}
+
+static MgErr Start(const KQRef* ref, Gexon* unit, bool flushAutoSaves)
+{
+    constexpr MgErr kStaticCallUsesItErr = 1198;
+    const MgErr err = ContextRunKQ(unit, 0, 0, flushAutoSaves);
+    return err == kKQWrongStateErr && ref->kqroFlags & kKqroStaysOnRelease ? kStaticCallUsesItErr : err;
+}
+
+static MgErr Run(KQRef* ref, Gexon* unit, const RunKQOptions& options, MethAsyncRef** async)
+{
+    if (const MgErr err = CheckRun(ref, unit))
+        return err;
+    LogRun(unit);
+    MarkKQRefMethodUse(ref, true);
+    auto run = std::make_unique<ThisAppKQMethAsyncRef>(ref, unit);
+    if (const MgErr err = Start(ref, unit, options.flushAutoSaves))
+        return err;
+    const bool hasEnded = unit->m_execution.GetKQExecState() == kKQIdle;
+    if (hasEnded && options.releases)
+        PostAutoRelease(ref->selfRef);
+    if (hasEnded || (!options.waits && !options.releases))
+        return kNoErr;
+    if (options.releases)
+        run->TakeRelease(!options.waits);
+    const MgErr err = options.waits ? run->WaitForEnd() : run->WaitToRelease();
+    if (err == kMemErr)
+        return err;
+    ref->kqroFlags |= options.waits ? kKqroStartedByMethod : kKqroAutoRelease;
+    if (options.waits)
+        *async = run.get();
+    (void)run.release();  // until the unit has ended
+    return err;
+}
+
+MgErr RunKQ(KQRef* ref, const RunKQOptions& options, PStr errorText, MethAsyncRef** async)
+{
+    constexpr int32_t kCannotBeUsed = 3;
+    Gexon* const unit = UnitOf(ref);
+    if (!unit)
+        return kBadKQRefErr;
+    const MgErr err = CodeOf([&] { return Run(ref, unit, options, async); });
+    if ((err == 1003 || err == kKQWrongStateErr) && errorText)
+        AddRefText(errorText, kCannotBeUsed, "<b>%z</b>", unit->m_identity.GetRawPath());
+    return err;
+}
+
+void MarkKQRefMethodUse(KQRef* ref, bool ownChoice)
+{
+    if (ref->kqroFlags & kKqroMethodUse || !ref->targetKQ)
+        return;
+    DataSpace* const dataSpace = KQRefEffectiveDS(ref, ownChoice);
+    ref->kqroFlags |= kKqroMethodUse;
+    ref->targetKQ->m_flags3 |= kKQRecordsDSNow;
+    if (dataSpace && dataSpace->Header()->unit)
+        dataSpace->Header()->unit->m_execution.SetDSFPHeapStatus(dataSpace->Header()->fpHeapStatus, ref->refFlags & kKQRefOwnChoiceOfDS);
+}

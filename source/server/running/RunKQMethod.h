@@ -1,0 +1,19 @@
+// Runs that clients start through a reference, and what becomes of the reference when they end. Main loop.
+#pragma once
+#include "server/KQRef.h"
+
+struct RunKQOptions {
+    bool waits = true;          // the answer comes at the end of the run
+    bool releases = false;      // the reference, then
+    bool flushAutoSaves = false;
+};
+
+// kDoneLaterErr: through *async; 1039 then: the run was stopped. kUnitRefusedErr: it runs already. 1003: it can't run. 1390, 1559:
+// its library doesn't let the caller.
+[[nodiscard]] MgErr RunKQ(KQRef* ref, const RunKQOptions& options, PStr errorText, MethAsyncRef** async);
+
+// Methods and properties that work on the unit's data: from now on it keeps what its panel would show.
+void MarkKQRefMethodUse(KQRef* ref, bool ownChoice);
+
+// References whose release waits for the main loop, although their unit is being removed, end now.
+void CallAllAutoKQRefReleaseProcs();

@@ -1,0 +1,161 @@
+#include "server/serialized/SerializedCalls.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "text/strings/StringUtils.h"
+#include <atomic>
+#include <deque>
+#include <memory>
+#include <mutex>
+
+// -- Those that wait
+
+static constinit std::atomic<int32_t> gActive = 0;
+
+void CKQServerMethPropActive::Raise() { gActive++; }
+void CKQServerMethPropActive::Lower()
+{
+    if (--gActive < 0)
+        DBG_REPORT(kDWarn, "negative m_cntKQServerMethPropActive");
+}
+bool CKQServerMethPropActive::IsKQServerMethPropActive() { return gActive > 0; }
+
+namespace {
+
+struct Waiting {
+    std::mutex lock;
+    int32_t inProgress = 0;
+    std::deque<std::unique_ptr<AsyncRef>> calls;
+};
+
+Waiting& TheWaiting()
+{
+    static Waiting waiting;
+    return waiting;
+}
+
+std::unique_ptr<AsyncRef> TakeNext()
+{
+    Waiting& waiting = TheWaiting();
+    const std::lock_guard lock(waiting.lock);
+    if (waiting.calls.empty())
+        return nullptr;
+    std::unique_ptr<AsyncRef> next = std::move(waiting.calls.front());
+    waiting.calls.pop_front();
+    return next;
+}
+
+void RunThoseThatWait()
+{
+    const CKQServerMethPropActive active;
+    while (const std::unique_ptr<AsyncRef> call = TakeNext())
+        call->Finish(kNoErr, "", nullptr);
+}
+
+// -- One of them
+
+// A call that fails has no outputs; a second time it can't wait.
+template <class Run> MgErr Replay(Run run, const char* className, std::string* errorText)
+{
+    uint8_t text[256] = {};
+    MgErr err = CodeOf([&] { return run(text); });
+    *errorText = StdStringFromPStr(text);
+    if (err == kDoneLaterErr) {
+        DBG_REPORT(kDWarn, className << "::Finish : Unable to handle ncInProgress here");
+        err = kFailureErr;
+    }
+    if (err)
+        errorText->insert(0, "\n\n");
+    return err;
+}
+
+class SerializeMethAsyncRef final : public MethAsyncRef {
+public:
+    SerializeMethAsyncRef(AppRefCore* app, int32_t classId, int32_t method, int32_t count, JQObjParamRec* parameters, ReplayedMethod call)
+        : MethAsyncRef(app, classId, method, count, parameters), m_call(std::move(call))
+    {
+    }
+    const char* GetClassString() const override { return "SerializeMethAsyncRef"; }
+    void Finish(MgErr given, const std::string& errorText, ConnInfo*) override
+    {
+        std::string text = errorText;
+        MethAsyncRef* later = nullptr;
+        const MgErr result = given ? given : Replay([&](PStr message) { return m_call(message, &later); }, GetClassString(), &text);
+        if (result)
+            ResetVectToDefault(pVec, 0, nPar);
+        MethAsyncRef::Finish(result, text, nullptr);
+    }
+
+private:
+    const ReplayedMethod m_call;
+};
+
+class SerializePropAsyncRef final : public PropAsyncRefBase {
+public:
+    SerializePropAsyncRef(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* vector, ReplayedVector call)
+        : PropAsyncRefBase(app, classId, count, vector), m_call(std::move(call))
+    {
+    }
+    const char* GetClassString() const override { return "SerializePropAsyncRef"; }
+    void Finish(MgErr given, const std::string& errorText, ConnInfo*) override
+    {
+        std::string text = errorText;
+        PropAsyncRefBase* later = nullptr;
+        const auto call = [&](PStr message) { return m_call(&ierr, &erri, message, &later); };
+        const MgErr result = given ? given : Replay(call, GetClassString(), &text);
+        if (result)
+            ResetVectToDefault(pVec, int32_t(erri), int32_t(nEnt));
+        PropAsyncRefBase::Finish(result, text, nullptr);
+    }
+
+private:
+    const ReplayedVector m_call;
+};
+
+template <class Ref, class Out> MgErr Keep(std::unique_ptr<Ref> ref, Out** async)
+{
+    Waiting& waiting = TheWaiting();
+    const std::lock_guard lock(waiting.lock);
+    Ref* const kept = ref.get();
+    waiting.calls.push_back(std::move(ref));
+    *async = kept;
+    return kDoneLaterErr;
+}
+
+}  // namespace
+
+MgErr SerializeMethod(AppRefCore* app, int32_t classId, int32_t method, int32_t count, JQObjParamRec* parameters, ReplayedMethod call,
+                      MethAsyncRef** async)
+{
+    *async = nullptr;
+    return CodeOf([&] { return Keep(std::make_unique<SerializeMethAsyncRef>(app, classId, method, count, parameters, std::move(call)), async); });
+}
+
+MgErr SerializeVector(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* vector, ReplayedVector call, PropAsyncRefBase** async)
+{
+    *async = nullptr;
+    return CodeOf([&] { return Keep(std::make_unique<SerializePropAsyncRef>(app, classId, count, vector, std::move(call)), async); });
+}
+
+// -- Those that run
+
+SerializeKQServerCall::SerializeKQServerCall(bool isMarked) : m_isMarked(isMarked)
+{
+    if (!m_isMarked)
+        return;
+    Waiting& waiting = TheWaiting();
+    const std::lock_guard lock(waiting.lock);
+    m_mustWait = waiting.inProgress++ > 0;
+}
+
+SerializeKQServerCall::~SerializeKQServerCall()
+{
+    if (!m_isMarked)
+        return;
+    Waiting& waiting = TheWaiting();
+    {
+        const std::lock_guard lock(waiting.lock);
+        if (--waiting.inProgress > 0 || waiting.calls.empty())
+            return;
+    }
+    RunThoseThatWait();
+}
