@@ -1,5 +1,6 @@
 // What one class of a family does to the others: good and bad, and a class that gets another parent.
 #include "classes/ClassTesting.h"
+#include "linker/rename/RenameUnit.h"
 
 namespace {
 
@@ -80,6 +81,40 @@ TEST_F(ClassFamilyTest, TakesAnotherParent)
     }
     EXPECT_EQ(static_cast<const int32_t*>(value.GetData())[1], 2);
     (void)value.Deflate(true);
+}
+
+// Types find the class by both names, until another class takes the old one.
+TEST_F(ClassFamilyTest, LeavesItsOldName)
+{
+    Write("A.jqclass", "", 1);
+    UDClassLibrary* const renamed = Load("A.jqclass");
+    ASSERT_TRUE(renamed);
+    const LibraryHold keepsIt(renamed);
+    const auto find = [&](const char* name) {
+        OMUDClass* cls = nullptr;
+        EXPECT_EQ(AddOrGetClass(QualifiedName(name), m_context, &cls, kFindOrMakePlaceholder), kNoErr);
+        cls->Release();  // somebody else keeps it
+        return cls;
+    };
+    OMUDClass* const placeholder = find("New.jqclass");
+    EXPECT_TRUE(placeholder->IsPlaceholder());
+    placeholder->AddRef();
+    ASSERT_EQ(renamed->UpdateName(Ident("New.jqclass", "/c/New.jqclass"), LinkObj::kRefsFollowFlagged), kNoErr);
+    ChangeKQName(renamed->GetPrivDataCtlUnit(), Ident("New.jqclass:A.ctl"), 0, 0);  // in files, units refer to their library, and follow
+    EXPECT_EQ(placeholder->GetReplacement(), renamed->GetClass()) << "data that waited for that name have their class";
+    placeholder->Release();
+    EXPECT_EQ(find("New.jqclass"), renamed->GetClass());
+    EXPECT_EQ(find("A.jqclass"), renamed->GetClass());
+    EXPECT_EQ(OMUDClassMgr::MMgr->DAZuExists(renamed->GetClass()->GetId(), m_context), renamed->GetClass());
+    Write("A.jqclass", "", 2);
+    const UDClassLibrary* const other = Load("A.jqclass");
+    ASSERT_TRUE(other);
+    EXPECT_NE(other, renamed);
+    EXPECT_NE(other->GetClass(), renamed->GetClass());
+    EXPECT_EQ(Defaults(renamed->GetClass()), std::vector<int32_t>{1});
+    EXPECT_EQ(Defaults(other->GetClass()), std::vector<int32_t>{2});
+    EXPECT_EQ(find("New.jqclass"), renamed->GetClass());
+    EXPECT_EQ(find("A.jqclass"), other->GetClass());
 }
 
 }  // namespace
