@@ -172,16 +172,21 @@ TargetExecBehavior* RTLocalTarget::IExecSubSystem(JQContext*, int32_t, JQContext
 
 // -- Commands of the local target
 
-static MgErr SetCPUMonitoring(JqVariant* in, JqVariant**)
+void SetRTTargetCPULoadMonitoringEnabledState(bool wanted)
 {
     static std::atomic<bool> on = false;
+    if (on.exchange(wanted) != wanted)
+        wanted ? CPULoadMonitorInit() : CPULoadMonitorUnInit();
+}
+
+static MgErr SetCPUMonitoring(JqVariant* in, JqVariant**)
+{
     int32_t wanted = 0;
     if (!in)
         return kArgErr;
     if (MgErr err = in->GetBool(&wanted))
         return err;
-    if (on.exchange(wanted) != bool(wanted))
-        wanted ? CPULoadMonitorInit() : CPULoadMonitorUnInit();
+    SetRTTargetCPULoadMonitoringEnabledState(wanted);
     return kNoErr;
 }
 

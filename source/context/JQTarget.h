@@ -127,6 +127,8 @@ private:
     std::atomic<int32_t> m_references = 0;
 };
 
+void SetRTTargetCPULoadMonitoringEnabledState(bool on);  // measures what the processor is used for
+
 // This machine. Its commands: SetCPUMonitoring, GetCPUUsage, GetMemInfo.
 class RTLocalTarget : public JQTarget {
 public:

@@ -4,6 +4,7 @@
 #include "core/times/SplitTimer.h"
 #include "exec/profiling/KQProfile.h"
 #include "host/Channels.h"
+#include "host/ObjectReferences.h"
 #include "host/StatechartDebug.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
@@ -44,8 +45,10 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     DisconnectAllStatechartDebugSessions();
     CloseAllConnChannels(m_connection.get());
     m_connection->End();
-    ResumeAllWaitingElements(*m_connection);
-    ForgetConnection();
+    EJQObjRefMapping().UnresolveAll();
+    const auto connection = m_connection;
+    ForgetConnection();  // from here on nobody waits for it any more
+    ResumeAllWaitingElements(*connection);
     gKQProfile.mode = 0;
     if (JQContext::IsValidContext(m_context))
         ReleaseDownloadedObjects(m_context);

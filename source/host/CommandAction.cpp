@@ -1,9 +1,11 @@
+#include "host/Channels.h"
 #include "host/RTEmbConnection.h"
-#include "host/RTProtocol.h"
 
 int32_t RTEmbConnection::CommandAction(MgErr)
 {
     NoteProtocolActivity();
+    if (Header().opCode == kOpPingReplyToEjq)
+        ReceivedAck(this);
     if (Header().opCode != kOpPing)
         return 1;
     MsgInfo answer;

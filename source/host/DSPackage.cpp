@@ -11,6 +11,7 @@
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/PanelData.h"
 #include "exec/panel/RTTransfer.h"
+#include "host/Channels.h"
 #include "units/Gexon.h"
 #include <algorithm>
 #include <cstring>
@@ -177,4 +178,18 @@ MgErr UnpackDSData(DataSpace* dataSpace, std::span<const uint8_t> package, bool 
     if (err && err != kFailureErr)
         DBG_REPORT(kDAbort, "Bad packet");
     return err ? MgErr(kFailureErr) : MgErr(kNoErr);
+}
+
+void FinishUserUpdateDCODisplay(DataSpace* dataSpace, const PanelUpdate& update, std::span<const uint8_t> payload)
+{
+    constexpr uint64_t kRecord = 12;
+    const OperateValue value = IsLiveDataSpace(dataSpace) ? OperateValueOf(dataSpace->Header(), update.element) : OperateValue();
+    const uint64_t start = kRecord * update.recordCount;
+    if (!value || start + update.length > payload.size())
+        return;
+    if (CodeOf([&] { return ReadValue(dataSpace->Header(), update.element, value, payload.subspan(start, update.length), true); }))
+        return;
+    if (update.recordCount)
+        DBG_REPORT(kDPrintf, "FinishUserUpdateDCODisplay: unused DCO extra data?");
+    DCOOperateValueChanged(dataSpace->Header(), update.element, true);
 }

@@ -18,5 +18,14 @@
 // kFailureErr, reported: the package doesn't fit the data space, or breaks off. Elements before the wrong one have changed.
 [[nodiscard]] MgErr UnpackDSData(DataSpace* dataSpace, std::span<const uint8_t> package, bool direct);
 
+// A value that a remote panel has set. Behind so many records of 12 bytes, which nobody needs here, come the value's bytes. What
+// is no such value, element or data space changes nothing.
+struct PanelUpdate {
+    int32_t element;
+    uint32_t length;
+    uint32_t recordCount;
+};
+void FinishUserUpdateDCODisplay(DataSpace* dataSpace, const PanelUpdate& update, std::span<const uint8_t> payload);
+
 // The charts of a panel element. None, reported: it has none.
 std::span<ChartEntry> FindDCOExtraData(DSHeader* header, int32_t element);

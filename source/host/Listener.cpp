@@ -44,7 +44,7 @@ MgErr RTProtocol::InitFPProtoServer()
     }
     SvcLocUtil_RegisterService(ServiceName(m_context), m_port, SvcLocUtil_GetServiceLocatorTimeout(), {Ignore, nullptr});
     const MgErr err = WaitForHostConnection();
-    DBG_REPORT(kDPrintf, "JQ RT: FP Protocol Server " << (err ? "failed to start" : "started") << " on Internet on port = " << port);
+    DBG_REPORT(kDPrintf, "JQ RT: FP Protocol Server " << (err ? "failed to start" : "started") << " on Internet on port = " << m_port);
     if (err)
         CloseListener();
     return kNoErr;

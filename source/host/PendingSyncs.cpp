@@ -20,6 +20,15 @@ bool IsLiveDataSpace(const DataSpace* dataSpace)
     return false;
 }
 
+bool ParkElement(RTProtocol* protocol, const RTPendingSync& waiting)
+{
+    const ThMutexHolder holder(gRTRights);
+    const auto connection = HeldConnection(protocol);
+    if (connection)
+        connection->pendingSyncs.push_back(waiting);
+    return connection != nullptr;
+}
+
 static bool Take(RTConnection& connection, const RTPendingSync& waiting)
 {
     const ThMutexHolder holder(gRTRights);

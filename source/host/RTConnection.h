@@ -148,6 +148,8 @@ bool RTConnectionIsListed(const RTConnection* connection);
 // The number of the next message to the host. Without connection, the protocol's own; 0 without a host.
 uint32_t NextRTSequence(RTProtocol* protocol, RTConnection* connection = nullptr);
 
+// The element stays out of its run queue until the host resumes it, or goes. False: there is no host. std::bad_alloc
+bool ParkElement(RTProtocol* protocol, const RTPendingSync& waiting);
 // Takes the element off the list and puts it back on its run queue. False: it doesn't wait. ResumeAll: those of the connection.
 bool ResumeWaitingElement(RTConnection& connection, const RTPendingSync& waiting);
 void ResumeAllWaitingElements(RTConnection& connection);

@@ -1,6 +1,9 @@
 #include "host/RTRChannel.h"
+#include "config/ConfigManager.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "host/RTProtocol.h"
+#include "text/streams/BinDataReader.h"
 
 using namespace fq::jq::remoteobject;
 
@@ -30,4 +33,81 @@ MgErr RTRChannel::SendCommit(const RTransaction& transaction)
 MgErr RTRChannel::SendCommit(uint32_t serverRef, const AsyncMethod& method)
 {
     return m_protocol->HasHost() ? Queue(m_protocol, kOpRAsyncMethod, nullptr, method.Clone(), serverRef) : kNoErr;
+}
+
+// -- From the host
+
+namespace {
+
+// The data of the message, and whom they are for.
+class Received {
+public:
+    explicit Received(const RTConnection& connection)
+        : m_input(connection.Tail().data(), uint32_t(connection.Tail().size())), m_domain(reinterpret_cast<uint32_t>(connection.Context())),
+          m_channel(*connection.Protocol()->RemoteChannel())
+    {
+    }
+
+    BinDataReader& Reader() { return m_reader; }
+
+    MgErr TakeTransaction()
+    {
+        static const bool hasOneChannel = [] {
+            int32_t on = 0;
+            (void)CfgGetDefault(kCfgBool, "RemoteObjHasOneRemoteChannel", &on);
+            return on;
+        }();
+        CallReturned result;
+        return hasOneChannel ? RTransaction::ExecuteFlattened(m_domain, m_reader, nullptr, &result)
+                             : m_channel.ReceiveCommit(m_domain, m_reader, m_channel.GetSelfRef());
+    }
+
+    MgErr TakeMethod()
+    {
+        const uint32_t target = m_reader.ReadU32();
+        CountedPtr<RMethod> method;
+        if (MgErr err = RMethodDeSerializers::QueryUnFlatten(m_reader, &method))
+            return err;
+        const auto* const async = dynamic_cast<const AsyncMethod*>(method.Get());
+        if (RemoteObj* const object = async ? RemoteObj::Find(target, m_domain) : nullptr)
+            object->Commit(*async, m_channel.GetSelfRef());
+        return async ? MgErr(kNoErr) : kArgErr;
+    }
+
+private:
+    MemInputBuf m_input;
+    BinDataReader m_reader{&m_input, GetNonSwappingEndianizer()};
+    const uint32_t m_domain;
+    RChannel& m_channel;
+};
+
+}  // namespace
+
+template <class Take> static void Receive(const RTConnection& connection, Take take)
+{
+    if (const MgErr err = CodeOf([&] {
+            Received received(connection);
+            return take(received);
+        }))
+        DBG_REPORT(kDWarnInternal, "A change from the host could not be carried out: " << err);
+}
+
+void ReceiveTransaction(RTConnection& connection)
+{
+    Receive(connection, [](Received& received) { return received.TakeTransaction(); });
+}
+
+void ReceiveTxList(RTConnection& connection)
+{
+    Receive(connection, [](Received& received) {
+        MgErr err = kNoErr;
+        for (uint32_t left = received.Reader().ReadU32(); left && !err; left--)
+            err = received.TakeTransaction();
+        return err;
+    });
+}
+
+void ReceiveAsyncMethod(RTConnection& connection)
+{
+    Receive(connection, [](Received& received) { return received.TakeMethod(); });
 }

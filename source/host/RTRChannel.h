@@ -2,6 +2,7 @@
 #pragma once
 #include "objects/remote/RemoteObj.h"
 
+class RTConnection;
 class RTProtocol;
 
 class RTRChannel final : public fq::jq::remoteobject::RChannel {
@@ -13,3 +14,9 @@ public:
 private:
     RTProtocol* const m_protocol;
 };
+
+// Carry out what a message of the host's brought: one transaction, several, or a method by itself. What can't be read, or is for
+// an object that has gone, is reported and left out.
+void ReceiveTransaction(RTConnection& connection);
+void ReceiveTxList(RTConnection& connection);
+void ReceiveAsyncMethod(RTConnection& connection);

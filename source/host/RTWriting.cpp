@@ -4,6 +4,8 @@
 #include "core/memory/MemoryManager.h"
 #include "core/threads/ThEvent.h"
 #include "exec/interfaces/IJQManager.h"
+#include "host/Endianize.h"
+#include "host/PrintMessage.h"
 #include "host/RTConnWriteQueElm.h"
 #include "host/RTProtocol.h"
 #include "net/NConn.h"
@@ -64,8 +66,14 @@ MgErr RTConnection::WriteQueued()
 uint32_t RTConnection::BuildCurrent()
 {
     uint32_t size = 0;
-    const MgErr err = BuildPacket(&static_cast<RTConnWriteQueElm&>(*m_current).Message(), m_sendHandle, &size);
-    return err ? 0 : std::min(size, DSGetHandleSize(m_sendHandle));
+    if (BuildPacket(&static_cast<RTConnWriteQueElm&>(*m_current).Message(), m_sendHandle, &size))
+        return 0;
+    const std::span packet(*m_sendHandle, std::min(size, DSGetHandleSize(m_sendHandle)));
+    if (size)
+        PrintMessage(false, this, packet);
+    if (m_hostIsLittleEndian)
+        EndianizePacket(packet);
+    return uint32_t(packet.size());
 }
 
 // It goes by the send handle like every message, so that the first one waits for its end.

@@ -62,7 +62,8 @@ public:
     const PathRef& HelpPath() const { return m_facts.helpPath; }
     const std::string& HelpTag() const { return m_facts.helpTag; }
     bool IsLocked() const { return m_facts.locked; }
-    bool HasDefaultPassword() const { return m_facts.password == kDefaultPassword; }
+    const MD5Digest& Password() const { return m_facts.password; }
+    bool HasDefaultPassword() const { return Password() == kDefaultPassword; }
     MD5Digest& FileDigest() { return m_fileDigest; }
     LibraryItem* FindKQItem(const LinkIdentity& unit);      // null: it is no member
     LibraryItem* FindSubLibItem(const LinkIdentity& library);

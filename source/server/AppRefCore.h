@@ -108,6 +108,7 @@ extern CookieJar<AppRefCore*> gAppRefJar;
 AppRefCore* ResolveJQAppRef(uint32_t appRef);  // null for 0, and for what is none, which is reported
 JQContext* GetContextFromAppRef(uint32_t appRef);
 bool JQAppRefIsARefNum(uint32_t appRef);
+bool CompareJQAppRefs(uint32_t a, uint32_t b);  // whether they lead to the same application
 uint32_t NewAppRefByContextName(const AppRefCore* app, ConstPStr name);  // 0: no such context, or it hands out none
 MgErr JQAppRefRelease(uint32_t appRef);        // kArgErr: it is none
 void JQAppRefReleaseProc(void* appRef, void*, void*, void*);

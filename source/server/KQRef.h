@@ -90,11 +90,13 @@ bool DeleteKQRefObj(KQRef* ref);
 std::vector<uint32_t> RefsOfKQ(const Gexon* unit);  // as they are now
 KQRef* ResolveKQRef(uint32_t ref);
 bool KQRefIsARefNum(uint32_t ref);
+bool CompareKQRefs(uint32_t a, uint32_t b);         // whether they lead to the same unit
 bool KQRefIsAuthenticated(uint32_t ref);
 bool IsLocalKQRef(uint32_t ref);
 uint32_t KQRefGetRefReservation(uint32_t ref);
 MgErr KQRefSetRefReservation(uint32_t ref, KQRefReservation state);  // kNoErr, too, where ref is none
-[[gnu::weak]] MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state);  // to come, as is GetKQRefCommon
+// Of a reference that calls use: kNotReservedErr. Main thread.
+MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state);
 Gexon* TargetKQ(uint32_t ref);
 DataSpace* TargetDS(uint32_t ref);
 DataSpace* PxCallerDS(uint32_t ref);
@@ -103,9 +105,15 @@ bool KQRef_CheckAndClearKQRefPromptAtCloseMask(KQRef* ref);
 DataSpace* KQRefEffectiveDS(const KQRef* ref, bool ownChoice);
 DSHeader* GetDSFromKQRef(uint32_t ref);             // the effective one; null: none
 
-// -- Opening a unit that is in memory
-[[nodiscard, gnu::weak]] MgErr GetKQRefCommon(Gexon* unit, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller, KQRef** ref,
-                                              PStr errorText);
+// -- Opening, on the main thread. The type is that of the connector pane, or of the references; null: any. The texts are
+// Pascal strings, and may be null. 1025: no application has that refnum; kDoneLaterErr: the answer comes through *async.
+[[nodiscard]] MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
+                                   uint32_t* ref, PStr errorText, GetKQAsyncRef** async);
+[[nodiscard]] MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password,
+                                   Gexon* caller, uint32_t* ref, PStr errorText, GetKQAsyncRef** async);  // of a unit that is in memory
+// Of that unit. After an error it closes, unless somebody else needs it.
+[[nodiscard]] MgErr GetKQRefCommon(Gexon* unit, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller, KQRef** ref,
+                                   PStr errorText);
 [[nodiscard]] MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, uint32_t options, PStr errorText, Gexon* caller);
 
 // -- Methods and properties. kBadKQRefErr also for a reference that will be released.
@@ -117,7 +125,6 @@ MgErr KQRefAbort(uint32_t ref);
 MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, PStr errorText);
 inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
 
-constexpr int32_t kDestroyKQRefEvent = 21;          // for the main loop, with the refnum
 
 // -- Calls of compiled code, any thread. Between the two the reference lives, whoever releases it.
 // kBadKQRefErr, 1043: it runs elsewhere, 1027: it isn't reserved.
@@ -139,6 +146,7 @@ int32_t DisposeKQRefList(Gexon* unit);              // all of a unit that goes
 bool KQHasReferences(const Gexon* unit, int32_t* count);  // count may be null
 bool KQHasRefsInXReservation(const Gexon* unit, KQRefReservation state);
 KQRef* DSHasKQRef(DataSpace* dataSpace);            // that runs it. Null: none
+// For a data space that goes. References that ran it run the unit's own from then on, or none, when that is the one.
 int32_t UpdateKQRefsTargetDS(Gexon* unit, DataSpace* old);
 void ForgetDSInKQRefList(DataSpace* dataSpace);
 inline bool IsKqroReentrantTargetRunning(const KQRef* ref) { return ref && ref->kqroFlags & kKqroRunning; }

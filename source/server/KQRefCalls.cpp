@@ -1,6 +1,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "headless/interfaces/IJQMain.h"
+#include "server/AppServerExec.h"
 #include "server/CallFrame.h"
 #include "server/KQRef.h"
 #include "types/core/variants/JqVariant.h"

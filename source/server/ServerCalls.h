@@ -57,8 +57,8 @@ struct JQMethCallRec {
     JQObjParamRec* parameters;
 };
 
-// What compiled code posts to read or write properties, or to call a method. Its begin is ExecPostedProcPB's.
-struct KQRefPB {
+// What compiled code posts begins so, as ExecPostedProcPB does.
+struct PostedRefPB {
     uint32_t occurrence = 0;
     uint32_t resumption = 0;
     QElement* clump = nullptr;
@@ -67,6 +67,10 @@ struct KQRefPB {
     uint32_t reserved = 0;
     MgErr error = kNoErr;
     LStrHandle errorText = nullptr;
+};
+
+// To read or write properties, or to call a method.
+struct KQRefPB : PostedRefPB {
     int32_t classId = 0;
     uint32_t ref = 0;                 // ~0: the caller's unit itself, or the panel object named by controlId
     Gexon* caller = nullptr;
@@ -89,4 +93,4 @@ struct KQRefMethPB : KQRefPB {
     uint32_t flagsHigh = 0;
     uint32_t flagsLow = 0;
 };
-static_assert(sizeof(KQRefPB) == 0x30 && sizeof(KQRefAttrPB) == 0x44 && sizeof(KQRefMethPB) == 0x48);
+static_assert(sizeof(PostedRefPB) == 0x20 && sizeof(KQRefPB) == 0x30 && sizeof(KQRefAttrPB) == 0x44 && sizeof(KQRefMethPB) == 0x48);

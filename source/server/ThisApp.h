@@ -12,25 +12,25 @@ public:
 
     // The operations marked so have no body yet, and nobody calls them. Who writes the body takes the mark away.
 #define COMES [[gnu::weak]]
-    COMES MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
+    MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
                              KQRef** ref, PStr errorText, GetKQAsyncRef** async) override;
-    COMES MgErr GetRefByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller, KQRef** ref,
+    MgErr GetRefByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller, KQRef** ref,
                              PStr errorText, GetKQAsyncRef** async) override;
     void CheckKQRefObj(KQRef*) override {}
 
-    COMES MgErr KQAttrVector(KQRef* ref, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
+    MgErr KQAttrVector(KQRef* ref, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
                              int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData) override;
-    COMES MgErr AppAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
+    MgErr AppAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
                               int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async) override;
-    COMES MgErr KQDoMethod(KQRef* ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
+    MgErr KQDoMethod(KQRef* ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
                            const PropMethOptions& options, PStr errorText, MethAsyncRef** async, KQRefMethPB* block) override;
-    COMES MgErr AppDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
+    MgErr AppDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
                             const PropMethOptions& options, PStr errorText, MethAsyncRef** async, const ConnInfo* connection) override;
     COMES MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t, LStrHandle, _LStrArray** names, int32_t, LStrHandle, uint32_t,
                           JQObjRef** ref, std::string* errorText, GetObjAsyncRef** async) override;
 
     MgErr ReleaseAppRef(uint32_t appRef) override;     // the object's own stays, without an error. kBadAppRefErr: 0
-    COMES MgErr Release(KQRef* ref) override;
+    MgErr Release(KQRef* ref) override;
     int32_t DieIfUnreferenced() override;              // the refnums that are open; without any, the context may go
 
     COMES MgErr ReleaseObjRef(JQObjRef* ref) override;

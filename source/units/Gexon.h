@@ -192,6 +192,7 @@ public:
     JQGuidType m_signature6 = gNullJQGuid;
     uint16_t m_option16 = 0;               // of its file's header
     uint32_t m_modDate = 0;                // of its file
+    uint32_t m_hostWords[2] = {};          // what the development host gave with it, and asks for again
 
     // -- What belongs to it
     FPDCODataInterface m_fpData;           // the values of its terminals and panel objects
@@ -238,6 +239,8 @@ public:
     std::unique_ptr<GenericList<uint32_t>> m_refList;  // references that clients have; an original's. Under gKQRefMutex
     int32_t m_uncountedRefs = 0;           // of those, the ones that don't keep it
     uint32_t m_thisKQRef = 0;              // its own reference; 0: none yet
+    uint32_t m_servedRef = 0;              // through which the server works on it; 0: it doesn't
+    std::unique_ptr<GenericList<uint32_t>> m_objectRefs;  // to controls and others in it. Main thread
     FPObserver* m_fpObservers = nullptr;
 
     KQExecutionInterface m_execution;

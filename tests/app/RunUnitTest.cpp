@@ -5,6 +5,7 @@
 #include "app/StartedEngine.h"
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClass.h"
+#include "classes/objects/OMUDClassMgr.h"
 #include "context/ContextApi.h"
 #include "exec/calls/ResetList.h"
 #include "exec/cleanup/CleanupTable.h"
@@ -20,6 +21,7 @@
 #include "support/EngineThread.h"
 #include "support/PrefFile.h"
 #include "support/UnitFiles.h"
+#include "types/kinds/containers/TDFunction.h"
 #include "units/KQDisposal.h"
 #include "units/testset/TestSet.h"
 #include <algorithm>
@@ -518,13 +520,14 @@ TEST_F(RunUnitTest, BringsItsClasses)
     EXPECT_FALSE(findClass());
 }
 
+static TDR ClassData(const char* name) { return TDRCluster(TDWCluster("data") << TDWInt32(name)); }
+
 // Each run goes on with the values of the one before.
 TEST_F(RunUnitTest, ComputesWithValuesOfClasses)
 {
-    const auto data = [](const char* name) { return TDRCluster(TDWCluster("data") << TDWInt32(name)); };
     const int32_t speed = 42;
-    ClassFile("Machine.jqclass", data("power")).Write();
-    ClassFile pump("Pump.jqclass", data("speed"), &speed);
+    ClassFile("Machine.jqclass", ClassData("power")).Write();
+    ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
     pump.parent = "Machine.jqclass";
     pump.Write();
     Gexon* const unit = Load("pumps.kq");
@@ -534,4 +537,50 @@ TEST_F(RunUnitTest, ComputesWithValuesOfClasses)
     }
     RemoveUnit(unit);
     EXPECT_FALSE(LinkObjFindByName(LinkIdentity(QualifiedName("Machine.jqclass"), GetMyComputerJQContext(), nullptr), UDClassLibrary::kType));
+}
+
+// What the class remembers of a unit that the build made: a method of the value at its first terminal.
+static std::string FactsOfMethod(const char* cls)
+{
+    uint8_t name[256];
+    EXPECT_EQ(QualifiedNameToPStrHack(QualifiedName(cls), name), kNoErr);
+    TDWFunction pane(nullptr);
+    pane << TDRUDClassInst(0, nullptr, name, nullptr) << GetiL() << GetiL();
+    for (const uint32_t flags : {uint32_t(kTerminalDynamicDispatch), 0u, uint32_t(kTerminalOutput)})
+        EXPECT_EQ(pane.AppendTerminalFlags(flags), kNoErr);
+    return ClassFile::Property("FQ.ClassItem.ConnectorPane", "Bin", ClassFile::Binary(ClassFile::PaneBytes(pane.CheckIn()))) +
+           ClassFile::Property("FQ.ClassItem.ExecutionSystem", "Int", "-1") + ClassFile::Property("FQ.ClassItem.Priority", "Int", "1");
+}
+
+// The class of the value says which unit a call of a method runs.
+TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
+{
+    const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c", units = UNIT_FILES;
+    std::filesystem::create_directory(folder / "turbo");
+    std::filesystem::copy_file(units / "flow.kq", folder / "flow.kq");
+    std::filesystem::copy_file(units / "turboflow.kq", folder / "turbo/flow.kq");
+    const int32_t speed = 42;
+    ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
+    pump.members = {{"flow.kq", true, 1, FactsOfMethod("Pump.jqclass")}};
+    pump.Write();
+    ClassFile turbo("Turbo.jqclass", ClassData("boost"));
+    turbo.parent = "Pump.jqclass";
+    turbo.members = {{"flow.kq", true, 1, FactsOfMethod("Turbo.jqclass"), "turbo/"}};
+    turbo.Write();
+    Gexon* const unit = Load("station.kq");
+    EXPECT_FALSE(unit->IsBad()) << testing::PrintToString(m_lines.Take());
+    AutoRelease<OMUDClass> fast, missing;
+    ASSERT_EQ(AddOrGetClass(QualifiedName("Turbo.jqclass"), GetMyComputerJQContext(), fast.Slot(), kFindLoadedClass), kNoErr);
+    ASSERT_EQ(AddOrGetClass(QualifiedName("Gone.jqclass"), GetMyComputerJQContext(), missing.Slot(), kFindOrMakePlaceholder), kNoErr);
+    enum { kPump, kFlow };
+    const auto flowOf = [&](const UDClassInstPtr& given) {
+        Set(unit, kPump, given);
+        RunToEnd(unit);
+        return Get<int32_t>(unit, kFlow);
+    };
+    EXPECT_EQ(flowOf(fast->GetParentClass()->DefaultDefault()), 84);
+    EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
+    EXPECT_EQ(flowOf(missing->DefaultDefault()), -1) << "it was stopped";
+    EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
+    RemoveUnit(unit);
 }

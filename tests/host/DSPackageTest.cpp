@@ -89,6 +89,21 @@ TEST_F(DSPackage, IsRefusedWhereItDoesNotFit)
     EXPECT_EQ(Unpack({}), kNoErr);
 }
 
+TEST_F(DSPackage, TakesSingleValuesOfRemotePanels)
+{
+    const auto update = [&](DataSpace* dataSpace, PanelUpdate what, const Bytes& payload) {
+        FinishUserUpdateDCODisplay(dataSpace, what, payload);
+        return Operate<int32_t>(0);
+    };
+    DataSpace gone = {};
+    EXPECT_EQ(update(Space(), {0, 4, 0}, {0, 0, 0, 9}), 9);
+    EXPECT_EQ(update(Space(), {0, 4, 1}, Bytes(16, 0)), 0);
+    EXPECT_EQ(update(Space(), {0, 4, 0x15555556}, {0, 0, 0, 9, 9, 9, 9, 9}), 0);  // the records' size wraps
+    EXPECT_EQ(update(Space(), {3, 4, 0}, {0, 0, 0, 9}), 0);
+    EXPECT_EQ(update(Space(), {0, 3, 0}, {0, 0, 9}), 0);
+    EXPECT_EQ(update(&gone, {0, 4, 0}, {0, 0, 0, 9}), 0);
+}
+
 TEST(PacketBlocks, AreReadAsTheyWereWritten)
 {
     uint8_t packet[16] = {};

@@ -1,56 +1,79 @@
-// What units need that come from files, in tests of what a development host hears of them.
+// Units that come from files, and a development host that knows them.
 #pragma once
-#include "context/ContextTesting.h"
+#include "host/HostFixture.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
-#include "linker/graph/LinkTable.h"
+#include "host/Channels.h"
 #include "linker/graph/LinkerInterface.h"
+#include "linker/saved/StandardKinds.h"
 #include "linker/units/KQLinkerCallbacks.h"
+#include "linker/units/KQLinkObj.h"
 #include "support/UnitFiles.h"
 #include "types/kinds/TestDatum.h"
 #include "units/interfaces/ExecKQ.h"
 #include "units/interfaces/GexonInterface.h"
 
-class HostUnitTest : public ContextTest {
+class HostUnitTest : public HostTest {
 protected:
-    explicit HostUnitTest(const char* file = "panel.kq")
+    explicit HostUnitTest(const char* file = "panel.kq", const std::string& settings = "") : HostTest(settings)
     {
-        InitLinker();
+        RegisterLinkRefKinds(StandardLinkRefKinds());
         Component<IGexon>::Provide(GetGexonInterface());
         Component<IExecKQ>::Provide(GetExecKQ());
-        m_context = Open("Cell");
-        MgErr err = kNoErr;
-        m_unit = LoadUnitFile(file, m_context, &err);
-        EXPECT_EQ(err, kNoErr) << testing::PrintToString(m_lines.Take());
-        MakeReady();
+        m_unit = Load(file);
         m_lines.Take();
     }
     ~HostUnitTest() override
     {
-        RemoveUnit(m_unit);
-        CloseJQContextObj(&m_context);
+        m_hosts.clear();
+        RunLoopUntil([this] { return !m_protocol->ListedConnection(); });
+        while (m_context->FirstKQ())
+            RemoveUnit(m_context->FirstKQ());
         Component<IExecKQ>::Provide(nullptr);
         Component<IGexon>::Provide(nullptr);
+        UnregisterLinkRefKinds();
     }
 
-    // Its own code needs routines that the application installs: the engine's own procedures take its place.
-    void MakeReady()
+    Gexon* Load(const char* file)
     {
-        m_unit->m_persistFlags1 &= ~kKQCompileBad;
-        CodeDisposeCodePtrs(Header());
-        Header()->procs = new CodeProc[kCodeProcs]{};
-        KQNormalInitCProcsHelper(Header());
-        EXPECT_EQ(CodeSetExecSystemMsg(Space()), kNoErr);
+        MgErr err = kNoErr;
+        Gexon* const unit = LoadUnitFile(file, m_context, &err);
+        EXPECT_EQ(err, kNoErr) << testing::PrintToString(m_lines.Take());
+        MakeReady(unit);
+        return unit;
+    }
+
+    // The host knows the unit by its own number and shows its panel.
+    Host& ConnectAndAttach()
+    {
+        Host& host = ConnectAndEstablish();
+        ChanInfo* channel = nullptr;
+        EXPECT_EQ(CreateChannel(static_cast<DownLoadableLinkObj*>(m_unit->m_linkObj), &channel), kNoErr);
+        channel->hostChannel = kHostChannel;
+        Header()->windowOpen = 1;
+        return host;
     }
 
     DataSpace* Space() const { return m_unit->m_execution.dataBlock; }
     DSHeader* Header() const { return Space()->Header(); }
     template <class T> T& Operate(int32_t element) const { return *static_cast<T*>(m_unit->m_fpData.GetOperateDataPtr(element)); }
 
+    static constexpr uint32_t kHostChannel = 1000;
     AlignedTypes m_types;
     Provided<ILinker, LinkerInterface> m_linker;
     Provided<IKQLinkerCallbacks, KQLinkerCallbacks> m_callbacks;
-    JQContext* m_context = nullptr;
     Gexon* m_unit = nullptr;
+
+private:
+    // Its own code needs routines that the application installs: the engine's own procedures take its place.
+    static void MakeReady(Gexon* unit)
+    {
+        DataSpace* const dataSpace = unit->m_execution.dataBlock;
+        unit->m_persistFlags1 &= ~kKQCompileBad;
+        CodeDisposeCodePtrs(dataSpace->Header());
+        dataSpace->Header()->procs = new CodeProc[kCodeProcs]{};
+        KQNormalInitCProcsHelper(dataSpace->Header());
+        EXPECT_EQ(CodeSetExecSystemMsg(dataSpace), kNoErr);
+    }
 };

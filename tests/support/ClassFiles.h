@@ -178,7 +178,8 @@ struct ClassMember {
     std::string name;
     bool isDynamic = false;
     int32_t scope = 1;  // public
-    std::string more;   // properties of its item
+    std::string more = "";   // properties of its item
+    std::string folder = "";  // "sub/": beside the library
 };
 
 class ClassFile {
@@ -206,7 +207,7 @@ public:
             text += Item(member.name, "KQ",
                          Property("FQ.ClassItem.IsStaticMethod", "Bool", member.isDynamic ? "false" : "true") +
                              Property("FQ.LibItem.Scope", "Int", std::to_string(member.scope)) + member.more,
-                         "../" + member.name);
+                         "../" + member.folder + member.name);
         return text + "</JQClass>";
     }
     void Write() const { std::ofstream(HostPath()) << Text(); }
@@ -220,6 +221,18 @@ public:
     static std::string Item(const std::string& itsName, const std::string& type, const std::string& contents, const std::string& url = "")
     {
         return "<Item Name='" + itsName + "' Type='" + type + "'" + (url.empty() ? "" : " URL='" + url + "'") + ">" + contents + "</Item>";
+    }
+    // How a class remembers the connector pane of a member.
+    static std::string PaneBytes(const TDR& type)
+    {
+        TMTypeList types;
+        if (type)
+            EXPECT_EQ(types.AddTD(type.GetTDImpPtr()), kNoErr);
+        JQDataOptions options(kClassFileVersion);
+        UHandle handle = nullptr;
+        EXPECT_EQ(FlattenListOfTypes(&options, &types, nullptr, &handle, false, nullptr), kNoErr);
+        const AutoDSHandle<UHandle> bytes(handle);
+        return {reinterpret_cast<const char*>(*bytes.Get()), DSGetHandleSize(bytes)};
     }
     // Bytes as projects hold them: an array in a variant, flattened, as text.
     static std::string Binary(const std::string& bytes)

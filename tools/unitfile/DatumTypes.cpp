@@ -13,13 +13,15 @@ enum : uint8_t { kCopyByte = 1, kCopyWord, kCopyLong, kCopyDouble, kCopyString =
 
 template <const TDR& (*td)()> static TDR Plain(const std::string&) { return td(); }
 
-static TDR ClassTD(const std::string& name)
+static std::string PackedName(const std::string& cls)
 {
     uint8_t packed[256];
-    if (const MgErr err = QualifiedNameToPStrHack(QualifiedName(name), packed))
+    if (const MgErr err = QualifiedNameToPStrHack(QualifiedName(cls), packed))
         throw err;
-    return TDRUDClassInst(0, nullptr, packed, nullptr);
+    return {packed, packed + 1 + packed[0]};
 }
+
+static TDR ClassTD(const std::string& name) { return TDRUDClassInst(0, nullptr, reinterpret_cast<ConstPStr>(PackedName(name).c_str()), nullptr); }
 
 static const DatumType kTypes[] = {
     {"I8", Plain<GetiB>, "signed char", 1, true, kCopyByte},
@@ -79,10 +81,18 @@ static std::string FlatInteger(const DatumType& type, const std::string& text)
     return BytesOf<uint64_t, int64_t>(text).substr(8 - type.size);
 }
 
+// What the class has by default: one level, of no version.
+static std::string FlatClassDefault(const std::string& cls)
+{
+    std::string name = PackedName(cls);
+    name.resize((name.size() + 3) & ~3);
+    return BigEndian(1, 4) + name + std::string(8, '\0');
+}
+
 std::string FlatValue(const DatumType& type, const std::string& text)
 {
     if (type.td == ClassTD)
-        return text.empty() ? text : throw std::runtime_error("a class says itself which value it has");
+        return text.empty() ? FlatClassDefault(type.name) : throw std::runtime_error("a class says itself which value it has");
     if (!type.flat)
         return BigEndian(text.size(), 4) + text;
     if (text.empty())

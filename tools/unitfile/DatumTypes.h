@@ -9,7 +9,7 @@ struct DatumType {
     const char* cType;
     uint8_t size;
     bool flat;             // holds no handle
-    uint8_t copyRoutine;   // that the engine copies such a value with; 0: none, it can only be kept
+    uint8_t copyRoutine;   // that the engine copies such a value with; 0: by its type
 
     TDR Type() const { return td(name); }
 };

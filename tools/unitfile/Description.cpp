@@ -17,6 +17,14 @@ static std::vector<UnitDatum> Select(const std::vector<UnitDatum>& data, bool ke
 std::vector<UnitDatum> UnitDescription::Terminals() const { return Select(data, false); }
 std::vector<UnitDatum> UnitDescription::Kept() const { return Select(data, true); }
 
+int32_t DispatchTerminal(const std::vector<UnitDatum>& terminals, const std::string& library)
+{
+    for (size_t i = 0; i < terminals.size(); i++)
+        if (terminals[i].use == DatumUse::kInput && terminals[i].type == library)
+            return i;
+    return -1;
+}
+
 namespace {
 
 class Reader {
@@ -57,18 +65,19 @@ void Reader::ReadDatum(DatumUse use, std::istringstream& words)
     while (!datum.value.empty() && std::isspace(uint8_t(datum.value.back())))
         datum.value.pop_back();
     (void)FlatValue(FindDatumType(datum.type), datum.value);  // throws for a bad one
-    if (use != DatumUse::kKeep && !FindDatumType(datum.type).copyRoutine)
-        throw std::runtime_error("values of classes can only be kept");
     m_unit.data.push_back(std::move(datum));
 }
 
 void Reader::ReadCall(std::istringstream& words)
 {
-    UnitCall call{NewName(words), {}, {}};
+    UnitCall call{NewName(words), {}, {}, {}};
     if (!(words >> call.unit))
         throw std::runtime_error("which unit does it call?");
-    if (m_textOf)
-        call.terminals = ReadDescription(m_textOf(call.unit), {}).Terminals();
+    if (m_textOf) {
+        const UnitDescription callee = ReadDescription(m_textOf(call.unit), {});
+        call.terminals = callee.Terminals();
+        call.library = callee.library;
+    }
     m_unit.calls.push_back(std::move(call));
 }
 

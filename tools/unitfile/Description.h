@@ -13,7 +13,9 @@
 // A clump calls by "return Call_Add(1, 2, Next);": Next goes on when the other unit is done, and finds its outputs as
 // Add_total. Each place has one call at a time, so clumps that run side by side need places of their own.
 //
-// "#" starts a comment. Types: I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL Boolean String; for what is kept also the name of a class.
+// A unit in the library of a class with an input of that class is a method: the value there says which class's unit runs.
+//
+// "#" starts a comment. Types: I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL Boolean String, and the file names of classes.
 #pragma once
 #include <functional>
 #include <string>
@@ -32,7 +34,14 @@ struct UnitCall {
     std::string name;
     std::string unit;                  // the name of its description, without ".unit"
     std::vector<UnitDatum> terminals;  // of that unit
+    std::string library;               // the same
+
+    bool IsDispatched() const;
 };
+
+// The input whose class says which unit runs; -1: the unit is no method.
+int32_t DispatchTerminal(const std::vector<UnitDatum>& terminals, const std::string& library);
+inline bool UnitCall::IsDispatched() const { return DispatchTerminal(terminals, library) >= 0; }
 
 enum class Instances { kOne, kOneForEachCall, kPool };
 

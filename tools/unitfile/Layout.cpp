@@ -38,12 +38,14 @@ uint32_t UnitLayout::Add(const TDR& type, int32_t flags)
     return index;
 }
 
-TDR UnitLayout::AddPane(const std::vector<UnitDatum>& terminals)
+TDR UnitLayout::AddPane(const std::vector<UnitDatum>& terminals, const std::string& library)
 {
     TDWFunction pane(nullptr);
-    for (const UnitDatum& terminal : terminals) {
-        pane << FindDatumType(terminal.type).Type();
-        Check(pane.AppendTerminalFlags(terminal.use == DatumUse::kOutput ? uint32_t(kTerminalOutput) : 0));
+    const int32_t dispatched = DispatchTerminal(terminals, library);
+    for (int32_t i = 0; i < int32_t(terminals.size()); i++) {
+        pane << FindDatumType(terminals[i].type).Type();
+        const uint32_t flags = terminals[i].use == DatumUse::kOutput ? uint32_t(kTerminalOutput) : 0;
+        Check(pane.AppendTerminalFlags(i == dispatched ? uint32_t(kTerminalDynamicDispatch) : flags));
     }
     const TDRFunction type(pane);
     Check(m_types.AddTD(type.GetTDImpPtr()));
@@ -88,16 +90,16 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     m_clumps = Add(Words(unit.clumps.size() * kQueueElementSize), kPlain);
     m_kept = m_map.GetSize();
     for (const UnitDatum& kept : unit.Kept())
-        Add(FindDatumType(kept.type).Type(), FindDatumType(kept.type).copyRoutine ? kSavedWhole : kPlain);
+        Add(FindDatumType(kept.type).Type(), kSavedWhole);
     if (!unit.calls.empty())
         m_callees = Add(Words(unit.calls.size() * 8), kPlain);
     for (const UnitCall& call : unit.calls)
         AddCall(call);
     Check(m_types.AddTD(GetVoidTD().GetTDImpPtr()));
     m_flags.push_back(0);
-    m_pane = AddPane(m_terminals);
+    m_pane = AddPane(m_terminals, unit.library);
     for (uint32_t i = 0; i < m_calls.size(); i++)
-        m_calls[i].pane = AddPane(unit.calls[i].terminals);
+        m_calls[i].pane = AddPane(unit.calls[i].terminals, unit.calls[i].library);
 }
 
 TerminalPlace UnitLayout::Terminal(uint32_t i) const
@@ -143,7 +145,7 @@ std::string UnitLayout::ElementRecord(uint32_t i) const
     const TerminalPlace place = Terminal(i);
     const bool output = m_terminals[i].use == DatumUse::kOutput;
     const int32_t kinds = output << 24 | type.flat << 8 | int32_t(i);  // written by the code, no handle, connector number
-    const int32_t headerSize = type.flat ? 0 : 4;                      // of a string's handle
+    const int32_t headerSize = type.flat || !type.copyRoutine ? 0 : 4; // of a string's handle
     return BytesOf({int32_t(i) << 16, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), -1, -1, type.size, 0,
                     place.value, place.transfer, place.operate, place.pointer, 0, headerSize << 8, type.copyRoutine << 24, 0, 0, 0, 0});
 }

@@ -43,7 +43,7 @@ private:
 
     uint32_t Add(const TDR& type, int32_t flags);
     void AddCall(const UnitCall& call);
-    TDR AddPane(const std::vector<UnitDatum>& terminals);
+    TDR AddPane(const std::vector<UnitDatum>& terminals, const std::string& library);
     std::string StartBlock(int32_t entry) const;
     std::string ElementRecord(uint32_t i) const;
 

@@ -47,6 +47,12 @@ static inline ResumePoint EnterUnit(int place, ResumePoint (*next)(struct QEleme
     return callee ? callee->entryAddress : 0;
 }
 
+/* A value of a class: the data of all its levels, ancestors first, and the class. */
+struct ClassValue { char* data; char* cls; };
+
+int RT_ROUTINE(1, 224)(struct ClassValue** value, const char* method, int* index);
+int RT_ROUTINE(1, 225)(struct ClassValue** value, int index, struct DSHeader** callee, int node, struct DSHeader* caller);
+
 /* The same, seen by the unit that is called. Null: nobody calls it. */
 static inline struct KQParam* CallOfUnit(void)
 {
@@ -84,6 +90,32 @@ static inline ResumePoint RunIsDone(void)
     if ((unsigned)caller <= 1)
         return 0;
     return call ? caller->resumePoint : gDataSpace->procs[kProcRun](gDataSpace, caller);
+}
+
+static ResumePoint EndRun(struct QElement* element) { return RunIsDone(); }
+
+/* "return StopWith(error, node);" ends the run with an error, as the fault of that node. */
+static inline ResumePoint StopWith(int error, int node)
+{
+    enum { kErrorStop = 22 };
+    int record[4] = {0, (int)((char*)EndRun - (char*)gDataSpace->codeBase), error, node};
+    gElement->savedResumePoint = record;
+    gElement->stage = kErrorStop;
+    return gDataSpace->procs[kProcRun](gDataSpace, gElement);
+}
+
+/* The unit that the value's class has for the method. A reset doesn't end such a call. */
+static inline ResumePoint EnterMethod(struct ClassValue** value, const char* method, ResumePoint (*next)(struct QElement*))
+{
+    int index = -1;
+    struct DSHeader* callee = 0;
+    RT_ROUTINE(1, 224)(value, method, &index);
+    const int error = RT_ROUTINE(1, 225)(value, index, &callee, 0, gDataSpace);
+    if (error)
+        return StopWith(error, 0);
+    gElement->resumePoint = next;
+    callee = RT_ROUTINE(1, 23)(gElement, &callee->entry);
+    return callee ? callee->entryAddress : 0;
 }
 
 unsigned RT_ROUTINE(15, 1)(void);

@@ -10,6 +10,7 @@
 #include "unitfile/DatumTypes.h"
 #include "unitfile/Layout.h"
 #include <map>
+#include <set>
 #include <zlib.h>
 
 constexpr uint32_t kUnitVersion = 0x10008000;
@@ -116,10 +117,10 @@ public:
         m_writer.WritePath(&path);
         m_writer.WriteU32(0);  // the name is whole
     }
-    // To the private data of a class, about which nothing is known.
-    void BeginClass(const std::string& file)
+    // To a method of a class, or without one to its private data. Nothing is known about either.
+    void BeginClass(const std::string& file, const std::string& method = "")
     {
-        Begin(MakeQuadChar("KQPI"), file, std::string("\7\0", 2));
+        Begin(MakeQuadChar("KQPI"), file, (method.empty() ? '\7' : '\1') + (char(method.size()) + method));
         m_writer.Align(4);
         m_writer.WriteU32(0xFFFFFFFF);  // no version
         m_writer.WriteU32(0xFFFFFFFF);
@@ -157,18 +158,32 @@ static std::map<std::string, std::vector<uint32_t>> CallsByUnit(const UnitDescri
 {
     std::map<std::string, std::vector<uint32_t>> calls;
     for (uint32_t i = 0; i < unit.calls.size(); i++)
-        calls[unit.calls[i].unit].push_back(i);
+        if (!unit.calls[i].IsDispatched())
+            calls[unit.calls[i].unit].push_back(i);
     return calls;
+}
+
+// The class and the file of each.
+static std::set<std::pair<std::string, std::string>> CalledMethods(const UnitDescription& unit)
+{
+    std::set<std::pair<std::string, std::string>> methods;
+    for (const UnitCall& call : unit.calls)
+        if (call.IsDispatched())
+            methods.emplace(call.library, call.unit + ".kq");
+    return methods;
 }
 
 static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layout, TMTypeList& types)
 {
     const auto byUnit = CallsByUnit(unit);
-    LinkBlock block(types, MakeQuadChar("JQIN"), byUnit.size() + unit.classes.size() + !unit.library.empty());
+    const auto methods = CalledMethods(unit);
+    LinkBlock block(types, MakeQuadChar("JQIN"), byUnit.size() + methods.size() + unit.classes.size() + !unit.library.empty());
     if (!unit.library.empty())
         block.Begin(MakeQuadChar("KQLB"), unit.library);
     for (const std::string& name : unit.classes)
         block.BeginClass(name);
+    for (const auto& [cls, method] : methods)
+        block.BeginClass(cls, method);
     for (const auto& [name, calls] : byUnit)
         block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]], layout.CalleesPane(calls[0])).WriteBool(0);  // not inlined
     return block.End();
@@ -249,6 +264,15 @@ static std::string CalleesSide(const UnitLayout& layout, const std::vector<UnitD
     return "\nstatic void TakeInputs(struct KQParam* call)\n{\n" + inputs + "}\nstatic void GiveOutputs(struct KQParam* call)\n{\n" + outputs + "}\n";
 }
 
+// What runs is another unit, or the one that the value has for the method.
+static std::string Entrance(const UnitCall& call, const CallPlace& place)
+{
+    if (!call.IsDispatched())
+        return "EnterUnit(" + std::to_string(place.callee) + ", next)";
+    const std::string file = call.unit + ".kq", length{char('0' + file.size() / 64), char('0' + file.size() / 8 % 8), char('0' + file.size() % 8)};
+    return "EnterMethod(" + call.terminals[DispatchTerminal(call.terminals, call.library)].name + ", \"\\" + length + file + "\", next)";
+}
+
 static std::string CallersSide(const UnitCall& call, const CallPlace& place)
 {
     std::string results, params, body;
@@ -267,8 +291,8 @@ static std::string CallersSide(const UnitCall& call, const CallPlace& place)
     }
     return "\n/* \"return Call_" + call.name + "(..., Next);\" runs the unit \"" + call.unit + "\", then Next. */\n" + results +
            "static inline ResumePoint Call_" + call.name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n    struct KQParam* call = BeginCall(" +
-           std::to_string(place.record) + ", " + std::to_string(call.terminals.size()) + ");\n" + body + "    return EnterUnit(" +
-           std::to_string(place.callee) + ", next);\n}\n";
+           std::to_string(place.record) + ", " + std::to_string(call.terminals.size()) + ");\n" + body + "    return " +
+           Entrance(call, place) + ";\n}\n";
 }
 
 static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)

@@ -41,6 +41,7 @@
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/interfaces/IAppServerExec.h"
 #include "objects/sessions/GMSession.h"
+#include "server/KQRef.h"
 #include "services/errors/ErrorClusters.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
@@ -216,18 +217,18 @@ static const RTRoutine kRoutines[] = {
     /* 146 */ TO_COME(RTFeedlinkRefRead),
     /* 147 */ TO_COME(RTFeedlinkRefWrite),
     /* 148 */ TO_COME(JQObjUIDGetImplicitControlRef),
-    /* 149 */ TO_COME(KQRefPrepNativeCall),
+    /* 149 */ ROUTINE(KQRefPrepNativeCall),
     /* 150 */ TO_COME(CBRPrepareCall),
     /* 151 */ TO_COME(CBRHandleNonStomperCallingStomper),
-    /* 152 */ TO_COME(KQRefFinishNativeCall),
+    /* 152 */ ROUTINE(KQRefFinishNativeCall),
     /* 153 */ BARE_ROUTINE(*kReleaseJQAppRef),
     /* 154 */ BARE_ROUTINE(*kReleaseKQRef),
-    /* 155 */ TO_COME(ReleaseKQRefForStaticCallByRefNode),
+    /* 155 */ ROUTINE(KQRefPtrRelease),
     /* 156 */ BARE_ROUTINE(*kReleaseJQObjRef),
     /* 157 */ TO_COME(KillJQObjAsyncRef),
-    /* 158 */ TO_COME(PostKQRefRelease),
+    /* 158 */ ROUTINE(PostKQRefRelease),
     /* 159 */ ROUTINE(SetArraySzAndInflateNewEltDSTM),
-    /* 160 */ TO_COME(GetDSFromKQRef),
+    /* 160 */ ROUTINE(GetDSFromKQRef),
     /* 161 */ TO_COME(SignalFPActivity),
     /* 162 */ TO_COME(ErrorOutOccurred),
     /* 163 */ TO_COME(EventNodeRTInit),
@@ -267,8 +268,8 @@ static const RTRoutine kRoutines[] = {
     /* 197 */ ROUTINE(PrimitiveDDTFixup),
     /* 198 */ ROUTINE(StartNewExtraESystem),
     /* 199 */ ROUTINE(StopExtraESystem),
-    /* 200 */ TO_COME(GetKQRefForStatKQRef),
-    /* 201 */ TO_COME(StatKQRefRelease),
+    /* 200 */ ROUTINE(GetKQRefForStatKQRef),
+    /* 201 */ ROUTINE(KQRefDestroyMessage),
     /* 202 */ TO_COME(DynEventAllocGUIDInfo),
     /* 203 */ TO_COME(EventToEventTypeEnum),
     /* 204 */ TO_COME(PlugInDDOGenCodeCallBack),
@@ -279,8 +280,8 @@ static const RTRoutine kRoutines[] = {
     /* 209 */ TO_COME(TimedLoopAbortAlarm),
     /* 210 */ TO_COME(TimedLoopIOScanUpdate),
     /* 211 */ TO_COME(CompareJQObjRefs),
-    /* 212 */ TO_COME(CompareKQRefs),
-    /* 213 */ TO_COME(CompareJQAppRefs),
+    /* 212 */ ROUTINE(CompareKQRefs),
+    /* 213 */ ROUTINE(CompareJQAppRefs),
     /* 214 */ TO_COME(JQObjGetThisAppRef),
     /* 215 */ TO_COME(JQObjGetThisKQRef),
     /* 216 */ ROUTINE(UDClassInstCopy),
@@ -311,7 +312,7 @@ static const RTRoutine kRoutines[] = {
     /* 241 */ ROUTINE(ConvertUTF8StringToSystem),
     /* 242 */ ROUTINE(GMDisposeSesnInternal),
     /* 243 */ ROUTINE(GMDisposeSesnPrivate),
-    /* 244 */ TO_COME(StatKQRefReserve),
+    /* 244 */ ROUTINE(StatKQRefReserve),
     /* 245 */ TO_COME(ExtFuncCBWrapper),
     /* 246 */ TO_COME(ExtFuncDynLibWrapper),
     /* 247 */ TO_COME(ExtFuncParamSizeWrapper),

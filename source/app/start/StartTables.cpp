@@ -19,6 +19,7 @@
 #include "app/interfaces/OleService.h"
 #include "app/start/ContextStart.h"
 #include "app/start/EndOfLaunch.h"
+#include "app/start/HostProtocol.h"
 #include "app/start/PrinterStart.h"
 #include "app/start/StartUp.h"
 #include "app/start/StartupSettings.h"
@@ -67,12 +68,15 @@
 #include "instruments/TargetTagService.h"
 #include "loading/InstanceLoading.h"
 #include "loading/containers/ArchiveComponent.h"
+#include "server/AccessSettings.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
 #include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
+#include "panels/RemotePanelInterface.h"
 #include "platform/Modules.h"
+#include "server/AppServerExec.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
 #include "types/kinds/refnums/RefnumKinds.h"
@@ -107,6 +111,8 @@ static MgErr HandOver()
     Component<IJQClone>::Provide(GetJQCloneInterface());
     Component<IKQReservation>::Provide(GetKQReservationInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
+    Component<IRemotePanel>::Provide(GetRemotePanelInterface());
+    Component<IKQServerSecurity>::Provide(GetKQServerSecurity());
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
@@ -326,7 +332,11 @@ std::vector<StartStep> AppSteps()
         ServiceStep(GetServLocInterfaceService(), kGoOn),
         {"linker", StartLinker, StopLinker},
         {"user-defined classes", StartClasses, StopClasses},
+        ServiceStep(GetAppServerService()),
+        {"ends of references", [] { return RegisterCodeHandler(kDestroyKQRefEvent, HandleDestroyKQRef), kNoErr; },
+         [] { RegisterCodeHandler(kDestroyKQRefEvent, nullptr); }},
         {"names for I/O controls", StartTags, StopTags},
+        {"development hosts", StartHostProtocol, StopHostProtocol},
         ServiceStep(GetContextService()),
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},

@@ -12,6 +12,7 @@
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
+#include "host/TargetErrorLog.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "loading/KQLoad.h"
 #include "loading/LoadProgress.h"
@@ -102,10 +103,15 @@ static MgErr OpenApplication(LoadStateFlags flags)
     if (const MgErr err = CfgGetDefault(kCfgPath, kApplicationPathToken, &application))
         return err == kConfigNotSetErr ? kNoErr : err;
     if (FExists(&application) != kFileThere) {
+        (void)EJQLogLevel0(kStartupAppMissingErr, "Startup application not found");
         Tell(StartupText(4, "Startup application not found"), kDWarn);
         return kNotFoundErr;
     }
-    return OpenAndReport(gMyComputerJQContext, application, flags);
+    const MgErr err = OpenAndReport(gMyComputerJQContext, application, flags);
+    if (err)
+        (void)EJQLogLevel0(kStartupAppInvalidErr, "Not a valid startup application");
+    (void)LogStartupAppDependencies(gMyComputerJQContext, &application);
+    return err;
 }
 
 // -- The launcher

@@ -3,10 +3,10 @@
 #include "classes/objects/ReplaceData.h"
 #include "core/DebugStream.h"
 #include "exec/calls/CallChain.h"
+#include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/DataSpace.h"
 #include "files/resources/ResourceManager.h"
 #include "headless/interfaces/IEditor.h"
-#include "headless/interfaces/IJQMain.h"
 #include "text/strings/PString.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
@@ -81,16 +81,8 @@ private:
 
 static void StopCaller(const OMUDClass& cls, int32_t node, DSHeader* caller)
 {
-    constexpr int32_t kErrorStop = 8;
-    const auto word = [](const void* pointer) { return uint32_t(uintptr_t(pointer)); };
-    DataSpace* const top = caller ? FindTopLevelDataSpace(caller->owner, false, nullptr) : nullptr;
-    if (!top)
-        return;
-    auto* const modifier = new (std::nothrow) UDClassNotInMemory_PanicStop_ModifyString(cls);
-    const uint32_t callCounter = DSCallCounter(top->Header());
-    if (Component<IJQMain>::Get().PostUserEvent(
-            kErrorStop, {word(top), word(caller->unit), uint32_t(node), uint32_t(kClassNotInMemoryErr), callCounter, word(modifier)}, 1) && modifier)
-        modifier->Delete();
+    if (const DataSpace* const top = caller ? FindTopLevelDataSpace(caller->owner, false, nullptr) : nullptr)
+        (void)PostErrorStop(top->Header(), node, kClassNotInMemoryErr, caller->unit, new UDClassNotInMemory_PanicStop_ModifyString(cls));
 }
 
 MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, int32_t index, DSHeader** implementation, int32_t node, DSHeader* caller)

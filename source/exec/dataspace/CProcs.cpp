@@ -10,6 +10,7 @@
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/StatusLock.h"
 #include "exec/running/KQNormalCRoutine.h"
+#include "headless/interfaces/IEditor.h"
 #include "headless/interfaces/IJQMain.h"
 #include "headless/interfaces/IProbeRuntime.h"
 
@@ -164,12 +165,15 @@ DSHeader* NormalKQResetProc(DSHeader* header, QElement* element)
     return header->initialized && header->isSubroutine ? header : RemQEKQEntry(element, &header->entry);
 }
 
-MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit)
+MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit, IKQErrorNotifyModifyString* modifier)
 {
     constexpr int32_t kErrorStop = 8;
     const auto word = [](const void* pointer) { return uint32_t(uintptr_t(pointer)); };
-    return Component<IJQMain>::Get().PostUserEvent(
-        kErrorStop, {word(header->owner), word(unit), uint32_t(node), uint32_t(error), DSCallCounter(header)}, 1);
+    const MgErr err = Component<IJQMain>::Get().PostUserEvent(
+        kErrorStop, {word(header->owner), word(unit), uint32_t(node), uint32_t(error), DSCallCounter(header), word(modifier)}, 1);
+    if (err && modifier)
+        modifier->Delete();
+    return err;
 }
 
 int32_t NormalKQErrorStopProc(DSHeader* header, int32_t node, MgErr error, Gexon* unit)

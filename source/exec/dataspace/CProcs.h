@@ -3,6 +3,8 @@
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 
+class IKQErrorNotifyModifyString;
+
 // Units with machine code of their own; and those among them that others call as sub-units.
 inline bool IsCompiledKind(const DSHeader* header) { return DSUnitKind(header) < 16 && 0xFCD6 >> DSUnitKind(header) & 1; }
 inline bool IsCallableKind(const DSHeader* header) { return DSUnitKind(header) < 16 && 0xF404 >> DSUnitKind(header) & 1; }
@@ -27,7 +29,8 @@ QElement* NormalKQResumeProc(DSHeader* header);
 QElement* NormalKQRetryProc(DSHeader* header);
 DSHeader* NormalKQResetProc(DSHeader* header, QElement* element);  // see CodeResetMsg
 int32_t NormalKQErrorStopProc(DSHeader* header, int32_t node, MgErr error, Gexon* unit);
-MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit);  // to the application
+// To the application. The modifier may add to the text about the error; null: none. It is deleted then, in any case.
+MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit, IKQErrorNotifyModifyString* modifier = nullptr);
 
 // Values of panel elements: the unit's, the panel's (operate values), and the defaults. Modes are those of DCOTransfer.h.
 MgErr NormalKQSetAllDfltsProc(DSHeader* header, int32_t toDefault);

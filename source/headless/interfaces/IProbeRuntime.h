@@ -3,6 +3,8 @@
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
 
+class TDR;
+
 class IProbeRuntime {
 public:
     constexpr virtual ~IProbeRuntime() = default;
@@ -14,6 +16,7 @@ public:
     virtual void DisposeAfterProbeFields(DataSpace*) {}
     virtual int32_t NodeProbeUpdate(int32_t, int32_t, DataSpace*, QElement*, uint8_t) { return 0; }
     virtual int32_t IsSmartProbe(const Gexon*) { return 0; }
+    virtual void* GetProbeData(int32_t probe, DataSpace*, TDR* type) { return nullptr; }  // what is on its wire; null: nothing yet
     virtual int32_t GetProbedSignal(const Gexon*) { return 0; }  // the number of the wire that a smart probe shows
     virtual int32_t IsSubKQOfSmartProbe(int32_t& result, Gexon*) { return result = 0; }
     virtual int32_t IsAfterProbesOn(Gexon*) { return 0; }

@@ -1,7 +1,5 @@
 #include "pumps.h"
 
-struct ClassValue { char* data; char* cls; };
-
 int RT_ROUTINE(1, 216)(struct ClassValue** from, struct ClassValue** to);
 int RT_ROUTINE(1, 217)(struct ClassValue**);
 int RT_ROUTINE(1, 219)(struct ClassValue** value, struct ClassValue** target);

@@ -2,21 +2,8 @@
 #include "classes/api/ClassMembersTesting.h"
 #include "classes/api/PropertyDefItem.h"
 #include "types/catalogue/BuiltInTDs.h"
-#include "types/core/saved/TDFlatten.h"
 
 namespace {
-
-std::string PaneBytes(const TDR& type)
-{
-    TMTypeList types;
-    if (type)
-        EXPECT_EQ(types.AddTD(type.GetTDImpPtr()), kNoErr);
-    JQDataOptions options(kClassFileVersion);
-    UHandle handle = nullptr;
-    EXPECT_EQ(FlattenListOfTypes(&options, &types, nullptr, &handle, false, nullptr), kNoErr);
-    const AutoDSHandle<UHandle> bytes(handle);
-    return {reinterpret_cast<const char*>(*bytes.Get()), DSGetHandleSize(bytes)};
-}
 
 std::string Attribute(const char* key, const char* type, const std::string& value) { return ClassFile::Property(std::string("FQ.ClassItem.") + key, type, value); }
 
@@ -51,7 +38,7 @@ TEST_F(MemberItems, RememberTheirUnit)
 {
     const TDR pane = MethodPane(GetiL(), kTerminalDynamicDispatch);
     MemberKQItem* const member =
-        LoadMember(Attribute("ConnectorPane", "Bin", ClassFile::Binary(PaneBytes(pane))) + Attribute("Flags", "Int", "131104") + Attribute("State", "Int", "512") +
+        LoadMember(Attribute("ConnectorPane", "Bin", ClassFile::Binary(ClassFile::PaneBytes(pane))) + Attribute("Flags", "Int", "131104") + Attribute("State", "Int", "512") +
                    Attribute("ExecutionSystem", "Int", "3") + Attribute("Priority", "Int", "65538") + Attribute("MethodScope", "UInt", "258") +
                    Attribute("MustOverride", "Bool", "true"));
     ASSERT_TRUE(member) << m_err << testing::PrintToString(m_lines.Take());
@@ -70,7 +57,7 @@ TEST_F(MemberItems, RememberTheirUnit)
 // A unit that is as the library remembers it stays as it is, others have to be compiled again.
 TEST_F(MemberItems, CompareTheirUnit)
 {
-    const std::string pane = Attribute("ConnectorPane", "Bin", ClassFile::Binary(PaneBytes(MethodPane(GetiL(), kTerminalDynamicDispatch))));
+    const std::string pane = Attribute("ConnectorPane", "Bin", ClassFile::Binary(ClassFile::PaneBytes(MethodPane(GetiL(), kTerminalDynamicDispatch))));
     ASSERT_TRUE(LoadMember(pane)) << m_err;
     constexpr KQFlags5 kDiffers{0x8000000};
     Gexon* const same = Unit("A.jqclass:draw.kq", true);
@@ -83,7 +70,7 @@ TEST_F(MemberItems, CompareTheirUnit)
 TEST_F(MemberItems, MayHaveNoConnectorPane)
 {
     const TDR cluster = TDRCluster(TDWCluster("data") << TDWInt32("speed"));
-    MemberKQItem* const member = LoadMember(Attribute("ConnectorPane", "Bin", ClassFile::Binary(PaneBytes(cluster))));
+    MemberKQItem* const member = LoadMember(Attribute("ConnectorPane", "Bin", ClassFile::Binary(ClassFile::PaneBytes(cluster))));
     ASSERT_TRUE(member) << m_err;
     EXPECT_FALSE(member->Facts().connectorPane);
     EXPECT_EQ(member->Facts().otherType, cluster);
@@ -95,8 +82,8 @@ TEST_F(MemberItems, MayHaveNoConnectorPane)
 
 TEST_F(MemberItems, RefuseDamagedPanes)
 {
-    const std::string good = PaneBytes(MethodPane(GetiL(), 0));
-    for (const std::string& bad : {PaneBytes(TDR()), std::string(), good.substr(0, good.size() / 2), std::string("\x7F\xFF\xFF\xFF", 4)}) {
+    const std::string good = ClassFile::PaneBytes(MethodPane(GetiL(), 0));
+    for (const std::string& bad : {ClassFile::PaneBytes(TDR()), std::string(), good.substr(0, good.size() / 2), std::string("\x7F\xFF\xFF\xFF", 4)}) {
         Write("Bad.jqclass", "", {{"draw.kq", true, 1, Attribute("ConnectorPane", "Bin", ClassFile::Binary(bad))}});
         EXPECT_FALSE(LoadClass("Bad.jqclass"));
         EXPECT_NE(m_err, kNoErr);
@@ -108,7 +95,7 @@ protected:
     static std::string Accessor(const std::string& name, bool reads, bool isDispatched)
     {
         return ClassFile::Item(name, "KQ", Attribute("IsStaticMethod", "Bool", isDispatched ? "false" : "true") +
-                                               Attribute("ConnectorPane", "Bin", ClassFile::Binary(PaneBytes(AccessorPane(reads, isDispatched)))),
+                                               Attribute("ConnectorPane", "Bin", ClassFile::Binary(ClassFile::PaneBytes(AccessorPane(reads, isDispatched)))),
                                "../" + name);
     }
     UDClassLibrary* LoadWith(const std::string& items)

@@ -1,0 +1,14 @@
+// Collects what the units of a context cost, for whoever displays it: the development host, over its protocol.
+#pragma once
+#include "headless/interfaces/Component.h"
+#include "headless/interfaces/Forward.h"
+
+class IContextProfiler {
+public:
+    constexpr virtual ~IContextProfiler() = default;
+
+    virtual void SetProfilerState(bool on, JQContext*) {}
+    virtual MgErr CollectProfileData(JQContext*) { return kNotSupportedErr; }
+    virtual uint32_t ProfileDataSize(JQContext*) { return 0; }  // of what was collected
+    virtual void WriteProfileData(uint8_t* buffer, uint32_t size, JQContext*) {}
+};

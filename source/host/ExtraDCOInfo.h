@@ -1,0 +1,22 @@
+// How much of each chart of the units here has gone to the development host. Units enter when the first of their charts is
+// sent. Threads that write to charts reset them; all else is for the main loop.
+#pragma once
+#include "exec/charts/ChartPrevXValue.h"
+#include "headless/interfaces/Forward.h"
+#include <map>
+#include <mutex>
+
+class EJQExtraDCOInfoList {
+public:
+    // One for each chart of the element, which the sender moves on. None: it has no charts. std::bad_alloc
+    std::span<uint32_t> GetPreviousXValues(DataSpace* dataSpace, int32_t element);
+    MgErr ResetPreviousXValue(const DataSpace* dataSpace, int32_t element, int32_t chart);  // kArgErr: there is none
+    void Remove(const Gexon* unit);
+
+private:
+    std::mutex m_lock;
+    std::map<const DataSpace*, ChartPrevXValue> m_charts;
+};
+
+// Empties one chart of an element, here and wherever it is shown. kArgErr: there is none.
+MgErr ClearChartHistoryOfDCO(DataSpace* dataSpace, int32_t element, int32_t chart);

@@ -1,0 +1,45 @@
+// What the development host is told while units run. Each sender answers 0 when the message waits to be sent, or when there is
+// no host to tell; kArgErr without a data space; or the queue's error. Any thread may call, unless a line says otherwise.
+#pragma once
+#include "headless/interfaces/Forward.h"
+#include <string>
+
+struct QElement;
+
+// -- Units
+MgErr HJQSetReservedCount(DataSpace* dataSpace, int32_t count);  // 0: one less, else one more
+MgErr RJQKQStateInfo(DataSpace* dataSpace);
+MgErr RJQSendAppState(DataSpace* dataSpace);  // of the unit and all below it. Main thread
+// The object is about to go: forgets what is kept of it for hosts and remote panels. Main thread
+MgErr RJQCloseInstrument(LinkObj* object);
+MgErr SendHiliteFlags(DataSpace* dataSpace);
+MgErr SendProfileData(JQContext* context);  // 64: the context has no protocol
+
+// -- Panels
+MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element);
+MgErr UpdateAutoProbeVal(DataSpace* dataSpace, int32_t probe);
+MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, int32_t flag);
+// The key is the offset of the chart. kArgErr, reported: there is none of that key.
+MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t key, int32_t flag);
+// Empties a chart here, on the host and on remote panels.
+MgErr ClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart);
+// Takes what the code has written into the panel's values, those that changed or all, and may tell the host. Main thread
+void RefreshFPDCOs(DataSpace* dataSpace, bool notify, bool all);
+
+// With wait the element stays out of its run queue until the host has opened or closed the panel, which is that of the
+// element's unit. When no host does it, it goes on at once. 64: the context has no protocol.
+MgErr SendExecOpenFP(DataSpace* dataSpace, uint32_t word, QElement* element, int32_t wait);
+MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t word, QElement* element, int32_t wait);
+
+// -- Questions to the user there. They wait for his answer. The kinds of text are those of MsgInfoSetStringData.
+// 0 without a protocol; 64 without a host.
+MgErr SendOneButtonAlert(int32_t kind, const void* text, ConstPStr label, uint32_t word1, uint32_t word2);
+struct TwoButtons {
+    ConstPStr first, second;  // null: no label
+    uint32_t standard;        // the one that a key chooses
+};
+// The button; 0: nobody answered.
+int32_t SendTwoButtonAlert(int32_t kind, const void* text, const TwoButtons& buttons, uint32_t word1, uint32_t word2);
+
+// -- Statecharts. *sent becomes true when the message waits.
+MgErr SendStatechartMessage(DataSpace* dataSpace, int32_t opCode, const std::string& name, uint32_t a, uint32_t b, bool* sent);

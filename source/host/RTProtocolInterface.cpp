@@ -1,0 +1,138 @@
+#include "host/RTProtocolInterface.h"
+#include "config/ConfigManager.h"
+#include "context/JQTarget.h"
+#include "core/memory/MemoryManager.h"
+#include "data/DataImports.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/DSHeader.h"
+#include "exec/systems/ExecQ.h"
+#include "exec/systems/ExecThreadLoop.h"
+#include "headless/interfaces/IGexon.h"
+#include "headless/interfaces/IJQMain.h"
+#include "host/Channels.h"
+#include "host/Notifications.h"
+#include "host/RTEmbConnection.h"
+#include "host/RTEmbExecBehavior.h"
+#include "host/StatechartDebug.h"
+#include "host/TargetErrorLog.h"
+#include "units/Gexon.h"
+
+TargetExecBehavior* RTProtocolInterface::CreateRTEmbExecBehavior() { return new RTEmbExecBehavior; }
+bool RTProtocolInterface::RTProtocol_IsRemoteRTExecEngine(RTProtocol* protocol) { return protocol && protocol->isRemoteExecEngine; }
+bool RTProtocolInterface::IsFPProtoServer(JQContext* context) { return context && context->RTProtoServer(); }
+bool RTProtocolInterface::RecentProtocolActivity() { return ::RecentProtocolActivity(); }
+bool RTProtocolInterface::HasDownloadSession(JQContext* context) { return ::HasDownloadSession(context); }
+
+bool RTProtocolInterface::IsRemoteExecution(DSHeader* dataSpace)
+{
+    Gexon* const unit = dataSpace ? dataSpace->unit : nullptr;
+    const JQContext* const context = unit ? Component<IGexon>::Get().GetContext(unit) : nullptr;
+    return context && context->IsRemoteExecution();
+}
+
+MgErr RTProtocolInterface::RJQGetMemoryStats(OSMemStat* stats)
+{
+    if (!stats)
+        return kArgErr;
+    MemStatsRec zone = {};
+    (void)DSMemStats(&zone);
+    *stats = {uint64_t(zone.freeTotal) + zone.allocTotal, zone.freeTotal, zone.freeLargest, zone.freeCount};
+    return kNoErr;
+}
+
+// -- Notices; an engine without a host goes on all the same
+
+void RTProtocolInterface::RJQSendAppState(DataSpace* dataSpace) { (void)::RJQSendAppState(dataSpace); }
+void RTProtocolInterface::RJQKQStateInfo(DataSpace* dataSpace) { (void)::RJQKQStateInfo(dataSpace); }
+void RTProtocolInterface::RJQCloseInstrument(LinkObj* object) { (void)::RJQCloseInstrument(object); }
+void RTProtocolInterface::RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element) { (void)::RJQUpdateFPDCO(dataSpace, element); }
+
+int32_t RTProtocolInterface::EJQLog(int32_t level, int32_t code, const char* text) { return ::EJQLog(level, code, text); }
+
+void RTProtocolInterface::EJQClearChartHistoryXValue(DataSpace* dataSpace, int32_t element, int32_t chart)
+{
+    RTProtocol* protocol;
+    RTConnection* connection;
+    if (!GetActiveProtocolForDS(dataSpace, &protocol, &connection))
+        return;
+    if (const auto held = HeldConnection(protocol))
+        (void)static_cast<RTEmbConnection&>(*held).extraDCOInfo.ResetPreviousXValue(dataSpace, element, chart);
+}
+
+// -- Elements that go on when the host has seen what they did
+
+int32_t RTProtocolInterface::RJQUQSynchronize(DataSpace* dataSpace, int32_t element)
+{
+    QElement* const waiting = dataSpace ? QEFromIdx(dataSpace->Header(), element) : nullptr;
+    if (!waiting)
+        return kArgErr;
+    RTProtocol* protocol;
+    RTConnection* connection;
+    if (!GetActiveProtocolForDS(dataSpace, &protocol, &connection) || !ParkElement(protocol, {element, dataSpace})) {
+        EnQRunQ(waiting);
+        return kNoErr;
+    }
+    MsgInfo message;
+    RTMsgInfoInitForDS(protocol->Context(), &message, kOpUQSynchronize, dataSpace, protocol);
+    message.args[0] = element;
+    const MgErr err = RTProtocolQueueMessage(protocol, message);
+    if (err)
+        (void)protocol->CleanUpConnection(true);  // which lets the element go on
+    return err;
+}
+
+IRTProtocol* GetRTProtocolInterface() { return GetModularizationInterface<RTProtocolInterface>(); }
+
+static struct : IStatechartHost {
+    MgErr PostStatechartMessage(Gexon* unit, int32_t op, const std::string& session, int32_t a, int32_t b, bool* posted) override
+    {
+        DataSpace* const dataSpace = unit ? unit->m_execution.DataBlock() : nullptr;
+        return dataSpace ? SendStatechartMessage(dataSpace, op, session, a, b, posted) : MgErr(kNoErr);
+    }
+} gStatechartHost;
+
+IStatechartHost* GetStatechartHost() { return &gStatechartHost; }
+
+// -- Service
+
+namespace {
+
+class RTProtocolService : public BasicService {
+public:
+    RTProtocolService() : BasicService("RTProtocol", {}) {}
+    MgErr Init() override
+    {
+        constexpr int32_t kMeasureCPULoad = 240;
+        int32_t on = 0;
+        (void)CfgGetDefault(kCfgBool, Component<IJQMain>::Get().CfgToken(kMeasureCPULoad).c_str(), &on);
+        SetRTTargetCPULoadMonitoringEnabledState(on);
+        return kNoErr;
+    }
+};
+
+}  // namespace
+
+IServiceObject* GetRTProtocolService()
+{
+    static RTProtocolService service;
+    return &service;
+}
+
+// -- Exported
+
+int32_t RTConnectionActive(JQContext* context)
+{
+    const RTProtocol* const protocol = JQContext::IsValidContext(context) ? context->GetRTProtocol() : nullptr;
+    return protocol && protocol->state >= RTProtocol::kEstablished;
+}
+
+MgErr GetJQRTHostIP(uint32_t* ip)
+{
+    if (!ip)
+        return kArgErr;
+    const JQContext* context = Component<IRunningCode>::Get().GetContextOfRunningClump();
+    if (!context)
+        context = gMyComputerJQContext;
+    const RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
+    return protocol ? protocol->GetJQRTHostIP(ip) : kNotConnectedErr;
+}

@@ -1,0 +1,38 @@
+// The embedded-host protocol as the rest of the engine calls it.
+#pragma once
+#include "core/ServiceRegistry.h"
+#include "headless/interfaces/IRTProtocol.h"
+
+struct OSMemStat {
+    uint64_t total;  // free and allocated, in bytes
+    uint64_t free, largestFree, freeBlocks;
+};
+
+class RTProtocolInterface : public IRTProtocol {
+public:
+    TargetExecBehavior* CreateRTEmbExecBehavior() override;
+    bool RTProtocol_IsRemoteRTExecEngine(RTProtocol* protocol) override;
+    bool IsRemoteExecution(DSHeader* dataSpace) override;
+    bool IsFPProtoServer(JQContext* context) override;
+    bool RecentProtocolActivity() override;
+    MgErr RJQGetMemoryStats(OSMemStat* stats) override;
+    bool HasDownloadSession(JQContext* context) override;
+    void RJQSendAppState(DataSpace* dataSpace) override;
+    void RJQKQStateInfo(DataSpace* dataSpace) override;
+    void RJQCloseInstrument(LinkObj* object) override;
+    void RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element) override;
+    void EJQClearChartHistoryXValue(DataSpace* dataSpace, int32_t element, int32_t chart) override;
+    int32_t EJQLog(int32_t level, int32_t code, const char* text) override;
+    int32_t RJQUQSynchronize(DataSpace* dataSpace, int32_t element) override;
+};
+
+IRTProtocol* GetRTProtocolInterface();
+class IStatechartHost;
+IStatechartHost* GetStatechartHost();
+IServiceObject* GetRTProtocolService();  // measures the processor's load for the host, if the settings say so
+
+extern "C" {
+int32_t RTConnectionActive(JQContext* context);  // 1: a development host is connected
+// The address of the host of the unit that the caller runs, or of the main context's. 64: there is none.
+MgErr GetJQRTHostIP(uint32_t* ip);
+}

@@ -1,0 +1,23 @@
+// Errors on this target that its user should see on the development host, which fetches them now and then.
+#pragma once
+#include "headless/interfaces/Forward.h"
+#include "linker/graph/LinkIdentity.h"
+
+constexpr MgErr kMissingRefeeErr = 1004, kMissingExternalErr = 1078, kStartupAppMissingErr = 1079, kStartupAppInvalidErr = 1080;
+constexpr MgErr kTagEngineMissingErr = -2223;
+
+// Level 0 to 3; any other counts as 3. Any thread. kMemErr: it is lost.
+MgErr EJQLog(int32_t level, int32_t code, const char* text);
+inline MgErr EJQLogLevel0(int32_t code, const char* text) { return EJQLog(0, code, text); }
+MgErr EJQLogUnloadingLib(const void* library);
+
+// How many the host hasn't fetched yet.
+int32_t HasTargetErrors();
+// Those, from byte 100 of the packet on; its header gets their length. Without room for them the header's length is 0.
+void PackageTargetErrorLog(UHandle packet, uint32_t* size);
+
+// What a unit, and its data space, would need to run and is not there. The result is that of the last entry.
+MgErr LogMissingDependencies(const LinkIdentity& identity);
+MgErr LogKQLoadErrors(Gexon* unit);  // if it cannot run
+// The same for the units that were opened out of the start-up application's file. The host is told of them when it connects.
+MgErr LogStartupAppDependencies(JQContext* context, ConstPath application);

@@ -1,0 +1,127 @@
+#include "server/AppServerExec.h"
+#include "context/ContextApi.h"
+#include "core/DebugStream.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "headless/interfaces/IJQMain.h"
+#include "server/InternalCommands.h"
+#include "server/KQRef.h"
+#include "server/KQRefCloseBatch.h"
+#include "server/posted/PostedRefs.h"
+#include "server/ProjRef.h"
+#include "server/ThisApp.h"
+#include "units/Gexon.h"
+
+static void MarkKQRefAndPostEnd(uint32_t ref)
+{
+    {
+        const ThMutexHolder holder(gKQRefMutex);
+        KQRef* const record = ResolveKQRef(ref);
+        if (!record)
+            return;
+        record->kqroFlags |= kKqroMarked;
+    }
+    if (Component<IJQMain>::Get().PostUserEvent(kDestroyKQRefEvent, {ref}, false))
+        DBG_REPORT(kDWarn, "a reference to a unit stays: no memory");
+}
+
+void HandleDestroyKQRef(const uint32_t args[8]) { (void)KQRefDestroyMessage(args[0]); }
+
+// -- Runs in the data space of a reference
+
+static MgErr RunForRef(DataSpace* dataSpace)
+{
+    KQRef* const ref = DSHasKQRef(dataSpace);
+    if (!ref)
+        return kBadKQRefErr;
+    Gexon* const unit = dataSpace->Header()->unit;
+    if (IsKqroReentrantTargetRunning(ref)) {
+        DBG_REPORT(kDPrintf, "KqroDoRunCommand: " << unit << " can not be run. This target KQ is already active");
+        return kKQWrongStateErr;
+    }
+    KqroDoRunCommand(ref);
+    if (!IsRunnableKQType(unit->Kind()))
+        return kKQOnlyCalledErr;
+    TargetExecBehavior* const behavior = unit->GetContext()->ExecBehavior();
+    if (const MgErr err = behavior ? behavior->Go(dataSpace) : MgErr(kKQWrongStateErr)) {
+        KqroKQBecomeIdle(ref);
+        return err;
+    }
+    return kNoErr;
+}
+
+static MgErr PrepareForRef(Gexon* unit, DataSpace* dataSpace)
+{
+    if (!DSHasKQRef(dataSpace))
+        return kBadKQRefErr;
+    if (!IsRunnableKQType(unit->Kind()))
+        return kNoErr;
+    DSHeader* const header = dataSpace->Header();
+    if (header->paramTable)
+        header->paramTable->flags = 0;
+    header->prefEClass = int8_t(unit->m_prefExecSystem);
+    header->priority = uint8_t(unit->m_priority);
+    unit->m_execution.AdjustPriority();
+    return kNoErr;
+}
+
+namespace {
+
+class AppServerExec final : public IAppServerExec {
+    int32_t AppServerActive() override { return gKQRefJar.Size() > 0; }
+
+    ThisApp* CreateThisApp(JQContext& context) override { return gAppRefJar.IsValid() ? new (std::nothrow) ThisApp(&context) : nullptr; }
+    void DeleteThisApp(ThisApp* app) override { delete app; }
+    uint32_t GetSelfRef(ThisApp* app) override { return app->GetSelfRef(); }
+    int32_t NAppRefs(ThisApp* app) override { return app ? app->NumAppRefs() : 0; }
+    JQContext* GetContextFromAppRef(uint32_t ref) override { return ::GetContextFromAppRef(ref); }
+    MgErr IntCmds_CallCommand(const char* command, JqVariant* in, JqVariant** out) override { return ::IntCmds_CallCommand(command, in, out); }
+
+    bool IsLocalKQRef(uint32_t ref) override { return ::IsLocalKQRef(ref); }
+    Gexon* TargetKQ(uint32_t ref) override { return ::TargetKQ(ref); }
+    DataSpace* TargetDS(uint32_t ref) override { return ::TargetDS(ref); }
+    MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, uint32_t options, void* errorText, void* caller) override
+    {
+        return ::KQRefGetByPtr(unit, ref, options, static_cast<PStr>(errorText), static_cast<Gexon*>(caller));
+    }
+    MgErr KQRefRelease(uint32_t ref) override { return ::KQRefRelease(ref); }
+    MgErr ProjRefRelease(uint32_t ref) override { return ::ProjRefRelease(ref); }
+    MgErr JQAppRefRelease(uint32_t ref) override { return ::JQAppRefRelease(ref); }
+    void KQRefDestroy(uint32_t ref) override { MarkKQRefAndPostEnd(ref); }
+    void KQRefDestroyMessage(uint32_t ref) override { (void)::KQRefDestroyMessage(ref); }
+    bool IsGetKQRefEventProc(void* proc) override { return proc == reinterpret_cast<void*>(GetKQRefEventProc); }
+    MgErr ReleaseKQReferenceFromAppRef(uint32_t ref) override
+    {
+        KQRef* const record = ResolveKQRef(ref);
+        return record ? record->app->Release(record) : kNoErr;
+    }
+
+    bool KQHasReferences(Gexon* unit, void* count) override { return ::KQHasReferences(unit, static_cast<int32_t*>(count)); }
+    bool GetJQObjClassTDR(Gexon* unit, TDR* type) override { return *type = ::GetJQObjClassTDR(unit), type->IsValid(); }
+    void DisposeKQRefList(Gexon* unit) override { (void)::DisposeKQRefList(unit); }
+    void UpdateKQRefsTargetDS(Gexon* unit, DataSpace* old) override { (void)::UpdateKQRefsTargetDS(unit, old); }
+    bool DSHasKQRef(DataSpace* dataSpace) override { return ::DSHasKQRef(dataSpace); }
+    void ForgetDSInKQRefList(DataSpace* dataSpace) override { ::ForgetDSInKQRefList(dataSpace); }
+
+    bool IsKqroReentrantTargetRunning(DataSpace* dataSpace) override { return ::IsKqroReentrantTargetRunning(::DSHasKQRef(dataSpace)); }
+    MgErr KqroDoRunCommand(DataSpace* dataSpace) override { return RunForRef(dataSpace); }
+    MgErr KqroLocalGoRights(Gexon* unit, DataSpace* dataSpace) override { return PrepareForRef(unit, dataSpace); }
+    void KqroKQBecomeIdle(DataSpace* dataSpace) override { ::KqroKQBecomeIdle(::DSHasKQRef(dataSpace)); }
+
+    KQRefCloseBatchManager* CreateKQRefCloseBatchManager(bool start, bool posts) override
+    {
+        return new (std::nothrow) KQRefCloseBatchManager(start, posts);
+    }
+    MgErr KQRefCloseBatchManager_Finish(KQRefCloseBatchManager* batch) override { return batch ? batch->Finish(), kNoErr : kNoErr; }
+    MgErr KQRefCloseBatchManager_GetError(KQRefCloseBatchManager* batch) override { return batch ? batch->GetError() : kMemErr; }
+    void KQRefCloseBatchManager_StripDyingKQPtrFromBatches(Gexon* unit) override { KQRefCloseBatchManager::StripDyingKQPtrFromBatches(unit); }
+    void DeleteKQRefCloseBatchManager(KQRefCloseBatchManager* batch) override { delete batch; }
+};
+
+}  // namespace
+
+IAppServerExec* GetAppServerExecInterface()
+{
+    static constinit AppServerExec server;
+    return &server;
+}

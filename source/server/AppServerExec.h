@@ -1,0 +1,13 @@
+// The server of references, as the folders below see it, and its start.
+#pragma once
+#include "core/ServiceRegistry.h"
+#include "headless/interfaces/IAppServerExec.h"
+
+IAppServerExec* GetAppServerExecInterface();
+
+// "AppServer": the refnums, their locks, and the procedures that programs post. From its start on contexts have an application
+// object; those that are there already get none.
+IServiceObject* GetAppServerService();
+
+constexpr int32_t kDestroyKQRefEvent = 21;  // a code event of the main loop, with the refnum
+void HandleDestroyKQRef(const uint32_t args[8]);

@@ -1,0 +1,51 @@
+#include "core/JQExcept.h"
+#include "exec/posted/ExecPostedProc.h"
+#include "server/AppServerExec.h"
+#include "server/JQTargetRef.h"
+#include "server/KQRef.h"
+#include "server/KQRefCloseBatch.h"
+#include "server/posted/PostedRefs.h"
+#include <utility>
+
+namespace {
+
+class AppServerService final : public BasicService {
+public:
+    AppServerService() : BasicService("AppServer", {}) {}
+
+    MgErr Init() override
+    {
+        const MgErr err = CodeOf([] {
+            OrThrow(gKQRefJar.Create());
+            OrThrow(gAppRefJar.Create());
+            OrThrow(JQTargetRefJarInit());
+            OrThrow(ThMutexCreate(&gKQRefMutex, "gKQRefMutex"));
+            OrThrow(KQRefCloseBatchManager::Init());
+            OrThrow(RegisterPostedRefProcs());
+        });
+        if (err)
+            (void)Uninit();
+        else
+            Component<IAppServerExec>::Provide(GetAppServerExecInterface());
+        return err;
+    }
+
+    MgErr Uninit() override
+    {
+        Component<IAppServerExec>::Provide(nullptr);
+        KQRefCloseBatchManager::Uninit();
+        ThMutexDestroy(std::exchange(gKQRefMutex, nullptr));
+        JQTargetRefJarUninit();
+        gAppRefJar.Dispose();
+        gKQRefJar.Dispose();
+        return kNoErr;
+    }
+};
+
+}  // namespace
+
+IServiceObject* GetAppServerService()
+{
+    static AppServerService service;
+    return &service;
+}

@@ -1,0 +1,11 @@
+// The remote-debugging protocol takes part in opening a unit by its path.
+#pragma once
+#include "headless/interfaces/Component.h"
+#include "server/AppRefCore.h"
+
+class IKQRefOpenHook {
+public:
+    constexpr virtual ~IKQRefOpenHook() = default;
+    // kDoneLaterErr: the answer comes through *async.
+    virtual MgErr Opened(Gexon*, AppRefCore*, uint32_t kqRef, GetKQAsyncRef** async) { return kNoErr; }
+};

@@ -1,0 +1,128 @@
+#include "context/ContextConfig.h"
+#include "context/ContextImports.h"
+#include "context/JQContext.h"
+#include "headless/Unattended.h"
+#include "loading/containers/Containers.h"
+#include "loading/KQFileFacts.h"
+#include "loading/KQLoad.h"
+#include "loading/LoadProgress.h"
+#include "loading/ResFileLocator.h"
+#include "loading/TypeResources.h"
+#include "server/CallFrame.h"
+#include "server/KQRefOpenHook.h"
+#include "server/opening/Opening.h"
+#include "server/ThisApp.h"
+#include "units/Gexon.h"
+#include "units/NewUnits.h"
+
+constexpr MgErr kNothingLoadedErr = 7, kNotAUnitErr = 1059, kNameTakenErr = 1445, kContextRefusesErr = 1532;
+
+static bool IsExported(const LinkIdentity& identity, uint32_t options)
+{
+    return options & kKQRefTrusted || Component<IKQServerSecurity>::Get().ExportListAllows(identity.GetContext()->Config().kq.list,
+                                                                                           identity.GetDelimitedNamePStr(), identity.GetPath());
+}
+
+// -- Loading
+
+static LoadStateFlags FlagsForLoad(uint32_t options)
+{
+    LoadStateFlags flags =
+        LoadStateFlags::kForceIdle | LoadStateFlags::kForceNoFP | LoadStateFlags::kNoErrorDialog | LoadStateFlags::kNoWarnings;
+    if (!(options & 1))
+        flags.Set(LoadStateFlags::kSuppressDocMods);
+    if (!(options & kKQRefNoDialogs))
+        flags.Set(LoadStateFlags::kNoDialog);
+    if (options & kKQRefNoProgress)
+        flags.Set(LoadStateFlags::kNoProg);
+    if (options & kKQRefInstantiates)
+        flags.Set(LoadStateFlags::kInstantiateTemplate);
+    return flags;
+}
+
+namespace {
+// How the load is to treat alerts and templates.
+class LoadModes {
+public:
+    LoadModes(const LinkIdentity& identity, uint32_t options) : m_unattended(gUnattended), m_template(gTemplate)
+    {
+        if (!(options & kKQRefNoDialogs))
+            gUnattended = 1;
+        if (!(options & kKQRefAnyTemplate) && (options & kKQRefInstantiates || (identity.GetPath() && IsKQTemplateFileName(*identity.GetPath()))))
+            gTemplate = kInstantiatingTemplate;
+    }
+    ~LoadModes() { gUnattended = m_unattended, gTemplate = m_template; }
+    LoadModes(const LoadModes&) = delete;
+    LoadModes& operator=(const LoadModes&) = delete;
+
+private:
+    const int32_t m_unattended, m_template;
+};
+}  // namespace
+
+static MgErr WhyNotLocated(const LinkIdentity& identity, MgErr err)
+{
+    const ConstPath path = identity.GetPath();
+    if (path && FExistsUseContainer(*path, nullptr, identity.GetContext()) == 1)
+        return kNotAUnitErr;
+    return FindKQByIdentity(identity) ? kNameTakenErr : err;
+}
+
+static MgErr Load(LinkIdentity identity, uint32_t options, Gexon** unit)
+{
+    const LoadStateFlags flags = FlagsForLoad(options);
+    {
+        ScopedLoadState load(identity, flags, true, 0, gLoadState);
+        KQSourceLocator locator(identity, kAnyKQFileType, load.Get());
+        if (const MgErr err = locator.LocateFile())
+            return WhyNotLocated(identity, err);
+        identity = locator.GetIdentity();
+    }
+    if (!IsExported(identity, options))
+        return kNotExportedErr;
+    const LoadModes modes(identity, options);
+    MgErr err = kNoErr;
+    (void)GetInstHandle(identity, unit, flags, nullptr, &err);
+    return *unit ? kNoErr : err ? err : kNothingLoadedErr;
+}
+
+// -- Opening
+
+MgErr ThisApp::GetRefByPath(uint32_t, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller, KQRef** out,
+                            PStr errorText, GetKQAsyncRef** async)
+{
+    *out = nullptr;
+    if (GetContext()->StateFlags() & kContextCloseBegun)
+        return kContextRefusesErr;
+    const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(path, GetContext());
+    Gexon* unit = FindOriginalKQByIdentity(identity);
+    if (unit && !IsExported(unit->m_identity, options))
+        return kNotExportedErr;
+    if (unit && IsTemplate(unit) && !(options & kKQRefAnyTemplate))
+        return kIsTemplateErr;
+    if (!unit)
+        if (const MgErr err = Load(identity, options, &unit))
+            return err;
+    KQRef* ref = nullptr;
+    MgErr err = GetKQRefCommon(unit, type, options, password, caller, &ref, errorText);
+    if (!err)
+        err = Component<IKQRefOpenHook>::Get().Opened(unit, this, ref->selfRef, async);
+    *out = IsRealError(err) ? nullptr : ref;
+    return err;
+}
+
+MgErr ThisApp::GetRefByName(uint32_t, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
+                            KQRef** out, PStr errorText, GetKQAsyncRef**)
+{
+    *out = nullptr;
+    if (GetContext()->StateFlags() & kContextCloseBegun)
+        return kContextRefusesErr;
+    Gexon* const unit = FindKQByIdentity(LinkIdentity::LinkIdentityOrEmptyPath(name, GetContext(), nullptr));
+    if (!unit || unit->m_flags3 & kKQLoading)
+        return kNoSuchUnitErr;
+    if (!IsExported(unit->m_identity, options))
+        return kNotExportedErr;
+    if (IsTemplate(unit) && !(options & kKQRefAnyTemplate))
+        return kIsTemplateErr;
+    return GetKQRefCommon(unit, type, options, password, caller, out, errorText);
+}

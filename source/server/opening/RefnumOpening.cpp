@@ -1,0 +1,39 @@
+#include "server/CallFrame.h"
+#include "server/opening/Opening.h"
+#include "types/core/descriptors/QualifiedName.h"
+
+MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller, uint32_t* ref,
+                     PStr errorText, GetKQAsyncRef** async)
+{
+    constexpr MgErr kNothingThereErr = 7;
+    const CallFrame frame(errorText, async);
+    *ref = 0;
+    AppRefCore* const app = ResolveJQAppRef(appRef);
+    if (!app)
+        return kBadAppRefErr;
+    KQRef* record = nullptr;
+    const MgErr err = CodeOf([&] { return app->GetRefByPath(appRef, path, type, options, password, caller, &record, errorText, async); });
+    if (IsRealError(err))
+        AddRefText(errorText, err == kNothingThereErr ? 13 : 3, "<b>%z</b>", path);
+    *ref = err ? 0 : record->selfRef;
+    return err;
+}
+
+MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
+                     uint32_t* ref, PStr errorText, GetKQAsyncRef** async)
+{
+    const CallFrame frame(errorText, async);
+    *ref = 0;
+    AppRefCore* const app = ResolveJQAppRef(appRef);
+    if (!app)
+        return kBadAppRefErr;
+    if (!name.GetNumParts())
+        return kArgErr;
+    KQRef* record = nullptr;
+    std::string text;
+    const MgErr err = CodeOf([&] { return app->GetRefByName(appRef, name, type, options, password, caller, &record, errorText, async); });
+    if (IsRealError(err) && !name.ToString(text) && !text.empty())
+        AddRefText(errorText, err == kNoSuchUnitErr ? 7 : 10, "<b>%s</b>", text.c_str());
+    *ref = err ? 0 : record->selfRef;
+    return err;
+}

@@ -1,0 +1,117 @@
+#include "core/DebugStream.h"
+#include "core/threads/ThThread.h"
+#include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IJQMain.h"
+#include "linker/close/CloseOperation.h"
+#include "server/KQRefCloseBatch.h"
+#include "server/opening/Opening.h"
+#include "server/ThisApp.h"
+#include "units/Gexon.h"
+#include "units/KQDisposal.h"
+
+// -- Marks of the unit that only its references explain
+
+static bool AnyRefHas(const Gexon* unit, uint32_t flag)
+{
+    for (const uint32_t ref : RefsOfKQ(unit)) {
+        KQRef* record = nullptr;
+        if (!gKQRefJar.GetCookieInfo(ref, &record) && record->kqroFlags & flag)
+            return true;
+    }
+    return false;
+}
+
+static void ClearMarksOf(Gexon* unit, uint32_t goneFlags)
+{
+    const auto wasLast = [=](uint32_t flag) { return goneFlags & flag && !AnyRefHas(unit, flag); };
+    if (wasLast(kKqroMarkerA))
+        unit->m_flags6 &= ~KQFlags6{0x80000};
+    if (wasLast(kKqroMarkerB))
+        unit->m_flags6 &= ~KQFlags6{0x800000};
+    if (wasLast(kKqroMethodUse))
+        unit->m_flags3 &= ~kKQRecordsDSNow;
+}
+
+static void ForgetThisKQRef(Gexon* unit, uint32_t ref, bool isThis)
+{
+    if (unit->m_thisKQRef == ref) {
+        unit->m_thisKQRef = 0;
+        return;
+    }
+    if (!isThis)
+        return;
+    bool found = false;
+    if (unit->m_clones)
+        for (Gexon* clone : *unit->m_clones)
+            if (clone->m_thisKQRef == ref)
+                clone->m_thisKQRef = 0, found = true;
+    if (!unit->HasClones())
+        DBG_REPORT(kDPrintf, "Mysterious kKqroIsThisMask flag on kqro : has NO Clones");
+    else if (!found)
+        DBG_REPORT(kDPrintf, "Mysterious kKqroIsThisMask flag on kqro : Not for any of the Clones");
+}
+
+static void KqroReleaseCore(KQRef* ref)
+{
+    Gexon* const unit = ref->targetKQ;
+    const uint32_t number = ref->selfRef, flags = ref->kqroFlags;
+    if (!DeleteKQRefObj(ref) && unit)
+        DBG_REPORT(kDPrintf, "KqroReleaseCore: didn't find ref (" << number << ") in " << unit << "'s reflist!!");
+    if (!unit)
+        return;
+    ForgetThisKQRef(unit, number, flags & kKqroIsThisMask);
+    ClearMarksOf(unit, flags);
+}
+
+// -- What becomes of the unit
+
+static void CloseUnit(Gexon* unit, bool noPrompt)
+{
+    constexpr int16_t kNeverClosed = 3;
+    if (!IsFreeToClose(unit) || unit->Kind() == kNeverClosed || KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, true, true))
+        return;
+    const bool posts = (unit->m_execution.execState & 15) > kKQIdle && !LinkObj::CloseOperation::GCloseOp().IsInProgress();
+    if (KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, false, posts))
+        return;
+    if (posts)
+        unit->Close(1);
+    else
+        unit->Purge(0, noPrompt);
+}
+
+// True for the first one who comes.
+static bool BeginRelease(KQRef* ref)
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    if (ref->kqroFlags & kKqroReleasing)
+        return false;
+    ref->kqroFlags |= kKqroReleasing;
+    return true;
+}
+
+static void ReleaseOnMainThread(void* argument, void*, void*, void*)
+{
+    KQRef* const ref = ResolveKQRef(uint32_t(reinterpret_cast<uintptr_t>(argument)));
+    if (!ref)
+        return;
+    Gexon* const unit = ref->targetKQ;
+    const bool mayClose = unit && !(ref->kqroFlags & (kKqroIsThisMask | kKqroNeverClosesUnit));
+    const bool noPrompt = !(ref->refFlags & kKQRefPromptAtClose);
+    (void)KqroUnreserveRef(ref);  // calls that are under way end with their own error
+    KqroReleaseCore(ref);
+    if (mayClose)
+        CloseUnit(unit, noPrompt);
+}
+
+// Units are taken apart on the main thread only; programs release their references on any.
+MgErr ThisApp::Release(KQRef* ref)
+{
+    void* const number = reinterpret_cast<void*>(uintptr_t(ref->selfRef));
+    if (!BeginRelease(ref))
+        return kNoErr;
+    if (ThIsStartUpThread())
+        ReleaseOnMainThread(number, nullptr, nullptr, nullptr);
+    else if (Component<IJQMain>::Get().WPostUserProc({.proc = ReleaseOnMainThread, .args = {number}, .level = PostLevel::kAny}))
+        DBG_REPORT(kDWarn, "a reference to a unit stays: no memory");
+    return kNoErr;
+}

@@ -1,0 +1,180 @@
+// Whoever wants to call a unit through a reference reserves it: that chooses the data space in which it runs, and keeps
+// the unit and all that it calls ready.
+#include "context/ContextApi.h"
+#include "core/DebugStream.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/systems/ESystem.h"
+#include "headless/interfaces/IEditor.h"
+#include "linker/units/DSLinkObj.h"
+#include "server/KQProxyCallers.h"
+#include "server/opening/Opening.h"
+#include "units/clones/KQClones.h"
+#include "units/KQDisposal.h"
+#include "units/KQReservation.h"
+
+constexpr MgErr kNotReservedErr = 1027, kHeldByOthersErr = 1030, kBadUnitErr = 1003;
+constexpr KQPersistFlags1 kOwnDataSpaceAllowed{0x80};
+constexpr KQFlags6 kHasMarkerA{0x80000};
+
+bool IsFreeToClose(const Gexon* unit) { return KQHoldCountIsZero(unit) && !KQHasReferences(unit, nullptr); }
+
+static void ReserveDS(DataSpace* dataSpace, bool reserve) { GetKQReservationInterface()->ReserveUnreserveDS(dataSpace, reserve); }
+
+// -- Taking
+
+static MgErr CheckReservation(const KQRef* ref)
+{
+    const Gexon* const unit = ref->targetKQ;
+    const uint32_t state = unit->m_execution.execState & 15;
+    if (!IsRunnableKQType(unit->Kind()))
+        return kWrongKQKindErr;
+    if (KQHasRefsInXReservation(unit, kKQRefHeld))
+        return kHeldByOthersErr;
+    if (unit->m_instrState & kKQNoPatching)
+        return kUnitRefusedErr;
+    if (!(ref->refFlags & kKQRefTrusted) && ref->kqroFlags & (kKqroAccessDenied | kKqroNeedsFriends))
+        return ref->kqroFlags & kKqroAccessDenied ? kAccessDeniedErr : kNeedsFriendsErr;
+    if (state == kKQBad)
+        return kBadUnitErr;
+    return state == kKQActive && !unit->IsReentrant() ? kUnitRefusedErr : kNoErr;
+}
+
+static LinkIdentity CallerOf(const KQRef* ref)
+{
+    QualifiedName name;
+    OrThrow(name.InsertPart("kqServer", kListEnd));
+    return LinkIdentity::LinkIdentityOrEmptyPath(name, ref->targetKQ->GetContext(), nullptr);
+}
+
+static bool UsesOwnDataSpace(const KQRef* ref)
+{
+    return !ref->targetKQ->IsReentrant() || (ref->targetKQ->m_persistFlags1 & kOwnDataSpaceAllowed && ref->kqroFlags & kKqroOwnDataSpace);
+}
+
+static MgErr ChooseDataSpace(KQRef* ref)
+{
+    if (!(ref->refFlags & kKQRefClonesHere))
+        return ProxyCallers().Attach(ref);
+    DataSpace* dataSpace = ref->targetKQ->m_execution.dataBlock;
+    if (!UsesOwnDataSpace(ref)) {
+        Gexon* const clone = NewCloneKQ(ref->targetKQ, CallerOf(ref), 0, int32_t(ref->selfRef), nullptr, false);
+        if (!clone)
+            return kMemErr;
+        dataSpace = clone->m_execution.dataBlock;
+    }
+    const ThMutexHolder holder(gKQRefMutex);
+    ref->targetDS = dataSpace;
+    return kNoErr;
+}
+
+static MgErr Reserve(KQRef* ref)
+{
+    constexpr int32_t kSubroutinePriority = 5;
+    if (const MgErr err = CheckReservation(ref))
+        return err;
+    Component<IEditor>::Get().ClearKQEdit(ref->targetKQ, true, false, 0);
+    if (const MgErr err = ChooseDataSpace(ref))
+        return err;
+    ReserveDS(ref->targetDS, true);
+    ReserveUnreserveKQ(ref->targetKQ, true);
+    (void)StartThreadsForUsedPriorities(kSubroutinePriority);  // without threads of its own, another system serves it
+    const ThMutexHolder holder(gKQRefMutex);
+    ref->reservation = kKQRefReserved;
+    return kNoErr;
+}
+
+MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state)
+{
+    if (ref->reservation == uint32_t(state))
+        return kNoErr;
+    if (const MgErr err = KqroUnreserveRef(ref))
+        return err;
+    switch (state) {
+    case kKQRefFree: return kNoErr;
+    case kKQRefHeld: return kNotReservedErr;
+    case kKQRefReserved: return ref->targetKQ ? CodeOf([&] { return Reserve(ref); }) : MgErr(kBadKQRefErr);
+    }
+    DBG_REPORT(kDWarnInternal, "KqroSetRefReservation : bogus res");
+    return kArgErr;
+}
+
+// -- Giving up
+
+static void ClearStarted(KQRef* ref) { ref->kqroFlags &= ~kKqroStartedByMethod; }
+
+static void ResetIfStarted(KQRef* ref)
+{
+    if (!(ref->kqroFlags & kKqroStartedByMethod))
+        return;
+    if (DataSpace* const dataSpace = KQRefEffectiveDS(ref, false))
+        ContextResetDataSpace(dataSpace, 0);
+    ClearStarted(ref);
+}
+
+static void Unreserve(Gexon* unit, DataSpace* dataSpace)
+{
+    ReserveDS(dataSpace, false);
+    ReserveUnreserveKQ(unit, false);
+}
+
+static void UseOwnDataSpace(KQRef* ref, DataSpace* disposed)
+{
+    {
+        const ThMutexHolder holder(gKQRefMutex);
+        ref->targetDS = ref->targetKQ->m_execution.dataBlock;
+    }
+    if (disposed && UpdateKQRefsTargetDS(ref->targetKQ, disposed))
+        DBG_REPORT(kDPrintf, "Had to Fix KQRef target.ds, this should not be necessary");
+}
+
+// A clone that others still hold goes with its original.
+static void ReleaseClone(KQRef* ref, Gexon* clone)
+{
+    DataSpace* const dataSpace = ref->targetDS;
+    Gexon* const original = ref->targetKQ;
+    if (ref->kqroFlags & kKqroRunning) {
+        ContextResetDataSpace(dataSpace, 1);
+        ClearStarted(ref);
+    }
+    clone->SetPurgeability(true);
+    const bool disposes = KQHoldCountIsZero(clone);
+    if (!disposes)
+        clone->SetPurgeability(false);
+    clone->m_flags6 &= ~kHasMarkerA;
+    Unreserve(original, dataSpace);
+    UnpatchCloneName(original, clone->m_cloneNumber, CallerOf(ref), 0, int32_t(ref->selfRef), nullptr, true);
+    if (disposes)
+        DisposeParallelDS(dataSpace, nullptr);
+    UseOwnDataSpace(ref, disposes ? dataSpace : nullptr);
+}
+
+static void GiveUpDataSpace(KQRef* ref)
+{
+    Gexon* const unit = ref->targetDS ? ref->targetDS->Header()->unit : nullptr;
+    if (!ref->targetKQ || !unit)
+        return;  // the unit went, and all its data spaces with it
+    if (!(ref->refFlags & kKQRefClonesHere))
+        ProxyCallers().Detach(ref);
+    else if (unit->IsClone() && unit != ref->targetKQ)
+        ReleaseClone(ref, unit);
+    else
+        Unreserve(ref->targetKQ, ref->targetDS);
+}
+
+MgErr KqroUnreserveRef(KQRef* ref)
+{
+    switch (ref->reservation) {
+    case kKQRefFree: return ResetIfStarted(ref), kNoErr;
+    case kKQRefHeld: return ref->reservation = kKQRefFree, kNoErr;
+    case kKQRefReserved: break;
+    default: DBG_REPORT(kDWarnInternal, "bogus reservation state"); return kArgErr;
+    }
+    {
+        const ThMutexHolder holder(gKQRefMutex);
+        if (ref->callCount > 0)
+            return kNotReservedErr;
+        ref->reservation = kKQRefFree;
+    }
+    return CodeOf([&] { GiveUpDataSpace(ref); });
+}

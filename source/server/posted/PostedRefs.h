@@ -1,0 +1,73 @@
+// What programs post to open and release references: only the main thread may. The numbers of the procedures and the layout of
+// the blocks are those of compiled code.
+#pragma once
+#include "files/paths/PathRef.h"
+#include "server/ServerCalls.h"
+
+class DSTM;
+
+enum RefNaming : uint32_t { kNamedByPath = 0, kNamedByName = 1, kNamedByUnit = 2 };
+
+struct GetKQRefPB : PostedRefPB {       // 3
+    uint32_t naming = kNamedByPath;
+    union {
+        ConstPath path = nullptr;
+        LStrHandle name;
+        Gexon* unit;
+    };
+    LStrHandle password = nullptr;
+    uint32_t options = 0;               // KQRefOptions; only some count
+    const DSTM* typeMap = nullptr;      // null: a reference to any unit
+    uint32_t type = 0;
+    uint32_t appRef = 0;                // ~0: the application of the unit that posts
+    Gexon* base = nullptr;              // in whose folder a relative path begins; null: in the application's
+    uint32_t ref = 0;
+};
+
+struct ReleaseRefPB : PostedRefPB {     // 5
+    int32_t classId = 0;
+    uint32_t isArray = 0;
+    union {
+        uint32_t ref = 0;
+        UHandle refs;
+    };
+};
+
+struct GetAppRefPB : PostedRefPB {      // 7
+    LStrHandle machine = nullptr;       // null: this application
+    uint32_t hasServiceName = 0;        // else the port is known
+    union {
+        LStrHandle serviceName = nullptr;
+        uint16_t port;
+    };
+    uint32_t timeOut = 0;               // in milliseconds
+    uint32_t timer[3] = {};
+    uint32_t ref = 0;
+    int32_t lookup = 0;
+};
+
+struct GetObjRefPB : PostedRefPB {      // 9
+    uint32_t ofLookup[4] = {};
+    const DSTM* typeMap = nullptr;
+    uint32_t type = 0;
+    uint32_t ofLookupToo[2] = {};
+    uint32_t ref = 0;
+};
+
+struct TypeCastRefPB : PostedRefPB {    // 12
+    uint32_t option = 0;
+    const DSTM* typeMap = nullptr;
+    uint32_t from = 0, to = 0;
+    uint32_t ref = 0;
+    uint32_t result = 0;
+};
+static_assert(sizeof(GetKQRefPB) == 17 * 4 && sizeof(ReleaseRefPB) == 11 * 4 && sizeof(GetAppRefPB) == 17 * 4 && sizeof(GetObjRefPB) == 17 * 4 &&
+              sizeof(TypeCastRefPB) == 14 * 4);
+
+int32_t GetKQRefEventProc(void* block);
+int32_t ReleaseKQRefEventProc(void* block);
+int32_t GetJQAppRefEventProc(void* block);
+int32_t GetJQObjRefEventProc(void* block);
+int32_t TypeCastObjRefEventProc(void* block);
+
+[[nodiscard]] MgErr RegisterPostedRefProcs();

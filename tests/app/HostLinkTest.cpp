@@ -1,0 +1,62 @@
+// A development host at the engine as people start it.
+#include "host/RTEstablish.h"
+#include "support/PrefFile.h"
+#include "support/Program.h"
+#include "support/TempRoot.h"
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+class HostLink : public testing::Test {
+protected:
+    ~HostLink() override { close(m_socket); }
+
+    // At the first context's listener.
+    void ConnectTo(Program& engine)
+    {
+        const std::string before = "Protocol Server started on Internet on port = ";
+        ASSERT_TRUE(engine.WaitFor(before)) << engine.Seen();
+        const std::string seen = engine.Seen();
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(uint16_t(std::stoi(seen.substr(seen.find(before) + before.size()))));
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        ASSERT_EQ(connect(m_socket, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    }
+    template <class Header> void Send(const Header& header) { ASSERT_EQ(write(m_socket, &header, sizeof header), ssize_t(sizeof header)); }
+    template <class Header> Header Receive()
+    {
+        Header header{};
+        EXPECT_EQ(recv(m_socket, &header, sizeof header, MSG_WAITALL), ssize_t(sizeof header));
+        return header;
+    }
+
+    TempRoot m_root;
+    const int m_socket = socket(AF_INET, SOCK_STREAM, 0);
+};
+
+TEST_F(HostLink, IsServedUntilTheEngineEnds)
+{
+    PutPrefs("[jqrt]\ndebugging=True\nRT_FPProtocol.Port=0\n");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    ConnectTo(engine);
+    RTEstablishHeader hello{};
+    hello.verifier = kRTVerifier;
+    hello.protocolVersion = kRTProtocolVersion;
+    Send(hello);
+    const auto answer = Receive<RTEstablishHeader>();
+    EXPECT_EQ(answer.result, 0u);
+    EXPECT_EQ(answer.apiVersion, 0x10008000u);
+
+    RTCommandHeader ping{};
+    ping.sequence = 7;
+    ping.opCode = kOpPing;
+    Send(ping);
+    const auto pong = Receive<RTCommandHeader>();
+    EXPECT_EQ(pong.opCode, kOpPingAck);
+    EXPECT_EQ(pong.answers, 7u);
+
+    EXPECT_EQ(engine.End(SIGINT), 0) << engine.Seen();
+    EXPECT_EQ(Receive<RTCommandHeader>().opCode, kOpDisconnect);
+}

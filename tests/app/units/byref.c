@@ -1,0 +1,100 @@
+#include "byref.h"
+
+enum { kOpen = 3, kRelease = 5, kOwnDataSpace = 8, kUnitClass = 2 };
+
+struct Request {
+    unsigned occurrence, resumption;
+    struct QElement* clump;
+    void* record;
+    void* reply;
+    unsigned reserved;
+    int error;
+    void* errorText;
+    unsigned own[9];
+};
+/* What the unit keeps in memory of its own. */
+struct Work {
+    struct Request request;
+    struct KQParamTable call;
+    struct KQParam params[1];
+    int count;
+};
+
+void* RT_ROUTINE(17, 3)(unsigned size);
+int RT_ROUTINE(17, 1)(void* pointer);
+int RT_ROUTINE(13, 7)(void* text, void** path);
+int RT_ROUTINE(1, 31)(struct DSHeader*, void* request, int procedure, unsigned loopKind);
+int RT_ROUTINE(1, 149)(unsigned ref, struct DSHeader*** dataSpace);
+int RT_ROUTINE(1, 152)(unsigned ref);
+
+static struct Work* WorkOf(void) { return (struct Work*)block; }
+
+static ResumePoint Ask(int procedure, ResumePoint (*next)(struct QElement*))
+{
+    struct Request* request = &WorkOf()->request;
+    request->occurrence = NewOccurrence();
+    request->resumption = NewWaiter(request->occurrence);
+    request->clump = gElement;
+    gElement->resumePoint = next;
+    return RT_ROUTINE(1, 31)(gDataSpace, request, procedure, 1) ? 0 : next;
+}
+
+static ResumePoint Closed(struct QElement* element)
+{
+    RT_ROUTINE(17, 1)(WorkOf());
+    return RunIsDone();
+}
+
+static ResumePoint Close(void)
+{
+    struct Request* request = &WorkOf()->request;
+    request->own[0] = kUnitClass;
+    request->own[1] = 0;
+    request->own[2] = target;
+    return Ask(kRelease, Closed);
+}
+
+static ResumePoint Call(void);
+
+static ResumePoint Called(struct QElement* element)
+{
+    RT_ROUTINE(1, 152)(target);
+    Set_count(WorkOf()->count);
+    return --left > 0 ? Call() : Close();
+}
+
+static ResumePoint Call(void)
+{
+    struct Work* work = WorkOf();
+    struct DSHeader** dataSpace = 0;
+    int error = RT_ROUTINE(1, 149)(target, &dataSpace);
+    if (error) {
+        Set_error(error);
+        return Close();
+    }
+    work->call.tag = kKQParamTableTag;
+    work->call.count = 1;
+    work->params[0] = (struct KQParam){&work->count, 4};
+    gElement->paramTable = &work->call;
+    gElement->resumePoint = Called;
+    struct DSHeader* callee = RT_ROUTINE(1, 23)(gElement, &(*dataSpace)->entry);
+    return callee ? callee->entryAddress : 0;
+}
+
+static ResumePoint Opened(struct QElement* element)
+{
+    target = WorkOf()->request.own[8];
+    Set_error(WorkOf()->request.error);
+    left = Get_rounds();
+    return WorkOf()->request.error ? Closed(element) : Call();
+}
+
+ResumePoint Main(struct QElement* element)
+{
+    block = (unsigned)RT_ROUTINE(17, 3)(sizeof(struct Work));
+    struct Request* request = &WorkOf()->request;
+    RT_ROUTINE(13, 7)(Get_file(), (void**)&request->own[1]);
+    request->own[3] = kOwnDataSpace;
+    request->own[6] = ~0u;
+    return Ask(kOpen, Opened);
+}

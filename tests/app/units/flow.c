@@ -1,0 +1,7 @@
+#include "flow.h"
+
+ResumePoint Main(struct QElement* element)
+{
+    Set_flow(Get_hours() * *(int*)Get_pump()->data);
+    return RunIsDone();
+}

@@ -1,0 +1,94 @@
+#include "net/ConnWriteQueue.h"
+#include <gtest/gtest.h>
+#include <string>
+
+// Says a text about a subject; of two about one subject, the newer replaces the older, unless it is the same.
+class Note final : public ConnWriteQueElm {
+public:
+    Note(char subject, std::string text) : m_subject(subject), m_text(std::move(text)) { s_live++; }
+    ~Note() override { s_live--; }
+    int32_t CurrentOpCode() const override { return m_subject; }
+    bool ForChannel(uint32_t channel) const override { return channel == uint32_t(m_subject); }
+    bool NeedToCheckDuplicate() const override { return m_subject != '+'; }
+    bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const override
+    {
+        const Note& other = static_cast<const Note&>(newer);
+        *replaceOld = m_text != other.m_text;
+        return m_subject == other.m_subject;
+    }
+    bool Coalesce(ConnWriteQueElm& newer, MgErr*) override
+    {
+        const Note& other = static_cast<const Note&>(newer);
+        if (m_subject == '+' && other.m_subject == '+')
+            m_text += other.m_text;
+        return m_subject == '+' && other.m_subject == '+';
+    }
+    std::string Text() const { return m_subject + m_text; }
+
+    static inline int s_live = 0;
+
+private:
+    char m_subject;
+    std::string m_text;
+};
+
+class ConnWriteQueueTest : public testing::Test {
+protected:
+    ~ConnWriteQueueTest() override { EXPECT_EQ(Note::s_live, 0); }
+
+    bool Add(char subject, const char* text, ConnWriteQueue::Options options = {true, false})
+    {
+        bool added = false;
+        EXPECT_EQ(m_queue->Enqueue(std::make_unique<Note>(subject, text), options, &added), kNoErr);
+        return added;
+    }
+    std::string TakeAll()
+    {
+        std::string all;
+        while (const auto element = m_queue->Dequeue())
+            all += static_cast<Note&>(*element).Text() + " ";
+        EXPECT_EQ(m_queue->Count(), 0);
+        return all;
+    }
+
+    std::unique_ptr<ConnWriteQueue> m_queue = std::make_unique<ConnWriteQueue>();
+};
+
+TEST_F(ConnWriteQueueTest, LeavesOutWhatOneElementMakesRedundant)
+{
+    EXPECT_TRUE(Add('a', "1"));
+    EXPECT_TRUE(Add('b', "1"));
+    EXPECT_FALSE(Add('a', "1"));
+    EXPECT_TRUE(Add('b', "2"));  // replaces the last one
+    EXPECT_TRUE(Add('c', "1"));
+    EXPECT_TRUE(Add('a', "2"));
+    EXPECT_EQ(m_queue->Count(), 3);
+    EXPECT_TRUE(Add('c', "1", {false, false}));
+    EXPECT_EQ(TakeAll(), "b2 c1 a2 c1 ");
+}
+
+TEST_F(ConnWriteQueueTest, MergesIntoTheLastOneOnly)
+{
+    EXPECT_TRUE(Add('+', "1"));
+    EXPECT_TRUE(Add('+', "2"));
+    EXPECT_EQ(m_queue->Count(), 1);
+    EXPECT_TRUE(Add('a', "1"));
+    EXPECT_TRUE(Add('+', "3"));
+    EXPECT_TRUE(Add('+', "0", {true, true}));  // overtakes all
+    EXPECT_EQ(TakeAll(), "+0 +12 a1 +3 ");
+}
+
+TEST_F(ConnWriteQueueTest, ForgetsAChannelWithItsEnds)
+{
+    for (const char* subjects : {"a", "aba", "bab", "aab", "baa"}) {
+        for (const char* subject = subjects; *subject; subject++)
+            Add(*subject, "1", {false, false});
+        m_queue->RemoveForChannel('a');
+        Add('z', "1");
+        const std::string rest = TakeAll();
+        EXPECT_EQ(rest.find('a'), rest.npos) << subjects;
+        EXPECT_EQ(rest.substr(rest.size() - 3), "z1 ") << subjects;
+    }
+    Add('a', "1");
+    m_queue = nullptr;  // what is left ends with it
+}
