@@ -8,6 +8,15 @@
 
 // -- Attributes
 
+MgErr ReadBool(const JqVariant& value, bool* flag)
+{
+    uint8_t read = 0;
+    const MgErr err = value.GetBool(&read);
+    if (!err)
+        *flag = read;
+    return err;
+}
+
 std::string TextOf(const JqVariant& value, MgErr* err)
 {
     LStrHandle text = nullptr;

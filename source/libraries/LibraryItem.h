@@ -116,3 +116,4 @@ QuadChar LibItemTypeFromGUID(const _GUID& guid, bool* isKnown);
 bool IsLibraryKindGUID(const _GUID& guid);  // of the items that are libraries themselves
 
 std::string TextOf(const JqVariant& value, MgErr* err);  // kMismatchedTypeErr: it is no text
+[[nodiscard]] MgErr ReadBool(const JqVariant& value, bool* flag);  // after an error the flag is as it was

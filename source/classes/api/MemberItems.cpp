@@ -34,15 +34,6 @@ MgErr PrivateDataCtlItem::InitLinkRef(LoadState* load, const LinkIdentity& contr
 
 // -- What the library's file says of a member
 
-static MgErr ReadBool(const JqVariant& value, bool* out)
-{
-    uint8_t read = 0;
-    const MgErr err = value.GetBool(&read);
-    if (!err)
-        *out = read;
-    return err;
-}
-
 // Narrower fields keep the low bits.
 template <class Number> static MgErr ReadNumber(const JqVariant& value, Number* out)
 {

@@ -30,15 +30,6 @@ static MgErr ReadBytes(const JqVariant& value, std::string* bytes)
     return kNoErr;
 }
 
-static MgErr ReadBool(const JqVariant& value, bool* out)
-{
-    uint8_t read = 0;
-    const MgErr err = value.GetBool(&read);
-    if (!err)
-        *out = read;
-    return err;
-}
-
 MgErr UDClassLibrary::LoadAttribute(const std::string& name, const JqVariant& value, ReadLibLinkInfoRec* rec)
 {
     static constexpr std::pair<const char*, uint32_t> kSavedFlags[] = {

@@ -20,8 +20,7 @@ std::set<UDClassLibrary*>& UDClassLibrary::GestationSet()
 }
 
 UDClassLibrary::UDClassLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool listed)
-    : JQLibrary(identity, fileVersion, listed, false),
-      m_privateDataIdentity(LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName::kEmpty, identity.GetContext(), nullptr))
+    : JQLibrary(identity, fileVersion, listed, false)
 {
 }
 
@@ -176,12 +175,10 @@ MgErr UDClassLibrary::RebuildMemberIdentityLists()
             list.clear();
         for (LinkRefIterator refs(GetRefs(), UDClassLibToKQLinkRef::kType); refs.More(); refs.Next()) {
             const LinkRef& ref = *refs.Current();
-            if (ref.Is(UDClassLibToPrivDataCtlLinkRef::kType)) {
-                m_privateDataIdentity = ref.Identity();
-            } else if (ref.Is(UDClassLibToMemberKQLinkRef::kType)) {
+            if (ref.Is(UDClassLibToMemberKQLinkRef::kType)) {
                 const MemberKQItem* const member = static_cast<const UDClassLibToMemberKQLinkRef&>(ref).GetMember();
                 m_members[member && member->IsStaticMethod() ? kStaticMembers : kDynamicMembers].push_back(ref.Identity());
-            } else {
+            } else if (!ref.Is(UDClassLibToPrivDataCtlLinkRef::kType)) {
                 DBG_REPORT(kDWarnInternal, "Unhandled linkref type: from UDClass library to something else. type=" << uint32_t(ref.GetType()));
             }
         }

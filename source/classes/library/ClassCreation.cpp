@@ -52,9 +52,9 @@ MgErr UDClassLibrary::MakeClass(OMUDClass** made)
 {
     OMUDClass* existing = nullptr;
     (void)FindClassByIdentity(Identity(), &existing);  // it always succeeds
-    if (!existing)
-        return RegisterLibraryClass(this, made);
     const AutoRelease<OMUDClass> held(existing);
+    if (!existing || !existing->GetIdentity().GetName().Equals(Identity().GetName()))  // that one only was called so
+        return RegisterLibraryClass(this, made);
     if (!existing->IsPlaceholder())
         DBG_REPORT(kDAbort, "Should never have already existing class when patching the thing that is loading the class");
     return ReplaceLoadedClass(existing, Identity(), m_parentClass, m_privateDataUnit, made);

@@ -2,6 +2,7 @@
 #include "classes/api/UDClassAPILinkObj.h"
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClass.h"
+#include "classes/objects/OMUDClassMgr.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "linker/graph/LoadState.h"
@@ -36,7 +37,11 @@ MgErr UDClassLibrary::UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferA
 
 MgErr UDClassLibrary::UpdateNameSelfTail(const LinkIdentity& newIdentity, ReferAction action)
 {
-    const MgErr err = JQLibrary::UpdateNameSelfTail(newIdentity, action);
+    MgErr err = JQLibrary::UpdateNameSelfTail(newIdentity, action);
+    if (m_class && !err)
+        err = m_class->Rename(Identity());
+    if (m_class && !err)
+        err = OMUDClassMgr::MMgr->TakePlaceOfPlaceholder(m_class);
     const ScopedLoadState load(Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
     const MgErr refreshErr = RefreshClassAPIs(load.Get());
     return err ? err : refreshErr;

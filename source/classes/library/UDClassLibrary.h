@@ -66,7 +66,6 @@ public:
     void SetPrivDataCtlUnit(Gexon* control) { m_privateDataUnit = control; }
 
     // -- Members
-    const LinkIdentity& PrivDataCtlIdentity() const { return m_privateDataIdentity; }
     std::vector<LinkIdentity>& MemberIdentities(int32_t list) { return m_members[list]; }
     [[nodiscard]] MgErr RebuildMemberIdentityLists();
     std::vector<PropertyDefItem*>& PropertyDefs() { return m_propertyDefs; }
@@ -166,7 +165,6 @@ private:
 
     std::set<UDClassAPILinkObj*> m_apis;
     uint32_t m_classFlags = kClassNeedsRetest | kClassNotPatched | kClassNotAvailable;
-    LinkIdentity m_privateDataIdentity;
     std::array<std::vector<LinkIdentity>, kMemberLists> m_members;
     bool m_isCreationPending = false;
     DependencyState m_dependencyState = kNotComputed;

@@ -43,16 +43,11 @@ TDRCluster MakeFlatDataOneLvlTDR()
 
 static bool HasData(const TDR& type) { return type.DefinedType(1); }
 
-static std::string TextTag(const Gexon* unit, const char* name)
+std::unique_ptr<JqVariant> GetControlTag(const Gexon* control, const char* name)
 {
     JqVariant* value = nullptr;
-    if (!unit->m_tagData || unit->m_tagData->Get(name, nullptr, nullptr, &value) || !value)
-        return "";
-    const std::unique_ptr<JqVariant> held(value);
-    LStrHandle text = nullptr;
-    const MgErr err = value->GetContents(&text, GetStringTD());
-    const AutoDSHandle<LStrHandle> bytes(text);
-    return err || !text ? "" : std::string(reinterpret_cast<const char*>((*text)->str), (*text)->cnt);
+    const MgErr err = control->m_tagData ? control->m_tagData->Get(name, nullptr, nullptr, &value) : kNotFoundErr;
+    return std::unique_ptr<JqVariant>(err ? nullptr : value);
 }
 
 MgErr OMUDClass::SetupControlKQ()
@@ -77,8 +72,10 @@ MgErr OMUDClass::SetupControlKQ()
 MgErr OMUDClass::ReadOneLvlType(TDR* type)
 {
     constexpr uint32_t kTagVersion = 0x10008000;
-    const std::string tag = TextTag(m_control, "JQClassPrivateDataTypeDesc");
-    if (tag.empty()) {
+    MgErr err = kNoErr;
+    const auto stored = GetControlTag(m_control, "JQClassPrivateDataTypeDesc");
+    const std::string tag = stored ? TextOf(*stored, &err) : "";
+    if (err || tag.empty()) {
         *type = m_control->GetCPTM().IsClust() ? m_control->GetCPTM() : TDR(TDRCluster(TDWCluster(nullptr)));
         return kNoErr;
     }

@@ -7,7 +7,6 @@
 constexpr TDTraverseValue kStop = 1;
 
 bool TDRMayHoldClassData(const TDR& type) { return !(type.IsRefnum() && !type.IsUDClassInst()) && !type.IsFunction(); }
-bool TDRIsUDClassOrFPGAInterface(const TDR& type) { return type.IsUDClassInst() || type.IsFPGAInterfaceType(); }
 
 static TDTraverseValue OnUnlessClosed(const TDR& type) { return TDRMayHoldClassData(type) ? kTDTraverseOn : kTDTraverseSkip; }
 

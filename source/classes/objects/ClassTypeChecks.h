@@ -8,4 +8,3 @@ bool TDRMayHoldClassData(const TDR& type);  // refnums and functions never do, b
 int32_t TDRMayContainUDClassData(const TDR& type, MgErr* err);  // a ClassContent; the error may be null
 // kNotResolvedErr and kBadClassErr: of the first class in it that cannot be used.
 MgErr TDRContainsUnresolvedForDiagUDClass(const TDR& type);
-bool TDRIsUDClassOrFPGAInterface(const TDR& type);

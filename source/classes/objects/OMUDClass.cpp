@@ -81,6 +81,20 @@ void OMUDClass::Outlive(const UDClassLibrary* library)
         list.clear();
 }
 
+MgErr OMUDClass::Rename(const LinkIdentity& identity)
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    return CodeOf([&] {
+        m_formerIdentities.push_back(m_identity);
+        m_identity = identity;
+    });
+}
+
+bool OMUDClass::WasCalled(const QualifiedName& name) const
+{
+    return std::any_of(m_formerIdentities.begin(), m_formerIdentities.end(), [&](const LinkIdentity& former) { return former.GetName().Equals(name); });
+}
+
 // -- What it answers
 
 MgErr OMUDClass::CheckResolved() const

@@ -13,6 +13,7 @@
 #include "types/kinds/refnums/TDUDClassInst.h"
 #include <array>
 #include <atomic>
+#include <deque>
 
 class ITargetPlatformAlignment;
 class UDClassLibrary;
@@ -37,6 +38,9 @@ public:
 
     // -- What it is
     const LinkIdentity& GetIdentity() const { return m_identity; }
+    // Types that name it as it was called before still mean it, unless another class has that name now.
+    [[nodiscard]] MgErr Rename(const LinkIdentity& identity);
+    bool WasCalled(const QualifiedName& name) const;  // under the lock of the classes
     const LibVersion& GetVersion() const { return m_version; }
     UDClassLibrary* GetLibrary() const { return m_library; }  // null: of a placeholder, and of the class above all
     void SetLibrary(UDClassLibrary* library) { m_library = library, m_hasLibrary = library; }
@@ -135,6 +139,7 @@ private:
     int32_t m_instanceSize = 0;
     UDClassLibrary* m_library = nullptr;
     LinkIdentity m_identity;
+    std::deque<LinkIdentity> m_formerIdentities;  // other threads may still read the last one
     Gexon* m_control = nullptr;
     std::atomic<int32_t> m_inflationCount = 0, m_holdingCount = 0;
     std::atomic<bool> m_hasLibrary = m_library, m_isUnloading = false;

@@ -80,7 +80,11 @@ MgErr InitUDClassObjMgr()
 
 // -- Looking up
 
-static bool IsInContext(const OMUDClass& cls, const JQContext* context) { return !context || cls.GetIdentity().GetContext() == context; }
+static bool IsInContext(const OMUDClass& cls, const JQContext* context)
+{
+    const JQContext* const own = cls.GetIdentity().GetContext();
+    return !context || own == context || IsAnyContext(own) || IsAnyContext(context);
+}
 
 OMClass* OMUDClassMgr::DAZuExists(const TDROMId& id, const JQContext* context)
 {
@@ -93,13 +97,7 @@ OMClass* OMUDClassMgr::DAZuExists(const TDROMId& id, const JQContext* context)
         if (context && !IsAnyContext(context) && !JQContext::IsValidContext(context))
             DBG_REPORT(kDWarnInternal, "FixContextForDAZu : We are requesting UDClass for an invalid context.");
     }
-    const ThMutexHolder lock(GetOMClassesMutex());
-    for (int32_t i = 0; OMClass* const cls = ClassAt(i); i++) {
-        const JQContext* const own = static_cast<OMUDClass*>(cls)->GetIdentity().GetContext();
-        if ((!context || own == context || IsAnyContext(own) || IsAnyContext(context)) && cls->Equals(id))
-            return cls;
-    }
-    return nullptr;
+    return SearchRegistered(TDRUDClassInstDAZu(id).GetQualifiedName(), context);
 }
 
 bool OMUDClassMgr::IsParent(const TDROMId& ancestor, const TDROMId& id)
@@ -116,10 +114,16 @@ static bool Fits(const OMUDClass& cls, const QualifiedName& name, const JQContex
 
 OMUDClass* OMUDClassMgr::SearchRegistered(const QualifiedName& name, const JQContext* context) const
 {
-    for (int32_t i = 0; OMClass* const cls = ClassAt(i); i++)
-        if (Fits(*static_cast<OMUDClass*>(cls), name, context))
-            return static_cast<OMUDClass*>(cls);
-    return nullptr;
+    const ThMutexHolder lock(GetOMClassesMutex());
+    OMUDClass* renamed = nullptr;
+    for (int32_t i = 0; OMClass* const each = ClassAt(i); i++) {
+        auto* const cls = static_cast<OMUDClass*>(each);
+        if (Fits(*cls, name, context))
+            return cls;
+        if (!renamed && IsInContext(*cls, context) && cls->WasCalled(name))
+            renamed = cls;
+    }
+    return renamed;
 }
 
 OMUDClass* OMUDClassMgr::Search(const QualifiedName& name, const JQContext* context) const
@@ -214,26 +218,37 @@ MgErr AddOrGetClass(const TDR& type, const JQContext* context, OMUDClass** found
 
 // -- Registering
 
-// Another thread may have made a placeholder for the same class meanwhile. Of two placeholders the first stays; a class with a
-// library takes its place.
-MgErr OMUDClassMgr::Enter(OMUDClass** cls, OMUDClass** superseded)
+OMUDClass* OMUDClassMgr::PlaceholderFor(const LinkIdentity& identity) const
+{
+    for (int32_t i = 0; OMClass* const each = ClassAt(i); i++)
+        if (auto* const cls = static_cast<OMUDClass*>(each); cls->IsPlaceholder() && Fits(*cls, identity.GetName(), identity.GetContext()))
+            return cls;
+    return nullptr;
+}
+
+// Another thread may have made a placeholder for the same class meanwhile. Of two the first stays.
+MgErr OMUDClassMgr::Enter(OMUDClass** cls)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
-    const LinkIdentity& identity = (*cls)->GetIdentity();
-    OMUDClass* const twin = SearchRegistered(identity.GetName(), identity.GetContext());
-    if (!twin || !twin->IsPlaceholder())
-        return OMClassMgr::AddClass(*cls);
-    if ((*cls)->IsPlaceholder())
-        return *cls = twin, kNoErr;
-    MgErr err = m_zombies.Append(twin);
-    if (!err)
-        err = OMClassMgr::AddClass(*cls);
-    if (err)
-        return (void)m_zombies.Remove(twin), err;
-    twin->SetReplacement(*cls);
-    (void)RemoveClass(twin);
-    *superseded = twin;
-    return kNoErr;
+    OMUDClass* const known = (*cls)->IsPlaceholder() ? PlaceholderFor((*cls)->GetIdentity()) : nullptr;
+    return known ? *cls = known, kNoErr : OMClassMgr::AddClass(*cls);
+}
+
+// Data that waited for the class, or for a class of its new name.
+MgErr OMUDClassMgr::TakePlaceOfPlaceholder(OMUDClass* cls)
+{
+    OMUDClass* placeholder = nullptr;
+    {
+        const ThMutexHolder lock(GetOMClassesMutex());
+        placeholder = PlaceholderFor(cls->GetIdentity());
+        if (const MgErr err = placeholder ? m_zombies.Append(placeholder) : kNoErr; err || !placeholder)
+            return err;
+        placeholder->SetReplacement(cls);
+        (void)RemoveClass(placeholder);
+    }
+    const MgErr err = ReplaceClassDataEverywhere(placeholder);
+    (void)RemoveZombie(placeholder);
+    return err;
 }
 
 // Threads that find the class find it whole. *made gets a reference.
@@ -249,15 +264,13 @@ template <class Setup> MgErr OMUDClassMgr::Build(OMUDClass* cls, OMUDClass* pare
         if (!err)
             err = cls->FillMemberKQLists();
     }
-    OMUDClass *entered = cls, *superseded = nullptr;
+    OMUDClass* entered = cls;
     if (!err)
-        err = Enter(&entered, &superseded);
+        err = Enter(&entered);
     if (err)
         return err;
-    if (superseded) {
-        (void)ReplaceClassDataEverywhere(superseded);
-        (void)RemoveZombie(superseded);
-    }
+    if (!cls->IsPlaceholder())
+        (void)TakePlaceOfPlaceholder(cls);  // values that don't fit have their defaults
     if (cls->GetLibrary() && cls->GetLibrary()->HasClassFlags(kClassWasCopied)) {
         err = EnsureCurrentMutationHistory(cls);
         if (!err)

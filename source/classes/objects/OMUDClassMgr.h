@@ -40,6 +40,9 @@ public:
     // Puts another class in the place of one that has data. The old one is kept until RemoveZombie.
     [[nodiscard]] MgErr SummonZombie(OMUDClass* old, int32_t mode, const LinkIdentity* identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
 
+    // Data of a placeholder by that class's name become data of the class. Without one nothing happens.
+    MgErr TakePlaceOfPlaceholder(OMUDClass* cls);
+
     void RemoveUnused(OMUDClass* cls);  // unless it has values. The caller has a reference
 
 private:
@@ -68,7 +71,8 @@ private:
     OMUDClass* Search(const QualifiedName& name, const JQContext* context) const;
     OMUDClass* SearchRegistered(const QualifiedName& name, const JQContext* context) const;
     template <class Setup> MgErr Build(OMUDClass* cls, OMUDClass* parent, OMUDClass** made, Setup setup);
-    MgErr Enter(OMUDClass** cls, OMUDClass** superseded);
+    OMUDClass* PlaceholderFor(const LinkIdentity& identity) const;
+    MgErr Enter(OMUDClass** cls);
     MgErr MakeSuccessor(UDClassLibrary* library, int32_t mode, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
 
     OMRefList<OMClass*> m_zombies;

@@ -92,7 +92,7 @@ private:
             return value->SeparateFromDefaultDefault();
         }
         UDClassInstPtr made;
-        return UDClassInstPtr::SwapAndDeflate(&made, value, CopyThroughFlatData(*value, &made, m_new));
+        return UDClassInstPtr::SwapAndDeflate(&made, value, CopyThroughFlatData(*value, &made, m_new, kCorruptErr));
     }
 
     OMUDClass *const m_old, *const m_new;

@@ -51,15 +51,10 @@ static MgErr CopyControlDefaults(OMUDClass* cls, void* to)
         const void* const values = control->m_fpData.GetDefaultDataPtr(0);
         return values ? type.CopyData(values, to, context, 0) : kArgErr;
     }
-    const auto tag = [&](const char* name) {
-        JqVariant* value = nullptr;
-        const MgErr err = control->m_tagData ? control->m_tagData->Get(name, nullptr, nullptr, &value) : kNotFoundErr;
-        return std::unique_ptr<JqVariant>(err ? nullptr : value);
-    };
     int32_t size = 1;
-    if (const auto stored = tag("JQClassPrivateDataDfltDataSize"); stored && !stored->GetI32(&size) && size <= 0)
+    if (const auto stored = GetControlTag(control, "JQClassPrivateDataDfltDataSize"); stored && !stored->GetI32(&size) && size <= 0)
         return kArgErr;
-    const auto values = tag("JQClassPrivateDataDfltData");
+    const auto values = GetControlTag(control, "JQClassPrivateDataDfltData");
     return values ? values->GetContents(to, type) : kNotFoundErr;
 }
 

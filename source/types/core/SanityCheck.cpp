@@ -129,16 +129,16 @@ void TDSanityCheckVisitor::Check(const TDRArrayBase& td)
     CheckPart(td.GetEltTD());
 }
 
-bool CanBeThralled(const TDR& td) { return td.IsUDClassInst() || td.IsFPGAInterfaceType(); }
+bool TDRIsUDClassOrFPGAInterface(const TDR& td) { return td.IsUDClassInst() || td.IsFPGAInterfaceType(); }
 
 // The outputs that follow inputs.
 bool HasSoundThralls(const TDRFunction& td)
 {
     for (const auto& [output, inputs] : td.GetThralls()) {
-        if (output >= td.NumTerminals() || !CanBeThralled(td.GetEltTD(output)) || !td.IsOutputTerminal(output))
+        if (output >= td.NumTerminals() || !TDRIsUDClassOrFPGAInterface(td.GetEltTD(output)) || !td.IsOutputTerminal(output))
             return false;
         for (const uint16_t input : inputs)
-            if (input == output || input >= td.NumTerminals() || !CanBeThralled(td.GetEltTD(input)) || !td.IsInputTerminal(input))
+            if (input == output || input >= td.NumTerminals() || !TDRIsUDClassOrFPGAInterface(td.GetEltTD(input)) || !td.IsInputTerminal(input))
                 return false;
     }
     return td.GetThralls().empty() || td.GetThralls().size() < td.NumTerminals();

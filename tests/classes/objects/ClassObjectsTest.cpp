@@ -159,6 +159,33 @@ TEST_F(ClassObjectsTest, FindsValuesInsideOfOthers)
     EXPECT_EQ(FindAndReplaceDataForUDClass_Recurse(cls, cls, type, nullptr, nullptr, 0, nullptr), kArgErr);
 }
 
+// The data of a class may hold other classes, which come later, or even the class itself.
+TEST_F(ClassObjectsTest, HoldsValuesOfOthers)
+{
+    const auto writeHolder = [&](const char* name, const char* held) {
+        const TDR object = TDRUDClassInst(0, m_context, PText(held), nullptr);
+        TestDatum values(TDRCluster(TDWCluster("data") << TDWInt32("x") << object));
+        ClassFile(name, TDRCluster(TDWCluster("data") << TDWInt32("x") << object), values.Data()).Write();
+    };
+    writeHolder("A.jqclass", "B.jqclass");
+    writeHolder("B.jqclass", "A.jqclass");
+    OMUDClass *const a = Load("A.jqclass"), *const b = Load("B.jqclass");
+    ASSERT_TRUE(a && b);
+    const auto held = [](const OMUDClass* cls) { return reinterpret_cast<const UDClassInstPtr*>(static_cast<const uint8_t*>(cls->GetDefaultData()) + 4)->GetClass(); };
+    EXPECT_EQ(held(a), b);
+    EXPECT_EQ(held(b), a);
+    UDClassInstPtr value, copy;
+    value.PointToDefaultDefault(a);
+    EXPECT_EQ(UDClassInstPtr::Copy(value, &copy, nullptr), kNoErr);
+    EXPECT_EQ(value.SeparateFromDefaultDefault(), kNoErr);
+    EXPECT_FALSE(UDClassInstPtr::NotEqual(value, copy));
+    Remove(a->GetLibrary());
+    Remove(b->GetLibrary());
+    (void)value.Deflate(true);
+    (void)copy.Deflate(true);
+    (void)m_main.RunPosted();
+}
+
 // What fails leaves the class where it was.
 TEST_F(ClassObjectsTest, StaysWhenItCannotBeReplaced)
 {

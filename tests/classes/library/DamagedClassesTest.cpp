@@ -1,0 +1,56 @@
+// Class files whose contents are damaged, not only their text. Whatever they hold, loading them ends, and good ones load as ever.
+#include "classes/ClassTesting.h"
+#include <random>
+
+namespace {
+
+class DamagedClassesTest : public ClassTest {
+protected:
+    // Values of the class, if there is one: made, changed, copied, stored and released.
+    static void Use(OMUDClass* cls)
+    {
+        UDClassInstPtr value, copy;
+        value.PointToDefaultDefault(cls);
+        (void)value.SeparateFromDefaultDefault();
+        (void)UDClassInstPtr::Copy(value, &copy, nullptr);
+        (void)UDClassInstPtr::NotEqual(value, copy);
+        (void)value.Deflate(false);
+        (void)copy.Deflate(false);
+    }
+};
+
+TEST_F(DamagedClassesTest, LoadOrNot)
+{
+    const TDR type(TDRCluster(TDWCluster("data") << TDWInt32("speed") << TDWString("text") << TDRCluster(TDWCluster("in") << TDWInt32("x"))));
+    ClassFile parent("A.jqclass", type);
+    parent.Write();
+    ClassFile file("B.jqclass", type);
+    file.parent = "A.jqclass";
+    const std::string good = file.image;
+    std::mt19937 random(7);
+    int made = 0;
+    for (int i = 0; i < 60; i++) {
+        file.image = good;
+        for (int n = 1 + int(random() % 3); n > 0; n--)
+            file.image[random() % good.size()] = char(random());
+        file.Write();
+        UDClassLibrary* const library = LoadClass("B.jqclass");
+        if (library && library->GetClass()) {
+            made++;
+            Use(library->GetClass());
+        }
+        if (library) {
+            const AutoCloseOperation closing(true, false, true, 0, nullptr);
+            (void)library->RemoveRecurse();
+        }
+        (void)m_lines.Take();
+    }
+    EXPECT_GT(made, 0) << "not every byte matters";
+    file.image = good;
+    file.Write();
+    const UDClassLibrary* const child = LoadClass("B.jqclass");
+    ASSERT_TRUE(child) << m_err;
+    EXPECT_TRUE(child->GetClass());
+}
+
+}  // namespace
