@@ -39,7 +39,7 @@ static bool HasArchiveMarker(int32_t refnum, bool directoryOnly = false)
 
 MgErr KQRF::Attach(int32_t* refnum, uint32_t version, uint32_t* versionOut)
 {
-    if (m_chain || m_file || m_conglomerate) {
+    if (IsValid()) {
         DBG_REPORT(kDWarnInternal, "Unexpected");
         return kNoErr;
     }
@@ -86,6 +86,10 @@ MgErr KQRF::OpenConglomerate()
 
 MgErr KQRF::OpenPath(ConstPath path, int32_t* entryOut, uint32_t* versionOut, const LinkIdentity* identity)
 {
+    if (IsValid()) {
+        DBG_REPORT(kDWarnInternal, "Unexpected");
+        return kArgErr;
+    }
     IJQArchive& archives = Component<IJQArchive>::Get();
     int32_t refnum = 0;
     int32_t entry = 0;

@@ -18,7 +18,8 @@ public:
     // Takes over an open file, and gives the refnum to read from. Version 0: the file is asked. An error leaves the
     // file to the caller. The output may be null.
     [[nodiscard]] MgErr Attach(int32_t* refnum, uint32_t version, uint32_t* versionOut);
-    // With an entry output, a file that is an archive stays open as such, and the caller picks the unit.
+    // With an entry output, a file that is an archive stays open as such, and the caller picks the unit. kArgErr: there are
+    // files already.
     [[nodiscard]] MgErr OpenPath(ConstPath path, int32_t* entryOut, uint32_t* versionOut, const LinkIdentity* identity);
     MgErr OpenConglomerate();
     MgErr CloseConglomerate();

@@ -181,6 +181,7 @@ MgErr NCClose(uint32_t cookie)
         err = CloseConn(cookie);
     }
     NCProcessCallbacks(monitorThread);
+    AwaitCallbacksOf(cookie);  // the caller may free what they write to
     return err;
 }
 

@@ -3,6 +3,7 @@
 #include "core/times/Clock.h"
 #include "net/NConnInfo.h"
 #include "net/SocketMonitor.h"
+#include <atomic>
 
 static Operation gNCCallbacksPending;
 
@@ -61,24 +62,67 @@ void EndOperation(Operation& place, uint32_t what, MgErr err)
     gNCCallbacksPending.splice(gNCCallbacksPending.end(), place);
 }
 
+// A callback that some thread runs just now.
+struct RunningCallback {
+    uint32_t conn = 0;
+    RunningCallback* next = nullptr;
+};
+static constinit RunningCallback* gRunning = nullptr;  // under gNCRights
+static constinit std::atomic<uint32_t> gCallbacksEnded = 0;
+static constinit thread_local bool tRunsCallback = false;
+
+static Operation TakeCallback(bool onlyMonitorThread, RunningCallback* running)
+{
+    Operation due;
+    ThMutexHolder lock(gNCRights);
+    for (auto one = gNCCallbacksPending.begin(); one != gNCCallbacksPending.end(); ++one) {
+        if (onlyMonitorThread && !one->monitorThread)
+            continue;
+        // Those of the main loop may wait for others: nobody must wait for them.
+        running->conn = one->monitorThread ? one->conn : 0;
+        running->next = std::exchange(gRunning, running);
+        due.splice(due.end(), gNCCallbacksPending, one);
+        break;
+    }
+    return due;
+}
+
+static void HasRun(const RunningCallback* running)
+{
+    {
+        ThMutexHolder lock(gNCRights);
+        RunningCallback** place = &gRunning;
+        while (*place != running)
+            place = &(*place)->next;
+        *place = running->next;
+    }
+    ++gCallbacksEnded;
+    gCallbacksEnded.notify_all();
+}
+
 void NCProcessCallbacks(bool onlyMonitorThread)
 {
-    for (;;) {
-        Operation due;
-        {
-            ThMutexHolder lock(gNCRights);
-            for (auto one = gNCCallbacksPending.begin(); one != gNCCallbacksPending.end();) {
-                const auto next = std::next(one);
-                if (!onlyMonitorThread || one->monitorThread)
-                    due.splice(due.end(), gNCCallbacksPending, one);
-                one = next;
-            }
-        }
-        if (due.empty())
-            return;
-        for (NCParamBlock& block : due)
-            block.callback(&block.event, block.conn);
+    RunningCallback running;
+    for (Operation due; !(due = TakeCallback(onlyMonitorThread, &running)).empty(); HasRun(&running)) {
+        const bool isNested = std::exchange(tRunsCallback, true);
+        due.front().callback(&due.front().event, due.front().conn);
+        tRunsCallback = isNested;
     }
+}
+
+static bool RunsCallbackOf(uint32_t conn)
+{
+    ThMutexHolder lock(gNCRights);
+    const RunningCallback* running = gRunning;
+    while (running && running->conn != conn)
+        running = running->next;
+    return running;
+}
+
+void AwaitCallbacksOf(uint32_t conn)
+{
+    for (uint32_t ended = gCallbacksEnded; !tRunsCallback && RunsCallbackOf(conn); ended = gCallbacksEnded)
+        gCallbacksEnded.wait(ended);
 }
 
 static MgErr ResultOfConnect(const JQSocket& socket)

@@ -58,7 +58,7 @@ extern constinit ThMutex gNCRights;
 extern constinit CookieJar<NConnInfo*> gNCJar;
 extern constinit NCSettings gNCSettings;
 
-// All of these want the lock held, but NCProcessCallbacks, which must not have it.
+// All of these want the lock held, but the last two, which must not have it.
 
 NConnInfo* FindConn(uint32_t conn);  // null: there is none
 // Without a socket yet; null: no memory.
@@ -84,6 +84,8 @@ MgErr GiveUpReading(NConnInfo& conn, NCParamBlock& block);
 void NetLoopEvent(uint32_t conn, uint32_t events);  // the monitor calls it
 
 void NCProcessCallbacks(bool onlyMonitorThread);
+// Until no other thread runs one on the monitor's behalf. A callback that closes a connection itself doesn't wait.
+void AwaitCallbacksOf(uint32_t conn);
 
 // Interrupted calls are made again, but not for ever.
 template <class Call> int32_t Persist(const JQSocket& socket, Call call)

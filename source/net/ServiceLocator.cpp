@@ -63,25 +63,26 @@ private:
 
 constinit ManageSLRegisteredJQServices gManageSLRegisteredJQServices;
 
+// Belongs to the one who waits and to the one who answers: signalling ends only after the first has woken up.
 struct BlockingCall {
+    ~BlockingCall() { ThEventDestroy(event); }
     MgErr err = kFailureErr;
     ThEvent event = nullptr;
 };
 
 template <class Begin> MgErr Wait(Begin begin)
 {
-    BlockingCall call;
-    if (MgErr err = ThEventCreate(&call.event, 0, 0))
+    const auto call = std::make_shared<BlockingCall>();
+    if (MgErr err = ThEventCreate(&call->event, 0, 0))
         return err;
     begin(LocatorDone{[](MgErr err, void* data) {
-                          auto* call = static_cast<BlockingCall*>(data);
-                          call->err = err;
-                          ThEventSignal(call->event);
+                          const std::unique_ptr<std::shared_ptr<BlockingCall>> call(static_cast<std::shared_ptr<BlockingCall>*>(data));
+                          (*call)->err = err;
+                          ThEventSignal((*call)->event);
                       },
-                      &call});
-    ThMsgEventWaitAndPump(call.event, 0);
-    ThEventDestroy(call.event);
-    return call.err;
+                      new std::shared_ptr<BlockingCall>(call)});
+    ThMsgEventWaitAndPump(call->event, 0);
+    return call->err;
 }
 
 MgErr ManageSLRegisteredJQServices::Start(bool lazily)

@@ -67,8 +67,8 @@ bool GAbility::FitsPane(const TDRFunction& pane) const
 {
     constexpr int32_t kFirstPattern = 4800;
     const int32_t pattern = pane.GetConPanePattern();
-    return m_info->pattern >= 0 ? m_info->pattern == (pattern >> 3) + kFirstPattern
-                                : m_info->orientation < 0 || m_info->orientation == (pattern & 7);
+    return (m_info->pattern < 0 || m_info->pattern == (pattern >> 3) + kFirstPattern) &&
+           (m_info->orientation < 0 || m_info->orientation == (pattern & 7));
 }
 
 std::vector<GAbilityFault::Code> GAbility::Check(const Param& param, const TDRFunction& pane) const

@@ -146,6 +146,7 @@ int32_t DisposeKQRefList(Gexon* unit);              // all of a unit that goes
 bool KQHasReferences(const Gexon* unit, int32_t* count);  // count may be null
 bool KQHasRefsInXReservation(const Gexon* unit, KQRefReservation state);
 KQRef* DSHasKQRef(DataSpace* dataSpace);            // that runs it. Null: none
+// For a data space that goes. References that ran it run the unit's own from then on, or none, when that is the one.
 int32_t UpdateKQRefsTargetDS(Gexon* unit, DataSpace* old);
 void ForgetDSInKQRefList(DataSpace* dataSpace);
 inline bool IsKqroReentrantTargetRunning(const KQRef* ref) { return ref && ref->kqroFlags & kKqroRunning; }

@@ -48,10 +48,11 @@ KQRef* DSHasKQRef(DataSpace* dataSpace)
 
 int32_t UpdateKQRefsTargetDS(Gexon* unit, DataSpace* old)
 {
+    DataSpace* const own = unit->m_execution.dataBlock;
     int32_t changed = 0;
     FindRef(unit, [&](KQRef& ref) {
         if (ref.targetDS == old) {
-            ref.targetDS = unit->m_execution.dataBlock;
+            ref.targetDS = own == old ? nullptr : own;
             changed++;
         }
         return false;

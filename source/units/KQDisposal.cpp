@@ -1,4 +1,5 @@
 #include "units/KQDisposal.h"
+#include "context/ContextHelpers.h"
 #include "context/ContextNotify.h"
 #include "context/JQContext.h"
 #include "exec/cleanup/CleanupTable.h"
@@ -216,6 +217,10 @@ static void TellClients(Gexon* unit)
     Component<IRTProtocol>::Get().RJQCloseInstrument(unit->m_linkObj);
     Component<IRemotePanel>::Get().FPDisconnectClientsOfKQ(unit);
     Component<IRemotePanel>::Get().DeleteAllFPObservers(unit);
+    const JQContext* const context = unit->GetContext();
+    if (context && context->RemoteDebug() && context->RemoteDebug()->GetState())
+        Component<IRemotePanel>::Get().StopRemoteDebugging(context->RemoteDebug()->GetState());
+    server.CleanUpKQObjReferences(unit);  // those that somebody made to close the others
 }
 
 static void DisposeDataSpaceOf(Gexon* unit)

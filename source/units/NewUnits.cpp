@@ -1,6 +1,8 @@
 #include "units/NewUnits.h"
 #include "config/KQDocMods.h"
+#include "config/Settings.h"
 #include "context/JQContext.h"
+#include "context/JQTarget.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
 #include "exec/systems/ESystem.h"
@@ -11,7 +13,9 @@
 #include "linker/units/KQLinkObj.h"
 #include "text/strings/PString.h"
 #include "types/core/descriptors/StaticTD.h"
+#include "types/core/variants/TagDataTable.h"
 #include "types/kinds/containers/TDFunction.h"
+#include "types/kinds/texts/TDPath.h"
 #include "units/KQDisposal.h"
 #include "units/KQFactory.h"
 #include "units/KQImports.h"
@@ -31,8 +35,18 @@ static void PrepareProxy(Gexon* unit)
     unit->SetCPTM(isCaller ? GNullTD() : GetFctnTD());
 }
 
+static bool AutoPreallocateDefault(const Gexon* unit)
+{
+    constexpr int32_t kPreallocationToken = 244;
+    const JQTarget* const target = unit->GetContext() ? unit->GetContext()->GetJQTarget() : nullptr;
+    return GetSetting(kPreallocationToken) && (GetSetting("autoPreallocate") || (target && target->PreallocateEnabled()));
+}
+
 static void FinishProxy(Gexon* unit)
 {
+    constexpr KQPersistFlags1 kPreallocates{0x4000000};
+    if (AutoPreallocateDefault(unit))
+        unit->m_persistFlags1 |= kPreallocates;
     if (unit->Kind() == kPxCallerKQ) {
         unit->m_persistFlags1 |= kKQReentrant;
     } else {
@@ -163,6 +177,23 @@ static std::string NameFromTemplate(const Gexon* unit, uint32_t load)
     });
 }
 
+// Hosts look there for the source of a unit that has no file of its own yet.
+static void RememberTemplate(Gexon* unit)
+{
+    if (unit->m_identity.HasEmptyPath())
+        return;
+    const MgErr err = CodeOf([&] {
+        const ConstPath path = unit->m_identity.GetPath();
+        if (!unit->m_tagData)
+            unit->m_tagData = new TagDataTable;
+        JqVariant value;
+        OrThrow(value.SetContents(&path, GetPathTD()));
+        OrThrow(unit->m_tagData->Set("SourceTemplateKQPath", nullptr, &value));
+    });
+    if (err)
+        DBG_REPORT(kDWarn, "no room for the template's path of " << unit);
+}
+
 void RenameTemplates(JQContext* context)
 {
     static uint32_t loads = 0;
@@ -176,6 +207,7 @@ void RenameTemplates(JQContext* context)
         unit->m_persistFlags2 &= ~kKQTemplate;
         if (unit->IsClone())
             continue;
+        RememberTemplate(unit);
         const LinkIdentity identity = LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(NameFromTemplate(unit, loads)), context, nullptr);
         ChangeKQName(unit, identity, 0, 0);
         Component<IEditor>::Get().KQDocMod(unit, dmKQFileSystemChgMask, 0);

@@ -97,6 +97,15 @@ TEST_F(KQRFTest, LeavesWhatItCannotAttach)
     EXPECT_EQ(files.Attach(&refnum, 0, nullptr), kNoErr);
     EXPECT_EQ(files.GetRF(), first);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarnInternal, "Unexpected"}}));
+
+    struct Archives : IJQArchive {
+        MgErr OpenCtlOrKQPathAsRscFileNoCong(ConstPath, int32_t, int32_t*, int32_t*, const LinkIdentity*) override { return opened++, kNoErr; }
+        int opened = 0;
+    } archives;
+    Component<IJQArchive>::Provide(&archives);
+    EXPECT_EQ(files.OpenPath(nullptr, nullptr, nullptr, nullptr), kArgErr);
+    EXPECT_EQ(archives.opened, 0) << "nobody would close it";
+    Component<IJQArchive>::Provide(nullptr);
 }
 
 TEST_F(KQRFTest, GivesArchivesBack)

@@ -303,6 +303,37 @@ TEST_F(ConnectionTest, ManyClientsTalkAtOnce)
     EXPECT_EQ(echo::gServed, kClients * kTalks);
 }
 
+TEST_F(ConnectionTest, ClosingWaitsForACallbackOfAnotherThread)
+{
+    static ThEvent begun, mayEnd;
+    static std::atomic<bool> hasEnded;
+    hasEnded = false;
+    ASSERT_EQ(ThEventCreate(&begun, 0, 0), kNoErr);
+    ASSERT_EQ(ThEventCreate(&mayEnd, 0, 0), kNoErr);
+    const auto callback = [](NCEvt*, uint32_t) {
+        ThEventSignal(begun);
+        ThEventWait(mayEnd);
+        hasEnded = true;
+    };
+    const uint32_t listener = Listen(1);
+    uint32_t newConn;
+    NCAddr peer;
+    ASSERT_EQ(NCWaitOnListen(listener, -1, callback, 0, &newConn, &peer), kInProgressErr);
+    JQSocket client(SocketOpen(false));
+    ASSERT_EQ(client.Connect({0x7F000001, m_port}), 0);
+    ThEventWait(begun);
+    {
+        EngineThread closer([=] {
+            NCClose(listener);
+            EXPECT_TRUE(hasEnded);
+        });
+        ThSleep(20);  // long enough for a close that doesn't wait
+        ThEventSignal(mayEnd);
+    }
+    ThEventDestroy(begun);
+    ThEventDestroy(mayEnd);
+}
+
 TEST_F(ConnectionTest, DatagramsKeepTheirSender)
 {
     const NCAddr any = Local();

@@ -1,4 +1,5 @@
 #include "context/ContextTesting.h"
+#include "exec/dataspace/DataSpace.h"
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
 #include "server/ThisApp.h"
@@ -117,6 +118,24 @@ TEST_F(References, CallsUnderWayDelayTheRelease)
     EXPECT_EQ(KQRefAbort(own), 1004);
     EXPECT_EQ(DisposeKQRefList(unit.get()), 0);
     EXPECT_EQ(app.released, 2);
+}
+
+TEST_F(References, ForgetTheDataSpaceThatGoes)
+{
+    FakeApp app(m_context);
+    const std::unique_ptr<Gexon> unit(
+        CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Unit"), m_context, nullptr), nullptr));
+    DataSpace own, clone;
+    unit->m_execution.dataBlock = &own;
+    KQRef* ref = nullptr;
+    ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, 0, 0, &ref), kNoErr);
+    ref->targetDS = &clone;
+    EXPECT_EQ(UpdateKQRefsTargetDS(unit.get(), &clone), 1);
+    EXPECT_EQ(ref->targetDS, &own);
+    EXPECT_EQ(UpdateKQRefsTargetDS(unit.get(), &own), 1);
+    EXPECT_EQ(ref->targetDS, nullptr);
+    unit->m_execution.dataBlock = nullptr;
+    EXPECT_EQ(DisposeKQRefList(unit.get()), 0);
 }
 
 TEST_F(References, TargetsAreReadAndReleased)

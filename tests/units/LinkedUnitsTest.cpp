@@ -1,8 +1,13 @@
 // Units that refer to each other through the linker.
+#include "config/Settings.h"
+#include "context/ContextHelpers.h"
 #include "context/ContextTesting.h"
 #include "core/ByteOrder.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/EContext.h"
+#include "files/paths/PathFunctions.h"
+#include "headless/interfaces/IRemotePanel.h"
+#include "headless/interfaces/IUDClass.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LinkerInterface.h"
 #include "linker/units/KQLinkObj.h"
@@ -11,6 +16,8 @@
 #include "linker/rename/RenameUnit.h"
 #include "text/streams/InputBuf.h"
 #include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JqVariantInterface.h"
+#include "types/core/variants/TagDataTable.h"
 #include "types/kinds/TestDatum.h"
 #include "units/clones/ClonePool.h"
 #include "units/interfaces/ExecKQ.h"
@@ -221,6 +228,12 @@ TEST_F(LinkedUnits, MakesProxies)
     EXPECT_EQ(NewKQCore(kStandardKQ, Named("unit")), nullptr);
     EXPECT_EQ(m_lines.Take(), (std::vector<DebugLine>{{kDPrintf, "NewKQCore Failed"}, {kDWarn, "Incompatible kqType"}, {kDPrintf, "NewKQCore Failed"}}));
     EXPECT_TRUE(IsValidKQ(caller));
+
+    constexpr KQPersistFlags1 kPreallocates{0x4000000};
+    EXPECT_FALSE(caller->m_persistFlags1 & kPreallocates);
+    SetSetting("autoPreallocate", 1);
+    EXPECT_TRUE(NewKQCore(kPxCallerKQ, Named("other"))->m_persistFlags1 & kPreallocates);
+    SetSetting("autoPreallocate", 0);
 }
 
 TEST_F(LinkedUnits, FindsFreeNames)
@@ -242,6 +255,13 @@ TEST_F(LinkedUnits, FindsFreeNames)
     opened->m_persistFlags2 |= kKQTemplate;
     made->m_flags4 |= KQFlags4(0x1000);
     RenameTemplates(m_context);
+    EXPECT_TRUE(made->m_identity.HasEmptyPath());
+    JqVariant* source = nullptr;
+    ASSERT_TRUE(made->m_tagData);
+    ASSERT_EQ(made->m_tagData->Get("SourceTemplateKQPath", nullptr, nullptr, &source), kNoErr);
+    const PathRef form("/c/form.kqt", PathRef::kStringUnix);
+    EXPECT_TRUE(FPathEqual(&form, *static_cast<Path*>(source->GetData())));
+    JqVariantDestroy(source);
     EXPECT_NE(made->m_identity.GetDelimitedName(), "form.kqt");
     EXPECT_FALSE(IsTemplate(made));
     EXPECT_EQ(opened->m_identity.GetDelimitedName(), "other.kqt");
@@ -291,6 +311,47 @@ TEST_F(LinkedUnits, ClosesUnitsThatSomebodyHoldsWithTheirClones)
     ASSERT_EQ(m_context->LastKQ(), clone);
     EXPECT_EQ(CleanUpTestSet(0, 0, m_context, false), kNoErr);
     EXPECT_TRUE(m_context->NoKQsLoaded());
+}
+
+TEST_F(LinkedUnits, StayWhileTheirClassNeedsThemUntilTheEngineEnds)
+{
+    struct Classes : IUDClass {
+        bool ShouldDodgeRemoval(Gexon*) override { return true; }
+    };
+    struct Exiting : TestMain {
+        bool IsAppExiting() override { return true; }
+    };
+    const Provided<IUDClass, Classes> classes;
+    Gexon* const data = Unit("data.ctl", kControlKQ);
+    EXPECT_TRUE(ObjectOf(data)->ShouldDodgeRemoval());
+    {
+        const Provided<IJQMain, Exiting> main;
+        EXPECT_FALSE(ObjectOf(data)->ShouldDodgeRemoval());
+    }
+    Component<IJQMain>::Provide(&m_main);
+    EXPECT_EQ(CleanUpTestSet(0, 0, nullptr, false), kNoErr);
+    EXPECT_TRUE(m_context->StateFlags() & kContextCloseBegun);
+    EXPECT_TRUE(m_context->NoKQsLoaded());
+}
+
+TEST_F(LinkedUnits, EndRemoteDebuggingOfTheirContext)
+{
+    struct Panels : IRemotePanel {
+        RDProtocolGlobals* CreateRDProtocolGlobals() override { return reinterpret_cast<RDProtocolGlobals*>(this); }
+        void StopRemoteDebugging(RDProtocolGlobals* session) override { stopped += session == CreateRDProtocolGlobals(); }
+        int stopped = 0;
+    };
+    Provided<IRemotePanel, Panels> panels;
+    JQContext* context = Open("Debugged", kRemoteDebugContextToo);
+    std::swap(context, m_context);
+    DisposeInstrument(Unit("unit.kq"), true);
+    EXPECT_EQ(panels.stopped, 0) << "nobody debugs it yet";
+    EXPECT_EQ(m_context->RemoteDebug()->StartRemoteDebugProtocol(), kNoErr);
+    DisposeInstrument(Unit("unit.kq"), true);
+    EXPECT_EQ(panels.stopped, 1);
+    std::swap(context, m_context);
+    CloseJQContextObj(&context);
+    m_main.RunPosted();
 }
 
 TEST_F(LinkedUnits, KeepsWhatItsLibraryCheckFoundWhileNobodyCanTell)

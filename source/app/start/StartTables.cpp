@@ -74,6 +74,7 @@
 #include "objects/IsARefnum.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
+#include "panels/RemotePanelInterface.h"
 #include "platform/Modules.h"
 #include "server/AppServerExec.h"
 #include "text/SupportManager.h"
@@ -110,6 +111,7 @@ static MgErr HandOver()
     Component<IJQClone>::Provide(GetJQCloneInterface());
     Component<IKQReservation>::Provide(GetKQReservationInterface());
     Component<IKQStuff>::Provide(GetKQStuffInterface());
+    Component<IRemotePanel>::Provide(GetRemotePanelInterface());
     Component<IKQServerSecurity>::Provide(GetKQServerSecurity());
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });

@@ -191,13 +191,13 @@ void UnflattenNumber(int32_t code, Bits* bits, void* datum)
 
 bool HasRoomFor(const ArrayBlock& block, UHandle array, int32_t count)
 {
-    return array && block.Fits(count) && DSGetHandleSize(array) >= int32_t(block.BlockSize(count));
+    return array && block.Fits(count) && DSGetHandleSize(array) >= block.BlockSize(count);
 }
 
 bool HasDeclaredSizes(const TDArrayBaseImp& td, UHandle array)
 {
     const auto* const sizes = reinterpret_cast<const int32_t*>(*array);
-    for (int32_t i = 0; i < td.NumDims(); i++)
+    for (uint32_t i = 0; i < td.NumDims(); i++)
         if (sizes[i] != DeclaredCapacity(td.GetDimSize(i)))
             return false;
     return true;

@@ -24,8 +24,8 @@ public:
     virtual void SetRemoteKQState(DataSpace*) {}
     virtual void FPDisconnectClientsOfKQ(Gexon*) {}
 
-    // The observer that a unit's own panel has; null where there is none to attach.
-    virtual FPObserver* NewLocalFPObserver() { return nullptr; }
+    // The observer that a unit's own panel has, and which may have control; null where there is none to attach.
+    virtual FPObserver* NewLocalFPObserver(bool controls = false) { return nullptr; }
     virtual void DeleteAllFPObservers(Gexon*) {}
 
     virtual void FPPUpdateFPControl(DataSpace*, int32_t element) {}
@@ -44,4 +44,5 @@ public:
     virtual RDProtocolGlobals* CreateRDProtocolGlobals() { return nullptr; }
     virtual int32_t InitRDProtocolGlobals(RDProtocolGlobals*, JQContext*, int32_t) { return 0; }
     virtual void DisposeRDProtocolGlobals(RDProtocolGlobals*) {}
+    virtual void StopRemoteDebugging(RDProtocolGlobals*) {}  // of a context one of whose units goes: ends its connection, too
 };

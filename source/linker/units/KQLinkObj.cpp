@@ -177,7 +177,8 @@ static bool ContextIsMarked(const JQContext* context) { return context && contex
 
 bool KQLinkObj::ShouldDodgeRemoval()
 {
-    return !ContextIsMarked(m_unit->GetContext()) && Component<IUDClass>::Get().ShouldDodgeRemoval(m_unit);
+    return !ContextIsMarked(m_unit->GetContext()) && !Component<IJQMain>::Get().IsAppExiting() &&
+           Component<IUDClass>::Get().ShouldDodgeRemoval(m_unit);
 }
 
 bool KQLinkObj::CanBeRemovedAlone()

@@ -55,7 +55,7 @@ MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t number)
         if (!original->m_clones)
             original->m_clones = std::make_unique<GenericList<Gexon*>>();
         OrThrow(original->m_clones->Insert(clone, kListEnd));
-        clone->m_fpObservers = Component<IRemotePanel>::Get().NewLocalFPObserver();
+        clone->m_fpObservers = Component<IRemotePanel>::Get().NewLocalFPObserver(true);
         CloneData(original, clone);
         OrThrow(Component<IKQLinkerCallbacks>::Get().CreateKQLinkObj(clone, clone->m_identity, MakeQuadChar("JQIN")));
         AddKQToTestSet(clone);

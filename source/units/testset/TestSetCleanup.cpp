@@ -83,14 +83,23 @@ static void CloseUnitsOf(JQContext* context)
     }
 }
 
+// Libraries with data in use stay at first. They are to go before units are taken from them one by one.
+static void CloseWhatStayed()
+{
+    ForEachContext(nullptr, [](JQContext* context) { context->Mark(0); });
+    (void)Component<ILinker>::Get().CloseAllLinkObjs(nullptr, false, false, nullptr, true, false);  // the units go anyway
+}
+
 MgErr CleanUpTestSet(int32_t quitting, int32_t direct, JQContext* context, bool shutDownServer)
 {
     if (shutDownServer)
         Component<IAppServerExec>::Get().AppServerShutDown(context);
     if (Component<ILinker>::Get().CloseAllLinkObjs(context, quitting, direct, nullptr, true, false))
         return kArgErr;
-    if (!context)  // the engine ends
+    if (!context) {  // the engine ends
+        CloseWhatStayed();
         Component<IAppServerExec>::Get().UninitCIntToKQServer();
+    }
     ForEachContext(context, CloseUnitsOf);
     return kNoErr;
 }

@@ -1,0 +1,59 @@
+// Who watches a unit's front panel: the panel on this machine, and those that clients have opened. One of them may operate
+// its controls. A unit has at most one local observer.
+//
+// Any thread may change a unit's list of observers. Looking into it is for the main thread and the protocols' own.
+#pragma once
+#include "headless/interfaces/Forward.h"
+#include "core/MgErr.h"
+
+class FPServerConnection;
+
+class FPObserver {
+public:
+    enum Status : int32_t { kWatches = 0, kTookControl = 2, kControlsByProtocol = 3, kControls = 4 };
+
+    FPObserver();
+    virtual ~FPObserver() = default;
+    FPObserver(const FPObserver&) = delete;
+    FPObserver& operator=(const FPObserver&) = delete;
+
+    virtual bool IsRemotePanelObserver() const { return false; }
+    virtual bool IsLocalPanelObserver() const { return false; }
+    virtual bool IsPublishingDataToRemoteObserver() const { return IsRemotePanelObserver(); }
+    virtual FPServerConnection* GetConnection() const { return nullptr; }
+    virtual void DeleteSelf() = 0;
+
+    virtual void SetFPObserverStatus(int32_t status) { SetFPObserverStatusInternal(status); }
+    void SetFPObserverStatusInternal(int32_t status);  // tells nobody
+    virtual MgErr GiveupControlRight() = 0;
+    virtual void AcceptControlRight(bool taken) {}
+    int32_t GetStatus() const { return m_status; }
+    bool HasControl() const { return m_status == kTookControl || m_status == kControlsByProtocol || m_status == kControls; }
+    uint32_t CreateTime() const { return m_created; }  // seconds
+    uint32_t StatusTime() const { return m_statusTime; }
+
+private:
+    friend class FPObserverList;
+    const uint32_t m_created;
+    uint32_t m_statusTime = 0;
+    int32_t m_status = kWatches;
+    FPObserver* m_next = nullptr;
+};
+
+class LocalFPObserver final : public FPObserver {
+public:
+    bool IsLocalPanelObserver() const override { return true; }
+    void DeleteSelf() override { delete this; }
+    MgErr GiveupControlRight() override;
+    void AcceptControlRight(bool taken) override { SetFPObserverStatus(taken ? kTookControl : kControls); }
+};
+
+// -- The observers of a unit, which owns them
+void AddFPObserver(Gexon* unit, FPObserver* observer);
+void DeleteAllFPObservers(Gexon* unit);
+FPObserver* GetLocalFPObserver(const Gexon* unit);        // null: none
+FPObserver* FindControllingFPObserver(const Gexon* unit);  // null: none
+void RemoveLocalFPObserver(Gexon* unit);
+void SetLocalFPObserver(Gexon* unit, FPObserver* observer);  // instead of the one that it has
+// Gives a unit that runs or is reserved a local observer, unless it has one. kMemErr. The output may be null.
+[[nodiscard]] MgErr EnsureLocalFPObserver(Gexon* unit, FPObserver** observer);
