@@ -4,6 +4,7 @@
 #include "exec/panel/DCOTransfer.h"
 #include "host/HostUnits.h"
 #include <set>
+#include <thread>
 
 namespace {
 
@@ -123,4 +124,29 @@ TEST_F(Notifications, RefreshPanelsFromWhatTheCodeWrote)
     ASSERT_EQ(WriteDCOTransferData(Header(), 2, &sum, kTransferForced, nullptr, nullptr, 0), kNoErr);
     RefreshFPDCOs(Space(), false, true);
     EXPECT_EQ(Operate<int32_t>(2), 12);
+}
+
+TEST_F(Notifications, ComeFromOtherThreadsWhileHostsComeAndGo)
+{
+    std::atomic<bool> stop = false;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 2; i++)
+        threads.emplace_back([&] {
+            while (!stop) {
+                (void)RJQKQStateInfo(Space());
+                (void)SendInvalAfterProbesButton(Space(), 1);
+                (void)SendExecCloseFP(Space(), 1, nullptr, 0);
+                std::this_thread::yield();
+            }
+        });
+    for (int i = 0; i < 10; i++) {
+        Host& host = ConnectAndAttach();
+        for (int messages = 0; messages < 5; messages++)
+            EXPECT_NE(GetOpCodeName(host.ReceiveMessage().header.opCode), nullptr);
+        m_hosts.clear();
+        RunLoopUntil([&] { return !m_protocol->ListedConnection(); });
+    }
+    stop = true;
+    for (std::thread& thread : threads)
+        thread.join();
 }
