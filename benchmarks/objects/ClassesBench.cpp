@@ -1,5 +1,5 @@
 #include "objects/InstrumentClassMgrs.h"
-#include "types/core/TypeManager.h"
+#include "support/StartedTypes.h"
 #include "types/kinds/refnums/RefnumServices.h"
 #include "types/kinds/refnums/TDSessionRefnums.h"
 #include <benchmark/benchmark.h>
@@ -14,10 +14,9 @@ constexpr int32_t kClasses = 500;
 struct Classes {
     Classes()
     {
-        static const MgErr started = TypeManagerService()->Init();
         static struct : IObjectManagerForTDCore {} nobody;
         SetObjectManagerForTDCore(&nobody);
-        for (int32_t i = 0; i < kClasses && !started; i++) {
+        for (int32_t i = 0; i < kClasses && !gStarted; i++) {
             ids.push_back(TDRVisaRefnum(("Class " + std::to_string(i)).c_str()).GetDAZu());
             (void)mgr.AddClass(ids[i], "Instrument", "", "");
             if (i)

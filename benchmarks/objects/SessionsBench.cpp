@@ -1,5 +1,5 @@
 #include "objects/sessions/GMSession.h"
-#include "types/core/TypeManager.h"
+#include "support/StartedTypes.h"
 #include "types/kinds/refnums/RefnumServices.h"
 #include "types/kinds/refnums/TDSessionRefnums.h"
 #include <benchmark/benchmark.h>
@@ -15,7 +15,7 @@ struct Sessions {
     {
         static struct : IObjectManagerForTDCore {} nobody;
         SetObjectManagerForTDCore(&nobody);
-        if (TypeManagerService()->Init() || InitRefObjects())
+        if (gStarted || InitRefObjects())
             return;
         const TDR type = TDRUserDefinedRefnum("Bench", "Session");
         for (uint32_t i = 0; i < kSessions; i++) {

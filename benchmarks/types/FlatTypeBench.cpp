@@ -1,7 +1,7 @@
 // A type of 500 elements in 4 levels in its flat form, as external code and old data have it, beside the form that programs
 // are saved with.
 #include "core/memory/MemoryManager.h"
-#include "types/StartedTypes.h"
+#include "support/StartedTypes.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/flat/FlatReader.h"

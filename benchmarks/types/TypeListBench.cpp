@@ -1,7 +1,7 @@
 // A type list as a program file has it, beside the same types as XML; and numbers whose type shows only when the
 // engine runs, beside a loop that knows it.
 #include "core/memory/MemoryManager.h"
-#include "types/StartedTypes.h"
+#include "support/StartedTypes.h"
 #include "types/core/variants/DataPtr.h"
 #include "types/core/variants/JQDataOptions.h"
 #include "types/core/variants/JQDataReader.h"

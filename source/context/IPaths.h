@@ -45,6 +45,7 @@ public:
     // Folders in which units are looked for, in this order. A last element "*" takes in all folders below, and "<foundkq>"
     // stands for those where the load in progress found others.
     virtual std::vector<PathRef> KQSearchPaths() { return {}; }
+    [[nodiscard]] virtual MgErr SetKQSearchPaths(const std::vector<PathRef>&) { return kNotSupportedErr; }  // for this run
 
     // The folder of the installation's libraries, or the chain's.
     [[nodiscard]] virtual MgErr FLibDir(Path out, const DirChain*);

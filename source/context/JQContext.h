@@ -91,6 +91,7 @@ public:
     const JQGuidType& GUID() const { return m_guid; }
     void SetGUID(const JQGuidType* guid);
     uint32_t Flags() const { return m_flags; }
+    void SetFlag(uint32_t flag, bool on) { on ? m_flags |= flag : m_flags &= ~flag; }  // of those that say when it closes
     bool IsPrivate() const { return m_flags & kPrivateContext; }
     bool DoNotPatchDSLinks() const { return m_flags & kDoNotPatchDSLinks; }
     uint32_t GetAtomicID() const { return m_atomicID; }  // 0: of no atomic group
@@ -197,7 +198,7 @@ private:
     uint8_t m_name[257] = {};
     JQContextBinding* m_binding = nullptr;
     ConfigManager* m_cfgManager = nullptr;
-    const uint32_t m_flags;
+    std::atomic<uint32_t> m_flags;
     uint32_t m_atomicID = 0;
     std::atomic<uint32_t> m_stateFlags;
     std::atomic<uint32_t> m_references = 0;

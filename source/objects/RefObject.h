@@ -75,7 +75,12 @@ struct RefObject : ObjTableObject {
     int32_t flattenedSize = 0;
 
     static constexpr uint64_t kExplicitlyOpenedThenClosed = 1;  // a unique number
-    bool HasOpenSessions() const { return !isBusy.load(std::memory_order_acquire) && !sessions.empty(); }
+    bool HasOpenSessions() const
+    {
+        const bool isOpening = isBusy.load(std::memory_order_relaxed);
+        std::atomic_thread_fence(std::memory_order_acquire);  // cheaper than an acquiring load
+        return !isOpening && !sessions.empty();
+    }
 };
 
 [[nodiscard]] MgErr InitRefObjects();  // needs the settings

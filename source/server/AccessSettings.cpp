@@ -1,6 +1,12 @@
 #include "server/AccessSettings.h"
+#include "config/CfgTokens.h"
+#include "config/ConfigManager.h"
 #include "context/ContextImports.h"
+#include "core/memory/AutoDeletor.h"
+#include "core/memory/MemoryManager.h"
 #include "host/AccessLists.h"
+#include "linker/graph/LinkIdentity.h"
+#include <utility>
 
 static constinit struct : IKQServerSecurity {
     void BuildAccessList(UHandle* list, CPStrHandle text) override { (void)::BuildAccessList(list, text); }  // without memory it refuses everybody
@@ -8,3 +14,65 @@ static constinit struct : IKQServerSecurity {
 } gSecurity;
 
 IKQServerSecurity* GetKQServerSecurity() { return &gSecurity; }
+
+bool MayAccessKQ(const ContextConfig& config, const LinkIdentity& unit)
+{
+    uint8_t path[256] = {};
+    std::string text;
+    if (const ConstPath file = unit.GetPath(); file && !file->ToStringCore(&text, PathRef::kStringUnix) && text.size() < sizeof path)
+        CToPStr(text.c_str(), path);
+    const UnitAccessEntry* const entry = FindKQAccessEntry(config.kq.list, unit.GetDelimitedNamePStr(), path);
+    return entry && entry->kind & kAccessAllowed;
+}
+
+static MgErr Build(AccessListKind kind, UHandle* list, CPStrHandle patterns)
+{
+    return kind == AccessListKind::kHosts ? BuildAccessList(list, patterns) : BuildKQAccessList(list, patterns);
+}
+
+static bool IsPattern(AccessListKind kind, CPStrHandle one)
+{
+    UHandle list = nullptr;
+    uint32_t entryKind = kUnusableAccess;
+    if (!Build(kind, &list, one) && list)
+        entryKind = *reinterpret_cast<const uint32_t*>(*list + sizeof(int32_t)) & kAccessKindMask;
+    DSDisposeHandle(list);
+    return entryKind != kUnusableAccess;
+}
+
+static MgErr ReadPatterns(const std::vector<std::string>& patterns, AccessListKind kind, CPStrHandle* out)
+{
+    MgErr err = CopyAccessPatterns(out, nullptr);
+    for (size_t i = 0; i < patterns.size() && !err; i++) {
+        uint8_t text[256];
+        if (patterns[i].size() >= sizeof text || patterns[i].find('\0') != std::string::npos)
+            return kArgErr;
+        CToPStr(patterns[i].c_str(), text);
+        AutoDSHandle<CPStrHandle> one;
+        err = CopyAccessPatterns(one.Slot(), nullptr);
+        err = err ? err : CPStrInsert(one.Get(), text, 0);
+        err = err ? err : IsPattern(kind, one.Get()) ? CPStrInsert(*out, text, INT32_MAX) : kArgErr;
+    }
+    return err;
+}
+
+MgErr SetAppAccessList(const std::vector<std::string>& texts, AccessListKind kind, int32_t token, CPStrHandle* stored, UHandle* list,
+                       CPStrHandle defaults)
+{
+    AutoDSHandle<CPStrHandle> patterns;
+    if (const MgErr err = ReadPatterns(texts, kind, patterns.Slot()))
+        return err;
+    if (*stored && CPStrEqual(**stored, *patterns.Get()))
+        return kNoErr;
+    AutoDSHandle<UHandle> built;
+    if (const MgErr err = Build(kind, built.Slot(), patterns.Get()))
+        return err;
+    std::swap(*stored, *patterns.Slot());
+    if (list)
+        std::swap(*list, *built.Slot());
+    if (defaults && CPStrEqual(**stored, *defaults))
+        (void)CfgRemove(kCfgCPStr, CfgToken(token));  // the list holds for this run, whether or not it can be saved
+    else
+        (void)CfgWrite(kCfgCPStr, CfgToken(token), *stored);
+    return kNoErr;
+}

@@ -1,5 +1,17 @@
 // The access lists that contexts and clients set.
 #pragma once
+#include "context/ContextConfig.h"
+#include <string>
+#include <vector>
 
 class IKQServerSecurity;
 IKQServerSecurity* GetKQServerSecurity();  // for the contexts
+
+bool MayAccessKQ(const ContextConfig& config, const LinkIdentity& unit);  // by the context's list of units
+
+enum class AccessListKind { kHosts, kUnits };
+
+// New patterns in place of the old ones, which stay after an error. They are kept in the settings under the token's number, unless
+// they are the default. kArgErr: one of them is no pattern.
+[[nodiscard]] MgErr SetAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, int32_t token, CPStrHandle* stored, UHandle* list,
+                                     CPStrHandle defaults);

@@ -7,6 +7,7 @@
 #include "files/paths/PathFunctions.h"
 #include "server/CallFrame.h"
 #include "server/JQTargetRef.h"
+#include "server/properties/Answers.h"
 #include "server/ThisApp.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/texts/TDPath.h"
@@ -36,7 +37,6 @@ static MgErr StoreScratchApp(const JQTarget& target, void* out)
 
 static MgErr DoJQTargetProperty(const JQTarget& target, uint32_t property, void* out)
 {
-    constexpr MgErr kUnknownPropertyErr = 1028;
     const LStrHandle className = target.ClassName();
     switch (property) {
     case 0x5D37C000: return LStrFromPtr(static_cast<LStrHandle*>(out), LHStrLen(className), LHStrBuf(className));
@@ -89,8 +89,6 @@ MgErr ThisApp::JQTargetAttrVector(JQTargetRef* ref, const PropMethOptions& optio
 // -- Methods. Parameter 0 is the result.
 
 namespace {
-
-constexpr MgErr kUnknownMethodErr = 1036;
 
 template <class T> T* Parameter(const KQRefMethPB& block, int32_t i) { return i < block.count ? static_cast<T*>(block.parameters[i].data) : nullptr; }
 

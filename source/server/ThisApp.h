@@ -18,13 +18,13 @@ public:
                              PStr errorText, GetKQAsyncRef** async) override;
     void CheckKQRefObj(KQRef*) override {}
 
-    COMES MgErr KQAttrVector(KQRef* ref, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
+    MgErr KQAttrVector(KQRef* ref, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
                              int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData) override;
-    COMES MgErr AppAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
+    MgErr AppAttrVector(uint32_t appRef, JQContext* callerContext, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
                               int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async) override;
-    COMES MgErr KQDoMethod(KQRef* ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
+    MgErr KQDoMethod(KQRef* ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
                            const PropMethOptions& options, PStr errorText, MethAsyncRef** async, KQRefMethPB* block) override;
-    COMES MgErr AppDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
+    MgErr AppDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
                             const PropMethOptions& options, PStr errorText, MethAsyncRef** async, const ConnInfo* connection) override;
     COMES MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t, LStrHandle, _LStrArray** names, int32_t, LStrHandle, uint32_t,
                           JQObjRef** ref, std::string* errorText, GetObjAsyncRef** async) override;

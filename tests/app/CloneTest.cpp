@@ -8,6 +8,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/systems/EContext.h"
+#include "exec/systems/ESystem.h"
 #include "headless/interfaces/IJQMain.h"
 #include "linker/rename/RenameUnit.h"
 #include "linker/units/DSLinkObj.h"
@@ -222,9 +223,11 @@ TEST_F(CloneTest, PoolsClonesForCalls)
         EXPECT_EQ(taken[i]->Header()->unit->m_cloneNumber, int32_t(i) + 1);
         EXPECT_TRUE(pool->ReleaseElt(taken[i]));
     }
+    ASSERT_EQ(StartThreadsForUsedPriorities(priority), kNoErr);  // who raises it sees to that, or nobody runs the clone
+    EXPECT_EQ(Run(taken[3]->Header()->unit, 1), 3);
     priority = own;
     pool->PropagatePriority();
-    EXPECT_EQ(Run(taken[3]->Header()->unit, 1), 3);
+    EXPECT_EQ(Run(taken[2]->Header()->unit, 1), 3);
     DropReentrantClones(m_unit);
     EXPECT_EQ(m_unit->m_clonePool, nullptr);
     EXPECT_FALSE(m_unit->HasClones());

@@ -108,6 +108,7 @@ void DisposeStandardFolders()
 }
 
 const std::vector<PathRef>& KQSearchPaths() { return gFolders->search; }
+MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) { return CodeOf([&] { gFolders->search = paths; }); }
 
 MgErr FLibDir(Path out, const DirChain* chain)
 {

@@ -28,3 +28,4 @@ using FolderFunction = MgErr (*)(Path out, const DirChain* chain);
 
 // Where units are looked for, in order; see IPaths.
 const std::vector<PathRef>& KQSearchPaths();
+[[nodiscard]] MgErr SetKQSearchPaths(const std::vector<PathRef>& paths);  // for this run

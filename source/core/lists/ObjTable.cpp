@@ -14,7 +14,8 @@ static std::atomic<uint32_t>& NumberOf(uint32_t address) { return gNumbers[addre
 
 static uint32_t AddressOf(const void* object) { return uint32_t(reinterpret_cast<uintptr_t>(object)); }
 
-template <class T> static T Load(T& word) { return std::atomic_ref<T>(word).load(std::memory_order_acquire); }
+// The pointers of the table: whoever follows one finds what was there before it, without an acquiring load, which costs more.
+template <class T> static T Load(T& word) { return std::atomic_ref<T>(word).load(std::memory_order_relaxed); }
 
 static uint32_t* RowOf(uint32_t number)
 {
@@ -35,8 +36,10 @@ int32_t ObjTableTryMark(const void* refnum)
     bool isLink = address - AddressOf(row) < sizeof(uint32_t) << gObjTableWidthLog2;
     if (!row || isLink || ColumnOf(number) == 0 || address == 0 || address & kObjTableFlags)
         return 0;
-    return std::atomic_ref(row[ColumnOf(number)]).compare_exchange_strong(address, address | kObjTableMarked, std::memory_order_acquire,
-                                                                            std::memory_order_relaxed);
+    if (!std::atomic_ref(row[ColumnOf(number)]).compare_exchange_strong(address, address | kObjTableMarked, std::memory_order_relaxed))
+        return 0;
+    std::atomic_thread_fence(std::memory_order_acquire);
+    return 1;
 }
 
 void ObjTableUnmark(const ObjTableObject* object)

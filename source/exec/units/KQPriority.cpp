@@ -67,7 +67,8 @@ void KQExecutionInterface::AdjustPriorityOf(DSHeader* header)
     const int32_t priority = std::max(PriorityOfCallers(header, &refresh), old);
     if ((priority == old && !refresh) || priority == kSubroutinePriority)
         return;
-    (void)StartThreadsForUsedPriorities(priority);  // without threads of its own, another system serves it
+    if (StartThreadsForUsedPriorities(priority))
+        return;  // nobody would run it there
     SetLookupPriority(header, priority);
     ExecUnits().PropagatePriority(ownerKQ);
     const UnitList callees(ExecUnits().GetCalleeListIter(ownerKQ, true));

@@ -1,0 +1,63 @@
+// The servers through which other machines reach applications, as the applications' properties see them. The start hands them
+// over; the answers here are those of an engine without them.
+#pragma once
+#include "files/paths/PathRef.h"
+#include "headless/interfaces/Component.h"
+#include "headless/interfaces/Forward.h"
+
+class MethAsyncRef;
+class PropAsyncRefBase;
+
+// Calls of units, properties and methods from elsewhere. Main loop.
+class IRemoteCallServer {
+public:
+    constexpr virtual ~IRemoteCallServer() = default;
+
+    virtual uint32_t ListeningPort(const JQContext*) { return 0; }  // 0: it doesn't listen
+    // At the port of the context's settings. kNotSupportedErr: there is no server to start.
+    virtual MgErr SetServerStatus(JQContext*, bool on) { return on ? MgErr(kNotSupportedErr) : kNoErr; }
+
+    // Its log. The title says who changes it.
+    virtual bool IsLogging() { return false; }
+    virtual PathRef LogPath() { return PathRef(); }
+    virtual MgErr SetLogging(bool on, ConstPStr title) { return on ? MgErr(kNotSupportedErr) : kNoErr; }
+    virtual MgErr SetLogPath(const PathRef&, ConstPStr title) { return kNotSupportedErr; }
+};
+
+// A library from outside.
+class IWebServerModule {
+public:
+    constexpr virtual ~IWebServerModule() = default;
+
+    virtual bool IsOn() { return false; }
+    // Later, when kNoErr: then the answer goes to the reference, which may be null.
+    virtual MgErr SetStatus(bool on, PropAsyncRefBase*) { return kNotSupportedErr; }
+    virtual MgErr SetConfigFile(const PathRef*, MethAsyncRef*) { return kNotSupportedErr; }
+
+    virtual MgErr GetRootPath(PathRef*) { return kArgErr; }
+    virtual MgErr SetRootPath(const PathRef&) { return kNoErr; }
+    virtual uint16_t Port() { return 0; }
+    virtual MgErr SetPort(uint16_t) { return kNoErr; }
+    virtual uint32_t Value() { return 0; }
+    virtual MgErr SetValue(uint32_t) { return kNoErr; }
+    virtual MgErr GetLogging(PathRef* path, bool* on) { return kArgErr; }
+    virtual MgErr SetLogging(bool) { return kNoErr; }
+    virtual MgErr SetLogPath(const PathRef&) { return kNoErr; }
+    virtual PathRef ConfigFile() { return PathRef(); }
+    virtual PathRef DefaultsFile() { return PathRef(); }
+};
+
+// Front panels that are shown elsewhere, and the remote debugger.
+class IPanelServer {
+public:
+    constexpr virtual ~IPanelServer() = default;
+
+    // Of panels shown elsewhere (servers), or here. The array is of the type GetFPConnStatusTD, and empty before.
+    virtual MgErr ConnectionStatus(bool servers, UHandle* records) { return kNoErr; }
+    virtual bool Flag() { return false; }
+    virtual void SetFlag(bool) {}
+
+    virtual bool IsDebuggerOn(const JQContext*) { return false; }
+    virtual MgErr SetDebuggerOn(JQContext*, bool) { return kNotSupportedErr; }
+    virtual std::string DebuggerText(const JQContext*) { return {}; }
+};

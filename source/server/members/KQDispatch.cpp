@@ -1,0 +1,150 @@
+// Properties and methods of program units: who may use them, and of which units. What they do: KQProperties.h, KQMethods.h.
+#include "config/Settings.h"
+#include "context/ContextConfig.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "headless/interfaces/IJQMain.h"
+#include "server/members/MemberInfo.h"
+#include "server/members/PropertyVector.h"
+#include "server/members/ServedKQ.h"
+#include "server/methods/KQMethods.h"
+#include "server/properties/KQProperties.h"
+#include "server/ServerTexts.h"
+#include "server/ThisApp.h"
+#include "units/testset/TestSet.h"
+
+constexpr MgErr kForbiddenErr = 1032, kNotOfThisKindErr = 1035, kNotOnTargetErr = 1013;
+constexpr int32_t kUnloadMethods[] = {1000, 1001};  // they reserve nothing
+constexpr int32_t kRunMethod = 1003;
+
+static uint64_t FlagForKind(int16_t kind)
+{
+    switch (kind) {
+    case kControlKQ: return kForControlKQ;
+    case kGlobalKQ: return kForGlobalKQ;
+    case kPolyKQ: return kForPolyKQ;
+    default: return 0;
+    }
+}
+
+// Has: whether the property or method has one of some flags.
+template <class Has> static MgErr CheckMember(const Gexon* unit, Has has, PStr errorText)
+{
+    const uint64_t needed = FlagForKind(unit->Kind());
+    if (needed && !has(needed))
+        return kNotOfThisKindErr;
+    if (!has(kNotOnThisTarget))
+        return kNoErr;
+    PrintServerText(errorText, kNotOnThisTargetText, unit->m_identity.GetDelimitedName().c_str());
+    return kNotOnTargetErr;
+}
+
+// -- Properties
+
+MgErr ThisApp::KQAttrVector(KQRef* ref, JQContext*, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error,
+                            uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData)
+{
+    return KQAttrVectorInternal(ref, count, vector, options, error, failingIndex, errorText, async, callerData);
+}
+
+static MgErr DoProperty(KQRef* ref, ServedKQ& served, bool& reserved, bool isLocal, const JQObjParamRec& entry, PStr text, DSHeader* callerData)
+{
+    const Gexon* const unit = KQOfRef(ref);
+    if (!unit)
+        return kBadKQRefErr;
+    const int32_t classId = GetJQObjClass(unit);
+    const auto has = [&](uint64_t flags) { return TestAttrFlag(classId, entry, flags); };
+    const bool reads = entry.flags & kParamIsRead;
+    if (!reads && !reserved && has(~uint64_t(0)) && !has(kRunsWithoutReservation)) {
+        reserved = ref->reservation == kKQRefFree;  // asked for once, whatever the answer
+        if (const MgErr err = served.Reserve(ref, has(kRunsUnit)))
+            return err;
+    }
+    if (!isLocal && has(kLocalOnly))
+        return kForbiddenErr;
+    if (const MgErr err = CheckMember(unit, has, text))
+        return err;
+    return reads ? KQGetAttribute(ref, entry.id, entry.data, text) : KQSetAttribute(ref, entry.id, entry.data, text, callerData);
+}
+
+MgErr ThisApp::KQAttrVectorInternal(KQRef* ref, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error,
+                                    uint32_t* failingIndex, PStr errorText, PropAsyncRefBase**, DSHeader* callerData)
+{
+    const bool isLocal = options.Has(PropMethOptions::kLocalCaller);
+    if (!isLocal && !GetContext()->Config().kqPropertiesEnabled) {
+        DBG_REPORT(kDPrintf, "ThisApp::KQAttrVectorInternal : A remote app tried to get and/or set KQ properties (which is forbidden)!!");
+        return kForbiddenErr;
+    }
+    Gexon* const unit = KQOfRef(ref);
+    if (!unit)
+        return kBadKQRefErr;
+    ServedKQ served(unit, *ref, "ThisApp::KQAttrVectorInternal");
+    bool reserved = false;
+    WorkOffVector(count, vector, options, {error, failingIndex, errorText}, PendingEntry::kStops, [&](const JQObjParamRec& entry, PStr text) {
+        return DoProperty(ref, served, reserved, isLocal, entry, text, callerData);
+    });
+    return kNoErr;
+}
+
+// -- Methods
+
+MgErr ThisApp::KQDoMethod(KQRef* ref, JQContext*, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
+                          PStr errorText, MethAsyncRef** async, KQRefMethPB* block)
+{
+    return KQDoMethodInternal(ref, method, count, parameters, options, errorText, async, block);
+}
+
+static void LogCall(const Gexon* unit, int32_t method)
+{
+    if (!GetSetting("numStatusItemsToLog"))
+        return;
+    uint8_t line[256];
+    PPrintf(line, "domethod: %s (%p) %z, %d", unit->m_identity.FileName().c_str(), unit->m_identity.GetDelimitedNamePStr(),
+            unit->m_identity.GetRawPath(), method);
+    Component<IJQMain>::Get().RecordStatusPStr(line);
+}
+
+static bool MayCall(const JQContext& context, int32_t classId, int32_t method)
+{
+    const ContextConfig& config = context.Config();
+    return !TestMethFlag(classId, uint32_t(method), kLocalOnly) && (method == kRunMethod ? config.kqCallsEnabled : config.kqPropertiesEnabled);
+}
+
+// A method may close the reference, and with it the unit.
+static void CheckStillThere(ServedKQ& served, uint32_t ref, const Gexon* unit)
+{
+    const KQRef* const found = ResolveKQRef(ref);
+    if (found ? KQOfRef(found) != unit : !IsValidKQ(unit))
+        served.Forget();
+}
+
+static MgErr CallMethod(KQRef* ref, Gexon* unit, int32_t method, int32_t count, JQObjParamRec* parameters, PStr errorText, MethAsyncRef** async)
+{
+    const int32_t classId = GetJQObjClass(unit);
+    const auto has = [=](uint64_t flags) { return TestMethFlag(classId, uint32_t(method), flags); };
+    const uint32_t number = ref->selfRef;
+    ServedKQ served(unit, *ref, "ThisApp::KQDoMethodInternal");
+    if (std::ranges::find(kUnloadMethods, method) == std::end(kUnloadMethods) && !has(kRunsWithoutReservation) && has(~uint64_t(0)))
+        if (const MgErr err = served.Reserve(ref, has(kRunsUnit)))
+            return err;
+    if (const MgErr err = CheckMember(unit, has, errorText))
+        return err;
+    const MgErr err = CodeOf([&] { return ::KQDoMethod(ref, method, count, parameters, errorText, async); });
+    CheckStillThere(served, number, unit);
+    return err;
+}
+
+MgErr ThisApp::KQDoMethodInternal(KQRef* ref, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options, PStr errorText,
+                                  MethAsyncRef** async, KQRefMethPB*)
+{
+    Gexon* const unit = KQOfRef(ref);
+    if (!unit)
+        return DefaultsAfterError(kBadKQRefErr, parameters, 0, uint32_t(count));
+    LogCall(unit, method);
+    if (!options.Has(PropMethOptions::kLocalCaller) && !MayCall(*GetContext(), GetJQObjClass(unit), method)) {
+        DBG_REPORT(kDPrintf, "ThisApp::KQDoMethodInternal: A remote app tried to do a forbidden call!!");
+        return kForbiddenErr;
+    }
+    return DefaultsAfterError(CallMethod(ref, unit, method, count, parameters, errorText, async), parameters, 0, uint32_t(count));
+}

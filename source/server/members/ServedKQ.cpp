@@ -1,0 +1,61 @@
+#include "server/members/ServedKQ.h"
+#include "core/DebugStream.h"
+#include "exec/dataspace/DataSpace.h"
+
+static constexpr KQFlags6 kKQServed{0x02000000};
+static constexpr KQPersistFlags1 kKQIdleLocked{0x2000};
+static constexpr uint32_t kMayUnlock = kKqroAuthenticated | kKqroAccessGranted;
+constexpr MgErr kReservedByOtherErr = 1000, kKQLockedErr = 1044;
+
+Gexon* KQOfRef(const KQRef* ref)
+{
+    Gexon* const runs = ref->targetDS ? ref->targetDS->Header()->unit : nullptr;
+    return runs ? runs : ref->targetKQ;
+}
+
+ServedKQ::ServedKQ(Gexon* unit, const KQRef& ref, const char* caller)
+    : m_unit(unit), m_reference(ref.selfRef), m_servedBefore(unit->m_servedRef), m_wasServed(unit->m_flags6 & kKQServed)
+{
+    if (m_servedBefore)
+        DBG_REPORT(kDPrintf, "YIKES!!! " << caller << ": already has curRef set to " << m_servedBefore << "!!!");
+    unit->m_servedRef = ref.selfRef;
+    if (!(ref.refFlags & 0x1))
+        unit->m_flags6 |= kKQServed;
+}
+
+ServedKQ::~ServedKQ()
+{
+    if (m_reserved)
+        (void)KQRefSetRefReservation(m_reference, kKQRefFree);
+    if (!m_unit)
+        return;
+    m_unit->m_servedRef = m_servedBefore;
+    if (!m_wasServed)
+        m_unit->m_flags6 &= ~kKQServed;
+    if (m_unlocked)
+        m_unit->m_persistFlags1 |= kKQIdleLocked;
+}
+
+MgErr ServedKQ::Unlock(const KQRef& ref, bool runsUnit)
+{
+    if (!(m_unit->m_persistFlags1 & kKQIdleLocked))
+        return kNoErr;
+    if (!runsUnit && (ref.kqroFlags & kMayUnlock) != kMayUnlock)
+        return kKQLockedErr;
+    m_unit->m_persistFlags1 &= ~kKQIdleLocked;
+    m_unlocked = true;
+    return kNoErr;
+}
+
+MgErr ServedKQ::Reserve(KQRef* ref, bool runsUnit)
+{
+    if (ref->reservation == kKQRefReserved)
+        return kReservedByOtherErr;
+    if (ref->reservation == kKQRefHeld)
+        return kNoErr;
+    if (const MgErr err = Unlock(*ref, runsUnit))
+        return err;
+    const MgErr err = KQRefSetRefReservation(ref, kKQRefHeld);
+    m_reserved = !err;
+    return err;
+}

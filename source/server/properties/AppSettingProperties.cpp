@@ -1,0 +1,107 @@
+// Settings of the application, and of its context.
+#include "config/ConfigManager.h"
+#include "config/Settings.h"
+#include "context/IPaths.h"
+#include "context/JQContext.h"
+#include "context/JQTarget.h"
+#include "core/JQExcept.h"
+#include "diagnostics/DebugTools.h"
+#include "files/paths/PathFunctions.h"
+#include "headless/AppSwitches.h"
+#include "headless/Unattended.h"
+#include "server/properties/AppPropertyTable.h"
+#include "text/SupportManager.h"
+#include <algorithm>
+
+template <int32_t kNumber> static void ReadSetting(ThisApp&, ValueCell value) { value.PutBool(GetSetting(SettingId(kNumber)) & 0xFF); }
+template <int32_t kNumber> static void WriteSetting(ThisApp&, ValueCell value) { SetSetting(SettingId(kNumber), value.IsTrue()); }
+
+template <int32_t* kSwitch> static void ReadSwitch(ThisApp&, ValueCell value) { value.PutBool(*kSwitch); }
+template <int32_t* kSwitch> static void WriteSwitch(ThisApp&, ValueCell value) { *kSwitch = value.As<uint8_t>(); }
+
+static void No(ThisApp&, ValueCell value) { value.PutBool(false); }
+static void Nothing(ThisApp&, ValueCell) {}
+
+// Context options, in which a set bit means no.
+template <uint32_t kOption> static void ReadOption(ThisApp& app, ValueCell value) { value.PutBool(!(app.GetContext()->Flags() & kOption)); }
+template <uint32_t kOption> static void WriteOption(ThisApp& app, ValueCell value) { app.GetContext()->SetFlag(kOption, !value.IsTrue()); }
+
+static void ReadErrorHandler(ThisApp&, ValueCell value) { value.PutPath(gPathDefaultErrorHandlerKQ); }
+
+static void WriteErrorHandler(ThisApp&, ValueCell value)
+{
+    Path copy = nullptr;
+    if (const PathRef path = value.PathValue(); path.IsValid() && path.Depth() > 0)
+        OrThrow(path.CopyToPath(&copy));
+    std::swap(copy, gPathDefaultErrorHandlerKQ);
+    FDestroyPath(&copy);
+}
+
+static void WriteSearchPaths(ThisApp&, ValueCell value)
+{
+    const std::vector<PathRef> paths = value.Paths();
+    if (!std::ranges::all_of(paths, [](const PathRef& path) { return path.IsOfType(PathRef::kAbsolute); }))
+        throw JQExcept(kArgErr, nullptr, _fileName_, __LINE__);
+    OrThrow(Component<IPaths>::Get().SetKQSearchPaths(paths));
+}
+
+static void WriteSavedSetting(ThisApp& app, ValueCell value)
+{
+    WriteSetting<351>(app, value);
+    OrThrow(SaveSetting(351));
+}
+
+static void WriteDecimalPoint(ThisApp&, ValueCell value)
+{
+    constexpr int32_t kToken = 341;
+    gMGConfigSettings.useLocaleDecimalPt = value.As<uint8_t>();
+    SetSetting(kToken, gMGConfigSettings.useLocaleDecimalPt);
+    (void)SaveSetting(kToken);  // it holds for this run in any case
+}
+
+std::span<const AppProperty> AppSettingProperties()
+{
+    using App = ThisApp&;
+    using Cell = ValueCell;
+    static constinit int32_t inMemoryOnly = 0;
+    static constexpr AppProperty kTable[] = {
+        {63, ReadSetting<248>, WriteSetting<248>},
+        {77, ReadSwitch<&gUnattended>, WriteSwitch<&gUnattended>},
+        {78, ReadErrorHandler, WriteErrorHandler},
+        {82, ReadSetting<348>, WriteSetting<348>},
+        {83, ReadSetting<345>, WriteSetting<345>},
+        {88, [](App, Cell value) { value.PutPaths(Component<IPaths>::Get().KQSearchPaths()); }, WriteSearchPaths},
+        {89, No},
+        {96, ReadSwitch<&inMemoryOnly>, WriteSwitch<&inMemoryOnly>},
+        {98, ReadSetting<351>, WriteSavedSetting},
+        {103, No},
+        {106, [](App, Cell value) { value.PutBool(gDbgInfoSettings.dwarnDialog); }, [](App, Cell value) { gDbgInfoSettings.dwarnDialog = value.IsTrue(); }},
+        {107, [](App, Cell value) { value.PutBool(gMGConfigSettings.useLocaleDecimalPt & 0xFF); }, WriteDecimalPoint},
+        {150, [](App, Cell value) { value.PutNumber(uint32_t(gZCompressLevel)); },
+         [](App, Cell value) { gZCompressLevel = std::clamp(value.As<int32_t>(), 0, 9); }},
+        {151, [](App app, Cell value) { value.PutBool(app.GetContext()->IsOnline()); },
+         [](App app, Cell value) { OrThrow(app.GetContext()->GoOnline(value.IsTrue(), 0)); }},
+        {170, No, Nothing},
+        {175, ReadOption<kCloseWhenLastUnitLeaves>},
+        {176, ReadSwitch<&gSuppressUpdateNamePreflight>, WriteSwitch<&gSuppressUpdateNamePreflight>},
+        {179, ReadSetting<545>},
+        {180, ReadSetting<546>},
+        {183, [](App, Cell value) { value.PutBool(GetSetting("scCodeGenUseCaseStructure")); },
+         [](App, Cell value) { SetSetting("scCodeGenUseCaseStructure", value.IsTrue()); }},
+        {184, ReadSetting<547>},
+        {186, No},
+        {189, [](App, Cell value) { value.PutBool(GetSetting("scInlineTopLevelGraphAttr")); },
+         [](App, Cell value) { SetSetting("scInlineTopLevelGraphAttr", value.IsTrue()); }},
+        {193, ReadOption<kCloseWhenLastUnitLeaves>},
+        {194, ReadOption<kCloseWhenLastUnitLeaves>},
+        {217, ReadOption<kCloseWhenLastUnitLeaves>},
+        {219, [](App, Cell value) { value.PutNumber(uint32_t(GetSetting("probatixOptions"))); },
+         [](App, Cell value) { SetSetting("probatixOptions", value.As<int32_t>()); }},
+        {220, [](App app, Cell value) { value.PutBool(app.GetContext()->StateFlags() & 0x20); }},
+        {230, ReadOption<kCloseWhenLastUnitLeaves>},
+        {234, ReadOption<kCloseWhenLastUnitLeaves>, WriteOption<kCloseWhenLastUnitLeaves>},
+        {235, ReadOption<kMarkWhenClosing>, WriteOption<kMarkWhenClosing>},
+    };
+    static_assert(std::ranges::is_sorted(kTable, {}, &AppProperty::id));
+    return kTable;
+}

@@ -1,0 +1,39 @@
+// The place where a client wants a value, or has one: its layout is that of the property's type. Strings, paths and arrays are
+// handles, which may be null. What can fail throws JQExcept.
+#pragma once
+#include "files/paths/PathRef.h"
+#include "text/strings/CPStr.h"
+#include "text/strings/LString.h"
+#include "types/core/descriptors/TDR.h"
+#include <string_view>
+#include <vector>
+
+class JqVariant;
+
+std::string_view TextOf(LStrHandle text);
+
+class ValueCell {
+public:
+    explicit ValueCell(void* data) : m_data(data) {}
+
+    template <class T> T& As() const { return *static_cast<T*>(m_data); }
+    bool IsTrue() const { return As<uint8_t>() != 0; }
+    std::string_view Text() const { return TextOf(As<LStrHandle>()); }
+    PathRef PathValue() const { return PathRef(As<ConstPath>()); }
+    std::vector<std::string> Texts() const;
+    std::vector<PathRef> Paths() const;
+
+    void PutBool(bool value) const { As<uint8_t>() = value; }
+    void PutNumber(uint32_t value) const { As<uint32_t>() = value; }
+    void PutText(std::string_view text) const;
+    void PutText(ConstPStr text) const { PutText(std::string_view(reinterpret_cast<const char*>(text + 1), text[0])); }
+    void PutPath(ConstPath path) const;  // null: what is no path. A path that is there keeps its place
+    void PutTexts(const std::vector<std::string>& texts) const;
+    void PutTexts(CPStrHandle texts) const;
+    void PutPaths(const std::vector<PathRef>& paths) const;
+    void PutNumbers(const TDR& element, const std::vector<uint32_t>& numbers) const;
+    void PutVariant(const TDR& type, const void* data) const;  // in a variant that is there, else in a new one
+
+private:
+    void* m_data;
+};

@@ -1,0 +1,160 @@
+#include "context/ContextTesting.h"
+#include "headless/AppSwitches.h"
+#include "server/AccessSettings.h"
+#include "server/NetworkServers.h"
+#include "server/properties/AppProperties.h"
+#include "server/properties/ValueCell.h"
+#include "server/ThisApp.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/TestDatum.h"
+
+namespace {
+
+constexpr uint32_t kVersion = 2, kOSCode = 4, kUnitAccess = 26, kServerOn = 32, kWebStatus = 46, kPort = 93, kServiceName = 148,
+                   kCompression = 150, kKeepsOpen = 175, kKeepsOpenToo = 234;
+
+class FakeServer : public IRemoteCallServer {
+public:
+    uint32_t ListeningPort(const JQContext*) override { return m_port; }
+    MgErr SetServerStatus(JQContext* context, bool on) override
+    {
+        m_port = on ? uint32_t(context->Config().tcpPort) : 0;
+        return kNoErr;
+    }
+    uint32_t m_port = 0;
+};
+
+class AppProperties : public ContextTest {
+protected:
+    AppProperties() : m_context(Open("Props"))
+    {
+        EXPECT_EQ(gAppRefJar.Create(), kNoErr);
+        m_self = std::make_unique<ThisApp>(m_context);
+    }
+    ~AppProperties() override
+    {
+        m_self.reset();
+        gAppRefJar.Dispose();
+        CloseJQContextObj(&m_context), m_main.RunPosted();
+    }
+
+    template <class T> T Read(uint32_t id, MgErr expected = kNoErr)
+    {
+        T value{};
+        EXPECT_EQ(AppGetAttribute(*m_self, id, &value), expected) << id;
+        return value;
+    }
+    template <class T> MgErr Write(uint32_t id, T value) { return AppSetAttribute(*m_self, id, &value, nullptr, nullptr); }
+
+    MgErr Vector(std::span<JQObjParamRec> entries, uint32_t options)
+    {
+        m_error = 0, m_index = 0, m_text[0] = 0;
+        return m_self->AppAttrVector(0, nullptr, uint32_t(entries.size()), entries.data(), PropMethOptions(options), &m_error, &m_index, m_text, nullptr);
+    }
+
+    AlignedTypes m_types;
+    JQContext* m_context;
+    std::unique_ptr<ThisApp> m_self;
+    int32_t m_error = 0;
+    uint32_t m_index = 0;
+    uint8_t m_text[256] = {};
+};
+
+TEST_F(AppProperties, AnswerWhatTheyHaveAndSayWhatTheyLack)
+{
+    TestDatum version(GetStringTD());
+    EXPECT_EQ(AppGetAttribute(*m_self, kVersion, version.Data()), kNoErr);
+    EXPECT_EQ(ValueCell(version.Data()).Text(), "10.0.0");
+    EXPECT_EQ(Read<uint32_t>(kOSCode), 14u);
+    EXPECT_EQ(Read<uint32_t>(140, kNotSupportedErr), 0u);
+    Read<uint32_t>(9, kNotInThisSystemErr);
+    Read<uint32_t>(62);
+    Read<uint32_t>(246, 1028);
+    EXPECT_EQ(Write(0, 1), 1028);
+    EXPECT_EQ(Write(245, 1), 1028);
+    EXPECT_EQ(Write(158, 1), 1029);
+    EXPECT_EQ(Write(175, 1), kNotInThisSystemErr);
+    EXPECT_EQ(Write(kWebStatus, uint8_t(1)), kArgErr) << "there is no place for the answer";
+}
+
+TEST_F(AppProperties, SettingsKeepToTheirRange)
+{
+    for (const auto& [given, kept] : {std::pair(-3, 0), {12, 9}, {6, 6}}) {
+        EXPECT_EQ(Write(kCompression, given), kNoErr);
+        EXPECT_EQ(Read<int32_t>(kCompression), kept);
+    }
+    EXPECT_EQ(Write(kKeepsOpenToo, uint8_t(0)), kNoErr);
+    EXPECT_EQ(Read<uint8_t>(kKeepsOpen), 0);
+    EXPECT_EQ(Write(kKeepsOpenToo, uint8_t(7)), kNoErr);
+    EXPECT_EQ(Read<uint8_t>(kKeepsOpen), 1);
+}
+
+TEST_F(AppProperties, APortOfThisRunLeavesTheSettingAlone)
+{
+    Provided<IRemoteCallServer, FakeServer> server;
+    m_context->Config().tcpPort = 3000;
+    EXPECT_EQ(Write(kPort, 70000), 8);
+    EXPECT_EQ(Read<uint32_t>(kPort), 3000u);
+    EXPECT_EQ(Write(kPort, 3363), kNoErr);
+    EXPECT_EQ(Read<uint32_t>(kPort), 3363u);
+    EXPECT_EQ(Read<uint8_t>(kServerOn), 0);
+    EXPECT_EQ(Write(kServerOn, uint8_t(1)), kNoErr);
+    EXPECT_EQ(server.m_port, 3363u);
+    EXPECT_EQ(Write(kPort, 3364), kNoErr);
+    EXPECT_EQ(server.m_port, 3364u) << "it starts anew";
+    EXPECT_EQ(m_context->Config().tcpPort, 3000);
+}
+
+TEST_F(AppProperties, AccessListsChangeAsAWhole)
+{
+    TestDatum list(GetStr1DTD());
+    const ValueCell cell(list.Data());
+    cell.PutTexts(std::vector<std::string>{"+Pump*", "-Secret"});
+    EXPECT_EQ(AppSetAttribute(*m_self, kUnitAccess, list.Data(), nullptr, nullptr), kNoErr);
+    EXPECT_NE(GetPrefs().find("server.kq.access"), std::string::npos);
+    const std::string saved = GetPrefs();
+    for (const std::string& bad : {std::string(256, '+'), std::string("no sign"), std::string("+a|b")}) {
+        cell.PutTexts(std::vector<std::string>{"+*", bad});
+        EXPECT_EQ(AppSetAttribute(*m_self, kUnitAccess, list.Data(), nullptr, nullptr), kArgErr) << bad;
+    }
+    EXPECT_EQ(GetPrefs(), saved);
+    EXPECT_EQ(AppGetAttribute(*m_self, kUnitAccess, list.Data()), kNoErr);
+    EXPECT_EQ(cell.Texts(), (std::vector<std::string>{"+Pump*", "-Secret"}));
+}
+
+TEST_F(AppProperties, AVectorStopsAtItsFirstErrorUnlessItGoesOn)
+{
+    uint32_t os = 0, unknown = 5, processor = 5;
+    JQObjParamRec entries[4];
+    const uint32_t ids[] = {kOSCode, 9999, kOSCode, 9998};
+    void* const data[] = {&os, &unknown, &processor, nullptr};
+    for (int i = 0; i < 4; i++) {
+        entries[i].flags = kParamIsRead;
+        entries[i].id = ids[i];
+        entries[i].data = data[i];
+        entries[i].type = GetuL();
+    }
+    EXPECT_EQ(Vector(entries, PropMethOptions::kLocalCaller), kNoErr);
+    EXPECT_EQ(m_error, 1028);
+    EXPECT_EQ(m_index, 2u);
+    EXPECT_EQ(os, 14u);
+    EXPECT_EQ(unknown + processor, 0u) << "what wasn't read has its default";
+
+    EXPECT_EQ(Vector(entries, PropMethOptions::kLocalCaller | PropMethOptions::kGoOnAfterErrors), kNoErr);
+    EXPECT_EQ(m_index, 2u);
+    EXPECT_EQ(processor, 14u);
+}
+
+TEST_F(AppProperties, ClientsElsewhereMayBeShutOut)
+{
+    uint32_t os = 0;
+    JQObjParamRec entry;
+    entry.flags = kParamIsRead, entry.id = kOSCode, entry.data = &os;
+    m_context->Config().appPropertiesEnabled = 0;
+    EXPECT_EQ(Vector({&entry, 1}, 0), 1032);
+    EXPECT_EQ(os + m_index, 0u);
+    EXPECT_EQ(Vector({&entry, 1}, PropMethOptions::kLocalCaller), kNoErr);
+    EXPECT_EQ(os, 14u);
+}
+
+}  // namespace
