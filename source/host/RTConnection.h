@@ -116,7 +116,7 @@ private:
     void ReadComplete(MgErr err);
     int32_t TakeEstablishHeader();
     int32_t TakeHeader();
-    int32_t TakeTail() { return CommandAction(kNoErr); }
+    int32_t TakeTail();
     void ArmNextRead();
     static void ReadCallBack(struct NCEvt* event, uint32_t socket);
 

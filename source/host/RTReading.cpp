@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "headless/interfaces/IJQMain.h"
+#include "host/PrintMessage.h"
 #include "host/RTProtocol.h"
 #include "net/NConn.h"
 #include <utility>
@@ -69,7 +70,7 @@ int32_t RTConnection::TakeHeader()
 {
     const uint32_t length = m_received.command.tailLength;
     if (!length)
-        return CommandAction(kNoErr);
+        return TakeTail();
     const MgErr err = length > kLongestTail                           ? kMemErr
                       : length > DSGetHandleSize(m_receiveHandle) ? DSSetHandleSize(m_receiveHandle, length)
                                                                   : kNoErr;
@@ -80,6 +81,12 @@ int32_t RTConnection::TakeHeader()
     }
     (void)Read(*m_receiveHandle, length, -1, &RTConnection::TakeTail);
     return 0;
+}
+
+int32_t RTConnection::TakeTail()
+{
+    PrintMessage(true, this);
+    return CommandAction(kNoErr);
 }
 
 // The protocol may have another connection by then.
