@@ -104,8 +104,10 @@ public:
     MgErr CopyDataConvert(const TDR& type, const TDR& destinationTD, const void* source, void* destination, int32_t flags) override
     {
         constexpr int32_t kForProbe = 4;
-        if (flags & kForProbe)
-            return CopyToClassProbe(ValueAt(source), destinationTD, destination);
+        if (flags & kForProbe) {
+            const ClassOfType cls(type, kFindClass);
+            return cls ? CopyToClassProbe(ValueAt(source), destinationTD, destination) : cls.Error();
+        }
         return UDClassInstPtr::CopyFromOtherType(ValueAt(source), ValueAt(destination), destinationTD);
     }
     void Release(void* datum, bool mayCloseClass) override { (void)ValueAt(datum)->Deflate(mayCloseClass); }

@@ -4,6 +4,8 @@
 #include "classes/data/FlatClassData.h"
 #include "data/xml/XMLDataReader.h"
 #include "data/xml/XMLDataWriter.h"
+#include "hyx/BinaryText.h"
+#include "hyx/jq/LStrText.h"
 #include "support/EngineThread.h"
 #include "types/core/variants/JQDataReader.h"
 
@@ -56,10 +58,10 @@ protected:
     }
 
     // Gives the reader's error, and the number behind the value.
-    MgErr Read(const std::string& bytes, const TDR& type, UDClassInstPtr* value, int32_t* behind = nullptr)
+    MgErr Read(const std::string& bytes, const TDR& type, UDClassInstPtr* value, int32_t* behind = nullptr, int32_t options = 0)
     {
         MemInputBuf buffer(bytes.data(), bytes.size());
-        JQDataReader reader(&buffer, gJQAPIVersion, m_context, GetNonSwappingEndianizer(), 0);
+        JQDataReader reader(&buffer, gJQAPIVersion, m_context, GetNonSwappingEndianizer(), options);
         (void)reader.ReadData(type, value, 1);
         if (behind)
             *behind = reader.ReadI32();
@@ -193,6 +195,24 @@ TEST_F(ClassDataTest, OfAMissingClassIsKept)
     copy.Deflate(false);
 }
 
+TEST_F(ClassDataTest, IsDroppedWhereTheTypeOrTheReaderSaysSo)
+{
+    constexpr uint16_t kDropValues = 1;
+    uint8_t name[256];
+    ASSERT_EQ(QualifiedNameToPStrHack(QualifiedName("B.jqclass"), name), kNoErr);
+    UDClassInstPtr value;
+    int32_t behind = 0;
+    const std::string three = Record("C.jqclass", {kOne, kOne, kOne}, {I32(1), "", I32(3)});
+    EXPECT_EQ(Read(three + I32(77), TDRUDClassInst(kDropValues, m_context, name, nullptr), &value, &behind), kNoErr);
+    EXPECT_EQ(behind, 77);
+    EXPECT_TRUE(value.IsDefaultDefaultOf(m_b));
+    const TDR any = TDRUDClassInst::ConstructUltBaseClass();
+    EXPECT_EQ(Read(three, any, &value, nullptr, UDClassReader::kLoadedClassesOnly), kNoErr);
+    EXPECT_EQ(Speeds(value), (std::vector<int32_t>{1, 0, 3}));
+    EXPECT_EQ(Read(Record("Gone.jqclass", {kOne}, {I32(1)}), any, &value, nullptr, UDClassReader::kLoadedClassesOnly), OMUDClass::kNotResolvedErr);
+    value.Deflate(false);
+}
+
 // -- Values of former versions
 
 // B has had a short number in second place, then a floating one.
@@ -246,6 +266,37 @@ TEST_F(FormerClassData, IsKnownToTheLibrary)
     EXPECT_EQ(records(m_a, genealogy), 1u) << "it is that of another class";
     EXPECT_EQ(records(m_b, ""), 1u);
     EXPECT_EQ(records(m_b, "<String>\n<Name></Name>\n<Val>abc</Val>\n</String>\n"), 0u);
+}
+
+// It comes from a file.
+TEST_F(FormerClassData, OfDamagedHistoriesDoesNoHarm)
+{
+    const std::string bytes = FlatBytes([&](JQDataWriter& writer) {
+        EXPECT_EQ(m_b->GetIdentity().Flatten(&writer, &m_b->GetIdentity()), kNoErr);
+        EXPECT_EQ(m_b->HistoryCache().Get()->Write(writer), kNoErr);
+    });
+    const auto readWith = [&](const std::string& history) {
+        fq::hyx::String text;
+        fq::hyx::EncodeBinaryText(text, history.data(), history.size());
+        AutoDSHandle<LStrHandle> string;
+        fq::hyx::jq::StringToLStr(text, string.Slot());
+        std::string xml;
+        XMLDataWriter(&xml).WriteData(GetStringTD(), string.Slot());
+        m_b->GetLibrary()->SetGenealogy(xml);
+        m_b->HistoryCache().Clear();
+        UDClassInstPtr value;
+        const MgErr err = Read(m_first, m_c->GetInstanceType(), &value);
+        EXPECT_EQ(value.GetClass(), m_c);
+        value.Deflate(false);
+        return err;
+    };
+    EXPECT_EQ(readWith(bytes), kNoErr);
+    for (size_t at = 0; at < bytes.size(); at++)
+        for (const int change : {0x01, 0x80, 0xFF}) {
+            std::string damaged = bytes;
+            damaged[at] ^= change;
+            (void)readWith(damaged);
+        }
 }
 
 // Each thread has values of its own; they share the classes and their histories, which nobody has made yet.

@@ -106,6 +106,7 @@ TEST_F(DispatchTest, WhatMayRunIsReserved)
             EXPECT_EQ(cls->ReservationCount(), 0);
             EXPECT_TRUE(cls->GetDispatchTable().IsEmpty());
             EXPECT_FALSE(cls->GetLibrary()->HasFlags(kObjRecalcPending));
+            EXPECT_FALSE(API(cls->GetLibrary())->HasFlags(kObjRecalcPending));
         }
         EXPECT_TRUE(top->Reservation().units.empty());
     }
