@@ -112,6 +112,11 @@ class AppServerExec final : public IAppServerExec {
     bool KQHasReferences(Gexon* unit, void* count) override { return ::KQHasReferences(unit, static_cast<int32_t*>(count)); }
     bool GetJQObjClassTDR(Gexon* unit, TDR* type) override { return *type = ::GetJQObjClassTDR(unit), type->IsValid(); }
     void DisposeKQRefList(Gexon* unit) override { (void)::DisposeKQRefList(unit); }
+    void CleanUpKQObjReferences(Gexon* unit) override
+    {
+        if (unit->Kind() == kPxCallerKQ)
+            DetachAllFrom(unit);
+    }
     void UpdateKQRefsTargetDS(Gexon* unit, DataSpace* old) override { (void)::UpdateKQRefsTargetDS(unit, old); }
     bool DSHasKQRef(DataSpace* dataSpace) override { return ::DSHasKQRef(dataSpace); }
     void ForgetDSInKQRefList(DataSpace* dataSpace) override { ::ForgetDSInKQRefList(dataSpace); }

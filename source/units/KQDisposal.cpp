@@ -20,7 +20,7 @@
 #include "units/testset/TestSet.h"
 #include "units/testset/TestSetCleanup.h"
 
-constexpr KQFlags6 kIgnoresClose{0x4}, kBeingDisposedOf{0x10}, kPurgeRequested{0x40000};
+constexpr KQFlags6 kIgnoresClose{0x4}, kPurgeRequested{0x40000};
 constexpr KQFlags3 kDisposedWithLinkObj{0x80}, kNeverPurgeable{0x1000};
 constexpr KQFlags4 kProxyCallerMayGo{0x4000000};
 constexpr KQFlags5 kProbeMayGo{0x80000000};
@@ -256,7 +256,7 @@ static int32_t EventSpeaksOfKQ(const int32_t* event, void* unit) { return PurgeK
 void DisposeKQCore(Gexon* unit, bool removeLinkObj)
 {
     IAppServerExec& server = Component<IAppServerExec>::Get();
-    unit->m_flags6 |= kBeingDisposedOf;
+    unit->m_flags6 |= kKQBeingDisposedOf;
     server.KQRefCloseBatchManager_StripDyingKQPtrFromBatches(unit);
     if (unit->GetContext())
         CntxtNotifyObservers(unit->GetContext(), kContextKQRemoved, unit);

@@ -8,12 +8,14 @@
 #include "exec/dataspace/DataSpace.h"
 #include "server/calls/CallKQ.h"
 #include "server/KQRef.h"
+#include "server/methods/OpenKQFromBuffer.h"
 #include "server/running/RunKQMethod.h"
 #include "server/ThisApp.h"
 #include "support/DebugLines.h"
 #include "support/PrefFile.h"
 #include "support/UnitFiles.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include <fstream>
 
 namespace {
 
@@ -239,6 +241,41 @@ TEST_F(ReferencesRun, ClientsRunUnitsAndAreToldOfTheirEnd)
     EXPECT_EQ(ContextResetKQ(endless->targetDS, 0), kNoErr);
     RunUntil([&] { return gKQRefJar.Size() == 0 && !Find("/c/endless.kq"); });
     EXPECT_EQ(ended.calls + stopped.calls, 2);
+}
+
+TEST_F(ReferencesRun, UnitsComeInBuffers)
+{
+    std::ifstream file(std::string(UNIT_FILES) + "/sum.kq", std::ios::binary);
+    const std::string bytes(std::istreambuf_iterator<char>(file), {});
+    const PathRef path("/c/sent.kq", PathRef::kStringUnix);
+    LStrHandle buffer = nullptr;
+    ASSERT_EQ(LStrFromPtr(&buffer, int32_t(bytes.size()), bytes.data()), kNoErr);
+    Gexon* unit = nullptr;
+    EXPECT_EQ(OpenKQFromBuffer(GetMyComputerJQContext(), buffer, &path, 0, &unit), kNoErr) << testing::PrintToString(m_lines.Take());
+    ASSERT_TRUE(unit);
+    Set(unit, 0, int32_t(1));
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, 2), 3);
+    RemoveUnit(unit);
+    ASSERT_EQ(LStrFromPtr(&buffer, int32_t(bytes.size()) / 2, bytes.data()), kNoErr);
+    EXPECT_NE(OpenKQFromBuffer(GetMyComputerJQContext(), buffer, &path, 0, &unit), kNoErr);
+    EXPECT_FALSE(unit);
+    DSDisposeHandle(buffer);
+}
+
+// Whoever opened them is gone with the engine.
+TEST_F(ReferencesRun, WhatIsStillOpenEndsWithTheEngine)
+{
+    Place("sum.kq");
+    Place("tally.kq");
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    uint32_t ref = 0;
+    for (const char* file : {"/c/sum.kq", "/c/tally.kq"})
+        for (const uint32_t options : {uint32_t(kKQRefReserve), uint32_t(kKQRefReserve | kKQRefClonesHere), 0u}) {
+            const PathRef path(file, PathRef::kStringUnix);
+            EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), options | kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr) << file << options;
+        }
+    EXPECT_EQ(gKQRefJar.Size(), 6);
 }
 
 }  // namespace

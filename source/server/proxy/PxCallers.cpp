@@ -111,7 +111,7 @@ static void DisposeClient(Gexon* unit, DataSpace* dataSpace)
     if (dataSpace->Header()->proxyCallerRef)
         DBG_REPORT(kDWarn, "DisposePxCallerClient: pxRef is non-NULL!!!");
     DisposeParallelDS(dataSpace, nullptr);
-    if (!unit->m_execution.dataBlock->Header()->nextClone)
+    if (!unit->m_execution.dataBlock->Header()->nextClone && !(unit->m_flags6 & kKQBeingDisposedOf))
         unit->Purge(0, 1);
 }
 
@@ -159,6 +159,16 @@ void DetachPxCaller(KQRef* ref)
     ReserveDS(dataSpace, false);
     dataSpace->Header()->proxyCallerRef = nullptr;
     DisposeClient(unit, dataSpace);
+}
+
+void DetachAllFrom(Gexon* proxyCaller)
+{
+    std::vector<uint32_t> refs;
+    for (DataSpace* each = proxyCaller->m_execution.dataBlock; each; each = each->Header()->nextClone)
+        if (const ProxyCallerAsyncRef* const async = AsyncRefOf(each))
+            refs.push_back(async->Ref());
+    for (const uint32_t ref : refs)
+        (void)KQRefSetRefReservation(ref, kKQRefFree);
 }
 
 // -- What execution tells

@@ -9,6 +9,7 @@ struct KQRef;
 // Makes the proxy caller's data space the one in which the reference runs its unit. A failure changes nothing.
 [[nodiscard]] MgErr AttachPxCaller(KQRef* ref);
 void DetachPxCaller(KQRef* ref);  // a call that is in progress is stopped
+void DetachAllFrom(Gexon* proxyCaller);  // which goes: its references are no longer reserved
 
 void PxCallerDone(DataSpace* dataSpace, bool wasReset);  // a call that nobody waited for on his own thread
 void ResetPxCaller(DataSpace* dataSpace);

@@ -1,0 +1,12 @@
+// Opens a unit whose file a client sends along. Main loop.
+#pragma once
+#include "linker/graph/LoadState.h"
+#include "text/strings/LString.h"
+
+// Options as 32-bit masks have them: bit by bit those of loads. The sign stands for all that have no bit of their own.
+constexpr LoadStateFlags LoadStateFlagsFromMask(int32_t mask) { return LoadStateFlags(uint64_t(int64_t(mask)) & 0xFF'FFFF'FFFF); }
+static_assert(LoadStateFlagsFromMask(0x200) == LoadStateFlags::kNoCleanupProc && LoadStateFlagsFromMask(INT32_MIN).Has(LoadStateFlags::kIsSmartProbe));
+
+// The buffer is the image of the file. Without a path the unit gets a new name in the folder for units that come so. kArgErr:
+// no buffer, or it is shorter than it says; else the error of the load.
+[[nodiscard]] MgErr OpenKQFromBuffer(JQContext* context, LStrHandle buffer, ConstPath path, int32_t options, Gexon** unit);
