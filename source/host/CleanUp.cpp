@@ -11,7 +11,7 @@
 #include "linker/units/DownLoadableLinkObj.h"
 #include <utility>
 
-static void ReleaseDownloadedObjects(const JQContext* context)
+void ReleaseDownloadedObjects(const JQContext* context)
 {
     const AutoCloseOperation operation(true, true, true, 0, nullptr);
     for (const LinkObjWatcher& watcher : WatchLinkObjs(DownLoadableLinkObj::kType)) {
