@@ -66,8 +66,8 @@ static void TakeErrorTexts(HostCommand& command)
 // The next of several counted texts.
 static bool TakeText(std::span<const uint8_t>* data, std::string* text)
 {
-    const uint32_t length = data->size() < 4 ? UINT32_MAX : ReadBE32(data->data());
-    if (length > data->size() - 4)
+    const uint32_t length = data->size() < 4 ? 0 : ReadBE32(data->data());
+    if (data->size() < 4 || length > data->size() - 4)
         return false;
     text->assign(data->begin() + 4, data->begin() + 4 + length);
     *data = data->subspan(4 + length);

@@ -1,6 +1,7 @@
 // What the host does to units that it has attached to, or downloaded.
 #include "context/ContextApi.h"
 #include "core/DebugStream.h"
+#include "core/memory/AutoDeletor.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "headless/interfaces/IProbeRuntime.h"
@@ -38,7 +39,7 @@ static MgErr NameChannel(DownLoadableLinkObj* object, uint32_t hostChannel)
 
 static void Attach(HostCommand& command)
 {
-    const std::span<const uint8_t> text = command.Counted();
+    const std::span<const uint8_t> text = command.CountedText();
     const std::string name(text.begin(), text.end());
     const LinkIdentity identity(QualifiedName(name), command.Context(), nullptr);
     const uint32_t hostChannel = command.Header().hostChannel;
@@ -196,13 +197,9 @@ static void RunSmartProbe(HostCommand& command)
 
 static void DoStatechart(HostCommand& command)
 {
-    const std::span<const uint8_t> session = command.Counted();
-    const std::unique_ptr<LStrHandle, decltype([](LStrHandle* h) { DSDisposeHandle(*h); })> name(nullptr);
-    if (session.size() < sizeof(int32_t))
-        return;
-    LStrHandle text = NewLStrFromStdString({session.begin() + sizeof(int32_t), session.end()});
-    HandleStatechartRTOp(command.Unit(), text, command.Header().opCode);
-    DSDisposeHandle(text);
+    const std::span<const uint8_t> session = command.CountedText();
+    const AutoDSHandle<LStrHandle> name(NewLStrFromStdString({session.begin(), session.end()}));
+    HandleStatechartRTOp(command.Unit(), name, command.Header().opCode);
 }
 
 static MgErr MergeClones(Gexon* unit, std::span<const uint8_t> data, const JQContext* context)

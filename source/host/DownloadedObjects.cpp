@@ -85,8 +85,8 @@ private:
 
 static bool TakeBlock(std::span<const uint8_t>* data, std::span<const uint8_t>* block)
 {
-    const uint32_t length = data->size() < 4 ? UINT32_MAX : ReadBE32(data->data());
-    if (length > data->size() - 4)
+    const uint32_t length = data->size() < 4 ? 0 : ReadBE32(data->data());
+    if (data->size() < 4 || length > data->size() - 4)
         return false;
     *block = data->subspan(4, length);
     *data = data->subspan(4 + length);
@@ -248,8 +248,8 @@ MgErr FinishUnitDownload(RTEmbConnection& connection, const DownloadItem& item)
 static MgErr LoadLibrary(RTEmbConnection& connection, const DownloadItem& item, LinkObj** library)
 {
     constexpr uint32_t kLength = sizeof(uint32_t);
-    const uint32_t length = item.image.size() < kLength ? UINT32_MAX : ReadBE32(item.image.data());
-    if (length > item.image.size() - kLength)
+    const uint32_t length = item.image.size() < kLength ? 0 : ReadBE32(item.image.data());
+    if (!length || length > item.image.size() - kLength)
         return kCorruptErr;
     MemInputBuf buffer(item.image.data() + kLength, length);
     JQDataReader reader(&buffer, gJQAPIVersion, connection.Context(), GetNonSwappingEndianizer(), 0);

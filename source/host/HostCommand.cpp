@@ -9,12 +9,14 @@ HostCommand::HostCommand(RTEmbConnection* connection)
 {
 }
 
-std::span<const uint8_t> HostCommand::Counted() const
+static std::span<const uint8_t> Counted(std::span<const uint8_t> data)
 {
-    const std::span<const uint8_t> data = Data();
-    const uint32_t length = data.size() < sizeof length ? UINT32_MAX : ReadBE32(data.data());
-    return length <= data.size() - sizeof length ? data.subspan(sizeof length, length) : std::span<const uint8_t>();
+    const uint32_t length = data.size() < sizeof length ? 0 : ReadBE32(data.data());
+    return length && length <= data.size() - sizeof length ? data.subspan(sizeof length, length) : std::span<const uint8_t>();
 }
+
+std::span<const uint8_t> HostCommand::Counted() const { return ::Counted(Data()); }
+std::span<const uint8_t> HostCommand::CountedText() const { return ::Counted(Counted()); }
 
 Gexon* HostCommand::Unit() const
 {

@@ -16,6 +16,7 @@ public:
     const RTCommandHeader& Header() const { return m_header; }
     std::span<const uint8_t> Data() const { return m_connection.Tail(); }
     std::span<const uint8_t> Counted() const;  // data that begin with their own length; empty: a wrong one
+    std::span<const uint8_t> CountedText() const;  // the same, of a text that has its length, too
 
     DownLoadableLinkObj* Object() const { return IsDownloadedLinkObj(m_object) ? m_object : nullptr; }
     Gexon* Unit() const;  // null: it is about something else, or the unit has gone

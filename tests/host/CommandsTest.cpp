@@ -26,6 +26,8 @@ protected:
         return std::string(reinterpret_cast<const char*>(&length), 4) + text;
     }
 
+    static std::string CountedText(const std::string& text) { return Counted(Counted(text)); }
+
     Host* host;
     uint32_t channel;
 };
@@ -45,10 +47,10 @@ TEST_F(HostCommands, ChangeTheStateOfUnits)
 
 TEST_F(HostCommands, AttachAndCloseUnits)
 {
-    const std::string name = Counted(m_unit->m_identity.SimpleName());
+    const std::string name = CountedText(m_unit->m_identity.SimpleName());
     host->SendCommand(kOpAttach, name);
     EXPECT_EQ(host->ReceiveMessage().header.error, 1011);  // the channel has another number at the host
-    host->SendCommand(kOpAttach, Counted("nobody.kq"));
+    host->SendCommand(kOpAttach, CountedText("nobody.kq"));
     EXPECT_EQ(host->ReceiveMessage().header.error, 1004);
     host->SendCommand(kOpAttach, "\xFF\xFF\xFF\xFFx");
     EXPECT_EQ(host->ReceiveMessage().header.error, 1004);
