@@ -26,11 +26,9 @@ static void KeepAttachedUnits(const JQContext* context)
     }
 }
 
-static void ReleaseRest(const JQContext* context)
+void ReleaseDownloadedObjects(const JQContext* context)
 {
     const AutoCloseOperation operation(true, true, true, 0, nullptr);
-    for (TestSetIterator units(context); units; ++units)
-        Component<IProbeRuntime>::Get().PurgeProbesOf(*units, 0);
     for (const LinkObjWatcher& watcher : WatchLinkObjs(DownLoadableLinkObj::kType)) {
         LinkObj* const object = watcher.Get();
         if (!object || object->Identity().GetContext() != context || !object->HasFlags(DownLoadableLinkObj::kDownloaded))
@@ -38,6 +36,14 @@ static void ReleaseRest(const JQContext* context)
         object->ClearFlags(DownLoadableLinkObj::kDownloaded);
         object->Purge(0, 1);
     }
+}
+
+static void ReleaseRest(const JQContext* context)
+{
+    const AutoCloseOperation operation(true, true, true, 0, nullptr);
+    for (TestSetIterator units(context); units; ++units)
+        Component<IProbeRuntime>::Get().PurgeProbesOf(*units, 0);
+    ReleaseDownloadedObjects(context);
 }
 
 void RTConnection::End()
