@@ -5,6 +5,7 @@
 #include "exec/profiling/KQProfile.h"
 #include "headless/interfaces/IProbeRuntime.h"
 #include "host/Channels.h"
+#include "host/DownloadSession.h"
 #include "host/RTEmbConnection.h"
 #include "host/StatechartDebug.h"
 #include "linker/close/AutoCloseOperation.h"
@@ -64,7 +65,8 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     (void)SetJQRTHostIP(0);
     if (reportLost)
         DBG_REPORT(kDPrintf, "The connection to the development host is lost");
-    download = nullptr;
+    if (const auto session = std::exchange(download, nullptr))
+        session->state = DownloadSession::kImageError;  // who waits for an image gives up, also when the next host is there by then
     DisconnectAllStatechartDebugSessions();
     const bool hasContext = JQContext::IsValidContext(m_context);
     if (hasContext)

@@ -15,7 +15,7 @@
 #include "types/core/variants/JQDataReader.h"
 #include "units/testset/TestSetCleanup.h"
 
-constexpr MgErr kStillThereErr = 1000, kNotInMemoryErr = 1004, kChannelErr = 1011;
+constexpr MgErr kStillThereErr = 1000, kNotInMemoryErr = 1004;
 
 // -- One object
 
@@ -55,19 +55,6 @@ static void CloseLibrary(HostCommand& command)
     object->MarkAndPurge(0, 1);
 }
 
-static MgErr NameLibrary(LinkObj* library, uint32_t hostChannel)
-{
-    ChanInfo* channel = nullptr;
-    if (CreateChannel(static_cast<DownLoadableLinkObj*>(library), &channel) || !channel)
-        return kChannelErr;
-    if (!channel->hostChannel)
-        channel->hostChannel = hostChannel;
-    if (channel->hostChannel == hostChannel)
-        return kNoErr;
-    DBG_REPORT(kDWarn, "FinishAttachJQLib: chanInfoP->remoteChannelID != remoteChannelID");
-    return kChannelErr;
-}
-
 static void AttachLibrary(HostCommand& command)
 {
     const std::span<const uint8_t> data = command.Counted();
@@ -75,14 +62,14 @@ static void AttachLibrary(HostCommand& command)
     JQDataReader reader(&buffer, gJQAPIVersion, command.Context(), GetNonSwappingEndianizer(), 0);
     MgErr err = kNoErr;
     const LinkIdentity identity = LinkIdentity::LinkIdentityUnflatten(&err, &reader, nullptr, command.Context());
-    LinkObj* const library = err ? nullptr : LinkObjFindByName(identity, JQLibrary::kType);
+    auto* const library = err ? nullptr : static_cast<DownLoadableLinkObj*>(LinkObjFindByName(identity, JQLibrary::kType));
     const uint32_t hostChannel = command.Header().hostChannel;
     DBG_REPORT(kDPrintf, "JQLibrary " << identity << ": attaching, remote channelID = " << hostChannel);
     if (!err)
-        err = library ? NameLibrary(library, hostChannel) : kNotInMemoryErr;
+        err = library ? command.NameChannel(library, "FinishAttachJQLib") : kNotInMemoryErr;
     if (!library)
         DBG_REPORT(kDPrintf, "JQLibrary " << identity << ": not in memory");
-    command.Answer(kOpAttachJQLibAck, static_cast<DownLoadableLinkObj*>(library), hostChannel, err, 0);
+    command.Answer(kOpAttachJQLibAck, library, hostChannel, err, 0);
 }
 
 // -- Whole applications

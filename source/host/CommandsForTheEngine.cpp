@@ -11,6 +11,7 @@
 #include "host/HostCommand.h"
 #include "host/HostErrorTexts.h"
 #include "host/Notifications.h"
+#include "host/PacketBlocks.h"
 #include "host/RTRChannel.h"
 #include "instruments/MachineAliases.h"
 #include "server/AsyncRef.h"
@@ -66,12 +67,10 @@ static void TakeErrorTexts(HostCommand& command)
 // The next of several counted texts.
 static bool TakeText(std::span<const uint8_t>* data, std::string* text)
 {
-    const uint32_t length = data->size() < 4 ? 0 : ReadBE32(data->data());
-    if (data->size() < 4 || length > data->size() - 4)
-        return false;
-    text->assign(data->begin() + 4, data->begin() + 4 + length);
-    *data = data->subspan(4 + length);
-    return true;
+    std::span<const uint8_t> block;
+    const bool isThere = TakeBlock(data, &block);
+    text->assign(block.begin(), block.end());
+    return isThere;
 }
 
 static void TakeAliases(HostCommand& command)

@@ -19,23 +19,9 @@
 #include "units/testset/TestSet.h"
 #include <memory>
 
-constexpr MgErr kNotWaitingErr = 74, kNoElementErr = 16, kNotInMemoryErr = 1004, kChannelErr = 1011, kNoUnitErr = 1026;
+constexpr MgErr kNotWaitingErr = 74, kNoElementErr = 16, kNotInMemoryErr = 1004, kNoUnitErr = 1026;
 
 // -- Attaching
-
-// Both sides have a number for the object from now on.
-static MgErr NameChannel(DownLoadableLinkObj* object, uint32_t hostChannel)
-{
-    ChanInfo* channel = nullptr;
-    if (CreateChannel(object, &channel) || !channel)
-        return kChannelErr;
-    if (!channel->hostChannel)
-        channel->hostChannel = hostChannel;
-    if (channel->hostChannel == hostChannel)
-        return kNoErr;
-    DBG_REPORT(kDWarn, "FinishAttach: chanInfoP->remoteChannelID != remoteChannelID");
-    return kChannelErr;
-}
 
 static void Attach(HostCommand& command)
 {
@@ -46,7 +32,7 @@ static void Attach(HostCommand& command)
     DBG_REPORT(kDPrintf, "KQ " << name.c_str() << ": attaching, remote channelID = " << hostChannel);
     Gexon* const unit = name.empty() ? nullptr : FindKQByIdentity(identity);
     auto* const object = unit ? static_cast<DownLoadableLinkObj*>(unit->m_linkObj) : nullptr;
-    MgErr err = object ? NameChannel(object, hostChannel) : kNotInMemoryErr;
+    MgErr err = object ? command.NameChannel(object, "FinishAttach") : kNotInMemoryErr;
     if (!object)
         DBG_REPORT(kDPrintf, "KQ " << name.c_str() << ": not in memory");
     if (!err && !unit->m_execution.ObservedByRChannel(command.Protocol()->RemoteChannel()))
@@ -89,14 +75,13 @@ static void SetSuspend(HostCommand& command)
 
 static void SetAfterProbes(HostCommand& command)
 {
-    constexpr uint32_t kKeepsValues = 1;  // of all wires
     MgErr err = kNoUnitErr;
     if (Gexon* const unit = command.Space() ? command.Unit() : nullptr) {
         unit->m_instrState = command.Header().args[0];
-        err = unit->m_instrState & kKeepsValues ? Component<IProbeRuntime>::Get().EnableAfterProbes(unit) : kNoErr;
+        err = unit->m_instrState & kKQAfterProbesOn ? Component<IProbeRuntime>::Get().EnableAfterProbes(unit) : kNoErr;
         if (err)
-            unit->m_instrState &= ~kKeepsValues;
-        if (!(unit->m_instrState & kKeepsValues))
+            unit->m_instrState &= ~kKQAfterProbesOn;
+        if (!(unit->m_instrState & kKQAfterProbesOn))
             Component<IProbeRuntime>::Get().AfterProbesOff(unit);
     }
     command.Acknowledge(kOpSetAfterProbesStateAck, err);

@@ -154,16 +154,23 @@ static MgErr CheckTopLevel(const DownloadItem& top, MgErr err)
     return err;
 }
 
+static MgErr DownloadMissing(const DownloadSession& session)
+{
+    MgErr err = kNoErr;
+    for (size_t i = 0; i < session.items.size() && !err; i++)
+        if (const LinkIdentity identity = session.items[i].identity; !FindDownloadedLinkObj(identity))
+            (void)DownloadLinkObj(identity, &err);
+    return err;
+}
+
 static MgErr FinishManifest(RTProtocol* protocol, const std::shared_ptr<DownloadSession>& session, std::span<const uint8_t> data)
 {
     MgErr err = ReadManifest(data, protocol->Context(), session.get());
     if (err || session->items.empty())
         return err;
     protocol->download = session;
-    for (size_t i = 0; i < session->items.size() && !err; i++)
-        if (const LinkIdentity identity = session->items[i].identity; !FindDownloadedLinkObj(identity))
-            (void)DownloadLinkObj(identity, &err);
-    if (RTProtocolIsListed(protocol))
+    err = CodeOf([&] { return DownloadMissing(*session); });
+    if (RTProtocolIsListed(protocol) && protocol->download == session)  // the next host may have its own by then
         protocol->download = nullptr;
     return CheckTopLevel(session->items.front(), err);
 }

@@ -1,5 +1,4 @@
 // Units and libraries as the development host sends them.
-#include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 #include "headless/interfaces/IProbeRuntime.h"
@@ -83,16 +82,6 @@ private:
 
 }  // namespace
 
-static bool TakeBlock(std::span<const uint8_t>* data, std::span<const uint8_t>* block)
-{
-    const uint32_t length = data->size() < 4 ? 0 : ReadBE32(data->data());
-    if (data->size() < 4 || length > data->size() - 4)
-        return false;
-    *block = data->subspan(4, length);
-    *data = data->subspan(4 + length);
-    return true;
-}
-
 static bool TakeSignature(std::span<const uint8_t>* data, JQGuidType* signature)
 {
     std::span<const uint8_t> block;
@@ -143,11 +132,13 @@ MgErr UnitDownload::Load()
         return kMemErr;
     std::memcpy(*file, m_file.data(), m_file.size());
     LoadInstrumentSource* source = nullptr;
-    MgErr err = OpenKQSourceFromHandle(&source, file, false, true);
+    MgErr err = OpenKQSourceFromHandle(&source, file.Detach(), false, true);
     if (err)
         return err;
-    file.Detach();
-    if (GetInstHandle(m_identity, &m_unit, LoadStateFlags::kLoadKQCloneMapFromKQRsrc, nullptr, &err, &source) && m_unit)
+    (void)GetInstHandle(m_identity, &m_unit, LoadStateFlags::kLoadKQCloneMapFromKQRsrc, nullptr, &err, &source);
+    if (source)  // the unit was there already
+        (void)source->Close(nullptr);
+    if (m_unit)
         return kNoErr;
     DBG_REPORT(kDPrintf, "FinishDownLoad: NULL KQ: " << DbgFmtPStr(m_record.name));
     return kNoUnitLoadedErr;
@@ -247,18 +238,17 @@ MgErr FinishUnitDownload(RTEmbConnection& connection, const DownloadItem& item)
 
 static MgErr LoadLibrary(RTEmbConnection& connection, const DownloadItem& item, LinkObj** library)
 {
-    constexpr uint32_t kLength = sizeof(uint32_t);
-    const uint32_t length = item.image.size() < kLength ? 0 : ReadBE32(item.image.data());
-    if (!length || length > item.image.size() - kLength)
+    std::span<const uint8_t> data = item.image, image;
+    if (!TakeBlock(&data, &image) || image.empty())
         return kCorruptErr;
-    MemInputBuf buffer(item.image.data() + kLength, length);
+    MemInputBuf buffer(image.data(), image.size());
     JQDataReader reader(&buffer, gJQAPIVersion, connection.Context(), GetNonSwappingEndianizer(), 0);
     MgErr err = kNoErr;
     LinkIdentity identity = LinkIdentity::LinkIdentityUnflatten(&err, &reader, nullptr, connection.Context());
     const uint32_t size = err ? 0 : reader.ReadU32();
     if (!err)
         err = reader.GetError();
-    if (!err && size > length - buffer.GetBytesRead())
+    if (!err && size > image.size() - buffer.GetBytesRead())
         err = kCorruptErr;
     if (!err)
         err = SetOnTargetPath(&identity);

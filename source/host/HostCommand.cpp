@@ -1,6 +1,7 @@
 #include "host/HostCommand.h"
-#include "core/ByteOrder.h"
+#include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
+#include "host/PacketBlocks.h"
 #include "linker/units/KQLinkObj.h"
 #include "units/Gexon.h"
 
@@ -11,8 +12,9 @@ HostCommand::HostCommand(RTEmbConnection* connection)
 
 static std::span<const uint8_t> Counted(std::span<const uint8_t> data)
 {
-    const uint32_t length = data.size() < sizeof length ? 0 : ReadBE32(data.data());
-    return length && length <= data.size() - sizeof length ? data.subspan(sizeof length, length) : std::span<const uint8_t>();
+    std::span<const uint8_t> block;
+    (void)TakeBlock(&data, &block);
+    return block;
 }
 
 std::span<const uint8_t> HostCommand::Counted() const { return ::Counted(Data()); }
@@ -28,6 +30,20 @@ DataSpace* HostCommand::Space() const
 {
     Gexon* const unit = Unit();
     return unit ? unit->m_execution.DataBlock() : nullptr;
+}
+
+MgErr HostCommand::NameChannel(DownLoadableLinkObj* object, const char* who) const
+{
+    constexpr MgErr kChannelErr = 1011;
+    ChanInfo* channel = nullptr;
+    if (CreateChannel(object, &channel) || !channel)
+        return kChannelErr;
+    if (!channel->hostChannel)
+        channel->hostChannel = m_header.hostChannel;
+    if (channel->hostChannel == m_header.hostChannel)
+        return kNoErr;
+    DBG_REPORT(kDWarn, who << ": chanInfoP->remoteChannelID != remoteChannelID");
+    return kChannelErr;
 }
 
 void HostCommand::Answer(int32_t opCode, DownLoadableLinkObj* object, uint32_t hostChannel, MgErr err, uint32_t dataWord) const

@@ -22,6 +22,9 @@ public:
     Gexon* Unit() const;  // null: it is about something else, or the unit has gone
     DataSpace* Space() const;
 
+    // Both sides have a number for the object from now on. 1011: the host has named it otherwise before, or it can't get one.
+    [[nodiscard]] MgErr NameChannel(DownLoadableLinkObj* object, const char* who) const;
+
     // Says how it went, and about what; bare, only how.
     void Acknowledge(int32_t opCode, MgErr err = kNoErr, uint32_t dataWord = 0) const { Answer(opCode, Object(), m_header.hostChannel, err, dataWord); }
     void AcknowledgeBare(int32_t opCode, MgErr err = kNoErr) const { Answer(opCode, nullptr, 0, err, 0); }

@@ -83,10 +83,16 @@ MgErr RTProtocol::WaitForHostConnection()
 {
     uint32_t socket = 0;
     NCAddr peer{};
-    MgErr err;
-    while ((err = NCWaitOnListen(m_listener, -1, ListenCallback, 0, &socket, &peer)) == kNoErr)
-        FinishListen(socket, peer);
-    return err == kInProgressErr ? kNoErr : err;
+    MgErr err = kNoErr;
+    // The first error may be that of a client who could not be accepted meanwhile: the listener goes on.
+    for (int32_t errors = 0; errors < 2; errors += err != kNoErr) {
+        err = NCWaitOnListen(m_listener, -1, ListenCallback, 0, &socket, &peer);
+        if (err == kInProgressErr)
+            return kNoErr;
+        if (!err)
+            FinishListen(socket, peer);
+    }
+    return err;
 }
 
 static void PingHost(RTProtocol* protocol)

@@ -28,6 +28,16 @@ void PackageBlock(PacketWriter* cursor, uint32_t size, const void* bytes)
 
 void PackageHandle(PacketWriter* cursor, uint32_t size, UHandle handle) { PackageBlock(cursor, size, size ? *handle : nullptr); }
 
+bool TakeBlock(std::span<const uint8_t>* data, std::span<const uint8_t>* block)
+{
+    const uint32_t length = data->size() < kLength ? 0 : ReadBE32(data->data());
+    if (data->size() < kLength || length > data->size() - kLength)
+        return false;
+    *block = data->subspan(kLength, length);
+    *data = data->subspan(kLength + length);
+    return true;
+}
+
 UHandle ExtractHandle(PacketReader* cursor, MgErr* err)
 {
     *err = kNoErr;

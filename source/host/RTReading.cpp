@@ -2,7 +2,6 @@
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "headless/interfaces/IJQMain.h"
-#include "host/PrintMessage.h"
 #include "host/RTProtocol.h"
 #include "net/NConn.h"
 #include <utility>
@@ -83,11 +82,7 @@ int32_t RTConnection::TakeHeader()
     return 0;
 }
 
-int32_t RTConnection::TakeTail()
-{
-    PrintMessage(true, this);
-    return CommandAction(kNoErr);
-}
+int32_t RTConnection::TakeTail() { return CommandAction(kNoErr); }
 
 // The protocol may have another connection by then.
 static void ReadAgain(void* object, void* socket, void*, void*)

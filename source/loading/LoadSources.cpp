@@ -91,8 +91,10 @@ public:
     MgErr OpenHandle(UHandle handle)
     {
         int32_t refnum = 0;
-        if (const MgErr err = ROpenMemFile(handle, kFMReadOnly, &refnum, nullptr, nullptr))
+        if (const MgErr err = ROpenMemFile(handle, kFMReadOnly, &refnum, nullptr, nullptr)) {
+            DSDisposeHandle(handle);
             return err;
+        }
         return AttachOrClose(refnum);
     }
     void Take(KQRF* files) { m_files = std::move(*files); }

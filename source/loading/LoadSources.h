@@ -4,8 +4,8 @@
 
 class KQRF;
 
-// Over a handle that holds a whole resource file: a copy of it, or itself. Without a copy the source has the handle from
-// now on; after an error it is the caller's again.
+// Over a handle that holds a whole resource file: a copy of it, or itself. Without a copy the handle is no longer the caller's,
+// also after an error.
 [[nodiscard]] MgErr OpenKQSourceFromHandle(LoadInstrumentSource** source, UHandle handle, bool copyHandle, bool allowConglomerate);
 // Takes the files over. kArgErr: null.
 [[nodiscard]] MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* files);

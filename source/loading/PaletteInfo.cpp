@@ -57,8 +57,6 @@ MgErr ReadKQInfoForPalette(PaletteInfo* info, uint32_t version, UHandle file, TM
 {
     LoadInstrumentSource* source = nullptr;
     const MgErr err = OpenKQSourceFromHandle(&source, file, false, true);
-    if (err)
-        DSDisposeHandle(file);
     return err ? err : ReadAndClose(info, source, version, types);
 }
 

@@ -1,4 +1,5 @@
 #include "HostUnits.h"
+#include "files/resources/ResourceManager.h"
 #include "host/DownloadSession.h"
 #include "host/KQImageRecord.h"
 #include "net/JQSocket.h"
@@ -111,14 +112,15 @@ protected:
         const AutoDSHandle<UHandle> bytes(buffer.GetHandle(1));
         return Counted(Bytes(*bytes, DSGetHandleSize(bytes)));
     }
-    std::string Image(const std::string& name) const
+    std::string Image(const std::string& name) const { return Image(name, m_file); }
+    static std::string Image(const std::string& name, const std::string& file)
     {
         KQImageRecord record{};
         record.name[0] = uint8_t(name.size());
         std::memcpy(record.name + 1, name.data(), name.size());
         record.hostWords[0] = 5;
         const std::string signature = Counted(std::string(16, '\0'));
-        return Bytes(&record, sizeof record) + signature + signature + signature + Counted(m_file) + Counted("") + Counted("") + Counted("") +
+        return Bytes(&record, sizeof record) + signature + signature + signature + Counted(file) + Counted("") + Counted("") + Counted("") +
                Counted("") + Counted("");
     }
 
@@ -173,4 +175,42 @@ TEST_F(Downloads, RefuseDamagedImages)
             EXPECT_EQ(host.Hear().opCode, kOpDownloadManifestAck);
         }
     });
+}
+
+// It opens, but nothing in it says of which version it is.
+TEST_F(Downloads, RefuseFilesWithoutAUnit)
+{
+    ResFile* file = nullptr;
+    ASSERT_EQ(ResFileFactory::RCreateMemFile(&file, MakeQuadChar("JQIN"), MakeQuadChar("JQIN")), kNoErr);
+    const int32_t refnum = RMapResFile(file);
+    ASSERT_EQ(file->RAddPtr("text", 4, MakeQuadChar("TEXT"), 1, nullptr), kNoErr);
+    UHandle bytes = nullptr;
+    ASSERT_EQ(file->RGetMemFileHandle(&bytes), kNoErr);
+    const std::string empty = Bytes(*bytes, DSGetHandleSize(bytes));
+    EXPECT_EQ(DSDisposeHandle(bytes), kNoErr);
+    EXPECT_EQ(RCloseFile(refnum), kNoErr);
+
+    const std::string manifest = Manifest({"a.kq"});
+    Talk([&](TalkingHost& host) {
+        for (const std::string& content : {empty, std::string("no resource file")}) {
+            host.Tell(kOpDownloadManifest, manifest);
+            EXPECT_EQ(host.Hear().opCode, kOpRequestLinkObjImage);
+            host.Tell(kOpDownLoadImage, Image("a.kq", content), 77);
+            EXPECT_NE(host.Hear().error, kNoErr);
+            EXPECT_EQ(host.Hear().opCode, kOpDownloadManifestAck);
+        }
+    });
+}
+
+TEST_F(Downloads, EndWithTheirHost)
+{
+    const std::string manifest = Manifest({"a.kq"});
+    for (int32_t hosts = 0; hosts < 2; hosts++) {
+        Talk([&](TalkingHost& host) {
+            host.Tell(kOpDownloadManifest, manifest);
+            EXPECT_EQ(host.Hear().opCode, kOpRequestLinkObjImage);
+        });
+        RunLoopUntil([this] { return !m_protocol->ListedConnection(); });
+        EXPECT_EQ(m_protocol->download, nullptr);
+    }
 }
