@@ -165,3 +165,4 @@ MgErr RJQReadPendingMsges(RTProtocol* protocol);            // arms the next rea
 // For the main loop.
 bool RJQAnyContextHasPendingMsgs();
 void RJQProcessPendingMsgs();
+bool RJQReadIsDue();  // a host may have sent more already: the loop should not pause before it looks
