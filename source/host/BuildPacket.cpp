@@ -17,7 +17,7 @@ static constexpr PlainKind kPlainKinds[] = {
     {kOpDisconnect, 0}, {kOpDownLoadJQLibAck, 0}, {kOpPingAck, 0}, {kOpDisconnectAck, 0}, {kOpDoResetCommandAck, 0},
     {kOpUserUpdateDCODisplayAck, 0}, {kOpAttachJQLibAck, 0}, {kOpAddHiliteKQ, 0}, {kOpQuitAck, 0}, {kOpUpdateCloneMapAck, 0},
     {kOpCloseAppAck, 0}, {kOpReleaseAppResAck, 0}, {kOpCleanedUpTestSet, 0}, {kOpDownLoadedJQSBAck, 0}, {kOpSyncAck, 0},
-    {kOpSetInstrStateAck, 0}, {kOpEnQRunQAck, 0}, {kOpResetKQAck, 0}, {1152, 0}, {kOpSetOrClearKQFlagsEJQ, 0}, {kOpSetkqSuspendFlagAck, 0},
+    {kOpSetInstrStateAck, 0}, {kOpEnQRunQAck, 0}, {kOpResetKQAck, 0}, {kOpSetAfterProbesStateAck, 0}, {kOpSetOrClearKQFlagsEJQ, 0}, {kOpSetkqSuspendFlagAck, 0},
     {kOpSetKQFlagsAck, 0}, {kOpDoResetAck, 0}, {kOpPingFromEJQ, 0}, {kOpInstrCloseRequest, 0}, {kOpTransferFileAck, 0},
     {kOpRunSmartProbeAck, 0}, {kOpDownloadManifestAck, 0}, {kOpSetOrClearKQFlags, 0b11}, {kOpUQSynchronize, 0b1}, {kOpExecOpenFP, 0b1111},
     {kOpExecCloseFP, 0b1111}, {kOpInitDisposeProtectedStripChartRec, 0b111}, {kOpUpdateFPObserverStatus, 0b11},
@@ -32,7 +32,7 @@ static const PlainKind* FindPlainKind(int32_t opCode)
 
 static const PacketKind* FindPacketKind(int32_t opCode)
 {
-    for (const auto kinds : {PacketsAboutUnits(), PacketsAboutPanels(), PacketsForTheUser(), PacketsOfRemoteObjects()}) {
+    for (const auto kinds : {PacketsAboutUnits(), PacketsAboutPanels(), PacketsForTheUser(), PacketsOfRemoteObjects(), PacketsAboutDownloads()}) {
         const auto found = std::ranges::find(kinds, opCode, &PacketKind::opCode);
         if (found != kinds.end())
             return &*found;

@@ -29,6 +29,9 @@ bool IsDownloadedLinkObj(const void* linkObj);
 DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, QuadChar kind = 0);
 DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannel, JQContext* context);
 
+// What the host has sent into the context goes as soon as nobody needs it.
+void ReleaseDownloadedObjects(const JQContext* context);
+
 // False: no host is there for it.
 bool GetActiveProtocolForLinkObj(DownLoadableLinkObj* linkObj, RTProtocol** protocol, RTConnection** connection);
 bool GetActiveProtocolForDS(DataSpace* dataSpace, RTProtocol** protocol, RTConnection** connection);
@@ -42,4 +45,4 @@ inline constinit bool gInCommandAction = false;
 
 // Until the predicate says *done or gives an error. 64: no protocol; 56: the host went away.
 using WaitPredicate = MgErr (*)(void* argument, bool* done);
-MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* argument);
+MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* argument, uint32_t stepMs = 10);

@@ -26,17 +26,23 @@ static void KeepAttachedUnits(const JQContext* context)
     }
 }
 
-static void ReleaseRest(const JQContext* context)
+static void RemoveProbes(const JQContext* context)
 {
-    const AutoCloseOperation operation(true, true, true, 0, nullptr);
+    const AutoCloseOperation operation(true, true, true, 0, nullptr);  // they go at its end
     for (TestSetIterator units(context); units; ++units)
         Component<IProbeRuntime>::Get().PurgeProbesOf(*units, 0);
+}
+
+void ReleaseDownloadedObjects(const JQContext* context)
+{
+    const AutoCloseOperation operation(true, true, true, 0, nullptr);
     for (const LinkObjWatcher& watcher : WatchLinkObjs(DownLoadableLinkObj::kType)) {
         LinkObj* const object = watcher.Get();
         if (!object || object->Identity().GetContext() != context || !object->HasFlags(DownLoadableLinkObj::kDownloaded))
             continue;
         object->ClearFlags(DownLoadableLinkObj::kDownloaded);
-        object->Purge(0, 1);
+        if (!static_cast<DownLoadableLinkObj*>(object)->GetEjqChannel())  // else the host says when
+            object->Purge(0, 1);
     }
 }
 
@@ -71,8 +77,10 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     ResumeAllWaitingElements(*connection);
     static_cast<RTEmbConnection&>(*connection).attributeCalls.SignalAll(kConnClosedErr);
     gKQProfile.mode = 0;
-    if (hasContext)
-        ReleaseRest(m_context);
+    if (hasContext) {
+        RemoveProbes(m_context);
+        ReleaseDownloadedObjects(m_context);
+    }
     (void)channels.Dispose();
     m_cleaningUp = false;
     return kNoErr;

@@ -33,7 +33,7 @@ enum TargetOpCode : int32_t {  // to it
     kOpSyncAck, kOpDrawSetKQPaused, kOpNodeFlagAck, kOpSetInstrStateAck, kOpSetDSNodeDBGFlagsFlagsAck,
     kOpUpdateStepDebugFlagsAck, kOpEnQSSQAck, kOpAddQEtoHiliteList, kOpEnQRunQAck = 1138, kOpDelQEFromHiliteListAck,
     kOpCanGoAck = 1142, kOpCallGoProcAck, kOpResetKQAck = 1146, kOpResumeAck, kOpDeQSSQAck, kOpEmptyHiliteListAck,
-    kOpDrawDbgStateButtons, kOpShowBreakObj, kOpSetKQRetryingAck = 1153, kOpRetryCoreAck, kOpSetKQResumingAck,
+    kOpDrawDbgStateButtons, kOpShowBreakObj, kOpSetAfterProbesStateAck, kOpSetKQRetryingAck, kOpRetryCoreAck, kOpSetKQResumingAck,
     kOpSetKQIdle, kOpUnreserve = 1158, kOpDrawSetKQActive, kOpSetKQSuspended, kOpEnqPrEQAck,
     kOpKQDebugInvalidateService = 1163, kOpSetKQRunning, kOpIncDecReservedCount, kOpDrawClearKQReserved,
     kOpSetActiveFPWindowsToNonModal, kOpDrawSetOrClearedSStep, kOpSetOrClearKQFlagsEJQ, kOpDrawSetKQBad,

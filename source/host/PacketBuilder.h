@@ -57,3 +57,4 @@ std::span<const PacketKind> PacketsAboutUnits();
 std::span<const PacketKind> PacketsAboutPanels();
 std::span<const PacketKind> PacketsForTheUser();
 std::span<const PacketKind> PacketsOfRemoteObjects();
+std::span<const PacketKind> PacketsAboutDownloads();

@@ -30,6 +30,8 @@ static void BuildMemoryStats(PacketBuilder& packet)
 
 static void BuildState(PacketBuilder& packet)
 {
+    if (!packet.UnitIfAny() && packet.Message().error)
+        return;  // the host waits to hear that there is none
     const HostUnitState state = GetHostUnitState(packet.Unit());
     std::memcpy(packet.MakeTail(sizeof state), &state, sizeof state);
 }

@@ -26,4 +26,5 @@ public:
 
     EJQExtraDCOInfoList extraDCOInfo;
     RJQAsyncRefList attributeCalls;
+    bool reportsHierarchy = false;
 };

@@ -10,6 +10,7 @@
 #include "headless/interfaces/IGexon.h"
 #include "headless/interfaces/IJQMain.h"
 #include "host/Channels.h"
+#include "host/DownloadSession.h"
 #include "host/Notifications.h"
 #include "host/RTEmbConnection.h"
 #include "host/RTEmbExecBehavior.h"
@@ -22,6 +23,12 @@ bool RTProtocolInterface::RTProtocol_IsRemoteRTExecEngine(RTProtocol* protocol) 
 bool RTProtocolInterface::IsFPProtoServer(JQContext* context) { return context && context->RTProtoServer(); }
 bool RTProtocolInterface::RecentProtocolActivity() { return ::RecentProtocolActivity(); }
 bool RTProtocolInterface::HasDownloadSession(JQContext* context) { return ::HasDownloadSession(context); }
+bool RTProtocolInterface::DownLoadableLinkObj_ShouldDownload(const LinkIdentity& identity) { return IsToBeDownloaded(identity); }
+
+DownLoadableLinkObj* RTProtocolInterface::DownLoadableLinkObj_Download(int32_t* error, const LinkIdentity& identity)
+{
+    return DownloadLinkObj(identity, error);
+}
 
 bool RTProtocolInterface::IsRemoteExecution(DSHeader* dataSpace)
 {

@@ -17,6 +17,8 @@ public:
     bool RecentProtocolActivity() override;
     MgErr RJQGetMemoryStats(OSMemStat* stats) override;
     bool HasDownloadSession(JQContext* context) override;
+    bool DownLoadableLinkObj_ShouldDownload(const LinkIdentity& identity) override;
+    DownLoadableLinkObj* DownLoadableLinkObj_Download(int32_t* error, const LinkIdentity& identity) override;
     void RJQSendAppState(DataSpace* dataSpace) override;
     void RJQKQStateInfo(DataSpace* dataSpace) override;
     void RJQCloseInstrument(LinkObj* object) override;

@@ -73,9 +73,8 @@ MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, int32_t awaited, 
     return err;
 }
 
-MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* argument)
+MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* argument, uint32_t stepMs)
 {
-    constexpr uint32_t kStepMs = 10;
     RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
     if (!protocol)
         return kNotConnectedErr;
@@ -91,7 +90,7 @@ MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* arg
             (void)RTProtocolWriteQueuedMessages(protocol);
             ProcessThreadOccurrences();
         }
-        ThSleep(kStepMs);
+        ThSleep(stepMs);
     }
 }
 

@@ -2,6 +2,7 @@
 #include "app/AppState.h"
 #include "app/events/EventLoop.h"
 #include "app/events/PostEvents.h"
+#include "app/start/StartUp.h"
 #include "app/texts/StatusLog.h"
 #include "config/CfgTokens.h"
 #include "context/JQContext.h"
@@ -34,6 +35,7 @@ int32_t JQMainInterface::PurgePostedProcs(PostedProc proc, void* firstArgument)
 }
 
 bool JQMainInterface::WIsAtRootLevel() { return ::WIsAtRootLevel(); }
+void JQMainInterface::WQuit() { (void)::WQuit(); }
 bool JQMainInterface::IsAppExiting() { return ::IsAppExiting(); }
 
 MgErr JQMainInterface::PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique)

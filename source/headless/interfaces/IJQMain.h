@@ -42,6 +42,7 @@ public:
     virtual bool WIsAtRootLevel() { return true; }
     // A command code for the application's event procedure. Unique: dropped when an equal one is waiting.
     [[nodiscard]] virtual MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique) { return kMemErr; }
+    virtual void WQuit() {}  // the engine stops soon
     virtual bool IsAppExiting() { return false; }  // what is posted may never run any more
     virtual bool IgnoreDueToNestingFlags(uint32_t loops) { return false; }
     virtual uint32_t WLoopMask(int32_t loopKind) { return 0x7FFF; }  // the loops of that kind, for the line above

@@ -1,0 +1,45 @@
+#include "host/HostCommand.h"
+#include "core/ByteOrder.h"
+#include "exec/dataspace/DataSpace.h"
+#include "linker/units/KQLinkObj.h"
+#include "units/Gexon.h"
+
+HostCommand::HostCommand(RTEmbConnection* connection)
+    : m_connection(*connection), m_header(connection->Header()), m_object(LookupChannel(connection->Protocol(), m_header.targetChannel))
+{
+}
+
+static std::span<const uint8_t> Counted(std::span<const uint8_t> data)
+{
+    const uint32_t length = data.size() < sizeof length ? 0 : ReadBE32(data.data());
+    return length && length <= data.size() - sizeof length ? data.subspan(sizeof length, length) : std::span<const uint8_t>();
+}
+
+std::span<const uint8_t> HostCommand::Counted() const { return ::Counted(Data()); }
+std::span<const uint8_t> HostCommand::CountedText() const { return ::Counted(Counted()); }
+
+Gexon* HostCommand::Unit() const
+{
+    LinkObj* const object = Object();
+    return object && object->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(object) : nullptr;
+}
+
+DataSpace* HostCommand::Space() const
+{
+    Gexon* const unit = Unit();
+    return unit ? unit->m_execution.DataBlock() : nullptr;
+}
+
+void HostCommand::Answer(int32_t opCode, DownLoadableLinkObj* object, uint32_t hostChannel, MgErr err, uint32_t dataWord) const
+{
+    RTProtocol* const protocol = Protocol();
+    if (!protocol || !protocol->HasHost())
+        return;
+    MsgInfo answer;
+    RTMsgInfoInit(Context(), &answer, opCode, object, protocol, &m_connection);
+    answer.hostChannel = hostChannel;
+    answer.answers = m_header.sequence;
+    answer.error = err;
+    answer.dataWord = dataWord;
+    (void)RTProtocolQueueMessage(protocol, answer, &m_connection);  // a host that can't be told has gone
+}
