@@ -144,6 +144,9 @@ MgErr RJQCloseInstrument(LinkObj* object)
         return kNoErr;
     MsgInfo message;
     RTMsgInfoInit(protocol->Context(), &message, kOpInstrumentClosed, known, protocol);
+    ChanInfo* channel = nullptr;
+    if (LookupChannel(protocol, message.targetChannel, &channel))
+        channel->linkObj = nullptr;  // what a channel names is there
     return RTProtocolQueueMessage(protocol, message);
 }
 

@@ -18,7 +18,8 @@ TailBuf::TailBuf(uint32_t room) : HandleOutputBuf(PacketBuilder::kHeaderSize + r
 PacketBuilder::PacketBuilder(RTEmbConnection* connection, MsgInfo* message, UHandle packet)
     : m_connection(*connection), m_message(*message), m_packet(packet)
 {
-    if (!IsDownloadedLinkObj(m_message.linkObj))
+    // The channel knows it at once; without one all objects have to be looked through.
+    if (LookupChannel(connection->Protocol(), m_message.targetChannel) != m_message.linkObj && !IsDownloadedLinkObj(m_message.linkObj))
         m_message.linkObj = nullptr;
     if (m_message.linkObj && m_message.linkObj->InheritsFrom(kAnyKQLinkObjType))
         m_unit = GetKQFromLinkObj(m_message.linkObj);

@@ -69,7 +69,7 @@ int32_t RTConnection::TakeHeader()
 {
     const uint32_t length = m_received.command.tailLength;
     if (!length)
-        return CommandAction(kNoErr);
+        return TakeTail();
     const MgErr err = length > kLongestTail                           ? kMemErr
                       : length > DSGetHandleSize(m_receiveHandle) ? DSSetHandleSize(m_receiveHandle, length)
                                                                   : kNoErr;

@@ -39,12 +39,8 @@ MgErr EJQLogUnloadingLib(const void* library)
     return EJQLog(2, kHandleErr, text);
 }
 
-int32_t HasTargetErrors()
-{
-    uint32_t end = gLastErrorEnd;
-    const LogCopy list(RtLog_listCopy(&end));
-    return list ? RtLog_listMessageCount(list.get()) : 0;
-}
+// Asked for each message about a unit.
+int32_t HasTargetErrors() { return RtLog_countAfter(gLastErrorEnd); }
 
 // -- The package
 

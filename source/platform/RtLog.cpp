@@ -1,5 +1,6 @@
 #include "platform/RtLog.h"
 #include "platform/Clock.h"
+#include <algorithm>
 #include <deque>
 #include <mutex>
 #include <new>
@@ -44,6 +45,13 @@ try {
     return 0;
 } catch (const std::bad_alloc&) {
     return -1;
+}
+
+int32_t RtLog_countAfter(uint32_t number)
+{
+    Log& log = TheLog();
+    const std::lock_guard lock(log.lock);
+    return int32_t(std::min<size_t>(log.newest - number, log.entries.size()));
 }
 
 RtLogList* RtLog_listCopy(uint32_t* after)

@@ -17,6 +17,8 @@ constexpr uint32_t kMostRtLogMessages = 1000;
 // The texts may be null. 0, or -1 without memory.
 int32_t RtLog_listLog(uint32_t severity, int32_t code, uint32_t source, const char* info, const char* context);
 
+int32_t RtLog_countAfter(uint32_t number);  // how many entries a copy would have
+
 // A copy of the entries behind that number, which becomes the newest one's. Null without memory.
 struct RtLogList;
 RtLogList* RtLog_listCopy(uint32_t* after);

@@ -3,6 +3,7 @@
 #include "exec/panel/DCOTransfer.h"
 #include "host/HostUnits.h"
 #include "host/PacketBlocks.h"
+#include <random>
 
 namespace {
 
@@ -87,6 +88,22 @@ TEST_F(DSPackage, IsRefusedWhereItDoesNotFit)
         EXPECT_EQ(m_lines.Take().back(), line);
     }
     EXPECT_EQ(Unpack({}), kNoErr);
+}
+
+TEST_F(DSPackage, SurvivesDamage)
+{
+    std::minstd_rand random(1);
+    for (int i = 0; i < 2000; i++) {
+        Bytes bytes = kOthers;
+        for (int changes = 1 + random() % 3; changes > 0; changes--)
+            bytes[random() % bytes.size()] = uint8_t(random());
+        bytes.resize(random() % (bytes.size() + 1));
+        const MgErr err = Unpack(bytes, random() % 2);
+        ASSERT_TRUE(err == kNoErr || err == kFailureErr);
+        m_lines.Take();
+    }
+    EXPECT_EQ(Unpack(kOthers), kNoErr);
+    EXPECT_EQ(Package(), kOthers);
 }
 
 TEST_F(DSPackage, TakesSingleValuesOfRemotePanels)

@@ -1,12 +1,16 @@
 #include "host/Notifications.h"
 #include "core/ByteOrder.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/panel/DCOTransfer.h"
 #include "host/HostUnits.h"
+#include <set>
+#include <thread>
 
 namespace {
 
 class Notifications : public HostUnitTest {
 protected:
+    using HostUnitTest::HostUnitTest;
     using Message = Host::Message;
     static uint32_t Word(const Message& message, size_t place) { return ReadBE32(&message.tail[place]); }
     static std::vector<uint32_t> Args(const Message& message, size_t count)
@@ -15,8 +19,6 @@ protected:
     }
     using Words = std::vector<uint32_t>;
 };
-
-class NotificationsAsMessages : public Notifications {};  // not as methods of the units' mirrors
 
 }  // namespace
 
@@ -75,4 +77,76 @@ TEST_F(Notifications, NameStatecharts)
     ASSERT_EQ(SendStatechartMessage(Space(), kOpStatechartHilite, "chart", 3, 4, &sent), kNoErr);
     EXPECT_TRUE(sent);
     EXPECT_EQ(host.ReceiveMessage().tail, std::string("\0\0\0\x09\0\0\0\x05""chart\0\0\0\x03\0\0\0\x04", 21));
+}
+
+// -- Panels that the code opens
+
+class PanelRequests : public Notifications {
+protected:
+    QElement& Element() { return Header()->goElement; }
+};
+
+TEST_F(PanelRequests, HoldTheElementUntilTheHostHasAnswered)
+{
+    Host& host = ConnectAndAttach();
+    ASSERT_EQ(SendExecOpenFP(Space(), 3, &Element(), 1), kNoErr);
+    EXPECT_EQ(Args(host.ReceiveMessage(), 4), (Words{3, kHostChannel, kQEGo, 1}));
+    const auto& waiting = m_protocol->ListedConnection()->pendingSyncs;
+    ASSERT_EQ(waiting.size(), 1u);
+    EXPECT_EQ(waiting[0], (RTPendingSync{kQEGo, Space()}));
+    m_protocol->ListedConnection()->pendingSyncs.clear();
+}
+
+// -- A unit and what it calls
+
+class AppState : public Notifications {
+protected:
+    AppState() : Notifications("callee.kq") { m_caller = Load("caller.kq"); }
+    Gexon* m_caller;
+};
+
+TEST_F(AppState, IsThatOfEachUnitTheHostKnows)
+{
+    Host& host = ConnectAndAttach();
+    ChanInfo* channel = nullptr;
+    ASSERT_EQ(CreateChannel(static_cast<DownLoadableLinkObj*>(m_caller->m_linkObj), &channel), kNoErr);
+    ASSERT_EQ(m_caller->m_callees.Count(), 1);
+    ASSERT_EQ(RJQSendAppState(m_caller->m_execution.dataBlock), kNoErr);
+    std::set<std::string> names;
+    for (int i = 0; i < 2; i++)
+        names.insert(host.ReceiveMessage().tail.substr(37, 9));
+    EXPECT_EQ(names, (std::set<std::string>{"caller.kq", "callee.kq"}));
+}
+
+TEST_F(Notifications, RefreshPanelsFromWhatTheCodeWrote)
+{
+    const int32_t sum = 12;
+    ASSERT_EQ(WriteDCOTransferData(Header(), 2, &sum, kTransferForced, nullptr, nullptr, 0), kNoErr);
+    RefreshFPDCOs(Space(), false, true);
+    EXPECT_EQ(Operate<int32_t>(2), 12);
+}
+
+TEST_F(Notifications, ComeFromOtherThreadsWhileHostsComeAndGo)
+{
+    std::atomic<bool> stop = false;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 2; i++)
+        threads.emplace_back([&] {
+            while (!stop) {
+                (void)RJQKQStateInfo(Space());
+                (void)SendInvalAfterProbesButton(Space(), 1);
+                (void)SendExecCloseFP(Space(), 1, nullptr, 0);
+                std::this_thread::yield();
+            }
+        });
+    for (int i = 0; i < 10; i++) {
+        Host& host = ConnectAndAttach();
+        for (int messages = 0; messages < 5; messages++)
+            EXPECT_NE(GetOpCodeName(host.ReceiveMessage().header.opCode), nullptr);
+        m_hosts.clear();
+        RunLoopUntil([&] { return !m_protocol->ListedConnection(); });
+    }
+    stop = true;
+    for (std::thread& thread : threads)
+        thread.join();
 }

@@ -61,3 +61,13 @@ TEST_F(PrintMessageTest, DoesNotTrustReceivedTransactions)
         for (const size_t size : {0, 3, 4, 17, 40})
             EXPECT_FALSE(Print(opCode, {}, std::vector<uint8_t>(size, 0xFF)).empty());
 }
+
+TEST_F(PrintMessageTest, ShowsWhatTheHostSends)
+{
+    gDebugging = 1;
+    m_lines.Take();
+    m_hosts.back()->SendCommand(kOpPing, "abc");
+    EXPECT_EQ(m_hosts.back()->ReceiveMessage().header.opCode, kOpPingAck);
+    const auto lines = m_lines.Take();
+    EXPECT_NE(std::ranges::find(lines, DebugLine{kDPrintf, "Recv 1:0: kOpPing(err=0), ; , tailSz=3"}), lines.end());
+}

@@ -20,6 +20,7 @@ TEST(RtLog, GivesWhatCameSinceTheLastTime)
 
     EXPECT_EQ(RtLog_listMessageCount(CopyAfter(&end).get()), 0);
     ASSERT_EQ(RtLog_listLog(1, 8, 41, "", ""), 0);
+    EXPECT_EQ(RtLog_countAfter(end), 1);
     EXPECT_EQ(RtLog_listMessageCount(CopyAfter(&end).get()), 1);
 }
 
@@ -32,4 +33,5 @@ TEST(RtLog, LosesTheOldestEntries)
     EXPECT_EQ(RtLog_listMessageCount(list.get()), int32_t(kMostRtLogMessages));
     EXPECT_EQ(RtLog_listMessage(list.get(), 0)->code, 3);
     EXPECT_EQ(end, kMostRtLogMessages + 3);
+    EXPECT_EQ(RtLog_countAfter(0), int32_t(kMostRtLogMessages));
 }

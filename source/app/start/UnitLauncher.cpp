@@ -51,6 +51,11 @@ void ReportStartupApplication()
     if (const size_t at = line.find("%p"); at != std::string::npos)
         line.replace(at, 2, application.ToString(PathRef::kStringDisplay));
     Tell("\n" + line, kDPrintf);
+    constexpr uint32_t kBuiltForDebugging = 0x10;
+    AppFilesTrailer files = {};
+    const std::string remark = StartupText(3, "");
+    if (!remark.empty() && !GetRunTimeAppFilesInfo(&files) && files.flags & kBuiltForDebugging)
+        Tell("\n" + remark, kDPrintf);
 }
 
 // -- Opening
