@@ -96,19 +96,18 @@ template <class Work> static MgErr ForEachMeaning(const PathRef& path, JQContext
     }
 }
 
-// Applications may carry their units in the file that they were started from, all in one place.
+// Applications that end by themselves carry their units in the file that they were started from, all in one place.
 MgErr FileLocator::LookInBoundFile()
 {
-    constexpr uint32_t kFilesByNameOnly = 0x20;  // of a context's state
     JQContext* const context = m_original.GetContext();
-    if (!context || !context->GetBoundFile() || !(context->StateFlags() & kFilesByNameOnly))
+    if (!context || !context->GetBoundFile() || !(context->Flags() & kCloseWhenNothingRuns))
         return kNotFoundErr;
     Path bound = nullptr;
     if (const MgErr err = context->GetBoundFilePath(&bound))
         return err;
     const PathRef folder = bound ? *bound : PathRef();
     FDestroyPath(&bound);
-    return folder.IsValid() ? TryIn(folder) : kNotFoundErr;
+    return folder.IsValid() ? TryIn(folder, m_load->flags.Has(LoadStateFlags::kTopLevelNoQual)) : kNotFoundErr;
 }
 
 MgErr FileLocator::LookForFile()
@@ -124,11 +123,11 @@ MgErr FileLocator::LookForFile()
 
 // -- Elsewhere
 
-MgErr FileLocator::TryIn(const PathRef& folder)
+MgErr FileLocator::TryIn(const PathRef& folder, bool isExpectedPlace)
 {
     PathRef path = folder;
     path.Append(m_original.FileName());
-    return TryPath(path, false);
+    return TryPath(path, isExpectedPlace);
 }
 
 MgErr FileLocator::AskSearchProgress(const PathRef& folder)
@@ -148,7 +147,7 @@ MgErr FileLocator::SearchDirectoryTree(const PathRef& folder)
         return kNotFoundErr;  // all that the target has
     if (const MgErr err = AskSearchProgress(folder))
         return err;
-    const uint64_t id = FGetFileId(&folder);
+    const FileId id = FGetFileId(&folder);
     if (std::find(m_searching.begin(), m_searching.end(), id) != m_searching.end()) {
         DBG_REPORT(kDPrintf, "not following ancestor dir link " << folder);
         return kNotFoundErr;
@@ -221,15 +220,12 @@ MgErr FileLocator::SearchOwner()
     return TryMemberOf(library->IsJQLibp() ? *library->GetPath() : library->Identity().GetPackedLibraryPath());
 }
 
-// Archives stand for folders here.
+// Archives stand for folders here, and so do the folders in them.
 MgErr FileLocator::SearchFolder(const PathRef& entry)
 {
     const bool withAllBelow = entry.Depth() > 0 && entry.Name() == "*";
     const PathRef folder = withAllBelow ? entry.Parent() : entry;
-    const int32_t existence = FExists(&folder);
-    if (existence == kNothingThere)
-        return kNotFoundErr;
-    return withAllBelow && existence == kFolderThere ? SearchDirectoryTree(folder) : TryIn(folder);
+    return withAllBelow && folder.IsDirectory() ? SearchDirectoryTree(folder) : TryIn(folder);
 }
 
 MgErr FileLocator::SearchPath(const PathRef& entry)

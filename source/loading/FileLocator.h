@@ -1,6 +1,7 @@
 // Finds the file that an identity names: where its path says, or in the folders in which units are looked for. The kinds
 // say which file counts. One is made for each search, on the stack. Main thread.
 #pragma once
+#include "files/manager/FileManager.h"
 #include "linker/graph/LoadState.h"
 #include <memory>
 
@@ -49,12 +50,12 @@ private:
     MgErr SearchEntries(const PathRef& folder);
     MgErr AskSearchProgress(const PathRef& folder);
     MgErr TryPath(const PathRef& path, bool isExpectedPlace, int32_t setPathMode = 0);
-    MgErr TryIn(const PathRef& folder);
+    MgErr TryIn(const PathRef& folder, bool isExpectedPlace = false);
     void CorrectCapitals();
     void NoteResult(MgErr err);
 
     LoadState::LocaterResult m_results = LoadState::kLocaterNotRun;
     std::unique_ptr<FileLocator> m_amalgamation;  // of the file that holds this one as a piece
     bool m_amalgamationDone = false;              // found, or given up
-    std::vector<uint64_t> m_searching;            // each folder lies in the one before; a link may lead back to any
+    std::vector<FileId> m_searching;            // each folder lies in the one before; a link may lead back to any
 };

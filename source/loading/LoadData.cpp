@@ -10,9 +10,11 @@
 #include "loading/KQFileVersion.h"
 #include "loading/LoadSteps.h"
 #include "loading/SavedTypeMap.h"
+#include "text/streams/OutputBuf.h"
 #include "text/streams/ZUncompress.h"
 #include "types/core/variants/JQDataOptions.h"
 #include "units/KQImports.h"
+#include <utility>
 
 namespace {
 
@@ -26,6 +28,24 @@ public:
 
 private:
     UHandle m_handle = nullptr;
+};
+
+// Code is unpacked where it will run: units are large.
+class CodeBlockBuf : public OutputBuf {
+public:
+    ~CodeBlockBuf() override { (void)DisposeAlignedBlock(m_block); }
+    uint8_t* GetDataPointer(uint32_t size, MgErr& err) override
+    {
+        m_block = NewCodeBlock(int32_t(size));
+        err = m_block ? kNoErr : kMemErr;
+        return m_block ? m_block->data : nullptr;
+    }
+    uint32_t GetBytesWritten() override { return m_block ? m_block->size : 0; }
+    AlignedBlock* Block() const { return m_block; }
+    AlignedBlock* Release() { return std::exchange(m_block, nullptr); }
+
+private:
+    AlignedBlock* m_block = nullptr;
 };
 
 }  // namespace
@@ -88,30 +108,30 @@ bool KQLoadStateIs(const Gexon* unit, QuadChar platform)
 }
 
 // Only code for this processor is taken. Older files have the platform in another place.
-static LoadError CheckCode(UHandle record)
+static LoadError CheckCode(const AlignedBlock& code)
 {
-    if (DSGetHandleSize(record) < int32_t(sizeof(CodeEntry)))
+    if (code.size < int32_t(sizeof(CodeEntry)))
         return LoadFailure(kCorruptErr, kLoadNoCode);
-    const auto* const entry = reinterpret_cast<const CodeEntry*>(*record);
+    const auto* const entry = reinterpret_cast<const CodeEntry*>(code.data);
     const QuadChar platform = entry->verifier == MakeQuadChar("code") ? entry->platform : entry->oldPlatform;
     return platform == kThisPlatform ? LoadError::kSuccess : LoadFailure(kNoErr, kLoadOtherPlatform);
 }
 
 static LoadError TakeCode(Gexon* unit, UHandle packed)
 {
-    OwnHandle record;
-    if (const LoadError error = Uncompress(packed, record.Out()); error.Failed())
-        return error;
-    if (const LoadError error = CheckCode(record.Get()); error.Failed())
-        return error;
-    AlignedBlock* const code = NewCodeBlock(record.Size());
-    if (!code) {
+    CodeBlockBuf code;
+    const MgErr err = ZDecompressToOutputBuf(packed, &code);
+    RRelease(packed);
+    if (err == kMemErr && !code.Block()) {
         Component<IEditor>::Get().SetKQCompileNeeded(unit, 0);
         return LoadError::kSuccess;
     }
-    MoveBlock(*record.Get(), code->data, record.Size());
-    reinterpret_cast<CodeEntry*>(code->data)->unit = unit;
-    unit->m_execution.codeBlock = code;
+    if (err)
+        return LoadFailure(err, kLoadCannotUncompress);
+    if (const LoadError error = CheckCode(*code.Block()); error.Failed())
+        return error;
+    reinterpret_cast<CodeEntry*>(code.Block()->data)->unit = unit;
+    unit->m_execution.codeBlock = code.Release();
     return LoadError::kSuccess;
 }
 

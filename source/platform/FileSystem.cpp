@@ -85,7 +85,8 @@ static std::string NameWhateverItsCase(int folder, const std::string& name)
 
 // A path taken apart: the folder that holds its last name, open, and what that name stands for.
 struct Place {
-    Descriptor folder;
+    Descriptor kept;
+    int folder = -1;    // that one, or the root
     std::string name;   // as it is written in the folder
     std::string asked;  // as the path has it
     bool exists = false;
@@ -100,7 +101,6 @@ class PathWalk {
 public:
     PathWalk(const char* path, LastLink lastLink) : m_lastLink(lastLink)
     {
-        m_folders.emplace_back(dup(gRoot));
         Add(path);
         if (*path != '/')
             Add(kStartVolume);
@@ -118,7 +118,9 @@ public:
             if (int error = Step(place))
                 return error;
         }
-        place->folder = std::move(m_folders.back());
+        place->folder = Here();
+        if (!m_folders.empty())
+            place->kept = std::move(m_folders.back());
         if (place->name == ".")
             place->exists = fstat(place->folder, &place->status) == 0;
         return 0;
@@ -127,6 +129,8 @@ public:
     std::string& Spelling() { return m_spelling; }  // the path as it was given, but with the letters that are on the disk
 
 private:
+    int Here() const { return m_folders.empty() ? gRoot : m_folders.back(); }
+
     void Add(const char* path)  // in front of the names that are left
     {
         std::vector<std::string> names;
@@ -144,32 +148,42 @@ private:
         if (place->name == "..") {
             if (!m_isNameOfLink)
                 m_spelling += "/..";
-            if (m_folders.size() > 1)
+            if (!m_folders.empty())
                 m_folders.pop_back();
             place->name = ".";
             return 0;
         }
-        if (!Look(place)) {
-            place->name = NameWhateverItsCase(m_folders.back(), place->name);
-            if (!Look(place))
-                return m_names.empty() && errno == ENOENT ? 0 : errno;
+        const bool isOnTheWay = !m_names.empty();
+        if (isOnTheWay && !Enter(place)) {  // mostly
+            AddToSpelling(place->name);
+            return 0;
         }
-        if (!m_isNameOfLink)
-            m_spelling.append("/").append(place->name);
-        if (S_ISLNK(place->status.st_mode) && !(m_names.empty() && m_lastLink == kKeepLastLink))
+        if (!Look(place)) {
+            place->name = NameWhateverItsCase(Here(), place->name);
+            if (!Look(place))
+                return !isOnTheWay && errno == ENOENT ? 0 : errno;
+        }
+        AddToSpelling(place->name);
+        if (S_ISLNK(place->status.st_mode) && (isOnTheWay || m_lastLink == kFollowLastLink))
             return Follow(place);
-        return m_names.empty() ? 0 : Enter(place);
+        return isOnTheWay ? Enter(place) : 0;
+    }
+
+    void AddToSpelling(const std::string& name)
+    {
+        if (!m_isNameOfLink)
+            m_spelling.append("/").append(name);
     }
 
     bool Look(Place* place)
     {
-        place->exists = fstatat(m_folders.back(), place->name.c_str(), &place->status, AT_SYMLINK_NOFOLLOW) == 0;
+        place->exists = fstatat(Here(), place->name.c_str(), &place->status, AT_SYMLINK_NOFOLLOW) == 0;
         return place->exists;
     }
 
     int Enter(Place* place)
     {
-        Descriptor folder(openat(m_folders.back(), place->name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        Descriptor folder(openat(Here(), place->name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
         if (folder < 0)
             return errno;
         m_folders.push_back(std::move(folder));
@@ -179,14 +193,14 @@ private:
     int Follow(Place* place)
     {
         char target[PATH_MAX];
-        ssize_t length = readlinkat(m_folders.back(), place->name.c_str(), target, sizeof target - 1);
+        ssize_t length = readlinkat(Here(), place->name.c_str(), target, sizeof target - 1);
         if (length < 0)
             return errno;
         if (++m_links > kMostLinks)
             return ELOOP;
         target[length] = 0;
         if (*target == '/')
-            m_folders.resize(1);
+            m_folders.clear();
         const size_t left = m_names.size();
         Add(target);
         m_namesOfLinks += m_names.size() - left;
@@ -194,7 +208,7 @@ private:
         return 0;
     }
 
-    std::vector<Descriptor> m_folders;  // from the root to where the walk is
+    std::vector<Descriptor> m_folders;  // from below the root to where the walk is
     std::vector<std::string> m_names;   // that are left, the next one last
     int m_links = 0;
     size_t m_namesOfLinks = 0;     // among those that are left
@@ -250,10 +264,12 @@ static int OpenPlace(const Place& place, int flags, int32_t permissions)
     return Checked(openat(place.folder, place.name.c_str(), flags | O_NOFOLLOW | O_NOCTTY | O_CLOEXEC, permissions));
 }
 
-static int OpenPath(const char* path, int flags, int32_t permissions, LastLink lastLink = kFollowLastLink)
+static int OpenPath(const char* path, int flags, int32_t permissions, LastLink lastLink = kFollowLastLink, bool onlyRegular = false)
 {
     Place place;
     int error = FindPlace(path, &place, lastLink);
+    if (!error && onlyRegular && place.exists && !S_ISREG(place.status.st_mode))
+        error = EIO;
     return error ? FailWith(error) : OpenPlace(place, flags, permissions);
 }
 
@@ -261,7 +277,7 @@ int32_t target::open(const char* path, int32_t flags, int32_t permissions)
 {
     int hostFlags = flags & kReadWrite ? O_RDWR : flags & kWriteOnly ? O_WRONLY : O_RDONLY;
     hostFlags |= (flags & kCreate ? O_CREAT : 0) | (flags & kTruncate ? O_TRUNC : 0) | (flags & kExclusive ? O_EXCL : 0);
-    return OpenPath(path, hostFlags, permissions);
+    return OpenPath(path, hostFlags, permissions, kFollowLastLink, flags & kOnlyRegular);
 }
 
 int32_t target::close(int32_t descriptor) { return Checked(::close(descriptor)); }
@@ -318,7 +334,7 @@ int32_t target::ioctl(int32_t descriptor, int32_t request, int32_t)
 
 static void CopyStatus(const struct stat& from, target::FileStatus* to)
 {
-    *to = {uint32_t(from.st_mode), from.st_size, uint32_t(from.st_mtim.tv_sec), uint32_t(from.st_mtim.tv_nsec), from.st_ino};
+    *to = {uint32_t(from.st_mode), from.st_size, uint32_t(from.st_mtim.tv_sec), uint32_t(from.st_mtim.tv_nsec), from.st_ino, from.st_dev};
 }
 
 int32_t target::stat(const char* path, FileStatus* status)

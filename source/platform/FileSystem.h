@@ -24,6 +24,7 @@ enum : int32_t {  // for open
     kCreate = 0x200,
     kTruncate = 0x400,
     kExclusive = 0x800,  // with kCreate: fails when the file exists
+    kOnlyRegular = 0x10000,  // fails for a folder, a device or a pipe, which may wait for ever
 };
 enum : uint32_t { kModeKind = 0170000, kModeFolder = 0040000, kModeFile = 0100000, kModeOwnerWrite = 0200 };
 
@@ -52,6 +53,7 @@ struct FileStatus {
     uint32_t modified;  // seconds since 1970
     uint32_t modifiedNanoseconds;
     uint64_t id;        // a file that takes another's place has one of its own
+    uint64_t disk;      // on which nothing else has that id
     bool IsFolder() const { return (mode & kModeKind) == kModeFolder; }
     bool IsFile() const { return (mode & kModeKind) == kModeFile; }
 };

@@ -265,10 +265,10 @@ void KQReservation::VisitDataSpace(DataSpace* dataSpace)
     VisitCalledDataSpaces(header);
     if (runsProcs)
         VisitPool(header);
-    if (runsProcs && m_reserve)
-        RunInvariantCode(dataSpace);
     VisitClasses(unit);
     VisitTypedefs(unit);
+    if (runsProcs && m_reserve)
+        RunInvariantCode(dataSpace);  // which may call methods of the classes
 }
 
 void KQReservation::VisitCalledDataSpaces(DSHeader* header)

@@ -121,6 +121,9 @@ TEST_F(FileLocatorTest, LinksAndArchivesAreFoldersToo)
     m_paths.searched = {PathOf("/c/libs/*"), PathOf("/c/none/*"), PathOf("/c/more.brx")};
     EXPECT_EQ(Find("a.txt", "/old/a.txt"), "/c/more.brx/a.txt");
     EXPECT_EQ(m_lines.Take().at(0).text, "not following ancestor dir link /c/libs/deep/back");
+    Put("/c/more.zip", ZipImage().Add("deep/c.txt", "zipped").Bytes());
+    m_paths.searched = {PathOf("/c/more.zip/deep")};
+    EXPECT_EQ(Find("c.txt", "/old/c.txt"), "/c/more.zip/deep/c.txt");
 }
 
 // A unit that lies in an amalgamation is found wherever that is, and by the name that it has there.

@@ -14,6 +14,8 @@
 #include "core/memory/AutoDeletor.h"
 #include "loading/containers/Zip.h"
 #include "loading/MemResFile.h"
+#include "loading/ResFileLocator.h"
+#include "loading/TypeResources.h"
 #include "support/UnitFiles.h"
 #include "support/ZipImage.h"
 #include "types/kinds/TestDatum.h"
@@ -284,6 +286,25 @@ TEST_F(LoadInstrumentTest, KnowsTheUnitsOfTheProgramFile)
     EXPECT_EQ(OpenKQSourceForIdentity(at("/c/app.out/units/none.kq"), &source), LoadState::kLocaterCleared);
     EXPECT_EQ(context->SetBoundFile(nullptr, 0, 0), kNoErr);
     CloseJQContextObj(&context);
+}
+
+TEST_F(LoadInstrumentTest, ApplicationsThatEndByThemselvesHaveTheirUnitsInOnePlace)
+{
+    std::filesystem::create_directories(RootFolder() + "/c/app");
+    std::ofstream(RootFolder() + "/c/app/addone.kq") << FileOfAddOne();
+    const PathRef app("/c/app", PathRef::kStringUnix), old("/old/place/addone.kq", PathRef::kStringUnix);
+    for (const uint32_t flags : {0u, uint32_t(kCloseWhenNothingRuns)}) {
+        JQContext* context = Open("Cell", flags);
+        MemResFile program;
+        ASSERT_EQ(context->SetBoundFile(&app, program.Refnum(), 0), kNoErr);
+        const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&old, context);
+        LoadState load(identity, LoadStateFlags::kNoSearch | LoadStateFlags::kNoProg);
+        KQSourceLocator locator(identity, kAnyKQFileType, &load);
+        EXPECT_EQ(locator.LocateFile(), flags ? kNoErr : kNotFoundErr);
+        EXPECT_EQ(locator.GetIdentity().GetPath()->ToString(PathRef::kStringUnix), flags ? "/c/app/addone.kq" : "/old/place/addone.kq");
+        EXPECT_EQ(context->SetBoundFile(nullptr, 0, 0), kNoErr);
+        CloseJQContextObj(&context);
+    }
 }
 
 // Opens the private data of every class out of one file.

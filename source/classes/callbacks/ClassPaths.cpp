@@ -5,6 +5,7 @@
 #include "classes/objects/OMUDClassMgr.h"
 #include "context/ContextApi.h"
 #include "core/JQExcept.h"
+#include "core/threads/ThThread.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 #include "headless/interfaces/IAppServerExec.h"
@@ -81,7 +82,7 @@ static MgErr LoadClassLibrary(const PathRef& path, JQContext* context, int32_t o
 
 extern "C" MgErr JQClassDefaultInstanceFromPath(ConstPath path, uint32_t application, int32_t loadOptions, UDClassInstPtr* value)
 {
-    if (!Component<IAppServerExec>::IsProvided())
+    if (!Component<IAppServerExec>::IsProvided() || !ThIsStartUpThread())  // libraries load on the main thread only
         return kNotSupportedErr;
     if (!path || !value || !UltimateBaseClass())
         return kArgErr;

@@ -118,6 +118,7 @@ private:
 
 // Reads the history from the class library, or makes one when it doesn't fit the class. A class that can have none is no error.
 [[nodiscard]] MgErr EnsureCurrentMutationHistory(OMUDClass* cls);
+[[nodiscard]] MgErr GetCurrentMutationHistory(OMUDClass* cls, UDClassHistoryCache::History* history);  // the same; null: it can have none
 // Into the class library's genealogy. A class without library is left alone.
 [[nodiscard]] MgErr StoreClassGenealogy(OMUDClass* cls, uint32_t dataVersion = gJQAPIVersion);
 // For compiled code. kArgErr: no array

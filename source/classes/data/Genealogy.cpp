@@ -112,51 +112,61 @@ static std::string TakeGenealogy(const UDClassLibrary* library)
 
 static bool DescribesNow(const MutationHistory& history, const LibVersion& version) { return history.GetRecord(0, version); }
 
-static bool IsCurrent(OMUDClass* cls)
-{
-    LinkIdentity identity;
-    const History history = cls->HistoryCache().Get(&identity);
-    return history && identity == cls->GetIdentity() && DescribesNow(*history, cls->GetVersion());
-}
-
-// False: there is no text, or it doesn't describe the class as it is.
-static bool TakeFromLibrary(OMUDClass* cls)
+// Null: there is no text, or it doesn't describe the class as it is.
+static History TakeFromLibrary(OMUDClass* cls)
 {
     const std::string text = TakeGenealogy(cls->GetLibrary());
-    if (text.empty())
-        return false;
-    const History history = ReadGenealogy(text, cls->GetIdentity(), gJQAPIVersion);
+    const History history = text.empty() ? nullptr : ReadGenealogy(text, cls->GetIdentity(), gJQAPIVersion);
     if (!history || !DescribesNow(*history, cls->GetVersion()) || history->GetNextRecord(0, cls->GetVersion()))
-        return false;
+        return nullptr;
     cls->HistoryCache().Set(cls->GetIdentity(), history);
-    return true;
+    return history;
 }
 
-static void Rebuild(OMUDClass* cls)
+static void Store(OMUDClass* cls, const MutationHistory& history, const LinkIdentity& identity, uint32_t dataVersion)
+{
+    UDClassLibrary* const library = cls->GetLibrary();
+    if (!library)
+        return;
+    std::string text = EncodeGenealogy(FlattenGenealogy(history, identity, cls->GetIdentity(), dataVersion));
+    const std::lock_guard guard(gGenealogyMutex);
+    library->SetGenealogy(std::move(text));
+}
+
+static History Rebuild(OMUDClass* cls)
 {
     const auto history = std::make_shared<MutationHistory>();
     OrThrow(history->FromUDClass(cls));
     cls->HistoryCache().Set(cls->GetIdentity(), history);
-    OrThrow(StoreClassGenealogy(cls));
+    Store(cls, *history, cls->GetIdentity(), gJQAPIVersion);
+    return history;
+}
+
+MgErr GetCurrentMutationHistory(OMUDClass* cls, History* history)
+{
+    if (!cls)
+        return kArgErr;
+    if (!cls->GetParentClass() || cls->IsPlaceholder())
+        return *history = nullptr, kNoErr;
+    return CodeOf([&] {
+        LinkIdentity identity;
+        const History known = cls->HistoryCache().Get(&identity);
+        const bool isCurrent = known && identity == cls->GetIdentity() && DescribesNow(*known, cls->GetVersion());
+        *history = isCurrent ? known : known ? nullptr : TakeFromLibrary(cls);
+        if (!*history)
+            *history = Rebuild(cls);
+    });
 }
 
 MgErr EnsureCurrentMutationHistory(OMUDClass* cls)
 {
-    if (!cls)
-        return kArgErr;
-    if (!cls->GetParentClass() || cls->IsPlaceholder() || IsCurrent(cls))
-        return kNoErr;
-    return CodeOf([&] {
-        const bool hadHistory = cls->HistoryCache().Get() != nullptr;
-        if (hadHistory || !TakeFromLibrary(cls))
-            Rebuild(cls);
-    });
+    History history;
+    return GetCurrentMutationHistory(cls, &history);
 }
 
 MgErr StoreClassGenealogy(OMUDClass* cls, uint32_t dataVersion)
 {
-    UDClassLibrary* const library = cls->GetLibrary();
-    if (!library)
+    if (!cls->GetLibrary())
         return kNoErr;
     LinkIdentity identity;
     const History history = cls->HistoryCache().Get(&identity);
@@ -164,19 +174,15 @@ MgErr StoreClassGenealogy(OMUDClass* cls, uint32_t dataVersion)
         DBG_REPORT(kDWarnInternal, "Should never have 0 elements. Writing corrupt mutation history");
         return kCorruptErr;
     }
-    return CodeOf([&] {
-        std::string text = EncodeGenealogy(FlattenGenealogy(*history, identity, cls->GetIdentity(), dataVersion));
-        const std::lock_guard guard(gGenealogyMutex);
-        library->SetGenealogy(std::move(text));
-    });
+    return CodeOf([&] { Store(cls, *history, identity, dataVersion); });
 }
 
 MgErr UDClassMutationHistoryToG(OMUDClass* cls, UHandle* array)
 {
     if (!array)
         return kArgErr;
-    if (const MgErr err = EnsureCurrentMutationHistory(cls))
+    History history;
+    if (const MgErr err = GetCurrentMutationHistory(cls, &history))
         return err;
-    const History history = cls->HistoryCache().Get();
     return history ? history->ToFlattened(array) : kFailureErr;
 }

@@ -42,8 +42,8 @@ private:
 
     MgErr TakeOther(const LibVersion& version)
     {
-        const MgErr err = EnsureCurrentMutationHistory(m_current);
-        const UDClassHistoryCache::History history = m_current->HistoryCache().Get();
+        UDClassHistoryCache::History history;
+        const MgErr err = GetCurrentMutationHistory(m_current, &history);
         const LinkIdentity& identity = m_current->GetIdentity();
         if (err || !history)
             return m_problems.NoHistory(identity, version);

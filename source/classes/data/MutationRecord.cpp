@@ -4,6 +4,7 @@
 #include "files/paths/PathRef.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "types/core/descriptors/TDCompare.h"
 #include "types/core/variants/DataPtr.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
@@ -218,18 +219,22 @@ private:
             return kCorruptErr;
         return m_fields[source].type.CopyDataConvert(type, m_stored + m_fields[source].offset, m_new + offset, 0);
     }
+    // The record's own type need not be that of the class: both come from a file.
     MgErr TakeDefault(const TDR& type, uint32_t offset)
     {
         const auto* const defaults = static_cast<const uint8_t*>(m_record.defaultData.GetData());
-        if (!defaults || offset + type.DataSize() > uint32_t(m_record.type.DataSize()))
-            return type.ResetToDefaultData(m_new + offset);
-        return type.CopyData(defaults + offset, m_new + offset, m_record.parent.GetContext(), 0);
+        if (defaults && m_defaults.empty())
+            ListFields(m_record.type, 0, &m_defaults);
+        for (const Field& field : m_defaults)
+            if (field.offset == offset && !field.type.CmpTD(type, kCmpAnyTypedef))
+                return type.CopyData(defaults + offset, m_new + offset, m_record.parent.GetContext(), 0);
+        return type.ResetToDefaultData(m_new + offset);
     }
 
     const MutationRecord& m_record;
     const uint8_t* const m_stored;
     uint8_t* const m_new;
-    std::vector<Field> m_fields;
+    std::vector<Field> m_fields, m_defaults;
     size_t m_step = 0;
 };
 

@@ -6,6 +6,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/threads/ThMutex.h"
+#include "core/threads/ThThread.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/Gexon.h"
 
@@ -187,13 +188,13 @@ static int32_t MakeIndexFor(OMUDClass* cls, const std::string& method)
     return index;
 }
 
-// Units that are reserved have their methods in the tables. Other threads ask for nothing else: only the main thread may look
-// through the APIs while classes are loaded.
+// A unit that runs is reserved, and then the methods that it calls are in the tables. Its threads look for nothing else: the main
+// one may be loading classes, and with them change the APIs.
 int32_t OMUDClass::GetDispatchIndex(const std::string& method)
 {
     const ThMutexHolder lock(gDispatchTableMutex);
     int32_t index = m_dispatchTable.FindMethod(method);
-    if (index != DispatchTable::kNoIndex)
+    if (index != DispatchTable::kNoIndex || !ThIsStartUpThread())
         return index;
     if (const MgErr err = CodeOf([&] { index = MakeIndexFor(this, method); }); err) {
         StopForMemory();

@@ -73,7 +73,8 @@ public:
     {
         const ClassOfType cls(type, kFindOrMakePlaceholder);
         UDClassReader_Bin source(reader);
-        return OMUDClass::Unflatten(cls.Get(), TDRUDClassInst(type).GetDAZu().GetFlags(), ValueAt(datum), 1, &source);
+        (void)OMUDClass::Unflatten(cls.Get(), TDRUDClassInst(type).GetDAZu().GetFlags(), ValueAt(datum), 1, &source);
+        return source.GetError();  // what went wrong first
     }
     MgErr WriteData(const TDR& type, JQDataWriter* writer, const void* datum) override
     {
@@ -148,7 +149,8 @@ public:
     {
         const ClassOfType cls(type, kFindOrMakePlaceholder);
         UDClassReader_XML source(reader);
-        return OMUDClass::Unflatten(cls.Get(), TDRUDClassInst(type).GetDAZu().GetFlags(), ValueAt(datum), 1, &source);
+        (void)OMUDClass::Unflatten(cls.Get(), TDRUDClassInst(type).GetDAZu().GetFlags(), ValueAt(datum), 1, &source);
+        return source.GetError();  // what went wrong first
     }
 };
 

@@ -332,10 +332,10 @@ bool FCorrectCase(Path path)
     return !onDisk.empty() && onDisk != static_cast<const char*>(text) && !FFileSystemCStrToPath(onDisk.c_str(), &path);
 }
 
-uint64_t FGetFileId(ConstPath path)
+FileId FGetFileId(ConstPath path)
 {
     target::FileStatus status;
-    return UnixPath::Fresh(path).Stat(&status) ? 0 : status.id;
+    return UnixPath::Fresh(path).Stat(&status) ? FileId{} : FileId{status.disk, status.id};
 }
 
 MgErr FileNameChk(ConstPStr name, int32_t, int32_t, uint8_t* out)

@@ -97,8 +97,14 @@ void UnixUserUtil_GetGroupName(int32_t id, PStr name);
 
 }  // extern "C"
 
+// kIOErr for whatever is no regular file: opening a device may have effects, and a pipe may wait for ever.
+[[nodiscard]] MgErr FMOpenRegularFile(File* file, ConstPath path, int32_t openMode);
 bool FCorrectCase(Path path);     // gives its names the letters that they have on the disk; false: nothing changed
-uint64_t FGetFileId(ConstPath path);  // the same for all paths that lead to one file or folder; 0: they lead nowhere
+struct FileId {
+    uint64_t disk, file;
+    bool operator==(const FileId&) const = default;
+};
+FileId FGetFileId(ConstPath path);  // the same for all paths that lead to one file or folder; {}: they lead nowhere
 
 BasicService* FileManagerService();
 BasicService* UnixUserUtilService();

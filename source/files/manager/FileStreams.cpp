@@ -18,7 +18,7 @@ constexpr Access kAccess[] = {  // ORDER FileOpenMode
     {target::kWriteOnly | target::kTruncate, "w"},
 };
 
-MgErr Open(File* file, ConstPath path, int32_t openMode, int32_t denyMode, int32_t creationFlags)
+MgErr Open(File* file, ConstPath path, int32_t openMode, int32_t denyMode, int32_t flags)
 {
     if (!file)
         return kArgErr;
@@ -29,7 +29,7 @@ MgErr Open(File* file, ConstPath path, int32_t openMode, int32_t denyMode, int32
     if (text.Error())
         return text.Error();
     const Access& access = kAccess[openMode & 3];
-    int32_t descriptor = target::open(text, access.flags | creationFlags, 0777);
+    int32_t descriptor = target::open(text, access.flags | flags, 0777);
     if (descriptor < 0)
         return CheckedFileCall(descriptor);
     *file = target::fdopen(descriptor, access.mode);
@@ -37,7 +37,7 @@ MgErr Open(File* file, ConstPath path, int32_t openMode, int32_t denyMode, int32
         return kNoErr;
     MgErr err = CheckedFileCall(-1);
     target::close(descriptor);
-    if (creationFlags)
+    if (flags & target::kCreate)
         target::unlink(text);
     return err;
 }
@@ -89,6 +89,7 @@ MgErr Shorten(File file, int64_t size)
 }  // namespace
 
 MgErr FMOpen(File* file, ConstPath path, int32_t openMode, int32_t denyMode) { return Open(file, path, openMode, denyMode, 0); }
+MgErr FMOpenRegularFile(File* file, ConstPath path, int32_t openMode) { return Open(file, path, openMode, kFMDenyNone, target::kOnlyRegular); }
 
 MgErr FCreate(File* file, ConstPath path, int32_t, int32_t openMode, int32_t denyMode, ConstPStr)
 {
@@ -161,7 +162,7 @@ MgErr FMSeek64(File file, int64_t offset, int32_t mode)
         return kArgErr;
     if (mode == kFMFromCurrent && offset == 0)
         return kNoErr;
-    int64_t position = target::ftell(file), size = 0;
+    int64_t position = mode == kFMFromCurrent ? target::ftell(file) : 0, size = 0;
     if (MgErr err = position < 0 ? CheckedFileCall(-1) : Size(file, &size))
         return err;
     int64_t goal = SaturatingAdd(mode == kFMFromStart ? 0 : mode == kFMFromCurrent ? position : size, offset);

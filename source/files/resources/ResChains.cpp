@@ -131,9 +131,7 @@ MgErr OpenPath(const PathRef& path, int32_t mode, std::unique_ptr<ResFileStore>*
 {
     const uint8_t* data = nullptr;
     uint32_t size = 0;
-    if (path.IsSpecialFile())
-        return kIOErr;
-    if (mode == kFMReadOnly && g_isFileAlreadyInCachePtr && g_isFileAlreadyInCachePtr(path, &data, &size)) {
+    if (mode == kFMReadOnly && g_isFileAlreadyInCachePtr && !path.IsSpecialFile() && g_isFileAlreadyInCachePtr(path, &data, &size)) {
         *store = ImageStore(data, size);
         return kNoErr;
     }

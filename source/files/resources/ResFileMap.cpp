@@ -82,7 +82,8 @@ bool SameFile(const RsrcHeader& a, const RsrcHeader& b)
 
 MgErr ReadAt(ResFileStore& store, uint32_t offset, RsrcHeader* header)
 {
-    if (store.Size() < sizeof(RsrcHeader) || offset > store.Size() - sizeof(RsrcHeader))
+    const uint32_t size = store.Size();
+    if (size < sizeof(RsrcHeader) || offset > size - sizeof(RsrcHeader))
         return kEndOfFileErr;
     return store.Read(offset, header, sizeof(RsrcHeader));
 }

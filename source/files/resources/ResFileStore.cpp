@@ -15,8 +15,10 @@ public:
 
     uint32_t Size() override
     {
+        if (isReadOnly && m_size)
+            return m_size;
         int64_t size = 0;
-        return FGetEOF64(m_file, &size) || size > UINT32_MAX ? 0 : uint32_t(size);
+        return m_size = FGetEOF64(m_file, &size) || size > UINT32_MAX ? 0 : uint32_t(size);
     }
 
     MgErr Read(uint32_t offset, void* to, uint32_t count) override
@@ -84,6 +86,7 @@ private:
     }
 
     File m_file;
+    uint32_t m_size = 0;  // when it was asked last
     std::unique_ptr<uint8_t[]> m_ahead;
     uint32_t m_aheadOffset = 0, m_aheadSize = 0;
 };
@@ -181,7 +184,7 @@ std::unique_ptr<ResFileStore> FileStore(File file, bool readOnly) { return std::
 MgErr OpenFileStore(ConstPath path, int32_t mode, std::unique_ptr<ResFileStore>* store)
 {
     File file = nullptr;
-    if (MgErr err = FMOpen(&file, path, mode, kFMDenyNone))
+    if (MgErr err = FMOpenRegularFile(&file, path, mode))
         return err;
     store->reset(new (std::nothrow) OpenFile(file, mode == kFMReadOnly));
     if (*store)

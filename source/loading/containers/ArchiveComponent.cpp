@@ -61,6 +61,8 @@ struct JQArchiveInterface : IJQArchive {
         *entryID = 0;
         *refnum = 0;
         const MgErr err = ROpenFile(path, mode, refnum, nullptr, nullptr);
+        if (!err && identity)
+            identity->SetFileStateIfUnchecked(kFilePlain);  // else somebody asks the disk for it
         if (!err || !path)
             return err;
         if (IsInPackedLibrary(*path, identity))

@@ -53,6 +53,7 @@ RemoteObj::RemoteObj(uint32_t rDomain, bool isServer)
 {
     ObjectList& all = GAllObjList();
     const std::lock_guard lock(all.lock);
+    m_place = all.objects.size();
     all.objects.push_back(this);
 }
 
@@ -60,7 +61,10 @@ RemoteObj::~RemoteObj()
 {
     ObjectList& all = GAllObjList();
     const std::lock_guard lock(all.lock);
-    std::erase(all.objects, this);
+    RemoteObj* const last = all.objects.back();  // takes the place: there may be thousands
+    last->m_place = m_place;
+    all.objects[m_place] = last;
+    all.objects.pop_back();
 }
 
 int32_t RemoteObj::LiveCount()

@@ -63,6 +63,7 @@ private:
     bool m_isServer;
     uint32_t m_serverRef;
     std::vector<RChannel*> m_channels;
+    size_t m_place;  // in the list of all objects
 };
 
 // Delivers to an object of this process.

@@ -53,7 +53,10 @@ static MgErr UncompressToHandle(const void* bytes, uint32_t size, uint32_t heade
         return err;
     if (checkSize && !block.CanHoldPlainData())
         return kCorruptErr;
-    const UHandle plain = block.plainSize <= UINT32_MAX - header ? DSNewHClr(block.plainSize + header) : nullptr;
+    if (block.plainSize > UINT32_MAX - header)
+        return kMemErr;
+    // A checked block fills all of it.
+    const UHandle plain = checkSize ? DSNewHandle(block.plainSize + header) : DSNewHClr(block.plainSize + header);
     if (!plain)
         return kMemErr;
     const MgErr err = Uncompress(block, *plain + header, checkSize, "ZUncompressData");

@@ -4,6 +4,7 @@
 #include "classes/data/FlatClassData.h"
 #include "data/xml/XMLDataReader.h"
 #include "data/xml/XMLDataWriter.h"
+#include "support/EngineThread.h"
 #include "types/core/variants/JQDataReader.h"
 
 namespace {
@@ -54,8 +55,46 @@ protected:
         });
     }
 
+    // Gives the reader's error, and the number behind the value.
+    MgErr Read(const std::string& bytes, const TDR& type, UDClassInstPtr* value, int32_t* behind = nullptr)
+    {
+        MemInputBuf buffer(bytes.data(), bytes.size());
+        JQDataReader reader(&buffer, gJQAPIVersion, m_context, GetNonSwappingEndianizer(), 0);
+        (void)reader.ReadData(type, value, 1);
+        if (behind)
+            *behind = reader.ReadI32();
+        return reader.GetError();
+    }
+
     OMUDClass *m_a, *m_b, *m_c;
 };
+
+// A record as it is stored: the versions from the class up, the data from the top down.
+std::string Record(const std::string& cls, std::initializer_list<LibVersion> versions, std::initializer_list<std::string> levels)
+{
+    return FlatBytes([&](JQDataWriter& writer) {
+        uint8_t name[256];
+        EXPECT_EQ(QualifiedNameToPStrHack(QualifiedName(cls), name), kNoErr);
+        writer.WriteU32(versions.size());
+        writer.WritePStr(name, 4);
+        for (const LibVersion& version : versions)
+            for (const uint16_t field : {version.major, version.minor, version.fix, version.build})
+                writer.WriteU16(field);
+        for (const std::string& level : levels) {
+            writer.WriteI32(level.size());
+            writer.WriteBytes(level.data(), level.size());
+        }
+    });
+}
+
+std::string I32(int32_t value)
+{
+    std::string bytes(4, '\0');
+    WriteBE32(bytes.data(), value);
+    return bytes;
+}
+
+constexpr LibVersion kOne{1, 0, 0, 0}, kTwo{2, 0, 0, 0};
 
 TEST_F(ClassDataTest, HasAllVersionsBeforeTheLevelsFromTheTop)
 {
@@ -65,6 +104,295 @@ TEST_F(ClassDataTest, HasAllVersionsBeforeTheLevelsFromTheTop)
     EXPECT_EQ(Written(m_c->GetInstanceType(), value), std::string("\0\0\0\3", 4) + name + version + version + version +
                                                           std::string("\0\0\0\4\0\0\0\1" "\0\0\0\0" "\0\0\0\4\0\0\0\3", 20));
     value.Deflate(false);
+    value.PointToDefaultDefault(m_c);
+    EXPECT_EQ(Written(m_c->GetInstanceType(), value), Record("C.jqclass", {kZeroVersion}, {}));
+    value.Deflate(false);
+    value.PointToDefaultDefault(UltimateBaseClass());
+    EXPECT_EQ(Written(TDRUDClassInst::ConstructUltBaseClass(), value), std::string(4, '\0'));
+    value.Deflate(false);
+}
+
+// Whatever came of the value, the next one is read from its own place.
+TEST_F(ClassDataTest, IsReadInStep)
+{
+    const std::string three = Record("C.jqclass", {kOne, kOne, kOne}, {I32(1), "", I32(3)});
+    struct {
+        const char* name;
+        std::string bytes;
+        OMUDClass* expected;
+        const char* cls;
+        std::vector<int32_t> speeds;
+    } const cases[] = {
+        {"whole", three, m_c, "C.jqclass", {1, 0, 3}},
+        {"of a descendant", three, m_a, "C.jqclass", {1, 0, 3}},
+        {"of any class", three, UltimateBaseClass(), "C.jqclass", {1, 0, 3}},
+        {"default", Record("C.jqclass", {kZeroVersion}, {}), m_b, "C.jqclass", {0, 0, 0}},
+        {"nothing", std::string(4, '\0'), UltimateBaseClass(), g_kUltBaseClassLinkNameC, {}},
+    };
+    for (const auto& c : cases) {
+        UDClassInstPtr value;
+        int32_t behind = 0;
+        EXPECT_EQ(Read(c.bytes + I32(77), c.expected->GetInstanceType(), &value, &behind), kNoErr) << c.name;
+        EXPECT_EQ(behind, 77) << c.name;
+        ASSERT_TRUE(value) << c.name;
+        EXPECT_EQ(value.GetClass()->GetIdentity().GetDelimitedName(), c.cls) << c.name;
+        EXPECT_EQ(Speeds(value), c.speeds) << c.name;
+        value.Deflate(false);
+    }
+}
+
+TEST_F(ClassDataTest, ThatDoesntFitLeavesADefaultValue)
+{
+    const LibVersion old{0, 9, 0, 0};
+    ClassFile("Other.jqclass", Speed()).Write();
+    ASSERT_TRUE(LoadClass("Other.jqclass"));
+    const std::string speed = I32(5);
+    struct {
+        const char* name;
+        std::string bytes;
+        MgErr err;
+    } const cases[] = {
+        {"no class", std::string(4, '\0'), 1400},
+        {"a stranger", Record("Other.jqclass", {kOne}, {speed}), 1400},
+        {"the parent", Record("B.jqclass", {kOne, kOne}, {speed, speed}), 1400},
+        {"newer", Record("C.jqclass", {kTwo, kOne, kOne}, {speed, speed, speed}), 1401},
+        {"unknown", Record("C.jqclass", {kOne, old, kOne}, {speed, speed, speed}), 1402},
+        {"too many levels", Record("C.jqclass", {kOne, kOne, kOne, kOne}, {speed, speed, speed, speed}), 1403},
+        {"too few", Record("C.jqclass", {kOne, kOne}, {speed, speed}), 1403},
+        {"too long", Record("C.jqclass", {kOne, kOne, kOne}, {speed, speed + speed, speed}), 1403},
+        {"too short", Record("C.jqclass", {kOne, kOne, kOne}, {speed, "ab", speed}), 1403},
+        {"no name", I32(1) + std::string(4, '\0'), 1403},
+        {"a size below zero", Record("C.jqclass", {kOne, kOne, kOne}, {}) + I32(-4) + speed, 1403},
+        {"cut off", Record("C.jqclass", {kOne, kOne, kOne}, {speed}), 74},
+    };
+    for (const auto& c : cases) {
+        UDClassInstPtr value;
+        EXPECT_EQ(Read(c.bytes, m_c->GetInstanceType(), &value), c.err) << c.name;
+        ASSERT_TRUE(value) << c.name;
+        EXPECT_EQ(value.GetClass(), m_c) << c.name;
+        EXPECT_EQ(Speeds(value), std::vector<int32_t>(3)) << c.name;
+        value.Deflate(false);
+    }
+}
+
+// Until its class is there, a value stays as it was stored.
+TEST_F(ClassDataTest, OfAMissingClassIsKept)
+{
+    const std::string stored = Record("Gone.jqclass", {kTwo, kOne}, {"abc", ""});
+    const TDR any = TDRUDClassInst::ConstructUltBaseClass();
+    UDClassInstPtr value;
+    int32_t behind = 0;
+    EXPECT_EQ(Read(stored + I32(77), any, &value, &behind), kNoErr);
+    EXPECT_EQ(behind, 77);
+    ASSERT_TRUE(value && value.GetClass()->IsPlaceholder());
+    EXPECT_EQ(Written(any, value), stored);
+    UDClassInstPtr copy;
+    EXPECT_EQ(UDClassInstPtr::Copy(value, &copy, nullptr), kNoErr);
+    EXPECT_EQ(Written(any, copy), stored);
+    value.Deflate(false);
+    copy.Deflate(false);
+}
+
+// -- Values of former versions
+
+// B has had a short number in second place, then a floating one.
+class FormerClassData : public ClassDataTest {
+protected:
+    FormerClassData()
+    {
+        MutationRecord first, second, now;
+        EXPECT_EQ(now.InitFromUDClass(m_b), kNoErr);
+        first.version = {0, 1, 0, 0}, first.type = TDRCluster(TDWCluster("data") << TDWInt16("old") << TDWInt16("speed"));
+        second.version = {0, 2, 0, 0}, second.type = TDRCluster(TDWCluster("data") << TDWFloat64("speed"));
+        second.recipe = {1};
+        now.recipe = {0};
+        first.parent = second.parent = now.parent;
+        const auto history = std::make_shared<MutationHistory>();
+        history->SetRecords({now, second, first}, {});
+        m_b->HistoryCache().Set(m_b->GetIdentity(), history);
+    }
+
+    const std::string m_first = Record("C.jqclass", {kOne, {0, 1, 0, 0}, kOne}, {I32(1), std::string("\0\1\0\x2A", 4), I32(3)});
+    const std::string m_second = Record("C.jqclass", {kOne, {0, 2, 0, 0}, kOne}, {I32(1), std::string("\x40\x45\0\0\0\0\0\0", 8), I32(3)});
+};
+
+TEST_F(FormerClassData, IsBroughtUpToDate)
+{
+    for (const std::string& bytes : {m_first, m_second}) {
+        UDClassInstPtr value;
+        EXPECT_EQ(Read(bytes, m_c->GetInstanceType(), &value), kNoErr);
+        EXPECT_EQ(Speeds(value), (std::vector<int32_t>{1, 42, 3}));
+        value.Deflate(false);
+    }
+}
+
+TEST_F(FormerClassData, IsKnownToTheLibrary)
+{
+    ASSERT_EQ(StoreClassGenealogy(m_b), kNoErr);
+    const std::string genealogy = m_b->GetLibrary()->Genealogy();
+    const auto records = [&](OMUDClass* cls, const std::string& text) -> size_t {
+        cls->GetLibrary()->SetGenealogy(text);
+        cls->HistoryCache().Clear();
+        const MgErr err = EnsureCurrentMutationHistory(cls);
+        const auto history = cls->HistoryCache().Get();
+        EXPECT_EQ(bool(err), !history);
+        return history ? history->Records().size() : 0;
+    };
+    EXPECT_EQ(records(m_b, genealogy), 3u);
+    UDClassInstPtr value;
+    EXPECT_EQ(Read(m_first, m_c->GetInstanceType(), &value), kNoErr);
+    EXPECT_EQ(Speeds(value), (std::vector<int32_t>{1, 42, 3}));
+    value.Deflate(false);
+    EXPECT_EQ(records(m_a, genealogy), 1u) << "it is that of another class";
+    EXPECT_EQ(records(m_b, ""), 1u);
+    EXPECT_EQ(records(m_b, "<String>\n<Name></Name>\n<Val>abc</Val>\n</String>\n"), 0u);
+}
+
+// Each thread has values of its own; they share the classes and their histories, which nobody has made yet.
+TEST_F(FormerClassData, AnyThreadReadsAndWritesValues)
+{
+    ASSERT_EQ(StoreClassGenealogy(m_b), kNoErr);
+    m_b->HistoryCache().Clear();
+    const int32_t values = m_c->InflationCount();
+    std::atomic<int32_t> wrong = 0;
+    const auto work = [&] {
+        const TDR type = m_c->GetInstanceType();
+        for (int round = 0; round < 100; round++) {
+            UDClassInstPtr value, copy;
+            const bool isRight = !Read(round % 2 ? m_first : m_second, type, &value) && !UDClassInstPtr::Copy(value, &copy, nullptr) &&
+                                 !UDClassInstPtr::NotEqual(value, copy) && Speeds(copy) == std::vector<int32_t>{1, 42, 3} && Written(type, copy).size() == 64;
+            wrong += !isRight;
+            value.Deflate(false);
+            copy.Deflate(false);
+            if (round % 10 == 0)
+                m_b->HistoryCache().Clear();
+        }
+    };
+    std::vector<std::unique_ptr<EngineThread>> threads;
+    for (int i = 0; i < 4; i++)
+        threads.push_back(std::make_unique<EngineThread>(work));
+    threads.clear();
+    EXPECT_EQ(wrong, 0);
+    EXPECT_EQ(m_c->InflationCount(), values);
+}
+
+// B was the child of two classes that are gone, and has A as its parent since.
+TEST_F(ClassDataTest, FollowsChangesOfTheAncestry)
+{
+    MutationRecord first, now;
+    ASSERT_EQ(now.InitFromUDClass(m_b), kNoErr);
+    now.recipe = {MutationRecord::kLayoutUnchanged};
+    first.version = {0, 1, 0, 0}, first.type = now.type;
+    first.parent = UltimateBaseClass()->GetIdentity();
+    const auto read = [&](uint16_t added, uint16_t removed, const std::string& bytes) {
+        first.parentLevelsAdded = added, first.parentLevelsRemoved = removed;
+        const auto history = std::make_shared<MutationHistory>();
+        history->SetRecords({now, first}, {});
+        m_b->HistoryCache().Set(m_b->GetIdentity(), history);
+        UDClassInstPtr value;
+        int32_t behind = 0;
+        EXPECT_EQ(Read(bytes + I32(77), m_c->GetInstanceType(), &value, &behind), kNoErr);
+        EXPECT_EQ(behind, 77);
+        const std::vector<int32_t> speeds = Speeds(value);
+        value.Deflate(false);
+        return speeds;
+    };
+    const LibVersion old = first.version;
+    EXPECT_EQ(read(1, 0, Record("C.jqclass", {kOne, old}, {I32(2), I32(3)})), (std::vector<int32_t>{0, 2, 3}));
+    EXPECT_EQ(read(1, 2, Record("C.jqclass", {kOne, old, kTwo, kTwo}, {"gone", "gone, too", I32(2), I32(3)})), (std::vector<int32_t>{0, 2, 3}));
+    EXPECT_EQ(read(1, 0xFFFF, Record("C.jqclass", {kOne, old, kTwo}, {"gone", I32(2), I32(3)})), (std::vector<int32_t>{0, 2, 3}));
+}
+
+// -- As XML
+
+class ClassXMLTest : public ClassDataTest {
+protected:
+    std::string XML(const UDClassInstPtr& value) const
+    {
+        std::string text;
+        XMLDataWriter(&text).WriteData(m_c->GetInstanceType(), &value);
+        return text;
+    }
+    MgErr Read(const std::string& text, UDClassInstPtr* value) const
+    {
+        return CodeOf([&] { XMLDataReader(text, m_context).ReadData(m_c->GetInstanceType(), value); });
+    }
+};
+
+TEST_F(ClassXMLTest, IsTheSameValue)
+{
+    const std::string versions = "<Version>1.0.0.0</Version>\n<Version>1.0.0.0</Version>\n<Version>1.0.0.0</Version>\n";
+    const auto level = [](const std::string& cls, const std::string& speed) {
+        return "<Cluster>\n<Name>" + cls + "</Name>\n<NumElts>1</NumElts>\n<I32>\n<Name>speed</Name>\n<Val>" + speed + "</Val>\n</I32>\n</Cluster>\n";
+    };
+    UDClassInstPtr value = Value(m_c, {1, 0, 3}), read;
+    const std::string text = XML(value);
+    EXPECT_EQ(text, "<Object>\n<Name></Name>\n<NumLevels>3</NumLevels>\n<Class>C.jqclass</Class>\n" + versions + level("A.jqclass", "1") +
+                        "<Cluster>\n</Cluster>\n" + level("C.jqclass", "3") + "</Object>\n");
+    EXPECT_EQ(Read(text, &read), kNoErr);
+    EXPECT_EQ(Speeds(read), (std::vector<int32_t>{1, 0, 3}));
+    value.PointToDefaultDefault(m_c);
+    EXPECT_EQ(XML(value), "<Object>\n<Name></Name>\n<NumLevels>1</NumLevels>\n<Class>C.jqclass</Class>\n<Version>0.0.0.0</Version>\n</Object>\n");
+    EXPECT_EQ(Read(XML(value), &read), kNoErr);
+    EXPECT_EQ(Speeds(read), std::vector<int32_t>(3));
+    EXPECT_EQ(OMUDClass::FlattenXML(nullptr, PStr("\3a<b"), &value), XML(value).size() + std::string("a&lt;b").size());
+    value.Deflate(false);
+    read.Deflate(false);
+}
+
+TEST_F(ClassXMLTest, SaysWhatIsWrong)
+{
+    const auto object = [](const std::string& cls, const std::string& version) {
+        return "<Object>\n<Name>x</Name>\n<NumLevels>1</NumLevels>\n<Class>" + cls + "</Class>\n<Version>" + version + "</Version>\n</Object>\n";
+    };
+    struct {
+        std::string text;
+        MgErr err;
+    } const cases[] = {
+        {object("C.jqclass", "0.0.0.0"), kNoErr},
+        {object("C.jqclass", "0..0."), kNoErr},
+        {object("C.jqclass", "1.2"), 1108},
+        {object("C.jqclass", "1.0.x.0"), 1108},
+        {object("C.jqclass", "2.0.0.0"), 1401},
+        {object("Gone.jqclass", "1.0.0.0"), 1527},
+        {"<Object>\n<Name>x</Name>\n<NumLevels/>\n</Object>\n", 1400},
+        {"<Object>\n<Name>x</Name>\n<NumLevels>many</NumLevels>\n</Object>\n", 1108},
+    };
+    for (const auto& [text, err] : cases) {
+        UDClassInstPtr value;
+        value.PointToDefaultDefault(m_c);
+        EXPECT_EQ(Read(text, &value), err) << text;
+        EXPECT_EQ(value.GetClass(), m_c) << text;
+        value.Deflate(false);
+    }
+}
+
+// -- Whatever comes
+
+TEST_F(ClassXMLTest, DamagedValuesDoNoHarm)
+{
+    UDClassInstPtr value = Value(m_c, {1, 2, 3});
+    const std::string text = XML(value), bytes = Written(m_c->GetInstanceType(), value);
+    value.Deflate(false);
+    const int32_t values = m_c->InflationCount();
+    const auto damage = [](std::string whole, size_t at, int how) {
+        if (how == 0)
+            return whole.substr(0, at);
+        whole[at] = how == 1 ? 0 : how == 2 ? 0xFF : whole[at] ^ 1 << at % 8;
+        return whole;
+    };
+    for (int how = 0; how < 4; how++) {
+        for (size_t at = 0; at < bytes.size(); at++) {
+            (void)ClassDataTest::Read(damage(bytes, at, how), m_c->GetInstanceType(), &value);
+            ASSERT_TRUE(value.GetClass()) << at;
+            value.Deflate(false);
+        }
+        for (size_t at = 0; at < text.size(); at++) {
+            (void)Read(damage(text, at, how), &value);
+            value.Deflate(false);
+        }
+    }
+    EXPECT_EQ(m_c->InflationCount(), values);
 }
 
 }  // namespace

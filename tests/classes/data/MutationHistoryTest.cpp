@@ -127,6 +127,21 @@ TEST_F(MutateData, AnUnchangedLayoutTakesAllAndAStepBeyondTheFieldsIsRefused)
     EXPECT_EQ(record.MutateData(stored, &data, stored, made.GetData()), kCorruptErr);
 }
 
+// The histories of damaged files.
+TEST_F(MutateData, DefaultsOfAnotherTypeAreNotTaken)
+{
+    const TDRCluster number(TDWCluster("data") << TDWInt32("speed") << TDWInt32("limit")), text(TDWCluster("data") << TDWInt32("speed") << TDWString("limit"));
+    MutationRecord record = Version(0, {1, 1}, number);
+    ASSERT_EQ(record.defaultData.Make(number), kNoErr);
+    std::fill_n(static_cast<int32_t*>(record.defaultData.GetData()), 2, 7);
+    LevelDatum made;
+    ASSERT_EQ(made.Make(text), kNoErr);
+    ASSERT_EQ(record.MutateData(stored, &data, text, made.GetData()), kNoErr);
+    struct New { int32_t speed; LStrHandle limit; };
+    EXPECT_EQ(static_cast<const New*>(made.GetData())->speed, 7);
+    EXPECT_EQ(LHStrLen(static_cast<const New*>(made.GetData())->limit), 0);
+}
+
 // -- The stored form
 
 TEST_F(MutationHistoryTest, IsReadAsItWasWritten)

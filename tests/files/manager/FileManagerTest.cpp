@@ -217,5 +217,5 @@ TEST(FileManager, KnowsHowNamesAreWrittenAndWhatTheyLeadTo)
     const PathRef folder = At("/c/Data"), link = At("/c/Link"), other = At("/c/Data/Deep"), none = At("/c/none");
     EXPECT_EQ(FGetFileId(&link), FGetFileId(&folder));
     EXPECT_NE(FGetFileId(&folder), FGetFileId(&other));
-    EXPECT_EQ(FGetFileId(&none), 0u);
+    EXPECT_EQ(FGetFileId(&none), FileId{});
 }

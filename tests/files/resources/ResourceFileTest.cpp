@@ -2,9 +2,11 @@
 #include "files/resources/JQResFile.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/RFReader.h"
+#include "platform/FileSystem.h"
 #include "support/FailingMemory.h"
 #include "support/Texts.h"
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <cstdlib>
 #include <cstring>
 #include <random>
@@ -327,6 +329,11 @@ TEST(ResourceManager, ServesByRefnumAndHandle)
     EXPECT_EQ(RGetFileTypeAndCreator(&path, &type, &creator), 0);
     EXPECT_EQ(type, MakeQuadChar("FILE"));
     EXPECT_EQ(creator, MakeQuadChar("MADE"));
+
+    const PathRef pipe("/c/pipe", PathRef::kStringUnix);  // nobody writes to it
+    ASSERT_EQ(mkfifo((RootFolder() + "/c/pipe").c_str(), 0600), 0);
+    EXPECT_EQ(ROpenFile(&pipe, kFMReadOnly, &refnum, nullptr, nullptr), kIOErr);
+    EXPECT_EQ(RGetFileTypeAndCreator(&pipe, &type, &creator), kIOErr);
 
     std::string text;
     ASSERT_EQ(ROpenFile(&path, kFMReadOnly, &refnum, nullptr, nullptr), 0);

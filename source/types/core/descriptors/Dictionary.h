@@ -3,9 +3,9 @@
 #pragma once
 #include "core/MgErr.h"
 #include "types/core/descriptors/TDRefPtr.h"
-#include <array>
 #include <mutex>
 #include <new>
+#include <span>
 #include <unordered_map>
 
 class ITDDictionary {
@@ -75,17 +75,27 @@ private:
     // stack until the lock is free.
     bool CollectSome()
     {
-        std::array<Entry, 256> unused;
+        Element* unused[256];
+        const size_t count = TakeUnused(unused);
+        for (size_t i = 0; i < count; i++)
+            unused[i]->Release();
+        return count == std::size(unused);
+    }
+
+    size_t TakeUnused(std::span<Element*> unused)
+    {
         size_t count = 0;
         std::lock_guard lock(m_mutex);
         for (auto entry = m_table.begin(); entry != m_table.end() && count < unused.size();) {
             // References are only handed out under the lock: with one left, nobody can get another.
             const bool isUsed = entry->second->RefCount() > 1;
-            if (!isUsed)
-                unused[count++] = std::move(entry->second);
+            if (!isUsed) {
+                unused[count++] = entry->second.Get();
+                entry->second->AddRef();
+            }
             entry = isUsed ? std::next(entry) : m_table.erase(entry);
         }
-        return count == unused.size();
+        return count;
     }
 
     Entry Search(uint32_t hash, const Element& element) const

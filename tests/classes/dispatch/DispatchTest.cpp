@@ -1,0 +1,133 @@
+// Which unit runs for a method, and what is reserved for that.
+#include "classes/api/ClassMembersTesting.h"
+#include "classes/callbacks/ClassCallbacks.h"
+#include "classes/objects/ClassesForUnits.h"
+#include "units/KQReservation.h"
+
+namespace {
+
+// A has two methods; B overrides one; C inherits both; D overrides what B has and adds a method.
+class DispatchTest : public ClassMembersTest {
+protected:
+    DispatchTest()
+    {
+        Write("A.jqclass", "", {Method("draw.kq"), Method("move.kq")});
+        Write("B.jqclass", "A.jqclass", {Method("draw.kq")});
+        Write("C.jqclass", "B.jqclass", {});
+        Write("D.jqclass", "C.jqclass", {Method("draw.kq"), Method("turn.kq")});
+        for (const char* name : {"D.jqclass", "C.jqclass", "B.jqclass", "A.jqclass"})
+            if (UDClassLibrary* const library = LoadClass(name))
+                m_classes.insert(m_classes.begin(), library->GetClass());
+        for (const char* name : {"A.jqclass:draw.kq", "A.jqclass:move.kq", "B.jqclass:draw.kq", "D.jqclass:draw.kq", "D.jqclass:turn.kq"})
+            AddMethod(name);
+    }
+    void SetUp() override { ASSERT_EQ(m_classes.size(), 4u) << m_err << testing::PrintToString(m_lines.Take()); }
+
+    // As the unit that Unit makes.
+    static ClassMember Method(const char* name)
+    {
+        const TDR pane = MethodPane(GetiL(), kTerminalDynamicDispatch);
+        return {name, true, 1, ClassFile::Property("FQ.ClassItem.ConnectorPane", "Bin", ClassFile::Binary(ClassFile::PaneBytes(pane)))};
+    }
+    void AddMethod(const char* name)
+    {
+        constexpr KQPersistFlags1 kIsNotLoaded{0xC};
+        Gexon* const unit = Unit(name, true);
+        unit->m_persistFlags1 &= ~kIsNotLoaded;
+        EXPECT_EQ(unit->m_linkObj->TestIfSelfChangedGoodBadState(), kNoErr);
+        EXPECT_FALSE(unit->IsBad()) << name;
+    }
+    // The units that run for a method, from A to D.
+    std::string Targets(const std::string& method, OMUDClass* asked)
+    {
+        const int32_t index = asked->GetDispatchIndex(method);
+        std::string targets;
+        for (OMUDClass* const cls : m_classes) {
+            const Gexon* const unit = cls->GetDispatchTable().GetDispatchEntryUnit(index);
+            targets += unit ? unit->m_identity.GetDelimitedName().substr(0, 1) : "-";
+        }
+        return targets;
+    }
+    // A unit that calls the method of A.
+    Gexon* Caller(const std::string& name, const char* method = "draw.kq")
+    {
+        Gexon* const caller = Unit(name);
+        auto* const ref = new KQToUDClassAPILinkRef(m_classes[0]->GetLibrary()->MakeClassAPIIdentity(kAPIMethod, method), ObjectOf(caller));
+        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
+        return caller;
+    }
+    int32_t Reserved(const char* unit)
+    {
+        const Gexon* const found = GetKQFromLinkObj(LinkObjFindByName(Ident(unit), kKQLinkObjType));
+        return found ? found->m_execution.reservedCount + found->m_execution.reservedCount2 : -1;
+    }
+
+    std::vector<OMUDClass*> m_classes;
+};
+
+TEST_F(DispatchTest, EachClassHasItsOwnUnitOrTheInheritedOne)
+{
+    for (OMUDClass* const asked : m_classes) {
+        EXPECT_EQ(Targets("draw.kq", asked), "ABBD");
+        EXPECT_EQ(Targets("MOVE.KQ", asked), "AAAA");
+    }
+    EXPECT_EQ(Targets("turn.kq", m_classes[3]), "---D");
+    EXPECT_EQ(m_classes[0]->GetDispatchIndex("turn.kq"), DispatchTable::kNoIndex);
+    EXPECT_EQ(m_classes[0]->GetDispatchIndex("fly.kq"), DispatchTable::kNoIndex);
+    EXPECT_EQ(m_classes[3]->GetDispatchTable().GetDispatchEntryUnit(DispatchTable::kNoIndex), nullptr);
+    for (const int32_t index : {0x7FFFFFFF, int32_t(0x80000000), 0x100, 0xFF, 0x40000})
+        EXPECT_EQ(m_classes[3]->GetDispatchTable().GetDispatchEntryUnit(index), nullptr) << index;
+}
+
+TEST_F(DispatchTest, WhatMayRunIsReserved)
+{
+    Gexon *const first = Caller("first.kq"), *const second = Caller("second.kq");
+    OMUDClass* const top = m_classes[0];
+    for (int round = 0; round < 2; round++) {
+        ReserveUnreserveKQ(first, true);
+        for (const char* unit : {"A.jqclass:draw.kq", "B.jqclass:draw.kq", "D.jqclass:draw.kq"})
+            EXPECT_EQ(Reserved(unit), 1) << unit;
+        EXPECT_EQ(Reserved("A.jqclass:move.kq"), 0);
+        for (const OMUDClass* const cls : m_classes)
+            EXPECT_EQ(cls->ReservationCount(), 1);
+        EXPECT_EQ(top->Reservation().units, std::vector{first});
+        EXPECT_TRUE(top->GetLibrary()->HasFlags(kObjRecalcPending));
+
+        ReserveUnreserveKQ(second, true);
+        EXPECT_EQ(top->ReservationCount(), 2);
+        EXPECT_EQ(m_classes[3]->ReservationCount(), 1);
+        ReserveUnreserveKQ(first, false);
+        EXPECT_EQ(Reserved("D.jqclass:draw.kq"), 1);
+        EXPECT_EQ(Targets("draw.kq", top), "ABBD");
+        ReserveUnreserveKQ(second, false);
+        for (const char* unit : {"A.jqclass:draw.kq", "B.jqclass:draw.kq", "D.jqclass:draw.kq"})
+            EXPECT_EQ(Reserved(unit), 0) << unit;
+        for (OMUDClass* const cls : m_classes) {
+            EXPECT_EQ(cls->ReservationCount(), 0);
+            EXPECT_TRUE(cls->GetDispatchTable().IsEmpty());
+            EXPECT_FALSE(cls->GetLibrary()->HasFlags(kObjRecalcPending));
+        }
+        EXPECT_TRUE(top->Reservation().units.empty());
+    }
+}
+
+// A class that comes while others of its family are in use joins them.
+TEST_F(DispatchTest, NewClassesJoinThoseInUse)
+{
+    Gexon* const caller = Caller("main.kq");
+    ReserveUnreserveKQ(caller, true);
+    Write("E.jqclass", "D.jqclass", {});
+    UDClassLibrary* const library = LoadClass("E.jqclass");
+    ASSERT_TRUE(library && library->GetClass()) << m_err;
+    EXPECT_EQ(library->GetClass()->ReservationCount(), 1);
+    m_classes.push_back(library->GetClass());
+    EXPECT_EQ(Targets("draw.kq", m_classes[0]), "ABBDD");
+    ReserveUnreserveKQ(caller, false);
+    for (OMUDClass* const cls : m_classes) {
+        EXPECT_EQ(cls->ReservationCount(), 0);
+        EXPECT_TRUE(cls->GetDispatchTable().IsEmpty());
+    }
+    EXPECT_EQ(Reserved("D.jqclass:draw.kq"), 0);
+}
+
+}  // namespace
