@@ -7,6 +7,7 @@
 #include "server/InternalCommands.h"
 #include "server/KQRef.h"
 #include "server/KQRefCloseBatch.h"
+#include "server/objects/JQObjRef.h"
 #include "server/calls/CallKQ.h"
 #include "server/posted/PostedRefs.h"
 #include "server/ProjRef.h"
@@ -96,6 +97,8 @@ class AppServerExec final : public IAppServerExec {
     MgErr KQRefRelease(uint32_t ref) override { return ::KQRefRelease(ref); }
     MgErr ProjRefRelease(uint32_t ref) override { return ::ProjRefRelease(ref); }
     MgErr JQAppRefRelease(uint32_t ref) override { return ::JQAppRefRelease(ref); }
+    MgErr JQObjRefRelease(uint32_t ref) override { return ::JQObjRefRelease(ref); }
+    void CleanUpKQObjReferences(Gexon* unit) override { (void)::CleanUpKQObjReferences(unit); }
     void KQRefDestroy(uint32_t ref) override { MarkKQRefAndPostEnd(ref); }
     void KQRefDestroyMessage(uint32_t ref) override { (void)::KQRefDestroyMessage(ref); }
     bool IsGetKQRefEventProc(void* proc) override { return proc == reinterpret_cast<void*>(GetKQRefEventProc); }

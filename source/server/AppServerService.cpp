@@ -5,6 +5,8 @@
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
 #include "server/KQRefCloseBatch.h"
+#include "server/methods/AppMethodTable.h"
+#include "server/objects/JQObjRef.h"
 #include "server/posted/PostedRefs.h"
 #include <utility>
 
@@ -20,6 +22,7 @@ public:
             OrThrow(gKQRefJar.Create());
             OrThrow(gAppRefJar.Create());
             OrThrow(JQTargetRefJarInit());
+            OrThrow(JQObjRefJarInit());
             OrThrow(AsyncRefInit());
             OrThrow(ThMutexCreate(&gKQRefMutex, "gKQRefMutex"));
             OrThrow(KQRefCloseBatchManager::Init());
@@ -35,8 +38,10 @@ public:
     MgErr Uninit() override
     {
         Component<IAppServerExec>::Provide(nullptr);
+        DisposeGlobalData();
         KQRefCloseBatchManager::Uninit();
         ThMutexDestroy(std::exchange(gKQRefMutex, nullptr));
+        JQObjRefJarUninit();
         (void)AsyncRefUninit();  // it has reported what still waits
         JQTargetRefJarUninit();
         gAppRefJar.Dispose();

@@ -4,7 +4,10 @@
 #include "files/paths/PathRef.h"
 #include "headless/interfaces/Component.h"
 #include "headless/interfaces/Forward.h"
+#include "server/ServerCalls.h"
+#include <vector>
 
+class JQObjRef;
 class MethAsyncRef;
 class PropAsyncRefBase;
 
@@ -47,6 +50,20 @@ public:
     virtual PathRef DefaultsFile() { return PathRef(); }
 };
 
+// Shows the panel of one unit elsewhere. What clients ask of the objects on it, it carries out: this engine has no panel.
+class IPanelObserver {
+public:
+    virtual bool TakesReads() const = 0;   // somebody there controls the panel, and answers what is read
+    virtual bool TakesMethods() const = 0;
+    // kDoneLaterErr: the answer comes through *async.
+    virtual MgErr SendAttrVector(JQObjRef& object, int32_t classId, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
+                                 PropAsyncRefBase** async, int32_t* error, uint32_t* failingIndex, PStr errorText) = 0;
+    virtual MgErr SendMethod(JQObjRef& object, int32_t classId, const JQMethCallRec& call, MethAsyncRef** async) = 0;
+
+protected:
+    ~IPanelObserver() = default;
+};
+
 // Front panels that are shown elsewhere, and the remote debugger.
 class IPanelServer {
 public:
@@ -56,6 +73,10 @@ public:
     virtual MgErr ConnectionStatus(bool servers, UHandle* records) { return kNoErr; }
     virtual bool Flag() { return false; }
     virtual void SetFlag(bool) {}
+
+    virtual std::vector<IPanelObserver*> ObserversOf(const Gexon*) { return {}; }
+    virtual void ObjectRefMade(const JQObjRef&) {}
+    virtual void ObjectRefEnds(const JQObjRef&) {}
 
     virtual bool IsDebuggerOn(const JQContext*) { return false; }
     virtual MgErr SetDebuggerOn(JQContext*, bool) { return kNotSupportedErr; }

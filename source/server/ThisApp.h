@@ -10,8 +10,6 @@ public:
     uint32_t GetSelfRef() const { return m_selfRef; }  // lives as long as the object; 0: no memory
     uint32_t CreateJQAppReference();                   // a further refnum. 0: no memory, or the context ends
 
-    // The operations marked so have no body yet, and nobody calls them. Who writes the body takes the mark away.
-#define COMES [[gnu::weak]]
     MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller,
                              KQRef** ref, PStr errorText, GetKQAsyncRef** async) override;
     MgErr GetRefByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t options, LStrHandle password, Gexon* caller, KQRef** ref,
@@ -26,27 +24,26 @@ public:
                            const PropMethOptions& options, PStr errorText, MethAsyncRef** async, KQRefMethPB* block) override;
     MgErr AppDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
                             const PropMethOptions& options, PStr errorText, MethAsyncRef** async, const ConnInfo* connection) override;
-    COMES MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t, LStrHandle, _LStrArray** names, int32_t, LStrHandle, uint32_t,
+    MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t, LStrHandle, _LStrArray** names, int32_t, LStrHandle, uint32_t,
                           JQObjRef** ref, std::string* errorText, GetObjAsyncRef** async) override;
 
     MgErr ReleaseAppRef(uint32_t appRef) override;     // the object's own stays, without an error. kBadAppRefErr: 0
     MgErr Release(KQRef* ref) override;
     int32_t DieIfUnreferenced() override;              // the refnums that are open; without any, the context may go
 
-    COMES MgErr ReleaseObjRef(JQObjRef* ref) override;
-    COMES MgErr DestroyObjRef(JQObjRef* ref) override;
+    MgErr ReleaseObjRef(JQObjRef* ref) override;
+    MgErr DestroyObjRef(JQObjRef* ref) override;
     MgErr ReleaseProjRef(ProjRef* ref) override;
     MgErr DestroyProjRef(ProjRef* ref) override;
     MgErr ReleaseJQTargetRef(JQTargetRef* ref) override;
     MgErr DestroyJQTargetRef(JQTargetRef* ref) override;
-    COMES MgErr ObjAttrVector(JQObjRef* ref, JQContext* callerContext, int32_t classId, uint32_t count, JQObjParamRec* vector,
+    MgErr ObjAttrVector(JQObjRef* ref, JQContext* callerContext, int32_t classId, uint32_t count, JQObjParamRec* vector,
                               const PropMethOptions& options, int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async,
                               KQRefAttrPB* block) override;
-    COMES MgErr ObjDoMethod(JQObjRef* ref, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options,
+    MgErr ObjDoMethod(JQObjRef* ref, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options,
                             PStr errorText, MethAsyncRef** async, KQRefMethPB* block) override;
-    COMES MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText,
+    MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText,
                                TypeCastAsyncRef** async) override;
-#undef COMES
     MgErr ProjAttrVector(ProjRef* ref, JQContext* callerContext, const PropMethOptions& options, KQRefAttrPB* block, PStr errorText,
                          PropAsyncRefBase** async) override;
     MgErr ProjDoMethod(ProjRef* ref, JQContext* callerContext, const PropMethOptions& options, KQRefMethPB* block, PStr errorText,

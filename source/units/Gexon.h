@@ -241,6 +241,7 @@ public:
     int32_t m_uncountedRefs = 0;           // of those, the ones that don't keep it
     uint32_t m_thisKQRef = 0;              // its own reference; 0: none yet
     uint32_t m_servedRef = 0;              // through which the server works on it; 0: it doesn't
+    bool m_keptByClients = false;          // one of the holds below
     std::unique_ptr<GenericList<uint32_t>> m_objectRefs;  // to controls and others in it. Main thread
     FPObserver* m_fpObservers = nullptr;
 

@@ -157,4 +157,14 @@ TEST_F(AppProperties, ClientsElsewhereMayBeShutOut)
     EXPECT_EQ(os, 14u);
 }
 
+TEST_F(AppProperties, ClientsElsewhereCannotChooseTheTypeOfAValue)
+{
+    uint8_t tooSmall[4] = {};
+    JQObjParamRec entry;
+    entry.flags = kParamIsRead | kParamHasOwnFlags, entry.id = kVersion, entry.data = tooSmall, entry.type = GetuB();
+    EXPECT_EQ(Vector({&entry, 1}, 0), kNoErr);
+    EXPECT_EQ(m_error, kFailureErr);
+    EXPECT_EQ(m_self->AppDoMethod(0, nullptr, 2156, 1, &entry, PropMethOptions(), m_text, nullptr, nullptr), kFailureErr);
+}
+
 }  // namespace

@@ -11,6 +11,7 @@
 #include "server/methods/KQMethods.h"
 #include "server/properties/KQProperties.h"
 #include "server/ServerTexts.h"
+#include "server/serialized/SerializedCalls.h"
 #include "server/ThisApp.h"
 #include "units/testset/TestSet.h"
 
@@ -45,7 +46,16 @@ template <class Has> static MgErr CheckMember(const Gexon* unit, Has has, PStr e
 MgErr ThisApp::KQAttrVector(KQRef* ref, JQContext*, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error,
                             uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData)
 {
-    return KQAttrVectorInternal(ref, count, vector, options, error, failingIndex, errorText, async, callerData);
+    const SerializeKQServerCall guard(AnyAttrFlag(ref->classId, count, vector, kIsSerialized));
+    if (!guard.ShouldSerialize())
+        return KQAttrVectorInternal(ref, count, vector, options, error, failingIndex, errorText, async, callerData);
+    return SerializeVector(
+        this, ref->classId, count, vector,
+        [=, this, number = ref->selfRef](int32_t* entryError, uint32_t* index, PStr text, PropAsyncRefBase** later) {
+            KQRef* const found = ResolveKQRef(number);
+            return found ? KQAttrVectorInternal(found, count, vector, options, entryError, index, text, later, callerData) : MgErr(kBadKQRefErr);
+        },
+        async);
 }
 
 static MgErr DoProperty(KQRef* ref, ServedKQ& served, bool& reserved, bool isLocal, const JQObjParamRec& entry, PStr text, DSHeader* callerData)
@@ -63,6 +73,8 @@ static MgErr DoProperty(KQRef* ref, ServedKQ& served, bool& reserved, bool isLoc
     }
     if (!isLocal && has(kLocalOnly))
         return kForbiddenErr;
+    if (!isLocal && BringsOtherType(entry, GetPropTD(classId, entry)))
+        return kFailureErr;
     if (const MgErr err = CheckMember(unit, has, text))
         return err;
     return reads ? KQGetAttribute(ref, entry.id, entry.data, text) : KQSetAttribute(ref, entry.id, entry.data, text, callerData);
@@ -92,7 +104,16 @@ MgErr ThisApp::KQAttrVectorInternal(KQRef* ref, uint32_t count, JQObjParamRec* v
 MgErr ThisApp::KQDoMethod(KQRef* ref, JQContext*, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
                           PStr errorText, MethAsyncRef** async, KQRefMethPB* block)
 {
-    return KQDoMethodInternal(ref, method, count, parameters, options, errorText, async, block);
+    const SerializeKQServerCall guard(TestMethFlag(ref->classId, uint32_t(method), kIsSerialized));
+    if (!guard.ShouldSerialize())
+        return KQDoMethodInternal(ref, method, count, parameters, options, errorText, async, block);
+    return SerializeMethod(
+        this, ref->classId, method, count, parameters,
+        [=, this, number = ref->selfRef](PStr text, MethAsyncRef** later) {
+            KQRef* const found = ResolveKQRef(number);
+            return found ? KQDoMethodInternal(found, method, count, parameters, options, text, later, block) : MgErr(kBadKQRefErr);
+        },
+        async);
 }
 
 static void LogCall(const Gexon* unit, int32_t method)
@@ -142,7 +163,10 @@ MgErr ThisApp::KQDoMethodInternal(KQRef* ref, int32_t method, int32_t count, JQO
     if (!unit)
         return DefaultsAfterError(kBadKQRefErr, parameters, 0, uint32_t(count));
     LogCall(unit, method);
-    if (!options.Has(PropMethOptions::kLocalCaller) && !MayCall(*GetContext(), GetJQObjClass(unit), method)) {
+    const bool isLocal = options.Has(PropMethOptions::kLocalCaller);
+    if (!isLocal && BringsOtherTypes(GetJQObjClass(unit), uint32_t(method), count, parameters))
+        return kFailureErr;
+    if (!isLocal && !MayCall(*GetContext(), GetJQObjClass(unit), method)) {
         DBG_REPORT(kDPrintf, "ThisApp::KQDoMethodInternal: A remote app tried to do a forbidden call!!");
         return kForbiddenErr;
     }

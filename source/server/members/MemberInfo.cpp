@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "objects/JQObjClasses.h"
 #include "server/members/MemberTypes.h"
+#include "types/core/descriptors/TDCompare.h"
 #include "types/kinds/refnums/TDJQObjRefnum.h"
 #include <algorithm>
 
@@ -83,6 +84,11 @@ bool TestAttrFlag(int32_t classId, const JQObjParamRec& entry, uint64_t mask)
     return property.exists && Lookup(kPropertyFlags, property.id) & mask;
 }
 
+bool AnyAttrFlag(int32_t classId, uint32_t count, const JQObjParamRec* vector, uint64_t mask)
+{
+    return std::any_of(vector, vector + count, [=](const JQObjParamRec& entry) { return TestAttrFlag(classId, entry, mask); });
+}
+
 uint64_t GetEntryPropFlags(int32_t classId, const JQObjParamRec& entry)
 {
     if (entry.flags & (kParamHasOwnFlags | kParamHasOwnFlagsAndDescriptor))
@@ -97,6 +103,20 @@ const TDR& GetPropTD(int32_t classId, const JQObjParamRec& entry)
 {
     const Property property = FindProperty(classId, entry);
     return property.exists ? PropertyTD(property.id) : GNullTD();
+}
+
+bool BringsOtherType(const JQObjParamRec& entry, const TDR& declared)
+{
+    constexpr uint32_t kHasOwn = kParamHasOwnFlags | kParamHasOwnFlagsAndDescriptor;
+    return entry.flags & kHasOwn && entry.data && (!declared || entry.type.CmpTD(declared, kCmpAnyTypedef) > kDiffSlight);
+}
+
+bool BringsOtherTypes(int32_t classId, uint32_t method, int32_t count, const JQObjParamRec* parameters)
+{
+    for (int32_t i = 0; i < count; i++)
+        if (BringsOtherType(parameters[i], GetMethParamTD(classId, method, i)))
+            return true;
+    return false;
 }
 
 void InitObjParamRec(JQObjParamRec* entry, uint32_t property, void* data, bool reads, int32_t classId)

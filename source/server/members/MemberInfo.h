@@ -19,9 +19,16 @@ bool TestAttrFlag(int32_t classId, const JQObjParamRec& entry, uint64_t mask);
 bool TestMethFlag(int32_t classId, uint32_t method, uint64_t mask);
 uint64_t GetEntryPropFlags(int32_t classId, const JQObjParamRec& entry);  // the entry's own if it has them; all, without such a property
 
+bool AnyAttrFlag(int32_t classId, uint32_t count, const JQObjParamRec* vector, uint64_t mask);
+
 // The null type: it isn't known, or there is no such property, method or parameter.
 const TDR& GetPropTD(int32_t classId, uint32_t property);
 const TDR& GetPropTD(int32_t classId, const JQObjParamRec& entry);
 const TDR& GetMethParamTD(int32_t classId, uint32_t method, int32_t parameter);  // 0: what it gives
+
+// Clients elsewhere bring the types of objects from outside along. What the engine itself reads or writes is of the declared type,
+// or it would run over the value.
+bool BringsOtherType(const JQObjParamRec& entry, const TDR& declared);
+bool BringsOtherTypes(int32_t classId, uint32_t method, int32_t count, const JQObjParamRec* parameters);
 
 void InitObjParamRec(JQObjParamRec* entry, uint32_t property, void* data, bool reads, int32_t classId);

@@ -61,7 +61,7 @@ const TDR& PropertyTD(uint32_t property)
 
 struct MethodTypes {
     uint32_t id;
-    Type types[5];
+    Type types[14];
 };
 
 static constexpr MethodTypes kMethodTypes[] = {
@@ -84,12 +84,21 @@ static constexpr MethodTypes kMethodTypes[] = {
     {1130, {GetJqVariantTD, GetStringTD}},
     {1132, {GetKQObjRefTD, GetStringTD}},
     {1136, {GetJqVariantTD, GetStringTD}},
+    {1146, {nullptr, GetStr1DTD, GetPath1DTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD,
+            GetBoolTD, GetBoolTD}},
     {1148, {nullptr, GetKQObjRefTD}},
     {1150, {GetKQObjRefTD}},
     {1151, {GetKQObjRefTD}},
 
-    {2040, {nullptr, GetiL, GetiL, GetiL, GetiL}},  // of applications
+    {2022, {GetJqVariantTD, GetStringTD, GetJqVariantTD}},  // of applications
+    {2028, {GetuL, GetInt1DTD, GetInt1DTD, GetuW}},
+    {2038, {nullptr, GetKQObjRefTD, GetStringTD, GetPathTD, GetuL}},
+    {2040, {nullptr, GetiL, GetiL, GetiL, GetiL}},
+    {2041, {GetStringTD, GetPathTD, GetuL}},
     {2044, {nullptr, GetPathTD, GetPathTD}},
+    {2046, {GetBoolTD, GetJQGenericObjRefTD, GetJQGenericObjRefTD}},
+    {2053, {GetStringTD, GetPathTD, GetStringTD}},
+    {2054, {GetStringTD, GetPathTD, GetStringTD}},
     {2056, {nullptr, GetPathTD, GetBoolTD}},
     {2066, {GetJQObjAppRefTD, GetStringTD}},
     {2069, {GetJQObjAppRefTD, GetStringTD, GetuL, GetuL, GetBoolTD}},
@@ -97,6 +106,7 @@ static constexpr MethodTypes kMethodTypes[] = {
     {2079, {GetuL}},
     {2083, {nullptr, GetStringTD, GetStringTD}},
     {2106, {GetuL, GetStringTD}},
+    {2107, {GetuL, GetPathTD, GetuL}},
     {2108, {nullptr, GetStringTD, GetStringTD, GetuL}},
     {2109, {nullptr, GetStringTD, GetStringTD}},
     {2110, {nullptr, GetStringTD, GetStringTD, GetuL}},
@@ -110,11 +120,24 @@ static constexpr MethodTypes kMethodTypes[] = {
     {2140, {GetBoolTD, GetStringTD, GetJqVariantTD, GetuL}},
     {2141, {GetuL}},
     {2142, {GetBoolTD, GetStringTD, GetuL}},
+    {2143, {GetuL, GetPathTD, GetuL}},
+    {2147, {GetuL}},
+    {2148, {GetuL}},
     {2156, {GetStringTD, GetuL}},
+    {2180, {GetBoolTD, GetPathTD, GetStringTD, GetJqVariantTD}},
+    {2183, {GetStringTD, GetPathTD, GetBoolTD}},
+    {2184, {GetStringTD, GetPathTD, GetBoolTD}},
     {2187, {GetuL, GetJqVariantTD}},
+    {2198, {GetBoolTD, GetPathTD, GetStr1DTD}},
     {2305, {GetKQObjRefTD, GetPathTD}},
     {2317, {GetKQObjRefTD, GetPathTD, GetuL}},
+    {2327, {nullptr, GetPathTD}},
+    {2330, {GetJqVariantTD, GetPathTD, GetJqVariantTD}},
     {2358, {GetJqVariantTD, GetJqVariantTD, GetJqVariantTD}},
+    {2375, {GetStringTD, GetPathTD, GetuL}},
+    {2384, {nullptr, GetPathTD, GetPathTD, GetStringTD}},
+    {2392, {nullptr, GetBoolTD, GetStringTD, GetJqVariantTD, GetJqVariantTD}},
+    {2396, {nullptr, GetPathTD, GetStr1DTD, GetPath1DTD}},
 };
 static_assert(std::ranges::is_sorted(kMethodTypes, {}, &MethodTypes::id));
 

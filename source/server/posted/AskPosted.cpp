@@ -7,6 +7,7 @@
 #include "objects/JQObjClasses.h"
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
+#include "server/objects/JQObjRef.h"
 #include "server/posted/PostedRefs.h"
 #include "server/ProjRef.h"
 #include "server/serialized/SerializedCalls.h"
@@ -43,6 +44,16 @@ static Asked KindOf(int32_t classId)
 
 static uint32_t AppRefOf(const KQRefPB& pb) { return pb.ref == kOwnRef ? pb.caller->GetContext()->GetImportedHandle() : pb.ref; }
 
+// A control of the caller's panel may be named by its number in place of a reference.
+template <class Ask> static MgErr AskObject(KQRefPB* pb, Ask ask)
+{
+    uint32_t ref = pb->ref;
+    if (ref == kOwnRef)
+        if (const MgErr err = JQObjUIDGetImplicitControlRef(pb->caller, pb->controlId, 0, -1, 0, &ref))
+            return err;
+    return ask(ref);
+}
+
 static MgErr ReadOrWrite(KQRefAttrPB* pb, PStr errorText, PropAsyncRefBase** async)
 {
     const PropMethOptions options(PropMethOptions::kLocalCaller | (pb->goesOnAfterErrors ? uint32_t(PropMethOptions::kGoOnAfterErrors) : 0));
@@ -58,7 +69,10 @@ static MgErr ReadOrWrite(KQRefAttrPB* pb, PStr errorText, PropAsyncRefBase** asy
     case Asked::kTarget: return JQTargetRefAttrVectorEntry(pb, options, errorText, async);
     case Asked::kApp:
         return JQAppRefAttrVector(AppRefOf(*pb), context, pb->count, pb->properties, options, &pb->entryError, &pb->failingIndex, errorText, async);
-    case Asked::kObject: break;
+    case Asked::kObject:
+        return AskObject(pb, [&](uint32_t ref) {
+            return JQObjRefAttrVector(ref, context, pb->classId, pb->count, pb->properties, options, &pb->entryError, &pb->failingIndex, errorText, async, pb);
+        });
     }
     return kNotSupportedErr;
 }
@@ -77,7 +91,11 @@ static MgErr Call(KQRefMethPB* pb, PStr errorText, MethAsyncRef** async)
     case Asked::kTarget: return JQTargetRefDoMethodEntry(pb, options, errorText, async);
     case Asked::kApp:
         return JQAppRefDoMethod(AppRefOf(*pb), context, pb->method, pb->count, pb->parameters, options, errorText, async, nullptr);
-    case Asked::kObject: break;
+    case Asked::kObject:
+        return AskObject(pb, [&](uint32_t ref) {
+            const JQMethCallRec call{pb->kind, pb->method, pb->flagsHigh, pb->flagsLow, pb->count, pb->parameters};
+            return JQObjRefDoMethod(ref, context, pb->classId, call, options, errorText, async, pb);
+        });
     }
     return kNotSupportedErr;
 }

@@ -10,14 +10,14 @@ static constexpr Answer kReadAnswers[] = {
     {9, 24, kNotInThisSystemErr}, {29, 29, kNotInThisSystemErr}, {31, 31, kNotInThisSystemErr}, {33, 33, kNotInThisSystemErr},
     {36, 38, kNotInThisSystemErr}, {41, 45, kNotInThisSystemErr}, {54, 54, kNotInThisSystemErr}, {62, 62, kNoErr}, {68, 68, kNotInThisSystemErr},
     {70, 75, kNotInThisSystemErr}, {80, 80, kNotInThisSystemErr}, {85, 85, kNotInThisSystemErr}, {91, 91, kNotInThisSystemErr},
-    {100, 102, kNotInThisSystemErr}, {105, 105, kNoErr}, {110, 120, kNotInThisSystemErr}, {124, 124, kNotInThisSystemErr},
-    {126, 128, kNotInThisSystemErr}, {129, 130, kNoErr}, {132, 132, kNotSupportedErr}, {133, 133, kNoErr}, {134, 135, kNotSupportedErr},
+    {100, 102, kNotInThisSystemErr}, {105, 105, kNoErr}, {110, 120, kNotInThisSystemErr}, {124, 128, kNotInThisSystemErr},
+    {129, 130, kNoErr}, {132, 132, kNotSupportedErr}, {133, 133, kNoErr}, {134, 135, kNotSupportedErr},
     {136, 136, kNoErr}, {137, 137, kNotSupportedErr}, {142, 142, kNotSupportedErr}, {146, 146, kNoErr}, {147, 147, kNotInThisSystemErr},
-    {155, 161, kNotInThisSystemErr}, {163, 169, kNotInThisSystemErr}, {171, 171, kNotInThisSystemErr}, {173, 173, kNotInThisSystemErr},
+    {155, 169, kNotInThisSystemErr}, {171, 171, kNotInThisSystemErr}, {173, 173, kNotInThisSystemErr},
     {177, 178, kNotInThisSystemErr}, {185, 185, kNotInThisSystemErr}, {190, 191, kNotInThisSystemErr}, {198, 198, kNotInThisSystemErr},
     {202, 202, kNotInThisSystemErr}, {218, 218, kNotInThisSystemErr}, {221, 221, kNotInThisSystemErr}, {224, 224, kNotInThisSystemErr},
     {227, 228, kNotInThisSystemErr}, {231, 233, kNotInThisSystemErr}, {236, 237, kNotInThisSystemErr}, {238, 238, kNoErr},
-    {239, 243, kNotInThisSystemErr},
+    {239, 244, kNotInThisSystemErr},
 };
 
 static constexpr Answer kWriteAnswers[] = {

@@ -2,6 +2,7 @@
 #include "context/IPaths.h"
 #include "core/JQExcept.h"
 #include "files/paths/PathFunctions.h"
+#include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/texts/TDPath.h"
@@ -71,6 +72,14 @@ void ValueCell::PutNumbers(const TDR& element, const std::vector<uint32_t>& numb
     OrThrow(Set1DArraySizeFromTDR(element, &array, uint32_t(numbers.size())));
     if (!numbers.empty())
         std::copy(numbers.begin(), numbers.end(), reinterpret_cast<uint32_t*>(*array) + 1);
+}
+
+void ValueCell::PutWords(const std::vector<int16_t>& words) const
+{
+    UHandle& array = As<UHandle>();
+    OrThrow(Set1DArraySizeFromTDR(GetiW(), &array, uint32_t(words.size())));
+    if (!words.empty())
+        std::copy(words.begin(), words.end(), reinterpret_cast<int16_t*>(*array + sizeof(int32_t)));
 }
 
 void ValueCell::PutVariant(const TDR& type, const void* data) const

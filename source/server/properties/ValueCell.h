@@ -32,6 +32,7 @@ public:
     void PutTexts(CPStrHandle texts) const;
     void PutPaths(const std::vector<PathRef>& paths) const;
     void PutNumbers(const TDR& element, const std::vector<uint32_t>& numbers) const;
+    void PutWords(const std::vector<int16_t>& words) const;
     void PutVariant(const TDR& type, const void* data) const;  // in a variant that is there, else in a new one
 
 private:

@@ -1,0 +1,241 @@
+// Methods that lead to other applications and to units, and those that ask or change settings.
+#include "config/ConfigManager.h"
+#include "config/Settings.h"
+#include "context/ContextApi.h"
+#include "context/IPaths.h"
+#include "context/JQTarget.h"
+#include "core/JQExcept.h"
+#include "core/MGAppInterface.h"
+#include "server/AsyncRef.h"
+#include "server/InternalCommands.h"
+#include "server/KQRef.h"
+#include "server/methods/AppMethodTable.h"
+#include "server/NetworkServers.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
+#include "units/Gexon.h"
+
+constexpr MgErr kForbiddenErr = 1032;
+
+// A Pascal string of a parameter's text.
+struct ShortText {
+    ShortText(const MethodCall& call, int32_t i) { StdStringToPStr(call.Text(i), text); }
+    uint8_t text[256];
+};
+
+// -- Applications
+
+static MgErr GiveApp(const AppMethodCall& call, uint32_t ref)
+{
+    call.Give(0, ref);
+    return ref ? kNoErr : kArgErr;
+}
+
+static MgErr OpenApp(const AppMethodCall& call)
+{
+    const ShortText name(call, 1);
+    return GiveApp(call, name.text[0] ? NewAppRefByContextName(&call.app, name.text) : call.app.CreateJQAppReference());
+}
+
+static MgErr OpenMainApp(const AppMethodCall& call)
+{
+    ThisApp* const app = gMyComputerJQContext ? gMyComputerJQContext->GetThisApp() : nullptr;
+    return GiveApp(call, app ? app->CreateJQAppReference() : 0);
+}
+
+static MgErr NewApp(const AppMethodCall& call)
+{
+    constexpr uint32_t kMayAskFor = 0x24000E;
+    const bool stays = call.Flag(4, true);
+    const std::string name = call.Text(1);
+    if (!call.Has(0) && (!stays || name.empty()))
+        return kNoErr;
+    const uint32_t flags = (call.Value<uint32_t>(3) & kMayAskFor) | kPrivateContext;
+    if (JQContext::SanitizeFlags(flags, false) != flags) {
+        PPrintf(call.errorText, "The combination of flags passed in as options are not valid. Look at SanityCheckConceptionFlags for more information");
+        return kArgErr;
+    }
+    uint8_t title[256];
+    StdStringToPStr(name, title);
+    if (!title[0])
+        NewUntitledJQContextName(title, nullptr);
+    MgErr err = kNoErr;
+    JQContext* context = OpenJQContextUnder(gMyComputerJQContext, title, flags, 0, false, nullptr, call.Value<int32_t>(2, 1), &err);
+    if (!context)
+        return err;
+    if (call.Has(0))
+        err = GiveApp(call, context->GetThisApp() ? context->GetThisApp()->CreateJQAppReference() : 0);
+    if (stays && !err)
+        context->AddAppServerIncDecMethodRefCount();
+    (void)CloseJQContextObj(&context);  // whoever else holds it keeps it
+    return err;
+}
+
+template <bool kHold> static MgErr HoldContext(const AppMethodCall& call)
+{
+    call.Give(0, kHold ? call.context.AddAppServerIncDecMethodRefCount() : call.context.ReleaseAppServerIncDecMethodRefCount());
+    return kNoErr;
+}
+
+// -- Units
+
+static MgErr OpenKQ(const AppMethodCall& call, const PathRef& path, uint32_t options, int32_t result, KQRef** out = nullptr)
+{
+    KQRef* ref = nullptr;
+    GetKQAsyncRef* async = nullptr;
+    call.Give(result, 0u);
+    const MgErr err = call.app.GetRefByPath(call.app.GetSelfRef(), &path, TDR(), options, nullptr, nullptr, &ref, call.errorText, &async);
+    if (!err && ref)
+        call.Give(result, ref->selfRef);
+    if (out)
+        *out = ref;
+    return err;
+}
+
+static MgErr Instantiate(const AppMethodCall& call) { return OpenKQ(call, call.PathValue(1), kKQRefInstantiates, 0); }
+
+static MgErr OpenSystemKQ(const AppMethodCall& call)
+{
+    KQRef* ref = nullptr;
+    const MgErr err = OpenKQ(call, call.PathValue(1), call.Value<uint32_t>(2), 0, &ref);
+    if (!err && ref && ref->targetKQ)
+        ref->targetKQ->m_persistFlags2 |= kKQSystem;
+    return err;
+}
+
+static PathRef FolderOfUnits()
+{
+    constexpr int32_t kLibraries = 25;
+    PathRef folder(PathRef::kAbsolute);
+    if (!CfgGetDefault(kCfgPath, "RTTarget.KQPath", &folder))
+        return folder;
+    if (const PathRef* const application = GetApplicationPathSetting(235); application && application->Depth() > 1) {
+        folder = *application;
+        folder.Append("");
+        return folder;
+    }
+    OrThrow(Component<IPaths>::Get().FGetSpecialDir(kLibraries, &folder));
+    return folder;
+}
+
+// For callers elsewhere this begins with a check of their address, which only the server of remote calls can make.
+static MgErr OpenNamedKQ(const AppMethodCall& call)
+{
+    if (!call.isLocal)
+        return kForbiddenErr;
+    PathRef path = call.PathValue(3);
+    if (!path.IsValid() || path.Depth() == 0)
+        path = FolderOfUnits();
+    path.Append(PathRef(call.Text(2), PathRef::kStringUnix));
+    return OpenKQ(call, path, call.Value<uint32_t>(4), 1);
+}
+
+// -- Settings
+
+template <bool kOfTarget> static MgErr ReadSetting(const AppMethodCall& call)
+{
+    const ShortText name(call, 1);
+    if (!name.text[0] || !call.Has(2))
+        return kArgErr;
+    return kOfTarget ? TargetAppGetConfigSettings(call.app.GetSelfRef(), kCfgLStr, name.text, call.Place(2))
+                     : call.context.CfgGetDefault(kCfgLStr, call.Text(1).c_str(), call.Place(2));
+}
+
+template <bool kOfTarget> static MgErr WriteSetting(const AppMethodCall& call)
+{
+    const ShortText name(call, 1);
+    if (!name.text[0] || !call.Has(2))
+        return kArgErr;
+    const int32_t inMemoryOnly = call.Value<int32_t>(3);
+    return kOfTarget ? TargetAppSetConfigSettings(call.app.GetSelfRef(), kCfgLStr, name.text, call.Place(2), inMemoryOnly)
+                     : call.context.CfgWrite(kCfgLStr, call.Text(1).c_str(), call.Place(2), inMemoryOnly);
+}
+
+template <int32_t kNumber> static void Exchange(const AppMethodCall& call, int32_t newValue, int32_t oldValue)
+{
+    call.Give(oldValue, GetSetting(kNumber));
+    if (call.Has(newValue))
+        SetSetting(kNumber, std::max(1, call.Value<int32_t>(newValue)));
+}
+
+static MgErr SetPings(const AppMethodCall& call)
+{
+    Exchange<329>(call, 1, 2);
+    Exchange<330>(call, 3, 4);
+    return kNoErr;
+}
+
+static MgErr ResolvePath(const AppMethodCall& call)
+{
+    if (!call.Has(1) || !call.Has(2))
+        return kArgErr;
+    PathRef path = call.PathValue(1);
+    Component<IPaths>::Get().PseudoPathToPath(&path, call.context.TargetLibChain());
+    call.Cell(2).PutPath(&path);
+    return kNoErr;
+}
+
+// -- Others
+
+static MgErr RunCommand(const AppMethodCall& call)
+{
+    constexpr size_t kLongest = 99;
+    const std::string name = call.Text(1);
+    if (name.empty() || name.size() > kLongest || !call.Has(2))
+        return kArgErr;
+    JqVariant* output = nullptr;
+    const MgErr err = IntCmds_CallCommand(name.c_str(), call.Value<JqVariant*>(2), call.Has(0) ? &call.Cell(0).As<JqVariant*>() : &output);
+    delete output;
+    return err;
+}
+
+static MgErr GiveVersion(const AppMethodCall& call)
+{
+    call.Give(0, 0u);
+    call.GiveText(1, gMGApp->GetJQEditorVersionStr());
+    return kNoErr;
+}
+
+static MgErr GiveOne(const AppMethodCall& call)
+{
+    call.Give(0, 1u);
+    return kNoErr;
+}
+
+static MgErr ShowPanelElsewhere(const AppMethodCall& call) { return call.Value<uint32_t>(1) && call.Value<uint32_t>(2) ? kNotInThisSystemErr : MgErr(kArgErr); }
+
+namespace {
+
+class WebServerConfAsyncRef final : public MethAsyncRef {
+public:
+    explicit WebServerConfAsyncRef(ThisApp& app) : MethAsyncRef(&app, kClassApplication, 2327, 0, nullptr) {}
+    const char* GetClassString() const override { return "WebServerConfAsyncRef"; }
+};
+
+}  // namespace
+
+static MgErr ConfigureWebServer(const AppMethodCall& call)
+{
+    auto ref = std::make_unique<WebServerConfAsyncRef>(call.app);
+    const PathRef path = call.PathValue(1);
+    *call.async = ref.get();  // the answer may come at once
+    if (const MgErr err = Component<IWebServerModule>::Get().SetConfigFile(call.Has(1) ? &path : nullptr, ref.get())) {
+        *call.async = nullptr;
+        return err;
+    }
+    (void)ref.release();
+    return kDoneLaterErr;
+}
+
+std::span<const AppMethod> AppContextMethods()
+{
+    static constexpr AppMethod kTable[] = {
+        {2022, RunCommand},         {2038, OpenNamedKQ},       {2040, SetPings},          {2044, ResolvePath},        {2050, ShowPanelElsewhere},
+        {2066, OpenApp},            {2069, NewApp},            {2078, OpenMainApp},       {2079, GiveOne},            {2083, ReadSetting<false>},
+        {2106, GiveVersion},        {2108, WriteSetting<false>}, {2109, ReadSetting<true>}, {2110, WriteSetting<true>}, {2120, GiveOne},
+        {2147, HoldContext<true>},  {2148, HoldContext<false>}, {2305, Instantiate},      {2317, OpenSystemKQ},       {2327, ConfigureWebServer},
+    };
+    static_assert(std::ranges::is_sorted(kTable, {}, &AppMethod::id));
+    return kTable;
+}

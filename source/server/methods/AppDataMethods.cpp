@@ -1,0 +1,169 @@
+// Values that clients leave with the application, and what they ask about types and variants.
+#include "context/JQContext.h"
+#include "core/JQExcept.h"
+#include "objects/JQObjClasses.h"
+#include "server/methods/AppMethodTable.h"
+#include "server/objects/JQObjRef.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/core/variants/TagDataTable.h"
+#include "types/flat/FlatReader.h"
+#include "types/kinds/containers/FunctionCompatibility.h"
+#include "data/space/TempDatum.h"
+#include "types/kinds/numbers/TDVoid.h"
+#include <algorithm>
+
+constexpr MgErr kNoTypeErr = 1088;
+
+static JqVariant** VariantAt(const MethodCall& call, int32_t i) { return static_cast<JqVariant**>(call.Place(i)); }
+
+// -- By name, for the whole application, and for one context
+
+static constinit TagDataTable* gGlobalData = nullptr;  // main thread
+
+void DisposeGlobalData() { delete std::exchange(gGlobalData, nullptr); }
+
+static TagDataTable& Existing(TagDataTable* table)
+{
+    static TagDataTable none;
+    return table ? *table : none;
+}
+
+static MgErr StoreIn(TagDataTable*& table, const AppMethodCall& call)
+{
+    if (!table)
+        table = new TagDataTable;
+    return table->Set(call.Text(1), nullptr, call.Value<JqVariant*>(2));
+}
+
+static MgErr Fetch(const TagDataTable& table, const MethodCall& call, int32_t key, int32_t value)
+{
+    int32_t found = 0;
+    const MgErr err = table.Get(call.Text(key), &found, nullptr, VariantAt(call, value));
+    call.GiveFlag(0, found);
+    return err;
+}
+
+static MgErr StoreGlobal(const AppMethodCall& call) { return call.Has(2) ? StoreIn(gGlobalData, call) : MgErr(kArgErr); }
+static MgErr FetchGlobal(const AppMethodCall& call) { return Fetch(Existing(gGlobalData), call, 1, 2); }
+static MgErr DeleteGlobal(const AppMethodCall& call) { return Existing(gGlobalData).DeleteElement(call.Text(1)) ? kNoErr : kArgErr; }
+
+static MgErr StoreInContext(const AppMethodCall& call)
+{
+    const MgErr err = StoreIn(call.context.TagData(), call);
+    call.GiveFlag(0, !err);
+    return err;
+}
+static MgErr FetchFromContext(const AppMethodCall& call)
+{
+    const MgErr err = Fetch(Existing(call.context.TagData()), call, 1, 2);
+    return err || call.context.TagData() ? err : MgErr(kArgErr);
+}
+static MgErr CountInContext(const AppMethodCall& call)
+{
+    call.Give(0, uint32_t(Existing(call.context.TagData()).Count()));
+    return kNoErr;
+}
+static MgErr DeleteFromContext(const AppMethodCall& call)
+{
+    call.GiveFlag(0, Existing(call.context.TagData()).DeleteElement(call.Text(1)));
+    return kNoErr;
+}
+
+// -- Types
+
+static TDR FlatTypeAt(const AppMethodCall& call, int32_t i)
+{
+    const UHandle words = call.Value<UHandle>(i);
+    if (!words)
+        return TDR();
+    const FlatTD flat(*words + sizeof(int32_t), uint32_t(*reinterpret_cast<const int32_t*>(*words)) * sizeof(int16_t));
+    return TDIterReadWrite::UnflattenTD(flat, &call.context, gJQAPIVersion);
+}
+
+static MgErr CompareFlatTypes(const AppMethodCall& call)
+{
+    constexpr uint32_t kOnlyOne = 256;
+    const TDR first = FlatTypeAt(call, 1), second = FlatTypeAt(call, 2);
+    const int32_t flags = call.Value<uint16_t>(3);
+    call.Give(0, first && second ? first.CmpTD(second, flags) : bool(first) != bool(second) ? kOnlyOne : 0);
+    return kNoErr;
+}
+
+static TDR TypeAt(const MethodCall& call, int32_t i)
+{
+    const JqVariant* const variant = call.Value<JqVariant*>(i);
+    return variant && variant->GetType() ? variant->GetType() : GetVoidTD();
+}
+
+static MgErr CompareVariantTypes(const AppMethodCall& call)
+{
+    if (!call.Has(0) || !call.Has(1) || !call.Has(2))
+        return kArgErr;
+    call.Give(0, TypeAt(call, 1).CmpTD(TypeAt(call, 2), call.Value<int32_t>(3)));
+    return kNoErr;
+}
+
+static MgErr SizeOfVariant(const AppMethodCall& call)
+{
+    call.Give(0, uint32_t(TypeAt(call, 1).DataSize()));
+    return kNoErr;
+}
+
+// The value of the first in the type of the second, with the attributes of that one.
+static MgErr ConvertVariant(const AppMethodCall& call)
+{
+    const JqVariant *const value = call.Value<JqVariant*>(1), *const wanted = call.Value<JqVariant*>(2);
+    if (!call.Has(0) || !value || !wanted)
+        return kArgErr;
+    const TDR type = TypeAt(call, 2);
+    TempDatum datum;
+    datum.Init(type);
+    auto converted = std::make_unique<JqVariant>();
+    OrThrow(converted->CopyFrom(*wanted));
+    if (datum.GetData())
+        OrThrow(value->GetContents(datum.GetData(), type));
+    OrThrow(converted->SetContents(datum.GetData(), type));
+    JqVariant*& out = *VariantAt(call, 0);
+    delete std::exchange(out, converted.release());
+    return kNoErr;
+}
+
+static MgErr CheckFunctions(const AppMethodCall& call)
+{
+    const TDR expected = TypeAt(call, 3), actual = TypeAt(call, 4);
+    if (!call.Value<JqVariant*>(3) || !call.Value<JqVariant*>(4) || expected.IsVoid() || actual.IsVoid())
+        return kNoTypeErr;
+    std::string why;
+    call.GiveFlag(1, CheckFunctionTypeCompatibility(expected, actual, &why));
+    call.GiveText(2, why);
+    return kNoErr;
+}
+
+static MgErr NameOfClass(const AppMethodCall& call)
+{
+    const int32_t classId = call.Value<int32_t>(1);
+    const int32_t index = GetObjInfoTableIdx(classId);
+    const bool isInRange = (1 <= classId && classId <= 134) || (16384 <= classId && classId <= 16537);
+    if (!isInRange)
+        return kArgErr;
+    call.GiveText(0, gJQObjs[std::max(index, 0)].name);  // a number that no class has means the general one
+    return kNoErr;
+}
+
+static MgErr CompareObjects(const AppMethodCall& call)
+{
+    const uint32_t a = call.Value<uint32_t>(1), b = call.Value<uint32_t>(2);
+    call.GiveFlag(0, a && b && CompareJQObjRefs(a, b));
+    return kNoErr;
+}
+
+std::span<const AppMethod> AppDataMethods()
+{
+    static constexpr AppMethod kTable[] = {
+        {2028, CompareFlatTypes}, {2046, CompareObjects}, {2111, StoreGlobal},    {2112, FetchGlobal},       {2113, DeleteGlobal}, {2127, CompareVariantTypes},
+        {2139, FetchFromContext}, {2140, StoreInContext}, {2141, CountInContext},    {2142, DeleteFromContext}, {2156, NameOfClass},
+        {2187, SizeOfVariant},    {2358, ConvertVariant}, {2392, CheckFunctions},
+    };
+    static_assert(std::ranges::is_sorted(kTable, {}, &AppMethod::id));
+    return kTable;
+}

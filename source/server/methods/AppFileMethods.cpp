@@ -1,0 +1,194 @@
+// What files of units say, without loading them.
+#include "context/JQContext.h"
+#include "core/JQExcept.h"
+#include "core/VersionText.h"
+#include "headless/Unattended.h"
+#include "loading/containers/PackedLibraryFile.h"
+#include "loading/KQFileFacts.h"
+#include "loading/ResFileLocator.h"
+#include "server/methods/AppMethodTable.h"
+#include "server/properties/KQPropertyTable.h"
+#include "server/ServerTexts.h"
+#include "types/core/variants/TagDataTable.h"
+#include "types/core/variants/DataVersion.h"
+
+namespace {
+
+class NobodyThere {
+public:
+    NobodyThere() { gUnattended = 1; }
+    ~NobodyThere() { gUnattended = m_before; }
+    NobodyThere(const NobodyThere&) = delete;
+    NobodyThere& operator=(const NobodyThere&) = delete;
+
+private:
+    const int32_t m_before = gUnattended;
+};
+
+}  // namespace
+
+constexpr QuadChar kKQFile = MakeQuadChar("KQ* ");
+
+// -- What kind of file it is
+
+template <QuadChar kType> static MgErr IsFileOfType(const AppMethodCall& call)
+{
+    if (!call.Has(1))
+        return kArgErr;
+    const PathRef path = call.PathValue(1);
+    LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, &call.context);
+    const NobodyThere nobody;
+    call.GiveFlag(2, path.IsValid() && !LookForResFile(&identity, kType, LoadStateFlags()));
+    return kNoErr;
+}
+
+template <int32_t kNumber, int32_t kText> static MgErr Version(const AppMethodCall& call)
+{
+    if (!call.Has(1) || !call.Has(kNumber))
+        return kArgErr;
+    const NobodyThere nobody;
+    uint32_t version = 0;
+    std::string text;
+    OrThrow(GetKQVersionOfFile(call.PathValue(1), &version, &text));
+    call.Give(kNumber, version);
+    call.GiveText(kText, text);
+    return kNoErr;
+}
+
+// -- Its texts
+
+static KQDescription DescriptionOf(const AppMethodCall& call)
+{
+    const NobodyThere nobody;
+    KQDescription description;
+    OrThrow(GetKQDescriptionFromFile(call.PathValue(1), &description));
+    return description;
+}
+
+template <std::string KQDescription::*kWhich> static MgErr GiveDescription(const AppMethodCall& call)
+{
+    const int32_t out = call.Has(2) ? 2 : 0;
+    if (!call.Has(1))
+        return kArgErr;
+    if (call.Has(out))
+        call.GiveText(out, DescriptionOf(call).*kWhich);
+    return kNoErr;
+}
+
+static MgErr Help(const AppMethodCall& call)
+{
+    if (!call.Has(2) && !call.Has(3))
+        return kNoErr;
+    const KQDescription description = DescriptionOf(call);
+    if (call.Has(2))
+        call.Cell(2).PutPath(&description.helpPath);
+    call.GiveText(3, description.helpTag);
+    return kNoErr;
+}
+
+// -- Its type and identity
+
+static void RefuseNewer(const AppMethodCall& call)
+{
+    constexpr MgErr kNewerVersionErr = 1125;
+    uint32_t version = 0;
+    std::string text;
+    OrThrow(GetKQVersionOfFile(call.PathValue(1), &version, &text));
+    if (version <= gJQAPIVersion)
+        return;
+    if (!call.errorText[0]) {
+        const PathRef path = call.PathValue(1);
+        const std::string own = VersionToString(gJQAPIVersion, kVersionMajorMinor), theirs = VersionToString(version, kVersionMajorMinor);
+        PrintServerText(call.errorText, kNewerVersionText, path.ItemAt(path.Depth() - 1).c_str(), own.c_str(), theirs.c_str());
+    }
+    throw JQExcept(kNewerVersionErr, nullptr, _fileName_, __LINE__);
+}
+
+template <bool kOldForm> static MgErr PaneSignature(const AppMethodCall& call)
+{
+    if (!call.Has(1))
+        return kArgErr;
+    const int32_t out = call.Has(2) ? 2 : 0;
+    if (!call.Has(out))
+        return kNoErr;
+    const NobodyThere nobody;
+    RefuseNewer(call);
+    TDR pane;
+    OrThrow(GetConnectorPaneTypeOfFile(&pane, gEditorJQContext, call.PathValue(1), kKQFile));
+    return pane ? ComputeTDCRC(pane, &call.Cell(out).As<uint32_t>(), kOldForm) : MgErr(kArgErr);
+}
+
+static MgErr Interface(const AppMethodCall& call)
+{
+    const int32_t out = call.Has(2) ? 2 : 0;
+    const NobodyThere nobody;
+    TDR pane;
+    if (!call.Has(1) || GetConnectorPaneTypeOfFile(&pane, gEditorJQContext, call.PathValue(1), kKQFile) || !pane)
+        return kArgErr;
+    if (call.Has(out))
+        call.Cell(out).PutVariant(pane, nullptr);
+    return kNoErr;
+}
+
+template <bool kFirst> static MgErr Signature(const AppMethodCall& call)
+{
+    if (!call.Has(1))
+        return kArgErr;
+    JQGuidType first, second;
+    OrThrow(GetKQSignaturesFromFile(call.PathValue(1), &first, &second, call.Flag(2)));
+    call.GiveText(0, std::string_view(reinterpret_cast<const char*>(kFirst ? &first : &second), sizeof first));
+    return kNoErr;
+}
+
+// -- Values that hang on it
+
+static MgErr FetchTag(const AppMethodCall& call)
+{
+    TagDataTable tags;
+    OrThrow(ReadTaggedDataOfFile(call.PathValue(1), &call.context, &tags));
+    int32_t found = 0;
+    const MgErr err = tags.Get(call.Text(2), &found, nullptr, static_cast<JqVariant**>(call.Place(3)));
+    call.GiveFlag(0, found);
+    return err;
+}
+
+static MgErr ListTags(const AppMethodCall& call)
+{
+    TagDataTable tags;
+    OrThrow(ReadTaggedDataOfFile(call.PathValue(1), &call.context, &tags));
+    if (call.Has(2))
+        call.Cell(2).PutTexts(tags.GetNames());
+    call.GiveFlag(0, tags.Count() > 0);
+    return kNoErr;
+}
+
+static MgErr ExportedFiles(const AppMethodCall& call)
+{
+    constexpr MgErr kMissingErr = 1088;
+    if (!call.Has(1) || !call.Has(2) || !call.Has(3))
+        return kMissingErr;
+    return JQLibpGetExportedFileList(call.PathValue(1), &call.Cell(2).As<LStrArrayHandle>(), &call.Cell(3).As<PathArrayHandle>());
+}
+
+std::span<const AppMethod> AppFileMethods()
+{
+    static constexpr AppMethod kTable[] = {
+        {2041, Version<2, 0>},
+        {2053, GiveDescription<&KQDescription::title>},
+        {2054, GiveDescription<&KQDescription::text>},
+        {2056, IsFileOfType<kKQFile>},
+        {2107, PaneSignature<true>},
+        {2138, IsFileOfType<MakeQuadChar("JQIN")>},
+        {2143, PaneSignature<false>},
+        {2180, FetchTag},
+        {2183, Signature<true>},
+        {2184, Signature<false>},
+        {2198, ListTags},
+        {2330, Interface},
+        {2375, Version<2, 0>},
+        {2384, Help},
+        {2396, ExportedFiles},
+    };
+    static_assert(std::ranges::is_sorted(kTable, {}, &AppMethod::id));
+    return kTable;
+}

@@ -1,0 +1,127 @@
+// Methods that lead from a unit to others: instances in its file, what it needs, its neighbours in a library.
+#include "core/JQExcept.h"
+#include "exec/calls/CallChain.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/cleanup/RefCleanup.h"
+#include "exec/dataspace/DataSpace.h"
+#include "libraries/JQLibrary.h"
+#include "libraries/LibraryDocItems.h"
+#include "server/methods/KQMethodTable.h"
+#include "units/Gexon.h"
+#include "units/instances/InstanceNames.h"
+#include "units/KQDependencies.h"
+#include "units/testset/TestSetCleanup.h"
+#include <algorithm>
+
+static MgErr GiveRef(const KQMethodCall& call, Gexon* unit)
+{
+    return call.Has(0) ? KQRefGetByPtr(unit, &call.Cell(0).As<uint32_t>(), 0, call.errorText, nullptr) : kNoErr;
+}
+
+// Instances are named behind their owner.
+static MgErr FindInstance(const KQMethodCall& call)
+{
+    call.Give(0, 0u);
+    const LinkIdentity wanted = ComputeInstanceIdentity(call.unit.m_identity, call.Text(1));
+    for (OwnedInstanceKQsIterator instances(&call.unit); instances.More(); instances.Next())
+        if (Gexon* const instance = instances.Current(); instance && instance->m_identity == wanted)
+            return GiveRef(call, instance);
+    return kNotFoundErr;
+}
+
+static MgErr PurgeSoon(const KQMethodCall& call)
+{
+    constexpr KQFlags3 kMayGo{0x20};
+    call.unit.m_flags3 |= kMayGo;
+    PostPurgeTSEvt();
+    return kNoErr;
+}
+
+// -- What the unit needs
+
+static KQDependencyOptions DependencyOptions(const KQMethodCall& call)
+{
+    using Options = KQDependencyOptions;
+    Options options;
+    options.recursive = call.Flag(3);
+    options.staticCalls = call.Flag(4, true);
+    options.classMethods = call.Flag(6) ? Options::kAllOverrides : call.Flag(5) ? Options::kCalledMethods : Options::kNoMethods;
+    options.missing = call.Flag(7);
+    options.standardUnits = call.Flag(8, true);
+    options.clones = call.Flag(9, true) ? Options::kItsOriginal : Options::kCloneItself;
+    options.polymorphicUnits = call.Flag(10, true);
+    options.globals = call.Flag(11, true);
+    options.controls = call.Flag(12, true);
+    options.hiddenUnits = call.Flag(13, true);
+    return options;
+}
+
+static MgErr GetDependencies(const KQMethodCall& call)
+{
+    if (!call.Has(1) && !call.Has(2))
+        return kNoErr;
+    KQIdentities identities;
+    if (const MgErr err = GetKQDependencies(&call.unit, &identities, nullptr, DependencyOptions(call)))
+        return err;
+    std::vector<std::string> names;
+    std::vector<PathRef> paths;
+    for (const LinkIdentity& identity : identities) {
+        names.push_back(identity.GetDelimitedName());
+        paths.emplace_back(identity.GetPath());
+    }
+    if (call.Has(1))
+        call.Cell(1).PutTexts(names);
+    if (call.Has(2))
+        call.Cell(2).PutPaths(paths);
+    return kNoErr;
+}
+
+// -- A reference that ends with the run of this one's unit
+
+static MgErr HandOverRelease(const KQMethodCall& call)
+{
+    const uint32_t ref = call.Value<uint32_t>(1);
+    DataSpace* const dataSpace = KQRefEffectiveDS(&call.ref, false);
+    DataSpace* const top = dataSpace && IsLocalKQRef(ref) ? FindTopLevelDataSpace(dataSpace, false, nullptr) : nullptr;
+    Gexon* const unit = top ? top->Header()->unit : nullptr;
+    if (!unit || unit->m_execution.GetKQExecState() <= kKQIdle)
+        return kArgErr;
+    void* const argument = reinterpret_cast<void*>(uintptr_t(ref));
+    const CleanupProc release = CleanupOf(kReleaseKQRef);
+    (void)RTSetCleanupProc(release, argument, kCleanupRemove);
+    return RTSetCleanupProcForKey(unit, release, argument, kCleanupOnIdle) ? kNoErr : kFailureErr;
+}
+
+// -- Neighbours in the library
+
+static void CollectMembers(const LibraryFolder& folder, std::vector<LibraryAbstractKQItem*>* members)
+{
+    for (const auto& item : folder.Children())
+        if (item->InheritsFrom(LibraryFolder::kType))
+            CollectMembers(static_cast<const LibraryFolder&>(*item), members);
+        else if (item->InheritsFrom(LibraryAbstractKQItem::kType))
+            members->push_back(static_cast<LibraryAbstractKQItem*>(item.get()));
+}
+
+template <bool kForward> static MgErr GetNeighbour(const KQMethodCall& call)
+{
+    std::vector<LibraryAbstractKQItem*> members;
+    if (auto* const library = static_cast<JQLibrary*>(call.unit.m_library))
+        CollectMembers(library->Contents(), &members);
+    const auto own = std::ranges::find_if(members, [&](const LibraryAbstractKQItem* item) { return item->GetIdentity() == call.unit.m_identity; });
+    if (own == members.end() || members.size() == 1) {
+        call.Give(0, call.ref.selfRef);
+        return kNoErr;
+    }
+    const size_t count = members.size(), next = size_t(own - members.begin()) + (kForward ? 1 : count - 1);
+    Gexon* const neighbour = members[next % count]->GetKQ(true);
+    return neighbour ? GiveRef(call, neighbour) : kNoErr;
+}
+
+std::span<const KQMethod> KQLinkMethods()
+{
+    static constexpr KQMethod kTable[] = {{1076, PurgeSoon},       {1132, FindInstance},        {1146, GetDependencies},
+                                          {1148, HandOverRelease}, {1150, GetNeighbour<false>}, {1151, GetNeighbour<true>}};
+    static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::id));
+    return kTable;
+}

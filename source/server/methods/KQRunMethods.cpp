@@ -1,0 +1,85 @@
+// Methods that run a unit, stop it, or set what its next run begins with.
+#include "context/ContextApi.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IEditor.h"
+#include "server/methods/KQMethodTable.h"
+#include "server/properties/KQPropertyTable.h"
+#include "server/running/RunKQMethod.h"
+#include <algorithm>
+
+constexpr MgErr kNotRunningErr = 1000;
+
+template <bool kFlushAutoSaves> static MgErr Run(const KQMethodCall& call)
+{
+    const RunKQOptions options{.waits = call.Flag(1, true), .releases = call.Flag(2), .flushAutoSaves = kFlushAutoSaves};
+    return RunKQ(&call.ref, options, call.errorText, call.async);
+}
+
+static MgErr Stop(DataSpace* dataSpace)
+{
+    constexpr int32_t kAborts = 1;
+    return dataSpace ? ContextResetKQ(dataSpace, kAborts) : MgErr(kNotRunningErr);
+}
+
+static MgErr Abort(const KQMethodCall& call)
+{
+    const KQRef& ref = call.ref;
+    if (ref.refFlags & kKQRefOwnChoiceOfDS)
+        return Stop(ref.kqroFlags & kKqroRunning ? KQRefEffectiveDS(&ref, false) : ref.dataSpaceOverride);
+    DataSpace* const own = call.unit.m_execution.dataBlock;
+    const bool runs = call.unit.m_execution.GetKQExecState() & kKQActive || (own && own->Header()->running);
+    if (!runs && !ref.dataSpaceOverride)
+        return kNotRunningErr;
+    Component<IEditor>::Get().RemoveHiliteKQ(&call.unit);
+    return Stop(runs ? own : ref.dataSpaceOverride);
+}
+
+static MgErr SetDefaults(const KQMethodCall& call)
+{
+    constexpr int32_t kEveryElement = -1;
+    call.unit.m_execution.SetDefaultVal(kEveryElement, 0);
+    return kNoErr;
+}
+
+static MgErr GiveTwo(const KQMethodCall& call)
+{
+    call.Give(0, 2u);
+    call.GiveFlag(1, false);
+    return kNoErr;
+}
+
+static MgErr ResetProfile(const KQMethodCall& call)
+{
+    DataSpace* const dataSpace = call.unit.m_execution.dataBlock;
+    if (!dataSpace)
+        return kArgErr;
+    ResetProfileResults(dataSpace->Header());
+    return kNoErr;
+}
+
+static MgErr GiveOne(const KQMethodCall& call)
+{
+    call.Give(0, 1u);
+    return kNoErr;
+}
+
+// -- The unit's panel, which can only be shown elsewhere
+
+static MgErr SavePanelAs(const KQMethodCall& call) { return call.PathValue(1).IsValid() ? kNotSupportedErr : MgErr(kNotFoundErr); }
+static MgErr EndPanelOf(const KQMethodCall& call) { return call.Has(1) ? kNotSupportedErr : MgErr(kArgErr); }
+static MgErr CountPanels(const KQMethodCall& call)
+{
+    call.Give(2, 0u);
+    return kNoErr;
+}
+
+std::span<const KQMethod> KQRunMethods()
+{
+    static constexpr KQMethod kTable[] = {
+        {1003, Run<false>},   {1004, Abort},      {1012, SetDefaults}, {1021, GiveTwo},      {1045, SavePanelAs},
+        {1072, CountPanels},  {1073, EndPanelOf}, {1127, Run<true>},   {1170, ResetProfile}, {1172, GiveOne},
+    };
+    static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::id));
+    return kTable;
+}

@@ -1,0 +1,191 @@
+#include "server/objects/JQObjRef.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "exec/cleanup/RefCleanup.h"
+#include "objects/IsARefnum.h"
+#include "objects/JQObjClasses.h"
+#include "server/JQTargetRef.h"
+#include "server/KQRef.h"
+#include "server/NetworkServers.h"
+#include "server/ProjRef.h"
+#include "server/RefnumArray.h"
+#include "server/ThisApp.h"
+#include "types/kinds/refnums/RefnumKinds.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
+#include "units/Gexon.h"
+#include <tuple>
+
+constinit CookieJar<JQObjRef*> gJQObjRefJar;
+
+MgErr JQObjRefJarInit()
+{
+    const MgErr err = gJQObjRefJar.Create();
+    return err ? err : RegisterIsARefnumFunction(kRefJQObj, IsJQObjRefNum);
+}
+
+void JQObjRefJarUninit() { gJQObjRefJar.Dispose(); }
+
+MgErr ResolveJQObjRef(uint32_t ref, JQObjRef** out)
+{
+    *out = nullptr;
+    return ref && !gJQObjRefJar.GetCookieInfo(ref, out) ? kNoErr : kBadObjRefErr;
+}
+
+// -- The unit's list, in the order of what the references stand for
+
+static auto PlaceOf(const JQObjRef& ref)
+{
+    return std::tuple(ref.GetUID(), ref.GetObjSubKind(), ref.GetObjIndex(), int32_t(ref.GetObroFlags()), int32_t(ref.GetKqRefFlags()));
+}
+
+// Those that are gone leave the list.
+static std::vector<JQObjRef*> RefsIn(Gexon* unit)
+{
+    std::vector<JQObjRef*> refs;
+    GenericList<uint32_t>* const list = unit->m_objectRefs.get();
+    for (int32_t i = 0; list && i < list->Count();) {
+        JQObjRef* ref = nullptr;
+        if (ResolveJQObjRef(list->At(i), &ref))
+            list->Remove(list->At(i));
+        else
+            refs.push_back(ref), i++;
+    }
+    return refs;
+}
+
+static MgErr Enter(Gexon* unit, const JQObjRef& ref)
+{
+    if (!unit->m_objectRefs)
+        unit->m_objectRefs = std::make_unique<GenericList<uint32_t>>();
+    const std::vector<JQObjRef*> refs = RefsIn(unit);
+    if (unit->Kind() == kPxCalleeKQ)  // in the order in which they came
+        return unit->m_objectRefs->Insert(ref.SelfRef(), kListEnd);
+    int32_t place = 0;
+    while (place < int32_t(refs.size()) && PlaceOf(*refs[place]) < PlaceOf(ref))
+        place++;
+    return unit->m_objectRefs->Insert(ref.SelfRef(), place);
+}
+
+// -- Making
+
+MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t key, uint32_t flags, uint32_t kqRefFlags, int32_t index, int32_t subKind, JQObjRef** out)
+{
+    *out = nullptr;
+    if (!uid)
+        DBG_REPORT(kDWarn, "what's with the invalid UID?");
+    std::unique_ptr<JQObjRef> ref(new (std::nothrow) JQObjRef(unit->GetContext()->GetThisApp(), unit, uid));
+    if (!ref || !(ref->m_selfRef = gJQObjRefJar.NewCookie(ref.get())))
+        return kMemErr;
+    ref->m_flags = flags;
+    ref->m_kqRefFlags = kqRefFlags;
+    ref->m_key = key;
+    ref->SetObjIndex(index);
+    ref->SetObjSubKind(subKind);
+    if (const MgErr err = Enter(unit, *ref)) {  // outside the list it would outlive the unit
+        gJQObjRefJar.DisposeCookie(ref->m_selfRef);
+        return err;
+    }
+    *out = ref.release();
+    Component<IPanelServer>::Get().ObjectRefMade(**out);
+    return kNoErr;
+}
+
+MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int32_t index, int32_t subKind, uint32_t* out)
+{
+    constexpr uint32_t kImplicit = kObroAuthenticated | kObroOwnedByKQ;
+    if (!out)
+        return kNoErr;
+    const std::vector<JQObjRef*> refs = RefsIn(unit);
+    for (size_t i = refs.size(); i-- > 0;)
+        if (const JQObjRef& ref = *refs[i]; ref.GetUID() == uid && (!key || ref.Key() == key) && ref.GetObjIndex() == index &&
+                                            ref.GetObjSubKind() == subKind && (ref.GetObroFlags() & kImplicit) == kImplicit) {
+            *out = ref.SelfRef();
+            return kNoErr;
+        }
+    JQObjRef* made = nullptr;
+    const MgErr err = JQObjNewRef(unit, uid, key, kObroImplicit, 0, index, subKind, &made);
+    *out = made ? made->SelfRef() : 0;
+    return err;
+}
+
+// -- Questions
+
+bool CompareJQObjRefs(uint32_t a, uint32_t b)
+{
+    JQObjRef *first = nullptr, *second = nullptr;
+    if (a == b)
+        return true;
+    if (ResolveJQObjRef(a, &first) || ResolveJQObjRef(b, &second) || !first->App()->IsThisApp() || !second->App()->IsThisApp())
+        return false;
+    return first->GetOwnerKQ() == second->GetOwnerKQ() && first->GetUID() == second->GetUID() &&
+           first->GetObjSubKind() == second->GetObjSubKind() && first->GetObjIndex() == second->GetObjIndex();
+}
+
+int32_t IsJQObjRefNum(JQContext*, int32_t number, int32_t classId)
+{
+    const uint32_t ref = uint32_t(number);
+    if (JQObjClassInherits(classId, kClassApplication))
+        return JQAppRefIsARefNum(ref);
+    if (JQObjClassInherits(classId, kClassUnit))
+        return KQRefIsARefNum(ref);
+    if (IsProjClassId(classId))
+        return IsProjRefNum(ref);
+    if (IsJQTargetRefClass(classId))
+        return gJQTargetRefJar.IsACookie(ref);
+    if (!GetJQObjInfo(int16_t(classId))) {
+        DBG_REPORT(kDWarn, "bad kJQObjRefNumKind " << classId);
+        return 0;
+    }
+    return gJQObjRefJar.IsACookie(ref);
+}
+
+// -- Release. The refnum goes first: nobody finds what is being deleted.
+
+static MgErr ObroReleaseCore(JQObjRef* ref)
+{
+    if (!ref) {
+        DBG_REPORT(kDWarn, "ObroReleaseCore : Null obro");
+        return kArgErr;
+    }
+    Gexon* const unit = ref->GetOwnerKQ();
+    const uint32_t number = ref->SelfRef();
+    if (const MgErr err = gJQObjRefJar.DisposeCookie(number))
+        return err;
+    if (!unit->m_objectRefs || !unit->m_objectRefs->Remove(number))
+        DBG_REPORT(kDPrintf, "ObroReleaseCore: didn't find ref (" << number << ") in " << unit << "'s reflist!!");
+    Component<IPanelServer>::Get().ObjectRefEnds(*ref);
+    delete ref;
+    return kNoErr;
+}
+
+MgErr ThisApp::ReleaseObjRef(JQObjRef* ref) { return ref && ref->GetObroFlags() & kObroOwnedByKQ ? kNoErr : ObroReleaseCore(ref); }
+MgErr ThisApp::DestroyObjRef(JQObjRef* ref) { return ObroReleaseCore(ref); }
+
+MgErr JQObjRefRelease(uint32_t number)
+{
+    JQObjRef* ref = nullptr;
+    const MgErr err = ResolveJQObjRef(number, &ref);
+    return err ? err : ref->App()->ReleaseObjRef(ref);
+}
+
+MgErr JQObjRefArrayRelease(const UHandle refs) { return RefnumArrayRelease(refs, JQObjRefRelease, CleanupOf(kReleaseJQObjRef)); }
+
+MgErr CleanUpKQObjReferences(Gexon* unit)
+{
+    if (!unit)
+        return kArgErr;
+    const std::vector<JQObjRef*> refs = RefsIn(unit);
+    for (size_t i = refs.size(); i-- > 0;)
+        (void)refs[i]->App()->DestroyObjRef(refs[i]);
+    unit->m_objectRefs.reset();
+    return kNoErr;
+}
+
+// -- What only a system with panels of its own can do
+
+MgErr ThisApp::GetObjRef(uint32_t, uint32_t, const TDR&, int32_t, LStrHandle, _LStrArray**, int32_t, LStrHandle, uint32_t, JQObjRef**, std::string*,
+                         GetObjAsyncRef**)
+{
+    return kNotSupportedErr;
+}
+MgErr ThisApp::TypeCastObjRef(JQObjRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**) { return kNotInThisSystemErr; }

@@ -1,0 +1,71 @@
+// References to what lies in a unit: controls, indicators, decorations, panes. They belong to the unit, which lists them, and end
+// with it at the latest. Main thread, but for the questions about a refnum.
+#pragma once
+#include "server/AppRefCore.h"
+
+class JQObjRef {
+public:
+    JQObjRef(AppRefCore* app, Gexon* unit, int32_t uid) : m_app(app), m_owner(unit), m_uid(uid) {}
+    virtual ~JQObjRef() = default;
+    JQObjRef(const JQObjRef&) = delete;
+    JQObjRef& operator=(const JQObjRef&) = delete;
+
+    Gexon* GetOwnerKQ() const { return m_owner; }
+    int32_t GetUID() const { return m_uid; }
+    virtual int32_t GetObjIndex() const { return m_index; }  // of a part of the object; -1: the object itself
+    virtual void SetObjIndex(int32_t index) { m_index = index; }
+    virtual int32_t GetObjSubKind() const { return m_subKind; }
+    virtual void SetObjSubKind(int32_t kind) { m_subKind = kind; }
+    uint32_t GetObroFlags() const { return m_flags; }
+    void SetObroFlags(uint32_t flags) { m_flags = flags; }
+    uint32_t GetKqRefFlags() const { return m_kqRefFlags; }
+
+    AppRefCore* App() const { return m_app; }
+    uint32_t SelfRef() const { return m_selfRef; }
+    uint32_t Key() const { return m_key; }
+
+private:
+    friend MgErr JQObjNewRef(Gexon*, int32_t, uint32_t, uint32_t, uint32_t, int32_t, int32_t, JQObjRef**);
+
+    AppRefCore* const m_app;
+    uint32_t m_selfRef = 0;
+    uint32_t m_flags = 0;
+    uint32_t m_kqRefFlags = 0;
+    uint32_t m_key = 0;
+    Gexon* const m_owner;
+    const int32_t m_uid;
+    int32_t m_index = -1;
+    int32_t m_subKind = 0;
+};
+
+enum JQObroFlags : uint32_t {
+    kObroMarked = 0x10000,         // it is ending: nothing goes through it any more
+    kObroAuthenticated = 0x40000,  // together with kObroAccessGranted
+    kObroOwnedByKQ = 0x80000,      // clients can't release it
+    kObroAccessGranted = 0x20000000,
+    kObroImplicit = kObroAuthenticated | kObroOwnedByKQ | kObroAccessGranted,  // of a control that a program names without a reference
+};
+
+extern CookieJar<JQObjRef*> gJQObjRefJar;
+[[nodiscard]] MgErr JQObjRefJarInit();
+void JQObjRefJarUninit();
+
+// kMemErr. Keys and kinds of parts are the makers'.
+[[nodiscard]] MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t key, uint32_t flags, uint32_t kqRefFlags, int32_t index, int32_t subKind,
+                                JQObjRef** out);
+// The unit's own for that object, made on the first call. Key 0: any.
+[[nodiscard]] MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int32_t index, int32_t subKind, uint32_t* ref);
+
+MgErr ResolveJQObjRef(uint32_t ref, JQObjRef** out);                      // 1055
+bool CompareJQObjRefs(uint32_t a, uint32_t b);                            // the same object
+int32_t IsJQObjRefNum(JQContext* context, int32_t ref, int32_t classId);  // of any class of objects, also applications and units
+MgErr JQObjRefRelease(uint32_t ref);
+MgErr JQObjRefArrayRelease(const UHandle refs);
+MgErr CleanUpKQObjReferences(Gexon* unit);                                // all of a unit that goes
+
+// For the refnum, which may be none.
+MgErr JQObjRefAttrVector(uint32_t ref, JQContext* callerContext, int32_t classId, uint32_t count, JQObjParamRec* vector,
+                         const PropMethOptions& options, int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async,
+                         KQRefAttrPB* block);
+MgErr JQObjRefDoMethod(uint32_t ref, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options, PStr errorText,
+                       MethAsyncRef** async, KQRefMethPB* block);

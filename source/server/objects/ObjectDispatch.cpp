@@ -1,0 +1,129 @@
+// Properties and methods of objects on a unit's panel: whoever shows the panel carries them out.
+#include "context/ContextConfig.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "server/AsyncRef.h"
+#include "server/CallFrame.h"
+#include "server/JQTargetRef.h"
+#include "server/members/MemberInfo.h"
+#include "server/NetworkServers.h"
+#include "server/objects/JQObjRef.h"
+#include "server/ThisApp.h"
+#include <algorithm>
+#include <span>
+
+constexpr MgErr kForbiddenErr = 1032;
+
+MgErr ThisApp::ObjAttrVector(JQObjRef* ref, JQContext*, int32_t classId, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
+                             int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, KQRefAttrPB* block)
+{
+    return ObjAttrVectorInternal(ref, classId, count, vector, options, error, failingIndex, errorText, async, block);
+}
+
+MgErr ThisApp::ObjDoMethod(JQObjRef* ref, JQContext*, int32_t classId, JQMethCallRec call, const PropMethOptions& options, PStr errorText,
+                           MethAsyncRef** async, KQRefMethPB* block)
+{
+    return ObjDoMethodInternal(ref, classId, call, options, errorText, async, block);
+}
+
+static bool IsRead(const JQObjParamRec& entry) { return entry.flags & kParamIsRead; }
+
+// For those who can't answer: the same without what is read.
+static std::vector<JQObjParamRec> OnlyWrites(std::span<const JQObjParamRec> vector)
+{
+    std::vector<JQObjParamRec> copy(vector.begin(), vector.end());
+    for (JQObjParamRec& entry : copy)
+        if (IsRead(entry))
+            entry.data = nullptr;
+    return copy;
+}
+
+// Of several answers that come later, the caller waits for the last.
+template <class Async> static void Keep(Async* answer, Async** out, const char* who)
+{
+    if (!answer)
+        return;
+    if (*out)
+        DBG_REPORT(kDWarn, who << ": *arOut is not NULL");
+    *out = answer;
+}
+
+MgErr ThisApp::ObjAttrVectorInternal(JQObjRef* ref, int32_t classId, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
+                                     int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, KQRefAttrPB*)
+{
+    if (!options.Has(PropMethOptions::kLocalCaller) && !GetContext()->Config().controlPropertiesEnabled) {
+        DBG_REPORT(kDPrintf, "ThisApp::ObjAttrVectorInternal : A remote app tried to do a forbidden obj attrVector!!");
+        return kForbiddenErr;
+    }
+    const CallFrame frame(errorText, async);
+    *error = kNoErr;
+    *failingIndex = 0;
+    const std::span entries(vector, count);
+    const bool isMixed = std::ranges::any_of(entries, IsRead) && !std::ranges::all_of(entries, IsRead);
+    std::vector<JQObjParamRec> writes;
+    for (IPanelObserver* const observer : Component<IPanelServer>::Get().ObserversOf(ref->GetOwnerKQ())) {
+        const bool getsAll = observer->TakesReads() || !isMixed;
+        if (!getsAll && writes.empty())
+            writes = OnlyWrites(entries);
+        PropAsyncRefBase* answer = nullptr;
+        const MgErr err = observer->SendAttrVector(*ref, classId, count, getsAll ? vector : writes.data(), options, &answer, error, failingIndex, errorText);
+        Keep(answer, async, "ThisApp::ObjAttrVectorInternal ");
+        if (IsRealError(err))
+            return err;
+    }
+    return *async ? MgErr(kDoneLaterErr) : MgErr(kNoErr);
+}
+
+MgErr ThisApp::ObjDoMethodInternal(JQObjRef* ref, int32_t classId, JQMethCallRec call, const PropMethOptions& options, PStr errorText,
+                                   MethAsyncRef** async, KQRefMethPB*)
+{
+    if (!options.Has(PropMethOptions::kLocalCaller) &&
+        (!GetContext()->Config().controlPropertiesEnabled || TestMethFlag(classId, uint32_t(call.method), kLocalOnly))) {
+        DBG_REPORT(kDPrintf, "ThisApp::ObjDoMethodInternal : A remote app tried to do an obj method (which is forbidden!!)");
+        return kForbiddenErr;
+    }
+    const CallFrame frame(errorText, async);
+    for (IPanelObserver* const observer : Component<IPanelServer>::Get().ObserversOf(ref->GetOwnerKQ())) {
+        if (!observer->TakesMethods())
+            continue;
+        MethAsyncRef* answer = nullptr;
+        const MgErr err = observer->SendMethod(*ref, classId, call, &answer);
+        Keep(answer, async, "ThisApp::ObjDoMethodInternal");
+        if (IsRealError(err))
+            return err;
+    }
+    return *async ? MgErr(kDoneLaterErr) : MgErr(kNoErr);
+}
+
+// -- By refnum
+
+static MgErr ResolveUnmarked(uint32_t number, JQObjRef** ref)
+{
+    const MgErr err = ResolveJQObjRef(number, ref);
+    return !err && (*ref)->GetObroFlags() & kObroMarked ? kBadObjRefErr : err;
+}
+
+MgErr JQObjRefAttrVector(uint32_t number, JQContext* callerContext, int32_t classId, uint32_t count, JQObjParamRec* vector,
+                         const PropMethOptions& options, int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async,
+                         KQRefAttrPB* block)
+{
+    const CallFrame frame(errorText, async);
+    *error = kNoErr;
+    *failingIndex = 0;
+    JQObjRef* ref = nullptr;
+    MgErr err = ResolveUnmarked(number, &ref);
+    if (!err)
+        err = ref->App()->ObjAttrVector(ref, callerContext, classId, count, vector, options, error, failingIndex, errorText, async, block);
+    return DefaultsAfterError(err, vector, *failingIndex ? *failingIndex - 1 : 0, count);
+}
+
+MgErr JQObjRefDoMethod(uint32_t number, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options, PStr errorText,
+                       MethAsyncRef** async, KQRefMethPB* block)
+{
+    const CallFrame frame(errorText, async);
+    JQObjRef* ref = nullptr;
+    MgErr err = ResolveUnmarked(number, &ref);
+    if (!err)
+        err = ref->App()->ObjDoMethod(ref, callerContext, classId, call, options, errorText, async, block);
+    return DefaultsAfterError(err, call.parameters, 0, uint32_t(call.count));
+}

@@ -1,0 +1,168 @@
+// Clients that set the values of a unit, run it and read what it shows, in the whole engine; the test is its main loop.
+#include "app/AppInfo.h"
+#include "app/events/MainEvents.h"
+#include "app/events/MainLoop.h"
+#include "app/StartedEngine.h"
+#include "context/ContextApi.h"
+#include "server/AsyncRef.h"
+#include "server/KQRef.h"
+#include "server/properties/ValueCell.h"
+#include "support/DebugLines.h"
+#include "support/PrefFile.h"
+#include "support/UnitFiles.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/JqVariant.h"
+#include <functional>
+
+namespace {
+
+constexpr int32_t kRun = 1003, kAbort = 1004, kWriteFlat = 1009, kReadFlat = 1010, kSetTag = 1037, kGetTag = 1038, kWrite = 1051, kRead = 1052,
+                  kReadAll = 1053;
+
+class MethodsRun : public StartedEngine {
+protected:
+    void SetUp() override
+    {
+        SetAppFileName("/c/fq-rt/engine.out");
+        PutPrefs("[jqrt]\ntoken139=2\n");
+        StartedEngine::SetUp();
+        WSetEventProc(wAPPWIND, JQMainEventProc);
+        ASSERT_EQ(m_app.Start(), kNoErr) << m_app.FailedStep() << testing::PrintToString(m_lines.Take());
+        MgErr err = kNoErr;
+        m_unit = LoadUnitFile("sum.kq", GetMyComputerJQContext(), &err);
+        ASSERT_TRUE(m_unit) << err;
+        ASSERT_EQ(KQRefGetByPtr(m_unit, &m_ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+    }
+    void TearDown() override
+    {
+        m_unit->SetPurgeability(false);
+        EXPECT_EQ(KQRefRelease(m_ref), kNoErr);
+        m_unit->SetPurgeability(true);
+        RemoveUnit(m_unit);
+        m_app.Stop();
+        StartedEngine::TearDown();
+    }
+
+    // Each place is a value of the caller, or null.
+    MgErr Call(int32_t method, std::vector<void*> places, MethAsyncRef** async = nullptr)
+    {
+        std::vector<JQObjParamRec> parameters(places.size());
+        for (size_t i = 0; i < places.size(); i++)
+            parameters[i].data = places[i];
+        return KQRefDoMethod(m_ref, GetMyComputerJQContext(), method, int32_t(places.size()), parameters.data(),
+                             PropMethOptions(PropMethOptions::kLocalCaller), m_text, async, nullptr);
+    }
+    std::string Text() const { return {m_text + 1, m_text + 1 + m_text[0]}; }
+
+    MgErr Set(const char* name, int32_t value)
+    {
+        JqVariant variant;
+        JqVariant* slot = &variant;
+        EXPECT_EQ(variant.SetContents(&value, GetiL()), kNoErr);
+        return WithText(name, [&](LStrHandle& text) { return Call(kWrite, {nullptr, &text, &slot}); });
+    }
+    int32_t Get(const char* name)
+    {
+        JqVariant variant;
+        JqVariant* slot = &variant;
+        int32_t value = -1;
+        EXPECT_EQ(WithText(name, [&](LStrHandle& text) { return Call(kRead, {&slot, &text}); }), kNoErr) << Text();
+        EXPECT_EQ(variant.GetI32(&value), kNoErr);
+        return value;
+    }
+    static MgErr WithText(const char* text, const std::function<MgErr(LStrHandle&)>& work)
+    {
+        LStrHandle handle = nullptr;
+        ValueCell(&handle).PutText(std::string_view(text));
+        const MgErr err = work(handle);
+        DSDisposeHandle(handle);
+        return err;
+    }
+
+    DebugLines m_lines;
+    Gexon* m_unit = nullptr;
+    uint32_t m_ref = 0;
+    uint8_t m_text[256] = {};
+
+private:
+    StartSequence m_app{AppSteps()};
+};
+
+TEST_F(MethodsRun, ValuesGoInAndComeOut)
+{
+    EXPECT_EQ(Set("left", 30), kNoErr) << Text();
+    EXPECT_EQ(Set("right", 12), kNoErr) << Text();
+    bool ended = false;
+    MethAsyncRef* run = nullptr;
+    ASSERT_EQ(Call(kRun, {nullptr}, &run), kDoneLaterErr) << Text();
+    run->uDat = &ended;
+    run->cbak = [](MethAsyncRef* ref, void* done) {
+        EXPECT_EQ(ref->err, kNoErr);
+        *static_cast<bool*>(done) = true;
+    };
+    while (!ended) {
+        RunIdleStep(true);
+        (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
+    }
+    EXPECT_EQ(Get("total"), 42);
+    EXPECT_EQ(Call(kAbort, {nullptr}), 1000) << "it has ended";
+
+    LStrHandle data = nullptr;
+    UHandle type = nullptr;
+    EXPECT_EQ(WithText("left", [&](LStrHandle& text) { return Call(kReadFlat, {&data, &text, &type}); }), kNoErr);
+    EXPECT_EQ(TextOf(data), std::string_view("\0\0\0\36", 4));
+    EXPECT_EQ(WithText("right", [&](LStrHandle& text) { return Call(kWriteFlat, {nullptr, &text, &type, &data}); }), kNoErr) << Text();
+    EXPECT_EQ(Get("right"), 30);
+    DSDisposeHandle(data), DSDisposeHandle(type);
+}
+
+TEST_F(MethodsRun, WhatIsNotThereIsNamed)
+{
+    EXPECT_EQ(Set("middle", 1), kArgErr);
+    EXPECT_EQ(Text(), "\"middle\" not found");
+    EXPECT_EQ(Set("", 1), kArgErr);
+    EXPECT_EQ(Text(), "no name provided");
+    EXPECT_EQ(Call(999, {nullptr}), 1036);
+    EXPECT_EQ(Call(1181, {nullptr}), 1036);
+    EXPECT_EQ(Call(1042, {nullptr}), kNoErr);
+    EXPECT_EQ(Call(1000, {nullptr}), kNotInThisSystemErr);
+}
+
+TEST_F(MethodsRun, GroupsAreInputsOrOutputs)
+{
+    struct Entry {
+        LStrHandle name;
+        JqVariant* value;
+    };
+    struct Entries {
+        int32_t count;
+        Entry entries[2];
+    };
+    for (uint8_t outputs : {0, 1}) {
+        Entries** values = nullptr;
+        ASSERT_EQ(Call(kReadAll, {&values, &outputs}), kNoErr);
+        EXPECT_EQ((*values)->count, 2);
+        EXPECT_EQ(TextOf((*values)->entries[0].name), outputs ? "total" : "left");
+        (void)GetJqGetAllCtrlValsVariant1DTD().DeflateDatum(&values, true);
+    }
+}
+
+TEST_F(MethodsRun, TagsStayWithTheUnit)
+{
+    int32_t number = 7, read = 0;
+    uint8_t stored = 0, found = 1, flag = 1;
+    JqVariant given, taken;
+    JqVariant *in = &given, *out = nullptr;
+    ASSERT_EQ(given.SetContents(&number, GetiL()), kNoErr);
+    EXPECT_EQ(WithText("tag", [&](LStrHandle& text) { return Call(kGetTag, {&found, &text, &flag, &out}); }), kNoErr);
+    EXPECT_EQ(found + flag, 0);
+    EXPECT_EQ(WithText("tag", [&](LStrHandle& text) { return Call(kSetTag, {&stored, &text, &in, &stored}); }), kNoErr);
+    EXPECT_EQ(stored, 1);
+    EXPECT_EQ(WithText("tag", [&](LStrHandle& text) { return Call(kGetTag, {&found, &text, &flag, &out}); }), kNoErr);
+    ASSERT_EQ(found, 1);
+    EXPECT_EQ(out->GetI32(&read), kNoErr);
+    EXPECT_EQ(read, 7);
+    delete out;
+}
+
+}  // namespace

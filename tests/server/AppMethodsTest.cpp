@@ -1,0 +1,135 @@
+#include "context/ContextTesting.h"
+#include "config/Settings.h"
+#include "server/methods/AppMethodTable.h"
+#include "server/ThisApp.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/kinds/TestDatum.h"
+
+namespace {
+
+constexpr int32_t kPings = 2040, kCompareFlat = 2028, kNewApp = 2069, kStore = 2111, kFetch = 2112, kDelete = 2113, kNameOfClass = 2156, kConvert = 2358;
+
+class AppMethods : public ContextTest {
+protected:
+    AppMethods() : m_context(Open("Methods"))
+    {
+        EXPECT_EQ(gAppRefJar.Create(), kNoErr);
+        m_self = std::make_unique<ThisApp>(m_context);
+    }
+    ~AppMethods() override
+    {
+        DisposeGlobalData();
+        m_self.reset();
+        gAppRefJar.Dispose();
+        CloseJQContextObj(&m_context), m_main.RunPosted();
+    }
+
+    // Each place is a value of the caller, or null.
+    MgErr Call(int32_t method, std::vector<void*> places, uint32_t options = PropMethOptions::kLocalCaller)
+    {
+        std::vector<JQObjParamRec> parameters(places.size());
+        for (size_t i = 0; i < places.size(); i++)
+            parameters[i].data = places[i];
+        return m_self->AppDoMethod(0, nullptr, method, int32_t(places.size()), parameters.data(), PropMethOptions(options), m_text, nullptr, nullptr);
+    }
+
+    AlignedTypes m_types;
+    JQContext* m_context;
+    std::unique_ptr<ThisApp> m_self;
+    uint8_t m_text[256] = {};
+};
+
+TEST_F(AppMethods, SaySoWhenTheyDoNotExist)
+{
+    for (const auto& [method, err] : std::initializer_list<std::pair<int32_t, MgErr>>{
+             {2004, 1036}, {2010, 1036}, {2399, 1036}, {2014, kNoErr}, {2005, kNotInThisSystemErr}, {2097, kNotSupportedErr}, {2338, 1072}})
+        EXPECT_EQ(Call(method, {nullptr}), err) << method;
+    m_context->Config().appPropertiesEnabled = 0;
+    EXPECT_EQ(Call(2014, {nullptr}, 0), 1032);
+}
+
+TEST_F(AppMethods, KeepOneValueForEachName)
+{
+    TestDatum name(GetStringTD());
+    ValueCell(name.Data()).PutText("speed");
+    JqVariant value, *given = &value, *taken = nullptr;
+    uint8_t found = 1;
+    EXPECT_EQ(Call(kFetch, {&found, name.Data(), &taken}), kNoErr);
+    EXPECT_EQ(found, 0);
+    for (int32_t number : {3, 5}) {
+        EXPECT_EQ(value.SetContents(&number, GetiL()), kNoErr);
+        EXPECT_EQ(Call(kStore, {nullptr, name.Data(), &given}), kNoErr);
+    }
+    EXPECT_EQ(Call(kStore, {nullptr, name.Data(), nullptr}), kArgErr);
+    EXPECT_EQ(Call(kFetch, {&found, name.Data(), &taken}), kNoErr);
+    int32_t number = 0;
+    EXPECT_EQ(taken->GetI32(&number), kNoErr);
+    delete taken;
+    EXPECT_EQ(number + found, 6);
+    EXPECT_EQ(Call(kDelete, {nullptr, name.Data()}), kNoErr);
+    EXPECT_EQ(Call(kDelete, {nullptr, name.Data()}), kArgErr);
+}
+
+TEST_F(AppMethods, VariantsTakeTheTypeOfOthers)
+{
+    const int32_t number = 7;
+    const double like = 0;
+    JqVariant value, wanted, *given = &value, *model = &wanted, *out = nullptr;
+    ASSERT_EQ(value.SetContents(&number, GetiL()) | wanted.SetContents(&like, GetfD()), kNoErr);
+    ASSERT_EQ(Call(kConvert, {&out, &given, &model}), kNoErr);
+    EXPECT_EQ(out->GetType(), GetfD());
+    EXPECT_EQ(*static_cast<double*>(out->GetData()), 7);
+    delete out;
+    out = nullptr;
+    EXPECT_EQ(Call(kConvert, {&out, &given, nullptr}), kArgErr);
+}
+
+TEST_F(AppMethods, OpenFurtherApplications)
+{
+    gMyComputerJQContext = m_context;
+    uint32_t options = 0x100, ref = 0;
+    uint8_t stays = 0;
+    TestDatum name(GetStringTD());
+    EXPECT_EQ(Call(kNewApp, {nullptr, nullptr, nullptr, &options, &stays}), kNoErr) << "nobody would have it";
+    ValueCell(name.Data()).PutText("second");
+    EXPECT_EQ(Call(kNewApp, {&ref, name.Data(), nullptr, &options, &stays}), kArgErr) << "contexts of this test have no application";
+    m_main.RunPosted();
+    EXPECT_FALSE(Exists("second")) << "nobody has it";
+    EXPECT_EQ(Call(kNewApp, {nullptr, name.Data(), nullptr, &options}), kNoErr);
+    m_main.RunPosted();
+    JQContext* const second = gLocalHost->FindJQContext(PText("second"));
+    ASSERT_TRUE(second);
+    EXPECT_TRUE(second->IsPrivate());
+    second->ReleaseAppServerIncDecMethodRefCount();
+    m_main.RunPosted();
+    gMyComputerJQContext = nullptr;
+}
+
+TEST_F(AppMethods, SmallQuestionsHaveSmallAnswers)
+{
+    TestDatum name(GetStringTD());
+    for (const auto& [number, text] : std::initializer_list<std::pair<int32_t, const char*>>{{134, "JQClassPropDefFolder"}, {16384, "Generic"}, {6, "Control"}}) {
+        int32_t classId = number;
+        EXPECT_EQ(Call(kNameOfClass, {name.Data(), &classId}), kNoErr);
+        EXPECT_EQ(ValueCell(name.Data()).Text(), text);
+    }
+    for (int32_t classId : {0, 135, 16383, 16538})
+        EXPECT_EQ(Call(kNameOfClass, {name.Data(), &classId}), kArgErr) << classId;
+
+    int32_t delay = 0, old = 0;
+    EXPECT_EQ(Call(kPings, {nullptr, &delay, &old}), kNoErr);
+    EXPECT_EQ(old, GetDefaultSetting(329));
+    EXPECT_EQ(GetSetting(329), 1);
+    DisposeSettings();
+
+    TestDatum type(GetInt1DTD());
+    uint32_t result = 0;
+    ValueCell(type.Data()).PutWords({4, 3});  // a 32-bit integer
+    EXPECT_EQ(Call(kCompareFlat, {&result, type.Data()}), kNoErr);
+    EXPECT_EQ(result, 256u);
+    EXPECT_EQ(Call(kCompareFlat, {&result, type.Data(), type.Data()}), kNoErr);
+    EXPECT_EQ(result, 0u);
+}
+
+}  // namespace

@@ -1,0 +1,147 @@
+#include "context/ContextTesting.h"
+#include "server/AppServerExec.h"
+#include "server/KQRef.h"
+#include "server/properties/KQProperties.h"
+#include "server/properties/KQPropertyTable.h"
+#include "server/ThisApp.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/TestDatum.h"
+#include "types/kinds/containers/TDFunction.h"
+#include "units/KQFactory.h"
+#include "units/KQKinds.h"
+
+namespace {
+
+constexpr uint32_t kName = 500, kPriority = 526, kForSubroutines = 515, kAutoError = 522, kType = 562, kPane = 565, kPaneSignature = 639,
+                   kOwner = 623, kKept = 597;
+
+class KQProperties : public ContextTest {
+protected:
+    KQProperties() : m_context(Open("Props"))
+    {
+        EXPECT_EQ(gAppRefJar.Create() | gKQRefJar.Create() | ThMutexCreate(&gKQRefMutex, "gKQRefMutex"), kNoErr);
+        m_self = std::make_unique<ThisApp>(m_context);
+        Use(kStandardKQ);
+    }
+    ~KQProperties() override
+    {
+        Forget();
+        m_self.reset();
+        gKQRefJar.Dispose(), gAppRefJar.Dispose();
+        ThMutexDestroy(std::exchange(gKQRefMutex, nullptr));
+        CloseJQContextObj(&m_context), m_main.RunPosted();
+    }
+
+    void Use(KQTypes kind)
+    {
+        Forget();
+        m_unit.reset(CreateKQOfKind(kind, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Pump.kq"), m_context, nullptr), nullptr));
+        ASSERT_EQ(NewKQRefObj(m_unit.get(), m_self->GetSelfRef(), 0, 0, &m_ref), kNoErr);
+    }
+    void Forget()
+    {
+        if (m_ref && !DeleteKQRefObj(std::exchange(m_ref, nullptr)))
+            ADD_FAILURE() << "the unit had forgotten the reference";
+    }
+
+    template <class T> T Read(uint32_t id, MgErr expected = kNoErr)
+    {
+        T value{};
+        EXPECT_EQ(KQGetAttribute(m_ref, id, &value, nullptr), expected) << id;
+        return value;
+    }
+    template <class T> MgErr Write(uint32_t id, T value) { return KQSetAttribute(m_ref, id, &value, nullptr, nullptr); }
+
+    AlignedTypes m_types;
+    JQContext* m_context;
+    std::unique_ptr<ThisApp> m_self;
+    std::unique_ptr<Gexon> m_unit;
+    KQRef* m_ref = nullptr;
+};
+
+TEST_F(KQProperties, AnswerWhatTheUnitIs)
+{
+    TestDatum name(GetStringTD());
+    EXPECT_EQ(KQGetAttribute(m_ref, kName, name.Data(), nullptr), kNoErr);
+    EXPECT_EQ(ValueCell(name.Data()).Text(), "Pump.kq");
+    EXPECT_EQ(Read<uint32_t>(kType), 1u);
+    EXPECT_EQ(Read<uint32_t>(kOwner), m_self->GetSelfRef());
+    EXPECT_EQ(KQGetAttribute(m_ref, 1, nullptr, nullptr), kNoErr) << "nobody wants it";
+    Read<uint32_t>(499, 1028);
+    Read<uint32_t>(519, 1028);
+    Read<uint32_t>(503, kNotInThisSystemErr);
+    Read<uint32_t>(509, 1013);
+    EXPECT_EQ(Write(kName, 0), kNotInThisSystemErr);
+    EXPECT_EQ(Write(501, 0), 1029);
+    EXPECT_EQ(Write(687, 0), 1028);
+    m_unit->m_priority = 2;
+    EXPECT_EQ(Read<uint32_t>(kPriority), 3u);
+    m_unit->m_persistFlags1 |= kKQSubroutine;
+    EXPECT_EQ(Read<uint32_t>(kPriority), 6u);
+}
+
+TEST_F(KQProperties, FlagsChangeAloneAndHoldsCountOnce)
+{
+    const uint32_t before = m_unit->m_persistFlags1.GetBits();
+    EXPECT_EQ(Write(kAutoError, uint8_t(1)), kNoErr);
+    EXPECT_EQ(Read<uint8_t>(kAutoError), 1);
+    EXPECT_EQ(m_unit->m_persistFlags1.GetBits(), before | 0x8000);
+    EXPECT_EQ(Write(kAutoError, uint8_t(0)), kNoErr);
+    EXPECT_EQ(m_unit->m_persistFlags1.GetBits(), before);
+
+    const int32_t holds = m_unit->m_holdCount;
+    EXPECT_EQ(Write(kKept, uint8_t(0)) | Write(kKept, uint8_t(1)) | Write(kKept, uint8_t(1)), kNoErr);
+    EXPECT_EQ(m_unit->m_holdCount, holds + 1);
+    EXPECT_EQ(Write(kKept, uint8_t(0)), kNoErr);
+    EXPECT_EQ(m_unit->m_holdCount, holds);
+}
+
+TEST_F(KQProperties, TheConnectorPaneIsToldByTerminal)
+{
+    TestDatum pane(GetConPaneDataTD());
+    EXPECT_EQ(KQGetAttribute(m_ref, kPane, pane.Data(), nullptr), kFailureErr) << "it has no terminals";
+    TDWFunction function("");
+    function << GetiL();
+    ASSERT_EQ(function.AppendTerminalFlags(kTerminalOutput), kNoErr);
+    function.SetConPanePattern(11);
+    m_unit->SetCPTM(function.CheckIn());
+    EXPECT_EQ(KQGetAttribute(m_ref, kPane, pane.Data(), nullptr), kNoErr);
+    EXPECT_EQ(pane.Digits().substr(0, 8), "12C10003");
+    const uint32_t signature = Read<uint32_t>(kPaneSignature);
+    EXPECT_EQ(Read<uint32_t>(kPaneSignature), signature);
+    function.SetConPanePattern(12);
+    m_unit->SetCPTM(function.CheckIn());
+    EXPECT_NE(Read<uint32_t>(kPaneSignature), signature);
+}
+
+TEST_F(KQProperties, WhatChangesTheUnitAsksOnceForAReservation)
+{
+    uint8_t off = 0;
+    uint32_t type = 9;
+    JQObjParamRec entries[3];
+    entries[0].id = entries[1].id = kForSubroutines;
+    entries[0].data = entries[1].data = &off;
+    entries[2].id = kType, entries[2].data = &type, entries[2].flags = kParamIsRead;
+    m_unit->m_persistFlags1 |= kKQSubroutine;
+    int32_t error = 0;
+    uint32_t index = 0;
+    uint8_t text[256];
+    const auto vector = [&](uint32_t options) {
+        error = 0, index = 0;
+        return m_self->KQAttrVector(m_ref, nullptr, 3, entries, PropMethOptions(options), &error, &index, text, nullptr, nullptr);
+    };
+    EXPECT_EQ(vector(PropMethOptions::kLocalCaller | PropMethOptions::kGoOnAfterErrors), kNoErr);
+    EXPECT_EQ(error, 1027);
+    EXPECT_EQ(index, 1u);
+    EXPECT_EQ(type, 1u);
+    EXPECT_EQ(m_unit->m_servedRef, 0u);
+    m_context->Config().kqPropertiesEnabled = 0;
+    EXPECT_EQ(vector(0), 1032);
+
+    Use(kControlKQ);
+    m_context->Config().kqPropertiesEnabled = 1;
+    JQObjParamRec run;
+    EXPECT_EQ(m_self->KQDoMethod(m_ref, nullptr, 1003, 1, &run, PropMethOptions(), text, nullptr, nullptr), 1035) << "a control has nothing to run";
+}
+
+}  // namespace

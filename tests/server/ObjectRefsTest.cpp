@@ -1,0 +1,168 @@
+#include "context/ContextTesting.h"
+#include "server/AsyncRef.h"
+#include "server/JQTargetRef.h"
+#include "server/KQRef.h"
+#include "server/members/MemberInfo.h"
+#include "server/NetworkServers.h"
+#include "server/objects/JQObjRef.h"
+#include "server/ThisApp.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/TestDatum.h"
+#include "units/KQFactory.h"
+#include "units/KQKinds.h"
+
+namespace {
+
+constexpr int32_t kControl = 6, kBoolean = 8;
+constexpr uint32_t kOfControls = 0x6332000, kOfBooleans = 0x6333801;
+
+class FakeServer : public IAppServerExec {
+public:
+    ThisApp* CreateThisApp(JQContext& context) override { return new ThisApp(&context); }
+    void DeleteThisApp(ThisApp* app) override { delete app; }
+};
+
+class FakeObserver : public IPanelObserver {
+public:
+    explicit FakeObserver(bool controls) : m_controls(controls) {}
+    bool TakesReads() const override { return m_controls; }
+    bool TakesMethods() const override { return m_controls; }
+    MgErr SendAttrVector(JQObjRef&, int32_t, uint32_t count, JQObjParamRec* vector, const PropMethOptions&, PropAsyncRefBase**, int32_t*, uint32_t*,
+                         PStr) override
+    {
+        for (uint32_t i = 0; i < count; i++)
+            seen += vector[i].data ? 'x' : '-';
+        return result;
+    }
+    MgErr SendMethod(JQObjRef&, int32_t, const JQMethCallRec& call, MethAsyncRef**) override { return seen += std::to_string(call.method), result; }
+
+    std::string seen;
+    MgErr result = kNoErr;
+
+private:
+    const bool m_controls;
+};
+
+class FakePanels : public IPanelServer {
+public:
+    std::vector<IPanelObserver*> ObserversOf(const Gexon*) override { return observers; }
+    void ObjectRefMade(const JQObjRef&) override { live++; }
+    void ObjectRefEnds(const JQObjRef&) override { live--; }
+    std::vector<IPanelObserver*> observers;
+    int32_t live = 0;
+};
+
+class ObjectRefs : public ContextTest {
+protected:
+    ObjectRefs()
+    {
+        EXPECT_EQ(gAppRefJar.Create() | gKQRefJar.Create() | JQObjRefJarInit(), kNoErr);
+        m_context = Open("Objects");
+        m_unit.reset(CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Panel.kq"), m_context, nullptr), nullptr));
+    }
+    ~ObjectRefs() override
+    {
+        EXPECT_EQ(CleanUpKQObjReferences(m_unit.get()), kNoErr);
+        EXPECT_EQ(m_panels.live + gJQObjRefJar.Size(), 0);
+        m_unit.reset();
+        CloseJQContextObj(&m_context), m_main.RunPosted();
+        JQObjRefJarUninit(), gKQRefJar.Dispose(), gAppRefJar.Dispose();
+    }
+
+    uint32_t Make(int32_t uid, int32_t part = -1)
+    {
+        JQObjRef* ref = nullptr;
+        EXPECT_EQ(JQObjNewRef(m_unit.get(), uid, 0, 0, 0, part, 0, &ref), kNoErr);
+        return ref->SelfRef();
+    }
+
+    AlignedTypes m_types;
+    Provided<IAppServerExec, FakeServer> m_server;
+    Provided<IPanelServer, FakePanels> m_panels;
+    JQContext* m_context;
+    std::unique_ptr<Gexon> m_unit;
+};
+
+TEST_F(ObjectRefs, StandForOneObjectAndEndOnce)
+{
+    const uint32_t a = Make(5), b = Make(3), again = Make(5), part = Make(5, 1);
+    EXPECT_TRUE(CompareJQObjRefs(a, again));
+    EXPECT_FALSE(CompareJQObjRefs(a, b) || CompareJQObjRefs(a, part) || CompareJQObjRefs(a, 0));
+    EXPECT_EQ(m_unit->m_objectRefs->At(0), b) << "they lie in the order of their objects";
+    EXPECT_TRUE(IsJQObjRefNum(nullptr, int32_t(a), kControl));
+    EXPECT_FALSE(IsJQObjRefNum(nullptr, int32_t(a), 2));
+    EXPECT_EQ(JQObjRefRelease(a), kNoErr);
+    EXPECT_EQ(JQObjRefRelease(a), kBadObjRefErr);
+    EXPECT_EQ(JQObjRefRelease(0), kBadObjRefErr);
+}
+
+TEST_F(ObjectRefs, ImplicitOnesBelongToTheUnit)
+{
+    uint32_t first = 0, second = 0, other = 0;
+    EXPECT_EQ(JQObjUIDGetImplicitControlRef(m_unit.get(), 5, 0, -1, 0, &first), kNoErr);
+    EXPECT_EQ(JQObjUIDGetImplicitControlRef(m_unit.get(), 5, 0, -1, 0, &second), kNoErr);
+    EXPECT_EQ(JQObjUIDGetImplicitControlRef(m_unit.get(), 6, 0, -1, 0, &other), kNoErr);
+    EXPECT_EQ(first, second);
+    EXPECT_NE(first, other);
+    EXPECT_EQ(JQObjRefRelease(first), kNoErr);
+    JQObjRef* ref = nullptr;
+    EXPECT_EQ(ResolveJQObjRef(first, &ref), kNoErr) << "it stays";
+}
+
+TEST_F(ObjectRefs, WhoShowsThePanelAnswers)
+{
+    FakeObserver watches(false), controls(true);
+    const uint32_t ref = Make(5);
+    uint32_t value = 7;
+    int32_t error = 0;
+    uint32_t index = 0;
+    JQObjParamRec entries[2];
+    entries[0].data = entries[1].data = &value;
+    entries[1].flags = kParamIsRead, entries[1].type = GetuL();
+    const auto vector = [&](uint32_t options) {
+        return JQObjRefAttrVector(ref, nullptr, kControl, 2, entries, PropMethOptions(options), &error, &index, nullptr, nullptr, nullptr);
+    };
+    EXPECT_EQ(vector(0), kNoErr);
+    EXPECT_EQ(value, 7u) << "nobody shows it";
+    m_panels.observers = {&watches, &controls};
+    EXPECT_EQ(vector(0), kNoErr);
+    EXPECT_EQ(watches.seen, "x-");
+    EXPECT_EQ(controls.seen, "xx");
+    controls.result = 66;  // the connection is closed
+    EXPECT_EQ(vector(0), 66);
+    EXPECT_EQ(value, 0u) << "what could not be read has its default";
+    m_context->Config().controlPropertiesEnabled = 0;
+    EXPECT_EQ(vector(0), 1032);
+    controls.result = kNoErr;
+    EXPECT_EQ(vector(PropMethOptions::kLocalCaller), kNoErr);
+    controls.seen.clear();
+    EXPECT_EQ(JQObjRefDoMethod(ref, nullptr, kControl, {0, 42, 0, 0, 0, nullptr}, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr),
+              kNoErr);
+    EXPECT_EQ(controls.seen, "42");
+}
+
+// Controls have what all have, and paths lead through objects.
+TEST(Members, AreFoundInAncestorsAndByPath)
+{
+    AlignedTypes types;
+    const auto exists = [](int32_t classId, JQObjParamRec entry) { return TestAttrFlag(classId, entry, ~uint64_t(0)); };
+    JQObjParamRec control, boolean;
+    control.id = kOfControls, boolean.id = kOfBooleans;
+    EXPECT_TRUE(exists(kBoolean, control));
+    EXPECT_FALSE(exists(kControl, boolean));
+    EXPECT_EQ(GetEntryPropFlags(kControl, boolean), ~uint64_t(0));
+    boolean.flags = kParamHasOwnFlags, boolean.ownFlagsLow = 5;
+    EXPECT_EQ(GetEntryPropFlags(kControl, boolean), 5u);
+
+    JQObjParamRec entry;
+    entry.flags = kParamHasPath;
+    const uint32_t none[] = {0}, toName[] = {2, 623, 122}, throughText[] = {2, 500, 122}, unknown[] = {2, 9999, 122};
+    entry.path = toName;  // of a unit's application
+    EXPECT_EQ(GetPropTD(2, entry), GetStringTD());
+    for (const uint32_t* path : {none, throughText, unknown}) {
+        entry.path = path;
+        EXPECT_FALSE(exists(2, entry));
+    }
+}
+
+}  // namespace
