@@ -98,7 +98,6 @@ class AppServerExec final : public IAppServerExec {
     MgErr ProjRefRelease(uint32_t ref) override { return ::ProjRefRelease(ref); }
     MgErr JQAppRefRelease(uint32_t ref) override { return ::JQAppRefRelease(ref); }
     MgErr JQObjRefRelease(uint32_t ref) override { return ::JQObjRefRelease(ref); }
-    void CleanUpKQObjReferences(Gexon* unit) override { (void)::CleanUpKQObjReferences(unit); }
     void KQRefDestroy(uint32_t ref) override { MarkKQRefAndPostEnd(ref); }
     void KQRefDestroyMessage(uint32_t ref) override { (void)::KQRefDestroyMessage(ref); }
     bool IsGetKQRefEventProc(void* proc) override { return proc == reinterpret_cast<void*>(GetKQRefEventProc); }
@@ -114,6 +113,7 @@ class AppServerExec final : public IAppServerExec {
     void DisposeKQRefList(Gexon* unit) override { (void)::DisposeKQRefList(unit); }
     void CleanUpKQObjReferences(Gexon* unit) override
     {
+        (void)::CleanUpKQObjReferences(unit);
         if (unit->Kind() == kPxCallerKQ)
             DetachAllFrom(unit);
     }
