@@ -1,19 +1,36 @@
-// What happens when the development host goes: the units that it loaded end, the others run on without it.
-#include "config/ConfigManager.h"
+// What happens when the development host goes: its units run on without it.
+#include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "core/times/SplitTimer.h"
 #include "exec/profiling/KQProfile.h"
+#include "headless/interfaces/IProbeRuntime.h"
 #include "host/Channels.h"
-#include "host/ObjectReferences.h"
+#include "host/RTEmbConnection.h"
 #include "host/StatechartDebug.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
-#include "linker/units/DownLoadableLinkObj.h"
+#include "linker/units/KQLinkObj.h"
+#include "units/Gexon.h"
 #include <utility>
 
-static void ReleaseDownloadedObjects(const JQContext* context)
+static bool IsProbe(const Gexon& unit) { return unit.Kind() == kProbeKQ || (unit.Kind() == kStandardKQ && unit.m_smartProbe); }
+
+// What the host has deployed runs, and can be run, without it.
+static void KeepAttachedUnits(const JQContext* context)
+{
+    for (TestSetIterator units(context); units; ++units) {
+        Gexon& unit = **units;
+        auto* const object = static_cast<KQLinkObj*>(unit.m_linkObj);
+        if (object && object->GetEjqChannel() && unit.m_execution.dataBlock && !IsProbe(unit))
+            unit.m_flags5 |= kKQKeptForHost;
+    }
+}
+
+static void ReleaseRest(const JQContext* context)
 {
     const AutoCloseOperation operation(true, true, true, 0, nullptr);
+    for (TestSetIterator units(context); units; ++units)
+        Component<IProbeRuntime>::Get().PurgeProbesOf(*units, 0);
     for (const LinkObjWatcher& watcher : WatchLinkObjs(DownLoadableLinkObj::kType)) {
         LinkObj* const object = watcher.Get();
         if (!object || object->Identity().GetContext() != context || !object->HasFlags(DownLoadableLinkObj::kDownloaded))
@@ -43,15 +60,19 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
         DBG_REPORT(kDPrintf, "The connection to the development host is lost");
     download = nullptr;
     DisconnectAllStatechartDebugSessions();
+    const bool hasContext = JQContext::IsValidContext(m_context);
+    if (hasContext)
+        KeepAttachedUnits(m_context);
     CloseAllConnChannels(m_connection.get());
     m_connection->End();
     EJQObjRefMapping().UnresolveAll();
     const auto connection = m_connection;
     ForgetConnection();  // from here on nobody waits for it any more
     ResumeAllWaitingElements(*connection);
+    static_cast<RTEmbConnection&>(*connection).attributeCalls.SignalAll(kConnClosedErr);
     gKQProfile.mode = 0;
-    if (JQContext::IsValidContext(m_context))
-        ReleaseDownloadedObjects(m_context);
+    if (hasContext)
+        ReleaseRest(m_context);
     (void)channels.Dispose();
     m_cleaningUp = false;
     return kNoErr;
@@ -89,13 +110,4 @@ MgErr RTProtocolDisconnect(RTProtocol* protocol, bool reportLost)
             Wait(protocol);
     }
     return RTProtocolIsListed(protocol) ? protocol->CleanUpConnection(reportLost) : kNoErr;
-}
-
-MgErr RTProtocolShutdown(JQContext* context)
-{
-    RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
-    if (!protocol)
-        return kNoErr;
-    protocol->CloseListener();
-    return protocol->CleanUpConnection(false);
 }

@@ -9,6 +9,7 @@
 #include "host/PacketBuilder.h"
 #include "host/StatechartDebug.h"
 #include "host/TargetErrorLog.h"
+#include "text/strings/CPStr.h"
 #include "text/strings/LString.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/DataVersion.h"
@@ -54,25 +55,22 @@ static void BuildDownloadRequest(PacketBuilder& packet)
     (void)FFlattenPath(path, packet.MakeTail(FFlattenPath(path, nullptr)));
 }
 
-// Names in Pascal strings, one behind the other.
 static void BuildErrorListRequest(PacketBuilder& packet)
 {
-    const UHandle names = packet.Message().data;
-    const uint32_t size = names ? DSGetHandleSize(names) : 0;
-    const auto forEach = [&](auto each) {
-        for (uint32_t at = 0; at < size && at + (*names)[at] < size; at += 1 + (*names)[at])
-            each(*names + at);
-    };
-    uint32_t count = 0, length = kWord;
-    forEach([&](ConstPStr name) { count++, length += kWord + name[0]; });
+    const auto names = reinterpret_cast<CPStrHandle>(packet.Message().data);
+    const int32_t count = names ? (*names)->count : 0;
+    uint32_t length = kWord;
+    for (int32_t i = 0; i < count; i++)
+        length += kWord + CPStrIndex(names, i)[0];
     uint8_t* at = packet.MakeTail(length);
     WriteBE32(at, count);
     at += kWord;
-    forEach([&](ConstPStr name) {
+    for (int32_t i = 0; i < count; i++) {
+        const ConstPStr name = CPStrIndex(names, i);
         WriteBE32(at, name[0]);
         std::memcpy(at + kWord, name + 1, name[0]);
         at += kWord + name[0];
-    });
+    }
 }
 
 // -- Reports

@@ -8,7 +8,6 @@ constinit ThMutex gRTRights = nullptr;
 RTConnection::RTConnection(JQContext* context, RTProtocol* protocol, const NCAddr& peer)
     : Connection(peer), m_context(context), m_protocol(protocol)
 {
-    constexpr uint32_t kFirstSize = 4096;
     m_receiveHandle = DSNewHandle(kFirstSize);
     m_sendHandle = DSNewHandle(kFirstSize);
     if (RTConnWriteQueElm::InitPool() || !m_receiveHandle || !m_sendHandle) {

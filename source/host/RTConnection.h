@@ -61,6 +61,8 @@ struct RTPendingSync {
 
 class RTConnection : public Connection, public std::enable_shared_from_this<RTConnection> {
 public:
+    static constexpr uint32_t kFirstSize = 4096;  // of the two buffers, which grow
+
     ~RTConnection() override;
 
     RTProtocol* Protocol() const { return m_protocol; }  // null: the connection has ended

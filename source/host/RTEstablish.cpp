@@ -121,7 +121,7 @@ static void RequestErrorList(RTProtocol* protocol)
     UHandle list = DSNewHClr(sizeof(int32_t));
     if (!list)
         return;
-    (void)CfgGetDefault(kCfgCPStr, "RTDownloadErrorList", &list);
+    (void)CfgGetDefault(kCfgCPStr, "RTDownloadErrorList", list);
     MsgInfo message;
     RTMsgInfoInit(protocol->Context(), &message, kOpRequestErrorList, nullptr, protocol);
     message.SetData(list, true);

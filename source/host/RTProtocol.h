@@ -79,7 +79,6 @@ std::shared_ptr<RTConnection> HeldConnection(RTProtocol* protocol);
 std::shared_ptr<RTConnection> FindRTConnection(uint32_t socket);
 
 MgErr RTProtocolDisconnect(RTProtocol* protocol, bool reportLost);  // tells the host, and waits until it knows
-MgErr RTProtocolShutdown(JQContext* context);                       // the engine stops
 bool HasDownloadSession(JQContext* context);
 
 // When the last message was sent or carried out.

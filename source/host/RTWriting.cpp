@@ -1,4 +1,5 @@
 // Messages are built when their turn comes, one at a time.
+#include "config/ConfigManager.h"
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
@@ -105,9 +106,22 @@ void RTConnection::WriteCallBack(NCEvt* event, uint32_t socket)
 
 static bool EndsConnection(int32_t opCode) { return opCode == kOpDisconnect || opCode == kOpQuit || opCode == kOpDisconnectAck; }
 
+// One long message would keep its memory for the rest of the connection.
+static void ShrinkPacket(UHandle packet)
+{
+    static const bool isAnxious = [] {
+        int32_t on = 0;
+        (void)CfgGetDefault(kCfgBool, "AnxiousDisposeRTWriteHandle", &on);
+        return on;
+    }();
+    if (isAnxious)
+        (void)DSSetHandleSize(packet, RTConnection::kFirstSize);
+}
+
 MgErr RTConnection::WriteComplete(MgErr err)
 {
     m_writing = false;
+    ShrinkPacket(m_sendHandle);
     const auto written = std::move(m_current);
     if (err || (written && EndsConnection(written->CurrentOpCode()))) {
         constexpr uint32_t kToArriveMs = 55;

@@ -62,6 +62,7 @@ constexpr bool IsStandardFamily(int16_t kind)
 constexpr KQPersistFlags1 kKQOverrideError{0x800}, kKQRecordsDS{0x40000}, kKQBadLibrary{0x2000000};
 constexpr KQPersistFlags2 kKQSystem{0x4}, kKQTemplate{0x20}, kKQNoOverrideTest{0x80}, kKQClassPrivateData{0x8000000},
     kKQEmbedded{0x10000000}, kKQRefusesInlining{0x20000000}, kKQRemotePanel{0x40000000};
+constexpr KQFlags5 kKQKeptForHost{0x80000};  // a development host loaded it, and went; until one attaches to it, or cleans up
 constexpr KQFlags3 kKQRecordsDSNow{0x1}, kKQLoading{0x80}, kKQClone{0x40000};
 enum KQInstrState : uint32_t {
     kKQAfterProbesOn = 0x1,

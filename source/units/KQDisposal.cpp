@@ -23,7 +23,7 @@
 constexpr KQFlags6 kIgnoresClose{0x4}, kBeingDisposedOf{0x10}, kPurgeRequested{0x40000};
 constexpr KQFlags3 kDisposedWithLinkObj{0x80}, kNeverPurgeable{0x1000};
 constexpr KQFlags4 kProxyCallerMayGo{0x4000000};
-constexpr KQFlags5 kActive{0x80000}, kProbeMayGo{0x80000000};
+constexpr KQFlags5 kProbeMayGo{0x80000000};
 
 static bool Runs(const Gexon* unit)
 {
@@ -71,7 +71,7 @@ bool KQIsPurgeableCore(Gexon* unit)
     if (IsProbe(unit) && !(unit->m_flags5 & kProbeMayGo))
         return false;
     const DataSpace* dataSpace = unit->m_execution.dataBlock;
-    const bool active = unit->m_flags5 & kActive || (dataSpace && dataSpace->Header()->running);
+    const bool active = unit->m_flags5 & kKQKeptForHost || (dataSpace && dataSpace->Header()->running);
     return !active || (unit->m_linkObj && unit->m_linkObj->HasFlags(kObjMarkedForPurge));
 }
 

@@ -1,4 +1,5 @@
 #include "HostFixture.h"
+#include "support/EngineThread.h"
 
 class HostConnection : public HostTest {};
 
@@ -54,6 +55,72 @@ TEST_F(HostConnection, WaitsForTheNextHostWhenOneHasGone)
         RunLoopUntil([&] { return !m_protocol->ListedConnection(); });
         EXPECT_FALSE(m_protocol->HasHost());
     }
+}
+
+TEST_F(HostConnection, SurvivesLengthsThatNobodyHasMemoryFor)
+{
+    for (const uint32_t length : {0xFFFFFFFFu, 0x80000000u, (256u << 20) + 1}) {
+        Host& host = ConnectAndEstablish();
+        RTCommandHeader header{};
+        header.opCode = kOpDownLoadImage;
+        header.tailLength = length;
+        EXPECT_EQ(host.Send(&header, sizeof header), kNoErr);
+        uint8_t byte;
+        EXPECT_EQ(host.Receive(&byte, 1), kConnClosedErr);
+    }
+    ConnectAndEstablish();
+}
+
+TEST_F(HostConnection, EndsWithAMessageThatBreaksOff)
+{
+    Host& host = ConnectAndEstablish();
+    RTCommandHeader header{};
+    header.opCode = kOpPing;
+    header.tailLength = 100;
+    EXPECT_EQ(host.Send(&header, sizeof header), kNoErr);
+    RunLoop();
+    m_hosts.clear();
+    RunLoopUntil([&] { return !m_protocol->ListedConnection(); });
+}
+
+TEST_F(HostConnection, ThreadsSendWhileHostsComeAndGo)
+{
+    std::atomic<bool> isOver = false;
+    const auto send = [&] {
+        while (!isOver) {
+            MsgInfo message;
+            RTMsgInfoInit(m_context, &message, kOpPingFromEJQ, nullptr);
+            message.SetData(DSNewHClr(100), true);
+            EXPECT_EQ(RTProtocolQueueMessage(m_protocol, message), kNoErr);
+            ThSleep(1);
+        }
+    };
+    EngineThread threads[] = {EngineThread(send), EngineThread(send), EngineThread(send)};
+    for (int i = 0; i < 10; i++) {
+        Host& host = ConnectAndEstablish();
+        for (int received = 0; received < 5; received++)
+            EXPECT_EQ(host.ReceiveMessage().header.opCode, kOpPingFromEJQ);
+        m_hosts.clear();
+        RunLoopUntil([&] { return !m_protocol->ListedConnection(); });
+    }
+    isOver = true;
+}
+
+class ErrorTextsOfHosts : public HostTest {
+protected:
+    ErrorTextsOfHosts() : HostTest("RTDownloadErrors=True\nRTDownloadErrorList=\"plant;pumps\"\n") {}
+};
+
+TEST_F(ErrorTextsOfHosts, AreAskedOfTheFirstHost)
+{
+    const auto request = ConnectAndEstablish().ReceiveMessage();
+    EXPECT_EQ(request.header.opCode, kOpRequestErrorList);
+    EXPECT_NE(request.tail.find("pumps"), request.tail.npos);
+    m_hosts.clear();
+    RunLoopUntil([&] { return !m_protocol->ListedConnection(); });
+    Host& next = ConnectAndEstablish();
+    next.SendCommand(kOpPing);
+    EXPECT_EQ(next.ReceiveMessage().header.opCode, kOpPingAck);
 }
 
 class HostAccess : public HostTest {

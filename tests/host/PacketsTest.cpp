@@ -139,7 +139,7 @@ TEST_F(Packets, ListNames)
 {
     ConnectAndAttach();
     UHandle names = nullptr;
-    ASSERT_EQ(DSCopyBlockToHandle(&names, "\x03one\x00\x09more", 10), kNoErr);  // the last one breaks off
+    ASSERT_EQ(DSCopyBlockToHandle(&names, "\0\0\0\x02\x03one", 9), kNoErr);
     Make(kOpRequestErrorList).SetData(names, true);
     EXPECT_EQ(Sent().tail, (Bytes() << 2 << 3 << "one" << 0).text);
 }

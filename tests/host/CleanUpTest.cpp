@@ -1,0 +1,69 @@
+#include "host/HostUnits.h"
+
+namespace {
+
+class HostCleanUp : public HostUnitTest {
+protected:
+    DownLoadableLinkObj* Object() const { return static_cast<DownLoadableLinkObj*>(m_unit->m_linkObj); }
+    void Disconnect()
+    {
+        m_hosts.clear();
+        RunLoopUntil([this] { return !m_protocol->ListedConnection(); });
+    }
+};
+
+}  // namespace
+
+TEST_F(HostCleanUp, LeavesDeployedUnitsLoaded)
+{
+    ConnectAndAttach();
+    Object()->SetFlags(DownLoadableLinkObj::kDownloaded);
+    EXPECT_EQ(m_protocol->ListedConnection()->channelCount, 1);
+    Disconnect();
+    ASSERT_EQ(m_context->FirstKQ(), m_unit);
+    EXPECT_EQ(Object()->GetEjqChannel(), 0);
+    EXPECT_FALSE(Object()->HasFlags(DownLoadableLinkObj::kDownloaded));
+    EXPECT_TRUE(bool(m_unit->m_flags5 & kKQKeptForHost));
+}
+
+TEST_F(HostCleanUp, RemovesUnitsThatNobodyUses)
+{
+    ConnectAndEstablish();
+    Object()->SetFlags(DownLoadableLinkObj::kDownloaded);
+    Disconnect();
+    EXPECT_EQ(m_context->FirstKQ(), nullptr);
+}
+
+TEST_F(HostCleanUp, LetsWaitingElementsGo)
+{
+    const RTPendingSync waiting{999, Space()};  // there is no such element: nothing has to run
+    EXPECT_FALSE(ParkElement(m_protocol, waiting));
+    ConnectAndAttach();
+    EXPECT_TRUE(ParkElement(m_protocol, waiting));
+    EXPECT_TRUE(ParkElement(m_protocol, {2, nullptr}));
+    const auto connection = HeldConnection(m_protocol);
+    EXPECT_TRUE(ResumeWaitingElement(*connection, waiting));
+    EXPECT_FALSE(ResumeWaitingElement(*connection, waiting));
+    EXPECT_TRUE(ParkElement(m_protocol, waiting));
+    Disconnect();
+    EXPECT_TRUE(connection->pendingSyncs.empty());
+}
+
+TEST_F(HostCleanUp, ForgetsAChannelThatIsClosed)
+{
+    ConnectAndAttach();
+    ChanInfo* info = nullptr;
+    const auto channel = uint32_t(Object()->GetEjqChannel());
+    EXPECT_EQ(LookupChannel(m_protocol, channel, &info), Object());
+    EXPECT_EQ(LookupHostChannel(m_protocol, Object()), kHostChannel);
+    EXPECT_EQ(FindDownloadedLinkObjByHostChannel(kHostChannel, m_context), Object());
+    ChanInfo* again = nullptr;
+    EXPECT_EQ(CreateChannel(Object(), &again), kNoErr);
+    EXPECT_EQ(again, info);
+    RTConnection* const connection = m_protocol->ListedConnection();
+    EXPECT_EQ(CloseChannel(connection, channel), kNoErr);
+    EXPECT_EQ(connection->channelCount, 0);
+    EXPECT_EQ(Object()->GetEjqChannel(), 0);
+    EXPECT_EQ(LookupChannel(m_protocol, channel, &info), nullptr);
+    EXPECT_NE(CloseChannel(connection, channel), kNoErr);
+}
