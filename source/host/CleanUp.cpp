@@ -27,6 +27,13 @@ static void KeepAttachedUnits(const JQContext* context)
     }
 }
 
+static void RemoveProbes(const JQContext* context)
+{
+    const AutoCloseOperation operation(true, true, true, 0, nullptr);  // they go at its end
+    for (TestSetIterator units(context); units; ++units)
+        Component<IProbeRuntime>::Get().PurgeProbesOf(*units, 0);
+}
+
 void ReleaseDownloadedObjects(const JQContext* context)
 {
     const AutoCloseOperation operation(true, true, true, 0, nullptr);
@@ -35,16 +42,9 @@ void ReleaseDownloadedObjects(const JQContext* context)
         if (!object || object->Identity().GetContext() != context || !object->HasFlags(DownLoadableLinkObj::kDownloaded))
             continue;
         object->ClearFlags(DownLoadableLinkObj::kDownloaded);
-        object->Purge(0, 1);
+        if (!static_cast<DownLoadableLinkObj*>(object)->GetEjqChannel())  // else the host says when
+            object->Purge(0, 1);
     }
-}
-
-static void ReleaseRest(const JQContext* context)
-{
-    const AutoCloseOperation operation(true, true, true, 0, nullptr);
-    for (TestSetIterator units(context); units; ++units)
-        Component<IProbeRuntime>::Get().PurgeProbesOf(*units, 0);
-    ReleaseDownloadedObjects(context);
 }
 
 void RTConnection::End()
@@ -79,8 +79,10 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     ResumeAllWaitingElements(*connection);
     static_cast<RTEmbConnection&>(*connection).attributeCalls.SignalAll(kConnClosedErr);
     gKQProfile.mode = 0;
-    if (hasContext)
-        ReleaseRest(m_context);
+    if (hasContext) {
+        RemoveProbes(m_context);
+        ReleaseDownloadedObjects(m_context);
+    }
     (void)channels.Dispose();
     m_cleaningUp = false;
     return kNoErr;

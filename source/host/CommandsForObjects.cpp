@@ -130,9 +130,11 @@ static void CloseApplication(HostCommand& command)
 static void CleanUp(HostCommand& command)
 {
     JQContext* const context = command.Context();
-    for (TestSetIterator unit(context); unit; ++unit)
+    for (TestSetIterator unit(context); unit; ++unit) {
+        (*unit)->m_flags5 &= ~kKQKeptForHost;
         if ((*unit)->m_execution.CanReset() && (*unit)->m_execution.DataBlock())
             (void)ContextResetKQ((*unit)->m_execution.DataBlock(), 1);
+    }
     (void)CleanUpTestSet(0, 1, context, false);
     if (context->FirstKQ())
         DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: kOpCleanUpTestSet: CloseAllLinkObjs did not clean up all KQs");

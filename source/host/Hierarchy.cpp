@@ -69,10 +69,9 @@ static void WriteDigest(JQDataWriter& writer, const MD5Digest& digest)
 
 static void WriteUnit(JQDataWriter& writer, Gexon* unit)
 {
-    constexpr KQFlags5 kReported(0x80000);
     writer.WriteI16(unit->Kind());
     writer.WriteU32(unit->m_hostWords[0]);
-    writer.WriteU32(bool(unit->m_flags5 & kReported));
+    writer.WriteU32(bool(unit->m_flags5 & kKQKeptForHost));
     writer.WriteI32(HierCallerCount(unit));
     writer.WriteI32(CalleeListIter(unit).CountKQs());
     const DSHeader none = {};

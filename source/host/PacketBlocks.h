@@ -3,6 +3,7 @@
 #pragma once
 #include "core/memory/AutoDeletor.h"
 #include "files/paths/PathRef.h"
+#include <span>
 
 // Packets are used again and again, and only grow. kMemErr: *out is 0.
 [[nodiscard]] MgErr SetPacketSize(UHandle packet, uint32_t size, uint32_t* out);

@@ -116,7 +116,7 @@ private:
     void ReadComplete(MgErr err);
     int32_t TakeEstablishHeader();
     int32_t TakeHeader();
-    int32_t TakeTail();
+    int32_t TakeTail() { return CommandAction(kNoErr); }
     void ArmNextRead();
     static void ReadCallBack(struct NCEvt* event, uint32_t socket);
 
@@ -165,3 +165,4 @@ MgErr RJQReadPendingMsges(RTProtocol* protocol);            // arms the next rea
 // For the main loop.
 bool RJQAnyContextHasPendingMsgs();
 void RJQProcessPendingMsgs();
+bool RJQReadIsDue();  // a host may have sent more already: the loop should not pause before it looks

@@ -82,11 +82,14 @@ int32_t RTConnection::TakeHeader()
     return 0;
 }
 
-int32_t RTConnection::TakeTail() { return CommandAction(kNoErr); }
+static constinit int32_t gReadsDue = 0;
+
+bool RJQReadIsDue() { return gReadsDue > 0; }
 
 // The protocol may have another connection by then.
 static void ReadAgain(void* object, void* socket, void*, void*)
 {
+    --gReadsDue;
     auto* const protocol = static_cast<RTProtocol*>(object);
     const auto connection = FindRTConnection(reinterpret_cast<uint32_t>(socket));
     if (!connection || connection->Protocol() != protocol)
@@ -107,4 +110,6 @@ void RTConnection::ArmNextRead()
     call.level = PostLevel::kAny;
     if (Component<IJQMain>::Get().WPostUserProc(call))
         (void)m_protocol->CleanUpConnection(true);
+    else
+        ++gReadsDue;
 }

@@ -1,6 +1,5 @@
 // Messages are built when their turn comes, one at a time.
 #include "config/ConfigManager.h"
-#include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "core/threads/ThEvent.h"
@@ -67,8 +66,10 @@ MgErr RTConnection::WriteQueued()
 uint32_t RTConnection::BuildCurrent()
 {
     uint32_t size = 0;
-    if (BuildPacket(&static_cast<RTConnWriteQueElm&>(*m_current).Message(), m_sendHandle, &size))
+    if (const MgErr err = BuildPacket(&static_cast<RTConnWriteQueElm&>(*m_current).Message(), m_sendHandle, &size)) {
+        m_lostMessage = m_lostMessage || err == kMemErr;
         return 0;
+    }
     const std::span packet(*m_sendHandle, std::min(size, DSGetHandleSize(m_sendHandle)));
     if (size)
         PrintMessage(false, this, packet);
@@ -141,8 +142,6 @@ bool RJQAnyContextHasPendingMsgs()
 
 void RJQProcessPendingMsgs()
 {
-    ContextListIter contexts;
-    for (JQContext* context = contexts.GetContext(); context; context = contexts.NextContext())
-        if (RTProtocol* const protocol = context->GetRTProtocol())
-            (void)RTProtocolWriteQueuedMessages(protocol);
+    for (size_t i = 0; i < gRTProtocolList.size(); i++)
+        (void)RTProtocolWriteQueuedMessages(gRTProtocolList[i]);
 }

@@ -52,20 +52,33 @@ MgErr NCInit()
     return *gNCInited;
 }
 
-// On the main loop: connections whose news the monitor left to it.
+// Connections whose news the monitor left to the main loop, the latest first. Noting them takes no memory: news come once.
+static constinit NConnInfo* gNews;
+
+static void NoteNews(NConnInfo& conn)
+{
+    if (!conn.hasNews && !conn.monitorThread)
+        conn.nextWithNews = std::exchange(gNews, &conn);
+    conn.hasNews = true;
+}
+
+static void ForgetNews(const NConnInfo& conn)
+{
+    NConnInfo** link = &gNews;
+    while (*link && *link != &conn)
+        link = &(*link)->nextWithNews;
+    if (*link)
+        *link = conn.nextWithNews;
+}
+
 static void NCPollHandler(void*)
 {
     OnOccurrence(gPollHandler, 1);
-    CookieList conns;
-    if (MgErr err = gNCJar.GetCookieList(conns)) {
-        DBG_REPORT(kDPrintf, "NCPollHandler: MCGetCookieList returned error " << err << ".");
-        return;
-    }
     {
         ThMutexHolder lock(gNCRights);
-        for (int32_t i = 0; i < conns.Count(); ++i) {
-            if (NConnInfo* conn = FindConn(conns.At(i)); conn && conn->hasNews)
-                HandleNetEvent(*conn);
+        while (NConnInfo* const conn = gNews) {
+            gNews = conn->nextWithNews;
+            HandleNetEvent(*conn);
         }
     }
     NCProcessCallbacks(false);
@@ -80,7 +93,7 @@ void NetLoopEvent(uint32_t cookie, uint32_t events)
             return;
         conn->canRead |= bool(events & kCanRead);
         conn->canWrite |= bool(events & kCanWrite);
-        conn->hasNews = true;
+        NoteNews(*conn);
         if (!conn->monitorThread) {
             Occur(gPoll);
             return;
@@ -156,6 +169,7 @@ MgErr CloseConn(uint32_t cookie)
     EndOperation(conn->read, conn->isListener ? kNCAccepted : conn->isDatagram ? kNCReadFrom : kNCRead, kConnClosedErr);
     EndOperation(conn->write, conn->isConnecting ? kNCConnected : kNCWritten, kConnClosedErr);
     gNCJar.DisposeCookie(cookie);
+    ForgetNews(*conn);
     delete conn;
     return kNoErr;
 }

@@ -39,6 +39,7 @@ struct NConnInfo {
     bool isListener = false, isConnecting = false;
     bool isClosing = false;
     bool canRead = false, canWrite = false, hasNews = false;  // the monitor says so
+    NConnInfo* nextWithNews = nullptr;
     std::unique_ptr<JQSocket> sock;
     std::string readAhead;  // received and not yet delivered
     Operation read;         // also the wait for a client

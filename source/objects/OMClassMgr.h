@@ -40,7 +40,7 @@ public:
     [[nodiscard]] virtual MgErr AddClass(OMClass* cls);
     // Makes the id's class, unless it is there.
     [[nodiscard]] virtual MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) = 0;
-    MgErr RemoveClass(OMClass* cls);  // kArgErr: not in the list
+    virtual MgErr RemoveClass(OMClass* cls);  // kArgErr: not in the list
     OMClass* ClassAt(int32_t index) const;  // null outside the list
 
     // Makes a class a child of another, unless it descends from it already. kArgErr: it would be its own ancestor.

@@ -113,6 +113,7 @@ class AppServerExec final : public IAppServerExec {
     void DisposeKQRefList(Gexon* unit) override { (void)::DisposeKQRefList(unit); }
     void CleanUpKQObjReferences(Gexon* unit) override
     {
+        (void)::CleanUpKQObjReferences(unit);
         if (unit->Kind() == kPxCallerKQ)
             DetachAllFrom(unit);
         (void)::CleanUpKQObjReferences(unit);

@@ -16,6 +16,8 @@ enum KQRefReservation : uint32_t {
     kKQRefReserved = 2,    // to run: the data space is chosen, and may be called
 };
 
+constexpr MgErr kNotReservedErr = 1027;
+
 enum KqroFlags : uint32_t {
     kKqroNeedsFriends = 0x1,             // to run its unit: the caller is no friend of its library
     kKqroOwnDataSpace = 0x8000,          // rather than a clone's

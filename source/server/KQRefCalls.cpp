@@ -7,8 +7,6 @@
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/texts/TDString.h"
 
-constexpr MgErr kNotReservedErr = 1027;
-
 // -- Methods and properties
 
 static KQRef* ResolveUnmarked(uint32_t ref)

@@ -4,6 +4,7 @@
 #include "text/strings/LString.h"
 #include "types/core/descriptors/TDR.h"
 
+constexpr MgErr kForbiddenErr = 1032;        // to clients elsewhere
 constexpr MgErr kNotInThisSystemErr = 1043;  // but in one where programs are written
 
 enum JQObjParamFlags : uint32_t {

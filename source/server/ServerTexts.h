@@ -4,7 +4,16 @@
 #include "files/resources/ResourceManager.h"
 #include "text/strings/PString.h"
 
-enum ServerText : int16_t { kKQNotRunnableText = 3, kNotOnThisTargetText = 4, kKQWasResetText = 14, kNewerVersionText = 15 };
+enum ServerText : int16_t {
+    kKQNotUsableText = 3,
+    kNotOnThisTargetText = 4,
+    kNoKQOfThatNameText = 7,
+    kNameNotUsableText = 10,
+    kRequiredTerminalText = 11,
+    kNoKQFileText = 13,
+    kKQWasResetText = 14,
+    kNewerVersionText = 15,
+};
 
 inline std::string GetServerText(ServerText index)
 {

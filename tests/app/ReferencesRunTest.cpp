@@ -104,6 +104,25 @@ TEST_F(ReferencesRun, ProgramsOpenCallAndCloseUnits)
     RemoveUnit(unit);
 }
 
+enum RunByRefTerminal : int32_t { kRunFile, kRunError, kRunEnded };
+
+TEST_F(ReferencesRun, ProgramsRunUnitsAndWaitForThem)
+{
+    Place("relay.kq");
+    Gexon* const unit = Load("runbyref.kq");
+    LStrHandle file = nullptr;
+    ASSERT_EQ(LStrFromPtr(&file, 11, "/c/relay.kq"), kNoErr);
+    Set(unit, kRunFile, file);
+    for (int32_t run = 0; run < 2; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kRunError), 0) << testing::PrintToString(m_lines.Take());
+        EXPECT_EQ(Get(unit, kRunEnded), 1);
+        RunUntil([] { return !Find("/c/relay.kq"); });
+    }
+    DSDisposeHandle(file);
+    RemoveUnit(unit);
+}
+
 TEST_F(ReferencesRun, TheEngineCallsUnitsByPath)
 {
     Place("sum.kq");

@@ -6,6 +6,7 @@
 #include "context/ContextImports.h"
 #include "context/ContextIterators.h"
 #include "context/JQSystem.h"
+#include "core/JQExcept.h"
 #include "support/DebugLines.h"
 #include "support/SettingsServices.h"
 #include "support/TestApp.h"
@@ -25,10 +26,7 @@ public:
     MgErr WPostUserProc(const PostedCall& call) override
     {
         std::lock_guard lock(m_lock);
-        if (m_refuses)
-            return kMemErr;
-        m_calls.push_back(call);
-        return kNoErr;
+        return m_refuses ? kMemErr : CodeOf([&] { m_calls.push_back(call); });
     }
     int32_t PurgePostedProcs(PostedProc proc, void* first) override
     {

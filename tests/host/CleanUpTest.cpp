@@ -26,6 +26,17 @@ TEST_F(HostCleanUp, LeavesDeployedUnitsLoaded)
     EXPECT_TRUE(bool(m_unit->m_flags5 & kKQKeptForHost));
 }
 
+TEST_F(HostCleanUp, EndOfADeploymentLeavesWhatTheHostKnows)
+{
+    Host& host = ConnectAndAttach();
+    Object()->SetFlags(DownLoadableLinkObj::kDownloaded);
+    host.SendCommand(kOpBeginDeployment);
+    host.SendCommand(kOpEndDeployment);
+    host.SendCommand(kOpPing);
+    EXPECT_EQ(host.ReceiveMessage().header.opCode, kOpPingAck);
+    EXPECT_EQ(m_context->FirstKQ(), m_unit);
+}
+
 TEST_F(HostCleanUp, RemovesUnitsThatNobodyUses)
 {
     ConnectAndEstablish();

@@ -106,6 +106,32 @@ TEST_F(HostConnection, ThreadsSendWhileHostsComeAndGo)
     isOver = true;
 }
 
+// The host gets its answer, or is disconnected and may come again.
+TEST_F(HostConnection, LivesThroughEachAllocationThatFails)
+{
+    static int32_t left;  // allocations that still succeed; below 0 the failure has been
+    Host* host = &ConnectAndEstablish();
+    for (int32_t failing = 0, answers = 0; answers < 3; failing++) {
+        host->SendCommand(kOpPing, std::string(5000 + failing, 'x'));
+        left = failing;
+        gAllocRefuseProc = [](size_t) { return left >= 0 && left-- == 0; };
+        for (int i = 0; i < 5; i++) {
+            RunLoop();
+            ThSleep(1);
+        }
+        gAllocRefuseProc = nullptr;
+        answers += left >= 0;
+        RTCommandHeader answer{};
+        if (const MgErr err = host->Receive(&answer, sizeof answer)) {
+            EXPECT_EQ(err, kConnClosedErr);
+            EXPECT_LT(left, 0);
+            host = &ConnectAndEstablish();
+        } else {
+            EXPECT_EQ(answer.opCode, kOpPingAck);
+        }
+    }
+}
+
 class ErrorTextsOfHosts : public HostTest {
 protected:
     ErrorTextsOfHosts() : HostTest("RTDownloadErrors=True\nRTDownloadErrorList=\"plant;pumps\"\n") {}

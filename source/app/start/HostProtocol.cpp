@@ -1,10 +1,13 @@
 #include "app/start/HostProtocol.h"
 #include "app/events/PendingWork.h"
+#include "core/MGAppInterface.h"
 #include "host/RTConnection.h"
 #include "host/RTProtocolInterface.h"
 #include "host/StatechartDebug.h"
 
-static constexpr PendingWork kMessages = {.anyPending = RJQAnyContextHasPendingMsgs, .doPending = RJQProcessPendingMsgs};
+static int32_t Importance() { return RJQReadIsDue() ? kWakeAtOnce : kWakeLazily; }
+static constexpr PendingWork kMessages = {
+    .anyPending = RJQAnyContextHasPendingMsgs, .doPending = RJQProcessPendingMsgs, .importance = Importance};
 
 MgErr StartHostProtocol()
 {

@@ -4,7 +4,7 @@
 // OMUDClass::Flatten and FlattenXML write them, OMUDClass::Unflatten reads both forms through a UDClassReader.
 #pragma once
 #include "classes/data/ClassMutation.h"
-#include <deque>
+#include <vector>
 
 class JQContext;
 class QualifiedName;
@@ -102,7 +102,7 @@ struct ReadInstruction {
     // kSkip: stored levels that the class has lost. kPass: levels that it has gained, which keep their default values.
     uint16_t count = 0;
 };
-using ReadPlan = std::deque<ReadInstruction>;  // for levels from the top of the ancestry
+using ReadPlan = std::vector<ReadInstruction>;  // for levels of the ancestry, the topmost at the end
 
 // Reads the levels of a value, from the top down to cls. The last `matched` levels are stored as they are now. kCancelledErr:
 // the value became the class's default, which was reported.

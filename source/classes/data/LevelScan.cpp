@@ -28,7 +28,7 @@ public:
     MgErr Finish(uint32_t levels) const
     {
         const ReadPlan& plan = m_scan.plan;
-        const bool isTopKnown = plan.empty() || plan.front().kind != ReadInstruction::kMutate || IsTop(plan.front());
+        const bool isTopKnown = plan.empty() || plan.back().kind != ReadInstruction::kMutate || IsTop(plan.back());
         const bool fits = int64_t(plan.size()) + m_scan.matched + m_correction == levels && isTopKnown && IsUltimateBase(m_current);
         return fits ? kNoErr : m_problems.Mismatch(m_stored->GetIdentity());
     }
@@ -50,7 +50,7 @@ private:
         const MutationRecord* const record = history->GetRecord(m_nameIndex, version);
         if (!record)
             return m_problems.UnknownVersion(identity, m_current->GetVersion(), *history, m_nameIndex, version);
-        m_scan.plan.push_front({ReadInstruction::kMutate, identity, history, version, m_nameIndex});
+        m_scan.plan.push_back({ReadInstruction::kMutate, identity, history, version, m_nameIndex});
         Skip(record->parentLevelsRemoved);
         m_current = m_current->GetParentClass();
         if (IsUltimateBase(m_current))
@@ -66,7 +66,7 @@ private:
             return;
         m_skips = removed == ReadInstruction::kAllThatRemain ? uint16_t(m_scan.versionsLeft) : removed;
         m_correction += int32_t(m_skips) - 1;
-        m_scan.plan.push_front({ReadInstruction::kSkip, m_current->GetIdentity(), nullptr, kZeroVersion, 0, m_skips});
+        m_scan.plan.push_back({ReadInstruction::kSkip, m_current->GetIdentity(), nullptr, kZeroVersion, 0, m_skips});
     }
     void Pass(uint16_t added)
     {
@@ -75,7 +75,7 @@ private:
         for (uint16_t i = 0; i < added && !IsUltimateBase(m_current); i++)
             m_current = m_current->GetParentClass();
         m_correction--;
-        m_scan.plan.push_front({ReadInstruction::kPass, m_current->GetIdentity(), nullptr, kZeroVersion, 0, added});
+        m_scan.plan.push_back({ReadInstruction::kPass, m_current->GetIdentity(), nullptr, kZeroVersion, 0, added});
     }
 
     LevelScan& m_scan;

@@ -3,6 +3,7 @@
 #include "classes/data/ClassLevels.h"
 #include "classes/data/FlatClassData.h"
 #include "core/JQExcept.h"
+#include <optional>
 
 namespace {
 
@@ -51,8 +52,8 @@ private:
     MgErr Choose(const OMUDClass* cls, ReadAction* action)
     {
         *action = ReadAction::kKeepDefault;
-        for (; !m_plan.empty() && m_plan.front().kind != ReadInstruction::kMutate; m_plan.pop_front()) {
-            ReadInstruction& next = m_plan.front();
+        for (; !m_plan.empty() && m_plan.back().kind != ReadInstruction::kMutate; m_plan.pop_back()) {
+            ReadInstruction& next = m_plan.back();
             if (next.kind == ReadInstruction::kSkip) {
                 if (const MgErr err = SkipBlocks(next.count))
                     return err;
@@ -61,10 +62,10 @@ private:
                 return kNoErr;
             }
         }
-        if (m_plan.empty() || !(m_plan.front().cls == cls->GetIdentity()))
+        if (m_plan.empty() || !(m_plan.back().cls == cls->GetIdentity()))
             return ResetToDefaultAndReport();
-        if (IsCurrent(m_plan.front(), cls->GetVersion())) {
-            m_plan.pop_front();
+        if (IsCurrent(m_plan.back(), cls->GetVersion())) {
+            m_plan.pop_back();
             *action = ReadAction::kReadAsStored;
         } else {
             *action = ReadAction::kReadAndMutate;
@@ -105,9 +106,11 @@ private:
 
     MgErr ReadBlock(const OMUDClass* cls, ReadAction action)
     {
-        const ReadInstruction from = action == ReadAction::kReadAndMutate ? m_plan.front() : ReadInstruction();
-        if (action == ReadAction::kReadAndMutate)
-            m_plan.pop_front();
+        std::optional<ReadInstruction> from;
+        if (action == ReadAction::kReadAndMutate) {
+            from = std::move(m_plan.back());
+            m_plan.pop_back();
+        }
         const int32_t size = TakeSize();
         if (size < 0 || m_reader->GetError())
             return kCorruptErr;
@@ -120,7 +123,7 @@ private:
         else if (action == ReadAction::kReadAsStored)
             consumed = m_reader->ReadData(cls->GetOneLvlTDR(), ClassLevel{cls}.In(m_value.GetData()));
         else
-            err = ReadAndMutate(cls, from, &consumed);
+            err = ReadAndMutate(cls, *from, &consumed);
         if (!err)
             err = m_reader->GetError();
         if (err || consumed == size)

@@ -25,7 +25,8 @@ JQContext* UDClassReader_Bin::GetContext() const { return const_cast<JQContext*>
 
 MgErr UDClassReader_Bin::ReadLibVersion(LibVersion& version)
 {
-    m_reader.ReadData(GetJQLibraryVersionTD(), &version, 1);
+    for (uint16_t* const field : {&version.major, &version.minor, &version.fix, &version.build})
+        *field = m_reader.ReadU16();
     return m_reader.GetError();
 }
 

@@ -36,6 +36,10 @@ public:
         : m_expected(expected), m_dropsValues(dropsValues), m_reader(reader),
           m_loadedOnly(reader->GetOptions() & UDClassReader::kLoadedClassesOnly), m_problems{m_loadedOnly}
     {
+        if (m_loadedOnly || expected->GetIdentity().GetContext() != reader->GetContext())
+            return;
+        expected->AddRef();
+        m_class.Reset(expected);
     }
 
     MgErr Read(UDClassInstPtr* value)
@@ -43,8 +47,6 @@ public:
         if (value)
             value->PointToDefaultDefault(m_expected);
         UDClassInstPtr* const target = m_dropsValues ? nullptr : value;
-        if (const MgErr err = target ? target->SeparateFromDefaultDefault() : kNoErr)
-            return err;
         const uint32_t levels = m_reader->ReadNumLevels();
         if (const MgErr err = m_reader->GetError())
             return err;
@@ -83,7 +85,7 @@ private:
         return kNoErr;
     }
 
-    // Several values in a row are mostly of one class.
+    // Values are mostly of the class that is expected, or of that of the one before.
     MgErr FindClass(ConstPStr text)
     {
         QualifiedName name;
@@ -91,10 +93,11 @@ private:
             return err;
         if (m_class && m_class->GetIdentity().GetName().EqualsExact(name))
             return kNoErr;
+        constexpr MgErr kNotLoadedErr = 1373;
         m_class.Reset();
         const MgErr err = AddOrGetClass(name, m_reader->GetContext(), m_class.Slot(), m_loadedOnly ? kFindLoadedClass : kFindOrMakePlaceholder);
         if (err)
-            return m_loadedOnly && err == kNotFoundErr ? OMUDClass::kNotResolvedErr : err;
+            return m_loadedOnly && (err == kNotFoundErr || err == kNotLoadedErr) ? OMUDClass::kNotResolvedErr : err;
         return m_loadedOnly ? m_class->CheckResolved() : kNoErr;
     }
 
@@ -137,7 +140,7 @@ private:
     UDClassReader* const m_reader;
     const bool m_loadedOnly;
     const ClassDataProblems m_problems;
-    AutoRelease<OMUDClass> m_class;  // of the value before
+    AutoRelease<OMUDClass> m_class;  // found last
 };
 
 }  // namespace

@@ -39,9 +39,7 @@ MgErr UDClassLibrary::UpdateNameSelfTail(const LinkIdentity& newIdentity, ReferA
 {
     MgErr err = JQLibrary::UpdateNameSelfTail(newIdentity, action);
     if (m_class && !err)
-        err = m_class->Rename(Identity());
-    if (m_class && !err)
-        err = OMUDClassMgr::MMgr->TakePlaceOfPlaceholder(m_class);
+        err = OMUDClassMgr::MMgr->RenameClass(m_class, Identity());
     const ScopedLoadState load(Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
     const MgErr refreshErr = RefreshClassAPIs(load.Get());
     return err ? err : refreshErr;

@@ -40,7 +40,9 @@ public:
     const LinkIdentity& GetIdentity() const { return m_identity; }
     // Types that name it as it was called before still mean it, unless another class has that name now.
     [[nodiscard]] MgErr Rename(const LinkIdentity& identity);
-    bool WasCalled(const QualifiedName& name) const;  // under the lock of the classes
+    // Under the lock of the classes.
+    bool WasCalled(const QualifiedName& name) const;
+    const std::deque<LinkIdentity>& FormerIdentities() const { return m_formerIdentities; }
     const LibVersion& GetVersion() const { return m_version; }
     UDClassLibrary* GetLibrary() const { return m_library; }  // null: of a placeholder, and of the class above all
     void SetLibrary(UDClassLibrary* library) { m_library = library, m_hasLibrary = library; }

@@ -43,7 +43,7 @@ MgErr OMUDClassMgr::Init()
     const MgErr err = CodeOf([&]() -> MgErr {
         const AutoRelease<OMUDClass> ultimate(new OMUDClass);
         const MgErr failed = ultimate->InitAsUltimateBaseClass();
-        return failed ? failed : OMClassMgr::AddClass(ultimate.Get());
+        return failed ? failed : AddClass(ultimate.Get());
     });
     m_isInitialized = !err;
     if (err) {
@@ -116,8 +116,8 @@ OMUDClass* OMUDClassMgr::SearchRegistered(const QualifiedName& name, const JQCon
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     OMUDClass* renamed = nullptr;
-    for (int32_t i = 0; OMClass* const each = ClassAt(i); i++) {
-        auto* const cls = static_cast<OMUDClass*>(each);
+    for (auto [each, end] = m_byName.equal_range(LinkIdentityBucketHash(name)); each != end; ++each) {
+        OMUDClass* const cls = each->second;
         if (Fits(*cls, name, context))
             return cls;
         if (!renamed && IsInContext(*cls, context) && cls->WasCalled(name))
@@ -218,11 +218,45 @@ MgErr AddOrGetClass(const TDR& type, const JQContext* context, OMUDClass** found
 
 // -- Registering
 
+MgErr OMUDClassMgr::AddClass(OMClass* cls)
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    auto* const own = static_cast<OMUDClass*>(cls);
+    MgErr err = OMClassMgr::AddClass(cls);
+    if (err)
+        return err;
+    err = CodeOf([&] {
+        m_byName.emplace(own->GetIdentity().GetBucket(), own);
+        for (const LinkIdentity& former : own->FormerIdentities())
+            m_byName.emplace(former.GetBucket(), own);
+    });
+    if (err)
+        (void)RemoveClass(cls);
+    return err;
+}
+
+MgErr OMUDClassMgr::RemoveClass(OMClass* cls)
+{
+    const ThMutexHolder lock(GetOMClassesMutex());
+    std::erase_if(m_byName, [cls](const auto& entry) { return entry.second == cls; });
+    return OMClassMgr::RemoveClass(cls);
+}
+
+MgErr OMUDClassMgr::RenameClass(OMUDClass* cls, const LinkIdentity& identity)
+{
+    const MgErr err = CodeOf([&]() -> MgErr {
+        const ThMutexHolder lock(GetOMClassesMutex());
+        m_byName.emplace(identity.GetBucket(), cls);
+        return cls->Rename(identity);
+    });
+    return err ? err : TakePlaceOfPlaceholder(cls);
+}
+
 OMUDClass* OMUDClassMgr::PlaceholderFor(const LinkIdentity& identity) const
 {
-    for (int32_t i = 0; OMClass* const each = ClassAt(i); i++)
-        if (auto* const cls = static_cast<OMUDClass*>(each); cls->IsPlaceholder() && Fits(*cls, identity.GetName(), identity.GetContext()))
-            return cls;
+    for (auto [each, end] = m_byName.equal_range(identity.GetBucket()); each != end; ++each)
+        if (each->second->IsPlaceholder() && Fits(*each->second, identity.GetName(), identity.GetContext()))
+            return each->second;
     return nullptr;
 }
 
@@ -231,7 +265,7 @@ MgErr OMUDClassMgr::Enter(OMUDClass** cls)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     OMUDClass* const known = (*cls)->IsPlaceholder() ? PlaceholderFor((*cls)->GetIdentity()) : nullptr;
-    return known ? *cls = known, kNoErr : OMClassMgr::AddClass(*cls);
+    return known ? *cls = known, kNoErr : AddClass(*cls);
 }
 
 // Data that waited for the class, or for a class of its new name.
@@ -363,7 +397,7 @@ MgErr OMUDClassMgr::SummonZombie(OMUDClass* old, int32_t mode, const LinkIdentit
         std::exchange(*made, nullptr)->Release();
     if (library)
         library->SetClass(old);  // a new one leaves
-    if (OMClassMgr::AddClass(old) || m_zombies.Remove(old)) {
+    if (AddClass(old) || m_zombies.Remove(old)) {
         DBG_REPORT(kDWarnInternal, "Failed to make Zombie, and then failed to rollback change! Error = " << err);
         return kFailureErr;
     }

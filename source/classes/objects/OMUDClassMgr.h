@@ -5,6 +5,7 @@
 #pragma once
 #include "objects/OMClassMgr.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
+#include <map>
 #include <thread>
 #include <vector>
 
@@ -33,13 +34,16 @@ public:
     bool ProviderExists(const TDROMId&, const JQContext*) override { return !Init(); }
     OMClass* DAZuExists(const TDROMId& id, const JQContext* context) override;
     MgErr CreateCacheForId(const TDROMId&) override { return 53; }
-    MgErr AddClass(OMClass* cls) override { return OMClassMgr::AddClass(cls); }
+    MgErr AddClass(OMClass* cls) override;
+    MgErr RemoveClass(OMClass* cls) override;
     MgErr AddClass(const TDROMId&, const std::string&, const std::string&, const std::string&) override { return kArgErr; }
     bool IsParent(const TDROMId& ancestor, const TDROMId& cls) override;  // a class counts as its own
 
     // Puts another class in the place of one that has data. The old one is kept until RemoveZombie.
     [[nodiscard]] MgErr SummonZombie(OMUDClass* old, int32_t mode, const LinkIdentity* identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
 
+    // Data that waited for a class of that name are of this one from now on.
+    [[nodiscard]] MgErr RenameClass(OMUDClass* cls, const LinkIdentity& identity);
     // Data of a placeholder by that class's name become data of the class. Without one nothing happens.
     MgErr TakePlaceOfPlaceholder(OMUDClass* cls);
 
@@ -75,6 +79,7 @@ private:
     MgErr Enter(OMUDClass** cls);
     MgErr MakeSuccessor(UDClassLibrary* library, int32_t mode, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
 
+    std::multimap<int32_t, OMUDClass*> m_byName;  // by the buckets of all names that the classes have and had
     OMRefList<OMClass*> m_zombies;
     Construction* m_underConstruction = nullptr;
     std::vector<LinkIdentity> m_failedSummons;

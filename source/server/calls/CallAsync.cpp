@@ -4,6 +4,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "server/calls/CallRecord.h"
 #include "server/opening/TemporaryRef.h"
+#include "server/running/RunKQMethod.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/texts/TDString.h"
 #include "units/Gexon.h"
@@ -69,7 +70,6 @@ static void SetControl(uint32_t ref, const KQCallParam& param)
 
 void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, MethAsyncRef** async)
 {
-    constexpr int32_t kRunMethod = 1003;
     for (const KQCallParam& param : params)
         SetControl(ref, param);
     uint8_t flags[] = {waits, releases};

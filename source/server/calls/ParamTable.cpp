@@ -3,8 +3,6 @@
 #include "server/calls/CallKQ.h"
 #include "server/KQRef.h"
 
-constexpr MgErr kNotReservedErr = 1027;
-
 static MgErr Missing(const char* report)
 {
     DBG_REPORT(kDWarn, report);

@@ -10,8 +10,6 @@
 #include "server/ThisApp.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 
-constexpr MgErr kForbiddenErr = 1032;
-
 MgErr ThisApp::AppAttrVector(uint32_t, JQContext*, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error,
                              uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async)
 {

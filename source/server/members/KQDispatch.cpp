@@ -10,14 +10,14 @@
 #include "server/members/ServedKQ.h"
 #include "server/methods/KQMethods.h"
 #include "server/properties/KQProperties.h"
+#include "server/running/RunKQMethod.h"
 #include "server/ServerTexts.h"
 #include "server/serialized/SerializedCalls.h"
 #include "server/ThisApp.h"
 #include "units/testset/TestSet.h"
 
-constexpr MgErr kForbiddenErr = 1032, kNotOfThisKindErr = 1035, kNotOnTargetErr = 1013;
+constexpr MgErr kNotOfThisKindErr = 1035, kNotOnTargetErr = 1013;
 constexpr int32_t kUnloadMethods[] = {1000, 1001};  // they reserve nothing
-constexpr int32_t kRunMethod = 1003;
 
 static uint64_t FlagForKind(int16_t kind)
 {

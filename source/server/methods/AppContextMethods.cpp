@@ -10,13 +10,12 @@
 #include "server/InternalCommands.h"
 #include "server/KQRef.h"
 #include "server/methods/AppMethodTable.h"
+#include "server/methods/OpenKQFromBuffer.h"
 #include "server/NetworkServers.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "units/Gexon.h"
-
-constexpr MgErr kForbiddenErr = 1032;
 
 // A Pascal string of a parameter's text.
 struct ShortText {
@@ -104,21 +103,6 @@ static MgErr OpenSystemKQ(const AppMethodCall& call)
     return err;
 }
 
-static PathRef FolderOfUnits()
-{
-    constexpr int32_t kLibraries = 25;
-    PathRef folder(PathRef::kAbsolute);
-    if (!CfgGetDefault(kCfgPath, "RTTarget.KQPath", &folder))
-        return folder;
-    if (const PathRef* const application = GetApplicationPathSetting(235); application && application->Depth() > 1) {
-        folder = *application;
-        folder.Append("");
-        return folder;
-    }
-    OrThrow(Component<IPaths>::Get().FGetSpecialDir(kLibraries, &folder));
-    return folder;
-}
-
 // For callers elsewhere this begins with a check of their address, which only the server of remote calls can make.
 static MgErr OpenNamedKQ(const AppMethodCall& call)
 {
@@ -126,7 +110,7 @@ static MgErr OpenNamedKQ(const AppMethodCall& call)
         return kForbiddenErr;
     PathRef path = call.PathValue(3);
     if (!path.IsValid() || path.Depth() == 0)
-        path = FolderOfUnits();
+        path = FolderForUnits();
     path.Append(PathRef(call.Text(2), PathRef::kStringUnix));
     return OpenKQ(call, path, call.Value<uint32_t>(4), 1);
 }

@@ -4,17 +4,15 @@
 #include "objects/JQObjClasses.h"
 #include "server/methods/AppMethodTable.h"
 #include "server/objects/JQObjRef.h"
+#include "server/properties/KQPropertyTable.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/core/variants/TagDataTable.h"
-#include "types/flat/FlatReader.h"
 #include "types/kinds/containers/FunctionCompatibility.h"
 #include "data/space/TempDatum.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include <algorithm>
 
 constexpr MgErr kNoTypeErr = 1088;
-
-static JqVariant** VariantAt(const MethodCall& call, int32_t i) { return static_cast<JqVariant**>(call.Place(i)); }
 
 // -- By name, for the whole application, and for one context
 
@@ -38,7 +36,7 @@ static MgErr StoreIn(TagDataTable*& table, const AppMethodCall& call)
 static MgErr Fetch(const TagDataTable& table, const MethodCall& call, int32_t key, int32_t value)
 {
     int32_t found = 0;
-    const MgErr err = table.Get(call.Text(key), &found, nullptr, VariantAt(call, value));
+    const MgErr err = table.Get(call.Text(key), &found, nullptr, call.VariantPlace(value));
     call.GiveFlag(0, found);
     return err;
 }
@@ -71,19 +69,10 @@ static MgErr DeleteFromContext(const AppMethodCall& call)
 
 // -- Types
 
-static TDR FlatTypeAt(const AppMethodCall& call, int32_t i)
-{
-    const UHandle words = call.Value<UHandle>(i);
-    if (!words)
-        return TDR();
-    const FlatTD flat(*words + sizeof(int32_t), uint32_t(*reinterpret_cast<const int32_t*>(*words)) * sizeof(int16_t));
-    return TDIterReadWrite::UnflattenTD(flat, &call.context, gJQAPIVersion);
-}
-
 static MgErr CompareFlatTypes(const AppMethodCall& call)
 {
     constexpr uint32_t kOnlyOne = 256;
-    const TDR first = FlatTypeAt(call, 1), second = FlatTypeAt(call, 2);
+    const TDR first = TypeOfWords(call.Value<UHandle>(1), &call.context), second = TypeOfWords(call.Value<UHandle>(2), &call.context);
     const int32_t flags = call.Value<uint16_t>(3);
     call.Give(0, first && second ? first.CmpTD(second, flags) : bool(first) != bool(second) ? kOnlyOne : 0);
     return kNoErr;
@@ -123,7 +112,7 @@ static MgErr ConvertVariant(const AppMethodCall& call)
     if (datum.GetData())
         OrThrow(value->GetContents(datum.GetData(), type));
     OrThrow(converted->SetContents(datum.GetData(), type));
-    JqVariant*& out = *VariantAt(call, 0);
+    JqVariant*& out = *call.VariantPlace(0);
     delete std::exchange(out, converted.release());
     return kNoErr;
 }

@@ -147,7 +147,7 @@ static MgErr FetchTag(const AppMethodCall& call)
     TagDataTable tags;
     OrThrow(ReadTaggedDataOfFile(call.PathValue(1), &call.context, &tags));
     int32_t found = 0;
-    const MgErr err = tags.Get(call.Text(2), &found, nullptr, static_cast<JqVariant**>(call.Place(3)));
+    const MgErr err = tags.Get(call.Text(2), &found, nullptr, call.VariantPlace(3));
     call.GiveFlag(0, found);
     return err;
 }

@@ -7,8 +7,6 @@
 // A clone's are its original's.
 static TagDataTable*& TagsOf(const KQMethodCall& call) { return call.unit.GetOriginal()->m_tagData; }
 
-static JqVariant** VariantAt(const KQMethodCall& call, int32_t i) { return static_cast<JqVariant**>(call.Place(i)); }
-
 static MgErr Delete(const KQMethodCall& call)
 {
     TagDataTable* const tags = TagsOf(call);
@@ -57,7 +55,7 @@ static MgErr Get(const KQMethodCall& call)
     const TagDataTable* const tags = TagsOf(call);
     int32_t found = 0;
     uint32_t flag = 0;
-    const MgErr err = (tags ? *tags : kNone).Get(call.Text(1), &found, &flag, VariantAt(call, 3));
+    const MgErr err = (tags ? *tags : kNone).Get(call.Text(1), &found, &flag, call.VariantPlace(3));
     call.GiveFlag(0, found);
     call.GiveFlag(2, flag != 0);
     return err;
@@ -66,7 +64,7 @@ static MgErr Get(const KQMethodCall& call)
 static MgErr Take(const KQMethodCall& call)
 {
     TagDataTable* const tags = TagsOf(call);
-    call.GiveFlag(0, tags && tags->DeleteElement(call.Text(1), nullptr, VariantAt(call, 2)));
+    call.GiveFlag(0, tags && tags->DeleteElement(call.Text(1), nullptr, call.VariantPlace(2)));
     return kNoErr;
 }
 

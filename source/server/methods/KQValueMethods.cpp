@@ -14,7 +14,6 @@
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/JqVariant.h"
-#include "types/flat/FlatReader.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/Gexon.h"
@@ -130,11 +129,7 @@ static MgErr ReadFlat(const KQMethodCall& call)
 
 static MgErr WriteFlat(const KQMethodCall& call)
 {
-    const UHandle words = call.Value<UHandle>(2);
-    const int32_t count = words ? *reinterpret_cast<const int32_t*>(*words) : 0;
-    const FlatTD flatType(words ? *words + sizeof(int32_t) : nullptr, uint32_t(count) * sizeof(int16_t));
-    const TDR type = TDIterReadWrite::UnflattenTD(flatType, call.unit.GetContext(), gJQAPIVersion);
-    const PanelValue value = Find(call, type);
+    const PanelValue value = Find(call, TypeOfWords(call.Value<UHandle>(2), call.unit.GetContext()));
     TempDatum datum;
     datum.Init(value.Type());
     if (!datum.GetData())

@@ -11,6 +11,7 @@ public:
 
     void* Place(int32_t i) const { return i < m_count ? m_parameters[i].data : nullptr; }
     bool Has(int32_t i) const { return Place(i) != nullptr; }
+    JqVariant** VariantPlace(int32_t i) const { return static_cast<JqVariant**>(Place(i)); }
     ValueCell Cell(int32_t i) const { return ValueCell(Place(i)); }  // Has(i)
 
     template <class T> T Value(int32_t i, T otherwise = {}) const { return Has(i) ? *static_cast<T*>(Place(i)) : otherwise; }

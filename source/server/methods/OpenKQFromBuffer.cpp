@@ -7,7 +7,7 @@
 #include "loading/LoadSources.h"
 #include "units/NewUnits.h"
 
-static PathRef FolderForUnits()
+PathRef FolderForUnits()
 {
     constexpr int32_t kUnitFolder = 25;
     PathRef folder(PathRef::kAbsolute);

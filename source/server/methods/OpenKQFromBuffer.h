@@ -1,5 +1,6 @@
 // Opens a unit whose file a client sends along. Main loop.
 #pragma once
+#include "files/paths/PathRef.h"
 #include "linker/graph/LoadState.h"
 #include "text/strings/LString.h"
 
@@ -10,3 +11,4 @@ static_assert(LoadStateFlagsFromMask(0x200) == LoadStateFlags::kNoCleanupProc &&
 // The buffer is the image of the file. Without a path the unit gets a new name in the folder for units that come so. kArgErr:
 // no buffer, or it is shorter than it says; else the error of the load.
 [[nodiscard]] MgErr OpenKQFromBuffer(JQContext* context, LStrHandle buffer, ConstPath path, int32_t options, Gexon** unit);
+PathRef FolderForUnits();  // where clients' units lie that come without a folder, by the settings. Throws

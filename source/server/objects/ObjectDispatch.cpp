@@ -12,8 +12,6 @@
 #include <algorithm>
 #include <span>
 
-constexpr MgErr kForbiddenErr = 1032;
-
 MgErr ThisApp::ObjAttrVector(JQObjRef* ref, JQContext*, int32_t classId, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options,
                              int32_t* error, uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, KQRefAttrPB* block)
 {

@@ -5,6 +5,7 @@
 #include "loading/containers/Containers.h"
 #include "loading/KQFileFacts.h"
 #include "loading/KQLoad.h"
+#include "loading/LoadInstrumentSource.h"
 #include "loading/LoadProgress.h"
 #include "loading/ResFileLocator.h"
 #include "loading/TypeResources.h"
@@ -68,21 +69,21 @@ static MgErr WhyNotLocated(const LinkIdentity& identity, MgErr err)
     return FindKQByIdentity(identity) ? kNameTakenErr : err;
 }
 
-static MgErr Load(LinkIdentity identity, uint32_t options, Gexon** unit)
+static MgErr Load(const LinkIdentity& identity, uint32_t options, Gexon** unit)
 {
     const LoadStateFlags flags = FlagsForLoad(options);
-    {
-        ScopedLoadState load(identity, flags, true, 0, gLoadState);
-        KQSourceLocator locator(identity, kAnyKQFileType, load.Get());
-        if (const MgErr err = locator.LocateFile())
-            return WhyNotLocated(identity, err);
-        identity = locator.GetIdentity();
-    }
-    if (!IsExported(identity, options))
+    ScopedLoadState load(identity, flags, true, 1, gLoadState);
+    KQSourceLocator locator(identity, kAnyKQFileType, load.Get());
+    if (const MgErr err = locator.LocateFile())
+        return WhyNotLocated(identity, err);
+    if (!IsExported(locator.GetIdentity(), options))
         return kNotExportedErr;
-    const LoadModes modes(identity, options);
+    const LoadModes modes(locator.GetIdentity(), options);
+    LoadInstrumentSource* source = locator.GetKQSource();
     MgErr err = kNoErr;
-    (void)GetInstHandle(identity, unit, flags, nullptr, &err);
+    (void)GetInstHandle(locator.GetIdentity(), unit, flags, nullptr, &err, &source);
+    if (source)
+        (void)source->Close(nullptr);  // the unit was there, under the name that the file gives it
     return *unit ? kNoErr : err ? err : kNothingLoadedErr;
 }
 

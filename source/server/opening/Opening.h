@@ -1,13 +1,14 @@
 // What the ways to open a reference share.
 #pragma once
 #include "server/KQRef.h"
+#include "server/ServerTexts.h"
 
 constexpr MgErr kUnitRefusedErr = 1000, kNoSuchUnitErr = 1004, kWrongPaneErr = 1031, kNotExportedErr = 1032, kWrongKQKindErr = 1035,
                 kOnlyReentrantErr = 1096, kIsTemplateErr = 1127, kAccessDeniedErr = 1390, kNeedsFriendsErr = 1559;
 
 // Adds a line from the texts about references, with what it speaks of; below what stands there.
-void AddRefText(PStr errorText, int32_t entry, const char* otherwise, ConstPath path);
-void AddRefText(PStr errorText, int32_t entry, const char* otherwise, const char* name);
+void AddRefText(PStr errorText, ServerText entry, const char* otherwise, ConstPath path);
+void AddRefText(PStr errorText, ServerText entry, const char* otherwise, const char* name);
 
 // Whether the reference's type fits the unit. *fits: it says more than that it is some unit.
 [[nodiscard]] MgErr CheckRefType(const TDR& type, Gexon* unit, bool* fits, PStr errorText);

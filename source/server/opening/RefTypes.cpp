@@ -18,13 +18,12 @@ static bool RequiresOtherTerminals(const TDRFunction& wanted, const TDRFunction&
 
 static MgErr CheckPane(const TDRFunction& wanted, Gexon* unit, PStr errorText)
 {
-    constexpr int32_t kRequiredText = 11;
     const TDRFunction pane(unit->GetCPTM());
     const uint32_t difference = wanted.CmpTD(pane, int32_t(kCallerNotices));
     if (!difference)
         return kNoErr;
     if (errorText && difference == kDiffParts && wanted.GetConPanePattern() == pane.GetConPanePattern() && RequiresOtherTerminals(wanted, pane))
-        AddRefText(errorText, kRequiredText, "", "");
+        AddRefText(errorText, kRequiredTerminalText, "", "");
     return kWrongPaneErr;
 }
 

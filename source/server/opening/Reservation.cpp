@@ -13,7 +13,7 @@
 #include "units/KQDisposal.h"
 #include "units/KQReservation.h"
 
-constexpr MgErr kNotReservedErr = 1027, kHeldByOthersErr = 1030, kBadUnitErr = 1003;
+constexpr MgErr kHeldByOthersErr = 1030, kBadUnitErr = 1003;
 constexpr KQPersistFlags1 kOwnDataSpaceAllowed{0x80};
 constexpr KQFlags6 kHasMarkerA{0x80000};
 

@@ -1,9 +1,9 @@
 #include "core/DebugStream.h"
-#include "exec/cleanup/RefCleanup.h"
 #include "exec/posted/ExecPostedProc.h"
 #include "objects/JQObjClasses.h"
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
+#include "server/objects/JQObjRef.h"
 #include "server/posted/PostedRefs.h"
 #include "server/ProjRef.h"
 #include "server/RefnumArray.h"
@@ -28,7 +28,7 @@ static MgErr ReleaseRefs(const ReleaseRefPB& pb)
         return pb.isArray ? ProjRefArrayRelease(pb.refs) : ProjRefRelease(pb.ref);
     if (IsJQTargetRefClass(pb.classId))
         return pb.isArray ? RefnumArrayRelease(pb.refs, JQTargetRefRelease, nullptr) : JQTargetRefRelease(pb.ref);
-    return pb.isArray ? RefnumArrayRelease(pb.refs, kReleaseJQObjRef, CleanupOf(kReleaseJQObjRef)) : kReleaseJQObjRef(pb.ref);
+    return pb.isArray ? JQObjRefArrayRelease(pb.refs) : JQObjRefRelease(pb.ref);
 }
 
 // The unit that posted may end with its reference.

@@ -6,6 +6,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/variants/JQDataOptions.h"
+#include "types/flat/FlatReader.h"
 #include "types/flat/FlatWriter.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDCluster.h"
@@ -39,6 +40,14 @@ std::vector<int16_t> FlatWords(const TDR& type)
     if (!words.empty() && !TDIterReadWrite::FlattenTDInto(words.data(), type))
         throw JQExcept(kFailureErr, nullptr, _fileName_, __LINE__);
     return words;
+}
+
+TDR TypeOfWords(const UHandle words, JQContext* context)
+{
+    if (!words)
+        return TDR();
+    const FlatTD flat(*words + sizeof(int32_t), uint32_t(*reinterpret_cast<const int32_t*>(*words)) * sizeof(int16_t));
+    return TDIterReadWrite::UnflattenTD(flat, context, gJQAPIVersion);
 }
 
 void PutConPaneData(const TDR& pane, void* data)

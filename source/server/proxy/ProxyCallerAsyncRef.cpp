@@ -98,7 +98,6 @@ void ProxyCallerAsyncRef::DBPrint(const char* prefix) const
 
 MgErr KQRefStartProxyCall(uint32_t ref, ProxyCallerAsyncRef** out)
 {
-    constexpr MgErr kNotReservedErr = 1027;
     *out = nullptr;
     const KQRef* const record = ResolveKQRef(ref);
     if (!record || record->kqroFlags & kKqroMarked)

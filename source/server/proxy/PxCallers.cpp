@@ -122,8 +122,6 @@ static ProxyCallerAsyncRef* AsyncRefOf(const DataSpace* dataSpace)
 
 // -- References
 
-static void ReserveDS(DataSpace* dataSpace, bool reserve) { GetKQReservationInterface()->ReserveUnreserveDS(dataSpace, reserve); }
-
 MgErr AttachPxCaller(KQRef* ref)
 {
     Gexon* unit = nullptr;
@@ -156,7 +154,7 @@ void DetachPxCaller(KQRef* ref)
         ref->proxyCaller = nullptr;
         ref->targetDS = ref->targetKQ->m_execution.dataBlock;
     }
-    ReserveDS(dataSpace, false);
+    GetKQReservationInterface()->ReserveUnreserveDS(dataSpace, false);
     dataSpace->Header()->proxyCallerRef = nullptr;
     DisposeClient(unit, dataSpace);
 }

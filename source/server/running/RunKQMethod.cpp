@@ -5,18 +5,13 @@
 #include "core/JQExcept.h"
 #include "exec/cleanup/RefCleanup.h"
 #include "exec/dataspace/DataSpace.h"
-#include "files/resources/ResourceManager.h"
 #include "headless/interfaces/IJQMain.h"
 #include "server/AsyncRef.h"
+#include "server/members/ServedKQ.h"
 #include "server/opening/Opening.h"
 #include "server/running/AutoRelease.h"
 #include "units/Gexon.h"
 #include <memory>
-
-constexpr int32_t kRunMethod = 1003;
-
-// A clone, where the reference has one.
-static Gexon* UnitOf(const KQRef* ref) { return ref->targetDS ? ref->targetDS->Header()->unit : ref->targetKQ; }
 
 static void ClearStarted(uint32_t ref)
 {
@@ -53,13 +48,6 @@ private:
     Gexon* const m_unit;  // its clean-ups run before it goes
     bool m_disposeKQRef = false;
 };
-
-std::string StoppedText()
-{
-    constexpr int32_t kRefTexts = 33002, kWasReset = 14;
-    std::string text;
-    return RGetIndStringToStdString(gRsrcFiles[0], &text, kRefTexts, kWasReset) ? std::string() : text;
-}
 
 // The release belongs to this run, and no longer to the end of the program that opened the reference.
 void ThisAppKQMethAsyncRef::TakeRelease(bool removesOther)
@@ -108,7 +96,7 @@ void ThisAppKQMethAsyncRef::End(MgErr result)
     if (RemoveAsyncRef(apro, this))
         return;
     const std::unique_ptr<ThisAppKQMethAsyncRef> self(this);
-    Finish(result, result ? StoppedText() : std::string(), nullptr);
+    Finish(result, result ? GetServerText(kKQWasResetText) : std::string(), nullptr);
     if (m_disposeKQRef && KQRefIsARefNum(m_ref))
         PostAutoRelease(m_ref);
 }
@@ -122,7 +110,7 @@ void ThisAppKQMethAsyncRef::UserCancel()
     if (!record)
         return;
     if (!(record->refFlags & kKQRefOwnChoiceOfDS))
-        if (DataSpace* const dataSpace = UnitOf(record)->m_execution.dataBlock)
+        if (DataSpace* const dataSpace = KQOfRef(record)->m_execution.dataBlock)
             ContextResetDataSpace(dataSpace, 0);
     ClearStarted(m_ref);
     if (std::exchange(m_disposeKQRef, false) && KQRefIsARefNum(m_ref))
@@ -188,13 +176,12 @@ static MgErr Run(KQRef* ref, Gexon* unit, const RunKQOptions& options, MethAsync
 
 MgErr RunKQ(KQRef* ref, const RunKQOptions& options, PStr errorText, MethAsyncRef** async)
 {
-    constexpr int32_t kCannotBeUsed = 3;
-    Gexon* const unit = UnitOf(ref);
+    Gexon* const unit = KQOfRef(ref);
     if (!unit)
         return kBadKQRefErr;
     const MgErr err = CodeOf([&] { return Run(ref, unit, options, async); });
     if ((err == 1003 || err == kKQWrongStateErr) && errorText)
-        AddRefText(errorText, kCannotBeUsed, "<b>%z</b>", unit->m_identity.GetRawPath());
+        AddRefText(errorText, kKQNotUsableText, "<b>%z</b>", unit->m_identity.GetRawPath());
     return err;
 }
 

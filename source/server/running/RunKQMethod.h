@@ -2,6 +2,8 @@
 #pragma once
 #include "server/KQRef.h"
 
+constexpr int32_t kRunMethod = 1003;  // of units
+
 struct RunKQOptions {
     bool waits = true;          // the answer comes at the end of the run
     bool releases = false;      // the reference, then

@@ -4,13 +4,50 @@
 #include "data/arrays/ArrayResize.h"
 #include "data/space/FlatBuffer.h"
 #include "types/core/variants/JqVariant.h"
+#include "types/core/descriptors/StaticTD.h"
 #include "types/flat/FlatReader.h"
 #include "types/flat/FlatWriter.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDVoid.h"
+#include <array>
+#include <atomic>
+#include <cstring>
 
-static TDR TypeOf(const int16_t* type) { return TDIterReadWrite::UnflattenTD(type, nullptr, gJQAPIVersion); }
+static TDR Read(const int16_t* type) { return TDIterReadWrite::UnflattenTD(type, nullptr, gJQAPIVersion); }
+
+// Code asks about the same few types again and again. The first record of a slot keeps it until the types stop.
+namespace {
+struct KnownType {
+    std::atomic_flag taken;
+    uint32_t size = 0;
+    uint8_t record[120];
+    StaticTDHolder type;
+};
+}  // namespace
+
+// Valid as long as read, whose place nobody gives: to the end of the caller's expression.
+static const TDR& TypeOf(const int16_t* type, TDR&& read = TDR())
+{
+    static constinit std::array<KnownType, 64> known{};
+    const uint32_t size = type ? uint16_t(type[0]) : 0;
+    if (!size || size > sizeof known[0].record)
+        return read = Read(type);
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(type);
+    uint32_t hash = size;
+    for (uint32_t i = 0; i < size / 2; i++)
+        hash = hash * 31 + uint16_t(type[i]);
+    KnownType& slot = known[(hash ^ hash >> 16) % known.size()];
+    if (slot.type.filled.load(std::memory_order_acquire))
+        return slot.size == size && !memcmp(slot.record, bytes, size) ? slot.type.td : read = Read(type);
+    read = Read(type);
+    if (read && !slot.taken.test_and_set()) {
+        memcpy(slot.record, bytes, slot.size = size);
+        (void)RegisterStaticTD(&slot.type, read.GetTDImpPtr());
+    }
+    return read;
+}
+
 static TDR TypeAt(int16_t** type, int32_t offset)
 {
     return TypeOf(*type ? reinterpret_cast<const int16_t*>(reinterpret_cast<const uint8_t*>(*type) + offset) : nullptr);

@@ -1,6 +1,6 @@
 // What external code may do with data whose type it holds as a flat descriptor (FlatWalk.h). It calls these by name.
 //
-// A record that cannot be read is like none: sizes are 0, and changes of data kFailureErr. Each call reads the record anew.
+// A record that cannot be read is like none: sizes are 0, and changes of data kFailureErr. Types of short records are remembered.
 #pragma once
 #include "core/Types.h"
 

@@ -1,0 +1,12 @@
+// A unit as plain bytes, and back: for whoever keeps units away from their files. Main thread.
+#pragma once
+#include "files/paths/PathRef.h"
+#include "headless/interfaces/Forward.h"
+
+class LoadState;
+
+// The unit's file. *out is made when it is null. kArgErr; else the errors of GetKQImage, and *out stays as it is.
+[[nodiscard]] MgErr FlattenKQForReload(Gexon* unit, QuadChar platform, LStrHandle* out);
+// The path's last name is the unit's. A unit of that name that is loaded is given as it is. Either output may be null; the
+// reference is the caller's. kNotSupportedErr: there is no server of references. kArgErr: no data, or no path.
+[[nodiscard]] MgErr LoadKQFromFlatData(JQContext* context, LStrHandle data, LoadState* state, ConstPath path, uint32_t* ref, Gexon** unit);
