@@ -116,7 +116,6 @@ class AppServerExec final : public IAppServerExec {
         (void)::CleanUpKQObjReferences(unit);
         if (unit->Kind() == kPxCallerKQ)
             DetachAllFrom(unit);
-        (void)::CleanUpKQObjReferences(unit);
     }
     void UpdateKQRefsTargetDS(Gexon* unit, DataSpace* old) override { (void)::UpdateKQRefsTargetDS(unit, old); }
     bool DSHasKQRef(DataSpace* dataSpace) override { return ::DSHasKQRef(dataSpace); }
