@@ -77,6 +77,7 @@
 #include "panels/RemotePanelInterface.h"
 #include "platform/Modules.h"
 #include "server/AppServerExec.h"
+#include "services/queues/QueuesAndNotifiersService.h"
 #include "services/references/DataValueRefs.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
@@ -328,6 +329,7 @@ std::vector<StartStep> AppSteps()
         {"internals record", FillInternals},
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
+        ServiceStep(GetQueuesAndNotifiersService()),
         ServiceStep(GetDialogService(), kGoOn),
         {"archives", StartArchives, StopArchives},
         {"files that were left over", RemoveInstanceExtractionFiles, nullptr, kGoOn},
