@@ -104,11 +104,13 @@ TEST_F(CircularJQDataBufferTest, WithoutMemoryNothingIsLost)
         }
         UHandle array = nullptr;
         const MgErr failure = buffer.GetAll(GNullTD(), &array, true);
-        EXPECT_EQ(All(buffer, false), expected);
-        if (array)
-            for (int32_t i = 0; i < *reinterpret_cast<int32_t*>(*array); i++)
-                DSDisposeHandle(reinterpret_cast<LStrHandle*>(*array)[i + 1]);
+        for (int32_t i = 0; array && i < *reinterpret_cast<int32_t*>(*array); i++)
+            DSDisposeHandle(reinterpret_cast<LStrHandle*>(*array)[i + 1]);
         DSDisposeHandle(array);
+        std::string left;
+        for (LStrHandle text = nullptr; buffer.Remove(&text, false) == kNoErr; text = nullptr)
+            left += Take(text);
+        EXPECT_EQ(left, expected);
         return !err && !failure;
     });
 }

@@ -26,8 +26,10 @@ public:
         const MgErr err = call(&m_text, &m_record);
         if (err)
             return err == kCompletedErr;
-        while (!IsOver())
+        while (!IsOver()) {
+            ProcessThreadOccurrences();  // the time-out comes to the thread that waits
             ThSleep(0);
+        }
         return !m_record.unsatisfied;
     }
     bool Waited() const { return m_record.state == kRelaunched; }
@@ -94,8 +96,8 @@ protected:
         while (m_left > 0) {
             const uint32_t queue = Obtain();
             Node node(QueueTimeoutRead);
-            if (node.Do([=](void* text, RelaunchData* record) { return QueuePreview(nullptr, queue, text, 2, record, 1); }))
-                EXPECT_GT(node.Number(), 0);
+            const bool got = node.Do([=](void* text, RelaunchData* record) { return QueuePreview(nullptr, queue, text, 2, record, 1); });
+            EXPECT_TRUE(!got || node.Number() > 0);
             Release(queue);
         }
     }
