@@ -44,6 +44,8 @@
 #include "server/calls/CallByReference.h"
 #include "server/KQRef.h"
 #include "services/errors/ErrorClusters.h"
+#include "services/files/FileFacts.h"
+#include "services/files/FileOpening.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/times/TimeManager.h"
@@ -200,8 +202,8 @@ static const RTRoutine kRoutines[] = {
     /* 128 */ ROUTINE(TimeInSecs),
     /* 129 */ ROUTINE(ATime128ToJQDateRec),
     /* 130 */ ROUTINE(JQDateRecToATime128),
-    /* 131 */ TO_COME(DateLStr),
-    /* 132 */ TO_COME(TimeLStr),
+    /* 131 */ ROUTINE(DateLStr),
+    /* 132 */ ROUTINE(TimeLStr),
     /* 133 */ TO_COME(FormatDateTimeString),
     /* 134 */ ANSWERING(StringInBVTagList, 0),
     /* 135 */ ROUTINE(WIsAtRootLevel),
@@ -342,7 +344,7 @@ static const RTRoutine kRoutines[] = {
     /* 270 */ ROUTINE(ResizeArrayInterface),
     /* 271 */ ROUTINE(GetArrayInterfaceDataPtr),
     /* 272 */ ROUTINE(GetArrayInterfaceDimSize),
-    /* 273 */ TO_COME(SetFileIOErrorText),
+    /* 273 */ ROUTINE(SetFileIOErrorText),
     /* 274 */ TO_COME(NewDataValueReference),
     /* 275 */ TO_COME(DeleteDataValueReference),
     /* 276 */ TO_COME(DataValueReferenceLock),

@@ -142,6 +142,8 @@ MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex,
             return err;
         end = place;
     }
+    if (const MgErr err = SeekPlace(file->file, end))
+        return err;
     header.count = count;
     const MgErr err = WriteDatalogHeader(file->file, header);
     return err ? err : FSetEOF64(file->file, end);

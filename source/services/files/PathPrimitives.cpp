@@ -103,10 +103,10 @@ MgErr FPPathType(ConstPath path, int32_t* type)
 {
     if (!type)
         return kArgErr;
-    const MgErr err = FGetPathType(path, type);
-    if (*type == kUNCPathCode)
-        *type = kAbsPathCode;
-    return err;
+    if (PathTypeCode(path) != kUNCPathCode)
+        return FGetPathType(path, type);
+    *type = kAbsPathCode;
+    return kNoErr;
 }
 
 // -- Folders of the installation
