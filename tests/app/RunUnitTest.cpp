@@ -520,3 +520,17 @@ TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
     EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
     RemoveUnit(unit);
 }
+
+enum SharedTerminal : int32_t { kSharedRounds, kSharedTotal, kSharedError };
+
+TEST_F(RunUnitTest, ClumpsWorkOnASharedValueOneAfterTheOther)
+{
+    Gexon* const unit = Load("shared.kq");
+    for (const int32_t rounds : {1, 20}) {
+        Set(unit, kSharedRounds, rounds);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kSharedError), kNoErr) << Lines();
+        EXPECT_EQ(Get(unit, kSharedTotal), 2 * rounds);
+    }
+    RemoveUnit(unit);
+}
