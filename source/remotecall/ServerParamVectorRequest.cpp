@@ -1,4 +1,5 @@
 #include "remotecall/ServerParamVectorRequest.h"
+#include "context/TargetExecBehavior.h"
 
 bool ServerParamVectorRequest::ExecuteSelf()
 {
