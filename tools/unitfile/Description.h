@@ -17,7 +17,7 @@
 //
 // "#" starts a comment. Types: I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL Boolean String Strings Path, StringLog for a datalog of
 // strings, and the file names of classes. Services that take data of any type find that of a kept value in the data space's
-// typeMap, at TYPE_OF_count.
+// typeMap, at TypeOf_count.
 #pragma once
 #include <functional>
 #include <string>

@@ -78,6 +78,7 @@
 #include "platform/Modules.h"
 #include "server/AppServerExec.h"
 #include "services/files/FileOpening.h"
+#include "services/references/DataValueRefs.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
 #include "types/kinds/refnums/RefnumKinds.h"
@@ -114,6 +115,7 @@ static MgErr HandOver()
     Component<IKQStuff>::Provide(GetKQStuffInterface());
     Component<IRemotePanel>::Provide(GetRemotePanelInterface());
     Component<IKQServerSecurity>::Provide(GetKQServerSecurity());
+    Component<IVarStorage>::Provide(GetVarStorage());
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
