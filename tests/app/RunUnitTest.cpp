@@ -10,6 +10,7 @@
 #include "headless/interfaces/IJQMain.h"
 #include "loading/KQLoad.h"
 #include "loading/OpenInstrument.h"
+#include "services/files/FileRefnums.h"
 #include "support/ClassFiles.h"
 #include "support/EngineThread.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -473,6 +474,19 @@ TEST_F(RunUnitTest, ComputesWithValuesOfClasses)
     }
     RemoveUnit(unit);
     EXPECT_FALSE(LinkObjFindByName(LinkIdentity(QualifiedName("Machine.jqclass"), GetMyComputerJQContext(), nullptr), UDClassLibrary::kType));
+}
+
+enum FilesTerminal : int32_t { kPlace, kName, kText, kFailedLine, kLeftOpen };
+
+TEST_F(RunUnitTest, KeepsTextAndRecordsInFiles)
+{
+    Gexon* const unit = Load("files.kq");
+    RunToEnd(unit);
+    EXPECT_EQ(Get<int32_t>(unit, kFailedLine), 0) << "the line of the failed check" << testing::PrintToString(m_lines.Take());
+    EXPECT_TRUE(Get<uint32_t>(unit, kLeftOpen));
+    EXPECT_FALSE(FIsARefNum(Get<uint32_t>(unit, kLeftOpen)));
+    EXPECT_GT(std::filesystem::file_size(RootFolder() + "/c/made/deeper/notes"), 200u * 7);
+    RemoveUnit(unit);
 }
 
 // What the class remembers of a unit that the build made: a method of the value at its first terminal.

@@ -46,6 +46,8 @@
 #include "services/errors/ErrorClusters.h"
 #include "services/external/ExtFuncCalls.h"
 #include "services/external/ExtFuncParams.h"
+#include "services/files/FileFacts.h"
+#include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
@@ -203,8 +205,8 @@ static const RTRoutine kRoutines[] = {
     /* 128 */ ROUTINE(TimeInSecs),
     /* 129 */ ROUTINE(ATime128ToJQDateRec),
     /* 130 */ ROUTINE(JQDateRecToATime128),
-    /* 131 */ TO_COME(DateLStr),
-    /* 132 */ TO_COME(TimeLStr),
+    /* 131 */ ROUTINE(DateLStr),
+    /* 132 */ ROUTINE(TimeLStr),
     /* 133 */ TO_COME(FormatDateTimeString),
     /* 134 */ ANSWERING(StringInBVTagList, 0),
     /* 135 */ ROUTINE(WIsAtRootLevel),
@@ -345,7 +347,7 @@ static const RTRoutine kRoutines[] = {
     /* 270 */ ROUTINE(ResizeArrayInterface),
     /* 271 */ ROUTINE(GetArrayInterfaceDataPtr),
     /* 272 */ ROUTINE(GetArrayInterfaceDimSize),
-    /* 273 */ TO_COME(SetFileIOErrorText),
+    /* 273 */ ROUTINE(SetFileIOErrorText),
     /* 274 */ ROUTINE(NewDataValueReference),
     /* 275 */ ROUTINE(DeleteDataValueReference),
     /* 276 */ ROUTINE(DataValueReferenceLock),
