@@ -49,6 +49,7 @@
 #include "services/files/FileFacts.h"
 #include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
+#include "services/scripts/ScriptNodes.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/times/TimeManager.h"
@@ -215,9 +216,9 @@ static const RTRoutine kRoutines[] = {
     /* 138 */ ROUTINE(RandomGenWithState),
     /* 139 */ ROUTINE(RandomGenInitState),
     /* 140 */ ROUTINE(JQShutDown),
-    /* 141 */ TO_COME(ScriptNodeExec),
-    /* 142 */ TO_COME(ScriptNodeCleanup),
-    /* 143 */ TO_COME(ScriptNodeInitServer),
+    /* 141 */ ROUTINE(ScriptNodeExec),
+    /* 142 */ ROUTINE(ScriptNodeCleanup),
+    /* 143 */ ROUTINE(ScriptNodeInitServer),
     /* 144 */ TO_COME(RTFeedlinkRefOpen),
     /* 145 */ TO_COME(RTFeedlinkRefClose),
     /* 146 */ TO_COME(RTFeedlinkRefRead),
