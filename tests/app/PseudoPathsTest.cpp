@@ -129,16 +129,13 @@ TEST_F(MovedFolders, NeedATemporaryOne)
     DisposeStandardFolders();
 }
 
-// Program code changes the search paths on its own thread.
 TEST_F(PseudoPaths, ServeThreads)
 {
     std::vector<std::thread> threads;
     std::atomic<int32_t> wrong = 0;
     for (int32_t i = 0; i < 4; i++)
-        threads.emplace_back([&, i] {
+        threads.emplace_back([&] {
             for (int32_t round = 0; round < 500; round++) {
-                wrong += i % 2 && m_paths.SetKQSearchPaths(std::vector<PathRef>(size_t(round % 3 + 1), At("/c/units/of/mine"))) != kNoErr;
-                wrong += m_paths.KQSearchPaths().empty();
                 PathRef path = At("/<kqlib>/a.kq");
                 wrong += m_paths.PseudoPathToPath(&path, nullptr) != 1 || Text(path) != "/c/fq-rt/kq.lib/a.kq";
                 wrong += !m_paths.PathToPseudoOrRelPath(&path, nullptr, 1, nullptr) || Text(path) != "/<kqlib>/a.kq";

@@ -87,10 +87,7 @@ class PathsImpl final : public IPaths {
     MgErr FLibDir(Path out, const DirChain* chain) override { return ::FLibDir(out, chain); }
     MgErr FGetSpecialDir(int32_t kind, Path out) override { return ::FGetSpecialDir(kind, out); }
     std::vector<PathRef> KQSearchPaths() override { return ::KQSearchPaths(); }
-    MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) override
-    {
-        return CodeOf([&] { return ::SetKQSearchPaths(paths); });
-    }
+    MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) override { return ::SetKQSearchPaths(paths); }
 
     int32_t FExistsUseContainer(ConstPath path, QuadChar* kind, JQContext* context) override
     {

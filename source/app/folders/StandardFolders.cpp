@@ -14,14 +14,12 @@
 #include "files/paths/PathFunctions.h"
 #include "linker/graph/LoadState.h"
 #include <list>
-#include <mutex>
 
 namespace {
 
 struct Folders {
     PathRef application, data, shared, pda, rvi, examples, userLibrary;
     std::vector<PathRef> search;
-    std::mutex searchLock;  // units may change them while others are loaded
 };
 Folders* gFolders;  // from the start to the stop
 
@@ -126,18 +124,8 @@ void DisposeStandardFolders()
     delete std::exchange(gFolders, nullptr);
 }
 
-std::vector<PathRef> KQSearchPaths()
-{
-    const std::lock_guard hold(gFolders->searchLock);
-    return gFolders->search;
-}
-
-MgErr SetKQSearchPaths(std::vector<PathRef> paths)
-{
-    const std::lock_guard hold(gFolders->searchLock);
-    gFolders->search.swap(paths);
-    return kNoErr;
-}
+const std::vector<PathRef>& KQSearchPaths() { return gFolders->search; }
+MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) { return CodeOf([&] { gFolders->search = paths; }); }
 
 MgErr FLibDir(Path out, const DirChain* chain)
 {

@@ -28,5 +28,5 @@ using FolderFunction = MgErr (*)(Path out, const DirChain* chain);
 [[nodiscard]] MgErr FGetSpecialDir(int32_t kind, Path out);
 
 // Where units are looked for, in order; see IPaths.
-std::vector<PathRef> KQSearchPaths();
-[[nodiscard]] MgErr SetKQSearchPaths(std::vector<PathRef> paths);  // for this run
+const std::vector<PathRef>& KQSearchPaths();
+[[nodiscard]] MgErr SetKQSearchPaths(const std::vector<PathRef>& paths);  // for this run

@@ -12,7 +12,6 @@
 #include "server/properties/AppPropertyTable.h"
 #include "text/SupportManager.h"
 #include <algorithm>
-#include <mutex>
 
 template <int32_t kNumber> static void ReadSetting(ThisApp&, ValueCell value) { value.PutBool(GetSetting(SettingId(kNumber)) & 0xFF); }
 template <int32_t kNumber> static void WriteSetting(ThisApp&, ValueCell value) { SetSetting(SettingId(kNumber), value.IsTrue()); }
@@ -27,23 +26,14 @@ static void Nothing(ThisApp&, ValueCell) {}
 template <uint32_t kOption> static void ReadOption(ThisApp& app, ValueCell value) { value.PutBool(!(app.GetContext()->Flags() & kOption)); }
 template <uint32_t kOption> static void WriteOption(ThisApp& app, ValueCell value) { app.GetContext()->SetFlag(kOption, !value.IsTrue()); }
 
-static constinit std::mutex gErrorHandlerLock;  // units read and write it on threads of their own
-
-static void ReadErrorHandler(ThisApp&, ValueCell value)
-{
-    const std::lock_guard hold(gErrorHandlerLock);
-    value.PutPath(gPathDefaultErrorHandlerKQ);
-}
+static void ReadErrorHandler(ThisApp&, ValueCell value) { value.PutPath(gPathDefaultErrorHandlerKQ); }
 
 static void WriteErrorHandler(ThisApp&, ValueCell value)
 {
     Path copy = nullptr;
     if (const PathRef path = value.PathValue(); path.IsValid() && path.Depth() > 0)
         OrThrow(path.CopyToPath(&copy));
-    {
-        const std::lock_guard hold(gErrorHandlerLock);
-        std::swap(copy, gPathDefaultErrorHandlerKQ);
-    }
+    std::swap(copy, gPathDefaultErrorHandlerKQ);
     FDestroyPath(&copy);
 }
 
