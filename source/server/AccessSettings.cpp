@@ -11,18 +11,25 @@
 static constinit struct : IKQServerSecurity {
     void BuildAccessList(UHandle* list, CPStrHandle text) override { (void)::BuildAccessList(list, text); }  // without memory it refuses everybody
     void BuildKQAccessList(UHandle* list, CPStrHandle text) override { (void)::BuildKQAccessList(list, text); }
+    bool ExportListAllows(UHandle list, ConstPStr name, ConstPath file) override
+    {
+        uint8_t path[256] = {};
+        std::string text;
+        if (file && !file->ToStringCore(&text, PathRef::kStringUnix)) {
+            if (text.size() >= sizeof path)
+                return false;  // the entry that refuses it might not be found
+            CToPStr(text.c_str(), path);
+        }
+        const UnitAccessEntry* const entry = FindKQAccessEntry(list, name, path);
+        return entry && entry->kind & kAccessAllowed;
+    }
 } gSecurity;
 
 IKQServerSecurity* GetKQServerSecurity() { return &gSecurity; }
 
 bool MayAccessKQ(const ContextConfig& config, const LinkIdentity& unit)
 {
-    uint8_t path[256] = {};
-    std::string text;
-    if (const ConstPath file = unit.GetPath(); file && !file->ToStringCore(&text, PathRef::kStringUnix) && text.size() < sizeof path)
-        CToPStr(text.c_str(), path);
-    const UnitAccessEntry* const entry = FindKQAccessEntry(config.kq.list, unit.GetDelimitedNamePStr(), path);
-    return entry && entry->kind & kAccessAllowed;
+    return gSecurity.ExportListAllows(config.kq.list, unit.GetDelimitedNamePStr(), unit.GetPath());
 }
 
 static MgErr Build(AccessListKind kind, UHandle* list, CPStrHandle patterns)

@@ -4,16 +4,21 @@
 #include "app/events/MainLoop.h"
 #include "app/StartedEngine.h"
 #include "context/ContextApi.h"
+#include "context/ContextConfig.h"
+#include "context/ContextImports.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/dataspace/DataSpace.h"
+#include "server/AccessSettings.h"
 #include "server/calls/CallKQ.h"
 #include "server/KQRef.h"
+#include "server/members/MemberInfo.h"
 #include "server/methods/OpenKQFromBuffer.h"
 #include "server/running/RunKQMethod.h"
 #include "server/ThisApp.h"
 #include "support/DebugLines.h"
 #include "support/PrefFile.h"
 #include "support/UnitFiles.h"
+#include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include <fstream>
 
@@ -193,6 +198,9 @@ TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
     EXPECT_EQ(KQRefGetByPath(app, &path, other->GetCPTM(), options, nullptr, nullptr, &first, text, nullptr), 1031);
     EXPECT_EQ(first, 0u);
     EXPECT_GT(text[0], 0);
+    ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefClonesHere, nullptr, nullptr, &first, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(KQRefRelease(first), kNoErr);
+    GetKQServerSecurity()->BuildKQAccessList(&GetMyComputerJQContext()->Config().kq.list, nullptr);
     EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefClonesHere, nullptr, nullptr, &first, nullptr, nullptr), 1032) << "it is not exported";
     ASSERT_EQ(KQRefGetByPath(app, &path, unit->GetCPTM(), options, nullptr, nullptr, &first, nullptr, nullptr), kNoErr);
     ASSERT_EQ(KQRefGetByPath(app, &path, unit->GetCPTM(), options, nullptr, nullptr, &second, nullptr, nullptr), kNoErr);
@@ -212,6 +220,26 @@ TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
     unit->SetPurgeability(true);
     RemoveUnit(unit);
     RemoveUnit(other);
+}
+
+TEST_F(ReferencesRun, PropertiesAreThoseOfTheUnitThatIsCalled)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    for (const uint32_t options : {uint32_t(kKQRefReserve), uint32_t(kKQRefReserve | kKQRefClonesHere)}) {
+        uint32_t ref = 0, index = 0;
+        ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), options | kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        LStrHandle name = nullptr;
+        JQObjParamRec entry;
+        int32_t err = kNoErr;
+        InitObjParamRec(&entry, 500, &name, true, 2);
+        EXPECT_EQ(KQRefAttrVector(ref, nullptr, 1, &entry, PropMethOptions(PropMethOptions::kLocalCaller), &err, &index, nullptr, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(err, kNoErr);
+        EXPECT_EQ(StdStringFromLStr(name, true), "sum.kq") << options;
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        RunUntil([] { return !Find("/c/sum.kq"); });
+    }
 }
 
 struct RunAnswer {
