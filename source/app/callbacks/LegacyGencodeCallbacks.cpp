@@ -44,6 +44,9 @@
 #include "server/calls/CallByReference.h"
 #include "server/KQRef.h"
 #include "services/errors/ErrorClusters.h"
+#include "services/files/FileFacts.h"
+#include "services/files/FileOpening.h"
+#include "services/references/DataValueRefs.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/times/TimeManager.h"
@@ -200,8 +203,8 @@ static const RTRoutine kRoutines[] = {
     /* 128 */ ROUTINE(TimeInSecs),
     /* 129 */ ROUTINE(ATime128ToJQDateRec),
     /* 130 */ ROUTINE(JQDateRecToATime128),
-    /* 131 */ TO_COME(DateLStr),
-    /* 132 */ TO_COME(TimeLStr),
+    /* 131 */ ROUTINE(DateLStr),
+    /* 132 */ ROUTINE(TimeLStr),
     /* 133 */ TO_COME(FormatDateTimeString),
     /* 134 */ ANSWERING(StringInBVTagList, 0),
     /* 135 */ ROUTINE(WIsAtRootLevel),
@@ -342,14 +345,14 @@ static const RTRoutine kRoutines[] = {
     /* 270 */ ROUTINE(ResizeArrayInterface),
     /* 271 */ ROUTINE(GetArrayInterfaceDataPtr),
     /* 272 */ ROUTINE(GetArrayInterfaceDimSize),
-    /* 273 */ TO_COME(SetFileIOErrorText),
-    /* 274 */ TO_COME(NewDataValueReference),
-    /* 275 */ TO_COME(DeleteDataValueReference),
-    /* 276 */ TO_COME(DataValueReferenceLock),
-    /* 277 */ TO_COME(DataValueReferenceUnlock),
-    /* 278 */ TO_COME(DataValueReferenceCancelLock),
-    /* 279 */ TO_COME(DataValueStoreDSInit),
-    /* 280 */ TO_COME(DataValueReferenceCheckValidityOfDowncast),
+    /* 273 */ ROUTINE(SetFileIOErrorText),
+    /* 274 */ ROUTINE(NewDataValueReference),
+    /* 275 */ ROUTINE(DeleteDataValueReference),
+    /* 276 */ ROUTINE(DataValueReferenceLock),
+    /* 277 */ ROUTINE(DataValueReferenceUnlock),
+    /* 278 */ ROUTINE(DataValueReferenceCancelLock),
+    /* 279 */ ROUTINE(DataValueStoreDSInit),
+    /* 280 */ ROUTINE(DataValueReferenceCheckValidityOfDowncast),
     /* 281 */ ROUTINE(FlatArrayInterfaceResize),
     /* 282 */ ROUTINE(ArrayInterfaceResizeDSTM),
     /* 283 */ ROUTINE(GetArraySpecifier),

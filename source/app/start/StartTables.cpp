@@ -77,6 +77,8 @@
 #include "panels/RemotePanelInterface.h"
 #include "platform/Modules.h"
 #include "server/AppServerExec.h"
+#include "services/files/FileOpening.h"
+#include "services/references/DataValueRefs.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
 #include "types/kinds/refnums/RefnumKinds.h"
@@ -113,6 +115,7 @@ static MgErr HandOver()
     Component<IKQStuff>::Provide(GetKQStuffInterface());
     Component<IRemotePanel>::Provide(GetRemotePanelInterface());
     Component<IKQServerSecurity>::Provide(GetKQServerSecurity());
+    Component<IVarStorage>::Provide(GetVarStorage());
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
@@ -322,6 +325,7 @@ std::vector<StartStep> AppSteps()
         {"standard folders", InitStandardFolders, DisposeStandardFolders},
         {"named folders", jqNamedPathRefs::Register, nullptr, kGoOn},
         {"settings", StartSettings, StopSettings},
+        {"file refnums", InitFileIO, UninitFileIO},
         {"folders of error texts", StartErrorFolders, StopErrorFolders},
         {"internals record", FillInternals},
         {"execution systems", StartExecution, StopExecution},
