@@ -44,6 +44,8 @@
 #include "server/calls/CallByReference.h"
 #include "server/KQRef.h"
 #include "services/errors/ErrorClusters.h"
+#include "services/external/ExtFuncCalls.h"
+#include "services/external/ExtFuncParams.h"
 #include "services/files/FileFacts.h"
 #include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
@@ -242,7 +244,7 @@ static const RTRoutine kRoutines[] = {
     /* 167 */ ROUTINE(FlattenJQXMLDSTM),
     /* 168 */ ROUTINE(UnFlattenJQXMLDSTM),
     /* 169 */ TO_COME(KillFPAsyncRef),
-    /* 170 */ TO_COME(ExtFuncWrapper),
+    /* 170 */ ROUTINE(ExtFuncWrapper),
     /* 171 */ ROUTINE(VectorSwapReplaceElt),
     /* 172 */ ROUTINE(GMCookieToSesn),
     /* 173 */ ROUTINE(GMRegisterSesn),
@@ -317,12 +319,12 @@ static const RTRoutine kRoutines[] = {
     /* 242 */ ROUTINE(GMDisposeSesnInternal),
     /* 243 */ ROUTINE(GMDisposeSesnPrivate),
     /* 244 */ ROUTINE(StatKQRefReserve),
-    /* 245 */ TO_COME(ExtFuncCBWrapper),
-    /* 246 */ TO_COME(ExtFuncDynLibWrapper),
-    /* 247 */ TO_COME(ExtFuncParamSizeWrapper),
-    /* 248 */ TO_COME(ExtFuncParamCheckGuardWrapper),
-    /* 249 */ TO_COME(ExtFuncParamSrcGuardWrapper),
-    /* 250 */ TO_COME(ExtFuncParamSrcCheckGuardWrapper),
+    /* 245 */ ROUTINE(ExtFuncCBWrapper),
+    /* 246 */ ROUTINE(ExtFuncDynLibWrapper),
+    /* 247 */ ROUTINE(ExtFuncParamSizeWrapper),
+    /* 248 */ ROUTINE(ExtFuncParamCheckGuardWrapper),
+    /* 249 */ ROUTINE(ExtFuncParamSrcGuardWrapper),
+    /* 250 */ ROUTINE(ExtFuncParamSrcCheckGuardWrapper),
     /* 251 */ TO_COME(RTFIFOSysInit),
     /* 252 */ TO_COME(RTFIFOReset),
     /* 253 */ TO_COME(RTFIFOUnreserve),
