@@ -78,6 +78,7 @@
 #include "platform/Modules.h"
 #include "server/AppServerExec.h"
 #include "services/references/DataValueRefs.h"
+#include "services/events/EventService.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
 #include "types/kinds/refnums/RefnumKinds.h"
@@ -116,6 +117,7 @@ static MgErr HandOver()
     Component<IKQServerSecurity>::Provide(GetKQServerSecurity());
     Component<IVarStorage>::Provide(GetVarStorage());
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
+    Component<INotifierEvents>::Provide(GetNotifierEvents());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
 }
@@ -328,6 +330,7 @@ std::vector<StartStep> AppSteps()
         {"internals record", FillInternals},
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
+        ServiceStep(GetEventService()),
         ServiceStep(GetDialogService(), kGoOn),
         {"archives", StartArchives, StopArchives},
         {"files that were left over", RemoveInstanceExtractionFiles, nullptr, kGoOn},
