@@ -1,0 +1,18 @@
+// The nodes that format values into strings and files, as compiled program code calls them.
+//
+// An error of the format is its negative code (FormatArguments.h); *failIndex then says which argument is to blame. Without a format
+// each value takes its usual form.
+#pragma once
+#include "files/manager/FileManager.h"
+#include "services/strings/FormatArguments.h"
+
+// The text follows the initial one, which may be in the output's own handle. After an error the output is empty.
+MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandle* output, int32_t count, int32_t* failIndex, const ArgumentRecord* arguments,
+                      const DSTM* typeMap);
+
+// The prefix and one value. What a format does not understand is text.
+MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, const DSTM* typeMap, int32_t typeIndex, const void* datum, int32_t formatLength,
+                   const uint8_t* format, LStrHandle* result);
+
+// For values that stand alone: "%s" for texts, else "%g".
+std::string_view DefaultFormatOf(const TDR& type);
