@@ -1,7 +1,6 @@
 #include "services/strings/FormatNodes.h"
 #include "files/paths/PathFunctions.h"
 #include "support/DebugLines.h"
-#include "support/TempRoot.h"
 #include "support/Texts.h"
 #include "text/times/TimeManager.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -115,7 +114,7 @@ TEST(FormatNode, PrintsTexts)
     EXPECT_EQ(Values().Add(ColorType(), uint16_t(1)).Add(ColorType(), uint16_t(9)).Add(ColorType(), uint16_t(1))("%s %s %d"), "green green 1");
     EXPECT_EQ((Values() << 1 << 2)("%2$d %1$d"), "2 1");
     EXPECT_EQ((Values() << 5 << 1.5 << "ab")(""), "5 1.500000 ab ");
-    const TempRoot root;
+    ASSERT_EQ(PathRef::Init(), kNoErr);
     Path path = nullptr;
     ASSERT_EQ(FTextToPath("/c/data", 7, &path), kNoErr);
     EXPECT_EQ(Values().Add(TDRPath(""), path)("%-9s|"), "/c/data  |");
