@@ -125,6 +125,26 @@ MgErr BuildKQAccessList(UHandle* list, CPStrHandle patterns) { return Build<Unit
 
 // -- Hosts
 
+static std::string NameOf(uint32_t ip)
+{
+    uint8_t name[256] = {};
+    const bool isKnown = !NCIPToStr2(ip, name, 0) && name[0] && !isdigit(name[1]);
+    return isKnown ? std::string(ViewOf(name)) : "";
+}
+
+static std::vector<uint32_t> AddressesOf(const std::string& name)
+{
+    uint8_t text[256];
+    AutoDSHandle<IPListHandle> list;
+    StdStringToPStr(name, text);
+    if (NCStrToIPArray(text, nullptr, list.Slot()))
+        return {};
+    const IPList& found = **list.Get();
+    return {found.ips, found.ips + found.count};
+}
+
+constinit HostNames gHostNames = {NameOf, AddressesOf};
+
 namespace {
 
 // A peer; its name is looked up at most once.
@@ -139,33 +159,37 @@ public:
         case kAccessAll: return true;
         case kHostAddress:
         case kHostNetwork: return (m_ip & entry.mask) == entry.ip;
-        case kHostName: return IsNamed(entry.text);
-        case kHostDomain: return IsInDomain(Lower(ViewOf(entry.text).substr(1)));
+        case kHostName: return IsNamed(std::string(ViewOf(entry.text)));
+        case kHostDomain: return IsInDomain(entry);
         default: return std::nullopt;
         }
     }
 
 private:
-    std::optional<bool> IsNamed(ConstPStr name) const
+    std::optional<bool> IsNamed(const std::string& name) const
     {
-        uint32_t ip = 0;
-        if (NCStrToIPs(name, &ip))
+        const std::vector<uint32_t> addresses = gHostNames.addressesOf(name);
+        if (addresses.empty())
             return std::nullopt;
-        return ip == m_ip;
+        return std::ranges::find(addresses, m_ip) != addresses.end();
     }
-    std::optional<bool> IsInDomain(const std::string& dotDomain)
+    // Whoever owns an address chooses its name. That counts against him, but for him only when the name leads back to the address.
+    std::optional<bool> IsInDomain(const HostAccessEntry& entry)
     {
         if (!m_name) {
-            uint8_t name[256] = {};
-            m_name = NCIPToStr2(m_ip, name, 0) ? std::string() : Lower(ViewOf(name));
+            m_name = Lower(gHostNames.nameOf(m_ip));
+            m_isTheirs = !m_name->empty() && IsNamed(*m_name).value_or(false);
         }
-        if (m_name->empty() || isdigit(m_name->front()))
-            return std::nullopt;
-        return m_name->size() > dotDomain.size() && m_name->ends_with(dotDomain);
+        const std::string dotDomain = Lower(ViewOf(entry.text).substr(1));
+        const bool fits = m_name->size() > dotDomain.size() && m_name->ends_with(dotDomain);
+        if (m_isTheirs || (fits && !(entry.kind & kAccessAllowed)))
+            return fits;
+        return std::nullopt;
     }
 
     const uint32_t m_ip;
     std::optional<std::string> m_name;
+    bool m_isTheirs = false;
 };
 
 }  // namespace

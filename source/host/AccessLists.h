@@ -7,6 +7,8 @@
 #pragma once
 #include "core/Types.h"
 #include "text/strings/CPStr.h"
+#include <string>
+#include <vector>
 
 enum AccessKind : uint32_t {
     kUnusableAccess = 1,
@@ -38,6 +40,13 @@ struct UnitAccessEntry {
 // Each replaces the list. No patterns, or kMemErr: it becomes null.
 [[nodiscard]] MgErr BuildAccessList(UHandle* list, CPStrHandle patterns);
 [[nodiscard]] MgErr BuildKQAccessList(UHandle* list, CPStrHandle patterns);
+
+// How addresses and names find each other; tests bring their own. Empty: nobody knows.
+struct HostNames {
+    std::string (*nameOf)(uint32_t ip);
+    std::vector<uint32_t> (*addressesOf)(const std::string& name);
+};
+extern HostNames gHostNames;
 
 // The entry that decides about an address, which is in network byte order; null: none. Strict: a pattern that refuses and can't
 // be used, or looked up, refuses everybody.

@@ -1,6 +1,7 @@
 // What happens when the development host goes: its units run on without it.
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/times/SplitTimer.h"
 #include "exec/profiling/KQProfile.h"
 #include "headless/interfaces/IProbeRuntime.h"
@@ -47,6 +48,13 @@ void ReleaseDownloadedObjects(const JQContext* context)
     }
 }
 
+// Each step happens, whatever becomes of the others: else the next host would be kept out.
+template <class Step> static void Surely(Step step, std::source_location where = std::source_location::current())
+{
+    if (const MgErr err = CodeOf(step, where))
+        DBG_REPORT(kDWarn, "A step of ending the host's connection fails: err=" << err);
+}
+
 void RTConnection::End()
 {
     (void)CloseSocket();
@@ -67,22 +75,19 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
         DBG_REPORT(kDPrintf, "The connection to the development host is lost");
     if (const auto session = std::exchange(download, nullptr))
         session->state = DownloadSession::kImageError;  // who waits for an image gives up, also when the next host is there by then
-    DisconnectAllStatechartDebugSessions();
-    const bool hasContext = JQContext::IsValidContext(m_context);
-    if (hasContext)
-        KeepAttachedUnits(m_context);
-    CloseAllConnChannels(m_connection.get());
-    m_connection->End();
-    EJQObjRefMapping().UnresolveAll();
     const auto connection = m_connection;
+    const bool hasContext = JQContext::IsValidContext(m_context);
+    Surely([] { DisconnectAllStatechartDebugSessions(); });
+    Surely([&] { hasContext ? KeepAttachedUnits(m_context) : void(); });
+    Surely([&] { CloseAllConnChannels(connection.get()); });
+    Surely([&] { connection->End(); });
+    Surely([] { EJQObjRefMapping().UnresolveAll(); });
     ForgetConnection();  // from here on nobody waits for it any more
-    ResumeAllWaitingElements(*connection);
-    static_cast<RTEmbConnection&>(*connection).attributeCalls.SignalAll(kConnClosedErr);
+    Surely([&] { ResumeAllWaitingElements(*connection); });
+    Surely([&] { static_cast<RTEmbConnection&>(*connection).attributeCalls.SignalAll(kConnClosedErr); });
     gKQProfile.mode = 0;
-    if (hasContext) {
-        RemoveProbes(m_context);
-        ReleaseDownloadedObjects(m_context);
-    }
+    Surely([&] { hasContext ? RemoveProbes(m_context) : void(); });
+    Surely([&] { hasContext ? ReleaseDownloadedObjects(m_context) : void(); });
     (void)channels.Dispose();
     m_cleaningUp = false;
     return kNoErr;

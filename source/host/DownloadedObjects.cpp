@@ -135,9 +135,10 @@ MgErr UnitDownload::Load()
     MgErr err = OpenKQSourceFromHandle(&source, file.Detach(), false, true);
     if (err)
         return err;
-    (void)GetInstHandle(m_identity, &m_unit, LoadStateFlags::kLoadKQCloneMapFromKQRsrc, nullptr, &err, &source);
-    if (source)  // the unit was there already
-        (void)source->Close(nullptr);
+    constexpr uint64_t kFlags = LoadStateFlags::kLoadKQCloneMapFromKQRsrc | LoadStateFlags::kDoNotCloseKQRF;
+    (void)GetInstHandle(m_identity, &m_unit, kFlags, nullptr, &err, &source);
+    if (source)
+        (void)source->Close(m_unit);
     if (m_unit)
         return kNoErr;
     DBG_REPORT(kDPrintf, "FinishDownLoad: NULL KQ: " << DbgFmtPStr(m_record.name));

@@ -44,6 +44,10 @@ struct HostCommandKind {
     bool needsSpace = false;  // without a unit's data space it does nothing, and isn't answered
 };
 
+[[nodiscard]] MgErr WriteWholeFile(ConstPath path, std::span<const uint8_t> content);  // an error leaves no file
+
+void FinishSetCfgInfo(HostCommand& command);  // changes of the preferences
+
 // Each file has the kinds of one subject.
 std::span<const HostCommandKind> CommandsForUnits();
 std::span<const HostCommandKind> CommandsForObjects();

@@ -1,6 +1,7 @@
 // Each application context waits for one development host.
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
+#include "headless/interfaces/IJQMain.h"
 #include "headless/interfaces/IRemotePanel.h"
 #include "host/AccessLists.h"
 #include "host/RTEmbConnection.h"
@@ -67,6 +68,19 @@ static RTProtocol* FindListeningProtocol(const std::vector<RTProtocol*>& protoco
     return nullptr;
 }
 
+// Without memory for it, say, another turn of the main loop tries again: nobody else would.
+static void WaitOn(uint32_t listener)
+{
+    RTProtocol* const protocol = FindListeningProtocol(gRTProtocolList, listener);
+    if (!protocol || !protocol->WaitForHostConnection())
+        return;
+    PostedCall call{[](void* same, void*, void*, void*) { WaitOn(reinterpret_cast<uint32_t>(same)); }, {reinterpret_cast<void*>(listener)}};
+    call.loopKind = 0;
+    call.level = PostLevel::kAny;
+    if (Component<IJQMain>::Get().WPostUserProc(call))
+        DBG_REPORT(kDWarn, "ListenCallback: no other host can connect");
+}
+
 static void ListenCallback(NCEvt* event, uint32_t listener)
 {
     RTProtocol* const protocol = FindListeningProtocol(gRTProtocolList, listener);
@@ -76,7 +90,7 @@ static void ListenCallback(NCEvt* event, uint32_t listener)
         DBG_REPORT(kDPrintf, "ListenCallback: Error =" << event->err);
     else
         protocol->FinishListen(event->peer.newConn, event->peer.addr);
-    (void)protocol->WaitForHostConnection();
+    WaitOn(listener);
 }
 
 MgErr RTProtocol::WaitForHostConnection()

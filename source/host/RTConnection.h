@@ -118,6 +118,7 @@ private:
     int32_t TakeHeader();
     int32_t TakeTail() { return CommandAction(kNoErr); }
     void ArmNextRead();
+    void ReadOn();  // if reading was held back, and needn't be any more
     static void ReadCallBack(struct NCEvt* event, uint32_t socket);
 
     // Writing
@@ -132,6 +133,7 @@ private:
     bool m_hostIsLittleEndian = false;
     uint32_t m_nextSequence = 0;
     Step m_next = nullptr;
+    bool m_readHeldBack = false;
     std::atomic<bool> m_lostMessage = false;  // one that should have been queued: the host would wait for it
     UHandle m_sendHandle = nullptr;
     union {

@@ -8,6 +8,8 @@
 
 // Far more than this engine could load.
 constexpr uint32_t kLongestTail = 256 << 20;
+// A host that sends commands and reads no answers is not listened to while so many wait for it.
+constexpr int32_t kManyMessages = 256;
 // Who connects and says nothing would keep the real host out for ever.
 constexpr int32_t kEstablishMs = 60000;
 
@@ -82,6 +84,12 @@ int32_t RTConnection::TakeHeader()
     return 0;
 }
 
+void RTConnection::ReadOn()
+{
+    if (m_readHeldBack && Queue().Count() <= kManyMessages)
+        ArmNextRead();
+}
+
 static constinit int32_t gReadsDue = 0;
 
 bool RJQReadIsDue() { return gReadsDue > 0; }
@@ -104,6 +112,9 @@ static void ReadAgain(void* object, void* socket, void*, void*)
 void RTConnection::ArmNextRead()
 {
     if (std::exchange(skipNextReadEvent, false) || !m_protocol)
+        return;
+    m_readHeldBack = Queue().Count() > kManyMessages;
+    if (m_readHeldBack)
         return;
     PostedCall call{ReadAgain, {m_protocol, reinterpret_cast<void*>(m_socket)}};
     call.loopKind = 0;

@@ -12,6 +12,8 @@
 #include <algorithm>
 #include <cstring>
 
+constexpr int32_t kMostMessages = 65536;
+
 static bool ClosesItsObject(int32_t opCode)
 {
     constexpr int32_t kClosing[] = {kOpCloseInstrument, kOpCloseJQLib, kOpJQLibClosed, kOpInstrumentClosed};
@@ -27,6 +29,12 @@ MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, RTCon
     }
     if (ClosesItsObject(message.opCode))
         connection->Queue().RemoveForChannel(message.targetChannel);
+    if (connection->Queue().Count() >= kMostMessages) {  // the units that run have more to tell than the host takes
+        message.DisposeBlock();
+        connection->m_lostMessage = true;
+        Component<IJQManager>::Get().TriggerBGAppTasks();
+        return kMemErr;
+    }
     MgErr err = kMemErr;
     try {
         err = connection->Queue().Enqueue(std::make_unique<RTConnWriteQueElm>(message));
@@ -60,6 +68,7 @@ MgErr RTConnection::WriteQueued()
         else
             m_current = nullptr;
     }
+    ReadOn();
     return err;
 }
 
@@ -98,8 +107,10 @@ MgErr RTConnection::SendPacket(uint32_t size)
 void RTConnection::WriteCallBack(NCEvt* event, uint32_t socket)
 {
     const auto connection = FindRTConnection(socket);
-    if (!connection || event->err)
-        return;  // the read will fail, too, and may have something to deliver before
+    if (!connection)
+        return;
+    if (event->err)  // the read will fail, too, and may have something to deliver before
+        return connection->m_readHeldBack ? void(connection->WriteComplete(event->err)) : void();
     (void)connection->WriteComplete(kNoErr);
     if (connection->Queue().Count())
         Component<IJQManager>::Get().TriggerBGAppTasks();

@@ -11,18 +11,25 @@
 static constinit struct : IKQServerSecurity {
     void BuildAccessList(UHandle* list, CPStrHandle text) override { (void)::BuildAccessList(list, text); }  // without memory it refuses everybody
     void BuildKQAccessList(UHandle* list, CPStrHandle text) override { (void)::BuildKQAccessList(list, text); }
+    bool ExportListAllows(UHandle list, ConstPStr name, ConstPath file) override
+    {
+        uint8_t path[256] = {};
+        std::string text;
+        if (file && !file->ToStringCore(&text, PathRef::kStringUnix)) {
+            if (text.size() >= sizeof path)
+                return false;  // the entry that refuses it might not be found
+            CToPStr(text.c_str(), path);
+        }
+        const UnitAccessEntry* const entry = FindKQAccessEntry(list, name, path);
+        return entry && entry->kind & kAccessAllowed;
+    }
 } gSecurity;
 
 IKQServerSecurity* GetKQServerSecurity() { return &gSecurity; }
 
 bool MayAccessKQ(const ContextConfig& config, const LinkIdentity& unit)
 {
-    uint8_t path[256] = {};
-    std::string text;
-    if (const ConstPath file = unit.GetPath(); file && !file->ToStringCore(&text, PathRef::kStringUnix) && text.size() < sizeof path)
-        CToPStr(text.c_str(), path);
-    const UnitAccessEntry* const entry = FindKQAccessEntry(config.kq.list, unit.GetDelimitedNamePStr(), path);
-    return entry && entry->kind & kAccessAllowed;
+    return gSecurity.ExportListAllows(config.kq.list, unit.GetDelimitedNamePStr(), unit.GetPath());
 }
 
 static MgErr Build(AccessListKind kind, UHandle* list, CPStrHandle patterns)
@@ -40,7 +47,9 @@ static bool IsPattern(AccessListKind kind, CPStrHandle one)
     return entryKind != kUnusableAccess;
 }
 
-static MgErr ReadPatterns(const std::vector<std::string>& patterns, AccessListKind kind, CPStrHandle* out)
+enum class Patterns { kChecked, kAsTheyAre };
+
+static MgErr ReadPatterns(const std::vector<std::string>& patterns, AccessListKind kind, Patterns check, CPStrHandle* out)
 {
     MgErr err = CopyAccessPatterns(out, nullptr);
     for (size_t i = 0; i < patterns.size() && !err; i++) {
@@ -48,6 +57,10 @@ static MgErr ReadPatterns(const std::vector<std::string>& patterns, AccessListKi
         if (patterns[i].size() >= sizeof text || patterns[i].find('\0') != std::string::npos)
             return kArgErr;
         CToPStr(patterns[i].c_str(), text);
+        if (check == Patterns::kAsTheyAre) {
+            err = CPStrInsert(*out, text, INT32_MAX);
+            continue;
+        }
         AutoDSHandle<CPStrHandle> one;
         err = CopyAccessPatterns(one.Slot(), nullptr);
         err = err ? err : CPStrInsert(one.Get(), text, 0);
@@ -56,11 +69,11 @@ static MgErr ReadPatterns(const std::vector<std::string>& patterns, AccessListKi
     return err;
 }
 
-MgErr SetAppAccessList(const std::vector<std::string>& texts, AccessListKind kind, int32_t token, CPStrHandle* stored, UHandle* list,
-                       CPStrHandle defaults)
+static MgErr Replace(const std::vector<std::string>& texts, AccessListKind kind, Patterns check, int32_t token, CPStrHandle* stored, UHandle* list,
+                     CPStrHandle defaults)
 {
     AutoDSHandle<CPStrHandle> patterns;
-    if (const MgErr err = ReadPatterns(texts, kind, patterns.Slot()))
+    if (const MgErr err = ReadPatterns(texts, kind, check, patterns.Slot()))
         return err;
     if (*stored && CPStrEqual(**stored, *patterns.Get()))
         return kNoErr;
@@ -75,4 +88,16 @@ MgErr SetAppAccessList(const std::vector<std::string>& texts, AccessListKind kin
     else
         (void)CfgWrite(kCfgCPStr, CfgToken(token), *stored);
     return kNoErr;
+}
+
+MgErr SetAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, int32_t token, CPStrHandle* stored, UHandle* list,
+                       CPStrHandle defaults)
+{
+    return Replace(patterns, kind, Patterns::kChecked, token, stored, list, defaults);
+}
+
+MgErr StoreAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, int32_t token, CPStrHandle* stored, UHandle* list,
+                         CPStrHandle defaults)
+{
+    return Replace(patterns, kind, Patterns::kAsTheyAre, token, stored, list, defaults);
 }

@@ -50,28 +50,6 @@ void MethAsyncRef::DBPrint(const char* prefix) const
                                                                    << "; pVec=" << static_cast<const void*>(pVec));
 }
 
-void PropAsyncRefBase::Finish(MgErr result, const std::string& errorText, ConnInfo* reply)
-{
-    err = result;
-    eStr = errorText;
-    if (!cbak)
-        return;
-    if (!err && reply)
-        ReadReply(reply);
-    cbak(this, uDat);
-}
-
-void MethAsyncRef::Finish(MgErr result, const std::string& errorText, ConnInfo* reply)
-{
-    err = result;
-    eStr = errorText;
-    if (!cbak)
-        return;
-    if (!err && reply)
-        ReadReply(reply);
-    cbak(this, uDat);
-}
-
 // -- The lists. Units that go idle finish theirs on their own threads.
 
 static constinit std::mutex gAsyncRefsLock;

@@ -45,42 +45,51 @@ private:
     uint32_t m_cookie = 0;
 };
 
-class PropAsyncRefBase : public AsyncRef {
+// Ref is the class that the callback is given.
+template <class Ref> class AsyncRefWithCallback : public AsyncRef {
 public:
-    using Callback = void (*)(PropAsyncRefBase*, void* uDat);
-    PropAsyncRefBase(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* entries)
-        : AsyncRef(app), clas(classId), nEnt(count), pVec(entries) {}
+    using Callback = void (*)(Ref*, void* uDat);
+    using AsyncRef::AsyncRef;
     void UserCancel() override { cbak = nullptr; }
-    void Finish(MgErr err, const std::string& errorText, ConnInfo* reply) override;
+    void Finish(MgErr result, const std::string& errorText, ConnInfo* reply) override
+    {
+        err = result;
+        eStr = errorText;
+        if (!cbak)
+            return;
+        if (!err && reply)
+            ReadReply(reply);
+        cbak(static_cast<Ref*>(this), uDat);
+    }
 
     Callback cbak = nullptr;
+
+protected:
+    virtual void ReadReply(ConnInfo*) {}  // into err, eStr and what the caller asked for
+};
+
+class PropAsyncRefBase : public AsyncRefWithCallback<PropAsyncRefBase> {
+public:
+    PropAsyncRefBase(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* entries)
+        : AsyncRefWithCallback(app), clas(classId), nEnt(count), pVec(entries) {}
+
     int32_t clas;
     uint32_t erri = 0;              // the entry that failed, from 1, and its error
     MgErr ierr = kNoErr;
     uint32_t nEnt;
     JQObjParamRec* pVec;            // the caller's, valid until he is called back
-
-protected:
-    virtual void ReadReply(ConnInfo*) {}  // into pVec, erri, ierr, err and eStr
 };
 
-class MethAsyncRef : public AsyncRef {
+class MethAsyncRef : public AsyncRefWithCallback<MethAsyncRef> {
 public:
-    using Callback = void (*)(MethAsyncRef*, void* uDat);
     MethAsyncRef(AppRefCore* app, int32_t classId, int32_t method, int32_t count, JQObjParamRec* parameters)
-        : AsyncRef(app), clas(classId), msel(method), nPar(count), pVec(parameters) {}
-    void UserCancel() override { cbak = nullptr; }
-    void Finish(MgErr err, const std::string& errorText, ConnInfo* reply) override;
+        : AsyncRefWithCallback(app), clas(classId), msel(method), nPar(count), pVec(parameters) {}
     void DBPrint(const char* prefix) const override;
 
-    Callback cbak = nullptr;
     int32_t clas;
     int32_t msel;
     int32_t nPar;
     JQObjParamRec* pVec;
-
-protected:
-    virtual void ReadReply(ConnInfo*) {}
 };
 
 // -- Those that wait for an application. Any thread.

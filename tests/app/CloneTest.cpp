@@ -1,22 +1,14 @@
 // Reentrant units in the whole engine: each place that calls one has a clone, with data of its own.
-#include "app/AppInfo.h"
-#include "app/events/MainEvents.h"
-#include "app/events/MainLoop.h"
-#include "app/StartedEngine.h"
-#include "context/ContextApi.h"
+#include "app/RunningEngine.h"
 #include "core/memory/AutoDeletor.h"
-#include "exec/dataspace/DataSpace.h"
-#include "exec/panel/DCOTransfer.h"
 #include "exec/systems/EContext.h"
 #include "exec/systems/ESystem.h"
 #include "headless/interfaces/IJQMain.h"
 #include "linker/rename/RenameUnit.h"
 #include "linker/units/DSLinkObj.h"
 #include "objects/RefObject.h"
-#include "support/DebugLines.h"
 #include "support/EngineThread.h"
 #include "support/Texts.h"
-#include "support/UnitFiles.h"
 #include "types/kinds/refnums/TDSessionRefnums.h"
 #include "units/clones/ClonePool.h"
 #include "units/clones/KQClones.h"
@@ -27,24 +19,18 @@ namespace {
 
 enum SumTerminal : int32_t { kTotal = 2, kRuns = 3 };
 
-class CloneTest : public StartedEngine {
+class CloneTest : public RunningEngine {
 protected:
     void SetUp() override
     {
-        SetAppFileName("/c/fq-rt/engine.out");
-        StartedEngine::SetUp();
-        WSetEventProc(wAPPWIND, JQMainEventProc);
-        ASSERT_EQ(m_app.Start(), kNoErr) << m_app.FailedStep();
-        MgErr err = kNoErr;
-        m_unit = LoadUnitFile("sum.kq", GetMyComputerJQContext(), &err);
-        ASSERT_TRUE(m_unit) << err << testing::PrintToString(m_lines.Take());
+        RunningEngine::SetUp();
+        m_unit = Load("sum.kq");
     }
     void TearDown() override
     {
         RemoveUnit(m_unit);
         EXPECT_EQ(GetMyComputerJQContext()->FirstKQ(), nullptr);
-        m_app.Stop();
-        StartedEngine::TearDown();
+        RunningEngine::TearDown();
     }
 
     void MakeReentrant(KQPersistFlags1 more = KQPersistFlags1())
@@ -69,20 +55,9 @@ protected:
     // Sets the first terminal, runs the unit, and reads the output.
     static int32_t Run(Gexon* unit, int32_t input, int32_t output = kTotal)
     {
-        DSHeader* const header = unit->m_execution.dataBlock->Header();
-        EXPECT_EQ(WriteDCOTransferData(header, 0, &input, kTransferPanel, nullptr, nullptr, 0), kNoErr);
-        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
-        while (unit->m_execution.GetKQExecState() & kKQActive) {
-            RunIdleStep(true);
-            (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
-        }
+        Set(unit, 0, input);
+        RunToEnd(unit);
         return Get(unit, output);
-    }
-    static int32_t Get(Gexon* unit, int32_t output)
-    {
-        int32_t value = 0;
-        EXPECT_EQ(ReadDCOTransferData(unit->m_execution.dataBlock->Header(), output, &value, kTransferAlways, nullptr, nullptr), kNoErr);
-        return value;
     }
     static int32_t RunsOf(Gexon* unit) { return Get(unit, kRuns); }
 
@@ -118,11 +93,7 @@ protected:
         RemoveRefObj(own);
     }
 
-    DebugLines m_lines;
     Gexon* m_unit = nullptr;
-
-private:
-    StartSequence m_app{AppSteps()};
 };
 
 }  // namespace
@@ -272,10 +243,7 @@ TEST_F(CloneTest, ThreadsShareUnitsAndRefnums)
             ThThreadSetUserData(ThThreadGetCurrent(), nullptr, 0);
             running--;
         });
-    while (running) {
-        RunIdleStep(true);
-        (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
-    }
+    RunUntil([&] { return !running; });
     threads.clear();
     EXPECT_LE(RefObjListCount(false) - refnums, kNames);
     EXPECT_LE(m_unit->m_clonePool->Clones().size(), size_t(kThreads + 2 * ClonePool::kFirstClones));

@@ -1,15 +1,8 @@
 // Clients that set the values of a unit, run it and read what it shows, in the whole engine; the test is its main loop.
-#include "app/AppInfo.h"
-#include "app/events/MainEvents.h"
-#include "app/events/MainLoop.h"
-#include "app/StartedEngine.h"
-#include "context/ContextApi.h"
+#include "app/RunningEngine.h"
 #include "server/AsyncRef.h"
 #include "server/KQRef.h"
 #include "server/properties/ValueCell.h"
-#include "support/DebugLines.h"
-#include "support/PrefFile.h"
-#include "support/UnitFiles.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/JqVariant.h"
 #include <functional>
@@ -19,18 +12,12 @@ namespace {
 constexpr int32_t kRun = 1003, kAbort = 1004, kWriteFlat = 1009, kReadFlat = 1010, kSetTag = 1037, kGetTag = 1038, kWrite = 1051, kRead = 1052,
                   kReadAll = 1053;
 
-class MethodsRun : public StartedEngine {
+class MethodsRun : public RunningEngine {
 protected:
     void SetUp() override
     {
-        SetAppFileName("/c/fq-rt/engine.out");
-        PutPrefs("[jqrt]\ntoken139=2\n");
-        StartedEngine::SetUp();
-        WSetEventProc(wAPPWIND, JQMainEventProc);
-        ASSERT_EQ(m_app.Start(), kNoErr) << m_app.FailedStep() << testing::PrintToString(m_lines.Take());
-        MgErr err = kNoErr;
-        m_unit = LoadUnitFile("sum.kq", GetMyComputerJQContext(), &err);
-        ASSERT_TRUE(m_unit) << err;
+        RunningEngine::SetUp();
+        m_unit = Load("sum.kq");
         ASSERT_EQ(KQRefGetByPtr(m_unit, &m_ref, kKQRefTrusted, m_text, nullptr), kNoErr);
     }
     void TearDown() override
@@ -39,8 +26,7 @@ protected:
         EXPECT_EQ(KQRefRelease(m_ref), kNoErr);
         m_unit->SetPurgeability(true);
         RemoveUnit(m_unit);
-        m_app.Stop();
-        StartedEngine::TearDown();
+        RunningEngine::TearDown();
     }
 
     // Each place is a value of the caller, or null.
@@ -79,13 +65,9 @@ protected:
         return err;
     }
 
-    DebugLines m_lines;
     Gexon* m_unit = nullptr;
     uint32_t m_ref = 0;
     uint8_t m_text[256] = {};
-
-private:
-    StartSequence m_app{AppSteps()};
 };
 
 TEST_F(MethodsRun, ValuesGoInAndComeOut)
@@ -100,10 +82,7 @@ TEST_F(MethodsRun, ValuesGoInAndComeOut)
         EXPECT_EQ(ref->err, kNoErr);
         *static_cast<bool*>(done) = true;
     };
-    while (!ended) {
-        RunIdleStep(true);
-        (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
-    }
+    RunUntil([&] { return ended; });
     EXPECT_EQ(Get("total"), 42);
     EXPECT_EQ(Call(kAbort, {nullptr}), 1000) << "it has ended";
 

@@ -1,87 +1,17 @@
 // Programs that open, call and close units by reference, in the whole engine; the test is its main loop.
-#include "app/AppInfo.h"
-#include "app/events/MainEvents.h"
-#include "app/events/MainLoop.h"
-#include "app/StartedEngine.h"
-#include "context/ContextApi.h"
-#include "exec/panel/DCOTransfer.h"
-#include "exec/dataspace/DataSpace.h"
+#include "app/RunningEngine.h"
+#include "context/ContextConfig.h"
 #include "server/calls/CallKQ.h"
 #include "server/KQRef.h"
 #include "server/methods/OpenKQFromBuffer.h"
 #include "server/running/RunKQMethod.h"
 #include "server/ThisApp.h"
-#include "support/DebugLines.h"
-#include "support/PrefFile.h"
-#include "support/UnitFiles.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include <fstream>
 
 namespace {
 
-class ReferencesRun : public StartedEngine {
-protected:
-    void SetUp() override
-    {
-        SetAppFileName("/c/fq-rt/engine.out");
-        PutPrefs("[jqrt]\ntoken139=2\n");
-        StartedEngine::SetUp();
-        WSetEventProc(wAPPWIND, JQMainEventProc);
-        ASSERT_EQ(m_app.Start(), kNoErr) << m_app.FailedStep() << testing::PrintToString(m_lines.Take());
-    }
-    void TearDown() override
-    {
-        m_app.Stop();
-        StartedEngine::TearDown();
-    }
-
-    Gexon* Load(const std::string& name)
-    {
-        MgErr err = kNoErr;
-        Gexon* const unit = LoadUnitFile(name, GetMyComputerJQContext(), &err);
-        EXPECT_EQ(err, kNoErr) << testing::PrintToString(m_lines.Take());
-        if (!unit)
-            throw std::runtime_error("no unit " + name);
-        return unit;
-    }
-    static void Place(const char* name)
-    {
-        std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + name, std::filesystem::path(RootFolder()) / "c" / name);
-    }
-
-    template <class Condition> static void RunUntil(Condition condition)
-    {
-        while (!condition()) {
-            RunIdleStep(true);
-            (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
-        }
-    }
-    static void RunToEnd(Gexon* unit)
-    {
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
-        RunUntil([=] { return !(unit->m_execution.GetKQExecState() & kKQActive); });
-    }
-    template <class T> static void Set(Gexon* unit, int32_t terminal, T value)
-    {
-        EXPECT_EQ(WriteDCOTransferData(unit->m_execution.dataBlock->Header(), terminal, &value, kTransferPanel, nullptr, nullptr, 0), kNoErr);
-    }
-    static int32_t Get(Gexon* unit, int32_t terminal)
-    {
-        int32_t value = 0;
-        EXPECT_EQ(ReadDCOTransferData(unit->m_execution.dataBlock->Header(), terminal, &value, kTransferAlways, nullptr, nullptr), kNoErr);
-        return value;
-    }
-    static Gexon* Find(const char* path)
-    {
-        const PathRef place(path, PathRef::kStringUnix);
-        return FindKQByIdentity(LinkIdentity::LinkIdentityFromPath(&place, GetMyComputerJQContext()));
-    }
-
-    DebugLines m_lines;
-
-private:
-    StartSequence m_app{AppSteps()};
-};
+using ReferencesRun = RunningEngine;
 
 enum ByRefTerminal : int32_t { kFile, kRounds, kCount, kError };
 
@@ -193,7 +123,12 @@ TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
     EXPECT_EQ(KQRefGetByPath(app, &path, other->GetCPTM(), options, nullptr, nullptr, &first, text, nullptr), 1031);
     EXPECT_EQ(first, 0u);
     EXPECT_GT(text[0], 0);
+    UHandle& access = GetMyComputerJQContext()->Config().kq.list;
+    const UHandle everyUnit = std::exchange(access, nullptr);
     EXPECT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefClonesHere, nullptr, nullptr, &first, nullptr, nullptr), 1032) << "it is not exported";
+    access = everyUnit;
+    ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefClonesHere, nullptr, nullptr, &first, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(KQRefRelease(first), kNoErr);
     ASSERT_EQ(KQRefGetByPath(app, &path, unit->GetCPTM(), options, nullptr, nullptr, &first, nullptr, nullptr), kNoErr);
     ASSERT_EQ(KQRefGetByPath(app, &path, unit->GetCPTM(), options, nullptr, nullptr, &second, nullptr, nullptr), kNoErr);
     ASSERT_EQ(KQRefGetByName(app, QualifiedName("sum.kq"), TDR(), options, nullptr, nullptr, &untyped, nullptr, nullptr), kNoErr);

@@ -1,26 +1,17 @@
 // Program units that run in the whole engine; the test is its main loop.
-#include "app/AppInfo.h"
-#include "app/events/MainEvents.h"
-#include "app/events/MainLoop.h"
-#include "app/StartedEngine.h"
+#include "app/RunningEngine.h"
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClass.h"
 #include "classes/objects/OMUDClassMgr.h"
-#include "context/ContextApi.h"
 #include "exec/calls/ResetList.h"
 #include "exec/cleanup/CleanupTable.h"
-#include "exec/dataspace/DataSpace.h"
-#include "exec/panel/DCOTransfer.h"
 #include "exec/running/ExternalCallers.h"
 #include "exec/systems/ESystem.h"
 #include "headless/interfaces/IJQMain.h"
 #include "loading/KQLoad.h"
 #include "loading/OpenInstrument.h"
 #include "support/ClassFiles.h"
-#include "support/DebugLines.h"
 #include "support/EngineThread.h"
-#include "support/PrefFile.h"
-#include "support/UnitFiles.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/KQDisposal.h"
 #include "units/testset/TestSet.h"
@@ -33,58 +24,8 @@
 
 namespace {
 
-class RunUnitTest : public StartedEngine {
+class RunUnitTest : public RunningEngine {
 protected:
-    void SetUp() override
-    {
-        SetAppFileName("/c/fq-rt/engine.out");
-        PutPrefs("[jqrt]\ntoken139=2\n");
-        StartedEngine::SetUp();
-        WSetEventProc(wAPPWIND, JQMainEventProc);
-        ASSERT_EQ(m_app.Start(), kNoErr) << m_app.FailedStep() << testing::PrintToString(m_lines.Take());
-    }
-    void TearDown() override
-    {
-        m_app.Stop();
-        StartedEngine::TearDown();
-    }
-
-    Gexon* Load(const std::string& name, const std::string& otherName = "")
-    {
-        MgErr err = kNoErr;
-        Gexon* const unit = LoadUnitFile(name, GetMyComputerJQContext(), &err, otherName);
-        EXPECT_EQ(err, kNoErr) << testing::PrintToString(m_lines.Take());
-        if (!unit)
-            throw std::runtime_error("no unit " + name);
-        return unit;
-    }
-
-    // Runs the main loop until it is so.
-    template <class Condition> static void RunUntil(Condition condition)
-    {
-        while (!condition()) {
-            RunIdleStep(true);
-            (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
-        }
-    }
-    static bool IsActive(const Gexon* unit) { return unit->m_execution.GetKQExecState() & kKQActive; }
-    static void RunToEnd(Gexon* unit)
-    {
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
-        RunUntil([=] { return !IsActive(unit); });
-    }
-
-    template <class T> static void Set(Gexon* unit, int32_t terminal, T value)
-    {
-        EXPECT_EQ(WriteDCOTransferData(unit->m_execution.dataBlock->Header(), terminal, &value, kTransferPanel, nullptr, nullptr, 0), kNoErr);
-    }
-    template <class T> static T Get(Gexon* unit, int32_t terminal)
-    {
-        T value{};
-        EXPECT_EQ(ReadDCOTransferData(unit->m_execution.dataBlock->Header(), terminal, &value, kTransferAlways, nullptr, nullptr), kNoErr);
-        return value;
-    }
-
     // Copies of the relay, each on an execution system of its own kind.
     std::vector<Gexon*> LoadRelays(int32_t count)
     {
@@ -99,11 +40,6 @@ protected:
     }
     static IKQExecutionState* StateOf(Gexon* unit) { return &unit->m_execution; }
     static TargetExecBehavior* Behavior() { return GetMyComputerJQContext()->ExecBehavior(); }
-
-    DebugLines m_lines;
-
-private:
-    StartSequence m_app{AppSteps()};
 };
 
 enum SumTerminal : int32_t { kLeft, kRight, kTotal, kCount };
@@ -520,6 +456,16 @@ TEST_F(RunUnitTest, BringsItsClasses)
     EXPECT_FALSE(findClass());
 }
 
+TEST_F(RunUnitTest, WorksWithText)
+{
+    Gexon* const unit = Load("words.kq");
+    for (int run = 0; run < 2; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get<int32_t>(unit, 0), 0) << "the line of the failed check in run " << run << testing::PrintToString(m_lines.Take());
+    }
+    RemoveUnit(unit);
+}
+
 static TDR ClassData(const char* name) { return TDRCluster(TDWCluster("data") << TDWInt32(name)); }
 
 // Each run goes on with the values of the one before.
@@ -582,5 +528,19 @@ TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
     EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
     EXPECT_EQ(flowOf(missing->DefaultDefault()), -1) << "it was stopped";
     EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
+    RemoveUnit(unit);
+}
+
+enum SharedTerminal : int32_t { kSharedRounds, kSharedTotal, kSharedError };
+
+TEST_F(RunUnitTest, ClumpsWorkOnASharedValueOneAfterTheOther)
+{
+    Gexon* const unit = Load("shared.kq");
+    for (const int32_t rounds : {1, 20}) {
+        Set(unit, kSharedRounds, rounds);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kSharedError), kNoErr) << Lines();
+        EXPECT_EQ(Get(unit, kSharedTotal), 2 * rounds);
+    }
     RemoveUnit(unit);
 }

@@ -3,6 +3,7 @@
 #include "net/NCAddr.h"
 #include "net/NetFixture.h"
 #include "text/strings/PString.h"
+#include <utility>
 
 namespace {
 
@@ -76,6 +77,25 @@ TEST_F(AccessListsTest, UnknownNamesRefuseOnlyWhoIsStrict)
     ASSERT_EQ(BuildAccessList(&m_list, Patterns({"+*", "-nobody-knows-me"}).Get()), kNoErr);
     EXPECT_TRUE(TcpAccessCheck(m_list, 0x0A000005, false));
     EXPECT_FALSE(TcpAccessCheck(m_list, 0x0A000005, true));
+}
+
+// The owner of 10.0.0.9 gave it a name that isn't his; panel.example.org has two addresses.
+TEST_F(AccessListsTest, NamesMustLeadBackToTheirAddress)
+{
+    const HostNames real = std::exchange(gHostNames, HostNames{
+        [](uint32_t ip) -> std::string { return ip == 0x0A000001 || ip == 0x0A000002 || ip == 0x0A000009 ? "Panel.example.org" : ""; },
+        [](const std::string& name) { return name == "panel.example.org" ? std::vector<uint32_t>{0x0A000001, 0x0A000002} : std::vector<uint32_t>(); }});
+    for (const char* text : {"+*.example.org", "+panel.example.org"}) {
+        ASSERT_EQ(BuildAccessList(&m_list, Patterns({text}).Get()), kNoErr);
+        EXPECT_TRUE(TcpAccessCheck(m_list, 0x0A000001, true)) << text;
+        EXPECT_TRUE(TcpAccessCheck(m_list, 0x0A000002, true)) << text;
+        EXPECT_FALSE(TcpAccessCheck(m_list, 0x0A000009, true)) << text;
+    }
+    ASSERT_EQ(BuildAccessList(&m_list, Patterns({"+*", "-*.example.org"}).Get()), kNoErr);
+    EXPECT_FALSE(TcpAccessCheck(m_list, 0x0A000002, false));
+    EXPECT_FALSE(TcpAccessCheck(m_list, 0x0A000009, false));
+    EXPECT_TRUE(TcpAccessCheck(m_list, 0x0A000007, false));
+    gHostNames = real;
 }
 
 TEST_F(AccessListsTest, ThisMachineHasTwoAddresses)

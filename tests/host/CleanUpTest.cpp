@@ -1,3 +1,4 @@
+#include "headless/interfaces/IProbeRuntime.h"
 #include "host/HostUnits.h"
 
 namespace {
@@ -77,4 +78,21 @@ TEST_F(HostCleanUp, ForgetsAChannelThatIsClosed)
     EXPECT_EQ(Object()->GetEjqChannel(), 0);
     EXPECT_EQ(LookupChannel(m_protocol, channel, &info), nullptr);
     EXPECT_NE(CloseChannel(connection, channel), kNoErr);
+}
+
+namespace {
+struct ProbesWithoutMemory : IProbeRuntime {
+    void PurgeProbesOf(Gexon*, int32_t) override { throw std::bad_alloc(); }
+};
+}  // namespace
+
+TEST_F(HostCleanUp, LetsTheNextHostInWhateverFails)
+{
+    const Provided<IProbeRuntime, ProbesWithoutMemory> probes;
+    for (int32_t hosts = 0; hosts < 2; hosts++) {
+        ConnectAndAttach();
+        Object()->SetFlags(DownLoadableLinkObj::kDownloaded);
+        Disconnect();
+        EXPECT_FALSE(Object()->HasFlags(DownLoadableLinkObj::kDownloaded));
+    }
 }

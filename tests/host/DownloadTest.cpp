@@ -96,6 +96,15 @@ protected:
         RunLoopUntil([&] { return done.load(); });
     }
 
+    // Nothing was disposed of twice, and every file was closed by who opened it.
+    void ExpectCleanHandling()
+    {
+        for (const DebugLine& line : m_lines.Take()) {
+            EXPECT_EQ(line.text.find("Memory error"), std::string::npos) << line.text;
+            EXPECT_EQ(line.text.find("why are we using"), std::string::npos);
+        }
+    }
+
     static void Write(JQDataWriter& writer, const LinkIdentity& identity, QuadChar kind)
     {
         EXPECT_EQ(identity.Flatten(&writer, nullptr), kNoErr);
@@ -147,6 +156,7 @@ TEST_F(Downloads, BringWhatIsMissing)
         EXPECT_EQ(answer.opCode, kOpDownloadManifestAck);
         EXPECT_EQ(answer.error, 10);
     });
+    ExpectCleanHandling();
 }
 
 TEST_F(Downloads, EndWhenTheHostHasNoImage)
@@ -200,6 +210,7 @@ TEST_F(Downloads, RefuseFilesWithoutAUnit)
             EXPECT_EQ(host.Hear().opCode, kOpDownloadManifestAck);
         }
     });
+    ExpectCleanHandling();
 }
 
 TEST_F(Downloads, EndWithTheirHost)

@@ -1,5 +1,6 @@
 #include "HostFixture.h"
 #include "support/EngineThread.h"
+#include "text/strings/StringUtils.h"
 
 class HostConnection : public HostTest {};
 
@@ -55,6 +56,30 @@ TEST_F(HostConnection, WaitsForTheNextHostWhenOneHasGone)
         RunLoopUntil([&] { return !m_protocol->ListedConnection(); });
         EXPECT_FALSE(m_protocol->HasHost());
     }
+}
+
+// More than the socket takes lies before the answers.
+TEST_F(HostConnection, ListensNoMoreWhileTheHostReadsNothing)
+{
+    constexpr int32_t kAlerts = 32, kPings = 400, kMany = 256;
+    Host& host = ConnectAndEstablish();
+    MsgInfo alert;
+    RTMsgInfoInit(m_context, &alert, kOpOneButtonAlert, nullptr, m_protocol);
+    alert.SetData(reinterpret_cast<UHandle>(NewLStrFromStdString(std::string(1 << 20, 'x'))), true);
+    for (int32_t i = 0; i < kAlerts; i++) {
+        alert.args[0] = i;
+        EXPECT_EQ(RTProtocolQueueMessage(m_protocol, alert), kNoErr);
+    }
+    for (int32_t i = 0; i < kPings; i++)
+        host.SendCommand(kOpPing);
+    const auto waiting = [this] { return m_protocol->ListedConnection()->Queue().Count(); };
+    RunLoopUntil([&] { return waiting() > kMany; });
+    for (int32_t turn = 0; turn < 500; turn++)
+        RunLoop();
+    EXPECT_EQ(waiting(), kMany + 1);
+    for (int32_t answers = 0; answers < kPings;)
+        answers += host.ReceiveMessage().header.opCode == kOpPingAck;
+    EXPECT_EQ(waiting(), 0);
 }
 
 TEST_F(HostConnection, SurvivesLengthsThatNobodyHasMemoryFor)

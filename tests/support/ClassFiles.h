@@ -226,8 +226,9 @@ public:
     static std::string PaneBytes(const TDR& type)
     {
         TMTypeList types;
-        if (type)
+        if (type) {
             EXPECT_EQ(types.AddTD(type.GetTDImpPtr()), kNoErr);
+        }
         JQDataOptions options(kClassFileVersion);
         UHandle handle = nullptr;
         EXPECT_EQ(FlattenListOfTypes(&options, &types, nullptr, &handle, false, nullptr), kNoErr);

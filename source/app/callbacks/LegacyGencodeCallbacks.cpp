@@ -49,6 +49,7 @@
 #include "services/strings/SpreadsheetStrings.h"
 #include "services/strings/StringPieces.h"
 #include "services/strings/TimeValues.h"
+#include "services/references/DataValueRefs.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/times/TimeManager.h"
@@ -348,13 +349,13 @@ static const RTRoutine kRoutines[] = {
     /* 271 */ ROUTINE(GetArrayInterfaceDataPtr),
     /* 272 */ ROUTINE(GetArrayInterfaceDimSize),
     /* 273 */ TO_COME(SetFileIOErrorText),
-    /* 274 */ TO_COME(NewDataValueReference),
-    /* 275 */ TO_COME(DeleteDataValueReference),
-    /* 276 */ TO_COME(DataValueReferenceLock),
-    /* 277 */ TO_COME(DataValueReferenceUnlock),
-    /* 278 */ TO_COME(DataValueReferenceCancelLock),
-    /* 279 */ TO_COME(DataValueStoreDSInit),
-    /* 280 */ TO_COME(DataValueReferenceCheckValidityOfDowncast),
+    /* 274 */ ROUTINE(NewDataValueReference),
+    /* 275 */ ROUTINE(DeleteDataValueReference),
+    /* 276 */ ROUTINE(DataValueReferenceLock),
+    /* 277 */ ROUTINE(DataValueReferenceUnlock),
+    /* 278 */ ROUTINE(DataValueReferenceCancelLock),
+    /* 279 */ ROUTINE(DataValueStoreDSInit),
+    /* 280 */ ROUTINE(DataValueReferenceCheckValidityOfDowncast),
     /* 281 */ ROUTINE(FlatArrayInterfaceResize),
     /* 282 */ ROUTINE(ArrayInterfaceResizeDSTM),
     /* 283 */ ROUTINE(GetArraySpecifier),

@@ -77,6 +77,7 @@
 #include "panels/RemotePanelInterface.h"
 #include "platform/Modules.h"
 #include "server/AppServerExec.h"
+#include "services/references/DataValueRefs.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
 #include "types/kinds/refnums/RefnumKinds.h"
@@ -113,6 +114,7 @@ static MgErr HandOver()
     Component<IKQStuff>::Provide(GetKQStuffInterface());
     Component<IRemotePanel>::Provide(GetRemotePanelInterface());
     Component<IKQServerSecurity>::Provide(GetKQServerSecurity());
+    Component<IVarStorage>::Provide(GetVarStorage());
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;

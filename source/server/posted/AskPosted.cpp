@@ -146,43 +146,35 @@ template <class Block, class Ref> static void Answered(Ref* ref, void* context)
 }
 
 // 1: it answers later.
-template <class Block, class Ref> static int32_t WaitFor(Block* pb, Ref* async)
+template <class Ref, class Block> static int32_t AskFor(Block* pb, MgErr (*ask)(Block*, PStr errorText, Ref** async), const MgErr& failure)
 {
-    CKQServerMethPropActive::Raise();
-    async->cbak = Answered<Block, Ref>;
-    async->uDat = pb->record;
-    pb->reply = async;
-    return 1;
+    const CKQServerMethPropActive active;
+    uint8_t errorText[256] = {};
+    Ref* async = nullptr;
+    pb->reply = nullptr;
+    pb->error = CodeOf([&] { return ask(pb, errorText, &async); });
+    if (pb->error == kDoneLaterErr && async) {
+        CKQServerMethPropActive::Raise();
+        async->cbak = Answered<Block, Ref>;
+        async->uDat = pb->record;
+        pb->reply = async;
+        return 1;
+    }
+    if (failure)
+        HandBack(pb, StdStringFromPStr(errorText));
+    return 0;
 }
 
 int32_t JQObjAttrEventProc(void* block)
 {
     auto* const pb = static_cast<KQRefAttrPB*>(block);
-    const CKQServerMethPropActive active;
-    uint8_t errorText[256] = {};
-    PropAsyncRefBase* async = nullptr;
-    pb->reply = nullptr;
     pb->entryError = kNoErr;
     pb->failingIndex = 0;
-    pb->error = CodeOf([&] { return ReadOrWrite(pb, errorText, &async); });
-    if (pb->error == kDoneLaterErr && async)
-        return WaitFor(pb, async);
-    if (pb->entryError)
-        HandBack(pb, StdStringFromPStr(errorText));
-    return 0;
+    return AskFor(pb, ReadOrWrite, pb->entryError);
 }
 
 int32_t JQObjMethEventProc(void* block)
 {
     auto* const pb = static_cast<KQRefMethPB*>(block);
-    const CKQServerMethPropActive active;
-    uint8_t errorText[256] = {};
-    MethAsyncRef* async = nullptr;
-    pb->reply = nullptr;
-    pb->error = CodeOf([&] { return Call(pb, errorText, &async); });
-    if (pb->error == kDoneLaterErr && async)
-        return WaitFor(pb, async);
-    if (pb->error)
-        HandBack(pb, StdStringFromPStr(errorText));
-    return 0;
+    return AskFor(pb, Call, pb->error);
 }

@@ -1,17 +1,8 @@
 #include "byref.h"
+#include "Requests.h"
 
-enum { kOpen = 3, kRelease = 5, kOwnDataSpace = 8, kUnitClass = 2 };
+enum { kOwnDataSpace = 8 };
 
-struct Request {
-    unsigned occurrence, resumption;
-    struct QElement* clump;
-    void* record;
-    void* reply;
-    unsigned reserved;
-    int error;
-    void* errorText;
-    unsigned own[9];
-};
 /* What the unit keeps in memory of its own. */
 struct Work {
     struct Request request;
@@ -20,24 +11,10 @@ struct Work {
     int count;
 };
 
-void* RT_ROUTINE(17, 3)(unsigned size);
-int RT_ROUTINE(17, 1)(void* pointer);
-int RT_ROUTINE(13, 7)(void* text, void** path);
-int RT_ROUTINE(1, 31)(struct DSHeader*, void* request, int procedure, unsigned loopKind);
 int RT_ROUTINE(1, 149)(unsigned ref, struct DSHeader*** dataSpace);
 int RT_ROUTINE(1, 152)(unsigned ref);
 
 static struct Work* WorkOf(void) { return (struct Work*)block; }
-
-static ResumePoint Ask(int procedure, ResumePoint (*next)(struct QElement*))
-{
-    struct Request* request = &WorkOf()->request;
-    request->occurrence = NewOccurrence();
-    request->resumption = NewWaiter(request->occurrence);
-    request->clump = gElement;
-    gElement->resumePoint = next;
-    return RT_ROUTINE(1, 31)(gDataSpace, request, procedure, 1) ? 0 : next;
-}
 
 static ResumePoint Closed(struct QElement* element)
 {
@@ -47,11 +24,7 @@ static ResumePoint Closed(struct QElement* element)
 
 static ResumePoint Close(void)
 {
-    struct Request* request = &WorkOf()->request;
-    request->own[0] = kUnitClass;
-    request->own[1] = 0;
-    request->own[2] = target;
-    return Ask(kRelease, Closed);
+    return AskForRelease(&WorkOf()->request, target, Closed);
 }
 
 static ResumePoint Call(void);
@@ -96,5 +69,5 @@ ResumePoint Main(struct QElement* element)
     RT_ROUTINE(13, 7)(Get_file(), (void**)&request->own[1]);
     request->own[3] = kOwnDataSpace;
     request->own[6] = ~0u;
-    return Ask(kOpen, Opened);
+    return Ask(request, kOpen, Opened);
 }

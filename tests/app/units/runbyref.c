@@ -1,17 +1,8 @@
 #include "runbyref.h"
+#include "Requests.h"
 
-enum { kOpen = 3, kRelease = 5, kCallMethod = 6, kUnitClass = 2, kRunMethod = 1003 };
+enum { kRunMethod = 1003 };
 
-struct Request {
-    unsigned occurrence, resumption;
-    struct QElement* clump;
-    void* record;
-    void* reply;
-    unsigned reserved;
-    int error;
-    void* errorText;
-    unsigned own[10];
-};
 struct Parameter {
     unsigned words[6];
     void* data;
@@ -23,22 +14,7 @@ struct Work {
     unsigned char waits, releases;
 };
 
-void* RT_ROUTINE(17, 3)(unsigned size);
-int RT_ROUTINE(17, 1)(void* pointer);
-int RT_ROUTINE(13, 7)(void* text, void** path);
-int RT_ROUTINE(1, 31)(struct DSHeader*, void* request, int procedure, unsigned loopKind);
-
 static struct Work* WorkOf(void) { return (struct Work*)block; }
-
-static ResumePoint Ask(int procedure, ResumePoint (*next)(struct QElement*))
-{
-    struct Request* request = &WorkOf()->request;
-    request->occurrence = NewOccurrence();
-    request->resumption = NewWaiter(request->occurrence);
-    request->clump = gElement;
-    gElement->resumePoint = next;
-    return RT_ROUTINE(1, 31)(gDataSpace, request, procedure, 1) ? 0 : next;
-}
 
 static ResumePoint Closed(struct QElement* element)
 {
@@ -51,10 +27,7 @@ static ResumePoint Ended(struct QElement* element)
     struct Request* request = &WorkOf()->request;
     Set_error(request->error);
     Set_ended(request->reply == 0);
-    request->own[0] = kUnitClass;
-    request->own[1] = 0;
-    request->own[2] = target;
-    return Ask(kRelease, Closed);
+    return AskForRelease(request, target, Closed);
 }
 
 static ResumePoint Opened(struct QElement* element)
@@ -76,7 +49,7 @@ static ResumePoint Opened(struct QElement* element)
     work->request.own[5] = 3;
     work->request.own[6] = (unsigned)work->parameters;
     work->request.own[7] = work->request.own[8] = work->request.own[9] = 0;
-    return Ask(kCallMethod, Ended);
+    return Ask(&work->request, kCallMethod, Ended);
 }
 
 ResumePoint Main(struct QElement* element)
@@ -85,5 +58,5 @@ ResumePoint Main(struct QElement* element)
     struct Request* request = &WorkOf()->request;
     RT_ROUTINE(13, 7)(Get_file(), (void**)&request->own[1]);
     request->own[6] = ~0u;
-    return Ask(kOpen, Opened);
+    return Ask(request, kOpen, Opened);
 }

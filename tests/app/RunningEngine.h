@@ -1,0 +1,83 @@
+// The whole engine with program units from tests/app/units; the test is its main loop.
+#pragma once
+#include "app/AppInfo.h"
+#include "app/events/MainEvents.h"
+#include "app/events/MainLoop.h"
+#include "app/StartedEngine.h"
+#include "context/ContextApi.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/panel/DCOTransfer.h"
+#include "support/DebugLines.h"
+#include "support/PrefFile.h"
+#include "support/UnitFiles.h"
+#include <filesystem>
+
+class RunningEngine : public StartedEngine {
+protected:
+    void SetUp() override
+    {
+        SetAppFileName("/c/fq-rt/engine.out");
+        PutPrefs("[jqrt]\ntoken139=2\n");
+        StartedEngine::SetUp();
+        WSetEventProc(wAPPWIND, JQMainEventProc);
+        ASSERT_EQ(m_app.Start(), kNoErr) << m_app.FailedStep() << Lines();
+    }
+    void TearDown() override
+    {
+        m_app.Stop();
+        StartedEngine::TearDown();
+    }
+
+    std::string Lines() { return testing::PrintToString(m_lines.Take()); }
+
+    Gexon* Load(const std::string& name, const std::string& otherName = "")
+    {
+        MgErr err = kNoErr;
+        Gexon* const unit = LoadUnitFile(name, GetMyComputerJQContext(), &err, otherName);
+        EXPECT_EQ(err, kNoErr) << Lines();
+        if (!unit)
+            throw std::runtime_error("no unit " + name);
+        return unit;
+    }
+    // Puts a unit's file where programs find it as "/c/name".
+    static void Place(const char* name)
+    {
+        std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + name, std::filesystem::path(RootFolder()) / "c" / name);
+    }
+    static Gexon* Find(const char* path)
+    {
+        const PathRef place(path, PathRef::kStringUnix);
+        return FindKQByIdentity(LinkIdentity::LinkIdentityFromPath(&place, GetMyComputerJQContext()));
+    }
+
+    // Runs the main loop until it is so.
+    template <class Condition> static void RunUntil(Condition condition)
+    {
+        while (!condition()) {
+            RunIdleStep(true);
+            (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
+        }
+    }
+    static bool IsActive(const Gexon* unit) { return unit->m_execution.GetKQExecState() & kKQActive; }
+    static void RunToEnd(Gexon* unit)
+    {
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=] { return !IsActive(unit); });
+    }
+
+    template <class T> static void Set(Gexon* unit, int32_t terminal, T value)
+    {
+        EXPECT_EQ(WriteDCOTransferData(unit->m_execution.dataBlock->Header(), terminal, &value, kTransferPanel, nullptr, nullptr, 0), kNoErr);
+    }
+    template <class T = int32_t> static T Get(Gexon* unit, int32_t terminal)
+    {
+        T value{};
+        EXPECT_EQ(ReadDCOTransferData(unit->m_execution.dataBlock->Header(), terminal, &value, kTransferAlways, nullptr, nullptr), kNoErr);
+        return value;
+    }
+
+    DebugLines m_lines;
+
+private:
+    StartSequence m_app{AppSteps()};
+};
