@@ -1,7 +1,9 @@
 #include "words.h"
 
+struct LStr;
 struct Value { int type; void* datum; };
 struct Text { int count; char text[36]; };
+#define TEXT(text) {sizeof text - 1, text}
 struct Cache { int **operators, **delimiters, **places, patterns; };
 
 int RT_ROUTINE(24, 12)(const struct Text** format, struct LStr** input, struct LStr*** rest, int offset, int* past, int count, int* fail, void**, struct Value*, struct DSTM*);
@@ -26,7 +28,7 @@ static int Is(struct LStr** string, const char* text)
 
 static int PrintAndRead(void)
 {
-    static const struct Text print = {14, "%05d %.2f [%s]"}, read = {8, "%d %f %s"}, tooLong = {19, "%2147483647d %f %99s"}, none = {5, "%9$d "};
+    static const struct Text print = TEXT("%05d %.2f [%s]"), read = TEXT("%d %f %s"), tooLong = TEXT("%2147483647d %f %99s"), none = TEXT("%9$d ");
     const struct Text *format = &print;
     struct Value values[] = {{TypeOf_number, &number}, {TypeOf_real, &real}, {TypeOf_word, &word}};
     struct DSTM* const types = gDataSpace->typeMap;
@@ -61,7 +63,7 @@ static int FindAndCut(void)
 
 static int Replace(void)
 {
-    static const struct Text names = {11, "(\\w+) (\\w+)"}, swapped = {6, "$2, $1"}, endless = {6, "(a+)+$"}, print = {34, "aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaab"};
+    static const struct Text names = TEXT("(\\w+) (\\w+)"), swapped = TEXT("$2, $1"), endless = TEXT("(a+)+$"), print = TEXT("aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaab");
     const struct Text *pattern = &names, *with = &swapped, *format = &print;
     struct DSTM* const types = gDataSpace->typeMap;
     int count = 0, past = 0;
