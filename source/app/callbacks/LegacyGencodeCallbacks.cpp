@@ -44,6 +44,10 @@
 #include "server/calls/CallByReference.h"
 #include "server/KQRef.h"
 #include "services/errors/ErrorClusters.h"
+#include "services/external/ExtFuncCalls.h"
+#include "services/external/ExtFuncParams.h"
+#include "services/files/FileFacts.h"
+#include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
 #include "services/strings/NumberStrings.h"
 #include "services/strings/RegularExpressions.h"
@@ -209,6 +213,9 @@ static const RTRoutine kRoutines[] = {
     /* 131 */ TO_COME(DateLStr),
     /* 132 */ TO_COME(TimeLStr),
     /* 133 */ ROUTINE(FormatDateTimeString),
+    /* 131 */ ROUTINE(DateLStr),
+    /* 132 */ ROUTINE(TimeLStr),
+    /* 133 */ TO_COME(FormatDateTimeString),
     /* 134 */ ANSWERING(StringInBVTagList, 0),
     /* 135 */ ROUTINE(WIsAtRootLevel),
     /* 136 */ ROUTINE(InflateDefDataForCINDSTM),
@@ -245,7 +252,7 @@ static const RTRoutine kRoutines[] = {
     /* 167 */ ROUTINE(FlattenJQXMLDSTM),
     /* 168 */ ROUTINE(UnFlattenJQXMLDSTM),
     /* 169 */ TO_COME(KillFPAsyncRef),
-    /* 170 */ TO_COME(ExtFuncWrapper),
+    /* 170 */ ROUTINE(ExtFuncWrapper),
     /* 171 */ ROUTINE(VectorSwapReplaceElt),
     /* 172 */ ROUTINE(GMCookieToSesn),
     /* 173 */ ROUTINE(GMRegisterSesn),
@@ -320,12 +327,12 @@ static const RTRoutine kRoutines[] = {
     /* 242 */ ROUTINE(GMDisposeSesnInternal),
     /* 243 */ ROUTINE(GMDisposeSesnPrivate),
     /* 244 */ ROUTINE(StatKQRefReserve),
-    /* 245 */ TO_COME(ExtFuncCBWrapper),
-    /* 246 */ TO_COME(ExtFuncDynLibWrapper),
-    /* 247 */ TO_COME(ExtFuncParamSizeWrapper),
-    /* 248 */ TO_COME(ExtFuncParamCheckGuardWrapper),
-    /* 249 */ TO_COME(ExtFuncParamSrcGuardWrapper),
-    /* 250 */ TO_COME(ExtFuncParamSrcCheckGuardWrapper),
+    /* 245 */ ROUTINE(ExtFuncCBWrapper),
+    /* 246 */ ROUTINE(ExtFuncDynLibWrapper),
+    /* 247 */ ROUTINE(ExtFuncParamSizeWrapper),
+    /* 248 */ ROUTINE(ExtFuncParamCheckGuardWrapper),
+    /* 249 */ ROUTINE(ExtFuncParamSrcGuardWrapper),
+    /* 250 */ ROUTINE(ExtFuncParamSrcCheckGuardWrapper),
     /* 251 */ TO_COME(RTFIFOSysInit),
     /* 252 */ TO_COME(RTFIFOReset),
     /* 253 */ TO_COME(RTFIFOUnreserve),
@@ -348,7 +355,7 @@ static const RTRoutine kRoutines[] = {
     /* 270 */ ROUTINE(ResizeArrayInterface),
     /* 271 */ ROUTINE(GetArrayInterfaceDataPtr),
     /* 272 */ ROUTINE(GetArrayInterfaceDimSize),
-    /* 273 */ TO_COME(SetFileIOErrorText),
+    /* 273 */ ROUTINE(SetFileIOErrorText),
     /* 274 */ ROUTINE(NewDataValueReference),
     /* 275 */ ROUTINE(DeleteDataValueReference),
     /* 276 */ ROUTINE(DataValueReferenceLock),
