@@ -44,7 +44,16 @@
 #include "server/calls/CallByReference.h"
 #include "server/KQRef.h"
 #include "services/errors/ErrorClusters.h"
+#include "services/external/ExtFuncCalls.h"
+#include "services/external/ExtFuncParams.h"
+#include "services/files/FileFacts.h"
+#include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
+#include "services/strings/NumberStrings.h"
+#include "services/strings/RegularExpressions.h"
+#include "services/strings/SpreadsheetStrings.h"
+#include "services/strings/StringPieces.h"
+#include "services/strings/TimeValues.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/times/TimeManager.h"
@@ -155,10 +164,10 @@ static const RTRoutine kRoutines[] = {
     /*  82 */ ROUTINE(DeflateSubDataDSTM),
     /*  83 */ ROUTINE(InflateDefDataDSTM),
     /*  84 */ ROUTINE(ConvertNum),
-    /*  85 */ TO_COME(LStrToXStr),
-    /*  86 */ TO_COME(XStrToLStr),
-    /*  87 */ TO_COME(LStrToInnerLStrXStr),
-    /*  88 */ TO_COME(InnerLStrXStrToLStr),
+    /*  85 */ ROUTINE(LStrToXStr),
+    /*  86 */ ROUTINE(XStrToLStr),
+    /*  87 */ ROUTINE(LStrToInnerLStrXStr),
+    /*  88 */ ROUTINE(InnerLStrXStrToLStr),
     /*  89 */ ROUTINE(CopyDataDSTM),
     /*  90 */ ROUTINE(CopyLStr),
     /*  91 */ ROUTINE(CopySString),
@@ -192,8 +201,8 @@ static const RTRoutine kRoutines[] = {
     /* 119 */ ROUTINE(ReshapeSubArray),
     /* 120 */ ROUTINE(TransposeArray),
     /* 121 */ ROUTINE(ReverseArray),
-    /* 122 */ TO_COME(ArrayToTable),
-    /* 123 */ TO_COME(TableToArray),
+    /* 122 */ ROUTINE(ArrayToTable),
+    /* 123 */ ROUTINE(TableToArray),
     /* 124 */ ROUTINE(InitArray),
     /* 125 */ ROUTINE(InsertIntoArray),
     /* 126 */ ROUTINE(DeleteFromArray),
@@ -201,9 +210,9 @@ static const RTRoutine kRoutines[] = {
     /* 128 */ ROUTINE(TimeInSecs),
     /* 129 */ ROUTINE(ATime128ToJQDateRec),
     /* 130 */ ROUTINE(JQDateRecToATime128),
-    /* 131 */ TO_COME(DateLStr),
-    /* 132 */ TO_COME(TimeLStr),
-    /* 133 */ TO_COME(FormatDateTimeString),
+    /* 131 */ ROUTINE(DateLStr),
+    /* 132 */ ROUTINE(TimeLStr),
+    /* 133 */ ROUTINE(FormatDateTimeString),
     /* 134 */ ANSWERING(StringInBVTagList, 0),
     /* 135 */ ROUTINE(WIsAtRootLevel),
     /* 136 */ ROUTINE(InflateDefDataForCINDSTM),
@@ -240,7 +249,7 @@ static const RTRoutine kRoutines[] = {
     /* 167 */ ROUTINE(FlattenJQXMLDSTM),
     /* 168 */ ROUTINE(UnFlattenJQXMLDSTM),
     /* 169 */ TO_COME(KillFPAsyncRef),
-    /* 170 */ TO_COME(ExtFuncWrapper),
+    /* 170 */ ROUTINE(ExtFuncWrapper),
     /* 171 */ ROUTINE(VectorSwapReplaceElt),
     /* 172 */ ROUTINE(GMCookieToSesn),
     /* 173 */ ROUTINE(GMRegisterSesn),
@@ -306,21 +315,21 @@ static const RTRoutine kRoutines[] = {
     /* 233 */ ROUTINE(SetErrorIOClustWithRsrcAndErrString),
     /* 234 */ ROUTINE(SetErrorIOClustForPropNode),
     /* 235 */ TO_COME(CompareProjRefs),
-    /* 236 */ TO_COME(RegExpReplace),
+    /* 236 */ ROUTINE(RegExpReplace),
     /* 237 */ TO_COME(DataNodeSpecialCopy),
-    /* 238 */ TO_COME(LocaleAwareStringArraySort),
+    /* 238 */ ROUTINE(LocaleAwareStringArraySort),
     /* 239 */ RESERVED,
     /* 240 */ ROUTINE(ConvertSystemStringToUTF8),
     /* 241 */ ROUTINE(ConvertUTF8StringToSystem),
     /* 242 */ ROUTINE(GMDisposeSesnInternal),
     /* 243 */ ROUTINE(GMDisposeSesnPrivate),
     /* 244 */ ROUTINE(StatKQRefReserve),
-    /* 245 */ TO_COME(ExtFuncCBWrapper),
-    /* 246 */ TO_COME(ExtFuncDynLibWrapper),
-    /* 247 */ TO_COME(ExtFuncParamSizeWrapper),
-    /* 248 */ TO_COME(ExtFuncParamCheckGuardWrapper),
-    /* 249 */ TO_COME(ExtFuncParamSrcGuardWrapper),
-    /* 250 */ TO_COME(ExtFuncParamSrcCheckGuardWrapper),
+    /* 245 */ ROUTINE(ExtFuncCBWrapper),
+    /* 246 */ ROUTINE(ExtFuncDynLibWrapper),
+    /* 247 */ ROUTINE(ExtFuncParamSizeWrapper),
+    /* 248 */ ROUTINE(ExtFuncParamCheckGuardWrapper),
+    /* 249 */ ROUTINE(ExtFuncParamSrcGuardWrapper),
+    /* 250 */ ROUTINE(ExtFuncParamSrcCheckGuardWrapper),
     /* 251 */ TO_COME(RTFIFOSysInit),
     /* 252 */ TO_COME(RTFIFOReset),
     /* 253 */ TO_COME(RTFIFOUnreserve),
@@ -343,7 +352,7 @@ static const RTRoutine kRoutines[] = {
     /* 270 */ ROUTINE(ResizeArrayInterface),
     /* 271 */ ROUTINE(GetArrayInterfaceDataPtr),
     /* 272 */ ROUTINE(GetArrayInterfaceDimSize),
-    /* 273 */ TO_COME(SetFileIOErrorText),
+    /* 273 */ ROUTINE(SetFileIOErrorText),
     /* 274 */ ROUTINE(NewDataValueReference),
     /* 275 */ ROUTINE(DeleteDataValueReference),
     /* 276 */ ROUTINE(DataValueReferenceLock),
@@ -389,8 +398,8 @@ static const RTRoutine kRoutines[] = {
     /* 316 */ ROUTINE(RTFXPDiv32by16),
     /* 317 */ ROUTINE(RTFXPDiv64by32),
     /* 318 */ ROUTINE(RTFXPDiv64by64),
-    /* 319 */ TO_COME(RTMakeStrTDR),
-    /* 320 */ TO_COME(RTStrToNumTDR),
+    /* 319 */ ROUTINE(RTMakeStrTDR),
+    /* 320 */ ROUTINE(RTStrToNumTDR),
     /* 321 */ ROUTINE(RTFXPFloat32ToFXP),
     /* 322 */ ROUTINE(RTFXPFloat64ToFXP),
     /* 323 */ ROUTINE(RTFXPFloatExtToFXP),

@@ -78,6 +78,7 @@
 #include "panels/RemotePanelInterface.h"
 #include "platform/Modules.h"
 #include "server/AppServerExec.h"
+#include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
@@ -325,6 +326,7 @@ std::vector<StartStep> AppSteps()
         {"standard folders", InitStandardFolders, DisposeStandardFolders},
         {"named folders", jqNamedPathRefs::Register, nullptr, kGoOn},
         {"settings", StartSettings, StopSettings},
+        {"file refnums", InitFileIO, UninitFileIO},
         {"folders of error texts", StartErrorFolders, StopErrorFolders},
         {"internals record", FillInternals},
         {"execution systems", StartExecution, StopExecution},
