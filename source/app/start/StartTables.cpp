@@ -21,6 +21,7 @@
 #include "app/start/EndOfLaunch.h"
 #include "app/start/HostProtocol.h"
 #include "app/start/PrinterStart.h"
+#include "app/start/RemoteCalls.h"
 #include "app/start/StartUp.h"
 #include "app/start/StartupSettings.h"
 #include "app/start/TypeDescStart.h"
@@ -345,6 +346,7 @@ std::vector<StartStep> AppSteps()
         {"names for I/O controls", StartTags, StopTags},
         {"development hosts", StartHostProtocol, StopHostProtocol},
         ServiceStep(GetContextService()),
+        {"server of remote calls", StartRemoteCalls, StopRemoteCalls},
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
         {"start-up libraries", [] { return LoadStartupLibraries(), kNoErr; }},
