@@ -334,9 +334,9 @@ std::vector<StartStep> AppSteps()
         {"file refnums", InitFileIO, UninitFileIO},
         {"folders of error texts", StartErrorFolders, StopErrorFolders},
         {"internals record", FillInternals},
+        ServiceStep(GetQueuesAndNotifiersService()),  // stops when no thread runs programs any more
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
-        ServiceStep(GetQueuesAndNotifiersService()),
         ServiceStep(GetEventService()),
         ServiceStep(GetDialogService(), kGoOn),
         {"archives", StartArchives, StopArchives},

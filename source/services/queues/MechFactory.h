@@ -6,6 +6,7 @@
 #pragma once
 #include "core/lists/CookieJar.h"
 #include "exec/cleanup/CleanupTable.h"
+#include "exec/systems/WordLock.h"
 #include "services/queues/MechUnit.h"
 #include <map>
 #include <memory>
@@ -99,7 +100,7 @@ private:
     MgErr FetchTop(MechUnit& unit, const MechCall& call, void* destination, const SeenNotification& seen);
 
     ThMutex m_mutex = nullptr;      // of the names, and who obtains or releases
-    ThMutex m_jarMutex = nullptr;   // of the units' counts
+    int32_t m_jarLock = WordLock::kFree;  // between finding a unit and counting oneself there
     CookieJar<MechUnit*> m_jar;
     std::map<Name, MechUnit*> m_names;
     const CleanupProc m_release;
