@@ -215,7 +215,8 @@ MgErr MechFactory::ReleaseMech(const QElement* element, uint32_t refnum, bool fo
     return err;
 }
 
-MgErr MechFactory::GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHandle* name, MechStatus* status, const TDR& type, void* elements)
+MgErr MechFactory::GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHandle* name, MechStatus* status, const TDR& type, void* elements,
+                                   bool returnElements)
 {
     const HeldUnit unit(*this, refnum);
     if (!unit)
@@ -225,5 +226,7 @@ MgErr MechFactory::GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHand
     if (status)
         *status = {unit->readers.WaiterCount(), unit->writers.WaiterCount(), unit->buffer.Count(), unit->buffer.Maximum()};
     const MgErr nameErr = name ? ConvertStdStringToLStr(unit->name, name) : MgErr(kNoErr);
-    return elements && !nameErr ? unit->GetAll(type, elements, true) : nameErr;
+    if (nameErr || !elements)
+        return nameErr;
+    return returnElements ? unit->GetAll(type, elements, true) : unit->buffer.EmptyArray(static_cast<UHandle*>(elements));
 }

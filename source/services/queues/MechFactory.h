@@ -69,7 +69,7 @@ public:
     // With force, all refnums of the unit. Outputs may be null; the elements are those left, or copies if the unit lives on.
     MgErr ReleaseMech(const QElement* element, uint32_t refnum, bool force, const TDR& type, void* elements, LStrHandle* name);
     [[nodiscard]] MgErr GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHandle* name, MechStatus* status, const TDR& type,
-                                        void* elements);
+                                        void* elements, bool returnElements = true);  // else an array that is given is emptied
 
     // These three give kCompletedErr, 0 when the clump has to wait, or an error, after which nothing has changed. Once the
     // clump waits, it may already run again on another thread: its record, destination and pointers are no longer the caller's.
