@@ -46,6 +46,8 @@ struct HostCommandKind {
 
 [[nodiscard]] MgErr WriteWholeFile(ConstPath path, std::span<const uint8_t> content);  // an error leaves no file
 
+void FinishTestDLLLoadable(HostCommand& command);  // which shared libraries can be loaded here
+void FinishDownLoadJQSB(HostCommand& command);     // the code of a code-interface node
 void FinishSetCfgInfo(HostCommand& command);  // changes of the preferences
 
 // Each file has the kinds of one subject.
