@@ -3,9 +3,11 @@
 #include "context/ContextConfig.h"
 #include "server/calls/CallKQ.h"
 #include "server/KQRef.h"
+#include "server/members/MemberInfo.h"
 #include "server/methods/OpenKQFromBuffer.h"
 #include "server/running/RunKQMethod.h"
 #include "server/ThisApp.h"
+#include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include <fstream>
 
@@ -147,6 +149,26 @@ TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
     unit->SetPurgeability(true);
     RemoveUnit(unit);
     RemoveUnit(other);
+}
+
+TEST_F(ReferencesRun, PropertiesAreThoseOfTheUnitThatIsCalled)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    for (const uint32_t options : {uint32_t(kKQRefReserve), uint32_t(kKQRefReserve | kKQRefClonesHere)}) {
+        uint32_t ref = 0, index = 0;
+        ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), options | kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        LStrHandle name = nullptr;
+        JQObjParamRec entry;
+        int32_t err = kNoErr;
+        InitObjParamRec(&entry, 500, &name, true, 2);
+        EXPECT_EQ(KQRefAttrVector(ref, nullptr, 1, &entry, PropMethOptions(PropMethOptions::kLocalCaller), &err, &index, nullptr, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(err, kNoErr);
+        EXPECT_EQ(StdStringFromLStr(name, true), "sum.kq") << options;
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        RunUntil([] { return !Find("/c/sum.kq"); });
+    }
 }
 
 struct RunAnswer {

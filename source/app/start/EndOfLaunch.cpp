@@ -13,6 +13,7 @@
 #include "files/resources/ResourceManager.h"
 #include "platform/FileSystem.h"
 #include "platform/Host.h"
+#include "remotecall/TSServer.h"
 #include <cstdio>
 #include <list>
 #include <string>
@@ -61,6 +62,7 @@ void EndOfLaunch()
             ReportStartupApplication();
             LaunchStartupApp();
         }
+        TSAllowIncomingConnections();
         Welcome();
     }
     gDoneWithEndOfLaunch = 1;

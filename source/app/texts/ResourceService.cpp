@@ -121,7 +121,7 @@ public:
 
     MgErr Init() override
     {
-        return CodeOf([&] {
+        const MgErr err = CodeOf([&] {
             AppState* const state = GetAppState();
             const PathRef path = ResourceFilePath();
             if (const MgErr err = ROpenResFileIntoList(&path, 0)) {
@@ -134,6 +134,9 @@ public:
                 DBG_REPORT(kDWarn, "The application's own resources cannot be read, error " << err);
             ReadTexts(state);
         });
+        if (err)
+            (void)Uninit();
+        return err;
     }
 
     MgErr Uninit() override
