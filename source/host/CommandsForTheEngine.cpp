@@ -162,6 +162,7 @@ std::span<const HostCommandKind> CommandsForTheEngine()
         {kNoOp, [](HostCommand&) {}},
         {kOpGetCfgInfo, [](HostCommand& command) { command.AcknowledgeBare(kOpGetCfgInfoAck); }},
         {kOpSendCfgInfo, FinishSetCfgInfo},
+        {kOpUpdateRemoteTagList, UpdateRemoteTagList},
         {kOpGetEmbeddedPath, [](HostCommand& command) { command.AcknowledgeBare(kOpGetEmbeddedPathAck); }},
         {kOpPing, [](HostCommand& command) { command.AcknowledgeBare(kOpPingAck); }},
         {kOpDisconnect, Disconnect},
