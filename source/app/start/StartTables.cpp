@@ -80,6 +80,8 @@
 #include "server/AppServerExec.h"
 #include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
+#include "services/scripts/ScriptServer.h"
+#include "services/events/EventService.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
 #include "types/kinds/refnums/RefnumKinds.h"
@@ -117,7 +119,9 @@ static MgErr HandOver()
     Component<IRemotePanel>::Provide(GetRemotePanelInterface());
     Component<IKQServerSecurity>::Provide(GetKQServerSecurity());
     Component<IVarStorage>::Provide(GetVarStorage());
+    Component<IScriptServers>::Provide(GetScriptServers());
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
+    Component<INotifierEvents>::Provide(GetNotifierEvents());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
 }
@@ -331,6 +335,7 @@ std::vector<StartStep> AppSteps()
         {"internals record", FillInternals},
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
+        ServiceStep(GetEventService()),
         ServiceStep(GetDialogService(), kGoOn),
         {"archives", StartArchives, StopArchives},
         {"files that were left over", RemoveInstanceExtractionFiles, nullptr, kGoOn},
