@@ -1,5 +1,6 @@
 // Programs that open, call and close units by reference, in the whole engine; the test is its main loop.
 #include "app/RunningEngine.h"
+#include "app/texts/ResourceService.h"
 #include "context/ContextConfig.h"
 #include "server/calls/CallKQ.h"
 #include "server/KQRef.h"
@@ -169,6 +170,33 @@ TEST_F(ReferencesRun, PropertiesAreThoseOfTheUnitThatIsCalled)
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
         RunUntil([] { return !Find("/c/sum.kq"); });
     }
+}
+
+TEST_F(ReferencesRun, FailuresAreExplained)
+{
+    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
+    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    const PathRef nowhere("/c/nowhere.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    uint8_t text[256];
+    EXPECT_EQ(KQRefGetByPath(app, &nowhere, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, text, nullptr), kNotFoundErr);
+    EXPECT_EQ(StdStringFromPStr(text), "There is no unit at /c/nowhere.kq.");
+
+    std::ifstream in(std::string(UNIT_FILES) + "/sum.kq", std::ios::binary);
+    std::string unit(std::istreambuf_iterator<char>(in), {});
+    const std::string version("\x10\0\x80\0", 4);
+    for (size_t at = 0; (at = unit.find(version, at)) != std::string::npos; at += version.size())
+        unit[at] = 0x12;
+    std::ofstream(RootFolder() + "/c/newer.kq", std::ios::binary) << unit;
+    PathRef newer("/c/newer.kq", PathRef::kStringUnix);
+    Path path = &newer;
+    uint32_t checksum = 0;
+    JQObjParamRec parameters[3];
+    parameters[0].data = &checksum;
+    parameters[1].data = &path;
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2143, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), text, nullptr, nullptr), 1125);
+    EXPECT_EQ(StdStringFromPStr(text), "newer.kq was saved by a newer version. This is version 10.0, and the file has version 12.0.");
 }
 
 struct RunAnswer {

@@ -99,7 +99,7 @@ static void RefuseNewer(const AppMethodCall& call)
     if (!call.errorText[0]) {
         const PathRef path = call.PathValue(1);
         const std::string own = VersionToString(gJQAPIVersion, kVersionMajorMinor), theirs = VersionToString(version, kVersionMajorMinor);
-        PrintServerText(call.errorText, kNewerVersionText, path.ItemAt(path.Depth() - 1).c_str(), own.c_str(), theirs.c_str());
+        PutServerText(call.errorText, kNewerVersionText, {path.Name(), own, theirs});
     }
     throw JQExcept(kNewerVersionErr, nullptr, _fileName_, __LINE__);
 }
