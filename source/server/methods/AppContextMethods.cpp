@@ -6,6 +6,7 @@
 #include "context/JQTarget.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
+#include "host/RTProtocol.h"
 #include "server/AsyncRef.h"
 #include "server/InternalCommands.h"
 #include "server/KQRef.h"
@@ -174,6 +175,12 @@ static MgErr RunCommand(const AppMethodCall& call)
     return err;
 }
 
+static MgErr DisconnectHost(const AppMethodCall& call)
+{
+    RTProtocol* const protocol = call.context.GetRTProtocol();
+    return protocol && RTProtocolIsListed(protocol) ? RTProtocolDisconnect(protocol, false) : MgErr(kNoErr);
+}
+
 static MgErr GiveVersion(const AppMethodCall& call)
 {
     call.Give(0, 0u);
@@ -215,7 +222,7 @@ static MgErr ConfigureWebServer(const AppMethodCall& call)
 std::span<const AppMethod> AppContextMethods()
 {
     static constexpr AppMethod kTable[] = {
-        {2022, RunCommand},         {2038, OpenNamedKQ},       {2040, SetPings},          {2044, ResolvePath},        {2050, ShowPanelElsewhere},
+        {2019, DisconnectHost},     {2022, RunCommand},         {2038, OpenNamedKQ},       {2040, SetPings},          {2044, ResolvePath},        {2050, ShowPanelElsewhere},
         {2066, OpenApp},            {2069, NewApp},            {2078, OpenMainApp},       {2079, GiveOne},            {2083, ReadSetting<false>},
         {2106, GiveVersion},        {2108, WriteSetting<false>}, {2109, ReadSetting<true>}, {2110, WriteSetting<true>}, {2120, GiveOne},
         {2147, HoldContext<true>},  {2148, HoldContext<false>}, {2305, Instantiate},      {2317, OpenSystemKQ},       {2327, ConfigureWebServer},

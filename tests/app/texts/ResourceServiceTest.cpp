@@ -95,7 +95,6 @@ TEST_F(Texts, MayBeDamaged)
         (void)CfgToken(235);
         (void)PathRef::GetTypeFromExtension("a.kq");
         GetJQResourceService()->Uninit();
-        PathRef::DisposeExtensionLists();
     }
     EXPECT_EQ(GetAppState()->m_resourceFile, 0);
 }
