@@ -140,8 +140,8 @@ template <bool kOfTarget> static MgErr WriteSetting(const AppMethodCall& call)
 template <int32_t kNumber> static void Exchange(const AppMethodCall& call, int32_t newValue, int32_t oldValue)
 {
     call.Give(oldValue, GetSetting(kNumber));
-    if (call.Has(newValue))
-        SetSetting(kNumber, std::max(1, call.Value<int32_t>(newValue)));
+    if (const int32_t value = call.Value<int32_t>(newValue); call.Has(newValue))
+        SetSetting(kNumber, value ? value : 1);
 }
 
 static MgErr SetPings(const AppMethodCall& call)
