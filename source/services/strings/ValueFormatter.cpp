@@ -213,6 +213,7 @@ public:
 private:
     void PutValue(const TDR& type, const void* datum);
     void PutString(std::string_view value);
+    void PutView(const SString* view);
     void PutEnum(const TDR& type, const void* datum);
     void PutPath(ConstPath path);
     void PutRefnum(const RefObject* object);
@@ -253,11 +254,9 @@ void Formatter::PutValue(const TDR& type, const void* datum)
     case kStringValue:
         PutString(datum ? ViewOf(*static_cast<const LStrHandle*>(datum)) : std::string_view());
         break;
-    case kSubStringValue: {
-        const SString* const view = static_cast<const SString*>(datum);
-        PutString(view && view->length > 0 ? std::string_view(reinterpret_cast<const char*>(view->text), size_t(view->length)) : std::string_view());
+    case kSubStringValue:
+        PutView(static_cast<const SString*>(datum));
         break;
-    }
     case kPathValue:
         PutPath(datum ? *static_cast<const Path*>(datum) : nullptr);
         break;
@@ -287,6 +286,17 @@ void Formatter::PutString(std::string_view value)
     std::memcpy(*copy.Get(), value.data(), value.size());
     OrThrow(StrHConvertToNative(copy.Get(), 0, 0));
     PutText(m_reader.Conversion(), {reinterpret_cast<const char*>(*copy.Get()), size_t(DSGetHandleSize(copy.Get()))}, m_text);
+}
+
+void Formatter::PutView(const SString* view)
+{
+    const int32_t length = view ? std::max(view->length, 0) : 0;
+    if (!length || view->stride == 1)
+        return PutString({length ? reinterpret_cast<const char*>(view->text) : "", size_t(length)});
+    std::string copy(size_t(length), 0);
+    for (int32_t i = 0; i < length; i++)
+        copy[size_t(i)] = char(view->text[i * view->stride]);
+    PutString(copy);
 }
 
 void Formatter::PutEnum(const TDR& type, const void* datum)
