@@ -41,6 +41,7 @@ SessionEnabledTagList::SessionEnabledTagList(const CompatibilityTagInfo& info, C
 
 void SessionEnabledTagList::UpdateOpenSessions()
 {
+    m_isNew = true;  // until all is done: when memory runs out, the next update starts over
     std::vector<TagRec>& master = ChangeMaster();
     std::erase_if(master, [](const TagRec& record) { return !(record.flags & kTagFoundBySearch); });
     for (TagRec& record : master)
@@ -61,7 +62,9 @@ void SessionEnabledTagList::UpdateOpenSessions()
         else
             master.push_back(RecordOf(StdStringFromLStr(object->name), kTagHasOpenSession));
     }
+    Master_Sort();
     m_changesSeen = changes;
+    m_isNew = false;
 }
 
 // -- The search
@@ -122,9 +125,7 @@ int32_t VISATagList::Master_Update(const CompatibilityTagInfo& info)
         Search(manager);
     else if (!SessionsChanged())
         return 0;
-    m_isNew = false;
     UpdateOpenSessions();
-    Master_Sort();
     return 1;
 }
 
@@ -134,8 +135,6 @@ int32_t SessionTagList::Master_Update(const CompatibilityTagInfo& info)
     const StillBusyHolder busy;
     if (!info.forceRefresh && !m_isNew && !SessionsChanged())
         return 0;
-    m_isNew = false;
     UpdateOpenSessions();
-    Master_Sort();
     return 1;
 }
