@@ -51,16 +51,18 @@ void SessionEnabledTagList::UpdateOpenSessions()
     const uint32_t changes = OpenSessionChanges(m_kind);
     ModifyRefNumOpenSesnFlag(kOpenSessionsListed, m_kind);
     const RefObjKind kind = m_kind == kVISASessions ? kRefObjVisa : kRefObjIVI;
-    ThMutexHolder held(GetRefObjMutex());
-    for (int32_t i = 0, count = RefObjListCount(true); i < count; i++) {
-        const RefObject* object = RefObjAt(i, true);
-        if (!object || LHStrLen(object->name) <= 0 || object->kind != kind || !(object->visaRecord || object->iviRecord))
-            continue;
-        const TagRec* known = Master_GetMatchingRec(object->name);
-        if (known)
-            master[known - master.data()].flags |= kTagHasOpenSession;
-        else
-            master.push_back(RecordOf(StdStringFromLStr(object->name), kTagHasOpenSession));
+    {
+        ThMutexHolder held(GetRefObjMutex());
+        for (int32_t i = 0, count = RefObjListCount(true); i < count; i++) {
+            const RefObject* object = RefObjAt(i, true);
+            if (!object || LHStrLen(object->name) <= 0 || object->kind != kind || !(object->visaRecord || object->iviRecord))
+                continue;
+            const TagRec* known = Master_GetMatchingRec(object->name);
+            if (known)
+                master[known - master.data()].flags |= kTagHasOpenSession;
+            else
+                master.push_back(RecordOf(StdStringFromLStr(object->name), kTagHasOpenSession));
+        }
     }
     Master_Sort();
     m_changesSeen = changes;
