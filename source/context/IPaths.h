@@ -43,7 +43,7 @@ public:
     virtual bool ExtensionIsZipType(const std::string& extension) { return false; }
 
     // Folders in which units are looked for, in this order. A last element "*" takes in all folders below, and "<foundkq>"
-    // stands for those where the load in progress found others.
+    // stands for those where the load in progress found others. The main thread's alone.
     virtual std::vector<PathRef> KQSearchPaths() { return {}; }
     [[nodiscard]] virtual MgErr SetKQSearchPaths(const std::vector<PathRef>&) { return kNotSupportedErr; }  // for this run
 

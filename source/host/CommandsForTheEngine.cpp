@@ -23,7 +23,7 @@
 
 // -- Files
 
-static MgErr WriteAll(ConstPath path, std::span<const uint8_t> content)
+MgErr WriteWholeFile(ConstPath path, std::span<const uint8_t> content)
 {
     constexpr int32_t kForAll = 0666;
     File file = nullptr;
@@ -49,7 +49,7 @@ static MgErr TakeFile(std::span<const uint8_t> data)
     if (FDirName(&folder, &folder))
         return kMemErr;
     const MgErr err = FNewDirAndParents(&folder);
-    return err ? err : WriteAll(&path, data.subspan(buffer.GetBytesRead()));
+    return err ? err : WriteWholeFile(&path, data.subspan(buffer.GetBytesRead()));
 }
 
 static void TransferFile(HostCommand& command) { command.AcknowledgeBare(kOpTransferFileAck, TakeFile(command.Data())); }
@@ -160,6 +160,10 @@ std::span<const HostCommandKind> CommandsForTheEngine()
     static constexpr auto kReceived = [](HostCommand& command) { ReceivedAck(&command.Connection()); };
     static constexpr HostCommandKind kKinds[] = {
         {kNoOp, [](HostCommand&) {}},
+        {kOpGetCfgInfo, [](HostCommand& command) { command.AcknowledgeBare(kOpGetCfgInfoAck); }},
+        {kOpSendCfgInfo, FinishSetCfgInfo},
+        {kOpUpdateRemoteTagList, UpdateRemoteTagList},
+        {kOpGetEmbeddedPath, [](HostCommand& command) { command.AcknowledgeBare(kOpGetEmbeddedPathAck); }},
         {kOpPing, [](HostCommand& command) { command.AcknowledgeBare(kOpPingAck); }},
         {kOpDisconnect, Disconnect},
         {kOpQuit, Quit},
@@ -178,6 +182,9 @@ std::span<const HostCommandKind> CommandsForTheEngine()
         {kOpKQHasReferences, [](HostCommand& command) { command.Acknowledge(kOpKQHasReferencesAck); }},
         {kOpGetEJQErrors, [](HostCommand& command) { command.AcknowledgeBare(kOpGetEJQErrorsAck); }},
         {kOpTransferFile, TransferFile},
+        {kOpReleaseAppRes, [](HostCommand& command) { command.AcknowledgeBare(kOpReleaseAppResAck, Component<IJQMain>::Get().ReleaseAppResources()); }},
+        {kOpTestDLLLoadable, FinishTestDLLLoadable},
+        {kOpDownLoadJQSB, FinishDownLoadJQSB},
         {kOpDownloadErrorList, TakeErrorTexts},
         {kOpRTransaction, [](HostCommand& command) { ReceiveTransaction(command.Connection()); }},
         {kOpRAsyncMethod, [](HostCommand& command) { ReceiveAsyncMethod(command.Connection()); }},

@@ -29,9 +29,11 @@ MgErr RTProtocol::InitFPProtoServer()
 {
     int32_t family = 0;
     (void)CfgGetDefault(kCfgI32, "RT_FPProtocol.Family", &family);
-    if (!JQContext::IsValidContext(m_context) || family) {
+    const bool isValid = JQContext::IsValidContext(m_context);
+    if (!isValid || family) {
         DBG_REPORT(kDWarn, "InitFPProtoServer: unknown family");
-        return kArgErr;
+        state = kListenerFailed;
+        return isValid ? kNoErr : kArgErr;  // the context lives without a host
     }
     int32_t port = 3079;
     (void)m_context->CfgGetDefault(kCfgI32, "RT_FPProtocol.Port", &port);

@@ -52,6 +52,10 @@ struct PacketKind {
     void (*build)(PacketBuilder& packet);  // what comes beside the header's common words; null: nothing
 };
 
+void BuildCfgInfoPacket(PacketBuilder& packet);
+void BuildTagList(PacketBuilder& packet);
+void BuildEmbeddedPath(PacketBuilder& packet);
+
 // Each file has the kinds of one subject.
 std::span<const PacketKind> PacketsAboutUnits();
 std::span<const PacketKind> PacketsAboutPanels();

@@ -114,7 +114,7 @@ MgErr RemoveInstanceExtractionFiles()
         PathRef folder(PathRef::kAbsolute);
         std::vector<FolderEntry> entries;
         Path out = &folder;
-        OrThrow(FGetTempDir(&out));
+        OrThrow(FTmpDir(&out));
         OrThrow(ListFolder(&folder, 0, &entries));
         for (const FolderEntry& entry : entries) {
             PathRef file = folder;

@@ -47,7 +47,9 @@ static bool IsPattern(AccessListKind kind, CPStrHandle one)
     return entryKind != kUnusableAccess;
 }
 
-static MgErr ReadPatterns(const std::vector<std::string>& patterns, AccessListKind kind, CPStrHandle* out)
+enum class Patterns { kChecked, kAsTheyAre };
+
+static MgErr ReadPatterns(const std::vector<std::string>& patterns, AccessListKind kind, Patterns check, CPStrHandle* out)
 {
     MgErr err = CopyAccessPatterns(out, nullptr);
     for (size_t i = 0; i < patterns.size() && !err; i++) {
@@ -55,6 +57,10 @@ static MgErr ReadPatterns(const std::vector<std::string>& patterns, AccessListKi
         if (patterns[i].size() >= sizeof text || patterns[i].find('\0') != std::string::npos)
             return kArgErr;
         CToPStr(patterns[i].c_str(), text);
+        if (check == Patterns::kAsTheyAre) {
+            err = CPStrInsert(*out, text, INT32_MAX);
+            continue;
+        }
         AutoDSHandle<CPStrHandle> one;
         err = CopyAccessPatterns(one.Slot(), nullptr);
         err = err ? err : CPStrInsert(one.Get(), text, 0);
@@ -63,11 +69,11 @@ static MgErr ReadPatterns(const std::vector<std::string>& patterns, AccessListKi
     return err;
 }
 
-MgErr SetAppAccessList(const std::vector<std::string>& texts, AccessListKind kind, int32_t token, CPStrHandle* stored, UHandle* list,
-                       CPStrHandle defaults)
+static MgErr Replace(const std::vector<std::string>& texts, AccessListKind kind, Patterns check, int32_t token, CPStrHandle* stored, UHandle* list,
+                     CPStrHandle defaults)
 {
     AutoDSHandle<CPStrHandle> patterns;
-    if (const MgErr err = ReadPatterns(texts, kind, patterns.Slot()))
+    if (const MgErr err = ReadPatterns(texts, kind, check, patterns.Slot()))
         return err;
     if (*stored && CPStrEqual(**stored, *patterns.Get()))
         return kNoErr;
@@ -82,4 +88,16 @@ MgErr SetAppAccessList(const std::vector<std::string>& texts, AccessListKind kin
     else
         (void)CfgWrite(kCfgCPStr, CfgToken(token), *stored);
     return kNoErr;
+}
+
+MgErr SetAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, int32_t token, CPStrHandle* stored, UHandle* list,
+                       CPStrHandle defaults)
+{
+    return Replace(patterns, kind, Patterns::kChecked, token, stored, list, defaults);
+}
+
+MgErr StoreAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, int32_t token, CPStrHandle* stored, UHandle* list,
+                         CPStrHandle defaults)
+{
+    return Replace(patterns, kind, Patterns::kAsTheyAre, token, stored, list, defaults);
 }

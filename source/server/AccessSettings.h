@@ -15,3 +15,6 @@ enum class AccessListKind { kHosts, kUnits };
 // they are the default. kArgErr: one of them is no pattern.
 [[nodiscard]] MgErr SetAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, int32_t token, CPStrHandle* stored, UHandle* list,
                                      CPStrHandle defaults);
+// The same for a list that a development host keeps: what is no pattern stays in it, and is not used.
+[[nodiscard]] MgErr StoreAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, int32_t token, CPStrHandle* stored, UHandle* list,
+                                       CPStrHandle defaults);

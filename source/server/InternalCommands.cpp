@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "diagnostics/DebugTools.h"
+#include "net/NetErrors.h"
 #include "text/strings/StringOutput.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -55,6 +56,12 @@ static void ToggleDPrintfs()
     gDebugging = !gDebugging;
     if (gDebugging)
         DBG_REPORT(kDPrintf, "turning gDPrintf's on.");
+}
+
+static void ToggleNetworkMessages()
+{
+    NCSetCallbackDebugging(!NCGetCallbackDebugging());
+    DBG_REPORT(kDPrintf, "Toggling connection manager debug callbacks to " << (NCGetCallbackDebugging() ? "ON" : "OFF"));
 }
 
 static MgErr CheckHeap(const JqVariant*, JqVariant**)
@@ -112,6 +119,8 @@ static const Command kCommands[] = {
     {"SetDPrintfMirrorState", SetMirrorState,
      "Enables, disables, or clears the gDPrintf mirror\\nParams: connect to integer\\n0-Turn mirroring off\\n1-Turn mirroring on\\n"
      "2-Clear mirror\\nOutput: ignore\\n"},
+    {"Toggle NConnInfo", WithDebugKeys<ToggleNetworkMessages>,
+     "simulates pressing the key to turn on/off connection manager dprintfs\\nParams: connect to constant\\nOutput: ignore\\n"},
     {"DS Heap Check", WithDebugKeys<[] { DSHeapCheck(1); }>,
      "simulates pressing the key to start an DSHeapCheck\\nParams: connect to constant\\nOutput: ignore\\n"},
     {"Toggle Memory Debugging", WithDebugKeys<ToggleMemoryChecking>,

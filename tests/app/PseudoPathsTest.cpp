@@ -2,9 +2,13 @@
 #include "app/AppInfo.h"
 #include "app/StartedEngine.h"
 #include "app/folders/StandardFolders.h"
+#include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
 #include "support/DebugLines.h"
+#include "support/PrefFile.h"
 #include "support/TempRoot.h"
+#include <atomic>
+#include <thread>
 
 namespace {
 
@@ -70,6 +74,76 @@ TEST_F(PseudoPaths, MatchTheirFiles)
     EXPECT_TRUE(m_paths.DoPseudoPathsMatch(&pseudo, &real, nullptr));
     EXPECT_FALSE(m_paths.DoPseudoPathsMatch(&pseudo, &other, nullptr));
     EXPECT_FALSE(m_paths.DoPseudoPathsMatch(&other, &real, nullptr));
+}
+
+namespace {
+class MovedFolders : public StartedEngine {
+protected:
+    void SetUp() override
+    {
+        SetAppFileName("/c/fq-rt/engine.out");
+        for (const char* folder : {"/c/flash/pda", "/c/flash/rvi", "/c/flash/user", "/c/flash/tmp"})
+            std::filesystem::create_directories(RootFolder() + folder);
+        std::ofstream(RootFolder() + "/c/flash/file") << "none";
+        PutPrefs("[jqrt]\npdaDir=/c/flash/pda\nrviDir=/c/flash/rvi\nexamplesDir=/c/flash/file\nuserLibDir=/c/flash/user\n"
+                 "tmpdir=/c/flash/tmp\nDefaultDataFileLocation=/c/flash\nKQSearchPath=/c/flash/rvi\n");
+        StartedEngine::SetUp();
+    }
+};
+
+std::string TextOfPath(PathRef path) { return path.ToString(PathRef::kStringUnix); }
+}  // namespace
+
+TEST_F(MovedFolders, AreWhereTheSettingsSay)
+{
+    ASSERT_EQ(InitStandardFolders(), kNoErr);
+    struct Case {
+        int32_t kind;
+        const char* folder;
+    };
+    for (const Case& c : {Case{14, "/c/flash/pda"}, Case{17, "/c/flash/rvi"}, Case{18, "/c/fq-rt/examples"}, Case{21, "/c/flash"},
+                          Case{27, "/c/tmp"}, Case{8, "/c/fq-rt/user.lib"}}) {
+        PathRef path;
+        EXPECT_EQ(FGetSpecialDir(c.kind, &path), kNoErr);
+        EXPECT_EQ(TextOfPath(path), c.folder) << c.kind;
+    }
+    PathRef userLibrary;
+    EXPECT_EQ(FUserLibrarySetting(&userLibrary, nullptr), kNoErr);
+    EXPECT_EQ(TextOfPath(userLibrary), "/c/flash/user");
+    ASSERT_EQ(KQSearchPaths().size(), 1u);
+    Path temporary = FTmpFilePath("a%ld", nullptr);
+    ASSERT_TRUE(temporary);
+    EXPECT_EQ(TextOfPath(temporary->Parent()), "/c/flash/tmp");
+    FDestroyPath(&temporary);
+    DisposeStandardFolders();
+}
+
+TEST_F(MovedFolders, NeedATemporaryOne)
+{
+    DebugLines lines;
+    std::filesystem::remove_all(RootFolder() + "/c/flash/tmp");
+    std::filesystem::remove_all(RootFolder() + "/c/tmp");
+    EXPECT_EQ(InitStandardFolders(), kNotFoundErr);
+    std::filesystem::create_directories(RootFolder() + "/c/tmp");
+    EXPECT_EQ(InitStandardFolders(), kNoErr);
+    DisposeStandardFolders();
+}
+
+TEST_F(PseudoPaths, ServeThreads)
+{
+    std::vector<std::thread> threads;
+    std::atomic<int32_t> wrong = 0;
+    for (int32_t i = 0; i < 4; i++)
+        threads.emplace_back([&] {
+            for (int32_t round = 0; round < 500; round++) {
+                PathRef path = At("/<kqlib>/a.kq");
+                wrong += m_paths.PseudoPathToPath(&path, nullptr) != 1 || Text(path) != "/c/fq-rt/kq.lib/a.kq";
+                wrong += !m_paths.PathToPseudoOrRelPath(&path, nullptr, 1, nullptr) || Text(path) != "/<kqlib>/a.kq";
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(wrong, 0);
 }
 
 TEST_F(PseudoPaths, SpecialFoldersHaveNumbers)

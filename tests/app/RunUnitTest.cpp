@@ -10,6 +10,7 @@
 #include "headless/interfaces/IJQMain.h"
 #include "loading/KQLoad.h"
 #include "loading/OpenInstrument.h"
+#include "services/files/FileRefnums.h"
 #include "support/ClassFiles.h"
 #include "support/EngineThread.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -456,6 +457,16 @@ TEST_F(RunUnitTest, BringsItsClasses)
     EXPECT_FALSE(findClass());
 }
 
+TEST_F(RunUnitTest, WorksWithText)
+{
+    Gexon* const unit = Load("words.kq");
+    for (int run = 0; run < 2; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get<int32_t>(unit, 0), 0) << "the line of the failed check in run " << run << testing::PrintToString(m_lines.Take());
+    }
+    RemoveUnit(unit);
+}
+
 static TDR ClassData(const char* name) { return TDRCluster(TDWCluster("data") << TDWInt32(name)); }
 
 // Each run goes on with the values of the one before.
@@ -473,6 +484,19 @@ TEST_F(RunUnitTest, ComputesWithValuesOfClasses)
     }
     RemoveUnit(unit);
     EXPECT_FALSE(LinkObjFindByName(LinkIdentity(QualifiedName("Machine.jqclass"), GetMyComputerJQContext(), nullptr), UDClassLibrary::kType));
+}
+
+enum FilesTerminal : int32_t { kPlace, kName, kText, kFailedLine, kLeftOpen };
+
+TEST_F(RunUnitTest, KeepsTextAndRecordsInFiles)
+{
+    Gexon* const unit = Load("files.kq");
+    RunToEnd(unit);
+    EXPECT_EQ(Get<int32_t>(unit, kFailedLine), 0) << "the line of the failed check" << testing::PrintToString(m_lines.Take());
+    EXPECT_TRUE(Get<uint32_t>(unit, kLeftOpen));
+    EXPECT_FALSE(FIsARefNum(Get<uint32_t>(unit, kLeftOpen)));
+    EXPECT_GT(std::filesystem::file_size(RootFolder() + "/c/made/deeper/notes"), 200u * 7);
+    RemoveUnit(unit);
 }
 
 // What the class remembers of a unit that the build made: a method of the value at its first terminal.
@@ -518,5 +542,41 @@ TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
     EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
     EXPECT_EQ(flowOf(missing->DefaultDefault()), -1) << "it was stopped";
     EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
+    RemoveUnit(unit);
+}
+
+enum SharedTerminal : int32_t { kSharedRounds, kSharedTotal, kSharedError };
+
+TEST_F(RunUnitTest, ClumpsWorkOnASharedValueOneAfterTheOther)
+{
+    Gexon* const unit = Load("shared.kq");
+    for (const int32_t rounds : {1, 20}) {
+        Set(unit, kSharedRounds, rounds);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kSharedError), kNoErr) << Lines();
+        EXPECT_EQ(Get(unit, kSharedTotal), 2 * rounds);
+    }
+    RemoveUnit(unit);
+}
+
+enum OutsideTerminal : int32_t { kLibrary, kFunction, kNumber, kResult, kOutsideError };
+
+TEST_F(RunUnitTest, CallsOutsideLibraries)
+{
+    std::filesystem::copy_file(TEST_MODULES "/numbers.out", std::filesystem::path(RootFolder()) / "c/numbers.out");
+    Gexon* const unit = Load("outside.kq");
+    LStrHandle library = nullptr, function = nullptr;
+    ASSERT_EQ(LStrFromPtr(&library, 14, "/c/numbers.out"), kNoErr);
+    const struct { std::string name; int32_t result, error; } cases[] = {{"Triple", 42, 0}, {"Treble", 0, kResourceNotFoundErr}};
+    for (const auto& c : cases) {
+        ASSERT_EQ(LStrFromPtr(&function, int32_t(c.name.size()), c.name.data()), kNoErr);
+        Set(unit, kLibrary, library);
+        Set(unit, kFunction, function);
+        Set(unit, kNumber, 14);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kResult), c.result) << c.name;
+        EXPECT_EQ(Get(unit, kOutsideError), c.error) << c.name;
+    }
+    DSDisposeHandle(library), DSDisposeHandle(function);
     RemoveUnit(unit);
 }

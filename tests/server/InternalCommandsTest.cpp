@@ -1,6 +1,7 @@
 #include "server/InternalCommands.h"
 #include "core/memory/MemoryManager.h"
 #include "diagnostics/DebugTools.h"
+#include "net/NetErrors.h"
 #include "support/DebugLines.h"
 #include "text/strings/StringOutput.h"
 #include "text/strings/StringUtils.h"
@@ -92,4 +93,8 @@ TEST_F(InternalCommandsTest, SwitchesOutput)
     for (const char* const command : {"Toggle DPrintfs", "Toggle Memory Debugging", "Toggle Memory Debugging", "DS Heap Check", "DoHeapCheckAction"})
         EXPECT_EQ(IntCmds_CallCommand(command, nullptr, nullptr), kNoErr);
     EXPECT_EQ(gDebugging + gDebugKeys, 0);
+    EXPECT_EQ(IntCmds_CallCommand("toggle nconninfo", nullptr, nullptr), kNoErr);
+    EXPECT_TRUE(NCGetCallbackDebugging());
+    EXPECT_EQ(IntCmds_CallCommand("Toggle NConnInfo", nullptr, nullptr), kNoErr);
+    EXPECT_FALSE(NCGetCallbackDebugging());
 }

@@ -1,7 +1,10 @@
 #include "unitfile/DatumTypes.h"
+#include "types/kinds/containers/TDArray.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
+#include "types/kinds/refnums/TDContainerRefnum.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
+#include "types/kinds/texts/TDPath.h"
 #include "types/kinds/texts/TDString.h"
 #include <charconv>
 #include <cstring>
@@ -12,6 +15,9 @@
 enum : uint8_t { kCopyByte = 1, kCopyWord, kCopyLong, kCopyDouble, kCopyString = 7 };
 
 template <const TDR& (*td)()> static TDR Plain(const std::string&) { return td(); }
+
+static TDR StringsTD(const std::string&) { return TDRArray(1, GetStringTD()); }
+static TDR StringLogTD(const std::string&) { return TDRDataLogRefnum(GetStringTD(), nullptr); }
 
 static std::string PackedName(const std::string& cls)
 {
@@ -36,6 +42,9 @@ static const DatumType kTypes[] = {
     {"DBL", Plain<GetfD>, "double", 8, true, kCopyDouble},
     {"Boolean", Plain<GetBoolTD>, "unsigned char", 1, true, kCopyByte},
     {"String", Plain<GetStringTD>, "struct LStr**", 4, false, kCopyString},
+    {"Strings", StringsTD, "struct LStrArray**", 4, false, 0},
+    {"Path", Plain<GetPathTD>, "struct PathRef*", 4, false, 0},
+    {"StringLog", StringLogTD, "unsigned", 4, true, kCopyLong},
 };
 
 const DatumType& FindDatumType(const std::string& name)
@@ -93,6 +102,8 @@ std::string FlatValue(const DatumType& type, const std::string& text)
 {
     if (type.td == ClassTD)
         return text.empty() ? FlatClassDefault(type.name) : throw std::runtime_error("a class says itself which value it has");
+    if (type.td == Plain<GetPathTD>)
+        return text.empty() ? "PTH0" + BigEndian(4, 4) + BigEndian(0, 4) : throw std::runtime_error("a path is made when the unit runs");
     if (!type.flat)
         return BigEndian(text.size(), 4) + text;
     if (text.empty())

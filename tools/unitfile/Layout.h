@@ -28,6 +28,7 @@ public:
 
     TerminalPlace Terminal(uint32_t i) const;
     int32_t Kept(uint32_t i) const { return m_map.GetDSOffset(m_kept + i); }
+    uint32_t KeptEntry(uint32_t i) const { return m_kept + i; }  // in the type map
     int32_t Clump(uint32_t i) const { return m_map.GetDSOffset(m_clumps) + 64 * int32_t(i); }
     CallPlace Call(uint32_t i) const;
 

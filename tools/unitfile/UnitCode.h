@@ -6,6 +6,9 @@
 
 #define UNIT_AT(offset) ((char*)gDataSpace + (offset))
 
+struct LStrArray;
+struct PathRef;
+
 struct UnitClump {
     int place;
     ResumePoint (*run)(struct QElement*);

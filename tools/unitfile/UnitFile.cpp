@@ -319,6 +319,7 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit)
         text += CallersSide(unit.calls[i], layout.Call(i));
     text += CalleesSide(layout, terminals) + Clumps(unit, layout) + "\n";
     for (uint32_t i = 0; i < kept.size(); i++)  // last: a function above may have an argument of that name
-        text += "#define " + kept[i].name + " " + Datum(FindDatumType(kept[i].type), layout.Kept(i)) + "\n";
+        text += "#define " + kept[i].name + " " + Datum(FindDatumType(kept[i].type), layout.Kept(i)) + "\nenum { TypeOf_" + kept[i].name + " = " +
+                std::to_string(layout.KeptEntry(i)) + " };\n";
     return text;
 }

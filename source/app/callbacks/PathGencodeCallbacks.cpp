@@ -1,5 +1,6 @@
 #include "app/callbacks/CallbackTable.h"
 #include "files/paths/PathFunctions.h"
+#include "services/files/PathPrimitives.h"
 
 static const RTRoutine kRoutines[] = {
     /*   0 */ ROUTINE(FEmptyPath),
@@ -10,6 +11,6 @@ static const RTRoutine kRoutines[] = {
     /*   5 */ ROUTINE(FIsEmptyPath),
     /*   6 */ ROUTINE(FPathToDSString),
     /*   7 */ ROUTINE(FStringToPath),
-    /*   8 */ TO_COME(FPTmpDir),
+    /*   8 */ ROUTINE(FPTmpDir),
 };
 GENCODE_MODULE(PathGencodeCallbacks, 13, path, 9)

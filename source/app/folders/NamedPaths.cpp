@@ -22,7 +22,7 @@ MgErr jqNamedPathRefs::Register()
             const MgErr made = PathRef().CopyToPath(path);
             return made ? made : FKQLibDir(*path, nullptr);
         });
-        Name(kTemporaryDirectory, FGetTempDir);
+        Name(kTemporaryDirectory, FTmpDir);
         Name(PathRef::kTempDir, FGetTempDir);
         Name(PathRef::kApplicationPath, FGetAppPath);
     });

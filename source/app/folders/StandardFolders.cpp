@@ -1,6 +1,7 @@
 #include "app/folders/StandardFolders.h"
 #include "app/interfaces/JQMGAppInterface.h"
 #include "app/folders/PseudoPaths.h"
+#include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "context/DirChain.h"
 #include "context/IPaths.h"
@@ -17,7 +18,7 @@
 namespace {
 
 struct Folders {
-    PathRef application, data, shared, pda, rvi, examples;
+    PathRef application, data, shared, pda, rvi, examples, userLibrary;
     std::vector<PathRef> search;
 };
 Folders* gFolders;  // from the start to the stop
@@ -31,7 +32,7 @@ PathRef Below(PathRef folder, std::initializer_list<const char*> names)
 PathRef Disk() { return Below(PathRef(PathRef::kAbsolute), {"c"}); }
 
 // A setting counts only when it names a folder that is there.
-PathRef FolderSetting(const char* token, const PathRef& otherwise)
+PathRef FolderSetting(const std::string& token, const PathRef& otherwise)
 {
     PathRef folder(PathRef::kAbsolute);
     return !CfgGetDefault(kCfgPath, token, &folder) && folder.IsDirectory() ? folder : otherwise;
@@ -47,7 +48,7 @@ PathRef OwnFolder()
 std::vector<PathRef> ReadSearchPaths()
 {
     std::list<PathRef> configured;
-    if (!CfgGetDefault(kCfgPathRefList, "KQSearchPath", &configured))
+    if (!CfgGetDefault(kCfgPathRefList, CfgToken(3), &configured))
         return {configured.begin(), configured.end()};
     const PathRef root(PathRef::kAbsolute);
     std::vector<PathRef> paths{Below(root, {"<topkq>", "*"}), Below(root, {"<foundkq>"}), Below(root, {"<kqlib>", "*"}),
@@ -61,13 +62,27 @@ std::vector<PathRef> ReadSearchPaths()
 void ReadFolders(Folders* folders)
 {
     folders->application = FolderSetting("libdir", OwnFolder());
-    folders->data = FolderSetting("DefaultDataFileLocation", Below(Disk(), {"fq-rt", "Quormex Data"}));
-    folders->pda = Below(folders->application, {"PDA"});
-    folders->rvi = Below(folders->application, {"rvi"});
-    folders->examples = Below(folders->application, {"examples"});
+    folders->data = FolderSetting(CfgToken(357), Below(Disk(), {"fq-rt", "Quormex Data"}));
+    const auto inApplication = [&](int32_t token, const char* name) { return FolderSetting(CfgToken(token), Below(folders->application, {name})); };
+    folders->pda = inApplication(277, "PDA");
+    folders->rvi = inApplication(338, "rvi");
+    folders->examples = inApplication(339, "examples");
+    folders->userLibrary = inApplication(395, "user.lib");
     const PathRef shared = Below(Disk(), {"fq-rt", "system", "shared"});
     folders->shared = shared.IsDirectory() ? shared : PathRef(PathRef::kAbsolute);
     folders->search = ReadSearchPaths();
+}
+
+// Without one the engine cannot work.
+void ReadTmpDir()
+{
+    PathRef folder(PathRef::kAbsolute);
+    Path out = &folder;
+    OrThrow(FGetTempDir(&out));
+    folder = FolderSetting(CfgToken(1), folder);
+    if (!folder.Exists())
+        throw JQExcept(kNotFoundErr, "There is no temporary folder", _fileName_, __LINE__);
+    SetTmpDir(folder.ToString(PathRef::kStringUnix));
 }
 
 template <class Make> MgErr Write(Path out, Make make)
@@ -94,6 +109,7 @@ MgErr InitStandardFolders()
     const MgErr err = CodeOf([] {
         auto folders = std::make_unique<Folders>();
         ReadFolders(folders.get());
+        ReadTmpDir();
         gFolders = folders.release();
     });
     if (!err)
@@ -104,6 +120,7 @@ MgErr InitStandardFolders()
 void DisposeStandardFolders()
 {
     Component<IPaths>::Provide(nullptr);
+    SetTmpDir("");
     delete std::exchange(gFolders, nullptr);
 }
 
@@ -117,6 +134,10 @@ MgErr FLibDir(Path out, const DirChain* chain)
 MgErr FKQLibDir(Path out, const DirChain* chain) { return InLibraries(out, chain, "kq.lib"); }
 MgErr FUserLibDir(Path out, const DirChain* chain) { return InLibraries(out, chain, "user.lib"); }
 MgErr FInstrLibDir(Path out, const DirChain* chain) { return InLibraries(out, chain, "instr.lib"); }
+MgErr FUserLibrarySetting(Path out, const DirChain*)
+{
+    return Write(out, [] { return gFolders->userLibrary; });
+}
 MgErr FMenusDir(Path out, const DirChain* chain) { return InLibraries(out, chain, "menus"); }
 MgErr FHelpDir(Path out, const DirChain* chain)
 {

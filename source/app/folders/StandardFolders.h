@@ -14,6 +14,7 @@ using FolderFunction = MgErr (*)(Path out, const DirChain* chain);
 [[nodiscard]] MgErr FLibDir(Path out, const DirChain* chain);
 [[nodiscard]] MgErr FKQLibDir(Path out, const DirChain* chain);
 [[nodiscard]] MgErr FUserLibDir(Path out, const DirChain* chain);
+[[nodiscard]] MgErr FUserLibrarySetting(Path out, const DirChain* chain);  // the one that the settings may have moved
 [[nodiscard]] MgErr FInstrLibDir(Path out, const DirChain* chain);
 [[nodiscard]] MgErr FMenusDir(Path out, const DirChain* chain);
 [[nodiscard]] MgErr FHelpDir(Path out, const DirChain* chain);

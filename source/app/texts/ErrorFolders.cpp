@@ -9,7 +9,7 @@ static void AddErrorFolders(std::vector<PathRef>* folders)
     constexpr int32_t kErrorsDir = 15;
     PathRef errors(PathRef::kAbsolute);
     folders->push_back(!FGetSpecialDir(kErrorsDir, &errors) && errors.Depth() ? errors : PathRef());
-    for (const FolderFunction find : {FProjectDir, FUserLibDir}) {
+    for (const FolderFunction find : {FProjectDir, FUserLibrarySetting}) {
         PathRef folder(PathRef::kAbsolute);
         OrThrow(find(&folder, nullptr));
         folder.Append("errors");

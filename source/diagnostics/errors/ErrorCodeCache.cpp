@@ -191,9 +191,9 @@ void ErrorCodeCache::AddDefaultFamily()
 void ErrorCodeCache::SetCodeText(int32_t code, const string& text)
 {
     bool isKnown = false;
-    for (auto& [key, known] : m_texts)
-        if (key.second == code) {
-            known = text;
+    for (const auto& [family, displayName] : m_families)
+        if (const auto known = m_texts.find({family, code}); known != m_texts.end()) {
+            known->second = text;
             isKnown = true;
         }
     if (isKnown)

@@ -89,12 +89,17 @@ MgErr FResDir(Path* path)
 MgErr FSystemDir(Path* path) { return FFileSystemCStrToPath(kSystemFolder, path); }
 MgErr FGetTempDir(Path* path) { return FFileSystemCStrToPath(kTempFolder, path); }
 
+static std::string gTmpDir = kTempFolder;
+
+void SetTmpDir(const std::string& folder) { gTmpDir = folder.empty() ? kTempFolder : folder; }
+MgErr FTmpDir(Path* path) { return FFileSystemCStrToPath(gTmpDir.c_str(), path); }
+
 Path FTmpFilePath(const char* format, Path path)
 {
     static const int32_t engine = taskIdSelf();  // whichever task came first: one number for all
     uint8_t name[256];
     PPrintf(name, format, engine);
-    MgErr err = FGetTempDir(&path);
+    MgErr err = FTmpDir(&path);
     if (!err)
         err = FAppendName(path, name);
     if (err)

@@ -7,6 +7,8 @@
 // hands it over, since settings are kept in files; while it is null there is no such application.
 extern std::string (*gStartupAppSetting)();
 
+void SetTmpDir(const std::string& folder);  // for FTmpDir, at the start; an empty text: that of the system again
+
 struct VInfoRec {
     uint32_t total, used, free;  // bytes, at most 0xFFFFFFFF
 };
@@ -21,7 +23,8 @@ extern "C" {
 // Each *path may be null, and is the caller's.
 [[nodiscard]] MgErr FResDir(Path* path);
 [[nodiscard]] MgErr FSystemDir(Path* path);
-[[nodiscard]] MgErr FGetTempDir(Path* path);
+[[nodiscard]] MgErr FGetTempDir(Path* path);  // the system's
+[[nodiscard]] MgErr FTmpDir(Path* path);      // the engine's, which a setting may move
 // In that folder; the format writes one long number, which no other running engine has. A null path makes a new one; after
 // a failure it is disposed of, and the result null.
 Path FTmpFilePath(const char* format, Path path);

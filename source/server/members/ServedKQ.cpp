@@ -10,7 +10,7 @@ constexpr MgErr kReservedByOtherErr = 1000, kKQLockedErr = 1044;
 Gexon* KQOfRef(const KQRef* ref)
 {
     Gexon* const runs = ref->targetDS ? ref->targetDS->Header()->unit : nullptr;
-    return runs ? runs : ref->targetKQ;
+    return runs && runs->Kind() != kPxCallerKQ ? runs : ref->targetKQ;
 }
 
 ServedKQ::ServedKQ(Gexon* unit, const KQRef& ref, const char* caller)

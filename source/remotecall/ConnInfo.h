@@ -1,0 +1,125 @@
+// A connection of remote calls, seen from either side. It reads message after message and never waits for a socket.
+//
+// Who keeps a connection keeps its cookie: the connection may end whenever anything is done with it. What FindConnection gives
+// stays an object as long as it is held, but a closed one neither sends nor reads. Any thread may find a connection and send
+// messages; everything else is the main loop's.
+#pragma once
+#include "core/times/SplitTimer.h"
+#include "remotecall/Messages.h"
+#include "remotecall/PollingConnection.h"
+#include "remotecall/TCPServerPacket.h"
+#include <atomic>
+#include <string>
+
+struct ConnInfo;
+using ConnInfoPtr = std::shared_ptr<ConnInfo>;
+
+struct ConnInfo : PollingConnection, std::enable_shared_from_this<ConnInfo> {
+    enum State : int32_t { kConnecting, kOpen, kClosed, kNotConnected };
+    enum LogLevel : int32_t { kImportant, kVerbose };
+    using WriteAction = void (*)(ConnInfo&);
+
+    ~ConnInfo() override;
+
+    State GetState() const { return m_state; }
+    uint32_t PeerVersion() const { return m_peerVersion; }  // 0 before the greeting
+    const std::string& PeerName() const { return m_peerName; }
+    const TSMessageHeader& Header() const { return m_header; }  // of the message received last
+    UHandle Body() const { return m_receiveHandle; }            // null: it had none. Until the message has been handled
+
+    // -- Sending. kConnClosedErr: it is closed, or not open yet. kMemErr.
+    MgErr SendSimpleMessage(TSMessage msg, uint32_t uniqueID, WriteAction afterwards = nullptr);
+    MgErr SendErrorReply(TSMessage msg, uint32_t uniqueID, MgErr err, ConstPStr text = nullptr);  // null: no text
+    MgErr SendPacket(TCPServerPacket& packet, WriteAction afterwards = nullptr);                  // takes what has been built
+
+    // 0 says goodbye first, and closes when that has been sent; anything else is why it closes at once. kArgErr: it has never
+    // been connected.
+    MgErr Close(MgErr how);
+    static void CloseAfterwards(ConnInfo& connection) { (void)connection.Close(kArgErr); }  // a WriteAction
+
+    MgErr StartHeaderRead();  // from then on it reads
+    [[nodiscard]] bool Remember();  // others find it, and it lives until it is closed. False: no memory
+    void Forget();                  // one that has never been connected ends so
+    virtual void DBPrint(const char* title, LogLevel level) const;
+
+    MgErr ReceivedError() const override { return m_header.err; }
+    virtual void CloseIfServer(const JQContext* context) {}
+    virtual void HandleUserChangeIfClient() {}
+    virtual void HandleACLChangeIfServer(JQContext* context) {}
+
+protected:
+    enum MessageValidity { kValidMessage, kGreetingExpected, kOutOfRange, kWrongDirection };
+
+    // The limit is for the greeting; -1: none.
+    ConnInfo(const std::string& peerName, const NCAddr& peer, int32_t greetingTimeoutMs);
+
+    int32_t TimeLeft() const;  // for the greeting, and for each transfer until then
+    void SetState(State state) { m_state = state; }
+    void SetSocket(uint32_t socket) { m_socket = socket; }
+    void SetGreeted(bool greeted = true) { m_established = greeted; }
+    void SetPeerVersion(uint32_t version) { m_peerVersion = version; }
+
+private:
+    // What the two sides do. A message that has been handled is followed by the next one, unless the connection has been closed.
+    virtual MessageValidity CheckMessageValidity(uint32_t msg) const = 0;
+    virtual void HandleCompletedMessageSelf() = 0;
+    virtual void HandleReadWithError(MgErr err, const std::string& text) = 0;  // the header has an error, or there is no memory
+    virtual MgErr SendClose() = 0;  // the goodbye, with CloseAfterwards
+    virtual void CloseSelf(MgErr how) = 0;  // lets go of what belongs to the other side
+    virtual void LogHeader(LogLevel level, const char* title) const = 0;
+    MgErr SendPingMessage() override { return SendSimpleMessage(kTSPingSend, 0); }
+
+    using Step = void (ConnInfo::*)();
+    void Expect(void* to, uint32_t size, Step next);
+    void ReadOn();
+    void ReadDone(MgErr err);
+    void ExpectHeader();
+    void TakeHeader();
+    std::string ErrorText() const;
+    void RefuseBody();
+    void Drain();
+    void HandleCompletedMessage();
+    static void ReadCallback(struct NCEvt* event, uint32_t socket);
+
+    template <auto kStep> MgErr Post() const;
+    MgErr WriteOn();
+    MgErr WriteDone(MgErr err);
+    static void WriteCallback(struct NCEvt* event, uint32_t socket);
+
+    std::atomic<State> m_state = kNotConnected;
+    const std::string m_peerName;
+    TSMessageHeader m_header = {};
+    std::atomic<uint32_t> m_peerVersion = 0;
+    const SplitTimer m_greetingTimer;
+    bool m_saysGoodbye = false;
+    std::atomic<bool> m_cantWrite = false;  // part of a message may have gone: nothing may follow it
+
+    Step m_next = nullptr;  // once what is expected has come
+    void* m_expected = nullptr;
+    uint32_t m_expectedSize = 0;
+
+    ConnInfoPtr m_self;  // until it closes
+};
+
+// All that exist, by their cookies. Made on the first call; kMemErr.
+[[nodiscard]] MgErr InitConnections();
+void DisposeConnections();
+ConnInfoPtr FindConnection(uint32_t cookie);  // null, also for 0
+int32_t TSConnectionCount();
+std::vector<ConnInfoPtr> AllConnections();
+
+// Null: no memory. It lives until it is closed.
+template <class Made, class... Args> std::shared_ptr<Made> NewConnection(Args&&... args)
+{
+    try {
+        auto made = std::make_shared<Made>(std::forward<Args>(args)...);
+        return made->Remember() ? made : nullptr;
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
+}
+
+// Without a connection, as this engine speaks.
+inline uint32_t GetPeerProtocolVersion(const ConnInfo* connection) { return connection ? connection->PeerVersion() : gJQEditorVersion; }
+inline bool IsPeerUsingOldTypeDescriptors(const ConnInfo* connection) { return GetPeerProtocolVersion(connection) <= kLastOldTypeDescriptorsVersion; }
+void PrintConnection(const ConnInfo* connection, ConnInfo::LogLevel level, const char* title);

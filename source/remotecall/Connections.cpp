@@ -1,0 +1,57 @@
+// The connections that exist, and how others find them.
+#include "core/DebugStream.h"
+#include "core/lists/CookieJar.h"
+#include "core/SingletonDeletors.h"
+#include "remotecall/ConnInfo.h"
+#include <mutex>
+
+static constinit CookieJar<ConnInfo*> gConnections;
+// A connection is held from its look-up on: it can't end in between.
+static constinit std::mutex gConnectionsLock;
+
+MgErr InitConnections() { return gConnections.IsValid() ? MgErr(kNoErr) : gConnections.Create(); }
+
+void DisposeConnections()
+{
+    for (const ConnInfoPtr& connection : AllConnections())
+        (void)connection->Close(kArgErr);
+    (void)gConnections.Dispose();
+}
+
+int32_t TSConnectionCount() { return gConnections.Size(); }
+
+ConnInfoPtr FindConnection(uint32_t cookie)
+{
+    const std::lock_guard lock(gConnectionsLock);
+    ConnInfo* found = nullptr;
+    return cookie && !gConnections.GetCookieInfo(cookie, &found) ? found->shared_from_this() : nullptr;
+}
+
+std::vector<ConnInfoPtr> AllConnections()
+{
+    std::vector<ConnInfoPtr> all;
+    CookieList cookies;
+    if (gConnections.GetCookieList(cookies))
+        DBG_REPORT(kDPrintf, "TSCloseAllServerConns: error getting cookie list");
+    for (int32_t i = 0; i < cookies.Count(); i++)
+        if (ConnInfoPtr connection = FindConnection(cookies.At(i)))
+            all.push_back(std::move(connection));
+    return all;
+}
+
+bool ConnInfo::Remember()
+{
+    m_cookie = gConnections.NewCookie(this);
+    if (m_cookie)
+        m_self = shared_from_this();
+    return m_cookie;
+}
+
+void ConnInfo::Forget()
+{
+    {
+        const std::lock_guard lock(gConnectionsLock);
+        (void)gConnections.DisposeCookie(m_cookie);
+    }
+    m_self = nullptr;
+}

@@ -1,0 +1,106 @@
+#include "remotecall/PollingConnection.h"
+#include "config/Settings.h"
+#include "core/times/Clock.h"
+#include "remotecall/ConnInfo.h"
+#include <utility>
+
+PollingConnection::PollingConnection(const NCAddr& peer)
+    : Connection(peer), pingDelay(GetSetting(329)), pingTimeout(GetSetting(330)), m_lastActivity(MilliSecs())
+{
+}
+
+PollingConnection::~PollingConnection()
+{
+    OccurWaitDispose(&m_timeoutTimer);
+    OccurWaitDispose(&m_delayTimer);
+}
+
+uint32_t PollingConnection::SilentFor() const { return MilliSecs() - m_lastActivity; }
+
+template <auto kStep> static void OnTimer(void* cookie)
+{
+    if (const ConnInfoPtr connection = FindConnection(uint32_t(reinterpret_cast<uintptr_t>(cookie))))
+        kStep(*connection);
+}
+
+MgErr PollingConnection::StartPingTimers()
+{
+    void* const cookie = reinterpret_cast<void*>(m_cookie);
+    const OccurProc delayIsOver = OnTimer<[](PollingConnection& connection) {
+        if (connection.pingDelay >= 0)
+            (void)connection.ConnectionAliveCheck();
+    }>;
+    if (const MgErr err = OccurWaitCreate(&m_delayTimer, delayIsOver, cookie))
+        return err;
+    if (const MgErr err = OccurWaitCreate(&m_timeoutTimer, OnTimer<[](PollingConnection& connection) { connection.PingTimedOut(); }>, cookie))
+        return err;
+    return RestartDelay(pingDelay);
+}
+
+void PollingConnection::StopPingTimers()
+{
+    OccurWaitCancel(&m_delayTimer);
+    OccurWaitCancel(&m_timeoutTimer);
+}
+
+MgErr PollingConnection::AliveCheck()
+{
+    if (pingDelay < 0)
+        return kNoErr;
+    const uint32_t silence = SilentFor();
+    return silence > uint32_t(pingDelay) ? SendPing() : RestartDelay(pingDelay - int32_t(silence));
+}
+
+MgErr PollingConnection::SendPing(CheckConnAsyncRef** waiter)
+{
+    if (pingTimeout < 0)
+        return kNoErr;
+    if (m_waiters.empty() || m_waitersAreKept)
+        m_waiters.push_back(std::make_unique<CheckConnAsyncRef>());
+    if (waiter)
+        *waiter = m_waiters.back().get();
+    if (m_pingState != kNoPing)
+        return kNoErr;
+    (void)SendPingMessage();  // one that can't be sent isn't answered
+    m_pingState = kPinged;
+    const MgErr err = OccurWaitStart(&m_timeoutTimer, pingTimeout);
+    if (err) {
+        DropNewestWaiter();
+        if (waiter)
+            *waiter = nullptr;
+    }
+    return err;
+}
+
+void PollingConnection::DropNewestWaiter()
+{
+    if (!m_waiters.empty())
+        m_waiters.pop_back();
+}
+
+void PollingConnection::NoteActivity(MgErr err)
+{
+    m_lastActivity = MilliSecs();
+    if (std::exchange(m_pingState, kNoPing) == kNoPing)
+        return;
+    OccurWaitCancel(&m_timeoutTimer);
+    FinishWaiters(err);
+    (void)RestartDelay(pingDelay);
+}
+
+void PollingConnection::PingTimedOut()
+{
+    if (m_pingState != kPinged)
+        return;
+    m_pingState = kUnanswered;
+    FinishWaiters(kUnresponsiveErr);
+    ConnectionIsUnresponsive();
+}
+
+void PollingConnection::FinishWaiters(MgErr err)
+{
+    m_waitersAreKept = false;
+    const auto waiters = std::exchange(m_waiters, {});
+    for (auto waiter = waiters.rbegin(); waiter != waiters.rend(); ++waiter)
+        (*waiter)->Finish(err, "", nullptr);
+}

@@ -1,0 +1,260 @@
+#include "remotecall/ServerConnection.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "net/NConn.h"
+#include "remotecall/ServerLog.h"
+#include "remotecall/TCPPacketInflateHelper.h"
+#include "remotecall/TCPServerRequestHandler.h"
+#include "remotecall/TSServer.h"
+#include "server/JQTargetRef.h"
+#include "server/KQRef.h"
+#include "server/objects/JQObjRef.h"
+#include "server/ProjRef.h"
+#include "server/ThisApp.h"
+#include "text/strings/StringUtils.h"
+#include <algorithm>
+
+constexpr MgErr kBadVersionErr = 1037, kNoFurtherAppsErr = 1532, kNotAuthorizedErr = 1379, kUnknownMessageErr = 1091;
+
+ServerConnection::ServerConnection(JQContext* context, const std::string& peerName, const NCAddr& peer, uint32_t socket)
+    : ConnInfo(peerName, peer, -1), m_context(context)
+{
+    SetState(kOpen);
+    SetSocket(socket);
+    constexpr int32_t kOn = 1;
+    if (const MgErr err = NCSetOption(socket, kNCNoDelay, &kOn))
+        DBG_REPORT(kDPrintf, "ServerConnection ctor: couldn't set nodelay option; err=" << err);
+}
+
+ServerConnection::~ServerConnection() = default;
+
+JQContext* ServerConnection::Context() const { return JQContext::IsValidContext(m_context) ? m_context : nullptr; }
+
+uint32_t ServerConnection::GetAppRefnum() const
+{
+    const JQContext* const context = Context();
+    return context && context->GetThisApp() ? context->GetThisApp()->GetSelfRef() : 0;
+}
+
+// -- References
+
+static void ReleaseKQRef(uint32_t ref)
+{
+    const KQRef* const record = ResolveKQRef(ref);
+    if (!record)
+        return;
+    // The unit that runs it may be just about to end it.
+    if (record->kqroFlags & kKqroRunning && !PostKQRefRelease(ref))
+        return;
+    (void)KQRefRelease(ref);
+}
+
+struct ServerConnection::RefKindProps {
+    const char* name;
+    void (*release)(uint32_t ref);
+    const char* missing[2];  // before and after the number of one that the client doesn't have
+};
+
+constexpr ServerConnection::RefKindProps ServerConnection::kRefKindProps[kRefKinds] = {
+    {"KQRef", ReleaseKQRef, {"HandleCompletedMessageSelf: kTSPostedKQRefRelease: couldn't find kqRef ", " in serverKQRefList"}},
+    {"JQObjRef", [](uint32_t ref) { (void)JQObjRefRelease(ref); },
+     {"TSHandleHeaderRead: kTSReleaseObjRef: couldn't find objRef ", " in serverJQObjRefList"}},
+    {"proj ref", [](uint32_t ref) { (void)ProjRefRelease(ref); },
+     {"TSHandleHeaderRead: kTSReleaseProjRef: couldn't find projRef ", " in serverJQProjRefList"}},
+    {"JQTarget ref", [](uint32_t ref) { (void)JQTargetRefRelease(ref); },
+     {"TSHandleHeaderRead: kTSReleaseJQTargetRef: couldn't find jqTargetRef ", " in serverJQTargetList"}},
+    {"JQApp ref", [](uint32_t ref) { (void)JQAppRefRelease(ref); },
+     {"TSHandleHeaderRead: kTSReleaseJQAppRef: couldn't find appRef ", " in serverJQAppRefList"}},
+};
+
+MgErr ServerConnection::Add(RefKind kind, uint32_t ref)
+{
+    std::vector<uint32_t>& refs = m_refs[kind];
+    return CodeOf([&] {
+        if (!std::ranges::count(refs, ref))
+            refs.push_back(ref);
+        return kNoErr;
+    });
+}
+
+// Others hold references, too, and their numbers are no secret: a client releases only what he was given.
+void ServerConnection::Release(RefKind kind)
+{
+    const RefKindProps& props = kRefKindProps[kind];
+    if (std::erase(m_refs[kind], Header().uniqueID))
+        props.release(Header().uniqueID);
+    else
+        DBG_REPORT(kDPrintf, props.missing[0] << Header().uniqueID << props.missing[1]);
+}
+
+static bool EndsWithItsRun(uint32_t kqRef)
+{
+    const KQRef* const record = ResolveKQRef(kqRef);
+    return !record || record->kqroFlags & kKqroAutoRelease;
+}
+
+void ServerConnection::CloseSelf(MgErr)
+{
+    TSrvrLog(kLogServer, "Closing connection", "SERVER closing ref=0x%08lx; \"%s\"", Cookie(), PeerName().c_str());
+    if (IsVerboseServerLog())
+        PrintConnection(this, kImportant, "ServerConnection::CloseSelf: connInfo");
+    for (int32_t kind = 0; kind < kRefKinds; kind++)
+        while (!m_refs[kind].empty()) {
+            const uint32_t ref = m_refs[kind].back();
+            m_refs[kind].pop_back();
+            if (IsVerboseServerLog())
+                DBG_REPORT(kDPrintf, "ServerConnection::CloseSelf: releasing leftover server " << kRefKindProps[kind].name << " " << ref);
+            if (kind != kKQRefs || !EndsWithItsRun(ref))
+                kRefKindProps[kind].release(ref);
+        }
+}
+
+// -- Messages
+
+ConnInfo::MessageValidity ServerConnection::CheckMessageValidity(uint32_t msg) const
+{
+    if (!IsEstablished() && msg != kTSClientSaysHeaveno)
+        return kGreetingExpected;
+    if (msg >= kTSMessages)
+        return kOutOfRange;
+    return gMsgProp[msg].flags & kTSToServer ? kValidMessage : kWrongDirection;
+}
+
+void ServerConnection::HandleCompletedMessageSelf()
+{
+    const uint32_t id = Header().uniqueID;
+    switch (Header().msg) {
+    case kTSClientSaysHeaveno: return HandleGreeting();
+    case kTSSecCredentialsSend: return HandleCredentials();
+    case kTSClientBye: return void(Close(kArgErr));
+    case kTSPingSend: return void(SendSimpleMessage(kTSPingReturn, id));
+    case kTSReleaseRef: return Release(kKQRefs);
+    case kTSReleaseObjRef: return Release(kObjRefs);
+    case kTSReleaseProjRef: return Release(kProjRefs);
+    case kTSReleaseJQTargetRef: return Release(kTargetRefs);
+    case kTSReleaseJQAppRef: return Release(kAppRefs);
+    case kTSCreateNewKQSend:
+    case kTSCreateNewKQObjSend:
+    case kTSTypeCastProjRefSend: return;  // nobody waits for an answer to these
+    default: return HandleRequest();
+    }
+}
+
+void ServerConnection::HandleRequest()
+{
+    const TSMessageHeader& header = Header();
+    JQContext* const context = Context();
+    if (!context)
+        return void(Close(kArgErr));
+    if (auto request = NewServerRequest(TSMessage(header.msg), {Cookie(), header.uniqueID, context, Body()}))
+        return TCPServerRequestHandler::Handle(std::move(request));
+    DBG_REPORT(kDPrintf, "ServerConnection::HandleCompletedMessageSelf:  unexpected server message \""
+                             << TSMessageName(header.msg) << "\" (" << header.msg << "); uid=" << DbgFmtHex(header.uniqueID));
+    (void)SendErrorReply(kTSUnrecognizedMsgReturn, header.uniqueID, kUnknownMessageErr);
+}
+
+void ServerConnection::HandleReadWithError(MgErr err, const std::string& text)
+{
+    const TSMessageHeader header = Header();
+    if (header.msg == kTSClientSaysHeaveno || header.msg == kTSClientBye)
+        return void(Close(err));
+    if (gMsgProp[header.msg].reply == kTSNoReply)
+        return;
+    uint8_t explanation[256];
+    StdStringToPStr(text, explanation);
+    (void)SendErrorReply(TSMessage(gMsgProp[header.msg].reply), header.uniqueID, err, explanation);
+}
+
+MgErr ServerConnection::SendClose() { return SendSimpleMessage(kTSServerBye, 0, CloseAfterwards); }
+
+void ServerConnection::LogHeader(LogLevel level, const char* title) const { TSFormatHeaderLog(level ? kLogServerVerbose : kLogServer, title, *this); }
+
+// -- Who may use the server
+
+static std::string ReadCredentials(TCPPacketInflateHelper& reader)
+{
+    const AutoDSHandle<LStrHandle> text(reader.ReadLStrHandle());
+    return std::string(LHStrBuf(text), LHStrBuf(text) + LHStrLen(text));
+}
+
+void ServerConnection::Refuse(TSMessage reply, MgErr err)
+{
+    (void)SendErrorReply(reply, gJQEditorVersion, err);
+    (void)Close(kArgErr);
+}
+
+bool ServerConnection::MayConnect() const { return Component<IServerUserAccess>::Get().MayConnect(Context(), m_credentials); }
+
+MgErr ServerConnection::NotAuthorized() const { return IsPeerUsingOldTypeDescriptors(this) ? kForbiddenErr : kNotAuthorizedErr; }
+
+void ServerConnection::HandleGreeting()
+{
+    constexpr uint32_t kFirstWithCredentials = 9, kFirstToKnowWhy = 0x08602000;
+    if (!TSAllowsIncomingConnections())
+        return Refuse(kTSServerSaysHeaveno, kConnRefusedErr);
+    uint32_t clientVersion = Header().uniqueID;
+    if (Body()) {
+        TCPPacketInflateHelper reader(Context(), Body());
+        clientVersion = reader.ReadLong();
+        if (clientVersion >= kFirstWithCredentials)
+            m_credentials = ReadCredentials(reader);
+    }
+    const uint32_t negotiated = ServerVersionNegotiate(Header().uniqueID, clientVersion);
+    SetPeerVersion(ConvertProtocolVersionToJQVersionIfNeeded(negotiated));
+    const JQContext* const context = Context();
+    if (!context || context->StateFlags() & kContextMarked)
+        return Refuse(kTSServerSaysHeaveno, PeerVersion() >= kFirstToKnowWhy ? kNoFurtherAppsErr : MgErr(kConnRefusedErr));
+    if (!PeerVersion())
+        return Refuse(kTSServerSaysHeaveno, kBadVersionErr);
+    if (!MayConnect())
+        return Refuse(kTSServerSaysHeaveno, NotAuthorized());
+    SetGreeted();
+    (void)SendSimpleMessage(kTSServerSaysHeaveno, negotiated);
+}
+
+void ServerConnection::HandleCredentials()
+{
+    TCPPacketInflateHelper reader(Context(), Body());
+    m_credentials = ReadCredentials(reader);
+    if (!MayConnect())
+        return Refuse(kTSSecCredentialsReturn, kNotAuthorizedErr);
+    (void)SendSimpleMessage(kTSSecCredentialsReturn, Header().uniqueID);
+}
+
+void ServerConnection::HandleACLChangeIfServer(JQContext* context)
+{
+    if (context == m_context && !MayConnect())
+        Refuse(kTSSecCredentialsReturn, NotAuthorized());
+}
+
+void ServerConnection::CloseIfServer(const JQContext* context)
+{
+    if (!context || context == m_context)
+        (void)Close(kNoErr);
+}
+
+void TSCloseAllServerConns(const JQContext* context)
+{
+    for (const ConnInfoPtr& connection : AllConnections())
+        connection->CloseIfServer(context);
+}
+
+void TSHandleACLChange(JQContext* context)
+{
+    for (const ConnInfoPtr& connection : AllConnections())
+        connection->HandleACLChangeIfServer(context);
+}
+
+void ServerConnection::DBPrint(const char* title, LogLevel level) const
+{
+    ConnInfo::DBPrint(title, level);
+    DBG_REPORT(kDPrintf, "...(ServerConnection continued)\n\t\tm_kqRefList=" << static_cast<const void*>(&m_refs[kKQRefs]) << " ("
+                             << int32_t(m_refs[kKQRefs].size()) << " elts); m_jqObjRefList=" << static_cast<const void*>(&m_refs[kObjRefs])
+                             << " (" << int32_t(m_refs[kObjRefs].size()) << " elts)");
+    if (level != kVerbose)
+        return;
+    for (const RefKind kind : {kKQRefs, kObjRefs})
+        for (size_t i = 0; i < m_refs[kind].size(); i++)
+            DBG_REPORT(kDPrintf, "\t\tsrvr" << (kind == kKQRefs ? "KQ" : "Obj") << "Ref[" << DbgFmtNum(int32_t(i), "%02d") << "]= " << m_refs[kind][i]);
+}

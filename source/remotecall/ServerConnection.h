@@ -1,0 +1,60 @@
+// The connection of one client, with all that this engine has handed out to him. Main loop.
+#pragma once
+#include "remotecall/ConnInfo.h"
+#include <array>
+
+class ServerConnection final : public ConnInfo {
+public:
+    ServerConnection(JQContext* context, const std::string& peerName, const NCAddr& peer, uint32_t socket);
+    ~ServerConnection() override;
+
+    JQContext* Context() const;  // in which his requests run. Null: it has ended
+    uint32_t GetAppRefnum() const;                     // of that context's application; 0: there is none any more
+
+    // What a request returns to the client is remembered, and released when he leaves. Once is enough. kMemErr
+    MgErr AddKQRef(uint32_t ref) { return Add(kKQRefs, ref); }
+    MgErr AddObjRef(uint32_t ref) { return Add(kObjRefs, ref); }
+    MgErr AddProjRef(uint32_t ref) { return Add(kProjRefs, ref); }
+    MgErr AddTargetRef(uint32_t ref) { return Add(kTargetRefs, ref); }
+    MgErr AddAppRef(uint32_t ref) { return Add(kAppRefs, ref); }
+
+    bool IsServer() const override { return true; }
+    void CloseIfServer(const JQContext* context) override;  // null: whatever its context is
+    void HandleACLChangeIfServer(JQContext* context) override;
+    void DBPrint(const char* title, LogLevel level) const override;
+
+private:
+    enum RefKind { kKQRefs, kObjRefs, kProjRefs, kTargetRefs, kAppRefs, kRefKinds };
+    struct RefKindProps;
+    static const RefKindProps kRefKindProps[kRefKinds];
+
+    MessageValidity CheckMessageValidity(uint32_t msg) const override;
+    void HandleCompletedMessageSelf() override;
+    void HandleReadWithError(MgErr err, const std::string& text) override;
+    MgErr SendClose() override;
+    void CloseSelf(MgErr how) override;
+    void LogHeader(LogLevel level, const char* title) const override;
+
+    void HandleGreeting();
+    void HandleCredentials();
+    void HandleRequest();
+    bool MayConnect() const;
+    MgErr NotAuthorized() const;
+    void Refuse(TSMessage reply, MgErr err);
+    MgErr Add(RefKind kind, uint32_t ref);
+    void Release(RefKind kind);
+
+    JQContext* const m_context;
+    std::array<std::vector<uint32_t>, kRefKinds> m_refs;
+    std::string m_credentials;
+};
+
+// Whether a context serves a client who has said that about himself. The component that knows the users provides it.
+class IServerUserAccess {
+public:
+    constexpr virtual ~IServerUserAccess() = default;
+    virtual bool MayConnect(const JQContext*, const std::string& credentials) { return true; }
+};
+
+void TSCloseAllServerConns(const JQContext* context);       // null: of every context
+void TSHandleACLChange(JQContext* context);                  // its access settings have changed

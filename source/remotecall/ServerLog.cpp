@@ -1,0 +1,121 @@
+#include "remotecall/ServerLog.h"
+#include "core/DebugStream.h"
+#include "files/manager/FileManager.h"
+#include "text/strings/StringFmtPrint.h"
+#include "text/times/TimeManager.h"
+#include <cstring>
+#include <mutex>
+
+// Lines come from every thread.
+static constinit std::mutex gLogLock;
+static constinit File gLogFile = nullptr;
+static constinit std::atomic<bool> gLoggingOn = false;
+static constinit std::atomic<bool> gVerbose = false;
+static PathRef& LogPath()
+{
+    static PathRef path;
+    return path;
+}
+
+void SetVerboseServerLog(bool on) { gVerbose = on; }
+bool IsVerboseServerLog() { return gVerbose; }
+bool IsServerLogging() { return gLoggingOn; }
+const PathRef& ServerLogPath() { return LogPath(); }
+
+bool TSShouldLog(TSrvrLogType type) { return gVerbose || (gLoggingOn && type == kLogServer); }
+
+static void WriteTime(char (&text)[64])
+{
+    ATime128 now;
+    GetCurrentATime128(&now);
+    tm fields{};
+    (void)ATime128ToTm(now, &fields, nullptr, false);
+    strftime(text, sizeof text, "%Y.%m.%d - %H:%M:%S", &fields);
+}
+
+void TSrvrLog(TSrvrLogType type, const char* title, const char* format, ...)
+{
+    if (!TSShouldLog(type))
+        return;
+    static constexpr const char* gSrvrLogTypeStr[] = {"CLIENT:", "client:", "SERVER:", "server:"};
+    char message[512];
+    va_list args;
+    va_start(args, format);
+    message[SPrintfv(message, sizeof message - 1, format, int32_t(strlen(format)), args)] = 0;
+    va_end(args);
+    char time[64];
+    WriteTime(time);
+    DBG_REPORT(kDPrintf, time << "; " << (gVerbose ? gSrvrLogTypeStr[type] : "") << " ## " << title << "\n\t\t" << message << "\n");
+    const std::lock_guard lock(gLogLock);
+    if (!gLogFile)
+        return;
+    FPrintf(gLogFile, "%s; %s ## %s\\n\t\t%s\\n", time, gSrvrLogTypeStr[type], title, message);
+    (void)FFlush(gLogFile);
+}
+
+void TSFormatHeaderLog(TSrvrLogType type, const char* title, const ConnInfo& connection)
+{
+    const TSMessageHeader& header = connection.Header();
+    TSrvrLog(type, title, "hdr={err=%2ld; uID=0x%08lx; len=%3ld; msg=\"%s\"(%d)}\\n\t\tconn @%a; cookie=0x%08lx; \"%s\"", header.err,
+             header.uniqueID, header.length, TSMessageName(header.msg), header.msg, &connection, connection.Cookie(), connection.PeerName().c_str());
+}
+
+static const char* Text(ConstPStr title, std::string* text) { return text->assign(title + 1, title + 1 + title[0]).c_str(); }
+
+static MgErr OpenLog(const char* title)
+{
+    File file = nullptr;
+    constexpr int32_t kReadWrite = 0, kOthersRead = 2;
+    const MgErr err = LogPath().IsValid() ? FCreateAlways(&file, &LogPath(), FGetDefPerm(0666), kReadWrite, kOthersRead, nullptr) : kArgErr;
+    if (err) {
+        if (LogPath().IsValid())
+            DBG_REPORT(kDPrintf, "Could not create log file at \"" << LogPath() << "\"");
+        else
+            DBG_REPORT(kDPrintf, "Could not create log file: NULL logPath");
+        return err;
+    }
+    {
+        const std::lock_guard lock(gLogLock);
+        gLogFile = file;
+    }
+    gLoggingOn = true;
+    TSrvrLog(kLogServer, title, "Turning on logging.");
+    return kNoErr;
+}
+
+static MgErr CloseLog(const char* title)
+{
+    TSrvrLog(kLogServer, title, "Turning off logging.");
+    gLoggingOn = false;
+    const std::lock_guard lock(gLogLock);
+    return FMClose(std::exchange(gLogFile, nullptr));
+}
+
+MgErr TSSetLogging(bool on, ConstPStr title)
+{
+    std::string text;
+    if (on == gLoggingOn)
+        return kNoErr;
+    return on ? OpenLog(Text(title, &text)) : CloseLog(Text(title, &text));
+}
+
+MgErr TSSetLogPath(const PathRef& path, ConstPStr title)
+{
+    std::string text;
+    const bool wasOn = gLoggingOn;
+    if (wasOn && path.IsEqual(LogPath(), kExactCase))
+        return kNoErr;
+    if (wasOn) {
+        TSrvrLog(kLogServer, Text(title, &text), "Setting log file path to \"%z\"", &path);
+        (void)CloseLog("\tChanging log file path.");
+    }
+    LogPath() = path;
+    return wasOn ? OpenLog(Text(title, &text)) : kNoErr;
+}
+
+void CloseServerLog()
+{
+    if (gLoggingOn)
+        (void)CloseLog("Shutting down server");
+    LogPath() = PathRef();
+}

@@ -1,0 +1,182 @@
+#include "remotecall/TCPPacketInflateHelper.h"
+#include "classes/data/ClassDataProblems.h"
+#include "core/ByteOrder.h"
+#include "core/DebugStream.h"
+#include "core/memory/AutoDeletor.h"
+#include "data/space/FlatBuffer.h"
+#include "files/paths/PathRef.h"
+#include "remotecall/Messages.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/saved/TDFlatten.h"
+#include "types/core/variants/JQDataOptions.h"
+#include "types/flat/FlatReader.h"
+#include "types/flat/FlatStandardize.h"
+#include <algorithm>
+#include <vector>
+
+TCPPacketInflateHelper::TCPPacketInflateHelper(const JQContext* context, UHandle body, int32_t size) : m_context(context), m_body(body)
+{
+    if (body)
+        m_size = int32_t(size < 0 ? DSGetHandleSize(body) : std::min(uint32_t(size), DSGetHandleSize(body)));
+    else if (size < 0)
+        DBG_REPORT(kDWarnInternal, "TCPPacketInflateHelper(data) : no data given");
+}
+
+TCPPacketInflateHelper::~TCPPacketInflateHelper()
+{
+    if (m_offset != m_size)
+        DBG_REPORT(kDWarnInternal, "~TCPServerParamPacket : didn't read correct amount. offset=" << m_offset << ", size=" << m_size);
+}
+
+const uint8_t* TCPPacketInflateHelper::Take(const char* what, uint32_t count, bool advance)
+{
+    if (count > uint32_t(Left())) {
+        DBG_REPORT(kDWarnInternal, "TCPPacketInflateHelper::" << what << ": ofst(" << m_offset << ")+" << count << " > size(" << m_size << ")");
+        Fail();
+        return nullptr;
+    }
+    const uint8_t* const at = m_body ? *m_body + m_offset : nullptr;
+    if (advance)
+        m_offset += int32_t(count);
+    return at;
+}
+
+uint32_t TCPPacketInflateHelper::ReadLong(bool advance)
+{
+    const uint8_t* const at = Take("ReadLong", 4, advance);
+    return at ? ReadBE32(at) : 0;
+}
+
+uint64_t TCPPacketInflateHelper::ReadQuad(bool advance)
+{
+    const uint8_t* const at = Take("ReadQuad", 8, advance);
+    return at ? ReadBE64(at) : 0;
+}
+
+uint16_t TCPPacketInflateHelper::ReadWord(bool advance)
+{
+    const uint8_t* const at = Take("ReadWord", 2, advance);
+    return at ? uint16_t(ReadBE16(at)) : 0;
+}
+
+uint8_t* TCPPacketInflateHelper::ReadPStr(bool advance)
+{
+    const uint8_t* const length = Take("ReadPStr", 1, false);
+    const uint8_t* const text = length ? Take("ReadPStr", *length + 1, advance) : nullptr;
+    auto* const copy = static_cast<uint8_t*>(text ? DSNewPtr(text[0] + 1) : nullptr);
+    if (copy)
+        MoveBlock(text, copy, text[0] + 1);
+    return copy;
+}
+
+PathRef* TCPPacketInflateHelper::ReadPath(int32_t size, bool advance)
+{
+    const uint8_t* const flat = size > 0 ? Take("ReadPath", uint32_t(size), advance) : nullptr;
+    if (!flat)
+        return nullptr;
+    PathRef* path = nullptr;
+    MgErr err;
+    const uint32_t read = UnflattenDataFromBuffer(flat, uint32_t(size), GetPathTD(), &path, m_context, &err, gJQAPIVersion,
+                                                  GetNonSwappingEndianizer(), 0);
+    if (read != uint32_t(size)) {
+        DBG_REPORT(kDWarnInternal, "TCPPacketInflateHelper::ReadPath: nBytesEaten (" << read << ") != size (" << size << ")");
+        m_failed = m_failed || err;
+    }
+    return path;
+}
+
+LStrHandle TCPPacketInflateHelper::ReadLStrHandle(bool advance)
+{
+    const uint8_t* const length = Take("ReadLStrHandle", kLStrHeader, false);
+    const uint32_t count = length ? ReadBE32(length) : 0;
+    if (count > uint32_t(Left())) {  // also what would be negative
+        (void)Take("ReadLStrHandle", count, false);
+        return nullptr;
+    }
+    const uint8_t* const text = length ? Take("ReadLStrHandle", kLStrHeader + count, advance) : nullptr;
+    LStrHandle copy = nullptr;
+    if (text && count && DSCopyBlockToHandle(&copy, text, kLStrHeader + count))
+        Fail();
+    return copy;
+}
+
+TDR TCPPacketInflateHelper::ReadTypeDescriptor(bool advance, uint32_t peerVersion, uint32_t* bytes)
+{
+    return peerVersion > kLastOldTypeDescriptorsVersion ? ReadTypeDescriptorFromFlatTDR(advance, peerVersion, bytes)
+                                                        : ReadTypeDescriptorFromTDP(advance, bytes);
+}
+
+TDR TCPPacketInflateHelper::ReadTypeDescriptorFromTDP(bool advance, uint32_t* bytes)
+{
+    if (bytes)
+        *bytes = 0;
+    constexpr uint32_t kSmallest = 4;
+    const uint8_t* const start = Take("ReadTypeDescriptorFromTDP", kSmallest, false);
+    const uint32_t size = start ? uint16_t(ReadBE16(start)) : 0;
+    const uint8_t* const flat = start ? Take("ReadTypeDescriptorFromTDP", size, advance) : nullptr;
+    if (!flat)
+        return TDR();
+    if (bytes)
+        *bytes = size;
+    std::vector<uint8_t> record(flat, flat + size);  // its owner may read it again
+    const bool isGood = size >= kSmallest && !TDStandardize(record.data(), size, false, kOldFlatVersion);
+    const TDR type = isGood ? TDIterReadWrite::UnflattenTD(FlatTD(record.data(), size), m_context, kOldFlatVersion) : TDR();
+    m_failed = m_failed || !type;
+    return type;
+}
+
+TDR TCPPacketInflateHelper::ReadTypeDescriptorFromFlatTDR(bool advance, uint32_t peerVersion, uint32_t* bytes)
+{
+    if (bytes)
+        *bytes = 0;
+    const int32_t start = m_offset;
+    const uint8_t* const length = Take("ReadTypeDescriptorFromFlatTDR", 4, true);
+    const uint32_t size = length ? ReadBE32(length) : 0;
+    const uint8_t* const flat = length ? Take("ReadTypeDescriptorFromFlatTDR", size, true) : nullptr;
+    const int32_t end = std::exchange(m_offset, start);
+    TDR type;
+    AutoDSHandle<UHandle> record;
+    if (!flat || DSCopyBlockToHandle(record.Slot(), flat, size) ||
+        UnFlattenOneType(JQDataOptions(nullptr, m_context, TypeVersionFor(peerVersion), false, false), record, &type, nullptr)) {
+        Fail();
+        return TDR();
+    }
+    if (advance)
+        m_offset = end;
+    if (bytes)
+        *bytes = uint32_t(end - start);
+    return type;
+}
+
+MgErr TCPPacketInflateHelper::UnFlattenData(const TDR& type, void* datum, uint32_t peerVersion, int32_t extra, int32_t size,
+                                            const JQContext* context, bool advance)
+{
+    if (!m_body)
+        return kNoErr;
+    if (extra < 0 || extra > Left()) {
+        DBG_REPORT(kDWarnInternal, "TCPPacketInflateHelper::UnFlattenData: (ofst(" << m_offset << ")+extra(" << extra << ")) >= size(" << m_size << ")");
+        Fail();
+        return kFailureErr;
+    }
+    if (size <= 0)
+        return kNoErr;
+    const auto there = uint32_t(std::min(size, Left() - extra));
+    constexpr int32_t kAsInFiles = 2;
+    MgErr err;
+    const uint32_t read = UnflattenDataFromBuffer(*m_body + m_offset + extra, there, type, datum, context, &err, DataVersionFor(peerVersion),
+                                                  GetNonSwappingEndianizer(), kAsInFiles);
+    const bool isWhole = read == uint32_t(size) || read + 1 == uint32_t(size);  // one byte may fill up an odd number
+    if (!err && isWhole) {
+        if (advance)
+            m_offset += int32_t(read);
+        return kNoErr;
+    }
+    if (err != kClassDataMismatchErr)
+        DBG_REPORT(kDWarnInternal, "TCPPacketInflateHelper::UnFlattenData: flatAmt=" << read << "; expected " << size << "; TypeCode="
+                                                                                     << DbgFmtHex(type.GetTypeCode(), "0x%04x"));
+    if (!err && datum)
+        (void)type.DeflateDatum(datum, true);
+    m_offset = m_size;
+    Fail();
+    return err ? err : MgErr(kFailureErr);
+}

@@ -1,0 +1,49 @@
+// Reads the body of a message, and never beyond its end: what isn't there is 0 or null, and reported.
+#pragma once
+#include "core/Types.h"
+#include "types/core/descriptors/TDR.h"
+
+class JQContext;
+class PathRef;
+
+class TCPPacketInflateHelper {
+public:
+    // The body stays the caller's. Size -1: all of it.
+    TCPPacketInflateHelper(const JQContext* context, UHandle body, int32_t size = -1);
+    ~TCPPacketInflateHelper();  // reports what has been left unread
+    TCPPacketInflateHelper(const TCPPacketInflateHelper&) = delete;
+    TCPPacketInflateHelper& operator=(const TCPPacketInflateHelper&) = delete;
+
+    int32_t Left() const { return m_size - m_offset; }  // to check a count against before memory is made for it
+    bool HasFailed() const { return m_failed; }         // something was missing or could not be read
+
+    // Without advance the same is read again.
+    uint32_t ReadLong(bool advance = true);
+    uint64_t ReadQuad(bool advance = true);
+    uint16_t ReadWord(bool advance = true);
+    // What these give is the caller's. Null: there is none, no memory, or, for a long string, it is empty.
+    uint8_t* ReadPStr(bool advance = true);  // a block for DSDisposePtr
+    PathRef* ReadPath(int32_t size, bool advance = true);
+    LStrHandle ReadLStrHandle(bool advance = true);
+
+    // In the form of the peer's version. *bytes: how many it took; may be null.
+    TDR ReadTypeDescriptor(bool advance, uint32_t peerVersion, uint32_t* bytes);
+    TDR ReadTypeDescriptorFromTDP(bool advance, uint32_t* bytes);
+    TDR ReadTypeDescriptorFromFlatTDR(bool advance, uint32_t peerVersion, uint32_t* bytes);
+
+    // Size bytes that begin extra bytes further on, into an existing datum. After an error the rest of the body is given up, and
+    // the datum holds nothing.
+    [[nodiscard]] MgErr UnFlattenData(const TDR& type, void* datum, uint32_t peerVersion, int32_t extra, int32_t size, const JQContext* context,
+                                      bool advance = true);
+
+private:
+    // Where they lie; null, reported under that name: they are not all there.
+    const uint8_t* Take(const char* what, uint32_t count, bool advance);
+    void Fail() { m_failed = true; }
+
+    const JQContext* m_context;
+    UHandle m_body;
+    int32_t m_offset = 0;
+    int32_t m_size = 0;
+    bool m_failed = false;
+};

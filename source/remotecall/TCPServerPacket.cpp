@@ -1,0 +1,133 @@
+#include "remotecall/TCPServerPacket.h"
+#include "core/ByteOrder.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "remotecall/Messages.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/saved/TDFlatten.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/flat/FlatStandardize.h"
+#include "types/flat/FlatWriter.h"
+#include "types/kinds/containers/ArrayData.h"
+
+MgErr TCPServerPacket::AllocatePacket()
+{
+    m_size = m_offset;
+    m_buffer.Reset(static_cast<uint8_t*>(DSNewPClr(m_size)));
+    if (!m_buffer) {
+        m_size = 0;
+        return kMemErr;
+    }
+    m_offset = 0;
+    return kNoErr;
+}
+
+uint8_t* TCPServerPacket::ReleasePacket()
+{
+    if (m_offset != m_size)
+        DBG_REPORT(kDWarnInternal, "TCPServerPacket::ReleasePacket: offset (" << m_offset << ") != size (" << m_size << ")");
+    return m_buffer.Detach();
+}
+
+template <class Fill> int32_t TCPServerPacket::Put(uint32_t size, Fill fill)
+{
+    if (m_buffer) {
+        if (size > m_size - m_offset)
+            return -1;
+        fill(m_buffer + m_offset);
+    }
+    m_offset += size;
+    return int32_t(size);
+}
+
+int32_t TCPServerPacket::PutLong(uint32_t value) { return Put(4, [&](uint8_t* to) { WriteBE32(to, value); }); }
+int32_t TCPServerPacket::PutQuad(uint64_t value) { return Put(8, [&](uint8_t* to) { WriteBE64(to, value); }); }
+int32_t TCPServerPacket::PutWord(uint16_t value) { return Put(2, [&](uint8_t* to) { WriteBE16(to, value); }); }
+int32_t TCPServerPacket::PutPoint(const int16_t coordinates[2]) { return PutWord(coordinates[0]) + PutWord(coordinates[1]); }
+int32_t TCPServerPacket::PutJQBounds(const JQBounds& bounds) { return PutLong(bounds.first) + PutLong(bounds.second); }
+
+int32_t TCPServerPacket::PutPStr(ConstPStr text)
+{
+    return text ? Put(text[0] + 1, [&](uint8_t* to) { MoveBlock(text, to, text[0] + 1); }) : 0;
+}
+
+int32_t TCPServerPacket::PutLStrPtr(const LStr* text)
+{
+    return text ? Put(kLStrHeader + text->cnt, [&](uint8_t* to) { MoveBlock(text, to, kLStrHeader + text->cnt); }) : PutLong(0);
+}
+
+int32_t TCPServerPacket::PutLStr(const std::string& text)
+{
+    return Put(kLStrHeader + text.size(), [&](uint8_t* to) {
+        WriteBE32(to, text.size());
+        MoveBlock(text.data(), to + kLStrHeader, text.size());
+    });
+}
+
+int32_t TCPServerPacket::PutPath(const PathRef& path)
+{
+    const PathRef* const datum = &path;
+    return PutFlat("PutPath", &datum, GetPathTD(), gJQAPIVersion);
+}
+
+int32_t TCPServerPacket::Align2()
+{
+    return m_offset & 1 ? Put(1, [](uint8_t*) {}) : 0;  // the buffer is all zeros
+}
+
+int32_t TCPServerPacket::PutTypeDescriptor(const TDR& type, uint32_t peerVersion)
+{
+    return peerVersion > kLastOldTypeDescriptorsVersion ? PutTypeDescriptorAsFlatTDR(type, peerVersion) : PutTypeDescriptorAsTDP(type);
+}
+
+int32_t TCPServerPacket::PutTypeDescriptorAsTDP(const TDR& type)
+{
+    const AutoDSPtr<int16_t*> flat(TDIterReadWrite::FlattenTD(type, kOldFlatVersion));
+    const uint32_t size = FlatTD(flat).Size();
+    if (!size || TDStandardize(reinterpret_cast<uint8_t*>(flat.Get()), size, true, kOldFlatVersion))
+        return 0;
+    return Put(size, [&](uint8_t* to) { MoveBlock(flat, to, size); });
+}
+
+int32_t TCPServerPacket::PutTypeDescriptorAsFlatTDR(const TDR& type, uint32_t peerVersion)
+{
+    JQDataOptions options(TypeVersionFor(peerVersion));
+    AutoDSHandle<UHandle> flat;
+    if (FlattenSingleTD(&options, type, flat.Slot(), nullptr))
+        return 0;
+    const uint32_t size = DSGetHandleSize(flat);
+    return Put(4 + size, [&](uint8_t* to) {
+        WriteBE32(to, size);
+        MoveBlock(*flat.Get(), to + 4, size);
+    });
+}
+
+int32_t TCPServerPacket::PutData(const void* datum, const TDR& type, uint32_t peerVersion)
+{
+    return PutFlat("PutData", datum, type, DataVersionFor(peerVersion));
+}
+
+int32_t TCPServerPacket::PutFlat(const char* caller, const void* datum, const TDR& type, uint32_t version)
+{
+    const auto size = uint32_t(FlatSizeTDR(type, datum, int32_t(version)));
+    return Put(size, [&](uint8_t* to) {
+        StaticOutputBuf output(to, size);
+        JQDataWriter writer(&output, version, GetNonSwappingEndianizer());
+        writer.WriteData(type, datum, 1);
+        if (const uint32_t written = output.GetBytesWritten(); written != size)
+            DBG_REPORT(kDWarnInternal, "TCPServerPacket::" << caller << ": FlattenData (" << written << ") != FlatSize (" << size << ")");
+    });
+}
+
+MgErr TCPServerParamPacket::SetNParams(uint32_t count)
+{
+    return CodeOf([&] { m_paramSizes.assign(count, 0); return kNoErr; });
+}
+
+void WriteMessageHeader(TCPServerPacket& packet, MgErr err, uint32_t msg, uint32_t uniqueID)
+{
+    packet.PutLong(uint32_t(err));
+    packet.PutLong(msg);
+    packet.PutLong(uniqueID);
+    packet.PutLong(packet.GetSize() - sizeof(TSMessageHeader));
+}

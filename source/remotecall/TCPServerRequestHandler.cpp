@@ -1,0 +1,59 @@
+#include "remotecall/TCPServerRequestHandler.h"
+#include "core/DebugStream.h"
+#include "headless/interfaces/IJQMain.h"
+
+void TCPServerRequestHandler::Handle(std::unique_ptr<TCPServerRequestHandler> request)
+{
+    request->InflateFromFlat();
+    request->m_source.body = nullptr;
+    if (request->m_error || request->CanExecuteImmediatelySelf())
+        Execute(std::move(request));
+    else
+        Post(std::move(request));
+}
+
+void TCPServerRequestHandler::Execute(std::unique_ptr<TCPServerRequestHandler> request)
+{
+    if (request->m_error)
+        request->RespondWithError(nullptr);
+    else if (request->ExecuteSelf())
+        (void)request.release();
+}
+
+void TCPServerRequestHandler::Post(std::unique_ptr<TCPServerRequestHandler> request)
+{
+    PostedCall call{[](void* posted, void*, void*, void*) {
+                        std::unique_ptr<TCPServerRequestHandler> waited(static_cast<TCPServerRequestHandler*>(posted));
+                        const auto connection = waited->ResolveConnection();
+                        if (connection && connection->Context())  // neither the client nor the context has gone meanwhile
+                            Execute(std::move(waited));
+                    },
+                    {request.get()}};
+    call.loopKind = request->m_loopKind;
+    call.level = call.loopKind ? PostLevel::kRoot : PostLevel::kAny;
+    if (const MgErr err = Component<IJQMain>::Get().WPostUserProc(call)) {
+        request->SetError(err);
+        request->RespondWithError(nullptr);
+    } else {
+        (void)request.release();
+    }
+}
+
+std::shared_ptr<ServerConnection> TCPServerRequestHandler::ResolveConnection() const
+{
+    const ConnInfoPtr found = FindConnection(m_source.connection);
+    if (found && found->IsServer())
+        return std::static_pointer_cast<ServerConnection>(found);
+    DBG_REPORT(kDWarnInternal, "TCPServerRequestHandler::ResolveConnection : couldn't resolve conn " << DbgFmtHex(m_source.connection));
+    return nullptr;
+}
+
+uint32_t TCPServerRequestHandler::GetPeerVersion() const { return GetPeerProtocolVersion(FindConnection(m_source.connection).get()); }
+
+void TCPServerRequestHandler::RespondWithError(ConstPStr errorText)
+{
+    if (m_reply == kNoErrorReply)
+        return;
+    if (const auto connection = ResolveConnection())
+        (void)connection->SendErrorReply(TSMessage(m_reply), m_source.uniqueID, m_error, errorText);
+}

@@ -1,0 +1,70 @@
+// What a client asks for. A request runs at once, inside the connection's callback, when it can't get in the way of what the main
+// loop is doing; else it is posted there. It answers with one message.
+#pragma once
+#include "remotecall/ServerConnection.h"
+
+struct ServerRequestSource {
+    uint32_t connection;  // its cookie
+    uint32_t uniqueID;
+    JQContext* context;
+    UHandle body;         // only while the request reads it
+};
+
+class TCPServerRequestHandler {
+public:
+    virtual ~TCPServerRequestHandler() = default;
+    TCPServerRequestHandler(const TCPServerRequestHandler&) = delete;
+    TCPServerRequestHandler& operator=(const TCPServerRequestHandler&) = delete;
+
+    // Reads, runs and answers it, now or later.
+    static void Handle(std::unique_ptr<TCPServerRequestHandler> request);
+
+protected:
+    TCPServerRequestHandler(const ServerRequestSource& source, uint32_t reply, int32_t loopKind = 1)
+        : m_source(source), m_reply(reply), m_loopKind(loopKind) {}
+
+    uint32_t UniqueID() const { return m_source.uniqueID; }
+    JQContext* Context() const { return m_source.context; }
+    UHandle Body() const { return m_source.body; }
+    uint32_t Reply() const { return m_reply; }
+    // Once it is set, the request is only answered with it.
+    MgErr Error() const { return m_error; }
+    void SetError(MgErr err) { m_error = err; }
+
+    // Null, reported: the client has gone. Then nothing is sent.
+    std::shared_ptr<ServerConnection> ResolveConnection() const;
+    uint32_t GetPeerVersion() const;
+    // With the error that is set; a null text is none.
+    void RespondWithError(ConstPStr errorText);
+    // Builds the reply: put is called twice, as by TCPServerPacket::Build, and finds the header written.
+    template <class Put> MgErr Respond(TCPServerPacket& packet, Put put)
+    {
+        const auto connection = ResolveConnection();
+        if (!connection)
+            return kNoErr;
+        const MgErr err = packet.Build([&] {
+            WriteMessageHeader(packet, kNoErr, m_reply, m_source.uniqueID);
+            put(packet);
+        });
+        return err ? err : connection->SendPacket(packet);
+    }
+
+private:
+    virtual void InflateFromFlat() = 0;
+    virtual bool CanExecuteImmediatelySelf() const = 0;
+    // True: it answers later. Then whoever completes it deletes it.
+    virtual bool ExecuteSelf() = 0;
+
+    static void Execute(std::unique_ptr<TCPServerRequestHandler> request);
+    static void Post(std::unique_ptr<TCPServerRequestHandler> request);
+
+    ServerRequestSource m_source;
+    const uint32_t m_reply;
+    const int32_t m_loopKind;
+    MgErr m_error = kNoErr;
+};
+
+constexpr uint32_t kNoErrorReply = 0xFFFFFFFF;  // in place of the reply's number
+
+// The request that a message stands for; null: none. std::bad_alloc
+std::unique_ptr<TCPServerRequestHandler> NewServerRequest(TSMessage message, const ServerRequestSource& source);

@@ -1,0 +1,18 @@
+// The server of remote calls: a port for each application context whose settings ask for one. Main loop.
+#pragma once
+#include "context/ContextImports.h"
+#include "server/NetworkServers.h"
+
+[[nodiscard]] MgErr InitTCPServer();  // kForbiddenErr: this target has none. kMemErr
+void TSUninit();                      // all connections end at once
+
+// Clients may connect before, but are greeted only from then on.
+void TSAllowIncomingConnections();
+bool TSAllowsIncomingConnections();
+
+MgErr TSSetServerStatus(JQContext* context, bool on);
+MgErr TSRestartServer(JQContext* context);  // after a change of its settings, if it runs. kArgErr: no context
+void TSShutdownServer(JQContext* context);  // says goodbye to its clients; null: of all contexts
+
+IRemoteCallServer* GetRemoteCallServer();
+IServer* GetServerNames();  // for the contexts, whose services get other names

@@ -1,0 +1,124 @@
+#include "services/external/ExtFuncCalls.h"
+#include "config/Settings.h"
+#include "core/DebugStream.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/dataspace/DSHeader.h"
+#include "exec/systems/ESystem.h"
+#include "external/ExtFuncName.h"
+#include "text/strings/StringUtils.h"
+#include <utility>
+
+// Whatever an outside function throws ends here, unless the setting lets it end the engine.
+template <class Call> static int32_t CallOutside(int32_t setRTEHandle, bool mayCatch, Call call)
+{
+    const int32_t token = setRTEHandle ? TlsSetRTEHandle() : 0;
+    int32_t result = kExternalExceptionErr;
+    if (!mayCatch || !GetSetting("extFuncCatching")) {
+        result = call();
+    } else {
+        try {
+            result = call();
+        } catch (...) {
+            DBG_REPORT(kDWarn, "an exception came out of external code");
+        }
+    }
+    if (setRTEHandle)
+        TlsResetRTEHandle(token);
+    return result;
+}
+
+int32_t ExtFuncWrapper(ExtFuncGlue glue, int32_t setRTEHandle, int32_t noCatch, DSHeader* header, int32_t elementPlace)
+{
+    auto* const element = DSDatum<QElement>(header, elementPlace);
+    EContext* const context = element->context;
+    const uint32_t stage = std::exchange(element->stage, ~0u);
+    if (context)
+        context->inCode = kOutsideCode;  // who resets all systems needn't wait for a function that may take long
+    const int32_t result = CallOutside(setRTEHandle, !noCatch, [=] { return glue(header); });
+    (void)SetElementCleanup(element, nullptr, nullptr);
+    element->stage = stage;
+    if (!context)
+        return result;
+    context->inCode = context->resetAware ? kInCodeAwareOfReset : kInCode;
+    if (context->running == element)
+        return result;
+    EnqESystemRunQ(context->system, element);
+    return 1;
+}
+
+MgErr ExtFuncCBWrapper(ExtFuncCallback callback, int32_t setRTEHandle, void** argument)
+{
+    return CallOutside(setRTEHandle, true, [=] {
+        callback(argument);
+        return int32_t(kNoErr);
+    });
+}
+
+// -- Libraries by path
+
+static PathRef PlatformPath(ConstPath path)
+{
+    PathRef result(path);
+    if (const std::string name = result.IsValid() && result.Depth() ? result.Name() : ""; !name.empty())
+        result.replace(-1, ReplaceWildcard(name));
+    return result;
+}
+
+static MgErr FindRoutine(const ExtFuncRecord& record, LStrHandle name, void** routine)
+{
+    *routine = nullptr;
+    const std::string text = StdStringFromLStr(name);
+    return text.empty() ? MgErr(kNoErr) : LoadExternalFunc(text.c_str(), &record.library, routine);
+}
+
+// Its setting stays, which belongs to the compiled code.
+static void Clear(ExtFuncRecord* record)
+{
+    (void)PathRef::DisposePath(&record->path);
+    const int32_t setRTEHandle = record->setRTEHandle;
+    *record = {};
+    record->setRTEHandle = setRTEHandle;
+}
+
+static MgErr RunCallback(ExtFuncRecord* record, ExtFuncCallbackKind kind)
+{
+    return ExtFuncCBWrapper(reinterpret_cast<ExtFuncCallback>(record->callbacks[kind]), record->setRTEHandle, &record->instanceData);
+}
+
+static MgErr Unload(ExtFuncRecord* record)
+{
+    MgErr err = kNoErr;
+    if (record->callbacks[kExtFuncUnreserve])
+        err = RunCallback(record, kExtFuncUnreserve);
+    UnloadExternalLib(record->library);
+    Clear(record);
+    return err;
+}
+
+static MgErr Load(ExtFuncRecord* record, const DynLibCallDesc& names, const PathRef& path)
+{
+    MgErr err = LoadExternalLib(&path, &record->library);
+    err = err ? err : FindRoutine(*record, names.function, &record->function);
+    for (int32_t i = 0; i < kExtFuncCallbacks && !err; i++)
+        err = FindRoutine(*record, names.callbacks[i], &record->callbacks[i]);
+    return err || !record->callbacks[kExtFuncReserve] ? err : RunCallback(record, kExtFuncReserve);
+}
+
+MgErr ExtFuncDynLibWrapper(ConstPath path, DSHeader* header, int32_t descriptorPlace)
+{
+    const DynLibCallDesc& names = *DSDatum<DynLibCallDesc>(header, descriptorPlace);
+    auto* const record = DSDatum<ExtFuncRecord>(header, names.record);
+    const PathRef wanted = PlatformPath(path);
+    if (record->library && wanted.IsEqual(PlatformPath(record->path), kIgnoreCase))
+        return kNoErr;
+    const MgErr unloaded = record->library ? Unload(record) : MgErr(kNoErr);
+    if (!wanted.IsValid() || !wanted.Depth())
+        return unloaded;
+    MgErr err = Load(record, names, wanted);
+    err = err ? err : PathRef(path).CopyToPath(&record->path);
+    if (err) {
+        UnloadExternalLib(record->library);
+        Clear(record);
+    }
+    return err;
+}

@@ -1,0 +1,101 @@
+#include "core/DebugStream.h"
+#include "data/space/FlatSizes.h"
+#include "data/space/FlatString.h"
+#include "services/files/ByteStreams.h"
+#include "services/files/FileArgument.h"
+#include "services/files/FileData.h"
+#include "text/strings/LString.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/DataCopy.h"
+#include "types/kinds/containers/StridedData.h"
+
+// -- Writing
+
+static MgErr WriteString(FileArgument* file, const uint8_t* text, int32_t length, const DataFormat& format, bool withSize)
+{
+    uint8_t size[4];
+    format.order->Write(length, size);
+    const MgErr err = withSize ? file->Write(size, sizeof size) : MgErr(kNoErr);
+    return err ? err : file->Write(text, length);
+}
+
+// Elements that are in memory as they are in the file.
+static MgErr WriteStraight(FileArgument* file, const TDR& type, const void* data, bool withSizes)
+{
+    const StridedData array(*TDRArrayBase(type).Imp(), data);
+    int32_t sizes[kMaxDimensions];
+    for (int32_t i = 0; i < array.numDims; i++)
+        sizes[i] = array.data ? array.dims[i].size : 0;
+    const MgErr err = withSizes ? file->Write(sizes, 4 * array.numDims) : MgErr(kNoErr);
+    return err ? err : file->Write(array.data, array.data ? array.CountFrom(0) * array.element->DataSizeCore(nullptr) : 0);
+}
+
+static MgErr WriteFlattened(FileArgument* file, const TDR& type, const void* data, const DataFormat& format, bool withSizes)
+{
+    FlattenBuffer buffer;
+    auto* const flat = reinterpret_cast<LStrHandle*>(buffer.Slot());
+    if (const MgErr err = FlattenInLStrCore(flat, type, data, format.version, 0, format.order))
+        return err;
+    const int32_t start = withSizes || !type.IsArray() ? 0 : 4 * TDRNumDims(type);
+    return file->Write(LHStrBuf(*flat) + start, LHStrLen(*flat) - start);
+}
+
+static MgErr WriteDatum(FileArgument* file, const TDR& type, const void* data, const DataFormat& format, bool withSizes)
+{
+    if (type.IsStringOnly()) {
+        const LStrHandle text = *static_cast<const LStrHandle*>(data);
+        return WriteString(file, LHStrBuf(text), LHStrLen(text), format, withSizes);
+    }
+    if (type.IsSubStringOnly()) {
+        const auto& view = *static_cast<const SString*>(data);
+        if (view.stride == 1 || !view.length)
+            return WriteString(file, view.text, view.length, format, withSizes);
+        DBG_REPORT(kDWarn, "substring has stride==" << view.stride);
+        return kArgErr;
+    }
+    return format.IsAsInMemory() && IsFlatArrayTD(type, data) ? WriteStraight(file, type, data, withSizes) : WriteFlattened(file, type, data, format, withSizes);
+}
+
+MgErr FPWriteBinary(uintptr_t file, int32_t isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, int32_t flags,
+                    int32_t byteOrder)
+{
+    FileArgument to(file, isPath, kReplaceOrCreateFile, kFMReadWrite, refnumOut);
+    if (to.Error())
+        return to.Error();
+    const TDR type = TypeAt(map, typeIndex);
+    if (!type || !data)
+        return kArgErr;
+    const DataFormat format{flags & kWriteOldFormat ? kOldFlatDataVersion : kFlatDataVersion, nullptr, EndianizerFromSelector(int16_t(byteOrder))};
+    return to.Close(WriteDatum(&to, type, data, format, flags & kWriteSizes));
+}
+
+// -- Reading
+
+static MgErr ReadCounted(const UsedFile& file, int32_t* count, const TDR& countType, const TDR& type, void* data, const DataFormat& format)
+{
+    const bool wantsAll = *count == -1;
+    const TDRMultiContainer cluster(countType);
+    const ArrayToRead to{file, type, count, cluster ? cluster.GetNumElts() : 1, static_cast<UHandle*>(data), false};
+    const MgErr err = ReadBinaryArray(to, format);
+    if (err && err != kEndOfFileErr)
+        EmptyDatum(type, data);
+    return err == kEndOfFileErr && wantsAll ? MgErr(kNoErr) : err;
+}
+
+MgErr FPReadBinary(uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t* count, void* data, const DSTM* map, int32_t countTypeIndex,
+                   int32_t dataTypeIndex, int32_t outTypeIndex, int32_t byteOrder, int32_t flags, const DSHeader* dataSpace)
+{
+    FileArgument from(file, isPath, kOpenFile, kFMReadOnly, refnumOut);
+    const TDR type = TypeAt(map, count || dataTypeIndex < 0 ? outTypeIndex : dataTypeIndex);
+    if (from.Error()) {
+        EmptyDatum(type, data);
+        return from.Error();
+    }
+    if (!type || !data)
+        return kArgErr;
+    const DataFormat format{flags & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion, ContextOf(dataSpace),
+                            EndianizerFromSelector(int16_t(byteOrder))};
+    const MgErr err = count ? ReadCounted(from.Used(), count, TypeAt(map, countTypeIndex), type, data, format)
+                            : ReadFileDatum(from.Stream(), type, data, format);
+    return from.Close(CheckUnbufferedIOSize(err, from.Refnum(), 0, true));
+}

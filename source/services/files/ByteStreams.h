@@ -1,0 +1,23 @@
+// What programs read from byte streams and write to them. A file is a path when isPath is set, else a refnum: see FileArgument.
+// Data are the address of a datum, whose type is a place in the map; an index below 0 stands for none.
+//
+// kEndOfFileErr: there was less than the program asked for; it has what there was. Other errors leave empty data.
+#pragma once
+#include "services/files/FileOpening.h"
+
+// Strings and arrays of them, one a line.
+constexpr int32_t kConvertLineEnds = 0x2000000;
+MgErr FPWriteText(uintptr_t file, int32_t isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, int32_t flags);
+
+// So many characters into a string, or lines into an array of strings; -1: all. A null count stands for one line, or for the
+// whole text.
+MgErr FPReadText(uintptr_t file, int32_t isPath, const int32_t* count, int32_t lines, int32_t convertEOL, void* data, const DSTM* map,
+                 int32_t typeIndex, int32_t countTypeIndex, uint32_t* refnumOut, const DSHeader* dataSpace);
+
+// Flattened data. The byte order is what EndianizerFromSelector knows.
+enum WriteBinaryFlags : int32_t { kWriteOldFormat = 1, kWriteSizes = 4 };  // sizes: of the string or array that is written
+MgErr FPWriteBinary(uintptr_t file, int32_t isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, int32_t flags,
+                    int32_t byteOrder);
+// Counts are one number, or a cluster with one for each dimension. Null: one datum.
+MgErr FPReadBinary(uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t* count, void* data, const DSTM* map, int32_t countTypeIndex,
+                   int32_t dataTypeIndex, int32_t outTypeIndex, int32_t byteOrder, int32_t flags, const DSHeader* dataSpace);

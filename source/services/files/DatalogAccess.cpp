@@ -1,0 +1,225 @@
+// What programs do with datalogs.
+#include "core/ByteOrder.h"
+#include "core/memory/AutoDeletor.h"
+#include "data/space/FlatString.h"
+#include "data/space/TempDatum.h"
+#include "services/files/DatalogIndex.h"
+#include "services/files/FileAside.h"
+#include "services/files/FileData.h"
+#include "services/files/FileOpening.h"
+#include "services/files/FilePlaces.h"
+#include "text/strings/LString.h"
+#include "types/kinds/containers/ArrayData.h"
+#include <array>
+
+static bool IsRecord(const TDR& type, const TDR& record)
+{
+    constexpr uint32_t kSameLayout = kDiffSlight | kDiffSmaller;
+    return type && !(type.CmpTD(record, int32_t(kCmpAnyTypedef | kCmpSkipTags)) & ~kSameLayout);
+}
+
+// -- Writing
+
+// How many records the datum is, and where they begin once it is flattened.
+struct RecordsInDatum {
+    uint32_t count, start;
+};
+
+static MgErr FindRecords(const TDR& type, const TDR& record, LStrHandle flat, RecordsInDatum* found)
+{
+    *found = {1, 0};
+    if (IsRecord(type, record))
+        return kNoErr;
+    const TDRArrayBase array(type);
+    if (!array || !IsRecord(array.GetEltTD(), record))
+        return kArgErr;
+    const uint32_t dimensions = array.GetNumDims();
+    std::array<int32_t, kMaxDimensions> sizes;
+    for (uint32_t i = 0; i < dimensions; i++)
+        sizes[i] = int32_t(ReadBE32(LHStrBuf(flat) + 4 * i));
+    *found = {uint32_t(NArrayElts(int32_t(dimensions), sizes.data(), nullptr)), 4 * dimensions};
+    return kNoErr;
+}
+
+static MgErr AppendDatum(const UsedFile& file, const TDR& type, const void* data)
+{
+    const RecordFormat& records = file->records;
+    DatalogHeader header;
+    if (const MgErr err = ReadDatalogHeader(file->file, &header))
+        return err;
+    FlattenBuffer buffer;
+    auto* const flat = reinterpret_cast<LStrHandle*>(buffer.Slot());
+    if (const MgErr err = FlattenInLStrCore(flat, type, data, records.version, 0, GetNonSwappingEndianizer()))
+        return err;
+    RecordsInDatum found;
+    if (const MgErr err = FindRecords(type, records.type, *flat, &found))
+        return err;
+    const uint32_t before = header.count, size = uint32_t(LHStrLen(*flat)) - found.start;
+    MgErr err = AppendDatalogRecords(file->file, records, LHStrBuf(*flat) + found.start, size, found.count, &header);
+    file->currentRecord = header.count;
+    // What a crash costs is at most what the last block of the index names.
+    if (!err && found.count && (!before || (before - 1) / kPlacesInBlock != (header.count - 1) / kPlacesInBlock))
+        err = FFlush(file->file);
+    return err;
+}
+
+MgErr FPWriteDatalog(uint32_t refnum, const DSTM* map, int32_t, int32_t dataTypeIndex, const void* data)
+{
+    const UsedFile file(refnum);
+    const TDR type = TypeAt(map, dataTypeIndex);
+    if (!file || !type || !data)
+        return kArgErr;
+    return file->records.type ? AppendDatum(file, type, data) : MgErr(kNoDatalogErr);
+}
+
+// -- Reading
+
+static MgErr ReadRecord(const UsedFile& file, const TDR& type, void* data, const DataFormat& format)
+{
+    DatalogHeader header;
+    MgErr err = ReadDatalogHeader(file->file, &header);
+    if (!err && file->currentRecord >= header.count)
+        err = kEndOfFileErr;
+    if (!err)
+        err = SeekDatalogRecord(file, 0, kFMFromCurrent);
+    if (err) {
+        EmptyDatum(type, data);
+        return err;
+    }
+    err = ReadFileDatum(file->file, type, data, format);
+    file->currentRecord += !err;
+    return err == kEndOfFileErr ? MgErr(kCorruptErr) : err;  // the header promised this record
+}
+
+static MgErr ReadRecords(const UsedFile& file, int32_t* count, const TDR& type, void* data, const TDR& countType, const DataFormat& format)
+{
+    const TDRMultiContainer cluster(countType);
+    const ArrayToRead to{file, type, count, cluster ? cluster.GetNumElts() : 1, static_cast<UHandle*>(data), true};
+    const bool wantsAll = *count == -1;
+    const MgErr err = ReadBinaryArray(to, format);
+    if (err && err != kEndOfFileErr)
+        EmptyDatum(type, data);
+    return err == kEndOfFileErr && wantsAll ? MgErr(kNoErr) : err;
+}
+
+MgErr FPReadDatalog(uint32_t refnum, int32_t* count, void* data, const DSTM* map, int32_t outTypeIndex, int32_t countTypeIndex,
+                    int32_t, int32_t flags, const DSHeader* dataSpace)
+{
+    const UsedFile file(refnum);
+    const TDR type = TypeAt(map, outTypeIndex);
+    if (!file || !type || !data || (count && *count < -1))
+        return kArgErr;
+    const TDR& record = file->records.type;
+    if (!record || !IsRecord(count ? TDR(TDRArrayBase(type).GetEltTD()) : type, record))
+        return kNoDatalogErr;
+    const uint32_t version = flags & kUseOldFlatData ? kOldFlatDataVersion : file->records.version;
+    const DataFormat format{version, ContextOf(dataSpace), GetNonSwappingEndianizer()};
+    const MgErr err = count ? ReadRecords(file, count, type, data, TypeAt(map, countTypeIndex), format) : ReadRecord(file, type, data, format);
+    return CheckUnbufferedIOSize(err, refnum, 0, true);
+}
+
+// -- Cutting
+
+MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, uint32_t count)
+{
+    const UsedFile file(refnum);
+    if (!file || !TypeAt(map, refnumTypeIndex).IsDataLogFileRefType())
+        return kArgErr;
+    DatalogHeader header;
+    if (const MgErr err = file->records.type ? ReadDatalogHeader(file->file, &header) : kNoDatalogErr)
+        return err;
+    if (count >= header.count)
+        return count > header.count ? kArgErr : kNoErr;
+    const RecordFormat& records = file->records;
+    int64_t end = records.dataStart + int64_t(count) * FlatRecordSize(records);
+    if (!HasFixedSize(records.type)) {
+        DatalogIndex index(file->file, records.dataStart, &header);
+        uint32_t place = records.dataStart;
+        MgErr err = count ? index.FindRecord(count, &place) : kNoErr;
+        if (!err)
+            err = index.LowerTo(count);
+        if (err)
+            return err;
+        end = place;
+    }
+    if (const MgErr err = CheckPlace(file->file, end))
+        return err;
+    header.count = count;
+    const MgErr err = WriteDatalogHeader(file->file, header);
+    return err ? err : FSetEOF64(file->file, end);
+}
+
+// -- Converting old files
+
+static MgErr CopyRecords(const UsedFile& from, uint32_t count, const JQContext* context, File to, const RecordFormat& records)
+{
+    TempDatum record;
+    record.Init(records.type);
+    if (!record.GetData())
+        return kMemErr;
+    DatalogHeader copied;
+    if (const MgErr err = ReadDatalogHeader(to, &copied))
+        return err;
+    AutoDSHandle<LStrHandle> flat;
+    const DataFormat format{from->records.version, context, GetNonSwappingEndianizer()};
+    MgErr err = SeekDatalogRecord(from, 0, kFMFromStart);
+    for (uint32_t i = 0; i < count && !err; i++) {
+        err = ReadRecord(from, records.type, record.GetData(), format);
+        if (!err)
+            err = FlattenInLStrCore(flat.Slot(), records.type, record.GetData(), records.version, 0, GetNonSwappingEndianizer());
+        if (!err)
+            err = AppendDatalogRecords(to, records, LHStrBuf(flat), uint32_t(LHStrLen(flat)), 1, &copied);
+    }
+    return err;
+}
+
+static MgErr PutInPlaceOf(const PathRef& old, const PathRef& path)
+{
+    FileAside aside(old);
+    const MgErr err = FMove(&path, &old);
+    if (!err)
+        aside.Drop();
+    return err;
+}
+
+static MgErr MakeConverted(const UsedFile& from, const PathRef& path, const JQContext* context, RecordFormat* records)
+{
+    DatalogHeader header;
+    if (const MgErr err = ReadDatalogHeader(from->file, &header))
+        return err;
+    if (header.version >= kCurDtlgFileVers)
+        return kNewerDatalogErr;
+    File file = nullptr;
+    if (const MgErr err = FCreateAlways(&file, &path, FGetDefPerm(0666), kFMReadWrite, kFMDenyNone, nullptr))
+        return err;
+    MgErr err = StartDatalog(file, records);
+    if (!err)
+        err = CopyRecords(from, header.count, context, file, *records);
+    const MgErr closeErr = FMClose(file);
+    return err ? err : closeErr;
+}
+
+MgErr UpgradeDatalogFile(uint32_t refnum, int32_t deny, const JQContext* context)
+{
+    const UsedFile from(refnum);
+    if (!from || !from->records.type)
+        return from ? kNoDatalogErr : kArgErr;
+    const PathRef path = NewTemporaryPath();
+    RecordFormat records{from->records.type};
+    MgErr err = MakeConverted(from, path, context, &records);
+    if (!err)
+        err = PutInPlaceOf(from->path, path);
+    if (err) {
+        (void)FRemove(&path);
+        return err;
+    }
+    File file = nullptr;
+    err = FMOpen(&file, &from->path, from->access, deny);
+    if (!err)
+        DropBuffer(file);
+    if (!err)
+        err = ExchangeFile(refnum, file, records, 0);
+    if (err && file)
+        FMClose(file);
+    return err;
+}

@@ -1,0 +1,160 @@
+#include "services/files/DatalogIndex.h"
+#include "core/ByteOrder.h"
+#include "services/files/FilePlaces.h"
+#include <numeric>
+
+constexpr uint32_t kBlockSize = 4 * kPlacesInBlock;
+constexpr int32_t kBitsOfLevel = 7;
+
+// The levels above the lowest blocks in the tree whose last record this is.
+static int32_t HeightFor(uint32_t record)
+{
+    int32_t height = 0;
+    while (record >>= kBitsOfLevel)
+        height++;
+    return height;
+}
+
+static uint32_t EntryAt(int32_t level, uint32_t record) { return record >> kBitsOfLevel * level & (kPlacesInBlock - 1); }
+
+// Whether the record is the first one that a block of that level covers.
+static bool BeginsBlock(int32_t level, uint32_t record) { return !(record & ((1ull << kBitsOfLevel * (level + 1)) - 1)); }
+
+MgErr DatalogIndex::CheckBlock(uint32_t block) const
+{
+    return block < m_dataStart ? MgErr(kCorruptErr) : CheckPlace(m_file, int64_t(block) + kBlockSize);
+}
+
+MgErr DatalogIndex::ReadEntry(uint32_t block, uint32_t entry, uint32_t* place) const
+{
+    const MgErr err = block < m_dataStart ? MgErr(kCorruptErr) : ReadPlace(m_file, int64_t(block) + 4 * entry, 4, place);
+    *place = ReadBE32(place);
+    return err;
+}
+
+MgErr DatalogIndex::FindLeaf(uint32_t record, uint32_t* leaf) const
+{
+    *leaf = m_header->root;
+    MgErr err = kNoErr;
+    for (int32_t level = HeightFor(m_header->count - 1); level > 0 && !err; level--)
+        err = ReadEntry(*leaf, EntryAt(level, record), leaf);
+    return err ? err : *leaf >= m_dataStart ? kNoErr : kCorruptErr;
+}
+
+MgErr DatalogIndex::FindRecord(uint32_t record, uint32_t* place) const
+{
+    uint32_t leaf;
+    MgErr err = FindLeaf(record, &leaf);
+    if (!err)
+        err = ReadEntry(leaf, EntryAt(0, record), place);
+    return err ? err : *place >= m_dataStart ? kNoErr : kCorruptErr;
+}
+
+MgErr DatalogIndex::ReadLeaf(uint32_t record, PlaceBlock* places) const
+{
+    uint32_t leaf;
+    MgErr err = FindLeaf(record, &leaf);
+    if (!err)
+        err = ReadPlace(m_file, leaf, kBlockSize, places->data());
+    for (uint32_t& place : *places)
+        place = ReadBE32(&place);
+    return err;
+}
+
+// -- Growing. Blocks are tied in from the top; what a failure leaves of that is done again the next time.
+
+MgErr DatalogIndex::AddBlock(uint32_t* block) const
+{
+    static constexpr uint8_t kNothing[kBlockSize] = {};
+    int64_t end;
+    if (const MgErr err = FGetEOF64(m_file, &end))
+        return err;
+    if (end > int64_t(UINT32_MAX - kBlockSize))
+        return kDiskFullErr;
+    *block = uint32_t(end);
+    return WritePlace(m_file, end, kBlockSize, kNothing);
+}
+
+static MgErr WriteEntry(File file, int64_t at, uint32_t place)
+{
+    uint8_t bytes[4];
+    WriteBE32(bytes, place);
+    return WritePlace(file, at, 4, bytes);
+}
+
+MgErr DatalogIndex::AddRoot()
+{
+    uint32_t root;
+    MgErr err = AddBlock(&root);
+    if (!err && m_header->count)
+        err = WriteEntry(m_file, root, m_header->root);
+    if (!err)
+        m_header->root = root;
+    return err;
+}
+
+// Where the place of the next record goes.
+MgErr DatalogIndex::PrepareEntry(uint32_t* place)
+{
+    const uint32_t record = m_header->count;
+    const int32_t height = HeightFor(record);
+    if (!record || height > HeightFor(record - 1))
+        if (const MgErr err = AddRoot())
+            return err;
+    uint32_t block = m_header->root;
+    for (int32_t level = height; level > 0; level--) {
+        const uint32_t above = block, entry = EntryAt(level, record);
+        const bool isNew = BeginsBlock(level - 1, record);
+        MgErr err = isNew ? CheckBlock(above) : ReadEntry(above, entry, &block);
+        if (!err && isNew)
+            err = AddBlock(&block);
+        if (!err && isNew)
+            err = WriteEntry(m_file, int64_t(above) + 4 * entry, block);
+        if (err)
+            return err;
+    }
+    *place = block + 4 * EntryAt(0, record);
+    return CheckBlock(block);
+}
+
+MgErr DatalogIndex::AppendAt(uint32_t entry, const uint8_t* data, std::span<const uint32_t> sizes)
+{
+    const uint64_t size = std::accumulate(sizes.begin(), sizes.end(), uint64_t(0));
+    int64_t end;
+    if (const MgErr err = FGetEOF64(m_file, &end))
+        return err;
+    if (end + size > UINT32_MAX || size > INT32_MAX)
+        return kDiskFullErr;
+    PlaceBlock places;
+    auto place = uint32_t(end);
+    for (size_t i = 0; i < sizes.size(); place += sizes[i++])
+        WriteBE32(&places[i], place);
+    MgErr err = WritePlace(m_file, end, int32_t(size), data);
+    if (!err)
+        err = WritePlace(m_file, entry, int32_t(4 * sizes.size()), places.data());
+    if (err)
+        (void)FSetEOF64(m_file, end);
+    return err;
+}
+
+MgErr DatalogIndex::Append(const uint8_t* data, std::span<const uint32_t> sizes)
+{
+    uint32_t entry;
+    MgErr err = PrepareEntry(&entry);
+    if (!err)
+        err = AppendAt(entry, data, sizes);
+    if (!err)
+        m_header->count += uint32_t(sizes.size());
+    return err;
+}
+
+MgErr DatalogIndex::LowerTo(uint32_t count)
+{
+    uint32_t root = m_header->root;
+    MgErr err = kNoErr;
+    for (int32_t level = HeightFor(m_header->count - 1); count && level > HeightFor(count - 1) && !err; level--)
+        err = ReadEntry(root, 0, &root);
+    if (!err)
+        m_header->root = count ? root : 0;
+    return err;
+}

@@ -1,0 +1,213 @@
+#include "services/files/Datalogs.h"
+#include "core/ByteOrder.h"
+#include "core/memory/AutoDeletor.h"
+#include "files/manager/FileBufs.h"
+#include "services/files/DatalogIndex.h"
+#include "services/files/FilePlaces.h"
+#include "types/core/saved/TDFlatten.h"
+#include "types/core/variants/DataVersion.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include <algorithm>
+
+constexpr QuadChar kDatalogMagic = MakeQuadChar("DTLG");
+constexpr int32_t kSameRecordType = int32_t(kCmpAnyTypedef | kCmpCallable | kCmpNoElementSizes | kCmpNoThralls | kCmpSkipTags);
+
+void DropBuffer(File file) { (void)setvbuf(file, nullptr, _IONBF, 0); }  // it goes more slowly with one
+
+// -- The head of a file
+
+MgErr ReadDatalogHeader(File file, DatalogHeader* header)
+{
+    uint8_t bytes[kDatalogHeaderSize];
+    MgErr err = SeekPlace(file, 0);
+    if (!err)
+        err = FMRead(file, sizeof bytes, nullptr, bytes);
+    if (err)
+        return err;
+    *header = {ReadBE32(bytes), ReadBE32(bytes + 4), ReadBE32(bytes + 8), ReadBE32(bytes + 12)};
+    return header->magic != kDatalogMagic ? kNoDatalogErr : header->version < 2 ? kOlderDatalogErr
+         : header->version > kCurDtlgFileVers ? kNewerDatalogErr : kNoErr;
+}
+
+MgErr WriteDatalogHeader(File file, const DatalogHeader& header)
+{
+    uint8_t bytes[kDatalogHeaderSize];
+    WriteBE32(bytes, header.magic);
+    WriteBE32(bytes + 4, header.version);
+    WriteBE32(bytes + 8, header.count);
+    WriteBE32(bytes + 12, header.root);
+    return WritePlace(file, 0, sizeof bytes, bytes);
+}
+
+// Very old files count their versions from 2; the engine's own numbers came later.
+static uint32_t DataVersionOf(uint32_t fileVersion) { return fileVersion < 3 ? 0x04008000 : fileVersion == 3 ? 0x05008000 : fileVersion; }
+
+static uint32_t TypeVersionOf(uint32_t fileVersion)
+{
+    return fileVersion > kLastOldTDVersion && fileVersion <= kLastOldDatalogVersion ? kLastOldTDVersion : DataVersionOf(fileVersion);
+}
+
+MgErr ReadDatalogFormat(File file, const JQContext* context, DatalogHeader* header, RecordFormat* records)
+{
+    if (const MgErr err = ReadDatalogHeader(file, header))
+        return err;
+    FileInputBuf buffer(file);
+    JQDataReader reader(&buffer, TypeVersionOf(header->version), context, GetNonSwappingEndianizer(), 0);
+    records->type = reader.ReadTD();
+    records->version = DataVersionOf(header->version);
+    records->dataStart = kDatalogHeaderSize + buffer.GetBytesRead();
+    return reader.GetError() ? reader.GetError() : records->type ? kNoErr : kNoDatalogErr;
+}
+
+MgErr CheckDatalogFile(File file, const JQContext* context, RecordFormat* records, bool* isOld)
+{
+    DropBuffer(file);
+    int64_t position;
+    if (const MgErr err = FMTell64(file, &position))
+        return err;
+    DatalogHeader header{};
+    RecordFormat found;
+    MgErr err = ReadDatalogFormat(file, context, &header, &found);
+    const MgErr seekErr = FMSeek64(file, position, kFMFromStart);
+    if (!err && found.type.CmpTD(records->type, kSameRecordType))
+        err = kNoDatalogErr;
+    if (err || seekErr)
+        return err ? err : seekErr;
+    found.type = records->type;  // the caller's data are laid out as this one says
+    *records = found;
+    *isOld = header.version <= kLastOldDatalogVersion;
+    return kNoErr;
+}
+
+// -- New files
+
+static bool SurvivesIn(uint32_t version, const TDR& type)
+{
+    AutoDSHandle<UHandle> flat;
+    JQDataOptions options(version);
+    TDR read;
+    return !FlattenSingleTD(&options, type, flat.Slot(), nullptr) && !UnFlattenOneType(JQDataOptions(version), flat, &read, nullptr) &&
+           !read.CmpTD(type, kSameRecordType);
+}
+
+uint32_t FindDatalogSaveVersion(const TDR& type)
+{
+    static constexpr uint32_t kSaveVersions[] = {kCurDtlgFileVers, 0x09008000, 0x08608001, 0x08508002, 0x08208002, 0x08008005};
+    const auto* const old = std::partition_point(std::begin(kSaveVersions), std::end(kSaveVersions), [&](uint32_t version) { return SurvivesIn(version, type); });
+    return old == std::begin(kSaveVersions) ? kCurDtlgFileVers : old[-1];
+}
+
+MgErr StartDatalog(File file, RecordFormat* records)
+{
+    DropBuffer(file);
+    records->version = FindDatalogSaveVersion(records->type);
+    if (const MgErr err = WriteDatalogHeader(file, {kDatalogMagic, records->version, 0, 0}))
+        return err;
+    FileOutputBuf buffer(file);
+    JQDataWriter writer(&buffer, records->version, GetNonSwappingEndianizer());
+    writer.WriteTD(records->type);
+    records->dataStart = kDatalogHeaderSize + buffer.GetBytesWritten();
+    const MgErr err = writer.GetError();
+    return err ? err : buffer.Close();
+}
+
+// -- Records
+
+bool HasFixedSize(const TDR& recordType) { return !recordType.DataShapeOne() && recordType.IsFlatDataFixedSize(); }
+
+uint32_t FlatRecordSize(const RecordFormat& records)
+{
+    JQDataWriter writer(nullptr, records.version, GetNonSwappingEndianizer());
+    return uint32_t(std::max(records.type.FlatDataSize(&writer, nullptr), 0));
+}
+
+static MgErr PlaceOfRecord(const UsedFile& file, uint32_t record, DatalogHeader* header, int64_t* place)
+{
+    const RecordFormat& records = file->records;
+    *place = records.dataStart + int64_t(record) * FlatRecordSize(records);
+    if (HasFixedSize(records.type))
+        return kNoErr;
+    uint32_t found = 0;
+    const MgErr err = DatalogIndex(file->file, records.dataStart, header).FindRecord(record, &found);
+    *place = found;
+    return err;
+}
+
+MgErr SeekDatalogRecord(const UsedFile& file, int64_t distance, int32_t mode)
+{
+    DatalogHeader header;
+    if (const MgErr err = file->records.type ? ReadDatalogHeader(file->file, &header) : kNoDatalogErr)
+        return err;
+    const int64_t base = mode == kFMFromStart ? 0 : mode == kFMFromEnd ? header.count : file->currentRecord;
+    int64_t wanted;
+    if (__builtin_add_overflow(base, distance, &wanted))
+        wanted = distance < 0 ? -1 : INT64_MAX;
+    const auto record = uint32_t(std::clamp<int64_t>(wanted, 0, header.count));
+    int64_t place = 0;
+    MgErr err = record < header.count ? PlaceOfRecord(file, record, &header, &place) : FGetEOF64(file->file, &place);
+    if (!err)
+        err = CheckPlace(file->file, place);
+    if (!err)
+        err = SeekPlace(file->file, place);
+    if (err)
+        return err;
+    file->currentRecord = record;
+    return wanted == record ? kNoErr : kEndOfFileErr;
+}
+
+// -- Writing
+
+static MgErr AppendFixed(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count, DatalogHeader* header)
+{
+    const int64_t place = records.dataStart + int64_t(header->count) * FlatRecordSize(records);
+    MgErr err = CheckPlace(file, place);
+    if (!err)
+        err = WritePlace(file, place, int32_t(size), data);
+    if (err)
+        return err;
+    header->count += count;
+    return WriteDatalogHeader(file, *header);
+}
+
+static MgErr ReadSizes(JQDataReader* reader, const TDR& type, std::span<uint32_t> sizes)
+{
+    for (uint32_t& size : sizes) {
+        const uint32_t start = reader->GetBuffer()->GetBytesRead();
+        reader->ReadData(type, nullptr, 1);
+        size = reader->GetBuffer()->GetBytesRead() - start;
+    }
+    return reader->GetError();
+}
+
+static MgErr AppendIndexed(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count, DatalogHeader* header)
+{
+    MemInputBuf buffer(data, size);
+    JQDataReader reader(&buffer, records.version, nullptr, GetNonSwappingEndianizer(), 0);
+    DatalogIndex index(file, records.dataStart, header);
+    PlaceBlock sizes;
+    while (count) {
+        const uint32_t room = kPlacesInBlock - header->count % kPlacesInBlock, start = buffer.GetBytesRead();
+        const auto chunk = std::span(sizes).first(std::min(count, room));
+        MgErr err = count == 1 ? kNoErr : ReadSizes(&reader, records.type, chunk);
+        if (count == 1)
+            chunk[0] = size - start;
+        if (!err)
+            err = index.Append(data + start, chunk);
+        if (!err)
+            err = WriteDatalogHeader(file, *header);
+        if (err)
+            return err;
+        count -= uint32_t(chunk.size());
+    }
+    return kNoErr;
+}
+
+MgErr AppendDatalogRecords(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count, DatalogHeader* header)
+{
+    if (!count)
+        return kNoErr;
+    if (count > UINT32_MAX - header->count || size > INT32_MAX)
+        return kDiskFullErr;
+    return (HasFixedSize(records.type) ? AppendFixed : AppendIndexed)(file, records, data, size, count, header);
+}

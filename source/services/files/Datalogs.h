@@ -1,0 +1,53 @@
+// Datalogs: files of records of one type. Records of a fixed size lie one behind the other; others are found by an index
+// (DatalogIndex.h).
+//
+// kNoDatalogErr: no datalog, or one of another type. kNewerDatalogErr, kOlderDatalogErr: its version is not known.
+// kCorruptErr: a place that it names lies outside.
+#pragma once
+#include "exec/dataspace/DSHeader.h"
+#include "services/files/FileRefnums.h"
+#include "types/core/DSTM.h"
+
+constexpr MgErr kNoDatalogErr = 71, kNewerDatalogErr = 1125, kOlderDatalogErr = 1126;
+constexpr uint32_t kCurDtlgFileVers = 0x10008000;        // the newest that is known
+constexpr uint32_t kLastOldDatalogVersion = 0x0800607F;  // files up to this one are only read
+
+struct DatalogHeader {
+    QuadChar magic;
+    uint32_t version;
+    uint32_t count;  // of the records
+    uint32_t root;   // place of the index; 0: there is none
+};
+constexpr int64_t kDatalogHeaderSize = 16;
+
+// For the stream of a datalog, once it is open: each access goes to another place, where a buffer would only cost.
+void DropBuffer(File file);
+[[nodiscard]] MgErr ReadDatalogHeader(File file, DatalogHeader* header);
+[[nodiscard]] MgErr WriteDatalogHeader(File file, const DatalogHeader& header);
+// The type, its end and the version of the records.
+[[nodiscard]] MgErr ReadDatalogFormat(File file, const JQContext* context, DatalogHeader* header, RecordFormat* records);
+// Whether the file is a datalog of records of that type, and the rest of their format. Its position stays.
+[[nodiscard]] MgErr CheckDatalogFile(File file, const JQContext* context, RecordFormat* records, bool* isOld);
+// A new file for records of that type.
+[[nodiscard]] MgErr StartDatalog(File file, RecordFormat* records);
+// The oldest version that can say the type: as many engines as possible are to read the file.
+uint32_t FindDatalogSaveVersion(const TDR& type);
+
+bool HasFixedSize(const TDR& recordType);
+uint32_t FlatRecordSize(const RecordFormat& records);  // of those with a fixed size
+
+// The record at that distance from the start, the end or the current one becomes the current one. kEndOfFileErr: it would lie
+// outside, and the nearest end was taken.
+[[nodiscard]] MgErr SeekDatalogRecord(const UsedFile& file, int64_t distance, int32_t mode);  // a FileSeekMode
+
+// Data are count flattened records.
+[[nodiscard]] MgErr AppendDatalogRecords(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count,
+                                         DatalogHeader* header);
+// A new file of the present version takes the old one's place, and its refnum.
+[[nodiscard]] MgErr UpgradeDatalogFile(uint32_t refnum, int32_t deny, const JQContext* context);
+
+// For programs. Types are places in the map: the first is that of the refnum.
+MgErr FPWriteDatalog(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, int32_t dataTypeIndex, const void* data);  // one or an array
+MgErr FPReadDatalog(uint32_t refnum, int32_t* count, void* data, const DSTM* map, int32_t outTypeIndex, int32_t countTypeIndex,
+                    int32_t refnumTypeIndex, int32_t flags, const DSHeader* dataSpace);
+MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, uint32_t count);  // kArgErr: more than there are

@@ -1,0 +1,28 @@
+#include "services/files/FileArgument.h"
+
+FileArgument::FileArgument(uintptr_t file, int32_t isPath, int32_t operation, int32_t access, uint32_t* refnumOut)
+    : m_refnum(isPath ? 0 : uint32_t(file)), m_isOwn(isPath && !refnumOut)
+{
+    if (isPath)
+        m_err = FPOpenFilePrim(reinterpret_cast<ConstPath>(file), operation, access, &m_refnum, false);
+    if (refnumOut)
+        *refnumOut = m_refnum;
+    if (m_err)
+        return;
+    m_used.emplace(m_refnum);
+    m_err = m_used->Error();
+}
+
+MgErr FileArgument::Write(const void* data, int32_t size)
+{
+    return size > 0 ? CheckUnbufferedIOSize(FMWrite(Stream(), size, nullptr, data), m_refnum, uint32_t(size), true) : MgErr(kNoErr);
+}
+
+MgErr FileArgument::Close(MgErr err)
+{
+    m_used.reset();
+    if (!m_isOwn || !m_refnum)
+        return err;
+    const MgErr closeErr = RTFPClose(std::exchange(m_refnum, 0));
+    return err ? err : closeErr;
+}

@@ -1,0 +1,26 @@
+// The file that a program names by its path, for one call, or by a refnum.
+#pragma once
+#include "services/files/FileOpening.h"
+#include <optional>
+
+class FileArgument {
+public:
+    // A path is opened; without a place for its refnum it is closed at the end.
+    FileArgument(uintptr_t file, int32_t isPath, int32_t operation, int32_t access, uint32_t* refnumOut);
+    ~FileArgument() { (void)Close(kNoErr); }
+    FileArgument(const FileArgument&) = delete;
+    FileArgument& operator=(const FileArgument&) = delete;
+
+    MgErr Error() const { return m_err; }
+    const UsedFile& Used() const { return *m_used; }
+    uint32_t Refnum() const { return m_refnum; }
+    File Stream() const { return (*m_used)->file; }
+    MgErr Write(const void* data, int32_t size);
+    MgErr Close(MgErr err);  // the call's error, or what closing gives: the last data are written only then
+
+private:
+    MgErr m_err = kNoErr;
+    uint32_t m_refnum = 0;
+    bool m_isOwn;
+    std::optional<UsedFile> m_used;
+};

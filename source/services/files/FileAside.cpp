@@ -1,0 +1,34 @@
+#include "services/files/FileAside.h"
+#include "core/JQExcept.h"
+#include "files/manager/FileManager.h"
+#include "files/manager/SystemDirs.h"
+#include "files/paths/PathFunctions.h"
+#include <atomic>
+
+PathRef NewTemporaryPath()
+{
+    static std::atomic<uint32_t> calls;
+    const std::string format = "tmp%x-" + std::to_string(++calls) + ".log";
+    Path made = FTmpFilePath(format.c_str(), nullptr);
+    const PathRef path(made);
+    FDestroyPath(&made);
+    return path;
+}
+
+FileAside::FileAside(const PathRef& path) : m_path(path), m_aside(path.Parent())
+{
+    m_aside.Append(NewTemporaryPath().Name());
+    OrThrow(FMove(&m_path, &m_aside));
+}
+
+FileAside::~FileAside()
+{
+    if (m_aside.IsValid())
+        (void)FMove(&m_aside, &m_path);
+}
+
+void FileAside::Drop()
+{
+    (void)FRemove(&m_aside);  // nobody misses it
+    m_aside = PathRef();
+}

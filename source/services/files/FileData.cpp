@@ -1,0 +1,384 @@
+#include "services/files/FileData.h"
+#include "core/DebugStream.h"
+#include "core/memory/AutoDeletor.h"
+#include "data/space/FlatBuffer.h"
+#include "files/manager/FileBufs.h"
+#include "services/files/DatalogIndex.h"
+#include "services/files/FilePlaces.h"
+#include "text/strings/LString.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/StridedData.h"
+#include "types/kinds/texts/TDStringBase.h"
+#include <algorithm>
+#include <numeric>
+#include <optional>
+#include <vector>
+
+// Up to here room is made for what the caller asks, above only for what the file has.
+constexpr int32_t kUncheckedBytes = 0x100000;
+
+static MgErr BytesLeft(File file, int64_t* left)
+{
+    int64_t position, size;
+    MgErr err = FMTell64(file, &position);
+    if (!err)
+        err = FGetEOF64(file, &size);
+    *left = err ? 0 : std::max<int64_t>(size - position, 0);
+    return err;
+}
+
+void EmptyDatum(const TDR& type, void* datum)
+{
+    if (datum)
+        type.DeflateDatum(datum, true);
+}
+
+// -- One datum. Reading ahead costs more than a string or a number does.
+
+static MgErr ReadString(File file, LStrHandle* string, const Endianizer* order)
+{
+    uint8_t bytes[4];
+    if (const MgErr err = FMRead(file, sizeof bytes, nullptr, bytes))
+        return err;
+    const int32_t length = order->ReadALong(bytes);
+    int64_t left = length;
+    if (length > kUncheckedBytes)
+        if (const MgErr err = BytesLeft(file, &left))
+            return err;
+    if (length < 0 || length > left)
+        return length < 0 ? kFlattenedDataErr : kEndOfFileErr;
+    const MgErr err = SetLStrHandleSize(string, length);
+    return err || !length ? err : FMRead(file, length, nullptr, (**string)->str);
+}
+
+static bool IsPlainString(const TDR& type) { return type.IsStringOnly() && TDRStringBase(type).GetSize() == kVariableSize; }
+
+static int32_t FlatSizeOfType(const TDR& type, const DataFormat& format)
+{
+    JQDataWriter writer(nullptr, format.version, format.order);
+    return type.FlatDataSize(&writer, nullptr);
+}
+
+static MgErr ReadInto(File file, const TDR& type, void* datum, const DataFormat& format)
+{
+    if (datum && IsPlainString(type))
+        return ReadString(file, static_cast<LStrHandle*>(datum), format.order);
+    if (datum && format.IsAsInMemory() && IsFlatNumericTD(type.GetTDImpPtr().Get()))
+        return FMRead(file, type.DataSize(), nullptr, datum);
+    uint8_t bytes[64];
+    const int32_t size = !type.DataShapeOne() && type.IsFlatDataFixedSize() ? FlatSizeOfType(type, format) : -1;
+    if (size >= 0 && size <= int32_t(sizeof bytes)) {
+        MgErr err = FMRead(file, size, nullptr, bytes);
+        if (!err)
+            UnflattenDataFromBuffer(bytes, size, type, datum, format.context, &err, format.version, format.order, 0);
+        return err;
+    }
+    FileInputBuf buffer(file);
+    JQDataReader reader(&buffer, format.version, format.context, format.order, 0);
+    reader.ReadData(type, datum, 1);
+    return reader.GetError();
+}
+
+MgErr ReadFileDatum(File file, const TDR& type, void* datum, const DataFormat& format)
+{
+    const MgErr err = ReadInto(file, type, datum, format);
+    if (err)
+        EmptyDatum(type, datum);
+    return err;
+}
+
+// -- Arrays
+
+namespace {
+
+using Sizes = std::vector<int32_t>;
+
+// The smallest array of whole rows that holds so many elements.
+Sizes SizesFor(uint32_t total, const int32_t* wanted, uint32_t dimensions)
+{
+    Sizes sizes(dimensions, total ? 1 : 0);
+    uint64_t covered = 1;
+    for (uint32_t i = dimensions; i-- > 0 && covered < total;) {
+        const uint64_t needed = (total + covered - 1) / covered;
+        const bool isLast = i == 0 || wanted[i] < 0 || needed <= uint32_t(wanted[i]);
+        sizes[i] = isLast ? int32_t(needed) : wanted[i];
+        covered *= uint32_t(sizes[i]);
+    }
+    return sizes;
+}
+
+class ArrayReader {
+public:
+    ArrayReader(const ArrayToRead& to, const DataFormat& format)
+        : m_to(to), m_format(format), m_td(TDRArrayBase(to.type).Imp()), m_element(TDRArrayBase(to.type).GetEltTD()), m_block(*m_td),
+          m_sizes(to.counts, to.counts + to.dimensions)
+    {
+    }
+    MgErr Read();
+
+private:
+    File Stream() const { return m_to.file->file; }
+    MgErr Resize(const Sizes& sizes) { return SetArraySizes(m_td, int32_t(m_to.dimensions), m_to.array, sizes.data()); }
+    MgErr EndAfter(uint32_t count);
+    MgErr ElementsLeft(int32_t size, int64_t* count);
+    bool IsStraight() const { return m_format.IsAsInMemory() && IsFlatArrayTD(m_td, nullptr); }
+    MgErr ReadElements(uint32_t count, int32_t size);
+    MgErr ReadFewStraight(int32_t size);
+    MgErr ReadFixed();
+    MgErr ReadPackedBooleans();
+    template <class Source> MgErr ReadEach(Source&& source);
+
+    const ArrayToRead& m_to;
+    const DataFormat& m_format;
+    const TDArrayBaseImp* m_td;
+    TDR m_element;
+    ArrayBlock m_block;
+    Sizes m_sizes;  // as they are asked for
+    int64_t m_wanted = 0;  // elements
+};
+constexpr int64_t kAllElements = INT32_MAX;
+
+// Elements of a byte stream, one behind the other.
+class StreamElements {
+public:
+    StreamElements(File file, const DataFormat& format) : m_buffer(file), m_reader(&m_buffer, format.version, format.context, format.order, 0) {}
+    bool IsAtEnd()
+    {
+        MgErr err;
+        uint32_t there = 0;
+        (void)m_buffer.GetDataPointer(1, err, &there, true);
+        return !err && !there;
+    }
+    MgErr Read(const TDR& type, void* datum)
+    {
+        m_reader.ReadData(type, datum, 1);
+        return m_reader.GetError();
+    }
+    uint32_t BytesRead() { return m_buffer.GetBytesRead(); }
+
+private:
+    FileInputBuf m_buffer;
+    JQDataReader m_reader;
+};
+
+// Records of a datalog, whose index says where each begins.
+class DatalogElements {
+public:
+    DatalogElements(const UsedFile& file, const DatalogHeader& header, const DataFormat& format)
+        : m_file(file), m_header(header), m_index(file->file, file->records.dataStart, &m_header), m_format(format)
+    {
+    }
+    bool IsAtEnd() const { return m_file->currentRecord >= m_header.count; }
+    MgErr Read(const TDR& type, void* datum)
+    {
+        if (const MgErr err = GoToRecord(m_file->currentRecord))
+            return err;
+        const MgErr err = m_stream->Read(type, datum);
+        m_file->currentRecord += !err;
+        return err;
+    }
+
+private:
+    MgErr GoToRecord(uint32_t record)
+    {
+        const uint32_t entry = record % kPlacesInBlock;
+        if (!m_stream || !entry) {
+            m_stream.reset();  // before the file's position changes
+            if (const MgErr err = m_index.ReadLeaf(record, &m_places))
+                return err;
+        }
+        const uint32_t place = m_places[entry];
+        if (m_stream && m_start + m_stream->BytesRead() == place)
+            return kNoErr;
+        m_stream.reset();
+        if (const MgErr err = place < m_file->records.dataStart ? MgErr(kCorruptErr) : SeekPlace(m_file->file, place))
+            return err;
+        m_start = place;
+        m_stream.emplace(m_file->file, m_format);
+        return kNoErr;
+    }
+
+    const UsedFile& m_file;
+    DatalogHeader m_header;
+    DatalogIndex m_index;
+    const DataFormat& m_format;
+    PlaceBlock m_places;
+    uint32_t m_start = 0;
+    std::optional<StreamElements> m_stream;
+};
+
+}  // namespace
+
+// Fewer elements than were asked for.
+MgErr ArrayReader::EndAfter(uint32_t count)
+{
+    const Sizes sizes = SizesFor(count, m_to.counts, m_to.dimensions);
+    if (const MgErr err = Resize(sizes))
+        return err;
+    const int32_t total = NArrayElts(int32_t(sizes.size()), sizes.data(), nullptr);
+    for (int32_t i = int32_t(count); i < total; i++)  // the rest of the last row
+        if (const MgErr err = m_element.ResetToDefaultData(m_block.At(*m_to.array, i)))
+            return err;
+    std::ranges::copy(sizes, m_to.counts);
+    return kEndOfFileErr;
+}
+
+// -- Elements of one size
+
+MgErr ArrayReader::ElementsLeft(int32_t size, int64_t* count)
+{
+    if (m_to.ofRecords) {
+        DatalogHeader header;
+        const MgErr err = ReadDatalogHeader(Stream(), &header);
+        *count = err ? 0 : std::max(int64_t(header.count) - m_to.file->currentRecord, int64_t(0));
+        return err ? err : SeekDatalogRecord(m_to.file, 0, kFMFromCurrent);
+    }
+    int64_t bytes;
+    const MgErr err = BytesLeft(Stream(), &bytes);
+    *count = bytes / size;
+    return err;
+}
+
+MgErr ArrayReader::ReadElements(uint32_t count, int32_t size)
+{
+    if (!count)
+        return kNoErr;
+    uint8_t* const first = m_block.At(*m_to.array, 0);
+    if (IsStraight())
+        return FMRead(Stream(), int32_t(count) * size, nullptr, first);
+    FileInputBuf buffer(Stream());
+    JQDataReader reader(&buffer, m_format.version, m_format.context, m_format.order, 0);
+    reader.ReadData(m_element, first, int32_t(count));
+    return reader.GetError();
+}
+
+// The end of the file shows by itself.
+MgErr ArrayReader::ReadFewStraight(int32_t size)
+{
+    MgErr err = Resize(m_sizes);
+    int32_t read = 0;
+    if (!err && m_wanted)
+        err = FMRead(Stream(), int32_t(m_wanted) * size, &read, m_block.At(*m_to.array, 0));
+    return err == kEndOfFileErr ? EndAfter(uint32_t(read / size)) : err;
+}
+
+MgErr ArrayReader::ReadFixed()
+{
+    if (!m_to.ofRecords && IsStraight() && m_wanted * m_block.size <= kUncheckedBytes)
+        return ReadFewStraight(int32_t(m_block.size));
+    const int32_t size = FlatSizeOfType(m_element, m_format);
+    if (size <= 0)
+        return m_wanted == kAllElements ? MgErr(kArgErr) : Resize(m_sizes);
+    int64_t left;
+    if (const MgErr err = ElementsLeft(size, &left))
+        return err;
+    const int64_t count = std::min(left, m_wanted);
+    if (count * size > INT32_MAX)
+        return kMemErr;
+    const bool isShort = count < m_wanted;
+    MgErr err = Resize(isShort ? SizesFor(uint32_t(count), m_to.counts, m_to.dimensions) : m_sizes);
+    if (!err)
+        err = ReadElements(uint32_t(count), size);
+    if (err)
+        return err;
+    if (m_to.ofRecords)
+        m_to.file->currentRecord += uint32_t(count);
+    return isShort ? EndAfter(uint32_t(count)) : MgErr(kNoErr);
+}
+
+// Old byte streams have 16 in a word, and each row begins with a new one. The array's own type reads them, behind their sizes.
+MgErr ArrayReader::ReadPackedBooleans()
+{
+    int64_t left;
+    if (const MgErr err = BytesLeft(Stream(), &left))
+        return err;
+    const int64_t inFile = std::min(left / 2 * 16, kAllElements / 2);
+    const bool isShort = m_sizes.size() == 1 && inFile < m_wanted;
+    if (isShort)
+        m_sizes[0] = int32_t(inFile);
+    const int64_t bytes = 2 * int64_t(NPackedBoolWords(int32_t(m_sizes.size()), m_sizes.data(), nullptr));
+    if (bytes > left)
+        return kEndOfFileErr;
+    const size_t header = 4 * m_sizes.size();
+    std::vector<uint8_t> flat(header + size_t(bytes));
+    for (size_t i = 0; i < m_sizes.size(); i++)
+        m_format.order->Write(m_sizes[i], &flat[4 * i]);
+    MgErr err = FMRead(Stream(), int32_t(bytes), nullptr, &flat[header]);
+    if (!err)
+        UnflattenDataFromBuffer(flat.data(), uint32_t(flat.size()), m_to.type, m_to.array, m_format.context, &err, m_format.version, m_format.order, 0);
+    if (err)
+        return err;
+    std::ranges::copy(m_sizes, m_to.counts);
+    return isShort ? kEndOfFileErr : kNoErr;
+}
+
+// -- Elements that differ in size
+
+template <class Source> MgErr ArrayReader::ReadEach(Source&& source)
+{
+    constexpr int64_t kFirstRoom = 1024;
+    Sizes room(m_sizes.size(), 1);
+    room.back() = 0;
+    MgErr err = kNoErr;
+    uint32_t count = 0;
+    for (; count < m_wanted && !err; count += !err) {
+        if (source.IsAtEnd()) {
+            err = kEndOfFileErr;
+            break;
+        }
+        if (count == uint32_t(room.back())) {
+            room.back() = int32_t(std::min(m_wanted, std::max<int64_t>(2 * int64_t(count), kFirstRoom)));
+            err = Resize(room);
+        }
+        if (!err)
+            err = source.Read(m_element, m_block.At(*m_to.array, count));
+    }
+    return err == kEndOfFileErr ? EndAfter(count) : err ? err : Resize(m_sizes);
+}
+
+MgErr ArrayReader::Read()
+{
+    int32_t overflow = 0;
+    m_wanted = m_sizes[0] < 0 ? kAllElements : NArrayElts(int32_t(m_sizes.size()), m_sizes.data(), &overflow);
+    if (overflow)
+        return kMemErr;
+    if (!m_to.ofRecords && m_format.version <= kLastBooleanU16Version && m_element.IsBool())
+        return ReadPackedBooleans();
+    if (HasFixedSize(m_element))
+        return ReadFixed();
+    if (!m_to.ofRecords)
+        return ReadEach(StreamElements(Stream(), m_format));
+    DatalogHeader header;
+    const MgErr err = ReadDatalogHeader(Stream(), &header);
+    return err ? err : ReadEach(DatalogElements(m_to.file, header, m_format));
+}
+
+MgErr ReadBinaryArray(const ArrayToRead& to, const DataFormat& format)
+{
+    const TDRArrayBase type(to.type);
+    if (!to.counts) {
+        DBG_REPORT(kDWarn, "NULL pointer passed in parameter 'dims'");
+        return kArgErr;
+    }
+    if (!type.IsArrayOnly() || type.GetNumDims() != to.dimensions || !to.dimensions || !to.array)
+        return kArgErr;
+    if (type.GetEltTD().IsArray()) {
+        DBG_REPORT(kDWarn, "tdrElt cannot be of array type");
+        return kArgErr;
+    }
+    for (uint32_t i = 0; i < to.dimensions; i++)
+        if (to.counts[i] < (to.dimensions > 1 ? 1 : -1))
+            return kArgErr;
+    if (type.Imp()->GetCapacity().kind == ArrayCapacity::kVariable)
+        return ArrayReader(to, format).Read();
+    // A bounded array takes as much as it has room for.
+    const TDRArray variable(int32_t(to.dimensions), type.GetEltTD());
+    UHandle array = nullptr;
+    ArrayToRead all = {to.file, variable, to.counts, to.dimensions, &array, to.ofRecords};
+    const MgErr err = ArrayReader(all, format).Read();
+    const MgErr copyErr = err && err != kEndOfFileErr ? MgErr(kNoErr) : variable.CopyDataConvert(to.type, &array, to.array, 0);
+    EmptyDatum(variable, &array);
+    return err ? err : copyErr;
+}

@@ -1,0 +1,57 @@
+#include "services/files/FileDialogs.h"
+#include "core/DebugStream.h"
+#include "files/manager/FileManager.h"
+#include "files/paths/PathFunctions.h"
+
+int32_t FPDialogEventProc(void* block)
+{
+    static_cast<FileDialogPB*>(block)->result = kCancelledErr;
+    return 0;
+}
+
+// What is there already may not serve the purpose.
+static MgErr CheckStartPath(int32_t mode, ConstPath path)
+{
+    const int32_t existence = FExists(path);
+    switch (mode) {
+    case kDialogNewFileHere:
+    case kDialogNewFolderHere: return existence == kFileThere ? kCancelledErr : kNoErr;
+    case kDialogExisting: return existence ? kCancelledErr : kNoErr;
+    case kDialogNewFile: return existence ? kExistsErr : kNoErr;
+    default: return kNoErr;
+    }
+}
+
+static void Cancel(FileDialogPB* pb)
+{
+    (void)FPDialogEventProc(pb);
+    if (!FExists(pb->outPath))
+        return;
+    if (pb->mode == kDialogNewFile)
+        pb->result = kExistsErr;
+    else if (pb->mode == kDialogExisting && pb->inPath)
+        *pb->inPath = *pb->outPath;
+}
+
+int32_t FPFilePathUseDialogEventProc(void* block)
+{
+    auto* const pb = static_cast<FileDialogPB*>(block);
+    if (!pb->outPath) {
+        DBG_REPORT(kDWarn, "FPFilePathUseDialogEventProc: pb->outPath isn't allocated, workaround will leak memory.");
+        pb->outPath = FNotAPath(nullptr);
+    }
+    if (!pb->startPath || !pb->outPath) {
+        Cancel(pb);
+        return 0;
+    }
+    pb->result = CheckStartPath(pb->mode, pb->startPath);
+    if (!pb->result)
+        *pb->outPath = *pb->startPath;
+    return 0;
+}
+
+MgErr RegisterFileDialogs()
+{
+    const MgErr err = RegisterExecPostedProc(0, FPDialogEventProc);
+    return err ? err : RegisterExecPostedProc(13, FPFilePathUseDialogEventProc);
+}

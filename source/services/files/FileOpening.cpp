@@ -1,0 +1,269 @@
+#include "services/files/FileOpening.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "files/manager/SystemDirs.h"
+#include "files/paths/PathFunctions.h"
+#include "headless/interfaces/IGexon.h"
+#include "objects/IsARefnum.h"
+#include "services/files/Datalogs.h"
+#include "services/files/FileDialogs.h"
+
+constexpr int32_t kUnbuffered = 4;  // added to the access
+
+const JQContext* ContextOf(const DSHeader* dataSpace)
+{
+    return dataSpace && dataSpace->unit ? Component<IGexon>::Get().GetContext(dataSpace->unit) : nullptr;
+}
+
+TDR TypeAt(const DSTM* map, int32_t index) { return map && index >= 0 ? map->GetTME(uint32_t(index)).GetTD() : TDR(); }
+
+static void CloseWithProgram(void* refnum) { (void)CloseFileRefNum(uint32_t(reinterpret_cast<uintptr_t>(refnum))); }
+static void SetCleanup(uint32_t refnum, CleanupMode mode)
+{
+    RTSetCleanupProc(CloseWithProgram, reinterpret_cast<void*>(uintptr_t(refnum)), mode);
+}
+
+static MgErr CheckPath(ConstPath path) { return FIsAbsPath(path) && !FIsEmptyPath(path) ? kNoErr : kNotAbsolutePathErr; }
+
+MgErr CreateFileWithRefNum(ConstPath path, int32_t access, int32_t deny, const TDR& recordType, bool always, uint32_t* refnum)
+{
+    *refnum = 0;
+    if (deny < 0 || deny > kFMDenyNone)
+        return kArgErr;
+    File file = nullptr;
+    const int32_t mode = recordType ? int32_t(kFMReadWrite) : access;  // its header is written and read
+    const auto create = always ? FCreateAlways : FCreate;
+    if (const MgErr err = create(&file, path, FGetDefPerm(0666), mode, deny, nullptr))
+        return err;
+    RecordFormat records{recordType};
+    MgErr err = recordType ? CodeOf([&] { return StartDatalog(file, &records); }) : MgErr(kNoErr);
+    if (!err)
+        err = NewFileRefNum(path, file, refnum, access, records);
+    if (err)
+        FMClose(file);
+    return err;
+}
+
+// Either an open file, or the refnum of one that was created, or nothing.
+struct OpenedFile {
+    File file = nullptr;
+    uint32_t refnum = 0;
+};
+
+static MgErr OpenFileByOperation(ConstPath path, int32_t operation, int32_t access, int32_t deny, const TDR& recordType, OpenedFile* out)
+{
+    const int32_t existence = FExists(path);
+    if (existence == kFolderThere)
+        return kIsFolderErr;
+    switch (operation) {
+    case kOpenOrCreateFile:
+        if (existence == kNothingThere)
+            return CreateFileWithRefNum(path, access, deny, recordType, false, &out->refnum);
+        [[fallthrough]];
+    case kOpenFile:
+        return FMOpen(&out->file, path, access, deny);
+    case kCreateFile:
+        return CreateFileWithRefNum(path, access, deny, recordType, false, &out->refnum);
+    case kReplaceFile:
+        if (existence == kNothingThere)
+            return kNotFoundErr;
+        [[fallthrough]];
+    case kReplaceOrCreateFile:
+    case kReplaceOrCreateAfterAsking:
+        return CreateFileWithRefNum(path, access, deny, recordType, true, &out->refnum);
+    default:
+        return kNoErr;
+    }
+}
+
+static MgErr GiveRefnum(ConstPath path, int32_t access, const RecordFormat& records, OpenedFile* opened)
+{
+    if (!opened->file)
+        return kNoErr;
+    const MgErr err = NewFileRefNum(path, opened->file, &opened->refnum, access, records);
+    if (err)
+        FMClose(opened->file);
+    return err;
+}
+
+MgErr FPOpenFilePrim(ConstPath path, int32_t operation, int32_t access, uint32_t* refnum, int32_t unbuffered)
+{
+    if (refnum)
+        *refnum = 0;
+    if (const MgErr err = CheckPath(path))
+        return err;
+    access = uint16_t(access) + (unbuffered ? kUnbuffered : 0);
+    if (access > 7)
+        return kArgErr;
+    OpenedFile opened;
+    MgErr err = OpenFileByOperation(path, uint16_t(operation), access, kFMDenyNone, TDR(), &opened);
+    if (!err)
+        err = GiveRefnum(path, access, {}, &opened);
+    if (err || !opened.refnum)
+        return err;
+    if (!refnum)
+        return CloseFileRefNum(opened.refnum);
+    *refnum = opened.refnum;
+    SetCleanup(*refnum, kCleanupOnIdle);
+    return kNoErr;
+}
+
+// -- With datalogs
+
+static MgErr ConvertDatalog(uint32_t refnum, int32_t deny, const DSHeader* dataSpace)
+{
+    const MgErr err = CodeOf([&] { return UpgradeDatalogFile(refnum, deny, ContextOf(dataSpace)); });
+    if (err)
+        CloseFileRefNum(refnum);
+    else
+        SetCleanup(refnum, kCleanupOnIdle);
+    return err;
+}
+
+MgErr RTFPOpen(ConstPath path, int32_t operation, int32_t access, int32_t deny, const DSTM* map, int32_t typeIndex, uint32_t* refnum,
+               int32_t convert, const DSHeader* dataSpace)
+{
+    access = uint16_t(access);
+    deny = uint16_t(deny);
+    if (!refnum)
+        return kArgErr;
+    if (convert)
+        return ConvertDatalog(*refnum, deny, dataSpace);
+    *refnum = 0;
+    if (const MgErr err = CheckPath(path))
+        return err;
+    const TDR type = TypeAt(map, typeIndex);
+    if (access > 7 || deny > kFMDenyNone)
+        return kArgErr;
+    if (type && (access & 3) == kFMTruncate)
+        return kArgErr;  // nothing would be left of the datalog
+    if (type && (access & 3) == kFMWriteOnly)
+        access -= kFMWriteOnly;  // its header is read
+    OpenedFile opened;
+    MgErr err = OpenFileByOperation(path, uint16_t(operation), access, deny, type, &opened);
+    if (err)
+        return err;
+    RecordFormat records{type};
+    bool isOld = false;
+    if (type && opened.file) {
+        err = CodeOf([&] { return CheckDatalogFile(opened.file, ContextOf(dataSpace), &records, &isOld); });
+        if (err) {
+            FMClose(opened.file);
+            return err;
+        }
+    }
+    err = GiveRefnum(path, access, records, &opened);
+    *refnum = opened.refnum;
+    if (err || !*refnum)
+        return err;
+    if (isOld && (access & 3) != kFMReadOnly)
+        return kConvertFirst;
+    SetCleanup(*refnum, kCleanupOnIdle);
+    return kNoErr;
+}
+
+// -- With refnums
+
+MgErr FPClose(uint32_t refnum) { return CloseFileRefNum(refnum); }
+
+MgErr RTFPClose(uint32_t refnum)
+{
+    SetCleanup(refnum, kCleanupRemove);
+    return FPClose(refnum);
+}
+
+static MgErr Reopen(const UsedFile& old, int64_t position, int32_t deny, File* file)
+{
+    const int32_t access = (old->access & 3) == kFMTruncate ? int32_t(kFMWriteOnly) : old->access;  // it was emptied when it was opened
+    if (const MgErr err = FMOpen(file, &old->path, access, deny))
+        return err;
+    if (old->records.type)
+        DropBuffer(*file);
+    const MgErr err = FMSeek64(*file, position, kFMFromStart);
+    if (err)
+        FMClose(*file);
+    return err;
+}
+
+MgErr FPDenyAccess(uint32_t refnum, int32_t deny)
+{
+    deny = uint16_t(deny);
+    if (deny > kFMDenyNone)
+        return kArgErr;
+    const UsedFile old(refnum);
+    if (!old)
+        return old.Error();
+    CFInfoRec info;
+    int64_t position = 0;
+    MgErr err = FGetInfo64(&old->path, &info);
+    if (!err)
+        err = FFlush(old->file);
+    if (!err)
+        err = FMTell64(old->file, &position);
+    if (err)
+        return err;
+    File file = nullptr;
+    err = Reopen(old, position, deny, &file);
+    if (!err) {
+        err = ExchangeFile(refnum, file, old->records, old->currentRecord);
+        if (err)
+            FMClose(file);
+    }
+    if (err)
+        RTFPClose(refnum);
+    return err;
+}
+
+MgErr FPFlush(uint32_t refnum)
+{
+    const UsedFile file(refnum);
+    return file ? FFlush(file->file) : file.Error();
+}
+
+MgErr FPRefnumToPath(uint32_t refnum, Path* path)
+{
+    if (!path)
+        return kArgErr;
+    if (!*path && !(*path = FNotAPath(nullptr)))
+        return kMemErr;
+    const MgErr err = FRefNumToPath(refnum, *path);
+    return err == kArgErr ? kNoErr : err;
+}
+
+int32_t FPIsARefnumDSP(const DSHeader* dataSpace, uint32_t value, int32_t kind, int32_t flags)
+{
+    return CallIsARefnumFunction(kind, const_cast<JQContext*>(ContextOf(dataSpace)), int32_t(value), flags) != 0;
+}
+
+MgErr SetFileIOErrorText(LStrHandle* text, uint32_t refnum, ConstPath path, MgErr err)
+{
+    if (!err || !text)
+        return err;
+    const UsedFile file(refnum);
+    ConstPath source = file ? &file->path : path;
+    if (!source || FPathToDSString(source, text)) {
+        DSDisposeHandle(*text);
+        *text = nullptr;
+    }
+    return err;
+}
+
+MgErr CheckUnbufferedIOSize(MgErr err, uint32_t refnum, uint32_t count, bool isTransfer)
+{
+    if (err != kArgErr)
+        return err;
+    const UsedFile file(refnum);
+    uint32_t sector = 0;
+    if (!file || file->access < kUnbuffered || FMGetVolInfo64(&file->path, nullptr, nullptr, &sector) || !sector)
+        return err;
+    return count % sector ? kSectorSizeErr : isTransfer ? kSectorAlignmentErr : err;
+}
+
+MgErr InitFileIO()
+{
+    const MgErr err = InitFileRefnums();
+    return err ? err : RegisterFileDialogs();
+}
+
+void UninitFileIO() { UninitFileRefnums(); }

@@ -1,0 +1,49 @@
+// Opening and closing files for programs. What a program leaves open is closed when its top-level unit has ended.
+//
+// kNotAbsolutePathErr: the path is relative, empty or none; kIsFolderErr. Else the codes of the file manager.
+#pragma once
+#include "exec/dataspace/DSHeader.h"
+#include "services/files/FileRefnums.h"
+#include "types/core/DSTM.h"
+
+constexpr MgErr kNotAbsolutePathErr = 1430, kIsFolderErr = 1059;
+
+enum FileOperation : int32_t {
+    kOpenFile = 0,
+    kReplaceFile = 1,  // which has to exist
+    kCreateFile = 2,   // which must not
+    kOpenOrCreateFile = 3,
+    kReplaceOrCreateFile = 4,
+    kReplaceOrCreateAfterAsking = 5,  // there is nobody to ask
+};
+
+// The refnum may be null: then the file is closed again at once.
+MgErr FPOpenFilePrim(ConstPath path, int32_t operation, int32_t access, uint32_t* refnum, int32_t unbuffered);
+
+// With a type the file is a datalog of such records. kConvertFirst: it is an old one, which has to be converted before it is
+// written to: the refnum is open, and the next call, with convert set, does that.
+constexpr MgErr kConvertFirst = -1;
+MgErr RTFPOpen(ConstPath path, int32_t operation, int32_t access, int32_t deny, const DSTM* map, int32_t typeIndex, uint32_t* refnum,
+               int32_t convert, const DSHeader* dataSpace);
+
+MgErr FPClose(uint32_t refnum);
+MgErr RTFPClose(uint32_t refnum);  // by the program itself
+MgErr FPDenyAccess(uint32_t refnum, int32_t deny);
+MgErr FPFlush(uint32_t refnum);
+MgErr FPRefnumToPath(uint32_t refnum, Path* path);  // not a path for an unknown refnum, which is no error
+int32_t FPIsARefnumDSP(const DSHeader* dataSpace, uint32_t value, int32_t kind, int32_t flags);
+
+// The file's path as the source of an error, which it answers. The text belongs to the caller; null: there is no path.
+MgErr SetFileIOErrorText(LStrHandle* text, uint32_t refnum, ConstPath path, MgErr err);
+
+// Files without a buffer take whole sectors only: says so in place of kArgErr.
+constexpr MgErr kSectorSizeErr = 1544, kSectorAlignmentErr = 1545;
+MgErr CheckUnbufferedIOSize(MgErr err, uint32_t refnum, uint32_t count, bool isTransfer);
+
+// For other primitives: a null type makes a byte stream. A new datalog's header is written.
+[[nodiscard]] MgErr CreateFileWithRefNum(ConstPath path, int32_t access, int32_t deny, const TDR& recordType, bool always, uint32_t* refnum);
+const JQContext* ContextOf(const DSHeader* dataSpace);  // null: none
+TDR TypeAt(const DSTM* map, int32_t index);             // null for no map and for an index below 0
+
+[[nodiscard]] MgErr InitFileIO();
+void UninitFileIO();

@@ -1,0 +1,120 @@
+#include "services/files/FilePositions.h"
+#include "services/files/Datalogs.h"
+#include "services/files/FileArgument.h"
+#include <algorithm>
+
+static int32_t SeekModeOf(int32_t mode) { return mode + 1; }  // ORDER FileSeekMode
+static_assert(kPositionFromCurrent + 1 == int32_t(kFMFromCurrent) && kPositionFromEnd + 1 == int32_t(kFMFromEnd));
+static bool IsMode(int32_t mode) { return mode >= kPositionFromStart && mode <= kPositionFromCurrent; }
+
+static MgErr BaseOf(File file, int32_t mode, int64_t* base)
+{
+    *base = 0;
+    return mode == kPositionFromStart ? kNoErr : mode == kPositionFromEnd ? FGetEOF64(file, base) : FMTell64(file, base);
+}
+
+// Behind the end there is nothing: the file stays where it is.
+static MgErr MoveTo(File file, int32_t mode, int64_t distance)
+{
+    int64_t former, base, target;
+    MgErr err = FMTell64(file, &former);
+    if (!err)
+        err = BaseOf(file, mode, &base);
+    if (err)
+        return err;
+    if (__builtin_add_overflow(base, distance, &target))
+        target = distance > 0 ? INT64_MAX : -1;
+    err = FMSeek64(file, target, kFMFromStart);
+    if (err == kEndOfFileErr && target > 0)
+        if (const MgErr backErr = FMSeek64(file, former, kFMFromStart))
+            return backErr;
+    return err;
+}
+
+static MgErr Seek(const UsedFile& file, bool isDatalog, int32_t mode, int64_t distance, int64_t* position, bool report)
+{
+    if (report) {
+        *position = isDatalog ? file->currentRecord : 0;
+        return isDatalog ? kNoErr : FMTell64(file->file, position);
+    }
+    if (!isDatalog)
+        return !distance && mode == kPositionFromCurrent ? MgErr(kNoErr) : MoveTo(file->file, mode, distance);
+    const MgErr err = SeekDatalogRecord(file, distance, SeekModeOf(mode));
+    if (position)
+        *position = file->currentRecord;
+    return err;
+}
+
+MgErr FPSeek(uint32_t refnum, const DSTM* map, int32_t typeIndex, int32_t mode, const int64_t* offset, int64_t* position, int32_t report)
+{
+    mode = int16_t(mode);
+    const UsedFile file(refnum);
+    if (!file || !IsMode(mode) || (!position && !offset))
+        return kArgErr;
+    const bool isDatalog = TypeAt(map, typeIndex).IsDataLogFileRefType();
+    const int64_t distance = position ? *position : *offset;
+    return CheckUnbufferedIOSize(Seek(file, isDatalog, mode, distance, position, position && report > 0), refnum, uint32_t(distance), false);
+}
+
+// -- Sizes
+
+static MgErr SetSize(File file, int32_t mode, int64_t distance)
+{
+    int64_t size;
+    if (const MgErr err = BaseOf(file, mode, &size))
+        return err;
+    return __builtin_add_overflow(size, distance, &size) || size < 0 ? MgErr(kArgErr) : FSetEOF64(file, size);
+}
+
+static MgErr GetSize(const UsedFile& file, bool isDatalog, int64_t* size)
+{
+    if (!isDatalog)
+        return FGetEOF64(file->file, size);
+    DatalogHeader header;
+    const MgErr err = ReadDatalogHeader(file->file, &header);
+    *size = header.count;
+    return err;
+}
+
+MgErr FPEOF(uint32_t refnum, const DSTM* map, int32_t typeIndex, int32_t mode, int32_t set, int32_t* size32, int64_t* size64)
+{
+    mode = int16_t(mode);
+    const UsedFile file(refnum);
+    const bool isDatalog = TypeAt(map, typeIndex).IsDataLogFileRefType();
+    MgErr err = file && IsMode(mode) ? kNoErr : kArgErr;
+    if (!err && set && !isDatalog)
+        return SetSize(file->file, mode, size32 ? *size32 : size64 ? *size64 : 0);
+    int64_t size = 0;
+    if (!err)
+        err = GetSize(file, isDatalog, &size);
+    if (err)
+        size = 0;
+    if (size32)
+        *size32 = int32_t(std::min<int64_t>(size, INT32_MAX));
+    if (size64)
+        *size64 = size;
+    return err;
+}
+
+// Who may not write a file can ask for its size all the same.
+static int32_t AccessTo(uintptr_t file, int32_t isPath)
+{
+    File probe = nullptr;
+    if (!isPath || FMOpen(&probe, reinterpret_cast<ConstPath>(file), kFMReadWrite, kFMDenyNone))
+        return kFMReadOnly;
+    FMClose(probe);
+    return kFMReadWrite;
+}
+
+MgErr FPGetOrSetFileSize(uintptr_t file, int32_t isPath, const DSTM* map, int32_t typeIndex, int32_t mode, int32_t set, int64_t* size64,
+                         uint32_t* refnumOut)
+{
+    FileArgument to(file, isPath, kOpenFile, AccessTo(file, isPath), refnumOut);
+    if (to.Error()) {
+        if (!set && size64)
+            *size64 = 0;
+        return to.Error();
+    }
+    const MgErr err = FPEOF(to.Refnum(), map, typeIndex, mode, set, nullptr, size64);
+    return to.Close(CheckUnbufferedIOSize(err, to.Refnum(), size64 ? uint32_t(*size64) : 0, false));
+}

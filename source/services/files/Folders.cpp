@@ -1,0 +1,265 @@
+#include "services/files/Folders.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "core/threads/ThEvent.h"
+#include "files/manager/FListDir.h"
+#include "files/paths/PathFunctions.h"
+#include "files/resources/ResourceManager.h"
+#include "loading/containers/ArchiveDirectory.h"
+#include "services/files/Datalogs.h"
+#include "services/files/FileAside.h"
+#include "text/strings/StringUtils.h"
+
+static MgErr CheckPath(ConstPath path) { return FIsAbsPath(path) && !FIsEmptyPath(path) ? kNoErr : kNotAbsolutePathErr; }
+
+// -- Listing
+
+namespace {
+
+struct Listing {
+    AutoDSHandle<UHandle> names{DSNewHClr(sizeof(int32_t))};
+    AutoDSHandle<ListedType**> types{reinterpret_cast<ListedType**>(DSNewHandle(0))};
+};
+
+// Without the archives that the main thread keeps open: any thread may list one.
+MgErr ListArchive(ConstPath path, ConstPStr pattern, const Listing& listing)
+{
+    int32_t refnum;
+    if (ROpenFile(path, kFMReadOnly, &refnum, nullptr, nullptr))
+        return kNotResourceFileErr;
+    const MgErr err = ArchiveDirList(refnum, reinterpret_cast<CPStrHandle>(listing.names.Get()), nullptr, listing.types, kOrderByName, 0, pattern);
+    RCloseFile(refnum);
+    return err == kArgErr || err == kResourceNotFoundErr ? MgErr(kNotResourceFileErr) : err;
+}
+
+class NameList {
+public:
+    explicit NameList(LStrArrayHandle* names) : m_names(names) {}
+    void Add(std::string_view name)
+    {
+        if (!m_names)
+            return;
+        if (m_count == m_room)
+            OrThrow(LStrArrayResize(m_names, m_room = 2 * m_room + 16));
+        OrThrow(SetLStrHandleText(&(**m_names)->elements[m_count++], name.data(), int32_t(name.size())));
+    }
+    void Finish() { OrThrow(m_names ? LStrArrayResize(m_names, m_count) : kNoErr); }
+
+private:
+    LStrArrayHandle* m_names;
+    int32_t m_count = 0, m_room = 0;
+};
+
+}  // namespace
+
+static bool IsDatalogOf(const TDR& type, ConstPath folder, std::string_view name)
+{
+    PathRef path(folder);
+    File file = nullptr;
+    if (path.TryAppend(name) || FMOpenRegularFile(&file, &path, kFMReadOnly))
+        return false;
+    RecordFormat records{type};
+    bool isOld;
+    const MgErr err = CodeOf([&] { return CheckDatalogFile(file, nullptr, &records, &isOld); });
+    FMClose(file);
+    return !err;
+}
+
+static MgErr ListFolderInto(ConstPath folder, LStrHandle pattern, const TDR& type, LStrArrayHandle* files, LStrArrayHandle* folders)
+{
+    if (!FIsAbsPath(folder))
+        return folder ? kNotAbsolutePathErr : kNotFoundErr;
+    const int32_t existence = FExists(folder);
+    if (existence == kNothingThere)
+        return kNotFoundErr;
+    uint8_t patternText[256] = {};
+    if (pattern)
+        LToPStr(*pattern, patternText);
+    const ConstPStr wanted = patternText[0] ? patternText : nullptr;
+    const Listing listing;
+    if (!listing.names || !listing.types)
+        return kMemErr;
+    if (const MgErr err = existence == kFolderThere ? FListDirPat(folder, listing.names, listing.types, 0, wanted) : ListArchive(folder, wanted, listing))
+        return err;
+    NameList fileNames(files), folderNames(folders);
+    ConstPStr name = *listing.names.Get() + sizeof(int32_t);
+    const int32_t count = *reinterpret_cast<int32_t*>(*listing.names.Get());
+    for (int32_t i = 0; i < count; name += 1 + name[0], i++) {
+        const std::string_view text(reinterpret_cast<const char*>(name + 1), name[0]);
+        if (!((*listing.types.Get())[i].flags & kListedFile))
+            folderNames.Add(text);
+        else if (!type || IsDatalogOf(type, folder, text))
+            fileNames.Add(text);
+    }
+    fileNames.Finish();
+    folderNames.Finish();
+    return kNoErr;
+}
+
+MgErr FPListFolder(ConstPath folder, LStrHandle pattern, const DSTM* map, int32_t typeIndex, LStrArrayHandle* files, LStrArrayHandle* folders)
+{
+    const MgErr err = CodeOf([&] { return ListFolderInto(folder, pattern, TypeAt(map, typeIndex), files, folders); });
+    for (LStrArrayHandle* const names : {files, folders})
+        if (err && names)
+            (void)LStrArrayResize(names, 0);
+    return err;
+}
+
+// -- Making and deleting
+
+MgErr FPCreateFolder(ConstPath path)
+{
+    if (const MgErr err = CheckPath(path))
+        return err;
+    const MgErr err = FNewDir(path, FGetDefPerm(0777));
+    return !err || err == kExistsErr ? err : FNewDirAndParents(path);
+}
+
+static MgErr DeleteAll(const PathRef& path, bool recursive)
+{
+    std::vector<FolderEntry> entries;
+    const MgErr err = path.IsDirectory() ? ListFolder(&path, 0, &entries) : kNoErr;
+    if (err && err != kPermissionErr)
+        return err;
+    if (!entries.empty() && !recursive)
+        return kIOErr;
+    for (const FolderEntry& entry : entries) {
+        PathRef inside = path;
+        inside.Append(entry.name);
+        if (const MgErr err = DeleteAll(inside, true))
+            return err;
+    }
+    return FRemove(&path);
+}
+
+MgErr FPDeleteWithContents(ConstPath path, int32_t recursive)
+{
+    const MgErr err = CheckPath(path);
+    return err ? err : CodeOf([&] { return DeleteAll(*path, recursive); });
+}
+
+// -- Copying and moving
+
+namespace {
+
+struct Transfer {
+    bool copy, overwrite;
+    PathRef failed;  // where
+
+    MgErr Fail(MgErr err, const PathRef& where)
+    {
+        if (err)
+            failed = where;
+        return err;
+    }
+    MgErr Move(const PathRef& source, const PathRef& target);
+    MgErr File(const PathRef& source, const PathRef& target);
+    MgErr Folder(const PathRef& source, const PathRef& target);
+    MgErr FindTarget(const PathRef& source, PathRef* target);
+    MgErr Run(const PathRef& source, PathRef* target);
+};
+
+MgErr Transfer::Move(const PathRef& source, const PathRef& target)
+{
+    for (int32_t attempt = 0;; attempt++) {
+        const MgErr err = (copy ? FCopy : FMove)(&source, &target);
+        if (err != kPermissionErr || attempt == 3)
+            return err;
+        ThSleep(2);  // somebody else may be about to close it
+    }
+}
+
+MgErr Transfer::File(const PathRef& source, const PathRef& target)
+{
+    if (!target.Exists())
+        return Fail(Move(source, target), target);
+    if (!overwrite)
+        return Fail(kExistsErr, target);
+    ::File probe = nullptr;  // what may not be written to stays
+    if (const MgErr err = FMOpen(&probe, &target, kFMReadWrite, kFMDenyNone))
+        return Fail(err, target);
+    FMClose(probe);
+    FileAside former(target);
+    const MgErr err = Move(source, target);
+    if (!err)
+        former.Drop();
+    return Fail(err, target);
+}
+
+MgErr Transfer::Folder(const PathRef& source, const PathRef& target)
+{
+    std::vector<FolderEntry> entries;
+    CFInfoRec info;
+    MgErr err = FGetInfo64(&source, &info);
+    if (!err)
+        err = ListFolder(&source, 0, &entries);
+    if (err)
+        return Fail(err, source);
+    err = FNewDir(&target, info.permissions);
+    if (err && !(err == kExistsErr && overwrite))
+        return Fail(err, target);
+    for (const FolderEntry& entry : entries) {
+        PathRef from = source, to = target;
+        from.Append(entry.name);
+        to.Append(entry.name);
+        if (const MgErr err = entry.flags & kListedFile ? File(from, to) : Folder(from, to))
+            return err;
+    }
+    return kNoErr;
+}
+
+MgErr Transfer::FindTarget(const PathRef& source, PathRef* target)
+{
+    if (FPathEqual(&source, target))
+        return !copy && source.Name() != target->Name() ? kNoErr : kExistsErr;
+    if (!target->Exists())
+        return target->Parent().IsDirectory() ? kNoErr : kArgErr;
+    if (target->IsDirectory())
+        target->Append(source.Name());
+    return target->Exists() && !overwrite ? kExistsErr : kNoErr;
+}
+
+MgErr Transfer::Run(const PathRef& source, PathRef* target)
+{
+    CFInfoRec info;
+    if (const MgErr err = FGetInfo64(&source, &info))
+        return Fail(err, source);
+    if (const MgErr err = FindTarget(source, target))
+        return Fail(err, *target);
+    if (FGetFileId(&source) == FGetFileId(target))  // the same by another path, or only written otherwise
+        return Fail(copy || source.Name() == target->Name() ? MgErr(kExistsErr) : FMove(&source, target), *target);
+    if (!info.isFolder)
+        return File(source, *target);
+    if (target->IsWithin(source, kIgnoreCase))
+        return Fail(kArgErr, *target);
+    const MgErr err = Folder(source, *target);
+    return err || copy ? err : Fail(DeleteAll(source, true), source);
+}
+
+}  // namespace
+
+static MgErr CopyOrMovePath(bool copy, ConstPath source, ConstPath target, Path result, int32_t overwrite, Path errorPath)
+{
+    Transfer transfer{copy, overwrite != 0, PathRef()};
+    PathRef to(target);
+    const MgErr err = CodeOf([&] {
+        const MgErr sourceErr = transfer.Fail(CheckPath(source), PathRef(source));
+        const MgErr err = sourceErr ? sourceErr : transfer.Fail(FIsAbsPath(target) ? kNoErr : kNotAbsolutePathErr, to);
+        return err ? err : transfer.Run(PathRef(source), &to);
+    });
+    if (result)
+        *result = err ? PathRef() : to;
+    if (errorPath && err)
+        *errorPath = transfer.failed;
+    return err;
+}
+
+MgErr FPCopy(ConstPath source, ConstPath target, Path result, int32_t overwrite, Path errorPath)
+{
+    return CopyOrMovePath(true, source, target, result, overwrite, errorPath);
+}
+
+MgErr FPMove(ConstPath source, ConstPath target, Path result, int32_t overwrite, Path errorPath)
+{
+    return CopyOrMovePath(false, source, target, result, overwrite, errorPath);
+}

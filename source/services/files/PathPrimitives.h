@@ -1,0 +1,21 @@
+// What programs do with paths. Results go into paths that the caller has, and are no path after a failure.
+#pragma once
+#include "files/paths/PathFunctions.h"
+#include "text/strings/LString.h"
+#include "types/core/DSTM.h"
+
+// The name is a path, a string or the address of a view of text, as its type says.
+MgErr FPBuildPath(ConstPath base, const void* name, const DSTM* map, int32_t typeIndex, Path result);
+MgErr FPStripPath(ConstPath path, Path parent, LStrHandle* name);  // each output may be null
+
+// In an array of names an empty one is a step up. The first two throw JQExcept.
+void FPathToArr(ConstPath path, uint8_t* relative, LStrArrayHandle* names);  // each output may be null
+void FArrToPath(LStrArrayHandle names, int32_t relative, Path path);
+MgErr FPPathToArr(ConstPath path, uint8_t* relative, LStrArrayHandle* names);
+MgErr FPArrToPath(LStrArrayHandle names, int32_t relative, Path path);  // kArgErr: it leads above the root
+MgErr FPPathType(ConstPath path, int32_t* type);                        // as FGetPathType; a path to another computer is an absolute one
+
+MgErr FPKQLib(Path path);
+MgErr FPTmpDir(Path path);
+MgErr FPDefaultFolder(Path path);                   // for data
+MgErr FPKQPath(ConstPath unitPath, Path result);    // null: the unit has none

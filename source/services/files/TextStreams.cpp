@@ -1,0 +1,236 @@
+#include "core/DebugStream.h"
+#include "core/memory/AutoDeletor.h"
+#include "services/files/ByteStreams.h"
+#include "services/files/FileArgument.h"
+#include "text/strings/LineEnds.h"
+#include "text/strings/LString.h"
+#include "types/kinds/containers/DataCopy.h"
+#include "types/kinds/containers/StridedData.h"
+#include <algorithm>
+#include <vector>
+
+// The handle's text from now on has line feeds only.
+static MgErr ConvertLineEnds(LStrHandle text)
+{
+    if (!text)
+        return kNoErr;
+    const MgErr err = StrHConvertToNative(text, kLStrHeader, false);
+    (*text)->cnt = int32_t(DSGetHandleSize(text) - kLStrHeader);
+    return err;
+}
+
+// -- Writing
+
+static MgErr WriteLine(FileArgument* file, const uint8_t* text, int32_t length, bool convert)
+{
+    if (!convert || !length)
+        return file->Write(text, length);
+    AutoDSHandle<LStrHandle> copy;
+    MgErr err = LStrFromPtr(copy.Slot(), length, text);
+    if (!err)
+        err = ConvertLineEnds(copy);
+    return err ? err : file->Write(LHStrBuf(copy), LHStrLen(copy));
+}
+
+static MgErr WriteString(FileArgument* file, const TDImp& type, const void* datum, bool convert)
+{
+    if (type.IsSubStringOnly()) {
+        const auto& view = *static_cast<const SString*>(datum);
+        return view.stride == 1 || !view.length ? WriteLine(file, view.text, view.length, convert) : MgErr(kArgErr);
+    }
+    const LStrHandle text = *static_cast<const LStrHandle*>(datum);
+    return WriteLine(file, LHStrBuf(text), LHStrLen(text), convert);
+}
+
+static MgErr WriteLines(FileArgument* file, const StridedData& lines, bool convert)
+{
+    MgErr err = kNoErr;
+    for (int32_t i = 0; lines.data && i < lines.dims[0].size && !err; i++) {
+        err = WriteString(file, *lines.element, lines.data + i * lines.dims[0].stride, convert);
+        if (!err)
+            err = file->Write("\n", 1);
+    }
+    return err;
+}
+
+MgErr FPWriteText(uintptr_t file, int32_t isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, int32_t flags)
+{
+    FileArgument to(file, isPath, kReplaceOrCreateFile, kFMReadWrite, refnumOut);
+    if (to.Error())
+        return to.Error();
+    const TDR type = TypeAt(map, typeIndex);
+    const TDRArrayBase array(type);
+    const bool convert = flags & kConvertLineEnds;
+    if (data && type.IsString())
+        return to.Close(WriteString(&to, *type.GetTDImpPtr(), data, convert));
+    if (data && array.GetNumDims() == 1 && array.GetEltTD().IsString())
+        return to.Close(WriteLines(&to, StridedData(*array.Imp(), data), convert));
+    DBG_REPORT(kDWarn, "Cannot call FPWriteTextToByteStream with something that is not a string or 1D array of strings!");
+    return to.Close(kArgErr);
+}
+
+// -- Lines. They end with CR, LF or both.
+
+namespace {
+
+// Reads ahead; at the end the file's position is behind the last line that was taken.
+class LineReader {
+public:
+    explicit LineReader(File file) : m_file(file) {}
+    ~LineReader()
+    {
+        if (m_next < m_bytes.size())
+            (void)FMSeek64(m_file, int64_t(m_next) - int64_t(m_bytes.size()), kFMFromCurrent);
+    }
+    LineReader(const LineReader&) = delete;
+    LineReader& operator=(const LineReader&) = delete;
+
+    struct Line {
+        const uint8_t* text;
+        int32_t length;  // without its end
+        int32_t end;     // 0: the file ends first
+    };
+    // The line is valid until the next one.
+    MgErr Next(Line* line);
+
+private:
+    MgErr ReadMore();
+    size_t FindEnd(size_t from) const
+    {
+        return size_t(std::find_if(m_bytes.begin() + ptrdiff_t(from), m_bytes.end(), [](uint8_t c) { return c == '\n' || c == '\r'; }) - m_bytes.begin());
+    }
+
+    File m_file;
+    std::vector<uint8_t> m_bytes;
+    size_t m_next = 0;
+    bool m_isAtEnd = false;
+};
+
+MgErr LineReader::ReadMore()
+{
+    constexpr size_t kBlock = 4096;
+    m_bytes.erase(m_bytes.begin(), m_bytes.begin() + ptrdiff_t(m_next));
+    m_next = 0;
+    const size_t held = m_bytes.size(), room = std::max(kBlock, held);
+    if (held + room > INT32_MAX)
+        return kMemErr;
+    m_bytes.resize(held + room);
+    int32_t read = 0;
+    const MgErr err = FMRead(m_file, int32_t(room), &read, &m_bytes[held]);
+    m_bytes.resize(held + size_t(read));
+    m_isAtEnd = err == kEndOfFileErr;
+    return m_isAtEnd ? MgErr(kNoErr) : err;
+}
+
+MgErr LineReader::Next(Line* line)
+{
+    size_t end = FindEnd(m_next);
+    // A CR that comes last may be half of an end.
+    while (!m_isAtEnd && (end == m_bytes.size() || (m_bytes[end] == '\r' && end + 1 == m_bytes.size()))) {
+        const size_t known = end - m_next;
+        if (const MgErr err = ReadMore())
+            return err;
+        end = FindEnd(known);
+    }
+    const bool isDouble = end + 1 < m_bytes.size() && m_bytes[end] == '\r' && m_bytes[end + 1] == '\n';
+    *line = {m_bytes.data() + m_next, int32_t(end - m_next), end == m_bytes.size() ? 0 : 1 + isDouble};
+    m_next = end + size_t(line->end);
+    return kNoErr;
+}
+
+}  // namespace
+
+// Count -1: all lines.
+static MgErr ReadLines(File file, int32_t count, LStrArrayHandle* lines)
+{
+    constexpr int64_t kFirstRoom = 20;
+    LineReader reader(file);
+    int32_t read = 0, room = 0;
+    bool isAtEnd = false;
+    while ((count < 0 || read < count) && !isAtEnd) {
+        LineReader::Line line;
+        if (const MgErr err = reader.Next(&line))
+            return err;
+        isAtEnd = !line.end;
+        if (isAtEnd && !line.length)
+            break;
+        if (read == room) {
+            room = int32_t(std::min<int64_t>(std::max(2 * int64_t(room), kFirstRoom), count < 0 ? INT32_MAX : count));
+            if (const MgErr err = LStrArrayResize(lines, room))
+                return err;
+        }
+        if (const MgErr err = SetLStrHandleText(&(**lines)->elements[read], line.text, line.length))
+            return err;
+        read++;
+    }
+    const MgErr err = LStrArrayResize(lines, read);
+    return err ? err : isAtEnd && count >= 0 ? kEndOfFileErr : kNoErr;
+}
+
+static MgErr ReadLine(File file, LStrHandle* text)
+{
+    LineReader reader(file);
+    LineReader::Line line;
+    if (const MgErr err = reader.Next(&line))
+        return err;
+    const MgErr err = SetLStrHandleText(text, line.text, line.length + line.end);
+    return err ? err : line.end ? kNoErr : kEndOfFileErr;
+}
+
+// -- Characters
+
+// Without a text they are only passed over.
+static MgErr ReadChars(File file, int32_t count, LStrHandle* text)
+{
+    constexpr int32_t kUncheckedLength = 0x100000;
+    int64_t left = count;
+    if (count < 0 || count > kUncheckedLength) {
+        int64_t position, size;
+        MgErr err = FMTell64(file, &position);
+        if (!err)
+            err = FGetEOF64(file, &size);
+        if (err)
+            return err;
+        left = std::max<int64_t>(size - position, 0);
+    }
+    const bool isShort = count < 0 || left < count;
+    if (isShort && left > INT32_MAX - int32_t(kLStrHeader))
+        return kMemErr;
+    int32_t length = isShort ? int32_t(left) : count, read = 0;
+    if (!text)
+        return FMSeek64(file, length, kFMFromCurrent);
+    MgErr err = SetLStrHandleSize(text, length);
+    if (!err && length)
+        err = FMRead(file, length, &read, (**text)->str);
+    if (read < length && (!err || err == kEndOfFileErr)) {
+        const MgErr shrinkErr = SetLStrHandleSize(text, read);
+        err = shrinkErr ? shrinkErr : kEndOfFileErr;
+    }
+    return !err && isShort ? kEndOfFileErr : err;
+}
+
+MgErr FPReadText(uintptr_t file, int32_t isPath, const int32_t* count, int32_t lines, int32_t convertEOL, void* data, const DSTM* map,
+                 int32_t typeIndex, int32_t, uint32_t* refnumOut, const DSHeader*)
+{
+    FileArgument from(file, isPath, kOpenFile, kFMReadOnly, refnumOut);
+    const int32_t wanted = count ? *count : -1;
+    const bool areLines = lines && count;
+    MgErr err = from.Error() ? from.Error() : wanted < -1 ? kArgErr : kNoErr;
+    LStrArrayHandle ownLines = nullptr;
+    auto* const array = areLines && data ? static_cast<LStrArrayHandle*>(data) : &ownLines;
+    auto* const text = static_cast<LStrHandle*>(areLines ? nullptr : data);
+    if (!err) {
+        err = areLines ? ReadLines(from.Stream(), wanted, array) : lines ? ReadLine(from.Stream(), text) : ReadChars(from.Stream(), wanted, text);
+        err = CheckUnbufferedIOSize(err, from.Refnum(), 0, true);
+    }
+    const bool isShort = err == kEndOfFileErr;
+    if (text && convertEOL && (!err || isShort))
+        if (const MgErr convertErr = ConvertLineEnds(*text))
+            err = convertErr;
+    if ((err && !isShort) || !data) {
+        (void)LStrArrayResize(array, 0);
+        if (text)
+            DSDisposeHandle(std::exchange(*text, nullptr));
+    }
+    return from.Close(isShort && wanted < 0 && !(lines && !count) ? MgErr(kNoErr) : err);
+}

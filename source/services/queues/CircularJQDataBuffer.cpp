@@ -1,0 +1,182 @@
+#include "services/queues/CircularJQDataBuffer.h"
+#include "core/DebugStream.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/TDCluster.h"
+#include <algorithm>
+#include <climits>
+
+TDR ArrayElementOf(const TDR& element) { return element.IsArray() ? TDR(TDWCluster("") << element) : element; }
+
+CircularJQDataBuffer::CircularJQDataBuffer(int32_t capacity, int32_t maximum, const ElementType& type, bool lossy)
+    : m_type(type), m_arrayElement(ArrayElementOf(type.Td())), m_maximum(maximum), m_lossy(lossy)
+{
+    if (!m_maximum) {
+        DBG_REPORT(kDWarn, "Max space cannot be zero; changing to -1 (unbounded)");
+        m_maximum = -1;
+    }
+    if (m_maximum < 1 && m_lossy) {
+        DBG_REPORT(kDWarn, "Without bounds, setting lossy TRUE is meaningless.");
+        m_lossy = false;
+    } else if (m_maximum > 0 && capacity > m_maximum) {
+        DBG_REPORT(kDWarnInternal, "Why allocate more space than needed?");
+        capacity = m_maximum;
+    }
+    (void)Grow(capacity);  // the first element tries again
+}
+
+CircularJQDataBuffer::~CircularJQDataBuffer()
+{
+    if (!m_slots)
+        return;
+    (void)m_type.Td().DeflateData(m_slots, Slot(m_capacity), 1);
+    DSDisposePtr(m_slots);
+}
+
+int32_t CircularJQDataBuffer::AutomaticCapacity() const
+{
+    constexpr int32_t kFirst = 1024, kDoubledUpTo = 0x1FFFF, kStep = 0x40000;
+    const int64_t more = !m_capacity ? kFirst : m_capacity > kDoubledUpTo ? int64_t(m_capacity) + kStep : 2 * m_capacity;
+    return int32_t(std::min<int64_t>(more, m_maximum > 0 ? m_maximum : INT_MAX));
+}
+
+MgErr CircularJQDataBuffer::Grow(int32_t capacity)
+{
+    if (m_capacity == INT_MAX || (m_maximum > 0 && m_capacity >= m_maximum))
+        return kBufferFullErr;
+    if (capacity < 0) {
+        capacity = AutomaticCapacity();
+    } else if (m_maximum > 0 && capacity > m_maximum) {
+        DBG_REPORT(kDWarnInternal, "Cannot allocate more space than maximum");
+        capacity = m_maximum;
+    }
+    if (capacity <= m_capacity) {
+        DBG_REPORT(kDWarn, "Do not call to deallocate space.");
+        return kArgErr;
+    }
+    const MgErr err = MoveTo(capacity);
+    return err && capacity > m_capacity + 1 ? MoveTo(m_capacity + 1) : err;
+}
+
+MgErr CircularJQDataBuffer::Fill(uint8_t* slots, int32_t first, int32_t end) const
+{
+    const uint32_t size = m_type.Size();
+    uint8_t* const from = slots + size_t(first) * size;
+    uint8_t* const to = slots + size_t(end) * size;
+    ClearMem(from, uint32_t(to - from));
+    if (!EltNeedsInflate(m_type.Td()))
+        return kNoErr;
+    for (uint8_t* slot = from; slot < to; slot += size)
+        if (const MgErr err = m_type.Td().InflateDefData(slot, false, true)) {
+            (void)m_type.Td().DeflateData(from, slot, 1);  // the first error counts
+            return err;
+        }
+    return kNoErr;
+}
+
+// The elements then begin at the first slot.
+MgErr CircularJQDataBuffer::MoveTo(int32_t capacity)
+{
+    const uint64_t bytes = uint64_t(capacity) * m_type.Size();
+    auto* const slots = bytes > INT_MAX ? nullptr : static_cast<uint8_t*>(DSNewPtr(std::max(uint32_t(bytes), 1u)));
+    if (!slots)
+        return kMemErr;
+    if (const MgErr err = Fill(slots, m_capacity, capacity)) {
+        DSDisposePtr(slots);
+        return err;
+    }
+    if (m_slots) {
+        const uint32_t tail = uint32_t(m_capacity - m_read) * m_type.Size();
+        MoveBlock(Slot(m_read), slots, tail);
+        MoveBlock(m_slots, slots + tail, uint32_t(m_read) * m_type.Size());
+        DSDisposePtr(m_slots);
+    }
+    m_slots = slots;
+    m_capacity = capacity;
+    m_read = 0;
+    m_write = m_count;
+    return kNoErr;
+}
+
+// Full: the place behind the newest element is that of the oldest.
+void CircularJQDataBuffer::Replace(void* element, bool atBack)
+{
+    if (!atBack)
+        m_read = m_write = Before(m_write);
+    m_type.Swap(element, Slot(m_write));
+    if (atBack)
+        m_read = m_write = Next(m_write);
+}
+
+MgErr CircularJQDataBuffer::Insert(void* element, bool atBack, uint8_t* overflow)
+{
+    if (!element) {
+        DBG_REPORT(kDWarn, "Element to add is a required input.");
+        return kArgErr;
+    }
+    if (m_count == m_capacity) {
+        if (m_count == m_maximum && (m_lossy || overflow)) {
+            if (overflow)
+                *overflow = 1;
+            Replace(element, atBack);
+            return kNoErr;
+        }
+        if (const MgErr err = Grow(-1))
+            return err;
+    }
+    if (!atBack)
+        m_read = Before(m_read);
+    m_type.Swap(element, Slot(atBack ? m_write : m_read));
+    if (atBack)
+        m_write = Next(m_write);
+    m_count++;
+    return kNoErr;
+}
+
+MgErr CircularJQDataBuffer::Remove(void* destination, bool copy)
+{
+    if (!m_count)
+        return kBufferEmptyErr;
+    if (copy)
+        return destination ? m_type.Copy(Slot(m_read), destination) : kNoErr;
+    if (destination)
+        m_type.Swap(destination, Slot(m_read));
+    m_read = Next(m_read);
+    m_count--;
+    return kNoErr;
+}
+
+MgErr CircularJQDataBuffer::TakeInto(uint8_t* elements, bool keep)
+{
+    const int32_t count = m_count;
+    for (int32_t i = 0, slot = m_read; i < count; i++, slot = Next(slot), elements += m_type.Size()) {
+        const MgErr err = keep ? m_type.Copy(Slot(slot), elements) : Remove(elements, false);
+        if (err)
+            return err;
+    }
+    return kNoErr;
+}
+
+MgErr CircularJQDataBuffer::GetAll(const TDR& arrayType, UHandle* destination, bool keep)
+{
+    if (arrayType.IsArrayInterface()) {
+        DBG_REPORT(kDWarnInternal, "CircularJQDataBuffer::GetAll : Array interface not handled");
+        return kFailureErr;
+    }
+    const TDR& element = m_arrayElement;
+    if (destination)
+        if (const MgErr err = Set1DArraySizeFromTDR(element, destination, 0))
+            return err;
+    if (!m_count)
+        return kBufferEmptyErr;
+    if (!destination) {
+        if (!keep)
+            Clear();
+        return kNoErr;
+    }
+    if (const MgErr err = Set1DArraySizeFromTDR(element, destination, uint32_t(m_count)))
+        return err;
+    const MgErr err = TakeInto(**destination + element.AlignDatum(sizeof(int32_t)), keep);
+    if (err)
+        (void)Set1DArraySizeFromTDR(element, destination, 0);  // the first error counts
+    return err;
+}

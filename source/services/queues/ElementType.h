@@ -1,0 +1,27 @@
+// What the elements of a queue or notifier are, in the application context that it belongs to.
+#pragma once
+#include "core/memory/MemoryManager.h"
+#include "types/core/descriptors/StaticTD.h"
+#include <utility>
+
+class ElementType {
+public:
+    ElementType(const TDR& td, const JQContext* context) : m_td(td), m_context(context), m_size(uint32_t(td.DataSize())) {}
+
+    const TDR& Td() const { return m_td; }
+    uint32_t Size() const { return m_size; }
+    [[nodiscard]] MgErr Copy(const void* from, void* to) const { return m_td.CopyData(from, to, m_context, 0); }
+    // What the elements hold changes its owner with them.
+    void Swap(void* a, void* b) const
+    {
+        if (m_size == sizeof(uint32_t))  // numbers, refnums, and all that is a handle
+            std::swap(*static_cast<uint32_t*>(a), *static_cast<uint32_t*>(b));
+        else
+            SwapBlock(a, b, m_size);
+    }
+
+private:
+    TDR m_td;
+    const JQContext* m_context;
+    uint32_t m_size;
+};

@@ -1,0 +1,43 @@
+// What the routines for queues and for notifiers have in common.
+#pragma once
+#include "services/queues/MechFactory.h"
+#include "types/core/DSTM.h"
+
+inline const TDR& TypeAt(const DSTM* map, int32_t index) { return map && index >= 0 ? map->GetTME(uint32_t(index)).GetTD() : GNullTD(); }
+
+// Waits are begun by a record that the last one no longer knows. kArgErr: no record, or a refnum of 0.
+inline MgErr BeginWait(const MechCall& call, int32_t preview, void* destination)
+{
+    if (!call.record) {
+        DBG_REPORT(kDWarn, "RelaunchData cannot be NULL");
+        return kArgErr;
+    }
+    ResetRelaunchData(call.record, call.element, call.refnum, preview, destination, nullptr);
+    return call.refnum ? kNoErr : kArgErr;
+}
+
+// The factory is null while the service is stopped: then no refnum is alive.
+template <class Call> MgErr WithFactory(MechFactory* factory, uint32_t refnum, Call call) { return factory && refnum ? call(*factory) : kArgErr; }
+
+inline MgErr TimeOutOf(MechFactory* factory, SynchRec MechUnit::*list, RelaunchData* record)
+{
+    if (!record)
+        return kArgErr;
+    ThMutexAcquire(record->lock);
+    const uint32_t refnum = record->key;
+    ThMutexRelease(record->lock);
+    return WithFactory(factory, refnum, [=](MechFactory& units) { return units.TimeOut(refnum, list, record->occurrence); });
+}
+
+// Outputs that the program did not ask for.
+template <class T> void Give(T* output, T value)
+{
+    if (output)
+        *output = value;
+}
+
+inline void GiveNoName(LStrHandle* name)
+{
+    if (name)
+        DSDisposeHandle(std::exchange(*name, nullptr));
+}

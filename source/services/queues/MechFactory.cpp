@@ -1,0 +1,228 @@
+#include "services/queues/MechFactory.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/dataspace/DSHeader.h"
+#include "text/strings/StringUtils.h"
+#include <algorithm>
+#include <utility>
+
+static void CreateMutex(ThMutex* mutex, const char* name, const char* failure)
+{
+    if (const MgErr err = ThMutexCreate(mutex, name))
+        throw JQExcept(err, failure, __FILE__, __LINE__);
+}
+
+JQContext* ContextOf(const QElement* element)
+{
+    return element && element->dataSpace ? DSGetKQContext(element->dataSpace) : nullptr;
+}
+
+static void* AsArgument(uint32_t refnum) { return reinterpret_cast<void*>(uintptr_t(refnum)); }
+
+MechFactory::MechFactory(CleanupProc release, uint32_t* sequenceCounter) : m_release(release), m_sequenceCounter(sequenceCounter)
+{
+    if (const MgErr err = m_jar.Create())
+        throw JQExcept(err, "Failed create main jar1 in MechFactory", __FILE__, __LINE__);
+    CreateMutex(&m_mutex, "MechFactory", "Failed mutex create in constructor in MechFactory");
+    CreateMutex(&m_jarMutex, nullptr, "Failed mutex create jarLid in constructor in MechFactory");
+}
+
+MechFactory::~MechFactory()
+{
+    CookieList refnums;
+    (void)m_jar.GetCookieList(refnums);  // empty without memory: then the units stay
+    for (int32_t i = 0; i < refnums.Count(); i++)
+        (void)ReleaseMech(nullptr, refnums.At(i), false, GNullTD(), nullptr, nullptr);  // some end with others
+    m_jar.Dispose();
+    for (const ThMutex mutex : {m_mutex, m_jarMutex, m_wakeMutex, m_acquireMutex})
+        ThMutexDestroy(mutex);
+}
+
+std::unique_ptr<MechUnit> QueueMechFactory::BuildMechType(JQContext* context, std::string_view name, int32_t initialSpace, int32_t maxSpace,
+                                                          const TDR& elementType, bool lossy)
+{
+    if (!maxSpace)
+        throw JQExcept(kZeroLengthErr, "cannot have zero length queue", __FILE__, __LINE__);
+    return std::make_unique<QueueUnit>(context, name, initialSpace, maxSpace, elementType, lossy);
+}
+
+NotifierMechFactory::NotifierMechFactory(CleanupProc release, uint32_t* sequenceCounter) : MechFactory(release, sequenceCounter)
+{
+    CreateMutex(&m_wakeMutex, "mIGetToWakeSleepingWaitNodesMutex", "Failed to create mIGetToWakeSleepingWaitNodesMutex");
+    CreateMutex(&m_acquireMutex, "mIGetToAcquireUnitsMutex", "Failed to create mIGetToAcquireUnitsMutex");
+}
+
+std::unique_ptr<MechUnit> NotifierMechFactory::BuildMechType(JQContext* context, std::string_view name, int32_t initialSpace, int32_t maxSpace,
+                                                             const TDR& elementType, bool lossy)
+{
+    return std::make_unique<NotifierUnit>(context, name, initialSpace, maxSpace, elementType, lossy);
+}
+
+// -- Units by their refnums
+
+MechUnit* MechFactory::AcquireUnit(uint32_t refnum)
+{
+    MechUnit* unit;
+    const ThMutexHolder holder(m_jarMutex);
+    if (m_jar.GetCookieInfo(refnum, &unit))
+        return nullptr;
+    unit->references++;
+    return unit;
+}
+
+void MechFactory::ReleaseUnit(MechUnit* unit)
+{
+    ThMutexAcquire(m_jarMutex);
+    const bool isLast = !--unit->references;
+    ThMutexRelease(m_jarMutex);
+    if (isLast)
+        delete unit;
+}
+
+MgErr MechFactory::CheckContext(const MechUnit& unit, const JQContext* context, const char* caller) const
+{
+    if (context == unit.context)
+        return kNoErr;
+    if (!context)
+        DBG_REPORT(kDWarn, "NULL context in MechFactory::" << caller);
+    return GetCtxtError();
+}
+
+// -- Obtaining
+
+uint32_t MechFactory::AddRefnum(MechUnit* unit)
+{
+    const ThMutexHolder holder(unit->mutex);
+    unit->GiveNewRefNumToUnit(0);
+    const uint32_t refnum = m_jar.NewCookie(unit);
+    if (!refnum) {
+        unit->refnums.pop_back();
+        throw JQExcept(kMemErr, "Failed create cookie1 in MechFactory", __FILE__, __LINE__);
+    }
+    return unit->refnums.back() = refnum;
+}
+
+MgErr MechFactory::Find(const Name& name, const TDR& type, uint32_t* refnum)
+{
+    const auto found = name.second.empty() ? m_names.end() : m_names.find(name);
+    if (found == m_names.end())
+        return kNoSuchNameErr;
+    if (type.CmpTD(found->second->buffer.Type().Td(), 0))
+        return kTypeDiffersErr;
+    *refnum = AddRefnum(found->second);
+    return kNoErr;
+}
+
+void MechFactory::Make(const Name& name, const TDR& type, uint32_t* refnum, int32_t maxSize, bool lossy)
+{
+    constexpr int32_t kUsualSpace = 16;
+    std::unique_ptr<MechUnit> unit = BuildMechType(name.first, name.second, maxSize > 0 ? maxSize : kUsualSpace, maxSize, type, lossy);
+    const auto entry = name.second.empty() ? m_names.end() : m_names.emplace(name, unit.get()).first;
+    try {
+        *refnum = AddRefnum(unit.get());
+    } catch (...) {
+        if (entry != m_names.end())
+            m_names.erase(entry);
+        throw;
+    }
+    unit.release();
+}
+
+MgErr MechFactory::ObtainMech(QElement* element, LStrHandle name, const TDR& type, bool create, uint8_t* isNew, uint32_t* refnum, int32_t maxSize,
+                              bool lossy)
+{
+    if (isNew)
+        *isNew = 0;
+    if (!refnum)
+        return kArgErr;
+    *refnum = 0;
+    if (!type)
+        return kFailureErr;
+    const MgErr err = CodeOf([&] {
+        const std::string_view text(LHStrLen(name) > 0 ? reinterpret_cast<const char*>(LHStrBuf(name)) : "", size_t(std::max(LHStrLen(name), 0)));
+        const Name key(ContextOf(element), text);
+        const ThMutexHolder holder(m_mutex);
+        const MgErr notFound = Find(key, type, refnum);
+        if (notFound != kNoSuchNameErr || !create)
+            return notFound;
+        Make(key, type, refnum, maxSize, lossy);
+        if (isNew)
+            *isNew = 1;
+        return MgErr(kNoErr);
+    });
+    if (!err && element)
+        RTSetCleanupProc(m_release, AsArgument(*refnum), kCleanupOnIdle);
+    return err;
+}
+
+// -- Releasing
+
+// Nobody finds the unit through them any more.
+std::vector<uint32_t> MechFactory::TakeRefnums(MechUnit* unit, uint32_t refnum, bool force)
+{
+    std::vector<uint32_t> taken{refnum};
+    if (force)
+        taken.swap(unit->refnums);
+    else
+        unit->RemoveRefNumFromUnit(refnum);
+    for (const uint32_t each : taken)
+        m_jar.DisposeCookie(each);
+    if (force)
+        unit->refnums.clear();
+    return taken;
+}
+
+void MechFactory::WakeWaiters(MechUnit* unit, uint32_t refnum, bool onlyMatching)
+{
+    unit->writers.WakeAll(1, refnum, onlyMatching);
+    const ThMutexHolder holder(m_wakeMutex);
+    unit->readers.WakeAll(1, refnum, onlyMatching);
+}
+
+MgErr MechFactory::ReleaseMech(const QElement* element, uint32_t refnum, bool force, const TDR& type, void* elements, LStrHandle* name)
+{
+    JQContext* const context = ContextOf(element);
+    std::vector<uint32_t> taken;
+    MechUnit* ended = nullptr;
+    const MgErr err = CodeOf([&] {
+        const ThMutexHolder holder(m_mutex);
+        MechUnit* unit;
+        if (m_jar.GetCookieInfo(refnum, &unit))  // it stays as long as we have the lock
+            return MgErr(kArgErr);
+        if (context && context != unit->context)
+            return GetCtxtError();
+        const Name key(unit->context, unit->name);
+        const ThMutexHolder unitHolder(unit->mutex);
+        taken = TakeRefnums(unit, refnum, force);
+        const MgErr nameErr = name ? ConvertStdStringToLStr(unit->name, name) : MgErr(kNoErr);
+        const bool livesOn = !unit->refnums.empty();
+        if (!livesOn) {
+            m_names.erase(key);
+            unit->isDead = true;
+            unit->readers.SetAbandonValue(refnum);
+            unit->writers.SetAbandonValue(refnum);
+            ended = unit;
+        }
+        const MgErr dataErr = !livesOn || elements ? unit->GetAll(type, elements, livesOn) : MgErr(kNoErr);
+        WakeWaiters(unit, refnum, livesOn);
+        return dataErr ? dataErr : nameErr;
+    });
+    if (ended)
+        ReleaseUnit(ended);
+    for (const uint32_t each : taken)
+        RTSetCleanupProc(m_release, AsArgument(each), kCleanupRemove);
+    return err;
+}
+
+MgErr MechFactory::GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHandle* name, MechStatus* status, const TDR& type, void* elements)
+{
+    const HeldUnit unit(*this, refnum);
+    if (!unit)
+        return kArgErr;
+    if (const MgErr err = CheckContext(*unit, context, "GetStatusOfMech"))
+        return err;
+    if (status)
+        *status = {unit->readers.WaiterCount(), unit->writers.WaiterCount(), unit->buffer.Count(), unit->buffer.Maximum()};
+    const MgErr nameErr = name ? ConvertStdStringToLStr(unit->name, name) : MgErr(kNoErr);
+    return elements && !nameErr ? unit->GetAll(type, elements, true) : nameErr;
+}

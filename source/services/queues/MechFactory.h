@@ -1,0 +1,163 @@
+// Makes and finds the queues, or the notifiers, of all programs, and does what their refnums are asked for. A queue hands each
+// element to one reader; a notifier shows its latest notification to all.
+//
+// Any thread may call anything here. A clump that has to wait is listed in the unit, and its thread goes on with other work.
+// Locks, in their order: the factory's, a unit's, the factory's wake lock, a list of waiters, a clump's record.
+#pragma once
+#include "core/lists/CookieJar.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "services/queues/MechUnit.h"
+#include <map>
+#include <memory>
+
+constexpr MgErr kTypeDiffersErr = 1094;   // the queue of that name has elements of another type
+constexpr MgErr kNoSuchNameErr = 1100;
+constexpr MgErr kCompletedErr = 1170;     // no error: the clump goes on. 0 tells it to wait
+constexpr MgErr kQueueContextErr = 1491;  // it belongs to another application context
+constexpr MgErr kNotifierContextErr = 1492;
+constexpr MgErr kZeroLengthErr = 1548;
+
+constexpr int32_t kAtBack = 2;            // the place in a queue; all others mean its front
+
+// Who calls, through which refnum, and how it can wait.
+struct MechCall {
+    QElement* element;
+    uint32_t refnum;
+    RelaunchData* record = nullptr;       // null: it never waits
+    int32_t timeout = -1;                 // in milliseconds; below 0: none
+};
+
+// What a notifier's waiter has seen.
+struct SeenNotification {
+    bool ignorePrevious = false;          // it wants the next one, whatever there is
+    uint32_t* last = nullptr;             // the number of the last one it saw, 0 before; null: it takes any
+};
+
+using SeqCountMap = std::map<uint32_t, uint32_t>;  // of the last notification seen through each refnum
+
+// A wait for the next notification of any of several notifiers. Each output may be null; what waits gets none.
+struct ManyWait {
+    std::span<const uint32_t> refnums;
+    TDR type;                             // of the notifications
+    UHandle* notifications;               // all that had not been seen,
+    Int32ArrayHandle* refnumsOut;         // and whose they are. After an error, the refnums that have one
+    bool ignorePrevious;
+    uint32_t* last;                       // as in SeenNotification, for all together; or
+    SeqCountMap* history;                 // for each
+};
+
+struct MechStatus {
+    int32_t pendingRemove = 0, pendingInsert = 0, count = 0, maxSize = -1;
+};
+
+class MechFactory {
+public:
+    MechFactory(CleanupProc release, uint32_t* sequenceCounter);  // throws JQExcept
+    virtual ~MechFactory();                                       // ends all that are left
+    MechFactory(const MechFactory&) = delete;
+    MechFactory& operator=(const MechFactory&) = delete;
+
+    // Throws JQExcept or std::bad_alloc.
+    virtual std::unique_ptr<MechUnit> BuildMechType(JQContext* context, std::string_view name, int32_t initialSpace, int32_t maxSpace,
+                                                    const TDR& elementType, bool lossy) = 0;
+    virtual MgErr GetCtxtError() const = 0;
+
+    // The refnum ends with the program that obtained it. After an error it is 0. isNew may be null.
+    [[nodiscard]] MgErr ObtainMech(QElement* element, LStrHandle name, const TDR& type, bool create, uint8_t* isNew, uint32_t* refnum,
+                                   int32_t maxSize, bool lossy);
+    // With force, all refnums of the unit. Outputs may be null; the elements are those left, or copies if the unit lives on.
+    MgErr ReleaseMech(const QElement* element, uint32_t refnum, bool force, const TDR& type, void* elements, LStrHandle* name);
+    [[nodiscard]] MgErr GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHandle* name, MechStatus* status, const TDR& type,
+                                        void* elements);
+
+    // These three give kCompletedErr, 0 when the clump has to wait, or an error, after which nothing has changed. Once the
+    // clump waits, it may already run again on another thread: its record, destination and pointers are no longer the caller's.
+    [[nodiscard]] MgErr InsertMech(const MechCall& call, int32_t position, void* datum, uint8_t* overflow);
+    [[nodiscard]] MgErr FetchMech(const MechCall& call, void* destination, const SeenNotification& seen);
+    [[nodiscard]] MgErr WaitForMany(const MechCall& call, const ManyWait& wait);
+
+    [[nodiscard]] MgErr FlushMech(const QElement* element, uint32_t refnum, const TDR& type, void* output);
+    // Ends a wait that lasts too long. kArgErr: nobody has such a refnum.
+    MgErr TimeOut(uint32_t refnum, SynchRec MechUnit::*list, uint32_t occurrence);
+
+private:
+    friend class HeldUnit;
+    friend class ManyUnits;
+    class ManyFetch;
+    using Name = std::pair<JQContext*, std::string>;
+
+    MechUnit* AcquireUnit(uint32_t refnum);  // null: no live refnum
+    void ReleaseUnit(MechUnit* unit);
+    MgErr Find(const Name& name, const TDR& type, uint32_t* refnum);
+    void Make(const Name& name, const TDR& type, uint32_t* refnum, int32_t maxSize, bool lossy);
+    uint32_t AddRefnum(MechUnit* unit);
+    std::vector<uint32_t> TakeRefnums(MechUnit* unit, uint32_t refnum, bool force);
+    void WakeWaiters(MechUnit* unit, uint32_t refnum, bool onlyMatching);
+    MgErr CheckContext(const MechUnit& unit, const JQContext* context, const char* caller) const;
+    MgErr Wait(SynchRec& list, const MechCall& call);
+    MgErr Publish(MechUnit& unit, uint32_t refnum, void* notification);
+    MgErr FetchTop(MechUnit& unit, const MechCall& call, void* destination, const SeenNotification& seen);
+
+    ThMutex m_mutex = nullptr;      // of the names, and who obtains or releases
+    ThMutex m_jarMutex = nullptr;   // of the units' counts
+    CookieJar<MechUnit*> m_jar;
+    std::map<Name, MechUnit*> m_names;
+    const CleanupProc m_release;
+
+protected:
+    uint32_t* const m_sequenceCounter;    // of notifications; null: these are queues
+    ThMutex m_wakeMutex = nullptr;        // these two are null for queues
+    ThMutex m_acquireMutex = nullptr;
+};
+
+class QueueMechFactory final : public MechFactory {
+public:
+    explicit QueueMechFactory(CleanupProc release) : MechFactory(release, nullptr) {}
+    std::unique_ptr<MechUnit> BuildMechType(JQContext* context, std::string_view name, int32_t initialSpace, int32_t maxSpace,
+                                            const TDR& elementType, bool lossy) override;
+    MgErr GetCtxtError() const override { return kQueueContextErr; }
+};
+
+class NotifierMechFactory final : public MechFactory {
+public:
+    NotifierMechFactory(CleanupProc release, uint32_t* sequenceCounter);
+    std::unique_ptr<MechUnit> BuildMechType(JQContext* context, std::string_view name, int32_t initialSpace, int32_t maxSpace,
+                                            const TDR& elementType, bool lossy) override;
+    MgErr GetCtxtError() const override { return kNotifierContextErr; }
+};
+
+// A unit for the time of one operation, and locked. Empty: the refnum, or the unit, has gone.
+class HeldUnit {
+public:
+    HeldUnit(MechFactory& factory, uint32_t refnum) : m_factory(factory), m_unit(factory.AcquireUnit(refnum))
+    {
+        if (m_unit)
+            ThMutexAcquire(m_unit->mutex);
+    }
+    ~HeldUnit()
+    {
+        if (!m_unit)
+            return;
+        ThMutexRelease(m_unit->mutex);
+        m_factory.ReleaseUnit(m_unit);
+    }
+    HeldUnit(const HeldUnit&) = delete;
+    HeldUnit& operator=(const HeldUnit&) = delete;
+
+    explicit operator bool() const { return m_unit && !m_unit->isDead; }
+    MechUnit& operator*() const { return *m_unit; }
+    MechUnit* operator->() const { return m_unit; }
+
+private:
+    MechFactory& m_factory;
+    MechUnit* const m_unit;
+};
+
+JQContext* ContextOf(const QElement* element);  // the application context of its unit; null for null
+
+// Lists the clump in each list, and lets it wait. Their units are locked, so nobody wakes it before it waits in earnest.
+[[nodiscard]] MgErr WaitIn(std::span<SynchRec* const> lists, const MechCall& call);
+
+// Lets the clump wait for the occurrence, or for the time to pass. 0. kCompletedErr: there is nothing to wait for. Else it
+// can't wait, and goes on.
+[[nodiscard]] MgErr SuspendUntilRelaunch(int32_t mustSuspend, QElement* element, uint32_t occurrence, uint32_t handler, int32_t timeout);

@@ -1,0 +1,151 @@
+// What goes into the units and comes out of them, and the waits for it.
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/threads/Atomic.h"
+#include "core/times/Clock.h"
+#include "exec/systems/ExecObserver.h"
+#include "services/queues/MechFactory.h"
+
+// -- Waiting
+
+static MgErr Stomped(MgErr err)
+{
+    DBG_REPORT(kDWarn, "Occurrence or Occurrence Handler has been stomped");
+    return err;
+}
+
+MgErr SuspendUntilRelaunch(int32_t mustSuspend, QElement* element, uint32_t occurrence, uint32_t handler, int32_t timeout)
+{
+    if (!mustSuspend)
+        return kCompletedErr;
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, element);
+    if (const MgErr err = OnOccurrence(handler, 1))
+        return Stomped(err);
+    MgErr err = kNoErr;
+    if (element && __atomic_load_n(&element->eventWait, __ATOMIC_SEQ_CST) == 1)  // its unit is being stopped
+        err = FireOccurHdlr(handler);
+    else if (timeout >= 0)
+        err = OccurAtTime(occurrence, MilliSecs() + uint32_t(timeout));
+    return err ? Stomped(err) : kNoErr;
+}
+
+MgErr WaitIn(std::span<SynchRec* const> lists, const MechCall& call)
+{
+    RelaunchData* const record = call.record;
+    if (!record->handler || !IsOccurrence(record->occurrence))
+        return kMemErr;  // there was none when the record was made
+    record->mustSuspend = 1;
+    MgErr err = CodeOf([&] {
+        for (SynchRec* const list : lists)
+            list->AddWaiter(record);
+    });
+    if (!err)
+        err = SuspendUntilRelaunch(1, call.element, record->occurrence, record->handler, call.timeout);
+    if (!err)
+        return kNoErr;
+    for (SynchRec* const list : lists)
+        list->RemoveWaiter(record->occurrence);
+    record->mustSuspend = 0;
+    return err;
+}
+
+MgErr MechFactory::Wait(SynchRec& list, const MechCall& call)
+{
+    SynchRec* const lists[] = {&list};
+    return m_jar.IsACookie(call.refnum) ? WaitIn(lists, call) : MgErr(kArgErr);  // released since: nothing would end the wait
+}
+
+MgErr MechFactory::TimeOut(uint32_t refnum, SynchRec MechUnit::*list, uint32_t occurrence)
+{
+    const HeldUnit unit(*this, refnum);
+    if (!unit)
+        return kArgErr;
+    ((*unit).*list).TimeOutWaiter(occurrence, refnum);
+    return kNoErr;
+}
+
+// -- Putting in
+
+static uint32_t NextSequence(uint32_t* counter)
+{
+    const uint32_t sequence = AtomicIncrement(counter);
+    return sequence ? sequence : AtomicIncrement(counter);  // 0 stands for none
+}
+
+// Waiters of several notifiers must see the notifications in the order of their numbers.
+MgErr MechFactory::Publish(MechUnit& unit, uint32_t refnum, void* notification)
+{
+    const ThMutexHolder holder(m_wakeMutex);
+    unit.sequence = NextSequence(m_sequenceCounter);
+    if (!unit.readers.WakeNextWithData(unit.buffer.Type(), notification, unit.sequence, refnum, unit.refnums))
+        return unit.buffer.Insert(notification, true);
+    unit.buffer.Clear();  // the one before is out of date
+    return kNoErr;
+}
+
+MgErr MechFactory::InsertMech(const MechCall& call, int32_t position, void* datum, uint8_t* overflow)
+{
+    const HeldUnit unit(*this, call.refnum);
+    if (!unit || !datum)
+        return kArgErr;
+    if (const MgErr err = CheckContext(*unit, ContextOf(call.element), "InsertMech"))
+        return err;
+    MgErr err = kNoErr;
+    if (m_sequenceCounter)
+        err = Publish(*unit, call.refnum, datum);
+    else if (unit->buffer.Count() || !unit->readers.WakeNextWithData(unit->buffer.Type(), datum, uint32_t(position), call.refnum, {}))
+        err = unit->buffer.Insert(datum, position == kAtBack, overflow);
+    if (err == kBufferFullErr && call.record)
+        return Wait(unit->writers, call);
+    return err ? err : kCompletedErr;
+}
+
+// -- Taking out
+
+// 0: there is nothing for this caller yet.
+MgErr MechFactory::FetchTop(MechUnit& unit, const MechCall& call, void* destination, const SeenNotification& seen)
+{
+    const bool isSeen = seen.last && *seen.last && MillisecCmp(unit.sequence, *seen.last) <= 0;
+    const bool waitsForNext = isSeen || seen.ignorePrevious;
+    if (!waitsForNext && !unit.buffer.Count())
+        return kNoErr;
+    MgErr err = kNoErr;
+    if (!waitsForNext) {
+        err = unit.buffer.Remove(destination, call.record->preview);
+        unit.writers.WakeNext(call.refnum);
+    }
+    if (seen.last && !err)
+        *seen.last = unit.sequence;
+    return err || waitsForNext ? err : kCompletedErr;
+}
+
+MgErr MechFactory::FetchMech(const MechCall& call, void* destination, const SeenNotification& seen)
+{
+    if (!call.record) {
+        DBG_REPORT(kDWarn, "RelaunchData cannot be NULL");
+        return kArgErr;
+    }
+    const HeldUnit unit(*this, call.refnum);
+    if (!unit)
+        return kArgErr;
+    if (const MgErr err = CheckContext(*unit, ContextOf(call.element), "FetchTopSECURE"))
+        return err;
+    if (const MgErr err = FetchTop(*unit, call, destination, seen))
+        return err;
+    const MgErr err = Wait(unit->readers, call);
+    if (!err)
+        unit->writers.WakeNext(call.refnum);  // there is room: the one that was woken for it has been stopped, perhaps
+    return err;
+}
+
+MgErr MechFactory::FlushMech(const QElement* element, uint32_t refnum, const TDR& type, void* output)
+{
+    const HeldUnit unit(*this, refnum);
+    if (!unit)
+        return kArgErr;
+    if (const MgErr err = CheckContext(*unit, ContextOf(element), "FlushMech"))
+        return err;
+    const MgErr err = unit->GetAll(type, output, false);
+    unit->writers.WakeAll(0, refnum, false);
+    return err;
+}

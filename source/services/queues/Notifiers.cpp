@@ -1,0 +1,185 @@
+#include "services/queues/Notifiers.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/times/Clock.h"
+#include "exec/dataspace/DSHeader.h"
+#include "services/queues/MechCalls.h"
+#include "services/queues/QueuesAndNotifiersService.h"
+#include "types/kinds/containers/ArrayData.h"
+
+MgErr NotifierObtain(QElement* element, LStrHandle* name, const DSTM* map, int32_t index, int32_t create, uint8_t* isNew, uint32_t* refnum, void*)
+{
+    if (!g_NMF) {
+        DBG_REPORT(kDWarn, "notifiermechfactory not initialized. Why?");
+        return kFailureErr;
+    }
+    return g_NMF->ObtainMech(element, name ? *name : nullptr, TypeAt(map, index), create == 1, isNew, refnum, 1, true);
+}
+
+MgErr NotifierRelease1(QElement* element, uint32_t refnum, int32_t destroy, void* notification, const DSTM* map, int32_t index, LStrHandle* name,
+                       void*)
+{
+    return WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) {
+        return notifiers.ReleaseMech(element, refnum, destroy, TypeAt(map, index), notification, name);
+    });
+}
+
+MgErr NotifierStatus(QElement* element, uint32_t refnum, LStrHandle* name, int32_t* pendingReaders, const DSTM* map, int32_t index,
+                     void* notification, void*)
+{
+    MechStatus status;
+    const MgErr err = WithFactory(g_NMF, refnum, [&](MechFactory& notifiers) {
+        return notifiers.GetStatusOfMech(ContextOf(element), refnum, name, &status, TypeAt(map, index), notification);
+    });
+    if (err)
+        GiveNoName(name);
+    Give(pendingReaders, err ? 0 : status.pendingRemove);
+    return err;
+}
+
+// -- Sending
+
+namespace {
+
+// Taken before the notification goes to a reader, who gives something else in its place.
+class EventCopy {
+public:
+    EventCopy(const TDR& type, const void* notification) : m_type(type)
+    {
+        if (!notification || !Component<INotifierEvents>::Get().IsWanted())
+            return;
+        m_copy = DSNewPClr(uint32_t(std::max(type.DataSize(), 1)));
+        m_err = m_copy ? type.CopyData(notification, m_copy, GetCurrentKQContext(), 0) : MgErr(kMemErr);
+    }
+    ~EventCopy()
+    {
+        if (!m_copy)
+            return;
+        (void)m_type.DeflateDatum(m_copy, 1);
+        DSDisposePtr(m_copy);
+    }
+    EventCopy(const EventCopy&) = delete;
+    EventCopy& operator=(const EventCopy&) = delete;
+
+    MgErr Fire(uint32_t refnum)
+    {
+        if (m_copy && !m_err)
+            Component<INotifierEvents>::Get().Sent(refnum, m_type, std::exchange(m_copy, nullptr), MilliSecs());
+        return m_err;
+    }
+
+private:
+    const TDR& m_type;
+    void* m_copy = nullptr;
+    MgErr m_err = kNoErr;
+};
+
+}  // namespace
+
+MgErr NotifierSend(QElement* element, uint32_t refnum, void* notification, const DSTM* map, int32_t index, void*)
+{
+    EventCopy event(TypeAt(map, index), notification);
+    const MgErr err = WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) {
+        return notifiers.InsertMech({element, refnum}, 0, notification, nullptr);
+    });
+    return err == kCompletedErr ? event.Fire(refnum) : err;
+}
+
+// -- Waiting
+
+static MgErr WaitForNext(const MechCall& call, void* destination, int32_t preview, const SeenNotification& seen)
+{
+    if (const MgErr err = BeginWait(call, preview, destination))
+        return err;
+    return WithFactory(g_NMF, call.refnum, [&](MechFactory& notifiers) { return notifiers.FetchMech(call, destination, seen); });
+}
+
+MgErr NotifierWait(QElement* element, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview,
+                   int32_t ignorePrevious, uint32_t* lastSeen)
+{
+    return lastSeen ? WaitForNext({element, refnum, record, timeout}, destination, preview, {ignorePrevious != 0, lastSeen}) : MgErr(kArgErr);
+}
+
+static SeqCountMap* HistoryIn(SeqCountMap** history)
+{
+    if (!*history)
+        *history = new SeqCountMap;
+    return *history;
+}
+
+MgErr NotifierWaitWithHist(QElement* element, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview,
+                           int32_t ignorePrevious, SeqCountMap** history)
+{
+    if (!history)
+        return kFailureErr;
+    // Once the clump waits, the map belongs to it again: the entry has to be there before.
+    SeqCountMap& seen = *HistoryIn(history);
+    const auto [entry, isNew] = seen.try_emplace(refnum, 0);
+    const MgErr err = WaitForNext({element, refnum, record, timeout}, destination, preview, {ignorePrevious != 0, &entry->second});
+    if (err && err != kCompletedErr && isNew)
+        seen.erase(entry);
+    return err;
+}
+
+int32_t SetSeqNumIntoSeqCountMap(uint32_t refnum, uint32_t sequence, SeqCountMap** history)
+{
+    if (history && *history)
+        (**history)[refnum] = sequence;
+    return 0;
+}
+
+int32_t UninitSeqCountMap(SeqCountMap** history)
+{
+    if (history)
+        delete std::exchange(*history, nullptr);
+    return 0;
+}
+
+static MgErr WaitForAny(const MechCall& call, int32_t count, const uint32_t* refnums, Int32ArrayHandle keys, ManyWait wait)
+{
+    if (!call.record || !refnums || count < 1)
+        return kArgErr;
+    ResetRelaunchData(call.record, call.element, 0, true, call.record->destination, keys);
+    wait.refnums = {refnums, size_t(count)};
+    if (wait.notifications)
+        if (const MgErr err = Set1DArraySizeFromTDR(ArrayElementOf(wait.type), wait.notifications, 0))
+            return err;
+    return g_NMF ? g_NMF->WaitForMany(call, wait) : MgErr(kArgErr);
+}
+
+MgErr NotifierWaitMany(QElement* element, const uint32_t* refnums, int32_t count, int32_t timeout, const DSTM* map, int32_t index,
+                       UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, uint32_t* lastSeen, Int32ArrayHandle keys,
+                       Int32ArrayHandle* refnumsOut)
+{
+    return WaitForAny({element, 0, record, timeout}, count, refnums, keys,
+                      {{}, TypeAt(map, index), notifications, refnumsOut, ignorePrevious != 0, lastSeen, nullptr});
+}
+
+MgErr NotifierWaitManyWithHist(QElement* element, const uint32_t* refnums, int32_t count, int32_t timeout, const DSTM* map, int32_t index,
+                               UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** history, Int32ArrayHandle keys,
+                               Int32ArrayHandle* refnumsOut)
+{
+    if (!history)
+        return kFailureErr;
+    return WaitForAny({element, 0, record, timeout}, count, refnums, keys,
+                      {{}, TypeAt(map, index), notifications, refnumsOut, ignorePrevious != 0, nullptr, HistoryIn(history)});
+}
+
+MgErr NotifierCancel(QElement* element, uint32_t refnum, const DSTM* map, int32_t index, void* notification, void*)
+{
+    return WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) { return notifiers.FlushMech(element, refnum, TypeAt(map, index), notification); });
+}
+
+MgErr NotifierTimeout(RelaunchData* record) { return TimeOutOf(g_NMF, &MechUnit::readers, record); }
+
+MgErr NotifierSpecialTimeoutForMultiple(uint32_t refnum, uint32_t occurrence)
+{
+    return WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) { return notifiers.TimeOut(refnum, &MechUnit::readers, occurrence); });
+}
+
+int32_t IsNotifierRefNum(JQContext* context, int32_t refnum, int32_t)
+{
+    return !WithFactory(g_NMF, uint32_t(refnum), [=](MechFactory& notifiers) {
+        return notifiers.GetStatusOfMech(context, uint32_t(refnum), nullptr, nullptr, GNullTD(), nullptr);
+    });
+}

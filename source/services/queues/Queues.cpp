@@ -1,0 +1,88 @@
+#include "services/queues/Queues.h"
+#include "core/DebugStream.h"
+#include "services/queues/MechCalls.h"
+#include "services/queues/QueuesAndNotifiersService.h"
+
+MgErr QueueObtain(QElement* element, LStrHandle* name, const DSTM* map, int32_t index, int32_t create, uint8_t* isNew, uint32_t* refnum,
+                  int32_t maxSize, void*)
+{
+    if (!g_QMF) {
+        DBG_REPORT(kDWarn, "queuemechfactory not initialized. Why?");
+        return kFailureErr;
+    }
+    return g_QMF->ObtainMech(element, name ? *name : nullptr, TypeAt(map, index), create == 1, isNew, refnum, maxSize, false);
+}
+
+MgErr QueueRelease1(QElement* element, uint32_t refnum, int32_t destroy, void* elements, const DSTM* map, int32_t index, LStrHandle* name, void*)
+{
+    return WithFactory(g_QMF, refnum, [=](MechFactory& queues) {
+        return queues.ReleaseMech(element, refnum, destroy, TypeAt(map, index), elements, name);
+    });
+}
+
+MgErr QueueStatus(QElement* element, uint32_t refnum, LStrHandle* name, int32_t* pendingRemove, int32_t* pendingInsert, int32_t* count,
+                  int32_t* maxSize, const DSTM* map, int32_t index, void* elements, uint8_t returnElements, void*)
+{
+    MechStatus status;
+    const bool wantsElements = elements && returnElements == 1;
+    MgErr err = WithFactory(g_QMF, refnum, [&](MechFactory& queues) {
+        return queues.GetStatusOfMech(ContextOf(element), refnum, name, &status, TypeAt(map, index), wantsElements ? elements : nullptr);
+    });
+    if (err) {
+        status = {};
+        GiveNoName(name);
+    }
+    Give(pendingRemove, status.pendingRemove);
+    Give(pendingInsert, status.pendingInsert);
+    Give(count, status.count);
+    Give(maxSize, status.maxSize);
+    return err;
+}
+
+MgErr QueueEnqueue(QElement* element, uint32_t refnum, int32_t place, void* datum, int32_t timeout, RelaunchData* record)
+{
+    const MechCall call{element, refnum, record, timeout};
+    if (const MgErr err = BeginWait(call, false, datum))
+        return err;
+    return WithFactory(g_QMF, refnum, [&](MechFactory& queues) { return queues.InsertMech(call, place, datum, nullptr); });
+}
+
+MgErr QueueLossyEnqueue(QElement* element, uint32_t refnum, void* datum, uint8_t* overflow, void*)
+{
+    uint8_t unwanted;
+    if (!overflow) {
+        DBG_REPORT(kDWarnInternal, "Expect overflowed to always be allocated in QueueLossyEnqueue.");
+        overflow = &unwanted;
+    }
+    *overflow = 0;
+    const MgErr err = WithFactory(g_QMF, refnum, [=](MechFactory& queues) { return queues.InsertMech({element, refnum}, kAtBack, datum, overflow); });
+    return err == kCompletedErr ? MgErr(kNoErr) : err;
+}
+
+MgErr QueueDequeue(QElement* element, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview)
+{
+    const MechCall call{element, refnum, record, timeout};
+    if (const MgErr err = BeginWait(call, preview, destination))
+        return err;
+    return WithFactory(g_QMF, refnum, [&](MechFactory& queues) { return queues.FetchMech(call, destination, {}); });
+}
+
+MgErr QueuePreview(QElement* element, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview)
+{
+    return QueueDequeue(element, refnum, destination, timeout, record, preview);
+}
+
+MgErr QueueFlush(QElement* element, uint32_t refnum, const DSTM* map, int32_t index, void* elements, void*)
+{
+    return WithFactory(g_QMF, refnum, [=](MechFactory& queues) { return queues.FlushMech(element, refnum, TypeAt(map, index), elements); });
+}
+
+MgErr QueueTimeoutRead(RelaunchData* record) { return TimeOutOf(g_QMF, &MechUnit::readers, record); }
+MgErr QueueTimeoutWrite(RelaunchData* record) { return TimeOutOf(g_QMF, &MechUnit::writers, record); }
+
+int32_t IsQueueRefNum(JQContext* context, int32_t refnum, int32_t)
+{
+    return !WithFactory(g_QMF, uint32_t(refnum), [=](MechFactory& queues) {
+        return queues.GetStatusOfMech(context, uint32_t(refnum), nullptr, nullptr, GNullTD(), nullptr);
+    });
+}

@@ -1,0 +1,51 @@
+#include "services/queues/RelaunchData.h"
+
+int32_t InitRelaunchData(RelaunchData* record, QElement* element, uint32_t key, int32_t preview, TimeOutRoutine timedOut, void* destination,
+                         uint32_t word0, uint32_t word1)
+{
+    if (!record)
+        return 0;
+    *record = {};
+    record->nodeWords[0] = word0;
+    record->nodeWords[1] = word1;
+    if (!ThMutexCreate(&record->lock, "relaunch data"))
+        record->occurrence = AllocOccur();
+    if (record->occurrence)
+        record->handler = AllocOccurHdlr(record->occurrence, reinterpret_cast<OccurProc>(reinterpret_cast<void (*)()>(timedOut)), record);
+    ResetRelaunchData(record, element, key, preview, destination, nullptr);
+    return 0;
+}
+
+int32_t UninitRelaunchData(RelaunchData* record)
+{
+    if (!record)
+        return 0;
+    if (record->handler) {
+        (void)CancelOnOccur(record->handler);
+        WaitForOccurCallback(record->handler);
+        (void)DeallocOccurHdlr(record->handler);
+    }
+    if (record->occurrence)
+        (void)DeallocOccur(record->occurrence);
+    ThMutexDestroy(record->lock);
+    record->handler = record->occurrence = 0;
+    record->lock = nullptr;
+    record->keys = nullptr;
+    return 0;
+}
+
+void ResetRelaunchData(RelaunchData* record, QElement* element, uint32_t key, int32_t preview, void* destination, Int32ArrayHandle keys)
+{
+    // A time-out that came just after the wake would end the next wait.
+    if (record->mustSuspend)
+        WaitForOccurCallback(record->handler);
+    const ThMutexHolder holder(record->lock);
+    record->element = element;
+    record->key = key;
+    record->preview = preview;
+    record->destination = destination;
+    record->keys = keys;
+    record->state = kWaiting;
+    record->unsatisfied = record->invalidated = record->mustSuspend = 0;
+    record->sequence = 0;
+}

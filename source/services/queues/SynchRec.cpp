@@ -1,0 +1,182 @@
+#include "services/queues/SynchRec.h"
+#include "core/JQExcept.h"
+#include "exec/systems/ExecQ.h"
+#include <algorithm>
+#include <utility>
+
+// Once its clump runs, the record is the clump's again.
+template <class Fill> static bool Wake(RelaunchData* record, Fill fill)
+{
+    ThMutexAcquire(record->lock);
+    if (std::exchange(record->state, kRelaunched) == kRelaunched) {
+        ThMutexRelease(record->lock);
+        return false;
+    }
+    fill(record);
+    (void)CancelOccurAtTime(record->occurrence);
+    (void)CancelOnOccur(record->handler);
+    QElement* const element = std::exchange(record->element, nullptr);
+    ThMutexRelease(record->lock);
+    if (element)
+        EnQRunQ(element);
+    return true;
+}
+
+static std::span<const uint32_t> KeysOf(const RelaunchData* record)
+{
+    if (!record->keys)
+        return {};
+    return {reinterpret_cast<const uint32_t*>((*record->keys)->elements), size_t(std::max((*record->keys)->count, 0))};
+}
+
+static bool Contains(std::span<const uint32_t> refnums, uint32_t refnum) { return std::ranges::find(refnums, refnum) != refnums.end(); }
+
+static bool WaitsThrough(const RelaunchData* record, uint32_t refnum)
+{
+    return record->keys ? Contains(KeysOf(record), refnum) : record->key == refnum;
+}
+
+SynchRec::SynchRec()
+{
+    if (const MgErr err = ThMutexCreate(&m_lock, nullptr))
+        throw JQExcept(err, "Failed ThMutexCreate in SynchRec", __FILE__, __LINE__);
+}
+
+SynchRec::~SynchRec()
+{
+    WakeAll(1, m_abandonValue, false);
+    ThMutexDestroy(m_lock);
+}
+
+SynchRec::Iterator SynchRec::Find(uint32_t occurrence)
+{
+    return std::find_if(First(), m_waiters.end(), [=](const Waiter& waiter) { return waiter.occurrence == occurrence; });
+}
+
+void SynchRec::Erase(Iterator waiter)
+{
+    if (waiter == First())
+        m_first++;
+    else
+        m_waiters.erase(waiter);
+    StartAgainWhenEmpty();
+}
+
+void SynchRec::StartAgainWhenEmpty()
+{
+    if (m_first < m_waiters.size())
+        return;
+    m_waiters.clear();
+    m_first = 0;
+}
+
+void SynchRec::AddWaiter(RelaunchData* record)
+{
+    const ThMutexHolder holder(m_lock);
+    if (Find(record->occurrence) != m_waiters.end())
+        return;
+    if (m_first > m_waiters.size() / 2) {  // a list that is never empty would grow for ever
+        m_waiters.erase(m_waiters.begin(), First());
+        m_first = 0;
+    }
+    m_waiters.push_back({record->occurrence, record});
+}
+
+int32_t SynchRec::WaiterCount() const
+{
+    const ThMutexHolder holder(m_lock);
+    return int32_t(m_waiters.size() - m_first);
+}
+
+RelaunchData* SynchRec::Pop()
+{
+    while (First() != m_waiters.end()) {
+        const Waiter waiter = *First();
+        Erase(First());
+        // A program may have gone without taking its record off the lists of all the notifiers it waited for.
+        if (IsOccurrence(waiter.occurrence))
+            return waiter.record;
+    }
+    return nullptr;
+}
+
+template <class Fill> int32_t SynchRec::WakeUntilConsumed(Fill fill)
+{
+    const ThMutexHolder holder(m_lock);
+    while (RelaunchData* const record = Pop()) {
+        bool consumes = false;
+        const bool woken = Wake(record, [&](RelaunchData* waiting) {
+            consumes = !waiting->preview;
+            waiting->unsatisfied = 0;
+            fill(waiting);
+        });
+        if (woken && consumes)
+            return 1;
+    }
+    return 0;
+}
+
+int32_t SynchRec::WakeNext(uint32_t value)
+{
+    return WakeUntilConsumed([=](RelaunchData* waiting) { waiting->key = value; });
+}
+
+int32_t SynchRec::WakeNextWithData(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums)
+{
+    return WakeUntilConsumed([&](RelaunchData* waiting) {
+        const auto named = std::ranges::find_if(refnums, [&](uint32_t refnum) { return Contains(KeysOf(waiting), refnum); });
+        waiting->key = named == refnums.end() ? key : *named;
+        waiting->sequence = sequence;
+        if (!waiting->destination)
+            return;
+        if (!waiting->preview)
+            type.Swap(element, waiting->destination);
+        else if (type.Copy(element, waiting->destination))
+            waiting->unsatisfied = 1;  // as after a time-out, since there is no memory for a copy
+    });
+}
+
+static bool WaitsForOthers(RelaunchData* record, uint32_t refnum)
+{
+    const ThMutexHolder holder(record->lock);
+    return record->state == kWaiting && !WaitsThrough(record, refnum);
+}
+
+void SynchRec::WakeAll(int32_t status, uint32_t refnum, bool onlyMatching)
+{
+    const ThMutexHolder holder(m_lock);
+    const auto leaves = [=](const Waiter& waiter) {
+        if (!IsOccurrence(waiter.occurrence))
+            return true;
+        if (onlyMatching && WaitsForOthers(waiter.record, refnum))
+            return false;
+        Wake(waiter.record, [=](RelaunchData* waiting) {
+            waiting->unsatisfied = waiting->invalidated = status;
+            waiting->key = refnum;
+        });
+        return true;
+    };
+    m_waiters.erase(std::remove_if(First(), m_waiters.end(), leaves), m_waiters.end());
+    StartAgainWhenEmpty();
+}
+
+int32_t SynchRec::TimeOutWaiter(uint32_t occurrence, uint32_t value)
+{
+    const ThMutexHolder holder(m_lock);
+    const Iterator found = Find(occurrence);
+    if (found == m_waiters.end())
+        return 0;
+    RelaunchData* const record = found->record;
+    Erase(found);
+    return IsOccurrence(occurrence) && Wake(record, [=](RelaunchData* waiting) {
+        waiting->unsatisfied = 1;
+        waiting->key = value;
+    });
+}
+
+void SynchRec::RemoveWaiter(uint32_t occurrence)
+{
+    const ThMutexHolder holder(m_lock);
+    if (const Iterator found = Find(occurrence); found != m_waiters.end())
+        Erase(found);
+}

@@ -1,0 +1,45 @@
+// Clumps that wait for the same thing, in the order in which they came. Any thread may call anything here.
+#pragma once
+#include "services/queues/ElementType.h"
+#include "services/queues/RelaunchData.h"
+#include <span>
+#include <vector>
+
+class SynchRec {
+public:
+    SynchRec();   // throws JQExcept
+    ~SynchRec();  // wakes who still waits, as invalidated
+    SynchRec(const SynchRec&) = delete;
+    SynchRec& operator=(const SynchRec&) = delete;
+
+    void AddWaiter(RelaunchData* record);  // nothing when it is listed. Throws std::bad_alloc
+    int32_t WaiterCount() const;
+    void SetAbandonValue(uint32_t value) { m_abandonValue = value; }  // the key of those whom the end of the list wakes
+
+    // These wake in order up to the first waiter that takes more than a copy. 1: there was one.
+    int32_t WakeNext(uint32_t value);
+    // That one gets the element, and the element gets what lay there before; the others get copies. The key is the first of
+    // the refnums that the waiter named, if it named several, else the one given.
+    int32_t WakeNextWithData(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums);
+    // With onlyMatching, those who wait through the refnum.
+    void WakeAll(int32_t status, uint32_t refnum, bool onlyMatching);
+    // 1: it was waiting, and is woken without what it waited for.
+    int32_t TimeOutWaiter(uint32_t occurrence, uint32_t value);
+    void RemoveWaiter(uint32_t occurrence);  // without waking it
+
+private:
+    struct Waiter { uint32_t occurrence; RelaunchData* record; };
+    using Iterator = std::vector<Waiter>::iterator;
+
+    Iterator First() { return m_waiters.begin() + ptrdiff_t(m_first); }
+    Iterator Find(uint32_t occurrence);
+    void Erase(Iterator waiter);
+    void StartAgainWhenEmpty();
+    RelaunchData* Pop();  // null: nobody waits
+    template <class Fill> int32_t WakeUntilConsumed(Fill fill);
+
+    std::vector<Waiter> m_waiters;
+    size_t m_first = 0;  // those before it have been woken
+    ThMutex m_lock = nullptr;
+    uint32_t m_abandonValue = 0;
+};

@@ -1,0 +1,305 @@
+#include "services/references/DataValueRefs.h"
+#include "classes/objects/OMUDClass.h"
+#include "classes/objects/OMUDClassMgr.h"
+#include "context/ContextImports.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "data/space/DataSpaceOps.h"
+#include "exec/dataspace/DSHeader.h"
+#include "objects/IsARefnum.h"
+#include "services/errors/ErrorClusters.h"
+#include "services/references/VarStore.h"
+#include "types/core/DSTM.h"
+#include <algorithm>
+#include <map>
+#include <numeric>
+#include <vector>
+
+// -- The stores
+
+static constinit std::mutex gVarStoresMutex;
+static std::map<JQContext*, std::unique_ptr<VarStore>> gVarStores;
+
+static VarStore* GetVarStore(JQContext* context)  // null: no memory
+{
+    constexpr int32_t kDataValueRefKind = 32;
+    VarStore* store = nullptr;
+    const MgErr err = CodeOf([&]() -> MgErr {
+        const std::lock_guard lock(gVarStoresMutex);
+        std::unique_ptr<VarStore>& place = gVarStores[context];
+        if (!place)
+            place = VarStore::New();
+        store = place.get();
+        return store ? RegisterIsARefnumFunction(kDataValueRefKind, IsDataValRefNum) : MgErr(kMemErr);
+    });
+    if (err)
+        DBG_REPORT(kDPrintf, "VarStore map error " << err);
+    return err ? nullptr : store;
+}
+
+void DataValueStoreDSInit(DSHeader* header)
+{
+    if (!header->variableStore)
+        header->variableStore = GetVarStore(DSGetKQContext(header));
+}
+
+static VarStore* StoreOf(DSHeader* header)
+{
+    DataValueStoreDSInit(header);
+    return static_cast<VarStore*>(header->variableStore);
+}
+
+int32_t IsDataValRefNum(JQContext* context, int32_t refnum, int32_t)
+{
+    VarStore* const store = refnum ? GetVarStore(context) : nullptr;
+    return store && store->IsLive(uint32_t(refnum));
+}
+
+IVarStorage* GetVarStorage()
+{
+    static constinit struct : IVarStorage {
+        void UninitVarStorage(JQContext* context) override
+        {
+            std::unique_ptr<VarStore> store;
+            const std::lock_guard lock(gVarStoresMutex);
+            if (const auto found = gVarStores.find(context); found != gVarStores.end()) {
+                store = std::move(found->second);
+                gVarStores.erase(found);
+            }
+        }
+    } gVarStorage;
+    return &gVarStorage;
+}
+
+// -- Values
+
+static const TDR& TypeAt(DSHeader* header, int32_t index) { return header->typeMap->GetTME(index).GetTD(); }
+
+static bool DVRTypesCompatible(const TDR& stored, const TDR& type)
+{
+    constexpr uint32_t kSameData = kDiffSlight | kDiffSmaller;
+    const uint32_t differences = type.CmpTD(stored, 0);
+    return !(differences & ~kSameData) || (differences == kDiffClass && !(type.CmpTD(stored, kCmpConvertible) & ~kDiffSmaller));
+}
+
+// What a class value really is, so that it keeps its class when its reference is read as one of an ancestor.
+static TDR TypeOfValue(const TDR& type, const void* value)
+{
+    if (value && type.IsUDClassInst())
+        if (const OMUDClass* const cls = static_cast<const UDClassInstPtr*>(value)->GetClass())
+            return cls->GetInstanceType();
+    return type;
+}
+
+MgErr NewDataValueReference(DSHeader* header, uint32_t* refnum, void* value, int32_t type)
+{
+    if (!header || !refnum)
+        return kNoErr;
+    *refnum = 0;
+    VarStore* const store = StoreOf(header);
+    if (!store)
+        return kMemErr;
+    auto variant = std::make_unique<JqVariant>();
+    if (const MgErr err = variant->SetContents(value, TypeOfValue(TypeAt(header, type), value), kExchangeData))
+        return err;
+    *refnum = store->Keep(std::move(variant));
+    return *refnum ? kNoErr : kMemErr;
+}
+
+static MgErr Delete(DSHeader* header, uint32_t refnum, void* value, const TDR& type)
+{
+    VarStore* const store = StoreOf(header);
+    if (!store)
+        return kMemErr;
+    std::unique_ptr<JqVariant> stored;
+    if (store->Delete(refnum, &stored) == VarStore::kDeletedInUse)
+        return value ? kBadDataValueRefErr : MgErr(kNoErr);
+    if (!value)
+        return kNoErr;
+    if (!stored || !DVRTypesCompatible(stored->GetType(), type))
+        return kOtherValueTypeErr;
+    auto* const ours = static_cast<uint8_t*>(stored->GetData());
+    std::swap_ranges(ours, ours + stored->GetType().DataSize(), static_cast<uint8_t*>(value));
+    return kNoErr;
+}
+
+MgErr DeleteDataValueReference(DSHeader* header, uint32_t* refnum, void* value, int32_t type)
+{
+    if (!refnum || !*refnum)
+        return kBadDataValueRefErr;
+    return Delete(header, std::exchange(*refnum, 0), value, TypeAt(header, type));
+}
+
+MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, const uint32_t* refnum, int32_t type)
+{
+    constexpr MgErr kNotOfTargetClassErr = 1448;
+    if (!refnum || !*refnum)
+        return kBadDataValueRefErr;
+    VarStore* const store = StoreOf(header);
+    if (!store)
+        return kMemErr;
+    VarValue* const value = store->Use(*refnum);
+    if (!value)
+        return kArgErr;
+    const TDR stored = value->value ? value->value->GetType() : TDR();
+    store->Done(value);
+    const TDR& target = TypeAt(header, type);
+    if (!stored.IsUDClassInst() || !target.IsUDClassInst())
+        return kNotOfTargetClassErr;
+    return OMUDClassMgr::MMgr->IsParent(TDRUDClassInst(target).GetDAZu(), TDRUDClassInst(stored).GetDAZu()) ? kNoErr : kNotOfTargetClassErr;
+}
+
+// -- Locks
+
+// Whoever locks several does it in the order of their refnums, so that nobody waits for one who waits for him.
+static void Prepare(DataRefLockTable* table)
+{
+    DataRefLockRec* const entries = table->Entries();
+    std::stable_sort(entries, entries + table->count, [](const DataRefLockRec& a, const DataRefLockRec& b) { return a.refnum < b.refnum; });
+    for (int32_t i = 1; i < table->count; i++) {
+        DataRefLockRec &before = entries[i - 1], &entry = entries[i];
+        if (!entry.refnum || entry.refnum != before.refnum)
+            continue;
+        entry.hasDuplicate = before.isDuplicate = table->hasDuplicates = 1;  // the last one gets the lock
+        entry.nextDuplicate = i - 1;
+    }
+    table->isPrepared = 1;
+}
+
+namespace {
+
+// One call of a lock routine.
+struct Locking {
+    DataRefLockTable* table;
+    QElement* element;
+    VarStore* store;  // null: no memory
+    int32_t source;
+    MgErr result = kNoErr;
+
+    DSHeader* Header() const { return element->dataSpace; }
+    const TDR& TypeOf(const DataRefLockRec& entry) const { return TypeAt(Header(), entry.type); }
+
+    void Report(const DataRefLockRec& entry, MgErr err)
+    {
+        if (entry.error)
+            (void)SetErrorIOClustFromRsrc(entry.error, true, err, table->errorSource, Header(), source);
+        if (table->count == 1)
+            result = err;
+    }
+
+    void UseFallback(DataRefLockRec* entry, MgErr err)
+    {
+        entry->isBound = 0;
+        if (entry->data) {
+            *entry->data = entry->fallback;
+            (void)ResetToDefaultDataDSTM(Header()->typeMap, entry->type, entry->fallback);
+        }
+        Report(*entry, err);
+    }
+
+    void Bind(DataRefLockRec* entry, const VarValue& value)
+    {
+        entry->state = kRefLocked;
+        if (!entry->data)
+            return;
+        if (!DVRTypesCompatible(value.value->GetType(), TypeOf(*entry)))
+            return UseFallback(entry, kOtherValueTypeErr);
+        entry->isBound = 1;
+        *entry->data = value.value->GetData();
+        if (ErrorIOClust* const error = entry->error) {
+            error->status = 0;
+            error->code = kNoErr;
+            if (error->source && *error->source)
+                (*error->source)->cnt = 0;
+        }
+    }
+
+    bool Lock(DataRefLockRec* entry)  // false: the clump waits
+    {
+        VarValue* const value = store ? store->Use(entry->refnum) : nullptr;
+        entry->state = kRefRequested;  // before it waits: it may run on another thread at once
+        const int32_t answer = value ? UnitAccess(value->access.get(), element, kUnitAccessAcquire) : kUnitAccessRefused;
+        if (answer == kUnitAccessQueued) {
+            store->Done(value);
+            return false;
+        }
+        if (answer == kUnitAccessGranted && store->Lock(value, element)) {
+            Bind(entry, *value);  // Unlock is done with the value
+            return true;
+        }
+        if (value)
+            store->Done(value);
+        entry->state = kRefNotLocked;
+        UseFallback(entry, store ? kBadDataValueRefErr : kMemErr);
+        return true;
+    }
+
+    void CopyToDuplicates(const DataRefLockRec& entry)
+    {
+        for (const DataRefLockRec* one = &entry; one->hasDuplicate;) {
+            DataRefLockRec* const next = table->Entries() + one->nextDuplicate;
+            if (next->data) {
+                *next->data = next->fallback;
+                if (entry.data && DVRTypesCompatible(TypeOf(entry), TypeOf(*next)))
+                    (void)TypeOf(entry).CopyData(*entry.data, next->fallback, DSGetKQContext(Header()), 0);
+            }
+            one = next;
+        }
+    }
+
+    bool LockAll()
+    {
+        while (table->next < table->count) {
+            DataRefLockRec* const entry = table->Entries() + table->next;
+            if (entry->isDuplicate) {
+                entry->state = kRefNotLocked;
+                Report(*entry, kLockedTwiceErr);
+            } else if (!Lock(entry)) {
+                return false;
+            } else {
+                CopyToDuplicates(*entry);
+            }
+            table->next++;
+        }
+        return true;
+    }
+};
+
+}  // namespace
+
+int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* element, int32_t* error, int32_t source)
+{
+    if (!table->isPrepared)
+        Prepare(table);
+    Locking locking{table, element, StoreOf(element->dataSpace), source};
+    if (!locking.LockAll())
+        return 0;  // the clump may go on elsewhere already: nothing here is touched any more
+    if (error)
+        *error = locking.result;
+    return 1;
+}
+
+void DataValueReferenceUnlock(DataRefLockTable* table, QElement* element)
+{
+    VarStore* const store = StoreOf(element->dataSpace);
+    for (int32_t i = table->count - 1; i >= 0; i--) {
+        DataRefLockRec& entry = table->Entries()[i];
+        if (entry.state == kRefLocked && store)
+            store->Unlock(entry.refnum, element);
+        entry.state = kRefNotLocked;
+        entry.nextDuplicate = 0;
+        entry.isBound = entry.hasDuplicate = entry.isDuplicate = 0;
+    }
+    table->next = 0;
+    table->isPrepared = table->hasDuplicates = 0;
+}
+
+void DataValueReferenceCancelLock(DataRefLockTable* table, QElement* element)
+{
+    VarStore* const store = StoreOf(element->dataSpace);
+    for (int32_t i = 0; i < table->count && store; i++)
+        if (VarValue* const value = store->Use(table->Entries()[i].refnum)) {
+            (void)UnitAccess(value->access.get(), element, kUnitAccessCancel);
+            store->Done(value);
+        }
+}

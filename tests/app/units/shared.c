@@ -1,0 +1,82 @@
+#include "shared.h"
+
+/* What a node that works on a shared value keeps. */
+struct Node {
+    int count, next;
+    unsigned char isPrepared, hasDuplicates, reserved[2];
+    int errorSource;
+    unsigned ref;
+    int state;
+    int** data;
+    void* fallback;
+    void* error;
+    int type, nextDuplicate;
+    unsigned char isBound, hasDuplicate, isDuplicate, reservedB;
+    int *value, own, left, failure;
+    unsigned waiter;
+};
+
+int RT_ROUTINE(1, 274)(struct DSHeader*, unsigned*, void*, int type);
+int RT_ROUTINE(1, 275)(struct DSHeader*, unsigned*, void*, int type);
+int RT_ROUTINE(1, 276)(struct Node*, struct QElement*, int* error, int source);
+void RT_ROUTINE(1, 277)(struct Node*, struct QElement*);
+void* RT_ROUTINE(17, 3)(unsigned size);
+int RT_ROUTINE(17, 1)(void* pointer);
+
+static ResumePoint Count(struct QElement* element, int which);
+ResumePoint One(struct QElement* element) { return Count(element, 0); }
+ResumePoint Other(struct QElement* element) { return Count(element, 1); }
+
+static ResumePoint Unlock(struct QElement* element, int which)
+{
+    struct Node* node = (struct Node*)block + which;
+    RT_ROUTINE(1, 277)(node, element);
+    if (--node->left > 0)
+        return Count(element, which);
+    if (node->failure)
+        Set_error(node->failure);
+    if (__atomic_sub_fetch(&busy, 1, __ATOMIC_ACQ_REL))
+        return 0;
+    int total = 0;
+    const int error = RT_ROUTINE(1, 275)(gDataSpace, &refnum, &total, TypeOf_shared);
+    if (error)
+        Set_error(error);
+    Set_total(total);
+    RT_ROUTINE(17, 1)((void*)block);
+    return RunIsDone();
+}
+static ResumePoint UnlockOne(struct QElement* element) { return Unlock(element, 0); }
+static ResumePoint UnlockOther(struct QElement* element) { return Unlock(element, 1); }
+
+static ResumePoint Count(struct QElement* element, int which)
+{
+    struct Node* node = (struct Node*)block + which;
+    element->resumePoint = which ? Other : One;
+    if (!RT_ROUTINE(1, 276)(node, element, &node->failure, 0))
+        return 0;
+    ++*node->value;
+    if (!node->waiter)
+        node->waiter = NewWaiter(0);
+    return WaitFor(node->waiter, 1, which ? UnlockOther : UnlockOne);
+}
+
+ResumePoint Main(struct QElement* element)
+{
+    shared = 0;
+    Set_error(RT_ROUTINE(1, 274)(gDataSpace, &refnum, &shared, TypeOf_shared));
+    block = (unsigned)RT_ROUTINE(17, 3)(2 * sizeof(struct Node));
+    busy = 2;
+    for (int i = 0; i < 2; i++) {
+        struct Node* node = (struct Node*)block + i;
+        node->count = 1;
+        node->ref = refnum;
+        node->state = 3;
+        node->data = &node->value;
+        node->fallback = &node->own;
+        node->type = TypeOf_shared;
+        node->left = Get_rounds();
+    }
+    Start_One();
+    Start_Other();
+    return 0;
+}

@@ -1,0 +1,181 @@
+#include "HostFixture.h"
+#include "config/CfgTokens.h"
+#include "context/ContextConfig.h"
+#include "core/ByteOrder.h"
+#include "headless/interfaces/Component.h"
+#include "server/NetworkServers.h"
+#include <fstream>
+#include <map>
+
+namespace {
+
+std::string Word(uint32_t word) { return {reinterpret_cast<const char*>(&word), 4}; }  // this machine is big-endian
+std::string Counted(const std::string& text) { return Word(uint32_t(text.size())) + text; }
+std::string Texts(const std::vector<std::string>& texts)
+{
+    std::string strings;
+    for (const std::string& text : texts)
+        strings += char(text.size()) + text;
+    return Word(uint32_t(strings.size())) + Word(uint32_t(texts.size())) + strings;
+}
+
+struct CallServer : IRemoteCallServer {
+    uint32_t ListeningPort(const JQContext*) override { return m_port; }
+    MgErr SetServerStatus(JQContext* context, bool on) override
+    {
+        m_port = on ? uint32_t(context->Config().tcpPort) : 0;
+        return kNoErr;
+    }
+    uint32_t m_port = 0;
+};
+
+struct WebServer : IWebServerModule {
+    MgErr SetStatus(bool on, PropAsyncRefBase*) override { return m_isOn = on, kNoErr; }
+    MgErr SetConfigFile(const PathRef*, MethAsyncRef*) override { return m_configured++, kNoErr; }
+    PathRef ConfigFile() override { return m_file; }
+    PathRef DefaultsFile() override { return m_file; }
+    PathRef m_file;
+    bool m_isOn = false;
+    int32_t m_configured = 0;
+};
+
+class Preferences : public HostTest {
+protected:
+    // Each preference's value now, by number.
+    std::map<uint32_t, std::string> Ask()
+    {
+        host.SendCommand(kOpGetCfgInfo);
+        const Host::Message answer = host.ReceiveMessage();
+        EXPECT_EQ(answer.header.opCode, kOpGetCfgInfoAck);
+        const char* at = answer.tail.data();
+        const auto word = [&] { return at += 4, ReadBE32(at - 4); };
+        const auto bytes = [&] { const uint32_t size = word(); return at += size, std::string(at - size, size); };
+        EXPECT_EQ(word(), 1u);
+        EXPECT_EQ(word(), 1u);
+        std::map<uint32_t, std::string> values;
+        const uint32_t count = word(), size = word();
+        const char* const end = at + size;
+        for (uint32_t i = 0; i < count; i++) {
+            const uint32_t index = word();
+            values[index] = bytes();
+            bytes();
+        }
+        EXPECT_EQ(at, end);
+        m_serviceName = bytes().substr(4);
+        EXPECT_EQ(bytes(), Word(0));
+        return values;
+    }
+    static std::string Section(const std::vector<std::pair<uint32_t, std::string>>& values, const std::string& name = "", const std::string& web = "")
+    {
+        std::string entries;
+        for (const auto& [index, value] : values)
+            entries += Word(index) + Counted(value) + Counted(value);
+        return Word(1) + Word(uint32_t(values.size())) + Counted(entries) + Counted(name.empty() ? "" : Counted(name)) + Word(0) +
+               Counted(web.empty() ? "" : Counted(web));
+    }
+    void Tell(const std::string& sections, uint32_t count = 1)
+    {
+        host.SendCommand(kOpSendCfgInfo, Word(count) + sections);
+        host.SendCommand(kOpPing);
+        EXPECT_EQ(host.ReceiveMessage().header.opCode, kOpPingAck);
+    }
+    std::string Stored(int32_t token)
+    {
+        std::string text = "none";
+        (void)::CfgGetDefault(kCfgStdString, CfgToken(token), &text);
+        return text;
+    }
+
+    Provided<IRemoteCallServer, CallServer> m_server;
+    Provided<IWebServerModule, WebServer> m_web;
+    Host& host = ConnectAndEstablish();
+    std::string m_serviceName;
+};
+
+}  // namespace
+
+TEST_F(Preferences, AreShownAndChanged)
+{
+    const auto before = Ask();
+    EXPECT_EQ(before.size(), 18u);
+    EXPECT_EQ(before.at(206), Word(0));
+    EXPECT_EQ(before.at(254), Texts({"+*"}));
+
+    Tell(Section({{206, Word(1)}, {207, Word(4000)}, {214, Texts({"+10.*", "no pattern"})}, {254, Texts({"+*", "-10.0.0.1"})}, {264, Word(1)}}, "Pump"));
+    const auto after = Ask();
+    EXPECT_EQ(m_serviceName, "Pump");
+    EXPECT_EQ(after.at(207), Word(4000));
+    EXPECT_EQ(after.at(214), Texts({"+10.*", "no pattern"}));
+    EXPECT_EQ(after.at(254), Texts({"+*", "-10.0.0.1"}));
+    EXPECT_EQ(m_server.m_port, 4000u);
+    EXPECT_EQ(Stored(207 - 28), "4000");
+    EXPECT_EQ(Stored(236), "True");
+
+    Tell(Section({{207, Word(4001)}, {254, before.at(254)}, {264, Word(0)}}));
+    EXPECT_EQ(m_server.m_port, 4001u);
+    EXPECT_EQ(Stored(236), "none");
+    EXPECT_EQ(Stored(233), "none");
+    Tell(Section({{206, Word(0)}}));
+    EXPECT_EQ(m_server.m_port, 0u);
+}
+
+TEST_F(Preferences, BringTheWebServersConfiguration)
+{
+    m_web.m_file = PathRef(PathRef::kAbsolute);
+    m_web.m_file.Append("c");
+    m_web.m_file.Append("web.conf");
+    for (int32_t on : {1, 0}) {
+        Tell(Section({{229, Word(uint32_t(on))}}, "", "Listen 80"));
+        EXPECT_EQ(m_web.m_isOn, on);
+        EXPECT_EQ(m_web.m_configured, 1);
+    }
+    Tell(Section({}, "", "Listen 81"));
+    EXPECT_EQ(m_web.m_configured, 2);
+    m_web.m_file = PathRef();
+    Tell(Section({{229, Word(1)}}, "", "Listen 81"));
+    EXPECT_EQ(Ask().at(229), Word(0));
+}
+
+TEST_F(Preferences, KeepWhatTheHostNames)
+{
+    Tell(Word(2) + Word(2) + Counted(Counted("one") + Counted("1") + Counted("two") + Counted("")) + Word(3) + Word(1) + Counted(Counted("three") + Counted("3")), 2);
+    std::string text;
+    EXPECT_EQ(m_context->CfgGetDefault(kCfgStdString, "one", &text), kNoErr);
+    EXPECT_EQ(text, "1");
+    EXPECT_EQ(m_context->CfgGetDefault(kCfgStdString, "three", &text), kNoErr);
+    EXPECT_EQ(text, "3");
+}
+
+TEST_F(Preferences, StayWithDamagedData)
+{
+    const auto before = Ask();
+    const std::string whole = Section({{254, Texts({"-*"})}});
+    for (size_t length = 0; length < 40; length++)
+        Tell(whole.substr(0, length), 0x7FFFFFFF);
+    for (const std::string& value : {std::string("x"), Word(9) + Word(1) + "\1x", Word(2) + Word(9) + "\1x", Word(2) + Word(1) + "\2x"})
+        Tell(Section({{254, value}, {999, value}}));
+    Tell(Section({{206, "xy"}}));
+    Tell(Section({{263, "not a path"}}));
+    EXPECT_EQ(Ask(), before);
+}
+
+TEST_F(Preferences, TellWhereApplicationsGo)
+{
+    host.SendCommand(kOpGetEmbeddedPath);
+    EXPECT_EQ(host.ReceiveMessage().tail.substr(0, 4), "PTH0");
+}
+
+// It asks for a kind of names that no target here has.
+TEST_F(Preferences, NameTheIOOfTheTarget)
+{
+    const std::string request = Word(0xFFFFFFFF) + Word(0xFFFFFFFF) + Word(0) + Word(0xFFFFFFFF) + Word(7) + Word(0xFFFFFFFF) + Word(0);
+    for (const uint32_t isNew : {1u, 0u}) {
+        host.SendCommand(kOpUpdateRemoteTagList, request);
+        const Host::Message answer = host.ReceiveMessage();
+        EXPECT_EQ(answer.header.opCode, kOpUpdateRemoteTagListAck);
+        EXPECT_EQ(answer.header.answers, host.Sequence());
+        EXPECT_EQ(answer.tail.substr(0, 4), Word(isNew));
+    }
+    host.SendCommand(kOpUpdateRemoteTagList, request.substr(1));
+    EXPECT_EQ(host.ReceiveMessage().header.error, kCorruptErr);
+}

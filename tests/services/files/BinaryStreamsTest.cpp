@@ -1,0 +1,173 @@
+#include "services/files/ByteStreams.h"
+#include "services/files/FilePositions.h"
+#include "services/files/FilesFixture.h"
+#include "types/kinds/containers/DataCopy.h"
+#include "types/kinds/containers/TDArray.h"
+
+static TDR Pair() { return TDRCluster(TDWCluster("pair") << TDWInt16("a") << TDWInt32("b")); }
+
+class BinaryStreamsTest : public FilesFixture {
+protected:
+    enum { kString, kStrings, kInt16, kInt16s, kInt16Grid, kTwoSizes, kPair, kPairs, kBools, kInt32, kFlags };
+    SomeMap m_map{GetStringTD(), TDRArray(1, GetStringTD()), GetiW(),  TDRArray(1, GetiW()), TDRArray(2, GetiW()),
+                  TDRCluster(TDWCluster("") << TDWInt32("") << TDWInt32("")), Pair(), TDRArray(1, Pair()), TDRArray(1, GetBoolTD()), GetiL(),
+                  TDRArray(1, TDRCluster(TDWCluster("") << TDWBoolean("a") << TDWBoolean("b")))};
+
+    // The file's bytes.
+    std::string Write(int32_t type, const char* digits, int32_t flags = 0, int32_t order = 0)
+    {
+        TestDatum datum(m_map.GetTME(type).GetTD(), digits);
+        const PathRef path = At("a");
+        EXPECT_EQ(FPWriteBinary(AsFile(path), true, datum.Data(), &m_map, type, nullptr, flags, order), kNoErr) << digits;
+        const std::string bytes = Contents("a");
+        return DigitsOf(bytes.data(), bytes.size());
+    }
+    // What is read, and the error if there is one.
+    std::string Read(const char* digits, int32_t type, int32_t* count = nullptr, int32_t countType = kInt32, int32_t order = 0, int32_t flags = 0)
+    {
+        Put("b", BytesOf(digits));
+        const PathRef path = At("b");
+        const TDR& td = m_map.GetTME(type).GetTD();
+        TestDatum datum(td);
+        const MgErr err = FPReadBinary(AsFile(path), true, nullptr, count, datum.Data(), &m_map, countType, type, type, order, flags, nullptr);
+        return (err ? std::to_string(err) + ": " : "") + datum.Digits();
+    }
+};
+
+TEST_F(BinaryStreamsTest, WritesFlattenedData)
+{
+    EXPECT_EQ(Write(kString, "00000003 616263"), Compact("616263"));
+    EXPECT_EQ(Write(kString, "00000003 616263", kWriteSizes), Compact("00000003 616263"));
+    EXPECT_EQ(Write(kString, "00000003 616263", kWriteSizes, 2), Compact("03000000 616263"));
+    EXPECT_EQ(Write(kString, "00000000", kWriteSizes), Compact("00000000"));
+    EXPECT_EQ(Write(kString, "00000000"), "");
+    EXPECT_EQ(Write(kInt16s, "00000002 0001 0203"), Compact("0001 0203"));
+    EXPECT_EQ(Write(kInt16s, "00000002 0001 0203", kWriteSizes), Compact("00000002 0001 0203"));
+    EXPECT_EQ(Write(kInt16s, "00000002 0001 0203", 0, 2), Compact("0100 0302"));
+    EXPECT_EQ(Write(kInt16Grid, "00000001 00000002 0001 0203", kWriteSizes), Compact("00000001 00000002 0001 0203"));
+    EXPECT_EQ(Write(kInt16Grid, "00000000 00000000", kWriteSizes), Compact("00000000 00000000"));
+    EXPECT_EQ(Write(kPair, "0001 00000002"), Compact("0001 00000002"));
+    EXPECT_EQ(Write(kPairs, "00000001 0001 00000002"), Compact("0001 00000002"));
+    EXPECT_EQ(Write(kStrings, "00000001 00000001 61"), Compact("00000001 61"));
+    EXPECT_EQ(Write(kBools, "00000003 01 00 01"), Compact("01 00 01"));
+    EXPECT_EQ(Write(kBools, "00000003 01 00 01", kWriteOldFormat), Compact("A000"));
+    EXPECT_EQ(Write(kFlags, "00000001 01 00"), Compact("01 00"));
+    EXPECT_EQ(Write(kFlags, "00000001 01 00", kWriteOldFormat), Compact("8000 0000"));
+}
+
+TEST_F(BinaryStreamsTest, ReadsSingleData)
+{
+    EXPECT_EQ(Read("0102", kInt16), Compact("0102"));
+    EXPECT_EQ(Read("0102", kInt16, nullptr, kInt32, 2), Compact("0201"));
+    EXPECT_EQ(Read("00000002 6162 63", kString), Compact("00000002 6162"));
+    EXPECT_EQ(Read("0001 00000002", kPair), Compact("0001 00000002"));
+    EXPECT_EQ(Read("00000001 00000001 61", kStrings), Compact("00000001 00000001 61"));
+    EXPECT_EQ(Read("00000002 61", kString), "4: " + Compact("00000000"));
+    EXPECT_EQ(Read("7FFFFFFF 61", kString), "4: " + Compact("00000000"));
+    EXPECT_EQ(Read("FFFFFFFF 61", kString), "116: " + Compact("00000000"));
+    EXPECT_NE(Read("7FFFFFFF 00000001 61", kStrings).find(": 00000000"), std::string::npos);
+}
+
+TEST_F(BinaryStreamsTest, ReadsAsManyElementsAsThereAre)
+{
+    const struct {
+        const char* file;
+        int32_t type, count, order, left;
+        const char* result;
+    } cases[] = {
+        {"0001 0002 0003", kInt16s, 2, 0, 2, "00000002 0001 0002"},     {"0001 0002 0003", kInt16s, 2, 2, 2, "00000002 0100 0200"},
+        {"0001 0002 00", kInt16s, -1, 0, 2, "00000002 0001 0002"},      {"0001 0002 00", kInt16s, 9, 0, 2, "00000002 0001 0002"},
+        {"0001 0002", kInt16s, 0x3FFFFFFF, 0, 2, "00000002 0001 0002"}, {"", kInt16s, -1, 0, 0, "00000000"},
+        {"0001", kInt16s, 0, 0, 0, "00000000"},                         {"0001 00000002 0003", kPairs, -1, 0, 1, "00000001 0001 00000002"},
+        {"00000001 61 00000000 00000001 62", kStrings, 2, 0, 2, "00000002 00000001 61 00000000"},
+        {"00000001 61 00000000 00000009 62", kStrings, 5, 0, 2, "00000002 00000001 61 00000000"},
+        {"00000001 61 00000000", kStrings, -1, 0, 2, "00000002 00000001 61 00000000"},
+    };
+    for (const auto& c : cases) {
+        int32_t count = c.count;
+        const std::string error = c.count > c.left ? "4: " : "";
+        EXPECT_EQ(Read(c.file, c.type, &count, kInt32, c.order), error + Compact(c.result)) << c.file;
+        EXPECT_EQ(count, c.left) << c.file;
+    }
+    int32_t one = 1;
+    EXPECT_EQ(Read("8000 0000", kFlags, &one, kInt32, 0, 0x400000), Compact("00000001 01 00"));
+    int32_t count = -2;
+    EXPECT_EQ(Read("0001", kInt16s, &count), "1: " + Compact("00000000"));
+    count = 18;
+    EXPECT_EQ(Read("8001 C000", kBools, &count, kInt32, 0, 0x400000), Compact("00000012 01 000000000000 00000000 00000000 01 01 01"));
+}
+
+TEST_F(BinaryStreamsTest, ReadsWholeRows)
+{
+    int32_t sizes[] = {3, 4};
+    EXPECT_EQ(Read("0001 0002 0003 0004 0005 0006 0007", kInt16Grid, sizes, kTwoSizes),
+              "4: " + Compact("00000002 00000004 0001 0002 0003 0004 0005 0006 0007 0000"));
+    EXPECT_EQ(sizes[0], 2);
+    int32_t full[] = {1, 2}, none[] = {0, 2}, huge[] = {0x10000, 0x10000};
+    EXPECT_EQ(Read("0001 0002 0003", kInt16Grid, full, kTwoSizes), Compact("00000001 00000002 0001 0002"));
+    EXPECT_EQ(Read("0001 0002 0003", kInt16Grid, none, kTwoSizes).substr(0, 3), "1: ");
+    EXPECT_EQ(Read("0001 0002 0003", kInt16Grid, huge, kTwoSizes).substr(0, 3), "2: ");
+}
+
+// -- Positions and sizes
+
+class FilePositionsTest : public FilesFixture {
+protected:
+    void SetUp() override
+    {
+        Put("a", "0123456789");
+        m_refnum = Open("a");
+    }
+    void TearDown() override { (void)FPClose(m_refnum); }
+    std::pair<MgErr, int64_t> SeekBy(int32_t mode, int64_t offset)
+    {
+        const MgErr err = FPSeek(m_refnum, nullptr, -1, mode, &offset, nullptr, 0);
+        int64_t position = -1;
+        EXPECT_EQ(FPSeek(m_refnum, nullptr, -1, 0, nullptr, &position, 1), kNoErr);
+        return {err, position};
+    }
+    uint32_t m_refnum = 0;
+};
+
+using Place = std::pair<MgErr, int64_t>;
+
+TEST_F(FilePositionsTest, MoveWithinTheFile)
+{
+    EXPECT_EQ(SeekBy(kPositionFromStart, 4), Place(kNoErr, 4));
+    EXPECT_EQ(SeekBy(kPositionFromCurrent, 3), Place(kNoErr, 7));
+    EXPECT_EQ(SeekBy(kPositionFromCurrent, 0), Place(kNoErr, 7));
+    EXPECT_EQ(SeekBy(kPositionFromEnd, -1), Place(kNoErr, 9));
+    EXPECT_EQ(SeekBy(kPositionFromEnd, 10), Place(kEndOfFileErr, 9));
+    EXPECT_EQ(SeekBy(kPositionFromCurrent, INT64_MAX), Place(kEndOfFileErr, 9));
+    EXPECT_EQ(SeekBy(kPositionFromStart, -10), Place(kEndOfFileErr, 0));
+    EXPECT_EQ(SeekBy(kPositionFromEnd, INT64_MIN), Place(kEndOfFileErr, 0));
+    EXPECT_EQ(SeekBy(3, 1), Place(kArgErr, 0));
+    int64_t position = 6;
+    EXPECT_EQ(FPSeek(m_refnum, nullptr, -1, 0, nullptr, &position, 0), kNoErr);
+    EXPECT_EQ(SeekBy(kPositionFromCurrent, 0), Place(kNoErr, 6));
+}
+
+TEST_F(FilePositionsTest, SizesCanBeSet)
+{
+    const auto set = [&](int32_t mode, int64_t by) { return FPEOF(m_refnum, nullptr, -1, mode, 1, nullptr, &by); };
+    const auto size = [&] {
+        int32_t size = -1;
+        EXPECT_EQ(FPEOF(m_refnum, nullptr, -1, 0, 0, &size, nullptr), kNoErr);
+        return size;
+    };
+    EXPECT_EQ(SeekBy(kPositionFromStart, 4), Place(kNoErr, 4));
+    EXPECT_EQ(set(kPositionFromEnd, 10), kNoErr);
+    EXPECT_EQ(size(), 20);
+    EXPECT_EQ(SeekBy(kPositionFromCurrent, 0), Place(kNoErr, 4));
+    EXPECT_EQ(set(kPositionFromCurrent, -2), kNoErr);
+    EXPECT_EQ(size(), 2);
+    EXPECT_EQ(SeekBy(kPositionFromCurrent, 0), Place(kNoErr, 2));
+    EXPECT_EQ(set(kPositionFromStart, -1), kArgErr);
+    EXPECT_EQ(size(), 2);
+    int64_t wide = 5;
+    const PathRef path = At("a"), missing = At("none");
+    EXPECT_EQ(FPGetOrSetFileSize(AsFile(path), true, nullptr, -1, 0, 1, &wide, nullptr), kNoErr);
+    EXPECT_EQ(size(), 5);
+    EXPECT_EQ(FPGetOrSetFileSize(AsFile(missing), true, nullptr, -1, 0, 0, &wide, nullptr), kNotFoundErr);
+    EXPECT_EQ(wide, 0);
+}

@@ -1,0 +1,285 @@
+#include "services/files/Datalogs.h"
+#include "core/ByteOrder.h"
+#include "services/files/FilePositions.h"
+#include "services/files/FilesFixture.h"
+#include "types/core/TDHooks.h"
+#include "types/flat/OldTypeForm.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/texts/TDPath.h"
+#include <random>
+
+class DatalogsTest : public FilesFixture {
+protected:
+    enum { kString, kStrings, kStringLog, kInt32, kInt32s, kInt32Log, kBool };
+    SomeMap m_map{GetStringTD(), TDRArray(1, GetStringTD()), TDRDataLogRefnum(GetStringTD(), ""), GetiL(), TDRArray(1, GetiL()),
+                  TDRDataLogRefnum(GetiL(), ""), GetBoolTD()};
+
+    MgErr OpenLog(const std::string& name, int32_t operation, int32_t type, uint32_t* refnum, int32_t access = 0)
+    {
+        const PathRef path = At(name);
+        return RTFPOpen(&path, operation, access, 0, &m_map, type, refnum, 0, nullptr);
+    }
+    uint32_t NewLog(int32_t type)
+    {
+        uint32_t refnum = 0;
+        EXPECT_EQ(OpenLog("log", kReplaceOrCreateFile, type, &refnum), kNoErr);
+        return refnum;
+    }
+    MgErr WriteString(uint32_t refnum, const std::string& text)
+    {
+        const LText record(text);
+        return FPWriteDatalog(refnum, &m_map, kStringLog, kString, &record.h);
+    }
+    MgErr ReadString(uint32_t refnum, std::string* text)
+    {
+        LText record;
+        const MgErr err = FPReadDatalog(refnum, nullptr, &record.h, &m_map, kString, kInt32, kStringLog, 0, nullptr);
+        *text = record.Str();
+        return err;
+    }
+    MgErr ReadStrings(uint32_t refnum, int32_t count, std::vector<std::string>* texts)
+    {
+        LStrArrayHandle array = nullptr;
+        const MgErr err = FPReadDatalog(refnum, &count, &array, &m_map, kStrings, kInt32, kStringLog, 0, nullptr);
+        texts->clear();
+        for (int32_t i = 0; array && i < (*array)->count; i++)
+            texts->emplace_back(reinterpret_cast<const char*>(LHStrBuf((*array)->elements[i])), LHStrLen((*array)->elements[i]));
+        EXPECT_EQ(LStrArrayResize(&array, 0), kNoErr);
+        return err;
+    }
+    MgErr GoTo(uint32_t refnum, int64_t record, int64_t* reached = nullptr)
+    {
+        int64_t position = record;
+        const MgErr err = FPSeek(refnum, &m_map, kStringLog, kPositionFromStart, nullptr, &position, 0);
+        if (reached)
+            *reached = position;
+        return err;
+    }
+    int32_t Count(uint32_t refnum)
+    {
+        int32_t count = -1;
+        EXPECT_EQ(FPEOF(refnum, &m_map, kStringLog, 0, 0, &count, nullptr), kNoErr);
+        return count;
+    }
+};
+
+static std::string TextOf(int i) { return std::string(size_t(i % 7), 'x') + std::to_string(i); }
+
+TEST_F(DatalogsTest, HaveAHeadOfTypeAndCount)
+{
+    const uint32_t refnum = NewLog(kInt32);
+    const int32_t number = 0x01020304;
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    const std::string head = Contents("log");
+    EXPECT_EQ(DigitsOf(head.data(), 16), Compact("44544C47 08008005 00000000 00000000"));
+    uint32_t again;
+    ASSERT_EQ(OpenLog("log", kOpenFile, kInt32, &again), kNoErr);
+    EXPECT_EQ(FPWriteDatalog(again, &m_map, kInt32Log, kInt32, &number), kNoErr);
+    const int32_t two[] = {2, 5, 6};
+    const int32_t* const master = two;
+    const int32_t* const* const array = &master;
+    EXPECT_EQ(FPWriteDatalog(again, &m_map, kInt32Log, kInt32s, &array), kNoErr);
+    EXPECT_EQ(FPWriteDatalog(again, &m_map, kInt32Log, kString, &array), kArgErr);
+    EXPECT_EQ(FPClose(again), kNoErr);
+    const std::string all = Contents("log");
+    EXPECT_EQ(DigitsOf(all.data() + 8, 8), Compact("00000003 00000000"));
+    EXPECT_EQ(all.substr(head.size()), BytesOf("01020304 00000005 00000006"));
+}
+
+TEST_F(DatalogsTest, AreOpenedOnlyAsWhatTheyAre)
+{
+    EXPECT_EQ(FPClose(NewLog(kString)), kNoErr);
+    const std::string log = Contents("log");
+    uint32_t refnum = 77;
+    EXPECT_EQ(OpenLog("log", kOpenFile, kInt32, &refnum), kNoDatalogErr);
+    EXPECT_EQ(OpenLog("log", kOpenFile, kString, &refnum, kFMTruncate), kArgErr);
+    EXPECT_EQ(refnum, 0u);
+    const struct {
+        std::string contents;
+        MgErr err;
+    } cases[] = {{"", kEndOfFileErr}, {"some text of many letters", kNoDatalogErr}, {"DTLG\0\0\0\1" + log.substr(8), kOlderDatalogErr},
+                 {"DTLG\x20" + log.substr(5), kNewerDatalogErr}};
+    for (const auto& c : cases) {
+        Put("other", c.contents);
+        EXPECT_EQ(OpenLog("other", kOpenFile, kString, &refnum), c.err);
+        EXPECT_EQ(Contents("other"), c.contents);
+    }
+}
+
+TEST_F(DatalogsTest, FindRecordsThatDifferInSize)
+{
+    const uint32_t refnum = NewLog(kString);
+    constexpr int kCount = 16700;  // the index has three levels
+    for (int i = 0; i < 130; i++)
+        ASSERT_EQ(WriteString(refnum, TextOf(i)), kNoErr);
+    LStrArrayHandle rest = nullptr;
+    ASSERT_EQ(LStrArrayResize(&rest, kCount - 130), kNoErr);
+    for (int i = 130; i < kCount; i++)
+        ASSERT_EQ(CToLHStr(TextOf(i).c_str(), &(*rest)->elements[i - 130]), kNoErr);
+    EXPECT_EQ(FPWriteDatalog(refnum, &m_map, kStringLog, kStrings, &rest), kNoErr);
+    EXPECT_EQ(LStrArrayResize(&rest, 0), kNoErr);
+    EXPECT_EQ(Count(refnum), kCount);
+    std::string text;
+    for (const int i : {0, 127, 128, 129, 300, 16383, 16384, 16699, 5}) {
+        EXPECT_EQ(GoTo(refnum, i), kNoErr);
+        EXPECT_EQ(ReadString(refnum, &text), kNoErr);
+        EXPECT_EQ(text, TextOf(i));
+    }
+    std::vector<std::string> texts;
+    EXPECT_EQ(ReadStrings(refnum, 2, &texts), kNoErr);
+    EXPECT_EQ(texts, (std::vector{TextOf(6), TextOf(7)}));
+    EXPECT_EQ(ReadStrings(refnum, -1, &texts), kNoErr);
+    ASSERT_EQ(texts.size(), size_t(kCount - 8));
+    for (int i = 8; i < kCount; i++)
+        ASSERT_EQ(texts[i - 8], TextOf(i));
+    EXPECT_EQ(ReadString(refnum, &text), kEndOfFileErr);
+    int64_t reached;
+    EXPECT_EQ(GoTo(refnum, kCount + 5, &reached), kEndOfFileErr);
+    EXPECT_EQ(reached, kCount);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+}
+
+TEST_F(DatalogsTest, GoOnAfterTheyWereCut)
+{
+    const uint32_t refnum = NewLog(kString);
+    for (const int cut : {20000, 16384, 300, 128, 100, 1, 0}) {
+        LStrArrayHandle texts = nullptr;
+        const int before = Count(refnum), more = cut == 20000 ? 20000 : 1000;
+        ASSERT_EQ(LStrArrayResize(&texts, more), kNoErr);
+        for (int i = 0; i < more; i++)
+            ASSERT_EQ(CToLHStr(TextOf(before + i).c_str(), &(*texts)->elements[i]), kNoErr);
+        ASSERT_EQ(FPWriteDatalog(refnum, &m_map, kStringLog, kStrings, &texts), kNoErr);
+        EXPECT_EQ(LStrArrayResize(&texts, 0), kNoErr);
+        EXPECT_EQ(FPSetNumRecords(refnum, &m_map, kStringLog, uint32_t(before + more + 1)), kArgErr);
+        EXPECT_EQ(FPSetNumRecords(refnum, &m_map, kString, 0), kArgErr);
+        ASSERT_EQ(FPSetNumRecords(refnum, &m_map, kStringLog, uint32_t(cut)), kNoErr) << cut;
+        EXPECT_EQ(Count(refnum), cut);
+        std::vector<std::string> all;
+        ASSERT_EQ(GoTo(refnum, 0), kNoErr);
+        ASSERT_EQ(ReadStrings(refnum, -1, &all), kNoErr) << cut;
+        ASSERT_EQ(all.size(), size_t(cut));
+        for (int i = 0; i < cut; i++)
+            ASSERT_EQ(all[i], TextOf(i));
+    }
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+}
+
+TEST_F(DatalogsTest, KeepRecordsOfAnyType)
+{
+    const TDR texts = TDRArray(1, GetStringTD()), both = TDRCluster(TDWCluster("") << TDWBoolean("on") << TDWString("name") << TDWArray(2, GetiW(), "grid"));
+    const struct {
+        TDR type;
+        const char* records[2];
+    } cases[] = {
+        {GetBoolTD(), {"01", "00"}},
+        {GetPathTD(), {"50544830 00000006 0000 0001 01 61", "50544830 00000004 0000 0000"}},
+        {texts, {"00000002 00000001 61 00000000", "00000000"}},
+        {both, {"01 00000001 61 00000001 00000002 0007 0008", "00 00000000 00000000 00000000"}},
+        {TDRCluster(TDWCluster("") << TDWBoolean("on") << TDWInt32("count")), {"01 00000005", "00 FFFFFFFF"}},
+    };
+    for (const auto& c : cases) {
+        SomeMap map{c.type, TDRDataLogRefnum(c.type, "")};
+        const PathRef path = At("log");
+        uint32_t refnum;
+        ASSERT_EQ(RTFPOpen(&path, kReplaceOrCreateFile, 0, 0, &map, 0, &refnum, 0, nullptr), kNoErr);
+        for (const char* const digits : c.records) {
+            TestDatum record(c.type, digits);
+            EXPECT_EQ(FPWriteDatalog(refnum, &map, 1, 0, record.Data()), kNoErr) << digits;
+        }
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+        ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &map, 0, &refnum, 0, nullptr), kNoErr);
+        for (const char* const digits : c.records) {
+            TestDatum record(c.type);
+            EXPECT_EQ(FPReadDatalog(refnum, nullptr, record.Data(), &map, 0, -1, 1, 0, nullptr), kNoErr) << digits;
+            EXPECT_EQ(record.Digits(), Compact(digits));
+        }
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+    }
+}
+
+// The header's version is the only thing that is old about it.
+TEST_F(DatalogsTest, OldOnesAreConvertedBeforeTheyAreWrittenTo)
+{
+    uint32_t refnum = NewLog(kInt32);
+    for (const int32_t number : {7, 8})
+        ASSERT_EQ(FPWriteDatalog(refnum, &m_map, kInt32Log, kInt32, &number), kNoErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    const std::string present = Contents("log");
+    SetReadOldTDProc(DoReadOldTD);
+    const std::string type = BytesOf("0004 0003");  // as versions up to 8.0 had it: size, type code
+    Put("log", BytesOf("44544C47 0800607F 00000002 00000000") + type + BytesOf("00000007 00000008"));
+    const std::string old = Contents("log");
+    MgErr err = OpenLog("log", kOpenFile, kInt32, &refnum, kFMReadOnly);
+    EXPECT_EQ(err, kNoErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    ASSERT_EQ(OpenLog("log", kOpenFile, kInt32, &refnum), kConvertFirst);
+    const PathRef path = At("log");
+    ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &m_map, kInt32, &refnum, 1, nullptr), kNoErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    EXPECT_EQ(Contents("log"), present);
+    int files = 0;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(HostPath("")))
+        files += entry.path().extension() == ".log";
+    EXPECT_EQ(files, 0);
+}
+
+// Whatever is wrong with a datalog: there are errors, or data that it could have had; and nothing else happens.
+TEST_F(DatalogsTest, DamagedOnesAreRefusedWithoutHarm)
+{
+    uint32_t refnum = NewLog(kString);
+    for (int i = 0; i < 140; i++)
+        ASSERT_EQ(WriteString(refnum, TextOf(i)), kNoErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    const std::string whole = Contents("log");
+    std::mt19937 random(7);
+    int opened = 0, failed = 0;
+    for (int round = 0; round < 600; round++) {
+        std::string bytes = whole;
+        const bool inHead = round % 2;
+        for (int i = 0; i < 1 + round % 3; i++)
+            bytes[random() % (inHead ? 60 : bytes.size())] = char(random());
+        if (round % 5 == 0)
+            bytes.resize(random() % bytes.size());
+        Put("bad", bytes);
+        const MgErr openErr = OpenLog("bad", kOpenFile, kString, &refnum);
+        if (openErr && openErr != kConvertFirst) {
+            failed++;
+            continue;
+        }
+        opened++;
+        std::vector<std::string> texts;
+        (void)ReadStrings(refnum, -1, &texts);
+        for (const int record : {0, 1, 127, 128, 139})
+            if (std::string text; !GoTo(refnum, record))
+                (void)ReadString(refnum, &text);
+        (void)WriteString(refnum, "more");
+        (void)FPSetNumRecords(refnum, &m_map, kStringLog, 130);
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+        EXPECT_LT(Contents("bad").size(), whole.size() + 3000);
+        m_lines.Take();
+    }
+    EXPECT_GT(opened, 0);
+    EXPECT_GT(failed, 0);
+}
+
+TEST_F(DatalogsTest, ReadsOnlyItsRecords)
+{
+    const uint32_t refnum = NewLog(kInt32);
+    const int32_t numbers[] = {3, 1, 2, 3};
+    const int32_t* const master = numbers;
+    const int32_t* const* const array = &master;
+    ASSERT_EQ(FPWriteDatalog(refnum, &m_map, kInt32Log, kInt32s, &array), kNoErr);
+    ASSERT_EQ(GoTo(refnum, 1), kNoErr);
+    TestDatum read(m_map.GetTME(kInt32s).GetTD());
+    int32_t count = 5;
+    EXPECT_EQ(FPReadDatalog(refnum, &count, read.Data(), &m_map, kInt32s, kInt32, kInt32Log, 0, nullptr), kEndOfFileErr);
+    EXPECT_EQ(read.Digits(), Compact("00000002 00000002 00000003"));
+    EXPECT_EQ(count, 2);
+    std::string text;
+    EXPECT_EQ(ReadString(refnum, &text), kNoDatalogErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    const uint32_t stream = Open("stream");
+    EXPECT_EQ(ReadString(stream, &text), kNoDatalogErr);
+    EXPECT_EQ(WriteString(stream, "a"), kNoDatalogErr);
+    EXPECT_EQ(FPClose(stream), kNoErr);
+}

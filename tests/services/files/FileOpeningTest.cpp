@@ -1,0 +1,110 @@
+#include "services/files/FilesFixture.h"
+#include <sys/stat.h>
+#include <thread>
+
+using FileOpeningTest = FilesFixture;
+
+struct OpenCase {
+    int32_t operation;
+    MgErr whenMissing, whenThere;
+    const char* left;  // of "old", when it was there
+};
+
+TEST_F(FileOpeningTest, DoesWhatTheOperationSays)
+{
+    for (const OpenCase& c : {OpenCase{kOpenFile, kNotFoundErr, kNoErr, "old"}, {kReplaceFile, kNotFoundErr, kNoErr, ""}, {kCreateFile, kNoErr, kExistsErr, "old"},
+                              {kOpenOrCreateFile, kNoErr, kNoErr, "old"}, {kReplaceOrCreateFile, kNoErr, kNoErr, ""}, {kReplaceOrCreateAfterAsking, kNoErr, kNoErr, ""}}) {
+        const PathRef missing = At("missing"), there = At("there");
+        Put("there", "old");
+        uint32_t refnum = 77;
+        EXPECT_EQ(FPOpenFilePrim(&missing, c.operation, 0, &refnum, 0), c.whenMissing) << c.operation;
+        EXPECT_EQ(FIsARefNum(refnum), !c.whenMissing);
+        EXPECT_EQ(FPClose(refnum), c.whenMissing ? kArgErr : kNoErr);
+        EXPECT_EQ(FPOpenFilePrim(&there, c.operation, 0, nullptr, 0), c.whenThere) << c.operation;
+        EXPECT_EQ(Contents("there"), c.left) << c.operation;
+        std::filesystem::remove(HostPath("missing"));
+    }
+}
+
+TEST_F(FileOpeningTest, RefusesWhatNamesNoFile)
+{
+    uint32_t refnum;
+    const PathRef relative("a/b", PathRef::kStringUnix), root(PathRef::kAbsolute), folder = At(""), file = At("file");
+    EXPECT_EQ(FPOpenFilePrim(&relative, kOpenFile, 0, &refnum, 0), kNotAbsolutePathErr);
+    EXPECT_EQ(FPOpenFilePrim(&root, kOpenFile, 0, &refnum, 0), kNotAbsolutePathErr);
+    EXPECT_EQ(FPOpenFilePrim(nullptr, kOpenFile, 0, &refnum, 0), kNotAbsolutePathErr);
+    EXPECT_EQ(FPOpenFilePrim(&folder, kReplaceOrCreateFile, 0, &refnum, 0), kIsFolderErr);
+    EXPECT_EQ(FPOpenFilePrim(&file, kCreateFile, 4, &refnum, 1), kArgErr);
+    EXPECT_EQ(refnum, 0u);
+    EXPECT_FALSE(file.Exists());
+    EXPECT_EQ(RTFPOpen(&file, kCreateFile, 0, 3, nullptr, 0, &refnum, 0, nullptr), kArgErr);
+}
+
+TEST_F(FileOpeningTest, ClosedRefnumsAreKnownAsSuch)
+{
+    const uint32_t refnum = Open("a");
+    PathRef path;
+    Path out = &path;
+    EXPECT_EQ(FPRefnumToPath(refnum, &out), kNoErr);
+    EXPECT_TRUE(path.IsEqual(At("a"), kExactCase));
+    EXPECT_EQ(RTFPClose(refnum), kNoErr);
+    EXPECT_EQ(RTFPClose(refnum), kArgErr);
+    EXPECT_EQ(FPFlush(refnum), kArgErr);
+    EXPECT_EQ(FPDenyAccess(refnum, 0), kArgErr);
+    EXPECT_EQ(FPRefnumToPath(refnum, &out), kNoErr);
+    EXPECT_FALSE(FIsAPath(&path));
+    File file;
+    EXPECT_EQ(FRefNumToFD(refnum, &file), kArgErr);
+    EXPECT_EQ(file, nullptr);
+}
+
+TEST_F(FileOpeningTest, OtherDenyModesKeepPositionAndContents)
+{
+    const uint32_t refnum = Open("a", kReplaceOrCreateFile, kFMTruncate);
+    File file;
+    ASSERT_EQ(FRefNumToFD(refnum, &file), kNoErr);
+    ASSERT_EQ(FMWrite(file, 5, nullptr, "first"), kNoErr);
+    EXPECT_EQ(FPDenyAccess(refnum, 1), kNoErr);
+    EXPECT_EQ(FPDenyAccess(refnum, 3), kArgErr);
+    ASSERT_EQ(FRefNumToFD(refnum, &file), kNoErr);
+    ASSERT_EQ(FMWrite(file, 7, nullptr, " second"), kNoErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    EXPECT_EQ(Contents("a"), "first second");
+}
+
+TEST_F(FileOpeningTest, NamesTheFileInErrors)
+{
+    LText text;
+    const PathRef path = At("some file");
+    EXPECT_EQ(SetFileIOErrorText(&text.h, 0, &path, kNoErr), kNoErr);
+    EXPECT_EQ(text.h, nullptr);
+    EXPECT_EQ(SetFileIOErrorText(&text.h, 0, &path, kNotFoundErr), kNotFoundErr);
+    EXPECT_EQ(text.Str(), "/c/some file");
+    const uint32_t refnum = Open("a");
+    EXPECT_EQ(SetFileIOErrorText(&text.h, refnum, &path, kIOErr), kIOErr);
+    EXPECT_EQ(text.Str(), "/c/a");
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    EXPECT_EQ(SetFileIOErrorText(&text.h, refnum, nullptr, kIOErr), kIOErr);
+    EXPECT_EQ(text.h, nullptr);
+}
+
+TEST_F(FileOpeningTest, ThreadsMayCloseWhatOthersUse)
+{
+    for (int round = 0; round < 50; round++) {
+        const uint32_t refnum = Open("shared");
+        const auto work = [=](auto step) {
+            for (int i = 0; i < 50; i++)
+                if (const UsedFile file(refnum); file)
+                    step(file);
+        };
+        std::thread writer(work, [](const UsedFile& file) { EXPECT_EQ(FMWrite(file->file, 3, nullptr, "abc"), kNoErr); });
+        std::thread exchanger([=] {
+            for (int i = 0; i < 5; i++)
+                (void)FPDenyAccess(refnum, 0);
+        });
+        (void)FPClose(refnum);
+        writer.join();
+        exchanger.join();
+        EXPECT_FALSE(FIsARefNum(refnum));
+    }
+}

@@ -1,0 +1,204 @@
+#include "services/files/Folders.h"
+#include "files/resources/ResourceManager.h"
+#include "loading/containers/ArchiveDirectory.h"
+#include "services/files/Datalogs.h"
+#include "services/files/FileFacts.h"
+#include "services/files/FilesFixture.h"
+
+class FoldersTest : public FilesFixture {
+protected:
+    FoldersTest()
+    {
+        std::filesystem::create_directories(HostPath("work/deep/deeper"));
+        Put("work/one", "1");
+        Put("work/two", "2");
+        Put("work/deep/three", "3");
+    }
+    std::pair<MgErr, std::string> List(const std::string& name, const char* pattern = "", int32_t type = -1)
+    {
+        LStrArrayHandle files = nullptr, folders = nullptr;
+        const PathRef path = At(name);
+        const LText wanted(pattern);
+        const MgErr err = FPListFolder(&path, wanted.h, &m_map, type, &files, &folders);
+        std::string text;
+        for (LStrArrayHandle* const names : {&files, &folders}) {
+            for (int32_t i = 0; *names && i < (**names)->count; i++)
+                text.append(reinterpret_cast<const char*>(LHStrBuf((**names)->elements[i])), LHStrLen((**names)->elements[i])) += ' ';
+            text += '/';
+            EXPECT_EQ(LStrArrayResize(names, 0), kNoErr);
+        }
+        return {err, text};
+    }
+    MgErr Copy(const std::string& from, const std::string& to, int32_t overwrite = 0) { return Run(FPCopy, from, to, overwrite); }
+    MgErr Move(const std::string& from, const std::string& to, int32_t overwrite = 0) { return Run(FPMove, from, to, overwrite); }
+
+    SomeMap m_map{GetiL(), GetStringTD()};
+    std::string m_place;  // of the result or of the failure
+
+private:
+    template <class Operation> MgErr Run(Operation operation, const std::string& from, const std::string& to, int32_t overwrite)
+    {
+        const PathRef source = At(from), target = At(to);
+        PathRef result, failed;
+        const MgErr err = operation(&source, &target, &result, overwrite, &failed);
+        EXPECT_EQ(FIsAPath(&result), !err);
+        m_place = (err ? failed : result).ToString(PathRef::kStringUnix);
+        return err;
+    }
+};
+
+using Listed = std::pair<MgErr, std::string>;
+
+TEST_F(FoldersTest, AreListed)
+{
+    EXPECT_EQ(List("work"), Listed(kNoErr, "one two /deep /"));
+    EXPECT_EQ(List("work", "*o*"), Listed(kNoErr, "one two //"));
+    EXPECT_EQ(List("work/deep/deeper", "*"), Listed(kNoErr, "//"));
+    EXPECT_EQ(List("none"), Listed(kNotFoundErr, "//"));
+    EXPECT_EQ(List("work/one"), Listed(kNotResourceFileErr, "//"));
+    const PathRef relative("a", PathRef::kStringUnix), log = At("work/log");
+    EXPECT_EQ(FPListFolder(&relative, nullptr, nullptr, -1, nullptr, nullptr), kNotAbsolutePathErr);
+    EXPECT_EQ(FPListFolder(nullptr, nullptr, nullptr, -1, nullptr, nullptr), kNotFoundErr);
+    uint32_t refnum;
+    ASSERT_EQ(RTFPOpen(&log, kCreateFile, 0, 0, &m_map, 0, &refnum, 0, nullptr), kNoErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    EXPECT_EQ(List("work", "", 0), Listed(kNoErr, "log /deep /"));
+    EXPECT_EQ(List("work", "", 1), Listed(kNoErr, "/deep /"));
+}
+
+// The directory of an archive: a header, and for each file a record with the name behind it.
+static std::string Directory(std::initializer_list<std::string> names)
+{
+    const ArchiveHeader header = {0, MakeQuadChar("adir"), kArchiveVersion, {}, int32_t(names.size())};
+    std::string bytes(reinterpret_cast<const char*>(&header), sizeof header);
+    for (const std::string& name : names) {
+        const ADEntry entry{1, kUnitFileType, 0, 0, {}, 0, 0};
+        bytes.append(reinterpret_cast<const char*>(&entry), sizeof entry) += char(name.size());
+        bytes += name;
+        bytes.resize((bytes.size() + 3) & ~size_t(3));
+    }
+    return bytes;
+}
+
+TEST_F(FoldersTest, ArchivesAreListedToo)
+{
+    const PathRef path = At("work/units");
+    const std::string directory = Directory({"sum.kq", "add.kq", "notes"});
+    UHandle handle = nullptr;
+    ASSERT_EQ(DSCopyBlockToHandle(&handle, directory.data(), directory.size()), kNoErr);
+    int32_t refnum;
+    ASSERT_EQ(RCreateFile(&path, 1, kArchiveFileType, kArchiveCreator, 0), kNoErr);
+    ASSERT_EQ(ROpenFile(&path, kFMReadWrite, &refnum, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(RAdd(handle, refnum, kArchiveDirectory, 0, nullptr), kNoErr);
+    ASSERT_EQ(RCloseFile(refnum), kNoErr);
+    EXPECT_EQ(List("work/units"), Listed(kNoErr, "add.kq notes sum.kq //"));
+    EXPECT_EQ(List("work/units", "*.kq"), Listed(kNoErr, "add.kq sum.kq //"));
+}
+
+TEST_F(FoldersTest, AreMadeAndDeleted)
+{
+    const PathRef made = At("new/a/b"), there = At("work"), file = At("work/one"), root(PathRef::kAbsolute);
+    EXPECT_EQ(FPCreateFolder(&made), kNoErr);
+    EXPECT_TRUE(made.IsDirectory());
+    EXPECT_EQ(FPCreateFolder(&there), kExistsErr);
+    EXPECT_EQ(FPCreateFolder(&root), kNotAbsolutePathErr);
+    EXPECT_EQ(FPDeleteWithContents(&root, 1), kNotAbsolutePathErr);
+    EXPECT_EQ(FPDeleteWithContents(&there, 0), kIOErr);
+    EXPECT_EQ(List("work"), Listed(kNoErr, "one two /deep /"));
+    EXPECT_EQ(FPDeleteWithContents(&file, 0), kNoErr);
+    EXPECT_EQ(FPDeleteWithContents(&file, 0), kNotFoundErr);
+    EXPECT_EQ(FPDeleteWithContents(&there, 1), kNoErr);
+    EXPECT_FALSE(there.Exists());
+}
+
+TEST_F(FoldersTest, FilesAreCopiedAndMoved)
+{
+    EXPECT_EQ(Copy("work/one", "work/copy"), kNoErr);
+    EXPECT_EQ(m_place, "/c/work/copy");
+    EXPECT_EQ(Copy("work/one", "work/deep"), kNoErr);
+    EXPECT_EQ(m_place, "/c/work/deep/one");
+    EXPECT_EQ(Copy("work/one", "work/two"), kExistsErr);
+    EXPECT_EQ(m_place, "/c/work/two");
+    EXPECT_EQ(Copy("work/one", "work/one", 1), kExistsErr);
+    EXPECT_EQ(Copy("work/one", "work", 1), kExistsErr);
+    EXPECT_EQ(Contents("work/one"), "1");
+    EXPECT_EQ(Copy("work/one", "none/at/all"), kArgErr);
+    EXPECT_EQ(Copy("none", "work"), kNotFoundErr);
+    EXPECT_EQ(m_place, "/c/none");
+    EXPECT_EQ(Copy("work/one", "work/two", 1), kNoErr);
+    EXPECT_EQ(Contents("work/two"), "1");
+    EXPECT_EQ(Move("work/two", "work/copy"), kExistsErr);
+    EXPECT_EQ(Move("work/deep/three", "work/copy", 1), kNoErr);
+    EXPECT_EQ(Contents("work/copy"), "3");
+    EXPECT_EQ(Move("work/copy", "work/Copy"), kNoErr);
+    EXPECT_EQ(Move("work/Copy", "work/Copy"), kExistsErr);
+    EXPECT_EQ(List("work"), Listed(kNoErr, "Copy one two /deep /"));
+    EXPECT_EQ(List("work/deep"), Listed(kNoErr, "one /deeper /"));
+}
+
+TEST_F(FoldersTest, FoldersAreCopiedAndMoved)
+{
+    EXPECT_EQ(Copy("work", "other"), kNoErr);
+    EXPECT_EQ(Contents("other/deep/three"), "3");
+    EXPECT_EQ(Copy("work", "work/deep/inside"), kArgErr);
+    EXPECT_EQ(Move("work", "work/deep"), kArgErr);
+    Put("other/one", "new");
+    std::filesystem::create_directory(HostPath("into"));
+    EXPECT_EQ(Move("other", "into"), kNoErr);
+    EXPECT_EQ(m_place, "/c/into/other");
+    EXPECT_EQ(List("other").first, kNotFoundErr);
+    EXPECT_EQ(List("into/other"), Listed(kNoErr, "one two /deep /"));
+    std::filesystem::rename(HostPath("into/other"), HostPath("into/work"));
+    EXPECT_EQ(Copy("into/work", ""), kExistsErr);
+    EXPECT_EQ(Copy("into/work", "", 1), kNoErr);
+    EXPECT_EQ(Contents("work/one"), "new");
+    EXPECT_EQ(List("work"), Listed(kNoErr, "one two /deep /"));
+}
+
+TEST_F(FoldersTest, TellFacts)
+{
+    const PathRef folder = At("work"), file = At("work/one"), missing = At("none");
+    PathRef resolved;
+    uint8_t isFolder, isShortcut;
+    int64_t size;
+    ATime128 modified;
+    EXPECT_EQ(FPInfo(&folder, &isFolder, &size, &modified, &resolved, &isShortcut), kNoErr);
+    EXPECT_EQ(isFolder, 1);
+    EXPECT_EQ(size, 3);
+    EXPECT_NEAR(double(modified), TimeInSecs(), 1000);
+    EXPECT_TRUE(resolved.IsEqual(folder, kExactCase));
+    EXPECT_EQ(FPInfo(&file, &isFolder, &size, nullptr, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(isFolder, 0);
+    EXPECT_EQ(size, 1);
+    EXPECT_EQ(FPInfo(&missing, &isFolder, &size, &modified, &resolved, nullptr), kNotFoundErr);
+    EXPECT_EQ(modified, ATime128());
+    EXPECT_FALSE(FIsAPath(&resolved));
+    EXPECT_EQ(FPInfo(nullptr, nullptr, nullptr, nullptr, nullptr, &isShortcut), kNotFoundErr);
+
+    uint64_t total, used, free;
+    uint32_t block;
+    EXPECT_EQ(FPGetVolumeInfo(&folder, &resolved, &total, &used, &free, &block), kNoErr);
+    EXPECT_TRUE(total == used + free && total && block);
+    const PathRef root(PathRef::kAbsolute);
+    EXPECT_EQ(FPGetVolumeInfo(&root, &resolved, &total, &used, &free, &block), kNotAbsolutePathErr);
+    EXPECT_FALSE(total || used || free || block || FIsAPath(&resolved));
+
+    LText type, creator, owner, group;
+    int16_t rights;
+    const LText three("abc"), four("abcd");
+    EXPECT_EQ(FPTypeAndCreator(&file, nullptr, nullptr, &type.h, &creator.h), kNoErr);
+    EXPECT_EQ(type.Str() + creator.Str(), "????????");
+    EXPECT_EQ(FPTypeAndCreator(&file, three.h, nullptr, &type.h, &creator.h), kArgErr);
+    EXPECT_EQ(type.h, nullptr);
+    EXPECT_EQ(FPTypeAndCreator(&file, four.h, nullptr, &type.h, &creator.h), kFileTypeErr);
+    EXPECT_EQ(FPAccessRights(&file, nullptr, nullptr, nullptr, &owner.h, &group.h, &rights), kNoErr);
+    EXPECT_NE(rights, 0);
+    EXPECT_EQ(FPAccessRights(&missing, nullptr, nullptr, nullptr, &owner.h, &group.h, &rights), kNotFoundErr);
+    EXPECT_EQ(rights, 0);
+
+    LText text;
+    EXPECT_EQ(DateLStr(&text.h, 3155673600u, 9), kNoErr);
+    EXPECT_NE(text.Str().find("2003"), std::string::npos);
+    EXPECT_EQ(TimeLStr(&text.h, 3155673600u, 0), kNoErr);
+    EXPECT_EQ(text.Str().size(), 8u);
+}

@@ -1,0 +1,100 @@
+#include "services/files/ByteStreams.h"
+#include "services/files/FilesFixture.h"
+#include "types/kinds/containers/DataCopy.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/texts/TDSubString.h"
+
+class TextStreamsTest : public FilesFixture {
+protected:
+    enum { kString, kStrings, kNumber, kView };
+    SomeMap m_map{GetStringTD(), TDRArray(1, GetStringTD()), GetiL(), TDRSubString("")};
+
+    MgErr ReadLines(const std::string& name, int32_t count, std::vector<std::string>* lines)
+    {
+        LStrArrayHandle array = nullptr;
+        const PathRef path = At(name);
+        const MgErr err = FPReadText(AsFile(path), true, &count, true, true, &array, &m_map, kStrings, kNumber, nullptr, nullptr);
+        lines->clear();
+        for (int32_t i = 0; array && i < (*array)->count; i++) {
+            const LStrHandle text = (*array)->elements[i];
+            lines->emplace_back(reinterpret_cast<const char*>(LHStrBuf(text)), LHStrLen(text));
+        }
+        EXPECT_EQ(LStrArrayResize(&array, 0), kNoErr);
+        return err;
+    }
+};
+
+TEST_F(TextStreamsTest, WritesStringsAndLines)
+{
+    const PathRef path = At("a");
+    const LText text("one\r\ntwo\rthree\n");
+    EXPECT_EQ(FPWriteText(AsFile(path), true, &text.h, &m_map, kString, nullptr, 0), kNoErr);
+    EXPECT_EQ(Contents("a"), "one\r\ntwo\rthree\n");
+    uint32_t refnum = 0;
+    EXPECT_EQ(FPWriteText(AsFile(path), true, &text.h, &m_map, kString, &refnum, kConvertLineEnds), kNoErr);
+    const SString view{reinterpret_cast<const uint8_t*>("view"), 4, 1};
+    EXPECT_EQ(FPWriteText(refnum, false, &view, &m_map, kView, nullptr, 0), kNoErr);
+    LStrArrayHandle lines = nullptr;
+    ASSERT_EQ(LStrArrayResize(&lines, 3), kNoErr);
+    ASSERT_EQ(CToLHStr("x", &(*lines)->elements[0]), kNoErr);
+    ASSERT_EQ(CToLHStr("y", &(*lines)->elements[2]), kNoErr);
+    EXPECT_EQ(FPWriteText(refnum, false, &lines, &m_map, kStrings, nullptr, 0), kNoErr);
+    EXPECT_EQ(FPWriteText(refnum, false, &refnum, &m_map, kNumber, nullptr, 0), kArgErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    EXPECT_EQ(Contents("a"), "one\ntwo\nthree\nviewx\n\ny\n");
+    EXPECT_EQ(FPWriteText(refnum, false, &text.h, &m_map, kString, nullptr, 0), kArgErr);
+    EXPECT_EQ(LStrArrayResize(&lines, 0), kNoErr);
+}
+
+TEST_F(TextStreamsTest, ReadsLines)
+{
+    const std::string longLine(4095, 'x');  // its CR ends a block
+    Put("a", "one\r\n\ntwo\r" + longLine + "\r\nlast");
+    const std::vector<std::string> all{"one", "", "two", longLine, "last"};
+    std::vector<std::string> lines;
+    EXPECT_EQ(ReadLines("a", -1, &lines), kNoErr);
+    EXPECT_EQ(lines, all);
+    EXPECT_EQ(ReadLines("a", 9, &lines), kEndOfFileErr);
+    EXPECT_EQ(lines, all);
+    EXPECT_EQ(ReadLines("a", 2, &lines), kNoErr);
+    EXPECT_EQ(lines, (std::vector<std::string>{"one", ""}));
+    EXPECT_EQ(ReadLines("a", 0, &lines), kNoErr);
+    EXPECT_TRUE(lines.empty());
+    EXPECT_EQ(ReadLines("a", -2, &lines), kArgErr);
+    EXPECT_EQ(ReadLines("none", -1, &lines), kNotFoundErr);
+    std::string many;
+    for (int i = 0; i < 3000; i++)
+        many += std::to_string(i) + "\n";
+    Put("many", many);
+    EXPECT_EQ(ReadLines("many", -1, &lines), kNoErr);
+    EXPECT_EQ(lines.size(), 3000u);
+    EXPECT_EQ(lines.back(), "2999");
+}
+
+TEST_F(TextStreamsTest, GoesOnBehindTheLastLine)
+{
+    Put("a", "first\r\nsecond\r\rrest of it");
+    const uint32_t refnum = Open("a");
+    LText text;
+    const auto read = [&](const int32_t* count, bool line) {
+        const MgErr err = FPReadText(refnum, false, count, line, false, &text.h, &m_map, kString, kNumber, nullptr, nullptr);
+        return std::to_string(err) + text.Str();
+    };
+    const int32_t four = 4, hundred = 100, huge = INT32_MAX, all = -1;
+    EXPECT_EQ(read(nullptr, true), "0first\r\n");
+    EXPECT_EQ(read(nullptr, true), "0second\r");
+    EXPECT_EQ(read(nullptr, true), "0\r");
+    EXPECT_EQ(read(&four, false), "0rest");
+    EXPECT_EQ(read(&all, false), "0 of it");
+    EXPECT_EQ(read(&all, false), "0");
+    EXPECT_EQ(read(nullptr, true), "4");
+    const int64_t start = 0;
+    for (const int32_t* const count : {&hundred, &huge}) {
+        File file;
+        ASSERT_EQ(FRefNumToFD(refnum, &file), kNoErr);
+        ASSERT_EQ(FMSeek64(file, start, kFMFromStart), kNoErr);
+        EXPECT_EQ(read(count, false), "4first\r\nsecond\r\rrest of it");
+    }
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    EXPECT_EQ(read(&four, false), "1");
+}

@@ -1,0 +1,11 @@
+/* An outside library as units call it. What it was told lies where the caller said. */
+int JQSBHead[14] = {0, 0, 0x44525652, 4, 0, 1, 1, 1, 1, 1, 1}; /* "DRVR" */
+int gJQExtCodeDispatchTable[] = {1};
+int gReserved;
+int Reserve(int** instance)
+{
+    *instance = &gReserved;
+    return ++gReserved;
+}
+int Unreserve(int** instance) { return --**instance; }
+int CountReserved(void) { return gReserved; }

@@ -1,0 +1,201 @@
+#include "services/references/DataValueRefs.h"
+#include "context/ContextImports.h"
+#include "exec/dataspace/DSHeader.h"
+#include "exec/systems/ESystem.h"
+#include "services/errors/ErrorClusters.h"
+#include "support/DebugLines.h"
+#include "text/strings/StringUtils.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/DSTM.h"
+#include "types/kinds/TestDatum.h"
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace {
+
+// Elements whose execution system has no threads, so that one can see what was made ready.
+class DataValueRefs : public testing::Test, AlignedTypes {
+protected:
+    struct Node {
+        DataRefLockTable table{};
+        DataRefLockRec entries[3]{};
+        int32_t* values[3]{};
+        int32_t own[3]{};
+        ErrorIOClust errors[3]{};
+        int32_t result = -1;
+    };
+
+    DataValueRefs()
+    {
+        EXPECT_EQ(m_map.AddEntry(TypeMapEntry(GetiL(), 0), &m_number), kNoErr);
+        EXPECT_EQ(m_map.AddEntry(TypeMapEntry(GetStringTD(), 0), &m_text), kNoErr);
+        m_header.typeMap = &m_map;
+        m_context.system = &m_system;
+        for (QElement& element : m_clumps) {
+            element.dataSpace = &m_header;
+            element.context = &m_context;
+        }
+    }
+    ~DataValueRefs() override { GetVarStorage()->UninitVarStorage(nullptr); }
+
+    uint32_t New(int32_t value)
+    {
+        uint32_t ref = 0;
+        EXPECT_EQ(NewDataValueReference(&m_header, &ref, &value, int32_t(m_number)), kNoErr);
+        return ref;
+    }
+    int32_t Delete(uint32_t ref)
+    {
+        int32_t value = -1;
+        EXPECT_EQ(DeleteDataValueReference(&m_header, &ref, &value, int32_t(m_number)), kNoErr);
+        EXPECT_EQ(ref, 0u);
+        return value;
+    }
+    bool Lock(Node* node, std::initializer_list<uint32_t> refs, int clump = 0)
+    {
+        node->table.count = int32_t(refs.size());
+        int32_t i = 0;
+        for (const uint32_t ref : refs) {
+            node->entries[i] = {ref, kRefNotLocked, reinterpret_cast<void**>(&node->values[i]), &node->own[i], &node->errors[i], int32_t(m_number), 0, 0, 0, 0, 0};
+            i++;
+        }
+        return LockAgain(node, clump);
+    }
+    bool LockAgain(Node* node, int clump) { return DataValueReferenceLock(&node->table, &m_clumps[clump], &node->result, 0); }
+    void Unlock(Node* node, int clump = 0) { DataValueReferenceUnlock(&node->table, &m_clumps[clump]); }
+    QElement* NextReady() { return DeqUnprotected(&m_system.queue); }
+
+    DSTM m_map;
+    uint32_t m_number = 0, m_text = 0;
+    DSHeader m_header{};
+    PrEQ m_system;
+    EContext m_context;
+    QElement m_clumps[3]{};
+    DebugLines m_lines;
+};
+
+TEST_F(DataValueRefs, KeepAValueThatIsChangedInPlace)
+{
+    LStrHandle text = nullptr, back = nullptr;
+    ASSERT_EQ(LStrFromPtr(&text, 4, "pump"), kNoErr);
+    const LStrHandle given = text;
+    uint32_t textRef = 0;
+    EXPECT_EQ(NewDataValueReference(&m_header, &textRef, &text, int32_t(m_text)), kNoErr);
+    EXPECT_NE(text, given) << "the value has moved";
+    EXPECT_EQ(DeleteDataValueReference(&m_header, &textRef, &back, int32_t(m_text)), kNoErr);
+    EXPECT_EQ(StdStringFromLStr(back), "pump");
+    DSDisposeHandle(text), DSDisposeHandle(back);
+
+    const uint32_t ref = New(7);
+    EXPECT_TRUE(IsDataValRefNum(nullptr, int32_t(ref), 0));
+    Node node;
+    ASSERT_TRUE(Lock(&node, {ref}));
+    EXPECT_EQ(node.result, kNoErr);
+    *node.values[0] *= 6;
+    Unlock(&node);
+    EXPECT_EQ(Delete(ref), 42);
+    EXPECT_FALSE(IsDataValRefNum(nullptr, int32_t(ref), 0));
+}
+
+TEST_F(DataValueRefs, OneClumpAtATimeHasTheValue)
+{
+    const uint32_t ref = New(1);
+    Node first, second, third;
+    ASSERT_TRUE(Lock(&first, {ref}, 0));
+    ASSERT_TRUE(Lock(&third, {ref}, 0)) << "a structure within the first one";
+    EXPECT_FALSE(Lock(&second, {ref}, 1));
+    Unlock(&third, 0);
+    EXPECT_EQ(NextReady(), nullptr) << "the outer structure still works on it";
+    *first.values[0] = 5;
+    Unlock(&first, 0);
+    EXPECT_EQ(NextReady(), &m_clumps[1]);
+    ASSERT_TRUE(LockAgain(&second, 1));
+    EXPECT_EQ(*second.values[0], 5);
+    EXPECT_FALSE(Lock(&first, {ref}, 2));
+    DataValueReferenceCancelLock(&first.table, &m_clumps[2]);
+    EXPECT_EQ(NextReady(), &m_clumps[2]);
+    Unlock(&second, 1);
+    EXPECT_EQ(NextReady(), nullptr);
+    EXPECT_EQ(Delete(ref), 5);
+}
+
+// Each locks them in the same order, whatever order his node has.
+TEST_F(DataValueRefs, SeveralAreLockedWithoutADeadlock)
+{
+    const uint32_t a = New(1), b = New(2);
+    Node first, inner, second;
+    ASSERT_TRUE(Lock(&first, {std::min(a, b)}, 0));
+    EXPECT_FALSE(Lock(&second, {std::max(a, b), std::min(a, b)}, 1));
+    EXPECT_TRUE(Lock(&inner, {std::max(a, b)}, 0)) << "who waits for the first one hasn't the other";
+    Unlock(&inner, 0);
+    Unlock(&first, 0);
+    EXPECT_TRUE(LockAgain(&second, 1));
+    Unlock(&second, 1);
+    EXPECT_EQ(Delete(a) + Delete(b), 3);
+}
+
+TEST_F(DataValueRefs, WhatCannotBeLockedHasADefaultValueAndAnError)
+{
+    const uint32_t ref = New(9);
+    uint32_t text = 0;
+    ASSERT_EQ(NewDataValueReference(&m_header, &text, nullptr, int32_t(m_text)), kNoErr);
+    Node node;
+    node.own[0] = node.own[1] = node.own[2] = 77;
+    ASSERT_TRUE(Lock(&node, {ref, ref, 0}));
+    std::vector<std::pair<int32_t, int32_t>> found;
+    for (int32_t i = 0; i < 3; i++)
+        found.emplace_back(reinterpret_cast<ErrorIOClust*>(node.entries[i].error)->code, **reinterpret_cast<int32_t**>(node.entries[i].data));
+    std::ranges::sort(found);
+    EXPECT_EQ(found, (std::vector<std::pair<int32_t, int32_t>>{{0, 9}, {kBadDataValueRefErr, 0}, {kLockedTwiceErr, 9}})) << "the copy is no lock";
+    Unlock(&node);
+    ASSERT_TRUE(Lock(&node, {text}));
+    EXPECT_EQ(node.result, kOtherValueTypeErr);
+    EXPECT_EQ(*node.values[0], 0);
+    Unlock(&node);
+    int32_t value = 3;
+    EXPECT_EQ(DeleteDataValueReference(&m_header, &text, &value, int32_t(m_number)), kOtherValueTypeErr);
+    EXPECT_EQ(DeleteDataValueReference(&m_header, &text, &value, int32_t(m_number)), kBadDataValueRefErr);
+    EXPECT_EQ(value, 3);
+    for (ErrorIOClust& error : node.errors)
+        DSDisposeHandle(error.source);
+}
+
+TEST_F(DataValueRefs, ADeletedValueStaysUntilItIsUnlocked)
+{
+    uint32_t ref = New(4);
+    Node first, second;
+    ASSERT_TRUE(Lock(&first, {ref}, 0));
+    EXPECT_FALSE(Lock(&second, {ref}, 1));
+    uint32_t same = ref;
+    int32_t value = 0;
+    EXPECT_EQ(DeleteDataValueReference(&m_header, &same, &value, int32_t(m_number)), kBadDataValueRefErr);
+    EXPECT_EQ(NextReady(), &m_clumps[1]);
+    EXPECT_TRUE(LockAgain(&second, 1));
+    EXPECT_EQ(second.result, kBadDataValueRefErr);
+    std::vector<uint32_t> others;
+    for (int32_t i = 0; i < 40; i++)
+        others.push_back(New(i));
+    EXPECT_EQ(++*first.values[0], 5);
+    Unlock(&first, 0);
+    Unlock(&second, 1);
+    for (int32_t i = 0; i < 40; i++)
+        EXPECT_EQ(Delete(others[i]), i);
+    for (ErrorIOClust& error : second.errors)
+        DSDisposeHandle(error.source);
+}
+
+TEST_F(DataValueRefs, ThreadsMakeAndDeleteTheirOwn)
+{
+    std::vector<std::jthread> threads;
+    DataValueStoreDSInit(&m_header);
+    for (int32_t t = 0; t < 4; t++)
+        threads.emplace_back([&, t] {
+            for (int32_t i = 0; i < 300; i++) {
+                const uint32_t ref = New(t * 1000 + i);
+                EXPECT_EQ(Delete(ref), t * 1000 + i);
+            }
+        });
+}
+
+}  // namespace
