@@ -59,7 +59,15 @@ static void PutPadded(const FormatConversion& how, std::string_view value, char 
 
 static std::string_view Cut(const FormatConversion& how, std::string_view value) { return how.precision < 0 ? value : value.substr(0, size_t(how.precision)); }
 
-static void PutText(const FormatConversion& how, std::string_view value, std::string* to) { PutPadded(how, Cut(how, value), ' ', to); }
+// Zeros belong to numbers.
+static void PutText(const FormatConversion& how, std::string_view value, std::string* to)
+{
+    if (!how.padWithZeros)
+        return PutPadded(how, Cut(how, value), ' ', to);
+    FormatConversion withBlanks = how;
+    withBlanks.padWithZeros = false;
+    PutPadded(withBlanks, Cut(how, value), ' ', to);
+}
 
 // These have no signs.
 static void PutName(FormatConversion how, std::string_view value, std::string* to)

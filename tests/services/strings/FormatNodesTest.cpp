@@ -109,7 +109,7 @@ TEST(FormatNode, PrintsTexts)
 {
     EXPECT_EQ((Values() << "abcdef")("%.3s|%%"), "abc|%");
     EXPECT_EQ((Values() << "abc")("%+s"), "+abc");
-    EXPECT_EQ((Values() << "abc")("%05s\\t\\41"), "  abc\tA");
+    EXPECT_EQ((Values() << "-bc")("%05s\\t\\41"), "  -bc\tA");
     EXPECT_EQ((Values() << true << false << true)("%s %[a] %d"), "TRUE FALSE 1");
     EXPECT_EQ(Values().Add(ColorType(), uint16_t(1)).Add(ColorType(), uint16_t(9)).Add(ColorType(), uint16_t(1))("%s %s %d"), "green green 1");
     EXPECT_EQ((Values() << 1 << 2)("%2$d %1$d"), "2 1");
