@@ -198,7 +198,9 @@ TEST(FormatConcat, PrintsOneValue)
     for (const auto& c : cases) {
         LText text("x");
         const ArgumentRecord& record = values.Records()[size_t(c.index)];
-        EXPECT_EQ(FormatConcat(1, (*text.h)->str, &values.Types(), record.type, record.datum, int32_t(c.format.size()), reinterpret_cast<const uint8_t*>(c.format.data()), &text.h), kNoErr);
+        EXPECT_EQ(FormatConcat(1, (*text.h)->str, &values.Types(), record.type, record.datum, int32_t(c.format.size()),
+                               reinterpret_cast<const uint8_t*>(c.format.data()), &text.h),
+                  kNoErr);
         EXPECT_EQ(text.Str(), c.text) << c.format;
     }
 }

@@ -112,7 +112,9 @@ TEST_F(RandomText, IsCutToTheEnd)
         const std::string text = Make("a1+-., (%eE\n", 12);
         int32_t offset = 0, index = 0, tokens = 0;
         for (; offset >= 0 && tokens < 40; tokens++)
-            EXPECT_EQ(TokenizeString(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), &delimiters, operators, &offset, round % 2, nullptr, &index, nullptr), kNoErr);
+            EXPECT_EQ(TokenizeString(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), &delimiters, operators, &offset,
+                                     round % 2, nullptr, &index, nullptr),
+                      kNoErr);
         EXPECT_LT(tokens, 40) << text;
         std::fill_n((*operators)->elements, 4, nullptr);  // they belong to others
         std::fill_n((*delimiters)->elements, 2, nullptr);
