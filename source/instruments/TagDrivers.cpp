@@ -58,11 +58,11 @@ void Bind(TagDriver* driver, const std::string& prefix, const std::string& libra
 {
     for (size_t i = 0; i < kEntryPoints; i++) {
         const std::string name = prefix + kEntryPointNames[i];
-        char* address = nullptr;
-        if (moduleSymbolFind(driver->library, name.c_str(), &address))
-            DBG_REPORT(kDPrintf, (i == kNames ? "(Fatal)" : "(Non-fatal)") << name.c_str() << " not found in " << libraryName.c_str());
-        driver->procs[i] = address;
-        if (i == kNames && !address)
+        driver->procs[i] = FindExternalFunc(name.c_str(), driver->library);
+        if (driver->procs[i])
+            continue;
+        DBG_REPORT(kDPrintf, (i == kNames ? "(Fatal)" : "(Non-fatal)") << name.c_str() << " not found in " << libraryName.c_str());
+        if (i == kNames)
             return;
     }
 }

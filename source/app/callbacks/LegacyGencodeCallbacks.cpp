@@ -49,9 +49,15 @@
 #include "services/files/FileFacts.h"
 #include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
+#include "services/scripts/ScriptNodes.h"
 #include "services/events/EventNode.h"
 #include "services/events/EventTypes.h"
 #include "services/events/UserEvents.h"
+#include "services/strings/NumberStrings.h"
+#include "services/strings/RegularExpressions.h"
+#include "services/strings/SpreadsheetStrings.h"
+#include "services/strings/StringPieces.h"
+#include "services/strings/TimeValues.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/times/TimeManager.h"
@@ -162,10 +168,10 @@ static const RTRoutine kRoutines[] = {
     /*  82 */ ROUTINE(DeflateSubDataDSTM),
     /*  83 */ ROUTINE(InflateDefDataDSTM),
     /*  84 */ ROUTINE(ConvertNum),
-    /*  85 */ TO_COME(LStrToXStr),
-    /*  86 */ TO_COME(XStrToLStr),
-    /*  87 */ TO_COME(LStrToInnerLStrXStr),
-    /*  88 */ TO_COME(InnerLStrXStrToLStr),
+    /*  85 */ ROUTINE(LStrToXStr),
+    /*  86 */ ROUTINE(XStrToLStr),
+    /*  87 */ ROUTINE(LStrToInnerLStrXStr),
+    /*  88 */ ROUTINE(InnerLStrXStrToLStr),
     /*  89 */ ROUTINE(CopyDataDSTM),
     /*  90 */ ROUTINE(CopyLStr),
     /*  91 */ ROUTINE(CopySString),
@@ -199,8 +205,8 @@ static const RTRoutine kRoutines[] = {
     /* 119 */ ROUTINE(ReshapeSubArray),
     /* 120 */ ROUTINE(TransposeArray),
     /* 121 */ ROUTINE(ReverseArray),
-    /* 122 */ TO_COME(ArrayToTable),
-    /* 123 */ TO_COME(TableToArray),
+    /* 122 */ ROUTINE(ArrayToTable),
+    /* 123 */ ROUTINE(TableToArray),
     /* 124 */ ROUTINE(InitArray),
     /* 125 */ ROUTINE(InsertIntoArray),
     /* 126 */ ROUTINE(DeleteFromArray),
@@ -210,7 +216,7 @@ static const RTRoutine kRoutines[] = {
     /* 130 */ ROUTINE(JQDateRecToATime128),
     /* 131 */ ROUTINE(DateLStr),
     /* 132 */ ROUTINE(TimeLStr),
-    /* 133 */ TO_COME(FormatDateTimeString),
+    /* 133 */ ROUTINE(FormatDateTimeString),
     /* 134 */ ANSWERING(StringInBVTagList, 0),
     /* 135 */ ROUTINE(WIsAtRootLevel),
     /* 136 */ ROUTINE(InflateDefDataForCINDSTM),
@@ -218,9 +224,9 @@ static const RTRoutine kRoutines[] = {
     /* 138 */ ROUTINE(RandomGenWithState),
     /* 139 */ ROUTINE(RandomGenInitState),
     /* 140 */ ROUTINE(JQShutDown),
-    /* 141 */ TO_COME(ScriptNodeExec),
-    /* 142 */ TO_COME(ScriptNodeCleanup),
-    /* 143 */ TO_COME(ScriptNodeInitServer),
+    /* 141 */ ROUTINE(ScriptNodeExec),
+    /* 142 */ ROUTINE(ScriptNodeCleanup),
+    /* 143 */ ROUTINE(ScriptNodeInitServer),
     /* 144 */ TO_COME(RTFeedlinkRefOpen),
     /* 145 */ TO_COME(RTFeedlinkRefClose),
     /* 146 */ TO_COME(RTFeedlinkRefRead),
@@ -313,9 +319,9 @@ static const RTRoutine kRoutines[] = {
     /* 233 */ ROUTINE(SetErrorIOClustWithRsrcAndErrString),
     /* 234 */ ROUTINE(SetErrorIOClustForPropNode),
     /* 235 */ TO_COME(CompareProjRefs),
-    /* 236 */ TO_COME(RegExpReplace),
+    /* 236 */ ROUTINE(RegExpReplace),
     /* 237 */ TO_COME(DataNodeSpecialCopy),
-    /* 238 */ TO_COME(LocaleAwareStringArraySort),
+    /* 238 */ ROUTINE(LocaleAwareStringArraySort),
     /* 239 */ RESERVED,
     /* 240 */ ROUTINE(ConvertSystemStringToUTF8),
     /* 241 */ ROUTINE(ConvertUTF8StringToSystem),
@@ -396,8 +402,8 @@ static const RTRoutine kRoutines[] = {
     /* 316 */ ROUTINE(RTFXPDiv32by16),
     /* 317 */ ROUTINE(RTFXPDiv64by32),
     /* 318 */ ROUTINE(RTFXPDiv64by64),
-    /* 319 */ TO_COME(RTMakeStrTDR),
-    /* 320 */ TO_COME(RTStrToNumTDR),
+    /* 319 */ ROUTINE(RTMakeStrTDR),
+    /* 320 */ ROUTINE(RTStrToNumTDR),
     /* 321 */ ROUTINE(RTFXPFloat32ToFXP),
     /* 322 */ ROUTINE(RTFXPFloat64ToFXP),
     /* 323 */ ROUTINE(RTFXPFloatExtToFXP),

@@ -12,6 +12,7 @@
 #include "files/resources/ResourceManager.h"
 #include "platform/FileSystem.h"
 #include "platform/Host.h"
+#include "remotecall/TSServer.h"
 #include <cstdio>
 #include <list>
 #include <string>
@@ -59,6 +60,7 @@ void EndOfLaunch()
             ReportStartupApplication();
             LaunchStartupApp();
         }
+        TSAllowIncomingConnections();
         Welcome();
     }
     gDoneWithEndOfLaunch = 1;

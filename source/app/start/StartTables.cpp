@@ -21,6 +21,7 @@
 #include "app/start/EndOfLaunch.h"
 #include "app/start/HostProtocol.h"
 #include "app/start/PrinterStart.h"
+#include "app/start/RemoteCalls.h"
 #include "app/start/StartUp.h"
 #include "app/start/StartupSettings.h"
 #include "app/start/TypeDescStart.h"
@@ -79,6 +80,7 @@
 #include "server/AppServerExec.h"
 #include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
+#include "services/scripts/ScriptServer.h"
 #include "services/events/EventService.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
@@ -117,6 +119,7 @@ static MgErr HandOver()
     Component<IRemotePanel>::Provide(GetRemotePanelInterface());
     Component<IKQServerSecurity>::Provide(GetKQServerSecurity());
     Component<IVarStorage>::Provide(GetVarStorage());
+    Component<IScriptServers>::Provide(GetScriptServers());
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     Component<INotifierEvents>::Provide(GetNotifierEvents());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
@@ -345,6 +348,7 @@ std::vector<StartStep> AppSteps()
         {"names for I/O controls", StartTags, StopTags},
         {"development hosts", StartHostProtocol, StopHostProtocol},
         ServiceStep(GetContextService()),
+        {"server of remote calls", StartRemoteCalls, StopRemoteCalls},
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
         {"start-up libraries", [] { return LoadStartupLibraries(), kNoErr; }},
