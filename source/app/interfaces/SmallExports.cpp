@@ -16,6 +16,19 @@ MgErr CreatePremadeFileCursor(...) { return kNotSupportedErr; }
 MgErr CopyGlobalWhoInvokedIconEditorToDiagram(...) { return kNotSupportedErr; }
 MgErr InitAutoSaveHandler() { return kNotSupportedErr; }
 
+static void Refuse(MgErr* err)
+{
+    if (err)
+        *err = kNotSupportedErr;
+}
+void JQCloseLibRefs(void*, MgErr* err) { Refuse(err); }
+void JQOpenLibRefs(void*, MgErr* err) { Refuse(err); }
+void JQLaunchExample(void*, void*, void*, MgErr* err) { Refuse(err); }
+void JQGetSoftwareName(void*, void*, void*, MgErr* err) { Refuse(err); }
+void JQGetExamplesPath(void*, void*, void*, MgErr* err) { Refuse(err); }
+void JQGetExampleDescription(void*, void*, void*, void*, MgErr* err) { Refuse(err); }
+void JQGetInstalledDevices(void*, void*, void*, MgErr* err) { Refuse(err); }
+
 void LogFileHasBeenSaved() {}  // nobody asks whether it has
 int32_t HasFileCacheOpenedFile(const void*) { return 0; }
 int32_t EnableRefLeakReporting() { return 0; }
