@@ -1,8 +1,16 @@
 // Programs that wait for events and send them, in the whole engine; the test is its main loop.
 #include "app/RunningEngine.h"
+#include "objects/ObjManagers.h"
+#include "objects/RefObject.h"
+#include "objects/sessions/GenEvent.h"
+#include "objects/sessions/GMSession.h"
 #include "server/KQRef.h"
 #include "services/events/EventOracle.h"
+#include "services/events/EventRegistrations.h"
 #include "services/events/UserEvents.h"
+#include "text/strings/StringUtils.h"
+#include "types/kinds/refnums/TDRefnum.h"
+#include "types/kinds/refnums/TDSessionDAZu.h"
 
 namespace {
 
@@ -82,4 +90,55 @@ TEST_F(EventsRun, UnitsAreCalledForEvents)
     RemoveUnit(callee);
 }
 
+std::vector<std::string> gMeterCalls;
+
 }  // namespace
+
+// What the library of such sessions offers.
+extern "C" MgErr MeterClose(uint32_t session) { return gMeterCalls.push_back("close " + std::to_string(session)), kNoErr; }
+extern "C" MgErr MeterFreeEvents(uint32_t session, int32_t code) { return gMeterCalls.push_back("free " + std::to_string(session) + " " + std::to_string(code)), kNoErr; }
+
+TEST_F(EventsRun, SessionsOfLibrariesFireEvents)
+{
+    constexpr uint32_t kLong = 3, kCode = 0x40000007;
+    const TDR type = TDRRefnum(TDRUserDefinedDAZu(kRefUserDefined, "Meters", "Meter"));
+    ASSERT_EQ(GMRegisterRCGenSessionInfo("Meters", "Meter", "Quormex", "", "MeterClose", -1, kRefUserDefined, 1, "", "MeterFreeEvents", ""), kNoErr);
+    const GMEventParam params[] = {{kLong, 0, "session"}, {kLong, 0, nullptr}, {kLong, 0, nullptr}, {kLong, 0, nullptr}, {kLong, 0, "count"}};
+    ASSERT_EQ(GMAddRCGenEventInfo(kRefUserDefined, "Meters", "Meter", std::size(params), params, nullptr, int32_t(kCode)), kNoErr);
+    RefObject* refnum = nullptr;
+    {
+        const ThMutexHolder hold(gRefObjMutex);
+        ASSERT_EQ(GMRegisterSesnTDR(nullptr, 5, 0, &refnum, type, -1, nullptr), kNoErr);
+    }
+    DSTM types;
+    uint32_t registration = 0;
+    for (int32_t i = 0; i < 2; i++)
+        ASSERT_EQ(types.AddEntry(TypeMapEntry(type, 0)), kNoErr);
+    const DynEventRegHandle wanted = DynEventAllocRegInfo(1, 0, &registration);
+    (*wanted)->Entries()[0] = {.eventCode = kCode, .eventSource = kRefUserDefined, .map = &types, .refType = 1, .refs = &refnum};
+    ASSERT_EQ(DynEventRegister(nullptr, registration, wanted, 1, 0), kNoErr);
+
+    const LStrHandle kind = NewLStrFromStdString("Meters"), cls = NewLStrFromStdString("Meter");
+    const int32_t count = 3;
+    const void* data = &count;
+    const uint32_t queue = (*wanted)->queue;
+    EXPECT_EQ(OMEventFired2(6, kRefUserDefined, kind, cls, 7, &data), kArgErr) << "nobody waits for that session";
+    EXPECT_EQ(OMEventFired2(5, kRefUserDefined, kind, cls, 7, &data), kNoErr);
+    uint32_t ref = 0;
+    AbstractEvent* const event = gEventOracle.GetEventData(queue, &ref);
+    ASSERT_TRUE(event);
+    EXPECT_EQ(ref, uint32_t(uintptr_t(refnum)));
+    EXPECT_EQ(*static_cast<int32_t*>(event->Value()), count);
+    gEventOracle.DecrementHandlers(queue);
+    EXPECT_EQ(OMEventFired2(5, kRefUserDefined, kind, cls, 7, &data), kNoErr);
+    EXPECT_EQ(OMFlushPendingEvents(5, kRefUserDefined, kind, cls), kNoErr);
+    EXPECT_TRUE(gEventOracle.Peek(queue).IsNone());
+
+    gMeterCalls.clear();
+    EXPECT_EQ(GMCloseSesn(refnum), kNoErr);
+    EXPECT_EQ(gMeterCalls, (std::vector<std::string>{"free 5 7", "close 5"}));
+    EXPECT_EQ(OMEventFired2(5, kRefUserDefined, kind, cls, 7, &data), kArgErr);
+    EXPECT_EQ(DynEventFreeRegInfo(nullptr, registration, 0, 0, 0), kNoErr);
+    DSDisposeHandle(kind);
+    DSDisposeHandle(cls);
+}
