@@ -79,6 +79,7 @@
 #include "platform/Modules.h"
 #include "server/AppServerExec.h"
 #include "services/files/FileOpening.h"
+#include "services/queues/QueuesAndNotifiersService.h"
 #include "services/references/DataValueRefs.h"
 #include "services/scripts/ScriptServer.h"
 #include "services/events/EventService.h"
@@ -336,6 +337,7 @@ std::vector<StartStep> AppSteps()
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
         ServiceStep(GetEventService()),
+        ServiceStep(GetQueuesAndNotifiersService()),
         ServiceStep(GetDialogService(), kGoOn),
         {"archives", StartArchives, StopArchives},
         {"files that were left over", RemoveInstanceExtractionFiles, nullptr, kGoOn},

@@ -7,7 +7,7 @@
 #include "text/strings/LString.h"
 #include <algorithm>
 
-static MgErr PrintValues(LStrHandle format, int32_t count, int32_t* failIndex, const ArgumentRecord* records, const DSTM* typeMap, bool toFile, std::string* text)
+MgErr PrintValues(LStrHandle format, int32_t count, int32_t* failIndex, const ArgumentRecord* records, const DSTM* typeMap, bool toFile, std::string* text)
 {
     const FormatArguments arguments(records ? std::max(count, 0) : 0, records, typeMap);
     std::string_view checked;
@@ -77,8 +77,7 @@ static bool HasOutputIn(LStrHandle text, const FormatArguments& outputs)
     return false;
 }
 
-// The program's format is checked first. *used becomes the number of bytes that were read.
-static MgErr ReadValues(LStrHandle given, const FormatArguments& outputs, const void* const* defaults, std::string_view text, int32_t* failIndex, int32_t* used)
+MgErr ReadValues(LStrHandle given, const FormatArguments& outputs, const void* const* defaults, std::string_view text, bool fromFile, int32_t* failIndex, int32_t* used)
 {
     std::string_view format;
     std::string storage;
@@ -86,7 +85,7 @@ static MgErr ReadValues(LStrHandle given, const FormatArguments& outputs, const 
         return MgErr(-err);
     if (HasOutputIn(given, outputs))
         format = storage = format;
-    const ScanResult result = ScanValues(outputs, defaults, format, text, false);
+    const ScanResult result = ScanValues(outputs, defaults, format, text, fromFile);
     *used = result.used;
     if (failIndex)
         *failIndex = result.failIndex;
@@ -105,7 +104,7 @@ MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* remaining,
         text = copy = text;
     const size_t start = std::min(size_t(std::max(offset, 0)), text.size());
     int32_t used = 0;
-    const MgErr err = ReadValues(format, arguments, defaults, text.substr(start), failIndex, &used);
+    const MgErr err = ReadValues(format, arguments, defaults, text.substr(start), false, failIndex, &used);
     const std::string_view rest = text.substr(start + size_t(used));
     if (remaining)
         if (const MgErr failed = LStrFromPtr(remaining, int32_t(rest.size()), rest.data()))

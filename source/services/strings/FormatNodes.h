@@ -3,8 +3,8 @@
 // An error of the format is its negative code (FormatArguments.h); *failIndex then says which argument is to blame. Without a format
 // each value takes its usual form.
 #pragma once
-#include "files/manager/FileManager.h"
 #include "services/strings/FormatArguments.h"
+#include "text/strings/LString.h"
 
 // The text follows the initial one, which may be in the output's own handle. After an error the output is empty.
 MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandle* output, int32_t count, int32_t* failIndex, const ArgumentRecord* arguments,
@@ -27,3 +27,9 @@ MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* remaining,
 // One value; the rest of the text goes where StoreRestOfString puts it.
 MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int32_t typeIndex, const void* byDefault, void* output, int32_t formatLength,
                   const uint8_t* format, void* rest, int32_t restByReference);
+
+// What the nodes for strings and those for files have in common. The program's format is checked first.
+[[nodiscard]] MgErr PrintValues(LStrHandle format, int32_t count, int32_t* failIndex, const ArgumentRecord* records, const DSTM* typeMap, bool toFile, std::string* text);
+// *used becomes the number of bytes that were read.
+[[nodiscard]] MgErr ReadValues(LStrHandle format, const FormatArguments& outputs, const void* const* defaults, std::string_view text, bool fromFile, int32_t* failIndex,
+                               int32_t* used);
