@@ -6,10 +6,9 @@
 #include "files/paths/PathFunctions.h"
 #include "net/NCAddr.h"
 #include "net/ServiceLocator.h"
-#include "server/KQRef.h"
+#include "server/opening/Opening.h"
 #include "server/posted/Answers.h"
 #include "server/posted/PostedRefs.h"
-#include "server/ServerTexts.h"
 #include "server/ThisApp.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/DSTM.h"
@@ -105,9 +104,9 @@ static void TakeAnswer(GetKQRefPB* pb, const GetKQAsyncRef& ref)
         return StoreErrorText(pb, ref.err ? ref.eStr : "");
     uint8_t text[256] = {};
     if (const ConstPath path = KnownPath(*pb))
-        PrintServerText(text, kKQNotUsableText, path);
+        AddRefText(text, kKQNotUsableText, path);
     else
-        PrintServerText(text, kNoKQOfThatNameText, KnownName(*pb).c_str());
+        AddRefText(text, kNoKQOfThatNameText, KnownName(*pb));
     StoreErrorText(pb, text);
 }
 
