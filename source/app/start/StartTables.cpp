@@ -78,8 +78,8 @@
 #include "panels/RemotePanelInterface.h"
 #include "platform/Modules.h"
 #include "server/AppServerExec.h"
-#include "services/files/FileOpening.h"
 #include "services/queues/QueuesAndNotifiersService.h"
+#include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
 #include "services/scripts/ScriptServer.h"
 #include "services/events/EventService.h"
@@ -334,10 +334,10 @@ std::vector<StartStep> AppSteps()
         {"file refnums", InitFileIO, UninitFileIO},
         {"folders of error texts", StartErrorFolders, StopErrorFolders},
         {"internals record", FillInternals},
+        ServiceStep(GetQueuesAndNotifiersService()),  // stops when no thread runs programs any more
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
         ServiceStep(GetEventService()),
-        ServiceStep(GetQueuesAndNotifiersService()),
         ServiceStep(GetDialogService(), kGoOn),
         {"archives", StartArchives, StopArchives},
         {"files that were left over", RemoveInstanceExtractionFiles, nullptr, kGoOn},

@@ -106,6 +106,8 @@ static constexpr MethodTypes kMethodTypes[] = {
     {2078, {GetJQObjAppRefTD}},
     {2079, {GetuL}},
     {2083, {nullptr, GetStringTD, GetStringTD}},
+    {2091, {GetStr1DTD, GetStringTD, nullptr, GetStringTD}},
+    {2092, {GetStr1DTD, GetStringTD, GetStringTD, nullptr, GetStringTD}},
     {2106, {GetuL, GetStringTD}},
     {2107, {GetuL, GetPathTD, GetuL}},
     {2108, {nullptr, GetStringTD, GetStringTD, GetuL}},

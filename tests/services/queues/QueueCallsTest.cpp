@@ -188,6 +188,10 @@ TEST_F(QueueCallsTest, ALossyQueueDropsTheOldest)
         EXPECT_EQ(datum, overflow ? 1 : 0);
     }
     Int32ArrayHandle all = nullptr;
+    for (const uint8_t wanted : {1, 0}) {
+        EXPECT_EQ(QueueStatus(m_clump, queue, nullptr, nullptr, nullptr, nullptr, nullptr, &m_types, 0, &all, wanted, nullptr), kNoErr);
+        EXPECT_EQ((*all)->count, wanted ? 2 : 0);
+    }
     EXPECT_EQ(Enqueue(queue, m_writer, 9), kNoErr);
     EXPECT_EQ(QueueFlush(m_clump, queue, &m_types, 0, &all, nullptr), kNoErr);
     EXPECT_EQ(TakeNumbers(all), (Numbers{2, 3}));
