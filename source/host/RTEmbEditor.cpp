@@ -112,7 +112,7 @@ void RTEmbEditor::FPHeapOpValueUpdate(Gexon* unit, int32_t force)
 {
     constexpr int32_t kNewValue = 2;
     DataSpace* const dataSpace = unit->m_execution.DataBlock();
-    DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
+    DSHeader* const header = dataSpace && Component<IFrontPanelExec>::IsProvided() ? dataSpace->Header() : nullptr;
     for (int32_t i = 0; header && i < header->fpElementCount; i++) {
         const FPDCOInfoTableEntry* const element = DSFPElement(header, i);
         if (!element || !(force || DSFPStatus(header, element)->updatePending))
