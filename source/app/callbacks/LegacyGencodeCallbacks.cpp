@@ -50,6 +50,11 @@
 #include "services/files/FileFacts.h"
 #include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
+#include "services/scripts/ScriptNodes.h"
+#include "services/waveforms/DigitalTables.h"
+#include "services/events/EventNode.h"
+#include "services/events/EventTypes.h"
+#include "services/events/UserEvents.h"
 #include "services/strings/NumberStrings.h"
 #include "services/strings/RegularExpressions.h"
 #include "services/strings/SpreadsheetStrings.h"
@@ -221,9 +226,9 @@ static const RTRoutine kRoutines[] = {
     /* 138 */ ROUTINE(RandomGenWithState),
     /* 139 */ ROUTINE(RandomGenInitState),
     /* 140 */ ROUTINE(JQShutDown),
-    /* 141 */ TO_COME(ScriptNodeExec),
-    /* 142 */ TO_COME(ScriptNodeCleanup),
-    /* 143 */ TO_COME(ScriptNodeInitServer),
+    /* 141 */ ROUTINE(ScriptNodeExec),
+    /* 142 */ ROUTINE(ScriptNodeCleanup),
+    /* 143 */ ROUTINE(ScriptNodeInitServer),
     /* 144 */ TO_COME(RTFeedlinkRefOpen),
     /* 145 */ TO_COME(RTFeedlinkRefClose),
     /* 146 */ TO_COME(RTFeedlinkRefRead),
@@ -243,9 +248,9 @@ static const RTRoutine kRoutines[] = {
     /* 160 */ ROUTINE(GetDSFromKQRef),
     /* 161 */ TO_COME(SignalFPActivity),
     /* 162 */ TO_COME(ErrorOutOccurred),
-    /* 163 */ TO_COME(EventNodeRTInit),
-    /* 164 */ TO_COME(GetEventRTData),
-    /* 165 */ TO_COME(EventNodeDoneProcessing),
+    /* 163 */ ROUTINE(EventNodeRTInit),
+    /* 164 */ ROUTINE(GetEventRTData),
+    /* 165 */ ROUTINE(EventNodeDoneProcessing),
     /* 166 */ ANSWERING(SetEventNodeVariantData, kNotSupportedErr),
     /* 167 */ ROUTINE(FlattenJQXMLDSTM),
     /* 168 */ ROUTINE(UnFlattenJQXMLDSTM),
@@ -265,18 +270,18 @@ static const RTRoutine kRoutines[] = {
     /* 182 */ ROUTINE(SubAbsTime),
     /* 183 */ ROUTINE(GetCurrentATime128),
     /* 184 */ ROUTINE(SetErrorIOClustWithArgAndSrc),
-    /* 185 */ TO_COME(CmpDigitalTableData),
+    /* 185 */ ROUTINE(CmpDigitalTableData),
     /* 186 */ ROUTINE(CopyConvertDynamicData),
     /* 187 */ TO_COME(FeedlinkGetProperty),
     /* 188 */ TO_COME(FeedlinkSetProperty),
-    /* 189 */ TO_COME(GetPendingEventRTInfo),
-    /* 190 */ TO_COME(DynEventAllocRegInfo),
-    /* 191 */ TO_COME(DynEventCheckRegInfo),
-    /* 192 */ TO_COME(DynEventFreeRegInfo),
-    /* 193 */ TO_COME(DynEventRegister),
-    /* 194 */ TO_COME(UserEventCreate),
-    /* 195 */ TO_COME(UserEventDestroy),
-    /* 196 */ TO_COME(UserEventPost),
+    /* 189 */ ROUTINE(GetPendingEventRTInfo),
+    /* 190 */ ROUTINE(DynEventAllocRegInfo),
+    /* 191 */ ROUTINE(DynEventCheckRegInfo),
+    /* 192 */ ROUTINE(DynEventFreeRegInfo),
+    /* 193 */ ROUTINE(DynEventRegister),
+    /* 194 */ ROUTINE(UserEventCreate),
+    /* 195 */ ROUTINE(UserEventDestroy),
+    /* 196 */ ROUTINE(UserEventPost),
     /* 197 */ ROUTINE(PrimitiveDDTFixup),
     /* 198 */ ROUTINE(StartNewExtraESystem),
     /* 199 */ ROUTINE(StopExtraESystem),
@@ -285,6 +290,9 @@ static const RTRoutine kRoutines[] = {
     /* 202 */ TO_COME(DynEventAllocGUIDInfo),
     /* 203 */ TO_COME(EventToEventTypeEnum),
     /* 204 */ ROUTINE(PlugInDDOGenCodeCallBack),
+    /* 202 */ ROUTINE(DynEventAllocGUIDInfo),
+    /* 203 */ ROUTINE(EventToEventTypeEnum),
+    /* 204 */ TO_COME(PlugInDDOGenCodeCallBack),
     /* 205 */ TO_COME(ScheduleWait),
     /* 206 */ TO_COME(TimedLoopReserveUnreserveProc),
     /* 207 */ TO_COME(TimedLoopActivateAlarm),

@@ -1,0 +1,189 @@
+#include "services/events/EventCallback.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/threads/ThEvent.h"
+#include "exec/calls/KQEntryPoint.h"
+#include "exec/calls/NestedCall.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/running/ExternalCallers.h"
+#include "headless/interfaces/IJQMain.h"
+#include "services/events/EventTypes.h"
+#include "text/strings/PString.h"
+#include "types/kinds/containers/TDFunction.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+
+// The terminals of such a unit. Those before are its outputs.
+enum CallbackTerminal : uint32_t { kChangedData = 1, kParameter = 4, kEventValue, kSourceRef, kEventHeader, kCallbackTerminals };
+
+// -- The main thread opens the unit
+
+MgErr EventCallback::OpenUnit(uint32_t kqRef)
+{
+    Gexon* const unit = Component<IAppServerExec>::Get().TargetKQ(kqRef);
+    const TDR* const pane = unit ? ExecUnits().GetCPTM(unit) : nullptr;
+    if (!pane)
+        return kBadKQRefErr;
+    m_pane = *pane;
+    return CreateKQEntryPoint(&m_entryPoint, kqRef);
+}
+
+namespace {
+struct Opening {
+    EventCallback* callback;
+    uint32_t kqRef;
+    MgErr err = kNoErr;
+    ThEvent done = nullptr;
+
+    Opening(EventCallback* callback, uint32_t kqRef) : callback(callback), kqRef(kqRef) { OrThrow(ThEventCreate(&done, 0, 0)); }
+    ~Opening() { ThEventDestroy(done); }
+};
+}  // namespace
+
+void EventCallback::OpenPosted(void* opening, void*, void*, void*)
+{
+    auto* const request = static_cast<Opening*>(opening);
+    request->err = CodeOf([=] { return request->callback->OpenUnit(request->kqRef); });
+    ThEventSignal(request->done);
+}
+
+// The main thread may just be waiting for this clump to end.
+static bool IsBeingStopped()
+{
+    const QElement* const clump = GetCurrentQElement();
+    return Component<IJQMain>::Get().IsAppExiting() || (clump && __atomic_load_n(&clump->eventWait, __ATOMIC_RELAXED) == 1);
+}
+
+MgErr EventCallback::Create(uint32_t kqRef, const TDR& parameterType, const void* parameter, std::shared_ptr<EventCallback>* callback)
+{
+    constexpr int32_t kLookAgain = 20;
+    std::shared_ptr<EventCallback> made(new EventCallback);
+    if (parameterType) {
+        if (const MgErr err = NewDatumCopy(parameterType, parameter, &made->m_parameter))
+            return err;
+        made->m_parameterType = parameterType;
+    }
+    if (ThIsStartUpThread()) {
+        if (const MgErr err = made->OpenUnit(kqRef))
+            return err;
+        *callback = std::move(made);
+        return kNoErr;
+    }
+    Opening opening(made.get(), kqRef);
+    if (const MgErr err = Component<IJQMain>::Get().WPostUserProc(OpenPosted, &opening, nullptr, nullptr, nullptr))
+        return err;
+    while (ThEventWaitWithTimeout(opening.done, kLookAgain))
+        if (IsBeingStopped() && Component<IJQMain>::Get().PurgePostedProcs(OpenPosted, &opening))
+            return kCancelledErr;
+    if (!opening.err)
+        *callback = std::move(made);
+    return opening.err;
+}
+
+static void CloseUnit(void* entryPoint, void*, void*, void*)
+{
+    auto* old = static_cast<KQEntryPoint*>(entryPoint);
+    DisposeKQEntryPoint(&old);
+}
+
+EventCallback::~EventCallback()
+{
+    DisposeDatum(m_parameterType, m_parameter);
+    if (!m_entryPoint)
+        return;
+    if (ThIsStartUpThread())
+        CloseUnit(m_entryPoint, nullptr, nullptr, nullptr);
+    else if (Component<IJQMain>::Get().WPostUserProc(CloseUnit, m_entryPoint, nullptr, nullptr, nullptr))
+        DBG_REPORT(kDWarn, "The unit of an event callback stays open");
+}
+
+// -- A call
+
+static TDRCluster HeaderType()
+{
+    static const TDRCluster type(TDWCluster("Event") << TDWUInt32("Source") << TDWUInt32("Type") << TDWUInt32("Time"));
+    return type;
+}
+
+MgErr EventCallback::Supply(DSHeader* header, const EventPtr& event, uint32_t ref) const
+{
+    const TDRFunction pane(m_pane);
+    KQParam* const params = header->paramTable->Params();
+    const EventData& data = event->Data();
+    uint32_t type = data.m_eType;
+    if (data.m_eSource == kPanelEvents)
+        EventToEventTypeEnum(data.m_eType, &type);
+    uint32_t words[] = {data.m_eSource, type, data.time};
+    const struct {
+        TDR type;
+        const void* datum;
+    } inputs[] = {{m_parameterType, m_parameter}, {event->ValueType(), event->Value()}, {GetuL(), &ref}, {HeaderType(), words}};
+    if (header->paramTable->count < int32_t(pane.NumTerminals()))
+        return kFailureErr;
+    for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
+        const TDR terminal = pane.GetEltTD(i);
+        params[i].size = !terminal.IsVoid() && params[i].value;
+        if (!params[i].size)
+            continue;
+        if (pane.IsOutputTerminal(i) != (i < kParameter) || i >= kCallbackTerminals) {
+            DBG_REPORT(kDPrintf, "CallEventCallbackKQ: Param " << i << " - tdrCPTM wrong");
+            return kArgErr;
+        }
+        if (i < kParameter)
+            continue;
+        const auto& input = inputs[i - kParameter];
+        if (!input.datum)
+            continue;  // the unit's own value stays
+        const MgErr err = i == kSourceRef ? (*static_cast<uint32_t*>(params[i].value) = ref, kNoErr)
+                                          : input.type.CopyDataConvert(terminal, input.datum, params[i].value, 0);
+        if (err)
+            return err;
+    }
+    return InitParamTableFlags(params, m_pane);
+}
+
+static void TakeChanges(const TDRCluster& changed, const void* from, const TDRCluster& type, void* to)
+{
+    for (uint32_t i = 0; i < changed.GetNumElts(); i++)
+        for (uint32_t k = 0; k < type.GetNumElts(); k++)
+            if (PStrEqual(changed.GetEltTD(i).GetName(), type.GetEltTD(k).GetName()))
+                (void)changed.GetEltTD(i).CopyDataConvert(type.GetEltTD(k), changed.GetEltDataPtr(i, from), type.GetEltDataPtr(k, to), 0);
+}
+
+MgErr EventCallback::CallOn(DSHeader* header, const EventPtr& event, uint32_t ref) const
+{
+    if (const MgErr err = Supply(header, event, ref))
+        return err;
+    MarkParamTableEventCallback(header);
+    DBG_REPORT(kDPrintf, "Firing event callback, vepp=" << static_cast<const void*>(m_entryPoint));
+    const MgErr err = CallKQEntryOnECTX(header, nullptr, 0);
+    DBG_REPORT(kDPrintf, "Finished event callback, vepp=" << static_cast<const void*>(m_entryPoint) << ", err=" << err);
+    const KQParam& changed = header->paramTable->Params()[kChangedData];
+    // Whoever else has the event reads it already.
+    constexpr int32_t kFiringThreadOnly = 1;
+    if (!err && changed.size && changed.value && event->Value() && event->Holders() == kFiringThreadOnly)
+        TakeChanges(TDRCluster(TDRFunction(m_pane).GetEltTD(kChangedData)), changed.value, TDRCluster(event->ValueType()), event->Value());
+    return err;
+}
+
+namespace {
+struct Counted {
+    std::atomic<int32_t>& count;
+    const int32_t before = count++;
+    ~Counted() { count--; }
+};
+}  // namespace
+
+MgErr EventCallback::Call(const EventPtr& event, uint32_t ref)
+{
+    constexpr int32_t kMostCalls = 20;  // a unit that fires the event it is called for would never return
+    const Counted running{m_running};
+    if (running.before >= kMostCalls)
+        return kMemErr;
+    DSHeader* header = nullptr;
+    if (const MgErr err = ReserveKQEPDS(m_entryPoint, &header, nullptr))
+        return err;
+    const NestedCall nested;
+    const MgErr err = CodeOf([&] { return CallOn(header, event, ref); });
+    (void)ReleaseKQEPDS(m_entryPoint, header);  // it was reserved
+    return err;
+}
