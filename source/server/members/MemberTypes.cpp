@@ -76,6 +76,7 @@ static constexpr MethodTypes kMethodTypes[] = {
     {1037, {GetBoolTD, GetStringTD, GetJqVariantTD, GetBoolTD, GetuL}},
     {1038, {GetBoolTD, GetStringTD, GetBoolTD, GetJqVariantTD}},
     {1039, {GetBoolTD, GetStringTD, GetJqVariantTD}},
+    {1050, {nullptr, GetStringTD, GetuL, GetuL, GetuL, GetJQObjAppRefTD}},
     {1051, {nullptr, GetStringTD, GetJqVariantTD}},
     {1052, {GetJqVariantTD, GetStringTD}},
     {1053, {GetJqGetAllCtrlValsVariant1DTD, GetBoolTD}},

@@ -6,8 +6,8 @@
 
 static MgErr Negative(MgErr err) { return err == kMemErr || err < 0 ? err : MgErr(-err); }
 
-MgErr DoFilPrintfNode(LStrHandle format, uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex, const ArgumentRecord* arguments,
-                      const DSTM* typeMap)
+MgErr DoFilPrintfNode(LStrHandle format, uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex,
+                      const ArgumentRecord* arguments, const DSTM* typeMap)
 {
     std::string text;
     if (const MgErr err = PrintValues(format, count, failIndex, arguments, typeMap, true, &text))
@@ -49,8 +49,8 @@ static MgErr ScanFile(File file, LStrHandle format, const FormatArguments& outpu
     }
 }
 
-MgErr DoFilScanfNode(LStrHandle format, uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex, const void* const* defaults,
-                     const ArgumentRecord* outputs, const DSTM* typeMap)
+MgErr DoFilScanfNode(LStrHandle format, uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex,
+                     const void* const* defaults, const ArgumentRecord* outputs, const DSTM* typeMap)
 {
     FileArgument from(file, isPath, kOpenFile, kFMReadOnly, refnumOut);
     if (from.Error())

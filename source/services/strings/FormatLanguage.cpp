@@ -11,8 +11,7 @@ static std::string_view View(const uint8_t* from, const uint8_t* to) { return {r
 
 FormatReader::FormatReader(std::string_view format)
     : m_cursor(reinterpret_cast<const uint8_t*>(format.data())), m_end(m_cursor + format.size()), m_decimalPoint(GetDecimalPoint())
-{
-}
+{}
 
 FormatReader::Piece FormatReader::Next()
 {

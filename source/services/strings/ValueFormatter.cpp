@@ -57,9 +57,20 @@ static void PutPadded(const FormatConversion& how, std::string_view value, char 
     text += value;
 }
 
-static std::string_view Cut(const FormatConversion& how, std::string_view value) { return how.precision < 0 ? value : value.substr(0, size_t(how.precision)); }
+static std::string_view Cut(const FormatConversion& how, std::string_view value)
+{
+    return how.precision < 0 ? value : value.substr(0, size_t(how.precision));
+}
 
-static void PutText(const FormatConversion& how, std::string_view value, std::string* to) { PutPadded(how, Cut(how, value), ' ', to); }
+// Zeros belong to numbers.
+static void PutText(const FormatConversion& how, std::string_view value, std::string* to)
+{
+    if (!how.padWithZeros)
+        return PutPadded(how, Cut(how, value), ' ', to);
+    FormatConversion withBlanks = how;
+    withBlanks.padWithZeros = false;
+    PutPadded(withBlanks, Cut(how, value), ' ', to);
+}
 
 // These have no signs.
 static void PutName(FormatConversion how, std::string_view value, std::string* to)
@@ -117,7 +128,8 @@ private:
 
 NumberFormatter::NumberFormatter(const FormatConversion& how, uint8_t decimalPoint, ValueKind kind, const TDR& type, const void* datum)
     : m_how(how), m_decimalPoint(decimalPoint), m_numType(type.GetTypeCode()), m_value(datum),
-      m_precision(how.precision < 0 ? 6 : std::min<int32_t>(how.precision, kMaxKCodePrecision)), m_hasUnits(m_numType >= kTCUnitFloat32 && m_numType <= kTCUnitComplexExt)
+      m_precision(how.precision < 0 ? 6 : std::min<int32_t>(how.precision, kMaxKCodePrecision)),
+      m_hasUnits(m_numType >= kTCUnitFloat32 && m_numType <= kTCUnitComplexExt)
 {
     m_numType = PlainTypeCode(m_numType);
     if (kind == kBooleanValue) {
@@ -185,7 +197,8 @@ int16_t NumberFormatter::ChooseKCode() const
 std::string NumberFormatter::Print(int16_t kCode, int32_t* decade) const
 {
     if (m_how.significantDigits || m_how.trimZeros)
-        return FormatNumberRefined(m_value, m_numType, kCode, m_precision, m_how.significantDigits, m_how.trimZeros, m_decimalPoint, decade);
+        return FormatNumberRefined(m_value, m_numType, kCode, m_precision, m_how.significantDigits, m_how.trimZeros, m_decimalPoint,
+                                   decade);
     char text[1024];
     return {text, size_t(NumToTextEx(m_value, m_numType, &kCode, text, sizeof text, m_decimalPoint, decade))};
 }
@@ -224,8 +237,7 @@ class Formatter {
 public:
     Formatter(const FormatArguments& arguments, std::string_view format, bool toFile, std::string* text)
         : m_arguments(arguments), m_reader(format), m_toFile(toFile), m_text(text)
-    {
-    }
+    {}
     void Run();
 
 private:
@@ -267,24 +279,15 @@ void Formatter::PutValue(const TDR& type, const void* datum)
     const FormatConversion& how = m_reader.Conversion();
     const bool isText = how.code == 's' || how.code == '[', isTime = how.code == 't' || how.code == 'T';
     switch (const ValueKind kind = KindOfValue(type)) {
-    case kNoValue:
-        break;
-    case kStringValue:
-        PutString(datum ? ViewOf(*static_cast<const LStrHandle*>(datum)) : std::string_view());
-        break;
-    case kSubStringValue:
-        PutView(static_cast<const SString*>(datum));
-        break;
-    case kPathValue:
-        PutPath(datum ? *static_cast<const Path*>(datum) : nullptr);
-        break;
-    case kRefnumValue:
-        PutRefnum(datum ? *static_cast<RefObject* const*>(datum) : nullptr);
-        break;
-    case kTimeValue:
-        PutTime(type, datum);
-        break;
-    case kNumberValue: case kEnumValue: case kBooleanValue:
+    case kNoValue: break;
+    case kStringValue: PutString(datum ? ViewOf(*static_cast<const LStrHandle*>(datum)) : std::string_view()); break;
+    case kSubStringValue: PutView(static_cast<const SString*>(datum)); break;
+    case kPathValue: PutPath(datum ? *static_cast<const Path*>(datum) : nullptr); break;
+    case kRefnumValue: PutRefnum(datum ? *static_cast<RefObject* const*>(datum) : nullptr); break;
+    case kTimeValue: PutTime(type, datum); break;
+    case kNumberValue:
+    case kEnumValue:
+    case kBooleanValue:
         if (isText && kind == kBooleanValue)
             PutText(how, datum && *static_cast<const uint8_t*>(datum) ? "TRUE" : "FALSE", m_text);
         else if (isText && kind == kEnumValue)
