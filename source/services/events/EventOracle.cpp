@@ -32,6 +32,7 @@ MgErr EventOracle::Init()
 void EventOracle::Uninit()
 {
     m_keys = {};
+    m_keyCount = 0;
     m_queues = {};
     ThMutexDestroy(std::exchange(m_queuesLock, nullptr));
     ThMutexDestroy(std::exchange(m_registrationLock, nullptr));
@@ -98,16 +99,17 @@ MgErr EventOracle::DestroyQueueObject(uint32_t queue, int32_t force)
 MgErr EventOracle::ObserveQueue(uint32_t queue, uint32_t occurrence)
 {
     size_t waiting = 0;
-    const MgErr err = CodeOf([&] {
+    const MgErr err = CodeOf([&]() -> MgErr {
         const ThMutexHolder lock(m_queuesLock);
         QueueObject* const object = Find(queue);
+        if (!object)
+            DBG_REPORT(kDWarn, "Trying to observe invalid queue");
         if (!object || std::ranges::count(object->observers, occurrence))
-            OrThrow(kArgErr);
+            return kArgErr;
         object->observers.push_back(occurrence);
         waiting = object->events.size();
+        return kNoErr;
     });
-    if (err)
-        DBG_REPORT(kDWarn, "Trying to observe invalid queue");
     for (; waiting; waiting--)
         (void)Occur(occurrence);  // it may end at any time
     return err;
@@ -181,6 +183,7 @@ template <class Test> void EventOracle::TakeRegistrations(Registrations* taken, 
             return matches;
         });
     std::erase_if(m_keys, [](const EventKey& key) { return key.registrations.empty(); });
+    m_keyCount = m_keys.size();
 }
 
 MgErr EventOracle::RegisterForEvent(const EventKind& kind, const EventRegistration& registration)
@@ -199,6 +202,7 @@ MgErr EventOracle::RegisterForEvent(const EventKind& kind, const EventRegistrati
             m_keys.push_back({kind, {registration}});
         else if (std::ranges::none_of(*known, isSame))
             known->push_back(registration);
+        m_keyCount = m_keys.size();
     });
 }
 
@@ -231,6 +235,8 @@ static bool NameSameApplication(uint32_t a, uint32_t b)
 
 bool EventOracle::ShouldGenerateEvent(const EventKind& kind)
 {
+    if (!m_keyCount)
+        return false;
     const ThMutexHolder lock(m_registrationLock);
     return FindKey(kind);
 }
@@ -344,7 +350,7 @@ bool EventOracle::OccurEvent(const EventPtr& event, int32_t startAfter)
     for (const uint32_t observer : delivery.observers)
         (void)Occur(observer);  // it may have ended
     for (const EventRegistration& each : delivery.callbacks)
-        if (const MgErr failed = each.callback->Call(event, each.ref))
+        if (const MgErr failed = IsQueue(each.queue) ? each.callback->Call(event, each.ref) : MgErr(kNoErr))
             DBG_REPORT(kDWarn, "The callback of an event fails: " << failed);
     return delivery.isQueued;
 }

@@ -78,7 +78,9 @@ private:
         DynEventEntry* entry;
         Wish* place;
         Wish wish;
+        MgErr err = kNoErr;
     };
+    void ReadEntries(std::vector<Change>* changes);
     [[nodiscard]] MgErr Enter(const Wish& wish) const;
     void Leave(const Wish& wish) const;
 
@@ -132,30 +134,32 @@ static MgErr CheckSources(const EventKind& kind, const WantedRefs& refs)
     return kNoErr;
 }
 
-static MgErr OpenCallback(const DynEventEntry& entry, const EventCallback* former, Wish* wish)
-{
-    if (!entry.callback)
-        return kBadKQRefErr;
-    if (entry.parameterStays && former)
-        return EventCallback::Create(entry.callback, former->ParameterType(), former->Parameter(), &wish->callback);
-    return EventCallback::Create(entry.callback, TypeOf(entry.map, entry.parameterType, 0), entry.parameter, &wish->callback);
-}
-
-static MgErr ReadEntry(const DynEventEntry& entry, const Wish& former, Wish* wish)
+static MgErr ReadEntry(const DynEventEntry& entry, Wish* wish)
 {
     const TDR type = TypeOf(entry.map, entry.refType, 1);
     wish->kind = {entry.eventSource, entry.eventCode, entry.eventFlags};
+    if (entry.name)
+        wish->name = entry.name;
     if (type)
         if (const MgErr err = wish->value.Take(type, entry.refs))
             return err;
     if (type || entry.refs)
         if (const MgErr err = CollectRefs(type, type ? wish->value.Datum() : entry.refs, &wish->refs))
             return err;
-    if (const MgErr err = CheckSources(wish->kind, wish->refs))
-        return err;
-    if (entry.name)
-        wish->name = entry.name;
-    return entry.flags & kCallsUnit ? OpenCallback(entry, former.callback.get(), wish) : MgErr(kNoErr);
+    return CheckSources(wish->kind, wish->refs);
+}
+
+// wish still has the callback of the former one.
+static MgErr OpenCallback(const DynEventEntry& entry, Wish* wish)
+{
+    const std::shared_ptr<EventCallback> former = std::exchange(wish->callback, nullptr);
+    if (!(entry.flags & kCallsUnit))
+        return kNoErr;
+    if (!entry.callback)
+        return kBadKQRefErr;
+    if (entry.parameterStays && former)
+        return EventCallback::Create(entry.callback, former->ParameterType(), former->Parameter(), &wish->callback);
+    return EventCallback::Create(entry.callback, TypeOf(entry.map, entry.parameterType, 0), entry.parameter, &wish->callback);
 }
 
 static bool StaysAsItIs(const DynEventEntry& entry)
@@ -177,23 +181,34 @@ void EventRegistrationObject::Leave(const Wish& wish) const
         (void)gEventOracle.UnregisterForEvent(wish.kind, m_queue, ref);  // the queue is there
 }
 
-MgErr EventRegistrationObject::Register()
+void EventRegistrationObject::ReadEntries(std::vector<Change>* changes)
 {
-    std::vector<Change> changes;  // first what they bring, then what was there before: both end without the lock
     DynEventEntry* const entries = (*m_info.Get())->Entries();
-    MgErr err = kNoErr;
+    const ThMutexHolder lock(gEventOracle.RegistrationLock());  // another thread may be about to replace what they point to
     for (int32_t i = 0; i < Count(); i++) {
         if (StaysAsItIs(entries[i]))
             continue;
-        Change& change = changes.emplace_back(Change{&entries[i], &m_wishes[uint32_t(i)], {}});
-        err = err ? err : CodeOf([&] { return ReadEntry(entries[i], *change.place, &change.wish); });
+        Change& change = changes->emplace_back(Change{&entries[i], &m_wishes[uint32_t(i)], {}});
+        change.wish.callback = change.place->callback;
+        change.err = CodeOf([&] { return ReadEntry(entries[i], &change.wish); });
+    }
+}
+
+MgErr EventRegistrationObject::Register()
+{
+    std::vector<Change> changes;  // first what they bring, then what was there before: both end without the lock
+    ReadEntries(&changes);
+    MgErr err = kNoErr;
+    for (Change& change : changes) {
+        err = err ? err : change.err;
+        err = err ? err : CodeOf([&] { return OpenCallback(*change.entry, &change.wish); });
         if (err)
-            change.wish = {};
+            change.wish = {};  // nor do the entries behind it want anything
     }
     const ThMutexHolder lock(gEventOracle.RegistrationLock());
     if (m_isClosed)
         return kNoEventRegErr;
-    for (auto& [entry, place, wish] : changes) {
+    for (auto& [entry, place, wish, ignored] : changes) {
         std::swap(*place, wish);
         Leave(wish);
         err = err ? err : Enter(*place);

@@ -35,6 +35,9 @@ void EmptyDatum(const TDR& type, void* datum)
         type.DeflateDatum(datum, true);
 }
 
+// Of data that the file has by its own account.
+static MgErr PromisedData(MgErr err) { return err == kEndOfFileErr ? MgErr(kCorruptErr) : err; }
+
 // -- One datum. Reading ahead costs more than a string or a number does.
 
 static MgErr ReadString(File file, LStrHandle* string, const Endianizer* order)
@@ -177,7 +180,7 @@ public:
             return err;
         const MgErr err = m_stream->Read(type, datum);
         m_file->currentRecord += !err;
-        return err;
+        return PromisedData(err);
     }
 
 private:
@@ -280,7 +283,7 @@ MgErr ArrayReader::ReadFixed()
     const bool isShort = count < m_wanted;
     MgErr err = Resize(isShort ? SizesFor(uint32_t(count), m_to.counts, m_to.dimensions) : m_sizes);
     if (!err)
-        err = ReadElements(uint32_t(count), size);
+        err = PromisedData(ReadElements(uint32_t(count), size));
     if (err)
         return err;
     if (m_to.ofRecords)

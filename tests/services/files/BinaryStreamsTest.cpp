@@ -1,8 +1,10 @@
 #include "services/files/ByteStreams.h"
 #include "services/files/FilePositions.h"
 #include "services/files/FilesFixture.h"
+#include "types/core/variants/TDJQVariant.h"
 #include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/containers/TDArray.h"
+#include <random>
 
 static TDR Pair() { return TDRCluster(TDWCluster("pair") << TDWInt16("a") << TDWInt32("b")); }
 
@@ -107,6 +109,27 @@ TEST_F(BinaryStreamsTest, ReadsWholeRows)
     EXPECT_EQ(Read("0001 0002 0003", kInt16Grid, full, kTwoSizes), Compact("00000001 00000002 0001 0002"));
     EXPECT_EQ(Read("0001 0002 0003", kInt16Grid, none, kTwoSizes).substr(0, 3), "1: ");
     EXPECT_EQ(Read("0001 0002 0003", kInt16Grid, huge, kTwoSizes).substr(0, 3), "2: ");
+}
+
+// Whatever the bytes say, they end with the file, and take no more memory than that.
+TEST_F(BinaryStreamsTest, ReadsAnyBytes)
+{
+    std::mt19937 random(3);
+    const PathRef path = At("b");
+    const SomeMap map{TDRArray(2, GetStringTD()), GetJqVariantTD(), TDRCluster(TDWCluster("") << TDWString("a") << TDWArray(1, GetStringTD(), "b")),
+                      TDRArray(1, GetStringTD()), TDRArray(1, GetJqVariantTD()), TDRArray(1, Pair())};
+    for (int round = 0; round < 2000; round++) {
+        std::string bytes(random() % 200, '\0');
+        for (char& byte : bytes)
+            byte = random() % 3 ? char(random() % 4) : char(random());
+        Put("b", bytes);
+        const int32_t type = int32_t(random() % 6);
+        int32_t count = random() % 4 ? int32_t(random() % 5) - 1 : INT32_MAX;
+        TestDatum datum(map.GetTME(uint32_t(type)).GetTD());
+        (void)FPReadBinary(AsFile(path), 1, nullptr, type >= 3 ? &count : nullptr, datum.Data(), &map, -1, type, type, int32_t(random() % 3),
+                           random() % 2 ? 0x400000 : 0, nullptr);
+        m_lines.Take();
+    }
 }
 
 // -- Positions and sizes

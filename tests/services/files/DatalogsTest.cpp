@@ -262,6 +262,24 @@ TEST_F(DatalogsTest, DamagedOnesAreRefusedWithoutHarm)
     EXPECT_GT(failed, 0);
 }
 
+TEST_F(DatalogsTest, MissRecordsThatWereCutOff)
+{
+    for (const int type : {kInt32, kString}) {
+        uint32_t refnum = NewLog(type);
+        TestDatum record(m_map.GetTME(uint32_t(type)).GetTD(), "00000000");
+        for (int i = 0; i < 3; i++)
+            ASSERT_EQ(FPWriteDatalog(refnum, &m_map, kStringLog, type, record.Data()), kNoErr);
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+        std::filesystem::resize_file(HostPath("log"), std::filesystem::file_size(HostPath("log")) - 2);
+        ASSERT_EQ(OpenLog("log", kOpenFile, type, &refnum), kNoErr);
+        TestDatum all(m_map.GetTME(uint32_t(type + 1)).GetTD());
+        int32_t count = -1;
+        EXPECT_EQ(FPReadDatalog(refnum, &count, all.Data(), &m_map, type + 1, kInt32, kStringLog, 0, nullptr), kCorruptErr);
+        EXPECT_FALSE(all.Handle());
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+    }
+}
+
 TEST_F(DatalogsTest, ReadsOnlyItsRecords)
 {
     const uint32_t refnum = NewLog(kInt32);
