@@ -9,6 +9,9 @@
 #include "services/events/EventRegistrations.h"
 #include "services/events/UserEvents.h"
 #include "text/strings/StringUtils.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/refnums/TDRefnum.h"
 #include "types/kinds/refnums/TDSessionDAZu.h"
 
@@ -64,7 +67,7 @@ TEST_F(EventsRun, AStoppedProgramLeavesNoRegistration)
 }
 
 enum CallsTerminal : int32_t { kCallback, kCalls, kCallsEvent, kCallsError };
-enum HearsTerminal : int32_t { kHeardDigits, kHeardValue, kHeardSource };
+enum HearsTerminal : int32_t { kHeardDigits, kHeardValue, kHeardSource, kHeardOwn };
 
 TEST_F(EventsRun, UnitsAreCalledForEvents)
 {
@@ -80,6 +83,24 @@ TEST_F(EventsRun, UnitsAreCalledForEvents)
     EXPECT_EQ(Get(callee, kHeardDigits), 12345);
     EXPECT_EQ(Get<uint32_t>(callee, kHeardSource), Get<uint32_t>(unit, kCallsEvent));
     EXPECT_FALSE(AnybodyWaits());
+
+    // The main thread does it by itself. Its calls are nested in its loop.
+    DSTM types;
+    for (const TDR& type : {GetVoidTD(), GetiL(), GetUserEventRefTD()})
+        ASSERT_EQ(types.AddEntry(TypeMapEntry(type, 0)), kNoErr);
+    const uint32_t event = UserEventCreate(&types, 1);
+    uint32_t registration = 0;
+    const DynEventRegHandle wanted = DynEventAllocRegInfo(1, 1, &registration);
+    const int32_t parameter = 9, value = 6;
+    (*wanted)->Entries()[0] = {.eventCode = kValueEvent, .eventSource = kUserEvents, .flags = kCallsUnit, .map = &types, .refType = 2, .refs = &event,
+                               .callback = ref, .parameterType = 1, .parameter = &parameter};
+    ASSERT_EQ(DynEventRegister(nullptr, registration, wanted, 1, 0), kNoErr);
+    EXPECT_EQ(UserEventPost(nullptr, event, &types, 1, &value, nullptr), kNoErr);
+    EXPECT_EQ(Get(callee, kHeardDigits), 123456);
+    EXPECT_EQ(Get(callee, kHeardOwn), parameter);
+    EXPECT_EQ(DynEventFreeRegInfo(nullptr, registration, 0, 0, 0), kNoErr);
+    EXPECT_EQ(UserEventDestroy(nullptr, event), kNoErr);
+
     Set(unit, kCallback, uint32_t(77));
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, kCallsError), kBadKQRefErr);
