@@ -26,12 +26,11 @@ bool AnybodyWaits() { return gEventOracle.ShouldGenerateEvent({kUserEvents, kVal
 
 TEST_F(EventsRun, OneProgramWaitsForWhatAnotherSends)
 {
-    Gexon* const listener = Load("listens.kq");
-    Gexon* const sender = Load("fires.kq");
     for (int32_t run = 0; run < 2; run++) {
+        Gexon* const listener = Load("listens.kq");
+        Gexon* const sender = Load("fires.kq");
         Set(listener, kWanted, int32_t(10));
         ASSERT_EQ(ContextRunKQ(listener, 0, 0, 0), kNoErr) << Lines();
-        RunUntil([&] { return AnybodyWaits(); });
         RunUntil([&] { return Get<uint32_t>(listener, kFirst) != 0; });
         Set(sender, kEvent, Get<uint32_t>(listener, kFirst));
         Set(sender, kCount, int32_t(1000000));
@@ -49,10 +48,9 @@ TEST_F(EventsRun, OneProgramWaitsForWhatAnotherSends)
         EXPECT_EQ(Get(sender, kFiresError), kArgErr) << "the event ended with the program that made it";
         EXPECT_GT(Get(sender, kSent), 10);
         EXPECT_FALSE(AnybodyWaits());
-        Set(listener, kTimeouts, 0);
+        RemoveUnit(sender);
+        RemoveUnit(listener);
     }
-    RemoveUnit(sender);
-    RemoveUnit(listener);
 }
 
 TEST_F(EventsRun, AStoppedProgramLeavesNoRegistration)
