@@ -44,3 +44,17 @@ TEST_F(QueuesRunTest, AStoppedProgramWaitsNoLongerAndLeavesNoQueue)
     }
     RemoveUnit(unit);
 }
+
+enum AnnounceTerminal : int32_t { kAnnounced, kHeard, kSeveral };
+
+TEST_F(QueuesRunTest, AClumpHearsEachNotification)
+{
+    Gexon* const unit = Load("announce.kq");
+    for (const int32_t count : {1, 100, 20}) {
+        Set(unit, kAnnounced, count);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kHeard), count);
+        EXPECT_EQ(Get(unit, kSeveral), 1);
+    }
+    RemoveUnit(unit);
+}

@@ -40,6 +40,7 @@
 #include "gencode/FixedPointRoutines.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/interfaces/IAppServerExec.h"
+#include "host/RTEmbEditor.h"
 #include "objects/sessions/GMSession.h"
 #include "server/calls/CallByReference.h"
 #include "server/KQRef.h"
@@ -289,7 +290,7 @@ static const RTRoutine kRoutines[] = {
     /* 201 */ ROUTINE(KQRefDestroyMessage),
     /* 202 */ ROUTINE(DynEventAllocGUIDInfo),
     /* 203 */ ROUTINE(EventToEventTypeEnum),
-    /* 204 */ TO_COME(PlugInDDOGenCodeCallBack),
+    /* 204 */ ROUTINE(PlugInDDOGenCodeCallBack),
     /* 205 */ TO_COME(ScheduleWait),
     /* 206 */ TO_COME(TimedLoopReserveUnreserveProc),
     /* 207 */ TO_COME(TimedLoopActivateAlarm),
