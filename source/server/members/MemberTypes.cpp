@@ -107,6 +107,8 @@ static constexpr MethodTypes kMethodTypes[] = {
     {2078, {GetJQObjAppRefTD}},
     {2079, {GetuL}},
     {2083, {nullptr, GetStringTD, GetStringTD}},
+    {2091, {GetBoolTD, GetStringTD, GetStr1DTD, GetStringTD}},
+    {2092, {nullptr, GetStringTD, GetStringTD, GetStr1DTD, GetStringTD}},
     {2106, {GetuL, GetStringTD}},
     {2107, {GetuL, GetPathTD, GetuL}},
     {2108, {nullptr, GetStringTD, GetStringTD, GetuL}},

@@ -7,6 +7,7 @@
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
 #include "host/RTProtocol.h"
+#include "instruments/TargetTagService.h"
 #include "server/AsyncRef.h"
 #include "server/InternalCommands.h"
 #include "server/KQRef.h"
@@ -175,6 +176,25 @@ static MgErr RunCommand(const AppMethodCall& call)
     return err;
 }
 
+// -- Names for the I/O controls of a class, which may be those of another server
+
+static MgErr ListIOControls(const AppMethodCall& call)
+{
+    LStrArrayHandle unwanted = nullptr, *const names = call.Has(2) ? &call.Cell(2).As<LStrArrayHandle>() : &unwanted;
+    const MgErr err = AppGetIOControlNames(&call.context, call.Value<LStrHandle>(1), call.Value<LStrHandle>(3), names);
+    call.GiveFlag(0, !err && *names && (**names)->count > 0);
+    (void)LStrArrayResize(&unwanted, 0);  // to nothing: cannot fail
+    return err;
+}
+
+static MgErr ListIOControlAttributes(const AppMethodCall& call)
+{
+    if (!call.Has(3))
+        return kArgErr;
+    return AppGetIOControlAttributes(&call.context, call.Value<LStrHandle>(1), call.Value<LStrHandle>(2), call.Value<LStrHandle>(4),
+                                     &call.Cell(3).As<LStrArrayHandle>());
+}
+
 static MgErr DisconnectHost(const AppMethodCall& call)
 {
     RTProtocol* const protocol = call.context.GetRTProtocol();
@@ -224,6 +244,7 @@ std::span<const AppMethod> AppContextMethods()
     static constexpr AppMethod kTable[] = {
         {2019, DisconnectHost},     {2022, RunCommand},         {2038, OpenNamedKQ},       {2040, SetPings},          {2044, ResolvePath},        {2050, ShowPanelElsewhere},
         {2066, OpenApp},            {2069, NewApp},            {2078, OpenMainApp},       {2079, GiveOne},            {2083, ReadSetting<false>},
+        {2091, ListIOControls},     {2092, ListIOControlAttributes},
         {2106, GiveVersion},        {2108, WriteSetting<false>}, {2109, ReadSetting<true>}, {2110, WriteSetting<true>}, {2120, GiveOne},
         {2147, HoldContext<true>},  {2148, HoldContext<false>}, {2305, Instantiate},      {2317, OpenSystemKQ},       {2327, ConfigureWebServer},
     };
