@@ -115,6 +115,24 @@ TEST_F(ReferencesRun, CallsInTheBackgroundCallBack)
 }
 
 // What a reserved unit runs for belongs to its callers.
+TEST_F(ReferencesRun, OneCallAtATimeGoesThroughAReference)
+{
+    Place("endless.kq");
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    Ended ended;
+    const auto callback = [](ProxyCallerAsyncRef*, void* userData) {
+        auto* const end = static_cast<Ended*>(userData);
+        end->calls++;
+        EXPECT_EQ(CleanupAfterCallInstrumentAsyncCore(end->ref, end->reservation), kNoErr);
+    };
+    ASSERT_EQ(CallInstrumentAsync(&path, callback, &ended, &ended.ref, &ended.reservation, {}), kNoErr);
+    EXPECT_EQ(CallReservedKQRefv(ended.ref, {}), kKQWrongStateErr);
+    EXPECT_EQ(ended.calls, 0);
+    ContextResetDataSpace(PxCallerDS(ended.ref), 0);
+    RunUntil([&] { return gKQRefJar.Size() == 0; });
+    EXPECT_EQ(ended.calls, 1);
+}
+
 TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
 {
     Gexon* const unit = Load("sum.kq");
