@@ -133,6 +133,30 @@ TEST_F(ReferencesRun, OneCallAtATimeGoesThroughAReference)
     EXPECT_EQ(ended.calls, 1);
 }
 
+TEST_F(ReferencesRun, AReferenceOutlivesItsCall)
+{
+    Place("endless.kq");
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted | kKQRefReserve, nullptr, nullptr, &ref, nullptr,
+                             nullptr),
+              kNoErr);
+    std::atomic<MgErr> result = -1;
+    DataSpace* const call = PxCallerDS(ref);
+    std::thread caller([&] { result = CallReservedKQRefv(ref, {}); });
+    const auto* const async = static_cast<const ProxyCallerAsyncRef*>(call->Header()->proxyCallerRef);
+    RunUntil([&] { return async->InSyncGo(); });
+    ProxyCallerAsyncRef* second = nullptr;
+    EXPECT_EQ(CallReservedKQRefv(ref, {}), kKQWrongStateErr);
+    EXPECT_EQ(KQRefStartProxyCall(ref, &second), kKQWrongStateErr);
+    EXPECT_EQ(KQRefSetRefReservation(ref, kKQRefFree), kNotReservedErr) << "it is being called";
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    ContextResetDataSpace(call, 0);
+    RunUntil([&] { return result != -1 && gKQRefJar.Size() == 0; });
+    caller.join();
+    EXPECT_EQ(result, kCallStoppedErr);
+}
+
 TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
 {
     Gexon* const unit = Load("sum.kq");
