@@ -2,6 +2,7 @@
 #include "app/RunningEngine.h"
 #include "app/texts/ResourceService.h"
 #include "context/ContextConfig.h"
+#include "exec/calls/KQEntryPoint.h"
 #include "server/calls/CallKQ.h"
 #include "server/KQRef.h"
 #include "server/members/MemberInfo.h"
@@ -155,6 +156,34 @@ TEST_F(ReferencesRun, AReferenceOutlivesItsCall)
     RunUntil([&] { return result != -1 && gKQRefJar.Size() == 0; });
     caller.join();
     EXPECT_EQ(result, kCallStoppedErr);
+}
+
+TEST_F(ReferencesRun, EntryPointsStopTheirCalls)
+{
+    Place("endless.kq");
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+    KQEntryPoint* entry = nullptr;
+    ASSERT_EQ(CreateKQEntryPoint(&entry, ref), kNoErr);
+    std::atomic<const ProxyCallerAsyncRef*> call = nullptr;
+    std::atomic<bool> hasEnded = false;
+    std::thread caller([&] {
+        DSHeader* header = nullptr;
+        if (!ReserveKQEPDS(entry, &header, nullptr)) {
+            call = static_cast<const ProxyCallerAsyncRef*>(header->proxyCallerRef);
+            EXPECT_EQ(CallKQEntryOnECTX(header, nullptr, 1), kNoErr);
+            EXPECT_EQ(ReleaseKQEPDS(entry, header), kNoErr);
+        }
+        hasEnded = true;
+    });
+    RunUntil([&] { return hasEnded || (call && call.load()->InSyncGo()); });
+    KQEntryPoint* ending = entry;
+    DisposeKQEntryPoint(&ending);
+    RunUntil([&] { return hasEnded.load(); });
+    caller.join();
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    RunUntil([] { return gKQRefJar.Size() == 0; });
 }
 
 TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
