@@ -5,22 +5,16 @@
 #include "external/ExtCodeRules.h"
 #include "external/ObjectLinker.h"
 #include "platform/FileSystem.h"
+#include "external/ExtCode.h"
 #include "platform/Modules.h"
 #include "platform/Processor.h"
 #include "platform/Tasks.h"
 #include "text/strings/StringUtils.h"
 
-// Only in that module: others, drivers above all, export the same names.
-static void* FindIn(MODULE_ID module, const char* name)
-{
-    char* address = nullptr;
-    return moduleSymbolFind(module, name, &address) ? nullptr : address;
-}
-
 // A header of an old version comes with its entry.
 static bool SetEntry(MODULE_ID module, EXT_CODE_HEADER* header)
 {
-    void* entry = FindIn(module, EntrySymbol(header->version));
+    void* entry = FindExternalFunc(EntrySymbol(header->version), module);
     if (entry || header->version > 3)
         header->entry = entry;
     return header->entry;
@@ -37,7 +31,7 @@ static void Unload(MODULE_ID module)
 static MgErr LoadAsModule(const std::string& name, EXT_CODE_HEADER** header)
 {
     MODULE_ID module = IsBareFileName(name) ? VxLoadLibraryFromPath((name + ".out").c_str(), 8) : nullptr;
-    auto found = module ? static_cast<EXT_CODE_HEADER*>(FindIn(module, "JQSBHead")) : nullptr;
+    auto found = module ? static_cast<EXT_CODE_HEADER*>(FindExternalFunc("JQSBHead", module)) : nullptr;
     if (!found || !SetEntry(module, found)) {
         DBG_REPORT(kDPrintf, "Load Error: " << errnoGet());
         if (module)

@@ -115,6 +115,12 @@ MgErr LoadExternalFunc(const char* name, ExtLib_t* const* library, void** functi
     return kNoErr;
 }
 
+void* FindExternalFunc(const char* name, ExtLib_t* library)
+{
+    char* address = nullptr;
+    return moduleSymbolFind(library, name, &address) ? nullptr : address;
+}
+
 MgErr ExtLibGetExportList(const char* name, UHandle* aliases, UHandle* exports)
 {
     *aliases = *exports = nullptr;

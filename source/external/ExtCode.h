@@ -25,6 +25,9 @@ void UnloadExternalLib(ExtLib_t* library);  // null and the engine are ignored
 // null; *function is null then.
 [[nodiscard]] MgErr LoadExternalFunc(const char* name, ExtLib_t* const* library, void** function);
 
+// Only in that library, for names that several have. Null: it has none.
+void* FindExternalFunc(const char* name, ExtLib_t* library);
+
 // Other names of a library's routines: there are none on this target. kNotFoundErr: the name is empty.
 [[nodiscard]] MgErr ExtLibGetExportList(const char* name, UHandle* aliases, UHandle* exports);
 

@@ -47,10 +47,15 @@ TagDriver* FindOrAddDriver(ConstPStr tagClass, bool* isNew)
             DBG_REPORT(kDWarnInternal, "GetTagClassFunctionPtrsTableIndex: tagClass string too long!");
         return nullptr;
     }
-    if (TagDriver* const known = FindDriver(tagClass))
+    if (TagDriver* const known = FindDriver(tagClass)) {
+        DBG_REPORT(kDPrintf, "GetTagClassFunctionPtrsTableIndex: found a matching index at " << (known - gTagDrivers.data()));
         return known;
+    }
     *isNew = true;
-    return &gTagDrivers.emplace_back(TagDriver{StdStringFromPStr(tagClass)});
+    TagDriver& added = gTagDrivers.emplace_back(TagDriver{StdStringFromPStr(tagClass)});
+    DBG_REPORT(kDPrintf, "GetTagClassFunctionPtrsTableIndex: new element added at index " << (&added - gTagDrivers.data()) << " for tagClass "
+                                                                                          << DbgFmtPStr(tagClass));
+    return &added;
 }
 
 // Drivers give their routines the same names, so only the one library is searched.
@@ -58,11 +63,11 @@ void Bind(TagDriver* driver, const std::string& prefix, const std::string& libra
 {
     for (size_t i = 0; i < kEntryPoints; i++) {
         const std::string name = prefix + kEntryPointNames[i];
-        char* address = nullptr;
-        if (moduleSymbolFind(driver->library, name.c_str(), &address))
-            DBG_REPORT(kDPrintf, (i == kNames ? "(Fatal)" : "(Non-fatal)") << name.c_str() << " not found in " << libraryName.c_str());
-        driver->procs[i] = address;
-        if (i == kNames && !address)
+        driver->procs[i] = FindExternalFunc(name.c_str(), driver->library);
+        if (driver->procs[i])
+            continue;
+        DBG_REPORT(kDPrintf, (i == kNames ? "(Fatal)" : "(Non-fatal)") << name.c_str() << " not found in " << libraryName.c_str());
+        if (i == kNames)
             return;
     }
 }
@@ -171,7 +176,7 @@ bool IsTagDriverTagClass(uint32_t appRef, ConstPStr tagClass)
     MgErr err = LoadDriverOf(tagClass, tagClass, false);
     if (err && !PStrCmp(tagClass, kTerminal) && !std::exchange(triedSampraTerminalOnce, true))
         err = LoadDriverOf(tagClass, kSampraTerminal, true);
-    if (err)
+    if (const TagDriver* const driver = FindDriver(tagClass); !driver || !driver->library)  // another class's may serve it since then
         return false;
     const MgErr answer = GetTagDriverNameProvider()->GetInfo(appRef, nullptr, 0, tagClass, nullptr, 1, nullptr, nullptr);
     return !answer || answer == kNotFoundErr;

@@ -280,6 +280,8 @@ class RemoteCallServer final : public IRemoteCallServer {
             return kForbiddenErr;
         return TSSetServerStatus(context, on);
     }
+    void ShutDown(JQContext* context) override { TSShutdownServer(context); }
+    bool IsConnected() override { return TSConnectionCount() > 0; }
     bool IsLogging() override { return IsServerLogging(); }
     PathRef LogPath() override { return ServerLogPath(); }
     MgErr SetLogging(bool on, ConstPStr title) override { return TSSetLogging(on, title); }

@@ -7,6 +7,7 @@
 #include "server/InternalCommands.h"
 #include "server/KQRef.h"
 #include "server/KQRefCloseBatch.h"
+#include "server/NetworkServers.h"
 #include "server/objects/JQObjRef.h"
 #include "server/calls/CallKQ.h"
 #include "server/posted/PostedRefs.h"
@@ -74,7 +75,8 @@ static ProxyCallerAsyncRef* CallIn(void* ref) { return static_cast<ProxyCallerAs
 namespace {
 
 class AppServerExec final : public IAppServerExec {
-    int32_t AppServerActive() override { return gKQRefJar.Size() > 0; }
+    int32_t AppServerActive() override { return gKQRefJar.Size() > 0 || Component<IRemoteCallServer>::Get().IsConnected(); }
+    void AppServerShutDown(JQContext* context) override { Component<IRemoteCallServer>::Get().ShutDown(context); }
 
     ThisApp* CreateThisApp(JQContext& context) override { return gAppRefJar.IsValid() ? new (std::nothrow) ThisApp(&context) : nullptr; }
     void DeleteThisApp(ThisApp* app) override { delete app; }

@@ -19,6 +19,8 @@ public:
     virtual uint32_t ListeningPort(const JQContext*) { return 0; }  // 0: it doesn't listen
     // At the port of the context's settings. kNotSupportedErr: there is no server to start.
     virtual MgErr SetServerStatus(JQContext*, bool on) { return on ? MgErr(kNotSupportedErr) : kNoErr; }
+    virtual void ShutDown(JQContext*) {}             // null: for all contexts. Its clients are told
+    virtual bool IsConnected() { return false; }     // to anybody, also as a client. Any thread
 
     // Its log. The title says who changes it.
     virtual bool IsLogging() { return false; }

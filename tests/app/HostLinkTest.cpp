@@ -1,5 +1,6 @@
-// A development host at the engine as people start it.
+// Clients at the engine as people start it.
 #include "host/RTEstablish.h"
+#include "remotecall/Messages.h"
 #include "support/PrefFile.h"
 #include "support/Program.h"
 #include "support/TempRoot.h"
@@ -12,10 +13,9 @@ class HostLink : public testing::Test {
 protected:
     ~HostLink() override { close(m_socket); }
 
-    // At the first context's listener.
-    void ConnectTo(Program& engine)
+    // At the listener whose port stands behind that text.
+    void ConnectTo(Program& engine, const std::string& before = "Protocol Server started on Internet on port = ")
     {
-        const std::string before = "Protocol Server started on Internet on port = ";
         ASSERT_TRUE(engine.WaitFor(before)) << engine.Seen();
         const std::string seen = engine.Seen();
         sockaddr_in address{};
@@ -59,4 +59,18 @@ TEST_F(HostLink, IsServedUntilTheEngineEnds)
 
     EXPECT_EQ(engine.End(SIGINT), 0) << engine.Seen();
     EXPECT_EQ(Receive<RTCommandHeader>().opCode, kOpDisconnect);
+}
+
+TEST_F(HostLink, CallsFromOtherEnginesAreAnswered)
+{
+    PutPrefs("[jqrt]\ndebugging=True\nRT_FPProtocol.Port=0\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    ConnectTo(engine, "TSSetServerStatus: Listener Created on Port ");
+    ASSERT_TRUE(engine.WaitFor("Welcome")) << engine.Seen();
+    Send(TSMessageHeader{0, kTSClientSaysHeaveno, 6, 0});
+    EXPECT_EQ(Receive<TSMessageHeader>().uniqueID, 6u);
+    Send(TSMessageHeader{0, kTSPingSend, 7, 0});
+    EXPECT_EQ(Receive<TSMessageHeader>().uniqueID, 7u);
+    EXPECT_EQ(engine.End(SIGINT), 0) << engine.Seen();
+    EXPECT_EQ(Receive<TSMessageHeader>().msg, kTSServerBye);
 }

@@ -3,8 +3,6 @@
 #include "files/manager/FileManager.h"
 #include "files/resources/ResourceManager.h"
 #include "host/UnitReload.h"
-#include "instruments/NameProvider.h"
-#include "instruments/TargetTagService.h"
 #include "server/AsyncRef.h"
 #include "server/KQRef.h"
 #include "server/methods/PanelValues.h"
@@ -169,46 +167,6 @@ TEST_F(MethodsRun, ProjectsTellTheirVersion)
     file = PathRef("/c/none.jqproj", PathRef::kStringUnix);
     EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2388, 3, parameters, local, m_text, nullptr, nullptr), kNotFoundErr);
     EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2019, 0, nullptr, local, m_text, nullptr, nullptr), kNoErr) << "no host is there";
-}
-
-namespace {
-struct Pumps : NameProvider {
-    MgErr GetIOControlNames(uint32_t, const uint8_t*, _LStrArray*** names, JqVariantArray***, const JqVariant*, int32_t, void*) override
-    {
-        const MgErr err = LStrArrayResize(names, 1);
-        return err ? err : LStrFromPtr(&(**names)->elements[0], 5, "first");
-    }
-    MgErr GetIOControlAttributes(uint32_t, const uint8_t*, LStr** name, _LStrArray***, const JqVariant*, void*) override
-    {
-        return TextOf(name) == "first" ? 0 : kNotFoundErr;
-    }
-    void AddRef() override {}
-    void ReleaseRef() override {}
-};
-}  // namespace
-
-TEST_F(MethodsRun, IOControlsHaveNames)
-{
-    static Pumps pumps;  // until the engine has ended
-    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
-    ASSERT_EQ(RegisterNameProviderForAppRef(app, reinterpret_cast<ConstPStr>("\5Pumps"), &pumps), kNoErr);
-    uint8_t found = 0;
-    LStrArrayHandle names = nullptr;
-    const auto ask = [&](int32_t method, std::vector<void*> places) {
-        std::vector<JQObjParamRec> parameters(places.size());
-        for (size_t i = 0; i < places.size(); i++)
-            parameters[i].data = places[i];
-        return JQAppRefDoMethod(app, nullptr, method, int32_t(places.size()), parameters.data(), PropMethOptions(PropMethOptions::kLocalCaller), m_text,
-                                nullptr, nullptr);
-    };
-    EXPECT_EQ(WithText("Pumps", [&](LStrHandle& tagClass) { return ask(2091, {&found, &tagClass, &names}); }), kNoErr);
-    EXPECT_EQ(found, 1);
-    ASSERT_EQ((*names)->count, 1);
-    EXPECT_EQ(TextOf((*names)->elements[0]), "first");
-    EXPECT_EQ(WithText("Pumps", [&](LStrHandle& tagClass) { return ask(2092, {nullptr, &tagClass, &(*names)->elements[0], &names}); }), kNoErr);
-    EXPECT_EQ(WithText("None", [&](LStrHandle& tagClass) { return ask(2091, {&found, &tagClass}); }), kArgErr);
-    EXPECT_EQ(found, 0);
-    EXPECT_EQ(LStrArrayResize(&names, 0), kNoErr);
 }
 
 TEST_F(MethodsRun, GroupsAreInputsOrOutputs)

@@ -457,6 +457,16 @@ TEST_F(RunUnitTest, BringsItsClasses)
     EXPECT_FALSE(findClass());
 }
 
+TEST_F(RunUnitTest, WorksWithText)
+{
+    Gexon* const unit = Load("words.kq");
+    for (int run = 0; run < 2; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get<int32_t>(unit, 0), 0) << "the line of the failed check in run " << run << testing::PrintToString(m_lines.Take());
+    }
+    RemoveUnit(unit);
+}
+
 static TDR ClassData(const char* name) { return TDRCluster(TDWCluster("data") << TDWInt32(name)); }
 
 // Each run goes on with the values of the one before.

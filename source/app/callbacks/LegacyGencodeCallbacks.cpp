@@ -40,6 +40,7 @@
 #include "gencode/FixedPointRoutines.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/interfaces/IAppServerExec.h"
+#include "host/RTEmbEditor.h"
 #include "objects/sessions/GMSession.h"
 #include "server/calls/CallByReference.h"
 #include "server/KQRef.h"
@@ -49,6 +50,17 @@
 #include "services/files/FileFacts.h"
 #include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
+#include "services/scripts/ScriptNodes.h"
+#include "services/waveforms/DigitalTables.h"
+#include "services/events/EventNode.h"
+#include "services/events/EventTypes.h"
+#include "services/events/PanelActivity.h"
+#include "services/events/UserEvents.h"
+#include "services/strings/NumberStrings.h"
+#include "services/strings/RegularExpressions.h"
+#include "services/strings/SpreadsheetStrings.h"
+#include "services/strings/StringPieces.h"
+#include "services/strings/TimeValues.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/times/TimeManager.h"
@@ -129,7 +141,7 @@ static const RTRoutine kRoutines[] = {
     /*  52 */ ROUTINE(WriteNonFlatVectChartHistoryData),
     /*  53 */ ROUTINE(WriteVectStripChartHistoryDataUID),
     /*  54 */ ROUTINE(ReadDCOTransferData),
-    /*  55 */ TO_COME(LatchedBoolTxDataHasBeenRead),
+    /*  55 */ ROUTINE(LatchedBoolTxDataHasBeenRead),
     /*  56 */ ROUTINE(InitDisposeProtectedStripChartRec),
     /*  57 */ ROUTINE(WriteJQGlobal),
     /*  58 */ ROUTINE(ResetToDefaultDataDSTM),
@@ -159,10 +171,10 @@ static const RTRoutine kRoutines[] = {
     /*  82 */ ROUTINE(DeflateSubDataDSTM),
     /*  83 */ ROUTINE(InflateDefDataDSTM),
     /*  84 */ ROUTINE(ConvertNum),
-    /*  85 */ TO_COME(LStrToXStr),
-    /*  86 */ TO_COME(XStrToLStr),
-    /*  87 */ TO_COME(LStrToInnerLStrXStr),
-    /*  88 */ TO_COME(InnerLStrXStrToLStr),
+    /*  85 */ ROUTINE(LStrToXStr),
+    /*  86 */ ROUTINE(XStrToLStr),
+    /*  87 */ ROUTINE(LStrToInnerLStrXStr),
+    /*  88 */ ROUTINE(InnerLStrXStrToLStr),
     /*  89 */ ROUTINE(CopyDataDSTM),
     /*  90 */ ROUTINE(CopyLStr),
     /*  91 */ ROUTINE(CopySString),
@@ -196,8 +208,8 @@ static const RTRoutine kRoutines[] = {
     /* 119 */ ROUTINE(ReshapeSubArray),
     /* 120 */ ROUTINE(TransposeArray),
     /* 121 */ ROUTINE(ReverseArray),
-    /* 122 */ TO_COME(ArrayToTable),
-    /* 123 */ TO_COME(TableToArray),
+    /* 122 */ ROUTINE(ArrayToTable),
+    /* 123 */ ROUTINE(TableToArray),
     /* 124 */ ROUTINE(InitArray),
     /* 125 */ ROUTINE(InsertIntoArray),
     /* 126 */ ROUTINE(DeleteFromArray),
@@ -207,7 +219,7 @@ static const RTRoutine kRoutines[] = {
     /* 130 */ ROUTINE(JQDateRecToATime128),
     /* 131 */ ROUTINE(DateLStr),
     /* 132 */ ROUTINE(TimeLStr),
-    /* 133 */ TO_COME(FormatDateTimeString),
+    /* 133 */ ROUTINE(FormatDateTimeString),
     /* 134 */ ANSWERING(StringInBVTagList, 0),
     /* 135 */ ROUTINE(WIsAtRootLevel),
     /* 136 */ ROUTINE(InflateDefDataForCINDSTM),
@@ -215,9 +227,9 @@ static const RTRoutine kRoutines[] = {
     /* 138 */ ROUTINE(RandomGenWithState),
     /* 139 */ ROUTINE(RandomGenInitState),
     /* 140 */ ROUTINE(JQShutDown),
-    /* 141 */ TO_COME(ScriptNodeExec),
-    /* 142 */ TO_COME(ScriptNodeCleanup),
-    /* 143 */ TO_COME(ScriptNodeInitServer),
+    /* 141 */ ROUTINE(ScriptNodeExec),
+    /* 142 */ ROUTINE(ScriptNodeCleanup),
+    /* 143 */ ROUTINE(ScriptNodeInitServer),
     /* 144 */ TO_COME(RTFeedlinkRefOpen),
     /* 145 */ TO_COME(RTFeedlinkRefClose),
     /* 146 */ TO_COME(RTFeedlinkRefRead),
@@ -235,11 +247,11 @@ static const RTRoutine kRoutines[] = {
     /* 158 */ ROUTINE(PostKQRefRelease),
     /* 159 */ ROUTINE(SetArraySzAndInflateNewEltDSTM),
     /* 160 */ ROUTINE(GetDSFromKQRef),
-    /* 161 */ TO_COME(SignalFPActivity),
+    /* 161 */ ROUTINE(SignalFPActivity),
     /* 162 */ TO_COME(ErrorOutOccurred),
-    /* 163 */ TO_COME(EventNodeRTInit),
-    /* 164 */ TO_COME(GetEventRTData),
-    /* 165 */ TO_COME(EventNodeDoneProcessing),
+    /* 163 */ ROUTINE(EventNodeRTInit),
+    /* 164 */ ROUTINE(GetEventRTData),
+    /* 165 */ ROUTINE(EventNodeDoneProcessing),
     /* 166 */ ANSWERING(SetEventNodeVariantData, kNotSupportedErr),
     /* 167 */ ROUTINE(FlattenJQXMLDSTM),
     /* 168 */ ROUTINE(UnFlattenJQXMLDSTM),
@@ -259,26 +271,26 @@ static const RTRoutine kRoutines[] = {
     /* 182 */ ROUTINE(SubAbsTime),
     /* 183 */ ROUTINE(GetCurrentATime128),
     /* 184 */ ROUTINE(SetErrorIOClustWithArgAndSrc),
-    /* 185 */ TO_COME(CmpDigitalTableData),
+    /* 185 */ ROUTINE(CmpDigitalTableData),
     /* 186 */ ROUTINE(CopyConvertDynamicData),
     /* 187 */ TO_COME(FeedlinkGetProperty),
     /* 188 */ TO_COME(FeedlinkSetProperty),
-    /* 189 */ TO_COME(GetPendingEventRTInfo),
-    /* 190 */ TO_COME(DynEventAllocRegInfo),
-    /* 191 */ TO_COME(DynEventCheckRegInfo),
-    /* 192 */ TO_COME(DynEventFreeRegInfo),
-    /* 193 */ TO_COME(DynEventRegister),
-    /* 194 */ TO_COME(UserEventCreate),
-    /* 195 */ TO_COME(UserEventDestroy),
-    /* 196 */ TO_COME(UserEventPost),
+    /* 189 */ ROUTINE(GetPendingEventRTInfo),
+    /* 190 */ ROUTINE(DynEventAllocRegInfo),
+    /* 191 */ ROUTINE(DynEventCheckRegInfo),
+    /* 192 */ ROUTINE(DynEventFreeRegInfo),
+    /* 193 */ ROUTINE(DynEventRegister),
+    /* 194 */ ROUTINE(UserEventCreate),
+    /* 195 */ ROUTINE(UserEventDestroy),
+    /* 196 */ ROUTINE(UserEventPost),
     /* 197 */ ROUTINE(PrimitiveDDTFixup),
     /* 198 */ ROUTINE(StartNewExtraESystem),
     /* 199 */ ROUTINE(StopExtraESystem),
     /* 200 */ ROUTINE(GetKQRefForStatKQRef),
     /* 201 */ ROUTINE(KQRefDestroyMessage),
-    /* 202 */ TO_COME(DynEventAllocGUIDInfo),
-    /* 203 */ TO_COME(EventToEventTypeEnum),
-    /* 204 */ TO_COME(PlugInDDOGenCodeCallBack),
+    /* 202 */ ROUTINE(DynEventAllocGUIDInfo),
+    /* 203 */ ROUTINE(EventToEventTypeEnum),
+    /* 204 */ ROUTINE(PlugInDDOGenCodeCallBack),
     /* 205 */ TO_COME(ScheduleWait),
     /* 206 */ TO_COME(TimedLoopReserveUnreserveProc),
     /* 207 */ TO_COME(TimedLoopActivateAlarm),
@@ -310,9 +322,9 @@ static const RTRoutine kRoutines[] = {
     /* 233 */ ROUTINE(SetErrorIOClustWithRsrcAndErrString),
     /* 234 */ ROUTINE(SetErrorIOClustForPropNode),
     /* 235 */ TO_COME(CompareProjRefs),
-    /* 236 */ TO_COME(RegExpReplace),
+    /* 236 */ ROUTINE(RegExpReplace),
     /* 237 */ TO_COME(DataNodeSpecialCopy),
-    /* 238 */ TO_COME(LocaleAwareStringArraySort),
+    /* 238 */ ROUTINE(LocaleAwareStringArraySort),
     /* 239 */ RESERVED,
     /* 240 */ ROUTINE(ConvertSystemStringToUTF8),
     /* 241 */ ROUTINE(ConvertUTF8StringToSystem),
@@ -393,8 +405,8 @@ static const RTRoutine kRoutines[] = {
     /* 316 */ ROUTINE(RTFXPDiv32by16),
     /* 317 */ ROUTINE(RTFXPDiv64by32),
     /* 318 */ ROUTINE(RTFXPDiv64by64),
-    /* 319 */ TO_COME(RTMakeStrTDR),
-    /* 320 */ TO_COME(RTStrToNumTDR),
+    /* 319 */ ROUTINE(RTMakeStrTDR),
+    /* 320 */ ROUTINE(RTStrToNumTDR),
     /* 321 */ ROUTINE(RTFXPFloat32ToFXP),
     /* 322 */ ROUTINE(RTFXPFloat64ToFXP),
     /* 323 */ ROUTINE(RTFXPFloatExtToFXP),

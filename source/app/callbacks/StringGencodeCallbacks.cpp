@@ -1,11 +1,16 @@
 #include "app/callbacks/CallbackTable.h"
+#include "services/strings/FormatNodes.h"
+#include "services/strings/MatchPattern.h"
+#include "services/strings/NumberStrings.h"
+#include "services/strings/StringPieces.h"
+#include "services/strings/Tokenizer.h"
 #include "text/strings/CString.h"
 #include "text/numbers/TextToNum.h"
 #include "text/strings/LString.h"
 #include "text/strings/SearchReplace.h"
 
 static const RTRoutine kRoutines[] = {
-    /*   0 */ TO_COME(SubStrCmp),
+    /*   0 */ ROUTINE(SubStrCmp),
     /*   1 */ ROUTINE(LHStrCmp),
     /*   2 */ ROUTINE(LHStrCaseCmp),
     /*   3 */ ROUTINE(PtrLenStrCmp),
@@ -16,23 +21,23 @@ static const RTRoutine kRoutines[] = {
     /*   8 */ ROUTINE(StrToLower),
     /*   9 */ ROUTINE(ToUpper),
     /*  10 */ ROUTINE(ToLower),
-    /*  11 */ TO_COME(LexClass),
-    /*  12 */ TO_COME(DoStrScanfNode),
-    /*  13 */ TO_COME(DoStrPrintfNode),
+    /*  11 */ ROUTINE(LexClass),
+    /*  12 */ ROUTINE(DoStrScanfNode),
+    /*  13 */ ROUTINE(DoStrPrintfNode),
     /*  14 */ ROUTINE(ReplaceSubString),
     /*  15 */ ROUTINE(SearchReplaceString),
-    /*  16 */ TO_COME(TokenizeString),
-    /*  17 */ TO_COME(MatchPattern),
-    /*  18 */ TO_COME(MakePattern),
-    /*  19 */ TO_COME(FormatConcat),
-    /*  20 */ TO_COME(FormatStrip),
-    /*  21 */ TO_COME(IndexLineConcat),
-    /*  22 */ TO_COME(IndexStrip),
-    /*  23 */ TO_COME(SelectStrip),
-    /*  24 */ TO_COME(RTMakeIntStr),
-    /*  25 */ TO_COME(RTMakeExpStr),
-    /*  26 */ TO_COME(RTMakeFraStr),
-    /*  27 */ TO_COME(RTMakeEngStr),
+    /*  16 */ ROUTINE(TokenizeString),
+    /*  17 */ ROUTINE(MatchPattern),
+    /*  18 */ ROUTINE(MakePattern),
+    /*  19 */ ROUTINE(FormatConcat),
+    /*  20 */ ROUTINE(FormatStrip),
+    /*  21 */ ROUTINE(IndexLineConcat),
+    /*  22 */ ROUTINE(IndexStrip),
+    /*  23 */ ROUTINE(SelectStrip),
+    /*  24 */ ROUTINE(RTMakeIntStr),
+    /*  25 */ ROUTINE(RTMakeExpStr),
+    /*  26 */ ROUTINE(RTMakeFraStr),
+    /*  27 */ ROUTINE(RTMakeEngStr),
     /*  28 */ ROUTINE(DecStrToNum),
     /*  29 */ ROUTINE(UDecStrToNum),
     /*  30 */ ROUTINE(HexStrToNum),

@@ -15,6 +15,29 @@ MgErr CreateSystemCursor(...);
 MgErr CreatePremadeFileCursor(...);
 MgErr CopyGlobalWhoInvokedIconEditorToDiagram(...);
 MgErr InitAutoSaveHandler();
+// These put it into their last argument, which may be null.
+void JQCloseLibRefs(void*, MgErr* err);
+void JQOpenLibRefs(void*, MgErr* err);
+void JQLaunchExample(void*, void*, void*, MgErr* err);
+void JQGetSoftwareName(void*, void*, void*, MgErr* err);
+void JQGetExamplesPath(void*, void*, void*, MgErr* err);
+void JQGetExampleDescription(void*, void*, void*, void*, MgErr* err);
+void JQGetInstalledDevices(void*, void*, void*, MgErr* err);
+
+MgErr CINCopyWizardTemplate(...);
+MgErr CINGetObjType(...);
+MgErr CINGetWizardData(...);
+MgErr CINSetWizardData(...);
+MgErr CfgGetPathList(...);
+
+// Programs have no menus here.
+MgErr RTMGetCurKQsMenu(const void* unit, uint32_t* menu);  // 0: none
+MgErr RTMGetMenuItemString(...);
+MgErr RTMGetDefaultMenuShortcut(...);  // kArgErr
+int32_t ProgrammaticFind(...);
+void ProgrammaticFindHiliteResult(...);
+
+int32_t GetHiResRelativeSeconds(double* seconds);  // of the system's clock; 0
 
 void LogFileHasBeenSaved();
 int32_t HasFileCacheOpenedFile(const void* path);  // 0: there is no such cache

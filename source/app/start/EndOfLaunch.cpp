@@ -2,6 +2,7 @@
 #include "app/AppInfo.h"
 #include "app/AppState.h"
 #include "app/interfaces/JQMainImports.h"
+#include "app/start/StartupSettings.h"
 #include "app/start/UnitLauncher.h"
 #include "config/ConfigManager.h"
 #include "core/memory/AutoDeletor.h"
@@ -12,6 +13,7 @@
 #include "files/resources/ResourceManager.h"
 #include "platform/FileSystem.h"
 #include "platform/Host.h"
+#include "remotecall/TSServer.h"
 #include <cstdio>
 #include <list>
 #include <string>
@@ -45,6 +47,7 @@ static void LaunchStartupApp()
 {
     int32_t purgeWhenDone = 0;
     (void)CfgGetDefault(kCfgBool, "RTTarget.PurgeStartupAppWhenDone", &purgeWhenDone);
+    PrependAppFoldersToPath();
     if (gJQMainImports.launcher)
         (void)gJQMainImports.launcher->LaunchStartupApp(purgeWhenDone != 0);  // it has told what is wrong, and the engine lives on
 }
@@ -59,6 +62,7 @@ void EndOfLaunch()
             ReportStartupApplication();
             LaunchStartupApp();
         }
+        TSAllowIncomingConnections();
         Welcome();
     }
     gDoneWithEndOfLaunch = 1;

@@ -21,6 +21,7 @@
 #include "app/start/EndOfLaunch.h"
 #include "app/start/HostProtocol.h"
 #include "app/start/PrinterStart.h"
+#include "app/start/RemoteCalls.h"
 #include "app/start/StartUp.h"
 #include "app/start/StartupSettings.h"
 #include "app/start/TypeDescStart.h"
@@ -77,8 +78,11 @@
 #include "panels/RemotePanelInterface.h"
 #include "platform/Modules.h"
 #include "server/AppServerExec.h"
+#include "services/queues/QueuesAndNotifiersService.h"
 #include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
+#include "services/scripts/ScriptServer.h"
+#include "services/events/EventService.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
 #include "types/kinds/refnums/RefnumKinds.h"
@@ -116,7 +120,9 @@ static MgErr HandOver()
     Component<IRemotePanel>::Provide(GetRemotePanelInterface());
     Component<IKQServerSecurity>::Provide(GetKQServerSecurity());
     Component<IVarStorage>::Provide(GetVarStorage());
+    Component<IScriptServers>::Provide(GetScriptServers());
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
+    Component<INotifierEvents>::Provide(GetNotifierEvents());
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
 }
@@ -328,8 +334,10 @@ std::vector<StartStep> AppSteps()
         {"file refnums", InitFileIO, UninitFileIO},
         {"folders of error texts", StartErrorFolders, StopErrorFolders},
         {"internals record", FillInternals},
+        ServiceStep(GetQueuesAndNotifiersService()),  // stops when no thread runs programs any more
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
+        ServiceStep(GetEventService()),
         ServiceStep(GetDialogService(), kGoOn),
         {"archives", StartArchives, StopArchives},
         {"files that were left over", RemoveInstanceExtractionFiles, nullptr, kGoOn},
@@ -342,6 +350,7 @@ std::vector<StartStep> AppSteps()
         {"names for I/O controls", StartTags, StopTags},
         {"development hosts", StartHostProtocol, StopHostProtocol},
         ServiceStep(GetContextService()),
+        {"server of remote calls", StartRemoteCalls, StopRemoteCalls},
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
         {"start-up libraries", [] { return LoadStartupLibraries(), kNoErr; }},

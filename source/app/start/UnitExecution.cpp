@@ -3,6 +3,7 @@
 #include "app/events/PostEvents.h"
 #include "data/DataImports.h"
 #include "exec/calls/CallChain.h"
+#include "exec/calls/NestedCall.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/debugging/Debuggee.h"
@@ -12,7 +13,8 @@
 #include "exec/systems/EContext.h"
 #include "headless/interfaces/IGexon.h"
 #include "objects/ObjMgrImports.h"
-#include "server/calls/CallKQ.h"
+#include "services/events/EventRegistrations.h"
+#include "services/events/EventService.h"
 
 template <int32_t code> static void Handle(const uint32_t args[8]) { HandleExecEvent(code, args); }
 
@@ -42,6 +44,14 @@ static struct : IObjMgrImports {
         DataSpace* const top = clump && clump->dataSpace ? FindTopLevelDataSpace(clump->dataSpace->owner, false, nullptr) : nullptr;
         return top ? top->Header()->unit : nullptr;
     }
+    bool ShouldGenerateEvent(int16_t kind, uint32_t code, RefObject** sender) override { return gEventOracle.ShouldGenerateEvent({uint32_t(kind), code, 0}, sender); }
+    void CreateAndOccurEvent(uint32_t time, int16_t kind, uint32_t code, void* data, uint32_t session, const TDR& type, RefObject* sender) override
+    {
+        (void)::CreateAndOccurEvent(time, uint32_t(kind), code, data, session, TDRCluster(type), sender);  // those who waited may be gone
+    }
+    MgErr FlushPendingUDRefnumEvents(RefObject* refnum) override { return gEventOracle.FlushPendingUDRefnumEvents(refnum); }
+    std::vector<uint32_t> GetUDRefnumEvents(const RefObject* refnum) override { return ::GetUDRefnumEvents(refnum); }
+    void UnregisterUDRefnumEvents(RefObject* refnum) override { ::UnregisterUDRefnumEvents(refnum); }
 } gObjMgrImports;
 
 // On the main thread only.

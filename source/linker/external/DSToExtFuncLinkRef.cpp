@@ -54,7 +54,7 @@ MgErr DSToExtFuncLinkRef::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int3
     *record = {};
     record->function = function.Address();
     const Place* const place = DSDatum<Place>(dataSpace->Header(), offset);
-    std::transform(std::begin(place->names), std::end(place->names), record->others, [&](const PStr* name) { return FindNamed(function, name); });
+    std::transform(std::begin(place->names), std::end(place->names), record->callbacks, [&](const PStr* name) { return FindNamed(function, name); });
     return kNoErr;
 }
 

@@ -2,6 +2,7 @@
 // call's record lies, one of the code's own, and the names of three more functions, which the code calls when it is
 // reserved, released and stopped. The record gets the addresses.
 #pragma once
+#include "external/ExtFuncRecord.h"
 #include "linker/dataspace/DataSpaceLinkRef.h"
 #include "linker/external/ExtLinkObjs.h"
 
@@ -12,13 +13,7 @@ public:
         uint32_t reserved;
         PStr* names[3];  // handles of Pascal strings; null or empty: there is no such function
     };
-    struct Record {
-        void* function;
-        void* others[3];
-        uint32_t words[2];
-        PathRef* path;   // of a library that the call chose at run time
-        uint32_t library;
-    };
+    using Record = ExtFuncRecord;
 
     DSToExtFuncLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets) : LinkRefKindTo(refee, refer, offsets) {}
     bool DoesBadRefeeCauseBadRefer() const override { return true; }
@@ -31,4 +26,4 @@ protected:
 private:
     Record* RecordAt(DataSpace* dataSpace, int32_t offset, LinkObj* refee) const;  // null, reported: outside the data space
 };
-static_assert(sizeof(DSToExtFuncLinkRef::Place) == 20 && sizeof(DSToExtFuncLinkRef::Record) == 32);
+static_assert(sizeof(DSToExtFuncLinkRef::Place) == 20);

@@ -128,7 +128,8 @@ MgErr OMRCGenEvent::Fire(uint32_t session, const TDROMId& id, void* data)
         return kMemErr;
     return CodeOf([&]() -> MgErr {
         IObjMgrImports& events = Component<IObjMgrImports>::Get();
-        EventSender sender(session, id);
+        EventSender ownSender(session, id);
+        RefObject* sender = &ownSender;
         if (!events.ShouldGenerateEvent(id.GetKind(), eventCode, &sender))
             return kArgErr;
         AutoDSPtr<void*> datum(OrThrow(DSNewPClr(std::max(m_dataType.DataSize(), 1))));
@@ -136,7 +137,7 @@ MgErr OMRCGenEvent::Fire(uint32_t session, const TDROMId& id, void* data)
             (void)m_dataType.DeflateDatum(datum, 0);
             return err;
         }
-        events.CreateAndOccurEvent(MilliSecs(), id.GetKind(), eventCode, datum.Detach(), session, m_dataType, &sender);
+        events.CreateAndOccurEvent(MilliSecs(), id.GetKind(), eventCode, datum.Detach(), session, m_dataType, sender);
         return kNoErr;
     });
 }

@@ -13,5 +13,6 @@ private:
     MgErr Close(int32_t index) const;
 
     std::vector<RefObjSession> m_sessions;
+    std::vector<uint32_t> m_events;  // of the first session, for which somebody still waits
     bool m_areProxied = false;
 };

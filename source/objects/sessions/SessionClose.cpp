@@ -69,6 +69,7 @@ void PendingCloses::Gather(const RefObject& object)
 {
     m_sessions = object.sessions;
     m_areProxied = object.isProxied;
+    m_events = Component<IObjMgrImports>::Get().GetUDRefnumEvents(&object);
     if (KeptDataOf(&object))
         m_sessions[0].id = TDROMId();  // the library never opened one
 }
@@ -101,6 +102,8 @@ MgErr PendingCloses::Close(int32_t index) const
 MgErr PendingCloses::Call()
 {
     MgErr first = kNoErr;
+    for (const uint32_t event : m_events)
+        (void)GMUnregisterSesnEvents(m_sessions[0].session, m_sessions[0].id, int32_t(event), 0);  // they end with the session
     for (int32_t i = int32_t(m_sessions.size()) - 1; i >= 0; i--) {
         const MgErr err = CodeOf([&] { return Close(i); });
         first = first ? first : err;

@@ -1,36 +1,15 @@
 #include "server/calls/CallKQ.h"
 #include "context/ContextApi.h"
 #include "core/JQExcept.h"
-#include "core/threads/ThThread.h"
 #include "exec/calls/KQEntryPoint.h"
+#include "exec/calls/NestedCall.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/systems/EContext.h"
 #include "server/calls/CallRecord.h"
 #include "server/KQRef.h"
 #include "server/opening/TemporaryRef.h"
 #include "units/Gexon.h"
 
 namespace {
-// What the main loop may do meanwhile is what it may do inside of a unit's call.
-class NestedCall {
-public:
-    explicit NestedCall(bool nested) : m_isNested(nested && GetCurrentECTX() && ThIsStartUpThread())
-    {
-        if (m_isNested)
-            Component<INestedCalls>::Get().Enter();
-    }
-    ~NestedCall()
-    {
-        if (m_isNested)
-            Component<INestedCalls>::Get().Leave();
-    }
-    NestedCall(const NestedCall&) = delete;
-    NestedCall& operator=(const NestedCall&) = delete;
-
-private:
-    const bool m_isNested;
-};
-
 // Whoever releases the reference meanwhile, it stays until the call is over, and the call's record with it. Nobody else gets the
 // record before.
 class RefInUse {

@@ -44,14 +44,6 @@ void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, 
 // stands. Remote: of another engine's unit. Both outputs may be null. 1027: it isn't reserved; kKQWrongStateErr.
 [[nodiscard]] MgErr KQRefGetKQParamTable(uint32_t ref, KQParamTable** table, DSHeader** header, bool asIs, bool remote = false);
 
-// The loops that a call runs on the main thread count as nested ones.
-class INestedCalls {
-public:
-    constexpr virtual ~INestedCalls() = default;
-    virtual void Enter() {}
-    virtual void Leave() {}
-};
-
 extern "C" {
 // For external code: after nIn inputs come nOut outputs, each a name (Pascal string), a flat type and a pointer to the data.
 MgErr CallInstrument(ConstPath path, int32_t option, int32_t nIn, int32_t nOut, ...);

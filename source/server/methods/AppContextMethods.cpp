@@ -79,6 +79,23 @@ template <bool kHold> static MgErr HoldContext(const AppMethodCall& call)
     return kNoErr;
 }
 
+// -- Names for I/O controls
+
+static MgErr ListIONames(const AppMethodCall& call)
+{
+    if (!call.Has(0))
+        return kArgErr;
+    return AppGetIOControlNames(&call.context, call.Value<LStrHandle>(1), call.Value<LStrHandle>(3), &call.Cell(0).As<LStrArrayHandle>());
+}
+
+static MgErr DescribeIOName(const AppMethodCall& call)
+{
+    if (!call.Has(0))
+        return kArgErr;
+    return AppGetIOControlAttributes(&call.context, call.Value<LStrHandle>(1), call.Value<LStrHandle>(2), call.Value<LStrHandle>(4),
+                                     &call.Cell(0).As<LStrArrayHandle>());
+}
+
 // -- Units
 
 static MgErr OpenKQ(const AppMethodCall& call, const PathRef& path, uint32_t options, int32_t result, KQRef** out = nullptr)
@@ -176,25 +193,6 @@ static MgErr RunCommand(const AppMethodCall& call)
     return err;
 }
 
-// -- Names for the I/O controls of a class, which may be those of another server
-
-static MgErr ListIOControls(const AppMethodCall& call)
-{
-    LStrArrayHandle unwanted = nullptr, *const names = call.Has(2) ? &call.Cell(2).As<LStrArrayHandle>() : &unwanted;
-    const MgErr err = AppGetIOControlNames(&call.context, call.Value<LStrHandle>(1), call.Value<LStrHandle>(3), names);
-    call.GiveFlag(0, !err && *names && (**names)->count > 0);
-    (void)LStrArrayResize(&unwanted, 0);  // to nothing: cannot fail
-    return err;
-}
-
-static MgErr ListIOControlAttributes(const AppMethodCall& call)
-{
-    if (!call.Has(3))
-        return kArgErr;
-    return AppGetIOControlAttributes(&call.context, call.Value<LStrHandle>(1), call.Value<LStrHandle>(2), call.Value<LStrHandle>(4),
-                                     &call.Cell(3).As<LStrArrayHandle>());
-}
-
 static MgErr DisconnectHost(const AppMethodCall& call)
 {
     RTProtocol* const protocol = call.context.GetRTProtocol();
@@ -244,7 +242,7 @@ std::span<const AppMethod> AppContextMethods()
     static constexpr AppMethod kTable[] = {
         {2019, DisconnectHost},     {2022, RunCommand},         {2038, OpenNamedKQ},       {2040, SetPings},          {2044, ResolvePath},        {2050, ShowPanelElsewhere},
         {2066, OpenApp},            {2069, NewApp},            {2078, OpenMainApp},       {2079, GiveOne},            {2083, ReadSetting<false>},
-        {2091, ListIOControls},     {2092, ListIOControlAttributes},
+        {2091, ListIONames},        {2092, DescribeIOName},
         {2106, GiveVersion},        {2108, WriteSetting<false>}, {2109, ReadSetting<true>}, {2110, WriteSetting<true>}, {2120, GiveOne},
         {2147, HoldContext<true>},  {2148, HoldContext<false>}, {2305, Instantiate},      {2317, OpenSystemKQ},       {2327, ConfigureWebServer},
     };

@@ -64,23 +64,15 @@ static PathRef PlatformPath(ConstPath path)
     return result;
 }
 
-static MgErr FindRoutine(const DynLibCallRecord& record, LStrHandle name, void** routine)
+static MgErr FindRoutine(const ExtFuncRecord& record, LStrHandle name, void** routine)
 {
     *routine = nullptr;
     const std::string text = StdStringFromLStr(name);
     return text.empty() ? MgErr(kNoErr) : LoadExternalFunc(text.c_str(), &record.library, routine);
 }
 
-static MgErr FindCallback(const DynLibCallRecord& record, LStrHandle name, ExtFuncCallback* callback)
-{
-    void* routine = nullptr;
-    const MgErr err = FindRoutine(record, name, &routine);
-    *callback = reinterpret_cast<ExtFuncCallback>(routine);
-    return err;
-}
-
 // Its setting stays, which belongs to the compiled code.
-static void Clear(DynLibCallRecord* record)
+static void Clear(ExtFuncRecord* record)
 {
     (void)PathRef::DisposePath(&record->path);
     const int32_t setRTEHandle = record->setRTEHandle;
@@ -88,32 +80,34 @@ static void Clear(DynLibCallRecord* record)
     record->setRTEHandle = setRTEHandle;
 }
 
-static MgErr Unload(DynLibCallRecord* record)
+static MgErr RunCallback(ExtFuncRecord* record, ExtFuncCallbackKind kind)
+{
+    return ExtFuncCBWrapper(reinterpret_cast<ExtFuncCallback>(record->callbacks[kind]), record->setRTEHandle, &record->instanceData);
+}
+
+static MgErr Unload(ExtFuncRecord* record)
 {
     MgErr err = kNoErr;
-    if (record->unreserve)
-        err = ExtFuncCBWrapper(record->unreserve, record->setRTEHandle, &record->instanceData);
+    if (record->callbacks[kExtFuncUnreserve])
+        err = RunCallback(record, kExtFuncUnreserve);
     UnloadExternalLib(record->library);
     Clear(record);
     return err;
 }
 
-static MgErr Load(DynLibCallRecord* record, const DynLibCallDesc& names, const PathRef& path)
+static MgErr Load(ExtFuncRecord* record, const DynLibCallDesc& names, const PathRef& path)
 {
     MgErr err = LoadExternalLib(&path, &record->library);
     err = err ? err : FindRoutine(*record, names.function, &record->function);
-    err = err ? err : FindCallback(*record, names.reserve, &record->reserve);
-    err = err ? err : FindCallback(*record, names.unreserve, &record->unreserve);
-    err = err ? err : FindCallback(*record, names.abort, &record->abort);
-    if (!err && record->reserve)
-        err = ExtFuncCBWrapper(record->reserve, record->setRTEHandle, &record->instanceData);
-    return err;
+    for (int32_t i = 0; i < kExtFuncCallbacks && !err; i++)
+        err = FindRoutine(*record, names.callbacks[i], &record->callbacks[i]);
+    return err || !record->callbacks[kExtFuncReserve] ? err : RunCallback(record, kExtFuncReserve);
 }
 
 MgErr ExtFuncDynLibWrapper(ConstPath path, DSHeader* header, int32_t descriptorPlace)
 {
     const DynLibCallDesc& names = *DSDatum<DynLibCallDesc>(header, descriptorPlace);
-    auto* const record = DSDatum<DynLibCallRecord>(header, names.record);
+    auto* const record = DSDatum<ExtFuncRecord>(header, names.record);
     const PathRef wanted = PlatformPath(path);
     if (record->library && wanted.IsEqual(PlatformPath(record->path), kIgnoreCase))
         return kNoErr;

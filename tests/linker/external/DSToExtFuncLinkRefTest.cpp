@@ -44,13 +44,13 @@ TEST_F(OutsideCallTest, TheCodeFindsTheFunctionAndItsHelpers)
     DSToExtFuncLinkRef* const ref = Call("outside.*:Twice:C");
     ASSERT_TRUE(CallRecord().function) << testing::PrintToString(m_lines.Take());
     EXPECT_EQ(reinterpret_cast<int (*)(int)>(CallRecord().function)(21), 42);
-    EXPECT_TRUE(CallRecord().others[0] && !CallRecord().others[1] && !CallRecord().others[2]);
+    EXPECT_TRUE(CallRecord().callbacks[0] && !CallRecord().callbacks[1] && !CallRecord().callbacks[2]);
     EXPECT_FALSE(UnitOf(m_caller)->m_linkObj->IsBad());
 
     const LinkObjWatcher library(ref->GetRefee()->GetRefs().At(0)->GetRefee());
     EXPECT_EQ(library.Get()->RemoveNoRecurse(), kNoErr);
     EXPECT_EQ(CallRecord().function, nullptr);
-    EXPECT_EQ(CallRecord().others[0], nullptr);
+    EXPECT_EQ(CallRecord().callbacks[0], nullptr);
     EXPECT_TRUE(UnitOf(m_caller)->IsBad());
 }
 

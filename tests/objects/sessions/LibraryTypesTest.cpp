@@ -26,10 +26,10 @@ public:
         Component<IObjMgrImports>::Provide(nullptr);
         Drop();
     }
-    bool ShouldGenerateEvent(int16_t kind, uint32_t eventCode, RefObject* sender) override
+    bool ShouldGenerateEvent(int16_t kind, uint32_t eventCode, RefObject** sender) override
     {
         code = eventCode;
-        return isWaiting && kind == kRefUserDefined && sender->sessions[0].session == 5;
+        return isWaiting && kind == kRefUserDefined && (*sender)->sessions[0].session == 5;
     }
     void CreateAndOccurEvent(uint32_t, int16_t, uint32_t, void* eventData, uint32_t, const TDR& eventType, RefObject*) override
     {

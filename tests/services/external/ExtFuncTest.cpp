@@ -27,11 +27,11 @@ TEST(ExtFunc, ALibraryIsLoadedWhenItsPathChanges)
     InstallModule("meters.out", "/c/libraries");
     struct {
         DSHeader header{};
-        DynLibCallRecord record{};
+        ExtFuncRecord record{};
         DynLibCallDesc names{};
     } space;
-    space.names = {int32_t(reinterpret_cast<uint8_t*>(&space.record) - reinterpret_cast<uint8_t*>(&space)), Text("CountReserved"), Text("Reserve"),
-                   Text("Unreserve"), nullptr};
+    space.names = {int32_t(reinterpret_cast<uint8_t*>(&space.record) - reinterpret_cast<uint8_t*>(&space)), Text("CountReserved"),
+                   {Text("Reserve"), Text("Unreserve"), nullptr}};
     const int32_t place = int32_t(reinterpret_cast<uint8_t*>(&space.names) - reinterpret_cast<uint8_t*>(&space));
     const auto use = [&](const char* text) {
         const PathRef path(text, PathRef::kStringUnix);
@@ -54,7 +54,7 @@ TEST(ExtFunc, ALibraryIsLoadedWhenItsPathChanges)
     DSDisposeHandle(std::exchange(function, Text("Missing")));
     EXPECT_EQ(use("/c/libraries/meters.out"), kResourceNotFoundErr);
     EXPECT_FALSE(space.record.library || space.record.path);
-    for (LStrHandle name : {function, space.names.reserve, space.names.unreserve})
+    for (LStrHandle name : {function, space.names.callbacks[kExtFuncReserve], space.names.callbacks[kExtFuncUnreserve]})
         DSDisposeHandle(name);
 }
 

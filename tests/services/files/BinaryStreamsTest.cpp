@@ -1,16 +1,19 @@
 #include "services/files/ByteStreams.h"
 #include "services/files/FilePositions.h"
 #include "services/files/FilesFixture.h"
+#include "types/core/variants/TDJQVariant.h"
 #include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/containers/TDArray.h"
+#include <random>
 
 static TDR Pair() { return TDRCluster(TDWCluster("pair") << TDWInt16("a") << TDWInt32("b")); }
 
 class BinaryStreamsTest : public FilesFixture {
 protected:
-    enum { kString, kStrings, kInt16, kInt16s, kInt16Grid, kTwoSizes, kPair, kPairs, kBools, kInt32 };
+    enum { kString, kStrings, kInt16, kInt16s, kInt16Grid, kTwoSizes, kPair, kPairs, kBools, kInt32, kFlags };
     SomeMap m_map{GetStringTD(), TDRArray(1, GetStringTD()), GetiW(),  TDRArray(1, GetiW()), TDRArray(2, GetiW()),
-                  TDRCluster(TDWCluster("") << TDWInt32("") << TDWInt32("")), Pair(), TDRArray(1, Pair()), TDRArray(1, GetBoolTD()), GetiL()};
+                  TDRCluster(TDWCluster("") << TDWInt32("") << TDWInt32("")), Pair(), TDRArray(1, Pair()), TDRArray(1, GetBoolTD()), GetiL(),
+                  TDRArray(1, TDRCluster(TDWCluster("") << TDWBoolean("a") << TDWBoolean("b")))};
 
     // The file's bytes.
     std::string Write(int32_t type, const char* digits, int32_t flags = 0, int32_t order = 0)
@@ -50,6 +53,8 @@ TEST_F(BinaryStreamsTest, WritesFlattenedData)
     EXPECT_EQ(Write(kStrings, "00000001 00000001 61"), Compact("00000001 61"));
     EXPECT_EQ(Write(kBools, "00000003 01 00 01"), Compact("01 00 01"));
     EXPECT_EQ(Write(kBools, "00000003 01 00 01", kWriteOldFormat), Compact("A000"));
+    EXPECT_EQ(Write(kFlags, "00000001 01 00"), Compact("01 00"));
+    EXPECT_EQ(Write(kFlags, "00000001 01 00", kWriteOldFormat), Compact("8000 0000"));
 }
 
 TEST_F(BinaryStreamsTest, ReadsSingleData)
@@ -86,6 +91,8 @@ TEST_F(BinaryStreamsTest, ReadsAsManyElementsAsThereAre)
         EXPECT_EQ(Read(c.file, c.type, &count, kInt32, c.order), error + Compact(c.result)) << c.file;
         EXPECT_EQ(count, c.left) << c.file;
     }
+    int32_t one = 1;
+    EXPECT_EQ(Read("8000 0000", kFlags, &one, kInt32, 0, 0x400000), Compact("00000001 01 00"));
     int32_t count = -2;
     EXPECT_EQ(Read("0001", kInt16s, &count), "1: " + Compact("00000000"));
     count = 18;
@@ -102,6 +109,27 @@ TEST_F(BinaryStreamsTest, ReadsWholeRows)
     EXPECT_EQ(Read("0001 0002 0003", kInt16Grid, full, kTwoSizes), Compact("00000001 00000002 0001 0002"));
     EXPECT_EQ(Read("0001 0002 0003", kInt16Grid, none, kTwoSizes).substr(0, 3), "1: ");
     EXPECT_EQ(Read("0001 0002 0003", kInt16Grid, huge, kTwoSizes).substr(0, 3), "2: ");
+}
+
+// Whatever the bytes say, they end with the file, and take no more memory than that.
+TEST_F(BinaryStreamsTest, ReadsAnyBytes)
+{
+    std::mt19937 random(3);
+    const PathRef path = At("b");
+    const SomeMap map{TDRArray(2, GetStringTD()), GetJqVariantTD(), TDRCluster(TDWCluster("") << TDWString("a") << TDWArray(1, GetStringTD(), "b")),
+                      TDRArray(1, GetStringTD()), TDRArray(1, GetJqVariantTD()), TDRArray(1, Pair())};
+    for (int round = 0; round < 2000; round++) {
+        std::string bytes(random() % 200, '\0');
+        for (char& byte : bytes)
+            byte = random() % 3 ? char(random() % 4) : char(random());
+        Put("b", bytes);
+        const int32_t type = int32_t(random() % 6);
+        int32_t count = random() % 4 ? int32_t(random() % 5) - 1 : INT32_MAX;
+        TestDatum datum(map.GetTME(uint32_t(type)).GetTD());
+        (void)FPReadBinary(AsFile(path), 1, nullptr, type >= 3 ? &count : nullptr, datum.Data(), &map, -1, type, type, int32_t(random() % 3),
+                           random() % 2 ? 0x400000 : 0, nullptr);
+        m_lines.Take();
+    }
 }
 
 // -- Positions and sizes

@@ -1,0 +1,380 @@
+#include "data/units/Units.h"
+#include "core/DebugStream.h"
+#include "data/units/UnitTable.h"
+#include "text/numbers/SIPrefix.h"
+#include "text/numbers/TextToNum.h"
+#include "text/strings/CString.h"
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <numbers>
+#include <string_view>
+#include <vector>
+
+namespace {
+
+constexpr int32_t kUserUnits = 9, kFirstBase = -kUserUnits, kInvalidUnit = 9;
+constexpr int32_t kBaseUnits = 9, kSIPrefixes = 20;
+constexpr int32_t kMaxExponent = 1000;
+
+int32_t& ExponentOf(UnitConversion& conversion, int32_t index) { return conversion.exponents[size_t(index - kFirstBase)]; }
+
+// The conversions of all units but the base units. Each definition is parsed with those before it.
+class Conversions {
+public:
+    static const Conversions& Get()
+    {
+        static const Conversions S_inst;
+        return S_inst;
+    }
+    static const UnitConversion* Find(size_t unit);  // null: a base unit
+
+private:
+    Conversions()
+    {
+        S_known = &m_list;
+        m_list.reserve(std::size(kUnits));
+        for (const UnitDefinition& unit : kUnits) {
+            UnitConversion conversion;
+            const char* cursor = unit.definition;
+            if (const int32_t err = cursor ? ParseUnitString(&cursor, &conversion, true, nullptr) : 0)
+                DBG_REPORT(kDWarn, "error " << err << " on unit conversion:" << unit.definition << " at #" << cursor);
+            m_list.push_back(conversion);
+        }
+        S_known = nullptr;
+    }
+
+    static thread_local const std::vector<UnitConversion>* S_known;  // while they are being made
+    std::vector<UnitConversion> m_list;
+};
+thread_local const std::vector<UnitConversion>* Conversions::S_known;
+
+const UnitConversion* Conversions::Find(size_t unit)
+{
+    static constexpr UnitConversion nothing;
+    if (unit < size_t(kBaseUnits))
+        return nullptr;
+    const std::vector<UnitConversion>& list = S_known ? *S_known : Get().m_list;
+    if (unit < list.size())
+        return &list[unit];
+    DBG_REPORT(kDWarn, "bad (fwd) reference in gUtable");
+    return &nothing;
+}
+
+bool IsBlank(char c) { return c == ' ' || c == '\t'; }
+bool EndsName(char c) { return !c || IsBlank(c) || c == '^' || c == '/'; }
+
+void SkipBlanks(const char** cursor)
+{
+    while (IsBlank(**cursor))
+        ++*cursor;
+}
+
+// What stands at the cursor: a unit of the table or one of the user's own.
+struct NamedUnit {
+    size_t index = 0;    // in the table
+    int32_t user = 0;    // -9 to -1; 0: from the table
+    int32_t prefix = 0;  // the power of ten
+
+    bool IsKilogram() const { return !user && !std::strcmp(kUnits[index].symbol, "kg"); }
+};
+
+int32_t LexUserUnit(const char** cursor, NamedUnit* unit)
+{
+    const char* const digit = *cursor + 1;
+    if (*digit < '1' || *digit > '9' || IsDigit(uint8_t(digit[1])))
+        return kUnitUserErr;
+    unit->user = '0' - *digit;
+    *cursor = digit + 1;
+    return 0;
+}
+
+int32_t LexUnitName(const char** cursor, NamedUnit* unit)
+{
+    SkipBlanks(cursor);
+    if (!**cursor)
+        return kUnitEndErr;
+    if (**cursor == '$')
+        return LexUserUnit(cursor, unit);
+    size_t longest = 0;
+    for (size_t i = 0; i < std::size(kUnits); i++) {
+        const size_t length = std::strlen(kUnits[i].symbol);
+        if (length > longest && !std::strncmp(*cursor, kUnits[i].symbol, length) && EndsName((*cursor)[length])) {
+            longest = length;
+            unit->index = i;
+        }
+    }
+    *cursor += longest;
+    return longest ? 0 : int32_t(kUnitUnknownErr);
+}
+
+// "da" before "d". A dash may keep prefix and unit apart.
+int32_t LexPrefix(const char** cursor)
+{
+    size_t longest = 0;
+    int32_t power = 0;
+    for (int32_t i = 1; i <= kSIPrefixes; i++) {
+        const char* const text = SIPrefixText(SIPrefixExponent(i));
+        const size_t length = std::strlen(text);
+        if (length > longest && !std::strncmp(*cursor, text, length)) {
+            longest = length;
+            power = SIPrefixExponent(i);
+        }
+    }
+    *cursor += longest;
+    *cursor += longest && **cursor == '-';
+    return power;
+}
+
+// A name as it stands, else a prefix and a name.
+int32_t LexUnit(const char** cursor, NamedUnit* unit)
+{
+    SkipBlanks(cursor);
+    const char* const start = *cursor;
+    const int32_t err = LexUnitName(cursor, unit);
+    if (err != kUnitUnknownErr)
+        return err;
+    *cursor = start;
+    unit->prefix = LexPrefix(cursor);
+    const bool isUnit = unit->prefix && !LexUnitName(cursor, unit);
+    if (isUnit && !unit->IsKilogram())
+        return 0;
+    *cursor = start;
+    return kUnitUnknownErr;
+}
+
+bool LexNumber(const char** cursor, double* number)
+{
+    SkipBlanks(cursor);
+    if (!std::strncmp(*cursor, "pi", 2) && EndsName((*cursor)[2])) {
+        *number = std::numbers::pi;
+        *cursor += 2;
+        return true;
+    }
+    if (!IsDigit(uint8_t(**cursor)) && **cursor != '.')
+        return false;
+    const uint8_t* end = reinterpret_cast<const uint8_t*>(*cursor);
+    *number = SciTextToFloat64(&end, int32_t(std::strlen(*cursor)), '.', 0);
+    const bool isNumber = end != reinterpret_cast<const uint8_t*>(*cursor);
+    *cursor = reinterpret_cast<const char*>(end);
+    return isNumber;
+}
+
+int32_t LexExponent(const char** cursor, int32_t* exponent)
+{
+    *exponent = 1;
+    const char* at = *cursor;
+    SkipBlanks(&at);
+    if (*at != '^')
+        return 0;
+    const uint8_t* const start = reinterpret_cast<const uint8_t*>(++at);
+    const uint8_t* end = start;
+    *exponent = StrToInt32Core(&end, int32_t(std::strlen(at)), iL, 10);
+    *cursor = reinterpret_cast<const char*>(end);
+    return end == start || std::abs(int64_t(*exponent)) > kMaxExponent ? kUnitExponentErr : 0;
+}
+
+class UnitParser {
+public:
+    UnitParser(const char** cursor, UnitConversion* conversion, bool allowNumbers)
+        : m_cursor(cursor), m_to(*conversion), m_allowNumbers(allowNumbers)
+    {}
+    int32_t Parse(int32_t* prefixPower);
+
+private:
+    int32_t ReadOperator();
+    int32_t ReadDivision();
+    int32_t ReadUnit(int32_t* prefixPower);
+    int32_t AddDefined(const UnitConversion& unit, int32_t exponent);
+
+    const char** m_cursor;
+    UnitConversion& m_to;
+    bool m_allowNumbers;
+    bool m_isDenominator = false;  // of the next unit
+    bool m_isFirst = true;
+};
+
+int32_t UnitParser::ReadOperator()
+{
+    const char operation = **m_cursor;
+    if (!m_allowNumbers || m_isDenominator)
+        return kUnitOperatorErr;
+    double number = 0;
+    ++*m_cursor;
+    if (!LexNumber(m_cursor, &number))
+        return kUnitNumberErr;
+    if (operation == '*')
+        m_to.factor *= number;
+    else
+        m_to.offset += (operation == '+' ? number : -number) / m_to.factor;
+    return 0;
+}
+
+int32_t UnitParser::ReadDivision()
+{
+    if (m_isDenominator)
+        return kUnitUnknownErr;
+    const char* at = *m_cursor + 1;
+    double number = 0;
+    if (!LexNumber(&at, &number))
+        m_isDenominator = true;
+    else if (!m_allowNumbers)
+        return kUnitOperatorErr;
+    else
+        m_to.factor /= number;
+    *m_cursor = at;
+    return 0;
+}
+
+int32_t UnitParser::AddDefined(const UnitConversion& unit, int32_t exponent)
+{
+    if (unit.offset != 0 && exponent != 1)
+        return kUnitOffsetErr;
+    m_to.offset += unit.offset / m_to.factor;
+    m_to.factor *= std::pow(unit.factor, exponent);
+    for (size_t i = 0; i < unit.exponents.size(); i++)
+        m_to.exponents[i] += unit.exponents[i] * exponent;
+    return 0;
+}
+
+int32_t UnitParser::ReadUnit(int32_t* prefixPower)
+{
+    NamedUnit unit;
+    int32_t exponent;
+    int32_t err = LexUnit(m_cursor, &unit);
+    if (!err)
+        err = LexExponent(m_cursor, &exponent);
+    if (err)
+        return err;
+    if (prefixPower && m_isFirst && !m_allowNumbers && !m_isDenominator && exponent == 1)
+        *prefixPower = unit.prefix;
+    m_isFirst = false;
+    if (std::exchange(m_isDenominator, false))
+        exponent = -exponent;
+    m_to.factor *= std::pow(10., unit.prefix * exponent);
+    const UnitConversion* const defined = unit.user ? nullptr : Conversions::Find(unit.index);
+    if (defined)
+        return AddDefined(*defined, exponent);
+    ExponentOf(m_to, unit.user ? unit.user : int32_t(unit.index)) += exponent;
+    return 0;
+}
+
+int32_t UnitParser::Parse(int32_t* prefixPower)
+{
+    int32_t err = 0;
+    while (!err) {
+        SkipBlanks(m_cursor);
+        switch (**m_cursor) {
+        case 0: return m_isDenominator ? kUnitEndErr : 0;
+        case '+':
+        case '-':
+        case '*': err = ReadOperator(); break;
+        case '/': err = ReadDivision(); break;
+        default: err = ReadUnit(prefixPower);
+        }
+    }
+    return err;
+}
+
+// "-" stands for numbers that have units, but none of them.
+bool IsNoUnit(const char* text)
+{
+    SkipBlanks(&text);
+    if (*text++ != '-')
+        return false;
+    SkipBlanks(&text);
+    return !*text;
+}
+
+UnitConversion ExponentsOf(const TDR& type)
+{
+    UnitConversion conversion;
+    const TDRUnits units(TDRBasicNumeric(type).Imp()->GetUnits());
+    for (int32_t i = kFirstBase; i <= kInvalidUnit; i++)
+        ExponentOf(conversion, i) = units.GetExponent(i);
+    return conversion;
+}
+
+bool HasUnits(const TDR& type) { return type.IsBasicNumeric() && type.HasUnits(); }
+
+std::string BaseUnitText(int32_t index)
+{
+    return index < 0 ? "$" + std::to_string(-index) : index == kInvalidUnit ? "??" : kUnits[index].symbol;
+}
+
+}  // namespace
+
+int32_t ParseUnitString(const char** cursor, UnitConversion* conversion, bool allowNumbers, int32_t* prefixPower)
+{
+    *conversion = {};
+    if (prefixPower)
+        *prefixPower = kNoUnitPrefix;
+    if (IsNoUnit(*cursor)) {
+        *cursor += std::strlen(*cursor);
+        return 0;
+    }
+    return UnitParser(cursor, conversion, allowNumbers).Parse(prefixPower);
+}
+
+bool UnitStringToFactorOffset(const char* text, double* offset, double* factor, const TDR& type, int32_t* prefixPower)
+{
+    UnitConversion conversion;
+    *offset = *factor = 0;
+    if (!HasUnits(type) || ParseUnitString(&text, &conversion, false, prefixPower) || conversion.exponents != ExponentsOf(type).exponents)
+        return false;
+    *offset = conversion.offset;
+    *factor = conversion.factor;
+    return true;
+}
+
+std::string UnitsToString(const TDR& type)
+{
+    if (!HasUnits(type))
+        return "";
+    UnitConversion units = ExponentsOf(type);
+    for (size_t i = 0; i < std::size(kUnits); i++)
+        if (const UnitConversion* const defined = Conversions::Find(i); defined && *defined == units)
+            return kUnits[i].symbol;
+    std::string text;
+    for (int32_t i = kFirstBase; i <= kInvalidUnit; i++)
+        if (const int32_t exponent = ExponentOf(units, i)) {
+            text += (text.empty() ? "" : " ") + BaseUnitText(i);
+            if (exponent != 1)
+                text += "^" + std::to_string(exponent);
+        }
+    return text;
+}
+
+int32_t SetUnitPrefix(std::string* text, int32_t power)
+{
+    const char* cursor = text->c_str();
+    if (!SIPrefixText(power) || (*cursor && std::strchr("*+-/", *cursor)))
+        return 1;
+    SkipBlanks(&cursor);
+    const size_t start = size_t(cursor - text->c_str());
+    NamedUnit unit;
+    int32_t exponent;
+    if (LexUnit(&cursor, &unit))
+        return 1;
+    const char* const behind = cursor;
+    if (LexExponent(&cursor, &exponent) || exponent != 1)
+        return 1;
+    if (unit.prefix == power)
+        return 0;
+    std::string symbol = unit.user ? BaseUnitText(unit.user) : kUnits[unit.index].symbol;
+    const bool isKilogram = unit.IsKilogram();
+    if (isKilogram) {
+        symbol = "g";
+        power += 3;
+        if (!SIPrefixText(power))
+            return kNotSupportedErr;
+    }
+    std::string made = SIPrefixText(power) + symbol;
+    const char* name = made.c_str();
+    NamedUnit read;
+    const bool isMass = symbol == "g";  // grams and kilograms are what they read as
+    if (power && !isMass && !LexUnitName(&name, &read))
+        made.insert(std::strlen(SIPrefixText(power)), "-");
+    text->replace(start, size_t(behind - text->c_str()) - start, made);
+    return 0;
+}

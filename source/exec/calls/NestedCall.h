@@ -1,0 +1,31 @@
+// A unit that the main thread calls from outside of compiled code: the event loops that run meanwhile count as nested ones.
+#pragma once
+#include "core/threads/ThThread.h"
+#include "exec/systems/EContext.h"
+#include "headless/interfaces/Component.h"
+
+class INestedCalls {
+public:
+    constexpr virtual ~INestedCalls() = default;
+    virtual void Enter() {}
+    virtual void Leave() {}
+};
+
+class NestedCall {
+public:
+    explicit NestedCall(bool nested = true) : m_isNested(nested && GetCurrentECTX() && ThIsStartUpThread())
+    {
+        if (m_isNested)
+            Component<INestedCalls>::Get().Enter();
+    }
+    ~NestedCall()
+    {
+        if (m_isNested)
+            Component<INestedCalls>::Get().Leave();
+    }
+    NestedCall(const NestedCall&) = delete;
+    NestedCall& operator=(const NestedCall&) = delete;
+
+private:
+    const bool m_isNested;
+};

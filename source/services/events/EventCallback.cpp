@@ -1,0 +1,199 @@
+#include "services/events/EventCallback.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "core/threads/ThEvent.h"
+#include "exec/calls/KQEntryPoint.h"
+#include "exec/calls/NestedCall.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/running/ExternalCallers.h"
+#include "headless/interfaces/IJQMain.h"
+#include "services/events/EventTypes.h"
+#include "text/strings/PString.h"
+#include "types/kinds/containers/TDFunction.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+
+// The terminals of such a unit. Those before are its outputs.
+enum CallbackTerminal : uint32_t { kChangedData = 1, kParameter = 4, kEventValue, kSourceRef, kEventHeader, kCallbackTerminals };
+
+// -- The main thread opens the unit
+
+MgErr EventCallback::OpenUnit(uint32_t kqRef)
+{
+    Gexon* const unit = Component<IAppServerExec>::Get().TargetKQ(kqRef);
+    const TDR* const pane = unit ? ExecUnits().GetCPTM(unit) : nullptr;
+    if (!pane)
+        return kBadKQRefErr;
+    m_pane = *pane;
+    return CreateKQEntryPoint(&m_entryPoint, kqRef);
+}
+
+// Belongs to both threads: one may go on before the other has let go of the event.
+struct EventCallback::Opening {
+    EventCallback* callback;
+    uint32_t kqRef;
+    MgErr err = kNoErr;
+    ThEvent done = nullptr;
+    std::atomic<int32_t> refs = 2;
+
+    Opening(EventCallback* callback, uint32_t kqRef) : callback(callback), kqRef(kqRef) { OrThrow(ThEventCreate(&done, 0, 0)); }
+    ~Opening() { ThEventDestroy(done); }
+    void Release()
+    {
+        if (--refs == 0)
+            delete this;
+    }
+};
+
+void EventCallback::OpenPosted(void* posted, void*, void*, void*)
+{
+    const AutoRelease<Opening> opening(static_cast<Opening*>(posted));
+    opening->err = CodeOf([&] { return opening->callback->OpenUnit(opening->kqRef); });
+    ThEventSignal(opening->done);
+}
+
+// The main thread may just be waiting for this clump to end.
+static bool IsBeingStopped()
+{
+    const QElement* const clump = GetCurrentQElement();
+    return Component<IJQMain>::Get().IsAppExiting() || (clump && __atomic_load_n(&clump->eventWait, __ATOMIC_RELAXED) == 1);
+}
+
+MgErr EventCallback::Create(uint32_t kqRef, const TDR& parameterType, const void* parameter, std::shared_ptr<EventCallback>* callback)
+{
+    constexpr int32_t kLookAgain = 20;
+    std::shared_ptr<EventCallback> made(new EventCallback);
+    if (parameterType) {
+        if (const MgErr err = NewDatumCopy(parameterType, parameter, &made->m_parameter))
+            return err;
+        made->m_parameterType = parameterType;
+    }
+    if (ThIsStartUpThread()) {
+        if (const MgErr err = made->OpenUnit(kqRef))
+            return err;
+        *callback = std::move(made);
+        return kNoErr;
+    }
+    const AutoRelease<Opening> opening(new Opening(made.get(), kqRef));
+    if (const MgErr err = Component<IJQMain>::Get().WPostUserProc(OpenPosted, opening, nullptr, nullptr, nullptr)) {
+        opening->Release();
+        return err;
+    }
+    while (ThEventWaitWithTimeout(opening->done, kLookAgain))
+        if (IsBeingStopped() && Component<IJQMain>::Get().PurgePostedProcs(OpenPosted, opening)) {
+            opening->Release();
+            return kCancelledErr;
+        }
+    if (!opening->err)
+        *callback = std::move(made);
+    return opening->err;
+}
+
+static void CloseUnit(void* entryPoint, void*, void*, void*)
+{
+    auto* old = static_cast<KQEntryPoint*>(entryPoint);
+    DisposeKQEntryPoint(&old);
+}
+
+EventCallback::~EventCallback()
+{
+    DisposeDatum(m_parameterType, m_parameter);
+    if (!m_entryPoint)
+        return;
+    if (ThIsStartUpThread())
+        CloseUnit(m_entryPoint, nullptr, nullptr, nullptr);
+    else if (Component<IJQMain>::Get().WPostUserProc(CloseUnit, m_entryPoint, nullptr, nullptr, nullptr))
+        DBG_REPORT(kDWarn, "The unit of an event callback stays open");
+}
+
+// -- A call
+
+static TDRCluster HeaderType()
+{
+    static const TDRCluster type(TDWCluster("Event") << TDWUInt32("Source") << TDWUInt32("Type") << TDWUInt32("Time"));
+    return type;
+}
+
+struct Input {
+    TDR type;
+    const void* datum;
+};
+
+MgErr EventCallback::Supply(DSHeader* header, const EventPtr& event, uint32_t ref) const
+{
+    constexpr uint32_t kUnitsOwn = 1;  // any size but 0
+    const TDRFunction pane(m_pane);
+    KQParam* const params = header->paramTable->Params();
+    const EventData& data = event->Data();
+    uint32_t type = data.m_eType;
+    if (data.m_eSource == kPanelEvents)
+        EventToEventTypeEnum(data.m_eType, &type);
+    uint32_t words[] = {data.m_eSource, type, data.time};
+    const TDR source = pane.GetEltTD(kSourceRef);  // of some refnum
+    const Input inputs[] = {{m_parameterType, m_parameter}, {event->ValueType(), event->Value()}, {source.DataSize() == sizeof ref ? source : GetuL(), &ref}, {HeaderType(), words}};
+    if (header->paramTable->count < int32_t(pane.NumTerminals()))
+        return kFailureErr;
+    for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
+        const TDR terminal = pane.GetEltTD(i);
+        params[i].size = 0;
+        if (terminal.IsVoid() || !params[i].value)
+            continue;
+        if (pane.IsOutputTerminal(i) != (i < kParameter) || i >= kCallbackTerminals) {
+            DBG_REPORT(kDPrintf, "CallEventCallbackKQ: Param " << i << " - tdrCPTM wrong");
+            return kArgErr;
+        }
+        const Input* const input = i < kParameter ? nullptr : &inputs[i - kParameter];
+        if (input && !input->datum)
+            params[i].size = kUnitsOwn;
+        else if (const MgErr err = input ? input->type.CopyDataConvert(terminal, input->datum, params[i].value, 0) : MgErr(kNoErr))
+            return err;
+    }
+    return InitParamTableFlags(params, m_pane);
+}
+
+static void TakeChanges(const TDRCluster& changed, const void* from, const TDRCluster& type, void* to)
+{
+    for (uint32_t i = 0; i < changed.GetNumElts(); i++)
+        for (uint32_t k = 0; k < type.GetNumElts(); k++)
+            if (PStrEqual(changed.GetEltTD(i).GetName(), type.GetEltTD(k).GetName()))
+                (void)changed.GetEltTD(i).CopyDataConvert(type.GetEltTD(k), changed.GetEltDataPtr(i, from), type.GetEltDataPtr(k, to), 0);
+}
+
+MgErr EventCallback::CallOn(DSHeader* header, const EventPtr& event, uint32_t ref) const
+{
+    if (const MgErr err = Supply(header, event, ref))
+        return err;
+    MarkParamTableEventCallback(header);
+    DBG_REPORT(kDPrintf, "Firing event callback, vepp=" << static_cast<const void*>(m_entryPoint));
+    const MgErr err = CallKQEntryOnECTX(header, nullptr, 0);
+    DBG_REPORT(kDPrintf, "Finished event callback, vepp=" << static_cast<const void*>(m_entryPoint) << ", err=" << err);
+    const KQParam& changed = header->paramTable->Params()[kChangedData];
+    // Whoever else has the event reads it already.
+    constexpr int32_t kFiringThreadOnly = 1;
+    if (!err && changed.value && event->Value() && event->Holders() == kFiringThreadOnly)
+        TakeChanges(TDRCluster(TDRFunction(m_pane).GetEltTD(kChangedData)), changed.value, TDRCluster(event->ValueType()), event->Value());
+    return err;
+}
+
+namespace {
+struct Counted {
+    std::atomic<int32_t>& count;
+    const int32_t before = count++;
+    ~Counted() { count--; }
+};
+}  // namespace
+
+MgErr EventCallback::Call(const EventPtr& event, uint32_t ref)
+{
+    constexpr int32_t kMostCalls = 20;  // a unit that fires the event it is called for would never return
+    const Counted running{m_running};
+    if (running.before >= kMostCalls)
+        return kMemErr;
+    DSHeader* header = nullptr;
+    if (const MgErr err = ReserveKQEPDS(m_entryPoint, &header, nullptr))
+        return err;
+    const NestedCall nested;
+    const MgErr err = CodeOf([&] { return CallOn(header, event, ref); });
+    (void)ReleaseKQEPDS(m_entryPoint, header);  // it was reserved
+    return err;
+}

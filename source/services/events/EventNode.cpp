@@ -1,0 +1,115 @@
+#include "services/events/EventNode.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "core/signals/Occurrence.h"
+#include "core/times/Clock.h"
+#include "exec/systems/ExecQ.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "headless/interfaces/IEditor.h"
+#include "services/events/EventOracle.h"
+#include <algorithm>
+#include <span>
+#include <utility>
+
+static std::span<const EventCase> CasesOf(const EventNodeRec* node)
+{
+    if (!node || !node->cases || DSCheckHandle(node->cases) || !*node->cases)
+        return {};
+    const uint32_t size = DSGetHandleSize(node->cases);
+    const uint32_t room = size < sizeof(EventCases) ? 0 : (size - sizeof(EventCases)) / sizeof(EventCase);
+    return {(*node->cases)->Cases(), std::min(uint32_t(std::max((*node->cases)->count, 0)), room)};
+}
+
+MgErr EventNodeRTInit(void*, const EventNodeRec* node, uint32_t* queue, uint32_t* queueInHand, int32_t begins)
+{
+    if (!Component<IAppServerExec>::IsProvided() || !node || !node->cases || DSCheckHandle(node->cases) || !node->occurrence || !queue)
+        return kArgErr;
+    if (begins)
+        return gEventOracle.CreateQueueObject(queue, node->occurrence);
+    if (queueInHand && *queueInHand)
+        gEventOracle.DecrementHandlers(std::exchange(*queueInHand, 0));
+    (void)gEventOracle.DestroyQueueObject(std::exchange(*queue, 0), 1);  // a node that never began has none
+    return kNoErr;
+}
+
+int32_t GetPendingEventRTInfo(uint32_t* queue, int32_t count, const uint32_t* registrations, DynEventRegHandle* registration, uint32_t* type,
+                              uint32_t* source, uint32_t* flags, uint32_t* ref)
+{
+    int32_t winner = 0;
+    PeekedEvent oldest = gEventOracle.Peek(*queue);
+    *registration = nullptr;
+    for (int32_t i = 0; i < count; i++) {
+        DynEventRegHandle info;
+        const uint32_t other = FindEventRegistration(registrations[i], &info);
+        const PeekedEvent event = gEventOracle.Peek(other);
+        if (event.IsNone() || (!oldest.IsNone() && MillisecCmp(event.time, oldest.time) >= 0))
+            continue;
+        oldest = event;
+        winner = i + 1;
+        *queue = other;
+        *registration = info;
+    }
+    *type = oldest.kind.type;
+    *source = oldest.kind.source;
+    *flags = oldest.kind.flags;
+    *ref = oldest.ref;
+    return winner;
+}
+
+// -- The case
+
+static uint32_t PanelOf(DSHeader* header, const EventKind& kind)
+{
+    const bool isOfPanel = (kind.source == kPanelEvents && !(kind.flags & 1)) || kind.source == kPanelVariantEvents;
+    return isOfPanel && header ? uint32_t(uintptr_t(Component<IEditor>::Get().DSFPHeap(header))) : 0;
+}
+
+static bool IsCaseFor(const EventCase& each, const EventKind& kind, uint32_t key)
+{
+    return EventKind{each.source, each.type, each.flags} == kind && each.key == key;
+}
+
+static int32_t TimedOut(std::span<const EventCase> cases, uint32_t key)
+{
+    constexpr EventKind kTimedOut = {kPanelEvents, kTimeoutEvent, 1};
+    const auto found = std::ranges::find_if(cases, [=](const EventCase& each) { return IsCaseFor(each, kTimedOut, key); });
+    return found == cases.end() ? kNoEventYetErr : found->result;
+}
+
+int32_t GetEventRTData(DSHeader* header, const EventNodeRec* node, uint32_t queue, void** data, uint32_t key, uint32_t timer)
+{
+    if (!data || !node || !node->cases)
+        return kNoEventNodeErr;
+    const std::span<const EventCase> cases = CasesOf(node);
+    uint32_t ref = 0;
+    AbstractEvent* const event = gEventOracle.GetEventData(queue, &ref);
+    if (!event)
+        return timer && !HandlerTimedOut(timer) ? kNoEventYetErr : TimedOut(cases, key);
+    EventData* const common = event->DataPtr();
+    const EventKind kind = event->Kind();
+    const uint32_t panel = PanelOf(header, kind);
+    if (!panel && !key && kind.source == kPanelEvents && !(kind.flags & 1))
+        return kNoPanelErr;
+    *data = common;
+    for (const EventCase& each : cases)
+        if (IsCaseFor(each, kind, key) && (key || (panel == common->m_heap && each.panelItem == common->m_uid))) {
+            if (common->m_ref != ref)  // others may be reading it
+                common->m_ref = ref;
+            return each.result;
+        }
+    DBG_REPORT(kDPrintf, "GetEventRTData: qID " << queue << " event " << DbgFmtHex(kind.type, "%x") << ", flags " << kind.flags << ", ref " << ref
+                                                << ": no handling diag!");
+    return kNoEventYetErr;
+}
+
+MgErr EventNodeDoneProcessing(uint32_t queue, const EventNodeRec* node, uint32_t, uint32_t, uint32_t, QElement** waiting, int32_t skipsDone, uint32_t)
+{
+    if (!node)
+        return kNoErr;
+    if (!skipsDone && node->done)
+        node->done(node->doneArgument);
+    gEventOracle.DecrementHandlers(queue);
+    if (waiting && *waiting)
+        EnQRunQ(std::exchange(*waiting, nullptr));
+    return kNoErr;
+}

@@ -1,0 +1,42 @@
+// The event structures of programs. One sleeps until its occurrence is set, finds the queue with the oldest event, its own or that
+// of a registration, and the case that handles the event; then it gives the event back.
+#pragma once
+#include "services/events/EventRegistrations.h"
+
+struct EventCase {
+    int32_t result;               // what the program knows the case by
+    uint32_t ofCode[2];
+    uint32_t source, type, flags;
+    uint32_t panelItem;
+    uint32_t ofCodeToo;
+    uint32_t key;                 // 0: its events come from the panel, else from a registration
+};
+struct EventCases {
+    int32_t count;
+    EventCase* Cases() { return reinterpret_cast<EventCase*>(this + 1); }
+};
+struct EventNodeRec {
+    uint32_t occurrence;
+    EventCases** cases;
+    uint32_t ofCode[3];
+    void (*done)(void* argument); // after each event; may be null
+    void* doneArgument;
+};
+static_assert(sizeof(EventCase) == 36 && sizeof(EventNodeRec) == 28);
+
+constexpr MgErr kNoEventNodeErr = -1, kNoPanelErr = -26, kNoEventYetErr = -43;
+
+extern "C" {
+
+// Begins with a queue, or ends: then the event in hand, if any, is given back. kArgErr
+MgErr EventNodeRTInit(void*, const EventNodeRec* node, uint32_t* queue, uint32_t* queueInHand, int32_t begins);
+// From 1, the registration whose queue has the oldest event; 0: the node's own queue, or there is none. The queue goes to *queue.
+int32_t GetPendingEventRTInfo(uint32_t* queue, int32_t count, const uint32_t* registrations, DynEventRegHandle* registration, uint32_t* type,
+                              uint32_t* source, uint32_t* flags, uint32_t* ref);
+// The case's result. The event stays in the queue until EventNodeDoneProcessing, also when no case handles it (kNoEventYetErr, as for
+// an empty queue whose time has not run out). Without a timer, an empty queue has timed out.
+int32_t GetEventRTData(DSHeader* header, const EventNodeRec* node, uint32_t queue, void** data, uint32_t key, uint32_t timer);
+// Wakes the clump that waits, if there is one.
+MgErr EventNodeDoneProcessing(uint32_t queue, const EventNodeRec* node, uint32_t, uint32_t, uint32_t, QElement** waiting, int32_t skipsDone, uint32_t);
+
+}

@@ -1,0 +1,366 @@
+#include "services/events/EventOracle.h"
+#include "context/ContextApi.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/signals/Occurrence.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "objects/OMIds.h"
+#include "objects/RefObject.h"
+#include "types/kinds/refnums/TDSessionDAZu.h"
+#include <algorithm>
+#include <string_view>
+
+constinit EventOracle gEventOracle;
+
+bool IsUDRefnumEventSource(uint32_t source) { return IsRCGenDAZuKind(int16_t(source)); }
+
+// -- Start and end
+
+MgErr EventOracle::Init()
+{
+    MgErr err = ThMutexCreate(&m_registrationLock, "EventRegistrations");
+    err = err ? err : ThMutexCreate(&m_queuesLock, "EventQueues");
+    err = err ? err : CodeOf([this] {
+        m_queues.reserve(128);
+        m_queues.emplace_back();  // nobody gets number 0
+    });
+    if (err)
+        Uninit();
+    return err;
+}
+
+void EventOracle::Uninit()
+{
+    m_keys = {};
+    m_queues = {};
+    ThMutexDestroy(std::exchange(m_queuesLock, nullptr));
+    ThMutexDestroy(std::exchange(m_registrationLock, nullptr));
+}
+
+// -- Queues
+
+// The caller holds their lock.
+EventOracle::QueueObject* EventOracle::Find(uint32_t queue)
+{
+    return queue && queue < m_queues.size() && m_queues[queue].state != kFree ? &m_queues[queue] : nullptr;
+}
+
+bool EventOracle::IsQueue(uint32_t queue)
+{
+    const ThMutexHolder lock(m_queuesLock);
+    return Find(queue);
+}
+
+MgErr EventOracle::CreateQueueObject(uint32_t* queue, uint32_t occurrence)
+{
+    return CodeOf([&] {
+        const ThMutexHolder lock(m_queuesLock);
+        if (m_queues.empty())
+            OrThrow(kFailureErr);  // events have stopped
+        auto place = std::find_if(m_queues.begin() + 1, m_queues.end(), [](const QueueObject& each) { return each.state == kFree; });
+        QueueObject made;
+        if (occurrence)
+            made.observers.push_back(occurrence);
+        if (place == m_queues.end())
+            place = m_queues.emplace(place);
+        *place = std::move(made);
+        *queue = uint32_t(place - m_queues.begin());
+    });
+}
+
+// What somebody handles stays in the queue.
+EventOracle::Events EventOracle::Flush(QueueObject& queue)
+{
+    Events flushed;
+    flushed.splice(flushed.end(), queue.events, queue.handlers && !queue.events.empty() ? std::next(queue.events.begin()) : queue.events.begin(),
+                   queue.events.end());
+    return flushed;
+}
+
+MgErr EventOracle::DestroyQueueObject(uint32_t queue, int32_t force)
+{
+    DBG_REPORT(kDPrintf, "EventOracle::DestroyQueueObject " << queue);
+    Registrations registrations;
+    Events events;
+    const ThMutexHolder registrationLock(m_registrationLock);
+    const ThMutexHolder lock(m_queuesLock);
+    QueueObject* const object = Find(queue);
+    if (!object || object->state != kInUse)
+        return kArgErr;
+    if (object->handlers)
+        DBG_REPORT(kDPrintf, "WARNING: destroying QueueObject with numHandlers==" << object->handlers << " (> 0), force=" << force);
+    object->observers.clear();
+    events = Flush(*object);
+    object->state = object->handlers ? kDestroyPending : kFree;
+    return CodeOf([&] { TakeRegistrations(&registrations, [=](const EventKind&, const EventRegistration& each) { return each.queue == queue; }); });
+}
+
+MgErr EventOracle::ObserveQueue(uint32_t queue, uint32_t occurrence)
+{
+    size_t waiting = 0;
+    const MgErr err = CodeOf([&] {
+        const ThMutexHolder lock(m_queuesLock);
+        QueueObject* const object = Find(queue);
+        if (!object || std::ranges::count(object->observers, occurrence))
+            OrThrow(kArgErr);
+        object->observers.push_back(occurrence);
+        waiting = object->events.size();
+    });
+    if (err)
+        DBG_REPORT(kDWarn, "Trying to observe invalid queue");
+    for (; waiting; waiting--)
+        (void)Occur(occurrence);  // it may end at any time
+    return err;
+}
+
+MgErr EventOracle::UnobserveQueue(uint32_t queue, uint32_t occurrence)
+{
+    const ThMutexHolder lock(m_queuesLock);
+    if (QueueObject* const object = Find(queue)) {
+        std::erase(object->observers, occurrence);
+        return kNoErr;
+    }
+    DBG_REPORT(kDWarn, "Trying to unobserve invalid queue");
+    return kArgErr;
+}
+
+PeekedEvent EventOracle::Peek(uint32_t queue)
+{
+    const ThMutexHolder lock(m_queuesLock);
+    const QueueObject* const object = Find(queue);
+    if (!object || object->events.empty())
+        return {};
+    const QueueRefEvent& oldest = object->events.front();
+    return {oldest.event->Kind(), oldest.event->Data().time, oldest.ref};
+}
+
+AbstractEvent* EventOracle::GetEventData(uint32_t queue, uint32_t* ref)
+{
+    const ThMutexHolder lock(m_queuesLock);
+    QueueObject* const object = Find(queue);
+    if (!object || object->events.empty())
+        return nullptr;
+    object->handlers++;
+    *ref = object->events.front().ref;
+    return object->events.front().event;
+}
+
+int32_t EventOracle::DecrementHandlers(uint32_t queue)
+{
+    Events done;
+    const ThMutexHolder lock(m_queuesLock);
+    QueueObject* const object = Find(queue);
+    if (!object || !object->handlers) {
+        DBG_REPORT(kDWarn, "Decrement Handlers called on queue with no handlers");
+        return 0;
+    }
+    if (--object->handlers)
+        return object->handlers;
+    if (!object->events.empty())
+        done.splice(done.end(), object->events, object->events.begin());
+    if (object->state == kDestroyPending)
+        object->state = kFree;
+    return 0;
+}
+
+// -- Registrations
+
+EventOracle::Registrations* EventOracle::FindKey(const EventKind& kind)
+{
+    const auto key = std::ranges::find(m_keys, kind, &EventKey::kind);
+    return key == m_keys.end() ? nullptr : &key->registrations;
+}
+
+template <class Test> void EventOracle::TakeRegistrations(Registrations* taken, Test test)
+{
+    for (EventKey& key : m_keys)
+        std::erase_if(key.registrations, [&](EventRegistration& each) {
+            const bool matches = test(key.kind, each);
+            if (matches)
+                taken->push_back(std::move(each));
+            return matches;
+        });
+    std::erase_if(m_keys, [](const EventKey& key) { return key.registrations.empty(); });
+}
+
+MgErr EventOracle::RegisterForEvent(const EventKind& kind, const EventRegistration& registration)
+{
+    if (!IsQueue(registration.queue)) {
+        DBG_REPORT(kDWarnInternal, "Registering an event with an invalid queue");
+        return kArgErr;
+    }
+    return CodeOf([&] {
+        const ThMutexHolder lock(m_registrationLock);
+        Registrations* const known = FindKey(kind);
+        const auto isSame = [&](const EventRegistration& each) {
+            return each.queue == registration.queue && (!kind.source || each.ref == registration.ref);
+        };
+        if (!known)
+            m_keys.push_back({kind, {registration}});
+        else if (std::ranges::none_of(*known, isSame))
+            known->push_back(registration);
+    });
+}
+
+MgErr EventOracle::UnregisterForEvent(const EventKind& kind, uint32_t queue, uint32_t ref)
+{
+    if (!IsQueue(queue)) {
+        DBG_REPORT(kDWarnInternal, "Unregistering an event with an invalid queue");
+        return kArgErr;
+    }
+    Registrations taken;
+    const ThMutexHolder lock(m_registrationLock);
+    return CodeOf([&] {
+        TakeRegistrations(&taken, [&](const EventKind& each, const EventRegistration& registration) {
+            return each == kind && registration.queue == queue && (!kind.source || registration.ref == ref);
+        });
+    });
+}
+
+// -- Whether an event interests anybody
+
+static JQContext* ContextOf(uint32_t appRef) { return Component<IAppServerExec>::Get().GetContextFromAppRef(appRef); }
+
+static bool IsOfApplication(const EventKind& kind) { return kind.source == kPanelEvents && kind.flags & 1; }
+
+static bool NameSameApplication(uint32_t a, uint32_t b)
+{
+    JQContext* const context = ContextOf(a);
+    return context && context == ContextOf(b);
+}
+
+bool EventOracle::ShouldGenerateEvent(const EventKind& kind)
+{
+    const ThMutexHolder lock(m_registrationLock);
+    return FindKey(kind);
+}
+
+bool EventOracle::ShouldGenerateEvent(const EventKind& kind, uint32_t ref)
+{
+    const ThMutexHolder lock(m_registrationLock);
+    const Registrations* const known = FindKey(kind);
+    return known && std::ranges::any_of(*known, [&](const EventRegistration& each) {
+        return each.ref == ref || (IsOfApplication(kind) && NameSameApplication(each.ref, ref));
+    });
+}
+
+static std::string_view KindName(const TDROMId& id)
+{
+    const char* const name = TDRUserDefinedDAZu(id).GetUDKindName();
+    return name ? name : "";
+}
+
+bool StandsForSameSession(const RefObject* refnum, const RefObject* object)
+{
+    if (refnum == object)
+        return true;
+    if (object->sessions.empty() || !RefObjLookupRefnum(refnum, false))
+        return false;
+    const RefObjSession& wanted = object->sessions[0];
+    const int32_t found = RefObjFindSession(refnum, wanted.session);
+    return found >= 0 && KindName(refnum->sessions[found].id) == KindName(wanted.id);
+}
+
+static RefObject* AsObject(uint32_t refnum) { return reinterpret_cast<RefObject*>(uintptr_t(refnum)); }
+
+bool EventOracle::ShouldGenerateEvent(const EventKind& kind, RefObject** object)
+{
+    if (!ShouldGenerateEvent(kind))
+        return false;
+    const ThMutexHolder objects(gRefObjMutex);  // sessions that end take this one first, too
+    const ThMutexHolder lock(m_registrationLock);
+    if (const Registrations* const known = FindKey(kind))
+        for (const EventRegistration& each : *known)
+            if (StandsForSameSession(AsObject(each.ref), *object)) {
+                *object = AsObject(each.ref);
+                return true;
+            }
+    return false;
+}
+
+// -- Delivery
+
+static bool Matches(const EventData& event, const EventKind& kind, const EventRegistration& registration)
+{
+    constexpr uint32_t kToAll = 1, kToOwnApplication = 2;
+    constexpr uint32_t kAppClosing = 0x4000001A, kAppClosed = 0x80000004;
+    if (registration.ref == event.m_ref)
+        return true;
+    if (event.m_ref && !(event.deliveryFlags & kToAll))
+        return IsOfApplication(kind) && NameSameApplication(registration.ref, event.m_ref);
+    if (!IsOfApplication(kind) || event.deliveryFlags & kToOwnApplication || (kind.type != kAppClosing && kind.type != kAppClosed))
+        return true;
+    JQContext* const context = ContextOf(registration.ref);
+    return context && context != GetMyComputerJQContext();
+}
+
+struct EventOracle::Delivery {
+    bool isQueued = false;
+    std::vector<uint32_t> observers;
+    Registrations callbacks;
+};
+
+// The caller holds both locks.
+bool EventOracle::Enqueue(const EventPtr& event, const EventRegistration& registration, std::vector<uint32_t>* observers)
+{
+    QueueObject* const queue = Find(registration.queue);
+    if (!queue || queue->state != kInUse)
+        return false;
+    queue->events.push_back({registration.ref, event});
+    observers->insert(observers->end(), queue->observers.begin(), queue->observers.end());
+    return true;
+}
+
+void EventOracle::Deliver(const EventPtr& event, int32_t startAfter, Delivery* delivery)
+{
+    constexpr uint32_t kOneQueueOnly = 0x80000000;
+    const EventKind kind = event->Kind();
+    const ThMutexHolder registrationLock(m_registrationLock);
+    const Registrations* const known = FindKey(kind);
+    if (!known)
+        return;
+    auto each = known->begin();
+    if (startAfter != -1) {
+        each = std::ranges::find(*known, uint32_t(startAfter), &EventRegistration::queue);
+        each = each == known->end() ? each : std::next(each);
+    }
+    const ThMutexHolder lock(m_queuesLock);
+    for (; each != known->end(); ++each) {
+        if (!Matches(event->Data(), kind, *each))
+            continue;
+        if (each->callback)
+            delivery->callbacks.push_back(*each);
+        else if (!(delivery->isQueued && kind.type & kOneQueueOnly) && Enqueue(event, *each, &delivery->observers))
+            delivery->isQueued = true;
+    }
+}
+
+bool EventOracle::OccurEvent(const EventPtr& event, int32_t startAfter)
+{
+    Delivery delivery;
+    const MgErr err = CodeOf([&] { Deliver(event, startAfter, &delivery); });
+    if (err)
+        DBG_REPORT(kDWarn, "An event is lost to some who wait for it: " << err);
+    for (const uint32_t observer : delivery.observers)
+        (void)Occur(observer);  // it may have ended
+    for (const EventRegistration& each : delivery.callbacks)
+        if (const MgErr failed = each.callback->Call(event, each.ref))
+            DBG_REPORT(kDWarn, "The callback of an event fails: " << failed);
+    return delivery.isQueued;
+}
+
+MgErr EventOracle::FlushPendingUDRefnumEvents(const RefObject* object)
+{
+    Events flushed;
+    const ThMutexHolder objects(gRefObjMutex);
+    const ThMutexHolder lock(m_queuesLock);
+    for (QueueObject& queue : m_queues)
+        for (auto each = queue.events.begin(); each != queue.events.end();) {
+            const auto next = std::next(each);
+            const bool isHandled = queue.handlers && each == queue.events.begin();
+            if (!isHandled && IsUDRefnumEventSource(each->event->Data().m_eSource) && StandsForSameSession(AsObject(each->ref), object))
+                flushed.splice(flushed.end(), queue.events, each);
+            each = next;
+        }
+    return kNoErr;
+}

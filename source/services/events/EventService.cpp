@@ -1,0 +1,52 @@
+#include "services/events/EventService.h"
+#include "services/events/EventRegistrations.h"
+#include "services/events/EventTypes.h"
+#include "services/events/UserEvents.h"
+#include "types/core/TDHooks.h"
+
+static struct : INotifierEvents {
+    bool IsWanted() override { return gEventOracle.ShouldGenerateEvent({kNotifierEvents, kValueEvent, 0}); }
+    void Sent(uint32_t refnum, const TDR& type, void* copy, uint32_t time) override
+    {
+        OccurValueEvent(kNotifierEvents, refnum, new UserEventTypeRec(type), copy, time);
+    }
+} gNotifierEvents;
+
+INotifierEvents* GetNotifierEvents() { return &gNotifierEvents; }
+
+bool CreateAndOccurEvent(uint32_t time, uint32_t source, uint32_t type, void* data, uint32_t session, const TDRCluster& dataType, const RefObject* object)
+{
+    GenClassEventD event;
+    event.m_eSource = source;
+    event.m_eType = type;
+    event.time = time;
+    event.m_ref = uint32_t(uintptr_t(object));
+    event.value = data;
+    event.type = dataType;
+    event.session = session;
+    return gEventOracle.OccurEvent(new GenClassEventFiredEvent(event));
+}
+
+IServiceObject* GetEventService()
+{
+    static struct EventService : BasicService {
+        EventService() : BasicService("Event", {}) {}
+        MgErr Init() override
+        {
+            MgErr err = gEventOracle.Init();
+            err = err ? err : InitEventRegistrations();
+            err = err ? err : InitUserEvents();
+            SetEventToEventTypeEnumProc(EventToEventTypeEnum);
+            return err;
+        }
+        MgErr Uninit() override
+        {
+            SetEventToEventTypeEnumProc(nullptr);
+            UninitEventRegistrations();
+            UninitUserEvents();
+            gEventOracle.Uninit();
+            return kNoErr;
+        }
+    } service;
+    return &service;
+}

@@ -1,0 +1,12 @@
+// The event oracle and the refnums of events, from start to end; and what other folders want of them.
+#pragma once
+#include "core/ServiceRegistry.h"
+#include "services/events/EventOracle.h"
+#include "services/queues/Notifiers.h"
+
+IServiceObject* GetEventService();
+
+INotifierEvents* GetNotifierEvents();  // for those who have registered for notifiers
+
+// An event of a session. Takes over the data, a block of DSNewPtr. Whether somebody gets it.
+bool CreateAndOccurEvent(uint32_t time, uint32_t source, uint32_t type, void* data, uint32_t session, const TDRCluster& dataType, const RefObject* object);

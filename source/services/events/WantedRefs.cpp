@@ -1,0 +1,58 @@
+#include "services/events/WantedRefs.h"
+#include "core/DebugStream.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "types/kinds/containers/TDArray.h"
+
+static MgErr CollectOfCluster(const TDRCluster& type, const void* value, WantedRefs* refs)
+{
+    for (uint32_t i = 0; i < type.GetNumElts(); i++)
+        if (const MgErr err = CollectRefs(type.GetEltTD(i), type.GetEltDataPtr(i, value), refs))
+            return err;
+    return kNoErr;
+}
+
+static MgErr CollectOfArray(const TDRArray& type, const void* value, WantedRefs* refs)
+{
+    if (type.GetNumDims() != 1) {
+        DBG_REPORT(kDWarn, "bad event reg array dims");
+        return kArgErr;
+    }
+    const UHandle array = *static_cast<const UHandle*>(value);
+    const int32_t count = array && *array ? *reinterpret_cast<const int32_t*>(*array) : 0;
+    const TDR element = type.GetEltTD();
+    const auto* each = count > 0 ? static_cast<const uint8_t*>(type.GetFirstEltPtr(array)) : nullptr;
+    for (int32_t i = 0; i < count; i++, each += element.DataSize())
+        if (const MgErr err = CollectRefs(element, each, refs))
+            return err;
+    return kNoErr;
+}
+
+MgErr CollectRefs(const TDR& type, const void* value, WantedRefs* refs)
+{
+    switch (type.GetTypeCode()) {
+    case kTCCluster: return CollectOfCluster(TDRCluster(type), value, refs);
+    case kTCArray: return CollectOfArray(TDRArray(type), value, refs);
+    case kTCRefnum: refs->push_back(*static_cast<const uint32_t*>(value)); return kNoErr;
+    case kTCNone: refs->push_back(uint32_t(uintptr_t(value))); return kNoErr;
+    }
+    DBG_REPORT(kDWarn, "bad event reginfo");
+    return kArgErr;
+}
+
+MgErr CheckEventSource(const EventKind& kind, uint32_t ref)
+{
+    constexpr MgErr kNoPanelEventsErr = 1001, kNoItemEventsErr = 1043;
+    constexpr uint32_t kOfApplication = 1, kOfUnit = 2, kOfPanelItem = 4;
+    constexpr uint32_t kOwn = ~0u;
+    IAppServerExec& server = Component<IAppServerExec>::Get();
+    if (!Component<IAppServerExec>::IsProvided())
+        return kNotSupportedErr;
+    if (kind.source != kPanelEvents)
+        return kNoErr;
+    switch (kind.flags) {
+    case kOfUnit: return ref == kOwn || server.TargetDS(ref) ? kNoPanelEventsErr : kBadKQRefErr;
+    case kOfPanelItem: return kNoItemEventsErr;
+    case kOfApplication: return ref == kOwn || server.GetContextFromAppRef(ref) ? kNoErr : kBadAppRefErr;
+    }
+    return kNoErr;
+}

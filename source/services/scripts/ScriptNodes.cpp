@@ -1,0 +1,147 @@
+#include "services/scripts/ScriptNodes.h"
+#include "config/Settings.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "core/threads/ThEvent.h"
+#include "diagnostics/errors/ErrorTexts.h"
+#include "exec/dataspace/DSHeader.h"
+#include "services/errors/ErrorClusters.h"
+#include "services/scripts/ScriptServer.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/DSTM.h"
+#include "types/flat/FlatWriter.h"
+#include <vector>
+
+static bool IsTable(const ScriptNodeTable* table, const char* complaint)
+{
+    if (table->tag == MakeQuadChar("SRTB"))
+        return true;
+    DBG_REPORT(kDWarn, complaint);
+    return false;
+}
+
+void ScriptNodeInitServer(ScriptNodeTable* table)
+{
+    if (!IsTable(table, "Corrupted Script Node Runtime Table!") || !table->server)
+        return;
+    if (const int32_t delay = GetSetting(508))
+        ThSleep(uint32_t(delay));
+    table->instance = table->server->Calls().initNew ? table->server->Calls().initNew(1) : nullptr;
+}
+
+void ScriptNodeCleanup(ScriptNodeTable* table)
+{
+    if (!IsTable(table, "Corrupted Script Node Runtime Table!") || !table->server || !table->instance)
+        return;
+    if (table->server->Calls().cleanup)
+        table->server->Calls().cleanup(table->instance);
+    table->instance = nullptr;
+}
+
+// -- A run
+
+namespace {
+
+struct ScriptRun {
+    DSHeader* header;
+    ScriptNodeTable* table;
+    const ScriptServerCalls& calls;
+    std::vector<std::string> details{};  // for the places that the error's text has for them
+    char serverText[1024] = {};
+
+    const char* TextAt(int32_t place) const { return DSDatum<char>(header, place); }
+    MgErr Fail(MgErr err, std::vector<std::string> about)
+    {
+        details = std::move(about);
+        return err;
+    }
+
+    int32_t PassOne(const ScriptVariable& variable, const int16_t* type, bool isOutput)
+    {
+        const char* const name = TextAt(variable.name);
+        const auto passEx = isOutput ? calls.getDataEx : calls.setDataEx;
+        const auto pass = isOutput ? calls.getData : calls.setData;
+        return passEx ? passEx(table->instance, name, variable.data, type, serverText) : pass ? pass(table->instance, name, variable.data, type) : 0;
+    }
+
+    MgErr Pass(bool isOutput)
+    {
+        for (int32_t i = 0; i < table->count; i++) {
+            const ScriptVariable& variable = table->Variables()[i];
+            if ((variable.isOutput & 1) != isOutput)
+                continue;
+            int16_t* const type = TDIterReadWrite::FlattenTD(header->typeMap->GetTME(variable.type).GetTD(), gJQAPIVersion);
+            const int32_t answer = type ? PassOne(variable, type, isOutput) : 0;
+            if (type)
+                DSDisposePtr(type);
+            if (answer != kScriptOk)
+                return Fail(type && !isOutput ? kScriptInputErr : kScriptOutputErr, {TextAt(variable.name)});
+        }
+        return kNoErr;
+    }
+
+    MgErr Execute()
+    {
+        int32_t line = 1, column = 1;
+        if (!calls.setScript || calls.setScript(table->instance, TextAt(table->script)) != kScriptOk)
+            return kBadScriptErr;
+        if (calls.execute && calls.execute(table->instance, &line, &column, serverText) == kScriptOk)
+            return kNoErr;
+        return line && column ? Fail(kScriptRunErr, {std::to_string(line), std::to_string(column)}) : MgErr(kScriptRunSomewhereErr);
+    }
+
+    MgErr Run()
+    {
+        if (calls.beginExecute)
+            calls.beginExecute(table->instance);
+        MgErr err = Pass(false);
+        err = err ? err : Execute();
+        err = err ? err : Pass(true);
+        if (calls.endExecute)
+            calls.endExecute(table->instance);
+        serverText[sizeof serverText - 1] = 0;
+        return err;
+    }
+};
+
+}  // namespace
+
+// The text of the code has a place "%s" for each detail.
+static std::string Message(MgErr code, const std::vector<std::string>& details, const std::string& serverText)
+{
+    uint8_t text[256] = {};
+    GetErrorString(code, text);
+    std::string message = StdStringFromPStr(text);
+    size_t from = 0;
+    for (const std::string& detail : details) {
+        const size_t place = message.find("%s", from);
+        if (place == std::string::npos)
+            break;
+        message.replace(place, 2, detail);
+        from = place + detail.size();
+    }
+    return serverText.empty() ? message : message + " Server:\"" + serverText + "\"";
+}
+
+MgErr ScriptNodeExec(DSHeader* header, ScriptNodeTable* table, ErrorIOClust* cluster, int32_t extra)
+{
+    if (!IsTable(table, "ScriptNodeExec: Corrupted Script RunTime Table!"))
+        return kNoScriptServerErr;
+    MgErr err = kNoErr;
+    std::string message;
+    if (!table->server) {
+        err = kNoScriptServerErr;
+        message = Message(err, {ScriptServerFolder().ToString(PathRef::kStringDisplay)}, "");
+    } else if (!table->instance) {
+        err = kNoScriptInstanceErr;
+        message = Message(err, {}, "");
+    } else {
+        ScriptRun run{header, table, table->server->Calls()};
+        err = run.Run();
+        if (err)
+            message = Message(err, run.details, run.serverText);
+    }
+    if (err && cluster)
+        (void)SetErrorIOClust(cluster, true, err, kErrSourceCStr, message.c_str(), header, extra);
+    return err;
+}

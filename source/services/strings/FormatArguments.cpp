@@ -1,0 +1,123 @@
+#include "services/strings/FormatArguments.h"
+#include "core/DebugStream.h"
+#include "services/strings/FormatLanguage.h"
+#include "text/numbers/NumericSupport.h"
+#include "text/strings/LString.h"
+#include "types/core/descriptors/TDTypeCode.h"
+
+const TDR& FormatArguments::TypeOf(int32_t index) const
+{
+    static const TDR none;
+    if (!Has(index))
+        return none;
+    return IsSingle() ? m_type : m_typeMap ? m_typeMap->GetTME(uint32_t(m_records[index].type)).GetTD() : none;
+}
+
+void* FormatArguments::DatumOf(int32_t index) const { return !Has(index) ? nullptr : IsSingle() ? m_datum : m_records[index].datum; }
+
+ValueKind KindOfValue(const TDR& type)
+{
+    const int32_t code = type.GetTypeCode();
+    if (IsBasicNumericCode(code))
+        return code >= kTCEnumUInt8 && code <= kTCEnumUInt32 ? kEnumValue : kNumberValue;
+    switch (code) {
+    case kTCBoolean: return kBooleanValue;
+    case kTCString:
+    case kTCTag: return kStringValue;
+    case kTCSubString: return kSubStringValue;
+    case kTCPath: return kPathValue;
+    }
+    return type.IsRefnumTag() ? kRefnumValue : type.IsTimestamp() ? kTimeValue : kNoValue;
+}
+
+bool IsComplexNumber(const TDR& type) { return KindOfValue(type) == kNumberValue && NumClass(type.GetTypeCode()) == kComplex; }
+
+static MgErr CheckConversion(const FormatConversion& conversion, const TDR& type)
+{
+    const ValueKind kind = KindOfValue(type);
+    const bool isNumeric = kind == kNumberValue || kind == kEnumValue;
+    bool fits = false;
+    switch (conversion.code) {
+    case 'b':
+    case 'd':
+    case 'e':
+    case 'f':
+    case 'g':
+    case 'o':
+    case 'p':
+    case 'u':
+    case 'x': fits = isNumeric || kind == kBooleanValue; break;
+    case 's':
+    case '[': fits = kind != kNoValue && kind != kNumberValue && kind != kTimeValue; break;
+    case 't': fits = isNumeric && !IsComplexNumber(type); break;
+    case 'T': fits = kind == kTimeValue || (isNumeric && !IsComplexNumber(type)); break;
+    default: return conversion.hasLabel && !type.HasUnits() ? MgErr(kFormatTypeErr) : MgErr(kFormatCodeErr);
+    }
+    return fits && (!conversion.hasLabel || type.HasUnits()) ? kNoErr : MgErr(kFormatTypeErr);
+}
+
+MgErr CheckFormatString(std::string_view format, const FormatArguments& arguments, int32_t* failIndex)
+{
+    int32_t reached = 0;
+    bool hasPositions = false;
+    int32_t unused = 0;
+    int32_t& fail = failIndex ? *failIndex : unused;
+    fail = 0;
+    FormatReader reader(format);
+    for (FormatReader::Piece piece = reader.Next(); piece != FormatReader::kEnd; piece = reader.Next()) {
+        if (piece != FormatReader::kConversion)
+            continue;
+        const FormatConversion& conversion = reader.Conversion();
+        hasPositions |= conversion.position > 0;
+        reached = conversion.position ? conversion.position : reached + 1;
+        if (reached > arguments.Count())
+            return MgErr(kFormatTooManyErr);
+        if (const MgErr err = CheckConversion(conversion, arguments.TypeOf(reached - 1))) {
+            fail = reached;
+            return err;
+        }
+    }
+    return reached < arguments.Count() && !hasPositions ? MgErr(kFormatTooFewErr) : kNoErr;
+}
+
+static const char* DefaultConversion(const TDR& type)
+{
+    switch (KindOfValue(type)) {
+    case kNoValue: return nullptr;
+    case kNumberValue: return NumClass(type.GetTypeCode()) >= kFloat ? "%f " : "%d ";
+    case kTimeValue: return "%T ";
+    default: return "%s ";
+    }
+}
+
+MgErr BuildDefaultFormat(const FormatArguments& arguments, std::string* format, int32_t* failIndex)
+{
+    constexpr size_t kLongestFormat = 254;
+    format->clear();
+    if (failIndex)
+        *failIndex = 0;
+    for (int32_t i = 0; i < arguments.Count(); i++) {
+        const char* const conversion = DefaultConversion(arguments.TypeOf(i));
+        if (!conversion) {
+            DBG_REPORT(kDWarn, "unhandled type");
+            if (failIndex)
+                *failIndex = i;
+            return MgErr(kFormatTypeErr);
+        }
+        *format += conversion;
+        if (format->size() > kLongestFormat)
+            return MgErr(kFormatTooManyErr);
+    }
+    return kNoErr;
+}
+
+MgErr PrepareFormat(LStrHandle given, const FormatArguments& arguments, std::string_view* format, std::string* storage, int32_t* failIndex)
+{
+    if (LHStrLen(given) > 0) {
+        *format = {reinterpret_cast<const char*>(LHStrBuf(given)), size_t(LHStrLen(given))};
+        return CheckFormatString(*format, arguments, failIndex);
+    }
+    const MgErr err = BuildDefaultFormat(arguments, storage, failIndex);
+    *format = *storage;
+    return err;
+}

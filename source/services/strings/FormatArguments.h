@@ -1,0 +1,67 @@
+// The values that compiled program code formats or reads, and what a format says about them.
+#pragma once
+#include "types/core/DSTM.h"
+#include <string>
+#include <string_view>
+
+struct ArgumentRecord {
+    int32_t type;  // its place in the type map
+    void* datum;
+};
+static_assert(sizeof(ArgumentRecord) == 8);
+
+class FormatArguments {
+public:
+    FormatArguments(int32_t count, const ArgumentRecord* records, const DSTM* typeMap)
+        : m_count(count), m_records(records), m_typeMap(typeMap)
+    {}
+    // A single value: only the first conversion of a format takes it, and any format will do.
+    FormatArguments(const TDR& type, const void* datum) : m_count(1), m_type(type), m_datum(const_cast<void*>(datum)) {}
+
+    bool IsSingle() const { return !m_records; }
+    int32_t Count() const { return m_count; }
+    // From 0; null for an index outside.
+    const TDR& TypeOf(int32_t index) const;
+    void* DatumOf(int32_t index) const;
+
+private:
+    bool Has(int32_t index) const { return index >= 0 && index < m_count; }
+
+    int32_t m_count;
+    const ArgumentRecord* m_records = nullptr;
+    const DSTM* m_typeMap = nullptr;
+    TDR m_type;
+    void* m_datum = nullptr;
+};
+
+enum ValueKind {
+    kNoValue,  // nothing that a format takes
+    kNumberValue,
+    kEnumValue,
+    kBooleanValue,
+    kStringValue,  // also tags
+    kSubStringValue,
+    kPathValue,
+    kRefnumValue,  // one with a name
+    kTimeValue,
+};
+ValueKind KindOfValue(const TDR& type);
+bool IsComplexNumber(const TDR& type);
+
+enum FormatErr : int32_t {
+    kFormatTypeErr = 81,    // the conversion doesn't go with its argument
+    kFormatCodeErr = 82,    // no such conversion
+    kFormatTooFewErr = 83,  // conversions
+    kFormatTooManyErr = 84,
+    kFormatMatchErr = 85,  // the text that is read differs from the format
+};
+
+// 0 or one of the first four. *failIndex, unless null, becomes the number of the argument that is to blame, or 0.
+[[nodiscard]] MgErr CheckFormatString(std::string_view format, const FormatArguments& arguments, int32_t* failIndex);
+
+// A conversion for each argument, and a blank behind it. kFormatTypeErr: then the number counts from 0.
+[[nodiscard]] MgErr BuildDefaultFormat(const FormatArguments& arguments, std::string* format, int32_t* failIndex);
+
+// The program's format once it is checked, or for an empty one the default, which the storage holds.
+[[nodiscard]] MgErr PrepareFormat(LStrHandle given, const FormatArguments& arguments, std::string_view* format, std::string* storage,
+                                  int32_t* failIndex);

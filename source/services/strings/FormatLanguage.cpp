@@ -1,0 +1,171 @@
+#include "services/strings/FormatLanguage.h"
+#include "text/strings/CString.h"
+#include "text/strings/FormatParser.h"
+#include "text/strings/StringFmtPrint.h"
+#include <algorithm>
+
+// Most of a format is read here, so these are asked without a call.
+static bool IsDigitHere(uint8_t c) { return uint8_t(c - '0') < 10; }
+static bool IsUpperHere(uint8_t c) { return uint8_t(c - 'A') < 26; }
+static std::string_view View(const uint8_t* from, const uint8_t* to) { return {reinterpret_cast<const char*>(from), size_t(to - from)}; }
+
+FormatReader::FormatReader(std::string_view format)
+    : m_cursor(reinterpret_cast<const uint8_t*>(format.data())), m_end(m_cursor + format.size()), m_decimalPoint(GetDecimalPoint())
+{}
+
+FormatReader::Piece FormatReader::Next()
+{
+    while (m_cursor < m_end) {
+        if (*m_cursor == '\\') {
+            m_character = char(ParseEscapeChar(&m_cursor, m_end));
+            m_text = {&m_character, 1};
+            return kCharacter;
+        }
+        if (*m_cursor != '%') {
+            const uint8_t* const start = m_cursor;
+            m_cursor = std::find_if(start, m_end, [](uint8_t c) { return c == '%' || c == '\\'; });
+            m_text = View(start, m_cursor);
+            return kText;
+        }
+        m_percent = m_cursor++;
+        if (m_cursor == m_end || *m_cursor == '%') {
+            m_text = "%";
+            m_cursor += m_cursor < m_end;
+            return kCharacter;
+        }
+        if (SetsDecimalPoint())
+            continue;
+        ReadPosition();
+        if (m_conversion.position && SetsDecimalPoint())
+            continue;
+        ReadConversion();
+        return kConversion;
+    }
+    return kEnd;
+}
+
+void FormatReader::TakeAsText()
+{
+    m_text = "%";
+    m_cursor = m_percent + 1;
+}
+
+bool FormatReader::SetsDecimalPoint()
+{
+    const bool isPossible = m_cursor < m_end && !IsDigitHere(*m_cursor) && !IsUpperHere(*m_cursor & ~0x20);
+    return isPossible && ParseDecimalSeparatorCode(&m_cursor, m_end, &m_decimalPoint);
+}
+
+bool FormatReader::Skip(char c)
+{
+    const bool isThere = m_cursor < m_end && *m_cursor == uint8_t(c);
+    m_cursor += isThere;
+    return isThere;
+}
+
+int32_t FormatReader::ReadNumber()  // at most INT32_MAX
+{
+    int32_t number = 0;
+    for (; m_cursor < m_end && IsDigitHere(*m_cursor); ++m_cursor)
+        number = number > (INT32_MAX - 9) / 10 ? INT32_MAX : number * 10 + (*m_cursor - '0');
+    return number;
+}
+
+void FormatReader::ReadPosition()
+{
+    m_conversion = {};
+    if (m_cursor == m_end || !IsDigitHere(*m_cursor))
+        return;
+    const uint8_t* const start = m_cursor;
+    m_conversion.position = ReadNumber();
+    if (!m_conversion.position || !Skip('$')) {
+        m_conversion.position = 0;
+        m_cursor = start;
+    }
+}
+
+void FormatReader::ReadFlags()
+{
+    for (; m_cursor < m_end; ++m_cursor)
+        switch (*m_cursor) {
+        case '-': m_conversion.leftJustify = true; break;
+        case '+': m_conversion.plus = true; break;
+        case '^': m_conversion.engineering = true; break;
+        case '0': m_conversion.padWithZeros = true; break;
+        case '#': m_conversion.trimZeros = true; break;
+        default: return;
+        }
+}
+
+void FormatReader::ReadPrecision()
+{
+    if (Skip('.'))
+        m_conversion.precision = ReadNumber();
+    else if (Skip('_')) {
+        m_conversion.significantDigits = true;
+        if (m_cursor < m_end && IsDigitHere(*m_cursor))
+            m_conversion.precision = ReadNumber();
+    }
+}
+
+void FormatReader::ReadLabel()
+{
+    m_conversion.hasLabel = Skip('{');
+    if (!m_conversion.hasLabel)
+        return;
+    const uint8_t* const end = std::find(m_cursor, m_end, '}');
+    m_conversion.label = View(m_cursor, end).substr(0, 255);
+    m_cursor = end + (end < m_end);
+}
+
+void FormatReader::ReadCode()
+{
+    if (m_cursor == m_end)
+        return;
+    const uint8_t code = *m_cursor++;
+    m_conversion.code = IsUpperHere(code) && code != 'T' ? uint8_t(code | 0x20) : code;
+    if (code != '[')
+        return;
+    // A bracket that comes first is a member.
+    const uint8_t* const start = m_cursor;
+    const uint8_t* at = start + (start < m_end && *start == '^');
+    at += at < m_end && *at == ']';
+    while (at < m_end && *at != ']')
+        ParseEscapeChar(&at, m_end);
+    m_conversion.set = View(start, at);
+    m_cursor = at + (at < m_end);
+}
+
+void FormatReader::ReadConversion()
+{
+    ReadFlags();
+    m_conversion.width = ReadNumber();
+    ReadPrecision();
+    ReadLabel();
+    const uint8_t* const brackets = m_cursor;
+    if (m_cursor < m_end && *m_cursor == '<')
+        SkipTimeFormatBrackets(&m_cursor, m_end);
+    m_conversion.timeFormat = View(brackets, m_cursor);
+    if (m_cursor < m_end && (*m_cursor == 'l' || *m_cursor == 'L' || *m_cursor == 'h'))
+        ++m_cursor;
+    ReadCode();
+    m_conversion.text = View(m_percent, m_cursor);
+}
+
+CharacterSet::CharacterSet(std::string_view set)
+{
+    const uint8_t* at = reinterpret_cast<const uint8_t*>(set.data());
+    const uint8_t* const end = at + set.size();
+    const bool isInverse = at < end && *at == '^';
+    at += isInverse;
+    for (int32_t previous = -1; at < end;) {
+        const bool isRange = *at == '-' && previous >= 0 && at + 1 < end;
+        at += isRange;
+        const int32_t c = ParseEscapeChar(&at, end);
+        for (int32_t member = isRange ? previous : c; member <= c; member++)
+            has[member] = true;
+        previous = isRange ? -1 : c;
+    }
+    if (isInverse)
+        std::ranges::transform(has, has, [](bool isMember) { return !isMember; });
+}

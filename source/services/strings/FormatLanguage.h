@@ -1,0 +1,71 @@
+// The format strings of compiled program code, for printing and for reading.
+//
+//   %[n$][-+^0#][width][.precision|_digits][{unit}][<time format>]code
+//
+//   b d o u x   an integer in base 2, 10, 8, 10, 16     s        text
+//   e f g p     a real number: scientific, fixed, the   [a-z]    text of these characters
+//               shorter one, with an SI prefix          t T      a relative, an absolute time
+//
+// _ counts significant digits and # takes zeros off the end. %,; makes the comma the decimal point for the rest of the
+// format and %; the system's again. Escapes and %% are as in StringFmtPrint.h.
+#pragma once
+#include "core/Types.h"
+#include <string_view>
+
+struct FormatConversion {
+    int32_t position = 0;  // n$; 0: none
+    bool leftJustify = false, plus = false, engineering = false, padWithZeros = false, trimZeros = false, significantDigits = false;
+    int32_t width = 0;       // 0: none
+    int32_t precision = -1;  // -1: none
+    bool hasLabel = false;
+    std::string_view label;       // a unit; at most 255 characters
+    std::string_view timeFormat;  // with its angle brackets
+    std::string_view set;         // of code [: what stands between the brackets
+    uint8_t code = 0;             // in small letters, but for T; 0: the format ends before it
+    std::string_view text;        // from the percent sign to the code
+};
+
+// Walks a format.
+class FormatReader {
+public:
+    explicit FormatReader(std::string_view format);
+
+    enum Piece {
+        kEnd,
+        kText,       // characters as they stand in the format
+        kCharacter,  // one that was written as an escape
+        kConversion,
+    };
+    Piece Next();
+
+    std::string_view Text() const { return m_text; }  // of either kind
+    const FormatConversion& Conversion() const { return m_conversion; }
+    // What was a conversion is text, and what follows its percent sign is read anew.
+    void TakeAsText();
+    uint8_t DecimalPoint() const { return m_decimalPoint; }
+
+private:
+    bool SetsDecimalPoint();
+    void ReadConversion();
+    int32_t ReadNumber();
+    void ReadPosition();
+    void ReadFlags();
+    void ReadPrecision();
+    void ReadLabel();
+    void ReadCode();
+    bool Skip(char c);
+
+    const uint8_t* m_cursor;
+    const uint8_t* m_end;
+    const uint8_t* m_percent = nullptr;
+    FormatConversion m_conversion;
+    std::string_view m_text;
+    char m_character = 0;
+    uint8_t m_decimalPoint;
+};
+
+// The characters that a set such as "^a-z" or "]x" stands for.
+struct CharacterSet {
+    explicit CharacterSet(std::string_view set);
+    bool has[256] = {};
+};

@@ -1,0 +1,137 @@
+#include "services/strings/FormatNodes.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "services/strings/StringPieces.h"
+#include "services/strings/ValueFormatter.h"
+#include "services/strings/ValueScanner.h"
+#include "text/strings/LString.h"
+#include <algorithm>
+
+MgErr PrintValues(LStrHandle format, int32_t count, int32_t* failIndex, const ArgumentRecord* records, const DSTM* typeMap, bool toFile,
+                  std::string* text)
+{
+    const FormatArguments arguments(records ? std::max(count, 0) : 0, records, typeMap);
+    std::string_view checked;
+    std::string storage;
+    if (const MgErr err = PrepareFormat(format, arguments, &checked, &storage, failIndex))
+        return MgErr(-err);
+    return FormatValues(arguments, checked, toFile, text);
+}
+
+MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandle* output, int32_t count, int32_t* failIndex,
+                      const ArgumentRecord* arguments, const DSTM* typeMap)
+{
+    if (!output) {
+        DBG_REPORT(kDWarn, "NULL output string pointer passed to printf node");
+        return kArgErr;
+    }
+    MgErr err = CodeOf([&] {
+        std::string text(reinterpret_cast<const char*>(LHStrBuf(initial)), size_t(std::max(LHStrLen(initial), 0)));
+        const MgErr failed = PrintValues(format, count, failIndex, arguments, typeMap, false, &text);
+        return failed ? failed : LStrFromPtr(output, int32_t(text.size()), text.data());
+    });
+    if (err)
+        if (const MgErr failed = LStrFromPtr(output, 0, nullptr))
+            err = failed;
+    return err;
+}
+
+std::string_view DefaultFormatOf(const TDR& type)
+{
+    const ValueKind kind = KindOfValue(type);
+    return kind == kStringValue || kind == kSubStringValue || kind == kRefnumValue ? "%s" : "%g";
+}
+
+MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, const DSTM* typeMap, int32_t typeIndex, const void* datum,
+                   int32_t formatLength, const uint8_t* format, LStrHandle* result)
+{
+    if (!typeMap || !result)
+        return kArgErr;
+    const TDR& type = typeMap->GetTME(uint32_t(typeIndex)).GetTD();
+    std::string text(reinterpret_cast<const char*>(prefix), size_t(std::max(prefixLength, 0)));
+    const std::string_view given(reinterpret_cast<const char*>(format), size_t(std::max(formatLength, 0)));
+    if (const MgErr err = FormatValues(FormatArguments(type, datum), given.empty() ? DefaultFormatOf(type) : given, false, &text))
+        return err;
+    return LStrFromPtr(result, int32_t(text.size()), text.data());
+}
+
+// -- Reading
+
+static std::string_view ViewOf(int32_t length, const uint8_t* text)
+{
+    return {reinterpret_cast<const char*>(text), size_t(std::max(length, 0))};
+}
+
+// What isn't the text's fault keeps its sign.
+static MgErr CodeOfScan(MgErr err)
+{
+    constexpr int32_t kOtherTextErrs[] = {1059, 1430};
+    const bool isOfText = err == kArgErr || err == kEndOfFileErr || int32_t(err) == kFormatMatchErr ||
+                          std::ranges::find(kOtherTextErrs, int32_t(err)) != std::end(kOtherTextErrs);
+    return isOfText ? MgErr(-err) : err;
+}
+
+// Whether reading would change the text or the format under way.
+static bool HasOutputIn(LStrHandle text, const FormatArguments& outputs)
+{
+    for (int32_t i = 0; text && i < outputs.Count(); i++) {
+        const ValueKind kind = KindOfValue(outputs.TypeOf(i));
+        if ((kind == kStringValue || kind == kSubStringValue) && outputs.DatumOf(i) &&
+            *static_cast<const LStrHandle*>(outputs.DatumOf(i)) == text)
+            return true;
+    }
+    return false;
+}
+
+MgErr ReadValues(LStrHandle given, const FormatArguments& outputs, const void* const* defaults, std::string_view text, bool fromFile,
+                 int32_t* failIndex, int32_t* used)
+{
+    std::string_view format;
+    std::string storage;
+    if (const MgErr err = PrepareFormat(given, outputs, &format, &storage, failIndex))
+        return MgErr(-err);
+    if (HasOutputIn(given, outputs))
+        format = storage = format;
+    const ScanResult result = ScanValues(outputs, defaults, format, text, fromFile);
+    *used = result.used;
+    if (failIndex)
+        *failIndex = result.failIndex;
+    return CodeOfScan(result.err);
+}
+
+MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* remaining, int32_t offset, int32_t* offsetPast, int32_t count,
+                     int32_t* failIndex, const void* const* defaults, const ArgumentRecord* outputs, const DSTM* typeMap)
+{
+    if (count <= 0 || !outputs)
+        return MgErr(-1);
+    const FormatArguments arguments(count, outputs, typeMap);
+    std::string copy;
+    std::string_view text = ViewOf(LHStrLen(input), LHStrBuf(input));
+    if (HasOutputIn(input, arguments))
+        text = copy = text;
+    const size_t start = std::min(size_t(std::max(offset, 0)), text.size());
+    int32_t used = 0;
+    const MgErr err = ReadValues(format, arguments, defaults, text.substr(start), false, failIndex, &used);
+    const std::string_view rest = text.substr(start + size_t(used));
+    if (remaining)
+        if (const MgErr failed = LStrFromPtr(remaining, int32_t(rest.size()), rest.data()))
+            return failed;
+    if (offsetPast)
+        *offsetPast = int32_t(text.size() - rest.size());
+    return err;
+}
+
+MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int32_t typeIndex, const void* byDefault, void* output,
+                  int32_t formatLength, const uint8_t* format, void* rest, int32_t restByReference)
+{
+    if (!typeMap)
+        return kArgErr;
+    const TDR& type = typeMap->GetTME(uint32_t(typeIndex)).GetTD();
+    std::string_view all = ViewOf(length, text);
+    std::string copy;
+    if (!restByReference && output && KindOfValue(type) == kStringValue && LiesIn(text, *static_cast<const LStrHandle*>(output)))
+        all = copy = all;
+    const int32_t left = ScanSingleValue(type, ViewOf(formatLength, format), all, byDefault, output);
+    const uint8_t* const end = reinterpret_cast<const uint8_t*>(all.data()) + all.size();
+    return StoreRestOfString(left, end - left, rest, restByReference);
+}

@@ -1,0 +1,326 @@
+#include "services/strings/RegularExpressions.h"
+#include "config/ConfigManager.h"
+#include "core/memory/MemoryManager.h"
+#include "services/strings/StringPieces.h"
+#include "text/strings/StringUtils.h"
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <vector>
+#define PCRE2_CODE_UNIT_WIDTH 8
+#include <pcre2.h>
+
+namespace {
+
+int32_t MatchLimit()  // below 1: none
+{
+    static const int32_t S_limit = [] {
+        int32_t limit = 3500;
+        (void)CfgGetDefault(kCfgI32, "RegExpMatchLimit", &limit);
+        return limit;
+    }();
+    return S_limit;
+}
+
+template <auto release> struct Release {
+    template <class T> void operator()(T* object) const { release(object); }
+};
+
+std::string_view ViewOf(LStrHandle h) { return {reinterpret_cast<const char*>(LHStrBuf(h)), size_t(std::max(LHStrLen(h), 0))}; }
+bool HasZero(std::string_view text) { return text.find('\0') != text.npos; }
+
+class Expression {
+public:
+    MgErr Compile(std::string_view pattern, bool caseInsensitive, bool multiline);
+    // kNoErr also without a match: then the offsets are -1.
+    MgErr Match(std::string_view subject, int32_t start);
+
+    size_t GroupCount() const { return m_offsets.size() / 2 - 1; }
+    const std::vector<int32_t>& Offsets() const { return m_offsets; }
+    uint32_t LookBehind() const;  // how many characters in front of a match may decide about it
+
+private:
+    std::unique_ptr<pcre2_code, Release<pcre2_code_free>> m_code;
+    std::unique_ptr<pcre2_match_data, Release<pcre2_match_data_free>> m_match;
+    std::unique_ptr<pcre2_match_context, Release<pcre2_match_context_free>> m_limits;
+    std::vector<int32_t> m_offsets;
+};
+
+MgErr CompileError(int32_t code)
+{
+    constexpr int32_t kLastNumber = 44;
+    const int32_t number = code - 100;
+    if (code == PCRE2_ERROR_HEAP_FAILED)
+        return kMemErr;
+    return MgErr(number >= 1 && number <= kLastNumber ? kBadPatternErr - number : int32_t(kBadPatternErr));
+}
+
+MgErr Expression::Compile(std::string_view pattern, bool caseInsensitive, bool multiline)
+{
+    int32_t code = 0;
+    size_t place = 0;
+    const uint32_t options = (caseInsensitive ? PCRE2_CASELESS : 0) | (multiline ? PCRE2_MULTILINE : 0);
+    const std::string_view used = pattern.substr(0, pattern.find('\0'));
+    m_code.reset(pcre2_compile(reinterpret_cast<PCRE2_SPTR>(used.data()), used.size(), options, &code, &place, nullptr));
+    if (!m_code)
+        return CompileError(code);
+    m_match.reset(pcre2_match_data_create_from_pattern(m_code.get(), nullptr));
+    m_limits.reset(pcre2_match_context_create(nullptr));
+    if (!m_match || !m_limits)
+        return kMemErr;
+    if (MatchLimit() > 0)
+        pcre2_set_depth_limit(m_limits.get(), uint32_t(MatchLimit()));
+    m_offsets.resize(2 * pcre2_get_ovector_count(m_match.get()));
+    return kNoErr;
+}
+
+uint32_t Expression::LookBehind() const
+{
+    uint32_t count = 0;
+    pcre2_pattern_info(m_code.get(), PCRE2_INFO_MAXLOOKBEHIND, &count);
+    return count;
+}
+
+MgErr Expression::Match(std::string_view subject, int32_t start)
+{
+    std::ranges::fill(m_offsets, -1);
+    if (start < 0)
+        return MgErr(kBadPatternErr);
+    const int32_t result = pcre2_match(m_code.get(), reinterpret_cast<PCRE2_SPTR>(subject.data()), subject.size(), size_t(start), 0,
+                                       m_match.get(), m_limits.get());
+    switch (result) {
+    case PCRE2_ERROR_NOMATCH: return kNoErr;
+    case PCRE2_ERROR_MATCHLIMIT:
+    case PCRE2_ERROR_DEPTHLIMIT:
+    case PCRE2_ERROR_HEAPLIMIT: return MgErr(kMatchTooDeepErr);
+    case PCRE2_ERROR_NOMEMORY: return kMemErr;
+    }
+    if (result < 0)
+        return MgErr(kBadPatternErr);
+    const size_t* const found = pcre2_get_ovector_pointer(m_match.get());
+    for (size_t i = 0; i < m_offsets.size(); i++)
+        m_offsets[i] = found[i] == PCRE2_UNSET ? -1 : int32_t(found[i]);
+    return kNoErr;
+}
+
+MgErr StoreOffsets(const std::vector<int32_t>& offsets, Int32ArrayHandle* to)
+{
+    if (const MgErr err = DSSetHandleSizeOrNewHandle(to, uint32_t((offsets.size() + 1) * sizeof(int32_t))))
+        return err;
+    (**to)->count = int32_t(offsets.size());
+    std::ranges::copy(offsets, (**to)->elements);
+    return kNoErr;
+}
+
+std::string Escaped(std::string_view text)
+{
+    std::string escaped;
+    for (const char c : text) {
+        if (c && std::strchr(".?\\[]-~^+*$(){}|", c))
+            escaped += '\\';
+        escaped += c;
+    }
+    return escaped;
+}
+
+// -- Replacing
+
+// What ${ begins: a group's text, or what stands there.
+std::string_view NumberedGroup(std::string_view* rest, const std::vector<std::string_view>& groups)
+{
+    const std::string_view whole = *rest;  // behind the dollar sign
+    size_t end = whole.find_first_not_of("0123456789", 1);
+    end = end == whole.npos ? whole.size() : end;
+    uint32_t number = 0;
+    const auto read = std::from_chars(whole.data() + 1, whole.data() + end, number);
+    const bool isGroup = end < whole.size() && whole[end] == '}' && read.ec == std::errc() && number >= 1 && number <= groups.size();
+    rest->remove_prefix(end + isGroup);
+    return isGroup ? groups[number - 1] : std::string_view(whole.data() - 1, end + 1);
+}
+
+void ExpandReplaceString(std::string_view text, const std::vector<std::string_view>& groups, std::string* to)
+{
+    while (!text.empty()) {
+        const char c = text[0];
+        text.remove_prefix(1);
+        if (c == '$' && !text.empty() && text[0] == '{')
+            *to += NumberedGroup(&text, groups);
+        else if (c == '$' && !text.empty() && text[0] >= '1' && text[0] <= '9' && size_t(text[0] - '0') <= groups.size()) {
+            *to += groups[size_t(text[0] - '1')];
+            text.remove_prefix(1);
+        } else if (c == '\\') {
+            *to += text.substr(0, 1);
+            text.remove_prefix(std::min<size_t>(text.size(), 1));
+        } else
+            *to += c;
+    }
+}
+
+// The string as it becomes, and what is left of it. A search sees what was put in place of earlier matches, as far as it looks back:
+// this much of it is copied to the place in front of the rest.
+class Replacer {
+public:
+    Replacer(Expression& expression, std::string_view string, int32_t start)
+        : m_expression(expression), m_done(string.substr(0, size_t(start))), m_window(expression.LookBehind() + 2), m_buffer(m_window, 0)
+    {
+        m_buffer += string.substr(size_t(start));
+        m_rest = m_window;
+    }
+
+    MgErr ReplaceNext(std::string_view replacement, bool* isFound);
+    int32_t NextStart() const { return int32_t(m_done.size()) + m_skipped; }
+    std::string Result() const { return m_done + m_buffer.substr(m_rest); }
+
+private:
+    Expression& m_expression;
+    std::string m_done;
+    size_t m_window;
+    std::string m_buffer;
+    size_t m_rest;          // where in the buffer what is left begins
+    int32_t m_skipped = 0;  // 1 after an empty match at the end of the string: the next search would start behind it
+};
+
+MgErr Replacer::ReplaceNext(std::string_view replacement, bool* isFound)
+{
+    *isFound = false;
+    if (m_skipped)
+        return kNoErr;
+    const size_t context = std::min(m_window, m_done.size());
+    std::copy_n(m_done.end() - ptrdiff_t(context), context, m_buffer.begin() + ptrdiff_t(m_rest - context));
+    const std::string_view subject = std::string_view(m_buffer).substr(m_rest - context);
+    if (const MgErr err = m_expression.Match(subject, int32_t(context)))
+        return err;
+    const std::vector<int32_t>& offsets = m_expression.Offsets();
+    const int32_t start = offsets[0], end = offsets[1];
+    if (end < 0)
+        return kNoErr;
+    if (start < int32_t(context) || end < start)  // a pattern may move the start of its match
+        return MgErr(kBadPatternErr);
+    std::vector<std::string_view> groups(m_expression.GroupCount());
+    for (size_t i = 0; i < groups.size(); i++)
+        if (const int32_t from = offsets[2 * i + 2], to = offsets[2 * i + 3]; from >= 0 && to > from)
+            groups[i] = subject.substr(size_t(from), size_t(to - from));
+    m_done += subject.substr(context, size_t(start) - context);
+    ExpandReplaceString(replacement, groups, &m_done);
+    m_rest += size_t(end) - context;
+    if (end == start) {
+        if (m_rest < m_buffer.size())
+            m_done += m_buffer[m_rest++];
+        else
+            m_skipped = 1;
+    }
+    *isFound = true;
+    return m_done.size() + m_buffer.size() - m_rest > size_t(kMaxMadeString) ? kMemErr : kNoErr;
+}
+
+// An empty pattern stands before every character and behind the last.
+std::string InsertEverywhere(std::string_view string, std::string_view text)
+{
+    if ((uint64_t(string.size()) + 1) * (text.size() + 1) > uint64_t(kMaxMadeString))
+        throw std::bad_alloc();
+    std::string made(text);
+    for (const char c : string) {
+        made += c;
+        made += text;
+    }
+    return made;
+}
+
+}  // namespace
+
+MgErr RegExpCompileAndMatch(const char* pattern, int32_t patternLength, const char* subject, int32_t subjectLength, int32_t caseInsensitive,
+                            int32_t multiline, int32_t startOffset, Int32ArrayHandle* offsets)
+{
+    if (!offsets)
+        return kArgErr;
+    if (!pattern || patternLength <= 0)
+        return StoreOffsets({0, 0}, offsets);
+    Expression expression;
+    MgErr err = expression.Compile({pattern, size_t(patternLength)}, caseInsensitive, multiline);
+    if (!err)
+        err = expression.Match({subject, size_t(std::max(subjectLength, 0))}, startOffset);
+    if (!err)
+        return StoreOffsets(expression.Offsets(), offsets);
+    (void)StoreOffsets({}, offsets);  // that first error counts
+    return err;
+}
+
+MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, int32_t caseInsensitive, int32_t multiline, int32_t literal, int32_t startOffset,
+                  Int32ArrayHandle* offsets)
+{
+    const std::string escaped = literal ? Escaped(ViewOf(pattern)) : std::string();
+    const std::string_view used = literal ? escaped : ViewOf(pattern), text = ViewOf(subject);
+    const MgErr err = RegExpCompileAndMatch(used.data(), int32_t(used.size()), text.data(), int32_t(text.size()), caseInsensitive,
+                                            multiline, startOffset, offsets);
+    return err || !(HasZero(used) || HasZero(text)) ? err : MgErr(kZeroInTextErr);
+}
+
+MgErr EscapeRegExp(LStrHandle text)
+{
+    if (!text)
+        return kArgErr;
+    const std::string escaped = Escaped(ViewOf(text));
+    if (escaped.size() == ViewOf(text).size())
+        return kNoErr;
+    return SetLStrHandleText(&text, escaped.data(), int32_t(escaped.size()));
+}
+
+static MgErr ReplaceMatches(std::string_view pattern, std::string_view replacement, std::string_view string, int32_t caseInsensitive,
+                            int32_t multiline, int32_t startOffset, int32_t replaceAll, int32_t* count, int32_t* past, std::string* result)
+{
+    Expression expression;
+    if (const MgErr err = expression.Compile(pattern, caseInsensitive, multiline))
+        return err;
+    if (startOffset < 0 || size_t(startOffset) > string.size())
+        return MgErr(kBadPatternErr);
+    Replacer replacer(expression, string, startOffset);
+    MgErr err = kNoErr;
+    for (bool isFound = true; !err && isFound && (replaceAll || !*count);) {
+        err = replacer.ReplaceNext(replacement, &isFound);
+        *count += isFound;
+    }
+    if (*count) {
+        *past = replacer.NextStart();
+        *result = replacer.Result();
+    }
+    return err;
+}
+
+MgErr RegExpReplace(LStrHandle pattern, LStrHandle replacement, LStrHandle* string, int32_t caseInsensitive, int32_t multiline,
+                    int32_t literal, int32_t startOffset, int32_t replaceAll, int32_t* replacements, int32_t* past)
+{
+    int32_t count = 0, next = -1;
+    if (replacements)
+        *replacements = 0;
+    if (past)
+        *past = -1;
+    if (!string)
+        return kArgErr;
+    const std::string_view text = ViewOf(*string), with = ViewOf(replacement);
+    std::string result;
+    MgErr err = kNoErr;
+    if (!LHStrLen(pattern)) {
+        const bool isEverywhere = replaceAll && !text.empty();
+        if (with.empty())
+            return kNoErr;
+        result = isEverywhere ? InsertEverywhere(text, with) : std::string(with) += text;
+        count = isEverywhere ? int32_t(text.size()) + 1 : 1;
+        next = isEverywhere ? int32_t(result.size()) : int32_t(with.size());
+    } else {
+        const std::string used = literal ? Escaped(ViewOf(pattern)) : std::string(ViewOf(pattern));
+        const bool hasZero = HasZero(used) || HasZero(text);
+        err = ReplaceMatches(used, with, text, caseInsensitive, multiline, startOffset, replaceAll, &count, &next, &result);
+        if (!err && hasZero)
+            err = MgErr(kZeroInTextErr);
+    }
+    if (count)
+        if (const MgErr failed = LStrFromPtr(string, int32_t(result.size()), result.data()))
+            return failed;
+    if (replacements)
+        *replacements = count;
+    if (past)
+        *past = next;
+    return err;
+}

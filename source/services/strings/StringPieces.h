@@ -1,0 +1,51 @@
+// What compiled program code does with pieces of strings: it picks lines, compares, takes a known beginning off, sorts,
+// and exchanges strings with C and Pascal code.
+//
+// Texts come as a length and the bytes, which may lie in the string that a result goes to. A result goes to a handle
+// variable, which may hold null.
+#pragma once
+#include "text/strings/LString.h"
+#include "types/kinds/containers/DataCopy.h"
+
+constexpr int32_t kMaxMadeString = (1 << 30) - 64;  // as large as arrays get; more is kMemErr
+
+// The rest of a text: a view of it (an SString) with byReference, else a copy in a handle variable.
+[[nodiscard]] MgErr StoreRestOfString(int32_t length, const uint8_t* text, void* rest, int32_t byReference);
+// Whether the text is part of what the handle holds: a result that replaces it would take the text away.
+bool LiesIn(const uint8_t* text, LStrHandle h);
+bool HasPrefix(int32_t length, const uint8_t* text, int32_t prefixLength, const uint8_t* prefix);
+// So many bytes from the offset on, as far as there are.
+[[nodiscard]] MgErr CopySubLStr(LStrHandle source, int32_t offset, int32_t length, LStrHandle* destination);
+
+// Stores the character at the offset; the offset of the one behind it, or the string's length when there is none. -1: it
+// could not be stored.
+int32_t GetNextCharacter(LStrHandle string, int32_t offset, LStrHandle* character);
+
+int32_t SubStrCmp(const SString* a, const SString* b);  // as PtrLenStrCmp; null comes first
+
+// The prefix and line number lineIndex of the text, which counts from 0 and ends at CR, LF or both.
+MgErr IndexLineConcat(int32_t prefixLength, const uint8_t* prefix, int32_t lineIndex, int32_t length, const uint8_t* text,
+                      LStrHandle* result);
+
+// Takes the first string off the beginning of the text, else the second one, else nothing.
+MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, const uint8_t* first, int32_t secondLength,
+                  const uint8_t* second, uint8_t* isFirst, void* rest, int32_t restByReference);
+
+struct StringElements {  // each begins with a string's handle
+    const uint8_t* first;
+    int32_t count;
+    int32_t stride;
+};
+// The same with many strings; the index of the first that fits, or -1. An empty one always does.
+MgErr IndexStrip(int32_t length, const uint8_t* text, const StringElements* strings, int32_t* index, void* rest, int32_t restByReference);
+
+// By the string that each element begins with, in the locale's order; the error of the comparison.
+MgErr LocaleAwareStringArraySort(uint8_t* elements, int32_t count, int32_t stride);
+
+// X strings are C strings or Pascal strings. They lie in a handle or behind a pointer.
+enum XStrFlag : int32_t { kXStrPascal = 1, kXStrPointer = 2 };
+MgErr LStrToXStr(LStrHandle source, void* destination, int32_t flags);  // Pascal strings are cut at 255 characters
+MgErr XStrToLStr(void* source, LStrHandle* destination, int32_t flags);
+// The X string is what the other string holds. Only the first flag has a meaning here.
+MgErr LStrToInnerLStrXStr(LStrHandle source, LStrHandle* destination, int32_t flags);
+MgErr InnerLStrXStrToLStr(LStrHandle source, LStrHandle* destination, int32_t flags);

@@ -1,0 +1,163 @@
+#include "services/strings/TimeValues.h"
+#include "core/DebugStream.h"
+#include "core/memory/AutoDeletor.h"
+#include "text/numbers/FloatClass.h"
+#include "text/numbers/KCode.h"
+#include "text/numbers/NumToText.h"
+#include "text/numbers/NumberScan.h"
+#include "text/numbers/TextToNum.h"
+#include "text/strings/CString.h"
+#include "text/times/TimeRoutines.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/descriptors/TDTypeCode.h"
+#include "types/core/descriptors/TDTypeFactory.h"
+#include <string>
+
+static int32_t NumTypeOf(const JQDataPtr& value) { return PlainTypeCode(value.GetTD().GetTypeCode()); }
+static bool IsNumber(const JQDataPtr& value) { return IsBasicNumericCode(value.GetTD().GetTypeCode()); }
+static bool IsReal(const JQDataPtr& value) { return IsNumber(value) && NumClass(NumTypeOf(value)) != kComplex; }
+
+static MgErr PutText(LStrHandle* text, int32_t append, const char* made, int32_t length)
+{
+    return append ? JQSubString(text).Append(made, length) : LStrFromPtr(text, length, made);
+}
+
+MgErr AbsTimeToText(const JQSubString& format, const JQDataPtr& value, LStrHandle* text, int32_t append, int32_t utc)
+{
+    if (!value.GetData() || !(value.GetTD().IsTimestamp() || IsReal(value))) {
+        DBG_REPORT(kDWarn, "AbsTimeToText called with inappropriate JQDataPtr");
+        return kArgErr;
+    }
+    int32_t digits = 19;  // that the fraction of the value has
+    if (!value.GetTD().IsTimestamp()) {
+        digits = NumClass(NumTypeOf(value)) == kFloat ? 5 : 0;
+        if (ClassifyFloatNumber(value.GetData(), NumTypeOf(value)) != kFinite) {
+            char word[5];
+            const int32_t length = NumToText(value.GetData(), NumTypeOf(value), kDefaultKCode, word, sizeof word);
+            return length ? PutText(text, append, word, length) : kArgErr;
+        }
+    }
+    ATime128 time;
+    value.GetDatumAsTimestamp(&time);
+    return AbsTimeToText(format, &time, text, append, digits, utc);
+}
+
+MgErr RelTimeToText(const JQSubString& format, const JQDataPtr& value, LStrHandle* text, int32_t append)
+{
+    if (!value.GetData() || !IsNumber(value)) {
+        DBG_REPORT(kDWarn, "RelTimeToText called with non-numeric data");
+        return kArgErr;
+    }
+    if (IsReal(value) && ClassifyFloatNumber(value.GetData(), NumTypeOf(value)) == kFinite)
+        return RelTimeToText(format, text, append, value.GetDatumAsDouble());
+    char number[200];
+    const int32_t length = NumToText(value.GetData(), NumTypeOf(value), ScientificKCode(3), number, sizeof number);
+    const MgErr err = length ? PutText(text, append, number, length) : kArgErr;
+    if (err)
+        DBG_REPORT(kDPrintf, "Couldn't make a Inf/-Inf/NaN for Relative Time");
+    return err;
+}
+
+// "inf" or "nan" instead of a time.
+static bool ReadSpecialNumber(const JQSubString& text, int32_t* offset, const JQDataPtr& output)
+{
+    const uint8_t *const start = text.dataPtr + *offset, *cursor = start;
+    TextCursor ahead(start, text.length - *offset);
+    while (ahead.Peek() == ' ' || ahead.Peek() == '+' || ahead.Peek() == '-')
+        ahead.Next();
+    if (!SkipWord(ahead, "inf") && !SkipWord(ahead, "nan"))
+        return false;
+    const double value = SciTextToFloat64(&cursor, text.length - *offset, GetDecimalPoint(), 0);
+    if (cursor == start)
+        return false;
+    if (output.GetData())
+        output.SetDatumFromDouble(value);
+    *offset += int32_t(cursor - start);
+    return true;
+}
+
+MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offset, const JQDataPtr& initial, const JQDataPtr& output)
+{
+    if (IsNumber(output) && !IsReal(output)) {
+        DBG_REPORT(kDWarnInternal, "no complex time allowed in TextToAbsTime");
+        return kArgErr;
+    }
+    if (*offset < 0 || *offset > text.length)
+        return kArgErr;
+    if (IsNumber(output) && NumClass(NumTypeOf(output)) == kFloat && ReadSpecialNumber(text, offset, output))
+        return kNoErr;
+    if (!initial.GetTD().IsTimestamp() && !IsReal(initial)) {
+        DBG_REPORT(kDWarn, "Bad Data Type");
+        return kArgErr;
+    }
+    ATime128 time;
+    if (initial.GetData())
+        initial.GetDatumAsTimestamp(&time);
+    const MgErr err = TextToAbsTime(format, text, offset, &time, 0);
+    if (!err && output.GetData())
+        output.SetDatumFromTimestamp(time);
+    return err;
+}
+
+MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t* offset, const JQDataPtr& output)
+{
+    if (!IsNumber(output)) {
+        DBG_REPORT(kDWarn, "Non-numeric data in TextToRelTime");
+        return kArgErr;
+    }
+    double seconds = 0;
+    const MgErr err = TextToRelTime(format, text, offset, &seconds);
+    if (!err && output.GetData())
+        output.SetDatumFromDouble(seconds);
+    return err;
+}
+
+// The conversion as the time formats' parser knows it, without positions and units.
+static MgErr ExpandFormat(const FormatConversion& how, bool isRelative, const JQSubString& text, LStrHandle* format, double value)
+{
+    std::string conversion = "%";
+    if (how.precision >= 0)
+        conversion += "." + std::to_string(how.precision);
+    conversion += how.timeFormat;
+    conversion += isRelative ? 't' : 'T';
+    const FormatStringParser parser(JQSubString(conversion.data(), int32_t(conversion.size())));
+    return parser.IsValid() ? GetExpandedTimeFormat(&parser, text, format, value) : kArgErr;
+}
+
+MgErr TimeToText(const FormatConversion& how, const JQDataPtr& value, LStrHandle* text)
+{
+    if (!value.GetData())
+        return kArgErr;
+    const bool isRelative = how.code == 't' && IsNumber(value);
+    AutoDSHandle<LStrHandle> format;
+    const MgErr err = ExpandFormat(how, isRelative, JQSubString(), format.Slot(), isRelative ? value.GetDatumAsDouble() : 0);
+    if (err)
+        return err;
+    return isRelative ? RelTimeToText(JQSubString(format.Get()), value, text, 0)
+                      : AbsTimeToText(JQSubString(format.Get()), value, text, 0, 0);
+}
+
+MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* offset, const JQDataPtr& output)
+{
+    const bool isRelative = how.code == 't' && IsNumber(output);
+    AutoDSHandle<LStrHandle> format;
+    if (const MgErr err = ExpandFormat(how, isRelative, JQSubString(text.dataPtr + *offset, text.length - *offset), format.Slot(), 0))
+        return err;
+    return isRelative ? TextToRelTime(JQSubString(format.Get()), text, offset, output)
+                      : TextToAbsTime(JQSubString(format.Get()), text, offset, JQDataPtr(GetATime128TD(), nullptr), output);
+}
+
+MgErr FormatDateTimeString(LStrHandle format, int32_t typeCode, void* datum, int32_t utc, LStrHandle* output)
+{
+    AutoDSHandle<LStrHandle> expanded;
+    const JQSubString given = LHStrLen(format) ? JQSubString(format) : JQSubString("%c");
+    if (const MgErr err = GetExpandedTimeFormat(nullptr, given, expanded.Slot(), 0))
+        return err;
+    const bool isNumber = IsBasicNumericCode(typeCode & 0xFF);
+    if (!isNumber && typeCode != kTimeStampCode) {
+        DBG_REPORT(kDWarn, "FormatDateTimeString called with bad datatype");
+        return kArgErr;
+    }
+    const TDR type = isNumber ? TDR(MakeDefault(PlainTypeCode(typeCode & 0xFF))) : GetATime128TD();
+    return AbsTimeToText(JQSubString(expanded.Get()), JQDataPtr(type, datum), output, 0, utc);
+}

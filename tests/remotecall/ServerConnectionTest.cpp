@@ -1,0 +1,250 @@
+#include "remotecall/ServerConnection.h"
+#include "ServerFixture.h"
+#include "platform/Sockets.h"
+#include "server/ThisApp.h"
+#include "support/FailingMemory.h"
+
+namespace {
+
+class ServerConnections : public RemoteServerTest {
+protected:
+    static std::string Longs(std::initializer_list<uint32_t> values) { return Client::Longs(values); }
+};
+
+struct GreetingCase {
+    uint32_t minimum;
+    std::vector<uint32_t> body;
+    MgErr err;
+    uint32_t answered, peerVersion;
+};
+
+TEST_F(ServerConnections, AgreeOnAVersionFirst)
+{
+    const GreetingCase cases[] = {
+        {6, {0x10018002, 0}, kNoErr, 0x10018002, 0x10018002},
+        {7, {}, kNoErr, 7, 0x08008000},
+        {6, {8}, kNoErr, 8, 0x08008000},
+        {4, {}, 1037, 0x10018002, 0},
+        {12, {}, 1037, 0x10018002, 0},
+        {0x20000000, {}, 1037, 0x10018002, 0},
+    };
+    for (const GreetingCase& c : cases) {
+        Client& client = Connect();
+        std::string body;
+        for (const uint32_t word : c.body)
+            body += Longs({word});
+        client.Send(kTSClientSaysHeaveno, c.minimum, body);
+        const TSReply reply = client.Receive();
+        EXPECT_EQ(reply.header.msg, kTSServerSaysHeaveno);
+        EXPECT_EQ(reply.header.err, c.err) << c.minimum;
+        EXPECT_EQ(reply.header.uniqueID, c.answered) << c.minimum;
+        EXPECT_EQ(reply.body, "");
+        if (c.err)
+            EXPECT_TRUE(client.IsClosed());
+        else
+            EXPECT_EQ(Served()->PeerVersion(), c.peerVersion);
+        m_clients.clear();
+        RunLoopUntil([] { return TSConnectionCount() == 0; });
+    }
+}
+
+TEST_F(ServerConnections, AnswerPingsAndOnlyAfterTheGreeting)
+{
+    Client& client = ConnectAndGreet();
+    client.Send(kTSPingSend, 0x1234);
+    const TSReply reply = client.Receive();
+    EXPECT_EQ(reply.header.msg, kTSPingReturn);
+    EXPECT_EQ(reply.header.uniqueID, 0x1234u);
+
+    Client& rude = Connect();
+    rude.Send(kTSPingSend, 1);
+    EXPECT_TRUE(rude.IsClosed());
+}
+
+TEST_F(ServerConnections, EndAtWhatIsNoMessageForThem)
+{
+    for (const uint32_t msg : {61u, 0xFFFFFFFFu, uint32_t(kTSServerBye), uint32_t(kTSPingReturn)}) {
+        Client& client = ConnectAndGreet();
+        client.Send(msg, 0, "abc");
+        EXPECT_TRUE(client.IsClosed()) << msg;
+    }
+    Client& boaster = Connect();
+    boaster.SendBytes(Longs({0, kTSClientSaysHeaveno, 6, 0x40000000}));
+    EXPECT_TRUE(boaster.IsClosed()) << "nobody keeps so much for a stranger";
+}
+
+TEST_F(ServerConnections, KeepTheOrderOfManyMessagesAtOnce)
+{
+    constexpr uint32_t kMany = 5000;
+    Client& client = ConnectAndGreet();
+    std::string pings;
+    for (uint32_t i = 0; i < kMany; i++)
+        pings += Client::Message(kTSPingSend, i);
+    client.SendBytes(pings);
+    for (uint32_t i = 0; i < kMany; i++)
+        ASSERT_EQ(client.Receive().header.uniqueID, i);
+}
+
+void SetBuffer(uint32_t connection, SocketOption which)
+{
+    int32_t fd = -1;
+    EXPECT_EQ(NCGetRawNetObject(connection, &fd), kNoErr);
+    EXPECT_EQ(SocketSetOption(fd, which, 4096), 0);
+}
+
+TEST_F(ServerConnections, DontListenToWhoReadsNothing)
+{
+    constexpr uint32_t kMany = 6000;
+    Client& client = ConnectAndGreet();
+    SetBuffer(client.Socket(), SocketOption::kReceiveBuffer);
+    SetBuffer(Served()->Socket(), SocketOption::kSendBuffer);
+    std::string pings;
+    for (uint32_t i = 0; i < kMany; i++)
+        pings += Client::Message(kTSPingSend, i);
+    auto size = int32_t(pings.size());
+    (void)NCWriteTimed(client.Socket(), pings.data(), &size, -1, [](NCEvt*, uint32_t) {}, 0);  // goes on in the background
+    RunLoopUntil([&] { return Served()->Queue().Count() > 256; });
+    for (int32_t turns = 0; turns < 100; turns++)
+        RunLoop();
+    EXPECT_LT(Served()->Queue().Count(), 300);
+    for (uint32_t i = 0; i < kMany; i++)
+        ASSERT_EQ(client.Receive().header.uniqueID, i);
+}
+
+TEST_F(ServerConnections, GiveFailedRequestsTheirReply)
+{
+    Client& client = ConnectAndGreet();
+    client.Send(kTSAppAttrVectorSend, 5, "\4oops", 42);
+    TSReply reply = client.Receive();
+    EXPECT_EQ(reply.header.msg, kTSAppAttrVectorReturn);
+    EXPECT_EQ(reply.header.uniqueID, 5u);
+    EXPECT_EQ(reply.header.err, 42);
+    EXPECT_EQ(reply.body, "\4oops");
+
+    client.Send(kTSAppAttrVectorSend, 6, "\377short", 42);
+    EXPECT_EQ(client.Receive().body, "\5short") << "no more than there is";
+
+    client.Send(kTSReleaseRef, 7, "", 42);      // these have no answer
+    client.Send(kTSCreateNewKQSend, 8, "abc");
+    client.Send(kTSPingSend, 9);
+    EXPECT_EQ(client.Receive().header.uniqueID, 9u);
+}
+
+TEST_F(ServerConnections, PassOverAMessageThatHasNoRoom)
+{
+    constexpr uint32_t kSize = 1300;
+    Client& client = ConnectAndGreet();
+    const std::string message = Client::Message(kTSAppAttrVectorSend, 5, std::string(kSize, 'x'));
+    static bool refused;
+    refused = false;
+    gAllocRefuseProc = [](size_t size) { return size >= kSize && !std::exchange(refused, true); };
+    client.SendBytes(message);
+    const TSReply reply = client.Receive();
+    gAllocRefuseProc = nullptr;
+    EXPECT_EQ(reply.header.err, kMemErr);
+    EXPECT_EQ(reply.header.uniqueID, 5u);
+    EXPECT_EQ(reply.body, "\14reading data");
+    client.Send(kTSPingSend, 6);
+    EXPECT_EQ(client.Receive().header.uniqueID, 6u);
+}
+
+TEST_F(ServerConnections, ReleaseOnlyWhatTheirClientHolds)
+{
+    Client& client = ConnectAndGreet();
+    ThisApp& app = *m_context->GetThisApp();
+    const uint32_t mine = app.CreateJQAppReference(), left = app.CreateJQAppReference(), others = app.CreateJQAppReference();
+    for (const uint32_t ref : {mine, left, mine})
+        EXPECT_EQ(Served()->AddAppRef(ref), kNoErr);
+    m_lines.Take();
+    client.Send(kTSReleaseJQAppRef, mine);
+    client.Send(kTSReleaseJQAppRef, others);
+    client.Send(kTSPingSend, 1);
+    (void)client.Receive();
+    EXPECT_FALSE(JQAppRefIsARefNum(mine));
+    EXPECT_TRUE(JQAppRefIsARefNum(others));
+    EXPECT_TRUE(Reported("TSHandleHeaderRead: kTSReleaseJQAppRef: couldn't find appRef " + std::to_string(others) + " in serverJQAppRefList"));
+
+    client.Send(kTSClientBye, 0);
+    EXPECT_TRUE(client.IsClosed()) << "without an answer";
+    EXPECT_FALSE(JQAppRefIsARefNum(left));
+    EXPECT_TRUE(JQAppRefIsARefNum(others));
+    EXPECT_EQ(TSConnectionCount(), 0);
+    EXPECT_EQ(JQAppRefRelease(others), kNoErr);
+}
+
+class Users : public IServerUserAccess {
+public:
+    bool MayConnect(const JQContext*, const std::string& credentials) override { return credentials == allowed; }
+    std::string allowed = "ann";
+};
+
+TEST_F(ServerConnections, AskWhoTheUserIs)
+{
+    Provided<IServerUserAccess, Users> users;
+    Client& client = Connect();
+    const std::string ann = Longs({3}) + "ann", bob = Longs({3}) + "bob";
+    client.Send(kTSClientSaysHeaveno, 6, Longs({gJQEditorVersion}) + ann);
+    EXPECT_EQ(client.Receive().header.err, kNoErr);
+    client.Send(kTSSecCredentialsSend, 3, ann);
+    EXPECT_EQ(client.Receive().header.uniqueID, 3u);
+    client.Send(kTSSecCredentialsSend, 4, bob);
+    const TSReply reply = client.Receive();
+    EXPECT_EQ(reply.header.msg, kTSSecCredentialsReturn);
+    EXPECT_EQ(reply.header.err, 1379);
+    EXPECT_TRUE(client.IsClosed());
+
+    Client& old = Connect();
+    old.Send(kTSClientSaysHeaveno, 6, "");
+    EXPECT_EQ(old.Receive().header.err, 1032) << "as clients of that time know it";
+
+    Client& other = Connect();
+    other.Send(kTSClientSaysHeaveno, 6, Longs({gJQEditorVersion}) + ann);
+    EXPECT_EQ(other.Receive().header.err, kNoErr);
+    users.allowed = "eve";
+    TSHandleACLChange(m_context);
+    EXPECT_EQ(other.Receive().header.err, 1379);
+    EXPECT_TRUE(other.IsClosed());
+}
+
+// -- The server as a whole
+
+TEST_F(ServerConnections, SayGoodbyeWhenTheServerEnds)
+{
+    Client& client = ConnectAndGreet();
+    const uint16_t port = Port();
+    EXPECT_NE(port, 0);
+    EXPECT_EQ(TSSetServerStatus(m_context, false), kNoErr);
+    EXPECT_EQ(Port(), 0);
+    EXPECT_EQ(client.Receive().header.msg, kTSServerBye);
+    EXPECT_TRUE(client.IsClosed());
+    EXPECT_EQ(TSSetServerStatus(m_context, true), kNoErr);
+    ConnectAndGreet();
+    EXPECT_EQ(TSRestartServer(m_context), kNoErr);
+    ConnectAndGreet();
+}
+
+TEST_F(ServerConnections, NeedAPort)
+{
+    EXPECT_EQ(TSSetServerStatus(m_context, false), kNoErr);
+    m_context->Config().tcpPort = 70000;
+    m_lines.Take();
+    EXPECT_EQ(TSSetServerStatus(m_context, true), 8);
+    EXPECT_TRUE(Reported("override port = 4464, contextConfig.tcpPort = 70000"));
+    EXPECT_EQ(Port(), 0);
+}
+
+class StrictServer : public ServerConnections {
+protected:
+    StrictServer() { m_context->Config().tcpParanoid = 1; }
+};
+
+TEST_F(StrictServer, LetsInWhoTheAccessListAllows)
+{
+    ServerAccess& access = m_context->Config().tcp;
+    ASSERT_EQ(SetAppAccessList({"-127.0.0.1"}, AccessListKind::kHosts, 181, &access.patterns, &access.list, nullptr), kNoErr);
+    EXPECT_TRUE(Connect().IsClosed());
+    ASSERT_EQ(SetAppAccessList({"+*"}, AccessListKind::kHosts, 181, &access.patterns, &access.list, nullptr), kNoErr);
+    ConnectAndGreet();
+}
+
+}  // namespace

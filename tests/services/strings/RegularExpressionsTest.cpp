@@ -1,0 +1,124 @@
+#include "services/strings/RegularExpressions.h"
+#include "support/Texts.h"
+#include <gtest/gtest.h>
+#include <vector>
+
+struct Offsets {
+    Int32ArrayHandle h = nullptr;
+    ~Offsets() { DSDisposeHandle(h); }
+    std::vector<int32_t> All() const { return {(*h)->elements, (*h)->elements + (*h)->count}; }
+};
+
+TEST(RegExp, FindsMatchesAndGroups)
+{
+    const struct {
+        std::string pattern, subject;
+        int32_t caseInsensitive, multiline, literal, start;
+        MgErr err;
+        std::vector<int32_t> offsets;
+    } cases[] = {
+        {"a(b)?c", "xac", 0, 0, 0, 0, kNoErr, {1, 3, -1, -1}},
+        {"(b)(c)", "abcd", 0, 0, 0, 0, kNoErr, {1, 3, 1, 2, 2, 3}},
+        {"B", "ab", 0, 0, 0, 0, kNoErr, {-1, -1}},
+        {"B", "ab", 1, 0, 0, 0, kNoErr, {1, 2}},
+        {"^b", "a\nb", 0, 0, 0, 0, kNoErr, {-1, -1}},
+        {"^b", "a\nb", 0, 1, 0, 0, kNoErr, {2, 3}},
+        {"a.", "a.ab", 0, 0, 1, 0, kNoErr, {0, 2}},
+        {"a", "aa", 0, 0, 0, 1, kNoErr, {1, 2}},
+        {"", "aa", 0, 0, 0, 1, kNoErr, {0, 0}},
+        {"a", "aa", 0, 0, 0, 3, MgErr(kBadPatternErr), {}},
+        {"a", "aa", 0, 0, 0, -1, MgErr(kBadPatternErr), {}},
+        {"(", "a", 0, 0, 0, 0, MgErr(-4614), {}},
+        {std::string("b\0c", 3), "ab", 0, 0, 0, 0, MgErr(kZeroInTextErr), {1, 2}},
+        {"b", std::string("a\0b", 3), 0, 0, 0, 0, MgErr(kZeroInTextErr), {2, 3}},
+    };
+    for (const auto& c : cases) {
+        const LText pattern(c.pattern), subject(c.subject);
+        Offsets offsets;
+        EXPECT_EQ(MatchRegExp(pattern.h, subject.h, c.caseInsensitive, c.multiline, c.literal, c.start, &offsets.h), c.err) << c.pattern;
+        EXPECT_EQ(offsets.All(), c.offsets) << c.pattern;
+    }
+    Offsets offsets;
+    EXPECT_EQ(MatchRegExp(nullptr, nullptr, 0, 0, 0, 0, &offsets.h), kNoErr);
+    EXPECT_EQ(offsets.All(), (std::vector<int32_t>{0, 0}));
+    EXPECT_EQ(MatchRegExp(nullptr, nullptr, 0, 0, 0, 0, nullptr), kArgErr);
+}
+
+TEST(RegExp, GivesUpOnEndlessSearches)
+{
+    const LText subject(std::string(5000, 'a') + "b");
+    for (const char* text : {"(a+)+$", "(a|aa)+$"}) {
+        const LText pattern(text);
+        Offsets offsets;
+        EXPECT_EQ(MatchRegExp(pattern.h, subject.h, 0, 0, 0, 0, &offsets.h), kMatchTooDeepErr) << text;
+        EXPECT_EQ(offsets.All().size(), 0u);
+    }
+}
+
+TEST(RegExp, ReplacesMatches)
+{
+    const struct {
+        const char *pattern, *with, *text;
+        bool all;
+        const char* result;
+        int32_t count, past;
+        bool literal = false;
+        int32_t start = 0;
+    } cases[] = {
+        {"o", "0", "foo", true, "f00", 2, 3},
+        {"o", "0", "foo", false, "f0o", 1, 2},
+        {"(\\w+) (\\w+)", "$2 $1", "ab cd", false, "cd ab", 1, 5},
+        {"(\\w+) (\\w+)", "${2}x", "ab cd", false, "cdx", 1, 3},
+        {"(\\w+) (\\w+)", "$3", "ab cd", false, "$3", 1, 2},
+        {"(\\w+) (\\w+)", "\\$1", "ab cd", false, "$1", 1, 2},
+        {"(b)", "${01}$0${2}${x$", "abc", false, "ab$0${2}${x$c", 1, 12},
+        {"(b)", "${1", "abc", false, "a${1c", 1, 4},
+        {"b", "x\\", "abc", false, "axc", 1, 2},
+        {"", "-", "ab", true, "-a-b-", 3, 5},
+        {"", "-", "ab", false, "-ab", 1, 1},
+        {"", "-", "", true, "-", 1, 1},
+        {"", "", "ab", true, "ab", 0, -1},
+        {"x*", "-", "ab", true, "-a-b-", 3, 6},
+        {"x*", "-", "ab", false, "-ab", 1, 2},
+        {"x", "y", "abc", true, "abc", 0, -1},
+        {"a", "", "abab", true, "bb", 2, 1},
+        {"^a", "", "aaab", true, "b", 3, 0},          // what is left begins with the next one
+        {"(?<=a)b", "a", "abbb", true, "aaaa", 3, 4},  // what was put in counts
+        {"\\bb", "-b", "b b", true, "-b -b", 2, 5},
+        {"a.", "x", "aba.", true, "abx", 1, 3, true},
+        {"a", "x", "aaa", true, "axx", 2, 3, false, 1},
+    };
+    for (const auto& c : cases) {
+        const LText pattern(c.pattern), with(c.with);
+        LText text(c.text);
+        int32_t count, past;
+        EXPECT_EQ(RegExpReplace(pattern.h, with.h, &text.h, 0, 0, c.literal, c.start, c.all, &count, &past), kNoErr) << c.pattern;
+        EXPECT_EQ(text.Str(), c.result) << c.pattern << " by " << c.with;
+        EXPECT_EQ(count, c.count) << c.pattern << " by " << c.with;
+        EXPECT_EQ(past, c.past) << c.pattern << " by " << c.with;
+    }
+}
+
+TEST(RegExp, LeavesTheTextAfterAnError)
+{
+    const LText bad("("), x("x"), back("(?=a)\\K");
+    LText text("abc");
+    int32_t count = 7, past = 7;
+    EXPECT_EQ(RegExpReplace(bad.h, x.h, &text.h, 0, 0, 0, 0, 1, &count, &past), MgErr(-4614));
+    EXPECT_EQ(text.Str(), "abc");
+    EXPECT_EQ(count, 0);
+    EXPECT_EQ(past, -1);
+    EXPECT_EQ(RegExpReplace(x.h, x.h, nullptr, 0, 0, 0, 0, 1, &count, &past), kArgErr);
+    EXPECT_EQ(RegExpReplace(x.h, x.h, &text.h, 0, 0, 0, 9, 1, &count, &past), MgErr(kBadPatternErr));
+}
+
+TEST(RegExp, EscapesText)
+{
+    LText text("a.b-c(1)"), plain("abc"), empty("");
+    EXPECT_EQ(EscapeRegExp(text.h), kNoErr);
+    EXPECT_EQ(text.Str(), "a\\.b\\-c\\(1\\)");
+    EXPECT_EQ(EscapeRegExp(plain.h), kNoErr);
+    EXPECT_EQ(EscapeRegExp(empty.h), kNoErr);
+    EXPECT_EQ(empty.Str(), "");
+    EXPECT_EQ(EscapeRegExp(nullptr), kArgErr);
+}
