@@ -1,4 +1,5 @@
 #include "server/calls/CallKQ.h"
+#include "context/ContextApi.h"
 #include "core/JQExcept.h"
 #include "exec/calls/KQEntryPoint.h"
 #include "exec/calls/NestedCall.h"
@@ -7,6 +8,42 @@
 #include "server/KQRef.h"
 #include "server/opening/TemporaryRef.h"
 #include "units/Gexon.h"
+
+namespace {
+// Whoever releases the reference meanwhile, it stays until the call is over, and the call's record with it. Nobody else gets the
+// record before.
+class RefInUse {
+public:
+    explicit RefInUse(uint32_t ref) : m_ref(ref)
+    {
+        DataSpace* dataSpace = nullptr;
+        m_error = KQRefPrepNativeCall(ref, &dataSpace);
+        if (m_error)
+            return;
+        m_call = static_cast<ProxyCallerAsyncRef*>(dataSpace->Header()->proxyCallerRef);
+        if (!m_call || m_call->BeginCall())
+            return;
+        (void)KQRefFinishNativeCall(ref);
+        m_error = kKQWrongStateErr;
+    }
+    ~RefInUse()
+    {
+        if (m_error)
+            return;
+        if (m_call)
+            m_call->EndCall();
+        (void)KQRefFinishNativeCall(m_ref);
+    }
+    RefInUse(const RefInUse&) = delete;
+    RefInUse& operator=(const RefInUse&) = delete;
+    MgErr Error() const { return m_error; }
+
+private:
+    const uint32_t m_ref;
+    MgErr m_error;
+    ProxyCallerAsyncRef* m_call = nullptr;
+};
+}  // namespace
 
 static MgErr RunProxyCaller(DSHeader* header, CallOptions options)
 {
@@ -25,6 +62,9 @@ MgErr CallReservedKQRefv(uint32_t ref, const KQCallParams& params, CallOptions o
         return kBadKQRefErr;
     if (KQRefGetRefReservation(ref) != kKQRefReserved)
         return kArgErr;
+    const RefInUse used(ref);
+    if (used.Error())
+        return used.Error();
     return CodeOf([&]() -> MgErr {
         DSHeader* header = nullptr;
         if (const MgErr err = KQRefGetKQParamTable(ref, nullptr, &header, false))

@@ -41,7 +41,7 @@ MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, uint32_t reservation);
 void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, MethAsyncRef** async);
 
 // The call record of a reserved reference's proxy caller, ready for a new call unless another one is in progress. asIs: as it
-// stands. Remote: of another engine's unit. Both outputs may be null. 1027: it isn't reserved.
+// stands. Remote: of another engine's unit. Both outputs may be null. 1027: it isn't reserved; kKQWrongStateErr.
 [[nodiscard]] MgErr KQRefGetKQParamTable(uint32_t ref, KQParamTable** table, DSHeader** header, bool asIs, bool remote = false);
 
 extern "C" {
