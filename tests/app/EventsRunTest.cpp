@@ -109,6 +109,31 @@ TEST_F(EventsRun, UnitsAreCalledForEvents)
     RemoveUnit(callee);
 }
 
+// The main thread opens the unit for a clump that it may just be stopping.
+TEST_F(EventsRun, ProgramsCanBeStoppedWhileTheyRegisterUnits)
+{
+    Gexon* const callee = Load("hears.kq");
+    Gexon* const unit = Load("calls.kq");
+    uint32_t ref = 0;
+    callee->SetPurgeability(false);
+    ASSERT_EQ(KQRefGetByName(GetMyComputerJQContext()->GetImportedHandle(), QualifiedName("hears.kq"), callee->GetCPTM(), kKQRefTrusted, nullptr,
+                             nullptr, &ref, nullptr, nullptr), kNoErr);
+    Set(unit, kCallback, ref);
+    for (int32_t run = 0; run < 20; run++) {
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr) << Lines();
+        for (int32_t step = 0; step < run % 4; step++)
+            RunIdleStep(true);
+        (void)ContextResetKQ(unit->m_execution.dataBlock, 0);  // it may have ended
+        RunUntil([&] { return !IsActive(unit); });
+        EXPECT_FALSE(AnybodyWaits());
+    }
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    RunUntil([&] { return gKQRefJar.Size() == 0; });
+    callee->SetPurgeability(true);
+    RemoveUnit(unit);
+    RemoveUnit(callee);
+}
+
 std::vector<std::string> gMeterCalls;
 
 }  // namespace
