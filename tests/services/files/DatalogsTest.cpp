@@ -316,7 +316,7 @@ TEST_F(DatalogsTest, GiveNothingBehindTheirNewEnd)
         all = -1;
         EXPECT_EQ(FPReadDatalog(refnum, &all, read.Data(), &m_map, type + 1, kInt32, kStringLog, 0, nullptr), kNoErr);
         EXPECT_EQ(all, 0);
-        EXPECT_FALSE(read.Handle());
+        EXPECT_EQ(read.Digits(), "00000000");
         EXPECT_EQ(FPClose(refnum), kNoErr);
     }
 }
