@@ -7,6 +7,7 @@
 #include "server/KQRef.h"
 #include "server/members/MemberInfo.h"
 #include "server/methods/OpenKQFromBuffer.h"
+#include "server/properties/KQPropertyTable.h"
 #include "server/running/RunKQMethod.h"
 #include "server/ThisApp.h"
 #include "text/strings/StringUtils.h"
@@ -82,6 +83,31 @@ TEST_F(ReferencesRun, TheEngineCallsUnitsByPath)
     EXPECT_EQ(CallInstrumentInApp(app, &nowhere, params), kNotFoundErr);
     EXPECT_EQ(CallInstrumentInApp(0, &path, params), kBadAppRefErr);
     EXPECT_EQ(gKQRefJar.Size(), 0);
+}
+
+// External libraries have threads of their own.
+TEST_F(ReferencesRun, ExternalCodeCallsUnitsFromAnyThread)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix), nowhere("/c/nowhere.kq", PathRef::kStringUnix);
+    std::vector<int16_t> type = FlatWords(GetiL());
+    std::atomic<int32_t> running = 3, wrong = 0;
+    std::vector<std::thread> threads;
+    for (int32_t i = 0; i < 3; i++)
+        threads.emplace_back([&, i] {
+            int32_t left = i, right = 10, total = 0;
+            for (int32_t round = 0; round < 4; round++) {
+                wrong += CallInstrument(&path, 0, 2, 1, "\4left", type.data(), &left, "\5right", type.data(), &right, "\5total", type.data(), &total) != 0;
+                wrong += total != 10 + i;
+            }
+            wrong += CallInstrument(&nowhere, 0, 0, 0) != kNotFoundErr;
+            running--;
+        });
+    RunUntil([&] { return running == 0; });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(wrong, 0) << Lines();
+    RunUntil([] { return gKQRefJar.Size() == 0 && !Find("/c/sum.kq"); });
 }
 
 struct Ended {

@@ -30,6 +30,7 @@ struct CallOptions {
 // -- On the caller's thread, until the unit has finished. A reserved reference stays so; others are reserved for the call.
 [[nodiscard]] MgErr CallReservedKQRefv(uint32_t ref, const KQCallParams& params, CallOptions options = {});
 [[nodiscard]] MgErr CallKQRef(uint32_t ref, const KQCallParams& params, CallOptions options = {});
+// From any thread, while the main loop runs.
 [[nodiscard]] MgErr CallInstrumentInApp(uint32_t appRef, ConstPath path, const KQCallParams& params, CallOptions options = {});
 
 // -- In the background, on the main thread. The callback reads the outputs from the record's pTab; CleanupAfterCallInstrumentAsyncCore
