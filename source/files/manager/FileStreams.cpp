@@ -72,9 +72,10 @@ MgErr Extend(File file, int64_t size)
         return CheckedFileCall(-1);
     if (MgErr err = SeekFromStart(file, size - 1))
         return err;
-    if (target::fputc(0, file) < 0)
-        return CheckedFileCall(-1);
-    return SeekFromStart(file, position);
+    const MgErr err = CheckedFileCall(target::fputc(0, file) < 0 ? -1 : 0);
+    clearerr(file);
+    const MgErr seekErr = SeekFromStart(file, position);
+    return err ? err : seekErr;
 }
 
 MgErr Shorten(File file, int64_t size)

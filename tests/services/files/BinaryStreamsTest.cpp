@@ -229,6 +229,36 @@ TEST_F(FilePositionsTest, MoveWithinTheFile)
     EXPECT_EQ(SeekBy(kPositionFromCurrent, 0), Place(kNoErr, 6));
 }
 
+TEST_F(FilePositionsTest, StayWhenAFileCannotGrow)
+{
+    const uint32_t refnum = Open("a", kOpenFile, kFMReadOnly);
+    int64_t size = 50, position = 2;
+    ASSERT_EQ(FPSeek(refnum, nullptr, -1, 0, &position, nullptr, 0), kNoErr);
+    EXPECT_NE(FPEOF(refnum, nullptr, -1, 0, 1, nullptr, &size), kNoErr);
+    EXPECT_EQ(FPSeek(refnum, nullptr, -1, 0, nullptr, &position, 1), kNoErr);
+    EXPECT_EQ(position, 2);
+    char bytes[20];
+    File file;
+    ASSERT_EQ(FRefNumToFD(refnum, &file), kNoErr);
+    EXPECT_EQ(FMRead(file, 20, nullptr, bytes), kEndOfFileErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+}
+
+// Programs switch between both without a thought.
+TEST_F(FilePositionsTest, AreTheSameForReadingAndWriting)
+{
+    File file;
+    char bytes[4] = {};
+    ASSERT_EQ(FRefNumToFD(m_refnum, &file), kNoErr);
+    EXPECT_EQ(FMRead(file, 2, nullptr, bytes), kNoErr);
+    EXPECT_EQ(FMWrite(file, 2, nullptr, "xy"), kNoErr);
+    EXPECT_EQ(FMRead(file, 2, nullptr, bytes), kNoErr);
+    EXPECT_EQ(FMWrite(file, 1, nullptr, "z"), kNoErr);
+    EXPECT_STREQ(bytes, "45");
+    EXPECT_EQ(FPClose(m_refnum), kNoErr);
+    EXPECT_EQ(Contents("a"), "01xy45z789");
+}
+
 TEST_F(FilePositionsTest, SizesCanBeSet)
 {
     const auto set = [&](int32_t mode, int64_t by) { return FPEOF(m_refnum, nullptr, -1, mode, 1, nullptr, &by); };

@@ -225,6 +225,41 @@ TEST_F(DatalogsTest, OldOnesAreConvertedBeforeTheyAreWrittenTo)
     EXPECT_EQ(files, 0);
 }
 
+// Their booleans took two bytes, and their types were said in another form.
+TEST_F(DatalogsTest, OfTheOldestEnginesAreRead)
+{
+    SetReadOldTDProc(DoReadOldTD);
+    const TDR cluster = TDRCluster(TDWCluster("") << TDWBoolean("on") << TDWInt32("count"));
+    const struct {
+        const char* head;
+        TDR type;
+        const char *stored, *records;
+    } cases[] = {
+        {"00000002 00000002 00000000 0004 0020", GetBoolTD(), "0000 8000", "00 01"},
+        {"00000002 00000002 00000000 000E 0050 0002 0004 0020 0004 0003", cluster, "8000 00000005 0000 00000006", "01 00000005 00 00000006"},
+        {"00000003 00000002 00000000 000E 0050 0002 0004 0021 0004 0003", cluster, "01 00000005 00 00000006", "01 00000005 00 00000006"},
+    };
+    for (const auto& c : cases) {
+        const SomeMap map{c.type, TDRDataLogRefnum(c.type, ""), TDRArray(1, c.type)};
+        Put("log", "DTLG" + BytesOf(c.head) + BytesOf(c.stored));
+        const PathRef path = At("log");
+        uint32_t refnum;
+        const auto read = [&] {
+            int32_t count = -1;
+            TestDatum all(map.GetTME(2).GetTD());
+            EXPECT_EQ(FPReadDatalog(refnum, &count, all.Data(), &map, 2, -1, 1, 0, nullptr), kNoErr) << c.head;
+            EXPECT_EQ(all.Digits(), Compact("00000002") + Compact(c.records)) << c.head;
+        };
+        ASSERT_EQ(RTFPOpen(&path, kOpenFile, kFMReadOnly, 0, &map, 0, &refnum, 0, nullptr), kNoErr) << c.head;
+        read();
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+        ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &map, 0, &refnum, 0, nullptr), kConvertFirst);
+        ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &map, 0, &refnum, 1, nullptr), kNoErr) << c.head;
+        read();
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+    }
+}
+
 // Whatever is wrong with a datalog: there are errors, or data that it could have had; and nothing else happens.
 TEST_F(DatalogsTest, DamagedOnesAreRefusedWithoutHarm)
 {
