@@ -50,6 +50,7 @@
 #include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
 #include "services/scripts/ScriptNodes.h"
+#include "services/waveforms/DigitalTables.h"
 #include "services/events/EventNode.h"
 #include "services/events/EventTypes.h"
 #include "services/events/UserEvents.h"
@@ -268,7 +269,7 @@ static const RTRoutine kRoutines[] = {
     /* 182 */ ROUTINE(SubAbsTime),
     /* 183 */ ROUTINE(GetCurrentATime128),
     /* 184 */ ROUTINE(SetErrorIOClustWithArgAndSrc),
-    /* 185 */ TO_COME(CmpDigitalTableData),
+    /* 185 */ ROUTINE(CmpDigitalTableData),
     /* 186 */ ROUTINE(CopyConvertDynamicData),
     /* 187 */ TO_COME(FeedlinkGetProperty),
     /* 188 */ TO_COME(FeedlinkSetProperty),

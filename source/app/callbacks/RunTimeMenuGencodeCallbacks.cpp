@@ -1,10 +1,11 @@
 #include "app/callbacks/CallbackTable.h"
+#include "app/interfaces/SmallExports.h"
 
 static const RTRoutine kRoutines[] = {
-    /*   0 */ TO_COME(RTMGetMenuSelection),
-    /*   1 */ TO_COME(RTMGetMenuItemInfo),
-    /*   2 */ TO_COME(RTMGetMenuShortcutInfo),
-    /*   3 */ TO_COME(RTMAddMenuSelOccur),
-    /*   4 */ TO_COME(RTMGetCurKQsMenu),
+    /*   0 */ ANSWERING(RTMGetMenuSelection, kNotSupportedErr),
+    /*   1 */ ANSWERING(RTMGetMenuItemInfo, kNotSupportedErr),
+    /*   2 */ ANSWERING(RTMGetMenuShortcutInfo, kNotSupportedErr),
+    /*   3 */ ANSWERING(RTMAddMenuSelOccur, kNotSupportedErr),
+    /*   4 */ ROUTINE(RTMGetCurKQsMenu),
 };
 GENCODE_MODULE(RunTimeMenuGencodeCallbacks, 29, menu, 5)

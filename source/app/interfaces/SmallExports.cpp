@@ -1,5 +1,6 @@
 #include "app/interfaces/SmallExports.h"
 #include "core/ByteOrder.h"
+#include <chrono>
 
 int32_t GetALong(const void* from) { return int32_t(ReadBE32(from)); }
 int32_t SetALong(void* to, int32_t value)
@@ -15,6 +16,28 @@ MgErr CreateSystemCursor(...) { return kNotSupportedErr; }
 MgErr CreatePremadeFileCursor(...) { return kNotSupportedErr; }
 MgErr CopyGlobalWhoInvokedIconEditorToDiagram(...) { return kNotSupportedErr; }
 MgErr InitAutoSaveHandler() { return kNotSupportedErr; }
+MgErr CINCopyWizardTemplate(...) { return kNotSupportedErr; }
+MgErr CINGetObjType(...) { return kNotSupportedErr; }
+MgErr CINGetWizardData(...) { return kNotSupportedErr; }
+MgErr CINSetWizardData(...) { return kNotSupportedErr; }
+MgErr CfgGetPathList(...) { return kNotSupportedErr; }
+
+MgErr RTMGetCurKQsMenu(const void*, uint32_t* menu)
+{
+    if (menu)
+        *menu = 0;
+    return kNoErr;
+}
+MgErr RTMGetMenuItemString(...) { return kNoErr; }
+MgErr RTMGetDefaultMenuShortcut(...) { return kArgErr; }
+int32_t ProgrammaticFind(...) { return 0; }
+void ProgrammaticFindHiliteResult(...) {}
+
+int32_t GetHiResRelativeSeconds(double* seconds)
+{
+    *seconds = std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count();
+    return 0;
+}
 
 void LogFileHasBeenSaved() {}  // nobody asks whether it has
 int32_t HasFileCacheOpenedFile(const void*) { return 0; }

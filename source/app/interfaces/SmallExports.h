@@ -16,6 +16,21 @@ MgErr CreatePremadeFileCursor(...);
 MgErr CopyGlobalWhoInvokedIconEditorToDiagram(...);
 MgErr InitAutoSaveHandler();
 
+MgErr CINCopyWizardTemplate(...);
+MgErr CINGetObjType(...);
+MgErr CINGetWizardData(...);
+MgErr CINSetWizardData(...);
+MgErr CfgGetPathList(...);
+
+// Programs have no menus here.
+MgErr RTMGetCurKQsMenu(const void* unit, uint32_t* menu);  // 0: none
+MgErr RTMGetMenuItemString(...);
+MgErr RTMGetDefaultMenuShortcut(...);  // kArgErr
+int32_t ProgrammaticFind(...);
+void ProgrammaticFindHiliteResult(...);
+
+int32_t GetHiResRelativeSeconds(double* seconds);  // of the system's clock; 0
+
 void LogFileHasBeenSaved();
 int32_t HasFileCacheOpenedFile(const void* path);  // 0: there is no such cache
 int32_t EnableRefLeakReporting();  // 0: nothing is reported here

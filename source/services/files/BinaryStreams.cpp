@@ -5,7 +5,6 @@
 #include "services/files/FileArgument.h"
 #include "services/files/FileData.h"
 #include "text/strings/LString.h"
-#include "types/core/variants/JQDataOptions.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/containers/StridedData.h"
@@ -18,12 +17,6 @@ static MgErr WriteString(FileArgument* file, const uint8_t* text, int32_t length
     format.order->Write(length, size);
     const MgErr err = withSize ? file->Write(size, sizeof size) : MgErr(kNoErr);
     return err ? err : file->Write(text, length);
-}
-
-static bool IsStraight(const TDR& type, const void* data, const DataFormat& format)
-{
-    const bool arePacked = format.version <= kLastBooleanU16Version && TDRArrayBase(type).GetEltTD().IsBool();
-    return !format.order->IsSwapping() && !arePacked && IsFlatArrayTD(type, data);
 }
 
 // Elements that are in memory as they are in the file.
@@ -60,7 +53,7 @@ static MgErr WriteDatum(FileArgument* file, const TDR& type, const void* data, c
         DBG_REPORT(kDWarn, "substring has stride==" << view.stride);
         return kArgErr;
     }
-    return IsStraight(type, data, format) ? WriteStraight(file, type, data, withSizes) : WriteFlattened(file, type, data, format, withSizes);
+    return format.IsAsInMemory() && IsFlatArrayTD(type, data) ? WriteStraight(file, type, data, withSizes) : WriteFlattened(file, type, data, format, withSizes);
 }
 
 MgErr FPWriteBinary(uintptr_t file, int32_t isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, int32_t flags,

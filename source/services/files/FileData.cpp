@@ -65,7 +65,7 @@ static MgErr ReadInto(File file, const TDR& type, void* datum, const DataFormat&
 {
     if (datum && IsPlainString(type))
         return ReadString(file, static_cast<LStrHandle*>(datum), format.order);
-    if (datum && !format.order->IsSwapping() && IsFlatNumericTD(type.GetTDImpPtr().Get()))
+    if (datum && format.IsAsInMemory() && IsFlatNumericTD(type.GetTDImpPtr().Get()))
         return FMRead(file, type.DataSize(), nullptr, datum);
     uint8_t bytes[64];
     const int32_t size = !type.DataShapeOne() && type.IsFlatDataFixedSize() ? FlatSizeOfType(type, format) : -1;
@@ -123,7 +123,7 @@ private:
     MgErr Resize(const Sizes& sizes) { return SetArraySizes(m_td, int32_t(m_to.dimensions), m_to.array, sizes.data()); }
     MgErr EndAfter(uint32_t count);
     MgErr ElementsLeft(int32_t size, int64_t* count);
-    bool IsStraight() const { return !m_format.order->IsSwapping() && IsFlatArrayTD(m_td, nullptr); }
+    bool IsStraight() const { return m_format.IsAsInMemory() && IsFlatArrayTD(m_td, nullptr); }
     MgErr ReadElements(uint32_t count, int32_t size);
     MgErr ReadFewStraight(int32_t size);
     MgErr ReadFixed();

@@ -24,7 +24,6 @@ MechFactory::MechFactory(CleanupProc release, uint32_t* sequenceCounter) : m_rel
     if (const MgErr err = m_jar.Create())
         throw JQExcept(err, "Failed create main jar1 in MechFactory", __FILE__, __LINE__);
     CreateMutex(&m_mutex, "MechFactory", "Failed mutex create in constructor in MechFactory");
-    CreateMutex(&m_jarMutex, nullptr, "Failed mutex create jarLid in constructor in MechFactory");
 }
 
 MechFactory::~MechFactory()
@@ -34,7 +33,7 @@ MechFactory::~MechFactory()
     for (int32_t i = 0; i < refnums.Count(); i++)
         (void)ReleaseMech(nullptr, refnums.At(i), false, GNullTD(), nullptr, nullptr);  // some end with others
     m_jar.Dispose();
-    for (const ThMutex mutex : {m_mutex, m_jarMutex, m_wakeMutex, m_acquireMutex})
+    for (const ThMutex mutex : {m_mutex, m_wakeMutex, m_acquireMutex})
         ThMutexDestroy(mutex);
 }
 
@@ -62,21 +61,21 @@ std::unique_ptr<MechUnit> NotifierMechFactory::BuildMechType(JQContext* context,
 
 MechUnit* MechFactory::AcquireUnit(uint32_t refnum)
 {
-    MechUnit* unit;
-    const ThMutexHolder holder(m_jarMutex);
-    if (m_jar.GetCookieInfo(refnum, &unit))
-        return nullptr;
-    unit->references++;
+    MechUnit* unit = nullptr;
+    WordLock::Lock(m_jarLock);
+    if (!m_jar.GetCookieInfo(refnum, &unit))
+        unit->references.fetch_add(1, std::memory_order_relaxed);
+    WordLock::Unlock(m_jarLock);
     return unit;
 }
 
 void MechFactory::ReleaseUnit(MechUnit* unit)
 {
-    ThMutexAcquire(m_jarMutex);
-    const bool isLast = !--unit->references;
-    ThMutexRelease(m_jarMutex);
-    if (isLast)
-        delete unit;
+    std::atomic_thread_fence(std::memory_order_release);
+    if (unit->references.fetch_sub(1, std::memory_order_relaxed) != 1)
+        return;
+    std::atomic_thread_fence(std::memory_order_acquire);
+    delete unit;
 }
 
 MgErr MechFactory::CheckContext(const MechUnit& unit, const JQContext* context, const char* caller) const
@@ -165,8 +164,10 @@ std::vector<uint32_t> MechFactory::TakeRefnums(MechUnit* unit, uint32_t refnum, 
         taken.swap(unit->refnums);
     else
         unit->RemoveRefNumFromUnit(refnum);
+    WordLock::Lock(m_jarLock);  // whoever still found one of them has counted himself
     for (const uint32_t each : taken)
         m_jar.DisposeCookie(each);
+    WordLock::Unlock(m_jarLock);
     if (force)
         unit->refnums.clear();
     return taken;
@@ -214,7 +215,8 @@ MgErr MechFactory::ReleaseMech(const QElement* element, uint32_t refnum, bool fo
     return err;
 }
 
-MgErr MechFactory::GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHandle* name, MechStatus* status, const TDR& type, void* elements)
+MgErr MechFactory::GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHandle* name, MechStatus* status, const TDR& type, void* elements,
+                                   bool returnElements)
 {
     const HeldUnit unit(*this, refnum);
     if (!unit)
@@ -224,5 +226,7 @@ MgErr MechFactory::GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHand
     if (status)
         *status = {unit->readers.WaiterCount(), unit->writers.WaiterCount(), unit->buffer.Count(), unit->buffer.Maximum()};
     const MgErr nameErr = name ? ConvertStdStringToLStr(unit->name, name) : MgErr(kNoErr);
-    return elements && !nameErr ? unit->GetAll(type, elements, true) : nameErr;
+    if (nameErr || !elements)
+        return nameErr;
+    return returnElements ? unit->GetAll(type, elements, true) : unit->buffer.EmptyArray(static_cast<UHandle*>(elements));
 }

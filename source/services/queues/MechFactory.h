@@ -6,6 +6,7 @@
 #pragma once
 #include "core/lists/CookieJar.h"
 #include "exec/cleanup/CleanupTable.h"
+#include "exec/systems/WordLock.h"
 #include "services/queues/MechUnit.h"
 #include <map>
 #include <memory>
@@ -68,7 +69,7 @@ public:
     // With force, all refnums of the unit. Outputs may be null; the elements are those left, or copies if the unit lives on.
     MgErr ReleaseMech(const QElement* element, uint32_t refnum, bool force, const TDR& type, void* elements, LStrHandle* name);
     [[nodiscard]] MgErr GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHandle* name, MechStatus* status, const TDR& type,
-                                        void* elements);
+                                        void* elements, bool returnElements = true);  // else an array that is given is emptied
 
     // These three give kCompletedErr, 0 when the clump has to wait, or an error, after which nothing has changed. Once the
     // clump waits, it may already run again on another thread: its record, destination and pointers are no longer the caller's.
@@ -99,7 +100,7 @@ private:
     MgErr FetchTop(MechUnit& unit, const MechCall& call, void* destination, const SeenNotification& seen);
 
     ThMutex m_mutex = nullptr;      // of the names, and who obtains or releases
-    ThMutex m_jarMutex = nullptr;   // of the units' counts
+    int32_t m_jarLock = WordLock::kFree;  // between finding a unit and counting oneself there
     CookieJar<MechUnit*> m_jar;
     std::map<Name, MechUnit*> m_names;
     const CleanupProc m_release;

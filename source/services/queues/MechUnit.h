@@ -3,6 +3,7 @@
 #include "services/queues/CircularJQDataBuffer.h"
 #include "services/queues/SynchRec.h"
 #include "text/strings/LString.h"
+#include <atomic>
 #include <string>
 #include <string_view>
 
@@ -28,7 +29,7 @@ public:
     const std::string name;        // empty: nobody finds it by name
     std::vector<uint32_t> refnums; // in the order in which they were obtained. Also under the factory's lock when it changes
     bool isDead = false;           // the last refnum has gone
-    int32_t references = 1;        // the refnums have one together; each operation, one for its duration. Under the jar's lock
+    std::atomic<int32_t> references = 1;  // the refnums have one together; each operation, one for its duration
     uint32_t sequence = 0;         // of a notifier's last notification; 0: none yet
 };
 

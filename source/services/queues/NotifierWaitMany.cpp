@@ -159,7 +159,10 @@ void MechFactory::ManyFetch::Look(uint32_t refnum, MechUnit* unit)
 MgErr MechFactory::ManyFetch::Finish()
 {
     GiveRefnums(m_err ? m_failed : m_delivered, m_wait.refnumsOut);
-    if (m_err || m_delivered.empty())
+    if (!m_err && m_delivered.empty())
+        return kNoErr;
+    m_call.record->state = kRelaunched;  // there is no wait
+    if (m_err)
         return m_err;
     if (m_notifications)
         m_notifications->GiveTo(m_wait.notifications);

@@ -8,9 +8,10 @@ static TDR Pair() { return TDRCluster(TDWCluster("pair") << TDWInt16("a") << TDW
 
 class BinaryStreamsTest : public FilesFixture {
 protected:
-    enum { kString, kStrings, kInt16, kInt16s, kInt16Grid, kTwoSizes, kPair, kPairs, kBools, kInt32 };
+    enum { kString, kStrings, kInt16, kInt16s, kInt16Grid, kTwoSizes, kPair, kPairs, kBools, kInt32, kFlags };
     SomeMap m_map{GetStringTD(), TDRArray(1, GetStringTD()), GetiW(),  TDRArray(1, GetiW()), TDRArray(2, GetiW()),
-                  TDRCluster(TDWCluster("") << TDWInt32("") << TDWInt32("")), Pair(), TDRArray(1, Pair()), TDRArray(1, GetBoolTD()), GetiL()};
+                  TDRCluster(TDWCluster("") << TDWInt32("") << TDWInt32("")), Pair(), TDRArray(1, Pair()), TDRArray(1, GetBoolTD()), GetiL(),
+                  TDRArray(1, TDRCluster(TDWCluster("") << TDWBoolean("a") << TDWBoolean("b")))};
 
     // The file's bytes.
     std::string Write(int32_t type, const char* digits, int32_t flags = 0, int32_t order = 0)
@@ -50,6 +51,8 @@ TEST_F(BinaryStreamsTest, WritesFlattenedData)
     EXPECT_EQ(Write(kStrings, "00000001 00000001 61"), Compact("00000001 61"));
     EXPECT_EQ(Write(kBools, "00000003 01 00 01"), Compact("01 00 01"));
     EXPECT_EQ(Write(kBools, "00000003 01 00 01", kWriteOldFormat), Compact("A000"));
+    EXPECT_EQ(Write(kFlags, "00000001 01 00"), Compact("01 00"));
+    EXPECT_EQ(Write(kFlags, "00000001 01 00", kWriteOldFormat), Compact("8000 0000"));
 }
 
 TEST_F(BinaryStreamsTest, ReadsSingleData)
@@ -86,6 +89,8 @@ TEST_F(BinaryStreamsTest, ReadsAsManyElementsAsThereAre)
         EXPECT_EQ(Read(c.file, c.type, &count, kInt32, c.order), error + Compact(c.result)) << c.file;
         EXPECT_EQ(count, c.left) << c.file;
     }
+    int32_t one = 1;
+    EXPECT_EQ(Read("8000 0000", kFlags, &one, kInt32, 0, 0x400000), Compact("00000001 01 00"));
     int32_t count = -2;
     EXPECT_EQ(Read("0001", kInt16s, &count), "1: " + Compact("00000000"));
     count = 18;

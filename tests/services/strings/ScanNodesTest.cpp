@@ -230,8 +230,9 @@ TEST(FormatStrip, TakesOneValueOff)
         Outputs outputs(c.kinds);
         LText rest;
         const std::string text = c.text, format = c.format;
-        EXPECT_EQ(FormatStrip(int32_t(text.size()), reinterpret_cast<const uint8_t*>(text.data()), &outputs.Types(), outputs.Records()->type, c.byDefault, outputs.Records()->datum,
-                              int32_t(format.size()), reinterpret_cast<const uint8_t*>(format.data()), &rest.h, 0),
+        EXPECT_EQ(FormatStrip(int32_t(text.size()), reinterpret_cast<const uint8_t*>(text.data()), &outputs.Types(),
+                              outputs.Records()->type, c.byDefault, outputs.Records()->datum, int32_t(format.size()),
+                              reinterpret_cast<const uint8_t*>(format.data()), &rest.h, 0),
                   kNoErr);
         EXPECT_EQ(outputs.Values(), c.value) << format << " " << text;
         EXPECT_EQ(rest.Str(), c.rest) << format << " " << text;

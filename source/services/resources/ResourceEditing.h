@@ -1,0 +1,27 @@
+// Whole resource files as lists, for programs that edit them. External code calls these by name.
+#pragma once
+#include "files/resources/ResourceManager.h"
+#include "text/strings/LString.h"
+
+struct ResourceRecord {
+    _ResourceType type;
+    int32_t id;
+    LStrHandle name;  // null: it has none
+    LStrHandle data;
+};
+
+struct ResourceRecords {
+    int32_t count;
+    ResourceRecord records[1];
+};
+static_assert(sizeof(ResourceRecord) == 16);
+
+extern "C" {
+
+// Behind what the list has already; null is an empty one. The file may lie in a packed library. After an error the list has what
+// was read until then.
+MgErr REdLoadResFile(ConstPath path, ResourceRecords*** list, int32_t openMode);
+// Makes a new file. After an error it has what was written until then.
+MgErr REdSaveResFile(ConstPath path, ResourceRecords** list, QuadChar fileCode);
+
+}
