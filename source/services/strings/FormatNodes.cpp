@@ -129,7 +129,7 @@ MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int3
     const TDR& type = typeMap->GetTME(uint32_t(typeIndex)).GetTD();
     std::string_view all = ViewOf(length, text);
     std::string copy;
-    if (!restByReference && output && HasOutputIn(*static_cast<const LStrHandle*>(output), FormatArguments(type, output)))
+    if (!restByReference && output && KindOfValue(type) == kStringValue && LiesIn(text, *static_cast<const LStrHandle*>(output)))
         all = copy = all;
     const int32_t left = ScanSingleValue(type, ViewOf(formatLength, format), all, byDefault, output);
     const uint8_t* const end = reinterpret_cast<const uint8_t*>(all.data()) + all.size();

@@ -324,11 +324,9 @@ static bool FindMatch(LStrHandle compiled, int32_t length, const uint8_t* text, 
     return false;
 }
 
-// A piece's own handle may hold the text.
 static bool IsIn(const uint8_t* text, const void* piece, int32_t byReference)
 {
-    const LStrHandle h = piece && !byReference ? *static_cast<const LStrHandle*>(piece) : nullptr;
-    return h && text >= LHStrBuf(h) && text < LHStrBuf(h) + LHStrLen(h);
+    return piece && !byReference && LiesIn(text, *static_cast<const LStrHandle*>(piece));
 }
 
 MgErr MatchPattern(LStrHandle compiled, int32_t length, const uint8_t* text, int32_t offset, void* before, void* match, void* after,

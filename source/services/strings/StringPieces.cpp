@@ -19,6 +19,8 @@ MgErr StoreRestOfString(int32_t length, const uint8_t* text, void* rest, int32_t
     return kNoErr;
 }
 
+bool LiesIn(const uint8_t* text, LStrHandle h) { return h && text >= LHStrBuf(h) && text < LHStrBuf(h) + LHStrLen(h); }
+
 bool HasPrefix(int32_t length, const uint8_t* text, int32_t prefixLength, const uint8_t* prefix)
 {
     return prefixLength <= 0 || (prefixLength <= length && std::memcmp(text, prefix, size_t(prefixLength)) == 0);

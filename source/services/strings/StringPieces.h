@@ -11,6 +11,8 @@ constexpr int32_t kMaxMadeString = (1 << 30) - 64;  // as large as arrays get; m
 
 // The rest of a text: a view of it (an SString) with byReference, else a copy in a handle variable.
 [[nodiscard]] MgErr StoreRestOfString(int32_t length, const uint8_t* text, void* rest, int32_t byReference);
+// Whether the text is part of what the handle holds: a result that replaces it would take the text away.
+bool LiesIn(const uint8_t* text, LStrHandle h);
 bool HasPrefix(int32_t length, const uint8_t* text, int32_t prefixLength, const uint8_t* prefix);
 // So many bytes from the offset on, as far as there are.
 [[nodiscard]] MgErr CopySubLStr(LStrHandle source, int32_t offset, int32_t length, LStrHandle* destination);

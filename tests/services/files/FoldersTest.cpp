@@ -111,6 +111,17 @@ TEST_F(FoldersTest, AreMadeAndDeleted)
     EXPECT_FALSE(there.Exists());
 }
 
+TEST_F(FoldersTest, DeletingALinkLeavesWhatItLeadsTo)
+{
+    std::filesystem::create_directory(HostPath("old"));
+    std::filesystem::create_directory_symlink("../work", HostPath("old/link"));
+    std::filesystem::create_directory_symlink(".", HostPath("old/loop"));
+    const PathRef old = At("old");
+    EXPECT_EQ(FPDeleteWithContents(&old, 1), kNoErr);
+    EXPECT_FALSE(old.Exists());
+    EXPECT_EQ(List("work"), Listed(kNoErr, "one two /deep /"));
+}
+
 TEST_F(FoldersTest, FilesAreCopiedAndMoved)
 {
     EXPECT_EQ(Copy("work/one", "work/copy"), kNoErr);

@@ -238,3 +238,16 @@ TEST(FormatStrip, TakesOneValueOff)
         EXPECT_EQ(rest.Str(), c.rest) << format << " " << text;
     }
 }
+
+TEST(FormatStrip, ReadsIntoItsOwnText)
+{
+    Outputs outputs("s");
+    LStrHandle& text = *static_cast<LStrHandle*>(outputs.Records()->datum);
+    ASSERT_EQ(CToLHStr("word and rest", &text), kNoErr);
+    LText rest;
+    EXPECT_EQ(FormatStrip(LHStrLen(text), LHStrBuf(text), &outputs.Types(), outputs.Records()->type, nullptr, &text, 5,
+                          reinterpret_cast<const uint8_t*>("%[^ ]"), &rest.h, 0),
+              kNoErr);
+    EXPECT_EQ(outputs.Values(), "word");
+    EXPECT_EQ(rest.Str(), " and rest");
+}
