@@ -48,6 +48,7 @@ template <class Element> MgErr ReadArray(UHandle* array, std::span<const Element
 
 template <class Element> void Release(Element&) {}
 inline void Release(LStrHandle& text) { DSDisposeHandleAndClear(&text); }
+inline void Release(ThrallList& list) { DSDisposeHandleAndClear(&list.terminals); }
 inline void Release(JqVariant*& variant) { (void)JqVariantSetToEmpty(&variant); }
 
 // New elements are 0 or null. kMemErr: the array stays as it was.

@@ -84,4 +84,29 @@ MgErr GVariantTDR_ModifyUserDefinedTag(JqVariant** slot, const char* tagClass, J
 MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(JqVariant** slot, LStrHandle* className, LStrHandle* kindName, JqVariant** tagData);
 MgErr GVariantTDR_ModifyUserDefinedTagRefnum(JqVariant** slot, const char* className, const char* kindName, JqVariant** tagData);
 
+// -- Connector panes of units. A terminal has its flags and its type at the same place of both arrays, and a list of the
+// terminals that follow it.
+MgErr GVariantTDR_GetKQInfo(JqVariant** slot, int16_t* patternId, uint16_t* patternVariant, ATime128* timeStamp, UHandle* terminalFlags,
+                            UHandle* terminalTypes, uint8_t* flag100, uint8_t* flag200, uint8_t* flag400, uint8_t* flag800, UHandle* thrallLists);
+// Of the variant's former type nothing is left. Arrays of different lengths leave the variant as it was.
+MgErr GVariantTDR_ModifyKQ(JqVariant** slot, int32_t patternId, int32_t patternVariant, const ATime128* timeStamp, UHandle* terminalFlags,
+                           UHandle* terminalTypes, int32_t flag100, int32_t flag200, uint8_t flag400, uint8_t flag800);
+
+// -- Classes. The name is the last of its parts; after an error both are null.
+MgErr GVariantTDR_GetJQClassInfo(JqVariant** slot, LStrHandle* className, UHandle* nameParts);
+// Of classes that libraries define for refnums.
+MgErr GVariantTDR_GetUserDefinedClassRelationship(const char* className1, const char* kindName1, const char* className2, const char* kindName2,
+                                                  int32_t* isSameClass, int32_t* secondIsAncestor, int32_t* firstIsAncestor);
+
+// -- Values. Integers, enums, booleans and fixed-point numbers, also in clusters and arrays of one dimension, get random values; the
+// last ones from lower up to, but not including, upper, if these hold fixed-point numbers of the type's range.
+MgErr GVariantTDR_GetRandomNumberForType(JqVariant** slot, JqVariant** lower, JqVariant** upper);
+
 }  // extern "C"
+
+struct ThrallList {
+    UHandle terminals;  // uint16_t; null: none
+};
+
+// The word of a random datum. kArgErr: no place for it.
+MgErr GetRandomValueForNumeric(const TDR& type, unsigned long long* value, JqVariant** lower, JqVariant** upper);
