@@ -7,6 +7,7 @@
 #include "headless/interfaces/IProbeRuntime.h"
 #include "host/Channels.h"
 #include "host/DownloadSession.h"
+#include "host/HostCommand.h"
 #include "host/RTEmbConnection.h"
 #include "host/StatechartDebug.h"
 #include "linker/close/AutoCloseOperation.h"
@@ -77,6 +78,7 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
         session->state = DownloadSession::kImageError;  // who waits for an image gives up, also when the next host is there by then
     const auto connection = m_connection;
     const bool hasContext = JQContext::IsValidContext(m_context);
+    Surely([&] { ForgetTagListsOf(*connection); });
     Surely([] { DisconnectAllStatechartDebugSessions(); });
     Surely([&] { hasContext ? KeepAttachedUnits(m_context) : void(); });
     Surely([&] { CloseAllConnChannels(connection.get()); });

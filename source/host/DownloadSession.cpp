@@ -257,7 +257,11 @@ static MgErr BaseFolder(PathRef* folder)
     *folder = PathRef(PathRef::kAbsolute);
     if (!CfgGetDefault(kCfgPath, "RTTarget.KQPath", folder))
         return kNoErr;
-    return Component<IPaths>::Get().FGetSpecialDir(25, folder);
+    if (PathRef application(PathRef::kAbsolute); CfgGetDefault(kCfgPath, "RTTarget.ApplicationPath", &application))
+        return Component<IPaths>::Get().FGetSpecialDir(25, folder);
+    Path out = folder;
+    const MgErr err = FAppPath(&out);
+    return err ? err : FDirName(folder, folder);
 }
 
 MgErr SetOnTargetPath(LinkIdentity* identity)

@@ -46,6 +46,10 @@ struct HostCommandKind {
 
 [[nodiscard]] MgErr WriteWholeFile(ConstPath path, std::span<const uint8_t> content);  // an error leaves no file
 
+void FinishTestDLLLoadable(HostCommand& command);  // which shared libraries can be loaded here
+void FinishDownLoadJQSB(HostCommand& command);     // the code of a code-interface node
+void UpdateRemoteTagList(HostCommand& command);
+void ForgetTagListsOf(const RTConnection& connection);  // which ends
 void FinishSetCfgInfo(HostCommand& command);  // changes of the preferences
 
 // Each file has the kinds of one subject.

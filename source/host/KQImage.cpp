@@ -9,20 +9,54 @@
 #include "host/DSPackage.h"
 #include "host/Notifications.h"
 #include "host/PacketBlocks.h"
+#include "loading/KQFileFacts.h"
 #include "loading/KQFiles.h"
 #include "loading/LoadInstrumentSource.h"
 #include "loading/LoadSteps.h"
 #include "text/strings/PString.h"
+#include "types/core/variants/TagDataTable.h"
+#include "types/catalogue/BuiltInTDs.h"
 #include "units/Gexon.h"
 #include <cstring>
 
 // -- The file
 
-// A unit doesn't change here after it has been loaded.
+// A unit that was made after another one has no file of its own.
+static PathRef TemplatePath(const Gexon* unit)
+{
+    JqVariant* value = nullptr;
+    if (!unit->m_tagData || unit->m_tagData->Get("SourceTemplateKQPath", nullptr, nullptr, &value))
+        return PathRef();
+    const std::unique_ptr<JqVariant> holder(value);
+    const bool isPath = value->GetData() && value->GetType().GetTypeCode() == GetPathTD().GetTypeCode();
+    return isPath ? **static_cast<Path*>(value->GetData()) : PathRef();
+}
+
+// A unit doesn't change here after it has been loaded, but somebody may have replaced its file since.
+static MgErr CheckSignature(const Gexon* unit, const PathRef& file)
+{
+    const JQGuidType loaded = GetKQSignature(unit, 0);
+    JQGuidType stored;
+    if (const MgErr err = GetKQSignaturesFromFile(file, &stored, nullptr, false))
+        return err;
+    if (!std::memcmp(&stored, &loaded, sizeof stored))
+        return kNoErr;
+    DBG_REPORT(kDPrintf, unit->m_identity << " DiskImage does not match with KQ in memory");
+    return kNotFoundErr;
+}
+
 static MgErr ReadUnitFile(const Gexon* unit, UHandle* image)
 {
     LoadInstrumentSource* source = nullptr;
-    (void)OpenKQSourceForIdentity(unit->m_identity, &source);
+    LinkIdentity identity = unit->m_identity;
+    if (identity.HasEmptyPath()) {
+        const PathRef file = TemplatePath(unit);
+        identity = LinkIdentity::LinkIdentityFromPath(&file, unit->GetContext());
+    }
+    if (const PathRef& file = *identity.GetRawPath(); file.IsFile())  // not inside of another one
+        if (CheckSignature(unit, file))
+            return kNotFoundErr;
+    (void)OpenKQSourceForIdentity(identity, &source);
     if (!source)
         return kNotFoundErr;
     const MgErr err = RGetResFile(source->GetRFForObj())->RGetMemFileHandle(image);

@@ -53,6 +53,7 @@ struct PacketKind {
 };
 
 void BuildCfgInfoPacket(PacketBuilder& packet);
+void BuildTagList(PacketBuilder& packet);
 void BuildEmbeddedPath(PacketBuilder& packet);
 
 // Each file has the kinds of one subject.

@@ -192,7 +192,7 @@ std::span<const PacketKind> PacketsForTheUser()
     static constexpr PacketKind kKinds[] = {
         {kOpOneButtonAlert, BuildAlert}, {kOpTwoButtonAlert, BuildAlert}, {kOpDllRequest, BuildLibraryRequest},
         {kOpDownLoadRequest, BuildDownloadRequest}, {kOpRequestErrorList, BuildErrorListRequest}, {kOpGetEJQErrorsAck, BuildErrorLog},
-        {kOpTestDLLLoadableAck, BuildLibraryTest}, {kOpGetCfgInfoAck, BuildCfgInfoPacket}, {kOpGetEmbeddedPathAck, BuildEmbeddedPath},
+        {kOpTestDLLLoadableAck, BuildLibraryTest}, {kOpUpdateRemoteTagListAck, BuildTagList}, {kOpGetCfgInfoAck, BuildCfgInfoPacket}, {kOpGetEmbeddedPathAck, BuildEmbeddedPath},
         {kOpRJQRetProfileData, BuildProfile}, {kOpStatechartHilite, BuildStatechartStep}, {kOpStatechartAttachDbg, BuildStatechartName},
         {kOpStatechartSyncDbg, BuildStatechartSession}, {kOpStatechartSyncDbgNoOcc, BuildStatechartSession},
         {kOpStatechartUpProbe, BuildStatechartProbe},

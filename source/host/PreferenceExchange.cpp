@@ -24,7 +24,7 @@ static constexpr int32_t kServerOn = 206, kServerPort = 207, kWebServerOn = 229,
 
 // -- To the host
 
-void BuildCfgInfoPacket(PacketBuilder& packet)
+static void WritePreferences(PacketBuilder& packet)
 {
     constexpr uint32_t kPreferences = 1, kWordsAfter = 3, kFree = 24;
     JQContext* const context = packet.Connection().Context();
@@ -41,6 +41,15 @@ void BuildCfgInfoPacket(PacketBuilder& packet)
     putWord(name.size());
     putBytes(name);
     putWord(kWord);  // an empty text; zeros follow
+}
+
+// The host waits for an answer in any case.
+void BuildCfgInfoPacket(PacketBuilder& packet)
+{
+    if (const MgErr err = CodeOf([&] { WritePreferences(packet); })) {
+        packet.SetTailLength(0);
+        packet.Header().error = err;
+    }
 }
 
 // Where the host puts the applications that it builds for this target.

@@ -147,12 +147,37 @@ static Module* FindByFile(int file)
     return nullptr;
 }
 
+static std::vector<std::string>& Folders()
+{
+    static std::vector<std::string> folders{kSystemFolder};
+    return folders;
+}
+
+void AddLibraryFolder(const char* folder)
+{
+    std::lock_guard lock(gModulesLock);
+    std::erase(Folders(), folder);
+    Folders().insert(Folders().begin(), folder);
+}
+
+// In the first folder that has it, which is stored.
+static int OpenLibrary(const std::vector<std::string>& folders, const std::string& name, std::string* folder)
+{
+    for (const std::string& candidate : folders)
+        if (const int file = target::open((candidate + "/" + name).c_str(), target::kReadOnly, 0); file >= 0) {
+            *folder = candidate;
+            return file;
+        }
+    return -1;
+}
+
 MODULE_ID VxLoadLibraryFromPath(const char* path, int32_t)
 {
     const char* slash = strrchr(path, '/');
-    const std::string folder = slash ? std::string(path, slash) : kSystemFolder, name = slash ? slash + 1 : path;
+    const std::string name = slash ? slash + 1 : path;
     std::lock_guard lock(gModulesLock);
-    int file = target::open((folder + "/" + name).c_str(), target::kReadOnly, 0);
+    std::string folder;
+    int file = OpenLibrary(slash ? std::vector{std::string(path, slash)} : Folders(), name, &folder);
     if (file < 0)
         return nullptr;
     // A loaded module keeps to its first name: the next file that is opened gets the number of this one.

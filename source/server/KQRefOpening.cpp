@@ -93,7 +93,7 @@ MgErr StatKQRefReserve(const QElement* clump, uint32_t* slot, uint32_t flags, bo
 {
     KQRef* const ref = ResolveKQRef(*slot);
     MgErr err = kBadKQRefErr;
-    if (ref && reserves && WouldRecurse(ref->targetKQ, clump->dataSpace->unit))
+    if (ref && ref->targetKQ && reserves && WouldRecurse(ref->targetKQ, clump->dataSpace->unit))
         err = kRecursionErr;
     else if (ref)
         err = KQRefSetRefReservation(ref, reserves ? kKQRefReserved : kKQRefFree);

@@ -2,7 +2,9 @@
 #pragma once
 #include "core/MGAppInterface.h"
 #include "files/resources/ResourceManager.h"
-#include "text/strings/PString.h"
+#include "text/strings/StringUtils.h"
+#include <initializer_list>
+#include <string_view>
 
 enum ServerText : int16_t {
     kKQNotUsableText = 3,
@@ -17,14 +19,28 @@ enum ServerText : int16_t {
 
 inline std::string GetServerText(ServerText index)
 {
-    constexpr int16_t kServerTexts = 33002;
+    constexpr int32_t kServerTexts = 33002;
     std::string text;
     return gMGApp && !RGetIndStringToStdString(gMGApp->GetJQRsrcFileRefNum(), &text, kServerTexts, index) ? text : std::string();
 }
 
-template <class... Args> void PrintServerText(PStr errorText, ServerText index, Args... args)
+// With the arguments in place of "%s" and the like, in their order. The file's text is no format: it cannot ask for more.
+inline std::string WithArguments(std::string text, std::initializer_list<std::string_view> arguments)
 {
-    const std::string format = GetServerText(index);
-    if (errorText && !format.empty())
-        PPrintf(errorText, format.c_str(), args...);
+    size_t at = 0;
+    for (const std::string_view argument : arguments) {
+        at = text.find('%', at);
+        if (at == text.npos)
+            break;
+        text.replace(at, 2, argument);
+        at += argument.size();
+    }
+    return text;
+}
+
+inline void PutServerText(PStr errorText, ServerText index, std::initializer_list<std::string_view> arguments)
+{
+    const std::string text = WithArguments(GetServerText(index), arguments);
+    if (errorText && !text.empty())
+        StdStringToPStr(text, errorText);
 }

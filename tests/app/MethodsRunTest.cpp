@@ -1,10 +1,14 @@
 // Clients that set the values of a unit, run it and read what it shows, in the whole engine; the test is its main loop.
 #include "app/RunningEngine.h"
+#include "files/manager/FileManager.h"
+#include "files/resources/ResourceManager.h"
 #include "server/AsyncRef.h"
 #include "server/KQRef.h"
+#include "server/methods/PanelValues.h"
 #include "server/properties/ValueCell.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/JqVariant.h"
+#include <fstream>
 #include <functional>
 
 namespace {
@@ -105,6 +109,46 @@ TEST_F(MethodsRun, WhatIsNotThereIsNamed)
     EXPECT_EQ(Call(1181, {nullptr}), 1036);
     EXPECT_EQ(Call(1042, {nullptr}), kNoErr);
     EXPECT_EQ(Call(1000, {nullptr}), kNotInThisSystemErr);
+}
+
+TEST_F(MethodsRun, IconsComeFromTheUnitsFile)
+{
+    constexpr int32_t kIcons = 1057, kPixels = 32 * 32;
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    int32_t file = 0;
+    ASSERT_EQ(ROpenFile(&path, kFMReadWrite, &file, nullptr, nullptr), kNoErr);
+    UHandle icon = DSNewHClr(kPixels);
+    (*icon)[5] = 0x77;
+    ASSERT_EQ(RAdd(icon, file, MakeQuadChar("icl8"), 0, nullptr), kNoErr);
+    RCloseFile(file);
+    ImageRec colours{}, sixteen{};
+    EXPECT_EQ(size_t(GetImageDataTD().DataSize()), sizeof colours);
+    EXPECT_EQ(Call(kIcons, {nullptr, &colours}), kNoErr);
+    ASSERT_TRUE(colours.image);
+    EXPECT_EQ(colours.depth, 8);
+    EXPECT_EQ((*colours.image)[4 + 5], 0x77);
+    EXPECT_NE(Call(kIcons, {nullptr, &colours, &sixteen}), kNoErr) << "it has no such icon";
+    EXPECT_FALSE(sixteen.image);
+    (void)GetImageDataTD().DeflateDatum(&colours, true);
+}
+
+TEST_F(MethodsRun, ProjectsTellTheirVersion)
+{
+    std::ofstream(RootFolder() + "/c/new.jqproj") << "<?xml version='1.0'?>\n<Project Type=\"Project\" JQVersion=\"12008000\"/>\n";
+    PathRef file("/c/new.jqproj", PathRef::kStringUnix);
+    Path path = &file;
+    LStrHandle text = nullptr;
+    uint32_t version = 0;
+    JQObjParamRec parameters[3];
+    parameters[0].data = &text, parameters[1].data = &path, parameters[2].data = &version;
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    const PropMethOptions local(PropMethOptions::kLocalCaller);
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2158, 3, parameters, local, m_text, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(version, 0x12008000u);
+    EXPECT_EQ(TextOf(text), "12.0");
+    file = PathRef("/c/none.jqproj", PathRef::kStringUnix);
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2388, 3, parameters, local, m_text, nullptr, nullptr), kNotFoundErr);
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2019, 0, nullptr, local, m_text, nullptr, nullptr), kNoErr) << "no host is there";
 }
 
 TEST_F(MethodsRun, GroupsAreInputsOrOutputs)

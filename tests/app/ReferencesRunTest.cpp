@@ -1,5 +1,6 @@
 // Programs that open, call and close units by reference, in the whole engine; the test is its main loop.
 #include "app/RunningEngine.h"
+#include "app/texts/ResourceService.h"
 #include "context/ContextConfig.h"
 #include "server/calls/CallKQ.h"
 #include "server/KQRef.h"
@@ -9,7 +10,9 @@
 #include "server/ThisApp.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include <atomic>
 #include <fstream>
+#include <thread>
 
 namespace {
 
@@ -169,6 +172,68 @@ TEST_F(ReferencesRun, PropertiesAreThoseOfTheUnitThatIsCalled)
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
         RunUntil([] { return !Find("/c/sum.kq"); });
     }
+}
+
+TEST_F(ReferencesRun, FailuresAreExplained)
+{
+    std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc");
+    ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    const PathRef nowhere("/c/nowhere.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    uint8_t text[256];
+    EXPECT_EQ(KQRefGetByPath(app, &nowhere, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, text, nullptr), kNotFoundErr);
+    EXPECT_EQ(StdStringFromPStr(text), "There is no unit at /c/nowhere.kq.");
+
+    std::ifstream in(std::string(UNIT_FILES) + "/sum.kq", std::ios::binary);
+    std::string unit(std::istreambuf_iterator<char>(in), {});
+    const std::string version("\x10\0\x80\0", 4);
+    for (size_t at = 0; (at = unit.find(version, at)) != std::string::npos; at += version.size())
+        unit[at] = 0x12;
+    std::ofstream(RootFolder() + "/c/newer.kq", std::ios::binary) << unit;
+    PathRef newer("/c/newer.kq", PathRef::kStringUnix);
+    Path path = &newer;
+    uint32_t checksum = 0;
+    JQObjParamRec parameters[3];
+    parameters[0].data = &checksum;
+    parameters[1].data = &path;
+    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2143, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), text, nullptr, nullptr), 1125);
+    EXPECT_EQ(StdStringFromPStr(text), "newer.kq was saved by a newer version. This is version 10.0, and the file has version 12.0.");
+}
+
+// Program code calls through references, and releases them, on threads of its own.
+TEST_F(ReferencesRun, ThreadsCallWhatOthersRelease)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    std::atomic<int32_t> unfinished = 0;
+    for (int32_t round = 0; round < 10; round++) {
+        uint32_t refs[3] = {};
+        for (uint32_t& ref : refs)
+            ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted | kKQRefReserve | kKQRefClonesHere, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+        std::atomic<int32_t> running = 4;
+        std::vector<std::thread> threads;
+        for (int32_t i = 0; i < 4; i++)
+            threads.emplace_back([&, i] {
+                for (int32_t call = 0; call < 60; call++)
+                    for (const uint32_t ref : refs) {
+                        DataSpace* dataSpace = nullptr;
+                        if (!KQRefPrepNativeCall(ref, &dataSpace))
+                            unfinished += KQRefFinishNativeCall(ref) != kNoErr;
+                        else if (KQRefIsARefNum(ref))
+                            (void)GetDSFromKQRef(ref);
+                        if (call == 20 + i * 10)
+                            (void)KQRefRelease(ref);
+                    }
+                running--;
+            });
+        RunUntil([&] { return running == 0 && gKQRefJar.Size() == 0; });
+        for (std::thread& thread : threads)
+            thread.join();
+    }
+    EXPECT_EQ(unfinished, 0);
+    RunUntil([] { return !Find("/c/sum.kq"); });
 }
 
 struct RunAnswer {

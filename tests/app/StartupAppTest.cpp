@@ -19,6 +19,32 @@ protected:
     {
         PutPrefs("[jqrt]\ndebugging=True\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=" + path + "\n");
     }
+    // An archive of three units; two of them are at its top.
+    void PutArchive(const std::string& archiveName)
+    {
+        StartSequence core(CoreSteps()), support(SupportSteps());
+        gMGApp = JQMGAppInterfaceGet();
+        ASSERT_EQ(core.Start(), kNoErr);
+        ASSERT_EQ(support.Start(), kNoErr);
+        int32_t archive = 0;
+        ASSERT_EQ(ArchiveCreateInMemory(&archive), kNoErr);
+        for (const char* name : {"sum.kq", "sumtwice.kq", "hello.kq"}) {
+            std::ifstream file(std::string(UNIT_FILES) + "/" + name);
+            const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+            UHandle data = nullptr;
+            ASSERT_EQ(DSCopyBlockToHandle(&data, bytes.data(), bytes.size()), kNoErr);
+            const uint32_t flags = name == std::string("sum.kq") ? 0 : uint32_t(kAddTopLevel);
+            ASSERT_EQ(ArchiveAddMemoryFile(archive, data, PText(name), {1, 1, MakeQuadChar("TEXT"), 0x10008000, true, flags}, nullptr, nullptr), kNoErr);
+            GetADEntryForName(archive, PText(name))->type = kUnitFileType;  // without what menus would want to know
+        }
+        UHandle image = nullptr;
+        ASSERT_EQ(RGetResFile(archive)->RGetMemFileHandle(&image), kNoErr);
+        std::ofstream(Disk() / archiveName).write(reinterpret_cast<char*>(*image), DSGetHandleSize(image));
+        DSDisposeHandle(image);
+        RCloseFile(archive);
+        support.Stop();
+        core.Stop();
+    }
     // What the engine says until it serves, and whether it then ends well.
     std::string StartAndEnd()
     {
@@ -95,33 +121,23 @@ TEST_F(StartupApp, WhatIsWrongIsSaidInWords)
 // The unit at the top of an archive runs, and finds the others beside it.
 TEST_F(StartupApp, MayBeAnArchiveOfUnits)
 {
-    {
-        StartSequence core(CoreSteps()), support(SupportSteps());
-        gMGApp = JQMGAppInterfaceGet();
-        ASSERT_EQ(core.Start(), kNoErr);
-        ASSERT_EQ(support.Start(), kNoErr);
-        int32_t archive = 0;
-        ASSERT_EQ(ArchiveCreateInMemory(&archive), kNoErr);
-        for (const char* name : {"sum.kq", "sumtwice.kq", "hello.kq"}) {
-            std::ifstream file(std::string(UNIT_FILES) + "/" + name);
-            const std::string bytes{std::istreambuf_iterator<char>(file), {}};
-            UHandle data = nullptr;
-            ASSERT_EQ(DSCopyBlockToHandle(&data, bytes.data(), bytes.size()), kNoErr);
-            const uint32_t flags = name == std::string("sum.kq") ? 0 : uint32_t(kAddTopLevel);
-            ASSERT_EQ(ArchiveAddMemoryFile(archive, data, PText(name), {1, 1, MakeQuadChar("TEXT"), 0x10008000, true, flags}, nullptr, nullptr), kNoErr);
-            GetADEntryForName(archive, PText(name))->type = kUnitFileType;  // without what menus would want to know
-        }
-        UHandle image = nullptr;
-        ASSERT_EQ(RGetResFile(archive)->RGetMemFileHandle(&image), kNoErr);
-        std::ofstream(Disk() / "app.brx").write(reinterpret_cast<char*>(*image), DSGetHandleSize(image));
-        DSDisposeHandle(image);
-        RCloseFile(archive);
-        support.Stop();
-        core.Stop();
-    }
+    PutArchive("app.brx");
     SetApplication("/c/app.brx");
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
     EXPECT_TRUE(engine.WaitFor("hello from unit 42")) << engine.Seen();
     EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
     EXPECT_EQ(engine.Seen().find("cannot run"), std::string::npos) << engine.Seen();
+}
+
+TEST_F(StartupApp, ComesAfterTheUnitsOfAFolder)
+{
+    std::filesystem::create_directories(Disk() / "start/inner");
+    PutArchive("start/more.brx");
+    CopyUnit("hello.kq");
+    std::filesystem::copy_file(Disk() / "hello.kq", Disk() / "start/inner/first.kq");
+    std::ofstream(Disk() / "start/text.kq") << "This is no program.";
+    PutPrefs("[jqrt]\ndebugging=True\nJQRTStartUpFolder=/c/start\n");
+    const std::string seen = StartAndEnd();
+    for (const char* unit : {"first.kq", "hello.kq", "sum.kq", "sumtwice.kq"})
+        EXPECT_NE(seen.find("Loading [KQ \"" + std::string(unit)), std::string::npos) << unit << '\n' << seen;
 }

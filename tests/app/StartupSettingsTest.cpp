@@ -2,6 +2,7 @@
 #include "app/AppInfo.h"
 #include "app/StartedEngine.h"
 #include "config/ConfigTypes.h"
+#include "config/Settings.h"
 #include "context/JQContext.h"
 #include "support/DebugLines.h"
 #include "support/PrefFile.h"
@@ -41,6 +42,14 @@ TEST_F(StartupSettings, NameTheDefaultApplication)
 {
     Start("");
     EXPECT_NE(GetPrefs().find("RTTarget.ApplicationPath=/c/fq-rt/startup.rtexe"), std::string::npos) << GetPrefs();
+    EXPECT_EQ(Setting("RTTarget.ApplicationFolder"), "/c/fq-rt");
+    EXPECT_EQ(GetApplicationPathSetting(235)->ToString(PathRef::kStringUnix), "/c/fq-rt/startup.rtexe");
+}
+
+TEST_F(StartupSettings, MakeTheFolderForApplications)
+{
+    Start("[jqrt]\nRTTarget.ApplicationFolder=/c/apps/mine\n");
+    EXPECT_TRUE(std::filesystem::is_directory(RootFolder() + "/c/apps/mine"));
 }
 
 TEST_F(StartupSettings, ComeFromTheApplicationToo)

@@ -1,6 +1,9 @@
 #include "host/KQImage.h"
 #include "host/HostUnits.h"
 #include "host/PacketBlocks.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/core/variants/TagDataTable.h"
 #include <fstream>
 
 class KQImage : public HostUnitTest {
@@ -50,4 +53,25 @@ TEST_F(KQImage, NeedsCodeWhereThereIsNoDiagram)
     EXPECT_EQ(GetKQImage(m_unit, MakeQuadChar("i386"), false, &image), kArgErr);
     EXPECT_EQ(GetKQImage(m_unit, MakeQuadChar("i386"), true, &image), kNoErr);
     EXPECT_EQ(image, nullptr);
+}
+
+TEST_F(KQImage, IsThatOfTheUnitInMemory)
+{
+    UHandle image = nullptr;
+    const JQGuidType signature = GetKQSignature(m_unit, 0);
+    UnsafeSetKQSignature(m_unit, {}, 0);
+    EXPECT_EQ(GetKQImage(m_unit, kThisPlatform, false, &image), kNotFoundErr);
+    EXPECT_EQ(image, nullptr);
+
+    UnsafeSetKQSignature(m_unit, signature, 0);
+    const LinkIdentity identity = m_unit->m_identity;
+    JqVariant value;
+    const ConstPath path = identity.GetPath();
+    ASSERT_EQ(value.SetContents(&path, GetPathTD()), kNoErr);
+    m_unit->m_tagData = new TagDataTable;
+    ASSERT_EQ(m_unit->m_tagData->Set("SourceTemplateKQPath", nullptr, &value), kNoErr);
+    m_unit->m_identity = LinkIdentity(identity.GetName(), identity.GetContext(), nullptr);
+    EXPECT_EQ(GetKQImage(m_unit, kThisPlatform, false, &image), kNoErr);
+    EXPECT_EQ(DSDisposeHandle(image), kNoErr);
+    m_unit->m_identity = identity;
 }

@@ -164,3 +164,18 @@ TEST_F(Preferences, TellWhereApplicationsGo)
     host.SendCommand(kOpGetEmbeddedPath);
     EXPECT_EQ(host.ReceiveMessage().tail.substr(0, 4), "PTH0");
 }
+
+// It asks for a kind of names that no target here has.
+TEST_F(Preferences, NameTheIOOfTheTarget)
+{
+    const std::string request = Word(0xFFFFFFFF) + Word(0xFFFFFFFF) + Word(0) + Word(0xFFFFFFFF) + Word(7) + Word(0xFFFFFFFF) + Word(0);
+    for (const uint32_t isNew : {1u, 0u}) {
+        host.SendCommand(kOpUpdateRemoteTagList, request);
+        const Host::Message answer = host.ReceiveMessage();
+        EXPECT_EQ(answer.header.opCode, kOpUpdateRemoteTagListAck);
+        EXPECT_EQ(answer.header.answers, host.Sequence());
+        EXPECT_EQ(answer.tail.substr(0, 4), Word(isNew));
+    }
+    host.SendCommand(kOpUpdateRemoteTagList, request.substr(1));
+    EXPECT_EQ(host.ReceiveMessage().header.error, kCorruptErr);
+}

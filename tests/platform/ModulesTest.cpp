@@ -99,3 +99,17 @@ TEST(Modules, StartupLibrariesAreLoadedByName)
     EXPECT_EQ(Find<int(int)>("TestSum")(0), 2);
     EXPECT_NE(moduleFindByName("first.out"), nullptr);
 }
+
+TEST(Modules, AreLookedForInTheFoldersAddedLastFirst)
+{
+    Install("first.out", "/c/app");
+    Install("first.out", "/c/app/data");
+    AddLibraryFolder("/c/app/data");
+    AddLibraryFolder("/c/app");
+    AddLibraryFolder("/c/app/data");
+    MODULE_ID module = VxLoadLibraryFromPath("first.out", 8);
+    MODULE_INFO info;
+    ASSERT_EQ(moduleInfoGet(module, &info), 0);
+    EXPECT_STREQ(info.path, "/c/app/data");
+    EXPECT_EQ(VxFreeLibrary(module, 0), 0);
+}

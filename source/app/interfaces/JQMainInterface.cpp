@@ -3,6 +3,7 @@
 #include "app/events/EventLoop.h"
 #include "app/events/PostEvents.h"
 #include "app/start/StartUp.h"
+#include "app/texts/ResourceService.h"
 #include "app/texts/StatusLog.h"
 #include "config/CfgTokens.h"
 #include "context/JQContext.h"
@@ -35,6 +36,7 @@ int32_t JQMainInterface::PurgePostedProcs(PostedProc proc, void* firstArgument)
 }
 
 bool JQMainInterface::WIsAtRootLevel() { return ::WIsAtRootLevel(); }
+MgErr JQMainInterface::ReleaseAppResources() { return CloseBoundApp(); }
 void JQMainInterface::WQuit() { (void)::WQuit(); }
 bool JQMainInterface::IsAppExiting() { return ::IsAppExiting(); }
 

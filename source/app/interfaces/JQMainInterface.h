@@ -9,6 +9,7 @@ public:
     int32_t PurgePostedProcs(PostedProc, void* firstArgument) override;
     bool WIsAtRootLevel() override;
     MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique) override;
+    MgErr ReleaseAppResources() override;
     void WQuit() override;
     bool IsAppExiting() override;
     bool IgnoreDueToNestingFlags(uint32_t loops) override;

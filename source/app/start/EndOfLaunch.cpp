@@ -2,6 +2,7 @@
 #include "app/AppInfo.h"
 #include "app/AppState.h"
 #include "app/interfaces/JQMainImports.h"
+#include "app/start/StartupSettings.h"
 #include "app/start/UnitLauncher.h"
 #include "config/ConfigManager.h"
 #include "core/memory/AutoDeletor.h"
@@ -46,6 +47,7 @@ static void LaunchStartupApp()
 {
     int32_t purgeWhenDone = 0;
     (void)CfgGetDefault(kCfgBool, "RTTarget.PurgeStartupAppWhenDone", &purgeWhenDone);
+    PrependAppFoldersToPath();
     if (gJQMainImports.launcher)
         (void)gJQMainImports.launcher->LaunchStartupApp(purgeWhenDone != 0);  // it has told what is wrong, and the engine lives on
 }

@@ -1,23 +1,32 @@
 #include "app/start/StartupSettings.h"
 #include "app/folders/StandardFolders.h"
+#include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "config/IniFile.h"
+#include "config/Settings.h"
 #include "context/ContextImports.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "files/manager/FileManager.h"
+#include "files/manager/SystemDirs.h"
 #include "platform/Host.h"
+#include "platform/Modules.h"
 
-static PathRef ApplicationPath()
+// The setting's path. Where there is none, that file of the engine's folder becomes it, so that a host finds it.
+static PathRef PathSetting(int32_t number, const char* defaultFile)
 {
-    PathRef application(PathRef::kAbsolute);
-    if (CfgGetDefault(kCfgPath, kApplicationPathToken, &application) != kConfigNotSetErr)
-        return application;
-    OrThrow(FLibDir(&application, nullptr));
-    application.Append("startup.rtexe");
-    if (const MgErr err = CfgWrite(kCfgPath, kApplicationPathToken, &application))
-        DBG_REPORT(kDPrintf, "The default start-up application was not written to the settings, error " << err);
-    return application;
+    PathRef path(PathRef::kAbsolute);
+    const std::string name = CfgToken(number);
+    if (CfgGetDefault(kCfgPath, name, &path) != kConfigNotSetErr)
+        return path;
+    OrThrow(FLibDir(&path, nullptr));
+    if (defaultFile)
+        path.Append(defaultFile);
+    if (const MgErr err = CfgWrite(kCfgPath, name, &path))
+        DBG_REPORT(kDPrintf, "The default of " << name.c_str() << " was not written to the settings, error " << err);
+    *GetApplicationPathSetting(number) = path;
+    return path;
 }
 
 static void AddSetting(const std::string& key, const std::string& value)
@@ -48,8 +57,24 @@ static void AddSettingsBeside(const PathRef& application)
 MgErr InitStartupAppSettings()
 {
     return CodeOf([] {
-        const PathRef application = ApplicationPath();
+        constexpr int32_t kApplication = 235, kApplicationFolder = 237;
+        const PathRef application = PathSetting(kApplication, "startup.rtexe"), folder = PathSetting(kApplicationFolder, nullptr);
+        if (const MgErr err = FNewDirAndParents(&folder))
+            DBG_REPORT(kDWarn, "There is no folder " << folder << " for applications, error " << err);
         if (!NoAppEnabled() && !Component<IKQStuff>::Get().AvoidLaunchingStartupApp())
             AddSettingsBeside(application);
     });
+}
+
+void PrependAppFoldersToPath()
+{
+    PathRef folder(PathRef::kAbsolute);
+    Path out = &folder;
+    if (const MgErr err = FAppPath(&out)) {
+        DBG_REPORT(kDWarn, "Libraries beside the application won't be found, error " << err);
+        return;
+    }
+    const std::string text = folder.ToString(PathRef::kStringUnix);
+    AddLibraryFolder((text + "/data").c_str());
+    AddLibraryFolder(text.c_str());
 }

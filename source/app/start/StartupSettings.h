@@ -8,3 +8,5 @@ inline constexpr char kApplicationPathToken[] = "RTTarget.ApplicationPath";
 // to be launched, adds the settings of the .ini file beside it to those of the main context, for this run. Those that
 // are there already win.
 MgErr InitStartupAppSettings();
+
+void PrependAppFoldersToPath();  // shared libraries are looked for beside the application, too, and in "data" there

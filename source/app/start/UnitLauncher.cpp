@@ -2,13 +2,13 @@
 #include "app/AppInfo.h"
 #include "app/AppState.h"
 #include "app/events/MainLoop.h"
+#include "app/start/StartupFolder.h"
 #include "app/start/StartupSettings.h"
 #include "config/ConfigManager.h"
 #include "context/ContextApi.h"
 #include "context/ContextImports.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "files/manager/FListDir.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
@@ -129,7 +129,7 @@ public:
     {
         return OpenAndReport(gAutoLaunchKQsJQContext, unit, LoadStateFlags::kNoDialog | LoadStateFlags::kForceRun);
     }
-    MgErr LoadFolder(const PathRef& folder) override;
+    MgErr LoadFolder(const PathRef& folder) override { return CompileFolder(folder, gAutoLaunchKQsJQContext); }
     MgErr RunLoadedUnits() override;
     MgErr LaunchStartupApp(bool purgeWhenDone) override
     {
@@ -165,52 +165,6 @@ MgErr UnitLauncher::RunLoadedUnits()
         if (const MgErr err = ContextRunKQ(unit, 0, 0, 0))
             DBG_REPORT(kDPrintf, unit->m_identity << " did not start, error " << err);
     return kNoErr;
-}
-
-bool IsUnitFile(const FolderEntry& entry)
-{
-    return entry.flags & kListedHasType && (entry.type == MakeQuadChar("JQIN") || entry.type == MakeQuadChar("JQCC"));
-}
-
-// One unit that fails doesn't stop the others.
-MgErr LoadUnitOfFolder(const PathRef& path)
-{
-    const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, gAutoLaunchKQsJQContext);
-    if (const Gexon* loaded = FindKQByIdentity(identity); loaded && !FPathEqual(loaded->m_identity.GetPath(), &path))
-        DBG_REPORT(kDPrintf, "Could not load (" << path << ") because (" << *loaded->m_identity.GetRawPath() << ") in memory");
-    Gexon* unit = nullptr;
-    if (!GetInstHandle(identity, &unit, LoadStateFlags::kNone, nullptr, nullptr)) {
-        DBG_REPORT(kDPrintf, "Failed to load (" << path << ")");
-        return kNotFoundErr;
-    }
-    DBG_REPORT(kDPrintf, "Loading " << unit);
-    return kNoErr;
-}
-
-MgErr UnitLauncher::LoadFolder(const PathRef& folder)
-{
-    return CodeOf([&]() -> MgErr {
-        if (FExists(&folder) != kFolderThere)
-            return kNoErr;
-        std::vector<FolderEntry> entries;
-        if (const MgErr err = ListFolder(&folder, kListTypesOfResourceFiles, &entries))
-            return err;
-        const auto pathOf = [&](const FolderEntry& entry) {
-            PathRef path = folder;
-            path.Append(entry.name);
-            return path;
-        };
-        for (const FolderEntry& entry : entries)
-            if (!(entry.flags & kListedFile))
-                if (const MgErr err = LoadFolder(pathOf(entry)))
-                    return err;
-        MgErr result = kNoErr;
-        for (const FolderEntry& entry : entries)
-            if (IsUnitFile(entry))
-                if (const MgErr err = LoadUnitOfFolder(pathOf(entry)))
-                    result = err;
-        return result;
-    });
 }
 
 }  // namespace

@@ -104,6 +104,15 @@ static void ReadTexts(AppState* state)
         DBG_REPORT(kDWarn, "bad JQType");
 }
 
+MgErr CloseBoundApp()
+{
+    AppState* const state = GetAppState();
+    gBoundApp = {};
+    delete std::exchange(state->m_boundAppReader, nullptr);
+    const int32_t file = std::exchange(state->m_boundAppResourceFile, 0);
+    return file && file != state->m_resourceFile ? RCloseFile(file) : kNoErr;
+}
+
 namespace {
 
 class JQResourceService final : public BasicService {
@@ -134,11 +143,7 @@ public:
     {
         AppState* const state = GetAppState();
         delete std::exchange(state->m_reader, nullptr);
-        gBoundApp = {};
-        delete std::exchange(state->m_boundAppReader, nullptr);
-        const int32_t boundApp = std::exchange(state->m_boundAppResourceFile, 0);
-        if (boundApp && boundApp != state->m_resourceFile)
-            RCloseFile(boundApp);
+        (void)CloseBoundApp();
         for (int32_t& file : gRsrcFiles)
             if (file)
                 RCloseFile(std::exchange(file, 0));

@@ -5,6 +5,7 @@
 #include <string>
 
 IServiceObject* GetJQResourceService();  // where its resource file lies depends on the target's language
+MgErr CloseBoundApp();                   // the application's own file can be replaced then
 
 // What follows the engine's name where it is shown: empty for a plain release.
 const std::string& GetTypeBanner();

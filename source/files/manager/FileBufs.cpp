@@ -78,8 +78,10 @@ const uint8_t* FileInputBuf::GetDataPointer(uint32_t n, MgErr& err, uint32_t* ac
 
 uint32_t FileInputBuf::GetSize()
 {
-    int32_t size = 0;
-    return m_error || FGetEOF(m_file, &size) ? 0 : uint32_t(size);
+    int64_t position, end;
+    if (m_error || FMTell64(m_file, &position) || FGetEOF64(m_file, &end))
+        return 0;
+    return uint32_t(std::min<int64_t>(GetBytesRead() + m_left + (end - position), UINT32_MAX));
 }
 
 InputBuf* NewFileInputBuf(File file) { return new (std::nothrow) FileInputBuf(file); }

@@ -26,6 +26,7 @@ void PathRef::SetExtensionLists(UHandle general, UHandle platform)
 {
     if (gExtensionLists[0] || gExtensionLists[1])
         DBG_REPORT(kDWarn, "The extension lists should only be set once");
+    DisposeExtensionLists();
     gExtensionLists[0] = reinterpret_cast<ExtensionList**>(general);
     gExtensionLists[1] = reinterpret_cast<ExtensionList**>(platform);
 }

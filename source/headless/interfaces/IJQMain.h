@@ -42,6 +42,7 @@ public:
     virtual bool WIsAtRootLevel() { return true; }
     // A command code for the application's event procedure. Unique: dropped when an equal one is waiting.
     [[nodiscard]] virtual MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique) { return kMemErr; }
+    virtual MgErr ReleaseAppResources() { return kNoErr; }  // the file of the built application can be replaced
     virtual void WQuit() {}  // the engine stops soon
     virtual bool IsAppExiting() { return false; }  // what is posted may never run any more
     virtual bool IgnoreDueToNestingFlags(uint32_t loops) { return false; }

@@ -92,7 +92,7 @@ CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, L
     return object;
 }
 
-static CINLinkObj* LoadCINFromResFile(MgErr* err, const LinkIdentity& identity, LoadState* load, int32_t file)
+CINLinkObj* LoadCINFromResFile(MgErr* err, const LinkIdentity& identity, LoadState* load, int32_t file)
 {
     constexpr MgErr kOldFormErr = 24;
     constexpr QuadChar kOldForm = MakeQuadChar("LIsb"), kPlatform = MakeQuadChar("PLAT");

@@ -37,7 +37,7 @@ template <class Has> static MgErr CheckMember(const Gexon* unit, Has has, PStr e
         return kNotOfThisKindErr;
     if (!has(kNotOnThisTarget))
         return kNoErr;
-    PrintServerText(errorText, kNotOnThisTargetText, unit->m_identity.GetDelimitedName().c_str());
+    PutServerText(errorText, kNotOnThisTargetText, {unit->m_identity.GetDelimitedName()});
     return kNotOnTargetErr;
 }
 

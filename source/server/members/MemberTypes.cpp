@@ -79,6 +79,7 @@ static constexpr MethodTypes kMethodTypes[] = {
     {1051, {nullptr, GetStringTD, GetJqVariantTD}},
     {1052, {GetJqVariantTD, GetStringTD}},
     {1053, {GetJqGetAllCtrlValsVariant1DTD, GetBoolTD}},
+    {1057, {nullptr, GetImageDataTD, GetImageDataTD, GetImageDataTD}},
     {1107, {GetBoolTD, GetStr1DTD}},
     {1127, {nullptr, GetBoolTD, GetBoolTD}},
     {1130, {GetJqVariantTD, GetStringTD}},
@@ -124,6 +125,7 @@ static constexpr MethodTypes kMethodTypes[] = {
     {2147, {GetuL}},
     {2148, {GetuL}},
     {2156, {GetStringTD, GetuL}},
+    {2158, {GetStringTD, GetPathTD, GetuL}},
     {2180, {GetBoolTD, GetPathTD, GetStringTD, GetJqVariantTD}},
     {2183, {GetStringTD, GetPathTD, GetBoolTD}},
     {2184, {GetStringTD, GetPathTD, GetBoolTD}},
@@ -136,6 +138,7 @@ static constexpr MethodTypes kMethodTypes[] = {
     {2358, {GetJqVariantTD, GetJqVariantTD, GetJqVariantTD}},
     {2375, {GetStringTD, GetPathTD, GetuL}},
     {2384, {nullptr, GetPathTD, GetPathTD, GetStringTD}},
+    {2388, {GetStringTD, GetPathTD, GetuL}},
     {2392, {nullptr, GetBoolTD, GetStringTD, GetJqVariantTD, GetJqVariantTD}},
     {2396, {nullptr, GetPathTD, GetStr1DTD, GetPath1DTD}},
 };

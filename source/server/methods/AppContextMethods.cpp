@@ -6,6 +6,7 @@
 #include "context/JQTarget.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
+#include "host/RTProtocol.h"
 #include "server/AsyncRef.h"
 #include "server/InternalCommands.h"
 #include "server/KQRef.h"
@@ -139,8 +140,8 @@ template <bool kOfTarget> static MgErr WriteSetting(const AppMethodCall& call)
 template <int32_t kNumber> static void Exchange(const AppMethodCall& call, int32_t newValue, int32_t oldValue)
 {
     call.Give(oldValue, GetSetting(kNumber));
-    if (call.Has(newValue))
-        SetSetting(kNumber, std::max(1, call.Value<int32_t>(newValue)));
+    if (const int32_t value = call.Value<int32_t>(newValue); call.Has(newValue))
+        SetSetting(kNumber, value ? value : 1);
 }
 
 static MgErr SetPings(const AppMethodCall& call)
@@ -172,6 +173,12 @@ static MgErr RunCommand(const AppMethodCall& call)
     const MgErr err = IntCmds_CallCommand(name.c_str(), call.Value<JqVariant*>(2), call.Has(0) ? &call.Cell(0).As<JqVariant*>() : &output);
     delete output;
     return err;
+}
+
+static MgErr DisconnectHost(const AppMethodCall& call)
+{
+    RTProtocol* const protocol = call.context.GetRTProtocol();
+    return protocol && RTProtocolIsListed(protocol) ? RTProtocolDisconnect(protocol, false) : MgErr(kNoErr);
 }
 
 static MgErr GiveVersion(const AppMethodCall& call)
@@ -215,7 +222,7 @@ static MgErr ConfigureWebServer(const AppMethodCall& call)
 std::span<const AppMethod> AppContextMethods()
 {
     static constexpr AppMethod kTable[] = {
-        {2022, RunCommand},         {2038, OpenNamedKQ},       {2040, SetPings},          {2044, ResolvePath},        {2050, ShowPanelElsewhere},
+        {2019, DisconnectHost},     {2022, RunCommand},         {2038, OpenNamedKQ},       {2040, SetPings},          {2044, ResolvePath},        {2050, ShowPanelElsewhere},
         {2066, OpenApp},            {2069, NewApp},            {2078, OpenMainApp},       {2079, GiveOne},            {2083, ReadSetting<false>},
         {2106, GiveVersion},        {2108, WriteSetting<false>}, {2109, ReadSetting<true>}, {2110, WriteSetting<true>}, {2120, GiveOne},
         {2147, HoldContext<true>},  {2148, HoldContext<false>}, {2305, Instantiate},      {2317, OpenSystemKQ},       {2327, ConfigureWebServer},

@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "core/VersionText.h"
 #include "headless/Unattended.h"
+#include "libraries/project/ProjectDocument.h"
 #include "loading/containers/PackedLibraryFile.h"
 #include "loading/KQFileFacts.h"
 #include "loading/ResFileLocator.h"
@@ -55,6 +56,24 @@ template <int32_t kNumber, int32_t kText> static MgErr Version(const AppMethodCa
     return kNoErr;
 }
 
+// Also of a newer one than this engine can read.
+static MgErr VersionOfProject(const AppMethodCall& call)
+{
+    if (!call.Has(1))
+        return kArgErr;
+    const PathRef path = call.PathValue(1);
+    CountedPtr<IjqProjectData> project;
+    const MgErr err = OpenProjectDataFromPath(project.Out(), &path, false);
+    uint32_t version = 0;
+    if (err && (err != kNewerProjectErr || !project))
+        return err;
+    if (project->GetVersion(&version))
+        return kFailureErr;
+    call.GiveText(0, VersionToString(version, kVersionText));
+    call.Give(2, version);
+    return kNoErr;
+}
+
 // -- Its texts
 
 static KQDescription DescriptionOf(const AppMethodCall& call)
@@ -99,7 +118,7 @@ static void RefuseNewer(const AppMethodCall& call)
     if (!call.errorText[0]) {
         const PathRef path = call.PathValue(1);
         const std::string own = VersionToString(gJQAPIVersion, kVersionMajorMinor), theirs = VersionToString(version, kVersionMajorMinor);
-        PrintServerText(call.errorText, kNewerVersionText, path.ItemAt(path.Depth() - 1).c_str(), own.c_str(), theirs.c_str());
+        PutServerText(call.errorText, kNewerVersionText, {path.Name(), own, theirs});
     }
     throw JQExcept(kNewerVersionErr, nullptr, _fileName_, __LINE__);
 }
@@ -180,6 +199,7 @@ std::span<const AppMethod> AppFileMethods()
         {2107, PaneSignature<true>},
         {2138, IsFileOfType<MakeQuadChar("JQIN")>},
         {2143, PaneSignature<false>},
+        {2158, VersionOfProject},
         {2180, FetchTag},
         {2183, Signature<true>},
         {2184, Signature<false>},
@@ -187,6 +207,7 @@ std::span<const AppMethod> AppFileMethods()
         {2330, Interface},
         {2375, Version<2, 0>},
         {2384, Help},
+        {2388, VersionOfProject},
         {2396, ExportedFiles},
     };
     static_assert(std::ranges::is_sorted(kTable, {}, &AppMethod::id));

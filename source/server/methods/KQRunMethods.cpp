@@ -4,6 +4,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "headless/interfaces/IEditor.h"
 #include "server/methods/KQMethodTable.h"
+#include "server/methods/PanelValues.h"
 #include "server/properties/KQPropertyTable.h"
 #include "server/running/RunKQMethod.h"
 #include <algorithm>
@@ -74,10 +75,20 @@ static MgErr CountPanels(const KQMethodCall& call)
     return kNoErr;
 }
 
+// The one with the most colours first.
+static MgErr GiveIcons(const KQMethodCall& call)
+{
+    MgErr err = kNoErr;
+    for (int32_t i = 1; i <= 3 && !err; i++)
+        if (call.Has(i))
+            err = GetKQIconImage(&call.unit, static_cast<ImageRec*>(call.Place(i)), 4 - i);
+    return err;
+}
+
 std::span<const KQMethod> KQRunMethods()
 {
     static constexpr KQMethod kTable[] = {
-        {1003, Run<false>},   {1004, Abort},      {1012, SetDefaults}, {1021, GiveTwo},      {1045, SavePanelAs},
+        {1003, Run<false>},   {1004, Abort},      {1012, SetDefaults}, {1021, GiveTwo},   {1045, SavePanelAs},  {1057, GiveIcons},
         {1072, CountPanels},  {1073, EndPanelOf}, {1127, Run<true>},   {1170, ResetProfile}, {1172, GiveOne},
     };
     static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::id));

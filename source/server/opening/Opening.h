@@ -6,9 +6,9 @@
 constexpr MgErr kUnitRefusedErr = 1000, kNoSuchUnitErr = 1004, kWrongPaneErr = 1031, kNotExportedErr = 1032, kWrongKQKindErr = 1035,
                 kOnlyReentrantErr = 1096, kIsTemplateErr = 1127, kAccessDeniedErr = 1390, kNeedsFriendsErr = 1559;
 
-// Adds a line from the texts about references, with what it speaks of; below what stands there.
-void AddRefText(PStr errorText, ServerText entry, const char* otherwise, ConstPath path);
-void AddRefText(PStr errorText, ServerText entry, const char* otherwise, const char* name);
+// Adds a line from the texts about references, with what it speaks of, which stands alone without the text; below what is there.
+void AddRefText(PStr errorText, ServerText entry, ConstPath path);
+void AddRefText(PStr errorText, ServerText entry, std::string_view name);
 
 // Whether the reference's type fits the unit. *fits: it says more than that it is some unit.
 [[nodiscard]] MgErr CheckRefType(const TDR& type, Gexon* unit, bool* fits, PStr errorText);

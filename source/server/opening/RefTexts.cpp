@@ -1,18 +1,16 @@
 #include "server/opening/Opening.h"
 
-template <class Value> static void AddText(PStr errorText, ServerText entry, const char* otherwise, Value value)
+void AddRefText(PStr errorText, ServerText entry, std::string_view argument)
 {
-    std::string format = GetServerText(entry);
-    if (format.empty())
-        format = otherwise;
-    uint8_t before[256], added[256];
-    PStrCpy(before, errorText);
-    PPrintf(added, format.c_str(), value);
-    if (before[0])
-        PPrintf(errorText, "%p\n\n%p", before, added);
-    else
-        PStrCpy(errorText, added);
+    std::string text = GetServerText(entry);
+    text = text.empty() ? "<b>" + std::string(argument) + "</b>" : WithArguments(text, {argument});
+    const std::string before = StdStringFromPStr(errorText);
+    StdStringToPStr(before.empty() ? text : before + "\n\n" + text, errorText);
 }
 
-void AddRefText(PStr errorText, ServerText entry, const char* otherwise, ConstPath path) { AddText(errorText, entry, otherwise, path); }
-void AddRefText(PStr errorText, ServerText entry, const char* otherwise, const char* name) { AddText(errorText, entry, otherwise, name); }
+void AddRefText(PStr errorText, ServerText entry, ConstPath path)
+{
+    uint8_t text[256];
+    PPrintf(text, "%z", path);
+    AddRefText(errorText, entry, StdStringFromPStr(text));
+}

@@ -8,12 +8,11 @@
 
 constexpr uint32_t kCallerNotices = kCmpSkipTags | kCmpNoThralls | kCmpNoElementSizes | kCmpCallable | kCmpAnyTypedef;
 
-static bool RequiresOtherTerminals(const TDRFunction& wanted, const TDRFunction& pane)
+static void ExplainRequired(const TDRFunction& wanted, const TDRFunction& pane, PStr errorText)
 {
     for (uint32_t i = 0; i < std::min(wanted.NumTerminals(), pane.NumTerminals()); i++)
         if (wanted.IsRequiredTerminal(i) != pane.IsRequiredTerminal(i))
-            return true;
-    return false;
+            return AddRefText(errorText, kRequiredTerminalText, StdStringFromPStr(pane.GetEltTD(i).GetName()));
 }
 
 static MgErr CheckPane(const TDRFunction& wanted, Gexon* unit, PStr errorText)
@@ -22,8 +21,8 @@ static MgErr CheckPane(const TDRFunction& wanted, Gexon* unit, PStr errorText)
     const uint32_t difference = wanted.CmpTD(pane, int32_t(kCallerNotices));
     if (!difference)
         return kNoErr;
-    if (errorText && difference == kDiffParts && wanted.GetConPanePattern() == pane.GetConPanePattern() && RequiresOtherTerminals(wanted, pane))
-        AddRefText(errorText, kRequiredTerminalText, "", "");
+    if (errorText && difference == kDiffParts && wanted.GetConPanePattern() == pane.GetConPanePattern())
+        ExplainRequired(wanted, pane, errorText);
     return kWrongPaneErr;
 }
 

@@ -14,7 +14,7 @@ MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, const TDR& type, uint32_t 
     KQRef* record = nullptr;
     const MgErr err = CodeOf([&] { return app->GetRefByPath(appRef, path, type, options, password, caller, &record, errorText, async); });
     if (IsRealError(err))
-        AddRefText(errorText, err == kNothingThereErr ? kNoKQFileText : kKQNotUsableText, "<b>%z</b>", path);
+        AddRefText(errorText, err == kNothingThereErr ? kNoKQFileText : kKQNotUsableText, path);
     *ref = err ? 0 : record->selfRef;
     return err;
 }
@@ -33,7 +33,7 @@ MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, const TDR& type
     std::string text;
     const MgErr err = CodeOf([&] { return app->GetRefByName(appRef, name, type, options, password, caller, &record, errorText, async); });
     if (IsRealError(err) && !name.ToString(text) && !text.empty())
-        AddRefText(errorText, err == kNoSuchUnitErr ? kNoKQOfThatNameText : kNameNotUsableText, "<b>%s</b>", text.c_str());
+        AddRefText(errorText, err == kNoSuchUnitErr ? kNoKQOfThatNameText : kNameNotUsableText, text);
     *ref = err ? 0 : record->selfRef;
     return err;
 }

@@ -181,7 +181,7 @@ MgErr RunKQ(KQRef* ref, const RunKQOptions& options, PStr errorText, MethAsyncRe
         return kBadKQRefErr;
     const MgErr err = CodeOf([&] { return Run(ref, unit, options, async); });
     if ((err == 1003 || err == kKQWrongStateErr) && errorText)
-        AddRefText(errorText, kKQNotUsableText, "<b>%z</b>", unit->m_identity.GetRawPath());
+        AddRefText(errorText, kKQNotUsableText, unit->m_identity.GetRawPath());
     return err;
 }
 

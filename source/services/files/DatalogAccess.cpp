@@ -142,7 +142,7 @@ MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex,
             return err;
         end = place;
     }
-    if (const MgErr err = SeekPlace(file->file, end))
+    if (const MgErr err = CheckPlace(file->file, end))
         return err;
     header.count = count;
     const MgErr err = WriteDatalogHeader(file->file, header);
@@ -215,6 +215,8 @@ MgErr UpgradeDatalogFile(uint32_t refnum, int32_t deny, const JQContext* context
     }
     File file = nullptr;
     err = FMOpen(&file, &from->path, from->access, deny);
+    if (!err)
+        DropBuffer(file);
     if (!err)
         err = ExchangeFile(refnum, file, records, 0);
     if (err && file)

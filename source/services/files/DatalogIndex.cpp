@@ -22,16 +22,12 @@ static bool BeginsBlock(int32_t level, uint32_t record) { return !(record & ((1u
 
 MgErr DatalogIndex::CheckBlock(uint32_t block) const
 {
-    int64_t end;
-    const MgErr err = FGetEOF64(m_file, &end);
-    return err ? err : block >= m_dataStart && int64_t(block) + kBlockSize <= end ? kNoErr : kCorruptErr;
+    return block < m_dataStart ? MgErr(kCorruptErr) : CheckPlace(m_file, int64_t(block) + kBlockSize);
 }
 
 MgErr DatalogIndex::ReadEntry(uint32_t block, uint32_t entry, uint32_t* place) const
 {
-    MgErr err = CheckBlock(block);
-    if (!err)
-        err = ReadPlace(m_file, int64_t(block) + 4 * entry, 4, place);
+    const MgErr err = block < m_dataStart ? MgErr(kCorruptErr) : ReadPlace(m_file, int64_t(block) + 4 * entry, 4, place);
     *place = ReadBE32(place);
     return err;
 }
@@ -42,7 +38,7 @@ MgErr DatalogIndex::FindLeaf(uint32_t record, uint32_t* leaf) const
     MgErr err = kNoErr;
     for (int32_t level = HeightFor(m_header->count - 1); level > 0 && !err; level--)
         err = ReadEntry(*leaf, EntryAt(level, record), leaf);
-    return err ? err : CheckBlock(*leaf);
+    return err ? err : *leaf >= m_dataStart ? kNoErr : kCorruptErr;
 }
 
 MgErr DatalogIndex::FindRecord(uint32_t record, uint32_t* place) const
@@ -106,19 +102,19 @@ MgErr DatalogIndex::PrepareEntry(uint32_t* place)
         if (const MgErr err = AddRoot())
             return err;
     uint32_t block = m_header->root;
-    for (int32_t level = height;; level--) {
-        if (const MgErr err = CheckBlock(block))
-            return err;
-        *place = block + 4 * EntryAt(level, record);
-        if (!level)
-            return kNoErr;
+    for (int32_t level = height; level > 0; level--) {
+        const uint32_t above = block, entry = EntryAt(level, record);
         const bool isNew = BeginsBlock(level - 1, record);
-        MgErr err = isNew ? AddBlock(&block) : ReadEntry(block, EntryAt(level, record), &block);
+        MgErr err = isNew ? CheckBlock(above) : ReadEntry(above, entry, &block);
         if (!err && isNew)
-            err = WriteEntry(m_file, *place, block);
+            err = AddBlock(&block);
+        if (!err && isNew)
+            err = WriteEntry(m_file, int64_t(above) + 4 * entry, block);
         if (err)
             return err;
     }
+    *place = block + 4 * EntryAt(0, record);
+    return CheckBlock(block);
 }
 
 MgErr DatalogIndex::AppendAt(uint32_t entry, const uint8_t* data, std::span<const uint32_t> sizes)

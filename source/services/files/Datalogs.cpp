@@ -13,12 +13,14 @@
 constexpr QuadChar kDatalogMagic = MakeQuadChar("DTLG");
 constexpr int32_t kSameRecordType = int32_t(kCmpAnyTypedef | kCmpCallable | kCmpNoElementSizes | kCmpNoThralls | kCmpSkipTags);
 
+void DropBuffer(File file) { (void)setvbuf(file, nullptr, _IONBF, 0); }  // it goes more slowly with one
+
 // -- The head of a file
 
 MgErr ReadDatalogHeader(File file, DatalogHeader* header)
 {
     uint8_t bytes[kDatalogHeaderSize];
-    MgErr err = FMSeek64(file, 0, kFMFromStart);
+    MgErr err = SeekPlace(file, 0);
     if (!err)
         err = FMRead(file, sizeof bytes, nullptr, bytes);
     if (err)
@@ -60,6 +62,7 @@ MgErr ReadDatalogFormat(File file, const JQContext* context, DatalogHeader* head
 
 MgErr CheckDatalogFile(File file, const JQContext* context, RecordFormat* records, bool* isOld)
 {
+    DropBuffer(file);
     int64_t position;
     if (const MgErr err = FMTell64(file, &position))
         return err;
@@ -97,6 +100,7 @@ uint32_t FindDatalogSaveVersion(const TDR& type)
 
 MgErr StartDatalog(File file, RecordFormat* records)
 {
+    DropBuffer(file);
     records->version = FindDatalogSaveVersion(records->type);
     if (const MgErr err = WriteDatalogHeader(file, {kDatalogMagic, records->version, 0, 0}))
         return err;
@@ -143,6 +147,8 @@ MgErr SeekDatalogRecord(const UsedFile& file, int64_t distance, int32_t mode)
     int64_t place = 0;
     MgErr err = record < header.count ? PlaceOfRecord(file, record, &header, &place) : FGetEOF64(file->file, &place);
     if (!err)
+        err = CheckPlace(file->file, place);
+    if (!err)
         err = SeekPlace(file->file, place);
     if (err)
         return err;
@@ -155,7 +161,10 @@ MgErr SeekDatalogRecord(const UsedFile& file, int64_t distance, int32_t mode)
 static MgErr AppendFixed(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count, DatalogHeader* header)
 {
     const int64_t place = records.dataStart + int64_t(header->count) * FlatRecordSize(records);
-    if (const MgErr err = WritePlace(file, place, int32_t(size), data))
+    MgErr err = CheckPlace(file, place);
+    if (!err)
+        err = WritePlace(file, place, int32_t(size), data);
+    if (err)
         return err;
     header->count += count;
     return WriteDatalogHeader(file, *header);

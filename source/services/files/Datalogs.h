@@ -20,6 +20,8 @@ struct DatalogHeader {
 };
 constexpr int64_t kDatalogHeaderSize = 16;
 
+// For the stream of a datalog, once it is open: each access goes to another place, where a buffer would only cost.
+void DropBuffer(File file);
 [[nodiscard]] MgErr ReadDatalogHeader(File file, DatalogHeader* header);
 [[nodiscard]] MgErr WriteDatalogHeader(File file, const DatalogHeader& header);
 // The type, its end and the version of the records.

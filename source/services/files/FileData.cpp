@@ -65,6 +65,8 @@ static MgErr ReadInto(File file, const TDR& type, void* datum, const DataFormat&
 {
     if (datum && IsPlainString(type))
         return ReadString(file, static_cast<LStrHandle*>(datum), format.order);
+    if (datum && !format.order->IsSwapping() && IsFlatNumericTD(type.GetTDImpPtr().Get()))
+        return FMRead(file, type.DataSize(), nullptr, datum);
     uint8_t bytes[64];
     const int32_t size = !type.DataShapeOne() && type.IsFlatDataFixedSize() ? FlatSizeOfType(type, format) : -1;
     if (size >= 0 && size <= int32_t(sizeof bytes)) {
@@ -121,7 +123,9 @@ private:
     MgErr Resize(const Sizes& sizes) { return SetArraySizes(m_td, int32_t(m_to.dimensions), m_to.array, sizes.data()); }
     MgErr EndAfter(uint32_t count);
     MgErr ElementsLeft(int32_t size, int64_t* count);
+    bool IsStraight() const { return !m_format.order->IsSwapping() && IsFlatArrayTD(m_td, nullptr); }
     MgErr ReadElements(uint32_t count, int32_t size);
+    MgErr ReadFewStraight(int32_t size);
     MgErr ReadFixed();
     MgErr ReadPackedBooleans();
     template <class Source> MgErr ReadEach(Source&& source);
@@ -242,7 +246,7 @@ MgErr ArrayReader::ReadElements(uint32_t count, int32_t size)
     if (!count)
         return kNoErr;
     uint8_t* const first = m_block.At(*m_to.array, 0);
-    if (!m_format.order->IsSwapping() && IsFlatArrayTD(m_td, nullptr))
+    if (IsStraight())
         return FMRead(Stream(), int32_t(count) * size, nullptr, first);
     FileInputBuf buffer(Stream());
     JQDataReader reader(&buffer, m_format.version, m_format.context, m_format.order, 0);
@@ -250,8 +254,20 @@ MgErr ArrayReader::ReadElements(uint32_t count, int32_t size)
     return reader.GetError();
 }
 
+// The end of the file shows by itself.
+MgErr ArrayReader::ReadFewStraight(int32_t size)
+{
+    MgErr err = Resize(m_sizes);
+    int32_t read = 0;
+    if (!err && m_wanted)
+        err = FMRead(Stream(), int32_t(m_wanted) * size, &read, m_block.At(*m_to.array, 0));
+    return err == kEndOfFileErr ? EndAfter(uint32_t(read / size)) : err;
+}
+
 MgErr ArrayReader::ReadFixed()
 {
+    if (!m_to.ofRecords && IsStraight() && m_wanted * m_block.size <= kUncheckedBytes)
+        return ReadFewStraight(int32_t(m_block.size));
     const int32_t size = FlatSizeOfType(m_element, m_format);
     if (size <= 0)
         return m_wanted == kAllElements ? MgErr(kArgErr) : Resize(m_sizes);

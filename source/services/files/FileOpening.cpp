@@ -178,6 +178,8 @@ static MgErr Reopen(const UsedFile& old, int64_t position, int32_t deny, File* f
     const int32_t access = (old->access & 3) == kFMTruncate ? int32_t(kFMWriteOnly) : old->access;  // it was emptied when it was opened
     if (const MgErr err = FMOpen(file, &old->path, access, deny))
         return err;
+    if (old->records.type)
+        DropBuffer(*file);
     const MgErr err = FMSeek64(*file, position, kFMFromStart);
     if (err)
         FMClose(*file);

@@ -1,13 +1,13 @@
-// Bytes at a place in a file.
+// Bytes at a place in a file that is known to lie inside it, or at its end: nobody looks again, since datalogs go to many
+// places for each record.
 #pragma once
 #include "files/manager/FileManager.h"
+#include "files/paths/UnixPath.h"
+#include "platform/FileSystem.h"
 
-// A place that lies outside, or bytes that end too early, are kCorruptErr: a file that says such things is damaged.
-inline MgErr SeekPlace(File file, int64_t place)
-{
-    const MgErr err = FMSeek64(file, place, kFMFromStart);
-    return err == kEndOfFileErr ? MgErr(kCorruptErr) : err;
-}
+inline MgErr SeekPlace(File file, int64_t place) { return CheckedFileCall(target::fseek(file, place, SEEK_SET)); }
+
+// Bytes that end too early are kCorruptErr: a file that promises more is damaged.
 inline MgErr ReadPlace(File file, int64_t place, int32_t size, void* data)
 {
     if (const MgErr err = SeekPlace(file, place))
@@ -19,4 +19,11 @@ inline MgErr WritePlace(File file, int64_t place, int32_t size, const void* data
 {
     const MgErr err = SeekPlace(file, place);
     return err ? err : FMWrite(file, size, nullptr, data);
+}
+
+inline MgErr CheckPlace(File file, int64_t place)
+{
+    int64_t end;
+    const MgErr err = FGetEOF64(file, &end);
+    return err ? err : place <= end ? kNoErr : kCorruptErr;
 }

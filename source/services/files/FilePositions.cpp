@@ -13,16 +13,22 @@ static MgErr BaseOf(File file, int32_t mode, int64_t* base)
     return mode == kPositionFromStart ? kNoErr : mode == kPositionFromEnd ? FGetEOF64(file, base) : FMTell64(file, base);
 }
 
+// Behind the end there is nothing: the file stays where it is.
 static MgErr MoveTo(File file, int32_t mode, int64_t distance)
 {
-    int64_t base, size, target;
-    MgErr err = BaseOf(file, mode, &base);
+    int64_t former, base, target;
+    MgErr err = FMTell64(file, &former);
     if (!err)
-        err = FGetEOF64(file, &size);
+        err = BaseOf(file, mode, &base);
     if (err)
         return err;
-    const bool isOutside = __builtin_add_overflow(base, distance, &target) || target > size;
-    return isOutside && distance > 0 ? MgErr(kEndOfFileErr) : FMSeek64(file, isOutside ? -1 : target, kFMFromStart);
+    if (__builtin_add_overflow(base, distance, &target))
+        target = distance > 0 ? INT64_MAX : -1;
+    err = FMSeek64(file, target, kFMFromStart);
+    if (err == kEndOfFileErr && target > 0)
+        if (const MgErr backErr = FMSeek64(file, former, kFMFromStart))
+            return backErr;
+    return err;
 }
 
 static MgErr Seek(const UsedFile& file, bool isDatalog, int32_t mode, int64_t distance, int64_t* position, bool report)

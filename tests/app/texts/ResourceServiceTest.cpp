@@ -11,6 +11,8 @@
 #include "support/DebugLines.h"
 #include "support/TempRoot.h"
 #include <cstdlib>
+#include <fstream>
+#include <random>
 
 namespace fs = std::filesystem;
 
@@ -74,6 +76,27 @@ TEST_F(Texts, AreInEnglishForALanguageWithoutAny)
     ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
     unsetenv("FQ_LANGUAGE");
     EXPECT_EQ(Welcome(), "Welcome to Quormex Real-Time %s");
+}
+
+// Whatever the file holds, there are texts or none.
+TEST_F(Texts, MayBeDamaged)
+{
+    std::ifstream in(ENGINE_TEXTS, std::ios::binary);
+    const std::string whole(std::istreambuf_iterator<char>(in), {});
+    const std::string path = RootFolder() + kSystem + "/rtapp.rsc";
+    std::minstd_rand random(16);
+    for (int32_t round = 0; round < 300; round++) {
+        std::string damaged = whole.substr(0, round % 4 ? whole.size() : random() % whole.size());
+        for (int32_t i = 0; i < round % 20 && !damaged.empty(); i++)
+            damaged[random() % damaged.size()] = char(random() % 3 ? random() : 0xFF);
+        std::ofstream(path, std::ios::binary) << damaged;
+        EXPECT_EQ(GetJQResourceService()->Init(), kNoErr) << round;
+        (void)Welcome();
+        (void)CfgToken(235);
+        (void)PathRef::GetTypeFromExtension("a.kq");
+        GetJQResourceService()->Uninit();
+    }
+    EXPECT_EQ(GetAppState()->m_resourceFile, 0);
 }
 
 TEST_F(Texts, OfErrorsComeWithTheEngine)

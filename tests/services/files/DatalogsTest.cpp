@@ -5,6 +5,7 @@
 #include "types/core/TDHooks.h"
 #include "types/flat/OldTypeForm.h"
 #include "types/kinds/containers/TDArray.h"
+#include "types/kinds/texts/TDPath.h"
 #include <random>
 
 class DatalogsTest : public FilesFixture {
@@ -161,6 +162,39 @@ TEST_F(DatalogsTest, GoOnAfterTheyWereCut)
             ASSERT_EQ(all[i], TextOf(i));
     }
     EXPECT_EQ(FPClose(refnum), kNoErr);
+}
+
+TEST_F(DatalogsTest, KeepRecordsOfAnyType)
+{
+    const TDR texts = TDRArray(1, GetStringTD()), both = TDRCluster(TDWCluster("") << TDWBoolean("on") << TDWString("name") << TDWArray(2, GetiW(), "grid"));
+    const struct {
+        TDR type;
+        const char* records[2];
+    } cases[] = {
+        {GetBoolTD(), {"01", "00"}},
+        {GetPathTD(), {"50544830 00000006 0000 0001 01 61", "50544830 00000004 0000 0000"}},
+        {texts, {"00000002 00000001 61 00000000", "00000000"}},
+        {both, {"01 00000001 61 00000001 00000002 0007 0008", "00 00000000 00000000 00000000"}},
+        {TDRCluster(TDWCluster("") << TDWBoolean("on") << TDWInt32("count")), {"01 00000005", "00 FFFFFFFF"}},
+    };
+    for (const auto& c : cases) {
+        SomeMap map{c.type, TDRDataLogRefnum(c.type, "")};
+        const PathRef path = At("log");
+        uint32_t refnum;
+        ASSERT_EQ(RTFPOpen(&path, kReplaceOrCreateFile, 0, 0, &map, 0, &refnum, 0, nullptr), kNoErr);
+        for (const char* const digits : c.records) {
+            TestDatum record(c.type, digits);
+            EXPECT_EQ(FPWriteDatalog(refnum, &map, 1, 0, record.Data()), kNoErr) << digits;
+        }
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+        ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &map, 0, &refnum, 0, nullptr), kNoErr);
+        for (const char* const digits : c.records) {
+            TestDatum record(c.type);
+            EXPECT_EQ(FPReadDatalog(refnum, nullptr, record.Data(), &map, 0, -1, 1, 0, nullptr), kNoErr) << digits;
+            EXPECT_EQ(record.Digits(), Compact(digits));
+        }
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+    }
 }
 
 // The header's version is the only thing that is old about it.

@@ -1,0 +1,1 @@
+int TestNumber(void) { return 1; }
