@@ -67,13 +67,13 @@ int32_t IniLoadFile(IniFile* ini, const char* path)
 // -- Saving. The new text is complete, and on the disk, before it takes the place of the old one.
 
 // A descriptor, or an IniStatus.
-static int32_t OpenTempFile(const std::string& path, std::string* tempPath)
+static int32_t OpenTempFile(const std::string& path, uint32_t permissions, std::string* tempPath)
 {
     const std::string folder = path.substr(0, path.rfind('/') + 1);
     for (int32_t number = 0; number < 1000; number++) {
         *tempPath = folder + "ini$$" + std::to_string(number) + ".TMP";
         const int32_t descriptor =
-            target::open(tempPath->c_str(), target::kReadWrite | target::kCreate | target::kExclusive, 0666);
+            target::open(tempPath->c_str(), target::kReadWrite | target::kCreate | target::kExclusive, permissions);
         if (descriptor >= 0)
             return descriptor;
         if (ErrnoToMgErr(-1) != kExistsErr)
@@ -109,10 +109,10 @@ static int32_t PutInPlace(const IniFile* ini, const std::string& tempPath, const
     return ErrnoToMgErr(-1) == kExistsErr ? int32_t(kIniChangedErr) : StatusOfLastError(kIniWriteErr);
 }
 
-static bool IsReadOnly(const std::string& path)
+static uint32_t PermissionsOf(const std::string& path)  // or those of a new file
 {
     target::FileStatus status;
-    return target::stat(path.c_str(), &status) == 0 && !(status.mode & target::kModeOwnerWrite);
+    return target::stat(path.c_str(), &status) == 0 ? status.mode & target::kModePermissions : 0666;
 }
 
 static int32_t Save(IniFile* ini, std::string path)
@@ -120,9 +120,10 @@ static int32_t Save(IniFile* ini, std::string path)
     std::string text(ini->writeFlags & kIniWriteBOM ? "\xEF\xBB\xBF" : ""), tempPath;
     if (int32_t status = IniWriteBody(ini, &text))
         return status;
-    if (IsReadOnly(path))
+    const uint32_t permissions = PermissionsOf(path);
+    if (!(permissions & target::kModeOwnerWrite))
         return kIniPermissionErr;
-    const int32_t descriptor = OpenTempFile(path, &tempPath);
+    const int32_t descriptor = OpenTempFile(path, permissions, &tempPath);
     if (descriptor < 0)
         return descriptor;
     IniFileStamp stamp;

@@ -11,11 +11,13 @@
 #include "headless/interfaces/IJQMain.h"
 #include "host/Channels.h"
 #include "host/DownloadSession.h"
+#include "host/Hierarchy.h"
 #include "host/Notifications.h"
 #include "host/RTEmbConnection.h"
 #include "host/RTEmbExecBehavior.h"
 #include "host/StatechartDebug.h"
 #include "host/TargetErrorLog.h"
+#include "server/KQRef.h"
 #include "units/Gexon.h"
 
 TargetExecBehavior* RTProtocolInterface::CreateRTEmbExecBehavior() { return new RTEmbExecBehavior; }
@@ -126,6 +128,12 @@ IServiceObject* GetRTProtocolService()
 }
 
 // -- Exported
+
+int32_t GNumNonProxyCallers_For_RTSM_Only(const uint32_t* kqRef)
+{
+    const KQRef* const ref = kqRef ? ResolveKQRef(*kqRef) : nullptr;
+    return ref && ref->targetKQ ? HierCallerCount(ref->targetKQ) : -1;
+}
 
 int32_t RTConnectionActive(JQContext* context)
 {

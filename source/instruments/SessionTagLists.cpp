@@ -41,6 +41,7 @@ SessionEnabledTagList::SessionEnabledTagList(const CompatibilityTagInfo& info, C
 
 void SessionEnabledTagList::UpdateOpenSessions()
 {
+    m_isNew = true;  // until all is done: when memory runs out, the next update starts over
     std::vector<TagRec>& master = ChangeMaster();
     std::erase_if(master, [](const TagRec& record) { return !(record.flags & kTagFoundBySearch); });
     for (TagRec& record : master)
@@ -50,18 +51,22 @@ void SessionEnabledTagList::UpdateOpenSessions()
     const uint32_t changes = OpenSessionChanges(m_kind);
     ModifyRefNumOpenSesnFlag(kOpenSessionsListed, m_kind);
     const RefObjKind kind = m_kind == kVISASessions ? kRefObjVisa : kRefObjIVI;
-    ThMutexHolder held(GetRefObjMutex());
-    for (int32_t i = 0, count = RefObjListCount(true); i < count; i++) {
-        const RefObject* object = RefObjAt(i, true);
-        if (!object || LHStrLen(object->name) <= 0 || object->kind != kind || !(object->visaRecord || object->iviRecord))
-            continue;
-        const TagRec* known = Master_GetMatchingRec(object->name);
-        if (known)
-            master[known - master.data()].flags |= kTagHasOpenSession;
-        else
-            master.push_back(RecordOf(StdStringFromLStr(object->name), kTagHasOpenSession));
+    {
+        ThMutexHolder held(GetRefObjMutex());
+        for (int32_t i = 0, count = RefObjListCount(true); i < count; i++) {
+            const RefObject* object = RefObjAt(i, true);
+            if (!object || LHStrLen(object->name) <= 0 || object->kind != kind || !(object->visaRecord || object->iviRecord))
+                continue;
+            const TagRec* known = Master_GetMatchingRec(object->name);
+            if (known)
+                master[known - master.data()].flags |= kTagHasOpenSession;
+            else
+                master.push_back(RecordOf(StdStringFromLStr(object->name), kTagHasOpenSession));
+        }
     }
+    Master_Sort();
     m_changesSeen = changes;
+    m_isNew = false;
 }
 
 // -- The search
@@ -122,9 +127,7 @@ int32_t VISATagList::Master_Update(const CompatibilityTagInfo& info)
         Search(manager);
     else if (!SessionsChanged())
         return 0;
-    m_isNew = false;
     UpdateOpenSessions();
-    Master_Sort();
     return 1;
 }
 
@@ -134,8 +137,6 @@ int32_t SessionTagList::Master_Update(const CompatibilityTagInfo& info)
     const StillBusyHolder busy;
     if (!info.forceRefresh && !m_isNew && !SessionsChanged())
         return 0;
-    m_isNew = false;
     UpdateOpenSessions();
-    Master_Sort();
     return 1;
 }

@@ -23,9 +23,9 @@ public:
     SessionEnabledTagList(const CompatibilityTagInfo& info, ConstPStr ownerName);
 
 protected:
-    void UpdateOpenSessions();  // the caller holds TagRights
+    void UpdateOpenSessions();  // and sorts. The caller holds TagRights
     bool SessionsChanged() const { return OpenSessionChanges(m_kind) != m_changesSeen; }
-    bool m_isNew = true;        // it was never filled
+    bool m_isNew = true;        // it was never filled to the end
     uint32_t GroupKey() const override { return kTagCategories & ~(kTagHasOpenSession | kTagFoundBySearch); }
 
 private:

@@ -47,10 +47,15 @@ TagDriver* FindOrAddDriver(ConstPStr tagClass, bool* isNew)
             DBG_REPORT(kDWarnInternal, "GetTagClassFunctionPtrsTableIndex: tagClass string too long!");
         return nullptr;
     }
-    if (TagDriver* const known = FindDriver(tagClass))
+    if (TagDriver* const known = FindDriver(tagClass)) {
+        DBG_REPORT(kDPrintf, "GetTagClassFunctionPtrsTableIndex: found a matching index at " << (known - gTagDrivers.data()));
         return known;
+    }
     *isNew = true;
-    return &gTagDrivers.emplace_back(TagDriver{StdStringFromPStr(tagClass)});
+    TagDriver& added = gTagDrivers.emplace_back(TagDriver{StdStringFromPStr(tagClass)});
+    DBG_REPORT(kDPrintf, "GetTagClassFunctionPtrsTableIndex: new element added at index " << (&added - gTagDrivers.data()) << " for tagClass "
+                                                                                          << DbgFmtPStr(tagClass));
+    return &added;
 }
 
 // Drivers give their routines the same names, so only the one library is searched.
@@ -171,7 +176,7 @@ bool IsTagDriverTagClass(uint32_t appRef, ConstPStr tagClass)
     MgErr err = LoadDriverOf(tagClass, tagClass, false);
     if (err && !PStrCmp(tagClass, kTerminal) && !std::exchange(triedSampraTerminalOnce, true))
         err = LoadDriverOf(tagClass, kSampraTerminal, true);
-    if (err)
+    if (const TagDriver* const driver = FindDriver(tagClass); !driver || !driver->library)  // another class's may serve it since then
         return false;
     const MgErr answer = GetTagDriverNameProvider()->GetInfo(appRef, nullptr, 0, tagClass, nullptr, 1, nullptr, nullptr);
     return !answer || answer == kNotFoundErr;

@@ -2,6 +2,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
 #include "headless/interfaces/IAppServerExec.h"
 #include "instruments/MachineAliases.h"
 #include "instruments/TagClasses.h"
@@ -162,6 +163,26 @@ MgErr GetIOControlAttributesOfContext(JQContext* context, ConstPStr tagClass, LS
         return service ? service->GetIOControlAttributes(context->GetImportedHandle(), tagClass, name, attributes, filter, argument)
                        : MgErr(kArgErr);
     });
+}
+
+MgErr ResolveMachineAlias(JQContext* context, LStrHandle alias, LStrHandle* machine)
+{
+    static constexpr uint8_t kClass[] = "\x0CMachineAlias";
+    LStrArrayHandle attributes = nullptr;
+    const MgErr err = GetIOControlAttributesOfContext(context, kClass, alias, &attributes, nullptr, nullptr);
+    const bool isKnown = !err && attributes && (*attributes)->count > 0;
+    const MgErr copyErr = DSCopyHandle(machine, isKnown ? (*attributes)->elements[0] : alias);
+    (void)LStrArrayResize(&attributes, 0);  // it only frees
+    DSDisposeHandle(attributes);
+    return err ? err : copyErr;
+}
+
+MgErr ResolveMachineAliasProgrammatic(uint32_t appRef, LStrHandle alias, LStrHandle* machine)
+{
+    if (!Component<IAppServerExec>::IsProvided())
+        return kNotSupportedErr;
+    JQContext* const context = Component<IAppServerExec>::Get().GetContextFromAppRef(appRef);
+    return context ? ResolveMachineAlias(context, alias, machine) : MgErr(kArgErr);
 }
 
 // Applications

@@ -46,6 +46,11 @@ NameProvider* SearchNameProvider(uint32_t appRef, ConstPStr tagClass);
 [[nodiscard]] MgErr AppGetIOControlAttributes(JQContext* context, LStrHandle tagClass, LStrHandle name, LStrHandle server,
                                               _LStrArray*** attributes);
 
+// The name or address of the machine that an alias stands for. One that nobody knows comes back as it is, with the error of the
+// look-up. By reference: kNotSupportedErr without a server, kArgErr for what is no application
+MgErr ResolveMachineAlias(JQContext* context, LStrHandle alias, LStrHandle* machine);
+MgErr ResolveMachineAliasProgrammatic(uint32_t appRef, LStrHandle alias, LStrHandle* machine);
+
 extern "C" {
 MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, _LStrArray*** names, JqVariantArray*** details,
                                  const JqVariant* filter, int32_t flags, void* argument);

@@ -1,5 +1,6 @@
 #include "panels/RemotePanelInterface.h"
 #include "panels/FPObserver.h"
+#include "server/proxy/PxCallees.h"
 #include <new>
 
 namespace {
@@ -13,6 +14,9 @@ class RemotePanelInterface final : public IRemotePanel {
         return observer;
     }
     void DeleteAllFPObservers(Gexon* unit) override { ::DeleteAllFPObservers(unit); }
+
+    MgErr PxCalleeCompile(Gexon* unit) override { return ::PxCalleeCompile(unit); }
+    void PxCalleeInitCodePtrsProc(DSHeader* header) override { ::PxCalleeInitCodePtrsProc(header); }
 };
 
 }  // namespace

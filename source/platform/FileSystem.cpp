@@ -413,6 +413,8 @@ static int32_t Rename(const char* path, const char* newPath, bool mayReplace)
         to.name.swap(to.asked);
         mayReplace = true;
     }
+    if (mayReplace && to.exists && S_ISREG(to.status.st_mode))  // where that can't be done, the new file's own stay
+        (void)fchmodat(from.folder, from.name.c_str(), to.status.st_mode & target::kModePermissions, 0);
     return Checked(renameat2(from.folder, from.name.c_str(), to.folder, to.name.c_str(), mayReplace ? 0 : RENAME_NOREPLACE));
 }
 

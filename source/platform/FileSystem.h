@@ -26,7 +26,7 @@ enum : int32_t {  // for open
     kExclusive = 0x800,  // with kCreate: fails when the file exists
     kOnlyRegular = 0x10000,  // fails for a folder, a device or a pipe, which may wait for ever
 };
-enum : uint32_t { kModeKind = 0170000, kModeFolder = 0040000, kModeFile = 0100000, kModeOwnerWrite = 0200 };
+enum : uint32_t { kModeKind = 0170000, kModeFolder = 0040000, kModeFile = 0100000, kModeOwnerWrite = 0200, kModePermissions = 0777 };
 
 // There are no owners: a file whose owner-write bit is clear cannot be opened for writing by anybody.
 int32_t open(const char* path, int32_t flags, int32_t permissions);
@@ -76,7 +76,7 @@ int32_t rmdir(const char* path);
 int32_t unlink(const char* path);
 int32_t remove(const char* path);                        // a file or an empty folder
 int32_t rename(const char* path, const char* newPath);   // refuses a new path that exists
-int32_t replace(const char* path, const char* newPath);  // takes the place of a file there, in one step
+int32_t replace(const char* path, const char* newPath);  // takes the place and the permissions of a file there, in one step
 int32_t utime(const char* path, uint32_t accessed, uint32_t modified);
 
 struct Folder;

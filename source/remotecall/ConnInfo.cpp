@@ -153,8 +153,8 @@ MgErr ConnInfo::WriteDone(MgErr err)
 void ConnInfo::WriteCallback(NCEvt* event, uint32_t)
 {
     const ConnInfoPtr connection = FindConnection(event->refcon);
-    if (connection && !connection->WriteDone(event->err))
-        (void)connection->WriteOn();
+    if (connection && !connection->WriteDone(event->err) && !connection->WriteOn())
+        connection->ReadOn();  // if it was held back
 }
 
 // -- Reading. Each step says what is to come next; the loop in ReadOn fetches it, so that many messages at once need no deep stack.
@@ -179,11 +179,19 @@ void ConnInfo::Expect(void* to, uint32_t size, Step next)
 
 void ConnInfo::ExpectHeader() { Expect(&m_header, sizeof m_header, &ConnInfo::TakeHeader); }
 
+// A client who reads no answers is not listened to while so many wait for him. Two engines that both did so could wait for each
+// other: the client always reads.
+bool ConnInfo::IsHeldBack()
+{
+    constexpr int32_t kManyAnswers = 256;
+    return IsServer() && Queue().Count() > kManyAnswers;
+}
+
 void ConnInfo::ReadOn()
 {
     constexpr int32_t kReadsInARow = 64;  // a client who sends much doesn't keep other events waiting
     const ConnInfoPtr held = shared_from_this();
-    for (int32_t reads = 0; m_next && m_state == kOpen; reads++) {
+    for (int32_t reads = 0; m_next && !m_reading && m_state == kOpen && !IsHeldBack(); reads++) {
         if (reads == kReadsInARow && !Post<&ConnInfo::ReadOn>())
             return;
         m_reading = true;

@@ -72,6 +72,7 @@ private:
     using Step = void (ConnInfo::*)();
     void Expect(void* to, uint32_t size, Step next);
     void ReadOn();
+    bool IsHeldBack();
     void ReadDone(MgErr err);
     void ExpectHeader();
     void TakeHeader();

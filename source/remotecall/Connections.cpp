@@ -14,7 +14,8 @@ MgErr InitConnections() { return gConnections.IsValid() ? MgErr(kNoErr) : gConne
 void DisposeConnections()
 {
     for (const ConnInfoPtr& connection : AllConnections())
-        (void)connection->Close(kArgErr);
+        if (connection->Close(kArgErr))
+            connection->Forget();
     (void)gConnections.Dispose();
 }
 

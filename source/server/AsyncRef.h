@@ -92,6 +92,23 @@ public:
     JQObjParamRec* pVec;
 };
 
+// References that another machine is opening. Their numbers are valid from the start, and used by nobody before the answer.
+class GetAppAsyncRef : public AsyncRefWithCallback<GetAppAsyncRef> {
+public:
+    GetAppAsyncRef(AppRefCore* app, uint32_t appRef) : AsyncRefWithCallback(app), aRef(appRef) {}
+    const char* GetClassString() const override { return "GetAppAsyncRef"; }
+
+    uint32_t aRef;
+};
+
+class GetKQAsyncRef : public AsyncRefWithCallback<GetKQAsyncRef> {
+public:
+    GetKQAsyncRef(AppRefCore* app, uint32_t kqRef) : AsyncRefWithCallback(app), vRef(kqRef) {}
+    const char* GetClassString() const override { return "GetKQAsyncRef"; }
+
+    uint32_t vRef;
+};
+
 // -- Those that wait for an application. Any thread.
 void AddAsyncRef(AsyncRef*);          // to the end of its application's list
 // kFailureErr: it waits no longer, and may be gone: only its address is used.

@@ -43,7 +43,7 @@ enum KQRefOptions : uint32_t {
     kKQRefAnyTemplate = 0x2,
     kKQRefPromptAtClose = 0x4,
     kKQRefOwnChoiceOfDS = 0x8,           // reserved while it opens, in a data space of its own
-    kKQRefNoDialogs = 0x10,
+    kKQRefWithDialogs = 0x10,
     kKQRefNoProgress = 0x20,
     kKQRefKeepDS = 0x40,                 // becomes kKqroOwnDataSpace
     kKQRefNoAccessCheck = 0x80,

@@ -10,7 +10,8 @@ TEST(Exports, AreInTheEngine)
     const std::string engine{std::istreambuf_iterator<char>(file), {}};
     for (const char* name : {"GetALong", "DisableCursorClick", "EventLoggingEnumLogEntry", "GValidateErrorCodes", "GetErrorPaths",
                              "CreateJQClassInstance", "BitwiseFlattenTDR", "DNReleaseCookie", "SCHasConfigDialog", "SCDbgNotify", "FpgaSdkConvertVariantData",
-                             "JQClassPathFromInstance", "RefStoreSupport_Run", "REdLoadResFile", "REdSaveResFile", "GetHiResRelativeSeconds", "JQClassDefaultInstanceFromPath"})
+                             "JQClassPathFromInstance", "JQClassDefaultInstanceFromPath", "RefStoreSupport_Run", "REdLoadResFile", "REdSaveResFile",
+                             "GetHiResRelativeSeconds", "PostJQUserEvent", "JQGetExampleDescription"})
         EXPECT_NE(engine.find('\0' + std::string(name) + '\0'), std::string::npos) << name;
 }
 

@@ -2,6 +2,7 @@
 #include "app/RunningEngine.h"
 #include "files/manager/FileManager.h"
 #include "files/resources/ResourceManager.h"
+#include "host/UnitReload.h"
 #include "server/AsyncRef.h"
 #include "server/KQRef.h"
 #include "server/methods/PanelValues.h"
@@ -130,6 +131,23 @@ TEST_F(MethodsRun, IconsComeFromTheUnitsFile)
     EXPECT_NE(Call(kIcons, {nullptr, &colours, &sixteen}), kNoErr) << "it has no such icon";
     EXPECT_FALSE(sixteen.image);
     (void)GetImageDataTD().DeflateDatum(&colours, true);
+}
+
+TEST_F(MethodsRun, UnitsTravelAsBytes)
+{
+    constexpr int32_t kImage = 1050;
+    LStrHandle bytes = nullptr;
+    int32_t otherSystem = 3;
+    const PathRef path("/c/copy.kq", PathRef::kStringUnix);
+    Gexon* copy = nullptr;
+    EXPECT_EQ(Call(kImage, {nullptr, &bytes, nullptr, &otherSystem}), kMemErr);
+    ASSERT_EQ(Call(kImage, {nullptr, &bytes}), kNoErr);
+    ASSERT_EQ(LoadKQFromFlatData(GetMyComputerJQContext(), bytes, nullptr, &path, nullptr, &copy), kNoErr) << Lines();
+    ASSERT_TRUE(copy);
+    EXPECT_NE(copy, m_unit);
+    RunToEnd(copy);
+    RemoveUnit(copy);
+    DSDisposeHandle(bytes);
 }
 
 TEST_F(MethodsRun, ProjectsTellTheirVersion)

@@ -1,6 +1,8 @@
 #include "instruments/TagClasses.h"
 #include "TestVISA.h"
 #include "context/ContextTesting.h"
+#include "instruments/TagExchange.h"
+#include "support/EngineThread.h"
 #include "types/core/StartedTypes.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/kinds/refnums/TDTag.h"
@@ -130,6 +132,43 @@ TEST_F(TagClasses, ListOpenSessions)
     EXPECT_THAT(items.Texts(), ElementsAre("rig f=1"));
     Component<IAppServerExec>::Provide(nullptr);
     EXPECT_EQ(GetIOControlOpenSessionsEx(7, PText("VISA"), nullptr, 0, &items.array), kNotFoundErr);
+}
+
+// Clients, hosts and programs ask for names while sessions open and close.
+TEST_F(TagClasses, ServeManyThreads)
+{
+    m_visa.m_searches.reserve(10000);
+    RefObject* const scope = OpenSession("scope", kRefObjVisa);
+    VisaSesnRecord* const record = scope->visaRecord;
+    auto ask = [&] {
+        for (int32_t i = 0; i < 100; i++) {
+            Items items, sessions;
+            EXPECT_LE(Names(i % 3 ? "VISA" : "Motion", &items), 1);
+            EXPECT_LE(GetIOControlOpenSessionsEx(7, PText("VISA"), nullptr, i % 2, &sessions.array), 1);
+            EXPECT_LE(sessions.Texts().size(), 1u);
+            GetTagCompatibilityNameProvider()->ReleasingIOControlNameList(7, PText("VISA"), nullptr);
+        }
+    };
+    auto exchange = [&] {
+        for (int32_t i = 0; i < 100; i++) {
+            const CompatibilityTagInfo info{.tagType = kVISATag, .displayFilter = 0x2000, .device = InternTagString(std::to_string(i)), .forceRefresh = i % 2};
+            const TagList* const list = GetRemoteTagList(info, PText("10.0.0.1"), i % 5, nullptr);
+            EXPECT_GE(FlattenTagList(list).size(), 4u + 28 + 2 * 44);
+            const std::string sent = FlattenCompatibilityTagInfo(info);
+            CompatibilityTagInfo received;
+            EXPECT_EQ(UnflattenCompatibilityTagInfo(sent.data(), uint32_t(sent.size()), &received), sent.size());
+            EXPECT_EQ(received, info);
+            MarkTagListsForUpdate(PText("10.0.0.1"), i % 5);
+        }
+    };
+    EngineThread asking(ask), exchanging(exchange);
+    for (int32_t i = 0; i < 200; i++) {
+        ThMutexHolder held(GetRefObjMutex());
+        scope->visaRecord = i % 2 ? record : nullptr;
+        ModifyRefNumOpenSesnFlag(kOpenSessionsChanged, kVISASessions);
+    }
+    asking.Join();
+    exchanging.Join();
 }
 
 }  // namespace

@@ -64,6 +64,14 @@ TEST_F(TagDrivers, AnswerForTheirClass)
     EXPECT_EQ(Names("Pumps"), 4);
 }
 
+TEST_F(TagDrivers, OfTheOtherTerminalsServeThoseWithoutOne)
+{
+    Register("SampraTerminal", "tagdriver.out");
+    for (uint32_t application : {7, 8})
+        EXPECT_TRUE(IsTagDriverTagClass(application, PText("zbTerminal")));
+    EXPECT_EQ(Names("zbTerminal"), 7);
+}
+
 TEST_F(TagDrivers, AreTriedOnceUnlessAskedAgain)
 {
     OMRCPropsLibraryResolver library;

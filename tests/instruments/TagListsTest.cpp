@@ -1,5 +1,6 @@
 #include "TestVISA.h"
 #include "config/Settings.h"
+#include "core/JQExcept.h"
 #include "platform/Clock.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
@@ -297,17 +298,30 @@ TEST_F(InstrumentTagLists, ServeManyThreads)
     other.Join();
 }
 
-TEST_F(InstrumentTagLists, SurviveAShortageOfMemory)
+TEST_F(InstrumentTagLists, AreCompletedAfterAShortageOfMemory)
 {
-    TagListDepot::Instance();
+    OpenSession("TCPIP::rig", kRefObjVisa);
+    m_visa.m_searches.reserve(100);  // each round then needs as much memory
+    const std::vector<std::string> all{"ASRL1::INSTR", "GPIB0::2::INSTR", "TCPIP::rig"};
     ForEachFailingAllocation([&] {
-        CompatibilityTagInfo info = kInstruments;
-        info.forceRefresh = 1;
-        AdvanceClock(501);
-        TagList* list = nullptr;
-        const MgErr err = Ask(info, &list);
-        EXPECT_TRUE(err == kNoErr || err == kMemErr);
-        return err == kNoErr && list->FilterCount() == 2;
+        TagListDepot::Shutdown();
+        std::vector<std::string> names;
+        auto ask = [&] {
+            return CodeOf([&]() -> MgErr {
+                TagList* list = nullptr;
+                const MgErr err = Ask(kInstruments, &list);
+                if (list)
+                    names = Filtered(*list);
+                return err;
+            });
+        };
+        if (const MgErr err = ask()) {
+            EXPECT_EQ(err, kMemErr);
+            AdvanceClock(501);
+            EXPECT_LE(ask(), 1);
+        }
+        EXPECT_TRUE(names == all);
+        return true;
     });
 }
 

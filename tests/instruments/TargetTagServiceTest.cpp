@@ -2,6 +2,7 @@
 #include "context/ContextTesting.h"
 #include "instruments/TagRequests.h"
 #include "objects/RefObject.h"
+#include "support/Texts.h"
 #include "text/strings/LString.h"
 #include "types/core/StartedTypes.h"
 
@@ -102,6 +103,27 @@ TEST_F(TargetTags, FindTheProviderWhenAClassIsAskedForFirst)
     (void)m_lines.Take();
     EXPECT_EQ(other.FindNameProvider(7, PText("VISA"), true), nullptr);
     EXPECT_EQ(m_lines.Take(), (std::vector<DebugLine>{{kDWarnInternal, "Lost Interface Entry"}}));
+}
+
+TEST_F(TargetTags, KnowTheMachinesBehindAliases)
+{
+    struct Rigs : Names {
+        MgErr GetIOControlAttributes(uint32_t, const uint8_t*, LStr** name, _LStrArray*** attributes, const JqVariant*, void*) override
+        {
+            if (LHStrLen(name) != 3)
+                return kArgErr;
+            const MgErr err = LStrArrayResize(attributes, 1);
+            return err ? err : LStrFromPtr(&(**attributes)->elements[0], 8, "10.0.0.7");
+        }
+    } rigs;
+    ASSERT_EQ(RegisterNameProviderForAppRef(7, PText("MachineAlias"), &rigs), kNoErr);
+    LText known("rig"), unknown("nowhere"), machine;
+    EXPECT_EQ(ResolveMachineAliasProgrammatic(7, known.h, &machine.h), kNoErr);
+    EXPECT_EQ(machine.Str(), "10.0.0.7");
+    EXPECT_EQ(ResolveMachineAlias(m_context, unknown.h, &machine.h), kArgErr);
+    EXPECT_EQ(machine.Str(), "nowhere");
+    EXPECT_EQ(ResolveMachineAliasProgrammatic(8, known.h, &machine.h), kArgErr);
+    TagServiceOfContext(m_context)->RemoveContext(7);
 }
 
 TEST_F(TargetTags, ListNamesForApplications)

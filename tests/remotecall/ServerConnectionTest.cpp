@@ -1,6 +1,6 @@
 #include "remotecall/ServerConnection.h"
 #include "ServerFixture.h"
-#include "remotecall/TCPServerRequestHandler.h"
+#include "platform/Sockets.h"
 #include "server/ThisApp.h"
 #include "support/FailingMemory.h"
 
@@ -81,6 +81,32 @@ TEST_F(ServerConnections, KeepTheOrderOfManyMessagesAtOnce)
     for (uint32_t i = 0; i < kMany; i++)
         pings += Client::Message(kTSPingSend, i);
     client.SendBytes(pings);
+    for (uint32_t i = 0; i < kMany; i++)
+        ASSERT_EQ(client.Receive().header.uniqueID, i);
+}
+
+void SetBuffer(uint32_t connection, SocketOption which)
+{
+    int32_t fd = -1;
+    EXPECT_EQ(NCGetRawNetObject(connection, &fd), kNoErr);
+    EXPECT_EQ(SocketSetOption(fd, which, 4096), 0);
+}
+
+TEST_F(ServerConnections, DontListenToWhoReadsNothing)
+{
+    constexpr uint32_t kMany = 6000;
+    Client& client = ConnectAndGreet();
+    SetBuffer(client.Socket(), SocketOption::kReceiveBuffer);
+    SetBuffer(Served()->Socket(), SocketOption::kSendBuffer);
+    std::string pings;
+    for (uint32_t i = 0; i < kMany; i++)
+        pings += Client::Message(kTSPingSend, i);
+    auto size = int32_t(pings.size());
+    (void)NCWriteTimed(client.Socket(), pings.data(), &size, -1, [](NCEvt*, uint32_t) {}, 0);  // goes on in the background
+    RunLoopUntil([&] { return Served()->Queue().Count() > 256; });
+    for (int32_t turns = 0; turns < 100; turns++)
+        RunLoop();
+    EXPECT_LT(Served()->Queue().Count(), 300);
     for (uint32_t i = 0; i < kMany; i++)
         ASSERT_EQ(client.Receive().header.uniqueID, i);
 }

@@ -76,6 +76,7 @@ protected:
         ~Client() { NCClose(m_socket); }
         Client(const Client&) = delete;
 
+        uint32_t Socket() const { return m_socket; }
         void SendBytes(const std::string& bytes)
         {
             auto size = int32_t(bytes.size());

@@ -1,5 +1,7 @@
 #include "context/ContextTesting.h"
 #include "config/Settings.h"
+#include "core/JQExcept.h"
+#include "instruments/TargetTagService.h"
 #include "server/methods/AppMethodTable.h"
 #include "server/ThisApp.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -130,6 +132,44 @@ TEST_F(AppMethods, SmallQuestionsHaveSmallAnswers)
     EXPECT_EQ(result, 256u);
     EXPECT_EQ(Call(kCompareFlat, {&result, type.Data(), type.Data()}), kNoErr);
     EXPECT_EQ(result, 0u);
+}
+
+// A provider for one class, which knows one name.
+class Pumps : public NameProvider {
+public:
+    MgErr GetIOControlNames(uint32_t, const uint8_t*, _LStrArray*** names, JqVariantArray***, const JqVariant*, int32_t, void*) override { return Give("north", names); }
+    MgErr GetIOControlAttributes(uint32_t, const uint8_t*, LStr** name, _LStrArray*** attributes, const JqVariant* filter, void*) override
+    {
+        return Give(std::string(TextOf(name)) + (filter ? " there" : " here"), attributes);
+    }
+    void AddRef() override {}
+    void ReleaseRef() override {}
+
+private:
+    static MgErr Give(const std::string& text, _LStrArray*** texts) { return CodeOf([&] { ValueCell(texts).PutTexts(std::vector{text}); }); }
+};
+
+struct WithTagServices {  // before the target is made
+    WithTagServices() { gNewTargetTagService = NewTargetTagService; }
+    ~WithTagServices() { gNewTargetTagService = nullptr; }
+};
+class AppTagMethods : WithTagServices, public AppMethods {};
+
+TEST_F(AppTagMethods, KnowTheNamesForControls)
+{
+    static Pumps pumps;  // the context leaves it last
+    TagServiceOfContext(m_context)->RegisterNameProvider(m_context->GetImportedHandle(), PText("Pumps"), &pumps, true);
+    TestDatum texts(GetStr1DTD()), tagClass(GetStringTD()), name(GetStringTD()), server(GetStringTD());
+    const ValueCell answer(texts.Data());
+    ValueCell(tagClass.Data()).PutText("Pumps");
+    ValueCell(name.Data()).PutText("north");
+    ValueCell(server.Data()).PutText("rig");
+    EXPECT_EQ(Call(2091, {texts.Data(), tagClass.Data()}), kNoErr);
+    EXPECT_EQ(answer.Texts(), std::vector<std::string>{"north"});
+    EXPECT_EQ(Call(2092, {texts.Data(), tagClass.Data(), name.Data()}), kNoErr);
+    EXPECT_EQ(answer.Texts(), std::vector<std::string>{"north here"});
+    EXPECT_EQ(Call(2092, {texts.Data(), tagClass.Data(), name.Data(), nullptr, server.Data()}), kNoErr);
+    EXPECT_EQ(answer.Texts(), std::vector<std::string>{"north there"});
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include "unitfile/DatumTypes.h"
+#include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
@@ -45,6 +46,7 @@ static const DatumType kTypes[] = {
     {"Strings", StringsTD, "struct LStrArray**", 4, false, 0},
     {"Path", Plain<GetPathTD>, "struct PathRef*", 4, false, 0},
     {"StringLog", StringLogTD, "unsigned", 4, true, kCopyLong},
+    {"UserEvent", Plain<GetUserEventRefTD>, "unsigned", 4, true, kCopyLong},
 };
 
 const DatumType& FindDatumType(const std::string& name)

@@ -16,7 +16,7 @@
 // A unit in the library of a class with an input of that class is a method: the value there says which class's unit runs.
 //
 // "#" starts a comment. Types: I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL Boolean String Strings Path, StringLog for a datalog of
-// strings, and the file names of classes. Services that take data of any type find that of a kept value in the data space's
+// strings, UserEvent, and the file names of classes. Services that take data of any type find that of a kept value in the data space's
 // typeMap, at TypeOf_count.
 #pragma once
 #include <functional>

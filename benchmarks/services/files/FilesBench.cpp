@@ -60,6 +60,16 @@ void GoToStart(uint32_t refnum)
         abort();
 }
 
+// The peer's file, with so many copies of the bytes; it is at the start.
+FILE* FilledFile(const char* name, const std::string& bytes, int count)
+{
+    FILE* const file = fopen(TheDisk().HostPath(name).c_str(), "w+");
+    for (int i = 0; i < count; i++)
+        fwrite(bytes.data(), 1, bytes.size(), file);
+    rewind(file);
+    return file;
+}
+
 LStrHandle Text(size_t length)
 {
     LStrHandle text = nullptr;
@@ -82,7 +92,8 @@ void OpenAndClose(benchmark::State& state)
 }
 void OpenAndClosePeer(benchmark::State& state)
 {
-    const std::string path = TheDisk().HostPath("opened");
+    const std::string path = TheDisk().HostPath("peer");
+    fclose(FilledFile("peer", "", 0));
     for (auto _ : state)
         fclose(fopen(path.c_str(), "r+"));
 }
@@ -102,7 +113,7 @@ void WriteText(benchmark::State& state)
 }
 void WriteTextPeer(benchmark::State& state)
 {
-    FILE* const file = fopen(TheDisk().HostPath("written").c_str(), "w+");
+    FILE* const file = FilledFile("peer", "", 0);
     const std::string text(size_t(state.range(0)), 'x');
     for (auto _ : state)
         fwrite(text.data(), 1, text.size(), file);
@@ -134,7 +145,7 @@ void ReadLines(benchmark::State& state)
 }
 void ReadLinesPeer(benchmark::State& state)
 {
-    FILE* const file = fopen(TheDisk().HostPath("lines").c_str(), "r");
+    FILE* const file = FilledFile("peer", std::string(39, 'x') + '\n', kLines);
     std::vector<std::string> lines(kLines);
     for (auto _ : state) {
         rewind(file);
@@ -167,8 +178,7 @@ void ReadNumbers(benchmark::State& state)
 void ReadNumbersPeer(benchmark::State& state)
 {
     std::vector<double> numbers(size_t(state.range(0)));
-    FILE* const file = fopen(TheDisk().HostPath("numbers").c_str(), "w+");
-    fwrite(numbers.data(), sizeof(double), numbers.size(), file);
+    FILE* const file = FilledFile("peer", std::string(sizeof(double), '\0'), int(numbers.size()));
     for (auto _ : state) {
         fseek(file, 0, SEEK_SET);
         if (fread(numbers.data(), sizeof(double), numbers.size(), file) != numbers.size())
@@ -196,7 +206,7 @@ void ReadNumber(benchmark::State& state)
 }
 void ReadNumberPeer(benchmark::State& state)
 {
-    FILE* const file = fopen(TheDisk().HostPath("number").c_str(), "r");
+    FILE* const file = FilledFile("peer", std::string(sizeof(double), '\0'), 1000);
     double number = 0;
     for (auto _ : state) {
         fseek(file, 0, SEEK_SET);
@@ -227,7 +237,7 @@ void AppendRecords(benchmark::State& state)
 }
 void AppendRecordsPeer(benchmark::State& state)
 {
-    FILE* const file = fopen(TheDisk().HostPath("plain").c_str(), "w+");
+    FILE* const file = FilledFile("peer", "", 0);
     const std::string text(20, 'x');
     const auto size = uint32_t(text.size());
     int count = 0;
@@ -243,19 +253,25 @@ void AppendRecordsPeer(benchmark::State& state)
 BENCHMARK(AppendRecords)->Name("append a record/ours")->Iterations(10000);
 BENCHMARK(AppendRecordsPeer)->Name("append a record/peer")->Iterations(10000);
 
+constexpr int kRecords = 10000;
+
 void ReadRecords(benchmark::State& state)
 {
     const DSTM& map = TheDisk().map;
-    const PathRef path("/c/log", PathRef::kStringUnix);
+    const PathRef path("/c/records", PathRef::kStringUnix);
     uint32_t refnum;
-    if (RTFPOpen(&path, kOpenFile, 0, 0, &map, kString, &refnum, 0, nullptr))
-        abort();
     LStrArrayHandle texts = nullptr;
+    if (RTFPOpen(&path, kReplaceOrCreateFile, 0, 0, &map, kString, &refnum, 0, nullptr) || LStrArrayResize(&texts, kRecords))
+        abort();
+    for (int i = 0; i < kRecords; i++)
+        (*texts)->elements[i] = Text(20);
+    if (FPWriteDatalog(refnum, &map, kLog, kStrings, &texts))
+        abort();
     const int64_t start = 0;
     for (auto _ : state) {
         int32_t all = -1;
         if (FPSeek(refnum, &map, kLog, kPositionFromStart, &start, nullptr, 0) ||
-            FPReadDatalog(refnum, &all, &texts, &map, kStrings, -1, kLog, 0, nullptr) || all != 10000)
+            FPReadDatalog(refnum, &all, &texts, &map, kStrings, -1, kLog, 0, nullptr) || all != kRecords)
             state.SkipWithError("cannot read");
     }
     (void)LStrArrayResize(&texts, 0);
@@ -263,8 +279,8 @@ void ReadRecords(benchmark::State& state)
 }
 void ReadRecordsPeer(benchmark::State& state)
 {
-    FILE* const file = fopen(TheDisk().HostPath("plain").c_str(), "r");
-    std::vector<std::string> texts(10000);
+    FILE* const file = FilledFile("peer", std::string("\0\0\0\x14", 4) + std::string(20, 'x'), kRecords);
+    std::vector<std::string> texts(kRecords);
     for (auto _ : state) {
         fseek(file, 0, SEEK_SET);
         for (std::string& text : texts) {

@@ -5,6 +5,7 @@
 #include "services/files/FilePositions.h"
 #include "services/files/Folders.h"
 #include "services/files/PathPrimitives.h"
+#include "services/strings/FileNodes.h"
 
 static const RTRoutine kRoutines[] = {
     /*   0 */ ROUTINE(FPAccessRights),
@@ -29,8 +30,8 @@ static const RTRoutine kRoutines[] = {
     /*  19 */ ROUTINE(FPOpenFilePrim),
     /*  20 */ ROUTINE(FPReadBinary),
     /*  21 */ ROUTINE(FPReadDatalog),
-    /*  22 */ TO_COME(DoFilScanfNode),
-    /*  23 */ TO_COME(DoFilPrintfNode),
+    /*  22 */ ROUTINE(DoFilScanfNode),
+    /*  23 */ ROUTINE(DoFilPrintfNode),
     /*  24 */ ROUTINE(FPIsARefnumDSP),
     /*  25 */ ROUTINE(FPCreateFolder),
     /*  26 */ ROUTINE(FPGetVolumeInfo),

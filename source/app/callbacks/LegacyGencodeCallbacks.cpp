@@ -40,6 +40,7 @@
 #include "gencode/FixedPointRoutines.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/interfaces/IAppServerExec.h"
+#include "host/RTEmbEditor.h"
 #include "objects/sessions/GMSession.h"
 #include "server/calls/CallByReference.h"
 #include "server/KQRef.h"
@@ -53,6 +54,7 @@
 #include "services/waveforms/DigitalTables.h"
 #include "services/events/EventNode.h"
 #include "services/events/EventTypes.h"
+#include "services/events/PanelActivity.h"
 #include "services/events/UserEvents.h"
 #include "services/strings/NumberStrings.h"
 #include "services/strings/RegularExpressions.h"
@@ -139,7 +141,7 @@ static const RTRoutine kRoutines[] = {
     /*  52 */ ROUTINE(WriteNonFlatVectChartHistoryData),
     /*  53 */ ROUTINE(WriteVectStripChartHistoryDataUID),
     /*  54 */ ROUTINE(ReadDCOTransferData),
-    /*  55 */ TO_COME(LatchedBoolTxDataHasBeenRead),
+    /*  55 */ ROUTINE(LatchedBoolTxDataHasBeenRead),
     /*  56 */ ROUTINE(InitDisposeProtectedStripChartRec),
     /*  57 */ ROUTINE(WriteJQGlobal),
     /*  58 */ ROUTINE(ResetToDefaultDataDSTM),
@@ -245,7 +247,7 @@ static const RTRoutine kRoutines[] = {
     /* 158 */ ROUTINE(PostKQRefRelease),
     /* 159 */ ROUTINE(SetArraySzAndInflateNewEltDSTM),
     /* 160 */ ROUTINE(GetDSFromKQRef),
-    /* 161 */ TO_COME(SignalFPActivity),
+    /* 161 */ ROUTINE(SignalFPActivity),
     /* 162 */ TO_COME(ErrorOutOccurred),
     /* 163 */ ROUTINE(EventNodeRTInit),
     /* 164 */ ROUTINE(GetEventRTData),
@@ -288,7 +290,7 @@ static const RTRoutine kRoutines[] = {
     /* 201 */ ROUTINE(KQRefDestroyMessage),
     /* 202 */ ROUTINE(DynEventAllocGUIDInfo),
     /* 203 */ ROUTINE(EventToEventTypeEnum),
-    /* 204 */ TO_COME(PlugInDDOGenCodeCallBack),
+    /* 204 */ ROUTINE(PlugInDDOGenCodeCallBack),
     /* 205 */ TO_COME(ScheduleWait),
     /* 206 */ TO_COME(TimedLoopReserveUnreserveProc),
     /* 207 */ TO_COME(TimedLoopActivateAlarm),

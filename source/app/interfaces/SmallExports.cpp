@@ -39,6 +39,19 @@ int32_t GetHiResRelativeSeconds(double* seconds)
     return 0;
 }
 
+static void Refuse(MgErr* err)
+{
+    if (err)
+        *err = kNotSupportedErr;
+}
+void JQCloseLibRefs(void*, MgErr* err) { Refuse(err); }
+void JQOpenLibRefs(void*, MgErr* err) { Refuse(err); }
+void JQLaunchExample(void*, void*, void*, MgErr* err) { Refuse(err); }
+void JQGetSoftwareName(void*, void*, void*, MgErr* err) { Refuse(err); }
+void JQGetExamplesPath(void*, void*, void*, MgErr* err) { Refuse(err); }
+void JQGetExampleDescription(void*, void*, void*, void*, MgErr* err) { Refuse(err); }
+void JQGetInstalledDevices(void*, void*, void*, MgErr* err) { Refuse(err); }
+
 void LogFileHasBeenSaved() {}  // nobody asks whether it has
 int32_t HasFileCacheOpenedFile(const void*) { return 0; }
 int32_t EnableRefLeakReporting() { return 0; }

@@ -15,6 +15,14 @@ MgErr CreateSystemCursor(...);
 MgErr CreatePremadeFileCursor(...);
 MgErr CopyGlobalWhoInvokedIconEditorToDiagram(...);
 MgErr InitAutoSaveHandler();
+// These put it into their last argument, which may be null.
+void JQCloseLibRefs(void*, MgErr* err);
+void JQOpenLibRefs(void*, MgErr* err);
+void JQLaunchExample(void*, void*, void*, MgErr* err);
+void JQGetSoftwareName(void*, void*, void*, MgErr* err);
+void JQGetExamplesPath(void*, void*, void*, MgErr* err);
+void JQGetExampleDescription(void*, void*, void*, void*, MgErr* err);
+void JQGetInstalledDevices(void*, void*, void*, MgErr* err);
 
 MgErr CINCopyWizardTemplate(...);
 MgErr CINGetObjType(...);

@@ -1,7 +1,9 @@
 #include "app/start/HostProtocol.h"
+#include "app/events/MainEvents.h"
 #include "app/events/PendingWork.h"
 #include "core/MGAppInterface.h"
 #include "host/RTConnection.h"
+#include "host/RTEmbEditor.h"
 #include "host/RTProtocolInterface.h"
 #include "host/StatechartDebug.h"
 
@@ -12,6 +14,8 @@ static constexpr PendingWork kMessages = {
 MgErr StartHostProtocol()
 {
     RegisterPendingWork(&kMessages);
+    RegisterCodeHandler(kBuildKQHierEvent, HandleBuildKQHier);
+    Component<IEditor>::Provide(GetRTEmbEditorInterface());
     Component<IRTProtocol>::Provide(GetRTProtocolInterface());
     Component<IStatechartHost>::Provide(GetStatechartHost());
     return GetRTProtocolService()->Init();
@@ -22,5 +26,7 @@ void StopHostProtocol()
     (void)GetRTProtocolService()->Uninit();
     Component<IStatechartHost>::Provide(nullptr);
     Component<IRTProtocol>::Provide(nullptr);
+    Component<IEditor>::Provide(nullptr);
+    RegisterCodeHandler(kBuildKQHierEvent, nullptr);
     UnregisterPendingWork(&kMessages);
 }

@@ -78,6 +78,7 @@
 #include "panels/RemotePanelInterface.h"
 #include "platform/Modules.h"
 #include "server/AppServerExec.h"
+#include "services/queues/QueuesAndNotifiersService.h"
 #include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
 #include "services/scripts/ScriptServer.h"
@@ -333,6 +334,7 @@ std::vector<StartStep> AppSteps()
         {"file refnums", InitFileIO, UninitFileIO},
         {"folders of error texts", StartErrorFolders, StopErrorFolders},
         {"internals record", FillInternals},
+        ServiceStep(GetQueuesAndNotifiersService()),  // stops when no thread runs programs any more
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
         ServiceStep(GetEventService()),

@@ -202,7 +202,7 @@ void UDClassAPILinkObj::RenameChildren(ReferAction action)
         auto* const child = link.Get() ? static_cast<UDClassAPILinkObj*>(link.Get()->GetRefee()) : nullptr;
         if (child && child->MemberName() == MemberName())
             continue;
-        if (child && child->GetKQ() == m_unit) {
+        if (child && !child->GetMemberRef()) {
             (void)RenameChild(child, action);  // reported
             continue;
         }

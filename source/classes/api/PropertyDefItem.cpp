@@ -135,10 +135,9 @@ std::unique_ptr<LibraryItem> PropertyDefItem::TakeChild(const LibraryItem* item)
 
 MgErr PropertyDefItem::Delete(bool loadIfMissing)
 {
-    if (!m_library->HasClassFlags(kClassDodgedRemoval)) {
-        m_library->RemovePropertyDef(this);
+    m_library->RemovePropertyDef(this);
+    if (!m_library->HasClassFlags(kClassDodgedRemoval))
         (void)m_library->PropertyDefChanged(this, false);
-    }
     return LibraryFolder::Delete(loadIfMissing);
 }
 

@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "data/DataImports.h"
+#include "data/units/Units.h"
 #include "files/paths/PathRef.h"
 #include "text/numbers/NumToText.h"
 #include "text/strings/StringUtils.h"
@@ -59,6 +60,8 @@ void DataText::Number(const TDR& type, const void* data, int16_t format)
 {
     char buffer[255];
     m_text.append(buffer, NumToTextEx(data, PlainTypeCode(type.GetTypeCode()), &format, buffer, sizeof buffer, '.'));
+    if (type.HasUnits())
+        m_text += " " + UnitsToString(type);
 }
 
 // A value beyond the items has only its number.

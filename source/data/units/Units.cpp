@@ -72,9 +72,9 @@ void SkipBlanks(const char** cursor)
 
 // What stands at the cursor: a unit of the table or one of the user's own.
 struct NamedUnit {
-    size_t index = 0;   // in the table
-    int32_t user = 0;   // -9 to -1; 0: from the table
-    int32_t prefix = 0; // the power of ten
+    size_t index = 0;    // in the table
+    int32_t user = 0;    // -9 to -1; 0: from the table
+    int32_t prefix = 0;  // the power of ten
 
     bool IsKilogram() const { return !user && !std::strcmp(kUnits[index].symbol, "kg"); }
 };
@@ -176,7 +176,9 @@ int32_t LexExponent(const char** cursor, int32_t* exponent)
 
 class UnitParser {
 public:
-    UnitParser(const char** cursor, UnitConversion* conversion, bool allowNumbers) : m_cursor(cursor), m_to(*conversion), m_allowNumbers(allowNumbers) {}
+    UnitParser(const char** cursor, UnitConversion* conversion, bool allowNumbers)
+        : m_cursor(cursor), m_to(*conversion), m_allowNumbers(allowNumbers)
+    {}
     int32_t Parse(int32_t* prefixPower);
 
 private:
@@ -263,16 +265,12 @@ int32_t UnitParser::Parse(int32_t* prefixPower)
     while (!err) {
         SkipBlanks(m_cursor);
         switch (**m_cursor) {
-        case 0:
-            return m_isDenominator ? kUnitEndErr : 0;
-        case '+': case '-': case '*':
-            err = ReadOperator();
-            break;
-        case '/':
-            err = ReadDivision();
-            break;
-        default:
-            err = ReadUnit(prefixPower);
+        case 0: return m_isDenominator ? kUnitEndErr : 0;
+        case '+':
+        case '-':
+        case '*': err = ReadOperator(); break;
+        case '/': err = ReadDivision(); break;
+        default: err = ReadUnit(prefixPower);
         }
     }
     return err;

@@ -16,13 +16,13 @@ struct UnitConversion {
 };
 
 enum UnitError : int32_t {
-    kUnitOffsetErr = 1,   // a unit with an offset has an exponent
+    kUnitOffsetErr = 1,  // a unit with an offset has an exponent
     kUnitNumberErr,
-    kUnitEndErr,          // the text ends where something has to follow
+    kUnitEndErr,  // the text ends where something has to follow
     kUnitExponentErr,
-    kUnitUnknownErr,      // also a prefix that doesn't go with it
-    kUnitUserErr,         // $ without a digit from 1 to 9
-    kUnitOperatorErr,     // a number or operator where there may be none
+    kUnitUnknownErr,   // also a prefix that doesn't go with it
+    kUnitUserErr,      // $ without a digit from 1 to 9
+    kUnitOperatorErr,  // a number or operator where there may be none
 };
 
 constexpr int32_t kNoUnitPrefix = 100;

@@ -9,10 +9,11 @@
 #include <atomic>
 #include <vector>
 
-// How a unit treats a terminal, in the record of a call from outside; 0: it isn't connected. The rest is the data size.
+// How a unit treats a terminal for which a call from outside passes nothing; 0: the record has the caller's value. The rest is
+// the data size.
 enum ParamClass : uint32_t { kParamOut = 0x20000000, kParamByValue = 0x40000000, kParamInPlace = 0x80000000 };
 
-// Classifies the connected ones. kArgErr: no function type, or no parameters.
+// Classifies those that aren't 0. kArgErr: no function type, or no parameters.
 MgErr InitParamTableFlags(KQParam* params, const TDR& connectorPane);
 
 // Runs the unit that the proxy caller's data space stands for. Without a context, on one of its own for the calling thread.

@@ -5,6 +5,7 @@
 #include <new>
 
 static constexpr uint32_t kBlock = 4096;
+static constexpr uint32_t kUncheckedBytes = 0x100000;  // above, room is made only for what the file has
 
 static MgErr Resize(std::vector<uint8_t>& buffer, uint32_t size)
 try {
@@ -38,6 +39,12 @@ MgErr FileInputBuf::Fill(uint32_t n, bool shortIsFine)
 {
     if (n > UINT32_MAX - kBlock)
         return kMemErr;
+    if (n > kUncheckedBytes)
+        if (const uint32_t left = GetSize() - GetBytesRead(); n > left) {
+            if (!shortIsFine)
+                return kEndOfFileErr;
+            n = left;
+        }
     m_taken += uint32_t(m_next - m_start);
     std::memmove(m_buffer.data(), m_next, m_left);
     MgErr err = Resize(m_buffer, std::max(uint32_t(m_buffer.size()), n + kBlock));

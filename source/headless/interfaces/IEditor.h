@@ -62,6 +62,7 @@ public:
     virtual void UpdateReservingCloneFP(Gexon*) {}
     virtual bool ResetKQForOpenFPCompleteIfNecessary(DSHeader*) { return false; }  // true: its run ends
     virtual void* DSFPHeap(DSHeader*) { return nullptr; }                  // of the panel, for the next two
+    virtual bool IsBoolTracking(DSHeader*, int32_t control) { return false; }  // a person holds the switch
     virtual int32_t HeapUIDToObjID(void* heap, int32_t uid) { return 0; }
     virtual MgErr ResetXScale(void* heap, int32_t object) { return 0; }  // of a chart
     virtual void GetFPDCODisplayValMasks(DataSpace*, int32_t element, uint32_t* set, uint32_t* clear) {}

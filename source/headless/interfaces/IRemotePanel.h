@@ -30,6 +30,7 @@ public:
 
     virtual void FPPUpdateFPControl(DataSpace*, int32_t element) {}
     virtual void FPPUpdateFPDCO(DataSpace*, int32_t element) {}
+    virtual void FPPSendSignalFPActivity(Gexon*) {}  // to the panel that controls the unit
     virtual void FPPDrawSetKQReserved(Gexon*, int32_t running) {}
     virtual void FPPCodeSetAllDfltMsg(DataSpace*, int32_t direction) {}
     virtual void FPPCheckFPAsyncRefs() {}

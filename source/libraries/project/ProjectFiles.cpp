@@ -112,12 +112,12 @@ static bool WriteAll(int32_t descriptor, const std::string& text)
     return target::fclose(stream) == 0 && isWritten;
 }
 
-static int32_t OpenBeside(const std::string& path, std::string* temporary)
+static int32_t OpenBeside(const std::string& path, uint32_t permissions, std::string* temporary)
 {
     int32_t descriptor = -1;
     for (int32_t number = 0; descriptor < 0 && number < 1000; number++) {
         *temporary = path.substr(0, path.rfind('/') + 1) + "jqp" + std::to_string(number) + ".tmp";
-        descriptor = target::open(temporary->c_str(), target::kReadWrite | target::kCreate | target::kExclusive, 0666);
+        descriptor = target::open(temporary->c_str(), target::kReadWrite | target::kCreate | target::kExclusive, permissions);
         if (descriptor < 0 && ErrnoToMgErr(-1) != kExistsErr)
             break;
     }
@@ -128,10 +128,11 @@ static bool ReplaceFile(ConstPath path, const std::string& text)
 {
     const UnixPath place = UnixPath::Fresh(path);
     target::FileStatus old;
-    if (place.Error() || (place.Stat(&old) == kNoErr && !(old.IsFile() && old.mode & target::kModeOwnerWrite)))
+    const bool isThere = !place.Error() && place.Stat(&old) == kNoErr;
+    if (place.Error() || (isThere && !(old.IsFile() && old.mode & target::kModeOwnerWrite)))
         return false;
     std::string temporary;
-    const int32_t descriptor = OpenBeside(std::string(place), &temporary);
+    const int32_t descriptor = OpenBeside(std::string(place), isThere ? old.mode & target::kModePermissions : 0666, &temporary);
     if (descriptor < 0)
         return false;
     if (WriteAll(descriptor, text) && target::replace(temporary.c_str(), place) == 0)

@@ -7,6 +7,7 @@
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
 #include "host/RTProtocol.h"
+#include "instruments/TargetTagService.h"
 #include "server/AsyncRef.h"
 #include "server/InternalCommands.h"
 #include "server/KQRef.h"
@@ -76,6 +77,23 @@ template <bool kHold> static MgErr HoldContext(const AppMethodCall& call)
 {
     call.Give(0, kHold ? call.context.AddAppServerIncDecMethodRefCount() : call.context.ReleaseAppServerIncDecMethodRefCount());
     return kNoErr;
+}
+
+// -- Names for I/O controls
+
+static MgErr ListIONames(const AppMethodCall& call)
+{
+    if (!call.Has(0))
+        return kArgErr;
+    return AppGetIOControlNames(&call.context, call.Value<LStrHandle>(1), call.Value<LStrHandle>(3), &call.Cell(0).As<LStrArrayHandle>());
+}
+
+static MgErr DescribeIOName(const AppMethodCall& call)
+{
+    if (!call.Has(0))
+        return kArgErr;
+    return AppGetIOControlAttributes(&call.context, call.Value<LStrHandle>(1), call.Value<LStrHandle>(2), call.Value<LStrHandle>(4),
+                                     &call.Cell(0).As<LStrArrayHandle>());
 }
 
 // -- Units
@@ -224,6 +242,7 @@ std::span<const AppMethod> AppContextMethods()
     static constexpr AppMethod kTable[] = {
         {2019, DisconnectHost},     {2022, RunCommand},         {2038, OpenNamedKQ},       {2040, SetPings},          {2044, ResolvePath},        {2050, ShowPanelElsewhere},
         {2066, OpenApp},            {2069, NewApp},            {2078, OpenMainApp},       {2079, GiveOne},            {2083, ReadSetting<false>},
+        {2091, ListIONames},        {2092, DescribeIOName},
         {2106, GiveVersion},        {2108, WriteSetting<false>}, {2109, ReadSetting<true>}, {2110, WriteSetting<true>}, {2120, GiveOne},
         {2147, HoldContext<true>},  {2148, HoldContext<false>}, {2305, Instantiate},      {2317, OpenSystemKQ},       {2327, ConfigureWebServer},
     };

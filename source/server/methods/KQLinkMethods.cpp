@@ -4,6 +4,8 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/cleanup/RefCleanup.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/systems/PlatformCodes.h"
+#include "host/UnitReload.h"
 #include "libraries/JQLibrary.h"
 #include "libraries/LibraryDocItems.h"
 #include "server/methods/KQMethodTable.h"
@@ -76,6 +78,19 @@ static MgErr GetDependencies(const KQMethodCall& call)
     return kNoErr;
 }
 
+// -- The unit as bytes, which another engine can load. Only a development system compiles it for other targets.
+
+static MgErr GiveImage(const KQMethodCall& call)
+{
+    const auto system = JQAppOSTarget(call.Value<int32_t>(3, kOSVxWorks));
+    const auto processor = JQAppCPUTarget(call.Value<int32_t>(4, kCPUPowerPC));
+    if (!call.Has(1))
+        return kNoErr;
+    if (GetPlatformCodeForTarget(system, processor) != kThisPlatform)
+        return kMemErr;
+    return FlattenKQForReload(&call.unit, kThisPlatform, &call.Cell(1).As<LStrHandle>());
+}
+
 // -- A reference that ends with the run of this one's unit
 
 static MgErr HandOverRelease(const KQMethodCall& call)
@@ -120,7 +135,7 @@ template <bool kForward> static MgErr GetNeighbour(const KQMethodCall& call)
 
 std::span<const KQMethod> KQLinkMethods()
 {
-    static constexpr KQMethod kTable[] = {{1076, PurgeSoon},       {1132, FindInstance},        {1146, GetDependencies},
+    static constexpr KQMethod kTable[] = {{1050, GiveImage},       {1076, PurgeSoon},           {1132, FindInstance},        {1146, GetDependencies},
                                           {1148, HandOverRelease}, {1150, GetNeighbour<false>}, {1151, GetNeighbour<true>}};
     static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::id));
     return kTable;

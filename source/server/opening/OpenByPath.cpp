@@ -32,7 +32,7 @@ static LoadStateFlags FlagsForLoad(uint32_t options)
         LoadStateFlags::kForceIdle | LoadStateFlags::kForceNoFP | LoadStateFlags::kNoErrorDialog | LoadStateFlags::kNoWarnings;
     if (!(options & 1))
         flags.Set(LoadStateFlags::kSuppressDocMods);
-    if (!(options & kKQRefNoDialogs))
+    if (!(options & kKQRefWithDialogs))
         flags.Set(LoadStateFlags::kNoDialog);
     if (options & kKQRefNoProgress)
         flags.Set(LoadStateFlags::kNoProg);
@@ -47,7 +47,7 @@ class LoadModes {
 public:
     LoadModes(const LinkIdentity& identity, uint32_t options) : m_unattended(gUnattended), m_template(gTemplate)
     {
-        if (!(options & kKQRefNoDialogs))
+        if (!(options & kKQRefWithDialogs))
             gUnattended = 1;
         if (!(options & kKQRefAnyTemplate) && (options & kKQRefInstantiates || (identity.GetPath() && IsKQTemplateFileName(*identity.GetPath()))))
             gTemplate = kInstantiatingTemplate;

@@ -8,6 +8,7 @@
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
 #include "server/objects/JQObjRef.h"
+#include "server/posted/Answers.h"
 #include "server/posted/PostedRefs.h"
 #include "server/ProjRef.h"
 #include "server/serialized/SerializedCalls.h"
@@ -116,8 +117,6 @@ static void HandBack(PostedRefPB* pb, const std::string& text)
 
 static void TakeAnswer(KQRefAttrPB* pb, const PropAsyncRefBase& ref)
 {
-    if (pb->reply != &ref)
-        DBG_REPORT(kDWarn, "JQObjAttrCallback : async ref mismatch");
     pb->error = ref.err;
     pb->entryError = ref.ierr;
     pb->failingIndex = ref.erri;
@@ -134,14 +133,7 @@ static void TakeAnswer(KQRefMethPB* pb, const MethAsyncRef& ref)
 
 template <class Block, class Ref> static void Answered(Ref* ref, void* context)
 {
-    auto* const record = static_cast<ExecPostedProcRec*>(context);
-    if (ExecPostedProcRec::StillValid(record)) {
-        auto* const pb = reinterpret_cast<Block*>(record->pb);
-        TakeAnswer(pb, *ref);
-        pb->reply = nullptr;
-        ExecPostedProcRec::Signal(record);
-    }
-    ExecPostedProcRec::Dispose(record);
+    FinishPosted<Block>(ref, context);
     CKQServerMethPropActive::Lower();
 }
 
@@ -155,10 +147,7 @@ template <class Ref, class Block> static int32_t AskFor(Block* pb, MgErr (*ask)(
     pb->error = CodeOf([&] { return ask(pb, errorText, &async); });
     if (pb->error == kDoneLaterErr && async) {
         CKQServerMethPropActive::Raise();
-        async->cbak = Answered<Block, Ref>;
-        async->uDat = pb->record;
-        pb->reply = async;
-        return 1;
+        return WaitForAnswer(pb, async, Answered<Block, Ref>);
     }
     if (failure)
         HandBack(pb, StdStringFromPStr(errorText));

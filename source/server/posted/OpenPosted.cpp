@@ -4,11 +4,16 @@
 #include "exec/systems/QElement.h"
 #include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
-#include "server/KQRef.h"
+#include "net/NCAddr.h"
+#include "net/ServiceLocator.h"
+#include "server/opening/Opening.h"
+#include "server/posted/Answers.h"
 #include "server/posted/PostedRefs.h"
 #include "server/ThisApp.h"
+#include "text/strings/StringUtils.h"
 #include "types/core/DSTM.h"
 #include "units/Gexon.h"
+#include <memory>
 
 static Gexon* CallerOf(const PostedRefPB& pb) { return pb.clump->dataSpace->unit; }
 
@@ -72,32 +77,142 @@ struct Opening {
 
 }  // namespace
 
+static void StoreErrorText(PostedRefPB* pb, const std::string& text)
+{
+    if (!text.empty())
+        (void)LStrFromPtr(&pb->errorText, int32_t(text.size()), text.data());
+}
+
+static ConstPath KnownPath(const GetKQRefPB& pb)
+{
+    return pb.naming == kNamedByPath ? pb.path : pb.naming == kNamedByUnit && pb.unit ? pb.unit->m_identity.GetPath() : nullptr;
+}
+
+static std::string KnownName(const GetKQRefPB& pb)
+{
+    std::string name;
+    if (pb.naming == kNamedByUnit && pb.unit)
+        (void)pb.unit->m_identity.GetName().ToString(name);  // then without a name
+    return pb.naming == kNamedByName ? StdStringFromLStr(pb.name) : name;
+}
+
+static void TakeAnswer(GetKQRefPB* pb, const GetKQAsyncRef& ref)
+{
+    pb->ref = ref.vRef;
+    pb->error = ref.err;
+    if (!ref.err || !ref.eStr.empty())
+        return StoreErrorText(pb, ref.err ? ref.eStr : "");
+    uint8_t text[256] = {};
+    if (const ConstPath path = KnownPath(*pb))
+        AddRefText(text, kKQNotUsableText, path);
+    else
+        AddRefText(text, kNoKQOfThatNameText, KnownName(*pb));
+    StoreErrorText(pb, text);
+}
+
 int32_t GetKQRefEventProc(void* block)
 {
     constexpr uint32_t kFromPrograms = 0x4007F;
     auto* const pb = static_cast<GetKQRefPB*>(block);
     pb->ref = 0;
+    pb->reply = nullptr;
     pb->options = (pb->options & kFromPrograms) | kKQRefTrusted | kKQRefClonesHere;
     if (pb->appRef == kLocalAppRef)
         pb->appRef = CallerOf(*pb)->GetContext()->GetImportedHandle();
     Opening opening{pb, pb->typeMap ? pb->typeMap->GetTME(pb->type).GetTD() : TDR()};
     pb->error = CodeOf([&] { return opening.Open(); });
+    if (pb->error == kDoneLaterErr && opening.async)
+        return WaitForAnswer(pb, opening.async);
     if (pb->error)
         StoreErrorText(pb, opening.errorText);
     return 0;
 }
 
-int32_t GetJQAppRefEventProc(void* block)
+// -- Applications
+
+static void TakeAnswer(GetAppRefPB* pb, const GetAppAsyncRef& ref)
+{
+    pb->ref = ref.aRef;
+    pb->error = ref.err;
+    if (ref.err)
+        StoreErrorText(pb, ref.eStr);
+}
+
+static int32_t OpenAtPort(GetAppRefPB* pb, uint16_t port)
+{
+    uint8_t machine[256];
+    uint8_t errorText[256] = {};
+    GetAppAsyncRef* async = nullptr;
+    LToPStr(*pb->machine, machine);
+    pb->error = gJQAppRefGetByTCP ? CodeOf([&] {
+        return gJQAppRefGetByTCP(CallerOf(*pb)->GetContext(), machine, port, pb->timer.TimeLeft(), &pb->ref, errorText, &async);
+    }) : MgErr(kNotSupportedErr);
+    if (pb->error == kDoneLaterErr && async)
+        return WaitForAnswer(pb, async);
+    if (pb->error)
+        StoreErrorText(pb, errorText);
+    return 0;
+}
+
+namespace {
+// The program that asks may end before the locator answers.
+struct PortLookup {
+    ExecPostedProcRec* record;
+    uint16_t port = 0;
+};
+}  // namespace
+
+static void PortFound(MgErr err, void* data)
+{
+    const std::unique_ptr<PortLookup> lookup(static_cast<PortLookup*>(data));
+    ExecPostedProcRec* const record = lookup->record;
+    if (ExecPostedProcRec::StillValid(record)) {
+        auto* const pb = reinterpret_cast<GetAppRefPB*>(record->pb);
+        pb->error = err;
+        if (!err && OpenAtPort(pb, lookup->port))
+            return;
+        ExecPostedProcRec::Signal(record);
+    }
+    ExecPostedProcRec::Dispose(record);
+}
+
+static int32_t LookForPort(GetAppRefPB* pb)
+{
+    constexpr int32_t kOnMainThread = 1;
+    uint8_t machine[256];
+    uint32_t host = 0;
+    const std::string service = StdStringFromLStr(pb->serviceName);
+    LToPStr(*pb->machine, machine);
+    pb->error = service.empty() ? MgErr(kArgErr) : NCStrToIPs(machine, &host);
+    if (pb->error)
+        return 0;
+    auto* const lookup = new PortLookup{pb->record};
+    SvcLocUtil_GetServicePort(host, service, &lookup->port, uint32_t(pb->timer.TimeLeft()), {PortFound, lookup, kOnMainThread});
+    return 1;
+}
+
+static MgErr OpenOwnApplication(GetAppRefPB* pb)
 {
     constexpr MgErr kContextRefusesErr = 1532;
-    auto* const pb = static_cast<GetAppRefPB*>(block);
-    pb->ref = 0;
-    if (pb->machine) {
-        pb->error = kNotSupportedErr;
-        return 0;
-    }
     ThisApp* const app = CallerOf(*pb)->GetContext()->GetThisApp();
     pb->ref = app ? app->CreateJQAppReference() : 0;
-    pb->error = pb->ref ? kNoErr : kContextRefusesErr;
-    return 0;
+    return pb->ref ? kNoErr : kContextRefusesErr;
+}
+
+int32_t GetJQAppRefEventProc(void* block)
+{
+    auto* const pb = static_cast<GetAppRefPB*>(block);
+    pb->ref = 0;
+    pb->reply = nullptr;
+    pb->timer.Start(pb->timeOut);
+    int32_t waits = 0;
+    const MgErr err = CodeOf([&] {
+        if (!pb->machine)
+            pb->error = OpenOwnApplication(pb);
+        else
+            waits = pb->hasServiceName ? LookForPort(pb) : OpenAtPort(pb, pb->port);
+    });
+    if (err)
+        pb->error = err;
+    return waits;
 }

@@ -1,10 +1,17 @@
 // What programs post to open and release references: only the main thread may. The numbers of the procedures and the layout of
 // the blocks are those of compiled code.
 #pragma once
+#include "core/times/SplitTimer.h"
 #include "files/paths/PathRef.h"
 #include "server/ServerCalls.h"
 
 class DSTM;
+
+// Opens an application on another machine; who speaks the protocol installs it. kDoneLaterErr: the answer comes through *async.
+class GetAppAsyncRef;
+using JQAppRefGetByTCPProc = MgErr (*)(JQContext* context, ConstPStr machine, uint16_t port, int32_t timeoutMs, uint32_t* ref, PStr errorText,
+                                       GetAppAsyncRef** async);
+inline constinit JQAppRefGetByTCPProc gJQAppRefGetByTCP = nullptr;  // kNotSupportedErr
 
 enum RefNaming : uint32_t { kNamedByPath = 0, kNamedByName = 1, kNamedByUnit = 2 };
 
@@ -41,7 +48,7 @@ struct GetAppRefPB : PostedRefPB {      // 7
         uint16_t port;
     };
     uint32_t timeOut = 0;               // in milliseconds
-    uint32_t timer[3] = {};
+    SplitTimer timer{0};
     uint32_t ref = 0;
     int32_t lookup = 0;
 };

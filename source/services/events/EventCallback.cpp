@@ -1,6 +1,7 @@
 #include "services/events/EventCallback.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
 #include "core/threads/ThEvent.h"
 #include "exec/calls/KQEntryPoint.h"
 #include "exec/calls/NestedCall.h"
@@ -27,23 +28,28 @@ MgErr EventCallback::OpenUnit(uint32_t kqRef)
     return CreateKQEntryPoint(&m_entryPoint, kqRef);
 }
 
-namespace {
-struct Opening {
+// Belongs to both threads: one may go on before the other has let go of the event.
+struct EventCallback::Opening {
     EventCallback* callback;
     uint32_t kqRef;
     MgErr err = kNoErr;
     ThEvent done = nullptr;
+    std::atomic<int32_t> refs = 2;
 
     Opening(EventCallback* callback, uint32_t kqRef) : callback(callback), kqRef(kqRef) { OrThrow(ThEventCreate(&done, 0, 0)); }
     ~Opening() { ThEventDestroy(done); }
+    void Release()
+    {
+        if (--refs == 0)
+            delete this;
+    }
 };
-}  // namespace
 
-void EventCallback::OpenPosted(void* opening, void*, void*, void*)
+void EventCallback::OpenPosted(void* posted, void*, void*, void*)
 {
-    auto* const request = static_cast<Opening*>(opening);
-    request->err = CodeOf([=] { return request->callback->OpenUnit(request->kqRef); });
-    ThEventSignal(request->done);
+    const AutoRelease<Opening> opening(static_cast<Opening*>(posted));
+    opening->err = CodeOf([&] { return opening->callback->OpenUnit(opening->kqRef); });
+    ThEventSignal(opening->done);
 }
 
 // The main thread may just be waiting for this clump to end.
@@ -68,15 +74,19 @@ MgErr EventCallback::Create(uint32_t kqRef, const TDR& parameterType, const void
         *callback = std::move(made);
         return kNoErr;
     }
-    Opening opening(made.get(), kqRef);
-    if (const MgErr err = Component<IJQMain>::Get().WPostUserProc(OpenPosted, &opening, nullptr, nullptr, nullptr))
+    const AutoRelease<Opening> opening(new Opening(made.get(), kqRef));
+    if (const MgErr err = Component<IJQMain>::Get().WPostUserProc(OpenPosted, opening, nullptr, nullptr, nullptr)) {
+        opening->Release();
         return err;
-    while (ThEventWaitWithTimeout(opening.done, kLookAgain))
-        if (IsBeingStopped() && Component<IJQMain>::Get().PurgePostedProcs(OpenPosted, &opening))
+    }
+    while (ThEventWaitWithTimeout(opening->done, kLookAgain))
+        if (IsBeingStopped() && Component<IJQMain>::Get().PurgePostedProcs(OpenPosted, opening)) {
+            opening->Release();
             return kCancelledErr;
-    if (!opening.err)
+        }
+    if (!opening->err)
         *callback = std::move(made);
-    return opening.err;
+    return opening->err;
 }
 
 static void CloseUnit(void* entryPoint, void*, void*, void*)
@@ -104,8 +114,14 @@ static TDRCluster HeaderType()
     return type;
 }
 
+struct Input {
+    TDR type;
+    const void* datum;
+};
+
 MgErr EventCallback::Supply(DSHeader* header, const EventPtr& event, uint32_t ref) const
 {
+    constexpr uint32_t kUnitsOwn = 1;  // any size but 0
     const TDRFunction pane(m_pane);
     KQParam* const params = header->paramTable->Params();
     const EventData& data = event->Data();
@@ -113,29 +129,23 @@ MgErr EventCallback::Supply(DSHeader* header, const EventPtr& event, uint32_t re
     if (data.m_eSource == kPanelEvents)
         EventToEventTypeEnum(data.m_eType, &type);
     uint32_t words[] = {data.m_eSource, type, data.time};
-    const struct {
-        TDR type;
-        const void* datum;
-    } inputs[] = {{m_parameterType, m_parameter}, {event->ValueType(), event->Value()}, {GetuL(), &ref}, {HeaderType(), words}};
+    const TDR source = pane.GetEltTD(kSourceRef);  // of some refnum
+    const Input inputs[] = {{m_parameterType, m_parameter}, {event->ValueType(), event->Value()}, {source.DataSize() == sizeof ref ? source : GetuL(), &ref}, {HeaderType(), words}};
     if (header->paramTable->count < int32_t(pane.NumTerminals()))
         return kFailureErr;
     for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
         const TDR terminal = pane.GetEltTD(i);
-        params[i].size = !terminal.IsVoid() && params[i].value;
-        if (!params[i].size)
+        params[i].size = 0;
+        if (terminal.IsVoid() || !params[i].value)
             continue;
         if (pane.IsOutputTerminal(i) != (i < kParameter) || i >= kCallbackTerminals) {
             DBG_REPORT(kDPrintf, "CallEventCallbackKQ: Param " << i << " - tdrCPTM wrong");
             return kArgErr;
         }
-        if (i < kParameter)
-            continue;
-        const auto& input = inputs[i - kParameter];
-        if (!input.datum)
-            continue;  // the unit's own value stays
-        const MgErr err = i == kSourceRef ? (*static_cast<uint32_t*>(params[i].value) = ref, kNoErr)
-                                          : input.type.CopyDataConvert(terminal, input.datum, params[i].value, 0);
-        if (err)
+        const Input* const input = i < kParameter ? nullptr : &inputs[i - kParameter];
+        if (input && !input->datum)
+            params[i].size = kUnitsOwn;
+        else if (const MgErr err = input ? input->type.CopyDataConvert(terminal, input->datum, params[i].value, 0) : MgErr(kNoErr))
             return err;
     }
     return InitParamTableFlags(params, m_pane);
@@ -145,7 +155,7 @@ static void TakeChanges(const TDRCluster& changed, const void* from, const TDRCl
 {
     for (uint32_t i = 0; i < changed.GetNumElts(); i++)
         for (uint32_t k = 0; k < type.GetNumElts(); k++)
-            if (PStrEqual(changed.GetEltTD(i).GetName(), type.GetEltTD(k).GetName()))
+            if (type.GetEltTD(k).HasName() && PStrEqual(changed.GetEltTD(i).GetName(), type.GetEltTD(k).GetName()))
                 (void)changed.GetEltTD(i).CopyDataConvert(type.GetEltTD(k), changed.GetEltDataPtr(i, from), type.GetEltDataPtr(k, to), 0);
 }
 
@@ -160,7 +170,7 @@ MgErr EventCallback::CallOn(DSHeader* header, const EventPtr& event, uint32_t re
     const KQParam& changed = header->paramTable->Params()[kChangedData];
     // Whoever else has the event reads it already.
     constexpr int32_t kFiringThreadOnly = 1;
-    if (!err && changed.size && changed.value && event->Value() && event->Holders() == kFiringThreadOnly)
+    if (!err && changed.value && event->Value() && event->Holders() == kFiringThreadOnly)
         TakeChanges(TDRCluster(TDRFunction(m_pane).GetEltTD(kChangedData)), changed.value, TDRCluster(event->ValueType()), event->Value());
     return err;
 }

@@ -23,11 +23,12 @@ public:
     MgErr Call(const EventPtr& event, uint32_t ref);
 
 private:
+    struct Opening;
     EventCallback() = default;
     [[nodiscard]] MgErr OpenUnit(uint32_t kqRef);
     [[nodiscard]] MgErr Supply(DSHeader* header, const EventPtr& event, uint32_t ref) const;
     MgErr CallOn(DSHeader* header, const EventPtr& event, uint32_t ref) const;
-    static void OpenPosted(void* opening, void*, void*, void*);
+    static void OpenPosted(void* posted, void*, void*, void*);
 
     KQEntryPoint* m_entryPoint = nullptr;
     TDR m_pane;

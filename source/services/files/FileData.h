@@ -2,11 +2,15 @@
 #pragma once
 #include "services/files/FileRefnums.h"
 #include "text/streams/Endianizer.h"
+#include "types/core/variants/JQDataOptions.h"
 
 struct DataFormat {
     uint32_t version;
     const JQContext* context;
     const Endianizer* order;
+
+    // Whether numbers, and booleans among them, lie in the file as they do in memory.
+    bool IsAsInMemory() const { return !order->IsSwapping() && version > kLastBooleanU16Version; }
 };
 
 // One datum at the file's position. After an error it holds nothing.

@@ -9,7 +9,8 @@
 #include <mutex>
 
 static constinit CookieJar<FileRefNumInfo*> gFileRefNumJar;
-static constinit std::mutex gUsersLock;  // guards the users of each file; only the jar's own lock is taken under it
+// A look-up makes its caller a user before anybody can take the file out. Only the jar's own lock is taken under it.
+static constinit std::mutex gUsersLock;
 static constinit int32_t gNumFilesOpen = 0;
 static constinit UHandle gFileIOBufHandle = nullptr;
 static constinit int32_t gFileIOBufUsed = 0;  // who changes it from 0 to 1 has the handle
@@ -36,16 +37,10 @@ FlattenBuffer::~FlattenBuffer()
         DisposeIdleFlattenBuffer();
 }
 
-static int32_t StopUsing(FileRefNumInfo* info)
-{
-    std::lock_guard lock(gUsersLock);
-    return --info->users;
-}
-
 // The stream's own error; none while somebody else still works with it.
 static MgErr CloseUnlessUsed(FileRefNumInfo* info)
 {
-    if (StopUsing(info))
+    if (AtomicDecrement(&info->users))
         return kNoErr;
     const MgErr err = info->file ? FMClose(info->file) : kNoErr;
     delete info;
@@ -58,7 +53,7 @@ UsedFile::UsedFile(uint32_t refnum)
     if (gFileRefNumJar.GetCookieInfo(refnum, &m_info))
         m_info = nullptr;
     else
-        m_info->users++;
+        AtomicIncrement(&m_info->users);
 }
 
 UsedFile::~UsedFile()

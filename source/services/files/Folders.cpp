@@ -4,6 +4,7 @@
 #include "core/threads/ThEvent.h"
 #include "files/manager/FListDir.h"
 #include "files/paths/PathFunctions.h"
+#include "files/paths/UnixPath.h"
 #include "files/resources/ResourceManager.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "services/files/Datalogs.h"
@@ -117,6 +118,8 @@ MgErr FPCreateFolder(ConstPath path)
 
 static MgErr DeleteAll(const PathRef& path, bool recursive)
 {
+    if (path.IsDirectory() && !target::unlink(UnixPath::Fresh(&path)))
+        return kNoErr;  // a link to a folder, whose contents are not its own
     std::vector<FolderEntry> entries;
     const MgErr err = path.IsDirectory() ? ListFolder(&path, 0, &entries) : kNoErr;
     if (err && err != kPermissionErr)

@@ -156,15 +156,16 @@ MgErr CircularJQDataBuffer::TakeInto(uint8_t* elements, bool keep)
     return kNoErr;
 }
 
+MgErr CircularJQDataBuffer::EmptyArray(UHandle* array) const { return Set1DArraySizeFromTDR(m_arrayElement, array, 0); }
+
 MgErr CircularJQDataBuffer::GetAll(const TDR& arrayType, UHandle* destination, bool keep)
 {
     if (arrayType.IsArrayInterface()) {
         DBG_REPORT(kDWarnInternal, "CircularJQDataBuffer::GetAll : Array interface not handled");
         return kFailureErr;
     }
-    const TDR& element = m_arrayElement;
     if (destination)
-        if (const MgErr err = Set1DArraySizeFromTDR(element, destination, 0))
+        if (const MgErr err = EmptyArray(destination))
             return err;
     if (!m_count)
         return kBufferEmptyErr;
@@ -173,10 +174,10 @@ MgErr CircularJQDataBuffer::GetAll(const TDR& arrayType, UHandle* destination, b
             Clear();
         return kNoErr;
     }
-    if (const MgErr err = Set1DArraySizeFromTDR(element, destination, uint32_t(m_count)))
+    if (const MgErr err = Set1DArraySizeFromTDR(m_arrayElement, destination, uint32_t(m_count)))
         return err;
-    const MgErr err = TakeInto(**destination + element.AlignDatum(sizeof(int32_t)), keep);
+    const MgErr err = TakeInto(**destination + m_arrayElement.AlignDatum(sizeof(int32_t)), keep);
     if (err)
-        (void)Set1DArraySizeFromTDR(element, destination, 0);  // the first error counts
+        (void)EmptyArray(destination);  // the first error counts
     return err;
 }

@@ -30,6 +30,7 @@ public:
     [[nodiscard]] MgErr Remove(void* destination, bool copy);
     // All, as an array in place of the old one. kBufferEmptyErr: an empty array. Else a failure keeps the elements here.
     [[nodiscard]] MgErr GetAll(const TDR& arrayType, UHandle* destination, bool keep);
+    [[nodiscard]] MgErr EmptyArray(UHandle* array) const;  // one of such elements
     void Clear() { m_read = m_write = m_count = 0; }
 
 private:

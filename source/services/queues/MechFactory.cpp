@@ -24,17 +24,17 @@ MechFactory::MechFactory(CleanupProc release, uint32_t* sequenceCounter) : m_rel
     if (const MgErr err = m_jar.Create())
         throw JQExcept(err, "Failed create main jar1 in MechFactory", __FILE__, __LINE__);
     CreateMutex(&m_mutex, "MechFactory", "Failed mutex create in constructor in MechFactory");
-    CreateMutex(&m_jarMutex, nullptr, "Failed mutex create jarLid in constructor in MechFactory");
 }
 
 MechFactory::~MechFactory()
 {
     CookieList refnums;
-    (void)m_jar.GetCookieList(refnums);  // empty without memory: then the units stay
+    (void)m_jar.GetCookieList(refnums);  // empty without memory: then the units just end
     for (int32_t i = 0; i < refnums.Count(); i++)
         (void)ReleaseMech(nullptr, refnums.At(i), false, GNullTD(), nullptr, nullptr);  // some end with others
     m_jar.Dispose();
-    for (const ThMutex mutex : {m_mutex, m_jarMutex, m_wakeMutex, m_acquireMutex})
+    m_places.clear();
+    for (const ThMutex mutex : {m_mutex, m_wakeMutex, m_acquireMutex})
         ThMutexDestroy(mutex);
 }
 
@@ -60,23 +60,34 @@ std::unique_ptr<MechUnit> NotifierMechFactory::BuildMechType(JQContext* context,
 
 // -- Units by their refnums
 
-MechUnit* MechFactory::AcquireUnit(uint32_t refnum)
+MechPlace* MechFactory::PlaceOf(uint32_t refnum) const
 {
-    MechUnit* unit;
-    const ThMutexHolder holder(m_jarMutex);
-    if (m_jar.GetCookieInfo(refnum, &unit))
-        return nullptr;
-    unit->references++;
-    return unit;
+    MechPlace* place;
+    return m_jar.GetCookieInfo(refnum, &place) ? nullptr : place;
 }
 
-void MechFactory::ReleaseUnit(MechUnit* unit)
+MechPlace* MechFactory::LockPlaceOf(uint32_t refnum)
 {
-    ThMutexAcquire(m_jarMutex);
-    const bool isLast = !--unit->references;
-    ThMutexRelease(m_jarMutex);
-    if (isLast)
-        delete unit;
+    MechPlace* const place = PlaceOf(refnum);
+    if (!place)
+        return nullptr;
+    ThMutexAcquire(place->mutex);
+    if (PlaceOf(refnum) == place)
+        return place;
+    ThMutexRelease(place->mutex);  // it has just gone
+    return nullptr;
+}
+
+MechPlace* MechFactory::FreePlace()
+{
+    if (m_freePlaces.empty()) {
+        auto place = std::make_unique<MechPlace>();
+        CreateMutex(&place->mutex, nullptr, "Failed create mutex in MechUnit");
+        m_places.push_back(std::move(place));
+        m_freePlaces.reserve(m_places.capacity());  // releases need no memory
+        m_freePlaces.push_back(m_places.back().get());
+    }
+    return m_freePlaces.back();
 }
 
 MgErr MechFactory::CheckContext(const MechUnit& unit, const JQContext* context, const char* caller) const
@@ -90,16 +101,17 @@ MgErr MechFactory::CheckContext(const MechUnit& unit, const JQContext* context, 
 
 // -- Obtaining
 
-uint32_t MechFactory::AddRefnum(MechUnit* unit)
+uint32_t MechFactory::AddRefnum(MechPlace* place)
 {
-    const ThMutexHolder holder(unit->mutex);
-    unit->GiveNewRefNumToUnit(0);
-    const uint32_t refnum = m_jar.NewCookie(unit);
+    const ThMutexHolder holder(place->mutex);
+    std::vector<uint32_t>& refnums = place->unit->refnums;
+    refnums.push_back(0);
+    const uint32_t refnum = m_jar.NewCookie(place);
     if (!refnum) {
-        unit->refnums.pop_back();
+        refnums.pop_back();
         throw JQExcept(kMemErr, "Failed create cookie1 in MechFactory", __FILE__, __LINE__);
     }
-    return unit->refnums.back() = refnum;
+    return refnums.back() = refnum;
 }
 
 MgErr MechFactory::Find(const Name& name, const TDR& type, uint32_t* refnum)
@@ -107,7 +119,7 @@ MgErr MechFactory::Find(const Name& name, const TDR& type, uint32_t* refnum)
     const auto found = name.second.empty() ? m_names.end() : m_names.find(name);
     if (found == m_names.end())
         return kNoSuchNameErr;
-    if (type.CmpTD(found->second->buffer.Type().Td(), 0))
+    if (type.CmpTD(found->second->unit->buffer.Type().Td(), 0))
         return kTypeDiffersErr;
     *refnum = AddRefnum(found->second);
     return kNoErr;
@@ -116,16 +128,18 @@ MgErr MechFactory::Find(const Name& name, const TDR& type, uint32_t* refnum)
 void MechFactory::Make(const Name& name, const TDR& type, uint32_t* refnum, int32_t maxSize, bool lossy)
 {
     constexpr int32_t kUsualSpace = 16;
-    std::unique_ptr<MechUnit> unit = BuildMechType(name.first, name.second, maxSize > 0 ? maxSize : kUsualSpace, maxSize, type, lossy);
-    const auto entry = name.second.empty() ? m_names.end() : m_names.emplace(name, unit.get()).first;
+    MechPlace* const place = FreePlace();
+    place->unit = BuildMechType(name.first, name.second, maxSize > 0 ? maxSize : kUsualSpace, maxSize, type, lossy);
     try {
-        *refnum = AddRefnum(unit.get());
+        if (!name.second.empty())
+            m_names[name] = place;
+        *refnum = AddRefnum(place);
     } catch (...) {
-        if (entry != m_names.end())
-            m_names.erase(entry);
+        m_names.erase(name);
+        place->unit.reset();
         throw;
     }
-    unit.release();
+    m_freePlaces.pop_back();
 }
 
 MgErr MechFactory::ObtainMech(QElement* element, LStrHandle name, const TDR& type, bool create, uint8_t* isNew, uint32_t* refnum, int32_t maxSize,
@@ -164,7 +178,7 @@ std::vector<uint32_t> MechFactory::TakeRefnums(MechUnit* unit, uint32_t refnum, 
     if (force)
         taken.swap(unit->refnums);
     else
-        unit->RemoveRefNumFromUnit(refnum);
+        std::erase(unit->refnums, refnum);
     for (const uint32_t each : taken)
         m_jar.DisposeCookie(each);
     if (force)
@@ -183,38 +197,39 @@ MgErr MechFactory::ReleaseMech(const QElement* element, uint32_t refnum, bool fo
 {
     JQContext* const context = ContextOf(element);
     std::vector<uint32_t> taken;
-    MechUnit* ended = nullptr;
+    std::unique_ptr<MechUnit> ended;
     const MgErr err = CodeOf([&] {
         const ThMutexHolder holder(m_mutex);
-        MechUnit* unit;
-        if (m_jar.GetCookieInfo(refnum, &unit))  // it stays as long as we have the lock
+        MechPlace* const place = PlaceOf(refnum);
+        if (!place)
             return MgErr(kArgErr);
+        MechUnit* const unit = place->unit.get();  // it stays as long as we have the lock
         if (context && context != unit->context)
             return GetCtxtError();
         const Name key(unit->context, unit->name);
-        const ThMutexHolder unitHolder(unit->mutex);
+        const ThMutexHolder unitHolder(place->mutex);
         taken = TakeRefnums(unit, refnum, force);
         const MgErr nameErr = name ? ConvertStdStringToLStr(unit->name, name) : MgErr(kNoErr);
         const bool livesOn = !unit->refnums.empty();
         if (!livesOn) {
             m_names.erase(key);
-            unit->isDead = true;
             unit->readers.SetAbandonValue(refnum);
             unit->writers.SetAbandonValue(refnum);
-            ended = unit;
+            ended = std::move(place->unit);
+            m_freePlaces.push_back(place);
         }
         const MgErr dataErr = !livesOn || elements ? unit->GetAll(type, elements, livesOn) : MgErr(kNoErr);
         WakeWaiters(unit, refnum, livesOn);
         return dataErr ? dataErr : nameErr;
     });
-    if (ended)
-        ReleaseUnit(ended);
+    ended.reset();
     for (const uint32_t each : taken)
         RTSetCleanupProc(m_release, AsArgument(each), kCleanupRemove);
     return err;
 }
 
-MgErr MechFactory::GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHandle* name, MechStatus* status, const TDR& type, void* elements)
+MgErr MechFactory::GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHandle* name, MechStatus* status, const TDR& type, void* elements,
+                                   bool returnElements)
 {
     const HeldUnit unit(*this, refnum);
     if (!unit)
@@ -224,5 +239,7 @@ MgErr MechFactory::GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHand
     if (status)
         *status = {unit->readers.WaiterCount(), unit->writers.WaiterCount(), unit->buffer.Count(), unit->buffer.Maximum()};
     const MgErr nameErr = name ? ConvertStdStringToLStr(unit->name, name) : MgErr(kNoErr);
-    return elements && !nameErr ? unit->GetAll(type, elements, true) : nameErr;
+    if (nameErr || !elements)
+        return nameErr;
+    return returnElements ? unit->GetAll(type, elements, true) : unit->buffer.EmptyArray(static_cast<UHandle*>(elements));
 }

@@ -68,7 +68,7 @@ public:
     // With force, all refnums of the unit. Outputs may be null; the elements are those left, or copies if the unit lives on.
     MgErr ReleaseMech(const QElement* element, uint32_t refnum, bool force, const TDR& type, void* elements, LStrHandle* name);
     [[nodiscard]] MgErr GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHandle* name, MechStatus* status, const TDR& type,
-                                        void* elements);
+                                        void* elements, bool returnElements = true);  // else an array that is given is emptied
 
     // These three give kCompletedErr, 0 when the clump has to wait, or an error, after which nothing has changed. Once the
     // clump waits, it may already run again on another thread: its record, destination and pointers are no longer the caller's.
@@ -86,22 +86,23 @@ private:
     class ManyFetch;
     using Name = std::pair<JQContext*, std::string>;
 
-    MechUnit* AcquireUnit(uint32_t refnum);  // null: no live refnum
-    void ReleaseUnit(MechUnit* unit);
+    MechPlace* PlaceOf(uint32_t refnum) const;  // null: no live refnum
+    MechPlace* LockPlaceOf(uint32_t refnum);    // the same; while it is locked, the refnum stays alive
+    MechPlace* FreePlace();
     MgErr Find(const Name& name, const TDR& type, uint32_t* refnum);
     void Make(const Name& name, const TDR& type, uint32_t* refnum, int32_t maxSize, bool lossy);
-    uint32_t AddRefnum(MechUnit* unit);
+    uint32_t AddRefnum(MechPlace* place);
     std::vector<uint32_t> TakeRefnums(MechUnit* unit, uint32_t refnum, bool force);
     void WakeWaiters(MechUnit* unit, uint32_t refnum, bool onlyMatching);
     MgErr CheckContext(const MechUnit& unit, const JQContext* context, const char* caller) const;
-    MgErr Wait(SynchRec& list, const MechCall& call);
     MgErr Publish(MechUnit& unit, uint32_t refnum, void* notification);
     MgErr FetchTop(MechUnit& unit, const MechCall& call, void* destination, const SeenNotification& seen);
 
     ThMutex m_mutex = nullptr;      // of the names, and who obtains or releases
-    ThMutex m_jarMutex = nullptr;   // of the units' counts
-    CookieJar<MechUnit*> m_jar;
-    std::map<Name, MechUnit*> m_names;
+    CookieJar<MechPlace*> m_jar;
+    std::vector<std::unique_ptr<MechPlace>> m_places;
+    std::vector<MechPlace*> m_freePlaces;
+    std::map<Name, MechPlace*> m_names;
     const CleanupProc m_release;
 
 protected:
@@ -126,31 +127,24 @@ public:
     MgErr GetCtxtError() const override { return kNotifierContextErr; }
 };
 
-// A unit for the time of one operation, and locked. Empty: the refnum, or the unit, has gone.
+// A unit for the time of one operation: locked, and alive. Empty: there is no such refnum.
 class HeldUnit {
 public:
-    HeldUnit(MechFactory& factory, uint32_t refnum) : m_factory(factory), m_unit(factory.AcquireUnit(refnum))
-    {
-        if (m_unit)
-            ThMutexAcquire(m_unit->mutex);
-    }
+    HeldUnit(MechFactory& factory, uint32_t refnum) : m_place(factory.LockPlaceOf(refnum)) {}
     ~HeldUnit()
     {
-        if (!m_unit)
-            return;
-        ThMutexRelease(m_unit->mutex);
-        m_factory.ReleaseUnit(m_unit);
+        if (m_place)
+            ThMutexRelease(m_place->mutex);
     }
     HeldUnit(const HeldUnit&) = delete;
     HeldUnit& operator=(const HeldUnit&) = delete;
 
-    explicit operator bool() const { return m_unit && !m_unit->isDead; }
-    MechUnit& operator*() const { return *m_unit; }
-    MechUnit* operator->() const { return m_unit; }
+    explicit operator bool() const { return m_place; }
+    MechUnit& operator*() const { return *m_place->unit; }
+    MechUnit* operator->() const { return m_place->unit.get(); }
 
 private:
-    MechFactory& m_factory;
-    MechUnit* const m_unit;
+    MechPlace* const m_place;
 };
 
 JQContext* ContextOf(const QElement* element);  // the application context of its unit; null for null

@@ -49,10 +49,10 @@ MgErr WaitIn(std::span<SynchRec* const> lists, const MechCall& call)
     return err;
 }
 
-MgErr MechFactory::Wait(SynchRec& list, const MechCall& call)
+static MgErr WaitIn(SynchRec& list, const MechCall& call)
 {
     SynchRec* const lists[] = {&list};
-    return m_jar.IsACookie(call.refnum) ? WaitIn(lists, call) : MgErr(kArgErr);  // released since: nothing would end the wait
+    return WaitIn(lists, call);
 }
 
 MgErr MechFactory::TimeOut(uint32_t refnum, SynchRec MechUnit::*list, uint32_t occurrence)
@@ -96,7 +96,7 @@ MgErr MechFactory::InsertMech(const MechCall& call, int32_t position, void* datu
     else if (unit->buffer.Count() || !unit->readers.WakeNextWithData(unit->buffer.Type(), datum, uint32_t(position), call.refnum, {}))
         err = unit->buffer.Insert(datum, position == kAtBack, overflow);
     if (err == kBufferFullErr && call.record)
-        return Wait(unit->writers, call);
+        return WaitIn(unit->writers, call);
     return err ? err : kCompletedErr;
 }
 
@@ -132,7 +132,7 @@ MgErr MechFactory::FetchMech(const MechCall& call, void* destination, const Seen
         return err;
     if (const MgErr err = FetchTop(*unit, call, destination, seen))
         return err;
-    const MgErr err = Wait(unit->readers, call);
+    const MgErr err = WaitIn(unit->readers, call);
     if (!err)
         unit->writers.WakeNext(call.refnum);  // there is room: the one that was woken for it has been stopped, perhaps
     return err;

@@ -1,14 +1,9 @@
 #include "services/queues/MechUnit.h"
-#include "core/JQExcept.h"
 
 MechUnit::MechUnit(JQContext* owner, std::string_view text, int32_t initialSpace, int32_t maxSpace, const TDR& elementType, bool lossy)
     : buffer(initialSpace, maxSpace, ElementType(elementType, owner), lossy), context(owner), name(text)
 {
-    if (const MgErr err = ThMutexCreate(&mutex, nullptr))
-        throw JQExcept(err, "Failed create mutex in MechUnit", __FILE__, __LINE__);
 }
-
-MechUnit::~MechUnit() { ThMutexDestroy(mutex); }
 
 MgErr QueueUnit::GetAll(const TDR& arrayType, void* destination, bool keep)
 {

@@ -11,44 +11,33 @@
 // Two waits could lock the same notifiers in different orders: one after the other does.
 class ManyUnits {
 public:
-    ManyUnits(MechFactory& factory, std::span<const uint32_t> refnums) : m_factory(factory), m_units(refnums.size())
+    ManyUnits(MechFactory& factory, std::span<const uint32_t> refnums)
     {
+        m_places.reserve(refnums.size());
         const ThMutexHolder holder(factory.m_acquireMutex);
-        for (size_t i = 0; i < refnums.size(); i++) {
-            MechUnit* const unit = factory.AcquireUnit(refnums[i]);
-            if (unit && IsFirst(unit))
-                ThMutexAcquire(unit->mutex);
-            m_units[i] = unit;
-        }
+        for (const uint32_t refnum : refnums)
+            m_places.push_back(factory.LockPlaceOf(refnum));  // some perhaps more than once
     }
     ~ManyUnits()
     {
-        for (size_t i = m_units.size(); i-- > 0;) {
-            MechUnit* const unit = std::exchange(m_units[i], nullptr);
-            if (!unit)
-                continue;
-            if (IsFirst(unit))
-                ThMutexRelease(unit->mutex);
-            m_factory.ReleaseUnit(unit);
-        }
+        for (const MechPlace* const place : m_places)
+            if (place)
+                ThMutexRelease(place->mutex);
     }
     ManyUnits(const ManyUnits&) = delete;
     ManyUnits& operator=(const ManyUnits&) = delete;
 
-    MechUnit* operator[](size_t i) const { return m_units[i]; }  // null: no such refnum
+    MechUnit* operator[](size_t i) const { return m_places[i] ? m_places[i]->unit.get() : nullptr; }  // null: no such refnum
     std::vector<SynchRec*> Readers() const
     {
         std::vector<SynchRec*> lists;
-        for (MechUnit* const unit : m_units)
-            lists.push_back(&unit->readers);
+        for (const MechPlace* const place : m_places)
+            lists.push_back(&place->unit->readers);
         return lists;
     }
 
 private:
-    bool IsFirst(const MechUnit* unit) const { return std::ranges::find(m_units, unit) == m_units.end(); }
-
-    MechFactory& m_factory;
-    std::vector<MechUnit*> m_units;
+    std::vector<MechPlace*> m_places;
 };
 
 namespace {
@@ -113,7 +102,7 @@ public:
     MgErr Finish();  // 0: there was nothing
 
 private:
-    MgErr Fetch(uint32_t refnum, MechUnit* unit, uint32_t* last);
+    MgErr Fetch(MechUnit* unit, uint32_t* last);
 
     MechFactory& m_factory;
     const MechCall& m_call;
@@ -124,9 +113,9 @@ private:
     MgErr m_err = kNoErr;
 };
 
-MgErr MechFactory::ManyFetch::Fetch(uint32_t refnum, MechUnit* unit, uint32_t* last)
+MgErr MechFactory::ManyFetch::Fetch(MechUnit* unit, uint32_t* last)
 {
-    if (!unit || !m_factory.m_jar.IsACookie(refnum))
+    if (!unit)
         return kArgErr;
     if (const MgErr err = m_factory.CheckContext(*unit, ContextOf(m_call.element), "FetchTopSECURE"))
         return err;
@@ -138,7 +127,7 @@ MgErr MechFactory::ManyFetch::Fetch(uint32_t refnum, MechUnit* unit, uint32_t* l
 void MechFactory::ManyFetch::Look(uint32_t refnum, MechUnit* unit)
 {
     uint32_t last = LastSeen(m_wait, refnum);
-    const MgErr err = Fetch(refnum, unit, &last);
+    const MgErr err = Fetch(unit, &last);
     if (!err) {
         m_call.record->key = refnum;
         return;
@@ -159,7 +148,10 @@ void MechFactory::ManyFetch::Look(uint32_t refnum, MechUnit* unit)
 MgErr MechFactory::ManyFetch::Finish()
 {
     GiveRefnums(m_err ? m_failed : m_delivered, m_wait.refnumsOut);
-    if (m_err || m_delivered.empty())
+    if (!m_err && m_delivered.empty())
+        return kNoErr;
+    m_call.record->state = kRelaunched;  // there is no wait
+    if (m_err)
         return m_err;
     if (m_notifications)
         m_notifications->GiveTo(m_wait.notifications);

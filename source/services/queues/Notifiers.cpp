@@ -3,7 +3,6 @@
 #include "core/JQExcept.h"
 #include "core/times/Clock.h"
 #include "exec/dataspace/DSHeader.h"
-#include "headless/interfaces/Component.h"
 #include "services/queues/MechCalls.h"
 #include "services/queues/QueuesAndNotifiersService.h"
 #include "types/kinds/containers/ArrayData.h"

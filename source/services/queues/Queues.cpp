@@ -24,9 +24,8 @@ MgErr QueueStatus(QElement* element, uint32_t refnum, LStrHandle* name, int32_t*
                   int32_t* maxSize, const DSTM* map, int32_t index, void* elements, uint8_t returnElements, void*)
 {
     MechStatus status;
-    const bool wantsElements = elements && returnElements == 1;
     MgErr err = WithFactory(g_QMF, refnum, [&](MechFactory& queues) {
-        return queues.GetStatusOfMech(ContextOf(element), refnum, name, &status, TypeAt(map, index), wantsElements ? elements : nullptr);
+        return queues.GetStatusOfMech(ContextOf(element), refnum, name, &status, TypeAt(map, index), elements, returnElements == 1);
     });
     if (err) {
         status = {};

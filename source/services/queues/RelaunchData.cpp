@@ -36,16 +36,17 @@ int32_t UninitRelaunchData(RelaunchData* record)
 
 void ResetRelaunchData(RelaunchData* record, QElement* element, uint32_t key, int32_t preview, void* destination, Int32ArrayHandle keys)
 {
-    // A time-out that came just after the wake would end the next wait.
-    if (record->mustSuspend)
-        WaitForOccurCallback(record->handler);
-    const ThMutexHolder holder(record->lock);
+    if (record->mustSuspend) {
+        WaitForOccurCallback(record->handler);  // a time-out that came just after the wake would end the next wait
+        const ThMutexHolder holder(record->lock);  // another of several notifiers may be looking at it
+        record->mustSuspend = 0;
+    }
     record->element = element;
     record->key = key;
     record->preview = preview;
     record->destination = destination;
     record->keys = keys;
     record->state = kWaiting;
-    record->unsatisfied = record->invalidated = record->mustSuspend = 0;
+    record->unsatisfied = record->invalidated = 0;
     record->sequence = 0;
 }

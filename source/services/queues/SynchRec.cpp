@@ -59,15 +59,16 @@ void SynchRec::Erase(Iterator waiter)
         m_first++;
     else
         m_waiters.erase(waiter);
-    StartAgainWhenEmpty();
+    Recount();
 }
 
-void SynchRec::StartAgainWhenEmpty()
+void SynchRec::Recount()
 {
-    if (m_first < m_waiters.size())
-        return;
-    m_waiters.clear();
-    m_first = 0;
+    if (m_first == m_waiters.size()) {
+        m_waiters.clear();
+        m_first = 0;
+    }
+    m_count.store(int32_t(m_waiters.size() - m_first), std::memory_order_relaxed);
 }
 
 void SynchRec::AddWaiter(RelaunchData* record)
@@ -80,12 +81,7 @@ void SynchRec::AddWaiter(RelaunchData* record)
         m_first = 0;
     }
     m_waiters.push_back({record->occurrence, record});
-}
-
-int32_t SynchRec::WaiterCount() const
-{
-    const ThMutexHolder holder(m_lock);
-    return int32_t(m_waiters.size() - m_first);
+    Recount();
 }
 
 RelaunchData* SynchRec::Pop()
@@ -102,6 +98,8 @@ RelaunchData* SynchRec::Pop()
 
 template <class Fill> int32_t SynchRec::WakeUntilConsumed(Fill fill)
 {
+    if (!WaiterCount())
+        return 0;
     const ThMutexHolder holder(m_lock);
     while (RelaunchData* const record = Pop()) {
         bool consumes = false;
@@ -157,7 +155,7 @@ void SynchRec::WakeAll(int32_t status, uint32_t refnum, bool onlyMatching)
         return true;
     };
     m_waiters.erase(std::remove_if(First(), m_waiters.end(), leaves), m_waiters.end());
-    StartAgainWhenEmpty();
+    Recount();
 }
 
 int32_t SynchRec::TimeOutWaiter(uint32_t occurrence, uint32_t value)

@@ -2,6 +2,7 @@
 #pragma once
 #include "services/queues/ElementType.h"
 #include "services/queues/RelaunchData.h"
+#include <atomic>
 #include <span>
 #include <vector>
 
@@ -13,7 +14,7 @@ public:
     SynchRec& operator=(const SynchRec&) = delete;
 
     void AddWaiter(RelaunchData* record);  // nothing when it is listed. Throws std::bad_alloc
-    int32_t WaiterCount() const;
+    int32_t WaiterCount() const { return m_count.load(std::memory_order_relaxed); }
     void SetAbandonValue(uint32_t value) { m_abandonValue = value; }  // the key of those whom the end of the list wakes
 
     // These wake in order up to the first waiter that takes more than a copy. 1: there was one.
@@ -34,12 +35,13 @@ private:
     Iterator First() { return m_waiters.begin() + ptrdiff_t(m_first); }
     Iterator Find(uint32_t occurrence);
     void Erase(Iterator waiter);
-    void StartAgainWhenEmpty();
+    void Recount();
     RelaunchData* Pop();  // null: nobody waits
     template <class Fill> int32_t WakeUntilConsumed(Fill fill);
 
     std::vector<Waiter> m_waiters;
     size_t m_first = 0;  // those before it have been woken
+    std::atomic<int32_t> m_count = 0;  // of the others; read without the lock, since mostly nobody waits. Those who add and wake exclude each other
     ThMutex m_lock = nullptr;
     uint32_t m_abandonValue = 0;
 };

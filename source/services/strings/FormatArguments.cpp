@@ -22,7 +22,8 @@ ValueKind KindOfValue(const TDR& type)
         return code >= kTCEnumUInt8 && code <= kTCEnumUInt32 ? kEnumValue : kNumberValue;
     switch (code) {
     case kTCBoolean: return kBooleanValue;
-    case kTCString: case kTCTag: return kStringValue;
+    case kTCString:
+    case kTCTag: return kStringValue;
     case kTCSubString: return kSubStringValue;
     case kTCPath: return kPathValue;
     }
@@ -37,20 +38,20 @@ static MgErr CheckConversion(const FormatConversion& conversion, const TDR& type
     const bool isNumeric = kind == kNumberValue || kind == kEnumValue;
     bool fits = false;
     switch (conversion.code) {
-    case 'b': case 'd': case 'e': case 'f': case 'g': case 'o': case 'p': case 'u': case 'x':
-        fits = isNumeric || kind == kBooleanValue;
-        break;
-    case 's': case '[':
-        fits = kind != kNoValue && kind != kNumberValue && kind != kTimeValue;
-        break;
-    case 't':
-        fits = isNumeric && !IsComplexNumber(type);
-        break;
-    case 'T':
-        fits = kind == kTimeValue || (isNumeric && !IsComplexNumber(type));
-        break;
-    default:
-        return conversion.hasLabel && !type.HasUnits() ? MgErr(kFormatTypeErr) : MgErr(kFormatCodeErr);
+    case 'b':
+    case 'd':
+    case 'e':
+    case 'f':
+    case 'g':
+    case 'o':
+    case 'p':
+    case 'u':
+    case 'x': fits = isNumeric || kind == kBooleanValue; break;
+    case 's':
+    case '[': fits = kind != kNoValue && kind != kNumberValue && kind != kTimeValue; break;
+    case 't': fits = isNumeric && !IsComplexNumber(type); break;
+    case 'T': fits = kind == kTimeValue || (isNumeric && !IsComplexNumber(type)); break;
+    default: return conversion.hasLabel && !type.HasUnits() ? MgErr(kFormatTypeErr) : MgErr(kFormatCodeErr);
     }
     return fits && (!conversion.hasLabel || type.HasUnits()) ? kNoErr : MgErr(kFormatTypeErr);
 }

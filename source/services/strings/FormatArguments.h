@@ -12,7 +12,9 @@ static_assert(sizeof(ArgumentRecord) == 8);
 
 class FormatArguments {
 public:
-    FormatArguments(int32_t count, const ArgumentRecord* records, const DSTM* typeMap) : m_count(count), m_records(records), m_typeMap(typeMap) {}
+    FormatArguments(int32_t count, const ArgumentRecord* records, const DSTM* typeMap)
+        : m_count(count), m_records(records), m_typeMap(typeMap)
+    {}
     // A single value: only the first conversion of a format takes it, and any format will do.
     FormatArguments(const TDR& type, const void* datum) : m_count(1), m_type(type), m_datum(const_cast<void*>(datum)) {}
 
@@ -33,25 +35,25 @@ private:
 };
 
 enum ValueKind {
-    kNoValue,        // nothing that a format takes
+    kNoValue,  // nothing that a format takes
     kNumberValue,
     kEnumValue,
     kBooleanValue,
-    kStringValue,    // also tags
+    kStringValue,  // also tags
     kSubStringValue,
     kPathValue,
-    kRefnumValue,    // one with a name
+    kRefnumValue,  // one with a name
     kTimeValue,
 };
 ValueKind KindOfValue(const TDR& type);
 bool IsComplexNumber(const TDR& type);
 
 enum FormatErr : int32_t {
-    kFormatTypeErr = 81,      // the conversion doesn't go with its argument
-    kFormatCodeErr = 82,      // no such conversion
-    kFormatTooFewErr = 83,    // conversions
+    kFormatTypeErr = 81,    // the conversion doesn't go with its argument
+    kFormatCodeErr = 82,    // no such conversion
+    kFormatTooFewErr = 83,  // conversions
     kFormatTooManyErr = 84,
-    kFormatMatchErr = 85,     // the text that is read differs from the format
+    kFormatMatchErr = 85,  // the text that is read differs from the format
 };
 
 // 0 or one of the first four. *failIndex, unless null, becomes the number of the argument that is to blame, or 0.
@@ -61,4 +63,5 @@ enum FormatErr : int32_t {
 [[nodiscard]] MgErr BuildDefaultFormat(const FormatArguments& arguments, std::string* format, int32_t* failIndex);
 
 // The program's format once it is checked, or for an empty one the default, which the storage holds.
-[[nodiscard]] MgErr PrepareFormat(LStrHandle given, const FormatArguments& arguments, std::string_view* format, std::string* storage, int32_t* failIndex);
+[[nodiscard]] MgErr PrepareFormat(LStrHandle given, const FormatArguments& arguments, std::string_view* format, std::string* storage,
+                                  int32_t* failIndex);

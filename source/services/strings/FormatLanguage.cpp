@@ -4,12 +4,14 @@
 #include "text/strings/StringFmtPrint.h"
 #include <algorithm>
 
+// Most of a format is read here, so these are asked without a call.
+static bool IsDigitHere(uint8_t c) { return uint8_t(c - '0') < 10; }
+static bool IsUpperHere(uint8_t c) { return uint8_t(c - 'A') < 26; }
 static std::string_view View(const uint8_t* from, const uint8_t* to) { return {reinterpret_cast<const char*>(from), size_t(to - from)}; }
 
 FormatReader::FormatReader(std::string_view format)
     : m_cursor(reinterpret_cast<const uint8_t*>(format.data())), m_end(m_cursor + format.size()), m_decimalPoint(GetDecimalPoint())
-{
-}
+{}
 
 FormatReader::Piece FormatReader::Next()
 {
@@ -48,7 +50,11 @@ void FormatReader::TakeAsText()
     m_cursor = m_percent + 1;
 }
 
-bool FormatReader::SetsDecimalPoint() { return m_cursor < m_end && ParseDecimalSeparatorCode(&m_cursor, m_end, &m_decimalPoint); }
+bool FormatReader::SetsDecimalPoint()
+{
+    const bool isPossible = m_cursor < m_end && !IsDigitHere(*m_cursor) && !IsUpperHere(*m_cursor & ~0x20);
+    return isPossible && ParseDecimalSeparatorCode(&m_cursor, m_end, &m_decimalPoint);
+}
 
 bool FormatReader::Skip(char c)
 {
@@ -59,15 +65,17 @@ bool FormatReader::Skip(char c)
 
 int32_t FormatReader::ReadNumber()  // at most INT32_MAX
 {
-    int64_t number = 0;
-    for (; m_cursor < m_end && IsDigit(*m_cursor); ++m_cursor)
-        number = std::min<int64_t>(number * 10 + (*m_cursor - '0'), INT32_MAX);
-    return int32_t(number);
+    int32_t number = 0;
+    for (; m_cursor < m_end && IsDigitHere(*m_cursor); ++m_cursor)
+        number = number > (INT32_MAX - 9) / 10 ? INT32_MAX : number * 10 + (*m_cursor - '0');
+    return number;
 }
 
 void FormatReader::ReadPosition()
 {
     m_conversion = {};
+    if (m_cursor == m_end || !IsDigitHere(*m_cursor))
+        return;
     const uint8_t* const start = m_cursor;
     m_conversion.position = ReadNumber();
     if (!m_conversion.position || !Skip('$')) {
@@ -95,7 +103,7 @@ void FormatReader::ReadPrecision()
         m_conversion.precision = ReadNumber();
     else if (Skip('_')) {
         m_conversion.significantDigits = true;
-        if (m_cursor < m_end && IsDigit(*m_cursor))
+        if (m_cursor < m_end && IsDigitHere(*m_cursor))
             m_conversion.precision = ReadNumber();
     }
 }
@@ -115,7 +123,7 @@ void FormatReader::ReadCode()
     if (m_cursor == m_end)
         return;
     const uint8_t code = *m_cursor++;
-    m_conversion.code = code == 'T' ? code : uint8_t(ToLower(code));
+    m_conversion.code = IsUpperHere(code) && code != 'T' ? uint8_t(code | 0x20) : code;
     if (code != '[')
         return;
     // A bracket that comes first is a member.
@@ -135,7 +143,8 @@ void FormatReader::ReadConversion()
     ReadPrecision();
     ReadLabel();
     const uint8_t* const brackets = m_cursor;
-    SkipTimeFormatBrackets(&m_cursor, m_end);
+    if (m_cursor < m_end && *m_cursor == '<')
+        SkipTimeFormatBrackets(&m_cursor, m_end);
     m_conversion.timeFormat = View(brackets, m_cursor);
     if (m_cursor < m_end && (*m_cursor == 'l' || *m_cursor == 'L' || *m_cursor == 'h'))
         ++m_cursor;

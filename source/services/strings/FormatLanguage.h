@@ -13,16 +13,16 @@
 #include <string_view>
 
 struct FormatConversion {
-    int32_t position = 0;        // n$; 0: none
+    int32_t position = 0;  // n$; 0: none
     bool leftJustify = false, plus = false, engineering = false, padWithZeros = false, trimZeros = false, significantDigits = false;
-    int32_t width = 0;           // 0: none
-    int32_t precision = -1;      // -1: none
+    int32_t width = 0;       // 0: none
+    int32_t precision = -1;  // -1: none
     bool hasLabel = false;
-    std::string_view label;      // a unit; at most 255 characters
-    std::string_view timeFormat; // with its angle brackets
-    std::string_view set;        // of code [: what stands between the brackets
-    uint8_t code = 0;            // in small letters, but for T; 0: the format ends before it
-    std::string_view text;       // from the percent sign to the code
+    std::string_view label;       // a unit; at most 255 characters
+    std::string_view timeFormat;  // with its angle brackets
+    std::string_view set;         // of code [: what stands between the brackets
+    uint8_t code = 0;             // in small letters, but for T; 0: the format ends before it
+    std::string_view text;        // from the percent sign to the code
 };
 
 // Walks a format.
@@ -32,8 +32,8 @@ public:
 
     enum Piece {
         kEnd,
-        kText,        // characters as they stand in the format
-        kCharacter,   // one that was written as an escape
+        kText,       // characters as they stand in the format
+        kCharacter,  // one that was written as an escape
         kConversion,
     };
     Piece Next();

@@ -7,7 +7,8 @@
 #include "text/strings/LString.h"
 #include <algorithm>
 
-static MgErr PrintValues(LStrHandle format, int32_t count, int32_t* failIndex, const ArgumentRecord* records, const DSTM* typeMap, bool toFile, std::string* text)
+MgErr PrintValues(LStrHandle format, int32_t count, int32_t* failIndex, const ArgumentRecord* records, const DSTM* typeMap, bool toFile,
+                  std::string* text)
 {
     const FormatArguments arguments(records ? std::max(count, 0) : 0, records, typeMap);
     std::string_view checked;
@@ -17,8 +18,8 @@ static MgErr PrintValues(LStrHandle format, int32_t count, int32_t* failIndex, c
     return FormatValues(arguments, checked, toFile, text);
 }
 
-MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandle* output, int32_t count, int32_t* failIndex, const ArgumentRecord* arguments,
-                      const DSTM* typeMap)
+MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandle* output, int32_t count, int32_t* failIndex,
+                      const ArgumentRecord* arguments, const DSTM* typeMap)
 {
     if (!output) {
         DBG_REPORT(kDWarn, "NULL output string pointer passed to printf node");
@@ -41,8 +42,8 @@ std::string_view DefaultFormatOf(const TDR& type)
     return kind == kStringValue || kind == kSubStringValue || kind == kRefnumValue ? "%s" : "%g";
 }
 
-MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, const DSTM* typeMap, int32_t typeIndex, const void* datum, int32_t formatLength,
-                   const uint8_t* format, LStrHandle* result)
+MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, const DSTM* typeMap, int32_t typeIndex, const void* datum,
+                   int32_t formatLength, const uint8_t* format, LStrHandle* result)
 {
     if (!typeMap || !result)
         return kArgErr;
@@ -56,13 +57,17 @@ MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, const DSTM* type
 
 // -- Reading
 
-static std::string_view ViewOf(int32_t length, const uint8_t* text) { return {reinterpret_cast<const char*>(text), size_t(std::max(length, 0))}; }
+static std::string_view ViewOf(int32_t length, const uint8_t* text)
+{
+    return {reinterpret_cast<const char*>(text), size_t(std::max(length, 0))};
+}
 
 // What isn't the text's fault keeps its sign.
 static MgErr CodeOfScan(MgErr err)
 {
     constexpr int32_t kOtherTextErrs[] = {1059, 1430};
-    const bool isOfText = err == kArgErr || err == kEndOfFileErr || int32_t(err) == kFormatMatchErr || std::ranges::find(kOtherTextErrs, int32_t(err)) != std::end(kOtherTextErrs);
+    const bool isOfText = err == kArgErr || err == kEndOfFileErr || int32_t(err) == kFormatMatchErr ||
+                          std::ranges::find(kOtherTextErrs, int32_t(err)) != std::end(kOtherTextErrs);
     return isOfText ? MgErr(-err) : err;
 }
 
@@ -71,14 +76,15 @@ static bool HasOutputIn(LStrHandle text, const FormatArguments& outputs)
 {
     for (int32_t i = 0; text && i < outputs.Count(); i++) {
         const ValueKind kind = KindOfValue(outputs.TypeOf(i));
-        if ((kind == kStringValue || kind == kSubStringValue) && outputs.DatumOf(i) && *static_cast<const LStrHandle*>(outputs.DatumOf(i)) == text)
+        if ((kind == kStringValue || kind == kSubStringValue) && outputs.DatumOf(i) &&
+            *static_cast<const LStrHandle*>(outputs.DatumOf(i)) == text)
             return true;
     }
     return false;
 }
 
-// The program's format is checked first. *used becomes the number of bytes that were read.
-static MgErr ReadValues(LStrHandle given, const FormatArguments& outputs, const void* const* defaults, std::string_view text, int32_t* failIndex, int32_t* used)
+MgErr ReadValues(LStrHandle given, const FormatArguments& outputs, const void* const* defaults, std::string_view text, bool fromFile,
+                 int32_t* failIndex, int32_t* used)
 {
     std::string_view format;
     std::string storage;
@@ -86,15 +92,15 @@ static MgErr ReadValues(LStrHandle given, const FormatArguments& outputs, const 
         return MgErr(-err);
     if (HasOutputIn(given, outputs))
         format = storage = format;
-    const ScanResult result = ScanValues(outputs, defaults, format, text, false);
+    const ScanResult result = ScanValues(outputs, defaults, format, text, fromFile);
     *used = result.used;
     if (failIndex)
         *failIndex = result.failIndex;
     return CodeOfScan(result.err);
 }
 
-MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* remaining, int32_t offset, int32_t* offsetPast, int32_t count, int32_t* failIndex,
-                     const void* const* defaults, const ArgumentRecord* outputs, const DSTM* typeMap)
+MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* remaining, int32_t offset, int32_t* offsetPast, int32_t count,
+                     int32_t* failIndex, const void* const* defaults, const ArgumentRecord* outputs, const DSTM* typeMap)
 {
     if (count <= 0 || !outputs)
         return MgErr(-1);
@@ -105,7 +111,7 @@ MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* remaining,
         text = copy = text;
     const size_t start = std::min(size_t(std::max(offset, 0)), text.size());
     int32_t used = 0;
-    const MgErr err = ReadValues(format, arguments, defaults, text.substr(start), failIndex, &used);
+    const MgErr err = ReadValues(format, arguments, defaults, text.substr(start), false, failIndex, &used);
     const std::string_view rest = text.substr(start + size_t(used));
     if (remaining)
         if (const MgErr failed = LStrFromPtr(remaining, int32_t(rest.size()), rest.data()))
@@ -115,15 +121,15 @@ MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* remaining,
     return err;
 }
 
-MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int32_t typeIndex, const void* byDefault, void* output, int32_t formatLength,
-                  const uint8_t* format, void* rest, int32_t restByReference)
+MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int32_t typeIndex, const void* byDefault, void* output,
+                  int32_t formatLength, const uint8_t* format, void* rest, int32_t restByReference)
 {
     if (!typeMap)
         return kArgErr;
     const TDR& type = typeMap->GetTME(uint32_t(typeIndex)).GetTD();
     std::string_view all = ViewOf(length, text);
     std::string copy;
-    if (!restByReference && output && HasOutputIn(*static_cast<const LStrHandle*>(output), FormatArguments(type, output)))
+    if (!restByReference && output && KindOfValue(type) == kStringValue && LiesIn(text, *static_cast<const LStrHandle*>(output)))
         all = copy = all;
     const int32_t left = ScanSingleValue(type, ViewOf(formatLength, format), all, byDefault, output);
     const uint8_t* const end = reinterpret_cast<const uint8_t*>(all.data()) + all.size();

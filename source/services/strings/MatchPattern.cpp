@@ -16,7 +16,11 @@ int32_t LexClass(uint8_t c)
         return kNoClass;
     if (c < 32 || c == 127)
         return c >= 9 && c <= 13 ? kSpaceClass : kControlClass;
-    return c == ' ' ? kSpaceClass : IsDigit(c) ? kDigitClass : c >= 'A' && c <= 'Z' ? kUpperClass : c >= 'a' && c <= 'z' ? kLowerClass : kPunctClass;
+    return c == ' '               ? kSpaceClass
+           : IsDigit(c)           ? kDigitClass
+           : c >= 'A' && c <= 'Z' ? kUpperClass
+           : c >= 'a' && c <= 'z' ? kLowerClass
+                                  : kPunctClass;
 }
 
 namespace {
@@ -320,15 +324,13 @@ static bool FindMatch(LStrHandle compiled, int32_t length, const uint8_t* text, 
     return false;
 }
 
-// A piece's own handle may hold the text.
 static bool IsIn(const uint8_t* text, const void* piece, int32_t byReference)
 {
-    const LStrHandle h = piece && !byReference ? *static_cast<const LStrHandle*>(piece) : nullptr;
-    return h && text >= LHStrBuf(h) && text < LHStrBuf(h) + LHStrLen(h);
+    return piece && !byReference && LiesIn(text, *static_cast<const LStrHandle*>(piece));
 }
 
-MgErr MatchPattern(LStrHandle compiled, int32_t length, const uint8_t* text, int32_t offset, void* before, void* match, void* after, int32_t* offsetPast,
-                   int32_t byReference)
+MgErr MatchPattern(LStrHandle compiled, int32_t length, const uint8_t* text, int32_t offset, void* before, void* match, void* after,
+                   int32_t* offsetPast, int32_t byReference)
 {
     enum { kBefore = 1, kMatch = 2, kAfter = 4 };
     length = std::max(length, 0);

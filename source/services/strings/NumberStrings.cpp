@@ -73,7 +73,8 @@ static TDRNumeric NumericTypeOf(const DSTM* typeMap, int32_t typeIndex)
     return typeMap ? TDRNumeric(typeMap->GetTME(uint32_t(typeIndex)).GetTD()) : TDRNumeric();
 }
 
-MgErr RTMakeStrTDR(const DSTM* typeMap, int32_t typeIndex, const void* value, int32_t width, int16_t kCode, int32_t localDecimal, LStrHandle* output)
+MgErr RTMakeStrTDR(const DSTM* typeMap, int32_t typeIndex, const void* value, int32_t width, int16_t kCode, int32_t localDecimal,
+                   LStrHandle* output)
 {
     const TDRNumeric type = NumericTypeOf(typeMap, typeIndex);
     if (!type || !value)
@@ -96,7 +97,8 @@ static void ReadNumber(const uint8_t** cursor, int32_t length, int32_t numType, 
         SciStrToNum(cursor, length, numType | kAllowSIPrefix, value, decimalPoint);
 }
 
-MgErr RTStrToNumTDR(int32_t* offset, LStrHandle text, int16_t kCode, int32_t localDecimal, const DSTM* typeMap, int32_t typeIndex, void* output)
+MgErr RTStrToNumTDR(int32_t* offset, LStrHandle text, int16_t kCode, int32_t localDecimal, const DSTM* typeMap, int32_t typeIndex,
+                    void* output)
 {
     const TDRNumeric type = NumericTypeOf(typeMap, typeIndex);
     if (!type || !output)

@@ -15,6 +15,8 @@ MgErr RTMakeFraStr(int32_t width, int32_t precision, int32_t localDecimal, LStrH
 MgErr RTMakeEngStr(int32_t width, int32_t precision, int32_t localDecimal, LStrHandle* output, int32_t numType, const void* value);
 
 // Numbers of any type, also fixed-point ones, in a display format (text/numbers/KCode.h). kArgErr: the type is no number's.
-MgErr RTMakeStrTDR(const DSTM* typeMap, int32_t typeIndex, const void* value, int32_t width, int16_t kCode, int32_t localDecimal, LStrHandle* output);
+MgErr RTMakeStrTDR(const DSTM* typeMap, int32_t typeIndex, const void* value, int32_t width, int16_t kCode, int32_t localDecimal,
+                   LStrHandle* output);
 // Reads from *offset on, which moves behind the number. Without one the value is 0 and the offset stays.
-MgErr RTStrToNumTDR(int32_t* offset, LStrHandle text, int16_t kCode, int32_t localDecimal, const DSTM* typeMap, int32_t typeIndex, void* output);
+MgErr RTStrToNumTDR(int32_t* offset, LStrHandle text, int16_t kCode, int32_t localDecimal, const DSTM* typeMap, int32_t typeIndex,
+                    void* output);

@@ -74,20 +74,23 @@ static std::string FormatPart(const void* value, int32_t numType, int16_t kCode,
     ConvertNum(numType, value, fD, &x);
     if (!std::isfinite(x))
         return Print(value, numType, kCode, decimalPoint, nullptr);
-    std::string text = significantDigits ? PrintSignificant(x, kCode, precision, decimalPoint, exponent) : Print(value, numType, kCode, decimalPoint, exponent);
+    std::string text = significantDigits ? PrintSignificant(x, kCode, precision, decimalPoint, exponent)
+                                         : Print(value, numType, kCode, decimalPoint, exponent);
     if (trimZeros)
         TrimZeros(&text, decimalPoint);
     return text;
 }
 
-std::string FormatNumberRefined(const void* value, int32_t numType, int16_t kCode, int32_t precision, bool significantDigits, bool trimZeros,
-                                uint8_t decimalPoint, int32_t* exponent)
+std::string FormatNumberRefined(const void* value, int32_t numType, int16_t kCode, int32_t precision, bool significantDigits,
+                                bool trimZeros, uint8_t decimalPoint, int32_t* exponent)
 {
     if (NumClass(numType) != kComplex)
         return FormatPart(value, numType, kCode, precision, significantDigits, trimZeros, decimalPoint, exponent);
     // Two parts may need two exponents, so they share none.
     const int32_t part = ComplexPartType(numType);
-    const auto format = [&](const void* of) { return FormatPart(of, part, kCode, precision, significantDigits, trimZeros, decimalPoint, nullptr); };
+    const auto format = [&](const void* of) {
+        return FormatPart(of, part, kCode, precision, significantDigits, trimZeros, decimalPoint, nullptr);
+    };
     const std::string second = format(static_cast<const uint8_t*>(value) + NumSize(part));
     return format(value) + (second[0] == '-' ? " " : " +") + second + " i";
 }

@@ -88,14 +88,14 @@ MgErr Expression::Match(std::string_view subject, int32_t start)
     std::ranges::fill(m_offsets, -1);
     if (start < 0)
         return MgErr(kBadPatternErr);
-    const int32_t result = pcre2_match(m_code.get(), reinterpret_cast<PCRE2_SPTR>(subject.data()), subject.size(), size_t(start), 0, m_match.get(), m_limits.get());
+    const int32_t result = pcre2_match(m_code.get(), reinterpret_cast<PCRE2_SPTR>(subject.data()), subject.size(), size_t(start), 0,
+                                       m_match.get(), m_limits.get());
     switch (result) {
-    case PCRE2_ERROR_NOMATCH:
-        return kNoErr;
-    case PCRE2_ERROR_MATCHLIMIT: case PCRE2_ERROR_DEPTHLIMIT: case PCRE2_ERROR_HEAPLIMIT:
-        return MgErr(kMatchTooDeepErr);
-    case PCRE2_ERROR_NOMEMORY:
-        return kMemErr;
+    case PCRE2_ERROR_NOMATCH: return kNoErr;
+    case PCRE2_ERROR_MATCHLIMIT:
+    case PCRE2_ERROR_DEPTHLIMIT:
+    case PCRE2_ERROR_HEAPLIMIT: return MgErr(kMatchTooDeepErr);
+    case PCRE2_ERROR_NOMEMORY: return kMemErr;
     }
     if (result < 0)
         return MgErr(kBadPatternErr);
@@ -230,8 +230,8 @@ std::string InsertEverywhere(std::string_view string, std::string_view text)
 
 }  // namespace
 
-MgErr RegExpCompileAndMatch(const char* pattern, int32_t patternLength, const char* subject, int32_t subjectLength, int32_t caseInsensitive, int32_t multiline,
-                            int32_t startOffset, Int32ArrayHandle* offsets)
+MgErr RegExpCompileAndMatch(const char* pattern, int32_t patternLength, const char* subject, int32_t subjectLength, int32_t caseInsensitive,
+                            int32_t multiline, int32_t startOffset, Int32ArrayHandle* offsets)
 {
     if (!offsets)
         return kArgErr;
@@ -247,11 +247,13 @@ MgErr RegExpCompileAndMatch(const char* pattern, int32_t patternLength, const ch
     return err;
 }
 
-MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, int32_t caseInsensitive, int32_t multiline, int32_t literal, int32_t startOffset, Int32ArrayHandle* offsets)
+MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, int32_t caseInsensitive, int32_t multiline, int32_t literal, int32_t startOffset,
+                  Int32ArrayHandle* offsets)
 {
     const std::string escaped = literal ? Escaped(ViewOf(pattern)) : std::string();
     const std::string_view used = literal ? escaped : ViewOf(pattern), text = ViewOf(subject);
-    const MgErr err = RegExpCompileAndMatch(used.data(), int32_t(used.size()), text.data(), int32_t(text.size()), caseInsensitive, multiline, startOffset, offsets);
+    const MgErr err = RegExpCompileAndMatch(used.data(), int32_t(used.size()), text.data(), int32_t(text.size()), caseInsensitive,
+                                            multiline, startOffset, offsets);
     return err || !(HasZero(used) || HasZero(text)) ? err : MgErr(kZeroInTextErr);
 }
 
@@ -265,8 +267,8 @@ MgErr EscapeRegExp(LStrHandle text)
     return SetLStrHandleText(&text, escaped.data(), int32_t(escaped.size()));
 }
 
-static MgErr ReplaceMatches(std::string_view pattern, std::string_view replacement, std::string_view string, int32_t caseInsensitive, int32_t multiline,
-                            int32_t startOffset, int32_t replaceAll, int32_t* count, int32_t* past, std::string* result)
+static MgErr ReplaceMatches(std::string_view pattern, std::string_view replacement, std::string_view string, int32_t caseInsensitive,
+                            int32_t multiline, int32_t startOffset, int32_t replaceAll, int32_t* count, int32_t* past, std::string* result)
 {
     Expression expression;
     if (const MgErr err = expression.Compile(pattern, caseInsensitive, multiline))
@@ -286,8 +288,8 @@ static MgErr ReplaceMatches(std::string_view pattern, std::string_view replaceme
     return err;
 }
 
-MgErr RegExpReplace(LStrHandle pattern, LStrHandle replacement, LStrHandle* string, int32_t caseInsensitive, int32_t multiline, int32_t literal, int32_t startOffset,
-                    int32_t replaceAll, int32_t* replacements, int32_t* past)
+MgErr RegExpReplace(LStrHandle pattern, LStrHandle replacement, LStrHandle* string, int32_t caseInsensitive, int32_t multiline,
+                    int32_t literal, int32_t startOffset, int32_t replaceAll, int32_t* replacements, int32_t* past)
 {
     int32_t count = 0, next = -1;
     if (replacements)

@@ -23,10 +23,9 @@ namespace {
 class TableWriter {
 public:
     TableWriter(UHandle array, const TDRArrayBase& type, std::string_view format, std::string_view delimiter)
-        : m_sizes(reinterpret_cast<const int32_t*>(*array)), m_counters(type.GetNumDims()), m_element(type.GetEltTD()), m_format(format), m_delimiter(delimiter),
-          m_datum(DataPtr(&array, type).Begin())
-    {
-    }
+        : m_sizes(reinterpret_cast<const int32_t*>(*array)), m_counters(type.GetNumDims()), m_element(type.GetEltTD()), m_format(format),
+          m_delimiter(delimiter), m_datum(DataPtr(&array, type).Begin())
+    {}
     std::string Write()
     {
         WriteTableLevel(0);
@@ -78,8 +77,8 @@ void TableWriter::WriteTableLevel(size_t level)
 
 static std::string_view Given(std::string_view text, std::string_view otherwise) { return text.empty() ? otherwise : text; }
 
-MgErr ArrayToTable(UHandle array, const DSTM* typeMap, int32_t typeIndex, int32_t formatLength, const uint8_t* format, LStrHandle* result, int32_t delimiterLength,
-                   const uint8_t* delimiter)
+MgErr ArrayToTable(UHandle array, const DSTM* typeMap, int32_t typeIndex, int32_t formatLength, const uint8_t* format, LStrHandle* result,
+                   int32_t delimiterLength, const uint8_t* delimiter)
 {
     const TDRArrayBase type = ArrayType(typeMap, typeIndex);
     if (!type || !type.GetNumDims() || !result)
@@ -104,7 +103,9 @@ using Row = std::vector<std::string_view>;
 
 class TableReader {
 public:
-    TableReader(std::string_view text, size_t dimensions, const std::vector<std::string_view>& delimiters) : m_rest(text), m_dimensions(dimensions), m_delimiters(delimiters) {}
+    TableReader(std::string_view text, size_t dimensions, const std::vector<std::string_view>& delimiters)
+        : m_rest(text), m_dimensions(dimensions), m_delimiters(delimiters)
+    {}
 
     void Read();
     std::vector<int32_t> Sizes() const;  // throws std::bad_alloc when there would be too many cells
@@ -238,8 +239,8 @@ std::vector<std::string_view> Delimiters(int32_t length, const void* delimiter, 
 
 }  // namespace
 
-MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, const uint8_t* format, const DSTM* typeMap, int32_t typeIndex, UHandle* array,
-                   int32_t delimiterLength, const void* delimiter, int32_t delimiterIsArray)
+MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, const uint8_t* format, const DSTM* typeMap, int32_t typeIndex,
+                   UHandle* array, int32_t delimiterLength, const void* delimiter, int32_t delimiterIsArray)
 {
     const TDRArrayBase type = ArrayType(typeMap, typeIndex);
     if (!type || !type.GetNumDims() || !array)

@@ -19,6 +19,8 @@ MgErr StoreRestOfString(int32_t length, const uint8_t* text, void* rest, int32_t
     return kNoErr;
 }
 
+bool LiesIn(const uint8_t* text, LStrHandle h) { return h && text >= LHStrBuf(h) && text < LHStrBuf(h) + LHStrLen(h); }
+
 bool HasPrefix(int32_t length, const uint8_t* text, int32_t prefixLength, const uint8_t* prefix)
 {
     return prefixLength <= 0 || (prefixLength <= length && std::memcmp(text, prefix, size_t(prefixLength)) == 0);
@@ -71,15 +73,16 @@ static std::string_view LineOf(std::string_view text, int32_t index)
     return {};
 }
 
-MgErr IndexLineConcat(int32_t prefixLength, const uint8_t* prefix, int32_t lineIndex, int32_t length, const uint8_t* text, LStrHandle* result)
+MgErr IndexLineConcat(int32_t prefixLength, const uint8_t* prefix, int32_t lineIndex, int32_t length, const uint8_t* text,
+                      LStrHandle* result)
 {
     std::string joined(AsView(prefixLength, prefix));
     joined += LineOf(AsView(length, text), lineIndex);
     return LStrFromPtr(result, int32_t(joined.size()), joined.data());
 }
 
-MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, const uint8_t* first, int32_t secondLength, const uint8_t* second,
-                  uint8_t* isFirst, void* rest, int32_t restByReference)
+MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, const uint8_t* first, int32_t secondLength,
+                  const uint8_t* second, uint8_t* isFirst, void* rest, int32_t restByReference)
 {
     const bool hasFirst = HasPrefix(length, text, firstLength, first);
     if (isFirst)

@@ -11,6 +11,8 @@ constexpr int32_t kMaxMadeString = (1 << 30) - 64;  // as large as arrays get; m
 
 // The rest of a text: a view of it (an SString) with byReference, else a copy in a handle variable.
 [[nodiscard]] MgErr StoreRestOfString(int32_t length, const uint8_t* text, void* rest, int32_t byReference);
+// Whether the text is part of what the handle holds: a result that replaces it would take the text away.
+bool LiesIn(const uint8_t* text, LStrHandle h);
 bool HasPrefix(int32_t length, const uint8_t* text, int32_t prefixLength, const uint8_t* prefix);
 // So many bytes from the offset on, as far as there are.
 [[nodiscard]] MgErr CopySubLStr(LStrHandle source, int32_t offset, int32_t length, LStrHandle* destination);
@@ -22,11 +24,12 @@ int32_t GetNextCharacter(LStrHandle string, int32_t offset, LStrHandle* characte
 int32_t SubStrCmp(const SString* a, const SString* b);  // as PtrLenStrCmp; null comes first
 
 // The prefix and line number lineIndex of the text, which counts from 0 and ends at CR, LF or both.
-MgErr IndexLineConcat(int32_t prefixLength, const uint8_t* prefix, int32_t lineIndex, int32_t length, const uint8_t* text, LStrHandle* result);
+MgErr IndexLineConcat(int32_t prefixLength, const uint8_t* prefix, int32_t lineIndex, int32_t length, const uint8_t* text,
+                      LStrHandle* result);
 
 // Takes the first string off the beginning of the text, else the second one, else nothing.
-MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, const uint8_t* first, int32_t secondLength, const uint8_t* second,
-                  uint8_t* isFirst, void* rest, int32_t restByReference);
+MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, const uint8_t* first, int32_t secondLength,
+                  const uint8_t* second, uint8_t* isFirst, void* rest, int32_t restByReference);
 
 struct StringElements {  // each begins with a string's handle
     const uint8_t* first;

@@ -133,7 +133,8 @@ MgErr TimeToText(const FormatConversion& how, const JQDataPtr& value, LStrHandle
     const MgErr err = ExpandFormat(how, isRelative, JQSubString(), format.Slot(), isRelative ? value.GetDatumAsDouble() : 0);
     if (err)
         return err;
-    return isRelative ? RelTimeToText(JQSubString(format.Get()), value, text, 0) : AbsTimeToText(JQSubString(format.Get()), value, text, 0, 0);
+    return isRelative ? RelTimeToText(JQSubString(format.Get()), value, text, 0)
+                      : AbsTimeToText(JQSubString(format.Get()), value, text, 0, 0);
 }
 
 MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* offset, const JQDataPtr& output)

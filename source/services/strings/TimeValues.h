@@ -10,7 +10,8 @@
 [[nodiscard]] MgErr RelTimeToText(const JQSubString& format, const JQDataPtr& value, LStrHandle* text, int32_t append);
 
 // The initial value, unless it has no datum, supplies what the text doesn't say. An output without a datum takes nothing.
-[[nodiscard]] MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offset, const JQDataPtr& initial, const JQDataPtr& output);
+[[nodiscard]] MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offset, const JQDataPtr& initial,
+                                  const JQDataPtr& output);
 [[nodiscard]] MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t* offset, const JQDataPtr& output);
 
 // Under a conversion t or T of a format string; other letters mean what suits the value. The text at the offset may give the

@@ -39,7 +39,8 @@ static const uint8_t* SkipValue(const uint8_t* at, const uint8_t* end, uint8_t c
     case 'o': return SkipInteger(at, end, 8);
     case 'd': return SkipInteger(at, end, 10);
     case 'x': return SkipInteger(at, end, 16);
-    case 'e': case 'f': return SkipReal(at, end, 0);
+    case 'e':
+    case 'f': return SkipReal(at, end, 0);
     case 'g': return SkipReal(at, end, kAllowSIPrefix);
     case 's': return code == 's' ? SkipIdentifier(at, end) : nullptr;
     }
@@ -54,7 +55,8 @@ static bool MayBegin(const uint8_t* at, const uint8_t* end, int32_t plusAllowed,
     return !isSign || ((*at == '+' ? plusAllowed : minusAllowed) && at + 1 < end && at[1] != ' ');
 }
 
-int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const uint8_t* text, int32_t length, int32_t plusAllowed, int32_t minusAllowed)
+int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const uint8_t* text, int32_t length, int32_t plusAllowed,
+                      int32_t minusAllowed)
 {
     const uint8_t* at = *position;
     const uint8_t* const textEnd = text + length;
@@ -133,7 +135,8 @@ void NoteFirstBytes(LStrArrayHandle list, const std::vector<int32_t>& order, siz
 
 void FillCache(TokenizeCache* cache, LStrArrayHandle delimiters, LStrArrayHandle operators)
 {
-    const std::vector<int32_t> operatorOrder = SortedIndices(operators, OperCmpProc), delimiterOrder = SortedIndices(delimiters, DelimCmpProc);
+    const std::vector<int32_t> operatorOrder = SortedIndices(operators, OperCmpProc),
+                               delimiterOrder = SortedIndices(delimiters, DelimCmpProc);
     const int64_t patterns = std::ranges::count_if(operatorOrder, [=](int32_t i) { return HasPattern(StringOf(operators, i)); });
     std::vector<int32_t> table(512);
     NoteFirstBytes(operators, operatorOrder, size_t(patterns), &table[0]);
@@ -183,10 +186,9 @@ private:
 };
 
 Tokenizer::Tokenizer(const uint8_t* text, int32_t length, LStrArrayHandle delimiters, LStrArrayHandle operators, const TokenizeCache& cache)
-    : m_end(text + length), m_delimiters(delimiters), m_operators(operators), m_cache(cache), m_hasDelimiters((*cache.delimiterOrder)[0] >= 0),
-      m_plusAllowed(!HasOperator('+')), m_minusAllowed(!HasOperator('-'))
-{
-}
+    : m_end(text + length), m_delimiters(delimiters), m_operators(operators), m_cache(cache),
+      m_hasDelimiters((*cache.delimiterOrder)[0] >= 0), m_plusAllowed(!HasOperator('+')), m_minusAllowed(!HasOperator('-'))
+{}
 
 // One of a single byte is the first of those that begin with it.
 bool Tokenizer::HasOperator(uint8_t c) const
@@ -227,7 +229,8 @@ void Tokenizer::TryOperator(const uint8_t* at, int32_t index, FoundOperator* bes
 {
     const std::string_view text = StringOf(m_operators, index);
     const uint8_t* end = at;
-    if (text.empty() || !MatchOperator(&end, m_end, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), m_plusAllowed, m_minusAllowed))
+    if (text.empty() ||
+        !MatchOperator(&end, m_end, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), m_plusAllowed, m_minusAllowed))
         return;
     if (end > best->end || (end == best->end && text.size() > best->length))
         *best = {end, index, text.size()};
@@ -275,8 +278,8 @@ std::string_view Tokenizer::Read(const uint8_t* start, int32_t* index, const uin
 
 static bool IsCacheOf(const TokenizeCache& cache) { return cache.operatorOrder && cache.delimiterOrder && cache.firstWithByte; }
 
-MgErr TokenizeString(const uint8_t* text, int32_t length, LStrArrayHandle* delimiters, LStrArrayHandle operators, int32_t* offset, int32_t emptyTokens,
-                     LStrHandle* token, int32_t* tokenIndex, TokenizeCache* cache)
+MgErr TokenizeString(const uint8_t* text, int32_t length, LStrArrayHandle* delimiters, LStrArrayHandle operators, int32_t* offset,
+                     int32_t emptyTokens, LStrHandle* token, int32_t* tokenIndex, TokenizeCache* cache)
 {
     if (!offset || length < 0)
         return kArgErr;

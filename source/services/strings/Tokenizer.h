@@ -9,9 +9,9 @@
 // What a node of a program remembers of its lists, as handles of 32-bit numbers. It begins with zeros; whoever has other
 // lists needs another one.
 struct TokenizeCache {
-    int32_t** operatorOrder;   // indices; first those with a percent sign
+    int32_t** operatorOrder;  // indices; first those with a percent sign
     int32_t** delimiterOrder;
-    int32_t** firstWithByte;   // for each first byte the place + 1 in the one order, then in the other; 0: none
+    int32_t** firstWithByte;  // for each first byte the place + 1 in the one order, then in the other; 0: none
     int32_t patternCount;
 };
 
@@ -19,8 +19,9 @@ enum : int32_t { kPlainToken = -1, kNoToken = -2 };
 
 // Reads on at *offset, which becomes the place for the next call, or -1 at the end. *tokenIndex becomes the index of the operator
 // that the token is, kPlainToken or kNoToken. With emptyTokens there is a token between any two delimiters.
-MgErr TokenizeString(const uint8_t* text, int32_t length, LStrArrayHandle* delimiters, LStrArrayHandle operators, int32_t* offset, int32_t emptyTokens,
-                     LStrHandle* token, int32_t* tokenIndex, TokenizeCache* cache);
+MgErr TokenizeString(const uint8_t* text, int32_t length, LStrArrayHandle* delimiters, LStrArrayHandle operators, int32_t* offset,
+                     int32_t emptyTokens, LStrHandle* token, int32_t* tokenIndex, TokenizeCache* cache);
 
 // Whether the operator stands at *position, which then moves behind it. Numbers may only begin with the signs allowed.
-int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const uint8_t* text, int32_t length, int32_t plusAllowed, int32_t minusAllowed);
+int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const uint8_t* text, int32_t length, int32_t plusAllowed,
+                      int32_t minusAllowed);

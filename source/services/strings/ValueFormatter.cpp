@@ -33,6 +33,10 @@ static void PutPadded(const FormatConversion& how, std::string_view value, char 
 {
     std::string& text = RoomFor(value.size() + size_t(how.width), to);
     const bool isNegative = !value.empty() && value[0] == '-', showsPlus = how.plus && !isNegative;
+    if (!how.width && !showsPlus) {
+        text += value;
+        return;
+    }
     const int64_t padding = std::max<int64_t>(int64_t(how.width) - int64_t(value.size()) - showsPlus, 0);
     if (how.leftJustify) {
         if (showsPlus)
@@ -53,9 +57,20 @@ static void PutPadded(const FormatConversion& how, std::string_view value, char 
     text += value;
 }
 
-static std::string_view Cut(const FormatConversion& how, std::string_view value) { return how.precision < 0 ? value : value.substr(0, size_t(how.precision)); }
+static std::string_view Cut(const FormatConversion& how, std::string_view value)
+{
+    return how.precision < 0 ? value : value.substr(0, size_t(how.precision));
+}
 
-static void PutText(const FormatConversion& how, std::string_view value, std::string* to) { PutPadded(how, Cut(how, value), ' ', to); }
+// Zeros belong to numbers.
+static void PutText(const FormatConversion& how, std::string_view value, std::string* to)
+{
+    if (!how.padWithZeros)
+        return PutPadded(how, Cut(how, value), ' ', to);
+    FormatConversion withBlanks = how;
+    withBlanks.padWithZeros = false;
+    PutPadded(withBlanks, Cut(how, value), ' ', to);
+}
 
 // These have no signs.
 static void PutName(FormatConversion how, std::string_view value, std::string* to)
@@ -66,11 +81,30 @@ static void PutName(FormatConversion how, std::string_view value, std::string* t
 
 // -- Numbers
 
+static int16_t IntegerKCode(uint8_t code)  // 0: the code is that of a real number
+{
+    switch (code) {
+    case 'b': return kBinaryKCode;
+    case 'd': return kDecimalKCode;
+    case 'o': return kOctalKCode;
+    case 'u': return kUnsignedKCode;
+    case 'x': return kHexKCode;
+    }
+    return 0;
+}
+
+static void PutNumber(const FormatConversion& how, uint8_t decimalPoint, int32_t numType, const void* value, int16_t kCode, std::string* to)
+{
+    char text[1024];
+    const int32_t length = NumToTextEx(value, numType, &kCode, text, sizeof text, decimalPoint);
+    PutPadded(how, {text, size_t(length)}, how.padWithZeros ? '0' : ' ', to);
+}
+
 namespace {
 
 class NumberFormatter {
 public:
-    NumberFormatter(const FormatConversion& how, uint8_t decimalPoint, const TDR& type, const void* datum);
+    NumberFormatter(const FormatConversion& how, uint8_t decimalPoint, ValueKind kind, const TDR& type, const void* datum);
     void Put(std::string* to);
 
 private:
@@ -92,11 +126,13 @@ private:
     int32_t m_decade = kNoUnitPrefix;  // of the label's prefix
 };
 
-NumberFormatter::NumberFormatter(const FormatConversion& how, uint8_t decimalPoint, const TDR& type, const void* datum)
-    : m_how(how), m_decimalPoint(decimalPoint), m_numType(PlainTypeCode(type.GetTypeCode())), m_value(datum),
-      m_precision(how.precision < 0 ? 6 : std::min<int32_t>(how.precision, kMaxKCodePrecision)), m_hasUnits(type.HasUnits())
+NumberFormatter::NumberFormatter(const FormatConversion& how, uint8_t decimalPoint, ValueKind kind, const TDR& type, const void* datum)
+    : m_how(how), m_decimalPoint(decimalPoint), m_numType(type.GetTypeCode()), m_value(datum),
+      m_precision(how.precision < 0 ? 6 : std::min<int32_t>(how.precision, kMaxKCodePrecision)),
+      m_hasUnits(m_numType >= kTCUnitFloat32 && m_numType <= kTCUnitComplexExt)
 {
-    if (KindOfValue(type) == kBooleanValue) {
+    m_numType = PlainTypeCode(m_numType);
+    if (kind == kBooleanValue) {
         m_boolean = datum && *static_cast<const uint8_t*>(datum);
         m_value = &m_boolean;
         m_numType = uL;
@@ -143,12 +179,9 @@ int16_t NumberFormatter::ChooseKCode() const
     int32_t scientific = std::min<int32_t>(m_precision + 1, kMaxKCodePrecision);
     if (m_how.engineering)
         scientific = std::min(scientific + 130, 162);
+    if (const int16_t kCode = IntegerKCode(m_how.code))
+        return kCode;
     switch (m_how.code) {
-    case 'b': return kBinaryKCode;
-    case 'd': return kDecimalKCode;
-    case 'o': return kOctalKCode;
-    case 'u': return kUnsignedKCode;
-    case 'x': return kHexKCode;
     case 'e': return int16_t(scientific);
     case 'p': return int16_t(std::min(m_precision + 1 + 99, 130));
     case 'g': break;
@@ -164,7 +197,8 @@ int16_t NumberFormatter::ChooseKCode() const
 std::string NumberFormatter::Print(int16_t kCode, int32_t* decade) const
 {
     if (m_how.significantDigits || m_how.trimZeros)
-        return FormatNumberRefined(m_value, m_numType, kCode, m_precision, m_how.significantDigits, m_how.trimZeros, m_decimalPoint, decade);
+        return FormatNumberRefined(m_value, m_numType, kCode, m_precision, m_how.significantDigits, m_how.trimZeros, m_decimalPoint,
+                                   decade);
     char text[1024];
     return {text, size_t(NumToTextEx(m_value, m_numType, &kCode, text, sizeof text, m_decimalPoint, decade))};
 }
@@ -191,11 +225,8 @@ void NumberFormatter::Put(std::string* to)
         PutPadded(m_how, PrintWithPrefix(kCode), pad, to);
     else if (!isInteger && m_value && (m_how.significantDigits || m_how.trimZeros))
         PutPadded(m_how, Print(kCode, nullptr), pad, to);
-    else {
-        char text[1024];
-        const int32_t length = NumToTextEx(m_value, m_numType, &kCode, text, sizeof text, m_decimalPoint);
-        PutPadded(m_how, {text, size_t(length)}, pad, to);
-    }
+    else
+        PutNumber(m_how, m_decimalPoint, m_numType, m_value, kCode, to);
     if (m_hasUnits && !isInteger)
         *to += ' ' + m_label;
 }
@@ -206,13 +237,13 @@ class Formatter {
 public:
     Formatter(const FormatArguments& arguments, std::string_view format, bool toFile, std::string* text)
         : m_arguments(arguments), m_reader(format), m_toFile(toFile), m_text(text)
-    {
-    }
+    {}
     void Run();
 
 private:
     void PutValue(const TDR& type, const void* datum);
     void PutString(std::string_view value);
+    void PutView(const SString* view);
     void PutEnum(const TDR& type, const void* datum);
     void PutPath(ConstPath path);
     void PutRefnum(const RefObject* object);
@@ -248,34 +279,25 @@ void Formatter::PutValue(const TDR& type, const void* datum)
     const FormatConversion& how = m_reader.Conversion();
     const bool isText = how.code == 's' || how.code == '[', isTime = how.code == 't' || how.code == 'T';
     switch (const ValueKind kind = KindOfValue(type)) {
-    case kNoValue:
-        break;
-    case kStringValue:
-        PutString(datum ? ViewOf(*static_cast<const LStrHandle*>(datum)) : std::string_view());
-        break;
-    case kSubStringValue: {
-        const SString* const view = static_cast<const SString*>(datum);
-        PutString(view && view->length > 0 ? std::string_view(reinterpret_cast<const char*>(view->text), size_t(view->length)) : std::string_view());
-        break;
-    }
-    case kPathValue:
-        PutPath(datum ? *static_cast<const Path*>(datum) : nullptr);
-        break;
-    case kRefnumValue:
-        PutRefnum(datum ? *static_cast<RefObject* const*>(datum) : nullptr);
-        break;
-    case kTimeValue:
-        PutTime(type, datum);
-        break;
-    case kNumberValue: case kEnumValue: case kBooleanValue:
+    case kNoValue: break;
+    case kStringValue: PutString(datum ? ViewOf(*static_cast<const LStrHandle*>(datum)) : std::string_view()); break;
+    case kSubStringValue: PutView(static_cast<const SString*>(datum)); break;
+    case kPathValue: PutPath(datum ? *static_cast<const Path*>(datum) : nullptr); break;
+    case kRefnumValue: PutRefnum(datum ? *static_cast<RefObject* const*>(datum) : nullptr); break;
+    case kTimeValue: PutTime(type, datum); break;
+    case kNumberValue:
+    case kEnumValue:
+    case kBooleanValue:
         if (isText && kind == kBooleanValue)
             PutText(how, datum && *static_cast<const uint8_t*>(datum) ? "TRUE" : "FALSE", m_text);
         else if (isText && kind == kEnumValue)
             PutEnum(type, datum);
         else if (isTime && kind != kBooleanValue)
             PutTime(type, datum);
+        else if (const int16_t kCode = IntegerKCode(how.code); kCode && kind != kBooleanValue && !how.hasLabel)  // by far the most common
+            PutNumber(how, m_reader.DecimalPoint(), PlainTypeCode(type.GetTypeCode()), datum, kCode, m_text);
         else
-            NumberFormatter(how, m_reader.DecimalPoint(), type, datum).Put(m_text);
+            NumberFormatter(how, m_reader.DecimalPoint(), kind, type, datum).Put(m_text);
     }
 }
 
@@ -287,6 +309,17 @@ void Formatter::PutString(std::string_view value)
     std::memcpy(*copy.Get(), value.data(), value.size());
     OrThrow(StrHConvertToNative(copy.Get(), 0, 0));
     PutText(m_reader.Conversion(), {reinterpret_cast<const char*>(*copy.Get()), size_t(DSGetHandleSize(copy.Get()))}, m_text);
+}
+
+void Formatter::PutView(const SString* view)
+{
+    const int32_t length = view ? std::max(view->length, 0) : 0;
+    if (!length || view->stride == 1)
+        return PutString({length ? reinterpret_cast<const char*>(view->text) : "", size_t(length)});
+    std::string copy(size_t(length), 0);
+    for (int32_t i = 0; i < length; i++)
+        copy[size_t(i)] = char(view->text[i * view->stride]);
+    PutString(copy);
 }
 
 void Formatter::PutEnum(const TDR& type, const void* datum)

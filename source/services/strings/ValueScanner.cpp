@@ -21,17 +21,14 @@ bool IsFormatSpace(uint8_t c) { return c == ' ' || c == '\t' || c == '\f'; }
 void SetToZero(const TDR& type, void* datum)
 {
     switch (KindOfValue(type)) {
-    case kStringValue: case kSubStringValue:
-        OrThrow(LStrFromPtr(static_cast<LStrHandle*>(datum), 0, nullptr));
-        break;
-    case kPathValue:
-        OrThrow(CopyPath(nullptr, static_cast<Path*>(datum)));
-        break;
-    case kNumberValue: case kEnumValue: case kBooleanValue: case kTimeValue:
-        std::memset(datum, 0, size_t(type.DataSize()));
-        break;
-    default:
-        break;
+    case kStringValue:
+    case kSubStringValue: OrThrow(LStrFromPtr(static_cast<LStrHandle*>(datum), 0, nullptr)); break;
+    case kPathValue: OrThrow(CopyPath(nullptr, static_cast<Path*>(datum))); break;
+    case kNumberValue:
+    case kEnumValue:
+    case kBooleanValue:
+    case kTimeValue: std::memset(datum, 0, size_t(type.DataSize())); break;
+    default: break;
     }
 }
 
@@ -47,8 +44,8 @@ void SetToDefault(const TDR& type, const void* byDefault, void* datum)
 
 enum Outcome {
     kRead,
-    kNotThere,   // the output gets its default, and the text is not used
-    kUseDefault, // the same, but the text is read
+    kNotThere,    // the output gets its default, and the text is not used
+    kUseDefault,  // the same, but the text is read
 };
 
 // Reads one value for one conversion.
@@ -56,8 +53,7 @@ class ValueReader {
 public:
     ValueReader(const FormatConversion& how, uint8_t decimalPoint, const TDR& type, void* output, bool isSingle, bool fromFile)
         : m_how(how), m_decimalPoint(decimalPoint), m_type(type), m_output(output), m_isSingle(isSingle), m_fromFile(fromFile)
-    {
-    }
+    {}
     // The cursor moves behind what was read.
     Outcome Read(const uint8_t** cursor, const uint8_t* end);
 
@@ -90,20 +86,18 @@ Outcome ValueReader::Read(const uint8_t** cursor, const uint8_t* end)
     if (*cursor == end)
         return kNotThere;
     switch (kind) {
-    case kStringValue: case kSubStringValue:
-        return ReadString(cursor, end);
-    case kPathValue:
-        return ReadPath(cursor, end);
-    case kBooleanValue:
-        return IsTextCode() ? ReadBooleanWord(cursor, end) : ReadNumber(cursor, end);
+    case kStringValue:
+    case kSubStringValue: return ReadString(cursor, end);
+    case kPathValue: return ReadPath(cursor, end);
+    case kBooleanValue: return IsTextCode() ? ReadBooleanWord(cursor, end) : ReadNumber(cursor, end);
     case kEnumValue:
-        return IsTextCode() ? ReadItem(cursor, end) : m_how.code == 't' || m_how.code == 'T' ? ReadTime(cursor, end) : ReadNumber(cursor, end);
+        return IsTextCode()                             ? ReadItem(cursor, end)
+               : m_how.code == 't' || m_how.code == 'T' ? ReadTime(cursor, end)
+                                                        : ReadNumber(cursor, end);
     case kNumberValue:
         return m_how.code == 't' || m_how.code == 'T' ? ReadTime(cursor, end) : m_how.code == '[' ? kNotThere : ReadNumber(cursor, end);
-    case kTimeValue:
-        return ReadTime(cursor, end);
-    default:
-        return kNotThere;
+    case kTimeValue: return ReadTime(cursor, end);
+    default: return kNotThere;
     }
 }
 
@@ -128,7 +122,8 @@ std::string WithLineFeeds(std::string_view text)
 {
     std::string made;
     for (size_t i = 0; i < text.size(); i++) {
-        const bool isPair = i + 1 < text.size() && text[i] != text[i + 1] && (text[i] == '\r' || text[i] == '\n') && (text[i + 1] == '\r' || text[i + 1] == '\n');
+        const bool isPair = i + 1 < text.size() && text[i] != text[i + 1] && (text[i] == '\r' || text[i] == '\n') &&
+                            (text[i + 1] == '\r' || text[i + 1] == '\n');
         made += text[i] == '\r' ? '\n' : text[i];
         i += isPair;
     }
@@ -166,7 +161,8 @@ Outcome ValueReader::ReadBooleanWord(const uint8_t** cursor, const uint8_t* end)
     static constexpr struct {
         const char* word;
         bool value;
-    } words[] = {{"TRUE", true}, {"ON", true}, {"YES", true}, {"FALSE", false}, {"OFF", false}, {"NO", false}, {"Y", true}, {"T", true}, {"F", false}};
+    } words[] = {{"TRUE", true}, {"ON", true}, {"YES", true}, {"FALSE", false}, {"OFF", false},
+                 {"NO", false},  {"Y", true},  {"T", true},   {"F", false}};
     const uint8_t* at = *cursor;
     const std::string_view token = Token(&at, end);
     for (const auto& known : words)
@@ -222,11 +218,13 @@ void ValueReader::ReadInteger(const uint8_t** cursor, int32_t length, int32_t ba
 {
     const bool isSigned = m_how.code == 'd', isInteger = NumClass(numType) <= kUnsignedInt;
     if (isInteger && NumSize(numType) == 8) {
-        const int64_t number = isSigned ? StrToInt64Core(cursor, length, numType, base) : int64_t(StrToUInt64Core(cursor, length, numType, base));
+        const int64_t number = isSigned ? StrToInt64Core(cursor, length, numType, base)
+                                        : int64_t(StrToUInt64Core(cursor, length, numType, base));
         ConvertNum(isSigned ? iQ : uQ, &number, numType, value);
     } else {
         const int32_t readAs = isInteger ? numType : isSigned ? iL : uL;
-        const int32_t number = isSigned ? StrToInt32Core(cursor, length, readAs, base) : int32_t(StrToUInt32Core(cursor, length, readAs, base));
+        const int32_t number = isSigned ? StrToInt32Core(cursor, length, readAs, base)
+                                        : int32_t(StrToUInt32Core(cursor, length, readAs, base));
         ConvertNum(isSigned ? iL : uL, &number, numType, value);
     }
 }
@@ -269,8 +267,7 @@ public:
     Scanner(const FormatArguments& outputs, const void* const* defaults, std::string_view format, std::string_view text, bool fromFile)
         : m_outputs(outputs), m_defaults(defaults), m_reader(format), m_start(reinterpret_cast<const uint8_t*>(text.data())), m_at(m_start),
           m_end(m_start + text.size()), m_fromFile(fromFile)
-    {
-    }
+    {}
     ScanResult Run();
 
 private:
@@ -287,8 +284,8 @@ private:
     const uint8_t* m_at;
     const uint8_t* m_end;
     bool m_fromFile;
-    int32_t m_begun = 0;         // conversions
-    bool m_hasFailed = false;    // the last of them
+    int32_t m_begun = 0;       // conversions
+    bool m_hasFailed = false;  // the last of them
 };
 
 // Whether the text goes on like the format. Where it ends, only white space may be left of the format.
@@ -314,7 +311,10 @@ bool Scanner::ReadValue()
     const uint8_t* const start = m_at;
     Outcome outcome = kNotThere;
     m_hasFailed = true;
-    const MgErr err = CodeOf([&] { outcome = ValueReader(m_reader.Conversion(), m_reader.DecimalPoint(), type, output, m_outputs.IsSingle(), m_fromFile).Read(&m_at, m_end); });
+    const MgErr err = CodeOf([&] {
+        outcome = ValueReader(m_reader.Conversion(), m_reader.DecimalPoint(), type, output, m_outputs.IsSingle(), m_fromFile)
+                      .Read(&m_at, m_end);
+    });
     if (err || outcome != kRead)
         SetToDefault(type, DefaultOf(index), output);
     if (err || outcome == kNotThere)
@@ -351,7 +351,8 @@ ScanResult Scanner::Run()
     result.err = CodeOf([&] { isRead = ReadPieces(); });
     const bool isSingle = m_outputs.IsSingle();
     if (isSingle && (!isRead || !m_begun)) {
-        (void)CodeOf([&] { SetToDefault(m_outputs.TypeOf(0), DefaultOf(0), m_outputs.DatumOf(0)); });  // nobody hears of a single value's errors
+        (void)CodeOf(
+            [&] { SetToDefault(m_outputs.TypeOf(0), DefaultOf(0), m_outputs.DatumOf(0)); });  // nobody hears of a single value's errors
         m_at = isRead ? m_at : m_start;
     } else if (!isRead) {
         const MgErr err = CodeOf([&] { ResetRest(); });
@@ -364,7 +365,8 @@ ScanResult Scanner::Run()
 
 }  // namespace
 
-ScanResult ScanValues(const FormatArguments& outputs, const void* const* defaults, std::string_view format, std::string_view text, bool fromFile)
+ScanResult ScanValues(const FormatArguments& outputs, const void* const* defaults, std::string_view format, std::string_view text,
+                      bool fromFile)
 {
     return Scanner(outputs, defaults, format, text, fromFile).Run();
 }

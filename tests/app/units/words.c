@@ -14,6 +14,10 @@ int RT_ROUTINE(24, 18)(int length, const char* pattern, struct LStr*** compiled)
 int RT_ROUTINE(24, 24)(int width, int type, const void* value, struct LStr*** text, int base, int isSigned);
 int RT_ROUTINE(1, 236)(const struct Text**, const struct Text**, struct LStr***, int, int, int, int start, int all, int* count, int* past);
 
+int RT_ROUTINE(12, 22)(const struct Text** format, void* path, int isPath, void*, int count, int* fail, void**, struct Value*, struct DSTM*);
+int RT_ROUTINE(12, 23)(const struct Text** format, void* path, int isPath, void*, int count, int* fail, struct Value*, struct DSTM*);
+int RT_ROUTINE(13, 2)(const char* text, int length, void** path);
+
 /* The line of the first step that went wrong, or 0. */
 #define CHECK(condition) if (!(condition)) return __LINE__
 
@@ -75,10 +79,29 @@ static int Replace(void)
     return 0;
 }
 
+static int UseAFile(void)
+{
+    static const struct Text line = TEXT("%s=%d\\n"), both = TEXT("%[^=]=%d");
+    const struct Text* format = &line;
+    struct Value values[] = {{TypeOf_word, &word}, {TypeOf_number, &number}};
+    struct DSTM* const types = gDataSpace->typeMap;
+    int fail = 7;
+    void* path = 0;
+    CHECK(!RT_ROUTINE(13, 2)("/c/words.txt", 12, &path));
+    number = 77;
+    CHECK(!RT_ROUTINE(12, 23)(&format, path, 1, 0, 2, &fail, values, types));
+    number = 0;
+    format = &both;
+    CHECK(!RT_ROUTINE(12, 22)(&format, path, 1, 0, 2, &fail, 0, values, types) && !fail && number == 77 && Is(word, "three"));
+    CHECK(RT_ROUTINE(12, 22)(&format, (void*)4711, 0, 0, 2, &fail, 0, values, types) == -1);
+    return 0;
+}
+
 ResumePoint Main(struct QElement* element)
 {
     const int line = PrintAndRead();
     const int second = line ? line : FindAndCut();
-    Set_failed(second ? second : Replace());
+    const int third = second ? second : UseAFile();
+    Set_failed(third ? third : Replace());
     return RunIsDone();
 }

@@ -88,6 +88,15 @@ TEST_F(ClassFamily, NewNamesReachThoseWhoInherit)
     EXPECT_EQ(API(b)->GetParentAPI(), nullptr);
 }
 
+TEST_F(ClassFamily, NewNamesAreNotForThoseWhoOverride)
+{
+    const LinkIdentity paint = a->MakeClassAPIIdentity(kAPIMethod, "paint.kq");
+    EXPECT_EQ(API(a)->UpdateName(paint, LinkObj::kRefsFollowFlagged), kNoErr) << "while no unit is in memory";
+    EXPECT_TRUE(API(b) && API(c)) << "they have a method of their own";
+    EXPECT_FALSE(API(d));
+    EXPECT_TRUE(API(d, kAPIMethod, "paint.kq"));
+}
+
 TEST_F(ClassFamily, NewMembersAreForChildrenThatMayCallThem)
 {
     for (const auto& [scope, reaches] : {std::pair(LibraryItem::kPublic, true), {LibraryItem::kPrivate, false}, {LibraryItem::kProtected, true}, {LibraryItem::kCommunity, false}}) {

@@ -135,6 +135,9 @@ TEST_F(Properties, KnowWhoReadsAndWritesThem)
     EXPECT_EQ(speed->LongName(), "Speed") << "another one has that name";
     EXPECT_EQ(size->Delete(false), kNoErr);
     EXPECT_EQ(library->PropertyDefs().size(), 1u);
+    library->HasDodgedRemoval();
+    EXPECT_EQ(speed->Delete(false), kNoErr);
+    EXPECT_TRUE(library->PropertyDefs().empty()) << "it has gone then, too";
 }
 
 // The unit of an accessor is what all its entry points have.

@@ -91,6 +91,15 @@ TEST_F(TDPrintTest, OtherComponentsPrintTheirRefnums)
     EXPECT_EQ(Printed(type, &refnum), "<??" "?>");
 }
 
+static TDR Frequency()
+{
+    TDWUnits units;
+    units << std::pair(2, -1);
+    TDWFloat64 type;
+    type.SetUnits(TDRUnits(units));
+    return TDRFloat64(type);
+}
+
 struct TextCase {
     const char* name;
     TDR (*type)();
@@ -114,6 +123,7 @@ static TDR Pair(const TDR& second) { return (TDWCluster("c") << TDWUInt8("a") <<
 
 INSTANTIATE_TEST_SUITE_P(Kinds, DataAsText, testing::Values(
     TextCase{"Integer", [] { return GetiB(); }, "FE", "-2"},
+    TextCase{"Frequency", [] { return Frequency(); }, "3FF8000000000000", "1.500E+0 Hz"},
     TextCase{"Double", [] { return GetfD(); }, "3FF8000000000000", "1.500E+0"},
     TextCase{"Enum", [] { return TDR(TDRUInt8(TDREnum(TDWEnum() << "off" << "on"), "e")); }, "01", "on"},
     TextCase{"Text", [] { return GetStringTD(); }, "00000003" "612262", "\"a\"b\""},

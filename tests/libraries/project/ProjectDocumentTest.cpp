@@ -136,6 +136,16 @@ TEST_F(ProjectFileTest, AFailedSaveLeavesFileAndDocument)
     EXPECT_EQ(FilesIn("/c/tmp"), 0u);
 }
 
+TEST_F(ProjectFileTest, ASavedFileKeepsItsPermissions)
+{
+    Put("/c/a.jqproj", kPlant);
+    const fs::perms mine = fs::perms::owner_read | fs::perms::owner_write | fs::perms::group_write;
+    fs::permissions(Host("/c/a.jqproj"), mine);
+    ASSERT_EQ(Open("/c/a.jqproj"), kNoErr);
+    EXPECT_EQ(m_document->Save(nullptr), kYesResult);
+    EXPECT_EQ(fs::status(Host("/c/a.jqproj")).permissions(), mine);
+}
+
 // Files that may not grow are as good as a full disk.
 TEST_F(ProjectFileTest, AFullDiskLeavesTheOldFile)
 {

@@ -1,4 +1,5 @@
 #include "EventsTest.h"
+#include "services/queues/QueuesAndNotifiersService.h"
 #include "support/EngineThread.h"
 #include "support/LeakCheck.h"
 #include <deque>
@@ -103,6 +104,26 @@ TEST_F(EventsTest, RegistrationsKeepTheirShape)
     EXPECT_EQ(DynEventFreeRegInfo(nullptr, gone, 0, 0, 0), kNoErr);
     EXPECT_EQ(DynEventFreeRegInfo(nullptr, gone, 0, 0, 0), kArgErr);
     EXPECT_EQ(DynEventRegister(nullptr, gone, registration.info, 1, 0), kNoEventRegErr);
+}
+
+TEST_F(EventsTest, NotificationsAreEventsToo)
+{
+    ASSERT_EQ(GetQueuesAndNotifiersService()->Init(), kNoErr);
+    Component<INotifierEvents>::Provide(GetNotifierEvents());
+    uint32_t notifier = 0;
+    uint8_t isNew = 0;
+    ASSERT_EQ(NotifierObtain(nullptr, nullptr, &m_types, kNumber, 1, &isNew, &notifier, nullptr), kNoErr);
+    Registration registration;
+    DynEventEntry& entry = (*registration.info)->Entries()[0];
+    entry = {.eventCode = kValueEvent, .eventSource = kNotifierEvents, .map = &m_types, .refType = kRef, .refs = &notifier};
+    for (const int32_t registers : {1, 0}) {
+        EXPECT_EQ(DynEventRegister(nullptr, registration.refnum, registration.info, registers, 0), kNoErr);
+        int32_t value = 5 + registers;
+        EXPECT_EQ(NotifierSend(nullptr, notifier, &value, &m_types, kNumber, nullptr), kNoErr);
+        EXPECT_EQ(TakeAll(registration.Queue()), registers ? Values{6} : Values());
+    }
+    Component<INotifierEvents>::Provide(nullptr);
+    EXPECT_EQ(GetQueuesAndNotifiersService()->Uninit(), kNoErr);
 }
 
 struct SourceCase {

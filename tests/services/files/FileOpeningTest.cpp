@@ -1,5 +1,6 @@
+#include "files/manager/SystemDirs.h"
 #include "services/files/FilesFixture.h"
-#include <sys/stat.h>
+#include "support/LeakCheck.h"
 #include <thread>
 
 using FileOpeningTest = FilesFixture;
@@ -86,6 +87,32 @@ TEST_F(FileOpeningTest, NamesTheFileInErrors)
     EXPECT_EQ(FPClose(refnum), kNoErr);
     EXPECT_EQ(SetFileIOErrorText(&text.h, refnum, nullptr, kIOErr), kIOErr);
     EXPECT_EQ(text.h, nullptr);
+}
+
+TEST_F(FileOpeningTest, FilesWithoutBufferTakeWholeSectors)
+{
+    const uint32_t buffered = Open("a"), refnum = Open("a", kOpenFile, 4);
+    uint32_t sector;
+    const PathRef path = At("a");
+    ASSERT_EQ(FMGetVolInfo64(&path, nullptr, nullptr, &sector), kNoErr);
+    EXPECT_EQ(CheckUnbufferedIOSize(kArgErr, refnum, sector + 1, true), kSectorSizeErr);
+    EXPECT_EQ(CheckUnbufferedIOSize(kArgErr, refnum, sector, true), kSectorAlignmentErr);
+    EXPECT_EQ(CheckUnbufferedIOSize(kArgErr, refnum, sector, false), kArgErr);
+    EXPECT_EQ(CheckUnbufferedIOSize(kIOErr, refnum, 1, true), kIOErr);
+    EXPECT_EQ(CheckUnbufferedIOSize(kArgErr, buffered, 1, true), kArgErr);
+    EXPECT_EQ(FPClose(buffered) + FPClose(refnum), kNoErr);
+}
+
+TEST_F(FileOpeningTest, TheLastToCloseGivesBackTheMemoryForWriting)
+{
+    const LeakCheck check;
+    const uint32_t refnum = Open("a");
+    for (int round = 0; round < 2; round++) {
+        FlattenBuffer first, second;
+        for (FlattenBuffer* const buffer : {&first, &second})
+            ASSERT_EQ(DSSetHandleSizeOrNewHandle(buffer->Slot(), 200'000), kNoErr);
+    }
+    EXPECT_EQ(FPClose(refnum), kNoErr);
 }
 
 TEST_F(FileOpeningTest, ThreadsMayCloseWhatOthersUse)

@@ -1,4 +1,6 @@
 #include "services/files/Folders.h"
+#include "files/resources/ResourceManager.h"
+#include "loading/containers/ArchiveDirectory.h"
 #include "services/files/Datalogs.h"
 #include "services/files/FileFacts.h"
 #include "services/files/FilesFixture.h"
@@ -64,6 +66,35 @@ TEST_F(FoldersTest, AreListed)
     EXPECT_EQ(List("work", "", 1), Listed(kNoErr, "/deep /"));
 }
 
+// The directory of an archive: a header, and for each file a record with the name behind it.
+static std::string Directory(std::initializer_list<std::string> names)
+{
+    const ArchiveHeader header = {0, MakeQuadChar("adir"), kArchiveVersion, {}, int32_t(names.size())};
+    std::string bytes(reinterpret_cast<const char*>(&header), sizeof header);
+    for (const std::string& name : names) {
+        const ADEntry entry{1, kUnitFileType, 0, 0, {}, 0, 0};
+        bytes.append(reinterpret_cast<const char*>(&entry), sizeof entry) += char(name.size());
+        bytes += name;
+        bytes.resize((bytes.size() + 3) & ~size_t(3));
+    }
+    return bytes;
+}
+
+TEST_F(FoldersTest, ArchivesAreListedToo)
+{
+    const PathRef path = At("work/units");
+    const std::string directory = Directory({"sum.kq", "add.kq", "notes"});
+    UHandle handle = nullptr;
+    ASSERT_EQ(DSCopyBlockToHandle(&handle, directory.data(), directory.size()), kNoErr);
+    int32_t refnum;
+    ASSERT_EQ(RCreateFile(&path, 1, kArchiveFileType, kArchiveCreator, 0), kNoErr);
+    ASSERT_EQ(ROpenFile(&path, kFMReadWrite, &refnum, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(RAdd(handle, refnum, kArchiveDirectory, 0, nullptr), kNoErr);
+    ASSERT_EQ(RCloseFile(refnum), kNoErr);
+    EXPECT_EQ(List("work/units"), Listed(kNoErr, "add.kq notes sum.kq //"));
+    EXPECT_EQ(List("work/units", "*.kq"), Listed(kNoErr, "add.kq sum.kq //"));
+}
+
 TEST_F(FoldersTest, AreMadeAndDeleted)
 {
     const PathRef made = At("new/a/b"), there = At("work"), file = At("work/one"), root(PathRef::kAbsolute);
@@ -78,6 +109,17 @@ TEST_F(FoldersTest, AreMadeAndDeleted)
     EXPECT_EQ(FPDeleteWithContents(&file, 0), kNotFoundErr);
     EXPECT_EQ(FPDeleteWithContents(&there, 1), kNoErr);
     EXPECT_FALSE(there.Exists());
+}
+
+TEST_F(FoldersTest, DeletingALinkLeavesWhatItLeadsTo)
+{
+    std::filesystem::create_directory(HostPath("old"));
+    std::filesystem::create_directory_symlink("../work", HostPath("old/link"));
+    std::filesystem::create_directory_symlink(".", HostPath("old/loop"));
+    const PathRef old = At("old");
+    EXPECT_EQ(FPDeleteWithContents(&old, 1), kNoErr);
+    EXPECT_FALSE(old.Exists());
+    EXPECT_EQ(List("work"), Listed(kNoErr, "one two /deep /"));
 }
 
 TEST_F(FoldersTest, FilesAreCopiedAndMoved)

@@ -9,6 +9,7 @@
 #include "services/queues/QueuesAndNotifiersService.h"
 #include "support/ClumpSpace.h"
 #include "support/RunningExec.h"
+#include "types/core/DSTM.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/texts/TDString.h"
 #include <string>

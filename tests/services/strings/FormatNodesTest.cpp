@@ -109,7 +109,7 @@ TEST(FormatNode, PrintsTexts)
 {
     EXPECT_EQ((Values() << "abcdef")("%.3s|%%"), "abc|%");
     EXPECT_EQ((Values() << "abc")("%+s"), "+abc");
-    EXPECT_EQ((Values() << "abc")("%05s\\t\\41"), "  abc\tA");
+    EXPECT_EQ((Values() << "-bc")("%05s\\t\\41"), "  -bc\tA");
     EXPECT_EQ((Values() << true << false << true)("%s %[a] %d"), "TRUE FALSE 1");
     EXPECT_EQ(Values().Add(ColorType(), uint16_t(1)).Add(ColorType(), uint16_t(9)).Add(ColorType(), uint16_t(1))("%s %s %d"), "green green 1");
     EXPECT_EQ((Values() << 1 << 2)("%2$d %1$d"), "2 1");
@@ -198,7 +198,9 @@ TEST(FormatConcat, PrintsOneValue)
     for (const auto& c : cases) {
         LText text("x");
         const ArgumentRecord& record = values.Records()[size_t(c.index)];
-        EXPECT_EQ(FormatConcat(1, (*text.h)->str, &values.Types(), record.type, record.datum, int32_t(c.format.size()), reinterpret_cast<const uint8_t*>(c.format.data()), &text.h), kNoErr);
+        EXPECT_EQ(FormatConcat(1, (*text.h)->str, &values.Types(), record.type, record.datum, int32_t(c.format.size()),
+                               reinterpret_cast<const uint8_t*>(c.format.data()), &text.h),
+                  kNoErr);
         EXPECT_EQ(text.Str(), c.text) << c.format;
     }
 }

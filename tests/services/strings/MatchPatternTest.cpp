@@ -11,8 +11,8 @@ static void Match(std::string_view pattern, std::string_view text, int32_t offse
 {
     LText compiled;
     ASSERT_EQ(MakePattern(int32_t(pattern.size()), reinterpret_cast<const uint8_t*>(pattern.data()), &compiled.h), kNoErr);
-    ASSERT_EQ(MatchPattern(compiled.h, int32_t(text.size()), reinterpret_cast<const uint8_t*>(text.data()), offset, &found->before.h, &found->match.h, &found->after.h,
-                           &found->past, 0),
+    ASSERT_EQ(MatchPattern(compiled.h, int32_t(text.size()), reinterpret_cast<const uint8_t*>(text.data()), offset, &found->before.h,
+                           &found->match.h, &found->after.h, &found->past, 0),
               kNoErr);
 }
 

@@ -230,10 +230,24 @@ TEST(FormatStrip, TakesOneValueOff)
         Outputs outputs(c.kinds);
         LText rest;
         const std::string text = c.text, format = c.format;
-        EXPECT_EQ(FormatStrip(int32_t(text.size()), reinterpret_cast<const uint8_t*>(text.data()), &outputs.Types(), outputs.Records()->type, c.byDefault, outputs.Records()->datum,
-                              int32_t(format.size()), reinterpret_cast<const uint8_t*>(format.data()), &rest.h, 0),
+        EXPECT_EQ(FormatStrip(int32_t(text.size()), reinterpret_cast<const uint8_t*>(text.data()), &outputs.Types(),
+                              outputs.Records()->type, c.byDefault, outputs.Records()->datum, int32_t(format.size()),
+                              reinterpret_cast<const uint8_t*>(format.data()), &rest.h, 0),
                   kNoErr);
         EXPECT_EQ(outputs.Values(), c.value) << format << " " << text;
         EXPECT_EQ(rest.Str(), c.rest) << format << " " << text;
     }
+}
+
+TEST(FormatStrip, ReadsIntoItsOwnText)
+{
+    Outputs outputs("s");
+    LStrHandle& text = *static_cast<LStrHandle*>(outputs.Records()->datum);
+    ASSERT_EQ(CToLHStr("word and rest", &text), kNoErr);
+    LText rest;
+    EXPECT_EQ(FormatStrip(LHStrLen(text), LHStrBuf(text), &outputs.Types(), outputs.Records()->type, nullptr, &text, 5,
+                          reinterpret_cast<const uint8_t*>("%[^ ]"), &rest.h, 0),
+              kNoErr);
+    EXPECT_EQ(outputs.Values(), "word");
+    EXPECT_EQ(rest.Str(), " and rest");
 }

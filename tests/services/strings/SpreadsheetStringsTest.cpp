@@ -29,15 +29,17 @@ public:
     std::string Text(std::string_view format, std::string_view delimiter = "")
     {
         LText text;
-        EXPECT_EQ(ArrayToTable(m_array, &m_types, int32_t(m_index), int32_t(format.size()), reinterpret_cast<const uint8_t*>(format.data()), &text.h, int32_t(delimiter.size()),
-                               reinterpret_cast<const uint8_t*>(delimiter.data())),
+        EXPECT_EQ(ArrayToTable(m_array, &m_types, int32_t(m_index), int32_t(format.size()), reinterpret_cast<const uint8_t*>(format.data()),
+                               &text.h, int32_t(delimiter.size()), reinterpret_cast<const uint8_t*>(delimiter.data())),
                   kNoErr);
         return text.Str();
     }
-    MgErr Read(std::string_view text, std::string_view format, const void* delimiter = nullptr, int32_t delimiterLength = 0, bool isArray = false)
+    MgErr Read(std::string_view text, std::string_view format, const void* delimiter = nullptr, int32_t delimiterLength = 0,
+               bool isArray = false)
     {
-        return TableToArray(int32_t(text.size()), reinterpret_cast<const uint8_t*>(text.data()), int32_t(format.size()), reinterpret_cast<const uint8_t*>(format.data()), &m_types,
-                            int32_t(m_index), &m_array, delimiterLength, delimiter, isArray);
+        return TableToArray(int32_t(text.size()), reinterpret_cast<const uint8_t*>(text.data()), int32_t(format.size()),
+                            reinterpret_cast<const uint8_t*>(format.data()), &m_types, int32_t(m_index), &m_array, delimiterLength,
+                            delimiter, isArray);
     }
     // "2x3: 1 2 3 4 5 6"
     std::string Shape() const

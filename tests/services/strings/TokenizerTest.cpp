@@ -32,7 +32,8 @@ static std::string Tokens(const std::string& text, StringList& delimiters, Strin
     LText token;
     int32_t offset = 0;
     for (int32_t i = 0, index = 0; offset >= 0 && i < 20; i++) {
-        EXPECT_EQ(TokenizeString(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), &delimiters.list, operators.list, &offset, emptyTokens, &token.h, &index, cache),
+        EXPECT_EQ(TokenizeString(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), &delimiters.list, operators.list,
+                                 &offset, emptyTokens, &token.h, &index, cache),
                   kNoErr);
         if (index != kNoToken)
             all += "<" + token.Str() + (index >= 0 ? ":" + std::to_string(index) : "") + ">";

@@ -1,0 +1,35 @@
+// The panel, menu, dialog, help, printer and image calls of the editions with a screen. Compiled programs and external code may
+// still make them, by name; whatever they pass, the answer is the one listed here.
+#include "core/MgErr.h"
+
+#define NO_ANSWER(name) void name() {}
+#define ZERO(name) int32_t name() { return 0; }
+#define ONE(name) int32_t name() { return 1; }
+#define NOT_SUPPORTED(name) int32_t name() { return kNotSupportedErr; }
+
+extern "C" {
+
+NOT_SUPPORTED(ExtFileDialog) NOT_SUPPORTED(IsDialogControlFromRef) NOT_SUPPORTED(OpenShowObj) NOT_SUPPORTED(SetKeyboardHandlerProc)
+NOT_SUPPORTED(KQPrintPanelToPrinter) NOT_SUPPORTED(GetObjSizeFromRef) NOT_SUPPORTED(ResizeObjFromRef) NOT_SUPPORTED(UnitConversionFromG)
+NOT_SUPPORTED(RecompileDialogs) NOT_SUPPORTED(SaveDialogAsKQExternal) NOT_SUPPORTED(GetInstalledLanguages)
+NOT_SUPPORTED(EIOGetKqScopedUniqueID)
+NO_ANSWER(IOpen) NO_ANSWER(ChangeCurrentScaleToFitKQ) NO_ANSWER(ScaleToFitWindowClosed)
+ZERO(ImplementerExists) ZERO(GetRsrcIDFromName) ZERO(DumpDialogsToDirectory)
+ONE(CheckShortNameSize)
+
+// Images. No file is written; callers of the second group take 0 for success all the same.
+NOT_SUPPORTED(PNGToJQImagePreflight) NOT_SUPPORTED(PNGToJQImage) NOT_SUPPORTED(PNGToJQImageData) NOT_SUPPORTED(PNGToJQImageDataPreflight)
+NOT_SUPPORTED(PNGToJQImageDataFromMem) NOT_SUPPORTED(PNGGetImageInfoFromMem) NOT_SUPPORTED(JQImageToPNG) NOT_SUPPORTED(JQImageDataToPNG)
+NOT_SUPPORTED(JQImageDataToPNGByteArray)
+ZERO(JQImageToJPEG) ZERO(JPEGToJQImagePreflight) ZERO(JPEGToJQImage) ZERO(JPEGToJQImageDataPreflight) ZERO(JPEGToJQImageData)
+ZERO(JQImageDataToJPEG)
+
+// Panels inside of other programs' windows.
+ZERO(AutoSetPITool) ZERO(CallInstrumentForPIPre) ZERO(CallInstrumentForPIPost) ZERO(CheckPIMenuItem) ZERO(CreatePIMenu) ZERO(DestroyPIMenu)
+ZERO(DisablePIMenuItem) ZERO(EnablePIMenuItem) ZERO(FinishPIGlobalColorMenu) ZERO(GetPIClusterPartBounds) ZERO(GetPIDataPtr)
+ZERO(GetPIBounds) ZERO(GetPIGraphicsPort) ZERO(IsPIClientPanel) ZERO(IsPIInActiveWindow) ZERO(IsPIClusterPartShown) ZERO(IsPIOwnedBy)
+ZERO(InsertPIGlobalColorMenu) ZERO(InsertPIMenu) ZERO(InsertPIMenuItem) ZERO(InvalPICtl) ZERO(MoveToPIClusterPart) ZERO(RemovePIMenuItem)
+ZERO(SetPIClusterPartPopUp) ZERO(SetPIMouseCursor) ZERO(ShouldAutoSetPITool) ZERO(ShowHidePIClusterPart) ZERO(ShowHidePIPart)
+ZERO(ShrinkWrapPICluster) ZERO(SetPIClusterPartSize)
+
+}

@@ -1,0 +1,133 @@
+#include "host/RTEmbEditor.h"
+#include "core/DebugStream.h"
+#include "core/MGAppInterface.h"
+#include "exec/dataspace/DataSpace.h"
+#include "external/ExtCode.h"
+#include "files/resources/ResourceManager.h"
+#include "headless/interfaces/IFrontPanelExec.h"
+#include "headless/interfaces/IJQMain.h"
+#include "headless/interfaces/IRemotePanel.h"
+#include "host/Notifications.h"
+#include "text/strings/PString.h"
+#include "units/Gexon.h"
+#include "units/KQDisposal.h"
+#include "units/testset/TreeMarks.h"
+
+int32_t OneButtonAlert(int32_t kind, const void* text, ConstPStr button, int32_t x, int32_t y, ConstPStr)
+{
+    return SendOneButtonAlert(kind, text, button, uint32_t(x), uint32_t(y));
+}
+
+int32_t TwoButtonAlert(int32_t kind, const void* text, ConstPStr first, ConstPStr second, int32_t defaultButton, int32_t x, int32_t y)
+{
+    return SendTwoButtonAlert(kind, text, {first, second, uint32_t(defaultButton)}, uint32_t(x), uint32_t(y));
+}
+
+void HandleBuildKQHier(const uint32_t[8]) { UpdateVisibleKQFlag(); }
+
+static void ErrorText(Gexon* unit, Gexon* called, PStr text)
+{
+    constexpr int32_t kErrorTexts = 313;
+    uint8_t format[256] = {};
+    if (!gMGApp || RGetIndString(gMGApp->GetJQRsrcFileRefNum(), format, kErrorTexts, 4) || !format[0])
+        CToPStr("%p stopped at %p%p of %p", format);
+    static constexpr uint8_t kUnknown[] = "\7unknown", kNothing[] = {0};
+    PPrintfp(text, format, unit->m_identity.GetDelimitedNamePStr(), kUnknown, kNothing, called ? called->m_identity.GetDelimitedNamePStr() : kNothing);
+}
+
+static bool IsProbe(const Gexon* unit) { return unit->Kind() == kProbeKQ || (unit->Kind() == kStandardKQ && unit->m_smartProbe); }
+
+namespace {
+
+class RTEmbEditor final : public IEditor {
+public:
+    // -- Whether a unit can run
+
+    int32_t GetKQCompileNeeded(Gexon* unit) override { return unit->m_instrState & kKQNeedsCompile ? 1 : 0; }
+    int32_t TypePropNeeded(Gexon* unit) override { return unit->m_instrState & kNeedsTypes ? 1 : 0; }
+    void SetKQCompileNeeded(Gexon* unit, int32_t) override
+    {
+        Gexon* const original = unit->GetOriginal();
+        if (!(original->m_execution.GetKQExecState() & kStateMask))
+            return;
+        original->m_execution.SetCompiledBad();
+        ChgKQState(original, true);
+    }
+    void PostBuildKQHierEvt() override
+    {
+        (void)Component<IJQMain>::Get().PostUserEvent(kBuildKQHierEvent, {}, 1);  // the next change posts it again
+    }
+
+    // -- Panels
+
+    DataSpace* CurrentDS(Gexon* unit) override { return unit->m_execution.DataBlock(); }
+    void FPHeapOpValueUpdate(Gexon* unit, int32_t force) override;
+    void GetFPDCODisplayValMasks(DataSpace* dataSpace, int32_t, uint32_t* set, uint32_t* clear) override
+    {
+        const DSHeader* const header = dataSpace->Header();
+        const bool isShown = Component<IRemotePanel>::Get().KQIsPublishingDataToRemoteClient(header->unit);
+        if (!header->fpHeapStatus && !isShown)
+            *clear |= 5;
+        else if (isShown)
+            *set |= 4, *clear |= 1;
+        else
+            *clear |= 4;
+    }
+    void SetDataSpaceWindowStatus(DataSpace* dataSpace, int32_t open) override
+    {
+        DSHeader* const header = dataSpace->Header();
+        header->windowOpen = open || IsProbe(header->unit);
+        if (!header->windowOpen)
+            header->unit->Close(0);
+    }
+
+    // -- The user
+
+    void KQErrorNotify(Gexon* unit, DataSpace*, Gexon* called, int32_t, MgErr err, IKQErrorNotifyModifyString* modifier) override
+    {
+        constexpr int32_t kProxyCaller = 8;
+        if (err == kCancelledErr)
+            return;
+        uint8_t text[256];
+        ErrorText(unit, called, text);
+        if (modifier)
+            modifier->ModifyString(text);
+        if (err && unit->Kind() != kProxyCaller)
+            DBG_REPORT(kDWarn, "Internal error " << err << " occurred. " << DbgFmtPStr(text));
+    }
+    int32_t OneButtonAlert(int32_t kind, ConstPStr text, ConstPStr button, int32_t x, int32_t y, ConstPStr help) override
+    {
+        return ::OneButtonAlert(kind, text, button, x, y, help);
+    }
+    int32_t TwoButtonAlert(int32_t kind, ConstPStr text, ConstPStr first, ConstPStr second, int32_t defaultButton, int32_t x, int32_t y) override
+    {
+        return ::TwoButtonAlert(kind, text, first, second, defaultButton, x, y);
+    }
+
+private:
+    static constexpr uint32_t kNeedsTypes = 0x1000, kStateMask = 0xF;
+};
+
+void RTEmbEditor::FPHeapOpValueUpdate(Gexon* unit, int32_t force)
+{
+    constexpr int32_t kNewValue = 2;
+    DataSpace* const dataSpace = unit->m_execution.DataBlock();
+    DSHeader* const header = dataSpace && Component<IFrontPanelExec>::IsProvided() ? dataSpace->Header() : nullptr;
+    for (int32_t i = 0; header && i < header->fpElementCount; i++) {
+        const FPDCOInfoTableEntry* const element = DSFPElement(header, i);
+        if (!element || !(force || DSFPStatus(header, element)->updatePending))
+            continue;
+        if (header->updateQueue)
+            (void)Component<IFrontPanelExec>::Get().QueueUpdate(header, i, 0, kNewValue);
+        else
+            DBG_REPORT(kDWarn, "FPHeapOpValueUpdate: No dsp->udq");
+    }
+}
+
+}  // namespace
+
+IEditor* GetRTEmbEditorInterface()
+{
+    static constinit RTEmbEditor editor;
+    return &editor;
+}

@@ -1,0 +1,234 @@
+#include "server/proxy/PxCallees.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/ClumpCode.h"
+#include "exec/calls/PxCaller.h"
+#include "exec/calls/ResetList.h"
+#include "exec/calls/SubKQCalls.h"
+#include "exec/dataspace/CProcs.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/running/KQNormalCRoutine.h"
+#include "exec/systems/ExecQ.h"
+#include "server/KQRef.h"
+#include "text/strings/StringUtils.h"
+#include "types/kinds/containers/TDFunction.h"
+#include "units/KQDataSpace.h"
+#include "units/KQDisposal.h"
+#include "units/NewUnits.h"
+
+enum PxCalleeStage : uint32_t { kStartsCall = 0, kHasReply = 4 };  // of the unit's own element
+
+// -- A call
+
+KQParamTable* PxCalleeParams(DSHeader* callee)
+{
+    const QElement* const caller = callee->entry.caller;
+    return caller ? static_cast<KQParamTable*>(caller->paramTable) : nullptr;
+}
+
+// Only calls through references have one; others keep a truth value in its place.
+static PxCallResult* ResultOf(DSHeader* callee)
+{
+    const KQParamTable* const call = PxCalleeParams(callee);
+    return call && call->keepsHeldUnits > 1 ? reinterpret_cast<PxCallResult*>(call->keepsHeldUnits) : nullptr;
+}
+
+static void SetResult(DSHeader* callee, MgErr err, const std::string& errorText)
+{
+    PxCallResult* const result = ResultOf(callee);
+    if (!result)
+        return;
+    result->err = err;
+    StdStringToPStr(errorText, result->errorText);
+}
+
+void PxCalleeReplied(DSHeader* callee, MgErr err, const std::string& errorText)
+{
+    SetResult(callee, err, errorText);
+    EnQRunQ(&callee->entry.callee);
+}
+
+// False: there will be no answer. Else another thread may have it already.
+static bool StartCall(DSHeader* header)
+{
+    QElement& own = header->entry.callee;
+    const PxCallResult* const result = ResultOf(header);
+    if (own.eventWait == 1)
+        return false;
+    own.stage = kHasReply;
+    own.state = kQEPanelEventCame;
+    own.resumePoint = reinterpret_cast<void*>(Skidoodle);
+    const MgErr err = result ? Component<IRemoteKQCalls>::Get().StartRemoteKQCall(result->kqRef, header) : kBadKQRefErr;
+    if (err)
+        SetResult(header, err, "The call could not be sent to the other machine.");
+    return !err;
+}
+
+static void* EndCall(DSHeader* header)
+{
+    header->entry.callee.stage = kStartsCall;
+    QElement* const caller = KQExit(&header->entry);
+    const bool goesOnHere = reinterpret_cast<uintptr_t>(caller) > 1;
+    return goesOnHere ? caller->resumePoint : nullptr;
+}
+
+// Compiled code takes the unit before it comes here with the unit's own element; others come with theirs.
+static void* PxCalleeRunProc(DSHeader* header, QElement* element)
+{
+    QElement* const own = &header->entry.callee;
+    if (element == &header->goElement) {  // there is nothing to run without a caller
+        PostKQDoneRunning(header->owner);
+        return nullptr;
+    }
+    if (element != own && !KQEntrance(element, &header->entry))
+        return nullptr;
+    if (own->stage != kHasReply && StartCall(header))
+        return nullptr;
+    return EndCall(header);
+}
+
+static DSHeader* PxCalleeResetProc(DSHeader* header, QElement* element)
+{
+    DSHeader* const reset = RemQEKQEntry(element, &header->entry);
+    if (!reset)
+        return nullptr;
+    if (reset != header)
+        DBG_REPORT(kDWarn, "Why would we reset " << reset->unit << " instead of " << header->unit);
+    DBG_REPORT(kDPrintf, "PxCalleeResetProc: resetting " << header->unit);
+    if (header->entry.callee.stage == kHasReply)
+        Component<IRemoteKQCalls>::Get().SendResetDown(header);
+    return reset;
+}
+
+static MgErr PxCalleeInitProc(DSHeader* header)
+{
+    if (header->initialized)
+        return kNoErr;
+    header->initialized = 1;
+    const struct { QElement* element; uint32_t index; } elements[] = {
+        {&header->entry.callee, kQECallee}, {&header->goElement, kQEGo}, {&header->invariantElement, kQEInvariant}};
+    for (const auto& [element, index] : elements) {
+        element->dataSpace = header;
+        element->index = index;
+        element->stage = kStartsCall;
+        element->resumePoint = reinterpret_cast<void*>(Skidoodle);
+    }
+    header->entryAddress = reinterpret_cast<void*>(Skidoodle);
+    header->clumpCount = 0;
+    header->clumps = nullptr;
+    header->fpElementCount = header->fpElementTable = 0;
+    return kNoErr;
+}
+
+static int32_t EmptyProc(DSHeader*) { return 0; }
+
+static CodeProc gKQProxyCalleeCodePtrs[kCodeProcs] = {
+    AsCodeProc(PxCalleeRunProc),
+    AsCodeProc(EmptyKQRetryProc),
+    AsCodeProc(EmptyKQResumeProc),
+    AsCodeProc(PxCalleeResetProc),
+    AsCodeProc(EmptyKQDisposeProc),
+    AsCodeProc(PxCalleeInitProc),
+    AsCodeProc(EmptyProc),  // load
+    AsCodeProc(EmptyProc),
+    AsCodeProc(NormalKQErrorStopProc),
+    AsCodeProc(EmptyProc),  // constants, then values
+    AsCodeProc(EmptyProc),
+    AsCodeProc(EmptyProc),
+    AsCodeProc(EmptyProc),
+    AsCodeProc(EmptyProc),
+    AsCodeProc(EmptyProc),
+    AsCodeProc(EmptyProc),
+    AsCodeProc(Skidoodle),
+    AsCodeProc(PxCalleeInitCodePtrsProc),
+    AsCodeProc(EmptyProc),  // reservation
+    AsCodeProc(NormalKQGoProc),
+};
+
+void PxCalleeInitCodePtrsProc(DSHeader* header) { header->procs = gKQProxyCalleeCodePtrs; }
+
+// -- Units and data spaces
+
+static MgErr Prepare(DataSpace* dataSpace)
+{
+    InitDataSpace(dataSpace, 0);
+    CodeInitCodePtrsMsg(dataSpace);
+    return CodeSetExecSystemMsg(dataSpace);
+}
+
+MgErr PxCalleeCompile(Gexon* unit)
+{
+    const MgErr err = InitMinimalDataSpace(unit);
+    return err ? err : Prepare(unit->m_execution.dataBlock);
+}
+
+// A caller must find what it was compiled for, whatever the names and typedefs.
+static bool HasPane(Gexon* unit, const TDR& pane)
+{
+    constexpr int32_t kAsCallersSeeIt = int32_t(0xA1000028);
+    return !unit->GetCPTM().CmpTD(pane, kAsCallersSeeIt);
+}
+
+static MgErr Adopt(Gexon* unit, const TDR& pane)
+{
+    constexpr MgErr kPaneInUseErr = 1031;
+    if (!pane || HasPane(unit, pane))
+        return kNoErr;
+    if (KQHasRefsInXReservation(unit, kKQRefReserved))
+        return kPaneInUseErr;
+    unit->SetCPTM(pane);
+    return kNoErr;
+}
+
+MgErr PxCalleeFindOrCreate(const LinkIdentity& identity, const TDR& pane, Gexon** unit)
+{
+    *unit = nullptr;
+    if (pane && !TDRFunction(pane))
+        return kArgErr;
+    Gexon* const known = FindKQByIdentity(identity);
+    Gexon* const found = known ? known : NewKQCore(kPxCalleeKQ, identity);
+    if (!found || found->Kind() != kPxCalleeKQ)
+        return kArgErr;
+    const MgErr err = CodeOf([&] { return Adopt(found, pane); });
+    if (!err)
+        *unit = found;
+    else if (!known)
+        DisposeInstrument(found, true);
+    return err;
+}
+
+MgErr PxCalleeCreateDS(Gexon* unit, DataSpace** dataSpace)
+{
+    constexpr int32_t kAlignment = 64;
+    *dataSpace = nullptr;
+    if (!unit->IsReentrant())
+        return kArgErr;
+    MgErr err = kNoErr;
+    DataSpace* const made = DataSpaceCreate(&err, unit, kAlignment);
+    if (!made)
+        return err;
+    err = Prepare(made);
+    if (err)
+        DisposeDataSpace(made);
+    else
+        *dataSpace = made;
+    return err;
+}
+
+void DisposePxCalleeDS(Gexon* unit, DataSpace* dataSpace)
+{
+    if (!unit->IsReentrant())
+        DBG_REPORT(kDWarn, "DisposePxCalleeDS: not reentrant!");
+    DataSpace* each = unit->m_execution.dataBlock;
+    if (each == dataSpace) {
+        DBG_REPORT(kDWarn, "DisposePxCalleeDS: disposing top level ds");
+        return;
+    }
+    while (each && each != dataSpace)
+        each = each->Header()->nextClone;
+    if (each)
+        DisposeDataSpace(each);
+    else
+        DBG_REPORT(kDWarn, "DisposePxCalleeDS:Could not find dsTarget in KQ data spaces");
+}

@@ -1,0 +1,49 @@
+#include "services/events/PanelActivity.h"
+#include "context/IKQExecutionState.h"
+#include "headless/interfaces/IEditor.h"
+#include "headless/interfaces/IFrontPanelExec.h"
+#include "headless/interfaces/IRemotePanel.h"
+
+void SignalFPActivity(DSHeader* header)
+{
+    if (!header)
+        return;
+    IRemotePanel& remote = Component<IRemotePanel>::Get();
+    if (remote.RemoteController(header->unit))
+        remote.FPPSendSignalFPActivity(header->unit);
+    else if (IKQExecutionState* const state = DSExecutionState(header))
+        state->SignalFPActivity();
+}
+
+// Whether the panel has to show it.
+static bool GoBack(BoolLatch* latch, uint8_t* value, bool rest)
+{
+    const bool needsUpdate = !latch->isPending || latch->needsUpdate;
+    *value = rest;
+    latch->isRead = latch->isPending = 1;
+    return needsUpdate;
+}
+
+MgErr LatchedBoolTxDataHasBeenRead(DSHeader* header, int32_t element, BoolLatch* latch, int32_t offset, int32_t innerOffset, int32_t control,
+                                   uint8_t* data, uint32_t modes, int32_t mayBeTracked)
+{
+    constexpr int32_t kNewValue = 2;
+    const bool value = modes & 1, rest = modes & 2;
+    if (value == rest)
+        return kNoErr;
+    if (!latch || !data)
+        return kArgErr;
+    const bool isTracked = mayBeTracked && Component<IEditor>::Get().IsBoolTracking(header, control);  // it goes back when the person lets go
+    bool needsUpdate = false;
+    {
+        const ThMutexHolder lock(latch->lock);
+        if (isTracked)
+            latch->isRead = 1;
+        else
+            needsUpdate = GoBack(latch, data + offset + innerOffset, rest);
+        SignalFPActivity(header);
+        if (needsUpdate)
+            latch->needsUpdate = 0;
+    }
+    return needsUpdate ? Component<IFrontPanelExec>::Get().QueueUpdate(header, element, 0, kNewValue) : MgErr(kNoErr);
+}

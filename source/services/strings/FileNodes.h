@@ -1,0 +1,14 @@
+// The nodes that format values into files and read them from there. A file is a path when isPath is set, else a refnum: see
+// services/files/FileArgument.h. Formats, values and their errors are those of FormatNodes.h; the errors of files are negative, too, but
+// for kMemErr.
+#pragma once
+#include "services/strings/FormatArguments.h"
+#include "text/strings/LString.h"
+
+// Writes where the file stands. A path's file is made if need be.
+MgErr DoFilPrintfNode(LStrHandle format, uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex,
+                      const ArgumentRecord* arguments, const DSTM* typeMap);
+
+// The file then stands behind what was read.
+MgErr DoFilScanfNode(LStrHandle format, uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex,
+                     const void* const* defaults, const ArgumentRecord* outputs, const DSTM* typeMap);

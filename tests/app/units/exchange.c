@@ -1,0 +1,79 @@
+#include "exchange.h"
+#include "Queues.h"
+
+static struct QueueWait* Sender(void) { return (struct QueueWait*)sender; }
+static struct QueueWait* Receiver(void) { return (struct QueueWait*)receiver; }
+
+static ResumePoint Send(struct QElement* element);
+
+static ResumePoint Sent(struct QElement* element)
+{
+    sent++;
+    return Send;
+}
+
+static ResumePoint Send(struct QElement* element)
+{
+    if (sent == Get_count() || IsStopped()) {
+        DisposeQueueWait(Sender());
+        return 0;
+    }
+    number = sent + 1;
+    return Enqueue(numbers, &number, -1, Sender(), Send, Sent);
+}
+
+ResumePoint Main(struct QElement* element)
+{
+    unsigned char isNew;
+    unsigned queue;
+    RT_ROUTINE(34, 15)(gElement, 0, gDataSpace->typeMap, TypeOf_number, 1, &isNew, &queue, 3, 0);
+    numbers = queue;
+    Set_queue(queue);
+    sent = taken = 0;
+    Set_total(0);
+    sender = (unsigned)NewQueueWait(RT_ROUTINE(34, 24));
+    Start_Receive();
+    return Send;
+}
+
+static ResumePoint Released(struct QElement* element)
+{
+    Set_released(Receiver()->invalidated);
+    DisposeQueueWait(Receiver());
+    return RunIsDone();
+}
+
+static ResumePoint TimedOut(struct QElement* element)
+{
+    Set_timeouts(Receiver()->unsatisfied - Receiver()->invalidated);
+    if (Get_end())
+        Start_End();
+    return Dequeue(numbers, &received, -1, Receiver(), Released);
+}
+
+static ResumePoint Received(struct QElement* element)
+{
+    if (Receiver()->unsatisfied || received != ++taken) {
+        DisposeQueueWait(Receiver());
+        return RunIsDone();
+    }
+    Set_total(taken);
+    return Dequeue(numbers, &received, taken < Get_count() ? -1 : 5, Receiver(), taken < Get_count() ? Received : TimedOut);
+}
+
+ResumePoint Receive(struct QElement* element)
+{
+    receiver = (unsigned)NewQueueWait(RT_ROUTINE(34, 23));
+    return Dequeue(numbers, &received, -1, Receiver(), Received);
+}
+
+/* Ends the queue as soon as the other clump waits for it. */
+ResumePoint End(struct QElement* element)
+{
+    int readers = 0;
+    RT_ROUTINE(34, 17)(gElement, numbers, 0, &readers, 0, 0, 0, 0, -1, 0, 0, 0);
+    if (!readers && !IsStopped())
+        return End;
+    RT_ROUTINE(34, 16)(gElement, numbers, 0, 0, 0, -1, 0, 0);
+    return 0;
+}

@@ -1,0 +1,58 @@
+#include "remotecall/ServerLog.h"
+#include "ServerFixture.h"
+
+namespace {
+
+class ServerLogs : public RemoteServerTest {
+protected:
+    ServerLogs() : RemoteServerTest("server.log.enabled=True\nserver.log.path=\"/c/first.txt\"\n") {}
+
+    static std::string Read(const std::string& name)
+    {
+        std::ifstream file(RootFolder() + "/c/" + name);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+    static constexpr uint8_t kCaller[] = "\4Test";
+};
+
+TEST_F(ServerLogs, TellWhoComesAndGoes)
+{
+    ConnectAndGreet().Send(kTSClientBye, 0);
+    RunLoopUntil([] { return TSConnectionCount() == 0; });
+    const std::string log = Read("first.txt");
+    const char* const lines[] = {"; SERVER: ## Initializing TCP Server\n\t\tTurning on logging.\n",
+                                 "; SERVER: ## Setting server status\n\t\tTurning on server. err=0, port=",
+                                 "; SERVER: ## New incoming connection\n\t\tCONNECTION ACCEPTED; client=\"127.0.0.1\" (127.0.0.1)\n",
+                                 "; SERVER: ## Receiving message\n\t\thdr={err= 0; uID=0x00000006; len=  8; msg=\"kTSClientSaysHeaveno\"(0)}\n\t\tconn @",
+                                 "; SERVER: ## Closing connection\n\t\tSERVER closing ref="};
+    for (size_t from = 0; const char* line : lines) {
+        from = log.find(line, from);
+        ASSERT_NE(from, std::string::npos) << line << "\nisn't there in its place:\n" << log;
+    }
+}
+
+TEST_F(ServerLogs, GoOnInAnotherFile)
+{
+    const PathRef second("/c/second.txt", PathRef::kStringUnix);
+    EXPECT_EQ(TSSetLogPath(ServerLogPath(), kCaller), kNoErr);
+    EXPECT_EQ(TSSetLogPath(second, kCaller), kNoErr);
+    const std::string first = Read("first.txt");
+    EXPECT_NE(first.find("## Test\n\t\tSetting log file path to \""), std::string::npos);
+    EXPECT_EQ(first.find("Turning off"), first.rfind("Turning off"));
+    EXPECT_NE(Read("second.txt").find("## Test\n\t\tTurning on logging.\n"), std::string::npos);
+
+    EXPECT_EQ(TSSetLogging(false, kCaller), kNoErr);
+    const std::string ended = Read("second.txt");
+    EXPECT_TRUE(ended.ends_with("Turning off logging.\n"));
+    TSrvrLog(kLogServer, "Test", "not this");
+    EXPECT_EQ(Read("second.txt"), ended);
+    EXPECT_FALSE(TSShouldLog(kLogServer));
+
+    const PathRef nowhere("/c/missing/log.txt", PathRef::kStringUnix);
+    EXPECT_EQ(TSSetLogPath(nowhere, kCaller), kNoErr);
+    EXPECT_NE(TSSetLogging(true, kCaller), kNoErr);
+    EXPECT_FALSE(IsServerLogging());
+    EXPECT_TRUE(Reported("Could not create log file at \""));
+}
+
+}  // namespace

@@ -1,0 +1,254 @@
+#include "exec/interfaces/IExecKQ.h"
+#include "services/queues/Waiters.h"
+#include "support/DebugLines.h"
+#include <array>
+
+namespace {
+
+// A unit is its own application context here.
+struct : IExecKQ {
+    JQContext* GetKQContext(const Gexon* unit) override { return reinterpret_cast<JQContext*>(const_cast<Gexon*>(unit)); }
+} gUnits;
+
+struct Node : Waiter {
+    Node(QElement* element, MgErr (*timedOut)(RelaunchData*)) : Waiter(element, timedOut) {}
+    int32_t value = 0;
+};
+
+class QueueCallsTest : public QueuesTest {
+protected:
+    QueueCallsTest()
+    {
+        Component<IExecKQ>::Provide(&gUnits);
+        EXPECT_EQ(m_types.AddEntry({GetiL(), 0}), kNoErr);
+        EXPECT_EQ(m_types.AddEntry({GetStringTD(), 0}), kNoErr);
+    }
+    ~QueueCallsTest() { Component<IExecKQ>::Provide(nullptr); }
+
+    MgErr Obtain(uint32_t* queue, int32_t size = -1, const std::string& name = "", int32_t type = 0, int32_t create = 1)
+    {
+        Text text(name);
+        return QueueObtain(m_clump, &text.handle, &m_types, type, create, &m_isNew, queue, size, nullptr);
+    }
+    uint32_t NewQueue(int32_t size = -1, const std::string& name = "")
+    {
+        uint32_t queue = 0;
+        EXPECT_EQ(Obtain(&queue, size, name), kNoErr);
+        return queue;
+    }
+    static MgErr Enqueue(uint32_t queue, Node& node, int32_t value, int32_t timeout = -1, int32_t place = kAtBack)
+    {
+        node.value = value;
+        return QueueEnqueue(node.clump, queue, place, &node.value, timeout, &node.record);
+    }
+    static MgErr Dequeue(uint32_t queue, Node& node, int32_t timeout = -1, int32_t preview = 0)
+    {
+        return QueueDequeue(node.clump, queue, &node.value, timeout, &node.record, preview);
+    }
+    MgErr Release(uint32_t queue, void* elements = nullptr, int32_t destroy = 0, LStrHandle* name = nullptr)
+    {
+        return QueueRelease1(m_clump, queue, destroy, elements, &m_types, 0, name, nullptr);
+    }
+    std::array<int32_t, 4> Status(uint32_t queue)
+    {
+        int32_t readers, writers, count, size;
+        (void)QueueStatus(m_clump, queue, nullptr, &readers, &writers, &count, &size, nullptr, -1, nullptr, 0, nullptr);
+        return {readers, writers, count, size};
+    }
+
+    DSTM m_types;
+    DebugLines m_lines;
+    QElement* const m_clump = NewClump();
+    uint8_t m_isNew = 0;
+    Node m_writer{NewClump(), QueueTimeoutWrite}, m_writer2{NewClump(), QueueTimeoutWrite};
+    Node m_reader{NewClump(), QueueTimeoutRead}, m_reader2{NewClump(), QueueTimeoutRead}, m_reader3{NewClump(), QueueTimeoutRead};
+};
+
+using Numbers = std::vector<int32_t>;
+Numbers TakeNumbers(Int32ArrayHandle array)
+{
+    if (!array)
+        return {};
+    const Numbers numbers((*array)->elements, (*array)->elements + (*array)->count);
+    DSDisposeHandle(array);
+    return numbers;
+}
+
+}  // namespace
+
+TEST_F(QueueCallsTest, ElementsComeOutInTheirOrder)
+{
+    const uint32_t queue = NewQueue();
+    EXPECT_EQ(Enqueue(queue, m_writer, 1), kCompletedErr);
+    EXPECT_EQ(Enqueue(queue, m_writer, 2), kCompletedErr);
+    EXPECT_EQ(Enqueue(queue, m_writer, 3, -1, 0), kCompletedErr);
+    EXPECT_EQ(Dequeue(queue, m_reader, -1, 1), kCompletedErr);  // a preview
+    EXPECT_EQ(m_reader.value, 3);
+    for (const int32_t value : {3, 1, 2}) {
+        EXPECT_EQ(Dequeue(queue, m_reader), kCompletedErr);
+        EXPECT_EQ(m_reader.value, value);
+    }
+    EXPECT_EQ(Status(queue), (std::array{0, 0, 0, -1}));
+}
+
+TEST_F(QueueCallsTest, AnElementGoesToThoseWhoWait)
+{
+    const uint32_t queue = NewQueue();
+    EXPECT_EQ(Dequeue(queue, m_reader, -1, 1), kNoErr);
+    EXPECT_EQ(Dequeue(queue, m_reader2), kNoErr);
+    EXPECT_EQ(Dequeue(queue, m_reader3), kNoErr);
+    EXPECT_EQ(Enqueue(queue, m_writer, 8), kCompletedErr);
+    EXPECT_TRUE(m_reader.TakeOff() && m_reader2.TakeOff());
+    EXPECT_EQ(m_reader.value + m_reader2.value, 16);
+    EXPECT_EQ(Status(queue), (std::array{1, 0, 0, -1}));
+    EXPECT_EQ(m_reader2.record.unsatisfied, 0);
+}
+
+TEST_F(QueueCallsTest, AFullQueueLetsWritersWaitForRoom)
+{
+    const uint32_t queue = NewQueue(1);
+    EXPECT_EQ(Enqueue(queue, m_writer, 1), kCompletedErr);
+    EXPECT_EQ(Enqueue(queue, m_writer, 2), kNoErr);
+    EXPECT_EQ(Enqueue(queue, m_writer2, 3), kNoErr);
+    EXPECT_EQ(Status(queue), (std::array{0, 2, 1, 1}));
+    EXPECT_EQ(Dequeue(queue, m_reader), kCompletedErr);
+    EXPECT_TRUE(m_writer.TakeOff());
+    EXPECT_EQ(m_writer.record.unsatisfied, 0);
+    // The first one is stopped instead of trying again. The next must not wait for ever beside a reader.
+    EXPECT_EQ(Dequeue(queue, m_reader), kNoErr);
+    EXPECT_TRUE(m_writer2.TakeOff());
+    EXPECT_EQ(Enqueue(queue, m_writer2, 3), kCompletedErr);
+    EXPECT_TRUE(m_reader.TakeOff());
+    EXPECT_EQ(m_reader.value, 3);
+}
+
+TEST_F(QueueCallsTest, WaitsEndWithTheirTime)
+{
+    const uint32_t queue = NewQueue(1);
+    for (const int32_t timeout : {0, 3}) {
+        EXPECT_EQ(Dequeue(queue, m_reader, timeout), kNoErr);
+        m_reader.WaitUntilWoken();
+        EXPECT_TRUE(m_reader.TakeOff());
+        EXPECT_EQ(m_reader.record.unsatisfied, 1);
+        EXPECT_EQ(m_reader.record.invalidated, 0);
+    }
+    EXPECT_EQ(Enqueue(queue, m_writer, 1), kCompletedErr);
+    EXPECT_EQ(Enqueue(queue, m_writer, 2, 0), kNoErr);
+    m_writer.WaitUntilWoken();
+    EXPECT_TRUE(m_writer.TakeOff());
+    EXPECT_EQ(Status(queue), (std::array{0, 0, 1, 1}));
+}
+
+TEST_F(QueueCallsTest, AClumpThatIsStoppedDoesNotWait)
+{
+    const uint32_t queue = NewQueue();
+    m_reader.clump->eventWait = 1;
+    EXPECT_EQ(Dequeue(queue, m_reader), kNoErr);
+    m_reader.WaitUntilWoken();
+    m_reader.clump->eventWait = 0;
+    EXPECT_TRUE(m_reader.TakeOff());
+    EXPECT_EQ(m_reader.record.unsatisfied, 1);
+}
+
+TEST_F(QueueCallsTest, ARefnumEndsAndTakesItsWaitersAlong)
+{
+    const uint32_t first = NewQueue(-1, "shared"), second = NewQueue(-1, "shared");
+    EXPECT_EQ(m_isNew, 0);
+    EXPECT_EQ(Dequeue(first, m_reader), kNoErr);
+    EXPECT_EQ(Dequeue(second, m_reader2), kNoErr);
+    Text name;
+    EXPECT_EQ(Release(first, nullptr, 0, &name.handle), kNoErr);
+    EXPECT_EQ(name.Get(), "shared");
+    EXPECT_TRUE(m_reader.TakeOff());
+    EXPECT_EQ(m_reader.record.invalidated, 1);
+    EXPECT_EQ(Dequeue(first, m_reader), kArgErr);
+    EXPECT_EQ(Enqueue(second, m_writer, 4), kCompletedErr);
+    EXPECT_TRUE(m_reader2.TakeOff());
+    EXPECT_EQ(m_reader2.value, 4);
+
+    EXPECT_EQ(Enqueue(second, m_writer, 5), kCompletedErr);
+    EXPECT_EQ(Enqueue(second, m_writer, 6), kCompletedErr);
+    const uint32_t third = NewQueue(-1, "shared");
+    Int32ArrayHandle left = nullptr;
+    EXPECT_EQ(Release(third, &left, 1), kNoErr);  // with force
+    EXPECT_EQ(TakeNumbers(left), (Numbers{5, 6}));
+    EXPECT_EQ(Release(second), kArgErr);
+    EXPECT_EQ(Status(second), (std::array{0, 0, 0, -1}));
+    EXPECT_EQ(NewQueue(-1, "shared") && m_isNew, true);
+}
+
+TEST_F(QueueCallsTest, ALossyQueueDropsTheOldest)
+{
+    const uint32_t queue = NewQueue(2);
+    uint8_t overflow;
+    for (int32_t value = 1; value <= 3; value++) {
+        int32_t datum = value;
+        EXPECT_EQ(QueueLossyEnqueue(m_clump, queue, &datum, &overflow, nullptr), kNoErr);
+        EXPECT_EQ(overflow, value == 3);
+        EXPECT_EQ(datum, overflow ? 1 : 0);
+    }
+    Int32ArrayHandle all = nullptr;
+    for (const uint8_t wanted : {1, 0}) {
+        EXPECT_EQ(QueueStatus(m_clump, queue, nullptr, nullptr, nullptr, nullptr, nullptr, &m_types, 0, &all, wanted, nullptr), kNoErr);
+        EXPECT_EQ((*all)->count, wanted ? 2 : 0);
+    }
+    EXPECT_EQ(Enqueue(queue, m_writer, 9), kNoErr);
+    EXPECT_EQ(QueueFlush(m_clump, queue, &m_types, 0, &all, nullptr), kNoErr);
+    EXPECT_EQ(TakeNumbers(all), (Numbers{2, 3}));
+    EXPECT_TRUE(m_writer.TakeOff());
+    all = nullptr;
+    EXPECT_EQ(QueueFlush(m_clump, queue, &m_types, 0, &all, nullptr), kNoErr);
+    EXPECT_EQ(TakeNumbers(all), Numbers());
+}
+
+TEST_F(QueueCallsTest, ObtainsOrSaysWhyNot)
+{
+    (void)NewQueue(-1, "there");
+    const struct { int32_t size; const char* name; int32_t type, create; MgErr err; } cases[] = {
+        {-1, "there", 0, 0, kNoErr},
+        {-1, "there", 1, 1, kTypeDiffersErr},
+        {-1, "", 0, 0, kNoSuchNameErr},
+        {-1, "other", 0, 0, kNoSuchNameErr},
+        {0, "none", 0, 1, kZeroLengthErr},
+        {1, "bad", -1, 1, kFailureErr},
+        {INT32_MAX, "large", 0, 1, kNoErr},  // its room comes when it is needed
+    };
+    for (const auto& c : cases) {
+        uint32_t queue = 1;
+        EXPECT_EQ(Obtain(&queue, c.size, c.name, c.type, c.create), c.err) << c.name;
+        EXPECT_EQ(queue != 0, c.err == kNoErr);
+    }
+}
+
+TEST_F(QueueCallsTest, QueuesBelongToAnApplicationContext)
+{
+    const uint32_t queue = NewQueue(-1, "mine");
+    EXPECT_TRUE(IsQueueRefNum(nullptr, int32_t(queue), 0));
+    int32_t other;
+    m_space.header.unit = reinterpret_cast<Gexon*>(&other);
+    EXPECT_FALSE(IsQueueRefNum(reinterpret_cast<JQContext*>(&other), int32_t(queue), 0));
+    EXPECT_EQ(Enqueue(queue, m_writer, 1), kQueueContextErr);
+    EXPECT_EQ(Dequeue(queue, m_reader), kQueueContextErr);
+    EXPECT_EQ(Release(queue), kQueueContextErr);
+    (void)NewQueue(-1, "mine");
+    EXPECT_EQ(m_isNew, 1);
+    m_space.header.unit = nullptr;
+    EXPECT_EQ(Enqueue(queue, m_writer, 1), kCompletedErr);
+}
+
+TEST_F(QueueCallsTest, RefusesWhatIsNone)
+{
+    const uint32_t queue = NewQueue();
+    const uint32_t dead = NewQueue();
+    EXPECT_EQ(Release(dead), kNoErr);
+    for (const uint32_t refnum : {0u, 1u, dead, ~0u}) {
+        EXPECT_EQ(Enqueue(refnum, m_writer, 1), kArgErr);
+        EXPECT_EQ(Dequeue(refnum, m_reader), kArgErr);
+        EXPECT_EQ(Release(refnum), kArgErr);
+        EXPECT_EQ(QueueFlush(m_clump, refnum, nullptr, -1, nullptr, nullptr), kArgErr);
+    }
+    EXPECT_EQ(QueueDequeue(m_clump, queue, nullptr, -1, nullptr, 0), kArgErr);
+    EXPECT_EQ(QueueEnqueue(m_clump, queue, kAtBack, nullptr, -1, &m_writer.record), kArgErr);
+    EXPECT_EQ(QueueTimeoutRead(nullptr), kArgErr);
+    EXPECT_EQ(QueueObtain(m_clump, nullptr, nullptr, 0, 1, nullptr, nullptr, 1, nullptr), kArgErr);
+}

@@ -1,0 +1,124 @@
+// Formats, texts and patterns that nobody would write. With the sanitizer they find what reads too far.
+#include "core/JQExcept.h"
+#include "services/strings/MatchPattern.h"
+#include "services/strings/RegularExpressions.h"
+#include "services/strings/Tokenizer.h"
+#include "services/strings/ValueFormatter.h"
+#include "services/strings/ValueScanner.h"
+#include "support/DebugLines.h"
+#include "support/Texts.h"
+#include "text/times/TimeManager.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/DataPtr.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include <gtest/gtest.h>
+#include <random>
+
+namespace {
+
+class RandomText : public testing::Test {
+protected:
+    std::string Make(std::string_view characters, size_t longest)
+    {
+        std::string text(m_random() % (longest + 1), 0);
+        for (char& c : text)
+            c = characters[m_random() % characters.size()];
+        return text;
+    }
+
+    std::mt19937 m_random{42};
+};
+
+struct SomeValue {
+    TDR type;
+    alignas(8) uint8_t bytes[16] = {};
+
+    explicit SomeValue(const TDR& valueType) : type(valueType) {}
+    ~SomeValue() { JQDataPtr(type, bytes).Deflate(); }
+};
+
+}  // namespace
+
+TEST_F(RandomText, FormatsAndScansWithoutHarm)
+{
+    TimeMgrInit();
+    ASSERT_EQ(PathRef::Init(), kNoErr);
+    DebugLines lines;
+    TDWUnits units;
+    units << std::pair(3, 1);
+    TDWFloat32 length;
+    length.SetUnits(TDRUnits(units));
+    const TDR types[] = {GetiB(), GetuQ(), GetfD(), GetcS(), TDRFloat32(length), GetBoolTD(), GetStringTD(), GetPathTD(), GetATime128TD(),
+                         TDRUInt8(TDREnum(TDWEnum() << "on" << "online"), nullptr)};
+    for (int round = 0; round < 4000; round++) {
+        const std::string format = Make("%%%%$-+^0#._{}<>lbdefgopstTuxYHMSm[]\\;,129 ", 14);
+        const std::string text = Make("0123456789.,-+ eEikmonlinetruTRUEfF/:\n\r\t", 20);
+        for (const TDR& type : types) {
+            SomeValue value(type);
+            const int32_t left = ScanSingleValue(type, format, text, nullptr, value.bytes);
+            EXPECT_TRUE(left >= 0 && left <= int32_t(text.size())) << format;
+            const FormatArguments arguments(type, value.bytes);
+            std::string made;
+            const MgErr err = FormatValues(arguments, format, round % 2, &made);
+            EXPECT_LE(err, kMemErr) << format;
+        }
+    }
+}
+
+// Both take the first place where there is a match, and there the longest of each item that lets the others match.
+TEST_F(RandomText, IsMatchedAsByRegularExpressions)
+{
+    int32_t compared = 0;
+    for (int round = 0; round < 600; round++) {
+        std::string pattern;
+        for (uint32_t items = 1 + m_random() % 9; items; items--) {
+            static constexpr const char* kItems[] = {"a", "b", ".", "[ab]", "[^a]", "[a-c]"};
+            static constexpr const char* kTimes[] = {"", "*", "+", "?", "*", "?"};
+            pattern += std::string(kItems[m_random() % 6]) + kTimes[m_random() % 6];
+        }
+        if (m_random() % 4 == 0)
+            pattern += "$";
+        const std::string text = Make(m_random() % 2 ? "ab" : "aaaaaab", 400);
+        const LText given(pattern), subject(text);
+        LText compiled, match;
+        int32_t past = 0;
+        ASSERT_EQ(MakePattern(int32_t(pattern.size()), (*given.h)->str, &compiled.h), kNoErr);
+        ASSERT_EQ(MatchPattern(compiled.h, int32_t(text.size()), (*subject.h)->str, 0, nullptr, &match.h, nullptr, &past, 0), kNoErr);
+        Int32ArrayHandle offsets = nullptr;
+        if (!MatchRegExp(given.h, subject.h, 0, 0, 0, 0, &offsets)) {
+            const int32_t start = (*offsets)->elements[0], end = (*offsets)->elements[1];
+            const bool isFound = start >= 0 && start < int32_t(text.size());  // ours starts before the end
+            EXPECT_EQ(past, isFound ? end : -1) << pattern << " in " << text;
+            EXPECT_EQ(match.Str(), isFound ? text.substr(size_t(start), size_t(end - start)) : "") << pattern << " in " << text;
+            compared++;
+        }
+        DSDisposeHandle(offsets);
+    }
+    EXPECT_GT(compared, 400);
+}
+
+TEST_F(RandomText, IsCutToTheEnd)
+{
+    const LText plus("+"), number("%d"), name("%s("), real("%g"), comma(","), two(",,");
+    for (int round = 0; round < 2000; round++) {
+        LStrArrayHandle operators = nullptr, delimiters = nullptr;
+        ASSERT_EQ(LStrArrayResize(&operators, 4), kNoErr);
+        ASSERT_EQ(LStrArrayResize(&delimiters, 2), kNoErr);
+        const LStrHandle some[] = {plus.h, number.h, name.h, real.h, comma.h, two.h};
+        for (int i = 0; i < 4; i++)
+            (*operators)->elements[i] = m_random() % 2 ? some[i] : nullptr;
+        for (int i = 0; i < 2; i++)
+            (*delimiters)->elements[i] = m_random() % 2 ? some[4 + i] : nullptr;
+        const std::string text = Make("a1+-., (%eE\n", 12);
+        int32_t offset = 0, index = 0, tokens = 0;
+        for (; offset >= 0 && tokens < 40; tokens++)
+            EXPECT_EQ(TokenizeString(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), &delimiters, operators, &offset,
+                                     round % 2, nullptr, &index, nullptr),
+                      kNoErr);
+        EXPECT_LT(tokens, 40) << text;
+        std::fill_n((*operators)->elements, 4, nullptr);  // they belong to others
+        std::fill_n((*delimiters)->elements, 2, nullptr);
+        (void)LStrArrayResize(&operators, 0);
+        (void)LStrArrayResize(&delimiters, 0);
+    }
+}
