@@ -12,7 +12,7 @@ TEST(Exports, AreInTheEngine)
                                   "CreateJQClassInstance", "BitwiseFlattenTDR", "DNReleaseCookie", "SCHasConfigDialog", "SCDbgNotify",
                                   "FpgaSdkConvertVariantData", "JQClassPathFromInstance", "JQClassDefaultInstanceFromPath", "RefStoreSupport_Run",
                                   "REdLoadResFile", "REdSaveResFile", "GetHiResRelativeSeconds", "PostJQUserEvent", "JQGetExampleDescription",
-                                  "CallInstrument"};
+                                  "CallInstrument", "JQImageToPNG", "ImplementerExists", "OneButtonAlert", "GNumNonProxyCallers_For_RTSM_Only"};
     std::ifstream file(ENGINE_PROGRAM, std::ios::binary);
     // In pieces that overlap: the program with checks is larger than the memory that they leave.
     constexpr size_t kPiece = 1 << 20, kOverlap = 100;

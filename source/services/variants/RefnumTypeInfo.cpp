@@ -1,0 +1,76 @@
+#include "objects/JQObjClasses.h"
+#include "services/variants/TypeEditing.h"
+#include "types/kinds/numbers/TDVoid.h"
+#include "types/kinds/refnums/TDJQObjRefnum.h"
+#include "types/kinds/refnums/TDSessionRefnums.h"
+#include "types/kinds/refnums/TDSimpleRefnum.h"
+#include "types/kinds/texts/TDPath.h"
+#include "types/kinds/texts/TDString.h"
+
+// The type that programs see for some classes, whatever their refnums contain.
+static TDR TypeOfClass(int32_t classCode, const TDR& contained)
+{
+    switch (classCode) {
+    case 10: return GetJqVariantTD();
+    case 11: return GetPathTD();
+    case 27: return GetStringTD();
+    default: return contained ? contained : GetVoidTD();
+    }
+}
+
+MgErr GVariantTDR_GetRefnumInfo(JqVariant** slot, int16_t* kind, int32_t* classCode, JqVariant** containedType, LStrHandle* name)
+{
+    if (!HoldsVariant(slot) || !kind || !classCode || !containedType || !name)
+        return kArgErr;
+    const TDRRefnum type(TypeInSlot(slot));
+    *kind = type ? type.GetDAZuKind() : int16_t(0);
+    *classCode = TDRJQObjRefnum(type).GetClassID();
+    DSDisposeHandleAndClear(name);
+    const MgErr err = !type ? kArgErr : CodeOf([&] {
+        return StoreType(containedType, TypeOfClass(*classCode, TDRContainerRefnum(type).GetContainedType()));
+    });
+    if (err)
+        *kind = 0, *classCode = 0;
+    return OrEmpty(containedType, err);
+}
+
+static bool CanContain(int32_t classCode, const TDR& type)
+{
+    return JQObjClassInherits(classCode, kClassUnit) ? type.IsFunction() : JQClassHasSubType(classCode);
+}
+
+// Null for kinds that only the engine makes.
+static TDW NewRefnumType(int16_t kind, int16_t classCode, const TDR& contained)
+{
+    switch (kind) {
+    case kRefDataLog: case kRefNotifier: case kRefQueue: case kRefUserEvent: case kRefDataValue:
+        return TDWRefnum(TDRContainerDAZu(kind, contained.GetTDImpPtr()));
+    case kRefOccurrence: case kRefTCPNetConn: case kRefMenu: case kRefFeedlink: case kRefUDPNetConn: case kRefIrdaNetConn: case kRefBlueTooth:
+        return TDWRefnum(TDRBasicDAZu(kind));
+    case kRefJQObj: return TDWJQObjRefnum(classCode, CanContain(classCode, contained) ? contained : TDR());
+    case kRefUserDefined: return TDW(TDImpPtr(new TDUserDefinedRefnumImp));
+    case kRefUserDefinedTag: return TDWUserDefinedTagRefnum("", "");
+    default: return TDW();
+    }
+}
+
+MgErr GVariantTDR_ModifyRefnum(JqVariant** slot, int32_t kind, int32_t classCode, JqVariant** containedType)
+{
+    if (!HoldsVariant(slot))
+        return kArgErr;
+    return OrEmpty(slot, CodeOf([&] {
+        const TDW td = NewRefnumType(int16_t(kind), int16_t(classCode), TypeInSlot(containedType));
+        return td ? StoreType(slot, td.CheckIn()) : kArgErr;
+    }));
+}
+
+MgErr GVariantTDR_ModifyRefnumContainedType(JqVariant** slot, JqVariant** containedType)
+{
+    if (!HoldsVariant(slot))
+        return kArgErr;
+    return OrEmpty(slot, ChangeType<TDWContainerRefnum>(slot, [&](TDWContainerRefnum& td) {
+        const TDR contained = TypeInSlot(containedType);
+        const TDRJQObjRefnum object(td.View());
+        return !object || CanContain(object.GetClassID(), contained) ? td.SetContainedType(contained) : kArgErr;
+    }));
+}

@@ -1,0 +1,129 @@
+#include "services/variants/TypeEditing.h"
+#include "types/kinds/refnums/TDSessionRefnums.h"
+
+static MgErr CopyName(const char* name, LStrHandle* text) { return CToLHStr(name ? name : "", text); }
+
+static MgErr CopyUserData(const JqVariant* data, JqVariant** slot)
+{
+    return CodeOf([&] { return CopyJqVariant(data, slot, nullptr); });
+}
+
+// After an error all outputs are empty.
+static MgErr OrEmptyAll(MgErr err, std::initializer_list<LStrHandle*> names, JqVariant** data)
+{
+    for (LStrHandle* name : names)
+        if (err)
+            DSDisposeHandleAndClear(name);
+    return OrEmpty(data, err);
+}
+
+// -- Refnums
+
+static const char* KindNameOf(const TDRIOBaseDAZu& id)  // null: such refnums have none
+{
+    if (id.IsUserDefinedDAZu()) {
+        const char* const name = TDRUserDefinedDAZu(id).GetUDKindName();
+        return name ? name : "";
+    }
+    if (id.IsIOOMId())
+        return id.GetKind() == kRefOcul ? "OCUL" : id.GetKind() == kRefVisa ? "VISA" : nullptr;
+    return id.IsIVIOMId() ? "IVI" : nullptr;
+}
+
+static MgErr CopyNames(const TDRIOBaseDAZu& id, LStrHandle* className, LStrHandle* kindName)
+{
+    const char* const kind = KindNameOf(id);
+    const MgErr err = kind ? CopyName(kind, kindName) : kArgErr;
+    return err ? err : CopyName(id.GetIOClassName(), className);
+}
+
+MgErr GVariantTDR_GetUserDefinedRefnumInfo(JqVariant** slot, LStrHandle* className, LStrHandle* kindName, JqVariant** userData)
+{
+    if (!slot || !className || !kindName || !userData)
+        return kArgErr;
+    const TDRRCRefnum type(TypeInSlot(slot));
+    MgErr err = CopyNames(type.GetIOBaseDAZu(), className, kindName);
+    if (!err)
+        err = CopyUserData(type.GetUserData(), userData);
+    return OrEmptyAll(err, {className, kindName}, userData);
+}
+
+static MgErr SetNames(TDWRCRefnum& td, const char* className, const char* kindName)
+{
+    TDWUserDefinedDAZu id(td.GetDAZu());
+    MgErr err = id ? id.SetIOClassName(className) : kArgErr;
+    if (!err)
+        err = id.SetUDKindName(kindName);
+    return err ? err : td.SetDAZu(id.CheckIn());
+}
+
+// Stores the changed type of a refnum around the value that is there.
+template <class Writable, class Work> static MgErr ChangeRefnumType(JqVariant** slot, Work change)
+{
+    return CodeOf([&]() -> MgErr {
+        Writable td(TypeInSlot(slot).CloneOrCheckOut());
+        if (!td)
+            return kArgErr;
+        const MgErr err = change(td);
+        return err ? err : SetJqVariantSlotContents(slot, (*slot)->GetData(), td.CheckIn());
+    });
+}
+
+MgErr GVariantTDR_ModifyUserDefinedRefnum(JqVariant** slot, const char* className, const char* kindName, JqVariant** userData)
+{
+    if (!slot || !userData)
+        return kArgErr;
+    return ChangeRefnumType<TDWRCRefnum>(slot, [&](TDWRCRefnum& td) {
+        const MgErr err = td.SetUserData(*userData);
+        return err ? err : SetNames(td, className, kindName);
+    });
+}
+
+// -- Tags
+
+MgErr GVariantTDR_GetUserDefinedTagInfo(JqVariant** slot, LStrHandle* tagClass, JqVariant** tagData)
+{
+    if (!slot || !tagClass || !tagData)
+        return kArgErr;
+    const TDRUserDefinedTag type(TypeInSlot(slot));
+    MgErr err = !type ? kArgErr : type.HasTagClass() ? PToLHStr(type.GetTagClass(), tagClass) : CopyName("", tagClass);
+    if (!err)
+        err = CopyUserData(type.GetUserData(), tagData);
+    return OrEmptyAll(err, {tagClass}, tagData);
+}
+
+MgErr GVariantTDR_ModifyUserDefinedTag(JqVariant** slot, const char* tagClass, JqVariant** tagData)
+{
+    if (!slot || !tagData)
+        return kArgErr;
+    return ChangeType<TDWUserDefinedTag>(slot, [&](TDWUserDefinedTag& td) {
+        const MgErr err = td.SetTagClass(tagClass);
+        return err ? err : td.SetUserData(*tagData);
+    });
+}
+
+// -- Refnums that are tags
+
+MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(JqVariant** slot, LStrHandle* className, LStrHandle* kindName, JqVariant** tagData)
+{
+    if (!slot || !className || !kindName || !tagData)
+        return kArgErr;
+    const TDRUserDefinedTagRefnum type(TypeInSlot(slot));
+    MgErr err = CopyNames(type.GetIOBaseDAZu(), className, kindName);
+    if (!err)
+        err = CopyUserData(type.GetTagTD().GetUserData(), tagData);
+    return OrEmptyAll(err, {className, kindName}, tagData);
+}
+
+MgErr GVariantTDR_ModifyUserDefinedTagRefnum(JqVariant** slot, const char* className, const char* kindName, JqVariant** tagData)
+{
+    if (!slot || !tagData)
+        return kArgErr;
+    return ChangeRefnumType<TDWUserDefinedTagRefnum>(slot, [&](TDWUserDefinedTagRefnum& td) {
+        TDWTagBase tag(TDR(td.Imp()->GetTagTD()).CloneOrCheckOut());
+        MgErr err = tag.SetUserData(*tagData);
+        if (!err)
+            err = td.SetTagTD(tag.CheckIn());
+        return err ? err : SetNames(td, className, kindName);
+    });
+}
