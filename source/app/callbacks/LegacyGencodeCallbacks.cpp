@@ -45,22 +45,23 @@
 #include "server/calls/CallByReference.h"
 #include "server/KQRef.h"
 #include "services/errors/ErrorClusters.h"
-#include "services/external/ExtFuncCalls.h"
-#include "services/external/ExtFuncParams.h"
-#include "services/files/FileFacts.h"
-#include "services/files/FileOpening.h"
-#include "services/references/DataValueRefs.h"
-#include "services/scripts/ScriptNodes.h"
-#include "services/waveforms/DigitalTables.h"
 #include "services/events/EventNode.h"
 #include "services/events/EventTypes.h"
 #include "services/events/PanelActivity.h"
 #include "services/events/UserEvents.h"
+#include "services/external/ExtFuncCalls.h"
+#include "services/external/ExtFuncParams.h"
+#include "services/fifos/RTFifos.h"
+#include "services/files/FileFacts.h"
+#include "services/files/FileOpening.h"
+#include "services/references/DataValueRefs.h"
+#include "services/scripts/ScriptNodes.h"
 #include "services/strings/NumberStrings.h"
 #include "services/strings/RegularExpressions.h"
 #include "services/strings/SpreadsheetStrings.h"
 #include "services/strings/StringPieces.h"
 #include "services/strings/TimeValues.h"
+#include "services/waveforms/DigitalTables.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/times/TimeManager.h"
@@ -337,17 +338,17 @@ static const RTRoutine kRoutines[] = {
     /* 248 */ ROUTINE(ExtFuncParamCheckGuardWrapper),
     /* 249 */ ROUTINE(ExtFuncParamSrcGuardWrapper),
     /* 250 */ ROUTINE(ExtFuncParamSrcCheckGuardWrapper),
-    /* 251 */ TO_COME(RTFIFOSysInit),
-    /* 252 */ TO_COME(RTFIFOReset),
-    /* 253 */ TO_COME(RTFIFOUnreserve),
-    /* 254 */ TO_COME(RTFIFOCreate),
-    /* 255 */ TO_COME(RTFIFORead),
-    /* 256 */ TO_COME(RTFIFOWrite),
-    /* 257 */ TO_COME(RTFIFODelete),
-    /* 258 */ TO_COME(RTFIFOReadArray),
-    /* 259 */ TO_COME(RTFIFOWriteArray),
-    /* 260 */ TO_COME(RTFIFOReadWaveform),
-    /* 261 */ TO_COME(RTFIFOWriteWaveform),
+    /* 251 */ ROUTINE(RTFIFOSysInit),
+    /* 252 */ ROUTINE(RTFIFOReset),
+    /* 253 */ ROUTINE(RTFIFOUnreserve),
+    /* 254 */ ROUTINE(RTFIFOCreate),
+    /* 255 */ ROUTINE(RTFIFORead),
+    /* 256 */ ROUTINE(RTFIFOWrite),
+    /* 257 */ ROUTINE(RTFIFODelete),
+    /* 258 */ ROUTINE(RTFIFOReadArray),
+    /* 259 */ ROUTINE(RTFIFOWriteArray),
+    /* 260 */ ROUTINE(RTFIFOReadWaveform),
+    /* 261 */ ROUTINE(RTFIFOWriteWaveform),
     /* 262 */ ANSWERING(SceneGraphProcessUpdateQueue, 0),
     /* 263 */ TO_COME(CompareSceneRefs),
     /* 264 */ ROUTINE(GetVariantPtrIfValid),

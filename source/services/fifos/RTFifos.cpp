@@ -1,0 +1,340 @@
+#include "services/fifos/RTFifos.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/lists/CookieJar.h"
+#include "core/memory/MemoryManager.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/dataspace/DSHeader.h"
+#include "objects/IsARefnum.h"
+#include "services/fifos/FifoLibrary.h"
+#include "services/fifos/WaveformTranslator.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/DSTM.h"
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <mutex>
+
+constexpr int32_t kFifoRefKind = 33;
+
+namespace {
+
+class Fifo {
+public:
+    Fifo(FifoLibrary::Fifo fifo, const FifoShape& itsShape, const std::string& itsName) : shape(itsShape), name(itsName), m_fifo(fifo) {}
+    ~Fifo() { gFifoLibrary.destroy(m_fifo); }
+    Fifo(const Fifo&) = delete;
+    FifoLibrary::Fifo Get() const { return m_fifo; }
+
+    const FifoShape shape;
+    const std::string name;
+    std::unique_ptr<WaveformTranslator> reading, writing;  // null: its data are no waveforms
+    std::mutex readLock, writeLock;                        // of the translators' buffers
+
+private:
+    const FifoLibrary::Fifo m_fifo;
+};
+
+// What one refnum stands for.
+struct FIFODescriptor {
+    ~FIFODescriptor() { gFifoLibrary.destroyInstance(instance); }
+
+    std::shared_ptr<Fifo> fifo;
+    FifoLibrary::Instance instance;
+};
+
+constinit RefCountedCookieJar<FIFODescriptor*> gFifoJar;
+constinit std::mutex gCreateDestroyLock;
+std::map<std::string, std::weak_ptr<Fifo>> gFifoNames;  // under it; those that have gone are taken out by the next search
+
+void Release(uint32_t refnum, FIFODescriptor* descriptor)
+{
+    if (gFifoJar.ReleaseCookie(refnum) == 1)
+        delete descriptor;
+}
+
+// For one transfer: the FIFO outlives it, whoever deletes the refnum.
+class FifoUse {
+public:
+    explicit FifoUse(uint32_t refnum) : m_refnum(refnum)
+    {
+        if (!gFifoJar.IsValid() || !gFifoJar.AcquireCookieInfo(refnum, &m_descriptor))
+            m_descriptor = nullptr;
+    }
+    ~FifoUse()
+    {
+        if (m_descriptor)
+            Release(m_refnum, m_descriptor);
+    }
+    FifoUse(const FifoUse&) = delete;
+    explicit operator bool() const { return m_descriptor; }
+    Fifo* operator->() const { return m_descriptor->fifo.get(); }
+    FifoLibrary::Instance Instance() const { return m_descriptor->instance; }
+
+private:
+    const uint32_t m_refnum;
+    FIFODescriptor* m_descriptor = nullptr;
+};
+
+}  // namespace
+
+int32_t IsFIFORefNum(JQContext*, int32_t refnum, int32_t) { return gFifoJar.IsValid() && gFifoJar.IsACookie(uint32_t(refnum)); }
+
+MgErr RTFIFOSysInit()
+{
+    const std::lock_guard lock(gCreateDestroyLock);
+    if (!gFifoJar.IsValid() && gFifoJar.Create()) {
+        DBG_REPORT(kDWarn, "Can't create FIFO Refnum Cookie Jar");
+        return kMemErr;
+    }
+    const MgErr err = RegisterIsARefnumFunction(kFifoRefKind, IsFIFORefNum);
+    return err ? err : LoadFifoLibrary();
+}
+
+// -- Creating
+
+static int32_t SlotBytes(const FifoShape& shape) { return shape.eltsPerSlot * shape.eltSize; }
+
+static MgErr CheckShape(const Fifo& fifo, const FifoShape& wanted, bool mayCreate)
+{
+    if (fifo.shape.dataKind != wanted.dataKind)
+        return mayCreate ? kOtherFifoShapeErr : kOtherFifoKindErr;
+    if (SlotBytes(fifo.shape) != SlotBytes(wanted))
+        return kOtherFifoShapeErr;
+    return std::ranges::equal(fifo.shape.options, wanted.options) ? MgErr(kNoErr) : kOtherFifoOptionsErr;
+}
+
+static std::shared_ptr<Fifo> FindNamed(const std::string& name)
+{
+    std::erase_if(gFifoNames, [](const auto& entry) { return entry.second.expired(); });
+    const auto found = name.empty() ? gFifoNames.end() : gFifoNames.find(name);
+    return found == gFifoNames.end() ? nullptr : found->second.lock();
+}
+
+static std::shared_ptr<Fifo> NewFifo(const TDR& type, const FifoShape& shape, const std::string& name, bool timestamped, MgErr* err)
+{
+    constexpr int32_t kTimeBytes = 16;
+    const int64_t slot = int64_t(shape.eltsPerSlot) * shape.eltSize + (timestamped ? kTimeBytes : 0);
+    *err = shape.depth > 0 && shape.eltSize > 0 && shape.eltsPerSlot > 0 && slot <= INT32_MAX ? kNoErr : kArgErr;
+    if (*err)
+        return nullptr;
+    const auto [depth, bytes, a, b] = std::tuple(uint32_t(shape.depth), uint32_t(slot), shape.options[0], shape.options[1]);
+    const FifoLibrary::Fifo made = gFifoLibrary.createWithName ? gFifoLibrary.createWithName(depth, bytes, a, b, name.c_str())
+                                                               : gFifoLibrary.create(depth, bytes, a, b);
+    if (!made) {
+        *err = gDefaultCreateFailErr;
+        return nullptr;
+    }
+    auto fifo = std::make_shared<Fifo>(made, shape, name);
+    if (shape.sampleSize > 0)
+        for (auto* const translator : {&fifo->reading, &fifo->writing}) {
+            *translator = WaveformTranslator::New(type, SlotBytes(shape), shape.eltsPerSlot, shape.sampleSize, shape.arrayOffset);
+            if (!*translator)
+                *err = kMemErr;
+        }
+    return *err ? nullptr : fifo;
+}
+
+static void DeleteForgotten(void* refnum)
+{
+    FIFODescriptor* descriptor = nullptr;
+    const auto cookie = uint32_t(reinterpret_cast<uintptr_t>(refnum));
+    if (!gFifoJar.GetCookieInfo(cookie, &descriptor))
+        Release(cookie, descriptor);
+}
+static void* CleanupArgument(uint32_t refnum) { return reinterpret_cast<void*>(uintptr_t(refnum)); }
+
+static MgErr NewRefnum(const std::shared_ptr<Fifo>& fifo, bool cleansUp, uint32_t* refnum)
+{
+    const FifoLibrary::Instance instance = gFifoLibrary.createInstance(fifo->Get());
+    if (!instance)
+        return gDefaultCreateFailErr;
+    auto descriptor = std::make_unique<FIFODescriptor>(fifo, instance);
+    *refnum = gFifoJar.NewCookie(descriptor.get());
+    if (!*refnum)
+        return kMemErr;
+    (void)descriptor.release();
+    if (cleansUp)
+        (void)RTSetCleanupProc(DeleteForgotten, CleanupArgument(*refnum), kCleanupOnIdle);
+    return kNoErr;
+}
+
+MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& given, LStrHandle nameHandle, bool mayCreate, bool timestamped, bool cleansUp,
+                         uint8_t* created, uint32_t* refnum)
+{
+    *created = 0;
+    *refnum = 0;
+    if (!gFifoJar.IsValid())
+        return kNoFifoLibraryErr;
+    FifoShape shape = given;
+    if (shape.sampleSize > 0)
+        shape.eltSize += shape.samples * shape.sampleSize;
+    return CodeOf([&]() -> MgErr {
+        const std::string name = StdStringFromLStr(nameHandle);
+        const std::lock_guard lock(gCreateDestroyLock);
+        if (const auto fifo = FindNamed(name)) {
+            const MgErr err = CheckShape(*fifo, shape, mayCreate);
+            return err ? err : NewRefnum(fifo, cleansUp, refnum);
+        }
+        if (!mayCreate)
+            return nameHandle ? kNoSuchFifoErr : kNoFifoNameErr;
+        MgErr err = kNoErr;
+        const auto fifo = NewFifo(type, shape, name, timestamped, &err);
+        err = err ? err : NewRefnum(fifo, cleansUp, refnum);
+        if (err)
+            return err;
+        *created = 1;
+        if (!name.empty())
+            gFifoNames.insert_or_assign(name, fifo);
+        return kNoErr;
+    });
+}
+
+MgErr RTFIFOCreate(DSHeader* header, int32_t type, int32_t depth, int32_t eltsPerSlot, int32_t samples, LStrHandle* name, uint32_t dataKind,
+                   int32_t eltSize, int32_t sampleSize, int32_t arrayOffset, uint8_t mayCreate, uint8_t* created, uint32_t* refnum,
+                   const uint16_t* options)
+{
+    const FifoShape shape{dataKind,    depth,   eltsPerSlot, eltSize,
+                          arrayOffset, samples, sampleSize,  {options ? options[0] : uint16_t(0), options ? options[1] : uint16_t(0)}};
+    return RTFIFOCreateFromTD(header->typeMap->GetTME(type).GetTD(), shape, name ? *name : nullptr, mayCreate, false, true, created, refnum);
+}
+
+// -- Deleting
+
+static MgErr DeleteOne(uint32_t refnum, bool removesCleanup, std::shared_ptr<Fifo>* fifo)
+{
+    FIFODescriptor* descriptor = nullptr;
+    if (removesCleanup && !RTSetCleanupProc(DeleteForgotten, CleanupArgument(refnum), kCleanupRemove))
+        return kBadFifoRefErr;
+    if (!gFifoJar.AcquireCookieInfo(refnum, &descriptor))
+        return kBadFifoRefErr;
+    *fifo = descriptor->fifo;
+    gFifoLibrary.destroyHintInstance(descriptor->instance);
+    Release(refnum, descriptor);  // the one just taken
+    Release(refnum, descriptor);
+    return kNoErr;
+}
+
+MgErr RTFIFODelete(const uint32_t* refnum, int32_t all, int32_t removesCleanup)
+{
+    if (!gFifoJar.IsValid())
+        return kBadFifoRefErr;
+    std::shared_ptr<Fifo> fifo, same;
+    const std::lock_guard lock(gCreateDestroyLock);
+    MgErr err = DeleteOne(*refnum, removesCleanup, &fifo);
+    CookieList refnums;
+    if (err || !all)
+        return err;
+    err = gFifoJar.GetCookieList(refnums);
+    for (int32_t i = 0; i < refnums.Count(); i++) {
+        const FifoUse other(refnums.At(i));
+        if (!other || other.operator->() != fifo.get())
+            continue;
+        const MgErr deleted = DeleteOne(refnums.At(i), removesCleanup, &same);
+        err = err ? err : deleted;
+    }
+    return err;
+}
+
+MgErr RTFIFOReset(void* argument) { return gFifoLibrary.resetCallback(argument), kNoErr; }
+MgErr RTFIFOUnreserve(void* argument) { return gFifoLibrary.unreserveCallback(argument), kNoErr; }
+
+// -- Transfers
+
+namespace {
+
+struct Transfer {
+    ATime128* time;
+    uint8_t* status;
+    int32_t timeout;
+    uint32_t* a;
+    void* b;
+    int32_t state = 1;
+
+    MgErr Write(const FifoUse& fifo, const void* data, int32_t bytes)
+    {
+        state = status ? *status : 1;
+        const MgErr err = gFifoLibrary.writeWithTimestamp(fifo.Instance(), data, bytes, timeout, &state, a, b, time);
+        Answer();
+        return err;
+    }
+    MgErr Read(const FifoUse& fifo, void* data, int32_t* bytes)
+    {
+        const MgErr err = gFifoLibrary.readWithTimestamp(fifo.Instance(), data, bytes, timeout, &state, a, b, time);
+        Answer();
+        return err;
+    }
+    void Answer() const
+    {
+        if (status)
+            *status = state != 0;
+    }
+};
+
+}  // namespace
+
+MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b)
+{
+    const FifoUse fifo(*refnum);
+    return fifo ? Transfer{time, status, timeout, a, b}.Write(fifo, data, fifo->shape.eltSize) : kBadFifoRefErr;
+}
+
+MgErr RTFIFORead(const uint32_t* refnum, void* data, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b)
+{
+    const FifoUse fifo(*refnum);
+    int32_t bytes = fifo ? fifo->shape.eltSize : 0;
+    return fifo ? Transfer{time, status, timeout, a, b}.Read(fifo, data, &bytes) : kBadFifoRefErr;
+}
+
+MgErr RTFIFOWriteArray(const uint32_t* refnum, UHandle array, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b)
+{
+    const FifoUse fifo(*refnum);
+    if (!fifo)
+        return kBadFifoRefErr;
+    const int32_t there = array ? *reinterpret_cast<const int32_t*>(*array) : 0;
+    const int32_t count = std::clamp(there, 0, fifo->shape.eltsPerSlot);  // a slot has no more room
+    return Transfer{time, status, timeout, a, b}.Write(fifo, array ? *array + fifo->shape.arrayOffset : nullptr, count * fifo->shape.eltSize);
+}
+
+MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b)
+{
+    const FifoUse fifo(*refnum);
+    if (!fifo)
+        return kBadFifoRefErr;
+    const auto needed = uint32_t(SlotBytes(fifo->shape) + std::max<int32_t>(fifo->shape.arrayOffset, sizeof(int32_t)));
+    if (!*array)
+        *array = DSNewHClr(needed);
+    else if (DSGetHandleSize(*array) < needed && DSSetHSzClr(*array, needed))
+        return kMemErr;
+    if (!*array)
+        return kMemErr;
+    int32_t bytes = SlotBytes(fifo->shape);
+    Transfer transfer{time, status, timeout, a, b};
+    const MgErr err = transfer.Read(fifo, **array + (fifo->shape.arrayOffset & ~3), &bytes);
+    if (!err && !transfer.state)
+        *reinterpret_cast<int32_t*>(**array) = std::clamp(bytes, 0, SlotBytes(fifo->shape)) / fifo->shape.eltSize;
+    return err;
+}
+
+MgErr RTFIFOWriteWaveform(const uint32_t* refnum, const void* waveform, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b)
+{
+    const FifoUse fifo(*refnum);
+    if (!fifo || !fifo->writing)
+        return kBadFifoRefErr;
+    const std::lock_guard lock(fifo->writeLock);
+    int32_t bytes = 0;
+    const MgErr err = fifo->writing->WriteWaveforms(waveform, &bytes);
+    return err ? err : Transfer{time, status, timeout, a, b}.Write(fifo, fifo->writing->Buffer(), bytes);
+}
+
+MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b)
+{
+    const FifoUse fifo(*refnum);
+    if (!fifo || !fifo->reading)
+        return kBadFifoRefErr;
+    const std::lock_guard lock(fifo->readLock);
+    int32_t bytes = fifo->reading->BufferSize();
+    Transfer transfer{time, status, timeout, a, b};
+    const MgErr err = transfer.Read(fifo, fifo->reading->Buffer(), &bytes);
+    return err || transfer.state ? err : fifo->reading->ReadWaveforms(waveform, bytes);
+}

@@ -1,0 +1,44 @@
+// First-in-first-out buffers of a fixed number of slots, through which programs pass values without allocating memory. Those of
+// one name are one, and everybody who opens it must want the same slots. Any thread.
+//
+// Each transfer passes two words, a time-out and a status on to the library that buffers (FifoLibrary.h); its errors are the answer.
+#pragma once
+#include "core/times/Clock.h"
+#include "headless/interfaces/Forward.h"
+#include "text/strings/LString.h"
+#include "types/core/descriptors/TDR.h"
+
+struct DSHeader;
+
+constexpr MgErr kFifoDeletedErr = -2200, kOtherFifoShapeErr = -2201, kNoSuchFifoErr = -2202, kNoFifoNameErr = -2203, kOtherFifoKindErr = -2204,
+                kBadFifoRefErr = -2206, kOtherFifoOptionsErr = -2211;
+
+struct FifoShape {
+    uint32_t dataKind;       // the creator's; who opens it has to have the same
+    int32_t depth;           // slots
+    int32_t eltsPerSlot;
+    int32_t eltSize;
+    int32_t arrayOffset;     // of the first element in an array's handle
+    int32_t samples;         // of each waveform, beside its start and step, which eltSize counts
+    int32_t sampleSize;      // 0: the elements are no waveforms
+    uint16_t options[2];     // the library's
+};
+
+MgErr RTFIFOSysInit();
+MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& shape, LStrHandle name, bool mayCreate, bool timestamped, bool cleansUp, uint8_t* created,
+                         uint32_t* refnum);
+MgErr RTFIFOCreate(DSHeader* header, int32_t type, int32_t depth, int32_t eltsPerSlot, int32_t samples, LStrHandle* name, uint32_t dataKind,
+                   int32_t eltSize, int32_t sampleSize, int32_t arrayOffset, uint8_t mayCreate, uint8_t* created, uint32_t* refnum,
+                   const uint16_t* options);
+MgErr RTFIFODelete(const uint32_t* refnum, int32_t all, int32_t removesCleanup);
+MgErr RTFIFOReset(void* argument);
+MgErr RTFIFOUnreserve(void* argument);
+
+MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b);
+MgErr RTFIFORead(const uint32_t* refnum, void* data, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b);
+MgErr RTFIFOWriteArray(const uint32_t* refnum, UHandle array, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b);
+MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b);
+MgErr RTFIFOWriteWaveform(const uint32_t* refnum, const void* waveform, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b);
+MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b);
+
+int32_t IsFIFORefNum(JQContext*, int32_t refnum, int32_t);

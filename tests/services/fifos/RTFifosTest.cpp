@@ -1,0 +1,130 @@
+#include "services/fifos/RTFifos.h"
+#include "core/memory/MemoryManager.h"
+#include "external/ExtCode.h"
+#include "external/Installed.h"
+#include "services/fifos/FifoLibrary.h"
+#include "support/DebugLines.h"
+#include "support/SettingsServices.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/TestDatum.h"
+
+namespace {
+
+class RTFifos : public testing::Test {
+protected:
+    RTFifos()
+    {
+        EXPECT_EQ(InitExtCode(), kNoErr);
+        EXPECT_EQ(RTFIFOCreateFromTD(GetiL(), kNumbers, nullptr, true, false, false, &m_created, &m_refnum), kNoFifoLibraryErr);
+        EXPECT_EQ(RTFIFOSysInit(), kNotFoundErr) << "there is no library yet";
+        EXPECT_EQ(RTFIFOCreateFromTD(GetiL(), kNumbers, nullptr, true, false, false, &m_created, &m_refnum), kNoFifoLibraryErr);
+        std::filesystem::create_directories(RootFolder() + "/c/fq-rt/system");
+        std::filesystem::copy_file(TEST_MODULES "/fifos.out", RootFolder() + "/c/fq-rt/system/nbfifo.dll");
+        EXPECT_EQ(RTFIFOSysInit(), kNoErr);
+        EXPECT_EQ(RTFIFOSysInit(), kNoErr);
+    }
+    ~RTFifos() override { DSDisposeHandle(m_name); }
+
+    MgErr New(const TDR& type, const FifoShape& shape, const char* name = "", bool mayCreate = true)
+    {
+        EXPECT_EQ(CToLHStr(name, &m_name), kNoErr);
+        return RTFIFOCreateFromTD(type, shape, m_name, mayCreate, false, false, &m_created, &m_refnum);
+    }
+    MgErr Put(uint32_t refnum, int32_t value) { return RTFIFOWrite(&refnum, &value, nullptr, &m_status, 0, nullptr, nullptr); }
+    int32_t Take(uint32_t refnum)
+    {
+        int32_t value = -1;
+        EXPECT_EQ(RTFIFORead(&refnum, &value, nullptr, &m_status, 0, nullptr, nullptr), kNoErr);
+        return value;
+    }
+    static MgErr Delete(uint32_t refnum, bool all = false) { return RTFIFODelete(&refnum, all, false); }
+
+    static constexpr FifoShape kNumbers{1, 2, 1, 4, 0, 0, 0, {0, 0}};
+    SettingsServices m_services;
+    AlignedTypes m_types;
+    DebugLines m_lines;
+    LStrHandle m_name = nullptr;
+    uint8_t m_created = 0, m_status = 0;
+    uint32_t m_refnum = 0;
+};
+
+TEST_F(RTFifos, OfOneNameAreOne)
+{
+    ASSERT_EQ(New(GetiL(), kNumbers, "speed"), kNoErr);
+    EXPECT_TRUE(m_created);
+    const uint32_t first = m_refnum;
+    ASSERT_EQ(New(GetiL(), kNumbers, "speed", false), kNoErr);
+    EXPECT_FALSE(m_created);
+    const uint32_t second = m_refnum;
+    EXPECT_EQ(Put(first, 5), kNoErr);
+    EXPECT_EQ(Take(second), 5);
+    EXPECT_EQ(m_status, 0);
+    EXPECT_EQ(Take(second), -1);
+    EXPECT_EQ(m_status, 1) << "it is empty";
+
+    FifoShape other = kNumbers;
+    other.eltSize = 8;
+    EXPECT_EQ(New(GetiQ(), other, "speed"), kOtherFifoShapeErr);
+    other = kNumbers, other.options[1] = 1;
+    EXPECT_EQ(New(GetiL(), other, "speed"), kOtherFifoOptionsErr);
+    other = kNumbers, other.dataKind = 2;
+    EXPECT_EQ(New(GetiL(), other, "speed", false), kOtherFifoKindErr);
+    EXPECT_EQ(New(GetiL(), kNumbers, "other", false), kNoSuchFifoErr);
+    other = kNumbers, other.depth = 0;
+    EXPECT_EQ(New(GetiL(), other, "other"), kArgErr);
+
+    EXPECT_EQ(Delete(first), kNoErr);
+    EXPECT_EQ(Delete(first), kBadFifoRefErr);
+    EXPECT_EQ(Put(first, 1), kBadFifoRefErr);
+    EXPECT_EQ(Put(second, 6), kNoErr);
+    ASSERT_EQ(New(GetiL(), kNumbers, "speed"), kNoErr);
+    EXPECT_FALSE(m_created) << "the other one still has it";
+    EXPECT_EQ(Delete(second, true), kNoErr);
+    EXPECT_FALSE(IsFIFORefNum(nullptr, int32_t(m_refnum), 0));
+    ASSERT_EQ(New(GetiL(), kNumbers, "speed"), kNoErr);
+    EXPECT_TRUE(m_created);
+    EXPECT_EQ(Delete(m_refnum), kNoErr);
+}
+
+TEST_F(RTFifos, CarryArrays)
+{
+    ASSERT_EQ(New(GetiL(), {1, 3, 4, 4, 4, 0, 0, {0, 0}}), kNoErr);
+    struct Numbers { int32_t count, values[6]; };
+    const auto array = reinterpret_cast<Numbers**>(DSNewHClr(sizeof(Numbers)));
+    UHandle back = nullptr;
+    for (const int32_t count : {2, 6, 0}) {
+        **array = {count, {1, 2, 3, 4, 5, 6}};
+        EXPECT_EQ(RTFIFOWriteArray(&m_refnum, reinterpret_cast<UHandle>(array), nullptr, &m_status, 0, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(RTFIFOReadArray(&m_refnum, &back, nullptr, &m_status, 0, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(reinterpret_cast<Numbers*>(*back)->count, std::min(count, 4)) << "a slot has no more room";
+        if (count) {
+            EXPECT_EQ(reinterpret_cast<Numbers*>(*back)->values[1], 2);
+        }
+    }
+    EXPECT_EQ(Delete(m_refnum), kNoErr);
+    DSDisposeHandle(array), DSDisposeHandle(back);
+}
+
+TEST_F(RTFifos, CarryWaveforms)
+{
+    struct Samples { int32_t count, padding; double values[5]; };
+    struct Waveform { uint32_t start[4]; double step; Samples** samples; void* attributes; };
+    const auto samples = reinterpret_cast<Samples**>(DSNewHClr(sizeof(Samples)));
+    **samples = {5, 0, {1, 2, 3, 4, 5}};
+    const Waveform waveform{{1, 2, 3, 4}, 0.5, samples, nullptr};
+    Waveform back{};
+    ASSERT_EQ(New(GetAnalogWaveformTD(), {1, 2, 1, 24, 0, 3, 8, {0, 0}}), kNoErr) << testing::PrintToString(m_lines.Take());
+    EXPECT_EQ(RTFIFOWriteWaveform(&m_refnum, &waveform, nullptr, &m_status, 0, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(RTFIFOReadWaveform(&m_refnum, &back, nullptr, &m_status, 0, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(std::memcmp(&waveform, &back, 24), 0) << "start and step";
+    ASSERT_TRUE(back.samples);
+    EXPECT_EQ((*back.samples)->count, 3) << "a slot has no more room";
+    EXPECT_EQ((*back.samples)->values[2], 3);
+    EXPECT_EQ(RTFIFOReadWaveform(&m_refnum, &back, nullptr, &m_status, 0, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(m_status, 1);
+    EXPECT_EQ(Delete(m_refnum), kNoErr);
+    EXPECT_EQ(New(GetiL(), {1, 2, 1, 24, 0, 3, 8, {0, 0}}), kMemErr) << "no waveform";
+    DSDisposeHandle(samples), DSDisposeHandle(back.samples);
+}
+
+}  // namespace

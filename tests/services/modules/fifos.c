@@ -1,0 +1,56 @@
+/* A library of buffers as simple as can be: nobody waits. The status is 1 where nothing was moved. */
+enum { kFifos = 8, kRoom = 4096 };
+struct Fifo { unsigned depth, slot, first, count; int sizes[64], used, instances; char bytes[kRoom]; };
+static struct Fifo gFifos[kFifos];
+int gLiveFifos, gLiveInstances;
+
+static void Copy(char* to, const char* from, int size)
+{
+    while (size-- > 0)
+        *to++ = *from++;
+}
+
+struct Fifo* CreateCNBFIFO(unsigned depth, unsigned slot, unsigned option1, unsigned option2)
+{
+    for (int i = 0; i < kFifos; i++)
+        if (!gFifos[i].used && depth <= 64 && depth * slot <= kRoom) {
+            gFifos[i].used = 1;
+            gFifos[i].depth = depth, gFifos[i].slot = slot, gFifos[i].first = gFifos[i].count = 0;
+            gLiveFifos++;
+            return &gFifos[i];
+        }
+    return 0;
+}
+void DestroyCNBFIFO(struct Fifo* fifo) { fifo->used = 0, gLiveFifos--; }
+struct Fifo* CreateCNBFIFOInstance(struct Fifo* fifo) { return gLiveInstances++, fifo; }
+void DestroyCNBFIFOInstance(struct Fifo* fifo) { gLiveInstances--; }
+void DestroyHintCNBFIFOInstance(struct Fifo* fifo) {}
+void ResetCallbackCNBFIFO(void* argument) {}
+void UnreserveCallbackCNBFIFO(void* argument) {}
+
+int WriteCNBFIFOWithTimestamp(struct Fifo* fifo, const char* data, int size, int timeout, int* status, unsigned* a, void* b, void* time)
+{
+    *status = fifo->count == fifo->depth;
+    if (*status)
+        return 0;
+    const unsigned place = (fifo->first + fifo->count++) % fifo->depth;
+    fifo->sizes[place] = size;
+    Copy(fifo->bytes + place * fifo->slot, data, size);
+    return 0;
+}
+int ReadCNBFIFO(struct Fifo* fifo, char* data, int* size, int timeout, int* status, unsigned* a, void* b)
+{
+    *status = fifo->count == 0;
+    if (*status)
+        return 0;
+    const unsigned place = fifo->first;
+    fifo->first = (fifo->first + 1) % fifo->depth;
+    fifo->count--;
+    *size = fifo->sizes[place];
+    Copy(data, fifo->bytes + place * fifo->slot, *size);
+    return 0;
+}
+int ReadCNBFIFOWithTimestamp(struct Fifo* fifo, char* data, int* size, int timeout, int* status, unsigned* a, void* b, void* time)
+{
+    return ReadCNBFIFO(fifo, data, size, timeout, status, a, b);
+}
