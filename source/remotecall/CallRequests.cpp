@@ -1,5 +1,6 @@
 // Clients call units through references, with the values of some terminals; others have the unit's own. They may stop such a call.
 #include "context/ContextApi.h"
+#include "context/ContextConfig.h"
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 #include "remotecall/ServerLog.h"
@@ -27,6 +28,8 @@ private:
             DBG_REPORT(kDPrintf, "RcvCallParams:kTSCallSend: Could not resolve kqref " << m_ref);
             return SetError(kArgErr);
         }
+        if (!unit->GetContext()->Config().kqCallsEnabled)
+            return SetError(kForbiddenErr);
         m_pane = TDRFunction(unit->GetCPTM());
         for (uint32_t i = 0; i < m_pane.NumTerminals() && !Error(); i++)
             SetError(ReadTerminal(reader, unit->GetContext(), i));
@@ -70,12 +73,20 @@ private:
         if (err)
             return err;
         async = static_cast<ProxyCallerAsyncRef*>(header->proxyCallerRef);
-        if (!async || async->Stage() != ProxyCallerAsyncRef::kIdle)
-            return async ? kKQWrongStateErr : kFailureErr;  // a call that is in progress keeps its inputs
+        if (!async)
+            return kFailureErr;
+        if (async->Stage() != ProxyCallerAsyncRef::kIdle || !async->BeginCall())
+            return kKQWrongStateErr;  // a call that is in progress, here or on another thread, keeps its inputs
+        err = CallRecord(header, m_pane).Fill(m_params);
+        async->EndCall();
+        if (err)
+            return err;
         async->cbak = Ended;
         async->uDat = this;
-        err = CallRecord(header, m_pane).Fill(m_params);
-        err = err ? err : KQRefStartProxyCall(m_ref, &async);
+        ProxyCallerAsyncRef* started = nullptr;
+        err = KQRefStartProxyCall(m_ref, &started);
+        if (err)
+            async->cbak = nullptr;
         return err;
     }
 

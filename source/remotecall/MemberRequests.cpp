@@ -18,6 +18,12 @@ namespace {
 
 bool IsAtRootLevel() { return Component<IJQMain>::Get().WIsAtRootLevel(); }
 
+// As logs call them, by whom they are for.
+constexpr TSMessage kPropertyMessages[] = {kTSAppAttrVectorSend, kTSKQAttrVectorSend, kTSObjAttrVectorSend, kTSObjAttrVectorSend,
+                                           kTSObjAttrVectorSend, kTSProjAttrVectorSend, kTSJQTargetAttrVectorSend};
+constexpr TSMessage kMethodMessages[] = {kTSAppDoMethodSend, kTSKQDoMethodSend, kTSObjDoMethodSend, kTSObjDoMethodSendForPlugInObject,
+                                         kTSObjDoExternalMethodSend, kTSProjMethSend, kTSJQTargetMethSend};
+
 class ServerPropRequest final : public ServerParamVectorRequest {
 public:
     using ServerParamVectorRequest::ServerParamVectorRequest;
@@ -45,7 +51,7 @@ private:
 
     MgErr PerformRequest() override
     {
-        TSrvrLog(kLogServer, TSMessageName(kTSAppAttrVectorSend), "nAttrs=%ld", long(m_vector.Count()));
+        TSrvrLog(kLogServer, TSMessageName(kPropertyMessages[int32_t(To())]), "nAttrs=%ld", long(m_vector.Count()));
         PropAsyncRefBase* async = nullptr;
         const MgErr err = ReadAndWrite(&async);
         return err == kDoneLaterErr ? AnswerLater(async) : err;
@@ -112,7 +118,7 @@ private:
         const bool isFree = HasOwnFlags() ? !isKnown || m_classId == kFreeClass : To() == Addressee::kObject && m_classId == kFreeClass;
         if (!isKnown && !isFree)
             return SetError(kUnknownMethodErr);
-        const int32_t expected = isFree ? -1 : MethodParameterCount(uint32_t(m_method));
+        const int32_t expected = isFree ? -1 : std::max(MethodParameterCount(uint32_t(m_method)), 1);  // there is always a place for what it gives
         SetError(m_vector.Read(reader, ParamVector::kParameters, GetPeerVersion(), expected, expected,
                                [&](const JQObjParamRec&, int32_t i) -> const TDR& { return GetMethParamTD(m_classId, uint32_t(m_method), i); }));
     }
@@ -127,7 +133,7 @@ private:
 
     MgErr PerformRequest() override
     {
-        TSrvrLog(kLogServer, TSMessageName(kTSKQDoMethodSend), "ref=0x%08lx; meth=%d", static_cast<unsigned long>(Ref()), m_method);
+        TSrvrLog(kLogServer, TSMessageName(kMethodMessages[int32_t(To())]), "ref=0x%08lx; meth=%d", static_cast<unsigned long>(Ref()), m_method);
         MethAsyncRef* async = nullptr;
         const MgErr err = Call(&async);
         return err == kDoneLaterErr ? AnswerLater(async) : err;

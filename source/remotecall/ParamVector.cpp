@@ -104,9 +104,12 @@ struct ParamVector::Reading {
     // A type that says the same in other words will do.
     static bool Fits(const TDR& client, const TDR& ours)
     {
-        const uint32_t differences = client.CmpTD(ours, kCmpAnyTypedef);
-        return !(differences & ~kDiffSlight) || (differences & kDiffConvert && client.HasEnum() && ours.HasEnum());
+        const uint32_t differences = client.CmpTD(ours, kCmpAnyTypedef) & ~kDiffSlight;
+        return !differences || (!(differences & ~(kDiffConvert | kDiffEnumItems)) && client.HasEnum() && ours.HasEnum());
     }
+
+    // The value can go back as what the client calls it.
+    static bool IsLaidOutAs(const TDR& client, const TDR& type) { return !(client.CmpTD(type, kCmpAnyTypedef) & ~(kDiffSlight | kDiffEnumItems)); }
 
     // The type and the value; size is that of both.
     TDR ReadValue(JQObjParamRec* entry, uint32_t size, const TDR& ours)
@@ -115,7 +118,7 @@ struct ParamVector::Reading {
         const TDR client = reader.ReadTypeDescriptor(false, peerVersion, &typeSize);
         if (!client || typeSize > size)
             OrThrow(kFailureErr);
-        const bool takesClients = entry->flags & (kParamHasOwnFlags | kParamHasOwnFlagsAndDescriptor) || !ours || ours.IsJqVariant();
+        const bool takesClients = entry->flags & (kParamHasOwnFlags | kParamHasOwnFlagsAndDescriptor) || !ours || ours.IsVoid();
         if (!takesClients && !Fits(client, ours))
             OrThrow(kFailureErr);
         const TDR& type = takesClients ? client : ours;
@@ -126,7 +129,7 @@ struct ParamVector::Reading {
             OrThrow(type.InflateDefData(data, false, true));
         else
             OrThrow(reader.UnFlattenData(type, data, peerVersion, int32_t(typeSize), int32_t(size - typeSize), reader.Context(), false));
-        return client;
+        return IsLaidOutAs(client, type) ? client : type;
     }
 
 private:

@@ -41,9 +41,8 @@ private:
     void ReadName(TCPPacketInflateHelper& reader, uint32_t version)
     {
         if (version <= kLastOldTypeDescriptorsVersion) {
-            uint8_t* const text = reader.ReadPStr();
-            m_name = QualifiedName(StdStringFromPStr(text));
-            DSDisposePtr(text);
+            const AutoDSPtr<uint8_t*> text(reader.ReadPStr());
+            m_name = QualifiedName(text ? StdStringFromPStr(text) : std::string());
         } else {
             const AutoDSHandle<LStrHandle> text(reader.ReadLStrHandle());
             m_name = QualifiedName(StdStringFromLStr(text));
@@ -82,7 +81,8 @@ private:
     {
         const std::string what = HasName() ? "name=\"" + m_name.GetLastPart() + "\""
                                            : m_path.IsValid() ? "path=\"" + m_path.ToString(PathRef::kStringDisplay) + "\"" : "no name or path???";
-        TSrvrLog(kLogServer, TSMessageName(kTSGetKQRefSend), "err=%ld; kqRef=0x%08lx; %s", long(err), static_cast<unsigned long>(ref), what.c_str());
+        TSrvrLog(kLogServer, TSMessageName(kTSGetKQRefSend), "err=%ld; kqRef=0x%08lx;\\n\t\t%s; pwd=0x%lx", long(err),
+                 static_cast<unsigned long>(ref), what.c_str(), static_cast<unsigned long>(reinterpret_cast<uintptr_t>(m_password.Get())));
     }
 
     bool ExecuteSelf() override

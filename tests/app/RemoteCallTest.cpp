@@ -1,5 +1,6 @@
 // Clients elsewhere read properties, open units and call them.
 #include "app/RunningEngine.h"
+#include "context/ContextConfig.h"
 #include "remotecall/ParamVector.h"
 #include "remotecall/Messages.h"
 #include "remotecall/TCPPacketInflateHelper.h"
@@ -35,7 +36,7 @@ protected:
         TSAllowIncomingConnections();
     }
 
-    void AsClient(const std::function<void()>& work)
+    void AsClient(const std::function<void()>& work, uint32_t version = gJQEditorVersion)
     {
         std::atomic<bool> done = false;
         const EngineThread client([&] {
@@ -44,7 +45,7 @@ protected:
             address.sin_port = htons(uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext())));
             address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
             EXPECT_EQ(connect(m_socket, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
-            Send(TSMessageHeader{0, kTSClientSaysHeaveno, gJQEditorVersion, 0});
+            Send(TSMessageHeader{0, kTSClientSaysHeaveno, version, 0});
             EXPECT_EQ(Receive().err, kNoErr);
             work();
             done = true;
@@ -225,6 +226,66 @@ TEST_F(RemoteCall, PropertiesAreReadAndMethodsCalled)
         EXPECT_EQ(reply.header.err, 1036);
         Ask(&reply, kTSTypeCastObjSend, [&](TCPServerPacket& packet) { packet.PutLong(unit); });
         EXPECT_EQ(reply.header.err, kNotSupportedErr);
+    });
+}
+
+// What a client says about a value decides neither how it is laid out nor what is done with it.
+TEST_F(RemoteCall, ValuesHaveTheTypesOfTheirMembers)
+{
+    AsClient([&] {
+        constexpr uint32_t kUnitName = 500, kAbort = 1004, kSetControlValue = 1051, kAppClass = 1, kUnitClass = 2;
+        const uint32_t unit = Open("/c/sum.kq", TDR());
+        constexpr MgErr kNotRunningErr = 1000;
+        const int32_t number = 0x1234;
+        Reply reply;
+        Ask<TCPServerParamPacket>(&reply, kTSKQAttrVectorSend, [&](TCPServerParamPacket& packet) {
+            for (const uint32_t word : {unit, kAppClass, 1u, uint32_t(kParamIsRead), kUnitName})
+                packet.PutLong(word);
+            PutTyped(packet, 0, GetiL(), nullptr);
+            packet.PutLong(0);
+        });
+        EXPECT_EQ(reply.header.err, kNoErr);
+        TCPPacketInflateHelper reader(nullptr, reply.body);
+        const uint32_t count = reader.ReadLong(), failing = reader.ReadLong(), err = reader.ReadLong();
+        reader.Skip(uint32_t(reader.Left()));
+        EXPECT_EQ((std::vector<uint32_t>{count, failing, err}), (std::vector<uint32_t>{1, 1, kFailureErr})) << "applications have no such property";
+
+        Ask<TCPServerParamPacket>(&reply, kTSKQDoMethodSend, [&](TCPServerParamPacket& packet) {
+            for (const uint32_t word : {unit, kUnitClass, kSetControlValue, 3u, 0u, 0u, 0u, 0u, 0u})
+                packet.PutLong(word);
+            PutTyped(packet, 0, GetiL(), &number);
+        });
+        EXPECT_EQ(reply.header.err, kFailureErr) << "a number is no variant";
+
+        Ask(&reply, kTSKQDoMethodSend, [&](TCPServerPacket& packet) {
+            for (const uint32_t word : {unit, kUnitClass, kAbort, 1u, 0u, 0u})
+                packet.PutLong(word);
+        });
+        EXPECT_EQ(reply.header.err, kNotRunningErr) << "it takes nothing, but has a place for a result";
+    });
+}
+
+TEST_F(RemoteCall, OldClientsMayLeaveOutTheName)
+{
+    constexpr uint32_t kOldProtocol = 6;
+    AsClient([&] {
+        Reply reply;
+        Ask(&reply, kTSGetKQRefSend, [&](TCPServerPacket& packet) { packet.PutLong(0), packet.PutLong(0); });
+        EXPECT_EQ(reply.header.err, kFailureErr);
+    }, kOldProtocol);
+}
+
+TEST_F(RemoteCall, UnitsAreNotCalledWhereThatIsOff)
+{
+    GetMyComputerJQContext()->Config().kqCallsEnabled = 0;
+    AsClient([&] {
+        const uint32_t unit = Open("/c/sum.kq", TDR());
+        Reply reply;
+        Ask(&reply, kTSCallSend, [&](TCPServerPacket& packet) {
+            for (const uint32_t word : {unit, 0u, 0u, 0u, 0u})
+                packet.PutLong(word);
+        });
+        EXPECT_EQ(reply.header.err, kForbiddenErr);
     });
 }
 

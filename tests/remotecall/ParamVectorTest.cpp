@@ -1,0 +1,139 @@
+#include "remotecall/ParamVector.h"
+#include "remotecall/Messages.h"
+#include "support/DebugLines.h"
+#include "support/SettingsServices.h"
+#include "support/TestApp.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/TestDatum.h"
+
+namespace {
+
+constexpr uint32_t kOldPeer = 0x08007FFF, kProperty = 7;
+
+class ParamVectors : public testing::Test {
+protected:
+    using Put = std::function<void(TCPServerParamPacket&)>;
+
+    static AutoDSHandle<UHandle> Built(const Put& put)
+    {
+        TCPServerParamPacket packet;
+        EXPECT_EQ(packet.SetNParams(4), kNoErr);
+        EXPECT_EQ(packet.Build([&] { put(packet); }), kNoErr);
+        AutoDSHandle<UHandle> body(DSNewHandle(packet.GetSize()));
+        const AutoDSPtr<uint8_t*> bytes(packet.ReleasePacket());
+        MoveBlock(bytes.Get(), *body.Get(), DSGetHandleSize(body));
+        return body;
+    }
+    static void PutValue(TCPServerParamPacket& packet, uint32_t i, const TDR& type, const void* datum, uint32_t version)
+    {
+        packet.PutLong(packet.GetParamSize(i));
+        const int32_t size = packet.PutTypeDescriptor(type, version) + (datum ? packet.PutData(datum, type, version) : 0);
+        packet.SetParamSize(i, size + packet.Align2());
+    }
+
+    MgErr Read(ParamVector* vector, ParamVector::Kind kind, const Put& put, const TDR& ours = GetiL(), uint32_t version = gJQEditorVersion,
+               int32_t expected = -1, int32_t optional = 0)
+    {
+        const auto body = Built(put);
+        TCPPacketInflateHelper reader(nullptr, body);
+        const MgErr err = vector->Read(reader, kind, version, expected, optional, [&](const JQObjParamRec&, int32_t) -> const TDR& { return ours; });
+        reader.Skip(uint32_t(reader.Left()));
+        return err;
+    }
+
+    TestApp m_app;
+    SettingsServices m_settings;
+    AlignedTypes m_types;
+    DebugLines m_lines;
+};
+
+TEST_F(ParamVectors, GoBackInTheFormOfTheClient)
+{
+    for (const uint32_t version : {kOldPeer, uint32_t(gJQEditorVersion)}) {
+        const bool isOld = version == kOldPeer;
+        const int32_t number = 5;
+        ParamVector vector;
+        ASSERT_EQ(Read(&vector, ParamVector::kProperties, [&](TCPServerParamPacket& packet) {
+            for (const uint32_t word : {2u, isOld ? 5u : uint32_t(kParamIsRead | kParamHasPath), ~0u, 2u, 11u, kProperty})
+                packet.PutLong(word);
+            PutValue(packet, 0, GetiL(), nullptr, version);
+            packet.PutLong(0);
+            packet.PutLong(kProperty);
+            PutValue(packet, 1, GetiL(), &number, version);
+        }, GetiL(), version), kNoErr);
+        JQObjParamRec* const entries = vector.Entries();
+        EXPECT_EQ(entries[0].flags, uint32_t(kParamIsRead | kParamHasPath));
+        EXPECT_EQ(*static_cast<int32_t*>(entries[1].data), 5);
+        *static_cast<int32_t*>(entries[0].data) = 42;
+
+        const auto body = Built([&](TCPServerParamPacket& packet) {
+            const ParamVector::Outcome outcome{2, kFailureErr, reinterpret_cast<ConstPStr>("\2no")};
+            vector.Put(packet, version, &outcome, false);
+        });
+        TCPPacketInflateHelper reader(nullptr, body);
+        for (const uint32_t word : {2u, 2u, uint32_t(kFailureErr), isOld ? uint32_t(kParamIsRead) : entries[0].flags, ~0u, 2u, 11u, kProperty})
+            EXPECT_EQ(reader.ReadLong(), word);
+        const uint32_t size = reader.ReadLong();
+        uint32_t typeSize = 0;
+        int32_t value = 0;
+        EXPECT_TRUE(reader.ReadTypeDescriptor(true, version, &typeSize).IsNumeric());
+        EXPECT_EQ(reader.UnFlattenData(GetiL(), &value, version, 0, int32_t(size - typeSize), nullptr), kNoErr);
+        EXPECT_EQ(value, 42);
+        reader.SkipToEven();
+        EXPECT_EQ(reader.ReadLong(), 0u);
+        EXPECT_EQ(reader.ReadLong(), kProperty);
+        reader.Skip(reader.ReadLong());
+        EXPECT_EQ(reader.Left(), isOld ? 0 : 3);
+        reader.Skip(uint32_t(reader.Left()));
+    }
+}
+
+TEST_F(ParamVectors, EnumsMayHaveOtherItems)
+{
+    const auto items = [](std::initializer_list<const char*> texts) {
+        TDWEnum made;
+        for (const char* text : texts)
+            made << text;
+        return TDREnum(made);
+    };
+    const TDR ours = TDRUInt16(items({"no", "yes"}), nullptr);
+    for (const TDR& theirs : {TDR(TDRUInt16(items({"off", "on"}), nullptr)), TDR(TDRUInt32(items({"no", "yes", "both"}), nullptr))}) {
+        ParamVector vector;
+        ASSERT_EQ(Read(&vector, ParamVector::kParameters, [&](TCPServerParamPacket& packet) {
+            packet.PutLong(1);
+            packet.PutLong(kParamIsRead);
+            PutValue(packet, 0, theirs, nullptr, gJQEditorVersion);
+        }, ours), kNoErr);
+        *static_cast<uint16_t*>(vector.Entries()[0].data) = 1;
+        const auto body = Built([&](TCPServerParamPacket& packet) { vector.Put(packet, gJQEditorVersion, nullptr, false); });
+        TCPPacketInflateHelper reader(nullptr, body);
+        EXPECT_EQ(reader.ReadLong(), 1u);
+        EXPECT_EQ(reader.ReadLong(), uint32_t(kParamIsRead));
+        (void)reader.ReadLong();
+        EXPECT_EQ(reader.ReadTypeDescriptor(true, gJQEditorVersion, nullptr).DataSize(), 2) << "no more than there is";
+        EXPECT_EQ(reader.ReadWord(), 1);
+        reader.Skip(uint32_t(reader.Left()));
+    }
+}
+
+TEST_F(ParamVectors, LastParametersMayBeMissing)
+{
+    const auto read = [&](ParamVector* vector, uint32_t count) {
+        return Read(vector, ParamVector::kParameters, [&](TCPServerParamPacket& packet) {
+            packet.PutLong(count);
+            for (uint32_t i = 0; i < 2 * count; i++)
+                packet.PutLong(0);
+        }, GetiL(), gJQEditorVersion, 3, 1);
+    };
+    ParamVector vector;
+    EXPECT_EQ(read(&vector, 2), kNoErr);
+    EXPECT_EQ(vector.Count(), 3);
+    EXPECT_FALSE(vector.Entries()[2].data);
+    for (const auto& [count, err] : {std::pair(0u, kMemErr), {1u, kArgErr}, {4u, kArgErr}}) {
+        ParamVector refused;
+        EXPECT_EQ(read(&refused, count), err);
+    }
+}
+
+}  // namespace
