@@ -1,10 +1,12 @@
 // Clients elsewhere read properties, open units and call them.
 #include "app/RunningEngine.h"
 #include "context/ContextConfig.h"
+#include "remotecall/ConnInfo.h"
 #include "remotecall/ParamVector.h"
 #include "remotecall/Messages.h"
 #include "remotecall/TCPPacketInflateHelper.h"
 #include "remotecall/TSServer.h"
+#include "server/members/MemberTypes.h"
 #include "support/EngineThread.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -287,6 +289,48 @@ TEST_F(RemoteCall, UnitsAreNotCalledWhereThatIsOff)
         });
         EXPECT_EQ(reply.header.err, kForbiddenErr);
     });
+}
+
+TEST_F(RemoteCall, EveryPropertyIsAnswered)
+{
+    AsClient([&] {
+        const uint32_t unit = Open("/c/sum.kq", TDR());
+        const auto read = [&](uint32_t id, const TDR& type, uint32_t flags) {
+            const bool ofUnit = id >= 500;
+            Reply reply;
+            Ask<TCPServerParamPacket>(&reply, ofUnit ? kTSKQAttrVectorSend : kTSAppAttrVectorSend, [&](TCPServerParamPacket& packet) {
+                packet.PutLong(ofUnit ? unit : 0);
+                if (ofUnit)
+                    packet.PutLong(2);
+                packet.PutLong(1);
+                packet.PutLong(kParamIsRead | flags);
+                packet.PutLong(id);
+                PutTyped(packet, 0, type, nullptr);
+                packet.PutLong(0);
+            });
+            EXPECT_EQ(reply.header.uniqueID, 5u) << id;
+            EXPECT_EQ(reply.header.err, kNoErr) << id;
+        };
+        for (uint32_t id = 1; id < 700; id++) {
+            if (const TDR& type = PropertyTD(id))
+                read(id, type, 0);
+            read(id, GetBoolTD(), kParamHasOwnFlags);
+        }
+    });
+}
+
+TEST_F(RemoteCall, ClientsMayLeaveDuringTheirCalls)
+{
+    AsClient([&] {
+        const uint32_t unit = Open("/c/endless.kq", Pane({{TDRUInt32("count"), true}}));
+        TCPServerPacket packet;
+        EXPECT_EQ(packet.Build([&] { packet.PutLong(unit), packet.PutLong(0); }), kNoErr);
+        const AutoDSPtr<uint8_t*> body(packet.ReleasePacket());
+        Send(TSMessageHeader{0, kTSCallSend, 77, 8});
+        EXPECT_EQ(write(m_socket, body, 8), 8);
+        EXPECT_EQ(shutdown(m_socket, SHUT_RDWR), 0);
+    });
+    RunUntil([] { return !TSConnectionCount(); });
 }
 
 // Whatever the bodies say, each request is answered, and the next client is served.
