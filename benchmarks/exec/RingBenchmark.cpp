@@ -4,13 +4,12 @@
 #include "gencode/CallbackModule.h"
 #include "support/ClumpSpace.h"
 #include "support/LoadedCode.h"
+#include "support/Mailbox.h"
 #include "support/RunningExec.h"
 #include "support/TempRoot.h"
 #include <benchmark/benchmark.h>
-#include <condition_variable>
 #include <csetjmp>
 #include <deque>
-#include <mutex>
 #include <thread>
 
 namespace {
@@ -83,28 +82,6 @@ void PassOurs(benchmark::State& state)
             ThSleep(1);
     }
 }
-
-struct Mailbox {
-    std::deque<int> queue;
-    std::mutex mutex;
-    std::condition_variable filled;
-    void Put(int value)
-    {
-        {
-            std::lock_guard lock(mutex);
-            queue.push_back(value);
-        }
-        filled.notify_one();
-    }
-    int Take()
-    {
-        std::unique_lock lock(mutex);
-        filled.wait(lock, [&] { return !queue.empty(); });
-        int value = queue.front();
-        queue.pop_front();
-        return value;
-    }
-};
 
 void PassPeer(benchmark::State& state)
 {

@@ -6,14 +6,12 @@
 #include "services/queues/QueuesAndNotifiersService.h"
 #include "support/ClumpSpace.h"
 #include "support/LoadedCode.h"
+#include "support/Mailbox.h"
 #include "support/RunningExec.h"
 #include "support/TempRoot.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include <benchmark/benchmark.h>
-#include <condition_variable>
-#include <deque>
-#include <mutex>
 #include <thread>
 
 namespace {
@@ -53,29 +51,6 @@ struct OurQueues {
         return queue;
     }
     DSTM types;
-};
-
-struct Mailbox {
-    void Put(int value)
-    {
-        {
-            std::lock_guard lock(mutex);
-            queue.push_back(value);
-        }
-        filled.notify_one();
-    }
-    int Take()
-    {
-        std::unique_lock lock(mutex);
-        filled.wait(lock, [&] { return !queue.empty(); });
-        const int value = queue.front();
-        queue.pop_front();
-        return value;
-    }
-
-    std::deque<int> queue;
-    std::mutex mutex;
-    std::condition_variable filled;
 };
 
 // One thread puts an element and takes it.

@@ -393,10 +393,12 @@ private:
         return LinkIdentity::LinkIdentityOrEmptyPath(NameInLibrary(name, fileName), m_library->Identity().GetContext(), isAbsolute ? &facts.path : nullptr);
     }
 
+    // Libraries may have thousands of items; those of one last part share a bucket.
     bool IsListed(const LinkIdentity& identity) const
     {
-        for (LinkRefIterator refs(m_library->GetRefs(), LibraryLinkRef::kType); refs.More(); refs.Next())
-            if (!refs.Current()->InheritsFrom(LibToFriendRef::kType) && refs.Current()->Identity().CompareLastPart(identity) == 0)
+        for (LinkRef* const ref : gBuckets[identity.GetBucket()].refs)
+            if (ref->InheritsFrom(LibraryLinkRef::kType) && !ref->InheritsFrom(LibToFriendRef::kType) && ref->GetRefer() == m_library &&
+                ref->Identity().CompareLastPart(identity) == 0)
                 return true;
         return false;
     }

@@ -78,6 +78,12 @@ MgErr ServerConnection::Add(RefKind kind, uint32_t ref)
     });
 }
 
+void ServerConnection::GiveBackKQRef(uint32_t ref)
+{
+    std::erase(m_refs[kKQRefs], ref);
+    ReleaseKQRef(ref);
+}
+
 // Others hold references, too, and their numbers are no secret: a client releases only what he was given.
 void ServerConnection::Release(RefKind kind)
 {

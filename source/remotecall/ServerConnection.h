@@ -13,6 +13,7 @@ public:
 
     // What a request returns to the client is remembered, and released when he leaves. Once is enough. kMemErr
     MgErr AddKQRef(uint32_t ref) { return Add(kKQRefs, ref); }
+    void GiveBackKQRef(uint32_t ref);  // the client doesn't get it after all
     MgErr AddObjRef(uint32_t ref) { return Add(kObjRefs, ref); }
     MgErr AddProjRef(uint32_t ref) { return Add(kProjRefs, ref); }
     MgErr AddTargetRef(uint32_t ref) { return Add(kTargetRefs, ref); }

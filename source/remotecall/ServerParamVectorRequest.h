@@ -1,21 +1,57 @@
-// Requests for properties and methods: a vector of values to read, to write, or to call with.
+// Requests for properties and methods: values to read, to write, or to call with.
 #pragma once
+#include "remotecall/ParamVector.h"
 #include "remotecall/TCPServerRequestHandler.h"
+#include "context/TargetExecBehavior.h"
+#include "server/AsyncRef.h"
+
+// Whose they are.
+enum class Addressee { kApp, kUnit, kObject, kPlugInObject, kExternalObject, kProject, kTarget };
 
 class ServerParamVectorRequest : public TCPServerRequestHandler {
-protected:
-    using TCPServerRequestHandler::TCPServerRequestHandler;
+public:
+    ServerParamVectorRequest(const ServerRequestSource& source, uint32_t reply, Addressee addressee)
+        : TCPServerRequestHandler(source, reply), m_addressee(addressee) {}
 
-    std::vector<JQObjParamRec> m_parameters;
-    std::vector<TDR> m_clientTypes;  // one for each; null: the client sent none
-    int32_t m_classId = -1;          // of the object that is addressed
+protected:
+    Addressee To() const { return m_addressee; }
+    bool HasOwnFlags() const { return m_addressee == Addressee::kPlugInObject || m_addressee == Addressee::kExternalObject; }
+    uint32_t Ref() const;  // of an application: that of the connection, unless the client named another one
+    void ReadAddressee(TCPPacketInflateHelper& reader);
+    // For an answer that comes later: the request answers then, and ends.
+    template <class Async> MgErr AnswerLater(Async* async)
+    {
+        if (!async)
+            return kFailureErr;
+        async->uDat = this;
+        async->cbak = [](Async* ended, void* request) {
+            auto* const self = static_cast<ServerParamVectorRequest*>(request);
+            if constexpr (requires { ended->erri; })
+                self->m_failingIndex = ended->erri, self->m_entryError = ended->ierr;
+            self->AnsweredLater(*ended);
+        };
+        return kDoneLaterErr;
+    }
+
+    ParamVector m_vector;
+    int32_t m_classId = -1;
+
+    // With what the dispatch gave, also later.
+    uint32_t m_failingIndex = 0;
+    int32_t m_entryError = kNoErr;
+    uint8_t m_errorText[256] = {};
 
 private:
-    // kDoneLaterErr: somebody completes it, answers and deletes it.
+    // kDoneLaterErr: see AnswerLater.
     virtual MgErr PerformRequest() = 0;
-    virtual MgErr PostProcessRequest() { return kNoErr; }
+    virtual bool HandsOutRefs(const JQObjParamRec& entry) const = 0;
     virtual MgErr ReturnRequest() = 0;  // sends the answer
-    virtual const TDR& GetParamTDR(int32_t i) const = 0;  // this engine's type of it
 
     bool ExecuteSelf() override;
+    MgErr Answer();
+    MgErr RetainRefs();
+    void AnsweredLater(const AsyncRef& async);  // ends the request
+
+    const Addressee m_addressee;
+    uint32_t m_ref = 0;
 };

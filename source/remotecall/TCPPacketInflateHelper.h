@@ -17,6 +17,10 @@ public:
     int32_t Left() const { return m_size - m_offset; }  // to check a count against before memory is made for it
     bool HasFailed() const { return m_failed; }         // something was missing or could not be read
 
+    const JQContext* Context() const { return m_context; }
+    void Skip(uint32_t count) { (void)Take("Skip", count, true); }
+    void SkipToEven() { m_offset += m_offset & 1 && Left(); }
+
     // Without advance the same is read again.
     uint32_t ReadLong(bool advance = true);
     uint64_t ReadQuad(bool advance = true);

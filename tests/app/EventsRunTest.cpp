@@ -9,6 +9,9 @@
 #include "services/events/EventRegistrations.h"
 #include "services/events/UserEvents.h"
 #include "text/strings/StringUtils.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/refnums/TDRefnum.h"
 #include "types/kinds/refnums/TDSessionDAZu.h"
 
@@ -23,12 +26,11 @@ bool AnybodyWaits() { return gEventOracle.ShouldGenerateEvent({kUserEvents, kVal
 
 TEST_F(EventsRun, OneProgramWaitsForWhatAnotherSends)
 {
-    Gexon* const listener = Load("listens.kq");
-    Gexon* const sender = Load("fires.kq");
     for (int32_t run = 0; run < 2; run++) {
+        Gexon* const listener = Load("listens.kq");
+        Gexon* const sender = Load("fires.kq");
         Set(listener, kWanted, int32_t(10));
         ASSERT_EQ(ContextRunKQ(listener, 0, 0, 0), kNoErr) << Lines();
-        RunUntil([&] { return AnybodyWaits(); });
         RunUntil([&] { return Get<uint32_t>(listener, kFirst) != 0; });
         Set(sender, kEvent, Get<uint32_t>(listener, kFirst));
         Set(sender, kCount, int32_t(1000000));
@@ -46,10 +48,9 @@ TEST_F(EventsRun, OneProgramWaitsForWhatAnotherSends)
         EXPECT_EQ(Get(sender, kFiresError), kArgErr) << "the event ended with the program that made it";
         EXPECT_GT(Get(sender, kSent), 10);
         EXPECT_FALSE(AnybodyWaits());
-        Set(listener, kTimeouts, 0);
+        RemoveUnit(sender);
+        RemoveUnit(listener);
     }
-    RemoveUnit(sender);
-    RemoveUnit(listener);
 }
 
 TEST_F(EventsRun, AStoppedProgramLeavesNoRegistration)
@@ -64,7 +65,7 @@ TEST_F(EventsRun, AStoppedProgramLeavesNoRegistration)
 }
 
 enum CallsTerminal : int32_t { kCallback, kCalls, kCallsEvent, kCallsError };
-enum HearsTerminal : int32_t { kHeardDigits, kHeardValue, kHeardSource };
+enum HearsTerminal : int32_t { kHeardDigits, kHeardValue, kHeardSource, kHeardOwn };
 
 TEST_F(EventsRun, UnitsAreCalledForEvents)
 {
@@ -80,9 +81,52 @@ TEST_F(EventsRun, UnitsAreCalledForEvents)
     EXPECT_EQ(Get(callee, kHeardDigits), 12345);
     EXPECT_EQ(Get<uint32_t>(callee, kHeardSource), Get<uint32_t>(unit, kCallsEvent));
     EXPECT_FALSE(AnybodyWaits());
+
+    // The main thread does it by itself. Its calls are nested in its loop.
+    DSTM types;
+    for (const TDR& type : {GetVoidTD(), GetiL(), GetUserEventRefTD()})
+        ASSERT_EQ(types.AddEntry(TypeMapEntry(type, 0)), kNoErr);
+    const uint32_t event = UserEventCreate(&types, 1);
+    uint32_t registration = 0;
+    const DynEventRegHandle wanted = DynEventAllocRegInfo(1, 1, &registration);
+    const int32_t parameter = 9, value = 6;
+    (*wanted)->Entries()[0] = {.eventCode = kValueEvent, .eventSource = kUserEvents, .flags = kCallsUnit, .map = &types, .refType = 2, .refs = &event,
+                               .callback = ref, .parameterType = 1, .parameter = &parameter};
+    ASSERT_EQ(DynEventRegister(nullptr, registration, wanted, 1, 0), kNoErr);
+    EXPECT_EQ(UserEventPost(nullptr, event, &types, 1, &value, nullptr), kNoErr);
+    EXPECT_EQ(Get(callee, kHeardDigits), 123456);
+    EXPECT_EQ(Get(callee, kHeardOwn), parameter);
+    EXPECT_EQ(DynEventFreeRegInfo(nullptr, registration, 0, 0, 0), kNoErr);
+    EXPECT_EQ(UserEventDestroy(nullptr, event), kNoErr);
+
     Set(unit, kCallback, uint32_t(77));
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, kCallsError), kBadKQRefErr);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    RunUntil([&] { return gKQRefJar.Size() == 0; });
+    callee->SetPurgeability(true);
+    RemoveUnit(unit);
+    RemoveUnit(callee);
+}
+
+// The main thread opens the unit for a clump that it may just be stopping.
+TEST_F(EventsRun, ProgramsCanBeStoppedWhileTheyRegisterUnits)
+{
+    Gexon* const callee = Load("hears.kq");
+    Gexon* const unit = Load("calls.kq");
+    uint32_t ref = 0;
+    callee->SetPurgeability(false);
+    ASSERT_EQ(KQRefGetByName(GetMyComputerJQContext()->GetImportedHandle(), QualifiedName("hears.kq"), callee->GetCPTM(), kKQRefTrusted, nullptr,
+                             nullptr, &ref, nullptr, nullptr), kNoErr);
+    Set(unit, kCallback, ref);
+    for (int32_t run = 0; run < 20; run++) {
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr) << Lines();
+        for (int32_t step = 0; step < run % 4; step++)
+            RunIdleStep(true);
+        (void)ContextResetKQ(unit->m_execution.dataBlock, 0);  // it may have ended
+        RunUntil([&] { return !IsActive(unit); });
+        EXPECT_FALSE(AnybodyWaits());
+    }
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
     RunUntil([&] { return gKQRefJar.Size() == 0; });
     callee->SetPurgeability(true);

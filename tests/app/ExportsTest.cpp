@@ -1,37 +1,51 @@
 // What external code calls by name has to be in the engine, whether or not the engine calls it, too.
 #include "app/interfaces/SmallExports.h"
+#include <algorithm>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <set>
 #include <string>
 
-static void ExpectExports(const std::string& prefix, std::initializer_list<const char*> names)
+static void ExpectExports(std::set<std::string> missing)
 {
     std::ifstream file(ENGINE_PROGRAM, std::ios::binary);
-    const std::string engine{std::istreambuf_iterator<char>(file), {}};
-    for (const char* name : names)
-        EXPECT_NE(engine.find('\0' + prefix + name + '\0'), std::string::npos) << name;
+    // In pieces that overlap: the program with checks is larger than the memory that they leave.
+    constexpr size_t kPiece = 1 << 20, kOverlap = 100;
+    std::string piece;
+    while (file) {
+        piece.erase(0, piece.size() - std::min(piece.size(), kOverlap));
+        const size_t kept = piece.size();
+        piece.resize(kept + kPiece);
+        file.read(piece.data() + kept, kPiece);
+        piece.resize(kept + size_t(file.gcount()));
+        std::erase_if(missing, [&](const std::string& name) { return piece.find('\0' + name + '\0') != std::string::npos; });
+    }
+    EXPECT_TRUE(missing.empty()) << testing::PrintToString(missing);
 }
 
 TEST(Exports, AreInTheEngine)
 {
-    ExpectExports("", {"GetALong", "DisableCursorClick", "EventLoggingEnumLogEntry", "GValidateErrorCodes", "GetErrorPaths",
-                       "CreateJQClassInstance", "BitwiseFlattenTDR", "DNReleaseCookie", "SCHasConfigDialog", "SCDbgNotify",
-                       "FpgaSdkConvertVariantData", "JQClassPathFromInstance", "JQClassDefaultInstanceFromPath", "RefStoreSupport_Run",
-                       "REdLoadResFile", "REdSaveResFile", "GetHiResRelativeSeconds", "PostJQUserEvent", "JQGetExampleDescription",
-                       "JQSetDefaultPrinter", "JQImageToGIF"});
+    ExpectExports({"GetALong", "DisableCursorClick", "EventLoggingEnumLogEntry", "GValidateErrorCodes", "GetErrorPaths",
+                   "CreateJQClassInstance", "BitwiseFlattenTDR", "DNReleaseCookie", "SCHasConfigDialog", "SCDbgNotify",
+                   "FpgaSdkConvertVariantData", "JQClassPathFromInstance", "JQClassDefaultInstanceFromPath", "RefStoreSupport_Run",
+                   "REdLoadResFile", "REdSaveResFile", "GetHiResRelativeSeconds", "PostJQUserEvent", "JQGetExampleDescription",
+                   "CallInstrument", "JQImageToPNG", "ImplementerExists", "OneButtonAlert", "GNumNonProxyCallers_For_RTSM_Only",
+                   "JQSetDefaultPrinter", "JQImageToGIF"});
 }
 
 TEST(Exports, HaveTheTypesOfVariants)
 {
-    ExpectExports("GVariantTDR_",
-                  {"ContainsTypeDef", "DisconnectFromTypeDef", "GetArrayInfo", "GetClusterInfo", "GetColumnVectorInfo", "GetEnumInfo",
-                   "GetGenericity", "GetInfo", "GetJQClassInfo", "GetKQInfo", "GetMDTInfo", "GetNumericFxpInfo", "GetNumericInfo",
-                   "GetPolyKQInfo", "GetRandomNumberForType", "GetRefnumInfo", "GetStringInfo", "GetTagInfo", "GetTypedefPath", "GetUnitInfo",
-                   "GetUserDefinedClassRelationship", "GetUserDefinedRefnumInfo", "GetUserDefinedTagInfo", "GetUserDefinedTagRefnumInfo",
-                   "ModifyArray", "ModifyCluster", "ModifyColumnVector", "ModifyGenericity", "ModifyKQ", "ModifyName", "ModifyNumeric",
-                   "ModifyNumericFxpBitInfo", "ModifyNumericFxpIncludeOverflowStatus", "ModifyNumericFxpRangeInfo", "ModifyRefnum",
-                   "ModifyRefnumContainedType", "ModifyString", "ModifyTag", "ModifyUserDefinedRefnum", "ModifyUserDefinedTag",
-                   "ModifyUserDefinedTagRefnum"});
+    std::set<std::string> names;
+    for (const char* name : {"ContainsTypeDef", "DisconnectFromTypeDef", "GetArrayInfo", "GetClusterInfo", "GetColumnVectorInfo", "GetEnumInfo",
+                             "GetGenericity", "GetInfo", "GetJQClassInfo", "GetKQInfo", "GetMDTInfo", "GetNumericFxpInfo", "GetNumericInfo",
+                             "GetPolyKQInfo", "GetRandomNumberForType", "GetRefnumInfo", "GetStringInfo", "GetTagInfo", "GetTypedefPath", "GetUnitInfo",
+                             "GetUserDefinedClassRelationship", "GetUserDefinedRefnumInfo", "GetUserDefinedTagInfo", "GetUserDefinedTagRefnumInfo",
+                             "ModifyArray", "ModifyCluster", "ModifyColumnVector", "ModifyGenericity", "ModifyKQ", "ModifyName", "ModifyNumeric",
+                             "ModifyNumericFxpBitInfo", "ModifyNumericFxpIncludeOverflowStatus", "ModifyNumericFxpRangeInfo", "ModifyRefnum",
+                             "ModifyRefnumContainedType", "ModifyString", "ModifyTag", "ModifyUserDefinedRefnum", "ModifyUserDefinedTag",
+                             "ModifyUserDefinedTagRefnum"})
+        names.insert("GVariantTDR_" + std::string(name));
+    ExpectExports(names);
 }
 
 TEST(Exports, WriteNumbersAtAnyAddress)

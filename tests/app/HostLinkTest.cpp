@@ -57,6 +57,17 @@ TEST_F(HostLink, IsServedUntilTheEngineEnds)
     EXPECT_EQ(pong.opCode, kOpPingAck);
     EXPECT_EQ(pong.answers, 7u);
 
+    RTCommandHeader settings{};
+    settings.sequence = 8;
+    settings.opCode = kOpGetCfgInfo;
+    Send(settings);
+    const auto shown = Receive<RTCommandHeader>();
+    EXPECT_EQ(shown.opCode, kOpGetCfgInfoAck);
+    EXPECT_EQ(shown.error, 0);
+    std::string values(shown.tailLength, '\0');
+    EXPECT_EQ(recv(m_socket, values.data(), values.size(), MSG_WAITALL), ssize_t(values.size()));
+    EXPECT_NE(values.find("startup.rtexe"), std::string::npos);
+
     EXPECT_EQ(engine.End(SIGINT), 0) << engine.Seen();
     EXPECT_EQ(Receive<RTCommandHeader>().opCode, kOpDisconnect);
 }

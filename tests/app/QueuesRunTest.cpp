@@ -1,7 +1,11 @@
 // Queues between the clumps of compiled units, in the whole engine.
 #include "app/RunningEngine.h"
 #include "objects/IsARefnum.h"
+#include "text/strings/StringUtils.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/refnums/RefnumKinds.h"
+#include "types/kinds/refnums/TDContainerRefnum.h"
+#include "types/kinds/texts/TDString.h"
 
 namespace {
 
@@ -9,6 +13,15 @@ enum ExchangeTerminal : int32_t { kCount, kEnd, kQueue, kTotal, kTimeouts, kRele
 
 class QueuesRunTest : public RunningEngine {
 protected:
+    // What a probe shows of it.
+    static std::string TextOf(uint32_t refnum)
+    {
+        LStrHandle handle = nullptr;
+        std::string text;
+        EXPECT_EQ(TDRQueueRefnum(GetiL(), nullptr).CopyDataConvert(GetStringTD(), &refnum, &handle, kConvertForProbe), kNoErr);
+        EXPECT_EQ(ConvertLStrToStdString(handle, &text, true), kNoErr);
+        return text;
+    }
     static bool IsQueue(uint32_t refnum) { return CallIsARefnumFunction(kRefQueue, GetMyComputerJQContext(), int32_t(refnum), 0); }
 };
 
@@ -37,7 +50,11 @@ TEST_F(QueuesRunTest, AStoppedProgramWaitsNoLongerAndLeavesNoQueue)
         Set(unit, kTimeouts, 0);
         ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
         RunUntil([=] { return Get(unit, kTimeouts) == 1; });
-        EXPECT_TRUE(IsQueue(Get<uint32_t>(unit, kQueue)));
+        const auto queue = Get<uint32_t>(unit, kQueue);
+        EXPECT_TRUE(IsQueue(queue));
+        char number[20];
+        std::snprintf(number, sizeof number, " - 0x%x", unsigned(queue));
+        EXPECT_TRUE(TextOf(queue).ends_with(number)) << TextOf(queue);
         EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
         RunUntil([=] { return !IsActive(unit); });
         EXPECT_FALSE(IsQueue(Get<uint32_t>(unit, kQueue)));

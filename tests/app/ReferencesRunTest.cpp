@@ -2,15 +2,19 @@
 #include "app/RunningEngine.h"
 #include "app/texts/ResourceService.h"
 #include "context/ContextConfig.h"
+#include "exec/calls/KQEntryPoint.h"
+#include "exec/systems/QElement.h"
 #include "server/calls/CallKQ.h"
 #include "server/KQRef.h"
 #include "server/members/MemberInfo.h"
 #include "server/methods/OpenKQFromBuffer.h"
+#include "server/properties/KQPropertyTable.h"
 #include "server/running/RunKQMethod.h"
 #include "server/ThisApp.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include <atomic>
+#include <cstring>
 #include <fstream>
 #include <thread>
 
@@ -83,6 +87,82 @@ TEST_F(ReferencesRun, TheEngineCallsUnitsByPath)
     EXPECT_EQ(gKQRefJar.Size(), 0);
 }
 
+// External libraries have threads of their own.
+TEST_F(ReferencesRun, ExternalCodeCallsUnitsFromAnyThread)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix), nowhere("/c/nowhere.kq", PathRef::kStringUnix);
+    std::vector<int16_t> type = FlatWords(GetiL());
+    std::atomic<int32_t> running = 3, wrong = 0;
+    std::vector<std::thread> threads;
+    for (int32_t i = 0; i < 3; i++)
+        threads.emplace_back([&, i] {
+            int32_t left = i, right = 10, total = 0;
+            for (int32_t round = 0; round < 4; round++) {
+                wrong += CallInstrument(&path, 0, 2, 1, "\4left", type.data(), &left, "\5right", type.data(), &right, "\5total", type.data(), &total) != 0;
+                wrong += total != 10 + i;
+            }
+            wrong += CallInstrument(&nowhere, 0, 0, 0) != kNotFoundErr;
+            running--;
+        });
+    RunUntil([&] { return running == 0; });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(wrong, 0) << Lines();
+    RunUntil([] { return gKQRefJar.Size() == 0 && !Find("/c/sum.kq"); });
+}
+
+// The main thread waits for the unit, which needs it to open another one.
+TEST_F(ReferencesRun, AUnitThatTheMainThreadCallsOpensOthers)
+{
+    Place("byref.kq");
+    Place("tally.kq");
+    const PathRef path("/c/byref.kq", PathRef::kStringUnix);
+    LStrHandle file = nullptr;
+    ASSERT_EQ(LStrFromPtr(&file, 11, "/c/tally.kq"), kNoErr);
+    int32_t rounds = 4, count = 0, err = -1;
+    const KQCallParams params{{.isOutput = false, .name = "", .index = kFile, .type = GetStringTD(), .data = &file},
+                              {.isOutput = false, .name = "", .index = kRounds, .type = GetiL(), .data = &rounds},
+                              {.isOutput = true, .name = "", .index = kCount, .type = GetiL(), .data = &count},
+                              {.isOutput = true, .name = "", .index = kError, .type = GetiL(), .data = &err}};
+    EXPECT_EQ(CallInstrumentInApp(GetMyComputerJQContext()->GetImportedHandle(), &path, params), kNoErr) << Lines();
+    EXPECT_EQ(err, 0);
+    EXPECT_EQ(count, 4);
+    DSDisposeHandle(file);
+    RunUntil([] { return gKQRefJar.Size() == 0; });
+}
+
+// Programs make such references on the threads on which they run.
+TEST_F(ReferencesRun, StaticCallsOpenTheirUnitsFromAnyThread)
+{
+    Gexon *const caller = Load("sum.kq"), *const called = Load("tally.kq");
+    DSHeader* const header = caller->m_execution.dataBlock->Header();
+    const uint32_t place = DSFPElement(header, 0)->dataOffset;
+    std::memcpy(reinterpret_cast<uint8_t*>(header) + place, &called->m_execution.dataBlock, sizeof(DataSpace*));
+    QElement clump{};
+    clump.dataSpace = header;
+    std::atomic<int32_t> running = 3, wrong = 0;
+    std::vector<std::thread> threads;
+    for (int32_t i = 0; i < 3; i++)
+        threads.emplace_back([&] {
+            for (int32_t round = 0; round < 4; round++) {
+                uint32_t ref = 0;
+                wrong += GetKQRefForStatKQRef(&clump, place, &ref, kStatKQRefReserves) != kNoErr || !ref;
+                wrong += StatKQRefReserve(&clump, &ref, 0, false) != kNoErr;
+                wrong += KQRefDestroyMessage(ref) != kNoErr;
+            }
+            running--;
+        });
+    called->SetPurgeability(false);
+    RunUntil([&] { return running == 0 && gKQRefJar.Size() == 0; });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(wrong, 0) << Lines();
+    called->SetPurgeability(true);
+    RemoveUnit(called);
+    RemoveUnit(caller);
+}
+
 struct Ended {
     int32_t calls = 0, total = 0;
     uint32_t ref = 0, reservation = 0;
@@ -115,6 +195,76 @@ TEST_F(ReferencesRun, CallsInTheBackgroundCallBack)
 }
 
 // What a reserved unit runs for belongs to its callers.
+TEST_F(ReferencesRun, OneCallAtATimeGoesThroughAReference)
+{
+    Place("endless.kq");
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    Ended ended;
+    const auto callback = [](ProxyCallerAsyncRef*, void* userData) {
+        auto* const end = static_cast<Ended*>(userData);
+        end->calls++;
+        EXPECT_EQ(CleanupAfterCallInstrumentAsyncCore(end->ref, end->reservation), kNoErr);
+    };
+    ASSERT_EQ(CallInstrumentAsync(&path, callback, &ended, &ended.ref, &ended.reservation, {}), kNoErr);
+    EXPECT_EQ(CallReservedKQRefv(ended.ref, {}), kKQWrongStateErr);
+    EXPECT_EQ(ended.calls, 0);
+    ContextResetDataSpace(PxCallerDS(ended.ref), 0);
+    RunUntil([&] { return gKQRefJar.Size() == 0; });
+    EXPECT_EQ(ended.calls, 1);
+}
+
+TEST_F(ReferencesRun, AReferenceOutlivesItsCall)
+{
+    Place("endless.kq");
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted | kKQRefReserve, nullptr, nullptr, &ref, nullptr,
+                             nullptr),
+              kNoErr);
+    std::atomic<MgErr> result = -1;
+    DataSpace* const call = PxCallerDS(ref);
+    std::thread caller([&] { result = CallReservedKQRefv(ref, {}); });
+    const auto* const async = static_cast<const ProxyCallerAsyncRef*>(call->Header()->proxyCallerRef);
+    RunUntil([&] { return async->InSyncGo(); });
+    ProxyCallerAsyncRef* second = nullptr;
+    EXPECT_EQ(CallReservedKQRefv(ref, {}), kKQWrongStateErr);
+    EXPECT_EQ(KQRefStartProxyCall(ref, &second), kKQWrongStateErr);
+    EXPECT_EQ(KQRefSetRefReservation(ref, kKQRefFree), kNotReservedErr) << "it is being called";
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    ContextResetDataSpace(call, 0);
+    RunUntil([&] { return result != -1 && gKQRefJar.Size() == 0; });
+    caller.join();
+    EXPECT_EQ(result, kCallStoppedErr);
+}
+
+TEST_F(ReferencesRun, EntryPointsStopTheirCalls)
+{
+    Place("endless.kq");
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr);
+    KQEntryPoint* entry = nullptr;
+    ASSERT_EQ(CreateKQEntryPoint(&entry, ref), kNoErr);
+    std::atomic<const ProxyCallerAsyncRef*> call = nullptr;
+    std::atomic<bool> hasEnded = false;
+    std::thread caller([&] {
+        DSHeader* header = nullptr;
+        if (!ReserveKQEPDS(entry, &header, nullptr)) {
+            call = static_cast<const ProxyCallerAsyncRef*>(header->proxyCallerRef);
+            EXPECT_EQ(CallKQEntryOnECTX(header, nullptr, 1), kNoErr);
+            EXPECT_EQ(ReleaseKQEPDS(entry, header), kNoErr);
+        }
+        hasEnded = true;
+    });
+    RunUntil([&] { return hasEnded || (call && call.load()->InSyncGo()); });
+    KQEntryPoint* ending = entry;
+    DisposeKQEntryPoint(&ending);
+    RunUntil([&] { return hasEnded.load(); });
+    caller.join();
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    RunUntil([] { return gKQRefJar.Size() == 0; });
+}
+
 TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
 {
     Gexon* const unit = Load("sum.kq");

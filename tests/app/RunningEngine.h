@@ -14,10 +14,12 @@
 
 class RunningEngine : public StartedEngine {
 protected:
+    explicit RunningEngine(const std::string& settings = "") : m_settings("[jqrt]\ntoken139=2\n" + settings) {}
+
     void SetUp() override
     {
         SetAppFileName("/c/fq-rt/engine.out");
-        PutPrefs("[jqrt]\ntoken139=2\n");
+        PutPrefs(m_settings);
         StartedEngine::SetUp();
         WSetEventProc(wAPPWIND, JQMainEventProc);
         ASSERT_EQ(m_app.Start(), kNoErr) << m_app.FailedStep() << Lines();
@@ -79,5 +81,6 @@ protected:
     DebugLines m_lines;
 
 private:
+    const std::string m_settings;
     StartSequence m_app{AppSteps()};
 };

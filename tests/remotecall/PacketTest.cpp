@@ -6,6 +6,8 @@
 #include "support/TestApp.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/containers/TDFunction.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/TestDatum.h"
 #include <random>
 
@@ -98,6 +100,21 @@ TEST_F(Packets, CarryTypesAndDataToPeersOfAllVersions)
         EXPECT_EQ(copy.Digits(), text.Digits());
         EXPECT_EQ(reader.Left(), 0);
     }
+}
+
+TEST_F(Packets, CarryConnectorPanes)
+{
+    TDWFunction pane(nullptr);
+    for (const bool isOutput : {false, true}) {
+        pane << TDRInt32("number");
+        EXPECT_EQ(pane.AppendTerminalFlags(isOutput ? uint32_t(kTerminalOutput) : 0), kNoErr);
+    }
+    const TDRFunction type(pane);
+    const std::string bytes = Built([&](TCPServerPacket& packet) { packet.PutTypeDescriptor(type, gJQEditorVersion); });
+    TCPPacketInflateHelper reader(nullptr, Body(bytes));
+    const TDR read = reader.ReadTypeDescriptor(true, gJQEditorVersion, nullptr);
+    ASSERT_TRUE(read.IsValid());
+    EXPECT_EQ(read.CmpTD(type, 0), 0u);
 }
 
 TEST_F(Packets, CarryPaths)

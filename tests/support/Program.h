@@ -51,6 +51,8 @@ public:
     // The exit status, or -1 when a signal ended it. Without a signal it ends by itself.
     int End(int signal = 0)
     {
+        if (m_pid <= 0)
+            return -1;  // a signal would go to everybody
         if (signal)
             kill(m_pid, signal);
         int status = -1;

@@ -1,9 +1,8 @@
 // What the engine answers to the questions of its lower layers.
 #pragma once
 #include "core/MGAppInterface.h"
+#include "remotecall/Messages.h"
 #include "types/core/variants/DataVersion.h"
-
-constexpr uint32_t gJQEditorVersion = 0x10018002;
 
 class JQMGAppInterface : public MGAppInterface {
 public:

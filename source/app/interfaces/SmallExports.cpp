@@ -16,8 +16,6 @@ MgErr CreateSystemCursor(...) { return kNotSupportedErr; }
 MgErr CreatePremadeFileCursor(...) { return kNotSupportedErr; }
 MgErr CopyGlobalWhoInvokedIconEditorToDiagram(...) { return kNotSupportedErr; }
 MgErr InitAutoSaveHandler() { return kNotSupportedErr; }
-MgErr JQSetDefaultPrinter(...) { return kNotSupportedErr; }
-MgErr JQImageToGIF(...) { return kNotSupportedErr; }
 MgErr CINCopyWizardTemplate(...) { return kNotSupportedErr; }
 MgErr CINGetObjType(...) { return kNotSupportedErr; }
 MgErr CINGetWizardData(...) { return kNotSupportedErr; }

@@ -15,8 +15,6 @@ MgErr CreateSystemCursor(...);
 MgErr CreatePremadeFileCursor(...);
 MgErr CopyGlobalWhoInvokedIconEditorToDiagram(...);
 MgErr InitAutoSaveHandler();
-MgErr JQSetDefaultPrinter(...);
-MgErr JQImageToGIF(...);
 // These put it into their last argument, which may be null.
 void JQCloseLibRefs(void*, MgErr* err);
 void JQOpenLibRefs(void*, MgErr* err);

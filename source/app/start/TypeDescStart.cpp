@@ -11,6 +11,7 @@
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
 #include "objects/sessions/GMSession.h"
+#include "services/queues/ProbeText.h"
 #include "types/core/TDHooks.h"
 #include "types/core/TypeManager.h"
 #include "types/core/UnusedTypes.h"
@@ -60,6 +61,7 @@ static void SetHooks()
     SetWriteOldTDProc(DoWriteOldTD);
     SetCompleteDataSizeProc(CompleteDataSize);
     SetCompareDataTDRProc(CompareDataTDR);
+    SetCopyDSMechToStringForProbeFunc(CopyDSMechToStringForProbe);
     SetMDTManagerForTDCore(GetMDTManager());
     SetNewArrayObjectProc(NewArrayObject);
     Component<IDataObjects>::Provide(&gDataObjects);

@@ -5,6 +5,11 @@
 #include "libraries/LibraryLoader.h"
 #include "linker/graph/LoadState.h"
 
+UDClassLibInheritsLinkRef::UDClassLibInheritsLinkRef(const LinkIdentity& parent, UDClassLibrary* library) : LinkKind(parent, library, nullptr)
+{
+    library->InheritsBy(this);
+}
+
 UDClassLibrary* UDClassLibInheritsLinkRef::GetClassLibrary() const { return static_cast<UDClassLibrary*>(GetRefer()); }
 UDClassLibrary* UDClassLibInheritsLinkRef::GetParentLibrary() const { return static_cast<UDClassLibrary*>(GetRefee()); }
 

@@ -72,7 +72,7 @@ protected:
 // To the parent class's library.
 class UDClassLibInheritsLinkRef final : public LinkKind<LibraryLinkRef, MakeQuadChar("HEIR")> {
 public:
-    UDClassLibInheritsLinkRef(const LinkIdentity& parent, LinkObj* library) : LinkKind(parent, library, nullptr) {}
+    UDClassLibInheritsLinkRef(const LinkIdentity& parent, UDClassLibrary* library);
     UDClassLibrary* GetClassLibrary() const;   // the child's, its refer
     UDClassLibrary* GetParentLibrary() const;  // null: it isn't in memory
 

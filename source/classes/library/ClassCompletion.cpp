@@ -38,9 +38,13 @@ LinkRef* UDClassLibrary::FirstRefOfType(QuadChar type) const
     return refs.More() ? refs.Current() : nullptr;
 }
 
-UDClassLibInheritsLinkRef* UDClassLibrary::GetInheritsRef() const
+void UDClassLibrary::InheritsBy(UDClassLibInheritsLinkRef* ref) { m_inheritsRef = m_inheritsRef ? m_inheritsRef : ref; }
+
+void UDClassLibrary::UnlinkMyRef(LinkRef* ref)
 {
-    return static_cast<UDClassLibInheritsLinkRef*>(FirstRefOfType(UDClassLibInheritsLinkRef::kType));
+    JQLibrary::UnlinkMyRef(ref);
+    if (ref == m_inheritsRef)
+        m_inheritsRef = static_cast<UDClassLibInheritsLinkRef*>(FirstRefOfType(UDClassLibInheritsLinkRef::kType));
 }
 
 UDClassLibToPrivDataCtlLinkRef* UDClassLibrary::GetPrivDataCtlRef() const

@@ -60,7 +60,8 @@ public:
     UDClassLibrary* GetParentClassLibrary() const;  // null: at the top, or it isn't in memory
     bool InheritsFromLibrary(const UDClassLibrary* ancestor) const;  // itself counts
     std::vector<UDClassLibrary*> ChildLibraries();
-    UDClassLibInheritsLinkRef* GetInheritsRef() const;
+    UDClassLibInheritsLinkRef* GetInheritsRef() const { return m_inheritsRef; }  // null: at the top
+    void InheritsBy(UDClassLibInheritsLinkRef* ref);  // the first of several counts, until it goes
     UDClassLibToPrivDataCtlLinkRef* GetPrivDataCtlRef() const;
     Gexon* GetPrivDataCtlUnit() const { return m_privateDataUnit; }
     void SetPrivDataCtlUnit(Gexon* control) { m_privateDataUnit = control; }
@@ -120,6 +121,7 @@ public:
     // -- LinkObj
     bool InheritsFrom(QuadChar type) const override { return type == kType || JQLibrary::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }
+    void UnlinkMyRef(LinkRef* ref) override;
     MgErr CompleteCreationHead(LoadState* load) override;
     int32_t FinishPartialLoad(LoadState* load) override;
     MgErr UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferAction action) override;
@@ -163,6 +165,7 @@ private:
     MgErr CreateAPIsForMembers(UDClassLibrary* target, LoadState* load);
     MgErr RemoveMemberAPIs(UDClassLibToKQLinkRef* member, bool mark);
 
+    UDClassLibInheritsLinkRef* m_inheritsRef = nullptr;  // members may ask for it thousands of times
     std::set<UDClassAPILinkObj*> m_apis;
     uint32_t m_classFlags = kClassNeedsRetest | kClassNotPatched | kClassNotAvailable;
     std::array<std::vector<LinkIdentity>, kMemberLists> m_members;

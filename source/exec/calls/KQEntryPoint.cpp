@@ -224,11 +224,12 @@ void KQEntryPoint::Drop()
 
 void KQEntryPoint::ResetAll()
 {
-    constexpr int32_t kAndWait = 1;
+    constexpr int32_t kAndWait = 1, kAsItStands = 1;
     for (const uint32_t ref : m_refs) {
         DSHeader* header = nullptr;
-        if (!Server().KQRefGetKQParamTable(ref, nullptr, &header, 0) && header)
-            (void)ContextResetKQ(header->owner, kAndWait);  // what doesn't run needs no reset
+        if (!Server().KQRefGetKQParamTable(ref, nullptr, &header, kAsItStands) && header &&
+            Server().ProxyCallerAsyncRef_InSyncGo(header->proxyCallerRef))
+            ContextResetDataSpace(header->owner, kAndWait);
     }
 }
 

@@ -42,10 +42,11 @@ MgErr Open(File* file, ConstPath path, int32_t openMode, int32_t denyMode, int32
     return err;
 }
 
-// The C library tells these only by the stream's indicators, which are cleared so that it can be used again.
+// Why less was moved than was asked for. The C library tells this only by the stream's indicators, which are cleared so that it
+// can be used again. Another thread that uses it may have cleared them already: so nobody asks them whether all was moved.
 MgErr TakeStreamError(File file)
 {
-    MgErr err = ferror(file) ? kIOErr : feof(file) ? kEndOfFileErr : kNoErr;
+    const MgErr err = ferror(file) ? kIOErr : kEndOfFileErr;
     clearerr(file);
     return err;
 }
@@ -71,9 +72,10 @@ MgErr Extend(File file, int64_t size)
         return CheckedFileCall(-1);
     if (MgErr err = SeekFromStart(file, size - 1))
         return err;
-    if (target::fputc(0, file) < 0)
-        return CheckedFileCall(-1);
-    return SeekFromStart(file, position);
+    const MgErr err = CheckedFileCall(target::fputc(0, file) < 0 ? -1 : 0);
+    clearerr(file);
+    const MgErr seekErr = SeekFromStart(file, position);
+    return err ? err : seekErr;
 }
 
 MgErr Shorten(File file, int64_t size)
@@ -117,7 +119,7 @@ MgErr FMRead(File file, int32_t count, int32_t* actual, void* buffer)
     int32_t read = int32_t(fread(buffer, 1, size_t(count), file));
     if (actual)
         *actual = read;
-    return TakeStreamError(file);
+    return read == count ? MgErr(kNoErr) : TakeStreamError(file);
 }
 
 MgErr FMWrite(File file, int32_t count, int32_t* actual, const void* buffer)
@@ -131,8 +133,9 @@ MgErr FMWrite(File file, int32_t count, int32_t* actual, const void* buffer)
     int32_t written = int32_t(fwrite(buffer, 1, size_t(count), file));
     if (actual)
         *actual = written;
-    MgErr err = TakeStreamError(file);
-    return err == kEndOfFileErr ? kNoErr : err;
+    const bool hasFailed = ferror(file) || written < count;  // what is still in the buffer counts as written
+    clearerr(file);
+    return hasFailed ? kIOErr : kNoErr;
 }
 
 MgErr FWriteNewline(File file) { return FMWrite(file, 1, nullptr, "\n"); }

@@ -1,12 +1,50 @@
 #include "server/calls/CallKQ.h"
+#include "context/ContextApi.h"
 #include "core/JQExcept.h"
 #include "exec/calls/KQEntryPoint.h"
 #include "exec/calls/NestedCall.h"
 #include "exec/dataspace/DataSpace.h"
 #include "server/calls/CallRecord.h"
 #include "server/KQRef.h"
+#include "server/opening/OnMainThread.h"
 #include "server/opening/TemporaryRef.h"
 #include "units/Gexon.h"
+
+namespace {
+// Whoever releases the reference meanwhile, it stays until the call is over, and the call's record with it. Nobody else gets the
+// record before.
+class RefInUse {
+public:
+    explicit RefInUse(uint32_t ref) : m_ref(ref)
+    {
+        DataSpace* dataSpace = nullptr;
+        m_error = KQRefPrepNativeCall(ref, &dataSpace);
+        if (m_error)
+            return;
+        m_call = static_cast<ProxyCallerAsyncRef*>(dataSpace->Header()->proxyCallerRef);
+        if (!m_call || m_call->BeginCall())
+            return;
+        (void)KQRefFinishNativeCall(ref);
+        m_error = kKQWrongStateErr;
+    }
+    ~RefInUse()
+    {
+        if (m_error)
+            return;
+        if (m_call)
+            m_call->EndCall();
+        (void)KQRefFinishNativeCall(m_ref);
+    }
+    RefInUse(const RefInUse&) = delete;
+    RefInUse& operator=(const RefInUse&) = delete;
+    MgErr Error() const { return m_error; }
+
+private:
+    const uint32_t m_ref;
+    MgErr m_error;
+    ProxyCallerAsyncRef* m_call = nullptr;
+};
+}  // namespace
 
 static MgErr RunProxyCaller(DSHeader* header, CallOptions options)
 {
@@ -25,6 +63,9 @@ MgErr CallReservedKQRefv(uint32_t ref, const KQCallParams& params, CallOptions o
         return kBadKQRefErr;
     if (KQRefGetRefReservation(ref) != kKQRefReserved)
         return kArgErr;
+    const RefInUse used(ref);
+    if (used.Error())
+        return used.Error();
     return CodeOf([&]() -> MgErr {
         DSHeader* header = nullptr;
         if (const MgErr err = KQRefGetKQParamTable(ref, nullptr, &header, false))
@@ -43,8 +84,23 @@ MgErr CallKQRef(uint32_t ref, const KQCallParams& params, CallOptions options)
     return reserved.Error() ? reserved.Error() : CallReservedKQRefv(ref, params, options);
 }
 
+// -- By path. The main thread opens the unit; it runs where it is called.
+
+static OpenedRef OpenReserved(uint32_t appRef, const PathRef& path)
+{
+    TemporaryRef opened(appRef, &path);
+    MgErr err = opened.Error();
+    if (!err)
+        err = KQRefSetRefReservation(opened.Ref(), kKQRefReserved);
+    return {err, err ? 0 : opened.Take()};
+}
+
 MgErr CallInstrumentInApp(uint32_t appRef, ConstPath path, const KQCallParams& params, CallOptions options)
 {
-    const TemporaryRef ref(appRef, path);
-    return ref.Error() ? ref.Error() : CallKQRef(ref.Ref(), params, options);
+    const OpenedRef opened = OpenOnMainThread([appRef, file = PathRef(path)] { return OpenReserved(appRef, file); });
+    if (opened.err)
+        return opened.err;
+    const MgErr err = CallReservedKQRefv(opened.ref, params, options);
+    (void)KQRefRelease(opened.ref);  // it ends in any case
+    return err;
 }

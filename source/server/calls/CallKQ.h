@@ -30,6 +30,7 @@ struct CallOptions {
 // -- On the caller's thread, until the unit has finished. A reserved reference stays so; others are reserved for the call.
 [[nodiscard]] MgErr CallReservedKQRefv(uint32_t ref, const KQCallParams& params, CallOptions options = {});
 [[nodiscard]] MgErr CallKQRef(uint32_t ref, const KQCallParams& params, CallOptions options = {});
+// From any thread, while the main loop runs.
 [[nodiscard]] MgErr CallInstrumentInApp(uint32_t appRef, ConstPath path, const KQCallParams& params, CallOptions options = {});
 
 // -- In the background, on the main thread. The callback reads the outputs from the record's pTab; CleanupAfterCallInstrumentAsyncCore
@@ -41,7 +42,7 @@ MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, uint32_t reservation);
 void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, MethAsyncRef** async);
 
 // The call record of a reserved reference's proxy caller, ready for a new call unless another one is in progress. asIs: as it
-// stands. Remote: of another engine's unit. Both outputs may be null. 1027: it isn't reserved.
+// stands. Remote: of another engine's unit. Both outputs may be null. 1027: it isn't reserved; kKQWrongStateErr.
 [[nodiscard]] MgErr KQRefGetKQParamTable(uint32_t ref, KQParamTable** table, DSHeader** header, bool asIs, bool remote = false);
 
 extern "C" {

@@ -1,3 +1,4 @@
+#include "context/ContextApi.h"
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 #include "server/calls/CallKQ.h"
@@ -17,7 +18,11 @@ static MgErr PrepareForCall(const KQRef& ref, bool remote)
     if (!ref.proxyArgument || !ref.proxyCaller)
         return Missing("KQRefGetKQParamTable: pxCaller not set up for local call");
     auto* const async = static_cast<ProxyCallerAsyncRef*>(ref.proxyCaller->Header()->proxyCallerRef);
-    return async ? async->TransitionTo(ProxyCallerAsyncRef::kIdle, kNoErr, "") : Missing("Async Ref was NULL");
+    if (!async)
+        return Missing("Async Ref was NULL");
+    if (async->Stage() == ProxyCallerAsyncRef::kNNRunning || async->InSyncGo())
+        return kKQWrongStateErr;  // its record holds the values of the call that runs
+    return async->TransitionTo(ProxyCallerAsyncRef::kIdle, kNoErr, "");
 }
 
 MgErr KQRefGetKQParamTable(uint32_t ref, KQParamTable** table, DSHeader** header, bool asIs, bool remote)

@@ -6,6 +6,7 @@ enum MemberFlags : uint64_t {
     kRunsWithoutReservation = 0x1,  // writing it, or calling it, doesn't reserve the unit
     kNotOnThisTarget = 0x2,
     kLocalOnly = 0x8,               // refused to clients elsewhere
+    kNeedsRootLevel = 0x20,         // waits until the main loop is in no other one
     kForControlKQ = 0x40,           // these three: also of units of that kind
     kForGlobalKQ = 0x80,
     kHandsOutRefs = 0x400,

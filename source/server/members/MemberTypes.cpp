@@ -147,10 +147,27 @@ static constexpr MethodTypes kMethodTypes[] = {
 };
 static_assert(std::ranges::is_sorted(kMethodTypes, {}, &MethodTypes::id));
 
-const TDR& MethodParameterTD(uint32_t method, int32_t parameter)
+static const MethodTypes* FindMethodTypes(uint32_t method)
 {
     const auto found = std::ranges::lower_bound(kMethodTypes, method, {}, &MethodTypes::id);
-    if (found == std::end(kMethodTypes) || found->id != method || parameter < 0 || size_t(parameter) >= std::size(found->types))
+    return found == std::end(kMethodTypes) || found->id != method ? nullptr : found;
+}
+
+int32_t MethodParameterCount(uint32_t method)
+{
+    const MethodTypes* const found = FindMethodTypes(method);
+    if (!found)
+        return 0;
+    auto count = int32_t(std::size(found->types));
+    while (count > 1 && !found->types[count - 1])
+        count--;
+    return count;
+}
+
+const TDR& MethodParameterTD(uint32_t method, int32_t parameter)
+{
+    const MethodTypes* const found = FindMethodTypes(method);
+    if (!found || parameter < 0 || size_t(parameter) >= std::size(found->types))
         return GNullTD();
     const Type type = found->types[parameter];
     return type ? type() : GNullTD();

@@ -23,7 +23,7 @@ KQParamTable* ProxyCallerAsyncRef::Table() const { return m_dataSpace->Header()-
 
 MgErr ProxyCallerAsyncRef::TransitionTo(CallStage stage, MgErr result, const std::string& errorText)
 {
-    if (stage == kNNRunning && m_stage != kIdle)
+    if (stage == kNNRunning && (m_stage != kIdle || !BeginCall()))
         return kKQWrongStateErr;
     err = result;
     eStr = errorText;
@@ -54,6 +54,7 @@ void ProxyCallerAsyncRef::End(CallStage stage)
     (void)RemoveAsyncRef(apro, this);
     pTab = Table();
     m_stage = stage;
+    EndCall();  // the callback may call again, on its own thread
     if (cbak) {
         if (gMustPostThisKQRefRelease)
             DBG_REPORT(kDWarnInternal, "ProxyCallerAsyncRef::TransitionTo : Not handling multiple KQRefs to postpone close");

@@ -20,6 +20,10 @@ public:
     const char* GetClassString() const override { return "ProxyCallerAsyncRef"; }
     void DBPrint(const char* prefix) const override;
 
+    // For calls that run where they are made. False: another one is in progress.
+    bool BeginCall() { return !m_isCalled.exchange(true); }
+    void EndCall() { m_isCalled = false; }
+
     CallStage Stage() const { return m_stage; }
     uint32_t Ref() const { return m_kqRef; }
     bool InSyncGo() const { return m_inSyncGo; }
@@ -40,6 +44,7 @@ private:
     std::vector<KQParam> m_params;  // as they are before each call
     std::atomic<CallStage> m_stage = kIdle;
     std::atomic<bool> m_inSyncGo = false;
+    std::atomic<bool> m_isCalled = false;
 };
 
 // For calls that the remote-call protocol starts. kBadKQRefErr; 1027: it isn't reserved; kArgErr: it has no proxy caller.

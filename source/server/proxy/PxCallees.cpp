@@ -16,6 +16,8 @@
 #include "units/KQDataSpace.h"
 #include "units/KQDisposal.h"
 #include "units/NewUnits.h"
+#include <algorithm>
+#include <array>
 
 enum PxCalleeStage : uint32_t { kStartsCall = 0, kHasReply = 4 };  // of the unit's own element
 
@@ -121,32 +123,21 @@ static MgErr PxCalleeInitProc(DSHeader* header)
     return kNoErr;
 }
 
-static int32_t EmptyProc(DSHeader*) { return 0; }
-
-static CodeProc gKQProxyCalleeCodePtrs[kCodeProcs] = {
-    AsCodeProc(PxCalleeRunProc),
-    AsCodeProc(EmptyKQRetryProc),
-    AsCodeProc(EmptyKQResumeProc),
-    AsCodeProc(PxCalleeResetProc),
-    AsCodeProc(EmptyKQDisposeProc),
-    AsCodeProc(PxCalleeInitProc),
-    AsCodeProc(EmptyProc),  // load
-    AsCodeProc(EmptyProc),
-    AsCodeProc(NormalKQErrorStopProc),
-    AsCodeProc(EmptyProc),  // constants, then values
-    AsCodeProc(EmptyProc),
-    AsCodeProc(EmptyProc),
-    AsCodeProc(EmptyProc),
-    AsCodeProc(EmptyProc),
-    AsCodeProc(EmptyProc),
-    AsCodeProc(EmptyProc),
-    AsCodeProc(Skidoodle),
-    AsCodeProc(PxCalleeInitCodePtrsProc),
-    AsCodeProc(EmptyProc),  // reservation
-    AsCodeProc(NormalKQGoProc),
-};
-
-void PxCalleeInitCodePtrsProc(DSHeader* header) { header->procs = gKQProxyCalleeCodePtrs; }
+// As a proxy caller, but for what the call itself needs.
+void PxCalleeInitCodePtrsProc(DSHeader* header)
+{
+    static std::array<CodeProc, kCodeProcs> gKQProxyCalleeCodePtrs = [] {
+        std::array<CodeProc, kCodeProcs> procs;
+        std::copy_n(gKQProxyCallerCodePtrs, procs.size(), procs.begin());
+        procs[kProcRun] = AsCodeProc(PxCalleeRunProc);
+        procs[kProcReset] = AsCodeProc(PxCalleeResetProc);
+        procs[kProcInit] = AsCodeProc(PxCalleeInitProc);
+        procs[kProcErrorStop] = AsCodeProc(NormalKQErrorStopProc);
+        procs[kProcInitCodePtrs] = AsCodeProc(PxCalleeInitCodePtrsProc);
+        return procs;
+    }();
+    header->procs = gKQProxyCalleeCodePtrs.data();
+}
 
 // -- Units and data spaces
 

@@ -155,7 +155,7 @@ static void TakeChanges(const TDRCluster& changed, const void* from, const TDRCl
 {
     for (uint32_t i = 0; i < changed.GetNumElts(); i++)
         for (uint32_t k = 0; k < type.GetNumElts(); k++)
-            if (PStrEqual(changed.GetEltTD(i).GetName(), type.GetEltTD(k).GetName()))
+            if (type.GetEltTD(k).HasName() && PStrEqual(changed.GetEltTD(i).GetName(), type.GetEltTD(k).GetName()))
                 (void)changed.GetEltTD(i).CopyDataConvert(type.GetEltTD(k), changed.GetEltDataPtr(i, from), type.GetEltDataPtr(k, to), 0);
 }
 

@@ -32,135 +32,10 @@ MgErr EventOracle::Init()
 void EventOracle::Uninit()
 {
     m_keys = {};
+    m_keyCount = 0;
     m_queues = {};
     ThMutexDestroy(std::exchange(m_queuesLock, nullptr));
     ThMutexDestroy(std::exchange(m_registrationLock, nullptr));
-}
-
-// -- Queues
-
-// The caller holds their lock.
-EventOracle::QueueObject* EventOracle::Find(uint32_t queue)
-{
-    return queue && queue < m_queues.size() && m_queues[queue].state != kFree ? &m_queues[queue] : nullptr;
-}
-
-bool EventOracle::IsQueue(uint32_t queue)
-{
-    const ThMutexHolder lock(m_queuesLock);
-    return Find(queue);
-}
-
-MgErr EventOracle::CreateQueueObject(uint32_t* queue, uint32_t occurrence)
-{
-    return CodeOf([&] {
-        const ThMutexHolder lock(m_queuesLock);
-        if (m_queues.empty())
-            OrThrow(kFailureErr);  // events have stopped
-        auto place = std::find_if(m_queues.begin() + 1, m_queues.end(), [](const QueueObject& each) { return each.state == kFree; });
-        QueueObject made;
-        if (occurrence)
-            made.observers.push_back(occurrence);
-        if (place == m_queues.end())
-            place = m_queues.emplace(place);
-        *place = std::move(made);
-        *queue = uint32_t(place - m_queues.begin());
-    });
-}
-
-// What somebody handles stays in the queue.
-EventOracle::Events EventOracle::Flush(QueueObject& queue)
-{
-    Events flushed;
-    flushed.splice(flushed.end(), queue.events, queue.handlers && !queue.events.empty() ? std::next(queue.events.begin()) : queue.events.begin(),
-                   queue.events.end());
-    return flushed;
-}
-
-MgErr EventOracle::DestroyQueueObject(uint32_t queue, int32_t force)
-{
-    DBG_REPORT(kDPrintf, "EventOracle::DestroyQueueObject " << queue);
-    Registrations registrations;
-    Events events;
-    const ThMutexHolder registrationLock(m_registrationLock);
-    const ThMutexHolder lock(m_queuesLock);
-    QueueObject* const object = Find(queue);
-    if (!object || object->state != kInUse)
-        return kArgErr;
-    if (object->handlers)
-        DBG_REPORT(kDPrintf, "WARNING: destroying QueueObject with numHandlers==" << object->handlers << " (> 0), force=" << force);
-    object->observers.clear();
-    events = Flush(*object);
-    object->state = object->handlers ? kDestroyPending : kFree;
-    return CodeOf([&] { TakeRegistrations(&registrations, [=](const EventKind&, const EventRegistration& each) { return each.queue == queue; }); });
-}
-
-MgErr EventOracle::ObserveQueue(uint32_t queue, uint32_t occurrence)
-{
-    size_t waiting = 0;
-    const MgErr err = CodeOf([&] {
-        const ThMutexHolder lock(m_queuesLock);
-        QueueObject* const object = Find(queue);
-        if (!object || std::ranges::count(object->observers, occurrence))
-            OrThrow(kArgErr);
-        object->observers.push_back(occurrence);
-        waiting = object->events.size();
-    });
-    if (err)
-        DBG_REPORT(kDWarn, "Trying to observe invalid queue");
-    for (; waiting; waiting--)
-        (void)Occur(occurrence);  // it may end at any time
-    return err;
-}
-
-MgErr EventOracle::UnobserveQueue(uint32_t queue, uint32_t occurrence)
-{
-    const ThMutexHolder lock(m_queuesLock);
-    if (QueueObject* const object = Find(queue)) {
-        std::erase(object->observers, occurrence);
-        return kNoErr;
-    }
-    DBG_REPORT(kDWarn, "Trying to unobserve invalid queue");
-    return kArgErr;
-}
-
-PeekedEvent EventOracle::Peek(uint32_t queue)
-{
-    const ThMutexHolder lock(m_queuesLock);
-    const QueueObject* const object = Find(queue);
-    if (!object || object->events.empty())
-        return {};
-    const QueueRefEvent& oldest = object->events.front();
-    return {oldest.event->Kind(), oldest.event->Data().time, oldest.ref};
-}
-
-AbstractEvent* EventOracle::GetEventData(uint32_t queue, uint32_t* ref)
-{
-    const ThMutexHolder lock(m_queuesLock);
-    QueueObject* const object = Find(queue);
-    if (!object || object->events.empty())
-        return nullptr;
-    object->handlers++;
-    *ref = object->events.front().ref;
-    return object->events.front().event;
-}
-
-int32_t EventOracle::DecrementHandlers(uint32_t queue)
-{
-    Events done;
-    const ThMutexHolder lock(m_queuesLock);
-    QueueObject* const object = Find(queue);
-    if (!object || !object->handlers) {
-        DBG_REPORT(kDWarn, "Decrement Handlers called on queue with no handlers");
-        return 0;
-    }
-    if (--object->handlers)
-        return object->handlers;
-    if (!object->events.empty())
-        done.splice(done.end(), object->events, object->events.begin());
-    if (object->state == kDestroyPending)
-        object->state = kFree;
-    return 0;
 }
 
 // -- Registrations
@@ -181,6 +56,25 @@ template <class Test> void EventOracle::TakeRegistrations(Registrations* taken, 
             return matches;
         });
     std::erase_if(m_keys, [](const EventKey& key) { return key.registrations.empty(); });
+    m_keyCount = m_keys.size();
+}
+
+MgErr EventOracle::DestroyQueueObject(uint32_t queue, int32_t force)
+{
+    DBG_REPORT(kDPrintf, "EventOracle::DestroyQueueObject " << queue);
+    Registrations registrations;
+    Events events;
+    const ThMutexHolder registrationLock(m_registrationLock);
+    const ThMutexHolder lock(m_queuesLock);
+    QueueObject* const object = Find(queue);
+    if (!object || object->state != kInUse)
+        return kArgErr;
+    if (object->handlers)
+        DBG_REPORT(kDPrintf, "WARNING: destroying QueueObject with numHandlers==" << object->handlers << " (> 0), force=" << force);
+    object->observers.clear();
+    events = Flush(*object);
+    object->state = object->handlers ? kDestroyPending : kFree;
+    return CodeOf([&] { TakeRegistrations(&registrations, [=](const EventKind&, const EventRegistration& each) { return each.queue == queue; }); });
 }
 
 MgErr EventOracle::RegisterForEvent(const EventKind& kind, const EventRegistration& registration)
@@ -199,6 +93,7 @@ MgErr EventOracle::RegisterForEvent(const EventKind& kind, const EventRegistrati
             m_keys.push_back({kind, {registration}});
         else if (std::ranges::none_of(*known, isSame))
             known->push_back(registration);
+        m_keyCount = m_keys.size();
     });
 }
 
@@ -231,6 +126,8 @@ static bool NameSameApplication(uint32_t a, uint32_t b)
 
 bool EventOracle::ShouldGenerateEvent(const EventKind& kind)
 {
+    if (!m_keyCount)
+        return false;
     const ThMutexHolder lock(m_registrationLock);
     return FindKey(kind);
 }
@@ -344,7 +241,7 @@ bool EventOracle::OccurEvent(const EventPtr& event, int32_t startAfter)
     for (const uint32_t observer : delivery.observers)
         (void)Occur(observer);  // it may have ended
     for (const EventRegistration& each : delivery.callbacks)
-        if (const MgErr failed = each.callback->Call(event, each.ref))
+        if (const MgErr failed = IsQueue(each.queue) ? each.callback->Call(event, each.ref) : MgErr(kNoErr))
             DBG_REPORT(kDWarn, "The callback of an event fails: " << failed);
     return delivery.isQueued;
 }

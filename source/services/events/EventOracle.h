@@ -6,6 +6,7 @@
 #include "core/threads/ThMutex.h"
 #include "services/events/EventCallback.h"
 #include "services/events/FiredEvent.h"
+#include <atomic>
 #include <list>
 #include <vector>
 
@@ -91,6 +92,7 @@ private:
     ThMutex m_registrationLock = nullptr;
     ThMutex m_queuesLock = nullptr;
     std::vector<EventKey> m_keys;         // none without registrations
+    std::atomic<size_t> m_keyCount = 0;   // most events find nobody: they need no lock to see it
     std::vector<QueueObject> m_queues;
 };
 

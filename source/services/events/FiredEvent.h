@@ -70,10 +70,10 @@ using EventPtr = CountedPtr<AbstractEvent>;
 [[nodiscard]] MgErr NewConvertedCopy(const TDR& type, const void* source, const TDR& copyType, void** copy);  // also kMismatchedTypeErr
 void DisposeDatum(const TDR& type, void* datum);                                     // null is fine
 
-// The type of all values that one user event sends. They outlive it.
+// What all values that one user event sends have in common. They outlive it.
 class UserEventTypeRec {
 public:
-    explicit UserEventTypeRec(const TDR& type) : type(type) {}
+    explicit UserEventTypeRec(const TDR& type, JQContext* owner = nullptr) : type(type), owner(owner) {}
     void AddRef() { m_refs.fetch_add(1, std::memory_order_relaxed); }
     void Release()
     {
@@ -81,6 +81,7 @@ public:
             delete this;
     }
     const TDR type;
+    JQContext* const owner;  // who may send and end it; null: it was made outside of programs
 
 private:
     std::atomic<int32_t> m_refs = 0;

@@ -9,23 +9,15 @@
 #include "types/kinds/refnums/RefnumKinds.h"
 #include <mutex>
 
-struct UserEventInfo {
-    UserEventTypeRec* type;  // counted
-    JQContext* owner;        // null: it was made outside of programs
-};
+static constinit CookieJar<UserEventTypeRec*> gUserEventRefJar;
+static constinit std::mutex gUserEventsLock;  // an event must not end between being found and being counted
 
-static constinit CookieJar<UserEventInfo> gUserEventRefJar;
-static constinit std::mutex gUserEventsLock;  // an event's type must not end between being found and being counted
-
-static MgErr Find(uint32_t refnum, CountedPtr<UserEventTypeRec>* type, JQContext** owner)
+static CountedPtr<UserEventTypeRec> Find(uint32_t refnum)  // null: there is none
 {
     const std::lock_guard lock(gUserEventsLock);
-    UserEventInfo info{};
-    if (const MgErr err = gUserEventRefJar.GetCookieInfo(refnum, &info))
-        return err;
-    *type = info.type;
-    *owner = info.owner;
-    return kNoErr;
+    UserEventTypeRec* event = nullptr;
+    (void)gUserEventRefJar.GetCookieInfo(refnum, &event);  // then it stays null
+    return event;
 }
 
 static void EndWithRun(void* refnum) { (void)UserEventDestroy(nullptr, uint32_t(uintptr_t(refnum))); }  // the program may have ended it
@@ -34,11 +26,11 @@ static void* AsArgument(uint32_t refnum) { return reinterpret_cast<void*>(uintpt
 
 uint32_t UserEventCreate(const DSTM* map, int32_t type)
 {
-    CountedPtr<UserEventTypeRec> record = new UserEventTypeRec(map ? map->GetTME(uint32_t(type)).GetTD() : TDR());
-    const uint32_t refnum = gUserEventRefJar.NewCookie({record, GetCurrentKQContext()});
+    CountedPtr<UserEventTypeRec> event = new UserEventTypeRec(map ? map->GetTME(uint32_t(type)).GetTD() : TDR(), GetCurrentKQContext());
+    const uint32_t refnum = gUserEventRefJar.NewCookie(event);
     if (!refnum)
         return 0;
-    record->AddRef();
+    event->AddRef();  // the jar's
     if (GetCurrentQElement())
         RTSetCleanupProc(EndWithRun, AsArgument(refnum), kCleanupOnIdle);
     return refnum;
@@ -46,18 +38,18 @@ uint32_t UserEventCreate(const DSTM* map, int32_t type)
 
 MgErr UserEventDestroy(void*, uint32_t refnum)
 {
-    UserEventInfo info{};
+    UserEventTypeRec* event = nullptr;
     {
         const std::lock_guard lock(gUserEventsLock);
-        if (const MgErr err = gUserEventRefJar.GetCookieInfo(refnum, &info))
+        if (const MgErr err = gUserEventRefJar.GetCookieInfo(refnum, &event))
             return err;
         JQContext* const caller = GetCurrentKQContext();
-        if (caller && caller != info.owner)
+        if (caller && caller != event->owner)
             return kOthersEventErr;
         (void)gUserEventRefJar.DisposeCookie(refnum);  // it is there
     }
     RTSetCleanupProc(EndWithRun, AsArgument(refnum), kCleanupRemove);
-    info.type->Release();
+    event->Release();
     return kNoErr;
 }
 
@@ -80,11 +72,11 @@ void OccurValueEvent(uint32_t source, uint32_t refnum, const CountedPtr<UserEven
     gEventOracle.OccurEvent(event);
 }
 
+static bool AnybodyWaits() { return gEventOracle.ShouldGenerateEvent({kUserEvents, kValueEvent, 0}); }
+
 // The value may be of another type than the event: who waits gets it as the event's.
 static MgErr Send(uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, const TDR& valueType, const void* value)
 {
-    if (!gEventOracle.ShouldGenerateEvent({kUserEvents, kValueEvent, 0}))
-        return kNoErr;
     void* copy = nullptr;
     if (const MgErr err = NewConvertedCopy(valueType, value, type->type, &copy))
         return err;
@@ -94,22 +86,21 @@ static MgErr Send(uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, con
 
 MgErr UserEventPost(void*, uint32_t refnum, const DSTM* map, int32_t type, const void* value, void*)
 {
-    CountedPtr<UserEventTypeRec> record;
-    JQContext* owner = nullptr;
-    if (const MgErr err = Find(refnum, &record, &owner))
-        return err;
-    if (owner != GetCurrentKQContext())
+    const CountedPtr<UserEventTypeRec> event = Find(refnum);
+    if (!event)
+        return kArgErr;
+    if (event->owner != GetCurrentKQContext())
         return kOthersEventErr;
-    return Send(refnum, record, map ? map->GetTME(uint32_t(type)).GetTD() : TDR(), value);
+    return AnybodyWaits() ? Send(refnum, event, map ? map->GetTME(uint32_t(type)).GetTD() : TDR(), value) : MgErr(kNoErr);
 }
 
 MgErr PostJQUserEvent(uint32_t refnum, const void* value)
 {
     return CodeOf([=] {
-        CountedPtr<UserEventTypeRec> record;
-        JQContext* owner = nullptr;
-        const MgErr err = Find(refnum, &record, &owner);
-        return err ? err : Send(refnum, record, record->type, value);
+        const CountedPtr<UserEventTypeRec> event = Find(refnum);
+        if (!event)
+            return MgErr(kArgErr);
+        return AnybodyWaits() ? Send(refnum, event, event->type, value) : MgErr(kNoErr);
     });
 }
 
@@ -117,8 +108,8 @@ MgErr PostJQUserEvent(uint32_t refnum, const void* value)
 
 static int32_t IsMUserEventRefNum(JQContext* context, int32_t refnum, int32_t)
 {
-    UserEventInfo info{};
-    return !gUserEventRefJar.GetCookieInfo(uint32_t(refnum), &info) && info.owner == context;
+    const CountedPtr<UserEventTypeRec> event = Find(uint32_t(refnum));
+    return event && event->owner == context;
 }
 
 MgErr InitUserEvents()

@@ -2,21 +2,31 @@
 #include "data/space/FlatSizes.h"
 #include "data/space/FlatString.h"
 #include "services/files/ByteStreams.h"
+#include "services/files/Characters.h"
 #include "services/files/FileArgument.h"
 #include "services/files/FileData.h"
 #include "text/strings/LString.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/containers/StridedData.h"
+#include <algorithm>
 
 // -- Writing
 
+// Short ones go out together with their size: nobody else who writes to the file can get in between.
 static MgErr WriteString(FileArgument* file, const uint8_t* text, int32_t length, const DataFormat& format, bool withSize)
 {
-    uint8_t size[4];
-    format.order->Write(length, size);
-    const MgErr err = withSize ? file->Write(size, sizeof size) : MgErr(kNoErr);
-    return err ? err : file->Write(text, length);
+    constexpr int32_t kShort = 512;
+    if (!withSize)
+        return file->Write(text, length);
+    uint8_t bytes[4 + kShort];
+    format.order->Write(length, bytes);
+    if (length > kShort) {
+        const MgErr err = file->Write(bytes, 4);
+        return err ? err : file->Write(text, length);
+    }
+    std::copy_n(text, length, bytes + 4);
+    return file->Write(bytes, 4 + length);
 }
 
 // Elements that are in memory as they are in the file.
@@ -82,15 +92,29 @@ static MgErr ReadCounted(const UsedFile& file, int32_t* count, const TDR& countT
     return err == kEndOfFileErr && wantsAll ? MgErr(kNoErr) : err;
 }
 
+static MgErr ReadText(File file, const int32_t* count, const TDR& type, void* data)
+{
+    if (data && !type.IsStringOnly())
+        return kArgErr;
+    const int32_t wanted = count ? *count : 1;
+    const MgErr err = wanted < -1 ? kArgErr : ReadChars(file, wanted, static_cast<LStrHandle*>(data));
+    if (err && err != kEndOfFileErr)
+        EmptyDatum(type, data);
+    return err == kEndOfFileErr && wanted == -1 ? MgErr(kNoErr) : err;
+}
+
 MgErr FPReadBinary(uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t* count, void* data, const DSTM* map, int32_t countTypeIndex,
                    int32_t dataTypeIndex, int32_t outTypeIndex, int32_t byteOrder, int32_t flags, const DSHeader* dataSpace)
 {
     FileArgument from(file, isPath, kOpenFile, kFMReadOnly, refnumOut);
-    const TDR type = TypeAt(map, count || dataTypeIndex < 0 ? outTypeIndex : dataTypeIndex);
+    const bool isText = dataTypeIndex < 0;
+    const TDR type = TypeAt(map, count || isText ? outTypeIndex : dataTypeIndex);
     if (from.Error()) {
         EmptyDatum(type, data);
         return from.Error();
     }
+    if (isText)
+        return from.Close(CheckUnbufferedIOSize(ReadText(from.Stream(), count, type, data), from.Refnum(), 0, true));
     if (!type || !data)
         return kArgErr;
     const DataFormat format{flags & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion, ContextOf(dataSpace),

@@ -18,6 +18,7 @@ MgErr FPReadText(uintptr_t file, int32_t isPath, const int32_t* count, int32_t l
 enum WriteBinaryFlags : int32_t { kWriteOldFormat = 1, kWriteSizes = 4 };  // sizes: of the string or array that is written
 MgErr FPWriteBinary(uintptr_t file, int32_t isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, int32_t flags,
                     int32_t byteOrder);
-// Counts are one number, or a cluster with one for each dimension. Null: one datum.
+// Counts are one number, or a cluster with one for each dimension. Null: one datum. Without a type of the data they are
+// characters, which go into a string as they are; null: one.
 MgErr FPReadBinary(uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t* count, void* data, const DSTM* map, int32_t countTypeIndex,
                    int32_t dataTypeIndex, int32_t outTypeIndex, int32_t byteOrder, int32_t flags, const DSHeader* dataSpace);

@@ -12,10 +12,10 @@
 #include "types/kinds/containers/ArrayData.h"
 #include <array>
 
-static bool IsRecord(const TDR& type, const TDR& record)
+static bool IsRecord(const TDR& type, const TDR& record, uint32_t flags = 0)
 {
     constexpr uint32_t kSameLayout = kDiffSlight | kDiffSmaller;
-    return type && !(type.CmpTD(record, int32_t(kCmpAnyTypedef | kCmpSkipTags)) & ~kSameLayout);
+    return type && !(type.CmpTD(record, int32_t(kCmpAnyTypedef | kCmpSkipTags | flags)) & ~kSameLayout);
 }
 
 // -- Writing
@@ -28,10 +28,10 @@ struct RecordsInDatum {
 static MgErr FindRecords(const TDR& type, const TDR& record, LStrHandle flat, RecordsInDatum* found)
 {
     *found = {1, 0};
-    if (IsRecord(type, record))
+    if (IsRecord(type, record, kCmpAnySizes))  // views, too: they flatten as what they show
         return kNoErr;
     const TDRArrayBase array(type);
-    if (!array || !IsRecord(array.GetEltTD(), record))
+    if (!array || !IsRecord(array.GetEltTD(), record, kCmpAnySizes))
         return kArgErr;
     const uint32_t dimensions = array.GetNumDims();
     std::array<int32_t, kMaxDimensions> sizes;
@@ -103,7 +103,7 @@ static MgErr ReadRecords(const UsedFile& file, int32_t* count, const TDR& type, 
 }
 
 MgErr FPReadDatalog(uint32_t refnum, int32_t* count, void* data, const DSTM* map, int32_t outTypeIndex, int32_t countTypeIndex,
-                    int32_t, int32_t flags, const DSHeader* dataSpace)
+                    int32_t, int32_t, const DSHeader* dataSpace)
 {
     const UsedFile file(refnum);
     const TDR type = TypeAt(map, outTypeIndex);
@@ -112,8 +112,7 @@ MgErr FPReadDatalog(uint32_t refnum, int32_t* count, void* data, const DSTM* map
     const TDR& record = file->records.type;
     if (!record || !IsRecord(count ? TDR(TDRArrayBase(type).GetEltTD()) : type, record))
         return kNoDatalogErr;
-    const uint32_t version = flags & kUseOldFlatData ? kOldFlatDataVersion : file->records.version;
-    const DataFormat format{version, ContextOf(dataSpace), GetNonSwappingEndianizer()};
+    const DataFormat format{file->records.version, ContextOf(dataSpace), GetNonSwappingEndianizer()};
     const MgErr err = count ? ReadRecords(file, count, type, data, TypeAt(map, countTypeIndex), format) : ReadRecord(file, type, data, format);
     return CheckUnbufferedIOSize(err, refnum, 0, true);
 }

@@ -160,7 +160,10 @@ MgErr SeekDatalogRecord(const UsedFile& file, int64_t distance, int32_t mode)
 
 static MgErr AppendFixed(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count, DatalogHeader* header)
 {
-    const int64_t place = records.dataStart + int64_t(header->count) * FlatRecordSize(records);
+    const uint32_t recordSize = FlatRecordSize(records);
+    if (size != uint64_t(count) * recordSize)
+        return kArgErr;  // all that follow would be out of place
+    const int64_t place = records.dataStart + int64_t(header->count) * recordSize;
     MgErr err = CheckPlace(file, place);
     if (!err)
         err = WritePlace(file, place, int32_t(size), data);

@@ -19,16 +19,6 @@
 // Up to here room is made for what the caller asks, above only for what the file has.
 constexpr int32_t kUncheckedBytes = 0x100000;
 
-static MgErr BytesLeft(File file, int64_t* left)
-{
-    int64_t position, size;
-    MgErr err = FMTell64(file, &position);
-    if (!err)
-        err = FGetEOF64(file, &size);
-    *left = err ? 0 : std::max<int64_t>(size - position, 0);
-    return err;
-}
-
 void EmptyDatum(const TDR& type, void* datum)
 {
     if (datum)
@@ -126,6 +116,7 @@ private:
     MgErr Resize(const Sizes& sizes) { return SetArraySizes(m_td, int32_t(m_to.dimensions), m_to.array, sizes.data()); }
     MgErr EndAfter(uint32_t count);
     MgErr ElementsLeft(int32_t size, int64_t* count);
+    MgErr CheckRecordBytes(int64_t size);
     bool IsStraight() const { return m_format.IsAsInMemory() && IsFlatArrayTD(m_td, nullptr); }
     MgErr ReadElements(uint32_t count, int32_t size);
     MgErr ReadFewStraight(int32_t size);
@@ -236,12 +227,20 @@ MgErr ArrayReader::ElementsLeft(int32_t size, int64_t* count)
         DatalogHeader header;
         const MgErr err = ReadDatalogHeader(Stream(), &header);
         *count = err ? 0 : std::max(int64_t(header.count) - m_to.file->currentRecord, int64_t(0));
-        return err ? err : SeekDatalogRecord(m_to.file, 0, kFMFromCurrent);
+        return *count ? SeekDatalogRecord(m_to.file, 0, kFMFromCurrent) : err;
     }
     int64_t bytes;
     const MgErr err = BytesLeft(Stream(), &bytes);
     *count = bytes / size;
     return err;
+}
+
+// Before room is made for what a damaged header promises.
+MgErr ArrayReader::CheckRecordBytes(int64_t size)
+{
+    int64_t left;
+    const MgErr err = BytesLeft(Stream(), &left);
+    return err ? err : size <= left ? kNoErr : kCorruptErr;
 }
 
 MgErr ArrayReader::ReadElements(uint32_t count, int32_t size)
@@ -272,12 +271,14 @@ MgErr ArrayReader::ReadFixed()
     if (!m_to.ofRecords && IsStraight() && m_wanted * m_block.size <= kUncheckedBytes)
         return ReadFewStraight(int32_t(m_block.size));
     const int32_t size = FlatSizeOfType(m_element, m_format);
-    if (size <= 0)
+    if (size <= 0 && !m_to.ofRecords)
         return m_wanted == kAllElements ? MgErr(kArgErr) : Resize(m_sizes);
     int64_t left;
     if (const MgErr err = ElementsLeft(size, &left))
         return err;
     const int64_t count = std::min(left, m_wanted);
+    if (const MgErr err = m_to.ofRecords && count ? CheckRecordBytes(count * size) : MgErr(kNoErr))
+        return err;
     if (count * size > INT32_MAX)
         return kMemErr;
     const bool isShort = count < m_wanted;
@@ -294,21 +295,25 @@ MgErr ArrayReader::ReadFixed()
 // Old byte streams have 16 in a word, and each row begins with a new one. The array's own type reads them, behind their sizes.
 MgErr ArrayReader::ReadPackedBooleans()
 {
+    if (!m_wanted)
+        return Resize(m_sizes);
     int64_t left;
     if (const MgErr err = BytesLeft(Stream(), &left))
         return err;
-    const int64_t inFile = std::min(left / 2 * 16, kAllElements / 2);
-    const bool isShort = m_sizes.size() == 1 && inFile < m_wanted;
+    const int64_t row = m_sizes.back() < 0 ? kAllElements : m_sizes.back(), wordsInRow = (row + 15) / 16, words = left / 2;
+    const int64_t inFile = words / wordsInRow * row + std::min(words % wordsInRow * 16, row);
+    const bool isShort = inFile < m_wanted;
     if (isShort)
-        m_sizes[0] = int32_t(inFile);
-    const int64_t bytes = 2 * int64_t(NPackedBoolWords(int32_t(m_sizes.size()), m_sizes.data(), nullptr));
-    if (bytes > left)
-        return kEndOfFileErr;
+        m_sizes = SizesFor(uint32_t(inFile), m_to.counts, m_to.dimensions);
+    int32_t overflow = 0;
+    const int64_t size = 2 * int64_t(NPackedBoolWords(int32_t(m_sizes.size()), m_sizes.data(), &overflow));
+    if (overflow)
+        return kMemErr;
     const size_t header = 4 * m_sizes.size();
-    std::vector<uint8_t> flat(header + size_t(bytes));
+    std::vector<uint8_t> flat(header + size_t(size));  // false is what the last row lacks
     for (size_t i = 0; i < m_sizes.size(); i++)
         m_format.order->Write(m_sizes[i], &flat[4 * i]);
-    MgErr err = FMRead(Stream(), int32_t(bytes), nullptr, &flat[header]);
+    MgErr err = size ? FMRead(Stream(), int32_t(std::min(size, 2 * words)), nullptr, &flat[header]) : MgErr(kNoErr);
     if (!err)
         UnflattenDataFromBuffer(flat.data(), uint32_t(flat.size()), m_to.type, m_to.array, m_format.context, &err, m_format.version, m_format.order, 0);
     if (err)

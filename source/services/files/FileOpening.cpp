@@ -111,13 +111,13 @@ MgErr FPOpenFilePrim(ConstPath path, int32_t operation, int32_t access, uint32_t
 
 // -- With datalogs
 
-static MgErr ConvertDatalog(uint32_t refnum, int32_t deny, const DSHeader* dataSpace)
+static MgErr ConvertDatalog(uint32_t* refnum, int32_t deny, const DSHeader* dataSpace)
 {
-    const MgErr err = CodeOf([&] { return UpgradeDatalogFile(refnum, deny, ContextOf(dataSpace)); });
+    const MgErr err = CodeOf([&] { return UpgradeDatalogFile(*refnum, deny, ContextOf(dataSpace)); });
     if (err)
-        CloseFileRefNum(refnum);
+        CloseFileRefNum(std::exchange(*refnum, 0));
     else
-        SetCleanup(refnum, kCleanupOnIdle);
+        SetCleanup(*refnum, kCleanupOnIdle);
     return err;
 }
 
@@ -129,7 +129,7 @@ MgErr RTFPOpen(ConstPath path, int32_t operation, int32_t access, int32_t deny, 
     if (!refnum)
         return kArgErr;
     if (convert)
-        return ConvertDatalog(*refnum, deny, dataSpace);
+        return ConvertDatalog(refnum, deny, dataSpace);
     *refnum = 0;
     if (const MgErr err = CheckPath(path))
         return err;

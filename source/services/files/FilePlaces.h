@@ -4,6 +4,7 @@
 #include "files/manager/FileManager.h"
 #include "files/paths/UnixPath.h"
 #include "platform/FileSystem.h"
+#include <algorithm>
 
 inline MgErr SeekPlace(File file, int64_t place) { return CheckedFileCall(target::fseek(file, place, SEEK_SET)); }
 
@@ -19,6 +20,17 @@ inline MgErr WritePlace(File file, int64_t place, int32_t size, const void* data
 {
     const MgErr err = SeekPlace(file, place);
     return err ? err : FMWrite(file, size, nullptr, data);
+}
+
+// From the file's position to its end.
+inline MgErr BytesLeft(File file, int64_t* left)
+{
+    int64_t position, size;
+    MgErr err = FMTell64(file, &position);
+    if (!err)
+        err = FGetEOF64(file, &size);
+    *left = err ? 0 : std::max<int64_t>(size - position, 0);
+    return err;
 }
 
 inline MgErr CheckPlace(File file, int64_t place)

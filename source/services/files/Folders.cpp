@@ -4,6 +4,7 @@
 #include "core/threads/ThEvent.h"
 #include "files/manager/FListDir.h"
 #include "files/paths/PathFunctions.h"
+#include "files/paths/UnixPath.h"
 #include "files/resources/ResourceManager.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "services/files/Datalogs.h"
@@ -115,21 +116,44 @@ MgErr FPCreateFolder(ConstPath path)
     return !err || err == kExistsErr ? err : FNewDirAndParents(path);
 }
 
-static MgErr DeleteAll(const PathRef& path, bool recursive)
+// Folders may lie deeper in each other than the small stacks of the threads that run programs go: nothing here calls itself.
+using PathList = std::vector<PathRef>;
+
+static MgErr DeleteOrNote(const PathRef& path, PathList* folders)
+{
+    if (!path.IsDirectory())
+        return FRemove(&path);
+    if (target::unlink(UnixPath::Fresh(&path)))  // that succeeds with a link, whose contents are not its own
+        folders->push_back(path);
+    return kNoErr;
+}
+
+static MgErr DeleteContents(const PathRef& folder, bool recursive, PathList* folders)
 {
     std::vector<FolderEntry> entries;
-    const MgErr err = path.IsDirectory() ? ListFolder(&path, 0, &entries) : kNoErr;
-    if (err && err != kPermissionErr)
-        return err;
+    const MgErr err = ListFolder(&folder, 0, &entries);
+    if (err)
+        return err == kPermissionErr ? MgErr(kNoErr) : err;
     if (!entries.empty() && !recursive)
         return kIOErr;
     for (const FolderEntry& entry : entries) {
-        PathRef inside = path;
+        PathRef inside = folder;
         inside.Append(entry.name);
-        if (const MgErr err = DeleteAll(inside, true))
+        if (const MgErr err = DeleteOrNote(inside, folders))
             return err;
     }
-    return FRemove(&path);
+    return kNoErr;
+}
+
+static MgErr DeleteAll(const PathRef& path, bool recursive)
+{
+    PathList folders;  // each before those in it
+    MgErr err = DeleteOrNote(path, &folders);
+    for (size_t i = 0; i < folders.size() && !err; i++)
+        err = DeleteContents(PathRef(folders[i]), recursive, &folders);
+    for (; !err && !folders.empty(); folders.pop_back())
+        err = FRemove(&folders.back());
+    return err;
 }
 
 MgErr FPDeleteWithContents(ConstPath path, int32_t recursive)
@@ -154,6 +178,7 @@ struct Transfer {
     }
     MgErr Move(const PathRef& source, const PathRef& target);
     MgErr File(const PathRef& source, const PathRef& target);
+    MgErr Contents(const PathRef& source, const PathRef& target, PathList* folders);
     MgErr Folder(const PathRef& source, const PathRef& target);
     MgErr FindTarget(const PathRef& source, PathRef* target);
     MgErr Run(const PathRef& source, PathRef* target);
@@ -186,7 +211,8 @@ MgErr Transfer::File(const PathRef& source, const PathRef& target)
     return Fail(err, target);
 }
 
-MgErr Transfer::Folder(const PathRef& source, const PathRef& target)
+// Folders are noted, each followed by its target.
+MgErr Transfer::Contents(const PathRef& source, const PathRef& target, PathList* folders)
 {
     std::vector<FolderEntry> entries;
     CFInfoRec info;
@@ -202,9 +228,20 @@ MgErr Transfer::Folder(const PathRef& source, const PathRef& target)
         PathRef from = source, to = target;
         from.Append(entry.name);
         to.Append(entry.name);
-        if (const MgErr err = entry.flags & kListedFile ? File(from, to) : Folder(from, to))
+        if (!(entry.flags & kListedFile))
+            folders->insert(folders->end(), {from, to});
+        else if (const MgErr err = File(from, to))
             return err;
     }
+    return kNoErr;
+}
+
+MgErr Transfer::Folder(const PathRef& source, const PathRef& target)
+{
+    PathList folders{source, target};
+    for (size_t i = 0; i < folders.size(); i += 2)
+        if (const MgErr err = Contents(PathRef(folders[i]), PathRef(folders[i + 1]), &folders))
+            return err;
     return kNoErr;
 }
 

@@ -1,6 +1,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/AutoDeletor.h"
 #include "services/files/ByteStreams.h"
+#include "services/files/Characters.h"
 #include "services/files/FileArgument.h"
 #include "text/strings/LineEnds.h"
 #include "text/strings/LString.h"
@@ -173,40 +174,8 @@ static MgErr ReadLine(File file, LStrHandle* text)
     LineReader::Line line;
     if (const MgErr err = reader.Next(&line))
         return err;
-    const MgErr err = SetLStrHandleText(text, line.text, line.length + line.end);
+    const MgErr err = text ? SetLStrHandleText(text, line.text, line.length + line.end) : MgErr(kNoErr);
     return err ? err : line.end ? kNoErr : kEndOfFileErr;
-}
-
-// -- Characters
-
-// Without a text they are only passed over.
-static MgErr ReadChars(File file, int32_t count, LStrHandle* text)
-{
-    constexpr int32_t kUncheckedLength = 0x100000;
-    int64_t left = count;
-    if (count < 0 || count > kUncheckedLength) {
-        int64_t position, size;
-        MgErr err = FMTell64(file, &position);
-        if (!err)
-            err = FGetEOF64(file, &size);
-        if (err)
-            return err;
-        left = std::max<int64_t>(size - position, 0);
-    }
-    const bool isShort = count < 0 || left < count;
-    if (isShort && left > INT32_MAX - int32_t(kLStrHeader))
-        return kMemErr;
-    int32_t length = isShort ? int32_t(left) : count, read = 0;
-    if (!text)
-        return FMSeek64(file, length, kFMFromCurrent);
-    MgErr err = SetLStrHandleSize(text, length);
-    if (!err && length)
-        err = FMRead(file, length, &read, (**text)->str);
-    if (read < length && (!err || err == kEndOfFileErr)) {
-        const MgErr shrinkErr = SetLStrHandleSize(text, read);
-        err = shrinkErr ? shrinkErr : kEndOfFileErr;
-    }
-    return !err && isShort ? kEndOfFileErr : err;
 }
 
 MgErr FPReadText(uintptr_t file, int32_t isPath, const int32_t* count, int32_t lines, int32_t convertEOL, void* data, const DSTM* map,

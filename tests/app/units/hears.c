@@ -5,5 +5,6 @@ ResumePoint Main(struct QElement* element)
     Set_digits(number = number * 10 + Get_event());
     Set_value(Get_event() + 1);
     Set_source(Get_from());
+    Set_same(Get_own());
     return RunIsDone();
 }

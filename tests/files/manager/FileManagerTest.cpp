@@ -7,6 +7,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 namespace {
 
@@ -98,6 +99,25 @@ TEST(FileManager, SeeksAndSizes)
     EXPECT_EQ(FPrintf(file, "%d.", 42), 3);
     FMClose(file);
     EXPECT_EQ(Get("/c/a"), "01242.");
+}
+
+TEST(FileManager, TellsTheEndToEachThreadThatReads)
+{
+    Put("/c/a", "");
+    const PathRef path = At("/c/a");
+    File file = nullptr;
+    ASSERT_EQ(FMOpen(&file, &path, kFMReadOnly, 0), 0);
+    const auto read = [file] {
+        int32_t missed = 0;
+        char c;
+        for (int i = 0; i < 20000; i++)
+            missed += FMRead(file, 1, nullptr, &c) != kEndOfFileErr;
+        EXPECT_EQ(missed, 0);
+    };
+    std::thread other(read);
+    read();
+    other.join();
+    FMClose(file);
 }
 
 TEST(FileManager, CopiesAndMovesWithoutReplacing)

@@ -4,7 +4,9 @@
 #include "types/core/variants/TDJQVariant.h"
 #include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/containers/TDArray.h"
+#include <array>
 #include <random>
+#include <thread>
 
 static TDR Pair() { return TDRCluster(TDWCluster("pair") << TDWInt16("a") << TDWInt32("b")); }
 
@@ -111,6 +113,63 @@ TEST_F(BinaryStreamsTest, ReadsWholeRows)
     EXPECT_EQ(Read("0001 0002 0003", kInt16Grid, huge, kTwoSizes).substr(0, 3), "2: ");
 }
 
+TEST_F(BinaryStreamsTest, ReadsPlainCharactersWithoutAType)
+{
+    Put("b", "abcdef");
+    const uint32_t refnum = Open("b");
+    LText text("before");
+    const auto read = [&](int32_t* count) {
+        const MgErr err = FPReadBinary(refnum, false, nullptr, count, &text.h, &m_map, kInt32, -1, kString, 0, 0, nullptr);
+        return std::to_string(err) + text.Str();
+    };
+    int32_t two = 2, many = 9, all = -1, wrong = -2;
+    EXPECT_EQ(read(nullptr), "0a");
+    EXPECT_EQ(read(&two), "0bc");
+    EXPECT_EQ(read(&wrong), "1");
+    EXPECT_EQ(read(&many), "4def");
+    int64_t start = 1;
+    ASSERT_EQ(FPSeek(refnum, nullptr, -1, kPositionFromStart, &start, nullptr, 0), kNoErr);
+    EXPECT_EQ(read(&all), "0bcdef");
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+}
+
+TEST_F(BinaryStreamsTest, ReadsGridsOfAnyElements)
+{
+    const SomeMap map{TDRArray(2, GetStringTD()), TDRArray(2, GetBoolTD()), TDRCluster(TDWCluster("") << TDWInt32("rows") << TDWInt32("columns"))};
+    const PathRef path = At("b");
+    const auto read = [&](const char* digits, int32_t type, std::array<int32_t, 2> counts) {
+        Put("b", BytesOf(digits));
+        TestDatum datum(map.GetTME(uint32_t(type)).GetTD(), type ? "00000001 00000001 01" : "00000001 00000001 00000001 78");
+        const MgErr err = FPReadBinary(AsFile(path), true, nullptr, counts.data(), datum.Data(), &map, 2, type, type, 0, 0x400000, nullptr);
+        return std::to_string(err) + ": " + datum.Digits();
+    };
+    const char* const strings = "00000001 61 00000001 62 00000000 00000001 64";
+    EXPECT_EQ(read(strings, 0, {2, 2}), "0: " + Compact("00000002 00000002") + Compact(strings));
+    EXPECT_EQ(read(strings, 0, {5, 3}), "4: " + Compact("00000002 00000003") + Compact(strings) + Compact("00000000 00000000"));
+    EXPECT_EQ(read("8000 A000", 1, {2, 3}), "0: " + Compact("00000002 00000003 01 00 00 01 00 01"));
+    EXPECT_EQ(read("8000 A000", 1, {4, 3}), "4: " + Compact("00000002 00000003 01 00 00 01 00 01"));
+    EXPECT_EQ(read("", 1, {4, 3}), "4: " + Compact("00000000 00000000"));
+}
+
+TEST_F(BinaryStreamsTest, KeepsShortStringsOfSeveralThreadsApart)
+{
+    const uint32_t refnum = Open("a");
+    const auto write = [&](const char* text) {
+        const LText string(text);
+        for (int i = 0; i < 3000; i++)
+            ASSERT_EQ(FPWriteBinary(refnum, false, &string.h, &m_map, kString, nullptr, kWriteSizes, 0), kNoErr);
+    };
+    std::thread other(write, "one");
+    write("and another");
+    other.join();
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    const PathRef path = At("a");
+    int32_t count = -1;
+    TestDatum all(m_map.GetTME(kStrings).GetTD());
+    EXPECT_EQ(FPReadBinary(AsFile(path), true, nullptr, &count, all.Data(), &m_map, kInt32, kStrings, kStrings, 0, 0, nullptr), kNoErr);
+    EXPECT_EQ(count, 6000);
+}
+
 // Whatever the bytes say, they end with the file, and take no more memory than that.
 TEST_F(BinaryStreamsTest, ReadsAnyBytes)
 {
@@ -168,6 +227,36 @@ TEST_F(FilePositionsTest, MoveWithinTheFile)
     int64_t position = 6;
     EXPECT_EQ(FPSeek(m_refnum, nullptr, -1, 0, nullptr, &position, 0), kNoErr);
     EXPECT_EQ(SeekBy(kPositionFromCurrent, 0), Place(kNoErr, 6));
+}
+
+TEST_F(FilePositionsTest, StayWhenAFileCannotGrow)
+{
+    const uint32_t refnum = Open("a", kOpenFile, kFMReadOnly);
+    int64_t size = 50, position = 2;
+    ASSERT_EQ(FPSeek(refnum, nullptr, -1, 0, &position, nullptr, 0), kNoErr);
+    EXPECT_NE(FPEOF(refnum, nullptr, -1, 0, 1, nullptr, &size), kNoErr);
+    EXPECT_EQ(FPSeek(refnum, nullptr, -1, 0, nullptr, &position, 1), kNoErr);
+    EXPECT_EQ(position, 2);
+    char bytes[20];
+    File file;
+    ASSERT_EQ(FRefNumToFD(refnum, &file), kNoErr);
+    EXPECT_EQ(FMRead(file, 20, nullptr, bytes), kEndOfFileErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+}
+
+// Programs switch between both without a thought.
+TEST_F(FilePositionsTest, AreTheSameForReadingAndWriting)
+{
+    File file;
+    char bytes[4] = {};
+    ASSERT_EQ(FRefNumToFD(m_refnum, &file), kNoErr);
+    EXPECT_EQ(FMRead(file, 2, nullptr, bytes), kNoErr);
+    EXPECT_EQ(FMWrite(file, 2, nullptr, "xy"), kNoErr);
+    EXPECT_EQ(FMRead(file, 2, nullptr, bytes), kNoErr);
+    EXPECT_EQ(FMWrite(file, 1, nullptr, "z"), kNoErr);
+    EXPECT_STREQ(bytes, "45");
+    EXPECT_EQ(FPClose(m_refnum), kNoErr);
+    EXPECT_EQ(Contents("a"), "01xy45z789");
 }
 
 TEST_F(FilePositionsTest, SizesCanBeSet)

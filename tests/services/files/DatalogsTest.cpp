@@ -5,7 +5,9 @@
 #include "types/core/TDHooks.h"
 #include "types/flat/OldTypeForm.h"
 #include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/texts/TDPath.h"
+#include "types/kinds/texts/TDSubString.h"
 #include <random>
 
 class DatalogsTest : public FilesFixture {
@@ -223,6 +225,41 @@ TEST_F(DatalogsTest, OldOnesAreConvertedBeforeTheyAreWrittenTo)
     EXPECT_EQ(files, 0);
 }
 
+// Their booleans took two bytes, and their types were said in another form.
+TEST_F(DatalogsTest, OfTheOldestEnginesAreRead)
+{
+    SetReadOldTDProc(DoReadOldTD);
+    const TDR cluster = TDRCluster(TDWCluster("") << TDWBoolean("on") << TDWInt32("count"));
+    const struct {
+        const char* head;
+        TDR type;
+        const char *stored, *records;
+    } cases[] = {
+        {"00000002 00000002 00000000 0004 0020", GetBoolTD(), "0000 8000", "00 01"},
+        {"00000002 00000002 00000000 000E 0050 0002 0004 0020 0004 0003", cluster, "8000 00000005 0000 00000006", "01 00000005 00 00000006"},
+        {"00000003 00000002 00000000 000E 0050 0002 0004 0021 0004 0003", cluster, "01 00000005 00 00000006", "01 00000005 00 00000006"},
+    };
+    for (const auto& c : cases) {
+        const SomeMap map{c.type, TDRDataLogRefnum(c.type, ""), TDRArray(1, c.type)};
+        Put("log", "DTLG" + BytesOf(c.head) + BytesOf(c.stored));
+        const PathRef path = At("log");
+        uint32_t refnum;
+        const auto read = [&] {
+            int32_t count = -1;
+            TestDatum all(map.GetTME(2).GetTD());
+            EXPECT_EQ(FPReadDatalog(refnum, &count, all.Data(), &map, 2, -1, 1, 0, nullptr), kNoErr) << c.head;
+            EXPECT_EQ(all.Digits(), Compact("00000002") + Compact(c.records)) << c.head;
+        };
+        ASSERT_EQ(RTFPOpen(&path, kOpenFile, kFMReadOnly, 0, &map, 0, &refnum, 0, nullptr), kNoErr) << c.head;
+        read();
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+        ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &map, 0, &refnum, 0, nullptr), kConvertFirst);
+        ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &map, 0, &refnum, 1, nullptr), kNoErr) << c.head;
+        read();
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+    }
+}
+
 // Whatever is wrong with a datalog: there are errors, or data that it could have had; and nothing else happens.
 TEST_F(DatalogsTest, DamagedOnesAreRefusedWithoutHarm)
 {
@@ -278,6 +315,74 @@ TEST_F(DatalogsTest, MissRecordsThatWereCutOff)
         EXPECT_FALSE(all.Handle());
         EXPECT_EQ(FPClose(refnum), kNoErr);
     }
+}
+
+// A header that promises more than the file has must not cost the memory for it.
+TEST_F(DatalogsTest, TakeNoMemoryForRecordsThatAreNotThere)
+{
+    ASSERT_EQ(FPClose(NewLog(kInt32)), kNoErr);
+    std::string log = Contents("log");
+    Put("log", log.replace(8, 4, BytesOf("7FFFFFF0")) + BytesOf("00000001 00000002"));
+    uint32_t refnum;
+    ASSERT_EQ(OpenLog("log", kOpenFile, kInt32, &refnum), kNoErr);
+    TestDatum read(m_map.GetTME(kInt32s).GetTD());
+    for (int32_t count : {-1, 0x10000000}) {
+        EXPECT_EQ(FPReadDatalog(refnum, &count, read.Data(), &m_map, kInt32s, kInt32, kInt32Log, 0, nullptr), kCorruptErr);
+        EXPECT_FALSE(read.Handle());
+    }
+    int32_t two = 2;
+    EXPECT_EQ(FPReadDatalog(refnum, &two, read.Data(), &m_map, kInt32s, kInt32, kInt32Log, 0, nullptr), kNoErr);
+    EXPECT_EQ(read.Digits(), Compact("00000002 00000001 00000002"));
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+}
+
+TEST_F(DatalogsTest, GiveNothingBehindTheirNewEnd)
+{
+    for (const int type : {kInt32, kString}) {
+        const uint32_t refnum = NewLog(type);
+        TestDatum record(m_map.GetTME(uint32_t(type)).GetTD(), "00000000"), read(m_map.GetTME(uint32_t(type + 1)).GetTD());
+        for (int i = 0; i < 3; i++)
+            ASSERT_EQ(FPWriteDatalog(refnum, &m_map, kStringLog, type, record.Data()), kNoErr);
+        ASSERT_EQ(GoTo(refnum, 0), kNoErr);
+        int32_t all = -1;
+        ASSERT_EQ(FPReadDatalog(refnum, &all, read.Data(), &m_map, type + 1, kInt32, kStringLog, 0, nullptr), kNoErr);
+        ASSERT_TRUE(read.Handle());
+        ASSERT_EQ(FPSetNumRecords(refnum, &m_map, kStringLog, 1), kNoErr);
+        all = -1;
+        EXPECT_EQ(FPReadDatalog(refnum, &all, read.Data(), &m_map, type + 1, kInt32, kStringLog, 0, nullptr), kNoErr);
+        EXPECT_EQ(all, 0);
+        EXPECT_EQ(read.Digits(), "00000000");
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+    }
+}
+
+TEST_F(DatalogsTest, TakeViewsOfStrings)
+{
+    const SomeMap map{GetStringTD(), TDRDataLogRefnum(GetStringTD(), ""), TDRSubString("")};
+    const uint32_t refnum = NewLog(kString);
+    const SString view{reinterpret_cast<const uint8_t*>("some view"), 4, 1};
+    EXPECT_EQ(FPWriteDatalog(refnum, &map, 1, 2, &view), kNoErr);
+    ASSERT_EQ(GoTo(refnum, 0), kNoErr);
+    std::string text;
+    EXPECT_EQ(ReadString(refnum, &text), kNoErr);
+    EXPECT_EQ(text, "some");
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+}
+
+// Programs that ask for data in the old form get them so from byte streams. A datalog says itself how its records are stored.
+TEST_F(DatalogsTest, AreReadInTheirOwnVersion)
+{
+    const TDR type = TDRCluster(TDWCluster("") << TDWBoolean("on") << TDWInt32("count"));
+    const SomeMap map{type, TDRDataLogRefnum(type, "")};
+    const PathRef path = At("log");
+    uint32_t refnum;
+    ASSERT_EQ(RTFPOpen(&path, kReplaceOrCreateFile, 0, 0, &map, 0, &refnum, 0, nullptr), kNoErr);
+    TestDatum record(type, "01 00000005"), read(type);
+    ASSERT_EQ(FPWriteDatalog(refnum, &map, 1, 0, record.Data()), kNoErr);
+    ASSERT_EQ(GoTo(refnum, 0), kNoErr);
+    EXPECT_EQ(FPReadDatalog(refnum, nullptr, read.Data(), &map, 0, -1, 1, 0x400000, nullptr), kNoErr);
+    EXPECT_EQ(read.Digits(), Compact("01 00000005"));
+    EXPECT_EQ(FPClose(refnum), kNoErr);
 }
 
 TEST_F(DatalogsTest, ReadsOnlyItsRecords)

@@ -4,6 +4,8 @@
 #include "services/files/Datalogs.h"
 #include "services/files/FileFacts.h"
 #include "services/files/FilesFixture.h"
+#include <functional>
+#include <pthread.h>
 
 class FoldersTest : public FilesFixture {
 protected:
@@ -111,6 +113,17 @@ TEST_F(FoldersTest, AreMadeAndDeleted)
     EXPECT_FALSE(there.Exists());
 }
 
+TEST_F(FoldersTest, DeletingALinkLeavesWhatItLeadsTo)
+{
+    std::filesystem::create_directory(HostPath("old"));
+    std::filesystem::create_directory_symlink("../work", HostPath("old/link"));
+    std::filesystem::create_directory_symlink(".", HostPath("old/loop"));
+    const PathRef old = At("old");
+    EXPECT_EQ(FPDeleteWithContents(&old, 1), kNoErr);
+    EXPECT_FALSE(old.Exists());
+    EXPECT_EQ(List("work"), Listed(kNoErr, "one two /deep /"));
+}
+
 TEST_F(FoldersTest, FilesAreCopiedAndMoved)
 {
     EXPECT_EQ(Copy("work/one", "work/copy"), kNoErr);
@@ -153,6 +166,34 @@ TEST_F(FoldersTest, FoldersAreCopiedAndMoved)
     EXPECT_EQ(Copy("into/work", "", 1), kNoErr);
     EXPECT_EQ(Contents("work/one"), "new");
     EXPECT_EQ(List("work"), Listed(kNoErr, "one two /deep /"));
+}
+
+static void RunOnSmallStack(std::function<void()> body)
+{
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    ASSERT_EQ(pthread_attr_setstacksize(&attributes, 128 << 10), 0);
+    pthread_t thread;
+    const auto run = [](void* body) -> void* { return (*static_cast<std::function<void()>*>(body))(), nullptr; };
+    ASSERT_EQ(pthread_create(&thread, &attributes, run, &body), 0);
+    pthread_join(thread, nullptr);
+    pthread_attr_destroy(&attributes);
+}
+
+TEST_F(FoldersTest, MayBeDeep)
+{
+    std::string deep = "a";
+    for (int i = 0; i < 200; i++)
+        deep += "/d";
+    std::filesystem::create_directories(HostPath(deep));
+    Put(deep + "/file", "1");
+    RunOnSmallStack([&] {
+        const PathRef copy = At("b");
+        EXPECT_EQ(Copy("a", "b"), kNoErr);
+        EXPECT_EQ(Contents("b" + deep.substr(1) + "/file"), "1");
+        EXPECT_EQ(FPDeleteWithContents(&copy, 1), kNoErr);
+        EXPECT_FALSE(copy.Exists());
+    });
 }
 
 TEST_F(FoldersTest, TellFacts)

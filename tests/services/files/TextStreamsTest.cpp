@@ -1,4 +1,5 @@
 #include "services/files/ByteStreams.h"
+#include "services/files/FilePositions.h"
 #include "services/files/FilesFixture.h"
 #include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/containers/TDArray.h"
@@ -80,7 +81,10 @@ TEST_F(TextStreamsTest, GoesOnBehindTheLastLine)
         const MgErr err = FPReadText(refnum, false, count, line, false, &text.h, &m_map, kString, kNumber, nullptr, nullptr);
         return std::to_string(err) + text.Str();
     };
+    const int64_t back = -7;  // over the first line, which nobody wants
     const int32_t four = 4, hundred = 100, huge = INT32_MAX, all = -1;
+    EXPECT_EQ(FPReadText(refnum, false, nullptr, true, false, nullptr, &m_map, -1, -1, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(FPSeek(refnum, nullptr, -1, kPositionFromCurrent, &back, nullptr, 0), kNoErr);
     EXPECT_EQ(read(nullptr, true), "0first\r\n");
     EXPECT_EQ(read(nullptr, true), "0second\r");
     EXPECT_EQ(read(nullptr, true), "0\r");

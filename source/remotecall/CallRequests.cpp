@@ -1,0 +1,175 @@
+// Clients call units through references, with the values of some terminals; others have the unit's own. They may stop such a call.
+#include "context/ContextApi.h"
+#include "core/DebugStream.h"
+#include "exec/dataspace/DataSpace.h"
+#include "remotecall/ServerLog.h"
+#include "remotecall/ServerRequests.h"
+#include "remotecall/TCPPacketInflateHelper.h"
+#include "server/calls/CallRecord.h"
+#include "server/KQRef.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/variants/JqVariant.h"
+#include "units/Gexon.h"
+
+namespace {
+
+class CallKQRefRequest final : public TCPServerRequestHandler {
+public:
+    explicit CallKQRefRequest(const ServerRequestSource& source) : TCPServerRequestHandler(source, kTSCallReturn) {}
+
+private:
+    void InflateFromFlat() override
+    {
+        TCPPacketInflateHelper reader(Context(), Body());
+        m_ref = reader.ReadLong();
+        Gexon* const unit = TargetKQ(m_ref);
+        if (!unit) {
+            DBG_REPORT(kDPrintf, "RcvCallParams:kTSCallSend: Could not resolve kqref " << m_ref);
+            return SetError(kArgErr);
+        }
+        m_pane = TDRFunction(unit->GetCPTM());
+        for (uint32_t i = 0; i < m_pane.NumTerminals() && !Error(); i++)
+            SetError(ReadTerminal(reader, unit->GetContext(), i));
+        if (!Error() && reader.HasFailed())
+            SetError(kFailureErr);
+    }
+
+    MgErr ReadTerminal(TCPPacketInflateHelper& reader, const JQContext* context, uint32_t i)
+    {
+        uint32_t size = reader.ReadLong();
+        if (!size)
+            return kNoErr;
+        KQCallParam param{.isOutput = m_pane.IsOutputTerminal(i), .name = "", .index = int32_t(i), .type = m_pane.GetEltTD(i)};
+        if (param.isOutput) {
+            m_params.push_back(param);
+            return kNoErr;
+        }
+        if (size > uint32_t(reader.Left()))
+            return kFailureErr;
+        uint32_t typeSize = 0;
+        const TDR type = reader.ReadTypeDescriptor(false, GetPeerVersion(), &typeSize);
+        if (!type || typeSize > size || type.CmpTD(param.type, kCmpAnyTypedef))
+            return kFailureErr;
+        JqVariant& value = *m_values.emplace_back(std::make_unique<JqVariant>());
+        MgErr err = value.SetContents(nullptr, param.type);
+        param.data = value.GetData();
+        err = err ? err : reader.UnFlattenData(param.type, param.data, GetPeerVersion(), int32_t(typeSize), int32_t(size - typeSize), context, false);
+        reader.Skip(size);
+        m_params.push_back(param);
+        return err;
+    }
+
+    bool CanExecuteImmediatelySelf() const override { return true; }
+
+    MgErr Start()
+    {
+        KQParamTable* table = nullptr;
+        DSHeader* header = nullptr;
+        ProxyCallerAsyncRef* async = nullptr;
+        MgErr err = KQRefGetKQParamTable(m_ref, &table, &header, true);
+        if (err)
+            return err;
+        async = static_cast<ProxyCallerAsyncRef*>(header->proxyCallerRef);
+        if (!async || async->Stage() != ProxyCallerAsyncRef::kIdle)
+            return async ? kKQWrongStateErr : kFailureErr;  // a call that is in progress keeps its inputs
+        async->cbak = Ended;
+        async->uDat = this;
+        err = CallRecord(header, m_pane).Fill(m_params);
+        err = err ? err : KQRefStartProxyCall(m_ref, &async);
+        return err;
+    }
+
+    bool ExecuteSelf() override
+    {
+        const MgErr err = Start();
+        if (!err)
+            return true;
+        SetError(err);
+        RespondWithError(nullptr);
+        return false;
+    }
+
+    static void Ended(ProxyCallerAsyncRef* async, void* request)
+    {
+        const std::unique_ptr<CallKQRefRequest> self(static_cast<CallKQRefRequest*>(request));
+        async->cbak = nullptr;
+        if (async->Stage() == ProxyCallerAsyncRef::kKQRefDoneSuccessful)
+            return self->ReturnOutputs(async->pTab);
+        const auto connection = self->ResolveConnection();
+        if (!connection)
+            return;
+        if (async->Stage() == ProxyCallerAsyncRef::kKQRefDoneReset)
+            return void(connection->SendSimpleMessage(kTSResetDownReturn, self->UniqueID()));
+        uint8_t text[256];
+        StdStringToPStr(async->eStr, text);
+        (void)connection->SendErrorReply(kTSErrorStopSend, self->UniqueID(), async->err, text);
+    }
+
+    bool IsWanted(uint32_t i) const
+    {
+        for (const KQCallParam& param : m_params)
+            if (param.isOutput && param.index == int32_t(i))
+                return true;
+        return false;
+    }
+
+    int32_t PutOutput(TCPServerPacket& packet, KQParamTable* table, uint32_t i) const
+    {
+        const uint32_t place = m_pane.IsInplaceOutput(i) ? m_pane.GetInplaceTerminal(i) : i;
+        const TDR type = m_pane.GetEltTD(i);
+        const void* const value = int32_t(place) < table->count ? table->Params()[place].value : nullptr;
+        if (!value)
+            return 0;
+        const int32_t size = packet.PutTypeDescriptor(type, GetPeerVersion()) + packet.PutData(value, type, GetPeerVersion());
+        return size + packet.Align2();
+    }
+
+    void ReturnOutputs(KQParamTable* table)
+    {
+        static constexpr uint8_t kWhy[] = "\x1b" "Error sending back outputs.";
+        TCPServerParamPacket packet;
+        MgErr err = packet.SetNParams(m_pane.NumTerminals());
+        err = err ? err : Respond(packet, [&](TCPServerPacket&) {
+            for (uint32_t i = 0; i < m_pane.NumTerminals(); i++) {
+                packet.PutLong(packet.GetParamSize(i));
+                packet.SetParamSize(i, IsWanted(i) ? PutOutput(packet, table, i) : 0);
+            }
+        });
+        if (!err)
+            return;
+        SetError(err);
+        RespondWithError(kWhy);
+    }
+
+    uint32_t m_ref = 0;
+    TDRFunction m_pane;
+    KQCallParams m_params;
+    std::vector<std::unique_ptr<JqVariant>> m_values;  // of the inputs
+};
+
+// The call that it stops answers.
+class ResetDownRequest final : public TCPServerRequestHandler {
+public:
+    explicit ResetDownRequest(const ServerRequestSource& source) : TCPServerRequestHandler(source, kTSResetDownReturn, 0) {}
+
+private:
+    void InflateFromFlat() override {}
+    bool CanExecuteImmediatelySelf() const override { return false; }
+    bool ExecuteSelf() override
+    {
+        const uint32_t ref = UniqueID();
+        DataSpace* const caller = PxCallerDS(ref);
+        if (auto* const async = caller ? static_cast<ProxyCallerAsyncRef*>(caller->Header()->proxyCallerRef) : nullptr) {
+            async->UserCancel();
+            return false;
+        }
+        DBG_REPORT(kDPrintf, "ResetDownRequest::ExecuteSelf: Could not resolve kqref " << ref);
+        TSrvrLog(kLogServer, TSMessageName(kTSResetDownSend), "FAILURE: Could not resolve kqRef=0x%lx", static_cast<unsigned long>(ref));
+        return false;
+    }
+};
+
+}  // namespace
+
+RequestPtr NewCallKQRefRequest(const ServerRequestSource& source) { return std::make_unique<CallKQRefRequest>(source); }
+RequestPtr NewResetDownRequest(const ServerRequestSource& source) { return std::make_unique<ResetDownRequest>(source); }

@@ -1,0 +1,186 @@
+// Clients read and write properties, and call methods, of the application, its units, their objects and targets.
+#include "headless/interfaces/IJQMain.h"
+#include "objects/JQObjClasses.h"
+#include "remotecall/ServerRequests.h"
+#include "remotecall/ServerLog.h"
+#include "remotecall/ServerParamVectorRequest.h"
+#include "server/JQTargetRef.h"
+#include "server/KQRef.h"
+#include "server/members/MemberInfo.h"
+#include "server/members/MemberTypes.h"
+#include "server/objects/JQObjRef.h"
+#include "server/properties/Answers.h"
+#include <algorithm>
+
+constexpr uint32_t kFirstWithLongFlags = 0x08506009;
+
+namespace {
+
+bool IsAtRootLevel() { return Component<IJQMain>::Get().WIsAtRootLevel(); }
+
+class ServerPropRequest final : public ServerParamVectorRequest {
+public:
+    using ServerParamVectorRequest::ServerParamVectorRequest;
+
+private:
+    void InflateFromFlat() override
+    {
+        constexpr uint32_t kLastWithoutOptions = 0x06001FFF;
+        TCPPacketInflateHelper reader(Context(), Body());
+        ReadAddressee(reader);
+        const auto kind = To() == Addressee::kPlugInObject ? ParamVector::kPlugInProperties : ParamVector::kProperties;
+        SetError(m_vector.Read(reader, kind, GetPeerVersion(), -1, 0,
+                               [&](const JQObjParamRec& entry, int32_t) -> const TDR& { return GetPropTD(m_classId, entry); }));
+        if (!Error() && GetPeerVersion() > kLastWithoutOptions)
+            m_options = PropMethOptions(reader.ReadLong() & ~uint32_t(PropMethOptions::kLocalCaller));
+    }
+
+    bool CanExecuteImmediatelySelf() const override
+    {
+        const auto disturbs = [&](const JQObjParamRec& entry) {
+            return !(entry.flags & kParamIsRead) && GetEntryPropFlags(m_classId, entry) & kNeedsRootLevel;
+        };
+        return IsAtRootLevel() || std::none_of(m_vector.Entries(), m_vector.Entries() + m_vector.Count(), disturbs);
+    }
+
+    MgErr PerformRequest() override
+    {
+        TSrvrLog(kLogServer, TSMessageName(kTSAppAttrVectorSend), "nAttrs=%ld", long(m_vector.Count()));
+        PropAsyncRefBase* async = nullptr;
+        const MgErr err = ReadAndWrite(&async);
+        return err == kDoneLaterErr ? AnswerLater(async) : err;
+    }
+
+    MgErr ReadAndWrite(PropAsyncRefBase** async)
+    {
+        const auto count = uint32_t(m_vector.Count());
+        JQObjParamRec* const entries = m_vector.Entries();
+        switch (To()) {
+        case Addressee::kApp:
+            return JQAppRefAttrVector(Ref(), Context(), count, entries, m_options, &m_entryError, &m_failingIndex, m_errorText, async);
+        case Addressee::kUnit:
+            return KQRefAttrVector(Ref(), Context(), count, entries, m_options, &m_entryError, &m_failingIndex, m_errorText, async, nullptr);
+        case Addressee::kProject: return kArgErr;
+        case Addressee::kTarget: return AskTarget(async);
+        default:
+            return JQObjRefAttrVector(Ref(), Context(), m_classId, count, entries, m_options, &m_entryError, &m_failingIndex, m_errorText, async,
+                                      nullptr);
+        }
+    }
+
+    MgErr AskTarget(PropAsyncRefBase** async)
+    {
+        KQRefAttrPB block;
+        block.classId = m_classId;
+        block.ref = Ref();
+        block.count = uint32_t(m_vector.Count());
+        block.properties = m_vector.Entries();
+        const MgErr err = JQTargetRefAttrVectorEntry(&block, m_options, m_errorText, async);
+        m_entryError = block.entryError;
+        m_failingIndex = block.failingIndex;
+        return err;
+    }
+
+    bool HandsOutRefs(const JQObjParamRec& entry) const override { return GetEntryPropFlags(m_classId, entry) & kHandsOutRefs; }
+
+    MgErr ReturnRequest() override
+    {
+        TCPServerParamPacket packet;
+        const ParamVector::Outcome outcome{m_failingIndex, m_entryError, m_errorText};
+        const MgErr err = packet.SetNParams(uint32_t(m_vector.Count()));
+        return err ? err : Respond(packet, [&](TCPServerPacket&) { m_vector.Put(packet, GetPeerVersion(), &outcome, HasOwnFlags()); });
+    }
+
+    PropMethOptions m_options;
+};
+
+class ServerMethRequest final : public ServerParamVectorRequest {
+public:
+    using ServerParamVectorRequest::ServerParamVectorRequest;
+
+private:
+    static constexpr int32_t kFreeClass = 71;  // its methods are known to their objects only
+
+    void InflateFromFlat() override
+    {
+        TCPPacketInflateHelper reader(Context(), Body());
+        ReadAddressee(reader);
+        m_method = int32_t(reader.ReadLong());
+        if (HasOwnFlags())
+            m_ownFlags = GetPeerVersion() >= kFirstWithLongFlags ? reader.ReadQuad() : reader.ReadLong();
+        const bool isKnown = FindMethodOwner(m_classId, uint32_t(m_method));
+        const bool isFree = HasOwnFlags() ? !isKnown || m_classId == kFreeClass : To() == Addressee::kObject && m_classId == kFreeClass;
+        if (!isKnown && !isFree)
+            return SetError(kUnknownMethodErr);
+        const int32_t expected = isFree ? -1 : MethodParameterCount(uint32_t(m_method));
+        SetError(m_vector.Read(reader, ParamVector::kParameters, GetPeerVersion(), expected, expected,
+                               [&](const JQObjParamRec&, int32_t i) -> const TDR& { return GetMethParamTD(m_classId, uint32_t(m_method), i); }));
+    }
+
+    bool CanExecuteImmediatelySelf() const override
+    {
+        constexpr uint64_t kAlwaysPosted = 0x2000;
+        if (To() != Addressee::kApp && TestMethFlag(m_classId, uint32_t(m_method), kAlwaysPosted))
+            return false;
+        return IsAtRootLevel() || !TestMethFlag(m_classId, uint32_t(m_method), kNeedsRootLevel);
+    }
+
+    MgErr PerformRequest() override
+    {
+        TSrvrLog(kLogServer, TSMessageName(kTSKQDoMethodSend), "ref=0x%08lx; meth=%d", static_cast<unsigned long>(Ref()), m_method);
+        MethAsyncRef* async = nullptr;
+        const MgErr err = Call(&async);
+        return err == kDoneLaterErr ? AnswerLater(async) : err;
+    }
+
+    MgErr Call(MethAsyncRef** async)
+    {
+        const PropMethOptions none;
+        const int32_t count = m_vector.Count();
+        JQObjParamRec* const parameters = m_vector.Entries();
+        switch (To()) {
+        case Addressee::kApp:
+            return JQAppRefDoMethod(Ref(), Context(), m_method, count, parameters, none, m_errorText, async, ResolveConnection().get());
+        case Addressee::kUnit: return KQRefDoMethod(Ref(), Context(), m_method, count, parameters, none, m_errorText, async, nullptr);
+        case Addressee::kProject: return kArgErr;
+        case Addressee::kTarget: {
+            KQRefMethPB block;
+            block.classId = m_classId;
+            block.ref = Ref();
+            block.method = m_method;
+            block.count = count;
+            block.parameters = parameters;
+            return JQTargetRefDoMethodEntry(&block, none, m_errorText, async);
+        }
+        default: {
+            const uint32_t kind = To() == Addressee::kObject ? 0 : To() == Addressee::kPlugInObject ? 4 : 8;
+            const JQMethCallRec call{kind, m_method, uint32_t(m_ownFlags >> 32), uint32_t(m_ownFlags), count, parameters};
+            return JQObjRefDoMethod(Ref(), Context(), m_classId, call, none, m_errorText, async, nullptr);
+        }
+        }
+    }
+
+    bool HandsOutRefs(const JQObjParamRec&) const override { return TestMethFlag(m_classId, uint32_t(m_method), kHandsOutRefs); }
+
+    MgErr ReturnRequest() override
+    {
+        TCPServerParamPacket packet;
+        const MgErr err = packet.SetNParams(uint32_t(m_vector.Count()));
+        return err ? err : Respond(packet, [&](TCPServerPacket&) { m_vector.Put(packet, GetPeerVersion(), nullptr, HasOwnFlags()); });
+    }
+
+    int32_t m_method = -1;
+    uint64_t m_ownFlags = 0;
+};
+
+}  // namespace
+
+std::unique_ptr<TCPServerRequestHandler> NewPropertyRequest(const ServerRequestSource& source, uint32_t reply, Addressee addressee)
+{
+    return std::make_unique<ServerPropRequest>(source, reply, addressee);
+}
+
+std::unique_ptr<TCPServerRequestHandler> NewMethodRequest(const ServerRequestSource& source, uint32_t reply, Addressee addressee)
+{
+    return std::make_unique<ServerMethRequest>(source, reply, addressee);
+}

@@ -1,0 +1,210 @@
+#include "remotecall/ParamVector.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "remotecall/Messages.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/variants/JqVariant.h"
+
+constexpr uint32_t kFirstWithFlags = 0x08008000, kFirstWithLongOwnFlags = 0x08506009;
+
+static void FreeDescriptor(void* descriptor)
+{
+    if (!descriptor)
+        return;
+    for (char* const text : static_cast<ParamDescriptor*>(descriptor)->texts)
+        if (text)
+            DSDisposePtr(text);
+    DSDisposePtr(descriptor);
+}
+
+ParamVector::~ParamVector()
+{
+    for (JQObjParamRec& entry : m_entries) {
+        if (entry.data) {
+            (void)entry.type.DeflateDatum(entry.data, true);
+            DSDisposePtr(entry.data);
+        }
+        if (entry.flags & kParamHasPath)
+            delete[] entry.path;
+        FreeDescriptor(entry.descriptor);
+    }
+}
+
+// -- Reading
+
+struct ParamVector::Reading {
+    TCPPacketInflateHelper& reader;
+    const Kind kind;
+    const uint32_t peerVersion;
+
+    Reading(TCPPacketInflateHelper& itsReader, Kind itsKind, uint32_t version) : reader(itsReader), kind(itsKind), peerVersion(version) {}
+
+    bool KnowsFlags() const { return peerVersion >= kFirstWithFlags; }
+
+    void ReadFlags(JQObjParamRec* entry)
+    {
+        const uint32_t flags = reader.ReadLong();
+        entry->flags = (KnowsFlags() || kind == kPlugInProperties ? flags : flags != 0) & ~uint32_t(kParamHasPath);
+        m_hasPath = KnowsFlags() && flags & kParamHasPath;
+        if (kind != kPlugInProperties && !(KnowsFlags() && flags & kParamHasOwnFlagsAndDescriptor))
+            return;
+        const uint64_t own = peerVersion >= kFirstWithLongOwnFlags ? reader.ReadQuad() : reader.ReadLong();
+        entry->ownFlagsHigh = uint32_t(own >> 32);
+        entry->ownFlagsLow = uint32_t(own);
+    }
+
+    static char* CStrOf(TCPPacketInflateHelper& from)
+    {
+        uint8_t* const text = from.ReadPStr();
+        if (!text || !text[0])
+            return text ? DSDisposePtr(text), nullptr : nullptr;
+        const uint32_t length = text[0];
+        MoveBlock(text + 1, text, length);
+        text[length] = 0;
+        return reinterpret_cast<char*>(text);
+    }
+
+    void ReadDescriptor(JQObjParamRec* entry)
+    {
+        if (!KnowsFlags() || !(entry->flags & kParamHasOwnFlagsAndDescriptor) || !reader.ReadLong())
+            return;
+        auto* const descriptor = static_cast<ParamDescriptor*>(OrThrow(DSNewPClr(sizeof(ParamDescriptor))));
+        entry->descriptor = descriptor;
+        for (char*& text : descriptor->texts)
+            text = CStrOf(reader);
+        for (uint16_t& number : descriptor->numbers)
+            number = uint16_t(reader.ReadLong());
+    }
+
+    void ReadProperty(JQObjParamRec* entry)
+    {
+        entry->id = reader.ReadLong();
+        if (!m_hasPath && (KnowsFlags() || entry->id != ~0u))
+            return;
+        const uint32_t count = reader.ReadLong();
+        if (!count || count > uint32_t(reader.Left()) / sizeof(uint32_t))
+            OrThrow(kFailureErr);
+        auto* const path = new uint32_t[count + 1];
+        path[0] = count;
+        for (uint32_t i = 1; i <= count; i++)
+            path[i] = reader.ReadLong();
+        entry->path = path;
+        entry->flags |= kParamHasPath;
+    }
+
+    void ReadHeader(JQObjParamRec* entry)
+    {
+        ReadFlags(entry);
+        ReadDescriptor(entry);
+        if (kind != kParameters)
+            ReadProperty(entry);
+    }
+
+    // A type that says the same in other words will do.
+    static bool Fits(const TDR& client, const TDR& ours)
+    {
+        const uint32_t differences = client.CmpTD(ours, kCmpAnyTypedef);
+        return !(differences & ~kDiffSlight) || (differences & kDiffConvert && client.HasEnum() && ours.HasEnum());
+    }
+
+    // The type and the value; size is that of both.
+    TDR ReadValue(JQObjParamRec* entry, uint32_t size, const TDR& ours)
+    {
+        uint32_t typeSize = 0;
+        const TDR client = reader.ReadTypeDescriptor(false, peerVersion, &typeSize);
+        if (!client || typeSize > size)
+            OrThrow(kFailureErr);
+        const bool takesClients = entry->flags & (kParamHasOwnFlags | kParamHasOwnFlagsAndDescriptor) || !ours || ours.IsJqVariant();
+        if (!takesClients && !Fits(client, ours))
+            OrThrow(kFailureErr);
+        const TDR& type = takesClients ? client : ours;
+        void* const data = OrThrow(DSNewPClr(std::max(type.DataSize(), 1)));
+        entry->type = type;
+        entry->data = data;
+        if (entry->flags & kParamIsRead)
+            OrThrow(type.InflateDefData(data, false, true));
+        else
+            OrThrow(reader.UnFlattenData(type, data, peerVersion, int32_t(typeSize), int32_t(size - typeSize), reader.Context(), false));
+        return client;
+    }
+
+private:
+    bool m_hasPath = false;
+};
+
+MgErr ParamVector::Read(TCPPacketInflateHelper& reader, Kind kind, uint32_t peerVersion, int32_t expected, int32_t optional, const TypeOf& typeOf)
+{
+    constexpr int32_t kSmallestEntry = 2 * sizeof(uint32_t);
+    const auto count = int32_t(reader.ReadLong());
+    if (count <= 0)
+        return kMemErr;
+    if (expected >= 0 && count != expected) {
+        DBG_REPORT(kDPrintf, "ServerParamVectorRequest::InflateParamVector: expected " << expected << ", got " << count << " entries");
+        if (count > expected || count < expected - optional)
+            return kArgErr;
+    }
+    if (count > reader.Left() / kSmallestEntry)
+        return kFailureErr;
+    return CodeOf([&] {
+        m_entries.resize(size_t(std::max(count, expected)));
+        m_clientTypes.resize(m_entries.size());
+        Reading reading(reader, kind, peerVersion);
+        for (int32_t i = 0; i < count; i++) {
+            JQObjParamRec& entry = m_entries[i];
+            reading.ReadHeader(&entry);
+            const uint32_t size = reader.ReadLong();
+            if (size > uint32_t(reader.Left()))
+                OrThrow(kFailureErr);
+            if (size)
+                m_clientTypes[i] = reading.ReadValue(&entry, size, typeOf(entry, i));
+            reader.Skip(size);
+        }
+        return reader.HasFailed() ? kFailureErr : kNoErr;
+    });
+}
+
+// -- The reply
+
+static void PutProperty(TCPServerPacket& packet, const JQObjParamRec& entry)
+{
+    if (!(entry.flags & kParamHasPath)) {
+        packet.PutLong(entry.id);
+        return;
+    }
+    packet.PutLong(~0u);
+    for (uint32_t i = 0; i <= entry.path[0]; i++)
+        packet.PutLong(entry.path[i]);
+}
+
+int32_t ParamVector::PutEntry(TCPServerParamPacket& packet, uint32_t peerVersion, int32_t i) const
+{
+    const JQObjParamRec& entry = m_entries[i];
+    const TDR& type = m_clientTypes[i] ? m_clientTypes[i] : entry.type;
+    int32_t size = 0;
+    if (entry.data && type) {
+        size = packet.PutTypeDescriptor(type, peerVersion);
+        if (entry.flags & kParamIsRead)
+            size += packet.PutData(entry.data, type, peerVersion);
+    }
+    return size + packet.Align2();
+}
+
+void ParamVector::Put(TCPServerParamPacket& packet, uint32_t peerVersion, const Outcome* outcome, bool hasOwnFlags) const
+{
+    const bool wholeFlags = hasOwnFlags || peerVersion >= kFirstWithFlags;
+    packet.PutLong(uint32_t(Count()));
+    if (outcome) {
+        packet.PutLong(outcome->failingIndex);
+        packet.PutLong(uint32_t(outcome->error));
+    }
+    for (int32_t i = 0; i < Count(); i++) {
+        packet.PutLong(wholeFlags ? m_entries[i].flags : m_entries[i].flags & kParamIsRead);
+        if (outcome)
+            PutProperty(packet, m_entries[i]);
+        packet.PutLong(packet.GetParamSize(uint32_t(i)));
+        packet.SetParamSize(uint32_t(i), PutEntry(packet, peerVersion, i));
+    }
+    if (outcome && peerVersion >= kFirstWithFlags)
+        packet.PutPStr(outcome->text);
+}

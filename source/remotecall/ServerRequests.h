@@ -1,0 +1,13 @@
+// The kinds of requests. Each may throw std::bad_alloc.
+#pragma once
+#include "remotecall/TCPServerRequestHandler.h"
+
+enum class Addressee;
+using RequestPtr = std::unique_ptr<TCPServerRequestHandler>;
+
+RequestPtr NewPropertyRequest(const ServerRequestSource& source, uint32_t reply, Addressee to);
+RequestPtr NewMethodRequest(const ServerRequestSource& source, uint32_t reply, Addressee to);
+RequestPtr NewGetKQRefRequest(const ServerRequestSource& source);
+RequestPtr NewCallKQRefRequest(const ServerRequestSource& source);
+RequestPtr NewResetDownRequest(const ServerRequestSource& source);
+RequestPtr NewRefusedRequest(const ServerRequestSource& source, uint32_t reply);  // for what this engine doesn't have

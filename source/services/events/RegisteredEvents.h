@@ -1,0 +1,82 @@
+// What lies behind the refnum of an event registration.
+#pragma once
+#include "core/memory/AutoDeletor.h"
+#include "services/events/EventRegistrations.h"
+#include "services/events/WantedRefs.h"
+#include <string>
+
+// A copy of what compiled code gave, so that it may do with its own what it likes.
+class KeptValue {
+public:
+    KeptValue() = default;
+    KeptValue(KeptValue&& other) noexcept { Swap(other); }
+    KeptValue& operator=(KeptValue&& other) noexcept { return Swap(other), *this; }
+    ~KeptValue() { DisposeDatum(m_type, m_datum); }
+
+    [[nodiscard]] MgErr Take(const TDR& type, const void* value)
+    {
+        m_type = type;
+        return value ? NewDatumCopy(type, value, &m_datum) : MgErr(kMemErr);
+    }
+    const void* Datum() const { return m_datum; }
+
+private:
+    void Swap(KeptValue& other)
+    {
+        std::swap(m_type, other.m_type);
+        std::swap(m_datum, other.m_datum);
+    }
+    TDR m_type;
+    void* m_datum = nullptr;
+};
+
+// What one entry wants.
+struct Wish {
+    EventKind kind{};
+    WantedRefs refs;
+    KeptValue value;  // that the refs are from
+    std::string name;
+    std::shared_ptr<EventCallback> callback;
+};
+
+// Its record belongs to compiled code, too: the engine never reads its own data from there.
+class EventRegistrationObject {
+public:
+    EventRegistrationObject(int32_t count, int32_t isForCallbacks);
+    ~EventRegistrationObject();
+    void AddRef() { m_refs++; }
+    void Release()
+    {
+        if (--m_refs == 0)
+            delete this;
+    }
+
+    MgErr Register();
+    MgErr UnregisterAll();
+    void Close(int32_t force);
+    void TellLibraries(int32_t argument) const;  // that nobody waits for events of their sessions any more
+    // Of sessions that go. The caller holds the registration lock, and the mutex of the objects.
+    void AddEventsOf(const RefObject* object, std::vector<uint32_t>* codes) const;
+    void Forget(const RefObject* object);
+    DynEventRegHandle Info() const { return m_info; }
+    int32_t Count() const { return int32_t(m_wishes.size()); }
+    uint32_t Queue() const { return m_queue; }
+
+private:
+    struct Change {
+        DynEventEntry* entry;
+        Wish* place;
+        Wish wish;
+        MgErr err = kNoErr;
+    };
+    void ReadEntries(std::vector<Change>* changes);
+    [[nodiscard]] MgErr Enter(const Wish& wish) const;
+    void Leave(const Wish& wish) const;
+
+    std::vector<Wish> m_wishes;
+    AutoDSHandle<DynEventRegHandle> m_info;
+    uint32_t m_queue = 0;
+    bool m_isClosed = false;  // under the registration lock
+    std::atomic<int32_t> m_refs = 0;
+};
+using RegistrationPtr = CountedPtr<EventRegistrationObject>;

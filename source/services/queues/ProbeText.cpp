@@ -1,0 +1,49 @@
+#include "services/queues/ProbeText.h"
+#include "core/JQExcept.h"
+#include "files/resources/ResourceManager.h"
+#include "services/queues/MechCalls.h"
+#include "services/queues/QueuesAndNotifiersService.h"
+#include "text/strings/StringUtils.h"
+#include <cstdio>
+
+enum ProbeTextNumber : int32_t { kNoName = 13000, kNoRefnum, kInvalidRefnum, kRefnumOfOthers };
+
+static std::string TextOf(ProbeTextNumber number)
+{
+    uint8_t text[256] = {};
+    (void)RGetStringToPStr(gRsrcFiles[0], number, text);  // empty after an error
+    return {reinterpret_cast<const char*>(text + 1), text[0]};
+}
+
+static MgErr NameOf(const TDR& type, const JQContext* context, uint32_t refnum, std::string* name)
+{
+    MechFactory* const factory = type.IsQueueRef() ? static_cast<MechFactory*>(g_QMF) : type.IsNotifierRef() ? g_NMF : nullptr;
+    LStrHandle text = nullptr;
+    const MgErr err = WithFactory(factory, refnum, [&](MechFactory& units) {
+        return units.GetStatusOfMech(const_cast<JQContext*>(context), refnum, &text, nullptr, GNullTD(), nullptr);
+    });
+    return err ? err : ConvertLStrToStdString(text, name, true);
+}
+
+static std::string Describe(const TDR& type, const JQContext* context, uint32_t refnum)
+{
+    if (!refnum)
+        return TextOf(kNoRefnum);
+    std::string text;
+    switch (NameOf(type, context, refnum, &text)) {
+    case kNoErr: break;
+    case kQueueContextErr:
+    case kNotifierContextErr: text = TextOf(kRefnumOfOthers); break;
+    default: text = TextOf(kInvalidRefnum);
+    }
+    char number[16];
+    std::snprintf(number, sizeof number, " - 0x%x", unsigned(refnum));
+    return (text.empty() ? TextOf(kNoName) : text) + number;
+}
+
+MgErr CopyDSMechToStringForProbe(const TDR& type, const JQContext* context, const void* refnum, void* string)
+{
+    if (!refnum || !string)
+        return kArgErr;
+    return CodeOf([&] { return ConvertStdStringToLStr(Describe(type, context, *static_cast<const uint32_t*>(refnum)), static_cast<LStrHandle*>(string)); });
+}

@@ -1,0 +1,48 @@
+#include "types/kinds/RefVisitor.h"
+#include "core/DebugStream.h"
+#include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/refnums/TDRefnum.h"
+
+static MgErr VisitFields(const TDRCluster& type, void* data, const RefVisitor& visit)
+{
+    MgErr err = kNoErr;
+    for (uint32_t i = 0; i < type.GetNumElts() && !err; i++)
+        err = VisitAllRefs(type.GetEltTD(i), type.GetEltDataPtr(i, data), visit);
+    return err;
+}
+
+static MgErr VisitElements(const TDRArray& type, UHandle array, const RefVisitor& visit)
+{
+    if (!array)
+        return kNoErr;
+    const TDR element = type.GetEltTD();
+    const int32_t size = element.DataSize();
+    int32_t overflow = 0;
+    const int32_t count = NArrayElts(int32_t(type.GetNumDims()), reinterpret_cast<const int32_t*>(*array), &overflow);
+    auto* datum = static_cast<uint8_t*>(type.GetFirstEltPtr(array));
+    MgErr err = overflow ? kFailureErr : kNoErr;
+    for (int32_t i = 0; i < count && !err; i++, datum += size)
+        err = VisitAllRefs(element, datum, visit);
+    return err;
+}
+
+MgErr VisitAllRefs(const TDR& type, void* data, const RefVisitor& visit)
+{
+    if (!data || !type)
+        return kNoErr;
+    switch (type.GetTypeCode()) {
+    case kTCCluster: return VisitFields(TDRCluster(type), data, visit);
+    case kTCArray: return VisitElements(TDRArray(type), *static_cast<const UHandle*>(data), visit);
+    case kTCRefnum: return *static_cast<uint32_t*>(data) ? visit(type, static_cast<uint32_t*>(data)) : MgErr(kNoErr);
+    case kTCArrayInterface: DBG_REPORT(kDWarnInternal, "VisitAllObjRefs : array interface not handled"); return kNoErr;
+    default: return kNoErr;
+    }
+}
+
+MgErr VisitAllObjRefs(const TDR& type, void* data, const RefVisitor& visit)
+{
+    return VisitAllRefs(type, data, [&](const TDR& refnum, uint32_t* ref) {
+        return TDRRefnum(refnum).GetDAZuKind() == kRefJQObj ? visit(refnum, ref) : MgErr(kNoErr);
+    });
+}

@@ -1,0 +1,10 @@
+// Finds the refnums inside data of any type: also those in clusters and arrays.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+#include <functional>
+
+// May put another number there. An error ends the walk, and is its result.
+using RefVisitor = std::function<MgErr(const TDR& type, uint32_t* ref)>;
+
+MgErr VisitAllRefs(const TDR& type, void* data, const RefVisitor& visit);     // but 0
+MgErr VisitAllObjRefs(const TDR& type, void* data, const RefVisitor& visit);  // only those of the application's objects

@@ -1,0 +1,255 @@
+// Clients elsewhere read properties, open units and call them.
+#include "app/RunningEngine.h"
+#include "remotecall/ParamVector.h"
+#include "remotecall/Messages.h"
+#include "remotecall/TCPPacketInflateHelper.h"
+#include "remotecall/TSServer.h"
+#include "support/EngineThread.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/containers/TDFunction.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include <arpa/inet.h>
+#include <atomic>
+#include <functional>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace {
+
+// The client has a thread of its own; the test's is the main loop.
+class RemoteCall : public RunningEngine {
+protected:
+    struct Reply {
+        TSMessageHeader header{};
+        AutoDSHandle<UHandle> body;
+    };
+
+    RemoteCall() : RunningEngine("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n") {}
+    ~RemoteCall() override { close(m_socket); }
+
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        Place("sum.kq");
+        Place("endless.kq");
+        TSAllowIncomingConnections();
+    }
+
+    void AsClient(const std::function<void()>& work)
+    {
+        std::atomic<bool> done = false;
+        const EngineThread client([&] {
+            sockaddr_in address{};
+            address.sin_family = AF_INET;
+            address.sin_port = htons(uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext())));
+            address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+            EXPECT_EQ(connect(m_socket, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+            Send(TSMessageHeader{0, kTSClientSaysHeaveno, gJQEditorVersion, 0});
+            EXPECT_EQ(Receive().err, kNoErr);
+            work();
+            done = true;
+        });
+        RunUntil([&] { return done.load(); });
+    }
+
+    void Send(const TSMessageHeader& header) { EXPECT_EQ(write(m_socket, &header, sizeof header), ssize_t(sizeof header)); }
+    TSMessageHeader Receive()
+    {
+        TSMessageHeader header{};
+        EXPECT_EQ(recv(m_socket, &header, sizeof header, MSG_WAITALL), ssize_t(sizeof header));
+        return header;
+    }
+
+    // Sends what put writes, and gives the answer.
+    template <class Packet = TCPServerPacket, class Put> void Ask(Reply* reply, TSMessage message, Put put, uint32_t id = 5)
+    {
+        Packet packet;
+        uint32_t size = 0;
+        if constexpr (requires { packet.SetNParams(1); }) {
+            EXPECT_EQ(packet.SetNParams(8), kNoErr);
+        }
+        EXPECT_EQ(packet.Build([&] { put(packet); }), kNoErr);
+        size = packet.GetSize();
+        uint8_t* const body = packet.ReleasePacket();
+        Send(TSMessageHeader{0, message, id, size});
+        EXPECT_EQ(write(m_socket, body, size), ssize_t(size));
+        DSDisposePtr(body);
+        TakeReply(reply);
+    }
+    void TakeReply(Reply* reply)
+    {
+        reply->header = Receive();
+        DSDisposeHandle(std::exchange(*reply->body.Slot(), DSNewHClr(reply->header.length)));
+        if (reply->header.length) {
+            EXPECT_EQ(recv(m_socket, *reply->body.Get(), reply->header.length, MSG_WAITALL), ssize_t(reply->header.length));
+        }
+    }
+
+    static void PutTyped(TCPServerParamPacket& packet, uint32_t i, const TDR& type, const void* datum)
+    {
+        packet.PutLong(packet.GetParamSize(i));
+        const int32_t size = packet.PutTypeDescriptor(type, gJQEditorVersion) + (datum ? packet.PutData(datum, type, gJQEditorVersion) : 0);
+        packet.SetParamSize(i, size + packet.Align2());
+    }
+    static void PutPathWithSize(TCPServerPacket& packet, const char* text)
+    {
+        const PathRef path(text, PathRef::kStringUnix);
+        TCPServerPacket measured;
+        packet.PutLong(uint32_t(measured.PutPath(path)));
+        packet.PutPath(path);
+    }
+
+    static TDR Pane(std::initializer_list<std::pair<TDR, bool>> terminals)
+    {
+        TDWFunction pane(nullptr);
+        for (const auto& [type, isOutput] : terminals) {
+            pane << type;
+            EXPECT_EQ(pane.AppendTerminalFlags(isOutput ? uint32_t(kTerminalOutput) : 0), kNoErr);
+        }
+        return TDRFunction(pane);
+    }
+    uint32_t Open(const char* path, const TDR& pane, MgErr err = kNoErr)
+    {
+        Reply reply;
+        Ask(&reply, kTSGetKQRefSend, [&](TCPServerPacket& packet) {
+            packet.PutLong(0);
+            packet.PutLong(0);
+            PutPathWithSize(packet, path);
+            packet.Align2();
+            if (pane)
+                packet.PutTypeDescriptor(pane, gJQEditorVersion);
+            else
+                packet.PutLong(0);
+        });
+        EXPECT_EQ(reply.header.err, err);
+        EXPECT_EQ(reply.header.msg, uint32_t(kTSGetKQRefReturn));
+        return reply.header.err ? 0 : TCPPacketInflateHelper(nullptr, reply.body, 4).ReadLong();
+    }
+
+    const int m_socket = socket(AF_INET, SOCK_STREAM, 0);
+};
+
+TEST_F(RemoteCall, UnitsAreCalledWithTheValuesThatAreGiven)
+{
+    AsClient([&] {
+        const uint32_t unit = Open("/c/sum.kq", Pane({{TDRInt32("left"), false}, {TDRInt32("right"), false}, {TDRInt32("total"), true}, {TDRInt32("count"), true}}));
+        EXPECT_TRUE(unit);
+        for (const int32_t left : {40, -2}) {
+            Reply reply;
+            Ask<TCPServerParamPacket>(&reply, kTSCallSend, [&](TCPServerParamPacket& packet) {
+                packet.PutLong(unit);
+                PutTyped(packet, 0, GetiL(), &left);
+                packet.PutLong(0);
+                packet.PutLong(1);
+                packet.PutLong(0);
+            });
+            EXPECT_EQ(reply.header.err, kNoErr);
+            TCPPacketInflateHelper reader(nullptr, reply.body);
+            EXPECT_EQ(reader.ReadLong() + reader.ReadLong(), 0u);
+            const uint32_t size = reader.ReadLong();
+            uint32_t typeSize = 0;
+            int32_t total = 0;
+            EXPECT_TRUE(reader.ReadTypeDescriptor(true, gJQEditorVersion, &typeSize).IsNumeric());
+            EXPECT_EQ(reader.UnFlattenData(GetiL(), &total, gJQEditorVersion, 0, int32_t(size - typeSize), nullptr), kNoErr);
+            EXPECT_EQ(total, left + 2);
+            EXPECT_EQ(reader.ReadLong(), 0u) << "nobody wants the count";
+        }
+        Reply reply;
+        Ask<TCPServerParamPacket>(&reply, kTSCallSend, [&](TCPServerParamPacket& packet) {
+            packet.PutLong(unit);
+            const double wrong = 1;
+            PutTyped(packet, 0, GetfD(), &wrong);
+        });
+        EXPECT_EQ(reply.header.err, kFailureErr);
+        Send(TSMessageHeader{0, kTSReleaseRef, unit, 0});
+        Ask(&reply, kTSCallSend, [&](TCPServerPacket& packet) { packet.PutLong(unit); });
+        EXPECT_EQ(reply.header.err, kArgErr) << "it has been released";
+        EXPECT_EQ(Open("/c/missing.kq", TDR(), kNotFoundErr), 0u);
+    });
+}
+
+TEST_F(RemoteCall, ACallCanBeStopped)
+{
+    AsClient([&] {
+        const uint32_t unit = Open("/c/endless.kq", Pane({{TDRUInt32("count"), true}}));
+        EXPECT_TRUE(unit);
+        TCPServerPacket packet;
+        EXPECT_EQ(packet.Build([&] { packet.PutLong(unit), packet.PutLong(0); }), kNoErr);
+        uint8_t* const body = packet.ReleasePacket();
+        Send(TSMessageHeader{0, kTSCallSend, 77, 8});
+        EXPECT_EQ(write(m_socket, body, 8), 8);
+        DSDisposePtr(body);
+        Send(TSMessageHeader{0, kTSResetDownSend, unit, 0});
+        const auto answer = Receive();
+        EXPECT_EQ(answer.msg, uint32_t(kTSResetDownReturn));
+        EXPECT_EQ(answer.uniqueID, 77u) << "it answers the call";
+    });
+}
+
+TEST_F(RemoteCall, PropertiesAreReadAndMethodsCalled)
+{
+    AsClient([&] {
+        constexpr uint32_t kUnitName = 500, kAppVersion = 2, kNoSuchMethod = 4711;
+        const uint32_t unit = Open("/c/sum.kq", TDR());
+        EXPECT_TRUE(unit);
+        const auto readText = [&](TSMessage message, uint32_t ref, uint32_t property) {
+            Reply reply;
+            Ask<TCPServerParamPacket>(&reply, message, [&](TCPServerParamPacket& packet) {
+                packet.PutLong(ref);
+                if (message == kTSKQAttrVectorSend)
+                    packet.PutLong(2);
+                packet.PutLong(1);
+                packet.PutLong(kParamIsRead);
+                packet.PutLong(property);
+                PutTyped(packet, 0, GetStringTD(), nullptr);
+                packet.PutLong(0);
+            });
+            EXPECT_EQ(reply.header.err, kNoErr);
+            TCPPacketInflateHelper reader(nullptr, reply.body);
+            const uint32_t count = reader.ReadLong(), failing = reader.ReadLong(), err = reader.ReadLong(), flags = reader.ReadLong(), id = reader.ReadLong();
+            EXPECT_EQ((std::vector<uint32_t>{count, failing, err, flags, id}), (std::vector<uint32_t>{1, 0, 0, kParamIsRead, property}));
+            (void)reader.ReadLong();
+            (void)reader.ReadTypeDescriptor(true, gJQEditorVersion, nullptr);
+            const AutoDSHandle<LStrHandle> text(reader.ReadLStrHandle());
+            reader.Skip(uint32_t(reader.Left()));
+            return std::string(LHStrBuf(text), LHStrBuf(text) + LHStrLen(text));
+        };
+        EXPECT_EQ(readText(kTSKQAttrVectorSend, unit, kUnitName), "sum.kq");
+        EXPECT_FALSE(readText(kTSAppAttrVectorSend, 0, kAppVersion).empty());
+
+        Reply reply;
+        Ask(&reply, kTSKQDoMethodSend, [&](TCPServerPacket& packet) {
+            for (const uint32_t word : {unit, 2u, kNoSuchMethod})
+                packet.PutLong(word);
+        });
+        EXPECT_EQ(reply.header.err, 1036);
+        Ask(&reply, kTSTypeCastObjSend, [&](TCPServerPacket& packet) { packet.PutLong(unit); });
+        EXPECT_EQ(reply.header.err, kNotSupportedErr);
+    });
+}
+
+// Whatever the bodies say, each request is answered, and the next client is served.
+TEST_F(RemoteCall, SurvivesBodiesThatLie)
+{
+    AsClient([&] {
+        const uint32_t unit = Open("/c/sum.kq", Pane({{TDRInt32("left"), false}, {TDRInt32("right"), false}, {TDRInt32("total"), true}, {TDRInt32("count"), true}}));
+        uint32_t seed = 1;
+        const auto next = [&] { return seed = seed * 1664525 + 1013904223, seed >> 16; };
+        for (const TSMessage message : {kTSAppAttrVectorSend, kTSKQAttrVectorSend, kTSCallSend, kTSKQDoMethodSend, kTSObjAttrVectorSend, kTSObjDoMethodSend,
+                                        kTSJQTargetAttrVectorSend, kTSObjAttrVectorSendForPlugInObject, kTSGetKQRefSend})
+            for (int32_t round = 0; round < 10; round++) {
+                Reply reply;
+                Ask(&reply, message, [&, start = seed](TCPServerPacket& packet) {
+                    seed = start;  // it is called twice
+                    packet.PutLong(message == kTSAppAttrVectorSend ? 0 : unit);
+                    for (int32_t i = 0; i < 20; i++)
+                        packet.PutLong(next() % 3 ? next() % 6 : next() % 2 ? ~0u : next() * 65536 + next());
+                });
+                EXPECT_EQ(reply.header.uniqueID, 5u);
+            }
+        Send(TSMessageHeader{0, kTSPingSend, 9, 0});
+        EXPECT_EQ(Receive().uniqueID, 9u);
+    });
+}
+
+}  // namespace
