@@ -42,7 +42,7 @@ private:
     {
         if (version <= kLastOldTypeDescriptorsVersion) {
             uint8_t* const text = reader.ReadPStr();
-            m_name = QualifiedName(StdStringFromPStr(text));
+            m_name = QualifiedName(text ? StdStringFromPStr(text) : std::string());
             DSDisposePtr(text);
         } else {
             const AutoDSHandle<LStrHandle> text(reader.ReadLStrHandle());

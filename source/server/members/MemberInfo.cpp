@@ -107,8 +107,7 @@ const TDR& GetPropTD(int32_t classId, const JQObjParamRec& entry)
 
 bool BringsOtherType(const JQObjParamRec& entry, const TDR& declared)
 {
-    constexpr uint32_t kHasOwn = kParamHasOwnFlags | kParamHasOwnFlagsAndDescriptor;
-    return entry.flags & kHasOwn && entry.data && (!declared || entry.type.CmpTD(declared, kCmpAnyTypedef) > kDiffSlight);
+    return entry.data && (!declared || entry.type.CmpTD(declared, kCmpAnyTypedef) > kDiffSlight);
 }
 
 bool BringsOtherTypes(int32_t classId, uint32_t method, int32_t count, const JQObjParamRec* parameters)
