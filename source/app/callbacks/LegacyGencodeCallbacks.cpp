@@ -61,6 +61,7 @@
 #include "services/strings/SpreadsheetStrings.h"
 #include "services/strings/StringPieces.h"
 #include "services/strings/TimeValues.h"
+#include "services/timedloops/TimedLoops.h"
 #include "services/waveforms/DigitalTables.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
@@ -292,12 +293,12 @@ static const RTRoutine kRoutines[] = {
     /* 202 */ ROUTINE(DynEventAllocGUIDInfo),
     /* 203 */ ROUTINE(EventToEventTypeEnum),
     /* 204 */ ROUTINE(PlugInDDOGenCodeCallBack),
-    /* 205 */ TO_COME(ScheduleWait),
-    /* 206 */ TO_COME(TimedLoopReserveUnreserveProc),
-    /* 207 */ TO_COME(TimedLoopActivateAlarm),
-    /* 208 */ TO_COME(TimedLoopDeActivateAlarm),
-    /* 209 */ TO_COME(TimedLoopAbortAlarm),
-    /* 210 */ TO_COME(TimedLoopIOScanUpdate),
+    /* 205 */ ROUTINE(ScheduleWait),
+    /* 206 */ ROUTINE(TimedLoopReserveUnreserveProc),
+    /* 207 */ ROUTINE(TimedLoopActivateAlarm),
+    /* 208 */ ROUTINE(TimedLoopDeActivateAlarm),
+    /* 209 */ ROUTINE(TimedLoopAbortAlarm),
+    /* 210 */ ROUTINE(TimedLoopIOScanUpdate),
     /* 211 */ TO_COME(CompareJQObjRefs),
     /* 212 */ ROUTINE(CompareKQRefs),
     /* 213 */ ROUTINE(CompareJQAppRefs),
@@ -324,7 +325,7 @@ static const RTRoutine kRoutines[] = {
     /* 234 */ ROUTINE(SetErrorIOClustForPropNode),
     /* 235 */ TO_COME(CompareProjRefs),
     /* 236 */ ROUTINE(RegExpReplace),
-    /* 237 */ TO_COME(DataNodeSpecialCopy),
+    /* 237 */ ROUTINE(DataNodeSpecialCopy),
     /* 238 */ ROUTINE(LocaleAwareStringArraySort),
     /* 239 */ RESERVED,
     /* 240 */ ROUTINE(ConvertSystemStringToUTF8),
@@ -454,8 +455,8 @@ static const RTRoutine kRoutines[] = {
     /* 364 */ ROUTINE(GetResourceIndex),
     /* 365 */ ROUTINE(ReleaseResourceIndex),
     /* 366 */ TO_COME(SharedVariableDynamicSearchCallback),
-    /* 367 */ TO_COME(TimedLoopLoadLibrary),
-    /* 368 */ TO_COME(TimedLoopUnloadLibrary),
+    /* 367 */ ROUTINE(TimedLoopLoadLibrary),
+    /* 368 */ ROUTINE(TimedLoopUnloadLibrary),
     /* 369 */ TO_COME(LinkStreamCallback),
     /* 370 */ TO_COME(CreateStreamCallback),
     /* 371 */ TO_COME(UnlinkStreamCallback),
