@@ -3,6 +3,7 @@
 #include "linker/graph/LinkRef.h"
 #include "linker/units/KQLinkObj.h"
 #include "server/KQRef.h"
+#include "server/opening/OnMainThread.h"
 #include "units/Gexon.h"
 #include <cstring>
 
@@ -65,10 +66,9 @@ static Gexon* UnitAt(const DSHeader* header, uint32_t offset)
     return dataSpace ? dataSpace->Header()->unit : nullptr;
 }
 
-MgErr GetKQRefForStatKQRef(const QElement* clump, uint32_t offset, uint32_t* out, uint32_t flags)
+static MgErr OpenStatic(const QElement* clump, uint32_t offset, uint32_t* out, uint32_t flags)
 {
     constexpr uint32_t kOptions = kKQRefStays | kKQRefUncounted | kKQRefTrusted | kKQRefClonesHere;
-    *out = 0;
     Gexon* const caller = clump->dataSpace->unit;
     Gexon* const unit = UnitAt(clump->dataSpace, offset);
     if (!unit)
@@ -83,13 +83,24 @@ MgErr GetKQRefForStatKQRef(const QElement* clump, uint32_t offset, uint32_t* out
     return err;
 }
 
+MgErr GetKQRefForStatKQRef(const QElement* clump, uint32_t offset, uint32_t* out, uint32_t flags)
+{
+    const OpenedRef opened = OpenOnMainThread([=] {
+        OpenedRef ref;
+        ref.err = OpenStatic(clump, offset, &ref.ref, flags);
+        return ref;
+    });
+    *out = opened.ref;
+    return opened.err;
+}
+
 static void Destroy(uint32_t* slot)
 {
     if (*slot)
         (void)KQRefDestroyMessage(std::exchange(*slot, 0));
 }
 
-MgErr StatKQRefReserve(const QElement* clump, uint32_t* slot, uint32_t flags, bool reserves)
+static MgErr ReserveStatic(const QElement* clump, uint32_t* slot, uint32_t flags, bool reserves)
 {
     KQRef* const ref = ResolveKQRef(*slot);
     MgErr err = kBadKQRefErr;
@@ -100,6 +111,11 @@ MgErr StatKQRefReserve(const QElement* clump, uint32_t* slot, uint32_t flags, bo
     if (err == kRecursionErr || (err && flags & kStatKQRefMayMiss))
         Destroy(slot);
     return flags & kStatKQRefMayMiss ? kNoErr : err;
+}
+
+MgErr StatKQRefReserve(const QElement* clump, uint32_t* slot, uint32_t flags, bool reserves)
+{
+    return OpenOnMainThread([=] { return OpenedRef{ReserveStatic(clump, slot, flags, reserves), 0}; }).err;
 }
 
 // -- Opening by the unit itself

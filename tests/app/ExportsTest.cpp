@@ -1,19 +1,31 @@
 // What external code calls by name has to be in the engine, whether or not the engine calls it, too.
 #include "app/interfaces/SmallExports.h"
+#include <algorithm>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <set>
 #include <string>
 
 TEST(Exports, AreInTheEngine)
 {
+    std::set<std::string> missing{"GetALong", "DisableCursorClick", "EventLoggingEnumLogEntry", "GValidateErrorCodes", "GetErrorPaths",
+                                  "CreateJQClassInstance", "BitwiseFlattenTDR", "DNReleaseCookie", "SCHasConfigDialog", "SCDbgNotify",
+                                  "FpgaSdkConvertVariantData", "JQClassPathFromInstance", "JQClassDefaultInstanceFromPath", "RefStoreSupport_Run",
+                                  "REdLoadResFile", "REdSaveResFile", "GetHiResRelativeSeconds", "PostJQUserEvent", "JQGetExampleDescription",
+                                  "CallInstrument", "JQImageToPNG", "ImplementerExists", "OneButtonAlert", "GNumNonProxyCallers_For_RTSM_Only"};
     std::ifstream file(ENGINE_PROGRAM, std::ios::binary);
-    const std::string engine{std::istreambuf_iterator<char>(file), {}};
-    for (const char* name : {"GetALong", "DisableCursorClick", "EventLoggingEnumLogEntry", "GValidateErrorCodes", "GetErrorPaths",
-                             "CreateJQClassInstance", "BitwiseFlattenTDR", "DNReleaseCookie", "SCHasConfigDialog", "SCDbgNotify", "FpgaSdkConvertVariantData",
-                             "JQClassPathFromInstance", "JQClassDefaultInstanceFromPath", "JQImageToPNG", "ImplementerExists",
-                             "OneButtonAlert", "GNumNonProxyCallers_For_RTSM_Only", "RefStoreSupport_Run", "REdLoadResFile", "REdSaveResFile",
-                             "GetHiResRelativeSeconds", "PostJQUserEvent", "JQGetExampleDescription"})
-        EXPECT_NE(engine.find('\0' + std::string(name) + '\0'), std::string::npos) << name;
+    // In pieces that overlap: the program with checks is larger than the memory that they leave.
+    constexpr size_t kPiece = 1 << 20, kOverlap = 100;
+    std::string piece;
+    while (file) {
+        piece.erase(0, piece.size() - std::min(piece.size(), kOverlap));
+        const size_t kept = piece.size();
+        piece.resize(kept + kPiece);
+        file.read(piece.data() + kept, kPiece);
+        piece.resize(kept + size_t(file.gcount()));
+        std::erase_if(missing, [&](const std::string& name) { return piece.find('\0' + name + '\0') != std::string::npos; });
+    }
+    EXPECT_TRUE(missing.empty()) << testing::PrintToString(missing);
 }
 
 TEST(Exports, WriteNumbersAtAnyAddress)

@@ -3,6 +3,7 @@
 #include "app/texts/ResourceService.h"
 #include "context/ContextConfig.h"
 #include "exec/calls/KQEntryPoint.h"
+#include "exec/systems/QElement.h"
 #include "server/calls/CallKQ.h"
 #include "server/KQRef.h"
 #include "server/members/MemberInfo.h"
@@ -13,6 +14,7 @@
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include <atomic>
+#include <cstring>
 #include <fstream>
 #include <thread>
 
@@ -108,6 +110,57 @@ TEST_F(ReferencesRun, ExternalCodeCallsUnitsFromAnyThread)
         thread.join();
     EXPECT_EQ(wrong, 0) << Lines();
     RunUntil([] { return gKQRefJar.Size() == 0 && !Find("/c/sum.kq"); });
+}
+
+// The main thread waits for the unit, which needs it to open another one.
+TEST_F(ReferencesRun, AUnitThatTheMainThreadCallsOpensOthers)
+{
+    Place("byref.kq");
+    Place("tally.kq");
+    const PathRef path("/c/byref.kq", PathRef::kStringUnix);
+    LStrHandle file = nullptr;
+    ASSERT_EQ(LStrFromPtr(&file, 11, "/c/tally.kq"), kNoErr);
+    int32_t rounds = 4, count = 0, err = -1;
+    const KQCallParams params{{.isOutput = false, .name = "", .index = kFile, .type = GetStringTD(), .data = &file},
+                              {.isOutput = false, .name = "", .index = kRounds, .type = GetiL(), .data = &rounds},
+                              {.isOutput = true, .name = "", .index = kCount, .type = GetiL(), .data = &count},
+                              {.isOutput = true, .name = "", .index = kError, .type = GetiL(), .data = &err}};
+    EXPECT_EQ(CallInstrumentInApp(GetMyComputerJQContext()->GetImportedHandle(), &path, params), kNoErr) << Lines();
+    EXPECT_EQ(err, 0);
+    EXPECT_EQ(count, 4);
+    DSDisposeHandle(file);
+    RunUntil([] { return gKQRefJar.Size() == 0; });
+}
+
+// Programs make such references on the threads on which they run.
+TEST_F(ReferencesRun, StaticCallsOpenTheirUnitsFromAnyThread)
+{
+    Gexon *const caller = Load("sum.kq"), *const called = Load("tally.kq");
+    DSHeader* const header = caller->m_execution.dataBlock->Header();
+    const uint32_t place = DSFPElement(header, 0)->dataOffset;
+    std::memcpy(reinterpret_cast<uint8_t*>(header) + place, &called->m_execution.dataBlock, sizeof(DataSpace*));
+    QElement clump{};
+    clump.dataSpace = header;
+    std::atomic<int32_t> running = 3, wrong = 0;
+    std::vector<std::thread> threads;
+    for (int32_t i = 0; i < 3; i++)
+        threads.emplace_back([&] {
+            for (int32_t round = 0; round < 4; round++) {
+                uint32_t ref = 0;
+                wrong += GetKQRefForStatKQRef(&clump, place, &ref, kStatKQRefReserves) != kNoErr || !ref;
+                wrong += StatKQRefReserve(&clump, &ref, 0, false) != kNoErr;
+                wrong += KQRefDestroyMessage(ref) != kNoErr;
+            }
+            running--;
+        });
+    called->SetPurgeability(false);
+    RunUntil([&] { return running == 0 && gKQRefJar.Size() == 0; });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(wrong, 0) << Lines();
+    called->SetPurgeability(true);
+    RemoveUnit(called);
+    RemoveUnit(caller);
 }
 
 struct Ended {

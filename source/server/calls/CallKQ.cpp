@@ -1,18 +1,14 @@
 #include "server/calls/CallKQ.h"
 #include "context/ContextApi.h"
-#include "context/JQContext.h"
 #include "core/JQExcept.h"
-#include "core/threads/ThEvent.h"
 #include "exec/calls/KQEntryPoint.h"
 #include "exec/calls/NestedCall.h"
 #include "exec/dataspace/DataSpace.h"
-#include "headless/interfaces/IJQMain.h"
 #include "server/calls/CallRecord.h"
 #include "server/KQRef.h"
+#include "server/opening/OnMainThread.h"
 #include "server/opening/TemporaryRef.h"
 #include "units/Gexon.h"
-#include <atomic>
-#include <memory>
 
 namespace {
 // Whoever releases the reference meanwhile, it stays until the call is over, and the call's record with it. Nobody else gets the
@@ -88,63 +84,23 @@ MgErr CallKQRef(uint32_t ref, const KQCallParams& params, CallOptions options)
     return reserved.Error() ? reserved.Error() : CallReservedKQRefv(ref, params, options);
 }
 
-// -- By path. Units are loaded on the main thread only; they run where they are called.
+// -- By path. The main thread opens the unit; it runs where it is called.
 
-static MgErr OpenReserved(uint32_t appRef, ConstPath path, uint32_t* ref)
+static OpenedRef OpenReserved(uint32_t appRef, const PathRef& path)
 {
-    TemporaryRef opened(appRef, path);
+    TemporaryRef opened(appRef, &path);
     MgErr err = opened.Error();
     if (!err)
         err = KQRefSetRefReservation(opened.Ref(), kKQRefReserved);
-    *ref = err ? 0 : opened.Take();
-    return err;
-}
-
-namespace {
-// For a caller on another thread, who gives up when the engine ends. Whoever leaves second cleans up.
-struct PostedOpening {
-    uint32_t appRef;
-    PathRef path;
-    uint32_t ref = 0;
-    MgErr err = kNoErr;
-    std::atomic<bool> hasOneLeft = false;
-
-    static void Open(void* argument, void*, void*, void*)
-    {
-        auto* const self = static_cast<PostedOpening*>(argument);
-        self->err = CodeOf([=] { return OpenReserved(self->appRef, &self->path, &self->ref); });
-        if (!self->hasOneLeft.exchange(true))
-            return;
-        (void)KQRefPtrRelease(&self->ref);
-        delete self;
-    }
-};
-}  // namespace
-
-static MgErr OpenFromAnyThread(uint32_t appRef, ConstPath path, uint32_t* ref)
-{
-    if (ThIsStartUpThread() || !path)
-        return OpenReserved(appRef, path, ref);
-    auto* const opening = new PostedOpening{appRef, *path};
-    if (const MgErr err = Component<IJQMain>::Get().WPostUserProc({.proc = PostedOpening::Open, .args = {opening}, .loopKind = 0, .level = PostLevel::kAny})) {
-        delete opening;
-        return err;
-    }
-    while (!opening->hasOneLeft && gEditorJQContext)
-        ThSleep(1);
-    if (!opening->hasOneLeft.exchange(true))
-        return kCallStoppedErr;
-    const std::unique_ptr<PostedOpening> done(opening);
-    *ref = done->ref;
-    return done->err;
+    return {err, err ? 0 : opened.Take()};
 }
 
 MgErr CallInstrumentInApp(uint32_t appRef, ConstPath path, const KQCallParams& params, CallOptions options)
 {
-    uint32_t ref = 0;
-    if (const MgErr err = CodeOf([&] { return OpenFromAnyThread(appRef, path, &ref); }))
-        return err;
-    const MgErr err = CallReservedKQRefv(ref, params, options);
-    (void)KQRefRelease(ref);  // it ends in any case
+    const OpenedRef opened = OpenOnMainThread([appRef, file = PathRef(path)] { return OpenReserved(appRef, file); });
+    if (opened.err)
+        return opened.err;
+    const MgErr err = CallReservedKQRefv(opened.ref, params, options);
+    (void)KQRefRelease(opened.ref);  // it ends in any case
     return err;
 }
