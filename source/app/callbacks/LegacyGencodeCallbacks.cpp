@@ -44,6 +44,9 @@
 #include "objects/sessions/GMSession.h"
 #include "server/calls/CallByReference.h"
 #include "server/KQRef.h"
+#include "server/objects/JQObjRef.h"
+#include "server/posted/PostedRefs.h"
+#include "server/ProjRef.h"
 #include "services/errors/ErrorClusters.h"
 #include "services/events/EventNode.h"
 #include "services/events/EventTypes.h"
@@ -236,7 +239,7 @@ static const RTRoutine kRoutines[] = {
     /* 145 */ TO_COME(RTFeedlinkRefClose),
     /* 146 */ TO_COME(RTFeedlinkRefRead),
     /* 147 */ TO_COME(RTFeedlinkRefWrite),
-    /* 148 */ TO_COME(JQObjUIDGetImplicitControlRef),
+    /* 148 */ ROUTINE(JQObjUIDGetImplicitControlRef),
     /* 149 */ ROUTINE(KQRefPrepNativeCall),
     /* 150 */ ROUTINE(CBRPrepareCall),
     /* 151 */ ROUTINE(CBRHandleNonStomperCallingStomper),
@@ -245,12 +248,12 @@ static const RTRoutine kRoutines[] = {
     /* 154 */ BARE_ROUTINE(*kReleaseKQRef),
     /* 155 */ ROUTINE(KQRefPtrRelease),
     /* 156 */ BARE_ROUTINE(*kReleaseJQObjRef),
-    /* 157 */ TO_COME(KillJQObjAsyncRef),
+    /* 157 */ ROUTINE(KillJQObjAsyncRef),
     /* 158 */ ROUTINE(PostKQRefRelease),
     /* 159 */ ROUTINE(SetArraySzAndInflateNewEltDSTM),
     /* 160 */ ROUTINE(GetDSFromKQRef),
     /* 161 */ ROUTINE(SignalFPActivity),
-    /* 162 */ TO_COME(ErrorOutOccurred),
+    /* 162 */ ROUTINE(ErrorOutOccurred),
     /* 163 */ ROUTINE(EventNodeRTInit),
     /* 164 */ ROUTINE(GetEventRTData),
     /* 165 */ ROUTINE(EventNodeDoneProcessing),
@@ -299,11 +302,11 @@ static const RTRoutine kRoutines[] = {
     /* 208 */ ROUTINE(TimedLoopDeActivateAlarm),
     /* 209 */ ROUTINE(TimedLoopAbortAlarm),
     /* 210 */ ROUTINE(TimedLoopIOScanUpdate),
-    /* 211 */ TO_COME(CompareJQObjRefs),
+    /* 211 */ ROUTINE(CompareJQObjRefs),
     /* 212 */ ROUTINE(CompareKQRefs),
     /* 213 */ ROUTINE(CompareJQAppRefs),
-    /* 214 */ TO_COME(JQObjGetThisAppRef),
-    /* 215 */ TO_COME(JQObjGetThisKQRef),
+    /* 214 */ ROUTINE(JQObjGetThisAppRef),
+    /* 215 */ ROUTINE(JQObjGetThisKQRef),
     /* 216 */ ROUTINE(UDClassInstCopy),
     /* 217 */ ROUTINE(UDClassInstSeparateFromDefaultDefault),
     /* 218 */ ROUTINE(DataContainingUDClassInstSeparateFromDefaultDefault),
@@ -323,7 +326,7 @@ static const RTRoutine kRoutines[] = {
     /* 232 */ ROUTINE(SetErrorIOClustWithRsrcAndParamBlock),
     /* 233 */ ROUTINE(SetErrorIOClustWithRsrcAndErrString),
     /* 234 */ ROUTINE(SetErrorIOClustForPropNode),
-    /* 235 */ TO_COME(CompareProjRefs),
+    /* 235 */ ROUTINE(CompareProjRefs),
     /* 236 */ ROUTINE(RegExpReplace),
     /* 237 */ ROUTINE(DataNodeSpecialCopy),
     /* 238 */ ROUTINE(LocaleAwareStringArraySort),
@@ -351,7 +354,7 @@ static const RTRoutine kRoutines[] = {
     /* 260 */ ROUTINE(RTFIFOReadWaveform),
     /* 261 */ ROUTINE(RTFIFOWriteWaveform),
     /* 262 */ ANSWERING(SceneGraphProcessUpdateQueue, 0),
-    /* 263 */ TO_COME(CompareSceneRefs),
+    /* 263 */ ROUTINE(CompareSceneRefs),
     /* 264 */ ROUTINE(GetVariantPtrIfValid),
     /* 265 */ ROUTINE(IndexArrayInterface),
     /* 266 */ ROUTINE(InsertIntoArrayInterface),
