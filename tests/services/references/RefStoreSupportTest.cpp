@@ -118,8 +118,9 @@ TEST_F(RefStoreSupport, WhoNeverAskedForTheLockHasNotWaitedForIt)
     Create("pump", "1");
     const uint32_t first = AllocOccur(), second = AllocOccur();
     for (const bool isLocked : {false, true}) {
-        if (isLocked)
+        if (isLocked) {
             EXPECT_EQ(Run(kRefStoreLock, 0, first), kNoErr);
+        }
         EXPECT_EQ(Run(kRefStoreLock, kRefStoreWaited, second), kNoErr);
         EXPECT_EQ(m_flags, uint32_t(kRefStoreNotLocked)) << isLocked;
     }
@@ -135,8 +136,9 @@ TEST_F(RefStoreSupport, ALockWithoutMemoryForTheDataIsNone)
     ForEachFailingAllocation([&] {
         DSDisposeHandle(std::exchange(m_data, nullptr));
         const MgErr err = Run(kRefStoreLock);
-        if (err)
+        if (err) {
             EXPECT_EQ(Run(kRefStoreWrite, kRefStoreOnlyRelease), kNotLockedErr);
+        }
         return !err && !m_flags;
     });
 }
