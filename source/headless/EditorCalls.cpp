@@ -12,7 +12,7 @@ extern "C" {
 NOT_SUPPORTED(ExtFileDialog) NOT_SUPPORTED(IsDialogControlFromRef) NOT_SUPPORTED(OpenShowObj) NOT_SUPPORTED(SetKeyboardHandlerProc)
 NOT_SUPPORTED(KQPrintPanelToPrinter) NOT_SUPPORTED(GetObjSizeFromRef) NOT_SUPPORTED(ResizeObjFromRef) NOT_SUPPORTED(UnitConversionFromG)
 NOT_SUPPORTED(RecompileDialogs) NOT_SUPPORTED(SaveDialogAsKQExternal) NOT_SUPPORTED(GetInstalledLanguages)
-NOT_SUPPORTED(EIOGetKqScopedUniqueID)
+NOT_SUPPORTED(EIOGetKqScopedUniqueID) NOT_SUPPORTED(JQSetDefaultPrinter)
 NO_ANSWER(IOpen) NO_ANSWER(ChangeCurrentScaleToFitKQ) NO_ANSWER(ScaleToFitWindowClosed)
 ZERO(ImplementerExists) ZERO(GetRsrcIDFromName) ZERO(DumpDialogsToDirectory)
 ONE(CheckShortNameSize)
@@ -20,7 +20,7 @@ ONE(CheckShortNameSize)
 // Images. No file is written; callers of the second group take 0 for success all the same.
 NOT_SUPPORTED(PNGToJQImagePreflight) NOT_SUPPORTED(PNGToJQImage) NOT_SUPPORTED(PNGToJQImageData) NOT_SUPPORTED(PNGToJQImageDataPreflight)
 NOT_SUPPORTED(PNGToJQImageDataFromMem) NOT_SUPPORTED(PNGGetImageInfoFromMem) NOT_SUPPORTED(JQImageToPNG) NOT_SUPPORTED(JQImageDataToPNG)
-NOT_SUPPORTED(JQImageDataToPNGByteArray)
+NOT_SUPPORTED(JQImageDataToPNGByteArray) NOT_SUPPORTED(JQImageToGIF)
 ZERO(JQImageToJPEG) ZERO(JPEGToJQImagePreflight) ZERO(JPEGToJQImage) ZERO(JPEGToJQImageDataPreflight) ZERO(JPEGToJQImageData)
 ZERO(JQImageDataToJPEG)
 

@@ -16,7 +16,7 @@
 #include "units/Gexon.h"
 #include <utility>
 
-static bool IsProbe(const Gexon& unit) { return unit.Kind() == kProbeKQ || (unit.Kind() == kStandardKQ && unit.m_smartProbe); }
+static bool IsProbe(const Gexon& unit) { return unit.Kind() == kProbeKQ || (unit.Kind() == kStandardKQ && unit.m_probedDS); }
 
 // What the host has deployed runs, and can be run, without it.
 static void KeepAttachedUnits(const JQContext* context)

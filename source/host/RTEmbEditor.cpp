@@ -35,7 +35,7 @@ static void ErrorText(Gexon* unit, Gexon* called, PStr text)
     PPrintfp(text, format, unit->m_identity.GetDelimitedNamePStr(), kUnknown, kNothing, called ? called->m_identity.GetDelimitedNamePStr() : kNothing);
 }
 
-static bool IsProbe(const Gexon* unit) { return unit->Kind() == kProbeKQ || (unit->Kind() == kStandardKQ && unit->m_smartProbe); }
+static bool IsProbe(const Gexon* unit) { return unit->Kind() == kProbeKQ || (unit->Kind() == kStandardKQ && unit->m_probedDS); }
 
 namespace {
 

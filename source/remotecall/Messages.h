@@ -2,7 +2,7 @@
 #pragma once
 #include "core/Types.h"
 
-constexpr uint32_t gJQEditorVersion = 0x10018002;  // of the protocol, as both sides of this engine speak it
+constexpr uint32_t gJQEditorVersion = 0x10018002;  // this engine's, which it tells others
 
 struct TSMessageHeader {
     MgErr err;          // of a reply. Not 0: the body, if any, is a Pascal string that explains it

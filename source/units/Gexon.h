@@ -237,7 +237,9 @@ public:
 
     // -- Clients
     std::atomic<int32_t> m_holdCount = 0;
-    void* m_smartProbe = nullptr;          // not null: it displays what a probe sees
+    DataSpace* m_probedDS = nullptr;       // not null: the unit is a probe there, on
+    int32_t m_probedClump = 0;
+    int32_t m_probedSignal = 0;
     std::unique_ptr<GenericList<uint32_t>> m_refList;  // references that clients have; an original's. Under gKQRefMutex
     int32_t m_uncountedRefs = 0;           // of those, the ones that don't keep it
     uint32_t m_thisKQRef = 0;              // its own reference; 0: none yet

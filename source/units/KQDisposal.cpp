@@ -33,7 +33,7 @@ static bool Runs(const Gexon* unit)
 
 static bool IsProbe(const Gexon* unit)
 {
-    return unit->Kind() == kProbeKQ || (unit->Kind() == kStandardKQ && unit->m_smartProbe);
+    return unit->Kind() == kProbeKQ || (unit->Kind() == kStandardKQ && unit->m_probedDS);
 }
 
 // Holds. A count that was wrong is put right at once.

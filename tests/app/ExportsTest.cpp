@@ -6,13 +6,8 @@
 #include <set>
 #include <string>
 
-TEST(Exports, AreInTheEngine)
+static void ExpectExports(std::set<std::string> missing)
 {
-    std::set<std::string> missing{"GetALong", "DisableCursorClick", "EventLoggingEnumLogEntry", "GValidateErrorCodes", "GetErrorPaths",
-                                  "CreateJQClassInstance", "BitwiseFlattenTDR", "DNReleaseCookie", "SCHasConfigDialog", "SCDbgNotify",
-                                  "FpgaSdkConvertVariantData", "JQClassPathFromInstance", "JQClassDefaultInstanceFromPath", "RefStoreSupport_Run",
-                                  "REdLoadResFile", "REdSaveResFile", "GetHiResRelativeSeconds", "PostJQUserEvent", "JQGetExampleDescription",
-                                  "CallInstrument", "JQImageToPNG", "ImplementerExists", "OneButtonAlert", "GNumNonProxyCallers_For_RTSM_Only"};
     std::ifstream file(ENGINE_PROGRAM, std::ios::binary);
     // In pieces that overlap: the program with checks is larger than the memory that they leave.
     constexpr size_t kPiece = 1 << 20, kOverlap = 100;
@@ -26,6 +21,31 @@ TEST(Exports, AreInTheEngine)
         std::erase_if(missing, [&](const std::string& name) { return piece.find('\0' + name + '\0') != std::string::npos; });
     }
     EXPECT_TRUE(missing.empty()) << testing::PrintToString(missing);
+}
+
+TEST(Exports, AreInTheEngine)
+{
+    ExpectExports({"GetALong", "DisableCursorClick", "EventLoggingEnumLogEntry", "GValidateErrorCodes", "GetErrorPaths",
+                   "CreateJQClassInstance", "BitwiseFlattenTDR", "DNReleaseCookie", "SCHasConfigDialog", "SCDbgNotify",
+                   "FpgaSdkConvertVariantData", "JQClassPathFromInstance", "JQClassDefaultInstanceFromPath", "RefStoreSupport_Run",
+                   "REdLoadResFile", "REdSaveResFile", "GetHiResRelativeSeconds", "PostJQUserEvent", "JQGetExampleDescription",
+                   "CallInstrument", "JQImageToPNG", "ImplementerExists", "OneButtonAlert", "GNumNonProxyCallers_For_RTSM_Only",
+                   "JQSetDefaultPrinter", "JQImageToGIF"});
+}
+
+TEST(Exports, HaveTheTypesOfVariants)
+{
+    std::set<std::string> names;
+    for (const char* name : {"ContainsTypeDef", "DisconnectFromTypeDef", "GetArrayInfo", "GetClusterInfo", "GetColumnVectorInfo", "GetEnumInfo",
+                             "GetGenericity", "GetInfo", "GetJQClassInfo", "GetKQInfo", "GetMDTInfo", "GetNumericFxpInfo", "GetNumericInfo",
+                             "GetPolyKQInfo", "GetRandomNumberForType", "GetRefnumInfo", "GetStringInfo", "GetTagInfo", "GetTypedefPath", "GetUnitInfo",
+                             "GetUserDefinedClassRelationship", "GetUserDefinedRefnumInfo", "GetUserDefinedTagInfo", "GetUserDefinedTagRefnumInfo",
+                             "ModifyArray", "ModifyCluster", "ModifyColumnVector", "ModifyGenericity", "ModifyKQ", "ModifyName", "ModifyNumeric",
+                             "ModifyNumericFxpBitInfo", "ModifyNumericFxpIncludeOverflowStatus", "ModifyNumericFxpRangeInfo", "ModifyRefnum",
+                             "ModifyRefnumContainedType", "ModifyString", "ModifyTag", "ModifyUserDefinedRefnum", "ModifyUserDefinedTag",
+                             "ModifyUserDefinedTagRefnum"})
+        names.insert("GVariantTDR_" + std::string(name));
+    ExpectExports(names);
 }
 
 TEST(Exports, WriteNumbersAtAnyAddress)

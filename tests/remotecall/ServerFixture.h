@@ -4,17 +4,11 @@
 #include "../context/ContextTesting.h"
 #include "../net/NetFixture.h"
 #include "config/Settings.h"
-#include "core/ByteOrder.h"
 #include "remotecall/ServerConnection.h"
+#include "remotecall/TestClient.h"
 #include "remotecall/TSServer.h"
 #include "server/AccessSettings.h"
 #include "server/AppServerExec.h"
-#include <functional>
-
-struct TSReply {
-    TSMessageHeader header;
-    std::string body;
-};
 
 class RemoteServerTest : public ContextTest {
 protected:
@@ -63,84 +57,8 @@ protected:
         return std::ranges::any_of(m_lines.Take(), [&](const DebugLine& line) { return line.text.find(text) != std::string::npos; });
     }
 
-    // Connected to the context's server; closed with the object.
-    class Client {
-    public:
-        explicit Client(RemoteServerTest& test) : m_test(test)
-        {
-            NCAddr addr{};
-            addr.ip = 0x7F000001;
-            addr.port = test.Port();
-            EXPECT_EQ(Await(NCConnectLow(nullptr, &addr, Done, reinterpret_cast<uint32_t>(this), -1, &m_socket, 0, nullptr, 0)), kNoErr);
-        }
-        ~Client() { NCClose(m_socket); }
-        Client(const Client&) = delete;
-
-        uint32_t Socket() const { return m_socket; }
-        void SendBytes(const std::string& bytes)
-        {
-            auto size = int32_t(bytes.size());
-            (void)Await(NCWriteTimed(m_socket, bytes.data(), &size, -1, Done, reinterpret_cast<uint32_t>(this)));
-        }
-        static std::string Message(uint32_t msg, uint32_t uniqueID, const std::string& body = "", MgErr err = kNoErr)
-        {
-            return Longs({uint32_t(err), msg, uniqueID, uint32_t(body.size())}) + body;
-        }
-        static std::string Longs(std::initializer_list<uint32_t> values)
-        {
-            std::string bytes;
-            for (const uint32_t value : values)
-                for (int32_t shift = 24; shift >= 0; shift -= 8)
-                    bytes += char(value >> shift);
-            return bytes;
-        }
-        void Send(uint32_t msg, uint32_t uniqueID, const std::string& body = "", MgErr err = kNoErr) { SendBytes(Message(msg, uniqueID, body, err)); }
-
-        MgErr Receive(void* data, int32_t size)
-        {
-            return Await(NCReadTimed(m_socket, data, &size, -1, Done, reinterpret_cast<uint32_t>(this), kReadAll));
-        }
-        TSReply Receive()
-        {
-            TSReply reply{};
-            EXPECT_EQ(Receive(&reply.header, sizeof reply.header), kNoErr);
-            reply.body.resize(reply.header.length);
-            EXPECT_EQ(Receive(reply.body.data(), int32_t(reply.body.size())), kNoErr);
-            return reply;
-        }
-        bool IsClosed()  // with nothing more to come
-        {
-            uint8_t byte;
-            return Receive(&byte, 1) != kNoErr;
-        }
-
-        TSReply Greet(uint32_t version = gJQEditorVersion)
-        {
-            Send(kTSClientSaysHeaveno, 6, Longs({version, 0}));
-            return Receive();
-        }
-
-    private:
-        static void Done(NCEvt* event, uint32_t)
-        {
-            auto* const client = reinterpret_cast<Client*>(event->refcon);
-            client->m_result = event->err;
-            client->m_done = true;
-        }
-        MgErr Await(MgErr err)
-        {
-            if (err != kInProgressErr)
-                return err;
-            m_test.RunLoopUntil([this] { return std::exchange(m_done, false); });
-            return m_result;
-        }
-
-        RemoteServerTest& m_test;
-        uint32_t m_socket = 0;
-        bool m_done = false;
-        MgErr m_result = kNoErr;
-    };
-    Client& Connect() { return *m_clients.emplace_back(std::make_unique<Client>(*this)); }
+    using Client = TestClient;
+    Client& Connect() { return *m_clients.emplace_back(std::make_unique<Client>(Port(), [this](const auto& done) { RunLoopUntil(done); })); }
     Client& ConnectAndGreet()
     {
         Client& client = Connect();

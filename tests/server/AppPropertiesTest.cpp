@@ -168,11 +168,13 @@ TEST_F(AppProperties, ClientsElsewhereMayBeShutOut)
 TEST_F(AppProperties, ClientsElsewhereCannotChooseTheTypeOfAValue)
 {
     uint8_t tooSmall[4] = {};
-    JQObjParamRec entry;
-    entry.flags = kParamIsRead | kParamHasOwnFlags, entry.id = kVersion, entry.data = tooSmall, entry.type = GetuB();
-    EXPECT_EQ(Vector({&entry, 1}, 0), kNoErr);
-    EXPECT_EQ(m_error, kFailureErr);
-    EXPECT_EQ(m_self->AppDoMethod(0, nullptr, 2156, 1, &entry, PropMethOptions(), m_text, nullptr, nullptr), kFailureErr);
+    for (const uint32_t flags : {0u, uint32_t(kParamHasOwnFlags)}) {
+        JQObjParamRec entry;
+        entry.flags = kParamIsRead | flags, entry.id = kVersion, entry.data = tooSmall, entry.type = GetuB();
+        EXPECT_EQ(Vector({&entry, 1}, 0), kNoErr);
+        EXPECT_EQ(m_error, kFailureErr);
+        EXPECT_EQ(m_self->AppDoMethod(0, nullptr, 2156, 1, &entry, PropMethOptions(), m_text, nullptr, nullptr), kFailureErr);
+    }
 }
 
 }  // namespace

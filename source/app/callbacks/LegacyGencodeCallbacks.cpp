@@ -44,6 +44,9 @@
 #include "objects/sessions/GMSession.h"
 #include "server/calls/CallByReference.h"
 #include "server/KQRef.h"
+#include "server/objects/JQObjRef.h"
+#include "server/posted/PostedRefs.h"
+#include "server/ProjRef.h"
 #include "services/errors/ErrorClusters.h"
 #include "services/events/EventNode.h"
 #include "services/events/EventTypes.h"
@@ -61,6 +64,7 @@
 #include "services/strings/SpreadsheetStrings.h"
 #include "services/strings/StringPieces.h"
 #include "services/strings/TimeValues.h"
+#include "services/timedloops/TimedLoops.h"
 #include "services/waveforms/DigitalTables.h"
 #include "text/LocaleInfo.h"
 #include "text/numbers/NumericSupport.h"
@@ -235,7 +239,7 @@ static const RTRoutine kRoutines[] = {
     /* 145 */ TO_COME(RTFeedlinkRefClose),
     /* 146 */ TO_COME(RTFeedlinkRefRead),
     /* 147 */ TO_COME(RTFeedlinkRefWrite),
-    /* 148 */ TO_COME(JQObjUIDGetImplicitControlRef),
+    /* 148 */ ROUTINE(JQObjUIDGetImplicitControlRef),
     /* 149 */ ROUTINE(KQRefPrepNativeCall),
     /* 150 */ ROUTINE(CBRPrepareCall),
     /* 151 */ ROUTINE(CBRHandleNonStomperCallingStomper),
@@ -244,12 +248,12 @@ static const RTRoutine kRoutines[] = {
     /* 154 */ BARE_ROUTINE(*kReleaseKQRef),
     /* 155 */ ROUTINE(KQRefPtrRelease),
     /* 156 */ BARE_ROUTINE(*kReleaseJQObjRef),
-    /* 157 */ TO_COME(KillJQObjAsyncRef),
+    /* 157 */ ROUTINE(KillJQObjAsyncRef),
     /* 158 */ ROUTINE(PostKQRefRelease),
     /* 159 */ ROUTINE(SetArraySzAndInflateNewEltDSTM),
     /* 160 */ ROUTINE(GetDSFromKQRef),
     /* 161 */ ROUTINE(SignalFPActivity),
-    /* 162 */ TO_COME(ErrorOutOccurred),
+    /* 162 */ ROUTINE(ErrorOutOccurred),
     /* 163 */ ROUTINE(EventNodeRTInit),
     /* 164 */ ROUTINE(GetEventRTData),
     /* 165 */ ROUTINE(EventNodeDoneProcessing),
@@ -292,17 +296,17 @@ static const RTRoutine kRoutines[] = {
     /* 202 */ ROUTINE(DynEventAllocGUIDInfo),
     /* 203 */ ROUTINE(EventToEventTypeEnum),
     /* 204 */ ROUTINE(PlugInDDOGenCodeCallBack),
-    /* 205 */ TO_COME(ScheduleWait),
-    /* 206 */ TO_COME(TimedLoopReserveUnreserveProc),
-    /* 207 */ TO_COME(TimedLoopActivateAlarm),
-    /* 208 */ TO_COME(TimedLoopDeActivateAlarm),
-    /* 209 */ TO_COME(TimedLoopAbortAlarm),
-    /* 210 */ TO_COME(TimedLoopIOScanUpdate),
-    /* 211 */ TO_COME(CompareJQObjRefs),
+    /* 205 */ ROUTINE(ScheduleWait),
+    /* 206 */ ROUTINE(TimedLoopReserveUnreserveProc),
+    /* 207 */ ROUTINE(TimedLoopActivateAlarm),
+    /* 208 */ ROUTINE(TimedLoopDeActivateAlarm),
+    /* 209 */ ROUTINE(TimedLoopAbortAlarm),
+    /* 210 */ ROUTINE(TimedLoopIOScanUpdate),
+    /* 211 */ ROUTINE(CompareJQObjRefs),
     /* 212 */ ROUTINE(CompareKQRefs),
     /* 213 */ ROUTINE(CompareJQAppRefs),
-    /* 214 */ TO_COME(JQObjGetThisAppRef),
-    /* 215 */ TO_COME(JQObjGetThisKQRef),
+    /* 214 */ ROUTINE(JQObjGetThisAppRef),
+    /* 215 */ ROUTINE(JQObjGetThisKQRef),
     /* 216 */ ROUTINE(UDClassInstCopy),
     /* 217 */ ROUTINE(UDClassInstSeparateFromDefaultDefault),
     /* 218 */ ROUTINE(DataContainingUDClassInstSeparateFromDefaultDefault),
@@ -322,9 +326,9 @@ static const RTRoutine kRoutines[] = {
     /* 232 */ ROUTINE(SetErrorIOClustWithRsrcAndParamBlock),
     /* 233 */ ROUTINE(SetErrorIOClustWithRsrcAndErrString),
     /* 234 */ ROUTINE(SetErrorIOClustForPropNode),
-    /* 235 */ TO_COME(CompareProjRefs),
+    /* 235 */ ROUTINE(CompareProjRefs),
     /* 236 */ ROUTINE(RegExpReplace),
-    /* 237 */ TO_COME(DataNodeSpecialCopy),
+    /* 237 */ ROUTINE(DataNodeSpecialCopy),
     /* 238 */ ROUTINE(LocaleAwareStringArraySort),
     /* 239 */ RESERVED,
     /* 240 */ ROUTINE(ConvertSystemStringToUTF8),
@@ -350,7 +354,7 @@ static const RTRoutine kRoutines[] = {
     /* 260 */ ROUTINE(RTFIFOReadWaveform),
     /* 261 */ ROUTINE(RTFIFOWriteWaveform),
     /* 262 */ ANSWERING(SceneGraphProcessUpdateQueue, 0),
-    /* 263 */ TO_COME(CompareSceneRefs),
+    /* 263 */ ROUTINE(CompareSceneRefs),
     /* 264 */ ROUTINE(GetVariantPtrIfValid),
     /* 265 */ ROUTINE(IndexArrayInterface),
     /* 266 */ ROUTINE(InsertIntoArrayInterface),
@@ -454,8 +458,8 @@ static const RTRoutine kRoutines[] = {
     /* 364 */ ROUTINE(GetResourceIndex),
     /* 365 */ ROUTINE(ReleaseResourceIndex),
     /* 366 */ TO_COME(SharedVariableDynamicSearchCallback),
-    /* 367 */ TO_COME(TimedLoopLoadLibrary),
-    /* 368 */ TO_COME(TimedLoopUnloadLibrary),
+    /* 367 */ ROUTINE(TimedLoopLoadLibrary),
+    /* 368 */ ROUTINE(TimedLoopUnloadLibrary),
     /* 369 */ TO_COME(LinkStreamCallback),
     /* 370 */ TO_COME(CreateStreamCallback),
     /* 371 */ TO_COME(UnlinkStreamCallback),

@@ -44,6 +44,16 @@ struct DSTable {
     const int32_t* places;
 };
 
+/* A wire of the diagram, which probes can show. */
+struct DSSignal {
+    uint32_t storage;                /* offset of the value, and flags; 0: it is kept nowhere */
+    uint32_t type;                   /* type-map entry, in the low 31 bits */
+};
+#define kSignalIsPointer 0x40000000u /* the value lies where the pointer says */
+#define kSignalFlag 0x80000000u
+#define kSignalOffset 0x3FFFFFFFu
+#define kSignalSeen 0x80000000u      /* in afterProbeOffsets */
+
 /* Called once when the element is taken out of its run by a reset. */
 struct ElementCleanup {
     void (*proc)(void*);             /* null: none */
@@ -123,8 +133,8 @@ struct DSHeader {
     uint32_t reservedB[4];
     void* probeUnits;                /* chain of the probe units attached */
 
-    int32_t afterProbeCount;
-    void* afterProbeFields;
+    int32_t afterProbeCount;         /* of signals; number 0 is none */
+    struct DSSignal* signals;        /* by number */
     int32_t debugNodeCount;
     struct DSTable* debugTable;      /* what the debugger marked, by node; entry 1 is the unit as a whole */
     int32_t startNodeCount;
@@ -153,7 +163,8 @@ struct DSHeader {
     struct QElement* probedElement;  /* waits for its probe to finish */
     struct PrEQ** elementSystems;    /* by index - 1; null: all run on the same */
     void* runContext;                /* application context of the present run */
-    uint32_t clearedPair[2];
+    int32_t* afterProbeOffsets;      /* by signal: where its last value lies, with kSignalSeen; or null */
+    uint8_t** afterProbeBuffer;
     DSTM* typeMap;
     uint32_t filter;                 /* of the context whose clumps may run beside it: see DeqExecQFiltered */
     uint32_t go;

@@ -137,12 +137,13 @@ void KQInitializer::FindAfterProbes()
 {
     const bool any = m_init->afterProbes != 0;
     m_header->afterProbeCount = any ? m_init->afterProbeCount : 0;
-    m_header->afterProbeFields = nullptr;
+    m_header->signals = nullptr;
     if (any) {
-        m_init->afterProbes = Locate(m_init->afterProbesPlace, m_init->afterProbeCount, 1);
-        m_header->afterProbeFields = DSData(m_header, m_init->afterProbes);
+        m_init->afterProbes = Locate(m_init->afterProbesPlace, m_init->afterProbeCount, sizeof(DSSignal));
+        m_header->signals = DSDatum<DSSignal>(m_header, m_init->afterProbes);
     }
-    m_header->clearedPair[0] = m_header->clearedPair[1] = 0;
+    m_header->afterProbeOffsets = nullptr;
+    m_header->afterProbeBuffer = nullptr;
     IProbeRuntime& probes = Component<IProbeRuntime>::Get();
     if (m_header->afterProbeCount && probes.IsAfterProbesOn(m_unit) && probes.EnableAfterProbes(m_unit) == kNoErr)
         probes.AfterProbesOff(m_unit);

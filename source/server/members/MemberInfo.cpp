@@ -107,10 +107,7 @@ const TDR& GetPropTD(int32_t classId, const JQObjParamRec& entry)
 
 bool BringsOtherType(const JQObjParamRec& entry, const TDR& declared)
 {
-    constexpr uint32_t kHasOwn = kParamHasOwnFlags | kParamHasOwnFlagsAndDescriptor;
-    if (!entry.data || !(entry.type || entry.flags & kHasOwn))
-        return false;
-    return declared ? entry.type.CmpTD(declared, kCmpAnyTypedef) > kDiffSlight : !entry.type.IsVoid();
+    return entry.data && (!declared || entry.type.CmpTD(declared, kCmpAnyTypedef) > kDiffSlight);
 }
 
 bool BringsOtherTypes(int32_t classId, uint32_t method, int32_t count, const JQObjParamRec* parameters)

@@ -30,6 +30,21 @@ MgErr GetKQRefForUnit(Gexon* unit, uint32_t* ref, PStr errorText)
     return *ref ? kNoErr : KQRefGetByPtr(unit, ref, IsTemplate(unit) ? kOwn | kKQRefAnyTemplate : kOwn, errorText, unit);
 }
 
+MgErr JQObjGetThisKQRef(Gexon* unit, uint32_t* ref) { return GetKQRefForUnit(unit, ref, nullptr); }
+
+MgErr JQObjGetThisAppRef(const Gexon* unit, uint32_t* ref)
+{
+    *ref = unit->GetContext()->GetImportedHandle();
+    return kNoErr;
+}
+
+MgErr KillJQObjAsyncRef(AsyncRef* ref)
+{
+    ref->DBPrint("KillJQObjAsyncRef");
+    ref->UserCancel();
+    return kNoErr;
+}
+
 enum class Asked { kUnit, kProject, kTarget, kApp, kObject };
 
 static Asked KindOf(int32_t classId)

@@ -83,3 +83,7 @@ int32_t TypeCastObjRefEventProc(void* block);
 
 // The unit's own reference, which is made when somebody first asks for it.
 [[nodiscard]] MgErr GetKQRefForUnit(Gexon* unit, uint32_t* ref, PStr errorText);
+// For compiled code: the same, and the refnum of the unit's application.
+MgErr JQObjGetThisKQRef(Gexon* unit, uint32_t* ref);
+MgErr JQObjGetThisAppRef(const Gexon* unit, uint32_t* ref);
+MgErr KillJQObjAsyncRef(AsyncRef* ref);  // nobody waits for its answer any more

@@ -112,6 +112,13 @@ MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, int32_t status, int32
     return StoreSource(cluster, SourceView(sourceKind, source), appendInfo, header);
 }
 
+int32_t ErrorOutOccurred(DSHeader* header, int32_t, const ErrorIOClust* cluster, int32_t code, int32_t, int32_t extra, int32_t notify)
+{
+    if (notify)
+        TellObservers(&IExecutionObserver::ErrorIO, header, cluster && cluster->status ? cluster->code : code, extra);
+    return 1;
+}
+
 MgErr SetErrorIOClust(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t sourceKind, const void* source, DSHeader* header,
                       int32_t extra)
 {

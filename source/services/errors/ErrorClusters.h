@@ -43,6 +43,10 @@ MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, int32_t status
 MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t* params, DSHeader* header,
                                  int32_t extra);
 
+// For an error that reaches an output which nobody reads. Observers hear of it, with the cluster's code if it has an error. 1: it
+// has not been handled, as there is nobody here to show it to.
+int32_t ErrorOutOccurred(DSHeader* header, int32_t dialog, const ErrorIOClust* cluster, int32_t code, int32_t nodeName, int32_t extra, int32_t notify);
+
 }  // extern "C"
 
 // The name of a node: that of its data, which a diagram shows only to its author, or that for the user.

@@ -15,9 +15,14 @@ PathRef NewTemporaryPath()
     return path;
 }
 
-FileAside::FileAside(const PathRef& path) : m_path(path), m_aside(path.Parent())
+FileAside::FileAside(const PathRef& path) : m_path(path)
 {
-    m_aside.Append(NewTemporaryPath().Name());
+    do {
+        const PathRef fresh = NewTemporaryPath();
+        OrThrow(fresh.IsValid() ? kNoErr : kMemErr);
+        m_aside = path.Parent();
+        m_aside.Append(fresh.Name());
+    } while (m_aside.Exists());  // an engine that was switched off may have left one, and began with the same names
     OrThrow(FMove(&m_path, &m_aside));
 }
 

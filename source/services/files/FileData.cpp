@@ -12,6 +12,7 @@
 #include "types/kinds/containers/StridedData.h"
 #include "types/kinds/texts/TDStringBase.h"
 #include <algorithm>
+#include <cstring>
 #include <numeric>
 #include <optional>
 #include <vector>
@@ -58,8 +59,12 @@ static MgErr ReadInto(File file, const TDR& type, void* datum, const DataFormat&
 {
     if (datum && IsPlainString(type))
         return ReadString(file, static_cast<LStrHandle*>(datum), format.order);
-    if (datum && format.IsAsInMemory() && IsFlatNumericTD(type.GetTDImpPtr().Get()))
-        return FMRead(file, type.DataSize(), nullptr, datum);
+    if (datum && format.IsAsInMemory() && IsFlatNumericTD(type.GetTDImpPtr().Get())) {
+        const MgErr err = FMRead(file, type.DataSize(), nullptr, datum);
+        if (err)
+            std::memset(datum, 0, size_t(type.DataSize()));  // half a number is none
+        return err;
+    }
     uint8_t bytes[64];
     const int32_t size = !type.DataShapeOne() && type.IsFlatDataFixedSize() ? FlatSizeOfType(type, format) : -1;
     if (size >= 0 && size <= int32_t(sizeof bytes)) {

@@ -51,6 +51,11 @@ struct OpenedFile {
     uint32_t refnum = 0;
 };
 
+static bool OpensExisting(ConstPath path, int32_t operation)
+{
+    return operation == kOpenFile || (operation == kOpenOrCreateFile && FExists(path) != kNothingThere);
+}
+
 static MgErr OpenFileByOperation(ConstPath path, int32_t operation, int32_t access, int32_t deny, const TDR& recordType, OpenedFile* out)
 {
     const int32_t existence = FExists(path);
@@ -136,10 +141,10 @@ MgErr RTFPOpen(ConstPath path, int32_t operation, int32_t access, int32_t deny, 
     const TDR type = TypeAt(map, typeIndex);
     if (access > 7 || deny > kFMDenyNone)
         return kArgErr;
-    if (type && (access & 3) == kFMTruncate)
+    if (type && (access & 3) == kFMTruncate && OpensExisting(path, uint16_t(operation)))
         return kArgErr;  // nothing would be left of the datalog
-    if (type && (access & 3) == kFMWriteOnly)
-        access -= kFMWriteOnly;  // its header is read
+    if (type && (access & 3) >= kFMWriteOnly)
+        access &= ~3;  // its header is read
     OpenedFile opened;
     MgErr err = OpenFileByOperation(path, uint16_t(operation), access, deny, type, &opened);
     if (err)

@@ -138,11 +138,9 @@ MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, const uint32_t
     VarStore* const store = StoreOf(header);
     if (!store)
         return kMemErr;
-    VarValue* const value = store->Use(*refnum);
-    if (!value)
-        return kArgErr;
-    const TDR stored = value->value ? value->value->GetType() : TDR();
-    store->Done(value);
+    TDR stored;
+    if (const MgErr err = store->GetType(*refnum, &stored))
+        return err;
     const TDR& target = TypeAt(header, type);
     if (!stored.IsUDClassInst() || !target.IsUDClassInst())
         return kNotOfTargetClassErr;

@@ -150,21 +150,25 @@ MgErr RefStore::Create(const std::string& name, Call* call)
 void RefStore::Lock(StoredObject* object, bool waited, bool gaveUp, Call* call)
 {
     const auto place = std::ranges::find(object->waiters, call->occurrence);
-    bool isQueued = waited && place != object->waiters.end();
-    if (!waited && --object->lockCount < 0) {
+    const bool isQueued = waited && place != object->waiters.end();
+    const bool isHandedOver = object->lockCount < 1 && !object->isLocked;  // to a waiter who has not come back yet
+    if (waited ? isHandedOver && !isQueued : object->lockCount > 0) {
+        PutText(call->data, object->data);
+        object->lockCount -= !waited;
+        object->isLocked = true;
+        return;
+    }
+    call->Answer(kRefStoreNotLocked);
+    if (!waited) {
         object->waiters.push_back(call->occurrence);
-        isQueued = true;
+        object->lockCount--;
+        object->waits++;
     } else if (isQueued && gaveUp) {
         object->waiters.erase(place);
         object->lockCount++;
-        return call->Answer(kRefStoreNotLocked);
     }
-    if (isQueued) {
-        object->waits += !waited;
-        return call->Answer(kRefStoreQueued | kRefStoreNotLocked);
-    }
-    object->isLocked = true;
-    PutText(call->data, object->data);
+    if (!waited || (isQueued && !gaveUp))
+        call->Answer(kRefStoreQueued);
 }
 
 // The lock goes to the first one who is still there.

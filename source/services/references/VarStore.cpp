@@ -91,6 +91,16 @@ VarStore::Deletion VarStore::Delete(uint32_t refnum, std::unique_ptr<JqVariant>*
     return deletion;
 }
 
+MgErr VarStore::GetType(uint32_t refnum, TDR* type)
+{
+    const std::lock_guard lock(m_lock);  // another thread may delete the value
+    VarValue* record = nullptr;
+    if (const MgErr err = m_jar.GetCookieInfo(refnum, &record))
+        return err;
+    *type = record->value->GetType();
+    return kNoErr;
+}
+
 VarValue* VarStore::Use(uint32_t refnum)
 {
     const std::lock_guard lock(m_lock);
@@ -118,10 +128,11 @@ bool VarStore::Lock(VarValue* value, const QElement* element)
     if (!value->refnum || value->access->holder != element)
         return false;
     value->locks++;
+    value->locker = element;
     return true;
 }
 
-VarValue* VarStore::FindLocked(uint32_t refnum)
+VarValue* VarStore::TakeLock(uint32_t refnum, const QElement* element)
 {
     const std::lock_guard lock(m_lock);
     VarValue* record = nullptr;
@@ -129,14 +140,15 @@ VarValue* VarStore::FindLocked(uint32_t refnum)
         const auto deleted = std::ranges::find_if(m_used, [=](const VarValue& one) { return one.locks && one.registration.refnum == refnum; });
         record = deleted == m_used.end() ? nullptr : &*deleted;
     }
-    if (record && record->locks)
-        record->locks--;
+    if (!record || !record->locks || record->locker != element)
+        return nullptr;
+    record->locks--;
     return record;
 }
 
 void VarStore::Unlock(uint32_t refnum, QElement* element)
 {
-    VarValue* const value = FindLocked(refnum);
+    VarValue* const value = TakeLock(refnum, element);
     if (!value)
         return;
     if (!value->locks)

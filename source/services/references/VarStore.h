@@ -23,7 +23,8 @@ struct VarValue {
     uint32_t refnum = 0;           // 0: it was deleted, or is free
     Registration registration{};   // of its clean-up
     int32_t users = 0;             // its refnum, and those between Use and Done
-    int32_t locks = 0;             // of the clump that has the right
+    int32_t locks = 0;             // of the clump that has the right,
+    const QElement* locker = nullptr;  // which is this one, also when the value was deleted
     std::list<VarValue>::iterator place{};  // in its list
 };
 
@@ -41,16 +42,18 @@ public:
     // A value that is being worked on stays until it is unlocked: *value is null then, as without a live refnum.
     Deletion Delete(uint32_t refnum, std::unique_ptr<JqVariant>* value);
 
+    MgErr GetType(uint32_t refnum, TDR* type);  // kArgErr: it isn't live
+
     VarValue* Use(uint32_t refnum);        // null: it isn't live. Done gives it back
     void Done(VarValue* value);
     // The element has got the right. false: it hasn't really, or the value was deleted meanwhile
     bool Lock(VarValue* value, const QElement* element);
-    void Unlock(uint32_t refnum, QElement* element);  // also when the value was deleted meanwhile
+    void Unlock(uint32_t refnum, QElement* element);  // also when the value was deleted meanwhile. Nothing without a lock
 
 private:
     VarStore() = default;
     std::list<VarValue>::iterator TakeFree();
-    VarValue* FindLocked(uint32_t refnum);
+    VarValue* TakeLock(uint32_t refnum, const QElement* element);  // null: it has none
 
     CookieJar<VarValue*> m_jar;
     std::mutex m_lock;

@@ -55,12 +55,16 @@ inline void Release(JqVariant*& variant) { (void)JqVariantSetToEmpty(&variant); 
 template <class Element> MgErr ResizeArray(UHandle array, uint32_t count)
 {
     const std::span<Element> elements = ElementsOf<Element>(array);
-    for (size_t i = count; i < elements.size(); i++)
+    const size_t before = elements.size();
+    for (size_t i = count; i < before; i++)
         Release(elements[i]);
-    const MgErr err = DSSetHSzClr(array, sizeof(int32_t) + count * sizeof(Element));
-    if (!err || count < elements.size())
-        *reinterpret_cast<int32_t*>(*array) = int32_t(count);
-    return err;
+    const MgErr err = DSSetHandleSize(array, sizeof(int32_t) + count * sizeof(Element));
+    if (err && count > before)
+        return err;
+    *reinterpret_cast<int32_t*>(*array) = int32_t(count);
+    if (count > before)  // the caller's block may have been larger than its elements
+        ClearMem(&ElementsOf<Element>(array)[before], (count - before) * sizeof(Element));
+    return kNoErr;
 }
 template <class Element> void EmptyArray(UHandle array) { (void)ResizeArray<Element>(array, 0); }  // to shrink needs no memory
 

@@ -3,6 +3,7 @@
 #include "support/ClumpSpace.h"
 #include "support/DebugLines.h"
 #include "support/RunningExec.h"
+#include "support/SilentObserver.h"
 #include "support/Texts.h"
 
 namespace {
@@ -87,4 +88,23 @@ TEST(ErrorClusters, MarkWhatIsAppended)
     EXPECT_EQ(FindErrorStringTag("x <obj> <ERR>"), 3);
     EXPECT_EQ(FindErrorStringTag("a > b < c"), 0);
     EXPECT_STREQ(GetErrorStringTag(9), "<OBJ>");
+}
+
+TEST(ErrorClusters, ObserversHearOfErrorsThatNobodyReads)
+{
+    const RunningExec exec;
+    struct : SilentObserver {
+        void ErrorIO(DSHeader*, int32_t code, int32_t extra) override { heard.emplace_back(code, extra); }
+        std::vector<std::pair<int32_t, int32_t>> heard;
+    } observer;
+    ASSERT_EQ(ExecObserverDispatcher::GetInstance()->AttachObserver(&observer), kNoErr);
+    DSHeader header{};
+    Cluster cluster;
+    cluster.code = 5;
+    EXPECT_EQ(ErrorOutOccurred(&header, 0, &cluster, 7, 0, 1, true), 1);
+    cluster.status = 1;
+    EXPECT_EQ(ErrorOutOccurred(&header, 0, &cluster, 7, 0, 2, true), 1);
+    EXPECT_EQ(ErrorOutOccurred(&header, 0, &cluster, 7, 0, 3, false), 1);
+    EXPECT_EQ(observer.heard, (std::vector<std::pair<int32_t, int32_t>>{{7, 1}, {5, 2}}));
+    ASSERT_EQ(ExecObserverDispatcher::GetInstance()->DetachObserver(&observer), kNoErr);
 }

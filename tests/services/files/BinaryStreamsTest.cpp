@@ -66,6 +66,9 @@ TEST_F(BinaryStreamsTest, ReadsSingleData)
     EXPECT_EQ(Read("00000002 6162 63", kString), Compact("00000002 6162"));
     EXPECT_EQ(Read("0001 00000002", kPair), Compact("0001 00000002"));
     EXPECT_EQ(Read("00000001 00000001 61", kStrings), Compact("00000001 00000001 61"));
+    EXPECT_EQ(Read("01", kInt16), "4: " + Compact("0000"));
+    EXPECT_EQ(Read("01", kInt16, nullptr, kInt32, 2), "4: " + Compact("0000"));
+    EXPECT_EQ(Read("0001 0000", kPair), "4: " + Compact("0000 00000000"));
     EXPECT_EQ(Read("00000002 61", kString), "4: " + Compact("00000000"));
     EXPECT_EQ(Read("7FFFFFFF 61", kString), "4: " + Compact("00000000"));
     EXPECT_EQ(Read("FFFFFFFF 61", kString), "116: " + Compact("00000000"));

@@ -95,7 +95,14 @@ TEST_F(DatalogsTest, AreOpenedOnlyAsWhatTheyAre)
     uint32_t refnum = 77;
     EXPECT_EQ(OpenLog("log", kOpenFile, kInt32, &refnum), kNoDatalogErr);
     EXPECT_EQ(OpenLog("log", kOpenFile, kString, &refnum, kFMTruncate), kArgErr);
+    EXPECT_EQ(OpenLog("log", kOpenOrCreateFile, kString, &refnum, kFMTruncate), kArgErr);
     EXPECT_EQ(refnum, 0u);
+    std::string text;  // a new one may be opened as if to write only
+    ASSERT_EQ(OpenLog("new", kOpenOrCreateFile, kString, &refnum, kFMTruncate), kNoErr);
+    EXPECT_EQ(WriteString(refnum, "a"), kNoErr);
+    EXPECT_EQ(GoTo(refnum, 0), kNoErr);
+    EXPECT_EQ(ReadString(refnum, &text), kNoErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
     const struct {
         std::string contents;
         MgErr err;

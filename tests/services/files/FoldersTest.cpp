@@ -2,6 +2,7 @@
 #include "files/resources/ResourceManager.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "services/files/Datalogs.h"
+#include "services/files/FileAside.h"
 #include "services/files/FileFacts.h"
 #include "services/files/FilesFixture.h"
 #include <functional>
@@ -147,6 +148,17 @@ TEST_F(FoldersTest, FilesAreCopiedAndMoved)
     EXPECT_EQ(Move("work/Copy", "work/Copy"), kExistsErr);
     EXPECT_EQ(List("work"), Listed(kNoErr, "Copy one two /deep /"));
     EXPECT_EQ(List("work/deep"), Listed(kNoErr, "one /deeper /"));
+}
+
+// The names of files that make room for others begin anew with each start.
+TEST_F(FoldersTest, FilesAreReplacedBesideLeftovers)
+{
+    const std::string name = NewTemporaryPath().Name();
+    const size_t number = name.rfind('-') + 1;
+    for (unsigned long i = 1; i <= 3; i++)
+        Put("work/" + name.substr(0, number) + std::to_string(std::stoul(name.substr(number)) + i) + ".log", "left");
+    EXPECT_EQ(Copy("work/one", "work/two", 1), kNoErr);
+    EXPECT_EQ(Contents("work/two"), "1");
 }
 
 TEST_F(FoldersTest, FoldersAreCopiedAndMoved)

@@ -9,6 +9,7 @@
 #include "types/core/DSTM.h"
 #include "types/kinds/TestDatum.h"
 #include <algorithm>
+#include <atomic>
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -183,6 +184,41 @@ TEST_F(DataValueRefs, ADeletedValueStaysUntilItIsUnlocked)
         EXPECT_EQ(Delete(others[i]), i);
     for (ErrorIOClust& error : second.errors)
         DSDisposeHandle(error.source);
+}
+
+// A clump that was stopped before its first lock unlocks a table as the compiler left it: all zero, as if everything were locked.
+TEST_F(DataValueRefs, OnlyWhoLockedAValueUnlocksIt)
+{
+    uint32_t ref = New(4);
+    const uint32_t same = ref;
+    Node first, stopped;
+    ASSERT_TRUE(Lock(&first, {ref}, 0));
+    const auto unlockByAnother = [&] {
+        stopped.table.count = 1;
+        stopped.entries[0].refnum = same;
+        stopped.entries[0].state = kRefLocked;
+        Unlock(&stopped, 1);
+    };
+    unlockByAnother();
+    int32_t value = 0;
+    EXPECT_EQ(DeleteDataValueReference(&m_header, &ref, &value, int32_t(m_number)), kBadDataValueRefErr) << "the first one still works on it";
+    unlockByAnother();
+    EXPECT_EQ(++*first.values[0], 5);
+    Unlock(&first, 0);
+}
+
+TEST_F(DataValueRefs, AValueMayGoWhileItsClassIsLookedUp)
+{
+    DataValueStoreDSInit(&m_header);
+    std::atomic<uint32_t> ref = New(0);
+    std::jthread looks([&](std::stop_token stop) {
+        while (!stop.stop_requested()) {
+            const uint32_t seen = ref;
+            (void)DataValueReferenceCheckValidityOfDowncast(&m_header, &seen, int32_t(m_number));
+        }
+    });
+    for (int32_t i = 0; i < 3000; i++)
+        EXPECT_EQ(Delete(ref.exchange(New(i + 1))), i);
 }
 
 TEST_F(DataValueRefs, ThreadsMakeAndDeleteTheirOwn)

@@ -1,6 +1,7 @@
 #include "services/references/RefStoreSupport.h"
 #include "core/memory/MemoryManager.h"
 #include "core/signals/Occurrence.h"
+#include "support/FailingMemory.h"
 #include "text/strings/StringUtils.h"
 #include <gtest/gtest.h>
 
@@ -110,6 +111,36 @@ TEST_F(RefStoreSupport, OneWriterAtATime)
     EXPECT_EQ(m_flags, 0u) << "the lock is free again";
     for (const uint32_t occurrence : {first, second, third})
         EXPECT_EQ(DeallocOccur(occurrence), kNoErr);
+}
+
+TEST_F(RefStoreSupport, WhoNeverAskedForTheLockHasNotWaitedForIt)
+{
+    Create("pump", "1");
+    const uint32_t first = AllocOccur(), second = AllocOccur();
+    for (const bool isLocked : {false, true}) {
+        if (isLocked) {
+            EXPECT_EQ(Run(kRefStoreLock, 0, first), kNoErr);
+        }
+        EXPECT_EQ(Run(kRefStoreLock, kRefStoreWaited, second), kNoErr);
+        EXPECT_EQ(m_flags, uint32_t(kRefStoreNotLocked)) << isLocked;
+    }
+    EXPECT_EQ(Run(kRefStoreWrite), kNoErr);
+    EXPECT_EQ(Run(kRefStoreWrite), kNotLockedErr);
+    for (const uint32_t occurrence : {first, second})
+        EXPECT_EQ(DeallocOccur(occurrence), kNoErr);
+}
+
+TEST_F(RefStoreSupport, ALockWithoutMemoryForTheDataIsNone)
+{
+    Create("", "1");
+    ForEachFailingAllocation([&] {
+        DSDisposeHandle(std::exchange(m_data, nullptr));
+        const MgErr err = Run(kRefStoreLock);
+        if (err) {
+            EXPECT_EQ(Run(kRefStoreWrite, kRefStoreOnlyRelease), kNotLockedErr);
+        }
+        return !err && !m_flags;
+    });
 }
 
 TEST_F(RefStoreSupport, TheStaticObjectAnswersForAll)

@@ -102,6 +102,17 @@ TEST_F(NumericTypeInfo, RefusesArraysThatAreTooSmall)
     DSDisposeHandle(empty);
 }
 
+TEST_F(NumericTypeInfo, ArraysMayHaveSpareRoom)
+{
+    HeldType colours(ColoursTD());
+    HeldArray<LStrHandle> items;
+    items.h = DSNewHClr(4 + 4 * sizeof(LStrHandle));
+    std::fill_n(&items.At(0), 4, reinterpret_cast<LStrHandle>(0x11));  // what lies behind the elements
+    ASSERT_EQ(GVariantTDR_GetEnumInfo(&colours, &items), kNoErr);
+    ASSERT_EQ(items.Count(), 2);
+    EXPECT_EQ(LHStrLen(items.At(0)), 3);
+}
+
 TEST_F(NumericTypeInfo, FixedPointFormats)
 {
     HeldType fixed(FixedTD()), number(GetiL());

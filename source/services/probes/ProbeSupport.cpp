@@ -1,0 +1,91 @@
+#include "services/probes/ProbeSupport.h"
+#include "context/ContextIterators.h"
+#include "core/threads/ThMutex.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IDebuggee.h"
+#include "exec/panel/StatusLock.h"
+#include "types/core/DSTM.h"
+#include "units/Gexon.h"
+
+// A simple probe has two terminals: its answer and its value.
+static bool IsSimple(const KQParamTable* table) { return table->count == 2; }
+int32_t GetProbeBreakParmIdx(const KQParamTable* table) { return IsSimple(table) ? 0 : 3; }
+int32_t GetProbeValueParmIdx(const KQParamTable* table) { return IsSimple(table) ? 1 : 11; }
+
+static DSHeader* HeaderOf(DataSpace* dataSpace) { return dataSpace ? dataSpace->Header() : nullptr; }
+
+static bool Lists(const DSHeader* header, const Gexon* unit)
+{
+    const auto* probe = header ? static_cast<const Gexon*>(header->probeUnits) : nullptr;
+    while (probe && probe != unit)
+        probe = probe->m_nextProbeUnit;
+    return probe;
+}
+
+bool IsProbeOfTestSetKQ(const Gexon* unit)
+{
+    if (!unit || unit->Kind() != kProbeKQ || !unit->GetContext())
+        return false;
+    for (TestSetIterator member(unit->GetContext()); member; ++member)
+        if (Lists(HeaderOf((*member)->m_execution.dataBlock), unit))
+            return true;
+    return false;
+}
+
+void HookProbe(Gexon* probe, DataSpace* probed, int32_t clump, int32_t signal)
+{
+    constexpr uint8_t kHasProbes = 1;
+    probe->m_probedDS = probed;
+    probe->m_probedClump = clump;
+    probe->m_probedSignal = signal;
+    DSHeader* const header = HeaderOf(probed);
+    if (!header)
+        return;
+    {
+        const ThMutexHolder lock(header->entry.rights);  // its clumps go through the list
+        probe->m_nextProbeUnit = static_cast<Gexon*>(header->probeUnits);
+        header->probeUnits = probe;
+    }
+    if (probe->Kind() == kStandardKQ)
+        probe->SetPurgeability(false);
+    if (header->unit && !(header->unit->m_instrState & kKQNeedsCompile))
+        Component<IDebuggee>::Get().ChangeProbeFlag(header, clump, kHasProbes, true);
+}
+
+void MarkProbePanelElements(Gexon* probe)
+{
+    probe->m_execution.SetDSFPHeapStatus(true, true);
+    DSHeader* const header = HeaderOf(probe->m_execution.dataBlock);
+    for (int32_t i = 0; header && i < header->fpElementCount; i++) {
+        const FPDCOInfoTableEntry* const element = DSFPElement(header, i);
+        if (!element || (probe->Kind() != kProbeKQ && element->connNum < 0))
+            continue;
+        FPDCOStatus* const status = DSFPStatus(header, element);
+        const StatusLock lock(status);
+        status->changedOnPanel = status->hasTransferData = 0;
+        status->isPanelClient = 1;
+    }
+}
+
+void* GetSignalDataPtr(int32_t signal, DataSpace* dataSpace, TDR* type, int32_t* flag)
+{
+    DSHeader* const header = HeaderOf(dataSpace);
+    const bool exists = header && header->signals && 0 < signal && signal < header->afterProbeCount;
+    const DSSignal found = exists ? header->signals[signal] : DSSignal{};
+    if (type)
+        *type = found.storage && header->typeMap ? header->typeMap->GetTME(found.type & INT32_MAX).GetTD() : TDR();
+    if (flag)
+        *flag = (found.storage & kSignalFlag) != 0;
+    if (!found.storage)
+        return nullptr;
+    uint8_t* const place = DSData(header, int32_t(found.storage & kSignalOffset));
+    return found.storage & kSignalIsPointer ? *reinterpret_cast<void**>(place) : place;
+}
+
+void* GetAfterProbeDataPtr(int32_t signal, DataSpace* dataSpace)
+{
+    const DSHeader* const header = HeaderOf(dataSpace);
+    const bool keeps = header && header->afterProbeOffsets && header->afterProbeBuffer && 0 < signal && signal < header->afterProbeCount;
+    const uint32_t offset = keeps ? uint32_t(header->afterProbeOffsets[signal]) : 0;
+    return offset & kSignalSeen ? *header->afterProbeBuffer + (offset & ~kSignalSeen) : nullptr;
+}

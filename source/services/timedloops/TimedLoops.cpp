@@ -1,0 +1,301 @@
+#include "services/timedloops/TimedLoops.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "exec/dataspace/DSHeader.h"
+#include "external/ExtCode.h"
+#include "text/strings/StringUtils.h"
+#include "units/Gexon.h"
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <iterator>
+#include <mutex>
+
+// -- The library
+
+namespace {
+
+struct Routines {
+    int32_t (*wait)(TimedLoopDataNode*, uint32_t, uint32_t, uint32_t, uint32_t, uint32_t);
+    void (*newMicrosecondSource)(uint32_t argument, TimingSourceRecord*, ErrorIOClust*);
+    void (*newMillisecondSource)(uint32_t argument, TimingSourceRecord*, ErrorIOClust*);
+    void (*newAlarm)(const char* name, uint32_t argument, TimedLoopAlarmRecord*, ErrorIOClust*);
+    void (*deleteSource)(uint32_t argument, TimingSourceRecord*, ErrorIOClust*);
+    void (*deleteAlarm)(TimedLoopAlarmRecord*, ErrorIOClust*);
+    int32_t (*activate)(TimedLoopAlarmRecord*, TimedLoopDataNode*, int32_t primary, int32_t secondary, int32_t mode, int32_t isClone);
+    int32_t (*deactivate)(uint32_t, uint32_t);
+    int32_t (*abort)(uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, uint32_t);
+};
+constexpr const char* kRoutineNames[] = {  // in the same order
+    "Wait80__TARSENIC_jqalarms", "TSrcNewTSC__TARSENIC_jqalarms", "TSrcNewTickTimer__TARSENIC_jqalarms", "AlarmNew__TARSENIC_jqalarms",
+    "TSrcDeleteName__TARSENIC_jqalarms", "AlarmDeleteRef__TARSENIC_jqalarms", "AlarmActivate80__TARSENIC_jqalarms", "DeactivateAlarm__TARSENIC_jqalarms",
+    "AbortAlarm__TARSENIC_jqalarms"};
+static_assert(sizeof(Routines) == std::size(kRoutineNames) * sizeof(void*));
+
+constinit std::mutex gLibraryLock;  // of the two below it, and of the routines while the status isn't 0
+ExtLib_t* RTDLLHandle = nullptr;
+int32_t gLibraryCount = 0;
+constinit std::atomic<MgErr> gLibraryError = kTimedLoopsNotLoadedErr;
+Routines gRoutines;
+
+}  // namespace
+
+static MgErr LoadLibrary()
+{
+    if (LoadExternalLibFromResDir("jqalarms.dll", &RTDLLHandle))
+        return kTimedLoopsNotLoadedErr;
+    auto** const routines = reinterpret_cast<void**>(&gRoutines);
+    for (size_t i = 0; i < std::size(kRoutineNames); i++)
+        if (!(routines[i] = FindExternalFunc(kRoutineNames[i], RTDLLHandle)))
+            return kTimedLoopsNotLoadedErr;
+    return kNoErr;
+}
+
+// One that failed isn't tried again until nobody wants it any more.
+void TimedLoopLoadLibrary()
+{
+    const std::lock_guard lock(gLibraryLock);
+    if (++gLibraryCount == 1)
+        gLibraryError = LoadLibrary();
+}
+
+void TimedLoopUnloadLibrary()
+{
+    const std::lock_guard lock(gLibraryLock);
+    if (gLibraryCount <= 0 || --gLibraryCount)
+        return;
+    gLibraryError = kTimedLoopsNotLoadedErr;
+    UnloadExternalLib(std::exchange(RTDLLHandle, nullptr));
+}
+
+// -- The controller engine
+
+namespace {
+
+struct ControllerEngine {
+    int32_t (*reserve)(uint32_t controller);
+    int32_t (*unreserve)(uint32_t controller);
+    int32_t (*state)(uint32_t controller, int32_t* status);
+};
+
+// Nothing here loads it: its routines are there when somebody else has.
+MgErr FindControllerEngine(ControllerEngine* engine)
+{
+    void* found[3];
+    ExtLib_t* program = nullptr;
+    MgErr err = LoadExternalLib("Quormex", &program);
+    const char* const names[] = {"fqJQCtrlEngineReserveProc", "fqJQCtrlEngineUnreserveProc", "fqJQCtrlGetControllerState"};
+    for (size_t i = 0; i < std::size(names) && !err; i++)
+        err = LoadExternalFunc(names[i], &program, &found[i]);
+    if (!err)
+        MoveBlock(found, engine, sizeof *engine);
+    return err;
+}
+
+}  // namespace
+
+static int32_t ReserveController(uint32_t controller, bool reserves)
+{
+    ControllerEngine engine;
+    if (!controller)
+        return 0;
+    if (FindControllerEngine(&engine))
+        return kNoControllerEngineErr;
+    if (reserves)
+        return engine.reserve(controller) ? int32_t(kControllerReserveErr) : 0;
+    return engine.unreserve(controller) ? int32_t(kControllerReleaseErr) : 0;
+}
+
+int32_t TimedLoopIOScanUpdate(uint32_t controller, int32_t* status)
+{
+    ControllerEngine engine;
+    if (!status)
+        return int32_t(controller);
+    if (const MgErr err = FindControllerEngine(&engine)) {
+        *status = kNoControllerEngineErr;
+        return err;
+    }
+    if (!controller) {
+        *status = kNoControllerErr;
+        return 0;
+    }
+    const int32_t answer = engine.state(controller, status);
+    if (answer)
+        *status = kControllerStateErr;
+    return answer;
+}
+
+// -- Reserving a loop: its timing source and its alarm
+
+static void Report(ErrorIOClust* error, MgErr code, const char* source)
+{
+    (void)SetErrorIOClust(error, true, code, kErrSourceCStr, source, nullptr, 0);
+}
+
+static bool HasOwnSource(int32_t kind) { return kind == kMillisecondSource || kind == kMicrosecondSource || kind == kMillisecondSourceAlways; }
+
+// Not 0: the loop can't be reserved at all.
+static int32_t MakeSource(int32_t kind, bool skips, uint32_t argument, TimingSourceRecord* source, ErrorIOClust* error)
+{
+    ControllerEngine engine;
+    if (kind == kMillisecondSourceAlways || (kind == kMillisecondSource && !skips))
+        gRoutines.newMillisecondSource(argument, source, error);
+    else if (kind == kMicrosecondSource && !skips)
+        gRoutines.newMicrosecondSource(argument, source, error);
+    else if (kind == kScanEngineSource && !skips)
+        if (const MgErr err = FindControllerEngine(&engine)) {
+            Report(error, err, "Loading fqjqce_library");
+            return 7;
+        }
+    return 0;
+}
+
+static void MakeAlarm(const char* name, int32_t number, uint32_t argument, TimedLoopAlarmRecord* alarm, ErrorIOClust* error)
+{
+    constexpr size_t kMaxName = 255;
+    if (error->status)
+        return;
+    const std::string whole = (std::to_string(number) + (name ? name : "")).substr(0, kMaxName);
+    gRoutines.newAlarm(whole.c_str(), argument, alarm, error);
+    if (error->status)
+        alarm->reference = -1;
+}
+
+int32_t TimedLoopReserveUnreserveProc(const char* name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmArgument, int32_t number,
+                                      uint32_t sourceArgument, const char* sourceKind, int32_t skipsSource, int32_t reserves, uint32_t controller)
+{
+    error->status = 0;
+    error->code = kNoErr;
+    if (const MgErr err = gLibraryError) {
+        Report(error, err, "Loading tlsched_library");
+        return 7;
+    }
+    TimingSourceRecord source{};
+    const auto kind = int32_t(std::strtol(sourceKind ? sourceKind : "", nullptr, 10));
+    if (reserves) {
+        if (!skipsSource && uint32_t(kind) > kMillisecondSourceAlways) {
+            Report(error, kBadTimingSourceErr, "Invalid timing source type");
+            return 0;
+        }
+        if (const int32_t answer = MakeSource(kind, skipsSource, sourceArgument, &source, error))
+            return answer;
+        if (error->status)
+            alarm->reference = -2;
+        MakeAlarm(name, number, alarmArgument, alarm, error);
+    } else {
+        if (!skipsSource && alarm->reference != -2 && HasOwnSource(kind))
+            gRoutines.deleteSource(sourceArgument, &source, error);
+        if (alarm->reference >= 0)
+            gRoutines.deleteAlarm(alarm, error);
+    }
+    DSDisposeHandle(source.left);
+    return ReserveController(controller, reserves);
+}
+
+// -- Running loops
+
+int32_t ScheduleWait(TimedLoopDataNode* node, uint32_t, uint32_t a, uint32_t b, uint32_t c, uint32_t d)
+{
+    if (const MgErr err = gLibraryError)
+        return err;
+    const int32_t answer = gRoutines.wait(node, a, a, b, c, d);
+    if (answer && !node->error.status) {
+        node->error.code = answer;
+        node->error.status = 1;
+    }
+    return answer;
+}
+
+static int32_t KindOf(LStrHandle text) { return std::atoi(StdStringFromLStr(text).c_str()); }
+
+static int32_t PrimaryCode(int32_t kind)
+{
+    switch (kind) {
+    case kSourceOfStructure: return -2;
+    case kExistingSource: return -1;
+    case kFirstOther: return 1;
+    case kSecondOther: return 2;
+    default: return 0;
+    }
+}
+
+// -1: there is no such kind for it.
+static int32_t SecondaryCode(LStrHandle kind, int32_t mode)
+{
+    enum { kAbsent = 3, kUnused = 4 };
+    if (mode != 1 && mode != 2)
+        return kUnused;
+    if (!LHStrLen(kind))
+        return kAbsent;
+    const int32_t number = KindOf(kind);
+    return number == kFirstOther ? 1 : number == kSecondOther ? 2 : -1;
+}
+
+int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, int32_t mode, DSHeader** dataSpace, int32_t keepsName)
+{
+    static constexpr char kScanEngine[] = "Synchronize to Scan Engine";
+    if (const MgErr err = gLibraryError)
+        return err;
+    const int32_t kind = KindOf(node->primary), secondary = SecondaryCode(node->secondary, mode);
+    if (kind == kScanEngineSource)
+        if (const MgErr err = SetLStrHandleText(&node->sourceName, kScanEngine, sizeof kScanEngine - 1))
+            return err;
+    if (secondary < 0) {
+        Report(&node->error, kBadTimingSourceErr, "Bad secondary timing source");
+        return kBadTimingSourceErr;
+    }
+    const Gexon* const unit = (*dataSpace)->unit;
+    const bool renames = unit && unit->IsClone() && !keepsName;
+    if (renames)  // each clone has a loop of its own
+        if (const MgErr err = LStrAppendCStr(&node->name, (":" + std::to_string(alarm->reference)).c_str()))
+            return err;
+    (void)gRoutines.activate(alarm, node, PrimaryCode(kind), secondary, mode, renames);
+    return 0;
+}
+
+int32_t TimedLoopDeActivateAlarm(uint32_t a, uint32_t b)
+{
+    DBG_REPORT(kDPrintf, "DEACTIVATE");
+    if (const MgErr err = gLibraryError)
+        return err;
+    (void)gRoutines.deactivate(a, b);
+    return 0;
+}
+
+int32_t TimedLoopAbortAlarm(uint32_t a, uint32_t b, uint32_t c, uint32_t d, uint32_t e, uint32_t f)
+{
+    if (const MgErr err = gLibraryError)
+        return err;
+    (void)gRoutines.abort(a, b, c, d, e, f);
+    return 0;
+}
+
+// -- The loop's data
+
+static void CopyError(const ErrorIOClust& from, ErrorIOClust* to)
+{
+    to->status = from.status;
+    to->code = from.code;
+    if (from.status || from.code)
+        (void)SetLStrHandleText(&to->source, LHStrBuf(from.source), LHStrLen(from.source));
+    else if (to->source)
+        (*to->source)->cnt = 0;
+}
+
+int32_t DataNodeSpecialCopy(const TimedLoopDataNode* from, TimedLoopDataNode* to, int32_t all)
+{
+    std::ranges::copy(from->times, to->times);
+    to->wordF = from->wordF;
+    CopyError(from->error, &to->error);
+    if (!all)
+        return 0;
+    std::ranges::copy(from->wordsA, to->wordsA);
+    std::ranges::copy(from->wordsB, to->wordsB);
+    std::ranges::copy(from->wordsC, to->wordsC);
+    std::ranges::copy(from->wordsE, to->wordsE);
+    to->byteA = from->byteA;
+    to->byteB = from->byteB;
+    to->wordD = from->wordD;
+    to->wordG = from->wordG;
+    return 0;
+}

@@ -1,0 +1,56 @@
+// Loops whose turns a timing source begins. An outside library, "jqalarms.dll", has the sources and the alarms that wake the loops;
+// here is how compiled code reaches it, and the controller engine, with whose scans loops can keep time.
+#pragma once
+#include "services/errors/ErrorClusters.h"
+
+constexpr MgErr kTimedLoopsNotLoadedErr = -823, kTimedLoopRoutineErr = -822, kBadTimingSourceErr = -817, kNoControllerEngineErr = -7,
+                kControllerReserveErr = -840, kControllerStateErr = -841, kControllerReleaseErr = -842, kNoControllerErr = -843;
+
+// One for each loop, in its data space; what has no name here is compiled code's and the library's.
+struct TimedLoopDataNode {
+    uint32_t wordsA[4];
+    uint8_t byteA, keptA[7];
+    uint32_t wordsB[4];
+    uint8_t byteB, keptB[7];
+    uint32_t wordsC[8];
+    LStrHandle sourceName;
+    LStrHandle name;
+    uint32_t times[11];
+    uint32_t wordD;
+    ErrorIOClust error;
+    LStrHandle primary, secondary;  // the kinds of the timing sources, as decimal numbers
+    uint32_t keptC;
+    uint32_t wordsE[8];
+    uint32_t wordF, wordG;
+};
+static_assert(offsetof(TimedLoopDataNode, sourceName) == 0x50 && offsetof(TimedLoopDataNode, error) == 0x88 && sizeof(TimedLoopDataNode) == 0xC8);
+
+struct TimedLoopAlarmRecord {
+    uint32_t words[2];
+    int32_t reference;  // below 0: there is no alarm
+};
+
+struct TimingSourceRecord {
+    uint32_t words[2];
+    UHandle left;  // by the library, to be disposed of
+};
+
+enum TimingSource : int32_t {
+    kNoSource = 0, kMillisecondSource = 1, kMicrosecondSource = 2, kSourceOfStructure = 3, kExistingSource = 4, kScanEngineSource = 5, kFirstOther = 6,
+    kSecondOther = 7, kMillisecondSourceAlways = 8,
+};
+
+void TimedLoopLoadLibrary();    // counted
+void TimedLoopUnloadLibrary();
+
+// The library's answer, or why it can't be asked: kTimedLoopsNotLoadedErr.
+int32_t ScheduleWait(TimedLoopDataNode* node, uint32_t unused, uint32_t a, uint32_t b, uint32_t c, uint32_t d);
+// Errors come in the cluster. 7: the library or the controller engine is missing. The controller may be null.
+int32_t TimedLoopReserveUnreserveProc(const char* name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmArgument, int32_t number,
+                                      uint32_t sourceArgument, const char* sourceKind, int32_t skipsSource, int32_t reserves, uint32_t controller);
+int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, int32_t mode, DSHeader** dataSpace, int32_t keepsName);
+int32_t TimedLoopDeActivateAlarm(uint32_t a, uint32_t b);
+int32_t TimedLoopAbortAlarm(uint32_t a, uint32_t b, uint32_t c, uint32_t d, uint32_t e, uint32_t f);
+int32_t TimedLoopIOScanUpdate(uint32_t controller, int32_t* status);
+
+int32_t DataNodeSpecialCopy(const TimedLoopDataNode* from, TimedLoopDataNode* to, int32_t all);  // 0

@@ -1,0 +1,125 @@
+#include "services/timedloops/TimedLoops.h"
+#include "core/memory/MemoryManager.h"
+#include "exec/dataspace/DSHeader.h"
+#include "external/ExtCode.h"
+#include "external/Installed.h"
+#include "files/manager/SystemDirs.h"
+#include "support/DebugLines.h"
+#include "support/SettingsServices.h"
+#include "text/strings/StringUtils.h"
+
+namespace {
+
+class TimedLoops : public testing::Test {
+protected:
+    TimedLoops()
+    {
+        EXPECT_EQ(InitExtCode(), kNoErr);
+        Path folder = nullptr;
+        EXPECT_EQ(FResDir(&folder), kNoErr);
+        const std::string place = RootFolder() + PathRef(folder).ToString(PathRef::kStringUnix);
+        FDestroyPath(&folder);
+        std::filesystem::create_directories(place);
+        std::filesystem::copy_file(TEST_MODULES "/alarms.out", place + "/jqalarms.dll");
+    }
+    ~TimedLoops() override
+    {
+        TimedLoopUnloadLibrary();
+        for (const LStrHandle text : {m_error.source, m_node.error.source, m_node.sourceName, m_node.name, m_node.primary, m_node.secondary})
+            DSDisposeHandle(text);
+    }
+
+    int32_t Reserve(const char* kind, bool reserves = true, uint32_t sourceArgument = 0)
+    {
+        return TimedLoopReserveUnreserveProc("Loop", &m_alarm, &m_error, 0, 12, sourceArgument, kind, false, reserves, 0);
+    }
+    template <class T> static T& Of(const char* name)
+    {
+        void* place = nullptr;
+        ExtLib_t* program = nullptr;
+        (void)LoadExternalLibFromResDir("jqalarms.dll", &program);
+        EXPECT_EQ(LoadExternalFunc(name, &program, &place), kNoErr);
+        return *static_cast<T*>(place);
+    }
+
+    SettingsServices m_services;
+    DebugLines m_lines;
+    TimedLoopAlarmRecord m_alarm{};
+    ErrorIOClust m_error{};
+    TimedLoopDataNode m_node{};
+};
+
+TEST_F(TimedLoops, NeedTheirLibrary)
+{
+    EXPECT_EQ(ScheduleWait(&m_node, 0, 1, 2, 3, 4), kTimedLoopsNotLoadedErr);
+    EXPECT_EQ(Reserve("1"), 7);
+    EXPECT_EQ(m_error.code, kTimedLoopsNotLoadedErr);
+    TimedLoopLoadLibrary();
+    TimedLoopLoadLibrary();
+    TimedLoopUnloadLibrary();
+    EXPECT_EQ(ScheduleWait(&m_node, 0, 1, 0, 3, 4), 0);
+    EXPECT_EQ(ScheduleWait(&m_node, 0, 1, 55, 3, 4), 55);
+    EXPECT_EQ(ScheduleWait(&m_node, 0, 1, 66, 3, 4), 66);
+    EXPECT_EQ(m_node.error.code, 55) << "the first error stays";
+}
+
+TEST_F(TimedLoops, ReserveASourceAndAnAlarm)
+{
+    TimedLoopLoadLibrary();
+    int32_t &sources = Of<int32_t>("gSources"), &alarms = Of<int32_t>("gAlarms");
+    const struct { const char* kind; int32_t sources; } cases[] = {{"0", 0}, {"1", 1}, {"2", 10}, {"3", 0}, {"8", 1}};
+    for (const auto& c : cases) {
+        sources = alarms = 0;
+        EXPECT_EQ(Reserve(c.kind), 0);
+        EXPECT_EQ(sources, c.sources) << c.kind;
+        EXPECT_EQ(alarms, 1);
+        EXPECT_STREQ(&Of<char>("gAlarmName"), "12Loop");
+        EXPECT_EQ(Reserve(c.kind, false), 0);
+        EXPECT_EQ(sources, c.sources - (c.sources > 0)) << c.kind;
+        EXPECT_EQ(alarms, 0);
+    }
+    EXPECT_EQ(Reserve("9"), 0);
+    EXPECT_EQ(m_error.code, kBadTimingSourceErr);
+    EXPECT_EQ(Reserve("5"), 7) << "there is no controller engine";
+    sources = alarms = 0;
+    EXPECT_EQ(Reserve("1", true, ~0u), 0);
+    EXPECT_EQ(m_alarm.reference, -2);
+    EXPECT_EQ(Reserve("1", false), 0);
+    EXPECT_EQ(sources + alarms, 0) << "nothing was made";
+}
+
+TEST_F(TimedLoops, AreActivatedWithTheirSources)
+{
+    TimedLoopLoadLibrary();
+    DSHeader header{};
+    DSHeader* dataSpace = &header;
+    const int32_t* const seen = &Of<int32_t>("gActivation");
+    const struct { const char *primary, *secondary; int32_t mode, first, second; } cases[] = {
+        {"1", "", 0, 0, 4}, {"3", "", 1, -2, 3}, {"4", "6", 2, -1, 1}, {"5", "7", 1, 0, 2}, {"7", "", 2, 2, 3}};
+    for (const auto& c : cases) {
+        ASSERT_EQ(CToLHStr(c.primary, &m_node.primary) | CToLHStr(c.secondary, &m_node.secondary), kNoErr);
+        EXPECT_EQ(TimedLoopActivateAlarm(&m_alarm, &m_node, c.mode, &dataSpace, 0), 0);
+        EXPECT_EQ((std::vector<int32_t>{seen[0], seen[1], seen[2], seen[3]}), (std::vector<int32_t>{c.first, c.second, c.mode, 0})) << &c - cases;
+    }
+    EXPECT_EQ(StdStringFromLStr(m_node.sourceName), "Synchronize to Scan Engine");
+    ASSERT_EQ(CToLHStr("1", &m_node.secondary), kNoErr);
+    EXPECT_EQ(TimedLoopActivateAlarm(&m_alarm, &m_node, 1, &dataSpace, 0), kBadTimingSourceErr);
+}
+
+TEST_F(TimedLoops, CopyWhatATurnLeaves)
+{
+    TimedLoopDataNode from{}, to{};
+    from.times[10] = 5, from.wordsA[0] = 6, from.error.code = 3;
+    ASSERT_EQ(CToLHStr("pump", &from.error.source), kNoErr);
+    EXPECT_EQ(DataNodeSpecialCopy(&from, &to, false), 0);
+    EXPECT_EQ(to.times[10], 5u);
+    EXPECT_EQ(to.wordsA[0], 0u);
+    EXPECT_EQ(StdStringFromLStr(to.error.source), "pump");
+    from.error.code = 0;
+    EXPECT_EQ(DataNodeSpecialCopy(&from, &to, true), 0);
+    EXPECT_EQ(to.wordsA[0], 6u);
+    EXPECT_EQ(StdStringFromLStr(to.error.source), "");
+    DSDisposeHandle(from.error.source), DSDisposeHandle(to.error.source);
+}
+
+}  // namespace
