@@ -39,7 +39,8 @@ public:
 
     size_t GroupCount() const { return m_offsets.size() / 2 - 1; }
     const std::vector<int32_t>& Offsets() const { return m_offsets; }
-    uint32_t LookBehind() const;  // how many characters in front of a match may decide about it
+    uint32_t LookBehind() const;  // how many bytes in front of a match may decide about it
+    bool HasLongCharacters() const;  // a pattern may ask for UTF-8
 
 private:
     std::unique_ptr<pcre2_code, Release<pcre2_code_free>> m_code;
@@ -80,7 +81,14 @@ uint32_t Expression::LookBehind() const
 {
     uint32_t count = 0;
     pcre2_pattern_info(m_code.get(), PCRE2_INFO_MAXLOOKBEHIND, &count);
-    return count;
+    return HasLongCharacters() ? 4 * std::min(count, 0xFFFFu) : count;
+}
+
+bool Expression::HasLongCharacters() const
+{
+    uint32_t options = 0;
+    pcre2_pattern_info(m_code.get(), PCRE2_INFO_ALLOPTIONS, &options);
+    return options & PCRE2_UTF;
 }
 
 MgErr Expression::Match(std::string_view subject, int32_t start)
@@ -163,7 +171,8 @@ void ExpandReplaceString(std::string_view text, const std::vector<std::string_vi
 class Replacer {
 public:
     Replacer(Expression& expression, std::string_view string, int32_t start)
-        : m_expression(expression), m_done(string.substr(0, size_t(start))), m_window(expression.LookBehind() + 2), m_buffer(m_window, 0)
+        : m_expression(expression), m_done(string.substr(0, size_t(start))), m_hasLongCharacters(expression.HasLongCharacters()),
+          m_window(expression.LookBehind() + (m_hasLongCharacters ? 8 : 2)), m_buffer(m_window, 0)
     {
         m_buffer += string.substr(size_t(start));
         m_rest = m_window;
@@ -174,8 +183,11 @@ public:
     std::string Result() const { return m_done + m_buffer.substr(m_rest); }
 
 private:
+    bool IsInsideCharacter(char c) const { return m_hasLongCharacters && (uint8_t(c) & 0xC0) == 0x80; }
+
     Expression& m_expression;
     std::string m_done;
+    bool m_hasLongCharacters;
     size_t m_window;
     std::string m_buffer;
     size_t m_rest;          // where in the buffer what is left begins
@@ -187,7 +199,9 @@ MgErr Replacer::ReplaceNext(std::string_view replacement, bool* isFound)
     *isFound = false;
     if (m_skipped)
         return kNoErr;
-    const size_t context = std::min(m_window, m_done.size());
+    size_t context = std::min(m_window, m_done.size());
+    while (context && IsInsideCharacter(m_done[m_done.size() - context]))
+        context--;
     std::copy_n(m_done.end() - ptrdiff_t(context), context, m_buffer.begin() + ptrdiff_t(m_rest - context));
     const std::string_view subject = std::string_view(m_buffer).substr(m_rest - context);
     if (const MgErr err = m_expression.Match(subject, int32_t(context)))
@@ -206,10 +220,12 @@ MgErr Replacer::ReplaceNext(std::string_view replacement, bool* isFound)
     ExpandReplaceString(replacement, groups, &m_done);
     m_rest += size_t(end) - context;
     if (end == start) {
-        if (m_rest < m_buffer.size())
-            m_done += m_buffer[m_rest++];
-        else
+        if (m_rest == m_buffer.size())
             m_skipped = 1;
+        else
+            do
+                m_done += m_buffer[m_rest++];
+            while (m_rest < m_buffer.size() && IsInsideCharacter(m_buffer[m_rest]));
     }
     *isFound = true;
     return m_done.size() + m_buffer.size() - m_rest > size_t(kMaxMadeString) ? kMemErr : kNoErr;

@@ -197,6 +197,8 @@ void TableReader::Read()
         }
         m_rowCount = std::max(m_rowCount, page.size());
     }
+    while (m_rowCount && m_pages.back().empty())  // only empty lines, or the indices of a page that is missing
+        m_pages.pop_back();
 }
 
 std::vector<int32_t> TableReader::Sizes() const

@@ -187,6 +187,8 @@ int16_t NumberFormatter::ChooseKCode() const
     case 'g': break;
     default: return fixed;
     }
+    if (!m_value)
+        return fixed;
     if (NumClass(m_numType) != kComplex)
         return IsLarge(m_value, m_numType) ? int16_t(scientific) : fixed;
     const int32_t part = ComplexPartType(m_numType);

@@ -234,7 +234,7 @@ int32_t BaseOf(uint8_t code) { return code == 'b' ? 2 : code == 'o' ? 8 : code =
 Outcome ValueReader::ReadNumber(const uint8_t** cursor, const uint8_t* end)
 {
     const ValueKind kind = KindOfValue(m_type);
-    const int32_t numType = kind == kBooleanValue ? uB : kind == kEnumValue ? uL : PlainTypeCode(m_type.GetTypeCode());
+    const int32_t numType = kind == kBooleanValue ? uB : kind == kEnumValue ? iQ : PlainTypeCode(m_type.GetTypeCode());
     const int32_t length = int32_t(end - *cursor);
     const uint8_t* const start = *cursor;
     alignas(8) uint8_t value[16] = {};
@@ -251,10 +251,10 @@ Outcome ValueReader::ReadNumber(const uint8_t** cursor, const uint8_t* end)
     if (kind == kBooleanValue)
         *static_cast<uint8_t*>(m_output) = value[0] != 0;
     else if (kind == kEnumValue) {
-        uint32_t item;
+        int64_t item;
         std::memcpy(&item, value, sizeof item);
-        const int32_t count = TDRBasicNumeric(m_type).GetEnum().GetNumStrings();
-        StoreItem(m_type, std::min(item, uint32_t(std::max(count - 1, 0))), m_output);
+        const int64_t last = std::max(TDRBasicNumeric(m_type).GetEnum().GetNumStrings() - 1, 0);
+        StoreItem(m_type, uint32_t(std::clamp<int64_t>(item, 0, last)), m_output);
     } else
         std::memcpy(m_output, value, size_t(NumSize(numType)));
     return kRead;

@@ -204,3 +204,19 @@ TEST(FormatConcat, PrintsOneValue)
         EXPECT_EQ(text.Str(), c.text) << c.format;
     }
 }
+
+TEST(FormatConcat, ShowsNothingForAbsentValues)
+{
+    DSTM types;
+    for (const TDR& type : {GetfD(), GetcD(), GetiL()}) {
+        uint32_t index = 0;
+        ASSERT_EQ(types.AddEntry({type, 0}, &index), kNoErr);
+        for (const std::string_view format : {"%g", "%f", "%e", "%_3g", "%#f", "%p", "%d"}) {
+            LText text;
+            EXPECT_EQ(FormatConcat(1, reinterpret_cast<const uint8_t*>("x"), &types, int32_t(index), nullptr, int32_t(format.size()),
+                                   reinterpret_cast<const uint8_t*>(format.data()), &text.h),
+                      kNoErr);
+            EXPECT_EQ(text.Str().substr(0, 1), "x") << format;
+        }
+    }
+}

@@ -80,3 +80,13 @@ TEST(NumberStrings, GoByTheType)
     EXPECT_EQ(offset, 13);
     EXPECT_EQ(RTStrToNumTDR(&offset, source.h, 0, 0, &types, int32_t(text), &value), kArgErr);
 }
+
+TEST(NumberStrings, ShowSmallSignedIntegers)
+{
+    const int32_t minusFive = -5;
+    for (const int32_t numType : {iB, iW}) {
+        LText text;
+        EXPECT_EQ(RTMakeIntStr(0, numType, &minusFive, &text.h, 10, 1), kNoErr);
+        EXPECT_EQ(text.Str(), "-5");
+    }
+}

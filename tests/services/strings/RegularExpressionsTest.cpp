@@ -122,3 +122,19 @@ TEST(RegExp, EscapesText)
     EXPECT_EQ(empty.Str(), "");
     EXPECT_EQ(EscapeRegExp(nullptr), kArgErr);
 }
+
+TEST(RegExp, ReplacesInTextOfLongCharacters)
+{
+    const struct {
+        const char *pattern, *result;
+    } cases[] = {
+        {"(*UTF)(?<=\u20ac\u20ac)b", "\u20ac\u20ac-\u20ac\u20ac-"},
+        {"(*UTF)c*(?=\u20ac)", "-\u20ac-\u20acb-\u20ac-\u20acb"},
+    };
+    for (const auto& c : cases) {
+        const LText pattern(c.pattern), with("-");
+        LText text("\u20ac\u20acb\u20ac\u20acb");
+        EXPECT_EQ(RegExpReplace(pattern.h, with.h, &text.h, 0, 0, 0, 0, 1, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(text.Str(), c.result);
+    }
+}

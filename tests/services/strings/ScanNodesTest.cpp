@@ -251,3 +251,12 @@ TEST(FormatStrip, ReadsIntoItsOwnText)
     EXPECT_EQ(outputs.Values(), "word");
     EXPECT_EQ(rest.Str(), " and rest");
 }
+
+TEST(ScanNode, PinsItemsAtBothEnds)
+{
+    for (const char* format : {"%d", "%f", "%g"}) {
+        Outputs outputs("ee");
+        EXPECT_EQ(outputs.Scan(std::string(format) + format, "-1 300"), kNoErr);
+        EXPECT_EQ(outputs.Values(), "0|2") << format;
+    }
+}

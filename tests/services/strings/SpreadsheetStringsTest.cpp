@@ -160,3 +160,12 @@ TEST(SpreadsheetStrings, RefuseWhatIsNoArray)
     }
     EXPECT_EQ(err, kMemErr);
 }
+
+TEST(SpreadsheetStrings, EmptyLinesAtTheEndAreNoPage)
+{
+    Table table(GetiL(), 3);
+    EXPECT_EQ(table.Read("[0, 0, 0]\n1\t2\n\n[1, 0, 0]\n3\t4\n\n\n\r\n", "%d"), kNoErr);
+    EXPECT_EQ(table.Shape(), "2x1x2: 1 2 3 4");
+    EXPECT_EQ(table.Read("[0, 0, 0]\n1\t2\n\n[1, 0, 0]\n", "%d"), kNoErr);
+    EXPECT_EQ(table.Shape(), "1x1x2: 1 2");
+}
