@@ -64,7 +64,7 @@ MgErr EventCallback::Create(uint32_t kqRef, const TDR& parameterType, const void
     constexpr int32_t kLookAgain = 20;
     std::shared_ptr<EventCallback> made(new EventCallback);
     if (parameterType) {
-        if (const MgErr err = NewDatumCopy(parameterType, parameter, &made->m_parameter))
+        if (const MgErr err = parameter ? NewDatumCopy(parameterType, parameter, &made->m_parameter) : MgErr(kMemErr))
             return err;
         made->m_parameterType = parameterType;
     }

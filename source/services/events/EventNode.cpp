@@ -109,7 +109,7 @@ MgErr EventNodeDoneProcessing(uint32_t queue, const EventNodeRec* node, uint32_t
     if (!skipsDone && node->done)
         node->done(node->doneArgument);
     gEventOracle.DecrementHandlers(queue);
-    if (waiting && *waiting)
-        EnQRunQ(std::exchange(*waiting, nullptr));
+    if (QElement* const clump = waiting ? __atomic_exchange_n(waiting, nullptr, __ATOMIC_ACQ_REL) : nullptr)
+        EnQRunQ(clump);  // other threads may be done at the same time
     return kNoErr;
 }

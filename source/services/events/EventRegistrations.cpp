@@ -5,6 +5,8 @@
 #include "objects/IsARefnum.h"
 #include "services/events/RegisteredEvents.h"
 #include "types/kinds/refnums/RefnumKinds.h"
+#include <algorithm>
+#include <span>
 
 static constinit CookieJar<EventRegistrationObject*> gDynamicEventRegJar;
 
@@ -106,21 +108,26 @@ uint32_t FindEventRegistration(uint32_t refnum, DynEventRegHandle* info)
     return registration ? registration->Queue() : 0;
 }
 
+static bool Contains(std::span<const uint32_t> refnums, uint32_t refnum) { return std::ranges::count(refnums, refnum); }
+
 MgErr DynEventCheckRegInfo(int32_t count, const uint32_t* current, uint32_t* observed, uint32_t occurrence)
 {
     MgErr err = kNoErr;
-    if (!current || !observed)
-        return kArgErr;
+    if (!current || !observed || count <= 0)
+        return count > 0 ? kArgErr : MgErr(kNoErr);
+    if (std::equal(current, current + count, observed))
+        return kNoErr;
+    // A registration may have moved to another place, or stand in several.
+    const std::vector<uint32_t> before(observed, observed + count);
+    const std::span<const uint32_t> now(current, uint32_t(count));
+    for (const uint32_t refnum : before)
+        if (const RegistrationPtr former = Contains(now, refnum) ? nullptr : Find(refnum))
+            (void)gEventOracle.UnobserveQueue(former->Queue(), occurrence);  // it may be ending
     for (int32_t i = 0; i < count; i++) {
-        if (current[i] == observed[i])
-            continue;
-        if (const RegistrationPtr former = Find(observed[i]))
-            err = gEventOracle.UnobserveQueue(former->Queue(), occurrence);
-        observed[i] = 0;
-        if (const RegistrationPtr next = Find(current[i])) {
+        const RegistrationPtr next = Find(current[i]);
+        observed[i] = next ? current[i] : 0;
+        if (next && !Contains(before, current[i]) && !Contains(now.first(uint32_t(i)), current[i]))
             err = gEventOracle.ObserveQueue(next->Queue(), occurrence);
-            observed[i] = current[i];
-        }
     }
     return err;
 }

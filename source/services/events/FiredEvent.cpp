@@ -6,11 +6,12 @@
 MgErr NewConvertedCopy(const TDR& type, const void* source, const TDR& copyType, void** copy)
 {
     *copy = nullptr;
-    if (!source)
+    if (!source && type.DataSize() > 0)
         return kArgErr;
     void* const datum = DSNewPClr(uint32_t(std::max(copyType.DataSize(), 1)));
     if (!datum)
         return kMemErr;
+    source = source ? source : datum;  // of a type without data
     if (const MgErr err = type == copyType ? type.CopyData(source, datum, nullptr, 0) : type.CopyDataConvert(copyType, source, datum, 0)) {
         DisposeDatum(copyType, datum);
         return err;

@@ -64,7 +64,7 @@ private:
 };
 using EventPtr = CountedPtr<AbstractEvent>;
 
-// A datum in a block of its own, which DSNewPtr made.
+// A datum in a block of its own, which DSNewPtr made. A type without data needs no source.
 [[nodiscard]] MgErr NewDatumCopy(const TDR& type, const void* source, void** copy);  // kArgErr: no source. kMemErr
 // As a datum of another type.
 [[nodiscard]] MgErr NewConvertedCopy(const TDR& type, const void* source, const TDR& copyType, void** copy);  // also kMismatchedTypeErr

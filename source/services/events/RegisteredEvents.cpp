@@ -51,10 +51,10 @@ static MgErr ReadEntry(const DynEventEntry& entry, Wish* wish)
 static MgErr OpenCallback(const DynEventEntry& entry, Wish* wish)
 {
     const std::shared_ptr<EventCallback> former = std::exchange(wish->callback, nullptr);
-    if (!(entry.flags & kCallsUnit))
+    if (wish->refs.empty())
         return kNoErr;
     if (!entry.callback)
-        return kBadKQRefErr;
+        return entry.flags & kCallsUnit ? kBadKQRefErr : MgErr(kNoErr);
     if (entry.parameterStays && former)
         return EventCallback::Create(entry.callback, former->ParameterType(), former->Parameter(), &wish->callback);
     return EventCallback::Create(entry.callback, TypeOf(entry.map, entry.parameterType, 0), entry.parameter, &wish->callback);
@@ -109,23 +109,24 @@ MgErr EventRegistrationObject::Register()
     for (auto& [entry, place, wish, ignored] : changes) {
         std::swap(*place, wish);
         Leave(wish);
-        err = err ? err : Enter(*place);
         entry->refs = place->value.Datum() ? place->value.Datum() : place->refs.empty() ? nullptr : entry->refs;
         entry->formerRefs = nullptr;
         entry->parameter = place->callback ? place->callback->Parameter() : nullptr;
         entry->name = place->name.empty() ? nullptr : place->name.c_str();
+    }
+    for (const Wish& wish : m_wishes) {  // also those that stay: another entry may have left what both want
+        const MgErr entered = Enter(wish);
+        err = err ? err : entered;
     }
     return err;
 }
 
 MgErr EventRegistrationObject::UnregisterAll()
 {
-    std::vector<Wish> former(m_wishes.size());
     const ThMutexHolder lock(gEventOracle.RegistrationLock());
     if (m_isClosed)
         return kNoEventRegErr;
-    m_wishes.swap(former);
-    for (const Wish& wish : former)
+    for (const Wish& wish : m_wishes)  // they stay: the program may register again with what its entries point to
         Leave(wish);
     return kNoErr;
 }

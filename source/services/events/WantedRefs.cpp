@@ -35,7 +35,10 @@ MgErr CollectRefs(const TDR& type, const void* value, WantedRefs* refs)
     case kTCRefnum: refs->push_back(*static_cast<const uint32_t*>(value)); return kNoErr;
     case kTCNone: refs->push_back(uint32_t(uintptr_t(value))); return kNoErr;
     }
-    DBG_REPORT(kDWarn, "bad event reginfo");
+    if (type.GetTypeCode() == kTCArrayInterface)
+        DBG_REPORT(kDWarnInternal, "DynEventRegAux : array interface not handled");
+    else
+        DBG_REPORT(kDWarn, "bad event reginfo");
     return kArgErr;
 }
 

@@ -1,6 +1,9 @@
 #include "services/events/EventNode.h"
 #include "EventsTest.h"
 #include "support/ClumpSpace.h"
+#include "support/EngineThread.h"
+#include <barrier>
+#include <deque>
 
 namespace {
 
@@ -112,4 +115,31 @@ TEST_F(EventNodeTest, RefusesWhatIsNoNode)
     EXPECT_EQ(GetEventRTData(nullptr, &m_node, m_queue, nullptr, 0, 0), kNoEventNodeErr);
     (*m_node.cases)->count = 1 << 30;  // more than it has
     EXPECT_EQ(Take(m_queue, 99), kNoEventYetErr);
+}
+
+TEST_F(EventNodeTest, OnlyOneThreadWakesTheClump)
+{
+    constexpr int32_t kThreads = 4, kRounds = 2000;
+    const DebugLines lines;
+    ClumpSpace<int, 1> space{kUISystem};
+    QElement* waiting = nullptr;
+    std::barrier together(kThreads);
+    std::atomic<int32_t> wrong = 0;
+    const auto wake = [&](int32_t index) {
+        for (int32_t round = 0; round < kRounds; round++) {
+            if (!index)
+                waiting = &space.clumps[0];
+            together.arrive_and_wait();
+            (void)EventNodeDoneProcessing(0, &m_node, 0, 0, 0, &waiting, 0, 0);
+            together.arrive_and_wait();
+            if (!index)
+                wrong += !RemESystemRunQ(GetESystem(kUISystem), &space.clumps[0]) || RemESystemRunQ(GetESystem(kUISystem), &space.clumps[0]);
+        }
+    };
+    {
+        std::deque<EngineThread> threads;
+        for (int32_t i = 0; i < kThreads; i++)
+            threads.emplace_back([&, i] { wake(i); });
+    }
+    EXPECT_EQ(wrong, 0);
 }
