@@ -14,6 +14,7 @@
 #include <arpa/inet.h>
 #include <atomic>
 #include <functional>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -46,6 +47,8 @@ protected:
             address.sin_family = AF_INET;
             address.sin_port = htons(uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext())));
             address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+            const int on = 1;
+            EXPECT_EQ(setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on), 0);
             EXPECT_EQ(connect(m_socket, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
             Send(TSMessageHeader{0, kTSClientSaysHeaveno, version, 0});
             EXPECT_EQ(Receive().err, kNoErr);
