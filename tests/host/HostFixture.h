@@ -3,6 +3,7 @@
 #pragma once
 #include "../context/ContextTesting.h"
 #include "../net/NetFixture.h"
+#include "../net/SocketClient.h"
 #include "config/Settings.h"
 #include "core/threads/ThThread.h"
 #include "host/RTEmbExecBehavior.h"
@@ -50,26 +51,11 @@ protected:
     }
 
     // Connected to the context's listener, and closed with the object.
-    class Host {
+    class Host : public SocketClient {
     public:
-        explicit Host(HostTest& test) : m_test(test)
+        explicit Host(HostTest& test)
+            : SocketClient(test.m_protocol->Port(), [&test](const std::function<bool()>& done) { test.RunLoopUntil(done); })
         {
-            NCAddr addr{};
-            addr.ip = 0x7F000001;
-            addr.port = test.m_protocol->Port();
-            const MgErr err = NCConnectLow(nullptr, &addr, Done, reinterpret_cast<uint32_t>(this), -1, &m_socket, 0, nullptr, 0);
-            EXPECT_EQ(Await(err), kNoErr);
-        }
-        ~Host() { NCClose(m_socket); }
-        Host(const Host&) = delete;
-
-        MgErr Send(const void* data, int32_t size)
-        {
-            return Await(NCWriteTimed(m_socket, data, &size, -1, Done, reinterpret_cast<uint32_t>(this)));
-        }
-        MgErr Receive(void* data, int32_t size)
-        {
-            return Await(NCReadTimed(m_socket, data, &size, -1, Done, reinterpret_cast<uint32_t>(this), kReadAllOrNone));
         }
 
         // The answer's result bits.
@@ -114,25 +100,7 @@ protected:
         uint32_t Sequence() const { return m_sequence; }  // of the command sent last
 
     private:
-        static void Done(NCEvt* event, uint32_t)
-        {
-            auto* const host = reinterpret_cast<Host*>(event->refcon);
-            host->m_result = event->err;
-            host->m_done = true;
-        }
-        MgErr Await(MgErr err)
-        {
-            if (err != kInProgressErr)
-                return err;
-            m_test.RunLoopUntil([this] { return std::exchange(m_done, false); });
-            return m_result;
-        }
-
-        HostTest& m_test;
-        uint32_t m_socket = 0;
         uint32_t m_sequence = 0;
-        bool m_done = false;
-        MgErr m_result = kNoErr;
     };
     Host& Connect() { return *m_hosts.emplace_back(std::make_unique<Host>(*this)); }
     Host& ConnectAndEstablish()

@@ -1,9 +1,7 @@
 // A client of the server of remote calls, on the thread that is also the server's main loop.
 #pragma once
-#include "net/NConn.h"
+#include "../net/SocketClient.h"
 #include "remotecall/Messages.h"
-#include <functional>
-#include <gtest/gtest.h>
 #include <string>
 
 struct TSReply {
@@ -11,27 +9,12 @@ struct TSReply {
     std::string body;
 };
 
-// Closed with the object. Whoever makes it says how the main loop runs until something is so.
-class TestClient {
+class TestClient : public SocketClient {
 public:
-    using RunUntil = std::function<void(const std::function<bool()>& done)>;
+    using SocketClient::Receive;
+    using SocketClient::SocketClient;
 
-    TestClient(uint16_t port, RunUntil runUntil) : m_runUntil(std::move(runUntil))
-    {
-        NCAddr addr{};
-        addr.ip = 0x7F000001;
-        addr.port = port;
-        EXPECT_EQ(Await(NCConnectLow(nullptr, &addr, Done, reinterpret_cast<uint32_t>(this), -1, &m_socket, 0, nullptr, 0)), kNoErr);
-    }
-    ~TestClient() { NCClose(m_socket); }
-    TestClient(const TestClient&) = delete;
-
-    uint32_t Socket() const { return m_socket; }
-    void SendBytes(const std::string& bytes)
-    {
-        auto size = int32_t(bytes.size());
-        (void)Await(NCWriteTimed(m_socket, bytes.data(), &size, -1, Done, reinterpret_cast<uint32_t>(this)));
-    }
+    void SendBytes(const std::string& bytes) { (void)SocketClient::Send(bytes.data(), int32_t(bytes.size())); }
     static std::string Message(uint32_t msg, uint32_t uniqueID, const std::string& body = "", MgErr err = kNoErr)
     {
         return Longs({uint32_t(err), msg, uniqueID, uint32_t(body.size())}) + body;
@@ -46,10 +29,6 @@ public:
     }
     void Send(uint32_t msg, uint32_t uniqueID, const std::string& body = "", MgErr err = kNoErr) { SendBytes(Message(msg, uniqueID, body, err)); }
 
-    MgErr Receive(void* data, int32_t size)
-    {
-        return Await(NCReadTimed(m_socket, data, &size, -1, Done, reinterpret_cast<uint32_t>(this), kReadAll));
-    }
     TSReply Receive()
     {
         TSReply reply{};
@@ -69,24 +48,4 @@ public:
         Send(kTSClientSaysHeaveno, 6, Longs({version, 0}));
         return Receive();
     }
-
-private:
-    static void Done(NCEvt* event, uint32_t)
-    {
-        auto* const client = reinterpret_cast<TestClient*>(event->refcon);
-        client->m_result = event->err;
-        client->m_done = true;
-    }
-    MgErr Await(MgErr err)
-    {
-        if (err != kInProgressErr)
-            return err;
-        m_runUntil([this] { return std::exchange(m_done, false); });
-        return m_result;
-    }
-
-    const RunUntil m_runUntil;
-    uint32_t m_socket = 0;
-    bool m_done = false;
-    MgErr m_result = kNoErr;
 };

@@ -1,0 +1,52 @@
+// The far end of a server's socket, on the thread that is also the server's main loop.
+#pragma once
+#include "net/NConn.h"
+#include <functional>
+#include <gtest/gtest.h>
+#include <utility>
+
+// Closed with the object. Whoever makes it says how the main loop runs until something is so.
+class SocketClient {
+public:
+    using RunUntil = std::function<void(const std::function<bool()>& done)>;
+
+    SocketClient(uint16_t port, RunUntil runUntil) : m_runUntil(std::move(runUntil))
+    {
+        NCAddr addr{};
+        addr.ip = 0x7F000001;
+        addr.port = port;
+        EXPECT_EQ(Await(NCConnectLow(nullptr, &addr, Done, reinterpret_cast<uint32_t>(this), -1, &m_socket, 0, nullptr, 0)), kNoErr);
+    }
+    ~SocketClient() { NCClose(m_socket); }
+    SocketClient(const SocketClient&) = delete;
+
+    uint32_t Socket() const { return m_socket; }
+    MgErr Send(const void* data, int32_t size)
+    {
+        return Await(NCWriteTimed(m_socket, data, &size, -1, Done, reinterpret_cast<uint32_t>(this)));
+    }
+    MgErr Receive(void* data, int32_t size)  // all of it
+    {
+        return Await(NCReadTimed(m_socket, data, &size, -1, Done, reinterpret_cast<uint32_t>(this), kReadAll));
+    }
+
+private:
+    static void Done(NCEvt* event, uint32_t)
+    {
+        auto* const client = reinterpret_cast<SocketClient*>(event->refcon);
+        client->m_result = event->err;
+        client->m_done = true;
+    }
+    MgErr Await(MgErr err)
+    {
+        if (err != kInProgressErr)
+            return err;
+        m_runUntil([this] { return std::exchange(m_done, false); });
+        return m_result;
+    }
+
+    const RunUntil m_runUntil;
+    uint32_t m_socket = 0;
+    bool m_done = false;
+    MgErr m_result = kNoErr;
+};
