@@ -14,9 +14,8 @@
 #include "linker/graph/LinkTable.h"
 #include "linker/units/KQLinkObj.h"
 #include "units/Gexon.h"
+#include "units/KQDisposal.h"
 #include <utility>
-
-static bool IsProbe(const Gexon& unit) { return unit.Kind() == kProbeKQ || (unit.Kind() == kStandardKQ && unit.m_probedDS); }
 
 // What the host has deployed runs, and can be run, without it.
 static void KeepAttachedUnits(const JQContext* context)
@@ -24,7 +23,7 @@ static void KeepAttachedUnits(const JQContext* context)
     for (TestSetIterator units(context); units; ++units) {
         Gexon& unit = **units;
         auto* const object = static_cast<KQLinkObj*>(unit.m_linkObj);
-        if (object && object->GetEjqChannel() && unit.m_execution.dataBlock && !IsProbe(unit))
+        if (object && object->GetEjqChannel() && unit.m_execution.dataBlock && !KQIsProbe(&unit))
             unit.m_flags5 |= kKQKeptForHost;
     }
 }

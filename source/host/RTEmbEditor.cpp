@@ -35,8 +35,6 @@ static void ErrorText(Gexon* unit, Gexon* called, PStr text)
     PPrintfp(text, format, unit->m_identity.GetDelimitedNamePStr(), kUnknown, kNothing, called ? called->m_identity.GetDelimitedNamePStr() : kNothing);
 }
 
-static bool IsProbe(const Gexon* unit) { return unit->Kind() == kProbeKQ || (unit->Kind() == kStandardKQ && unit->m_probedDS); }
-
 namespace {
 
 class RTEmbEditor final : public IEditor {
@@ -76,7 +74,7 @@ public:
     void SetDataSpaceWindowStatus(DataSpace* dataSpace, int32_t open) override
     {
         DSHeader* const header = dataSpace->Header();
-        header->windowOpen = open || IsProbe(header->unit);
+        header->windowOpen = open || KQIsProbe(header->unit);
         if (!header->windowOpen)
             header->unit->Close(0);
     }
@@ -85,14 +83,13 @@ public:
 
     void KQErrorNotify(Gexon* unit, DataSpace*, Gexon* called, int32_t, MgErr err, IKQErrorNotifyModifyString* modifier) override
     {
-        constexpr int32_t kProxyCaller = 8;
         if (err == kCancelledErr)
             return;
         uint8_t text[256];
         ErrorText(unit, called, text);
         if (modifier)
             modifier->ModifyString(text);
-        if (err && unit->Kind() != kProxyCaller)
+        if (err && unit->Kind() != kPxCallerKQ)
             DBG_REPORT(kDWarn, "Internal error " << err << " occurred. " << DbgFmtPStr(text));
     }
     int32_t OneButtonAlert(int32_t kind, ConstPStr text, ConstPStr button, int32_t x, int32_t y, ConstPStr help) override

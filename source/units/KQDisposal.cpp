@@ -31,7 +31,7 @@ static bool Runs(const Gexon* unit)
     return state == kKQActive || state == kKQActiveReserved || state == kKQActiveReservedRunning;
 }
 
-static bool IsProbe(const Gexon* unit)
+bool KQIsProbe(const Gexon* unit)
 {
     return unit->Kind() == kProbeKQ || (unit->Kind() == kStandardKQ && unit->m_probedDS);
 }
@@ -68,7 +68,7 @@ bool KQIsPurgeableCore(Gexon* unit)
         return false;
     if (unit->Kind() == kPxCallerKQ && !(unit->m_flags4 & kProxyCallerMayGo))
         return false;
-    if (IsProbe(unit) && !(unit->m_flags5 & kProbeMayGo))
+    if (KQIsProbe(unit) && !(unit->m_flags5 & kProbeMayGo))
         return false;
     const DataSpace* dataSpace = unit->m_execution.dataBlock;
     const bool active = unit->m_flags5 & kKQKeptForHost || (dataSpace && dataSpace->Header()->running);
@@ -121,7 +121,7 @@ void CloseOrPurgeKQProc(void* posted, void* mode, void*, void*)
     unit->SetPurgeability(true);
     {
         AutoCloseOperation closing(false, false, true, 0, nullptr);
-        if (IsProbe(unit))
+        if (KQIsProbe(unit))
             Component<IProbeRuntime>::Get().UnhookProbe(unit);
         const bool close = !(unit->m_flags6 & kPurgeRequested);
         if (mode)

@@ -10,6 +10,7 @@ void DeleteKQObject(Gexon* unit);
 
 int32_t SetPurgeabilityProc(Gexon* unit, int32_t purgeable);  // of posted work that is dropped
 bool KQHoldCountIsZero(const Gexon* unit);                    // any thread
+bool KQIsProbe(const Gexon* unit);                            // any thread
 bool KQIsPurgeableCore(Gexon* unit);                          // of a unit without link object
 void ForcePurgeable(Gexon* unit);                             // drops every hold of an original
 void PostPurgeKQ(Gexon* unit, int32_t mode);                  // soon, if nobody needs it

@@ -164,7 +164,7 @@ uint32_t KQLinkObj::QueuePriority()
 {
     constexpr uint32_t kProbe = 15, kClone = 14, kOther = 8, kNoProxyCaller = 3;
     const uint32_t base = LinkObj::QueuePriority() & 0xF0;
-    if (m_unit->Kind() == kProbeKQ || (m_unit->Kind() == kStandardKQ && m_unit->m_probedDS))
+    if (KQIsProbe(m_unit))
         return base + kProbe;
     if (m_unit->IsClone())
         return base + kClone;
