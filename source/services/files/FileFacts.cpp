@@ -54,7 +54,9 @@ MgErr FPGetVolumeInfo(ConstPath path, Path volumePath, uint64_t* total, uint64_t
 {
     uint64_t all = 0, left = 0;
     uint32_t block = 0;
-    MgErr err = FIsAbsPath(path) && !FIsEmptyPath(path) ? FMGetVolInfo64(path, &left, &all, &block) : kNotAbsolutePathErr;
+    MgErr err = CheckPath(path);
+    if (!err)
+        err = FMGetVolInfo64(path, &left, &all, &block);
     if (!err && volumePath)
         err = FMGetVolPath(path, &volumePath);
     if (err) {

@@ -16,15 +16,13 @@ const JQContext* ContextOf(const DSHeader* dataSpace)
     return dataSpace && dataSpace->unit ? Component<IGexon>::Get().GetContext(dataSpace->unit) : nullptr;
 }
 
-TDR TypeAt(const DSTM* map, int32_t index) { return map && index >= 0 ? map->GetTME(uint32_t(index)).GetTD() : TDR(); }
-
 static void CloseWithProgram(void* refnum) { (void)CloseFileRefNum(uint32_t(reinterpret_cast<uintptr_t>(refnum))); }
 static void SetCleanup(uint32_t refnum, CleanupMode mode)
 {
     RTSetCleanupProc(CloseWithProgram, reinterpret_cast<void*>(uintptr_t(refnum)), mode);
 }
 
-static MgErr CheckPath(ConstPath path) { return FIsAbsPath(path) && !FIsEmptyPath(path) ? kNoErr : kNotAbsolutePathErr; }
+MgErr CheckPath(ConstPath path) { return FIsAbsPath(path) && !FIsEmptyPath(path) ? kNoErr : kNotAbsolutePathErr; }
 
 MgErr CreateFileWithRefNum(ConstPath path, int32_t access, int32_t deny, const TDR& recordType, bool always, uint32_t* refnum)
 {

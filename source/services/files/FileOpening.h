@@ -4,9 +4,10 @@
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include "services/files/FileRefnums.h"
-#include "types/core/DSTM.h"
+#include "types/core/TypeAt.h"
 
 constexpr MgErr kNotAbsolutePathErr = 1430, kIsFolderErr = 1059;
+MgErr CheckPath(ConstPath path);  // kNotAbsolutePathErr or none
 
 enum FileOperation : int32_t {
     kOpenFile = 0,
@@ -43,7 +44,6 @@ MgErr CheckUnbufferedIOSize(MgErr err, uint32_t refnum, uint32_t count, bool isT
 // For other primitives: a null type makes a byte stream. A new datalog's header is written.
 [[nodiscard]] MgErr CreateFileWithRefNum(ConstPath path, int32_t access, int32_t deny, const TDR& recordType, bool always, uint32_t* refnum);
 const JQContext* ContextOf(const DSHeader* dataSpace);  // null: none
-TDR TypeAt(const DSTM* map, int32_t index);             // null for no map and for an index below 0
 
 [[nodiscard]] MgErr InitFileIO();
 void UninitFileIO();

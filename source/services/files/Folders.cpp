@@ -11,8 +11,6 @@
 #include "services/files/FileAside.h"
 #include "text/strings/StringUtils.h"
 
-static MgErr CheckPath(ConstPath path) { return FIsAbsPath(path) && !FIsEmptyPath(path) ? kNoErr : kNotAbsolutePathErr; }
-
 // -- Listing
 
 namespace {

@@ -1,9 +1,7 @@
 // What the routines for queues and for notifiers have in common.
 #pragma once
 #include "services/queues/MechFactory.h"
-#include "types/core/DSTM.h"
-
-inline const TDR& TypeAt(const DSTM* map, int32_t index) { return map && index >= 0 ? map->GetTME(uint32_t(index)).GetTD() : GNullTD(); }
+#include "types/core/TypeAt.h"
 
 // Waits are begun by a record that the last one no longer knows. kArgErr: no record, or a refnum of 0.
 inline MgErr BeginWait(const MechCall& call, int32_t preview, void* destination)
