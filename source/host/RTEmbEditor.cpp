@@ -7,7 +7,7 @@
 #include "headless/interfaces/IFrontPanelExec.h"
 #include "headless/interfaces/IJQMain.h"
 #include "headless/interfaces/IRemotePanel.h"
-#include "host/Notifications.h"
+#include "host/notices/Notifications.h"
 #include "text/strings/PString.h"
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"

@@ -1,7 +1,7 @@
 // How the units of this engine's contexts run: here, and under the eyes of a development host, if one connects.
 #pragma once
 #include "exec/running/DefaultExecBehavior.h"
-#include "host/RTProtocol.h"
+#include "host/connection/RTProtocol.h"
 #include <memory>
 
 class RTExecBehavior : public DefaultExecBehavior {

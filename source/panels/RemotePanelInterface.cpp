@@ -1,5 +1,5 @@
 #include "panels/RemotePanelInterface.h"
-#include "panels/FPObserver.h"
+#include "panels/viewers/FPObserver.h"
 #include "server/proxy/PxCallees.h"
 #include <new>
 

@@ -7,7 +7,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "headless/interfaces/IJQMain.h"
-#include "host/AccessLists.h"
+#include "net/AccessLists.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
 #include "platform/Host.h"

@@ -4,8 +4,8 @@
 #include "context/ContextImports.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
-#include "host/AccessLists.h"
 #include "linker/graph/LinkIdentity.h"
+#include "net/AccessLists.h"
 #include <utility>
 
 static constinit struct : IKQServerSecurity {

@@ -1,4 +1,5 @@
 #include "units/KQDataSpace.h"
+#include "context/ContextIterators.h"
 #include "core/JQExcept.h"
 #include "core/signals/Occurrence.h"
 #include "exec/calls/ResetList.h"
@@ -190,4 +191,15 @@ void FreeDataSpaceObject(DataSpace* dataSpace)
         Component<IFrontPanelExec>::Get().DisposeUpdateQueue(std::exchange(header->updateQueue, nullptr));
     DisposeKQEntryRec(&header->entry);
     DataSpaceDispose(dataSpace);
+}
+
+bool IsLiveDataSpace(const DataSpace* dataSpace)
+{
+    ContextListIter contexts;
+    for (JQContext* context = contexts.GetContext(); dataSpace && context; context = contexts.NextContext())
+        for (TestSetIterator units(context); units; ++units)
+            for (DataSpace* each = (*units)->m_execution.DataBlock(); each; each = each->Header()->nextClone)
+                if (each == dataSpace)
+                    return true;
+    return false;
 }

@@ -11,3 +11,4 @@ void InitDataSpace(DataSpace* dataSpace, int32_t mode);
 // Waits until no thread uses it. One that was never initialised may be disposed of, too.
 void DisposeDataSpace(DataSpace* dataSpace);
 void FreeDataSpaceObject(DataSpace* dataSpace);  // the last step of it
+bool IsLiveDataSpace(const DataSpace* dataSpace);  // of a loaded unit

@@ -1,5 +1,5 @@
 // Clients at the engine as people start it.
-#include "host/RTEstablish.h"
+#include "host/connection/RTEstablish.h"
 #include "remotecall/Messages.h"
 #include "support/PrefFile.h"
 #include "support/Program.h"

@@ -2,7 +2,7 @@
 #include "app/RunningEngine.h"
 #include "files/manager/FileManager.h"
 #include "files/resources/ResourceManager.h"
-#include "host/UnitReload.h"
+#include "panels/units/UnitReload.h"
 #include "server/AsyncRef.h"
 #include "server/KQRef.h"
 #include "server/methods/PanelValues.h"

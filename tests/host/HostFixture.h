@@ -7,7 +7,7 @@
 #include "config/Settings.h"
 #include "core/threads/ThThread.h"
 #include "host/RTEmbExecBehavior.h"
-#include "host/RTEstablish.h"
+#include "host/connection/RTEstablish.h"
 #include "linker/graph/LinkTable.h"
 #include <functional>
 

@@ -4,7 +4,7 @@
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
-#include "host/Channels.h"
+#include "host/connection/Channels.h"
 #include "linker/graph/LinkerInterface.h"
 #include "linker/saved/StandardKinds.h"
 #include "linker/units/KQLinkerCallbacks.h"

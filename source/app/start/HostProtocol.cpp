@@ -2,10 +2,10 @@
 #include "app/events/MainEvents.h"
 #include "app/events/PendingWork.h"
 #include "core/MGAppInterface.h"
-#include "host/RTConnection.h"
 #include "host/RTEmbEditor.h"
 #include "host/RTProtocolInterface.h"
-#include "host/StatechartDebug.h"
+#include "host/connection/RTConnection.h"
+#include "host/notices/StatechartDebug.h"
 
 static int32_t Importance() { return RJQReadIsDue() ? kWakeAtOnce : kWakeLazily; }
 static constexpr PendingWork kMessages = {

@@ -6,7 +6,7 @@
 #include "context/JQTarget.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
-#include "host/RTProtocol.h"
+#include "host/connection/RTProtocol.h"
 #include "instruments/TargetTagService.h"
 #include "server/AsyncRef.h"
 #include "server/InternalCommands.h"

@@ -5,7 +5,7 @@
 #include "exec/cleanup/RefCleanup.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/systems/PlatformCodes.h"
-#include "host/UnitReload.h"
+#include "panels/units/UnitReload.h"
 #include "libraries/JQLibrary.h"
 #include "libraries/LibraryDocItems.h"
 #include "server/methods/KQMethodTable.h"

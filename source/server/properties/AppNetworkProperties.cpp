@@ -4,7 +4,7 @@
 #include "context/ContextHelpers.h"
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
-#include "host/RTProtocol.h"
+#include "host/connection/RTProtocol.h"
 #include "server/AccessSettings.h"
 #include "server/AsyncRef.h"
 #include "server/NetworkServers.h"

@@ -1,0 +1,178 @@
+// What the host does to what it has sent: units, libraries, and all that belongs to them.
+#include "context/ContextApi.h"
+#include "context/ContextIterators.h"
+#include "core/DebugStream.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "headless/interfaces/IProbeRuntime.h"
+#include "headless/interfaces/IRemotePanel.h"
+#include "host/commands/HostCommand.h"
+#include "libraries/JQLibrary.h"
+#include "linker/close/AutoCloseOperation.h"
+#include "linker/graph/LinkTable.h"
+#include "linker/units/KQLinkObj.h"
+#include "text/streams/InputBuf.h"
+#include "types/core/variants/DataVersion.h"
+#include "types/core/variants/JQDataReader.h"
+#include "units/testset/TestSetCleanup.h"
+
+constexpr MgErr kStillThereErr = 1000, kNotInMemoryErr = 1004;
+
+// -- One object
+
+static void LetGoOfClients(Gexon* unit)
+{
+    IAppServerExec& server = Component<IAppServerExec>::Get();
+    if (server.KQHasReferences(unit, nullptr))
+        server.DisposeKQRefList(unit);
+}
+
+static void CloseUnit(HostCommand& command)
+{
+    LinkObj* const object = command.Object();
+    if (object && !object->InheritsFrom(kAnyKQLinkObjType))
+        DBG_REPORT(kDWarn, "DoCloseInstrument on " << object->GetType());
+    Gexon* const unit = command.Unit();
+    if (!command.Space())
+        return;
+    (void)CloseChannel(&command.Connection(), command.Header().targetChannel);
+    if (Component<IProbeRuntime>::Get().IsSmartProbe(unit) || unit->Kind() == kProbeKQ)
+        Component<IProbeRuntime>::Get().UnhookProbe(unit);
+    else
+        Component<IRemotePanel>::Get().FPDisconnectClientsOfKQ(unit);
+    LetGoOfClients(unit);
+    unit->MarkAndPurge(0, 1);
+}
+
+static void CloseLibrary(HostCommand& command)
+{
+    LinkObj* const object = command.Object();
+    if (!object)
+        return;
+    if (!object->InheritsFrom(JQLibrary::kType))
+        DBG_REPORT(kDWarn, "DoCloseJQLib on " << object->GetType() << "!");
+    (void)CloseChannel(&command.Connection(), command.Header().targetChannel);
+    DBG_REPORT(kDPrintf, "Closing " << object->Identity());
+    object->MarkAndPurge(0, 1);
+}
+
+static void AttachLibrary(HostCommand& command)
+{
+    const std::span<const uint8_t> data = command.Counted();
+    MemInputBuf buffer(data.data(), data.size());
+    JQDataReader reader(&buffer, gJQAPIVersion, command.Context(), GetNonSwappingEndianizer(), 0);
+    MgErr err = kNoErr;
+    const LinkIdentity identity = LinkIdentity::LinkIdentityUnflatten(&err, &reader, nullptr, command.Context());
+    auto* const library = err ? nullptr : static_cast<DownLoadableLinkObj*>(LinkObjFindByName(identity, JQLibrary::kType));
+    const uint32_t hostChannel = command.Header().hostChannel;
+    DBG_REPORT(kDPrintf, "JQLibrary " << identity << ": attaching, remote channelID = " << hostChannel);
+    if (!err)
+        err = library ? command.NameChannel(library, "FinishAttachJQLib") : kNotInMemoryErr;
+    if (!library)
+        DBG_REPORT(kDPrintf, "JQLibrary " << identity << ": not in memory");
+    command.Answer(kOpAttachJQLibAck, library, hostChannel, err, 0);
+}
+
+// -- Whole applications
+
+static bool IsPoly(const Gexon* unit) { return unit->Kind() == kPolyKQ; }
+
+static std::vector<LinkObjWatcher> MarkedObjects(uint64_t mark)
+{
+    std::vector<LinkObjWatcher> marked;
+    for (LinkObjWatcher& watcher : WatchLinkObjs(kLinkBaseType))
+        if (watcher.Get()->HasFlags(mark))
+            marked.push_back(std::move(watcher));
+    return marked;
+}
+
+static std::vector<LinkObjWatcher> AllThatBelongsTo(LinkObj* object, const HostCommand& command)
+{
+    const AutoLinkObjFlags marks(2, AutoLinkObjFlags::kTransient);
+    object->MarkApp(marks.Flag(0), marks.Flag(1));
+    if (!command.Data().empty())
+        for (TestSetIterator unit(command.Context()); unit; ++unit)
+            if (IsPoly(*unit) && (*unit)->m_linkObj)
+                (*unit)->m_linkObj->MarkApp(marks.Flag(0), marks.Flag(1));
+    return MarkedObjects(marks.Flag(0));
+}
+
+static void CloseAll(const std::vector<LinkObjWatcher>& objects)
+{
+    const AutoCloseOperation operation(true, false, true, 0, nullptr);
+    for (const LinkObjWatcher& watcher : objects)
+        if (Gexon* const unit = watcher.Get() && watcher.Get()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(watcher.Get()) : nullptr) {
+            Component<IRemotePanel>::Get().FPDisconnectClientsOfKQ(unit);
+            LetGoOfClients(unit);
+        }
+    for (const LinkObjWatcher& watcher : objects)
+        if (watcher.Get() && watcher.Get()->InheritsFrom(DownLoadableLinkObj::kType))
+            watcher.Get()->MarkAndPurge(0, 1);
+}
+
+static void CloseApplication(HostCommand& command)
+{
+    DownLoadableLinkObj* object = command.Object();
+    if (!object)
+        object = FindDownloadedLinkObjByHostChannel(command.Header().hostChannel, command.Context());
+    const Gexon* const unit = object && object->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(object) : nullptr;
+    MgErr err = object && !(unit && unit->Kind() == kProbeKQ) ? kNoErr : kNotInMemoryErr;
+    if (!err) {
+        const LinkIdentity identity = object->Identity();
+        CloseAll(AllThatBelongsTo(object, command));
+        if (LinkObjFindByName(identity, kLinkBaseType)) {
+            DBG_REPORT(kDWarn, "FinishDocMod: Couldn't close LinkObj required to be closed");
+            err = kStillThereErr;
+        }
+    }
+    command.Answer(kOpCloseAppAck, IsDownloadedLinkObj(object) ? object : nullptr, command.Header().hostChannel, err, 0);
+}
+
+static void CleanUp(HostCommand& command)
+{
+    JQContext* const context = command.Context();
+    for (TestSetIterator unit(context); unit; ++unit) {
+        (*unit)->m_flags5 &= ~kKQKeptForHost;
+        if ((*unit)->m_execution.CanReset() && (*unit)->m_execution.DataBlock())
+            (void)ContextResetKQ((*unit)->m_execution.DataBlock(), 1);
+    }
+    (void)CleanUpTestSet(0, 1, context, false);
+    if (context->FirstKQ())
+        DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: kOpCleanUpTestSet: CloseAllLinkObjs did not clean up all KQs");
+    if (command.Protocol())
+        command.Protocol()->hierarchyWord = 0;
+    command.AcknowledgeBare(kOpCleanedUpTestSet);
+}
+
+static void ReportHierarchy(HostCommand& command)
+{
+    bool& isOn = command.Connection().reportsHierarchy;
+    isOn = !isOn;
+    if (isOn)
+        command.AcknowledgeBare(kOpJQHierInfo);
+}
+
+// -- Deployments: what is sent stays at least until the end
+
+static void BeginDeployment(HostCommand& command) { command.Protocol()->SetDeploying(true); }
+
+static void EndDeployment(HostCommand& command)
+{
+    command.Protocol()->SetDeploying(false);
+    ReleaseDownloadedObjects(command.Context());
+}
+
+std::span<const HostCommandKind> CommandsForObjects()
+{
+    static constexpr HostCommandKind kKinds[] = {
+        {kOpCloseInstrument, CloseUnit},
+        {kOpReportHierInfo, ReportHierarchy},
+        {kOpCloseApp, CloseApplication},
+        {kOpCleanUpTestSet, CleanUp},
+        {kOpCloseJQLib, CloseLibrary},
+        {kOpAttachJQLib, AttachLibrary},
+        {kOpDocMod, CloseApplication},
+        {kOpBeginDeployment, BeginDeployment},
+        {kOpEndDeployment, EndDeployment},
+    };
+    return kKinds;
+}

@@ -1,0 +1,195 @@
+// What the host asks of the engine itself, and answers to its questions.
+#include "core/ByteOrder.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "diagnostics/DebugTools.h"
+#include "exec/profiling/KQProfile.h"
+#include "files/manager/FileManager.h"
+#include "files/paths/PathFunctions.h"
+#include "headless/interfaces/IContextProfiler.h"
+#include "headless/interfaces/IJQMain.h"
+#include "host/commands/HostCommand.h"
+#include "host/notices/HostErrorTexts.h"
+#include "host/notices/Notifications.h"
+#include "net/PacketBlocks.h"
+#include "host/connection/RTRChannel.h"
+#include "instruments/MachineAliases.h"
+#include "server/AsyncRef.h"
+#include "linker/units/KQLinkObj.h"
+#include "text/streams/Endianizer.h"
+#include "text/streams/InputBuf.h"
+#include "text/strings/StringUtils.h"
+#include "units/Gexon.h"
+
+// -- Files
+
+MgErr WriteWholeFile(ConstPath path, std::span<const uint8_t> content)
+{
+    constexpr int32_t kForAll = 0666;
+    File file = nullptr;
+    MgErr err = FCreateAlways(&file, path, kForAll, kFMWriteOnly, 0, nullptr);
+    if (err)
+        return err;
+    err = FMWrite(file, int32_t(content.size()), nullptr, content.data());
+    const MgErr closeErr = FMClose(file);
+    if (!err)
+        err = closeErr;
+    if (err)
+        (void)FRemove(path);
+    return err;
+}
+
+static MgErr TakeFile(std::span<const uint8_t> data)
+{
+    MemInputBuf buffer(data.data(), data.size());
+    PathRef path;
+    if (CodeOf([&] { path = PathRef(&buffer, GetNonSwappingEndianizer()); }) || !path.IsValid())
+        return kArgErr;
+    PathRef folder = path;
+    if (FDirName(&folder, &folder))
+        return kMemErr;
+    const MgErr err = FNewDirAndParents(&folder);
+    return err ? err : WriteWholeFile(&path, data.subspan(buffer.GetBytesRead()));
+}
+
+static void TransferFile(HostCommand& command) { command.AcknowledgeBare(kOpTransferFileAck, TakeFile(command.Data())); }
+
+// -- Texts
+
+static void TakeErrorTexts(HostCommand& command)
+{
+    const std::span<const uint8_t> data = command.Data();
+    const LStrHandle text = NewLStrFromStdString({data.begin(), data.end()});
+    (void)LoadErrorCodesFromData(text);  // what is wrong with them is reported
+    DSDisposeHandle(text);
+}
+
+// The next of several counted texts.
+static bool TakeText(std::span<const uint8_t>* data, std::string* text)
+{
+    std::span<const uint8_t> block;
+    const bool isThere = TakeBlock(data, &block);
+    text->assign(block.begin(), block.end());
+    return isThere;
+}
+
+static void TakeAliases(HostCommand& command)
+{
+    std::span<const uint8_t> data = command.Data();
+    MachineAliasStore* const aliases =
+        GetDefaultMachineAliasNameProvider(command.Context()) ? MachineAliasNameProvider::gDefaultAliases : nullptr;
+    if (!aliases || data.size() < 8)
+        return;
+    uint32_t count = ReadBE32(data.data());
+    data = data.subspan(8);
+    for (std::string name, address; count && TakeText(&data, &name) && TakeText(&data, &address); count--) {
+        DBG_REPORT(kDPrintf, "Adding Alias: " << name.c_str() << "=" << address.c_str());
+        aliases->Set(fq::hyx::WString(name.c_str()), fq::hyx::WString(address.c_str()));
+    }
+}
+
+// -- The profiler
+
+struct ProfiledUnit {  // as the host names it
+    uint32_t hostChannel, flags, kind;
+};
+
+static void MarkProfiled(const ProfiledUnit& entry, const JQContext* context)
+{
+    constexpr KQPersistFlags2 kProfiled{0x100};
+    DownLoadableLinkObj* const object = FindDownloadedLinkObjByHostChannel(entry.hostChannel, const_cast<JQContext*>(context));
+    Gexon* const unit = object && object->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(object) : nullptr;
+    if (!unit)
+        DBG_REPORT(kDWarn, "GetKQFlagsAndSetProfOn: KQ not found");
+    else if (unit->Kind() != int32_t(entry.kind))
+        DBG_REPORT(kDWarn, "GetKQFlagsAndSetProfOn: remote and embedded KQ types don't match");
+    else
+        unit->m_persistFlags2 = (unit->m_persistFlags2 & ~kProfiled) | (KQPersistFlags2(entry.flags) & kProfiled);
+}
+
+static void StartProfiler(HostCommand& command)
+{
+    const std::span<const uint8_t> data = command.Data();
+    constexpr size_t kEntry = 12;
+    if (data.size() >= kEntry)
+        gKQProfile.withMemory = data[7];
+    for (size_t at = kEntry; at + kEntry <= data.size(); at += kEntry)
+        MarkProfiled({ReadBE32(&data[at]), ReadBE32(&data[at + 4]), ReadBE32(&data[at + 8])}, command.Context());
+    gKQProfile.mode = 1;
+    Component<IContextProfiler>::Get().SetProfilerState(true, command.Context());
+}
+
+static void StopProfiler(HostCommand& command)
+{
+    gKQProfile.mode = 0;
+    Component<IContextProfiler>::Get().SetProfilerState(false, command.Context());
+}
+
+// -- Objects of panels there, of which code here has asked something
+
+static void FinishAttributeCall(HostCommand& command)
+{
+    uint32_t asked = 0;
+    const std::unique_ptr<AsyncRef> call(command.Space() ? command.Connection().attributeCalls.Get(command.Header().answers, &asked) : nullptr);
+    if (!call)
+        return;
+    const uint32_t made = command.Header().args[1], offset = command.Header().args[0];
+    std::span<const uint8_t> data = command.Data();
+    MgErr err = made ? EJQObjRefMapping().AssociateRemoteRefWithLocalRef(asked, made) : MgErr(kNoErr);
+    if (!err && offset <= data.size() && data.size() - offset >= 4) {
+        uint32_t count = ReadBE32(&data[offset]);
+        data = data.subspan(offset + 4);
+        for (JQObjReferenceInfo info; !err && count && ReadObjRefMappingRecord(&data, &info); count--)
+            err = EJQObjRefMapping().GetByRemote(info.remote, nullptr) ? EJQObjRefMapping().Add(info) : MgErr(kNoErr);
+    }
+    call->Finish(err, "", nullptr);
+}
+
+// -- The rest
+
+static void Quit(HostCommand&) { Component<IJQMain>::Get().WQuit(); }
+
+static void Disconnect(HostCommand& command)
+{
+    command.AcknowledgeBare(kOpDisconnectAck);
+    command.readsOn = false;
+}
+
+std::span<const HostCommandKind> CommandsForTheEngine()
+{
+    static constexpr auto kReceived = [](HostCommand& command) { ReceivedAck(&command.Connection()); };
+    static constexpr HostCommandKind kKinds[] = {
+        {kNoOp, [](HostCommand&) {}},
+        {kOpGetCfgInfo, [](HostCommand& command) { command.AcknowledgeBare(kOpGetCfgInfoAck); }},
+        {kOpSendCfgInfo, FinishSetCfgInfo},
+        {kOpUpdateRemoteTagList, UpdateRemoteTagList},
+        {kOpGetEmbeddedPath, [](HostCommand& command) { command.AcknowledgeBare(kOpGetEmbeddedPathAck); }},
+        {kOpPing, [](HostCommand& command) { command.AcknowledgeBare(kOpPingAck); }},
+        {kOpDisconnect, Disconnect},
+        {kOpQuit, Quit},
+        {kOpSync, [](HostCommand& command) { command.AcknowledgeBare(kOpSyncAck); }},
+        {kOpSendAliasInfo, TakeAliases},
+        {kOpDoDDOAttrCallDone, FinishAttributeCall},
+        {kOpDebuging, [](HostCommand&) { gDebugging = !gDebugging; }},
+        {kOpTurnProfileOn, StartProfiler},
+        {kOpTurnProfileOff, StopProfiler},
+        {kOpHJQReqProfileData, [](HostCommand& command) { (void)SendProfileData(command.Context()); }},
+        {kOpOneButtonAlertAck, kReceived},
+        {kOpTwoButtonAlertAck, kReceived},
+        {kOpDownLoadRequestAck, kReceived},
+        {kOpPingReplyToEjq, kReceived},
+        {kOpRequestLinkObjImageAck, kReceived},
+        {kOpKQHasReferences, [](HostCommand& command) { command.Acknowledge(kOpKQHasReferencesAck); }},
+        {kOpGetEJQErrors, [](HostCommand& command) { command.AcknowledgeBare(kOpGetEJQErrorsAck); }},
+        {kOpTransferFile, TransferFile},
+        {kOpReleaseAppRes, [](HostCommand& command) { command.AcknowledgeBare(kOpReleaseAppResAck, Component<IJQMain>::Get().ReleaseAppResources()); }},
+        {kOpTestDLLLoadable, FinishTestDLLLoadable},
+        {kOpDownLoadJQSB, FinishDownLoadJQSB},
+        {kOpDownloadErrorList, TakeErrorTexts},
+        {kOpRTransaction, [](HostCommand& command) { ReceiveTransaction(command.Connection()); }},
+        {kOpRAsyncMethod, [](HostCommand& command) { ReceiveAsyncMethod(command.Connection()); }},
+        {kOpReportOSMemStatAck, [](HostCommand& command) { command.AcknowledgeBare(kOpReportOSMemStatAckEJQ); }},
+        {kOpRTxList, [](HostCommand& command) { ReceiveTxList(command.Connection()); }},
+    };
+    return kKinds;
+}

@@ -1,0 +1,236 @@
+// What the host does to units that it has attached to, or downloaded.
+#include "context/ContextApi.h"
+#include "core/DebugStream.h"
+#include "core/memory/AutoDeletor.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IProbeRuntime.h"
+#include "headless/interfaces/IJQMain.h"
+#include "headless/interfaces/IRemotePanel.h"
+#include "host/commands/HostCommand.h"
+#include "host/notices/Notifications.h"
+#include "host/notices/StatechartDebug.h"
+#include "linker/units/KQLinkObj.h"
+#include "text/streams/InputBuf.h"
+#include "text/strings/StringUtils.h"
+#include "types/core/variants/DataVersion.h"
+#include "types/core/variants/JQDataReader.h"
+#include "units/clones/KQClones.h"
+#include "units/testset/TestSet.h"
+#include <memory>
+
+constexpr MgErr kNotWaitingErr = 74, kNoElementErr = 16, kNotInMemoryErr = 1004, kNoUnitErr = 1026;
+
+// -- Attaching
+
+static void Attach(HostCommand& command)
+{
+    const std::span<const uint8_t> text = command.CountedText();
+    const std::string name(text.begin(), text.end());
+    const LinkIdentity identity(QualifiedName(name), command.Context(), nullptr);
+    const uint32_t hostChannel = command.Header().hostChannel;
+    DBG_REPORT(kDPrintf, "KQ " << name.c_str() << ": attaching, remote channelID = " << hostChannel);
+    Gexon* const unit = name.empty() ? nullptr : FindKQByIdentity(identity);
+    auto* const object = unit ? static_cast<DownLoadableLinkObj*>(unit->m_linkObj) : nullptr;
+    MgErr err = object ? command.NameChannel(object, "FinishAttach") : kNotInMemoryErr;
+    if (!object)
+        DBG_REPORT(kDPrintf, "KQ " << name.c_str() << ": not in memory");
+    if (!err && !unit->m_execution.ObservedByRChannel(command.Protocol()->RemoteChannel()))
+        err = unit->m_execution.AddRChannel(command.Protocol()->RemoteChannel());
+    if (!err)
+        unit->m_flags5 &= ~kKQKeptForHost;
+    command.Answer(kOpAttachAck, object, hostChannel, err, 0);
+}
+
+// -- State
+
+static void SetState(HostCommand& command)
+{
+    if (command.Space()) {
+        command.Unit()->m_instrState = command.Header().args[0];
+        command.Unit()->m_execution.SetKQExecState(command.Header().args[1] & 15, false);
+    }
+    command.Acknowledge(kOpSetInstrStateAck);
+}
+
+static void SetFlags(HostCommand& command)
+{
+    const bool on = command.Header().args[0];
+    const KQPersistFlags1 mask(command.Header().args[1]);
+    if (command.Space()) {
+        KQPersistFlags1& flags = command.Unit()->m_persistFlags1;
+        flags = on ? flags | mask : flags & ~mask;
+        if (mask & kKQSuspendOnCall)
+            command.Space()->Header()->suspendOnCall = on;
+    }
+    command.Acknowledge(kOpSetOrClearKQFlagsEJQ);
+}
+
+static void SetSuspend(HostCommand& command)
+{
+    if (command.Space())
+        command.Space()->Header()->suspendOnCall = reinterpret_cast<const uint8_t*>(&command.Header())[49];
+    command.Acknowledge(kOpSetkqSuspendFlagAck);
+}
+
+static void SetAfterProbes(HostCommand& command)
+{
+    MgErr err = kNoUnitErr;
+    if (Gexon* const unit = command.Space() ? command.Unit() : nullptr) {
+        unit->m_instrState = command.Header().args[0];
+        err = unit->m_instrState & kKQAfterProbesOn ? Component<IProbeRuntime>::Get().EnableAfterProbes(unit) : kNoErr;
+        if (err)
+            unit->m_instrState &= ~kKQAfterProbesOn;
+        if (!(unit->m_instrState & kKQAfterProbesOn))
+            Component<IProbeRuntime>::Get().AfterProbesOff(unit);
+    }
+    command.Acknowledge(kOpSetAfterProbesStateAck, err);
+}
+
+static void SetAllDefaults(HostCommand& command)
+{
+    if (const MgErr err = CodeSetAllDfltsMsg(command.Space(), int32_t(command.Header().args[0])))
+        DBG_REPORT(kDPrintf, "A unit's values can't be set to their defaults, err=" << err);
+}
+
+static void ClearChart(HostCommand& command)
+{
+    (void)ClearChartHistory(command.Space(), int32_t(command.Header().args[0]), int32_t(command.Header().args[1]));
+}
+
+// -- Resets run after the command, on the main loop: they may have to tell the host
+
+namespace {
+
+struct PostedReset {
+    Gexon* unit;
+    std::shared_ptr<RTConnection> connection;
+    uint32_t hostChannel, sequence;
+    int32_t answer;
+    bool withUnit;
+};
+
+}  // namespace
+
+static void ResetPosted(void* argument, void*, void*, void*)
+{
+    const std::unique_ptr<PostedReset> reset(static_cast<PostedReset*>(argument));
+    Gexon* const unit = IsValidKQ(reset->unit) ? reset->unit : nullptr;
+    DataSpace* const dataSpace = unit ? unit->m_execution.DataBlock() : nullptr;
+    MgErr err = kArgErr;
+    if (dataSpace)
+        err = ContextResetKQ(dataSpace, 1);
+    else
+        DBG_REPORT(kDPrintf, "Reset Fails, Remote ref = " << reset->hostChannel << " not in memory");
+    RTProtocol* const protocol = reset->connection->Protocol();
+    if (!protocol)
+        return;
+    MsgInfo answer;
+    RTMsgInfoInit(protocol->Context(), &answer, reset->answer, unit ? static_cast<DownLoadableLinkObj*>(unit->m_linkObj) : nullptr, protocol);
+    answer.hostChannel = reset->hostChannel;
+    answer.answers = reset->sequence;
+    answer.error = reset->withUnit || !dataSpace ? err : kNoErr;
+    (void)RTProtocolQueueMessage(protocol, answer);
+    if (dataSpace)
+        (void)RJQKQStateInfo(dataSpace);
+}
+
+static void PostReset(HostCommand& command, int32_t answer, bool withUnit)
+{
+    auto reset = std::make_unique<PostedReset>(PostedReset{command.Unit(), command.Connection().shared_from_this(), command.Header().hostChannel,
+                                                           command.Header().sequence, answer, withUnit});
+    if (!Component<IJQMain>::Get().WPostUserProc(ResetPosted, reset.get(), nullptr, nullptr, nullptr))
+        reset.release();
+    else
+        command.Acknowledge(answer, kMemErr);
+}
+
+static void ResetUnit(HostCommand& command) { PostReset(command, kOpDoResetCommandAck, true); }
+static void ResetSpace(HostCommand& command) { PostReset(command, kOpDoResetAck, false); }
+
+static void ResetNow(HostCommand& command) { command.Acknowledge(kOpResetKQAck, command.Space() ? ContextResetKQ(command.Space(), 0) : kNoUnitErr); }
+
+// -- Elements that waited for the host
+
+static void GoOn(HostCommand& command)
+{
+    const auto index = int32_t(command.Header().args[5]);
+    MgErr err = kNoElementErr;
+    if (DataSpace* const dataSpace = index > 0 ? command.Space() : nullptr)
+        err = ResumeWaitingElement(command.Connection(), {index, dataSpace}) ? MgErr(kNoErr) : kNotWaitingErr;
+    if (err == kNotWaitingErr)
+        DBG_REPORT(kDWarn, "DoEnQRunQ: element not found");
+    command.Answer(kOpEnQRunQAck, nullptr, command.Header().hostChannel, err, 0);
+}
+
+static void Synchronized(HostCommand& command)
+{
+    if (!ResumeWaitingElement(command.Connection(), {int32_t(command.Header().args[0]), command.Space()}))
+        DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: kOpUQSynchronize: element not found");
+}
+
+// -- Probes, statecharts, clones
+
+static void SendProbeValue(HostCommand& command) { command.Acknowledge(kOpGetAPDataAck, kNoErr, command.Header().args[0]); }
+
+static void RunSmartProbe(HostCommand& command)
+{
+    const auto probe = int32_t(command.Header().args[0]);
+    command.Acknowledge(kOpRunSmartProbeAck, !command.Space() ? kNoUnitErr : probe <= 0 ? MgErr(kArgErr)
+                                                                                        : Component<IProbeRuntime>::Get().RunSmartProbe(command.Space(), probe));
+}
+
+static void DoStatechart(HostCommand& command)
+{
+    const std::span<const uint8_t> session = command.CountedText();
+    const AutoDSHandle<LStrHandle> name(NewLStrFromStdString({session.begin(), session.end()}));
+    HandleStatechartRTOp(command.Unit(), name, command.Header().opCode);
+}
+
+static MgErr MergeClones(Gexon* unit, std::span<const uint8_t> data, const JQContext* context)
+{
+    MemInputBuf buffer(data.data(), data.size());
+    JQDataReader reader(&buffer, gJQAPIVersion, context, GetNonSwappingEndianizer(), 0);
+    std::unique_ptr<KQNameMapList> map;
+    const MgErr err = UnflattenNameMap(&map, &reader, unit->m_identity);
+    return err ? err : MergeNameMapFromHost(std::move(map), unit);
+}
+
+static void UpdateClones(HostCommand& command)
+{
+    MgErr err = kNoErr;
+    if (Gexon* const unit = command.Unit())
+        err = MergeClones(unit, command.Counted(), command.Context());
+    else
+        DBG_REPORT(kDWarn, "No LinkObj on channel " << command.Header().targetChannel << " for FinishUpdateCloneMap");
+    if (err)
+        DBG_REPORT(kDWarn, "Failed to merge clone name map for " << command.Unit()->m_identity);
+    command.Acknowledge(kOpUpdateCloneMapAck, err);
+}
+
+std::span<const HostCommandKind> CommandsForUnits()
+{
+    static constexpr HostCommandKind kKinds[] = {
+        {kOpAttach, Attach},
+        {kOpDoResetCommand, ResetUnit, true},
+        {kOpUpdateCloneMap, UpdateClones},
+        {kOpSetKQState, SetState},
+        {kOpEnQRunQ, GoOn},
+        {kOpResetKQ, ResetNow},
+        {kOpSetAfterProbesState, SetAfterProbes},
+        {kOpSetOrClearKQFlags, SetFlags},
+        {kOpSetkqSuspendFlag, SetSuspend},
+        {kOpDoReset, ResetSpace, true},
+        {kOpCodeSetAllDfltMsg, SetAllDefaults, true},
+        {kOpHJQReqHiliteFlags, [](HostCommand& command) { (void)SendHiliteFlags(command.Space()); }, true},
+        {kOpClearChartHistory, ClearChart, true},
+        {kOpSignalFPActivity, [](HostCommand& command) { command.Unit()->m_execution.SignalFPActivity(); }, true},
+        {kOpGetAPData, SendProbeValue},
+        {kOpRunSmartProbe, RunSmartProbe},
+        {kOpStatechartFireRTExec, DoStatechart, true},
+        {kOpStatechartConnectSess, DoStatechart, true},
+        {kOpStatechartDisconnectSess, DoStatechart, true},
+        {kOpUQSynchronize, Synchronized, true},
+    };
+    return kKinds;
+}

@@ -1,0 +1,61 @@
+#include "host/commands/HostCommand.h"
+#include "core/DebugStream.h"
+#include "exec/dataspace/DataSpace.h"
+#include "linker/units/KQLinkObj.h"
+#include "net/PacketBlocks.h"
+#include "units/Gexon.h"
+
+HostCommand::HostCommand(RTEmbConnection* connection)
+    : m_connection(*connection), m_header(connection->Header()), m_object(LookupChannel(connection->Protocol(), m_header.targetChannel))
+{
+}
+
+static std::span<const uint8_t> Counted(std::span<const uint8_t> data)
+{
+    std::span<const uint8_t> block;
+    (void)TakeBlock(&data, &block);
+    return block;
+}
+
+std::span<const uint8_t> HostCommand::Counted() const { return ::Counted(Data()); }
+std::span<const uint8_t> HostCommand::CountedText() const { return ::Counted(Counted()); }
+
+Gexon* HostCommand::Unit() const
+{
+    LinkObj* const object = Object();
+    return object && object->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(object) : nullptr;
+}
+
+DataSpace* HostCommand::Space() const
+{
+    Gexon* const unit = Unit();
+    return unit ? unit->m_execution.DataBlock() : nullptr;
+}
+
+MgErr HostCommand::NameChannel(DownLoadableLinkObj* object, const char* who) const
+{
+    constexpr MgErr kChannelErr = 1011;
+    ChanInfo* channel = nullptr;
+    if (CreateChannel(object, &channel) || !channel)
+        return kChannelErr;
+    if (!channel->hostChannel)
+        channel->hostChannel = m_header.hostChannel;
+    if (channel->hostChannel == m_header.hostChannel)
+        return kNoErr;
+    DBG_REPORT(kDWarn, who << ": chanInfoP->remoteChannelID != remoteChannelID");
+    return kChannelErr;
+}
+
+void HostCommand::Answer(int32_t opCode, DownLoadableLinkObj* object, uint32_t hostChannel, MgErr err, uint32_t dataWord) const
+{
+    RTProtocol* const protocol = Protocol();
+    if (!protocol || !protocol->HasHost())
+        return;
+    MsgInfo answer;
+    RTMsgInfoInit(Context(), &answer, opCode, object, protocol, &m_connection);
+    answer.hostChannel = hostChannel;
+    answer.answers = m_header.sequence;
+    answer.error = err;
+    answer.dataWord = dataWord;
+    (void)RTProtocolQueueMessage(protocol, answer, &m_connection);  // a host that can't be told has gone
+}

@@ -1,0 +1,59 @@
+// One command of the development host, with what it is about. What a command waits for may bring further messages, so its
+// header is a copy; its data stay only until then.
+#pragma once
+#include "host/connection/Channels.h"
+#include "host/connection/RTEmbConnection.h"
+
+class Gexon;
+
+class HostCommand {
+public:
+    explicit HostCommand(RTEmbConnection* connection);
+
+    RTEmbConnection& Connection() const { return m_connection; }
+    RTProtocol* Protocol() const { return m_connection.Protocol(); }  // null: the connection has ended
+    JQContext* Context() const { return m_connection.Context(); }
+    const RTCommandHeader& Header() const { return m_header; }
+    std::span<const uint8_t> Data() const { return m_connection.Tail(); }
+    std::span<const uint8_t> Counted() const;  // data that begin with their own length; empty: a wrong one
+    std::span<const uint8_t> CountedText() const;  // the same, of a text that has its length, too
+
+    DownLoadableLinkObj* Object() const { return IsDownloadedLinkObj(m_object) ? m_object : nullptr; }
+    Gexon* Unit() const;  // null: it is about something else, or the unit has gone
+    DataSpace* Space() const;
+
+    // Both sides have a number for the object from now on. 1011: the host has named it otherwise before, or it can't get one.
+    [[nodiscard]] MgErr NameChannel(DownLoadableLinkObj* object, const char* who) const;
+
+    // Says how it went, and about what; bare, only how.
+    void Acknowledge(int32_t opCode, MgErr err = kNoErr, uint32_t dataWord = 0) const { Answer(opCode, Object(), m_header.hostChannel, err, dataWord); }
+    void AcknowledgeBare(int32_t opCode, MgErr err = kNoErr) const { Answer(opCode, nullptr, 0, err, 0); }
+    void Answer(int32_t opCode, DownLoadableLinkObj* object, uint32_t hostChannel, MgErr err, uint32_t dataWord) const;
+
+    bool readsOn = true;  // false: somebody else arms the next read
+
+private:
+    RTEmbConnection& m_connection;
+    const RTCommandHeader m_header;
+    DownLoadableLinkObj* const m_object;
+};
+
+struct HostCommandKind {
+    int32_t opCode;
+    void (*run)(HostCommand& command);
+    bool needsSpace = false;  // without a unit's data space it does nothing, and isn't answered
+};
+
+[[nodiscard]] MgErr WriteWholeFile(ConstPath path, std::span<const uint8_t> content);  // an error leaves no file
+
+void FinishTestDLLLoadable(HostCommand& command);  // which shared libraries can be loaded here
+void FinishDownLoadJQSB(HostCommand& command);     // the code of a code-interface node
+void UpdateRemoteTagList(HostCommand& command);
+void ForgetTagListsOf(const RTConnection& connection);  // which ends
+void FinishSetCfgInfo(HostCommand& command);  // changes of the preferences
+
+// Each file has the kinds of one subject.
+std::span<const HostCommandKind> CommandsForUnits();
+std::span<const HostCommandKind> CommandsForObjects();
+std::span<const HostCommandKind> CommandsForTheEngine();
+std::span<const HostCommandKind> CommandsThatDownload();

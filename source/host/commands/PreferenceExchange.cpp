@@ -1,0 +1,224 @@
+// Tells the development host the preferences, and does what he changes about them.
+#include "config/CfgTokens.h"
+#include "config/ConfigManager.h"
+#include "config/Settings.h"
+#include "context/ContextConfig.h"
+#include "context/JQTarget.h"
+#include "core/ByteOrder.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "files/paths/PathFlatten.h"
+#include "files/paths/PathFunctions.h"
+#include "host/commands/HostCommand.h"
+#include "host/commands/Preferences.h"
+#include "host/messages/PacketBuilder.h"
+#include "loading/containers/ArchiveComponent.h"
+#include "net/PacketBlocks.h"
+#include "server/NetworkServers.h"
+#include "text/strings/StringUtils.h"
+#include <algorithm>
+#include <cstring>
+
+static constexpr uint32_t kWord = sizeof(uint32_t);
+static constexpr int32_t kServerOn = 206, kServerPort = 207, kWebServerOn = 229, kWebServerToken = 208;
+
+// -- To the host
+
+static void WritePreferences(PacketBuilder& packet)
+{
+    constexpr uint32_t kPreferences = 1, kWordsAfter = 3, kFree = 24;
+    JQContext* const context = packet.Connection().Context();
+    const FlatPreferences flat = FlattenPrefs(context);
+    const std::string name = StdStringFromLStr(context->GetConfigLStrOrDefault());
+    const uint32_t size = 4 * kWord + flat.entries.size() + (4 + kWordsAfter) * kWord + name.size() + kFree;
+    uint8_t* at = packet.MakeTail(size);
+    const auto putWord = [&](uint32_t word) { WriteBE32(at, word), at += kWord; };
+    const auto putBytes = [&](const std::string& bytes) { std::memcpy(at, bytes.data(), bytes.size()), at += bytes.size(); };
+    for (uint32_t word : {1u, kPreferences, flat.count, uint32_t(flat.entries.size())})
+        putWord(word);
+    putBytes(flat.entries);
+    putWord(kWord + name.size());
+    putWord(name.size());
+    putBytes(name);
+    putWord(kWord);  // an empty text; zeros follow
+}
+
+// The host waits for an answer in any case.
+void BuildCfgInfoPacket(PacketBuilder& packet)
+{
+    if (const MgErr err = CodeOf([&] { WritePreferences(packet); })) {
+        packet.SetTailLength(0);
+        packet.Header().error = err;
+    }
+}
+
+// Where the host puts the applications that it builds for this target.
+void BuildEmbeddedPath(PacketBuilder& packet)
+{
+    constexpr int32_t kApplicationFolder = 237;
+    const ConstPath folder = GetApplicationPathSetting(kApplicationFolder);
+    (void)FFlattenPath(folder, packet.MakeTail(FFlattenPath(folder, nullptr)));
+}
+
+// -- The servers
+
+static void RestartServer(JQContext* context)
+{
+    IRemoteCallServer& server = Component<IRemoteCallServer>::Get();
+    if (!server.ListeningPort(context))
+        return;
+    MgErr err = server.SetServerStatus(context, false);
+    if (!err)
+        err = server.SetServerStatus(context, true);
+    if (err)
+        DBG_REPORT(kDWarn, "The server of remote calls can't change its port: err=" << err);
+}
+
+static void SwitchServer(JQContext* context)
+{
+    const bool on = context->Config().tcpEnabled;
+    if (const MgErr err = Component<IRemoteCallServer>::Get().SetServerStatus(context, on))
+        DBG_REPORT(kDWarn, "The server of remote calls can't be switched " << (on ? "on" : "off") << ": err=" << err);
+}
+
+static MgErr UseWebConfiguration(std::span<const uint8_t> text, bool wasSwitched)
+{
+    IWebServerModule& server = Component<IWebServerModule>::Get();
+    const PathRef file = server.DefaultsFile(), current = server.ConfigFile();
+    AutoDSHandle<UHandle> old;
+    MgErr err = kNoErr;
+    if (!file.IsFile() || ReadFileIntoHandle(file, old.Slot(), false) || !std::ranges::equal(std::span(*old.Get(), DSGetHandleSize(old)), text)) {
+        err = WriteWholeFile(&file, text);
+        if (!err && FPathEqual(&file, &current))
+            err = server.SetConfigFile(&file, nullptr);
+    }
+    return !err && wasSwitched ? server.SetStatus(GetSetting(kWebServerToken), nullptr) : err;
+}
+
+static void TakeWebConfiguration(std::span<const uint8_t> text, bool wasSwitched)
+{
+    if (const MgErr err = UseWebConfiguration(text, wasSwitched)) {
+        DBG_REPORT(kDWarn, "The web server doesn't get its configuration: err=" << err);
+        SetSetting(kWebServerToken, false);
+        (void)SaveSetting(kWebServerToken);
+    }
+}
+
+// -- From the host
+
+namespace {
+
+using Data = std::span<const uint8_t>;
+
+// Sections, one after the other. Wrong lengths end them: what was read until then holds.
+class SettingsReader {
+public:
+    SettingsReader(JQContext* context, Data data) : m_context(context), m_data(data) {}
+
+    void Read()
+    {
+        for (uint32_t left = ReadWord(); left; left--) {
+            const uint32_t kind = ReadWord(), count = ReadWord();
+            const Data section = ReadBlock();
+            if (kind < 1 || kind > 3) {
+                DBG_REPORT(kDWarn, "There is no kind of settings " << kind);
+                return;
+            }
+            kind == 1 ? ReadPreferences(count, section) : ReadPairs(count, section);
+        }
+    }
+
+private:
+    uint32_t ReadWord()
+    {
+        OrThrow(m_data.size() < kWord ? MgErr(kCorruptErr) : kNoErr);
+        const uint32_t word = ReadBE32(m_data.data());
+        m_data = m_data.subspan(kWord);
+        return word;
+    }
+    static Data TakeOne(Data* data)
+    {
+        Data block;
+        OrThrow(TakeBlock(data, &block) ? kNoErr : MgErr(kCorruptErr));
+        return block;
+    }
+    Data ReadBlock() { return TakeOne(&m_data); }
+    Data ReadText()
+    {
+        Data block = ReadBlock();
+        return block.empty() ? block : TakeOne(&block);
+    }
+
+    void ReadPreferences(uint32_t count, Data entries);
+    void ReadPairs(uint32_t count, Data pairs);
+    void TakeServiceName(Data name);
+    int32_t ReadPreference(Data* entries);  // its index if it was changed, else 0
+    MgErr Store(QuadChar type, const std::string& name, const void* value) const { return m_context->CfgWrite(type, name.c_str(), value, 0); }
+
+    JQContext* const m_context;
+    Data m_data;
+};
+
+}  // namespace
+
+// The host's own defaults come, too. What counts at the next start are those here: a value is left out of the file for them only.
+int32_t SettingsReader::ReadPreference(Data* entries)
+{
+    OrThrow(entries->size() < kWord ? MgErr(kCorruptErr) : kNoErr);
+    const auto index = int32_t(ReadBE32(entries->data()));
+    *entries = entries->subspan(kWord);
+    const Preference* const preference = IndexToPref(index);
+    std::optional<PreferenceValue> value;
+    if (!preference)
+        (void)TakeOne(entries);
+    else if (!ReadPrefValue(entries, *preference, &value))
+        OrThrow(kCorruptErr);
+    (void)TakeOne(entries);
+    return value && ChangePreference(*preference, m_context, *value) ? index : 0;
+}
+
+void SettingsReader::ReadPreferences(uint32_t count, Data entries)
+{
+    std::vector<int32_t> changed;
+    for (; count && !entries.empty(); count--)
+        changed.push_back(ReadPreference(&entries));
+    if (count || !entries.empty())
+        DBG_REPORT(kDWarn, "RTEmbConnection::FinishSetCfgInfo: extraSz != bytesRead");
+    if (std::ranges::count(changed, kServerOn))
+        SwitchServer(m_context);
+    else if (std::ranges::count(changed, kServerPort))
+        RestartServer(m_context);
+    TakeServiceName(ReadText());
+    const int32_t measures = ReadWord() != 0;
+    (void)Store(kCfgBool, CfgToken(240), &measures);  // it holds for this run in any case
+    SetRTTargetCPULoadMonitoringEnabledState(measures);
+    if (const Data text = ReadText(); !text.empty())
+        TakeWebConfiguration(text, std::ranges::count(changed, kWebServerOn));
+}
+
+void SettingsReader::TakeServiceName(Data name)
+{
+    if (name.empty())
+        return;
+    const LStrHandle text = NewLStrFromStdString({name.begin(), name.end()});
+    (void)Store(kCfgLStr, CfgToken(474), text);
+    m_context->SetServiceName(text);
+}
+
+void SettingsReader::ReadPairs(uint32_t count, Data pairs)
+{
+    DBG_REPORT(kDPrintf, "N KeyVal = " << count);
+    for (; count; count--) {
+        const Data key = TakeOne(&pairs), value = TakeOne(&pairs);
+        const AutoDSHandle<LStrHandle> text(NewLStrFromStdString({value.begin(), value.end()}));
+        if (const MgErr err = Store(kCfgLStr, {key.begin(), key.end()}, text))
+            DBG_REPORT(kDWarn, "A setting of the host can't be kept: err=" << err);
+    }
+}
+
+void FinishSetCfgInfo(HostCommand& command)
+{
+    // The data may give way to the next message while a server starts.
+    const std::vector<uint8_t> data(command.Data().begin(), command.Data().end());
+    SettingsReader(command.Context(), data).Read();
+}

@@ -1,0 +1,263 @@
+#include "host/commands/Preferences.h"
+#include "config/CfgTokens.h"
+#include "config/ConfigManager.h"
+#include "config/Settings.h"
+#include "context/ContextConfig.h"
+#include "context/JQContext.h"
+#include "core/ByteOrder.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "files/paths/PathFlatten.h"
+#include "net/PacketBlocks.h"
+#include "server/AccessSettings.h"
+#include "text/streams/Endianizer.h"
+#include "text/streams/InputBuf.h"
+#include "text/strings/StringUtils.h"
+#include <algorithm>
+
+static constexpr uint32_t kWord = sizeof(uint32_t);
+
+using Texts = std::vector<std::string>;
+
+struct Preference {
+    enum Kind : uint8_t { kContextNumber, kContextAccess, kNumber, kAccess, kPath };
+
+    int32_t index;
+    int32_t token;  // CfgToken knows its name
+    Kind kind;
+    int32_t ContextConfig::* number = nullptr;
+    ServerAccess ContextConfig::* access = nullptr;
+    AccessListKind listKind = AccessListKind::kHosts;
+};
+
+static constexpr Preference kPreferences[] = {
+    {206, 178, Preference::kContextNumber, &ContextConfig::tcpEnabled},
+    {207, 179, Preference::kContextNumber, &ContextConfig::tcpPort},
+    {209, 183, Preference::kContextNumber, &ContextConfig::kqCallsEnabled},
+    {210, 184, Preference::kContextNumber, &ContextConfig::kqPropertiesEnabled},
+    {212, 186, Preference::kContextNumber, &ContextConfig::controlPropertiesEnabled},
+    {211, 185, Preference::kContextNumber, &ContextConfig::appPropertiesEnabled},
+    {214, 181, Preference::kContextAccess, nullptr, &ContextConfig::tcp},
+    {220, 180, Preference::kContextNumber, &ContextConfig::tcpParanoid},
+    {222, 182, Preference::kContextAccess, nullptr, &ContextConfig::kq, AccessListKind::kUnits},
+    {229, 208, Preference::kNumber},
+    {238, 209, Preference::kAccess},
+    {246, 210, Preference::kAccess, nullptr, nullptr, AccessListKind::kUnits},
+    {254, 233, Preference::kAccess},
+    {263, 235, Preference::kPath},
+    {264, 236, Preference::kNumber},
+    {265, 237, Preference::kPath},
+    {266, 238, Preference::kNumber},
+    {192, 192, Preference::kNumber},
+};
+
+std::span<const Preference> GetPrefsToSend() { return kPreferences; }
+
+const Preference* IndexToPref(int32_t index)
+{
+    const auto found = std::ranges::find(kPreferences, index, &Preference::index);
+    if (found != std::end(kPreferences))
+        return &*found;
+    DBG_REPORT(kDWarn, "IndexToPref: Unsupported tokenIndex.");
+    return nullptr;
+}
+
+// -- As bytes
+
+static void AppendWord(std::string* to, uint32_t word)
+{
+    uint8_t bytes[kWord];
+    WriteBE32(bytes, word);
+    to->append(bytes, bytes + kWord);
+}
+
+namespace {
+
+struct Flattener {
+    std::string operator()(int32_t number) const
+    {
+        std::string flat;
+        AppendWord(&flat, uint32_t(number));
+        return flat;
+    }
+    std::string operator()(const Texts& texts) const
+    {
+        std::string strings, flat;
+        for (const std::string& text : texts)
+            strings += char(text.size()) + text;
+        AppendWord(&flat, uint32_t(strings.size()));
+        AppendWord(&flat, uint32_t(texts.size()));
+        return flat + strings;
+    }
+    std::string operator()(const PathRef& path) const
+    {
+        std::string flat(FFlattenPath(&path, nullptr), '\0');
+        (void)FFlattenPath(&path, flat.data());
+        return flat;
+    }
+};
+
+}  // namespace
+
+static std::string Flat(const PreferenceValue& value) { return std::visit(Flattener(), value); }
+
+// -- Reading
+
+static Texts TextsOf(CPStrHandle list)
+{
+    Texts texts;
+    for (int32_t i = 0; list && i < (*list)->count; i++)
+        texts.push_back(StdStringFromPStr(CPStrIndex(list, i)));
+    return texts;
+}
+
+static std::optional<PreferenceValue> AccessValue(const AccessSetting* setting, bool isDefault)
+{
+    return setting ? std::optional<PreferenceValue>(TextsOf(isDefault ? setting->defaultRules : setting->rules)) : std::nullopt;
+}
+
+std::optional<PreferenceValue> ReadPreference(const Preference& preference, JQContext* context, PreferenceOf which)
+{
+    const bool isDefault = which == PreferenceOf::kDefault;
+    const ContextConfig& config = isDefault ? gContextConfigDefaults : context->Config();
+    switch (preference.kind) {
+    case Preference::kContextNumber: return config.*preference.number;
+    case Preference::kContextAccess: return TextsOf((config.*preference.access).patterns);
+    case Preference::kNumber: {
+        const SettingId id = *SettingId::ByNumber(preference.token);
+        return isDefault ? GetDefaultSetting(id) : GetSetting(id);
+    }
+    case Preference::kAccess: return AccessValue(GetAccessSetting(preference.token), isDefault);
+    case Preference::kPath: return isDefault ? PathRef(PathRef::kAbsolute) : *GetApplicationPathSetting(preference.token);
+    }
+    return std::nullopt;
+}
+
+// -- Changing
+
+static QuadChar TypeOf(const Preference& preference) { return preference.number == &ContextConfig::tcpPort ? kCfgI32 : kCfgBool; }
+
+static void SaveContextNumber(const Preference& preference, const int32_t& value)
+{
+    const std::string name = CfgToken(preference.token);
+    const bool isDefault = value == gContextConfigDefaults.*preference.number;
+    if (const MgErr err = isDefault ? CfgRemove(TypeOf(preference), name) : CfgWrite(TypeOf(preference), name, &value))
+        DBG_REPORT(kDWarn, "The setting " << name.c_str() << " holds for this run only: err=" << err);
+}
+
+static void ChangePath(const Preference& preference, const PathRef& path)
+{
+    *GetApplicationPathSetting(preference.token) = path;
+    const std::string name = CfgToken(preference.token);
+    if (const MgErr err = path.Depth() ? CfgWrite(kCfgPath, name, &path) : CfgRemove(kCfgPath, name))
+        DBG_REPORT(kDWarn, "The setting " << name.c_str() << " holds for this run only: err=" << err);
+}
+
+static void ChangeAccess(const Preference& preference, JQContext* context, const Texts& texts)
+{
+    MgErr err = kArgErr;
+    if (preference.kind == Preference::kContextAccess) {
+        ServerAccess& access = context->Config().*preference.access;
+        err = StoreAppAccessList(texts, preference.listKind, preference.token, &access.patterns, &access.list,
+                                 (gContextConfigDefaults.*preference.access).patterns);
+    } else if (AccessSetting* const setting = GetAccessSetting(preference.token)) {
+        err = StoreAppAccessList(texts, preference.listKind, preference.token, &setting->rules, nullptr, setting->defaultRules);
+    }
+    if (err)
+        DBG_REPORT(kDWarn, "The access list " << CfgToken(preference.token).c_str() << " stays as it was: err=" << err);
+}
+
+bool ChangePreference(const Preference& preference, JQContext* context, const PreferenceValue& value)
+{
+    const auto old = ReadPreference(preference, context, PreferenceOf::kNow);
+    if (old && Flat(*old) == Flat(value))
+        return false;
+    switch (preference.kind) {
+    case Preference::kContextNumber:
+        SaveContextNumber(preference, context->Config().*preference.number = std::get<int32_t>(value));
+        break;
+    case Preference::kNumber: {
+        const SettingId id = *SettingId::ByNumber(preference.token);
+        SetSetting(id, std::get<int32_t>(value));
+        (void)SaveSetting(id);  // it holds for this run, whether or not it can be saved
+        break;
+    }
+    case Preference::kPath: ChangePath(preference, std::get<PathRef>(value)); break;
+    default: ChangeAccess(preference, context, std::get<Texts>(value));
+    }
+    return true;
+}
+
+// -- On the wire
+
+void WritePrefValue(std::string* to, const std::optional<PreferenceValue>& value)
+{
+    const std::string flat = Flat(value.value_or(0));
+    AppendWord(to, uint32_t(flat.size()));
+    *to += flat;
+}
+
+static std::optional<PreferenceValue> ReadTexts(std::span<const uint8_t> data)
+{
+    Texts texts;
+    if (data.size() == kWord)
+        return texts;
+    if (data.size() < 2 * kWord || ReadBE32(data.data()) != data.size() - 2 * kWord)
+        return std::nullopt;
+    const uint32_t count = ReadBE32(&data[kWord]);
+    data = data.subspan(2 * kWord);
+    while (!data.empty()) {
+        const uint32_t length = data[0];
+        if (data.size() <= length)
+            return std::nullopt;
+        texts.emplace_back(data.begin() + 1, data.begin() + 1 + length);
+        data = data.subspan(1 + length);
+    }
+    return texts.size() == count ? std::optional<PreferenceValue>(texts) : std::nullopt;
+}
+
+static std::optional<PreferenceValue> ReadPath(std::span<const uint8_t> data)
+{
+    std::optional<PreferenceValue> path;
+    MemInputBuf buffer(data.data(), data.size());
+    if (CodeOf([&] { path = PathRef(&buffer, GetNonSwappingEndianizer()); }))
+        return std::nullopt;
+    return path;
+}
+
+bool ReadPrefValue(std::span<const uint8_t>* data, const Preference& preference, std::optional<PreferenceValue>* value)
+{
+    value->reset();
+    std::span<const uint8_t> flat;
+    if (!TakeBlock(data, &flat))
+        return false;
+    if (flat.empty())
+        return true;
+    switch (preference.kind) {
+    case Preference::kContextNumber:
+    case Preference::kNumber:
+        if (flat.size() == kWord)
+            *value = int32_t(ReadBE32(flat.data()));
+        break;
+    case Preference::kPath: *value = ReadPath(flat); break;
+    default: *value = ReadTexts(flat);
+    }
+    return value->has_value();
+}
+
+FlatPreferences FlattenPrefs(JQContext* context)
+{
+    constexpr int32_t kNone = -1;
+    FlatPreferences flat = {};
+    for (const Preference& preference : GetPrefsToSend()) {
+        const auto value = ReadPreference(preference, context, PreferenceOf::kNow);
+        if (!value || Flat(*value) == Flat(kNone))
+            continue;
+        AppendWord(&flat.entries, uint32_t(preference.index));
+        WritePrefValue(&flat.entries, value);
+        WritePrefValue(&flat.entries, ReadPreference(preference, context, PreferenceOf::kDefault));
+        flat.count++;
+    }
+    return flat;
+}

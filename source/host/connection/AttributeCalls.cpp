@@ -1,0 +1,43 @@
+// Properties and methods of panels that are displayed on the development host.
+#include "core/DebugStream.h"
+#include "core/memory/AutoDeletor.h"
+#include "exec/dataspace/DataSpace.h"
+#include "host/connection/Channels.h"
+#include "host/connection/RTEmbConnection.h"
+#include "linker/units/DownLoadableLinkObj.h"
+
+// The host finds an object without a number by its unit.
+static MgErr NameUnit(RTProtocol* protocol, JQObjReferenceInfo* info)
+{
+    if (info->remote)
+        return kNoErr;
+    auto* const dataSpace = reinterpret_cast<DataSpace*>(info->dataSpace);
+    info->hostChannel = dataSpace ? LookupHostChannel(protocol, LinkObjOfDataSpace(dataSpace)) : 0;
+    return info->hostChannel ? MgErr(kNoErr) : MgErr(kNotConnectedErr);
+}
+
+MgErr RTEmbConnection::SendAttrVector(DataSpace* dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, AsyncRef* ref,
+                                      int32_t word, int32_t)
+{
+    AutoDSPtr<uint8_t*> block(request);
+    RTProtocol* const protocol = Protocol();
+    if (!protocol || !protocol->HasHost())
+        return kNotConnectedErr;
+    DBG_REPORT(kDPrintf, "RJQSendAttrVector: sending, dsh " << DbgFmtPtr(dataSpace));
+    if (const MgErr err = NameUnit(protocol, info))
+        return err;
+    MsgInfo message;
+    RTMsgInfoInitForDS(Context(), &message, kOpDoDDOAttrCall, dataSpace, protocol);
+    const uint32_t args[] = {uint32_t(size),    reinterpret_cast<uint32_t>(request), uint32_t(word),   info->remote,    info->recipeA,
+                             info->hostChannel, info->recipeB[0],                    info->recipeB[1], info->recipeB[2]};
+    std::copy(std::begin(args), std::end(args), message.args);
+    if (ref)  // before the host can answer
+        if (const MgErr err = attributeCalls.Add(ref, message.sequence, info->local, dataSpace ? dataSpace->Header()->unit : nullptr))
+            return err;
+    (void)block.Detach();
+    const MgErr err = RTProtocolQueueMessage(protocol, message);
+    uint32_t local = 0;
+    if (err && ref)
+        return attributeCalls.Get(message.sequence, &local) ? err : MgErr(kInProgressErr);  // the connection's end was faster
+    return err || !ref ? err : MgErr(kInProgressErr);
+}

@@ -1,0 +1,47 @@
+// Host and engine name the objects that they talk about by channels. Each side has its own number for each.
+#pragma once
+#include "host/connection/RTProtocol.h"
+
+struct ChanInfo {
+    uint32_t cookie;           // the engine's number
+    uint32_t connectionCookie;
+    uint32_t hostChannel;      // the host's; 0 until it has said
+    DownLoadableLinkObj* linkObj;  // may be gone: ask IsDownloadedLinkObj
+    int16_t reservedCount;     // by the host; never below 0
+};
+
+DownLoadableLinkObj* LinkObjOfDataSpace(DataSpace* dataSpace);  // of the unit that runs in it; null: none
+
+// Null: there is no such channel. *info, where given, gets its record or null.
+DownLoadableLinkObj* LookupChannel(RTProtocol* protocol, uint32_t channel, ChanInfo** info = nullptr);
+DownLoadableLinkObj* ChannelLookupInContext(JQContext* context, uint32_t channel, ChanInfo** info = nullptr);
+uint32_t LookupHostChannel(RTProtocol* protocol, DownLoadableLinkObj* linkObj, ChanInfo** info = nullptr);  // 0: none
+DataSpace* GetKQDataSpaceOfChannel(JQContext* context, uint32_t channel, ChanInfo** info = nullptr);
+
+// Gives the object's channel, old or new. Whoever knows the host's number stores it.
+[[nodiscard]] MgErr CreateChannel(DownLoadableLinkObj* linkObj, ChanInfo** info);
+MgErr CloseChannel(RTConnection* connection, uint32_t channel);
+void CloseAllConnChannels(RTConnection* connection);
+
+// Objects of the linker can be removed while a channel or a message still names them.
+bool IsDownloadedLinkObj(const void* linkObj);
+DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, QuadChar kind = 0);
+DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannel, JQContext* context);
+
+// What the host has sent into the context goes as soon as nobody needs it.
+void ReleaseDownloadedObjects(const JQContext* context);
+
+// False: no host is there for it.
+bool GetActiveProtocolForLinkObj(DownLoadableLinkObj* linkObj, RTProtocol** protocol, RTConnection** connection);
+bool GetActiveProtocolForDS(DataSpace* dataSpace, RTProtocol** protocol, RTConnection** connection);
+
+// Queues the message and waits for its answer, while the main loop's work goes on. 66: no host, or called out of a command.
+// 56: the host went away. 57: too many wait. *error gets the answer's error.
+[[nodiscard]] MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, int32_t awaited, MgErr* error, uint32_t size = 0,
+                                 void* result = nullptr, bool resultIsHandle = false);
+void ReceivedAck(RTConnection* connection);  // hands the answer just received to whoever waits for it
+inline constinit bool gInCommandAction = false;
+
+// Until the predicate says *done or gives an error. 64: no protocol; 56: the host went away.
+using WaitPredicate = MgErr (*)(void* argument, bool* done);
+MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* argument, uint32_t stepMs = 10);

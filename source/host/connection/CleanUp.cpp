@@ -1,0 +1,129 @@
+// What happens when the development host goes: its units run on without it.
+#include "context/ContextIterators.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/times/SplitTimer.h"
+#include "exec/profiling/KQProfile.h"
+#include "headless/interfaces/IProbeRuntime.h"
+#include "host/commands/HostCommand.h"
+#include "host/connection/Channels.h"
+#include "host/connection/RTEmbConnection.h"
+#include "host/downloads/DownloadSession.h"
+#include "host/notices/StatechartDebug.h"
+#include "linker/close/AutoCloseOperation.h"
+#include "linker/graph/LinkTable.h"
+#include "linker/units/KQLinkObj.h"
+#include "units/Gexon.h"
+#include "units/KQDisposal.h"
+#include <utility>
+
+// What the host has deployed runs, and can be run, without it.
+static void KeepAttachedUnits(const JQContext* context)
+{
+    for (TestSetIterator units(context); units; ++units) {
+        Gexon& unit = **units;
+        auto* const object = static_cast<KQLinkObj*>(unit.m_linkObj);
+        if (object && object->GetEjqChannel() && unit.m_execution.dataBlock && !KQIsProbe(&unit))
+            unit.m_flags5 |= kKQKeptForHost;
+    }
+}
+
+static void RemoveProbes(const JQContext* context)
+{
+    const AutoCloseOperation operation(true, true, true, 0, nullptr);  // they go at its end
+    for (TestSetIterator units(context); units; ++units)
+        Component<IProbeRuntime>::Get().PurgeProbesOf(*units, 0);
+}
+
+void ReleaseDownloadedObjects(const JQContext* context)
+{
+    const AutoCloseOperation operation(true, true, true, 0, nullptr);
+    for (const LinkObjWatcher& watcher : WatchLinkObjs(DownLoadableLinkObj::kType)) {
+        LinkObj* const object = watcher.Get();
+        if (!object || object->Identity().GetContext() != context || !object->HasFlags(DownLoadableLinkObj::kDownloaded))
+            continue;
+        object->ClearFlags(DownLoadableLinkObj::kDownloaded);
+        if (!static_cast<DownLoadableLinkObj*>(object)->GetEjqChannel())  // else the host says when
+            object->Purge(0, 1);
+    }
+}
+
+// Each step happens, whatever becomes of the others: else the next host would be kept out.
+template <class Step> static void Surely(Step step, std::source_location where = std::source_location::current())
+{
+    if (const MgErr err = CodeOf(step, where))
+        DBG_REPORT(kDWarn, "A step of ending the host's connection fails: err=" << err);
+}
+
+void RTConnection::End()
+{
+    (void)CloseSocket();
+    m_protocol = nullptr;
+}
+
+MgErr RTProtocol::CleanUpConnection(bool reportLost)
+{
+    if (m_cleaningUp || !m_connection)
+        return kNoErr;
+    m_cleaningUp = true;
+    if (m_deploying)
+        SetDeploying(false);
+    closingCode = kConnClosedErr;
+    state = kCreated;
+    (void)SetJQRTHostIP(0);
+    if (reportLost)
+        DBG_REPORT(kDPrintf, "The connection to the development host is lost");
+    if (const auto session = std::exchange(download, nullptr))
+        session->state = DownloadSession::kImageError;  // who waits for an image gives up, also when the next host is there by then
+    const auto connection = m_connection;
+    const bool hasContext = JQContext::IsValidContext(m_context);
+    Surely([&] { ForgetTagListsOf(*connection); });
+    Surely([] { DisconnectAllStatechartDebugSessions(); });
+    Surely([&] { hasContext ? KeepAttachedUnits(m_context) : void(); });
+    Surely([&] { CloseAllConnChannels(connection.get()); });
+    Surely([&] { connection->End(); });
+    Surely([] { EJQObjRefMapping().UnresolveAll(); });
+    ForgetConnection();  // from here on nobody waits for it any more
+    Surely([&] { ResumeAllWaitingElements(*connection); });
+    Surely([&] { static_cast<RTEmbConnection&>(*connection).attributeCalls.SignalAll(kConnClosedErr); });
+    gKQProfile.mode = 0;
+    Surely([&] { hasContext ? RemoveProbes(m_context) : void(); });
+    Surely([&] { hasContext ? ReleaseDownloadedObjects(m_context) : void(); });
+    (void)channels.Dispose();
+    m_cleaningUp = false;
+    return kNoErr;
+}
+
+namespace {
+
+struct Closing {
+    const RTProtocol* protocol;
+    SplitTimer patience{5000};  // a host that no longer reads would keep the engine from stopping
+};
+
+}  // namespace
+
+static MgErr IsConnectionClosed(void* argument, bool* done)
+{
+    const auto& closing = *static_cast<const Closing*>(argument);
+    *done = !RTProtocolIsListed(closing.protocol) || !closing.protocol->HasHost() || !closing.patience.HasTimeLeft();
+    return kNoErr;
+}
+
+static void Wait(RTProtocol* protocol)
+{
+    Closing closing{protocol};
+    (void)RTProtocolWaitUntil(protocol->Context(), IsConnectionClosed, &closing);
+}
+
+MgErr RTProtocolDisconnect(RTProtocol* protocol, bool reportLost)
+{
+    DBG_REPORT(kDPrintf, "Disconnecting..");
+    if (protocol->HasHost()) {
+        MsgInfo message;
+        RTMsgInfoInit(protocol->Context(), &message, kOpDisconnect, nullptr, protocol);
+        if (!RTProtocolQueueMessage(protocol, message))
+            Wait(protocol);
+    }
+    return RTProtocolIsListed(protocol) ? protocol->CleanUpConnection(reportLost) : kNoErr;
+}

@@ -1,0 +1,143 @@
+// Each application context waits for one development host.
+#include "config/ConfigManager.h"
+#include "core/DebugStream.h"
+#include "headless/interfaces/IJQMain.h"
+#include "headless/interfaces/IRemotePanel.h"
+#include "host/connection/RTEmbConnection.h"
+#include "host/connection/RTEstablish.h"
+#include "host/connection/RTProtocol.h"
+#include "net/AccessLists.h"
+#include "net/NConn.h"
+#include "net/ServiceLocator.h"
+#include "text/strings/PString.h"
+#include <utility>
+
+static std::string ServiceName(const JQContext* context)
+{
+    const ConstPStr name = context->Name();
+    return std::string(name + 1, name + 1 + name[0]) + "/RTServiceName";
+}
+
+static void Ignore(MgErr, void*) {}  // who looks for the context by its name doesn't find it; its port is known all the same
+
+static void WithdrawService(const JQContext* context)
+{
+    SvcLocUtil_RemoveService(ServiceName(context), SvcLocUtil_GetServiceLocatorTimeout(), true, {Ignore, nullptr});
+}
+
+MgErr RTProtocol::InitFPProtoServer()
+{
+    int32_t family = 0;
+    (void)CfgGetDefault(kCfgI32, "RT_FPProtocol.Family", &family);
+    const bool isValid = JQContext::IsValidContext(m_context);
+    if (!isValid || family) {
+        DBG_REPORT(kDWarn, "InitFPProtoServer: unknown family");
+        state = kListenerFailed;
+        return isValid ? kNoErr : kArgErr;  // the context lives without a host
+    }
+    int32_t port = 3079;
+    (void)m_context->CfgGetDefault(kCfgI32, "RT_FPProtocol.Port", &port);
+    NCAddr any{};
+    NCInitIPAddr(&any, uint16_t(port));
+    if (NCCreateListenerLow(&any, &m_listener, 0, &m_port)) {
+        m_listener = 0;
+        state = kListenerFailed;
+        DBG_REPORT(kDPrintf, "InitFPProtoServer: can't create listener!");
+        return kNoErr;  // the context lives without a host
+    }
+    SvcLocUtil_RegisterService(ServiceName(m_context), m_port, SvcLocUtil_GetServiceLocatorTimeout(), {Ignore, nullptr});
+    const MgErr err = WaitForHostConnection();
+    DBG_REPORT(kDPrintf, "JQ RT: FP Protocol Server " << (err ? "failed to start" : "started") << " on Internet on port = " << m_port);
+    if (err)
+        CloseListener();
+    return kNoErr;
+}
+
+void RTProtocol::CloseListener()
+{
+    const uint32_t listener = std::exchange(m_listener, 0);
+    if (!listener)
+        return;
+    WithdrawService(m_context);
+    NCClose(listener);
+}
+
+static RTProtocol* FindListeningProtocol(const std::vector<RTProtocol*>& protocols, uint32_t listener)
+{
+    for (RTProtocol* const protocol : protocols)
+        if (protocol->Listener() == listener)
+            return protocol;
+    return nullptr;
+}
+
+// Without memory for it, say, another turn of the main loop tries again: nobody else would.
+static void WaitOn(uint32_t listener)
+{
+    RTProtocol* const protocol = FindListeningProtocol(gRTProtocolList, listener);
+    if (!protocol || !protocol->WaitForHostConnection())
+        return;
+    PostedCall call{[](void* same, void*, void*, void*) { WaitOn(reinterpret_cast<uint32_t>(same)); }, {reinterpret_cast<void*>(listener)}};
+    call.loopKind = 0;
+    call.level = PostLevel::kAny;
+    if (Component<IJQMain>::Get().WPostUserProc(call))
+        DBG_REPORT(kDWarn, "ListenCallback: no other host can connect");
+}
+
+static void ListenCallback(NCEvt* event, uint32_t listener)
+{
+    RTProtocol* const protocol = FindListeningProtocol(gRTProtocolList, listener);
+    if (!protocol)
+        return;
+    if (event->err)
+        DBG_REPORT(kDPrintf, "ListenCallback: Error =" << event->err);
+    else
+        protocol->FinishListen(event->peer.newConn, event->peer.addr);
+    WaitOn(listener);
+}
+
+MgErr RTProtocol::WaitForHostConnection()
+{
+    uint32_t socket = 0;
+    NCAddr peer{};
+    MgErr err = kNoErr;
+    // The first error may be that of a client who could not be accepted meanwhile: the listener goes on.
+    for (int32_t errors = 0; errors < 2; errors += err != kNoErr) {
+        err = NCWaitOnListen(m_listener, -1, ListenCallback, 0, &socket, &peer);
+        if (err == kInProgressErr)
+            return kNoErr;
+        if (!err)
+            FinishListen(socket, peer);
+    }
+    return err;
+}
+
+static void PingHost(RTProtocol* protocol)
+{
+    MsgInfo ping;
+    RTMsgInfoInit(protocol->Context(), &ping, kOpPingFromEJQ, nullptr, protocol);
+    (void)RTProtocolQueueMessage(protocol, ping);
+}
+
+void RTProtocol::FinishListen(uint32_t socket, const NCAddr& peer)
+{
+    // Who connects can load and run code: nothing that he says is looked at before this.
+    if (!HostMayConnect(peer.ip))
+        return RejectHostConnection(socket, kHostAddressRefused);
+    if (m_connection) {
+        RejectHostConnection(socket, kOtherHostConnected);
+        return PingHost(this);  // one that has gone without a word is found out so
+    }
+    if (Component<IRemotePanel>::Get().IsDebuggedRemotely(m_context))
+        return RejectHostConnection(socket, kDebuggedRemotely);
+    if (AllocateConn(peer)) {
+        DBG_REPORT(kDPrintf, "Remote KQ Call: Incoming connection lost due to unsuficient memory");
+        NCClose(socket);
+        return;
+    }
+    m_connection->Accept(socket);
+    constexpr int32_t kOn = 1;
+    if (MgErr err = NCSetOption(socket, kNCNoDelay, &kOn))
+        DBG_REPORT(kDPrintf, "FinishListen: couldn't set nodelay option; err=" << err);
+    state = kAccepted;
+    (void)RJQReadPendingMsges(this);
+}

@@ -1,0 +1,37 @@
+#include "host/connection/RTProtocol.h"
+#include "core/memory/MemoryManager.h"
+#include "host/messages/RTConnWriteQueElm.h"
+#include <algorithm>
+
+constinit ThMutex gRTRights = nullptr;
+
+RTConnection::RTConnection(JQContext* context, RTProtocol* protocol, const NCAddr& peer)
+    : Connection(peer), m_context(context), m_protocol(protocol)
+{
+    m_receiveHandle = DSNewHandle(kFirstSize);
+    m_sendHandle = DSNewHandle(kFirstSize);
+    if (RTConnWriteQueElm::InitPool() || !m_receiveHandle || !m_sendHandle) {
+        DSDisposeHandle(m_sendHandle);
+        throw std::bad_alloc();
+    }
+}
+
+RTConnection::~RTConnection() { DSDisposeHandle(m_sendHandle); }
+
+bool RTConnectionIsListed(const RTConnection* connection)
+{
+    const ThMutexHolder holder(gRTRights);
+    return std::ranges::count(gRTConnectionList, connection);
+}
+
+std::span<const uint8_t> RTConnection::Tail() const
+{
+    return m_established ? std::span<const uint8_t>(*m_receiveHandle, m_received.command.tailLength) : std::span<const uint8_t>();
+}
+
+uint32_t NextRTSequence(RTProtocol* protocol, RTConnection* connection)
+{
+    const ThMutexHolder holder(gRTRights);
+    RTConnection* const own = RTProtocolIsListed(protocol) ? protocol->ListedConnection() : nullptr;
+    return own && (!connection || own == connection) ? own->m_nextSequence++ : 0;
+}

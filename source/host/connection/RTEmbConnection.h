@@ -1,0 +1,30 @@
+// The connection to the development host: what it says first, its commands, and the messages to it each have a file.
+#pragma once
+#include "host/connection/RTConnection.h"
+#include "net/NetErrors.h"
+#include "panels/units/ObjectReferences.h"
+#include "panels/updates/ExtraDCOInfo.h"
+
+class RTEmbConnection final : public RTConnection {
+public:
+    RTEmbConnection(JQContext* context, RTProtocol* protocol, const NCAddr& peer) : RTConnection(context, protocol, peer) {}  // std::bad_alloc
+
+    ~RTEmbConnection() override { attributeCalls.SignalAll(kConnClosedErr); }
+
+    int32_t EstablishAction(MgErr error) override;
+    int32_t CommandAction(MgErr error) override;
+    MgErr BuildPacket(MsgInfo* message, UHandle packet, uint32_t* size) override;
+
+    MgErr FindRemoteJQObjRefOrRecepe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) override
+    {
+        return EJQObjRefMapping().GetRemoteRefOrRecipe(local, remote, info);
+    }
+    // 55: the reference gets the answer, or the connection's error. The request (DSNewPtr) is no longer the caller's in any case.
+    // 64: there is no host, or it doesn't know the object's unit.
+    MgErr SendAttrVector(DataSpace* dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, AsyncRef* ref, int32_t word,
+                         int32_t) override;
+
+    EJQExtraDCOInfoList extraDCOInfo;
+    RJQAsyncRefList attributeCalls;
+    bool reportsHierarchy = false;
+};

@@ -1,0 +1,92 @@
+#include "host/messages/Endianize.h"
+#include "core/ByteOrder.h"
+#include "core/DebugStream.h"
+#include "host/messages/OpCodes.h"
+#include <algorithm>
+#include <cstddef>
+
+static constexpr int kMaxFields = 12;
+static constexpr uint16_t kTail = 100;
+
+// What a kind has besides the words that all have. Offsets count from the start of the packet.
+struct TurnedFields {
+    int32_t opCode;
+    uint8_t size;  // of each field
+    uint16_t offsets[kMaxFields];  // 0: no more
+};
+
+static constexpr TurnedFields kFields[] = {
+    {kOpDownLoadAck, 8, {kTail, kTail + 8, kTail + 16, kTail + 24}},
+    {kOpReportOSMemStatAckEJQ, 8, {kTail, kTail + 8, kTail + 16, kTail + 24}},
+    {kOpScheduleUpdateDCODisplay, 4, {36, 40, 44}},
+    {kOpAutoProbeVal, 4, {36, 40, 44}},
+    {kOpDoDDOAttrCall, 4, {36, 40, 44}},
+    {kOpInitDisposeProtectedStripChartRec, 4, {36, 40, 44}},
+    {kOpGetAPDataAck, 4, {36, 40, 44}},
+    {kOpKQStateInfo, 4, {kTail, kTail + 4, kTail + 8, kTail + 32}},
+    {kOpKQStateInfo, 2, {kTail + 14, kTail + 16, kTail + 18, kTail + 20, kTail + 22, kTail + 24, kTail + 26, kTail + 28}},
+    {kOpAttachAck, 4, {kTail, kTail + 4, kTail + 8, kTail + 32}},
+    {kOpAttachAck, 2, {kTail + 14, kTail + 16, kTail + 18, kTail + 20, kTail + 22, kTail + 24, kTail + 26, kTail + 28}},
+    {kOpIncDecReservedCount, 2, {52}},
+    {kOpUQSynchronize, 4, {36}},
+    {kOpExecOpenFP, 4, {36, 40, 44, 48}},
+    {kOpExecCloseFP, 4, {36, 40, 44, 48}},
+    {kOpDllRequest, 4, {kTail + 512, kTail + 516}},
+    {kOpOneButtonAlert, 4, {kTail, kTail + 520, kTail + 524}},
+    {kOpTwoButtonAlert, 4, {kTail, kTail + 516, kTail + 520, kTail + 524}},
+    {kOpTestDLLLoadableAck, 4, {}},  // a list: see TurnLibraryList
+    {kOpFPDSStatusUpdate, 4, {36, 40, 44, 52}},
+    {kOpUpdateFPObserverStatus, 4, {36, 40}},
+    {kOpInvalAfterProbesButton, 4, {40}},
+    {kOpWSQStatusUpdate, 4, {36, 40, 48}},
+    {kOpSetKQState, 4, {36, 40}},
+    {kOpSetOrClearKQFlags, 4, {36, 40}},
+    {kOpClearChartHistory, 4, {36, 40}},
+};
+
+// Those that have only a header, or a tail in flattened form.
+static constexpr int32_t kOnlyFixedWords[] = {
+    kOpDisconnect, kOpRTransaction, kOpRAsyncMethod, kOpRTxList,
+    1102, 1103, 1106, 1107, 1108, 1109, 1115, 1117, 1119, 1120, 1121, 1122, 1123, 1124, 1125, 1127, 1129, 1132, 1138, 1146, 1152, 1169,
+    1178, 1179, 1192, 1196, 1197, 1198, 1199, 1200, 1201, 1202, 1203, 1205, 1208, 1210, 1213, 1214, 1215, 1219, 1221, 1222, 1223, 1224,
+    1225, 1226, 1227,
+};
+
+static void TurnField(std::span<uint8_t> packet, size_t offset, uint8_t size)
+{
+    if (offset + size <= packet.size())
+        std::reverse(packet.data() + offset, packet.data() + offset + size);
+}
+
+static void TurnLibraryList(std::span<uint8_t> packet)
+{
+    if (packet.size() < kTail + sizeof(uint32_t))
+        return;
+    const size_t count = ReadBE32(packet.data() + kTail);
+    const size_t room = packet.size() / sizeof(uint32_t);
+    for (size_t i = 0; i <= std::min(count, room); i++)
+        TurnField(packet, kTail + i * sizeof(uint32_t), sizeof(uint32_t));
+}
+
+void EndianizePacket(std::span<uint8_t> packet)
+{
+    if (packet.size() < kTail)
+        return;
+    const int32_t opCode = int32_t(ReadBE32(packet.data() + 4));
+    for (const size_t offset : {0, 4, 8, 12, 16, 20, 24, 28, 32, 96})
+        TurnField(packet, offset, sizeof(uint32_t));
+
+    bool known = std::ranges::find(kOnlyFixedWords, opCode) != std::end(kOnlyFixedWords);
+    for (const TurnedFields& fields : kFields) {
+        if (fields.opCode != opCode)
+            continue;
+        known = true;
+        for (const uint16_t offset : fields.offsets)
+            if (offset)
+                TurnField(packet, offset, fields.size);
+    }
+    if (opCode == kOpTestDLLLoadableAck)
+        TurnLibraryList(packet);
+    if (!known)
+        DBG_REPORT(kDWarnInternal, "EndianizePacket: unhandled opcode: " << opCode);
+}

@@ -1,0 +1,57 @@
+// A message to the development host that waits to be sent, or is being built.
+#pragma once
+#include "core/memory/CountedPtr.h"
+#include "headless/interfaces/Forward.h"
+#include "host/messages/OpCodes.h"
+#include "objects/remote/RTransaction.h"
+
+class DownLoadableLinkObj;
+class RTConnection;
+class RTProtocol;
+
+struct MsgInfo {
+    MsgInfo() = default;
+    MsgInfo(const MsgInfo&);  // copies the data and shares the rest; std::bad_alloc
+    MsgInfo& operator=(const MsgInfo&) = delete;
+    ~MsgInfo() { ReleaseData(); }
+
+    void SetData(UHandle handle, bool owned);  // owned: ends with the message
+    void ReleaseData();
+    // Some kinds name a block (DSNewPtr) by a word. RTProtocolQueueMessage takes it in every case; who has no use for it any
+    // more calls this.
+    void DisposeBlock() const;
+
+    JQContext* context = nullptr;
+    bool valid = false;
+    uint32_t sequence = 0;
+    int32_t opCode = kNoOp;
+    DownLoadableLinkObj* linkObj = nullptr;  // may be gone when the message is built: ask IsDownloadedLinkObj
+    uint32_t targetChannel = 0;
+    uint32_t hostChannel = 0;
+    uint32_t answers = 0;  // the number of the host's message that this one answers
+    MgErr error = kNoErr;
+    uint32_t created = 0;  // in milliseconds
+    uint32_t dataWord = 0;
+    UHandle data = nullptr;
+    bool ownsData = false;
+
+    CountedPtr<fq::jq::remoteobject::RTransaction> transaction;
+    CountedPtr<fq::jq::remoteobject::AsyncMethod> method;
+    uint32_t methodTarget = 0;  // the server reference of the object that the method is for
+    std::vector<CountedPtr<fq::jq::remoteobject::RTransaction>> transactions;
+
+    // What the message's kind says: words, Pascal and C strings.
+    union {
+        uint32_t args[132] = {};
+        uint8_t bytes[528];
+    };
+};
+
+// Gives the message its kind, object and number. Without protocol, the context's; without connection, the protocol's.
+void RTMsgInfoInit(JQContext* context, MsgInfo* message, int32_t opCode, DownLoadableLinkObj* linkObj, RTProtocol* protocol = nullptr,
+                   RTConnection* connection = nullptr);
+// About the unit that runs in a data space.
+void RTMsgInfoInitForDS(JQContext* context, MsgInfo* message, int32_t opCode, DataSpace* dataSpace, RTProtocol* protocol = nullptr,
+                        RTConnection* connection = nullptr);
+// kind 52: a C string, 53: a Pascal string, 48: a handle of handles. kArgErr, kMemErr.
+[[nodiscard]] MgErr MsgInfoSetStringData(MsgInfo* message, int32_t kind, const void* text, ConstPStr name, uint32_t word1, uint32_t word2);

@@ -1,0 +1,86 @@
+#include "host/messages/RTConnWriteQueElm.h"
+#include "config/ConfigManager.h"
+#include "core/DebugStream.h"
+#include "exec/mirror/RemoteKQObjMethods.h"
+#include "net/ElementPool.h"
+#include <algorithm>
+
+using namespace fq::jq::remoteobject;
+
+static constinit ElementPool<sizeof(RTConnWriteQueElm), 64> gPool;
+
+MgErr RTConnWriteQueElm::InitPool() { return gPool.Init(); }
+void* RTConnWriteQueElm::operator new(size_t) { return gPool.New(); }
+void RTConnWriteQueElm::operator delete(void* element) { gPool.Delete(element); }
+
+bool RTConnWriteQueElm::NeedToCheckDuplicate() const
+{
+    constexpr int32_t kChecked[] = {kOpSetKQState, kOpRTransaction, kOpRAsyncMethod, kOpScheduleUpdateDCODisplay, kOpAutoProbeVal};
+    return std::ranges::count(kChecked, m_message.opCode);
+}
+
+// Two updates of one value or state say the same: it is fetched when they are sent.
+
+static bool IsDuplicateTransaction(const RTransaction* queued, const RTransaction* newer)
+{
+    return queued && newer && queued->TxID() == kUpdateDCOValueRtxID && newer->TxID() == kUpdateDCOValueRtxID && *queued == *newer;
+}
+
+static bool IsDuplicateMethod(const AsyncMethod* queued, const AsyncMethod* newer)
+{
+    return queued && newer && queued->ID() == kUpdateDCOFromExecData && *queued == *newer;
+}
+
+bool RTConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool*) const
+{
+    const MsgInfo& queued = m_message;
+    const MsgInfo& newer = static_cast<const RTConnWriteQueElm&>(element).m_message;
+    if (queued.opCode == kOpRTxList && newer.opCode == kOpRTransaction)
+        return std::ranges::any_of(queued.transactions, [&](const auto& one) { return IsDuplicateTransaction(one, newer.transaction); });
+    if (queued.opCode != newer.opCode)
+        return false;
+    switch (queued.opCode) {
+    case kOpSetKQState:
+    case kOpScheduleUpdateDCODisplay:
+    case kOpAutoProbeVal: return queued.targetChannel == newer.targetChannel && queued.args[0] == newer.args[0];
+    case kOpRTransaction: return IsDuplicateTransaction(queued.transaction, newer.transaction);
+    case kOpRAsyncMethod: return queued.methodTarget == newer.methodTarget && IsDuplicateMethod(queued.method, newer.method);
+    default: return false;
+    }
+}
+
+// The setting: 0: none, 1: all, 2: those of one kind, above: those of that kind.
+bool RTConnWriteQueElm::MayFollow(const RTransaction& newer) const
+{
+    static const int32_t mode = [] {
+        int32_t value = 1;
+        (void)CfgGetDefault(kCfgI32, "CoalesceRTTransaction", &value);
+        return value;
+    }();
+    const RTransaction* const first = m_message.opCode == kOpRTransaction ? m_message.transaction.Get()
+                                      : m_message.opCode == kOpRTxList    ? m_message.transactions.front().Get()
+                                                                          : nullptr;
+    if (!first || !mode)
+        return false;
+    if (mode == 1)
+        return true;
+    return first->TxID() == newer.TxID() && (mode == 2 || int32_t(newer.TxID()) == mode);
+}
+
+bool RTConnWriteQueElm::Coalesce(ConnWriteQueElm& element, MgErr* err)
+{
+    MsgInfo& newer = static_cast<RTConnWriteQueElm&>(element).m_message;
+    if (newer.opCode != kOpRTransaction || !newer.transaction || !MayFollow(*newer.transaction))
+        return false;
+    try {
+        if (m_message.opCode == kOpRTransaction) {
+            m_message.transactions.push_back(m_message.transaction);
+            m_message.transaction = nullptr;
+            m_message.opCode = kOpRTxList;
+        }
+        m_message.transactions.push_back(newer.transaction);
+        return true;
+    } catch (const std::bad_alloc&) {
+        return false;  // each goes by itself
+    }
+}

@@ -1,0 +1,28 @@
+// A message to the development host in its connection's queue.
+#pragma once
+#include "host/messages/MsgInfo.h"
+#include "net/ConnWriteQueue.h"
+
+class RTConnWriteQueElm final : public ConnWriteQueElm {
+public:
+    explicit RTConnWriteQueElm(const MsgInfo& message) : m_message(message) {}  // std::bad_alloc
+    ~RTConnWriteQueElm() override { m_message.DisposeBlock(); }
+
+    MsgInfo& Message() { return m_message; }
+
+    int32_t CurrentOpCode() const override { return m_message.opCode; }
+    bool ForChannel(uint32_t channel) const override { return m_message.targetChannel == channel; }
+    bool NeedToCheckDuplicate() const override;
+    bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const override;
+    // Transactions that wait one after the other travel together.
+    bool Coalesce(ConnWriteQueElm& newer, MgErr* err) override;
+
+    [[nodiscard]] static MgErr InitPool();
+    static void* operator new(size_t size);
+    static void operator delete(void* element);
+
+private:
+    bool MayFollow(const fq::jq::remoteobject::RTransaction& newer) const;
+
+    MsgInfo m_message;
+};

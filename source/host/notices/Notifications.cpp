@@ -1,0 +1,342 @@
+#include "host/notices/Notifications.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/threads/ThThread.h"
+#include "exec/charts/StripChart.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/mirror/RemoteKQObj.h"
+#include "exec/panel/DCOTransfer.h"
+#include "exec/panel/PanelData.h"
+#include "exec/systems/ExecQ.h"
+#include "headless/interfaces/IContextProfiler.h"
+#include "headless/interfaces/IRemotePanel.h"
+#include "host/connection/Channels.h"
+#include "host/connection/RTEmbConnection.h"
+#include "host/connection/RTRChannel.h"
+#include "linker/graph/LinkFlags.h"
+#include "linker/units/KQLinkObj.h"
+#include "net/NetErrors.h"
+#include "panels/updates/ExtraDCOInfo.h"
+#include "text/strings/StringUtils.h"
+#include "units/CallerCalleeIter.h"
+#include <cstring>
+
+// -- Who is told
+
+namespace {
+
+enum Needs { kHost, kChannel, kOpenWindow };  // the host knows the unit; and shows its panel
+
+// Null: there is no host that wants to hear of the unit in that data space.
+RTProtocol* HostOf(DataSpace* dataSpace, Needs needs)
+{
+    RTProtocol* protocol = nullptr;
+    RTConnection* connection = nullptr;
+    if (!GetActiveProtocolForDS(dataSpace, &protocol, &connection) || !protocol->RTProtoServer())
+        return nullptr;
+    const bool hasChannel = needs == kHost || LinkObjOfDataSpace(dataSpace)->GetEjqChannel();
+    return hasChannel && (needs != kOpenWindow || dataSpace->Header()->windowOpen) ? protocol : nullptr;
+}
+
+class UnitMessage {
+public:
+    UnitMessage(DataSpace* dataSpace, int32_t opCode, Needs needs) : m_protocol(HostOf(dataSpace, needs))
+    {
+        if (m_protocol)
+            RTMsgInfoInitForDS(m_protocol->Context(), &m_message, opCode, dataSpace, m_protocol);
+    }
+
+    bool HasHost() const { return m_protocol; }
+    RTProtocol* Protocol() const { return m_protocol; }
+    MsgInfo& Message() { return m_message; }
+    UnitMessage& With(std::initializer_list<uint32_t> args)
+    {
+        std::copy(args.begin(), args.end(), m_message.args);
+        return *this;
+    }
+    MgErr Send() { return HasHost() ? RTProtocolQueueMessage(m_protocol, m_message) : MgErr(kNoErr); }
+    // The main loop sends what other threads queue as soon as it can.
+    MgErr SendNow()
+    {
+        const MgErr err = Send();
+        if (HasHost() && !err && ThIsStartUpThread())
+            (void)RTProtocolWriteQueuedMessages(m_protocol);
+        return err;
+    }
+
+private:
+    RTProtocol* const m_protocol;
+    MsgInfo m_message;
+};
+
+Gexon* UnitOf(const DataSpace* dataSpace) { return dataSpace->Header()->unit; }
+
+}  // namespace
+
+// -- Units
+
+MgErr HJQSetReservedCount(DataSpace* dataSpace, int32_t count)
+{
+    if (!dataSpace)
+        return kArgErr;
+    if (RemoteKQObjReady(UnitOf(dataSpace)))
+        return kNoErr;
+    return UnitMessage(dataSpace, kOpIncDecReservedCount, kHost).With({uint32_t(count)}).SendNow();
+}
+
+MgErr RJQKQStateInfo(DataSpace* dataSpace)
+{
+    return dataSpace ? UnitMessage(dataSpace, kOpKQStateInfo, kChannel).Send() : MgErr(kArgErr);
+}
+
+static void MarkBelow(Gexon* top, uint64_t mark)
+{
+    for (std::vector<Gexon*> open = {top}; !open.empty();) {
+        Gexon* const unit = open.back();
+        open.pop_back();
+        if (!unit->m_linkObj || unit->m_linkObj->HasFlags(mark))
+            continue;
+        unit->m_linkObj->SetFlags(mark);
+        for (CalleeListIter callees(unit, true); callees.GetKQ(); callees.NextKQ())
+            open.push_back(callees.GetKQ());
+    }
+}
+
+MgErr RJQSendAppState(DataSpace* dataSpace)
+{
+    if (!dataSpace)
+        return kArgErr;
+    Gexon* const top = UnitOf(dataSpace);
+    if (!HostOf(dataSpace, kChannel))
+        return kNoErr;
+    if (top->m_callees.Count() == 0)
+        return RJQKQStateInfo(dataSpace);
+    return CodeOf([&]() -> MgErr {
+        const AutoLinkObjFlags mark(1, AutoLinkObjFlags::kTransient);
+        MarkBelow(top, mark.Mask());
+        MgErr err = kNoErr;
+        for (Gexon* unit = top->GetContext()->FirstKQ(); unit && !err; unit = unit->m_nextInTestSet)
+            if (unit->m_linkObj && unit->m_linkObj->HasFlags(mark.Mask()) && unit->m_execution.dataBlock)
+                err = RJQKQStateInfo(unit->m_execution.dataBlock);
+        return err;
+    });
+}
+
+static void ForgetUnit(Gexon* unit)
+{
+    RTProtocol* const protocol = unit->GetContext() ? unit->GetContext()->GetRTProtocol() : nullptr;
+    if (auto* const connection = protocol ? static_cast<RTEmbConnection*>(protocol->ListedConnection()) : nullptr)
+        connection->extraDCOInfo.Remove(unit);
+}
+
+MgErr RJQCloseInstrument(LinkObj* object)
+{
+    if (!object)
+        return kArgErr;
+    if (object->InheritsFrom(kAnyKQLinkObjType))
+        if (Gexon* const unit = GetKQFromLinkObj(object))
+            ForgetUnit(unit);
+    RTProtocol* protocol = nullptr;
+    RTConnection* connection = nullptr;
+    auto* const known = object->InheritsFrom(DownLoadableLinkObj::kType) ? static_cast<DownLoadableLinkObj*>(object) : nullptr;
+    if (!known || !known->GetEjqChannel() || !GetActiveProtocolForLinkObj(known, &protocol, &connection) || !protocol->RTProtoServer())
+        return kNoErr;
+    MsgInfo message;
+    RTMsgInfoInit(protocol->Context(), &message, kOpInstrumentClosed, known, protocol);
+    ChanInfo* channel = nullptr;
+    if (LookupChannel(protocol, message.targetChannel, &channel))
+        channel->linkObj = nullptr;  // what a channel names is there
+    return RTProtocolQueueMessage(protocol, message);
+}
+
+MgErr SendHiliteFlags(DataSpace* dataSpace)
+{
+    return dataSpace ? UnitMessage(dataSpace, kOpRJQRetHiliteFlags, kHost).Send() : MgErr(kArgErr);
+}
+
+MgErr SendProfileData(JQContext* context)
+{
+    RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
+    if (!protocol)
+        return kNotConnectedErr;
+    MsgInfo message;
+    RTMsgInfoInit(context, &message, kOpRJQRetProfileData, nullptr, protocol);
+    message.error = Component<IContextProfiler>::Get().CollectProfileData(context);
+    return RTProtocolQueueMessage(protocol, message);
+}
+
+// -- Panels
+
+MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element)
+{
+    if (!dataSpace)
+        return kArgErr;
+    if (RemoteKQObjReady(UnitOf(dataSpace)))
+        return kNoErr;
+    return UnitMessage(dataSpace, kOpScheduleUpdateDCODisplay, kOpenWindow).With({uint32_t(element)}).Send();
+}
+
+MgErr UpdateAutoProbeVal(DataSpace* dataSpace, int32_t probe)
+{
+    return dataSpace ? UnitMessage(dataSpace, kOpAutoProbeVal, kOpenWindow).With({uint32_t(probe)}).Send() : MgErr(kArgErr);
+}
+
+MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, int32_t flag)
+{
+    return dataSpace ? UnitMessage(dataSpace, kOpInvalAfterProbesButton, kChannel).With({0, uint32_t(flag)}).Send()
+                     : MgErr(kArgErr);
+}
+
+MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t key, int32_t flag)
+{
+    if (!header)
+        return kArgErr;
+    UnitMessage message(header->owner, kOpInitDisposeProtectedStripChartRec, kHost);
+    if (!message.HasHost())
+        return kNoErr;
+    ChartGroups groups(header);
+    while (ChartGroup* const group = groups.Next())
+        for (int32_t i = 0; i < group->count; i++)
+            if (group->Entries()[i].offset == key)
+                return message.With({uint32_t(int32_t(group->element)), uint32_t(i), uint32_t(flag)}).SendNow();
+    DBG_REPORT(kDPrintf, "HJQInitDisposeProtectedStripChartRec: bad hbo " << DbgFmtHex(uint32_t(key)));
+    return kArgErr;
+}
+
+// The chart is emptied when the message is built: what was queued before it belongs to the old points.
+MgErr ClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart)
+{
+    if (!dataSpace)
+        return kArgErr;
+    UnitMessage message(dataSpace, kOpClearChartHistory, kOpenWindow);
+    if (message.HasHost())
+        return message.With({uint32_t(element), uint32_t(chart)}).Send();
+    return ClearChartHistoryOfDCO(dataSpace, element, chart);
+}
+
+static void ShowOnHost(DataSpace* dataSpace, int32_t element)
+{
+    using namespace fq::jq::remoteobject;
+    const KQExecutionInterface& unit = UnitOf(dataSpace)->m_execution;
+    RTProtocol* const host = HostOf(dataSpace, kHost);
+    if (!RemoteKQObjReady(UnitOf(dataSpace)))
+        (void)RJQUpdateFPDCO(dataSpace, element);
+    else if (host && unit.ServerRef())
+        (void)host->RemoteChannel()->SendCommit(unit.ServerRef(), RemoteKQMethod(kUpdateDCOFromExecData, {element}));
+}
+
+void RefreshFPDCOs(DataSpace* dataSpace, bool notify, bool all)
+{
+    DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
+    for (int32_t i = 0; header && i < header->fpElementCount; i++) {
+        const FPDCOInfoTableEntry* const element = DSFPElement(header, i);
+        const OperateValue value = OperateValueOf(header, i);
+        if (!element || !value || !(all || DSFPStatus(header, element)->updatePending))
+            continue;
+        (void)ReadDCOTransferData(header, i, value.datum, kTransferPanel, nullptr, nullptr);  // else it keeps what it has
+        if (notify)
+            ShowOnHost(dataSpace, i);
+    }
+}
+
+// -- Opening and closing panels for the code
+
+static MgErr RequestPanel(int32_t opCode, DataSpace* dataSpace, uint32_t word, QElement* element, int32_t wait, bool* isHeld)
+{
+    const RTPendingSync waiting = element ? RTPendingSync{int32_t(element->index), element->dataSpace->owner} : RTPendingSync{0, dataSpace};
+    UnitMessage message(dataSpace, opCode, kHost);
+    DownLoadableLinkObj* const object = message.HasHost() ? LinkObjOfDataSpace(waiting.dataSpace) : nullptr;
+    const uint32_t hostChannel = object ? LookupHostChannel(message.Protocol(), object) : 0;
+    const auto connection = hostChannel ? HeldConnection(message.Protocol()) : nullptr;
+    if (!connection)
+        return kNoErr;
+    if (wait && element)  // before the host can answer
+        if (const MgErr err = CodeOf([&] { *isHeld = ParkElement(message.Protocol(), waiting); }))
+            return err;
+    const MgErr err = message.With({word, hostChannel, uint32_t(waiting.element), uint32_t(wait)}).SendNow();
+    if (*isHeld && err)
+        (void)ResumeWaitingElement(*connection, waiting);  // the host will not do it
+    return err;
+}
+
+static MgErr SendPanelRequest(int32_t opCode, DataSpace* dataSpace, uint32_t word, QElement* element, int32_t wait)
+{
+    bool isHeld = false;
+    const MgErr err = RequestPanel(opCode, dataSpace, word, element, wait, &isHeld);
+    if (!isHeld && wait > 0 && element)
+        EnQRunQ(element);
+    return err;
+}
+
+static bool HasProtocol(const DataSpace* dataSpace)
+{
+    const JQContext* const context = dataSpace ? DSGetKQContext(dataSpace->Header()) : nullptr;
+    return context && context->GetRTProtocol();
+}
+
+MgErr SendExecOpenFP(DataSpace* dataSpace, uint32_t word, QElement* element, int32_t wait)
+{
+    const MgErr err = SendPanelRequest(kOpExecOpenFP, dataSpace, word, element, wait);
+    return err || HasProtocol(dataSpace) ? err : MgErr(kNotConnectedErr);
+}
+
+MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t word, QElement* element, int32_t wait)
+{
+    return SendPanelRequest(kOpExecCloseFP, dataSpace, word, element, wait);
+}
+
+// -- Questions
+
+static MgErr Ask(int32_t opCode, int32_t awaited, int32_t kind, const void* text, const TwoButtons& buttons, uint32_t word1, uint32_t word2,
+                 int32_t* answer)
+{
+    constexpr int kSecondLabel = 260, kStandard = 516;
+    RTProtocol* const protocol = gMyComputerJQContext ? gMyComputerJQContext->GetRTProtocol() : nullptr;
+    if (!protocol || !protocol->RTProtoServer())
+        return kNoErr;
+    if (!protocol->HasHost())
+        return kNotConnectedErr;
+    MsgInfo message;
+    RTMsgInfoInit(gMyComputerJQContext, &message, opCode, nullptr, protocol);
+    if (const MgErr err = MsgInfoSetStringData(&message, kind, text, buttons.first, word1, word2))
+        return err;
+    if (answer) {
+        if (buttons.second)
+            std::memcpy(message.bytes + kSecondLabel, buttons.second, size_t(buttons.second[0]) + 1);
+        std::memcpy(message.bytes + kStandard, &buttons.standard, sizeof buttons.standard);
+    }
+    return MakeSyncCall(gMyComputerJQContext, message, awaited, nullptr, answer ? sizeof *answer : 0, answer);
+}
+
+MgErr SendOneButtonAlert(int32_t kind, const void* text, ConstPStr label, uint32_t word1, uint32_t word2)
+{
+    return CodeOf([&] { return Ask(kOpOneButtonAlert, kOpOneButtonAlertAck, kind, text, {label, nullptr, 0}, word1, word2, nullptr); });
+}
+
+int32_t SendTwoButtonAlert(int32_t kind, const void* text, const TwoButtons& buttons, uint32_t word1, uint32_t word2)
+{
+    int32_t answer = 0;
+    const MgErr err =
+        CodeOf([&] { return Ask(kOpTwoButtonAlert, kOpTwoButtonAlertAck, kind, text, buttons, word1, word2, &answer); });
+    return err ? 0 : answer;
+}
+
+// -- Statecharts
+
+MgErr SendStatechartMessage(DataSpace* dataSpace, int32_t opCode, const std::string& name, uint32_t a, uint32_t b, bool* sent)
+{
+    constexpr int kWords = 256 / sizeof(uint32_t);
+    if (!dataSpace)
+        return kArgErr;
+    UnitMessage message(dataSpace, opCode, kHost);
+    if (!message.HasHost())
+        return kNoErr;
+    if (const MgErr err = ConvertStdStringToPStr(name, message.Message().bytes))
+        return err;
+    message.Message().args[kWords] = a;
+    message.Message().args[kWords + 1] = b;
+    const MgErr err = message.Send();
+    *sent = *sent || !err;
+    return err;
+}

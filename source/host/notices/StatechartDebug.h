@@ -1,0 +1,47 @@
+// Debugging of statecharts from the development host. Their code reports each step; a host that is connected is told of it, and
+// the code then waits until the host lets it go on. There is one session for each statechart of a unit, known by the text of its
+// GUID. It ends with the run of the unit, or rather of the unit at the top of its callers.
+//
+// Any thread may call anything here.
+#pragma once
+#include "core/JQGuid.h"
+#include "headless/interfaces/Component.h"
+#include "headless/interfaces/Forward.h"
+#include "host/messages/OpCodes.h"
+#include "types/core/descriptors/TDR.h"
+#include <string>
+
+class JqVariant;
+
+// The connection to the development host.
+class IStatechartHost {
+public:
+    constexpr virtual ~IStatechartHost() = default;
+    // Queues a message about that session; a and b are the component and the event's kind, or a number of data. *posted stays
+    // as it is when no host is connected to the unit, and becomes true when the message is on its way.
+    virtual MgErr PostStatechartMessage(Gexon* unit, int32_t op, const std::string& session, int32_t a, int32_t b, bool* posted)
+    {
+        return kNoErr;
+    }
+};
+
+extern "C" {
+
+// From the code of statecharts. unitRef points to the server's reference to their unit. *wait becomes 1 when the code has to
+// wait for *occurrence before it goes on. kNotSupportedErr: there is no server. kArgErr: the reference leads to no unit.
+//
+// Odd kinds from 1 to 11 begin an activity of the component, the even ones behind them end it.
+MgErr SCDbgNotify(const uint32_t* unitRef, const JQGuidType* statechart, int32_t component, int32_t kind, int32_t* wait,
+                  uint32_t* occurrence);
+MgErr SCDbgUpdateGencodeCluster(const uint32_t* unitRef, const JQGuidType* statechart, int32_t count, JqVariant* const* data, int32_t* wait,
+                                uint32_t* occurrence);
+
+}  // extern "C"
+
+// For the host's protocol. A request for a session that doesn't exist is ignored.
+void HandleStatechartRTOp(Gexon* unit, LStrHandle session, int32_t op);
+// What the messages about a session carry: the activities that have begun, as data of the list's type, and what its code last
+// published. Both are copies for the caller, who may leave out either. kArgErr: no such session; nothing is written then.
+[[nodiscard]] MgErr GetStatechartDebugSessionData(Gexon* unit, LStrHandle session, UHandle* list, JqVariant** data);
+TDR GetStatechartDebugListTD();
+void DisconnectAllStatechartDebugSessions();  // the host has gone: nobody waits for it any longer

@@ -1,0 +1,146 @@
+#include "host/notices/TargetErrorLog.h"
+#include "context/JQContext.h"
+#include "core/ByteOrder.h"
+#include "core/DebugStream.h"
+#include "files/paths/PathFunctions.h"
+#include "host/connection/RTProtocol.h"
+#include "linker/external/DSToExtFuncLinkRef.h"
+#include "linker/graph/LinkTable.h"
+#include "linker/units/DSLinkObj.h"
+#include "linker/units/KQLinkObj.h"
+#include "net/PacketBlocks.h"
+#include "platform/RtLog.h"
+#include "text/strings/CString.h"
+#include "units/Gexon.h"
+#include <cstdio>
+#include <cstring>
+#include <memory>
+
+static uint32_t gLastErrorEnd = 0;  // of what the host has fetched
+
+namespace {
+struct DeleteLog {
+    void operator()(RtLogList* list) const { RtLog_listDelete(list); }
+};
+using LogCopy = std::unique_ptr<RtLogList, DeleteLog>;
+}  // namespace
+
+MgErr EJQLog(int32_t level, int32_t code, const char* text)
+{
+    constexpr uint32_t kThisEngine = 41, kWorst = 3;
+    const uint32_t severity = uint32_t(level) < kWorst ? uint32_t(level) : kWorst;
+    return RtLog_listLog(severity, code, kThisEngine, text, nullptr) ? MgErr(kMemErr) : MgErr(kNoErr);
+}
+
+MgErr EJQLogUnloadingLib(const void* library)
+{
+    char text[40];
+    std::snprintf(text, sizeof text, "Unloading Handle=%lx", reinterpret_cast<unsigned long>(library));
+    return EJQLog(2, kHandleErr, text);
+}
+
+// Asked for each message about a unit.
+int32_t HasTargetErrors() { return RtLog_countAfter(gLastErrorEnd); }
+
+// -- The package
+
+static constexpr uint32_t kHeaderSize = 100, kLengthPlace = 96;
+
+static uint8_t* WriteText(uint8_t* at, const char* text)
+{
+    const auto length = uint32_t(std::strlen(text));
+    WriteBE32(at, length);
+    std::memcpy(at + 4, text, length);
+    return at + 4 + length;
+}
+
+static void WriteEntries(const RtLogList* list, uint8_t* at)
+{
+    const int32_t count = RtLog_listMessageCount(list);
+    WriteBE32(at, uint32_t(count));
+    at += 4;
+    for (int32_t i = 0; i < count; i++) {
+        const RtLogMessage& entry = *RtLog_listMessage(list, i);
+        for (const uint32_t word : {entry.time[0], entry.time[1], entry.time[2], entry.time[3], uint32_t(entry.code), entry.source, entry.severity}) {
+            WriteBE32(at, word);
+            at += 4;
+        }
+        at = WriteText(WriteText(at, RtLog_listMessageInfo(list, i)), RtLog_listMessageContext(list, i));
+    }
+}
+
+void PackageTargetErrorLog(UHandle packet, uint32_t* size)
+{
+    constexpr uint32_t kEntrySize = 44;  // hosts expect 8 bytes more for each than it takes
+    const LogCopy list(RtLog_listCopy(&gLastErrorEnd));
+    if (!list)
+        DBG_REPORT(kDWarn, "RtLog copy failed");
+    const uint32_t length = list ? 4 + uint32_t(RtLog_listMessageCount(list.get())) * kEntrySize + RtLog_listStringCount(list.get()) : 4;
+    const bool fits = SetPacketSize(packet, kHeaderSize + length, size) == kNoErr;
+    WriteBE32(*packet + kLengthPlace, fits ? length : 0);
+    if (!fits) {
+        *size = kHeaderSize;
+        return;
+    }
+    std::memset(*packet + kHeaderSize, 0, length);
+    if (list)
+        WriteEntries(list.get(), *packet + kHeaderSize);
+}
+
+// -- What is missing
+
+static bool HasNoFunction(const LinkRef* ref)
+{
+    const auto* const function = dynamic_cast<const ExtFuncLinkObj*>(ref->GetRefee());
+    return !function || !function->Address();
+}
+
+// The library of tags is an option of its own, which users know by another error.
+static int32_t MissingFunctionCode(const LinkRef* ref)
+{
+    const ConstPath path = ref->GetPath();
+    const std::string file = path ? path->Name() : std::string();
+    const std::string name = file.substr(0, file.rfind('.'));
+    return StrCaseCmp(name.c_str(), "fqtagjq") ? kMissingExternalErr : kTagEngineMissingErr;
+}
+
+static MgErr LogMissing(const LinkRef* ref, int32_t code) { return EJQLogLevel0(code, ref->Identity().GetDelimitedName().c_str()); }
+
+MgErr LogMissingDependencies(const LinkIdentity& identity)
+{
+    MgErr err = kNoErr;
+    if (LinkObj* const unit = LinkObjFindByName(identity, kAnyKQLinkObjType))
+        for (const LinkRef* ref : unit->GetRefs())
+            if (!ref->GetRefee())
+                err = LogMissing(ref, kMissingRefeeErr);
+    if (LinkObj* const data = LinkObjFindByName(identity, kDSLinkObjType))
+        for (const LinkRef* ref : data->GetRefs()) {
+            const bool isFunction = ref->InheritsFrom(MakeQuadChar("DSEF"));
+            if (isFunction ? HasNoFunction(ref) : !ref->GetRefee())
+                err = LogMissing(ref, isFunction ? MissingFunctionCode(ref) : int32_t(kMissingRefeeErr));
+        }
+    return err;
+}
+
+MgErr LogKQLoadErrors(Gexon* unit)
+{
+    const bool canRun = unit->m_execution.GetKQExecState();
+    return canRun || !unit->m_linkObj ? MgErr(kNoErr) : LogMissingDependencies(unit->m_identity);
+}
+
+static bool IsOpenedFrom(const Gexon* unit, ConstPath application)
+{
+    constexpr KQFlags5 kOpenedFromProgramFile(0x800000);
+    return bool(unit->m_flags5 & kOpenedFromProgramFile) || FPathEqual(unit->m_identity.GetPath(), application);
+}
+
+MgErr LogStartupAppDependencies(JQContext* context, ConstPath application)
+{
+    if (RTProtocol* const protocol = context->GetRTProtocol())
+        protocol->hierarchyWord = 1;
+    MgErr err = kNoErr;
+    for (const Gexon* unit = context->FirstKQ(); unit && !err; unit = unit->m_nextInTestSet)
+        if (IsOpenedFrom(unit, application))
+            err = LogMissingDependencies(unit->m_identity);
+    return err;
+}

@@ -1,0 +1,266 @@
+#include "net/AccessLists.h"
+#include "config/Settings.h"
+#include "core/DebugStream.h"
+#include "core/memory/AutoDeletor.h"
+#include "core/memory/MemoryManager.h"
+#include "files/paths/PathFunctions.h"
+#include "net/NCAddr.h"
+#include "text/strings/StringUtils.h"
+#include <algorithm>
+#include <cctype>
+#include <optional>
+#include <span>
+#include <string_view>
+
+static std::string_view ViewOf(ConstPStr text) { return {reinterpret_cast<const char*>(text + 1), text[0]}; }
+
+static std::string Lower(std::string_view text)
+{
+    std::string lower(text);
+    std::ranges::transform(lower, lower.begin(), [](unsigned char c) { return tolower(c); });
+    return lower;
+}
+
+// -- Patterns
+
+// "10.1.2.3", or "10.1.*" for all that begin so.
+static bool ParseAddress(std::string_view text, HostAccessEntry* entry)
+{
+    uint32_t ip = 0, count = 0;
+    while (true) {
+        uint32_t number = 0, digits = 0;
+        for (; !text.empty() && isdigit(text[0]) && number < 256; text.remove_prefix(1), digits++)
+            number = number * 10 + (text[0] - '0');
+        if (!digits || number > 255)
+            return false;
+        ip = ip << 8 | number;
+        count++;
+        const bool isNetwork = text == ".*";
+        if (isNetwork ? count < 4 : text.empty() && count == 4) {
+            entry->mask = ~uint32_t(0) << (4 - count) * 8;
+            entry->ip = ip << (4 - count) * 8;
+            entry->kind = isNetwork ? kHostNetwork : kHostAddress;
+            return true;
+        }
+        if (count == 4 || !text.starts_with('.'))
+            return false;
+        text.remove_prefix(1);
+    }
+}
+
+static bool IsHostName(std::string_view text)
+{
+    const bool hasLetter = std::ranges::any_of(text, [](unsigned char c) { return isalpha(c) || c == '-' || c == '_'; });
+    const bool isClean = std::ranges::all_of(text, [](unsigned char c) { return isalnum(c) || c == '-' || c == '_' || c == '.'; });
+    return hasLetter && isClean && text.front() != '.' && text.back() != '.' && text.find("..") == text.npos;
+}
+
+static bool ParseHost(std::string_view text, HostAccessEntry* entry)
+{
+    if (text == "*") {
+        entry->kind = kAccessAll;
+        return true;
+    }
+    if (!text.starts_with('*') && text.find_first_not_of("0123456789.*") == text.npos)
+        return ParseAddress(text, entry);
+    entry->kind = text.starts_with("*.") ? kHostDomain : kHostName;
+    return IsHostName(text.starts_with("*.") ? text.substr(2) : text);
+}
+
+static void FillEntry(ConstPStr pattern, HostAccessEntry* entry)
+{
+    const std::string_view text = ViewOf(pattern);
+    const size_t prefix = text.starts_with("c+") ? 2 : text.starts_with('+') || text.starts_with('-') ? 1 : 0;
+    const bool isUsable = prefix && ParseHost(text.substr(prefix), entry);
+    if (!isUsable)
+        entry->kind = kUnusableAccess;
+    if (prefix == 2)
+        entry->kind |= kAccessAllowed | kAccessControls;
+    else if (text.starts_with('+'))
+        entry->kind |= kAccessAllowed;
+    StdStringToPStr(std::string(text.substr(isUsable ? prefix : 0)), entry->text);
+}
+
+static void FillEntry(ConstPStr pattern, UnitAccessEntry* entry)
+{
+    const std::string_view text = ViewOf(pattern);
+    const size_t sign = std::min(text.find_first_not_of("0123456789"), text.size());
+    const std::string_view unit = text.substr(std::min(sign + 1, text.size()));
+    const bool hasSign = sign < text.size() && (text[sign] == '+' || text[sign] == '-');
+    const bool isUsable = hasSign && !unit.empty() && text.find_first_of("\"<>|") == text.npos;
+    for (char digit : text.substr(0, sign))
+        entry->level = std::min<uint32_t>(entry->level, UINT32_MAX / 10 - 1) * 10 + (digit - '0');
+    if (!sign)
+        entry->level = gDefaultUnitAccessLevel;
+    const AccessKind kind = unit == "*" ? kAccessAll : unit.find('/') != unit.npos ? kUnitPath : kUnitName;
+    entry->kind = isUsable ? kind : kUnusableAccess;
+    if (hasSign && text[sign] == '+')
+        entry->kind |= kAccessAllowed;
+    StdStringToPStr(std::string(isUsable ? unit : text), entry->text);
+}
+
+template <class Entry> static std::span<Entry> EntriesOf(UHandle list)
+{
+    return list ? std::span(reinterpret_cast<Entry*>(*list + sizeof(uint32_t)), *reinterpret_cast<uint32_t*>(*list)) : std::span<Entry>();
+}
+
+template <class Entry> static MgErr Build(UHandle* list, CPStrHandle patterns)
+{
+    const uint32_t count = patterns ? (*patterns)->count : 0;
+    DSDisposeHandleAndClear(list);
+    if (!count)
+        return kNoErr;
+    *list = DSNewHClr(sizeof(uint32_t) + count * sizeof(Entry));
+    if (!*list)
+        return kMemErr;
+    *reinterpret_cast<uint32_t*>(**list) = count;
+    int32_t index = 0;
+    for (Entry& entry : EntriesOf<Entry>(*list))
+        FillEntry(CPStrIndex(patterns, index++), &entry);
+    return kNoErr;
+}
+
+MgErr BuildAccessList(UHandle* list, CPStrHandle patterns) { return Build<HostAccessEntry>(list, patterns); }
+MgErr BuildKQAccessList(UHandle* list, CPStrHandle patterns) { return Build<UnitAccessEntry>(list, patterns); }
+
+// -- Hosts
+
+static std::string NameOf(uint32_t ip)
+{
+    uint8_t name[256] = {};
+    const bool isKnown = !NCIPToStr2(ip, name, 0) && name[0] && !isdigit(name[1]);
+    return isKnown ? std::string(ViewOf(name)) : "";
+}
+
+static std::vector<uint32_t> AddressesOf(const std::string& name)
+{
+    uint8_t text[256];
+    AutoDSHandle<IPListHandle> list;
+    StdStringToPStr(name, text);
+    if (NCStrToIPArray(text, nullptr, list.Slot()))
+        return {};
+    const IPList& found = **list.Get();
+    return {found.ips, found.ips + found.count};
+}
+
+constinit HostNames gHostNames = {NameOf, AddressesOf};
+
+namespace {
+
+// A peer; its name is looked up at most once.
+class Peer {
+public:
+    explicit Peer(uint32_t ip) : m_ip(ip) {}
+
+    // Nothing: the pattern can't be used.
+    std::optional<bool> Fits(const HostAccessEntry& entry)
+    {
+        switch (entry.kind & kAccessKindMask) {
+        case kAccessAll: return true;
+        case kHostAddress:
+        case kHostNetwork: return (m_ip & entry.mask) == entry.ip;
+        case kHostName: return IsNamed(std::string(ViewOf(entry.text)));
+        case kHostDomain: return IsInDomain(entry);
+        default: return std::nullopt;
+        }
+    }
+
+private:
+    std::optional<bool> IsNamed(const std::string& name) const
+    {
+        const std::vector<uint32_t> addresses = gHostNames.addressesOf(name);
+        if (addresses.empty())
+            return std::nullopt;
+        return std::ranges::find(addresses, m_ip) != addresses.end();
+    }
+    // Whoever owns an address chooses its name. That counts against him, but for him only when the name leads back to the address.
+    std::optional<bool> IsInDomain(const HostAccessEntry& entry)
+    {
+        if (!m_name) {
+            m_name = Lower(gHostNames.nameOf(m_ip));
+            m_isTheirs = !m_name->empty() && IsNamed(*m_name).value_or(false);
+        }
+        const std::string dotDomain = Lower(ViewOf(entry.text).substr(1));
+        const bool fits = m_name->size() > dotDomain.size() && m_name->ends_with(dotDomain);
+        if (m_isTheirs || (fits && !(entry.kind & kAccessAllowed)))
+            return fits;
+        return std::nullopt;
+    }
+
+    const uint32_t m_ip;
+    std::optional<std::string> m_name;
+    bool m_isTheirs = false;
+};
+
+}  // namespace
+
+const HostAccessEntry* FindAccessEntry(UHandle list, uint32_t ip, bool strict)
+{
+    Peer peer(ip);
+    const auto entries = EntriesOf<HostAccessEntry>(list);
+    for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
+        const std::optional<bool> fits = peer.Fits(*entry);
+        if (fits ? *fits : strict && !(entry->kind & kAccessAllowed))
+            return &*entry;
+    }
+    return nullptr;
+}
+
+static bool Allows(const HostAccessEntry* entry) { return entry && entry->kind & kAccessAllowed; }
+
+bool TcpAccessCheck(UHandle list, uint32_t ip, bool strict)
+{
+    constexpr uint32_t kLoopback = 0x7F000001;
+    if (!list)
+        return false;
+    if (Allows(FindAccessEntry(list, ip, strict)))
+        return true;
+    uint32_t own = 0;
+    const uint8_t noName[] = {0};
+    if (NCStrToIPs(noName, &own) || (ip != kLoopback && ip != own))
+        return false;
+    return Allows(FindAccessEntry(list, ip == own ? kLoopback : own, strict));
+}
+
+bool TcpAccessHasCRight(UHandle list, uint32_t ip, bool strict)
+{
+    const HostAccessEntry* const entry = FindAccessEntry(list, ip, strict);
+    return entry && entry->kind & kAccessControls;
+}
+
+bool HostMayConnect(uint32_t ip)
+{
+    const AccessSetting* const setting = GetAccessSetting(233);
+    AutoDSHandle<UHandle> list;
+    return setting && !BuildAccessList(list.Slot(), setting->rules) && TcpAccessCheck(list, ip, true);
+}
+
+int32_t JQSTcpAccessAllowed(const char* addressText)
+{
+    uint8_t text[256];
+    uint32_t ip = 0;
+    if (!addressText || !*addressText)
+        return 0;
+    StdStringToPStr(addressText, text);
+    return !NCStrToIPs(text, &ip) && HostMayConnect(ip);
+}
+
+// -- Units
+
+static bool FitsPattern(const UnitAccessEntry& entry, ConstPStr name, ConstPStr path)
+{
+    const auto fits = [&](ConstPStr text) { return text && FStrFitsPat(entry.text + 1, text + 1, entry.text[0], text[0]); };
+    switch (entry.kind & kAccessKindMask) {
+    case kAccessAll: return true;
+    case kUnitName: return fits(name);
+    case kUnitPath: return fits(path);
+    default: return false;
+    }
+}
+
+const UnitAccessEntry* FindKQAccessEntry(UHandle list, ConstPStr name, ConstPStr path)
+{
+    const auto entries = EntriesOf<UnitAccessEntry>(list);
+    const auto found = std::find_if(entries.rbegin(), entries.rend(), [&](const auto& entry) { return FitsPattern(entry, name, path); });
+    return found == entries.rend() ? nullptr : &*found;
+}

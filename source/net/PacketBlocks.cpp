@@ -1,0 +1,82 @@
+#include "net/PacketBlocks.h"
+#include "core/ByteOrder.h"
+#include "core/DebugStream.h"
+#include "files/paths/PathFlatten.h"
+#include "files/paths/PathFunctions.h"
+#include <cstring>
+
+static constexpr uint32_t kLength = sizeof(uint32_t);
+
+MgErr SetPacketSize(UHandle packet, uint32_t size, uint32_t* out)
+{
+    const MgErr err = DSGetHandleSize(packet) >= size ? MgErr(kNoErr) : DSSetHandleSize(packet, size);
+    *out = err ? 0 : size;
+    return err;
+}
+
+void PackageBlock(PacketWriter* cursor, uint32_t size, const void* bytes)
+{
+    if (cursor->room < kLength || cursor->room - kLength < size) {
+        DBG_REPORT(kDAbort, "Error packaging");
+        return;
+    }
+    WriteBE32(cursor->at, size);
+    if (size)
+        std::memcpy(cursor->at + kLength, bytes, size);
+    cursor->Pass(kLength + size);
+}
+
+void PackageHandle(PacketWriter* cursor, uint32_t size, UHandle handle) { PackageBlock(cursor, size, size ? *handle : nullptr); }
+
+bool TakeBlock(std::span<const uint8_t>* data, std::span<const uint8_t>* block)
+{
+    const uint32_t length = data->size() < kLength ? 0 : ReadBE32(data->data());
+    if (data->size() < kLength || length > data->size() - kLength)
+        return false;
+    *block = data->subspan(kLength, length);
+    *data = data->subspan(kLength + length);
+    return true;
+}
+
+UHandle ExtractHandle(PacketReader* cursor, MgErr* err)
+{
+    *err = kNoErr;
+    if (cursor->room < kLength) {
+        DBG_REPORT(kDPrintf, "ExtractHandle: not enough room for data size");
+        return nullptr;
+    }
+    const int32_t size = int32_t(ReadBE32(cursor->at));
+    if (size < 0) {
+        DBG_REPORT(kDPrintf, "ExtractHandle: bogus data size: " << size);
+        return nullptr;
+    }
+    if (uint32_t(size) > cursor->room - kLength) {
+        DBG_REPORT(kDPrintf, "ExtractHandle: given size is too large");
+        return nullptr;
+    }
+    cursor->Pass(kLength);
+    if (size == 0)
+        return nullptr;
+    const UHandle handle = DSNewHandle(uint32_t(size));
+    if (!handle) {
+        *err = kMemErr;
+        return nullptr;
+    }
+    std::memcpy(*handle, cursor->at, uint32_t(size));
+    cursor->Pass(uint32_t(size));
+    return handle;
+}
+
+MgErr FlattenPathToHandle(ConstPath path, uint32_t* size, UHandle* handle)
+{
+    *handle = nullptr;
+    *size = 0;
+    if (path && !FIsAPathOrNotAPath(path))
+        return kFailureErr;
+    *size = FFlattenPath(path, nullptr);
+    *handle = DSNewHClr(*size);
+    if (!*handle)
+        return kMemErr;
+    (void)FFlattenPath(path, **handle);
+    return kNoErr;
+}

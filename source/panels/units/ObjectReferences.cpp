@@ -1,0 +1,167 @@
+#include "panels/units/ObjectReferences.h"
+#include "core/ByteOrder.h"
+#include "core/JQExcept.h"
+#include "server/AsyncRef.h"
+#include <algorithm>
+
+bool ReadObjRefMappingRecord(std::span<const uint8_t>* bytes, JQObjReferenceInfo* info)
+{
+    if (bytes->size() < sizeof *info)
+        return false;
+    uint32_t words[8];
+    for (size_t i = 0; i < std::size(words); i++)
+        words[i] = ReadBE32(bytes->data() + 4 * i);
+    *info = {words[0], words[1], words[7], words[4], words[2], {words[3], words[6], words[5]}};
+    *bytes = bytes->subspan(sizeof *info);
+    return true;
+}
+
+// -- Pairs
+
+using Word = uint32_t JQObjReferenceInfo::*;
+
+JQObjReferenceInfo* RJQObjectReferenceMapping::Find(Word word, uint32_t value)
+{
+    const auto found = std::ranges::find(m_infos, value, word);
+    return found == m_infos.end() ? nullptr : &*found;
+}
+
+MgErr RJQObjectReferenceMapping::Get(Word word, uint32_t value, JQObjReferenceInfo* info) const
+{
+    const std::lock_guard lock(m_lock);
+    const JQObjReferenceInfo* const found = const_cast<RJQObjectReferenceMapping*>(this)->Find(word, value);
+    if (found && info)
+        *info = *found;
+    return found ? MgErr(kNoErr) : MgErr(kArgErr);
+}
+
+MgErr RJQObjectReferenceMapping::Add(const JQObjReferenceInfo& info)
+{
+    return CodeOf([&] {
+        const std::lock_guard lock(m_lock);
+        m_infos.push_back(info);
+    });
+}
+
+MgErr RJQObjectReferenceMapping::Delete(uint32_t local)
+{
+    const std::lock_guard lock(m_lock);
+    const auto found = std::ranges::find(m_infos, local, &JQObjReferenceInfo::local);
+    if (found == m_infos.end())
+        return kArgErr;
+    m_infos.erase(found);
+    return kNoErr;
+}
+
+MgErr RJQObjectReferenceMapping::AssociateRemoteRefWithLocalRef(uint32_t local, uint32_t remote)
+{
+    const std::lock_guard lock(m_lock);
+    JQObjReferenceInfo* const found = Find(&JQObjReferenceInfo::local, local);
+    if (found)
+        found->remote = remote;
+    return found ? MgErr(kNoErr) : MgErr(kArgErr);
+}
+
+MgErr RJQObjectReferenceMapping::AssociateLocalRefWithRemoteRef(uint32_t local, uint32_t remote)
+{
+    const std::lock_guard lock(m_lock);
+    JQObjReferenceInfo* const found = Find(&JQObjReferenceInfo::remote, remote);
+    if (found)
+        found->local = local;
+    return found ? MgErr(kNoErr) : MgErr(kArgErr);
+}
+
+void RJQObjectReferenceMapping::UnresolveAll()
+{
+    const std::lock_guard lock(m_lock);
+    for (JQObjReferenceInfo& info : m_infos)
+        info.remote = 0;
+}
+
+MgErr RJQObjectReferenceMapping::GetNext(JQObjReferenceInfo* info)
+{
+    const std::lock_guard lock(m_lock);
+    if (m_infos.empty())
+        return kArgErr;
+    *info = m_infos.front();
+    m_infos.pop_front();
+    return kNoErr;
+}
+
+MgErr RJQObjectReferenceMapping::GetByRemote(uint32_t remote, JQObjReferenceInfo* info) const
+{
+    return Get(&JQObjReferenceInfo::remote, remote, info);
+}
+
+MgErr RJQObjectReferenceMapping::GetRemoteRefOrRecipe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) const
+{
+    JQObjReferenceInfo found = {};
+    const MgErr err = Get(&JQObjReferenceInfo::local, local, &found);
+    *remote = found.remote;
+    if (info && !err)
+        *info = found;
+    return err;
+}
+
+int32_t RJQObjectReferenceMapping::NElts() const
+{
+    const std::lock_guard lock(m_lock);
+    return int32_t(m_infos.size());
+}
+
+void RJQObjectReferenceMapping::Clear()
+{
+    const std::lock_guard lock(m_lock);
+    m_infos.clear();
+}
+
+// Lives as long as the process: other threads may still ask it while the engine stops.
+RJQObjectReferenceMapping& EJQObjRefMapping()
+{
+    static RJQObjectReferenceMapping& mapping = *new RJQObjectReferenceMapping;
+    return mapping;
+}
+
+// -- Calls
+
+MgErr RJQAsyncRefList::Add(AsyncRef* ref, uint32_t sequence, uint32_t extra, const Gexon* unit)
+{
+    return CodeOf([&] {
+        const std::lock_guard lock(m_lock);
+        m_calls.push_back({ref, extra, sequence, unit});
+    });
+}
+
+AsyncRef* RJQAsyncRefList::Get(uint32_t sequence, uint32_t* extra)
+{
+    const std::lock_guard lock(m_lock);
+    const auto found = std::ranges::find(m_calls, sequence, &Call::sequence);
+    if (found == m_calls.end())
+        return nullptr;
+    const Call call = *found;
+    m_calls.erase(found);
+    *extra = call.extra;
+    return call.ref;
+}
+
+AsyncRef* RJQAsyncRefList::TakeLast(const Gexon* unit)
+{
+    const std::lock_guard lock(m_lock);
+    for (size_t i = m_calls.size(); i-- > 0;) {
+        if (unit && m_calls[i].unit != unit)
+            continue;
+        AsyncRef* const ref = m_calls[i].ref;
+        m_calls.erase(m_calls.begin() + int32_t(i));
+        return ref;
+    }
+    return nullptr;
+}
+
+// Without the lock: who is called back may ask again.
+void RJQAsyncRefList::SignalAll(MgErr err, const Gexon* unit)
+{
+    while (AsyncRef* const ref = TakeLast(unit)) {
+        ref->Finish(err, "", nullptr);
+        delete ref;
+    }
+}

@@ -1,0 +1,31 @@
+#include "panels/units/UnitState.h"
+#include "exec/dataspace/DataSpace.h"
+#include "text/strings/PString.h"
+
+static void AddDataSpace(const DSHeader& header, HostUnitState* state)
+{
+    state->flags[kHostFlagInitialized] = header.initialized;
+    state->flags[kHostFlagUpdates] = header.debugFlags[0];
+    state->flags[kHostFlagLogging] = header.debugFlags[1];
+    state->flags[kHostFlagWindowOpen] = header.windowOpen;
+    state->flags[kHostFlagRunning] = header.running;
+    state->flags[kHostFlagResume] = header.resume;
+    state->flags[kHostFlagSuspendOnCall] = header.suspendOnCall;
+    state->flags[kHostFlagDebug] = header.needsDebugCheck;
+    state->reservations = header.reservationCount;
+}
+
+HostUnitState GetHostUnitState(const Gexon& unit)
+{
+    constexpr uint32_t kRunsOrWaits = 0xE;
+    HostUnitState state = {};
+    state.execState = unit.m_execution.GetKQExecState();
+    state.instrState = unit.m_instrState & ~(state.execState & kRunsOrWaits ? uint32_t(kKQEditing) : 0);
+    state.reservedCount = int16_t(unit.m_execution.reservedCount + unit.m_execution.reservedCount2);
+    state.persistFlags1 = unit.m_persistFlags1.GetBits();
+    state.persistFlags2 = unit.m_persistFlags2.GetBits();
+    PStrCpy(state.name, unit.m_identity.GetDelimitedNamePStr());
+    if (const DataSpace* const dataSpace = unit.m_execution.dataBlock)
+        AddDataSpace(*dataSpace->Header(), &state);
+    return state;
+}

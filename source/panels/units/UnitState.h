@@ -1,0 +1,25 @@
+// What development hosts and panel clients are told of a unit's state, in the order of the wire.
+#pragma once
+#include "units/Gexon.h"
+
+struct HostUnitState {
+    uint32_t instrState;
+    uint32_t execState;
+    int32_t reservedCount;
+    int16_t zero;
+    uint16_t flags[8];  // kHostFlagRunning and so on
+    uint8_t alsoZero;
+    uint8_t hasErrors;  // in the log that the host can fetch; others get 0
+    uint32_t reservations;
+    uint8_t name[256];
+    uint32_t persistFlags1, persistFlags2;
+    uint32_t panelStatus;  // of a panel that is loaded here: there is none
+};
+static_assert(sizeof(HostUnitState) == 304 && offsetof(HostUnitState, hasErrors) == 31);
+
+enum HostUnitFlag {
+    kHostFlagInitialized, kHostFlagUpdates, kHostFlagLogging, kHostFlagWindowOpen, kHostFlagRunning, kHostFlagResume, kHostFlagSuspendOnCall,
+    kHostFlagDebug
+};
+
+HostUnitState GetHostUnitState(const Gexon& unit);

@@ -1,0 +1,45 @@
+#include "panels/updates/ExtraDCOInfo.h"
+#include "core/JQExcept.h"
+#include "exec/charts/ChartHistory.h"
+#include "exec/dataspace/DataSpace.h"
+#include "panels/units/DSPackage.h"
+#include "units/Gexon.h"
+
+std::span<uint32_t> EJQExtraDCOInfoList::GetPreviousXValues(DataSpace* dataSpace, int32_t element)
+{
+    const ChartGroup* const group = FindChartGroup(dataSpace->Header(), element);
+    if (!group)
+        return {};
+    const std::lock_guard lock(m_lock);
+    ChartPrevXValue& charts = m_charts[dataSpace];
+    if (int32_t(charts.GetPreviousXValues(element).size()) != group->count)
+        OrThrow(charts.Init(dataSpace->Header()));
+    return charts.GetPreviousXValues(element);
+}
+
+MgErr EJQExtraDCOInfoList::ResetPreviousXValue(const DataSpace* dataSpace, int32_t element, int32_t chart)
+{
+    const std::lock_guard lock(m_lock);
+    const auto found = m_charts.find(dataSpace);
+    return found == m_charts.end() ? MgErr(kArgErr) : found->second.ResetPreviousXValue(element, chart);
+}
+
+void EJQExtraDCOInfoList::Remove(const Gexon* unit)
+{
+    const std::lock_guard lock(m_lock);
+    for (const DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone)
+        m_charts.erase(each);
+}
+
+MgErr ClearChartHistoryOfDCO(DataSpace* dataSpace, int32_t element, int32_t index)
+{
+    DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
+    const std::span<ChartEntry> charts = header ? FindDCOExtraData(header, element) : std::span<ChartEntry>();
+    StripChart* const chart = index >= 0 && uint32_t(index) < charts.size() ? ChartAt(header, charts[uint32_t(index)].offset) : nullptr;
+    if (!chart)
+        return kArgErr;
+    const ThMutexHolder lock(chart->lock);
+    chart->update.total = chart->update.filled = chart->update.next = 0;
+    ResetChartHistory(&chart->history, {nullptr, 0, header->unit, element, index});
+    return kNoErr;
+}

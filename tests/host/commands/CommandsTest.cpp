@@ -1,0 +1,105 @@
+#include "HostUnits.h"
+#include "exec/mirror/RemoteKQObj.h"
+#include "host/commands/HostCommand.h"
+#include "net/PacketBlocks.h"
+#include <fstream>
+#include <set>
+
+// What hosts say to units that they know by a channel.
+class HostCommands : public HostUnitTest {
+protected:
+    HostCommands()
+    {
+        host = &ConnectAndAttach();
+        channel = uint32_t(static_cast<DownLoadableLinkObj*>(m_unit->m_linkObj)->GetEjqChannel());
+    }
+    Host::Message Ask(int32_t opCode, const std::string& tail = "", std::initializer_list<uint32_t> args = {}, uint32_t target = 0)
+    {
+        host->SendCommand(opCode, tail, target ? target : channel, args);
+        const Host::Message answer = host->ReceiveMessage();
+        EXPECT_EQ(answer.header.answers, host->Sequence()) << opCode << " " << answer.header.opCode;
+        return answer;
+    }
+    static std::string Counted(const std::string& text)
+    {
+        const uint32_t length = uint32_t(text.size());  // this machine is big-endian
+        return std::string(reinterpret_cast<const char*>(&length), 4) + text;
+    }
+
+    static std::string CountedText(const std::string& text) { return Counted(Counted(text)); }
+
+    Host* host;
+    uint32_t channel;
+};
+
+TEST_F(HostCommands, ChangeTheStateOfUnits)
+{
+    constexpr uint32_t kSuspend = 0x1000;
+    EXPECT_EQ(Ask(kOpSetOrClearKQFlags, "", {1, kSuspend}).header.opCode, kOpSetOrClearKQFlagsEJQ);
+    EXPECT_TRUE(m_unit->m_execution.IsSuspendOnCall());
+    EXPECT_TRUE(Header()->suspendOnCall);
+    Ask(kOpSetOrClearKQFlags, "", {0, kSuspend});
+    EXPECT_FALSE(Header()->suspendOnCall);
+    EXPECT_EQ(Ask(kOpSetKQState, "", {0x80001, 1}).header.error, kNoErr);
+    EXPECT_EQ(m_unit->m_instrState, 0x80001u);
+    EXPECT_EQ(Ask(kOpResetKQ, "", {}, 999).header.error, 1026);
+}
+
+TEST_F(HostCommands, AttachAndCloseUnits)
+{
+    const std::string name = CountedText(m_unit->m_identity.SimpleName());
+    host->SendCommand(kOpAttach, name);
+    EXPECT_EQ(host->ReceiveMessage().header.error, 1011);  // the channel has another number at the host
+    host->SendCommand(kOpAttach, CountedText("nobody.kq"));
+    EXPECT_EQ(host->ReceiveMessage().header.error, 1004);
+    host->SendCommand(kOpAttach, "\xFF\xFF\xFF\xFFx");
+    EXPECT_EQ(host->ReceiveMessage().header.error, 1004);
+
+    EXPECT_EQ(Ask(kOpCloseApp).header.opCode, kOpCloseAppAck);
+    EXPECT_EQ(m_context->FirstKQ(), nullptr);
+    EXPECT_EQ(Ask(kOpCloseApp).header.error, 1004);
+}
+
+TEST_F(HostCommands, ResetUnitsOnTheMainLoop)
+{
+    host->SendCommand(kOpDoResetCommand, "", channel);
+    std::set<int32_t> answers;
+    for (int i = 0; i < 2; i++)
+        answers.insert(host->ReceiveMessage().header.opCode);
+    EXPECT_EQ(answers, (std::set<int32_t>{kOpDoResetCommandAck, kOpKQStateInfo}));
+}
+
+TEST_F(HostCommands, WriteFiles)
+{
+    const PathRef path("/c/new/folder/file.txt", PathRef::kStringUnix);
+    UHandle flat = nullptr;
+    uint32_t size = 0;
+    ASSERT_EQ(FlattenPathToHandle(&path, &size, &flat), kNoErr);
+    const std::string start(reinterpret_cast<char*>(*flat), size);
+    DSDisposeHandle(flat);
+    EXPECT_EQ(Ask(kOpTransferFile, start + "content").header.error, kNoErr);
+    std::ifstream file(RootFolder() + "/c/new/folder/file.txt");
+    std::string text;
+    std::getline(file, text);
+    EXPECT_EQ(text, "content");
+    EXPECT_EQ(Ask(kOpTransferFile, start.substr(0, size - 1)).header.error, kArgErr);
+    EXPECT_EQ(Ask(kOpTransferFile).header.error, kArgErr);
+}
+
+// Every command with data that say nothing, or too much: the engine goes on.
+TEST_F(HostCommands, SurviveAnyData)
+{
+    std::string noise(600, '\0');
+    for (size_t i = 0; i < noise.size(); i++)
+        noise[i] = char(i * 37 + i / 7);
+    for (int32_t opCode = 0; opCode <= kLastHostOpCode; opCode++) {
+        if (opCode == kOpDisconnect || opCode == kOpQuit)
+            continue;
+        for (const std::string& tail : {std::string(), std::string(3, '\xFF'), std::string(4, '\xFF') + noise, noise})
+            host->SendCommand(opCode, tail, opCode % 2 ? channel : 77, {0xFFFFFFFF, 0xFFFFFFFF, 1, 2, 3, 0x7FFFFFFF});
+        m_lines.Take();
+    }
+    host->SendCommand(kOpSync);
+    while (host->ReceiveMessage().header.opCode != kOpSyncAck) {
+    }
+}

@@ -1,0 +1,227 @@
+#include "HostUnits.h"
+#include "files/resources/ResourceManager.h"
+#include "host/downloads/DownloadSession.h"
+#include "net/JQSocket.h"
+#include "panels/units/KQImageRecord.h"
+#include "support/EngineThread.h"
+#include "text/streams/OutputBuf.h"
+#include "types/core/variants/DataVersion.h"
+#include "types/core/variants/JQDataWriter.h"
+#include <fstream>
+
+namespace {
+
+std::string Bytes(const void* data, size_t size) { return {static_cast<const char*>(data), size}; }
+std::string Counted(const std::string& text)
+{
+    const uint32_t length = uint32_t(text.size());  // this machine is big-endian
+    return Bytes(&length, 4) + text;
+}
+
+// A host on a thread of its own, which answers while the engine waits for it.
+class TalkingHost {
+public:
+    explicit TalkingHost(uint16_t port) : m_socket(SocketOpen(false))
+    {
+        EXPECT_EQ(m_socket.Connect({0x7F000001, port}), 0);
+        RTEstablishHeader header{};
+        header.verifier = kRTVerifier;
+        header.protocolVersion = kRTProtocolVersion;
+        Send(Bytes(&header, sizeof header));
+        Receive(&header, sizeof header);
+        EXPECT_EQ(header.result, 0u);
+    }
+    void Tell(int32_t opCode, const std::string& data, uint32_t hostChannel = 0)
+    {
+        RTCommandHeader header{};
+        header.sequence = ++m_sequence;
+        header.opCode = opCode;
+        header.hostChannel = hostChannel;
+        header.tailLength = uint32_t(data.size());
+        Send(Bytes(&header, sizeof header) + data);
+    }
+    RTCommandHeader Hear()
+    {
+        RTCommandHeader header{};
+        Receive(&header, sizeof header);
+        tail.resize(header.tailLength);
+        Receive(tail.data(), tail.size());
+        return header;
+    }
+    std::string tail;  // of what was heard last
+
+private:
+    void Send(const std::string& bytes)
+    {
+        for (size_t done = 0; done < bytes.size();) {
+            const int32_t sent = m_socket.Send(bytes.data() + done, int32_t(bytes.size() - done));
+            ASSERT_GT(sent, 0);
+            done += size_t(sent);
+        }
+    }
+    void Receive(void* to, size_t size)
+    {
+        for (size_t done = 0; done < size;) {
+            const int32_t got = m_socket.Recv(static_cast<char*>(to) + done, int32_t(size - done));
+            ASSERT_GT(got, 0);
+            done += size_t(got);
+        }
+    }
+    JQSocket m_socket;
+    uint32_t m_sequence = 0;
+};
+
+}  // namespace
+
+class Downloads : public HostUnitTest {
+protected:
+    Downloads() : HostUnitTest("panel.kq", "RTTarget.KQPath=/c\n")
+    {
+        s_test = this;
+        SetThMsgPumpHook([](int32_t) { s_test->RunLoop(); });
+        std::ifstream file(std::string(UNIT_FILES) + "/callee.kq", std::ios::binary);
+        m_file = {std::istreambuf_iterator<char>(file), {}};
+    }
+    ~Downloads() override { SetThMsgPumpHook(nullptr); }
+
+    void Talk(const std::function<void(TalkingHost&)>& script)
+    {
+        std::atomic<bool> done = false;
+        const uint16_t port = m_protocol->Port();
+        EngineThread thread([&] {
+            TalkingHost host(port);
+            script(host);
+            done = true;
+        });
+        RunLoopUntil([&] { return done.load(); });
+    }
+
+    // Nothing was disposed of twice, and every file was closed by who opened it.
+    void ExpectCleanHandling()
+    {
+        for (const DebugLine& line : m_lines.Take()) {
+            EXPECT_EQ(line.text.find("Memory error"), std::string::npos) << line.text;
+            EXPECT_EQ(line.text.find("why are we using"), std::string::npos);
+        }
+    }
+
+    static void Write(JQDataWriter& writer, const LinkIdentity& identity, QuadChar kind)
+    {
+        EXPECT_EQ(identity.Flatten(&writer, nullptr), kNoErr);
+        writer.Write4Char(kind);
+        writer.WriteBytes(&gNullJQGuid, sizeof gNullJQGuid);
+    }
+    std::string Manifest(const std::vector<std::string>& units)
+    {
+        HandleOutputBuf buffer(100);
+        JQDataWriter writer(&buffer, gJQAPIVersion, GetNonSwappingEndianizer());
+        writer.WriteU32(uint32_t(units.size()));
+        for (const std::string& name : units)
+            Write(writer, LinkIdentity(QualifiedName(name), m_context, nullptr), kAnyKQLinkObjType);
+        const AutoDSHandle<UHandle> bytes(buffer.GetHandle(1));
+        return Counted(Bytes(*bytes, DSGetHandleSize(bytes)));
+    }
+    std::string Image(const std::string& name) const { return Image(name, m_file); }
+    static std::string Image(const std::string& name, const std::string& file)
+    {
+        KQImageRecord record{};
+        record.name[0] = uint8_t(name.size());
+        std::memcpy(record.name + 1, name.data(), name.size());
+        record.hostWords[0] = 5;
+        const std::string signature = Counted(std::string(16, '\0'));
+        return Bytes(&record, sizeof record) + signature + signature + signature + Counted(file) + Counted("") + Counted("") + Counted("") +
+               Counted("") + Counted("");
+    }
+
+    static inline Downloads* s_test;
+    std::string m_file;
+};
+
+TEST_F(Downloads, BringWhatIsMissing)
+{
+    const std::string manifest = Manifest({"sent.kq", m_unit->m_identity.SimpleName()}), image = Image("sent.kq");
+    Talk([&](TalkingHost& host) {
+        host.Tell(kOpDownloadManifest, manifest);
+        EXPECT_EQ(host.Hear().opCode, kOpRequestLinkObjImage);
+        EXPECT_NE(host.tail.find("sent.kq"), std::string::npos);
+        host.Tell(kOpPing, "");
+        EXPECT_EQ(host.Hear().opCode, kOpPingAck);
+        host.Tell(kOpDownLoadImage, image, 77);
+        RTCommandHeader answer = host.Hear();
+        while (answer.opCode != kOpDownLoadAck)
+            answer = host.Hear();
+        EXPECT_EQ(answer.error, 1003);  // its code needs routines that the test doesn't have
+        EXPECT_EQ(answer.hostChannel, 77u);
+        answer = host.Hear();
+        EXPECT_EQ(answer.opCode, kOpDownloadManifestAck);
+        EXPECT_EQ(answer.error, 10);
+    });
+    ExpectCleanHandling();
+}
+
+TEST_F(Downloads, EndWhenTheHostHasNoImage)
+{
+    const std::string manifest = Manifest({"a.kq", "b.kq"});
+    Talk([&](TalkingHost& host) {
+        host.Tell(kOpDownloadManifest, manifest);
+        EXPECT_EQ(host.Hear().opCode, kOpRequestLinkObjImage);
+        host.Tell(kOpDownLoadImageError, "");
+        EXPECT_EQ(host.Hear().error, 7);
+        host.Tell(kOpDownLoadImage, "late");
+        host.Tell(kOpDownloadManifest, manifest.substr(0, 20));
+        EXPECT_NE(host.Hear().error, kNoErr);
+    });
+}
+
+TEST_F(Downloads, RefuseDamagedImages)
+{
+    const std::string manifest = Manifest({"a.kq"}), image = Image("a.kq");
+    Talk([&](TalkingHost& host) {
+        for (size_t length : {size_t(0), size_t(100), sizeof(KQImageRecord), sizeof(KQImageRecord) + 30, sizeof(KQImageRecord) + 62, image.size() / 2}) {
+            host.Tell(kOpDownloadManifest, manifest);
+            EXPECT_EQ(host.Hear().opCode, kOpRequestLinkObjImage);
+            host.Tell(kOpDownLoadImage, image.substr(0, length), 77);
+            EXPECT_NE(host.Hear().error, kNoErr) << length;
+            EXPECT_EQ(host.Hear().opCode, kOpDownloadManifestAck);
+        }
+    });
+}
+
+// It opens, but nothing in it says of which version it is.
+TEST_F(Downloads, RefuseFilesWithoutAUnit)
+{
+    ResFile* file = nullptr;
+    ASSERT_EQ(ResFileFactory::RCreateMemFile(&file, MakeQuadChar("JQIN"), MakeQuadChar("JQIN")), kNoErr);
+    const int32_t refnum = RMapResFile(file);
+    ASSERT_EQ(file->RAddPtr("text", 4, MakeQuadChar("TEXT"), 1, nullptr), kNoErr);
+    UHandle bytes = nullptr;
+    ASSERT_EQ(file->RGetMemFileHandle(&bytes), kNoErr);
+    const std::string empty = Bytes(*bytes, DSGetHandleSize(bytes));
+    EXPECT_EQ(DSDisposeHandle(bytes), kNoErr);
+    EXPECT_EQ(RCloseFile(refnum), kNoErr);
+
+    const std::string manifest = Manifest({"a.kq"});
+    Talk([&](TalkingHost& host) {
+        for (const std::string& content : {empty, std::string("no resource file")}) {
+            host.Tell(kOpDownloadManifest, manifest);
+            EXPECT_EQ(host.Hear().opCode, kOpRequestLinkObjImage);
+            host.Tell(kOpDownLoadImage, Image("a.kq", content), 77);
+            EXPECT_NE(host.Hear().error, kNoErr);
+            EXPECT_EQ(host.Hear().opCode, kOpDownloadManifestAck);
+        }
+    });
+    ExpectCleanHandling();
+}
+
+TEST_F(Downloads, EndWithTheirHost)
+{
+    const std::string manifest = Manifest({"a.kq"});
+    for (int32_t hosts = 0; hosts < 2; hosts++) {
+        Talk([&](TalkingHost& host) {
+            host.Tell(kOpDownloadManifest, manifest);
+            EXPECT_EQ(host.Hear().opCode, kOpRequestLinkObjImage);
+        });
+        RunLoopUntil([this] { return !m_protocol->ListedConnection(); });
+        EXPECT_EQ(m_protocol->download, nullptr);
+    }
+}

@@ -1,0 +1,77 @@
+#include "panels/units/KQImage.h"
+#include "host/HostUnits.h"
+#include "net/PacketBlocks.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/JqVariant.h"
+#include "types/core/variants/TagDataTable.h"
+#include <fstream>
+
+class KQImage : public HostUnitTest {
+protected:
+    // The texts of the blocks.
+    std::vector<std::string> Blocks(bool withPaths, KQImageRecord* record)
+    {
+        const AutoDSHandle<UHandle> packet(DSNewHandle(0));
+        uint32_t size = 0;
+        EXPECT_EQ(PackageKQForRemotePanel(packet, &size, m_unit, 52, 592, record, withPaths), kNoErr);
+        EXPECT_EQ(size, 52 + 592 + record->blockSize);
+        std::vector<std::string> blocks;
+        for (PacketReader reader{*packet.Get() + 52 + 592, record->blockSize}; reader.room;) {
+            MgErr err = kNoErr;
+            const AutoDSHandle<UHandle> block(ExtractHandle(&reader, &err));
+            blocks.push_back(block ? std::string(*block.Get(), *block.Get() + DSGetHandleSize(block)) : "");
+        }
+        return blocks;
+    }
+};
+
+TEST_F(KQImage, HasTheFileTheValuesAndThePaths)
+{
+    std::ifstream file(std::string(UNIT_FILES) + "/panel.kq", std::ios::binary);
+    const std::string image((std::istreambuf_iterator<char>(file)), {});
+    KQImageRecord record;
+    const auto plain = Blocks(false, &record);
+    ASSERT_EQ(plain.size(), 6u);
+    EXPECT_EQ(plain[0], image);
+    EXPECT_EQ(plain[2], "");
+    EXPECT_EQ(record.kind, kStandardKQ);
+    EXPECT_EQ(record.name[0], 8);
+
+    Header()->fpHeapStatus = 1;
+    Operate<int32_t>(2) = 5;
+    const auto full = Blocks(true, &record);
+    ASSERT_EQ(full.size(), 9u);
+    EXPECT_EQ(full[2].substr(0, 4), "PTH0");
+    EXPECT_FALSE(full[4].empty());
+}
+
+TEST_F(KQImage, NeedsCodeWhereThereIsNoDiagram)
+{
+    UHandle image = nullptr;
+    EXPECT_EQ(GetKQImage(m_unit, MakeQuadChar("i386"), true, &image), kNoCodeForPlatformErr);
+    m_unit->m_persistFlags1 &= ~KQPersistFlags1(0x200);  // it has a diagram
+    EXPECT_EQ(GetKQImage(m_unit, MakeQuadChar("i386"), false, &image), kArgErr);
+    EXPECT_EQ(GetKQImage(m_unit, MakeQuadChar("i386"), true, &image), kNoErr);
+    EXPECT_EQ(image, nullptr);
+}
+
+TEST_F(KQImage, IsThatOfTheUnitInMemory)
+{
+    UHandle image = nullptr;
+    const JQGuidType signature = GetKQSignature(m_unit, 0);
+    UnsafeSetKQSignature(m_unit, {}, 0);
+    EXPECT_EQ(GetKQImage(m_unit, kThisPlatform, false, &image), kNotFoundErr);
+    EXPECT_EQ(image, nullptr);
+
+    UnsafeSetKQSignature(m_unit, signature, 0);
+    const LinkIdentity identity = m_unit->m_identity;
+    JqVariant value;
+    const ConstPath path = identity.GetPath();
+    ASSERT_EQ(value.SetContents(&path, GetPathTD()), kNoErr);
+    m_unit->m_tagData = new TagDataTable;
+    ASSERT_EQ(m_unit->m_tagData->Set("SourceTemplateKQPath", nullptr, &value), kNoErr);
+    m_unit->m_identity = LinkIdentity(identity.GetName(), identity.GetContext(), nullptr);
+    EXPECT_EQ(GetKQImage(m_unit, kThisPlatform, false, &image), kNoErr);
+    EXPECT_EQ(DSDisposeHandle(image), kNoErr);
+    m_unit->m_identity = identity;
+}
