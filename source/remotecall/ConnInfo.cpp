@@ -116,7 +116,7 @@ MgErr ConnInfo::SendPacket(TCPServerPacket& packet, WriteAction afterwards)
     const MgErr err = Queue().Enqueue(std::move(element), {false, false});
     if (err || m_writing)  // else the write's end does it
         return err;
-    return ThIsStartUpThread() ? WriteOn() : Post<&ConnInfo::WriteOn>();
+    return ThIsStartUpThread() ? WriteOn() : Post<&ConnInfo::WriteAndReadOn>();
 }
 
 MgErr ConnInfo::WriteOn()
@@ -150,11 +150,20 @@ MgErr ConnInfo::WriteDone(MgErr err)
     return err;
 }
 
+// Reading may have been held back. After a failed write it goes on, too: it finds the end, and closes.
+MgErr ConnInfo::WriteAndReadOn()
+{
+    const MgErr err = WriteOn();
+    ReadOn();
+    return err;
+}
+
 void ConnInfo::WriteCallback(NCEvt* event, uint32_t)
 {
-    const ConnInfoPtr connection = FindConnection(event->refcon);
-    if (connection && !connection->WriteDone(event->err) && !connection->WriteOn())
-        connection->ReadOn();  // if it was held back
+    if (const ConnInfoPtr connection = FindConnection(event->refcon)) {
+        (void)connection->WriteDone(event->err);
+        connection->WriteAndReadOn();
+    }
 }
 
 // -- Reading. Each step says what is to come next; the loop in ReadOn fetches it, so that many messages at once need no deep stack.
@@ -184,7 +193,7 @@ void ConnInfo::ExpectHeader() { Expect(&m_header, sizeof m_header, &ConnInfo::Ta
 bool ConnInfo::IsHeldBack()
 {
     constexpr int32_t kManyAnswers = 256;
-    return IsServer() && Queue().Count() > kManyAnswers;
+    return IsServer() && !m_cantWrite && Queue().Count() > kManyAnswers;
 }
 
 void ConnInfo::ReadOn()

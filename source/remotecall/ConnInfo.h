@@ -84,6 +84,7 @@ private:
 
     template <auto kStep> MgErr Post() const;
     MgErr WriteOn();
+    MgErr WriteAndReadOn();
     MgErr WriteDone(MgErr err);
     static void WriteCallback(struct NCEvt* event, uint32_t socket);
 

@@ -181,7 +181,7 @@ void ServerConnection::LogHeader(LogLevel level, const char* title) const { TSFo
 static std::string ReadCredentials(TCPPacketInflateHelper& reader)
 {
     const AutoDSHandle<LStrHandle> text(reader.ReadLStrHandle());
-    return std::string(LHStrBuf(text), LHStrBuf(text) + LHStrLen(text));
+    return StdStringFromLStr(text);
 }
 
 void ServerConnection::Refuse(TSMessage reply, MgErr err)

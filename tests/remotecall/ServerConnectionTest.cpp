@@ -92,23 +92,41 @@ void SetBuffer(uint32_t connection, SocketOption which)
     EXPECT_EQ(SocketSetOption(fd, which, 4096), 0);
 }
 
-TEST_F(ServerConnections, DontListenToWhoReadsNothing)
+struct SilentReaders : ServerConnections {
+    static constexpr uint32_t kMany = 6000;
+
+    // Until so many answers wait that the server no longer listens.
+    Client& ConnectAndReadNothing()
+    {
+        Client& client = ConnectAndGreet();
+        SetBuffer(client.Socket(), SocketOption::kReceiveBuffer);
+        SetBuffer(Served()->Socket(), SocketOption::kSendBuffer);
+        for (uint32_t i = 0; i < kMany; i++)
+            m_pings += Client::Message(kTSPingSend, i);
+        auto size = int32_t(m_pings.size());
+        (void)NCWriteTimed(client.Socket(), m_pings.data(), &size, -1, [](NCEvt*, uint32_t) {}, 0);  // goes on in the background
+        RunLoopUntil([&] { return Served()->Queue().Count() > 256; });
+        return client;
+    }
+
+    std::string m_pings;
+};
+
+TEST_F(SilentReaders, AreNotListenedTo)
 {
-    constexpr uint32_t kMany = 6000;
-    Client& client = ConnectAndGreet();
-    SetBuffer(client.Socket(), SocketOption::kReceiveBuffer);
-    SetBuffer(Served()->Socket(), SocketOption::kSendBuffer);
-    std::string pings;
-    for (uint32_t i = 0; i < kMany; i++)
-        pings += Client::Message(kTSPingSend, i);
-    auto size = int32_t(pings.size());
-    (void)NCWriteTimed(client.Socket(), pings.data(), &size, -1, [](NCEvt*, uint32_t) {}, 0);  // goes on in the background
-    RunLoopUntil([&] { return Served()->Queue().Count() > 256; });
+    Client& client = ConnectAndReadNothing();
     for (int32_t turns = 0; turns < 100; turns++)
         RunLoop();
     EXPECT_LT(Served()->Queue().Count(), 300);
     for (uint32_t i = 0; i < kMany; i++)
         ASSERT_EQ(client.Receive().header.uniqueID, i);
+}
+
+TEST_F(SilentReaders, AreForgottenWhenTheyLeave)
+{
+    ConnectAndReadNothing();
+    m_clients.clear();
+    RunLoopUntil([] { return TSConnectionCount() == 0; });
 }
 
 TEST_F(ServerConnections, GiveFailedRequestsTheirReply)

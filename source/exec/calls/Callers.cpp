@@ -1,6 +1,7 @@
 #include "exec/calls/Callers.h"
 #include "core/threads/ThMutex.h"
 #include "exec/calls/Turns.h"
+#include "exec/dataspace/ProxyKinds.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "headless/interfaces/IProbeRuntime.h"
 #include "headless/interfaces/IUDClass.h"
@@ -27,7 +28,6 @@ DSHeader* GetCallerDS(const DSHeader* header, Gexon** unit)
 
 bool IsTopCallerProxyKQ(const DSHeader* header)
 {
-    constexpr int32_t kProxyCaller = 8;
     if (!header)
         return false;
     while (const DSHeader* const calling = GetCallerDS(header, nullptr))

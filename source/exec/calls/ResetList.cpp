@@ -4,6 +4,7 @@
 #include "core/threads/ThMutex.h"
 #include "exec/calls/Turns.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/ProxyKinds.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ESystem.h"
@@ -107,7 +108,6 @@ DSHeader* EntryReset::Run()
 
 EntryReset::Outcome EntryReset::RunLocked()
 {
-    constexpr int32_t kProxyCaller = 8;
     m_isRemote = DSUnitKind(m_header) == kProxyCaller && m_header->goElement.state == kQEPanelEventCame;
     if (m_element && m_element != m_entry->caller && !m_isRemote) {
         if (!IsOwnElement(m_header, m_element) || !m_element->state)

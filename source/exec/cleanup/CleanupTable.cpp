@@ -5,6 +5,7 @@
 #include "core/threads/ThMutex.h"
 #include "exec/calls/CallChain.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/ProxyKinds.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ESystem.h"
@@ -317,7 +318,6 @@ void CallResetCleanupProcsNow(DataSpace* dataSpace) { RunEntriesOf(dataSpace, Ru
 // Proxy units have no state that mirrors follow.
 static IKQExecutionState* MirroredState(DataSpace* dataSpace)
 {
-    constexpr int32_t kProxyCaller = 8;
     if (!dataSpace || DSUnitKind(dataSpace->Header()) == kProxyCaller)
         return nullptr;
     DSCheckDataBlock(dataSpace->Header());

@@ -4,6 +4,7 @@
 #include "exec/calls/PxCaller.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/ProxyKinds.h"
 #include "exec/interfaces/IDebuggee.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/panel/DCOCopy.h"
@@ -96,7 +97,6 @@ static void LetCodeFillTable(DSHeader* header)
 
 void CodeInitCodePtrsMsg(DataSpace* dataSpace)
 {
-    constexpr int32_t kProxyCaller = 8, kProxyCallee = 9;
     DSHeader* const header = dataSpace->Header();
     const IKQExecutionState* const state = DSExecutionState(header);
     if (IsCompileBad(header))

@@ -7,6 +7,7 @@
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/ProxyKinds.h"
 #include "exec/interfaces/IDebuggee.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/panel/DCOCopy.h"
@@ -225,7 +226,6 @@ void KQInitializer::FindProfilerResults()
 
 void KQInitializer::BuildParamTable()
 {
-    constexpr int32_t kProxyCaller = 8;
     m_header->paramTable = nullptr;
     if (m_init->paramTable <= 0)
         return;

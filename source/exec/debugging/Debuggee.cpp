@@ -4,6 +4,7 @@
 #include "exec/calls/Callers.h"
 #include "exec/calls/Turns.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/ProxyKinds.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/running/ExecEvents.h"
 #include "exec/systems/EContext.h"
@@ -273,7 +274,6 @@ public:
 
     void SetTmpBreakPtAtCallerNIdx(DSHeader* header) override
     {
-        constexpr int16_t kProxyCaller = 8;
         Gexon* caller = nullptr;
         int32_t node = 0;
         if (IDebugger* const debugger = DebuggerOf(header); !debugger || !debugger->GetCallerNIdx(&caller, &node) || !caller)

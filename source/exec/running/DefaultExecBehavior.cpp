@@ -7,6 +7,7 @@
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/dataspace/InvariantCode.h"
+#include "exec/dataspace/ProxyKinds.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystem.h"
@@ -187,7 +188,6 @@ MgErr DefaultExecBehavior::ResetTopLevelExecKQDS(IKQExecutionState* state, DataS
 
 MgErr DefaultExecBehavior::ResetKQ(DataSpace* dataSpace, int32_t wait)
 {
-    constexpr int32_t kProxyCaller = 8;
     DSHeader* const header = dataSpace->Header();
     const bool isActive = IsOneOf(GetKQExecState(header), {kKQActive, kKQActiveReserved, kKQRetrying, kKQActiveReservedRunning});
     if (!isActive && !Server().IsKqroReentrantTargetRunning(dataSpace) && dataSpace != GetInvariantDataSpace())
@@ -230,7 +230,6 @@ static bool OwnElementsRun(DSHeader* header, bool alsoInvariant)
 // Whether something of the data space has to be stopped.
 static bool HasToStop(DataSpace* dataSpace, int32_t wait)
 {
-    constexpr int32_t kProxyCaller = 8;
     DSHeader* const header = dataSpace->Header();
     const uint32_t state = GetKQExecState(header);
     if (Server().DSHasKQRef(dataSpace)) {

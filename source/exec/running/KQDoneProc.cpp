@@ -5,6 +5,7 @@
 #include "exec/calls/SynchGo.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/ProxyKinds.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IKQReservation.h"
 #include "exec/notices/KQNotifications.h"
@@ -155,7 +156,6 @@ void EndOfRun::DoForProxy()
 
 void KQDoneProc(DataSpace* dataSpace)
 {
-    constexpr int32_t kProxyCaller = 8;
     const CloseBatch batch;
     EndOfRun end(dataSpace);
     if (DSUnitKind(dataSpace->Header()) == kProxyCaller)

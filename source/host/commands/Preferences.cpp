@@ -104,17 +104,9 @@ static std::string Flat(const PreferenceValue& value) { return std::visit(Flatte
 
 // -- Reading
 
-static Texts TextsOf(CPStrHandle list)
-{
-    Texts texts;
-    for (int32_t i = 0; list && i < (*list)->count; i++)
-        texts.push_back(StdStringFromPStr(CPStrIndex(list, i)));
-    return texts;
-}
-
 static std::optional<PreferenceValue> AccessValue(const AccessSetting* setting, bool isDefault)
 {
-    return setting ? std::optional<PreferenceValue>(TextsOf(isDefault ? setting->defaultRules : setting->rules)) : std::nullopt;
+    return setting ? std::optional<PreferenceValue>(CPStrTexts(isDefault ? setting->defaultRules : setting->rules)) : std::nullopt;
 }
 
 std::optional<PreferenceValue> ReadPreference(const Preference& preference, JQContext* context, PreferenceOf which)
@@ -123,7 +115,7 @@ std::optional<PreferenceValue> ReadPreference(const Preference& preference, JQCo
     const ContextConfig& config = isDefault ? gContextConfigDefaults : context->Config();
     switch (preference.kind) {
     case Preference::kContextNumber: return config.*preference.number;
-    case Preference::kContextAccess: return TextsOf((config.*preference.access).patterns);
+    case Preference::kContextAccess: return CPStrTexts((config.*preference.access).patterns);
     case Preference::kNumber: {
         const SettingId id = *SettingId::ByNumber(preference.token);
         return isDefault ? GetDefaultSetting(id) : GetSetting(id);

@@ -7,7 +7,6 @@
 #include "panels/units/KQImage.h"
 #include "text/strings/LString.h"
 #include "units/Gexon.h"
-#include <cstring>
 
 MgErr FlattenKQForReload(Gexon* unit, QuadChar platform, LStrHandle* out)
 {
@@ -24,14 +23,9 @@ static Gexon* LoadOrFind(MgErr* err, const LinkIdentity& identity, LStrHandle da
 {
     if (Gexon* const loaded = FindKQByIdentity(identity))
         return loaded;
-    const auto size = uint32_t(LHStrLen(data));
-    const AutoDSHandle<UHandle> bytes(DSNewHandle(size));
-    if (!bytes) {
-        *err = kMemErr;
-        return nullptr;
-    }
-    std::memcpy(*bytes.Get(), LHStrBuf(data), size);
-    return ExtractAndLoadKQFromHandle(err, identity, bytes, state);
+    AutoDSHandle<UHandle> bytes;
+    *err = DSCopyBlockToHandle(bytes.Slot(), LHStrBuf(data), uint32_t(LHStrLen(data)));
+    return *err ? nullptr : ExtractAndLoadKQFromHandle(err, identity, bytes, state);
 }
 
 MgErr LoadKQFromFlatData(JQContext* context, LStrHandle data, LoadState* state, ConstPath path, uint32_t* ref, Gexon** unit)

@@ -48,15 +48,7 @@ void ValueCell::PutTexts(const std::vector<std::string>& texts) const
         ValueCell(&(*array)->elements[i]).PutText(texts[i]);
 }
 
-void ValueCell::PutTexts(CPStrHandle texts) const
-{
-    std::vector<std::string> copies;
-    for (int32_t i = 0; texts && i < (*texts)->count; i++) {
-        const ConstPStr text = CPStrIndex(texts, i);
-        copies.emplace_back(reinterpret_cast<const char*>(text + 1), text[0]);
-    }
-    PutTexts(copies);
-}
+void ValueCell::PutTexts(CPStrHandle texts) const { PutTexts(CPStrTexts(texts)); }
 
 void ValueCell::PutPaths(const std::vector<PathRef>& paths) const
 {

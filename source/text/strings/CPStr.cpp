@@ -1,6 +1,7 @@
 #include "text/strings/CPStr.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
+#include "text/strings/StringUtils.h"
 #include <algorithm>
 
 static ConstPStr NextPStr(ConstPStr p) { return p + p[0] + 1; }
@@ -43,6 +44,14 @@ ConstPStr CPStrIndex(CPStrHandle h, int32_t index)
     if (Refuse(IsNull(h), "CPStrIndex") || (*h)->count < 1)
         return kEmpty;
     return reinterpret_cast<ConstPStr>(*h) + OffsetOf(*h, std::clamp(index, 0, (*h)->count - 1));
+}
+
+std::vector<std::string> CPStrTexts(CPStrHandle h)
+{
+    std::vector<std::string> texts;
+    for (int32_t i = 0; h && i < (*h)->count; i++)
+        texts.push_back(StdStringFromPStr(CPStrIndex(h, i)));
+    return texts;
 }
 
 // Puts the new string, or nothing, in the place of oldSize bytes; the count is the caller's.

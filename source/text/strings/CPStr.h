@@ -2,6 +2,8 @@
 // A handle may be larger than its list. An index beyond the list means its nearest end, so 0x7FFFFFFF appends.
 #pragma once
 #include "text/strings/PString.h"
+#include <string>
+#include <vector>
 
 struct CPStr {
     int32_t count;
@@ -15,6 +17,7 @@ bool CPStrEqual(const CPStr* a, const CPStr* b);
 
 // Valid until the handle is resized. An empty list gives the empty string.
 ConstPStr CPStrIndex(CPStrHandle h, int32_t index);
+std::vector<std::string> CPStrTexts(CPStrHandle h);  // null: none
 
 // kFailureErr: a null argument. A failed call leaves the list as it was.
 [[nodiscard]] MgErr CPStrInsert(CPStrHandle h, ConstPStr p, int32_t index);
