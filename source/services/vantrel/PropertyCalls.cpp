@@ -172,7 +172,7 @@ static void SetAll(const void* names, const TDR& namesTD, const void* values, co
         throw vntException(kArgErr);
     const StridedData name(*TDRArray(namesTD).Imp(), names), value(*TDRArray(valuesTD).Imp(), values);
     for (int32_t i = 0; i < std::min(name.CountFrom(0), value.CountFrom(0)); i++)
-        SetOne(reinterpret_cast<const LStrHandle*>(name.data)[i], value.data + i * value.element->DataSizeCore(nullptr), TDR(value.element), file, object);
+        SetOne(reinterpret_cast<const LStrHandle*>(name.data)[i], value.data + i * value.dims[0].stride, TDR(value.element), file, object);
 }
 
 static int32_t EnsureObject(const std::string& group, const std::string& channel, int32_t file)

@@ -27,7 +27,7 @@ private:
     uint32_t WriteDigitalTable(const TDR& type, const void* table, const VantrelPlace& place);
     void WriteLines(const JQDataPtr& states, const VantrelPlace& place);
     uint32_t NextName() const { return m_written.size(); }
-    void WriteAllTheSame()
+    void IgnoreLayout()
     {
         if (m_interleaved)
             m_warning = kVntNotInterleavedErr;
@@ -60,7 +60,7 @@ void Writing::WriteArray(const TDRArrayBase& type, const void* array)
         return WriteWaveforms(type, array);
     if (m_interleaved && !element.IsStringOnly())
         return WriteVantrelInterleaved(type, array, m_place, 0, kVntArrayColumn, &m_written);
-    WriteAllTheSame();
+    IgnoreLayout();
     WriteVantrelArrayChannels(type, array, m_place, 0, kVntArrayColumn, &m_written);
 }
 
@@ -125,7 +125,7 @@ uint32_t Writing::WriteSamples(const JQDataPtr& samples, const VantrelPlace& pla
 {
     if (samples.GetTD().IsDigitalTable())
         return WriteDigitalTable(samples.GetTD(), samples.GetData(), place);
-    WriteAllTheSame();
+    IgnoreLayout();
     if (ArrayIn(samples))
         WriteVantrelArrayChannels(samples.GetTD(), samples.GetData(), place, NextName(), "", &m_written);
     else
@@ -141,7 +141,7 @@ uint32_t Writing::WriteDigitalTable(const TDR& type, const void* datum, const Va
     const JQDataPtr transitions = table.Transitions(), states = table.States();
     const auto* const sizes = ArrayIn(states) ? reinterpret_cast<const int32_t*>(*ArrayIn(states)) : kNoSizes;
     if (ArrayIn(transitions)) {
-        WriteAllTheSame();
+        IgnoreLayout();
         WriteVantrelArrayChannels(transitions.GetTD(), transitions.GetData(), place, NextName(), "", &m_written);
         PutVantrelProperty(kVntDigitalCompression, 1, place.file, m_written.back());
         if (ArrayIn(states))

@@ -1,4 +1,4 @@
-#include "core/DebugStream.h"
+#include "config/Settings.h"
 #include "objects/IsARefnum.h"
 #include "services/vantrel/AdvancedFiles.h"
 #include "services/vantrel/VantrelFixture.h"
@@ -45,6 +45,19 @@ TEST_F(VantrelFiles, WaitForTheModule)
     std::filesystem::remove(HostPath("fq-rt/system/vantrel.out"));
     InstallModule("vantrel.out");
     EXPECT_EQ(VNTFileClose(Open("a.vnt")), kNoErr);
+}
+
+TEST_F(VantrelFiles, MayLeaveTheModuleInMemory)
+{
+    SetSetting("inhibitDLLUnload", 1);
+    for (int32_t i = 0; i < 2; i++) {
+        EXPECT_EQ(VNTFileClose(Open("a.vnt")), kNoErr);
+        EXPECT_FALSE(IsVantrelLibraryLoaded());
+        EXPECT_TRUE(IsLoaded());
+    }
+    SetSetting("inhibitDLLUnload", 0);
+    while (const MODULE_ID module = moduleFindByName("vantrel.out"))
+        EXPECT_EQ(VxFreeLibrary(module, 0), 0);
 }
 
 TEST_F(VantrelFiles, KnowTheirPathsAndNumbers)

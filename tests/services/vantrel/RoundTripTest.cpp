@@ -4,6 +4,8 @@
 #include "services/vantrel/VantrelFixture.h"
 #include "services/vantrel/WaveformFields.h"
 #include "types/core/variants/JqVariantInterface.h"
+#include "types/kinds/containers/TDSubArray.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
 
 namespace {
 
@@ -92,6 +94,31 @@ TEST_F(VantrelData, OfTablesHaveChannels)
     EXPECT_EQ(back.List(), (std::vector<double>{1, 2, 3}));
     EXPECT_EQ(names.List(), std::vector<std::string>{"row"});
     EXPECT_EQ(group.Str(), "G");
+}
+
+// Programs also hand over a part of an array, and numbers with a unit.
+TEST_F(VantrelData, OfViewsAndUnitsComeBack)
+{
+    const Values<double> table({2, 3}, {1, 2, 3, 4, 5, 6});
+    auto* const first = reinterpret_cast<uint8_t*>(*table.h + 8);
+    const struct { void* data; StridedDimension dimensions[2]; } column{first + 8, {{2, 24}, {}}}, corner{first, {{2, 24}, {2, 8}}};
+    TDWFloat64 seconds;
+    ASSERT_EQ(seconds.SetUnits(TDRUnits(TDWUnits() << std::pair(2, 1))), kNoErr);
+    const SomeMap map{TDRSubArray(1, GetfD()), TDRSubArray(2, GetfD()), TDRArray(1, TDRFloat64(seconds)), TDRArray(1, GetStringTD())};
+    const Names names{"a", "b"}, time{"time"};
+    ASSERT_EQ(VNTFileWrite(m_refnum, &column, &map, 0, &names.h, nullptr, 3, &m_group.h, 0), kNoErr);
+    for (const int32_t layout : {0, int32_t(kVntInterleaved)})
+        ASSERT_EQ(VNTFileWrite(m_refnum, &corner, &map, 1, &names.h, nullptr, 3, &m_group.h, layout), kNoErr);
+    const Values<double> values{5};
+    ASSERT_EQ(VNTFileWrite(m_refnum, &values.h, &map, 2, &time.h, nullptr, 3, &m_group.h, 0), kNoErr);
+    Values<double> back;
+    EXPECT_EQ(Read(m_refnum, &back.h, kDoubles, {"a"}), kNoErr);
+    EXPECT_EQ(back.List(), (std::vector<double>{2, 5, 1, 2, 1, 4}));
+    EXPECT_EQ(Read(m_refnum, &back.h, kDoubles, {"b"}), kNoErr);
+    EXPECT_EQ(back.List(), (std::vector<double>{4, 5, 2, 5}));
+    LText unit;
+    EXPECT_EQ(GetProperty(m_refnum, "time", "unit_string", &unit.h, kString), kNoErr);
+    EXPECT_EQ(unit.Str(), "s");
 }
 
 TEST_F(VantrelData, AreListed)
