@@ -263,12 +263,15 @@ MgErr KQExecutionInterface::LocalGoRights()
 void KQExecutionInterface::GiveUpRun()
 {
     IKQReservation& reservation = Component<IKQReservation>::Get();
-    if (IsRunnableKQType(kqType))
-        reservation.ReserveUnreserveDS(dataBlock, false);
-    SetKQIdle();
-    if (!IsRunnableKQType(kqType))
+    if (!IsRunnableKQType(kqType)) {
+        SetKQIdle();
         return;
+    }
+    reservation.ReserveUnreserveDS(dataBlock, false);
+    ExecUnits().SetKQWasActive(ownerKQ, true);
+    SetKQIdle();
     reservation.ReserveUnreserveSubKQsOfKQ(ownerKQ, false);
+    ExecUnits().SetKQWasActive(ownerKQ, false);
     reservation.KQReservable(ownerKQ);
 }
 

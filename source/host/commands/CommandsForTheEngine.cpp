@@ -96,7 +96,7 @@ struct ProfiledUnit {  // as the host names it
 
 static void MarkProfiled(const ProfiledUnit& entry, const JQContext* context)
 {
-    constexpr KQPersistFlags2 kProfiled{0x100};
+    constexpr KQPersistFlags2 kVisible{0x8};
     DownLoadableLinkObj* const object = FindDownloadedLinkObjByHostChannel(entry.hostChannel, const_cast<JQContext*>(context));
     Gexon* const unit = object && object->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(object) : nullptr;
     if (!unit)
@@ -104,7 +104,7 @@ static void MarkProfiled(const ProfiledUnit& entry, const JQContext* context)
     else if (unit->Kind() != int32_t(entry.kind))
         DBG_REPORT(kDWarn, "GetKQFlagsAndSetProfOn: remote and embedded KQ types don't match");
     else
-        unit->m_persistFlags2 = (unit->m_persistFlags2 & ~kProfiled) | (KQPersistFlags2(entry.flags) & kProfiled);
+        unit->m_persistFlags2 = (unit->m_persistFlags2 & ~kVisible) | (KQPersistFlags2(entry.flags) & kVisible);
 }
 
 static void StartProfiler(HostCommand& command)

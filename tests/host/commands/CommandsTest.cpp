@@ -60,6 +60,25 @@ TEST_F(HostCommands, AttachAndCloseUnits)
     EXPECT_EQ(Ask(kOpCloseApp).header.error, 1004);
 }
 
+// It tells only whom the profiler shows: whether a unit fits its callees is decided here.
+TEST_F(HostCommands, SayWhichUnitsTheProfilerShows)
+{
+    constexpr KQPersistFlags2 kVisible{0x8}, kFitsItsCallees{0x100};
+    const auto start = [this](uint32_t flags) {
+        std::string data(12, '\0');
+        for (const uint32_t word : {kHostChannel, flags, uint32_t(m_unit->Kind())})
+            data.append(reinterpret_cast<const char*>(&word), sizeof word);
+        host->SendCommand(kOpTurnProfileOn, data);
+        host->SendCommand(kOpTurnProfileOff);
+        Ask(kOpSync);
+        return m_unit->m_persistFlags2;
+    };
+    m_unit->m_persistFlags2 = kFitsItsCallees;
+    EXPECT_EQ(start(0x8), kVisible | kFitsItsCallees);
+    EXPECT_EQ(start(0x100), kFitsItsCallees);
+    EXPECT_EQ(start(0x108), kVisible | kFitsItsCallees);
+}
+
 TEST_F(HostCommands, ResetUnitsOnTheMainLoop)
 {
     host->SendCommand(kOpDoResetCommand, "", channel);
