@@ -160,9 +160,8 @@ static void ReserveAPIHierarchy(OMUDClass* cls, KQReservation& reservation, UDCl
 
 static bool UnreserveAPIHierarchy(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api, const Gexon* inherited, int32_t index)
 {
-    constexpr KQFlags5 kStaysReserved{0x8000};
     Gexon* const unit = OwnTarget(cls, inherited, index);
-    if (unit && !(unit->m_flags5 & kStaysReserved)) {
+    if (unit && !(unit->m_flags5 & kKQWasActive)) {
         reservation.VisitDataSpace(unit->m_execution.dataBlock);
         reservation.VisitUnit(unit);
     }

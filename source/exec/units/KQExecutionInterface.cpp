@@ -55,7 +55,7 @@ bool KQExecutionInterface::IsKQPaused() const
     return debugger && debugger->IsSingleStepping() && debugger->IsPaused();
 }
 
-void KQExecutionInterface::SetCompiledBad() { SetFlag(kKQCompileBad | KQPersistFlags1(0x80000), true); }
+void KQExecutionInterface::SetCompiledBad() { SetFlag(kKQCompileBad | kKQChanged, true); }
 
 void KQExecutionInterface::SetKQExecState(uint32_t state, bool notify)
 {

@@ -31,9 +31,8 @@ protected:
     }
     void AddMethod(const char* name)
     {
-        constexpr KQPersistFlags1 kIsNotLoaded{0xC};
         Gexon* const unit = Unit(name, true);
-        unit->m_persistFlags1 &= ~kIsNotLoaded;
+        unit->m_persistFlags1 &= ~(kKQBadSubKQLink | kKQBadBelow);
         EXPECT_EQ(unit->m_linkObj->TestIfSelfChangedGoodBadState(), kNoErr);
         EXPECT_FALSE(unit->IsBad()) << name;
     }
