@@ -5,36 +5,42 @@
 #include "server/properties/KQPropertyTable.h"
 #include <algorithm>
 
-enum class FlagWord { kSaved1, kSaved2, kRunTime, kState };
+enum FlagWord { kSaved1 = 1, kSaved2 = 2, kRunTime = 3, kState = 7 };  // as KQFlagSet numbers them
 
 struct KQFlagProperty {
+    template <int kWord>
+    constexpr KQFlagProperty(uint32_t property, KQFlagSet<kWord> bits, bool changes = false)
+        : id(property), word(kWord), mask(bits.m_bits), canChange(changes)
+    {
+    }
+
     uint32_t id;
-    FlagWord word;
+    int word;
     uint32_t mask;
-    bool canChange = false;
+    bool canChange;
 };
 
 static constexpr KQFlagProperty kFlagProperties[] = {
-    {518, FlagWord::kState, 0x200},
-    {521, FlagWord::kSaved1, 0x400},
-    {522, FlagWord::kSaved1, 0x8000, true},
-    {523, FlagWord::kSaved1, 0x40, true},
-    {524, FlagWord::kSaved1, 0x4000},
-    {525, FlagWord::kSaved1, 0x1000020},
-    {550, FlagWord::kState, 0x20},
-    {551, FlagWord::kState, 0x8000},
-    {555, FlagWord::kSaved1, 0x1000},
-    {577, FlagWord::kSaved2, 0x10000000},
-    {600, FlagWord::kSaved2, 0x2, true},
-    {611, FlagWord::kSaved2, 0x80000000, true},
-    {612, FlagWord::kSaved2, 0x4, true},
-    {619, FlagWord::kRunTime, 0x2000000},
-    {620, FlagWord::kRunTime, 0x4000000},
-    {621, FlagWord::kState, kKQAfterProbesOn, true},
-    {643, FlagWord::kSaved1, 0x4000000, true},
-    {644, FlagWord::kSaved2, 0x4000000, true},
-    {646, FlagWord::kRunTime, 0x40000},
-    {680, FlagWord::kSaved2, 0x400, true},
+    {518, kKQDebugCapable},
+    {521, kKQProperty521},
+    {522, kKQProperty522, true},
+    {523, kKQProperty523, true},
+    {524, kKQRunsWhenOpened},
+    {525, kKQAnyReentrant},
+    {550, kKQDebugRecords},
+    {551, kKQDebugFlag2},
+    {555, kKQSuspendOnCall},
+    {577, kKQEmbedded},
+    {600, kKQProperty600, true},
+    {611, kKQProperty611, true},
+    {612, kKQSystem, true},
+    {619, kKQProperty619},
+    {620, kKQProperty620},
+    {621, kKQAfterProbesOn, true},
+    {643, kKQPreallocates, true},
+    {644, kKQProperty644, true},
+    {646, kKQClone},
+    {680, kKQProperty680, true},
 };
 static_assert(std::ranges::is_sorted(kFlagProperties, {}, &KQFlagProperty::id));
 
@@ -44,23 +50,23 @@ static const KQFlagProperty* Find(uint32_t id)
     return found != std::end(kFlagProperties) && found->id == id ? found : nullptr;
 }
 
-static uint32_t WordOf(const Gexon* unit, FlagWord word)
+static uint32_t WordOf(const Gexon* unit, int word)
 {
     switch (word) {
-    case FlagWord::kSaved1: return unit->m_persistFlags1.GetBits();
-    case FlagWord::kSaved2: return unit->m_persistFlags2.GetBits();
-    case FlagWord::kRunTime: return unit->m_flags3.GetBits();
-    default: return unit->m_instrState;
+    case kSaved1: return unit->m_persistFlags1.GetBits();
+    case kSaved2: return unit->m_persistFlags2.GetBits();
+    case kRunTime: return unit->m_flags3.GetBits();
+    default: return unit->m_instrState.GetBits();
     }
 }
 
-static void SetWord(Gexon* unit, FlagWord word, uint32_t bits)
+static void SetWord(Gexon* unit, int word, uint32_t bits)
 {
     switch (word) {
-    case FlagWord::kSaved1: unit->m_persistFlags1 = KQPersistFlags1(bits); break;
-    case FlagWord::kSaved2: unit->m_persistFlags2 = KQPersistFlags2(bits); break;
-    case FlagWord::kRunTime: unit->m_flags3 = KQFlags3(bits); break;
-    default: unit->m_instrState = bits;
+    case kSaved1: unit->m_persistFlags1 = KQPersistFlags1(bits); break;
+    case kSaved2: unit->m_persistFlags2 = KQPersistFlags2(bits); break;
+    case kRunTime: unit->m_flags3 = KQFlags3(bits); break;
+    default: unit->m_instrState = KQInstrState(bits);
     }
 }
 
@@ -90,7 +96,7 @@ bool WriteKQFlag(Gexon* unit, uint32_t id, bool value, MgErr* err)
     const uint32_t bits = value ? old | property->mask : old & ~property->mask;
     if (bits == old)
         return true;
-    const bool areProbes = property->word == FlagWord::kState;
+    const bool areProbes = property->word == kState;
     if (areProbes && !unit->CheckTargetSupport()) {
         *err = kNotDebugCapableErr;
         return true;

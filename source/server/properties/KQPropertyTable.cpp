@@ -11,8 +11,6 @@
 
 // -- Settings of its run
 
-static constexpr KQPersistFlags1 kLockedBits{0x300000};
-
 static uint32_t PriorityOf(const Gexon& unit)
 {
     constexpr uint32_t kSubroutine = 6;
@@ -162,7 +160,7 @@ std::span<const KQProperty> KQProperties()
         {576, [](Ref, Unit unit, Cell value) { PutGuid(GetKQSignature(&unit, 0), value); }},
         {597, [](Ref, Unit unit, Cell value) { value.PutBool(IsKeptInMemory(&unit)); },
          [](Ref, Unit unit, Cell value) { KeepInMemory(&unit, value.IsTrue()); }},
-        {598, [](Ref, Unit unit, Cell value) { value.PutNumber((unit.m_persistFlags1 & kLockedBits).GetBits() >> 20); }},
+        {598, [](Ref, Unit unit, Cell value) { value.PutNumber((unit.m_persistFlags1 & kKQAnyTypedef).GetBits() >> 20); }},
         {599, [](Ref, Unit unit, Cell value) { value.PutNumber(unit.m_savedVersion); }},
         {614, PaneSignature<true>},
         {617, [](Ref, Unit unit, Cell value) { PutGuid(GetKQSignature(&unit, 1), value); }},
