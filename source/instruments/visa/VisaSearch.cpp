@@ -1,4 +1,5 @@
 #include "instruments/visa/VisaSearch.h"
+#include "core/JQExcept.h"
 #include "instruments/visa/VisaLibrary.h"
 #include "text/strings/StringUtils.h"
 #include <utility>

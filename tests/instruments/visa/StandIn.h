@@ -1,5 +1,6 @@
 // The stand-in for the site's VISA library (modules/visa32.c), where the engine looks for the real one.
 #pragma once
+#include "core/threads/ThEvent.h"
 #include "external/ExtCode.h"
 #include "external/Installed.h"
 #include "instruments/visa/VisaOpening.h"
@@ -8,7 +9,7 @@
 #include "support/DebugLines.h"
 #include "support/Texts.h"
 #include "types/kinds/refnums/TDSessionRefnums.h"
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 class StandIn {
 public:

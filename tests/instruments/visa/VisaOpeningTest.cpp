@@ -1,5 +1,6 @@
 #include "instruments/visa/StandIn.h"
 #include "support/EngineThread.h"
+#include <gmock/gmock.h>
 
 using testing::HasSubstr;
 using testing::Not;

@@ -1,5 +1,7 @@
 #include "instruments/visa/StandIn.h"
 #include "instruments/visa/VisaSearch.h"
+#include "text/strings/StringUtils.h"
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::HasSubstr;

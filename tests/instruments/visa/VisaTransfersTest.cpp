@@ -3,6 +3,7 @@
 #include "instruments/visa/VisaCommands.h"
 #include "platform/Clock.h"
 #include "support/HeldClock.h"
+#include <gmock/gmock.h>
 
 using testing::HasSubstr;
 using testing::Not;
