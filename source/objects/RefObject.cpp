@@ -43,8 +43,8 @@ RefObject::~RefObject()
         Component<IObjMgrImports>::Get().CloseVisaSessions(this);
     }
     FreeRefObjSessions(this);
-    for (void* handle : {static_cast<void*>(keptData), static_cast<void*>(duplicates), static_cast<void*>(name)})
-        DSDisposeHandle(handle);
+    DSDisposeHandle(keptData);
+    DSDisposeHandle(name);
 }
 
 void DisposeAllRefObjs()

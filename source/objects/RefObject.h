@@ -52,26 +52,27 @@ struct RefObject : ObjTableObject {
     RefObject* owner = nullptr;  // the object that this one is a duplicate of
 
     // Of VISA and IVI sessions. The records belong to those who open the sessions, and end before the object.
-    int32_t useCount = 0;  // how often it was looked up by name
-    int32_t duplicateCount = 0;
     VisaSesnRecord* visaRecord = nullptr;
     IVISesnRecord* iviRecord = nullptr;
-    UHandle duplicates = nullptr;
-    void* windowAddress = nullptr;  // of registers that compiled code reaches directly
+    std::vector<RefObject*> duplicates;  // by their numbers, from 1 on; null: free
+    int32_t useCount = 0;  // how often it was looked up by name
+    const JQContext* context = nullptr;
+    LStrHandle keptData = nullptr;  // flattened data that nobody could read
+
+    // Compiled code reaches the registers of an instrument by itself: it knows that these words lie at 48, 52 and 56.
+    void* windowAddress = nullptr;  // null: it may not
     uint32_t windowSize = 0;
     int32_t windowSwapsBytes = 0;
 
     // Of types that libraries define
     std::string kindName;
     std::string className;
-    const JQContext* context = nullptr;
     bool isCaseSensitive = false;
     std::vector<RefObjSession> sessions;  // from the base class to the class itself
     GenericList<Gexon*> units;            // the top-level units that use the sessions
     std::atomic<bool> isBusy = false;     // a thread is opening the sessions: they don't count yet
     bool isProxied = false;               // they are opened and closed through another library
     uint64_t uniqueNumber = 0;            // tells variables of one name apart; 0: the name is enough
-    LStrHandle keptData = nullptr;        // flattened data that nobody could read
     int32_t flattenedSize = 0;
 
     static constexpr uint64_t kExplicitlyOpenedThenClosed = 1;  // a unique number

@@ -203,7 +203,7 @@ protected:
 
     static void CloseSession(RefObject* object)
     {
-        object->visaRecord = nullptr;
+        VForgetRecord(object);
         object->iviRecord = nullptr;
         ModifyRefNumOpenSesnFlag(kOpenSessionsChanged, object->kind == kRefObjVisa ? kVISASessions : kIVISessions);
     }

@@ -1,6 +1,8 @@
 // Instruments that a search finds, and sessions that somebody has opened.
 #pragma once
 #include "instruments/SessionTagLists.h"
+#include "instruments/ivi/IVIReferences.h"
+#include "instruments/visa/VisaSession.h"
 #include "objects/RefObject.h"
 #include "support/Texts.h"
 #include <gtest/gtest.h>
@@ -50,14 +52,18 @@ public:
 // Between InitRefObjects and DisposeAllRefObjs, which ends it.
 inline RefObject* OpenSession(std::string_view name, RefObjKind kind)
 {
-    static int record;
     RefObject* object = new RefObject(kind);
     LText text(name);
     object->name = std::exchange(text.h, nullptr);
     RefObject* listed = nullptr;
     EXPECT_EQ(FindOrAddRefObj(object, &listed, true), kNoErr);
-    object->visaRecord = kind == kRefObjVisa ? reinterpret_cast<VisaSesnRecord*>(&record) : nullptr;
-    object->iviRecord = kind == kRefObjIVI ? reinterpret_cast<IVISesnRecord*>(&record) : nullptr;
-    ModifyRefNumOpenSesnFlag(kOpenSessionsChanged, kind == kRefObjVisa ? kVISASessions : kIVISessions);
+    if (kind == kRefObjVisa) {
+        VisaLostSession before;
+        VAttachSession(object, 1, {}, &before);
+    } else {
+        static IVISesnRecord record{{{1, nullptr}, {}}};
+        object->iviRecord = &record;
+        ModifyRefNumOpenSesnFlag(kOpenSessionsChanged, kIVISessions);
+    }
     return object;
 }

@@ -39,6 +39,15 @@ TEST_F(RefObjectTest, OneObjectForEachNameAndType)
     EXPECT_EQ(object, nullptr);
 }
 
+TEST(RefObjects, HaveTheirWindowWhereCompiledCodeReadsIt)
+{
+    const RefObject object(kRefObjVisa);
+    const auto placeOf = [&](const auto& field) { return reinterpret_cast<const char*>(&field) - reinterpret_cast<const char*>(&object); };
+    EXPECT_EQ(placeOf(object.windowAddress), 48);
+    EXPECT_EQ(placeOf(object.windowSize), 52);
+    EXPECT_EQ(placeOf(object.windowSwapsBytes), 56);
+}
+
 TEST_F(RefObjectTest, OpenSessionsAnswerForTheirParentClasses)
 {
     const TDR base = Type("Kind", "Base"), derived = Type("Kind", "Derived");

@@ -1,9 +1,10 @@
 #include "app/callbacks/CallbackTable.h"
+#include "instruments/gpib/GPIBBoards.h"
 
 static const RTRoutine kRoutines[] = {
     /*   0 */ TO_COME(ParseAddressString),
     /*   1 */ TO_COME(ParseMiscString),
-    /*   2 */ TO_COME(GPIBUnitAccess),
+    /*   2 */ ROUTINE(GPIBUnitAccess),
     /*   3 */ TO_COME(TradGPIBWrite),
     /*   4 */ TO_COME(TradGPIBRead),
     /*   5 */ TO_COME(TradGPIBClr),

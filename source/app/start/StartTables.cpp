@@ -20,6 +20,7 @@
 #include "app/start/ContextStart.h"
 #include "app/start/EndOfLaunch.h"
 #include "app/start/HostProtocol.h"
+#include "app/start/Instruments.h"
 #include "app/start/PrinterStart.h"
 #include "app/start/RemoteCalls.h"
 #include "app/start/StartUp.h"
@@ -348,6 +349,7 @@ std::vector<StartStep> AppSteps()
         ServiceStep(GetAppServerService()),
         {"ends of references", [] { return RegisterCodeHandler(kDestroyKQRefEvent, HandleDestroyKQRef), kNoErr; },
          [] { RegisterCodeHandler(kDestroyKQRefEvent, nullptr); }},
+        {"instruments", StartInstruments, StopInstruments},
         {"names for I/O controls", StartTags, StopTags},
         {"development hosts", StartHostProtocol, StopHostProtocol},
         ServiceStep(GetContextService()),
@@ -358,5 +360,6 @@ std::vector<StartStep> AppSteps()
         {"start-up libraries", [] { return LoadStartupLibraries(), kNoErr; }},
         {"launcher of units", StartUnitLauncher, StopUnitLauncher},
         {"automatic launch", SetReadyForClients},
+        {"programs that wait for instruments", [] { return kNoErr; }, EndInstrumentWaits},
     };
 }

@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/threads/Atomic.h"
 #include "core/threads/ThMutex.h"
+#include "core/times/Clock.h"
 #include "exec/calls/Turns.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/dataspace/ProxyKinds.h"
@@ -247,11 +248,19 @@ int32_t ProcessResetDataSpaces()
     return !IsResetInProgress();
 }
 
+static constinit LongResetHook gLongResetHook = nullptr;
+void SetLongResetHook(LongResetHook hook) { gLongResetHook = hook; }
+
 void WaitForResets()
 {
-    while (!ProcessResetDataSpaces()) {
+    constexpr uint32_t kLong = 1000;
+    for (uint32_t begin = MilliSecs(); !ProcessResetDataSpaces();) {
         ThMsgPump(0);
         ThSleep(1);
+        if (gLongResetHook && MilliSecs() - begin >= kLong) {
+            gLongResetHook();
+            begin = MilliSecs();
+        }
     }
 }
 

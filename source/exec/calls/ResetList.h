@@ -18,6 +18,11 @@ void WaitForResets();                      // until that is so; the main loop ru
 void ResetDSRemove(DataSpace* dataSpace);  // any thread; before the data space is freed
 int32_t IsResetInProgress();
 
+// A clump that waits inside an outside library notices nothing. Once the wait for resets has lasted a second, and after each
+// further one, the hook is called to end such calls; on the start-up thread, without locks. Null removes it.
+using LongResetHook = void (*)();
+void SetLongResetHook(LongResetHook hook);
+
 // The panel has opened or closed, or will not: the elements that waited for it go on. 0: one has to be resumed first.
 int32_t ClearFPEventWaits(DSHeader* header);
 // For the application's event queue: takes what a reset element waits for, and lets it go on.

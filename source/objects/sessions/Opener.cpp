@@ -16,16 +16,18 @@ MgErr GetRunningContextRef(uint32_t* reference)
 }
 
 // Others wait without an event: it could vanish with the object.
-bool WaitToOpen(const RefObject* object)
+bool WaitWhileBusy(const RefObject* object)
 {
     while (RefObjLookupRefnum(object, false)) {
         if (!object->isBusy)
-            return object->sessions.empty();
+            return true;
         const WithoutRefObjMutex unlocked;
         ThSleep(1);
     }
     return false;
 }
+
+bool WaitToOpen(const RefObject* object) { return WaitWhileBusy(object) && object->sessions.empty(); }
 
 MgErr Opener::Find(const TDROMId& id, int32_t index, int32_t lastIndex)
 {

@@ -63,7 +63,9 @@ private:
 // The application reference of the running program's context. kMemErr: none runs.
 [[nodiscard]] MgErr GetRunningContextRef(uint32_t* reference);
 
-// False: the object has a session, or has gone. The caller holds the mutex once.
+// These wait while another thread opens the object's sessions. The caller holds the mutex once.
+bool WaitWhileBusy(const RefObject* object);  // false: the object has gone
+// False: the object has a session, or has gone.
 bool WaitToOpen(const RefObject* object);
 
 // Types whose classes may belong to several libraries have a session for each of them.

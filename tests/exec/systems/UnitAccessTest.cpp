@@ -1,28 +1,14 @@
 #include "exec/systems/UnitAccess.h"
 #include "exec/systems/ExecObserver.h"
-#include "support/ClumpSpace.h"
 #include "support/DebugLines.h"
+#include "support/ReadyElements.h"
 #include <gtest/gtest.h>
 
 namespace {
 
-// Elements whose execution system has no threads, so that one can see what was made ready.
-struct UnitAccessRights : testing::Test {
-    UnitAccessRights()
-    {
-        context.system = &system;
-        for (QElement& element : {std::ref(a), std::ref(b), std::ref(c)}) {
-            element.dataSpace = &header;
-            element.context = &context;
-        }
-    }
+struct UnitAccessRights : testing::Test, ReadyElements {
     ~UnitAccessRights() { DisposeUnitAccessRecord(record); }
-    QElement* NextReady() { return DeqUnprotected(&system.queue); }
 
-    DSHeader header{};
-    PrEQ system;
-    EContext context;
-    QElement a{}, b{}, c{};
     UnitAccessRec* record = NewDefaultUnitAccessRecord();
 };
 

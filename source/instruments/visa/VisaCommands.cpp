@@ -1,0 +1,112 @@
+#include "instruments/visa/VisaCommands.h"
+#include "files/paths/PathFunctions.h"
+#include "instruments/visa/VisaSession.h"
+#include "text/strings/StringUtils.h"
+
+int32_t VisaAssertTrigger(RefObject* refnum, uint16_t protocol, const DSTM* map, int32_t index)
+{
+    return CallOnSession(refnum, map, index, &VisaCalls::viAssertTrigger, protocol);
+}
+
+int32_t VisaReadSTB(RefObject* refnum, uint16_t* statusByte, const DSTM* map, int32_t index)
+{
+    uint16_t value = 0;
+    const int32_t status = CallOnSession(refnum, map, index, &VisaCalls::viReadSTB, &value);
+    if (!status && statusByte)
+        *statusByte = value;
+    return status;
+}
+
+int32_t VisaClear(RefObject* refnum, const DSTM* map, int32_t index) { return CallOnSession(refnum, map, index, &VisaCalls::viClear); }
+
+// The engine uses no formatted data: a program may only touch the buffers below it.
+template <class... Args>
+static int32_t CallOnBuffers(RefObject* refnum, const DSTM* map, int32_t index, int32_t (*VisaCalls::*function)(uint32_t, uint16_t, Args...),
+                             uint16_t mask, Args... args)
+{
+    constexpr uint16_t kOfFormattedData = 0xF;
+    if (!(mask & kOfFormattedData))
+        return CallOnSession(refnum, map, index, function, mask, args...);
+    uint32_t session = 0;
+    const int32_t status = VGetSession(refnum, TypeAt(map, index), &session);
+    return status < 0 ? status : int32_t(kVisaInvalidMask);
+}
+
+int32_t VisaSetBuf(RefObject* refnum, uint16_t mask, uint32_t size, const DSTM* map, int32_t index)
+{
+    return CallOnBuffers(refnum, map, index, &VisaCalls::viSetBuf, mask, size);
+}
+int32_t VisaFlush(RefObject* refnum, uint16_t mask, const DSTM* map, int32_t index)
+{
+    return CallOnBuffers(refnum, map, index, &VisaCalls::viFlush, mask);
+}
+
+int32_t VisaGPIBREN(RefObject* refnum, uint16_t mode, const DSTM* map, int32_t index)
+{
+    return CallOnSession(refnum, map, index, &VisaCalls::viGpibControlREN, mode);
+}
+int32_t VisaCommandQuery(RefObject* refnum, uint16_t mode, uint32_t command, uint32_t* response, const DSTM* map, int32_t index)
+{
+    return CallOnSession(refnum, map, index, &VisaCalls::viVxiCommandQuery, mode, command, response);
+}
+int32_t VisaAssertIntSig(RefObject* refnum, int16_t mode, uint32_t statusId, const DSTM* map, int32_t index)
+{
+    return CallOnSession(refnum, map, index, &VisaCalls::viAssertIntrSignal, mode, statusId);
+}
+int32_t VisaAssertUtilSig(RefObject* refnum, uint16_t line, const DSTM* map, int32_t index)
+{
+    return CallOnSession(refnum, map, index, &VisaCalls::viAssertUtilSignal, line);
+}
+int32_t VisaMapTrigger(RefObject* refnum, int16_t source, int16_t target, uint16_t mode, const DSTM* map, int32_t index)
+{
+    return CallOnSession(refnum, map, index, &VisaCalls::viMapTrigger, source, target, mode);
+}
+int32_t VisaUnMapTrigger(RefObject* refnum, int16_t source, int16_t target, const DSTM* map, int32_t index)
+{
+    return CallOnSession(refnum, map, index, &VisaCalls::viUnmapTrigger, source, target);
+}
+int32_t VisaGpibControlAtn(RefObject* refnum, uint16_t mode, const DSTM* map, int32_t index)
+{
+    return CallOnSession(refnum, map, index, &VisaCalls::viGpibControlATN, mode);
+}
+int32_t VisaGpibPassControl(RefObject* refnum, uint16_t primary, uint16_t secondary, const DSTM* map, int32_t index)
+{
+    return CallOnSession(refnum, map, index, &VisaCalls::viGpibPassControl, primary, secondary);
+}
+int32_t VisaGpibSIC(RefObject* refnum, const DSTM* map, int32_t index) { return CallOnSession(refnum, map, index, &VisaCalls::viGpibSendIFC); }
+
+// -- Files of the target
+
+static int32_t CallWithFile(RefObject* refnum, int32_t (*VisaCalls::*function)(uint32_t, const char*, uint32_t, uint32_t*), ConstPath file,
+                            uint32_t limit, uint32_t* count, const DSTM* map, int32_t index)
+{
+    VisaHold hold;
+    const int32_t status = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
+    if (status < 0)
+        return status;
+    const AutoDSHandle<char**> name(PathToCString(file));
+    return name ? CallVisaAndWait(hold, function, static_cast<const char*>(*name.Get()), limit, count) : int32_t(kMemErr);
+}
+
+int32_t VisaReadToFile(RefObject* refnum, Path file, uint32_t limit, uint32_t* count, const DSTM* map, int32_t index)
+{
+    return CallWithFile(refnum, &VisaCalls::viReadToFile, file, limit, count, map, index);
+}
+int32_t VisaWriteFromFile(RefObject* refnum, Path file, uint32_t limit, uint32_t* count, const DSTM* map, int32_t index)
+{
+    return CallWithFile(refnum, &VisaCalls::viWriteFromFile, file, limit, count, map, index);
+}
+
+int32_t VisaGpibCommand(RefObject* refnum, LStrHandle commands, uint32_t* count, const DSTM* map, int32_t index)
+{
+    VisaHold hold;
+    const int32_t status = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
+    if (status < 0)
+        return status;
+    if (!commands || (*commands)->cnt < 0)
+        return kArgErr;
+    if (status)
+        return status;
+    const std::string bytes = StdStringFromLStr(commands);  // ends with a 0 byte, as libraries like it
+    return CallVisaAndWait(hold, &VisaCalls::viGpibCommand, reinterpret_cast<const uint8_t*>(bytes.c_str()), uint32_t(bytes.size()), count);
+}

@@ -1,0 +1,108 @@
+#include "instruments/visa/VisaLibrary.h"
+#include "core/threads/ThEvent.h"
+#include "external/ExtCode.h"
+#include <iterator>
+#include <utility>
+
+constinit VisaCalls gVisaLib = {};
+constinit std::atomic<uint32_t> gDefaultRMSesn = 0, gVISATagRMSesn = 0;
+constinit ThMutex gFindRsrcRights = nullptr;
+static constinit ThMutex gVisaRights = nullptr;  // while the library is loaded, and managers are opened
+static constinit ExtLib_t* gVLibHandle = nullptr;
+static constinit std::atomic<VisaCallers> gCallers = kVisaServesAll;
+static constinit std::atomic<int32_t> gCallsInside = 0;
+
+static constexpr const char* kNames[] = {
+#define VISA_CALL_NAME(name, result, parameters) #name,
+    VISA_CALLS(VISA_CALL_NAME)
+#undef VISA_CALL_NAME
+};
+static_assert(sizeof gVisaLib == std::size(kNames) * sizeof(void*));
+
+// First it counts, then it looks: who closes the door does it the other way round.
+VisaCallScope::VisaCallScope(VisaCallers last)
+{
+    gCallsInside++;
+    m_isLetIn = gCallers <= last;
+}
+VisaCallScope::~VisaCallScope() { gCallsInside--; }
+void LetCallVisa(VisaCallers callers) { gCallers = callers; }
+
+static MgErr LoadVisa()
+{
+    if (gVLibHandle)
+        return kNoErr;
+    if (const MgErr err = LoadExternalLib("visa32.out", &gVLibHandle))
+        return err;
+    void** entry = reinterpret_cast<void**>(&gVisaLib);
+    for (const char* name : kNames)
+        *entry++ = FindExternalFunc(name, gVLibHandle);
+    return kNoErr;
+}
+
+// The engine's own answer to a status that it doesn't hand on.
+static int32_t NoLibraryUnlessOpened(int32_t status)
+{
+    return status == kNoErr || status == kVisaConfigNotLoaded ? int32_t(kNoErr) : int32_t(kVisaNoLibrary);
+}
+
+static int32_t OpenManager(std::atomic<uint32_t>* manager)
+{
+    uint32_t opened = 0;
+    const int32_t status = CallVisa(&VisaCalls::viOpenDefaultRM, &opened);
+    manager->store(opened, std::memory_order_release);
+    return status;
+}
+
+int32_t VisaInitRM()
+{
+    const VisaCallScope scope(kVisaServesAll);  // so that the lock stays
+    if (!scope.IsLetIn())
+        return kVisaNoLibrary;
+    const ThMutexHolder hold(gVisaRights);
+    if (gDefaultRMSesn)
+        return kNoErr;
+    return LoadVisa() ? int32_t(kVisaNoLibrary) : NoLibraryUnlessOpened(OpenManager(&gDefaultRMSesn));
+}
+
+int32_t VisaInitTagRM()
+{
+    if (const int32_t status = VisaNeedRM())
+        return status;
+    const VisaCallScope scope(kVisaServesAll);
+    if (!scope.IsLetIn())
+        return kVisaNoLibrary;
+    const ThMutexHolder hold(gVisaRights);
+    return gVISATagRMSesn ? int32_t(kNoErr) : OpenManager(&gVISATagRMSesn);
+}
+
+MgErr StartVisaLibrary()
+{
+    LetCallVisa(kVisaServesAll);
+    const MgErr err = ThMutexCreate(&gVisaRights, "gVisaRights");
+    return err ? err : ThMutexCreate(&gFindRsrcRights, "gFindRsrcRights");
+}
+
+// False: some call never ends.
+static bool WaitForCallsInside()
+{
+    for (int32_t waits = 0; gCallsInside && waits < 1000; waits++)
+        ThSleep(1);
+    return !gCallsInside;
+}
+
+void StopVisaLibrary()
+{
+    LetCallVisa(kVisaOnlyItsEnd);
+    const bool isEmpty = WaitForCallsInside();
+    for (std::atomic<uint32_t>* const manager : {&gVISATagRMSesn, &gDefaultRMSesn})
+        if (const uint32_t session = manager->exchange(0))
+            (void)CallVisaUntil(kVisaOnlyItsEnd, &VisaCalls::viClose, session);
+    ExtLib_t* const library = std::exchange(gVLibHandle, nullptr);
+    const ThMutex locks[] = {std::exchange(gVisaRights, nullptr), std::exchange(gFindRsrcRights, nullptr)};
+    if (!isEmpty)
+        return;
+    UnloadExternalLib(library);
+    for (const ThMutex lock : locks)
+        ThMutexDestroy(lock);
+}

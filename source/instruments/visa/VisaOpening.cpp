@@ -1,0 +1,263 @@
+#include "instruments/visa/VisaOpening.h"
+#include "config/Settings.h"
+#include "core/DebugStream.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "core/threads/ThEvent.h"
+#include "exec/systems/QElement.h"
+#include "objects/sessions/Opener.h"
+#include "text/strings/StringUtils.h"
+#include <algorithm>
+#include <cstring>
+#include <optional>
+
+// -- What a session is
+
+int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, LStrHandle* value)
+{
+    char text[257] = {};  // ends, whatever the library writes
+    const int32_t status = CallVisa(&VisaCalls::viGetAttribute, object, attribute, static_cast<void*>(text));
+    if (status || !*text)
+        return status;
+    const size_t length = std::strlen(text);
+    if (length > 255)
+        DBG_REPORT(kDWarn, "Attribute string length must be 255 or less");
+    return SetLStrHandleText(value, text, int32_t(length));
+}
+
+static int32_t GetShortAttribute(uint32_t session, uint32_t attribute, uint16_t* value)
+{
+    return CallVisa(&VisaCalls::viGetAttribute, session, attribute, static_cast<void*>(value));
+}
+
+static int32_t GetBoard(uint32_t session, int32_t* board)
+{
+    uint16_t interface = 0, number = 0;
+    int32_t status = GetShortAttribute(session, kVisaInterfaceType, &interface);
+    if (status < 0 || (interface != kVisaGPIB && interface != kVisaGPIBVXI))
+        return status;
+    status = GetShortAttribute(session, interface == kVisaGPIB ? kVisaInterfaceNumber : kVisaParentBoard, &number);
+    if (status >= 0)
+        *board = number & 0xFF;
+    return status;
+}
+
+// Fills the facts as far as the library knows them. A session without a name has none, and that is no error.
+static int32_t Describe(uint32_t session, VisaSessionFacts* facts, int32_t openStatus)
+{
+    AutoDSHandle<LStrHandle> name;
+    if (const int32_t status = VisaGetStringAttr(session, kVisaResourceName, name.Slot()))
+        return status;
+    if (LHStrLen(name) <= 0)
+        return kNoErr;
+    constexpr std::string_view kRemote = "visa://";
+    const std::string text = StdStringFromLStr(name);
+    facts->isRemote = StdStringEqualNoCase(text.substr(0, kRemote.size()), std::string(kRemote));
+    const int32_t status = GetBoard(session, &facts->board);
+    return status ? status : openStatus;
+}
+
+// -- Opening
+
+// With the program that opened it, when the site wants that.
+static void CloseWithProgram(void* refnum) { (void)VisaClose(static_cast<RefObject*>(refnum)); }
+static void ForgetToClose(RefObject* refnum)
+{
+    while (RTSetCleanupProc(CloseWithProgram, refnum, kCleanupRemove)) {
+    }
+}
+static void CloseLater(RefObject* refnum)
+{
+    constexpr int32_t kClosesSessions = 192;
+    if (GetSetting(kClosesSessions))
+        (void)RTSetCleanupProc(CloseWithProgram, refnum, kCleanupOnIdle);
+}
+
+static bool IsOpen(const RefObject* object) { return object->visaRecord && object->visaRecord->session; }
+static bool HasName(const RefObject* object) { return LHStrLen(object->name) > 0; }
+
+namespace {
+
+class VisaOpener {
+public:
+    VisaOpener(uint32_t accessMode, uint32_t timeout, const TDR& type, bool duplicate)
+        : m_accessMode(accessMode), m_timeout(timeout), m_type(type), m_duplicate(duplicate)
+    {
+    }
+    ~VisaOpener()
+    {
+        if (m_session)  // nobody has it
+            (void)CloseVisaObject(m_session);
+        VKeepMemory(&m_replaced);
+    }
+    VisaOpener(const VisaOpener&) = delete;
+
+    int32_t Open(RefObject* refnum, RefObject** out);
+
+private:
+    int32_t OpenFor(RefObject* object, RefObject** out);
+    int32_t CallLibrary(const RefObject* object);
+    MgErr Register(RefObject* object, RefObject** out);
+
+    const uint32_t m_accessMode, m_timeout;
+    const TDR& m_type;
+    const bool m_duplicate;
+    uint32_t m_session = 0;
+    VisaSessionFacts m_facts;
+    VisaLostSession m_replaced;
+};
+
+int32_t VisaOpener::Open(RefObject* refnum, RefObject** out)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    if (!WaitWhileBusy(refnum))
+        return kArgErr;
+    if (!HasName(refnum))
+        return kVisaInvalidName;
+    if (!IsOpen(refnum))
+        return OpenFor(refnum, out);
+    if (m_duplicate)
+        return OpenFor(RefObjOwnerSession(refnum), out);
+    *out = refnum;
+    return kNoErr;
+}
+
+int32_t VisaOpener::OpenFor(RefObject* object, RefObject** out)
+{
+    if (!WaitWhileBusy(object) || !HasName(object))
+        return kVisaInvalidName;
+    std::optional<BusyRefObj> busy;  // who uses an open one needn't wait for its duplicate
+    if (!IsOpen(object))
+        busy.emplace(object);
+    const int32_t status = CallLibrary(object);
+    if (!m_session)
+        return status < 0 ? status : int32_t(kVisaInvalidObject);
+    const MgErr err = Register(object, out);
+    return err ? err : status;
+}
+
+// What it can't tell about the session doesn't keep anybody from using it.
+int32_t VisaOpener::CallLibrary(const RefObject* object)
+{
+    const std::string name = StdStringFromLStr(object->name);
+    const WithoutRefObjMutex unlocked;
+    CallThWaitHook();
+    const int32_t status = CallVisa(&VisaCalls::viOpen, gDefaultRMSesn.load(), name.c_str(), m_accessMode, m_timeout, &m_session);
+    if (status < 0)
+        m_session = 0;
+    return m_session ? Describe(m_session, &m_facts, status) : status;
+}
+
+MgErr VisaOpener::Register(RefObject* object, RefObject** out)
+{
+    if (!RefObjLookupRefnum(object, false))
+        return kArgErr;
+    RefObject* target = object;
+    if (m_duplicate && IsOpen(object))
+        if (const MgErr err = VNewDuplicate(object, m_type, &target))
+            return err;
+    VAttachSession(target, std::exchange(m_session, 0), m_facts, &m_replaced);
+    *out = target;
+    return kNoErr;
+}
+
+}  // namespace
+
+int32_t VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const TDR& type, RefObject** out, bool duplicate)
+{
+    if (const int32_t status = VisaNeedRM())
+        return status;
+    if (!refnum || !out)
+        return kArgErr;
+    RefObject* opened = nullptr;
+    const int32_t status = VisaOpener(accessMode, timeout, type, duplicate).Open(refnum, &opened);
+    if (!opened)
+        return status;
+    *out = opened;
+    if (status >= 0)
+        CloseLater(opened);
+    return status;
+}
+
+int32_t VisaOpen(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const DSTM* map, int32_t index, RefObject** out, int32_t duplicate)
+{
+    return VisaOpenCore(refnum, accessMode, timeout, TypeAt(map, index), out, duplicate);
+}
+
+// -- Closing
+
+static int32_t CloseInLibrary(VisaLostSession* lost)
+{
+    VAwaitRights(*lost);
+    const int32_t status = CloseVisaObject(lost->session);
+    if (status < 0)
+        VKeepMemory(lost);
+    return status;
+}
+
+int32_t VisaClose(RefObject* refnum)
+{
+    if (!gDefaultRMSesn)
+        if (const int32_t status = VisaInitRM())
+            return status;
+    VisaLostSession lost;
+    {
+        const ThMutexHolder hold(gRefObjMutex);
+        if (RefObjLookupRefnum(refnum, false))
+            lost = VDetachSession(refnum);
+        if (lost.session && lost.endsReference) {
+            VForgetRecord(refnum);
+            RemoveRefObj(refnum, false);
+        }
+    }
+    if (!lost.session)
+        return kVisaNullObject;
+    ForgetToClose(refnum);
+    return CloseInLibrary(&lost);
+}
+
+// Closes the sessions of which it is true. The caller of the condition holds the mutex.
+template <class Condition> static void CloseAllThat(Condition condition)
+{
+    std::vector<VisaLostSession> all;
+    {
+        const ThMutexHolder hold(gRefObjMutex);
+        for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
+            if (RefObject* const object = RefObjAt(i, true); object->visaRecord && condition(*object->visaRecord))
+                all.push_back(VDetachSession(object));
+    }
+    for (VisaLostSession& lost : all)
+        if (lost.session)
+            (void)CloseInLibrary(&lost);
+}
+
+static bool IsBeingReset(const QElement* element) { return __atomic_load_n(&element->eventWait, __ATOMIC_RELAXED) == 1; }
+
+void VisaCloseForResets()
+{
+    CloseAllThat([](const VisaSesnRecord& record) { return std::ranges::any_of(record.waiting, IsBeingReset); });
+}
+
+// -- The manager
+
+MgErr VisaMgrInit() { return StartVisaLibrary(); }
+
+void VisaMgrEndWaits()
+{
+    LetCallVisa(kVisaOnlyCloses);
+    CloseAllThat([](const VisaSesnRecord& record) { return !record.waiting.empty(); });
+}
+
+static void ForgetRecords()
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
+        VForgetRecord(RefObjAt(i, true));
+}
+
+void VisaMgrUninit()
+{
+    CloseAllThat([](const VisaSesnRecord&) { return true; });
+    StopVisaLibrary();
+    ForgetRecords();
+    VFreeKeptMemory();
+}

@@ -1,0 +1,23 @@
+// Opening and closing instruments.
+#pragma once
+#include "instruments/visa/VisaSession.h"
+
+extern "C" {
+
+// An open refnum stays as it is, unless duplicate asks for a second session: that gets a refnum of its own, *out. kArgErr: no
+// such refnum. kVisaInvalidName: it has no name.
+int32_t VisaOpen(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const DSTM* map, int32_t index, RefObject** out, int32_t duplicate);
+int32_t VisaClose(RefObject* refnum);  // kVisaNullObject: there was no session
+
+}
+
+// The caller doesn't hold gRefObjMutex. Others who want to open the same refnum wait.
+int32_t VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const TDR& type, RefObject** out, bool duplicate);
+int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, LStrHandle* value);  // an empty text leaves the value
+
+[[nodiscard]] MgErr VisaMgrInit();
+// The engine is about to stop: calls that wait end, and no new ones begin. Sessions can still be closed.
+void VisaMgrEndWaits();
+void VisaMgrUninit();  // closes what is still open. Nobody runs programs any more
+// Who is being stopped can't end before the library returns: closes the sessions in which such clumps wait.
+void VisaCloseForResets();

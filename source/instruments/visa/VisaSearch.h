@@ -1,0 +1,13 @@
+// Finding instruments.
+#pragma once
+#include "instruments/SessionTagLists.h"
+#include "text/strings/LString.h"
+
+extern "C" {
+
+// Both outputs may be null. An empty expression finds all.
+int32_t VisaFindRsrc(LStrHandle expression, LStrArrayHandle* list, uint32_t* count, uint32_t findMode);
+
+}
+
+ITagResources* GetVisaTagResources();  // for the lists of names, with a resource manager of their own

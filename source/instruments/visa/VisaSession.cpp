@@ -1,0 +1,210 @@
+#include "instruments/visa/VisaSession.h"
+#include "context/JQContext.h"
+#include "core/threads/ThEvent.h"
+#include "exec/systems/EContext.h"
+#include "exec/systems/UnitAccess.h"
+#include "instruments/OpenSessionFlags.h"
+#include "instruments/visa/VisaOpening.h"
+#include "objects/sessions/Opener.h"
+#include "text/strings/LString.h"
+#include <utility>
+
+VisaSesnRecord::VisaSesnRecord()
+{
+    if (ThMutexCreate(&rights, "VisaSession"))
+        throw std::bad_alloc();
+}
+
+VisaSesnRecord::~VisaSesnRecord()
+{
+    if (turn) {
+        SetUnitAccessAvailable(turn, false);
+        DisposeUnitAccessRecord(turn);
+    }
+    ThMutexDestroy(rights);
+}
+
+void VisaSesnRecord::Release()
+{
+    if (!--m_count)
+        delete this;
+}
+
+// -- Finding
+
+static void Hold(const RefObject* refnum, VisaHold* hold)
+{
+    hold->record = refnum->visaRecord;
+    hold->session = hold->record ? hold->record->session : 0;
+}
+
+// False: the refnum doesn't exist. While somebody opens it, it has no session yet.
+static bool FindSession(const RefObject* refnum, bool waitsForOpening, VisaHold* hold)
+{
+    const ThMutexHolder lock(gRefObjMutex);
+    if (waitsForOpening ? !WaitWhileBusy(refnum) : !RefObjLookupRefnum(refnum, false))
+        return false;
+    Hold(refnum, hold);
+    return true;
+}
+
+int32_t VGetSesnRecord(RefObject* refnum, const TDR& type, VisaHold* hold)
+{
+    if (const int32_t status = VisaNeedRM())
+        return status;
+    const bool opens = type && type.IsVisaRef();
+    if (!FindSession(refnum, opens, hold))
+        return kVisaInvalidObject;
+    if (hold->session)
+        return kNoErr;
+    if (!opens)
+        return kVisaInvalidObject;
+    RefObject* opened = nullptr;
+    const int32_t status = VisaOpenCore(refnum, kVisaLoadConfig, 0, type, &opened, false);
+    if (status < 0)
+        return status;
+    if (!FindSession(refnum, false, hold) || !hold->session)
+        return kVisaInvalidObject;
+    return status == kVisaConfigNotLoaded ? int32_t(kNoErr) : status;
+}
+
+int32_t VGetSession(RefObject* refnum, const TDR& type, uint32_t* session)
+{
+    VisaHold hold;
+    const int32_t status = VGetSesnRecord(refnum, type, &hold);
+    *session = hold.session;
+    return status;
+}
+
+// -- Opening and closing, as the engine sees it
+
+VisaSesnRecord* VNeedRecord(RefObject* object)
+{
+    if (!object->visaRecord) {
+        object->visaRecord = new VisaSesnRecord;
+        object->visaRecord->AddRef();
+    }
+    return object->visaRecord;
+}
+
+static VisaLostSession TakeSession(RefObject* object)
+{
+    object->windowAddress = nullptr;
+    object->windowSize = 0;
+    object->windowSwapsBytes = 0;
+    VisaSesnRecord* const record = object->visaRecord;
+    if (!record)
+        return {};
+    VisaLostSession lost = {record, std::exchange(record->session, 0), std::exchange(record->transfers, {}), std::exchange(record->endsReference, false)};
+    record->facts = {};
+    record->window = {};
+    record->events.clear();
+    record->queuesCompletions = false;
+    return lost;
+}
+
+void VAttachSession(RefObject* object, uint32_t session, const VisaSessionFacts& facts, VisaLostSession* lost)
+{
+    VisaSesnRecord* const record = VNeedRecord(object);
+    *lost = TakeSession(object);
+    record->session = session;
+    record->facts = facts;
+    ModifyRefNumOpenSesnFlag(kOpenSessionsChanged, kVISASessions);
+}
+
+VisaLostSession VDetachSession(RefObject* object)
+{
+    VisaLostSession lost = TakeSession(object);
+    VForgetDuplicate(object);
+    if (lost.session)
+        ModifyRefNumOpenSesnFlag(kOpenSessionsChanged, kVISASessions);
+    return lost;
+}
+
+void VForgetRecord(RefObject* object)
+{
+    if (VisaSesnRecord* const record = std::exchange(object->visaRecord, nullptr))
+        record->Release();
+}
+
+void VAwaitRights(const VisaLostSession& lost)
+{
+    if (lost.record)
+        const ThMutexHolder hold(lost.record->rights);
+}
+
+static constinit std::vector<VisaTransferPtr> gKeptTransfers;  // under gRefObjMutex
+
+void VKeepMemory(VisaLostSession* lost)
+{
+    if (lost->transfers.empty())
+        return;
+    const ThMutexHolder hold(gRefObjMutex);
+    std::ranges::move(lost->transfers, std::back_inserter(gKeptTransfers));
+    lost->transfers.clear();
+}
+
+void VFreeKeptMemory()
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    std::exchange(gKeptTransfers, {});
+}
+
+// -- Duplicates
+
+MgErr VAppendSesnNum(LStrHandle* name, const char* text, int32_t number)
+{
+    return CodeOf([&] { OrThrow(LStrAppendCStr(name, ((text ? text : "") + (" (" + std::to_string(number) + ")")).c_str())); });
+}
+
+static MgErr FindOrCreateNumbered(const RefObject& original, int32_t number, const TDR& type, RefObject** duplicate)
+{
+    AutoDSHandle<LStrHandle> name;
+    MgErr err = DSCopyHandle(name.Slot(), original.name);
+    if (!err)
+        err = VAppendSesnNum(name.Slot(), nullptr, number);
+    return err ? err : RefObjFindOrCreate(*name.Get(), duplicate, type, false, nullptr, gMyComputerJQContext);
+}
+
+MgErr VNewDuplicate(RefObject* original, const TDR& type, RefObject** duplicate)
+{
+    return CodeOf([&] {
+        std::vector<RefObject*>& all = original->duplicates;
+        const size_t place = size_t(std::ranges::find(all, nullptr) - all.begin());
+        all.reserve(place + 1);
+        OrThrow(FindOrCreateNumbered(*original, int32_t(place + 1), type, duplicate));
+        all.resize(std::max(all.size(), place + 1));
+        all[place] = *duplicate;
+        (*duplicate)->owner = original;
+    });
+}
+
+void VForgetDuplicate(RefObject* duplicate)
+{
+    if (!RefObjLookupRefnum(duplicate->owner, false))
+        return;
+    std::vector<RefObject*>& all = duplicate->owner->duplicates;
+    std::ranges::replace(all, duplicate, nullptr);
+    while (!all.empty() && !all.back())
+        all.pop_back();
+}
+
+// -- Calls that may last
+
+VisaWait::VisaWait(VisaSesnRecord* record) : m_record(record), m_element(record ? GetCurrentQElement() : nullptr)
+{
+    CallThWaitHook();
+    if (!m_element)
+        return;
+    const ThMutexHolder hold(gRefObjMutex);
+    m_record->waiting.push_back(m_element);
+}
+
+VisaWait::~VisaWait()
+{
+    if (!m_element)
+        return;
+    const ThMutexHolder hold(gRefObjMutex);
+    std::vector<const QElement*>& waiting = m_record->waiting;
+    waiting.erase(std::ranges::find(waiting, m_element));
+}

@@ -1,0 +1,134 @@
+// The VISA session behind a refnum. A reference object has a record from its first opening, or from the first clump that takes
+// its turn, until it is removed; whether it is open, only `session` says.
+//
+// A routine holds the record while it works, so the refnum may be closed, opened again or removed meanwhile. Locks: a record's
+// `rights`, then gRefObjMutex, which guards everything that isn't said to be the library's. Neither is held while a call
+// waits inside the library.
+#pragma once
+#include "core/memory/CountedPtr.h"
+#include "instruments/visa/VisaLibrary.h"
+#include "instruments/visa/VisaTransfers.h"
+#include "objects/RefObject.h"
+#include "types/core/TypeAt.h"
+
+struct QElement;
+struct UnitAccessRec;
+
+// Registers that are mapped into the memory. The library maps and unmaps them under the record's rights.
+struct VisaWindow {
+    uint32_t address = 0;  // 0: there is none
+    uint32_t size = 0;
+    uint32_t offset = 0;   // where it begins in its space: the low 32 bits
+    uint16_t space = 0;
+    bool isDirect = false;  // the memory may be read and written, under gRefObjMutex alone
+    bool swapsBytes = false;
+};
+
+// What the library says about a session when it has opened it.
+struct VisaSessionFacts {
+    int32_t board = -1;     // of GPIB; -1: it has none
+    bool isRemote = false;  // on another machine: registers are reached by calls only
+};
+
+constexpr size_t kMaxVisaEvents = 50;
+
+struct VisaSesnRecord {
+    VisaSesnRecord();  // throws std::bad_alloc
+    VisaSesnRecord(const VisaSesnRecord&) = delete;
+    void AddRef() { m_count++; }
+    void Release();
+
+    ThMutex rights = nullptr;  // while the library maps, unmaps, peeks and pokes, and enables or disables events
+    uint32_t session = 0;      // 0: closed
+    VisaSessionFacts facts;
+    bool endsReference = false;      // of an event: closing it removes the refnum
+    bool queuesCompletions = false;  // the library reports the ends of transfers
+    VisaWindow window;
+    std::vector<uint32_t> events;    // that programs have enabled: at most kMaxVisaEvents
+    VisaTransfers transfers;         // that don't wait, in the order of their starts
+    std::vector<const QElement*> waiting;  // clumps inside the library
+    UnitAccessRec* turn = nullptr;   // of sessions that no board serialises; made for the first clump that asks
+
+private:
+    ~VisaSesnRecord();
+    std::atomic<int32_t> m_count = 0;
+};
+using VisaRecordPtr = CountedPtr<VisaSesnRecord>;
+
+// What a routine works with.
+struct VisaHold {
+    VisaRecordPtr record;  // null: the refnum has none
+    uint32_t session = 0;
+};
+
+// These need the library, and give kVisaNoLibrary without it. The caller doesn't hold gRefObjMutex.
+
+// The session of a refnum. With a type of VISA's, one that is closed is opened first; the null type opens nothing. Below 0:
+// there is no session. kVisaInvalidObject: no such refnum, or closed; the record is there if there is one.
+int32_t VGetSesnRecord(RefObject* refnum, const TDR& type, VisaHold* hold);
+int32_t VGetSession(RefObject* refnum, const TDR& type, uint32_t* session);  // 0 when there is none
+
+// -- For those who open and close sessions. The caller holds gRefObjMutex, and the object exists.
+
+// The object's record, which is made if need be. Throws std::bad_alloc.
+VisaSesnRecord* VNeedRecord(RefObject* object);
+// A session that was lost: nobody finds it any more, and the library still has it.
+struct VisaLostSession {
+    VisaRecordPtr record;
+    uint32_t session = 0;     // 0: there was none
+    VisaTransfers transfers;  // their memory stays until the library has closed the session
+    bool endsReference = false;
+};
+// The object's session from now on. What the former one had, also the transfers, goes to *lost. Throws std::bad_alloc.
+void VAttachSession(RefObject* object, uint32_t session, const VisaSessionFacts& facts, VisaLostSession* lost);
+// Closes it for the engine, and frees the number of a duplicate.
+VisaLostSession VDetachSession(RefObject* object);
+// Gives back the record of an object that goes.
+void VForgetRecord(RefObject* object);
+
+// -- Without the mutex
+
+void VAwaitRights(const VisaLostSession& lost);  // whoever uses its window or its events has done when it returns
+// The library may still write there, since nobody has closed the session.
+void VKeepMemory(VisaLostSession* lost);
+void VFreeKeptMemory();  // the library has gone
+
+// -- With it
+
+// A second session under a name gets an object of its own, named "NAME (1)", whose owner is the first one. A number is free
+// again when its session has been closed. kMemErr
+[[nodiscard]] MgErr VNewDuplicate(RefObject* original, const TDR& type, RefObject** duplicate);
+void VForgetDuplicate(RefObject* duplicate);  // does nothing for others
+[[nodiscard]] MgErr VAppendSesnNum(LStrHandle* name, const char* text, int32_t number);  // text, which may be null, and " (1)"
+
+// -- Calls that may last
+
+// The calling clump waits inside the library: who ends its program finds the session by it.
+class VisaWait {
+public:
+    explicit VisaWait(VisaSesnRecord* record);
+    ~VisaWait();
+    VisaWait(const VisaWait&) = delete;
+    VisaWait& operator=(const VisaWait&) = delete;
+
+private:
+    VisaSesnRecord* const m_record;
+    const QElement* const m_element;  // null: no clump calls
+};
+
+// As CallVisa, with the session as first argument.
+template <class... Params, class... Args>
+int32_t CallVisaAndWait(const VisaHold& hold, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
+{
+    const VisaWait wait(hold.record);
+    return CallVisa(function, hold.session, args...);
+}
+
+// For routines that are one call: with the refnum's session, which is opened if need be.
+template <class... Params, class... Args>
+int32_t CallOnSession(RefObject* refnum, const DSTM* map, int32_t index, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
+{
+    VisaHold hold;
+    const int32_t status = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
+    return status < 0 ? status : CallVisaAndWait(hold, function, args...);
+}

@@ -1,0 +1,431 @@
+#include "instruments/visa/VisaTransfers.h"
+#include "core/DebugStream.h"
+#include "core/times/Clock.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "instruments/visa/VisaSession.h"
+#include "text/strings/LString.h"
+#include <algorithm>
+
+uint32_t VisaDeadline(uint32_t timeout)
+{
+    if (timeout == kVisaNoTimeout)
+        return kVisaNoTimeout;
+    const uint32_t deadline = MilliSecs() + std::min(timeout, uint32_t(INT32_MAX));
+    return deadline == kVisaNoTimeout ? deadline - 1 : deadline;
+}
+bool VisaDeadlineHasPassed(uint32_t deadline) { return deadline != kVisaNoTimeout && MillisecCmp(MilliSecs(), deadline) >= 0; }
+
+void* HandleOrItsPlace(void* argument) { return !argument || DSCheckHandle(argument) == kNoErr ? argument : *static_cast<void**>(argument); }
+
+// -- The ends of transfers
+
+static constexpr uint32_t kLastWait = 250;  // for a transfer that was told to end
+
+// Under the mutex. Libraries may end a transfer before they have told its number.
+static VisaTransfer* FindByJob(const VisaTransfers& transfers, uint32_t job)
+{
+    const auto find = [&](auto condition) {
+        const auto found = std::ranges::find_if(transfers, condition);
+        return found == transfers.end() ? nullptr : found->Get();
+    };
+    const auto isIn = [&](VisaTransfer::Phase phase) { return find([=](const VisaTransferPtr& each) { return each->phase == phase; }); };
+    VisaTransfer* transfer = job ? find([=](const VisaTransferPtr& each) { return each->job == job; }) : nullptr;
+    transfer = transfer ? transfer : isIn(VisaTransfer::kStarting);
+    return transfer ? transfer : isIn(VisaTransfer::kRunning);
+}
+
+static VisaTransferPtr Remove(VisaTransfers* transfers, const VisaTransfer* transfer)
+{
+    const auto place = std::ranges::find(*transfers, transfer, &VisaTransferPtr::Get);
+    if (place == transfers->end())
+        return nullptr;
+    const VisaTransferPtr removed = *place;
+    transfers->erase(place);
+    return removed;
+}
+
+static void NoteEnd(const VisaHold& hold, uint32_t job, int32_t status, uint32_t count)
+{
+    VisaTransferPtr abandoned;  // its memory goes without the mutex
+    const ThMutexHolder lock(gRefObjMutex);
+    VisaTransfer* const transfer = FindByJob(hold.record->transfers, job);
+    if (!transfer)
+        return;
+    if (transfer->phase == VisaTransfer::kAbandoned)
+        abandoned = Remove(&hold.record->transfers, transfer);
+    transfer->phase = VisaTransfer::kEnded;
+    transfer->status = status;
+    transfer->count = count;
+}
+
+// Takes one end from the session's queue, whoever's it is. kVisaTimeout: there is none.
+static int32_t TakeEnd(const VisaHold& hold, uint32_t wait)
+{
+    uint32_t type = 0, event = 0;
+    const int32_t waited = wait ? CallVisaAndWait(hold, &VisaCalls::viWaitOnEvent, uint32_t(kVisaIOCompletion), wait, &type, &event)
+                                : CallVisa(&VisaCalls::viWaitOnEvent, hold.session, uint32_t(kVisaIOCompletion), wait, &type, &event);
+    if (waited || !event)
+        return waited < 0 || waited == kResourceNotFoundErr ? waited : int32_t(kVisaTimeout);
+    uint32_t job = 0, status = 0, count = 0;
+    for (const auto& [attribute, value] : {std::pair(kVisaJob, &job), {kVisaJobStatus, &status}, {kVisaJobCount, &count}})
+        (void)CallVisa(&VisaCalls::viGetAttribute, event, uint32_t(attribute), static_cast<void*>(value));
+    (void)CloseVisaObject(event);
+    NoteEnd(hold, job, int32_t(status), count);
+    return kNoErr;
+}
+
+static bool HasEnded(const VisaTransfer& transfer)
+{
+    const ThMutexHolder lock(gRefObjMutex);
+    return transfer.phase == VisaTransfer::kEnded;
+}
+
+// 0: it has ended. Else why it is not known: kVisaTimeout while it goes on.
+static int32_t AwaitEnd(const VisaHold& hold, const VisaTransfer& transfer, uint32_t wait)
+{
+    const uint32_t begin = MilliSecs();
+    while (!HasEnded(transfer)) {
+        const uint32_t waited = MilliSecs() - begin;
+        if (const int32_t status = TakeEnd(hold, waited < wait ? wait - waited : 0))
+            return HasEnded(transfer) ? int32_t(kNoErr) : status;  // another clump may have taken it
+    }
+    return kNoErr;
+}
+
+static uint32_t JobOf(const VisaTransfer& transfer)
+{
+    const ThMutexHolder lock(gRefObjMutex);
+    return transfer.job;
+}
+
+// Nobody asks for it any more. Its memory stays until the library has done with it.
+static void LetGo(const VisaHold& hold, VisaTransfer* transfer)
+{
+    VisaTransferPtr ended;
+    const ThMutexHolder lock(gRefObjMutex);
+    if (transfer->phase == VisaTransfer::kEnded)
+        ended = Remove(&hold.record->transfers, transfer);
+    else
+        transfer->phase = VisaTransfer::kAbandoned;
+}
+
+// -- A program that ends, or is stopped, before its transfer: the answer would go to the next one.
+
+static VisaTransferPtr FindByNumber(uint32_t number, VisaHold* hold)
+{
+    const ThMutexHolder lock(gRefObjMutex);
+    for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
+        if (VisaSesnRecord* const record = RefObjAt(i, true)->visaRecord)
+            for (const VisaTransferPtr& each : record->transfers)
+                if (each->number == number) {
+                    *hold = {record, record->session};
+                    return each;
+                }
+    return nullptr;
+}
+
+static void EndWithProgram(void* number)
+{
+    VisaHold hold;
+    const VisaTransferPtr transfer = FindByNumber(uint32_t(reinterpret_cast<uintptr_t>(number)), &hold);
+    if (!transfer)
+        return;
+    if (const uint32_t job = JobOf(*transfer))
+        (void)CallVisa(&VisaCalls::viTerminate, hold.session, uint16_t(0), job);
+    LetGo(hold, transfer);
+}
+static void SetCleanup(const VisaTransfer& transfer, int32_t mode)
+{
+    (void)RTSetCleanupProc(EndWithProgram, reinterpret_cast<void*>(uintptr_t(transfer.number)), mode);
+}
+
+// -- One call of compiled code
+
+namespace {
+
+class VisaIO {
+public:
+    VisaIO(LStrHandle* data, uint32_t limit, uint32_t* count, VisaIOState* state, bool isRead)
+        : m_data(data), m_limit(limit), m_count(count), m_state(state), m_isRead(isRead)
+    {
+    }
+    int32_t Run(RefObject* refnum, const TDR& type);
+
+private:
+    int32_t Wait();
+    int32_t Start();
+    int32_t Poll();
+    int32_t Abort();
+
+    bool QueuesEnds();
+    MgErr NewTransfer(VisaTransferPtr* transfer);
+    int32_t CallLibrary(VisaTransfer* transfer);
+    VisaTransferPtr FindOwn() const;
+    void EndFormer();
+    int32_t Terminate(const VisaTransfer& transfer) const;
+    MgErr Finish(VisaTransfer* transfer);
+    int32_t ForceEnd(VisaTransfer* transfer);
+    int32_t GiveUp(VisaTransfer* transfer, int32_t status);
+
+    VisaHold m_hold;
+    LStrHandle* const m_data;
+    const uint32_t m_limit;
+    uint32_t* const m_count;
+    VisaIOState* const m_state;
+    const bool m_isRead;
+};
+
+}  // namespace
+
+// The string of a program that got so many bytes; null when there are none.
+static MgErr CutRead(LStrHandle* data, uint32_t count, uint32_t limit)
+{
+    if (count > limit)
+        return kNoErr;
+    if (!count)
+        return DSDisposeHandleAndClear(data);
+    const MgErr err = DSSetHandleSize(*data, count + sizeof(int32_t));
+    if (!err)
+        (**data)->cnt = int32_t(count);
+    return err;
+}
+
+static MgErr MakeRoom(LStrHandle* data, uint32_t limit)
+{
+    if (limit > UINT32_MAX - sizeof(int32_t))
+        return kMemErr;
+    const MgErr err = DSSetHandleSizeOrNewHandle(data, limit + sizeof(int32_t));
+    if (!err)
+        (**data)->cnt = 0;
+    return err;
+}
+
+int32_t VisaIO::Wait()
+{
+    if (!m_isRead) {
+        m_state->status = CallVisaAndWait(m_hold, &VisaCalls::viWrite, LHStrBuf(*m_data), uint32_t(LHStrLen(*m_data)), m_count);
+        return kNoErr;
+    }
+    if (const MgErr err = MakeRoom(m_data, m_limit))
+        return err;
+    m_state->status = CallVisaAndWait(m_hold, &VisaCalls::viRead, LHStrBuf(*m_data), m_limit, m_count);
+    return CutRead(m_data, *m_count, m_limit);
+}
+
+// -- Starting
+
+bool VisaIO::QueuesEnds()
+{
+    const ThMutexHolder rights(m_hold.record->rights);
+    if (m_hold.record->queuesCompletions)
+        return true;
+    m_state->status = CallVisa(&VisaCalls::viEnableEvent, m_hold.session, uint32_t(kVisaIOCompletion), uint16_t(kVisaQueue), 0u);
+    if (m_state->status < 0 || m_state->status == kResourceNotFoundErr)
+        return false;
+    const ThMutexHolder lock(gRefObjMutex);
+    return m_hold.record->queuesCompletions = m_hold.record->session == m_hold.session;
+}
+
+MgErr VisaIO::NewTransfer(VisaTransferPtr* made)
+{
+    VisaTransferPtr transfer = new VisaTransfer(m_state, m_isRead);
+    transfer->limit = m_isRead ? m_limit : uint32_t(LHStrLen(*m_data));
+    MgErr err = m_isRead ? MakeRoom(transfer->data.Slot(), m_limit) : DSCopyHandle(transfer->data.Slot(), *m_data);
+    if (!err && m_isRead)
+        err = MakeRoom(m_data, 0);
+    if (err)
+        return err;
+    const ThMutexHolder lock(gRefObjMutex);
+    if (m_hold.record->session != m_hold.session)
+        return kVisaInvalidObject;
+    m_hold.record->transfers.push_back(transfer);
+    *made = transfer;
+    return kNoErr;
+}
+
+int32_t VisaIO::CallLibrary(VisaTransfer* transfer)
+{
+    uint32_t job = 0;
+    uint8_t* const data = LHStrBuf(transfer->data);
+    const int32_t status = m_isRead ? CallVisa(&VisaCalls::viReadAsync, m_hold.session, data, transfer->limit, &job)
+                                    : CallVisa(&VisaCalls::viWriteAsync, m_hold.session, data, transfer->limit, &job);
+    const ThMutexHolder lock(gRefObjMutex);
+    transfer->job = job;
+    if (transfer->phase == VisaTransfer::kStarting)
+        transfer->phase = VisaTransfer::kRunning;
+    return status;
+}
+
+static bool IsUnderWay(int32_t status)
+{
+    return (status >= 0 && status != kResourceNotFoundErr) || status == kVisaQueueError || status == kVisaInProgress;
+}
+
+int32_t VisaIO::Start()
+{
+    EndFormer();
+    uint32_t timeout = 0;
+    const int32_t result = CallVisa(&VisaCalls::viGetAttribute, m_hold.session, uint32_t(kVisaTimeoutAttribute), static_cast<void*>(&timeout));
+    m_state->deadline = VisaDeadline(result ? 0 : timeout);
+    if (!QueuesEnds())
+        return result;
+    VisaTransferPtr transfer;
+    if (const MgErr err = NewTransfer(&transfer))
+        return err;
+    SetCleanup(*transfer, kCleanupOnIdle);
+    m_state->status = CallLibrary(transfer);
+    if (IsUnderWay(m_state->status)) {
+        m_state->pending = 1;
+        return result;
+    }
+    SetCleanup(*transfer, kCleanupRemove);
+    const ThMutexHolder lock(gRefObjMutex);
+    Remove(&m_hold.record->transfers, transfer);
+    return m_isRead ? DSDisposeHandleAndClear(m_data) : result;
+}
+
+// -- Asking, and ending
+
+// By the record of its clump, which compiled code may have moved.
+VisaTransferPtr VisaIO::FindOwn() const
+{
+    if (!m_hold.record)
+        return nullptr;
+    const ThMutexHolder lock(gRefObjMutex);
+    VisaTransfer* oldest = nullptr;
+    for (const VisaTransferPtr& each : m_hold.record->transfers) {
+        if (each->phase == VisaTransfer::kAbandoned || each->isRead != m_isRead)
+            continue;
+        if (each->owner == m_state)
+            return each;
+        oldest = oldest ? oldest : each.Get();
+    }
+    return oldest;
+}
+
+int32_t VisaIO::Terminate(const VisaTransfer& transfer) const
+{
+    const uint32_t job = JobOf(transfer);
+    return job ? CallVisa(&VisaCalls::viTerminate, m_hold.session, uint16_t(0), job) : int32_t(kNoErr);
+}
+
+// The program has its answer without a copy.
+MgErr VisaIO::Finish(VisaTransfer* transfer)
+{
+    SetCleanup(*transfer, kCleanupRemove);
+    LetGo(m_hold, transfer);
+    m_state->pending = 0;
+    m_state->status = transfer->status;
+    *m_count = transfer->count;
+    if (!m_isRead)
+        return kNoErr;
+    std::swap(*m_data, *transfer->data.Slot());
+    return CutRead(m_data, transfer->count, transfer->limit);
+}
+
+int32_t VisaIO::GiveUp(VisaTransfer* transfer, int32_t status)
+{
+    SetCleanup(*transfer, kCleanupRemove);
+    LetGo(m_hold, transfer);
+    m_state->pending = 0;
+    m_state->status = status;
+    return m_isRead ? DSDisposeHandleAndClear(m_data) : MgErr(kNoErr);
+}
+
+int32_t VisaIO::ForceEnd(VisaTransfer* transfer)
+{
+    (void)Terminate(*transfer);
+    DBG_REPORT(kDPrintf, "VISA: Async timeout forced");
+    if (const int32_t status = AwaitEnd(m_hold, *transfer, kLastWait))
+        return GiveUp(transfer, status == kVisaAborted ? int32_t(kVisaTimeout) : status);
+    const MgErr err = Finish(transfer);
+    if (m_state->status == kVisaAborted || (m_state->status >= 0 && !*m_count))
+        m_state->status = kVisaTimeout;
+    return err;
+}
+
+int32_t VisaIO::Poll()
+{
+    const VisaTransferPtr transfer = FindOwn();
+    if (!transfer) {
+        m_state->pending = 0;
+        m_state->status = kVisaAborted;
+        return kNoErr;
+    }
+    m_state->pending = 1;
+    const int32_t status = AwaitEnd(m_hold, *transfer, 0);
+    if (!status)
+        return Finish(transfer);
+    if (status != kVisaTimeout)
+        return GiveUp(transfer, status);
+    return VisaDeadlineHasPassed(m_state->deadline) ? ForceEnd(transfer) : int32_t(kNoErr);
+}
+
+int32_t VisaIO::Abort()
+{
+    m_state->pending = 0;
+    const VisaTransferPtr transfer = FindOwn();
+    if (!transfer)
+        return kNoErr;
+    if (AwaitEnd(m_hold, *transfer, 0)) {
+        m_state->status = Terminate(*transfer);
+        DBG_REPORT(kDPrintf, "VISA: got abort in Read/Write");
+        (void)AwaitEnd(m_hold, *transfer, kLastWait);
+    }
+    SetCleanup(*transfer, kCleanupRemove);
+    LetGo(m_hold, transfer);
+    return kNoErr;
+}
+
+// A clump has one transfer at a time, and may begin anew without having asked for the end of the last one.
+void VisaIO::EndFormer()
+{
+    const VisaTransferPtr former = FindOwn();
+    if (former && former->owner == m_state)
+        (void)Abort();
+    m_state->status = 0;
+}
+
+int32_t VisaIO::Run(RefObject* refnum, const TDR& type)
+{
+    *m_count = 0;
+    const uint32_t mode = m_state->mode;
+    const bool begins = mode == kVisaIOWaits || mode == kVisaIOStarts;
+    const int32_t status = VGetSesnRecord(refnum, begins ? type : GNullTD(), &m_hold);
+    if (status == kVisaNoLibrary || !refnum)
+        return status;
+    m_state->status = 0;
+    if (begins)
+        m_state->pending = m_state->deadline = 0;
+    if (begins && status < 0)
+        return status;
+    const bool isAsync = gVisaLib.viReadAsync && gVisaLib.viWriteAsync;
+    if (begins && !isAsync)
+        DBG_REPORT(kDPrintf, "VISA Read/Write operations will be synchronous.");
+    int32_t result = kNoErr;
+    switch (mode) {
+    case kVisaIOWaits: return Wait();
+    case kVisaIOStarts: return isAsync ? Start() : Wait();
+    case kVisaIOPolls: result = Poll(); break;
+    case kVisaIOAborts: result = Abort(); break;
+    }
+    return status < 0 ? status : result;
+}
+
+int32_t VisaReadWriteCore(RefObject* refnum, LStrHandle* data, uint32_t limit, uint32_t* count, VisaIOState* state, int32_t isRead, const DSTM* map,
+                          int32_t index)
+{
+    uint32_t unused;
+    return VisaIO(data, limit, count ? count : &unused, state, isRead).Run(refnum, TypeAt(map, index));
+}
+
+int32_t VisaRead(RefObject* refnum, LStrHandle* data, uint32_t limit, uint32_t* count, VisaIOState* state, const DSTM* map, int32_t index)
+{
+    return VisaReadWriteCore(refnum, data, limit, count, state, true, map, index);
+}
+
+int32_t VisaWrite(RefObject* refnum, void* data, uint32_t* count, VisaIOState* state, const DSTM* map, int32_t index)
+{
+    auto text = static_cast<LStrHandle>(HandleOrItsPlace(data));
+    return VisaReadWriteCore(refnum, &text, 0, count, state, false, map, index);
+}

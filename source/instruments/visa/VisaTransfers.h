@@ -1,0 +1,72 @@
+// Reading and writing data of instruments. A clump waits for the end, or starts the transfer and asks from time to time.
+#pragma once
+#include "core/memory/AutoDeletor.h"
+#include "core/memory/CountedPtr.h"
+#include <atomic>
+#include <vector>
+
+class DSTM;
+struct RefObject;
+
+enum VisaIOMode : uint32_t { kVisaIOWaits, kVisaIOStarts, kVisaIOPolls, kVisaIOAborts };  // others do nothing
+
+// Lies in the data space of compiled code. Waits for events have one, too.
+struct VisaIOState {
+    int32_t status;     // of the transfer
+    uint32_t mode;      // VisaIOMode: what the caller wants
+    uint32_t pending;   // 1: call again with kVisaIOPolls
+    uint32_t deadline;  // on the MilliSecs clock; kVisaNoTimeout: none
+};
+static_assert(sizeof(VisaIOState) == 16);
+
+// A transfer that goes on while its clump does other work. The library reads and writes memory of the transfer's own: the
+// program's string may be gone before it ends.
+struct VisaTransfer {
+    enum Phase { kStarting, kRunning, kEnded, kAbandoned };  // abandoned: nobody waits, and the library isn't done
+
+    VisaTransfer(const VisaIOState* owner, bool isRead) : owner(owner), isRead(isRead) {}
+    void AddRef() { m_count++; }
+    void Release()
+    {
+        if (!--m_count)
+            delete this;
+    }
+
+    const VisaIOState* const owner;  // of whose clump it is. Never read: it may be gone
+    const bool isRead;
+    const uint32_t number = ++s_lastNumber;  // its program's cleanup knows it by that
+    AutoDSHandle<LStrHandle> data;
+    uint32_t limit = 0;  // bytes that fit, or that are written
+
+    // Under gRefObjMutex
+    uint32_t job = 0;  // the library's number; 0: not known yet
+    Phase phase = kStarting;
+    int32_t status = 0;
+    uint32_t count = 0;  // bytes that went over
+
+private:
+    ~VisaTransfer() = default;
+    std::atomic<int32_t> m_count = 0;
+    static inline constinit std::atomic<uint32_t> s_lastNumber = 0;
+};
+using VisaTransferPtr = CountedPtr<VisaTransfer>;
+using VisaTransfers = std::vector<VisaTransferPtr>;
+
+// From now on; infinite stays so. Never kVisaNoTimeout by chance, and never so late that it counts as passed.
+uint32_t VisaDeadline(uint32_t timeout);
+bool VisaDeadlineHasPassed(uint32_t deadline);
+
+// Programs give some arguments as a handle or as the place of one. Null: there is none
+void* HandleOrItsPlace(void* argument);
+
+extern "C" {
+
+// The result is that of finding the session, and of memory. *count, which may be null, becomes the number of bytes.
+int32_t VisaRead(RefObject* refnum, LStrHandle* data, uint32_t limit, uint32_t* count, VisaIOState* state, const DSTM* map, int32_t index);
+// data is a string's handle, or the place of one: programs give either.
+int32_t VisaWrite(RefObject* refnum, void* data, uint32_t* count, VisaIOState* state, const DSTM* map, int32_t index);
+
+}
+
+int32_t VisaReadWriteCore(RefObject* refnum, LStrHandle* data, uint32_t limit, uint32_t* count, VisaIOState* state, int32_t isRead, const DSTM* map,
+                          int32_t index);

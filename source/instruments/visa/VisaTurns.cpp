@@ -1,0 +1,106 @@
+#include "instruments/visa/VisaTurns.h"
+#include "context/JQContext.h"
+#include "exec/systems/UnitAccess.h"
+#include "instruments/gpib/GPIBBoards.h"
+#include "instruments/visa/VisaSession.h"
+#include "text/strings/StringUtils.h"
+
+// A closed refnum's name says where it would be. A duplicate has the number of its own in the name.
+static std::string NameOfInstrument(const RefObject* refnum)
+{
+    const bool isDuplicate = refnum->owner && RefObjLookupRefnum(refnum->owner, false);
+    return StdStringFromLStr(isDuplicate ? refnum->owner->name : refnum->name);
+}
+
+// True: nobody need be asked.
+static bool KnowsBoard(const RefObject* refnum, int32_t* board, std::string* name)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    if (!RefObjLookupRefnum(refnum, false))
+        return false;
+    const VisaSesnRecord* const record = refnum->visaRecord;
+    if (record && record->session) {
+        *board = record->facts.board;
+        return true;
+    }
+    *name = NameOfInstrument(refnum);
+    return false;
+}
+
+int32_t VisaGetGPIBBoard(const RefObject* refnum, int32_t* board)
+{
+    *board = -1;
+    std::string name;
+    if (KnowsBoard(refnum, board, &name))
+        return kNoErr;
+    if (name.empty())
+        return kVisaInvalidObject;
+    uint16_t interface = 0, number = 0;
+    const int32_t status = CallVisa(&VisaCalls::viParseRsrc, gDefaultRMSesn.load(), name.c_str(), &interface, &number);
+    if (!status && (interface == kVisaGPIB || interface == kVisaGPIBVXI))
+        *board = int16_t(number);
+    return status;
+}
+
+int32_t VisaCallNeedsUnitAccess(RefObject* refnum, RefObject** found, LStrHandle name, int32_t* board, const DSTM* map, int32_t index)
+{
+    *board = -1;
+    if (const int32_t status = VisaNeedRM())
+        return status;
+    if (name) {
+        if (const MgErr err = RefObjFindOrCreate(*name, found, TypeAt(map, index), true, nullptr, gMyComputerJQContext))
+            return err;
+        refnum = *found;
+    }
+    return VisaGetGPIBBoard(refnum, board);
+}
+
+// Sessions that no board serialises: the record stays with the refnum, so that those who wait keep their place when it is closed.
+static VisaRecordPtr NeedTurn(RefObject* refnum)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    if (!RefObjLookupRefnum(refnum, false))
+        return nullptr;
+    VisaSesnRecord* const record = VNeedRecord(refnum);
+    if (!record->turn)
+        record->turn = OrThrow(NewDefaultUnitAccessRecord());
+    return record;
+}
+
+static int32_t AccessSession(RefObject* refnum, QElement* element, int32_t fn, int32_t* answer)
+{
+    const VisaRecordPtr record = NeedTurn(refnum);
+    if (!record)
+        return kVisaInvalidObject;
+    *answer = UnitAccess(record->turn, element, fn);
+    return kNoErr;
+}
+
+static int32_t AccessBoard(int32_t board, QElement* element, int32_t fn, int32_t* answer)
+{
+    const int32_t result = GPIBUnitAccess(board, element, fn);
+    if (result < 0)
+        return kMemErr;
+    *answer = result;
+    return kNoErr;
+}
+
+static int32_t Access(RefObject* refnum, QElement* element, int32_t fn, bool onlyBoards, int32_t* answer)
+{
+    if (const int32_t status = VisaNeedRM())
+        return status;
+    int32_t board = -1;
+    const int32_t status = VisaGetGPIBBoard(refnum, &board);
+    if (board >= 0)
+        return AccessBoard(board, element, fn, answer);
+    return status || onlyBoards ? status : AccessSession(refnum, element, fn, answer);
+}
+
+int32_t VisaAccess(RefObject** refnum, QElement* element, int32_t fn, int32_t noSessionUnit, int32_t* status) noexcept
+{
+    int32_t answer = kUnitAccessRefused;
+    const int32_t result = CodeOf([&] { return Access(refnum ? *refnum : nullptr, element, fn, noSessionUnit, &answer); });
+    if (status)
+        *status = result;
+    return answer;
+}

@@ -1,0 +1,114 @@
+#include "instruments/visa/StandIn.h"
+#include "support/EngineThread.h"
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+using testing::Not;
+
+static std::string NameOf(const RefObject* refnum)
+{
+    LText name;
+    EXPECT_EQ(CopyRsrcObjNameToStr(refnum, &name.h, -1), kNoErr);
+    return name.Str();
+}
+static bool IsOpen(const RefObject* refnum) { return refnum->visaRecord && refnum->visaRecord->session; }
+
+TEST_F(VisaTest, OpensAndCloses)
+{
+    RefObject* const refnum = Refnum("GPIB2::5::INSTR");
+    RefObject* opened = nullptr;
+    EXPECT_EQ(VisaOpen(refnum, 4, 700, &m_types, 0, &opened, 0), kNoErr);
+    EXPECT_EQ(opened, refnum);
+    EXPECT_THAT(m_standIn.TakeLog(), HasSubstr("viOpen(1, GPIB2::5::INSTR, 4, 700)\n"));
+    EXPECT_EQ(refnum->visaRecord->facts.board, 2);
+    EXPECT_EQ(Open(refnum, &opened), kNoErr);
+    EXPECT_THAT(m_standIn.TakeLog(), Not(HasSubstr("viOpen"))) << "it is open";
+    EXPECT_EQ(VisaClose(refnum), kNoErr);
+    EXPECT_EQ(m_standIn.OpenObjects(), 0);
+    EXPECT_EQ(VisaClose(refnum), kVisaNullObject);
+    EXPECT_EQ(VisaClose(reinterpret_cast<RefObject*>(5)), kVisaNullObject);
+}
+
+TEST_F(VisaTest, KnowsRemoteInstruments)
+{
+    EXPECT_TRUE(Opened("VISA://far/VXI0::1::INSTR")->visaRecord->facts.isRemote);
+    EXPECT_FALSE(Opened("VXI0::1::INSTR")->visaRecord->facts.isRemote);
+}
+
+TEST_F(VisaTest, SaysWhatCannotBeOpened)
+{
+    RefObject* opened = nullptr;
+    EXPECT_EQ(Open(nullptr, &opened), kArgErr);
+    EXPECT_EQ(Open(reinterpret_cast<RefObject*>(5), &opened), kArgErr);
+    EXPECT_EQ(Open(Refnum("ASRL1::INSTR"), nullptr), kArgErr);
+    EXPECT_EQ(Open(Refnum(""), &opened), kVisaInvalidName);
+    EXPECT_LT(Open(Refnum("nowhere"), &opened), 0);
+    EXPECT_EQ(opened, nullptr);
+    EXPECT_EQ(m_standIn.OpenObjects(), 0);
+}
+
+TEST_F(VisaTest, GivesASecondSessionARefnumOfItsOwn)
+{
+    RefObject* const first = Opened("GPIB2::5::INSTR");
+    RefObject *second = nullptr, *third = nullptr;
+    EXPECT_EQ(Open(first, &second, 1), kNoErr);
+    EXPECT_EQ(NameOf(second), "GPIB2::5::INSTR (1)");
+    EXPECT_EQ(second->owner, first);
+    EXPECT_EQ(Open(second, &third, 1), kNoErr) << "a duplicate of a duplicate is one of the first";
+    EXPECT_EQ(NameOf(third), "GPIB2::5::INSTR (2)");
+    EXPECT_EQ(m_standIn.OpenObjects(), 3);
+    EXPECT_EQ(VisaClose(second), kNoErr);
+    EXPECT_EQ(Open(first, &second, 1), kNoErr);
+    EXPECT_EQ(NameOf(second), "GPIB2::5::INSTR (1)") << "the number was free";
+    EXPECT_EQ(VisaClose(first), kNoErr);
+    EXPECT_TRUE(IsOpen(second) && IsOpen(third));
+}
+
+TEST_F(VisaTest, OpensOnFirstUseOnlyWhatIsOfVISA)
+{
+    RefObject* const refnum = Refnum("ASRL1::INSTR");
+    uint32_t session = 5;
+    EXPECT_EQ(VGetSession(refnum, TDR(), &session), kVisaInvalidObject);
+    EXPECT_EQ(session, 0u);
+    EXPECT_EQ(VGetSession(refnum, TDRVisaRefnum("Instr"), &session), kNoErr);
+    EXPECT_THAT(m_standIn.TakeLog(), HasSubstr("viOpen(1, ASRL1::INSTR, 4, 0)\n")) << "with the site's configuration";
+    EXPECT_NE(session, 0u);
+    EXPECT_EQ(VGetSession(reinterpret_cast<RefObject*>(5), TDRVisaRefnum("Instr"), &session), kVisaInvalidObject);
+}
+
+// An instrument that takes its time delays only those who want it.
+TEST_F(VisaTest, OpensWithoutHoldingOthersUp)
+{
+    RefObject* const slow = Opened("GPIB2::5::INSTR");
+    const VisaHold hold{slow->visaRecord, slow->visaRecord->session};
+    uint32_t count = 0;
+    const std::string command = "OPEN 1000";
+    EXPECT_EQ(CallVisa(&VisaCalls::viWrite, hold.session, reinterpret_cast<const uint8_t*>(command.data()), uint32_t(command.size()), &count), 0);
+    EXPECT_EQ(VisaClose(slow), kNoErr);
+    (void)m_standIn.TakeLog();
+    std::atomic<bool> isOpen = false;
+    EngineThread opener([&] {
+        (void)Opened("GPIB2::5::INSTR");
+        isOpen = true;
+    });
+    while (m_standIn.TakeLog().find("viOpen(") == std::string::npos)
+        ThSleep(1);
+    EXPECT_NE(Opened("ASRL1::INSTR"), nullptr);
+    EXPECT_FALSE(isOpen);
+    uint32_t session = 0;
+    EXPECT_EQ(VGetSession(slow, TDRVisaRefnum("Instr"), &session), kNoErr) << "waits for the other, and opens no second session";
+    EXPECT_NE(session, 0u);
+    opener.Join();
+    EXPECT_EQ(m_standIn.OpenObjects(), 2);
+}
+
+TEST(VisaWithoutLibrary, SaysSo)
+{
+    const StartedClasses classes;
+    EXPECT_EQ(InitExtCode(), kNoErr);
+    EXPECT_EQ(VisaMgrInit(), kNoErr);
+    for (int i = 0; i < 2; i++)
+        EXPECT_EQ(VisaInitRM(), kVisaNoLibrary);
+    EXPECT_EQ(VisaClose(nullptr), kVisaNoLibrary);
+    VisaMgrUninit();
+}

@@ -1,0 +1,263 @@
+#include "core/times/Clock.h"
+#include "instruments/visa/StandIn.h"
+#include "instruments/visa/VisaCommands.h"
+#include "platform/Clock.h"
+#include "support/HeldClock.h"
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class VisaTransfersTest : public VisaTest {
+protected:
+    int32_t Write(std::string_view text, RefObject* refnum = nullptr)
+    {
+        VisaIOState state{};
+        uint32_t count = 0;
+        LText data(text);
+        EXPECT_EQ(VisaWrite(refnum ? refnum : m_refnum, data.h, &count, &state, &m_types, 0), kNoErr);
+        EXPECT_EQ(count, state.status ? 0 : text.size());
+        return state.status;
+    }
+    int32_t Read(LText* answer, VisaIOState* state, VisaIOMode mode, uint32_t limit = 100)
+    {
+        state->mode = mode;
+        return VisaRead(m_refnum, &answer->h, limit, &m_count, state, &m_types, 0);
+    }
+    int32_t PollToEnd(LText* answer, VisaIOState* state)
+    {
+        int32_t result = kNoErr;
+        while (!result && state->pending) {
+            ThSleep(1);
+            result = Read(answer, state, kVisaIOPolls);
+        }
+        return result;
+    }
+
+    RefObject* const m_refnum = Refnum("GPIB2::5::INSTR");
+    uint32_t m_count = 0;
+};
+
+}  // namespace
+
+TEST_F(VisaTransfersTest, WaitForTheAnswer)
+{
+    LText answer("something else");
+    VisaIOState state{};
+    EXPECT_EQ(Write("*IDN?"), 0);
+    EXPECT_EQ(Read(&answer, &state, kVisaIOWaits), kNoErr);
+    EXPECT_EQ(state.status, 0);
+    EXPECT_EQ(m_count, 6u);
+    EXPECT_EQ(answer.Str(), "SIM,5\n");
+    EXPECT_TRUE(answer.IsTight());
+    EXPECT_EQ(Write("TIME 1"), 0);
+    EXPECT_EQ(Read(&answer, &state, kVisaIOWaits), kNoErr);
+    EXPECT_EQ(state.status, kVisaTimeout);
+    EXPECT_EQ(answer.h, nullptr);
+    EXPECT_EQ(Read(&answer, &state, kVisaIOWaits, UINT32_MAX - 3), kMemErr);
+}
+
+// Compiled code gives either.
+TEST_F(VisaTransfersTest, WriteAStringOrWhatLiesAtItsPlace)
+{
+    LText text("KEEP both"), answer;
+    VisaIOState state{};
+    uint32_t count = 0;
+    for (void* const data : {static_cast<void*>(text.h), static_cast<void*>(&text.h)}) {
+        EXPECT_EQ(VisaWrite(m_refnum, data, &count, &state, &m_types, 0), kNoErr);
+        EXPECT_EQ(count, 9u);
+        EXPECT_THAT(m_standIn.TakeLog(), HasSubstr("KEEP both, 9)\n"));
+    }
+    EXPECT_EQ(VisaWrite(m_refnum, nullptr, &count, &state, &m_types, 0), kNoErr);
+    EXPECT_EQ(count, 0u);
+}
+
+TEST_F(VisaTransfersTest, GoOnWithoutTheirClump)
+{
+    LText answer("something else");
+    VisaIOState state{};
+    const HeldClock clock;
+    EXPECT_EQ(Write("LATE 50"), 0);
+    EXPECT_EQ(Write("*IDN?"), 0);
+    EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
+    const uint32_t deadline = MilliSecs() + 2000;
+    EXPECT_EQ(state.pending, 1u);
+    EXPECT_EQ(state.deadline, deadline);
+    EXPECT_EQ(answer.Str(), "");
+    EXPECT_NE(answer.h, nullptr);
+    while (state.pending)
+        EXPECT_EQ(Read(&answer, &state, kVisaIOPolls), kNoErr);
+    EXPECT_EQ(state.status, 0);
+    EXPECT_EQ(state.deadline, deadline);
+    EXPECT_EQ(m_count, 6u);
+    EXPECT_EQ(answer.Str(), "SIM,5\n");
+    EXPECT_TRUE(answer.IsTight());
+    EXPECT_TRUE(m_refnum->visaRecord->transfers.empty());
+}
+
+TEST_F(VisaTransfersTest, EndWithTheirDeadline)
+{
+    LText answer;
+    VisaIOState state{};
+    const HeldClock clock;
+    EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
+    EXPECT_EQ(Read(&answer, &state, kVisaIOPolls), kNoErr);
+    EXPECT_EQ(state.pending, 1u);
+    AdvanceClock(2000);
+    EXPECT_EQ(Read(&answer, &state, kVisaIOPolls), kNoErr);
+    EXPECT_EQ(state.pending, 0u);
+    EXPECT_EQ(state.status, kVisaTimeout);
+    EXPECT_EQ(answer.h, nullptr);
+    EXPECT_THAT(m_lines.Take(), testing::Contains(DebugLine{0, "VISA: Async timeout forced"}));
+    EXPECT_TRUE(m_refnum->visaRecord->transfers.empty());
+}
+
+TEST_F(VisaTransfersTest, OfOneSessionKeepApart)
+{
+    LText answer, text("KEEP x");
+    VisaIOState reading{}, writing{.status = 0, .mode = kVisaIOStarts, .pending = 0, .deadline = 0};
+    EXPECT_EQ(Write("TIME -1"), 0);
+    EXPECT_EQ(Read(&answer, &reading, kVisaIOStarts), kNoErr);
+    EXPECT_EQ(reading.deadline, kVisaNoTimeout);
+    uint32_t written = 0;
+    EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &writing, &m_types, 0), kNoErr);
+    EXPECT_EQ(Read(&answer, &reading, kVisaIOPolls), kNoErr) << "takes the end of the other one, too";
+    EXPECT_EQ(reading.pending, 1u);
+    writing.mode = kVisaIOPolls;
+    EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &writing, &m_types, 0), kNoErr);
+    EXPECT_EQ(writing.pending, 0u);
+    EXPECT_EQ(written, 6u);
+    EXPECT_EQ(Write("KEEP?"), 0);
+    EXPECT_EQ(PollToEnd(&answer, &reading), kNoErr);
+    EXPECT_EQ(answer.Str(), "x");
+}
+
+// The library writes whenever it likes into memory that it was given: not into a program's that has gone.
+TEST_F(VisaTransfersTest, ThatCannotBeEndedHurtNobody)
+{
+    VisaIOState state{};
+    {
+        LText answer;
+        EXPECT_EQ(Write("DEAF 400"), 0);
+        EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
+        EXPECT_EQ(Read(&answer, &state, kVisaIOAborts), kNoErr);
+        EXPECT_EQ(state.status, 0);
+        EXPECT_EQ(state.pending, 0u);
+        EXPECT_EQ(m_refnum->visaRecord->transfers.size(), 1u);
+    }
+    LText answer;
+    EXPECT_EQ(Write("LATE 300"), 0);
+    EXPECT_EQ(Write("*IDN?"), 0);
+    EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
+    EXPECT_EQ(PollToEnd(&answer, &state), kNoErr);
+    EXPECT_EQ(answer.Str(), "SIM,5\n") << "its own";
+    while (!m_refnum->visaRecord->transfers.empty()) {
+        EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
+        EXPECT_EQ(Read(&answer, &state, kVisaIOAborts), kNoErr);
+    }
+}
+
+TEST_F(VisaTransfersTest, WithoutASessionAreOver)
+{
+    LText answer;
+    VisaIOState state{};
+    EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
+    EXPECT_EQ(VisaClose(m_refnum), kNoErr);
+    EXPECT_EQ(Read(&answer, &state, kVisaIOPolls), kVisaInvalidObject);
+    EXPECT_EQ(state.status, kVisaAborted);
+    EXPECT_EQ(state.pending, 0u);
+    state.pending = 1;
+    EXPECT_EQ(Read(&answer, &state, kVisaIOAborts), kVisaInvalidObject);
+    EXPECT_EQ(state.status, 0);
+    EXPECT_EQ(state.pending, 0u);
+    EXPECT_EQ(m_standIn.OpenObjects(), 0) << "asking opens nothing";
+}
+
+TEST_F(VisaTransfersTest, EndWhenTheInstrumentIsUnplugged)
+{
+    LText answer;
+    VisaIOState state{};
+    EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
+    EXPECT_EQ(Write("GONE"), 0);
+    EXPECT_EQ(Read(&answer, &state, kVisaIOPolls), kNoErr);
+    EXPECT_EQ(state.status, kVisaConnectionLost);
+    EXPECT_EQ(state.pending, 0u);
+    EXPECT_EQ(Write("*IDN?"), kVisaConnectionLost);
+    EXPECT_EQ(VisaClose(m_refnum), kNoErr);
+    EXPECT_EQ(Write("*IDN?"), 0);
+}
+
+struct DeadlineCase {
+    uint32_t now, timeout, deadline;
+    bool hasPassed;
+};
+TEST(VisaDeadlines, NeverMeanSomethingElse)
+{
+    const HeldClock clock;
+    const DeadlineCase cases[] = {
+        {0x10000, 2000, 0x107D0, false},
+        {0x10000, kVisaNoTimeout, kVisaNoTimeout, false},
+        {0xFFFFFFF0, 15, 0xFFFFFFFE, false},  // not "none"
+        {0xFFFFFFF0, 32, 0x10, false},
+        {5, 0xF0000000, 0x80000004, false},  // later ones would lie behind us
+        {5, 0, 5, true},
+    };
+    for (const DeadlineCase& c : cases) {
+        AdvanceClock(c.now - MilliSecs());
+        EXPECT_EQ(VisaDeadline(c.timeout), c.deadline);
+        EXPECT_EQ(VisaDeadlineHasPassed(c.deadline), c.hasPassed);
+    }
+}
+
+TEST_F(VisaTransfersTest, CommandsReachTheLibrary)
+{
+    const DSTM* const types = &m_types;
+    uint32_t word = 0;
+    uint16_t status = 0;
+    LText commands("_?");
+    VisaClear(m_refnum, types, 0);  // opens it
+    const std::string session = std::to_string(m_refnum->visaRecord->session);
+    const struct {
+        int32_t status;
+        std::string call;
+    } cases[] = {
+        {VisaAssertTrigger(m_refnum, 7, types, 0), "viAssertTrigger(" + session + ", 7)"},
+        {VisaReadSTB(m_refnum, &status, types, 0), "viReadSTB(" + session + ")"},
+        {VisaSetBuf(m_refnum, 16, 500, types, 0), "viSetBuf(" + session + ", 16, 500)"},
+        {VisaFlush(m_refnum, 64, types, 0), "viFlush(" + session + ", 64)"},
+        {VisaGPIBREN(m_refnum, 2, types, 0), "viGpibControlREN(" + session + ", 2)"},
+        {VisaCommandQuery(m_refnum, 3, 8, &word, types, 0), "viVxiCommandQuery(" + session + ", 3, 0x8)"},
+        {VisaAssertIntSig(m_refnum, -1, 9, types, 0), "viAssertIntrSignal(" + session + ", -1, 9)"},
+        {VisaAssertUtilSig(m_refnum, 4, types, 0), "viAssertUtilSignal(" + session + ", 4)"},
+        {VisaMapTrigger(m_refnum, -2, 3, 5, types, 0), "viMapTrigger(" + session + ", -2, 3, 5)"},
+        {VisaUnMapTrigger(m_refnum, -2, 3, types, 0), "viUnmapTrigger(" + session + ", -2, 3)"},
+        {VisaGpibCommand(m_refnum, commands.h, &word, types, 0), "viGpibCommand(" + session + ", _?, 2)"},
+        {VisaGpibControlAtn(m_refnum, 6, types, 0), "viGpibControlATN(" + session + ", 6)"},
+        {VisaGpibPassControl(m_refnum, 1, 2, types, 0), "viGpibPassControl(" + session + ", 1, 2)"},
+        {VisaGpibSIC(m_refnum, types, 0), "viGpibSendIFC(" + session + ")"},
+    };
+    const std::string log = m_standIn.TakeLog();
+    for (const auto& c : cases) {
+        EXPECT_EQ(c.status, 0) << c.call;
+        EXPECT_THAT(log, HasSubstr("\n" + c.call + "\n"));
+    }
+    EXPECT_EQ(VisaFlush(m_refnum, 1, types, 0), kVisaInvalidMask);
+    EXPECT_EQ(VisaSetBuf(m_refnum, 0x42, 5, types, 0), kVisaInvalidMask);
+    EXPECT_EQ(VisaGpibCommand(m_refnum, nullptr, &word, types, 0), kArgErr);
+    EXPECT_EQ(m_standIn.TakeLog(), "");
+}
+
+TEST_F(VisaTransfersTest, GoToAndFromFilesOfTheTarget)
+{
+    m_standIn.SetRoot(RootFolder());
+    const PathRef file("/c/answer.txt", PathRef::kStringUnix);
+    uint32_t count = 0;
+    EXPECT_EQ(Write("*IDN?"), 0);
+    EXPECT_EQ(VisaReadToFile(m_refnum, const_cast<Path>(&file), 100, &count, &m_types, 0), 0);
+    EXPECT_EQ(count, 6u);
+    EXPECT_EQ(VisaWriteFromFile(m_refnum, const_cast<Path>(&file), 3, &count, &m_types, 0), 0);
+    EXPECT_EQ(count, 3u);
+    EXPECT_THAT(m_standIn.TakeLog(), HasSubstr(", SIM, 3)\n"));
+}

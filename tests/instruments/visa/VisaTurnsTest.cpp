@@ -1,0 +1,71 @@
+#include "exec/systems/UnitAccess.h"
+#include "instruments/gpib/GPIBBoards.h"
+#include "instruments/visa/StandIn.h"
+#include "instruments/visa/VisaTurns.h"
+#include "support/ReadyElements.h"
+
+namespace {
+
+class VisaTurnsTest : public VisaTest, protected ReadyElements {
+protected:
+    VisaTurnsTest() { EXPECT_EQ(GPIBInit(), kNoErr); }
+    ~VisaTurnsTest() override { GPIBUninit(); }
+    int32_t Access(RefObject* refnum, QElement* element, int32_t fn, int32_t onlyBoards = 0)
+    {
+        return VisaAccess(&refnum, element, fn, onlyBoards, &m_status);
+    }
+
+    int32_t m_status = 0;
+};
+
+}  // namespace
+
+// One has a session of its own; the other board is shared by all of its instruments.
+TEST_F(VisaTurnsTest, AreTakenByClumpsOfOneInstrumentOrBoard)
+{
+    for (const char* const name : {"ASRL1::INSTR", "GPIB2::5::INSTR"}) {
+        RefObject* const refnum = Refnum(name);
+        EXPECT_EQ(Access(refnum, &a, kUnitAccessAcquire), kUnitAccessGranted);
+        EXPECT_EQ(Access(refnum, &b, kUnitAccessAcquire), kUnitAccessQueued);
+        EXPECT_EQ(m_status, kNoErr);
+        EXPECT_EQ(m_standIn.OpenObjects(), 0) << "nothing is opened for it";
+        EXPECT_EQ(Opened(name), refnum);
+        EXPECT_EQ(VisaClose(refnum), kNoErr);
+        EXPECT_EQ(Access(refnum, &a, kUnitAccessRelease), kUnitAccessRefused);
+        EXPECT_EQ(NextReady(), &b) << "it kept its place";
+        EXPECT_EQ(Access(refnum, &b, kUnitAccessAcquire), kUnitAccessGranted);
+        EXPECT_EQ(Access(refnum, &b, kUnitAccessRelease), kUnitAccessRefused);
+    }
+    EXPECT_EQ(GPIBUnitAccess(2, &a, kUnitAccessAcquire), kUnitAccessGranted);
+    EXPECT_EQ(Access(Refnum("GPIB2::5::INSTR"), &b, kUnitAccessAcquire), kUnitAccessQueued);
+    EXPECT_EQ(GPIBUnitAccess(2, &a, kUnitAccessRelease), kUnitAccessRefused);
+    EXPECT_EQ(NextReady(), &b);
+}
+
+TEST_F(VisaTurnsTest, SayWhyThereAreNone)
+{
+    EXPECT_EQ(Access(Refnum("ASRL1::INSTR"), &a, kUnitAccessAcquire, 1), kUnitAccessRefused);
+    EXPECT_EQ(m_status, kNoErr) << "there is nothing to share";
+    for (RefObject* const refnum : {static_cast<RefObject*>(nullptr), reinterpret_cast<RefObject*>(5), Refnum("")}) {
+        EXPECT_EQ(Access(refnum, &a, kUnitAccessAcquire), kUnitAccessRefused);
+        EXPECT_EQ(m_status, kVisaInvalidObject);
+    }
+}
+
+TEST_F(VisaTurnsTest, AreKnownByNameBeforeAnythingIsOpen)
+{
+    const LText gpib("GPIB2::5::INSTR"), serial("ASRL1::INSTR");
+    RefObject* found = nullptr;
+    int32_t board = 0;
+    EXPECT_EQ(VisaCallNeedsUnitAccess(nullptr, &found, gpib.h, &board, &m_types, 0), kNoErr);
+    EXPECT_EQ(found, Refnum("GPIB2::5::INSTR"));
+    EXPECT_EQ(board, 2);
+    RefObject* duplicate = nullptr;
+    EXPECT_EQ(Open(Opened("GPIB2::5::INSTR"), &duplicate, 1), kNoErr);
+    EXPECT_EQ(VisaClose(duplicate), kNoErr);
+    EXPECT_EQ(VisaCallNeedsUnitAccess(duplicate, nullptr, nullptr, &board, nullptr, 0), kNoErr);
+    EXPECT_EQ(board, 2) << "its owner's";
+    EXPECT_EQ(VisaCallNeedsUnitAccess(nullptr, &found, serial.h, &board, &m_types, 0), kNoErr);
+    EXPECT_EQ(board, -1);
+    EXPECT_EQ(VisaCallNeedsUnitAccess(nullptr, &found, nullptr, &board, &m_types, 0), kVisaInvalidObject);
+}
