@@ -7,17 +7,16 @@
 #include <sstream>
 #include <stdexcept>
 
-static std::vector<UnitDatum> Select(const std::vector<UnitDatum>& data, bool kept)
+template <class Choose> static std::vector<UnitDatum> Select(const std::vector<UnitDatum>& data, Choose choose)
 {
     std::vector<UnitDatum> selected;
-    for (const UnitDatum& datum : data)
-        if ((datum.use == DatumUse::kKeep) == kept)
-            selected.push_back(datum);
+    std::ranges::copy_if(data, std::back_inserter(selected), choose);
     return selected;
 }
 
-std::vector<UnitDatum> UnitDescription::Terminals() const { return Select(data, false); }
-std::vector<UnitDatum> UnitDescription::Kept() const { return Select(data, true); }
+std::vector<UnitDatum> UnitDescription::Terminals() const { return Select(data, [](const UnitDatum& datum) { return datum.IsTerminal(); }); }
+std::vector<UnitDatum> UnitDescription::Kept() const { return Select(data, [](const UnitDatum& datum) { return !datum.IsTerminal(); }); }
+std::vector<UnitDatum> UnitDescription::Wires() const { return Select(data, [](const UnitDatum& datum) { return datum.use == DatumUse::kWire; }); }
 
 int32_t DispatchTerminal(const std::vector<UnitDatum>& terminals, const std::string& library)
 {
@@ -53,7 +52,8 @@ private:
     UnitDescription ReadOther(const std::string& unit);
     DatumType TypeNamed(const std::string& name);
     void ReadLine(std::istringstream& words);
-    void ReadDatum(DatumUse use, std::istringstream& words);
+    void ReadDatum(DatumUse use, std::istringstream& words, bool isChart = false);
+    void ReadNode(std::istringstream& words);
     void ReadCall(std::istringstream& words);
     void ReadCluster(std::istringstream& words);
     void CheckFields() const;
@@ -107,22 +107,39 @@ DatumType Reader::TypeNamed(const std::string& name)
     return cluster != m_clusters.end() ? cluster->second : FindDatumType(name);
 }
 
-void Reader::ReadDatum(DatumUse use, std::istringstream& words)
+void Reader::ReadDatum(DatumUse use, std::istringstream& words, bool isChart)
 {
+    const bool isTerminal = use == DatumUse::kInput || use == DatumUse::kOutput;
     const std::string name = NewName(words);
-    if (use == DatumUse::kKeep && !m_users.empty())
+    if (!isTerminal && !m_users.empty())
         return;
     std::string type;
     words >> type >> std::ws;
-    UnitDatum datum{use, name, TypeNamed(type), {}};
+    UnitDatum datum{use, name, TypeNamed(type), {}, isChart};
     std::getline(words, datum.value);
     while (!datum.value.empty() && std::isspace(uint8_t(datum.value.back())))
         datum.value.pop_back();
     if (!datum.value.empty())
         (void)FlatValue(datum.type, datum.value);  // throws for a bad one
-    if (use != DatumUse::kKeep && !datum.type.IsTerminal())
+    if (isTerminal && !datum.type.IsTerminal())
         throw std::runtime_error("a " + type + " can only be kept");
+    if (isChart && !datum.type.td.IsBasicNumeric())
+        throw std::runtime_error("only numbers can be drawn");
     m_unit.data.push_back(std::move(datum));
+}
+
+void Reader::ReadNode(std::istringstream& words)
+{
+    UnitNode node{NewName(words), 0};
+    std::string wire;
+    if (words >> wire && m_users.empty()) {
+        const std::vector<UnitDatum> wires = m_unit.Wires();
+        const auto found = std::ranges::find(wires, wire, &UnitDatum::name);
+        if (found == wires.end())
+            throw std::runtime_error("there is no wire \"" + wire + "\" above");
+        node.wire = found - wires.begin() + 1;
+    }
+    m_unit.nodes.push_back(node);
 }
 
 void Reader::ReadCluster(std::istringstream& words)
@@ -143,9 +160,14 @@ void Reader::ReadCluster(std::istringstream& words)
 
 void Reader::ReadCall(std::istringstream& words)
 {
-    UnitCall call{NewName(words), {}, {}, {}, {}};
+    UnitCall call{NewName(words), {}, {}, {}, {}, false};
     if (!(words >> call.unit))
         throw std::runtime_error("which unit does it call?");
+    if (std::string how; words >> how) {
+        if (how != "panel")
+            throw std::runtime_error("call it in which way? panel, or nothing");
+        call.opensPanel = true;
+    }
     if (!m_users.empty())
         return;
     const UnitDescription callee = ReadOther(call.unit);
@@ -175,6 +197,14 @@ void Reader::ReadLine(std::istringstream& words)
         ReadDatum(DatumUse::kOutput, words);
     else if (what == "keep")
         ReadDatum(DatumUse::kKeep, words);
+    else if (what == "chart")
+        ReadDatum(DatumUse::kOutput, words, true);
+    else if (what == "wire")
+        ReadDatum(DatumUse::kWire, words);
+    else if (what == "node")
+        ReadNode(words);
+    else if (what == "probe")
+        m_unit.isProbe = true;
     else if (what == "cluster")
         ReadCluster(words);
     else if (what == "clump")
@@ -188,7 +218,8 @@ void Reader::ReadLine(std::istringstream& words)
     else if (what == "reentrant")
         m_unit.instances = ReadInstances(words);
     else
-        throw std::runtime_error("\"" + what + "\" is not known: input, output, keep, cluster, clump, call, library, class, reentrant");
+        throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, cluster, clump, call, wire, node, probe, library, class, "
+                                                 "reentrant");
 }
 
 // The code has kept values by their names alone.
@@ -211,7 +242,7 @@ UnitDescription Reader::Read(const std::string& text)
             throw std::runtime_error("line " + std::to_string(number) + ": " + error.what());
         }
     }
-    if (m_unit.clumps.empty())
+    if (m_unit.clumps.empty() && !m_unit.isProbe)
         throw std::runtime_error("a unit needs a clump: the code that runs");
     CheckFields();
     return std::move(m_unit);

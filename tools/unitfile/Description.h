@@ -11,6 +11,15 @@
 //   class   Pump.jqclass     a class beside the unit whose data it uses
 //   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's
 //
+// For those who watch the unit:
+//
+//   chart  speed DBL         an output that also draws its last values: "Draw_speed(1.5);"
+//   call   Add   sum panel   the called unit opens its panel
+//   wire   total I32         a value that a node brings, and probes show
+//   node   Sum   total       a place where a clump can be stopped: "return At_Sum(Next);" before it, "return After_Sum(Next);"
+//                            behind it, both with a Next that looks at IsStopped. The wire may lack. Then each call is a node, too
+//   probe                    the unit is never run: its first output shows the value of a wire, the second one that as a text
+//
 // A clump calls by "return Call_Add(1, 2, Next);": Next goes on when the other unit is done, and finds its outputs as
 // Add_total. Each place has one call at a time, so clumps that run side by side need places of their own.
 //
@@ -38,13 +47,22 @@
 #include <string>
 #include <vector>
 
-enum class DatumUse { kInput, kOutput, kKeep };
+enum class DatumUse { kInput, kOutput, kKeep, kWire };
 
 struct UnitDatum {
     DatumUse use;
     std::string name;
     DatumType type;
-    std::string value;  // empty: the type's own default
+    std::string value;     // empty: the type's own default
+    bool isChart = false;  // an output that also draws its last values
+
+    bool IsTerminal() const { return use == DatumUse::kInput || use == DatumUse::kOutput; }
+};
+
+// A place in the code where a clump can be stopped.
+struct UnitNode {
+    std::string name;
+    uint32_t wire;  // that it brings a value on; 0: none
 };
 
 struct UnitCall {
@@ -53,6 +71,7 @@ struct UnitCall {
     std::vector<UnitDatum> terminals;  // of that unit
     std::string library;               // the same
     TDR pane;                          // the same
+    bool opensPanel;
 
     bool IsDispatched() const;
 };
@@ -67,13 +86,19 @@ struct UnitDescription {
     std::vector<UnitDatum> data;  // terminals in the order of the connector pane
     std::vector<std::string> clumps;
     std::vector<UnitCall> calls;
+    std::vector<UnitNode> nodes;
+    bool isProbe = false;
     Instances instances = Instances::kOne;
     std::string library;  // empty: it belongs to none
     std::vector<std::string> classes;
     std::vector<std::string> declarations;  // in C, of the clusters that its data and calls have
 
     std::vector<UnitDatum> Terminals() const;
-    std::vector<UnitDatum> Kept() const;
+    std::vector<UnitDatum> Kept() const;   // also the values on wires
+    std::vector<UnitDatum> Wires() const;  // number 1 and so on
+    // Nodes count from 2, since 1 is the unit as a whole; the calls come behind them.
+    int32_t NodeNumber(uint32_t node) const { return 2 + int32_t(node); }
+    int32_t CallNumber(uint32_t call) const { return NodeNumber(nodes.size() + call); }
     TDR ConnectorPane() const;
 };
 

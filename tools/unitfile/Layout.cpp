@@ -1,5 +1,6 @@
 #include "unitfile/Layout.h"
 #include "core/ByteOrder.h"
+#include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDVoid.h"
@@ -7,6 +8,7 @@
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
+constexpr int32_t kChartedValues = 100;
 enum { kPlain = 0, kSavedWhole = 1, kOperateData = 4 };
 
 static TDR Words(int32_t size) { return TDRAlignedBlock(size, 4); }
@@ -40,6 +42,41 @@ void UnitLayout::AddCall(const UnitCall& call)
         entries.values.push_back(isHere ? int32_t(Add(type.td, kPlain)) : -1);
     }
     m_calls.push_back(std::move(entries));
+}
+
+// The engine marks nodes in a table, finds the values on wires in another one, and stops a unit that is stepped into at the
+// nodes that a third one names.
+void UnitLayout::AddNodes()
+{
+    if (m_unit.nodes.empty())
+        return;
+    m_nodeCount = m_unit.CallNumber(m_unit.calls.size());
+    m_nodes = Add(Words(8 * m_nodeCount), kPlain);
+    m_wires = Add(Words(8 * (m_unit.Wires().size() + 1)), kSavedWhole);
+    m_startNodes = Add(Words(4), kSavedWhole);
+    m_stops = Add(Words(kStopSize * m_nodeCount), kPlain);
+}
+
+// A chart has two rings of values: what its panel shows, and what that hasn't been told of yet.
+static TDR ChartRecord(const TDR& value)
+{
+    const TDR ring = TDRCluster(TDWCluster(nullptr) << Words(4) << Words(4) << Words(4) << TDRArray(1, value));
+    return TDRCluster(TDWCluster(nullptr) << ring << Words(12) << ring);
+}
+
+void UnitLayout::AddCharts()
+{
+    for (uint32_t i = 0; i < m_terminals.size(); i++)
+        if (m_terminals[i].isChart)
+            m_charts.emplace_back(i, Add(ChartRecord(m_terminals[i].type.td), kSavedWhole));
+    if (!m_charts.empty())
+        m_chartGroups = Add(Words(16 * m_charts.size()), kSavedWhole);
+}
+
+int32_t UnitLayout::Chart(uint32_t i) const
+{
+    const auto found = std::ranges::find(m_charts, i, &std::pair<uint32_t, uint32_t>::first);
+    return found == m_charts.end() ? 0 : m_map.GetDSOffset(found->second);
 }
 
 CallPlace UnitLayout::Call(uint32_t i) const
@@ -76,6 +113,8 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
         m_callees = Add(Words(unit.calls.size() * 8), kPlain);
     for (const UnitCall& call : unit.calls)
         AddCall(call);
+    AddNodes();
+    AddCharts();
     Check(m_types.AddTD(GetVoidTD().GetTDImpPtr()));
     m_flags.push_back(0);
     Check(m_types.AddTD(m_pane.GetTDImpPtr()));
@@ -104,7 +143,7 @@ static std::string BytesOf(std::initializer_list<int32_t> words)
 }
 
 // Counts of tables and the entries that hold them; -1 where there is none.
-std::string UnitLayout::StartBlock(int32_t entry) const
+std::string UnitLayout::StartBlock(const EntryPoints& code) const
 {
     std::vector<int32_t> words(kStartWords);
     words[6] = m_terminals.size(), words[8] = m_elements;
@@ -113,7 +152,14 @@ std::string UnitLayout::StartBlock(int32_t entry) const
     words[20] = m_lists, words[28] = m_inputs.size();
     words[34] = m_calls.size(), words[36] = m_callees;
     words[44] = words[50] = -1;
-    words[51] = words[52] = words[53] = entry;
+    if (m_nodeCount) {
+        words[0] = m_nodeCount, words[2] = m_nodes;
+        words[3] = m_unit.Wires().size() + 1, words[4] = 1, words[5] = m_wires;
+        words[45] = 1, words[47] = m_startNodes;
+    }
+    if (!m_charts.empty())
+        words[15] = m_charts.size(), words[16] = 1, words[17] = m_chartGroups;
+    words[51] = code.begin, words[52] = words[53] = code.resume;
     std::string bytes;
     for (int32_t word : words)
         bytes += BytesOf({word});
@@ -128,7 +174,7 @@ std::string UnitLayout::ElementRecord(uint32_t i) const
     const int32_t kinds = output << 24 | type.flat << 8 | int32_t(i);  // written by the code, no handle, connector number
     const int32_t headerSize = type.flat || !type.copyRoutine ? 0 : 4; // of a string's handle
     return BytesOf({int32_t(i) << 16, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), -1, -1, type.Size(), 0,
-                    place.value, place.transfer, place.operate, place.pointer, 0, headerSize << 8, type.copyRoutine << 24, 0, 0, 0, 0});
+                    place.value, place.transfer, place.operate, place.pointer, 0, headerSize << 8, type.copyRoutine << 24 | (m_terminals[i].isChart ? 4 << 8 : 0), 0, 0, 0, 0});
 }
 
 static void Write(JQDataWriter& writer, const std::string& bytes) { writer.WriteBytes(bytes.data(), bytes.size()); }
@@ -141,9 +187,38 @@ static void WriteDatum(JQDataWriter& writer, const UnitDatum& datum)
         Write(writer, FlatValue(datum.type, datum.value));
 }
 
-void UnitLayout::WriteDefaults(JQDataWriter& writer, int32_t entry) const
+void UnitLayout::WriteNodes(JQDataWriter& writer) const
 {
-    Write(writer, StartBlock(entry));
+    writer.WriteZeros(8);  // wire 0
+    const std::vector<UnitDatum> kept = m_unit.Kept();
+    for (uint32_t i = 0; i < kept.size(); i++)
+        if (kept[i].use == DatumUse::kWire)
+            Write(writer, BytesOf({Kept(i), int32_t(KeptEntry(i))}));
+    writer.WriteI32(m_unit.NodeNumber(0));
+}
+
+static void WriteEmptyRing(JQDataWriter& writer, int32_t valueSize)
+{
+    writer.WriteZeros(12);
+    writer.WriteI32(kChartedValues);
+    writer.WriteZeros(kChartedValues * valueSize);
+}
+
+void UnitLayout::WriteCharts(JQDataWriter& writer) const
+{
+    for (const auto& [terminal, entry] : m_charts) {
+        const int32_t size = m_terminals[terminal].type.Size(), firstValue = std::max(4, size), isLine = 1;
+        WriteEmptyRing(writer, size);
+        Write(writer, BytesOf({size, isLine << 16 | firstValue, 0}));
+        WriteEmptyRing(writer, size);
+    }
+    for (const auto& [terminal, entry] : m_charts)
+        Write(writer, BytesOf({int32_t(terminal) << 16 | 1, 0, int32_t(entry), m_map.GetDSOffset(entry)}));
+}
+
+void UnitLayout::WriteDefaults(JQDataWriter& writer, const EntryPoints& code) const
+{
+    Write(writer, StartBlock(code));
     for (uint32_t i = 0; i < m_terminals.size(); i++)
         Write(writer, ElementRecord(i));
     for (const int32_t input : m_inputs)
@@ -154,4 +229,7 @@ void UnitLayout::WriteDefaults(JQDataWriter& writer, int32_t entry) const
         WriteDatum(writer, terminal);
     for (const UnitDatum& kept : m_unit.Kept())
         WriteDatum(writer, kept);
+    if (m_nodeCount)
+        WriteNodes(writer);
+    WriteCharts(writer);
 }

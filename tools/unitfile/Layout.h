@@ -11,6 +11,10 @@ struct TerminalPlace {
     int32_t pointer;    // to whichever the code has to read
 };
 
+struct EntryPoints {  // in the unit's code block
+    int32_t begin, resume;
+};
+
 struct CallPlace {
     int32_t callee;               // what the linker fills in
     int32_t record;               // of the call: a KQParamTable
@@ -31,11 +35,14 @@ public:
     uint32_t TerminalEntry(uint32_t i) const { return m_terminalTypes + i; }
     int32_t Clump(uint32_t i) const { return m_map.GetDSOffset(m_clumps) + 64 * int32_t(i); }
     CallPlace Call(uint32_t i) const;
+    int32_t Chart(uint32_t i) const;  // of that terminal; 0: it has none
+    int32_t Stop(int32_t node) const { return m_map.GetDSOffset(m_stops) + kStopSize * node; }  // what the code tells the engine there
 
-    // Of all entries, flattened. entry: where the code starts the unit, in its block.
-    void WriteDefaults(JQDataWriter& writer, int32_t entry) const;
+    void WriteDefaults(JQDataWriter& writer, const EntryPoints& code) const;  // of all entries, flattened
 
 private:
+    static constexpr int32_t kStopSize = 52;
+
     struct CallEntries {
         uint32_t record;
         std::vector<int32_t> values;  // -1: none
@@ -43,7 +50,11 @@ private:
 
     uint32_t Add(const TDR& type, int32_t flags);
     void AddCall(const UnitCall& call);
-    std::string StartBlock(int32_t entry) const;
+    void AddNodes();
+    void AddCharts();
+    std::string StartBlock(const EntryPoints& code) const;
+    void WriteNodes(JQDataWriter& writer) const;
+    void WriteCharts(JQDataWriter& writer) const;
     std::string ElementRecord(uint32_t i) const;
 
     const UnitDescription& m_unit;
@@ -56,4 +67,8 @@ private:
     std::vector<int32_t> m_inputs;  // their terminals, which a run takes in
     int32_t m_callees = -1;         // the entry with all places that the linker fills
     std::vector<CallEntries> m_calls;
+    int32_t m_nodeCount = 0;        // with the unit as a whole, and one that is none; 0: the unit has no debugging support
+    uint32_t m_nodes = 0, m_wires = 0, m_startNodes = 0, m_stops = 0;
+    std::vector<std::pair<uint32_t, uint32_t>> m_charts;  // terminals, and the entries of their charts
+    uint32_t m_chartGroups = 0;
 };

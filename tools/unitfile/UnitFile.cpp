@@ -61,22 +61,24 @@ static std::string FlatPane(const UnitLayout& layout, TMTypeList& types)
     return TakeBytes(err, handle);
 }
 
-static std::string FlatDefaults(const UnitLayout& layout, TMTypeList& types, int32_t entry)
+static std::string FlatDefaults(const UnitLayout& layout, TMTypeList& types, const EntryPoints& code)
 {
     HandleOutputBuf buffer{1024};
     JQDataOptions options = ByPlaceIn(types);
     JQDataWriter writer(&options, &buffer, GetNonSwappingEndianizer());
-    layout.WriteDefaults(writer, entry);
+    layout.WriteDefaults(writer, code);
     return TakeBytes(writer.GetError(), buffer.GetHandle(1));
 }
 
 // The unit's own record. The signature tells whether callers were made for this connector pane.
-static std::string Header(const std::string& pane, Instances instances)
+static std::string Header(const std::string& pane, const UnitDescription& unit)
 {
-    constexpr uint32_t kReentrant = 0x20, kPool = 0x80;
+    constexpr uint32_t kReentrant = 0x20, kPool = 0x80, kCanBeDebugged = 0x40000200, kAnySystem = 0x00010000, kProbe = 1, kStandard = 2;
+    const Instances instances = unit.instances;
     const uint32_t flags = instances == Instances::kOne ? 0 : instances == Instances::kPool ? kReentrant | kPool : kReentrant;
     std::string header(136, '\0');
-    const std::pair<int, uint32_t> words[] = {{0, kUnitVersion}, {4, flags}, {28, 1}, {32, 0x00010002}, {36, 0xFFFFFFFF}, {112, 0x1000}};
+    const std::pair<int, uint32_t> words[] = {{0, kUnitVersion}, {4, flags}, {24, unit.nodes.empty() ? 0 : kCanBeDebugged}, {28, 1},
+                                               {32, kAnySystem | (unit.isProbe ? kProbe : kStandard)}, {36, 0xFFFFFFFF}, {112, 0x1000}};
     for (auto [place, value] : words)
         WriteBE32(&header[place], value);
     MD5Digest digest;
@@ -224,11 +226,11 @@ UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& co
 {
     const UnitLayout layout(unit);
     TMTypeList types(layout.Types());
-    const std::string pane = FlatPane(layout, types), defaults = FlatDefaults(layout, types, PlaceOf(code, "UnitBegin"));
+    const std::string pane = FlatPane(layout, types), defaults = FlatDefaults(layout, types, {int32_t(PlaceOf(code, "UnitBegin")), int32_t(PlaceOf(code, "UnitResume"))});
     std::string version(4, '\0');
     WriteBE32(&version[0], kUnitVersion);
     return {
-        {MakeQuadChar("JQSR"), Header(FlatTypes(JQDataOptions(kUnitVersion), types, nullptr), unit.instances)},
+        {MakeQuadChar("JQSR"), Header(FlatTypes(JQDataOptions(kUnitVersion), types, nullptr), unit)},
         {MakeQuadChar("vers"), version},
         {MakeQuadChar("VCTP"), Compressed(FlatTypes(JQDataOptions(kUnitVersion), types, nullptr))},
         {MakeQuadChar("TM80"), Compressed(FlatMap(layout, types))},
@@ -259,7 +261,11 @@ static std::string TerminalAccess(const UnitDatum& terminal, const UnitLayout& l
     text += "void Set_" + terminal.name + "(" + type.cType + " value) { ";
     if (!type.flat)
         text += "FreeValue(TypeOf_" + terminal.name + ", &" + datum + ", sizeof value); ";
-    return text + datum + " = value; " + (type.flat ? "ShowOutput(" : "ShowCopy(") + std::to_string(i) + ", &value); }\n";
+    text += datum + " = value; " + (type.flat ? "ShowOutput(" : "ShowCopy(") + std::to_string(i) + ", &value); }\n";
+    if (terminal.isChart)
+        text += "static inline void Draw_" + terminal.name + "(" + type.cType + " value) { Set_" + terminal.name + "(value); DrawPoint(" +
+                std::to_string(i) + ", " + std::to_string(layout.Chart(i)) + ", &value); }\n";
+    return text;
 }
 
 // What a caller passes and wants back.
@@ -309,6 +315,41 @@ static std::string CallersSide(const UnitCall& call, const CallPlace& place)
            Entrance(call, place) + ";\n}\n";
 }
 
+static std::string NodeStops(const std::string& name, int32_t node, uint32_t wire, int32_t place, int32_t callRecord)
+{
+    std::string stop = "StopOf(";
+    for (const int32_t argument : {place, node, int32_t(wire)})
+        stop += std::to_string(argument) + ", ";
+    stop += std::to_string(callRecord) + ")";
+    const std::string next = "(ResumePoint (*next)(struct QElement*)) { return ";
+    return "static inline ResumePoint At_" + name + next + "EnterNode(" + stop + ", kBeforeNode, next); }\n" +
+           "static inline ResumePoint After_" + name + next + "StopAfter(" + stop + ", next); }\n";
+}
+
+static std::string Nodes(const UnitDescription& unit, const UnitLayout& layout)
+{
+    if (unit.nodes.empty())
+        return {};
+    std::string text = "\n/* Around a node: \"return At_Sum(Next);\", and behind it \"return After_Sum(Next);\". */\n";
+    for (uint32_t i = 0; i < unit.nodes.size(); i++)
+        text += NodeStops(unit.nodes[i].name, unit.NodeNumber(i), unit.nodes[i].wire, layout.Stop(unit.NodeNumber(i)), 0);
+    for (uint32_t i = 0; i < unit.calls.size(); i++)
+        text += NodeStops(unit.calls[i].name, unit.CallNumber(i), 0, layout.Stop(unit.CallNumber(i)), layout.Call(i).record);
+    return text;
+}
+
+static std::string Tables(const UnitDescription& unit, const UnitLayout& layout)
+{
+    std::string calls, charts;
+    for (uint32_t i = 0; i < unit.calls.size(); i++)
+        calls += "{" + std::to_string(layout.Call(i).record) + ", " + std::to_string(unit.CallNumber(i)) +
+                 (unit.calls[i].opensPanel ? ", kOpensPanel}, " : ", 0}, ");
+    for (uint32_t i = 0; i < unit.Terminals().size(); i++)
+        if (const int32_t chart = layout.Chart(i))
+            charts += std::to_string(chart) + ", ";
+    return "static const struct UnitCallSite kCalls[] = {" + calls + "};\nstatic const int kCharts[] = {" + charts + "};\n";
+}
+
 static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
 {
     std::string prototypes, table, starts;
@@ -319,7 +360,7 @@ static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
         starts += "static inline void Start_" + unit.clumps[i] + "(void) { StartClump(" + place + "); }\n";
     }
     return "\n/* The code that the unit's own source has to define. */\n" + prototypes + "\nstatic const struct UnitClump kClumps[] = {" + table +
-           "};\nUNIT_ENTRY(kClumps)\n" + starts;
+           "};\n" + Tables(unit, layout) + "UNIT_ENTRY(kClumps, kCalls, kCharts)\n" + starts;
 }
 
 std::string CodeHeader(const std::string& name, const UnitDescription& unit)
@@ -333,7 +374,7 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit)
         text += TerminalAccess(terminals[i], layout, i);
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         text += CallersSide(unit.calls[i], layout.Call(i));
-    text += CalleesSide(layout, terminals) + Clumps(unit, layout) + "\n";
+    text += Nodes(unit, layout) + CalleesSide(layout, terminals) + Clumps(unit, layout) + "\n";
     for (const UnitDatum& datum : kept)
         text += "_Static_assert(sizeof(" + datum.type.cType + ") == " + std::to_string(datum.type.Size()) + ", \"" + datum.name + "\");\n";
     for (uint32_t i = 0; i < kept.size(); i++)  // last: a function above may have an argument of that name
