@@ -95,10 +95,7 @@ struct FlexPacket {
 };
 [[nodiscard]] MgErr UnFlattenFromKQFlexData(TDR* type, void** data, const FlexPacket& packet, int32_t options, JqVariant* owner);
 
-// Result codes. Attributes of the variant itself do not travel, those of variants inside it do.
-int32_t GetFlexDataStr(const JqVariant& variant, IFQBlob* blob);
-int32_t SetFlexDataStr(JqVariant* variant, const IFQBlob* blob);  // keeps the variant's attributes, unless the packet has them
-
+// As JqVariant::GetFlexDataStr and SetFlexDataStr.
 extern "C" {
 MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, int32_t* size);  // for the caller to dispose; size may be null
 MgErr FlattenToKQFlexDataDLL(JqVariant** slot, LStrHandle* text);

@@ -506,9 +506,10 @@ static MgErr ReadInto(JqVariant* variant, const uint8_t* bytes, uint32_t size)
     });
 }
 
-int32_t SetFlexDataStr(JqVariant* variant, const IFQBlob* blob)
+int32_t JqVariant::SetFlexDataStr(const IFQBlob* packet)
 {
-    return FlexResultOf(ReadInto(variant, static_cast<const uint8_t*>(blob->GetReadPtr()), blob->GetSize()));
+    const int32_t size = packet->GetSize();
+    return FlexResultOf(size < 0 ? kArgErr : ReadInto(this, static_cast<const uint8_t*>(packet->GetReadPtr()), uint32_t(size)));
 }
 
 MgErr HYXFlexToJqVar(const uint8_t* bytes, uint32_t size, JqVariant** slot)

@@ -433,9 +433,9 @@ MgErr JqVariantFlattenHelper(IFQBlob* blob, const TDR& type, const void* data, i
     return kNoErr;
 }
 
-int32_t GetFlexDataStr(const JqVariant& variant, IFQBlob* blob)
+int32_t JqVariant::GetFlexDataStr(IFQBlob* packet) const
 {
-    return FlexResultOf(JqVariantFlattenHelper(blob, variant.GetType(), variant.GetData(), kFlexType | kFlexData));
+    return FlexResultOf(JqVariantFlattenHelper(packet, m_type, m_data, kFlexType | kFlexData));
 }
 
 MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, int32_t* size)
@@ -443,7 +443,7 @@ MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, int32_t* size)
     if (!variant || !block)
         return kArgErr;
     CFQLBlobNoDispose blob;
-    if (const MgErr err = FlexErrorOf(GetFlexDataStr(*variant, &blob)))
+    if (const MgErr err = FlexErrorOf(variant->GetFlexDataStr(&blob)))
         return err;
     *block = blob.GetWritePtr();
     if (size)
@@ -456,7 +456,7 @@ MgErr FlattenToKQFlexDataDLL(JqVariant** slot, LStrHandle* text)
     if (!slot || !*slot || !text)
         return kArgErr;
     CFQLBlob blob(nullptr);
-    if (const MgErr err = FlexErrorOf(GetFlexDataStr(**slot, &blob)))
+    if (const MgErr err = FlexErrorOf((*slot)->GetFlexDataStr(&blob)))
         return err;
     return SetLStrHandleText(text, blob.GetReadPtr(), blob.GetSize());
 }

@@ -3,26 +3,27 @@
 // that leaves an empty variant in such a slot puts null there. A variant belongs to one thread at a time.
 #pragma once
 #include "types/core/descriptors/TDR.h"
+#include "types/core/variants/IFlexData.h"
+#include <atomic>
 #include <map>
 #include <memory>
 
-class IFQStr;
 class JQDataReader;
 class JQDataWriter;
-class PathRef;
 
 enum JqVariantOptions : int32_t {
     kKeepAttributes = 0x1,
     kExchangeData = 0x2,  // the caller gets what the variant held, if the type was the same, else a default value
 };
 
-class JqVariant {
+// The engine's owners delete a variant; outside modules count it, and the last Release deletes one from the heap.
+class JqVariant final : public IFlexData {
 public:
     // Null values are empty variants.
     using Attributes = std::map<std::string, std::unique_ptr<JqVariant>>;
 
     JqVariant();
-    ~JqVariant();
+    ~JqVariant() override;
     JqVariant(const JqVariant&) = delete;
     JqVariant& operator=(const JqVariant&) = delete;
 
@@ -41,7 +42,7 @@ public:
     // Converts where the types allow it; a variant in the variant is asked in its place. kMismatchedTypeErr: impossible.
     [[nodiscard]] MgErr GetContents(void* data, const TDR& type) const;
     [[nodiscard]] MgErr CopyFrom(const JqVariant& source, const JQContext* context = nullptr);  // empty after a failure
-    void Swap(JqVariant& other);
+    void Swap(JqVariant& other);  // values and attributes; references stay with the object
 
     // Names are bytes, at least one; a value may be a variant itself, whose slot is the datum. kNoAttributeErr: no such name
     [[nodiscard]] MgErr SetAttribute(const std::string& name, const void* data, const TDR& type, bool* replaced = nullptr);
@@ -53,31 +54,71 @@ public:
 
     // For the data exchange, which knows no descriptors. The value keeps its type: numbers are converted into it and out
     // of it, and a variant in the variant takes or gives the value in its place. kNoTypedAccessErr: a value of another kind
-    [[nodiscard]] MgErr SetI32(int32_t value);
-    [[nodiscard]] MgErr SetUI32(uint32_t value);
-    [[nodiscard]] MgErr SetI64(int64_t value);
-    [[nodiscard]] MgErr SetUI64(uint64_t value);
-    [[nodiscard]] MgErr SetF64(double value);
-    [[nodiscard]] MgErr GetI32(int32_t* value) const;
-    [[nodiscard]] MgErr GetUI32(uint32_t* value) const;
-    [[nodiscard]] MgErr GetI64(int64_t* value) const;
-    [[nodiscard]] MgErr GetUI64(uint64_t* value) const;
-    [[nodiscard]] MgErr GetF64(double* value) const;
-    [[nodiscard]] MgErr SetC32(float real, float imaginary);
-    [[nodiscard]] MgErr SetC64(double real, double imaginary);
-    [[nodiscard]] MgErr GetC32(float* real, float* imaginary) const;
-    [[nodiscard]] MgErr GetC64(double* real, double* imaginary) const;
-    [[nodiscard]] MgErr SetBool(int32_t value);
-    [[nodiscard]] MgErr GetBool(uint8_t* value) const;
-    [[nodiscard]] MgErr GetBool(int32_t* value) const;  // 0 or 1
-    [[nodiscard]] MgErr GetPath(PathRef** path) const;  // a copy, for the caller to dispose
+    [[nodiscard]] MgErr SetI32(int32_t value) override;
+    [[nodiscard]] MgErr SetUI32(uint32_t value) override;
+    [[nodiscard]] MgErr SetI64(int64_t value) override;
+    [[nodiscard]] MgErr SetUI64(uint64_t value) override;
+    [[nodiscard]] MgErr SetF64(double value) override;
+    [[nodiscard]] MgErr GetI32(int32_t* value) const override;
+    [[nodiscard]] MgErr GetUI32(uint32_t* value) const override;
+    [[nodiscard]] MgErr GetI64(int64_t* value) const override;
+    [[nodiscard]] MgErr GetUI64(uint64_t* value) const override;
+    [[nodiscard]] MgErr GetF64(double* value) const override;
+    [[nodiscard]] MgErr SetC32(float real, float imaginary) override;
+    [[nodiscard]] MgErr SetC64(double real, double imaginary) override;
+    [[nodiscard]] MgErr GetC32(float* real, float* imaginary) const override;
+    [[nodiscard]] MgErr GetC64(double* real, double* imaginary) const override;
+    [[nodiscard]] MgErr SetBool(int32_t value) override;
+    [[nodiscard]] MgErr GetBool(uint8_t* value) const override;
+    [[nodiscard]] MgErr GetBool(int32_t* value) const override;  // 0 or 1
+    [[nodiscard]] MgErr GetPath(PathRef** path) const override;
     // Strings only, not those of a variant in the variant. Or the error of the text that is written to.
-    [[nodiscard]] MgErr SetFQStr(const IFQStr* text);
-    [[nodiscard]] MgErr GetFQStr(IFQStr* text) const;
-    uint16_t GetTopType() const;  // the data exchange's number for the kind of value; 0: none
-    int32_t GetNumDims() const;   // 0 for what is no array
-    int32_t GetTotalEltCount() const;
-    int32_t GetDimSize(int32_t dimension) const;  // -1: no such dimension
+    [[nodiscard]] MgErr SetFQStr(const IFQStr* text) override;
+    [[nodiscard]] MgErr GetFQStr(IFQStr* text) const override;
+    FLEXTYPE GetTopType() const override;
+    int32_t GetNumDims() const override;
+    int32_t GetTotalEltCount() const override;
+    int32_t GetDimSize(int32_t dimension) const override;
+
+    // Another variant of the engine is copied, with its attributes. Whatever else is there is asked in turn.
+    int32_t SetFlexData(const IFlexData* source) override;
+    int32_t GetFlexData(IFlexData* destination) const override;
+    // Attributes of the variant itself do not travel, those of variants inside it do. Reading keeps the attributes,
+    // unless the packet has them.
+    int32_t SetFlexDataStr(const IFQBlob* packet) override;
+    int32_t GetFlexDataStr(IFQBlob* packet) const override;
+
+    int32_t QueryInterface(const _GUID&, void**) override { return kFailedResult; }
+    uint32_t AddRef() override;
+    uint32_t Release() override;
+    int32_t BeginTransaction(int32_t unused) override;
+    int32_t EndTransaction() override;
+
+    // The data exchange does without these: wide texts and bytes, streams, types and arrays of its own, attributes.
+    int32_t SetFQWStr(const IFQWStr*) override { return TextsOnly(); }
+    int32_t GetFQWStr(IFQWStr*) const override { return TextsOnly(); }
+    int32_t SetFQBlob(const IFQBlob*) override { return TextsOnly(); }
+    int32_t GetFQBlob(IFQBlob*) const override { return TextsOnly(); }
+    int32_t Read(ISequentialStream*) override { return kArgErr; }
+    int32_t Write(ISequentialStream*) const override { return kArgErr; }
+    int32_t SetTopType(FLEXTYPE) override { return kArgErr; }
+    int32_t SetType(IFlexData*) override { return kArgErr; }
+    int32_t SetScalarArray(FLEXTYPE, int32_t, const int32_t*, int32_t, const void*, int32_t, int32_t) override { return kArgErr; }
+    int32_t GetScalarArray(FLEXTYPE, int32_t, void*, int32_t, int32_t) override { return kArgErr; }
+    int32_t SetArrayShape(IFlexData*, int32_t, int32_t*) override { return kArgErr; }
+    int32_t SetCluster(int32_t, IFlexData*) override { return kArgErr; }
+    int32_t GetFlexDataItr(IFlexDataItr**) override { return kArgErr; }
+    int32_t SetAttribute(const IFQStr*, IFlexData*) override { return kFailedResult; }
+    int32_t HasAttribute(const IFQStr*) const override { return 1; }
+    int32_t DeleteAttribute(const IFQStr*) override { return 0; }
+    int32_t DeleteAttributes() override { return 0; }
+    int32_t GetAttribute(FLEXATTR, IFlexData** value) override { return *value = nullptr, kFailedResult; }
+    int32_t GetAttribute(const IFQStr*, IFlexData** value) override { return *value = nullptr, kFailedResult; }
+    int32_t GetAttributeItr(IFlexDataItr** iterator) override { return *iterator = nullptr, kFailedResult; }
+    int32_t Reserved1(void*, int32_t) override { return kNotImplementedResult; }
+    int32_t Reserved2(void*, int32_t) override { return kNotImplementedResult; }
+    int32_t Reserved3(void*, int32_t) override { return kNotImplementedResult; }
+    int32_t Reserved4(void*, int32_t) override { return kNotImplementedResult; }
 
     int32_t Verify(const JQContext* context) const;  // 0: the value and all attributes are sound
     uint32_t Hash() const;
@@ -94,12 +135,17 @@ private:
     template <class Part> [[nodiscard]] MgErr GetComplex(Part* real, Part* imaginary, const TDR& type) const;
     [[nodiscard]] MgErr SetNested(const void* value, const TDR& type);
     [[nodiscard]] MgErr GetNested(void* value, const TDR& type) const;
+    int32_t TextsOnly() const;
+    bool IsOfEngine(const IFlexData* other) const;
     const int32_t* GetDimSizes() const;  // null without an array
     [[nodiscard]] MgErr MakeDefault(const TDR& type);  // in a variant without a value
     void ReleaseValue();
     void NoteLevels(int32_t inside);
     void NoteRemoval();
 
+    // Modules release from their own threads.
+    std::atomic<uint32_t> m_references = 1;
+    int32_t m_transactions = 0;
     TDR m_type;  // never null
     void* m_data = nullptr;
     Attributes m_attributes;

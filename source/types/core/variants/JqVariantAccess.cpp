@@ -1,3 +1,4 @@
+#include "core/DebugStream.h"
 #include "files/paths/PathFunctions.h"
 #include "text/strings/InterfaceString.h"
 #include "text/strings/LString.h"
@@ -125,7 +126,7 @@ MgErr JqVariant::GetFQStr(IFQStr* text) const
 
 // The kind of value
 
-uint16_t JqVariant::GetTopType() const
+FLEXTYPE JqVariant::GetTopType() const
 {
     static constexpr struct {
         uint8_t typeCode;
@@ -163,4 +164,59 @@ int32_t JqVariant::GetDimSize(int32_t dimension) const
         return -1;
     const int32_t* const sizes = GetDimSizes();
     return sizes ? sizes[dimension] : 0;
+}
+
+// The exchange with others
+
+uint32_t JqVariant::AddRef()
+{
+    m_references++;
+    return 0;
+}
+
+uint32_t JqVariant::Release()
+{
+    if (!--m_references)
+        delete this;
+    return 0;
+}
+
+int32_t JqVariant::BeginTransaction(int32_t)
+{
+    m_transactions++;
+    return 0;
+}
+
+int32_t JqVariant::EndTransaction()
+{
+    if (--m_transactions < 0) {
+        DBG_REPORT(kDWarn, "Too many calls to FQJqVariantImp::EndTransaction()");
+        m_transactions = 0;
+    }
+    return 0;
+}
+
+int32_t JqVariant::TextsOnly() const { return m_type.IsStringOnly() ? kNoErr : kNoTypedAccessErr; }
+
+// By the table of functions: a module's object need not have been made by this compiler. Two variants that only knew
+// each other's interface would ask each other for ever.
+bool JqVariant::IsOfEngine(const IFlexData* other) const
+{
+    return *reinterpret_cast<const void* const*>(other) == *reinterpret_cast<const void* const*>(static_cast<const IFlexData*>(this));
+}
+
+int32_t JqVariant::SetFlexData(const IFlexData* source)
+{
+    if (!source)
+        return kArgErr;
+    if (source == this)
+        return kNoErr;
+    return IsOfEngine(source) ? CopyFrom(static_cast<const JqVariant&>(*source)) : source->GetFlexData(this);
+}
+
+int32_t JqVariant::GetFlexData(IFlexData* destination) const
+{
+    if (!destination)
+        return kArgErr;
+    return destination == this ? kNoErr : destination->SetFlexData(this);
 }

@@ -106,3 +106,47 @@ TEST(JqVariantAccess, TellsKindAndShape)
     EXPECT_EQ(variant.GetDimSize(0), 3);
     EXPECT_EQ(variant.GetDimSize(1), -1);
 }
+
+// What a module is: it knows the table only, and asks back.
+struct ForeignValue {
+    const void* const* table;
+    int32_t asked;
+};
+
+TEST(JqVariantAccess, IsReadAndFilledByItsTable)
+{
+    JqVariant source, copy;
+    double pi = 3.25;
+    ASSERT_EQ(source.SetContents(&pi, GetfD()), kNoErr);
+    const int32_t unit = 5;
+    ASSERT_EQ(source.SetAttribute("unit", &unit, GetiL()), kNoErr);
+    EXPECT_EQ(copy.SetFlexData(&source), 0);
+    EXPECT_TRUE(copy.HasAttributeNamed("unit"));
+    JqVariant other;
+    EXPECT_EQ(copy.GetFlexData(&other), 0);
+    EXPECT_EQ(other.SetFlexData(&other), 0);
+    EXPECT_EQ(JqVariantCompare(&source, &other), 0);
+
+    // By their places: 3 functions of IUnknown, 16 GetF64, 27 SetFlexData, 58 the destructor that deletes.
+    auto table = [](JqVariant& variant) { return *reinterpret_cast<void** const*>(&variant); };
+    double value = 0;
+    reinterpret_cast<int32_t (*)(JqVariant*, double*)>(table(source)[16])(&source, &value);
+    EXPECT_EQ(value, 3.25);
+
+    void* places[59] = {};
+    places[28] = reinterpret_cast<void*>(+[](ForeignValue* self, IFlexData* destination) {
+        self->asked++;
+        return destination->SetF64(1.5);
+    });
+    ForeignValue foreign = {places, 0};
+    EXPECT_EQ(copy.SetFlexData(reinterpret_cast<IFlexData*>(&foreign)), 0);
+    EXPECT_EQ(foreign.asked, 1);
+    EXPECT_EQ(copy.GetF64(&value), kNoErr);
+    EXPECT_EQ(value, 1.5);
+
+    auto* const kept = new JqVariant;
+    kept->AddRef();
+    kept->Release();
+    EXPECT_TRUE(kept->IsEmpty());
+    reinterpret_cast<void (*)(JqVariant*)>(table(*kept)[58])(kept);
+}

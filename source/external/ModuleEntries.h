@@ -1,0 +1,105 @@
+// An outside module that is loaded when it is first needed, and its routines as one table. Any thread may ask.
+//
+//   struct Entries { int32_t (*open)(const char*); void (*close)(int32_t); MgErr (*trace)(); };
+//   constexpr ModuleEntryName kNames[] = {{"fqOpen"}, {"fqClose"}, {"fqTrace", kOptionalEntry}};
+//   constinit ModuleEntries<Entries> gModule("fqmodule", kNames);
+#pragma once
+#include "external/ExtCode.h"
+#include <atomic>
+#include <cstring>
+#include <mutex>
+#include <type_traits>
+#include <utility>
+
+enum ModuleEntryNeed : uint8_t { kNeededEntry, kOptionalEntry };  // an optional one may be null in the table
+
+struct ModuleEntryName {
+    const char* name;
+    ModuleEntryNeed need = kNeededEntry;
+};
+
+// Finds the module and loads it: the name, and a module or an error.
+using ModuleOpener = MgErr (*)(const char* name, ExtLib_t** library);
+// The default: a bare name in the resource folder. ".out" is added to a name without an extension.
+[[nodiscard]] MgErr OpenModuleOfResDir(const char* name, ExtLib_t** library);
+
+// Loads a module and looks the names up in that one only. kResourceNotFoundErr: it lacks one that is needed. After a
+// failure nothing stays loaded.
+[[nodiscard]] MgErr BindModule(const char* name, ModuleOpener open, const ModuleEntryName* names, size_t count, void** entries, ExtLib_t** library);
+
+template <class Entries> class ModuleEntries {
+    static_assert(std::is_trivially_copyable_v<Entries> && sizeof(Entries) % sizeof(void*) == 0);
+    static constexpr size_t kCount = sizeof(Entries) / sizeof(void*);
+
+public:
+    // What the module wants to be told before anybody else calls it. An error unloads it.
+    using Start = MgErr (*)(const Entries&);
+
+    // The names in the order of the table.
+    constexpr ModuleEntries(const char* name, const ModuleEntryName (&names)[kCount], Start start = nullptr, ModuleOpener open = OpenModuleOfResDir)
+        : m_name(name), m_names(names), m_start(start), m_open(open)
+    {
+    }
+
+    // Loads the module at the first call. Null: *err, which may be null, says why, and the next call tries again.
+    const Entries* Get(MgErr* err = nullptr)
+    {
+        const Entries* entries = m_published.load(std::memory_order_acquire);
+        const MgErr result = entries ? kNoErr : Load(&entries);
+        if (err)
+            *err = result;
+        return entries;
+    }
+    const Entries* GetIfLoaded() const { return m_published.load(std::memory_order_acquire); }
+
+    // Nobody may be calling. The next Get loads it anew.
+    void Unload()
+    {
+        const std::lock_guard hold(m_loading);
+        m_published = nullptr;
+        UnloadExternalLib(std::exchange(m_library, nullptr));
+    }
+
+private:
+    MgErr Load(const Entries** entries)
+    {
+        const std::lock_guard hold(m_loading);
+        if ((*entries = m_published))
+            return kNoErr;
+        void* found[kCount];
+        ExtLib_t* library = nullptr;
+        MgErr err = BindModule(m_name, m_open, m_names, kCount, found, &library);
+        if (err)
+            return err;
+        std::memcpy(static_cast<void*>(&m_entries), found, sizeof m_entries);
+        if (m_start && (err = m_start(m_entries))) {
+            UnloadExternalLib(library);
+            return err;
+        }
+        m_library = library;
+        m_published.store(*entries = &m_entries, std::memory_order_release);
+        return kNoErr;
+    }
+
+    const char* m_name;
+    const ModuleEntryName* m_names;
+    Start m_start;
+    ModuleOpener m_open;
+    std::mutex m_loading;
+    std::atomic<const Entries*> m_published = nullptr;
+    Entries m_entries{};
+    ExtLib_t* m_library = nullptr;
+};
+
+// A call into an outside module, whose exceptions end here: they give that answer.
+template <class Call, class Answer> auto CallModule(Call call, Answer ifItThrows) -> decltype(call())
+{
+    const int32_t token = TlsSetRTEHandle();
+    decltype(call()) answer = ifItThrows;
+    try {
+        answer = call();
+    } catch (...) {
+    }
+    TlsResetRTEHandle(token);
+    return answer;
+}

@@ -1,0 +1,78 @@
+// A value as outside modules see it: they read and fill variants by the places of this table, so the order stands.
+// Results are 0, an error code, or a result of text/IUnknown.h. kNoTypedAccessErr: the value is of another kind.
+#pragma once
+#include "text/IUnknown.h"
+
+class IFQBlob;
+class IFQStr;
+class IFQWStr;
+class IFlexDataItr;
+class ISequentialStream;
+class PathRef;
+
+using FLEXTYPE = uint16_t;  // as in FlexFormat.h
+using FLEXATTR = int32_t;
+
+class IFlexData : public IUnknown {
+public:
+    virtual int32_t BeginTransaction(int32_t unused) = 0;
+    virtual int32_t EndTransaction() = 0;
+
+    virtual int32_t SetBool(int32_t value) = 0;
+    virtual int32_t GetBool(int32_t* value) const = 0;
+    virtual int32_t SetI32(int32_t value) = 0;
+    virtual int32_t GetI32(int32_t* value) const = 0;
+    virtual int32_t SetUI32(uint32_t value) = 0;
+    virtual int32_t GetUI32(uint32_t* value) const = 0;
+    virtual int32_t SetI64(int64_t value) = 0;
+    virtual int32_t GetI64(int64_t* value) const = 0;
+    virtual int32_t SetUI64(uint64_t value) = 0;
+    virtual int32_t GetUI64(uint64_t* value) const = 0;
+    virtual int32_t SetF64(double value) = 0;
+    virtual int32_t GetF64(double* value) const = 0;
+    virtual int32_t SetC32(float real, float imaginary) = 0;
+    virtual int32_t GetC32(float* real, float* imaginary) const = 0;
+    virtual int32_t SetC64(double real, double imaginary) = 0;
+    virtual int32_t GetC64(double* real, double* imaginary) const = 0;
+    virtual int32_t SetFQStr(const IFQStr* text) = 0;
+    virtual int32_t GetFQStr(IFQStr* text) const = 0;
+    virtual int32_t SetFQWStr(const IFQWStr* text) = 0;
+    virtual int32_t GetFQWStr(IFQWStr* text) const = 0;
+    virtual int32_t SetFQBlob(const IFQBlob* bytes) = 0;
+    virtual int32_t GetFQBlob(IFQBlob* bytes) const = 0;
+    virtual int32_t SetFlexData(const IFlexData* source) = 0;
+    virtual int32_t GetFlexData(IFlexData* destination) const = 0;
+    virtual int32_t SetFlexDataStr(const IFQBlob* packet) = 0;  // the form of FlexData.h
+    virtual int32_t GetFlexDataStr(IFQBlob* packet) const = 0;
+    virtual int32_t Read(ISequentialStream* stream) = 0;
+    virtual int32_t Write(ISequentialStream* stream) const = 0;
+
+    virtual int32_t SetTopType(FLEXTYPE type) = 0;
+    virtual FLEXTYPE GetTopType() const = 0;  // 0: none
+    virtual int32_t SetType(IFlexData* type) = 0;
+    virtual int32_t SetScalarArray(FLEXTYPE type, int32_t dimensions, const int32_t* sizes, int32_t count, const void* elements, int32_t, int32_t) = 0;
+    virtual int32_t GetScalarArray(FLEXTYPE type, int32_t count, void* elements, int32_t, int32_t) = 0;
+    virtual int32_t SetArrayShape(IFlexData* element, int32_t dimensions, int32_t* sizes) = 0;
+    virtual int32_t GetNumDims() const = 0;  // 0 for what is no array
+    virtual int32_t GetTotalEltCount() const = 0;
+    virtual int32_t GetDimSize(int32_t dimension) const = 0;  // -1: no such dimension
+    virtual int32_t SetCluster(int32_t fields, IFlexData* type) = 0;
+    virtual int32_t GetFlexDataItr(IFlexDataItr** iterator) = 0;
+
+    virtual int32_t SetAttribute(const IFQStr* name, IFlexData* value) = 0;
+    virtual int32_t HasAttribute(const IFQStr* name) const = 0;
+    virtual int32_t DeleteAttribute(const IFQStr* name) = 0;
+    virtual int32_t DeleteAttributes() = 0;
+    virtual int32_t GetAttribute(FLEXATTR attribute, IFlexData** value) = 0;
+    virtual int32_t GetAttribute(const IFQStr* name, IFlexData** value) = 0;
+    virtual int32_t GetAttributeItr(IFlexDataItr** iterator) = 0;
+
+    virtual int32_t GetPath(PathRef** path) const = 0;  // a copy, for the caller to dispose
+    virtual int32_t GetBool(uint8_t* value) const = 0;
+
+    virtual int32_t Reserved1(void*, int32_t) = 0;
+    virtual int32_t Reserved2(void*, int32_t) = 0;
+    virtual int32_t Reserved3(void*, int32_t) = 0;
+    virtual int32_t Reserved4(void*, int32_t) = 0;
+    virtual ~IFlexData() = default;
+};

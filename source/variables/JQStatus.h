@@ -1,0 +1,71 @@
+// How an operation on shared variables ended. It is passed from call to call as the last argument: whoever finds it failed
+// does nothing, and the first error stays. One caller at a time uses a status and its copies.
+#pragma once
+#include "core/MgErr.h"
+#include <source_location>
+
+namespace fq::variable {
+
+class JQStatus {
+public:
+    // Where it came from. Longer texts keep their ends.
+    struct Detail {
+        int32_t references;
+        char component[21];
+        char file[101];
+        int32_t line;
+    };
+    static_assert(sizeof(Detail) == 132);
+
+    JQStatus() = default;
+    JQStatus(const JQStatus& other);
+    JQStatus& operator=(const JQStatus& other);
+    ~JQStatus() { DropDetail(); }
+
+    bool failed() const { return m_status && m_code; }
+    bool hasWarning() const { return !m_status && m_code; }
+    int32_t code() const { return m_code; }  // 0: neither
+    const Detail* detail() const { return m_detail; }
+
+    // An error, unless there is one. The code is not 0.
+    void raise(int32_t code, std::source_location where = std::source_location::current()) { merge(code, true, where); }
+    // What a lower layer answered. 0 changes nothing; an error replaces a warning, and a warning nothing.
+    void merge(int32_t code, bool isError, std::source_location where = std::source_location::current());
+    // Without memory for it a status that has no error becomes the error 2.
+    void setSource(const char* component, const char* file, int32_t line);
+
+    // What the work throws becomes an error. Exceptions that are none of the engine's pass on.
+    template <class Work> void guard(Work work, std::source_location where = std::source_location::current())
+    {
+        try {
+            work();
+        } catch (...) {
+            merge(CodeInCatch(where), true, where);
+        }
+    }
+
+private:
+    static MgErr CodeInCatch(std::source_location where);
+    void DropDetail();
+
+    bool m_status = false;  // an error, not a warning
+    int32_t m_code = 0;
+    Detail* m_detail = nullptr;
+};
+
+// Codes that several kinds of variables share.
+enum VariableErr : int32_t {
+    kNoValueYetErr = int32_t(0x8BBB0006),          // nothing was written, or it says nothing of its type
+    kRightNotGrantedErr = int32_t(0x8BBB0014),
+    kAliasUnresolvedErr = int32_t(0x8BBB0045),     // a warning: the configured address is used
+    kNoSinglePointLibraryErr = int32_t(0x8BBB0046),
+    kNoSubscriptionsErr = int32_t(0x8BBB0047),     // the publish-subscribe module can't move values by itself
+    kNoPubSubLibraryErr = int32_t(0x8BBB0048),
+    kVariableTypeErr = int32_t(0x8BBB004B),        // the value has another type than the node
+    kNoIOLibraryErr = int32_t(0x8BBB004C),
+    kWireTypeErr = int32_t(0x8BBB004D),            // the wire has another type than the open object
+    kNotSupportedByObjectErr = int32_t(0x8BBB004E),
+    kNotOpenErr = int32_t(0x8BBB0061),
+};
+
+}  // namespace fq::variable

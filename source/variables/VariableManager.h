@@ -1,0 +1,26 @@
+// The feature packs by their names. The start makes them, the engine's end drops them.
+#pragma once
+#include "variables/packs/FeaturePack.h"
+
+namespace fq::variable {
+
+class VariableManager {
+public:
+    static const VariableManager& instance();  // exception::InitializationFailure: not started
+
+    // In any case. Null: there is none. Packs for a kind of variable come first, and only they count if asked so.
+    SmartPtr<IFeaturePack> findFeaturePack(const hyx::String& name, bool variableTypeOnly) const;
+
+private:
+    friend void CreateVariableManager();
+    friend void DestroyVariableManager();
+    void addFeaturePack(const SmartPtr<IFeaturePack>& pack);
+
+    std::vector<SmartPtr<IFeaturePack>> m_varTypePacks, m_attributePacks;
+    static std::unique_ptr<VariableManager> manager_;
+};
+
+void CreateVariableManager();
+void DestroyVariableManager();  // fine without one
+
+}  // namespace fq::variable

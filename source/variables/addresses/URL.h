@@ -1,0 +1,130 @@
+// Addresses of shared variables, such as fq.var.net://plant/line/flow: a scheme, which says what kind of variable it is, a host
+// and a port, and the way to the variable. Texts are UTF-16 and may have any character as "%" and two digits. Comparisons
+// ignore case. An address isn't changed once others know it, and may then be read by any thread.
+#pragma once
+#include "hyx/KavloURL.h"
+#include "variables/JQStatus.h"
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace fq::variable {
+
+class URL {
+public:
+    struct Range {
+        uint32_t begin = 0, end = 0;  // an empty one has two zeros
+    };
+    enum PathKind : uint32_t { kNoPath = 0, kAbsolutePath = 1, kRelativePath = 2 };
+
+    static constexpr char16_t genDelim[] = u":/?#[]@";
+    static constexpr char16_t illegalPathSegChars[] = u"/?#[]!$&*+;=";
+    static constexpr char16_t escaped[] = u"%:/?#[]@!$&*+;=";
+
+    virtual ~URL() = default;
+    virtual std::unique_ptr<URL> clone() const;
+    // Null on a failed status, and whenever createURL would fail.
+    virtual std::unique_ptr<URL> cloneWithNewScheme(const char16_t* scheme, JQStatus& status) const;
+    virtual std::unique_ptr<URL> cloneWithNewHost(const hyx::WString& host, JQStatus& status) const;
+    virtual std::unique_ptr<URL> parent() const;  // null without a path
+    std::unique_ptr<URL> withoutPath() const;     // of the host only
+
+    // This one lies below the other: at any depth, or directly.
+    virtual bool isDescendant(const URL& other) const;
+    virtual bool isChild(const URL& other) const;
+    virtual bool isEqual(const URL& other) const;
+    virtual bool isSchemeAndAuthorityEqual(const URL& other) const;  // all names of this machine are the same
+    virtual bool arePathSegmentsEqual(const hyx::WString& a, const hyx::WString& b) const;
+
+    virtual const char* featurePackName() const { return ""; }  // of the pack that opens it
+
+    // Decoded; scheme, host and port in lower case.
+    hyx::WString schemeText() const;
+    hyx::WString hostText() const;
+    hyx::WString portText() const;
+    hyx::WString lastSegment() const;  // the variable's name; empty without a path
+    void pathSegments(std::vector<hyx::WString>* segments) const;  // appends them
+    uint32_t segmentCount() const { return uint32_t(m_segments.size()); }
+    PathKind pathKind() const { return m_pathKind; }
+    bool isLocalHost() const;  // may look the host's name up: never under a lock
+
+    const hyx::WString& text() const { return m_text; }  // as it was given
+    // One text for all that name the same. Explicit: this machine is called "localhost", else it has no name.
+    std::string normalizedURLStr(bool explicitHost) const;
+    virtual void appendNormalizedScheme(std::string& out) const;
+    virtual void appendNormalizedAuthority(std::string& out, bool explicitHost) const;
+    virtual void appendNormalizedPath(std::string& out, bool explicitHost) const;
+
+    // Splits and checks the text. Only for who makes addresses: a failed one is never shown to others.
+    virtual void init(const hyx::WString& text, Range scheme, Range rest, JQStatus& status);
+
+protected:
+    virtual const char16_t* pathSeparators() const { return u"/"; }
+
+private:
+    void SplitAuthority(JQStatus& status);
+    void SplitPath(JQStatus& status);
+    int32_t ComparePath(const URL& other) const;
+
+    hyx::WString m_text;
+    Range m_scheme, m_rest, m_authority, m_host, m_port, m_path;
+    PathKind m_pathKind = kNoPath;
+    std::vector<Range> m_segments;
+};
+
+// Variables of this engine only.
+class GlobalURL : public URL {
+public:
+    static constexpr char16_t scheme[] = u"fq.var.sp";
+    std::unique_ptr<URL> clone() const override;
+    const char* featurePackName() const override { return "Global"; }
+};
+
+class FileURL : public URL {
+public:
+    static constexpr char16_t scheme[] = u"fq.var.file";
+    std::unique_ptr<URL> clone() const override;
+    const char* featurePackName() const override { return "File"; }
+};
+
+// On the network transport, which has addresses of its own: no port, and a path from the root.
+class WSQ_URL : public URL {
+public:
+    static constexpr char16_t scheme[] = u"fq.var.wsq";
+    std::unique_ptr<URL> clone() const override;
+    const char* featurePackName() const override { return "WSQ"; }
+    void init(const hyx::WString& text, Range scheme, Range rest, JQStatus& status) override;
+
+    virtual hyx::KavloURL kavloURL(bool explicitHost) const;
+    virtual hyx::WString kavloURLWStr(bool explicitHost) const;
+    virtual std::string kavloURLStr(bool explicitHost) const;
+};
+
+class NetworkURL : public WSQ_URL {
+public:
+    static constexpr char16_t scheme[] = u"fq.var.net";
+    std::unique_ptr<URL> clone() const override;
+    const char* featurePackName() const override { return "Network"; }
+};
+
+class IO_URL : public WSQ_URL {
+public:
+    static constexpr char16_t scheme[] = u"fq.var.io";
+    std::unique_ptr<URL> clone() const override;
+    const char* featurePackName() const override { return "Industrial"; }
+};
+
+// Null with a failed status. The scheme says which class it is; a text without one gets the default, which may be null.
+std::unique_ptr<URL> createURL(const hyx::WString& text, JQStatus& status, const char16_t* defaultScheme = nullptr);
+std::unique_ptr<URL> createURL(const std::string& text, JQStatus& status, const char* defaultScheme = nullptr);
+std::unique_ptr<URL> buildURL(const hyx::WString& scheme, const hyx::WString& host, const hyx::WString& port,
+                              const std::vector<hyx::WString>& segments, JQStatus& status);
+std::unique_ptr<URL> createURLFromKavlo(const hyx::KavloURL& address, JQStatus& status, const char16_t* scheme);
+std::unique_ptr<URL> createURLFromKavloText(const std::string& text, JQStatus& status, const char16_t* scheme);  // exception::SyntaxError
+
+// URLText.h: single texts. What can't be decoded becomes "_".
+hyx::WString URLUnescapeWide(const std::string& text);
+hyx::WString URLUnescape(const hyx::WString& text);
+std::string URLEscape(const hyx::WString& text);
+
+}  // namespace fq::variable

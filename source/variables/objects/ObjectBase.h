@@ -1,0 +1,86 @@
+// What all objects that are opened by address have in common: a name, a class, and how they are open. A kind overrides what
+// it can do; all else fails with kNotSupportedByObjectErr.
+#pragma once
+#include "core/threads/ThMutex.h"
+#include "variables/objects/IObject.h"
+
+namespace fq::variable::dynamic {
+
+class ObjectBase : public VirtualRefCountedImplementation<IObject> {
+public:
+    virtual void init(const char* name, const char* className, JQStatus& status);
+    const std::string& omClassName(JQStatus&) const override { return m_className; }
+    const std::string& name(JQStatus&) const override { return m_name; }
+
+    void lockForOpen(JQStatus& status) override;
+    void unlockForOpen(JQStatus& status) override;
+    void open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    void syncOpen(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
+    void asyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override;
+    void finishSyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override;
+    bool isSyncOpenInProgress(uint32_t access, uint32_t* occurrence, JQStatus& status) const override;
+    bool isOpen(JQStatus&) const override { return m_isOpen; }
+    bool isExplicitOpen(JQStatus&) const override { return m_isExplicitOpen; }
+    void setExplicitOpen(bool isExplicit, JQStatus& status) override;
+    virtual void reopen(uint32_t access, bool readTimestamps, JQStatus& status);
+    void reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    void close(JQStatus& status) override;  // whatever the status says
+
+    void read(void* data, ATime128* time, JQStatus& status) override;
+    void scannedRead(void* data, ATime128* time, JQStatus& status) override;
+    void directRead(void* data, ATime128* time, JQStatus& status) override;
+    void blockingRead(void* data, ATime128* time, uint8_t* timedOut, uint32_t* wait, JQStatus& status) override;
+    void write(const void* data, JQStatus& status) override;
+    void scannedWrite(const void* data, JQStatus& status) override;
+    void directWrite(const void* data, JQStatus& status) override;
+    void blockingWrite(const void* data, uint8_t* timedOut, uint32_t* wait, JQStatus& status) override;
+
+    uint32_t getAllowedAccess(JQStatus& status) const override;
+    uint32_t getAccess(JQStatus&) const override { return m_access; }
+    const TDR& getDataTDR(JQStatus&) const override { return m_type; }
+    TDR getActualTDR(JQStatus& status) const override;
+    bool isReadingTimestamps(JQStatus&) const override { return m_readsTimestamps; }
+
+    static MgErr createOpenMutex();  // VariableComponent has it made and destroyed
+    static void destroyOpenMutex();
+
+protected:
+    // What each successful open ends with.
+    void markOpened(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status);
+
+private:
+    static ThMutex m_openMutex;
+
+    std::string m_name, m_className;
+    uint32_t m_access = 0;
+    TDR m_type;  // null: closed
+    bool m_isOpen = false, m_isExplicitOpen = false, m_readsTimestamps = false;
+};
+
+class VariableBase : public virtual IVariable {};
+
+// Keeps everybody else from opening an object, and the object alive.
+class ObjectOpenLock {
+public:
+    explicit ObjectOpenLock(IObject* object) : m_object(object)
+    {
+        JQStatus scratch;
+        m_object->lockForOpen(scratch);
+    }
+    ~ObjectOpenLock()
+    {
+        JQStatus scratch;
+        m_object->unlockForOpen(scratch);
+    }
+    ObjectOpenLock(const ObjectOpenLock&) = delete;
+    ObjectOpenLock& operator=(const ObjectOpenLock&) = delete;
+
+private:
+    SmartPtr<IObject> m_object;
+};
+
+// Rights that are asked for, against those an object grants: an optional one that it doesn't is left out. False, with
+// kRightNotGrantedErr: a required one is lacking.
+bool resolveAccess(uint32_t request, uint32_t allowed, uint32_t* granted, JQStatus& status);
+
+}  // namespace fq::variable::dynamic

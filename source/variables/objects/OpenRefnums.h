@@ -1,0 +1,147 @@
+// Refnums of what programs have opened: small numbers, of which one that was freed is the next to be used, so an old one may
+// come to name another object. An object works without any lock held, however long it takes: one slow host stops nobody else.
+#pragma once
+#include "variables/Counted.h"
+#include "variables/JQStatus.h"
+#include <array>
+#include <atomic>
+#include <bit>
+#include <memory>
+#include <mutex>
+
+namespace fq::variable::dynamic {
+
+// T has addRef, release and close(JQStatus&). Any thread may call.
+template <class T> class OpenRefnums {
+    struct Slot {
+        // kLive, and kUser for each user. What has neither is free, or about to be freed by who took the last away.
+        std::atomic<uint32_t> state{0};
+        T* object = nullptr;
+        uint32_t next = 0;  // of the free ones
+    };
+    static constexpr uint32_t kLive = 1, kUser = 2;
+
+public:
+    // An object that isn't closed before the scope ends, if the refnum was open.
+    class Use {
+    public:
+        Use(Use&& other) noexcept : m_refnums(other.m_refnums), m_slot(std::exchange(other.m_slot, nullptr)), m_refnum(other.m_refnum) {}
+        Use& operator=(Use&&) = delete;
+        ~Use()
+        {
+            JQStatus nobodyAsks;
+            if (m_slot && m_slot->state.fetch_sub(kUser) == kUser)
+                m_refnums->End(m_refnum, m_slot, nobodyAsks);
+        }
+        explicit operator bool() const { return m_slot; }
+        T* get() const { return m_slot ? m_slot->object : nullptr; }
+        T* operator->() const { return m_slot->object; }
+        T& operator*() const { return *m_slot->object; }
+
+    private:
+        friend OpenRefnums;
+        Use(OpenRefnums* refnums, Slot* slot, uint32_t refnum) : m_refnums(refnums), m_slot(slot), m_refnum(refnum) {}
+
+        OpenRefnums* m_refnums;
+        Slot* m_slot;
+        uint32_t m_refnum;
+    };
+
+    constexpr OpenRefnums() = default;
+    OpenRefnums(const OpenRefnums&) = delete;
+    OpenRefnums& operator=(const OpenRefnums&) = delete;
+    ~OpenRefnums()
+    {
+        CloseAll();
+        for (auto& block : m_blocks)
+            delete[] block.load();
+    }
+
+    // Never null. std::bad_alloc; 0: no number is left.
+    uint32_t Add(const SmartPtr<T>& object)
+    {
+        const std::lock_guard hold(m_lock);
+        if (!m_firstFree && !Grow())
+            return 0;
+        const uint32_t refnum = m_firstFree;
+        Slot* const slot = At(refnum);
+        m_firstFree = slot->next;
+        object->addRef();
+        slot->object = object.get();
+        slot->state = kLive;
+        return refnum;
+    }
+
+    Use Find(uint32_t refnum)
+    {
+        Slot* const slot = At(refnum);
+        uint32_t state = slot ? slot->state.load() : 0;
+        while (state & kLive)
+            if (slot->state.compare_exchange_weak(state, state + kUser))
+                return Use(this, slot, refnum);
+        return Use(this, nullptr, refnum);
+    }
+
+    // It is no refnum any more. Who uses the object goes on, and the last one closes it. False: it was none.
+    bool Close(uint32_t refnum, JQStatus& status)
+    {
+        Slot* const slot = At(refnum);
+        const uint32_t before = slot ? slot->state.fetch_and(~kLive) : 0;
+        if (before == kLive)
+            End(refnum, slot, status);
+        return before & kLive;
+    }
+
+    void CloseAll()
+    {
+        JQStatus nobodyAsks;
+        for (uint32_t refnum = 1; At(refnum); refnum++)
+            Close(refnum, nobodyAsks);
+    }
+
+private:
+    // Block n has 2^n slots and never moves, so a slot is found without the lock.
+    Slot* At(uint32_t refnum) const
+    {
+        const uint32_t block = uint32_t(std::bit_width(refnum)) - 1;  // huge for 0
+        Slot* const slots = block < m_blocks.size() ? m_blocks[block].load() : nullptr;
+        return slots ? &slots[refnum - (1u << block)] : nullptr;
+    }
+
+    bool Grow()
+    {
+        if (m_blockCount == m_blocks.size())
+            return false;
+        const uint32_t first = 1u << m_blockCount;
+        Slot* const slots = new Slot[first];
+        for (uint32_t i = 0; i + 1 < first; i++)
+            slots[i].next = first + i + 1;
+        m_blocks[m_blockCount++] = slots;
+        m_firstFree = first;
+        return true;
+    }
+
+    void End(uint32_t refnum, Slot* slot, JQStatus& status)
+    {
+        T* const object = std::exchange(slot->object, nullptr);
+        {
+            const std::lock_guard hold(m_lock);
+            slot->next = m_firstFree;
+            m_firstFree = refnum;
+        }
+        object->close(status);
+        object->release();
+    }
+
+    std::mutex m_lock;  // which are free. Nothing but memory is taken under it
+    uint32_t m_firstFree = 0, m_blockCount = 0;
+    std::array<std::atomic<Slot*>, 24> m_blocks{};
+};
+
+// Those of variables, containers and end points; those of engines. VariableComponent empties both before anything else ends.
+class IObject;
+class IEngine;
+extern OpenRefnums<IObject> gRefnumMap;
+extern OpenRefnums<IEngine> gEngineRefnumMap;
+
+}  // namespace fq::variable::dynamic

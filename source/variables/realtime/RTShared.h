@@ -1,0 +1,56 @@
+// Variables on the network whose values pass through a FIFO of the node: compiled code reads or writes the FIFO, and the
+// publish-subscribe module moves the values.
+#pragma once
+#include "variables/network/Connection.h"
+#include "variables/nodes/RunTimeInterface.h"
+
+class JqVariant;
+
+namespace fq::variable {
+
+// As the unit's file has it.
+struct RTSharedStaticConfig {
+    LStrHandle address;
+    int32_t setting1, setting2;  // these go to the module
+    uint32_t unused12;
+    uint8_t option;              // the module gets its opposite
+    uint8_t unused17[3];
+    uint32_t depth;              // elements of the FIFO
+    uint32_t arrayLength;
+    uint32_t pointsPerWaveform;
+};
+static_assert(sizeof(RTSharedStaticConfig) == 32);
+
+// I/O variables that are served elsewhere have one in their own, at its beginning.
+struct RTSharedVolatileData {
+    ResolvedAddress address;
+};
+
+class RTSharedRunTimeInterface : public IVariableRunTimeCustomGencode {
+public:
+    hyx::Guid GetID() const override;  // {EAE6F5FE-8E7C-483b-8F9C-5C16D103A4B3}
+    uint32_t GetConfigSize() const override { return sizeof(RTSharedStaticConfig); }
+    bool HasConfigAddress() const override { return true; }
+    MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, const void* config, void** volatileData) override;
+    MgErr DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, const void* config, void* volatileData) override;
+    MgErr Reserve(const TDR&, DSHeader*, NodeData*) override { return kNoErr; }  // the routines below do it
+    MgErr Unreserve(const TDR&, DSHeader*, NodeData*) override { return kNoErr; }
+    bool ShouldPreventReadDataModification() override { return true; }
+};
+
+// The module's number for the values of a waveform. 0, reported: it has none.
+uint16_t GetWaveformYArrayFlexType(const TDR& waveform);
+
+}  // namespace fq::variable
+
+// For compiled code (category 45). The type is an index of the data space's type map.
+void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, void* datum, uint32_t* fifo,
+                                   uint32_t* subscriptionWord, int32_t* status, int32_t timestamps, uint32_t extra);
+int32_t SharedVariableRTSharedUnreserve(fq::variable::NodeData* node, uint32_t fifo);
+int32_t SharedVariableRTSharedGenErrorString(fq::variable::NodeData* node, LStrHandle* source);
+
+// For whoever moves values between variants and FIFOs; found by name.
+extern "C" {
+void* SharedVariableRTSharedGetDataPtr(JqVariant* value, uint32_t* byteCount, uint32_t* elementSize, void** blockStart);
+int32_t SharedVariableRTSharedConvertAndGetDataPtr(JqVariant* destination, JqVariant* source, void** data, uint32_t* byteCount);
+}

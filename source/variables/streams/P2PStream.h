@@ -1,0 +1,61 @@
+// End points of network streams, by their addresses. A module links and serves them; each call answers at once, with the
+// occurrence to wait for before the next try. Codes below 0 are errors, for which *isError becomes 1, others warnings.
+// Without the module each answers kNoStreamLibraryErr.
+#pragma once
+#include "core/MgErr.h"
+#include "types/core/descriptors/TDR.h"
+#include "variables/addresses/URL.h"
+
+class ATime128;
+
+namespace fq::variable {
+
+constexpr int32_t kNoStreamLibraryErr = -314000;
+constexpr int32_t kStreamElementsDifferErr = -314007;  // several at once, of different lengths
+constexpr int32_t kStreamEmptyWarning = 314000, kStreamFullWarning = 314001;  // the module's; callers get 0 and *timedOut
+
+// As the module has them: its names are UTF-16.
+MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, uint32_t parameter, uint32_t access, int32_t* isError);  // IObject::kReadAccess or kWriteAccess
+MgErr P2PStreamExists(const URL& url, int32_t* isError);  // 0: it does
+MgErr P2PRemoveStream(uint32_t refnum, int32_t* isError);
+
+// The module calls these, on threads of its own.
+void FireLink(uint32_t refnum);
+void FireWrite(uint32_t refnum);
+void FireRead(uint32_t refnum);
+
+// What an object has of its end point. Its end doesn't close the end point.
+class P2PStream {
+public:
+    P2PStream();  // loads the module
+    P2PStream(const P2PStream&) = delete;
+    P2PStream& operator=(const P2PStream&) = delete;
+
+    MgErr attach(const URL& url, int32_t* isError);  // to the end point that was created there
+    MgErr getDataType(const URL& url, TDR* type, int32_t* isError) const;
+    MgErr getAllowedAccess(const URL& url, uint8_t* access, int32_t* isError) const;
+    MgErr close(int32_t* isError);                   // fine when there is none
+    MgErr closeByName(const URL& url, int32_t* isError) const;
+
+    MgErr read(void* data, ATime128* unused, uint8_t* timedOut, uint32_t* occurrence, int32_t* isError) const;
+    MgErr multiRead(void* arrayHandle, uint32_t count, void* unused, uint8_t* timedOut, uint32_t* occurrence, int32_t* isError) const;
+    MgErr write(const void* data, uint8_t* timedOut, uint32_t* occurrence, int32_t* isError) const;
+    MgErr multiWrite(const void* arrayHandle, uint8_t* timedOut, uint32_t* occurrence, int32_t* isError) const;
+
+    MgErr link(const URL& first, const URL& second, int32_t* isError) const;
+    MgErr waitUntilLinked(uint8_t* linked, uint32_t* occurrence, int32_t* isError) const;  // 0: nothing to wait for
+    MgErr linkTimedOut(int32_t* isError) const;
+    MgErr activate(int32_t* isError) const;
+    MgErr setFlush(int8_t selector, uint32_t* occurrence, int32_t* isError) const;
+    MgErr getBufferInfo(uint32_t* size, uint32_t* toRead, uint32_t* third, uint32_t* toWrite, int32_t* isError) const;
+    MgErr getRemoteBufferInfo(uint32_t* first, uint32_t* second, int32_t* isError) const;
+    MgErr getConnectionInfo(uint8_t* connected, uint32_t* disconnections, int32_t* isError) const;
+
+private:
+    uint32_t m_refnum = 0;  // the module's; 0: no end point
+    MgErr m_loadStatus;     // each call answers it
+    // Copies: the end point's entry owns them.
+    uint32_t m_readOccurrence = 0, m_writeOccurrence = 0, m_linkOccurrence = 0;
+};
+
+}  // namespace fq::variable

@@ -1,0 +1,85 @@
+#include "variables/objects/OpenRefnums.h"
+#include <gtest/gtest.h>
+#include <random>
+#include <thread>
+
+using namespace fq::variable;
+using dynamic::OpenRefnums;
+
+namespace {
+
+struct Thing : Counted {
+    explicit Thing(std::atomic<int>* itsOpen) : open(itsOpen) { ++*open; }
+    void close(JQStatus& status)
+    {
+        isClosed = true;
+        --*open;
+        status.merge(5, false);
+    }
+    std::atomic<int>* const open;
+    std::atomic<bool> isClosed = false;
+};
+
+TEST(OpenRefnums, HandsOutTheNumberThatWasFreedLast)
+{
+    std::atomic<int> open = 0;
+    OpenRefnums<Thing> refnums;
+    JQStatus status;
+    for (uint32_t i = 1; i <= 20; i++)
+        EXPECT_EQ(refnums.Add(new Thing(&open)), i);
+    EXPECT_TRUE(refnums.Close(7, status));
+    EXPECT_EQ(status.code(), 5);
+    EXPECT_FALSE(refnums.Close(7, status));
+    for (const uint32_t none : {0u, 7u, 21u, 500u, 0x80000000u, 0xFFFFFFFFu})
+        EXPECT_FALSE(refnums.Find(none)) << none;
+    EXPECT_EQ(refnums.Add(new Thing(&open)), 7u);
+    refnums.CloseAll();
+    EXPECT_EQ(open, 0);
+}
+
+TEST(OpenRefnums, TheLastUserCloses)
+{
+    std::atomic<int> open = 0;
+    OpenRefnums<Thing> refnums;
+    const SmartPtr<Thing> thing = new Thing(&open);
+    const uint32_t refnum = refnums.Add(thing);
+    {
+        const auto use = refnums.Find(refnum), second = refnums.Find(refnum);
+        JQStatus status;
+        EXPECT_TRUE(refnums.Close(refnum, status));
+        EXPECT_EQ(status.code(), 0);
+        EXPECT_FALSE(refnums.Find(refnum));
+        EXPECT_FALSE(use->isClosed);
+        EXPECT_NE(refnums.Add(new Thing(&open)), refnum);  // it isn't free yet
+    }
+    EXPECT_TRUE(thing->isClosed);
+}
+
+TEST(OpenRefnums, MayBeOpenedUsedAndClosedAtOnce)
+{
+    std::atomic<int> open = 0;
+    OpenRefnums<Thing> refnums;
+    std::vector<std::thread> threads;
+    for (int seed = 0; seed < 4; seed++)
+        threads.emplace_back([&, seed] {
+            std::mt19937 random(seed);
+            for (int step = 0; step < 3000; step++) {
+                JQStatus status;
+                const uint32_t refnum = 1 + random() % 6;
+                switch (random() % 4) {
+                case 0: refnums.Add(new Thing(&open)); break;
+                case 1: refnums.Close(refnum, status); break;
+                default: {
+                    const auto use = refnums.Find(refnum);
+                    EXPECT_FALSE(use && use->isClosed);
+                }
+                }
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    refnums.CloseAll();
+    EXPECT_EQ(open, 0);
+}
+
+}  // namespace
