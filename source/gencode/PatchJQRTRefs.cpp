@@ -1,5 +1,6 @@
 #include "gencode/PatchJQRTRefs.h"
 #include "core/DebugStream.h"
+#include "gencode/BranchIslands.h"
 #include "platform/Processor.h"
 #include <cstring>
 
@@ -76,6 +77,7 @@ private:
     void ReportOutside(uint32_t offset);
     void RoutineReference(uint32_t offset, RTIdx index);
     void Branch(uint32_t* word, uint32_t target);
+    void RelativeBranch(uint32_t* word, uint32_t target);
     void Immediate(uint32_t* word, uint32_t target);
     void SelfRelativeWord(uint32_t offset);
     void PairedHalves(std::span<int32_t> record);
@@ -155,21 +157,30 @@ void Patcher::RoutineReference(uint32_t offset, RTIdx index)
 
 void Patcher::Branch(uint32_t* word, uint32_t target)
 {
-    uint32_t instruction = *word & ~kBranchTarget;
+    const uint32_t instruction = *word & ~kBranchTarget;
     if (!m_base) {
         *word = instruction;
         return;
     }
-    instruction &= ~kBranchAbsolute;
-    int32_t distance = int32_t(target - uint32_t(word));
-    if (WithinBranchReach(int32_t(target))) {
+    if (WithinBranchReach(int32_t(target)))
         *word = instruction | (target & kBranchTarget) | kBranchAbsolute;
-    } else if (WithinBranchReach(distance)) {
-        *word = instruction | (uint32_t(distance) & kBranchTarget);
-    } else {
-        DBG_REPORT(kDWarnInternal, "jqrt patch out of range! patch " << DbgFmtPtr(reinterpret_cast<void*>(distance)) << " at loc " << word);
+    else if (WithinBranchReach(int32_t(target - uint32_t(word))))
+        RelativeBranch(word, target);
+    else if (const uint32_t* island = BranchIslandTo(target))
+        RelativeBranch(word, uint32_t(island));
+    else
         m_result = 1;
+}
+
+void Patcher::RelativeBranch(uint32_t* word, uint32_t target)
+{
+    const int32_t distance = int32_t(target - uint32_t(word));
+    if (WithinBranchReach(distance)) {
+        *word = (*word & ~(kBranchTarget | kBranchAbsolute)) | (uint32_t(distance) & kBranchTarget);
+        return;
     }
+    DBG_REPORT(kDWarnInternal, "jqrt patch out of range! patch " << DbgFmtPtr(reinterpret_cast<void*>(distance)) << " at loc " << word);
+    m_result = 1;
 }
 
 void Patcher::Immediate(uint32_t* word, uint32_t target)

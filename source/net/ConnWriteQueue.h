@@ -41,6 +41,15 @@ public:
     // Takes the element in every case. False in *added: a queued one makes it redundant.
     MgErr Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options options = {true, false}, bool* added = nullptr);
     std::unique_ptr<ConnWriteQueElm> Dequeue();  // null: empty
+    // The first one that may go now, which is asked under the queue's lock. Null: none
+    template <class MayGo> std::unique_ptr<ConnWriteQueElm> Dequeue(MayGo mayGo)
+    {
+        const ThMutexHolder holder(m_mutex);
+        ConnWriteQueElm** link = &m_head;
+        while (*link && !mayGo(**link))
+            link = &(*link)->m_next;
+        return std::unique_ptr<ConnWriteQueElm>(*link ? Unlink(link) : nullptr);
+    }
     bool HasDuplicateOf(const ConnWriteQueElm& element) const;
     bool RemoveDuplicateOf(const ConnWriteQueElm& element);
     void RemoveForChannel(uint32_t channel);

@@ -7,8 +7,8 @@
 // the range back and invalidates its instruction cache line.
 void FlushCodeRange(const void* start, uint32_t length);
 
-// Writable and executable memory, cleared, on a cache line of its own. All of it lies in one arena near the
-// engine's text, so that relative branches reach from any block to any other and to the engine's routines.
+// Writable and executable memory, cleared, on a cache line of its own. All of it lies in one arena, so that relative
+// branches reach from any block to any other, and near the engine's text, so that most reach its routines, too.
 // Null when the arena is full. Safe on any thread.
 void* CodeMemoryNew(uint32_t size);
 void CodeMemoryDispose(void* block);  // null is ignored

@@ -1,4 +1,4 @@
-// A connection of remote calls, seen from either side. It reads message after message and never waits for a socket.
+// A connection of remote calls, seen from either side.
 //
 // Who keeps a connection keeps its cookie: the connection may end whenever anything is done with it. What FindConnection gives
 // stays an object as long as it is held, but a closed one neither sends nor reads. Any thread may find a connection and send
@@ -8,13 +8,12 @@
 #include "remotecall/Messages.h"
 #include "remotecall/PollingConnection.h"
 #include "remotecall/TCPServerPacket.h"
-#include <atomic>
 #include <string>
 
 struct ConnInfo;
 using ConnInfoPtr = std::shared_ptr<ConnInfo>;
 
-struct ConnInfo : PollingConnection, std::enable_shared_from_this<ConnInfo> {
+struct ConnInfo : PollingConnection {
     enum State : int32_t { kConnecting, kOpen, kClosed, kNotConnected };
     enum LogLevel : int32_t { kImportant, kVerbose };
     using WriteAction = void (*)(ConnInfo&);
@@ -25,7 +24,7 @@ struct ConnInfo : PollingConnection, std::enable_shared_from_this<ConnInfo> {
     uint32_t PeerVersion() const { return m_peerVersion; }  // 0 before the greeting
     const std::string& PeerName() const { return m_peerName; }
     const TSMessageHeader& Header() const { return m_header; }  // of the message received last
-    UHandle Body() const { return m_receiveHandle; }            // null: it had none. Until the message has been handled
+    UHandle Body() const { return m_body; }                     // null: it had none. Until the message has been handled
 
     // -- Sending. kConnClosedErr: it is closed, or not open yet. kMemErr.
     MgErr SendSimpleMessage(TSMessage msg, uint32_t uniqueID, WriteAction afterwards = nullptr);
@@ -37,7 +36,7 @@ struct ConnInfo : PollingConnection, std::enable_shared_from_this<ConnInfo> {
     MgErr Close(MgErr how);
     static void CloseAfterwards(ConnInfo& connection) { (void)connection.Close(kArgErr); }  // a WriteAction
 
-    MgErr StartHeaderRead();  // from then on it reads
+    ConnInfoPtr Held() { return std::static_pointer_cast<ConnInfo>(shared_from_this()); }
     [[nodiscard]] bool Remember();  // others find it, and it lives until it is closed. False: no memory
     void Forget();                  // one that has never been connected ends so
     virtual void DBPrint(const char* title, LogLevel level) const;
@@ -53,7 +52,6 @@ protected:
     // The limit is for the greeting; -1: none.
     ConnInfo(const std::string& peerName, const NCAddr& peer, int32_t greetingTimeoutMs);
 
-    int32_t TimeLeft() const;  // for the greeting, and for each transfer until then
     void SetState(State state) { m_state = state; }
     void SetSocket(uint32_t socket) { m_socket = socket; }
     void SetGreeted(bool greeted = true) { m_established = greeted; }
@@ -69,24 +67,17 @@ private:
     virtual void LogHeader(LogLevel level, const char* title) const = 0;
     MgErr SendPingMessage() override { return SendSimpleMessage(kTSPingSend, 0); }
 
-    using Step = void (ConnInfo::*)();
-    void Expect(void* to, uint32_t size, Step next);
-    void ReadOn();
-    bool IsHeldBack();
-    void ReadDone(MgErr err);
-    void ExpectHeader();
-    void TakeHeader();
+    std::span<uint8_t> HeaderPlace() override { return {reinterpret_cast<uint8_t*>(&m_header), sizeof m_header}; }
+    uint32_t BodySize() override;
+    uint32_t LongestBody() const override;
+    void RefuseBody() override;
+    bool HandleMessage(UHandle body) override;
+    std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) override;
+    void HasSent(const ConnWriteQueElm& message) override;
+    void HasRead() override;
+    int32_t TimeLeft() const override;  // for the greeting, and for the goodbye
+    void End(MgErr why) override { (void)Close(why); }
     std::string ErrorText() const;
-    void RefuseBody();
-    void Drain();
-    void HandleCompletedMessage();
-    static void ReadCallback(struct NCEvt* event, uint32_t socket);
-
-    template <auto kStep> MgErr Post() const;
-    MgErr WriteOn();
-    MgErr WriteAndReadOn();
-    MgErr WriteDone(MgErr err);
-    static void WriteCallback(struct NCEvt* event, uint32_t socket);
 
     std::atomic<State> m_state = kNotConnected;
     const std::string m_peerName;
@@ -94,12 +85,7 @@ private:
     std::atomic<uint32_t> m_peerVersion = 0;
     const SplitTimer m_greetingTimer;
     bool m_saysGoodbye = false;
-    std::atomic<bool> m_cantWrite = false;  // part of a message may have gone: nothing may follow it
-
-    Step m_next = nullptr;  // once what is expected has come
-    void* m_expected = nullptr;
-    uint32_t m_expectedSize = 0;
-
+    UHandle m_body = nullptr;
     ConnInfoPtr m_self;  // until it closes
 };
 

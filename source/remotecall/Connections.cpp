@@ -25,7 +25,7 @@ ConnInfoPtr FindConnection(uint32_t cookie)
 {
     const std::lock_guard lock(gConnectionsLock);
     ConnInfo* found = nullptr;
-    return cookie && !gConnections.GetCookieInfo(cookie, &found) ? found->shared_from_this() : nullptr;
+    return cookie && !gConnections.GetCookieInfo(cookie, &found) ? found->Held() : nullptr;
 }
 
 std::vector<ConnInfoPtr> AllConnections()
@@ -44,7 +44,7 @@ bool ConnInfo::Remember()
 {
     m_cookie = gConnections.NewCookie(this);
     if (m_cookie)
-        m_self = shared_from_this();
+        m_self = Held();
     return m_cookie;
 }
 

@@ -5,7 +5,7 @@
 #include <utility>
 
 PollingConnection::PollingConnection(const NCAddr& peer)
-    : Connection(peer), pingDelay(GetSetting(329)), pingTimeout(GetSetting(330)), m_lastActivity(MilliSecs())
+    : MessageConnection(peer), pingDelay(GetSetting(329)), pingTimeout(GetSetting(330)), m_lastActivity(MilliSecs())
 {
 }
 
@@ -78,14 +78,20 @@ void PollingConnection::DropNewestWaiter()
         m_waiters.pop_back();
 }
 
-void PollingConnection::NoteActivity(MgErr err)
+void PollingConnection::NoteActivity()
 {
     m_lastActivity = MilliSecs();
+    if (EndPings(kNoErr))
+        (void)RestartDelay(pingDelay);
+}
+
+bool PollingConnection::EndPings(MgErr err)
+{
     if (std::exchange(m_pingState, kNoPing) == kNoPing)
-        return;
+        return false;
     OccurWaitCancel(&m_timeoutTimer);
     FinishWaiters(err);
-    (void)RestartDelay(pingDelay);
+    return true;
 }
 
 void PollingConnection::PingTimedOut()

@@ -1,7 +1,7 @@
 // Asks a silent peer whether he is still there, and knows it when he isn't. Only a client does that. Main loop.
 #pragma once
 #include "core/signals/Occurrence.h"
-#include "net/Connection.h"
+#include "net/MessageConnection.h"
 #include "server/AsyncRef.h"
 #include <memory>
 #include <vector>
@@ -16,7 +16,7 @@ public:
     const char* GetClassString() const override { return "CheckConnAsyncRef"; }
 };
 
-class PollingConnection : public Connection {
+class PollingConnection : public MessageConnection {
 public:
     ~PollingConnection() override;
     uint32_t Cookie() const { return m_cookie; }  // all callbacks, and who keeps the connection, know it by this
@@ -39,7 +39,8 @@ public:
 
 protected:
     explicit PollingConnection(const NCAddr& peer);
-    void NoteActivity(MgErr err);  // after each read
+    void NoteActivity();       // after each read
+    bool EndPings(MgErr err);  // false: none was under way
     uint32_t m_cookie = 0;
 
 private:

@@ -187,6 +187,7 @@ static std::string ReadCredentials(TCPPacketInflateHelper& reader)
 void ServerConnection::Refuse(TSMessage reply, MgErr err)
 {
     (void)SendErrorReply(reply, gJQEditorVersion, err);
+    WriteOn();
     (void)Close(kArgErr);
 }
 

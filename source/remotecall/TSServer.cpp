@@ -54,7 +54,7 @@ static void Accept(JQContext* context, const NCAddr& peer, uint32_t socket)
         const auto connection = NewConnection<ServerConnection>(context, name, peer, socket);
         err = connection ? kNoErr : kMemErr;
         if (connection)
-            (void)connection->StartHeaderRead();
+            connection->Listen();
         else
             DBG_REPORT(kDPrintf, "TSNewServerConnHelper: Out of memory");
     } else {

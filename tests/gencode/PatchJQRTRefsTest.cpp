@@ -1,5 +1,6 @@
 #include "gencode/PatchJQRTRefs.h"
 #include "gencode/CallbackModule.h"
+#include "platform/Processor.h"
 #include "support/DebugLines.h"
 #include <gtest/gtest.h>
 #include <sys/mman.h>
@@ -8,7 +9,8 @@ namespace {
 
 // Addresses to patch in; nothing calls them.
 RTRoutine At(uint32_t address) { return reinterpret_cast<RTRoutine>(address); }
-const RTRoutine kRoutines[] = {At(0x18000), At(0x01FFFFFC), At(0x70000000), At(0x0E900000)};
+void* const kFarPlace = reinterpret_cast<void*>(0x18000000);
+const RTRoutine kRoutines[] = {At(0x18000), At(0x01FFFFFC), At(0x18000000), At(0x0E900000)};
 
 class Targets : public gencode::CallbackModule_T<Targets, 60, 4> {
 public:
@@ -63,7 +65,6 @@ TEST_P(PatchRoutine, PatchesAndUnpatches)
 INSTANTIATE_TEST_SUITE_P(Instructions, PatchRoutine, testing::Values(
     RoutineCase{"Call", {kNop, 0x48000001}, kLow, {kNop, 0x48018003}, {kNop, 0x48000003}},
     RoutineCase{"Branch", {kNop, 0x48000000}, kLastAbsolute, {kNop, 0x49FFFFFE}, {kNop, 0x48000002}},
-    RoutineCase{"CallOutOfReach", {kNop, 0x48000001}, kFar, {kNop, 0x48000001}, {}, 1},
     RoutineCase{"AddisAlone", {kNop, 0x3C600000, 0x60630000}, kLow, {kNop, 0x3C600002, 0x60630000}, {kNop, 0x3C600000, 0x60630000}},
     RoutineCase{"Addi", {kNop, 0x38630000}, kLow, {kNop, 0x38638000}, {kNop, 0x38630000}},
     RoutineCase{"Register0Pair", {kNop, 0x3C000000, 0x60000000}, kLow, {kNop, 0x3C000001, 0x60008000}, {kNop, 0x3C000000, 0x60000000}},
@@ -83,6 +84,41 @@ TEST(PatchJQRTRefs, ReachesAFarRoutineByARelativeCallWhereItCan)
     int32_t refs[] = {4, kNear, 0};
     ASSERT_EQ(PatchJQRTRefs(refs, reinterpret_cast<uint8_t*>(word), 8, reinterpret_cast<uint8_t*>(word)), 0);
     EXPECT_EQ(word[1], 0x48000001 | ((0x0E900000 - uint32_t(word + 1)) & 0x03FFFFFC));
+    munmap(page, 4096);
+}
+
+// Program code, patched, that calls the routine and returns what that does.
+struct Caller {
+    explicit Caller(RTIdx index) : words(static_cast<uint32_t*>(CodeMemoryNew(32)))
+    {
+        // mflr r0; stw r0, 4(r1); stwu r1, -16(r1); bl; addi r1, r1, 16; lwz r0, 4(r1); mtlr r0; blr
+        const uint32_t code[] = {0x7C0802A6, 0x90010004, 0x9421FFF0, 0x48000001, 0x38210010, 0x80010004, 0x7C0803A6, 0x4E800020};
+        std::copy(std::begin(code), std::end(code), words);
+        int32_t refs[] = {12, index, 0};
+        auto* const start = reinterpret_cast<uint8_t*>(words);
+        EXPECT_EQ(PatchJQRTRefs(refs, start, sizeof code, start), 0);
+    }
+    ~Caller() { CodeMemoryDispose(words); }
+    int operator()(int a, int b) const { return reinterpret_cast<int (*)(int, int)>(words)(a, b); }
+    uint32_t Target() const { return uint32_t(words + 3) + (int32_t(words[3] << 6) >> 6 & ~3); }
+
+    uint32_t* words;
+};
+
+TEST(PatchJQRTRefs, CallsARoutineThatNoBranchReaches)
+{
+    Code registers({}, {});
+    const Caller first(kFar), second(kFar);
+    ASSERT_GT(uint32_t(kFarPlace) - uint32_t(first.words), 200u << 20);
+    void* const page = mmap(kFarPlace, 4096, PROT_READ | PROT_WRITE | PROT_EXEC, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED_NOREPLACE, -1, 0);
+    ASSERT_EQ(page, kFarPlace);
+    const uint32_t subtract[] = {0x7C641850, 0x4E800020};  // subf r3, r4, r3; blr
+    std::copy(std::begin(subtract), std::end(subtract), static_cast<uint32_t*>(page));
+    FlushCodeRange(page, sizeof subtract);
+
+    EXPECT_EQ(first(44, 2), 42);
+    EXPECT_EQ(second(2, 44), -42);
+    EXPECT_EQ(first.Target(), second.Target());
     munmap(page, 4096);
 }
 

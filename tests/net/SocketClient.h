@@ -1,9 +1,18 @@
 // The far end of a server's socket, on the thread that is also the server's main loop.
 #pragma once
 #include "net/NConn.h"
+#include "platform/Sockets.h"
 #include <functional>
 #include <gtest/gtest.h>
 #include <utility>
+
+// So that little is on its way between the two ends.
+inline void SetBuffer(uint32_t connection, SocketOption which)
+{
+    int32_t fd = -1;
+    EXPECT_EQ(NCGetRawNetObject(connection, &fd), kNoErr);
+    EXPECT_EQ(SocketSetOption(fd, which, 4096), 0);
+}
 
 // Closed with the object. Whoever makes it says how the main loop runs until something is so.
 class SocketClient {

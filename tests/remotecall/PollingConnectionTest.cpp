@@ -43,7 +43,7 @@ protected:
         NCClose(listener);
         m_talker = NewConnection<Talker>(near);
         m_talker->pingDelay = 1;
-        (void)m_talker->StartHeaderRead();
+        m_talker->Listen();
     }
     ~KeepAlive() override { NCClose(m_far); }
 

@@ -1,6 +1,5 @@
 #include "remotecall/ServerConnection.h"
 #include "ServerFixture.h"
-#include "platform/Sockets.h"
 #include "server/ThisApp.h"
 #include "support/FailingMemory.h"
 
@@ -83,13 +82,6 @@ TEST_F(ServerConnections, KeepTheOrderOfManyMessagesAtOnce)
     client.SendBytes(pings);
     for (uint32_t i = 0; i < kMany; i++)
         ASSERT_EQ(client.Receive().header.uniqueID, i);
-}
-
-void SetBuffer(uint32_t connection, SocketOption which)
-{
-    int32_t fd = -1;
-    EXPECT_EQ(NCGetRawNetObject(connection, &fd), kNoErr);
-    EXPECT_EQ(SocketSetOption(fd, which, 4096), 0);
 }
 
 struct SilentReaders : ServerConnections {

@@ -44,6 +44,7 @@ protected:
     {
         ProcessThreadOccurrences();
         m_main.RunPosted();
+        MessageConnection::ServeCalls();
     }
     void RunLoopUntil(const std::function<bool()>& done)
     {

@@ -71,6 +71,7 @@
 #include "loading/InstanceLoading.h"
 #include "loading/containers/ArchiveComponent.h"
 #include "server/AccessSettings.h"
+#include "net/MessageConnection.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
 #include "objects/IsARefnum.h"
@@ -312,6 +313,10 @@ static void StopTags()
     TagUninit();
 }
 
+static constexpr PendingWork kMessages = {.anyPending = MessageConnection::AnyCalls,
+                                          .doPending = MessageConnection::ServeCalls,
+                                          .importance = [] { return int32_t(MessageConnection::AnyCalls() ? kWakeAtOnce : kWakeLazily); }};
+
 std::vector<StartStep> AppSteps()
 {
     return {
@@ -351,6 +356,7 @@ std::vector<StartStep> AppSteps()
          [] { RegisterCodeHandler(kDestroyKQRefEvent, nullptr); }},
         {"instruments", StartInstruments, StopInstruments},
         {"names for I/O controls", StartTags, StopTags},
+        {"messages of connections", [] { return RegisterPendingWork(&kMessages), kNoErr; }, [] { UnregisterPendingWork(&kMessages); }},
         {"development hosts", StartHostProtocol, StopHostProtocol},
         ServiceStep(GetContextService()),
         {"server of remote calls", StartRemoteCalls, StopRemoteCalls},

@@ -1,0 +1,268 @@
+#include "net/MessageConnection.h"
+#include "core/DebugStream.h"
+#include "core/memory/AutoDeletor.h"
+#include "exec/interfaces/IJQManager.h"
+#include "headless/interfaces/IJQMain.h"
+#include "net/NConn.h"
+#include <algorithm>
+#include <mutex>
+
+// -- Calls of the main loop. Each connection has its place in their list from the start, so that a call needs no memory.
+
+static constinit std::mutex gCallsLock;
+static constinit MessageConnection *gFirstCall = nullptr, *gLastCall = nullptr;
+static constinit int32_t gCalls = 0;
+
+void MessageConnection::Call()
+{
+    {
+        const std::lock_guard lock(gCallsLock);
+        if (m_heldByCall)
+            return;
+        m_heldByCall = shared_from_this();
+        (gFirstCall ? gLastCall->m_nextCall : gFirstCall) = this;
+        gLastCall = this;
+        ++gCalls;
+    }
+    Component<IJQManager>::Get().TriggerBGAppTasks();
+}
+
+bool MessageConnection::AnyCalls()
+{
+    const std::lock_guard lock(gCallsLock);
+    return gCalls;
+}
+
+// Who calls meanwhile waits for the next turn. A message may run event loops of its own, which serve the others.
+void MessageConnection::ServeCalls()
+{
+    const auto takeFirst = [](int32_t* left) {
+        const std::lock_guard lock(gCallsLock);
+        *left = std::min(*left, gCalls);
+        if (!*left)
+            return std::shared_ptr<MessageConnection>();
+        --*left, --gCalls;
+        MessageConnection* const first = gFirstCall;
+        gFirstCall = std::exchange(first->m_nextCall, nullptr);
+        return std::move(first->m_heldByCall);
+    };
+    int32_t left = INT32_MAX;
+    while (const auto connection = takeFirst(&left))
+        connection->Serve();
+}
+
+void MessageConnection::Serve()
+{
+    const MgErr why = m_endsWith.exchange(kNoErr);
+    if (why && IsOpen())
+        return End(why);
+    WriteOn();
+    ReadOn();
+}
+
+void MessageConnection::EndSoon(MgErr why)
+{
+    m_endsWith = why;
+    Call();
+}
+
+MgErr MessageConnection::CloseSocket()
+{
+    m_cantSend = true;
+    if (m_heldByPost)
+        (void)Component<IJQMain>::Get().PurgePostedProcs(ListenNow, this);
+    m_heldByPost = nullptr;
+    return Connection::CloseSocket();
+}
+
+// -- Writing
+
+MgErr MessageConnection::Send(std::unique_ptr<ConnWriteQueElm> message, ConnWriteQueue::Options options, bool* added)
+{
+    constexpr int32_t kMostMessages = 65536;  // the units that run have more to tell than the peer takes
+    if (m_cantSend)
+        return kConnClosedErr;
+    if (Queue().Count() >= kMostMessages) {
+        EndSoon(kMemErr);
+        return kMemErr;
+    }
+    const MgErr err = Queue().Enqueue(std::move(message), options, added);
+    if (!m_writing)  // else the write's end does it
+        Call();
+    return err;
+}
+
+void MessageConnection::WriteOn()
+{
+    const auto held = shared_from_this();
+    const auto maySend = [this](const ConnWriteQueElm& message) { return MaySend(message); };
+    while (IsOpen() && !m_cantSend && !m_current && (m_current = Queue().Dequeue(maySend))) {
+        const std::span<const uint8_t> packet = PacketOf(*m_current);
+        if (packet.empty() || !IsOpen()) {
+            m_current = nullptr;
+            continue;
+        }
+        m_writing = true;
+        m_heldByWrite = held;
+        auto count = int32_t(packet.size());
+        const MgErr err = NCWriteTimed(m_socket, packet.data(), &count, TimeLeft(), Callback<&MessageConnection::WriteDone>,
+                                       reinterpret_cast<uint32_t>(this));
+        if (err == kInProgressErr)
+            return;
+        WriteDone(err);
+    }
+}
+
+// After an error the read will fail, too, and may have something to deliver before. It doesn't notice when only memory or time
+// is short.
+void MessageConnection::WriteDone(MgErr err)
+{
+    const auto held = std::move(m_heldByWrite);
+    m_writing = false;
+    const auto written = std::move(m_current);
+    if (!IsOpen())
+        return;
+    if (!err)
+        return HasSent(*written);
+    m_cantSend = true;
+    if (err == kMemErr || err == kNetTimeoutErr)
+        End(err);
+}
+
+template <auto kDone> void MessageConnection::Callback(NCEvt* event, uint32_t)
+{
+    const auto connection = reinterpret_cast<MessageConnection*>(event->refcon)->shared_from_this();
+    (connection.get()->*kDone)(event->err);
+    connection->WriteOn();
+    connection->ReadOn();  // which may have been held back
+}
+
+// -- Reading. Each step says what is to come next; the loop in ReadOn fetches it, so that many messages at once need no deep stack.
+
+void MessageConnection::Listen()
+{
+    ExpectHeader();
+    ReadOn();
+}
+
+void MessageConnection::ListenNow(void* waiting, void*, void*, void*)
+{
+    const auto connection = std::move(static_cast<MessageConnection*>(waiting)->m_heldByPost);
+    connection->Listen();
+}
+
+void MessageConnection::ListenLater()
+{
+    if (!IsOpen() || m_heldByPost)
+        return;
+    PostedCall call{ListenNow, {this}};
+    call.loopKind = 0;
+    call.level = PostLevel::kAny;
+    m_heldByPost = shared_from_this();
+    if (const MgErr err = Component<IJQMain>::Get().WPostUserProc(call)) {
+        m_heldByPost = nullptr;
+        EndSoon(err);
+    }
+}
+
+void MessageConnection::Expect(std::span<uint8_t> place, Step next)
+{
+    m_expected = place;
+    m_next = next;
+}
+
+void MessageConnection::ExpectHeader()
+{
+    if (IsOpen() && !m_next)
+        Expect(HeaderPlace(), &MessageConnection::TakeHeader);
+}
+
+// A client who reads no answers is not listened to while many wait for him. Two engines that both did so could wait for each other:
+// the client always reads.
+bool MessageConnection::IsHeldBack()
+{
+    constexpr int32_t kManyMessages = 256;
+    return IsServer() && m_writing && Queue().Count() > kManyMessages;
+}
+
+void MessageConnection::ReadOn()
+{
+    constexpr int32_t kReadsInARow = 64;  // a peer who sends much doesn't keep other events waiting
+    const auto held = shared_from_this();
+    for (int32_t reads = 0; m_next && !m_reading && IsOpen() && !IsHeldBack(); reads++) {
+        if (reads == kReadsInARow)
+            return Call();
+        m_reading = true;
+        m_heldByRead = held;
+        auto count = int32_t(m_expected.size());
+        const MgErr err = NCReadTimed(m_socket, m_expected.data(), &count, TimeLeft(), Callback<&MessageConnection::ReadDone>,
+                                      reinterpret_cast<uint32_t>(this), kReadAll);
+        if (err == kInProgressErr)
+            return;
+        ReadDone(err);
+    }
+}
+
+void MessageConnection::ReadDone(MgErr err)
+{
+    const auto held = std::move(m_heldByRead);
+    m_reading = false;
+    const Step step = std::exchange(m_next, nullptr);
+    if (!IsOpen())
+        return;
+    if (err)
+        return End(err);
+    HasRead();
+    if (IsOpen())
+        (this->*step)();
+}
+
+void MessageConnection::TakeHeader()
+{
+    m_bodyLeft = BodySize();
+    if (!IsOpen())
+        return;
+    if (m_bodyLeft <= LongestBody())
+        return ReadBody();
+    RefuseBody();
+    SkipBody();
+}
+
+// Part by part: who only announces much doesn't get the memory.
+void MessageConnection::ReadBody()
+{
+    constexpr uint32_t kFirstPart = 64 << 10;
+    if (!m_bodyLeft)
+        return HandleWhole();
+    const uint32_t part = std::min(m_bodyLeft, std::max(m_bodySize, kFirstPart));
+    if (!m_receiveHandle)
+        m_receiveHandle = DSNewHandle(part);
+    else if (DSSetHandleSize(m_receiveHandle, m_bodySize + part))
+        DSDisposeHandle(std::exchange(m_receiveHandle, nullptr));
+    if (!m_receiveHandle) {
+        m_bodySize = 0;
+        RefuseBody();
+        return SkipBody();
+    }
+    Expect({*m_receiveHandle + m_bodySize, part}, &MessageConnection::ReadBody);
+    m_bodySize += part;
+    m_bodyLeft -= part;
+}
+
+void MessageConnection::SkipBody()
+{
+    static uint8_t gSkipped[4096];
+    if (!m_bodyLeft)
+        return ExpectHeader();
+    const uint32_t part = std::min<uint32_t>(m_bodyLeft, sizeof gSkipped);
+    m_bodyLeft -= part;
+    Expect({gSkipped, part}, &MessageConnection::SkipBody);
+}
+
+void MessageConnection::HandleWhole()
+{
+    const AutoDSHandle<UHandle> body(std::exchange(m_receiveHandle, nullptr));
+    m_bodySize = 0;
+    if (HandleMessage(body))
+        ExpectHeader();
+}

@@ -1,0 +1,75 @@
+// A connection that speaks in messages: a header, and as many bytes (the body) as that says. It reads and writes them all, and
+// never waits for a socket; a protocol derives from it, and says what they mean.
+//
+// Everything but Send and EndSoon belongs to the main loop. Who calls those on another thread holds the connection.
+#pragma once
+#include "net/Connection.h"
+#include <span>
+
+class MessageConnection : public Connection, public std::enable_shared_from_this<MessageConnection> {
+public:
+    // Takes the message in every case. It is sent when the main loop comes by, or by WriteOn. kConnClosedErr: nothing can be sent
+    // any more. kMemErr: too many wait, and the connection ends.
+    MgErr Send(std::unique_ptr<ConnWriteQueElm> message, ConnWriteQueue::Options options = {}, bool* added = nullptr);
+    void EndSoon(MgErr why);  // for a message that got lost, say. Takes no memory
+
+    // Any of these may carry out messages, and end the connection.
+    void Listen();       // reads the next message, unless that is under way
+    void ListenLater();  // once all is done that has been posted to the main loop until now
+    void WriteOn();      // sends what waits: for who is about to close the connection, or to wait for an answer
+
+    // For the main loop: those that have something to send, or to read at once.
+    static bool AnyCalls();
+    static void ServeCalls();
+
+protected:
+    using Connection::Connection;
+    bool IsOpen() const { return Socket() != 0; }
+    MgErr CloseSocket();
+
+    // What a protocol says. It may end the connection in each.
+    virtual std::span<uint8_t> HeaderPlace() = 0;  // for the next header
+    virtual uint32_t BodySize() = 0;               // judges that header, too
+    virtual uint32_t LongestBody() const = 0;
+    // The body is too long, or there is no memory for it. If the connection goes on, the body is skipped.
+    virtual void RefuseBody() = 0;
+    // Null: it has no body. False: the next message is read when somebody calls Listen, which may happen in here: then the body
+    // stays, and the header is the next one's.
+    virtual bool HandleMessage(UHandle body) = 0;
+    virtual std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) = 0;  // stays until it has been sent. Empty: nothing to send
+    virtual bool MaySend(const ConnWriteQueElm& message) const { return true; }  // else it waits, and others pass it
+    virtual void HasSent(const ConnWriteQueElm& message) {}
+    virtual void HasRead() {}                         // a part of a message
+    virtual int32_t TimeLeft() const { return -1; }   // for each read or write, in ms; -1: no limit
+    virtual void End(MgErr why) = 0;                  // cleans up, and closes the socket
+
+private:
+    using Step = void (MessageConnection::*)();
+    void Call();
+    void Serve();
+
+    static void ListenNow(void* waiting, void*, void*, void*);
+    void Expect(std::span<uint8_t> place, Step next);
+    void ExpectHeader();
+    void ReadOn();
+    bool IsHeldBack();
+    void ReadDone(MgErr err);
+    void TakeHeader();
+    void ReadBody();
+    void SkipBody();
+    void HandleWhole();
+    void WriteDone(MgErr err);
+    template <auto kDone> static void Callback(struct NCEvt* event, uint32_t socket);
+
+    std::atomic<bool> m_cantSend = false;  // part of a message may have gone: nothing may follow it
+    std::atomic<MgErr> m_endsWith = kNoErr;
+
+    // What is under way holds the connection.
+    std::shared_ptr<MessageConnection> m_heldByRead, m_heldByWrite, m_heldByPost, m_heldByCall;
+    MessageConnection* m_nextCall = nullptr;
+
+    Step m_next = nullptr;  // once what is expected has come
+    std::span<uint8_t> m_expected;
+    uint32_t m_bodyLeft = 0;
+    uint32_t m_bodySize = 0;  // of what has come, or is expected
+};
