@@ -2,6 +2,7 @@
 #include "core/JQExcept.h"
 #include "core/lists/CookieJar.h"
 #include "exec/cleanup/CleanupTable.h"
+#include "exec/systems/EContext.h"
 #include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
 #include "objects/IsARefnum.h"
@@ -50,7 +51,8 @@ uint32_t NewVantrelRefnum(int32_t file)
         (void)ResultOfVantrel([=] { gVantrel.VntFileClose(file); });
         throw vntException(kIOErr);
     }
-    (void)RTSetCleanupProc(VNTCleanUpCallback, ArgumentOf(refnum), kCleanupOnIdle);
+    if (GetCurrentQElement())
+        (void)RTSetCleanupProc(VNTCleanUpCallback, ArgumentOf(refnum), kCleanupOnIdle);
     return refnum;
 }
 
