@@ -93,7 +93,11 @@ protected:
         SetMDTManagerForTDCore(nullptr);
     }
 
-    static bool IsLoaded() { return moduleFindByName("vantrel.out"); }
+    static bool IsLoaded()
+    {
+        char* address = nullptr;
+        return !symFindByName(sysSymTbl, "VntSetAPIFlags", &address, nullptr);  // also one that is only mapped
+    }
     static std::string HostPath(const std::string& name) { return RootFolder() + "/c/" + name; }
 
     uint32_t Open(const std::string& name, int32_t format = 0)
