@@ -52,7 +52,7 @@ public:
     UHandle h = nullptr;
 
 private:
-    static uint32_t Header(uint32_t dimensions) { return (4 * dimensions + alignof(T) - 1) / alignof(T) * alignof(T); }
+    static uint32_t Header(uint32_t dimensions) { return sizeof(T) < 8 ? 4 * dimensions : (4 * dimensions + 7) / 8 * 8; }
 };
 
 class Names {
