@@ -39,7 +39,7 @@ static void VNTCleanUpCallback(void* argument)
         (void)CallVantrel([=] {
             const int32_t file = VantrelRefnumToFileId(refnum);
             DisposeVantrelRefnum(refnum);
-            if (IsVantrelLibraryLoaded())
+            if (VantrelLibraryIsLoaded())
                 gVantrel.VntFileClose(file);
         });
 }
@@ -133,7 +133,7 @@ MgErr VNTFileClose(uint32_t refnum)
 {
     return CallVantrel([=] {
         const int32_t file = VantrelRefnumToFileId(refnum);
-        if (!IsVantrelLibraryLoaded())
+        if (!VantrelLibraryIsLoaded())
             return;
         RefuseAdvancedVantrelFile(file);
         CommitVantrelFileBuffer(file);

@@ -107,9 +107,9 @@ void ReadVantrelChannel(int32_t file, int32_t object, const TDRArray& type, void
                         bool* isEnd)
 {
     const uint64_t count = CountVantrelValues(file, object, range);
-    if (void* const first = ResizeVantrelArray(array, type, count))
+    if (void* const first = ResizeVantrelOutput(array, type, count))
         targets->Add(file, object, range, first, uint32_t(count), type.GetEltTD());
-    CheckVantrelEndOfData(isEnd, range, file, object);
+    IsVantrelEndOfData(isEnd, range, file, object);
 }
 
 void ReadVantrelRows(int32_t file, const std::vector<int32_t>& channels, const TDRArray& type, void* array, const VantrelRange& range,
@@ -118,12 +118,12 @@ void ReadVantrelRows(int32_t file, const std::vector<int32_t>& channels, const T
     uint64_t longest = 0;
     for (const int32_t channel : channels)
         longest = std::max(longest, CountVantrelValues(file, channel, range));
-    auto* row = static_cast<uint8_t*>(ResizeVantrelTable(array, type, channels.size(), longest));
+    auto* row = static_cast<uint8_t*>(ResizeVantrelOutput2D(array, type, channels.size(), longest));
     for (const int32_t channel : channels) {
         if (row) {
             targets->Add(file, channel, range, row, uint32_t(longest), type.GetEltTD());
             row += longest * type.GetEltTD().DataSize();
         }
-        CheckVantrelEndOfData(isEnd, range, file, channel);
+        IsVantrelEndOfData(isEnd, range, file, channel);
     }
 }
