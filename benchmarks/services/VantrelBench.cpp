@@ -1,4 +1,5 @@
-// Streaming data files with the module of the tests, which keeps them in memory until they close.
+// Streaming data files with the module of the tests. It is loaded for the first file that is open, which takes a while: so
+// another one is, but where that is measured.
 #include "core/memory/MemoryManager.h"
 #include "data/waveforms/MeasureClasses.h"
 #include "external/ExtCode.h"
@@ -38,9 +39,9 @@ struct Files {
             Check(map.AddEntry({type, 0}));
     }
     ~Files() { UninitVantrelSupport(); }
-    uint32_t Open() const
+    uint32_t Open(const char* name = "/c/run.vnt") const
     {
-        const PathRef path("/c/run.vnt", PathRef::kStringUnix);
+        const PathRef path(name, PathRef::kStringUnix);
         uint32_t refnum = 0;
         Check(VNTFileOpen(&path, &refnum, 0, 0, 0, 0));
         return refnum;
@@ -98,6 +99,7 @@ constexpr int32_t kWrites = 100, kBytes = 10000;
 void WriteOurs(benchmark::State& state)
 {
     const Files files;
+    const uint32_t other = files.Open("/c/other.vnt");
     UHandle numbers = NewArray(GetiW(), kBytes / 2);
     for (auto _ : state) {
         const uint32_t refnum = files.Open();
@@ -108,6 +110,7 @@ void WriteOurs(benchmark::State& state)
         std::filesystem::remove(RootFolder() + "/c/run.vnt");
         state.ResumeTiming();
     }
+    Check(VNTFileClose(other));
     DSDisposeHandle(numbers);
 }
 BENCHMARK(WriteOurs)->Name("open, 100 writes of 10 KB, close/ours");
@@ -128,6 +131,14 @@ void WritePeer(benchmark::State& state)
     }
 }
 BENCHMARK(WritePeer)->Name("open, 100 writes of 10 KB, close/peer");
+
+void LoadModule(benchmark::State& state)
+{
+    const Files files;
+    for (auto _ : state)
+        Check(VNTFileClose(files.Open()));
+}
+BENCHMARK(LoadModule)->Name("load the module, open a file, close it");
 
 constexpr int32_t kLines = 1000;
 

@@ -44,13 +44,13 @@ MgErr VNTAdvFileClose(uint32_t refnum, const double* timeout, int32_t flag)
 {
     return CallVantrel([=] {
         const int32_t file = VantrelRefnumToFileId(refnum);
-        if (!IsVantrelLibraryLoaded())
+        if (!VantrelLibraryIsLoaded())
             return;
         MgErr stored = kNoErr;
         gVantrel.VntFileBufErrorGet(&stored, file);
         if (!stored && gVantrel.VntFileBufIsTransactionPending(file))
             gVantrel.VntAdvFlushBufedMetaData(1, file);
-        EndVantrelBuffer(FileBuffer::kEndsWriting, kNoErr, file);
+        ResetVantrelFileBuffer(kNoErr, file);
         gVantrel.VntAdvFileClose(flag != 0, Milliseconds(timeout), file);
         DisposeVantrelRefnum(refnum);
     });
@@ -167,7 +167,7 @@ MgErr VNTAdvFileSyncRead(uint32_t refnum, void* array, const DSTM* map, int32_t 
         if (type.GetNumDims() != 1)
             throw vntException(kVntDimensionsErr);
         const uint32_t size = RawSize(type.GetEltTD()), ready = CountReady(count, size, file);
-        if (void* const first = ResizeVantrelArray(array, type, ready))
+        if (void* const first = ResizeVantrelOutput(array, type, ready))
             gVantrel.VntAdvReadRawData(first, ready * size, 0, file);
         uint32_t left = 0;
         gVantrel.VntAdvGetReadBufSize(&left, file);

@@ -46,7 +46,7 @@ int32_t VantrelStoredType(int32_t file, int32_t object)
     return type;
 }
 
-void CheckVantrelEndOfData(bool* isEnd, const VantrelRange& range, int32_t file, int32_t object)
+void IsVantrelEndOfData(bool* isEnd, const VantrelRange& range, int32_t file, int32_t object)
 {
     if (!*isEnd || !range.count)
         return;
@@ -100,9 +100,9 @@ static void* Resize(UHandle* array, const TDRArray& type, const uint64_t* sizes)
     return elements.At(*array, 0);
 }
 
-void* ResizeVantrelArray(void* array, const TDRArray& type, uint64_t count) { return Resize(static_cast<UHandle*>(array), type, &count); }
+void* ResizeVantrelOutput(void* array, const TDRArray& type, uint64_t count) { return Resize(static_cast<UHandle*>(array), type, &count); }
 
-void* ResizeVantrelTable(void* array, const TDRArray& type, uint64_t rows, uint64_t columns)
+void* ResizeVantrelOutput2D(void* array, const TDRArray& type, uint64_t rows, uint64_t columns)
 {
     const uint64_t sizes[] = {rows, columns};
     return Resize(static_cast<UHandle*>(array), type, sizes);

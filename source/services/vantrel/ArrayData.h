@@ -17,7 +17,7 @@ std::vector<int32_t> ListVantrelChannels(int32_t file);
 uint64_t CountVantrelValues(int32_t file, int32_t object, const VantrelRange& range);  // those that are there
 int32_t VantrelStoredType(int32_t file, int32_t object);
 // isEnd stays true only if no value lies behind those of the range. Without a count the module knows best.
-void CheckVantrelEndOfData(bool* isEnd, const VantrelRange& range, int32_t file, int32_t object);
+void IsVantrelEndOfData(bool* isEnd, const VantrelRange& range, int32_t file, int32_t object);
 
 // An array with one or two dimensions to be written. A view whose elements lie apart is copied.
 class VantrelInput {
@@ -44,8 +44,8 @@ private:
 
 // The array gets so many elements, and its first one is the answer: null without any. Strings and waveforms are new ones; numbers
 // keep the former values. kVntTooLargeErr: the array would have 4 GB.
-void* ResizeVantrelArray(void* array, const TDRArray& type, uint64_t count);
-void* ResizeVantrelTable(void* array, const TDRArray& type, uint64_t rows, uint64_t columns);
-template <class T> T* ResizeVantrelOutput(void* array, const TDRArray& type, uint64_t count) { return static_cast<T*>(ResizeVantrelArray(array, type, count)); }
+void* ResizeVantrelOutput(void* array, const TDRArray& type, uint64_t count);
+void* ResizeVantrelOutput2D(void* array, const TDRArray& type, uint64_t rows, uint64_t columns);
+template <class T> T* ResizeVantrelOutput(void* array, const TDRArray& type, uint64_t count) { return static_cast<T*>(ResizeVantrelOutput(array, type, count)); }
 
 void ReadVantrelStrings(int32_t file, int32_t object, uint64_t first, uint32_t count, LStrHandle* to);

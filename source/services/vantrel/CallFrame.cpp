@@ -17,10 +17,26 @@ MgErr CodeOfVantrelException() noexcept
     return err ? err : MgErr(kVntFailedErr);
 }
 
+static void SetVantrelFileBufferError(MgErr err, int32_t file)
+{
+    (void)ResultOfVantrel([=] { gVantrel.VntFileBufErrorSet(err, file); });
+}
+
+void ResetVantrelFileBuffer(MgErr err, int32_t file)
+{
+    (void)ResultOfVantrel([=] { gVantrel.VntFileBufClear(file); });
+    SetVantrelFileBufferError(err, file);
+}
+
 void EndVantrelBuffer(FileBuffer end, MgErr err, int32_t file)
 {
-    if (end == FileBuffer::kEndsWriting || end == FileBuffer::kEndsReading)
+    switch (end) {
+    case FileBuffer::kStays: break;
+    case FileBuffer::kKeepsResult: return SetVantrelFileBufferError(err, file);
+    case FileBuffer::kEndsWriting: return ResetVantrelFileBuffer(err, file);
+    case FileBuffer::kEndsReading:
+        if (!err)
+            return ResetVantrelFileBuffer(err, file);
         (void)ResultOfVantrel([=] { gVantrel.VntFileBufClear(file); });
-    if (end != FileBuffer::kStays && !(err && end == FileBuffer::kEndsReading))
-        (void)ResultOfVantrel([=] { gVantrel.VntFileBufErrorSet(err, file); });
+    }
 }

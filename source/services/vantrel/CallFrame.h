@@ -36,6 +36,7 @@ enum class FileBuffer {
     kEndsWriting,  // is cleared, and keeps the result
     kEndsReading,  // the same, but for errors: what has been written is none the worse for them
 };
+void ResetVantrelFileBuffer(MgErr err, int32_t file);
 void EndVantrelBuffer(FileBuffer end, MgErr err, int32_t file);
 
 // The work gets the number of the refnum's file.

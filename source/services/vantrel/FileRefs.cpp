@@ -2,6 +2,7 @@
 #include "core/JQExcept.h"
 #include "core/lists/CookieJar.h"
 #include "exec/cleanup/CleanupTable.h"
+#include "exec/systems/EContext.h"
 #include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
 #include "objects/IsARefnum.h"
@@ -38,7 +39,7 @@ static void VNTCleanUpCallback(void* argument)
         (void)CallVantrel([=] {
             const int32_t file = VantrelRefnumToFileId(refnum);
             DisposeVantrelRefnum(refnum);
-            if (IsVantrelLibraryLoaded())
+            if (VantrelLibraryIsLoaded())
                 gVantrel.VntFileClose(file);
         });
 }
@@ -50,7 +51,8 @@ uint32_t NewVantrelRefnum(int32_t file)
         (void)ResultOfVantrel([=] { gVantrel.VntFileClose(file); });
         throw vntException(kIOErr);
     }
-    (void)RTSetCleanupProc(VNTCleanUpCallback, ArgumentOf(refnum), kCleanupOnIdle);
+    if (GetCurrentQElement())
+        (void)RTSetCleanupProc(VNTCleanUpCallback, ArgumentOf(refnum), kCleanupOnIdle);
     return refnum;
 }
 
@@ -131,7 +133,7 @@ MgErr VNTFileClose(uint32_t refnum)
 {
     return CallVantrel([=] {
         const int32_t file = VantrelRefnumToFileId(refnum);
-        if (!IsVantrelLibraryLoaded())
+        if (!VantrelLibraryIsLoaded())
             return;
         RefuseAdvancedVantrelFile(file);
         CommitVantrelFileBuffer(file);

@@ -37,7 +37,7 @@ static void ListAll(void* groups, void* contents, int32_t file)
             groupNames.push_back(group);
     }
     if (contents) {
-        auto* const first = static_cast<LStrHandle*>(ResizeVantrelTable(contents, TDRArray(GetStr2DTD()), 2, groupOfEach.size()));
+        auto* const first = static_cast<LStrHandle*>(ResizeVantrelOutput2D(contents, TDRArray(GetStr2DTD()), 2, groupOfEach.size()));
         StoreTexts(groupOfEach, first);
         StoreTexts(channelOfEach, first + groupOfEach.size());
     }

@@ -5,6 +5,7 @@
 #include "text/numbers/NumericSupport.h"
 #include "types/kinds/containers/DataCopy.h"
 #include <algorithm>
+#include <cstring>
 
 static AutoDSPtr<uint8_t*> NewBuffer(uint32_t count, int32_t storedType)
 {
@@ -15,7 +16,7 @@ static AutoDSPtr<uint8_t*> NewBuffer(uint32_t count, int32_t storedType)
 }
 
 VantrelReadTarget::VantrelReadTarget(int32_t itsObject, void* itsDestination, uint32_t itsCount, const TDR& itsElement, int32_t type)
-    : object(itsObject), destination(static_cast<uint8_t*>(itsDestination)), count(itsCount), element(itsElement), storedType(type)
+    : object(itsObject), destination(static_cast<uint8_t*>(itsDestination)), place(destination), count(itsCount), element(itsElement), storedType(type)
 {
     const int32_t elementType = element.GetTypeCode() & ~kTCWithAttribute;
     const bool isSame = elementType == storedType && !(element.IsFixedPoint() && element.DataSize() != VntDataTypeSize(storedType));
@@ -23,13 +24,33 @@ VantrelReadTarget::VantrelReadTarget(int32_t itsObject, void* itsDestination, ui
         return;
     if (!element.IsNumeric() || storedType <= kVntNoData || storedType > kTCUnitFloatExt)
         throw vntException(kVntOtherTypeErr);
-    buffer = NewBuffer(count, storedType);
+    const int32_t growth = element.DataSize() - VntDataTypeSize(storedType);
+    if (element.IsBasicNumeric() && growth > 0) {
+        place = destination + count * growth;
+    } else {
+        buffer = NewBuffer(count, storedType);
+        place = buffer;
+    }
+}
+
+// Smaller values lie at the end of their room: no element reaches those that are still to come.
+void VantrelReadTarget::Spread() const
+{
+    alignas(8) uint8_t part[4096];
+    const uint32_t from = VntDataTypeSize(storedType), to = element.DataSize(), most = sizeof part / from;
+    for (uint32_t i = 0; i < count; i += most) {
+        const uint32_t taken = std::min(count - i, most);
+        std::memcpy(part, place + i * from, taken * from);
+        ConvertNumRun(storedType, part, element.GetTypeCode(), destination + i * to, int32_t(taken));
+    }
 }
 
 void VantrelReadTarget::Convert() const
 {
-    if (!buffer)
+    if (place == destination)
         return;
+    if (!buffer)
+        return Spread();
     if (element.IsBasicNumeric())
         return ConvertNumRun(storedType, buffer, element.GetTypeCode(), destination, int32_t(count));
     const TDR& storedTD = MapVNTDataTypeToTDR(storedType);
@@ -62,7 +83,7 @@ void VantrelReadTargets::Read(int32_t file, const VantrelRange& range)
     auto target = m_targets.begin();
     for (const int32_t object : ListVantrelChannels(file)) {
         if (target != m_targets.end() && target->object == object) {
-            places.push_back(target->buffer ? target->buffer.Get() : target->destination);
+            places.push_back(target->place);
             ++target;
             continue;
         }
@@ -86,9 +107,9 @@ void ReadVantrelChannel(int32_t file, int32_t object, const TDRArray& type, void
                         bool* isEnd)
 {
     const uint64_t count = CountVantrelValues(file, object, range);
-    if (void* const first = ResizeVantrelArray(array, type, count))
+    if (void* const first = ResizeVantrelOutput(array, type, count))
         targets->Add(file, object, range, first, uint32_t(count), type.GetEltTD());
-    CheckVantrelEndOfData(isEnd, range, file, object);
+    IsVantrelEndOfData(isEnd, range, file, object);
 }
 
 void ReadVantrelRows(int32_t file, const std::vector<int32_t>& channels, const TDRArray& type, void* array, const VantrelRange& range,
@@ -97,12 +118,12 @@ void ReadVantrelRows(int32_t file, const std::vector<int32_t>& channels, const T
     uint64_t longest = 0;
     for (const int32_t channel : channels)
         longest = std::max(longest, CountVantrelValues(file, channel, range));
-    auto* row = static_cast<uint8_t*>(ResizeVantrelTable(array, type, channels.size(), longest));
+    auto* row = static_cast<uint8_t*>(ResizeVantrelOutput2D(array, type, channels.size(), longest));
     for (const int32_t channel : channels) {
         if (row) {
             targets->Add(file, channel, range, row, uint32_t(longest), type.GetEltTD());
             row += longest * type.GetEltTD().DataSize();
         }
-        CheckVantrelEndOfData(isEnd, range, file, channel);
+        IsVantrelEndOfData(isEnd, range, file, channel);
     }
 }

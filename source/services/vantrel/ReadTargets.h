@@ -8,14 +8,18 @@
 struct VantrelReadTarget {
     // kVntOtherTypeErr: the stored values don't become elements.
     VantrelReadTarget(int32_t object, void* destination, uint32_t count, const TDR& element, int32_t storedType);
-    void Convert() const;
+    void Convert() const;  // once the values have come
 
     int32_t object;
     uint8_t* destination;
+    uint8_t* place;  // where the module writes them: the destination unless they have another type
     uint32_t count;
     TDR element;
     int32_t storedType;
-    AutoDSPtr<uint8_t*> buffer;  // null: the module writes straight to the destination
+    AutoDSPtr<uint8_t*> buffer;  // that has the place; null: it is in the destination
+
+private:
+    void Spread() const;
 };
 
 class VantrelReadTargets {

@@ -12,9 +12,9 @@ static constinit ExtLib_t* gVantrelModule = nullptr;
 
 vntException::~vntException() = default;
 
-bool IsVantrelLibraryLoaded() { return gVantrelModule; }
+bool VantrelLibraryIsLoaded() { return gVantrelModule; }
 
-static void Unload(ExtLib_t* module)
+static void VantrelLibraryUnload(ExtLib_t* module)
 {
     if (!GetSetting("inhibitDLLUnload") && VxFreeLibrary(module, 0))
         throw vntException(kVntUnloadErr);
@@ -34,19 +34,23 @@ static bool FindRoutines(ExtLib_t* module)
     return true;
 }
 
+static void VantrelLibraryLoad()
+{
+    ExtLib_t* module = nullptr;
+    if (LoadExternalLib("vantrel.out", &module))
+        throw vntException(kVntNoLibraryErr);
+    if (!FindRoutines(module)) {
+        VantrelLibraryUnload(module);
+        throw vntException(kVntNoLibraryErr);
+    }
+    gVantrelModule = module;
+}
+
 void LoadVantrelLibrary()
 {
-    if (!gVantrelModule) {
-        ExtLib_t* module = nullptr;
-        if (LoadExternalLib("vantrel.out", &module))
-            throw vntException(kVntNoLibraryErr);
-        if (!FindRoutines(module)) {
-            Unload(module);
-            throw vntException(kVntNoLibraryErr);
-        }
-        gVantrelModule = module;
-    }
     constexpr int32_t kFlags = 4;
+    if (!gVantrelModule)
+        VantrelLibraryLoad();
     gVantrel.VntSetAPIFlags(kFlags);
 }
 
@@ -59,7 +63,7 @@ MgErr UnloadVantrelLibraryIfIdle()
         gVantrel.VntOpenFilesGetCnt(&count);
         if (count)
             return;
-        Unload(gVantrelModule);
+        VantrelLibraryUnload(gVantrelModule);
         gVantrelModule = nullptr;
         gVantrel = {};
     });

@@ -48,7 +48,7 @@ struct VantrelRoutines {
 extern ThMutex gVntMutex;
 extern VantrelRoutines gVantrel;  // null unless the module is loaded
 
-bool IsVantrelLibraryLoaded();
+bool VantrelLibraryIsLoaded();
 void LoadVantrelLibrary();                          // throws kVntNoLibraryErr; the next call tries again
 [[nodiscard]] MgErr UnloadVantrelLibraryIfIdle();  // kVntUnloadErr, or what the module throws
 

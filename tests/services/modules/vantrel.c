@@ -1,5 +1,5 @@
-/* Stands in for "vantrel.out", with files of its own format. What a call writes is buffered, then pending, then committed; files are
-   kept in memory, and written when they close. The program that loads it may choose which calls fail. */
+/* Stands in for "vantrel.out", with files of its own format: values as they come, and behind them what they are. What a call writes
+   is buffered, then pending, then committed. The program that loads it may choose which calls fail. */
 #include "services/vantrel/Routines.h"
 #include <stdlib.h>
 #include <string.h>
@@ -14,6 +14,7 @@ struct PathRef;
 int FFileSystemCStrToPath(const char* text, struct PathRef** path);
 void FDestroyPath(struct PathRef** path);
 int FMOpen(void** file, struct PathRef* path, int mode, int deny);
+int FMSeek(void* file, int offset, int mode);
 int FCreateAlways(void** file, struct PathRef* path, int permissions, int mode, int deny, const unsigned char* group);
 int FMRead(void* file, int count, int* actual, void* to);
 int FMWrite(void* file, int count, int* actual, const void* from);
@@ -42,16 +43,24 @@ typedef struct {
     char* text;
 } Text;
 typedef struct {
+    unsigned place, count;
+} Segment; /* of values, in the file */
+typedef struct {
     char* path;
     int kind, type, next, place; /* the next of its bucket; its number in the buffer, or -1 */
     char exists[kLevels];
     unsigned count[kLevels], room, scanBytes, scans, minimum;
-    char* data;
+    Text* texts; /* the values of other types are only in the file */
+    Segment* segments;
+    int segmentCount;
     Property* properties;
     int propertyCount;
 } Object;
 typedef struct {
     char* path;
+    void* stream;
+    unsigned end; /* of the file; it stands there unless something has been read */
+    int hasRead;
     int version, isAdvanced, isReadOnly, error, isPending, hasNewPath;
     Object* objects;
     int objectCount, *buffer, bufferCount, buckets[1024];
@@ -115,30 +124,79 @@ static void Put(Value** place, Value* value)
         free(*place);
     *place = value;
 }
-static void Append(Object* object, unsigned count, unsigned size)
-{
-    const unsigned needed = (object->count[kBuffered] + count) * size;
-    if (needed > object->room)
-        object->data = realloc(object->data, object->room = needed + needed / 2);
-    object->count[kBuffered] += count;
-}
-static void CutTexts(Object* object, unsigned count)
+/* Forgets the values behind so many. */
+static void Cut(Object* object, unsigned count)
 {
     for (unsigned i = count; object->type == kVntString && i < object->count[kBuffered]; i++)
-        free(((Text*)object->data)[i].text);
+        free(object->texts[i].text);
+    unsigned total = 0;
+    int kept = 0;
+    while (kept < object->segmentCount && total < count)
+        total += object->segments[kept++].count;
+    if (total > count)
+        object->segments[kept - 1].count -= total - count;
+    object->segmentCount = kept;
 }
-
 static void Move(File* file, enum Level from, enum Level to)
 {
     for (Object* object = file->objects; object < file->objects + file->objectCount; object++) {
-        if (to == kBuffered)
-            CutTexts(object, object->count[from]);
+        if (to == kBuffered && object->count[from] != object->count[to])
+            Cut(object, object->count[from]);
         object->exists[to] = object->exists[from];
         object->count[to] = object->count[from];
         for (int i = 0; i < object->propertyCount; i++)
             if (object->properties[i].values[to] != object->properties[i].values[from])
                 Put(&object->properties[i].values[to], object->properties[i].values[from]);
     }
+}
+
+static void Append(File* file, const void* bytes, unsigned size)
+{
+    int err = file->hasRead ? FMSeek(file->stream, file->end, 1) : 0;
+    file->hasRead = 0;
+    err = err || !size ? err : FMWrite(file->stream, size, 0, bytes);
+    if (err)
+        Throw(err);
+    file->end += size;
+}
+static void BeginValues(Object* object, int type)
+{
+    if (object->type != type && object->count[kBuffered])
+        Throw(-2525);
+    object->type = type;
+}
+static void AddValues(File* file, Object* object, int type, unsigned count, const void* values)
+{
+    BeginValues(object, type);
+    const Segment* last = &object->segments[object->segmentCount - 1];
+    if (!object->segmentCount || last->place + last->count * SizeOf(type) != file->end) {
+        object->segments = realloc(object->segments, ++object->segmentCount * sizeof(Segment));
+        object->segments[object->segmentCount - 1] = (Segment){file->end, 0};
+    }
+    Append(file, values, count * SizeOf(type));
+    object->segments[object->segmentCount - 1].count += count;
+    object->count[kBuffered] += count;
+}
+static void ReadValues(File* file, const Object* object, unsigned offset, unsigned count, char* to)
+{
+    const unsigned size = SizeOf(object->type);
+    file->hasRead = 1;
+    for (const Segment* from = object->segments; count; offset -= offset < from->count ? offset : from->count, from++) {
+        const unsigned there = offset < from->count ? from->count - offset : 0, taken = there < count ? there : count;
+        int err = taken ? FMSeek(file->stream, from->place + offset * size, 1) : 0;
+        err = err || !taken ? err : FMRead(file->stream, taken * size, 0, to);
+        if (err)
+            Throw(err);
+        to += taken * size, count -= taken;
+    }
+}
+static Text* AddTexts(Object* object, unsigned count)
+{
+    BeginValues(object, kVntString);
+    const unsigned needed = object->count[kBuffered] += count;
+    if (needed > object->room)
+        object->texts = realloc(object->texts, (object->room = needed * 2) * sizeof(Text));
+    return object->texts + needed - count;
 }
 
 /* -- Objects: "|", "|group" and "|group|channel" */
@@ -229,22 +287,13 @@ static void EmptyBuffer(File* file)
     file->hasNewPath = 0;
 }
 
-/* -- The disk: a stream of numbers and texts */
+/* -- What the values are: a stream of numbers and texts */
 
-typedef struct {
-    void* file;
-    int err;
-} Output;
-static void Write(Output* to, const void* bytes, unsigned size)
-{
-    if (!to->err && size)
-        to->err = FMWrite(to->file, size, 0, bytes);
-}
-static void WriteNumber(Output* to, unsigned number) { Write(to, &number, 4); }
-static void WriteText(Output* to, const char* text, unsigned length)
+static void WriteNumber(File* to, unsigned number) { Append(to, &number, 4); }
+static void WriteText(File* to, const char* text, unsigned length)
 {
     WriteNumber(to, length);
-    Write(to, text, length);
+    Append(to, text, length);
 }
 
 typedef struct {
@@ -274,14 +323,13 @@ static Text ReadText(Stream* from)
     return text;
 }
 
-static void SaveObject(Output* to, const Object* object)
+static void SaveObject(File* to, const Object* object)
 {
     WriteText(to, object->path, strlen(object->path));
     WriteNumber(to, object->kind), WriteNumber(to, object->type), WriteNumber(to, object->count[kCommitted]);
     for (unsigned i = 0; object->type == kVntString && i < object->count[kCommitted]; i++)
-        WriteText(to, ((Text*)object->data)[i].text, ((Text*)object->data)[i].length);
-    if (object->type != kVntString)
-        Write(to, object->data, object->count[kCommitted] * SizeOf(object->type));
+        WriteText(to, object->texts[i].text, object->texts[i].length);
+    WriteText(to, (char*)object->segments, object->segmentCount * sizeof(Segment));
     for (int i = 0; i < object->propertyCount; i++) {
         const Value* value = object->properties[i].values[kCommitted];
         if (value) {
@@ -292,21 +340,14 @@ static void SaveObject(Output* to, const Object* object)
     }
     WriteNumber(to, 0); /* no property lacks a name */
 }
-static void Save(const File* file)
+static void Save(File* file)
 {
-    Output to = {0};
-    struct PathRef* path = 0;
-    to.err = FFileSystemCStrToPath(file->path, &path);
-    to.err = to.err ? to.err : FCreateAlways(&to.file, path, 0666, 2, 0, 0);
-    FDestroyPath(&path);
-    WriteNumber(&to, file->version), WriteText(&to, file->raw, file->rawSize);
+    const unsigned place = file->end;
+    WriteNumber(file, file->version), WriteText(file, file->raw, file->rawSize);
     for (int i = 0; i < file->objectCount; i++)
         if (file->objects[i].exists[kCommitted])
-            SaveObject(&to, &file->objects[i]);
-    if (to.file)
-        FMClose(to.file);
-    if (to.err)
-        Throw(to.err);
+            SaveObject(file, &file->objects[i]);
+    WriteNumber(file, place);
 }
 
 static void LoadObject(File* file, Stream* from)
@@ -318,11 +359,13 @@ static void LoadObject(File* file, Stream* from)
     object->exists[kBuffered] = 1;
     object->type = ReadNumber(from);
     const unsigned count = ReadNumber(from);
-    Append(object, count, SizeOf(object->type));
-    for (unsigned i = 0; object->type == kVntString && i < count; i++)
-        ((Text*)object->data)[i] = ReadText(from);
-    if (object->type != kVntString)
-        Read(from, object->data, count * SizeOf(object->type));
+    Text* texts = object->type == kVntString ? AddTexts(object, count) : 0;
+    for (unsigned i = 0; texts && i < count; i++)
+        texts[i] = ReadText(from);
+    const Text segments = ReadText(from);
+    object->segments = (Segment*)segments.text, object->segmentCount = segments.length / sizeof(Segment);
+    object->count[kBuffered] = count;
+    Cut(object, count); /* what hasn't been committed */
     for (char* name; *(name = ReadText(from).text); free(name)) {
         const int type = ReadNumber(from);
         char* bytes = ReadText(from).text;
@@ -330,22 +373,24 @@ static void LoadObject(File* file, Stream* from)
         free(bytes);
     }
 }
-static int Load(File* file)
+static void Load(File* file)
 {
     Stream from = {0};
-    struct PathRef* path = 0;
-    void* stream = 0;
-    int err = FFileSystemCStrToPath(file->path, &path);
-    err = err ? err : FMOpen(&stream, path, 1, 2);
-    FDestroyPath(&path);
-    if (err)
-        return err;
-    FGetEOF(stream, (int*)&from.size);
+    unsigned place = 0;
+    FGetEOF(file->stream, (int*)&file->end);
+    file->hasRead = 1;
+    if (file->end < 4)
+        return;
+    int err = FMSeek(file->stream, file->end - 4, 1);
+    err = err ? err : FMRead(file->stream, 4, 0, &place);
+    if (err || place > file->end - 4)
+        Throw(kBroken);
+    from.size = file->end - 4 - place;
     from.bytes = malloc(from.size + 1);
-    err = FMRead(stream, from.size, 0, from.bytes);
-    FMClose(stream);
+    err = FMSeek(file->stream, place, 1);
+    err = err ? err : FMRead(file->stream, from.size, 0, from.bytes);
     if (err)
-        return err;
+        Throw(err);
     file->version = ReadNumber(&from);
     const Text raw = ReadText(&from);
     file->raw = raw.text, file->rawSize = raw.length;
@@ -354,7 +399,6 @@ static int Load(File* file)
     free(from.bytes);
     Move(file, kBuffered, kPending);
     Move(file, kPending, kCommitted);
-    return 0;
 }
 
 /* -- Files */
@@ -374,15 +418,22 @@ int VntFileOpenExA(const char* path, int32_t operation, int32_t flags, int32_t v
     int i = 0;
     while (i < 15 && gFiles[i])
         i++;
-    File* file = calloc(1, sizeof(File));
-    *file = (File){strdup(path), version, (flags & kAdvancedFlag) != 0, operation == kOpenExisting};
-    memset(file->buckets, -1, sizeof file->buckets);
-    const int err = Load(file);
-    if (err && (err != kNotFound || operation == kOpenExisting)) {
-        free(file);
+    const int isReadOnly = operation == kOpenExisting;
+    struct PathRef* place = 0;
+    void* stream = 0;
+    int err = FFileSystemCStrToPath(path, &place);
+    err = err ? err : FMOpen(&stream, place, isReadOnly, 2);
+    if (err == kNotFound && !isReadOnly)
+        err = FCreateAlways(&stream, place, 0666, 0, 2, 0);
+    FDestroyPath(&place);
+    if (err)
         Throw(err);
-    }
+    File* file = calloc(1, sizeof(File));
+    file->path = strdup(path), file->stream = stream;
+    file->version = version, file->isAdvanced = (flags & kAdvancedFlag) != 0, file->isReadOnly = isReadOnly;
+    memset(file->buckets, -1, sizeof file->buckets);
     gFiles[i] = file;
+    Load(file);
     *number = i + 1;
     return 0;
 }
@@ -391,15 +442,16 @@ static void Close(int number)
     File* file = FileOf(number);
     if (!file->isReadOnly)
         Save(file);
+    FMClose(file->stream);
     for (int i = 0; i < file->objectCount; i++) {
         Object* object = &file->objects[i];
-        CutTexts(object, 0);
+        Cut(object, 0);
         for (int j = 0; j < object->propertyCount; j++) {
             for (int level = 0; level < kLevels; level++)
                 Put(&object->properties[j].values[level], 0);
             free(object->properties[j].name);
         }
-        free(object->properties), free(object->data), free(object->path);
+        free(object->properties), free(object->texts), free(object->segments), free(object->path);
     }
     free(file->objects), free(file->buffer), free(file->raw), free(file->path), free(file->group);
     free(file);
@@ -569,24 +621,14 @@ int VntObjRawGetCntIM(uint64_t* count, uint64_t offset, int32_t one, int32_t fil
     return Enter(__func__), *count = CountFrom(ObjectOf(file, object), offset, *count), 0;
 }
 
-static char* Room(Object* object, int type, unsigned count)
-{
-    if (object->type != type && object->count[kBuffered])
-        Throw(-2525);
-    object->type = type;
-    Append(object, count, SizeOf(type));
-    return object->data + (object->count[kBuffered] - count) * SizeOf(type);
-}
 int VntObjRawSet(int32_t type, uint32_t count, const void* values, int32_t file, int32_t object)
 {
-    Enter(__func__);
-    memcpy(Room(ObjectOf(file, object), type, count), values, count * SizeOf(type));
-    return 0;
+    return Enter(__func__), AddValues(FileOf(file), ObjectOf(file, object), type, count, values), 0;
 }
 int VntObjRawSetStringA(int32_t type, uint32_t count, const char* const* texts, const uint32_t* lengths, int32_t file, int32_t object)
 {
     Enter(__func__);
-    Text* to = (Text*)Room(ObjectOf(file, object), type, count);
+    Text* to = AddTexts(ObjectOf(file, object), count);
     for (unsigned i = 0; i < count; i++) {
         to[i] = (Text){lengths[i], calloc(lengths[i] + 1, 1)};
         memcpy(to[i].text, texts[i] ? texts[i] : "", lengths[i]);
@@ -609,10 +651,13 @@ int VntSgmtRawSet(int32_t type, uint32_t bytes, const void* data, int32_t number
         Object* object = ObjectOf(number, i);
         if (!object->scans)
             continue;
-        char* to = Room(object, type, object->scans);
-        for (unsigned scan = 0; scan < object->scans; scan++, to += SizeOf(type))
-            memcpy(to, column + scan * object->scanBytes, SizeOf(type));
-        column += SizeOf(type);
+        const unsigned size = SizeOf(type);
+        char* values = malloc(object->scans * size);
+        for (unsigned scan = 0; scan < object->scans; scan++)
+            memcpy(values + scan * size, column + scan * object->scanBytes, size);
+        AddValues(FileOf(number), object, type, object->scans, values);
+        free(values);
+        column += size;
         object->scans = 0;
     }
     return 0;
@@ -622,9 +667,9 @@ int VntFileBufReadMulti(void** places, int32_t zero, uint64_t offset, uint32_t c
     Enter(__func__);
     for (int i = 0; i < FileOf(number)->bufferCount; i++) {
         const Object* object = ObjectOf(number, i);
-        const unsigned there = CountFrom(object, offset, count == (uint32_t)-1 ? (uint64_t)-1 : count), size = SizeOf(object->type);
+        const unsigned there = CountFrom(object, offset, count == (uint32_t)-1 ? (uint64_t)-1 : count);
         if (object->kind == kVntChannel && object->type != kVntString && there)
-            memcpy(*places++, object->data + (unsigned)offset * size, there * size);
+            ReadValues(FileOf(number), object, offset, there, *places++);
     }
     return 0;
 }
@@ -632,7 +677,7 @@ int VntObjRawGetString64A(char*** texts, uint32_t** lengths, uint64_t first, uin
 {
     Enter(__func__);
     const Object* object = ObjectOf(file, number);
-    const Text* from = (Text*)object->data + first;
+    const Text* from = object->texts + first;
     const unsigned there = CountFrom(object, first, -1);
     *(uint64_t*)count = there;
     *texts = malloc(there * sizeof(char*) + 1);

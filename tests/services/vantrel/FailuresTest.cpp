@@ -4,6 +4,7 @@
 #include "services/vantrel/VantrelFixture.h"
 #include "services/vantrel/WaveformFields.h"
 #include "support/FailingMemory.h"
+#include "types/core/variants/JqVariantInterface.h"
 
 namespace {
 
@@ -14,6 +15,7 @@ protected:
         const WaveformFields fields(TypeOf(kLines), m_waveform.Data());
         Values<uint8_t> states({3, 2}, {1, 0, 1, 1, 0, 1});
         std::swap(*static_cast<UHandle*>(DigitalFields(fields.Samples().GetTD(), fields.Samples().GetData()).States().GetData()), states.h);
+        EXPECT_EQ(JqVariantCStrSetDoubleAttr(&fields.Attributes(), "gain", 2.5), kNoErr);
     }
     const TDR& TypeOf(Types type) const { return m_map.GetTME(type).GetTD(); }
 
@@ -45,8 +47,32 @@ protected:
         });
         tryOut([&] { return !VNTFileGetProperties(refnum, &m_group.h, &m_channel.h, nullptr, &m_value.h, m_property.h, &m_map, kString); });
         tryOut([&] { return !VNTFileListContents(refnum, kVntAllGroups, &m_namesOut.h, nullptr); });
+        tryOut([&] { return !VNTFileListContents(refnum, m_group.h, nullptr, &m_namesOut.h); });
+        tryOut([&] { return !VNTFileFlush(refnum); });
+        uint64_t file, object;
+        tryOut([&] { return !VNTFileRefnumToFileID(refnum, m_group.h, m_channel.h, &file, &object); });
         EXPECT_EQ(VNTFileClose(refnum), kNoErr);
+        tryOut([&] { return !VNTFileDefragment(&m_path); });
         EXPECT_FALSE(IsLoaded());
+    }
+    template <class Try> void ForEachAdvancedCall(Try tryOut)
+    {
+        const PathRef path("/c/raw.vnt", PathRef::kStringUnix);
+        uint32_t refnum = 0;
+        ASSERT_EQ(VNTAdvFileOpen(&path, &refnum, 0, nullptr), kNoErr);
+        const auto declare = [&] { return !VNTSetChannelInfo(refnum, m_group.h, &m_texts.h, kNames, &m_map, kWord, 2, 0); };
+        const auto write = [&] { return !VNTAdvFileSyncWrite(refnum, &m_numbers.h, &m_map, kI16s); };
+        tryOut(declare);
+        tryOut([&] { return !VNTReserveFileSpace(refnum, 2, 0, &m_map, kWord); });
+        tryOut(write);
+        EXPECT_TRUE(declare() && write()) << "a failed write has taken back what was declared before it";
+        tryOut([&] { return !VNTSetNextReadPos(refnum, nullptr, 0, m_one.h, m_group.h); });
+        tryOut([&] { return !VNTAdvFileSyncRead(refnum, &m_raw.h, &m_map, kI16s, nullptr, nullptr); });
+        tryOut([&] {
+            if (VNTAdvFileClose(refnum, nullptr, 0))
+                (void)VNTAdvFileClose(refnum, nullptr, 0);
+            return !VNTAdvFileOpen(&path, &refnum, 0, nullptr);
+        });
     }
     // Each call that went well has left all its values, the others none.
     void ExpectAllIsThere()
@@ -73,25 +99,30 @@ private:
     const PathRef m_path{"/c/a.vnt", PathRef::kStringUnix};
     const Names m_texts{"one", "two"}, m_lineNames{"x", "y"};
     const Values<int16_t> m_numbers{1, 2};
-    const LText m_property{"property"};
+    const LText m_property{"property"}, m_one{"one"};
     LText m_channel{"texts"}, m_other{"lines"}, m_value;
     Names m_namesOut, m_textsRead;
     Values<double> m_table;
+    Values<int16_t> m_raw;
     TestDatum m_waveform{TypeOf(kLines)}, m_waveformRead{TypeOf(kLines)}, m_variants{TypeOf(kVariants)};
 };
 
 TEST_F(VantrelFailures, OfTheModuleLeaveNothing)
 {
-    ForEachCall([](auto call) { ForEachFailingVantrelCall(call); });
+    const auto tryOut = [](auto call) { ForEachFailingVantrelCall(call); };
+    ForEachCall(tryOut);
     ExpectAllIsThere();
+    ForEachAdvancedCall(tryOut);
 }
 
 TEST_F(VantrelFailures, OfMemoryLeaveNothing)
 {
     ForEachCall([](auto call) { call(); });  // types that are made on first use
     std::filesystem::remove(HostPath("a.vnt"));
-    ForEachCall([](auto call) { ForEachFailingAllocation(call); });
+    const auto tryOut = [](auto call) { ForEachFailingAllocation(call); };
+    ForEachCall(tryOut);
     ExpectAllIsThere();
+    ForEachAdvancedCall(tryOut);
 }
 
 // A program that has ended can't try again.

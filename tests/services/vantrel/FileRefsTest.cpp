@@ -52,7 +52,7 @@ TEST_F(VantrelFiles, MayLeaveTheModuleInMemory)
     SetSetting("inhibitDLLUnload", 1);
     for (int32_t i = 0; i < 2; i++) {
         EXPECT_EQ(VNTFileClose(Open("a.vnt")), kNoErr);
-        EXPECT_FALSE(IsVantrelLibraryLoaded());
+        EXPECT_FALSE(VantrelLibraryIsLoaded());
         EXPECT_TRUE(IsLoaded());
     }
     SetSetting("inhibitDLLUnload", 0);

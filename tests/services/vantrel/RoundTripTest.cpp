@@ -43,6 +43,22 @@ TEST_F(VantrelData, AreReadAsOtherNumbersAndFromTheMiddle)
     EXPECT_EQ(texts.h, nullptr);
 }
 
+TEST_F(VantrelData, OfEachSizeBecomeAnother)
+{
+    std::vector<double> numbers(3000);
+    std::iota(numbers.begin(), numbers.end(), -1000);
+    const Values<double> doubles({int32_t(numbers.size())}, numbers);
+    const Values<int16_t> words({int32_t(numbers.size())}, {numbers.begin(), numbers.end()});
+    ASSERT_EQ(Write(m_refnum, &doubles.h, kDoubles, "doubles"), kNoErr);
+    ASSERT_EQ(Write(m_refnum, &words.h, kI16s, "words"), kNoErr);
+    Values<double> wider;
+    Values<int16_t> narrower;
+    EXPECT_EQ(Read(m_refnum, &wider.h, kDoubles, {"words"}), kNoErr);
+    EXPECT_EQ(Read(m_refnum, &narrower.h, kI16s, {"doubles"}), kNoErr);
+    EXPECT_EQ(wider.List(), numbers);
+    EXPECT_EQ(narrower.List(), words.List());
+}
+
 TEST_F(VantrelData, OfOtherKindsComeBack)
 {
     const Values<uint8_t> booleans{1, 0, 1};

@@ -52,7 +52,7 @@ public:
     UHandle h = nullptr;
 
 private:
-    static uint32_t Header(uint32_t dimensions) { return (4 * dimensions + alignof(T) - 1) / alignof(T) * alignof(T); }
+    static uint32_t Header(uint32_t dimensions) { return sizeof(T) < 8 ? 4 * dimensions : (4 * dimensions + 7) / 8 * 8; }
 };
 
 class Names {
@@ -93,7 +93,11 @@ protected:
         SetMDTManagerForTDCore(nullptr);
     }
 
-    static bool IsLoaded() { return moduleFindByName("vantrel.out"); }
+    static bool IsLoaded()
+    {
+        char* address = nullptr;
+        return !symFindByName(sysSymTbl, "VntSetAPIFlags", &address, nullptr);  // also one that is only mapped
+    }
     static std::string HostPath(const std::string& name) { return RootFolder() + "/c/" + name; }
 
     uint32_t Open(const std::string& name, int32_t format = 0)
