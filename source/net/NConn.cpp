@@ -92,6 +92,8 @@ void NetLoopEvent(uint32_t cookie, uint32_t events)
         if (!conn)  // closed since the monitor saw it
             return;
         conn->canRead |= bool(events & kCanRead);
+        if (events & kCanRead)
+            IgnoreForMain(cookie);
         conn->canWrite |= bool(events & kCanWrite);
         NoteNews(*conn);
         if (!conn->monitorThread) {
@@ -169,6 +171,7 @@ MgErr CloseConn(uint32_t cookie)
     EndOperation(conn->read, conn->isListener ? kNCAccepted : conn->isDatagram ? kNCReadFrom : kNCRead, kConnClosedErr);
     EndOperation(conn->write, conn->isConnecting ? kNCConnected : kNCWritten, kConnClosedErr);
     gNCJar.DisposeCookie(cookie);
+    IgnoreForMain(cookie);
     ForgetNews(*conn);
     delete conn;
     return kNoErr;

@@ -38,7 +38,10 @@ static MgErr AskForNextTime(const NConnInfo& conn)
 
 static MgErr Watch(const NConnInfo& conn, const Operation& place)
 {
-    return ChangeNotify(NetLoopEvent, conn.cookie, &place == &conn.write ? kWatchWrite : kWatchRead);
+    if (&place == &conn.write)
+        return ChangeNotify(NetLoopEvent, conn.cookie, kWatchWrite);
+    const bool isMains = !conn.monitorThread && !conn.isListener && !conn.isDatagram;
+    return isMains ? WatchForMain(conn) : ChangeNotify(NetLoopEvent, conn.cookie, kWatchRead);
 }
 
 MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation)
@@ -228,6 +231,7 @@ static bool ContinueRead(NConnInfo& conn)
     NCParamBlock& block = conn.read.front();
     MgErr err = conn.isDatagram ? ReceiveDatagram(conn, block) : ReadSome(conn, block);
     if (err == kInProgressErr && isOver) {
+        IgnoreForMain(conn.cookie);
         (void)ChangeNotify(NetLoopEvent, conn.cookie, kIgnoreRead);
         err = GiveUpReading(conn, block);
     } else if (err == kInProgressErr) {

@@ -59,7 +59,7 @@ extern constinit ThMutex gNCRights;
 extern constinit CookieJar<NConnInfo*> gNCJar;
 extern constinit NCSettings gNCSettings;
 
-// All of these want the lock held, but the last two, which must not have it.
+// All of these want the lock held, but the last three, which must not have it.
 
 NConnInfo* FindConn(uint32_t conn);  // null: there is none
 // Without a socket yet; null: no memory.
@@ -82,7 +82,11 @@ MgErr ReceiveDatagram(NConnInfo& conn, NCParamBlock& block);
 // What a read whose time is up may not deliver is the next one's. kNetTimeoutErr, or kMemErr: bytes are lost.
 MgErr GiveUpReading(NConnInfo& conn, NCParamBlock& block);
 
-void NetLoopEvent(uint32_t conn, uint32_t events);  // the monitor calls it
+void NetLoopEvent(uint32_t conn, uint32_t events);  // the monitor calls it, or the main loop's wait
+
+// A stream of the main loop wants to read: whoever looks after those tells once when it can. kMemErr, kFailureErr.
+[[nodiscard]] MgErr WatchForMain(const NConnInfo& conn);
+void IgnoreForMain(uint32_t conn);
 
 void NCProcessCallbacks(bool onlyMonitorThread);
 // Until no other thread runs one on the monitor's behalf. A callback that closes a connection itself doesn't wait.

@@ -47,6 +47,24 @@ TEST_F(QuitPath, ARefusalKeepsTheEngineRunning)
     UnregisterQuitCheck(Check);
 }
 
+// The end of a run may be among it, for which whoever closes the unit waits.
+TEST_F(QuitPath, WhatComesBehindAStopStaysQueued)
+{
+    static int32_t calls;
+    calls = 0;
+    void* const noArgs[4] = {};
+    const auto stop = [](void*, void*, void*, void*) { WQuit(); };  // as an interrupt does, at any moment
+    const auto count = [](void*, void*, void*, void*) { calls++; };
+    EXPECT_EQ(WPostProcEvent(stop, false, 0, 0, noArgs) | WPostProcEvent(count, false, 0, 0, noArgs), kNoErr);
+    WDispatchQueuedEvents();
+    ASSERT_TRUE(Quits());
+    EXPECT_EQ(calls, 0);
+    MainLoop_Default::Inst()->SetClosingUnits(true);
+    WDispatchQueuedEvents();
+    MainLoop_Default::Inst()->SetClosingUnits(false);
+    EXPECT_EQ(calls, 1);
+}
+
 TEST_F(QuitPath, ANestedCallEndsFirst)
 {
     gJQMainImports.resetCallingUnit = [] { gResets++, gJQInternals.callNestingLevel = 0; };

@@ -2,7 +2,7 @@
 #include "app/RunningEngine.h"
 #include "app/texts/ResourceService.h"
 #include "context/ContextConfig.h"
-#include "exec/calls/KQEntryPoint.h"
+#include "exec/outside/KQEntryPoint.h"
 #include "exec/systems/QElement.h"
 #include "server/calls/CallKQ.h"
 #include "server/KQRef.h"

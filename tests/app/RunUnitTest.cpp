@@ -164,6 +164,30 @@ TEST_F(RunUnitTest, StopsWhatAStoppedUnitHasCalled)
     std::ranges::for_each(callers, RemoveUnit);
 }
 
+// Who asks while another is being stopped may dispose of his unit, too, as soon as he gets the answer.
+TEST_F(RunUnitTest, WaitsForEachUnitThatIsStopped)
+{
+    static Gexon *first, *second;
+    static bool secondRuns;
+    first = Load("endless.kq"), second = Load("endless.kq", "endless2.kq");
+    for (Gexon* const unit : {first, second}) {
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=] { return unit->m_execution.dataBlock->Header()->entry.caller; });
+    }
+    const auto stopSecond = [](void*, void*, void*, void*) {
+        ContextInterface::Reset(second->m_execution.dataBlock, 1);
+        secondRuns = IsActive(second);
+    };
+    void* const noArgs[4] = {};
+    secondRuns = true;
+    EXPECT_EQ(WPostProcEvent(stopSecond, false, 0, -1, noArgs), kNoErr);
+    ContextInterface::Reset(first->m_execution.dataBlock, 1);
+    EXPECT_FALSE(secondRuns);
+    EXPECT_FALSE(IsActive(first));
+    RemoveUnit(first);
+    RemoveUnit(second);
+}
+
 TEST_F(RunUnitTest, EndsTheEngineAsAProgramWishes)
 {
     Gexon* const unit = Load("quits.kq");

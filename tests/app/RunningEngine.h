@@ -57,6 +57,8 @@ protected:
     {
         while (!condition()) {
             RunIdleStep(true);
+            if (condition())  // else it would wait for the next thing to happen
+                break;
             (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
         }
     }

@@ -1,6 +1,7 @@
 // Remembers that something arrived which the main loop's next pass must handle.
 #pragma once
 #include "core/ServiceRegistry.h"
+#include "net/MainWait.h"
 #include <atomic>
 
 enum UIWakeMethod : int32_t { kWakeByEvent, kWakeByPolling };
@@ -22,8 +23,13 @@ public:
     BGAppTask_Default();
     static BGAppTask_Default* Inst();
 
-    void* GetEvent() override { return nullptr; }
-    void Trigger() override { m_pending.store(true, std::memory_order_relaxed); }  // a hint: the loop polls
+    void* GetEvent() override { return nullptr; }  // NCWakeMain does it
+    // In this order, and the loop asks for the mark once it has said that it waits: one of both sees the other.
+    void Trigger() override
+    {
+        m_pending = true;
+        NCWakeMain();
+    }
     bool HasPendingTasks() override { return m_pending; }
     void ClearHasPendingTasks() override { m_pending = false; }
     void ChangeUIWakeMethod(UIWakeMethod) override {}

@@ -14,7 +14,7 @@ int32_t EventLoop_Default::Run(int32_t wait, int32_t handleOS)
 {
     MainLoop_Default* mainLoop = MainLoop_Default::Inst();
     while (m_running && !mainLoop->IsStopping()) {
-        MgErr err = handleOS ? GetOSEventProcessor()->HandleEvent(wait != 0, nullptr) : kNoErr;
+        MgErr err = GetOSEventProcessor()->HandleEvent(wait && handleOS, nullptr);
         if (mainLoop->IsStopping())
             break;
         RunIdleStep(err == kNoErr);

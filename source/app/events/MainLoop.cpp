@@ -8,7 +8,7 @@
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
 #include "core/signals/Occurrence.h"
-#include "platform/Tasks.h"
+#include "net/MainWait.h"
 
 MainLoop_Default* MainLoop_Default::Inst()
 {
@@ -29,6 +29,7 @@ int32_t MainLoop_Default::Run()
         if (!m_stopping)
             err = GetOSEventProcessor()->HandleEvent(true, nullptr);
     }
+    NCLeaveToMonitor();
     m_running = false;  // it stays stopped: what is still queued must not run while the services go down
     return m_exitCode;
 }
@@ -37,13 +38,11 @@ void MainLoop_Default::Stop(int32_t exitCode)
 {
     m_exitCode = exitCode;
     m_stopping = true;
+    GetBGAppTask()->Trigger();
 }
 
-static bool MustComeBack(int32_t group)
-{
-    return WCountReadyEvents() > 0 || OccurrencesPending(group) || gMGApp->BackgroundExecImportant() == kWakeAtOnce ||
-           gMGApp->AppHasPendingWork();
-}
+// What a nested loop had to leave. What is held back still, or waits for a socket, doesn't keep the loop awake.
+static bool MustComeBack(int32_t group) { return WIsEventReady() || OccurrencesPending(group); }
 
 // Whatever fails for want of memory fails by itself: the engine and the rest of the work go on.
 template <class Work> static void Attempt(Work work)
@@ -56,12 +55,12 @@ void RunIdleStep(bool background)
 {
     NestingLevel deeper;
     int32_t group = GetOccurrenceManagerMainThreadGroupIndex();
+    GetBGAppTask()->ClearHasPendingTasks();  // whoever comes from now on may be late for this pass
     Attempt([] { WDispatchQueuedEvents(); });
     Attempt([=] { ProcessOccurrences(group); });
     Attempt([] { gMGApp->DoAppsPendingWork(); });
     if (background)
         Attempt([] { gMGApp->DoBackgroundExec(WBackgroundFlag()); });
-    GetBGAppTask()->ClearHasPendingTasks();
     if (MustComeBack(group))
         GetBGAppTask()->Trigger();
 }
@@ -75,14 +74,20 @@ MgErr OSEventProcessor::HandleEvent(bool wait, int32_t* result)
 {
     if (result)
         *result = 0;
-    if (!wait)
-        return kNoErr;
-    int32_t mode = gMGApp->BackgroundExecImportant();
-    if (mode == kWakeLazily)
-        taskDelay(100);
-    else if (mode == kWakeSoon && !m_accurateTimer)
-        taskDelay(5);
+    if (wait)
+        NCWaitForMain(MsToWait(), [] { return GetBGAppTask()->HasPendingTasks(); });
+    else
+        NCLeaveToMonitor();
     return kNoErr;
+}
+
+int32_t OSEventProcessor::MsToWait() const
+{
+    switch (gMGApp->BackgroundExecImportant()) {
+    case kWakeLazily: return 100;
+    case kWakeSoon: return m_accurateTimer ? 0 : 5;
+    default: return 0;
+    }
 }
 
 OSEventProcessor* GetOSEventProcessor()

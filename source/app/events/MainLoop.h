@@ -1,5 +1,5 @@
-// The start-up thread's loop: it waits a little, handles what other threads posted, and lets the application
-// do its pending work. It polls and never blocks.
+// The start-up thread's loop: it waits for work, handles what other threads posted, and lets the application
+// do its pending work. Some of that calls nobody: so no wait is long.
 #pragma once
 #include "core/ServiceRegistry.h"
 #include <atomic>
@@ -38,13 +38,15 @@ private:
 // of background execution.
 void RunIdleStep(bool background);
 
-// Waits for the operating system's part: as long as the application's background work allows.
+// Waits for work and for the connections' sockets: as long as the application's background work allows.
 class OSEventProcessor : public BasicService {
 public:
     OSEventProcessor();
     MgErr HandleEvent(bool wait, int32_t* result);
 
 private:
+    int32_t MsToWait() const;
+
     int32_t m_accurateTimer = 0;
 };
 OSEventProcessor* GetOSEventProcessor();

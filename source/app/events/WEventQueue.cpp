@@ -180,6 +180,12 @@ int32_t WGetEventPostedUpTo(uint32_t last, WEvent* event, bool* more)
     return 0;
 }
 
+bool WIsEventReady()
+{
+    ThMutexHolder lock(gWEventQRights);
+    return gWEventQ && std::ranges::any_of(*gWEventQ, [](const Entry& entry) { return !HeldByFilter(entry) && !HeldByItsPoster(entry.event); });
+}
+
 int32_t WCountReadyEvents()
 {
     ThMutexHolder lock(gWEventQRights);

@@ -37,6 +37,7 @@ int32_t WGetNextEvent(WEvent* event);  // 1: taken
 uint32_t WLastPostedEvent();
 int32_t WGetEventPostedUpTo(uint32_t last, WEvent* event, bool* more);
 int32_t WCountReadyEvents();
+bool WIsEventReady();  // nobody holds it back, not even who posted it
 
 // The number of events removed. The predicate gets a copy, without a lock held; what it throws ends the purge.
 using WEventPredicate = int32_t (*)(const WEvent* event, void* argument);

@@ -145,8 +145,6 @@ static int32_t Deliver(WEvent& event)
 // The event's window is there.
 static int32_t Send(WEvent& event)
 {
-    if (MainLoop_Default::Inst()->IsStopping() && !PassesWhileStopping(event.what))
-        return 0;
     switch (event.what) {
     case kWEventProc:
         event.call.proc(event.call.args[0], event.call.args[1], event.call.args[2], event.call.args[3]);
@@ -169,7 +167,7 @@ static bool ResolveWindow(WEvent& event)
 int32_t WSendEvent(WEvent event)
 {
     if (ResolveWindow(event))
-        return Send(event);
+        return MainLoop_Default::Inst()->IsStopping() && !PassesWhileStopping(event.what) ? 0 : Send(event);
     DBG_REPORT(kDWarnInternal, "WSendEvent to disposing window. event:[WEvent: who: " << DbgFmtWind(event.window)
                                    << ", what: " << event.what << "]");
     return 0;
@@ -179,7 +177,8 @@ int32_t WDispatchQueuedEvents()
 {
     int32_t taken = 0;
     const uint32_t last = WLastPostedEvent();
-    for (bool more = true; more;) {
+    // What comes behind a stop stays queued. Among it may be the end of a run, and the unit is closed only after that.
+    for (bool more = true; more && !MainLoop_Default::Inst()->IsStopping();) {
         WEvent event;
         taken = WGetEventPostedUpTo(last, &event, &more);
         if (!taken)

@@ -66,7 +66,7 @@ template <class Visit> void ForEachClump(DSHeader* header, Visit visit)
 // One reset of one data space. What other folders have to be told waits until its lock is free.
 class EntryReset {
 public:
-    EntryReset(QElement* element, KQEntryRec* entry) : m_element(element), m_entry(entry), m_header(HeaderOf(entry)) {}
+    EntryReset(QElement* element, KQEntryRec* entry) : m_element(element), m_entry(entry), m_header(HeaderOf(entry)), m_turnstile(m_header) {}
 
     DSHeader* Run();
 
@@ -81,14 +81,14 @@ private:
         return caller == &m_header->invariantElement && caller != m_element ? kThenInvariant : kNothing;
     }
     Outcome TakeOffWaitQueue();
-    void Mark();
-    bool HasLeftMeanwhile();
+    bool Mark();
     void CallElementCleanups() const;
     void TellOthers() const;
 
     QElement* m_element;
     KQEntryRec* m_entry;
     DSHeader* m_header;
+    const Turnstile m_turnstile;
     bool m_isMarked = false;
     bool m_isRemote = false;  // the unit runs elsewhere
     QElement* m_probed = nullptr;
@@ -109,20 +109,19 @@ DSHeader* EntryReset::Run()
 
 EntryReset::Outcome EntryReset::RunLocked()
 {
-    m_isRemote = DSUnitKind(m_header) == kProxyCaller && m_header->goElement.state == kQEPanelEventCame;
-    if (m_element && m_element != m_entry->caller && !m_isRemote) {
+    // A reset asks for both of a caller's own elements, and only the one that calls is inside.
+    m_isRemote = DSUnitKind(m_header) == kProxyCaller && m_header->goElement.state == kQEPanelEventCame && m_element != &m_header->invariantElement;
+    if (m_element && !m_isRemote && !m_turnstile.IsInside(m_element)) {
         if (!IsOwnElement(m_header, m_element) || !m_element->state)
             return TakeOffWaitQueue();
         m_element->eventWait = 1;
         gHResetDataSpaces.Add(m_header->owner);
-    } else if (m_entry->callee.eventWait == 1) {
+    } else if (m_turnstile.IsStopping(m_element)) {
         if (!gHResetDataSpaces.Contains(m_header->owner))
             DBG_REPORT(kDWarn, "dataspace not on gHResetDataSpaces when expected");
         return AfterNothing();
-    } else {
-        Mark();
-        if (!m_isRemote && HasLeftMeanwhile())
-            return kNothing;
+    } else if (!Mark()) {
+        return kNothing;
     }
     m_probed = std::exchange(m_header->probedElement, nullptr);
     CallElementCleanups();
@@ -151,8 +150,11 @@ EntryReset::Outcome EntryReset::TakeOffWaitQueue()
     return AfterNothing();
 }
 
-void EntryReset::Mark()
+// False: the caller has left meanwhile.
+bool EntryReset::Mark()
 {
+    if (!m_turnstile.Stop(m_isRemote ? nullptr : m_element))
+        return false;
     m_isMarked = true;
     if (m_element)
         AtomicIncrement(&m_header->callCounter);
@@ -161,20 +163,8 @@ void EntryReset::Mark()
         m_element->eventWait = 1;
     if (m_element && std::exchange(m_header->resume, 0))
         m_entry->callee.state = kQESuspended;
-    m_entry->callee.eventWait = 1;
-    ForEachClump(m_header, [](QElement& clump) { clump.eventWait = 1; });
     if (!gHResetDataSpaces.Add(m_header->owner))
         DBG_REPORT(kDPrintf, "Insert of existing dsh " << static_cast<const void*>(m_header));
-}
-
-// A call can end without the lock. Its caller looks for marks afterwards: one of both sees the other.
-bool EntryReset::HasLeftMeanwhile()
-{
-    std::atomic_thread_fence(std::memory_order_seq_cst);
-    if (!m_element || m_entry->caller == m_element)
-        return false;
-    m_entry->callee.eventWait = 0;
-    ForEachClump(m_header, [](QElement& clump) { clump.eventWait = 0; });
     return true;
 }
 

@@ -9,24 +9,20 @@
 
 // -- Taking
 
-// Who gives the data space away without the lock looks at the queue after that, and who queues looks at the data space
-// after that: one of them sees the other.
-static bool WasGivenMeanwhile(DSHeader* header, QElement* caller)
-{
-    std::atomic_thread_fence(std::memory_order_seq_cst);
-    return !header->entry.caller && TryTake(header, caller) && RemQUnprotected(header->entry.waitQueue, caller);
-}
-
 static Turn TakeOrQueue(DSHeader* header, QElement* caller, WaitKind kind)
 {
     const ThMutexHolder holder(header->entry.rights);
     if (caller->eventWait == 1)  // its reset has looked here already
         return kTurnRefused;
-    if (TryTake(header, caller))
-        return kTurnTaken;
-    caller->waitKind = kind;
-    EnQUnprotected(header->entry.waitQueue, caller);
-    return WasGivenMeanwhile(header, caller) ? kTurnTaken : kTurnQueued;
+    const Turnstile turnstile(header);
+    if (!turnstile.TryEnter(caller)) {
+        caller->waitKind = kind;
+        EnQUnprotected(header->entry.waitQueue, caller);
+        if (turnstile.HasToWait(caller))
+            return kTurnQueued;
+    }
+    turnstile.TakeOffOthersMarks(caller);
+    return kTurnTaken;
 }
 
 Turn WaitForTurn(DSHeader* header, QElement* caller, WaitKind kind)
@@ -102,6 +98,7 @@ public:
     {
     }
     bool Run();
+    bool MayStay();
 
 private:
     void EndReset();
@@ -149,14 +146,24 @@ bool TurnOver::Run()
     return returns;
 }
 
+bool TurnOver::MayStay()
+{
+    {
+        const ThMutexHolder holder(m_header->entry.rights);
+        Turnstile(m_header).TakeOffOthersMarks(m_caller);
+        if (m_caller->eventWait != 1)
+            return true;
+        EndReset();
+        PassOn();
+    }
+    QueueOthers();
+    return false;
+}
+
 // A reset of the unit ends with the run that it ended.
 void TurnOver::EndReset()
 {
-    if (m_header->entry.callee.eventWait == 1) {
-        m_header->entry.callee.eventWait = 0;
-        for (uint32_t i = 0; i < m_header->clumpCount; i++)
-            m_header->clumps[i].eventWait = 0;
-    }
+    Turnstile(m_header).TakeOffMarks();
     if (m_caller == &m_header->invariantElement)
         m_header->invariantMayEnter = 1;
 }
@@ -226,6 +233,7 @@ void TurnOver::QueueOthers()
 
 }  // namespace
 
+bool MayStay(DSHeader* header, QElement* caller) { return TurnOver(header, caller, kEndOfTurn, caller->context).MayStay(); }
 bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end, EContext* context) { return TurnOver(header, caller, end, context).Run(); }
 
 // -- Panels

@@ -4,6 +4,7 @@
 // then on another thread may run it, and nobody here touches it any more.
 #pragma once
 #include "exec/calls/SubKQCalls.h"
+#include "exec/calls/Turnstile.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecObserver.h"
 
@@ -48,16 +49,6 @@ inline EContext* BeginTurn(QElement* caller)
 enum WaitKind : uint8_t { kCalleeRunsForIt, kRunsItself };  // of a waiting caller, when its turn comes
 enum Turn { kTurnTaken, kTurnQueued, kTurnRefused };       // refused: the caller is being reset
 
-inline bool TryTake(DSHeader* header, QElement* caller)
-{
-    QElement* nobody = nullptr;
-    const bool taken = std::atomic_ref(header->entry.caller).compare_exchange_strong(nobody, caller, std::memory_order_relaxed);
-    std::atomic_thread_fence(std::memory_order_acquire);  // cheaper than an acquiring operation
-    if (!taken)
-        return false;
-    header->running = 1;
-    return true;
-}
 // Only who has the data space counts: so it needs no atomic operation.
 inline void CountTurn(DSHeader* header, int32_t turns = 1)
 {
@@ -65,12 +56,16 @@ inline void CountTurn(DSHeader* header, int32_t turns = 1)
 }
 
 Turn WaitForTurn(DSHeader* header, QElement* caller, WaitKind kind);
+bool MayStay(DSHeader* header, QElement* caller);  // false: the caller is being stopped, and the next one has the data space
 // The data space for the caller, or a place in its queue.
 inline Turn TakeTurn(DSHeader* header, QElement* caller, WaitKind kind)
 {
+    const Turnstile turnstile(header);
     // A unit that starts by itself takes the lock always: a reset finds it either before this or inside, never between.
-    if (caller->context->resetAware || IsOwnElement(header, caller) || !TryTake(header, caller)) [[unlikely]]
+    if (IsOwnElement(header, caller) || !turnstile.TryEnter(caller)) [[unlikely]]
         return WaitForTurn(header, caller, kind);
+    if (turnstile.HasToAsk(caller) && !MayStay(header, caller)) [[unlikely]]
+        return kTurnRefused;
     CountTurn(header);
     return kTurnTaken;
 }
@@ -102,24 +97,18 @@ inline DSHeader* Refuse(QElement* caller)
 enum TurnEnd { kEndOfTurn, kEndOfCalleesRun };
 bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end, EContext* context);
 
-// Whether anybody but the caller has to do with the end of its turn.
-inline bool HasOthers(const DSHeader* header) { return header->entry.waitQueue->count || header->entry.callee.eventWait == 1; }
-
-inline bool IsPlainEnd(const DSHeader* header, const QElement* caller, const EContext* context)
+inline bool IsPlainEnd(DSHeader* header, const QElement* caller, const EContext* context)
 {
     const bool returns = context->slice && caller->waitingContext && caller->waitingContext->system == context->system;
-    return returns && !context->profiling && !context->resetAware && !header->fpHeapStatus && !HasOthers(header) && !IsOwnElement(header, caller);
+    return returns && !context->profiling && !header->fpHeapStatus && !Turnstile(header).HasOthers() && !IsOwnElement(header, caller);
 }
 
 // Without the lock. False: somebody has come meanwhile, and the caller has the data space again.
 inline bool GiveBackPlainly(DSHeader* header, QElement* caller, EContext* context)
 {
-    header->running = 0;
     header->entry.callee.state = kQEIdle;
     CountTurn(header);
-    __atomic_store_n(&header->entry.caller, nullptr, __ATOMIC_RELEASE);
-    std::atomic_thread_fence(std::memory_order_seq_cst);
-    if (HasOthers(header) && TryTake(header, caller)) [[unlikely]] {
+    if (!Turnstile(header).TryLeave(caller)) [[unlikely]] {
         CountTurn(header, -1);
         return false;
     }

@@ -13,6 +13,8 @@
 #include "exec/panel/DCOCopy.h"
 #include "exec/systems/ExecObserver.h"
 #include "headless/interfaces/IProbeRuntime.h"
+#include <algorithm>
+#include <array>
 #include <cstring>
 
 namespace {
@@ -33,6 +35,7 @@ private:
 
     // The offset of a type-map entry with room for so many records; 0: there are none, or the block is damaged.
     int32_t Locate(int32_t place, int32_t count, int32_t recordSize);
+    void Claim(int32_t offset, int32_t size);
     template <class T> T* Table(int32_t* offset, int32_t place, int32_t count)
     {
         *offset = Locate(place, count, sizeof(T));
@@ -62,6 +65,9 @@ private:
     Gexon* m_unit;
     IKQExecutionState* m_state;
     bool m_isDamaged = false;
+    struct Range { int32_t begin, end; };
+    std::array<Range, 12> m_tables{{{0, int32_t(sizeof(DSHeader) + sizeof(DSInit))}}};  // more than there are kinds of them
+    size_t m_tableCount = 1;
 };
 
 void PrepareQElement(QElement* element, DSHeader* header, uint32_t index)
@@ -120,7 +126,17 @@ int32_t KQInitializer::Locate(int32_t place, int32_t count, int32_t recordSize)
 {
     const int32_t offset = DSLocateTable(m_header, place, count, recordSize);
     m_isDamaged |= count && !offset;
+    if (offset)
+        Claim(offset, count * recordSize);
     return offset;
+}
+
+// Each table is written in its own way: one that lies over another would change what was found sound there.
+void KQInitializer::Claim(int32_t offset, int32_t size)
+{
+    const Range table{offset, offset + size};
+    m_isDamaged |= std::ranges::any_of(m_tables, [&](const Range& other) { return table.begin < other.end && other.begin < table.end; });
+    m_tables[m_tableCount++] = table;
 }
 
 void KQInitializer::FindNodeFlags()

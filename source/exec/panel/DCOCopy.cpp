@@ -207,6 +207,28 @@ const DCOCopyRoutine gDCOCopyRoutines[kDCOCopyRoutines] = {
 };
 static_assert(kCustomCopyProc == 15);
 
+static bool IsArrayOf(const TDR& type, bool (*fits)(const TDR& element))
+{
+    return type.IsArrayInterface() || (type.IsArrayOnly() && fits(TDRArrayBase(type).GetEltTD()));
+}
+
+bool FitsDCOCopyRoutine(int32_t index, const TDR& type)
+{
+    constexpr int32_t kBytes[] = {0, 1, 2, 4, 8, 16};
+    const auto isFlat = [](const TDR& td) { return !td.DataShapeOne(); };
+    switch (index) {
+    case 1: case 2: case 3: case 4: case 5: return isFlat(type) && type.DataSize() >= kBytes[index];
+    case 6: return isFlat(type);
+    case 7: case 13: return type.IsStringOnly();
+    case 8: return type.IsPath();
+    case 9: case 10: return IsArrayOf(type, isFlat);
+    case 11: return type.IsMDT();
+    case 12: return type.IsErrorCluster(0);
+    case 14: return IsArrayOf(type, [](const TDR& td) { return td.IsStringOnly(); });
+    default: return true;  // those look at the type themselves
+    }
+}
+
 DCOCopyRoutine GetDCOCopyRoutine(int32_t index, DSHeader* header)
 {
     if (index < 0 || index >= kDCOCopyRoutines) {

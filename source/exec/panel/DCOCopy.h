@@ -12,6 +12,8 @@ extern const DCOCopyRoutine gDCOCopyRoutines[kDCOCopyRoutines];
 // Any type. The others are faster for theirs.
 MgErr NormalKQDCOCopyProcCore(DSHeader* header, const FPDCOInfoTableEntry* element, const uint8_t* source, uint8_t* destination);
 
+// Whether the routine of that number can copy such values: a file may name any.
+bool FitsDCOCopyRoutine(int32_t index, const TDR& type);
 // Null, reported: no such number. Compiled routines are left out for a header whose code isn't for this engine.
 DCOCopyRoutine GetDCOCopyRoutine(int32_t index, DSHeader* header);
 // By the element's own routine. kArgErr: it names none.

@@ -47,6 +47,8 @@ bool InitFPDCOInfoEntry(DSHeader* header, FPDCOInfoTableEntry* element)
     DescribeHandle(element, type);
     PlaceValues(header, element, type);
 
+    if (!FitsDCOCopyRoutine(element->copyProcIdx, type) || (element->arrayView && !element->hdrSize))
+        return false;
     const auto isInside = [&](int32_t offset, int32_t size) { return DSOffsetInBounds(space, offset, size); };
     const int32_t viewSize = sizeof(void*) + element->nDims * sizeof(StridedDimension);
     return isInside(element->dataOffset, element->flatSize) && isInside(element->transferOffset, element->flatSize) &&

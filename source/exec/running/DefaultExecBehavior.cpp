@@ -255,14 +255,12 @@ static bool HasToStop(DataSpace* dataSpace, int32_t wait)
 
 static void WaitForReset(DataSpace* dataSpace)
 {
-    static bool isWaiting;  // the main thread only; its message loop may reset others meanwhile
-    if (isWaiting) {
+    static bool isWaiting;  // the main thread only; its message loop may reset others meanwhile, which end before this one
+    const bool isNested = std::exchange(isWaiting, true);
+    if (isNested)
         DBG_REPORT(kDPrintf, "Doing a recursive WaitReset for " << DebugName(dataSpace->Header()->unit) << " (ds=" << DbgFmtPtr(dataSpace) << ")");
-        return;
-    }
-    isWaiting = true;
     WaitForResets();
-    isWaiting = false;
+    isWaiting = isNested;
 }
 
 void DefaultExecBehavior::Reset(DataSpace* dataSpace, int32_t wait)

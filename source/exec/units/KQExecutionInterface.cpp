@@ -289,6 +289,15 @@ void KQExecutionInterface::PrepareHierarchy()
     reservation.ReserveUnreserveSubKQsOfKQ(ownerKQ, true);
 }
 
+// False: it isn't suspended, or not any more. Its element may be queued, and must not be linked in again.
+bool KQExecutionInterface::EndSuspension()
+{
+    if (!dataBlock)
+        return false;
+    const ThMutexHolder holder(Header()->entry.rights);
+    return std::exchange(Header()->resume, 0);
+}
+
 void KQExecutionInterface::Requeue(QElement* element, const char* reportWithout)
 {
     if (!element) {
@@ -305,14 +314,14 @@ void KQExecutionInterface::Resume() { Change(kResumePrivate, &ISetKQRunState::Re
 void KQExecutionInterface::Retry() { Change(kRetryPrivate, &ISetKQRunState::RetryPrivate); }
 void KQExecutionInterface::ResumePrivate()
 {
-    if (!dataBlock)
+    if (!EndSuspension())
         return;
     ShrinkFPDCOData(dataBlock);
     Requeue(CodeResumeMsg(dataBlock), "CodeResumeMsg returned NULL");
 }
 void KQExecutionInterface::RetryPrivate()
 {
-    if (dataBlock)
+    if (EndSuspension())
         Requeue(CodeRetryMsg(dataBlock), "CodeRetryMsg returned NULL");
 }
 

@@ -111,6 +111,7 @@ private:
     MgErr LocalGoRights();
     void PrepareHierarchy();
     void GiveUpRun();
+    bool EndSuspension();
     void Requeue(QElement* element, const char* reportWithout);
     int32_t PriorityOfCallers(DSHeader* header, bool* refresh) const;
     void AdjustPriorityOf(DSHeader* header);

@@ -1,7 +1,7 @@
 #include "server/calls/CallByReference.h"
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/calls/KQEntryPoint.h"
+#include "exec/outside/KQEntryPoint.h"
 #include "server/KQRef.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/Gexon.h"

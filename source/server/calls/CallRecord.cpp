@@ -1,6 +1,6 @@
 #include "server/calls/CallRecord.h"
-#include "exec/calls/KQEntryPoint.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/outside/KQEntryPoint.h"
 #include "units/Gexon.h"
 
 constexpr uint32_t kNotPassed = 0x80000000;

@@ -9,6 +9,7 @@
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDSubArray.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/texts/TDString.h"
 
 namespace {
 
@@ -83,6 +84,8 @@ TEST(KQInitProc, RefusesTablesOutsideTheDataSpace)
         {"negative list", &DSInit::countB, -2},
         {"list beside another", &DSInit::copyOutCountD, 5},
         {"no room for parameters", &DSInit::paramTablePlace, TestKQ::kClumps + 2},
+        {"a call record over the elements", &DSInit::paramTablePlace, TestKQ::kElements},
+        {"clumps over the elements", &DSInit::clumpsPlace, TestKQ::kElements},
     };
     for (const auto& c : cases) {
         DebugLines reports;
@@ -103,6 +106,26 @@ TEST(KQInitProc, RefusesElementsWhoseValuesLieOutside)
         static_cast<FPDCOInfoTableEntry*>(DSEntryData(unit.dataSpace, TestKQ::kElements))->*offset = 0x100000;
         EXPECT_EQ(NormalKQInitProc(unit.Header()), kMemErr);
         EXPECT_TRUE(unit.isCompileBad);
+    }
+}
+
+TEST(KQInitProc, RefusesElementsThatTakeTheirValuesForOthers)
+{
+    const struct { const char* name; TestTerminal terminal; int32_t FPDCOInfoTableEntry::*word; } cases[] = {
+        {"a text copied as a number", {GetStringTD(), 3}, nullptr},
+        {"a number copied as a text", {GetiL(), 7}, nullptr},
+        {"a number copied as an array", {GetiL(), 9}, nullptr},
+        {"more bytes than it has", {GetiL(), 4}, nullptr},
+        {"a number as texts", {GetiL(), 14}, nullptr},
+        {"a view on a number", {GetiL(), 3}, &FPDCOInfoTableEntry::arrayView},
+    };
+    for (const auto& c : cases) {
+        TestKQ unit({c.terminal});
+        unit.MakeDataSpace();
+        if (c.word)
+            static_cast<FPDCOInfoTableEntry*>(DSEntryData(unit.dataSpace, TestKQ::kElements))->*c.word = unit.dataSpace->Header()->typeMap->GetDSOffset(TestKQ::kSlots);
+        EXPECT_EQ(NormalKQInitProc(unit.Header()), kMemErr) << c.name;
+        EXPECT_TRUE(unit.isCompileBad) << c.name;
     }
 }
 

@@ -3,6 +3,8 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "headless/interfaces/IRemotePanel.h"
+#include "support/RunningExec.h"
+#include "support/TestKQ.h"
 #include <gtest/gtest.h>
 
 namespace {
@@ -80,6 +82,27 @@ TEST(KQExecutionInterface, IsFreeWhenTheLastReservationEnds)
     EXPECT_EQ(unit.execution.GetKQExecState(), uint32_t(kKQIdle));
     unit.execution.IncDecReservedCount(-3);
     EXPECT_EQ(unit.execution.reservedCount, 0);
+}
+
+// A host may ask twice, or when the unit runs already: queued twice, its element would cut off whatever waits behind it.
+TEST(KQExecutionInterface, GoesOnOnceAfterEachSuspension)
+{
+    const RunningExec exec;
+    TestKQ space;
+    DSHeader* const header = space.MakeReady();
+    Unit unit;
+    unit.execution.dataBlock = space.dataSpace;
+    PrEQ* const system = GetESystem(int32_t(header->systemIndex));
+    for (void (ISetKQRunState::*goOn)() : {&ISetKQRunState::ResumePrivate, &ISetKQRunState::RetryPrivate}) {
+        (unit.execution.*goOn)();
+        EXPECT_EQ(system->queue.count.Get(), 0);  // it isn't suspended
+        header->resume = 1;
+        for (int asked = 0; asked < 2; asked++) {
+            (unit.execution.*goOn)();
+            EXPECT_EQ(system->queue.count.Get(), 1);
+        }
+        EXPECT_EQ(RemESystemRunQ(system, &header->entry.callee), 1);
+    }
 }
 
 TEST(KQExecutionInterface, TakesWhatPeersAskAlsoWithoutADataSpace)

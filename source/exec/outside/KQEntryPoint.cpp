@@ -1,4 +1,4 @@
-#include "exec/calls/KQEntryPoint.h"
+#include "exec/outside/KQEntryPoint.h"
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "context/JQContext.h"

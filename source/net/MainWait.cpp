@@ -1,0 +1,123 @@
+#include "net/MainWait.h"
+#include "net/NConnInfo.h"
+#include "net/SocketMonitor.h"
+#include "platform/Sockets.h"
+#include "platform/Tasks.h"
+#include <algorithm>
+#include <atomic>
+#include <utility>
+#include <vector>
+
+namespace {
+
+struct Stream {
+    uint32_t conn;
+    int32_t fd;
+};
+
+// Who wakes the main loop writes to the channel. It stays open for ever: somebody may be just about to write.
+class WakeChannel {
+public:
+    bool IsOpen() { return m_ends[0] >= 0 || !WakeUpChannelOpen(m_ends); }
+    int32_t ReadEnd() const { return m_ends[0]; }
+    void Drain() { WakeUpDrain(m_ends[0]); }
+    void Wake() { WakeUp(m_ends[1]); }
+
+private:
+    int32_t m_ends[2] = {-1, -1};
+};
+
+}  // namespace
+
+static constinit std::vector<Stream> gStreams;  // that want to read; under gNCRights
+static constinit bool gLeftToMonitor = true;    // the same; changed by the main thread only
+static constinit std::atomic<bool> gMainWaits = false;
+static constinit WakeChannel gWakeChannel;
+
+static MgErr AskMonitor(NotifyOp op)
+{
+    MgErr err = kNoErr;
+    for (const Stream& stream : gStreams)
+        if (const MgErr askErr = ChangeNotify(NetLoopEvent, stream.conn, op); !err)
+            err = askErr;
+    return err;
+}
+
+MgErr WatchForMain(const NConnInfo& conn)
+try {
+    if (std::ranges::find(gStreams, conn.cookie, &Stream::conn) == gStreams.end())
+        gStreams.push_back({conn.cookie, conn.sock->GetFd()});
+    if (gLeftToMonitor)
+        return ChangeNotify(NetLoopEvent, conn.cookie, kWatchRead);
+    NCWakeMain();  // its wait doesn't know of this stream
+    return kNoErr;
+} catch (const std::bad_alloc&) {
+    return kMemErr;
+}
+
+void IgnoreForMain(uint32_t conn)
+{
+    const auto stream = std::ranges::find(gStreams, conn, &Stream::conn);
+    if (stream == gStreams.end())
+        return;
+    *stream = gStreams.back();
+    gStreams.pop_back();
+}
+
+void NCLeaveToMonitor()
+{
+    if (gLeftToMonitor)
+        return;
+    ThMutexHolder lock(gNCRights);
+    gLeftToMonitor = true;
+    (void)AskMonitor(kWatchRead);  // those that it has no room for wait for the next NCWaitForMain
+}
+
+static std::vector<Stream> TakeBackStreams()
+{
+    ThMutexHolder lock(gNCRights);
+    if (std::exchange(gLeftToMonitor, false))
+        (void)AskMonitor(kIgnoreRead);  // else it wakes the loop once more than it has to
+    return gStreams;
+}
+
+static void WaitFor(const std::vector<Stream>& streams, int32_t ms)
+{
+    std::vector<SocketWait> waits{{gWakeChannel.ReadEnd(), true, false}};
+    for (const Stream& stream : streams)
+        waits.push_back({stream.fd, true, false});
+    const int32_t ready = SocketsWait(waits, ms);
+    gMainWaits = false;
+    if (ready <= 0)
+        return;
+    if (waits[0].canRead)
+        gWakeChannel.Drain();
+    for (size_t i = 0; i < streams.size(); i++)
+        if (waits[i + 1].canRead || waits[i + 1].isBad)  // a read will tell what is wrong
+            NetLoopEvent(streams[i].conn, kCanRead);
+}
+
+void NCWaitForMain(int32_t ms, bool (*hasWork)())
+{
+    if (!gWakeChannel.IsOpen()) {
+        taskDelay(ms);
+        return;
+    }
+    gMainWaits = true;
+    try {
+        const std::vector<Stream> streams = TakeBackStreams();
+        if (hasWork())
+            ms = 0;
+        if (ms || !streams.empty())
+            WaitFor(streams, ms);
+    } catch (const std::bad_alloc&) {
+        taskDelay(std::min(ms, 5));  // others may give memory back meanwhile
+    }
+    gMainWaits = false;
+}
+
+void NCWakeMain()
+{
+    if (gMainWaits && gMainWaits.exchange(false))  // one call is enough
+        gWakeChannel.Wake();
+}

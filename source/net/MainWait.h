@@ -1,0 +1,12 @@
+// How the main loop waits: for what comes on its connections, and for who has work for it. If the socket monitor had to
+// wake it for each message, answers would take three times as long.
+#pragma once
+#include <cstdint>
+
+// Ends when something has come for a stream of the main loop, when NCWakeMain is called, or after the limit. hasWork is
+// asked once everybody knows of the wait, so that no call gets lost in between; if it says yes, or with a limit of 0, this
+// only looks. What has come is an occurrence. The main thread only.
+void NCWaitForMain(int32_t ms, bool (*hasWork)());
+void NCWakeMain();  // any thread; while the main loop doesn't wait, it does nothing
+// Before the main thread waits in another way: until the next NCWaitForMain the socket monitor looks after its streams.
+void NCLeaveToMonitor();

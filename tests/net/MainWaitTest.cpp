@@ -1,0 +1,86 @@
+#include "net/MainWait.h"
+#include "NetFixture.h"
+#include "support/EngineThread.h"
+#include <atomic>
+
+namespace {
+
+// Long enough for any machine: a wait that nobody ends fails the test.
+constexpr int32_t kNever = 600'000;
+
+bool HasNoWork() { return false; }
+
+class MainWait : public NetTest {
+protected:
+    MainWait() { Pair(&m_client, &m_server); }
+    MgErr StartRead()
+    {
+        int32_t count = 1;
+        return NCReadTimed(m_server, &m_byte, &count, -1, Note, 5, kReadAll);
+    }
+    void WaitForRead()
+    {
+        while (s_events.empty()) {
+            NCWaitForMain(kNever, HasNoWork);
+            ProcessThreadOccurrences();
+        }
+        EXPECT_EQ(Next().refcon, 5u);
+    }
+
+    uint32_t m_client = 0, m_server = 0;
+    char m_byte = 0;
+};
+
+}  // namespace
+
+TEST_F(MainWait, EndsWhenSomethingComes)
+{
+    for (int i = 0; i < 20; i++) {
+        ASSERT_EQ(StartRead(), kInProgressErr);
+        EngineThread peer([&] { Send(m_client, "x"); });
+        WaitForRead();
+    }
+}
+
+TEST_F(MainWait, LearnsOfReadsThatOthersStartMeanwhile)
+{
+    NCWaitForMain(0, HasNoWork);
+    EngineThread other([&] {
+        ThSleep(20);  // as a rule the wait has begun by then
+        EXPECT_EQ(StartRead(), kInProgressErr);
+        Send(m_client, "x");
+    });
+    WaitForRead();
+}
+
+// A pump only looks after occurrences: without the monitor nobody would tell it of the read.
+TEST_F(MainWait, LeavesItsReadsToTheMonitor)
+{
+    for (int i = 0; i < 3; i++) {
+        NCWaitForMain(0, HasNoWork);
+        ASSERT_EQ(StartRead(), kInProgressErr);
+        NCLeaveToMonitor();
+        Send(m_client, "x");
+        EXPECT_EQ(Next().refcon, 5u);
+        ASSERT_EQ(StartRead(), kInProgressErr);
+        Send(m_client, "x");
+        EXPECT_EQ(Next().refcon, 5u);
+    }
+}
+
+TEST_F(MainWait, EndsWhenItIsCalled)
+{
+    static std::atomic<int32_t> work;
+    work = 0;
+    constexpr int32_t kCalls = 20000;
+    EngineThread other([] {
+        for (int32_t i = 0; i < kCalls; i++) {
+            while (work) {
+            }
+            work = 1;
+            NCWakeMain();
+        }
+    });
+    for (int32_t done = 0; done < kCalls; done += work.exchange(0))
+        NCWaitForMain(kNever, [] { return work != 0; });
+}
