@@ -3,6 +3,7 @@
 //   input  step  I32 1       a terminal that callers and panels set, and its default
 //   output total I32
 //   keep   count I32         a value that stays from run to run
+//   cluster Reading level DBL unit String    a type, by the names and types of its fields
 //   clump  Main              a piece of code with a turn of its own; the first one starts the run
 //   reentrant                each place that calls the unit has an instance of it for itself
 //   reentrant pool           calls share a few instances
@@ -15,10 +16,24 @@
 //
 // A unit in the library of a class with an input of that class is a method: the value there says which class's unit runs.
 //
-// "#" starts a comment. Types: I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL Boolean String Strings Path, StringLog for a datalog of
-// strings, UserEvent, and the file names of classes. Services that take data of any type find that of a kept value in the data space's
-// typeMap, at TypeOf_count.
+// "#" starts a comment. Types, all of which but the first line's begin empty:
+//
+//   I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL Boolean String
+//   Path Variant TimeStamp Error Waveform DigitalTable DigitalWaveform
+//   StringLog UserEvent                a datalog of strings, an event with a text
+//   VISA IVI VariableRef               refnums of sessions
+//   Pump.jqclass                       a value of a class, by its file's name
+//   sum.unit                           a reference to a unit with the terminals of that one
+//   Reading                            after a line "cluster Reading level DBL unit String", of any types
+//   DBL[] Reading[,]                   arrays of one and two dimensions, of any type but arrays
+//
+// What takes more than 8 bytes, and sessions, can only be kept. UnitCode.h has the structs of these types. Kept values are macros
+// in the code: no field or parameter there may have the same name.
+//
+// An output takes over the handles in what "Set_total(value);" gives it: don't keep them. Services that take data of any type find
+// that of a terminal or kept value in the data space's typeMap, at TypeOf_count.
 #pragma once
+#include "unitfile/DatumTypes.h"
 #include <functional>
 #include <string>
 #include <vector>
@@ -28,7 +43,7 @@ enum class DatumUse { kInput, kOutput, kKeep };
 struct UnitDatum {
     DatumUse use;
     std::string name;
-    std::string type;
+    DatumType type;
     std::string value;  // empty: the type's own default
 };
 
@@ -37,6 +52,7 @@ struct UnitCall {
     std::string unit;                  // the name of its description, without ".unit"
     std::vector<UnitDatum> terminals;  // of that unit
     std::string library;               // the same
+    TDR pane;                          // the same
 
     bool IsDispatched() const;
 };
@@ -54,9 +70,11 @@ struct UnitDescription {
     Instances instances = Instances::kOne;
     std::string library;  // empty: it belongs to none
     std::vector<std::string> classes;
+    std::vector<std::string> declarations;  // in C, of the clusters that its data and calls have
 
     std::vector<UnitDatum> Terminals() const;
     std::vector<UnitDatum> Kept() const;
+    TDR ConnectorPane() const;
 };
 
 // Gives the text of another description by its name.

@@ -2,20 +2,12 @@
 #include "core/ByteOrder.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDCluster.h"
-#include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDVoid.h"
-#include "unitfile/DatumTypes.h"
 #include <algorithm>
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
 enum { kPlain = 0, kSavedWhole = 1, kOperateData = 4 };
-
-static void Check(MgErr err)
-{
-    if (err)
-        throw err;
-}
 
 static TDR Words(int32_t size) { return TDRAlignedBlock(size, 4); }
 
@@ -38,36 +30,14 @@ uint32_t UnitLayout::Add(const TDR& type, int32_t flags)
     return index;
 }
 
-// Callers from outside of compiled code find terminals by their labels.
-static TDR Labelled(const UnitDatum& terminal)
-{
-    TDW type = FindDatumType(terminal.type).Type().CloneOrCheckOut();
-    Check(type.SetName(terminal.name));
-    return type.CheckIn();
-}
-
-TDR UnitLayout::AddPane(const std::vector<UnitDatum>& terminals, const std::string& library)
-{
-    TDWFunction pane(nullptr);
-    const int32_t dispatched = DispatchTerminal(terminals, library);
-    for (int32_t i = 0; i < int32_t(terminals.size()); i++) {
-        pane << Labelled(terminals[i]);
-        const uint32_t flags = terminals[i].use == DatumUse::kOutput ? uint32_t(kTerminalOutput) : 0;
-        Check(pane.AppendTerminalFlags(i == dispatched ? uint32_t(kTerminalDynamicDispatch) : flags));
-    }
-    const TDRFunction type(pane);
-    Check(m_types.AddTD(type.GetTDImpPtr()));
-    return type;
-}
-
 // Inputs that hold handles stay where the caller has them, for the callee only reads them.
 void UnitLayout::AddCall(const UnitCall& call)
 {
-    CallEntries entries{Add(Words((kParameterWords + 2 * call.terminals.size()) * 4), kPlain), {}, {}};
+    CallEntries entries{Add(Words((kParameterWords + 2 * call.terminals.size()) * 4), kPlain), {}};
     for (const UnitDatum& terminal : call.terminals) {
-        const DatumType& type = FindDatumType(terminal.type);
+        const DatumType& type = terminal.type;
         const bool isHere = type.flat || terminal.use == DatumUse::kOutput;
-        entries.values.push_back(isHere ? int32_t(Add(type.Type(), kPlain)) : -1);
+        entries.values.push_back(isHere ? int32_t(Add(type.td, kPlain)) : -1);
     }
     m_calls.push_back(std::move(entries));
 }
@@ -80,7 +50,7 @@ CallPlace UnitLayout::Call(uint32_t i) const
     return place;
 }
 
-UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(unit.Terminals())
+UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(unit.Terminals()), m_pane(unit.ConnectorPane())
 {
     const int32_t terminals = m_terminals.size();
     Add(TDRBlock(TDWBlock(kHeaderSize, nullptr)), kPlain);
@@ -92,22 +62,25 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     m_lists = Add(Words(4 * std::max<int32_t>(1, m_inputs.size())), kSavedWhole);
     m_firstTerminal = m_map.GetSize();
     for (const UnitDatum& terminal : m_terminals)
-        Add(TerminalRecord(FindDatumType(terminal.type).Type()), kOperateData);
+        Add(TerminalRecord(terminal.type.td), kOperateData);
     m_pointers = Add(Words(terminals * 4), kPlain);
     m_parameters = Add(Words((kParameterWords + 2 * terminals) * 4), kPlain);
     m_clumps = Add(Words(unit.clumps.size() * kQueueElementSize), kPlain);
     m_kept = m_map.GetSize();
     for (const UnitDatum& kept : unit.Kept())
-        Add(FindDatumType(kept.type).Type(), kSavedWhole);
+        Add(kept.type.td, kSavedWhole);
+    m_terminalTypes = m_map.GetSize();
+    for (const UnitDatum& terminal : m_terminals)
+        Add(terminal.type.td, kTMENoStorage);
     if (!unit.calls.empty())
         m_callees = Add(Words(unit.calls.size() * 8), kPlain);
     for (const UnitCall& call : unit.calls)
         AddCall(call);
     Check(m_types.AddTD(GetVoidTD().GetTDImpPtr()));
     m_flags.push_back(0);
-    m_pane = AddPane(m_terminals, unit.library);
-    for (uint32_t i = 0; i < m_calls.size(); i++)
-        m_calls[i].pane = AddPane(unit.calls[i].terminals, unit.calls[i].library);
+    Check(m_types.AddTD(m_pane.GetTDImpPtr()));
+    for (const UnitCall& call : unit.calls)
+        Check(m_types.AddTD(call.pane.GetTDImpPtr()));
 }
 
 TerminalPlace UnitLayout::Terminal(uint32_t i) const
@@ -149,27 +122,36 @@ std::string UnitLayout::StartBlock(int32_t entry) const
 
 std::string UnitLayout::ElementRecord(uint32_t i) const
 {
-    const DatumType& type = FindDatumType(m_terminals[i].type);
+    const DatumType& type = m_terminals[i].type;
     const TerminalPlace place = Terminal(i);
     const bool output = m_terminals[i].use == DatumUse::kOutput;
     const int32_t kinds = output << 24 | type.flat << 8 | int32_t(i);  // written by the code, no handle, connector number
     const int32_t headerSize = type.flat || !type.copyRoutine ? 0 : 4; // of a string's handle
-    return BytesOf({int32_t(i) << 16, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), -1, -1, type.size, 0,
+    return BytesOf({int32_t(i) << 16, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), -1, -1, type.Size(), 0,
                     place.value, place.transfer, place.operate, place.pointer, 0, headerSize << 8, type.copyRoutine << 24, 0, 0, 0, 0});
 }
 
-std::string UnitLayout::FlatDefaults(int32_t entry) const
+static void Write(JQDataWriter& writer, const std::string& bytes) { writer.WriteBytes(bytes.data(), bytes.size()); }
+
+static void WriteDatum(JQDataWriter& writer, const UnitDatum& datum)
 {
-    std::string bytes = StartBlock(entry);
+    if (datum.value.empty())
+        WriteDefault(writer, datum.type);
+    else
+        Write(writer, FlatValue(datum.type, datum.value));
+}
+
+void UnitLayout::WriteDefaults(JQDataWriter& writer, int32_t entry) const
+{
+    Write(writer, StartBlock(entry));
     for (uint32_t i = 0; i < m_terminals.size(); i++)
-        bytes += ElementRecord(i);
+        Write(writer, ElementRecord(i));
     for (const int32_t input : m_inputs)
-        bytes += BytesOf({input});
+        writer.WriteI32(input);
     if (m_inputs.empty())
-        bytes += BytesOf({0});
+        writer.WriteI32(0);
     for (const UnitDatum& terminal : m_terminals)
-        bytes += FlatValue(FindDatumType(terminal.type), terminal.value);
+        WriteDatum(writer, terminal);
     for (const UnitDatum& kept : m_unit.Kept())
-        bytes += FlatValue(FindDatumType(kept.type), kept.value);
-    return bytes;
+        WriteDatum(writer, kept);
 }

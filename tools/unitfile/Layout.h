@@ -24,38 +24,36 @@ public:
     const TMTypeList& Types() const { return m_types; }           // of all entries, then void, then connector panes
     const std::vector<int32_t>& Flags() const { return m_flags; }  // for the entries and void
     const TDR& ConnectorPane() const { return m_pane; }
-    const TDR& CalleesPane(uint32_t call) const { return m_calls[call].pane; }
 
     TerminalPlace Terminal(uint32_t i) const;
     int32_t Kept(uint32_t i) const { return m_map.GetDSOffset(m_kept + i); }
     uint32_t KeptEntry(uint32_t i) const { return m_kept + i; }  // in the type map
+    uint32_t TerminalEntry(uint32_t i) const { return m_terminalTypes + i; }
     int32_t Clump(uint32_t i) const { return m_map.GetDSOffset(m_clumps) + 64 * int32_t(i); }
     CallPlace Call(uint32_t i) const;
 
-    // The defaults of all entries, flattened. entry: where the code starts the unit, in its block.
-    std::string FlatDefaults(int32_t entry) const;
+    // Of all entries, flattened. entry: where the code starts the unit, in its block.
+    void WriteDefaults(JQDataWriter& writer, int32_t entry) const;
 
 private:
     struct CallEntries {
         uint32_t record;
         std::vector<int32_t> values;  // -1: none
-        TDR pane;
     };
 
     uint32_t Add(const TDR& type, int32_t flags);
     void AddCall(const UnitCall& call);
-    TDR AddPane(const std::vector<UnitDatum>& terminals, const std::string& library);
     std::string StartBlock(int32_t entry) const;
     std::string ElementRecord(uint32_t i) const;
 
     const UnitDescription& m_unit;
     const std::vector<UnitDatum> m_terminals;
+    const TDR m_pane;
     TMTypeList m_types;
     std::vector<int32_t> m_flags;
     DSTM m_map;
-    uint32_t m_elements, m_lists, m_firstTerminal, m_pointers, m_parameters, m_clumps, m_kept;
+    uint32_t m_elements, m_lists, m_firstTerminal, m_pointers, m_parameters, m_clumps, m_kept, m_terminalTypes;
     std::vector<int32_t> m_inputs;  // their terminals, which a run takes in
     int32_t m_callees = -1;         // the entry with all places that the linker fills
     std::vector<CallEntries> m_calls;
-    TDR m_pane;
 };

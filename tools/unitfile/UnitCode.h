@@ -6,8 +6,46 @@
 
 #define UNIT_AT(offset) ((char*)gDataSpace + (offset))
 
-struct LStrArray;
+struct LStr;
 struct PathRef;
+struct JqVariant;
+struct ClassValue;
+
+/* Arrays are handles: a "DBL[]" is a struct DBLArray**, a "String[,]" a struct StringArray2**. Null is an empty one, too. */
+#define ARRAYS_OF(name, Type)                           \
+    struct name##Array { int size[1]; Type items[]; };  \
+    struct name##Array2 { int size[2]; Type items[]; };
+ARRAYS_OF(I8, signed char)
+ARRAYS_OF(U8, unsigned char)
+ARRAYS_OF(I16, short)
+ARRAYS_OF(U16, unsigned short)
+ARRAYS_OF(I32, int)
+ARRAYS_OF(U32, unsigned)
+ARRAYS_OF(I64, long long)
+ARRAYS_OF(U64, unsigned long long)
+ARRAYS_OF(SGL, float)
+ARRAYS_OF(DBL, double)
+ARRAYS_OF(Boolean, unsigned char)
+ARRAYS_OF(String, struct LStr**)
+ARRAYS_OF(Path, struct PathRef*)
+ARRAYS_OF(Variant, struct JqVariant*)
+ARRAYS_OF(ClassValue, struct ClassValue*)
+ARRAYS_OF(VISA, unsigned)
+ARRAYS_OF(IVI, unsigned)
+ARRAYS_OF(VariableRef, unsigned)
+ARRAYS_OF(StringLog, unsigned)
+ARRAYS_OF(UserEvent, unsigned)
+
+struct TimeStamp { long long seconds; unsigned long long fraction; };  /* since 1904 */
+struct Error { unsigned char status; int code; struct LStr** source; };
+struct Waveform { struct TimeStamp t0; double dt; struct DBLArray** y; struct Error error; struct JqVariant* attributes; };
+struct DigitalTable { struct U32Array** transitions; struct U8Array2** data; };
+struct DigitalWaveform { struct TimeStamp t0; double dt; struct DigitalTable y; struct Error error; struct JqVariant* attributes; };
+ARRAYS_OF(TimeStamp, struct TimeStamp)
+ARRAYS_OF(Error, struct Error)
+ARRAYS_OF(Waveform, struct Waveform)
+ARRAYS_OF(DigitalTable, struct DigitalTable)
+ARRAYS_OF(DigitalWaveform, struct DigitalWaveform)
 
 struct UnitClump {
     int place;
@@ -22,6 +60,13 @@ int RT_ROUTINE(1, 63)(const char* format, ...);
 /* Writes a line for the person who started the engine: Print("%d left", count); */
 #define Print RT_ROUTINE(1, 63)
 
+enum { kEvenUnwatched = 3 };
+int RT_ROUTINE(1, 27)(struct DSHeader*, int element, const void* value, int how, void*, void*, int);
+int RT_ROUTINE(1, 81)(DSTM*, int type, void* start, void* end);
+
+/* An output that holds handles takes over what it is given, and its former value goes. Panels get a copy. */
+static inline void FreeValue(int type, void* value, int size) { RT_ROUTINE(1, 81)(gDataSpace->typeMap, type, value, (char*)value + size); }
+static inline void ShowCopy(int element, const void* value) { RT_ROUTINE(1, 27)(gDataSpace, element, value, kEvenUnwatched, 0, 0, 0); }
 static inline void ShowOutput(int element, const void* value) { RT_ROUTINE(1, 39)(gDataSpace, element, value, 0, 0); }
 static inline void StartClump(int place) { RT_ROUTINE(1, 25)(UNIT_AT(place), -1, 1, 0, gElement); }
 

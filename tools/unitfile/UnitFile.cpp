@@ -7,7 +7,6 @@
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/variants/JQDataWriter.h"
-#include "unitfile/DatumTypes.h"
 #include "unitfile/Layout.h"
 #include <map>
 #include <set>
@@ -60,6 +59,15 @@ static std::string FlatPane(const UnitLayout& layout, TMTypeList& types)
     UHandle handle = nullptr;
     const MgErr err = FlattenSingleTD(&options, layout.ConnectorPane(), &handle, nullptr);
     return TakeBytes(err, handle);
+}
+
+static std::string FlatDefaults(const UnitLayout& layout, TMTypeList& types, int32_t entry)
+{
+    HandleOutputBuf buffer{1024};
+    JQDataOptions options = ByPlaceIn(types);
+    JQDataWriter writer(&options, &buffer, GetNonSwappingEndianizer());
+    layout.WriteDefaults(writer, entry);
+    return TakeBytes(writer.GetError(), buffer.GetHandle(1));
 }
 
 // The unit's own record. The signature tells whether callers were made for this connector pane.
@@ -185,7 +193,7 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
     for (const auto& [cls, method] : methods)
         block.BeginClass(cls, method);
     for (const auto& [name, calls] : byUnit)
-        block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]], layout.CalleesPane(calls[0])).WriteBool(0);  // not inlined
+        block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]], unit.calls[calls[0]].pane).WriteBool(0);  // not inlined
     return block.End();
 }
 
@@ -194,7 +202,7 @@ static std::string DataSpaceLinks(const UnitDescription& unit, const UnitLayout&
     const auto byUnit = CallsByUnit(unit);
     LinkBlock block(types, MakeQuadChar("KQDS"), byUnit.size());
     for (const auto& [name, calls] : byUnit) {
-        JQDataWriter& writer = block.Begin(MakeQuadChar("DSDS"), unit.calls[calls[0]], layout.CalleesPane(calls[0]));
+        JQDataWriter& writer = block.Begin(MakeQuadChar("DSDS"), unit.calls[calls[0]], unit.calls[calls[0]].pane);
         writer.WriteU32(calls.size());
         for (const uint32_t call : calls)
             writer.WriteI32(layout.Call(call).callee);
@@ -216,7 +224,7 @@ UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& co
 {
     const UnitLayout layout(unit);
     TMTypeList types(layout.Types());
-    const std::string pane = FlatPane(layout, types);
+    const std::string pane = FlatPane(layout, types), defaults = FlatDefaults(layout, types, PlaceOf(code, "UnitBegin"));
     std::string version(4, '\0');
     WriteBE32(&version[0], kUnitVersion);
     return {
@@ -225,7 +233,7 @@ UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& co
         {MakeQuadChar("VCTP"), Compressed(FlatTypes(JQDataOptions(kUnitVersion), types, nullptr))},
         {MakeQuadChar("TM80"), Compressed(FlatMap(layout, types))},
         {MakeQuadChar("CONP"), pane},
-        {MakeQuadChar("DFDS"), Compressed(layout.FlatDefaults(PlaceOf(code, "UnitBegin")))},
+        {MakeQuadChar("DFDS"), Compressed(defaults)},
         {MakeQuadChar("KQCD"), Compressed(CodeRecord(code))},
         {MakeQuadChar("LIds"), DataSpaceLinks(unit, layout, types)},
         {MakeQuadChar("LIkq"), UnitLinks(unit, layout, types)},
@@ -238,14 +246,20 @@ UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& co
 static std::string At(int32_t place) { return "UNIT_AT(" + std::to_string(place) + ")"; }
 static std::string Datum(const DatumType& type, int32_t place) { return std::string("(*(") + type.cType + "*)" + At(place) + ")"; }
 
-static std::string TerminalAccess(const UnitDatum& terminal, const TerminalPlace& place, uint32_t i)
+static std::string TypeEntry(const std::string& name, uint32_t entry) { return "enum { TypeOf_" + name + " = " + std::to_string(entry) + " };\n"; }
+
+static std::string TerminalAccess(const UnitDatum& terminal, const UnitLayout& layout, uint32_t i)
 {
-    const DatumType& type = FindDatumType(terminal.type);
-    const std::string cType = type.cType;
+    const DatumType& type = terminal.type;
+    const TerminalPlace place = layout.Terminal(i);
+    std::string text = TypeEntry(terminal.name, layout.TerminalEntry(i)) + "static inline ";
     if (terminal.use == DatumUse::kInput)
-        return "static inline " + cType + " Get_" + terminal.name + "(void) { return **(" + cType + "**)" + At(place.pointer) + "; }\n";
-    return "static inline void Set_" + terminal.name + "(" + cType + " value) { " + Datum(type, place.value) + " = value; ShowOutput(" +
-           std::to_string(i) + ", &value); }\n";
+        return text + type.cType + " Get_" + terminal.name + "(void) { return **(" + type.cType + "**)" + At(place.pointer) + "; }\n";
+    const std::string datum = Datum(type, place.value);
+    text += "void Set_" + terminal.name + "(" + type.cType + " value) { ";
+    if (!type.flat)
+        text += "FreeValue(TypeOf_" + terminal.name + ", &" + datum + ", sizeof value); ";
+    return text + datum + " = value; " + (type.flat ? "ShowOutput(" : "ShowCopy(") + std::to_string(i) + ", &value); }\n";
 }
 
 // What a caller passes and wants back.
@@ -253,7 +267,7 @@ static std::string CalleesSide(const UnitLayout& layout, const std::vector<UnitD
 {
     std::string inputs, outputs;
     for (uint32_t i = 0; i < terminals.size(); i++) {
-        const DatumType& type = FindDatumType(terminals[i].type);
+        const DatumType& type = terminals[i].type;
         const TerminalPlace place = layout.Terminal(i);
         const std::string number = std::to_string(i);
         if (terminals[i].use == DatumUse::kInput)
@@ -278,16 +292,16 @@ static std::string CallersSide(const UnitCall& call, const CallPlace& place)
     std::string results, params, body;
     for (uint32_t i = 0; i < call.terminals.size(); i++) {
         const UnitDatum& terminal = call.terminals[i];
-        const DatumType& type = FindDatumType(terminal.type);
+        const DatumType& type = terminal.type;
         const bool isInput = terminal.use == DatumUse::kInput;
         if (isInput)
-            params += std::string(type.cType) + (type.flat ? " " : "* ") + terminal.name + ", ";
+            params += type.cType + (type.flat ? " " : "* ") + terminal.name + ", ";
         else
             results += "#define " + call.name + "_" + terminal.name + " " + Datum(type, place.values[i]) + "\n";
         if (isInput && type.flat)
             body += "    " + Datum(type, place.values[i]) + " = " + terminal.name + ";\n";
         body += "    call[" + std::to_string(i) + "] = (struct KQParam){" + (place.values[i] ? At(place.values[i]) : terminal.name) + ", " +
-                std::to_string(type.size) + "};\n";
+                std::to_string(type.Size()) + "};\n";
     }
     return "\n/* \"return Call_" + call.name + "(..., Next);\" runs the unit \"" + call.unit + "\", then Next. */\n" + results +
            "static inline ResumePoint Call_" + call.name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n    struct KQParam* call = BeginCall(" +
@@ -313,13 +327,17 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit)
     const UnitLayout layout(unit);
     const std::vector<UnitDatum> terminals = unit.Terminals(), kept = unit.Kept();
     std::string text = "/* Made from " + name + ": change that file instead. */\n#pragma once\n#include \"unitfile/UnitCode.h\"\n\n";
+    for (const std::string& declaration : unit.declarations)
+        text += declaration;
     for (uint32_t i = 0; i < terminals.size(); i++)
-        text += TerminalAccess(terminals[i], layout.Terminal(i), i);
+        text += TerminalAccess(terminals[i], layout, i);
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         text += CallersSide(unit.calls[i], layout.Call(i));
     text += CalleesSide(layout, terminals) + Clumps(unit, layout) + "\n";
+    for (const UnitDatum& datum : kept)
+        text += "_Static_assert(sizeof(" + datum.type.cType + ") == " + std::to_string(datum.type.Size()) + ", \"" + datum.name + "\");\n";
     for (uint32_t i = 0; i < kept.size(); i++)  // last: a function above may have an argument of that name
-        text += "#define " + kept[i].name + " " + Datum(FindDatumType(kept[i].type), layout.Kept(i)) + "\nenum { TypeOf_" + kept[i].name + " = " +
-                std::to_string(layout.KeptEntry(i)) + " };\n";
+        text += "#define " + kept[i].name + " " + Datum(kept[i].type, layout.Kept(i)) + "\n" +
+                TypeEntry(kept[i].name, layout.KeptEntry(i));
     return text;
 }
