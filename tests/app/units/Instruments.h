@@ -1,6 +1,5 @@
 /* How clumps use instruments: the engine's routines, and what a transfer that goes on beside them is asked by. */
 #pragma once
-#include "instruments/visa/VisaCalls.h"
 
 struct VisaIOState {
     int status;
