@@ -14,6 +14,7 @@ enum HarkTerminal : int32_t { kHarkResource, kLimit, kReads, kStatus };
 
 class InstrumentsRunTest : public RunningEngine {
 protected:
+    using RunningEngine::RunningEngine;
     void SetUp() override
     {
         RunningEngine::SetUp();
@@ -132,6 +133,29 @@ TEST_F(InstrumentsRunTest, LateAnswersHurtNobody)
     EXPECT_EQ(Get(unit, kAnswers), 1);
     EXPECT_EQ(Get(unit, kFault), 0);
     RemoveUnit(unit);
+}
+
+// Sites can have sessions closed that programs forget.
+class ClosingInstruments : public InstrumentsRunTest {
+protected:
+    ClosingInstruments() : InstrumentsRunTest("visa.autoClose=True\n") {}
+};
+TEST_F(ClosingInstruments, CloseWithTheirProgram)
+{
+    Gexon* const unit = Load("leaves.kq");
+    for (int round = 0; round < 2; round++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, 1), 0);
+        RunUntil([&] { return m_standIn->OpenObjects() == 0; });
+    }
+    RemoveUnit(unit);
+}
+TEST_F(InstrumentsRunTest, SessionsOutliveTheirProgram)
+{
+    Gexon* const unit = Load("leaves.kq");
+    RunToEnd(unit);
+    RemoveUnit(unit);
+    EXPECT_EQ(m_standIn->OpenObjects(), 1);
 }
 
 // Nobody could end it but who closes its session.

@@ -25,7 +25,7 @@ enum VisaCallers : int32_t { kVisaServesAll, kVisaOnlyCloses, kVisaOnlyItsEnd };
 void LetCallVisa(VisaCallers callers);
 
 [[nodiscard]] MgErr StartVisaLibrary();  // only the locks
-void StopVisaLibrary();  // closes the managers. What a call is still inside of after a second stays
+bool StopVisaLibrary();  // closes the managers. False: a call is still inside after a second, and the library stays
 
 // Counts a call as long as it is inside.
 class VisaCallScope {

@@ -61,8 +61,8 @@ static int32_t Describe(uint32_t session, VisaSessionFacts* facts, int32_t openS
 static void CloseWithProgram(void* refnum) { (void)VisaClose(static_cast<RefObject*>(refnum)); }
 static void CloseLater(RefObject* refnum)
 {
-    constexpr int32_t kClosesSessions = 192;
-    if (GetSetting(kClosesSessions))
+    constexpr int32_t kAutoClose = 192;
+    if (GetSetting(kAutoClose))
         VWhenProgramEnds(CloseWithProgram, refnum);
 }
 
@@ -119,8 +119,8 @@ int32_t VisaOpener::OpenFor(RefObject* object, RefObject** out)
 {
     if (!WaitWhileBusy(object) || !HasName(object))
         return kVisaInvalidName;
-    std::optional<BusyRefObj> busy;  // who uses an open one needn't wait for its duplicate
-    if (!IsOpen(object))
+    std::optional<BusyRefObj> busy;
+    if (!IsOpen(object))  // who uses an open one needn't wait for its duplicate
         busy.emplace(object);
     const int32_t status = CallLibrary(object);
     if (!m_session)
@@ -251,7 +251,8 @@ static void ForgetRecords()
 void VisaMgrUninit()
 {
     CloseAllThat([](const VisaSesnRecord&) { return true; });
-    StopVisaLibrary();
+    const bool hasGone = StopVisaLibrary();
     ForgetRecords();
-    VFreeKeptMemory();
+    if (hasGone)
+        VFreeKeptMemory();
 }

@@ -387,6 +387,8 @@ int32_t VisaIO::Run(RefObject* refnum, const TDR& type)
     const uint32_t mode = m_state->mode;
     const bool begins = mode == kVisaIOWaits || mode == kVisaIOStarts;
     const int32_t status = VGetSesnRecord(refnum, begins ? type : GNullTD(), &m_hold);
+    if (!begins && status == kVisaNoLibrary)
+        m_state->pending = 0;  // it would ask for ever
     if (status == kVisaNoLibrary || !refnum)
         return status;
     m_state->status = 0;
