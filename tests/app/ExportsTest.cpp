@@ -33,6 +33,14 @@ TEST(Exports, AreInTheEngine)
                    "JQSetDefaultPrinter", "JQImageToGIF", "VNTGenerateRandomData", "_ZTI12vntException", "_ZTV12vntException"});
 }
 
+TEST(Exports, HaveTheCallsOfInstruments)
+{
+    ExpectExports({"VisaFindRsrc", "VisaClose", "VisaRead", "VisaWrite", "VisaAssertTrigger", "VisaReadSTB", "VisaClear", "VisaAccess", "VisaSetBuf",
+                   "VisaFlush", "VisaGPIBREN", "VisaCommandQuery", "VisaOpen", "VisaAssertIntSig", "VisaAssertUtilSig", "VisaMapTrigger", "VisaUnMapTrigger",
+                   "VisaReadToFile", "VisaWriteFromFile", "VisaGpibCommand", "VisaGpibControlAtn", "VisaGpibPassControl", "VisaGpibSIC",
+                   "VisaCallNeedsUnitAccess", "MaxNewDialog", "GetTargetStringForAssistant", "GPIBUnitAccess", "GPIBCloseDevOrUnit"});
+}
+
 TEST(Exports, HaveTheTypesOfVariants)
 {
     std::set<std::string> names;

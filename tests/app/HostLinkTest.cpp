@@ -1,5 +1,7 @@
 // Clients at the engine as people start it.
+#include "external/Installed.h"
 #include "host/connection/RTEstablish.h"
+#include "instruments/TagExchange.h"
 #include "remotecall/Messages.h"
 #include "support/PrefFile.h"
 #include "support/Program.h"
@@ -70,6 +72,37 @@ TEST_F(HostLink, IsServedUntilTheEngineEnds)
 
     EXPECT_EQ(engine.End(SIGINT), 0) << engine.Seen();
     EXPECT_EQ(Receive<RTCommandHeader>().opCode, kOpDisconnect);
+}
+
+// The open one has a mark.
+TEST_F(HostLink, OffersInstrumentsToHosts)
+{
+    InstallModule("visa32.out");
+    std::filesystem::copy_file(UNIT_FILES "/hark.kq", m_root.HostPath() / "c/hark.kq");
+    PutPrefs("[jqrt]\ndebugging=True\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/hark.kq\n");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    ConnectTo(engine);
+    ASSERT_TRUE(engine.WaitFor("Reads")) << engine.Seen();
+    RTEstablishHeader hello{};
+    hello.verifier = kRTVerifier;
+    hello.protocolVersion = kRTProtocolVersion;
+    Send(hello);
+    EXPECT_EQ(Receive<RTEstablishHeader>().result, 0u);
+
+    const std::string question = FlattenCompatibilityTagInfo({.tagType = kVISATag, .displayFilter = 0x2000});
+    RTCommandHeader names{};
+    names.sequence = 7;
+    names.opCode = kOpUpdateRemoteTagList;
+    names.tailLength = uint32_t(question.size());
+    Send(names);
+    ASSERT_EQ(write(m_socket, question.data(), question.size()), ssize_t(question.size()));
+    const auto shown = Receive<RTCommandHeader>();
+    EXPECT_EQ(shown.opCode, kOpUpdateRemoteTagListAck);
+    std::string list(shown.tailLength, '\0');
+    EXPECT_EQ(recv(m_socket, list.data(), list.size(), MSG_WAITALL), ssize_t(list.size()));
+    for (const char* const part : {"GPIB2::5::INSTR", "ASRL1::INSTR", "\x02\x20\x01", "\x03\x20\x01"})
+        EXPECT_NE(list.find(part), std::string::npos) << part;
+    EXPECT_EQ(engine.End(SIGINT), 0) << engine.Seen();
 }
 
 TEST_F(HostLink, CallsFromOtherEnginesAreAnswered)

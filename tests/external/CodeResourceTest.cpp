@@ -3,6 +3,7 @@
 #include "external/ExtCode.h"
 #include "external/ExtCodeRules.h"
 #include "external/Installed.h"
+#include "external/ReadObject.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
 #include "support/Texts.h"

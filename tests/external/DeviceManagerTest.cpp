@@ -1,7 +1,7 @@
 #include "external/DeviceManager.h"
 #include "core/signals/Occurrence.h"
 #include "core/threads/ThEvent.h"
-#include "external/Installed.h"
+#include "external/ReadObject.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
 #include "support/SettingsServices.h"

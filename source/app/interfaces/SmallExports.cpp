@@ -55,3 +55,5 @@ void JQGetInstalledDevices(void*, void*, void*, MgErr* err) { Refuse(err); }
 void LogFileHasBeenSaved() {}  // nobody asks whether it has
 int32_t HasFileCacheOpenedFile(const void*) { return 0; }
 int32_t EnableRefLeakReporting() { return 0; }
+int32_t MaxNewDialog() { return kNotSupportedErr; }
+int32_t GetTargetStringForAssistant() { return 0; }

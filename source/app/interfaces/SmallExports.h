@@ -42,5 +42,7 @@ int32_t GetHiResRelativeSeconds(double* seconds);  // of the system's clock; 0
 void LogFileHasBeenSaved();
 int32_t HasFileCacheOpenedFile(const void* path);  // 0: there is no such cache
 int32_t EnableRefLeakReporting();  // 0: nothing is reported here
+int32_t MaxNewDialog();  // kNotSupportedErr
+int32_t GetTargetStringForAssistant();  // 0
 
 }

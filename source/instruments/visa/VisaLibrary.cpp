@@ -91,7 +91,7 @@ static bool WaitForCallsInside()
     return !gCallsInside;
 }
 
-void StopVisaLibrary()
+bool StopVisaLibrary()
 {
     LetCallVisa(kVisaOnlyItsEnd);
     const bool isEmpty = WaitForCallsInside();
@@ -101,8 +101,9 @@ void StopVisaLibrary()
     ExtLib_t* const library = std::exchange(gVLibHandle, nullptr);
     const ThMutex locks[] = {std::exchange(gVisaRights, nullptr), std::exchange(gFindRsrcRights, nullptr)};
     if (!isEmpty)
-        return;
+        return false;
     UnloadExternalLib(library);
     for (const ThMutex lock : locks)
         ThMutexDestroy(lock);
+    return true;
 }

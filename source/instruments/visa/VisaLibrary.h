@@ -25,7 +25,7 @@ enum VisaCallers : int32_t { kVisaServesAll, kVisaOnlyCloses, kVisaOnlyItsEnd };
 void LetCallVisa(VisaCallers callers);
 
 [[nodiscard]] MgErr StartVisaLibrary();  // only the locks
-void StopVisaLibrary();  // closes the managers. What a call is still inside of after a second stays
+bool StopVisaLibrary();  // closes the managers. False: a call is still inside after a second, and the library stays
 
 // Counts a call as long as it is inside.
 class VisaCallScope {
@@ -40,10 +40,10 @@ private:
     bool m_isLetIn;
 };
 
+// For several calls in one scope.
 template <class Result, class... Params, class... Args>
-int32_t CallVisaUntil(VisaCallers last, Result (*VisaCalls::*function)(Params...), Args... args)
+int32_t CallVisaInScope(const VisaCallScope& scope, Result (*VisaCalls::*function)(Params...), Args... args)
 {
-    const VisaCallScope scope(last);
     if (!scope.IsLetIn())
         return kVisaNoLibrary;
     const auto call = gVisaLib.*function;
@@ -54,6 +54,12 @@ int32_t CallVisaUntil(VisaCallers last, Result (*VisaCalls::*function)(Params...
     } else {
         return call ? call(args...) : int32_t(kResourceNotFoundErr);
     }
+}
+
+template <class Result, class... Params, class... Args>
+int32_t CallVisaUntil(VisaCallers last, Result (*VisaCalls::*function)(Params...), Args... args)
+{
+    return CallVisaInScope(VisaCallScope(last), function, args...);
 }
 
 // kResourceNotFoundErr: the library lacks the function. Those that answer nothing give kNoErr then, too.

@@ -1,7 +1,6 @@
 #include "instruments/visa/VisaOpening.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
-#include "exec/cleanup/CleanupTable.h"
 #include "core/threads/ThEvent.h"
 #include "exec/systems/QElement.h"
 #include "objects/sessions/Opener.h"
@@ -60,16 +59,11 @@ static int32_t Describe(uint32_t session, VisaSessionFacts* facts, int32_t openS
 
 // With the program that opened it, when the site wants that.
 static void CloseWithProgram(void* refnum) { (void)VisaClose(static_cast<RefObject*>(refnum)); }
-static void ForgetToClose(RefObject* refnum)
-{
-    while (RTSetCleanupProc(CloseWithProgram, refnum, kCleanupRemove)) {
-    }
-}
 static void CloseLater(RefObject* refnum)
 {
-    constexpr int32_t kClosesSessions = 192;
-    if (GetSetting(kClosesSessions))
-        (void)RTSetCleanupProc(CloseWithProgram, refnum, kCleanupOnIdle);
+    constexpr int32_t kAutoClose = 192;
+    if (GetSetting(kAutoClose))
+        VWhenProgramEnds(CloseWithProgram, refnum);
 }
 
 static bool IsOpen(const RefObject* object) { return object->visaRecord && object->visaRecord->session; }
@@ -125,8 +119,8 @@ int32_t VisaOpener::OpenFor(RefObject* object, RefObject** out)
 {
     if (!WaitWhileBusy(object) || !HasName(object))
         return kVisaInvalidName;
-    std::optional<BusyRefObj> busy;  // who uses an open one needn't wait for its duplicate
-    if (!IsOpen(object))
+    std::optional<BusyRefObj> busy;
+    if (!IsOpen(object))  // who uses an open one needn't wait for its duplicate
         busy.emplace(object);
     const int32_t status = CallLibrary(object);
     if (!m_session)
@@ -211,7 +205,7 @@ int32_t VisaClose(RefObject* refnum)
     }
     if (!lost.session)
         return kVisaNullObject;
-    ForgetToClose(refnum);
+    VForgetCleanup(CloseWithProgram, refnum);
     return CloseInLibrary(&lost);
 }
 
@@ -257,7 +251,8 @@ static void ForgetRecords()
 void VisaMgrUninit()
 {
     CloseAllThat([](const VisaSesnRecord&) { return true; });
-    StopVisaLibrary();
+    const bool hasGone = StopVisaLibrary();
     ForgetRecords();
-    VFreeKeptMemory();
+    if (hasGone)
+        VFreeKeptMemory();
 }

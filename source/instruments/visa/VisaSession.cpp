@@ -1,6 +1,7 @@
 #include "instruments/visa/VisaSession.h"
 #include "context/JQContext.h"
 #include "core/threads/ThEvent.h"
+#include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/EContext.h"
 #include "exec/systems/UnitAccess.h"
 #include "instruments/OpenSessionFlags.h"
@@ -187,6 +188,17 @@ void VForgetDuplicate(RefObject* duplicate)
     std::ranges::replace(all, duplicate, nullptr);
     while (!all.empty() && !all.back())
         all.pop_back();
+}
+
+void VWhenProgramEnds(void (*proc)(void*), void* argument)
+{
+    if (GetCurrentQElement())
+        (void)RTSetCleanupProc(proc, argument, kCleanupOnIdle);
+}
+void VForgetCleanup(void (*proc)(void*), void* argument)
+{
+    while (RTSetCleanupProc(proc, argument, kCleanupRemove)) {
+    }
 }
 
 // -- Calls that may last

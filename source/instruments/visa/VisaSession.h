@@ -101,6 +101,12 @@ void VFreeKeptMemory();  // the library has gone
 void VForgetDuplicate(RefObject* duplicate);  // does nothing for others
 [[nodiscard]] MgErr VAppendSesnNum(LStrHandle* name, const char* text, int32_t number);  // text, which may be null, and " (1)"
 
+// -- What is left to do when a program forgot it
+
+// Called when the calling clump's program has ended, or was stopped. Who calls from elsewhere cleans up himself.
+void VWhenProgramEnds(void (*proc)(void*), void* argument);
+void VForgetCleanup(void (*proc)(void*), void* argument);
+
 // -- Calls that may last
 
 // The calling clump waits inside the library: who ends its program finds the session by it.

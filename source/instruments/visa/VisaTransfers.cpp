@@ -1,7 +1,6 @@
 #include "instruments/visa/VisaTransfers.h"
 #include "core/DebugStream.h"
 #include "core/times/Clock.h"
-#include "exec/cleanup/CleanupTable.h"
 #include "instruments/visa/VisaSession.h"
 #include "text/strings/LString.h"
 #include <algorithm>
@@ -53,49 +52,40 @@ static void NoteEnd(const VisaHold& hold, uint32_t job, int32_t status, uint32_t
         return;
     if (transfer->phase == VisaTransfer::kAbandoned)
         abandoned = Remove(&hold.record->transfers, transfer);
-    transfer->phase = VisaTransfer::kEnded;
     transfer->status = status;
     transfer->count = count;
+    transfer->phase = VisaTransfer::kEnded;
 }
 
 // Takes one end from the session's queue, whoever's it is. kVisaTimeout: there is none.
 static int32_t TakeEnd(const VisaHold& hold, uint32_t wait)
 {
     uint32_t type = 0, event = 0;
+    const VisaCallScope scope(kVisaServesAll);
     const int32_t waited = wait ? CallVisaAndWait(hold, &VisaCalls::viWaitOnEvent, uint32_t(kVisaIOCompletion), wait, &type, &event)
-                                : CallVisa(&VisaCalls::viWaitOnEvent, hold.session, uint32_t(kVisaIOCompletion), wait, &type, &event);
+                                : CallVisaInScope(scope, &VisaCalls::viWaitOnEvent, hold.session, uint32_t(kVisaIOCompletion), wait, &type, &event);
     if (waited || !event)
         return waited < 0 || waited == kResourceNotFoundErr ? waited : int32_t(kVisaTimeout);
     uint32_t job = 0, status = 0, count = 0;
     for (const auto& [attribute, value] : {std::pair(kVisaJob, &job), {kVisaJobStatus, &status}, {kVisaJobCount, &count}})
-        (void)CallVisa(&VisaCalls::viGetAttribute, event, uint32_t(attribute), static_cast<void*>(value));
-    (void)CloseVisaObject(event);
+        (void)CallVisaInScope(scope, &VisaCalls::viGetAttribute, event, uint32_t(attribute), static_cast<void*>(value));
+    (void)CallVisaInScope(scope, &VisaCalls::viClose, event);
     NoteEnd(hold, job, int32_t(status), count);
     return kNoErr;
 }
 
-static bool HasEnded(const VisaTransfer& transfer)
-{
-    const ThMutexHolder lock(gRefObjMutex);
-    return transfer.phase == VisaTransfer::kEnded;
-}
+static bool HasEnded(const VisaTransfer& transfer) { return transfer.phase == VisaTransfer::kEnded; }
 
 // 0: it has ended. Else why it is not known: kVisaTimeout while it goes on.
 static int32_t AwaitEnd(const VisaHold& hold, const VisaTransfer& transfer, uint32_t wait)
 {
-    const uint32_t begin = MilliSecs();
+    const uint32_t begin = wait ? MilliSecs() : 0;
     while (!HasEnded(transfer)) {
-        const uint32_t waited = MilliSecs() - begin;
+        const uint32_t waited = wait ? MilliSecs() - begin : 0;
         if (const int32_t status = TakeEnd(hold, waited < wait ? wait - waited : 0))
             return HasEnded(transfer) ? int32_t(kNoErr) : status;  // another clump may have taken it
     }
     return kNoErr;
-}
-
-static uint32_t JobOf(const VisaTransfer& transfer)
-{
-    const ThMutexHolder lock(gRefObjMutex);
-    return transfer.job;
 }
 
 // Nobody asks for it any more. Its memory stays until the library has done with it.
@@ -130,14 +120,11 @@ static void EndWithProgram(void* number)
     const VisaTransferPtr transfer = FindByNumber(uint32_t(reinterpret_cast<uintptr_t>(number)), &hold);
     if (!transfer)
         return;
-    if (const uint32_t job = JobOf(*transfer))
+    if (const uint32_t job = transfer->job)
         (void)CallVisa(&VisaCalls::viTerminate, hold.session, uint16_t(0), job);
     LetGo(hold, transfer);
 }
-static void SetCleanup(const VisaTransfer& transfer, int32_t mode)
-{
-    (void)RTSetCleanupProc(EndWithProgram, reinterpret_cast<void*>(uintptr_t(transfer.number)), mode);
-}
+static void* NumberOf(const VisaTransfer& transfer) { return reinterpret_cast<void*>(uintptr_t(transfer.number)); }
 
 // -- One call of compiled code
 
@@ -184,7 +171,7 @@ static MgErr CutRead(LStrHandle* data, uint32_t count, uint32_t limit)
         return kNoErr;
     if (!count)
         return DSDisposeHandleAndClear(data);
-    const MgErr err = DSSetHandleSize(*data, count + sizeof(int32_t));
+    const MgErr err = count < limit ? DSSetHandleSize(*data, count + sizeof(int32_t)) : MgErr(kNoErr);
     if (!err)
         (**data)->cnt = int32_t(count);
     return err;
@@ -198,6 +185,14 @@ static MgErr MakeRoom(LStrHandle* data, uint32_t limit)
     if (!err)
         (**data)->cnt = 0;
     return err;
+}
+
+static MgErr MakeEmpty(LStrHandle* data)
+{
+    if (!*data)
+        return MakeRoom(data, 0);
+    (**data)->cnt = 0;
+    return kNoErr;
 }
 
 int32_t VisaIO::Wait()
@@ -232,7 +227,7 @@ MgErr VisaIO::NewTransfer(VisaTransferPtr* made)
     transfer->limit = m_isRead ? m_limit : uint32_t(LHStrLen(*m_data));
     MgErr err = m_isRead ? MakeRoom(transfer->data.Slot(), m_limit) : DSCopyHandle(transfer->data.Slot(), *m_data);
     if (!err && m_isRead)
-        err = MakeRoom(m_data, 0);
+        err = MakeEmpty(m_data);
     if (err)
         return err;
     const ThMutexHolder lock(gRefObjMutex);
@@ -272,13 +267,13 @@ int32_t VisaIO::Start()
     VisaTransferPtr transfer;
     if (const MgErr err = NewTransfer(&transfer))
         return err;
-    SetCleanup(*transfer, kCleanupOnIdle);
+    VWhenProgramEnds(EndWithProgram, NumberOf(*transfer));
     m_state->status = CallLibrary(transfer);
     if (IsUnderWay(m_state->status)) {
         m_state->pending = 1;
         return result;
     }
-    SetCleanup(*transfer, kCleanupRemove);
+    VForgetCleanup(EndWithProgram, NumberOf(*transfer));
     const ThMutexHolder lock(gRefObjMutex);
     Remove(&m_hold.record->transfers, transfer);
     return m_isRead ? DSDisposeHandleAndClear(m_data) : result;
@@ -305,14 +300,14 @@ VisaTransferPtr VisaIO::FindOwn() const
 
 int32_t VisaIO::Terminate(const VisaTransfer& transfer) const
 {
-    const uint32_t job = JobOf(transfer);
+    const uint32_t job = transfer.job;
     return job ? CallVisa(&VisaCalls::viTerminate, m_hold.session, uint16_t(0), job) : int32_t(kNoErr);
 }
 
 // The program has its answer without a copy.
 MgErr VisaIO::Finish(VisaTransfer* transfer)
 {
-    SetCleanup(*transfer, kCleanupRemove);
+    VForgetCleanup(EndWithProgram, NumberOf(*transfer));
     LetGo(m_hold, transfer);
     m_state->pending = 0;
     m_state->status = transfer->status;
@@ -325,7 +320,7 @@ MgErr VisaIO::Finish(VisaTransfer* transfer)
 
 int32_t VisaIO::GiveUp(VisaTransfer* transfer, int32_t status)
 {
-    SetCleanup(*transfer, kCleanupRemove);
+    VForgetCleanup(EndWithProgram, NumberOf(*transfer));
     LetGo(m_hold, transfer);
     m_state->pending = 0;
     m_state->status = status;
@@ -372,7 +367,7 @@ int32_t VisaIO::Abort()
         DBG_REPORT(kDPrintf, "VISA: got abort in Read/Write");
         (void)AwaitEnd(m_hold, *transfer, kLastWait);
     }
-    SetCleanup(*transfer, kCleanupRemove);
+    VForgetCleanup(EndWithProgram, NumberOf(*transfer));
     LetGo(m_hold, transfer);
     return kNoErr;
 }
@@ -392,6 +387,8 @@ int32_t VisaIO::Run(RefObject* refnum, const TDR& type)
     const uint32_t mode = m_state->mode;
     const bool begins = mode == kVisaIOWaits || mode == kVisaIOStarts;
     const int32_t status = VGetSesnRecord(refnum, begins ? type : GNullTD(), &m_hold);
+    if (!begins && status == kVisaNoLibrary)
+        m_state->pending = 0;  // it would ask for ever
     if (status == kVisaNoLibrary || !refnum)
         return status;
     m_state->status = 0;

@@ -38,9 +38,9 @@ struct VisaTransfer {
     AutoDSHandle<LStrHandle> data;
     uint32_t limit = 0;  // bytes that fit, or that are written
 
-    // Under gRefObjMutex
-    uint32_t job = 0;  // the library's number; 0: not known yet
-    Phase phase = kStarting;
+    // Written under gRefObjMutex; the last two before the phase becomes kEnded
+    std::atomic<uint32_t> job = 0;  // the library's number; 0: not known yet
+    std::atomic<Phase> phase = kStarting;
     int32_t status = 0;
     uint32_t count = 0;  // bytes that went over
 

@@ -48,7 +48,9 @@ static int64_t After(int64_t ms) { return ms < 0 || ms == kVisaNoTimeout ? kNeve
 static pthread_mutex_t lock = PTHREAD_MUTEX_INITIALIZER;
 static pthread_cond_t changed = PTHREAD_COND_INITIALIZER;
 
-static void WaitUntil(int64_t due)
+static int waiting;  /* threads in a call; the worker isn't one */
+
+static void WaitFor(int64_t due)
 {
     if (due == kNever) {
         pthread_cond_wait(&changed, &lock);
@@ -56,6 +58,12 @@ static void WaitUntil(int64_t due)
     }
     const struct timespec time = {(time_t)(due / 1000), (long)(due % 1000) * 1000000};
     pthread_cond_timedwait(&changed, &lock, &time);
+}
+static void WaitUntil(int64_t due)
+{
+    waiting++;
+    WaitFor(due);
+    waiting--;
 }
 
 /* -- What was called */
@@ -337,23 +345,24 @@ static struct Read* StartRead(struct Object* session, uint8_t* data, uint32_t si
 
 static pthread_t worker;
 static int managers, workerEnds;
+static int64_t workerWakes;
 
 static void* Work(void* unused)
 {
     pthread_mutex_lock(&lock);
     while (!workerEnds) {
-        const int64_t next = Advance();
-        pthread_cond_broadcast(&changed);
-        if (!workerEnds)
-            WaitUntil(next);
+        workerWakes = Advance();
+        if (waiting)
+            pthread_cond_broadcast(&changed);
+        WaitFor(workerWakes);
     }
     pthread_mutex_unlock(&lock);
     return unused;
 }
 static void Change(void)
 {
-    Advance();
-    pthread_cond_broadcast(&changed);
+    if (Advance() < workerWakes || waiting)
+        pthread_cond_broadcast(&changed);
 }
 
 /* -- Begin and end of most functions */

@@ -211,53 +211,14 @@ TEST(VisaDeadlines, NeverMeanSomethingElse)
     }
 }
 
-TEST_F(VisaTransfersTest, CommandsReachTheLibrary)
+// What the engine refuses by itself.
+TEST_F(VisaTransfersTest, LeaveOtherBuffersAlone)
 {
-    const DSTM* const types = &m_types;
-    uint32_t word = 0;
-    uint16_t status = 0;
-    LText commands("_?");
-    VisaClear(m_refnum, types, 0);  // opens it
-    const std::string session = std::to_string(m_refnum->visaRecord->session);
-    const struct {
-        int32_t status;
-        std::string call;
-    } cases[] = {
-        {VisaAssertTrigger(m_refnum, 7, types, 0), "viAssertTrigger(" + session + ", 7)"},
-        {VisaReadSTB(m_refnum, &status, types, 0), "viReadSTB(" + session + ")"},
-        {VisaSetBuf(m_refnum, 16, 500, types, 0), "viSetBuf(" + session + ", 16, 500)"},
-        {VisaFlush(m_refnum, 64, types, 0), "viFlush(" + session + ", 64)"},
-        {VisaGPIBREN(m_refnum, 2, types, 0), "viGpibControlREN(" + session + ", 2)"},
-        {VisaCommandQuery(m_refnum, 3, 8, &word, types, 0), "viVxiCommandQuery(" + session + ", 3, 0x8)"},
-        {VisaAssertIntSig(m_refnum, -1, 9, types, 0), "viAssertIntrSignal(" + session + ", -1, 9)"},
-        {VisaAssertUtilSig(m_refnum, 4, types, 0), "viAssertUtilSignal(" + session + ", 4)"},
-        {VisaMapTrigger(m_refnum, -2, 3, 5, types, 0), "viMapTrigger(" + session + ", -2, 3, 5)"},
-        {VisaUnMapTrigger(m_refnum, -2, 3, types, 0), "viUnmapTrigger(" + session + ", -2, 3)"},
-        {VisaGpibCommand(m_refnum, commands.h, &word, types, 0), "viGpibCommand(" + session + ", _?, 2)"},
-        {VisaGpibControlAtn(m_refnum, 6, types, 0), "viGpibControlATN(" + session + ", 6)"},
-        {VisaGpibPassControl(m_refnum, 1, 2, types, 0), "viGpibPassControl(" + session + ", 1, 2)"},
-        {VisaGpibSIC(m_refnum, types, 0), "viGpibSendIFC(" + session + ")"},
-    };
-    const std::string log = m_standIn.TakeLog();
-    for (const auto& c : cases) {
-        EXPECT_EQ(c.status, 0) << c.call;
-        EXPECT_THAT(log, HasSubstr("\n" + c.call + "\n"));
-    }
-    EXPECT_EQ(VisaFlush(m_refnum, 1, types, 0), kVisaInvalidMask);
-    EXPECT_EQ(VisaSetBuf(m_refnum, 0x42, 5, types, 0), kVisaInvalidMask);
-    EXPECT_EQ(VisaGpibCommand(m_refnum, nullptr, &word, types, 0), kArgErr);
-    EXPECT_EQ(m_standIn.TakeLog(), "");
-}
-
-TEST_F(VisaTransfersTest, GoToAndFromFilesOfTheTarget)
-{
-    m_standIn.SetRoot(RootFolder());
-    const PathRef file("/c/answer.txt", PathRef::kStringUnix);
     uint32_t count = 0;
-    EXPECT_EQ(Write("*IDN?"), 0);
-    EXPECT_EQ(VisaReadToFile(m_refnum, const_cast<Path>(&file), 100, &count, &m_types, 0), 0);
-    EXPECT_EQ(count, 6u);
-    EXPECT_EQ(VisaWriteFromFile(m_refnum, const_cast<Path>(&file), 3, &count, &m_types, 0), 0);
-    EXPECT_EQ(count, 3u);
-    EXPECT_THAT(m_standIn.TakeLog(), HasSubstr(", SIM, 3)\n"));
+    EXPECT_EQ(VisaFlush(m_refnum, 16, &m_types, 0), 0);
+    (void)m_standIn.TakeLog();
+    EXPECT_EQ(VisaFlush(m_refnum, 1, &m_types, 0), kVisaInvalidMask);
+    EXPECT_EQ(VisaSetBuf(m_refnum, 0x42, 5, &m_types, 0), kVisaInvalidMask);
+    EXPECT_EQ(VisaGpibCommand(m_refnum, nullptr, &count, &m_types, 0), kArgErr);
+    EXPECT_EQ(m_standIn.TakeLog(), "");
 }

@@ -1,0 +1,203 @@
+// Compiled units use instruments, which modules/visa32.c of the instruments' tests plays, in the whole engine.
+#include "app/RunningEngine.h"
+#include "external/Installed.h"
+#include "instruments/visa/StandIn.h"
+#include "instruments/visa/VisaOpening.h"
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+
+namespace {
+
+enum TalkTerminal : int32_t { kResource, kRounds, kLate, kQuestion, kAnswers, kCounted, kFault };
+enum HarkTerminal : int32_t { kHarkResource, kLimit, kReads, kStatus };
+
+class InstrumentsRunTest : public RunningEngine {
+protected:
+    using RunningEngine::RunningEngine;
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        m_standIn.emplace();
+    }
+    void TearDown() override
+    {
+        RunningEngine::TearDown();
+        EXPECT_EQ(m_standIn->OpenObjects(), 0);
+    }
+    // What it reads without end.
+    Gexon* Hark()
+    {
+        Gexon* const unit = Load("hark.kq");
+        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=] { return Get(unit, kReads) > 0; });
+        return unit;
+    }
+
+    std::optional<StandIn> m_standIn;
+};
+
+}  // namespace
+
+TEST_F(InstrumentsRunTest, AClumpAsksWhileAnotherGoesOn)
+{
+    Gexon* const unit = Load("talk.kq");
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kFault), 0);
+    EXPECT_EQ(Get(unit, kAnswers), 1);
+    EXPECT_GT(Get(unit, kCounted), 1);
+    MemStatsRec before{}, after{};
+    EXPECT_EQ(DSMemStats(&before), kNoErr);
+    Set(unit, kRounds, 1000);
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kFault), 0);
+    EXPECT_EQ(Get(unit, kAnswers), 1000);
+    EXPECT_EQ(DSMemStats(&after), kNoErr);
+    EXPECT_LE(after.unlockedHandles, before.unlockedHandles + 5);
+    EXPECT_EQ(m_standIn->OpenObjects(), 0);
+    RemoveUnit(unit);
+}
+
+TEST_F(InstrumentsRunTest, AProgramIsStoppedAtAnyTimeAndRunsAgain)
+{
+    Gexon* const unit = Load("talk.kq");
+    Set(unit, kRounds, 1000);
+    for (int32_t stop = 0; stop < 30; stop++) {
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=] { return Get(unit, kCounted) >= stop % 10; });
+        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_EQ(Get(unit, kFault), 0);
+    }
+    Set(unit, kRounds, 3);
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kFault), 0);
+    EXPECT_EQ(Get(unit, kAnswers), 3);
+    RemoveUnit(unit);
+}
+
+// The routines have their places in the table, and the arguments in theirs.
+TEST_F(InstrumentsRunTest, OrdersReachTheLibrary)
+{
+    m_standIn->SetRoot(RootFolder());
+    Gexon* const unit = Load("orders.kq");
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, 3), 0);
+    EXPECT_EQ(Get(unit, 4), 2);
+    const std::string log = m_standIn->TakeLog();
+    EXPECT_THAT(log, HasSubstr("\nviFindRsrc(1, GPIB2::5::INSTR)\n"));
+    const size_t begin = log.find("viOpen(1, GPIB2::5::INSTR, 4, 700)\n");
+    ASSERT_NE(begin, std::string::npos) << log;
+    const size_t number = log.find("viWrite(", begin) + 8;
+    const std::string session = log.substr(number, log.find(',', number) - number);
+    size_t place = begin;
+    for (const char* const call : {"viWrite(S, *IDN?, 5)", "viRead(S, 100)", "viAssertTrigger(S, 7)", "viReadSTB(S)", "viClear(S)", "viSetBuf(S, 16, 500)", "viFlush(S, 64)",
+                                   "viGpibControlREN(S, 2)", "viVxiCommandQuery(S, 3, 0x8)", "viAssertIntrSignal(S, -1, 9)", "viAssertUtilSignal(S, 4)",
+                                   "viMapTrigger(S, -2, 3, 5)", "viUnmapTrigger(S, -2, 3)", "viReadToFile(S, /c/answer, 100)", "viWriteFromFile(S, /c/answer, 3)",
+                                   "viGpibCommand(S, *IDN?, 5)", "viGpibControlATN(S, 6)", "viGpibPassControl(S, 1, 2)", "viGpibSendIFC(S)", "viClose(S)"}) {
+        std::string expected = call;
+        expected.replace(expected.find('S', expected.find('(')), 1, session);
+        place = log.find("\n" + expected + "\n", place);
+        ASSERT_NE(place, std::string::npos) << expected << " in its place in\n" << log;
+    }
+    RemoveUnit(unit);
+}
+
+TEST_F(InstrumentsRunTest, ClumpsTakeTurns)
+{
+    Gexon* const unit = Load("shares.kq");
+    for (const char* const resource : {"ASRL1::INSTR", "GPIB2::5::INSTR"}) {
+        LText name(resource);
+        Set(unit, 0, name.h);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, 2), 0) << "both at once, at " << resource;
+        EXPECT_EQ(Get(unit, 3), 40);
+    }
+    RemoveUnit(unit);
+}
+
+// An answer that comes when its program has gone.
+TEST_F(InstrumentsRunTest, LateAnswersHurtNobody)
+{
+    for (int round = 0; round < 3; round++) {
+        Gexon* const unit = Load("talk.kq");
+        LText deaf("DEAF 100");
+        Set(unit, kLate, deaf.h);
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=] { return Get(unit, kCounted) >= 5; });
+        RemoveUnit(unit);
+        ThSleep(150);
+    }
+    Gexon* const unit = Load("talk.kq");
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kAnswers), 1);
+    EXPECT_EQ(Get(unit, kFault), 0);
+    RemoveUnit(unit);
+}
+
+// Sites can have sessions closed that programs forget.
+class ClosingInstruments : public InstrumentsRunTest {
+protected:
+    ClosingInstruments() : InstrumentsRunTest("visa.autoClose=True\n") {}
+};
+TEST_F(ClosingInstruments, CloseWithTheirProgram)
+{
+    Gexon* const unit = Load("leaves.kq");
+    for (int round = 0; round < 2; round++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, 1), 0);
+        RunUntil([&] { return m_standIn->OpenObjects() == 0; });
+    }
+    RemoveUnit(unit);
+}
+TEST_F(InstrumentsRunTest, SessionsOutliveTheirProgram)
+{
+    Gexon* const unit = Load("leaves.kq");
+    RunToEnd(unit);
+    RemoveUnit(unit);
+    EXPECT_EQ(m_standIn->OpenObjects(), 1);
+}
+
+// Nobody could end it but who closes its session.
+TEST_F(InstrumentsRunTest, AProgramThatReadsForEverCanBeClosed)
+{
+    Gexon* const unit = Hark();
+    RemoveUnit(unit);
+    EXPECT_EQ(m_standIn->OpenObjects(), 0);
+}
+
+TEST_F(InstrumentsRunTest, TheEngineStopsWhileAProgramReadsForEver) { (void)Hark(); }
+
+TEST_F(InstrumentsRunTest, AReadEndsWhenAnotherClosesTheSession)
+{
+    Gexon* const unit = Hark();
+    RefObject* refnum = nullptr;
+    EXPECT_EQ(RefObjFindNoCreate(*LText("ASRL1::INSTR").h, &refnum, TDRVisaRefnum("Instr"), nullptr), kNoErr);
+    EXPECT_EQ(VisaClose(refnum), kNoErr);
+    RunUntil([=] { return Get(unit, kStatus) < 0; });
+    EXPECT_EQ(Get(unit, kStatus), kVisaAborted);
+    RemoveUnit(unit);
+}
+
+TEST_F(InstrumentsRunTest, AReadEndsWhenTheInstrumentIsUnplugged)
+{
+    Gexon* const unit = Hark();
+    uint32_t session = 0, count = 0;
+    RefObject* refnum = nullptr;
+    EXPECT_EQ(RefObjFindNoCreate(*LText("ASRL1::INSTR").h, &refnum, TDRVisaRefnum("Instr"), nullptr), kNoErr);
+    EXPECT_EQ(VGetSession(refnum, TDR(), &session), kNoErr);
+    EXPECT_EQ(CallVisa(&VisaCalls::viWrite, session, reinterpret_cast<const uint8_t*>("GONE"), 4u, &count), 0);
+    RunUntil([=] { return Get(unit, kStatus) < 0; });
+    EXPECT_EQ(Get(unit, kStatus), kVisaConnectionLost);
+    RemoveUnit(unit);
+}
+
+TEST_F(RunningEngine, WithoutTheVISALibraryUnitsGetAnError)
+{
+    Gexon* const unit = Load("hark.kq");
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    RunUntil([=] { return Get(unit, kReads) > 0 && Get(unit, kStatus) == kVisaNoLibrary; });
+    EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+    RunUntil([=] { return !IsActive(unit); });
+    RemoveUnit(unit);
+}

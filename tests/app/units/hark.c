@@ -1,0 +1,28 @@
+#include "hark.h"
+#include "Instruments.h"
+
+#define TYPE gDataSpace->typeMap, TypeOf_device
+
+static ResumePoint Read(struct QElement* element)
+{
+    struct VisaIOState state = {0, kIOWaits, 0, 0};
+    unsigned count;
+    if (IsStopped())
+        return RunIsDone();
+    Set_reads(++tries);
+    const int result = RT_ROUTINE(7, 13)(device, &answer, 100, &count, &state, TYPE);
+    Set_status(result ? result : state.status);
+    return Read;
+}
+
+ResumePoint Main(struct QElement* element)
+{
+    struct VisaIOState state = {0, kIOWaits, 0, 0};
+    unsigned refnum = 0, count;
+    tries = 0;
+    RT_ROUTINE(1, 11)(*Get_resource(), &refnum, TYPE);
+    device = refnum;
+    Print("Reads");
+    RT_ROUTINE(7, 14)(device, Get_limit(), &count, &state, TYPE);
+    return Read;
+}

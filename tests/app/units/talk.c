@@ -1,0 +1,88 @@
+#include "talk.h"
+#include "Instruments.h"
+
+#define TYPE gDataSpace->typeMap, TypeOf_device
+
+static struct VisaIOState* Transfer(void) { return (struct VisaIOState*)transfer; }
+
+/* Whichever clump is the last one ends the run. */
+static ResumePoint End(void) { return __atomic_sub_fetch(&running, 1, __ATOMIC_ACQ_REL) ? 0 : RunIsDone(); }
+static ResumePoint Fail(int line)
+{
+    Set_fault(line);
+    done = 1;
+    return End();
+}
+#define CHECK(condition) if (!(condition)) return Fail(__LINE__)
+
+static int Write(void* message)
+{
+    struct VisaIOState state = {0, kIOWaits, 0, 0};
+    unsigned count;
+    return RT_ROUTINE(7, 14)(device, message, &count, &state, TYPE) || state.status;
+}
+static int IsRight(const struct LStr* said) { return said->length == 6 && said->text[0] == 'S' && said->text[4] == '5'; }
+
+static ResumePoint Ask(struct QElement* element);
+
+static ResumePoint Poll(struct QElement* element)
+{
+    unsigned count;
+    if (IsStopped())
+        return End();
+    Transfer()->mode = kIOPolls;
+    CHECK(!RT_ROUTINE(7, 13)(device, &answer, 100, &count, Transfer(), TYPE));
+    if (Transfer()->pending)
+        return WaitFor(pause, 1, Poll);
+    CHECK(!Transfer()->status && count == 6 && IsRight(*answer));
+    CHECK(!RT_ROUTINE(7, 5)(device));
+    Set_answers(++got);
+    if (got < Get_rounds())
+        return Ask;
+    done = 1;
+    return End();
+}
+
+static ResumePoint Ask(struct QElement* element)
+{
+    unsigned opened, count;
+    if (IsStopped())
+        return End();
+    CHECK(!RT_ROUTINE(7, 44)(device, 0, 0, TYPE, &opened, 0) && opened == device);
+    CHECK(!Write(Get_late()) && !Write(Get_question()));
+    Transfer()->mode = kIOStarts;
+    CHECK(!RT_ROUTINE(7, 13)(device, &answer, 100, &count, Transfer(), TYPE) && Transfer()->pending);
+    return WaitFor(pause, 1, Poll);
+}
+
+ResumePoint Main(struct QElement* element)
+{
+    got = ticks = 0;
+    Set_answers(0);
+    Set_counted(0);
+    Set_fault(0);
+    done = 0;
+    running = 2;
+    transfer = (unsigned)RT_ROUTINE(17, 3)(sizeof(struct VisaIOState));
+    RT_ROUTINE(1, 48)(RT_ROUTINE(17, 1), transfer, kWhenRunEnds);
+    pause = NewWaiter(0);
+    Start_Count();
+    unsigned refnum = 0;
+    RT_ROUTINE(1, 11)(*Get_resource(), &refnum, TYPE);
+    device = refnum;
+    return Ask;
+}
+
+static ResumePoint CountOn(struct QElement* element)
+{
+    if (done || IsStopped())
+        return End();
+    Set_counted(++ticks);
+    return WaitFor(rest, 1, CountOn);
+}
+
+ResumePoint Count(struct QElement* element)
+{
+    rest = NewWaiter(0);
+    return CountOn;
+}
