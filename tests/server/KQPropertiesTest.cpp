@@ -1,49 +1,17 @@
-#include "context/ContextTesting.h"
 #include "server/AppServerExec.h"
-#include "server/KQRef.h"
 #include "server/properties/KQProperties.h"
 #include "server/properties/KQPropertyTable.h"
-#include "server/ThisApp.h"
+#include "server/ServedUnit.h"
 #include "types/catalogue/BuiltInTDs.h"
-#include "types/kinds/TestDatum.h"
 #include "types/kinds/containers/TDFunction.h"
-#include "units/KQFactory.h"
-#include "units/KQKinds.h"
 
 namespace {
 
 constexpr uint32_t kName = 500, kPriority = 526, kForSubroutines = 515, kAutoError = 522, kType = 562, kPane = 565, kPaneSignature = 639,
                    kOwner = 623, kKept = 597;
 
-class KQProperties : public ContextTest {
+class KQProperties : public ServedUnitTest {
 protected:
-    KQProperties() : m_context(Open("Props"))
-    {
-        EXPECT_EQ(gAppRefJar.Create() | gKQRefJar.Create() | ThMutexCreate(&gKQRefMutex, "gKQRefMutex"), kNoErr);
-        m_self = std::make_unique<ThisApp>(m_context);
-        Use(kStandardKQ);
-    }
-    ~KQProperties() override
-    {
-        Forget();
-        m_self.reset();
-        gKQRefJar.Dispose(), gAppRefJar.Dispose();
-        ThMutexDestroy(std::exchange(gKQRefMutex, nullptr));
-        CloseJQContextObj(&m_context), m_main.RunPosted();
-    }
-
-    void Use(KQTypes kind)
-    {
-        Forget();
-        m_unit.reset(CreateKQOfKind(kind, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Pump.kq"), m_context, nullptr), nullptr));
-        ASSERT_EQ(NewKQRefObj(m_unit.get(), m_self->GetSelfRef(), 0, 0, &m_ref), kNoErr);
-    }
-    void Forget()
-    {
-        if (m_ref && !DeleteKQRefObj(std::exchange(m_ref, nullptr)))
-            ADD_FAILURE() << "the unit had forgotten the reference";
-    }
-
     template <class T> T Read(uint32_t id, MgErr expected = kNoErr)
     {
         T value{};
@@ -51,12 +19,6 @@ protected:
         return value;
     }
     template <class T> MgErr Write(uint32_t id, T value) { return KQSetAttribute(m_ref, id, &value, nullptr, nullptr); }
-
-    AlignedTypes m_types;
-    JQContext* m_context;
-    std::unique_ptr<ThisApp> m_self;
-    std::unique_ptr<Gexon> m_unit;
-    KQRef* m_ref = nullptr;
 };
 
 TEST_F(KQProperties, AnswerWhatTheUnitIs)
