@@ -140,9 +140,6 @@ void ServerConnection::HandleCompletedMessageSelf()
     case kTSReleaseProjRef: return Release(kProjRefs);
     case kTSReleaseJQTargetRef: return Release(kTargetRefs);
     case kTSReleaseJQAppRef: return Release(kAppRefs);
-    case kTSCreateNewKQSend:
-    case kTSCreateNewKQObjSend:
-    case kTSTypeCastProjRefSend: return;  // nobody waits for an answer to these
     default: return HandleRequest();
     }
 }
