@@ -18,8 +18,7 @@ public:
     constexpr KQFlagSet& operator|=(KQFlagSet other) { return *this = *this | other; }
     constexpr bool operator==(const KQFlagSet&) const = default;
 
-private:
-    uint32_t m_bits;
+    uint32_t m_bits;  // public, so that flags can be template arguments
 };
 template <int kWord> inline constexpr KQFlagSet<kWord> KQFlagSet<kWord>::kNone{0};
 template <int kWord> inline constexpr KQFlagSet<kWord> KQFlagSet<kWord>::kFirstBit{1};

@@ -5,8 +5,7 @@
 #include "remotecall/TSServer.h"
 #include "server/AccessSettings.h"
 #include "server/KQRef.h"
-#include "server/members/MemberInfo.h"
-#include "server/members/MemberTypes.h"
+#include "server/members/Members.h"
 #include "server/ThisApp.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/TestDatum.h"
@@ -97,7 +96,7 @@ protected:
     std::string Property(int32_t classId, bool hasOwnFlags)
     {
         const uint32_t id = (m_random() % 2 ? 0 : 400) + m_random() % 300;
-        return Entry(TestClient::Longs({id}), GetPropTD(classId, id), hasOwnFlags);
+        return Entry(TestClient::Longs({id}), FindProperty(classId, id).TypeFor(true), hasOwnFlags);
     }
 
     std::string Vector(uint32_t msg)
@@ -111,10 +110,10 @@ protected:
             body += TestClient::Longs({classId});
         if (isMethod)
             body += TestClient::Longs({method});
-        const uint32_t count = isMethod && m_random() % 8 ? uint32_t(MethodParameterCount(method)) : m_random() % 5;
+        const uint32_t count = isMethod && m_random() % 8 ? uint32_t(FindMethod(int32_t(classId), method).types.size()) : m_random() % 5;
         body += TestClient::Longs({m_random() % 30 ? count : Word()});
         for (uint32_t i = 0; i < count; i++)
-            body += isMethod ? Entry("", GetMethParamTD(int32_t(classId), method, int32_t(i)), false)
+            body += isMethod ? Entry("", FindMethod(int32_t(classId), method).TypeOf(int32_t(i)), false)
                              : Property(int32_t(classId), msg == kTSObjAttrVectorSendForPlugInObject);
         if (!isMethod)
             body += TestClient::Longs({Word()});

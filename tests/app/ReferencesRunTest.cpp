@@ -6,7 +6,7 @@
 #include "exec/systems/QElement.h"
 #include "server/calls/CallKQ.h"
 #include "server/KQRef.h"
-#include "server/members/MemberInfo.h"
+#include "server/members/Members.h"
 #include "server/methods/OpenKQFromBuffer.h"
 #include "server/properties/KQPropertyTable.h"
 #include "server/running/RunKQMethod.h"

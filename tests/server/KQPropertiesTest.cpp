@@ -15,20 +15,20 @@ protected:
     template <class T> T Read(uint32_t id, MgErr expected = kNoErr)
     {
         T value{};
-        EXPECT_EQ(KQGetAttribute(m_ref, id, &value, nullptr), expected) << id;
+        EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(id), &value), expected) << id;
         return value;
     }
-    template <class T> MgErr Write(uint32_t id, T value) { return KQSetAttribute(m_ref, id, &value, nullptr, nullptr); }
+    template <class T> MgErr Write(uint32_t id, T value) { return KQSetAttribute(m_ref, FindKQProperty(id), &value); }
 };
 
 TEST_F(KQProperties, AnswerWhatTheUnitIs)
 {
     TestDatum name(GetStringTD());
-    EXPECT_EQ(KQGetAttribute(m_ref, kName, name.Data(), nullptr), kNoErr);
+    EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(kName), name.Data()), kNoErr);
     EXPECT_EQ(ValueCell(name.Data()).Text(), "Pump.kq");
     EXPECT_EQ(Read<uint32_t>(kType), 1u);
     EXPECT_EQ(Read<uint32_t>(kOwner), m_self->GetSelfRef());
-    EXPECT_EQ(KQGetAttribute(m_ref, 1, nullptr, nullptr), kNoErr) << "nobody wants it";
+    EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(1), nullptr), kNoErr) << "nobody wants it";
     Read<uint32_t>(499, 1028);
     Read<uint32_t>(519, 1028);
     Read<uint32_t>(503, kNotInThisSystemErr);
@@ -61,13 +61,13 @@ TEST_F(KQProperties, FlagsChangeAloneAndHoldsCountOnce)
 TEST_F(KQProperties, TheConnectorPaneIsToldByTerminal)
 {
     TestDatum pane(GetConPaneDataTD());
-    EXPECT_EQ(KQGetAttribute(m_ref, kPane, pane.Data(), nullptr), kFailureErr) << "it has no terminals";
+    EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(kPane), pane.Data()), kFailureErr) << "it has no terminals";
     TDWFunction function("");
     function << GetiL();
     ASSERT_EQ(function.AppendTerminalFlags(kTerminalOutput), kNoErr);
     function.SetConPanePattern(11);
     m_unit->SetCPTM(function.CheckIn());
-    EXPECT_EQ(KQGetAttribute(m_ref, kPane, pane.Data(), nullptr), kNoErr);
+    EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(kPane), pane.Data()), kNoErr);
     EXPECT_EQ(pane.Digits().substr(0, 8), "12C10003");
     const uint32_t signature = Read<uint32_t>(kPaneSignature);
     EXPECT_EQ(Read<uint32_t>(kPaneSignature), signature);

@@ -1,5 +1,13 @@
 // What properties and methods answer that exist elsewhere, or nowhere: clients decide by it.
+#include "objects/JQObjClasses.h"
+#include "server/methods/AppMethodTable.h"
+#include "server/methods/KQMethodTable.h"
+#include "server/properties/AppPropertyTable.h"
+#include "server/properties/KQPropertyTable.h"
 #include "server/ServedUnit.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
+#include <array>
+#include <set>
 #include <sstream>
 
 namespace {
@@ -102,6 +110,25 @@ TEST_F(MemberAnswers, StayAsTheyAre)
                 EXPECT_EQ(Ask(whose, access, number), err) << whose << " " << access << " " << number;
         }
     }
+}
+
+// A number in two tables would hide one of the rows.
+template <class Tables, class Owner> void ExpectOneRowEach(const Tables& tables, int32_t classId, Owner owner)
+{
+    std::set<uint32_t> numbers;
+    for (const auto& table : tables)
+        for (const auto& row : table) {
+            EXPECT_TRUE(numbers.insert(row.number).second) << row.number;
+            EXPECT_TRUE(owner(classId, row.number)) << row.number;
+        }
+}
+
+TEST(MemberTables, HaveEachNumberOfTheirClassOnce)
+{
+    ExpectOneRowEach(std::array{AppInfoProperties(), AppSettingProperties(), AppNetworkProperties()}, kClassApplication, FindPropertyOwner);
+    ExpectOneRowEach(std::array{KQInfoProperties(), KQFlagProperties()}, kClassUnit, FindPropertyOwner);
+    ExpectOneRowEach(std::array{AppContextMethods(), AppDataMethods(), AppFileMethods()}, kClassApplication, FindMethodOwner);
+    ExpectOneRowEach(std::array{KQRunMethods(), KQValueMethods(), KQTagMethods(), KQLinkMethods()}, kClassUnit, FindMethodOwner);
 }
 
 }  // namespace

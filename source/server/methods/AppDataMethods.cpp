@@ -149,10 +149,21 @@ static MgErr CompareObjects(const AppMethodCall& call)
 std::span<const AppMethod> AppDataMethods()
 {
     static constexpr AppMethod kTable[] = {
-        {2028, CompareFlatTypes}, {2046, CompareObjects}, {2111, StoreGlobal},    {2112, FetchGlobal},       {2113, DeleteGlobal}, {2127, CompareVariantTypes},
-        {2139, FetchFromContext}, {2140, StoreInContext}, {2141, CountInContext},    {2142, DeleteFromContext}, {2156, NameOfClass},
-        {2187, SizeOfVariant},    {2358, ConvertVariant}, {2392, CheckFunctions},
+        {2028, "Compare flat types", Takes<GetuL, GetInt1DTD, GetInt1DTD, GetuW>, CompareFlatTypes},
+        {2046, "Compare objects", Takes<GetBoolTD, GetJQGenericObjRefTD, GetJQGenericObjRefTD>, CompareObjects},
+        {2111, "Store a value", Takes<GNullTD, GetStringTD, GetJqVariantTD>, StoreGlobal},
+        {2112, "Fetch a value", Takes<GetBoolTD, GetStringTD, GetJqVariantTD>, FetchGlobal},
+        {2113, "Delete a value", Takes<GNullTD, GetStringTD>, DeleteGlobal},
+        {2127, "Compare types", Takes<GetuL, GetJqVariantTD, GetJqVariantTD, GetuL>, CompareVariantTypes},
+        {2139, "Fetch a value of the context", Takes<GetBoolTD, GetStringTD, GetJqVariantTD>, FetchFromContext},
+        {2140, "Store a value in the context", Takes<GetBoolTD, GetStringTD, GetJqVariantTD, GetuL>, StoreInContext},
+        {2141, "Count the context's values", Takes<GetuL>, CountInContext},
+        {2142, "Delete a value of the context", Takes<GetBoolTD, GetStringTD, GetuL>, DeleteFromContext},
+        {2156, "Name of a class", Takes<GetStringTD, GetuL>, NameOfClass},
+        {2187, "Size of a value", Takes<GetuL, GetJqVariantTD>, SizeOfVariant},
+        {2358, "Convert a value", Takes<GetJqVariantTD, GetJqVariantTD, GetJqVariantTD>, ConvertVariant},
+        {2392, "Check a function's type", Takes<GNullTD, GetBoolTD, GetStringTD, GetJqVariantTD, GetJqVariantTD>, CheckFunctions},
     };
-    static_assert(std::ranges::is_sorted(kTable, {}, &AppMethod::id));
+    static_assert(std::ranges::is_sorted(kTable, {}, &AppMethod::number));
     return kTable;
 }
