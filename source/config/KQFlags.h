@@ -1,5 +1,6 @@
-// The six flag words of a program unit, each a type of its own, so that a bit of one is never tested in another.
-//     if (flags & KQPersistFlags1::FromBits(0x20)) ...
+// The flag words of a program unit, each a type of its own, so that a bit of one is never tested in another, and the one
+// name of each bit. Bits without a name mean nothing here, and are carried along.
+//     if (unit->m_persistFlags1 & kKQReentrant) ...
 #pragma once
 #include <cstdint>
 
@@ -18,7 +19,7 @@ public:
     constexpr KQFlagSet& operator|=(KQFlagSet other) { return *this = *this | other; }
     constexpr bool operator==(const KQFlagSet&) const = default;
 
-    uint32_t m_bits;  // public, so that flags can be template arguments
+    uint32_t m_bits;  // public, so that a bit can be a template argument
 };
 template <int kWord> inline constexpr KQFlagSet<kWord> KQFlagSet<kWord>::kNone{0};
 template <int kWord> inline constexpr KQFlagSet<kWord> KQFlagSet<kWord>::kFirstBit{1};
@@ -29,4 +30,144 @@ using KQFlags3 = KQFlagSet<3>;
 using KQFlags4 = KQFlagSet<4>;
 using KQFlags5 = KQFlagSet<5>;
 using KQFlags6 = KQFlagSet<6>;
-static_assert(sizeof(KQFlags6) == 4);
+using KQInstrState = KQFlagSet<7>;
+static_assert(sizeof(KQInstrState) == 4);
+
+// -- Saved, and sent to hosts. Many are only set by editors; of PropertyNNN no more is known than which property it is.
+constexpr KQPersistFlags1
+    kKQEditorErrors{0x400003},          // found by an editor
+    kKQOtherError{0x80000000},
+    kKQBadSubKQLink{0x4},               // a reference is bad
+    kKQBadBelow{0x8},                   // something that it uses is bad
+    kKQSubKQNotReservable{0x10},        // a callee is taken
+    kKQReentrant{0x20},                 // has clones
+    kKQReentrancyRequested{0x1000000},  // will have them once it can
+    kKQSharedClones{0x80},              // if reentrant: they come from a pool
+    kKQNoDiagram{0x200},                // links are compared leniently; every loaded unit
+    kKQOverrideError{0x800},            // breaks its class's rules
+    kKQBadLibrary{0x2000000},           // breaks its library's rules
+    kKQSuspendOnCall{0x1000},
+    kKQRunsWhenOpened{0x4000},
+    kKQIdleLocked{0x2000},              // clients need rights to change it
+    kKQCompileBad{0x10000},             // its code can't be used
+    kKQChanged{0x80000},                // and is newer than its code
+    kKQSubroutine{0x20000},
+    kKQRecordsDS{0x40000},              // its data spaces record values
+    kKQTypedef{0x100000},
+    kKQStrict{0x200000},                // a strict type definition has both
+    kKQPaneEdited{0x800000},            // of a class's control; loads clear it
+    kKQPreallocates{0x4000000},
+    kKQWarnings{0x60000000},
+    kKQProperty523{0x40},
+    kKQProperty521{0x400},
+    kKQProperty522{0x8000},
+    kKQAnyReentrant{kKQReentrant | kKQReentrancyRequested},
+    kKQAnyTypedef{kKQTypedef | kKQStrict},
+    kKQErrors{kKQEditorErrors | kKQOtherError | kKQBadSubKQLink | kKQBadBelow | kKQSubKQNotReservable | kKQOverrideError |
+              kKQBadLibrary | kKQCompileBad};
+
+constexpr KQPersistFlags2
+    kKQSystem{0x4},                  // not the user's
+    kKQVisible{0x8},                 // shown in lists, to hosts and profilers
+    kKQTemplate{0x20},
+    kKQShownWhenSaved{0x41},         // loads clear it, clones don't have it
+    kKQNotForClones{0x1000},
+    kKQNoOverrideTest{0x80},
+    kKQFitsItsCallees{0x100},        // cleared when a call doesn't fit
+    kKQInlined{0x20000},
+    kKQInlinedIfPossible{0xA00},     // needs both bits
+    kKQNeverMarked{0x200000},        // changes of a class's API don't make it bad
+    kKQClearsIndicators{0x1000000},  // when it starts
+    kKQClassPrivateData{0x8000000},
+    kKQEmbedded{0x10000000},
+    kKQHandlesErrors{0x20000000},    // by default; so it isn't inlined
+    kKQRemotePanel{0x40000000},      // only shows a panel from elsewhere
+    kKQProperty600{0x2},
+    kKQProperty680{0x400},
+    kKQProperty644{0x4000000},
+    kKQProperty611{0x80000000};
+
+constexpr KQInstrState
+    kKQAfterProbesOn{0x1},
+    kKQDebugCapable{0x200},
+    kKQHasDebugCode{0x40000000},
+    kKQDebugRecords{0x20},       // this and the next also stand in the data space; this one sets RecordsDS
+    kKQDebugFlag2{0x8000},
+    kKQNeedsTypes{0x1000},
+    kKQNeedsTypeProp{0x11000},
+    kKQNeedsCompile{0x2000},
+    kKQCompileAgain{0x40000},
+    kKQEditing{0x80000},
+    kKQRunMode{0x800000},
+    kKQNoPatching{0x400800},
+    kKQHeldByEditor{0x400000},   // one of NoPatching's bits
+    kKQForOtherCode{0x200000},   // its code is for another processor
+    kKQNotCloneableYet{0x2000000},
+    kKQRerunConstants{0x80000000},
+    kKQNotFromFile{0x10000000},  // only ever cleared
+    kKQUnfinished{0x20000000},   // only ever cleared
+    kKQNotReady{kKQNeedsTypeProp | kKQNeedsCompile},
+    kKQKeptByLoad{0x77B5B7FC};
+
+// -- For as long as the unit is loaded
+constexpr KQFlags3
+    kKQRecordsDSNow{0x1},        // as RecordsDS, for a client
+    kKQSavedBad{0x2},
+    kKQInArchive{0x10},
+    kKQLoaded{0x400000},
+    kKQMayGo{0x20},
+    kKQNeverPurgeable{0x1000},
+    kKQLeaving{0x80},            // being disposed of with its link object; nobody finds it
+    kKQInTransaction{0x200},     // only ever cleared
+    kKQLastPartChanged{0x2000},  // of its name
+    kKQRemoteDebugged{0x10000},  // lives in another engine, has no file here
+    kKQClone{0x40000},
+    kKQKeepsNoClones{0x80000},   // while its reentrancy changes
+    kKQCached{0x100000},         // a clone that waits for its place; on an original: all do
+    kKQGaveUpHold{0x40000000},   // such a clone; it takes its hold again
+    kKQNotCloneable{0x10000000},
+    kKQProperty619{0x2000000},
+    kKQProperty620{0x4000000},
+    kKQClearedByLoad{0x1E00E681};
+
+constexpr KQFlags4
+    kKQInTwoContexts{0x1},       // bad
+    kKQError4{0x4000},           // bad
+    kKQNotOnDemand{0x8},         // after a compile
+    kKQKeepsClones{0x800000},    // after a compile
+    kKQNewFromTemplate{0x1000},  // gets a name of its own
+    kKQDataInTags{0x40000},      // of a class's control: its type and values come from its tags
+    kKQOpenedToRun{0x200000},    // only ever cleared
+    kKQForMerge{0x2000000},
+    kKQProxyMayGo{0x4000000};
+
+constexpr KQFlags5
+    kKQWaitsForValue{0x1},        // of probes
+    kKQProbeMayGo{0x80000000},
+    kKQSilent{0x2},               // hosts get no values
+    kKQRefusedForRecursion{0x4},
+    kKQLoadingRefs{0x400},
+    kKQWasActive{0x8000},         // while its run ends
+    kKQKeptForHost{0x80000},      // a development host loaded it, and went; until one attaches to it, or cleans up
+    kKQFromProgramFile{0x800000},
+    kKQCallsChanged{0x8000000},
+    kKQMergedInto{0x10000000},
+    kKQCompiledOnDemand{0x20000000},
+    kKQOriginalOnly{0x40000000},  // only ever cleared
+    kKQClonesTake5{0x9};
+
+constexpr KQFlags6
+    kKQIgnoresClose{0x4},
+    kKQBeingDisposedOf{0x10},
+    kKQLoading{0x800},
+    kKQError6{0x2000},           // bad
+    kKQKeptAsSource{0x8000},     // has its values as source only
+    kKQPurgeRequested{0x40000},  // not closed
+    kKQRefMarkerA{0x80000},      // of its references
+    kKQRefMarkerB{0x800000},
+    kKQRenamed{0x400000},
+    kKQReadOnly{0x8000000},
+    kKQNoDocMods{0x2000000},     // changes now are not a user's
+    kKQClassOutdated{0x20000000},
+    kKQSmartProbe{0x80000000},   // may use all, needs no place in its library
+    kKQClonesTake6{0x84000400};

@@ -18,6 +18,8 @@ enum KQExecState : uint32_t {
     kKQResuming = 12,
     kKQIdleReservedRunning = 13,
     kKQActiveReservedRunning = 14,
+
+    kKQInUse = 14,  // a mask: active, reserved or running
 };
 
 class IKQExecutionState {

@@ -42,11 +42,11 @@ public:
     // -- Whether a unit can run
 
     int32_t GetKQCompileNeeded(Gexon* unit) override { return unit->m_instrState & kKQNeedsCompile ? 1 : 0; }
-    int32_t TypePropNeeded(Gexon* unit) override { return unit->m_instrState & kNeedsTypes ? 1 : 0; }
+    int32_t TypePropNeeded(Gexon* unit) override { return unit->m_instrState & kKQNeedsTypes ? 1 : 0; }
     void SetKQCompileNeeded(Gexon* unit, int32_t) override
     {
         Gexon* const original = unit->GetOriginal();
-        if (!(original->m_execution.GetKQExecState() & kStateMask))
+        if (!original->m_execution.GetKQExecState())
             return;
         original->m_execution.SetCompiledBad();
         ChgKQState(original, true);
@@ -100,9 +100,6 @@ public:
     {
         return ::TwoButtonAlert(kind, text, first, second, defaultButton, x, y);
     }
-
-private:
-    static constexpr uint32_t kNeedsTypes = 0x1000, kStateMask = 0xF;
 };
 
 void RTEmbEditor::FPHeapOpValueUpdate(Gexon* unit, int32_t force)

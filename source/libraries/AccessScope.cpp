@@ -12,9 +12,8 @@ constexpr QuadChar kLibraryDataType = MakeQuadChar("LDLO"), kClassType = MakeQua
 // The member of a running unit that may use everything.
 static bool IsExempt(const LinkObj* caller)
 {
-    constexpr KQFlags6 kMayUseAll{0x80000000};
     Gexon* const unit = caller && caller->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(caller) : nullptr;
-    return unit && unit->m_flags6 & kMayUseAll && unit->m_execution.GetKQExecState() != 0;
+    return unit && unit->m_flags6 & kKQSmartProbe && unit->m_execution.GetKQExecState() != 0;
 }
 
 bool JQLibrary::IsInside(const LinkObj& caller) const

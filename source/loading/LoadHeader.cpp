@@ -18,9 +18,9 @@ public:
     explicit KQHeader(const uint8_t* bytes) : m_bytes(bytes) {}
 
     uint32_t SavedVersion() const { return Word(0x00); }
-    uint32_t PersistFlags1() const { return Word(0x04); }
-    uint32_t PersistFlags2() const { return Word(0x08); }
-    uint32_t InstrState() const { return Word(0x18); }
+    KQPersistFlags1 PersistFlags1() const { return KQPersistFlags1(Word(0x04)); }
+    KQPersistFlags2 PersistFlags2() const { return KQPersistFlags2(Word(0x08)); }
+    KQInstrState InstrState() const { return KQInstrState(Word(0x18)); }
     uint32_t ExecState() const { return Word(0x1C); }
     int16_t Priority() const { return ReadBE16(m_bytes + 0x20); }
     int16_t Kind() const { return ReadBE16(m_bytes + 0x22); }
@@ -66,10 +66,9 @@ static Gexon* MakeKQOfKind(int16_t kind, const LinkIdentity& identity, int16_t e
 
 static void ApplyKQHeader(Gexon* unit, const KQHeader& header)
 {
-    constexpr uint32_t kNotKept1 = 0x800000, kNotKeptState = 0x10000000;
-    unit->m_persistFlags1 = KQPersistFlags1(header.PersistFlags1() & ~kNotKept1);
-    unit->m_persistFlags2 = KQPersistFlags2(header.PersistFlags2());
-    unit->m_instrState = header.InstrState() & ~kNotKeptState;
+    unit->m_persistFlags1 = header.PersistFlags1() & ~kKQPaneEdited;
+    unit->m_persistFlags2 = header.PersistFlags2();
+    unit->m_instrState = header.InstrState() & ~kKQNotFromFile;
     unit->m_priority = header.Priority();
     unit->m_savedVersion = header.SavedVersion();
     unit->m_prefExecSystem = header.PrefExecSystem();
@@ -81,7 +80,7 @@ static void ApplyKQHeader(Gexon* unit, const KQHeader& header)
     if (unit->Kind() == kDialogKQ)
         unit->m_persistFlags2 |= kKQSystem;
     if (!(header.ExecState() & 0xF))
-        unit->m_flags3 |= KQFlags3(0x2);
+        unit->m_flags3 |= kKQSavedBad;
     if (unit->m_persistFlags1 & kKQSubroutine && unit->m_instrState & kKQDebugCapable) {
         unit->m_instrState &= ~kKQDebugCapable;
         DBG_REPORT(kDPrintf, "Fixing instrState, remove kqDebugCapable from subroutine KQ");
@@ -138,10 +137,6 @@ LoadError CreateKQFromHeader(LoadInstrumentSource* source, int32_t resID, Gexon*
 void FixUpKQFlags(Gexon* unit, LoadStateFlags flags)
 {
     constexpr int16_t kSubroutinePriority = 5, kHighestPriority = 4;
-    constexpr uint32_t kHasDebugCode = 0x40000000, kKeptInstrState = 0x77B5B7FC;
-    constexpr KQPersistFlags1 kRanWhenSaved{0x18}, kOldReentrant{0x20};
-    constexpr KQPersistFlags2 kNotKept2{0x400};
-    constexpr KQFlags3 kNotKept3{0x80 | 0x1 | 0x200 | 0x400 | 0x2000 | 0x4000 | 0x8000 | 0x1E000000};
 
     if (unit->m_persistFlags1 & kKQSubroutine) {
         unit->m_priority = kSubroutinePriority;
@@ -150,7 +145,7 @@ void FixUpKQFlags(Gexon* unit, LoadStateFlags flags)
         unit->m_priority = kHighestPriority;
     }
 
-    const bool hasDebugCode = unit->m_instrState & kHasDebugCode;
+    const bool hasDebugCode(unit->m_instrState & kKQHasDebugCode);
     if (unit->CheckTargetSupport() != hasDebugCode) {
         if (hasDebugCode)
             DBG_REPORT(kDPrintf, "KQ has debug code but is not debuggable");
@@ -161,19 +156,19 @@ void FixUpKQFlags(Gexon* unit, LoadStateFlags flags)
         unit->m_instrState &= ~kKQDebugCapable;
 
     if (flags.Has(LoadStateFlags::kLoadingRemotePanel))
-        unit->m_persistFlags1 &= ~(kOldReentrant | kKQReentrancyRequested);
-    else if (unit->m_persistFlags1 & kOldReentrant)
-        unit->m_persistFlags1 = (unit->m_persistFlags1 & ~kOldReentrant) | kKQReentrancyRequested;
-    if (unit->m_persistFlags1 & kRanWhenSaved) {
-        unit->m_persistFlags1 &= ~kRanWhenSaved;
+        unit->m_persistFlags1 &= ~(kKQReentrant | kKQReentrancyRequested);
+    else if (unit->m_persistFlags1 & kKQReentrant)
+        unit->m_persistFlags1 = (unit->m_persistFlags1 & ~kKQReentrant) | kKQReentrancyRequested;
+    if (unit->m_persistFlags1 & (kKQBadBelow | kKQSubKQNotReservable)) {
+        unit->m_persistFlags1 &= ~(kKQBadBelow | kKQSubKQNotReservable);
         if (!unit->IsBad())
             unit->SetExecState(kKQIdle, false);
     }
-    unit->m_persistFlags2 &= ~kNotKept2;
-    unit->m_flags3 &= ~kNotKept3;
-    unit->m_instrState &= kKeptInstrState;
+    unit->m_persistFlags2 &= ~kKQProperty680;
+    unit->m_flags3 &= ~kKQClearedByLoad;
+    unit->m_instrState &= kKQKeptByLoad;
     if (flags.Has(LoadStateFlags::kSuppressDocMods))
-        unit->m_flags6 |= KQFlags6(0x2000000);
+        unit->m_flags6 |= kKQNoDocMods;
 }
 
 static void Take(LoadStateFlags* flags, uint64_t flag, Gexon* unit, KQFlags4 flags4, KQFlags5 flags5, KQFlags6 flags6)
@@ -197,9 +192,7 @@ static bool HasTemplateName(const Gexon* unit)
 // Units inside others, and those that a host debugs, have no file of their own to ask.
 static MgErr SetDateAndReadOnly(Gexon* unit, LoadStateFlags flags, const LinkIdentity& identity, LoadInstrumentSource* source)
 {
-    constexpr KQFlags6 kReadOnly{0x8000000};
-    constexpr KQFlags3 kRemoteDebugged{0x10000};
-    if (!identity.GetPath() || unit->m_flags3 & kRemoteDebugged)
+    if (!identity.GetPath() || unit->m_flags3 & kKQRemoteDebugged)
         return kNoErr;
     int32_t fileIsReadOnly = 0;
     unit->m_modDate = 0;
@@ -209,34 +202,32 @@ static MgErr SetDateAndReadOnly(Gexon* unit, LoadStateFlags flags, const LinkIde
     const bool forced = flags.Has(LoadStateFlags::kLoading_ForceReadOnlySetting);
     const bool readOnly = forced ? flags.Has(LoadStateFlags::kLoading_MarkReadOnly) : fileIsReadOnly;
     const bool newFromTemplate = gTemplate == kInstantiatingTemplate && unit->m_persistFlags2 & kKQTemplate;
-    unit->m_flags6 &= ~kReadOnly;
+    unit->m_flags6 &= ~kKQReadOnly;
     if (readOnly && !newFromTemplate)
-        unit->m_flags6 |= kReadOnly;
+        unit->m_flags6 |= kKQReadOnly;
     return kNoErr;
 }
 
 LoadError InitKQFromLoadOptions(Gexon* unit, LoadStateFlags* flags, const LinkIdentity& identity, LoadInstrumentSource* source)
 {
-    constexpr KQPersistFlags2 kShownWhenSaved{0x41};
-    constexpr KQFlags3 kInArchive{0x10}, kLoaded{0x400000};
-    unit->m_flags6 |= KQFlags6(0x800);
-    if (unit->m_execution.execState & 0xF)
+    unit->m_flags6 |= kKQLoading;
+    if (unit->m_execution.GetKQExecState())
         unit->SetExecState(kKQIdle, false);
-    unit->m_flags3 &= ~kInArchive;
+    unit->m_flags3 &= ~kKQInArchive;
     if (!unit->IsEmbedded() && !(unit->m_persistFlags2 & kKQClassPrivateData) && identity.IsInContainerFile())
-        unit->m_flags3 |= kInArchive;
-    unit->m_persistFlags2 &= ~(kShownWhenSaved | kKQRemotePanel);  // the second one says how it was loaded
+        unit->m_flags3 |= kKQInArchive;
+    unit->m_persistFlags2 &= ~(kKQShownWhenSaved | kKQRemotePanel);  // the second one says how it was loaded
 
-    Take(flags, LoadStateFlags::kLoadAsMergeKQ, unit, KQFlags4(0x2000000), KQFlags5(), KQFlags6());
-    Take(flags, LoadStateFlags::kIsSmartProbe, unit, KQFlags4(), KQFlags5(0x1), KQFlags6(0x80000000));
+    Take(flags, LoadStateFlags::kLoadAsMergeKQ, unit, kKQForMerge, KQFlags5(), KQFlags6());
+    Take(flags, LoadStateFlags::kIsSmartProbe, unit, KQFlags4(), kKQWaitsForValue, kKQSmartProbe);
     if (flags->Has(LoadStateFlags::kLoadingRemotePanel)) {
         unit->m_persistFlags2 |= kKQRemotePanel;
     } else if (flags->Has(LoadStateFlags::kRemoteDbgKQ)) {
-        unit->m_flags3 |= KQFlags3(0x10000);
-        unit->m_flags6 |= KQFlags6(0x10);
+        unit->m_flags3 |= kKQRemoteDebugged;
+        unit->m_flags6 |= kKQBeingDisposedOf;
     }
     if (flags->Has(LoadStateFlags::kLoadingForKQMerge))
-        unit->m_flags5 |= KQFlags5(0x10000000);
+        unit->m_flags5 |= kKQMergedInto;
 
     const bool instantiates = flags->Has(LoadStateFlags::kInstantiateTemplate);
     if (instantiates)
@@ -247,15 +238,15 @@ LoadError InitKQFromLoadOptions(Gexon* unit, LoadStateFlags* flags, const LinkId
 
     if (const MgErr err = SetDateAndReadOnly(unit, *flags, identity, source))
         return LoadFailure(err, kLoadNoUnit);
-    unit->m_flags3 |= kLoaded;
+    unit->m_flags3 |= kKQLoaded;
     unit->SetLoadSource(source);
     return LoadError::kSuccess;
 }
 
 LoadError FinishKQLoad(Gexon* unit, LoadInstrumentSource* source)
 {
-    unit->m_instrState = (unit->m_instrState | kKQStaysLoaded) & ~0x20000000u;
-    unit->m_persistFlags1 = (unit->m_persistFlags1 | KQPersistFlags1(0x2200)) & ~KQPersistFlags1(0x60000000);
+    unit->m_instrState = (unit->m_instrState | kKQRunMode) & ~kKQUnfinished;
+    unit->m_persistFlags1 = (unit->m_persistFlags1 | (kKQNoDiagram | kKQIdleLocked)) & ~kKQWarnings;
     const MgErr err = CodeOf([&] {
         unit->m_instances.table = InstanceKQTable(source, nullptr);
         return kNoErr;

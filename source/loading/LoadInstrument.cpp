@@ -204,7 +204,7 @@ LoadError UnitLoad::ReadConnectorPane()
 
 LoadError UnitLoad::ReadPanelData()
 {
-    const bool canRun = (m_unit->m_execution.execState & 0xF) == kKQIdle && !(m_unit->m_instrState & kKQNeedsCompile);
+    const bool canRun = m_unit->m_execution.GetKQExecState() == kKQIdle && !(m_unit->m_instrState & kKQNeedsCompile);
     if (!canRun || !m_unit->m_execution.dataBlock || !Has(kDefaultsResource))
         return LoadError::kSuccess;
     return FailIf(m_unit->m_fpData.Init(m_unit->m_execution.dataBlock), kLoadFailed);
@@ -280,11 +280,10 @@ LoadError UnitLoad::LoadReferences()
 
 LoadError UnitLoad::NoteCompileState()
 {
-    constexpr uint32_t kCompileAgain = 0x40000;
-    if (m_unit->m_instrState & kCompileAgain && !m_unit->IsBad()) {
+    if (m_unit->m_instrState & kKQCompileAgain && !m_unit->IsBad()) {
         Component<IEditor>::Get().SetKQCompileNeeded(m_unit, 0);
-        if (!(m_unit->m_flags4 & KQFlags4(0x8)) && !(m_unit->m_instrState & kKQNeedsCompile))
-            m_unit->m_flags5 |= KQFlags5(0x20000000);
+        if (!(m_unit->m_flags4 & kKQNotOnDemand) && !(m_unit->m_instrState & kKQNeedsCompile))
+            m_unit->m_flags5 |= kKQCompiledOnDemand;
     }
     return LoadError::kSuccess;
 }
@@ -292,7 +291,6 @@ LoadError UnitLoad::NoteCompileState()
 // A unit whose code is damaged, or calls what the engine doesn't have, is loaded all the same, and bad.
 LoadError UnitLoad::PrepareRun()
 {
-    constexpr uint32_t kCannotRunItsCode = 0x200000;
     DataSpace* const data = m_unit->m_execution.dataBlock;
     if (!data)
         return LoadError::kSuccess;
@@ -311,10 +309,10 @@ LoadError UnitLoad::PrepareRun()
             (void)CodeLoadMsg(data);
         }
     } else {
-        m_unit->m_instrState |= kCannotRunItsCode;
+        m_unit->m_instrState |= kKQForOtherCode;
     }
-    const bool wasGood = m_unit->m_execution.execState & 0xF;
-    if (wasGood && (m_unit->IsBad() || m_unit->m_instrState & 0x13000))
+    const bool wasGood = m_unit->m_execution.GetKQExecState();
+    if (wasGood && (m_unit->IsBad() || m_unit->m_instrState & kKQNotReady))
         ChgKQState(m_unit, true);
     return LoadError::kSuccess;
 }
@@ -327,13 +325,13 @@ LoadError UnitLoad::EnterContext()
         (void)m_unit->RenameControlTypedef();  // its library is known by now; the name it had serves as well
     ReCloneAfterCompile(m_unit);
     MarkExecSystem(m_unit);
-    m_unit->m_flags3 &= ~KQFlags3(0x200);
+    m_unit->m_flags3 &= ~kKQInTransaction;
     Component<IEditor>::Get().FinishTransaction(m_unit);
-    m_unit->m_flags6 &= ~KQFlags6(0x800);
-    if (m_unit->m_instrState & 0x20)
+    m_unit->m_flags6 &= ~kKQLoading;
+    if (m_unit->m_instrState & kKQDebugRecords)
         m_unit->m_persistFlags1 |= kKQRecordsDS;
     if (gTemplate == kInstantiatingTemplate && m_unit->m_persistFlags2 & kKQTemplate)
-        m_unit->m_flags4 |= KQFlags4(0x1000);
+        m_unit->m_flags4 |= kKQNewFromTemplate;
     return LoadError::kSuccess;
 }
 

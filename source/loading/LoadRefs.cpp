@@ -3,15 +3,14 @@
 #include "linker/graph/LinkRef.h"
 #include "loading/LoadSteps.h"
 
-constexpr KQFlags5 kLoadingRefs{0x400};
 constexpr QuadChar kBaseRefs = kLinkBaseType, kExternalFunctionRefs = MakeQuadChar("DSEF");
 
 // Bad references count only when all are there.
 namespace {
 class LoadingRefsScope {
 public:
-    explicit LoadingRefsScope(Gexon* unit) : m_unit(unit) { m_unit->m_flags5 |= kLoadingRefs; }
-    ~LoadingRefsScope() { m_unit->m_flags5 &= ~kLoadingRefs; }
+    explicit LoadingRefsScope(Gexon* unit) : m_unit(unit) { m_unit->m_flags5 |= kKQLoadingRefs; }
+    ~LoadingRefsScope() { m_unit->m_flags5 &= ~kKQLoadingRefs; }
 
 private:
     Gexon* m_unit;
@@ -35,7 +34,7 @@ MgErr LoadKQRefs(Gexon* unit, LoadState* load)
 
 void MarkBadKQRefs(Gexon* unit, LinkObj* object, QuadChar refType)
 {
-    if (!object || unit->m_flags5 & kLoadingRefs || unit->m_persistFlags1 & kKQBadSubKQLink)
+    if (!object || unit->m_flags5 & kKQLoadingRefs || unit->m_persistFlags1 & kKQBadSubKQLink)
         return;
     for (LinkRefIterator refs(object->GetRefs(), refType); refs.More(); refs.Next())
         if (refs.Current()->PatchStatusBad()) {
@@ -47,7 +46,7 @@ void MarkBadKQRefs(Gexon* unit, LinkObj* object, QuadChar refType)
 void RecheckKQBaseRefs(Gexon* unit, bool quiet)
 {
     LinkObj* const object = unit->m_linkObj;
-    if (!object || unit->m_flags5 & kLoadingRefs)
+    if (!object || unit->m_flags5 & kKQLoadingRefs)
         return;
     const KQPersistFlags1 before = unit->m_persistFlags1;
     unit->m_persistFlags1 &= ~kKQBadSubKQLink;

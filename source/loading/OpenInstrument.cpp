@@ -22,9 +22,6 @@
 #include <optional>
 #include <utility>
 
-constexpr KQPersistFlags1 kKQRunsWhenOpened{0x4000};
-constexpr KQFlags4 kKQOpenedToRun{0x200000};
-
 // -- When the run has ended
 
 void CleanupCloseKQ(void* unit)
@@ -151,7 +148,6 @@ MgErr OpenInstrument(JQContext* context, ConstPath path, Gexon** unitOut, LoadSt
 
 static MgErr OpenEntry(JQContext* context, const PathRef& file, const std::string& name, bool isTemplate, LoadStateFlags flags)
 {
-    constexpr KQFlags5 kOpenedFromProgramFile{0x800000};
     const TemplateModeScope templateMode(isTemplate ? int32_t(kInstantiatingTemplate) : gTemplate);
     Gexon* unit = nullptr;
     const MgErr err = CodeOf([&] {
@@ -160,7 +156,7 @@ static MgErr OpenEntry(JQContext* context, const PathRef& file, const std::strin
         return OpenInstrument(context, &path, &unit, flags);
     });
     if (unit)
-        unit->m_flags5 |= kOpenedFromProgramFile;
+        unit->m_flags5 |= kKQFromProgramFile;
     return unit ? kNoErr : err;
 }
 

@@ -19,9 +19,8 @@ static bool LeadsToCalls(const LinkRef* ref)
 
 static bool GoesOnBelow(const LinkRef* ref)
 {
-    constexpr KQPersistFlags1 kOwnDataSpace{0x80};
     const Gexon* const unit = GetKQFromLinkObj(ref->GetRefee());
-    return !ref->Is(MakeQuadChar("KQKQ")) || (unit && unit->IsReentrant() && !(unit->m_persistFlags1 & kOwnDataSpace));
+    return !ref->Is(MakeQuadChar("KQKQ")) || (unit && unit->IsReentrant() && !(unit->m_persistFlags1 & kKQSharedClones));
 }
 
 static bool IsBelow(LinkObj* caller, const LinkObj* target)

@@ -58,24 +58,6 @@ constexpr bool IsStandardFamily(int16_t kind)
                                           1 << kStatechartKQ | 1 << kLadderKQ) >> kind & 1);
 }
 
-// Bits of the flag words that more than one file uses. Those that execution knows, too, are in KQExecutionInterface.h.
-constexpr KQPersistFlags1 kKQOverrideError{0x800}, kKQRecordsDS{0x40000}, kKQBadLibrary{0x2000000};
-constexpr KQPersistFlags2 kKQSystem{0x4}, kKQTemplate{0x20}, kKQNoOverrideTest{0x80}, kKQClassPrivateData{0x8000000},
-    kKQEmbedded{0x10000000}, kKQRefusesInlining{0x20000000}, kKQRemotePanel{0x40000000};
-constexpr KQFlags5 kKQKeptForHost{0x80000};  // a development host loaded it, and went; until one attaches to it, or cleans up
-constexpr KQFlags6 kKQBeingDisposedOf{0x10};
-constexpr KQFlags3 kKQRecordsDSNow{0x1}, kKQLoading{0x80}, kKQClone{0x40000};
-enum KQInstrState : uint32_t {
-    kKQAfterProbesOn = 0x1,
-    kKQDebugCapable = 0x200,
-    kKQNeedsTypeProp = 0x11000,
-    kKQNeedsCompile = 0x2000,
-    kKQNoPatching = 0x400800,
-    kKQEditing = 0x80000,
-    kKQStaysLoaded = 0x800000,
-    kKQRerunConstants = 0x80000000,
-};
-
 // What a unit knows of the units that are stored in its file.
 struct InstanceRecord {
     InstanceKQTable table;
@@ -185,7 +167,7 @@ public:
     KQFlags5 m_flags5;
     KQFlags6 m_flags6;
     uint32_t m_codeGenFlags = 0x1000;
-    uint32_t m_instrState = 0;             // KQInstrState
+    KQInstrState m_instrState;
     int16_t m_priority = 0;
     int32_t m_prefExecSystem = 0;          // a class; -1: the caller's
     JQGuidType m_signature0 = gNullJQGuid; // see GetKQSignature

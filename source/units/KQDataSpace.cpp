@@ -48,7 +48,7 @@ static void InitPriority(DSHeader* header, int32_t priority)
 // What every unit but the second data space of a proxy has of its own.
 static void InitPanelState(DSHeader* header, Gexon* unit)
 {
-    header->suspendOnCall = unit->m_persistFlags1 & KQPersistFlags1(0x1000) ? 1 : 0;
+    header->suspendOnCall = unit->m_persistFlags1 & kKQSuspendOnCall ? 1 : 0;
     header->fpHeapStatus = 0;
     header->panelUpdateLatch = header->debugFlags[0] = unit->NeedsDSRecording();
     if (!header->updateQueue)

@@ -20,14 +20,9 @@
 #include "units/testset/TestSet.h"
 #include "units/testset/TestSetCleanup.h"
 
-constexpr KQFlags6 kIgnoresClose{0x4}, kPurgeRequested{0x40000};
-constexpr KQFlags3 kDisposedWithLinkObj{0x80}, kNeverPurgeable{0x1000};
-constexpr KQFlags4 kProxyCallerMayGo{0x4000000};
-constexpr KQFlags5 kProbeMayGo{0x80000000};
-
 static bool Runs(const Gexon* unit)
 {
-    const uint32_t state = unit->m_execution.execState & 15;
+    const uint32_t state = unit->m_execution.GetKQExecState();
     return state == kKQActive || state == kKQActiveReserved || state == kKQActiveReservedRunning;
 }
 
@@ -64,11 +59,11 @@ static void DropHolds(Gexon* unit)
 
 bool KQIsPurgeableCore(Gexon* unit)
 {
-    if (Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr) || !KQHoldCountIsZero(unit) || unit->m_flags3 & kNeverPurgeable)
+    if (Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr) || !KQHoldCountIsZero(unit) || unit->m_flags3 & kKQNeverPurgeable)
         return false;
-    if (unit->Kind() == kPxCallerKQ && !(unit->m_flags4 & kProxyCallerMayGo))
+    if (unit->Kind() == kPxCallerKQ && !(unit->m_flags4 & kKQProxyMayGo))
         return false;
-    if (KQIsProbe(unit) && !(unit->m_flags5 & kProbeMayGo))
+    if (KQIsProbe(unit) && !(unit->m_flags5 & kKQProbeMayGo))
         return false;
     const DataSpace* dataSpace = unit->m_execution.dataBlock;
     const bool active = unit->m_flags5 & kKQKeptForHost || (dataSpace && dataSpace->Header()->running);
@@ -101,17 +96,17 @@ static void PostCloseOrPurge(Gexon* unit, int32_t mode)
 
 void Gexon::Close(int32_t mode)
 {
-    if (m_flags6 & kIgnoresClose)
+    if (m_flags6 & kKQIgnoresClose)
         return;
-    m_flags6 &= ~kPurgeRequested;
+    m_flags6 &= ~kKQPurgeRequested;
     PostCloseOrPurge(this, mode);
 }
 
 void PostPurgeKQ(Gexon* unit, int32_t mode)
 {
-    if (unit->m_flags6 & kIgnoresClose)
+    if (unit->m_flags6 & kKQIgnoresClose)
         return;
-    unit->m_flags6 |= kPurgeRequested;
+    unit->m_flags6 |= kKQPurgeRequested;
     PostCloseOrPurge(unit, mode);
 }
 
@@ -123,7 +118,7 @@ void CloseOrPurgeKQProc(void* posted, void* mode, void*, void*)
         AutoCloseOperation closing(false, false, true, 0, nullptr);
         if (KQIsProbe(unit))
             Component<IProbeRuntime>::Get().UnhookProbe(unit);
-        const bool close = !(unit->m_flags6 & kPurgeRequested);
+        const bool close = !(unit->m_flags6 & kKQPurgeRequested);
         if (mode)
             unit->Purge(close, 0);
         else
@@ -145,7 +140,6 @@ bool Gexon::MarkAndPurge(int32_t first, int32_t second)
 bool Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)
 {
     enum Request { kRemoveIfFree, kClean, kCleanForced, kRemove };
-    constexpr KQPersistFlags1 kErrors{0x82410817};
     IAppServerExec& server = Component<IAppServerExec>::Get();
     KQRefCloseBatchManager* const batch = server.CreateKQRefCloseBatchManager(!m_linkObj, true);
     if (server.KQRefCloseBatchManager_GetError(batch))
@@ -171,8 +165,8 @@ bool Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)
         m_linkObj->RemoveRecurse();
     } else if (removes) {
         DisposeInstrument(this, true);
-    } else if (!(m_persistFlags1 & kErrors)) {
-        m_instrState |= kKQStaysLoaded;
+    } else if (!(m_persistFlags1 & kKQErrors & ~kKQBadBelow)) {
+        m_instrState |= kKQRunMode;
         Component<IEditor>::Get().ClearKQEdit(this, !stays, 1, 0);
     }
     server.KQRefCloseBatchManager_Finish(batch);
@@ -265,7 +259,7 @@ void DisposeKQCore(Gexon* unit, bool removeLinkObj)
     DropHolds(unit);
     TellClients(unit);
     if (removeLinkObj)
-        unit->m_flags3 |= kDisposedWithLinkObj;
+        unit->m_flags3 |= kKQLeaving;
     Component<IEditor>::Get().RemoveHiliteKQ(unit);
     DisposeClones(unit);
     DisposeDataSpaceOf(unit);

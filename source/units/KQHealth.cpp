@@ -9,28 +9,25 @@
 #include "units/KQHealth.h"
 #include "units/KQImports.h"
 
-constexpr KQPersistFlags1 kErrorBits{0x8241081F};
-constexpr KQPersistFlags1 kReferencesLoading{0x8};
 constexpr uint32_t kContextIgnoresLinkErrors = 0x80000;
 
 bool Gexon::IsBad(int32_t mode)
 {
-    KQPersistFlags1 errors = kErrorBits;
+    KQPersistFlags1 errors = kKQErrors;
     if (GetContext() && GetContext()->Flags() & kContextIgnoresLinkErrors)
-        errors &= ~(kReferencesLoading | kKQBadSubKQLink | kKQBadLibrary);
+        errors &= ~(kKQBadBelow | kKQBadSubKQLink | kKQBadLibrary);
     if (mode == 1 || mode == 2)
-        errors &= ~kReferencesLoading;
+        errors &= ~kKQBadBelow;
     if (mode == 2 && SetOrClearBadKQLibrary(this, false, nullptr, nullptr) == 7)
         errors &= ~kKQBadLibrary;
-    return m_persistFlags1 & errors || m_flags4 & KQFlags4(0x4000) || m_flags6 & KQFlags6(0x2000) ||
-           (m_flags4 & KQFlags4(0x1) && GetSetting("editInMultipleContexts"));
+    return m_persistFlags1 & errors || m_flags4 & kKQError4 || m_flags6 & kKQError6 ||
+           (m_flags4 & kKQInTwoContexts && GetSetting("editInMultipleContexts"));
 }
 
 static bool HasDynamicDispatchInput(Gexon* unit) { return Component<IUDClass>::Get().FindDynamicDispatchInputTerminal(unit) != -1; }
 
 static int32_t LibraryError(Gexon* unit, void* errList, void* reply)
 {
-    constexpr KQFlags6 kToleratedOutsideLibrary{0x80000000};
     LinkRef* toLibrary = FindFirstRefOfType(unit->m_linkObj->GetRefs(), nullptr);
     if ((!toLibrary || (toLibrary->GetRefee() && !unit->IsClassMember())) && HasDynamicDispatchInput(unit))
         return 21;
@@ -40,7 +37,7 @@ static int32_t LibraryError(Gexon* unit, void* errList, void* reply)
         LinkObj* library = LinkObjFindByName(toLibrary->Identity(), MakeQuadChar("LIBR"));
         return library && library->HasFlags(kObjIncomplete) ? 0 : 6;
     }
-    if (!FindLinkRefInList(unit->m_library->GetRefs(), unit->m_identity, MakeQuadChar("LBAB"), false) && !(unit->m_flags6 & kToleratedOutsideLibrary))
+    if (!FindLinkRefInList(unit->m_library->GetRefs(), unit->m_identity, MakeQuadChar("LBAB"), false) && !(unit->m_flags6 & kKQSmartProbe))
         return 7;
     const bool breaksRules = unit->CheckDynamicDispatchInterface(errList, reply);
     const int32_t invalid = Component<IJQLibrary>::Get().ValidateMember(unit->m_library, unit);
@@ -96,9 +93,9 @@ void Gexon::UpdateOverrideErrorBit(int32_t mode)
 
 void Gexon::SetExecState(uint32_t state, bool notify)
 {
-    if (m_instrState & (kKQNeedsTypeProp | kKQNeedsCompile) && state & 0xE)
+    if (m_instrState & kKQNotReady && state & kKQInUse)
         DBG_REPORT(kDWarn, "Need TP/Comp when reserved: " << this << " (" << GetContext() << ")");
-    if ((m_execution.execState & 15) != state)
+    if (m_execution.GetKQExecState() != state)
         m_execution.SetKQExecState(state & 15, notify);
 }
 
@@ -109,7 +106,7 @@ bool Gexon::CheckTargetSupport()
     JQTarget* target = GetContext() ? GetContext()->GetJQTarget() : nullptr;
     if (IsReentrant() && target && !target->AllowReentrantDebugging())
         return false;
-    return m_instrState & kKQDebugCapable;
+    return bool(m_instrState & kKQDebugCapable);
 }
 
 void Gexon::SetCodeGenField(int32_t field, uint32_t value)
@@ -146,7 +143,7 @@ bool Gexon::CanInline(std::vector<int32_t>* refusals)
     const struct { bool refuses; int32_t code; } reasons[] = {
         {Component<IKQLinkerCallbacks>::Get().IsKQStaticlyCalledFromOtherKQ(this, this), 40},
         {bool(m_instrState & kKQDebugCapable), 38},
-        {bool(m_persistFlags2 & kKQRefusesInlining), 39},
+        {bool(m_persistFlags2 & kKQHandlesErrors), 39},
         {!IsReentrant(), 44},
     };
     bool can = true;

@@ -44,9 +44,8 @@ static bool AutoPreallocateDefault(const Gexon* unit)
 
 static void FinishProxy(Gexon* unit)
 {
-    constexpr KQPersistFlags1 kPreallocates{0x4000000};
     if (AutoPreallocateDefault(unit))
-        unit->m_persistFlags1 |= kPreallocates;
+        unit->m_persistFlags1 |= kKQPreallocates;
     if (unit->Kind() == kPxCallerKQ) {
         unit->m_persistFlags1 |= kKQReentrant;
     } else {
@@ -150,8 +149,6 @@ LinkIdentity NewUntitledIdentity(int32_t kind, JQContext* context, int32_t* numb
 
 // -- Templates
 
-constexpr KQFlags4 kNewFromTemplate{0x1000};
-
 static QuadChar ExtensionOf(const Gexon* unit)
 {
     switch (unit->Kind()) {
@@ -200,10 +197,10 @@ void RenameTemplates(JQContext* context)
     loads++;
     std::vector<Gexon*> units;  // a rename moves them
     for (Gexon* unit = context->FirstKQ(); unit; unit = unit->m_nextInTestSet)
-        if (IsTemplate(unit) && unit->m_flags4 & kNewFromTemplate)
+        if (IsTemplate(unit) && unit->m_flags4 & kKQNewFromTemplate)
             units.push_back(unit);
     for (Gexon* unit : units) {
-        unit->m_flags4 &= ~kNewFromTemplate;
+        unit->m_flags4 &= ~kKQNewFromTemplate;
         unit->m_persistFlags2 &= ~kKQTemplate;
         if (unit->IsClone())
             continue;
@@ -238,7 +235,5 @@ MgErr SetKQTitle(Gexon* unit, ConstPStr text, bool* changed)
 
 bool UseDefaultErrorHandling(Gexon* unit)
 {
-    constexpr KQPersistFlags1 kNoErrorHandling{0x20000};
-    constexpr KQPersistFlags2 kErrorHandling{0x20000000};
-    return !(unit->m_persistFlags1 & kNoErrorHandling) && (unit->m_persistFlags2 & kErrorHandling || unit->CheckTargetSupport());
+    return !(unit->m_persistFlags1 & kKQSubroutine) && (unit->m_persistFlags2 & kKQHandlesErrors || unit->CheckTargetSupport());
 }

@@ -20,10 +20,9 @@ static void MarkSubKQNotReservable(Gexon* unit)
 
 static bool IsIdle(Gexon* unit)
 {
-    constexpr uint32_t kMayNotPatch = 0x400800;
     const bool isActive = unit->m_execution.GetKQExecState() & kKQActive;
     const bool isReentrantOriginal = unit->IsReentrant() && !unit->IsClone();
-    return !isActive || isReentrantOriginal || unit->m_instrState & kMayNotPatch;
+    return !isActive || isReentrantOriginal || bool(unit->m_instrState & kKQNoPatching);
 }
 
 static bool ClonesAreIdle(Gexon* callee, const Gexon* caller)
@@ -108,10 +107,9 @@ void KQReservable(Gexon* unit) { ApplyToCallers(unit, false, UpdateKQReservation
 
 void MarkKQBad(Gexon* unit)
 {
-    constexpr uint32_t kEdited = 0x80000;
     if (unit->m_linkObj)
         Component<IRTProtocol>::Get().PostRJQDocMod(static_cast<DownLoadableLinkObj*>(unit->m_linkObj));
     unit->SetExecState(kKQBad, true);
-    if (unit->m_execution.GetKQFreeRun() && !(unit->m_instrState & kEdited))
+    if (unit->m_execution.GetKQFreeRun() && !(unit->m_instrState & kKQEditing))
         unit->m_execution.SetKQFreeRun(false);
 }

@@ -124,7 +124,7 @@ TEST_F(CloneTest, KeepsThePlacesOfCallersAndTheirNumbers)
 
     // Kept for its place, and taken out again.
     first->SetPurgeability(true);
-    first->m_flags3 |= KQFlags3(0x40000000);
+    first->m_flags3 |= kKQGaveUpHold;
     Unpatch(first, 7, first);
     EXPECT_EQ(CloneFor(7), first);
     EXPECT_EQ(first->m_holdCount, 1);

@@ -28,7 +28,7 @@ TEST_F(RTEmbEditorTest, WhatMustBeCompiledCannotRun)
     m_editor.SetKQCompileNeeded(m_unit, 0);
     EXPECT_TRUE(m_unit->m_execution.IsCompileBad());
     EXPECT_EQ(m_unit->m_execution.GetKQExecState() & 0xF, 0u);
-    m_unit->m_instrState = 0x3000;
+    m_unit->m_instrState = kKQNeedsTypes | kKQNeedsCompile;
     EXPECT_EQ(m_editor.GetKQCompileNeeded(m_unit), 1);
     EXPECT_EQ(m_editor.TypePropNeeded(m_unit), 1);
 }

@@ -162,7 +162,7 @@ TEST_F(UnitsInLibraries, LetInWhoMay)
 TEST_F(UnitsInLibraries, ClassDataBelongsByItsName)
 {
     ASSERT_TRUE(LoadFile(File(LibraryTest::Unit("data.kq")))) << m_err;
-    Gexon* const data = Member("Lib.jqlib:data.kq", "Wrong.jqlib", KQPersistFlags2(0x8000000));
+    Gexon* const data = Member("Lib.jqlib:data.kq", "Wrong.jqlib", kKQClassPrivateData);
     EXPECT_EQ(LibraryRefOf(data)->Identity().GetDelimitedName(), "Lib.jqlib");
 }
 

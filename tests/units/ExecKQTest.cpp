@@ -13,7 +13,7 @@ protected:
 TEST_F(ExecKQTest, AnswersForAMissingUnit)
 {
     EXPECT_EQ(m_units.GetDSHeader(nullptr), nullptr);
-    EXPECT_EQ(m_units.GetInstrState(nullptr), 0u);
+    EXPECT_EQ(m_units.GetInstrState(nullptr), KQInstrState());
     EXPECT_EQ(m_units.GetLinkObjWatcherForKQ(nullptr), nullptr);
     m_units.DeleteLinkObjWatcher(nullptr);
 }
@@ -35,10 +35,10 @@ TEST_F(ExecKQTest, MarksTheCallersOfAUnit)
     const auto callee = Unit(kStandardKQ), caller = Unit(kStandardKQ, "Caller");
     ASSERT_EQ(callee->InsertCaller(caller.get(), kListEnd), kNoErr);
     m_units.SetKQRerunConstProcMaskForAllCallers(callee.get());
-    EXPECT_EQ(m_units.GetInstrState(caller.get()), uint32_t(kKQRerunConstants));
-    EXPECT_EQ(m_units.GetInstrState(callee.get()), 0u);
+    EXPECT_EQ(m_units.GetInstrState(caller.get()), kKQRerunConstants);
+    EXPECT_EQ(m_units.GetInstrState(callee.get()), KQInstrState());
     m_units.SetKQRerunConstProcMask(caller.get(), false);
-    EXPECT_EQ(m_units.GetInstrState(caller.get()), 0u);
+    EXPECT_EQ(m_units.GetInstrState(caller.get()), KQInstrState());
 
     ICallerCalleeListIter* const callers = m_units.GetCallerListIter(callee.get(), true);
     EXPECT_EQ(callers->GetKQ(), caller.get());

@@ -30,7 +30,7 @@ TEST_F(KQHealthTest, IsBadByAnyErrorBit)
         EXPECT_EQ(unit->IsBad(1), (bit & 0x82410817) != 0) << std::hex << bit;
     }
     unit->m_persistFlags1 = KQPersistFlags1::kNone;
-    unit->m_flags4 = KQFlags4(0x4000);
+    unit->m_flags4 = kKQError4;
     EXPECT_TRUE(unit->IsBad());
 }
 
@@ -43,7 +43,7 @@ TEST_F(KQHealthTest, SaysWhyItIsNotInlined)
     unit->m_persistFlags1 |= kKQReentrant;
     EXPECT_TRUE(unit->CanInline(nullptr));
     unit->m_instrState = kKQDebugCapable;
-    unit->m_persistFlags2 |= kKQRefusesInlining;
+    unit->m_persistFlags2 |= kKQHandlesErrors;
     refusals.clear();
     EXPECT_FALSE(unit->CanInline(&refusals));
     EXPECT_EQ(refusals, (std::vector{38, 39}));

@@ -114,7 +114,7 @@ TEST_F(KQLife, ClosesOnTheMainLoop)
     EXPECT_EQ(m_main.RunPosted(), 0) << "another unit may lie there by now";
 
     unit = Unit("b");
-    unit->m_flags6 |= KQFlags6(0x4);
+    unit->m_flags6 |= kKQIgnoresClose;
     unit->Close(0);
     EXPECT_EQ(unit->m_holdCount, 0);
     m_lines.Take();

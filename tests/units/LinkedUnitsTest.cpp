@@ -229,10 +229,9 @@ TEST_F(LinkedUnits, MakesProxies)
     EXPECT_EQ(m_lines.Take(), (std::vector<DebugLine>{{kDPrintf, "NewKQCore Failed"}, {kDWarn, "Incompatible kqType"}, {kDPrintf, "NewKQCore Failed"}}));
     EXPECT_TRUE(IsValidKQ(caller));
 
-    constexpr KQPersistFlags1 kPreallocates{0x4000000};
-    EXPECT_FALSE(caller->m_persistFlags1 & kPreallocates);
+    EXPECT_FALSE(caller->m_persistFlags1 & kKQPreallocates);
     SetSetting("autoPreallocate", 1);
-    EXPECT_TRUE(NewKQCore(kPxCallerKQ, Named("other"))->m_persistFlags1 & kPreallocates);
+    EXPECT_TRUE(NewKQCore(kPxCallerKQ, Named("other"))->m_persistFlags1 & kKQPreallocates);
     SetSetting("autoPreallocate", 0);
 }
 
@@ -253,7 +252,7 @@ TEST_F(LinkedUnits, FindsFreeNames)
     Gexon* const opened = Unit("other.kqt");
     made->m_persistFlags2 |= kKQTemplate;
     opened->m_persistFlags2 |= kKQTemplate;
-    made->m_flags4 |= KQFlags4(0x1000);
+    made->m_flags4 |= kKQNewFromTemplate;
     RenameTemplates(m_context);
     EXPECT_TRUE(made->m_identity.HasEmptyPath());
     JqVariant* source = nullptr;
@@ -280,14 +279,13 @@ TEST_F(LinkedUnits, MarksTrees)
     EXPECT_TRUE(bottom->m_linkObj->HasFlags(mark.Mask()));
     EXPECT_EQ(MarkTreeMembers(top, {.filter = [](LinkObj* object) { return object->Identity().FileName() == "middle.kq"; }}), 1);
 
-    constexpr KQPersistFlags2 kVisible{0x8};
-    Unit("alone.kq")->m_persistFlags2 |= kVisible;
+    Unit("alone.kq")->m_persistFlags2 |= kKQVisible;
     EXPECT_EQ(top->InsertCallee(middle, kListEnd) | middle->InsertCaller(top, kListEnd), kNoErr);
-    bottom->m_persistFlags2 |= kVisible;
+    bottom->m_persistFlags2 |= kKQVisible;
     EXPECT_EQ(bottom->InsertCaller(bottom, kListEnd) | bottom->InsertCallee(bottom, kListEnd), kNoErr);
     UpdateVisibleKQFlag();
-    EXPECT_TRUE(middle->m_persistFlags2 & kVisible);
-    EXPECT_FALSE(bottom->m_persistFlags2 & kVisible) << "nobody else calls it";
+    EXPECT_TRUE(middle->m_persistFlags2 & kKQVisible);
+    EXPECT_FALSE(bottom->m_persistFlags2 & kKQVisible) << "nobody else calls it";
 }
 
 TEST_F(LinkedUnits, LetsCallersGiveUpOnAPoolThatCannotGrow)

@@ -142,8 +142,6 @@ public:
     }
 };
 
-constexpr KQPersistFlags1 kKQRunsWhenOpened{0x4000};
-
 bool IsTopLevel(const Gexon* unit) { return !unit->m_callers.Count(); }
 
 MgErr UnitLauncher::RunLoadedUnits()
@@ -152,7 +150,7 @@ MgErr UnitLauncher::RunLoadedUnits()
     for (Gexon* unit = gAutoLaunchKQsJQContext->FirstKQ(); unit; unit = unit->m_nextInTestSet) {
         if (!IsTopLevel(unit))
             continue;
-        const uint32_t state = unit->m_execution.GetKQExecState() & 0xF;
+        const uint32_t state = unit->m_execution.GetKQExecState();
         if (!state) {
             DBG_REPORT(kDPrintf, "Error in Loading " << unit->m_identity.GetDelimitedName().c_str());
             PostPurgeTSEvt();

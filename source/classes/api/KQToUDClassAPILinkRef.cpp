@@ -22,10 +22,9 @@ KQToUDClassAPILinkRef::~KQToUDClassAPILinkRef() { Component<IEditor>::Get().Post
 
 void KQToUDClassAPILinkRef::MarkCaller()
 {
-    constexpr KQPersistFlags2 kFitsItsCallees{0x100}, kStaysUnmarked{0x200000};
-    if (Caller()->m_persistFlags2 & kStaysUnmarked)
+    if (Caller()->m_persistFlags2 & kKQNeverMarked)
         return;
-    Caller()->m_persistFlags2 &= ~kFitsItsCallees;
+    Caller()->m_persistFlags2 &= ~kKQFitsItsCallees;
     MarkKQLinkChanged(Caller());
 }
 

@@ -82,12 +82,12 @@ static bool PanesDiffer(Gexon* unit, const MemberFacts& facts, bool isStatic)
 
 static bool FactsDiffer(Gexon* unit, const MemberFacts& facts)
 {
-    constexpr KQPersistFlags1 kComparedFlags[] = {KQPersistFlags1(0x20000), kKQAnyReentrant, KQPersistFlags1(0x80)};
+    constexpr KQPersistFlags1 kComparedFlags[] = {kKQSubroutine, kKQAnyReentrant, kKQSharedClones};
     const bool isStatic = DynamicDispatchTerminalIndex(unit) < 0;
     const bool flagsDiffer = std::any_of(std::begin(kComparedFlags), std::end(kComparedFlags), [&](KQPersistFlags1 flags) {
         return bool(facts.persistFlags1 & flags) != bool(unit->m_persistFlags1 & flags);
     });
-    return isStatic != facts.isStatic || flagsDiffer || (facts.state ^ unit->m_instrState) & kKQDebugCapable ||
+    return isStatic != facts.isStatic || flagsDiffer || (facts.state & kKQDebugCapable) != (unit->m_instrState & kKQDebugCapable) ||
            facts.prefExecSystem != unit->m_prefExecSystem || facts.priority != unit->m_priority ||
            (IsStandardFamily(unit->Kind()) && PanesDiffer(unit, facts, isStatic));
 }
@@ -101,7 +101,6 @@ static bool RefreshMethodScope(MemberKQItem* member)
 
 void UDClassLibToMemberKQLinkRef::RefreshAttributes()
 {
-    constexpr KQFlags5 kDiffersFromItsLibrary{0x8000000};
     Gexon* const unit = GetKQFromLinkObj(GetRefee());
     MemberKQItem* const member = GetMember();
     if (!unit || !member)
@@ -111,7 +110,7 @@ void UDClassLibToMemberKQLinkRef::RefreshAttributes()
         changed |= static_cast<PropertyDefItem*>(member->Parent())->RecomputeAccessors();
     changed |= RefreshMethodScope(member);
     if (changed) {
-        unit->m_flags5 |= kDiffersFromItsLibrary;
+        unit->m_flags5 |= kKQCallsChanged;
         MarkKQLinkChanged(unit);
     }
     (void)SetOrClearBadKQLibrary(unit, true, nullptr, nullptr);

@@ -176,11 +176,10 @@ template <class Ref> static Ref* FindOrCreateAPIRef(MgErr* err, UDClassAPILinkOb
 
 static MgErr ReferToNearestImplementation(UDClassAPILinkObj* api, LoadState* load)
 {
-    constexpr KQFlags3 kNeedsNoImplRef{0x10000000};
     const UDClassLibToMemberKQLinkRef* const member = FindNearestImplementation(api);
     const Gexon* const unit = member ? GetKQFromLinkObj(member->GetRefee()) : nullptr;
     MgErr err = kNoErr;
-    if (member && !(unit && unit->m_flags3 & kNeedsNoImplRef))
+    if (member && !(unit && unit->m_flags3 & kKQNotCloneable))
         (void)FindOrCreateAPIRef<APIToNearestImplKQLinkRef>(&err, api, member->Identity(), load);
     return err;
 }

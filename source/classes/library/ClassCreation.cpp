@@ -15,10 +15,9 @@
 
 void UDClassLibrary::RecheckMemberUnits()
 {
-    constexpr KQFlags5 kLoadingRefs{0x400};
     for (const LinkRefWatcher& ref : WatchRefs(GetRefdBy(), KQToLibRef::kType)) {
         Gexon* const unit = ref.Get() && ref.Get()->GetRefer() ? GetKQFromLinkObj(ref.Get()->GetRefer()) : nullptr;
-        if (unit && !(unit->m_flags5 & kLoadingRefs) && !(unit->m_persistFlags2 & kKQClassPrivateData))
+        if (unit && !(unit->m_flags5 & kKQLoadingRefs) && !(unit->m_persistFlags2 & kKQClassPrivateData))
             RecheckKQBaseRefs(unit, false);
     }
     for (UDClassLibrary* const child : ChildLibraries())
@@ -94,7 +93,7 @@ MgErr UDClassLibrary::PatchClass(bool fromPatchAll, LoadState* load)
     if (!err && m_gUpdateNamePreflightInProgress && m_class)
         err = EnsureCurrentMutationHistory(m_class);
     if (m_privateDataUnit)
-        m_privateDataUnit->m_flags6 &= ~KQFlags6(0x20000000);
+        m_privateDataUnit->m_flags6 &= ~kKQClassOutdated;
     return err;
 }
 

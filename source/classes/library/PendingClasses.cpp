@@ -36,8 +36,7 @@ MgErr UDClassLibrary::CheckBadAPIParents()
         return kNoErr;
     const auto bad = std::find_if(m_apis.begin(), m_apis.end(), [](const UDClassAPILinkObj* api) { return api->IsBad(); });
     const UDClassAPILinkObj* const parent = bad == m_apis.end() ? nullptr : (*bad)->GetParentAPI();
-    constexpr uint32_t kInUse = 0x2 | 0x4 | 0x8;
-    if (!parent || !parent->GetKQ() || !(parent->GetKQ()->m_execution.execState & kInUse))
+    if (!parent || !parent->GetKQ() || !(parent->GetKQ()->m_execution.execState & kKQInUse))
         return kNoErr;
     SetClassFlags(kClassForcedBad);
     return TestIfSelfChangedGoodBadState();

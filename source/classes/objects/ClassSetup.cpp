@@ -52,15 +52,14 @@ std::unique_ptr<JqVariant> GetControlTag(const Gexon* control, const char* name)
 
 MgErr OMUDClass::SetupControlKQ()
 {
-    constexpr KQPersistFlags1 kBeingEdited{0x800000}, kStrictTypedef{0x300000};
     if (!m_control) {
         if (!m_isPlaceholder)
             DBG_REPORT(kDWarnInternal, "This function should not be called before mCtrlKQ is established.");
         return m_isPlaceholder ? kNoErr : kFailureErr;
     }
-    if (m_control->m_persistFlags1 & kBeingEdited)
+    if (m_control->m_persistFlags1 & kKQPaneEdited)
         DBG_REPORT(kDWarnInternal, "Shouldn't have ctlEdtChgMask set on [" << m_control->m_identity << "] in OMUDClass::SetupControlKQ.");
-    if ((m_control->m_persistFlags1 & kStrictTypedef) != kStrictTypedef) {
+    if ((m_control->m_persistFlags1 & kKQAnyTypedef) != kKQAnyTypedef) {
         DBG_REPORT(kDWarnInternal, "The .ctl for a udClass should have the strict typedef bits set. " << m_control->m_identity << " does not have these set.");
         return kCorruptErr;
     }

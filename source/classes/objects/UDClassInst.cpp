@@ -78,10 +78,8 @@ MgErr UDClassInstPtr::InflateForOMUDClass(OMUDClass* cls, OMUDClass* parent)
 
 static bool HasCompiledProcs(const OMUDClass& cls)
 {
-    constexpr uint32_t kNotCompiled = 0x53000;
-    constexpr KQPersistFlags1 kChanged{0x80000};
     const Gexon* const control = cls.GetControlKQ();
-    return !cls.IsPlaceholder() && control && !(control->m_instrState & kNotCompiled) && !(control->m_persistFlags1 & kChanged) && control->m_execution.dataBlock;
+    return !cls.IsPlaceholder() && control && !(control->m_instrState & (kKQNotReady | kKQCompileAgain)) && !(control->m_persistFlags1 & kKQChanged) && control->m_execution.dataBlock;
 }
 
 MgErr OMUDClass::CopyLevels(const void* from, void* to) const

@@ -16,7 +16,6 @@ namespace {
 
 constexpr uint32_t kLastOldFieldVersion = 0x10002133;  // operate data were field 2 then
 constexpr uint32_t kPresentVersion = 0x10008000;
-constexpr KQFlags6 kKeptAsSource{0x8000};
 
 bool IsWhole(const TypeMapEntry& entry) { return entry.GetFlags() & kTMEWhole; }
 
@@ -140,7 +139,7 @@ MgErr ReadAll(DataSpace* dataSpace, const void* buffer, uint32_t length, JQDataO
     return reader.GetError();
 }
 
-bool IsKeptAsSource(Gexon* unit) { return GetSetting("sourceOnlyEnabled") && ExecUnits().GetFlags6(unit) & kKeptAsSource; }
+bool IsKeptAsSource(Gexon* unit) { return GetSetting("sourceOnlyEnabled") && ExecUnits().GetFlags6(unit) & kKQKeptAsSource; }
 
 // Keeps a new data space only if it could be filled.
 template <class Fill> DataSpace* FilledOrNull(MgErr* err, DataSpace* dataSpace, Fill fill)

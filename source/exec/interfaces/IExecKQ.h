@@ -40,7 +40,7 @@ public:
     virtual KQPersistFlags1 GetFlags1(const Gexon*) { return KQPersistFlags1(); }
     virtual KQPersistFlags2 GetFlags2(const Gexon*) { return KQPersistFlags2(); }
     virtual KQFlags6 GetFlags6(const Gexon*) { return KQFlags6(); }
-    virtual uint32_t GetInstrState(const Gexon*) { return 0; }
+    virtual KQInstrState GetInstrState(const Gexon*) { return KQInstrState(); }
     virtual bool IsSystemKQ(const Gexon*) { return false; }
     virtual bool IsADialogResourceKQ(const Gexon*) { return false; }
     virtual bool RemoteClientPanel(const Gexon*) { return false; }          // it only shows a unit that runs elsewhere

@@ -42,14 +42,13 @@ TargetExecBehavior* NewDefaultExecBehavior() { return new (std::nothrow) Default
 
 MgErr DefaultExecBehavior::CanDoRunCommand(IKQExecutionState* state)
 {
-    constexpr uint32_t kBeingChanged = 0x400800;
     Gexon* const unit = state->OwnerKQ();
     const uint32_t now = state->GetKQExecState();
     if (IsOneOf(now, {kKQActive, kKQReserved, kKQActiveReserved, kKQRunning, kKQRetrying, kKQActiveReservedRunning})) {
         DBG_REPORT(kDPrintf, "DoRunCommand: " << DebugName(unit) << " can not be run. eState=" << DbgFmtHex(now));
         return kKQWrongStateErr;
     }
-    if (ExecUnits().GetInstrState(unit) & kBeingChanged)
+    if (ExecUnits().GetInstrState(unit) & kKQNoPatching)
         return kKQWrongStateErr;
     if (state->IsSubroutineKQ() && now != kKQBad)
         return kKQOnlyCalledErr;

@@ -55,7 +55,7 @@ bool KQExecutionInterface::IsKQPaused() const
     return debugger && debugger->IsSingleStepping() && debugger->IsPaused();
 }
 
-void KQExecutionInterface::SetCompiledBad() { SetFlag(kKQCompileBad | KQPersistFlags1(0x80000), true); }
+void KQExecutionInterface::SetCompiledBad() { SetFlag(kKQCompileBad | kKQChanged, true); }
 
 void KQExecutionInterface::SetKQExecState(uint32_t state, bool notify)
 {
@@ -263,12 +263,15 @@ MgErr KQExecutionInterface::LocalGoRights()
 void KQExecutionInterface::GiveUpRun()
 {
     IKQReservation& reservation = Component<IKQReservation>::Get();
-    if (IsRunnableKQType(kqType))
-        reservation.ReserveUnreserveDS(dataBlock, false);
-    SetKQIdle();
-    if (!IsRunnableKQType(kqType))
+    if (!IsRunnableKQType(kqType)) {
+        SetKQIdle();
         return;
+    }
+    reservation.ReserveUnreserveDS(dataBlock, false);
+    ExecUnits().SetKQWasActive(ownerKQ, true);
+    SetKQIdle();
     reservation.ReserveUnreserveSubKQsOfKQ(ownerKQ, false);
+    ExecUnits().SetKQWasActive(ownerKQ, false);
     reservation.KQReservable(ownerKQ);
 }
 

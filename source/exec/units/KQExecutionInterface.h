@@ -9,11 +9,6 @@
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "exec/units/KQExecutionRecord.h"
 
-// Of a unit's saved flags, those that execution reads and sets.
-constexpr KQPersistFlags1 kKQBadSubKQLink{0x4}, kKQSubKQNotReservable{0x10}, kKQReentrant{0x20}, kKQSharedClones{0x80},
-    kKQSuspendOnCall{0x1000}, kKQCompileBad{0x10000}, kKQSubroutine{0x20000}, kKQReentrancyRequested{0x1000000};
-constexpr KQPersistFlags1 kKQAnyReentrant = kKQReentrant | kKQReentrancyRequested;
-
 class KQExecutionInterface final : public ISetKQRunState, public IKQExecutionState, public KQExecutionRecord {
 public:
     // Where the unit keeps what execution shares with it.

@@ -96,7 +96,6 @@ struct ProfiledUnit {  // as the host names it
 
 static void MarkProfiled(const ProfiledUnit& entry, const JQContext* context)
 {
-    constexpr KQPersistFlags2 kProfiled{0x100};
     DownLoadableLinkObj* const object = FindDownloadedLinkObjByHostChannel(entry.hostChannel, const_cast<JQContext*>(context));
     Gexon* const unit = object && object->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(object) : nullptr;
     if (!unit)
@@ -104,7 +103,7 @@ static void MarkProfiled(const ProfiledUnit& entry, const JQContext* context)
     else if (unit->Kind() != int32_t(entry.kind))
         DBG_REPORT(kDWarn, "GetKQFlagsAndSetProfOn: remote and embedded KQ types don't match");
     else
-        unit->m_persistFlags2 = (unit->m_persistFlags2 & ~kProfiled) | (KQPersistFlags2(entry.flags) & kProfiled);
+        unit->m_persistFlags2 = (unit->m_persistFlags2 & ~kKQVisible) | (KQPersistFlags2(entry.flags) & kKQVisible);
 }
 
 static void StartProfiler(HostCommand& command)

@@ -47,7 +47,7 @@ static void Attach(HostCommand& command)
 static void SetState(HostCommand& command)
 {
     if (command.Space()) {
-        command.Unit()->m_instrState = command.Header().args[0];
+        command.Unit()->m_instrState = KQInstrState(command.Header().args[0]);
         command.Unit()->m_execution.SetKQExecState(command.Header().args[1] & 15, false);
     }
     command.Acknowledge(kOpSetInstrStateAck);
@@ -77,7 +77,7 @@ static void SetAfterProbes(HostCommand& command)
 {
     MgErr err = kNoUnitErr;
     if (Gexon* const unit = command.Space() ? command.Unit() : nullptr) {
-        unit->m_instrState = command.Header().args[0];
+        unit->m_instrState = KQInstrState(command.Header().args[0]);
         err = unit->m_instrState & kKQAfterProbesOn ? Component<IProbeRuntime>::Get().EnableAfterProbes(unit) : kNoErr;
         if (err)
             unit->m_instrState &= ~kKQAfterProbesOn;

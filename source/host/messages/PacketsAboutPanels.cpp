@@ -15,8 +15,7 @@
 
 static void BuildDisplayUpdate(PacketBuilder& packet)
 {
-    constexpr KQFlags5 kPublishesNoUpdates(0x2);
-    if (packet.Unit().m_flags5 & kPublishesNoUpdates || !packet.Object()->GetEjqChannel())
+    if (packet.Unit().m_flags5 & kKQSilent || !packet.Object()->GetEjqChannel())
         return packet.Drop();
     const auto element = int32_t(packet.Message().args[0]);
     DisplayPacket display;

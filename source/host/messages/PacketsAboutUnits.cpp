@@ -47,7 +47,7 @@ static void BuildState(PacketBuilder& packet)
 static void BuildSetState(PacketBuilder& packet)
 {
     const HostUnitState state = GetHostUnitState(packet.Unit());
-    packet.Header().args[0] = packet.Unit().m_instrState;
+    packet.Header().args[0] = packet.Unit().m_instrState.GetBits();
     packet.Header().args[1] = state.execState;
     reinterpret_cast<uint8_t*>(&packet.Header())[56] = uint8_t(state.flags[kHostFlagRunning]);
 }

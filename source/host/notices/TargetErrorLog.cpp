@@ -130,8 +130,7 @@ MgErr LogKQLoadErrors(Gexon* unit)
 
 static bool IsOpenedFrom(const Gexon* unit, ConstPath application)
 {
-    constexpr KQFlags5 kOpenedFromProgramFile(0x800000);
-    return bool(unit->m_flags5 & kOpenedFromProgramFile) || FPathEqual(unit->m_identity.GetPath(), application);
+    return bool(unit->m_flags5 & kKQFromProgramFile) || FPathEqual(unit->m_identity.GetPath(), application);
 }
 
 MgErr LogStartupAppDependencies(JQContext* context, ConstPath application)

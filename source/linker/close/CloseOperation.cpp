@@ -136,7 +136,7 @@ void LinkObj::CloseOperation::QueueMarked(LinkObjQueue& queue)
 
 static bool IsRunning(const Gexon* unit)
 {
-    const uint32_t state = unit ? unit->m_execution.execState & 15 : 0;
+    const uint32_t state = unit ? unit->m_execution.GetKQExecState() : 0;
     return state == kKQActive || state == kKQActiveReserved || state == kKQActiveReservedRunning;
 }
 
@@ -176,10 +176,9 @@ static void CloseWindow(LinkObj* object)
 
 static void PrepareUnit(LinkObj* object)
 {
-    constexpr KQFlags6 kLeavesMemory{0x10};
     CloseWindow(object);
     if (Gexon* unit = UnitOf(object))
-        unit->m_flags6 |= kLeavesMemory;
+        unit->m_flags6 |= kKQBeingDisposedOf;
 }
 
 void LinkObj::CloseOperation::DisposeCollected(LinkObjQueue& queue)
@@ -194,7 +193,7 @@ void LinkObj::CloseOperation::DisposeCollected(LinkObjQueue& queue)
     IAppServerExec& server = Component<IAppServerExec>::Get();
     server.CallAllAutoKQRefReleaseProcs();
     for (LinkObj* object : units)
-        if (Gexon* unit = UnitOf(object); unit && (unit->m_execution.execState & 15) == kKQReserved)
+        if (Gexon* unit = UnitOf(object); unit && unit->m_execution.GetKQExecState() == kKQReserved)
             server.DisposeKQRefList(unit);
     std::copy(units.begin(), units.end(), objects.begin());
     for (LinkObj* object : objects) {

@@ -101,7 +101,7 @@ DataSpace* DSToDSLinkRef::CloneFor(Place* place, DataSpace* caller, DSLinkObj* r
     Gexon* const callee = UnitOf(refee->GetDS());
     Gexon* const callingUnit = UnitOf(caller);
     const bool canBeCloned = KQLoadStateIs(callee, kThisPlatform) && refee->GetDS()->Header()->procs &&
-                             !(callee->m_instrState & (kKQNeedsTypeProp | kKQNeedsCompile));
+                             !(callee->m_instrState & kKQNotReady);
     bool preallocated;
     if (!canBeCloned || !NeedsClone(callee, caller, offset, &preallocated))
         return nullptr;
@@ -118,16 +118,15 @@ DataSpace* DSToDSLinkRef::CloneFor(Place* place, DataSpace* caller, DSLinkObj* r
 // The callee keeps it for the next time that the place is patched, or it goes.
 void DSToDSLinkRef::ReleaseClone(Place* place, DataSpace* caller)
 {
-    constexpr KQFlags3 kCached{0x40000000}, kMustNotCache{0x80000}, kCachesClones{0x100000};
     Gexon* const clone = place->callee ? UnitOf(place->callee) : nullptr;
     Gexon* const callingUnit = UnitOf(caller);
     if (!clone || !clone->IsClone() || clone->m_cloneCaller != callingUnit)
         return;  // data spaces of clones begin as copies
     Gexon* const original = clone->GetOriginal();
     clone->SetPurgeability(true);
-    clone->m_flags3 |= kCached;
-    const bool keeps = original->m_flags3 & kCachesClones || !clone->IsPurgeable();
-    if (keeps && original->m_flags3 & kMustNotCache)
+    clone->m_flags3 |= kKQGaveUpHold;
+    const bool keeps = original->m_flags3 & kKQCached || !clone->IsPurgeable();
+    if (keeps && original->m_flags3 & kKQKeepsNoClones)
         DBG_REPORT(kDWarn, "Clone which should not be cached is not purgeable?\"" << clone << "\"");
     Component<IJQClone>::Get().UnpatchCloneName(original, clone->m_cloneNumber, callingUnit->GetOriginal()->m_identity, callingUnit->m_cloneNumber,
                                                 place->number, keeps ? clone : nullptr, bool(original->m_persistFlags1 & kKQSharedClones));

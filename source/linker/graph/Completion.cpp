@@ -114,9 +114,8 @@ static LinkObj* UnitBehind(LinkObj* refee)
 // A callee of a certain kind calls class methods that come along with its caller.
 static void GatherRefsOfCallee(LinkObj* callee, QuadChar kindToSkip, std::vector<LinkRefWatcher>& found)
 {
-    constexpr KQFlags6 kMethodsLoadWithCaller{0x800};
     const Gexon* unit = Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(callee);
-    if (!unit || !(unit->m_flags6 & kMethodsLoadWithCaller) || unit->IsControlKQ())
+    if (!unit || !(unit->m_flags6 & kKQLoading) || unit->IsControlKQ())
         return;
     for (LinkRefIterator refs(callee->GetRefs(), kUnitToItemRef); refs.More(); refs.Next())
         if (refs.Current()->InheritsFrom(kUnitToAPIRef) && MayLoad(refs.Current(), 1, kindToSkip))
@@ -161,7 +160,6 @@ MgErr LinkObj::LoadRefees(LoadState* load, int32_t withUnit, QuadChar kindToSkip
 
 bool LinkObj::TryFixRecursion()
 {
-    constexpr KQFlags5 kRefusedForRecursion{0x4};
     LinkObj* real = GetRealLinkObjForErrReport();
     if (!real)
         return false;
@@ -170,7 +168,7 @@ bool LinkObj::TryFixRecursion()
     IKQLinkerCallbacks& units = Component<IKQLinkerCallbacks>::Get();
     bool told = false;
     for (LinkObj* object : bad)
-        if (Gexon* unit = object->HasFlags(kObjBeingRemoved) ? nullptr : units.GetKQForLinkObj(object); unit && unit->m_flags5 & kRefusedForRecursion) {
+        if (Gexon* unit = object->HasFlags(kObjBeingRemoved) ? nullptr : units.GetKQForLinkObj(object); unit && unit->m_flags5 & kKQRefusedForRecursion) {
             units.NotifyKQOfChangedLink(unit, nullptr);
             told = true;
         }

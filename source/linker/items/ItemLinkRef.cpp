@@ -11,7 +11,7 @@ MgErr KQToXLinkRefShim::RefeeChanged()
 bool IsLenientUnit(const LinkObj* refer)
 {
     const Gexon* const unit = refer->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(refer) : nullptr;
-    return unit && unit->m_persistFlags1 & kKQLenientLinks;
+    return unit && unit->m_persistFlags1 & kKQNoDiagram;
 }
 
 // -- Records

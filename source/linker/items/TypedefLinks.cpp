@@ -39,11 +39,10 @@ Gexon* NonKQNonHeapToTypedefLinkRef::GetRefeeControlKQ() const
 // A control that is no definition any more leaves the type as it was, without its name.
 bool NonKQNonHeapToTypedefLinkRef::RefeeTypeChanged(TDR* newType) const
 {
-    constexpr KQPersistFlags1 kIsTypedef{0x300000};
     Gexon* const unit = GetRefeeControlKQ();
     if (!unit || m_refee->IsBad())
         return false;
-    if (unit->m_persistFlags1 & kIsTypedef) {
+    if (unit->m_persistFlags1 & kKQAnyTypedef) {
         *newType = unit->GetCPTM();
         return m_type.CmpTD(*newType, kCmpInnerLabels) != 0;
     }

@@ -7,8 +7,6 @@
 #include "linker/rename/StateBookkeeping.h"
 #include "units/Gexon.h"
 
-constexpr KQFlags3 kLastPartChanged{0x2000}, kHasNoLinkName{0x10000};
-constexpr KQFlags6 kWasRenamed{0x400000};
 constexpr QuadChar kCallRef = MakeQuadChar("BSVB");
 constexpr QuadChar kDataSpaceRef = MakeQuadChar("DSLR");
 
@@ -42,7 +40,7 @@ void ChangeKQNameByName(Gexon* unit, const std::string& newName, ConstPath newPa
 
 static void RenameLinkObjs(Gexon* unit, LinkObj* object, const LinkIdentity& newIdentity, LinkObj::ReferAction action)
 {
-    if (unit->m_persistFlags2 & kKQRemotePanel || unit->m_flags3 & kHasNoLinkName)
+    if (unit->m_persistFlags2 & kKQRemotePanel || unit->m_flags3 & kKQRemoteDebugged)
         return;
     if (object)
         (void)object->UpdateName(newIdentity, action);  // reported; the unit has its new name all the same
@@ -71,9 +69,9 @@ void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, int32_t flag, in
         return;
     LinkObj* object = Units().GetLinkObj(unit);
     AutoCloseOperation closeScope(false, false, true, 0, nullptr);
-    unit->m_flags6 |= kWasRenamed;
+    unit->m_flags6 |= kKQRenamed;
     if (newIdentity.CompareLastPart(object ? object->Identity() : oldIdentity) != 0)
-        unit->m_flags3 |= kLastPartChanged;
+        unit->m_flags3 |= kKQLastPartChanged;
     {
         StateBookkeeping bookkeeping("ChangeKQName", object, true);
         RenameLinkObjs(unit, object, newIdentity, flag ? LinkObj::kRefsFollowFlagged : LinkObj::kRefsFollow);
@@ -98,9 +96,8 @@ static bool Follow(LinkObj* object, const LinkIdentity& identity)
 
 void SyncKQLinkObjNames(Gexon* unit)
 {
-    constexpr uint32_t kActiveRunningReserved = 0xE;
     LinkObj* const object = Units().GetLinkObj(unit);
-    if (Follow(object, unit->m_identity) && unit->m_execution.execState & kActiveRunningReserved)
+    if (Follow(object, unit->m_identity) && unit->m_execution.execState & kKQInUse)
         DBG_REPORT(kDWarn, "Doing RENAME while kqActiveRunningReserved is BAD");
     if (object)
         (void)object->TellRefersIChanged();  // each referrer marks itself

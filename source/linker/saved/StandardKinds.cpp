@@ -125,7 +125,7 @@ static bool DoesNotLinkTypedefs()
 
 static bool IsSkipped(QuadChar kind, const KQLinkObj* refer)
 {
-    return (kind == kPolyRef && refer->GetKQ()->m_persistFlags1 & kKQLenientLinks) || (kind == kControlRef && DoesNotLinkTypedefs());
+    return (kind == kPolyRef && refer->GetKQ()->m_persistFlags1 & kKQNoDiagram) || (kind == kControlRef && DoesNotLinkTypedefs());
 }
 
 // A reference that cannot be completed goes on waiting for its refee.

@@ -43,13 +43,12 @@ const char* NameOfMissing(const LinkRef* ref)
 
 std::string ReasonOfFlags(const Gexon* unit)
 {
-    constexpr KQPersistFlags1 kErrors{0x410007};
     char flags[16];
     std::snprintf(flags, sizeof flags, "%08x", unsigned(unit->m_persistFlags1.GetBits()));
     const std::string& name = unit->m_identity.GetDelimitedName();
     if (unit->m_persistFlags1 & kKQSubKQNotReservable)
         return name + " calls a unit that runs by itself at present";
-    if (unit->m_persistFlags1 & kErrors)
+    if (unit->m_persistFlags1 & (kKQEditorErrors | kKQBadSubKQLink | kKQCompileBad))
         return name + " doesn't fit what it uses, or has errors of its own: it has to be compiled again";
     return name + " cannot run (flags " + flags + ")";
 }

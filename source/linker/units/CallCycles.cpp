@@ -129,14 +129,12 @@ bool IsAtFault(Gexon* unit, Kinds chain)
 
 void MarkCycleUnit(Gexon* unit, Gexon* caller, uint32_t flags)
 {
-    constexpr KQPersistFlags2 kFitsItsCallees{0x100};
-    constexpr KQFlags5 kInCycle{0x8000000};
     if (!(flags & (unit == caller ? kPropSelf : kPropOthers)))
         return;
-    unit->m_persistFlags2 &= ~kFitsItsCallees;
+    unit->m_persistFlags2 &= ~kKQFitsItsCallees;
     Component<IKQLinkerCallbacks>::Get().NotifyKQOfChangedLink(unit, nullptr);
     if (unit == caller)
-        unit->m_flags5 |= kInCycle;
+        unit->m_flags5 |= kKQCallsChanged;
 }
 
 bool IsCalledFrom(Gexon* callee, Gexon* caller, uint32_t follow)

@@ -54,10 +54,9 @@ RemainingCalls CallsBeside(const KQToKQLinkRef* ref, const LinkObj* callee)
 
 void ReconsiderAfterUnlink(Gexon* caller, Gexon* callee)
 {
-    constexpr KQFlags3 kDisposedWithLinkObj{0x80};
     const LinkObj* const object = caller->m_linkObj;
     if (caller->m_persistFlags1 & kKQSubKQNotReservable && object && !object->HasFlags(kObjBeingRemoved) &&
-        !(caller->m_flags3 & kDisposedWithLinkObj) && !callee->MayPatchNow())
+        !(caller->m_flags3 & kKQLeaving) && !callee->MayPatchNow())
         UpdateKQReservation(caller);
 }
 

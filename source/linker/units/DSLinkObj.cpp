@@ -84,14 +84,13 @@ MgErr DSLinkObj::RemoveParallelDS(DataSpace* dataSpace)
 
 static void DisposeCloneOf(Gexon* clone)
 {
-    constexpr KQFlags3 kDisposedWithLinkObj{0x80};
     if (clone->m_thisKQRef)
         Component<IAppServerExec>::Get().KQRefDestroyMessage(std::exchange(clone->m_thisKQRef, 0));
     if (clone->m_linkObj && (clone->m_linkObj->IsInCloseOperation() || clone->m_linkObj->HasFlags(kObjBeingRemoved))) {
         static_cast<KQLinkObj*>(clone->m_linkObj)->SetDisposesClone();  // its turn comes in the close operation
         return;
     }
-    clone->m_flags3 |= kDisposedWithLinkObj;
+    clone->m_flags3 |= kKQLeaving;
     DisposeInstrument(clone, true);
 }
 

@@ -17,9 +17,6 @@
 #include "units/KQReservation.h"
 #include "units/instances/InstanceNames.h"
 
-constexpr KQFlags6 kBeingRemoved{0x10};
-constexpr KQFlags3 kDisposedWithLinkObj{0x80};
-constexpr KQPersistFlags1 kBadBelow{0x8};
 constexpr QuadChar kOwnerRef = MakeQuadChar("IVOV");
 
 KQLinkObj::KQLinkObj(QuadChar type, Gexon* unit, const LinkIdentity& identity) : DownLoadableLinkObj(identity, 1), m_type(type), m_unit(unit)
@@ -130,11 +127,10 @@ int32_t KQLinkObj::CheckContainingLibrary(int32_t type, JQLibrary** library, con
 
 bool KQLinkObj::HasWarningsCore()
 {
-    constexpr KQPersistFlags1 kWarnings{0x60000000};
-    return bool(m_unit->m_persistFlags1 & kWarnings);
+    return bool(m_unit->m_persistFlags1 & kKQWarnings);
 }
 
-int32_t KQLinkObj::AllLinkRefsUnflattened() { return m_unit->m_flags5 & KQFlags5(0x400) ? 2 : 1; }
+int32_t KQLinkObj::AllLinkRefsUnflattened() { return m_unit->m_flags5 & kKQLoadingRefs ? 2 : 1; }
 
 int32_t KQLinkObj::FinishPartialLoad(LoadState*)
 {
@@ -265,10 +261,10 @@ MgErr KQLinkObj::RemoveClone()
 // Either the unit's disposal began this, and does the rest itself, or this begins the disposal.
 MgErr KQLinkObj::RemoveUnit(bool recurse)
 {
-    if (m_unit->m_flags3 & kDisposedWithLinkObj)
+    if (m_unit->m_flags3 & kKQLeaving)
         return RemoveObject(recurse);
     const LinkIdentityBreadCrumb busyWith("KQLinkObjRemoveCore", m_unit->m_identity);
-    m_unit->m_flags6 |= kBeingRemoved;
+    m_unit->m_flags6 |= kKQBeingDisposedOf;
     if (m_unit->IsClone())
         return RemoveClone();
     IAppServerExec& server = Component<IAppServerExec>::Get();
@@ -332,7 +328,7 @@ MgErr KQLinkObj::ReactInternallyToPossibleSelfStateChange(LinkObjBadEnum before)
     } else {
         m_unit->m_persistFlags1 &= ~kKQBadLibrary;
     }
-    const bool canRun = m_unit->m_execution.execState & 15;
+    const bool canRun = m_unit->m_execution.GetKQExecState();
     if (IsBad() && canRun)
         MarkKQBad(m_unit);
     else if (!IsBad() && !canRun)
@@ -342,20 +338,19 @@ MgErr KQLinkObj::ReactInternallyToPossibleSelfStateChange(LinkObjBadEnum before)
 
 MgErr KQLinkObj::ReactInternallyToPossibleSubObjStateChange(LinkObj*, LinkObjBadEnum, LinkObjBadEnum now)
 {
-    constexpr KQFlags5 kCompiledOnDemand{0x20000000};
     if (HasFlags(kObjBeingRemoved))
         return kNoErr;
-    const bool canRun = m_unit->m_execution.execState & 15;
+    const bool canRun = m_unit->m_execution.GetKQExecState();
     if (now == kLinkObjBad) {
-        m_unit->m_persistFlags1 |= kBadBelow;
-        if (m_unit->m_flags5 & kCompiledOnDemand) {
-            m_unit->m_flags5 &= ~kCompiledOnDemand;
+        m_unit->m_persistFlags1 |= kKQBadBelow;
+        if (m_unit->m_flags5 & kKQCompiledOnDemand) {
+            m_unit->m_flags5 &= ~kKQCompiledOnDemand;
             m_unit->m_instrState &= ~kKQNeedsCompile;
         }
         if (canRun)
             MarkKQBad(m_unit);
     } else if (!HasBadSubObjs()) {
-        m_unit->m_persistFlags1 &= ~kBadBelow;
+        m_unit->m_persistFlags1 &= ~kKQBadBelow;
         if (!IsSelfBad() && !canRun)
             MakeRunnableAgain();
     }

@@ -52,7 +52,7 @@ TDR KQToKQBaseLinkRef::GetRefeeDescriptor() const { return m_refee ? Callee()->G
 
 uint32_t KQToKQBaseLinkRef::TypedefOptions(const TDR& current) const
 {
-    if (Caller()->m_persistFlags1 & kKQLenientLinks)
+    if (Caller()->m_persistFlags1 & kKQNoDiagram)
         return kCmpAnyTypedef;
     return kCmpLabels | (current && current.IsFunction() ? kCmpNoTypedefFlags : 0);
 }

@@ -57,9 +57,6 @@ protected:
     KQLinkRefInfo m_info;
 };
 
-// Of units that were compiled without types for what they call: any typedef will do, and a missing callee may.
-constexpr KQPersistFlags1 kKQLenientLinks{0x200};
-
 // The unit doesn't fit what it uses any more: whether it can run is computed again.
 void MarkKQPersistFlags(Gexon* unit, KQPersistFlags1 flags);
 inline void MarkKQLinkChanged(Gexon* unit) { MarkKQPersistFlags(unit, kKQBadSubKQLink); }

@@ -14,10 +14,9 @@ constexpr QuadChar kPolyKQLinkObjType = MakeQuadChar("POLY");
 
 static bool KQShouldBeInlined(Gexon* unit)
 {
-    constexpr KQPersistFlags2 kAlways{0x20000}, kIfPossible{0xA00};
-    if (unit->m_persistFlags2 & kAlways && !unit->IsClassMember())
+    if (unit->m_persistFlags2 & kKQInlined && !unit->IsClassMember())
         return true;
-    return (unit->m_persistFlags2 & kIfPossible) == kIfPossible && IsStandardFamily(unit->Kind()) && unit->CanInline(nullptr);
+    return (unit->m_persistFlags2 & kKQInlinedIfPossible) == kKQInlinedIfPossible && IsStandardFamily(unit->Kind()) && unit->CanInline(nullptr);
 }
 
 static JQGuidType InlineSignature(const Gexon* unit) { return GetKQSignature(unit, 6); }
@@ -99,7 +98,6 @@ void KQToKQLinkRef::Unbind(Gexon* oldCallee)
 
 void KQToKQLinkRef::Bind()
 {
-    constexpr KQPersistFlags2 kFitsItsCallees{0x100};
     Gexon* const caller = Caller();
     Gexon* const callee = Callee();
     CheckLinkErrs(nullptr);
@@ -109,7 +107,7 @@ void KQToKQLinkRef::Bind()
     LinkCallerToCallee(caller, callee);
     callee->m_execution.AdjustPriority();
     if (isIllegal || CheckInstInstMismatch()) {
-        caller->m_persistFlags2 &= ~kFitsItsCallees;
+        caller->m_persistFlags2 &= ~kKQFitsItsCallees;
         MarkKQLinkChanged(caller);
     }
     TakeCalleesState();
@@ -152,24 +150,22 @@ TDR KQToStaticKQLinkRef::GetRefeeDescriptor() const
 
 uint32_t KQToStaticKQLinkRef::CompareOptions(const TDR&) const
 {
-    return kCmpSkipTags | kCmpNoElementSizes | kCmpCallable | (Caller()->m_persistFlags1 & kKQLenientLinks ? kCmpAnyTypedef : 0);
+    return kCmpSkipTags | kCmpNoElementSizes | kCmpCallable | (Caller()->m_persistFlags1 & kKQNoDiagram ? kCmpAnyTypedef : 0);
 }
 
 bool KQToStaticKQLinkRef::DoesBadRefeeCauseBadRefer() const
 {
-    constexpr uint32_t kActiveRunningReserved = 0xE;
-    return Calls() && !IsLenient() && !(Caller()->m_execution.execState & kActiveRunningReserved);
+    return Calls() && !IsLenient() && !(Caller()->m_execution.execState & kKQInUse);
 }
 
 void KQToStaticKQLinkRef::Bind()
 {
-    constexpr KQPersistFlags2 kFitsItsCallees{0x100};
     Gexon* const caller = Caller();
     CheckLinkErrs(nullptr);
     if (!Calls() && !DescriptorsEqual(GetRefeeDescriptor(), m_type))
         MarkKQLinkChanged(caller);
     if (Calls() && !IsLenient() && CheckInstInstMismatch()) {
-        caller->m_persistFlags2 &= ~kFitsItsCallees;
+        caller->m_persistFlags2 &= ~kKQFitsItsCallees;
         MarkKQLinkChanged(caller);
     }
     if (Calls() && !(caller->m_persistFlags1 & kKQSubKQNotReservable) && !Callee()->MayPatchNow() && !(m_staticFlags & kNoSearch))

@@ -67,7 +67,7 @@ protected:
     uint32_t CompareOptions(const TDR& current) const override;
 
 private:
-    bool IsLenient() const { return m_staticFlags & kNoSearch && Caller()->m_persistFlags1 & kKQLenientLinks; }
+    bool IsLenient() const { return m_staticFlags & kNoSearch && Caller()->m_persistFlags1 & kKQNoDiagram; }
     void Bind();
 
     const uint32_t m_staticFlags;

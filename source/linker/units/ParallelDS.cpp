@@ -83,9 +83,7 @@ MgErr CreateClonePool(Gexon* unit)
 
 static bool CanBeCloned(const Gexon* unit)
 {
-    constexpr uint32_t kNotReady = 0x2013000;
-    constexpr KQFlags3 kMayNotBeCloned{0x10000000};
-    return !(unit->m_linkObj && unit->m_linkObj->IsBad()) && !(unit->m_instrState & kNotReady) && !(unit->m_flags3 & kMayNotBeCloned) &&
+    return !(unit->m_linkObj && unit->m_linkObj->IsBad()) && !(unit->m_instrState & (kKQNotReady | kKQNotCloneableYet)) && !(unit->m_flags3 & kKQNotCloneable) &&
            unit->m_execution.dataBlock->Header()->procs;
 }
 
@@ -116,8 +114,7 @@ static void DisposeClonesOf(Gexon* unit, DSLinkObj* object)
 
 static void ChangeReentrancy(Gexon* unit, DSLinkObj* object, KQPersistFlags1 flags)
 {
-    constexpr KQFlags3 kKeepsNoClones{0x80000};
-    unit->m_flags3 |= kKeepsNoClones;
+    unit->m_flags3 |= kKQKeepsNoClones;
     UnbindCallers(object);
     DisposeClonePool(unit);
     DisposeClonesOf(unit, object);
@@ -126,7 +123,7 @@ static void ChangeReentrancy(Gexon* unit, DSLinkObj* object, KQPersistFlags1 fla
     if (flags & kKQReentrant && unit->m_persistFlags1 & kKQSharedClones)
         if (const MgErr err = CreateClonePool(unit))
             DBG_REPORT(kDPrintf, "failed(" << err << ") to create clones for " << unit);
-    unit->m_flags3 &= ~kKeepsNoClones;
+    unit->m_flags3 &= ~kKQKeepsNoClones;
 }
 
 void SetKQReentrancy(Gexon* unit, bool reentrant)

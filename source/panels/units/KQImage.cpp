@@ -66,9 +66,8 @@ static MgErr ReadUnitFile(const Gexon* unit, UHandle* image)
 
 MgErr GetKQImage(Gexon* unit, QuadChar platform, bool allowNone, UHandle* image)
 {
-    constexpr KQPersistFlags1 kHasNoDiagram(0x200);
     *image = nullptr;
-    if (unit->m_persistFlags1 & kHasNoDiagram) {
+    if (unit->m_persistFlags1 & kKQNoDiagram) {
         if (!KQLoadStateIs(unit, platform) || unit->m_instrState & kKQNeedsCompile) {
             DBG_REPORT(kDPrintf, unit << " without block diagram is not compiled with codeID = " << DbgFmtHex(platform));
             return kNoCodeForPlatformErr;
@@ -131,7 +130,7 @@ void FillRecord(const Gexon* unit, bool withPaths, uint32_t blockSize, KQImageRe
 {
     *record = {};
     record->persistFlags1 = unit->m_persistFlags1.GetBits();
-    record->instrState = unit->m_instrState;
+    record->instrState = unit->m_instrState.GetBits();
     record->execState = unit->m_execution.GetKQExecState();
     if (withPaths)
         CToPStr(unit->m_identity.SimpleName().c_str(), record->name);

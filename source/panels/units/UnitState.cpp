@@ -17,10 +17,9 @@ static void AddDataSpace(const DSHeader& header, HostUnitState* state)
 
 HostUnitState GetHostUnitState(const Gexon& unit)
 {
-    constexpr uint32_t kRunsOrWaits = 0xE;
     HostUnitState state = {};
     state.execState = unit.m_execution.GetKQExecState();
-    state.instrState = unit.m_instrState & ~(state.execState & kRunsOrWaits ? uint32_t(kKQEditing) : 0);
+    state.instrState = (unit.m_instrState & ~(state.execState & kKQInUse ? kKQEditing : KQInstrState())).GetBits();
     state.reservedCount = int16_t(unit.m_execution.reservedCount + unit.m_execution.reservedCount2);
     state.persistFlags1 = unit.m_persistFlags1.GetBits();
     state.persistFlags2 = unit.m_persistFlags2.GetBits();

@@ -2,8 +2,6 @@
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 
-static constexpr KQFlags6 kKQServed{0x02000000};
-static constexpr KQPersistFlags1 kKQIdleLocked{0x2000};
 static constexpr uint32_t kMayUnlock = kKqroAuthenticated | kKqroAccessGranted;
 constexpr MgErr kReservedByOtherErr = 1000, kKQLockedErr = 1044;
 
@@ -14,13 +12,13 @@ Gexon* KQOfRef(const KQRef* ref)
 }
 
 ServedKQ::ServedKQ(Gexon* unit, const KQRef& ref, const char* caller)
-    : m_unit(unit), m_reference(ref.selfRef), m_servedBefore(unit->m_servedRef), m_wasServed(unit->m_flags6 & kKQServed)
+    : m_unit(unit), m_reference(ref.selfRef), m_servedBefore(unit->m_servedRef), m_wasServed(unit->m_flags6 & kKQNoDocMods)
 {
     if (m_servedBefore)
         DBG_REPORT(kDPrintf, "YIKES!!! " << caller << ": already has curRef set to " << m_servedBefore << "!!!");
     unit->m_servedRef = ref.selfRef;
     if (!(ref.refFlags & 0x1))
-        unit->m_flags6 |= kKQServed;
+        unit->m_flags6 |= kKQNoDocMods;
 }
 
 ServedKQ::~ServedKQ()
@@ -31,7 +29,7 @@ ServedKQ::~ServedKQ()
         return;
     m_unit->m_servedRef = m_servedBefore;
     if (!m_wasServed)
-        m_unit->m_flags6 &= ~kKQServed;
+        m_unit->m_flags6 &= ~kKQNoDocMods;
     if (m_unlocked)
         m_unit->m_persistFlags1 |= kKQIdleLocked;
 }

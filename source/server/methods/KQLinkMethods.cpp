@@ -33,8 +33,7 @@ static MgErr FindInstance(const KQMethodCall& call)
 
 static MgErr PurgeSoon(const KQMethodCall& call)
 {
-    constexpr KQFlags3 kMayGo{0x20};
-    call.unit.m_flags3 |= kMayGo;
+    call.unit.m_flags3 |= kKQMayGo;
     PostPurgeTSEvt();
     return kNoErr;
 }

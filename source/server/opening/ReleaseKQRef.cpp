@@ -25,9 +25,9 @@ static void ClearMarksOf(Gexon* unit, uint32_t goneFlags)
 {
     const auto wasLast = [=](uint32_t flag) { return goneFlags & flag && !AnyRefHas(unit, flag); };
     if (wasLast(kKqroMarkerA))
-        unit->m_flags6 &= ~KQFlags6{0x80000};
+        unit->m_flags6 &= ~kKQRefMarkerA;
     if (wasLast(kKqroMarkerB))
-        unit->m_flags6 &= ~KQFlags6{0x800000};
+        unit->m_flags6 &= ~kKQRefMarkerB;
     if (!wasLast(kKqroMethodUse))
         return;
     unit->m_flags3 &= ~kKQRecordsDSNow;
@@ -73,7 +73,7 @@ static void CloseUnit(Gexon* unit, bool noPrompt)
     constexpr int16_t kNeverClosed = 3;
     if (!IsFreeToClose(unit) || unit->Kind() == kNeverClosed || KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, true, true))
         return;
-    const bool posts = (unit->m_execution.execState & 15) > kKQIdle && !LinkObj::CloseOperation::GCloseOp().IsInProgress();
+    const bool posts = unit->m_execution.GetKQExecState() > kKQIdle && !LinkObj::CloseOperation::GCloseOp().IsInProgress();
     if (KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, false, posts))
         return;
     if (posts)

@@ -14,8 +14,6 @@
 #include "units/KQReservation.h"
 
 constexpr MgErr kHeldByOthersErr = 1030, kBadUnitErr = 1003;
-constexpr KQPersistFlags1 kOwnDataSpaceAllowed{0x80};
-constexpr KQFlags6 kHasMarkerA{0x80000};
 
 bool IsFreeToClose(const Gexon* unit) { return KQHoldCountIsZero(unit) && !KQHasReferences(unit, nullptr); }
 
@@ -26,7 +24,7 @@ static void ReserveDS(DataSpace* dataSpace, bool reserve) { GetKQReservationInte
 static MgErr CheckReservation(const KQRef* ref)
 {
     const Gexon* const unit = ref->targetKQ;
-    const uint32_t state = unit->m_execution.execState & 15;
+    const uint32_t state = unit->m_execution.GetKQExecState();
     if (!IsRunnableKQType(unit->Kind()))
         return kWrongKQKindErr;
     if (KQHasRefsInXReservation(unit, kKQRefHeld))
@@ -49,7 +47,7 @@ static LinkIdentity CallerOf(const KQRef* ref)
 
 static bool UsesOwnDataSpace(const KQRef* ref)
 {
-    return !ref->targetKQ->IsReentrant() || (ref->targetKQ->m_persistFlags1 & kOwnDataSpaceAllowed && ref->kqroFlags & kKqroOwnDataSpace);
+    return !ref->targetKQ->IsReentrant() || (ref->targetKQ->m_persistFlags1 & kKQSharedClones && ref->kqroFlags & kKqroOwnDataSpace);
 }
 
 static MgErr ChooseDataSpace(KQRef* ref)
@@ -141,7 +139,7 @@ static void ReleaseClone(KQRef* ref, Gexon* clone)
     const bool disposes = KQHoldCountIsZero(clone);
     if (!disposes)
         clone->SetPurgeability(false);
-    clone->m_flags6 &= ~kHasMarkerA;
+    clone->m_flags6 &= ~kKQRefMarkerA;
     Unreserve(original, dataSpace);
     UnpatchCloneName(original, clone->m_cloneNumber, CallerOf(ref), 0, int32_t(ref->selfRef), nullptr, true);
     if (disposes)

@@ -67,8 +67,7 @@ template <class Test> static void PutUnits(const ThisApp& app, ValueCell value, 
     value.PutTexts(names);
 }
 
-static constexpr KQPersistFlags2 kKQExported{0x8};
-static bool IsExported(const Gexon* unit) { return bool(unit->GetOriginal()->m_persistFlags2 & kKQExported); }
+static bool IsExported(const Gexon* unit) { return bool(unit->GetOriginal()->m_persistFlags2 & kKQVisible); }
 
 static void UnitsForClients(ThisApp& app, ValueCell value)
 {

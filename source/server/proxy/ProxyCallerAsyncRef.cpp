@@ -41,7 +41,7 @@ MgErr ProxyCallerAsyncRef::Start()
 {
     constexpr int32_t kEnqueues = 1;
     Gexon* const unit = m_dataSpace->Header()->unit;
-    unit->SetExecState((unit->m_execution.GetKQExecState() & 0xE) | kKQActive, false);
+    unit->SetExecState((unit->m_execution.GetKQExecState() & kKQInUse) | kKQActive, false);
     m_stage = kNNRunning;
     AddAsyncRef(this);  // the end may come at once
     GoDS(m_dataSpace, unit->m_priority, kEnqueues);

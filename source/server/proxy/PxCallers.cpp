@@ -18,8 +18,6 @@
 #include "units/NewUnits.h"
 #include <memory>
 
-constexpr KQFlags4 kProxyCallerMayGo{0x4000000};
-
 // -- The unit
 
 static LinkIdentity ProxyIdentity(const Gexon* callee)
@@ -58,7 +56,7 @@ static void LinkToCallee(Gexon* unit, Gexon* callee)
 static void Fill(Gexon* unit, Gexon* callee)
 {
     constexpr int32_t kCacheLine = 64;
-    unit->m_persistFlags2 |= kKQSystem | KQPersistFlags2(0x8);
+    unit->m_persistFlags2 |= kKQSystem | kKQVisible;
     unit->SetCPTM(callee->GetCPTM());
     MgErr err = kNoErr;
     std::unique_ptr<DSTM> map = ProxyTypeMap(TDRFunction(unit->GetCPTM()));
@@ -81,7 +79,7 @@ static MgErr FindOrMakeProxy(Gexon* callee, Gexon** unit)
     if (!*unit)
         return kMemErr;
     const MgErr err = CodeOf([&] { Fill(*unit, callee); });
-    (*unit)->m_flags4 |= kProxyCallerMayGo;
+    (*unit)->m_flags4 |= kKQProxyMayGo;
     if (err)
         (*unit)->Purge(0, 1);
     return err;
@@ -91,7 +89,7 @@ static MgErr FindOrMakeProxy(Gexon* callee, Gexon** unit)
 
 static MgErr MakeClient(Gexon* callee, Gexon** unit, DataSpace** dataSpace)
 {
-    if (callee->m_instrState & (kKQNeedsTypeProp | kKQNeedsCompile)) {
+    if (callee->m_instrState & kKQNotReady) {
         DBG_REPORT(kDPrintf, "PxCallerNew: subKQ (" << callee << ") needs to be recompiled!!");
         return kArgErr;
     }

@@ -134,7 +134,7 @@ static void LogRun(const Gexon* unit)
 static MgErr CheckRun(const KQRef* ref, const Gexon* unit)
 {
     constexpr MgErr kBadUnitErr = 1003;
-    if ((unit->m_execution.execState & 15) == kKQBad)
+    if (unit->m_execution.GetKQExecState() == kKQBad)
         return kBadUnitErr;
     if (ref->kqroFlags & (kKqroAccessDenied | kKqroNeedsFriends))
         return ref->kqroFlags & kKqroAccessDenied ? kAccessDeniedErr : kNeedsFriendsErr;

@@ -6,8 +6,6 @@
 #include "units/clones/CloneNames.h"
 #include <set>
 
-constexpr KQFlags3 kCached{0x100000}, kGaveUpHold{0x40000000}, kRemoteDebugged{0x10000};
-
 // -- The name map
 
 static int32_t Compare(int32_t a, int32_t b) { return a < b ? -1 : a > b; }
@@ -84,8 +82,8 @@ static void DisposeCachedClone(KQNameMap* place)
     Gexon* const clone = std::exchange(place->cachedClone, nullptr);
     if (!clone)
         return;
-    clone->m_flags3 &= ~kCached;
-    if (!(clone->m_flags3 & kGaveUpHold))
+    clone->m_flags3 &= ~kKQCached;
+    if (!(clone->m_flags3 & kKQGaveUpHold))
         clone->SetPurgeability(true);
     if (!clone->IsPurgeable())
         DBG_REPORT(kDPrintf, "Get RID of this DAMN KQ!!");
@@ -104,11 +102,11 @@ static Gexon* TakeCachedClone(KQNameMap* place)
     Gexon* const clone = std::exchange(place->cachedClone, nullptr);
     if (!clone)
         return nullptr;
-    if (!(clone->m_flags3 & kCached))
+    if (!(clone->m_flags3 & kKQCached))
         DBG_REPORT(kDWarn, "cached clone not marked as such! \"" << clone << "\"");
-    if (clone->m_flags3 & kGaveUpHold)
+    if (clone->m_flags3 & kKQGaveUpHold)
         clone->SetPurgeability(false);
-    clone->m_flags3 &= ~(kCached | kGaveUpHold);
+    clone->m_flags3 &= ~(kKQCached | kKQGaveUpHold);
     return clone;
 }
 
@@ -120,9 +118,9 @@ static void KeepClone(KQNameMap* place, Gexon* clone)
     }
     if (clone->m_cloneNumber != place->cloneNumber)
         DBG_REPORT(kDWarn, "UnpatchCloneName: cached clone cNum does not match");
-    if (clone->m_flags3 & kCached)
+    if (clone->m_flags3 & kKQCached)
         DBG_REPORT(kDWarn, "caching clone already marked as such! \"" << clone << "\"");
-    clone->m_flags3 |= kCached;
+    clone->m_flags3 |= kKQCached;
     place->cachedClone = clone;
 }
 
@@ -219,7 +217,7 @@ void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const 
         return;
     bool changed = false;
     for (KQNameMap* place : *map) {
-        if (!(place->patched || original->m_flags3 & kRemoteDebugged) || !(place->caller == oldCaller))
+        if (!(place->patched || original->m_flags3 & kKQRemoteDebugged) || !(place->caller == oldCaller))
             continue;
         place->caller = newCaller;
         changed = true;

@@ -18,14 +18,13 @@ bool Gexon::HasClones() const { return !IsClone() && m_clones && m_clones->Count
 
 static void TakeFlags(Gexon* original, Gexon* clone)
 {
-    constexpr uint32_t kBusyState = 0x13000;
-    if (original->m_instrState & kBusyState)
+    if (original->m_instrState & kKQNotReady)
         DBG_REPORT(kDWarn, "Cloning:  \"" << original << "\" (" << original->GetContext() << ") " << *original->m_identity.GetRawPath());
     clone->m_persistFlags1 = original->m_persistFlags1 & ~kKQReentrant;
-    clone->m_persistFlags2 = original->m_persistFlags2 & ~KQPersistFlags2(0x1041);
-    clone->m_flags3 = (original->m_flags3 & KQFlags3(0x10000)) | kKQClone;
-    clone->m_flags5 = original->m_flags5 & ~KQFlags5(0x40000000);
-    clone->m_instrState = (original->m_instrState & ~0x480000u) | kKQStaysLoaded;
+    clone->m_persistFlags2 = original->m_persistFlags2 & ~(kKQShownWhenSaved | kKQNotForClones);
+    clone->m_flags3 = (original->m_flags3 & kKQRemoteDebugged) | kKQClone;
+    clone->m_flags5 = original->m_flags5 & ~kKQOriginalOnly;
+    clone->m_instrState = (original->m_instrState & ~(kKQEditing | kKQHeldByEditor)) | kKQRunMode;
 }
 
 static void CopyTexts(Gexon* original, Gexon* clone)
@@ -88,8 +87,7 @@ void CloneKQUninit(Gexon* clone)
 
 void ReCloneAfterCompile(Gexon* unit)
 {
-    constexpr KQFlags4 kKeepsCallers{0x800000};
-    if (!(unit->m_flags4 & kKeepsCallers) && unit->m_persistFlags1 & kKQReentrancyRequested)
+    if (!(unit->m_flags4 & kKQKeepsClones) && unit->m_persistFlags1 & kKQReentrancyRequested)
         SetKQReentrancy(unit, true);
 }
 

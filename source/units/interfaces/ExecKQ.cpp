@@ -24,7 +24,7 @@ void CopyName(ConstPStr text, PStr name)
 
 template <class Flags> void SetBit(Flags& flags, Flags bit, bool on) { flags = on ? flags | bit : flags & ~bit; }
 
-void RerunConstants(Gexon* unit, bool on) { SetBit<uint32_t>(unit->m_instrState, kKQRerunConstants, on); }
+void RerunConstants(Gexon* unit, bool on) { SetBit(unit->m_instrState, kKQRerunConstants, on); }
 
 class ExecKQ final : public IExecKQ {
     void FileName(const Gexon* unit, PStr name) override { CToPStr(unit->m_identity.FileName().c_str(), name); }
@@ -39,7 +39,7 @@ class ExecKQ final : public IExecKQ {
         const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(path, context);
         const Gexon* const original = FindOriginalKQByIdentity(identity);
         const Gexon* const unit = original ? original : FindKQByIdentity(identity);
-        return unit && bool(unit->m_flags3 & kKQLoading);
+        return unit && bool(unit->m_flags3 & kKQLeaving);
     }
     Gexon* FindFromServerKQID(int32_t id, JQContext* context) override { return FindKQFromServerKQID(id, context); }
     uint32_t GetServerKQID(const Gexon* unit) override { return unit->m_serverKQID.PublishedId(); }
@@ -50,7 +50,7 @@ class ExecKQ final : public IExecKQ {
     KQPersistFlags1 GetFlags1(const Gexon* unit) override { return unit->m_persistFlags1; }
     KQPersistFlags2 GetFlags2(const Gexon* unit) override { return unit->m_persistFlags2; }
     KQFlags6 GetFlags6(const Gexon* unit) override { return unit->m_flags6; }
-    uint32_t GetInstrState(const Gexon* unit) override { return unit ? unit->m_instrState : 0; }
+    KQInstrState GetInstrState(const Gexon* unit) override { return unit ? unit->m_instrState : KQInstrState(); }
     bool IsSystemKQ(const Gexon* unit) override
     {
         const Gexon* const original = unit->GetOriginal();
@@ -58,7 +58,7 @@ class ExecKQ final : public IExecKQ {
     }
     bool IsADialogResourceKQ(const Gexon* unit) override { return unit->Kind() == 0 && IsSystemKQ(unit); }
     bool RemoteClientPanel(const Gexon* unit) override { return bool(unit->m_persistFlags2 & kKQRemotePanel); }
-    bool HasClearIndMask(const Gexon* unit) override { return bool(unit->m_persistFlags2 & KQPersistFlags2(0x1000000)); }
+    bool HasClearIndMask(const Gexon* unit) override { return bool(unit->m_persistFlags2 & kKQClearsIndicators); }
     bool IndicatorConstantsEnabled(const Gexon* unit) override { return IndicatorConstantsEnabledForKQ(unit); }
     bool KQHasRemoteClients(const Gexon* unit) override
     {
@@ -80,7 +80,7 @@ class ExecKQ final : public IExecKQ {
     }
     bool HasBadSubKQLink(const Gexon* unit) override { return bool(unit->m_persistFlags1 & kKQBadSubKQLink); }
     void ChgKQState(Gexon* unit, bool bad) override { ::ChgKQState(unit, bad); }
-    void SetKQWasActive(Gexon* unit, bool on) override { SetBit(unit->m_flags5, KQFlags5(0x8000), on); }
+    void SetKQWasActive(Gexon* unit, bool on) override { SetBit(unit->m_flags5, kKQWasActive, on); }
     void SetKQRerunConstProcMask(Gexon* unit, bool on) override { RerunConstants(unit, on); }
     void SetKQRerunConstProcMaskForAllCallers(Gexon* unit) override
     {

@@ -9,7 +9,7 @@ struct MemberFacts {
     TDR connectorPane;     // null: its type is no function's
     TDR otherType;         // then
     KQPersistFlags1 persistFlags1;
-    uint32_t state = 0;    // KQInstrState
+    KQInstrState state;
     int32_t prefExecSystem = 0;
     int16_t priority = 0;
     bool defaultProbe = false;

@@ -41,8 +41,6 @@ int32_t MarkTreeMembers(Gexon* unit, const TreeMarking& marking)
 
 // -- What a person can see
 
-constexpr KQPersistFlags2 kVisible{0x8};
-
 template <class Visit> static void ForEachUnit(Visit visit)
 {
     for (ContextListIter contexts; const JQContext* context = contexts.GetContext(); contexts.NextContext())
@@ -53,7 +51,7 @@ template <class Visit> static void ForEachUnit(Visit visit)
 static bool CanBeVisible(const Gexon* unit)
 {
     const bool isSystemClone = unit->IsClone() && unit->GetOriginal()->m_persistFlags2 & kKQSystem;
-    return !(unit->m_persistFlags2 & kVisible) && !isSystemClone && !Component<IJQLibrary>::Get().IsKQHiddenInPackedLibrary(unit);
+    return !(unit->m_persistFlags2 & kKQVisible) && !isSystemClone && !Component<IJQLibrary>::Get().IsKQHiddenInPackedLibrary(unit);
 }
 
 static void ShowWithCallees(Gexon* top)
@@ -64,7 +62,7 @@ static void ShowWithCallees(Gexon* top)
         next.pop_back();
         if (!CanBeVisible(unit))
             continue;
-        unit->m_persistFlags2 |= kVisible;
+        unit->m_persistFlags2 |= kKQVisible;
         for (CalleeListIter it(unit, true); Gexon* callee = it.GetKQ(); it.NextKQ())
             next.push_back(callee);
     }
@@ -72,7 +70,7 @@ static void ShowWithCallees(Gexon* top)
 
 void UpdateVisibleKQFlag()
 {
-    ForEachUnit([](Gexon* unit) { unit->m_persistFlags2 &= ~kVisible; });
+    ForEachUnit([](Gexon* unit) { unit->m_persistFlags2 &= ~kKQVisible; });
     ForEachUnit([](Gexon* unit) {
         if (!CallerListIter(unit, true).GetKQ())
             ShowWithCallees(unit);

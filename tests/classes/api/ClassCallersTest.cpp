@@ -22,15 +22,14 @@ protected:
         EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
         return ref;
     }
-    static bool WasMarked(const Gexon* caller) { return !(caller->m_persistFlags2 & kFits); }
+    static bool WasMarked(const Gexon* caller) { return !(caller->m_persistFlags2 & kKQFitsItsCallees); }
     Gexon* Caller(const std::string& name)
     {
         Gexon* const unit = Unit(name);
-        unit->m_persistFlags2 |= kFits;
+        unit->m_persistFlags2 |= kKQFitsItsCallees;
         return unit;
     }
 
-    static constexpr KQPersistFlags2 kFits{0x100};
     UDClassLibrary *a, *b;
 };
 

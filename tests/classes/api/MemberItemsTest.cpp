@@ -46,7 +46,7 @@ TEST_F(MemberItems, RememberTheirUnit)
     EXPECT_FALSE(facts.isStatic);
     EXPECT_EQ(facts.connectorPane, pane);
     EXPECT_EQ(facts.persistFlags1.GetBits(), 131104u);
-    EXPECT_EQ(facts.state, 512u);
+    EXPECT_EQ(facts.state, kKQDebugCapable);
     EXPECT_EQ(facts.prefExecSystem, 3);
     EXPECT_EQ(facts.priority, 2) << "16 bits";
     EXPECT_EQ(member->SavedMethodScope(), LibraryItem::kPrivate) << "8 bits";
@@ -59,12 +59,11 @@ TEST_F(MemberItems, CompareTheirUnit)
 {
     const std::string pane = Attribute("ConnectorPane", "Bin", ClassFile::Binary(ClassFile::PaneBytes(MethodPane(GetiL(), kTerminalDynamicDispatch))));
     ASSERT_TRUE(LoadMember(pane)) << m_err;
-    constexpr KQFlags5 kDiffers{0x8000000};
     Gexon* const same = Unit("A.jqclass:draw.kq", true);
-    EXPECT_FALSE(same->m_flags5 & kDiffers);
+    EXPECT_FALSE(same->m_flags5 & kKQCallsChanged);
     EXPECT_FALSE(same->IsBad()) << testing::PrintToString(m_lines.Take());
     Unload(same);
-    EXPECT_TRUE(Unit("A.jqclass:draw.kq", true, GetuB())->m_flags5 & kDiffers);
+    EXPECT_TRUE(Unit("A.jqclass:draw.kq", true, GetuB())->m_flags5 & kKQCallsChanged);
 }
 
 TEST_F(MemberItems, MayHaveNoConnectorPane)

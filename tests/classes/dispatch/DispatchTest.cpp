@@ -31,9 +31,8 @@ protected:
     }
     void AddMethod(const char* name)
     {
-        constexpr KQPersistFlags1 kIsNotLoaded{0xC};
         Gexon* const unit = Unit(name, true);
-        unit->m_persistFlags1 &= ~kIsNotLoaded;
+        unit->m_persistFlags1 &= ~(kKQBadSubKQLink | kKQBadBelow);
         EXPECT_EQ(unit->m_linkObj->TestIfSelfChangedGoodBadState(), kNoErr);
         EXPECT_FALSE(unit->IsBad()) << name;
     }
@@ -49,9 +48,9 @@ protected:
         return targets;
     }
     // A unit that calls the method of A.
-    Gexon* Caller(const std::string& name, const char* method = "draw.kq")
+    Gexon* Caller(const std::string& name, const char* method = "draw.kq") { return LetCall(Unit(name), method); }
+    Gexon* LetCall(Gexon* caller, const char* method)
     {
-        Gexon* const caller = Unit(name);
         auto* const ref = new KQToUDClassAPILinkRef(m_classes[0]->GetLibrary()->MakeClassAPIIdentity(kAPIMethod, method), ObjectOf(caller));
         EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
         return caller;
@@ -109,6 +108,24 @@ TEST_F(DispatchTest, WhatMayRunIsReserved)
             EXPECT_FALSE(API(cls->GetLibrary())->HasFlags(kObjRecalcPending));
         }
         EXPECT_TRUE(top->Reservation().units.empty());
+    }
+}
+
+// A method that calls itself through its class: its run begins and ends as any unit's does.
+TEST_F(DispatchTest, RunningMethodsAreNotReservedForThemselves)
+{
+    Gexon* const method = LetCall(m_classes[1]->GetDispatchTable().GetDispatchEntryUnit(m_classes[1]->GetDispatchIndex("draw.kq")), "draw.kq");
+    for (int round = 0; round < 2; round++) {
+        method->m_execution.SetKQActive();
+        Component<IKQReservation>::Get().ReserveUnreserveSubKQsOfKQ(method, true);
+        EXPECT_EQ(Reserved("A.jqclass:draw.kq"), 1);
+        EXPECT_EQ(Reserved("B.jqclass:draw.kq"), 0);
+        ExecUnits().SetKQWasActive(method, true);
+        method->m_execution.SetKQIdle();
+        Component<IKQReservation>::Get().ReserveUnreserveSubKQsOfKQ(method, false);
+        ExecUnits().SetKQWasActive(method, false);
+        for (const char* unit : {"A.jqclass:draw.kq", "B.jqclass:draw.kq", "D.jqclass:draw.kq"})
+            EXPECT_EQ(Reserved(unit), 0) << unit;
     }
 }
 

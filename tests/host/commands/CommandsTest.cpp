@@ -1,4 +1,4 @@
-#include "HostUnits.h"
+#include "host/HostUnits.h"
 #include "exec/mirror/RemoteKQObj.h"
 #include "host/commands/HostCommand.h"
 #include "net/PacketBlocks.h"
@@ -41,7 +41,7 @@ TEST_F(HostCommands, ChangeTheStateOfUnits)
     Ask(kOpSetOrClearKQFlags, "", {0, kSuspend});
     EXPECT_FALSE(Header()->suspendOnCall);
     EXPECT_EQ(Ask(kOpSetKQState, "", {0x80001, 1}).header.error, kNoErr);
-    EXPECT_EQ(m_unit->m_instrState, 0x80001u);
+    EXPECT_EQ(m_unit->m_instrState, kKQEditing | kKQAfterProbesOn);
     EXPECT_EQ(Ask(kOpResetKQ, "", {}, 999).header.error, 1026);
 }
 
@@ -58,6 +58,24 @@ TEST_F(HostCommands, AttachAndCloseUnits)
     EXPECT_EQ(Ask(kOpCloseApp).header.opCode, kOpCloseAppAck);
     EXPECT_EQ(m_context->FirstKQ(), nullptr);
     EXPECT_EQ(Ask(kOpCloseApp).header.error, 1004);
+}
+
+// It tells only whom the profiler shows: whether a unit fits its callees is decided here.
+TEST_F(HostCommands, SayWhichUnitsTheProfilerShows)
+{
+    const auto start = [this](uint32_t flags) {
+        std::string data(12, '\0');
+        for (const uint32_t word : {kHostChannel, flags, uint32_t(m_unit->Kind())})
+            data.append(reinterpret_cast<const char*>(&word), sizeof word);
+        host->SendCommand(kOpTurnProfileOn, data);
+        host->SendCommand(kOpTurnProfileOff);
+        Ask(kOpSync);
+        return m_unit->m_persistFlags2;
+    };
+    m_unit->m_persistFlags2 = kKQFitsItsCallees;
+    EXPECT_EQ(start(0x8), kKQVisible | kKQFitsItsCallees);
+    EXPECT_EQ(start(0x100), kKQFitsItsCallees);
+    EXPECT_EQ(start(0x108), kKQVisible | kKQFitsItsCallees);
 }
 
 TEST_F(HostCommands, ResetUnitsOnTheMainLoop)

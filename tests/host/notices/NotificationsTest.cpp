@@ -37,7 +37,7 @@ TEST_F(Notifications, TellTheUnitsState)
 {
     Host& host = ConnectAndAttach();
     Header()->suspendOnCall = 1;
-    m_unit->m_instrState = 0x80001;
+    m_unit->m_instrState = KQInstrState(0x80001);
     ASSERT_EQ(RJQSendAppState(Space()), kNoErr);
     const Message state = host.ReceiveMessage();
     EXPECT_EQ(state.header.opCode, kOpKQStateInfo);

@@ -102,7 +102,7 @@ TEST_F(FileLinksTest, AMissingFileIsNoErrorOfTheUnit)
     EXPECT_TRUE(load.missingFiles.Contains(NameOf("data.txt")));
 }
 
-TEST_F(FileLinksTest, LenientUnitsKnowNoFiles) { EXPECT_FALSE(ReadRef<KQToFileLinkRef>(Unit("Unit", kKQLenientLinks), "/data.txt", 5)); }
+TEST_F(FileLinksTest, LenientUnitsKnowNoFiles) { EXPECT_FALSE(ReadRef<KQToFileLinkRef>(Unit("Unit", kKQNoDiagram), "/data.txt", 5)); }
 
 // -- Symbols
 

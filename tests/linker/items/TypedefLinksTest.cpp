@@ -45,11 +45,9 @@ private:
     TDR m_type;
 };
 
-constexpr KQPersistFlags1 kIsTypedef{0x100000};
-
 class TypedefLinksTest : public LinkedUnits {
 protected:
-    Gexon* Control(const std::string& name, const TDR& type, KQPersistFlags1 flags = kIsTypedef)
+    Gexon* Control(const std::string& name, const TDR& type, KQPersistFlags1 flags = kKQTypedef)
     {
         Gexon* const unit = CreateKQOfKind(kControlKQ, Ident(name), nullptr);
         unit->m_persistFlags1 = flags;

@@ -28,16 +28,15 @@ constexpr KQPersistFlags1 kPlain, kCloned = kKQReentrant, kPooled = kKQReentrant
 // A circle through a pool can run. Who was bad on it looks at its calls again.
 TEST_F(CallCyclesTest, BadUnitsOfALegalCircleAreToldOfIt)
 {
-    constexpr KQPersistFlags2 kFitsItsCallees{0x100};
     Gexon *const good = Unit("A", kPooled), *const bad = Unit("B", kPooled);
     Calls("A>B");
     bad->m_persistFlags1 |= kKQBadSubKQLink;
     EXPECT_EQ(bad->m_linkObj->TestIfSelfChangedGoodBadState(), kNoErr);
     for (Gexon* unit : {good, bad})
-        unit->m_persistFlags2 |= kFitsItsCallees;
+        unit->m_persistFlags2 |= kKQFitsItsCallees;
     EXPECT_FALSE(DetectIllegalRecursiveCycles(bad, good->m_linkObj, kPropAll));
-    EXPECT_TRUE(good->m_persistFlags2 & kFitsItsCallees);
-    EXPECT_FALSE(bad->m_persistFlags2 & kFitsItsCallees);
+    EXPECT_TRUE(good->m_persistFlags2 & kKQFitsItsCallees);
+    EXPECT_FALSE(bad->m_persistFlags2 & kKQFitsItsCallees);
 }
 
 struct CycleCase {

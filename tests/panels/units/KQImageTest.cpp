@@ -49,7 +49,7 @@ TEST_F(KQImage, NeedsCodeWhereThereIsNoDiagram)
 {
     UHandle image = nullptr;
     EXPECT_EQ(GetKQImage(m_unit, MakeQuadChar("i386"), true, &image), kNoCodeForPlatformErr);
-    m_unit->m_persistFlags1 &= ~KQPersistFlags1(0x200);  // it has a diagram
+    m_unit->m_persistFlags1 &= ~kKQNoDiagram;  // it has a diagram
     EXPECT_EQ(GetKQImage(m_unit, MakeQuadChar("i386"), false, &image), kArgErr);
     EXPECT_EQ(GetKQImage(m_unit, MakeQuadChar("i386"), true, &image), kNoErr);
     EXPECT_EQ(image, nullptr);
