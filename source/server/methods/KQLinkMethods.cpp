@@ -101,9 +101,7 @@ static MgErr HandOverRelease(const KQMethodCall& call)
     if (!unit || unit->m_execution.GetKQExecState() <= kKQIdle)
         return kArgErr;
     void* const argument = reinterpret_cast<void*>(uintptr_t(ref));
-    const CleanupProc release = CleanupOf(kReleaseKQRef);
-    (void)RTSetCleanupProc(release, argument, kCleanupRemove);
-    return RTSetCleanupProcForKey(unit, release, argument, kCleanupOnIdle) ? kNoErr : kFailureErr;
+    return HandOverCleanupProc(unit, CleanupOf(kReleaseKQRef), argument) ? kNoErr : kFailureErr;
 }
 
 // -- Neighbours in the library
