@@ -3,6 +3,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOTransfer.h"
 #include "host/HostUnits.h"
+#include "host/RTProtocolInterface.h"
 #include <set>
 #include <thread>
 
@@ -95,6 +96,13 @@ TEST_F(PanelRequests, HoldTheElementUntilTheHostHasAnswered)
     ASSERT_EQ(waiting.size(), 1u);
     EXPECT_EQ(waiting[0], (RTPendingSync{kQEGo, Space()}));
     m_protocol->ListedConnection()->pendingSyncs.clear();
+}
+
+TEST_F(PanelRequests, AreOnlyForHostsThatKnowTheUnit)
+{
+    ConnectAndEstablish();
+    EXPECT_EQ(GetRTProtocolInterface()->RJQUQSynchronize(Space(), kQEGo), kNoErr);
+    EXPECT_TRUE(m_protocol->ListedConnection()->pendingSyncs.empty()) << "nobody would answer";
 }
 
 // -- A unit and what it calls
