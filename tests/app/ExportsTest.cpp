@@ -30,7 +30,7 @@ TEST(Exports, AreInTheEngine)
                    "FpgaSdkConvertVariantData", "JQClassPathFromInstance", "JQClassDefaultInstanceFromPath", "RefStoreSupport_Run",
                    "REdLoadResFile", "REdSaveResFile", "GetHiResRelativeSeconds", "PostJQUserEvent", "JQGetExampleDescription",
                    "CallInstrument", "JQImageToPNG", "ImplementerExists", "OneButtonAlert", "GNumNonProxyCallers_For_RTSM_Only",
-                   "JQSetDefaultPrinter", "JQImageToGIF"});
+                   "JQSetDefaultPrinter", "JQImageToGIF", "SaveRunTimeDialogKQs"});
 }
 
 TEST(Exports, HaveTheTypesOfVariants)
