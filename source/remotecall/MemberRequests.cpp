@@ -32,11 +32,12 @@ private:
         constexpr uint32_t kLastWithoutOptions = 0x06001FFF;
         TCPPacketInflateHelper reader(Context(), Body());
         ReadAddressee(reader);
+        if (Error())
+            return;
         const auto kind = To() == Addressee::kPlugInObject ? ParamVector::kPlugInProperties : ParamVector::kProperties;
-        SetError(m_vector.Read(reader, kind, GetPeerVersion(), -1, 0,
-                               [&](const JQObjParamRec& entry, int32_t) -> const TDR& {
-                                   return FindProperty(m_classId, NumberOf(entry)).TypeFor(entry.flags & kParamIsRead);
-                               }));
+        ReadVector(reader, kind, -1, [&](const JQObjParamRec& entry, int32_t) -> const TDR& {
+            return FindProperty(m_classId, NumberOf(entry)).TypeFor(entry.flags & kParamIsRead);
+        });
         if (!Error() && GetPeerVersion() > kLastWithoutOptions)
             m_options = PropMethOptions(reader.ReadLong() & ~uint32_t(PropMethOptions::kLocalCaller));
     }
@@ -112,13 +113,15 @@ private:
         m_method = int32_t(reader.ReadLong());
         if (HasOwnFlags())
             m_ownFlags = GetPeerVersion() >= kFirstWithLongFlags ? reader.ReadQuad() : reader.ReadLong();
+        if (Error())
+            return;
         if (!FindMethodOwner(m_classId, uint32_t(m_method)) && !HasOwnFlags())
             return SetError(kNoMethod);
         m_info = FindMethod(m_classId, uint32_t(m_method));
         const bool isOurs = !m_info.types.empty() && m_info.notCalled == kIsDone;  // else any number of any type
         const int32_t expected = isOurs ? int32_t(m_info.types.size()) : -1;
-        SetError(m_vector.Read(reader, ParamVector::kParameters, GetPeerVersion(), expected, expected,
-                               [&](const JQObjParamRec&, int32_t i) -> const TDR& { return isOurs ? m_info.TypeOf(i) : GNullTD(); }));
+        ReadVector(reader, ParamVector::kParameters, expected,
+                   [&](const JQObjParamRec&, int32_t i) -> const TDR& { return isOurs ? m_info.TypeOf(i) : GNullTD(); });
     }
 
     bool CanExecuteImmediatelySelf() const override

@@ -1,5 +1,6 @@
 // A client who passed the greeting, and then sends what looks like requests.
 #include "app/RunningEngine.h"
+#include "remotecall/ServerConnection.h"
 #include "remotecall/TCPServerPacket.h"
 #include "remotecall/TestClient.h"
 #include "remotecall/TSServer.h"
@@ -21,13 +22,10 @@ protected:
         m_context = GetMyComputerJQContext();
         TSAllowIncomingConnections();
         Place("sum.kq");
-        const PathRef path("/c/sum.kq", PathRef::kStringUnix);
-        ASSERT_EQ(KQRefGetByPath(m_context->GetThisApp()->GetSelfRef(), &path, TDR(), 0, nullptr, nullptr, &m_unit, nullptr, nullptr), kNoErr);
     }
     void TearDown() override
     {
         m_client = nullptr;
-        (void)KQRefRelease(m_unit);  // unless a method has done it
         RunningEngine::TearDown();
     }
     TestClient& Connect()
@@ -42,6 +40,9 @@ protected:
         const auto port = uint16_t(GetRemoteCallServer()->ListeningPort(m_context));
         m_client = std::make_unique<TestClient>(port, [](const auto& done) { RunUntil(done); });
         EXPECT_EQ(m_client->Greet().header.err, kNoErr);
+        const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+        EXPECT_EQ(KQRefGetByPath(m_context->GetThisApp()->GetSelfRef(), &path, TDR(), 0, nullptr, nullptr, &m_unit, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(std::static_pointer_cast<ServerConnection>(AllConnections().back())->AddKQRef(m_unit), kNoErr);
         return *m_client;
     }
 

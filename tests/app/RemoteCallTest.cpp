@@ -6,6 +6,8 @@
 #include "remotecall/Messages.h"
 #include "remotecall/TCPPacketInflateHelper.h"
 #include "remotecall/TSServer.h"
+#include "server/AccessSettings.h"
+#include "server/KQRef.h"
 #include "server/members/Members.h"
 #include "support/EngineThread.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -295,6 +297,95 @@ TEST_F(RemoteCall, ValuesHaveTheTypesOfTheirMembers)
                 packet.PutLong(word);
         });
         EXPECT_EQ(reply.header.err, kNotRunningErr) << "it takes nothing, but has a place for a result";
+    });
+}
+
+// The engine's own programs and other clients have references, too.
+TEST_F(RemoteCall, ClientsUseOnlyWhatTheyWereGiven)
+{
+    uint32_t others = 0;
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &others, nullptr, nullptr), kNoErr);
+    AsClient([&] {
+        constexpr uint32_t kName = 500, kReference = 554, kApp = 623, kAppName = 122, kHandOver = 1148;
+        EXPECT_EQ(Property(kTSKQAttrVectorSend, others, 2, kName, GetStringTD(), nullptr), kBadKQRefErr);
+        EXPECT_EQ(Property(kTSAppAttrVectorSend, 0x12345, 1, kAppName, GetStringTD(), nullptr), kBadAppRefErr);
+        const uint32_t unit = Open("/c/sum.kq", TDR());
+        Reply reply;
+        for (const TSMessage message : {kTSCallSend, kTSKQDoMethodSend}) {
+            Ask(&reply, message, [&](TCPServerPacket& packet) {
+                for (const uint32_t word : {others, 2u, 1004u, 1u, 0u, 0u})
+                    packet.PutLong(word);
+            });
+            EXPECT_EQ(reply.header.err, message == kTSCallSend ? MgErr(kArgErr) : MgErr(kBadKQRefErr));
+        }
+        Ask<TCPServerParamPacket>(&reply, kTSKQDoMethodSend, [&](TCPServerParamPacket& packet) {
+            for (const uint32_t word : {unit, 2u, kHandOver, 2u, 0u, 0u, 0u})
+                packet.PutLong(word);
+            PutTyped(packet, 1, GetKQObjRefTD(), &others);
+        });
+        EXPECT_EQ(reply.header.err, 1055) << "nor may he have it released";
+
+        uint32_t given = 0;
+        EXPECT_EQ(Property(kTSKQAttrVectorSend, unit, 2, kApp, GetJQObjAppRefTD(), nullptr, &given), kNoErr);
+        EXPECT_EQ(Property(kTSAppAttrVectorSend, given, 1, kAppName, GetStringTD(), nullptr), kNoErr);
+        EXPECT_EQ(Property(kTSKQAttrVectorSend, unit, 2, kReference, GetKQObjRefTD(), nullptr, &given), kNoErr);
+        EXPECT_EQ(given, unit);
+    });
+    EXPECT_EQ(KQRefRelease(others), kNoErr);
+}
+
+// Options that are the engine's own don't open what the lists of units and hosts keep closed.
+TEST_F(RemoteCall, HiddenUnitsStayHidden)
+{
+    ServerAccess& units = GetMyComputerJQContext()->Config().kq;
+    AccessSetting& hosts = *GetAccessSetting(233);
+    const auto allow = [&](const char* rule) {
+        EXPECT_EQ(SetAppAccessList({rule}, AccessListKind::kUnits, 182, &units.patterns, &units.list, nullptr), kNoErr);
+        EXPECT_EQ(SetAppAccessList({rule}, AccessListKind::kHosts, 233, &hosts.rules, nullptr, nullptr), kNoErr);
+    };
+    constexpr uint32_t kOpenSystemKQ = 2317, kOpenNamedKQ = 2038, kTrusted = kKQRefTrusted | kKQRefNoAccessCheck | kKQRefAnyKind;
+    const auto open = [&] {
+        Reply reply;
+        Ask<TCPServerParamPacket>(&reply, kTSAppDoMethodSend, [&](TCPServerParamPacket& packet) {
+            const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+            const PathRef* const given = &path;
+            for (const uint32_t word : {0u, kOpenSystemKQ, 3u, uint32_t(kParamIsRead)})
+                packet.PutLong(word);
+            PutTyped(packet, 0, GetKQObjRefTD(), nullptr);
+            packet.PutLong(0);
+            PutTyped(packet, 1, GetPathTD(), &given);
+            packet.PutLong(0);
+            PutTyped(packet, 2, GetuL(), &kTrusted);
+        });
+        return reply.header.err;
+    };
+    const auto openNamed = [&] {
+        LStrHandle name = nullptr;
+        EXPECT_EQ(CToLHStr("sum.kq", &name), kNoErr);
+        const PathRef path("/c", PathRef::kStringUnix);
+        const PathRef* const given = &path;
+        Reply reply;
+        Ask<TCPServerParamPacket>(&reply, kTSAppDoMethodSend, [&](TCPServerParamPacket& packet) {
+            for (const uint32_t word : {0u, kOpenNamedKQ, 4u, 0u, 0u, uint32_t(kParamIsRead)})
+                packet.PutLong(word);
+            PutTyped(packet, 1, GetKQObjRefTD(), nullptr);
+            packet.PutLong(0);
+            PutTyped(packet, 2, GetStringTD(), &name);
+            packet.PutLong(0);
+            PutTyped(packet, 3, GetPathTD(), &given);
+        });
+        DSDisposeHandle(name);
+        return reply.header.err;
+    };
+    allow("-*");
+    AsClient([&] {
+        EXPECT_EQ(open(), kForbiddenErr);
+        EXPECT_EQ(openNamed(), kForbiddenErr);
+        allow("+*");
+        EXPECT_EQ(open(), kNoErr);
+        EXPECT_EQ(openNamed(), kNoErr);
     });
 }
 

@@ -58,7 +58,7 @@ MgErr ThisApp::AppDoMethod(uint32_t, JQContext*, int32_t method, int32_t count, 
 }
 
 MgErr ThisApp::AppDoMethodImplementation(const Method<AppMethodCall>& method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
-                                         PStr errorText, MethAsyncRef** async, const ConnInfo*)
+                                         PStr errorText, MethAsyncRef** async, const ConnInfo* connection)
 {
     const bool isLocal = options.Has(PropMethOptions::kLocalCaller);
     const CallFrame frame(errorText, async);
@@ -69,7 +69,7 @@ MgErr ThisApp::AppDoMethodImplementation(const Method<AppMethodCall>& method, in
     }
     if (!isLocal && BringsOtherTypes(method, count, parameters))
         return kFailureErr;
-    return CodeOf([&] { return method.call(AppMethodCall(*this, count, parameters, isLocal, errorText, async)); });
+    return CodeOf([&] { return method.call(AppMethodCall(*this, count, parameters, isLocal, connection, errorText, async)); });
 }
 
 MgErr ThisApp::AppDoMethodInternal(int32_t number, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options, PStr errorText,

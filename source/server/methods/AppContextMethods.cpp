@@ -8,6 +8,8 @@
 #include "core/MGAppInterface.h"
 #include "host/connection/RTProtocol.h"
 #include "instruments/TargetTagService.h"
+#include "net/AccessLists.h"
+#include "remotecall/ConnInfo.h"
 #include "server/AsyncRef.h"
 #include "server/InternalCommands.h"
 #include "server/KQRef.h"
@@ -111,27 +113,33 @@ static MgErr OpenKQ(const AppMethodCall& call, const PathRef& path, uint32_t opt
     return err;
 }
 
+// Clients elsewhere can't switch off what decides about them.
+static uint32_t OptionsOf(const AppMethodCall& call, int32_t i)
+{
+    constexpr uint32_t kOnlyLocal = kKQRefNoAccessCheck | kKQRefTrusted | kKQRefAnyKind;
+    return call.Value<uint32_t>(i) & (call.isLocal ? ~0u : ~kOnlyLocal);
+}
+
 static MgErr Instantiate(const AppMethodCall& call) { return OpenKQ(call, call.PathValue(1), kKQRefInstantiates, 0); }
 
 static MgErr OpenSystemKQ(const AppMethodCall& call)
 {
     KQRef* ref = nullptr;
-    const MgErr err = OpenKQ(call, call.PathValue(1), call.Value<uint32_t>(2), 0, &ref);
+    const MgErr err = OpenKQ(call, call.PathValue(1), OptionsOf(call, 2), 0, &ref);
     if (!err && ref && ref->targetKQ)
         ref->targetKQ->m_persistFlags2 |= kKQSystem;
     return err;
 }
 
-// For callers elsewhere this begins with a check of their address, which only the server of remote calls can make.
 static MgErr OpenNamedKQ(const AppMethodCall& call)
 {
-    if (!call.isLocal)
+    if (!call.isLocal && !(call.connection && HostMayConnect(call.connection->Peer().ip)))
         return kForbiddenErr;
     PathRef path = call.PathValue(3);
     if (!path.IsValid() || path.Depth() == 0)
         path = FolderForUnits();
     path.Append(PathRef(call.Text(2), PathRef::kStringUnix));
-    return OpenKQ(call, path, call.Value<uint32_t>(4), 1);
+    return OpenKQ(call, path, OptionsOf(call, 4), 1);
 }
 
 // -- Settings

@@ -5,12 +5,15 @@
 #include "server/ThisApp.h"
 
 struct AppMethodCall : MethodCall {
-    AppMethodCall(ThisApp& target, int32_t count, JQObjParamRec* parameters, bool local, PStr text, MethAsyncRef** answersLater)
-        : MethodCall(count, parameters, text), app(target), context(*target.GetContext()), isLocal(local), async(answersLater) {}
+    AppMethodCall(ThisApp& target, int32_t count, JQObjParamRec* parameters, bool local, const ConnInfo* from, PStr text, MethAsyncRef** answersLater)
+        : MethodCall(count, parameters, text), app(target), context(*target.GetContext()), isLocal(local), connection(from), async(answersLater)
+    {
+    }
 
     ThisApp& app;
     JQContext& context;
     const bool isLocal;           // the caller is in this engine
+    const ConnInfo* const connection;  // his, if he isn't
     MethAsyncRef** const async;
 };
 
