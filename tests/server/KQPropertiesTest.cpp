@@ -4,11 +4,12 @@
 #include "server/ServedUnit.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/containers/TDFunction.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
 
 namespace {
 
 constexpr uint32_t kName = 500, kPriority = 526, kForSubroutines = 515, kAutoError = 522, kType = 562, kPane = 565, kPaneSignature = 639,
-                   kOwner = 623, kKept = 597;
+                   kOwner = 623, kKept = 597, kTypedef = 598;
 
 class KQProperties : public ServedUnitTest {
 protected:
@@ -40,6 +41,10 @@ TEST_F(KQProperties, AnswerWhatTheUnitIs)
     EXPECT_EQ(Read<uint32_t>(kPriority), 3u);
     m_unit->m_persistFlags1 |= kKQSubroutine;
     EXPECT_EQ(Read<uint32_t>(kPriority), 6u);
+    for (const auto& [flags, kind] : {std::pair(KQPersistFlags1(), 0u), {kKQTypedef, 1u}, {kKQTypedef | kKQStrict, 2u}}) {
+        m_unit->m_persistFlags1 = flags;
+        EXPECT_EQ(Read<uint32_t>(kTypedef), kind);
+    }
 }
 
 TEST_F(KQProperties, FlagsChangeAloneAndHoldsCountOnce)
@@ -71,7 +76,14 @@ TEST_F(KQProperties, TheConnectorPaneIsToldByTerminal)
     EXPECT_EQ(pane.Digits().substr(0, 8), "12C10003");
     const uint32_t signature = Read<uint32_t>(kPaneSignature);
     EXPECT_EQ(Read<uint32_t>(kPaneSignature), signature);
-    function.SetConPanePattern(12);
+    TDWFunction spaced("");
+    spaced << TDRInt32("  ");
+    ASSERT_EQ(spaced.AppendTerminalFlags(kTerminalOutput), kNoErr);
+    spaced.SetConPanePattern(12);
+    m_unit->SetCPTM(spaced.CheckIn());
+    EXPECT_EQ(Read<uint32_t>(kPaneSignature), signature) << "callers notice neither blanks around labels nor where terminals lie";
+    function << GetiL();
+    ASSERT_EQ(function.AppendTerminalFlags(kTerminalOutput), kNoErr);
     m_unit->SetCPTM(function.CheckIn());
     EXPECT_NE(Read<uint32_t>(kPaneSignature), signature);
 }

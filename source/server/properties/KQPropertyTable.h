@@ -13,7 +13,7 @@ std::span<const KQProperty> KQFlagProperties();
 void PutConPaneData(const TDR& pane, void* data);
 std::vector<int16_t> FlatWords(const TDR& type);  // the type in its flat form
 TDR TypeOfWords(const UHandle words, JQContext* context);  // back from there; null: none
-// A number that tells whether two types are equal. The old form is that of peers before version 8.
+// A number that tells whether two types are equal for callers. The old form is that of peers before version 8.
 [[nodiscard]] MgErr ComputeTDCRC(const TDR& type, uint32_t* crc, bool oldForm);
 
 // Whether clients keep the unit in memory.
