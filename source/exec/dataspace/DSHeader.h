@@ -130,7 +130,8 @@ struct DSHeader {
     struct GlobProfRec* globalAccesses; /* chain of the places where its code uses global variables */
     void* proxyCallerRef;            /* of a proxy unit: its asynchronous reference */
     int32_t callerWord;              /* not 0 while it serves a caller; main writes it while nobody has it locked */
-    uint32_t reservedB[4];
+    struct QElement* stoppedCaller;  /* whose call is being stopped */
+    uint32_t reservedB[3];
     void* probeUnits;                /* chain of the probe units attached */
 
     int32_t afterProbeCount;         /* of signals; number 0 is none */

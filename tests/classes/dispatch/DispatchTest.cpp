@@ -117,13 +117,13 @@ TEST_F(DispatchTest, RunningMethodsAreNotReservedForThemselves)
     Gexon* const method = LetCall(m_classes[1]->GetDispatchTable().GetDispatchEntryUnit(m_classes[1]->GetDispatchIndex("draw.kq")), "draw.kq");
     for (int round = 0; round < 2; round++) {
         method->m_execution.SetKQActive();
-        Component<IKQReservation>::Get().ReserveUnreserveSubKQsOfKQ(method, true);
+        GetKQReservationInterface()->ReserveUnreserveSubKQsOfKQ(method, true);
         EXPECT_EQ(Reserved("A.jqclass:draw.kq"), 1);
         EXPECT_EQ(Reserved("B.jqclass:draw.kq"), 0);
-        ExecUnits().SetKQWasActive(method, true);
+        method->m_flags5 |= kKQWasActive;
         method->m_execution.SetKQIdle();
-        Component<IKQReservation>::Get().ReserveUnreserveSubKQsOfKQ(method, false);
-        ExecUnits().SetKQWasActive(method, false);
+        GetKQReservationInterface()->ReserveUnreserveSubKQsOfKQ(method, false);
+        method->m_flags5 &= ~kKQWasActive;
         for (const char* unit : {"A.jqclass:draw.kq", "B.jqclass:draw.kq", "D.jqclass:draw.kq"})
             EXPECT_EQ(Reserved(unit), 0) << unit;
     }
