@@ -1,5 +1,6 @@
 // Clients elsewhere read properties, open units and call them.
 #include "app/RunningEngine.h"
+#include "config/Settings.h"
 #include "context/ContextConfig.h"
 #include "remotecall/ConnInfo.h"
 #include "remotecall/ParamVector.h"

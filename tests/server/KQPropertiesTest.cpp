@@ -68,7 +68,7 @@ TEST_F(KQProperties, TheConnectorPaneIsToldByTerminal)
     TestDatum pane(GetConPaneDataTD());
     EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(kPane), pane.Data()), kFailureErr) << "it has no terminals";
     TDWFunction function("");
-    function << GetiL();
+    function << TDRInt32("speed");
     ASSERT_EQ(function.AppendTerminalFlags(kTerminalOutput), kNoErr);
     function.SetConPanePattern(11);
     m_unit->SetCPTM(function.CheckIn());
@@ -77,13 +77,13 @@ TEST_F(KQProperties, TheConnectorPaneIsToldByTerminal)
     const uint32_t signature = Read<uint32_t>(kPaneSignature);
     EXPECT_EQ(Read<uint32_t>(kPaneSignature), signature);
     TDWFunction spaced("");
-    spaced << TDRInt32("  ");
+    spaced << TDRInt32(" speed ");
     ASSERT_EQ(spaced.AppendTerminalFlags(kTerminalOutput), kNoErr);
-    spaced.SetConPanePattern(12);
+    spaced.SetConPanePattern(11);
     m_unit->SetCPTM(spaced.CheckIn());
-    EXPECT_EQ(Read<uint32_t>(kPaneSignature), signature) << "callers notice neither blanks around labels nor where terminals lie";
-    function << GetiL();
-    ASSERT_EQ(function.AppendTerminalFlags(kTerminalOutput), kNoErr);
+    EXPECT_EQ(Read<uint32_t>(kPaneSignature), signature) << "blanks around labels don't count";
+    EXPECT_STREQ(reinterpret_cast<const char*>(TDRFunction(m_unit->GetCPTM()).GetEltTD(0).GetName() + 1), " speed ") << "the unit keeps them";
+    function.SetConPanePattern(12);
     m_unit->SetCPTM(function.CheckIn());
     EXPECT_NE(Read<uint32_t>(kPaneSignature), signature);
 }

@@ -96,7 +96,7 @@ static MgErr ComputeCRC(const TDR& type, uint32_t* crc, bool oldForm)
 MgErr ComputeTDCRC(const TDR& type, uint32_t* crc, bool oldForm)
 {
     return CodeOf([&] {
-        TDW normal(type.GetTDImpPtr());
+        TDW normal = type.CloneOrCheckOut();
         NormalizeTDW(normal);
         return ComputeCRC(normal.CheckIn(), crc, oldForm);
     });
