@@ -25,12 +25,12 @@ static void ExpectExports(std::set<std::string> missing)
 
 TEST(Exports, AreInTheEngine)
 {
-    ExpectExports({"GetALong", "DisableCursorClick", "EventLoggingEnumLogEntry", "GValidateErrorCodes", "GetErrorPaths",
+    ExpectExports({"GetALong", "SaveRunTimeDialogKQs", "DisableCursorClick", "EventLoggingEnumLogEntry", "GValidateErrorCodes", "GetErrorPaths",
                    "CreateJQClassInstance", "BitwiseFlattenTDR", "DNReleaseCookie", "SCHasConfigDialog", "SCDbgNotify",
                    "FpgaSdkConvertVariantData", "JQClassPathFromInstance", "JQClassDefaultInstanceFromPath", "RefStoreSupport_Run",
                    "REdLoadResFile", "REdSaveResFile", "GetHiResRelativeSeconds", "PostJQUserEvent", "JQGetExampleDescription",
                    "CallInstrument", "JQImageToPNG", "ImplementerExists", "OneButtonAlert", "GNumNonProxyCallers_For_RTSM_Only",
-                   "JQSetDefaultPrinter", "JQImageToGIF", "SaveRunTimeDialogKQs"});
+                   "JQSetDefaultPrinter", "JQImageToGIF"});
 }
 
 TEST(Exports, HaveTheTypesOfVariants)
