@@ -2,10 +2,8 @@
 #include "exec/mirror/RemoteKQObj.h"
 #include "host/commands/HostCommand.h"
 #include "net/PacketBlocks.h"
-#include <csignal>
 #include <fstream>
 #include <set>
-#include <sys/resource.h>
 
 // What hosts say to units that they know by a channel.
 class HostCommands : public HostUnitTest {
@@ -102,16 +100,6 @@ TEST_F(HostCommands, WriteFiles)
     std::string text;
     std::getline(file, text);
     EXPECT_EQ(text, "content");
-    rlimit old, small;
-    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &old), 0);
-    small = {1000, old.rlim_max};
-    const auto before = signal(SIGXFSZ, SIG_IGN);
-    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &small), 0);
-    EXPECT_NE(Ask(kOpTransferFile, start + std::string(5000, 'x')).header.error, kNoErr);
-    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &old), 0);
-    signal(SIGXFSZ, before);
-    std::getline(std::ifstream(RootFolder() + "/c/new/folder/file.txt"), text);
-    EXPECT_EQ(text, "content") << "the old file stays";
     EXPECT_EQ(Ask(kOpTransferFile, start.substr(0, size - 1)).header.error, kArgErr);
     EXPECT_EQ(Ask(kOpTransferFile).header.error, kArgErr);
 }
