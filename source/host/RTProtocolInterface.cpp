@@ -17,6 +17,7 @@
 #include "host/RTEmbExecBehavior.h"
 #include "host/notices/StatechartDebug.h"
 #include "host/notices/TargetErrorLog.h"
+#include "linker/units/DownLoadableLinkObj.h"
 #include "server/KQRef.h"
 #include "units/Gexon.h"
 #include <algorithm>
@@ -99,7 +100,9 @@ int32_t RTProtocolInterface::RJQUQSynchronize(DataSpace* dataSpace, int32_t elem
         return kArgErr;
     RTProtocol* protocol;
     RTConnection* connection;
-    if (!GetActiveProtocolForDS(dataSpace, &protocol, &connection) || !ParkElement(protocol, {element, dataSpace})) {
+    const DownLoadableLinkObj* const object = LinkObjOfDataSpace(dataSpace);
+    const bool isKnownThere = object && object->GetEjqChannel();
+    if (!isKnownThere || !GetActiveProtocolForDS(dataSpace, &protocol, &connection) || !ParkElement(protocol, {element, dataSpace})) {
         EnQRunQ(waiting);
         return kNoErr;
     }

@@ -136,6 +136,8 @@ MgErr OpenInstrument(JQContext* context, ConstPath path, Gexon** unitOut, LoadSt
     }
     const MgErr err = CodeOf([&] {
         const LinkIdentity identity = IdentityOf(path, context);
+        if (!identity.HasEmptyPath())
+            flags.Set(LoadStateFlags::kTopLevelNoQual);  // the unit may turn out to lie in a library
         ScopedLoadState scope(identity, flags, true, 0, gLoadState);
         return Open(identity, &unit, flags, scope.Get());
     });

@@ -3,6 +3,7 @@
 #include "core/times/Clock.h"
 #include "net/NConnInfo.h"
 #include "net/SocketMonitor.h"
+#include <algorithm>
 #include <atomic>
 
 static Operation gNCCallbacksPending;
@@ -44,10 +45,12 @@ static MgErr Watch(const NConnInfo& conn, const Operation& place)
     return isMains ? WatchForMain(conn) : ChangeNotify(NetLoopEvent, conn.cookie, kWatchRead);
 }
 
+MgErr WatchForClients(const NConnInfo& listener) { return listener.acceptAgain ? kNoErr : Watch(listener, listener.read); }
+
 MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation)
 {
     place = std::move(operation);
-    MgErr err = conn.isListener ? kNoErr : Watch(conn, place);  // a listener is always watched
+    MgErr err = conn.isListener ? WatchForClients(conn) : Watch(conn, place);
     if (!err && HasLimit(place))
         err = AskForNextTime(conn);
     if (!err)
@@ -203,6 +206,12 @@ static void HandOutClient(NConnInfo& listener)
 // What stops one client from being accepted, such as too many open files, mostly stops the next one, too.
 static constexpr uint32_t kAcceptPauseMs = 100;
 
+// Each accepted client has a descriptor, also when nobody ever asks for him. The next ones stay in the system's queue until then.
+static bool IsFull(const NConnInfo& listener)
+{
+    return listener.read.empty() && int32_t(listener.clients.size()) >= std::max(gNCSettings.listenBacklog, 1);
+}
+
 static void ContinueListening(NConnInfo& listener)
 {
     const bool mayTry = listener.acceptAgain && HasCome(*listener.acceptAgain);
@@ -212,7 +221,7 @@ static void ContinueListening(NConnInfo& listener)
         if (err == kInProgressErr)
             err = kNoErr;
         if (!err)
-            err = Watch(listener, listener.read);
+            err = IsFull(listener) ? kNoErr : WatchForClients(listener);
         if (err) {
             DBG_REPORT(kDPrintf, "NCAcceptConn: accept failed, err=" << err);
             listener.acceptErr = err;

@@ -11,6 +11,8 @@
 #include <list>
 #include <optional>
 #include <string>
+#include <string_view>
+#include <utility>
 
 // An operation that somebody waits for. It lies in the list of its connection, and moves to the events when it is over: a
 // result never needs memory that might be missing.
@@ -31,6 +33,23 @@ struct NCNewClient {
     NCAddr peer;
 };
 
+// Received and not yet delivered. What has been taken stays until it is half of all: many short lines cost no more than one long.
+class ReadAhead {
+public:
+    std::string_view Rest() const { return std::string_view(m_bytes).substr(m_taken); }
+    void Take(size_t count)
+    {
+        m_taken += count;
+        if (m_taken * 2 >= m_bytes.size())
+            m_bytes.erase(0, std::exchange(m_taken, 0));
+    }
+    void PutBack(std::string_view bytes) { m_bytes.replace(0, std::exchange(m_taken, 0), bytes); }
+
+private:
+    std::string m_bytes;
+    size_t m_taken = 0;
+};
+
 struct NConnInfo {
     uint32_t cookie = 0;
     bool isDatagram = false;
@@ -41,7 +60,7 @@ struct NConnInfo {
     bool canRead = false, canWrite = false, hasNews = false;  // the monitor says so
     NConnInfo* nextWithNews = nullptr;
     std::unique_ptr<JQSocket> sock;
-    std::string readAhead;  // received and not yet delivered
+    ReadAhead readAhead;
     Operation read;         // also the wait for a client
     Operation write;        // also the connect
     std::deque<NCNewClient> clients;
@@ -74,6 +93,7 @@ Operation NewOperation(const NConnInfo& conn, NCCallback callback, uint32_t refc
 MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation);
 void EndOperation(Operation& place, uint32_t what, MgErr err);  // its callback is due; without one nothing happens
 
+[[nodiscard]] MgErr WatchForClients(const NConnInfo& listener);
 void HandleNetEvent(NConnInfo& conn);  // may close it
 // Each does what can be done now; kInProgressErr: more is wanted.
 MgErr ReadSome(NConnInfo& conn, NCParamBlock& block);

@@ -96,8 +96,10 @@ static MgErr WaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callb
     }
     if (conn->acceptErr)
         return std::exchange(conn->acceptErr, kNoErr);
-    if (!timeoutMs)
-        return kNetTimeoutErr;
+    if (!timeoutMs) {
+        const MgErr err = WatchForClients(*conn);
+        return err ? err : MgErr(kNetTimeoutErr);
+    }
     return WaitFor(*conn, conn->read, NewOperation(*conn, callback, refcon, timeoutMs));
 }
 

@@ -20,12 +20,13 @@ static int32_t EndOfLine(const uint8_t* bytes, int32_t from, int32_t to)
 static bool TakeReadAhead(NConnInfo& conn, NCParamBlock& block)
 {
     NCEvt::Transfer& transfer = block.event.transfer;
-    auto count = int32_t(std::min<size_t>(transfer.reqCount - transfer.actCount, conn.readAhead.size()));
-    const int32_t line = block.mode == kReadLine ? EndOfLine(reinterpret_cast<const uint8_t*>(conn.readAhead.data()), 0, count) : 0;
+    const std::string_view rest = conn.readAhead.Rest();
+    auto count = int32_t(std::min<size_t>(transfer.reqCount - transfer.actCount, rest.size()));
+    const int32_t line = block.mode == kReadLine ? EndOfLine(reinterpret_cast<const uint8_t*>(rest.data()), 0, count) : 0;
     if (line)
         count = line;
-    memcpy(BytesOf(block) + transfer.actCount, conn.readAhead.data(), count);
-    conn.readAhead.erase(0, count);
+    memcpy(BytesOf(block) + transfer.actCount, rest.data(), count);
+    conn.readAhead.Take(count);
     transfer.actCount += count;
     return line || transfer.actCount == transfer.reqCount;
 }
@@ -33,7 +34,7 @@ static bool TakeReadAhead(NConnInfo& conn, NCParamBlock& block)
 static void PutBack(NConnInfo& conn, NCParamBlock& block, int32_t from)
 {
     NCEvt::Transfer& transfer = block.event.transfer;
-    conn.readAhead.insert(0, reinterpret_cast<const char*>(BytesOf(block)) + from, transfer.actCount - from);
+    conn.readAhead.PutBack({reinterpret_cast<const char*>(BytesOf(block)) + from, size_t(transfer.actCount - from)});
     transfer.actCount = from;
 }
 

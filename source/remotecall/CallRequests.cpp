@@ -23,7 +23,8 @@ private:
     {
         TCPPacketInflateHelper reader(Context(), Body());
         m_ref = reader.ReadLong();
-        Gexon* const unit = TargetKQ(m_ref);
+        const auto connection = ResolveConnection();
+        Gexon* const unit = connection && connection->Holds(ServerConnection::kKQRefs, m_ref) ? TargetKQ(m_ref) : nullptr;
         if (!unit) {
             DBG_REPORT(kDPrintf, "RcvCallParams:kTSCallSend: Could not resolve kqref " << m_ref);
             return SetError(kArgErr);
@@ -169,7 +170,8 @@ private:
     bool ExecuteSelf() override
     {
         const uint32_t ref = UniqueID();
-        DataSpace* const caller = PxCallerDS(ref);
+        const auto connection = ResolveConnection();
+        DataSpace* const caller = connection && connection->Holds(ServerConnection::kKQRefs, ref) ? PxCallerDS(ref) : nullptr;
         if (auto* const async = caller ? static_cast<ProxyCallerAsyncRef*>(caller->Header()->proxyCallerRef) : nullptr) {
             async->UserCancel();
             return false;

@@ -6,10 +6,8 @@
 #include "remotecall/ServerParamVectorRequest.h"
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
-#include "server/members/MemberInfo.h"
-#include "server/members/MemberTypes.h"
+#include "server/members/Members.h"
 #include "server/objects/JQObjRef.h"
-#include "server/properties/Answers.h"
 #include <algorithm>
 
 constexpr uint32_t kFirstWithLongFlags = 0x08506009;
@@ -34,9 +32,12 @@ private:
         constexpr uint32_t kLastWithoutOptions = 0x06001FFF;
         TCPPacketInflateHelper reader(Context(), Body());
         ReadAddressee(reader);
+        if (Error())
+            return;
         const auto kind = To() == Addressee::kPlugInObject ? ParamVector::kPlugInProperties : ParamVector::kProperties;
-        SetError(m_vector.Read(reader, kind, GetPeerVersion(), -1, 0,
-                               [&](const JQObjParamRec& entry, int32_t) -> const TDR& { return GetPropTD(m_classId, entry); }));
+        ReadVector(reader, kind, -1, [&](const JQObjParamRec& entry, int32_t) -> const TDR& {
+            return FindProperty(m_classId, NumberOf(entry)).TypeFor(entry.flags & kParamIsRead);
+        });
         if (!Error() && GetPeerVersion() > kLastWithoutOptions)
             m_options = PropMethOptions(reader.ReadLong() & ~uint32_t(PropMethOptions::kLocalCaller));
     }
@@ -105,8 +106,6 @@ public:
     using ServerParamVectorRequest::ServerParamVectorRequest;
 
 private:
-    static constexpr int32_t kFreeClass = 71;  // its methods are known to their objects only
-
     void InflateFromFlat() override
     {
         TCPPacketInflateHelper reader(Context(), Body());
@@ -114,21 +113,22 @@ private:
         m_method = int32_t(reader.ReadLong());
         if (HasOwnFlags())
             m_ownFlags = GetPeerVersion() >= kFirstWithLongFlags ? reader.ReadQuad() : reader.ReadLong();
-        const bool isKnown = FindMethodOwner(m_classId, uint32_t(m_method));
-        const bool isFree = HasOwnFlags() ? !isKnown || m_classId == kFreeClass : To() == Addressee::kObject && m_classId == kFreeClass;
-        if (!isKnown && !isFree)
-            return SetError(kUnknownMethodErr);
-        const int32_t expected = isFree ? -1 : std::max(MethodParameterCount(uint32_t(m_method)), 1);  // there is always a place for what it gives
-        SetError(m_vector.Read(reader, ParamVector::kParameters, GetPeerVersion(), expected, expected,
-                               [&](const JQObjParamRec&, int32_t i) -> const TDR& { return GetMethParamTD(m_classId, uint32_t(m_method), i); }));
+        if (Error())
+            return;
+        if (!FindMethodOwner(m_classId, uint32_t(m_method)) && !HasOwnFlags())
+            return SetError(kNoMethod);
+        m_info = FindMethod(m_classId, uint32_t(m_method));
+        const bool isOurs = !m_info.types.empty() && m_info.notCalled == kIsDone;  // else any number of any type
+        const int32_t expected = isOurs ? int32_t(m_info.types.size()) : -1;
+        ReadVector(reader, ParamVector::kParameters, expected,
+                   [&](const JQObjParamRec&, int32_t i) -> const TDR& { return isOurs ? m_info.TypeOf(i) : GNullTD(); });
     }
 
     bool CanExecuteImmediatelySelf() const override
     {
-        constexpr uint64_t kAlwaysPosted = 0x2000;
-        if (To() != Addressee::kApp && TestMethFlag(m_classId, uint32_t(m_method), kAlwaysPosted))
+        if (To() != Addressee::kApp && m_info.flags & kAlwaysPosted)
             return false;
-        return IsAtRootLevel() || !TestMethFlag(m_classId, uint32_t(m_method), kNeedsRootLevel);
+        return IsAtRootLevel() || !(m_info.flags & kNeedsRootLevel);
     }
 
     MgErr PerformRequest() override
@@ -166,7 +166,7 @@ private:
         }
     }
 
-    bool HandsOutRefs(const JQObjParamRec&) const override { return TestMethFlag(m_classId, uint32_t(m_method), kHandsOutRefs); }
+    bool HandsOutRefs(const JQObjParamRec&) const override { return m_info.flags & kHandsOutRefs; }
 
     MgErr ReturnRequest() override
     {
@@ -176,6 +176,7 @@ private:
     }
 
     int32_t m_method = -1;
+    MethodFacts m_info{};
     uint64_t m_ownFlags = 0;
 };
 

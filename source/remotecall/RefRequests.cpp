@@ -92,7 +92,8 @@ private:
             return false;
         uint8_t text[256] = {};
         uint32_t ref = 0;
-        MgErr err = Open(m_appRef ? m_appRef : connection->GetAppRefnum(), &ref, text);
+        const bool isKnown = !m_appRef || connection->Holds(ServerConnection::kAppRefs, m_appRef);
+        MgErr err = isKnown ? Open(m_appRef ? m_appRef : connection->GetAppRefnum(), &ref, text) : MgErr(kBadAppRefErr);
         err = err ? err : connection->AddKQRef(ref);
         if (TSShouldLog(kLogServer))
             Log(err, ref);

@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "net/NConn.h"
+#include "objects/JQObjClasses.h"
 #include "remotecall/ServerLog.h"
 #include "remotecall/TCPPacketInflateHelper.h"
 #include "remotecall/TCPServerRequestHandler.h"
@@ -13,9 +14,11 @@
 #include "server/ProjRef.h"
 #include "server/ThisApp.h"
 #include "text/strings/StringUtils.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
 #include <algorithm>
 
 constexpr MgErr kBadVersionErr = 1037, kNoFurtherAppsErr = 1532, kNotAuthorizedErr = 1379, kUnknownMessageErr = 1091;
+constexpr int32_t kProjectItemClass = 74;
 
 ServerConnection::ServerConnection(JQContext* context, const std::string& peerName, const NCAddr& peer, uint32_t socket)
     : ConnInfo(peerName, peer, -1), m_context(context)
@@ -78,13 +81,29 @@ MgErr ServerConnection::Add(RefKind kind, uint32_t ref)
     });
 }
 
+ServerConnection::RefKind ServerConnection::KindOf(int32_t classId)
+{
+    if (JQObjClassInherits(classId, kClassUnit))
+        return kKQRefs;
+    switch (classId) {
+    case kClassApplication: return kAppRefs;
+    case kClassTarget: return kTargetRefs;
+    case kProjectItemClass: return kProjRefs;
+    default: return kObjRefs;
+    }
+}
+
+bool ServerConnection::Holds(RefKind kind, uint32_t ref) const
+{
+    return std::ranges::count(m_refs[kind], ref) || (kind == kAppRefs && ref == GetAppRefnum());
+}
+
 void ServerConnection::GiveBackKQRef(uint32_t ref)
 {
     std::erase(m_refs[kKQRefs], ref);
     ReleaseKQRef(ref);
 }
 
-// Others hold references, too, and their numbers are no secret: a client releases only what he was given.
 void ServerConnection::Release(RefKind kind)
 {
     const RefKindProps& props = kRefKindProps[kind];
@@ -140,9 +159,6 @@ void ServerConnection::HandleCompletedMessageSelf()
     case kTSReleaseProjRef: return Release(kProjRefs);
     case kTSReleaseJQTargetRef: return Release(kTargetRefs);
     case kTSReleaseJQAppRef: return Release(kAppRefs);
-    case kTSCreateNewKQSend:
-    case kTSCreateNewKQObjSend:
-    case kTSTypeCastProjRefSend: return;  // nobody waits for an answer to these
     default: return HandleRequest();
     }
 }

@@ -19,13 +19,18 @@ public:
     MgErr AddTargetRef(uint32_t ref) { return Add(kTargetRefs, ref); }
     MgErr AddAppRef(uint32_t ref) { return Add(kAppRefs, ref); }
 
+    // Others hold references, too, and their numbers are no secret: for a client there are only those that he was given.
+    enum RefKind { kKQRefs, kObjRefs, kProjRefs, kTargetRefs, kAppRefs, kRefKinds };
+    MgErr Add(RefKind kind, uint32_t ref);
+    static RefKind KindOf(int32_t classId);
+    bool Holds(RefKind kind, uint32_t ref) const;  // also the application that he has connected to
+
     bool IsServer() const override { return true; }
     void CloseIfServer(const JQContext* context) override;  // null: whatever its context is
     void HandleACLChangeIfServer(JQContext* context) override;
     void DBPrint(const char* title, LogLevel level) const override;
 
 private:
-    enum RefKind { kKQRefs, kObjRefs, kProjRefs, kTargetRefs, kAppRefs, kRefKinds };
     struct RefKindProps;
     static const RefKindProps kRefKindProps[kRefKinds];
 
@@ -42,7 +47,6 @@ private:
     bool MayConnect() const;
     MgErr NotAuthorized() const;
     void Refuse(TSMessage reply, MgErr err);
-    MgErr Add(RefKind kind, uint32_t ref);
     void Release(RefKind kind);
 
     JQContext* const m_context;

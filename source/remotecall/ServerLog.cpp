@@ -3,8 +3,10 @@
 #include "files/manager/FileManager.h"
 #include "text/strings/StringFmtPrint.h"
 #include "text/times/TimeManager.h"
+#include <algorithm>
 #include <cstring>
 #include <mutex>
+#include <span>
 
 // Lines come from every thread.
 static constinit std::mutex gLogLock;
@@ -62,11 +64,36 @@ void TSFormatHeaderLog(TSrvrLogType type, const char* title, const ConnInfo& con
 
 static const char* Text(ConstPStr title, std::string* text) { return text->assign(title + 1, title + 1 + title[0]).c_str(); }
 
+// By its first time; an empty file may become one.
+static bool IsLog(File file)
+{
+    constexpr std::string_view kTime = "0000.00.00 - 00:00:00; ";
+    char begin[kTime.size()];
+    int32_t count = 0;
+    (void)FMRead(file, sizeof begin, &count, begin);
+    const auto fits = [](char wanted, char found) { return wanted == '0' ? '0' <= found && found <= '9' : wanted == found; };
+    return !count || std::ranges::equal(kTime, std::span(begin, size_t(count)), fits);
+}
+
+// Clients choose the path, so a file that is there and no log stays as it is, and a log goes on.
+static MgErr OpenFile(ConstPath path, File* file)
+{
+    constexpr int32_t kOthersRead = 2;
+    const MgErr err = FCreate(file, path, FGetDefPerm(0666), kFMReadWrite, kOthersRead, nullptr);
+    if (err != kExistsErr || FIsSpecialFile(path))
+        return err;
+    if (const MgErr opened = FMOpen(file, path, kFMReadWrite, kOthersRead))
+        return opened;
+    if (IsLog(*file))
+        return FMSeek(*file, 0, kFMFromEnd);
+    FMClose(std::exchange(*file, nullptr));
+    return kExistsErr;
+}
+
 static MgErr OpenLog(const char* title)
 {
     File file = nullptr;
-    constexpr int32_t kReadWrite = 0, kOthersRead = 2;
-    const MgErr err = LogPath().IsValid() ? FCreateAlways(&file, &LogPath(), FGetDefPerm(0666), kReadWrite, kOthersRead, nullptr) : kArgErr;
+    const MgErr err = LogPath().IsValid() ? OpenFile(&LogPath(), &file) : kArgErr;
     if (err) {
         if (LogPath().IsValid())
             DBG_REPORT(kDPrintf, "Could not create log file at \"" << LogPath() << "\"");

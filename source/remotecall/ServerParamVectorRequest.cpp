@@ -1,21 +1,34 @@
 #include "remotecall/ServerParamVectorRequest.h"
 #include "core/DebugStream.h"
-#include "objects/JQObjClasses.h"
+#include "headless/interfaces/IAppServerExec.h"
+#include "server/JQTargetRef.h"
 #include "text/strings/StringUtils.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "types/kinds/refnums/TDRefnum.h"
 #include "types/kinds/RefVisitor.h"
-
-enum ClassId : int32_t { kAppClass = 1, kUnitClass = 2, kProjectClass = 74, kTargetClass = 91 };
 
 void ServerParamVectorRequest::ReadAddressee(TCPPacketInflateHelper& reader)
 {
     const bool isNew = GetPeerVersion() > kLastOldTypeDescriptorsVersion;
     m_ref = m_addressee != Addressee::kApp || isNew ? reader.ReadLong() : 0;
     if (m_addressee == Addressee::kApp)
-        m_classId = kAppClass;
+        m_classId = kClassApplication;
     else
-        m_classId = m_addressee != Addressee::kUnit || isNew ? int32_t(reader.ReadLong()) : int32_t(kUnitClass);
+        m_classId = m_addressee != Addressee::kUnit || isNew ? int32_t(reader.ReadLong()) : int32_t(kClassUnit);
+    SetError(CheckAddressee());
+}
+
+MgErr ServerParamVectorRequest::CheckAddressee() const
+{
+    const auto connection = ResolveConnection();
+    const auto holds = [&](ServerConnection::RefKind kind) { return connection && connection->Holds(kind, m_ref); };
+    switch (m_addressee) {
+    case Addressee::kApp: return !m_ref || holds(ServerConnection::kAppRefs) ? kNoErr : kBadAppRefErr;
+    case Addressee::kUnit: return holds(ServerConnection::kKQRefs) ? kNoErr : kBadKQRefErr;
+    case Addressee::kTarget: return holds(ServerConnection::kTargetRefs) ? kNoErr : kBadObjRefErr;
+    case Addressee::kProject: return kNoErr;  // none is served
+    default: return holds(ServerConnection::kObjRefs) ? kNoErr : kBadObjRefErr;
+    }
 }
 
 uint32_t ServerParamVectorRequest::Ref() const
@@ -26,16 +39,35 @@ uint32_t ServerParamVectorRequest::Ref() const
     return connection ? connection->GetAppRefnum() : 0;
 }
 
-// What the client has been given is released when he leaves.
-static MgErr Retain(ServerConnection& connection, const TDR& type, uint32_t ref)
+static int32_t ClassOf(const TDR& refnum) { return TDRJQObjDAZu(TDRRefnum(refnum).GetDAZu()).GetClassID(); }
+
+static bool Holds(const ServerConnection& connection, int32_t classId, uint32_t ref)
 {
-    switch (TDRJQObjDAZu(TDRRefnum(type).GetDAZu()).GetClassID()) {
-    case kUnitClass: return connection.AddKQRef(ref);
-    case kAppClass: return connection.AddAppRef(ref);
-    case kProjectClass: return connection.AddProjRef(ref);
-    case kTargetClass: return connection.AddTargetRef(ref);
-    default: return connection.AddObjRef(ref);
-    }
+    if (classId != kClassGeneric)
+        return connection.Holds(ServerConnection::KindOf(classId), ref);
+    for (int32_t kind = 0; kind < ServerConnection::kRefKinds; kind++)
+        if (connection.Holds(ServerConnection::RefKind(kind), ref))
+            return true;
+    return false;
+}
+
+// What comes with the request is subject to the same rule as the addressee.
+MgErr ServerParamVectorRequest::CheckRefs() const
+{
+    const auto connection = ResolveConnection();
+    MgErr err = kNoErr;
+    for (int32_t i = 0; connection && i < m_vector.Count() && !err; i++)
+        if (const JQObjParamRec& entry = m_vector.Entries()[i]; entry.data && !(entry.flags & kParamIsRead))
+            err = VisitAllObjRefs(entry.type, entry.data, [&](const TDR& type, const uint32_t* ref) {
+                return Holds(*connection, ClassOf(type), *ref) ? kNoErr : MgErr(kBadObjRefErr);
+            });
+    return err;
+}
+
+void ServerParamVectorRequest::ReadVector(TCPPacketInflateHelper& reader, ParamVector::Kind kind, int32_t expected, const ParamVector::TypeOf& typeOf)
+{
+    const MgErr err = m_vector.Read(reader, kind, GetPeerVersion(), expected, expected, typeOf);
+    SetError(err ? err : CheckRefs());
 }
 
 MgErr ServerParamVectorRequest::RetainRefs()
@@ -45,7 +77,9 @@ MgErr ServerParamVectorRequest::RetainRefs()
     for (int32_t i = 0; connection && i < m_vector.Count() && !err; i++) {
         const JQObjParamRec& entry = m_vector.Entries()[i];
         if (entry.data && entry.flags & kParamIsRead && HandsOutRefs(entry))
-            err = VisitAllObjRefs(entry.type, entry.data, [&](const TDR& type, const uint32_t* ref) { return Retain(*connection, type, *ref); });
+            err = VisitAllObjRefs(entry.type, entry.data, [&](const TDR& type, const uint32_t* ref) {
+                return connection->Add(ServerConnection::KindOf(ClassOf(type)), *ref);
+            });
     }
     if (err)
         DBG_REPORT(kDPrintf, "MethRetainServerObjRefs:VisitAllObjRefs returned err " << err);

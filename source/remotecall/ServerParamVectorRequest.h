@@ -17,7 +17,8 @@ protected:
     Addressee To() const { return m_addressee; }
     bool HasOwnFlags() const { return m_addressee == Addressee::kPlugInObject || m_addressee == Addressee::kExternalObject; }
     uint32_t Ref() const;  // of an application: that of the connection, unless the client named another one
-    void ReadAddressee(TCPPacketInflateHelper& reader);
+    void ReadAddressee(TCPPacketInflateHelper& reader);  // an error: the client was never given him
+    void ReadVector(TCPPacketInflateHelper& reader, ParamVector::Kind kind, int32_t expected, const ParamVector::TypeOf& typeOf);
     // For an answer that comes later: the request answers then, and ends.
     template <class Async> MgErr AnswerLater(Async* async)
     {
@@ -49,6 +50,8 @@ private:
 
     bool ExecuteSelf() override;
     MgErr Answer();
+    MgErr CheckAddressee() const;
+    MgErr CheckRefs() const;
     MgErr RetainRefs();
     void AnsweredLater(const AsyncRef& async);  // ends the request
 

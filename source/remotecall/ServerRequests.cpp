@@ -24,6 +24,9 @@ RequestPtr NewServerRequest(TSMessage message, const ServerRequestSource& source
     case kTSGetKQRefSend: return NewGetKQRefRequest(source);
     case kTSCallSend: return NewCallKQRefRequest(source);
     case kTSResetDownSend: return NewResetDownRequest(source);
+    case kTSCreateNewKQSend:
+    case kTSCreateNewKQObjSend:
+    case kTSTypeCastProjRefSend:
     case kTSGetObjRefSend:
     case kTSTypeCastObjSend:
     case kTSTypeCastJQTargetRefSend:

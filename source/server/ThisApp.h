@@ -2,6 +2,9 @@
 #pragma once
 #include "server/AppRefCore.h"
 
+struct AppMethodCall;
+template <class Call> struct Method;
+
 class ThisApp final : public AppRefCore {
 public:
     explicit ThisApp(JQContext* context);
@@ -65,8 +68,8 @@ public:
                                 PStr errorText, PropAsyncRefBase** async);
     MgErr AppDoMethodInternal(int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options, PStr errorText,
                               MethAsyncRef** async, const ConnInfo* connection);
-    MgErr AppDoMethodImplementation(int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options, PStr errorText,
-                                    MethAsyncRef** async, const ConnInfo* connection);
+    MgErr AppDoMethodImplementation(const Method<AppMethodCall>& method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
+                                    PStr errorText, MethAsyncRef** async, const ConnInfo* connection);
     MgErr KQAttrVectorInternal(KQRef* ref, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error,
                                uint32_t* failingIndex, PStr errorText, PropAsyncRefBase** async, DSHeader* callerData);
     MgErr KQDoMethodInternal(KQRef* ref, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options, PStr errorText,

@@ -1,12 +1,12 @@
 // A client who passed the greeting, and then sends what looks like requests.
 #include "app/RunningEngine.h"
+#include "remotecall/ServerConnection.h"
 #include "remotecall/TCPServerPacket.h"
 #include "remotecall/TestClient.h"
 #include "remotecall/TSServer.h"
 #include "server/AccessSettings.h"
 #include "server/KQRef.h"
-#include "server/members/MemberInfo.h"
-#include "server/members/MemberTypes.h"
+#include "server/members/Members.h"
 #include "server/ThisApp.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/TestDatum.h"
@@ -22,13 +22,10 @@ protected:
         m_context = GetMyComputerJQContext();
         TSAllowIncomingConnections();
         Place("sum.kq");
-        const PathRef path("/c/sum.kq", PathRef::kStringUnix);
-        ASSERT_EQ(KQRefGetByPath(m_context->GetThisApp()->GetSelfRef(), &path, TDR(), 0, nullptr, nullptr, &m_unit, nullptr, nullptr), kNoErr);
     }
     void TearDown() override
     {
         m_client = nullptr;
-        (void)KQRefRelease(m_unit);  // unless a method has done it
         RunningEngine::TearDown();
     }
     TestClient& Connect()
@@ -43,6 +40,9 @@ protected:
         const auto port = uint16_t(GetRemoteCallServer()->ListeningPort(m_context));
         m_client = std::make_unique<TestClient>(port, [](const auto& done) { RunUntil(done); });
         EXPECT_EQ(m_client->Greet().header.err, kNoErr);
+        const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+        EXPECT_EQ(KQRefGetByPath(m_context->GetThisApp()->GetSelfRef(), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &m_unit, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(std::static_pointer_cast<ServerConnection>(AllConnections().back())->AddKQRef(m_unit), kNoErr);
         return *m_client;
     }
 
@@ -97,7 +97,7 @@ protected:
     std::string Property(int32_t classId, bool hasOwnFlags)
     {
         const uint32_t id = (m_random() % 2 ? 0 : 400) + m_random() % 300;
-        return Entry(TestClient::Longs({id}), GetPropTD(classId, id), hasOwnFlags);
+        return Entry(TestClient::Longs({id}), FindProperty(classId, id).TypeFor(true), hasOwnFlags);
     }
 
     std::string Vector(uint32_t msg)
@@ -111,10 +111,10 @@ protected:
             body += TestClient::Longs({classId});
         if (isMethod)
             body += TestClient::Longs({method});
-        const uint32_t count = isMethod && m_random() % 8 ? uint32_t(MethodParameterCount(method)) : m_random() % 5;
+        const uint32_t count = isMethod && m_random() % 8 ? uint32_t(FindMethod(int32_t(classId), method).types.size()) : m_random() % 5;
         body += TestClient::Longs({m_random() % 30 ? count : Word()});
         for (uint32_t i = 0; i < count; i++)
-            body += isMethod ? Entry("", GetMethParamTD(int32_t(classId), method, int32_t(i)), false)
+            body += isMethod ? Entry("", FindMethod(int32_t(classId), method).TypeOf(int32_t(i)), false)
                              : Property(int32_t(classId), msg == kTSObjAttrVectorSendForPlugInObject);
         if (!isMethod)
             body += TestClient::Longs({Word()});

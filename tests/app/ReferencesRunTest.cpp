@@ -6,7 +6,7 @@
 #include "exec/systems/QElement.h"
 #include "server/calls/CallKQ.h"
 #include "server/KQRef.h"
-#include "server/members/MemberInfo.h"
+#include "server/members/Members.h"
 #include "server/methods/OpenKQFromBuffer.h"
 #include "server/properties/KQPropertyTable.h"
 #include "server/running/RunKQMethod.h"
@@ -322,6 +322,23 @@ TEST_F(ReferencesRun, PropertiesAreThoseOfTheUnitThatIsCalled)
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
         RunUntil([] { return !Find("/c/sum.kq"); });
     }
+}
+
+TEST_F(ReferencesRun, FilesSayWhatTheirUnitsAreCalled)
+{
+    Place("flow.kq");
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    const PathRef path("/c/flow.kq", PathRef::kStringUnix);
+    const PathRef* given = &path;
+    LStrHandle name = nullptr;
+    uint32_t revision = 9;
+    for (const auto& [method, result] : {std::pair(2376, static_cast<void*>(&name)), {2182, &revision}}) {
+        JQObjParamRec parameters[2];
+        parameters[0].data = result, parameters[1].data = &given;
+        EXPECT_EQ(JQAppRefDoMethod(app, nullptr, method, 2, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr), kNoErr);
+    }
+    EXPECT_EQ(StdStringFromLStr(name, true), "Pump.jqclass:flow.kq");
+    EXPECT_EQ(revision, 0u);
 }
 
 TEST_F(ReferencesRun, FailuresAreExplained)

@@ -1,12 +1,15 @@
 // Clients elsewhere read properties, open units and call them.
 #include "app/RunningEngine.h"
+#include "config/Settings.h"
 #include "context/ContextConfig.h"
 #include "remotecall/ConnInfo.h"
 #include "remotecall/ParamVector.h"
 #include "remotecall/Messages.h"
 #include "remotecall/TCPPacketInflateHelper.h"
 #include "remotecall/TSServer.h"
-#include "server/members/MemberTypes.h"
+#include "server/AccessSettings.h"
+#include "server/KQRef.h"
+#include "server/members/Members.h"
 #include "support/EngineThread.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -130,6 +133,34 @@ protected:
         EXPECT_EQ(reply.header.err, err);
         EXPECT_EQ(reply.header.msg, uint32_t(kTSGetKQRefReturn));
         return reply.header.err ? 0 : TCPPacketInflateHelper(nullptr, reply.body, 4).ReadLong();
+    }
+
+    // Writes the datum; without one reads it, as a number into *value. The type isn't the declared one, perhaps.
+    MgErr Property(TSMessage message, uint32_t ref, uint32_t classId, uint32_t id, const TDR& type, const void* datum, uint32_t* value = nullptr)
+    {
+        Reply reply;
+        Ask<TCPServerParamPacket>(&reply, message, [&](TCPServerParamPacket& packet) {
+            packet.PutLong(ref);
+            if (message != kTSAppAttrVectorSend)
+                packet.PutLong(classId);
+            packet.PutLong(1);
+            packet.PutLong(datum ? 0 : uint32_t(kParamIsRead));
+            packet.PutLong(id);
+            PutTyped(packet, 0, type, datum);
+            packet.PutLong(0);
+        });
+        if (reply.header.err)
+            return reply.header.err;
+        TCPPacketInflateHelper reader(nullptr, reply.body);
+        reader.Skip(2 * sizeof(uint32_t));
+        const auto err = MgErr(reader.ReadLong());
+        reader.Skip(3 * sizeof(uint32_t));
+        if (value) {
+            (void)reader.ReadTypeDescriptor(true, gJQEditorVersion, nullptr);
+            *value = reader.ReadLong();
+        }
+        reader.Skip(uint32_t(reader.Left()));
+        return err;
     }
 
     const int m_socket = socket(AF_INET, SOCK_STREAM, 0);
@@ -270,6 +301,140 @@ TEST_F(RemoteCall, ValuesHaveTheTypesOfTheirMembers)
     });
 }
 
+// The engine's own programs and other clients have references, too.
+TEST_F(RemoteCall, ClientsUseOnlyWhatTheyWereGiven)
+{
+    uint32_t others = 0;
+    const PathRef path("/c/endless.kq", PathRef::kStringUnix);
+    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
+    ASSERT_EQ(KQRefGetByPath(app, &path, TDR(), kKQRefTrusted, nullptr, nullptr, &others, nullptr, nullptr), kNoErr);
+    AsClient([&] {
+        constexpr uint32_t kName = 500, kReference = 554, kApp = 623, kAppName = 122, kHandOver = 1148;
+        EXPECT_EQ(Property(kTSKQAttrVectorSend, others, 2, kName, GetStringTD(), nullptr), kBadKQRefErr);
+        EXPECT_EQ(Property(kTSAppAttrVectorSend, 0x12345, 1, kAppName, GetStringTD(), nullptr), kBadAppRefErr);
+        const uint32_t unit = Open("/c/sum.kq", TDR());
+        Reply reply;
+        for (const TSMessage message : {kTSCallSend, kTSKQDoMethodSend}) {
+            Ask(&reply, message, [&](TCPServerPacket& packet) {
+                for (const uint32_t word : {others, 2u, 1004u, 1u, 0u, 0u})
+                    packet.PutLong(word);
+            });
+            EXPECT_EQ(reply.header.err, message == kTSCallSend ? MgErr(kArgErr) : MgErr(kBadKQRefErr));
+        }
+        Ask<TCPServerParamPacket>(&reply, kTSKQDoMethodSend, [&](TCPServerParamPacket& packet) {
+            for (const uint32_t word : {unit, 2u, kHandOver, 2u, 0u, 0u, 0u})
+                packet.PutLong(word);
+            PutTyped(packet, 1, GetKQObjRefTD(), &others);
+        });
+        EXPECT_EQ(reply.header.err, 1055) << "nor may he have it released";
+
+        uint32_t given = 0;
+        EXPECT_EQ(Property(kTSKQAttrVectorSend, unit, 2, kApp, GetJQObjAppRefTD(), nullptr, &given), kNoErr);
+        EXPECT_EQ(Property(kTSAppAttrVectorSend, given, 1, kAppName, GetStringTD(), nullptr), kNoErr);
+        EXPECT_EQ(Property(kTSKQAttrVectorSend, unit, 2, kReference, GetKQObjRefTD(), nullptr, &given), kNoErr);
+        EXPECT_EQ(given, unit);
+    });
+    EXPECT_EQ(KQRefRelease(others), kNoErr);
+}
+
+// Options that are the engine's own don't open what the lists of units and hosts keep closed.
+TEST_F(RemoteCall, HiddenUnitsStayHidden)
+{
+    ServerAccess& units = GetMyComputerJQContext()->Config().kq;
+    AccessSetting& hosts = *GetAccessSetting(233);
+    const auto allow = [&](const char* rule) {
+        EXPECT_EQ(SetAppAccessList({rule}, AccessListKind::kUnits, 182, &units.patterns, &units.list, nullptr), kNoErr);
+        EXPECT_EQ(SetAppAccessList({rule}, AccessListKind::kHosts, 233, &hosts.rules, nullptr, nullptr), kNoErr);
+    };
+    constexpr uint32_t kOpenSystemKQ = 2317, kOpenNamedKQ = 2038, kTrusted = kKQRefTrusted | kKQRefNoAccessCheck | kKQRefAnyKind;
+    const auto open = [&] {
+        Reply reply;
+        Ask<TCPServerParamPacket>(&reply, kTSAppDoMethodSend, [&](TCPServerParamPacket& packet) {
+            const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+            const PathRef* const given = &path;
+            for (const uint32_t word : {0u, kOpenSystemKQ, 3u, uint32_t(kParamIsRead)})
+                packet.PutLong(word);
+            PutTyped(packet, 0, GetKQObjRefTD(), nullptr);
+            packet.PutLong(0);
+            PutTyped(packet, 1, GetPathTD(), &given);
+            packet.PutLong(0);
+            PutTyped(packet, 2, GetuL(), &kTrusted);
+        });
+        return reply.header.err;
+    };
+    const auto openNamed = [&] {
+        LStrHandle name = nullptr;
+        EXPECT_EQ(CToLHStr("sum.kq", &name), kNoErr);
+        const PathRef path("/c", PathRef::kStringUnix);
+        const PathRef* const given = &path;
+        Reply reply;
+        Ask<TCPServerParamPacket>(&reply, kTSAppDoMethodSend, [&](TCPServerParamPacket& packet) {
+            for (const uint32_t word : {0u, kOpenNamedKQ, 4u, 0u, 0u, uint32_t(kParamIsRead)})
+                packet.PutLong(word);
+            PutTyped(packet, 1, GetKQObjRefTD(), nullptr);
+            packet.PutLong(0);
+            PutTyped(packet, 2, GetStringTD(), &name);
+            packet.PutLong(0);
+            PutTyped(packet, 3, GetPathTD(), &given);
+        });
+        DSDisposeHandle(name);
+        return reply.header.err;
+    };
+    allow("-*");
+    AsClient([&] {
+        EXPECT_EQ(open(), kForbiddenErr);
+        EXPECT_EQ(openNamed(), kForbiddenErr);
+        allow("+*");
+        EXPECT_EQ(open(), kNoErr);
+        EXPECT_EQ(openNamed(), kNoErr);
+    });
+}
+
+// Whoever is refused learns why, whatever he brought along.
+TEST_F(RemoteCall, RefusalsComeBeforeTypes)
+{
+    AsClient([&] {
+        constexpr uint32_t kEditedElsewhere = 505, kPanelElsewhere = 1006;
+        const uint32_t unit = Open("/c/sum.kq", TDR());
+        const int32_t number = 1;
+        EXPECT_EQ(Property(kTSKQAttrVectorSend, unit, 2, kEditedElsewhere, GetfD(), nullptr), kNotInThisSystemErr);
+        EXPECT_EQ(Property(kTSKQAttrVectorSend, unit, 2, kEditedElsewhere, GetiL(), &number), kNotInThisSystemErr);
+        Reply reply;
+        Ask<TCPServerParamPacket>(&reply, kTSKQDoMethodSend, [&](TCPServerParamPacket& packet) {
+            for (const uint32_t word : {unit, 2u, kPanelElsewhere, 2u, 0u, 0u, 0u})
+                packet.PutLong(word);
+            PutTyped(packet, 1, GetiL(), &number);
+        });
+        EXPECT_EQ(reply.header.err, kNotInThisSystemErr);
+    });
+}
+
+TEST_F(RemoteCall, TargetsAreReadAndTakeCommands)
+{
+    AsClient([&] {
+        constexpr uint32_t kTarget = 131, kTargetClass = 91, kClassName = 0x5D37C000, kResolvePath = 0x5D37C005;
+        uint32_t target = 0;
+        EXPECT_EQ(Property(kTSAppAttrVectorSend, 0, 1, kTarget, GetJQJQTargetObjRefTD(), nullptr, &target), kNoErr);
+        EXPECT_TRUE(target);
+        const uint32_t place = 0x1234;  // where the engine would write
+        EXPECT_EQ(Property(kTSJQTargetAttrVectorSend, target, kTargetClass, kClassName, GetuL(), &place), 1029);
+        EXPECT_EQ(Property(kTSJQTargetAttrVectorSend, target, kTargetClass, kClassName, GetuL(), nullptr), kFailureErr) << "it is a text";
+        EXPECT_EQ(Property(kTSJQTargetAttrVectorSend, target, kTargetClass, kClassName, GetStringTD(), nullptr), kNoErr);
+        Reply reply;
+        Ask<TCPServerParamPacket>(&reply, kTSJQTargetMethSend, [&](TCPServerParamPacket& packet) {
+            const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+            const PathRef* const given = &path;
+            for (const uint32_t word : {target, kTargetClass, kResolvePath, 3u, 0u, 0u, 0u})
+                packet.PutLong(word);
+            PutTyped(packet, 1, GetPathTD(), &given);
+            packet.PutLong(kParamIsRead);
+            PutTyped(packet, 2, GetPath1DTD(), nullptr);
+        });
+        EXPECT_EQ(reply.header.err, kNoErr);
+        EXPECT_NE(std::string(reinterpret_cast<const char*>(*reply.body.Get()), reply.header.length).find("sum.kq"), std::string::npos);
+    });
+}
+
 TEST_F(RemoteCall, OldClientsMayLeaveOutTheName)
 {
     constexpr uint32_t kOldProtocol = 6;
@@ -298,12 +463,12 @@ TEST_F(RemoteCall, EveryPropertyIsAnswered)
 {
     AsClient([&] {
         const uint32_t unit = Open("/c/sum.kq", TDR());
+        const auto ofUnit = [](uint32_t id) { return id >= 500; };
         const auto read = [&](uint32_t id, const TDR& type, uint32_t flags) {
-            const bool ofUnit = id >= 500;
             Reply reply;
-            Ask<TCPServerParamPacket>(&reply, ofUnit ? kTSKQAttrVectorSend : kTSAppAttrVectorSend, [&](TCPServerParamPacket& packet) {
-                packet.PutLong(ofUnit ? unit : 0);
-                if (ofUnit)
+            Ask<TCPServerParamPacket>(&reply, ofUnit(id) ? kTSKQAttrVectorSend : kTSAppAttrVectorSend, [&](TCPServerParamPacket& packet) {
+                packet.PutLong(ofUnit(id) ? unit : 0);
+                if (ofUnit(id))
                     packet.PutLong(2);
                 packet.PutLong(1);
                 packet.PutLong(kParamIsRead | flags);
@@ -315,7 +480,7 @@ TEST_F(RemoteCall, EveryPropertyIsAnswered)
             EXPECT_EQ(reply.header.err, kNoErr) << id;
         };
         for (uint32_t id = 1; id < 700; id++) {
-            if (const TDR& type = PropertyTD(id))
+            if (const TDR& type = FindProperty(ofUnit(id) ? 2 : 1, id).TypeFor(true))
                 read(id, type, 0);
             read(id, GetBoolTD(), kParamHasOwnFlags);
         }

@@ -10,6 +10,7 @@
 #include "headless/interfaces/IJQMain.h"
 #include "loading/KQLoad.h"
 #include "loading/OpenInstrument.h"
+#include "server/KQRef.h"
 #include "services/files/FileRefnums.h"
 #include "support/ClassFiles.h"
 #include "support/EngineThread.h"
@@ -566,6 +567,26 @@ TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
     EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
     EXPECT_EQ(flowOf(missing->DefaultDefault()), -1) << "it was stopped";
     EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
+    RemoveUnit(unit);
+}
+
+// Their own name is longer than the path says.
+TEST_F(RunUnitTest, UnitsOfLibrariesAreFoundByTheirPath)
+{
+    const int32_t speed = 42;
+    ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
+    pump.members = {{"flow.kq", true, 1, FactsOfMethod("Pump.jqclass")}};
+    pump.Write();
+    Place("flow.kq");
+    const PathRef path("/c/flow.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    EXPECT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, TDR(), kKQRefTrusted, nullptr, nullptr, &ref, nullptr, nullptr), kNoErr)
+        << Lines();
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    RunUntil([] { return !Find("/c/flow.kq"); });
+    Gexon* unit = nullptr;
+    ASSERT_EQ(OpenInstrument(GetMyComputerJQContext(), &path, &unit, LoadStateFlags::kForceIdle), kNoErr) << Lines();
+    EXPECT_EQ(unit->m_identity.GetDelimitedName(), "Pump.jqclass:flow.kq");
     RemoveUnit(unit);
 }
 

@@ -4,6 +4,7 @@
 #include "config/ConfigTypes.h"
 #include "config/Settings.h"
 #include "context/JQContext.h"
+#include "headless/AppSwitches.h"
 #include "support/DebugLines.h"
 #include "support/PrefFile.h"
 
@@ -50,6 +51,12 @@ TEST_F(StartupSettings, MakeTheFolderForApplications)
 {
     Start("[jqrt]\nRTTarget.ApplicationFolder=/c/apps/mine\n");
     EXPECT_TRUE(std::filesystem::is_directory(RootFolder() + "/c/apps/mine"));
+}
+
+TEST_F(StartupSettings, KeepToTheirRange)
+{
+    Start("[jqrt]\nZCompressLevel=12\n");
+    EXPECT_EQ(gZCompressLevel, 9);
 }
 
 TEST_F(StartupSettings, ComeFromTheApplicationToo)

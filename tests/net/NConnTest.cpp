@@ -2,6 +2,7 @@
 #include "net/JQSocket.h"
 #include "support/EngineThread.h"
 #include <atomic>
+#include <filesystem>
 
 namespace {
 
@@ -123,6 +124,31 @@ TEST_F(ReadTest, CloseEndsWhatIsPending)
     EXPECT_EQ(NCClose(m_server), kArgErr);
 }
 
+TEST_F(ReadTest, ManyLinesAtOnceArriveOneByOne)
+{
+    constexpr int32_t kLines = 2000;
+    std::string sent, received;
+    for (int32_t i = 0; i < kLines; i++)
+        sent += std::to_string(i % 10) + "\r\n";
+    auto toSend = int32_t(sent.size());
+    const MgErr err = NCWriteTimed(m_client, sent.data(), &toSend, -1, Note, 1);
+    std::string buf(sent.size(), 0);
+    bool wasSent = !err;
+    for (int32_t i = 0; i < kLines; i++) {
+        auto count = int32_t(buf.size());
+        if (NCReadTimed(m_server, buf.data(), &count, -1, Note, 3, kReadLine) == kInProgressErr)
+            for (Event event = Next();; event = Next()) {
+                count = event.count;
+                if (event.what == kNCRead)
+                    break;
+                wasSent = true;
+            }
+        received.append(buf, 0, count);
+    }
+    EXPECT_TRUE(wasSent);
+    EXPECT_TRUE(received == sent);
+}
+
 // More than any buffer between the two holds, in small pieces.
 class ChunkTest : public NetTest {
 protected:
@@ -189,6 +215,26 @@ TEST_F(ConnectionTest, ListenersGiveOneClientToOneWaiter)
     ASSERT_EQ(NCWaitOnListen(listener, -1, Note, 0, &newConn, &peer), kInProgressErr);
     NCClose(listener);
     EXPECT_EQ(Next().err, kConnClosedErr);
+}
+
+// A descriptor for each would leave none for files.
+TEST_F(ConnectionTest, ClientsForWhomNobodyWaitsStayOutside)
+{
+    constexpr size_t kClients = 8, kBacklog = 5;
+    const auto openFiles = [] {
+        const std::filesystem::directory_iterator files("/proc/self/fd");
+        return size_t(std::distance(begin(files), end(files)));
+    };
+    const uint32_t listener = Listen();
+    const size_t before = openFiles();
+    for (size_t i = 0; i < kClients; i++)
+        EXPECT_TRUE(Connect());
+    while (openFiles() < before + kClients + kBacklog)
+        ThSleep(1);
+    ThSleep(30);  // in which others would be accepted, too
+    EXPECT_EQ(openFiles(), before + kClients + kBacklog);
+    for (size_t i = 0; i < kClients; i++)
+        EXPECT_TRUE(Accept(listener));
 }
 
 TEST_F(ConnectionTest, AConnectToNobodyIsRefused)

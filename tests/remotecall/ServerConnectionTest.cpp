@@ -134,8 +134,13 @@ TEST_F(ServerConnections, GiveFailedRequestsTheirReply)
     client.Send(kTSAppAttrVectorSend, 6, "\377short", 42);
     EXPECT_EQ(client.Receive().body, "\5short") << "no more than there is";
 
-    client.Send(kTSReleaseRef, 7, "", 42);      // these have no answer
-    client.Send(kTSCreateNewKQSend, 8, "abc");
+    for (const TSMessage message : {kTSCreateNewKQSend, kTSCreateNewKQObjSend, kTSTypeCastProjRefSend}) {
+        client.Send(message, 8, "abc");
+        reply = client.Receive();
+        EXPECT_EQ(reply.header.err, kNotSupportedErr);
+        EXPECT_EQ(reply.header.msg, uint32_t(gMsgProp[message].reply));
+    }
+    client.Send(kTSReleaseRef, 7, "", 42);  // this has no answer
     client.Send(kTSPingSend, 9);
     EXPECT_EQ(client.Receive().header.uniqueID, 9u);
 }

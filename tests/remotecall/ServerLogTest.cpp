@@ -55,4 +55,22 @@ TEST_F(ServerLogs, GoOnInAnotherFile)
     EXPECT_TRUE(Reported("Could not create log file at \""));
 }
 
+// Clients may choose the file and turn the log on.
+TEST_F(ServerLogs, SpareWhatIsNoLog)
+{
+    EXPECT_EQ(TSSetLogging(false, kCaller), kNoErr);
+    const std::string first = Read("first.txt");
+    EXPECT_EQ(TSSetLogging(true, kCaller), kNoErr);
+    EXPECT_TRUE(Read("first.txt").starts_with(first)) << "it goes on";
+    EXPECT_EQ(TSSetLogging(false, kCaller), kNoErr);
+
+    for (const std::string text : {"[engine]\nkey=value\n", "2026"}) {
+        std::ofstream(RootFolder() + "/c/settings.ini") << text;
+        EXPECT_EQ(TSSetLogPath(PathRef("/c/settings.ini", PathRef::kStringUnix), kCaller), kNoErr);
+        EXPECT_EQ(TSSetLogging(true, kCaller), kExistsErr);
+        EXPECT_FALSE(IsServerLogging());
+        EXPECT_EQ(Read("settings.ini"), text);
+    }
+}
+
 }  // namespace

@@ -10,7 +10,8 @@
 
 namespace {
 
-constexpr int32_t kPings = 2040, kCompareFlat = 2028, kNewApp = 2069, kStore = 2111, kFetch = 2112, kDelete = 2113, kNameOfClass = 2156, kConvert = 2358;
+constexpr int32_t kPings = 2040, kCompareFlat = 2028, kNewApp = 2069, kStore = 2111, kFetch = 2112, kDelete = 2113, kNameOfClass = 2156, kConvert = 2358,
+                  kConvertOld = 2018;
 
 class AppMethods : public ContextTest {
 protected:
@@ -132,6 +133,19 @@ TEST_F(AppMethods, SmallQuestionsHaveSmallAnswers)
     EXPECT_EQ(result, 256u);
     EXPECT_EQ(Call(kCompareFlat, {&result, type.Data(), type.Data()}), kNoErr);
     EXPECT_EQ(result, 0u);
+}
+
+TEST_F(AppMethods, ConvertOldData)
+{
+    TestDatum type(GetInt1DTD()), data(GetStringTD()), newType(GetInt1DTD()), newData(GetStringTD());
+    constexpr std::string_view kYes("\x80\0", 2);  // booleans had two bytes
+    ValueCell(type.Data()).PutWords({4, 0x20});
+    ValueCell(data.Data()).PutText(kYes);
+    uint8_t isNew = 0;
+    EXPECT_EQ(Call(kConvertOld, {nullptr, &isNew, type.Data(), data.Data(), newType.Data(), newData.Data()}), kNoErr);
+    EXPECT_EQ(ValueCell(newData.Data()).Text(), "\1");
+    EXPECT_EQ(Call(kConvertOld, {nullptr, &isNew, nullptr, data.Data(), newType.Data(), nullptr}), kArgErr);
+    EXPECT_EQ(Call(kConvertOld, {nullptr}), kNoErr) << "nobody wants it";
 }
 
 // A provider for one class, which knows one name.

@@ -41,10 +41,10 @@ protected:
     template <class T> T Read(uint32_t id, MgErr expected = kNoErr)
     {
         T value{};
-        EXPECT_EQ(AppGetAttribute(*m_self, id, &value), expected) << id;
+        EXPECT_EQ(AppGetAttribute(*m_self, FindAppProperty(id), &value), expected) << id;
         return value;
     }
-    template <class T> MgErr Write(uint32_t id, T value) { return AppSetAttribute(*m_self, id, &value, nullptr, nullptr); }
+    template <class T> MgErr Write(uint32_t id, T value) { return AppSetAttribute(*m_self, FindAppProperty(id), &value, nullptr, nullptr); }
 
     MgErr Vector(std::span<JQObjParamRec> entries, uint32_t options)
     {
@@ -63,7 +63,7 @@ protected:
 TEST_F(AppProperties, AnswerWhatTheyHaveAndSayWhatTheyLack)
 {
     TestDatum version(GetStringTD());
-    EXPECT_EQ(AppGetAttribute(*m_self, kVersion, version.Data()), kNoErr);
+    EXPECT_EQ(AppGetAttribute(*m_self, FindAppProperty(kVersion), version.Data()), kNoErr);
     EXPECT_EQ(ValueCell(version.Data()).Text(), "10.0.0");
     EXPECT_EQ(Read<uint32_t>(kOSCode), 14u);
     EXPECT_EQ(Read<uint32_t>(140, kNotSupportedErr), 0u);
@@ -110,15 +110,15 @@ TEST_F(AppProperties, AccessListsChangeAsAWhole)
     TestDatum list(GetStr1DTD());
     const ValueCell cell(list.Data());
     cell.PutTexts(std::vector<std::string>{"+Pump*", "-Secret"});
-    EXPECT_EQ(AppSetAttribute(*m_self, kUnitAccess, list.Data(), nullptr, nullptr), kNoErr);
+    EXPECT_EQ(AppSetAttribute(*m_self, FindAppProperty(kUnitAccess), list.Data(), nullptr, nullptr), kNoErr);
     EXPECT_NE(GetPrefs().find("server.kq.access"), std::string::npos);
     const std::string saved = GetPrefs();
     for (const std::string& bad : {std::string(256, '+'), std::string("no sign"), std::string("+a|b")}) {
         cell.PutTexts(std::vector<std::string>{"+*", bad});
-        EXPECT_EQ(AppSetAttribute(*m_self, kUnitAccess, list.Data(), nullptr, nullptr), kArgErr) << bad;
+        EXPECT_EQ(AppSetAttribute(*m_self, FindAppProperty(kUnitAccess), list.Data(), nullptr, nullptr), kArgErr) << bad;
     }
     EXPECT_EQ(GetPrefs(), saved);
-    EXPECT_EQ(AppGetAttribute(*m_self, kUnitAccess, list.Data()), kNoErr);
+    EXPECT_EQ(AppGetAttribute(*m_self, FindAppProperty(kUnitAccess), list.Data()), kNoErr);
     EXPECT_EQ(cell.Texts(), (std::vector<std::string>{"+Pump*", "-Secret"}));
     const auto allows = [&](const char* name, ConstPath path = nullptr) {
         CToPStr(name, m_text);

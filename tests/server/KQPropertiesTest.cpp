@@ -1,72 +1,35 @@
-#include "context/ContextTesting.h"
 #include "server/AppServerExec.h"
-#include "server/KQRef.h"
 #include "server/properties/KQProperties.h"
 #include "server/properties/KQPropertyTable.h"
-#include "server/ThisApp.h"
+#include "server/ServedUnit.h"
 #include "types/catalogue/BuiltInTDs.h"
-#include "types/kinds/TestDatum.h"
 #include "types/kinds/containers/TDFunction.h"
-#include "units/KQFactory.h"
-#include "units/KQKinds.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
 
 namespace {
 
 constexpr uint32_t kName = 500, kPriority = 526, kForSubroutines = 515, kAutoError = 522, kType = 562, kPane = 565, kPaneSignature = 639,
-                   kOwner = 623, kKept = 597;
+                   kOwner = 623, kKept = 597, kTypedef = 598;
 
-class KQProperties : public ContextTest {
+class KQProperties : public ServedUnitTest {
 protected:
-    KQProperties() : m_context(Open("Props"))
-    {
-        EXPECT_EQ(gAppRefJar.Create() | gKQRefJar.Create() | ThMutexCreate(&gKQRefMutex, "gKQRefMutex"), kNoErr);
-        m_self = std::make_unique<ThisApp>(m_context);
-        Use(kStandardKQ);
-    }
-    ~KQProperties() override
-    {
-        Forget();
-        m_self.reset();
-        gKQRefJar.Dispose(), gAppRefJar.Dispose();
-        ThMutexDestroy(std::exchange(gKQRefMutex, nullptr));
-        CloseJQContextObj(&m_context), m_main.RunPosted();
-    }
-
-    void Use(KQTypes kind)
-    {
-        Forget();
-        m_unit.reset(CreateKQOfKind(kind, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Pump.kq"), m_context, nullptr), nullptr));
-        ASSERT_EQ(NewKQRefObj(m_unit.get(), m_self->GetSelfRef(), 0, 0, &m_ref), kNoErr);
-    }
-    void Forget()
-    {
-        if (m_ref && !DeleteKQRefObj(std::exchange(m_ref, nullptr)))
-            ADD_FAILURE() << "the unit had forgotten the reference";
-    }
-
     template <class T> T Read(uint32_t id, MgErr expected = kNoErr)
     {
         T value{};
-        EXPECT_EQ(KQGetAttribute(m_ref, id, &value, nullptr), expected) << id;
+        EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(id), &value), expected) << id;
         return value;
     }
-    template <class T> MgErr Write(uint32_t id, T value) { return KQSetAttribute(m_ref, id, &value, nullptr, nullptr); }
-
-    AlignedTypes m_types;
-    JQContext* m_context;
-    std::unique_ptr<ThisApp> m_self;
-    std::unique_ptr<Gexon> m_unit;
-    KQRef* m_ref = nullptr;
+    template <class T> MgErr Write(uint32_t id, T value) { return KQSetAttribute(m_ref, FindKQProperty(id), &value); }
 };
 
 TEST_F(KQProperties, AnswerWhatTheUnitIs)
 {
     TestDatum name(GetStringTD());
-    EXPECT_EQ(KQGetAttribute(m_ref, kName, name.Data(), nullptr), kNoErr);
+    EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(kName), name.Data()), kNoErr);
     EXPECT_EQ(ValueCell(name.Data()).Text(), "Pump.kq");
     EXPECT_EQ(Read<uint32_t>(kType), 1u);
     EXPECT_EQ(Read<uint32_t>(kOwner), m_self->GetSelfRef());
-    EXPECT_EQ(KQGetAttribute(m_ref, 1, nullptr, nullptr), kNoErr) << "nobody wants it";
+    EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(1), nullptr), kNoErr) << "nobody wants it";
     Read<uint32_t>(499, 1028);
     Read<uint32_t>(519, 1028);
     Read<uint32_t>(503, kNotInThisSystemErr);
@@ -78,6 +41,10 @@ TEST_F(KQProperties, AnswerWhatTheUnitIs)
     EXPECT_EQ(Read<uint32_t>(kPriority), 3u);
     m_unit->m_persistFlags1 |= kKQSubroutine;
     EXPECT_EQ(Read<uint32_t>(kPriority), 6u);
+    for (const auto& [flags, kind] : {std::pair(KQPersistFlags1(), 0u), {kKQTypedef, 1u}, {kKQTypedef | kKQStrict, 2u}}) {
+        m_unit->m_persistFlags1 = flags;
+        EXPECT_EQ(Read<uint32_t>(kTypedef), kind);
+    }
 }
 
 TEST_F(KQProperties, FlagsChangeAloneAndHoldsCountOnce)
@@ -99,16 +66,23 @@ TEST_F(KQProperties, FlagsChangeAloneAndHoldsCountOnce)
 TEST_F(KQProperties, TheConnectorPaneIsToldByTerminal)
 {
     TestDatum pane(GetConPaneDataTD());
-    EXPECT_EQ(KQGetAttribute(m_ref, kPane, pane.Data(), nullptr), kFailureErr) << "it has no terminals";
+    EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(kPane), pane.Data()), kFailureErr) << "it has no terminals";
     TDWFunction function("");
-    function << GetiL();
+    function << TDRInt32("speed");
     ASSERT_EQ(function.AppendTerminalFlags(kTerminalOutput), kNoErr);
     function.SetConPanePattern(11);
     m_unit->SetCPTM(function.CheckIn());
-    EXPECT_EQ(KQGetAttribute(m_ref, kPane, pane.Data(), nullptr), kNoErr);
+    EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(kPane), pane.Data()), kNoErr);
     EXPECT_EQ(pane.Digits().substr(0, 8), "12C10003");
     const uint32_t signature = Read<uint32_t>(kPaneSignature);
     EXPECT_EQ(Read<uint32_t>(kPaneSignature), signature);
+    TDWFunction spaced("");
+    spaced << TDRInt32(" speed ");
+    ASSERT_EQ(spaced.AppendTerminalFlags(kTerminalOutput), kNoErr);
+    spaced.SetConPanePattern(11);
+    m_unit->SetCPTM(spaced.CheckIn());
+    EXPECT_EQ(Read<uint32_t>(kPaneSignature), signature) << "blanks around labels don't count";
+    EXPECT_STREQ(reinterpret_cast<const char*>(TDRFunction(m_unit->GetCPTM()).GetEltTD(0).GetName() + 1), " speed ") << "the unit keeps them";
     function.SetConPanePattern(12);
     m_unit->SetCPTM(function.CheckIn());
     EXPECT_NE(Read<uint32_t>(kPaneSignature), signature);

@@ -2,7 +2,7 @@
 #include "server/AsyncRef.h"
 #include "server/JQTargetRef.h"
 #include "server/KQRef.h"
-#include "server/members/MemberInfo.h"
+#include "server/members/Members.h"
 #include "server/NetworkServers.h"
 #include "server/objects/JQObjRef.h"
 #include "server/ThisApp.h"
@@ -145,7 +145,7 @@ TEST_F(ObjectRefs, WhoShowsThePanelAnswers)
 TEST(Members, AreFoundInAncestorsAndByPath)
 {
     AlignedTypes types;
-    const auto exists = [](int32_t classId, JQObjParamRec entry) { return TestAttrFlag(classId, entry, ~uint64_t(0)); };
+    const auto exists = [](int32_t classId, JQObjParamRec entry) { return FindProperty(classId, entry).Exists(); };
     JQObjParamRec control, boolean;
     control.id = kOfControls, boolean.id = kOfBooleans;
     EXPECT_TRUE(exists(kBoolean, control));
@@ -158,7 +158,7 @@ TEST(Members, AreFoundInAncestorsAndByPath)
     entry.flags = kParamHasPath;
     const uint32_t none[] = {0}, toName[] = {2, 623, 122}, throughText[] = {2, 500, 122}, unknown[] = {2, 9999, 122};
     entry.path = toName;  // of a unit's application
-    EXPECT_EQ(GetPropTD(2, entry), GetStringTD());
+    EXPECT_EQ(FindProperty(2, entry).TypeFor(true), GetStringTD());
     for (const uint32_t* path : {none, throughText, unknown}) {
         entry.path = path;
         EXPECT_FALSE(exists(2, entry));

@@ -149,9 +149,11 @@ TEST_F(References, TargetsAreReadAndReleased)
     JQObjParamRec properties[2];
     properties[0].id = 0x5D37C003, properties[0].data = &unused;
     properties[1].id = 0x5D37C001, properties[1].data = &url;
+    properties[0].flags = properties[1].flags = kParamIsRead;
     KQRefAttrPB block;
     block.ref = ref->SelfRef(), block.count = 2, block.properties = properties;
-    EXPECT_EQ(JQTargetRefAttrVectorEntry(&block, PropMethOptions(PropMethOptions::kGoOnAfterErrors), nullptr, nullptr), kNotSupportedErr);
+    EXPECT_EQ(JQTargetRefAttrVectorEntry(&block, PropMethOptions(PropMethOptions::kLocalCaller | PropMethOptions::kGoOnAfterErrors), nullptr, nullptr),
+              kNotSupportedErr);
     EXPECT_EQ(block.failingIndex, 1u);
     EXPECT_EQ(LHStrLen(url), m_context->GetJQTarget()->URL()[0]);
     DSDisposeHandle(url);

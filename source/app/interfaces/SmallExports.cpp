@@ -16,6 +16,7 @@ MgErr CreateSystemCursor(...) { return kNotSupportedErr; }
 MgErr CreatePremadeFileCursor(...) { return kNotSupportedErr; }
 MgErr CopyGlobalWhoInvokedIconEditorToDiagram(...) { return kNotSupportedErr; }
 MgErr InitAutoSaveHandler() { return kNotSupportedErr; }
+MgErr SaveRunTimeDialogKQs(...) { return kNotSupportedErr; }
 MgErr CINCopyWizardTemplate(...) { return kNotSupportedErr; }
 MgErr CINGetObjType(...) { return kNotSupportedErr; }
 MgErr CINGetWizardData(...) { return kNotSupportedErr; }

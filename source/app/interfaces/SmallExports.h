@@ -15,6 +15,7 @@ MgErr CreateSystemCursor(...);
 MgErr CreatePremadeFileCursor(...);
 MgErr CopyGlobalWhoInvokedIconEditorToDiagram(...);
 MgErr InitAutoSaveHandler();
+MgErr SaveRunTimeDialogKQs(...);
 // These put it into their last argument, which may be null.
 void JQCloseLibRefs(void*, MgErr* err);
 void JQOpenLibRefs(void*, MgErr* err);

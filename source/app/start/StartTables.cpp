@@ -66,6 +66,7 @@
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 #include "gencode/GeneratedCodeProfiler.h"
+#include "headless/AppSwitches.h"
 #include "headless/Unattended.h"
 #include "instruments/TargetTagService.h"
 #include "loading/InstanceLoading.h"
@@ -94,6 +95,7 @@
 #include "units/clones/KQClones.h"
 #include "units/KQReservation.h"
 #include "units/testset/TestSetCleanup.h"
+#include <algorithm>
 
 static MgErr GetSetting(uint32_t type, ConstPStr name, void* value) { return CfgGetDefault(type, name, value); }
 
@@ -275,6 +277,13 @@ static void StopSettings()
     DisposeSettings();
 }
 
+static MgErr InitZCompressLevel()
+{
+    (void)CfgGetDefault(kCfgI32, "ZCompressLevel", &gZCompressLevel);
+    gZCompressLevel = std::clamp(gZCompressLevel, 0, 9);
+    return kNoErr;
+}
+
 static MgErr ReadPathSettings()
 {
     int32_t checks = 0;
@@ -334,6 +343,7 @@ std::vector<StartStep> AppSteps()
         {"refnums of connections", RegisterConnectionRefnums},
         {"reference objects", InitRefObjects, DisposeAllRefObjs},
         {"application facts", ReadAppFacts},
+        {"compression level", InitZCompressLevel, nullptr, kGoOn},
         {"path settings", ReadPathSettings, nullptr, kGoOn},
         {"standard folders", InitStandardFolders, DisposeStandardFolders},
         {"named folders", jqNamedPathRefs::Register, nullptr, kGoOn},

@@ -54,6 +54,7 @@ public:
 
     bool Add(Entry entry, DataSpace* registering);                 // false: no memory
     bool Remove(CleanupProc proc, void* argument, Gexon** heldUnit);
+    bool HandOver(const Entry& entry, Gexon** heldUnit);           // false: there was none
     template <class Chosen> bool Run(Chosen chosen);               // each that is chosen, also those added meanwhile
     void Report(DataSpace* dataSpace, const char* label);
 
@@ -124,6 +125,18 @@ bool CleanupTable::Remove(CleanupProc proc, void* argument, Gexon** heldUnit)
     if (found == m_entries.end())
         return false;
     *heldUnit = Take(size_t(found - m_entries.begin())).heldUnit;
+    return true;
+}
+
+bool CleanupTable::HandOver(const Entry& entry, Gexon** heldUnit)
+{
+    const ThMutexHolder holder(m_mutex);
+    const auto found = std::ranges::find_if(m_entries, [&](const Entry& other) { return other.proc == entry.proc && other.argument == entry.argument; });
+    if (found == m_entries.end())
+        return false;
+    *heldUnit = found->heldUnit;
+    Forget(*found);
+    *found = entry;
     return true;
 }
 
@@ -270,6 +283,18 @@ int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, void* argument, int32_t m
 int32_t RTSetCleanupProcForKey(Gexon* key, CleanupProc proc, void* argument, int32_t mode)
 {
     return mode == kCleanupOfElement ? 0 : CleanupTableUpdate(key, nullptr, proc, argument, mode, nullptr, nullptr);
+}
+
+int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument)
+{
+    const Entry entry{key, nullptr, proc, argument, kCleanupOnIdle, nullptr, 0, 0};
+    Gexon* released = nullptr;
+    if (!gCleanupTbl)
+        return 0;
+    if (!gCleanupTbl->HandOver(entry, &released))
+        return gCleanupTbl->Add(entry, nullptr);
+    ReleaseHeldUnit(released);
+    return 1;
 }
 
 MgErr SetElementCleanup(QElement* element, CleanupProc proc, void* argument)

@@ -28,6 +28,8 @@ int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, void* argument, int32_t m
 // For a clump that waits, whose work another thread finishes. Modes 1 to 5.
 int32_t RTSetCleanupProcForElement(const QElement* element, CleanupProc proc, void* argument, int32_t mode);
 int32_t RTSetCleanupProcForKey(Gexon* key, CleanupProc proc, void* argument, int32_t mode);  // for any unit
+// When that unit is idle, whoever was to call it before. 0: no memory; then it is as before.
+int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument);
 
 // The held unit stays loaded while it is registered. The key decides when the procedure runs; the data space narrows it
 // to one instance, null to none. Any thread.

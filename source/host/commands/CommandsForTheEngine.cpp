@@ -5,6 +5,7 @@
 #include "diagnostics/DebugTools.h"
 #include "exec/profiling/KQProfile.h"
 #include "files/manager/FileManager.h"
+#include "files/manager/ReplaceFile.h"
 #include "files/paths/PathFunctions.h"
 #include "headless/interfaces/IContextProfiler.h"
 #include "headless/interfaces/IJQMain.h"
@@ -23,22 +24,6 @@
 
 // -- Files
 
-MgErr WriteWholeFile(ConstPath path, std::span<const uint8_t> content)
-{
-    constexpr int32_t kForAll = 0666;
-    File file = nullptr;
-    MgErr err = FCreateAlways(&file, path, kForAll, kFMWriteOnly, 0, nullptr);
-    if (err)
-        return err;
-    err = FMWrite(file, int32_t(content.size()), nullptr, content.data());
-    const MgErr closeErr = FMClose(file);
-    if (!err)
-        err = closeErr;
-    if (err)
-        (void)FRemove(path);
-    return err;
-}
-
 static MgErr TakeFile(std::span<const uint8_t> data)
 {
     MemInputBuf buffer(data.data(), data.size());
@@ -49,7 +34,7 @@ static MgErr TakeFile(std::span<const uint8_t> data)
     if (FDirName(&folder, &folder))
         return kMemErr;
     const MgErr err = FNewDirAndParents(&folder);
-    return err ? err : WriteWholeFile(&path, data.subspan(buffer.GetBytesRead()));
+    return err ? err : ReplaceFile(&path, data.subspan(buffer.GetBytesRead()));
 }
 
 static void TransferFile(HostCommand& command) { command.AcknowledgeBare(kOpTransferFileAck, TakeFile(command.Data())); }

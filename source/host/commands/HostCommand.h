@@ -44,8 +44,6 @@ struct HostCommandKind {
     bool needsSpace = false;  // without a unit's data space it does nothing, and isn't answered
 };
 
-[[nodiscard]] MgErr WriteWholeFile(ConstPath path, std::span<const uint8_t> content);  // an error leaves no file
-
 void FinishTestDLLLoadable(HostCommand& command);  // which shared libraries can be loaded here
 void FinishDownLoadJQSB(HostCommand& command);     // the code of a code-interface node
 void UpdateRemoteTagList(HostCommand& command);

@@ -7,6 +7,7 @@
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "files/manager/ReplaceFile.h"
 #include "files/paths/PathFlatten.h"
 #include "files/paths/PathFunctions.h"
 #include "host/commands/HostCommand.h"
@@ -88,7 +89,7 @@ static MgErr UseWebConfiguration(std::span<const uint8_t> text, bool wasSwitched
     AutoDSHandle<UHandle> old;
     MgErr err = kNoErr;
     if (!file.IsFile() || ReadFileIntoHandle(file, old.Slot(), false) || !std::ranges::equal(std::span(*old.Get(), DSGetHandleSize(old)), text)) {
-        err = WriteWholeFile(&file, text);
+        err = ReplaceFile(&file, text);
         if (!err && FPathEqual(&file, &current))
             err = server.SetConfigFile(&file, nullptr);
     }

@@ -12,7 +12,6 @@
 #include "host/connection/RTEmbConnection.h"
 #include "host/connection/RTProtocol.h"
 #include "net/NConn.h"
-#include <algorithm>
 #include <memory>
 
 static RTEstablishHeader NewHeader(uint32_t result)
@@ -106,9 +105,7 @@ static uint32_t Judge(const RTEstablishHeader& host)
 
 static bool IsLittleEndian(const RTEstablishHeader& host)
 {
-    constexpr QuadChar kLittle[] = {MakeQuadChar("i386"), MakeQuadChar("wx64"), MakeQuadChar("ux86"), MakeQuadChar("m386"), MakeQuadChar("PWNT"),
-                                    MakeQuadChar("axwn"), MakeQuadChar("axlx"), MakeQuadChar("axdu"), MakeQuadChar("ARM ")};
-    return std::ranges::count(kLittle, GetPlatformCodeForTarget(JQAppOSTarget(host.system), JQAppCPUTarget(host.cpu)));
+    return IsKnownHostPlatformCode(GetPlatformCodeForTarget(JQAppOSTarget(host.system), JQAppCPUTarget(host.cpu)));
 }
 
 // The texts of error codes that the settings name, unless this engine has its own.

@@ -2,6 +2,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "files/manager/FileManager.h"
+#include "files/manager/ReplaceFile.h"
 #include "files/paths/PathFunctions.h"
 #include "files/paths/UnixPath.h"
 #include "hyx/osdep/SystemTime.h"
@@ -98,48 +99,7 @@ int32_t CProjectData::LoadFromBuffer(const char* bytes, uint32_t size, int32_t u
     return Load([=](CProjectDataBuilder& builder) { return builder.ParseBuffer(bytes, size); });
 }
 
-// -- Saving. The new text is complete, and on the disk, before it takes the place of the old one.
-
-static bool WriteAll(int32_t descriptor, const std::string& text)
-{
-    FILE* stream = target::fdopen(descriptor, "wb");
-    if (!stream) {
-        target::close(descriptor);
-        return false;
-    }
-    const bool isWritten = fwrite(text.data(), 1, text.size(), stream) == text.size() && target::fflush(stream) == 0 &&
-                           target::ioctl(descriptor, target::kSyncRequest, 0) == 0;
-    return target::fclose(stream) == 0 && isWritten;
-}
-
-static int32_t OpenBeside(const std::string& path, uint32_t permissions, std::string* temporary)
-{
-    int32_t descriptor = -1;
-    for (int32_t number = 0; descriptor < 0 && number < 1000; number++) {
-        *temporary = path.substr(0, path.rfind('/') + 1) + "jqp" + std::to_string(number) + ".tmp";
-        descriptor = target::open(temporary->c_str(), target::kReadWrite | target::kCreate | target::kExclusive, permissions);
-        if (descriptor < 0 && ErrnoToMgErr(-1) != kExistsErr)
-            break;
-    }
-    return descriptor;
-}
-
-static bool ReplaceFile(ConstPath path, const std::string& text)
-{
-    const UnixPath place = UnixPath::Fresh(path);
-    target::FileStatus old;
-    const bool isThere = !place.Error() && place.Stat(&old) == kNoErr;
-    if (place.Error() || (isThere && !(old.IsFile() && old.mode & target::kModeOwnerWrite)))
-        return false;
-    std::string temporary;
-    const int32_t descriptor = OpenBeside(std::string(place), isThere ? old.mode & target::kModePermissions : 0666, &temporary);
-    if (descriptor < 0)
-        return false;
-    if (WriteAll(descriptor, text) && target::replace(temporary.c_str(), place) == 0)
-        return true;
-    target::unlink(temporary.c_str());
-    return false;
-}
+// -- Saving
 
 int32_t CProjectData::Save(const char16_t* url) { return SaveForPrevious(url, gJQAPIVersion); }
 
@@ -152,7 +112,8 @@ bool CProjectData::SaveTo(ConstPath path, uint32_t version)
     bool isSaved = false;
     try {
         m_root->SetDocumentVersion(version);
-        isSaved = ReplaceFile(path, WriteProjectXml(*this, version));
+        const std::string text = WriteProjectXml(*this, version);
+        isSaved = !ReplaceFile(path, {reinterpret_cast<const uint8_t*>(text.data()), text.size()});
     } catch (const std::bad_alloc&) {
     }
     if (!isSaved) {

@@ -3,8 +3,9 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "server/members/MemberInfo.h"
+#include "server/members/Members.h"
 #include "server/members/PropertyVector.h"
+#include "server/methods/AppMethodTable.h"
 #include "server/properties/AppProperties.h"
 #include "server/serialized/SerializedCalls.h"
 #include "server/ThisApp.h"
@@ -34,11 +35,13 @@ MgErr ThisApp::AppAttrVectorInternal(uint32_t count, JQObjParamRec* vector, cons
         return kForbiddenErr;
     }
     WorkOffVector(count, vector, options, {error, failingIndex, errorText}, PendingEntry::kPasses, [&](JQObjParamRec& entry, PStr) -> MgErr {
-        if (!isLocal && TestAttrFlag(kClassApplication, entry, kLocalOnly))
+        const bool reads = entry.flags & kParamIsRead;
+        const auto property = FindAppProperty(NumberOf(entry));
+        if (!isLocal && property.flags & kLocalOnly)
             return kForbiddenErr;
-        if (!isLocal && BringsOtherType(entry, GetPropTD(kClassApplication, entry)))
+        if (!isLocal && BringsOtherType(entry, property.TypeFor(reads)))
             return kFailureErr;
-        return entry.flags & kParamIsRead ? AppGetAttribute(*this, entry.id, entry.data) : AppSetAttribute(*this, entry.id, entry.data, &entry, async);
+        return reads ? AppGetAttribute(*this, property, entry.data) : AppSetAttribute(*this, property, entry.data, &entry, async);
     });
     return kNoErr;
 }
@@ -46,7 +49,7 @@ MgErr ThisApp::AppAttrVectorInternal(uint32_t count, JQObjParamRec* vector, cons
 MgErr ThisApp::AppDoMethod(uint32_t, JQContext*, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
                            PStr errorText, MethAsyncRef** async, const ConnInfo* connection)
 {
-    const SerializeKQServerCall guard(TestMethFlag(kClassApplication, uint32_t(method), kIsSerialized));
+    const SerializeKQServerCall guard(FindAppMethod(uint32_t(method)).flags & kIsSerialized);
     if (!guard.ShouldSerialize())
         return AppDoMethodInternal(method, count, parameters, options, errorText, async, connection);
     return SerializeMethod(
@@ -54,17 +57,29 @@ MgErr ThisApp::AppDoMethod(uint32_t, JQContext*, int32_t method, int32_t count, 
         [=, this](PStr text, MethAsyncRef** later) { return AppDoMethodInternal(method, count, parameters, options, text, later, connection); }, async);
 }
 
-MgErr ThisApp::AppDoMethodInternal(int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options, PStr errorText,
-                                   MethAsyncRef** async, const ConnInfo* connection)
+MgErr ThisApp::AppDoMethodImplementation(const Method<AppMethodCall>& method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
+                                         PStr errorText, MethAsyncRef** async, const ConnInfo* connection)
 {
     const bool isLocal = options.Has(PropMethOptions::kLocalCaller);
-    if (!isLocal &&
-        (!GetContext()->Config().appPropertiesEnabled || TestMethFlag(kClassApplication, uint32_t(method), kLocalOnly))) {
+    const CallFrame frame(errorText, async);
+    if (!method.call) {
+        if (method.notCalled == kNoMethod)
+            DBG_REPORT(kDPrintf, "AppDoMethod: bad selector: " << method.number);
+        return method.notCalled;
+    }
+    if (!isLocal && BringsOtherTypes(method, count, parameters))
+        return kFailureErr;
+    return CodeOf([&] { return method.call(AppMethodCall(*this, count, parameters, isLocal, connection, errorText, async)); });
+}
+
+MgErr ThisApp::AppDoMethodInternal(int32_t number, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options, PStr errorText,
+                                   MethAsyncRef** async, const ConnInfo* connection)
+{
+    const AppMethod method = FindAppMethod(uint32_t(number));
+    if (!options.Has(PropMethOptions::kLocalCaller) && (!GetContext()->Config().appPropertiesEnabled || method.flags & kLocalOnly)) {
         DBG_REPORT(kDPrintf, "ThisApp::AppDoMethodInternal : A remote app tried to do an app method (which is forbidden!!)");
         return kForbiddenErr;
     }
-    if (!isLocal && BringsOtherTypes(kClassApplication, uint32_t(method), count, parameters))
-        return kFailureErr;
-    const MgErr err = CodeOf([&] { return AppDoMethodImplementation(method, count, parameters, options, errorText, async, connection); });
+    const MgErr err = AppDoMethodImplementation(method, count, parameters, options, errorText, async, connection);
     return DefaultsAfterError(err, parameters, 0, uint32_t(count));
 }

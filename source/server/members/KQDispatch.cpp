@@ -5,11 +5,13 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "headless/interfaces/IJQMain.h"
-#include "server/members/MemberInfo.h"
+#include "server/members/Members.h"
 #include "server/members/PropertyVector.h"
 #include "server/members/ServedKQ.h"
 #include "server/methods/KQMethods.h"
+#include "server/methods/KQMethodTable.h"
 #include "server/properties/KQProperties.h"
+#include "server/properties/KQPropertyTable.h"
 #include "server/running/RunKQMethod.h"
 #include "server/ServerTexts.h"
 #include "server/serialized/SerializedCalls.h"
@@ -17,9 +19,9 @@
 #include "units/testset/TestSet.h"
 
 constexpr MgErr kNotOfThisKindErr = 1035, kNotOnTargetErr = 1013;
-constexpr int32_t kUnloadMethods[] = {1000, 1001};  // they reserve nothing
+constexpr uint32_t kUnloadMethods[] = {1000, 1001};  // they reserve nothing
 
-static uint64_t FlagForKind(int16_t kind)
+static uint32_t FlagForKind(int16_t kind)
 {
     switch (kind) {
     case kControlKQ: return kForControlKQ;
@@ -29,13 +31,12 @@ static uint64_t FlagForKind(int16_t kind)
     }
 }
 
-// Has: whether the property or method has one of some flags.
-template <class Has> static MgErr CheckMember(const Gexon* unit, Has has, PStr errorText)
+static MgErr CheckMember(const Gexon* unit, uint32_t flags, PStr errorText)
 {
-    const uint64_t needed = FlagForKind(unit->Kind());
-    if (needed && !has(needed))
+    const uint32_t needed = FlagForKind(unit->Kind());
+    if (needed && !(flags & needed))
         return kNotOfThisKindErr;
-    if (!has(kNotOnThisTarget))
+    if (!(flags & kNotOnThisTarget))
         return kNoErr;
     PutServerText(errorText, kNotOnThisTargetText, {unit->m_identity.GetDelimitedName()});
     return kNotOnTargetErr;
@@ -58,30 +59,29 @@ MgErr ThisApp::KQAttrVector(KQRef* ref, JQContext*, uint32_t count, JQObjParamRe
         async);
 }
 
-static MgErr DoProperty(KQRef* ref, ServedKQ& served, bool& reserved, bool isLocal, const JQObjParamRec& entry, PStr text, DSHeader* callerData)
+static MgErr DoProperty(KQRef* ref, ServedKQ& served, bool& reserved, bool isLocal, const JQObjParamRec& entry, PStr text)
 {
     const Gexon* const unit = KQOfRef(ref);
     if (!unit)
         return kBadKQRefErr;
-    const int32_t classId = GetJQObjClass(unit);
-    const auto has = [&](uint64_t flags) { return TestAttrFlag(classId, entry, flags); };
     const bool reads = entry.flags & kParamIsRead;
-    if (!reads && !reserved && has(~uint64_t(0)) && !has(kRunsWithoutReservation)) {
+    const KQProperty property = FindKQProperty(NumberOf(entry));
+    if (!reads && !reserved && !(property.flags & kRunsWithoutReservation)) {
         reserved = ref->reservation == kKQRefFree;  // asked for once, whatever the answer
-        if (const MgErr err = served.Reserve(ref, has(kRunsUnit)))
+        if (const MgErr err = served.Reserve(ref, property.flags & kRunsUnit))
             return err;
     }
-    if (!isLocal && has(kLocalOnly))
+    if (!isLocal && property.flags & kLocalOnly)
         return kForbiddenErr;
-    if (!isLocal && BringsOtherType(entry, GetPropTD(classId, entry)))
-        return kFailureErr;
-    if (const MgErr err = CheckMember(unit, has, text))
+    if (const MgErr err = CheckMember(unit, property.flags, text))
         return err;
-    return reads ? KQGetAttribute(ref, entry.id, entry.data, text) : KQSetAttribute(ref, entry.id, entry.data, text, callerData);
+    if (!isLocal && BringsOtherType(entry, property.TypeFor(reads)))
+        return kFailureErr;
+    return reads ? KQGetAttribute(ref, property, entry.data) : KQSetAttribute(ref, property, entry.data);
 }
 
 MgErr ThisApp::KQAttrVectorInternal(KQRef* ref, uint32_t count, JQObjParamRec* vector, const PropMethOptions& options, int32_t* error,
-                                    uint32_t* failingIndex, PStr errorText, PropAsyncRefBase**, DSHeader* callerData)
+                                    uint32_t* failingIndex, PStr errorText, PropAsyncRefBase**, DSHeader*)
 {
     const bool isLocal = options.Has(PropMethOptions::kLocalCaller);
     if (!isLocal && !GetContext()->Config().kqPropertiesEnabled) {
@@ -94,7 +94,7 @@ MgErr ThisApp::KQAttrVectorInternal(KQRef* ref, uint32_t count, JQObjParamRec* v
     ServedKQ served(unit, *ref, "ThisApp::KQAttrVectorInternal");
     bool reserved = false;
     WorkOffVector(count, vector, options, {error, failingIndex, errorText}, PendingEntry::kStops, [&](const JQObjParamRec& entry, PStr text) {
-        return DoProperty(ref, served, reserved, isLocal, entry, text, callerData);
+        return DoProperty(ref, served, reserved, isLocal, entry, text);
     });
     return kNoErr;
 }
@@ -104,7 +104,7 @@ MgErr ThisApp::KQAttrVectorInternal(KQRef* ref, uint32_t count, JQObjParamRec* v
 MgErr ThisApp::KQDoMethod(KQRef* ref, JQContext*, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
                           PStr errorText, MethAsyncRef** async, KQRefMethPB* block)
 {
-    const SerializeKQServerCall guard(TestMethFlag(ref->classId, uint32_t(method), kIsSerialized));
+    const SerializeKQServerCall guard(FindKQMethod(uint32_t(method)).flags & kIsSerialized);
     if (!guard.ShouldSerialize())
         return KQDoMethodInternal(ref, method, count, parameters, options, errorText, async, block);
     return SerializeMethod(
@@ -126,10 +126,9 @@ static void LogCall(const Gexon* unit, int32_t method)
     Component<IJQMain>::Get().RecordStatusPStr(line);
 }
 
-static bool MayCall(const JQContext& context, int32_t classId, int32_t method)
+static bool MayCall(const ContextConfig& config, const KQMethod& method)
 {
-    const ContextConfig& config = context.Config();
-    return !TestMethFlag(classId, uint32_t(method), kLocalOnly) && (method == kRunMethod ? config.kqCallsEnabled : config.kqPropertiesEnabled);
+    return !(method.flags & kLocalOnly) && (method.number == kRunMethod ? config.kqCallsEnabled : config.kqPropertiesEnabled);
 }
 
 // A method may close the reference, and with it the unit.
@@ -140,35 +139,35 @@ static void CheckStillThere(ServedKQ& served, uint32_t ref, const Gexon* unit)
         served.Forget();
 }
 
-static MgErr CallMethod(KQRef* ref, Gexon* unit, int32_t method, int32_t count, JQObjParamRec* parameters, PStr errorText, MethAsyncRef** async)
+static MgErr CallMethod(KQRef* ref, Gexon* unit, const KQMethod& method, int32_t count, JQObjParamRec* parameters, bool isLocal, PStr errorText,
+                        MethAsyncRef** async)
 {
-    const int32_t classId = GetJQObjClass(unit);
-    const auto has = [=](uint64_t flags) { return TestMethFlag(classId, uint32_t(method), flags); };
     const uint32_t number = ref->selfRef;
     ServedKQ served(unit, *ref, "ThisApp::KQDoMethodInternal");
-    if (std::ranges::find(kUnloadMethods, method) == std::end(kUnloadMethods) && !has(kRunsWithoutReservation) && has(~uint64_t(0)))
-        if (const MgErr err = served.Reserve(ref, has(kRunsUnit)))
+    if (std::ranges::find(kUnloadMethods, method.number) == std::end(kUnloadMethods) && !(method.flags & kRunsWithoutReservation))
+        if (const MgErr err = served.Reserve(ref, method.flags & kRunsUnit))
             return err;
-    if (const MgErr err = CheckMember(unit, has, errorText))
+    if (const MgErr err = CheckMember(unit, method.flags, errorText))
         return err;
+    if (!isLocal && method.call && BringsOtherTypes(method, count, parameters))
+        return kFailureErr;
     const MgErr err = CodeOf([&] { return ::KQDoMethod(ref, method, count, parameters, errorText, async); });
     CheckStillThere(served, number, unit);
     return err;
 }
 
-MgErr ThisApp::KQDoMethodInternal(KQRef* ref, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options, PStr errorText,
+MgErr ThisApp::KQDoMethodInternal(KQRef* ref, int32_t number, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options, PStr errorText,
                                   MethAsyncRef** async, KQRefMethPB*)
 {
     Gexon* const unit = KQOfRef(ref);
     if (!unit)
         return DefaultsAfterError(kBadKQRefErr, parameters, 0, uint32_t(count));
-    LogCall(unit, method);
+    LogCall(unit, number);
     const bool isLocal = options.Has(PropMethOptions::kLocalCaller);
-    if (!isLocal && BringsOtherTypes(GetJQObjClass(unit), uint32_t(method), count, parameters))
-        return kFailureErr;
-    if (!isLocal && !MayCall(*GetContext(), GetJQObjClass(unit), method)) {
+    const KQMethod method = FindKQMethod(uint32_t(number));
+    if (!isLocal && !MayCall(GetContext()->Config(), method)) {
         DBG_REPORT(kDPrintf, "ThisApp::KQDoMethodInternal: A remote app tried to do a forbidden call!!");
         return kForbiddenErr;
     }
-    return DefaultsAfterError(CallMethod(ref, unit, method, count, parameters, errorText, async), parameters, 0, uint32_t(count));
+    return DefaultsAfterError(CallMethod(ref, unit, method, count, parameters, isLocal, errorText, async), parameters, 0, uint32_t(count));
 }

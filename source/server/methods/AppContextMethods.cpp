@@ -8,6 +8,8 @@
 #include "core/MGAppInterface.h"
 #include "host/connection/RTProtocol.h"
 #include "instruments/TargetTagService.h"
+#include "net/AccessLists.h"
+#include "remotecall/ConnInfo.h"
 #include "server/AsyncRef.h"
 #include "server/InternalCommands.h"
 #include "server/KQRef.h"
@@ -111,27 +113,33 @@ static MgErr OpenKQ(const AppMethodCall& call, const PathRef& path, uint32_t opt
     return err;
 }
 
+// Clients elsewhere can't switch off what decides about them.
+static uint32_t OptionsOf(const AppMethodCall& call, int32_t i)
+{
+    constexpr uint32_t kOnlyLocal = kKQRefNoAccessCheck | kKQRefTrusted | kKQRefAnyKind;
+    return call.Value<uint32_t>(i) & (call.isLocal ? ~0u : ~kOnlyLocal);
+}
+
 static MgErr Instantiate(const AppMethodCall& call) { return OpenKQ(call, call.PathValue(1), kKQRefInstantiates, 0); }
 
 static MgErr OpenSystemKQ(const AppMethodCall& call)
 {
     KQRef* ref = nullptr;
-    const MgErr err = OpenKQ(call, call.PathValue(1), call.Value<uint32_t>(2), 0, &ref);
+    const MgErr err = OpenKQ(call, call.PathValue(1), OptionsOf(call, 2), 0, &ref);
     if (!err && ref && ref->targetKQ)
         ref->targetKQ->m_persistFlags2 |= kKQSystem;
     return err;
 }
 
-// For callers elsewhere this begins with a check of their address, which only the server of remote calls can make.
 static MgErr OpenNamedKQ(const AppMethodCall& call)
 {
-    if (!call.isLocal)
+    if (!call.isLocal && !(call.connection && HostMayConnect(call.connection->Peer().ip)))
         return kForbiddenErr;
     PathRef path = call.PathValue(3);
     if (!path.IsValid() || path.Depth() == 0)
         path = FolderForUnits();
     path.Append(PathRef(call.Text(2), PathRef::kStringUnix));
-    return OpenKQ(call, path, call.Value<uint32_t>(4), 1);
+    return OpenKQ(call, path, OptionsOf(call, 4), 1);
 }
 
 // -- Settings
@@ -240,12 +248,30 @@ static MgErr ConfigureWebServer(const AppMethodCall& call)
 std::span<const AppMethod> AppContextMethods()
 {
     static constexpr AppMethod kTable[] = {
-        {2019, DisconnectHost},     {2022, RunCommand},         {2038, OpenNamedKQ},       {2040, SetPings},          {2044, ResolvePath},        {2050, ShowPanelElsewhere},
-        {2066, OpenApp},            {2069, NewApp},            {2078, OpenMainApp},       {2079, GiveOne},            {2083, ReadSetting<false>},
-        {2091, ListIONames},        {2092, DescribeIOName},
-        {2106, GiveVersion},        {2108, WriteSetting<false>}, {2109, ReadSetting<true>}, {2110, WriteSetting<true>}, {2120, GiveOne},
-        {2147, HoldContext<true>},  {2148, HoldContext<false>}, {2305, Instantiate},      {2317, OpenSystemKQ},       {2327, ConfigureWebServer},
+        {2019, "Disconnect the host", Takes<GNullTD>, DisconnectHost},
+        {2022, "Run an internal command", Takes<GetJqVariantTD, GetStringTD, GetJqVariantTD>, RunCommand},
+        {2038, "Open a unit by its name", Takes<GNullTD, GetKQObjRefTD, GetStringTD, GetPathTD, GetuL>, OpenNamedKQ, kUsual | kHandsOutRefs},
+        {2040, "Set the pings", Takes<GNullTD, GetiL, GetiL, GetiL, GetiL>, SetPings},
+        {2044, "Resolve a path", Takes<GNullTD, GetPathTD, GetPathTD>, ResolvePath},
+        {2050, "Show a panel elsewhere", Takes<GNullTD, GetuL, GetuL, GetuW>, ShowPanelElsewhere},
+        {2066, "Open an application", Takes<GetJQObjAppRefTD, GetStringTD>, OpenApp, kUsual | kHandsOutRefs},
+        {2069, "New application", Takes<GetJQObjAppRefTD, GetStringTD, GetuL, GetuL, GetBoolTD>, NewApp, kUsual | kHandsOutRefs},
+        {2078, "Open the main application", Takes<GetJQObjAppRefTD>, OpenMainApp, kUsual | kHandsOutRefs},
+        {2079, "One", Takes<GetuL>, GiveOne},
+        {2083, "Read a setting", Takes<GNullTD, GetStringTD, GetStringTD>, ReadSetting<false>},
+        {2091, "List names for I/O", Takes<GetStr1DTD, GetStringTD, GNullTD, GetStringTD>, ListIONames},
+        {2092, "Describe a name for I/O", Takes<GetStr1DTD, GetStringTD, GetStringTD, GNullTD, GetStringTD>, DescribeIOName},
+        {2106, "Version", Takes<GetuL, GetStringTD>, GiveVersion},
+        {2108, "Write a setting", Takes<GNullTD, GetStringTD, GetStringTD, GetuL>, WriteSetting<false>},
+        {2109, "Read a setting of the target", Takes<GNullTD, GetStringTD, GetStringTD>, ReadSetting<true>},
+        {2110, "Write a setting of the target", Takes<GNullTD, GetStringTD, GetStringTD, GetuL>, WriteSetting<true>},
+        {2120, "One", Takes<GetuL>, GiveOne},
+        {2147, "Hold the context", Takes<GetuL>, HoldContext<true>},
+        {2148, "Let the context go", Takes<GetuL>, HoldContext<false>},
+        {2305, "Instantiate a unit", Takes<GetKQObjRefTD, GetPathTD>, Instantiate, kUsual | kHandsOutRefs},
+        {2317, "Open a system unit", Takes<GetKQObjRefTD, GetPathTD, GetuL>, OpenSystemKQ, kUsual | kHandsOutRefs},
+        {2327, "Configure the web server", Takes<GNullTD, GetPathTD>, ConfigureWebServer},
     };
-    static_assert(std::ranges::is_sorted(kTable, {}, &AppMethod::id));
+    static_assert(std::ranges::is_sorted(kTable, {}, &AppMethod::number));
     return kTable;
 }

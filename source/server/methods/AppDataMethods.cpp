@@ -7,6 +7,7 @@
 #include "server/properties/KQPropertyTable.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/core/variants/TagDataTable.h"
+#include "types/flat/DiagramTypes.h"
 #include "types/kinds/containers/FunctionCompatibility.h"
 #include "data/space/TempDatum.h"
 #include "types/kinds/numbers/TDVoid.h"
@@ -76,6 +77,17 @@ static MgErr CompareFlatTypes(const AppMethodCall& call)
     const int32_t flags = call.Value<uint16_t>(3);
     call.Give(0, first && second ? first.CmpTD(second, flags) : bool(first) != bool(second) ? kOnlyOne : 0);
     return kNoErr;
+}
+
+// Between what clients of version 4 know and this version.
+static MgErr ConvertOldData(const AppMethodCall& call)
+{
+    if (!call.Has(4) && !call.Has(5))
+        return kNoErr;
+    if (!call.Has(2) || !call.Has(3))
+        return kArgErr;
+    return ConvertOldFlatData(call.Value<Int16Array**>(2), call.Has(4) ? &call.Cell(4).As<Int16Array**>() : nullptr, call.Value<LStrHandle>(3),
+                              call.Has(5) ? &call.Cell(5).As<LStrHandle>() : nullptr, &call.context, call.Flag(1));
 }
 
 static TDR TypeAt(const MethodCall& call, int32_t i)
@@ -149,10 +161,22 @@ static MgErr CompareObjects(const AppMethodCall& call)
 std::span<const AppMethod> AppDataMethods()
 {
     static constexpr AppMethod kTable[] = {
-        {2028, CompareFlatTypes}, {2046, CompareObjects}, {2111, StoreGlobal},    {2112, FetchGlobal},       {2113, DeleteGlobal}, {2127, CompareVariantTypes},
-        {2139, FetchFromContext}, {2140, StoreInContext}, {2141, CountInContext},    {2142, DeleteFromContext}, {2156, NameOfClass},
-        {2187, SizeOfVariant},    {2358, ConvertVariant}, {2392, CheckFunctions},
+        {2018, "Convert old data", Takes<GNullTD, GetBoolTD, GetInt1DTD, GetStringTD, GetInt1DTD, GetStringTD>, ConvertOldData},
+        {2028, "Compare flat types", Takes<GetuL, GetInt1DTD, GetInt1DTD, GetuW>, CompareFlatTypes},
+        {2046, "Compare objects", Takes<GetBoolTD, GetJQGenericObjRefTD, GetJQGenericObjRefTD>, CompareObjects},
+        {2111, "Store a value", Takes<GNullTD, GetStringTD, GetJqVariantTD>, StoreGlobal},
+        {2112, "Fetch a value", Takes<GetBoolTD, GetStringTD, GetJqVariantTD>, FetchGlobal},
+        {2113, "Delete a value", Takes<GNullTD, GetStringTD>, DeleteGlobal},
+        {2127, "Compare types", Takes<GetuL, GetJqVariantTD, GetJqVariantTD, GetuL>, CompareVariantTypes},
+        {2139, "Fetch a value of the context", Takes<GetBoolTD, GetStringTD, GetJqVariantTD>, FetchFromContext},
+        {2140, "Store a value in the context", Takes<GetBoolTD, GetStringTD, GetJqVariantTD, GetuL>, StoreInContext},
+        {2141, "Count the context's values", Takes<GetuL>, CountInContext},
+        {2142, "Delete a value of the context", Takes<GetBoolTD, GetStringTD, GetuL>, DeleteFromContext},
+        {2156, "Name of a class", Takes<GetStringTD, GetuL>, NameOfClass},
+        {2187, "Size of a value", Takes<GetuL, GetJqVariantTD>, SizeOfVariant},
+        {2358, "Convert a value", Takes<GetJqVariantTD, GetJqVariantTD, GetJqVariantTD>, ConvertVariant},
+        {2392, "Check a function's type", Takes<GNullTD, GetBoolTD, GetStringTD, GetJqVariantTD, GetJqVariantTD>, CheckFunctions},
     };
-    static_assert(std::ranges::is_sorted(kTable, {}, &AppMethod::id));
+    static_assert(std::ranges::is_sorted(kTable, {}, &AppMethod::number));
     return kTable;
 }

@@ -6,6 +6,7 @@
 #include "libraries/project/ProjectDocument.h"
 #include "loading/containers/PackedLibraryFile.h"
 #include "loading/KQFileFacts.h"
+#include "loading/LoadSources.h"
 #include "loading/ResFileLocator.h"
 #include "server/methods/AppMethodTable.h"
 #include "server/properties/KQPropertyTable.h"
@@ -159,6 +160,27 @@ template <bool kFirst> static MgErr Signature(const AppMethodCall& call)
     return kNoErr;
 }
 
+static MgErr Revision(const AppMethodCall& call)
+{
+    const int32_t out = call.Has(2) ? 2 : 0;
+    int32_t revision = 0;
+    if (!call.Has(1))
+        return kArgErr;
+    const MgErr err = GetKQRevisionFromFile(call.PathValue(1), &revision);
+    if (!err)
+        call.Give(out, revision);
+    return err;
+}
+
+static MgErr WholeName(const AppMethodCall& call)
+{
+    const int32_t out = call.Has(2) ? 2 : 0;
+    if (!call.Has(1))
+        return kArgErr;
+    const PathRef path = call.PathValue(1);
+    return call.Has(out) ? GetKQQualifiedNameFromFile(&path, &call.Cell(out).As<LStrHandle>()) : kNoErr;
+}
+
 // -- Values that hang on it
 
 static MgErr FetchTag(const AppMethodCall& call)
@@ -192,24 +214,26 @@ static MgErr ExportedFiles(const AppMethodCall& call)
 std::span<const AppMethod> AppFileMethods()
 {
     static constexpr AppMethod kTable[] = {
-        {2041, Version<2, 0>},
-        {2053, GiveDescription<&KQDescription::title>},
-        {2054, GiveDescription<&KQDescription::text>},
-        {2056, IsFileOfType<kKQFile>},
-        {2107, PaneSignature<true>},
-        {2138, IsFileOfType<MakeQuadChar("JQIN")>},
-        {2143, PaneSignature<false>},
-        {2158, VersionOfProject},
-        {2180, FetchTag},
-        {2183, Signature<true>},
-        {2184, Signature<false>},
-        {2198, ListTags},
-        {2330, Interface},
-        {2375, Version<2, 0>},
-        {2384, Help},
-        {2388, VersionOfProject},
-        {2396, ExportedFiles},
+        {2041, "Saved version", Takes<GetStringTD, GetPathTD, GetuL>, Version<2, 0>},
+        {2053, "Title", Takes<GetStringTD, GetPathTD, GetStringTD>, GiveDescription<&KQDescription::title>},
+        {2054, "Description", Takes<GetStringTD, GetPathTD, GetStringTD>, GiveDescription<&KQDescription::text>},
+        {2056, "Is a unit", Takes<GNullTD, GetPathTD, GetBoolTD>, IsFileOfType<kKQFile>},
+        {2107, "Old signature of the pane", Takes<GetuL, GetPathTD, GetuL>, PaneSignature<true>},
+        {2138, "Is a library", Takes<GNullTD, GetPathTD, GetBoolTD>, IsFileOfType<MakeQuadChar("JQIN")>},
+        {2143, "Signature of the pane", Takes<GetuL, GetPathTD, GetuL>, PaneSignature<false>},
+        {2158, "Version of a project", Takes<GetStringTD, GetPathTD, GetuL>, VersionOfProject},
+        {2180, "Fetch a tag", Takes<GetBoolTD, GetPathTD, GetStringTD, GetJqVariantTD>, FetchTag},
+        {2182, "Revision", Takes<GetuL, GetPathTD, GetuL>, Revision},
+        {2183, "Signature", Takes<GetStringTD, GetPathTD, GetBoolTD>, Signature<true>},
+        {2184, "Second signature", Takes<GetStringTD, GetPathTD, GetBoolTD>, Signature<false>},
+        {2198, "List the tags", Takes<GetBoolTD, GetPathTD, GetStr1DTD>, ListTags},
+        {2330, "Type of the pane", Takes<GetJqVariantTD, GetPathTD, GetJqVariantTD>, Interface},
+        {2375, "Version of the file", Takes<GetStringTD, GetPathTD, GetuL>, Version<2, 0>},
+        {2376, "Name with its libraries", Takes<GetStringTD, GetPathTD, GetStringTD>, WholeName},
+        {2384, "Help", Takes<GNullTD, GetPathTD, GetPathTD, GetStringTD>, Help},
+        {2388, "Version of a project", Takes<GetStringTD, GetPathTD, GetuL>, VersionOfProject},
+        {2396, "Exports of a packed library", Takes<GNullTD, GetPathTD, GetStr1DTD, GetPath1DTD>, ExportedFiles},
     };
-    static_assert(std::ranges::is_sorted(kTable, {}, &AppMethod::id));
+    static_assert(std::ranges::is_sorted(kTable, {}, &AppMethod::number));
     return kTable;
 }

@@ -1,27 +1,28 @@
-// One line for each method of applications that this engine has.
+// The tables of the methods of applications.
 #pragma once
+#include "server/members/Member.h"
 #include "server/methods/MethodCall.h"
 #include "server/ThisApp.h"
-#include <span>
 
 struct AppMethodCall : MethodCall {
-    AppMethodCall(ThisApp& target, int32_t count, JQObjParamRec* parameters, bool local, PStr text, MethAsyncRef** answersLater)
-        : MethodCall(count, parameters, text), app(target), context(*target.GetContext()), isLocal(local), async(answersLater) {}
+    AppMethodCall(ThisApp& target, int32_t count, JQObjParamRec* parameters, bool local, const ConnInfo* from, PStr text, MethAsyncRef** answersLater)
+        : MethodCall(count, parameters, text), app(target), context(*target.GetContext()), isLocal(local), connection(from), async(answersLater)
+    {
+    }
 
     ThisApp& app;
     JQContext& context;
     const bool isLocal;           // the caller is in this engine
+    const ConnInfo* const connection;  // his, if he isn't
     MethAsyncRef** const async;
 };
 
-struct AppMethod {
-    int32_t id;
-    MgErr (*call)(const AppMethodCall& call);  // these may throw
-};
+using AppMethod = Method<AppMethodCall>;
 
-// Each by its ids.
 std::span<const AppMethod> AppContextMethods();
 std::span<const AppMethod> AppDataMethods();
 std::span<const AppMethod> AppFileMethods();
+
+AppMethod FindAppMethod(uint32_t number);  // one that refuses, where there is none
 
 void DisposeGlobalData();  // what clients have stored by name; for the end of the engine

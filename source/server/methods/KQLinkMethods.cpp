@@ -101,9 +101,7 @@ static MgErr HandOverRelease(const KQMethodCall& call)
     if (!unit || unit->m_execution.GetKQExecState() <= kKQIdle)
         return kArgErr;
     void* const argument = reinterpret_cast<void*>(uintptr_t(ref));
-    const CleanupProc release = CleanupOf(kReleaseKQRef);
-    (void)RTSetCleanupProc(release, argument, kCleanupRemove);
-    return RTSetCleanupProcForKey(unit, release, argument, kCleanupOnIdle) ? kNoErr : kFailureErr;
+    return HandOverCleanupProc(unit, CleanupOf(kReleaseKQRef), argument) ? kNoErr : kFailureErr;
 }
 
 // -- Neighbours in the library
@@ -134,8 +132,18 @@ template <bool kForward> static MgErr GetNeighbour(const KQMethodCall& call)
 
 std::span<const KQMethod> KQLinkMethods()
 {
-    static constexpr KQMethod kTable[] = {{1050, GiveImage},       {1076, PurgeSoon},           {1132, FindInstance},        {1146, GetDependencies},
-                                          {1148, HandOverRelease}, {1150, GetNeighbour<false>}, {1151, GetNeighbour<true>}};
-    static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::id));
+    static constexpr KQMethod kTable[] = {
+        {1050, "Image for a target", Takes<GNullTD, GetStringTD, GetuL, GetuL, GetuL, GetJQObjAppRefTD>, GiveImage},
+        {1076, "Purge soon", Takes<GNullTD>, PurgeSoon},
+        {1132, "Find an instance", Takes<GetKQObjRefTD, GetStringTD>, FindInstance, kUsual | kHandsOutRefs},
+        {1146, "Dependencies",
+         Takes<GNullTD, GetStr1DTD, GetPath1DTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD,
+               GetBoolTD, GetBoolTD>,
+         GetDependencies},
+        {1148, "Hand over a reference", Takes<GNullTD, GetKQObjRefTD>, HandOverRelease},
+        {1150, "Neighbour before", Takes<GetKQObjRefTD>, GetNeighbour<false>, kUsual | kHandsOutRefs},
+        {1151, "Neighbour behind", Takes<GetKQObjRefTD>, GetNeighbour<true>, kUsual | kHandsOutRefs},
+    };
+    static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::number));
     return kTable;
 }

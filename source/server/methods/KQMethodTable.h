@@ -1,8 +1,8 @@
-// One line for each method of units that this engine has.
+// The tables of the methods of units.
 #pragma once
 #include "server/KQRef.h"
+#include "server/members/Member.h"
 #include "server/methods/MethodCall.h"
-#include <span>
 
 struct KQMethodCall : MethodCall {
     KQMethodCall(KQRef& target, Gexon& itsUnit, int32_t count, JQObjParamRec* parameters, PStr text, MethAsyncRef** answersLater)
@@ -13,13 +13,11 @@ struct KQMethodCall : MethodCall {
     MethAsyncRef** const async;
 };
 
-struct KQMethod {
-    int32_t id;
-    MgErr (*call)(const KQMethodCall& call);  // these may throw
-};
+using KQMethod = Method<KQMethodCall>;
 
-// Each by its ids.
 std::span<const KQMethod> KQRunMethods();
 std::span<const KQMethod> KQValueMethods();
 std::span<const KQMethod> KQTagMethods();
 std::span<const KQMethod> KQLinkMethods();
+
+KQMethod FindKQMethod(uint32_t number);  // one that refuses, where there is none

@@ -1,42 +1,34 @@
 #include "server/methods/KQMethods.h"
 #include "core/DebugStream.h"
 #include "server/CallFrame.h"
+#include "server/members/OtherMembers.h"
 #include "server/members/ServedKQ.h"
-#include "server/methods/KQMethodTable.h"
-#include "server/properties/Answers.h"
-#include <algorithm>
+#include "types/kinds/refnums/TDJQObjDAZu.h"
 
-constexpr MgErr kNoPanelErr = 1000;
-
-// Between 1000 and 1180, the others belong to units that are being edited.
-static constexpr Answer kAnswers[] = {
-    {1005, 1005, kNotSupportedErr}, {1013, 1015, kUnknownMethodErr}, {1016, 1016, kNoPanelErr}, {1017, 1017, kUnknownMethodErr}, {1019, 1019, kNotSupportedErr},
-    {1030, 1030, kUnknownMethodErr}, {1042, 1042, kNoErr}, {1059, 1059, kNoPanelErr}, {1062, 1062, kNoPanelErr},
-    {1068, 1068, kNoPanelErr}, {1078, 1078, kUnknownMethodErr}, {1083, 1084, kNoErr},
-    {1085, 1085, kUnknownMethodErr}, {1088, 1088, kUnknownMethodErr}, {1104, 1104, kUnknownMethodErr}, {1109, 1109, kUnknownMethodErr},
-    {1115, 1115, kUnknownMethodErr}, {1117, 1119, kUnknownMethodErr}, {1121, 1123, kUnknownMethodErr}, {1141, 1142, kUnknownMethodErr},
-    {1152, 1156, kNoErr}, {1159, 1159, kUnknownMethodErr}, {1162, 1167, kUnknownMethodErr}, {1175, 1178, kUnknownMethodErr},
+static constexpr OtherMethods kOthers[] = {
+    {1005, 1005, kNoService}, {1013, 1015, kNoMethod}, {1016, 1016, kNoPanel}, {1017, 1017, kNoMethod}, {1019, 1019, kNoService},
+    {1030, 1030, kNoMethod}, {1042, 1042, kIgnored}, {1059, 1059, kNoPanel}, {1062, 1062, kNoPanel}, {1068, 1068, kNoPanel},
+    {1078, 1078, kNoMethod}, {1083, 1084, kIgnored}, {1085, 1085, kNoMethod}, {1088, 1088, kNoMethod}, {1104, 1104, kNoMethod},
+    {1109, 1109, kNoMethod}, {1115, 1115, kNoMethod}, {1117, 1119, kNoMethod}, {1121, 1123, kNoMethod}, {1141, 1142, kNoMethod},
+    {1152, 1156, kIgnored}, {1159, 1159, kNoMethod}, {1162, 1167, kNoMethod}, {1175, 1178, kNoMethod},
 };
-static_assert(AreInOrder(kAnswers));
+static_assert(AreInOrder(kOthers));
 
-static const KQMethod* FindMethod(int32_t id)
+KQMethod FindKQMethod(uint32_t number)
 {
-    for (const auto& table : {KQRunMethods(), KQValueMethods(), KQTagMethods(), KQLinkMethods()})
-        if (const auto found = std::ranges::lower_bound(table, id, {}, &KQMethod::id); found != table.end() && found->id == id)
-            return &*found;
-    return nullptr;
+    const KQMethod* const row = FindRow({KQRunMethods(), KQValueMethods(), KQTagMethods(), KQLinkMethods()}, number);
+    return row ? *row : OtherMethod<KQMethod>(kClassUnit, kOthers, number);
 }
 
-MgErr KQDoMethod(KQRef* ref, int32_t id, int32_t count, JQObjParamRec* parameters, PStr errorText, MethAsyncRef** async)
+MgErr KQDoMethod(KQRef* ref, const KQMethod& method, int32_t count, JQObjParamRec* parameters, PStr errorText, MethAsyncRef** async)
 {
     Gexon* const unit = KQOfRef(ref);
     if (!unit)
         return kBadKQRefErr;
     const CallFrame frame(errorText, async);
-    if (const KQMethod* const method = FindMethod(id))
-        return method->call(KQMethodCall(*ref, *unit, count, parameters, errorText, async));
-    const MgErr err = AnswerFor(kAnswers, id, 1000 <= id && id <= 1180 ? kNotInThisSystemErr : kUnknownMethodErr);
-    if (err == kUnknownMethodErr)
-        DBG_REPORT(kDPrintf, "KQDoMethod: bad selector: " << id);
-    return err;
+    if (method.call)
+        return method.call(KQMethodCall(*ref, *unit, count, parameters, errorText, async));
+    if (method.notCalled == kNoMethod)
+        DBG_REPORT(kDPrintf, "KQDoMethod: bad selector: " << method.number);
+    return method.notCalled;
 }

@@ -1,6 +1,6 @@
 // The methods of program units, through a reference. Main loop.
 #pragma once
-#include "server/KQRef.h"
+#include "server/methods/KQMethodTable.h"
 
 // Parameter 0 takes what the method gives. kDoneLaterErr: the answer comes through *async.
-MgErr KQDoMethod(KQRef* ref, int32_t method, int32_t count, JQObjParamRec* parameters, PStr errorText, MethAsyncRef** async);
+MgErr KQDoMethod(KQRef* ref, const KQMethod& method, int32_t count, JQObjParamRec* parameters, PStr errorText, MethAsyncRef** async);

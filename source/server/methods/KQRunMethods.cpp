@@ -88,9 +88,18 @@ static MgErr GiveIcons(const KQMethodCall& call)
 std::span<const KQMethod> KQRunMethods()
 {
     static constexpr KQMethod kTable[] = {
-        {1003, Run<false>},   {1004, Abort},      {1012, SetDefaults}, {1021, GiveTwo},   {1045, SavePanelAs},  {1057, GiveIcons},
-        {1072, CountPanels},  {1073, EndPanelOf}, {1127, Run<true>},   {1170, ResetProfile}, {1172, GiveOne},
+        {1003, "Run", Takes<GNullTD, GetBoolTD, GetBoolTD>, Run<false>, kOfRunning | kRunsUnit},
+        {1004, "Abort", Takes<GNullTD>, Abort, kOfRunning},
+        {1012, "Set defaults", Takes<GNullTD>, SetDefaults},
+        {1021, "Two", Takes<GetuL, GetBoolTD>, GiveTwo},
+        {1045, "Save the panel", Takes<GNullTD, GetPathTD, GetBoolTD, GetBoolTD>, SavePanelAs},
+        {1057, "Icons", Takes<GNullTD, GetImageDataTD, GetImageDataTD, GetImageDataTD>, GiveIcons},
+        {1072, "Count the panels elsewhere", Takes<GNullTD, GNullTD, GetuL>, CountPanels},
+        {1073, "End a panel elsewhere", Takes<GNullTD, GetStringTD, GetuW>, EndPanelOf},
+        {1127, "Run, saving first", Takes<GNullTD, GetBoolTD, GetBoolTD>, Run<true>, kOfRunning | kRunsUnit},
+        {1170, "Reset the profile", Takes<GNullTD>, ResetProfile},
+        {1172, "One", Takes<GetuL>, GiveOne},
     };
-    static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::id));
+    static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::number));
     return kTable;
 }

@@ -81,8 +81,16 @@ static MgErr GetNames(const KQMethodCall& call)
 
 std::span<const KQMethod> KQTagMethods()
 {
-    static constexpr KQMethod kTable[] = {{1033, Delete}, {1034, Change}, {1035, SetFlag}, {1036, DeleteAll},
-                                          {1037, Set},    {1038, Get},    {1039, Take},    {1107, GetNames}};
-    static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::id));
+    static constexpr KQMethod kTable[] = {
+        {1033, "Delete tag", Takes<GetuL, GetStringTD>, Delete},
+        {1034, "Change tag", Takes<GetuL, GetStringTD, GetJqVariantTD>, Change},
+        {1035, "Set a tag's flag", Takes<GetuL, GetStringTD, GetBoolTD>, SetFlag},
+        {1036, "Delete all tags", Takes<GetuL>, DeleteAll},
+        {1037, "Set tag", Takes<GetBoolTD, GetStringTD, GetJqVariantTD, GetBoolTD, GetuL>, Set},
+        {1038, "Get tag", Takes<GetBoolTD, GetStringTD, GetBoolTD, GetJqVariantTD>, Get},
+        {1039, "Take tag", Takes<GetBoolTD, GetStringTD, GetJqVariantTD>, Take},
+        {1107, "Names of the tags", Takes<GetBoolTD, GetStr1DTD>, GetNames},
+    };
+    static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::number));
     return kTable;
 }

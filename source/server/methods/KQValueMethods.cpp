@@ -224,9 +224,15 @@ static MgErr ReadAllVariants(const KQMethodCall& call)
 std::span<const KQMethod> KQValueMethods()
 {
     static constexpr KQMethod kTable[] = {
-        {1009, WriteFlat},      {1010, ReadFlat},    {1020, ReadAllFlat}, {1051, WriteVariant}, {1052, ReadVariant},
-        {1053, ReadAllVariants}, {1130, ReadVariant}, {1136, ReadVariant},
+        {1009, "Write a flat value", Takes<GNullTD, GetStringTD, GetInt1DTD, GetStringTD>, WriteFlat},
+        {1010, "Read a flat value", Takes<GetStringTD, GetStringTD, GetInt1DTD>, ReadFlat},
+        {1020, "Read all flat values", Takes<GetFlatParamArrayTD, GetBoolTD>, ReadAllFlat},
+        {1051, "Write a value", Takes<GNullTD, GetStringTD, GetJqVariantTD>, WriteVariant},
+        {1052, "Read a value", Takes<GetJqVariantTD, GetStringTD>, ReadVariant},
+        {1053, "Read all values", Takes<GetJqGetAllCtrlValsVariant1DTD, GetBoolTD>, ReadAllVariants},
+        {1130, "Read a value", Takes<GetJqVariantTD, GetStringTD>, ReadVariant},
+        {1136, "Read a value", Takes<GetJqVariantTD, GetStringTD>, ReadVariant},
     };
-    static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::id));
+    static_assert(std::ranges::is_sorted(kTable, {}, &KQMethod::number));
     return kTable;
 }

@@ -5,7 +5,7 @@
 #include "server/AsyncRef.h"
 #include "server/CallFrame.h"
 #include "server/JQTargetRef.h"
-#include "server/members/MemberInfo.h"
+#include "server/members/Members.h"
 #include "server/NetworkServers.h"
 #include "server/objects/JQObjRef.h"
 #include "server/ThisApp.h"
@@ -76,7 +76,7 @@ MgErr ThisApp::ObjDoMethodInternal(JQObjRef* ref, int32_t classId, JQMethCallRec
                                    MethAsyncRef** async, KQRefMethPB*)
 {
     if (!options.Has(PropMethOptions::kLocalCaller) &&
-        (!GetContext()->Config().controlPropertiesEnabled || TestMethFlag(classId, uint32_t(call.method), kLocalOnly))) {
+        (!GetContext()->Config().controlPropertiesEnabled || FindMethod(classId, uint32_t(call.method)).flags & kLocalOnly)) {
         DBG_REPORT(kDPrintf, "ThisApp::ObjDoMethodInternal : A remote app tried to do an obj method (which is forbidden!!)");
         return kForbiddenErr;
     }

@@ -26,10 +26,11 @@ static bool IsExported(const LinkIdentity& identity, uint32_t options)
 
 // -- Loading
 
+// A path doesn't say whether the unit lies in a library, so it may turn out to have a longer name.
 static LoadStateFlags FlagsForLoad(uint32_t options)
 {
-    LoadStateFlags flags =
-        LoadStateFlags::kForceIdle | LoadStateFlags::kForceNoFP | LoadStateFlags::kNoErrorDialog | LoadStateFlags::kNoWarnings;
+    LoadStateFlags flags = LoadStateFlags::kForceIdle | LoadStateFlags::kForceNoFP | LoadStateFlags::kNoErrorDialog | LoadStateFlags::kNoWarnings |
+                           LoadStateFlags::kTopLevelNoQual;
     if (!(options & 1))
         flags.Set(LoadStateFlags::kSuppressDocMods);
     if (!(options & kKQRefWithDialogs))

@@ -123,18 +123,14 @@ public:
 
 }  // namespace
 
-MgErr SetWebServerStatus(ThisApp& app, bool on, JQObjParamRec* entry, PropAsyncRefBase** async)
+static void SetWebServerStatus(ThisApp& app, ValueCell value)
 {
-    if (!async)
-        return kArgErr;
-    auto ref = std::make_unique<WebServerStatusAsyncRef>(app, entry);
-    *async = ref.get();  // the answer may come at once
-    if (const MgErr err = WebServer().SetStatus(on, ref.get())) {
-        *async = nullptr;
-        return err;
-    }
+    if (!value.later)
+        OrThrow(kArgErr);
+    auto ref = std::make_unique<WebServerStatusAsyncRef>(app, value.entry);
+    *value.later = ref.get();  // the answer may come at once
+    OrThrow(WebServer().SetStatus(value.IsTrue(), ref.get()));
     (void)ref.release();
-    return kDoneLaterErr;
 }
 
 static void ReadWebLogging(ThisApp&, ValueCell value)
@@ -215,36 +211,46 @@ std::span<const AppProperty> AppNetworkProperties()
     using App = ThisApp&;
     using Cell = ValueCell;
     static constexpr AppProperty kTable[] = {
-        {26, [](App app, Cell value) { value.PutTexts(app.GetContext()->Config().kq.patterns); }, WriteKQAccess},
-        {27, [](App app, Cell value) { value.PutTexts(app.GetContext()->Config().tcp.patterns); }, WriteTcpAccess},
-        {32, [](App app, Cell value) { value.PutBool(Server().ListeningPort(app.GetContext())); }, EnableServer},
-        {39, [](App, Cell value) { value.PutBool(Server().IsLogging()); },
+        {26, "Units that clients may use", GetStr1DTD,
+         [](App app, Cell value) { value.PutTexts(app.GetContext()->Config().kq.patterns); }, WriteKQAccess},
+        {27, "Hosts that may connect", GetStr1DTD,
+         [](App app, Cell value) { value.PutTexts(app.GetContext()->Config().tcp.patterns); }, WriteTcpAccess},
+        {32, "Server runs", GetBoolTD, [](App app, Cell value) { value.PutBool(Server().ListeningPort(app.GetContext())); }, EnableServer},
+        {39, "Server logs", GetBoolTD,
+         [](App, Cell value) { value.PutBool(Server().IsLogging()); },
          [](App, Cell value) { OrThrow(Server().SetLogging(value.IsTrue(), kCaller)); }},
-        {40, [](App, Cell value) { value.PutPath(&static_cast<const PathRef&>(Server().LogPath())); },
+        {40, "Server's log", GetPathTD,
+         [](App, Cell value) { value.PutPath(&static_cast<const PathRef&>(Server().LogPath())); },
          [](App, Cell value) { OrThrow(value.PathValue().IsValid() ? Server().SetLogPath(value.PathValue(), kCaller) : kArgErr); }},
-        {46, [](App, Cell value) { value.PutBool(WebServer().IsOn()); }},
-        {47, ReadWebRoot, [](App, Cell value) { OrThrow(WebServer().SetRootPath(value.PathValue())); }},
-        {48, [](App, Cell value) { value.As<uint16_t>() = WebServer().Port(); },
+        {46, "Web server runs", GetBoolTD, [](App, Cell value) { value.PutBool(WebServer().IsOn()); }, SetWebServerStatus},
+        {47, "Root of the web server", GetPathTD, ReadWebRoot, [](App, Cell value) { OrThrow(WebServer().SetRootPath(value.PathValue())); }},
+        {48, "Port of the web server", GetuW,
+         [](App, Cell value) { value.As<uint16_t>() = WebServer().Port(); },
          [](App, Cell value) { OrThrow(WebServer().SetPort(value.As<uint16_t>())); }},
-        {49, [](App, Cell value) { value.PutNumber(WebServer().Value()); }, [](App, Cell value) { OrThrow(WebServer().SetValue(value.As<uint32_t>())); }},
-        {50, ReadWebLogging, [](App, Cell value) { OrThrow(WebServer().SetLogging(value.IsTrue())); }},
-        {51, ReadWebLogPath, [](App, Cell value) { OrThrow(WebServer().SetLogPath(value.PathValue())); }},
-        {52, ReadWebAccess<209>, WriteWebAccess<209, AccessListKind::kHosts>},
-        {53, ReadWebAccess<210>, WriteWebAccess<210, AccessListKind::kUnits>},
-        {65, PanelConnections<true>},
-        {66, PanelConnections<false>},
-        {67, [](App, Cell value) { value.PutBool(Panels().Flag()); }, [](App, Cell value) { Panels().SetFlag(value.IsTrue()); }},
-        {69, [](App, Cell value) { value.PutBool(WebServer().IsOn()); }},
-        {90, HasHost},
-        {93, ReadPort, WritePort},
-        {94, [](App, Cell value) { value.PutBool(true); }},
-        {141, ReadDebuggerText},
-        {148, ReadServiceName, WriteServiceName},
-        {152, ReadDebugger, WriteDebugger},
-        {153, [](App app, Cell value) { value.PutTexts(WithDebugger(app)->Config().debug.patterns); }, WriteDebugAccess},
-        {181, [](App, Cell value) { value.PutPath(&static_cast<const PathRef&>(WebServer().ConfigFile())); }},
-        {182, [](App, Cell value) { value.PutPath(&static_cast<const PathRef&>(WebServer().DefaultsFile())); }},
+        {49, "Value of the web server", GetuL,
+         [](App, Cell value) { value.PutNumber(WebServer().Value()); }, [](App, Cell value) { OrThrow(WebServer().SetValue(value.As<uint32_t>())); }},
+        {50, "Web server logs", GetBoolTD, ReadWebLogging, [](App, Cell value) { OrThrow(WebServer().SetLogging(value.IsTrue())); }},
+        {51, "Web server's log", GetPathTD, ReadWebLogPath, [](App, Cell value) { OrThrow(WebServer().SetLogPath(value.PathValue())); }},
+        {52, "Hosts that may use the web server", GetStr1DTD, ReadWebAccess<209>, WriteWebAccess<209, AccessListKind::kHosts>},
+        {53, "Units that the web server shows", GetStr1DTD, ReadWebAccess<210>, WriteWebAccess<210, AccessListKind::kUnits>},
+        {65, "Connections of panels served", GetFPConnStatusTD, PanelConnections<true>, kNowhere},
+        {66, "Connections of panels shown", GetFPConnStatusTD, PanelConnections<false>, kNowhere},
+        {67, "Panel flag", GetBoolTD,
+         [](App, Cell value) { value.PutBool(Panels().Flag()); }, [](App, Cell value) { Panels().SetFlag(value.IsTrue()); }},
+        {69, "Web server is on", GetBoolTD, [](App, Cell value) { value.PutBool(WebServer().IsOn()); }, kNowhere},
+        {90, "Has a host", GetBoolTD, HasHost, kNowhere},
+        {93, "Server's port", GetuL, ReadPort, WritePort},
+        {94, "Web server exists", GetBoolTD, [](App, Cell value) { value.PutBool(true); }, kNowhere},
+        {141, "Text of the debugger", GetStringTD, ReadDebuggerText, kNowhere},
+        {148, "Service name", GetStringTD, ReadServiceName, WriteServiceName},
+        {152, "Remote debugging", GetBoolTD, ReadDebugger, WriteDebugger},
+        {153, "Hosts that may debug", GetStr1DTD,
+         [](App app, Cell value) { value.PutTexts(WithDebugger(app)->Config().debug.patterns); }, WriteDebugAccess},
+        {181, "Settings file of the web server", GetPathTD,
+         [](App, Cell value) { value.PutPath(&static_cast<const PathRef&>(WebServer().ConfigFile())); }, kNowhere},
+        {182, "Defaults of the web server", GetPathTD,
+         [](App, Cell value) { value.PutPath(&static_cast<const PathRef&>(WebServer().DefaultsFile())); }, kNowhere},
     };
-    static_assert(std::ranges::is_sorted(kTable, {}, &AppProperty::id));
+    static_assert(std::ranges::is_sorted(kTable, {}, &AppProperty::number));
     return kTable;
 }

@@ -1,67 +1,59 @@
 #include "server/properties/AppProperties.h"
+#include "context/TargetExecBehavior.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "server/members/OtherMembers.h"
 #include "server/properties/AppPropertyTable.h"
-#include "server/properties/Answers.h"
-#include <algorithm>
+#include "types/kinds/refnums/TDJQObjDAZu.h"
 
-// What reading gives where no table has a reader; 0 leaves the value as it is.
-static constexpr Answer kReadAnswers[] = {
-    {9, 24, kNotInThisSystemErr}, {29, 29, kNotInThisSystemErr}, {31, 31, kNotInThisSystemErr}, {33, 33, kNotInThisSystemErr},
-    {36, 38, kNotInThisSystemErr}, {41, 45, kNotInThisSystemErr}, {54, 54, kNotInThisSystemErr}, {62, 62, kNoErr}, {68, 68, kNotInThisSystemErr},
-    {70, 75, kNotInThisSystemErr}, {80, 80, kNotInThisSystemErr}, {85, 85, kNotInThisSystemErr}, {91, 91, kNotInThisSystemErr},
-    {100, 102, kNotInThisSystemErr}, {105, 105, kNoErr}, {110, 120, kNotInThisSystemErr}, {124, 128, kNotInThisSystemErr},
-    {129, 130, kNoErr}, {132, 132, kNotSupportedErr}, {133, 133, kNoErr}, {134, 135, kNotSupportedErr},
-    {136, 136, kNoErr}, {137, 137, kNotSupportedErr}, {142, 142, kNotSupportedErr}, {146, 146, kNoErr}, {147, 147, kNotInThisSystemErr},
-    {155, 169, kNotInThisSystemErr}, {171, 171, kNotInThisSystemErr}, {173, 173, kNotInThisSystemErr},
-    {177, 178, kNotInThisSystemErr}, {185, 185, kNotInThisSystemErr}, {190, 191, kNotInThisSystemErr}, {198, 198, kNotInThisSystemErr},
-    {202, 202, kNotInThisSystemErr}, {218, 218, kNotInThisSystemErr}, {221, 221, kNotInThisSystemErr}, {224, 224, kNotInThisSystemErr},
-    {227, 228, kNotInThisSystemErr}, {231, 233, kNotInThisSystemErr}, {236, 237, kNotInThisSystemErr}, {238, 238, kNoErr},
-    {239, 244, kNotInThisSystemErr},
+static constexpr OtherProperties kOthers[] = {
+    {29, 29, kElsewhere, kNowhere}, {33, 33, kElsewhere, kNowhere}, {35, 35, kNowhere, kNowhere}, {62, 62, kIgnored, kNowhere},
+    {64, 64, kNowhere, kNowhere}, {68, 68, kElsewhere, kNowhere}, {70, 71, kElsewhere, kNowhere}, {75, 75, kElsewhere, kNowhere},
+    {76, 76, kNowhere, kNowhere}, {80, 80, kElsewhere, kNowhere}, {81, 81, kNowhere, kNowhere}, {85, 85, kElsewhere, kNowhere},
+    {86, 86, kNowhere, kNowhere}, {92, 92, kNowhere, kNowhere}, {97, 97, kNowhere, kNowhere}, {101, 101, kElsewhere, kNowhere},
+    {105, 105, kIgnored, kNowhere}, {108, 109, kNowhere, kNowhere}, {121, 121, kNowhere, kNowhere}, {123, 123, kNowhere, kNowhere},
+    {124, 128, kElsewhere, kNowhere}, {129, 130, kIgnored, kNowhere}, {132, 132, kNoService, kNowhere}, {133, 133, kIgnored, kIgnored},
+    {134, 135, kNoService, kNowhere}, {136, 136, kIgnored, kNowhere}, {137, 137, kNoService, kNoService}, {138, 138, kNowhere, kNowhere},
+    {142, 142, kNoService, kNowhere}, {146, 146, kIgnored, kNowhere}, {149, 149, kNowhere, kNowhere}, {154, 154, kNowhere, kNowhere},
+    {157, 157, kElsewhere, kNowhere}, {158, 158, kElsewhere, kFixed}, {160, 160, kElsewhere, kFixed}, {161, 161, kElsewhere, kNowhere},
+    {163, 163, kElsewhere, kFixed}, {164, 164, kElsewhere, kNowhere}, {165, 165, kElsewhere, kFixed}, {172, 172, kNowhere, kNowhere},
+    {173, 173, kElsewhere, kFixed}, {174, 174, kNowhere, kNowhere}, {177, 178, kElsewhere, kNowhere}, {185, 185, kElsewhere, kNowhere},
+    {187, 188, kNowhere, kNowhere}, {190, 191, kElsewhere, kNowhere}, {192, 192, kNowhere, kNowhere}, {195, 197, kNowhere, kNowhere},
+    {198, 198, kElsewhere, kNowhere}, {199, 201, kNowhere, kNowhere}, {203, 204, kNowhere, kNowhere}, {207, 207, kNowhere, kNowhere},
+    {214, 214, kNowhere, kNowhere}, {216, 216, kNowhere, kNowhere}, {221, 221, kElsewhere, kFixed}, {224, 224, kElsewhere, kNowhere},
+    {225, 226, kNowhere, kNowhere}, {229, 229, kNowhere, kNowhere}, {232, 233, kElsewhere, kNowhere}, {236, 236, kElsewhere, kNowhere},
+    {238, 238, kIgnored, kNowhere}, {240, 240, kElsewhere, kNowhere}, {242, 242, kElsewhere, kNowhere},
 };
+static_assert(AreInOrder(kOthers));
 
-static constexpr Answer kWriteAnswers[] = {
-    {1, 1, kNotInThisSystemErr}, {9, 24, kNotInThisSystemErr}, {31, 31, kNotInThisSystemErr}, {36, 38, kNotInThisSystemErr},
-    {41, 45, kNotInThisSystemErr}, {54, 54, kNotInThisSystemErr}, {72, 74, kNotInThisSystemErr}, {91, 91, kNotInThisSystemErr},
-    {100, 100, kNotInThisSystemErr}, {102, 102, kNotInThisSystemErr}, {110, 120, kNotInThisSystemErr}, {133, 133, kNoErr},
-    {137, 137, kNotSupportedErr}, {147, 147, kNotInThisSystemErr}, {155, 156, kNotInThisSystemErr}, {158, 158, kReadOnlyPropertyErr},
-    {159, 159, kNotInThisSystemErr}, {160, 160, kReadOnlyPropertyErr}, {162, 162, kNotInThisSystemErr}, {163, 163, kReadOnlyPropertyErr},
-    {165, 165, kReadOnlyPropertyErr}, {166, 169, kNotInThisSystemErr}, {171, 171, kNotInThisSystemErr}, {173, 173, kReadOnlyPropertyErr},
-    {175, 175, kNotInThisSystemErr}, {179, 180, kReadOnlyPropertyErr}, {184, 184, kReadOnlyPropertyErr}, {193, 194, kNotInThisSystemErr},
-    {202, 202, kNotInThisSystemErr}, {217, 218, kNotInThisSystemErr}, {220, 221, kReadOnlyPropertyErr}, {227, 228, kNotInThisSystemErr},
-    {230, 231, kNotInThisSystemErr}, {237, 237, kNotInThisSystemErr}, {239, 239, kNotInThisSystemErr}, {241, 241, kNotInThisSystemErr},
-    {243, 244, kNotInThisSystemErr},
-};
-static_assert(AreInOrder(kReadAnswers) && AreInOrder(kWriteAnswers));
-
-static const AppProperty* FindProperty(uint32_t id)
+AppProperty FindAppProperty(uint32_t number)
 {
-    for (const auto& table : {AppInfoProperties(), AppSettingProperties(), AppNetworkProperties()})
-        if (const auto found = std::ranges::lower_bound(table, id, {}, &AppProperty::id); found != table.end() && found->id == id)
-            return &*found;
-    return nullptr;
+    const AppProperty* const row = FindRow({AppInfoProperties(), AppSettingProperties(), AppNetworkProperties()}, number);
+    return row ? *row : OtherProperty<AppProperty>(kClassApplication, kOthers, number);
 }
 
-MgErr AppGetAttribute(ThisApp& app, uint32_t id, void* data)
+static MgErr Refuse(const AppProperty& property, Reason why, const char* who)
 {
-    const AppProperty* const property = FindProperty(id);
-    if (property && property->read)
-        return CodeOf([&] { property->read(app, ValueCell(data)); });
-    const MgErr err = AnswerFor(kReadAnswers, id, kUnknownPropertyErr);
-    if (err == kUnknownPropertyErr)
-        DBG_REPORT(kDPrintf, "AppGetAttribute: bad selector: " << id);
-    return err;
+    if (why == kNowhere)
+        DBG_REPORT(kDPrintf, who << ": bad selector: " << property.number);
+    return why;
 }
 
-MgErr AppSetAttribute(ThisApp& app, uint32_t id, void* data, JQObjParamRec* entry, PropAsyncRefBase** async)
+MgErr AppGetAttribute(ThisApp& app, const AppProperty& property, void* data)
 {
-    if (id == kWebServerStatusProperty)
-        return CodeOf([&] { return SetWebServerStatus(app, ValueCell(data).IsTrue(), entry, async); });
-    const AppProperty* const property = FindProperty(id);
-    if (property && property->write)
-        return CodeOf([&] { property->write(app, ValueCell(data)); });
-    const MgErr err = AnswerFor(kWriteAnswers, id, kUnknownPropertyErr);
-    if (err == kUnknownPropertyErr)
-        DBG_REPORT(kDPrintf, "AppSetAttribute: bad selector: " << id);
-    return err;
+    if (!property.read)
+        return Refuse(property, property.notRead, "AppGetAttribute");
+    return CodeOf([&] { property.read(app, ValueCell(data)); });
+}
+
+MgErr AppSetAttribute(ThisApp& app, const AppProperty& property, void* data, JQObjParamRec* entry, PropAsyncRefBase** async)
+{
+    if (!property.write)
+        return Refuse(property, property.notWritten, "AppSetAttribute");
+    PropAsyncRefBase* later = nullptr;
+    const MgErr err = CodeOf([&] { property.write(app, ValueCell(data, entry, async ? &later : nullptr)); });
+    if (err || !later)
+        return err;
+    *async = later;
+    return kDoneLaterErr;
 }

@@ -1,11 +1,13 @@
 // The properties of applications: what they are, the settings, and the servers that show them to the network.
 #pragma once
+#include "server/members/Member.h"
 #include "server/ServerCalls.h"
 
-class PropAsyncRefBase;
 class ThisApp;
 
-// The datum is of the property's type. 1028: there is no such property; 1043: not here; 1029: it can't be written.
-MgErr AppGetAttribute(ThisApp& app, uint32_t property, void* data);
-// The entry and the place for an answer that comes later may be null: some properties need them.
-MgErr AppSetAttribute(ThisApp& app, uint32_t property, void* data, JQObjParamRec* entry, PropAsyncRefBase** async);
+Property<ThisApp&> FindAppProperty(uint32_t number);  // one that refuses, where there is none
+
+// The datum is of the property's type.
+MgErr AppGetAttribute(ThisApp& app, const Property<ThisApp&>& property, void* data);
+// The entry and the place for an answer that comes later may be null: some properties need them. kDoneLaterErr: it has been used.
+MgErr AppSetAttribute(ThisApp& app, const Property<ThisApp&>& property, void* data, JQObjParamRec* entry, PropAsyncRefBase** async);

@@ -1,110 +1,66 @@
 // Properties of units that are bits of their flag words.
 #include "config/KQDocMods.h"
+#include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "headless/interfaces/IEditor.h"
 #include "server/properties/KQPropertyTable.h"
-#include <algorithm>
 
-enum FlagWord { kSaved1 = 1, kSaved2 = 2, kRunTime = 3, kState = 7 };  // as KQFlagSet numbers them
+static KQPersistFlags1& WordOf(Gexon& unit, KQPersistFlags1) { return unit.m_persistFlags1; }
+static KQPersistFlags2& WordOf(Gexon& unit, KQPersistFlags2) { return unit.m_persistFlags2; }
+static KQFlags3& WordOf(Gexon& unit, KQFlags3) { return unit.m_flags3; }
+static KQInstrState& WordOf(Gexon& unit, KQInstrState) { return unit.m_instrState; }
 
-struct KQFlagProperty {
-    template <int kWord>
-    constexpr KQFlagProperty(uint32_t property, KQFlagSet<kWord> bits, bool changes = false)
-        : id(property), word(kWord), mask(bits.m_bits), canChange(changes)
-    {
-    }
+template <auto kBits> static void Read(KQRef&, Gexon& unit, ValueCell value) { value.PutBool(bool(WordOf(unit, kBits) & kBits)); }
 
-    uint32_t id;
-    int word;
-    uint32_t mask;
-    bool canChange;
-};
-
-static constexpr KQFlagProperty kFlagProperties[] = {
-    {518, kKQDebugCapable},
-    {521, kKQProperty521},
-    {522, kKQProperty522, true},
-    {523, kKQProperty523, true},
-    {524, kKQRunsWhenOpened},
-    {525, kKQAnyReentrant},
-    {550, kKQDebugRecords},
-    {551, kKQDebugFlag2},
-    {555, kKQSuspendOnCall},
-    {577, kKQEmbedded},
-    {600, kKQProperty600, true},
-    {611, kKQProperty611, true},
-    {612, kKQSystem, true},
-    {619, kKQProperty619},
-    {620, kKQProperty620},
-    {621, kKQAfterProbesOn, true},
-    {643, kKQPreallocates, true},
-    {644, kKQProperty644, true},
-    {646, kKQClone},
-    {680, kKQProperty680, true},
-};
-static_assert(std::ranges::is_sorted(kFlagProperties, {}, &KQFlagProperty::id));
-
-static const KQFlagProperty* Find(uint32_t id)
+// False: it was so before.
+template <auto kBits> static bool Change(Gexon& unit, bool on)
 {
-    const auto found = std::ranges::lower_bound(kFlagProperties, id, {}, &KQFlagProperty::id);
-    return found != std::end(kFlagProperties) && found->id == id ? found : nullptr;
+    auto& word = WordOf(unit, kBits);
+    const auto bits = on ? word | kBits : word & ~kBits;
+    return std::exchange(word, bits) != bits;
 }
 
-static uint32_t WordOf(const Gexon* unit, int word)
+template <auto kBits> static void Write(KQRef&, Gexon& unit, ValueCell value)
 {
-    switch (word) {
-    case kSaved1: return unit->m_persistFlags1.GetBits();
-    case kSaved2: return unit->m_persistFlags2.GetBits();
-    case kRunTime: return unit->m_flags3.GetBits();
-    default: return unit->m_instrState.GetBits();
-    }
-}
-
-static void SetWord(Gexon* unit, int word, uint32_t bits)
-{
-    switch (word) {
-    case kSaved1: unit->m_persistFlags1 = KQPersistFlags1(bits); break;
-    case kSaved2: unit->m_persistFlags2 = KQPersistFlags2(bits); break;
-    case kRunTime: unit->m_flags3 = KQFlags3(bits); break;
-    default: unit->m_instrState = KQInstrState(bits);
-    }
-}
-
-bool ReadKQFlag(const Gexon* unit, uint32_t id, bool* value)
-{
-    const KQFlagProperty* const property = Find(id);
-    if (property)
-        *value = WordOf(unit, property->word) & property->mask;
-    return property;
+    if (Change<kBits>(unit, value.IsTrue()))
+        Component<IEditor>::Get().KQDocMod(&unit, dmKQAttributeChgMask, 0);
 }
 
 // Execution looks after probes only where it is told to look.
-static void CheckProbesAgain(Gexon* unit)
-{
-    for (DataSpace* dataSpace = unit->m_execution.dataBlock; dataSpace; dataSpace = dataSpace->Header()->nextClone)
-        DSRecalcNeedsDebugCheck(dataSpace->Header());
-}
-
-bool WriteKQFlag(Gexon* unit, uint32_t id, bool value, MgErr* err)
+static void WriteAfterProbes(KQRef&, Gexon& unit, ValueCell value)
 {
     constexpr MgErr kNotDebugCapableErr = 1076;
-    const KQFlagProperty* const property = Find(id);
-    if (!property || !property->canChange)
-        return false;
-    *err = kNoErr;
-    const uint32_t old = WordOf(unit, property->word);
-    const uint32_t bits = value ? old | property->mask : old & ~property->mask;
-    if (bits == old)
-        return true;
-    const bool areProbes = property->word == kState;
-    if (areProbes && !unit->CheckTargetSupport()) {
-        *err = kNotDebugCapableErr;
-        return true;
-    }
-    SetWord(unit, property->word, bits);
-    if (areProbes)
-        CheckProbesAgain(unit);
-    else
-        Component<IEditor>::Get().KQDocMod(unit, dmKQAttributeChgMask, 0);
-    return true;
+    if (value.IsTrue() != bool(unit.m_instrState & kKQAfterProbesOn) && !unit.CheckTargetSupport())
+        OrThrow(kNotDebugCapableErr);
+    if (Change<kKQAfterProbesOn>(unit, value.IsTrue()))
+        for (DataSpace* dataSpace = unit.m_execution.dataBlock; dataSpace; dataSpace = dataSpace->Header()->nextClone)
+            DSRecalcNeedsDebugCheck(dataSpace->Header());
+}
+
+std::span<const KQProperty> KQFlagProperties()
+{
+    static constexpr KQProperty kTable[] = {
+        {518, "Can be debugged", GetBoolTD, Read<kKQDebugCapable>, kElsewhere},
+        {521, "Flag 521", GetBoolTD, Read<kKQProperty521>, kElsewhere},
+        {522, "Handles errors itself", GetBoolTD, Read<kKQProperty522>, Write<kKQProperty522>},
+        {523, "Flag 523", GetBoolTD, Read<kKQProperty523>, Write<kKQProperty523>},
+        {524, "Runs when opened", GetBoolTD, Read<kKQRunsWhenOpened>, kElsewhere},
+        {525, "Reentrant", GetBoolTD, Read<kKQAnyReentrant>, kElsewhere},
+        {550, "Records for the debugger", GetBoolTD, Read<kKQDebugRecords>, kNoService},
+        {551, "Debug flag 2", GetBoolTD, Read<kKQDebugFlag2>, kNoService},
+        {555, "Suspends when called", GetBoolTD, Read<kKQSuspendOnCall>, kElsewhere},
+        {577, "Embedded", GetBoolTD, Read<kKQEmbedded>, kElsewhere},
+        {600, "Flag 600", GetBoolTD, Read<kKQProperty600>, Write<kKQProperty600>},
+        {611, "Flag 611", GetBoolTD, Read<kKQProperty611>, Write<kKQProperty611>},
+        {612, "System unit", GetBoolTD, Read<kKQSystem>, Write<kKQSystem>},
+        {619, "Flag 619", GetBoolTD, Read<kKQProperty619>, kElsewhere},
+        {620, "Flag 620", GetBoolTD, Read<kKQProperty620>, kElsewhere},
+        {621, "Probes after nodes", GetBoolTD, Read<kKQAfterProbesOn>, WriteAfterProbes},
+        {643, "Clones made beforehand", GetBoolTD, Read<kKQPreallocates>, Write<kKQPreallocates>},
+        {644, "Flag 644", GetBoolTD, Read<kKQProperty644>, Write<kKQProperty644>},
+        {646, "Clone", GetBoolTD, Read<kKQClone>, kNowhere},
+        {680, "Flag 680", GetBoolTD, Read<kKQProperty680>, Write<kKQProperty680>},
+    };
+    static_assert(std::ranges::is_sorted(kTable, {}, &KQProperty::number));
+    return kTable;
 }

@@ -5,6 +5,7 @@
 #include "server/properties/KQPropertyTable.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/saved/TDFlatten.h"
+#include "types/core/TypeTransforms.h"
 #include "types/core/variants/JQDataOptions.h"
 #include "types/flat/FlatReader.h"
 #include "types/flat/FlatWriter.h"
@@ -74,7 +75,7 @@ void PutConPaneData(const TDR& pane, void* data)
 
 static uint32_t Checksum(const void* data, size_t size) { return uint32_t(crc32(crc32(0, nullptr, 0), static_cast<const Bytef*>(data), uInt(size))); }
 
-MgErr ComputeTDCRC(const TDR& type, uint32_t* crc, bool oldForm)
+static MgErr ComputeCRC(const TDR& type, uint32_t* crc, bool oldForm)
 {
     constexpr uint32_t kOldVersion = 0x07008000, kVersion = 0x08008000;
     if (oldForm) {
@@ -90,6 +91,15 @@ MgErr ComputeTDCRC(const TDR& type, uint32_t* crc, bool oldForm)
     if (!err)
         *crc = Checksum(*flat.Get(), DSGetHandleSize(flat.Get()));
     return err;
+}
+
+MgErr ComputeTDCRC(const TDR& type, uint32_t* crc, bool oldForm)
+{
+    return CodeOf([&] {
+        TDW normal = type.CloneOrCheckOut();
+        NormalizeTDW(normal);
+        return ComputeCRC(normal.CheckIn(), crc, oldForm);
+    });
 }
 
 bool IsKeptInMemory(const Gexon* unit) { return unit->GetOriginal()->m_keptByClients; }

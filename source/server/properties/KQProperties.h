@@ -1,8 +1,10 @@
 // The properties of program units, through a reference. Main loop.
 #pragma once
 #include "server/KQRef.h"
+#include "server/members/Member.h"
 
-// The datum is of the property's type; null: nothing happens. 1028: there is no such property; 1043, 53: not here; 1013: only where
-// units are edited; 1029: it can't be written.
-MgErr KQGetAttribute(KQRef* ref, uint32_t property, void* data, PStr errorText);
-MgErr KQSetAttribute(KQRef* ref, uint32_t property, void* data, PStr errorText, DSHeader* callerData);
+Property<KQRef&, Gexon&> FindKQProperty(uint32_t number);  // one that refuses, where there is none
+
+// The datum is of the property's type; null: nothing is read.
+MgErr KQGetAttribute(KQRef* ref, const Property<KQRef&, Gexon&>& property, void* data);
+MgErr KQSetAttribute(KQRef* ref, const Property<KQRef&, Gexon&>& property, void* data);

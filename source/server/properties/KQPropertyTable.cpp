@@ -65,6 +65,12 @@ static PathRef PathOf(const Gexon& unit) { return PathRef(unit.m_identity.GetPat
 
 // -- Memory. Nothing can be counted while a data space runs.
 
+static void CodeSize(KQRef&, Gexon& unit, ValueCell value)
+{
+    const AlignedBlock* const code = unit.m_execution.codeBlock;
+    value.PutNumber(code ? uint32_t(AlignedBlockSize(code)) : 0);
+}
+
 static uint32_t DataSize(const Gexon& unit)
 {
     constexpr MgErr kRunsErr = 1000;
@@ -125,69 +131,76 @@ static void OnlyForSubroutines(KQRef&, Gexon& unit, ValueCell)
         Fail(kNotInThisSystemErr);
 }
 
-std::span<const KQProperty> KQProperties()
+std::span<const KQProperty> KQInfoProperties()
 {
     using Ref = KQRef&;
     using Unit = Gexon&;
     using Cell = ValueCell;
     static constexpr KQProperty kTable[] = {
-        {500, [](Ref, Unit unit, Cell value) { value.PutText(std::string_view(unit.m_identity.GetDelimitedName())); }},
-        {501, [](Ref, Unit unit, Cell value) { value.PutPath(unit.m_identity.GetPath()); }},
-        {504, [](Ref ref, Unit, Cell value) { value.PutNumber(ref.reservation); },
+        {500, "Name", GetStringTD,
+         [](Ref, Unit unit, Cell value) { value.PutText(std::string_view(unit.m_identity.GetDelimitedName())); }, kElsewhere},
+        {501, "Path", GetPathTD, [](Ref, Unit unit, Cell value) { value.PutPath(unit.m_identity.GetPath()); }, kFixed},
+        {504, "Reservation", GetuL,
+         [](Ref ref, Unit, Cell value) { value.PutNumber(ref.reservation); },
          [](Ref ref, Unit, Cell value) { OrThrow(KQRefSetRefReservation(&ref, KQRefReservation(value.As<uint32_t>()))); }},
-        {515, nullptr, OnlyForSubroutines},
-        {516, nullptr, OnlyForSubroutines},
-        {517, nullptr, OnlyForSubroutines},
-        {526, [](Ref, Unit unit, Cell value) { value.PutNumber(PriorityOf(unit)); }},
-        {537, [](Ref, Unit unit, Cell value) { value.PutNumber(uint32_t(unit.m_fpData.NumDCOs())); }},
-        {540, [](Ref, Unit unit, Cell value) {
-             const AlignedBlock* const code = unit.m_execution.codeBlock;
-             value.PutNumber(code ? uint32_t(AlignedBlockSize(code)) : 0);
-         }},
-        {541, [](Ref, Unit unit, Cell value) { value.PutNumber(DataSize(unit)); }},
-        {544, [](Ref, Unit unit, Cell value) { value.PutTexts(Neighbours<CallerListIter>(unit, NameOf)); }},
-        {545, [](Ref, Unit unit, Cell value) { value.PutTexts(Neighbours<CalleeListIter>(unit, NameOf)); }},
-        {546, [](Ref ref, Unit, Cell value) { value.PutNumber(uint32_t(reinterpret_cast<uintptr_t>(KQRefEffectiveDS(&ref, false)))); }},
-        {547, [](Ref, Unit unit, Cell value) { value.PutNumber(uint32_t(unit.m_serverKQID.PublishedId())); }},
-        {549, [](Ref, Unit, Cell value) { value.PutPath(nullptr); }},
-        {554, [](Ref ref, Unit, Cell value) { value.PutNumber(ref.selfRef); }},
-        {557, [](Ref ref, Unit unit, Cell value) { value.PutNumber(ExecStateOf(ref, unit)); }},
-        {559, [](Ref, Unit unit, Cell value) { value.PutNumber(ExecSystemOf(unit)); }},
-        {561, [](Ref, Unit unit, Cell value) { value.PutBool(unit.IsInLibrary()); }},
-        {562, [](Ref, Unit unit, Cell value) { value.PutNumber(TypeOf(unit)); }},
-        {565, [](Ref, Unit unit, Cell value) { PutConPaneData(unit.GetCPTM(), &value.As<uint8_t>()); }},
-        {569, FlatPane},
-        {576, [](Ref, Unit unit, Cell value) { PutGuid(GetKQSignature(&unit, 0), value); }},
-        {597, [](Ref, Unit unit, Cell value) { value.PutBool(IsKeptInMemory(&unit)); },
+        {515, "For subroutines", GNullTD, kWhileEdited, OnlyForSubroutines, kReserves},
+        {516, "For subroutines", GNullTD, kWhileEdited, OnlyForSubroutines, kReserves},
+        {517, "For subroutines", GNullTD, kWhileEdited, OnlyForSubroutines, kReserves},
+        {526, "Priority", GetKQPriorityEnumTD, [](Ref, Unit unit, Cell value) { value.PutNumber(PriorityOf(unit)); }, kElsewhere},
+        {537, "Panel elements", GetuL, [](Ref, Unit unit, Cell value) { value.PutNumber(uint32_t(unit.m_fpData.NumDCOs())); }, kFixed},
+        {540, "Size of the code", GetuL, CodeSize, kFixed},
+        {541, "Size of the data", GetuL, [](Ref, Unit unit, Cell value) { value.PutNumber(DataSize(unit)); }, kFixed},
+        {544, "Callers", GetStr1DTD, [](Ref, Unit unit, Cell value) { value.PutTexts(Neighbours<CallerListIter>(unit, NameOf)); }, kFixed},
+        {545, "Callees", GetStr1DTD, [](Ref, Unit unit, Cell value) { value.PutTexts(Neighbours<CalleeListIter>(unit, NameOf)); }, kFixed},
+        {546, "Data space", GetuL,
+         [](Ref ref, Unit, Cell value) { value.PutNumber(uint32_t(reinterpret_cast<uintptr_t>(KQRefEffectiveDS(&ref, false)))); }, kFixed},
+        {547, "Number", GetuL, [](Ref, Unit unit, Cell value) { value.PutNumber(uint32_t(unit.m_serverKQID.PublishedId())); }, kNowhere},
+        {549, "Callee's path", GetPathTD, [](Ref, Unit, Cell value) { value.PutPath(nullptr); }, kElsewhere},
+        {554, "Reference", GetKQObjRefTD, [](Ref ref, Unit, Cell value) { value.PutNumber(ref.selfRef); }, kElsewhere, kUsual | kHandsOutRefs},
+        {557, "Execution state", GetKQExecStateTD, [](Ref ref, Unit unit, Cell value) { value.PutNumber(ExecStateOf(ref, unit)); }, kFixed},
+        {559, "Execution system", GetKQEClassEnumTD, [](Ref, Unit unit, Cell value) { value.PutNumber(ExecSystemOf(unit)); }, kElsewhere},
+        {561, "In a library", GetBoolTD, [](Ref, Unit unit, Cell value) { value.PutBool(unit.IsInLibrary()); }, kElsewhere},
+        {562, "Type", GetKQTypeTD, [](Ref, Unit unit, Cell value) { value.PutNumber(TypeOf(unit)); }, kFixed},
+        {565, "Connector pane", GetConPaneDataTD, [](Ref, Unit unit, Cell value) { PutConPaneData(unit.GetCPTM(), &value.As<uint8_t>()); }, kFixed},
+        {569, "Flat pane", GetInt1DTD, FlatPane, kFixed},
+        {576, "Signature", GetStringTD, [](Ref, Unit unit, Cell value) { PutGuid(GetKQSignature(&unit, 0), value); }, kFixed},
+        {597, "Kept in memory", GetBoolTD,
+         [](Ref, Unit unit, Cell value) { value.PutBool(IsKeptInMemory(&unit)); },
          [](Ref, Unit unit, Cell value) { KeepInMemory(&unit, value.IsTrue()); }},
-        {598, [](Ref, Unit unit, Cell value) { value.PutNumber((unit.m_persistFlags1 & kKQAnyTypedef).GetBits() >> 20); }},
-        {599, [](Ref, Unit unit, Cell value) { value.PutNumber(unit.m_savedVersion); }},
-        {614, PaneSignature<true>},
-        {617, [](Ref, Unit unit, Cell value) { PutGuid(GetKQSignature(&unit, 1), value); }},
-        {618, [](Ref, Unit unit, Cell value) { value.PutBool(unit.Kind() == kStandardKQ && unit.m_fpData.NumDCOs()); }},
-        {623, OwningApplication},
-        {637, [](Ref, Unit unit, Cell value) { value.PutVariant(unit.GetCPTM(), nullptr); }},
-        {639, PaneSignature<false>},
-        {640, [](Ref, Unit unit, Cell value) { value.PutPaths(Neighbours<CalleeListIter>(unit, PathOf)); }},
-        {641, [](Ref, Unit unit, Cell value) { value.PutPaths(Neighbours<CallerListIter>(unit, PathOf)); }},
-        {642, [](Ref, Unit, Cell value) { value.PutNumber(0); }},
-        {645, [](Ref, Unit unit, Cell value) { unit.IsClone() ? value.PutText(std::string_view(unit.m_identity.GetDelimitedName())) : Fail(kArgErr); }},
-        {648, [](Ref, Unit unit, Cell value) { value.As<uint16_t>() = !(unit.m_persistFlags1 & kKQSharedClones); }},
-        {651, CodeGenField<0>},
-        {652, CodeGenField<1>},
-        {653, CodeGenField<2>},
-        {654, CodeGenField<3>},
-        {655, CodeGenField<4>},
-        {657, ZeroByte},
-        {658, ZeroByte},
-        {660, CodeGenField<5>},
-        {664, [](Ref, Unit unit, Cell value) { value.As<uint64_t>() = unit.m_docMods; }},
-        {667, CodeGenField<6>},
-        {677, [](Ref, Unit, Cell value) { value.PutNumber(0); }},
-        {678, ReadProfileSettings, WriteProfileSettings},
-        {679, [](Ref, Unit unit, Cell value) { PutProfileResults(unit, &value.As<UHandle>()); }},
-        {681, [](Ref, Unit unit, Cell value) { value.PutBool(unit.m_identity.IsInPackedLibrary()); }},
+        {598, "Kind of typedef", GetuL,
+         [](Ref, Unit unit, Cell value) { value.PutNumber(unit.m_persistFlags1 & kKQStrict ? 2 : bool(unit.m_persistFlags1 & kKQTypedef)); }, kElsewhere},
+        {599, "Saved version", GetuL, [](Ref, Unit unit, Cell value) { value.PutNumber(unit.m_savedVersion); }, kNowhere},
+        {614, "Old signature of the pane", GetuL, PaneSignature<true>, kNowhere},
+        {617, "Second signature", GetStringTD, [](Ref, Unit unit, Cell value) { PutGuid(GetKQSignature(&unit, 1), value); }, kFixed},
+        {618, "Has a panel", GetBoolTD,
+         [](Ref, Unit unit, Cell value) { value.PutBool(unit.Kind() == kStandardKQ && unit.m_fpData.NumDCOs()); }, kNowhere},
+        {623, "Application", GetJQObjAppRefTD, OwningApplication, kFixed, kUsual | kHandsOutRefs},
+        {637, "Type of the pane", GetJqVariantTD, [](Ref, Unit unit, Cell value) { value.PutVariant(unit.GetCPTM(), nullptr); }, kNowhere},
+        {639, "Signature of the pane", GetuL, PaneSignature<false>, kFixed},
+        {640, "Callees' paths", GetPath1DTD, [](Ref, Unit unit, Cell value) { value.PutPaths(Neighbours<CalleeListIter>(unit, PathOf)); }, kNowhere},
+        {641, "Callers' paths", GetPath1DTD, [](Ref, Unit unit, Cell value) { value.PutPaths(Neighbours<CallerListIter>(unit, PathOf)); }, kNowhere},
+        {642, "Number 642", GetuL, [](Ref, Unit, Cell value) { value.PutNumber(0); }, kFixed},
+        {645, "Clone's name", GetStringTD,
+         [](Ref, Unit unit, Cell value) { unit.IsClone() ? value.PutText(std::string_view(unit.m_identity.GetDelimitedName())) : Fail(kArgErr); },
+         kNowhere},
+        {648, "Reentrancy", GetReentrancyTypeTD,
+         [](Ref, Unit unit, Cell value) { value.As<uint16_t>() = !(unit.m_persistFlags1 & kKQSharedClones); }, kNowhere},
+        {651, "Code setting 0", GetuB, CodeGenField<0>, kElsewhere},
+        {652, "Code setting 1", GetuB, CodeGenField<1>, kElsewhere},
+        {653, "Code setting 2", GetuB, CodeGenField<2>, kElsewhere},
+        {654, "Code setting 3", GetuB, CodeGenField<3>, kElsewhere},
+        {655, "Code setting 4", GetuB, CodeGenField<4>, kElsewhere},
+        {657, "Number 657", GetuB, ZeroByte, kNowhere},
+        {658, "Number 658", GetuB, ZeroByte, kNowhere},
+        {660, "Code setting 5", GetuB, CodeGenField<5>, kElsewhere},
+        {664, "Changes of the document", GetuQ, [](Ref, Unit unit, Cell value) { value.As<uint64_t>() = unit.m_docMods; }, kNowhere},
+        {667, "Code setting 6", GetuB, CodeGenField<6>, kElsewhere},
+        {677, "Number 677", GetuL, [](Ref, Unit, Cell value) { value.PutNumber(0); }, kNowhere},
+        {678, "Profile settings", GetGeneratedCodeProfileKQServerSettingsTD, ReadProfileSettings, WriteProfileSettings},
+        {679, "Profile", GetGeneratedCodeProfileKQServerResultTD,
+         [](Ref, Unit unit, Cell value) { PutProfileResults(unit, &value.As<UHandle>()); }, kNowhere},
+        {681, "In a packed library", GetBoolTD, [](Ref, Unit unit, Cell value) { value.PutBool(unit.m_identity.IsInPackedLibrary()); }, kNowhere},
     };
-    static_assert(std::ranges::is_sorted(kTable, {}, &KQProperty::id));
+    static_assert(std::ranges::is_sorted(kTable, {}, &KQProperty::number));
     return kTable;
 }

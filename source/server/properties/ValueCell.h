@@ -9,12 +9,19 @@
 #include <vector>
 
 class JqVariant;
+class PropAsyncRefBase;
+struct JQObjParamRec;
 
 std::string_view TextOf(LStrHandle text);
 
 class ValueCell {
 public:
     explicit ValueCell(void* data) : m_data(data) {}
+    ValueCell(void* data, JQObjParamRec* theEntry, PropAsyncRefBase** theAnswer) : entry(theEntry), later(theAnswer), m_data(data) {}
+
+    // Of a property that is set later: the request, and the place for what will answer. Null: nobody would get it.
+    JQObjParamRec* const entry = nullptr;
+    PropAsyncRefBase** const later = nullptr;
 
     template <class T> T& As() const { return *static_cast<T*>(m_data); }
     bool IsTrue() const { return As<uint8_t>() != 0; }

@@ -3,6 +3,7 @@
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
 #include "support/TestKQ.h"
+#include <algorithm>
 #include <map>
 
 namespace {
@@ -56,6 +57,21 @@ TEST_F(CleanupTableTest, CallsEachOnceWhenItsTimeHasCome)
     EXPECT_EQ(s_calls, (std::vector<int32_t>{1, 2}));
     CallCleanupProcs(nullptr);
     EXPECT_EQ(s_calls, (std::vector<int32_t>{1, 2, 3}));
+}
+
+TEST_F(CleanupTableTest, AProcedureThatIsHandedOverWaitsForTheOtherUnit)
+{
+    TestKQ unit, other;
+    unit.MakeReady();
+    other.MakeReady();
+    EXPECT_EQ(Register(unit, 1, kCleanupOnIdle), 1);
+    EXPECT_EQ(HandOverCleanupProc(other.Unit(), Note, Argument(1)), 1);
+    EXPECT_EQ(HandOverCleanupProc(other.Unit(), Note, Argument(2)), 1) << "nobody had it";
+    CallCleanupProcsNow(unit.dataSpace);
+    EXPECT_TRUE(s_calls.empty());
+    CallCleanupProcsNow(other.dataSpace);
+    EXPECT_EQ(std::ranges::count(s_calls, 1) + std::ranges::count(s_calls, 2), 2);
+    EXPECT_EQ(s_calls.size(), 2u);
 }
 
 TEST_F(CleanupTableTest, GoesOnWhileProceduresRegisterOthers)

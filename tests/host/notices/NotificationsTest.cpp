@@ -2,7 +2,9 @@
 #include "core/ByteOrder.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/systems/ESystem.h"
 #include "host/HostUnits.h"
+#include "host/RTProtocolInterface.h"
 #include <set>
 #include <thread>
 
@@ -95,6 +97,19 @@ TEST_F(PanelRequests, HoldTheElementUntilTheHostHasAnswered)
     ASSERT_EQ(waiting.size(), 1u);
     EXPECT_EQ(waiting[0], (RTPendingSync{kQEGo, Space()}));
     m_protocol->ListedConnection()->pendingSyncs.clear();
+}
+
+TEST_F(PanelRequests, AreOnlyForHostsThatKnowTheUnit)
+{
+    ConnectAndEstablish();
+    PrEQ system;
+    EContext context;
+    context.system = &system;
+    Element().context = &context;
+    EXPECT_EQ(GetRTProtocolInterface()->RJQUQSynchronize(Space(), kQEGo), kNoErr);
+    EXPECT_TRUE(m_protocol->ListedConnection()->pendingSyncs.empty()) << "nobody would answer";
+    EXPECT_EQ(RemESystemRunQ(&system, &Element()), 1) << "it goes on";
+    Element().context = nullptr;
 }
 
 // -- A unit and what it calls

@@ -1,0 +1,116 @@
+// What the engine knows of a property or method stands in one row, in the file that does its work: of which type it is, what happens,
+// and who may use it. Each such file ends in its table, in the order of the numbers. Whatever has no row is refused.
+#pragma once
+#include "server/properties/ValueCell.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/descriptors/StaticTD.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/texts/TDPath.h"
+#include "types/kinds/texts/TDString.h"
+#include <algorithm>
+#include <concepts>
+#include <initializer_list>
+#include <span>
+
+enum MemberFlags : uint32_t {
+    kRunsWithoutReservation = 0x1,  // writing it, or calling it, doesn't reserve the unit
+    kNotOnThisTarget = 0x2,
+    kLocalOnly = 0x8,               // refused to clients elsewhere
+    kNeedsRootLevel = 0x20,         // waits until the main loop is in no other one
+    kForControlKQ = 0x40,           // these three: also of units of that kind
+    kForGlobalKQ = 0x80,
+    kHandsOutRefs = 0x400,          // to this client, whose connection releases them in the end
+    kForPolyKQ = 0x1000,
+    kAlwaysPosted = 0x2000,         // never on the thread of the connections
+    kRunsUnit = 0x400000,
+    kIsSerialized = 0x20000000,     // waits while another one such runs
+
+    kReserves = kForControlKQ | kForGlobalKQ | kForPolyKQ,
+    kOfRunning = kRunsWithoutReservation,  // there is nothing to run in a control or a global unit
+    kUsual = kReserves | kOfRunning,
+};
+
+// Why nothing is done.
+enum Reason : int16_t {
+    kIsDone = -1,
+    kIgnored = 0,         // nothing happens, and nobody minds
+    kNoSubsystem = 42,
+    kNoService = 53,      // what would do it is missing here
+    kNoPanel = 1000,
+    kWhileEdited = 1013,  // systems in which programs are written can, in a unit that is being edited
+    kNowhere = 1028,      // no system can
+    kFixed = 1029,        // can only be read
+    kNoMethod = 1036,     // no system can call that
+    kElsewhere = 1043,    // systems in which programs are written can
+    kNoneOfThese = 1072,
+};
+
+using MemberType = const TDR& (*)();
+
+// A function, or the reason why there is none. Null is neither, so that a forgotten column doesn't compile.
+template <class Function> struct Work {
+    constexpr Work(Reason reason) : why(reason) {}
+    template <std::convertible_to<Function> Does> constexpr Work(Does work) : does(work) {}
+    Work(std::nullptr_t) = delete;
+
+    Function does = nullptr;
+    Reason why = kIsDone;
+};
+
+// -- Properties
+
+struct PropertyFacts {
+    bool Exists() const { return notRead != kNowhere || notWritten != kNowhere; }
+    // Null: any, or the value doesn't matter.
+    const TDR& TypeFor(bool reads) const { return type && (reads ? notRead : notWritten) == kIsDone ? type() : GNullTD(); }
+
+    uint32_t number;
+    MemberType type;  // GNullTD: any. Null: there is no row
+    uint32_t flags;
+    Reason notRead, notWritten;
+};
+
+// Functions throw JQExcept with the error. The names are for those who read the tables.
+template <class... Owner> struct Property : PropertyFacts {
+    using Function = void (*)(Owner..., ValueCell value);
+    constexpr Property(uint32_t id, const char*, MemberType itsType, Work<Function> reads, Work<Function> writes, uint32_t itsFlags = kUsual)
+        : PropertyFacts{id, itsType, itsFlags, reads.why, writes.why}, read(reads.does), write(writes.does)
+    {
+    }
+
+    Function read, write;
+};
+
+// -- Methods
+
+// What a method gives, then its parameters. GNullTD: nothing.
+template <MemberType... kTypes> inline constexpr MemberType Takes[] = {kTypes...};
+
+struct MethodFacts {
+    const TDR& TypeOf(int32_t parameter) const { return size_t(parameter) < types.size() ? types[size_t(parameter)]() : GNullTD(); }
+
+    uint32_t number;
+    std::span<const MemberType> types;  // empty: there is no row
+    uint32_t flags;
+    Reason notCalled;
+};
+
+template <class Call> struct Method : MethodFacts {
+    using Function = MgErr (*)(const Call& call);  // these may throw
+    constexpr Method(uint32_t id, const char*, std::span<const MemberType> itsTypes, Work<Function> calls, uint32_t itsFlags = kUsual)
+        : MethodFacts{id, itsTypes, itsFlags, calls.why}, call(calls.does)
+    {
+    }
+
+    Function call;
+};
+
+// -- Tables
+
+template <class Row> const Row* FindRow(std::initializer_list<std::span<const Row>> tables, uint32_t number)
+{
+    for (const std::span<const Row> table : tables)
+        if (const auto found = std::ranges::lower_bound(table, number, {}, &Row::number); found != table.end() && found->number == number)
+            return &*found;
+    return nullptr;
+}

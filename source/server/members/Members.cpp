@@ -1,0 +1,92 @@
+#include "server/members/Members.h"
+#include "core/DebugStream.h"
+#include "objects/JQObjClasses.h"
+#include "server/methods/AppMethodTable.h"
+#include "server/methods/JQTargetMethods.h"
+#include "server/methods/KQMethodTable.h"
+#include "server/properties/AppProperties.h"
+#include "server/properties/JQTargetProperties.h"
+#include "server/properties/KQProperties.h"
+#include "types/core/descriptors/TDCompare.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
+#include "types/kinds/refnums/TDJQObjRefnum.h"
+
+// -- Properties
+
+PropertyFacts FindProperty(int32_t classId, uint32_t number)
+{
+    if (JQObjClassInherits(classId, kClassUnit))
+        return FindKQProperty(number);
+    if (classId == kClassApplication)
+        return FindAppProperty(number);
+    if (classId == kClassTarget)
+        return FindJQTargetProperty(number);
+    const Reason why = FindPropertyOwner(classId, number) ? kIsDone : kNowhere;
+    return {number, nullptr, kUsual, why, why};
+}
+
+// Each object on the way is the value of a property of the one before.
+static PropertyFacts FollowPath(int32_t classId, const uint32_t* path)
+{
+    const uint32_t count = path ? path[0] : 0;
+    for (uint32_t i = 1; i < count; i++)
+        classId = TDRJQObjRefnum(FindProperty(classId, path[i]).TypeFor(true)).GetClassID();
+    const PropertyFacts none{0, nullptr, kUsual, kNowhere, kNowhere};
+    const PropertyFacts found = count ? FindProperty(classId, path[count]) : none;
+    if (!found.Exists())
+        DBG_REPORT(kDWarnInternal, "Property not found for the class");
+    return found;
+}
+
+PropertyFacts FindProperty(int32_t classId, const JQObjParamRec& entry)
+{
+    return entry.flags & kParamHasPath ? FollowPath(classId, entry.path) : FindProperty(classId, entry.id);
+}
+
+uint64_t GetEntryPropFlags(int32_t classId, const JQObjParamRec& entry)
+{
+    const PropertyFacts property = FindProperty(classId, entry);
+    if (!property.type && entry.flags & (kParamHasOwnFlags | kParamHasOwnFlagsAndDescriptor))
+        return uint64_t(entry.ownFlagsHigh) << 32 | entry.ownFlagsLow;
+    return property.Exists() ? property.flags : ~uint64_t(0);
+}
+
+bool AnyAttrFlag(int32_t classId, uint32_t count, const JQObjParamRec* vector, uint32_t mask)
+{
+    return std::any_of(vector, vector + count, [=](const JQObjParamRec& entry) { return FindProperty(classId, entry).flags & mask; });
+}
+
+bool BringsOtherType(const JQObjParamRec& entry, const TDR& declared)
+{
+    return declared && entry.data && entry.type.CmpTD(declared, kCmpAnyTypedef) > kDiffSlight;
+}
+
+void InitObjParamRec(JQObjParamRec* entry, uint32_t property, void* data, bool reads, int32_t classId)
+{
+    *entry = JQObjParamRec();
+    entry->flags = reads ? uint32_t(kParamIsRead) : 0;
+    entry->id = property;
+    entry->data = data;
+    entry->type = FindProperty(classId, property).TypeFor(reads);
+}
+
+// -- Methods
+
+MethodFacts FindMethod(int32_t classId, uint32_t number)
+{
+    if (JQObjClassInherits(classId, kClassUnit))
+        return FindKQMethod(number);
+    if (classId == kClassApplication)
+        return FindAppMethod(number);
+    if (classId == kClassTarget)
+        return FindJQTargetMethod(number);
+    return {number, {}, kUsual, FindMethodOwner(classId, number) ? kIsDone : kNoMethod};
+}
+
+bool BringsOtherTypes(const MethodFacts& method, int32_t count, const JQObjParamRec* parameters)
+{
+    for (int32_t i = 0; i < count; i++)
+        if (const TDR& declared = method.TypeOf(i); parameters[i].data && (!declared || BringsOtherType(parameters[i], declared)))
+            return true;
+    return false;
+}

@@ -1,0 +1,27 @@
+// Properties and methods by class, for those who don't know whose they are. Constant, so anybody may ask at any time.
+//
+// Objects on panels have no rows: who shows the panel knows their members. Those have the usual flags, any type, and any number of
+// parameters.
+#pragma once
+#include "server/members/Member.h"
+#include "server/ServerCalls.h"
+
+PropertyFacts FindProperty(int32_t classId, uint32_t number);
+// The entry names one by its number, or by its path through other objects.
+PropertyFacts FindProperty(int32_t classId, const JQObjParamRec& entry);
+MethodFacts FindMethod(int32_t classId, uint32_t number);
+
+// For those who don't follow paths: there the entry has a pointer in place of a number, and no class has this one.
+inline uint32_t NumberOf(const JQObjParamRec& entry) { return entry.flags & kParamHasPath ? ~0u : entry.id; }
+
+// The entry's own count only where there is no row. All flags: no such class has that property.
+uint64_t GetEntryPropFlags(int32_t classId, const JQObjParamRec& entry);
+
+bool AnyAttrFlag(int32_t classId, uint32_t count, const JQObjParamRec* vector, uint32_t mask);
+
+// Clients elsewhere bring the types of objects from outside along. What the engine itself reads or writes is of the declared type,
+// or it would run over the value.
+bool BringsOtherType(const JQObjParamRec& entry, const TDR& declared);  // null: any
+bool BringsOtherTypes(const MethodFacts& method, int32_t count, const JQObjParamRec* parameters);
+
+void InitObjParamRec(JQObjParamRec* entry, uint32_t property, void* data, bool reads, int32_t classId);

@@ -1,0 +1,15 @@
+// What clients have a target do.
+#pragma once
+#include "server/members/Member.h"
+#include "server/methods/MethodCall.h"
+
+class JQTarget;
+
+struct JQTargetMethodCall : MethodCall {
+    JQTargetMethodCall(JQTarget& itsTarget, int32_t count, JQObjParamRec* parameters, PStr text) : MethodCall(count, parameters, text), target(itsTarget) {}
+
+    JQTarget& target;
+};
+using JQTargetMethod = Method<JQTargetMethodCall>;
+
+JQTargetMethod FindJQTargetMethod(uint32_t number);  // one that refuses, where there is none
