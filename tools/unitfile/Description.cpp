@@ -36,6 +36,7 @@ private:
     void ReadLine(std::istringstream& words);
     void ReadDatum(DatumUse use, std::istringstream& words);
     void ReadCall(std::istringstream& words);
+    void ReadVariable(std::istringstream& words);
     std::string NewName(std::istringstream& words);
 
     const DescriptionText& m_textOf;  // empty: only this unit's own terminals matter
@@ -81,6 +82,17 @@ void Reader::ReadCall(std::istringstream& words)
     m_unit.calls.push_back(std::move(call));
 }
 
+void Reader::ReadVariable(std::istringstream& words)
+{
+    UnitVariable variable{NewName(words), {}, {}, {}};
+    if (!(words >> variable.type >> variable.library))
+        throw std::runtime_error("of which type, and in which library?");
+    if (!FindDatumType(variable.type).flat)
+        throw std::runtime_error("a shared variable is a number or a Boolean");
+    words >> variable.address;
+    m_unit.variables.push_back(std::move(variable));
+}
+
 static Instances ReadInstances(std::istringstream& words)
 {
     std::string how;
@@ -105,6 +117,8 @@ void Reader::ReadLine(std::istringstream& words)
         m_unit.clumps.push_back(NewName(words));
     else if (what == "call")
         ReadCall(words);
+    else if (what == "variable")
+        ReadVariable(words);
     else if (what == "library")
         words >> m_unit.library;
     else if (what == "class")
@@ -112,7 +126,7 @@ void Reader::ReadLine(std::istringstream& words)
     else if (what == "reentrant")
         m_unit.instances = ReadInstances(words);
     else
-        throw std::runtime_error("\"" + what + "\" is not known: input, output, keep, clump, call, library, class, reentrant");
+        throw std::runtime_error("\"" + what + "\" is not known: input, output, keep, clump, call, variable, library, class, reentrant");
 }
 
 UnitDescription Reader::Read(const std::string& text)

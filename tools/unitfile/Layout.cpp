@@ -5,10 +5,11 @@
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "unitfile/DatumTypes.h"
+#include "unitfile/VariableRecords.h"
 #include <algorithm>
 
 // Sizes of the engine's records, and entry flags of its type maps.
-constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
+constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64, kVariableSize = 28;
 enum { kPlain = 0, kSavedWhole = 1, kOperateData = 4 };
 
 static void Check(MgErr err)
@@ -103,8 +104,14 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
         m_callees = Add(Words(unit.calls.size() * 8), kPlain);
     for (const UnitCall& call : unit.calls)
         AddCall(call);
+    if (!unit.variables.empty())
+        m_variables = Add(Words(unit.variables.size() * kVariableSize), kPlain);
+    for (const UnitVariable& variable : unit.variables)
+        m_variableTypes.push_back(Add(FindDatumType(variable.type).Type(), kPlain));
     Check(m_types.AddTD(GetVoidTD().GetTDImpPtr()));
     m_flags.push_back(0);
+    for (const UnitVariable& variable : unit.variables)
+        Check(m_types.AddTD(VariableConfigTD(!variable.address.empty()).GetTDImpPtr()));
     m_pane = AddPane(m_terminals, unit.library);
     for (uint32_t i = 0; i < m_calls.size(); i++)
         m_calls[i].pane = AddPane(unit.calls[i].terminals, unit.calls[i].library);
@@ -118,6 +125,8 @@ TerminalPlace UnitLayout::Terminal(uint32_t i) const
     return {start + record.GetEltOffset(1), start + record.GetEltOffset(2), start + record.GetEltOffset(3),
             m_map.GetDSOffset(m_pointers) + 4 * int32_t(i)};
 }
+
+VariablePlace UnitLayout::Variable(uint32_t i) const { return {m_map.GetDSOffset(m_variables) + kVariableSize * int32_t(i), m_variableTypes[i]}; }
 
 static std::string BytesOf(std::initializer_list<int32_t> words)
 {

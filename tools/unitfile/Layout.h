@@ -17,11 +17,16 @@ struct CallPlace {
     std::vector<int32_t> values;  // of the terminals; 0: the caller has it elsewhere
 };
 
+struct VariablePlace {
+    int32_t record;  // what the linker fills in: the first word of a struct UnitVariable
+    uint32_t type;   // entry of the type map
+};
+
 class UnitLayout {
 public:
     explicit UnitLayout(const UnitDescription& unit);  // throws an MgErr or std::bad_alloc
 
-    const TMTypeList& Types() const { return m_types; }           // of all entries, then void, then connector panes
+    const TMTypeList& Types() const { return m_types; }           // of all entries, then void, then others
     const std::vector<int32_t>& Flags() const { return m_flags; }  // for the entries and void
     const TDR& ConnectorPane() const { return m_pane; }
     const TDR& CalleesPane(uint32_t call) const { return m_calls[call].pane; }
@@ -31,6 +36,7 @@ public:
     uint32_t KeptEntry(uint32_t i) const { return m_kept + i; }  // in the type map
     int32_t Clump(uint32_t i) const { return m_map.GetDSOffset(m_clumps) + 64 * int32_t(i); }
     CallPlace Call(uint32_t i) const;
+    VariablePlace Variable(uint32_t i) const;
 
     // The defaults of all entries, flattened. entry: where the code starts the unit, in its block.
     std::string FlatDefaults(int32_t entry) const;
@@ -55,6 +61,8 @@ private:
     DSTM m_map;
     uint32_t m_elements, m_lists, m_firstTerminal, m_pointers, m_parameters, m_clumps, m_kept;
     std::vector<int32_t> m_inputs;  // their terminals, which a run takes in
+    uint32_t m_variables = 0;
+    std::vector<uint32_t> m_variableTypes;
     int32_t m_callees = -1;         // the entry with all places that the linker fills
     std::vector<CallEntries> m_calls;
     TDR m_pane;
