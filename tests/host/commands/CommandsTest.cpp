@@ -1,4 +1,4 @@
-#include "HostUnits.h"
+#include "host/HostUnits.h"
 #include "exec/mirror/RemoteKQObj.h"
 #include "host/commands/HostCommand.h"
 #include "net/PacketBlocks.h"

@@ -1,4 +1,4 @@
-#include "HostFixture.h"
+#include "host/HostFixture.h"
 #include "config/CfgTokens.h"
 #include "context/ContextConfig.h"
 #include "core/ByteOrder.h"

@@ -1,4 +1,4 @@
-#include "HostFixture.h"
+#include "host/HostFixture.h"
 #include "support/EngineThread.h"
 #include "text/strings/StringUtils.h"
 

@@ -1,4 +1,4 @@
-#include "HostFixture.h"
+#include "host/HostFixture.h"
 #include "host/connection/Channels.h"
 #include "support/EngineThread.h"
 

@@ -1,4 +1,4 @@
-#include "HostFixture.h"
+#include "host/HostFixture.h"
 #include "core/ByteOrder.h"
 #include "external/ExtCode.h"
 #include "external/Installed.h"

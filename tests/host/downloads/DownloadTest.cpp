@@ -1,4 +1,4 @@
-#include "HostUnits.h"
+#include "host/HostUnits.h"
 #include "files/resources/ResourceManager.h"
 #include "host/downloads/DownloadSession.h"
 #include "net/JQSocket.h"
