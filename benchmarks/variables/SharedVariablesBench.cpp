@@ -50,7 +50,7 @@ static void VariableInPlace(benchmark::State& state)
     }
     (void)SharedVariableDispose(node);
 }
-BENCHMARK(VariableInPlace)->Threads(1)->Threads(4)->UseRealTime();
+BENCHMARK(VariableInPlace)->Name("read a variable of the engine/ours")->Threads(1)->Threads(4)->UseRealTime();
 
 static void VariableInPlace_StdMutex(benchmark::State& state)
 {
@@ -63,7 +63,7 @@ static void VariableInPlace_StdMutex(benchmark::State& state)
         benchmark::DoNotOptimize(value);
     }
 }
-BENCHMARK(VariableInPlace_StdMutex)->Threads(1)->Threads(4)->UseRealTime();
+BENCHMARK(VariableInPlace_StdMutex)->Name("read a variable of the engine/peer")->Threads(1)->Threads(4)->UseRealTime();
 
 // -- From a refnum to what it stands for
 
@@ -86,7 +86,7 @@ static void FindRefnum(benchmark::State& state)
     for (auto _ : state)
         benchmark::DoNotOptimize(refnums->Find(1 + refnum++ % kThings).get());
 }
-BENCHMARK(FindRefnum)->Threads(1)->Threads(4)->UseRealTime();
+BENCHMARK(FindRefnum)->Name("use what a refnum stands for/ours")->Threads(1)->Threads(4)->UseRealTime();
 
 static void FindRefnum_SharedMutexUnorderedMap(benchmark::State& state)
 {
@@ -103,4 +103,4 @@ static void FindRefnum_SharedMutexUnorderedMap(benchmark::State& state)
         benchmark::DoNotOptimize(things->find(1 + refnum++ % kThings)->second.get());
     }
 }
-BENCHMARK(FindRefnum_SharedMutexUnorderedMap)->Threads(1)->Threads(4)->UseRealTime();
+BENCHMARK(FindRefnum_SharedMutexUnorderedMap)->Name("use what a refnum stands for/peer")->Threads(1)->Threads(4)->UseRealTime();

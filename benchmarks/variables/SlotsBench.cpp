@@ -54,7 +54,7 @@ static void FillSlots(benchmark::State& state)
     }
     VariableComponentUninit();
 }
-BENCHMARK(FillSlots)->Unit(benchmark::kMicrosecond);
+BENCHMARK(FillSlots)->Name("bind 10,000 places to a variable/ours")->Unit(benchmark::kMicrosecond);
 
 static void FillSlots_Vector(benchmark::State& state)
 {
@@ -67,4 +67,4 @@ static void FillSlots_Vector(benchmark::State& state)
         benchmark::DoNotOptimize(records.data());
     }
 }
-BENCHMARK(FillSlots_Vector)->Unit(benchmark::kMicrosecond);
+BENCHMARK(FillSlots_Vector)->Name("bind 10,000 places to a variable/peer")->Unit(benchmark::kMicrosecond);

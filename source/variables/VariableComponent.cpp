@@ -1,5 +1,6 @@
 #include "variables/VariableComponent.h"
 #include "core/JQExcept.h"
+#include "variables/VariableManager.h"
 #include "variables/nodes/DeterministicRunTime.h"
 #include "variables/nodes/GlobalRunTime.h"
 #include "variables/nodes/InterfaceRegistry.h"
@@ -21,6 +22,7 @@ MgErr VariableComponentInit()
 {
     return CodeOf([] {
         const MgErr err = dynamic::ObjectBase::createOpenMutex();
+        CreateVariableManager();
         for (const auto make : kRunTimes)
             VariableRunTimeInterfaceRegistry::registerInterface(make());
         VariableRunTimeInterfaceRegistry::initAll();
@@ -33,5 +35,6 @@ void VariableComponentUninit()
     dynamic::gRefnumMap.CloseAll();  // what programs left open; modules and occurrences are still there
     dynamic::gEngineRefnumMap.CloseAll();
     VariableRunTimeInterfaceRegistry::removeAll();
+    DestroyVariableManager();
     dynamic::ObjectBase::destroyOpenMutex();
 }

@@ -47,15 +47,18 @@ VariableInstance::~VariableInstance()
 
 static constinit std::mutex gRecordNames;  // clumps that report an error read a name while the linker changes it
 
+static int32_t KindOf(const IVariableRunTimeBase* interface) { return interface ? interface->GetKind() : -1; }
+
 VariableRunTimeRecord::VariableRunTimeRecord(const SmartPtr<VariableInstance>& itsInstance, const std::string& name)
-    : interface(itsInstance->GetInterface()), config(itsInstance->GetConfig()), volatileData(itsInstance->GetVolatileData()),
-      m_instance(itsInstance), m_name(name)
+    : interface(itsInstance->GetInterface()), kind(KindOf(interface)), config(itsInstance->GetConfig()),
+      volatileData(itsInstance->GetVolatileData()), m_instance(itsInstance), m_name(name)
 {
 }
 
 VariableRunTimeRecord::VariableRunTimeRecord(const VariableRunTimeRecord& other, IVariableRunTimeBase* itsInterface, const void* itsConfig,
                                              void* itsVolatileData)
-    : interface(itsInterface), config(itsConfig), volatileData(itsVolatileData), m_instance(other.m_instance), m_name(other.GetName())
+    : interface(itsInterface), kind(KindOf(interface)), config(itsConfig), volatileData(itsVolatileData), m_instance(other.m_instance),
+      m_name(other.GetName())
 {
 }
 

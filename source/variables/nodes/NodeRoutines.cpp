@@ -54,8 +54,10 @@ IVariableRunTimeBase* fq::variable::InterfaceOf(const NodeData* node)
 // Compiled code knows the kind that its variable had; a unit whose variable is of another can't run.
 template <class Interface, VariableRunTimeKind kind> static Interface* InterfaceOfKind(const NodeData* node)
 {
-    IVariableRunTimeBase* const interface = InterfaceOf(node);
-    return interface && interface->GetKind() == kind ? static_cast<Interface*>(interface) : nullptr;
+    if (node && node->record && node->record->kind == kind)
+        return static_cast<Interface*>(node->record->interface);
+    (void)InterfaceOf(node);  // reports what is missing
+    return nullptr;
 }
 static constexpr auto DataPointerOf = InterfaceOfKind<IVariableRunTimeDataPointer, kRunTimeDataPointer>;
 static constexpr auto ProcsOf = InterfaceOfKind<IVariableRunTimeProcs, kRunTimeProcs>;
@@ -76,7 +78,7 @@ MgErr SharedVariableUnreserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData*
 
 MgErr SharedVariableDataPointerInit(NodeData* node, void** data)
 {
-    const bool hasData = node && node->record && node->record->interface && node->record->interface->GetKind() == kRunTimeDataPointer;
+    const bool hasData = node && node->record && node->record->kind == kRunTimeDataPointer;
     *data = hasData ? DataPointerOf(node)->GetDataPointer(node) : nullptr;
     return kNoErr;
 }
