@@ -189,6 +189,33 @@ TEST_F(VariableLinks, JoinRecordsOfOneVariable)
     EXPECT_EQ(RecordAt(data), RecordAt(data, kFirst + 12));
 }
 
+// The variable's type uses a type definition, which has to be there.
+TEST_F(VariableLinks, NeedTheTypedefsOfTheirType)
+{
+    DSLinkObj* const data = UnitWithData("Unit");
+    LinkBlock block;
+    block.Begin(KQToAbsoluteVariableLinkRef::kType).Name("Rig:Tank.jqlib:Level").Text("").Text("").Text(kItem).Text(kInEngine);
+    Type(Type(block, kNumber), kBoolean).Zeros(1).Number(0).Number(2);
+    for (int i = 0; i < 2; i++) {
+        block.writer.Write4Char(MakeQuadChar("VRTC"));
+        Type(block.Name("Litres"), kNumber);
+    }
+    EXPECT_EQ(Read(block, UnitOf(data)->m_linkObj), kNoErr);
+    VariableRunTimeInfoLinkObj* const variable = Variable("Rig:Tank.jqlib:Level");
+    ASSERT_TRUE(variable);
+    EXPECT_EQ(variable->GetRefs().Count(), 1);  // the second says nothing new
+    EXPECT_TRUE(variable->IsBad());
+    EXPECT_TRUE(UnitOf(data)->m_linkObj->IsBad());
+
+    Gexon* const control = CreateKQOfKind(kControlKQ, Ident("Litres"), nullptr);
+    control->m_persistFlags1 = KQPersistFlags1(0x100000);
+    control->GetCPTM() = GetiL();
+    MgErr err = kNoErr;
+    EXPECT_TRUE(CreateKQLinkObj(&err, nullptr, control, kControlKQLinkObjType, control->m_identity, false));
+    EXPECT_FALSE(variable->IsBad());
+    EXPECT_FALSE(UnitOf(data)->m_linkObj->IsBad());
+}
+
 TEST_F(VariableLinks, WriteOnlyIntoPlainWords)
 {
     DSLinkObj* const data = UnitWithData("Unit");
