@@ -4,8 +4,6 @@
 #include "headless/interfaces/IEditor.h"
 #include "units/Gexon.h"
 
-constexpr int32_t kAllNodes = -1;
-
 void KQStepping::ChgDSNodeDBGFlagsFlags(int32_t node, int32_t flags, bool on)
 {
     ChangeUserBreakPoints(node, uint8_t(flags), on);

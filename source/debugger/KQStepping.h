@@ -1,10 +1,7 @@
 // Pausing, going on and stepping: the part of a unit's debugger that changes what its running code does. Each operation is
 // one transaction for those who mirror the debugger's state.
 #pragma once
-#include "headless/interfaces/IDebugger.h"
-#include "objects/remote/TxBuilder.h"
-
-enum DebugStateBits : uint32_t { kDebugPaused = 1, kDebugStepping = 2, kDebugHiliting = 4 };
+#include "debugger/ISetDebuggerState.h"
 
 enum DebugTransactionID : uint32_t {
     kKQUpdateSStepMaskRTxID = 3,
@@ -36,17 +33,16 @@ class KQStepping : public IDebugger {
 public:
     explicit KQStepping(Gexon* unit) : m_unit(unit) {}
 
-    void SetKQPaused() override;  // a paused unit steps
+    void SetKQPaused() override;
     void SetKQUnPaused();
-    void SetKQOn() override;      // and whatever waits at a node runs on
-    void KQUpdateSStepMask(bool on);
+    void SetKQOn() override;
+    void KQUpdateSStepMask(bool on) override;
     void ChgDSNodeDBGFlagsFlags(int32_t node, int32_t flags, bool on) override;
 
 protected:
     // The debugger's state, and what it shows.
     virtual void ChangeDebugState(uint32_t bits, bool on) = 0;
-    virtual void ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on) = 0;  // -1: of all nodes
-    virtual void StopStep() = 0;                                                   // fires every held node
+    virtual void ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on) = 0;
     virtual fq::jq::remoteobject::TxBuilder& Transactions() = 0;
 
     Gexon* const m_unit;

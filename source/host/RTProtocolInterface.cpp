@@ -19,6 +19,7 @@
 #include "host/notices/TargetErrorLog.h"
 #include "server/KQRef.h"
 #include "units/Gexon.h"
+#include <algorithm>
 
 TargetExecBehavior* RTProtocolInterface::CreateRTEmbExecBehavior() { return new RTEmbExecBehavior; }
 bool RTProtocolInterface::RTProtocol_IsRemoteRTExecEngine(RTProtocol* protocol) { return protocol && protocol->isRemoteExecEngine; }
@@ -68,7 +69,28 @@ void RTProtocolInterface::EJQClearChartHistoryXValue(DataSpace* dataSpace, int32
         (void)static_cast<RTEmbConnection&>(*held).extraDCOInfo.ResetPreviousXValue(dataSpace, element, chart);
 }
 
+void RTProtocolInterface::UpdateAutoProbeVal(DSHeader* header, int32_t first, int32_t count)
+{
+    const int32_t wires = header && first > 0 ? std::min(count, header->afterProbeCount - first) : 0;
+    for (int32_t i = 0; i < wires; i++)
+        (void)::UpdateAutoProbeVal(header->owner, first + i);
+}
+
 // -- Elements that go on when the host has seen what they did
+
+static constexpr int32_t kWaits = 1;  // without a host they queue the element themselves
+
+bool RTProtocolInterface::SendExecOpenFP(DataSpace* dataSpace, uint32_t flags, QElement* element)
+{
+    (void)::SendExecOpenFP(dataSpace, flags, element, kWaits);
+    return true;
+}
+
+bool RTProtocolInterface::SendExecCloseFP(DataSpace* dataSpace, QElement* element)
+{
+    (void)::SendExecCloseFP(dataSpace, 0, element, element ? kWaits : 0);
+    return true;
+}
 
 int32_t RTProtocolInterface::RJQUQSynchronize(DataSpace* dataSpace, int32_t element)
 {

@@ -132,6 +132,7 @@ private:
 
         IKQExecutionState* GetKQExecutionInterface(Gexon* unit) override { return Of(unit)->execution ? Of(unit)->execution : Of(unit); }
         DSTM* GetDSTM(const Gexon* unit) override { return unit ? &Of(unit)->m_map : nullptr; }
+        bool IsValidKQ(const Gexon* unit) override { return Of(unit)->isWatched; }
         int16_t KQType(const Gexon* unit) override { return Of(unit)->kind; }
         int16_t KQPriority(const Gexon*) override { return 1; }
         IDebugger* GetDebugger(Gexon* unit) override { return Of(unit)->debugger; }

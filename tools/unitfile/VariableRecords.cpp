@@ -53,13 +53,13 @@ static void Begin(JQDataWriter& writer, QuadChar kind, const UnitVariable& varia
     writer.WriteU32(0);  // the name is whole
 }
 
-void WriteVariableOfUnit(JQDataWriter& writer, const UnitVariable& variable, const TDR& type)
+void WriteVariableOfUnit(JQDataWriter& writer, const UnitVariable& variable)
 {
     const bool onNetwork = !variable.address.empty();
     Begin(writer, MakeQuadChar("KQVr"), variable);
     for (const std::string& text : {std::string(), std::string(), IdOf(variable), std::string(onNetwork ? kOnNetwork : kInEngine)})
         writer.WriteLStrFromNarrow(text);
-    writer.WriteTD(type);
+    writer.WriteTD(variable.type.td);
     writer.WriteTD(VariableConfigTD(onNetwork));
     if (onNetwork) {
         writer.WriteLStrFromNarrow(variable.address);

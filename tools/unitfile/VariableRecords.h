@@ -7,5 +7,5 @@
 TDR VariableConfigTD(bool onNetwork);
 
 // Both throw an MgErr. The second is the data space's side: where the linker fills in what the code works with.
-void WriteVariableOfUnit(JQDataWriter& writer, const UnitVariable& variable, const TDR& type);
+void WriteVariableOfUnit(JQDataWriter& writer, const UnitVariable& variable);
 void WriteVariableOfDataSpace(JQDataWriter& writer, const UnitVariable& variable, int32_t place);

@@ -23,8 +23,10 @@ struct EventHandler {
     CodeHandler handler;
 };
 template <int32_t code> static constexpr EventHandler kHandler = {code, Handle<code>};
-static constexpr EventHandler kHandlers[] = {kHandler<kKQDoneEvent>, kHandler<kPanelWaitEvent>, kHandler<kErrorStopEvent>, kHandler<kRunStateEvent>,
-                                             kHandler<kSubKQCallEvent>, kHandler<kStepDoneEvent>};
+static constexpr EventHandler kHandlers[] = {
+    kHandler<kPanelOpenEvent>, kHandler<kPanelCloseEvent>, kHandler<kPanelLateCloseEvent>, kHandler<kKQDoneEvent>, kHandler<kPanelWaitEvent>,
+    kHandler<kErrorStopEvent>, kHandler<kRunStateEvent>, kHandler<kSubKQCallEvent>, kHandler<kStepDoneEvent>,
+};
 
 static struct : IRunningCode {
     const JQContext* GetContextOfRunningClump() override

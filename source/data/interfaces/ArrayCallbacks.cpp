@@ -65,11 +65,21 @@ template <class Use> static MgErr UseOrMakeArray(IJQArray** slot, Use use)
 
 // Elements
 
+// How many bytes lie there from the element on. Only arrays of this engine tell where their block ends.
+static uint32_t BytesFrom(const uint8_t* element, IJQArray* array)
+{
+    OwnedArray owned(array);
+    const UHandle block = owned.GetError() ? nullptr : *owned.GetSlot();
+    return block ? uint32_t(*block + DSGetHandleSize(block) - element) : GetArrayElementSize(array);
+}
+
+// Compiled code gives a place of that size, and asks for elements of any.
 MgErr IndexArrayInterface(IJQArray** slot, uint32_t index, void* result)
 {
     if (!result)
         return kNoErr;
-    ClearMem(result, 8);
+    constexpr uint32_t kResultSize = 8;
+    ClearMem(result, kResultSize);
     if (!slot || !*slot)
         return kNoErr;
     uint8_t* element;
@@ -78,7 +88,7 @@ MgErr IndexArrayInterface(IJQArray** slot, uint32_t index, void* result)
         err = GetArrayElementAddress(*slot, &index, &element);
     if (err)
         return err == kNoSuchElementErr ? MgErr(kNoErr) : err;
-    MoveBlock(element, result, std::min(GetArrayElementSize(*slot), 8u));
+    MoveBlock(element, result, std::min(BytesFrom(element, *slot), kResultSize));
     return kNoErr;
 }
 

@@ -196,13 +196,6 @@ static void KeepToType(const TDR& type, uint8_t* data, int32_t count)
     }
 }
 
-static MgErr StoreText(const TDR& type, const Image& image, LStrHandle* destination)
-{
-    const SString text{image.bytes, int32_t(image.length), 1};
-    const int32_t size = TDRStringBase(type).GetSize();
-    return size == kVariableSize ? CopySString(&text, destination) : CopySBndFixString(&text, destination, size);
-}
-
 static MgErr StorePackedBooleans(const Image& image, uint8_t* first, int32_t count)
 {
     Image words;  // with a whole number of them
@@ -299,7 +292,7 @@ MgErr TypeCast(const DSTM* map, int32_t sourceIndex, int32_t destinationIndex, c
     if (to.IsRefnumTag() && (IsText(from) || from.IsRefnumTag()))
         return FindRefnum(image, to, destination);
     if (IsText(to))
-        return StoreText(to, image, static_cast<LStrHandle*>(destination));
+        return StoreDeclaredString({image.bytes, int32_t(image.length), 1}, static_cast<LStrHandle*>(destination), TDRStringBase(to).GetSize());
     const JQContext* const context = caller ? Component<IGexon>::Get().GetContext(caller) : nullptr;
     if (!to.IsArray())
         return StoreValue(to, image, destination, version, context);

@@ -143,6 +143,14 @@ std::vector<XMLDataReader::Field> XMLDataReader::ReadFields(uint32_t count)
     return fields;
 }
 
+// A field whose type has changed gets its default value: read as it was, a number could become another one.
+static bool IsXMLFieldOfType(std::string_view element, const TDR& type)
+{
+    const int32_t code = PlainTypeCode(type.GetTypeCode());
+    const bool isInteger = kTCInt8 <= code && code <= kTCUInt64;
+    return isInteger ? element == XMLElementName(type) : XMLElementFits(element, type);
+}
+
 void XMLDataReader::ReadClusterData(const TDRCluster& type, void* data)
 {
     if (FindFirstTag().name != "Cluster")
@@ -157,7 +165,7 @@ void XMLDataReader::ReadClusterData(const TDRCluster& type, void* data)
         void* const field = type.GetEltDataPtr(i, data);
         const std::string label = StdStringFromPStr(fieldTD.GetName());
         const auto found = std::ranges::find_if(fields, [&](const Field& each) {
-            return !each.used && (each.label == label || !fieldTD.HasName()) && XMLElementFits(each.element, fieldTD);
+            return !each.used && (each.label == label || !fieldTD.HasName()) && IsXMLFieldOfType(each.element, fieldTD);
         });
         if (found == fields.end()) {
             fieldTD.DeflateDatum(field, true);

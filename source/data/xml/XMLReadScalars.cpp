@@ -6,7 +6,9 @@
 #include "text/numbers/TextToNum.h"
 #include "text/strings/StringUtils.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/numbers/TDFixedPoint.h"
+#include "types/kinds/texts/TDStringBase.h"
 #include <cstdlib>
 
 static bool TextToNumber(std::string_view text, int32_t code, void* data, int16_t format)
@@ -75,8 +77,10 @@ void XMLDataReader::ReadFixedPoint(const TDR& type, void* data)
 
 void XMLDataReader::ReadString(std::string_view element, const TDR& type, void* data)
 {
-    const std::string_view text = ReadVal(element);
-    OrThrow(ConvertStdStringToLStr(type.GetTypeCode() == kTCPict ? std::string(text) : PlainFromXML(text), static_cast<LStrHandle*>(data)));
+    const std::string_view found = ReadVal(element);
+    const std::string text = type.GetTypeCode() == kTCPict ? std::string(found) : PlainFromXML(found);
+    const SString plain{reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), 1};
+    OrThrow(StoreDeclaredString(plain, static_cast<LStrHandle*>(data), type.IsStringBase() ? TDRStringBase(type).GetSize() : kVariableSize));
 }
 
 void XMLDataReader::ReadPath(std::string_view element, void* data)

@@ -182,7 +182,7 @@ void EntryReset::TellOthers() const
     IProbeRuntime& probes = Component<IProbeRuntime>::Get();
     if (m_isMarked) {
         if (IDebugger* const debugger = m_isRemote ? nullptr : ExecUnits().GetDebugger(m_header->unit))
-            debugger->KQWasReset(-1);
+            debugger->StopStep();
         probes.ResetSmartProbes(m_header);
     }
     if (m_probed) {

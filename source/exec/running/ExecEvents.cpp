@@ -3,6 +3,7 @@
 #include "exec/notices/KQNotifications.h"
 #include "exec/running/KQDoneProc.h"
 #include "exec/running/KQNormalCRoutine.h"
+#include "exec/running/PanelNotices.h"
 #include "headless/interfaces/IDebugger.h"
 
 template <class T> static T* Object(uint32_t word) { return reinterpret_cast<T*>(uintptr_t(word)); }
@@ -24,6 +25,9 @@ static void StepDoneEventProc(Gexon* unit)
 void HandleExecEvent(int32_t code, const uint32_t args[8])
 {
     switch (code) {
+    case kPanelOpenEvent: return PanelOpenEventProc(args);
+    case kPanelCloseEvent: return PanelCloseEventProc(args);
+    case kPanelLateCloseEvent: return PanelLateCloseEventProc(args);
     case kKQDoneEvent: return KQDoneProc(Object<DataSpace>(args[0]));
     case kPanelWaitEvent: return KQPanelWaitEventProc(Object<DSHeader>(args[0]));
     case kErrorStopEvent:

@@ -1,4 +1,4 @@
-// What execution threads leave to the main thread: application events. The first two are for panels.
+// What execution threads leave to the main thread: application events.
 #pragma once
 #include <cstdint>
 
@@ -10,6 +10,7 @@ enum ExecEvent : int32_t {
     kErrorStopEvent,
     kRunStateEvent,
     kSubKQCallEvent,     // a unit that somebody debugs is entered or left
+    kPanelLateCloseEvent = 47,
     kStepDoneEvent = 54,
 };
 

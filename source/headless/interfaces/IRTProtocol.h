@@ -38,4 +38,9 @@ public:
     virtual int32_t RJQUQSynchronize(DataSpace*, int32_t element) { return 0; }
     virtual void RJQUpdateFPDCO(DataSpace*, int32_t element) {}
     virtual void EJQClearChartHistoryXValue(DataSpace*, int32_t element, int32_t chart) {}
+    virtual void UpdateAutoProbeVal(DSHeader*, int32_t first, int32_t count) {}  // of the wires that a highlighted node has brought
+
+    // The host opens or closes the panel of the element's unit. True: the element is queued once he has, or at once if he can't.
+    virtual bool SendExecOpenFP(DataSpace*, uint32_t flags, QElement*) { return false; }
+    virtual bool SendExecCloseFP(DataSpace*, QElement*) { return false; }
 };

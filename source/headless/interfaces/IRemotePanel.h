@@ -37,6 +37,11 @@ public:
     virtual void FPServerClearChartHistoryXValues(Gexon*, int32_t element, int32_t chart) {}
     virtual void UpdateAutoProbeVal(DSHeader*, int32_t first, int32_t count) {}
 
+    // A unit that compiled code calls opens its panel, or closes it. True: a client will queue the element once he has; it is null
+    // where nothing waits. Flags: 8 if the call is logged.
+    virtual bool OpenSubPanel(Gexon*, QElement*, uint32_t flags) { return false; }
+    virtual bool CloseSubPanel(Gexon*, QElement*) { return false; }
+
     virtual MgErr PxCalleeCompile(Gexon*) { return 0; }  // gives a proxy callee its data space
     virtual void PxCalleeInitCodePtrsProc(DSHeader*) {}        // and its procedures
     virtual bool GetInFinishDownload() { return false; }

@@ -16,7 +16,8 @@
 
 static TDR Read(const int16_t* type) { return TDIterReadWrite::UnflattenTD(type, nullptr, gJQAPIVersion); }
 
-// Code asks about the same few types again and again. The first record of a slot keeps it until the types stop.
+// Code asks about the same few types again and again. The first record of a slot keeps it until the types stop. Those of a context
+// are read each time: it may be closed before.
 namespace {
 struct KnownType {
     std::atomic_flag taken;
@@ -41,7 +42,7 @@ static const TDR& TypeOf(const int16_t* type, TDR&& read = TDR())
     if (slot.type.filled.load(std::memory_order_acquire))
         return slot.size == size && !memcmp(slot.record, bytes, size) ? slot.type.td : read = Read(type);
     read = Read(type);
-    if (read && !slot.taken.test_and_set()) {
+    if (read && !read.HoldsContext() && !slot.taken.test_and_set()) {
         memcpy(slot.record, bytes, slot.size = size);
         (void)RegisterStaticTD(&slot.type, read.GetTDImpPtr());
     }

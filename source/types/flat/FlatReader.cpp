@@ -190,10 +190,10 @@ private:
     void Read(TDWArrayBase& td);
     void Read(TDWSizedBlock& td) { td.SetSize(int32_t(m_fields.U32())); }
     void Read(TDWAlignedBlock& td) { td.SetAlignment(m_fields.U16()); }
-    void Read(TDWTypeBlock& td) { ReadElement(td); }
-    void Read(TDWVoidBlock& td) { ReadElement(td); }
+    void Read(TDWTypeBlock& td) { Check(td.SetEltTD(Part())); }
+    void Read(TDWVoidBlock& td) { Check(td.SetEltTD(Part())); }
     void Read(TDWRepeatedBlock& td);
-    void Read(TDWPtrTo& td) { ReadElement(td); }
+    void Read(TDWPtrTo& td);
     void Read(TDWCluster& td) { ReadElements(td, m_fields.U16()); }
     void Read(TDWFunction& td);
     void Read(TDWMeasureData& td);
@@ -211,7 +211,6 @@ private:
 
     void Check(MgErr err) { m_failed = m_failed || err; }
     TDR Part();
-    void ReadElement(TDWSingleContainer& td);
     void ReadElements(TDWMultiContainer& td, uint32_t count);
     void ReadExtraWords(TDWFunction& td);
     void ReadEnum(TDWBasicNumeric& td);
@@ -330,7 +329,7 @@ TDR TDIterUnflattenVisitor::Part()
     return TDR(shared);
 }
 
-void TDIterUnflattenVisitor::ReadElement(TDWSingleContainer& td)
+void TDIterUnflattenVisitor::Read(TDWPtrTo& td)
 {
     if (!m_fields.AtEnd())
         Check(td.SetEltTD(Part()));
@@ -355,7 +354,7 @@ void TDIterUnflattenVisitor::Read(TDWArrayBase& td)
 void TDIterUnflattenVisitor::Read(TDWRepeatedBlock& td)
 {
     td.SetRepeatCount(m_fields.U16());
-    ReadElement(td);
+    Check(td.SetEltTD(Part()));
 }
 
 void TDIterUnflattenVisitor::Read(TDWFunction& td)
@@ -490,17 +489,21 @@ void TDIterUnflattenVisitor::ReadExternalClass(TDJQObjDAZuImp& id)
     Check(id.SetQualifiedName(name));
 }
 
-// The length counts what follows it. GUIDs come with their keys, then the numbers that are not -1.
+// The length counts what follows it. GUIDs come with their keys, and only count with the flag; then the numbers that are not -1.
 void TDIterUnflattenVisitor::Read(TDWAutoDAZu& id)
 {
     constexpr uint32_t kEntrySize = 20;
     const uint32_t length = m_fields.U8();
     TDAutoDAZuImp::Content& content = id.Imp()->ChangeContent();
     content.numbersFlag = m_fields.U8() == 0x10;
-    if (!content.numbersFlag || !length)
+    if (!length)
         return;
     uint32_t left = length - 1;
     for (uint32_t entries = length == 49 ? 2 : 3; entries && left >= kEntrySize && !Failed(); --entries, left -= kEntrySize) {
+        if (!content.numbersFlag) {
+            m_fields.Skip(kEntrySize);
+            continue;
+        }
         const int32_t key = int32_t(m_fields.U32());
         JQGuidType guid = {m_fields.U32(), m_fields.U16(), m_fields.U16(), {}};
         for (uint8_t& byte : guid.data4)

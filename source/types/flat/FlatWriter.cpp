@@ -364,6 +364,8 @@ void TDIterFlattenVisitor::Write(const TDRIVIOMId& id)
         const TDIVISubType subType = id.GetSubType(i);
         m_out.U16(subType.code);
         subType.id.Accept(this);
+        if (const TDRIOOMId session(subType.id); session && !session.HasIOClassName())
+            m_out.PaddedPStr("");  // or the next one would be taken for the name
     }
     const uint32_t length = m_out.Size() - start;
     m_out.Set8(start, length);

@@ -69,14 +69,14 @@ TEST_F(ArrayCallbacksTest, AFailureClearsNoMoreThanTheDatum)
     EXPECT_EQ(other[0], 3) << "clusters are worked on where they are";
 }
 
-TEST_F(ArrayCallbacksTest, ElementsComeWithTheirOwnBytesOnly)
+TEST_F(ArrayCallbacksTest, ElementsComeWithWhatFollowsThemInTheBlock)
 {
     TestDatum words(TDRArray(1, GetiW()), "00000003" "0001" "0002" "0003"), table(TDRArray(2, GetiW()), "00000001" "00000001" "0001");
     TestObject<IJQArray> row(TDRArray(1, GetiW()), words.Data()), square(TDRArray(2, GetiW()), table.Data());
     IJQArray *slot = row, *other = square, *none = nullptr;
     uint64_t result = 5;
     EXPECT_EQ(IndexArrayInterface(&slot, 1, &result), kNoErr);
-    EXPECT_EQ(result, 0x0002000000000000u);
+    EXPECT_EQ(result, 0x0002000300000000u);
     EXPECT_EQ(IndexArrayInterface(&slot, 3, &result), kNoErr);
     EXPECT_EQ(result, 0u);
     EXPECT_EQ(IndexArrayInterface(&none, 0, &result), kNoErr);

@@ -366,9 +366,26 @@ TEST_F(XMLDataTest, ReadsFieldsOfClassesByTheirLabels)
     EXPECT_EQ(datum.Digits(), Compact("00000005" "000000027879" "00000000"));
     EXPECT_EQ(reader.GetPosition(), text.size());
 
+    // The number had another type then: its bits would mean something else.
+    const std::string old = "<Cluster>" NAMED("") "<NumElts>1</NumElts>" "<U32>" NAMED("a") VAL("4294967295") "</U32></Cluster>";
+    TestDatum changed(Record(), "00000009" "00000000" "00000000");
+    XMLDataReader(old, nullptr).ReadClusterData(TDRCluster(Record()), changed.Data());
+    EXPECT_EQ(changed.Digits(), Compact("00000000" "00000000" "00000000"));
+
     XMLDataReader empty("<Cluster></Cluster>", nullptr);
     empty.ReadClusterData(TDRCluster(Record()), datum.Data());
     EXPECT_EQ(datum.Digits(), Compact("00000005" "000000027879" "00000000"));
+}
+
+TEST_F(XMLDataTest, TextsKeepTheirDeclaredSize)
+{
+    for (const int32_t size : {4, FixedSize(4)}) {
+        const TDR type = TDRString(nullptr, size);
+        TestDatum datum(type), later(type, "00000002" "7879");
+        ASSERT_EQ(Read("<String><Name/><Val>abcdef</Val></String>", type, datum.Data()), kNoErr);
+        EXPECT_EQ(datum.Digits(), Compact("00000004" "61626364"));
+        EXPECT_EQ(type.CopyData(later.Data(), datum.Data(), nullptr, 0), kNoErr) << "there is room for all of it";
+    }
 }
 
 TEST_F(XMLDataTest, SurvivesDamagedText)

@@ -27,7 +27,7 @@ struct Debugger : IDebugger {
         if (firesAtOnce)
             (void)GetDebuggee()->Fire(unit.Header(), record.element);
     }
-    bool GetCallerNIdx(Gexon** caller, int32_t* node) override { return *caller = calledBy, *node = 2, calledBy; }
+    bool GetCallerNIdx(Gexon** caller, int32_t* node) const override { return *caller = calledBy, *node = 2, calledBy; }
     MgErr KQInitProcStage(int32_t count) override { return nodes = count, err; }
 
     TestKQ& unit;

@@ -117,3 +117,17 @@ TEST_F(FlatCInterface, GivesTheTypeOfAVariant)
     EXPECT_EQ(JqVariantDestroy(variant), kNoErr);
     EXPECT_EQ(GetTypeFromJqVariant(nullptr), nullptr);
 }
+
+// The address of a context means another one, or none, once it has been closed.
+TEST_F(FlatCInterface, ForgetsTypesOfContexts)
+{
+    static int32_t lookUps;
+    lookUps = 0;
+    SetContextFromCookieProc([](uint32_t) { return lookUps++, static_cast<const JQContext*>(nullptr); });
+    Type instance{"000E 0070 001E 0000 00000007 0163"};
+    for (const int32_t asked : {1, 2}) {
+        EXPECT_EQ(DataSize(instance), 4);
+        EXPECT_EQ(lookUps, asked);
+    }
+    SetContextFromCookieProc(nullptr);
+}

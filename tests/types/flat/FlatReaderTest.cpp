@@ -64,6 +64,9 @@ INSTANTIATE_TEST_SUITE_P(Records, FlatReaderRefuses, testing::Values(
     RefusedCase{"PartOfNoSize", "000A 0050 0001 0000 0003", ""},
     RefusedCase{"LongerPart", "000A 0050 0001 0006 0003", ""},
     RefusedCase{"MissingPart", "000A 0050 0002 0004 0003", ""},
+    RefusedCase{"TypeBlockOfNothing", "0004 0061", ""},
+    RefusedCase{"VoidBlockOfNothing", "0004 0062", ""},
+    RefusedCase{"RepeatedBlockOfNothing", "0006 0064 0004", ""},
     RefusedCase{"ClassWithoutName", "000E 0070 001E 0000 00000000 0000", "Failed to construct a TDUDClassInstDAZuImp.  Error 74"}),
     [](const auto& info) { return info.param.name; });
 

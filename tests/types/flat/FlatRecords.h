@@ -63,6 +63,15 @@ TDR Instrument()
     return TDR(td);
 }
 
+TDR InstrumentOfNamelessSession()
+{
+    TDWIVIRefnum td("Scope");
+    TDWIVIOMId id(td.GetDAZu());
+    EXPECT_EQ(id.AddSubType({7, TDROMId(TDIOOMIdImp(kRefVisa, nullptr).CheckIn())}), kNoErr);
+    EXPECT_EQ(id.AddSubType({8, TDRBasicDAZu(kRefDevice)}), kNoErr);
+    return TDR(td);
+}
+
 TDR OutsideObject()
 {
     TDWJQObjRefnum td(5, GetiL());
@@ -79,6 +88,14 @@ TDR Automation()
     id.Imp()->ChangeContent().numbersFlag = 1;
     EXPECT_EQ(id.Imp()->SetGUID(2, {1, 2, 3, {1, 2, 3, 4, 5, 6, 7, 8}}), kNoErr);
     id.Imp()->ChangeContent().number1 = 9;
+    return TDR(td);
+}
+
+TDR AutomationOfNumbers()
+{
+    TDWAutoRefnum td(TDImpPtr(new TDAutoRefnumImp));
+    TDAutoDAZuImp::Content& content = td.GetAutoDAZu().Imp()->ChangeContent();
+    content.number1 = 9, content.number2 = 10;
     return TDR(td);
 }
 enum RecordUse { kBothWays, kOnlyRead };  // others write it, or once did
@@ -128,12 +145,14 @@ const FlatRecordCase kFlatRecords[] = {
     {"UserDefined", "000A 0070 0014 0161 0162", [] { return TDR(TDRUserDefinedRefnum("a", "b")); }},
     {"Task", "0012 0070 0015 054651444151 045461736B00", [] { return TDR(TDRSampraRefnum("Task")); }},
     {"Instrument", "0012 0070 000F 0B 0553636F7065 0007 0003 00", Instrument},
+    {"InstrumentOfNamelessSession", "0018 0070 000F 11 0553636F7065 0007 000E 0000 0008 0003 00", InstrumentOfNamelessSession},
     {"Events", "0022 0070 0017 001C 0002 0008 0001 00000002 0004 0003 0008 0003 00000004 0004 0021", Events},
     {"Object", "000A 0070 0008 0005 0000", [] { return TDR(TDRJQObjRefnum(5)); }},
     {"ObjectOfNothing", "000E 0070 0008 0005 0001 0004 0000", [] { return TDR(TDRJQObjRefnum(5)); }, kOnlyRead},
     {"ObjectOfOutsideClass", "001A 0070 0008 0005 0003 0004 0003 00000002 04514D5254 026162", OutsideObject},
     {"ObjectWithExchangedFlags", "000E 0070 0008 0005 0100 0004 0003", [] { return TDR(TDRJQObjRefnum(5, GetiL())); }, kOnlyRead, 0x08002130},
     {"Automation", "0020 0070 0007 19 10 00000002 00000001 0002 0003 0102030405060708 00000009", Automation},
+    {"AutomationOfNumbers", "0010 0070 0007 09 01 00000009 0000000A", AutomationOfNumbers},
     {"ClassInstance", "0010 0070 001E 0000 00000000 03612E62", [] { return TDR(TDRUDClassInst(0, nullptr, ConstPStr("\3a.b"), nullptr)); }},
     {"OldRootClass", "0018 0070 001E 0000 00000000 0B466C6F77204F626A656374", [] { return TDR(TDRRefnum(TDRUDClassInstDAZu::ConstructUltBaseClass())); }, kOnlyRead, 0x08006021},
 };

@@ -86,6 +86,11 @@ MgErr CopySBndFixString(const SString* source, LStrHandle* destination, int32_t 
     return StoreBounded(source ? source->text : nullptr, length, **destination, declaredSize);
 }
 
+MgErr StoreDeclaredString(const SString& source, LStrHandle* destination, int32_t declaredSize)
+{
+    return declaredSize == kVariableSize ? CopySString(&source, destination) : CopySBndFixString(&source, destination, declaredSize);
+}
+
 // Paths and numbers
 
 MgErr CopyPath(ConstPath source, Path* destination) { return source ? source->CopyToPath(destination) : PathRef().CopyToPath(destination); }

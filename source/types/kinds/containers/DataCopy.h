@@ -19,6 +19,7 @@ static_assert(sizeof(SString) == 12);
 // does not fit is cut. A destination of another size is kArgErr in the first, kMemErr in the second.
 [[nodiscard]] MgErr CopyBndFixString(LStrHandle source, LStrHandle* destination, int32_t declaredSize);
 [[nodiscard]] MgErr CopySBndFixString(const SString* source, LStrHandle* destination, int32_t declaredSize);
+[[nodiscard]] MgErr StoreDeclaredString(const SString& source, LStrHandle* destination, int32_t declaredSize);  // of any size
 [[nodiscard]] MgErr CopyPath(ConstPath source, Path* destination);  // a null source is the empty path
 // Between numbers of any two types; nothing for what is no number.
 void ConvertNumericData(const TDR& sourceTD, const void* source, const TDR& destinationTD, void* destination, int32_t flags);

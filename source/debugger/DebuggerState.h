@@ -1,0 +1,65 @@
+// What is marked in a unit, which of its clumps are held, and whether it pauses, steps or is highlighted.
+//
+// Marks stand here and in the unit's data space, where execution reads them: who changes them changes both.
+#pragma once
+#include "debugger/ISetDebuggerState.h"
+#include <mutex>
+
+class DebuggerState final : public ISetDebuggerState {
+public:
+    // With a model it begins with that one's flags and marks. Throws std::bad_alloc.
+    DebuggerState(Gexon* unit, uint32_t rDomain, bool isServer, const DebuggerState* model = nullptr);
+
+    // -- DebugStateBits
+    uint32_t Flags() const { return m_flags; }
+    void ShowFlags(uint32_t bits, bool on) { on ? m_flags |= bits : m_flags &= ~bits; }  // nobody hears of it
+
+    // -- Marks: NodeDebugFlags
+    MgErr KQInitProcStage(int32_t nodes);  // none is marked. kMemErr: there are none
+    uint8_t Marks(int32_t node) const;     // 0: there is no such node
+    bool HasMarks(uint8_t flags) const;    // any node
+
+    // -- Held nodes
+    using Nodes = std::vector<CountedPtr<PendingNode>>;
+    Nodes GetPendingNodes() const;
+    void ClearPendingQueue();              // where the unit runs, what was held goes on
+    void ExpectElement(int32_t element);   // it is held now; where the unit runs, nodes of others aren't taken
+    bool GetExecHiliteNode(int32_t* node) const;
+    bool DoneHiliting(int32_t node);
+    void ClearHiliteQueue();
+
+    bool LastReportedCallerNIdx(int32_t* callerID, int32_t* node) const;
+
+    // -- As bytes, and from them: see IDebugger
+    void Flatten(BinDataWriter& writer) const;
+    MgErr Sync(BinDataReader& reader, bool merge, bool* changed);
+    // Takes breakpoints over from another state of the same unit: adds them, with replace also removes others. The procedure,
+    // which may be null, hears of each. False: nothing has changed.
+    using BreakPointChanged = void (*)(Gexon* unit, int32_t node, bool on, bool isNode);
+    bool MergeBreakPoints(const DebuggerState& other, bool replace, BreakPointChanged tell);
+
+    // -- Methods
+    void SetServerRef(uint32_t ref) override;
+    void ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on) override;
+    void ChangeDebugState(uint32_t bits, bool on) override;
+    void Fire(const std::vector<int32_t>& elements) override;
+    void EnQPendingNode(const CountedPtr<PendingNode>& node) override;
+    void ShowBreakNodeIdx(int32_t node, int32_t isNode) override;
+    void StartHiliting(int32_t lastNode) override;
+    void SetTmpBreakPtAtCallerNIdx() override;
+    void SubKQCall(int32_t entering, int32_t callerNode, int32_t callerID) override;
+    void SetOpenFPWhenSteppedIn(int32_t node) override;
+
+private:
+    struct Caller {
+        int32_t entering = 0, node = 0, id = 0;
+    };
+
+    Gexon* const m_unit;
+    std::atomic<uint32_t> m_flags;
+    mutable std::mutex m_lock;             // of all that follows. Nothing but memory is taken under it
+    std::vector<uint8_t> m_marks;          // of each node; the first is of none
+    Nodes m_pending;
+    std::vector<int32_t> m_expected;
+    Caller m_caller;
+};

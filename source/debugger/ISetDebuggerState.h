@@ -1,0 +1,47 @@
+// A unit's debugger state as an object that others observe: what may change in it, and how they hear of it. Each change is a
+// method of DebugMethods.h, which is committed: it runs here, and goes to everybody who observes.
+#pragma once
+#include "debugger/PendingNode.h"
+#include "objects/remote/RemoteObj.h"
+
+enum DebugStateBits : uint32_t { kDebugPaused = 1, kDebugStepping = 2, kDebugHiliting = 4 };
+
+class ISetDebuggerState : public fq::jq::remoteobject::RemoteObj {
+public:
+    static constexpr uint32_t kType = 0x44424753;  // "DBGS"
+
+    // The server is the object of the engine where the unit runs. Throws std::bad_alloc.
+    ISetDebuggerState(uint32_t rDomain, bool isServer);
+    ~ISetDebuggerState() override;
+
+    uint32_t GetType() const { return kType; }
+    bool InheritsFrom(uint32_t type) const override { return type == kType; }
+    void SetServerRef(uint32_t ref) override;
+    MgErr AddRChannel(fq::jq::remoteobject::RChannel* channel) override;
+    MgErr RemoveRChannel(fq::jq::remoteobject::RChannel* channel) override;
+
+    bool IsObserved() const { return m_isObserved; }
+    bool WasObserved() const { return m_wasObserved; }  // at any time
+    fq::jq::remoteobject::TxBuilder& Transactions() { return m_builder; }
+    // At once when nobody observes; else with the transaction that is open, or in one of its own.
+    void CommitMethod(const fq::jq::remoteobject::AsyncMethod& method);
+
+    // -- What the methods do. Numbers of nodes are those of IDebugger
+    virtual void ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on) = 0;
+    virtual void ChangeDebugState(uint32_t bits, bool on) = 0;
+    virtual void Fire(const std::vector<int32_t>& elements) = 0;  // they run on
+    virtual void EnQPendingNode(const CountedPtr<PendingNode>& node) = 0;
+    virtual void ShowBreakNodeIdx(int32_t node, int32_t isNode) = 0;
+    virtual void StartHiliting(int32_t lastNode) = 0;
+    virtual void SetTmpBreakPtAtCallerNIdx() = 0;
+    virtual void SubKQCall(int32_t entering, int32_t callerNode, int32_t callerID) = 0;
+    virtual void SetOpenFPWhenSteppedIn(int32_t node) = 0;
+
+private:
+    void LookForObservers();
+
+    fq::jq::remoteobject::LocalChannel m_toItself{this};  // the first one: a change takes effect here before others hear of it
+    fq::jq::remoteobject::TxBuilder m_builder;
+    std::mutex m_observerLock;
+    std::atomic<bool> m_isObserved = false, m_wasObserved = false;
+};

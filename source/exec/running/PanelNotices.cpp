@@ -1,0 +1,82 @@
+#include "exec/running/PanelNotices.h"
+#include "core/threads/ThMutex.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/running/ExecEvents.h"
+#include "exec/systems/ExecQ.h"
+#include "headless/interfaces/IJQMain.h"
+#include "headless/interfaces/IRTProtocol.h"
+#include "headless/interfaces/IRemotePanel.h"
+
+namespace {
+
+// The arguments of the event.
+struct Notice {
+    explicit Notice(const uint32_t args[8])
+        : unit(reinterpret_cast<Gexon*>(args[0])), element(reinterpret_cast<QElement*>(args[1])), header(reinterpret_cast<DSHeader*>(args[2])),
+          call(args[3]), flags(args[4])
+    {
+    }
+
+    bool IsOfLiveUnit() const { return ExecUnits().IsValidKQ(unit) && ExecUnits().GetDSHeader(unit) == header; }
+
+    // A reset, or another run, can have come first. From here on the element counts as running.
+    bool TakeElement(QElementState waiting) const
+    {
+        if (!IsOfLiveUnit())
+            return false;
+        const ThMutexHolder holder(header->entry.rights);
+        if (DSCallCounter(header) != call || element->state != waiting)
+            return false;
+        element->state = kQEPanelEventCame;
+        return true;
+    }
+
+    Gexon* const unit;
+    QElement* const element;
+    DSHeader* const header;
+    const uint32_t call;
+    const uint32_t flags;
+};
+
+}  // namespace
+
+void PanelOpenEventProc(const uint32_t args[8])
+{
+    const Notice notice(args);
+    if (!notice.TakeElement(kQESuspendedForPanel))
+        return;
+    const bool isReset = notice.element->eventWait == 1;
+    if (isReset || !(Component<IRemotePanel>::Get().OpenSubPanel(notice.unit, notice.element, notice.flags) ||
+                     Component<IRTProtocol>::Get().SendExecOpenFP(notice.header->owner, notice.flags, notice.element)))
+        EnQRunQ(notice.element);
+}
+
+static bool TellOfClose(const Notice& notice, QElement* waiting)
+{
+    return Component<IRemotePanel>::Get().CloseSubPanel(notice.unit, waiting) ||
+           Component<IRTProtocol>::Get().SendExecCloseFP(notice.header->owner, waiting);
+}
+
+void PanelCloseEventProc(const uint32_t args[8])
+{
+    const Notice notice(args);
+    if (!notice.TakeElement(kQESuspendedForNotice))
+        return;
+    const bool isReset = notice.element->eventWait == 1;
+    if (isReset || !TellOfClose(notice, notice.element))
+        EnQRunQ(notice.element);
+}
+
+MgErr PostPanelClose(DSHeader* header)
+{
+    const auto word = [](const void* object) { return uint32_t(reinterpret_cast<uintptr_t>(object)); };
+    return Component<IJQMain>::Get().PostUserEvent(kPanelLateCloseEvent, {word(header->unit), 0, word(header), DSCallCounter(header)}, 1);
+}
+
+void PanelLateCloseEventProc(const uint32_t args[8])
+{
+    const Notice notice(args);
+    if (notice.IsOfLiveUnit() && DSCallCounter(notice.header) - notice.call <= 1)  // the call may have ended, but no other begun
+        (void)TellOfClose(notice, nullptr);
+}

@@ -1,0 +1,102 @@
+#include "exec/running/PanelNotices.h"
+#include "exec/running/ExecEvents.h"
+#include "exec/systems/ExecQ.h"
+#include "headless/interfaces/IRTProtocol.h"
+#include "headless/interfaces/IRemotePanel.h"
+#include "support/RunningExec.h"
+#include "support/TestKQ.h"
+
+namespace {
+
+// Clients and a host, who do or don't take what is asked of them.
+struct Panels : IRemotePanel, IRTProtocol {
+    Panels()
+    {
+        Component<IRemotePanel>::Provide(this);
+        Component<IRTProtocol>::Provide(this);
+    }
+    ~Panels() override
+    {
+        Component<IRemotePanel>::Provide(nullptr);
+        Component<IRTProtocol>::Provide(nullptr);
+    }
+    bool OpenSubPanel(Gexon*, QElement*, uint32_t flags) override { return Note("client opens " + std::to_string(flags), clientTakes); }
+    bool CloseSubPanel(Gexon*, QElement* element) override { return Note(element ? "client closes" : "client closes late", clientTakes); }
+    bool SendExecOpenFP(DataSpace*, uint32_t flags, QElement*) override { return Note("host opens " + std::to_string(flags), hostTakes); }
+    bool SendExecCloseFP(DataSpace*, QElement* element) override { return Note(element ? "host closes" : "host closes late", hostTakes); }
+    bool Note(const std::string& what, bool takes) { return asked.push_back(what), takes; }
+
+    std::vector<std::string> asked;
+    bool clientTakes = false, hostTakes = false;
+};
+
+class PanelNotices : public testing::Test {
+protected:
+    // Whether the waiting element goes on at once.
+    bool GoesOn(int32_t code, QElementState state, uint32_t call)
+    {
+        m_element.state = state;
+        const auto word = [](const void* object) { return uint32_t(uintptr_t(object)); };
+        const uint32_t args[8] = {word(m_unit.Unit()), word(&m_element), word(m_header), call, 8};
+        m_panels.asked.clear();
+        HandleExecEvent(code, args);
+        return RemESystemRunQ(ESystemOf(&m_element), &m_element);
+    }
+
+    RunningExec m_exec;
+    TestKQ m_unit;
+    DSHeader* const m_header = m_unit.MakeReady();
+    QElement& m_element = m_header->entry.callee;
+    Panels m_panels;
+};
+
+using Asked = std::vector<std::string>;
+
+}  // namespace
+
+TEST_F(PanelNotices, GoToClientsThenToTheHost)
+{
+    const struct {
+        int32_t code;
+        QElementState state;
+        bool clientTakes, hostTakes, goesOn;
+        Asked asked;
+    } cases[] = {
+        {kPanelOpenEvent, kQESuspendedForPanel, true, true, false, {"client opens 8"}},
+        {kPanelOpenEvent, kQESuspendedForPanel, false, true, false, {"client opens 8", "host opens 8"}},
+        {kPanelOpenEvent, kQESuspendedForPanel, false, false, true, {"client opens 8", "host opens 8"}},
+        {kPanelCloseEvent, kQESuspendedForNotice, true, true, false, {"client closes"}},
+        {kPanelCloseEvent, kQESuspendedForNotice, false, false, true, {"client closes", "host closes"}},
+    };
+    for (const auto& c : cases) {
+        m_panels.clientTakes = c.clientTakes;
+        m_panels.hostTakes = c.hostTakes;
+        EXPECT_EQ(GoesOn(c.code, c.state, DSCallCounter(m_header)), c.goesOn);
+        EXPECT_EQ(m_panels.asked, c.asked);
+        EXPECT_EQ(m_element.state, kQEPanelEventCame);
+    }
+}
+
+TEST_F(PanelNotices, OfWhatNoLongerWaitsAreDropped)
+{
+    const uint32_t call = DSCallCounter(m_header);
+    EXPECT_FALSE(GoesOn(kPanelOpenEvent, kQESuspendedForPanel, call + 1));  // of another run
+    EXPECT_FALSE(GoesOn(kPanelOpenEvent, kQESuspendedForNotice, call));
+    m_unit.isWatched = false;  // the unit is gone
+    EXPECT_FALSE(GoesOn(kPanelOpenEvent, kQESuspendedForPanel, call));
+    m_unit.isWatched = true;
+    m_element.eventWait = 1;  // it ends, and no panel is opened for it
+    EXPECT_TRUE(GoesOn(kPanelOpenEvent, kQESuspendedForPanel, call));
+    EXPECT_TRUE(m_panels.asked.empty());
+    m_element.eventWait = 0;
+}
+
+TEST_F(PanelNotices, CanComeOnceTheCallIsOver)
+{
+    const uint32_t call = DSCallCounter(m_header);
+    for (const uint32_t later : {0u, 1u, 2u}) {
+        m_header->callCounter += later ? 1 : 0;
+        EXPECT_FALSE(GoesOn(kPanelLateCloseEvent, kQEIdle, call));
+        EXPECT_EQ(m_panels.asked, later < 2 ? (Asked{"client closes late", "host closes late"}) : Asked{});
+    }
+}
