@@ -7,6 +7,7 @@
 #include <cstring>
 #include <dlfcn.h>
 #include <link.h>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <sys/stat.h>
@@ -171,31 +172,46 @@ static int OpenLibrary(const std::vector<std::string>& folders, const std::strin
     return -1;
 }
 
+namespace {
+
+struct OpenFile {
+    ~OpenFile()
+    {
+        if (number >= 0)
+            target::close(number);
+    }
+    int number;
+};
+
+}  // namespace
+
 MODULE_ID VxLoadLibraryFromPath(const char* path, int32_t)
 {
     const char* slash = strrchr(path, '/');
     const std::string name = slash ? slash + 1 : path;
     std::lock_guard lock(gModulesLock);
     std::string folder;
-    int file = OpenLibrary(slash ? std::vector{std::string(path, slash)} : Folders(), name, &folder);
-    if (file < 0)
+    OpenFile file{OpenLibrary(slash ? std::vector{std::string(path, slash)} : Folders(), name, &folder)};
+    if (file.number < 0)
         return nullptr;
     // A loaded module keeps to its first name: the next file that is opened gets the number of this one.
-    Module* module = FindByFile(file);
-    if (module) {
-        target::close(file);
-        file = module->file;
+    Module* module = FindByFile(file.number);
+    std::unique_ptr<Module> made;  // first: without memory for it, the library would be there for good
+    if (!module) {
+        made.reset(new Module{name, folder, nullptr, file.number, 0});
+        Modules().reserve(Modules().size() + 1);
     }
     // By its open file: the host's loader would take a path for one of the host.
-    void* handle = dlopen(("/proc/self/fd/" + std::to_string(file)).c_str(), RTLD_NOW | RTLD_GLOBAL);
+    void* handle = dlopen(("/proc/self/fd/" + std::to_string(module ? module->file : file.number)).c_str(), RTLD_NOW | RTLD_GLOBAL);
     if (!handle) {
-        if (!module)
-            target::close(file);
         Fail(0x8000 + ENOEXEC);
         return nullptr;
     }
-    if (!module)
-        Modules().push_back(module = new Module{name, folder, handle, file, 0});
+    if (made) {
+        made->handle = handle;
+        file.number = -1;
+        Modules().push_back(module = made.release());
+    }
     ++module->loads;
     return module;
 }

@@ -30,7 +30,7 @@ TEST(Exports, AreInTheEngine)
                    "FpgaSdkConvertVariantData", "JQClassPathFromInstance", "JQClassDefaultInstanceFromPath", "RefStoreSupport_Run",
                    "REdLoadResFile", "REdSaveResFile", "GetHiResRelativeSeconds", "PostJQUserEvent", "JQGetExampleDescription",
                    "CallInstrument", "JQImageToPNG", "ImplementerExists", "OneButtonAlert", "GNumNonProxyCallers_For_RTSM_Only",
-                   "JQSetDefaultPrinter", "JQImageToGIF"});
+                   "JQSetDefaultPrinter", "JQImageToGIF", "VNTGenerateRandomData", "_ZTI12vntException", "_ZTV12vntException"});
 }
 
 TEST(Exports, HaveTheTypesOfVariants)

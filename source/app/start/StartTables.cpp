@@ -82,6 +82,7 @@
 #include "services/files/FileOpening.h"
 #include "services/references/DataValueRefs.h"
 #include "services/scripts/ScriptServer.h"
+#include "services/vantrel/FileRefs.h"
 #include "services/events/EventService.h"
 #include "text/SupportManager.h"
 #include "text/times/TimeManager.h"
@@ -353,6 +354,7 @@ std::vector<StartStep> AppSteps()
         {"development hosts", StartHostProtocol, StopHostProtocol},
         ServiceStep(GetContextService()),
         {"server of remote calls", StartRemoteCalls, StopRemoteCalls},
+        {"streaming data files", InitVantrelSupport, UninitVantrelSupport, kGoOn},
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},
         {"start-up libraries", [] { return LoadStartupLibraries(), kNoErr; }},

@@ -1,0 +1,219 @@
+#include "services/vantrel/FileRefs.h"
+#include "core/JQExcept.h"
+#include "core/lists/CookieJar.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/systems/EContext.h"
+#include "files/manager/SystemDirs.h"
+#include "files/paths/PathFunctions.h"
+#include "objects/IsARefnum.h"
+#include "services/vantrel/AdvancedFiles.h"
+#include "services/vantrel/CallFrame.h"
+#include "services/vantrel/Names.h"
+#include "types/kinds/refnums/RefnumKinds.h"
+#include <utility>
+
+static constinit CookieJar<int32_t> gVntCookieJar;
+
+int32_t IsVantrelFileRefNum(JQContext*, int32_t refnum, int32_t) { return gVntCookieJar.IsValid() && gVntCookieJar.IsACookie(uint32_t(refnum)); }
+
+// -- For all calls
+
+int32_t VantrelRefnumToFileId(uint32_t refnum)
+{
+    int32_t file = -1;
+    if (!gVntCookieJar.IsValid() || gVntCookieJar.GetCookieInfo(refnum, &file))
+        throw vntException(kVntBadRefnumErr);
+    return file;
+}
+
+static void* ArgumentOf(uint32_t refnum) { return reinterpret_cast<void*>(uintptr_t(refnum)); }
+
+// The program has ended: nobody could close the file any more, so it closes whatever goes wrong.
+static void VNTCleanUpCallback(void* argument)
+{
+    const auto refnum = uint32_t(reinterpret_cast<uintptr_t>(argument));
+    MgErr err = VNTFileClose(refnum);
+    if (err == kVntAdvancedErr)
+        err = VNTAdvFileClose(refnum, nullptr, 0);
+    if (err)
+        (void)CallVantrel([=] {
+            const int32_t file = VantrelRefnumToFileId(refnum);
+            DisposeVantrelRefnum(refnum);
+            if (IsVantrelLibraryLoaded())
+                gVantrel.VntFileClose(file);
+        });
+}
+
+uint32_t NewVantrelRefnum(int32_t file)
+{
+    const uint32_t refnum = gVntCookieJar.IsValid() ? gVntCookieJar.NewCookie(file) : 0;
+    if (!refnum) {
+        (void)ResultOfVantrel([=] { gVantrel.VntFileClose(file); });
+        throw vntException(kIOErr);
+    }
+    if (GetCurrentQElement())
+        (void)RTSetCleanupProc(VNTCleanUpCallback, ArgumentOf(refnum), kCleanupOnIdle);
+    return refnum;
+}
+
+void DisposeVantrelRefnum(uint32_t refnum)
+{
+    (void)RTSetCleanupProc(VNTCleanUpCallback, ArgumentOf(refnum), kCleanupRemove);
+    gVntCookieJar.DisposeCookie(refnum);
+}
+
+std::string TextOfVantrelPath(ConstPath path)
+{
+    std::string text;
+    if (!FIsAbsPath(path))
+        throw vntException(kArgErr);
+    OrThrow(path->ToStringCore(&text, PathRef::kStringDisplay));
+    return text;
+}
+
+void CreateVantrelFileObject(int32_t file)
+{
+    const std::string path = MakeVantrelObjPath("", "");
+    int32_t object = -1;
+    gVantrel.VntFileGetObjIdFromPathA(path.c_str(), file, &object);
+    if (object == -1)
+        gVantrel.VntObjCreateExA(path.c_str(), kVntFileObject, file, &object);
+}
+
+void RefuseAdvancedVantrelFile(int32_t file)
+{
+    int32_t isAdvanced = 1;
+    gVantrel.VntIsFileAdv(&isAdvanced, file);
+    if (isAdvanced)
+        throw vntException(kVntAdvancedErr);
+}
+
+void CommitVantrelFileBuffer(int32_t file)
+{
+    MgErr err = kNoErr;
+    gVantrel.VntFileBufErrorGet(&err, file);
+    if (!err && gVantrel.VntFileBufIsTransactionPending(file))
+        gVantrel.VntFileBufFlush(kVntCommit, file);
+    gVantrel.VntFileBufClear(file);
+    gVantrel.VntFileBufErrorSet(kNoErr, file);
+}
+
+// -- Opening and closing
+
+static int32_t VntFileVersionCode(int32_t format)
+{
+    constexpr int32_t kOldest = 4712, kNewest = 4713;
+    if (format != 0 && format != 1)
+        throw vntException(kVntFormatErr);
+    return format ? kNewest : kOldest;
+}
+
+MgErr VNTFileOpen(ConstPath path, uint32_t* refnum, int32_t operation, int32_t options, int32_t, int32_t format)
+{
+    uint32_t made = 0;
+    const MgErr err = CallVantrel([&] {
+        LoadVantrelLibrary();
+        const std::string text = TextOfVantrelPath(path);
+        const int32_t version = VntFileVersionCode(int16_t(format));
+        constexpr int32_t kFlag = 0x80;
+        int32_t file = 0;
+        gVantrel.VntFileOpenExA(text.c_str(), operation, uint16_t(options) <= 1 ? kFlag : 0, version, &file);
+        made = NewVantrelRefnum(file);
+        if (operation != kVntOpenExisting)
+            CreateVantrelFileObject(file);
+    });
+    if (err && made)
+        VNTCleanUpCallback(ArgumentOf(made));
+    else if (!err && refnum)
+        *refnum = made;
+    return err;
+}
+
+MgErr VNTFileClose(uint32_t refnum)
+{
+    return CallVantrel([=] {
+        const int32_t file = VantrelRefnumToFileId(refnum);
+        if (!IsVantrelLibraryLoaded())
+            return;
+        RefuseAdvancedVantrelFile(file);
+        CommitVantrelFileBuffer(file);
+        gVantrel.VntFileClose(file);
+        DisposeVantrelRefnum(refnum);
+    });
+}
+
+MgErr VNTFileFlush(uint32_t refnum)
+{
+    return CallVantrelFile(refnum, FileBuffer::kStays, [](int32_t file) { gVantrel.VntFileBufFlush(kVntToDisk, file); });
+}
+
+MgErr VNTFileDefragment(ConstPath path)
+{
+    return CallVantrel([=] {
+        LoadVantrelLibrary();
+        const std::string text = TextOfVantrelPath(path);
+        Path temporary = OrThrow(FTmpFilePath("jqt%ld.vantrel", nullptr));
+        const MgErr err = ResultOfVantrel([&] { gVantrel.VntFileDefragmentA(text.c_str(), TextOfVantrelPath(temporary).c_str()); });
+        FDestroyPath(&temporary);
+        return err;
+    });
+}
+
+// -- What refnums stand for
+
+MgErr VNTRefNumToPath(uint32_t refnum, Path* path)
+{
+    if (!path)
+        return kNoErr;
+    const MgErr err = CallVantrel([=] {
+        LoadVantrelLibrary();
+        int32_t file = -1;
+        OrThrow(gVntCookieJar.GetCookieInfo(refnum, &file));
+        VntText text;
+        gVantrel.VntGetFilePathA(text.Slot(), file);
+        OrThrow(FFileSystemCStrToPath(text.Get(), path));
+    });
+    if (err)
+        *path = FNotAPath(*path);
+    return err == kArgErr ? MgErr(kNoErr) : err;
+}
+
+MgErr VNTFileRefnumToFileID(uint32_t refnum, LStrHandle group, LStrHandle channel, uint64_t* fileOut, uint64_t* objectOut)
+{
+    int32_t knownFile = -1, object = -1;
+    const MgErr err = CallVantrelFile(refnum, FileBuffer::kStays, [&](int32_t file) {
+        if (file == -1)
+            throw vntException(kVntBadRefnumErr);
+        knownFile = file;
+        gVantrel.VntObjCreateOrGetA(MakeVantrelObjPath(VantrelName(group), VantrelName(channel)).c_str(), file, &object);
+        uint32_t flags = 0;
+        gVantrel.VntFileBufIteratorGroupSetActiveStatus(0, file);
+        gVantrel.VntFileBufRead(kVntReadObjects, &flags, file);
+        gVantrel.VntFileBufIteratorGroupSetActiveStatus(1, file);
+    });
+    if (fileOut)
+        *fileOut = uint32_t(knownFile);
+    if (objectOut)
+        *objectOut = uint32_t(object);
+    return err;
+}
+
+// -- Start and stop
+
+MgErr InitVantrelSupport()
+{
+    MgErr err = ThMutexCreate(&gVntMutex, "VANTREL API");
+    err = err ? err : gVntCookieJar.Create();
+    err = err ? err : RegisterIsARefnumFunction(kRefVantrelFile, IsVantrelFileRefNum);
+    return err ? err : CodeOf(ReadVantrelUntitledName);
+}
+
+void UninitVantrelSupport()
+{
+    CookieList left;  // those that no program's end has closed, for want of memory
+    (void)gVntCookieJar.GetCookieList(left);
+    for (int32_t i = 0; i < left.Count(); i++)
+        VNTCleanUpCallback(ArgumentOf(left.At(i)));
+    gVntCookieJar.Dispose();
+    ThMutexDestroy(std::exchange(gVntMutex, nullptr));
+}

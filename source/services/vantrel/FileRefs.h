@@ -1,0 +1,33 @@
+// Streaming data files as programs hold them: by refnums, which close with the program. Any thread may call.
+#pragma once
+#include "core/MgErr.h"
+#include "files/paths/PathRef.h"
+#include "services/vantrel/VantrelLibrary.h"
+
+class JQContext;
+
+MgErr InitVantrelSupport();
+void UninitVantrelSupport();
+
+int32_t IsVantrelFileRefNum(JQContext*, int32_t refnum, int32_t);
+
+// These throw, and need gVntMutex.
+int32_t VantrelRefnumToFileId(uint32_t refnum);  // kVntBadRefnumErr
+// Of a file that has just been opened; it closes at the end of the program. kIOErr: none could be made, and the file is closed
+uint32_t NewVantrelRefnum(int32_t file);
+void DisposeVantrelRefnum(uint32_t refnum);
+std::string TextOfVantrelPath(ConstPath path);
+void RefuseAdvancedVantrelFile(int32_t file);    // kVntAdvancedErr: it has calls of its own
+void CreateVantrelFileObject(int32_t file);      // unless the file has it
+// What was written last is committed, unless the last call failed.
+void CommitVantrelFileBuffer(int32_t file);
+
+// What programs call. Options 0 and 1 ask for the flag 0x80, formats 0 and 1 for the versions 4712 and 4713.
+enum : int32_t { kVntOpenExisting = 4 };  // of the operations, which are the module's: nothing is created
+MgErr VNTFileOpen(ConstPath path, uint32_t* refnum, int32_t operation, int32_t options, int32_t unused, int32_t format);
+MgErr VNTFileClose(uint32_t refnum);
+MgErr VNTFileFlush(uint32_t refnum);
+MgErr VNTFileDefragment(ConstPath path);
+MgErr VNTRefNumToPath(uint32_t refnum, Path* path);  // not a path, and no error, for what is no refnum
+// The numbers by which outside code finds the object in the module; 0xFFFFFFFF: none.
+MgErr VNTFileRefnumToFileID(uint32_t refnum, LStrHandle group, LStrHandle channel, uint64_t* file, uint64_t* object);

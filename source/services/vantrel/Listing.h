@@ -1,0 +1,10 @@
+// What is in a file.
+#pragma once
+#include "core/Types.h"
+
+// Instead of a group: everything. A null handle is a group without channels.
+inline const LStrHandle kVntAllGroups = reinterpret_cast<LStrHandle>(intptr_t(-1));
+
+// Of everything, groups gets the names of the groups, and contents a table with two rows: the group of each object, and its
+// channel, which is empty for the group itself. Of a group, contents gets a list of its channels. Both may lack.
+MgErr VNTFileListContents(uint32_t refnum, LStrHandle group, void* groups, void* contents);

@@ -1,0 +1,144 @@
+#include "services/vantrel/Names.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "core/MGAppInterface.h"
+#include "files/resources/ResourceManager.h"
+#include "services/vantrel/ArrayData.h"
+#include "services/vantrel/VantrelLibrary.h"
+#include "text/strings/StringUtils.h"
+#include "types/kinds/containers/StridedData.h"
+#include <cstring>
+
+static std::string& UntitledName()
+{
+    static std::string name = "Untitled";
+    return name;
+}
+
+void ReadVantrelUntitledName()
+{
+    constexpr int32_t kUnitNames = 301, kUntitled = 2;
+    std::string name;
+    if (gMGApp && !RGetIndStringToStdString(gMGApp->GetJQRsrcFileRefNum(), &name, kUnitNames, kUntitled) && !name.empty())
+        UntitledName() = name;
+}
+
+std::string MakeVantrelDefaultName(uint32_t index) { return index ? UntitledName() + " " + std::to_string(index) : UntitledName(); }
+
+std::string VantrelName(LStrHandle name) { return name && !DSCheckHandle(name) ? StdStringFromLStr(name) : std::string(); }
+
+// -- Lists of names
+
+static bool IsNameList(const TDR& type) { return type.IsArrayOnly() && TDRArray(type).GetNumDims() == 1 && TDRArray(type).GetEltTD().IsStringOnly(); }
+
+std::string ChnNameFromArray(const void* names, const TDR& type, uint32_t index)
+{
+    if (!names)
+        return MakeVantrelDefaultName(index);
+    if (!type.IsStringOnly() && !IsNameList(type)) {
+        DBG_REPORT(kDWarn, "Invalid data type in ChnNameFromArray (vntFileIO)");
+        throw vntException(kArgErr);
+    }
+    auto* name = static_cast<const LStrHandle*>(names);
+    uint32_t count = 1;
+    if (!type.IsStringOnly()) {
+        const StridedData list(*TDRArray(type).Imp(), names);
+        name = reinterpret_cast<const LStrHandle*>(list.data);
+        count = list.CountFrom(0);
+    }
+    const std::string text = index < count ? VantrelName(name[index]) : std::string();
+    return text.empty() ? MakeVantrelDefaultName(index) : text;
+}
+
+std::vector<std::string> ListVantrelNames(const void* names, const TDR& type)
+{
+    std::vector<std::string> list;
+    if (names && type.IsStringOnly()) {
+        list.push_back(VantrelName(*static_cast<const LStrHandle*>(names)));
+    } else if (names && IsNameList(type)) {
+        const StridedData texts(*TDRArray(type).Imp(), names);
+        for (int32_t i = 0; i < texts.CountFrom(0); i++)
+            list.push_back(VantrelName(reinterpret_cast<const LStrHandle*>(texts.data)[i]));
+    }
+    return list;
+}
+
+// -- Paths
+
+std::string MakeVantrelObjPath(const std::string& group, const std::string& channel)
+{
+    std::string path((group.size() + channel.size()) * 2 + 7, '\0');
+    const auto textOf = [](const std::string& name) { return name.empty() ? nullptr : name.data(); };
+    gVantrel.VntCreateObjPathEx(path.data(), textOf(group), int32_t(group.size()), textOf(channel), int32_t(channel.size()));
+    path.resize(std::strlen(path.c_str()));
+    return path;
+}
+
+std::string MakeVantrelObjPathWithDefaults(const std::string& group, const std::string& channel)
+{
+    return MakeVantrelObjPath(group.empty() ? UntitledName() : group, channel.empty() ? UntitledName() : channel);
+}
+
+std::string MakeVantrelChannelObjPath(const std::string& group, const void* names, uint32_t index, const TDR& type)
+{
+    return MakeVantrelObjPathWithDefaults(group, ChnNameFromArray(names, type, index));
+}
+
+int32_t EnsureVantrelObject(const std::string& path, VntObjectKind kind, int32_t file)
+{
+    int32_t object = -1;
+    gVantrel.VntObjCreateOrGetExA(path.c_str(), kind, file, &object);
+    return object;
+}
+
+int32_t EnsureVantrelGroup(const std::string& group, int32_t file)
+{
+    return EnsureVantrelObject(MakeVantrelObjPath(group.empty() ? UntitledName() : group, ""), kVntGroup, file);
+}
+
+// -- Names that the module gives
+
+static std::string TextOf(const VntText& text) { return text.Get() ? text.Get() : ""; }
+
+std::string GroupOfVantrelPath(const char* path)
+{
+    VntText name;
+    gVantrel.VntGroupNameFromObjPathA(name.Slot(), path);
+    return TextOf(name);
+}
+
+std::string ChannelOfVantrelPath(const char* path)
+{
+    VntText name;
+    gVantrel.VntChannelNameFromObjPathA(name.Slot(), path);
+    return TextOf(name);
+}
+
+static std::string PathOf(int32_t file, int32_t object)
+{
+    VntText path;
+    gVantrel.VntFileBufGetObjPathA(path.Slot(), file, object);
+    return TextOf(path);
+}
+
+std::string VantrelGroupName(int32_t file, int32_t object) { return GroupOfVantrelPath(PathOf(file, object).c_str()); }
+std::string VantrelChannelName(int32_t file, int32_t object) { return ChannelOfVantrelPath(PathOf(file, object).c_str()); }
+
+void StoreVantrelText(const std::string& text, LStrHandle* to) { OrThrow(SetLStrHandleText(to, text.data(), int32_t(text.size()))); }
+
+void GetVantrelChannelNames(LStrHandle* group, void* names, const TDR& type, int32_t file)
+{
+    const std::vector<int32_t> channels = ListVantrelChannels(file);
+    if (channels.empty())
+        return;
+    if (group)
+        StoreVantrelText(VantrelGroupName(file, channels.front()), group);
+    if (names && type.IsStringOnly()) {
+        StoreVantrelText(VantrelChannelName(file, channels.front()), static_cast<LStrHandle*>(names));
+    } else if (names && IsNameList(type)) {
+        auto* const texts = ResizeVantrelOutput<LStrHandle>(names, TDRArray(type), channels.size());
+        for (size_t i = 0; i < channels.size(); i++)
+            StoreVantrelText(VantrelChannelName(file, channels[i]), &texts[i]);
+    }
+}

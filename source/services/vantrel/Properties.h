@@ -1,0 +1,60 @@
+// The named values that the file, its groups and its channels carry, and what a value's type is called there. Everything here
+// throws, and needs the module.
+#pragma once
+#include "core/times/Clock.h"
+#include "types/core/variants/JqVariant.h"
+
+int32_t VntDataTypeSize(int32_t type);            // in bytes; kArgErr: there is no such type
+const TDR& MapVNTDataTypeToTDR(int32_t type);     // null, reported, for what no program can hold
+
+// The names that mean something here.
+#define VANTREL_PROPERTIES(X)                                                                                                             \
+    X(kVntChannelLength, "FQ_ChannelLength") X(kVntDataTypeName, "FQ_DataType") X(kVntMinimumBufferSize, "FQ_MinimumBufferSize")          \
+    X(kVntDiskCacheSize, "FQ_DiskCacheSize") X(kVntDiskGapSize, "FQ_DiskGapSize") X(kVntArrayColumn, "FQ_ArrayColumn")                    \
+    X(kVntDigitalLine, "FQ_DigitalLine") X(kVntDigitalCompression, "FQ_DigitalCompression") X(kVntLineCount, "FQ_DigitalNumberOfLines")   \
+    X(kVntLineNames, "FQ_LineNames") X(kVntUnit, "unit_string") X(kVntStartTime, "wf_start_time") X(kVntStartOffset, "wf_start_offset")  \
+    X(kVntIncrement, "wf_increment") X(kVntSamples, "wf_samples") X(kVntTimePreference, "wf_time_pref") X(kVntXName, "wf_xname")          \
+    X(kVntXUnit, "wf_xunit_string")
+#define VANTREL_PROPERTY_NAME(constant, text) inline constexpr const char* constant = text;
+VANTREL_PROPERTIES(VANTREL_PROPERTY_NAME)
+#undef VANTREL_PROPERTY_NAME
+#undef VANTREL_PROPERTIES
+
+int32_t FindVantrelProperty(const char* name, int32_t file, int32_t object);  // -1: the object has none of that name
+
+// One of an object's properties.
+class VantrelProperty {
+public:
+    VantrelProperty(int32_t file, int32_t object, int32_t index);
+    ~VantrelProperty();
+    VantrelProperty(const VantrelProperty&) = delete;
+    VantrelProperty& operator=(const VantrelProperty&) = delete;
+
+    const std::string& Name() const { return m_name; }
+    int32_t StoredType() const { return m_storedType; }
+    const TDR& Type() const { return MapVNTDataTypeToTDR(m_storedType); }
+    const void* Read();  // the value; kVntPropertyTypeErr: no program can hold it
+
+private:
+    const int32_t m_file, m_object, m_index;
+    std::string m_name;
+    int32_t m_storedType = -1;
+    alignas(8) uint8_t m_value[16] = {};
+    LStrHandle m_text = nullptr;
+};
+
+void PropertyToVariant(JqVariant** slot, int32_t file, int32_t object, int32_t index);
+// False, and the value stays: the object has no such property of that type.
+bool GetVantrelProperty(const char* name, ATime128* value, int32_t file, int32_t object);
+bool GetVantrelProperty(const char* name, double* value, int32_t file, int32_t object);
+bool GetVantrelProperty(const char* name, int32_t* value, int32_t file, int32_t object);
+
+void PutVantrelProperty(const char* name, const ATime128& value, int32_t file, int32_t object);
+void PutVantrelProperty(const char* name, double value, int32_t file, int32_t object);
+void PutVantrelProperty(const char* name, int32_t value, int32_t file, int32_t object);
+void PutVantrelProperty(const char* name, const std::string& value, int32_t file, int32_t object);
+
+// As programs set them: some names are settings of the file, and those that describe an axis also set the waveform's own.
+// kVntReadOnlyErr; kVntPropertyTypeErr: no property can hold it
+void SetVantrelProperty(const std::string& name, const void* value, const TDR& type, int32_t file, int32_t object);
+void SetVantrelPropertiesFromAttributes(const JqVariant* variant, int32_t file, int32_t object);

@@ -1,0 +1,203 @@
+#include "services/vantrel/PropertyCalls.h"
+#include "core/JQExcept.h"
+#include "services/vantrel/ArrayData.h"
+#include "services/vantrel/CallFrame.h"
+#include "services/vantrel/Names.h"
+#include "services/vantrel/Properties.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/TypeAt.h"
+#include "types/core/descriptors/TDCompare.h"
+#include "types/core/variants/DataPtr.h"
+#include "types/core/variants/JqVariantInterface.h"
+#include <algorithm>
+
+// -- All properties
+
+static uint64_t CountAllValues(int32_t file, int32_t object) { return CountVantrelValues(file, object, VantrelRange(nullptr, nullptr)); }
+
+static void ResizeLists(void* names, void* values, const TDR& valuesTD, uint32_t count, LStrHandle** firstName, JqVariant*** firstValue)
+{
+    const TDRArray list(valuesTD);
+    if (list.GetNumDims() != 1 || !list.GetEltTD().IsJqVariant())
+        throw vntException(kVntPropertyTypeErr);
+    *firstName = names ? ResizeVantrelOutput<LStrHandle>(names, TDRArray(GetStr1DTD()), count) : nullptr;
+    *firstValue = values ? ResizeVantrelOutput<JqVariant*>(values, list, count) : nullptr;
+}
+
+static void ListProperties(void* names, void* values, const TDR& valuesTD, int32_t file, int32_t object)
+{
+    int32_t stored = 0;
+    gVantrel.VntObjGetPropCnt(&stored, file, object);
+    const uint64_t length = CountAllValues(file, object);
+    LStrHandle* name;
+    JqVariant** value;
+    ResizeLists(names, values, valuesTD, std::max(stored, 0) + (length ? 2 : 0), &name, &value);
+    const auto add = [&](const std::string& itsName, auto store) {
+        if (names)
+            StoreVantrelText(itsName, name++);
+        if (values)
+            store(value++);
+    };
+    if (length) {
+        const auto type = uint16_t(VantrelStoredType(file, object));
+        add(kVntChannelLength, [&](JqVariant** slot) { OrThrow(SetJqVariantSlotContents(slot, &length, GetuQ())); });
+        add(kVntDataTypeName, [&](JqVariant** slot) { OrThrow(SetJqVariantSlotContents(slot, &type, GetuW())); });
+    }
+    for (int32_t i = 0; i < stored; i++)
+        add(VantrelProperty(file, object, i).Name(), [&](JqVariant** slot) { PropertyToVariant(slot, file, object, i); });
+}
+
+// -- One of them
+
+static void ClearValue(void* value, const TDR& type)
+{
+    if (value && (type.IsJqVariant() || type.IsNumeric() || type.IsBool() || type.IsTimestamp() || type.IsStringOnly()))
+        OrThrow(type.ResetToDefaultData(value));
+}
+
+// Settings and facts that can be asked like properties, as numbers.
+static bool GetFact(const std::string& name, uint64_t* value, int32_t file, int32_t object)
+{
+    int32_t kind = -1;
+    uint32_t number = 0;
+    gVantrel.VntObjGetType(&kind, file, object);
+    if (kind == kVntChannel && name == kVntChannelLength)
+        return *value = CountAllValues(file, object), true;
+    if (kind == kVntChannel && name == kVntDataTypeName)
+        number = uint16_t(VantrelStoredType(file, object));
+    else if (kind == kVntChannel && name == kVntMinimumBufferSize)
+        gVantrel.VntObjRawMinBufSizeGet(&number, file, object);
+    else if (kind != kVntChannel && name == kVntDiskCacheSize)
+        gVantrel.VntFileDiskPropGet(kVntCacheSize, &number, file);
+    else if (kind != kVntChannel && name == kVntDiskGapSize)
+        gVantrel.VntFileDiskPropGet(kVntGapSize, &number, file);
+    else
+        return false;
+    *value = number;
+    return true;
+}
+
+static bool FitsInto(const TDR& type, const VantrelProperty& property)
+{
+    if (type.IsNumeric())
+        return property.Type().IsNumeric() && !(type.CmpTD(property.Type(), kCmpConvertible) & kDiffNotConvertible);
+    return property.StoredType() == (type.IsBool() ? kVntBoolean : type.IsTimestamp() ? kVntTime : kVntString);
+}
+
+// Whether there is one that fits; else the value is cleared.
+static bool GetProperty(const std::string& name, void* value, const TDR& type, int32_t file, int32_t object)
+{
+    const int32_t index = name.empty() ? -1 : FindVantrelProperty(name.c_str(), file, object);
+    uint64_t fact = 0;
+    if (index == -1 && type.IsNumeric() && GetFact(name, &fact, file, object)) {
+        if (value)
+            JQDataPtr(type, value).ConvertNumFrom(GetuQ(), &fact);
+        return true;
+    }
+    if (index == -1)
+        return ClearValue(value, type), false;
+    if (type.IsJqVariant()) {
+        if (value)
+            PropertyToVariant(static_cast<JqVariant**>(value), file, object, index);
+        return true;
+    }
+    if (!type.IsNumeric() && !type.IsBool() && !type.IsTimestamp() && !type.IsStringOnly())
+        return true;
+    VantrelProperty property(file, object, index);
+    if (!FitsInto(type, property))
+        return ClearValue(value, type), false;
+    if (value)
+        OrThrow(property.Type().CopyDataConvert(type, property.Read(), value, 0));
+    return true;
+}
+
+// -- The calls
+
+static void ClearVantrelPropertyOutputs(void* names, void* value, const TDR& type)
+{
+    if (type.IsArrayOnly()) {
+        LStrHandle* name;
+        JqVariant** variant;
+        return ResizeLists(names, value, type, 0, &name, &variant);
+    }
+    if (names)
+        *static_cast<uint8_t*>(names) = false;
+    ClearValue(value, type);
+}
+
+MgErr VNTFileGetProperties(uint32_t refnum, LStrHandle* group, LStrHandle* channel, void* names, void* value, LStrHandle name, const DSTM* map,
+                           int32_t valueType)
+{
+    const TDR& type = TypeAt(map, valueType);
+    return CallVantrelFile(refnum, FileBuffer::kEndsReading, [&](int32_t file) {
+        const std::string path = MakeVantrelObjPath(VantrelName(group ? *group : nullptr), VantrelName(channel ? *channel : nullptr));
+        uint32_t flags = 0;
+        gVantrel.VntFileBufIteratorSet(0, nullptr, file);
+        gVantrel.VntFileBufFilterClear(file);
+        gVantrel.VntFileBufFilterAddA(path.c_str(), kVntThisPath, file);
+        gVantrel.VntFileBufRead(kVntReadObjects, &flags, file);
+        int32_t count = 0, object = -1;
+        gVantrel.VntFileBufGetObjCnt(&count, file);
+        if (!count) {
+            ClearVantrelPropertyOutputs(names, value, type);
+            throw vntException(kVntNoObjectErr);
+        }
+        gVantrel.VntFileBufGetFirstObjId(&object, file);
+        if (object == -1)
+            return;
+        if (type.IsArrayOnly())
+            return ListProperties(names, value, type, file, object);
+        const bool found = GetProperty(VantrelName(name), value, type, file, object);
+        if (names)
+            *static_cast<uint8_t*>(names) = found;
+    });
+}
+
+static void SetOne(LStrHandle name, const void* value, const TDR& type, int32_t file, int32_t object)
+{
+    const std::string text = VantrelName(name);
+    if (text.empty())
+        return;
+    if (!type.IsJqVariant())
+        return SetVantrelProperty(text, value, type, file, object);
+    if (const JqVariant* const variant = *static_cast<JqVariant* const*>(value))
+        SetVantrelProperty(text, variant->GetData(), variant->GetType(), file, object);
+}
+
+static void SetAll(const void* names, const TDR& namesTD, const void* values, const TDR& valuesTD, int32_t file, int32_t object)
+{
+    if (!valuesTD.IsArrayOnly() && namesTD.IsStringOnly())
+        return SetOne(*static_cast<const LStrHandle*>(names), values, valuesTD, file, object);
+    if (!valuesTD.IsArrayOnly() || !namesTD.IsArrayOnly() || !TDRArray(namesTD).GetEltTD().IsStringOnly())
+        throw vntException(kArgErr);
+    const StridedData name(*TDRArray(namesTD).Imp(), names), value(*TDRArray(valuesTD).Imp(), values);
+    for (int32_t i = 0; i < std::min(name.CountFrom(0), value.CountFrom(0)); i++)
+        SetOne(reinterpret_cast<const LStrHandle*>(name.data)[i], value.data + i * value.dims[0].stride, TDR(value.element), file, object);
+}
+
+static int32_t EnsureObject(const std::string& group, const std::string& channel, int32_t file)
+{
+    if (channel.empty())
+        return EnsureVantrelObject(MakeVantrelObjPath(group, ""), group.empty() ? kVntFileObject : kVntGroup, file);
+    EnsureVantrelGroup(group, file);
+    return EnsureVantrelObject(MakeVantrelObjPathWithDefaults(group, channel), kVntChannel, file);
+}
+
+MgErr VNTFileSetProperties(uint32_t refnum, LStrHandle group, LStrHandle channel, LStrHandle* groupOut, LStrHandle* channelOut, const void* names,
+                           const void* values, const DSTM* map, int32_t valuesType, int32_t namesType)
+{
+    if (!names || !values)
+        return kNoErr;
+    return CallVantrelFile(refnum, FileBuffer::kEndsWriting, [=](int32_t file) {
+        const int32_t object = EnsureObject(VantrelName(group), VantrelName(channel), file);
+        SetAll(names, TypeAt(map, namesType), values, TypeAt(map, valuesType), file, object);
+        if (groupOut)
+            StoreVantrelText(VantrelGroupName(file, object), groupOut);
+        if (channelOut)
+            StoreVantrelText(VantrelChannelName(file, object), channelOut);
+        const bool hasNewNames = gVantrel.VntFileBufHasPathUpdate(file);
+        gVantrel.VntFileBufFlush(kVntKeep, file);  // or the end of the call would clear them away
+        if (hasNewNames)
+            CommitVantrelFileBuffer(file);
+    });
+}

@@ -1,0 +1,14 @@
+// The properties of a file, of a group or of a channel, as programs read and set them.
+#pragma once
+#include "types/core/DSTM.h"
+
+// Of an array type, names and values get all properties, with the length and the type of a channel's values first. Of any other
+// type, value gets the property of that name, and names is a Boolean: whether there is one that fits. Both may lack.
+// kVntNoObjectErr
+MgErr VNTFileGetProperties(uint32_t refnum, LStrHandle* group, LStrHandle* channel, void* names, void* value, LStrHandle name,
+                           const DSTM* map, int32_t valueType);
+
+// The names are one string for one value, and a list for an array of values. What the object is called then goes to the last two
+// strings, which may lack.
+MgErr VNTFileSetProperties(uint32_t refnum, LStrHandle group, LStrHandle channel, LStrHandle* groupOut, LStrHandle* channelOut,
+                           const void* names, const void* values, const DSTM* map, int32_t valuesType, int32_t namesType);

@@ -1,0 +1,129 @@
+#include "services/vantrel/ReadTargets.h"
+#include "core/JQExcept.h"
+#include "services/vantrel/Properties.h"
+#include "services/vantrel/VantrelLibrary.h"
+#include "text/numbers/NumericSupport.h"
+#include "types/kinds/containers/DataCopy.h"
+#include <algorithm>
+#include <cstring>
+
+static AutoDSPtr<uint8_t*> NewBuffer(uint32_t count, int32_t storedType)
+{
+    const uint64_t bytes = uint64_t(count) * VntDataTypeSize(storedType) + 4;
+    if (bytes > UINT32_MAX)
+        throw vntException(kArgErr);
+    return AutoDSPtr<uint8_t*>(static_cast<uint8_t*>(OrThrow(DSNewPtr(uint32_t(bytes)))));
+}
+
+VantrelReadTarget::VantrelReadTarget(int32_t itsObject, void* itsDestination, uint32_t itsCount, const TDR& itsElement, int32_t type)
+    : object(itsObject), destination(static_cast<uint8_t*>(itsDestination)), place(destination), count(itsCount), element(itsElement), storedType(type)
+{
+    const int32_t elementType = element.GetTypeCode() & ~kTCWithAttribute;
+    const bool isSame = elementType == storedType && !(element.IsFixedPoint() && element.DataSize() != VntDataTypeSize(storedType));
+    if (isSame || (element.IsBool() && !element.IsBoolU16() && storedType == kVntUInt8))
+        return;
+    if (!element.IsNumeric() || storedType <= kVntNoData || storedType > kTCUnitFloatExt)
+        throw vntException(kVntOtherTypeErr);
+    const int32_t growth = element.DataSize() - VntDataTypeSize(storedType);
+    if (element.IsBasicNumeric() && growth > 0) {
+        place = destination + count * growth;
+    } else {
+        buffer = NewBuffer(count, storedType);
+        place = buffer;
+    }
+}
+
+// Smaller values lie at the end of their room: no element reaches those that are still to come.
+void VantrelReadTarget::Spread() const
+{
+    alignas(8) uint8_t part[4096];
+    const uint32_t from = VntDataTypeSize(storedType), to = element.DataSize(), most = sizeof part / from;
+    for (uint32_t i = 0; i < count; i += most) {
+        const uint32_t taken = std::min(count - i, most);
+        std::memcpy(part, place + i * from, taken * from);
+        ConvertNumRun(storedType, part, element.GetTypeCode(), destination + i * to, int32_t(taken));
+    }
+}
+
+void VantrelReadTarget::Convert() const
+{
+    if (place == destination)
+        return;
+    if (!buffer)
+        return Spread();
+    if (element.IsBasicNumeric())
+        return ConvertNumRun(storedType, buffer, element.GetTypeCode(), destination, int32_t(count));
+    const TDR& storedTD = MapVNTDataTypeToTDR(storedType);
+    const int32_t from = VntDataTypeSize(storedType), to = element.DataSize();
+    for (uint32_t i = 0; i < count; i++)
+        ConvertNumericData(storedTD, buffer + i * from, element, destination + i * to, 0);
+}
+
+void VantrelReadTargets::Add(int32_t file, int32_t object, const VantrelRange& range, void* destination, uint32_t room, const TDR& element)
+{
+    const auto count = uint32_t(std::min<uint64_t>(CountVantrelValues(file, object, range), room));
+    if (!count)
+        return ClearMem(destination, room * element.DataSize());
+    const int32_t storedType = VantrelStoredType(file, object);
+    if (storedType != kVntString || !element.IsStringOnly()) {
+        m_targets.emplace_back(object, destination, count, element, storedType);
+        return ClearMem(static_cast<uint8_t*>(destination) + count * element.DataSize(), (room - count) * element.DataSize());
+    }
+    ReadVantrelStrings(file, object, range.offset, count, static_cast<LStrHandle*>(destination));
+}
+
+// The module fills a place for each channel of the buffer that has such values, but strings. Those that nobody wants go
+// to memory of their own.
+void VantrelReadTargets::Read(int32_t file, const VantrelRange& range)
+{
+    if (m_targets.empty())
+        return;
+    std::vector<void*> places;
+    std::vector<AutoDSPtr<uint8_t*>> unwanted;
+    auto target = m_targets.begin();
+    for (const int32_t object : ListVantrelChannels(file)) {
+        if (target != m_targets.end() && target->object == object) {
+            places.push_back(target->place);
+            ++target;
+            continue;
+        }
+        const uint64_t count = CountVantrelValues(file, object, range);
+        const int32_t type = count ? VantrelStoredType(file, object) : int32_t(kVntString);
+        if (type == kVntString)
+            continue;
+        if (count > UINT32_MAX)
+            throw vntException(kVntTooLargeErr);
+        unwanted.push_back(NewBuffer(uint32_t(count), type));
+        places.push_back(unwanted.back());
+    }
+    const uint64_t count = range.count ? *range.count : UINT64_MAX;
+    gVantrel.VntFileBufReadMulti(places.data(), 0, range.offset, uint32_t(std::min<uint64_t>(count, UINT32_MAX)), file);
+    for (const VantrelReadTarget& each : m_targets)
+        each.Convert();
+    m_targets.clear();
+}
+
+void ReadVantrelChannel(int32_t file, int32_t object, const TDRArray& type, void* array, const VantrelRange& range, VantrelReadTargets* targets,
+                        bool* isEnd)
+{
+    const uint64_t count = CountVantrelValues(file, object, range);
+    if (void* const first = ResizeVantrelArray(array, type, count))
+        targets->Add(file, object, range, first, uint32_t(count), type.GetEltTD());
+    CheckVantrelEndOfData(isEnd, range, file, object);
+}
+
+void ReadVantrelRows(int32_t file, const std::vector<int32_t>& channels, const TDRArray& type, void* array, const VantrelRange& range,
+                     VantrelReadTargets* targets, bool* isEnd)
+{
+    uint64_t longest = 0;
+    for (const int32_t channel : channels)
+        longest = std::max(longest, CountVantrelValues(file, channel, range));
+    auto* row = static_cast<uint8_t*>(ResizeVantrelTable(array, type, channels.size(), longest));
+    for (const int32_t channel : channels) {
+        if (row) {
+            targets->Add(file, channel, range, row, uint32_t(longest), type.GetEltTD());
+            row += longest * type.GetEltTD().DataSize();
+        }
+        CheckVantrelEndOfData(isEnd, range, file, channel);
+    }
+}

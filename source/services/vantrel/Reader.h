@@ -1,0 +1,10 @@
+// What programs read from a file: the values of one channel or of several, as arrays, waveforms or a digital table.
+#pragma once
+#include "types/core/DSTM.h"
+
+// The type of the output says what is wanted: an array or a waveform gets the first channel, a table or an array of waveforms all
+// of them. Without names, those of the group; without a group, those of the file. What they are called then goes to group and
+// namesOut. A failure empties the output; all addresses but the map's may lack. kVntAdvancedErr; kVntNothingErr;
+// kVntOtherTypeErr; kVntTooLargeErr; kVntPropertyTypeErr for a waveform's property
+MgErr VNTFileRead(uint32_t refnum, void* output, const DSTM* map, int32_t outputType, LStrHandle* group, const void* names, void* namesOut,
+                  int32_t namesType, int32_t unused, const uint64_t* offset, const uint64_t* count, uint8_t* isEnd);

@@ -1,0 +1,72 @@
+#include "services/vantrel/VantrelLibrary.h"
+#include "config/Settings.h"
+#include "external/ExtCode.h"
+#include "services/vantrel/CallFrame.h"
+#include <cstring>
+#include <iterator>
+#include <utility>
+
+constinit ThMutex gVntMutex = nullptr;
+constinit VantrelRoutines gVantrel{};
+static constinit ExtLib_t* gVantrelModule = nullptr;
+
+vntException::~vntException() = default;
+
+bool IsVantrelLibraryLoaded() { return gVantrelModule; }
+
+static void Unload(ExtLib_t* module)
+{
+    if (!GetSetting("inhibitDLLUnload") && VxFreeLibrary(module, 0))
+        throw vntException(kVntUnloadErr);
+}
+
+static bool FindRoutines(ExtLib_t* module)
+{
+#define VANTREL_NAME(name, ...) #name,
+    static constexpr const char* kNames[] = {VANTREL_ROUTINES(VANTREL_NAME, VANTREL_NAME)};
+#undef VANTREL_NAME
+    void* found[std::size(kNames)];
+    static_assert(sizeof found == sizeof gVantrel);
+    for (size_t i = 0; i < std::size(kNames); i++)
+        if (LoadExternalFunc(kNames[i], &module, &found[i]))
+            return false;
+    std::memcpy(&gVantrel, found, sizeof gVantrel);
+    return true;
+}
+
+void LoadVantrelLibrary()
+{
+    if (!gVantrelModule) {
+        ExtLib_t* module = nullptr;
+        if (LoadExternalLib("vantrel.out", &module))
+            throw vntException(kVntNoLibraryErr);
+        if (!FindRoutines(module)) {
+            Unload(module);
+            throw vntException(kVntNoLibraryErr);
+        }
+        gVantrelModule = module;
+    }
+    constexpr int32_t kFlags = 4;
+    gVantrel.VntSetAPIFlags(kFlags);
+}
+
+MgErr UnloadVantrelLibraryIfIdle()
+{
+    if (!gVantrelModule)
+        return kNoErr;
+    return ResultOfVantrel([] {
+        int32_t count = -1;
+        gVantrel.VntOpenFilesGetCnt(&count);
+        if (count)
+            return;
+        Unload(gVantrelModule);
+        gVantrelModule = nullptr;
+        gVantrel = {};
+    });
+}
+
+void FreeVantrelMemory(void* memory) noexcept
+{
+    if (memory)
+        (void)ResultOfVantrel([=] { gVantrel.VntMemFree(memory); });
+}

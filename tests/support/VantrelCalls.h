@@ -1,0 +1,35 @@
+// What the engine calls in the module that stands in for "vantrel.out", and which of those calls fail.
+#pragma once
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+struct VantrelCalls {
+    static inline std::vector<std::string>* log = nullptr;  // gets the names of the routines
+    static inline const char* failing = nullptr;            // each call of that routine fails
+    static inline int code = -2503;
+    static inline int left = -1;  // calls that still succeed before one fails; below 0: none fails, or one has
+};
+
+extern "C" inline __attribute__((used)) int VantrelCalled(const char* routine)
+{
+    if (VantrelCalls::log)
+        VantrelCalls::log->push_back(routine);
+    const bool isNamed = VantrelCalls::failing && std::string(VantrelCalls::failing) == routine;
+    return isNamed || (VantrelCalls::left >= 0 && VantrelCalls::left-- == 0) ? VantrelCalls::code : 0;
+}
+
+// Runs the task with its first call of the module failing, then with its second, and so on, until none of them failed. Then the
+// task answers true.
+template <class Task> void ForEachFailingVantrelCall(Task task)
+{
+    for (int failing = 0;; failing++) {
+        VantrelCalls::left = failing;
+        const bool isWell = task();
+        const bool wasHit = VantrelCalls::left < 0;
+        VantrelCalls::left = -1;
+        EXPECT_TRUE(isWell || wasHit) << "failed by itself, after " << failing << " calls";
+        if (!wasHit || testing::Test::HasFailure())
+            return;
+    }
+}
