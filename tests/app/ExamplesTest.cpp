@@ -44,6 +44,12 @@ TEST_F(Examples, PulseIsStoppedWhileItRuns)
     StartAndSee({"Beat 1", "Beat 2"});
 }
 
+TEST_F(Examples, LevelIsSharedByTwoUnits)
+{
+    Copy("level");
+    StartAndSee({"1 of 10 litres", "10 of 10 litres"});
+}
+
 TEST_F(Examples, AMissingUnitIsNamed)
 {
     Copy("sums");

@@ -55,6 +55,7 @@ private:
     void ReadDatum(DatumUse use, std::istringstream& words, bool isChart = false);
     void ReadNode(std::istringstream& words);
     void ReadCall(std::istringstream& words);
+    void ReadVariable(std::istringstream& words);
     void ReadCluster(std::istringstream& words);
     void CheckFields() const;
     std::string NewName(std::istringstream& words);
@@ -177,6 +178,19 @@ void Reader::ReadCall(std::istringstream& words)
     m_unit.calls.push_back(std::move(call));
 }
 
+void Reader::ReadVariable(std::istringstream& words)
+{
+    const std::string name = NewName(words);
+    std::string type, library, address;
+    if (!(words >> type >> library))
+        throw std::runtime_error("of which type, and in which library?");
+    words >> address;
+    const DatumType itsType = TypeNamed(type);
+    if (!itsType.flat || !itsType.IsTerminal())
+        throw std::runtime_error("a shared variable is a number or a Boolean");
+    m_unit.variables.push_back({name, itsType, library, address});
+}
+
 static Instances ReadInstances(std::istringstream& words)
 {
     std::string how;
@@ -211,6 +225,8 @@ void Reader::ReadLine(std::istringstream& words)
         m_unit.clumps.push_back(NewName(words));
     else if (what == "call")
         ReadCall(words);
+    else if (what == "variable")
+        ReadVariable(words);
     else if (what == "library")
         words >> m_unit.library;
     else if (what == "class")
@@ -218,7 +234,7 @@ void Reader::ReadLine(std::istringstream& words)
     else if (what == "reentrant")
         m_unit.instances = ReadInstances(words);
     else
-        throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, cluster, clump, call, wire, node, probe, library, class, "
+        throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, cluster, clump, call, variable, wire, node, probe, library, class, "
                                                  "reentrant");
 }
 

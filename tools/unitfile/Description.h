@@ -9,6 +9,8 @@
 //   reentrant pool           calls share a few instances
 //   library Pump.jqclass     the library beside the unit that lists it
 //   class   Pump.jqclass     a class beside the unit whose data it uses
+//   variable Level I32 Tank.jqlib          a shared variable of that library, which all units have that name it
+//   variable Flow DBL Tank.jqlib ADDRESS   the same on the network
 //   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's
 //
 // For those who watch the unit:
@@ -22,6 +24,10 @@
 //
 // A clump calls by "return Call_Add(1, 2, Next);": Next goes on when the other unit is done, and finds its outputs as
 // Add_total. Each place has one call at a time, so clumps that run side by side need places of their own.
+//
+// A shared variable is a number or a Boolean. Read_Level() gives its value, Write_Level(5) sets it, and Level_error has the code
+// of the last of the two, 0 for none. "return WaitFor(Watch_Flow(), 500, Next);" goes on when a variable on the network has a
+// new value; one clump of the unit may do so.
 //
 // A unit in the library of a class with an input of that class is a method: the value there says which class's unit runs.
 //
@@ -80,12 +86,20 @@ struct UnitCall {
 int32_t DispatchTerminal(const std::vector<UnitDatum>& terminals, const std::string& library);
 inline bool UnitCall::IsDispatched() const { return DispatchTerminal(terminals, library) >= 0; }
 
+struct UnitVariable {
+    std::string name;
+    DatumType type;
+    std::string library;
+    std::string address;  // empty: it lives in the engine
+};
+
 enum class Instances { kOne, kOneForEachCall, kPool };
 
 struct UnitDescription {
     std::vector<UnitDatum> data;  // terminals in the order of the connector pane
     std::vector<std::string> clumps;
     std::vector<UnitCall> calls;
+    std::vector<UnitVariable> variables;
     std::vector<UnitNode> nodes;
     bool isProbe = false;
     Instances instances = Instances::kOne;

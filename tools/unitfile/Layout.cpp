@@ -4,11 +4,12 @@
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDVoid.h"
+#include "unitfile/VariableRecords.h"
 #include <algorithm>
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
-constexpr int32_t kChartedValues = 100;
+constexpr int32_t kVariableRecordSize = 28, kChartedValues = 100;
 enum { kPlain = 0, kSavedWhole = 1, kOperateData = 4 };
 
 static TDR Words(int32_t size) { return TDRAlignedBlock(size, 4); }
@@ -113,6 +114,10 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
         m_callees = Add(Words(unit.calls.size() * 8), kPlain);
     for (const UnitCall& call : unit.calls)
         AddCall(call);
+    if (!unit.variables.empty())
+        m_variables = Add(Words(unit.variables.size() * kVariableRecordSize), kPlain);
+    for (const UnitVariable& variable : unit.variables)
+        m_variableTypes.push_back(Add(variable.type.td, kPlain));
     AddNodes();
     AddCharts();
     Check(m_types.AddTD(GetVoidTD().GetTDImpPtr()));
@@ -120,6 +125,8 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     Check(m_types.AddTD(m_pane.GetTDImpPtr()));
     for (const UnitCall& call : unit.calls)
         Check(m_types.AddTD(call.pane.GetTDImpPtr()));
+    for (const UnitVariable& variable : unit.variables)
+        Check(m_types.AddTD(VariableConfigTD(!variable.address.empty()).GetTDImpPtr()));
 }
 
 TerminalPlace UnitLayout::Terminal(uint32_t i) const
@@ -130,6 +137,8 @@ TerminalPlace UnitLayout::Terminal(uint32_t i) const
     return {start + record.GetEltOffset(1), start + record.GetEltOffset(2), start + record.GetEltOffset(3),
             m_map.GetDSOffset(m_pointers) + 4 * int32_t(i)};
 }
+
+VariablePlace UnitLayout::Variable(uint32_t i) const { return {m_map.GetDSOffset(m_variables) + kVariableRecordSize * int32_t(i), m_variableTypes[i]}; }
 
 static std::string BytesOf(std::initializer_list<int32_t> words)
 {

@@ -21,11 +21,16 @@ struct CallPlace {
     std::vector<int32_t> values;  // of the terminals; 0: the caller has it elsewhere
 };
 
+struct VariablePlace {
+    int32_t record;  // what the linker fills in: the first word of a struct UnitVariable
+    uint32_t type;   // entry of the type map
+};
+
 class UnitLayout {
 public:
     explicit UnitLayout(const UnitDescription& unit);  // throws an MgErr or std::bad_alloc
 
-    const TMTypeList& Types() const { return m_types; }           // of all entries, then void, then connector panes
+    const TMTypeList& Types() const { return m_types; }           // of all entries, then void, then others
     const std::vector<int32_t>& Flags() const { return m_flags; }  // for the entries and void
     const TDR& ConnectorPane() const { return m_pane; }
 
@@ -35,6 +40,7 @@ public:
     uint32_t TerminalEntry(uint32_t i) const { return m_terminalTypes + i; }
     int32_t Clump(uint32_t i) const { return m_map.GetDSOffset(m_clumps) + 64 * int32_t(i); }
     CallPlace Call(uint32_t i) const;
+    VariablePlace Variable(uint32_t i) const;
     int32_t Chart(uint32_t i) const;  // of that terminal; 0: it has none
     int32_t Stop(int32_t node) const { return m_map.GetDSOffset(m_stops) + kStopSize * node; }  // what the code tells the engine there
 
@@ -65,6 +71,8 @@ private:
     DSTM m_map;
     uint32_t m_elements, m_lists, m_firstTerminal, m_pointers, m_parameters, m_clumps, m_kept, m_terminalTypes;
     std::vector<int32_t> m_inputs;  // their terminals, which a run takes in
+    uint32_t m_variables = 0;
+    std::vector<uint32_t> m_variableTypes;
     int32_t m_callees = -1;         // the entry with all places that the linker fills
     std::vector<CallEntries> m_calls;
     int32_t m_nodeCount = 0;        // with the unit as a whole, and one that is none; 0: the unit has no debugging support

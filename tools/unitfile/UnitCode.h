@@ -219,6 +219,144 @@ static inline ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint
     return 0;
 }
 
+/* A shared variable. The linker writes its record, and the unit makes a node for each direction of it: when it is loaded, without
+   the registers of a clump, so these work on the data space that they get. */
+struct UnitVariable {
+    void* record;
+    void* nodes[2];      /* that read and write it */
+    void* data;          /* of one that lives in the engine; 0: it is reached by calls */
+    unsigned waiter;
+    int error;
+    int reserved;
+};
+struct VariablePlace { int record; unsigned type; };
+
+int RT_ROUTINE(1, 46)(struct DSHeader*);
+int RT_ROUTINE(1, 349)(struct DSHeader*);
+int RT_ROUTINE(45, 0)(unsigned writes, unsigned, unsigned, void* options, void* record, void** node);
+int RT_ROUTINE(45, 1)(void* node, void** data);
+int RT_ROUTINE(45, 2)(void* node);
+int RT_ROUTINE(45, 3)(struct DSHeader*, unsigned type, void* node);
+int RT_ROUTINE(45, 4)(struct DSHeader*, unsigned type, void* node);
+int RT_ROUTINE(45, 5)(void* node);
+int RT_ROUTINE(45, 6)(void* node);
+int RT_ROUTINE(45, 7)(struct DSHeader*, unsigned type, void* node, void* data, void* time, int* status, unsigned char* flag);
+int RT_ROUTINE(45, 8)(struct DSHeader*, unsigned type, void* node, const void* data, int* status, unsigned char* flag);
+int RT_ROUTINE(45, 10)(void* node, unsigned* waiter, void* element);
+int RT_ROUTINE(45, 11)(unsigned waiter);
+
+#define VARIABLE_AT(place) ((struct UnitVariable*)UNIT_AT(place))
+
+static inline void LoadVariable(struct UnitVariable* variable)
+{
+    for (int i = 0; i < 2; i++)
+        RT_ROUTINE(45, 0)(i, 0, 0, 0, variable->record, &variable->nodes[i]);
+    RT_ROUTINE(45, 1)(variable->nodes[0], &variable->data);
+    variable->waiter = variable->error = 0;
+}
+
+static inline void ReserveVariable(struct DSHeader* dataSpace, struct UnitVariable* variable, unsigned type, int reserve)
+{
+    for (int i = 0; i < 2 && variable->nodes[i]; i++)
+        if (reserve)
+            RT_ROUTINE(45, 3)(dataSpace, type, variable->nodes[i]);
+        else
+            RT_ROUTINE(45, 4)(dataSpace, type, variable->nodes[i]);
+}
+
+/* Moves a value between the variable and the code. */
+static inline void CopyVariable(struct UnitVariable* variable, void* to, const void* from, int size)
+{
+    variable->error = RT_ROUTINE(45, 5)(variable->nodes[0]);
+    for (int i = 0; i < size; i++)
+        ((char*)to)[i] = ((const char*)from)[i];
+    RT_ROUTINE(45, 6)(variable->nodes[0]);
+}
+
+static inline void ReadVariable(struct UnitVariable* variable, unsigned type, void* value, int size)
+{
+    int status;
+    unsigned char flag = 0;
+    if (variable->data)
+        CopyVariable(variable, value, variable->data, size);
+    else
+        variable->error = RT_ROUTINE(45, 7)(gDataSpace, type, variable->nodes[0], value, 0, &status, &flag);
+}
+
+static inline void WriteVariable(struct UnitVariable* variable, unsigned type, const void* value, int size)
+{
+    int status;
+    unsigned char flag = 0;
+    if (variable->data)
+        CopyVariable(variable, variable->data, value, size);
+    else
+        variable->error = RT_ROUTINE(45, 8)(gDataSpace, type, variable->nodes[1], value, &status, &flag);
+}
+
+/* What wakes the calling clump when the variable has a new value. */
+static inline unsigned WatchVariable(struct UnitVariable* variable)
+{
+    if (!variable->waiter)
+        variable->error = RT_ROUTINE(45, 10)(variable->nodes[0], &variable->waiter, gElement);
+    return variable->waiter;
+}
+
+/* What the code says. Some variables are copied in 8 bytes, whatever their type. */
+#define UNIT_VARIABLE(name, Type, place, entry)                                       \
+    static inline Type Read_##name(void)                                              \
+    {                                                                                 \
+        union { Type value; long long whole; } copy = {.whole = 0};                   \
+        ReadVariable(VARIABLE_AT(place), entry, &copy, sizeof copy.value);            \
+        return copy.value;                                                            \
+    }                                                                                 \
+    static inline void Write_##name(Type value)                                       \
+    {                                                                                 \
+        union { Type value; long long whole; } copy = {.whole = 0};                   \
+        copy.value = value;                                                           \
+        WriteVariable(VARIABLE_AT(place), entry, &copy, sizeof copy.value);           \
+    }                                                                                 \
+    static inline unsigned Watch_##name(void) { return WatchVariable(VARIABLE_AT(place)); }
+
+/* The unit's other procedures, or the engine's own, end each of these. One reserves and releases: who releases finds nobody else left. */
+#define UNIT_VARIABLES(places)                                                                                  \
+    static int UnitDispose(struct DSHeader* dataSpace);                                                         \
+    enum { kVariableCount = sizeof places / sizeof places[0] };                                                 \
+    static int LoadVariables(struct DSHeader* dataSpace)                                                        \
+    {                                                                                                           \
+        for (int i = 0; i < kVariableCount; i++)                                                                \
+            LoadVariable((struct UnitVariable*)((char*)dataSpace + places[i].record));                          \
+        return RT_ROUTINE(1, 46)(dataSpace);                                                                    \
+    }                                                                                                           \
+    static int ReserveVariables(struct DSHeader* dataSpace)                                                     \
+    {                                                                                                           \
+        for (int i = 0; i < kVariableCount; i++) {                                                              \
+            struct UnitVariable* variable = (struct UnitVariable*)((char*)dataSpace + places[i].record);        \
+            if (!dataSpace->reservationCount && variable->waiter) {                                             \
+                RT_ROUTINE(45, 11)(variable->waiter);                                                           \
+                variable->waiter = 0;                                                                           \
+            }                                                                                                   \
+            ReserveVariable(dataSpace, variable, places[i].type, dataSpace->reservationCount != 0);             \
+        }                                                                                                       \
+        return RT_ROUTINE(1, 349)(dataSpace);                                                                   \
+    }                                                                                                           \
+    static int DisposeVariables(struct DSHeader* dataSpace)                                                     \
+    {                                                                                                           \
+        for (int i = 0; i < kVariableCount; i++)                                                                \
+            for (int node = 0; node < 2; node++) {                                                              \
+                void** place = &((struct UnitVariable*)((char*)dataSpace + places[i].record))->nodes[node];     \
+                RT_ROUTINE(45, 2)(*place);                                                                      \
+                *place = 0;                                                                                     \
+            }                                                                                                   \
+        return UnitDispose(dataSpace);                                                                          \
+    }                                                                                                           \
+    static void SetVariableProcs(struct DSHeader* dataSpace)                                                    \
+    {                                                                                                           \
+        dataSpace->procs[kProcLoad] = (CodeProc)LoadVariables;                                                  \
+        dataSpace->procs[kProcReserveUnreserve] = (CodeProc)ReserveVariables;                                   \
+        dataSpace->procs[kProcDispose] = (CodeProc)DisposeVariables;                                            \
+    }
+#define UNIT_PROCS(dataSpace) SetVariableProcs(dataSpace);
+
 /* Somebody stops what the element has called: then all that the unit itself has called has to end, too. */
 struct DSHeader* RT_ROUTINE(1, 29)(struct QElement*, struct KQEntryRec*);
 
@@ -303,4 +441,5 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
         dataSpace->procs[kProcReset] = (CodeProc)UnitReset;                       \
         dataSpace->procs[kProcInit] = (CodeProc)UnitInit;                         \
         dataSpace->procs[kProcDispose] = (CodeProc)UnitDispose;                   \
+        UNIT_PROCS(dataSpace)                                                     \
     }

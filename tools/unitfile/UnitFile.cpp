@@ -8,6 +8,7 @@
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "unitfile/Layout.h"
+#include "unitfile/VariableRecords.h"
 #include <map>
 #include <set>
 #include <zlib.h>
@@ -139,6 +140,7 @@ public:
         m_writer.WriteU8(0);
         m_writer.WriteU32(0);
     }
+    JQDataWriter& Writer() { return m_writer; }
     std::string End()
     {
         m_writer.WriteI16(kEnd);
@@ -187,7 +189,7 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
 {
     const auto byUnit = CallsByUnit(unit);
     const auto methods = CalledMethods(unit);
-    LinkBlock block(types, MakeQuadChar("JQIN"), byUnit.size() + methods.size() + unit.classes.size() + !unit.library.empty());
+    LinkBlock block(types, MakeQuadChar("JQIN"), byUnit.size() + methods.size() + unit.classes.size() + !unit.library.empty() + unit.variables.size());
     if (!unit.library.empty())
         block.Begin(MakeQuadChar("KQLB"), unit.library);
     for (const std::string& name : unit.classes)
@@ -196,13 +198,15 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
         block.BeginClass(cls, method);
     for (const auto& [name, calls] : byUnit)
         block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]], unit.calls[calls[0]].pane).WriteBool(0);  // not inlined
+    for (const UnitVariable& variable : unit.variables)
+        WriteVariableOfUnit(block.Writer(), variable);
     return block.End();
 }
 
 static std::string DataSpaceLinks(const UnitDescription& unit, const UnitLayout& layout, TMTypeList& types)
 {
     const auto byUnit = CallsByUnit(unit);
-    LinkBlock block(types, MakeQuadChar("KQDS"), byUnit.size());
+    LinkBlock block(types, MakeQuadChar("KQDS"), byUnit.size() + unit.variables.size());
     for (const auto& [name, calls] : byUnit) {
         JQDataWriter& writer = block.Begin(MakeQuadChar("DSDS"), unit.calls[calls[0]], unit.calls[calls[0]].pane);
         writer.WriteU32(calls.size());
@@ -210,6 +214,8 @@ static std::string DataSpaceLinks(const UnitDescription& unit, const UnitLayout&
             writer.WriteI32(layout.Call(call).callee);
         writer.WriteU32(0);  // no clones in advance
     }
+    for (uint32_t i = 0; i < unit.variables.size(); i++)
+        WriteVariableOfDataSpace(block.Writer(), unit.variables[i], layout.Variable(i).record);
     return block.End();
 }
 
@@ -310,9 +316,25 @@ static std::string CallersSide(const UnitCall& call, const CallPlace& place)
                 std::to_string(type.Size()) + "};\n";
     }
     return "\n/* \"return Call_" + call.name + "(..., Next);\" runs the unit \"" + call.unit + "\", then Next. */\n" + results +
-           "static inline ResumePoint Call_" + call.name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n    struct KQParam* call = BeginCall(" +
-           std::to_string(place.record) + ", " + std::to_string(call.terminals.size()) + ");\n" + body + "    return " +
-           Entrance(call, place) + ";\n}\n";
+           "static inline ResumePoint Call_" + call.name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n    " +
+           (call.terminals.empty() ? "" : "struct KQParam* call = ") + "BeginCall(" + std::to_string(place.record) + ", " +
+           std::to_string(call.terminals.size()) + ");\n" + body + "    return " + Entrance(call, place) + ";\n}\n";
+}
+
+// What the unit does with its shared variables when it is loaded, reserved and disposed of, and while it runs.
+static std::string Variables(const UnitDescription& unit, const UnitLayout& layout)
+{
+    if (unit.variables.empty())
+        return "\n#undef UNIT_PROCS\n#define UNIT_PROCS(dataSpace)\n";
+    std::string table, accesses;
+    for (uint32_t i = 0; i < unit.variables.size(); i++) {
+        const UnitVariable& variable = unit.variables[i];
+        const std::string place = std::to_string(layout.Variable(i).record), type = std::to_string(layout.Variable(i).type);
+        table += "{" + place + ", " + type + "}, ";
+        accesses += "UNIT_VARIABLE(" + variable.name + ", " + variable.type.cType + ", " + place + ", " + type + ")\n#define " +
+                    variable.name + "_error (VARIABLE_AT(" + place + ")->error)\n";
+    }
+    return "\n/* Shared variables. */\nstatic const struct VariablePlace kVariables[] = {" + table + "};\nUNIT_VARIABLES(kVariables)\n" + accesses;
 }
 
 static std::string NodeStops(const std::string& name, int32_t node, uint32_t wire, int32_t place, int32_t callRecord)
@@ -374,7 +396,7 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit)
         text += TerminalAccess(terminals[i], layout, i);
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         text += CallersSide(unit.calls[i], layout.Call(i));
-    text += Nodes(unit, layout) + CalleesSide(layout, terminals) + Clumps(unit, layout) + "\n";
+    text += Nodes(unit, layout) + CalleesSide(layout, terminals) + Variables(unit, layout) + Clumps(unit, layout) + "\n";
     for (const UnitDatum& datum : kept)
         text += "_Static_assert(sizeof(" + datum.type.cType + ") == " + std::to_string(datum.type.Size()) + ", \"" + datum.name + "\");\n";
     for (uint32_t i = 0; i < kept.size(); i++)  // last: a function above may have an argument of that name

@@ -12,6 +12,7 @@
 #include "linker/items/ItemKinds.h"
 #include "linker/saved/StandardKinds.h"
 #include "linker/units/KQLinkerCallbacks.h"
+#include "variables/links/VariableRecords.h"
 
 MgErr ReadAppFacts()
 {
@@ -35,6 +36,7 @@ MgErr StartLinker()
     RegisterItemLinkRefKinds();
     RegisterLinkRefKinds(LibraryLinkRefKinds());
     RegisterLinkRefKinds(ClassLinkRefKinds());
+    RegisterLinkRefKinds(VariableLinkRefKinds());
     Component<IJQLibrary>::Provide(GetJQLibraryInterface());
     Component<ILinker>::Provide(&linker);
     Component<IKQLinkerCallbacks>::Provide(&units);

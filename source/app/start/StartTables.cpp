@@ -95,6 +95,7 @@
 #include "units/clones/KQClones.h"
 #include "units/KQReservation.h"
 #include "units/testset/TestSetCleanup.h"
+#include "variables/VariableComponent.h"
 #include <algorithm>
 
 static MgErr GetSetting(uint32_t type, ConstPStr name, void* value) { return CfgGetDefault(type, name, value); }
@@ -348,6 +349,7 @@ std::vector<StartStep> AppSteps()
         {"standard folders", InitStandardFolders, DisposeStandardFolders},
         {"named folders", jqNamedPathRefs::Register, nullptr, kGoOn},
         {"settings", StartSettings, StopSettings},
+        {"shared variables", VariableComponentInit, VariableComponentUninit},  // stops when no unit is left
         {"file refnums", InitFileIO, UninitFileIO},
         {"folders of error texts", StartErrorFolders, StopErrorFolders},
         {"internals record", FillInternals},

@@ -16,7 +16,6 @@ bool IsLenientUnit(const LinkObj* refer)
 
 // -- Records
 
-// 38 characters with their braces. 121: anything else.
 static MgErr ParseBracedGuid(const std::string& text, fq::hyx::Guid* guid)
 {
     constexpr MgErr kGuidTextErr = 121;
@@ -27,6 +26,12 @@ static MgErr ParseBracedGuid(const std::string& text, fq::hyx::Guid* guid)
     if (!err)
         *guid = fq::hyx::Guid(value);
     return err;
+}
+
+MgErr ReadBracedGuid(JQDataReader* reader, fq::hyx::Guid* guid)
+{
+    const std::string text = ReadSavedText(reader);
+    return reader->GetError() ? reader->GetError() : ParseBracedGuid(text, guid);
 }
 
 MgErr BaseToCItemSaveInfo::UnFlatten(JQDataReader* reader, const LinkIdentity& refer)

@@ -38,10 +38,15 @@ protected:
     {
     }
 
+    void SetGuid(const fq::hyx::Guid& guid) { m_guid = guid; }
+
 private:
     const std::string m_linkageName;
-    const fq::hyx::Guid m_guid;
+    fq::hyx::Guid m_guid;
 };
+
+// 38 characters with their braces. 121: anything else.
+[[nodiscard]] MgErr ReadBracedGuid(JQDataReader* reader, fq::hyx::Guid* guid);
 
 class BaseToCItemSaveInfo : public BasicLinkSaveInfo {
 public:

@@ -122,7 +122,7 @@ std::unique_ptr<URL> buildURL(const hyx::WString& scheme, const hyx::WString& ho
 std::unique_ptr<URL> createURLFromKavlo(const hyx::KavloURL& address, JQStatus& status, const char16_t* scheme);
 std::unique_ptr<URL> createURLFromKavloText(const std::string& text, JQStatus& status, const char16_t* scheme);  // exception::SyntaxError
 
-// URLText.h: single texts. What can't be decoded becomes "_".
+// Single texts. What can't be decoded becomes "_".
 hyx::WString URLUnescapeWide(const std::string& text);
 hyx::WString URLUnescape(const hyx::WString& text);
 std::string URLEscape(const hyx::WString& text);

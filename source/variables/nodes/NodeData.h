@@ -22,7 +22,8 @@ public:
     std::string GetName() const;  // the variable's path
     void SetName(const std::string& name);
 
-    IVariableRunTimeBase* const interface;  // null: this engine has none of that GUID
+    IVariableRunTimeBase* const interface;  // null: nobody serves the variable
+    const int32_t kind;                     // the interface's; -1 for null
     const void* const config;               // what the interface reads; its layout belongs to the interface
     void* const volatileData;               // from InitConfigVolatileData
 

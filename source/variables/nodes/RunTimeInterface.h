@@ -33,7 +33,8 @@ public:
 
     // What all nodes of the variable share. The name is its path. An error, or an exception, leaves nothing behind.
     virtual MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, const void* config, void** volatileData) = 0;
-    virtual MgErr DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, const void* config, void* volatileData) = 0;  // null is fine
+    // Null is fine.
+    virtual MgErr DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, const void* config, void* volatileData) = 0;
 
     virtual MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) = 0;  // may make node->state
     virtual MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) = 0;

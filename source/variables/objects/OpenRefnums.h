@@ -30,7 +30,7 @@ public:
         ~Use()
         {
             JQStatus nobodyAsks;
-            if (m_slot && m_slot->state.fetch_sub(kUser) == kUser)
+            if (m_slot && m_slot->state.fetch_sub(kUser, std::memory_order_acq_rel) == kUser)
                 m_refnums->End(m_refnum, m_slot, nobodyAsks);
         }
         explicit operator bool() const { return m_slot; }
@@ -75,9 +75,9 @@ public:
     Use Find(uint32_t refnum)
     {
         Slot* const slot = At(refnum);
-        uint32_t state = slot ? slot->state.load() : 0;
+        uint32_t state = slot ? slot->state.load(std::memory_order_relaxed) : 0;
         while (state & kLive)
-            if (slot->state.compare_exchange_weak(state, state + kUser))
+            if (slot->state.compare_exchange_weak(state, state + kUser, std::memory_order_acquire, std::memory_order_relaxed))
                 return Use(this, slot, refnum);
         return Use(this, nullptr, refnum);
     }
@@ -104,7 +104,7 @@ private:
     Slot* At(uint32_t refnum) const
     {
         const uint32_t block = uint32_t(std::bit_width(refnum)) - 1;  // huge for 0
-        Slot* const slots = block < m_blocks.size() ? m_blocks[block].load() : nullptr;
+        Slot* const slots = block < m_blocks.size() ? m_blocks[block].load(std::memory_order_acquire) : nullptr;
         return slots ? &slots[refnum - (1u << block)] : nullptr;
     }
 

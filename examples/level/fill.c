@@ -1,0 +1,18 @@
+#include "fill.h"
+
+enum { kFull = 10 };
+
+static ResumePoint AddLitre(struct QElement* element)
+{
+    if (IsStopped() || Read_Level() == kFull)
+        return RunIsDone();
+    Write_Level(Read_Level() + 1);
+    return WaitFor(pause, 200, AddLitre);
+}
+
+ResumePoint Fill(struct QElement* element)
+{
+    Write_Level(0);
+    pause = NewWaiter(0);
+    return AddLitre(element);
+}

@@ -1,0 +1,40 @@
+#include "variables/VariableComponent.h"
+#include "core/JQExcept.h"
+#include "variables/VariableManager.h"
+#include "variables/nodes/DeterministicRunTime.h"
+#include "variables/nodes/GlobalRunTime.h"
+#include "variables/nodes/InterfaceRegistry.h"
+#include "variables/objects/ObjectBase.h"
+#include "variables/objects/OpenRefnums.h"
+
+using namespace fq::variable;
+
+template <class Interface> static std::unique_ptr<IVariableRunTimeBase> Make() { return std::make_unique<Interface>(); }
+
+// All ways in which variables are served.
+static constexpr std::unique_ptr<IVariableRunTimeBase> (*kRunTimes[])() = {
+    Make<GlobalRunTimeInterface>,
+    Make<Global8ByteFlatRunTimeInterface>,
+    Make<DeterministicRunTimeInterface>,
+};
+
+MgErr VariableComponentInit()
+{
+    return CodeOf([] {
+        const MgErr err = dynamic::ObjectBase::createOpenMutex();
+        CreateVariableManager();
+        for (const auto make : kRunTimes)
+            VariableRunTimeInterfaceRegistry::registerInterface(make());
+        VariableRunTimeInterfaceRegistry::initAll();
+        return err;
+    });
+}
+
+void VariableComponentUninit()
+{
+    dynamic::gRefnumMap.CloseAll();  // what programs left open; modules and occurrences are still there
+    dynamic::gEngineRefnumMap.CloseAll();
+    VariableRunTimeInterfaceRegistry::removeAll();
+    DestroyVariableManager();
+    dynamic::ObjectBase::destroyOpenMutex();
+}

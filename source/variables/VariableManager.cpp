@@ -1,0 +1,44 @@
+#include "variables/VariableManager.h"
+#include "hyx/Exception.h"
+#include "variables/packs/GlobalPack.h"
+
+namespace fq::variable {
+
+std::unique_ptr<VariableManager> VariableManager::manager_;
+
+template <class Pack> static SmartPtr<IFeaturePack> Make() { return new Pack; }
+
+// In the order in which they are asked for a name.
+static constexpr SmartPtr<IFeaturePack> (*kPacks[])() = {
+    Make<GlobalFeaturePack>,
+};
+
+void CreateVariableManager()
+{
+    auto manager = std::make_unique<VariableManager>();
+    for (const auto make : kPacks)
+        manager->addFeaturePack(make());
+    VariableManager::manager_ = std::move(manager);
+}
+
+void DestroyVariableManager() { VariableManager::manager_.reset(); }
+
+const VariableManager& VariableManager::instance()
+{
+    if (!manager_)
+        throw hyx::exception::InitializationFailure("variables/VariableManager", __LINE__);
+    return *manager_;
+}
+
+void VariableManager::addFeaturePack(const SmartPtr<IFeaturePack>& pack) { (pack->iVarTypeFP() ? m_varTypePacks : m_attributePacks).push_back(pack); }
+
+SmartPtr<IFeaturePack> VariableManager::findFeaturePack(const hyx::String& name, bool variableTypeOnly) const
+{
+    for (const auto* const packs : {&m_varTypePacks, &m_attributePacks})
+        for (const SmartPtr<IFeaturePack>& pack : *packs)
+            if (pack->name() == name && (packs == &m_varTypePacks || !variableTypeOnly))
+                return pack;
+    return nullptr;
+}
+
+}  // namespace fq::variable

@@ -1,0 +1,53 @@
+// Addresses in the form that the network transport has for them: \\plant\line\flow, or \\.\line\flow on this machine.
+#include "variables/addresses/URL.h"
+
+namespace fq::variable {
+
+using hyx::KavloURL;
+using hyx::WString;
+
+KavloURL WSQ_URL::kavloURL(bool explicitHost) const
+{
+    constexpr char16_t kSeparator = u'\\';
+    const WString host = hostText();
+    KavloURL address;
+    address.setKind(host.empty() && !explicitHost ? KavloURL::kLocalMachine : KavloURL::kNetwork);
+    if (address.getKind() == KavloURL::kNetwork)
+        address.appendSegment({host.empty() ? WString(u"localhost") : host, kSeparator});
+    std::vector<WString> names;
+    pathSegments(&names);
+    for (const WString& name : names)
+        address.appendSegment({name, kSeparator});
+    return address;
+}
+
+WString WSQ_URL::kavloURLWStr(bool explicitHost) const { return kavloURL(explicitHost).toWString(); }
+
+std::string WSQ_URL::kavloURLStr(bool explicitHost) const
+{
+    const hyx::String text(kavloURLWStr(explicitHost));
+    return std::string(text.view());
+}
+
+std::unique_ptr<URL> createURLFromKavlo(const KavloURL& address, JQStatus& status, const char16_t* scheme)
+{
+    constexpr int32_t kNotFromARootErr = int32_t(0x8BBB000A);
+    if (address.getKind() != KavloURL::kNetwork && address.getKind() != KavloURL::kLocalMachine)
+        status.raise(kNotFromARootErr);
+    if (status.failed())
+        return nullptr;
+    std::string text = URLEscape(WString(scheme)) + ':';
+    const KavloURL::Segment* segment = address.begin();
+    if (address.getKind() == KavloURL::kNetwork && segment != address.end())
+        text += "//" + URLEscape((segment++)->getName());
+    for (; segment != address.end(); ++segment)
+        text += '/' + URLEscape(segment->getName());
+    return createURL(text, status);
+}
+
+std::unique_ptr<URL> createURLFromKavloText(const std::string& text, JQStatus& status, const char16_t* scheme)
+{
+    return status.failed() ? nullptr : createURLFromKavlo(KavloURL(WString(text.data(), text.size())), status, scheme);
+}
+
+}  // namespace fq::variable

@@ -1,0 +1,103 @@
+#include "variables/links/DSToVariableLinkRef.h"
+#include "exec/dataspace/DataSpace.h"
+#include "linker/units/DSLinkObj.h"
+#include "types/kinds/containers/TDBlock.h"
+#include "variables/links/VariablePath.h"
+
+using fq::variable::SmartPtr;
+using fq::variable::VariableInstance;
+using fq::variable::VariableRunTimeRecord;
+
+// -- Slots
+
+// A damaged file may name a place that holds a text or an array: what was written there would be disposed of with it.
+static bool IsPlainWord(const DSTM& map, int32_t offset)
+{
+    uint32_t first = 1, end = map.GetSize();  // behind the header
+    while (end - first > 1) {
+        const uint32_t middle = first + (end - first) / 2;
+        (map.GetDSOffset(middle) <= offset ? first : end) = middle;
+    }
+    if (first >= map.GetSize() || offset % 4)
+        return false;
+    const TypeMapEntry& entry = map.GetTME(first);
+    const int32_t start = entry.GetDSOffset();
+    const TDImpPtr& type = entry.GetTD().GetTDImpPtr();
+    return type && type->IsSizedBlock() && entry.HasStorage() && offset >= start && offset - start <= entry.GetTD().DataSize() - 4;
+}
+
+void DSToVariableLinkRefBase::Write(DataSpace* dataSpace, int32_t offset, VariableRunTimeRecord* record, const LinkObj* refee)
+{
+    if (!MayWrite(dataSpace, offset, sizeof record, refee))
+        return;
+    if (dataSpace->Header()->typeMap && IsPlainWord(*dataSpace->Header()->typeMap, offset))
+        *DSDatum<VariableRunTimeRecord*>(dataSpace->Header(), offset) = record;
+    else if (refee)
+        DBG_REPORT(kDWarn, "patching " << DbgFmtQuadChar(GetType()) << " at " << DbgFmtHex(offset) << ", which is no plain word of " << m_refer->Identity());
+}
+
+MgErr DSToVariableLinkRefBase::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset)
+{
+    Write(dataSpace, offset, m_record.get(), refee);
+    return kNoErr;
+}
+
+MgErr DSToVariableLinkRefBase::UnPatchOffset(DataSpace* dataSpace, int32_t offset)
+{
+    Write(dataSpace, offset, nullptr, nullptr);
+    return kNoErr;
+}
+
+// -- The variable
+
+DSToVariableLinkRefBase::DSToVariableLinkRefBase(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets, bool relative)
+    : LinkRefKindTo(refee, refer, offsets), m_relative(relative)
+{
+    for (const int32_t offset : offsets)
+        Write(refer->GetDS(), offset, nullptr, nullptr);  // what was saved there means nothing
+}
+
+// The unit may have been renamed since it was saved. Its variables have its present name, this reference the saved one.
+static bool IsOwnVariable(const LinkIdentity& variable, const LinkIdentity& saved, const LinkIdentity& unit)
+{
+    const QualifiedName &name = variable.GetName(), &savedName = saved.GetName();
+    const int32_t unitParts = unit.GetName().GetNumParts();
+    if (variable.GetContext() != saved.GetContext() || name.GetNumParts() != unitParts + 2 || !name.EqualsPrefix(unit.GetName(), unitParts))
+        return false;
+    const auto lastTwo = [](const QualifiedName& whole) {
+        QualifiedName parts(whole.GetPart(whole.GetNumParts() - 2));
+        OrThrow(parts.InsertPart(whole.GetLastPart(), 1));
+        return parts;
+    };
+    return savedName.GetNumParts() >= 2 && lastTwo(name).Equals(lastTwo(savedName));
+}
+
+int32_t DSToVariableLinkRefBase::LinkObjMatch(LinkObj* object, LoadState* load) const
+{
+    const int32_t match = LinkRefKindTo::LinkObjMatch(object, load);
+    const bool isVariable = object->InheritsFrom(GetRefeeType());
+    const bool mayBeOwn = match != kFullMatch && m_relative && isVariable && static_cast<VariableRunTimeInfoLinkObj*>(object)->IsRelative();
+    return mayBeOwn && IsOwnVariable(object->Identity(), Identity(), m_refer->Identity()) ? int32_t(kFullMatch) : match;
+}
+
+MgErr DSToVariableLinkRefBase::PatchCore(LinkObj* newRefee)
+{
+    const SmartPtr<VariableRunTimeRecord> before = m_record;
+    if (newRefee && newRefee != m_refee) {
+        const SmartPtr<VariableInstance>& instance = static_cast<VariableRunTimeInfoLinkObj*>(newRefee)->GetInstance();
+        m_record = new VariableRunTimeRecord(instance, BuildVariablePath(newRefee->Identity(), m_relative));
+    }
+    const MgErr err = LinkRefKindTo::PatchCore(newRefee);
+    if (err)
+        m_record = before;
+    else if (!newRefee)
+        m_record = nullptr;  // nodes that still run have it
+    return err;
+}
+
+void DSToVariableLinkRefBase::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action)
+{
+    LinkRefKindTo::UpdateNameCore(newIdentity, action);
+    if (m_record)
+        m_record->SetName(BuildVariablePath(newIdentity, m_relative));
+}

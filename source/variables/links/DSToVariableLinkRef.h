@@ -1,0 +1,35 @@
+// From a unit's data space to a shared variable: each slot of the data space gets the address of one record (nodes/NodeData.h).
+// Slots are written and never read, for a file, or the copying of a data space, leaves other things there.
+#pragma once
+#include "linker/dataspace/DataSpaceLinkRef.h"
+#include "variables/links/RunTimeInfoLinkObj.h"
+
+class DSToVariableLinkRefBase : public LinkRefKindTo<DataSpaceLinkRef, MakeQuadChar("DSVB"), VariableRunTimeInfoLinkObj::kType> {
+public:
+    bool DoesBadRefeeCauseBadRefer() const override { return true; }
+    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
+    void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
+    MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
+    MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
+
+protected:
+    DSToVariableLinkRefBase(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets, bool relative);
+    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }  // the unit's reference does it
+
+private:
+    void Write(DataSpace* dataSpace, int32_t offset, fq::variable::VariableRunTimeRecord* record, const LinkObj* refee);
+
+    const bool m_relative;
+    fq::variable::SmartPtr<fq::variable::VariableRunTimeRecord> m_record;  // null: it waits
+};
+
+template <QuadChar kind, bool relative> class DSToVariableLinkRef final : public LinkKind<DSToVariableLinkRefBase, kind> {
+public:
+    DSToVariableLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets)
+        : LinkKind<DSToVariableLinkRefBase, kind>(refee, refer, offsets, relative)
+    {
+    }
+};
+using DSToAbsoluteVariableLinkRef = DSToVariableLinkRef<MakeQuadChar("DSVr"), false>;
+using DSToRelativeVariableLinkRef = DSToVariableLinkRef<MakeQuadChar("DSVl"), true>;

@@ -1,0 +1,59 @@
+#include "variables/links/KQToVariableLinkRef.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "text/IUnknown.h"
+
+const fq::hyx::Guid KQToVariableLinkRefBase::kKQRelativePersistIDGuid(GuidOf("5CB8BAE8-306F-43BA-887E-AB6689A98468"));
+
+int32_t KQToVariableLinkRefBase::LinkObjMatch(LinkObj* object, LoadState* load) const
+{
+    return object->InheritsFrom(VariableRunTimeInfoLinkObj::kType) ? LinkKind::LinkObjMatch(object, load) : int32_t(kNoMatch);
+}
+
+MgErr KQToVariableLinkRefBase::LoadRefeeInternal(LoadState* load)
+{
+    const LinkIdentity variable = Identity();  // this reference may go when it is bound
+    VariableLinkerInfo info(m_info);
+    if (info.persistentId == kKQRelativePersistIDGuid || m_refer->Identity().IsInPackedLibrary())
+        info.persistentId = fq::hyx::Guid();
+    MgErr err = kNoErr;
+    if (VariableRunTimeInfoLinkObj::Load(&err, variable, m_relative, info, TypedefSaveInfos(m_typedefs), load))
+        return err;
+    DBG_REPORT(kDPrintf, "VariableLinkRefImpl::LoadRefeeInternal: could not load VRTILO; err=" << DbgFmtHex(err));
+    return kNotFoundErr;
+}
+
+MgErr KQToVariableLinkRefBase::PatchCore(LinkObj* newRefee)
+{
+    const MgErr err = LinkKind::PatchCore(newRefee);
+    if (err || !newRefee)
+        return err;
+    m_typedefs = {};
+    return RefeeChanged();
+}
+
+// The code keeps what it was compiled for; the rest is that of the variable.
+void KQToVariableLinkRefBase::TakeOver(const VariableLinkerInfo& now)
+{
+    const bool isMarked = m_info.persistentId == kKQRelativePersistIDGuid;
+    m_info.UpdateFrom(now, m_relative, true, m_refer->Identity().IsInPackedLibrary() && Identity().IsInPackedLibrary());
+    if (isMarked)
+        m_info.persistentId = kKQRelativePersistIDGuid;
+    SetGuid(m_info.itemGuid);
+}
+
+MgErr KQToVariableLinkRefBase::RefeeChanged()
+{
+    if (!m_refee)
+        return kNoErr;
+    const VariableLinkerInfo& now = static_cast<VariableRunTimeInfoLinkObj*>(m_refee)->GetInfo();
+    const bool fitted = std::exchange(m_fits, m_info.HasSameData(now));
+    if (m_fits)
+        TakeOver(now);
+    if (m_fits != fitted) {
+        DBG_REPORT(kDPrintf, Identity() << (m_fits ? " fits again " : " has other data than ") << m_refer->Identity() << (m_fits ? "" : " was compiled for"));
+        if (Gexon* const unit = GetReferKQ(); unit && !m_fits)
+            MarkKQLinkChanged(unit);
+    }
+    return LinkKind::RefeeChanged();
+}

@@ -1,0 +1,106 @@
+#include "variables/links/RunTimeInfoLinkObj.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "variables/links/VariablePath.h"
+
+using fq::variable::SmartPtr;
+using fq::variable::VariableInstance;
+
+// -- Typedefs that the variable's type uses
+
+namespace {
+class VariableRunTimeInfoToTypedefLinkRef final : public LinkKind<NonKQNonHeapToTypedefLinkRef, MakeQuadChar("VRTC")> {
+public:
+    using LinkKind::LinkKind;
+    void SetTypedefType(const TDR& type) { (void)NonKQNonHeapToTypedefLinkRef::InternalRefeeChanged(type); }
+
+protected:
+    MgErr InternalRefeeChanged(const TDR&) override { return kNoErr; }
+};
+}  // namespace
+
+static VariableRunTimeInfoToTypedefLinkRef* FindTypedefRef(LinkObj* variable, const LinkIdentity& typedefKQ)
+{
+    constexpr QuadChar kType = VariableRunTimeInfoToTypedefLinkRef::kType;
+    return static_cast<VariableRunTimeInfoToTypedefLinkRef*>(FindLinkRefInList(variable->GetRefs(), typedefKQ, kType, false));
+}
+
+static void MakeTypedefRef(LinkObj* variable, const LinkIdentity& typedefKQ, const TDR& type, LoadState* load, const char* doing)
+{
+    auto* const ref = new VariableRunTimeInfoToTypedefLinkRef(typedefKQ, variable, type);
+    if (const MgErr err = LinkRef::CompleteCreation(ref, load, !variable->HasFlags(kObjIncomplete)))
+        throw JQExcept(err, doing, __FILE__, __LINE__);
+}
+
+void VariableRunTimeInfoLinkObj::TypedefHelper::UpdateTDR(const TDR&) { DBG_REPORT(kDWarn, "Not Implemented"); }
+
+void VariableRunTimeInfoLinkObj::TypedefHelper::CreateTypedefLinkRef(const LinkIdentity& typedefKQ, const TDR& type)
+{
+    if (auto* const ref = FindTypedefRef(m_owner, typedefKQ))
+        ref->SetTypedefType(type);
+    else
+        MakeTypedefRef(m_owner, typedefKQ, type, nullptr, "Creating VariableRunTimeInfoToTypedefLinkRef");
+}
+
+void VariableRunTimeInfoLinkObj::LinkToTypedef(const NonKQNonHeapToTypedefSaveInfo& saved, LoadState* load)
+{
+    const LinkIdentity typedefKQ = LinkIdentity::LinkIdentityOrEmptyPath(saved.name, Identity().GetContext(), &saved.path);
+    if (const LinkRef* const ref = FindTypedefRef(this, typedefKQ))
+        DBG_REPORT(kDWarn, "Redundant " << DbgFmtQuadChar(ref->GetType()) << " reference from " << Identity() << " to " << ref->Identity());
+    else
+        MakeTypedefRef(this, typedefKQ, saved.typedefType, load, "UnFlatten");
+}
+
+// -- The variable
+
+VariableRunTimeInfoLinkObj* VariableRunTimeInfoLinkObj::Load(MgErr* err, const LinkIdentity& identity, bool relative, const VariableLinkerInfo& info,
+                                                             const TypedefSaveInfos& typedefs, LoadState* load)
+{
+    if (LinkObj* const there = LinkObjFindByName(identity, kType))
+        return static_cast<VariableRunTimeInfoLinkObj*>(there);
+    VariableRunTimeInfoLinkObj* object = nullptr;
+    try {
+        const SmartPtr<VariableInstance> instance(new VariableInstance(info, identity.GetContext(), BuildVariablePath(identity, relative)));
+        object = new VariableRunTimeInfoLinkObj(identity, relative, info, instance);
+        for (const auto& saved : typedefs)
+            object->LinkToTypedef(*saved, load);
+        if (const MgErr completionErr = LinkObj::CompleteCreation(object, load))
+            throw JQExcept(completionErr, "VRTILO::Load: calling CallCompleteCreation", __FILE__, __LINE__);
+    } catch (...) {
+        const JQExcept failure = GetExceptionInCatch(__FILE__, __LINE__);
+        *err = failure.err();
+        DBG_REPORT(kDPrintf, "VRTILO::Load: Failed:");
+        DBG_REPORT(kDPrintf, failure.diag());
+    }
+    return object;
+}
+
+int32_t VariableRunTimeInfoLinkObj::CheckContainingLibrary(int32_t, JQLibrary** library, const LinkIdentity** identity)
+{
+    if (library)
+        *library = nullptr;
+    if (identity)
+        *identity = nullptr;
+    return kInNoLibrary;
+}
+
+MgErr VariableRunTimeInfoLinkObj::CompleteCreationTail(LoadState* load)
+{
+    for (const LinkRefWatcher& ref : WatchRefs(GetRefs()))
+        if (ref.Get())
+            (void)ref.Get()->LoadRefee(load);  // what is missing makes the variable bad
+    return LinkKind::CompleteCreationTail(load);
+}
+
+// -- Good and bad
+
+int32_t VariableRunTimeInfoLinkObj::SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const
+{
+    return LinkKind::SetSelfErrorsCORE(ownErrorObjs, secondary) || m_typedefs.HasBrokenTypedefRefs(m_typedefs.GetLinkObj());
+}
+
+MgErr VariableRunTimeInfoLinkObj::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state)
+{
+    const MgErr err = LinkKind::TellRefersThatSubObjStateChanged(subObj, state);
+    return err ? err : TellRefersThroughRefdBy(subObj, state);
+}

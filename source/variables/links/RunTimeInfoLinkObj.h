@@ -1,0 +1,51 @@
+// A shared variable in the link graph: one object for all units that use it, whatever they say of it. The first one decides;
+// those that were compiled for other data can't run.
+#pragma once
+#include "linker/items/ItemLinkRef.h"
+#include "linker/items/TypedefLinks.h"
+#include "variables/links/VariableInstance.h"
+
+using TypedefSaveInfos = std::vector<std::shared_ptr<const NonKQNonHeapToTypedefSaveInfo>>;
+
+class VariableRunTimeInfoLinkObj final : public LinkKind<ContainerItemLinkObj, MakeQuadChar("VRTI")> {
+public:
+    // The one of that identity, or a new one. An error is reported; there may be an object all the same.
+    static VariableRunTimeInfoLinkObj* Load(MgErr* err, const LinkIdentity& identity, bool relative, const VariableLinkerInfo& info,
+                                            const TypedefSaveInfos& typedefs, LoadState* load);
+
+    const VariableLinkerInfo& GetInfo() const { return m_info; }
+    const fq::variable::SmartPtr<fq::variable::VariableInstance>& GetInstance() const { return m_instance; }
+    bool IsRelative() const { return m_relative; }  // it belongs to a unit, whose name begins its own
+
+    int32_t CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity) override;
+    AbstractNonKQNonHeapTypedefReferHelper* GetNonKQNonHeapTypedefReferHelper() override { return &m_typedefs; }
+    MgErr CompleteCreationTail(LoadState* load) override;
+    int32_t SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const override;
+    MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;
+
+private:
+    class TypedefHelper final : public AbstractNonKQNonHeapTypedefReferHelper {
+    public:
+        explicit TypedefHelper(VariableRunTimeInfoLinkObj* owner) : m_owner(owner) {}
+        LinkObj* GetLinkObj() const override { return m_owner; }
+        TDR GetTDR() const override { return m_owner->m_info.variableType; }
+        void UpdateTDR(const TDR& type) override;  // the type of a variable in use stays as it is
+        void CreateTypedefLinkRef(const LinkIdentity& typedefKQ, const TDR& type) override;
+        void UpdateFromTypedefLinkRefsCore() override {}
+
+    private:
+        VariableRunTimeInfoLinkObj* const m_owner;
+    };
+
+    VariableRunTimeInfoLinkObj(const LinkIdentity& identity, bool relative, const VariableLinkerInfo& info,
+                               const fq::variable::SmartPtr<fq::variable::VariableInstance>& instance)
+        : LinkKind(identity), m_relative(relative), m_info(info), m_instance(instance)
+    {
+    }
+    void LinkToTypedef(const NonKQNonHeapToTypedefSaveInfo& saved, LoadState* load);
+
+    const bool m_relative;
+    const VariableLinkerInfo m_info;
+    const fq::variable::SmartPtr<fq::variable::VariableInstance> m_instance;
+    TypedefHelper m_typedefs{this};
+};

@@ -1,0 +1,80 @@
+#include "variables/links/VariableInstance.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "variables/nodes/InterfaceRegistry.h"
+#include <mutex>
+
+namespace fq::variable {
+
+// -- Instances
+
+static bool BeginsWithText(const TDR& type)
+{
+    return type.IsClust() ? TDRCluster(type).GetNumElts() > 0 && BeginsWithText(TDRCluster(type).GetEltTD(0)) : type.IsStringOnly();
+}
+
+// The interface reads the configuration without looking at its type.
+static bool CanRead(const IVariableRunTimeBase& interface, const VariableLinkerInfo& info)
+{
+    const bool isSound = info.configType.DataSize() >= int32_t(interface.GetConfigSize()) && (info.configData || !interface.GetConfigSize()) &&
+                         (!interface.HasConfigAddress() || BeginsWithText(info.configType));
+    if (!isSound)
+        DBG_REPORT(kDWarn, "A shared variable's configuration has " << info.configType.DataSize() << " bytes that its run time can't read");
+    return isSound;
+}
+
+VariableInstance::VariableInstance(const VariableLinkerInfo& info, JQContext* context, const std::string& path)
+    : m_interface(VariableRunTimeInterfaceRegistry::lookup(info.runTimeInterfaceId)), m_variableType(info.variableType),
+      m_configData(info.configData), m_context(context), m_path(path)
+{
+    if (m_interface && (!m_variableType || !CanRead(*m_interface, info)))
+        m_interface = nullptr;
+    if (!m_interface)
+        return;
+    const MgErr err = m_interface->InitConfigVolatileData(m_variableType, m_context, m_path, GetConfig(), &m_volatileData);
+    if (err)
+        throw JQExcept(err, "VRTILO::Load: calling InitConfigVolatileData", __FILE__, __LINE__);
+}
+
+VariableInstance::~VariableInstance()
+{
+    if (m_volatileData)
+        (void)m_interface->DisposeConfigVolatileData(m_variableType, m_context, m_path, GetConfig(), m_volatileData);
+}
+
+// -- What data spaces have of them
+
+static constinit std::mutex gRecordNames;  // clumps that report an error read a name while the linker changes it
+
+static int32_t KindOf(const IVariableRunTimeBase* interface) { return interface ? interface->GetKind() : -1; }
+
+VariableRunTimeRecord::VariableRunTimeRecord(const SmartPtr<VariableInstance>& itsInstance, const std::string& name)
+    : interface(itsInstance->GetInterface()), kind(KindOf(interface)), config(itsInstance->GetConfig()),
+      volatileData(itsInstance->GetVolatileData()), m_instance(itsInstance), m_name(name)
+{
+}
+
+VariableRunTimeRecord::VariableRunTimeRecord(const VariableRunTimeRecord& other, IVariableRunTimeBase* itsInterface, const void* itsConfig,
+                                             void* itsVolatileData)
+    : interface(itsInterface), kind(KindOf(interface)), config(itsConfig), volatileData(itsVolatileData), m_instance(other.m_instance),
+      m_name(other.GetName())
+{
+}
+
+VariableRunTimeRecord::~VariableRunTimeRecord() = default;
+
+std::string VariableRunTimeRecord::GetName() const
+{
+    const std::lock_guard hold(gRecordNames);
+    return m_name;
+}
+
+void VariableRunTimeRecord::SetName(const std::string& name)
+{
+    std::string copy = name;
+    const std::lock_guard hold(gRecordNames);
+    m_name.swap(copy);
+}
+
+}  // namespace fq::variable

@@ -1,0 +1,87 @@
+#include "variables/links/VariableLinkerInfo.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "data/space/CompareData.h"
+#include "linker/items/ItemLinkRef.h"
+#include "types/core/descriptors/TDCompare.h"
+#include "types/core/variants/JQDataReader.h"
+#include "types/kinds/numbers/TDVoid.h"
+
+VariableConfigData::VariableConfigData(const TDR& type, JQDataReader* reader) : m_type(type), m_data(OrThrow(DSNewPClr(uint32_t(type.DataSize()))))
+{
+    reader->ReadData(m_type, m_data, 1);
+}
+
+VariableConfigData::~VariableConfigData()
+{
+    (void)m_type.DeflateDatum(m_data, 1);
+    DSDisposePtr(m_data);
+}
+
+static bool IsSameType(const TDR& a, const TDR& b, uint32_t options) { return a && b ? !a.CmpTD(b, int32_t(options)) : !a && !b; }
+
+bool VariableLinkerInfo::HasSameConfigData(const VariableLinkerInfo& other) const
+{
+    const void *const own = configData ? configData->Get() : nullptr, *const its = other.configData ? other.configData->Get() : nullptr;
+    return own && its ? !CompareDataTDR(configType, own, its, 0, 1) : own == its;
+}
+
+bool VariableLinkerInfo::HasSameData(const VariableLinkerInfo& other) const
+{
+    return runTimeInterfaceId == other.runTimeInterfaceId && IsSameType(variableType, other.variableType, kCmpAnyTypedef) &&
+           IsSameType(configType, other.configType, kCmpAnyTypedef) && HasSameConfigData(other);
+}
+
+uint32_t VariableLinkerInfo::UpdateFrom(const VariableLinkerInfo& source, bool relative, bool applyOnRunTimeChange, bool samePackedLibrary)
+{
+    const bool configTypeChanged = !IsSameType(source.configType, configType, kCmpInnerLabels);
+    const bool configDataChanged = configTypeChanged || configType.DataSize() == 0 || !HasSameConfigData(source);
+    const bool idChanged = persistentId != source.persistentId;
+    const bool runTimeChanged = runTimeInterfaceId != source.runTimeInterfaceId || (!relative && idChanged) || configDataChanged ||
+                                !IsSameType(source.variableType, variableType, samePackedLibrary ? kCmpAnyTypedef : kCmpInnerLabels);
+    const bool linkChanged = itemGuid != source.itemGuid || (relative && idChanged) || textList != source.textList || extraWord != source.extraWord;
+    if (linkChanged || (runTimeChanged && applyOnRunTimeChange)) {
+        VariableLinkerInfo updated(source);
+        if (!runTimeChanged) {
+            updated.configType = configType;
+            updated.configData = configData;
+        }
+        std::swap(*this, updated);
+    }
+    return uint32_t(runTimeChanged) * kRunTimeChange | uint32_t(linkChanged) * kLinkChange;
+}
+
+MgErr VariableLinkerInfo::Read(JQDataReader* reader)
+{
+    if (const MgErr err = ReadBracedGuid(reader, &runTimeInterfaceId))
+        return err;
+    variableType = reader->ReadTD();
+    configType = reader->ReadTD();
+    if (reader->GetError())
+        return reader->GetError();
+    if (configType.DataSize() > 0)
+        configData = std::make_shared<VariableConfigData>(configType, reader);
+    const uint32_t count = reader->ReadU32();
+    if (count > BytesLeft(reader) / sizeof(int32_t))
+        reader->SetError(kCorruptErr);
+    for (uint32_t i = 0; i < count && !reader->GetError(); i++) {
+        const std::string text = ReadSavedText(reader);
+        textList.emplace_back(text.data(), text.size());
+    }
+    return reader->GetError();
+}
+
+MgErr VariableLinkerInfo::UnFlatten(JQDataReader* reader)
+{
+    // Versions before that one have types by themselves here, whatever the rest of the file does.
+    JQDataOptions* const options = reader->GetDataOptions();
+    const bool suppressed = std::exchange(options->suppressIndices, options->VersionShouldMutateFrom8604005());
+    *this = {};
+    const MgErr err = CodeOf([&] { return Read(reader); });
+    options->suppressIndices = suppressed;
+    if (err) {
+        *this = {};
+        variableType = configType = GetVoidTD();
+    }
+    return err;
+}

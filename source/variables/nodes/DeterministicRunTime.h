@@ -1,0 +1,31 @@
+// Time-triggered variables, which this target doesn't have: units that use them are linked, and each access fails.
+#pragma once
+#include "variables/nodes/RunTimeInterface.h"
+
+class DeterministicRunTimeInterface final : public fq::variable::IVariableRunTimeProcs {
+public:
+    fq::hyx::Guid GetID() const override;
+    uint32_t GetConfigSize() const override { return 0; }
+    MgErr InitConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void**) override { return kNoErr; }
+    MgErr DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void*) override { return kNoErr; }
+    MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return Refuse(); }
+    MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return Refuse(); }
+    bool ShouldPreventReadDataModification() override { return Refuse(), false; }
+    int32_t Read(const TDR&, DSHeader*, fq::variable::NodeData*, void*, ATime128*, int32_t* errorStatus, uint8_t*) override
+    {
+        *errorStatus = 1;
+        return Refuse();
+    }
+    int32_t Write(const TDR&, DSHeader*, fq::variable::NodeData*, const void*, int32_t* errorStatus, uint8_t*) override
+    {
+        *errorStatus = 1;
+        return Refuse();
+    }
+    bool AddErrorStringToErrorCluster(fq::variable::NodeData*, int32_t, std::string*) override { return Refuse(), false; }
+    bool CanGenerateError() override { return Refuse(), true; }
+    bool MightWaitOnFirstCall() override { return false; }
+    uint32_t GetOccurrence(fq::variable::NodeData*) override { return 0; }
+
+private:
+    static MgErr Refuse();
+};

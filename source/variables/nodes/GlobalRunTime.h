@@ -1,0 +1,47 @@
+// Variables of this engine alone: one datum in memory, and a lock. They need no module.
+#pragma once
+#include "variables/nodes/RunTimeInterface.h"
+
+// What both ways to such a variable share.
+class GlobalRunTimeInterfaceCommon {
+public:
+    // The first byte of a configuration.
+    static bool IsTimestampEnabled(const void* config) { return *static_cast<const uint8_t*>(config); }
+    static MgErr InitConfigVolatileData(const TDR& type, const void* config, void** volatileData);  // JQExcept, std::bad_alloc
+    static MgErr DisposeConfigVolatileData(void* volatileData);
+};
+
+// Compiled code works on the datum in place: the value, or the cluster of value and time stamp.
+class GlobalRunTimeInterface final : public fq::variable::IVariableRunTimeDataPointer {
+public:
+    fq::hyx::Guid GetID() const override;
+    uint32_t GetConfigSize() const override { return 1; }
+    MgErr InitConfigVolatileData(const TDR& type, JQContext*, const std::string&, const void* config, void** volatileData) override;
+    MgErr DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData) override;
+    MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
+    MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
+    bool ShouldPreventReadDataModification() override { return false; }
+    void* GetDataPointer(fq::variable::NodeData* node) override;
+    MgErr AcquireLock(fq::variable::NodeData* node) override;
+    MgErr ReleaseLock(fq::variable::NodeData* node) override;
+    bool IsTimestampEnabled(const void* config) override { return GlobalRunTimeInterfaceCommon::IsTimestampEnabled(config); }
+};
+
+// Flat values of up to 8 bytes are copied: 8 bytes each way.
+class Global8ByteFlatRunTimeInterface final : public fq::variable::IVariableRunTimeProcs {
+public:
+    fq::hyx::Guid GetID() const override;
+    uint32_t GetConfigSize() const override { return 1; }
+    // kFailureErr: the type holds handles.
+    MgErr InitConfigVolatileData(const TDR& type, JQContext*, const std::string&, const void* config, void** volatileData) override;
+    MgErr DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData) override;
+    MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
+    MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
+    bool ShouldPreventReadDataModification() override { return false; }
+    int32_t Read(const TDR&, DSHeader*, fq::variable::NodeData* node, void* data, ATime128*, int32_t* errorStatus, uint8_t*) override;
+    int32_t Write(const TDR&, DSHeader*, fq::variable::NodeData* node, const void* data, int32_t* errorStatus, uint8_t*) override;
+    bool AddErrorStringToErrorCluster(fq::variable::NodeData*, int32_t, std::string*) override { return false; }
+    bool CanGenerateError() override { return false; }
+    bool MightWaitOnFirstCall() override { return false; }
+    uint32_t GetOccurrence(fq::variable::NodeData*) override;
+};

@@ -1,0 +1,41 @@
+// What compiled units call to use shared variables by name (category 45): Init and DataPointerInit when the unit is loaded,
+// Reserve and Unreserve around its runs, the others while it runs, Dispose when it ends. A type is an index of the data
+// space's type map. A node without a variable, or whose variable nobody serves, answers kFailureErr, and *errorStatus is 1.
+#pragma once
+#include "variables/nodes/RunTimeInterface.h"
+
+struct QElement;
+
+// *node is null without a record. kMemErr
+MgErr SharedVariableInit(uint32_t direction, uint32_t option1, uint32_t option2, LStrHandle* options, fq::variable::VariableRunTimeRecord* record,
+                         fq::variable::NodeData** node);
+MgErr SharedVariableDataPointerInit(fq::variable::NodeData* node, void** data);  // null: there is no datum to work on
+MgErr SharedVariableDispose(fq::variable::NodeData* node);
+
+MgErr SharedVariableReserve(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node);
+MgErr SharedVariableUnreserve(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node);
+// *handler wakes the element whenever the variable may go on; 0: it never needs to be waited for. Arm it with reset 0.
+MgErr SharedVariableProcsReserve(fq::variable::NodeData* node, uint32_t* handler, QElement* element);
+MgErr SharedVariableProcsUnreserve(uint32_t handler);  // the element isn't woken any more
+
+MgErr SharedVariableDataPointerAcquire(fq::variable::NodeData* node);
+MgErr SharedVariableDataPointerRelease(fq::variable::NodeData* node);
+int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, void* data, ATime128* time, int32_t* errorStatus,
+                                uint8_t* waitFlag);
+int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, const void* data, int32_t* errorStatus,
+                                 uint8_t* waitFlag);
+int32_t SharedVariableProcsGenErrorString(fq::variable::NodeData* node, int32_t code, LStrHandle* source);  // 1: *source says where the error comes from
+
+namespace fq::variable {
+
+// For other kinds of nodes. The source text names the variable, then has the text.
+[[nodiscard]] MgErr FormatVariableErrorSource(const NodeData* node, const char* text, LStrHandle* source);
+
+// A node for a record, as SharedVariableInit makes it, and its end. Null: no memory.
+NodeData* NewNodeData(uint32_t direction, uint32_t option1, uint32_t option2, LStrHandle options, VariableRunTimeRecord* record);
+void DisposeNodeData(NodeData* node);
+
+// Null, reported: the node has no variable, or not one of that kind.
+IVariableRunTimeBase* InterfaceOf(const NodeData* node);
+
+}  // namespace fq::variable

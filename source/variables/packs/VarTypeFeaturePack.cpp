@@ -1,0 +1,15 @@
+#include "variables/packs/FeaturePack.h"
+
+namespace fq::variable {
+
+void VarTypeFeaturePackBase::resolveURLAndGetLeafClassName(const URL& url, const std::string& className, std::string& urlText,
+                                                           std::string& leafClassName, bool& flag, JQStatus& status) const
+{
+    if (status.failed())
+        return;
+    urlText = url.normalizedURLStr(false);
+    leafClassName = className;
+    flag = false;
+}
+
+}  // namespace fq::variable

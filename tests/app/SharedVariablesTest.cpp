@@ -1,0 +1,118 @@
+// Shared variables in the whole engine: compiled units that name one, and know nothing of each other.
+#include "app/RunningEngine.h"
+#include "linker/graph/LinkTable.h"
+#include "units/KQDisposal.h"
+#include "variables/links/RunTimeInfoLinkObj.h"
+
+namespace {
+
+class SharedVariables : public RunningEngine {
+protected:
+    enum Terminal : int32_t { kAdded, kRounds, kFound, kError };
+
+    static int32_t Add(Gexon* unit, int32_t added, int32_t rounds = 1)
+    {
+        Set(unit, kAdded, added);
+        Set(unit, kRounds, rounds);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kError), kNoErr);
+        return Get(unit, kFound);
+    }
+    static LinkObj* Variable(const char* name = "Level")
+    {
+        for (const LinkObjWatcher& object : WatchLinkObjs(VariableRunTimeInfoLinkObj::kType))
+            if (object.Get() && object.Get()->Identity().FileName() == name)
+                return object.Get();
+        return nullptr;
+    }
+};
+
+TEST_F(SharedVariables, AreOneForAllUnitsThatNameThem)
+{
+    Gexon *const first = Load("level.kq"), *const second = Load("level.kq", "second.kq");
+    EXPECT_EQ(Add(first, 5), 5);
+    EXPECT_EQ(Add(second, 3), 8);
+    EXPECT_EQ(Add(first, 0), 8);
+    RemoveUnit(first);
+    EXPECT_EQ(Add(second, 1), 9);  // the last one keeps it
+    RemoveUnit(second);
+    EXPECT_EQ(Variable(), nullptr);
+
+    Gexon* const later = Load("level.kq");
+    EXPECT_EQ(Add(later, 2), 2);  // a new one
+    RemoveUnit(later);
+}
+
+TEST_F(SharedVariables, KeepTheirValueThroughRenames)
+{
+    Gexon *const first = Load("level.kq"), *const second = Load("level.kq", "second.kq");
+    EXPECT_EQ(Add(first, 5), 5);
+    LinkObj* const variable = Variable();
+    ASSERT_TRUE(variable);
+    QualifiedName name("Rig");
+    ASSERT_EQ(name.InsertPart("Pond.jqlib", 1), kNoErr);
+    ASSERT_EQ(name.InsertPart("Depth", 2), kNoErr);
+    ASSERT_EQ(variable->UpdateName(LinkIdentity::LinkIdentityRenamed(variable->Identity(), name), LinkObj::kRefsFollow), kNoErr);
+    EXPECT_FALSE(first->IsBad());
+    EXPECT_EQ(Add(second, 1), 6);
+    RemoveUnit(first);
+    RemoveUnit(second);
+    EXPECT_EQ(Variable("Depth"), nullptr);
+}
+
+TEST_F(SharedVariables, ServeEveryInstanceOfAUnit)
+{
+    Load("levels.kq");
+    Gexon* const unit = Load("callslevels.kq");
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, 0), 42);
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, 0), 84);
+    RemoveUnit(unit);  // and with it what only it calls
+    EXPECT_EQ(Variable(), nullptr);
+}
+
+// Its code would write over other data.
+TEST_F(SharedVariables, StopAUnitThatTakesThemForOthers)
+{
+    Gexon *const unit = Load("level.kq"), *const other = Load("otherlevel.kq");
+    EXPECT_FALSE(unit->IsBad());
+    EXPECT_TRUE(other->IsBad());
+    EXPECT_EQ(ContextRunKQ(other, 0, 0, 0), kKQBadErr);
+    EXPECT_EQ(Add(unit, 4), 4);
+    RemoveUnit(other);
+    RemoveUnit(unit);
+}
+
+TEST_F(SharedVariables, AnswerWithoutTheirModule)
+{
+    Gexon* const unit = Load("flowmeter.kq");
+    EXPECT_FALSE(unit->IsBad());
+    RunToEnd(unit);
+    EXPECT_NE(Get(unit, 0), kNoErr);
+    EXPECT_NE(Get(unit, 1), kNoErr);
+    RemoveUnit(unit);
+}
+
+TEST_F(SharedVariables, AreSafeWhileManyUseThem)
+{
+    constexpr int32_t kRounds = 2000;
+    std::vector<Gexon*> units;
+    for (int i = 0; i < 4; i++)
+        units.push_back(Load("level.kq", "unit" + std::to_string(i) + ".kq"));
+    for (int round = 0; round < 3; round++) {
+        for (Gexon* const unit : units) {
+            Set(unit, kAdded, 1);
+            Set(unit, SharedVariables::kRounds, kRounds);
+            ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        }
+        RunUntil([&] { return std::ranges::none_of(units, IsActive); });
+    }
+    // Reading and writing are two steps, so some additions are lost, but no value is torn.
+    const int32_t level = Add(units[0], 0);
+    EXPECT_GE(level, kRounds);
+    EXPECT_LE(level, 12 * kRounds);
+    std::ranges::for_each(units, RemoveUnit);
+}
+
+}  // namespace

@@ -1,0 +1,85 @@
+#include "unitfile/VariableRecords.h"
+#include "core/digests/Digest.h"
+#include "text/strings/LString.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/descriptors/QualifiedName.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/numbers/TDBoolean.h"
+#include "types/kinds/texts/TDString.h"
+
+constexpr char kInEngine[] = "{6F4D119C-CAB7-415A-A879-AFA62CFCD56D}", kOnNetwork[] = "{A042DD0E-A89E-4630-9BDE-FFF8596DAC40}";
+constexpr char kMachine[] = "Rig";
+
+TDR VariableConfigTD(bool onNetwork)
+{
+    if (!onNetwork)
+        return GetBoolTD();
+    TDWCluster config(nullptr);
+    config << GetStringTD() << GetiL() << GetiL();
+    return TDRCluster(config);
+}
+
+// A name for each variable that is the same in all units.
+static std::string IdOf(const UnitVariable& variable)
+{
+    const std::string name = variable.library + ':' + variable.name;
+    MD5Digest digest;
+    ComputeScrambledMD5(&digest, name.data(), name.size());
+    uint8_t bytes[16];
+    UnscrambleDigestTo(&digest, bytes);
+    std::string text = "{";
+    for (int i = 0; i < 16; i++) {
+        char digits[3];
+        std::snprintf(digits, sizeof digits, "%02X", bytes[i]);
+        text += std::string(i == 4 || i == 6 || i == 8 || i == 10 ? "-" : "") + digits;
+    }
+    return text + "}";
+}
+
+static void Begin(JQDataWriter& writer, QuadChar kind, const UnitVariable& variable)
+{
+    constexpr int16_t kRecordFollows = 2;
+    QualifiedName name(kMachine);
+    writer.SetError(name.InsertPart(variable.library, 1));
+    writer.SetError(name.InsertPart(variable.name, 2));
+    writer.WriteI16(kRecordFollows);
+    writer.Write4Char(kind);
+    writer.Align(4);
+    writer.SetError(name.Flatten(&writer));
+    writer.Align(2);
+    PathRef none;
+    writer.WritePath(&none);
+    writer.WriteU32(0);  // the name is whole
+}
+
+void WriteVariableOfUnit(JQDataWriter& writer, const UnitVariable& variable)
+{
+    const bool onNetwork = !variable.address.empty();
+    Begin(writer, MakeQuadChar("KQVr"), variable);
+    for (const std::string& text : {std::string(), std::string(), IdOf(variable), std::string(onNetwork ? kOnNetwork : kInEngine)})
+        writer.WriteLStrFromNarrow(text);
+    writer.WriteTD(variable.type.td);
+    writer.WriteTD(VariableConfigTD(onNetwork));
+    if (onNetwork) {
+        writer.WriteLStrFromNarrow(variable.address);
+        writer.WriteI32(-1);
+        writer.WriteI32(1);
+    } else {
+        writer.WriteBool(0);  // no time stamps
+    }
+    writer.WriteU32(0);  // no texts
+    writer.WriteU32(0);  // no definitions
+}
+
+void WriteVariableOfDataSpace(JQDataWriter& writer, const UnitVariable& variable, int32_t place)
+{
+    constexpr uint32_t kNotChecked = 2;
+    Begin(writer, MakeQuadChar("DSVr"), variable);
+    writer.WriteTD(GetVoidTD());
+    writer.WriteU32(kNotChecked);
+    writer.WriteU16(1);  // version 1.0.0.0 of its library
+    writer.WriteZeros(6 + 12);
+    writer.WriteU32(1);
+    writer.WriteI32(place);
+}
