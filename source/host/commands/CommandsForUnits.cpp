@@ -137,7 +137,7 @@ static void ResetPosted(void* argument, void*, void*, void*)
 
 static void PostReset(HostCommand& command, int32_t answer, bool withUnit)
 {
-    auto reset = std::make_unique<PostedReset>(PostedReset{command.Unit(), command.Connection().shared_from_this(), command.Header().hostChannel,
+    auto reset = std::make_unique<PostedReset>(PostedReset{command.Unit(), HeldConnection(command.Protocol()), command.Header().hostChannel,
                                                            command.Header().sequence, answer, withUnit});
     if (!Component<IJQMain>::Get().WPostUserProc(ResetPosted, reset.get(), nullptr, nullptr, nullptr))
         reset.release();
