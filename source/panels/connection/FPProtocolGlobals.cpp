@@ -2,6 +2,7 @@
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "core/JQExcept.h"
+#include "net/AccessLists.h"
 #include "net/NConn.h"
 #include "panels/connection/FPConnWriteQueElm.h"
 #include "panels/serving/FPServerConnection.h"
@@ -30,6 +31,7 @@ void FPProtocolGlobals::Init()
 {
     ProtocolGlobals::Init();
     ReadNumber(271, &controlTime);
+    gDefaultUnitAccessLevel = controlTime;
     int32_t value = 0;
     if (!CfgGetDefault(kCfgI32, CfgToken(445), &value))
         pingInterval = uint32_t(value);

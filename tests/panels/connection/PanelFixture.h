@@ -1,10 +1,10 @@
 // Panel clients that the test plays over sockets, behind a stand-in for the web server. The test's thread is the main loop.
 #pragma once
+#include "PanelClient.h"
 #include "config/Settings.h"
 #include "context/ContextTesting.h"
 #include "core/threads/ThEvent.h"
 #include "net/NetFixture.h"
-#include "net/SocketClient.h"
 #include "panels/connection/AdoptedSocket.h"
 #include "panels/serving/FPServerConnection.h"
 
@@ -64,46 +64,7 @@ protected:
             RunLoop();
     }
 
-    class Client : public SocketClient {
-    public:
-        Client(PanelTest& test, uint16_t port) : SocketClient(port, [&test](const auto& done) { test.RunLoopUntil(done); }) {}
-
-        struct Message {
-            FPHeader header;
-            std::string data;
-        };
-        void Say(int32_t opCode, const std::string& data = "", std::array<uint32_t, 7> args = {}, uint32_t answers = 0)
-        {
-            const FPHeader header{0, m_sequence++, opCode, answers, kNoErr, args, uint32_t(data.size())};
-            SendBytes(std::string(reinterpret_cast<const char*>(&header), sizeof header) + data);
-        }
-        void SendBytes(const std::string& bytes) { EXPECT_EQ(Send(bytes.data(), int32_t(bytes.size())), kNoErr); }
-        Message Hear()
-        {
-            Message message{};
-            EXPECT_EQ(Receive(&message.header, sizeof message.header), kNoErr);
-            message.data.resize(message.header.length);
-            EXPECT_EQ(Receive(message.data.data(), int32_t(message.data.size())), kNoErr);
-            return message;
-        }
-        bool IsClosed()
-        {
-            uint8_t byte;
-            return Receive(&byte, 1) == kConnClosedErr;
-        }
-        MgErr AskIn(uint32_t protocol = 17, uint32_t version = 0x10008000)
-        {
-            Say(kFPConnectRequest, "\4Anna", {version, 0, protocol});
-            const Message reply = Hear();
-            EXPECT_EQ(reply.header.opCode, kFPConnectReply);
-            EXPECT_EQ(reply.header.answers, m_sequence - 1);
-            return reply.header.error;
-        }
-
-    private:
-        uint32_t m_sequence = 0;
-    };
-
+    using Client = PanelClient;
     Client& Connect()
     {
         const int32_t listener = SocketOpen(false);
@@ -111,7 +72,7 @@ protected:
         EXPECT_EQ(SocketBind(listener, address), 0);
         EXPECT_EQ(SocketListen(listener, 1), 0);
         EXPECT_EQ(SocketGetAddress(listener, &address), 0);
-        Client& client = *m_clients.emplace_back(std::make_unique<Client>(*this, address.port));
+        Client& client = *m_clients.emplace_back(std::make_unique<Client>(address.port, [this](const auto& done) { RunLoopUntil(done); }));
         const size_t before = AllFPConnections().size();
         EXPECT_EQ(FPPAdoptConnection(new AdoptedConn(SocketAccept(listener, &address))), kNoErr);
         EXPECT_EQ(SocketClose(listener), 0);
