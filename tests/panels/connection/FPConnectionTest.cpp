@@ -2,6 +2,7 @@
 #include "panels/connection/FPConnWriteQueElm.h"
 #include "server/AsyncRef.h"
 #include "support/EngineThread.h"
+#include <random>
 
 namespace {
 
@@ -135,6 +136,31 @@ TEST_F(PanelClients, GoWithTheWebServer)
         isOver = true;
     });
     RunLoopUntil([&] { return isOver.load(); });
+}
+
+TEST_F(PanelClients, WhoSendRubbishHarmNobodyElse)
+{
+    Client& bystander = ConnectAndAskIn();
+    std::minstd_rand random(7);
+    for (int32_t clients = 0; clients < 20; clients++) {
+        Client& client = ConnectAndAskIn();
+        std::string bytes;
+        for (int32_t messages = 0; messages < 50; messages++) {
+            FPHeader header{uint32_t(random() % 3), uint32_t(random()), int32_t(random() % 130), uint32_t(random() % 9), MgErr(random() % 2), {}, uint32_t(random() % 40)};
+            for (uint32_t& word : header.args)
+                word = uint32_t(random() % 5 ? random() % 4 : random());
+            bytes += std::string(reinterpret_cast<const char*>(&header), sizeof header);
+            for (uint32_t left = header.length; left > 0; left--)
+                bytes += char(random());
+        }
+        (void)client.Send(bytes.data(), int32_t(bytes.size()));
+        for (int32_t turns = 0; turns < 60; turns++)
+            RunLoop();
+        m_clients.pop_back();
+    }
+    RunLoopUntil([] { return AllFPConnections().size() == 1; });
+    bystander.Say(kFPPing);
+    EXPECT_EQ(bystander.Hear().header.opCode, kFPPingReply);
 }
 
 class SilentPanelClients : public PanelTest {
