@@ -36,6 +36,8 @@ static constexpr NumberedToken kNumberedTokens[] = {
     {236, "RTTarget.LaunchAppAtBoot"},
     {237, "RTTarget.ApplicationFolder"},
     {240, "RTTarget.MeasureCPULoad"},
+    {269, "RemotePanel.NetLoadInterval"},
+    {270, "RemotePanel.NetLoadItems"},
     {271, "RemotePanel.ControlTime"},
     {277, "pdaDir"},
     {283, "NetworkStream.WriteTimeout"},

@@ -228,12 +228,18 @@ bool TcpAccessHasCRight(UHandle list, uint32_t ip, bool strict)
     return entry && entry->kind & kAccessControls;
 }
 
-bool HostMayConnect(uint32_t ip)
+using AccessCheck = bool (*)(UHandle list, uint32_t ip, bool strict);
+
+static bool SettingAllows(int32_t number, uint32_t ip, AccessCheck check)
 {
-    const AccessSetting* const setting = GetAccessSetting(233);
+    const AccessSetting* const setting = GetAccessSetting(number);
     AutoDSHandle<UHandle> list;
-    return setting && !BuildAccessList(list.Slot(), setting->rules) && TcpAccessCheck(list, ip, true);
+    return setting && !BuildAccessList(list.Slot(), setting->rules) && check(list, ip, true);
 }
+
+bool HostMayConnect(uint32_t ip) { return SettingAllows(233, ip, TcpAccessCheck); }
+bool PanelClientMayWatch(uint32_t ip) { return SettingAllows(209, ip, TcpAccessCheck); }
+bool PanelClientMayControl(uint32_t ip) { return SettingAllows(209, ip, TcpAccessHasCRight); }
 
 int32_t JQSTcpAccessAllowed(const char* addressText)
 {
@@ -242,7 +248,7 @@ int32_t JQSTcpAccessAllowed(const char* addressText)
     if (!addressText || !*addressText)
         return 0;
     StdStringToPStr(addressText, text);
-    return !NCStrToIPs(text, &ip) && HostMayConnect(ip);
+    return !NCStrToIPs(text, &ip) && PanelClientMayWatch(ip);
 }
 
 // -- Units

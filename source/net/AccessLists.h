@@ -58,5 +58,7 @@ inline constinit uint32_t gDefaultUnitAccessLevel = 0;  // of patterns that name
 // Null: none fits. The name and the path's text; either may be null.
 const UnitAccessEntry* FindKQAccessEntry(UHandle list, ConstPStr name, ConstPStr path);
 
-bool HostMayConnect(uint32_t ip);                                 // by the setting for development hosts and remote panels
-extern "C" int32_t JQSTcpAccessAllowed(const char* addressText);  // the same. 1: yes
+bool HostMayConnect(uint32_t ip);         // by the setting for development hosts
+bool PanelClientMayWatch(uint32_t ip);    // by that of the web server
+bool PanelClientMayControl(uint32_t ip);  // the same
+extern "C" int32_t JQSTcpAccessAllowed(const char* addressText);  // whether a panel client may watch. 1: yes

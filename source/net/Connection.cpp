@@ -1,13 +1,8 @@
 #include "net/Connection.h"
-#include "core/memory/MemoryManager.h"
 #include "net/NConn.h"
 #include <utility>
 
-Connection::~Connection()
-{
-    (void)CloseSocket();
-    DSDisposeHandle(m_receiveHandle);
-}
+Connection::~Connection() { (void)CloseSocket(); }
 
 MgErr Connection::CloseSocket()
 {

@@ -1,10 +1,9 @@
-// What the connections of all protocols have in common: a socket, what waits to be sent, and what came last. All but the queue
-// belongs to the main loop.
+// What others see of a connection, whatever it speaks: a socket, and what waits to be sent. All but the queue belongs to the main
+// loop.
 #pragma once
 #include "headless/interfaces/Forward.h"
 #include "net/ConnWriteQueue.h"
 #include "net/NCAddr.h"
-#include <atomic>
 
 class AsyncRef;
 struct JQObjReferenceInfo;
@@ -18,8 +17,6 @@ public:
     uint32_t Socket() const { return m_socket; }  // 0: closed
     const NCAddr& Peer() const { return m_peer; }
     bool IsEstablished() const { return m_established; }
-    bool IsReading() const { return m_reading; }
-    bool IsWriting() const { return m_writing; }
     ConnWriteQueue& Queue() { return m_queue; }
 
     // The other side's number of an object that this one knows by its reference. kArgErr: it has none.
@@ -39,10 +36,6 @@ protected:
 
     uint32_t m_socket = 0;
     bool m_established = false;
-    bool m_reading = false;
-    std::atomic<bool> m_writing = false;
-    UHandle m_receiveHandle = nullptr;
-    std::unique_ptr<ConnWriteQueElm> m_current;  // what is being sent
 
 private:
     const NCAddr m_peer;

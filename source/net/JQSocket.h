@@ -5,6 +5,7 @@
 #include "core/DebugStream.h"
 #include "platform/Sockets.h"
 #include <memory>
+#include <utility>
 
 class JQSocket : public DbgFmtToDebugStream {
 public:
@@ -28,6 +29,9 @@ public:
     // For sending, for receiving, or for both, through one interface. 0 or the error.
     int32_t SetMulticast(uint32_t group, uint32_t interfaceIP, bool receive, bool send);
     int32_t SetMulticastTTL(uint8_t ttl) { return SocketSetOption(m_fd, SocketOption::kMulticastTTL, ttl) ? GetSockError() : 0; }
+
+protected:
+    int32_t TakeFd() { return std::exchange(m_fd, -1); }  // it is closed by somebody else
 
 private:
     int32_t m_fd;

@@ -1,6 +1,5 @@
 #include "net/MessageConnection.h"
 #include "core/DebugStream.h"
-#include "core/memory/AutoDeletor.h"
 #include "exec/interfaces/IJQManager.h"
 #include "headless/interfaces/IJQMain.h"
 #include "net/NConn.h"
@@ -12,6 +11,7 @@
 static constinit std::mutex gCallsLock;
 static constinit MessageConnection *gFirstCall = nullptr, *gLastCall = nullptr;
 static constinit int32_t gCalls = 0;
+static constinit int32_t gPosts = 0;  // of ListenLater, on the main loop's thread
 
 void MessageConnection::Call()
 {
@@ -30,7 +30,7 @@ void MessageConnection::Call()
 bool MessageConnection::AnyCalls()
 {
     const std::lock_guard lock(gCallsLock);
-    return gCalls;
+    return gCalls || gPosts;
 }
 
 // Who calls meanwhile waits for the next turn. A message may run event loops of its own, which serve the others.
@@ -70,7 +70,7 @@ MgErr MessageConnection::CloseSocket()
 {
     m_cantSend = true;
     if (m_heldByPost)
-        (void)Component<IJQMain>::Get().PurgePostedProcs(ListenNow, this);
+        gPosts -= Component<IJQMain>::Get().PurgePostedProcs(ListenNow, this);
     m_heldByPost = nullptr;
     return Connection::CloseSocket();
 }
@@ -147,6 +147,7 @@ void MessageConnection::Listen()
 
 void MessageConnection::ListenNow(void* waiting, void*, void*, void*)
 {
+    --gPosts;
     const auto connection = std::move(static_cast<MessageConnection*>(waiting)->m_heldByPost);
     connection->Listen();
 }
@@ -159,8 +160,10 @@ void MessageConnection::ListenLater()
     call.loopKind = 0;
     call.level = PostLevel::kAny;
     m_heldByPost = shared_from_this();
+    ++gPosts;
     if (const MgErr err = Component<IJQMain>::Get().WPostUserProc(call)) {
         m_heldByPost = nullptr;
+        --gPosts;
         EndSoon(err);
     }
 }
@@ -235,16 +238,16 @@ void MessageConnection::ReadBody()
     if (!m_bodyLeft)
         return HandleWhole();
     const uint32_t part = std::min(m_bodyLeft, std::max(m_bodySize, kFirstPart));
-    if (!m_receiveHandle)
-        m_receiveHandle = DSNewHandle(part);
-    else if (DSSetHandleSize(m_receiveHandle, m_bodySize + part))
-        DSDisposeHandle(std::exchange(m_receiveHandle, nullptr));
-    if (!m_receiveHandle) {
+    if (!m_body)
+        m_body.Reset(DSNewHandle(part));
+    else if (DSSetHandleSize(m_body, m_bodySize + part))
+        m_body.Reset();
+    if (!m_body) {
         m_bodySize = 0;
         RefuseBody();
         return SkipBody();
     }
-    Expect({*m_receiveHandle + m_bodySize, part}, &MessageConnection::ReadBody);
+    Expect({*m_body.Get() + m_bodySize, part}, &MessageConnection::ReadBody);
     m_bodySize += part;
     m_bodyLeft -= part;
 }
@@ -261,7 +264,7 @@ void MessageConnection::SkipBody()
 
 void MessageConnection::HandleWhole()
 {
-    const AutoDSHandle<UHandle> body(std::exchange(m_receiveHandle, nullptr));
+    const AutoDSHandle<UHandle> body(m_body.Detach());
     m_bodySize = 0;
     if (HandleMessage(body))
         ExpectHeader();

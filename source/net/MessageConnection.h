@@ -3,7 +3,9 @@
 //
 // Everything but Send and EndSoon belongs to the main loop. Who calls those on another thread holds the connection.
 #pragma once
+#include "core/memory/AutoDeletor.h"
 #include "net/Connection.h"
+#include <atomic>
 #include <span>
 
 class MessageConnection : public Connection, public std::enable_shared_from_this<MessageConnection> {
@@ -18,8 +20,11 @@ public:
     void ListenLater();  // once all is done that has been posted to the main loop until now
     void WriteOn();      // sends what waits: for who is about to close the connection, or to wait for an answer
 
+    bool IsReading() const { return m_reading; }
+    bool IsWriting() const { return m_writing; }
+
     // For the main loop: those that have something to send, or to read at once.
-    static bool AnyCalls();
+    static bool AnyCalls();  // or who listens later
     static void ServeCalls();
 
 protected:
@@ -61,6 +66,8 @@ private:
     void WriteDone(MgErr err);
     template <auto kDone> static void Callback(struct NCEvt* event, uint32_t socket);
 
+    std::atomic<bool> m_writing = false;
+    std::unique_ptr<ConnWriteQueElm> m_current;  // what is being sent
     std::atomic<bool> m_cantSend = false;  // part of a message may have gone: nothing may follow it
     std::atomic<MgErr> m_endsWith = kNoErr;
 
@@ -68,8 +75,9 @@ private:
     std::shared_ptr<MessageConnection> m_heldByRead, m_heldByWrite, m_heldByPost, m_heldByCall;
     MessageConnection* m_nextCall = nullptr;
 
+    bool m_reading = false;
     Step m_next = nullptr;  // once what is expected has come
     std::span<uint8_t> m_expected;
-    uint32_t m_bodyLeft = 0;
-    uint32_t m_bodySize = 0;  // of what has come, or is expected
+    AutoDSHandle<UHandle> m_body;
+    uint32_t m_bodySize = 0, m_bodyLeft = 0;  // of what has come or is expected, and of what will be
 };

@@ -39,8 +39,7 @@ protected:
     {
         ProcessThreadOccurrences();
         m_main.RunPosted();
-        if (RJQAnyContextHasPendingMsgs())
-            RJQProcessPendingMsgs();
+        MessageConnection::ServeCalls();
     }
     void RunLoopUntil(const std::function<bool()>& done)
     {

@@ -1,19 +1,12 @@
 #include "app/start/HostProtocol.h"
 #include "app/events/MainEvents.h"
-#include "app/events/PendingWork.h"
-#include "core/MGAppInterface.h"
 #include "host/RTEmbEditor.h"
 #include "host/RTProtocolInterface.h"
 #include "host/connection/RTConnection.h"
 #include "host/notices/StatechartDebug.h"
 
-static int32_t Importance() { return RJQReadIsDue() ? kWakeAtOnce : kWakeLazily; }
-static constexpr PendingWork kMessages = {
-    .anyPending = RJQAnyContextHasPendingMsgs, .doPending = RJQProcessPendingMsgs, .importance = Importance};
-
 MgErr StartHostProtocol()
 {
-    RegisterPendingWork(&kMessages);
     RegisterCodeHandler(kBuildKQHierEvent, HandleBuildKQHier);
     Component<IEditor>::Provide(GetRTEmbEditorInterface());
     Component<IRTProtocol>::Provide(GetRTProtocolInterface());
@@ -28,5 +21,4 @@ void StopHostProtocol()
     Component<IRTProtocol>::Provide(nullptr);
     Component<IEditor>::Provide(nullptr);
     RegisterCodeHandler(kBuildKQHierEvent, nullptr);
-    UnregisterPendingWork(&kMessages);
 }

@@ -23,6 +23,7 @@
 #include "app/start/Instruments.h"
 #include "app/start/PrinterStart.h"
 #include "app/start/RemoteCalls.h"
+#include "app/start/QuitPath.h"
 #include "app/start/StartUp.h"
 #include "app/start/StartupSettings.h"
 #include "app/start/TypeDescStart.h"
@@ -79,6 +80,7 @@
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
 #include "panels/RemotePanelInterface.h"
+#include "panels/connection/FPProtocolGlobals.h"
 #include "platform/Modules.h"
 #include "server/AppServerExec.h"
 #include "services/queues/QueuesAndNotifiersService.h"
@@ -327,6 +329,20 @@ static constexpr PendingWork kMessages = {.anyPending = MessageConnection::AnyCa
                                           .doPending = MessageConnection::ServeCalls,
                                           .importance = [] { return int32_t(MessageConnection::AnyCalls() ? kWakeAtOnce : kWakeLazily); }};
 
+static MgErr SayGoodbyeToPanelClients() { return CleanUpFPPConnections(), kNoErr; }
+
+static MgErr StartPanels()
+{
+    RegisterQuitCheck(SayGoodbyeToPanelClients);
+    return StartFrontPanels();
+}
+
+static void StopPanels()
+{
+    UnregisterQuitCheck(SayGoodbyeToPanelClients);
+    StopFrontPanels();
+}
+
 std::vector<StartStep> AppSteps()
 {
     return {
@@ -370,6 +386,7 @@ std::vector<StartStep> AppSteps()
         {"names for I/O controls", StartTags, StopTags},
         {"messages of connections", [] { return RegisterPendingWork(&kMessages), kNoErr; }, [] { UnregisterPendingWork(&kMessages); }},
         {"development hosts", StartHostProtocol, StopHostProtocol},
+        {"front panels", StartPanels, StopPanels},
         ServiceStep(GetContextService()),
         {"server of remote calls", StartRemoteCalls, StopRemoteCalls},
         {"streaming data files", InitVantrelSupport, UninitVantrelSupport, kGoOn},

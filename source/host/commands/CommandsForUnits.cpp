@@ -137,8 +137,9 @@ static void ResetPosted(void* argument, void*, void*, void*)
 
 static void PostReset(HostCommand& command, int32_t answer, bool withUnit)
 {
-    auto reset = std::make_unique<PostedReset>(PostedReset{command.Unit(), command.Connection().shared_from_this(), command.Header().hostChannel,
-                                                           command.Header().sequence, answer, withUnit});
+    const auto connection = std::static_pointer_cast<RTConnection>(command.Connection().shared_from_this());
+    const RTCommandHeader& header = command.Header();
+    auto reset = std::make_unique<PostedReset>(PostedReset{command.Unit(), connection, header.hostChannel, header.sequence, answer, withUnit});
     if (!Component<IJQMain>::Get().WPostUserProc(ResetPosted, reset.get(), nullptr, nullptr, nullptr))
         reset.release();
     else

@@ -1,7 +1,7 @@
 // What happens when the development host goes: its units run on without it.
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
-#include "core/JQExcept.h"
+#include "core/Surely.h"
 #include "core/times/SplitTimer.h"
 #include "exec/profiling/KQProfile.h"
 #include "headless/interfaces/IProbeRuntime.h"
@@ -48,19 +48,13 @@ void ReleaseDownloadedObjects(const JQContext* context)
     }
 }
 
-// Each step happens, whatever becomes of the others: else the next host would be kept out.
-template <class Step> static void Surely(Step step, std::source_location where = std::source_location::current())
-{
-    if (const MgErr err = CodeOf(step, where))
-        DBG_REPORT(kDWarn, "A step of ending the host's connection fails: err=" << err);
-}
-
-void RTConnection::End()
+void RTConnection::Detach()
 {
     (void)CloseSocket();
     m_protocol = nullptr;
 }
 
+// Each step happens, or the next host would be kept out.
 MgErr RTProtocol::CleanUpConnection(bool reportLost)
 {
     if (m_cleaningUp || !m_connection)
@@ -81,7 +75,7 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     Surely([] { DisconnectAllStatechartDebugSessions(); });
     Surely([&] { hasContext ? KeepAttachedUnits(m_context) : void(); });
     Surely([&] { CloseAllConnChannels(connection.get()); });
-    Surely([&] { connection->End(); });
+    Surely([&] { connection->Detach(); });
     Surely([] { EJQObjRefMapping().UnresolveAll(); });
     ForgetConnection();  // from here on nobody waits for it any more
     Surely([&] { ResumeAllWaitingElements(*connection); });

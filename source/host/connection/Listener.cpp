@@ -139,5 +139,5 @@ void RTProtocol::FinishListen(uint32_t socket, const NCAddr& peer)
     if (MgErr err = NCSetOption(socket, kNCNoDelay, &kOn))
         DBG_REPORT(kDPrintf, "FinishListen: couldn't set nodelay option; err=" << err);
     state = kAccepted;
-    (void)RJQReadPendingMsges(this);
+    m_connection->Listen();
 }

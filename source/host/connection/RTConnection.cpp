@@ -6,11 +6,10 @@
 constinit ThMutex gRTRights = nullptr;
 
 RTConnection::RTConnection(JQContext* context, RTProtocol* protocol, const NCAddr& peer)
-    : Connection(peer), m_context(context), m_protocol(protocol)
+    : MessageConnection(peer), m_context(context), m_protocol(protocol)
 {
-    m_receiveHandle = DSNewHandle(kFirstSize);
     m_sendHandle = DSNewHandle(kFirstSize);
-    if (RTConnWriteQueElm::InitPool() || !m_receiveHandle || !m_sendHandle) {
+    if (RTConnWriteQueElm::InitPool() || !m_sendHandle) {
         DSDisposeHandle(m_sendHandle);
         throw std::bad_alloc();
     }
@@ -22,11 +21,6 @@ bool RTConnectionIsListed(const RTConnection* connection)
 {
     const ThMutexHolder holder(gRTRights);
     return std::ranges::count(gRTConnectionList, connection);
-}
-
-std::span<const uint8_t> RTConnection::Tail() const
-{
-    return m_established ? std::span<const uint8_t>(*m_receiveHandle, m_received.command.tailLength) : std::span<const uint8_t>();
 }
 
 uint32_t NextRTSequence(RTProtocol* protocol, RTConnection* connection)

@@ -2,11 +2,8 @@
 // the header says (the tail). Everything but queueing a message belongs to the main loop.
 #pragma once
 #include "host/messages/MsgInfo.h"
-#include "net/Connection.h"
+#include "net/MessageConnection.h"
 #include <array>
-#include <atomic>
-#include <memory>
-#include <span>
 #include <vector>
 
 struct RTCommandHeader {
@@ -59,9 +56,9 @@ struct RTPendingSync {
     bool operator==(const RTPendingSync&) const = default;
 };
 
-class RTConnection : public Connection, public std::enable_shared_from_this<RTConnection> {
+class RTConnection : public MessageConnection {
 public:
-    static constexpr uint32_t kFirstSize = 4096;  // of the two buffers, which grow
+    static constexpr uint32_t kFirstSize = 4096;  // of the buffer for packets, which grows
 
     ~RTConnection() override;
 
@@ -71,16 +68,15 @@ public:
     bool HostIsLittleEndian() const { return m_hostIsLittleEndian; }
     void SetHostIsLittleEndian(bool little) { m_hostIsLittleEndian = little; }
 
-    // The message received last. Its tail stays until the next read is armed.
+    // The message received last. What reads on in a command keeps its tail.
     const RTCommandHeader& Header() const { return m_received.command; }
     const RTEstablishHeader& EstablishHeader() const { return m_received.establish; }
-    std::span<const uint8_t> Tail() const;
+    std::span<const uint8_t> Tail() const { return m_tail; }
 
-    // The answer to the first header. An error has ended the connection.
-    MgErr SendEstablishReply(const RTEstablishHeader& reply);
+    void SendEstablishReply(const RTEstablishHeader& reply);  // to the first header
 
     // What is called with a whole message; the error is always 0. Not 0: the next one may be read; else whoever took it over
-    // arms the read.
+    // calls Listen.
     virtual int32_t EstablishAction(MgErr error) = 0;
     virtual int32_t CommandAction(MgErr error) = 0;
     // Fills the packet, which grows as needed. With size 0 there is nothing to send.
@@ -91,7 +87,6 @@ public:
 
     int32_t channelCount = 0;
     uint32_t lastReceived = 0;  // sequence number
-    bool skipNextReadEvent = false;
     std::array<RTSyncCall, 256> syncCalls;
     std::vector<RTPendingSync> pendingSyncs;  // under gRTRights
 
@@ -101,45 +96,30 @@ protected:
 private:
     friend class RTProtocol;
     friend uint32_t NextRTSequence(RTProtocol* protocol, RTConnection* connection);
-    friend MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, RTConnection* connection);
-    friend bool RJQAnyContextHasPendingMsgs();
-    friend MgErr RTProtocolWriteQueuedMessages(RTProtocol* protocol);
-    friend MgErr RJQReadPendingMsges(RTProtocol* protocol);
 
     void Accept(uint32_t socket) { m_socket = socket; }
-    void End();  // the object stays while somebody works with it
+    void Detach();  // from its protocol, with its socket; the object stays while somebody works with it
 
-    // Reading. Each step may end the connection.
-    using Step = int32_t (RTConnection::*)();
-    MgErr ReadHeader();
-    MgErr Read(void* to, uint32_t size, int32_t limitMs, Step next);
-    void ReadComplete(MgErr err);
-    int32_t TakeEstablishHeader();
-    int32_t TakeHeader();
-    int32_t TakeTail() { return CommandAction(kNoErr); }
-    void ArmNextRead();
-    void ReadOn();  // if reading was held back, and needn't be any more
-    static void ReadCallBack(struct NCEvt* event, uint32_t socket);
-
-    // Writing
-    MgErr WriteQueued();
-    uint32_t BuildCurrent();  // the packet's size; 0: nothing is to be sent
-    MgErr SendPacket(uint32_t size);
-    MgErr WriteComplete(MgErr err);
-    static void WriteCallBack(struct NCEvt* event, uint32_t socket);
+    std::span<uint8_t> HeaderPlace() override;
+    uint32_t BodySize() override { return m_established ? m_received.command.tailLength : 0; }
+    uint32_t LongestBody() const override { return 256 << 20; }  // far more than this engine could load
+    void RefuseBody() override;
+    bool HandleMessage(UHandle body) override;
+    std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) override;
+    void HasSent(const ConnWriteQueElm& message) override;
+    int32_t TimeLeft() const override { return m_established ? -1 : 60000; }  // who says nothing would keep the real host out
+    void End(MgErr why) override;
 
     JQContext* const m_context;
     RTProtocol* m_protocol;
     bool m_hostIsLittleEndian = false;
     uint32_t m_nextSequence = 0;
-    Step m_next = nullptr;
-    bool m_readHeldBack = false;
-    std::atomic<bool> m_lostMessage = false;  // one that should have been queued: the host would wait for it
     UHandle m_sendHandle = nullptr;
     union {
         RTCommandHeader command = {};
         RTEstablishHeader establish;
     } m_received;
+    std::span<const uint8_t> m_tail;
 };
 
 // Guards the two lists of what exists, what a protocol's connection is, and the channels' records. Nothing is taken under it but
@@ -160,11 +140,4 @@ void ResumeAllWaitingElements(RTConnection& connection);
 
 // Puts a copy on the queue of the protocol's connection, on any thread; nothing happens without a host. The main loop sends it.
 MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, RTConnection* connection = nullptr);
-// Main thread. 64: there is no connection.
-MgErr RTProtocolWriteQueuedMessages(RTProtocol* protocol);  // as many as the connection takes now
-MgErr RJQReadPendingMsges(RTProtocol* protocol);            // arms the next read
-
-// For the main loop.
-bool RJQAnyContextHasPendingMsgs();
-void RJQProcessPendingMsgs();
-bool RJQReadIsDue();  // a host may have sent more already: the loop should not pause before it looks
+void RTProtocolWriteQueuedMessages(RTProtocol* protocol);  // as many as the connection takes now. Main thread

@@ -133,7 +133,8 @@ int32_t RTEmbConnection::EstablishAction(MgErr)
     const RTEstablishHeader host = EstablishHeader();
     const uint32_t result = Judge(host);
     SetHostIsLittleEndian(IsLittleEndian(host));
-    if (SendEstablishReply(Reply(Context(), result)))
+    SendEstablishReply(Reply(Context(), result));
+    if (!Protocol())
         return 0;
     if (result) {
         (void)protocol->CleanUpConnection(false);

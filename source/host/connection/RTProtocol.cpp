@@ -39,15 +39,6 @@ std::shared_ptr<RTConnection> HeldConnection(RTProtocol* protocol)
     return RTProtocolIsListed(protocol) ? protocol->m_connection : nullptr;
 }
 
-std::shared_ptr<RTConnection> FindRTConnection(uint32_t socket)
-{
-    const ThMutexHolder holder(gRTRights);
-    for (RTProtocol* protocol : gRTProtocolList)
-        if (socket && protocol->m_connection && protocol->m_connection->Socket() == socket)
-            return protocol->m_connection;
-    return nullptr;
-}
-
 MgErr RTProtocol::AllocateConn(const NCAddr& peer)
 {
     try {

@@ -57,7 +57,6 @@ protected:
 
 private:
     friend std::shared_ptr<RTConnection> HeldConnection(RTProtocol* protocol);
-    friend std::shared_ptr<RTConnection> FindRTConnection(uint32_t socket);
 
     [[nodiscard]] MgErr AllocateConn(const NCAddr& peer);
     void ForgetConnection();
@@ -74,9 +73,8 @@ private:
 inline constinit std::vector<RTProtocol*> gRTProtocolList;  // changed by the main loop only
 bool RTProtocolIsListed(const RTProtocol* protocol);
 
-// These hold the connection for as long as the caller works with it, on any thread. It may end meanwhile. Null: none.
+// Holds the connection for as long as the caller works with it, on any thread. It may end meanwhile. Null: none.
 std::shared_ptr<RTConnection> HeldConnection(RTProtocol* protocol);
-std::shared_ptr<RTConnection> FindRTConnection(uint32_t socket);
 
 MgErr RTProtocolDisconnect(RTProtocol* protocol, bool reportLost);  // tells the host, and waits until it knows
 bool HasDownloadSession(JQContext* context);

@@ -1,18 +1,14 @@
-// Messages are built when their turn comes, one at a time.
+// Messages to the host.
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "core/threads/ThEvent.h"
-#include "exec/interfaces/IJQManager.h"
 #include "host/connection/RTProtocol.h"
 #include "host/messages/Endianize.h"
 #include "host/messages/PrintMessage.h"
 #include "host/messages/RTConnWriteQueElm.h"
-#include "net/NConn.h"
 #include <algorithm>
 #include <cstring>
-
-constexpr int32_t kMostMessages = 65536;
 
 static bool ClosesItsObject(int32_t opCode)
 {
@@ -29,91 +25,59 @@ MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, RTCon
     }
     if (ClosesItsObject(message.opCode))
         connection->Queue().RemoveForChannel(message.targetChannel);
-    if (connection->Queue().Count() >= kMostMessages) {  // the units that run have more to tell than the host takes
-        message.DisposeBlock();
-        connection->m_lostMessage = true;
-        Component<IJQManager>::Get().TriggerBGAppTasks();
-        return kMemErr;
-    }
-    MgErr err = kMemErr;
+    std::unique_ptr<ConnWriteQueElm> element;
     try {
-        err = connection->Queue().Enqueue(std::make_unique<RTConnWriteQueElm>(message));
-    } catch (const std::bad_alloc&) {
+        element = std::make_unique<RTConnWriteQueElm>(message);
+    } catch (const std::bad_alloc&) {  // the host would wait for it
         message.DisposeBlock();
-        connection->m_lostMessage = true;
-    }
-    if (!connection->IsWriting())  // else the write's end does it
-        Component<IJQManager>::Get().TriggerBGAppTasks();
-    return err;
-}
-
-MgErr RTProtocolWriteQueuedMessages(RTProtocol* protocol)
-{
-    const auto connection = HeldConnection(protocol);
-    if (!connection)
-        return kNotConnectedErr;
-    if (connection->m_lostMessage) {
-        (void)protocol->CleanUpConnection(true);
+        connection->EndSoon(kMemErr);
         return kMemErr;
     }
-    return protocol->state >= RTProtocol::kEstablished ? connection->WriteQueued() : kNoErr;
+    const MgErr err = connection->Send(std::move(element));
+    return err == kConnClosedErr ? MgErr(kNoErr) : err;
 }
 
-MgErr RTConnection::WriteQueued()
+void RTProtocolWriteQueuedMessages(RTProtocol* protocol)
 {
-    MgErr err = kNoErr;
-    while (!err && m_protocol && !m_writing && !m_current && (m_current = Queue().Dequeue())) {
-        if (const uint32_t size = BuildCurrent())
-            err = SendPacket(size);
-        else
-            m_current = nullptr;
-    }
-    ReadOn();
-    return err;
+    if (const auto connection = HeldConnection(protocol))
+        connection->WriteOn();
 }
 
-uint32_t RTConnection::BuildCurrent()
+namespace {
+
+struct EstablishReply final : ConnWriteQueElm {
+    static constexpr int32_t kCode = -1;
+    explicit EstablishReply(const RTEstablishHeader& reply) : header(reply) {}
+    int32_t CurrentOpCode() const override { return kCode; }
+    const RTEstablishHeader header;
+};
+
+}  // namespace
+
+void RTConnection::SendEstablishReply(const RTEstablishHeader& reply)
 {
+    m_established = !reply.result;
+    (void)Send(std::make_unique<EstablishReply>(reply));
+    WriteOn();  // who is refused is disconnected at once
+}
+
+// Messages are built when their turn comes, one at a time.
+std::span<const uint8_t> RTConnection::PacketOf(ConnWriteQueElm& message)
+{
+    if (message.CurrentOpCode() == EstablishReply::kCode)
+        return {reinterpret_cast<const uint8_t*>(&static_cast<EstablishReply&>(message).header), sizeof(RTEstablishHeader)};
     uint32_t size = 0;
-    if (const MgErr err = BuildPacket(&static_cast<RTConnWriteQueElm&>(*m_current).Message(), m_sendHandle, &size)) {
-        m_lostMessage = m_lostMessage || err == kMemErr;
-        return 0;
+    if (const MgErr err = BuildPacket(&static_cast<RTConnWriteQueElm&>(message).Message(), m_sendHandle, &size)) {
+        if (err == kMemErr)
+            EndSoon(err);
+        return {};
     }
     const std::span packet(*m_sendHandle, std::min(size, DSGetHandleSize(m_sendHandle)));
     if (size)
         PrintMessage(false, this, packet);
     if (m_hostIsLittleEndian)
         EndianizePacket(packet);
-    return uint32_t(packet.size());
-}
-
-// It goes by the send handle like every message, so that the first one waits for its end.
-MgErr RTConnection::SendEstablishReply(const RTEstablishHeader& reply)
-{
-    memcpy(*m_sendHandle, &reply, sizeof reply);
-    m_established = !reply.result;
-    const MgErr err = SendPacket(sizeof reply);
-    return err == kInProgressErr ? kNoErr : err;
-}
-
-MgErr RTConnection::SendPacket(uint32_t size)
-{
-    m_writing = true;
-    auto count = int32_t(size);
-    const MgErr err = NCWriteTimed(m_socket, *m_sendHandle, &count, -1, WriteCallBack, 0);
-    return err == kInProgressErr ? err : WriteComplete(err);
-}
-
-void RTConnection::WriteCallBack(NCEvt* event, uint32_t socket)
-{
-    const auto connection = FindRTConnection(socket);
-    if (!connection)
-        return;
-    if (event->err)  // the read will fail, too, and may have something to deliver before
-        return connection->m_readHeldBack ? void(connection->WriteComplete(event->err)) : void();
-    (void)connection->WriteComplete(kNoErr);
-    if (connection->Queue().Count())
-        Component<IJQManager>::Get().TriggerBGAppTasks();
+    return packet;
 }
 
 static bool EndsConnection(int32_t opCode) { return opCode == kOpDisconnect || opCode == kOpQuit || opCode == kOpDisconnectAck; }
@@ -130,29 +94,13 @@ static void ShrinkPacket(UHandle packet)
         (void)DSSetHandleSize(packet, RTConnection::kFirstSize);
 }
 
-MgErr RTConnection::WriteComplete(MgErr err)
+void RTConnection::HasSent(const ConnWriteQueElm& message)
 {
-    m_writing = false;
     ShrinkPacket(m_sendHandle);
-    const auto written = std::move(m_current);
-    if (err || (written && EndsConnection(written->CurrentOpCode()))) {
-        constexpr uint32_t kToArriveMs = 55;
-        ThSleep(kToArriveMs);
-        if (m_protocol)
-            (void)m_protocol->CleanUpConnection(err);
-    }
-    return err;
-}
-
-bool RJQAnyContextHasPendingMsgs()
-{
-    return std::ranges::any_of(gRTConnectionList, [](RTConnection* connection) {
-        return connection->m_lostMessage || (connection->Queue().Count() && !connection->IsWriting() && connection->IsEstablished());
-    });
-}
-
-void RJQProcessPendingMsgs()
-{
-    for (size_t i = 0; i < gRTProtocolList.size(); i++)
-        (void)RTProtocolWriteQueuedMessages(gRTProtocolList[i]);
+    if (!EndsConnection(message.CurrentOpCode()))
+        return;
+    constexpr uint32_t kToArriveMs = 55;
+    ThSleep(kToArriveMs);
+    if (m_protocol)
+        (void)m_protocol->CleanUpConnection(false);
 }

@@ -87,7 +87,7 @@ MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* arg
             return kNetTimeoutErr;
         if (ThIsStartUpThread()) {
             ThMsgPump(0);
-            (void)RTProtocolWriteQueuedMessages(protocol);
+            MessageConnection::ServeCalls();
             ProcessThreadOccurrences();
         }
         ThSleep(stepMs);

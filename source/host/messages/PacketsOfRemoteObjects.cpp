@@ -2,15 +2,10 @@
 #include "core/JQExcept.h"
 #include "host/connection/RTRChannel.h"
 #include "host/messages/PacketBuilder.h"
+#include "net/RemoteChanges.h"
 #include "text/streams/BinDataWriter.h"
 
 using namespace fq::jq::remoteobject;
-
-static void WriteTransaction(PacketBuilder& packet, BinDataWriter& writer, const RTransaction& transaction)
-{
-    RemoteObj* const object = RemoteObj::Find(transaction.ServerRef(), transaction.Domain());
-    transaction.Flatten(writer, object, packet.Protocol().RemoteChannel());
-}
 
 template <class Write> static void BuildFlat(PacketBuilder& packet, Write write)
 {
@@ -23,7 +18,7 @@ template <class Write> static void BuildFlat(PacketBuilder& packet, Write write)
 
 static void BuildTransaction(PacketBuilder& packet)
 {
-    BuildFlat(packet, [&](BinDataWriter& writer) { WriteTransaction(packet, writer, *OrThrow(packet.Message().transaction.Get())); });
+    BuildFlat(packet, [&](BinDataWriter& writer) { WriteChange(writer, *OrThrow(packet.Message().transaction.Get()), packet.Protocol().RemoteChannel()); });
 }
 
 static void BuildTransactions(PacketBuilder& packet)
@@ -32,7 +27,7 @@ static void BuildTransactions(PacketBuilder& packet)
     BuildFlat(packet, [&](BinDataWriter& writer) {
         writer.WriteU32(uint32_t(transactions.size()));
         for (const RTransaction* transaction : transactions)
-            WriteTransaction(packet, writer, *transaction);
+            WriteChange(writer, *transaction, packet.Protocol().RemoteChannel());
     });
 }
 
@@ -40,9 +35,7 @@ static void BuildMethod(PacketBuilder& packet)
 {
     BuildFlat(packet, [&](BinDataWriter& writer) {
         const MsgInfo& message = packet.Message();
-        RemoteObj* const object = RemoteObj::Find(message.methodTarget, reinterpret_cast<uint32_t>(message.context));
-        writer.WriteU32(message.methodTarget);
-        OrThrow(message.method.Get())->Serialize(writer, object, packet.Protocol().RemoteChannel());
+        WriteChange(writer, message.methodTarget, *OrThrow(message.method.Get()), message.context, packet.Protocol().RemoteChannel());
     });
 }
 

@@ -1,8 +1,8 @@
 #include "host/messages/RTConnWriteQueElm.h"
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
-#include "exec/mirror/RemoteKQObjMethods.h"
 #include "net/ElementPool.h"
+#include "net/RemoteChanges.h"
 #include <algorithm>
 
 using namespace fq::jq::remoteobject;
@@ -20,31 +20,20 @@ bool RTConnWriteQueElm::NeedToCheckDuplicate() const
 }
 
 // Two updates of one value or state say the same: it is fetched when they are sent.
-
-static bool IsDuplicateTransaction(const RTransaction* queued, const RTransaction* newer)
-{
-    return queued && newer && queued->TxID() == kUpdateDCOValueRtxID && newer->TxID() == kUpdateDCOValueRtxID && *queued == *newer;
-}
-
-static bool IsDuplicateMethod(const AsyncMethod* queued, const AsyncMethod* newer)
-{
-    return queued && newer && queued->ID() == kUpdateDCOFromExecData && *queued == *newer;
-}
-
 bool RTConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool*) const
 {
     const MsgInfo& queued = m_message;
     const MsgInfo& newer = static_cast<const RTConnWriteQueElm&>(element).m_message;
     if (queued.opCode == kOpRTxList && newer.opCode == kOpRTransaction)
-        return std::ranges::any_of(queued.transactions, [&](const auto& one) { return IsDuplicateTransaction(one, newer.transaction); });
+        return std::ranges::any_of(queued.transactions, [&](const auto& one) { return IsSameUpdate(one, newer.transaction); });
     if (queued.opCode != newer.opCode)
         return false;
     switch (queued.opCode) {
     case kOpSetKQState:
     case kOpScheduleUpdateDCODisplay:
     case kOpAutoProbeVal: return queued.targetChannel == newer.targetChannel && queued.args[0] == newer.args[0];
-    case kOpRTransaction: return IsDuplicateTransaction(queued.transaction, newer.transaction);
-    case kOpRAsyncMethod: return queued.methodTarget == newer.methodTarget && IsDuplicateMethod(queued.method, newer.method);
+    case kOpRTransaction: return IsSameUpdate(queued.transaction, newer.transaction);
+    case kOpRAsyncMethod: return queued.methodTarget == newer.methodTarget && IsSameUpdate(queued.method, newer.method);
     default: return false;
     }
 }

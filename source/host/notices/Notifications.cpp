@@ -61,7 +61,7 @@ public:
     {
         const MgErr err = Send();
         if (HasHost() && !err && ThIsStartUpThread())
-            (void)RTProtocolWriteQueuedMessages(m_protocol);
+            RTProtocolWriteQueuedMessages(m_protocol);
         return err;
     }
 

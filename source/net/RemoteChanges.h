@@ -1,0 +1,33 @@
+// Changes of units on their way between this engine and those who mirror them: development hosts, panels and remote debuggers.
+#pragma once
+#include "headless/interfaces/Forward.h"
+#include "objects/remote/RemoteObj.h"
+#include "text/streams/BinDataReader.h"
+#include <span>
+
+class BinDataWriter;
+
+// Whether the newer one, which may be null like the queued one, tells nothing more: values are fetched when they are sent.
+bool IsSameUpdate(const fq::jq::remoteobject::RTransaction* queued, const fq::jq::remoteobject::RTransaction* newer);
+bool IsSameUpdate(const fq::jq::remoteobject::AsyncMethod* queued, const fq::jq::remoteobject::AsyncMethod* newer);
+
+void WriteChange(BinDataWriter& writer, const fq::jq::remoteobject::RTransaction& transaction, const fq::jq::remoteobject::RChannel* channel);
+void WriteChange(BinDataWriter& writer, uint32_t target, const fq::jq::remoteobject::AsyncMethod& method, const JQContext* context,
+                 const fq::jq::remoteobject::RChannel* channel);
+
+// Carries out what a message has brought, here and in all other mirrors of the objects.
+class ReceivedChanges {
+public:
+    ReceivedChanges(std::span<const uint8_t> data, const JQContext* context, fq::jq::remoteobject::RChannel& channel)
+        : m_input(data.data(), uint32_t(data.size())), m_domain(reinterpret_cast<uint32_t>(context)), m_channel(channel) {}
+
+    BinDataReader& Reader() { return m_reader; }
+    MgErr TakeTransaction();
+    MgErr TakeMethod();
+
+private:
+    MemInputBuf m_input;
+    BinDataReader m_reader{&m_input, GetNonSwappingEndianizer()};
+    const uint32_t m_domain;
+    fq::jq::remoteobject::RChannel& m_channel;
+};

@@ -1,0 +1,72 @@
+// What a client says about the connection itself.
+#include "core/DebugStream.h"
+#include "core/VersionText.h"
+#include "net/AccessLists.h"
+#include "panels/commands/ClientCommand.h"
+
+constexpr MgErr kClientAddressErr = 1341, kPanelProtocolErr = 1344, kPanelVersionErr = 1345;
+constexpr uint32_t kPanelProtocolVersion = 17, kEngineVersion = 0x10008000;
+
+static MgErr CheckClientVersion(const FPHeader& request)
+{
+    const uint32_t version = request.args[0], protocol = request.args[2];
+    if (protocol != kPanelProtocolVersion) {
+        DBG_REPORT(kDPrintf, "Incompatible Remote Panel Protocol version. server version = " << kPanelProtocolVersion
+                                                                                             << ". client version = " << protocol);
+        return kPanelProtocolErr;
+    }
+    if (version == kEngineVersion)
+        return kNoErr;
+    DBG_REPORT(kDPrintf, "Incompatible Quormex version. server version = " << VersionToString(kEngineVersion, kVersionText).c_str()
+                                                                           << ". client version = " << VersionToString(version, kVersionText).c_str());
+    return kPanelVersionErr;
+}
+
+static std::string NameIn(std::span<const uint8_t> data)
+{
+    return data.empty() ? std::string() : std::string(data.begin() + 1, data.begin() + 1 + std::min<size_t>(data[0], data.size() - 1));
+}
+
+static void Connect(ClientCommand& command)
+{
+    FPServerConnection& connection = command.connection;
+    if (connection.IsEstablished())
+        return;
+    MgErr err = connection.Debugs() || PanelClientMayWatch(connection.Peer().ip) ? kNoErr : kClientAddressErr;
+    if (!err)
+        err = CheckClientVersion(command.header);
+    if (!err)
+        connection.Establish(NameIn(command.data));
+    command.Reply(kFPConnectReply, err);
+    if (!err)
+        return;
+    connection.WriteOn();
+    connection.Close(err);
+}
+
+static void CloseConnection(ClientCommand& command) { command.connection.Close(kConnClosedErr); }
+
+static void TakeAcknowledgement(ClientCommand& command) { command.connection.TakeAcknowledgement(command.header.answers); }
+
+static void Ping(ClientCommand& command)
+{
+    FPMsgInfo reply(kFPPingReply);
+    (void)command.connection.SendPacket(std::move(reply.Answering(command.header)));
+}
+
+static void TakeCloseNotice(ClientCommand& command)
+{
+    if (command.header.error)
+        command.connection.Close(command.header.error);
+}
+
+std::span<const ClientCommandKind> CommandsForConnections()
+{
+    static constexpr ClientCommandKind kKinds[] = {
+        {kFPConnectRequest, Connect}, {kFPClose, CloseConnection}, {kFPAck, TakeAcknowledgement}, {kFPPing, Ping},
+        {kFPCloseNotice, TakeCloseNotice},
+        {kFPNodeFlagsStatus, TakeCloseNotice}, {kFPClientStatus96, TakeCloseNotice}, {kFPClientStatus97, TakeCloseNotice},
+        {kFPClientStatus102, TakeCloseNotice}, {kFPClientStatus111, TakeCloseNotice},
+    };
+    return kKinds;
+}

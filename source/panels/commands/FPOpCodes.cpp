@@ -1,0 +1,16 @@
+#include "panels/commands/FPOpCodes.h"
+#include <algorithm>
+#include <iterator>
+
+static constexpr FPCommandInfo kCommands[] = {
+#define FP_INFO(name, number, right) {number, #name, right},
+    FP_COMMANDS(FP_INFO)
+#undef FP_INFO
+};
+static_assert(std::ranges::is_sorted(kCommands, {}, &FPCommandInfo::number));
+
+const FPCommandInfo* FindFPCommand(int32_t number)
+{
+    const auto found = std::ranges::lower_bound(kCommands, number, {}, &FPCommandInfo::number);
+    return found != std::end(kCommands) && found->number == number ? found : nullptr;
+}

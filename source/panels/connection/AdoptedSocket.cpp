@@ -1,0 +1,129 @@
+#include "panels/connection/AdoptedSocket.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/threads/ThEvent.h"
+#include "core/threads/ThThread.h"
+#include "headless/interfaces/IJQMain.h"
+#include "net/JQSocket.h"
+#include "net/NConn.h"
+#include "panels/serving/FPServerConnection.h"
+#include "text/strings/StringUtils.h"
+#include <cerrno>
+
+namespace {
+
+struct Releases {
+    void operator()(FPPAdoptedConn* adopted) const { adopted->Release(); }
+};
+using AdoptedConnPtr = std::unique_ptr<FPPAdoptedConn, Releases>;
+
+class FPPAdoptedSocket final : public JQSocket {
+public:
+    explicit FPPAdoptedSocket(AdoptedConnPtr adopted) : JQSocket(adopted->Descriptor()), m_adopted(std::move(adopted)) {}
+    ~FPPAdoptedSocket() override { (void)CloseSock(); }
+
+    int32_t CloseSock() override
+    {
+        (void)TakeFd();  // the module closes it: by then the number may be somebody else's
+        m_adopted = nullptr;
+        return 0;
+    }
+    int32_t Recv(void* data, int32_t size) override { return Note(m_adopted->Receive(static_cast<char*>(data), size)); }
+    int32_t Send(const void* data, int32_t size) override { return Note(m_adopted->Send(static_cast<const char*>(data), size)); }
+    int32_t SetNonBlocking() override { return m_adopted->SetBlocking(0) ? EOPNOTSUPP : 0; }
+    int32_t GetSockError() const override { return m_error; }
+
+private:
+    int32_t Note(int32_t result)
+    {
+        m_error = result == -1 ? EWOULDBLOCK : result < 0 ? -result : 0;
+        return result < 0 ? -1 : result;
+    }
+
+    AdoptedConnPtr m_adopted;
+    int32_t m_error = 0;
+};
+
+}  // namespace
+
+// On the main loop, whatever it is in.
+static MgErr Post(PostedProc proc, void* argument)
+{
+    PostedCall call{proc, {argument}};
+    call.loopKind = 0;
+    call.level = PostLevel::kAny;
+    return Component<IJQMain>::Get().WPostUserProc(call);
+}
+
+static NCAddr PeerOf(FPPAdoptedConn& adopted)
+{
+    uint8_t text[256];
+    StdStringToPStr(adopted.Address() ? adopted.Address() : "", text);
+    NCAddr peer{};
+    if (!text[0] || NCStrToIPs(text, &peer.ip))
+        peer.ip = 0;
+    peer.port = uint16_t(adopted.Port());
+    return peer;
+}
+
+static MgErr FPPTakeOverConnection(AdoptedConnPtr adopted)
+{
+    const NCAddr peer = PeerOf(*adopted);
+    uint32_t socket = 0;
+    if (const MgErr err = NCAdoptSocket(std::make_unique<FPPAdoptedSocket>(std::move(adopted)), &socket))
+        return err;
+    const FPServerConnectionPtr connection = NewFPServerConnection(gFP, peer, socket, false);
+    if (!connection)
+        return kMemErr;
+    constexpr int32_t kOn = 1;
+    if (NCSetOption(socket, kNCNoDelay, &kOn))
+        DBG_REPORT(kDWarn, "FPPTakeOverConnection: NCSetOption failed.");
+    connection->Listen();
+    return kNoErr;
+}
+
+int32_t FPPAdoptConnection(FPPAdoptedConn* adopted)
+{
+    if (!adopted)
+        return kArgErr;
+    const MgErr err = Post(
+        [](void* posted, void*, void*, void*) {
+            AdoptedConnPtr taken(static_cast<FPPAdoptedConn*>(posted));
+            if (const MgErr failed = CodeOf([&] { return FPPTakeOverConnection(std::move(taken)); }))
+                DBG_REPORT(kDPrintf, "FPPAdoptConnection: a panel client is lost, err=" << failed);
+        },
+        adopted);
+    if (err)
+        adopted->Release();
+    return err;
+}
+
+static void EndAdoptedConns()
+{
+    for (const FPServerConnectionPtr& connection : AllFPConnections())
+        if (!connection->Debugs())
+            connection->Close(kConnClosedErr);
+}
+
+MgErr ReleaseAdoptedConns()
+{
+    if (ThIsStartUpThread())
+        return EndAdoptedConns(), kNoErr;
+    constexpr int32_t kPatienceMs = 10000;
+    ThEvent made = nullptr;
+    if (const MgErr err = ThEventCreate(&made, 0, 0))
+        return err;
+    const std::shared_ptr<ThEventRec> event(made, ThEventDestroy);
+    auto posted = std::make_unique<std::shared_ptr<ThEventRec>>(event);  // the main loop may come late
+    const MgErr err = Post(
+        [](void* argument, void*, void*, void*) {
+            const std::unique_ptr<std::shared_ptr<ThEventRec>> waits(static_cast<std::shared_ptr<ThEventRec>*>(argument));
+            EndAdoptedConns();
+            ThEventSignal(waits->get());
+        },
+        posted.get());
+    if (err)
+        return err;
+    (void)posted.release();
+    return ThEventWaitWithTimeout(event.get(), kPatienceMs);
+}

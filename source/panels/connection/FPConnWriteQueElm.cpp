@@ -1,0 +1,35 @@
+#include "panels/connection/FPConnWriteQueElm.h"
+#include "net/ElementPool.h"
+#include "net/RemoteChanges.h"
+#include <algorithm>
+
+static constinit ElementPool<sizeof(FPConnWriteQueElm), 64> gPool;
+
+MgErr FPConnWriteQueElm::InitPool() { return gPool.Init(); }
+void* FPConnWriteQueElm::operator new(size_t) { return gPool.New(); }
+void FPConnWriteQueElm::operator delete(void* element) { gPool.Delete(element); }
+
+bool FPConnWriteQueElm::NeedToCheckDuplicate() const
+{
+    constexpr int32_t kChecked[] = {kFPSetControlValues, kFPPanelActivity, kFPControlValue, kFPKQState, kFPTransactionCommit, kFPAsyncMethodCall};
+    return std::ranges::count(kChecked, m_message.opCode);
+}
+
+// Of two updates of one value the queued one does, since the value is fetched when it is sent. A state is told behind what led to it.
+bool FPConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool* replaceOld) const
+{
+    const FPMsgInfo& queued = m_message;
+    const FPMsgInfo& newer = static_cast<const FPConnWriteQueElm&>(element).m_message;
+    *replaceOld = false;
+    if (queued.opCode != newer.opCode)
+        return false;
+    switch (queued.opCode) {
+    case kFPSetControlValues:
+    case kFPControlValue: return queued.serverRef == newer.serverRef && queued.args[0] == newer.args[0];
+    case kFPPanelActivity:
+    case kFPKQState: return *replaceOld = queued.serverRef == newer.serverRef;
+    case kFPTransactionCommit: return IsSameUpdate(queued.transaction, newer.transaction);
+    case kFPAsyncMethodCall: return queued.methodTarget == newer.methodTarget && IsSameUpdate(queued.method, newer.method);
+    default: return false;
+    }
+}

@@ -1,0 +1,162 @@
+#include "panels/connection/FPConnection.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "core/times/Clock.h"
+#include "net/PacketBlocks.h"
+#include "panels/connection/FPConnWriteQueElm.h"
+#include <algorithm>
+#include <cstring>
+
+// Each side may be so many messages ahead of what the other has acknowledged; every half of that is.
+static constexpr uint32_t gMsgWindowSize = 10;
+
+FPConnection::FPConnection(ProtocolGlobals& globals, uint32_t number, const NCAddr& peer, bool debugs)
+    : MessageConnection(peer), m_number(number), m_globals(globals), m_debugs(debugs), m_lastProgress(TimeInSecs()), m_packet(OrThrow(DSNewHandle(4096)))
+{
+}
+
+FPConnection::~FPConnection() { DSDisposeHandle(m_packet); }
+
+int32_t FPConnection::TimeLeft() const
+{
+    constexpr int32_t kGoodbyeMs = 10000, kStrangerMs = 60000;
+    return m_saysGoodbye ? kGoodbyeMs : m_established ? -1 : kStrangerMs;
+}
+
+void FPConnection::Close(MgErr why)
+{
+    if (!IsOpen())
+        return;
+    if (!why && !m_saysGoodbye && !SendPacket(FPMsgInfo(kFPDisconnect))) {
+        m_saysGoodbye = true;
+        WriteOn();  // at the engine's end the main loop doesn't come by any more
+        return;
+    }
+    End(why ? why : MgErr(kConnClosedErr));
+}
+
+// -- Sending
+
+// Whether the client has taken nothing for long, though something waits for him.
+bool FPConnection::IsStalled()
+{
+    const uint32_t now = TimeInSecs();
+    if (!Queue().Count() && !IsWriting())
+        m_lastProgress = now;
+    return !m_debugs && now - m_lastProgress > m_globals.stallLimit;
+}
+
+MgErr FPConnection::Enqueue(FPMsgInfo&& message, bool atHead)
+{
+    std::unique_ptr<ConnWriteQueElm> element;
+    if (const MgErr err = CodeOf([&] { element = std::make_unique<FPConnWriteQueElm>(std::move(message)); })) {
+        EndSoon(err);
+        return err;
+    }
+    return Send(std::move(element), {true, atHead});
+}
+
+MgErr FPConnection::SendPacket(FPMsgInfo&& message, bool atHead)
+{
+    if (!m_takesMessages)
+        return kNoErr;
+    if (IsStalled()) {
+        EndSoon(kNetTimeoutErr);
+        return kNoErr;
+    }
+    if (message.opCode == kFPKQClosed)
+        Queue().RemoveIf([&](const ConnWriteQueElm& waiting) {
+            return static_cast<const FPConnWriteQueElm&>(waiting).Message().serverRef == message.serverRef;
+        });
+    const MgErr err = Enqueue(std::move(message), atHead);
+    if (!err && !m_debugs && Queue().Count() >= m_globals.queueLimit && m_takesMessages.exchange(false))
+        return Enqueue(FPMsgInfo(kFPDisconnect), false);
+    return err;
+}
+
+// These pass others that wait for an acknowledgement.
+bool FPConnection::MaySend(const ConnWriteQueElm& message) const
+{
+    constexpr int32_t kAlways[] = {kFPClose, kFPDisconnect, kFPDisposeKQ, kFPAck, kFPKQClosed};
+    return int32_t(m_nextSequence - m_clientAcknowledged) <= int32_t(gMsgWindowSize) + 1 || std::ranges::count(kAlways, message.CurrentOpCode());
+}
+
+std::span<const uint8_t> FPConnection::PacketOf(ConnWriteQueElm& element)
+{
+    FPMsgInfo& message = static_cast<FPConnWriteQueElm&>(element).Message();
+    uint32_t size = 0;
+    const MgErr err = CodeOf([&] {
+        FillMessage(message);
+        const uint32_t length = message.data ? DSGetHandleSize(message.data) : 0;
+        OrThrow(SetPacketSize(m_packet, sizeof(FPHeader) + length, &size));
+        const FPHeader header{message.serverRef, m_nextSequence, message.opCode, message.answers, message.error, message.args, length};
+        memcpy(*m_packet, &header, sizeof header);
+        if (length)
+            memcpy(*m_packet + sizeof header, *message.data, length);
+    });
+    if (err == kMemErr)
+        EndSoon(err);
+    if (err)
+        return {};
+    m_nextSequence++;
+    return {*m_packet, size};
+}
+
+void FPConnection::HasSent(const ConnWriteQueElm& message)
+{
+    m_lastProgress = TimeInSecs();
+    const int32_t opCode = message.CurrentOpCode();
+    if (opCode == kFPClose || opCode == kFPDisconnect || HasClosedLastKQ(opCode))
+        End(kConnClosedErr);
+}
+
+void FPConnection::AcknowledgedUpTo(uint32_t sequence)
+{
+    m_clientAcknowledged = sequence;
+    m_lastProgress = TimeInSecs();
+    WriteOn();
+}
+
+// -- Receiving
+
+uint32_t FPConnection::BodySize()
+{
+    const FPCommandInfo* const command = FindFPCommand(m_header.opCode);
+    if (!m_established && (!command || command->rights)) {
+        DBG_REPORT(kDPrintf, "A panel client who has not been accepted sends " << m_header.opCode);
+        End(kArgErr);
+    }
+    return m_header.length;
+}
+
+bool FPConnection::HandleMessage(UHandle body)
+{
+    const uint32_t sequence = m_header.sequence;
+    const int32_t opCode = m_header.opCode;
+    const auto outer = std::exchange(m_data, body ? std::span<const uint8_t>(*body, DSGetHandleSize(body)) : std::span<const uint8_t>());
+    if (const MgErr err = CodeOf([&] { CommandAction(); }))
+        DBG_REPORT(kDWarn, "FPServerConnection::CommandAction: opCode " << opCode << " ends with error " << err);
+    m_data = outer;
+    if (!IsOpen())
+        return false;
+    Acknowledge(sequence);
+    if (HasClosedLastKQ(opCode))
+        End(kConnClosedErr);
+    else
+        ListenLater();
+    return false;
+}
+
+void FPConnection::Acknowledge(uint32_t sequence)
+{
+    constexpr uint32_t kEach = gMsgWindowSize / 2;
+    if (sequence < m_acknowledged + kEach)
+        return;
+    if (sequence != m_acknowledged + kEach)
+        DBG_REPORT(kDWarn, "seqNo greater than window size!? msgSeqNo= " << sequence << " lastMsgSeqNoAck= " << m_acknowledged);
+    m_acknowledged = sequence;
+    FPMsgInfo acknowledgement(kFPAck);
+    acknowledgement.answers = sequence;
+    (void)SendPacket(std::move(acknowledgement), true);
+}

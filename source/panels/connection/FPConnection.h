@@ -1,0 +1,68 @@
+// The connection of a client who shows panels, or debugs units, of this engine: the protocol of its messages. What they do is told by
+// FPServerConnection.
+#pragma once
+#include "net/MessageConnection.h"
+#include "panels/connection/FPMsgInfo.h"
+#include "panels/connection/FPProtocolGlobals.h"
+
+class FPConnection : public MessageConnection {
+public:
+    ~FPConnection() override;
+
+    uint32_t Number() const { return m_number; }
+    ProtocolGlobals& GetProtocolGlobals() const { return m_globals; }
+    bool Debugs() const { return m_debugs; }
+    void Accept(uint32_t socket) { m_socket = socket; }
+
+    // The message received last. What reads on in a command keeps its data.
+    const FPHeader& Header() const { return m_header; }
+    std::span<const uint8_t> Data() const { return m_data; }
+    MgErr ReceivedError() const override { return m_header.error; }
+
+    // Any thread. Without an error it is sent, unless the client takes too little. kConnClosedErr, kMemErr.
+    MgErr SendPacket(FPMsgInfo&& message, bool atHead = false);
+    MgErr Reply(int32_t opCode, const FPHeader& command, MgErr err = kNoErr) { return SendPacket(std::move(FPMsgInfo(opCode, command.serverRef).Answering(command, err))); }
+
+    // 0 says goodbye first, and ends when that has been sent; anything else is why it ends at once.
+    void Close(MgErr why);
+
+protected:
+    FPConnection(ProtocolGlobals& globals, uint32_t number, const NCAddr& peer, bool debugs);
+
+    void SetEstablished() { m_established = true; }
+    virtual void CommandAction() = 0;                    // carries out the message received last
+    virtual void FillMessage(FPMsgInfo& message) = 0;    // with what it tells as of now. Throws: it isn't sent
+    virtual size_t GetOpenKQRefCount() const = 0;
+
+    void AcknowledgedUpTo(uint32_t sequence);  // by the client
+
+private:
+    std::span<uint8_t> HeaderPlace() override { return {reinterpret_cast<uint8_t*>(&m_header), sizeof m_header}; }
+    uint32_t BodySize() override;
+    uint32_t LongestBody() const override { return m_established ? 256 << 20 : 4096; }
+    void RefuseBody() override { End(kMemErr); }
+    bool HandleMessage(UHandle body) override;
+    std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) override;
+    bool MaySend(const ConnWriteQueElm& message) const override;
+    void HasSent(const ConnWriteQueElm& message) override;
+    int32_t TimeLeft() const override;
+
+    MgErr Enqueue(FPMsgInfo&& message, bool atHead);
+    bool IsStalled();
+    void Acknowledge(uint32_t sequence);
+    bool HasClosedLastKQ(int32_t opCode) const { return (opCode == kFPDisposeKQ || opCode == kFPKQClosed) && !GetOpenKQRefCount(); }
+
+    const uint32_t m_number;
+    ProtocolGlobals& m_globals;
+    const bool m_debugs;
+    bool m_saysGoodbye = false;
+    std::atomic<bool> m_takesMessages = true;   // until too many wait
+    std::atomic<uint32_t> m_lastProgress;       // when the client took something, in seconds
+
+    FPHeader m_header{};
+    std::span<const uint8_t> m_data;
+    uint32_t m_acknowledged = 0;        // of the client's messages
+    uint32_t m_nextSequence = 0;        // of ours
+    uint32_t m_clientAcknowledged = 0;
+    UHandle m_packet = nullptr;
+};

@@ -1,0 +1,49 @@
+// A message to a panel client that waits to be sent. Most are their header, and perhaps data that come with the message; values
+// and states are fetched when their turn comes.
+#pragma once
+#include "core/memory/AutoDeletor.h"
+#include "core/memory/CountedPtr.h"
+#include "headless/interfaces/Forward.h"
+#include "objects/remote/RTransaction.h"
+#include "panels/commands/FPOpCodes.h"
+#include <array>
+
+class AsyncRef;
+
+// Before each message; all numbers are big-endian.
+struct FPHeader {
+    uint32_t serverRef;  // the engine's number of the unit that it is about; 0: none
+    uint32_t sequence;   // the sender's own count
+    int32_t opCode;
+    uint32_t answers;    // the sequence number of the message that this one answers or acknowledges
+    MgErr error;
+    std::array<uint32_t, 7> args;
+    uint32_t length;     // of the data that follow
+};
+static_assert(sizeof(FPHeader) == 52);
+
+class FPMsgInfo {
+public:
+    explicit FPMsgInfo(int32_t kind, uint32_t unit = 0, uint32_t clientUnit = 0) : opCode(kind), serverRef(unit), clientRef(clientUnit) {}
+    FPMsgInfo(FPMsgInfo&& other) noexcept;
+    ~FPMsgInfo();  // a reference that nobody will answer ends with kConnClosedErr
+
+    FPMsgInfo& Answering(const FPHeader& command, MgErr err = kNoErr)
+    {
+        answers = command.sequence;
+        error = err;
+        return *this;
+    }
+
+    int32_t opCode;
+    uint32_t serverRef, clientRef;  // both sides' numbers of the unit
+    uint32_t answers = 0;
+    MgErr error = kNoErr;
+    std::array<uint32_t, 7> args{};  // as they stand in the header. The first names a panel's element
+    AutoDSHandle<UHandle> data;      // behind the header
+
+    CountedPtr<fq::jq::remoteobject::RTransaction> transaction;
+    CountedPtr<fq::jq::remoteobject::AsyncMethod> method;
+    uint32_t methodTarget = 0;  // the server reference of the object that the method is for
+    AsyncRef* reference = nullptr;  // waits for the client's answer; owned until somebody takes it out
+};

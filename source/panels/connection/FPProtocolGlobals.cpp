@@ -1,0 +1,127 @@
+#include "panels/connection/FPProtocolGlobals.h"
+#include "config/CfgTokens.h"
+#include "config/ConfigManager.h"
+#include "core/JQExcept.h"
+#include "net/AccessLists.h"
+#include "net/NConn.h"
+#include "panels/connection/FPConnWriteQueElm.h"
+#include "panels/serving/FPServerConnection.h"
+#include <map>
+#include <mutex>
+
+constinit FPProtocolGlobals gFP;
+
+// A missing setting, or 0, leaves the default.
+template <class Word> static void ReadNumber(int32_t token, Word* value)
+{
+    int32_t number = 0;
+    if (!CfgGetDefault(kCfgI32, CfgToken(token), &number) && number)
+        *value = Word(number);
+}
+
+void ProtocolGlobals::Init()
+{
+    ReadNumber(286, &stallLimit);
+    ReadNumber(287, &queueLimit);
+    ReadNumber(269, &netLoadInterval);
+    ReadNumber(270, &netLoadItems);
+}
+
+void FPProtocolGlobals::Init()
+{
+    ProtocolGlobals::Init();
+    ReadNumber(271, &controlTime);
+    gDefaultUnitAccessLevel = controlTime;
+    int32_t value = 0;
+    if (!CfgGetDefault(kCfgI32, CfgToken(445), &value))
+        pingInterval = uint32_t(value);
+    if (!CfgGetDefault(kCfgI32, CfgToken(446), &value))
+        inactivityLimit = uint32_t(value);
+    if (!CfgGetDefault(kCfgBool, CfgToken(447), &value))
+        checksInactivity = value;
+}
+
+// -- The table
+
+namespace {
+
+struct ConnTable {
+    std::mutex lock;
+    std::map<uint32_t, FPServerConnectionPtr> connections;
+    uint32_t lastNumber = 0;
+};
+
+ConnTable& Table()
+{
+    static ConnTable table;
+    return table;
+}
+
+}  // namespace
+
+FPServerConnectionPtr HeldFPConnection(uint32_t number)
+{
+    const std::lock_guard lock(Table().lock);
+    const auto found = Table().connections.find(number);
+    return found == Table().connections.end() ? nullptr : found->second;
+}
+
+std::vector<FPServerConnectionPtr> AllFPConnections()
+{
+    std::vector<FPServerConnectionPtr> all;
+    const std::lock_guard lock(Table().lock);
+    for (const auto& [number, connection] : Table().connections)
+        all.push_back(connection);
+    return all;
+}
+
+FPServerConnectionPtr FindServerConnectionByAddress(const NCAddr& address)
+{
+    for (const FPServerConnectionPtr& connection : AllFPConnections())
+        if (NCAddrEqual(&connection->Peer(), &address))
+            return connection;
+    return nullptr;
+}
+
+FPServerConnectionPtr NewFPServerConnection(ProtocolGlobals& globals, const NCAddr& peer, uint32_t socket, bool debugs)
+{
+    FPServerConnectionPtr made;
+    const MgErr err = CodeOf([&] {
+        const std::lock_guard lock(Table().lock);
+        const uint32_t number = ++Table().lastNumber;
+        made = std::make_shared<FPServerConnection>(globals, number, peer, debugs);
+        Table().connections.emplace(number, made);
+    });
+    if (err) {
+        (void)NCClose(socket);
+        return nullptr;
+    }
+    made->Accept(socket);
+    return made;
+}
+
+void ForgetFPConnection(uint32_t number)
+{
+    FPServerConnectionPtr ended;  // without the lock
+    const std::lock_guard lock(Table().lock);
+    if (auto node = Table().connections.extract(number))
+        ended = std::move(node.mapped());
+}
+
+void CleanUpFPPConnections()
+{
+    for (const FPServerConnectionPtr& connection : AllFPConnections())
+        connection->Close(kNoErr);
+}
+
+MgErr StartFrontPanels()
+{
+    gFP.Init();
+    return FPConnWriteQueElm::InitPool();
+}
+
+void StopFrontPanels()
+{
+    for (const FPServerConnectionPtr& connection : AllFPConnections())
+        connection->Close(kConnClosedErr);
+}

@@ -1,0 +1,45 @@
+// What the connections to panel clients and remote debuggers share: their table, and their settings. All is the main loop's, but the
+// look-up of a connection, and what outside modules call.
+#pragma once
+#include "net/NCAddr.h"
+#include <memory>
+#include <vector>
+
+class FPServerConnection;
+using FPServerConnectionPtr = std::shared_ptr<FPServerConnection>;
+
+class ProtocolGlobals {
+public:
+    constexpr virtual ~ProtocolGlobals() = default;
+    virtual void Init();  // reads the settings
+    virtual void StartControlTimer(uint32_t seconds) {}  // until then somebody may keep a panel's control
+
+    uint32_t stallLimit = 60;        // seconds, in which a client has to take something of what waits for him
+    int32_t queueLimit = 500;        // messages that may wait for one
+    uint32_t netLoadInterval = 1;    // seconds
+    uint32_t netLoadItems = 20;
+};
+
+class FPProtocolGlobals : public ProtocolGlobals {
+public:
+    void Init() override;
+
+    uint32_t controlTime = 300;  // seconds
+    bool checksInactivity = true;
+    uint32_t pingInterval = 20000, inactivityLimit = 120000;  // milliseconds
+};
+extern FPProtocolGlobals gFP;
+
+// -- The connections. Each has a number, which is never used again, and lives until it ends. Others keep the number.
+FPServerConnectionPtr HeldFPConnection(uint32_t number);  // any thread. Null: it has ended
+std::vector<FPServerConnectionPtr> AllFPConnections();
+FPServerConnectionPtr FindServerConnectionByAddress(const NCAddr& address);  // null: none
+// For a socket of the connection layer. Null: no memory, and the socket is closed.
+FPServerConnectionPtr NewFPServerConnection(ProtocolGlobals& globals, const NCAddr& peer, uint32_t socket, bool debugs);
+void ForgetFPConnection(uint32_t number);
+
+// Says goodbye to all clients; those who don't listen are still there.
+void CleanUpFPPConnections();
+
+MgErr StartFrontPanels();
+void StopFrontPanels();

@@ -1,0 +1,29 @@
+#include "panels/connection/PluginExports.h"
+#include <cstring>
+#include <utility>
+
+void GetPluginCompatVers(uint32_t* version, uint32_t* oldestVersion)
+{
+    if (version)
+        *version = 0x10008000;
+    if (oldestVersion)
+        *oldestVersion = 0x09008001;
+}
+
+void NPGetRemotePanelErrorString(int32_t, char* text) { strcpy(text, "The front panel can't be shown: its server doesn't answer, or refuses it."); }
+
+void NPThreadFunc(PluginWait* wait, int32_t command)
+{
+    if (!wait)
+        return;
+    switch (command) {
+    case 0: wait->result = ThEventCreate(&wait->event, 0, 0); break;
+    case 1: wait->result = ThEventWait(wait->event); break;
+    case 2: ThEventSignal(wait->event); break;
+    case 3: ThEventDestroy(std::exchange(wait->event, nullptr)); break;
+    default: wait->result = kArgErr;
+    }
+}
+
+MgErr PostCreateNewPluginClient() { return kNotSupportedErr; }
+void FPBrowserPluginDrawForPrinting() {}

@@ -1,0 +1,17 @@
+// What the plug-in of a browser asks of the engine that shows panels in it. Any thread.
+#pragma once
+#include "core/threads/ThEvent.h"
+#include <cstdint>
+
+struct PluginWait {
+    ThEvent event;
+    MgErr result;
+};
+
+extern "C" {
+void GetPluginCompatVers(uint32_t* version, uint32_t* oldestVersion);  // either may be null
+void NPGetRemotePanelErrorString(int32_t code, char* text);            // 256 bytes
+void NPThreadFunc(PluginWait* wait, int32_t command);                  // 0 makes the event, 1 waits for it, 2 signals it, 3 ends it
+MgErr PostCreateNewPluginClient();                                     // not here
+void FPBrowserPluginDrawForPrinting();
+}

@@ -1,0 +1,14 @@
+// Carries the changes of units to their mirrors at a panel client or remote debugger.
+#pragma once
+#include "objects/remote/RemoteObj.h"
+
+class RDRChannel final : public fq::jq::remoteobject::RChannel {
+public:
+    explicit RDRChannel(uint32_t connection) : m_connection(connection) {}  // its number
+
+    MgErr SendCommit(const fq::jq::remoteobject::RTransaction& transaction) override;
+    MgErr SendCommit(uint32_t serverRef, const fq::jq::remoteobject::AsyncMethod& method) override;
+
+private:
+    const uint32_t m_connection;
+};

@@ -1,0 +1,52 @@
+// One panel client or remote debugger, and all that this engine does for him. Main loop.
+#pragma once
+#include "core/signals/Occurrence.h"
+#include "panels/connection/FPConnection.h"
+#include "panels/connection/RDRChannel.h"
+#include "panels/serving/ServedUnits.h"
+#include "panels/units/ObjectReferences.h"
+#include "panels/updates/ExtraDCOInfo.h"
+
+class FPServerConnection final : public FPConnection {
+public:
+    FPServerConnection(ProtocolGlobals& globals, uint32_t number, const NCAddr& peer, bool debugs);
+    ~FPServerConnection() override;
+
+    bool IsServer() const override { return true; }
+    bool IsRemotePanelServer() const override { return true; }
+    JQContext* GetJQContext() const;  // whose units he gets to see
+    RDRChannel& GetRChannel() { return m_channel; }
+
+    // He is one of ours from now on. The name is his own.
+    void Establish(const std::string& clientName);
+    const std::string& ClientName() const { return m_clientName; }
+    void TakeAcknowledgement(uint32_t sequence) { AcknowledgedUpTo(sequence); }
+
+    size_t GetOpenKQRefCount() const override { return units.Count(); }
+    // Takes one unit off the connection. 1026: it hasn't got that.
+    MgErr CloseKQForConnection(uint32_t ref);
+
+    MgErr FindRemoteJQObjRefOrRecepe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) override
+    {
+        return objects.GetRemoteRefOrRecipe(local, remote, info);
+    }
+
+    ServedUnits units;
+    RJQObjectReferenceMapping objects;
+    RJQAsyncRefList attributeCalls;
+    EJQExtraDCOInfoList extraDCOInfo;
+
+private:
+    void CommandAction() override;
+    void FillMessage(FPMsgInfo& message) override;
+    void HasRead() override;
+    void End(MgErr why) override;
+    bool MaySendCommand(const FPCommandInfo& command) const;
+    void Release(const ServedUnit& unit);
+    void CheckInactivity();
+
+    RDRChannel m_channel;
+    std::string m_clientName;
+    OccurWait m_inactivityTimer = {};
+    uint32_t m_lastRead;  // on the MilliSecs clock
+};

@@ -1,0 +1,32 @@
+// The units whose panels one client has open, by the numbers that he knows them by: references of this engine. Main loop.
+#pragma once
+#include "core/MgErr.h"
+#include <cstdint>
+#include <string>
+#include <vector>
+
+struct ServedUnit {
+    uint32_t ref;
+    std::string name;
+    bool isFromImage;  // the client has sent the unit
+};
+
+class ServedUnits {
+public:
+    [[nodiscard]] MgErr Add(ServedUnit unit);  // kMemErr
+    bool Remove(uint32_t ref);                 // false: it isn't there
+    const ServedUnit* Find(uint32_t ref) const;  // null: none
+    size_t Count() const { return m_units.size(); }
+    // Takes all out, the newest first.
+    template <class Work> void TakeAll(Work work)
+    {
+        while (!m_units.empty()) {
+            const ServedUnit unit = std::move(m_units.back());
+            m_units.pop_back();
+            work(unit);
+        }
+    }
+
+private:
+    std::vector<ServedUnit> m_units;
+};

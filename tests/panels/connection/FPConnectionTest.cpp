@@ -1,0 +1,221 @@
+#include "PanelFixture.h"
+#include "panels/connection/FPConnWriteQueElm.h"
+#include "server/AsyncRef.h"
+#include "support/EngineThread.h"
+#include <random>
+
+namespace {
+
+class PanelClients : public PanelTest {};
+
+TEST_F(PanelClients, GetTheirPingsAnsweredAndVanishInAHeader)
+{
+    Client& client = Connect();
+    client.Say(99999);  // nobody's command
+    EXPECT_TRUE(client.IsClosed());
+
+    Client& other = Connect();
+    for (uint32_t ping = 0; ping < 3; ping++) {
+        other.Say(kFPPing);
+        const auto reply = other.Hear().header;
+        EXPECT_EQ(reply.opCode, kFPPingReply);
+        EXPECT_EQ(reply.answers, ping);
+        EXPECT_EQ(reply.sequence, ping);
+    }
+    other.SendBytes("half of a header");
+    RunLoop();
+    m_clients.clear();
+    RunLoopUntilAllHaveGone();
+    EXPECT_EQ(AdoptedConn::s_live, 0);
+}
+
+struct StrangerCase {
+    const char* name;
+    int32_t opCode;
+    uint32_t length;
+};
+class Strangers : public PanelTest, public testing::WithParamInterface<StrangerCase> {};
+
+TEST_P(Strangers, AreDisconnected)
+{
+    Client& client = Connect();
+    const FPHeader header{0, 0, GetParam().opCode, 0, 0, {}, GetParam().length};
+    client.SendBytes(std::string(reinterpret_cast<const char*>(&header), sizeof header));
+    EXPECT_TRUE(client.IsClosed());
+    RunLoopUntilAllHaveGone();
+}
+
+INSTANTIATE_TEST_SUITE_P(Messages, Strangers, testing::Values(
+    StrangerCase{"WhoAskForAPanel", kFPClientKQRequest, 0}, StrangerCase{"WhoSendCode", kFPLoadProbe, 0},
+    StrangerCase{"WhoTalkMuch", kFPPing, 4097}, StrangerCase{"WhoSayGoodbye", kFPClose, 0}),
+    [](const auto& info) { return info.param.name; });
+
+TEST_F(PanelClients, AreAcceptedIfTheySpeakAsThisEngineDoes)
+{
+    EXPECT_EQ(Connect().AskIn(16), 1344);
+    EXPECT_TRUE(m_clients.back()->IsClosed());
+    EXPECT_EQ(Connect().AskIn(17, 0x09008000), 1345);
+    EXPECT_TRUE(m_clients.back()->IsClosed());
+    ConnectAndAskIn();
+    ASSERT_EQ(AllFPConnections().size(), 1u);
+    EXPECT_EQ(AllFPConnections()[0]->ClientName(), "Anna");
+}
+
+class RefusedPanelClients : public PanelTest {
+protected:
+    RefusedPanelClients() : PanelTest("WebServer.TcpAccess=\"-*\"\n") {}
+};
+
+TEST_F(RefusedPanelClients, AreToldWhy)
+{
+    EXPECT_EQ(Connect().AskIn(), 1341);
+    EXPECT_TRUE(m_clients.back()->IsClosed());
+}
+
+// Each side acknowledges every fifth message, and who is more than ten ahead waits.
+TEST_F(PanelClients, AndTheEngineAcknowledge)
+{
+    Client& client = ConnectAndAskIn();
+    const FPServerConnectionPtr connection = AllFPConnections()[0];
+    for (uint32_t time = 1; time <= 20; time++) {
+        FPMsgInfo message(kFPControlTime);
+        message.args[0] = time;
+        EXPECT_EQ(connection->SendPacket(std::move(message)), kNoErr);
+    }
+    for (uint32_t time = 1; time <= 11; time++)
+        EXPECT_EQ(client.Hear().header.args[0], time);
+    for (int32_t pings = 1; pings <= 5; pings++)
+        client.Say(kFPPing);
+    const FPHeader next = client.Hear().header;  // passes what waits
+    EXPECT_EQ(next.opCode, kFPAck);
+    EXPECT_EQ(next.answers, 5u);
+    client.Say(kFPAck, "", {}, 10);
+    EXPECT_EQ(client.Hear().header.args[0], 12u);
+}
+
+TEST_F(PanelClients, MayOnlyDoWhatTheyHaveARightTo)
+{
+    Client& client = ConnectAndAskIn();
+    for (const int32_t opCode : {kFPRun, kFPSetControlValues, kFPLoadProbe, kFPSetKQFlags, kFPCloseKQ}) {
+        m_lines.Take();
+        client.Say(opCode);
+        RunLoopUntil([&] {
+            return std::ranges::any_of(m_lines.Take(), [](const DebugLine& line) { return line.text.find("may not send") != std::string::npos; });
+        });
+    }
+}
+
+TEST_F(PanelClients, WhoTakeNothingAreDisconnected)
+{
+    Client& client = ConnectAndAskIn();
+    const FPServerConnectionPtr connection = AllFPConnections()[0];
+    for (int32_t i = 0; i < 600; i++)
+        EXPECT_EQ(connection->SendPacket(FPMsgInfo(kFPControlTime)), kNoErr);
+    EXPECT_LE(connection->Queue().Count(), 501);
+    while (client.Hear().header.opCode != kFPDisconnect) {}
+    EXPECT_TRUE(client.IsClosed());
+}
+
+TEST_F(PanelClients, HearGoodbyeWhenTheEngineEnds)
+{
+    Client& client = ConnectAndAskIn();
+    CleanUpFPPConnections();
+    EXPECT_EQ(client.Hear().header.opCode, kFPDisconnect);
+    EXPECT_TRUE(client.IsClosed());
+    RunLoopUntilAllHaveGone();
+}
+
+TEST_F(PanelClients, GoWithTheWebServer)
+{
+    ConnectAndAskIn();
+    Connect();
+    std::atomic<bool> isOver = false;
+    const EngineThread server([&] {
+        EXPECT_EQ(ReleaseAdoptedConns(), kNoErr);
+        EXPECT_EQ(AdoptedConn::s_live, 0);
+        isOver = true;
+    });
+    RunLoopUntil([&] { return isOver.load(); });
+}
+
+TEST_F(PanelClients, WhoSendRubbishHarmNobodyElse)
+{
+    Client& bystander = ConnectAndAskIn();
+    std::minstd_rand random(7);
+    for (int32_t clients = 0; clients < 20; clients++) {
+        Client& client = ConnectAndAskIn();
+        std::string bytes;
+        for (int32_t messages = 0; messages < 50; messages++) {
+            FPHeader header{uint32_t(random() % 3), uint32_t(random()), int32_t(random() % 130), uint32_t(random() % 9), MgErr(random() % 2), {}, uint32_t(random() % 40)};
+            for (uint32_t& word : header.args)
+                word = uint32_t(random() % 5 ? random() % 4 : random());
+            bytes += std::string(reinterpret_cast<const char*>(&header), sizeof header);
+            for (uint32_t left = header.length; left > 0; left--)
+                bytes += char(random());
+        }
+        (void)client.Send(bytes.data(), int32_t(bytes.size()));
+        for (int32_t turns = 0; turns < 60; turns++)
+            RunLoop();
+        m_clients.pop_back();
+    }
+    RunLoopUntil([] { return AllFPConnections().size() == 1; });
+    bystander.Say(kFPPing);
+    EXPECT_EQ(bystander.Hear().header.opCode, kFPPingReply);
+}
+
+class SilentPanelClients : public PanelTest {
+protected:
+    SilentPanelClients() : PanelTest("RemotePanel.PingInterval=20\nRemotePanel.InactivityLimit=200\n") {}
+};
+
+TEST_F(SilentPanelClients, ArePingedThenDisconnected)
+{
+    Client& client = ConnectAndAskIn();
+    EXPECT_EQ(client.Hear().header.opCode, kFPKeepAlive);
+    while (client.Hear().header.opCode != kFPDisconnect) {}
+    EXPECT_TRUE(client.IsClosed());
+}
+
+TEST_F(PanelClients, WaitingMessagesReplaceEachOther)
+{
+    const auto add = [](ConnWriteQueue& queue, int32_t opCode, uint32_t unit, uint32_t element) {
+        FPMsgInfo message(opCode, unit);
+        message.args[0] = element;
+        bool added = false;
+        EXPECT_EQ(queue.Enqueue(std::make_unique<FPConnWriteQueElm>(std::move(message)), {}, &added), kNoErr);
+        return added;
+    };
+    ConnWriteQueue queue;
+    EXPECT_TRUE(add(queue, kFPControlValue, 1, 0));
+    EXPECT_TRUE(add(queue, kFPControlValue, 1, 1));
+    EXPECT_FALSE(add(queue, kFPControlValue, 1, 0));
+    EXPECT_TRUE(add(queue, kFPKQState, 1, 0));
+    EXPECT_TRUE(add(queue, kFPControlValue, 2, 0));
+    EXPECT_TRUE(add(queue, kFPKQState, 1, 0)) << "behind what led to it";
+    std::string order;
+    while (const auto element = queue.Dequeue())
+        order += std::to_string(element->CurrentOpCode()) + " ";
+    EXPECT_EQ(order, "20 20 20 22 ");
+}
+
+class Question final : public AsyncRefWithCallback<Question> {
+public:
+    Question() : AsyncRefWithCallback(nullptr) {}
+    const char* GetClassString() const override { return "Question"; }
+};
+
+TEST_F(PanelClients, QuestionsThatNobodyWillAnswerEnd)
+{
+    static MgErr result;
+    result = kNoErr;
+    auto* const question = new Question;
+    question->cbak = [](Question* ended, void*) { result = ended->err; };
+    {
+        FPMsgInfo message(kFPAttrVector);
+        message.reference = question;
+        const FPMsgInfo moved(std::move(message));
+    }
+    EXPECT_EQ(result, kConnClosedErr);
+}
+
+}  // namespace

@@ -1,0 +1,45 @@
+// A panel client that the test plays over a socket, on the thread that is also the engine's main loop.
+#pragma once
+#include "../../net/SocketClient.h"
+#include "panels/connection/FPMsgInfo.h"
+
+class PanelClient : public SocketClient {
+public:
+    using SocketClient::SocketClient;
+
+    struct Message {
+        FPHeader header;
+        std::string data;
+    };
+    void Say(int32_t opCode, const std::string& data = "", std::array<uint32_t, 7> args = {}, uint32_t answers = 0)
+    {
+        const FPHeader header{0, m_sequence++, opCode, answers, kNoErr, args, uint32_t(data.size())};
+        SendBytes(std::string(reinterpret_cast<const char*>(&header), sizeof header) + data);
+    }
+    void SendBytes(const std::string& bytes) { EXPECT_EQ(Send(bytes.data(), int32_t(bytes.size())), kNoErr); }
+    Message Hear()
+    {
+        Message message{};
+        EXPECT_EQ(Receive(&message.header, sizeof message.header), kNoErr);
+        message.data.resize(message.header.length);
+        EXPECT_EQ(Receive(message.data.data(), int32_t(message.data.size())), kNoErr);
+        return message;
+    }
+    bool IsClosed()
+    {
+        uint8_t byte;
+        return Receive(&byte, 1) == kConnClosedErr;
+    }
+    // The answer's error.
+    MgErr AskIn(uint32_t protocol = 17, uint32_t version = 0x10008000)
+    {
+        Say(kFPConnectRequest, "\4Anna", {version, 0, protocol});
+        const Message reply = Hear();
+        EXPECT_EQ(reply.header.opCode, kFPConnectReply);
+        EXPECT_EQ(reply.header.answers, m_sequence - 1);
+        return reply.header.error;
+    }
+
+private:
+    uint32_t m_sequence = 0;
+};
