@@ -124,7 +124,7 @@ int32_t VisaOpener::OpenFor(RefObject* object, RefObject** out)
         busy.emplace(object);
     const int32_t status = CallLibrary(object);
     if (!m_session)
-        return status < 0 ? status : int32_t(kVisaInvalidObject);
+        return status < 0 || status == kResourceNotFoundErr ? status : int32_t(kVisaInvalidObject);
     const MgErr err = Register(object, out);
     return err ? err : status;
 }
@@ -149,7 +149,8 @@ MgErr VisaOpener::Register(RefObject* object, RefObject** out)
     if (m_duplicate && IsOpen(object))
         if (const MgErr err = VNewDuplicate(object, m_type, &target))
             return err;
-    VAttachSession(target, std::exchange(m_session, 0), m_facts, &m_replaced);
+    VAttachSession(target, m_session, m_facts, &m_replaced);
+    m_session = 0;
     *out = target;
     return kNoErr;
 }

@@ -96,7 +96,10 @@ static VisaLostSession TakeSession(RefObject* object)
     VisaSesnRecord* const record = object->visaRecord;
     if (!record)
         return {};
-    VisaLostSession lost = {record, std::exchange(record->session, 0), std::exchange(record->transfers, {}), std::exchange(record->endsReference, false)};
+    VisaLostSession lost = {.record = record,
+                            .session = std::exchange(record->session, 0),
+                            .transfers = std::exchange(record->transfers, {}),
+                            .endsReference = std::exchange(record->endsReference, false)};
     record->facts = {};
     record->window = {};
     record->events.clear();

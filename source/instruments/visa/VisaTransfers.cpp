@@ -64,8 +64,10 @@ static int32_t TakeEnd(const VisaHold& hold, uint32_t wait)
     const VisaCallScope scope(kVisaServesAll);
     const int32_t waited = wait ? CallVisaAndWait(hold, &VisaCalls::viWaitOnEvent, uint32_t(kVisaIOCompletion), wait, &type, &event)
                                 : CallVisaInScope(scope, &VisaCalls::viWaitOnEvent, hold.session, uint32_t(kVisaIOCompletion), wait, &type, &event);
-    if (waited || !event)
-        return waited < 0 || waited == kResourceNotFoundErr ? waited : int32_t(kVisaTimeout);
+    if (waited < 0 || waited == kResourceNotFoundErr)
+        return waited;
+    if (!event)
+        return kVisaTimeout;
     uint32_t job = 0, status = 0, count = 0;
     for (const auto& [attribute, value] : {std::pair(kVisaJob, &job), {kVisaJobStatus, &status}, {kVisaJobCount, &count}})
         (void)CallVisaInScope(scope, &VisaCalls::viGetAttribute, event, uint32_t(attribute), static_cast<void*>(value));

@@ -30,7 +30,7 @@ void StandInRoot(const char* folder);  /* where the target's files lie */
 enum {
     kMaxCount = 0x3FFF0006, kNotFound = (int32_t)0xBFFF0011, kLocked = (int32_t)0xBFFF000F, kBadAttribute = (int32_t)0xBFFF001D,
     kNotLocked = (int32_t)0xBFFF009C, kNoSuchJob = (int32_t)0xBFFF00B4, kBadSpace = (int32_t)0xBFFF004E, kNoFile = (int32_t)0xBFFF00A1,
-    kAlreadyEnabled = 0x3FFF0002, kNotTheSameKind = (int32_t)0xBFFF0067,
+    kAlreadyEnabled = 0x3FFF0002, kMoreAreQueued = 0x3FFF0080, kNotTheSameKind = (int32_t)0xBFFF0067,
 };
 enum { kRegisters = 256, kUSBInterrupt = 0x3FFF2037, kEventType = 0x3FFF4010, kEndsAtCharacter = 0x3FFF0038 };
 
@@ -840,7 +840,7 @@ int32_t viWaitOnEvent(uint32_t id, uint32_t type, uint32_t timeout, uint32_t* ca
         *context = event->id;
     else
         Close(event);
-    return Done(0);
+    return Done(FindQueued(id, type) ? kMoreAreQueued : 0);
 }
 int32_t viInstallHandler(uint32_t id, uint32_t type, VisaHandler handler, void* user)
 {

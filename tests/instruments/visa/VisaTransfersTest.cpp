@@ -134,6 +134,22 @@ TEST_F(VisaTransfersTest, OfOneSessionKeepApart)
     EXPECT_EQ(answer.Str(), "x");
 }
 
+TEST_F(VisaTransfersTest, GetTheirOwnEndsInAnyOrder)
+{
+    constexpr VisaIOState kStart{.status = 0, .mode = kVisaIOStarts, .pending = 0, .deadline = 0};
+    VisaIOState states[3] = {kStart, kStart, kStart};
+    const LText texts[3] = {{"KEEP a"}, {"KEEP bc"}, {"KEEP def"}};
+    uint32_t count = 0;
+    for (int i = 0; i < 3; i++)
+        EXPECT_EQ(VisaWrite(m_refnum, texts[i].h, &count, &states[i], &m_types, 0), kNoErr);
+    for (const int i : {1, 2, 0}) {
+        states[i].mode = kVisaIOPolls;
+        EXPECT_EQ(VisaWrite(m_refnum, texts[i].h, &count, &states[i], &m_types, 0), kNoErr);
+        EXPECT_EQ(states[i].pending, 0u);
+        EXPECT_EQ(count, 6u + i);
+    }
+}
+
 // The library writes whenever it likes into memory that it was given: not into a program's that has gone.
 TEST_F(VisaTransfersTest, ThatCannotBeEndedHurtNobody)
 {
