@@ -27,6 +27,7 @@
 #include "app/start/TypeDescStart.h"
 #include "app/start/UnitExecution.h"
 #include "app/start/UnitLauncher.h"
+#include "app/start/Watching.h"
 #include "app/texts/ErrorFolders.h"
 #include "app/texts/ResourceService.h"
 #include "config/CfgTokens.h"
@@ -349,6 +350,7 @@ std::vector<StartStep> AppSteps()
          [] { RegisterCodeHandler(kDestroyKQRefEvent, nullptr); }},
         {"names for I/O controls", StartTags, StopTags},
         {"development hosts", StartHostProtocol, StopHostProtocol},
+        {"debuggers", StartWatching, StopWatching},
         ServiceStep(GetContextService()),
         {"server of remote calls", StartRemoteCalls, StopRemoteCalls},
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},

@@ -23,7 +23,7 @@ static const DSHeader* TopLevelOf(const DSHeader* header)
 
 void* UnitRun::Resume()
 {
-    if (TopLevelRunsUnstepped(TopLevelOf(m_header)))
+    if (m_element->eventWait == 1 || TopLevelRunsUnstepped(TopLevelOf(m_header)))
         return Leave();
     const SStepArgs* const record = StopRecord();
     void* const goOn = m_header->codeBase + record->goOnCode;

@@ -1,8 +1,6 @@
 // Changes of units on their way to their mirrors on the development host.
-#include "core/JQExcept.h"
 #include "host/connection/RTRChannel.h"
 #include "host/messages/PacketBuilder.h"
-#include "text/streams/BinDataWriter.h"
 
 using namespace fq::jq::remoteobject;
 
@@ -12,24 +10,15 @@ static void WriteTransaction(PacketBuilder& packet, BinDataWriter& writer, const
     transaction.Flatten(writer, object, packet.Protocol().RemoteChannel());
 }
 
-template <class Write> static void BuildFlat(PacketBuilder& packet, Write write)
-{
-    TailBuf output;
-    BinDataWriter writer(&output, GetNonSwappingEndianizer());
-    write(writer);
-    OrThrow(writer.GetError());
-    packet.TakeTail(&output);
-}
-
 static void BuildTransaction(PacketBuilder& packet)
 {
-    BuildFlat(packet, [&](BinDataWriter& writer) { WriteTransaction(packet, writer, *OrThrow(packet.Message().transaction.Get())); });
+    packet.WriteTail([&](BinDataWriter& writer) { WriteTransaction(packet, writer, *OrThrow(packet.Message().transaction.Get())); });
 }
 
 static void BuildTransactions(PacketBuilder& packet)
 {
     const auto& transactions = packet.Message().transactions;
-    BuildFlat(packet, [&](BinDataWriter& writer) {
+    packet.WriteTail([&](BinDataWriter& writer) {
         writer.WriteU32(uint32_t(transactions.size()));
         for (const RTransaction* transaction : transactions)
             WriteTransaction(packet, writer, *transaction);
@@ -38,7 +27,7 @@ static void BuildTransactions(PacketBuilder& packet)
 
 static void BuildMethod(PacketBuilder& packet)
 {
-    BuildFlat(packet, [&](BinDataWriter& writer) {
+    packet.WriteTail([&](BinDataWriter& writer) {
         const MsgInfo& message = packet.Message();
         RemoteObj* const object = RemoteObj::Find(message.methodTarget, reinterpret_cast<uint32_t>(message.context));
         writer.WriteU32(message.methodTarget);

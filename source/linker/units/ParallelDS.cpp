@@ -2,6 +2,7 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IDebugger.h"
 #include "linker/graph/LinkRef.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/units/DSLinkObj.h"
@@ -60,6 +61,8 @@ DataSpace* CreateParallelDS(Gexon* unit, DSLinkObj* object, const LinkIdentity& 
     DSSetLinkerFlag(dataSpace, preallocated);
     dataSpace->Header()->isReentrantInstance = 1;
     InitDataSpace(dataSpace, 0);
+    if (const IDebugger* const debugger = unit->GetDebugger())
+        debugger->CopyHiliteTableInfo(dataSpace->Header());
     if (IsCompileBad(dataSpace->Header()) || object->AddParallelDS(dataSpace)) {
         Discard(dataSpace);
         return nullptr;
