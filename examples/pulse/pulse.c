@@ -1,12 +1,9 @@
 #include "pulse.h"
 
-/* Whichever clump is the last one ends the run. */
-static ResumePoint Stop(void) { return __atomic_sub_fetch(&running, 1, __ATOMIC_ACQ_REL) ? 0 : RunIsDone(); }
-
 static ResumePoint GiveBeat(struct QElement* element)
 {
     if (IsStopped())
-        return Stop();
+        return ClumpIsDone(&running);
     SetOccurrence(beat);
     return WaitFor(pause, 1000, GiveBeat);
 }
@@ -14,7 +11,7 @@ static ResumePoint GiveBeat(struct QElement* element)
 static ResumePoint TellBeat(struct QElement* element)
 {
     if (IsStopped())
-        return Stop();
+        return ClumpIsDone(&running);
     Print("Beat %d", ++beats);
     return WaitFor(ear, -1, TellBeat);
 }

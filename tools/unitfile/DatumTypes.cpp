@@ -1,64 +1,26 @@
 #include "unitfile/DatumTypes.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/TDJQVariant.h"
 #include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/measurement/TDMeasureData.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
-#include "types/kinds/refnums/TDContainerRefnum.h"
+#include "types/kinds/refnums/TDJQObjRefnum.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
 #include "types/kinds/texts/TDPath.h"
 #include "types/kinds/texts/TDString.h"
 #include <charconv>
 #include <cstring>
-#include <map>
 #include <stdexcept>
 
-// The engine's copy routines by size, and the one for strings.
-enum : uint8_t { kCopyByte = 1, kCopyWord, kCopyLong, kCopyDouble, kCopyString = 7 };
-
-template <const TDR& (*td)()> static TDR Plain(const std::string&) { return td(); }
-
-static TDR StringsTD(const std::string&) { return TDRArray(1, GetStringTD()); }
-static TDR StringLogTD(const std::string&) { return TDRDataLogRefnum(GetStringTD(), nullptr); }
-
-static std::string PackedName(const std::string& cls)
+void Check(MgErr err)
 {
-    uint8_t packed[256];
-    if (const MgErr err = QualifiedNameToPStrHack(QualifiedName(cls), packed))
+    if (err)
         throw err;
-    return {packed, packed + 1 + packed[0]};
 }
 
-static TDR ClassTD(const std::string& name) { return TDRUDClassInst(0, nullptr, reinterpret_cast<ConstPStr>(PackedName(name).c_str()), nullptr); }
-
-static const DatumType kTypes[] = {
-    {"I8", Plain<GetiB>, "signed char", 1, true, kCopyByte},
-    {"U8", Plain<GetuB>, "unsigned char", 1, true, kCopyByte},
-    {"I16", Plain<GetiW>, "short", 2, true, kCopyWord},
-    {"U16", Plain<GetuW>, "unsigned short", 2, true, kCopyWord},
-    {"I32", Plain<GetiL>, "int", 4, true, kCopyLong},
-    {"U32", Plain<GetuL>, "unsigned", 4, true, kCopyLong},
-    {"I64", Plain<GetiQ>, "long long", 8, true, kCopyDouble},
-    {"U64", Plain<GetuQ>, "unsigned long long", 8, true, kCopyDouble},
-    {"SGL", Plain<GetfS>, "float", 4, true, kCopyLong},
-    {"DBL", Plain<GetfD>, "double", 8, true, kCopyDouble},
-    {"Boolean", Plain<GetBoolTD>, "unsigned char", 1, true, kCopyByte},
-    {"String", Plain<GetStringTD>, "struct LStr**", 4, false, kCopyString},
-    {"Strings", StringsTD, "struct LStrArray**", 4, false, 0},
-    {"Path", Plain<GetPathTD>, "struct PathRef*", 4, false, 0},
-    {"StringLog", StringLogTD, "unsigned", 4, true, kCopyLong},
-    {"UserEvent", Plain<GetUserEventRefTD>, "unsigned", 4, true, kCopyLong},
-};
-
-const DatumType& FindDatumType(const std::string& name)
-{
-    for (const DatumType& type : kTypes)
-        if (name == type.name)
-            return type;
-    static std::map<std::string, DatumType> classes;
-    if (name.ends_with(".jqclass"))
-        return classes.try_emplace(name, DatumType{name, ClassTD, "struct ClassValue*", 4, false, 0}).first->second;
-    throw std::runtime_error("\"" + name + "\" is no type");
-}
+// -- Values
 
 static std::string BigEndian(uint64_t value, int size)
 {
@@ -87,37 +49,163 @@ template <class Bits, class Number> static std::string BytesOf(const std::string
 
 static std::string FlatInteger(const DatumType& type, const std::string& text)
 {
-    if (type.name[0] == 'U')
-        return BytesOf<uint64_t, uint64_t>(text).substr(8 - type.size);
-    return BytesOf<uint64_t, int64_t>(text).substr(8 - type.size);
-}
-
-// What the class has by default: one level, of no version.
-static std::string FlatClassDefault(const std::string& cls)
-{
-    std::string name = PackedName(cls);
-    name.resize((name.size() + 3) & ~3);
-    return BigEndian(1, 4) + name + std::string(8, '\0');
+    const std::string bytes = type.name[0] == 'U' ? BytesOf<uint64_t, uint64_t>(text) : BytesOf<uint64_t, int64_t>(text);
+    return bytes.substr(8 - type.Size());
 }
 
 std::string FlatValue(const DatumType& type, const std::string& text)
 {
-    if (type.td == ClassTD)
-        return text.empty() ? FlatClassDefault(type.name) : throw std::runtime_error("a class says itself which value it has");
-    if (type.td == Plain<GetPathTD>)
-        return text.empty() ? "PTH0" + BigEndian(4, 4) + BigEndian(0, 4) : throw std::runtime_error("a path is made when the unit runs");
-    if (!type.flat)
+    if (type.td.IsString())
         return BigEndian(text.size(), 4) + text;
-    if (text.empty())
-        return std::string(type.size, '\0');
-    if (type.td == Plain<GetBoolTD>) {
-        if (text != "true" && text != "false")
-            throw std::runtime_error("a Boolean is true or false");
+    if (type.td.IsBool() && (text == "true" || text == "false"))
         return std::string(1, text == "true");
-    }
-    if (type.td == Plain<GetfS>)
+    if (type.td.IsBool())
+        throw std::runtime_error("a Boolean is true or false");
+    if (!type.td.IsBasicNumeric())
+        throw std::runtime_error("a " + type.name + " begins empty");
+    if (type.cType == "float")
         return BytesOf<uint32_t, float>(text);
-    if (type.td == Plain<GetfD>)
+    if (type.cType == "double")
         return BytesOf<uint64_t, double>(text);
     return FlatInteger(type, text);
+}
+
+// -- Types by their names
+
+// The engine's copy routines by size, and the one for strings.
+enum : uint8_t { kCopyByType, kCopyByte, kCopyWord, kCopyLong, kCopyDouble, kCopyString = 7 };
+enum Holds { kPlain, kHandle, kSession };
+
+struct TypeRow {
+    const char* name;
+    const TDR& (*td)();
+    const char* cType;
+    uint8_t copyRoutine;
+    Holds holds;
+};
+
+static const TDR& StringLogTD()
+{
+    static constinit StaticTDHolder typeContainer;
+    return StaticTD(typeContainer, [] { return TDRDataLogRefnum(GetStringTD(), nullptr); });
+}
+
+static const TDR& DigitalWaveformTD()
+{
+    static constinit StaticTDHolder typeContainer;
+    return StaticTD(typeContainer, [] { return TDRDigitalWaveform(nullptr); });
+}
+
+static constexpr TypeRow kTypes[] = {
+    {"I8", GetiB, "signed char", kCopyByte, kPlain},
+    {"U8", GetuB, "unsigned char", kCopyByte, kPlain},
+    {"I16", GetiW, "short", kCopyWord, kPlain},
+    {"U16", GetuW, "unsigned short", kCopyWord, kPlain},
+    {"I32", GetiL, "int", kCopyLong, kPlain},
+    {"U32", GetuL, "unsigned", kCopyLong, kPlain},
+    {"I64", GetiQ, "long long", kCopyDouble, kPlain},
+    {"U64", GetuQ, "unsigned long long", kCopyDouble, kPlain},
+    {"SGL", GetfS, "float", kCopyLong, kPlain},
+    {"DBL", GetfD, "double", kCopyDouble, kPlain},
+    {"Boolean", GetBoolTD, "unsigned char", kCopyByte, kPlain},
+    {"String", GetStringTD, "struct LStr**", kCopyString, kHandle},
+    {"Path", GetPathTD, "struct PathRef*", kCopyByType, kHandle},
+    {"Variant", GetJqVariantTD, "struct JqVariant*", kCopyByType, kHandle},
+    {"TimeStamp", GetAbsTimeTD, "struct TimeStamp", kCopyByType, kPlain},
+    {"Error", GetErrorIOCTD, "struct Error", kCopyByType, kHandle},
+    {"Waveform", GetAnalogWaveformTD, "struct Waveform", kCopyByType, kHandle},
+    {"DigitalTable", GetDigitalTableTD, "struct DigitalTable", kCopyByType, kHandle},
+    {"DigitalWaveform", DigitalWaveformTD, "struct DigitalWaveform", kCopyByType, kHandle},
+    {"StringLog", StringLogTD, "unsigned", kCopyLong, kPlain},
+    {"UserEvent", GetUserEventRefTD, "unsigned", kCopyLong, kPlain},
+    {"VISA", GetVisaRefTD, "unsigned", kCopyByType, kSession},
+    {"IVI", GetIVIRefTD, "unsigned", kCopyByType, kSession},
+    {"VariableRef", GetVariableRefTD, "unsigned", kCopyByType, kSession},
+};
+
+static std::string PackedName(const std::string& cls)
+{
+    uint8_t packed[256];
+    Check(QualifiedNameToPStrHack(QualifiedName(cls), packed));
+    return {packed, packed + 1 + packed[0]};
+}
+
+static DatumType ClassType(const std::string& file)
+{
+    const std::string name = PackedName(file);
+    return {.name = file,
+            .td = TDRUDClassInst(0, nullptr, reinterpret_cast<ConstPStr>(name.c_str()), nullptr),
+            .cType = "struct ClassValue*",
+            .items = "ClassValue",
+            .flat = false};
+}
+
+// One level, of no version: the class itself isn't here.
+static void WriteClassDefault(JQDataWriter& writer, const std::string& file)
+{
+    const std::string name = PackedName(file);
+    writer.WriteI32(1);
+    writer.WriteBytes(name.data(), name.size());
+    writer.WriteZeros((-name.size() & 3) + 8);
+}
+
+void WriteDefault(JQDataWriter& writer, const DatumType& type)
+{
+    for (const DatumType& field : type.fields)
+        WriteDefault(writer, field);
+    if (!type.fields.empty())
+        return;
+    if (type.td.IsUDClassInst())
+        WriteClassDefault(writer, type.name);
+    else if (type.td.IsPath())
+        writer.WriteBytes("PTH0\0\0\0\4\0\0\0\0", 12);  // a path without names, which routines can write into
+    else
+        writer.WriteData(type.td, nullptr, 1);
+}
+
+DatumType FindDatumType(const std::string& name)
+{
+    for (const TypeRow& row : kTypes)
+        if (name == row.name)
+            return {.name = name, .td = row.td(), .cType = row.cType, .items = name,
+                    .copyRoutine = row.copyRoutine, .isSession = row.holds == kSession, .flat = row.holds != kHandle};
+    if (name.ends_with(".jqclass"))
+        return ClassType(name);
+    throw std::runtime_error("\"" + name + "\" is no type");
+}
+
+DatumType ArrayType(const DatumType& element, int32_t dimensions)
+{
+    if (element.td.IsArray())
+        throw std::runtime_error("an array can't hold arrays");
+    const TDR type = TDRArray(dimensions, element.td);
+    return {.name = element.name + (dimensions == 1 ? "[]" : "[,]"), .td = type,
+            .cType = "struct " + element.items + (dimensions == 1 ? "Array**" : "Array2**"), .items = {}, .flat = false};
+}
+
+DatumType ClusterType(const std::string& name, const std::vector<std::pair<std::string, DatumType>>& fields)
+{
+    DatumType type{.name = name, .td = {}, .cType = "struct " + name, .items = name};
+    TDWCluster cluster(nullptr);
+    for (const auto& [label, field] : fields) {
+        cluster << Labelled(field, label);
+        type.fields.push_back(field);
+        type.flat &= field.flat;
+        type.isSession |= field.isSession;
+    }
+    type.td = TDRCluster(cluster);
+    return type;
+}
+
+DatumType UnitReferenceType(const TDR& connectorPane)
+{
+    const TDR type = TDRJQObjRefnum(kClassUnit, connectorPane);
+    return {.name = "reference", .td = type, .cType = "unsigned", .items = "U32", .copyRoutine = kCopyLong};
+}
+
+TDR Labelled(const DatumType& type, const std::string& label)
+{
+    TDW copy = type.td.CloneOrCheckOut();
+    Check(copy.SetName(label));
+    return copy.CheckIn();
 }

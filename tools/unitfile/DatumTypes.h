@@ -1,20 +1,32 @@
 // The types that a unit's description can name.
 #pragma once
-#include "types/core/descriptors/TDR.h"
+#include "types/core/variants/JQDataWriter.h"
 #include <string>
+#include <vector>
 
 struct DatumType {
     std::string name;
-    TDR (*td)(const std::string& name);
-    const char* cType;
-    uint8_t size;
-    bool flat;             // holds no handle
-    uint8_t copyRoutine;   // that the engine copies such a value with; 0: by its type
+    TDR td;
+    std::string cType;
+    std::string items;        // what C calls arrays of it: DBLArray, DBLArray2
+    std::vector<DatumType> fields = {};  // of a cluster that the description defines
+    uint8_t copyRoutine = 0;  // that the engine copies such a value with; 0: by its type
+    bool isSession = false;   // known to one engine thread only: nobody passes it on
+    bool flat = true;         // holds no handle
 
-    TDR Type() const { return td(name); }
+    int32_t Size() const { return td.DataSize(); }
+    bool IsTerminal() const { return !isSession && Size() <= 8; }  // or it can only be kept
 };
 
-// Also the file name of a class.
-const DatumType& FindDatumType(const std::string& name);  // throws std::runtime_error
-// The value in its flattened form; an empty text is the type's default. Throws std::runtime_error.
+void Check(MgErr err);  // throws it
+
+// These throw std::runtime_error.
+DatumType FindDatumType(const std::string& name);                       // also the file name of a class
+DatumType ArrayType(const DatumType& element, int32_t dimensions);
+DatumType ClusterType(const std::string& name, const std::vector<std::pair<std::string, DatumType>>& fields);
+DatumType UnitReferenceType(const TDR& connectorPane);                  // which that unit has
 std::string FlatValue(const DatumType& type, const std::string& text);
+
+// The type's own default value, flattened.
+void WriteDefault(JQDataWriter& writer, const DatumType& type);
+TDR Labelled(const DatumType& type, const std::string& label);

@@ -1,46 +1,69 @@
 #include "unitfile/Description.h"
-#include "unitfile/DatumTypes.h"
+#include "types/kinds/containers/TDFunction.h"
+#include <algorithm>
 #include <cctype>
+#include <map>
 #include <set>
 #include <sstream>
 #include <stdexcept>
 
-static std::vector<UnitDatum> Select(const std::vector<UnitDatum>& data, bool kept)
+template <class Choose> static std::vector<UnitDatum> Select(const std::vector<UnitDatum>& data, Choose choose)
 {
     std::vector<UnitDatum> selected;
-    for (const UnitDatum& datum : data)
-        if ((datum.use == DatumUse::kKeep) == kept)
-            selected.push_back(datum);
+    std::ranges::copy_if(data, std::back_inserter(selected), choose);
     return selected;
 }
 
-std::vector<UnitDatum> UnitDescription::Terminals() const { return Select(data, false); }
-std::vector<UnitDatum> UnitDescription::Kept() const { return Select(data, true); }
+std::vector<UnitDatum> UnitDescription::Terminals() const { return Select(data, [](const UnitDatum& datum) { return datum.IsTerminal(); }); }
+std::vector<UnitDatum> UnitDescription::Kept() const { return Select(data, [](const UnitDatum& datum) { return !datum.IsTerminal(); }); }
+std::vector<UnitDatum> UnitDescription::Wires() const { return Select(data, [](const UnitDatum& datum) { return datum.use == DatumUse::kWire; }); }
 
 int32_t DispatchTerminal(const std::vector<UnitDatum>& terminals, const std::string& library)
 {
     for (size_t i = 0; i < terminals.size(); i++)
-        if (terminals[i].use == DatumUse::kInput && terminals[i].type == library)
+        if (terminals[i].use == DatumUse::kInput && terminals[i].type.name == library)
             return i;
     return -1;
 }
 
+// Callers from outside of compiled code find terminals by their labels.
+TDR UnitDescription::ConnectorPane() const
+{
+    const std::vector<UnitDatum> terminals = Terminals();
+    const int32_t dispatched = DispatchTerminal(terminals, library);
+    TDWFunction pane(nullptr);
+    for (int32_t i = 0; i < int32_t(terminals.size()); i++) {
+        pane << Labelled(terminals[i].type, terminals[i].name);
+        const uint32_t flags = terminals[i].use == DatumUse::kOutput ? uint32_t(kTerminalOutput) : 0;
+        Check(pane.AppendTerminalFlags(i == dispatched ? uint32_t(kTerminalDynamicDispatch) : flags));
+    }
+    return TDRFunction(pane);
+}
+
 namespace {
 
+// Of a unit that others call or refer to, only what its terminals are matters.
 class Reader {
 public:
-    explicit Reader(const DescriptionText& textOf) : m_textOf(textOf) {}
+    Reader(const DescriptionText& textOf, std::vector<std::string> users) : m_textOf(textOf), m_users(std::move(users)) {}
     UnitDescription Read(const std::string& text);
 
 private:
+    UnitDescription ReadOther(const std::string& unit);
+    DatumType TypeNamed(const std::string& name);
     void ReadLine(std::istringstream& words);
-    void ReadDatum(DatumUse use, std::istringstream& words);
+    void ReadDatum(DatumUse use, std::istringstream& words, bool isChart = false);
+    void ReadNode(std::istringstream& words);
     void ReadCall(std::istringstream& words);
+    void ReadCluster(std::istringstream& words);
+    void CheckFields() const;
     std::string NewName(std::istringstream& words);
 
-    const DescriptionText& m_textOf;  // empty: only this unit's own terminals matter
+    const DescriptionText& m_textOf;
+    const std::vector<std::string> m_users;  // the units on whose behalf this one is read; none: it is read for itself
     UnitDescription m_unit;
-    std::set<std::string> m_names;
+    std::set<std::string> m_names, m_fields;
+    std::map<std::string, DatumType> m_clusters;
 };
 
 std::string Reader::NewName(std::istringstream& words)
@@ -57,27 +80,100 @@ std::string Reader::NewName(std::istringstream& words)
     return name;
 }
 
-void Reader::ReadDatum(DatumUse use, std::istringstream& words)
+UnitDescription Reader::ReadOther(const std::string& unit)
 {
-    UnitDatum datum{use, NewName(words), {}, {}};
-    words >> datum.type >> std::ws;
+    if (std::ranges::find(m_users, unit) != m_users.end())
+        throw std::runtime_error("the terminals of \"" + unit + "\" refer to that unit itself");
+    std::vector<std::string> users = m_users;
+    users.push_back(unit);
+    UnitDescription other = Reader(m_textOf, std::move(users)).Read(m_textOf(unit));
+    for (const std::string& declaration : other.declarations)
+        if (std::ranges::find(m_unit.declarations, declaration) == m_unit.declarations.end())
+            m_unit.declarations.push_back(declaration);
+    return other;
+}
+
+DatumType Reader::TypeNamed(const std::string& name)
+{
+    if (name.ends_with("[]"))
+        return ArrayType(TypeNamed(name.substr(0, name.size() - 2)), 1);
+    if (name.ends_with("[,]"))
+        return ArrayType(TypeNamed(name.substr(0, name.size() - 3)), 2);
+    if (name == "Strings")
+        return TypeNamed("String[]");
+    if (name.ends_with(".unit"))
+        return UnitReferenceType(ReadOther(name.substr(0, name.size() - 5)).ConnectorPane());
+    const auto cluster = m_clusters.find(name);
+    return cluster != m_clusters.end() ? cluster->second : FindDatumType(name);
+}
+
+void Reader::ReadDatum(DatumUse use, std::istringstream& words, bool isChart)
+{
+    const bool isTerminal = use == DatumUse::kInput || use == DatumUse::kOutput;
+    const std::string name = NewName(words);
+    if (!isTerminal && !m_users.empty())
+        return;
+    std::string type;
+    words >> type >> std::ws;
+    UnitDatum datum{use, name, TypeNamed(type), {}, isChart};
     std::getline(words, datum.value);
     while (!datum.value.empty() && std::isspace(uint8_t(datum.value.back())))
         datum.value.pop_back();
-    (void)FlatValue(FindDatumType(datum.type), datum.value);  // throws for a bad one
+    if (!datum.value.empty())
+        (void)FlatValue(datum.type, datum.value);  // throws for a bad one
+    if (isTerminal && !datum.type.IsTerminal())
+        throw std::runtime_error("a " + type + " can only be kept");
+    if (isChart && !datum.type.td.IsBasicNumeric())
+        throw std::runtime_error("only numbers can be drawn");
     m_unit.data.push_back(std::move(datum));
+}
+
+void Reader::ReadNode(std::istringstream& words)
+{
+    UnitNode node{NewName(words), 0};
+    std::string wire;
+    if (words >> wire && m_users.empty()) {
+        const std::vector<UnitDatum> wires = m_unit.Wires();
+        const auto found = std::ranges::find(wires, wire, &UnitDatum::name);
+        if (found == wires.end())
+            throw std::runtime_error("there is no wire \"" + wire + "\" above");
+        node.wire = found - wires.begin() + 1;
+    }
+    m_unit.nodes.push_back(node);
+}
+
+void Reader::ReadCluster(std::istringstream& words)
+{
+    const std::string name = NewName(words);
+    std::vector<std::pair<std::string, DatumType>> fields;
+    std::string field, type, declaration = "struct " + name + " { ";
+    while (words >> field >> type) {
+        fields.emplace_back(field, TypeNamed(type));
+        declaration += fields.back().second.cType + " " + field + "; ";
+        m_fields.insert(field);
+    }
+    if (fields.empty())
+        throw std::runtime_error("a cluster needs fields, each with its name and type");
+    m_clusters.emplace(name, ClusterType(name, fields));
+    m_unit.declarations.push_back(declaration + "};\nARRAYS_OF(" + name + ", struct " + name + ")\n");
 }
 
 void Reader::ReadCall(std::istringstream& words)
 {
-    UnitCall call{NewName(words), {}, {}, {}};
+    UnitCall call{NewName(words), {}, {}, {}, {}, false};
     if (!(words >> call.unit))
         throw std::runtime_error("which unit does it call?");
-    if (m_textOf) {
-        const UnitDescription callee = ReadDescription(m_textOf(call.unit), {});
-        call.terminals = callee.Terminals();
-        call.library = callee.library;
+    if (std::string how; words >> how) {
+        if (how != "panel")
+            throw std::runtime_error("call it in which way? panel, or nothing");
+        call.opensPanel = true;
     }
+    if (!m_users.empty())
+        return;
+    const UnitDescription callee = ReadOther(call.unit);
+    call.terminals = callee.Terminals();
+    call.library = callee.library;
+    call.pane = callee.ConnectorPane();
     m_unit.calls.push_back(std::move(call));
 }
 
@@ -101,6 +197,16 @@ void Reader::ReadLine(std::istringstream& words)
         ReadDatum(DatumUse::kOutput, words);
     else if (what == "keep")
         ReadDatum(DatumUse::kKeep, words);
+    else if (what == "chart")
+        ReadDatum(DatumUse::kOutput, words, true);
+    else if (what == "wire")
+        ReadDatum(DatumUse::kWire, words);
+    else if (what == "node")
+        ReadNode(words);
+    else if (what == "probe")
+        m_unit.isProbe = true;
+    else if (what == "cluster")
+        ReadCluster(words);
     else if (what == "clump")
         m_unit.clumps.push_back(NewName(words));
     else if (what == "call")
@@ -112,7 +218,16 @@ void Reader::ReadLine(std::istringstream& words)
     else if (what == "reentrant")
         m_unit.instances = ReadInstances(words);
     else
-        throw std::runtime_error("\"" + what + "\" is not known: input, output, keep, clump, call, library, class, reentrant");
+        throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, cluster, clump, call, wire, node, probe, library, class, "
+                                                 "reentrant");
+}
+
+// The code has kept values by their names alone.
+void Reader::CheckFields() const
+{
+    for (const UnitDatum& kept : m_unit.Kept())
+        if (m_fields.contains(kept.name))
+            throw std::runtime_error("a field and a kept value are both called " + kept.name);
 }
 
 UnitDescription Reader::Read(const std::string& text)
@@ -127,11 +242,12 @@ UnitDescription Reader::Read(const std::string& text)
             throw std::runtime_error("line " + std::to_string(number) + ": " + error.what());
         }
     }
-    if (m_unit.clumps.empty())
+    if (m_unit.clumps.empty() && !m_unit.isProbe)
         throw std::runtime_error("a unit needs a clump: the code that runs");
+    CheckFields();
     return std::move(m_unit);
 }
 
 }  // namespace
 
-UnitDescription ReadDescription(const std::string& text, const DescriptionText& textOf) { return Reader(textOf).Read(text); }
+UnitDescription ReadDescription(const std::string& text, const DescriptionText& textOf) { return Reader(textOf, {}).Read(text); }

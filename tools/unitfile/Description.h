@@ -3,6 +3,7 @@
 //   input  step  I32 1       a terminal that callers and panels set, and its default
 //   output total I32
 //   keep   count I32         a value that stays from run to run
+//   cluster Reading level DBL unit String    a type, by the names and types of its fields
 //   clump  Main              a piece of code with a turn of its own; the first one starts the run
 //   reentrant                each place that calls the unit has an instance of it for itself
 //   reentrant pool           calls share a few instances
@@ -10,26 +11,58 @@
 //   class   Pump.jqclass     a class beside the unit whose data it uses
 //   call   Add   sum         a place that calls the unit which sum.unit describes, whose file sum.kq lies beside this one's
 //
+// For those who watch the unit:
+//
+//   chart  speed DBL         an output that also draws its last values: "Draw_speed(1.5);"
+//   call   Add   sum panel   the called unit opens its panel
+//   wire   total I32         a value that a node brings, and probes show
+//   node   Sum   total       a place where a clump can be stopped: "return At_Sum(Next);" before it, "return After_Sum(Next);"
+//                            behind it, both with a Next that looks at IsStopped. The wire may lack. Then each call is a node, too
+//   probe                    the unit is never run: its first output shows the value of a wire, the second one that as a text
+//
 // A clump calls by "return Call_Add(1, 2, Next);": Next goes on when the other unit is done, and finds its outputs as
 // Add_total. Each place has one call at a time, so clumps that run side by side need places of their own.
 //
 // A unit in the library of a class with an input of that class is a method: the value there says which class's unit runs.
 //
-// "#" starts a comment. Types: I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL Boolean String Strings Path, StringLog for a datalog of
-// strings, UserEvent, and the file names of classes. Services that take data of any type find that of a kept value in the data space's
-// typeMap, at TypeOf_count.
+// "#" starts a comment. Types, all of which but the first line's begin empty:
+//
+//   I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL Boolean String
+//   Path Variant TimeStamp Error Waveform DigitalTable DigitalWaveform
+//   StringLog UserEvent                a datalog of strings, an event with a text
+//   VISA IVI VariableRef               refnums of sessions
+//   Pump.jqclass                       a value of a class, by its file's name
+//   sum.unit                           a reference to a unit with the terminals of that one
+//   Reading                            after a line "cluster Reading level DBL unit String", of any types
+//   DBL[] Reading[,]                   arrays of one and two dimensions, of any type but arrays
+//
+// What takes more than 8 bytes, and sessions, can only be kept. UnitCode.h has the structs of these types. Kept values are macros
+// in the code: no field or parameter there may have the same name.
+//
+// An output takes over the handles in what "Set_total(value);" gives it: don't keep them. Services that take data of any type find
+// that of a terminal or kept value in the data space's typeMap, at TypeOf_count.
 #pragma once
+#include "unitfile/DatumTypes.h"
 #include <functional>
 #include <string>
 #include <vector>
 
-enum class DatumUse { kInput, kOutput, kKeep };
+enum class DatumUse { kInput, kOutput, kKeep, kWire };
 
 struct UnitDatum {
     DatumUse use;
     std::string name;
-    std::string type;
-    std::string value;  // empty: the type's own default
+    DatumType type;
+    std::string value;     // empty: the type's own default
+    bool isChart = false;  // an output that also draws its last values
+
+    bool IsTerminal() const { return use == DatumUse::kInput || use == DatumUse::kOutput; }
+};
+
+// A place in the code where a clump can be stopped.
+struct UnitNode {
+    std::string name;
+    uint32_t wire;  // that it brings a value on; 0: none
 };
 
 struct UnitCall {
@@ -37,6 +70,8 @@ struct UnitCall {
     std::string unit;                  // the name of its description, without ".unit"
     std::vector<UnitDatum> terminals;  // of that unit
     std::string library;               // the same
+    TDR pane;                          // the same
+    bool opensPanel;
 
     bool IsDispatched() const;
 };
@@ -51,12 +86,20 @@ struct UnitDescription {
     std::vector<UnitDatum> data;  // terminals in the order of the connector pane
     std::vector<std::string> clumps;
     std::vector<UnitCall> calls;
+    std::vector<UnitNode> nodes;
+    bool isProbe = false;
     Instances instances = Instances::kOne;
     std::string library;  // empty: it belongs to none
     std::vector<std::string> classes;
+    std::vector<std::string> declarations;  // in C, of the clusters that its data and calls have
 
     std::vector<UnitDatum> Terminals() const;
-    std::vector<UnitDatum> Kept() const;
+    std::vector<UnitDatum> Kept() const;   // also the values on wires
+    std::vector<UnitDatum> Wires() const;  // number 1 and so on
+    // Nodes count from 2, since 1 is the unit as a whole; the calls come behind them.
+    int32_t NodeNumber(uint32_t node) const { return 2 + int32_t(node); }
+    int32_t CallNumber(uint32_t call) const { return NodeNumber(nodes.size() + call); }
+    TDR ConnectorPane() const;
 };
 
 // Gives the text of another description by its name.

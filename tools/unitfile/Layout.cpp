@@ -1,21 +1,15 @@
 #include "unitfile/Layout.h"
 #include "core/ByteOrder.h"
+#include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDCluster.h"
-#include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDVoid.h"
-#include "unitfile/DatumTypes.h"
 #include <algorithm>
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
+constexpr int32_t kChartedValues = 100;
 enum { kPlain = 0, kSavedWhole = 1, kOperateData = 4 };
-
-static void Check(MgErr err)
-{
-    if (err)
-        throw err;
-}
 
 static TDR Words(int32_t size) { return TDRAlignedBlock(size, 4); }
 
@@ -38,38 +32,51 @@ uint32_t UnitLayout::Add(const TDR& type, int32_t flags)
     return index;
 }
 
-// Callers from outside of compiled code find terminals by their labels.
-static TDR Labelled(const UnitDatum& terminal)
-{
-    TDW type = FindDatumType(terminal.type).Type().CloneOrCheckOut();
-    Check(type.SetName(terminal.name));
-    return type.CheckIn();
-}
-
-TDR UnitLayout::AddPane(const std::vector<UnitDatum>& terminals, const std::string& library)
-{
-    TDWFunction pane(nullptr);
-    const int32_t dispatched = DispatchTerminal(terminals, library);
-    for (int32_t i = 0; i < int32_t(terminals.size()); i++) {
-        pane << Labelled(terminals[i]);
-        const uint32_t flags = terminals[i].use == DatumUse::kOutput ? uint32_t(kTerminalOutput) : 0;
-        Check(pane.AppendTerminalFlags(i == dispatched ? uint32_t(kTerminalDynamicDispatch) : flags));
-    }
-    const TDRFunction type(pane);
-    Check(m_types.AddTD(type.GetTDImpPtr()));
-    return type;
-}
-
 // Inputs that hold handles stay where the caller has them, for the callee only reads them.
 void UnitLayout::AddCall(const UnitCall& call)
 {
-    CallEntries entries{Add(Words((kParameterWords + 2 * call.terminals.size()) * 4), kPlain), {}, {}};
+    CallEntries entries{Add(Words((kParameterWords + 2 * call.terminals.size()) * 4), kPlain), {}};
     for (const UnitDatum& terminal : call.terminals) {
-        const DatumType& type = FindDatumType(terminal.type);
+        const DatumType& type = terminal.type;
         const bool isHere = type.flat || terminal.use == DatumUse::kOutput;
-        entries.values.push_back(isHere ? int32_t(Add(type.Type(), kPlain)) : -1);
+        entries.values.push_back(isHere ? int32_t(Add(type.td, kPlain)) : -1);
     }
     m_calls.push_back(std::move(entries));
+}
+
+// The engine marks nodes in a table, finds the values on wires in another one, and stops a unit that is stepped into at the
+// nodes that a third one names.
+void UnitLayout::AddNodes()
+{
+    if (m_unit.nodes.empty())
+        return;
+    m_nodeCount = m_unit.CallNumber(m_unit.calls.size());
+    m_nodes = Add(Words(8 * m_nodeCount), kPlain);
+    m_wires = Add(Words(8 * (m_unit.Wires().size() + 1)), kSavedWhole);
+    m_startNodes = Add(Words(4), kSavedWhole);
+    m_stops = Add(Words(kStopSize * m_nodeCount), kPlain);
+}
+
+// A chart has two rings of values: what its panel shows, and what that hasn't been told of yet.
+static TDR ChartRecord(const TDR& value)
+{
+    const TDR ring = TDRCluster(TDWCluster(nullptr) << Words(4) << Words(4) << Words(4) << TDRArray(1, value));
+    return TDRCluster(TDWCluster(nullptr) << ring << Words(12) << ring);
+}
+
+void UnitLayout::AddCharts()
+{
+    for (uint32_t i = 0; i < m_terminals.size(); i++)
+        if (m_terminals[i].isChart)
+            m_charts.emplace_back(i, Add(ChartRecord(m_terminals[i].type.td), kSavedWhole));
+    if (!m_charts.empty())
+        m_chartGroups = Add(Words(16 * m_charts.size()), kSavedWhole);
+}
+
+int32_t UnitLayout::Chart(uint32_t i) const
+{
+    const auto found = std::ranges::find(m_charts, i, &std::pair<uint32_t, uint32_t>::first);
+    return found == m_charts.end() ? 0 : m_map.GetDSOffset(found->second);
 }
 
 CallPlace UnitLayout::Call(uint32_t i) const
@@ -80,7 +87,7 @@ CallPlace UnitLayout::Call(uint32_t i) const
     return place;
 }
 
-UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(unit.Terminals())
+UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(unit.Terminals()), m_pane(unit.ConnectorPane())
 {
     const int32_t terminals = m_terminals.size();
     Add(TDRBlock(TDWBlock(kHeaderSize, nullptr)), kPlain);
@@ -92,22 +99,27 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     m_lists = Add(Words(4 * std::max<int32_t>(1, m_inputs.size())), kSavedWhole);
     m_firstTerminal = m_map.GetSize();
     for (const UnitDatum& terminal : m_terminals)
-        Add(TerminalRecord(FindDatumType(terminal.type).Type()), kOperateData);
+        Add(TerminalRecord(terminal.type.td), kOperateData);
     m_pointers = Add(Words(terminals * 4), kPlain);
     m_parameters = Add(Words((kParameterWords + 2 * terminals) * 4), kPlain);
     m_clumps = Add(Words(unit.clumps.size() * kQueueElementSize), kPlain);
     m_kept = m_map.GetSize();
     for (const UnitDatum& kept : unit.Kept())
-        Add(FindDatumType(kept.type).Type(), kSavedWhole);
+        Add(kept.type.td, kSavedWhole);
+    m_terminalTypes = m_map.GetSize();
+    for (const UnitDatum& terminal : m_terminals)
+        Add(terminal.type.td, kTMENoStorage);
     if (!unit.calls.empty())
         m_callees = Add(Words(unit.calls.size() * 8), kPlain);
     for (const UnitCall& call : unit.calls)
         AddCall(call);
+    AddNodes();
+    AddCharts();
     Check(m_types.AddTD(GetVoidTD().GetTDImpPtr()));
     m_flags.push_back(0);
-    m_pane = AddPane(m_terminals, unit.library);
-    for (uint32_t i = 0; i < m_calls.size(); i++)
-        m_calls[i].pane = AddPane(unit.calls[i].terminals, unit.calls[i].library);
+    Check(m_types.AddTD(m_pane.GetTDImpPtr()));
+    for (const UnitCall& call : unit.calls)
+        Check(m_types.AddTD(call.pane.GetTDImpPtr()));
 }
 
 TerminalPlace UnitLayout::Terminal(uint32_t i) const
@@ -131,7 +143,7 @@ static std::string BytesOf(std::initializer_list<int32_t> words)
 }
 
 // Counts of tables and the entries that hold them; -1 where there is none.
-std::string UnitLayout::StartBlock(int32_t entry) const
+std::string UnitLayout::StartBlock(const EntryPoints& code) const
 {
     std::vector<int32_t> words(kStartWords);
     words[6] = m_terminals.size(), words[8] = m_elements;
@@ -140,7 +152,14 @@ std::string UnitLayout::StartBlock(int32_t entry) const
     words[20] = m_lists, words[28] = m_inputs.size();
     words[34] = m_calls.size(), words[36] = m_callees;
     words[44] = words[50] = -1;
-    words[51] = words[52] = words[53] = entry;
+    if (m_nodeCount) {
+        words[0] = m_nodeCount, words[2] = m_nodes;
+        words[3] = m_unit.Wires().size() + 1, words[4] = 1, words[5] = m_wires;
+        words[45] = 1, words[47] = m_startNodes;
+    }
+    if (!m_charts.empty())
+        words[15] = m_charts.size(), words[16] = 1, words[17] = m_chartGroups;
+    words[51] = code.begin, words[52] = words[53] = code.resume;
     std::string bytes;
     for (int32_t word : words)
         bytes += BytesOf({word});
@@ -149,27 +168,68 @@ std::string UnitLayout::StartBlock(int32_t entry) const
 
 std::string UnitLayout::ElementRecord(uint32_t i) const
 {
-    const DatumType& type = FindDatumType(m_terminals[i].type);
+    const DatumType& type = m_terminals[i].type;
     const TerminalPlace place = Terminal(i);
     const bool output = m_terminals[i].use == DatumUse::kOutput;
     const int32_t kinds = output << 24 | type.flat << 8 | int32_t(i);  // written by the code, no handle, connector number
     const int32_t headerSize = type.flat || !type.copyRoutine ? 0 : 4; // of a string's handle
-    return BytesOf({int32_t(i) << 16, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), -1, -1, type.size, 0,
-                    place.value, place.transfer, place.operate, place.pointer, 0, headerSize << 8, type.copyRoutine << 24, 0, 0, 0, 0});
+    return BytesOf({int32_t(i) << 16, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), -1, -1, type.Size(), 0,
+                    place.value, place.transfer, place.operate, place.pointer, 0, headerSize << 8, type.copyRoutine << 24 | (m_terminals[i].isChart ? 4 << 8 : 0), 0, 0, 0, 0});
 }
 
-std::string UnitLayout::FlatDefaults(int32_t entry) const
+static void Write(JQDataWriter& writer, const std::string& bytes) { writer.WriteBytes(bytes.data(), bytes.size()); }
+
+static void WriteDatum(JQDataWriter& writer, const UnitDatum& datum)
 {
-    std::string bytes = StartBlock(entry);
+    if (datum.value.empty())
+        WriteDefault(writer, datum.type);
+    else
+        Write(writer, FlatValue(datum.type, datum.value));
+}
+
+void UnitLayout::WriteNodes(JQDataWriter& writer) const
+{
+    writer.WriteZeros(8);  // wire 0
+    const std::vector<UnitDatum> kept = m_unit.Kept();
+    for (uint32_t i = 0; i < kept.size(); i++)
+        if (kept[i].use == DatumUse::kWire)
+            Write(writer, BytesOf({Kept(i), int32_t(KeptEntry(i))}));
+    writer.WriteI32(m_unit.NodeNumber(0));
+}
+
+static void WriteEmptyRing(JQDataWriter& writer, int32_t valueSize)
+{
+    writer.WriteZeros(12);
+    writer.WriteI32(kChartedValues);
+    writer.WriteZeros(kChartedValues * valueSize);
+}
+
+void UnitLayout::WriteCharts(JQDataWriter& writer) const
+{
+    for (const auto& [terminal, entry] : m_charts) {
+        const int32_t size = m_terminals[terminal].type.Size(), firstValue = std::max(4, size), isLine = 1;
+        WriteEmptyRing(writer, size);
+        Write(writer, BytesOf({size, isLine << 16 | firstValue, 0}));
+        WriteEmptyRing(writer, size);
+    }
+    for (const auto& [terminal, entry] : m_charts)
+        Write(writer, BytesOf({int32_t(terminal) << 16 | 1, 0, int32_t(entry), m_map.GetDSOffset(entry)}));
+}
+
+void UnitLayout::WriteDefaults(JQDataWriter& writer, const EntryPoints& code) const
+{
+    Write(writer, StartBlock(code));
     for (uint32_t i = 0; i < m_terminals.size(); i++)
-        bytes += ElementRecord(i);
+        Write(writer, ElementRecord(i));
     for (const int32_t input : m_inputs)
-        bytes += BytesOf({input});
+        writer.WriteI32(input);
     if (m_inputs.empty())
-        bytes += BytesOf({0});
+        writer.WriteI32(0);
     for (const UnitDatum& terminal : m_terminals)
-        bytes += FlatValue(FindDatumType(terminal.type), terminal.value);
+        WriteDatum(writer, terminal);
     for (const UnitDatum& kept : m_unit.Kept())
-        bytes += FlatValue(FindDatumType(kept.type), kept.value);
-    return bytes;
+        WriteDatum(writer, kept);
+    if (m_nodeCount)
+        WriteNodes(writer);
+    WriteCharts(writer);
 }

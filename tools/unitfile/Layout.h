@@ -11,6 +11,10 @@ struct TerminalPlace {
     int32_t pointer;    // to whichever the code has to read
 };
 
+struct EntryPoints {  // in the unit's code block
+    int32_t begin, resume;
+};
+
 struct CallPlace {
     int32_t callee;               // what the linker fills in
     int32_t record;               // of the call: a KQParamTable
@@ -24,38 +28,47 @@ public:
     const TMTypeList& Types() const { return m_types; }           // of all entries, then void, then connector panes
     const std::vector<int32_t>& Flags() const { return m_flags; }  // for the entries and void
     const TDR& ConnectorPane() const { return m_pane; }
-    const TDR& CalleesPane(uint32_t call) const { return m_calls[call].pane; }
 
     TerminalPlace Terminal(uint32_t i) const;
     int32_t Kept(uint32_t i) const { return m_map.GetDSOffset(m_kept + i); }
     uint32_t KeptEntry(uint32_t i) const { return m_kept + i; }  // in the type map
+    uint32_t TerminalEntry(uint32_t i) const { return m_terminalTypes + i; }
     int32_t Clump(uint32_t i) const { return m_map.GetDSOffset(m_clumps) + 64 * int32_t(i); }
     CallPlace Call(uint32_t i) const;
+    int32_t Chart(uint32_t i) const;  // of that terminal; 0: it has none
+    int32_t Stop(int32_t node) const { return m_map.GetDSOffset(m_stops) + kStopSize * node; }  // what the code tells the engine there
 
-    // The defaults of all entries, flattened. entry: where the code starts the unit, in its block.
-    std::string FlatDefaults(int32_t entry) const;
+    void WriteDefaults(JQDataWriter& writer, const EntryPoints& code) const;  // of all entries, flattened
 
 private:
+    static constexpr int32_t kStopSize = 52;
+
     struct CallEntries {
         uint32_t record;
         std::vector<int32_t> values;  // -1: none
-        TDR pane;
     };
 
     uint32_t Add(const TDR& type, int32_t flags);
     void AddCall(const UnitCall& call);
-    TDR AddPane(const std::vector<UnitDatum>& terminals, const std::string& library);
-    std::string StartBlock(int32_t entry) const;
+    void AddNodes();
+    void AddCharts();
+    std::string StartBlock(const EntryPoints& code) const;
+    void WriteNodes(JQDataWriter& writer) const;
+    void WriteCharts(JQDataWriter& writer) const;
     std::string ElementRecord(uint32_t i) const;
 
     const UnitDescription& m_unit;
     const std::vector<UnitDatum> m_terminals;
+    const TDR m_pane;
     TMTypeList m_types;
     std::vector<int32_t> m_flags;
     DSTM m_map;
-    uint32_t m_elements, m_lists, m_firstTerminal, m_pointers, m_parameters, m_clumps, m_kept;
+    uint32_t m_elements, m_lists, m_firstTerminal, m_pointers, m_parameters, m_clumps, m_kept, m_terminalTypes;
     std::vector<int32_t> m_inputs;  // their terminals, which a run takes in
     int32_t m_callees = -1;         // the entry with all places that the linker fills
     std::vector<CallEntries> m_calls;
-    TDR m_pane;
+    int32_t m_nodeCount = 0;        // with the unit as a whole, and one that is none; 0: the unit has no debugging support
+    uint32_t m_nodes = 0, m_wires = 0, m_startNodes = 0, m_stops = 0;
+    std::vector<std::pair<uint32_t, uint32_t>> m_charts;  // terminals, and the entries of their charts
+    uint32_t m_chartGroups = 0;
 };

@@ -1,6 +1,8 @@
 // unitfile header UNIT HEADER        makes the C header that the unit's code includes
 // unitfile write UNIT CODEBLOCK FILE makes the unit's file from its description and its code
 #include "core/memory/MemoryManager.h"
+#include "objects/JQObjClasses.h"
+#include "objects/RefObject.h"
 #include "targetfile/TargetFile.h"
 #include "types/core/TDHooks.h"
 #include "types/core/TypeManager.h"
@@ -15,6 +17,8 @@ static void StartServices()
 {
     StartFileServices();
     SetDSAlignment(8);
+    SetJQObjectManagerForTDCore(GetJQObjectManagerForTDCore());
+    SetReferenceManagerForTDCore(GetReferenceManagerForTDCore());
     if (const MgErr err = TypeManagerService()->Init())
         throw err;
 }

@@ -6,8 +6,46 @@
 
 #define UNIT_AT(offset) ((char*)gDataSpace + (offset))
 
-struct LStrArray;
+struct LStr;
 struct PathRef;
+struct JqVariant;
+struct ClassValue;
+
+/* Arrays are handles: a "DBL[]" is a struct DBLArray**, a "String[,]" a struct StringArray2**. Null is an empty one, too. */
+#define ARRAYS_OF(name, Type)                           \
+    struct name##Array { int size[1]; Type items[]; };  \
+    struct name##Array2 { int size[2]; Type items[]; };
+ARRAYS_OF(I8, signed char)
+ARRAYS_OF(U8, unsigned char)
+ARRAYS_OF(I16, short)
+ARRAYS_OF(U16, unsigned short)
+ARRAYS_OF(I32, int)
+ARRAYS_OF(U32, unsigned)
+ARRAYS_OF(I64, long long)
+ARRAYS_OF(U64, unsigned long long)
+ARRAYS_OF(SGL, float)
+ARRAYS_OF(DBL, double)
+ARRAYS_OF(Boolean, unsigned char)
+ARRAYS_OF(String, struct LStr**)
+ARRAYS_OF(Path, struct PathRef*)
+ARRAYS_OF(Variant, struct JqVariant*)
+ARRAYS_OF(ClassValue, struct ClassValue*)
+ARRAYS_OF(VISA, unsigned)
+ARRAYS_OF(IVI, unsigned)
+ARRAYS_OF(VariableRef, unsigned)
+ARRAYS_OF(StringLog, unsigned)
+ARRAYS_OF(UserEvent, unsigned)
+
+struct TimeStamp { long long seconds; unsigned long long fraction; };  /* since 1904 */
+struct Error { unsigned char status; int code; struct LStr** source; };
+struct Waveform { struct TimeStamp t0; double dt; struct DBLArray** y; struct Error error; struct JqVariant* attributes; };
+struct DigitalTable { struct U32Array** transitions; struct U8Array2** data; };
+struct DigitalWaveform { struct TimeStamp t0; double dt; struct DigitalTable y; struct Error error; struct JqVariant* attributes; };
+ARRAYS_OF(TimeStamp, struct TimeStamp)
+ARRAYS_OF(Error, struct Error)
+ARRAYS_OF(Waveform, struct Waveform)
+ARRAYS_OF(DigitalTable, struct DigitalTable)
+ARRAYS_OF(DigitalWaveform, struct DigitalWaveform)
 
 struct UnitClump {
     int place;
@@ -22,6 +60,13 @@ int RT_ROUTINE(1, 63)(const char* format, ...);
 /* Writes a line for the person who started the engine: Print("%d left", count); */
 #define Print RT_ROUTINE(1, 63)
 
+enum { kEvenUnwatched = 3 };
+int RT_ROUTINE(1, 27)(struct DSHeader*, int element, const void* value, int how, void*, void*, int);
+int RT_ROUTINE(1, 81)(DSTM*, int type, void* start, void* end);
+
+/* An output that holds handles takes over what it is given, and its former value goes. Panels get a copy. */
+static inline void FreeValue(int type, void* value, int size) { RT_ROUTINE(1, 81)(gDataSpace->typeMap, type, value, (char*)value + size); }
+static inline void ShowCopy(int element, const void* value) { RT_ROUTINE(1, 27)(gDataSpace, element, value, kEvenUnwatched, 0, 0, 0); }
 static inline void ShowOutput(int element, const void* value) { RT_ROUTINE(1, 39)(gDataSpace, element, value, 0, 0); }
 static inline void StartClump(int place) { RT_ROUTINE(1, 25)(UNIT_AT(place), -1, 1, 0, gElement); }
 
@@ -83,17 +128,29 @@ static inline void TakeInput(const struct KQParam* param, void* pointer, void* p
 static void TakeInputs(struct KQParam* call);
 static void GiveOutputs(struct KQParam* call);
 
-/* The last clump of a run returns this; the others return 0. */
+#include "unitfile/CallCode.h"
+
+static ResumePoint LeaveUnit(void)
+{
+    const int isCalled = CallOfUnit() != 0;
+    struct QElement* caller = RT_ROUTINE(1, 26)(&gDataSpace->entry);
+    if ((unsigned)caller <= 1)
+        return 0;
+    return isCalled ? caller->resumePoint : gDataSpace->procs[kProcRun](gDataSpace, caller);
+}
+
+/* The last clump of a run returns this, also when it is stopped; the others return 0. */
 static inline ResumePoint RunIsDone(void)
 {
     struct KQParam* call = CallOfUnit();
     if (call)
         GiveOutputs(call);
-    struct QElement* caller = RT_ROUTINE(1, 26)(&gDataSpace->entry);
-    if ((unsigned)caller <= 1)
-        return 0;
-    return call ? caller->resumePoint : gDataSpace->procs[kProcRun](gDataSpace, caller);
+    return call && IsWatchedCall() ? TellOfCall(kEndOfCall) : LeaveUnit();
 }
+
+/* What each clump returns in the end where nobody knows which is the last one. The unit keeps how many haven't ended. A clump that
+   the run left behind wouldn't be told to stop any more, and would go on in memory that is gone. */
+static inline ResumePoint ClumpIsDone(int* running) { return __atomic_sub_fetch(running, 1, __ATOMIC_ACQ_REL) ? 0 : RunIsDone(); }
 
 static ResumePoint EndRun(struct QElement* element) { return RunIsDone(); }
 
@@ -165,6 +222,13 @@ static inline ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint
 /* Somebody stops what the element has called: then all that the unit itself has called has to end, too. */
 struct DSHeader* RT_ROUTINE(1, 29)(struct QElement*, struct KQEntryRec*);
 
+static inline void PassReset(struct DSHeader* stopped, struct DSHeader* callee)
+{
+    CodeProc reset = callee && callee->procs ? callee->procs[kProcReset] : 0;  /* null: its code is bad */
+    for (unsigned clump = 0; reset && clump < stopped->clumpCount; clump++)
+        reset(callee, &stopped->clumps[clump]);
+}
+
 static struct DSHeader* UnitReset(struct DSHeader* dataSpace, struct QElement* element)
 {
     struct DSHeader* stopped = RT_ROUTINE(1, 29)(element, &dataSpace->entry);  /* perhaps a clone */
@@ -172,36 +236,71 @@ static struct DSHeader* UnitReset(struct DSHeader* dataSpace, struct QElement* e
         return stopped;
     const struct DSInit* init = (const struct DSInit*)(stopped + 1);
     struct DSHeader** const* call = (struct DSHeader** const*)((char*)stopped + init->callOffsets);
-    for (int i = 0; i < init->callOffsetCount; i++, call += 2) {
-        struct DSHeader* callee = *call ? **call : 0;
-        CodeProc reset = callee && callee->procs ? callee->procs[kProcReset] : 0;  /* null: its code is bad */
-        for (unsigned clump = 0; reset && clump < stopped->clumpCount; clump++)
-            reset(callee, &stopped->clumps[clump]);
-    }
+    for (int i = 0; i < init->callOffsetCount; i++, call += 2)
+        PassReset(stopped, *call ? **call : 0);
     return stopped;
 }
 
+/* Charts are rings of the values that an output had. Their locks live as long as the data space is ready to run. */
+int RT_ROUTINE(1, 44)(struct DSHeader*);
+int RT_ROUTINE(1, 45)(struct DSHeader*);
+int RT_ROUTINE(1, 53)(struct DSHeader*, const void* points, int count, int chart, int, Gexon*, int element, int index);
+int RT_ROUTINE(1, 56)(struct DSHeader*, int chart, int begins);
+
+static inline void DrawPoint(int element, int chart, const void* point)
+{
+    RT_ROUTINE(1, 53)(gDataSpace, point, 1, chart, 0, gDataSpace->unit, element, 0);
+}
+static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, int count, int begins)
+{
+    while (count-- > 0)
+        RT_ROUTINE(1, 56)(dataSpace, *chart++, begins);
+}
+
 /* How the engine gets into the unit. A run that nobody called takes the unit as a caller does, so that it can be stopped;
-   in both cases the unit's own element starts the clumps. */
-#define UNIT_ENTRY(clumps)                                                        \
-    ResumePoint UnitBegin(struct QElement* element)                               \
+   in both cases the unit's own element starts the clumps. UnitResume is where a call goes on that was suspended. */
+#define UNIT_ENTRY(clumps, calls, charts)                                                 \
+    static ResumePoint StartRun(void)                                             \
     {                                                                             \
-        struct KQParam* call = CallOfUnit();                                      \
-        if (call)                                                                 \
-            TakeInputs(call);                                                     \
         for (unsigned i = 0; i < sizeof clumps / sizeof clumps[0]; i++)           \
             *(ResumePoint (**)(struct QElement*))UNIT_AT(clumps[i].place + 12) = clumps[i].run; \
         gElement = &gDataSpace->entry.callee;                                     \
-        StartClump(clumps[0].place);                                              \
+        if (sizeof clumps)                                                        \
+            StartClump(clumps[0].place);                                          \
         return 0;                                                                 \
+    }                                                                             \
+    ResumePoint UnitResume(struct QElement* element) { return StartRun(); }       \
+    ResumePoint UnitBegin(struct QElement* element)                               \
+    {                                                                             \
+        struct KQParam* call = CallOfUnit();                                      \
+        LinkCalls(calls, sizeof calls / sizeof(struct UnitCallSite));             \
+        if (call)                                                                 \
+            TakeInputs(call);                                                     \
+        return call && IsWatchedCall() ? TellOfCall(kBeginOfCall) : StartRun();   \
     }                                                                             \
     ResumePoint UnitEntry(struct QElement* element)                               \
     {                                                                             \
         return RT_ROUTINE(1, 22)(element, &gDataSpace->entry) ? UnitBegin(element) : 0;\
+    }                                                                             \
+    static int UnitInit(struct DSHeader* dataSpace)                               \
+    {                                                                             \
+        const int isReady = dataSpace->initialized;                               \
+        const int error = RT_ROUTINE(1, 44)(dataSpace);                           \
+        if (!isReady && !error)                                                   \
+            PrepareCharts(dataSpace, charts, sizeof charts / sizeof(int), 1);     \
+        return error;                                                             \
+    }                                                                             \
+    static int UnitDispose(struct DSHeader* dataSpace)                            \
+    {                                                                             \
+        if (dataSpace->initialized)                                               \
+            PrepareCharts(dataSpace, charts, sizeof charts / sizeof(int), 0);     \
+        return RT_ROUTINE(1, 45)(dataSpace);                                      \
     }                                                                             \
     void InitCodePtrs(struct DSHeader* dataSpace)                                 \
     {                                                                             \
         RT_ROUTINE(1, 38)(dataSpace);                                             \
         dataSpace->procs[kProcEntry] = (CodeProc)UnitEntry;                       \
         dataSpace->procs[kProcReset] = (CodeProc)UnitReset;                       \
+        dataSpace->procs[kProcInit] = (CodeProc)UnitInit;                         \
+        dataSpace->procs[kProcDispose] = (CodeProc)UnitDispose;                   \
     }

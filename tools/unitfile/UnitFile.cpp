@@ -7,7 +7,6 @@
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/variants/JQDataWriter.h"
-#include "unitfile/DatumTypes.h"
 #include "unitfile/Layout.h"
 #include <map>
 #include <set>
@@ -62,13 +61,24 @@ static std::string FlatPane(const UnitLayout& layout, TMTypeList& types)
     return TakeBytes(err, handle);
 }
 
-// The unit's own record. The signature tells whether callers were made for this connector pane.
-static std::string Header(const std::string& pane, Instances instances)
+static std::string FlatDefaults(const UnitLayout& layout, TMTypeList& types, const EntryPoints& code)
 {
-    constexpr uint32_t kReentrant = 0x20, kPool = 0x80;
+    HandleOutputBuf buffer{1024};
+    JQDataOptions options = ByPlaceIn(types);
+    JQDataWriter writer(&options, &buffer, GetNonSwappingEndianizer());
+    layout.WriteDefaults(writer, code);
+    return TakeBytes(writer.GetError(), buffer.GetHandle(1));
+}
+
+// The unit's own record. The signature tells whether callers were made for this connector pane.
+static std::string Header(const std::string& pane, const UnitDescription& unit)
+{
+    constexpr uint32_t kReentrant = 0x20, kPool = 0x80, kCanBeDebugged = 0x40000200, kAnySystem = 0x00010000, kProbe = 1, kStandard = 2;
+    const Instances instances = unit.instances;
     const uint32_t flags = instances == Instances::kOne ? 0 : instances == Instances::kPool ? kReentrant | kPool : kReentrant;
     std::string header(136, '\0');
-    const std::pair<int, uint32_t> words[] = {{0, kUnitVersion}, {4, flags}, {28, 1}, {32, 0x00010002}, {36, 0xFFFFFFFF}, {112, 0x1000}};
+    const std::pair<int, uint32_t> words[] = {{0, kUnitVersion}, {4, flags}, {24, unit.nodes.empty() ? 0 : kCanBeDebugged}, {28, 1},
+                                               {32, kAnySystem | (unit.isProbe ? kProbe : kStandard)}, {36, 0xFFFFFFFF}, {112, 0x1000}};
     for (auto [place, value] : words)
         WriteBE32(&header[place], value);
     MD5Digest digest;
@@ -185,7 +195,7 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
     for (const auto& [cls, method] : methods)
         block.BeginClass(cls, method);
     for (const auto& [name, calls] : byUnit)
-        block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]], layout.CalleesPane(calls[0])).WriteBool(0);  // not inlined
+        block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]], unit.calls[calls[0]].pane).WriteBool(0);  // not inlined
     return block.End();
 }
 
@@ -194,7 +204,7 @@ static std::string DataSpaceLinks(const UnitDescription& unit, const UnitLayout&
     const auto byUnit = CallsByUnit(unit);
     LinkBlock block(types, MakeQuadChar("KQDS"), byUnit.size());
     for (const auto& [name, calls] : byUnit) {
-        JQDataWriter& writer = block.Begin(MakeQuadChar("DSDS"), unit.calls[calls[0]], layout.CalleesPane(calls[0]));
+        JQDataWriter& writer = block.Begin(MakeQuadChar("DSDS"), unit.calls[calls[0]], unit.calls[calls[0]].pane);
         writer.WriteU32(calls.size());
         for (const uint32_t call : calls)
             writer.WriteI32(layout.Call(call).callee);
@@ -216,16 +226,16 @@ UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& co
 {
     const UnitLayout layout(unit);
     TMTypeList types(layout.Types());
-    const std::string pane = FlatPane(layout, types);
+    const std::string pane = FlatPane(layout, types), defaults = FlatDefaults(layout, types, {int32_t(PlaceOf(code, "UnitBegin")), int32_t(PlaceOf(code, "UnitResume"))});
     std::string version(4, '\0');
     WriteBE32(&version[0], kUnitVersion);
     return {
-        {MakeQuadChar("JQSR"), Header(FlatTypes(JQDataOptions(kUnitVersion), types, nullptr), unit.instances)},
+        {MakeQuadChar("JQSR"), Header(FlatTypes(JQDataOptions(kUnitVersion), types, nullptr), unit)},
         {MakeQuadChar("vers"), version},
         {MakeQuadChar("VCTP"), Compressed(FlatTypes(JQDataOptions(kUnitVersion), types, nullptr))},
         {MakeQuadChar("TM80"), Compressed(FlatMap(layout, types))},
         {MakeQuadChar("CONP"), pane},
-        {MakeQuadChar("DFDS"), Compressed(layout.FlatDefaults(PlaceOf(code, "UnitBegin")))},
+        {MakeQuadChar("DFDS"), Compressed(defaults)},
         {MakeQuadChar("KQCD"), Compressed(CodeRecord(code))},
         {MakeQuadChar("LIds"), DataSpaceLinks(unit, layout, types)},
         {MakeQuadChar("LIkq"), UnitLinks(unit, layout, types)},
@@ -238,14 +248,24 @@ UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& co
 static std::string At(int32_t place) { return "UNIT_AT(" + std::to_string(place) + ")"; }
 static std::string Datum(const DatumType& type, int32_t place) { return std::string("(*(") + type.cType + "*)" + At(place) + ")"; }
 
-static std::string TerminalAccess(const UnitDatum& terminal, const TerminalPlace& place, uint32_t i)
+static std::string TypeEntry(const std::string& name, uint32_t entry) { return "enum { TypeOf_" + name + " = " + std::to_string(entry) + " };\n"; }
+
+static std::string TerminalAccess(const UnitDatum& terminal, const UnitLayout& layout, uint32_t i)
 {
-    const DatumType& type = FindDatumType(terminal.type);
-    const std::string cType = type.cType;
+    const DatumType& type = terminal.type;
+    const TerminalPlace place = layout.Terminal(i);
+    std::string text = TypeEntry(terminal.name, layout.TerminalEntry(i)) + "static inline ";
     if (terminal.use == DatumUse::kInput)
-        return "static inline " + cType + " Get_" + terminal.name + "(void) { return **(" + cType + "**)" + At(place.pointer) + "; }\n";
-    return "static inline void Set_" + terminal.name + "(" + cType + " value) { " + Datum(type, place.value) + " = value; ShowOutput(" +
-           std::to_string(i) + ", &value); }\n";
+        return text + type.cType + " Get_" + terminal.name + "(void) { return **(" + type.cType + "**)" + At(place.pointer) + "; }\n";
+    const std::string datum = Datum(type, place.value);
+    text += "void Set_" + terminal.name + "(" + type.cType + " value) { ";
+    if (!type.flat)
+        text += "FreeValue(TypeOf_" + terminal.name + ", &" + datum + ", sizeof value); ";
+    text += datum + " = value; " + (type.flat ? "ShowOutput(" : "ShowCopy(") + std::to_string(i) + ", &value); }\n";
+    if (terminal.isChart)
+        text += "static inline void Draw_" + terminal.name + "(" + type.cType + " value) { Set_" + terminal.name + "(value); DrawPoint(" +
+                std::to_string(i) + ", " + std::to_string(layout.Chart(i)) + ", &value); }\n";
+    return text;
 }
 
 // What a caller passes and wants back.
@@ -253,7 +273,7 @@ static std::string CalleesSide(const UnitLayout& layout, const std::vector<UnitD
 {
     std::string inputs, outputs;
     for (uint32_t i = 0; i < terminals.size(); i++) {
-        const DatumType& type = FindDatumType(terminals[i].type);
+        const DatumType& type = terminals[i].type;
         const TerminalPlace place = layout.Terminal(i);
         const std::string number = std::to_string(i);
         if (terminals[i].use == DatumUse::kInput)
@@ -278,21 +298,56 @@ static std::string CallersSide(const UnitCall& call, const CallPlace& place)
     std::string results, params, body;
     for (uint32_t i = 0; i < call.terminals.size(); i++) {
         const UnitDatum& terminal = call.terminals[i];
-        const DatumType& type = FindDatumType(terminal.type);
+        const DatumType& type = terminal.type;
         const bool isInput = terminal.use == DatumUse::kInput;
         if (isInput)
-            params += std::string(type.cType) + (type.flat ? " " : "* ") + terminal.name + ", ";
+            params += type.cType + (type.flat ? " " : "* ") + terminal.name + ", ";
         else
             results += "#define " + call.name + "_" + terminal.name + " " + Datum(type, place.values[i]) + "\n";
         if (isInput && type.flat)
             body += "    " + Datum(type, place.values[i]) + " = " + terminal.name + ";\n";
         body += "    call[" + std::to_string(i) + "] = (struct KQParam){" + (place.values[i] ? At(place.values[i]) : terminal.name) + ", " +
-                std::to_string(type.size) + "};\n";
+                std::to_string(type.Size()) + "};\n";
     }
     return "\n/* \"return Call_" + call.name + "(..., Next);\" runs the unit \"" + call.unit + "\", then Next. */\n" + results +
            "static inline ResumePoint Call_" + call.name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n    struct KQParam* call = BeginCall(" +
            std::to_string(place.record) + ", " + std::to_string(call.terminals.size()) + ");\n" + body + "    return " +
            Entrance(call, place) + ";\n}\n";
+}
+
+static std::string NodeStops(const std::string& name, int32_t node, uint32_t wire, int32_t place, int32_t callRecord)
+{
+    std::string stop = "StopOf(";
+    for (const int32_t argument : {place, node, int32_t(wire)})
+        stop += std::to_string(argument) + ", ";
+    stop += std::to_string(callRecord) + ")";
+    const std::string next = "(ResumePoint (*next)(struct QElement*)) { return ";
+    return "static inline ResumePoint At_" + name + next + "EnterNode(" + stop + ", kBeforeNode, next); }\n" +
+           "static inline ResumePoint After_" + name + next + "StopAfter(" + stop + ", next); }\n";
+}
+
+static std::string Nodes(const UnitDescription& unit, const UnitLayout& layout)
+{
+    if (unit.nodes.empty())
+        return {};
+    std::string text = "\n/* Around a node: \"return At_Sum(Next);\", and behind it \"return After_Sum(Next);\". */\n";
+    for (uint32_t i = 0; i < unit.nodes.size(); i++)
+        text += NodeStops(unit.nodes[i].name, unit.NodeNumber(i), unit.nodes[i].wire, layout.Stop(unit.NodeNumber(i)), 0);
+    for (uint32_t i = 0; i < unit.calls.size(); i++)
+        text += NodeStops(unit.calls[i].name, unit.CallNumber(i), 0, layout.Stop(unit.CallNumber(i)), layout.Call(i).record);
+    return text;
+}
+
+static std::string Tables(const UnitDescription& unit, const UnitLayout& layout)
+{
+    std::string calls, charts;
+    for (uint32_t i = 0; i < unit.calls.size(); i++)
+        calls += "{" + std::to_string(layout.Call(i).record) + ", " + std::to_string(unit.CallNumber(i)) +
+                 (unit.calls[i].opensPanel ? ", kOpensPanel}, " : ", 0}, ");
+    for (uint32_t i = 0; i < unit.Terminals().size(); i++)
+        if (const int32_t chart = layout.Chart(i))
+            charts += std::to_string(chart) + ", ";
+    return "static const struct UnitCallSite kCalls[] = {" + calls + "};\nstatic const int kCharts[] = {" + charts + "};\n";
 }
 
 static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
@@ -305,7 +360,7 @@ static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
         starts += "static inline void Start_" + unit.clumps[i] + "(void) { StartClump(" + place + "); }\n";
     }
     return "\n/* The code that the unit's own source has to define. */\n" + prototypes + "\nstatic const struct UnitClump kClumps[] = {" + table +
-           "};\nUNIT_ENTRY(kClumps)\n" + starts;
+           "};\n" + Tables(unit, layout) + "UNIT_ENTRY(kClumps, kCalls, kCharts)\n" + starts;
 }
 
 std::string CodeHeader(const std::string& name, const UnitDescription& unit)
@@ -313,13 +368,17 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit)
     const UnitLayout layout(unit);
     const std::vector<UnitDatum> terminals = unit.Terminals(), kept = unit.Kept();
     std::string text = "/* Made from " + name + ": change that file instead. */\n#pragma once\n#include \"unitfile/UnitCode.h\"\n\n";
+    for (const std::string& declaration : unit.declarations)
+        text += declaration;
     for (uint32_t i = 0; i < terminals.size(); i++)
-        text += TerminalAccess(terminals[i], layout.Terminal(i), i);
+        text += TerminalAccess(terminals[i], layout, i);
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         text += CallersSide(unit.calls[i], layout.Call(i));
-    text += CalleesSide(layout, terminals) + Clumps(unit, layout) + "\n";
+    text += Nodes(unit, layout) + CalleesSide(layout, terminals) + Clumps(unit, layout) + "\n";
+    for (const UnitDatum& datum : kept)
+        text += "_Static_assert(sizeof(" + datum.type.cType + ") == " + std::to_string(datum.type.Size()) + ", \"" + datum.name + "\");\n";
     for (uint32_t i = 0; i < kept.size(); i++)  // last: a function above may have an argument of that name
-        text += "#define " + kept[i].name + " " + Datum(FindDatumType(kept[i].type), layout.Kept(i)) + "\nenum { TypeOf_" + kept[i].name + " = " +
-                std::to_string(layout.KeptEntry(i)) + " };\n";
+        text += "#define " + kept[i].name + " " + Datum(kept[i].type, layout.Kept(i)) + "\n" +
+                TypeEntry(kept[i].name, layout.KeptEntry(i));
     return text;
 }

@@ -40,16 +40,18 @@ static inline void DisposeQueueWait(struct QueueWait* wait)
     RT_ROUTINE(17, 1)(wait);
 }
 
-/* Both return where the clump goes on at once; 0: later, at woken. */
+/* Both return where the clump goes on at once; 0: later, at woken. That looks at IsStopped. */
 static inline ResumePoint Enqueue(unsigned queue, void* datum, int milliseconds, struct QueueWait* wait, void* woken, void* done)
 {
-    RT_ROUTINE(1, 48)(RT_ROUTINE(15, 6), wait->waiter, kWhenClumpIsStopped);
+    if (RT_ROUTINE(1, 48)(RT_ROUTINE(15, 6), wait->waiter, kWhenClumpIsStopped))
+        return woken;
     gElement->resumePoint = woken;
     return RT_ROUTINE(34, 18)(gElement, queue, kAtBack, datum, milliseconds, wait) ? done : 0;
 }
 static inline ResumePoint Dequeue(unsigned queue, void* datum, int milliseconds, struct QueueWait* wait, void* done)
 {
-    RT_ROUTINE(1, 48)(RT_ROUTINE(15, 6), wait->waiter, kWhenClumpIsStopped);
+    if (RT_ROUTINE(1, 48)(RT_ROUTINE(15, 6), wait->waiter, kWhenClumpIsStopped))
+        return done;
     gElement->resumePoint = done;
     return RT_ROUTINE(34, 21)(gElement, queue, datum, milliseconds, wait, 0) ? done : 0;
 }

@@ -20,18 +20,19 @@ static unsigned NewNotifier(void)
     return notifier;
 }
 
-/* After the last one the other clump may end the run, and another one may begin: this one looks at nothing any more. */
 static ResumePoint Say(struct QElement* element)
 {
-    const int isLast = said == Get_count() || IsStopped();
     const unsigned notifier = said % 2 ? odd : even;
     int readers = 0;
     RT_ROUTINE(34, 4)(gElement, notifier, 0, &readers, 0, -1, 0, 0);
+    if (IsStopped())
+        return ClumpIsDone(&running);
     if (!readers)
-        return IsStopped() ? 0 : Say;
+        return Say;
+    const int isLast = said == Get_count();
     number = ++said;
     RT_ROUTINE(34, 5)(gElement, notifier, &number, gDataSpace->typeMap, TypeOf_number, 0);
-    return isLast ? 0 : Say;
+    return isLast ? ClumpIsDone(&running) : Say;
 }
 
 ResumePoint Main(struct QElement* element)
@@ -39,6 +40,7 @@ ResumePoint Main(struct QElement* element)
     even = NewNotifier();
     odd = NewNotifier();
     said = 0;
+    running = 2;
     Start_Listen();
     return Say;
 }
@@ -50,14 +52,15 @@ static ResumePoint HeardOne(struct QElement* element)
     Set_several(Listener()->key == (Get_count() % 2 ? odd : even));
     DisposeQueueWait(Listener());
     RT_ROUTINE(17, 1)((void*)places);
-    return RunIsDone();
+    return ClumpIsDone(&running);
 }
 
 static ResumePoint Heard(struct QElement* element);
 
 static ResumePoint Wait(void)
 {
-    RT_ROUTINE(1, 48)(RT_ROUTINE(15, 6), Listener()->waiter, kWhenClumpIsStopped);
+    if (RT_ROUTINE(1, 48)(RT_ROUTINE(15, 6), Listener()->waiter, kWhenClumpIsStopped))
+        return HeardOne;
     const int heard = news;
     if (heard == Get_count()) {
         int* keys = (int*)places;
@@ -73,6 +76,8 @@ static ResumePoint Wait(void)
 
 static ResumePoint Heard(struct QElement* element)
 {
+    if (IsStopped())
+        return HeardOne(element);
     seen = Listener()->sequence;
     Set_heard(news);
     return Wait();

@@ -18,22 +18,33 @@ static struct Work* WorkOf(void) { return (struct Work*)block; }
 
 static ResumePoint Closed(struct QElement* element)
 {
+    if (IsStopped())
+        RT_ROUTINE(1, 154)(target);  /* perhaps nobody has done it */
     RT_ROUTINE(17, 1)(WorkOf());
     return RunIsDone();
 }
 
 static ResumePoint Close(void)
 {
-    return AskForRelease(&WorkOf()->request, target, Closed);
+    if (!IsStopped())
+        return AskForRelease(&WorkOf()->request, target, Closed);
+    RT_ROUTINE(1, 154)(target);
+    return Closed(gElement);
+}
+
+static struct DSHeader* Reset(struct DSHeader* dataSpace, struct QElement* element)
+{
+    return ResetWithCallee(dataSpace, element, PLACE(&called));
 }
 
 static ResumePoint Call(void);
 
 static ResumePoint Called(struct QElement* element)
 {
+    called = 0;
     RT_ROUTINE(1, 152)(target);
     Set_count(WorkOf()->count);
-    return --left > 0 ? Call() : Close();
+    return --left > 0 && !IsStopped() ? Call() : Close();
 }
 
 static ResumePoint Call(void)
@@ -48,6 +59,7 @@ static ResumePoint Call(void)
     work->call.tag = kKQParamTableTag;
     work->call.count = 1;
     work->params[0] = (struct KQParam){&work->count, 4};
+    called = (unsigned)dataSpace;
     gElement->paramTable = &work->call;
     gElement->resumePoint = Called;
     struct DSHeader* callee = RT_ROUTINE(1, 23)(gElement, &(*dataSpace)->entry);
@@ -59,11 +71,13 @@ static ResumePoint Opened(struct QElement* element)
     target = WorkOf()->request.own[8];
     Set_error(WorkOf()->request.error);
     left = Get_rounds();
-    return WorkOf()->request.error ? Closed(element) : Call();
+    return WorkOf()->request.error ? Closed(element) : IsStopped() ? Close() : Call();
 }
 
 ResumePoint Main(struct QElement* element)
 {
+    gDataSpace->procs[kProcReset] = (CodeProc)Reset;
+    target = called = 0;
     block = (unsigned)RT_ROUTINE(17, 3)(sizeof(struct Work));
     struct Request* request = &WorkOf()->request;
     RT_ROUTINE(13, 7)(Get_file(), (void**)&request->own[1]);

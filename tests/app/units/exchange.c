@@ -16,7 +16,7 @@ static ResumePoint Send(struct QElement* element)
 {
     if (sent == Get_count() || IsStopped()) {
         DisposeQueueWait(Sender());
-        return 0;
+        return ClumpIsDone(&running);
     }
     number = sent + 1;
     return Enqueue(numbers, &number, -1, Sender(), Send, Sent);
@@ -30,6 +30,7 @@ ResumePoint Main(struct QElement* element)
     numbers = queue;
     Set_queue(queue);
     sent = taken = 0;
+    running = 2;
     Set_total(0);
     sender = (unsigned)NewQueueWait(RT_ROUTINE(34, 24));
     Start_Receive();
@@ -40,22 +41,24 @@ static ResumePoint Released(struct QElement* element)
 {
     Set_released(Receiver()->invalidated);
     DisposeQueueWait(Receiver());
-    return RunIsDone();
+    return ClumpIsDone(&running);
 }
 
 static ResumePoint TimedOut(struct QElement* element)
 {
     Set_timeouts(Receiver()->unsatisfied - Receiver()->invalidated);
-    if (Get_end())
+    if (Get_end() && !IsStopped()) {
+        __atomic_add_fetch(&running, 1, __ATOMIC_ACQ_REL);
         Start_End();
+    }
     return Dequeue(numbers, &received, -1, Receiver(), Released);
 }
 
 static ResumePoint Received(struct QElement* element)
 {
-    if (Receiver()->unsatisfied || received != ++taken) {
+    if (IsStopped() || Receiver()->unsatisfied || received != ++taken) {
         DisposeQueueWait(Receiver());
-        return RunIsDone();
+        return ClumpIsDone(&running);
     }
     Set_total(taken);
     return Dequeue(numbers, &received, taken < Get_count() ? -1 : 5, Receiver(), taken < Get_count() ? Received : TimedOut);
@@ -75,5 +78,5 @@ ResumePoint End(struct QElement* element)
     if (!readers && !IsStopped())
         return End;
     RT_ROUTINE(34, 16)(gElement, numbers, 0, 0, 0, -1, 0, 0);
-    return 0;
+    return ClumpIsDone(&running);
 }

@@ -18,6 +18,8 @@ static struct Work* WorkOf(void) { return (struct Work*)block; }
 
 static ResumePoint Closed(struct QElement* element)
 {
+    if (IsStopped())
+        RT_ROUTINE(1, 154)(target);  /* perhaps nobody has done it */
     RT_ROUTINE(17, 1)(WorkOf());
     return RunIsDone();
 }
@@ -27,6 +29,8 @@ static ResumePoint Ended(struct QElement* element)
     struct Request* request = &WorkOf()->request;
     Set_error(request->error);
     Set_ended(request->reply == 0);
+    if (IsStopped())
+        return Closed(element);
     return AskForRelease(request, target, Closed);
 }
 
@@ -34,7 +38,7 @@ static ResumePoint Opened(struct QElement* element)
 {
     struct Work* work = WorkOf();
     target = work->request.own[8];
-    if (work->request.error) {
+    if (work->request.error || IsStopped()) {
         Set_error(work->request.error);
         return Closed(element);
     }
@@ -54,6 +58,7 @@ static ResumePoint Opened(struct QElement* element)
 
 ResumePoint Main(struct QElement* element)
 {
+    target = 0;
     block = (unsigned)RT_ROUTINE(17, 3)(sizeof(struct Work));
     struct Request* request = &WorkOf()->request;
     RT_ROUTINE(13, 7)(Get_file(), (void**)&request->own[1]);

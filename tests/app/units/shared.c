@@ -31,7 +31,7 @@ static ResumePoint Unlock(struct QElement* element, int which)
 {
     struct Node* node = (struct Node*)block + which;
     RT_ROUTINE(1, 277)(node, element);
-    if (--node->left > 0)
+    if (--node->left > 0 && !IsStopped())
         return Count(element, which);
     if (node->failure)
         Set_error(node->failure);

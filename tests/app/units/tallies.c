@@ -1,8 +1,5 @@
 #include "tallies.h"
 
-/* The clump that comes last ends the run. */
-static ResumePoint End(void) { return __atomic_add_fetch(&ended, 1, __ATOMIC_ACQ_REL) == 2 ? RunIsDone() : 0; }
-
 static ResumePoint Again(struct QElement* element);
 
 static ResumePoint Second(struct QElement* element) { return Call_Often(Again); }
@@ -12,13 +9,13 @@ static ResumePoint Again(struct QElement* element)
     if (left-- > 0)
         return Call_Often(Second);
     Set_often(Often_count);
-    return End();
+    return ClumpIsDone(&running);
 }
 
 static ResumePoint AfterPooled(struct QElement* element)
 {
     Set_pooled(Pooled_count);
-    return End();
+    return ClumpIsDone(&running);
 }
 
 static ResumePoint AfterSeldom(struct QElement* element)
@@ -31,7 +28,7 @@ ResumePoint Other(struct QElement* element) { return Call_Seldom(AfterSeldom); }
 
 ResumePoint Main(struct QElement* element)
 {
-    ended = 0;
+    running = 2;
     left = Get_rounds();
     Start_Other();
     return Again(element);

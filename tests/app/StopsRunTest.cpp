@@ -1,0 +1,184 @@
+// Program code that can be stopped at its nodes, and what panels and probes see of it.
+#include "app/RunningEngine.h"
+#include "exec/charts/StripChart.h"
+#include "exec/debugging/Debuggee.h"
+#include "exec/interfaces/IDebuggee.h"
+#include "headless/interfaces/IDebugger.h"
+#include "headless/interfaces/IRemotePanel.h"
+#include "server/KQRef.h"
+#include "services/probes/ProbeSupport.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include <atomic>
+
+namespace {
+
+// Holds whatever comes to a marked node until the test lets it go.
+class Holder : public IDebugger {
+public:
+    void SingleNodeExecEvent(const SingleNodeExecRec& record) override
+    {
+        m_element = record.element;
+        m_node = record.node;
+    }
+    int32_t Node() const { return m_node; }
+    void LetGo(Gexon* unit)
+    {
+        m_node = 0;
+        EXPECT_EQ(GetDebuggee()->Fire(unit->m_execution.dataBlock->Header(), m_element), 0);
+    }
+
+private:
+    std::atomic<uint32_t> m_element = 0;
+    std::atomic<int32_t> m_node = 0;  // the last word of the record
+};
+
+struct WatchedUnit {
+    explicit WatchedUnit(Gexon* loaded) : unit(loaded), holder(new Holder) { unit->m_debugger.reset(holder); }
+    DSHeader* Header() const { return unit->m_execution.dataBlock->Header(); }
+    void Mark(int32_t node, uint8_t flags, bool on = true) const { GetDebuggee()->ChangeNodeDebugSettings(Header(), node, flags, on); }
+
+    Gexon* const unit;
+    Holder* const holder;
+};
+
+class StopsRunTest : public RunningEngine {
+protected:
+    // The node at which the unit is held next; 0: the run is over.
+    static int32_t HeldAt(const WatchedUnit& watched)
+    {
+        RunUntil([&] { return watched.holder->Node() || !IsActive(watched.unit); });
+        return watched.holder->Node();
+    }
+    static int32_t GoOn(const WatchedUnit& watched)
+    {
+        watched.holder->LetGo(watched.unit);
+        return HeldAt(watched);
+    }
+    static void Run(const WatchedUnit& watched) { ASSERT_EQ(ContextRunKQ(watched.unit, 0, 0, 0), kNoErr); }
+};
+
+enum StepsTerminal : int32_t { kLeft, kRight, kStepsResult };
+enum StepsNode : int32_t { kSumNode = 2, kShowNode, kDoubleNode };
+
+}  // namespace
+
+TEST_F(StopsRunTest, StepsFromNodeToNode)
+{
+    const WatchedUnit callee(Load("doubles.kq")), steps(Load("steps.kq"));
+    Set(steps.unit, kLeft, 40);
+    steps.Mark(-1, kNodeStep);
+    Run(steps);
+    EXPECT_EQ(HeldAt(steps), kSumNode);
+    EXPECT_EQ(GoOn(steps), kDoubleNode);
+    TDR type;
+    const void* const total = GetSignalDataPtr(1, steps.unit->m_execution.dataBlock, &type, nullptr);
+    ASSERT_TRUE(total && type == GetiL());
+    EXPECT_EQ(*static_cast<const int32_t*>(total), 42);
+    EXPECT_EQ(GoOn(steps), kShowNode);
+    EXPECT_EQ(GoOn(steps), 0);
+    EXPECT_EQ(Get(steps.unit, kStepsResult), 84);
+    RemoveUnit(steps.unit);
+}
+
+TEST_F(StopsRunTest, StepsIntoACallAndOutOfIt)
+{
+    const WatchedUnit callee(Load("doubles.kq")), steps(Load("steps.kq"));
+    steps.Mark(kDoubleNode, kNodeBreak);
+    Run(steps);
+    ASSERT_EQ(HeldAt(steps), kDoubleNode);
+    steps.Mark(kDoubleNode, kNodeBreak, false);
+    steps.Mark(-1, kNodeStep);
+    GetDebuggee()->SetOpenFPWhenSteppedIn(steps.Header(), kDoubleNode);
+    steps.holder->LetGo(steps.unit);
+    RunUntil([&] { return callee.holder->Node(); });
+    Gexon* caller = nullptr;
+    int32_t node = 0;
+    EXPECT_TRUE(GetDebuggee()->GetCallerNIdx(callee.Header(), &caller, &node));
+    EXPECT_EQ(caller, steps.unit);
+    EXPECT_EQ(node, kDoubleNode);
+
+    steps.Mark(-1, kNodeStep, false);
+    steps.Mark(kDoubleNode, kNodeTempBreak);
+    callee.holder->LetGo(callee.unit);
+    EXPECT_EQ(HeldAt(steps), kDoubleNode);  // behind the call
+    EXPECT_EQ(GoOn(steps), 0);
+    EXPECT_EQ(Get(steps.unit, kStepsResult), 6);
+    RemoveUnit(steps.unit);
+}
+
+TEST_F(StopsRunTest, EndsAtANodeWhenItIsReset)
+{
+    Load("doubles.kq");
+    const WatchedUnit steps(Load("steps.kq"));
+    steps.Mark(kSumNode, kNodeBreak);
+    Run(steps);
+    ASSERT_EQ(HeldAt(steps), kSumNode);
+    ASSERT_EQ(ContextResetKQ(steps.unit->m_execution.dataBlock, 0), kNoErr);
+    EXPECT_EQ(GoOn(steps), 0);
+    EXPECT_EQ(Get(steps.unit, kStepsResult), 0);
+    RemoveUnit(steps.unit);
+}
+
+// Nobody shows the panel, so that the call goes on at once.
+struct Panels : IRemotePanel {
+    bool OpenSubPanel(Gexon*, QElement*, uint32_t) override { return opened++, false; }
+    int32_t opened = 0;
+};
+
+TEST_F(StopsRunTest, DrawsAndOpensPanels)
+{
+    IRemotePanel& real = Component<IRemotePanel>::Get();
+    Panels panels;
+    Component<IRemotePanel>::Provide(&panels);
+    Load("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    for (int32_t runs = 1; runs <= 2; runs++) {
+        RunToEnd(unit);
+        DSHeader* const header = unit->m_execution.dataBlock->Header();
+        ChartGroup* const group = FindChartGroup(header, 1);
+        ASSERT_TRUE(group);
+        const StripChart* const chart = ChartAt(header, group->Entries()[0].offset);
+        EXPECT_TRUE(chart->lock);
+        EXPECT_EQ(chart->update.total, 5 * runs);
+        EXPECT_EQ(reinterpret_cast<const double*>(*chart->update.buffer + chart->dataOffset)[4], 25.0);
+    }
+    EXPECT_EQ(Get<double>(unit, 1), 25.0);
+    EXPECT_EQ(panels.opened, 10);
+    Component<IRemotePanel>::Provide(&real);
+    RemoveUnit(unit);
+}
+
+// Whatever they wait for, and at any moment.
+TEST_F(StopsRunTest, EndsProgramsThatWait)
+{
+    Place("tally.kq");
+    Place("relay.kq");
+    const struct { const char* unit; const char* opens; } cases[] = {
+        {"exchange.kq", nullptr}, {"announce.kq", nullptr}, {"shared.kq", nullptr}, {"byref.kq", "/c/tally.kq"}, {"runbyref.kq", "/c/relay.kq"}};
+    for (const auto& c : cases) {
+        Gexon* const unit = Load(c.unit);
+        LStrHandle file = nullptr;
+        if (c.opens) {
+            ASSERT_EQ(CToLHStr(c.opens, &file), kNoErr);
+            Set(unit, 0, file);
+        }
+        for (int32_t steps = 0; steps < 20; steps++) {
+            ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr) << c.unit;
+            int32_t left = steps;
+            RunUntil([&] { return left-- <= 0 || !IsActive(unit); });
+            (void)ContextResetKQ(unit->m_execution.dataBlock, 0);  // unless it has ended
+            RunUntil([&] { return !IsActive(unit); });
+        }
+        DSDisposeHandle(file);
+        RemoveUnit(unit);
+        RunUntil([&] { return !c.opens || !Find(c.opens); });
+        EXPECT_EQ(gKQRefJar.Size(), 0) << c.unit;
+    }
+}
+
+TEST_F(StopsRunTest, LoadsProbes)
+{
+    Gexon* const probe = Load("probe.kq");
+    EXPECT_EQ(probe->Kind(), 1);
+    RemoveUnit(probe);
+}

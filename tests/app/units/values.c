@@ -1,0 +1,38 @@
+#include "values.h"
+
+int RT_ROUTINE(1, 79)(DSTM*, int type, void* array, void* sizeOf);
+int RT_ROUTINE(1, 83)(DSTM*, int type, void* value);
+int RT_ROUTINE(1, 89)(DSTM*, int type, const void* from, void* to, int options);
+int RT_ROUTINE(1, 105)(const void* value, DSTM* map, unsigned type, struct JqVariant** variant);
+
+ResumePoint Main(struct QElement* element)
+{
+    DSTM* const types = gDataSpace->typeMap;
+
+    /* The waveform has the numbers as its samples, and each output a value of its own. */
+    RT_ROUTINE(1, 83)(types, TypeOf_wave, &wave);
+    struct DBLArray **numbers = Get_numbers(), **doubled = 0;
+    RT_ROUTINE(1, 89)(types, TypeOf_numbers, &numbers, &wave.y, 0);
+    RT_ROUTINE(1, 89)(types, TypeOf_numbers, &numbers, &doubled, 0);
+    double sum = 0;
+    for (int i = 0; i < (*numbers)->size[0]; i++) {
+        sum += (*wave.y)->items[i];
+        (*doubled)->items[i] *= 2;
+    }
+    Set_sum(sum);
+    Set_doubled(doubled);
+
+    struct StringArray2** words = Get_words();
+    struct LStr** last = 0;
+    RT_ROUTINE(1, 89)(types, TypeOf_last, &(*words)->items[(*words)->size[0] * (*words)->size[1] - 1], &last, 0);
+    Set_last(last);
+
+    const struct Place place = Get_place();
+    Set_moved((struct Place){place.x + 1, place.y + 1});
+
+    struct JqVariant* found = 0;
+    wave.dt = 0.5;
+    RT_ROUTINE(1, 105)(&wave, types, TypeOf_wave, &found);
+    Set_found(found);
+    return RunIsDone();
+}
