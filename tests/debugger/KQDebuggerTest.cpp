@@ -1,12 +1,8 @@
-#include "debugger/KQDebugger.h"
-#include "debugger/NodeEvents.h"
-#include "exec/interfaces/IDebuggee.h"
+#include "debugger/DebuggedUnit.h"
 #include "exec/systems/ExecQ.h"
-#include "support/DebuggedKQ.h"
 #include "support/RunningExec.h"
 #include "text/streams/BinDataReader.h"
 #include "text/streams/BinDataWriter.h"
-#include "units/Gexon.h"
 #include "units/UnitsFixture.h"
 
 using namespace fq::jq::remoteobject;
@@ -45,24 +41,10 @@ struct Observer : RChannel {
 
 class KQDebuggerTest : public UnitsTest {
 protected:
-    KQDebuggerTest() : m_gexon(Unit(kStandardKQ))
-    {
-        EXPECT_EQ(RegisterDbgMethods(), kNoErr);
-        m_units.test = this;
-        Component<IExecKQ>::Provide(&m_units);
-        m_header = m_unit.Start();
-        m_header->unit = m_gexon.get();
-        m_clump = &m_header->clumps[0];
-        InitSingleNodeExecRecord();
-    }
     ~KQDebuggerTest() override
     {
-        m_debugger.ClearHiliteQueue();
         m_debugger.StopStep();
         (void)IsFired();
-        UninitKQDebuggerSupport();
-        m_header->unit = m_unit.Unit();
-        Component<IExecKQ>::Provide(nullptr);
     }
 
     // The clump comes to the node. True: it has to wait.
@@ -102,21 +84,12 @@ protected:
         return Written([this](BinDataWriter& writer) { m_debugger.Flatten(writer); });
     }
 
-    struct Units : IExecKQ {
-        bool IsValidKQ(const Gexon*) override { return true; }
-        DSHeader* GetDSHeader(Gexon*) override { return test->m_header; }
-        IDebugger* GetDebugger(Gexon*) override { return &test->m_debugger; }
-        bool IsCloneKQ(const Gexon*) override { return isClone; }
-        KQDebuggerTest* test = nullptr;
-        bool isClone = false;
-    } m_units;
     RunningExec m_exec;
-    std::unique_ptr<Gexon> m_gexon;
-    DebuggedKQ m_unit;
-    DSHeader* m_header = nullptr;
-    QElement* m_clump = nullptr;
+    DebuggedUnit m_unit;
+    DSHeader* const m_header = m_unit.header;
+    QElement* const m_clump = m_unit.clump;
+    KQDebugger& m_debugger = m_unit.debugger;
     SStepArgs m_args{};
-    KQDebugger m_debugger{m_gexon.get(), nullptr, true};
     Observer m_host;
 };
 
@@ -200,7 +173,7 @@ TEST_F(KQDebuggerTest, LetsTheUnitRunOnWithoutItsObservers)
 
 TEST_F(KQDebuggerTest, HoldsNoCloneThatNobodySees)
 {
-    m_units.isClone = true;
+    m_unit.isClone = true;
     m_debugger.ChangeBreakPoint(3, true, true);
     ASSERT_TRUE(ComesTo(3));
     EXPECT_FALSE(IsHeld());
@@ -266,7 +239,7 @@ TEST_F(KQDebuggerTest, MergesBreakPointsAndTellsOfEach)
 {
     static std::vector<std::vector<int32_t>> changes;
     const auto tell = [](Gexon*, int32_t node, bool on, bool isNode) { changes.push_back({node, on, isNode}); };
-    KQDebugger other(m_gexon.get(), nullptr, true);
+    KQDebugger other(m_header->unit, nullptr, true);
     EXPECT_FALSE(m_debugger.MergeBreakPoints(other, true, tell));  // it has no nodes yet
     ASSERT_EQ(other.KQInitProcStage(4), kNoErr);
     m_debugger.ChangeBreakPoint(1, true, true);

@@ -19,6 +19,7 @@ public:
             return made.release();
         return first;
     }
+    void Replace(std::unique_ptr<T> made) { delete m_object.exchange(made.release()); }  // nobody uses the old one
 
 private:
     std::atomic<T*> m_object = nullptr;

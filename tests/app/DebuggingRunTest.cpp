@@ -1,0 +1,248 @@
+// A development host debugs programs that run in the whole engine.
+#include "app/RunningEngine.h"
+#include "debugger/DebugMethods.h"
+#include "debugger/DebuggerState.h"
+#include "exec/interfaces/IDebuggee.h"
+#include "headless/interfaces/IDebugger.h"
+#include "host/TestHost.h"
+#include "host/connection/RTProtocol.h"
+#include "panels/units/UnitState.h"
+#include "text/streams/BinDataReader.h"
+#include "text/streams/BinDataWriter.h"
+#include "units/testset/TestSet.h"
+#include <cstring>
+
+using namespace fq::jq::remoteobject;
+
+namespace {
+
+std::string Counted(const std::string& text)
+{
+    const uint32_t length = uint32_t(text.size());  // this machine is big-endian
+    return std::string(reinterpret_cast<const char*>(&length), sizeof length) + text;
+}
+
+// What the host sees of a unit's debugger, and how it changes it.
+struct Picture {
+    Picture(uint32_t engineRef) : ref(engineRef), state(nullptr, 1, false) {}
+
+    // The node where the first held clump stands; 0: none is held.
+    int32_t HeldAt() const
+    {
+        const CountedPtr<PendingNode> first = state.FirstPendingNode();
+        return first ? first->codeNode : 0;
+    }
+
+    const uint32_t ref;
+    DebuggerState state;
+};
+
+class DevelopmentHost : public TestHost {
+public:
+    explicit DevelopmentHost(RunUntil runUntil) : TestHost(GetMyComputerJQContext()->GetRTProtocol()->Port(), std::move(runUntil))
+    {
+        EXPECT_EQ(Establish(), 0u);
+    }
+
+    Picture& Attach(const std::string& unit)
+    {
+        SendCommand(kOpAttach, Counted(Counted(unit)));
+        const Message answer = Await(kOpAttachAck);
+        EXPECT_EQ(answer.header.error, kNoErr) << unit;
+        HostUnitState unitState{};
+        EXPECT_GT(answer.tail.size(), sizeof unitState);
+        std::memcpy(&unitState, answer.tail.data(), std::min(answer.tail.size(), sizeof unitState));
+        Picture& picture = *m_pictures.emplace_back(std::make_unique<Picture>(unitState.debuggerRef));
+        Read(answer.tail, sizeof unitState, [&](BinDataReader& reader) { EXPECT_EQ(picture.state.Sync(reader, false, nullptr), kNoErr); });
+        return picture;
+    }
+    // Here as there: what the engine is told by its host it doesn't tell him.
+    void Change(Picture& picture, const DebugMethod& method)
+    {
+        HandleOutputBuf output(64);
+        BinDataWriter writer(&output, GetNonSwappingEndianizer());
+        writer.WriteU32(picture.ref);
+        method.Serialize(writer, nullptr, nullptr);
+        method.Execute(&picture.state);
+        SendCommand(kOpRAsyncMethod, std::string(reinterpret_cast<char*>(*output.GetHandle(false)), output.GetBytesWritten()));
+        SendCommand(kOpPing);  // whose answer comes once the change has been made
+        (void)Await(kOpPingAck);
+    }
+    void Mark(Picture& picture, int32_t node, uint8_t flags, bool on = true) { Change(picture, {kChangeUserBreakPoints, {node, flags, on}}); }
+    void Fire(Picture& picture) { Change(picture, {kFire, {picture.state.FirstPendingNode()->qeIndex}}); }
+    void Resume(Picture& picture)
+    {
+        Change(picture, {kChangeDebugState, {kDebugPaused | kDebugStepping, false}});
+        Mark(picture, kAllNodes, kNodeStep, false);
+        Fire(picture);
+    }
+    void WaitUntilHeld(const Picture& picture)
+    {
+        while (!picture.HeldAt())
+            Take(ReceiveMessage());
+    }
+
+private:
+    Message Await(int32_t opCode)
+    {
+        for (;;)
+            if (Message message = ReceiveMessage(); message.header.opCode == opCode)
+                return message;
+            else
+                Take(message);
+    }
+    void Take(const Message& message)
+    {
+        if (message.header.opCode == kOpRTransaction)
+            Read(message.tail, 0, [this](BinDataReader& reader) { TakeTransaction(reader); });
+        if (message.header.opCode == kOpRTxList)
+            Read(message.tail, 0, [this](BinDataReader& reader) {
+                for (uint32_t left = reader.ReadU32(); left; left--)
+                    TakeTransaction(reader);
+            });
+    }
+    void TakeTransaction(BinDataReader& reader)
+    {
+        CountedPtr<RTransaction> transaction;
+        ASSERT_EQ(RTransaction::UnFlatten(1, reader, &transaction), kNoErr);
+        for (const auto& picture : m_pictures)
+            if (picture->ref == transaction->ServerRef())
+                picture->state.CommitLocal(*transaction);
+    }
+    template <class Take> static void Read(const std::string& data, size_t from, Take take)
+    {
+        MemInputBuf input(reinterpret_cast<const uint8_t*>(data.data()) + from, uint32_t(data.size() - from));
+        BinDataReader reader(&input, GetNonSwappingEndianizer());
+        take(reader);
+        EXPECT_EQ(reader.GetError(), kNoErr);
+    }
+
+    std::vector<std::unique_ptr<Picture>> m_pictures;
+};
+
+class DebuggingRunTest : public RunningEngine {
+protected:
+    DebuggingRunTest() : RunningEngine("debugging=True\nRT_FPProtocol.Port=0\n") {}
+
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        m_doubles = Load("doubles.kq");
+        Load("triples.kq");
+        m_watched = Load("watched.kq");
+    }
+    void TearDown() override
+    {
+        m_host.reset();
+        RunUntil([this] { return !m_watched->GetDebugger()->isBeingDebugged(); });
+        RemoveUnit(m_watched);
+        m_lines.Take();
+        RunningEngine::TearDown();
+        for (const DebugLine& line : m_lines.Take())
+            EXPECT_EQ(line.text.find("Leaking"), std::string::npos) << line.text;
+    }
+
+    DevelopmentHost& Connect()
+    {
+        m_host = std::make_unique<DevelopmentHost>([](const std::function<bool()>& done) { RunUntil(done); });
+        return *m_host;
+    }
+    static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr); }
+    void ExpectEnd(int32_t result)
+    {
+        RunUntil([this] { return !IsActive(m_watched); });
+        EXPECT_EQ(Get(m_watched, kResult), result);
+        Set(m_watched, kNumber, Get(m_watched, kNumber) + 1);
+    }
+
+    enum Terminal : int32_t { kNumber, kResult };
+    enum Node : int32_t { kBegin = 2, kDouble, kTriple, kTimes = 2 };
+    std::unique_ptr<DevelopmentHost> m_host;
+    Gexon *m_watched, *m_doubles;
+};
+
+}  // namespace
+
+TEST_F(DebuggingRunTest, StepsThroughAProgramAndItsCalls)
+{
+    DevelopmentHost& host = Connect();
+    Picture &watched = host.Attach("watched.kq"), &doubles = host.Attach("doubles.kq");
+    host.Mark(watched, kDouble, kNodeBreak);
+    Start(m_watched);
+    host.WaitUntilHeld(watched);
+    EXPECT_EQ(watched.HeldAt(), kDouble);
+    EXPECT_EQ(watched.state.Flags(), uint32_t(kDebugPaused | kDebugStepping));
+    EXPECT_TRUE(watched.state.FirstPendingNode()->callers.empty());
+
+    host.Change(watched, {kSetOpenFPWhenSteppedIn, {kDouble}});
+    host.Fire(watched);
+    host.WaitUntilHeld(doubles);
+    const CountedPtr<PendingNode> inCall = doubles.state.FirstPendingNode();
+    const uint32_t callerID = m_watched->m_serverKQID.PublishedId();
+    EXPECT_EQ(inCall->callers, (std::vector{std::pair(callerID, int32_t(kDouble))}));
+    EXPECT_EQ(inCall->callerID, int32_t(callerID));
+
+    host.Change(doubles, {kSetTmpBreakPtAtCallerNIdx, {}});
+    host.Resume(doubles);
+    host.WaitUntilHeld(watched);
+    EXPECT_EQ(watched.HeldAt(), kDouble);  // behind the call
+    host.Fire(watched);
+    host.WaitUntilHeld(watched);
+    EXPECT_EQ(watched.HeldAt(), kTriple);
+    host.Resume(watched);
+    ExpectEnd(42);
+}
+
+TEST_F(DebuggingRunTest, StopsInClones)
+{
+    DevelopmentHost& host = Connect();
+    ASSERT_TRUE(FindKQByName("triples.kq")->HasClones());
+    const Gexon* const clone = FindKQByName("triples.kq")->m_clones->At(0);
+    Picture &original = host.Attach("triples.kq"), &picture = host.Attach(clone->m_identity.GetDelimitedName());
+    host.Mark(original, kTimes, kNodeBreak);
+    host.Mark(picture, kTimes, kNodeBreak);
+    Start(m_watched);
+    host.WaitUntilHeld(picture);
+    EXPECT_FALSE(original.HeldAt());
+    host.Resume(picture);
+    ExpectEnd(42);
+}
+
+TEST_F(DebuggingRunTest, ShowsWhereAProgramRuns)
+{
+    DevelopmentHost& host = Connect();
+    Picture& watched = host.Attach("watched.kq");
+    host.Change(watched, {kChangeDebugState, {kDebugHiliting, true}});
+    host.Mark(watched, kAllNodes, kNodeHilite);
+    Start(m_watched);
+    std::vector<int32_t> shown;
+    for (int i = 0; i < 6; i++) {
+        host.WaitUntilHeld(watched);
+        shown.push_back(watched.HeldAt());
+        EXPECT_EQ(watched.state.Flags(), uint32_t(kDebugHiliting));
+        host.Fire(watched);
+    }
+    EXPECT_EQ(shown, (std::vector<int32_t>{kBegin, kBegin, kDouble, kDouble, kTriple, kTriple}));  // before and behind each
+    ExpectEnd(42);
+}
+
+TEST_F(DebuggingRunTest, HoldsNobodyWhoIsResetOrWhoseHostHasGone)
+{
+    DevelopmentHost& host = Connect();
+    Picture& watched = host.Attach("watched.kq");
+    host.Mark(watched, kTriple, kNodeBreak);
+    Start(m_watched);
+    host.WaitUntilHeld(watched);
+    EXPECT_EQ(ContextResetKQ(m_watched->m_execution.DataBlock(), 1), kNoErr);
+    ExpectEnd(0);
+
+    Start(m_watched);
+    host.WaitUntilHeld(watched);
+    m_host.reset();  // the cable is pulled
+    ExpectEnd(48);
+
+    Picture& again = Connect().Attach("watched.kq");
+    EXPECT_FALSE(again.state.HasMarks(0xFF) || again.state.Flags() || again.HeldAt());
+    RunToEnd(m_watched);
+    ExpectEnd(54);
+}
