@@ -11,6 +11,7 @@
 #include "text/streams/BinDataWriter.h"
 #include "units/testset/TestSet.h"
 #include <cstring>
+#include <random>
 
 using namespace fq::jq::remoteobject;
 
@@ -245,4 +246,30 @@ TEST_F(DebuggingRunTest, HoldsNobodyWhoIsResetOrWhoseHostHasGone)
     EXPECT_FALSE(again.state.HasMarks(0xFF) || again.state.Flags() || again.HeldAt());
     RunToEnd(m_watched);
     ExpectEnd(54);
+}
+
+// Whatever happens at whatever moment, the program ends.
+TEST_F(DebuggingRunTest, LeavesNoClumpHeld)
+{
+    std::minstd_rand random(1);
+    for (int round = 0; round < 40; round++) {
+        if (!m_host) {
+            Picture& watched = Connect().Attach("watched.kq");
+            Picture& doubles = m_host->Attach("doubles.kq");
+            m_host->Mark(watched, kAllNodes, kNodeHilite);
+            m_host->Mark(doubles, kTimes, kNodeBreak);
+            m_host->Mark(watched, int32_t(kBegin + random() % 3), kNodeBreak);
+        }
+        Start(m_watched);
+        for (uint32_t steps = random() % 8; steps; steps--) {
+            int passes = 0;
+            RunUntil([&] { return passes++ == 1; });
+            m_watched->GetDebugger()->StopStep();
+        }
+        if (random() % 2)
+            m_host.reset();
+        else
+            (void)ContextResetKQ(m_watched->m_execution.DataBlock(), 1);  // unless it has ended
+        RunUntil([this] { return !IsActive(m_watched); });
+    }
 }

@@ -8,7 +8,7 @@
 
 class DebuggedUnit : public IExecKQ {
 public:
-    DebuggedUnit() : m_gexon(CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Unit"), nullptr, nullptr), nullptr))
+    DebuggedUnit() : m_gexon(CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(::QualifiedName("Unit"), nullptr, nullptr), nullptr))
     {
         EXPECT_EQ(fq::jq::remoteobject::RegisterDbgMethods(), kNoErr);
         Component<IExecKQ>::Provide(this);
