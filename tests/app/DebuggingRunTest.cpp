@@ -1,27 +1,25 @@
 // A development host debugs programs that run in the whole engine.
 #include "app/RunningEngine.h"
+#include "core/threads/ThEvent.h"
 #include "debugger/DebugMethods.h"
 #include "debugger/DebuggerState.h"
 #include "exec/interfaces/IDebuggee.h"
 #include "headless/interfaces/IDebugger.h"
+#include "host/TalkingHost.h"
 #include "host/TestHost.h"
 #include "host/connection/RTProtocol.h"
 #include "panels/units/UnitState.h"
+#include "support/EngineThread.h"
 #include "text/streams/BinDataReader.h"
 #include "text/streams/BinDataWriter.h"
 #include "units/testset/TestSet.h"
 #include <cstring>
+#include <fstream>
 #include <random>
 
 using namespace fq::jq::remoteobject;
 
 namespace {
-
-std::string Counted(const std::string& text)
-{
-    const uint32_t length = uint32_t(text.size());  // this machine is big-endian
-    return std::string(reinterpret_cast<const char*>(&length), sizeof length) + text;
-}
 
 // What the host sees of a unit's debugger, and how it changes it.
 struct Picture {
@@ -246,6 +244,52 @@ TEST_F(DebuggingRunTest, HoldsNobodyWhoIsResetOrWhoseHostHasGone)
     EXPECT_FALSE(again.state.HasMarks(0xFF) || again.state.Flags() || again.HeldAt());
     RunToEnd(m_watched);
     ExpectEnd(54);
+}
+
+TEST_F(DebuggingRunTest, TakesBreakPointsWithDownloadedUnits)
+{
+    std::ifstream file(std::string(UNIT_FILES) + "/doubles.kq", std::ios::binary);
+    const std::string unit{std::istreambuf_iterator<char>(file), {}}, manifest = DownloadManifest({"sent.kq"}, GetMyComputerJQContext());
+    const std::string marks("\0\0\0\0" "\0\0\0\3" "\0\0\x10" "\0\0\0\0", 15);  // on its node
+    std::atomic<bool> isSent = false, canLeave = false;
+    EngineThread thread([&] {
+        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        host.Tell(kOpDownloadManifest, manifest);
+        while (host.Hear().opCode != kOpRequestLinkObjImage) {
+        }
+        host.Tell(kOpDownLoadImage, UnitImage("sent.kq", unit, marks), 77);
+        RTCommandHeader answer = host.Hear();
+        while (answer.opCode != kOpDownLoadAck)
+            answer = host.Hear();
+        EXPECT_EQ(answer.error, kNoErr);
+        isSent = true;
+        while (!canLeave)
+            ThSleep(1);
+    });
+    RunUntil([&] { return isSent.load(); });
+    Gexon* const sent = FindKQByName("sent.kq");
+    ASSERT_TRUE(sent);
+    EXPECT_TRUE(sent->GetDebugger()->HasNodeBreakPoint(kTimes));
+    EXPECT_EQ(Component<IDebuggee>::Get().SStepFlag(sent->m_execution.DataBlock()->Header(), kTimes), kNodeBreak);
+    canLeave = true;
+    RunUntil([] {
+        Gexon* const left = FindKQByName("sent.kq");
+        return !left || !left->GetDebugger()->HasBreakPoints();
+    });
+    thread.Join();
+}
+
+// A unit that is loaded later has clones of its own.
+TEST_F(DebuggingRunTest, GivesNewClonesTheBreakPoints)
+{
+    Gexon* const triples = FindKQByName("triples.kq");
+    triples->GetDebugger()->ChangeBreakPoint(kTimes, true, true);
+    Gexon* const second = Load("watched.kq", "second.kq");
+    ASSERT_EQ(triples->m_clones->Count(), 2);
+    for (Gexon* const clone : *triples->m_clones)
+        EXPECT_TRUE(clone->GetDebugger()->HasNodeBreakPoint(kTimes));
+    RunToEnd(m_watched);  // nobody would see it stand there
+    RemoveUnit(second);
 }
 
 // Whatever happens at whatever moment, the program ends.

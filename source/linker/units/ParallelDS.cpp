@@ -61,8 +61,6 @@ DataSpace* CreateParallelDS(Gexon* unit, DSLinkObj* object, const LinkIdentity& 
     DSSetLinkerFlag(dataSpace, preallocated);
     dataSpace->Header()->isReentrantInstance = 1;
     InitDataSpace(dataSpace, 0);
-    if (const IDebugger* const debugger = unit->GetDebugger())
-        debugger->CopyHiliteTableInfo(dataSpace->Header());
     if (IsCompileBad(dataSpace->Header()) || object->AddParallelDS(dataSpace)) {
         Discard(dataSpace);
         return nullptr;
@@ -70,6 +68,8 @@ DataSpace* CreateParallelDS(Gexon* unit, DSLinkObj* object, const LinkIdentity& 
     // The procedure table is the original's, and filled.
     if (!CodeSetExecSystemMsg(dataSpace) && unit->Kind() != kPxCallerKQ)
         (void)CodeLoadMsg(dataSpace);
+    if (const IDebugger* const debugger = unit->GetDebugger())
+        debugger->CopyHiliteTableInfo(dataSpace->Header());
     return dataSpace;
 }
 
