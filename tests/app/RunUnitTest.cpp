@@ -7,6 +7,7 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/running/ExternalCallers.h"
 #include "exec/systems/ESystem.h"
+#include "headless/interfaces/IDebugger.h"
 #include "headless/interfaces/IJQMain.h"
 #include "loading/KQLoad.h"
 #include "loading/OpenInstrument.h"
@@ -354,7 +355,9 @@ TEST_F(RunUnitTest, RefusesCommandsThatTheStateForbids)
     state->SetKQExecState(kKQSuspended, false);
     EXPECT_EQ(Behavior()->DoRunCommand(state, 0, 0), kKQWrongStateErr);
     state->SetKQExecState(kKQIdle, false);
-    EXPECT_EQ(Behavior()->DoPauseCommand(state), kNotSupportedErr);
+    EXPECT_EQ(Behavior()->DoPauseCommand(state), kNoErr);  // it will stop at its first node
+    EXPECT_TRUE(unit->GetDebugger()->IsPaused());
+    unit->GetDebugger()->SetKQOn();
     EXPECT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kKQWrongStateErr);
     unit->m_persistFlags1 |= kKQSubroutine;
     EXPECT_EQ(Behavior()->DoRunCommand(state, 0, 0), kKQOnlyCalledErr);

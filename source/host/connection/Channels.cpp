@@ -3,6 +3,7 @@
 #include "exec/dataspace/DSHeader.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/mirror/RemoteKQObj.h"
+#include "headless/interfaces/IDebugger.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/units/KQLinkObj.h"
 #include "units/Gexon.h"
@@ -139,8 +140,12 @@ MgErr CreateChannel(DownLoadableLinkObj* linkObj, ChanInfo** info)
 static void ForgetChannel(RTProtocol* protocol, DownLoadableLinkObj* linkObj)
 {
     linkObj->SetEjqChannel(0);
-    if (linkObj->InheritsFrom(kAnyKQLinkObjType))
-        (void)static_cast<KQLinkObj*>(linkObj)->GetKQ()->m_execution.RemoveRChannel(protocol->RemoteChannel());
+    if (!linkObj->InheritsFrom(kAnyKQLinkObjType))
+        return;
+    Gexon* const unit = static_cast<KQLinkObj*>(linkObj)->GetKQ();
+    (void)unit->m_execution.RemoveRChannel(protocol->RemoteChannel());
+    if (IDebugger* const debugger = unit->m_debugger.Get())
+        (void)debugger->RemoveObserver(protocol->RemoteChannel());  // it observes what it has attached to
 }
 
 MgErr CloseChannel(RTConnection* connection, uint32_t channel)
