@@ -246,6 +246,19 @@ TEST_F(DebuggingRunTest, HoldsNobodyWhoIsResetOrWhoseHostHasGone)
     ExpectEnd(54);
 }
 
+// A person was to let the call go on.
+TEST_F(DebuggingRunTest, ResumesSuspendedCallsOfHostsThatHaveGone)
+{
+    Connect().Attach("doubles.kq");
+    DSHeader* const header = m_doubles->m_execution.DataBlock()->Header();
+    header->suspendOnCall = 1;
+    DSRecalcNeedsDebugCheck(header);
+    Start(m_watched);
+    RunUntil([this] { return m_doubles->m_execution.GetKQExecState() == kKQSuspended; });
+    m_host.reset();
+    ExpectEnd(42);
+}
+
 TEST_F(DebuggingRunTest, TakesBreakPointsWithDownloadedUnits)
 {
     std::ifstream file(std::string(UNIT_FILES) + "/doubles.kq", std::ios::binary);
