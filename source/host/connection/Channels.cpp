@@ -6,6 +6,7 @@
 #include "linker/graph/LinkTable.h"
 #include "linker/units/KQLinkObj.h"
 #include "units/Gexon.h"
+#include "units/KQDisposal.h"
 
 DownLoadableLinkObj* LinkObjOfDataSpace(DataSpace* dataSpace)
 {
@@ -136,11 +137,23 @@ MgErr CreateChannel(DownLoadableLinkObj* linkObj, ChanInfo** info)
     return kArgErr;
 }
 
+// The host that showed the unit's panel has gone: the unit needn't tell anybody of its values any more.
+static void EndShowing(Gexon* unit)
+{
+    if (!unit->m_execution.dataBlock || KQIsProbe(unit))
+        return;
+    unit->m_execution.dataBlock->Header()->windowOpen = 0;
+    unit->m_execution.SetDSFPHeapStatus(false, false);
+}
+
 static void ForgetChannel(RTProtocol* protocol, DownLoadableLinkObj* linkObj)
 {
     linkObj->SetEjqChannel(0);
-    if (linkObj->InheritsFrom(kAnyKQLinkObjType))
-        (void)static_cast<KQLinkObj*>(linkObj)->GetKQ()->m_execution.RemoveRChannel(protocol->RemoteChannel());
+    if (!linkObj->InheritsFrom(kAnyKQLinkObjType))
+        return;
+    Gexon* const unit = static_cast<KQLinkObj*>(linkObj)->GetKQ();
+    (void)unit->m_execution.RemoveRChannel(protocol->RemoteChannel());
+    EndShowing(unit);
 }
 
 MgErr CloseChannel(RTConnection* connection, uint32_t channel)
