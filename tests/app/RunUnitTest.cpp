@@ -372,18 +372,21 @@ static size_t MemoryInUse() { return mallinfo2().uordblks; }  // 0 under the san
 
 TEST_F(RunUnitTest, LeavesNoMemoryBehind)
 {
-    size_t before = 0;
-    for (int round = 0; round < 160; round++) {
-        if (round == 60)  // caches and tables have their size by then
-            before = MemoryInUse();
-        Load("sum.kq");
-        Gexon* const unit = Load("sumtwice.kq");
-        if (round % 10 == 0)
-            RunToEnd(unit);
-        RemoveUnit(unit);  // and what only it called
-        m_lines.Take();
-    }
-    EXPECT_LE(MemoryInUse(), before + 1000);  // less than the smallest block a round
+    const auto grownIn = [&](int rounds) {
+        const auto before = int64_t(MemoryInUse());
+        for (int round = 0; round < rounds; round++) {
+            Load("sum.kq");
+            Gexon* const unit = Load("sumtwice.kq");
+            if (round % 10 == 0)
+                RunToEnd(unit);
+            RemoveUnit(unit);  // and what only it called
+            m_lines.Take();
+        }
+        return int64_t(MemoryInUse()) - before;
+    };
+    grownIn(60);  // caches and tables have their size by then
+    const int64_t first = grownIn(50), second = grownIn(50);
+    EXPECT_LE(std::min(first, second), 500);  // less than the smallest block a round; what a thread takes late counts once
 }
 
 TEST_F(RunUnitTest, EndsAUnitThatStopsAtAnError)

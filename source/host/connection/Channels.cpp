@@ -7,6 +7,7 @@
 #include "linker/graph/LinkTable.h"
 #include "linker/units/KQLinkObj.h"
 #include "units/Gexon.h"
+#include "units/KQDisposal.h"
 
 DownLoadableLinkObj* LinkObjOfDataSpace(DataSpace* dataSpace)
 {
@@ -137,6 +138,15 @@ MgErr CreateChannel(DownLoadableLinkObj* linkObj, ChanInfo** info)
     return kArgErr;
 }
 
+// The host that showed the unit's panel has gone: the unit needn't tell anybody of its values any more.
+static void EndShowing(Gexon* unit)
+{
+    if (!unit->m_execution.dataBlock || KQIsProbe(unit))
+        return;
+    unit->m_execution.dataBlock->Header()->windowOpen = 0;
+    unit->m_execution.SetDSFPHeapStatus(false, false);
+}
+
 static void ForgetChannel(RTProtocol* protocol, DownLoadableLinkObj* linkObj)
 {
     linkObj->SetEjqChannel(0);
@@ -146,6 +156,7 @@ static void ForgetChannel(RTProtocol* protocol, DownLoadableLinkObj* linkObj)
     (void)unit->m_execution.RemoveRChannel(protocol->RemoteChannel());
     if (IDebugger* const debugger = unit->m_debugger.Get())
         (void)debugger->RemoveObserver(protocol->RemoteChannel());  // it observes what it has attached to
+    EndShowing(unit);
 }
 
 MgErr CloseChannel(RTConnection* connection, uint32_t channel)
