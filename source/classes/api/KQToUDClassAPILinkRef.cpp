@@ -20,9 +20,13 @@ KQToUDClassAPILinkRef::KQToUDClassAPILinkRef(const LinkIdentity& api, KQLinkObj*
 
 KQToUDClassAPILinkRef::~KQToUDClassAPILinkRef() { Component<IEditor>::Get().PostBuildKQHierEvt(); }
 
+constexpr KQPersistFlags2 kStaysUnmarked{0x200000};
+
+bool KQToUDClassAPILinkRef::Fits() const { return Caller()->m_persistFlags2 & kStaysUnmarked || (m_cache.mayAccess && !m_isForOtherTerminals); }
+
 void KQToUDClassAPILinkRef::MarkCaller()
 {
-    constexpr KQPersistFlags2 kFitsItsCallees{0x100}, kStaysUnmarked{0x200000};
+    constexpr KQPersistFlags2 kFitsItsCallees{0x100};
     if (Caller()->m_persistFlags2 & kStaysUnmarked)
         return;
     Caller()->m_persistFlags2 &= ~kFitsItsCallees;
@@ -153,7 +157,9 @@ MgErr KQToUDClassAPILinkRef::PatchCore(LinkObj* newRefee)
         return err;
     m_refee = static_cast<UDClassAPILinkObj*>(newRefee);
     Gexon* const caller = Caller();
+    const TDR compiledFor = m_cache.functionType;
     const bool cacheChanged = RefreshAPICache();
+    m_isForOtherTerminals |= compiledFor && TypesDiffer(compiledFor, m_cache.functionType);
     if (m_refee)
         Bind(cacheChanged);
     else if (!IsBeingRemoved() && !hadChanged)

@@ -139,12 +139,12 @@ static int32_t IndexOf(OMUDClass* cls, UDClassAPILinkObj* api)
 
 static OMUDClass* ClassOf(const UDClassAPILinkObj* api) { return api->GetClassLibrary() ? api->GetClassLibrary()->GetClass() : nullptr; }
 
-// The unit that the class has for the method, unless the class above has the same.
+// The unit that the class has for the method, unless the class above has the same. One that runs by itself is in use already: it
+// may call itself through its class.
 static Gexon* OwnTarget(OMUDClass* cls, const Gexon* inherited, int32_t index)
 {
-    constexpr uint32_t kNotToReserve = 2;
     Gexon* const unit = cls->GetDispatchTable().GetDispatchEntryUnit(index);
-    return unit && unit != inherited && !(unit->m_instrState & kNotToReserve) ? unit : nullptr;
+    return unit && unit != inherited && !(unit->m_execution.GetKQExecState() & kKQActive) ? unit : nullptr;
 }
 
 static void ReserveAPIHierarchy(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api, const Gexon* inherited, int32_t index)

@@ -262,13 +262,14 @@ MgErr KQExecutionInterface::LocalGoRights()
 // It was prepared, but nobody could run it.
 void KQExecutionInterface::GiveUpRun()
 {
-    IKQReservation& reservation = Component<IKQReservation>::Get();
-    if (IsRunnableKQType(kqType))
-        reservation.ReserveUnreserveDS(dataBlock, false);
-    SetKQIdle();
     if (!IsRunnableKQType(kqType))
-        return;
+        return SetKQIdle();
+    IKQReservation& reservation = Component<IKQReservation>::Get();
+    ExecUnits().SetKQWasActive(ownerKQ, true);
+    reservation.ReserveUnreserveDS(dataBlock, false);
+    SetKQIdle();
     reservation.ReserveUnreserveSubKQsOfKQ(ownerKQ, false);
+    ExecUnits().SetKQWasActive(ownerKQ, false);
     reservation.KQReservable(ownerKQ);
 }
 
