@@ -211,7 +211,7 @@ void KQDebugger::ForgetMarks()
     const auto* const original = m_unit->IsClone() ? dynamic_cast<KQDebugger*>(m_unit->GetOriginal()->GetDebugger()) : nullptr;
     if (!original || !original->m_state.IsObserved())
         (void)RemoveBreakPoints();
-    ChgDSNodeDBGFlagsFlags(kAllNodes, kNodeTempBreak | kNodePause | kNodePauseLater, false);
+    ChgDSNodeDBGFlagsFlags(kAllNodes, kNodeHilite | kNodeTempBreak | kNodePause | kNodePauseLater, false);
     SetKQUnPaused();
     HiliteOff();
 }

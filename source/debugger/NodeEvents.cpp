@@ -77,14 +77,18 @@ CountedPtr<PendingNode> MakeNode(const HeldClump& clump)
 void Handle(const HeldClump& clump)
 {
     const SingleNodeExecRec& event = clump.event;
-    if (!ExecUnits().IsValidKQ(event.unit) || !ExecUnits().GetDSHeader(event.unit))
+    DSHeader* const header = ExecUnits().IsValidKQ(event.unit) ? ExecUnits().GetDSHeader(event.unit) : nullptr;
+    if (!header)
         return;
+    // Who has let the unit go on meanwhile doesn't want it to step again.
+    const uint8_t marks = Component<IDebuggee>::Get().SStepFlag(header, clump.args.node);
+    const bool isWatched = event.breaks || marks & (kNodeStep | kNodeHilite), stops = event.breaks || (event.stops && marks & kNodeStep);
     auto* const debugger = dynamic_cast<KQDebugger*>(ExecUnits().GetDebugger(event.unit));
     CountedPtr<PendingNode> node;
-    if (debugger && debugger->HoldsNodes())
+    if (isWatched && debugger && debugger->HoldsNodes())
         (void)CodeOf([&] { node = MakeNode(clump); });  // without memory it isn't held
     if (node)
-        debugger->HandleSingleNodeExecEvent(node, event.stops, event.breaks);
+        debugger->HandleSingleNodeExecEvent(node, stops, event.breaks);
     else
         LetGo(event);
 }

@@ -171,6 +171,30 @@ TEST_F(KQDebuggerTest, LetsTheUnitRunOnWithoutItsObservers)
     EXPECT_FALSE(IsHeld());
 }
 
+// The host has gone between marking the nodes and switching highlighting on, or off and forgetting them.
+TEST_F(KQDebuggerTest, ForgetsEachMarkWithItsObservers)
+{
+    ASSERT_EQ(m_debugger.AddObserver(&m_host), kNoErr);
+    m_debugger.ChgDSNodeDBGFlagsFlags(kAllNodes, 0x7F, true);
+    EXPECT_EQ(m_debugger.RemoveObserver(&m_host), kNoErr);
+    EXPECT_EQ(State(), BytesOf({0, 4, 0, 0}));
+    for (int32_t node = 1; node < 4; node++)
+        EXPECT_EQ(GetDebuggee()->SStepFlag(m_header, node), 0);
+}
+
+// A clump was on its way to the main loop when a person let the unit go on.
+TEST_F(KQDebuggerTest, GoesOnAlthoughMoreClumpsHaveStopped)
+{
+    ASSERT_EQ(m_debugger.AddObserver(&m_host), kNoErr);
+    m_debugger.SetKQPaused();
+    ASSERT_TRUE(ComesTo(2));
+    ASSERT_EQ(Receive({0x0C, 0, 3, 0}), kNoErr);
+    ASSERT_EQ(Receive({0x0B, 0, 0xFFFFFFFF, 1, 0}), kNoErr);
+    ASSERT_EQ(Receive({0x0D, 0, 0}), kNoErr);
+    EXPECT_FALSE(IsHeld());
+    EXPECT_FALSE(m_debugger.isBeingDebugged());
+}
+
 TEST_F(KQDebuggerTest, HoldsNoCloneThatNobodySees)
 {
     m_unit.isClone = true;
