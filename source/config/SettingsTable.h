@@ -63,7 +63,7 @@ inline constexpr SettingEntry kSettings[] = {
     {"extFuncCatching", 1}, {"FindSpaceCreateZone", 150}, {"maxSizeToPutInConglomerate", 0},
     {"numStatusItemsToLog", 0}, {"probatixOptions", 0}, {"projectInternalOptions", 192},
     {"subTypeSubKQInputsEnabled", 1}, {"VisaSelectionIndex", 1}, {105, 1000}, {114, 0}, {115, 0}, {168, 0}, {265, 41},
-    {329, 10000}, {330, 10000}, {368, 50}, {421, 0}, {422, 0}, {424, 32}, {425, 16}, {450, 10000}, {508, 0},
+    {283, 25000}, {329, 10000}, {330, 10000}, {368, 50}, {421, 0}, {422, 0}, {424, 32}, {425, 16}, {450, 10000}, {508, 0}, {562, 10000},
 
     {kCfgColor},
     {106, 0xFFFF00}, {107, 0xFF0000}, {519, 0x000000}, {520, 0x0000FF}, {521, 0x000000}, {522, 0x0000FF},

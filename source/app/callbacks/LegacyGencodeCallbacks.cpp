@@ -74,6 +74,7 @@
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/DataCopy.h"
+#include "variables/feeds/FeedRoutines.h"
 
 // Programs pass truth values as numbers.
 static int32_t CompareRefObjNames(const RefObject* a, const RefObject* b, int32_t caseSensitive, int32_t reverse)
@@ -235,10 +236,10 @@ static const RTRoutine kRoutines[] = {
     /* 141 */ ROUTINE(ScriptNodeExec),
     /* 142 */ ROUTINE(ScriptNodeCleanup),
     /* 143 */ ROUTINE(ScriptNodeInitServer),
-    /* 144 */ TO_COME(RTFeedlinkRefOpen),
-    /* 145 */ TO_COME(RTFeedlinkRefClose),
-    /* 146 */ TO_COME(RTFeedlinkRefRead),
-    /* 147 */ TO_COME(RTFeedlinkRefWrite),
+    /* 144 */ ROUTINE(RTFeedlinkRefOpen),
+    /* 145 */ ROUTINE(RTFeedlinkRefClose),
+    /* 146 */ ROUTINE(RTFeedlinkRefRead),
+    /* 147 */ ROUTINE(RTFeedlinkRefWrite),
     /* 148 */ ROUTINE(JQObjUIDGetImplicitControlRef),
     /* 149 */ ROUTINE(KQRefPrepNativeCall),
     /* 150 */ ROUTINE(CBRPrepareCall),
@@ -278,8 +279,8 @@ static const RTRoutine kRoutines[] = {
     /* 184 */ ROUTINE(SetErrorIOClustWithArgAndSrc),
     /* 185 */ ROUTINE(CmpDigitalTableData),
     /* 186 */ ROUTINE(CopyConvertDynamicData),
-    /* 187 */ TO_COME(FeedlinkGetProperty),
-    /* 188 */ TO_COME(FeedlinkSetProperty),
+    /* 187 */ ROUTINE(FeedlinkGetProperty),
+    /* 188 */ ROUTINE(FeedlinkSetProperty),
     /* 189 */ ROUTINE(GetPendingEventRTInfo),
     /* 190 */ ROUTINE(DynEventAllocRegInfo),
     /* 191 */ ROUTINE(DynEventCheckRegInfo),

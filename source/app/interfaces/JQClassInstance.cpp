@@ -1,11 +1,25 @@
 #include "app/interfaces/JQClassInstance.h"
 #include "data/waveforms/WaveObjects.h"
 #include "types/kinds/measurement/TDMeasureData.h"
+#include "variables/feeds/AsyncSocket.h"
+#include "variables/feeds/SocketThreads.h"
+#include "variables/feeds/UserSessions.h"
+
+static IUnknown* NewWaves(bool isArray)
+{
+    IUnknown* object = nullptr;
+    (void)NewWaveObject(&object, kFloat64Waveform, isArray);  // null after a failure
+    return object;
+}
 
 IUnknown* CreateJQClassInstance(int32_t kind)
 {
-    IUnknown* object = nullptr;
-    if (kind == kWaveformInstance || kind == kWavesInstance)
-        (void)NewWaveObject(&object, kFloat64Waveform, kind == kWavesInstance);  // null after a failure
-    return object;
+    switch (kind) {
+    case kAsyncSocketInstance: return CFqJqAsyncSocketImp::New();
+    case kUserSessionsInstance: return GetUserSessionManager();
+    case kWaveformInstance: return NewWaves(false);
+    case kWavesInstance: return NewWaves(true);
+    case kSocketThreadsInstance: return new (std::nothrow) CFQAsyncSocketThreadProviderImp;
+    }
+    return nullptr;
 }

@@ -2,6 +2,12 @@
 #pragma once
 #include "text/IUnknown.h"
 
-enum JQClassKind : int32_t { kWaveformInstance = 3, kWavesInstance = 4 };  // of doubles
+enum JQClassKind : int32_t {
+    kAsyncSocketInstance = 1,
+    kUserSessionsInstance = 2,  // there is one for all
+    kWaveformInstance = 3,      // of doubles, as the next
+    kWavesInstance = 4,
+    kSocketThreadsInstance = 8,
+};
 
 extern "C" IUnknown* CreateJQClassInstance(int32_t kind);  // null: no such kind, or no memory

@@ -12,6 +12,7 @@
 #include "app/events/WTimers.h"
 #include "app/folders/NamedPaths.h"
 #include "app/folders/StandardFolders.h"
+#include "app/interfaces/JQClassInstance.h"
 #include "app/interfaces/JQMainImports.h"
 #include "app/interfaces/JQMainInterface.h"
 #include "app/interfaces/JQManagerInterface.h"
@@ -99,6 +100,9 @@
 #include "units/KQReservation.h"
 #include "units/testset/TestSetCleanup.h"
 #include "variables/VariableComponent.h"
+#include "variables/feeds/FeedlinkService.h"
+#include "variables/feeds/FeedModule.h"
+#include "variables/feeds/UserSessions.h"
 #include <algorithm>
 
 static MgErr GetSetting(uint32_t type, ConstPStr name, void* value) { return CfgGetDefault(type, name, value); }
@@ -132,6 +136,7 @@ static MgErr HandOver()
     Component<IScriptServers>::Provide(GetScriptServers());
     Component<IGeneratedCodeProfiler>::Provide(GetGeneratedCodeProfilerInterface());
     Component<INotifierEvents>::Provide(GetNotifierEvents());
+    SetFeedClassCreator(CreateJQClassInstance);
     SetThMsgPumpHook([](int32_t arg) { EventLoop_Default::Inst()->Run(0, arg); });
     return kNoErr;
 }
@@ -391,6 +396,8 @@ std::vector<StartStep> AppSteps()
         {"front panels", StartPanels, StopPanels},
         ServiceStep(GetContextService()),
         {"server of remote calls", StartRemoteCalls, StopRemoteCalls},
+        {"user sessions", InitUserSessions, UninitUserSessions, kGoOn},
+        ServiceStep(GetFeedlinkService(), kGoOn),
         {"streaming data files", InitVantrelSupport, UninitVantrelSupport, kGoOn},
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},

@@ -1,0 +1,334 @@
+#include "variables/feeds/AsyncSocket.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/threads/ThEvent.h"
+#include "exec/systems/EContext.h"
+#include "headless/interfaces/IJQMain.h"
+#include "net/NConn.h"
+#include "text/strings/PString.h"
+#include "variables/feeds/FeedModule.h"
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+
+static constinit RefCountedCookieJar<CFqJqAsyncSocketImp*> gJQAS_CJ;
+
+MgErr InitAsyncSockets() { return gJQAS_CJ.Create(); }
+void UninitAsyncSockets() { (void)gJQAS_CJ.Dispose(); }
+
+// Callbacks know a socket by its cookie, and keep it while they use it.
+class SocketUse {
+public:
+    explicit SocketUse(uint32_t cookie) : m_cookie(cookie)
+    {
+        if (!gJQAS_CJ.IsValid() || !gJQAS_CJ.AcquireCookieInfo(cookie, &m_socket))
+            m_socket = nullptr;
+    }
+    ~SocketUse()
+    {
+        if (m_socket)
+            End(m_cookie, m_socket);
+    }
+    SocketUse(const SocketUse&) = delete;
+    SocketUse& operator=(const SocketUse&) = delete;
+
+    CFqJqAsyncSocketImp* operator->() const { return m_socket; }
+    explicit operator bool() const { return m_socket; }
+
+    static void End(uint32_t cookie, CFqJqAsyncSocketImp* socket)
+    {
+        if (gJQAS_CJ.ReleaseCookie(cookie) == 1)
+            delete socket;
+    }
+
+private:
+    const uint32_t m_cookie;
+    CFqJqAsyncSocketImp* m_socket = nullptr;
+};
+
+static void* ArgumentOf(uint32_t number) { return reinterpret_cast<void*>(uintptr_t(number)); }
+static uint32_t NumberOf(void* argument) { return uint32_t(uintptr_t(argument)); }
+
+static void HearPosted(void* cookie, void* connection, void* news, void* err)
+{
+    if (const SocketUse socket(NumberOf(cookie)); socket)
+        socket->Hear(NumberOf(connection), CFqJqAsyncSocketImp::News(NumberOf(news)), MgErr(NumberOf(err)));
+}
+
+static void PostNews(uint32_t cookie, uint32_t connection, CFqJqAsyncSocketImp::News news, MgErr err)
+{
+    void* const args[] = {ArgumentOf(cookie), ArgumentOf(connection), ArgumentOf(news), ArgumentOf(uint32_t(err))};
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = HearPosted, .args = {args[0], args[1], args[2], args[3]}, .loopKind = 0, .level = PostLevel::kAny}))
+        DBG_REPORT(kDWarn, "A socket of data feeds has news that nobody will hear");
+}
+
+CFqJqAsyncSocketImp* CFqJqAsyncSocketImp::New()
+{
+    auto* const socket = new (std::nothrow) CFqJqAsyncSocketImp;
+    if (!socket)
+        return nullptr;
+    socket->m_cookie = gJQAS_CJ.IsValid() ? gJQAS_CJ.NewCookie(socket) : 0;
+    if (socket->m_cookie)
+        return socket;
+    delete socket;
+    return nullptr;
+}
+
+uint32_t CFqJqAsyncSocketImp::Release()
+{
+    const uint32_t left = --m_references;
+    if (left)
+        return left;
+    (void)Disconnect();
+    SocketUse::End(m_cookie, this);
+    return 0;
+}
+
+// The callback may disconnect the socket, or release it.
+template <class Call> int32_t CFqJqAsyncSocketImp::Tell(uint32_t connection, Call call)
+{
+    IFQAsyncSocketCallback* callback = nullptr;
+    {
+        const std::lock_guard hold(m_lock);
+        if (connection != m_connection || !m_callback)
+            return 0;
+        (callback = m_callback)->AddRef();
+    }
+    const int32_t answer = CallModule([&] { return call(callback); }, kFailedResult);
+    (void)CallModule([&] { return callback->Release(); }, 0);
+    return answer;
+}
+
+// -- Connecting
+
+int32_t CFqJqAsyncSocketImp::Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr*, int32_t timeoutMs)
+{
+    (void)Disconnect();
+    if (!callback || !address)
+        return kBadArgumentResult;
+    callback->AddRef();
+    m_callback = callback;
+    int32_t result = 0;
+    const MgErr err = CodeOf([&] {
+        const std::string text(address->GetReadPtr() ? address->GetReadPtr() : "", size_t(address->GetSize()));
+        result = text == kDemonstrationAddress ? ShowDemonstration() : ConnectTo(text, timeoutMs);
+    });
+    return err ? m_status = MgErrToFeedlinkHResult(err) : result;
+}
+
+static MgErr AddressOf(const std::string& text, NCAddr* address)
+{
+    const size_t colon = text.find(':');
+    if (colon == text.npos)
+        return kArgErr;
+    uint16_t port = 0;
+    const char* const end = text.data() + text.size();
+    const auto [behind, err] = std::from_chars(text.data() + colon + 1, end, port);
+    if (err != std::errc() || behind != end)
+        return kArgErr;
+    uint8_t host[256];
+    CToPStr(text.substr(0, colon).c_str(), host);
+    const MgErr hostErr = NCStrToAddr(host, address);
+    address->port = port;
+    return hostErr;
+}
+
+static void Connected(NCEvt* event, uint32_t connection) { PostNews(event->refcon, connection, CFqJqAsyncSocketImp::kConnectedNews, event->err); }
+
+int32_t CFqJqAsyncSocketImp::ConnectTo(const std::string& address, int32_t timeoutMs)
+{
+    NCAddr local{}, remote{};
+    MgErr err = AddressOf(address, &remote);
+    if (err)
+        return m_status = MgErrToFeedlinkHResult(err);
+    uint32_t connection = 0;
+    {
+        const std::lock_guard hold(m_lock);
+        m_destination = address;
+        err = NCConnectLow(&local, &remote, Connected, m_cookie, timeoutMs, &connection, 0, nullptr, 1);
+        m_connection = connection;
+    }
+    m_status = MgErrToFeedlinkHResult(err);
+    if (err == kInProgressErr)
+        return m_status;
+    const int32_t answer = Tell(connection, [&](IFQAsyncSocketCallback* callback) { return callback->OnConnected(m_status); });
+    if (!err)
+        StartWaitForData(connection);
+    return answer;
+}
+
+int32_t CFqJqAsyncSocketImp::GetDstAddr(IFQStr* address)
+{
+    const std::lock_guard hold(m_lock);
+    const int32_t result = address->SetSize(int32_t(m_destination.size()), false);
+    if (!result)
+        std::copy(m_destination.begin(), m_destination.end(), address->GetWritePtr());
+    return result;
+}
+
+int32_t CFqJqAsyncSocketImp::Disconnect()
+{
+    EndDemonstration();
+    IFQAsyncSocketCallback* callback = nullptr;
+    uint32_t connection = 0;
+    {
+        const std::lock_guard hold(m_lock);
+        callback = std::exchange(m_callback, nullptr);
+        connection = std::exchange(m_connection, 0);
+        m_waitsForData = false;
+        m_held = m_taken = 0;
+    }
+    const int32_t result = connection ? MgErrToFeedlinkHResult(NCClose(connection)) : 0;
+    if (callback) {
+        (void)CallModule([&] { return callback->OnClosed(result); }, 0);
+        (void)CallModule([&] { return callback->Release(); }, 0);
+    }
+    return result;
+}
+
+// -- A demonstration
+
+constexpr int32_t kDemonstrationMs = 2000;
+
+static void DemonstrationProc(void* cookie)
+{
+    if (const SocketUse socket(NumberOf(cookie)); socket)
+        socket->Demonstrate();
+}
+
+int32_t CFqJqAsyncSocketImp::ShowDemonstration()
+{
+    MgErr err = OccurWaitCreate(&m_demonstration, DemonstrationProc, ArgumentOf(m_cookie));
+    err = err ? err : OccurWaitStart(&m_demonstration, kDemonstrationMs);
+    return MgErrToFeedlinkHResult(err);
+}
+
+void CFqJqAsyncSocketImp::Demonstrate()
+{
+    (void)Tell(0, [](IFQAsyncSocketCallback* callback) { return callback->OnDataAvailable(0); });
+    (void)OccurWaitStart(&m_demonstration, kDemonstrationMs);  // fails when the callback has ended it
+}
+
+void CFqJqAsyncSocketImp::EndDemonstration()
+{
+    if (!m_demonstration.created)
+        return;
+    OccurWaitCancel(&m_demonstration);
+    WaitForOccurCallback(m_demonstration.handler);
+    OccurWaitDispose(&m_demonstration);
+}
+
+// -- Data
+
+static void HasReadProc(NCEvt* event, uint32_t connection)
+{
+    if (const SocketUse socket(event->refcon); socket)
+        socket->HasRead(connection, event->err ? 0 : event->transfer.actCount);
+    PostNews(event->refcon, connection, CFqJqAsyncSocketImp::kDataNews, event->err);
+}
+
+void CFqJqAsyncSocketImp::HasRead(uint32_t connection, int32_t count)
+{
+    const std::lock_guard hold(m_lock);
+    if (connection != m_connection)
+        return;
+    m_waitsForData = false;
+    m_held = count;
+}
+
+void CFqJqAsyncSocketImp::StartWaitForData(uint32_t connection)
+{
+    MgErr err = kNoErr;
+    {
+        const std::lock_guard hold(m_lock);
+        if (connection != m_connection)
+            return;
+        if (m_waitsForData)
+            DBG_REPORT(kDWarn, "Start waiting for data at unexpected state\n");
+        m_waitsForData = true;
+        m_held = m_taken = 0;
+        int32_t count = sizeof m_buffer;
+        err = NCReadTimed(connection, m_buffer, &count, -1, HasReadProc, m_cookie, kReadSome);
+        if (err == kInProgressErr)
+            return;
+        m_waitsForData = false;
+        m_held = err ? 0 : count;
+    }
+    PostNews(m_cookie, connection, kDataNews, err);
+}
+
+void CFqJqAsyncSocketImp::Hear(uint32_t connection, News news, MgErr err)
+{
+    const int32_t result = MgErrToFeedlinkHResult(err);
+    if (news == kConnectedNews)
+        m_status = result;
+    const bool isClosed = news == kDataNews && err == kConnClosedErr;
+    (void)Tell(connection, [&](IFQAsyncSocketCallback* callback) {
+        return isClosed ? callback->OnClosed(result) : news == kConnectedNews ? callback->OnConnected(result) : callback->OnDataAvailable(result);
+    });
+    if (!isClosed && (news == kDataNews || !err))
+        StartWaitForData(connection);
+}
+
+int32_t CFqJqAsyncSocketImp::Read(void* buffer, int32_t length, int32_t* count)
+{
+    const std::lock_guard hold(m_lock);
+    *count = 0;
+    if (m_waitsForData || !m_connection || length <= 0)
+        return 0;
+    const int32_t held = std::min(length, m_held - m_taken);
+    std::memcpy(buffer, m_buffer + m_taken, size_t(held));
+    m_taken += held;
+    int32_t more = length - held;
+    if (more)
+        (void)NCReadTimed(m_connection, static_cast<uint8_t*>(buffer) + held, &more, 0, nullptr, 0, kReadSome);  // the next wait hears of errors
+    *count = held + more;
+    return 0;
+}
+
+// -- Writing
+
+using Written = std::atomic<MgErr>;
+
+static void HasWritten(NCEvt* event, uint32_t) { *reinterpret_cast<Written*>(event->refcon) = event->err; }
+
+static void ServeThread()
+{
+    ThSleep(1);
+    if (GetCurrentECTX())
+        ThMsgPump(0);
+    ProcessThreadOccurrences();
+}
+
+static MgErr WriteAll(uint32_t connection, const void* data, int32_t length, int32_t timeoutMs)
+{
+    Written written = kInProgressErr;
+    MgErr err = NCWriteTimed(connection, data, &length, timeoutMs, HasWritten, uint32_t(uintptr_t(&written)));
+    while (err == kInProgressErr) {
+        ServeThread();
+        err = written;
+    }
+    return err;
+}
+
+int32_t CFqJqAsyncSocketImp::Write(const void* data, int32_t length, int32_t timeoutMs)
+{
+    (void)AddRef();
+    uint32_t connection = 0;
+    {
+        const std::lock_guard hold(m_lock);
+        connection = m_connection;
+    }
+    MgErr err = WriteAll(connection, data, length, timeoutMs);
+    while (err == kConnBusyErr && timeoutMs == -1) {
+        ServeThread();
+        err = WriteAll(connection, data, length, timeoutMs);
+    }
+    const int32_t result = m_status = MgErrToFeedlinkHResult(err);
+    if (m_references < 2)
+        DBG_REPORT(kDPrintf, "no one to return messages to");
+    else
+        (void)Tell(connection, [=](IFQAsyncSocketCallback* callback) { return callback->OnWriteFinished(result); });
+    (void)Release();
+    return result;
+}

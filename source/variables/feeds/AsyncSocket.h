@@ -1,0 +1,92 @@
+// Sockets for the module of data feeds. What happens to one is told to its callback on the main loop, where the module may write:
+// the thread that watches all connections never waits for it.
+#pragma once
+#include "core/lists/CookieJar.h"
+#include "core/signals/Occurrence.h"
+#include "text/strings/InterfaceString.h"
+#include <atomic>
+#include <mutex>
+#include <string>
+
+// Results are those of the module: MgErrToFeedlinkHResult.
+class IFQAsyncSocketCallback : public IUnknown {
+public:
+    virtual int32_t OnConnected(int32_t result) = 0;
+    virtual int32_t Reserved4() = 0;
+    virtual int32_t OnDataAvailable(int32_t result) = 0;  // it reads now, or the data are gone
+    virtual int32_t OnWriteFinished(int32_t result) = 0;  // inside of Write
+    virtual int32_t OnClosed(int32_t result) = 0;
+
+protected:
+    ~IFQAsyncSocketCallback() = default;
+};
+
+// The module knows the order of these.
+class IFQAsyncSocket : public IUnknown {
+public:
+    virtual int32_t Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr* source, int32_t timeoutMs) = 0;
+    virtual int32_t GetActualSrcAddr(IFQStr* address) = 0;
+    virtual int32_t GetSrcAddr(IFQStr* address) = 0;
+    virtual int32_t GetDstAddr(IFQStr* address) = 0;
+    virtual int32_t Listen(IFQAsyncSocketCallback* callback, const IFQStr* address) = 0;
+    virtual int32_t Disconnect() = 0;
+    virtual int32_t Read(void* buffer, int32_t length, int32_t* count) = 0;  // what there is
+    virtual int32_t Write(const void* data, int32_t length, int32_t timeoutMs) = 0;
+    virtual int32_t GetStatus() = 0;
+    virtual ~IFQAsyncSocket() = default;
+    virtual int32_t SetStatus(int32_t status) = 0;
+};
+
+// An address where nobody is: its data are always about to come.
+constexpr char kDemonstrationAddress[] = "demonstration.invalid:1";
+
+class CFqJqAsyncSocketImp final : public IFQAsyncSocket {
+public:
+    static CFqJqAsyncSocketImp* New();  // null: no memory
+
+    int32_t QueryInterface(const _GUID&, void**) override { return kFailedResult; }
+    uint32_t AddRef() override { return ++m_references; }
+    uint32_t Release() override;  // the last one closes it
+    int32_t Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr* source, int32_t timeoutMs) override;
+    int32_t GetActualSrcAddr(IFQStr*) override { return kNotImplementedResult; }
+    int32_t GetSrcAddr(IFQStr*) override { return kNotImplementedResult; }
+    int32_t GetDstAddr(IFQStr* address) override;
+    int32_t Listen(IFQAsyncSocketCallback*, const IFQStr*) override { return kNotImplementedResult; }
+    int32_t Disconnect() override;
+    int32_t Read(void* buffer, int32_t length, int32_t* count) override;
+    int32_t Write(const void* data, int32_t length, int32_t timeoutMs) override;
+    int32_t GetStatus() override { return m_status; }
+    int32_t SetStatus(int32_t status) override { return m_status = status, 0; }
+
+    enum News : uint32_t { kConnectedNews, kDataNews };
+    void Hear(uint32_t connection, News news, MgErr err);  // on the main loop
+    void HasRead(uint32_t connection, int32_t count);      // on any thread
+    void Demonstrate();
+
+private:
+    ~CFqJqAsyncSocketImp() override = default;
+    friend class SocketUse;
+
+    template <class Call> int32_t Tell(uint32_t connection, Call call);  // 0 without a callback
+    int32_t ConnectTo(const std::string& address, int32_t timeoutMs);
+    int32_t ShowDemonstration();
+    void EndDemonstration();
+    void StartWaitForData(uint32_t connection);
+
+    std::atomic<uint32_t> m_references = 1;
+    std::atomic<int32_t> m_status = -1;
+    uint32_t m_cookie = 0;
+
+    // Held for a moment only, and never while the callback runs or the connection closes.
+    std::mutex m_lock;
+    IFQAsyncSocketCallback* m_callback = nullptr;
+    std::string m_destination;
+    uint32_t m_connection = 0;
+    bool m_waitsForData = false;
+    int32_t m_held = 0, m_taken = 0;  // of the buffer
+    uint8_t m_buffer[2048];
+    OccurWait m_demonstration{};
+};
+
+[[nodiscard]] MgErr InitAsyncSockets();
+void UninitAsyncSockets();  // no socket is left

@@ -1,0 +1,641 @@
+#include "variables/feeds/DiagramFL.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/systems/EContext.h"
+#include "exec/systems/ESystem.h"
+#include "headless/interfaces/IJQMain.h"
+#include "net/NetErrors.h"
+#include "objects/IsARefnum.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/refnums/RefnumKinds.h"
+#include <charconv>
+#include <cstring>
+
+constinit FeedTimes gFeedTimes;
+static constinit CookieJar<DiagramFL*> gFLCookieJar;
+
+static void* ArgumentOf(uint32_t number) { return reinterpret_cast<void*>(uintptr_t(number)); }
+static uint32_t NumberOf(void* argument) { return uint32_t(uintptr_t(argument)); }
+
+// On the main loop: handlers with the refnum and one more number.
+template <void (*handler)(uint32_t, uint32_t)> [[nodiscard]] static MgErr Post(uint32_t refnum, uint32_t number = 0)
+{
+    const PostedProc proc = [](void* first, void* second, void*, void*) { handler(NumberOf(first), NumberOf(second)); };
+    return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {ArgumentOf(refnum), ArgumentOf(number)}, .loopKind = 0, .level = PostLevel::kAny});
+}
+
+FeedRef::FeedRef(DiagramFL* feed) : m_feed(feed)
+{
+    if (m_feed)
+        m_feed->AddRef();
+}
+
+FeedRef::~FeedRef()
+{
+    if (m_feed)
+        m_feed->Release();
+}
+
+// -- Refnums
+
+MgErr InitDiagramFL()
+{
+    MgErr err = InitFeedLock();
+    err = err ? err : gFLCookieJar.Create();
+    err = err ? err : gOccCookieJar.Create();
+    err = err ? err : RegisterIsARefnumFunction(kRefFeedlink, IsFeedlinkRefNum);
+    if (err)
+        UninitDiagramFL();
+    return err;
+}
+
+void UninitDiagramFL()
+{
+    CookieList feeds;
+    if (gFLCookieJar.IsValid())
+        (void)gFLCookieJar.GetCookieList(feeds);
+    for (int32_t i = 0; i < feeds.Count(); i++)
+        DiagramFL::HandleReleaseRefNum(feeds.At(i));
+    (void)gFLCookieJar.Dispose();
+    (void)gOccCookieJar.Dispose();
+    DisposeFeedLock();
+    UnloadFeedModule();
+}
+
+int32_t IsFeedlinkRefNum(JQContext*, int32_t refnum, int32_t) { return gFLCookieJar.IsValid() && gFLCookieJar.IsACookie(uint32_t(refnum)); }
+
+DiagramFL::DiagramFL() : m_buffer(CreateFeedlinkBuffer()) {}
+
+DiagramFL::~DiagramFL()
+{
+    if (m_block)
+        DBG_REPORT(kDWarn, "Destroying DiagramFL with parameter block reference\n");
+    if (m_wait.IsUnderWay())
+        DBG_REPORT(kDWarn, "m_occCookie is not reset\n");
+}
+
+FeedRef DiagramFL::New()
+{
+    FeedRef feed;
+    if (CodeOf([&] {
+            auto* const made = new DiagramFL;  // with the jar's reference
+            feed = FeedRef(made);
+        }))
+        return {};
+    const uint32_t refnum = gFLCookieJar.IsValid() ? gFLCookieJar.NewCookie(&*feed) : 0;
+    if (!refnum) {
+        feed->Release();
+        return {};
+    }
+    const FeedLock lock;
+    feed->m_refnum = refnum;
+    return feed;
+}
+
+void DiagramFL::EndWithProgram() const
+{
+    if (GetCurrentQElement() && !RTSetCleanupProc(DiagramFLCleanup, ArgumentOf(m_refnum), kCleanupOnIdle))
+        DBG_REPORT(kDWarn, "Initialize: could not setup DiagramFL:DiagramFLCleanup as the clean up proc");
+}
+
+bool DiagramFL::IsLive() const { return gFLCookieJar.IsValid() && gFLCookieJar.IsACookie(m_refnum); }
+
+FeedRef DiagramFL::Find(uint32_t refnum)
+{
+    DiagramFL* feed = nullptr;
+    return FeedRef(gFLCookieJar.IsValid() && !gFLCookieJar.GetCookieInfo(refnum, &feed) ? feed : nullptr);
+}
+
+FeedRef DiagramFL::FindOperation(uint32_t refnum, uint32_t operation)
+{
+    FeedRef feed = Find(refnum);
+    return feed && feed->m_operation == operation ? std::move(feed) : FeedRef();
+}
+
+FeedRef DiagramFL::TakeOut(uint32_t refnum)
+{
+    FeedRef feed = Find(refnum);
+    if (feed) {
+        (void)gFLCookieJar.DisposeCookie(refnum);
+        feed->Release();  // the jar's; ours is left
+    }
+    return feed;
+}
+
+// -- Operations
+
+MgErr DiagramFL::Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, const std::string* url)
+{
+    const uint32_t operation = ++m_operation;
+    m_action = action;
+    m_block = block;
+    m_isInCall = true;
+    const MgErr err = CodeOf([&] { return Start(lock, url); });
+    if (m_operation != operation)
+        return block->result;
+    if (err == kInProgressErr)
+        m_isInCall = false;
+    else
+        End(lock, err);
+    return err;
+}
+
+MgErr DiagramFL::Start(FeedLock& lock, const std::string* url)
+{
+    if (ConstructionError())
+        return kNoFeedModuleErr;
+    if (m_action == kClose)
+        return StartClose();
+    if (m_action == kOpen) {
+        m_access = m_block->access;
+        ApplyURL(*url);
+        return StartConnect(m_block->timeoutMs);
+    }
+    Status status;
+    const MgErr err = PrepareConnection(lock, url, &status);
+    if (err && err != kFeedIsConnectingErr)
+        return err;
+    return m_action == kRead ? DoRead(lock, status) : DoWrite(lock, status);
+}
+
+void DiagramFL::End(FeedLock& lock, MgErr result, bool timedOut)
+{
+    m_wait.End();
+    m_operation++;
+    m_action = kIdle;
+    m_waitingFor = kNothing;
+    m_isSending = false;
+    const bool isInCall = std::exchange(m_isInCall, false);
+    DiagramFLParamBlock* const block = std::exchange(m_block, nullptr);
+    if (!block)
+        return;
+    block->result = result;
+    if (block->timedOut)
+        *block->timedOut = timedOut;
+    QElement* const element = std::exchange(block->element, nullptr);
+    if (!isInCall)
+        lock.WakeAfterwards(element);
+}
+
+MgErr DiagramFL::WaitFor(WaitingFor what, int32_t timeoutMs)
+{
+    if (!m_wait.IsUnderWay())
+        if (const MgErr err = m_wait.Begin(m_refnum, m_block->element))
+            return err == kElementResetErr ? MgErr(kNetTimeoutErr) : err;
+    m_waitingFor = what;
+    m_wait.SetTime(timeoutMs);
+    return kInProgressErr;
+}
+
+int32_t DiagramFL::TimeLimit() const { return m_block->timeoutMs ? m_block->timeoutMs : gFeedTimes.write; }
+
+// What the module said meanwhile is newer than its answer.
+MgErr DiagramFL::AskStatus(FeedLock& lock, Status* status)
+{
+    const uint32_t operation = m_operation, heard = m_timesHeard;
+    lock.Give();
+    const int32_t result = GetLastStatus(nullptr, &status->status, &status->code, nullptr);
+    lock.Take();
+    if (m_timesHeard != heard)
+        *status = m_heard;
+    return m_operation != operation ? MgErr(kCancelledErr) : result < 0 ? FeedlinkHResultToMgErr(result) : MgErr(kNoErr);
+}
+
+// -- Connecting
+
+void DiagramFL::ForgetValues()
+{
+    m_buffer->Reset(true);
+    m_hasReceived = false;
+}
+
+void DiagramFL::ApplyURL(const std::string& url)
+{
+    const FeedURL parsed = ParseFeedlinkURLOptions(url);
+    auto stripped = std::make_shared<const std::string>(parsed.stripped);
+    m_url = url;
+    m_strippedURL = std::move(stripped);
+    m_noBlock = parsed.noBlock;
+    if (parsed.isBuffered)
+        m_access |= kFLBuffered;
+    m_buffer->ResetConstraints(parsed.maxBytes, parsed.maxPackets, parsed.diagnostics);
+}
+
+MgErr DiagramFL::StartConnect(int32_t timeoutMs)
+{
+    ForgetValues();
+    const MgErr err = WaitFor(kConnection, timeoutMs);
+    const MgErr postErr = err == kInProgressErr ? Post<HandleStartConnect>(m_refnum, m_operation) : err;
+    return postErr ? postErr : err;
+}
+
+void DiagramFL::HandleStartConnect(uint32_t refnum, uint32_t operation)
+{
+    FeedRef feed;
+    FeedLock lock;
+    feed = FindOperation(refnum, operation);
+    if (!feed)
+        return;
+    const std::shared_ptr<const std::string> url = feed->m_strippedURL;
+    const CFQCStr text(url->c_str());
+    const uint32_t access = feed->m_access;
+    lock.Give();
+    const int32_t result = feed->ConnectTo(&text, access, 0);
+    lock.Take();
+    if (result < 0)
+        feed->FinishOnMainLoop(lock, operation, FeedlinkHResultToMgErr(result));
+}
+
+// Unless the operation has ended, or goes on.
+void DiagramFL::FinishOnMainLoop(FeedLock& lock, uint32_t operation, MgErr err)
+{
+    if (m_operation == operation && err != kInProgressErr)
+        End(lock, err);
+}
+
+MgErr DiagramFL::PrepareConnection(FeedLock& lock, const std::string* url, Status* status)
+{
+    if (url && *url != m_url) {
+        ApplyURL(*url);
+        m_access |= m_block->access;
+        return StartConnect(TimeLimit());
+    }
+    if (const MgErr err = AskStatus(lock, status))
+        return err;
+    const int32_t pending = std::exchange(m_pendingCode, 0);
+    if (const int32_t code = status->code < 0 ? status->code : pending)
+        return FeedlinkHResultToMgErr(code);
+    if (status->status == kFLError)
+        return StartConnect(TimeLimit());
+    if (status->status == kFLIdle) {
+        const uint32_t operation = m_operation, access = m_block->access;
+        lock.Give();
+        (void)Update(access);
+        lock.Take();
+        return m_operation == operation ? MgErr(kNoErr) : MgErr(kCancelledErr);
+    }
+    return HasNoConnection(status->status) ? MgErr(kFeedIsConnectingErr) : MgErr(kNoErr);
+}
+
+// -- Reading
+
+MgErr DiagramFL::DoRead(FeedLock& lock, const Status& status)
+{
+    const bool hasValue = m_block->waitForNew ? m_buffer->FreshDataAvailable() : m_hasReceived;
+    if (hasValue || (m_block->waitForNew && !m_block->timeoutMs)) {
+        FinishRead(lock, !hasValue);
+        return kNoErr;
+    }
+    return WaitFor(HasNoConnection(status.status) ? kConnection : kNewData, m_block->timeoutMs);
+}
+
+static uint32_t NumberAttribute(const JqVariant& value, const char* name)
+{
+    uint32_t number = 0;
+    return value.GetAttribute(name, &number, GetuL()) ? 0 : number;
+}
+
+// Either the seconds and their fraction as they lie in a time stamp, or as two numbers.
+static ATime128 TimeOf(const JqVariant& value)
+{
+    if (const TDR type = value.GetAttributeType("TimeHigh"); type && type.IsFloat()) {
+        double seconds = 0, fraction = 0;
+        const MgErr err = value.GetAttribute("TimeHigh", &seconds, GetfD());
+        return err || value.GetAttribute("TimeLow", &fraction, GetfD()) ? ATime128() : ATime128(seconds, fraction);
+    }
+    uint64_t seconds = 0, fraction = 0;
+    const MgErr err = value.GetAttribute("TimeHigh", &seconds, GetuQ());
+    return err || value.GetAttribute("TimeLow", &fraction, GetuQ()) ? ATime128() : ATime128::FromParts(int64_t(seconds), fraction);
+}
+
+// The next value, or once more the last one.
+MgErr DiagramFL::UpdateDataOutputTerminal()
+{
+    if (!(m_access & kFLRead))
+        return kNoErr;
+    JqVariant value;
+    if (const MgErr err = m_buffer->Dequeue(&value))
+        return err;
+    MgErr err = kNoErr;
+    if (m_block->data)
+        err = JqVariantGetContentsAs(&value, m_block->data, m_block->typeMap->GetTME(m_block->typeIndex).GetTD());
+    const JqVariant none;
+    const JqVariant* const inner = value.GetType().IsJqVariant() ? *static_cast<JqVariant**>(value.GetData()) : &value;
+    const JqVariant& noted = inner ? *inner : none;
+    if (m_block->quality)
+        *m_block->quality = NumberAttribute(noted, "Quality");
+    if (m_block->timeStamp)
+        *m_block->timeStamp = TimeOf(noted);
+    if (m_block->status)
+        *m_block->status = NumberAttribute(noted, "Status");
+    return err == kMismatchedTypeErr ? MgErr(kNoErr) : err;  // the output has its default then
+}
+
+void DiagramFL::FinishRead(FeedLock& lock, bool timedOut)
+{
+    End(lock, CodeOf([&] { return UpdateDataOutputTerminal(); }), timedOut);
+}
+
+// -- Writing
+
+MgErr DiagramFL::DoWrite(FeedLock& lock, const Status& status)
+{
+    return HasNoConnection(status.status) ? WaitFor(kConnection, TimeLimit()) : SendValue(lock);
+}
+
+MgErr DiagramFL::SendValue(FeedLock& lock)
+{
+    auto* const value = new JqVariant;
+    if (const MgErr err = value->SetContents(m_block->data, m_block->typeMap->GetTME(m_block->typeIndex).GetTD())) {
+        value->Release();
+        return err;
+    }
+    if (m_wait.IsUnderWay())
+        m_wait.SetTime(0);
+    m_waitingFor = kWriteAck;
+    m_writeTimedOut = false;
+    m_writeResult = kNoErr;
+    m_isSending = true;
+    const uint32_t operation = m_operation;
+    lock.Give();
+    const int32_t result = SetFlexData(value);
+    value->Release();
+    lock.Take();
+    if (m_operation != operation)
+        return kCancelledErr;
+    m_isSending = false;
+    if (result < 0)
+        return FeedlinkHResultToMgErr(result);
+    if (m_waitingFor == kNothing)
+        return m_writeResult;
+    if (m_waitingFor == kWriteAck)
+        return m_block->timeoutMs ? kFeedNotAcknowledgedErr : MgErr(kNoErr);
+    return WaitFor(m_waitingFor, TimeLimit());
+}
+
+void DiagramFL::HandleWriteAndWakeup(uint32_t refnum, uint32_t operation)
+{
+    FeedRef feed;
+    FeedLock lock;
+    feed = FindOperation(refnum, operation);
+    if (!feed || feed->m_waitingFor != kConnection || std::exchange(feed->m_isSending, true))
+        return;
+    const MgErr err = CodeOf([&] {
+        Status status;
+        const MgErr statusErr = feed->AskStatus(lock, &status);
+        return statusErr ? statusErr : feed->DoWrite(lock, status);
+    });
+    if (feed->m_operation == operation)
+        feed->m_isSending = false;
+    feed->FinishOnMainLoop(lock, operation, err);
+}
+
+void DiagramFL::WriteIsOver(FeedLock& lock, MgErr result)
+{
+    if (!m_isSending)
+        return End(lock, result);
+    m_waitingFor = kNothing;
+    m_writeResult = result;
+}
+
+// -- Closing
+
+MgErr DiagramFL::StartClose()
+{
+    MgErr err = m_block->timeoutMs ? WaitFor(kDisconnect, m_block->timeoutMs) : MgErr(kNoErr);
+    if (err == kInProgressErr)
+        if (const MgErr postErr = Post<HandleStartDisconnect>(m_refnum, m_operation))
+            err = postErr;
+    return err == kInProgressErr ? err : Post<HandleReleaseRefNum>(m_refnum);
+}
+
+void DiagramFL::HandleStartDisconnect(uint32_t refnum, uint32_t operation)
+{
+    FeedRef feed;
+    FeedLock lock;
+    feed = FindOperation(refnum, operation);
+    if (!feed)
+        return;
+    lock.Give();
+    const int32_t result = feed->AskToDisconnect();
+    lock.Take();
+    if (result < 0 && feed->m_operation == operation)
+        feed->EndDisconnect(lock, FeedlinkHResultToMgErr(result), false);
+}
+
+// The clump goes on when the feed has no refnum any more.
+void DiagramFL::EndDisconnect(FeedLock& lock, MgErr result, bool timedOut)
+{
+    const MgErr err = timedOut ? Post<HandleReleaseAfterTimeOut>(m_refnum) : Post<HandleReleaseAndWakeup>(m_refnum, uint32_t(result));
+    if (err)
+        End(lock, err);
+}
+
+static void StopWatching(uint32_t refnum) { (void)RTSetCleanupProc(DiagramFL::DiagramFLCleanup, ArgumentOf(refnum), kCleanupRemove); }
+
+void DiagramFL::HandleReleaseRefNum(uint32_t refnum, uint32_t)
+{
+    FeedRef feed;
+    {
+        FeedLock lock;
+        feed = TakeOut(refnum);
+        if (!feed)
+            return;
+        feed->End(lock, kArgErr);
+    }
+    StopWatching(refnum);
+    (void)feed->Disconnect();
+}
+
+void DiagramFL::ReleaseAndWakeup(uint32_t refnum, MgErr result, bool timedOut)
+{
+    FeedRef feed;
+    FeedLock lock;
+    feed = TakeOut(refnum);
+    if (!feed)
+        return;
+    lock.Give();
+    StopWatching(refnum);
+    (void)feed->SetCallback(0, nullptr);
+    lock.Take();
+    feed->End(lock, result, timedOut);
+}
+
+void DiagramFL::HandleReleaseAndWakeup(uint32_t refnum, uint32_t result) { ReleaseAndWakeup(refnum, MgErr(result), false); }
+void DiagramFL::HandleReleaseAfterTimeOut(uint32_t refnum, uint32_t) { ReleaseAndWakeup(refnum, kNoErr, true); }
+
+// Clumps of other programs may wait for the feed.
+void DiagramFL::DiagramFLCleanup(void* argument)
+{
+    const uint32_t refnum = NumberOf(argument);
+    {
+        FeedRef feed;
+        FeedLock lock;
+        feed = Find(refnum);
+        if (!feed)
+            return;
+        feed->m_isBeingCleanedUp = true;
+        feed->End(lock, kArgErr);
+    }
+    if (Post<HandleReleaseRefNum>(refnum))
+        HandleReleaseRefNum(refnum);
+}
+
+// -- What the module says. These run inside of its client, which waits for them before it ends: they keep no reference.
+
+int32_t DiagramFL::OnDataUpdated(int32_t, const IFlexData* value)
+{
+    int32_t status = kFLUnconnected;
+    (void)GetLastStatus(nullptr, &status, nullptr, nullptr);
+    FeedLock lock;
+    if (!value || !IsLive() || status == kFLUnconnected || status == kFLError || !(m_access & kFLRead))
+        return 0;
+    m_buffer->Enqueue(*value);
+    if (!m_buffer->FreshDataAvailable())
+        return 0;
+    m_hasReceived = true;
+    if (m_waitingFor == kNewData)
+        FinishRead(lock, false);
+    return 0;
+}
+
+int32_t DiagramFL::OnStatusUpdated(int32_t context, int32_t status, int32_t code, const IFQStr* message)
+{
+    char text[128]{};  // longer ones are for people
+    if (message && message->GetSize() > 0)
+        std::memcpy(text, message->GetReadPtr(), std::min(size_t(message->GetSize()), sizeof text - 1));
+    return OnStatusUpdated2(context, status, code, text);
+}
+
+int32_t DiagramFL::OnStatusUpdated2(int32_t, int32_t status, int32_t code, const char* message)
+{
+    FeedLock lock;
+    if (!IsLive())
+        return 0;
+    if (status == kFLError && !code)
+        code = MgErrToFeedlinkHResult(kConnClosedErr);
+    m_heard = {status, code};
+    m_timesHeard++;
+    const bool isOver = status == kFLUnconnected || status == kFLError;
+    switch (m_waitingFor) {
+    case kNothing: m_pendingCode = status == kFLError ? code : m_pendingCode; break;
+    case kConnection: HearWhileConnecting(lock, status, code); break;
+    case kNewData: HearWhileReading(lock, status); break;
+    case kDisconnect:
+        if (isOver)
+            EndDisconnect(lock, code < 0 ? FeedlinkHResultToMgErr(code) : MgErr(kNoErr), false);
+        break;
+    default: HearWhileWriting(lock, status, code, message ? message : ""); break;
+    }
+    return 0;
+}
+
+void DiagramFL::HearWhileConnecting(FeedLock& lock, int32_t status, int32_t code)
+{
+    const bool isOver = status == kFLIdle || status == kFLError;
+    if (isOver || (code < 0 && status != kFLReconnecting))
+        return End(lock, FeedlinkHResultToMgErr(code));
+    if (status != kFLConnected)
+        return;
+    if (m_action == kWrite) {
+        if (const MgErr err = Post<HandleWriteAndWakeup>(m_refnum, m_operation))
+            End(lock, err);
+        return;
+    }
+    if (m_action == kOpen)
+        return End(lock, kNoErr);
+    const bool isFresh = m_buffer->FreshDataAvailable();
+    if (isFresh || (m_block->waitForNew && !m_block->timeoutMs))
+        return FinishRead(lock, !isFresh);
+    m_waitingFor = kNewData;
+    m_wait.SetTime(m_block->timeoutMs);
+}
+
+void DiagramFL::HearWhileReading(FeedLock& lock, int32_t status)
+{
+    if (status == kFLReconnecting) {
+        ForgetValues();
+        m_waitingFor = kConnection;
+        m_wait.SetTime(m_block->timeoutMs);
+    } else if (status != kFLConnected) {
+        FinishRead(lock, true);
+    }
+}
+
+static bool FindNumber(const char* message, const char* before, uint32_t* number)
+{
+    const char* const found = std::strstr(message, before);
+    const char* const digits = found ? found + std::strlen(before) : nullptr;
+    return digits && std::from_chars(digits, digits + std::strlen(digits), *number).ec == std::errc();
+}
+
+void DiagramFL::HearWhileWriting(FeedLock& lock, int32_t status, int32_t code, const char* message)
+{
+    static constexpr const char* kSteps[] = {"Write ack: ", "Write begin: ", "Write end: "};  // in the order of the states
+    if (status == kFLError || (status == kFLUnconnected && m_waitingFor != kWriteAck))
+        return WriteIsOver(lock, code < 0 ? FeedlinkHResultToMgErr(code) : MgErr(kConnClosedErr));
+    uint32_t number = 0;
+    if (status != kFLConnected || !FindNumber(message, kSteps[m_waitingFor - kWriteAck], &number))
+        return;
+    if (m_waitingFor == kWriteAck)
+        m_writeId = number;
+    else if (number != m_writeId)
+        return;
+    const bool isAsynchronous = !m_block->timeoutMs, isLate = !m_isSending && m_writeTimedOut;
+    if (m_waitingFor == kWriteEnd || (m_waitingFor == kWriteAck && m_noBlock) || (m_waitingFor == kWriteBegin && (isAsynchronous || isLate)))
+        return WriteIsOver(lock, kNoErr);
+    m_waitingFor = WaitingFor(m_waitingFor + 1);
+    if (!m_isSending)
+        m_wait.SetTime(TimeLimit());
+}
+
+// -- Time-outs
+
+void OccCallback(void* argument)
+{
+    const uint32_t cookie = NumberOf(argument);
+    FeedRef feed;
+    FeedLock lock;
+    uint32_t refnum = 0;
+    if (gOccCookieJar.IsValid() && !gOccCookieJar.GetCookieInfo(cookie, &refnum))
+        feed = DiagramFL::Find(refnum);
+    if (feed)
+        feed->TimeOut(lock, cookie);
+}
+
+void DiagramFL::TimeOut(FeedLock& lock, uint32_t cookie)
+{
+    if (!m_wait.IsOf(cookie) || m_wait.GoesOn())
+        return;
+    const bool isStopped = m_wait.IsStopped();
+    switch (m_waitingFor) {
+    case kConnection: return End(lock, kNetTimeoutErr, true);
+    case kNewData: return FinishRead(lock, true);
+    case kDisconnect:
+        if (!isStopped)
+            return EndDisconnect(lock, kNoErr, true);
+        End(lock, kNoErr, true);
+        (void)Post<HandleReleaseRefNum>(m_refnum);  // else at the end of the program
+        return;
+    case kWriteBegin:
+        if (!isStopped)
+            return WriteTimeOut(lock);
+        break;
+    default: break;
+    }
+    End(lock, kNoErr, true);
+}
+
+// The other end may have begun all the same: it gets a little longer.
+void DiagramFL::WriteTimeOut(FeedLock& lock)
+{
+    const int32_t limit = m_block->timeoutMs;
+    if (limit && !m_writeTimedOut && limit < gFeedTimes.writeBegin) {
+        m_writeTimedOut = true;
+        m_wait.SetTime(gFeedTimes.writeBegin - limit);
+        if (m_wait.GoesOn())
+            return;
+    }
+    End(lock, kNoErr, limit != 0);
+}

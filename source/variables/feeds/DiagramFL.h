@@ -1,0 +1,153 @@
+// A data feed as programs hold it: by a refnum, with one operation at a time. All fields are guarded by the lock of all feeds.
+//
+// Operations wait for what the module reports from its threads: that a connection stands, that a value came, that it took one.
+// What calls the module and isn't done by a clump itself is posted to the main loop.
+#pragma once
+#include "variables/feeds/FeedlinkBaseClass.h"
+#include "variables/feeds/FeedlinkBuffer.h"
+#include "variables/feeds/FeedURL.h"
+#include "variables/feeds/FeedWaits.h"
+
+enum : MgErr {
+    kFeedWriteOnlyErr = 1115,
+    kFeedReadOnlyErr = 1114,
+    kFeedIsWaitingErr = 1132,       // a read during anything but the next two
+    kFeedIsConnectingErr = 1133,
+    kFeedWaitsForDataErr = 1134,
+    kNoFeedModuleErr = 1143,
+    kFeedIsBusyErr = 1180,
+    kFeedNotAcknowledgedErr = 1183,
+};
+
+class DiagramFL;
+
+// Keeps a feed. End it without the lock: the last one releases the module's client.
+class FeedRef {
+public:
+    FeedRef() = default;
+    explicit FeedRef(DiagramFL* feed);  // one more reference
+    FeedRef(FeedRef&& other) noexcept : m_feed(std::exchange(other.m_feed, nullptr)) {}
+    FeedRef& operator=(FeedRef&& other) noexcept
+    {
+        std::swap(m_feed, other.m_feed);
+        return *this;
+    }
+    ~FeedRef();
+
+    DiagramFL* operator->() const { return m_feed; }
+    DiagramFL& operator*() const { return *m_feed; }
+    explicit operator bool() const { return m_feed; }
+
+private:
+    DiagramFL* m_feed = nullptr;
+};
+
+class DiagramFL final : public FeedlinkBaseClass {
+public:
+    enum Action { kIdle, kRead, kWrite, kOpen, kClose };
+    enum WaitingFor { kNothing, kConnection = 2, kNewData, kDisconnect, kWriteAck, kWriteBegin, kWriteEnd };
+
+    static FeedRef New();                  // without the lock; empty: no memory
+    void EndWithProgram() const;           // the calling one. Without the lock
+    static FeedRef Find(uint32_t refnum);  // under the lock; empty: no such feed
+
+    // An operation, on the clump's thread and under the lock; nothing else may be in progress. kInProgressErr: the clump waits, and the
+    // block isn't its own any more. A URL that isn't the feed's is connected to first; opening needs one.
+    MgErr Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, const std::string* url = nullptr);
+
+    // -- From the module
+    int32_t OnDataUpdated(int32_t context, const IFlexData* value) override;
+    int32_t OnStatusUpdated(int32_t context, int32_t status, int32_t code, const IFQStr* message) override;
+    virtual int32_t OnStatusUpdated2(int32_t context, int32_t status, int32_t code, const char* message);
+
+    // -- On the main loop, without the lock
+    static void HandleStartConnect(uint32_t refnum, uint32_t operation);
+    static void HandleStartDisconnect(uint32_t refnum, uint32_t operation);
+    static void HandleReleaseRefNum(uint32_t refnum, uint32_t = 0);
+    static void HandleReleaseAndWakeup(uint32_t refnum, uint32_t result);
+    static void HandleReleaseAfterTimeOut(uint32_t refnum, uint32_t);
+    static void HandleWriteAndWakeup(uint32_t refnum, uint32_t operation);
+    static void DiagramFLCleanup(void* refnum);  // the program that opened it has ended
+
+    void TimeOut(FeedLock& lock, uint32_t cookie);
+
+    uint32_t Refnum() const { return m_refnum; }
+    uint32_t Access() const { return m_access; }
+    Action CurrentAction() const { return m_action; }
+    WaitingFor CurrentWait() const { return m_waitingFor; }
+    bool IsBeingCleanedUp() const { return m_isBeingCleanedUp; }
+    const std::string& URL() const { return m_url; }
+    FeedlinkBuffer& Buffer() const { return *m_buffer; }
+    MgErr PendingError() const { return m_pendingCode ? FeedlinkHResultToMgErr(m_pendingCode) : MgErr(kNoErr); }
+
+private:
+    struct Status {
+        int32_t status = kFLUnconnected, code = 0;
+    };
+
+    DiagramFL();
+    ~DiagramFL() override;
+    static FeedRef FindOperation(uint32_t refnum, uint32_t operation);
+    static FeedRef TakeOut(uint32_t refnum);
+    static void ReleaseAndWakeup(uint32_t refnum, MgErr result, bool timedOut);
+
+    bool IsLive() const;
+    // The operation may have ended whenever the lock was given up: its number tells.
+    MgErr Start(FeedLock& lock, const std::string* url);
+    MgErr StartClose();
+    void End(FeedLock& lock, MgErr result, bool timedOut = false);
+    MgErr WaitFor(WaitingFor what, int32_t timeoutMs);
+    int32_t TimeLimit() const;
+
+    MgErr AskStatus(FeedLock& lock, Status* status);
+    void ApplyURL(const std::string& url);
+    void ForgetValues();
+    MgErr StartConnect(int32_t timeoutMs);
+    MgErr PrepareConnection(FeedLock& lock, const std::string* url, Status* status);
+    MgErr DoRead(FeedLock& lock, const Status& status);
+    MgErr DoWrite(FeedLock& lock, const Status& status);
+    MgErr SendValue(FeedLock& lock);
+    MgErr UpdateDataOutputTerminal();
+    void FinishRead(FeedLock& lock, bool timedOut);
+    void EndDisconnect(FeedLock& lock, MgErr result, bool timedOut);
+    void FinishOnMainLoop(FeedLock& lock, uint32_t operation, MgErr err);
+
+    void HearWhileConnecting(FeedLock& lock, int32_t status, int32_t code);
+    void HearWhileReading(FeedLock& lock, int32_t status);
+    void HearWhileWriting(FeedLock& lock, int32_t status, int32_t code, const char* message);
+    void WriteIsOver(FeedLock& lock, MgErr result);
+    void WriteTimeOut(FeedLock& lock);
+
+    uint32_t m_refnum = 0;
+    Action m_action = kIdle;
+    WaitingFor m_waitingFor = kNothing;
+    uint32_t m_operation = 0;  // its number
+    bool m_isInCall = false;   // its clump hasn't begun to wait, and gets the result as the answer
+    DiagramFLParamBlock* m_block = nullptr;
+    FeedWait m_wait;
+
+    std::string m_url;
+    std::shared_ptr<const std::string> m_strippedURL;
+    uint32_t m_access = 0;
+    bool m_noBlock = false;
+    bool m_isBeingCleanedUp = false;
+    bool m_hasReceived = false;
+    std::unique_ptr<FeedlinkBuffer> m_buffer;
+    int32_t m_pendingCode = 0;  // of an error that came while nobody asked
+    Status m_heard;
+    uint32_t m_timesHeard = 0;
+
+    bool m_isSending = false;  // the module has the value in its hands
+    bool m_writeTimedOut = false;
+    uint32_t m_writeId = 0;
+    MgErr m_writeResult = kNoErr;
+};
+
+// A program's time-outs, from the settings.
+struct FeedTimes {
+    int32_t write = 25000, writeBegin = 10000;
+};
+extern constinit FeedTimes gFeedTimes;
+[[nodiscard]] MgErr InitDiagramFL();  // nothing stays after a failure
+void UninitDiagramFL();               // ends all feeds
+int32_t IsFeedlinkRefNum(JQContext*, int32_t refnum, int32_t);

@@ -1,0 +1,49 @@
+#include "variables/feeds/FeedModule.h"
+#include "text/ResultCodes.h"
+
+constexpr int32_t kFirstErr = 18000, kLastErr = 19999;
+constexpr uint32_t kOfEngine = 0x800A0000;
+
+int32_t MgErrToFeedlinkHResult(MgErr err) { return err ? int32_t(uint32_t(err + kFirstErr) | kOfEngine) : 0; }
+
+MgErr FeedlinkHResultToMgErr(int32_t result)
+{
+    const int32_t code = result & 0xFFFF;
+    const bool isOfEngine = (uint32_t(result) & 0xFFFF0000) == kOfEngine && code > kFirstErr && code <= kLastErr;
+    return isOfEngine ? code - kFirstErr : HResultToMgErr(result);
+}
+
+static constinit JQClassCreator gClassCreator = nullptr;
+void SetFeedClassCreator(JQClassCreator creator) { gClassCreator = creator; }
+
+static MgErr Start(const FeedModule& module)
+{
+    return FeedlinkHResultToMgErr(CallModule([&] { return module.setClassCreator(gClassCreator); }, kFailedResult));
+}
+
+static constexpr ModuleEntryName kNames[] = {
+    {"FQSetJQClassCreator"},
+    {"FQFLCreateInstance"},
+    {"FQFLTerminateApp"},
+    {"FQGetModuleInfo", kOptionalEntry},
+    {"FQFLCYRFlexSetAttribute", kOptionalEntry},
+    {"FQFLCYRFlexCopy", kOptionalEntry},
+    {"FQFLCYRFlexDelete", kOptionalEntry},
+    {"FQFLCYRFlexGetSize", kOptionalEntry},
+    {"FQFLCYRFlexCreate", kOptionalEntry},
+};
+constinit ModuleEntries<FeedModule> gFeedModule("fqfl.out", kNames, Start, [](const char* name, ExtLib_t** library) { return LoadExternalLib(name, library); });
+
+bool IsNewFeedModule(const FeedModule& module)
+{
+    constexpr uint32_t kLastOldVersion = 419;
+    uint32_t info[64]{};  // only the first word is known: the version
+    return module.getModuleInfo && !CallModule([&] { return module.getModuleInfo(2, info); }, kFailedResult) && info[0] > kLastOldVersion;
+}
+
+void UnloadFeedModule()
+{
+    if (const FeedModule* const module = gFeedModule.GetIfLoaded())
+        (void)CallModule([&] { return module->terminateApp(); }, 0);
+    gFeedModule.Unload();
+}

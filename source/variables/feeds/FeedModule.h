@@ -1,0 +1,85 @@
+// The outside module "fqfl.out", which knows the protocols of data feeds. Objects cross the border as pointers to tables of
+// functions, so the order of these stands. Results are 0, or a result code as below.
+#pragma once
+#include "external/ModuleEntries.h"
+#include "text/strings/InterfaceString.h"
+#include "types/core/variants/IFlexData.h"
+
+constexpr int32_t kNoClientResult = int32_t(0x800401F8);
+
+// The engine's errors travel as result codes of a facility of their own.
+int32_t MgErrToFeedlinkHResult(MgErr err);
+MgErr FeedlinkHResultToMgErr(int32_t result);
+
+enum YRFLStatus : int32_t { kFLUnconnected = 1, kFLConnected, kFLIdle, kFLError, kFLReconnecting };
+constexpr bool HasNoConnection(int32_t status) { return status == kFLUnconnected || status == kFLReconnecting; }
+
+enum YRFLAccessModes : uint32_t { kFLRead = 0x2, kFLWrite = 0x4, kFLBuffered = 0x8 };
+
+// What the module calls, from any of its threads, perhaps under locks of its own.
+class IFeedlinkCallback : public IUnknown {
+public:
+    virtual int32_t OnDataUpdated(int32_t context, const IFlexData* value) = 0;
+    virtual int32_t OnStatusUpdated(int32_t context, int32_t status, int32_t code, const IFQStr* message) = 0;
+    virtual int32_t GetUserSession(const IFQStr* name, const IFQStr* user, IUnknown** session) = 0;
+    virtual ~IFeedlinkCallback() = default;
+};
+
+// The module's end of one connection.
+class IFeedlinkClient : public IUnknown {
+public:
+    virtual int32_t SetCallback(int32_t context, IFeedlinkCallback* callback) = 0;
+    virtual int32_t ConnectTo(const IFQStr* url, uint32_t access, int32_t flags) = 0;
+    virtual int32_t Disconnect() = 0;
+    virtual int32_t Update(uint32_t access) = 0;
+    virtual int32_t GetFDTarget(IFlexData** target) = 0;
+    virtual int32_t SetFDTarget(IFlexData* target) = 0;
+    virtual int32_t SetFlexData(IFlexData* value) = 0;  // which the module may keep, and then counts
+    virtual int32_t GetFlexData(IFlexData* value) = 0;
+    virtual int32_t GetLastStatus(int32_t* context, int32_t* status, int32_t* code, IFQStr* message) = 0;  // each may be null
+    virtual int32_t Reserved12() = 0;
+    virtual int32_t Reserved13() = 0;
+    virtual int32_t GetActualURL(IFQStr* url) = 0;
+    virtual int32_t GetDataUpdated(int32_t* updated) = 0;
+    virtual int32_t GetStatusUpdated(int32_t* updated) = 0;
+    virtual int32_t Reserved17() = 0;
+    virtual int32_t Reserved18() = 0;
+    virtual int32_t Reserved19() = 0;
+    virtual int32_t Reserved20() = 0;
+    virtual int32_t Reserved21() = 0;
+    virtual int32_t Reserved22() = 0;
+    virtual int32_t Reserved23() = 0;
+    virtual int32_t Reserved24() = 0;
+    virtual int32_t Reserved25() = 0;
+    virtual int32_t Reserved26() = 0;
+    virtual int32_t Reserved27() = 0;
+    virtual int32_t Reserved28() = 0;
+    virtual int32_t Reserved29() = 0;
+    virtual int32_t Reserved30() = 0;
+    virtual int32_t SetBuffering(int32_t maxBytes, int32_t maxPackets) = 0;  // of newer modules only
+
+protected:
+    ~IFeedlinkClient() = default;
+};
+
+// Makes what the module can't make itself: app/interfaces/JQClassInstance.h has the kinds.
+using JQClassCreator = IUnknown* (*)(int32_t kind);
+void SetFeedClassCreator(JQClassCreator creator);
+
+struct FeedModule {
+    int32_t (*setClassCreator)(JQClassCreator creator);
+    int32_t (*createInstance)(void* outer, int32_t magic, IFeedlinkClient** client, int32_t flags);
+    int32_t (*terminateApp)();
+    int32_t (*getModuleInfo)(int32_t kind, uint32_t* info);
+    // Values as the module keeps them. Without one of these there is no buffer but for a single value.
+    int32_t (*setAttribute)(IFlexData* value, const char* name, IFlexData* attribute);
+    int32_t (*copy)(const IFlexData* value, IFlexData** copy);
+    int32_t (*deleteValue)(IFlexData* value, int32_t flags);
+    int32_t (*getSize)(const IFlexData* value, uint32_t* size);
+    int32_t (*create)(IFlexData** value, int32_t flags);
+
+    bool HasFlexValues() const { return setAttribute && copy && deleteValue && getSize && create; }
+};
+extern constinit ModuleEntries<FeedModule> gFeedModule;
+bool IsNewFeedModule(const FeedModule& module);  // whose clients have SetBuffering
+void UnloadFeedModule();                         // no client is left

@@ -1,0 +1,56 @@
+// One client of the module for data feeds, and what it calls back. Without the module there is no client, and all that would ask
+// it answers kNoClientResult.
+#pragma once
+#include "variables/feeds/FeedModule.h"
+#include <atomic>
+
+class FeedlinkBaseClass : public IFeedlinkCallback {
+public:
+    FeedlinkBaseClass();
+    FeedlinkBaseClass(const FeedlinkBaseClass&) = delete;
+    FeedlinkBaseClass& operator=(const FeedlinkBaseClass&) = delete;
+
+    int32_t QueryInterface(const _GUID& id, void** object) override;  // no reference comes with it
+    uint32_t AddRef() override { return ++m_references; }
+    // The last one releases the client, which waits for callbacks under way: hold no lock that they take.
+    uint32_t Release() override;
+
+    int32_t OnDataUpdated(int32_t context, const IFlexData* value) override;
+    int32_t OnStatusUpdated(int32_t, int32_t, int32_t, const IFQStr*) override { return 0; }
+    int32_t GetUserSession(const IFQStr* name, const IFQStr* user, IUnknown** session) override;
+
+    virtual int32_t SetCallback(int32_t context, IFeedlinkCallback* callback) { return Ask(&IFeedlinkClient::SetCallback, context, callback); }
+    virtual int32_t ConnectTo(const IFQStr* url, uint32_t access, int32_t flags);
+    virtual int32_t Disconnect();  // and the module calls back no more
+    virtual int32_t GetFDTarget(IFlexData** target) { return Ask(&IFeedlinkClient::GetFDTarget, target); }
+    virtual int32_t SetFDTarget(IFlexData* target) { return Ask(&IFeedlinkClient::SetFDTarget, target); }
+    virtual int32_t SetFlexData(IFlexData* value) { return Ask(&IFeedlinkClient::SetFlexData, value); }
+    virtual int32_t GetFlexData(IFlexData* value) { return Ask(&IFeedlinkClient::GetFlexData, value); }
+    virtual int32_t GetLastMessage(IFQStr* text) { return GetLastStatus(nullptr, nullptr, nullptr, text); }
+    virtual int32_t GetActualURL(IFQStr* url) { return Ask(&IFeedlinkClient::GetActualURL, url); }
+    virtual int32_t GetDataUpdated(int32_t* updated) { return Ask(&IFeedlinkClient::GetDataUpdated, updated); }
+    virtual int32_t GetStatusUpdated(int32_t* updated) { return Ask(&IFeedlinkClient::GetStatusUpdated, updated); }
+    virtual int32_t GetLastStatus(int32_t* context, int32_t* status, int32_t* code, IFQStr* message)
+    {
+        return Ask(&IFeedlinkClient::GetLastStatus, context, status, code, message);
+    }
+    virtual int32_t Update(uint32_t access) { return Ask(&IFeedlinkClient::Update, access); }
+
+    MgErr ConstructionError() const { return m_constructionError; }
+    int32_t AskToDisconnect() { return Ask(&IFeedlinkClient::Disconnect); }  // and goes on to hear of it
+    int32_t SetBuffering(int32_t maxBytes, int32_t maxPackets);
+
+protected:
+    ~FeedlinkBaseClass() override = default;
+
+private:
+    template <class... Params, class... Args> int32_t Ask(int32_t (IFeedlinkClient::*call)(Params...), Args... args)
+    {
+        return m_client ? CallModule([&] { return (m_client->*call)(args...); }, kFailedResult) : kNoClientResult;
+    }
+
+    IFeedlinkClient* m_client = nullptr;
+    std::atomic<uint32_t> m_references = 1;
+    MgErr m_constructionError = kNoErr;
+    bool m_isNewModule = false;
+};

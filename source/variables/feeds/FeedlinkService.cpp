@@ -1,0 +1,35 @@
+#include "variables/feeds/FeedlinkService.h"
+#include "config/Settings.h"
+#include "core/DebugStream.h"
+#include "variables/feeds/AsyncSocket.h"
+#include "variables/feeds/DiagramFL.h"
+#include "variables/feeds/KavloSession.h"
+
+namespace {
+struct FeedlinkService final : BasicService {
+    FeedlinkService() : BasicService("Feedlink", {}) {}
+    MgErr Init() override
+    {
+        gFeedTimes = {GetSetting(283), GetSetting(562)};
+        if (const MgErr err = InitAsyncSockets())
+            DBG_REPORT(kDWarn, "Data feeds have no sockets, error " << err);
+        if (const MgErr err = InitDiagramFL())
+            DBG_REPORT(kDWarn, "There are no data feeds, error " << err);
+        FeedlinkTransportInit();
+        return kNoErr;
+    }
+    MgErr Uninit() override
+    {
+        UninitDiagramFL();
+        FeedlinkTransportUninit();
+        UninitAsyncSockets();
+        return kNoErr;
+    }
+};
+}  // namespace
+
+IServiceObject* GetFeedlinkService()
+{
+    static FeedlinkService service;
+    return &service;
+}

@@ -1,0 +1,73 @@
+#include "variables/feeds/KavloSession.h"
+#include "core/DebugStream.h"
+#include "core/threads/ThMutex.h"
+#include "external/ModuleEntries.h"
+
+namespace {
+
+class IKavloSession : public IUnknown {
+public:
+    virtual int32_t Reserved3() = 0;
+    virtual int32_t Reserved4() = 0;
+    virtual int32_t Start() = 0;
+
+protected:
+    ~IKavloSession() = default;
+};
+
+struct TransportModule {
+    int32_t (*newSession)(IKavloSession** session);
+    int32_t (*startup)();
+    int32_t (*cleanup)();
+};
+constexpr ModuleEntryName kNames[] = {{"NewKavloSession"}, {"KavloSocketStartup"}, {"KavloSocketCleanup"}};
+
+MgErr OpenEither(const char* name, ExtLib_t** library) { return LoadExternalLib(name, library) ? LoadExternalLib("libkvsock.out", library) : MgErr(kNoErr); }
+
+constinit ModuleEntries<TransportModule> gTransport("kavlort.out", kNames, nullptr, OpenEither);
+constinit ThMutex gSessionMutex = nullptr;
+constinit IKavloSession* gSession = nullptr;
+constinit bool gIsStarted = false;
+
+}  // namespace
+
+void FeedlinkTransportInit()
+{
+    if (!gSessionMutex && ThMutexCreate(&gSessionMutex, "Kavlo session"))
+        DBG_REPORT(kDWarn, "Failed to allocate Kavlo Session mutex.");
+    MgErr err = kNoErr;
+    if (!gTransport.Get(&err))
+        DBG_REPORT(kDPrintf, "Could not load kavlo DLL.  Error " << err);
+}
+
+IUnknown* GetKavloSession()
+{
+    const TransportModule* const module = gTransport.GetIfLoaded();
+    if (!module)
+        return nullptr;
+    const ThMutexHolder holder(gSessionMutex);
+    if (!gIsStarted) {
+        (void)CallModule([&] { return module->startup(); }, 0);
+        if (CallModule([&] { return module->newSession(&gSession); }, kFailedResult) < 0)
+            gSession = nullptr;
+        if (gSession)
+            (void)CallModule([] { return gSession->Start(); }, 0);
+        gIsStarted = true;
+    }
+    if (gSession)
+        (void)CallModule([] { return gSession->AddRef(); }, 0);
+    return gSession;
+}
+
+void FeedlinkTransportUninit()
+{
+    if (gIsStarted) {
+        const ThMutexHolder holder(gSessionMutex);
+        if (IKavloSession* const session = std::exchange(gSession, nullptr))
+            (void)CallModule([=] { return session->Release(); }, 0);
+        (void)CallModule([] { return gTransport.GetIfLoaded()->cleanup(); }, 0);
+        gIsStarted = false;
+    }
+    gTransport.Unload();
+    ThMutexDestroy(std::exchange(gSessionMutex, nullptr));
+}

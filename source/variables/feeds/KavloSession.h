@@ -1,0 +1,8 @@
+// The session of the network transport, which all data feeds share. Its module is "kavlort.out" or "libkvsock.out"; feeds that
+// need neither work without.
+#pragma once
+#include "text/IUnknown.h"
+
+void FeedlinkTransportInit();  // loads the module; a failure is reported
+void FeedlinkTransportUninit();
+IUnknown* GetKavloSession();  // with a reference for the caller; null: there is none. Any thread

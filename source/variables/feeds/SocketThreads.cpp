@@ -1,0 +1,51 @@
+#include "variables/feeds/SocketThreads.h"
+#include <utility>
+
+uint32_t CFQAsyncSocketThreadProviderImp::Release()
+{
+    const uint32_t left = --m_references;
+    if (!left)
+        delete this;
+    return left;
+}
+
+namespace {
+struct Work {
+    ThThreadProc function;
+    void* argument;
+    OccurProc wakeUp;
+    void* wakeUpArgument;
+};
+}
+
+// Before anything can be about to wake it.
+static int32_t RunThread(void* argument)
+{
+    const Work work = *std::unique_ptr<Work>(static_cast<Work*>(argument));
+    const int32_t index = ThThreadGetIndex(nullptr);
+    if (work.wakeUp)
+        (void)SetThreadGroupProc(index, work.wakeUp, work.wakeUpArgument);
+    const int32_t result = work.function(work.argument);
+    if (work.wakeUp)
+        (void)RemoveThreadGroupProc(index, work.wakeUpArgument);
+    return result;
+}
+
+int32_t CFQAsyncSocketThreadProviderImp::CreateJQThread(ThThreadProc function, void* argument, OccurProc wakeUp, void* wakeUpArgument)
+{
+    std::unique_ptr<Work> work(new (std::nothrow) Work{function, argument, wakeUp, wakeUpArgument});
+    if (!work || ThThreadCreate(&m_thread, RunThread, work.get(), "Feedlink Asynchronous Socket Thread"))
+        return kFailedResult;
+    work.release();
+    return 0;
+}
+
+int32_t CFQAsyncSocketThreadProviderImp::DestroyJQThread(ThThread* thread)
+{
+    const ThThread ended = std::exchange(thread ? *thread : m_thread, nullptr);
+    if (!ended)
+        return 0;
+    (void)SetThreadGroupProc(ThThreadGetIndex(ended), nullptr, nullptr);
+    ThThreadDestroy(ended);
+    return 0;
+}

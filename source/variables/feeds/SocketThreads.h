@@ -1,0 +1,37 @@
+// Threads for the module of data feeds. Each may have a procedure of its own that wakes it when occurrences wait for it.
+#pragma once
+#include "core/signals/Occurrence.h"
+#include "core/threads/ThThread.h"
+#include "text/IUnknown.h"
+#include <atomic>
+#include <memory>
+
+// The module knows the order of these.
+class IFQAsyncSocketThreadProvider : public IUnknown {
+public:
+    virtual int32_t CreateJQThread(ThThreadProc function, void* argument) = 0;
+    virtual int32_t CreateJQThread(ThThreadProc function, void* argument, OccurProc wakeUp, void* wakeUpArgument) = 0;
+    virtual int32_t ChkOccurrences() = 0;  // of the calling thread
+    virtual int32_t GetLastThread(ThThread** thread) = 0;
+    virtual int32_t DestroyJQThread(ThThread* thread) = 0;  // null: the last one
+    virtual ~IFQAsyncSocketThreadProvider() = default;
+};
+
+// The threads outlive it, unless the module has destroyed them.
+class CFQAsyncSocketThreadProviderImp final : public IFQAsyncSocketThreadProvider {
+public:
+    int32_t QueryInterface(const _GUID&, void**) override { return kFailedResult; }
+    uint32_t AddRef() override { return ++m_references; }
+    uint32_t Release() override;
+    int32_t CreateJQThread(ThThreadProc function, void* argument) override { return CreateJQThread(function, argument, nullptr, nullptr); }
+    int32_t CreateJQThread(ThThreadProc function, void* argument, OccurProc wakeUp, void* wakeUpArgument) override;
+    int32_t ChkOccurrences() override { return ProcessThreadOccurrences(), 0; }
+    int32_t GetLastThread(ThThread** thread) override { return *thread = &m_thread, 0; }
+    int32_t DestroyJQThread(ThThread* thread) override;
+
+private:
+    ~CFQAsyncSocketThreadProviderImp() override = default;
+
+    std::atomic<uint32_t> m_references = 1;
+    ThThread m_thread = nullptr;
+};

@@ -1,0 +1,33 @@
+/* How units use data feeds: "keep feed FeedWait" after the line that a unit's description has for that. */
+#pragma once
+
+enum { kPending = 55, kURL = 1, kRefnum = 3, kReadAndWrite = 2 };
+
+struct FeedBlock {
+    unsigned reserved[2], refnum;
+    int timeout, waitForNew;
+    unsigned access;
+    void* data;
+    const DSTM* types;
+    int type, result;
+    unsigned char* timedOut;
+    struct QElement* element;
+    struct TimeStamp* time;
+    unsigned *quality, *status;
+};
+
+int RT_ROUTINE(1, 144)(unsigned* refnum, const void* name, int kind, int mode, int timeout, struct FeedBlock*);
+int RT_ROUTINE(1, 145)(unsigned refnum, int timeout, struct FeedBlock*);
+int RT_ROUTINE(1, 146)(const void* name, int kind, int timeout, int waitForNew, struct FeedBlock*);
+int RT_ROUTINE(1, 147)(const void* name, int kind, int timeout, struct FeedBlock*);
+int RT_ROUTINE(1, 187)(unsigned refnum, int property, void* value);
+int RT_ROUTINE(1, 188)(unsigned refnum, int property, const void* value);
+
+/* return Wait(block, RT_ROUTINE(...)(..., Prepare(block, Next)), Next): Next finds the result in the block. */
+static inline struct FeedBlock* Prepare(struct FeedBlock* block, ResumePoint (*next)(struct QElement*))
+{
+    gElement->resumePoint = next;
+    block->element = gElement;
+    return block;
+}
+static inline ResumePoint Wait(int answer, ResumePoint (*next)(struct QElement*)) { return answer == kPending ? 0 : next; }

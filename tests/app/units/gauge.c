@@ -1,0 +1,53 @@
+#include "gauge.h"
+#include "Feeds.h"
+
+#define BLOCK ((struct FeedBlock*)&feed)
+
+static ResumePoint End(struct QElement* element) { return RunIsDone(); }
+
+static ResumePoint Close(void)
+{
+    BLOCK->timedOut = 0;
+    const int answer = RT_ROUTINE(1, 145)(BLOCK->refnum, 1000, Prepare(BLOCK, End));
+    return Wait(answer, End);
+}
+
+static ResumePoint Read(struct QElement* element);
+
+static ResumePoint HasRead(struct QElement* element)
+{
+    Set_failed(BLOCK->result);
+    Set_late(isLate);
+    Set_quality(noted);
+    if (!BLOCK->result && !isLate) {
+        Set_sum(total += level);
+        Set_reads(++done);
+    }
+    return !IsStopped() && !BLOCK->result && !isLate && done < Get_wanted() ? Read(element) : Close();
+}
+
+static ResumePoint Read(struct QElement* element)
+{
+    BLOCK->data = &level;
+    BLOCK->types = gDataSpace->typeMap;
+    BLOCK->type = TypeOf_level;
+    BLOCK->timedOut = &isLate;
+    BLOCK->quality = &noted;
+    return Wait(RT_ROUTINE(1, 146)((void*)BLOCK->refnum, kRefnum, Get_limit(), 1, Prepare(BLOCK, HasRead)), HasRead);
+}
+
+static ResumePoint IsOpen(struct QElement* element)
+{
+    Set_failed(BLOCK->result);
+    Set_opened(!BLOCK->result);
+    return BLOCK->result || IsStopped() ? Close() : Read(element);
+}
+
+ResumePoint Main(struct QElement* element)
+{
+    total = done = 0;
+    Set_opened(0);
+    Set_reads(0);
+    BLOCK->timedOut = &isLate;
+    return Wait(RT_ROUTINE(1, 144)(&BLOCK->refnum, Get_url(), kURL, kReadAndWrite, Get_limit(), Prepare(BLOCK, IsOpen)), IsOpen);
+}
