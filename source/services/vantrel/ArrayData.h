@@ -19,10 +19,10 @@ int32_t VantrelStoredType(int32_t file, int32_t object);
 // isEnd stays true only if no value lies behind those of the range. Without a count the module knows best.
 void IsVantrelEndOfData(bool* isEnd, const VantrelRange& range, int32_t file, int32_t object);
 
-// An array with one or two dimensions to be written. A view whose elements lie apart is copied.
+// An array to be written, with one or two dimensions where the caller allows no more. A view whose elements lie apart is copied.
 class VantrelInput {
 public:
-    VantrelInput(const TDR& type, const void* array);  // kVntDimensionsErr, kVntChannelTypeErr
+    VantrelInput(const TDR& type, const void* array, uint32_t mostDimensions = 2);  // kVntDimensionsErr, kVntChannelTypeErr
     ~VantrelInput();
     VantrelInput(const VantrelInput&) = delete;
     VantrelInput& operator=(const VantrelInput&) = delete;
