@@ -31,7 +31,7 @@ public:
     bool IsTable() const { return m_data->numDims == 2; }
     bool IsCopy() const { return m_copy; }
     uint32_t Count() const { return m_data->CountFrom(0); }
-    uint32_t Rows() const { return Count() ? m_data->dims[0].size : 0; }  // of a table
+    uint32_t Rows() const { return m_data->dims[0].size > 0 ? m_data->dims[0].size : 0; }  // of a table; they may be empty
     uint32_t Columns() const { return Count() ? m_data->dims[1].size : 0; }
     uint32_t Stride() const { return m_data->dims[0].stride; }  // of a table's rows, of other elements
     const uint8_t* At(uint32_t index) const { return m_data->data + index * Stride(); }

@@ -110,6 +110,10 @@ TEST_F(VantrelData, OfTablesHaveChannels)
     EXPECT_EQ(back.List(), (std::vector<double>{1, 2, 3}));
     EXPECT_EQ(names.List(), std::vector<std::string>{"row"});
     EXPECT_EQ(group.Str(), "G");
+    const Values<double> emptyRows({2, 0}, {});
+    ASSERT_EQ(WriteNamed(m_refnum, &emptyRows.h, kDoubleTable, {"none", "nothing"}), kNoErr);
+    EXPECT_EQ(Read(m_refnum, &back.h, kDoubles, {"nothing"}), kNoErr);
+    EXPECT_EQ(back.List(), std::vector<double>());
 }
 
 // Programs also hand over a part of an array, and numbers with a unit.
