@@ -135,7 +135,7 @@ MgErr VNTAdvFileSyncWrite(uint32_t refnum, const void* array, const DSTM* map, i
         if (IsAsync(file))
             throw vntException(kVntAsyncErr);
         gVantrel.VntAdvFlushBufedMetaData(0, file);
-        const VantrelInput input(TypeAt(map, arrayType), array);
+        const VantrelInput input(TypeAt(map, arrayType), array, kMaxDimensions);
         const uint32_t size = RawSize(input.Element());
         if (input.Count())
             gVantrel.VntAdvWriteRawData(input.At(0), input.Count() * size, 0, file);

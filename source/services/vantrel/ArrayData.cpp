@@ -57,12 +57,12 @@ void IsVantrelEndOfData(bool* isEnd, const VantrelRange& range, int32_t file, in
 
 // -- Input
 
-VantrelInput::VantrelInput(const TDR& type, const void* array)
+VantrelInput::VantrelInput(const TDR& type, const void* array, uint32_t mostDimensions)
 {
     if (!type.IsArrayOnly() && !type.IsSubArrayOnly())
         throw vntException(kVntChannelTypeErr);
     const TDRArrayBase arrayTD(type);
-    if (arrayTD.GetNumDims() != 1 && arrayTD.GetNumDims() != 2)
+    if (arrayTD.GetNumDims() == 0 || arrayTD.GetNumDims() > mostDimensions)
         throw vntException(kVntDimensionsErr);
     m_data.emplace(*arrayTD.Imp(), array);
     if (!Count() || m_data->DenseFrom() == 0)

@@ -19,10 +19,10 @@ int32_t VantrelStoredType(int32_t file, int32_t object);
 // isEnd stays true only if no value lies behind those of the range. Without a count the module knows best.
 void IsVantrelEndOfData(bool* isEnd, const VantrelRange& range, int32_t file, int32_t object);
 
-// An array with one or two dimensions to be written. A view whose elements lie apart is copied.
+// An array to be written, with one or two dimensions where the caller allows no more. A view whose elements lie apart is copied.
 class VantrelInput {
 public:
-    VantrelInput(const TDR& type, const void* array);  // kVntDimensionsErr, kVntChannelTypeErr
+    VantrelInput(const TDR& type, const void* array, uint32_t mostDimensions = 2);  // kVntDimensionsErr, kVntChannelTypeErr
     ~VantrelInput();
     VantrelInput(const VantrelInput&) = delete;
     VantrelInput& operator=(const VantrelInput&) = delete;
@@ -31,7 +31,7 @@ public:
     bool IsTable() const { return m_data->numDims == 2; }
     bool IsCopy() const { return m_copy; }
     uint32_t Count() const { return m_data->CountFrom(0); }
-    uint32_t Rows() const { return Count() ? m_data->dims[0].size : 0; }  // of a table
+    uint32_t Rows() const { return m_data->dims[0].size > 0 ? m_data->dims[0].size : 0; }  // of a table; they may be empty
     uint32_t Columns() const { return Count() ? m_data->dims[1].size : 0; }
     uint32_t Stride() const { return m_data->dims[0].stride; }  // of a table's rows, of other elements
     const uint8_t* At(uint32_t index) const { return m_data->data + index * Stride(); }

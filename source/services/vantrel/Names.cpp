@@ -30,7 +30,13 @@ std::string VantrelName(LStrHandle name) { return name && !DSCheckHandle(name) ?
 
 // -- Lists of names
 
-static bool IsNameList(const TDR& type) { return type.IsArrayOnly() && TDRArray(type).GetNumDims() == 1 && TDRArray(type).GetEltTD().IsStringOnly(); }
+static bool IsNameList(const TDR& type)
+{
+    const TDRArrayBase list(type);
+    return (type.IsArrayOnly() || type.IsSubArrayOnly()) && list.GetNumDims() == 1 && list.GetEltTD().IsStringOnly();
+}
+
+static LStrHandle NameIn(const StridedData& list, uint32_t index) { return *reinterpret_cast<const LStrHandle*>(list.data + index * list.dims[0].stride); }
 
 std::string ChnNameFromArray(const void* names, const TDR& type, uint32_t index)
 {
@@ -40,14 +46,13 @@ std::string ChnNameFromArray(const void* names, const TDR& type, uint32_t index)
         DBG_REPORT(kDWarn, "Invalid data type in ChnNameFromArray (vntFileIO)");
         throw vntException(kArgErr);
     }
-    auto* name = static_cast<const LStrHandle*>(names);
-    uint32_t count = 1;
-    if (!type.IsStringOnly()) {
-        const StridedData list(*TDRArray(type).Imp(), names);
-        name = reinterpret_cast<const LStrHandle*>(list.data);
-        count = list.CountFrom(0);
+    std::string text;
+    if (type.IsStringOnly()) {
+        if (index == 0)
+            text = VantrelName(*static_cast<const LStrHandle*>(names));
+    } else if (const StridedData list(*TDRArrayBase(type).Imp(), names); index < uint32_t(list.CountFrom(0))) {
+        text = VantrelName(NameIn(list, index));
     }
-    const std::string text = index < count ? VantrelName(name[index]) : std::string();
     return text.empty() ? MakeVantrelDefaultName(index) : text;
 }
 
@@ -57,9 +62,9 @@ std::vector<std::string> ListVantrelNames(const void* names, const TDR& type)
     if (names && type.IsStringOnly()) {
         list.push_back(VantrelName(*static_cast<const LStrHandle*>(names)));
     } else if (names && IsNameList(type)) {
-        const StridedData texts(*TDRArray(type).Imp(), names);
+        const StridedData texts(*TDRArrayBase(type).Imp(), names);
         for (int32_t i = 0; i < texts.CountFrom(0); i++)
-            list.push_back(VantrelName(reinterpret_cast<const LStrHandle*>(texts.data)[i]));
+            list.push_back(VantrelName(NameIn(texts, i)));
     }
     return list;
 }
@@ -136,7 +141,7 @@ void GetVantrelChannelNames(LStrHandle* group, void* names, const TDR& type, int
         StoreVantrelText(VantrelGroupName(file, channels.front()), group);
     if (names && type.IsStringOnly()) {
         StoreVantrelText(VantrelChannelName(file, channels.front()), static_cast<LStrHandle*>(names));
-    } else if (names && IsNameList(type)) {
+    } else if (names && type.IsArrayOnly() && IsNameList(type)) {
         auto* const texts = ResizeVantrelOutput<LStrHandle>(names, TDRArray(type), channels.size());
         for (size_t i = 0; i < channels.size(); i++)
             StoreVantrelText(VantrelChannelName(file, channels[i]), &texts[i]);

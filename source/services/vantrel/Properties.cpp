@@ -138,8 +138,8 @@ static bool PutSetting(std::string_view name, const void* value, int32_t typeCod
 static void MoveStartTime(int32_t file, int32_t object)
 {
     ATime128 start;
-    if (!GetVantrelProperty(kVntStartTime, &start, file, object))
-        return;
+    if (!GetVantrelProperty(kVntStartTime, &start, file, object) || start == ATime128())
+        return;  // it may have been moved before
     PutVantrelProperty(kVntStartOffset, double(start), file, object);
     PutVantrelProperty(kVntStartTime, ATime128(), file, object);
 }

@@ -77,10 +77,17 @@ static bool GetFact(const std::string& name, uint64_t* value, int32_t file, int3
     return true;
 }
 
+// The file doesn't say which unit a number has.
+static const TDR& StoredAs(const TDR& type, const VantrelProperty& property)
+{
+    return type.IsNumeric() && type.GetTypeCode() == property.StoredType() ? type : property.Type();
+}
+
 static bool FitsInto(const TDR& type, const VantrelProperty& property)
 {
+    const TDR& stored = StoredAs(type, property);
     if (type.IsNumeric())
-        return property.Type().IsNumeric() && !(type.CmpTD(property.Type(), kCmpConvertible) & kDiffNotConvertible);
+        return stored.IsNumeric() && !(type.CmpTD(stored, kCmpConvertible) & kDiffNotConvertible);
     return property.StoredType() == (type.IsBool() ? kVntBoolean : type.IsTimestamp() ? kVntTime : kVntString);
 }
 
@@ -107,7 +114,7 @@ static bool GetProperty(const std::string& name, void* value, const TDR& type, i
     if (!FitsInto(type, property))
         return ClearValue(value, type), false;
     if (value)
-        OrThrow(property.Type().CopyDataConvert(type, property.Read(), value, 0));
+        OrThrow(StoredAs(type, property).CopyDataConvert(type, property.Read(), value, 0));
     return true;
 }
 
@@ -153,26 +160,27 @@ MgErr VNTFileGetProperties(uint32_t refnum, LStrHandle* group, LStrHandle* chann
     });
 }
 
-static void SetOne(LStrHandle name, const void* value, const TDR& type, int32_t file, int32_t object)
+static void SetOne(const std::string& name, const void* value, const TDR& type, int32_t file, int32_t object)
 {
-    const std::string text = VantrelName(name);
-    if (text.empty())
+    if (name.empty())
         return;
     if (!type.IsJqVariant())
-        return SetVantrelProperty(text, value, type, file, object);
+        return SetVantrelProperty(name, value, type, file, object);
     if (const JqVariant* const variant = *static_cast<JqVariant* const*>(value))
-        SetVantrelProperty(text, variant->GetData(), variant->GetType(), file, object);
+        SetVantrelProperty(name, variant->GetData(), variant->GetType(), file, object);
 }
 
 static void SetAll(const void* names, const TDR& namesTD, const void* values, const TDR& valuesTD, int32_t file, int32_t object)
 {
-    if (!valuesTD.IsArrayOnly() && namesTD.IsStringOnly())
-        return SetOne(*static_cast<const LStrHandle*>(names), values, valuesTD, file, object);
-    if (!valuesTD.IsArrayOnly() || !namesTD.IsArrayOnly() || !TDRArray(namesTD).GetEltTD().IsStringOnly())
+    const bool isList = valuesTD.IsArrayOnly() || valuesTD.IsSubArrayOnly();
+    if (!(isList ? TDRArrayBase(namesTD).GetEltTD() : namesTD).IsStringOnly())
         throw vntException(kArgErr);
-    const StridedData name(*TDRArray(namesTD).Imp(), names), value(*TDRArray(valuesTD).Imp(), values);
-    for (int32_t i = 0; i < std::min(name.CountFrom(0), value.CountFrom(0)); i++)
-        SetOne(reinterpret_cast<const LStrHandle*>(name.data)[i], value.data + i * value.dims[0].stride, TDR(value.element), file, object);
+    const std::vector<std::string> list = ListVantrelNames(names, namesTD);
+    if (!isList)
+        return SetOne(list.empty() ? std::string() : list.front(), values, valuesTD, file, object);
+    const StridedData value(*TDRArrayBase(valuesTD).Imp(), values);
+    for (int32_t i = 0; i < std::min(int32_t(list.size()), value.CountFrom(0)); i++)
+        SetOne(list[i], value.data + i * value.dims[0].stride, TDR(value.element), file, object);
 }
 
 static int32_t EnsureObject(const std::string& group, const std::string& channel, int32_t file)

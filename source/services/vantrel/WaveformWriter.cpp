@@ -114,8 +114,9 @@ void Writing::WriteWaveform(const TDR& type, const void* datum)
     place.ownIndex = first;
     const bool isTimed = IsTimedInFile(place.ChannelPath(first), place.file);
     const uint32_t samples = WriteSamples(waveform.Samples(), place);
+    const bool hasTime = !isTimed && (waveform.Samples().GetTD().IsDigitalTable() || ArrayIn(waveform.Samples()));
     for (size_t i = first; i < m_written.size(); i++) {
-        if (!isTimed && samples)
+        if (hasTime)
             PutTiming(waveform, samples, place.file, m_written[i]);
         SetVantrelPropertiesFromAttributes(waveform.Attributes(), place.file, m_written[i]);
     }

@@ -19,12 +19,12 @@ TEST_F(VantrelAdvanced, MoveRawValues)
 {
     uint32_t refnum = OpenAdvanced();
     const Names names{"a", "b"};
-    const Values<double> values{1, 2, 3, 4};
+    const Values<double> values({1, 2, 2}, {1, 2, 3, 4});
     const LText channel("a"), unknown("unknown");
     EXPECT_EQ(VNTSetChannelInfo(refnum, m_group.h, &names.h, kNames, &m_map, kNumber, 2, kVntOneScanAfterTheOther), kNoErr);
     EXPECT_EQ(VNTReserveFileSpace(refnum, 4, 0, &m_map, kTime), kNoErr);
     EXPECT_EQ(VNTReserveFileSpace(refnum, uint64_t(1) << 60, 0, &m_map, kTime), kArgErr);
-    EXPECT_EQ(VNTAdvFileSyncWrite(refnum, &values.h, &m_map, kDoubles), kNoErr);
+    EXPECT_EQ(VNTAdvFileSyncWrite(refnum, &values.h, &m_map, kCube), kNoErr);
     EXPECT_EQ(VNTAdvFileSyncWrite(refnum, &names.h, &m_map, kNames), kVntChannelTypeErr) << "their addresses mean nothing in a file";
 
     const uint64_t two = 2, place = 2, tooMany = uint64_t(1) << 32;

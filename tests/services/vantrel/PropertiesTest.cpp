@@ -90,6 +90,21 @@ TEST_F(VantrelProperties, HaveTheTypesOfTheirValues)
     EXPECT_EQ(GetProperty(m_refnum, "unknown", "text", &variant, kVariant), kVntNoObjectErr);
 }
 
+TEST_F(VantrelProperties, ComeBackIntoNumbersWithTheirUnit)
+{
+    TDWFloat64 seconds;
+    ASSERT_EQ(seconds.SetUnits(TDRUnits(TDWUnits() << std::pair(2, 1))), kNoErr);
+    const SomeMap map{TDRFloat64(seconds), GetStringTD()};
+    const double length = 2.5;
+    double back = 0;
+    const LText name("length");
+    LText channel("a");
+    EXPECT_EQ(VNTFileSetProperties(m_refnum, m_group.h, channel.h, nullptr, nullptr, &name.h, &length, &map, 0, 1), kNoErr);
+    EXPECT_EQ(VNTFileGetProperties(m_refnum, &m_group.h, &channel.h, &m_found, &back, name.h, &map, 0), kNoErr);
+    EXPECT_TRUE(m_found);
+    EXPECT_EQ(back, length);
+}
+
 TEST_F(VantrelProperties, CanBeFactsAndSettings)
 {
     const int32_t size = 100000;
@@ -113,7 +128,8 @@ TEST_F(VantrelProperties, DescribeTheAxis)
     EXPECT_EQ(SetText("a", "FQ_ExpXDimension", "t"), kNoErr);
     EXPECT_EQ(GetText("a", "wf_xname") + GetText("a", "wf_xunit_string"), "Times");
     EXPECT_EQ(Get<ATime128>("a", "wf_start_time", kTime), start);
-    EXPECT_EQ(SetText("a", "FQ_ExpXDimension", "f"), kNoErr);
+    for (int32_t i = 0; i < 2; i++)
+        EXPECT_EQ(SetText("a", "FQ_ExpXDimension", "f"), kNoErr) << "each waveform that is appended has the attribute, too";
     EXPECT_EQ(GetText("a", "wf_xname") + GetText("a", "wf_xunit_string"), "FrequencyHz");
     EXPECT_EQ(Get<ATime128>("a", "wf_start_time", kTime), ATime128());
     EXPECT_EQ(Get<int32_t>("a", "wf_start_offset", kNumber), 10);

@@ -110,6 +110,10 @@ TEST_F(VantrelData, OfTablesHaveChannels)
     EXPECT_EQ(back.List(), (std::vector<double>{1, 2, 3}));
     EXPECT_EQ(names.List(), std::vector<std::string>{"row"});
     EXPECT_EQ(group.Str(), "G");
+    const Values<double> emptyRows({2, 0}, {});
+    ASSERT_EQ(WriteNamed(m_refnum, &emptyRows.h, kDoubleTable, {"none", "nothing"}), kNoErr);
+    EXPECT_EQ(Read(m_refnum, &back.h, kDoubles, {"nothing"}), kNoErr);
+    EXPECT_EQ(back.List(), std::vector<double>());
 }
 
 // Programs also hand over a part of an array, and numbers with a unit.
@@ -135,6 +139,25 @@ TEST_F(VantrelData, OfViewsAndUnitsComeBack)
     LText unit;
     EXPECT_EQ(GetProperty(m_refnum, "time", "unit_string", &unit.h, kString), kNoErr);
     EXPECT_EQ(unit.Str(), "s");
+}
+
+TEST_F(VantrelData, HaveNamesFromPartsOfLists)
+{
+    const Names names{"a", "b", "c"};
+    const Values<double> table({2, 2}, {1, 2, 3, 4});
+    const struct View { void* data; StridedDimension dimension; } backwards{&(*names.h)->elements[2], {2, -4}}, second{&(*names.h)->elements[1], {1, 4}},
+        firstColumn{*table.h + 8, {2, 16}};
+    const SomeMap map{TDRSubArray(1, GetStringTD()), TDRArray(2, GetfD()), TDRArray(1, GetfD()), TDRSubArray(1, GetfD())};
+    ASSERT_EQ(VNTFileWrite(m_refnum, &table.h, &map, 1, &backwards, nullptr, 0, &m_group.h, 0), kNoErr);
+    Values<double> back;
+    EXPECT_EQ(Read(m_refnum, &back.h, kDoubles, {"c"}), kNoErr);
+    EXPECT_EQ(back.List(), (std::vector<double>{1, 2}));
+    EXPECT_EQ(VNTFileRead(m_refnum, &back.h, &map, 2, &m_group.h, &second, nullptr, 0, 0, nullptr, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(back.List(), (std::vector<double>{3, 4}));
+    EXPECT_EQ(VNTFileSetProperties(m_refnum, m_group.h, nullptr, nullptr, nullptr, &backwards, &firstColumn, &map, 3, 0), kNoErr);
+    int32_t number = 0;
+    EXPECT_EQ(GetProperty(m_refnum, nullptr, "b", &number, kNumber), kNoErr);
+    EXPECT_EQ(number, 3);
 }
 
 TEST_F(VantrelData, AreListed)
@@ -191,6 +214,18 @@ TEST_F(VantrelWaveforms, KeepTheirTimeAndAttributes)
     EXPECT_EQ(JqVariantCStrGetDoubleAttr(&to.Attributes(), "gain", &gain), kNoErr);
     EXPECT_EQ(gain, 2.5);
     EXPECT_EQ(to.Attributes()->GetAttributes().size(), 2u) << "the rest describes the values";
+}
+
+TEST_F(VantrelWaveforms, WithoutSamplesHaveATime)
+{
+    TestDatum written(Type(kWaveform)), read(Type(kWaveform));
+    Values<double> none({0}, {});
+    const WaveformFields from(Type(kWaveform), written.Data());
+    from.Interval().SetDatumFromDouble(0.5);
+    std::swap(*static_cast<UHandle*>(from.Samples().GetData()), none.h);
+    ASSERT_EQ(Write(m_refnum, written.Data(), kWaveform, "a"), kNoErr);
+    EXPECT_EQ(Read(m_refnum, read.Data(), kWaveform, {"a"}), kNoErr);
+    EXPECT_EQ(WaveformFields(Type(kWaveform), read.Data()).Interval().GetDatumAsDouble(), 0.5);
 }
 
 TEST_F(VantrelWaveforms, InArraysHaveAChannelEach)
