@@ -65,6 +65,17 @@ TEST_F(RunUnitTest, TurnsInputsIntoOutputsAndIsIdleAgain)
     RemoveUnit(unit);
 }
 
+// The callee has the name that the unit knows, and is in memory already.
+TEST_F(RunUnitTest, AUnitThatWasCompiledForOtherTerminalsIsBad)
+{
+    Gexon* const callee = Load("doubles.kq", "sum.kq");
+    Gexon* const unit = Load("sumtwice.kq");
+    EXPECT_EQ(unit->m_execution.GetKQExecState(), uint32_t(kKQBad));
+    EXPECT_NE(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    RemoveUnit(unit);
+    RemoveUnit(callee);
+}
+
 enum TwiceTerminal : int32_t { kFirst, kSecond, kThird, kTwiceTotal, kCalls };
 
 TEST_F(RunUnitTest, CallsAnotherUnit)
