@@ -68,12 +68,11 @@ TEST_F(RunUnitTest, TurnsInputsIntoOutputsAndIsIdleAgain)
 // The callee has the name that the unit knows, and is in memory already.
 TEST_F(RunUnitTest, AUnitThatWasCompiledForOtherTerminalsIsBad)
 {
-    Gexon* const callee = Load("doubles.kq", "sum.kq");
+    Load("doubles.kq", "sum.kq");
     Gexon* const unit = Load("sumtwice.kq");
     EXPECT_EQ(unit->m_execution.GetKQExecState(), uint32_t(kKQBad));
     EXPECT_NE(ContextRunKQ(unit, 0, 0, 0), kNoErr);
-    RemoveUnit(unit);
-    RemoveUnit(callee);
+    RemoveUnit(unit);  // and with it what nobody else calls
 }
 
 enum TwiceTerminal : int32_t { kFirst, kSecond, kThird, kTwiceTotal, kCalls };
