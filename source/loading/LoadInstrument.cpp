@@ -269,6 +269,8 @@ LoadError UnitLoad::ReadFriends()
 LoadError UnitLoad::LoadReferences()
 {
     gLoadTracer.Trace("LoadSubKQs", m_identity.GetDelimitedName().c_str());
+    if (m_unit->m_linkObj)
+        m_unit->m_persistFlags1 &= ~kKQBadSubKQLink;  // as it was saved. What is in memory already marks it while it is read
     if (!IsProbe() && m_unit->m_linkObj)
         if (const LoadError error = ReadLinks(m_unit->m_linkObj, MakeQuadChar("LIkq"), kLoadBadLinks); error.Failed())
             return error;

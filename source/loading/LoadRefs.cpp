@@ -22,7 +22,6 @@ MgErr LoadKQRefs(Gexon* unit, LoadState* load)
     LinkObj* const object = unit->m_linkObj;
     if (!object)
         return kNoErr;
-    unit->m_persistFlags1 &= ~kKQBadSubKQLink;
     {
         const LoadingRefsScope loading(unit);
         (void)object->LoadRefees(load, 1, 0);  // what is missing makes the unit bad, not the load

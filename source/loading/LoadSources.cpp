@@ -18,7 +18,7 @@
 #include "types/core/variants/JQDataOptions.h"
 #include "types/core/variants/JQDataReader.h"
 #include "units/Gexon.h"
-#include "units/instances/InstanceKQTable.h"
+#include "units/instances/InstanceNames.h"
 
 namespace {
 
@@ -45,7 +45,7 @@ public:
     MgErr Exists(_ResourceType type, int32_t id, int32_t* exists) override { return RExists(File(), type, id, exists); }
     MgErr GetPath(_ResourceType type, int32_t id, Path* path) override { return RGetPath(File(), type, id, path); }
     bool HeapResourceExists(uint32_t type, int32_t id) override { return ::HeapResourceExists(File(), type, id); }
-    bool IsInstanceKQ(ConstPStr name, bool) override { return InstanceKQTable(this, nullptr).FindByName(StdStringFromPStr(name)) != -1; }
+    bool IsInstanceKQ(ConstPStr name, bool inArchive) override { return IsEmbeddedKQInSource(File(), name, inArchive); }
     bool HasExamplesResource(int32_t id) override { return ::HasExamplesResource(File(), id); }
 
     MgErr Close(Gexon* unit) override;

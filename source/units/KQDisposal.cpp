@@ -252,8 +252,11 @@ void DisposeKQCore(Gexon* unit, bool removeLinkObj)
     IAppServerExec& server = Component<IAppServerExec>::Get();
     unit->m_flags6 |= kKQBeingDisposedOf;
     server.KQRefCloseBatchManager_StripDyingKQPtrFromBatches(unit);
-    if (unit->GetContext())
-        CntxtNotifyObservers(unit->GetContext(), kContextKQRemoved, unit);
+    if (JQContext* const context = unit->GetContext()) {
+        if (JQContextInDarkHelper* const application = context->InDark())
+            application->Remove(unit);
+        CntxtNotifyObservers(context, kContextKQRemoved, unit);
+    }
     if (Runs(unit))
         DBG_REPORT(kDWarnInternal, "Disposing KQ " << unit << " without calling Reset on it!");
     DropHolds(unit);

@@ -115,6 +115,38 @@ TEST_F(CloneTest, GivesEachPlaceACloneWithDataOfItsOwn)
     EXPECT_EQ(RunsOf(m_unit), 1);
 }
 
+// A host numbers the clones anew.
+TEST_F(CloneTest, ThoseThatAreKeptGoWithTheirNumber)
+{
+    MakeReentrant();
+    Gexon* const first = CloneFor(7);
+    Unpatch(first, 7, first);
+    auto host = std::make_unique<KQNameMapList>();
+    auto* const place = new KQNameMap(Caller("Caller.kq"), 0, 7);
+    place->cloneNumber = 5;
+    ASSERT_EQ(host->Insert(place, kListEnd), kNoErr);
+    ASSERT_EQ(MergeNameMapFromHost(std::move(host), m_unit), kNoErr);
+    Gexon* const again = CloneFor(7);
+    ASSERT_TRUE(again);
+    EXPECT_EQ(again->m_cloneNumber, 5);
+    EXPECT_EQ(again->m_identity.GetDelimitedName(), "sum.kq:5");
+    EXPECT_EQ(Run(again, 40), 42);
+}
+
+// It takes the name of a caller that has gone, whose place is still known.
+TEST_F(CloneTest, OfARenamedCallerAreGivenBack)
+{
+    MakeReentrant();
+    Gexon* const former = CloneFor(7, "New.kq");
+    Unpatch(former, 7, former, "New.kq");
+    Gexon* const clone = CloneFor(7, "Old.kq");
+    CallerNameHasChanged(m_unit, Caller("Old.kq"), Caller("New.kq"));
+    m_lines.Take();
+    Unpatch(clone, 7, clone, "New.kq");
+    EXPECT_EQ(m_lines.Take().size(), 0u);
+    EXPECT_TRUE(former->m_flags3 & clone->m_flags3 & kKQCached);
+}
+
 TEST_F(CloneTest, KeepsThePlacesOfCallersAndTheirNumbers)
 {
     MakeReentrant();

@@ -39,6 +39,9 @@ TEST(Exports, HaveTheCallsOfInstruments)
                    "VisaFlush", "VisaGPIBREN", "VisaCommandQuery", "VisaOpen", "VisaAssertIntSig", "VisaAssertUtilSig", "VisaMapTrigger", "VisaUnMapTrigger",
                    "VisaReadToFile", "VisaWriteFromFile", "VisaGpibCommand", "VisaGpibControlAtn", "VisaGpibPassControl", "VisaGpibSIC",
                    "VisaCallNeedsUnitAccess", "MaxNewDialog", "GetTargetStringForAssistant", "GPIBUnitAccess", "GPIBCloseDevOrUnit"});
+    ExpectExports({"ParseAddressString", "ParseMiscString", "MakeAddress", "SetGPIBTimeout", "TradGPIBWrite", "TradGPIBRead", "TradGPIBClr", "TradGPIBTrg",
+                   "TradGPIBWait", "TradGPIBStatus", "TradGPIBSPoll", "TradGPIBMisc", "TradGPIBInit", "GPIB4882", "GPIB4882WaitSRQ",
+                   "OculRegisterNewSesn", "OculReturnIDs", "OculUnRegisterSesn"});
 }
 
 TEST(Exports, HaveTheTypesOfVariants)

@@ -66,6 +66,16 @@ TEST_F(RunUnitTest, TurnsInputsIntoOutputsAndIsIdleAgain)
     RemoveUnit(unit);
 }
 
+// The callee has the name that the unit knows, and is in memory already.
+TEST_F(RunUnitTest, AUnitThatWasCompiledForOtherTerminalsIsBad)
+{
+    Load("doubles.kq", "sum.kq");
+    Gexon* const unit = Load("sumtwice.kq");
+    EXPECT_EQ(unit->m_execution.GetKQExecState(), uint32_t(kKQBad));
+    EXPECT_NE(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    RemoveUnit(unit);  // and with it what nobody else calls
+}
+
 enum TwiceTerminal : int32_t { kFirst, kSecond, kThird, kTwiceTotal, kCalls };
 
 TEST_F(RunUnitTest, CallsAnotherUnit)

@@ -34,7 +34,7 @@ TEST_F(SavedTypeMap, LaysOutTheSmallestUnit)
     ASSERT_EQ(LoadDSTMFromResource(&map, file.Refnum(), 0, JQDataOptions(&types, nullptr, kThisVersion, false, false), &headerRepaired), kNoErr);
     EXPECT_EQ(headerRepaired, 0);
 
-    const int32_t offsets[] = {0, 516, 732, 884, 888, 912, 936, 944, 996};
+    const int32_t offsets[] = {0, 516, 732, 884, 888, 912, 936, 944, 996, 1060, 1060};
     ASSERT_EQ(map.GetSize(), std::size(offsets));
     for (uint32_t i = 0; i < map.GetSize(); i++)
         EXPECT_EQ(map.GetDSOffset(i), offsets[i]) << i;

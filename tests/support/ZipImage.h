@@ -1,4 +1,4 @@
-// A zip in memory, its entries uncompressed: ZipImage().Add("a/b.txt", "text").Bytes()
+// A zip in memory, its entries as a rule uncompressed: ZipImage().Add("a/b.txt", "text").Bytes()
 #pragma once
 #include <cstdint>
 #include <string>
@@ -9,7 +9,13 @@ public:
     ZipImage& Add(const std::string& name, const std::string& data, const std::string& comment = "", uint32_t attributes = 0)
     {
         const uint32_t sum = crc32(0, reinterpret_cast<const Bytef*>(data.data()), data.size());
-        const std::string common = Half(0) + Half(0) + Word(kDate) + Word(sum) + Word(data.size()) + Word(data.size()) + Half(name.size()) + Half(0);
+        return AddPacked(name, data, 0, data.size(), sum, comment, attributes);
+    }
+    // Packed by that method, from so many bytes with that sum.
+    ZipImage& AddPacked(const std::string& name, const std::string& data, uint32_t method, uint32_t size, uint32_t sum = 0, const std::string& comment = "",
+                        uint32_t attributes = 0)
+    {
+        const std::string common = Half(0) + Half(method) + Word(kDate) + Word(sum) + Word(data.size()) + Word(size) + Half(name.size()) + Half(0);
         m_directory += "PK\1\2" + Half(20) + Half(20) + common + Half(comment.size()) + Half(0) + Half(0) + Word(attributes) + Word(m_files.size()) +
                        name + comment;
         m_files += "PK\3\4" + Half(20) + common + name + data;

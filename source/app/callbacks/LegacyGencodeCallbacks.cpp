@@ -41,6 +41,7 @@
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/interfaces/IAppServerExec.h"
 #include "host/RTEmbEditor.h"
+#include "instruments/ImageSessions.h"
 #include "objects/sessions/GMSession.h"
 #include "server/calls/CallByReference.h"
 #include "server/KQRef.h"
@@ -111,8 +112,8 @@ static const RTRoutine kRoutines[] = {
     /*  16 */ ROUTINE(CompareRefObjNames),
     /*  17 */ ROUTINE(CompareRefObjNameWithText),
     /*  18 */ ROUTINE(CompareRefObjNameWithPStr),
-    /*  19 */ TO_COME(OculGetAttribute),
-    /*  20 */ TO_COME(OculSetAttribute),
+    /*  19 */ ROUTINE(OculGetAttribute),
+    /*  20 */ ROUTINE(OculSetAttribute),
     /*  21 */ ANSWERING(ProgRetrieveRun, 0),
     /*  22 */ ROUTINE(KQEntrance),
     /*  23 */ ROUTINE(PooledKQEntrance),

@@ -5,6 +5,8 @@
 #include "app/start/StartupSettings.h"
 #include "app/start/UnitLauncher.h"
 #include "config/ConfigManager.h"
+#include "context/ContextApi.h"
+#include "context/ContextSupport.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/DebugStream.h"
 #include "core/MGAppInterface.h"
@@ -50,6 +52,7 @@ static void LaunchStartupApp()
     PrependAppFoldersToPath();
     if (gJQMainImports.launcher)
         (void)gJQMainImports.launcher->LaunchStartupApp(purgeWhenDone != 0);  // it has told what is wrong, and the engine lives on
+    CollectTopLevelKQsInDark(GetMyComputerJQContext());
 }
 
 void EndOfLaunch()

@@ -1,5 +1,6 @@
 #include "app/start/Instruments.h"
 #include "exec/calls/ResetList.h"
+#include "instruments/ImageSessions.h"
 #include "instruments/gpib/GPIBBoards.h"
 #include "instruments/visa/VisaOpening.h"
 #include "instruments/visa/VisaSearch.h"
@@ -9,6 +10,8 @@ MgErr StartInstruments()
     MgErr err = VisaMgrInit();
     if (!err)
         err = GPIBInit();
+    if (!err)
+        err = OculRegistryInit();
     if (err)
         return err;
     SetLongResetHook(VisaCloseForResets);
@@ -22,6 +25,7 @@ void StopInstruments()
 {
     Component<ITagResources>::Provide(nullptr);
     SetLongResetHook(nullptr);
+    OculRegistryUninit();
     GPIBUninit();
     VisaMgrUninit();
 }

@@ -1,10 +1,32 @@
 #include "linker/external/DSToExtFuncLinkRef.h"
 #include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
 #include "exec/dataspace/DataSpace.h"
 #include "files/paths/PathFunctions.h"
 #include "linker/units/DSLinkObj.h"
 #include "linker/units/KQToKQBaseLinkRef.h"
 #include <algorithm>
+
+DSToExtFuncLinkRef::DSToExtFuncLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets)
+    : LinkRefKindTo(refee, refer, offsets)
+{
+    for (int32_t offset : offsets)
+        ClearRecord(offset);
+}
+
+int32_t DSToExtFuncLinkRef::InsertOffset(int32_t offset)
+{
+    if (m_offsets.Find(offset) < 0)
+        ClearRecord(offset);
+    return DataSpaceLinkRef::InsertOffset(offset);
+}
+
+// What was saved there means nothing, least of all the address of a path.
+void DSToExtFuncLinkRef::ClearRecord(int32_t offset)
+{
+    if (Record* const record = RecordAt(m_refer->GetDS(), offset, nullptr))
+        *record = {};
+}
 
 MgErr DSToExtFuncLinkRef::LoadRefeeInternal(LoadState* load)
 {
@@ -19,17 +41,20 @@ DSToExtFuncLinkRef::Record* DSToExtFuncLinkRef::RecordAt(DataSpace* dataSpace, i
     if (!MayWrite(dataSpace, offset, sizeof(Place), refee))
         return nullptr;
     const int32_t place = DSDatum<Place>(dataSpace->Header(), offset)->record;
-    if (DSOffsetInBounds(dataSpace, place, sizeof(Record)))
+    if (IsPlainBlockAt(dataSpace, place, sizeof(Record)))
         return DSDatum<Record>(dataSpace->Header(), place);
-    DBG_REPORT(kDWarn, "patching2 " << GetType() << " at bad offset(" << DbgFmtPStr(m_refer->Name()) << "," << DbgFmtHex(place) << ") with DS("
-                                    << DbgFmtPStr(refee->Name()) << ")");
+    if (refee)
+        DBG_REPORT(kDWarn, "patching2 " << GetType() << " at bad offset(" << DbgFmtPStr(m_refer->Name()) << "," << DbgFmtHex(place)
+                                        << ") with DS(" << DbgFmtPStr(refee->Name()) << ")");
     return nullptr;
 }
 
+// What lies there comes from the unit's file, too.
 static void* FindNamed(const ExtFuncLinkObj& function, const PStr* name)
 {
-    const uint8_t* const text = name ? *name : nullptr;
-    return text && text[0] ? function.Find(std::string(text + 1, text + 1 + text[0])) : nullptr;
+    const uint32_t size = name && !DSCheckHandle(name) ? DSGetHandleSize(name) : 0;
+    const uint8_t* const text = size ? *name : nullptr;
+    return text && text[0] && text[0] < size ? function.Find(std::string(text + 1, text + 1 + text[0])) : nullptr;
 }
 
 static void MarkUnresolved(Gexon* unit)

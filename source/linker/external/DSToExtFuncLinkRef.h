@@ -15,8 +15,9 @@ public:
     };
     using Record = ExtFuncRecord;
 
-    DSToExtFuncLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets) : LinkRefKindTo(refee, refer, offsets) {}
+    DSToExtFuncLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets);
     bool DoesBadRefeeCauseBadRefer() const override { return true; }
+    int32_t InsertOffset(int32_t offset) override;
     MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
 
@@ -24,6 +25,8 @@ protected:
     MgErr LoadRefeeInternal(LoadState* load) override;
 
 private:
-    Record* RecordAt(DataSpace* dataSpace, int32_t offset, LinkObj* refee) const;  // null, reported: outside the data space
+    // Null: outside the data space, which is reported where there is a refee.
+    Record* RecordAt(DataSpace* dataSpace, int32_t offset, LinkObj* refee) const;
+    void ClearRecord(int32_t offset);
 };
 static_assert(sizeof(DSToExtFuncLinkRef::Place) == 20);

@@ -8,6 +8,7 @@
 #include "linker/units/KQToKQLinkRef.h"
 #include "types/core/variants/JQDataReader.h"
 #include "units/instances/InstanceKQToOwnerKQRef.h"
+#include <algorithm>
 
 // -- References of data spaces
 
@@ -39,10 +40,20 @@ static MgErr MakeOrMerge(Ref** ref, const LinkIdentity& refee, LinkObj* refer, c
     return kNoErr;
 }
 
+static MgErr ReadWithPlaces(OffsetLinkSaveInfo* info, JQDataReader* reader, const LinkObj* refer, int32_t size)
+{
+    if (const MgErr err = info->UnFlatten(reader, refer->Identity()))
+        return err;
+    const DataSpace* const dataSpace = static_cast<const DSLinkObj*>(refer)->GetDS();
+    const bool areSound = std::ranges::all_of(info->offsets, [=](int32_t offset) { return IsPlainBlockAt(dataSpace, offset, size); });
+    return areSound ? kNoErr : kCorruptErr;
+}
+
 static MgErr DSToDSLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
 {
+    constexpr int32_t kPlaceSize = 8;
     DSToDSLinkSaveInfo info(DSToDSLinkRef::kType);
-    if (const MgErr err = info.UnFlatten(reader, refer->Identity()))
+    if (const MgErr err = ReadWithPlaces(&info, reader, refer, kPlaceSize))
         return err;
     const LinkIdentity refee = RefeeWithoutPath(info, refer);
     auto* ref = static_cast<DSToDSLinkRef*>(FindLinkRefInList(refer->GetRefs(), refee, DSToDSLinkRef::kType, false));
@@ -55,7 +66,7 @@ static MgErr DSToDSLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadSt
 static MgErr DSToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
 {
     OffsetLinkSaveInfo info(DSToStaticKQLinkRef::kType);
-    const MgErr err = info.UnFlatten(reader, refer->Identity());
+    const MgErr err = ReadWithPlaces(&info, reader, refer, sizeof(void*));
     DSToStaticKQLinkRef* ref;
     return err || !info.offsets.Count() ? err : MakeOrMerge(&ref, RefeeWithoutPath(info, refer), refer, info.offsets, load);
 }
@@ -63,7 +74,7 @@ static MgErr DSToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, 
 static MgErr DSToCallByRefLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
 {
     OffsetLinkSaveInfo info(DSToCallByRefLinkRef::kType);
-    if (const MgErr err = info.UnFlatten(reader, refer->Identity()))
+    if (const MgErr err = ReadWithPlaces(&info, reader, refer, sizeof(void*)))
         return err;
     DSToCallByRefLinkRef* ref;
     return MakeOrMerge(&ref, LinkIdentity::LinkIdentityOrEmptyPath(info.name, refer->Identity().GetContext(), &info.path), refer, info.offsets, load);

@@ -14,18 +14,21 @@ constexpr MgErr kUnknownUnitErr = 42;
 class Reasons {
 public:
     explicit Reasons(std::vector<std::string>* texts) : m_texts(texts) {}
-    MgErr AddFor(Gexon* unit);
+    MgErr AddAll(Gexon* unit);
 
 private:
+    MgErr AddFor(Gexon* unit);
     bool AddForRefs(Gexon* unit, LinkObj* object, MgErr* err);  // true: there was a reason
     void Add(const std::string& text)
     {
+        m_found = true;
         if (std::find(m_texts->begin(), m_texts->end(), text) == m_texts->end())
             m_texts->push_back(text);
     }
 
     std::vector<std::string>* m_texts;
     std::set<Gexon*> m_seen;  // units may call each other
+    bool m_found = false;
 };
 
 const char* NameOfMissing(const LinkRef* ref)
@@ -90,9 +93,17 @@ MgErr Reasons::AddFor(Gexon* unit)
     return err;
 }
 
+MgErr Reasons::AddAll(Gexon* unit)
+{
+    const MgErr err = AddFor(unit);
+    if (!err && !m_found && unit->m_execution.GetKQExecState() == kKQBad)
+        Add(ReasonOfFlags(unit));  // it is bad by a unit that is bad by this one
+    return err;
+}
+
 }  // namespace
 
 MgErr GetKQBrokenReasons(Gexon* unit, std::vector<std::string>* reasons)
 {
-    return CodeOf([=] { return Reasons(reasons).AddFor(unit); });
+    return CodeOf([=] { return Reasons(reasons).AddAll(unit); });
 }

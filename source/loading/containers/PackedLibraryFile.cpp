@@ -12,6 +12,7 @@
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataOptions.h"
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -73,19 +74,13 @@ MgErr OrNothing(MgErr err) { return err == kResourceNotFoundErr ? kNoErr : err; 
 // Members have paths through the library's file, which must not lead out of it.
 static bool LeadsOut(const std::string& name) { return name.starts_with('/') || ("/" + name + "/").find("/../") != std::string::npos; }
 
-MgErr ZipListEntries(Zip& zip, std::vector<ZipEntry>* entries)
+MgErr ZipListEntries(const Zip& zip, std::vector<ZipEntry>* entries)
 {
     if (!zip.IsOpen())
         return kArgErr;
     return CodeOf([&] {
-        entries->clear();
-        ZipEntry entry;
-        for (MgErr err = zip.GoToFirstEntry(); !err && !zip.CurrentEntry(&entry); err = zip.GoToNextEntry()) {
-            if (LeadsOut(entry.name))
-                return kCorruptErr;
-            entries->push_back(entry);
-        }
-        return kNoErr;
+        *entries = zip.Entries();
+        return std::ranges::any_of(*entries, LeadsOut, &ZipEntry::name) ? kCorruptErr : kNoErr;
     });
 }
 

@@ -20,7 +20,7 @@ void BuildQualifiedNameMap(const std::string& library, const std::vector<ZipEntr
 [[nodiscard]] MgErr ReadQualifiedNameMap(Zip& zip, const std::string& library, QualifiedNameMap* names);
 
 // In the zip's order. What cannot be read ends the list. kCorruptErr: a name leads out of the library.
-[[nodiscard]] MgErr ZipListEntries(Zip& zip, std::vector<ZipEntry>* entries);
+[[nodiscard]] MgErr ZipListEntries(const Zip& zip, std::vector<ZipEntry>* entries);
 [[nodiscard]] MgErr ZipListEntriesInResFile(int32_t refnum, std::vector<ZipEntry>* entries);
 
 // What a packed library is while it is loaded.

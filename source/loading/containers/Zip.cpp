@@ -1,12 +1,12 @@
 #include "loading/containers/Zip.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
-#include "files/manager/FileBufs.h"
 #include "files/resources/ResourceManager.h"
 #include <algorithm>
 #include <bit>
 #include <cstring>
 #include <minizip/unzip.h>
+#include <optional>
 #include <utility>
 
 bool IsZipExtension(const std::string& name) { return PathRef::GetExtension(name) == "zip"; }
@@ -45,6 +45,17 @@ struct Zip::MemoryReader {
     static int jq_zip_error_file_func(voidpf, voidpf) { return 0; }
 };
 
+MgErr Zip::Opened(void* zip, MgErr errWithoutZip)
+{
+    m_zip = zip;
+    if (!zip)
+        return errWithoutZip;
+    const MgErr err = CodeOf([&] { ReadDirectory(); });
+    if (err)
+        CloseZip();
+    return err;
+}
+
 MgErr Zip::OpenZipFile(const PathRef& path, int32_t mode)
 {
     if (mode != kFMReadOnly)
@@ -55,8 +66,7 @@ MgErr Zip::OpenZipFile(const PathRef& path, int32_t mode)
     fill_fopen64_filefunc(&functions);
     functions.zopen64_file = OpenFileOfPath;
     CloseZip();
-    m_zip = unzOpen2_64(&path, &functions);
-    return m_zip ? kNoErr : kNotFoundErr;
+    return Opened(unzOpen2_64(&path, &functions), kNotFoundErr);
 }
 
 MgErr Zip::OpenZipInMemory(const void* base, uint32_t size)
@@ -69,8 +79,7 @@ MgErr Zip::OpenZipInMemory(const void* base, uint32_t size)
     zlib_filefunc64_def functions{Reader::jq_zip_open_file_func, Reader::jq_zip_read_file_func, Reader::jq_zip_write_file_func,
                                   Reader::jq_zip_tell_file_func, Reader::jq_zip_seek_file_func, Reader::jq_zip_close_file_func,
                                   Reader::jq_zip_error_file_func, &m_memory};
-    m_zip = unzOpen2_64("", &functions);
-    return m_zip ? kNoErr : kArgErr;
+    return Opened(unzOpen2_64("", &functions), kArgErr);
 }
 
 static void DescrambleZipResource(uint8_t* data, uint32_t count)
@@ -101,44 +110,51 @@ MgErr Zip::OpenZipResource(int32_t refnum)
 MgErr Zip::CloseZip()
 {
     void* const zip = std::exchange(m_zip, nullptr);
+    m_entries.clear();
     return !zip || unzClose(zip) == UNZ_OK ? kNoErr : kArgErr;
 }
 
 // -- Entries
 
-static MgErr FoundOrNot(int result) { return result == UNZ_OK ? kNoErr : kNotFoundErr; }
-
-MgErr Zip::GoToFirstEntry()
-{
-    unz_global_info64 all;
-    return m_zip && unzGetGlobalInfo64(m_zip, &all) == UNZ_OK && all.number_entry ? FoundOrNot(unzGoToFirstFile(m_zip)) : kNotFoundErr;
-}
-MgErr Zip::GoToNextEntry() { return FoundOrNot(unzGoToNextFile(m_zip)); }
-MgErr Zip::LocateEntry(const std::string& name)
-{
-    constexpr int kExactNames = 1;
-    return m_zip ? FoundOrNot(unzLocateFile(m_zip, name.c_str(), kExactNames)) : kArgErr;
-}
-
-// No compressed bytes hold more than this, so no memory is taken for what a damaged entry says.
-static bool CanHold(const unz_file_info64& info) { return info.uncompressed_size <= info.compressed_size * 1032; }
-
-MgErr Zip::CurrentEntry(ZipEntry* entry) const
+// Null after the last one, and where the directory is damaged.
+static std::optional<ZipEntry> CurrentEntry(void* zip)
 {
     constexpr uint32_t kFolderAttribute = 0x10;
     unz_file_info64 info;
-    if (unzGetCurrentFileInfo64(m_zip, &info, nullptr, 0, nullptr, 0, nullptr, 0) != UNZ_OK)
-        return kIOErr;
-    return CodeOf([&] {
-        std::string name(info.size_filename, '\0'), comment(info.size_file_comment, '\0');
-        if (unzGetCurrentFileInfo64(m_zip, &info, name.data(), name.size(), nullptr, 0, comment.data(), comment.size()) != UNZ_OK)
-            return kIOErr;
-        if (info.uncompressed_size > UINT32_MAX || !CanHold(info))
-            return kCorruptErr;
-        *entry = {std::move(name), std::move(comment), (info.external_fa & kFolderAttribute) != 0, uint32_t(info.dosDate),
-                  uint32_t(info.uncompressed_size)};
-        return kNoErr;
-    });
+    unz64_file_pos place;
+    if (unzGetCurrentFileInfo64(zip, &info, nullptr, 0, nullptr, 0, nullptr, 0) != UNZ_OK || unzGetFilePos64(zip, &place) != UNZ_OK)
+        return std::nullopt;
+    std::string name(info.size_filename, '\0'), comment(info.size_file_comment, '\0');
+    if (unzGetCurrentFileInfo64(zip, &info, name.data(), name.size(), nullptr, 0, comment.data(), comment.size()) != UNZ_OK)
+        return std::nullopt;
+    return ZipEntry{std::move(name),
+                    std::move(comment),
+                    (info.external_fa & kFolderAttribute) != 0,
+                    uint32_t(info.dosDate),
+                    uint32_t(info.compression_method),
+                    info.uncompressed_size,
+                    info.compressed_size,
+                    place.pos_in_zip_directory,
+                    place.num_of_file};
+}
+
+void Zip::ReadDirectory()
+{
+    unz_global_info64 all;
+    if (unzGetGlobalInfo64(m_zip, &all) != UNZ_OK || !all.number_entry)
+        return;
+    for (int result = unzGoToFirstFile(m_zip); result == UNZ_OK; result = unzGoToNextFile(m_zip)) {
+        std::optional<ZipEntry> entry = CurrentEntry(m_zip);
+        if (!entry)
+            return;
+        m_entries.push_back(std::move(*entry));
+    }
+}
+
+const ZipEntry* Zip::Find(const std::string& name) const
+{
+    const auto found = std::ranges::find(m_entries, name, &ZipEntry::name);
+    return found == m_entries.end() ? nullptr : &*found;
 }
 
 MgErr Zip::ReadCurrentEntry(uint8_t* out, uint32_t size)
@@ -154,35 +170,26 @@ MgErr Zip::ReadCurrentEntry(uint8_t* out, uint32_t size)
     return kNoErr;
 }
 
-MgErr Zip::ExtractCurrentZipEntry(UHandle* contents)
+// No compressed bytes hold more than this, so no memory is taken for what a damaged entry says.
+static bool CanHold(const ZipEntry& entry) { return entry.size <= UINT32_MAX && entry.size / 1032 <= entry.packedSize; }
+
+MgErr Zip::Read(const ZipEntry& entry, UHandle* contents)
 {
     *contents = nullptr;
-    ZipEntry entry;
-    if (const MgErr err = CurrentEntry(&entry))
-        return err;
-    AutoDSHandle<UHandle> data(DSNewHandle(entry.size));
+    if (entry.method != 0 && entry.method != Z_DEFLATED)
+        return kNotSupportedErr;
+    if (!CanHold(entry))
+        return kCorruptErr;
+    AutoDSHandle<UHandle> data(DSNewHandle(uint32_t(entry.size)));
     if (!data)
         return kMemErr;
-    if (unzOpenCurrentFile(m_zip) != UNZ_OK)
+    const unz64_file_pos place{entry.place, entry.number};
+    if (unzGoToFilePos64(m_zip, &place) != UNZ_OK || unzOpenCurrentFile(m_zip) != UNZ_OK)
         return kIOErr;
-    MgErr err = ReadCurrentEntry(*data.Get(), entry.size);
+    MgErr err = ReadCurrentEntry(*data.Get(), uint32_t(entry.size));
     if (unzCloseCurrentFile(m_zip) == UNZ_CRCERROR && !err)
         err = kCorruptErr;
     if (!err)
         *contents = data.Detach();
     return err;
-}
-
-MgErr Zip::ExtractCurrentZipEntry(ConstPath destination)
-{
-    AutoDSHandle<UHandle> data;
-    if (const MgErr err = ExtractCurrentZipEntry(data.Slot()))
-        return err;
-    FileOutputBuf buffer(destination);
-    MgErr err = kNoErr;
-    const uint32_t size = DSGetHandleSize(data);
-    if (uint8_t* const out = buffer.GetDataPointer(size, err); out)
-        std::memcpy(out, *data.Get(), size);
-    const MgErr closeErr = buffer.Close();
-    return err ? err : closeErr;
 }

@@ -4,6 +4,7 @@
 #include "core/Types.h"
 #include "files/paths/PathRef.h"
 #include <string>
+#include <vector>
 
 constexpr QuadChar kZipResource = MakeQuadChar("JQzp");  // in which resource files hold theirs, scrambled
 constexpr QuadChar kFolderType = MakeQuadChar("hdsk");
@@ -13,7 +14,9 @@ struct ZipEntry {
     std::string comment;
     bool isFolder;
     uint32_t date;  // as the zip has it
-    uint32_t size;
+    uint32_t method;
+    uint64_t size, packedSize;
+    uint64_t place, number;  // in the directory
 
     QuadChar Type() const { return isFolder ? kFolderType : PathRef::GetTypeFromExtension(name); }
 };
@@ -26,6 +29,7 @@ public:
     Zip& operator=(const Zip&) = delete;
 
     // kNotFoundErr: no such file, or no zip. kArgErr: not the name of one. kNotSupportedErr: any mode but reading.
+    // kMemErr, too.
     [[nodiscard]] MgErr OpenZipFile(const PathRef& path, int32_t mode);
     [[nodiscard]] MgErr OpenZipInMemory(const void* base, uint32_t size);  // kArgErr: no zip
     // Of a resource file that stays open. kResourceNotFoundErr: it has none.
@@ -33,15 +37,12 @@ public:
     MgErr CloseZip();  // kArgErr: its end was damaged
     bool IsOpen() const { return m_zip; }
 
-    // One entry is the current one. kNotFoundErr: there is none, or no more.
-    [[nodiscard]] MgErr GoToFirstEntry();
-    [[nodiscard]] MgErr GoToNextEntry();
-    [[nodiscard]] MgErr LocateEntry(const std::string& name);
-    [[nodiscard]] MgErr CurrentEntry(ZipEntry* entry) const;  // kIOErr
+    // As long as it is open; of a damaged directory as far as it can be read.
+    const std::vector<ZipEntry>& Entries() const { return m_entries; }
+    const ZipEntry* Find(const std::string& name) const;  // the first of that name, or null
 
-    // The current entry's bytes in a new handle of the caller. kIOErr; kMemErr; kCorruptErr.
-    [[nodiscard]] MgErr ExtractCurrentZipEntry(UHandle* contents);
-    [[nodiscard]] MgErr ExtractCurrentZipEntry(ConstPath destination);
+    // Its bytes in a new handle of the caller. kNotSupportedErr: packed in a way that nobody here knows. kIOErr; kMemErr; kCorruptErr.
+    [[nodiscard]] MgErr Read(const ZipEntry& entry, UHandle* contents);
 
 private:
     struct Memory {
@@ -49,9 +50,12 @@ private:
         uint32_t position, size;
     };
     struct MemoryReader;
+    [[nodiscard]] MgErr Opened(void* zip, MgErr errWithoutZip);
+    void ReadDirectory();
     [[nodiscard]] MgErr ReadCurrentEntry(uint8_t* out, uint32_t size);
 
     void* m_zip = nullptr;
+    std::vector<ZipEntry> m_entries;
     Memory m_memory{};
 };
 

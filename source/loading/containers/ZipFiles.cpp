@@ -2,11 +2,13 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
+#include "files/manager/FileBufs.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 #include "loading/containers/ArchiveData.h"
 #include "loading/containers/ArchiveFiles.h"
 #include "loading/containers/BoundApp.h"
+#include <cstring>
 
 constexpr QuadChar kProjectFileType = MakeQuadChar("JQPJ");
 
@@ -46,12 +48,19 @@ static MgErr EntryName(const PathRef& inside, std::string* name)
     return IsInside(inside) ? inside.ToStringCore(name, PathRef::kStringPlatformIndependent) : kArgErr;
 }
 
-MgErr FileInOpenZip(Zip& zip, const PathRef& inside)
+static MgErr FindInOpenZip(const Zip& zip, const PathRef& inside, const ZipEntry** entry)
 {
     if (!zip.IsOpen() || !IsInside(inside))
         return kArgErr;
     std::string name;
-    return EntryName(inside, &name) ? kNotFoundErr : zip.LocateEntry(name);
+    *entry = EntryName(inside, &name) ? nullptr : zip.Find(name);
+    return *entry ? kNoErr : kNotFoundErr;
+}
+
+MgErr FileInOpenZip(const Zip& zip, const PathRef& inside)
+{
+    const ZipEntry* entry;
+    return FindInOpenZip(zip, inside, &entry);
 }
 
 MgErr FileInZipResource(int32_t refnum, const PathRef& inside)
@@ -87,14 +96,13 @@ MgErr FileInZip(const PathRef& path)
 
 // -- Listing
 
-MgErr ZipDirList(Zip& zip, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order)
+MgErr ZipDirList(const Zip& zip, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order)
 {
     if (!zip.IsOpen() || !names || !records)
         return kArgErr;
     return CodeOf([&] {
         std::vector<ContainedFile> files;
-        ZipEntry entry;
-        for (MgErr err = zip.GoToFirstEntry(); !err && !zip.CurrentEntry(&entry); err = zip.GoToNextEntry())
+        for (const ZipEntry& entry : zip.Entries())
             files.push_back({entry.name, {entry.comment.empty() ? 0 : kListedTopLevel, PathRef::GetTypeFromExtension(entry.name), 0}});
         SortListing(&files, order, [](const std::string& a, const std::string& b) { return a < b; });
         return StoreListing(files, names, records, details);
@@ -115,26 +123,20 @@ template <class Ask> static MgErr AskArchiveInZip(Zip& zip, const PathRef& insid
     return err;
 }
 
-static MgErr CurrentEntryInfo(const Zip& zip, CFInfoRec* info)
+// Also of a folder, whose name ends in a slash there.
+static MgErr GetEntryInfo(const Zip& zip, const std::string& name, CFInfoRec* info)
 {
-    ZipEntry entry;
-    if (zip.CurrentEntry(&entry))
-        return kNotFoundErr;
-    return CodeOf([&] {
-        const QuadChar type = entry.Type();
-        *info = {};
-        info->type = type;
-        info->creator = kArchiveCreator;
-        info->created = info->modified = entry.date;
-    });
-}
-
-MgErr ZipGetEntryInfo(Zip& zip, const std::string& name, CFInfoRec* info)
-{
-    MgErr err = zip.LocateEntry(name);
-    if (err == kNotFoundErr && !name.ends_with('/'))
-        err = zip.LocateEntry(name + "/");
-    return err ? err : CurrentEntryInfo(zip, info);
+    const ZipEntry* entry = zip.Find(name);
+    if (!entry)
+        entry = zip.Find(name + "/");
+    if (!entry)
+        return zip.IsOpen() ? kNotFoundErr : kArgErr;
+    const QuadChar type = entry->Type();
+    *info = {};
+    info->type = type;
+    info->creator = kArchiveCreator;
+    info->created = info->modified = entry->date;
+    return kNoErr;
 }
 
 MgErr ZipGetInfoInOpenZip(Zip& zip, const PathRef& inside, CFInfoRec* info)
@@ -142,7 +144,7 @@ MgErr ZipGetInfoInOpenZip(Zip& zip, const PathRef& inside, CFInfoRec* info)
     std::string name;
     if (const MgErr err = EntryName(inside, &name))
         return err;
-    const MgErr err = CodeOf([&] { return ZipGetEntryInfo(zip, name, info); });
+    const MgErr err = CodeOf([&] { return GetEntryInfo(zip, name, info); });
     const auto ask = [info](int32_t archive, ConstPStr file) { return ArcGetInfoRefNum(archive, file, info); };
     return err && !AskArchiveInZip(zip, inside, ask) ? kNoErr : err;
 }
@@ -151,19 +153,33 @@ MgErr ZipGetInfoInOpenZip(Zip& zip, const PathRef& inside, CFInfoRec* info)
 
 bool IsDestination(ConstPath path) { return path && path->IsValid() && path->Depth() > 0; }
 
-static MgErr ExtractBytes(Zip& zip, ConstPath destination, ContainedData* out)
+static MgErr WriteOut(Zip& zip, const ZipEntry& entry, ConstPath destination)
 {
-    return IsDestination(destination) ? zip.ExtractCurrentZipEntry(destination) : zip.ExtractCurrentZipEntry(&out->contents);
+    AutoDSHandle<UHandle> data;
+    if (const MgErr err = zip.Read(entry, data.Slot()))
+        return err;
+    FileOutputBuf buffer(destination);
+    MgErr err = kNoErr;
+    const uint32_t size = DSGetHandleSize(data);
+    if (uint8_t* const out = buffer.GetDataPointer(size, err); out)
+        std::memcpy(out, *data.Get(), size);
+    const MgErr closeErr = buffer.Close();
+    return err ? err : closeErr;
 }
 
-static MgErr OpenCurrentZipEntryAsResFile(Zip& zip, ConstPath destination, int32_t* refnum)
+static MgErr ExtractBytes(Zip& zip, const ZipEntry& entry, ConstPath destination, ContainedData* out)
+{
+    return IsDestination(destination) ? WriteOut(zip, entry, destination) : zip.Read(entry, &out->contents);
+}
+
+static MgErr OpenAsResFile(Zip& zip, const ZipEntry& entry, ConstPath destination, int32_t* refnum)
 {
     if (IsDestination(destination)) {
-        const MgErr err = zip.ExtractCurrentZipEntry(destination);
+        const MgErr err = WriteOut(zip, entry, destination);
         return err ? err : ROpenFile(destination, kFMReadOnly, refnum, nullptr, nullptr);
     }
     AutoDSHandle<UHandle> contents;
-    const MgErr err = zip.ExtractCurrentZipEntry(contents.Slot());
+    const MgErr err = zip.Read(entry, contents.Slot());
     return err ? err : OpenInMemory(&contents, refnum);
 }
 
@@ -190,8 +206,9 @@ MgErr ZipOpenResFile(Zip* zip, int32_t* refnum, const PathRef& path, int32_t mod
         if (const MgErr err = OpenZipOfPath(path, &own, &inside))
             return err;
     Zip& open = zip ? *zip : own;
-    const MgErr err = FileInOpenZip(open, inside);
-    return err ? err : OpenCurrentZipEntryAsResFile(open, nullptr, refnum);
+    const ZipEntry* entry;
+    const MgErr err = FindInOpenZip(open, inside, &entry);
+    return err ? err : OpenAsResFile(open, *entry, nullptr, refnum);
 }
 
 MgErr ExtractFromOpenZip(Zip& zip, const PathRef& inside, ConstPath destination, bool asBytes, ContainedData* out)
@@ -201,9 +218,9 @@ MgErr ExtractFromOpenZip(Zip& zip, const PathRef& inside, ConstPath destination,
         return kArgErr;
     if (const MgErr err = EntryName(inside, &name))
         return err;
-    if (!zip.LocateEntry(name))
-        return asBytes || HasFileType(inside.Name(), kProjectFileType) ? ExtractBytes(zip, destination, out)
-                                                                       : OpenCurrentZipEntryAsResFile(zip, destination, &out->refnum);
+    if (const ZipEntry* const entry = zip.Find(name))
+        return asBytes || HasFileType(inside.Name(), kProjectFileType) ? ExtractBytes(zip, *entry, destination, out)
+                                                                       : OpenAsResFile(zip, *entry, destination, &out->refnum);
     const MgErr err = AskArchiveInZip(zip, inside, [&](int32_t archive, ConstPStr file) {
         return asBytes ? ArchiveExtractResourceHandle(archive, file, &out->contents)
                        : ArchiveExtractResource(archive, file, destination, &out->refnum);

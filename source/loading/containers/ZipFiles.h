@@ -17,15 +17,14 @@ bool ZipPathInZip(const PathRef& path);  // it runs through a zip file that is t
 // At the first name of a zip. Without one the inside is empty and absolute.
 void DivideZipPath(const PathRef& path, PathRef* zip, PathRef* inside);
 
-[[nodiscard]] MgErr FileInOpenZip(Zip& zip, const PathRef& inside);  // which becomes the current entry
+[[nodiscard]] MgErr FileInOpenZip(const Zip& zip, const PathRef& inside);
 [[nodiscard]] MgErr FileInZipResource(int32_t refnum, const PathRef& inside);
 [[nodiscard]] MgErr FileInZip(const PathRef& path);
 
 // The order is a ListingOrder; details may be null.
-[[nodiscard]] MgErr ZipDirList(Zip& zip, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order);
+[[nodiscard]] MgErr ZipDirList(const Zip& zip, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order);
 
 // Type and dates.
-[[nodiscard]] MgErr ZipGetEntryInfo(Zip& zip, const std::string& name, CFInfoRec* info);
 [[nodiscard]] MgErr ZipGetInfoInOpenZip(Zip& zip, const PathRef& inside, CFInfoRec* info);
 
 bool IsDestination(ConstPath path);  // neither null nor without a path

@@ -21,11 +21,11 @@ int32_t KQNMCallerKQAndNodeCompare(const KQNameMap& a, const KQNameMap& b, bool 
     return withNumber ? Compare(a.cloneNumber, b.cloneNumber) : 0;
 }
 
-int32_t FindPlace(const KQNameMapList& map, const KQNameMap& place)
+int32_t FindPlace(const KQNameMapList& map, const KQNameMap& place, bool byNumber)
 {
     return map.BinarySearch(&place, [](const KQNameMap* key, KQNameMap* const* slot, bool withNumber) {
         return KQNMCallerKQAndNodeCompare(*key, **slot, withNumber);
-    }, false);
+    }, byNumber);
 }
 
 void SortNameMap(KQNameMapList* map)
@@ -77,7 +77,7 @@ static KQNameMap* PlaceFor(Gexon* original, const KQNameMap& wanted)
 
 // -- Clones that are kept
 
-static void DisposeCachedClone(KQNameMap* place)
+void DisposeCachedClone(KQNameMap* place)
 {
     Gexon* const clone = std::exchange(place->cachedClone, nullptr);
     if (!clone)
@@ -155,13 +155,21 @@ Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerClo
     return err ? nullptr : clone;
 }
 
+// A renamed caller may have a second place there: that of a former caller of its name.
+static int32_t FindPlaceOfClone(const KQNameMapList& map, KQNameMap place, int32_t cloneNumber)
+{
+    place.cloneNumber = cloneNumber;
+    const int32_t index = FindPlace(map, place, true);
+    return index >= 0 ? index : FindPlace(map, place);
+}
+
 void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumber, int32_t node,
                       Gexon* cacheClone, bool forget)
 {
     if (node == 0)
         DBG_REPORT(kDPrintf, "why is this called with NULL?");
     KQNameMapList* const map = original->m_nameMap.get();
-    const int32_t index = map ? FindPlace(*map, KQNameMap(caller, callerCloneNumber, node)) : -1;
+    const int32_t index = map ? FindPlaceOfClone(*map, KQNameMap(caller, callerCloneNumber, node), cloneNumber) : -1;
     if (index < 0) {
         DBG_REPORT(kDWarn, "UnpatchCloneName: didn't find clone for " << caller << ":" << callerCloneNumber);
         return;

@@ -4,8 +4,9 @@
 
 // -1, 0 or 1: callers without their paths, then their clones, then the places, and with the number also that.
 int32_t KQNMCallerKQAndNodeCompare(const KQNameMap& a, const KQNameMap& b, bool withNumber);
-// The numbers don't count. Negative: the complement of where it belongs.
-int32_t FindPlace(const KQNameMapList& map, const KQNameMap& place);
+// Without the number unless it is asked for. Negative: the complement of where it belongs.
+int32_t FindPlace(const KQNameMapList& map, const KQNameMap& place, bool byNumber = false);
 void SortNameMap(KQNameMapList* map);
 KQNameMapList& NameMapOf(Gexon* original);             // throws std::bad_alloc
+void DisposeCachedClone(KQNameMap* place);             // if it keeps one
 void ForgetPlace(KQNameMapList* map, int32_t index);   // and disposes of what is kept for it

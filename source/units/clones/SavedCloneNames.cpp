@@ -97,11 +97,12 @@ static MgErr CheckMerge(const KQNameMapList& newMap, const KQNameMapList& old)
     return kNoErr;
 }
 
-// What the unit has already keeps its clone; the number is the host's.
+// The number is the host's. A clone that is kept goes by the old one, and can't be called any more.
 static void TakeNumber(Gexon* original, KQNameMap* place, int32_t number)
 {
     if (place->cloneNumber == number)
         return;
+    DisposeCachedClone(place);
     place->cloneNumber = number;
     DBG_REPORT(kDPrintf, "Updated cNum in " << original << " kqnamemap!");
 }

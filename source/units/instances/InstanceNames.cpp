@@ -80,21 +80,26 @@ LinkIdentity ComputeInstanceIdentity(const LinkIdentity& owner, const std::strin
     });
 }
 
+// How many owners there are, each inside the next one.
+static int32_t CountOwners(const QualifiedName& name)
+{
+    int32_t count = 0;
+    for (int32_t part = name.GetNumParts() - 2; part >= 0 && name.GetPart(part) == kInstanceNamespaceStr; part -= 2)
+        count++;
+    return count;
+}
+
 MgErr NormalizeInstanceIdentityForFile(LinkIdentity* identity)
 {
-    if (!IsEmbeddedInstanceIdentity(*identity) || !identity->GetPath())
+    const ConstPath path = identity->GetPath();
+    if (!IsEmbeddedInstanceIdentity(*identity) || !path)
         return kNoErr;
     return CodeOf([&] {
-        LinkIdentity owner = *identity;
-        int32_t depth = 0;
-        for (; IsEmbeddedInstanceIdentity(owner); depth++)
-            owner = ComputeOwnerIdentity(owner);
-        OrThrow(owner.GetPath() ? kNoErr : kArgErr);
         QualifiedName name = identity->GetName();
-        const int32_t ownersPart = name.GetNumParts() - 2 * depth - 1;
-        OrThrow(ownersPart >= 0 ? kNoErr : kArgErr);
+        const int32_t owners = CountOwners(name), ownersPart = name.GetNumParts() - 2 * owners - 1, file = path->Depth() - owners - 1;
+        OrThrow(ownersPart >= 0 && file >= 0 ? kNoErr : kArgErr);
         name.RemovePart(ownersPart);
-        OrThrow(name.InsertPart(owner.GetPath()->Name(), ownersPart));
+        OrThrow(name.InsertPart(path->ItemAt(file), ownersPart));
         return identity->SetName(name);
     });
 }

@@ -65,6 +65,21 @@ TEST_F(DSToDSLinkRefTest, WritesNowhereElse)
     EXPECT_EQ(CalleeAt(caller, kFirst), callee->GetDS());
 }
 
+// Two names turn out to mean one unit.
+TEST_F(DSToDSLinkRefTest, TakesOverThePlacesOfAnother)
+{
+    DSLinkObj* const caller = UnitWithData("Caller");
+    DSLinkObj* const callee = UnitWithData("Callee");
+    UnitWithData("Alias");
+    MgErr err = kNoErr;
+    DSToDSLinkRef* const ref = DSToDSLinkRef::Create(&err, Ident("Callee"), caller, kFirst, false);
+    DSToDSLinkRef* const other = DSToDSLinkRef::Create(&err, Ident("Alias"), caller, kFirst + 8, false);
+    EXPECT_EQ(ref->MergeRef(other), kNoErr);
+    EXPECT_EQ(CalleeAt(caller, kFirst), callee->GetDS());
+    EXPECT_EQ(CalleeAt(caller, kFirst + 8), callee->GetDS());
+    EXPECT_EQ(caller->GetRefs().Count(), 1);
+}
+
 struct CloneCase {
     const char* name;
     KQPersistFlags1 callee;

@@ -1,6 +1,7 @@
 #include "linker/external/DSToExtFuncLinkRef.h"
 #include "linker/dataspace/UnitsWithData.h"
 #include "context/IPaths.h"
+#include "core/memory/AutoDeletor.h"
 #include "platform/FileSystem.h"
 #include <filesystem>
 
@@ -37,10 +38,11 @@ protected:
 
 TEST_F(OutsideCallTest, TheCodeFindsTheFunctionAndItsHelpers)
 {
-    uint8_t reserved[] = "\x8Reserved", missing[] = "\x4None";
-    PStr texts[] = {reserved, missing};
-    At<Place>(m_caller, kFirst).names[0] = &texts[0];
-    At<Place>(m_caller, kFirst).names[2] = &texts[1];
+    AutoDSHandle<UHandle> reserved, missing;
+    EXPECT_EQ(DSCopyBlockToHandle(reserved.Slot(), "\x8Reserved", 9), kNoErr);
+    EXPECT_EQ(DSCopyBlockToHandle(missing.Slot(), "\x4None", 5), kNoErr);
+    At<Place>(m_caller, kFirst).names[0] = reserved;
+    At<Place>(m_caller, kFirst).names[2] = missing;
     DSToExtFuncLinkRef* const ref = Call("outside.*:Twice:C");
     ASSERT_TRUE(CallRecord().function) << testing::PrintToString(m_lines.Take());
     EXPECT_EQ(reinterpret_cast<int (*)(int)>(CallRecord().function)(21), 42);
@@ -87,6 +89,16 @@ TEST_F(OutsideCallTest, WhatIsMissingMakesTheUnitBad)
         EXPECT_TRUE(ref->PatchStatusBad() || UnitOf(m_caller)->m_linkObj->IsBad()) << function;
         EXPECT_EQ(ref->RemoveNoRecurse(), kNoErr);
     }
+}
+
+TEST_F(OutsideCallTest, AddressesFromAFileAreNotFollowed)
+{
+    const auto nowhere = reinterpret_cast<PStr*>(0x44);
+    At<Place>(m_caller, kFirst) = {kRecord, 0, {nowhere, nowhere, nowhere}};
+    At<Record>(m_caller, kRecord).path = reinterpret_cast<PathRef*>(0x44);
+    EXPECT_TRUE(Call("outside.*:Twice:C")->GetRefee());
+    EXPECT_TRUE(CallRecord().function);
+    EXPECT_EQ(CallRecord().callbacks[0], nullptr);
 }
 
 TEST_F(OutsideCallTest, NothingIsWrittenOutsideTheDataSpace)

@@ -107,6 +107,18 @@ TEST_F(ZipContainer, LiesInResourceFiles)
     RCloseFile(refnum);
 }
 
+TEST_F(ZipContainer, RefusesWhatItCannotUnpack)
+{
+    constexpr uint32_t kBzip2 = 12;
+    PutZip("/c/a.zip", ZipImage().AddPacked("other.txt", "BZh9", kBzip2, 4).AddPacked("huge.txt", "12", 8, 100000).Add("last.txt", "last"));
+    EXPECT_EQ(Extract("/c/a.zip/other.txt"), "error 53");
+    EXPECT_EQ(Extract("/c/a.zip/huge.txt"), "error 74");
+    EXPECT_EQ(Extract("/c/a.zip/last.txt"), "last");
+    Zip zip;
+    ASSERT_EQ(zip.OpenZipFile(PathOf("/c/a.zip"), kFMReadOnly), kNoErr);
+    EXPECT_EQ(zip.Entries().size(), 3u);
+}
+
 TEST_F(ZipContainer, SurvivesDamage)
 {
     const std::string good = ZipImage().Add("one.txt", "first").Add("sub/two.txt", "second", "a comment").Bytes();

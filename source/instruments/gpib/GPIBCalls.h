@@ -1,0 +1,41 @@
+// The traditional calls of GPIB. This target has no driver for them: each answers at once that there is no board, in the
+// status record of its program. Arguments without a name would only matter to a driver.
+#pragma once
+#include "core/Types.h"
+
+// In the program's data; the fields without a name are the program's own.
+struct GPIBStatusRec {
+    int32_t error;
+    uint32_t own4;
+    uint32_t count;
+    uint32_t own12[5];
+    uint32_t longCount;
+    uint32_t own36[2];
+    uint16_t status;
+};
+static_assert(offsetof(GPIBStatusRec, longCount) == 32 && offsetof(GPIBStatusRec, status) == 44);
+
+// The bits of the status, each as a Boolean.
+struct GPIBStatusBits {
+    int32_t size;
+    uint8_t isSet[16];
+};
+static_assert(sizeof(GPIBStatusBits) == 20);
+using GPIBStatusBitsHandle = GPIBStatusBits**;
+
+extern "C" {
+
+// 0, or what went wrong with the memory of the answer. bits may be null, and so may every other result but the record.
+int32_t TradGPIBWrite(uint32_t, uint32_t address, uint32_t, uint32_t, uint32_t, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
+int32_t TradGPIBRead(uint32_t, uint32_t address, LStrHandle* data, uint32_t, uint32_t, uint32_t, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
+int32_t TradGPIBClr(uint32_t, uint32_t address, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
+int32_t TradGPIBTrg(uint32_t, uint32_t address, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
+int32_t TradGPIBWait(uint32_t, uint32_t address, uint16_t* reached, uint32_t, uint32_t, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
+int32_t TradGPIBStatus(uint32_t, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
+int32_t TradGPIBSPoll(uint32_t, uint32_t address, uint16_t* answer, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
+int32_t TradGPIBMisc(uint32_t, uint32_t, uint32_t address, uint32_t, LStrHandle* answer, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
+int32_t TradGPIBInit(uint32_t, uint32_t, uint32_t, GPIBStatusRec* record) noexcept;
+int32_t GPIB4882(uint32_t, GPIBStatusBitsHandle* bits, uint32_t, GPIBStatusRec* record) noexcept;
+int32_t GPIB4882WaitSRQ(uint32_t, GPIBStatusBitsHandle* bits, GPIBStatusRec* record) noexcept;
+
+}
