@@ -184,7 +184,7 @@ static int32_t CloseInLibrary(VisaLostSession* lost)
 {
     VAwaitRights(*lost);
     const int32_t status = CloseVisaObject(lost->session);
-    if (status < 0)
+    if (status < 0 || status == kResourceNotFoundErr)
         VKeepMemory(lost);
     return status;
 }

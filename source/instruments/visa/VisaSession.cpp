@@ -103,6 +103,7 @@ static VisaLostSession TakeSession(RefObject* object)
     record->facts = {};
     record->window = {};
     record->events.clear();
+    record->earlyEnds.clear();
     record->queuesCompletions = false;
     return lost;
 }
@@ -125,10 +126,24 @@ VisaLostSession VDetachSession(RefObject* object)
     return lost;
 }
 
+static constinit std::vector<VisaTransferPtr> gKeptTransfers;  // under gRefObjMutex
+
+static void Keep(VisaTransfers* transfers)
+{
+    const MgErr err = CodeOf([=] { gKeptTransfers.insert(gKeptTransfers.end(), transfers->begin(), transfers->end()); });
+    if (err)  // then they stay for ever
+        for (const VisaTransferPtr& each : *transfers)
+            each->AddRef();
+    transfers->clear();
+}
+
 void VForgetRecord(RefObject* object)
 {
-    if (VisaSesnRecord* const record = std::exchange(object->visaRecord, nullptr))
-        record->Release();
+    VisaSesnRecord* const record = std::exchange(object->visaRecord, nullptr);
+    if (!record)
+        return;
+    Keep(&record->transfers);
+    record->Release();
 }
 
 void VAwaitRights(const VisaLostSession& lost)
@@ -137,15 +152,12 @@ void VAwaitRights(const VisaLostSession& lost)
         const ThMutexHolder hold(lost.record->rights);
 }
 
-static constinit std::vector<VisaTransferPtr> gKeptTransfers;  // under gRefObjMutex
-
 void VKeepMemory(VisaLostSession* lost)
 {
     if (lost->transfers.empty())
         return;
     const ThMutexHolder hold(gRefObjMutex);
-    std::ranges::move(lost->transfers, std::back_inserter(gKeptTransfers));
-    lost->transfers.clear();
+    Keep(&lost->transfers);
 }
 
 void VFreeKeptMemory()

@@ -46,6 +46,7 @@ struct VisaSesnRecord {
     VisaWindow window;
     std::vector<uint32_t> events;    // that programs have enabled: at most kMaxVisaEvents
     VisaTransfers transfers;         // that don't wait, in the order of their starts
+    std::vector<VisaTransferEnd> earlyEnds;  // whose transfer is starting, and doesn't know its number yet
     std::vector<const QElement*> waiting;  // clumps inside the library
     UnitAccessRec* turn = nullptr;   // of sessions that no board serialises; made for the first clump that asks
 
@@ -83,7 +84,7 @@ struct VisaLostSession {
 void VAttachSession(RefObject* object, uint32_t session, const VisaSessionFacts& facts, VisaLostSession* lost);
 // Closes it for the engine, and frees the number of a duplicate.
 VisaLostSession VDetachSession(RefObject* object);
-// Gives back the record of an object that goes.
+// Gives back the record of an object that goes. What the library may still write to stays.
 void VForgetRecord(RefObject* object);
 
 // -- Without the mutex

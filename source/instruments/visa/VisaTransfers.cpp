@@ -1,9 +1,12 @@
 #include "instruments/visa/VisaTransfers.h"
 #include "core/DebugStream.h"
 #include "core/times/Clock.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "exec/systems/EContext.h"
 #include "instruments/visa/VisaSession.h"
 #include "text/strings/LString.h"
 #include <algorithm>
+#include <utility>
 
 uint32_t VisaDeadline(uint32_t timeout)
 {
@@ -20,17 +23,22 @@ void* HandleOrItsPlace(void* argument) { return !argument || DSCheckHandle(argum
 
 static constexpr uint32_t kLastWait = 250;  // for a transfer that was told to end
 
-// Under the mutex. Libraries may end a transfer before they have told its number.
+template <class Condition> static VisaTransfer* FindThat(const VisaTransfers& transfers, Condition condition)
+{
+    const auto found = std::ranges::find_if(transfers, [=](const VisaTransferPtr& each) { return condition(*each); });
+    return found == transfers.end() ? nullptr : found->Get();
+}
+static bool IsStarting(const VisaTransfer& transfer) { return transfer.phase == VisaTransfer::kStarting; }
+
+// Under the mutex. Null: it belongs to one that is starting. The number of one that has ended may be in use again, and some
+// libraries tell none, or another.
 static VisaTransfer* FindByJob(const VisaTransfers& transfers, uint32_t job)
 {
-    const auto find = [&](auto condition) {
-        const auto found = std::ranges::find_if(transfers, condition);
-        return found == transfers.end() ? nullptr : found->Get();
-    };
-    const auto isIn = [&](VisaTransfer::Phase phase) { return find([=](const VisaTransferPtr& each) { return each->phase == phase; }); };
-    VisaTransfer* transfer = job ? find([=](const VisaTransferPtr& each) { return each->job == job; }) : nullptr;
-    transfer = transfer ? transfer : isIn(VisaTransfer::kStarting);
-    return transfer ? transfer : isIn(VisaTransfer::kRunning);
+    VisaTransfer* const known = FindThat(transfers, [=](const VisaTransfer& each) { return job && each.job == job && each.phase != VisaTransfer::kEnded; });
+    VisaTransfer* const starting = known ? nullptr : FindThat(transfers, IsStarting);
+    if (known || starting)
+        return job ? known : starting;
+    return FindThat(transfers, [](const VisaTransfer& each) { return each.phase == VisaTransfer::kRunning; });
 }
 
 static VisaTransferPtr Remove(VisaTransfers* transfers, const VisaTransfer* transfer)
@@ -43,18 +51,28 @@ static VisaTransferPtr Remove(VisaTransfers* transfers, const VisaTransfer* tran
     return removed;
 }
 
-static void NoteEnd(const VisaHold& hold, uint32_t job, int32_t status, uint32_t count)
+static void NoteEnd(VisaSesnRecord* record, const VisaTransferEnd& end)
 {
     VisaTransferPtr abandoned;  // its memory goes without the mutex
     const ThMutexHolder lock(gRefObjMutex);
-    VisaTransfer* const transfer = FindByJob(hold.record->transfers, job);
-    if (!transfer)
+    VisaTransfer* const transfer = FindByJob(record->transfers, end.job);
+    if (!transfer) {
+        if (FindThat(record->transfers, IsStarting))
+            record->earlyEnds.push_back(end);
         return;
+    }
     if (transfer->phase == VisaTransfer::kAbandoned)
-        abandoned = Remove(&hold.record->transfers, transfer);
-    transfer->status = status;
-    transfer->count = count;
+        abandoned = Remove(&record->transfers, transfer);
+    transfer->status = end.status;
+    transfer->count = end.count;
     transfer->phase = VisaTransfer::kEnded;
+}
+
+// Under the mutex, when a transfer has got its number.
+static void NoteEarlyEnds(VisaSesnRecord* record)
+{
+    for (const VisaTransferEnd& end : std::exchange(record->earlyEnds, {}))
+        NoteEnd(record, end);
 }
 
 // Takes one end from the session's queue, whoever's it is. kVisaTimeout: there is none.
@@ -68,11 +86,11 @@ static int32_t TakeEnd(const VisaHold& hold, uint32_t wait)
         return waited;
     if (!event)
         return kVisaTimeout;
-    uint32_t job = 0, status = 0, count = 0;
-    for (const auto& [attribute, value] : {std::pair(kVisaJob, &job), {kVisaJobStatus, &status}, {kVisaJobCount, &count}})
-        (void)CallVisaInScope(scope, &VisaCalls::viGetAttribute, event, uint32_t(attribute), static_cast<void*>(value));
+    VisaTransferEnd end;
+    for (const auto& [attribute, value] : {std::pair(kVisaJob, static_cast<void*>(&end.job)), {kVisaJobStatus, &end.status}, {kVisaJobCount, &end.count}})
+        (void)CallVisaInScope(scope, &VisaCalls::viGetAttribute, event, uint32_t(attribute), value);
     (void)CallVisaInScope(scope, &VisaCalls::viClose, event);
-    NoteEnd(hold, job, int32_t(status), count);
+    NoteEnd(hold.record, end);
     return kNoErr;
 }
 
@@ -127,6 +145,11 @@ static void EndWithProgram(void* number)
     LetGo(hold, transfer);
 }
 static void* NumberOf(const VisaTransfer& transfer) { return reinterpret_cast<void*>(uintptr_t(transfer.number)); }
+static void ForgetCleanup(const VisaTransfer& transfer)
+{
+    if (transfer.clump)
+        (void)RTSetCleanupProc(EndWithProgram, NumberOf(transfer), kCleanupRemove);
+}
 
 // -- One call of compiled code
 
@@ -155,6 +178,7 @@ private:
     MgErr Finish(VisaTransfer* transfer);
     int32_t ForceEnd(VisaTransfer* transfer);
     int32_t GiveUp(VisaTransfer* transfer, int32_t status);
+    int32_t HaveNothing(int32_t result);
 
     VisaHold m_hold;
     LStrHandle* const m_data;
@@ -220,12 +244,15 @@ bool VisaIO::QueuesEnds()
     if (m_state->status < 0 || m_state->status == kResourceNotFoundErr)
         return false;
     const ThMutexHolder lock(gRefObjMutex);
-    return m_hold.record->queuesCompletions = m_hold.record->session == m_hold.session;
+    if (m_hold.record->session == m_hold.session)
+        return m_hold.record->queuesCompletions = true;
+    m_state->status = kVisaInvalidObject;
+    return false;
 }
 
 MgErr VisaIO::NewTransfer(VisaTransferPtr* made)
 {
-    VisaTransferPtr transfer = new VisaTransfer(m_state, m_isRead);
+    VisaTransferPtr transfer = new VisaTransfer(m_state, GetCurrentQElement(), m_isRead);
     transfer->limit = m_isRead ? m_limit : uint32_t(LHStrLen(*m_data));
     MgErr err = m_isRead ? MakeRoom(transfer->data.Slot(), m_limit) : DSCopyHandle(transfer->data.Slot(), *m_data);
     if (!err && m_isRead)
@@ -240,6 +267,11 @@ MgErr VisaIO::NewTransfer(VisaTransferPtr* made)
     return kNoErr;
 }
 
+static bool IsUnderWay(int32_t status)
+{
+    return (status >= 0 && status != kResourceNotFoundErr) || status == kVisaQueueError || status == kVisaInProgress;
+}
+
 int32_t VisaIO::CallLibrary(VisaTransfer* transfer)
 {
     uint32_t job = 0;
@@ -250,12 +282,16 @@ int32_t VisaIO::CallLibrary(VisaTransfer* transfer)
     transfer->job = job;
     if (transfer->phase == VisaTransfer::kStarting)
         transfer->phase = VisaTransfer::kRunning;
+    if (IsUnderWay(status))
+        NoteEarlyEnds(m_hold.record);
     return status;
 }
 
-static bool IsUnderWay(int32_t status)
+// A program that reads has no string then.
+int32_t VisaIO::HaveNothing(int32_t result)
 {
-    return (status >= 0 && status != kResourceNotFoundErr) || status == kVisaQueueError || status == kVisaInProgress;
+    const MgErr err = m_isRead ? DSDisposeHandleAndClear(m_data) : MgErr(kNoErr);
+    return err ? err : result;
 }
 
 int32_t VisaIO::Start()
@@ -265,7 +301,7 @@ int32_t VisaIO::Start()
     const int32_t result = CallVisa(&VisaCalls::viGetAttribute, m_hold.session, uint32_t(kVisaTimeoutAttribute), static_cast<void*>(&timeout));
     m_state->deadline = VisaDeadline(result ? 0 : timeout);
     if (!QueuesEnds())
-        return result;
+        return HaveNothing(result);
     VisaTransferPtr transfer;
     if (const MgErr err = NewTransfer(&transfer))
         return err;
@@ -275,15 +311,15 @@ int32_t VisaIO::Start()
         m_state->pending = 1;
         return result;
     }
-    VForgetCleanup(EndWithProgram, NumberOf(*transfer));
+    ForgetCleanup(*transfer);
     const ThMutexHolder lock(gRefObjMutex);
     Remove(&m_hold.record->transfers, transfer);
-    return m_isRead ? DSDisposeHandleAndClear(m_data) : result;
+    return HaveNothing(result);
 }
 
 // -- Asking, and ending
 
-// By the record of its clump, which compiled code may have moved.
+// By the state of its clump, which compiled code may have moved while the transfer is under way.
 VisaTransferPtr VisaIO::FindOwn() const
 {
     if (!m_hold.record)
@@ -295,7 +331,8 @@ VisaTransferPtr VisaIO::FindOwn() const
             continue;
         if (each->owner == m_state)
             return each;
-        oldest = oldest ? oldest : each.Get();
+        if (!oldest && m_state->pending && each->clump == GetCurrentQElement())
+            oldest = each.Get();
     }
     return oldest;
 }
@@ -309,7 +346,7 @@ int32_t VisaIO::Terminate(const VisaTransfer& transfer) const
 // The program has its answer without a copy.
 MgErr VisaIO::Finish(VisaTransfer* transfer)
 {
-    VForgetCleanup(EndWithProgram, NumberOf(*transfer));
+    ForgetCleanup(*transfer);
     LetGo(m_hold, transfer);
     m_state->pending = 0;
     m_state->status = transfer->status;
@@ -322,11 +359,11 @@ MgErr VisaIO::Finish(VisaTransfer* transfer)
 
 int32_t VisaIO::GiveUp(VisaTransfer* transfer, int32_t status)
 {
-    VForgetCleanup(EndWithProgram, NumberOf(*transfer));
+    ForgetCleanup(*transfer);
     LetGo(m_hold, transfer);
     m_state->pending = 0;
     m_state->status = status;
-    return m_isRead ? DSDisposeHandleAndClear(m_data) : MgErr(kNoErr);
+    return HaveNothing(kNoErr);
 }
 
 int32_t VisaIO::ForceEnd(VisaTransfer* transfer)
@@ -360,8 +397,8 @@ int32_t VisaIO::Poll()
 
 int32_t VisaIO::Abort()
 {
-    m_state->pending = 0;
     const VisaTransferPtr transfer = FindOwn();
+    m_state->pending = 0;
     if (!transfer)
         return kNoErr;
     if (AwaitEnd(m_hold, *transfer, 0)) {
@@ -369,7 +406,7 @@ int32_t VisaIO::Abort()
         DBG_REPORT(kDPrintf, "VISA: got abort in Read/Write");
         (void)AwaitEnd(m_hold, *transfer, kLastWait);
     }
-    VForgetCleanup(EndWithProgram, NumberOf(*transfer));
+    ForgetCleanup(*transfer);
     LetGo(m_hold, transfer);
     return kNoErr;
 }
@@ -389,7 +426,7 @@ int32_t VisaIO::Run(RefObject* refnum, const TDR& type)
     const uint32_t mode = m_state->mode;
     const bool begins = mode == kVisaIOWaits || mode == kVisaIOStarts;
     const int32_t status = VGetSesnRecord(refnum, begins ? type : GNullTD(), &m_hold);
-    if (!begins && status == kVisaNoLibrary)
+    if (!begins && (status == kVisaNoLibrary || !refnum))
         m_state->pending = 0;  // it would ask for ever
     if (status == kVisaNoLibrary || !refnum)
         return status;

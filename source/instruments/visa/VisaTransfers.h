@@ -6,6 +6,7 @@
 #include <vector>
 
 class DSTM;
+struct QElement;
 struct RefObject;
 
 enum VisaIOMode : uint32_t { kVisaIOWaits, kVisaIOStarts, kVisaIOPolls, kVisaIOAborts };  // others do nothing
@@ -24,7 +25,7 @@ static_assert(sizeof(VisaIOState) == 16);
 struct VisaTransfer {
     enum Phase { kStarting, kRunning, kEnded, kAbandoned };  // abandoned: nobody waits, and the library isn't done
 
-    VisaTransfer(const VisaIOState* owner, bool isRead) : owner(owner), isRead(isRead) {}
+    VisaTransfer(const VisaIOState* owner, const QElement* clump, bool isRead) : owner(owner), clump(clump), isRead(isRead) {}
     void AddRef() { m_count++; }
     void Release()
     {
@@ -32,7 +33,8 @@ struct VisaTransfer {
             delete this;
     }
 
-    const VisaIOState* const owner;  // of whose clump it is. Never read: it may be gone
+    const VisaIOState* const owner;  // these two say whose it is. Never read: they may be gone
+    const QElement* const clump;     // null: no clump's
     const bool isRead;
     const uint32_t number = ++s_lastNumber;  // its program's cleanup knows it by that
     AutoDSHandle<LStrHandle> data;
@@ -51,6 +53,13 @@ private:
 };
 using VisaTransferPtr = CountedPtr<VisaTransfer>;
 using VisaTransfers = std::vector<VisaTransferPtr>;
+
+// What the library says of a transfer that is over.
+struct VisaTransferEnd {
+    uint32_t job = 0;
+    int32_t status = 0;
+    uint32_t count = 0;
+};
 
 // From now on; infinite stays so. Never kVisaNoTimeout by chance, and never so late that it counts as passed.
 uint32_t VisaDeadline(uint32_t timeout);

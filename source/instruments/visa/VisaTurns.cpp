@@ -36,7 +36,8 @@ int32_t VisaGetGPIBBoard(const RefObject* refnum, int32_t* board)
     if (name.empty())
         return kVisaInvalidObject;
     uint16_t interface = 0, number = 0;
-    const int32_t status = CallVisa(&VisaCalls::viParseRsrc, gDefaultRMSesn.load(), name.c_str(), &interface, &number);
+    // Also while the engine stops: those who wait have to be woken.
+    const int32_t status = CallVisaUntil(kVisaOnlyCloses, &VisaCalls::viParseRsrc, gDefaultRMSesn.load(), name.c_str(), &interface, &number);
     if (!status && (interface == kVisaGPIB || interface == kVisaGPIBVXI))
         *board = int16_t(number);
     return status;

@@ -3,7 +3,9 @@
 #include "instruments/visa/VisaCommands.h"
 #include "platform/Clock.h"
 #include "support/HeldClock.h"
+#include <functional>
 #include <gmock/gmock.h>
+#include <utility>
 
 using testing::HasSubstr;
 using testing::Not;
@@ -189,6 +191,136 @@ TEST_F(VisaTransfersTest, WithoutASessionAreOver)
     EXPECT_EQ(state.status, 0);
     EXPECT_EQ(state.pending, 0u);
     EXPECT_EQ(m_standIn.OpenObjects(), 0) << "asking opens nothing";
+    state = {.status = 0, .mode = kVisaIOPolls, .pending = 1, .deadline = kVisaNoTimeout};
+    EXPECT_EQ(VisaRead(nullptr, &answer.h, 100, &m_count, &state, &m_types, 0), kVisaInvalidObject);
+    EXPECT_EQ(state.pending, 0u) << "a program that was stopped runs with another refnum";
+}
+
+// A clump that has nothing under way neither takes nor ends what others wait for.
+TEST_F(VisaTransfersTest, BelongToTheirClumps)
+{
+    LText answer, none;
+    VisaIOState state{}, idle{};
+    EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
+    EXPECT_EQ(Write("*IDN?"), 0);
+    EXPECT_EQ(Read(&none, &idle, kVisaIOPolls), kNoErr);
+    EXPECT_EQ(idle.status, kVisaAborted);
+    EXPECT_EQ(none.h, nullptr);
+    EXPECT_EQ(Read(&none, &idle, kVisaIOAborts), kNoErr);
+    EXPECT_EQ(PollToEnd(&answer, &state), kNoErr);
+    EXPECT_EQ(answer.Str(), "SIM,5\n");
+}
+
+TEST_F(VisaTransfersTest, KeepTheirMemoryWhenTheRefnumGoes)
+{
+    LText answer;
+    VisaIOState state{};
+    EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
+    const LStrHandle data = m_refnum->visaRecord->transfers.front()->data;
+    const uint32_t session = m_refnum->visaRecord->session;
+    {
+        const ThMutexHolder hold(gRefObjMutex);
+        VForgetRecord(m_refnum);
+    }
+    EXPECT_EQ(DSCheckHandle(data), kNoErr) << "the library still reads";
+    EXPECT_EQ(CloseVisaObject(session), 0);
+}
+
+// -- What libraries may do while they start a transfer. The functions stand before the stand-in's.
+
+static VisaCalls gStandInCalls;
+static std::function<void()> gMeanwhile;
+static void Meanwhile()
+{
+    if (const auto meanwhile = std::exchange(gMeanwhile, nullptr))
+        meanwhile();
+}
+struct OtherCalls {
+    OtherCalls() { gStandInCalls = gVisaLib; }
+    ~OtherCalls() { gVisaLib = gStandInCalls; }
+    OtherCalls(const OtherCalls&) = delete;
+};
+
+TEST_F(VisaTransfersTest, DoNotBeginOnASessionThatIsClosedMeanwhile)
+{
+    EXPECT_NE(Opened("GPIB2::5::INSTR"), nullptr);
+    const OtherCalls calls;
+    gMeanwhile = [this] { EXPECT_EQ(VisaClose(m_refnum), kNoErr); };
+    gVisaLib.viEnableEvent = [](uint32_t session, uint32_t type, uint16_t mechanism, uint32_t context) {
+        const int32_t status = gStandInCalls.viEnableEvent(session, type, mechanism, context);
+        Meanwhile();
+        return status;
+    };
+    LText answer("something else");
+    VisaIOState state{};
+    EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
+    EXPECT_EQ(state.pending, 0u);
+    EXPECT_EQ(state.status, kVisaInvalidObject) << "it isn't an empty answer";
+    EXPECT_EQ(answer.h, nullptr);
+}
+
+// Somebody who asks for his own answer takes the end of a transfer whose number isn't known yet, while another one starts, too.
+TEST_F(VisaTransfersTest, MayEndBeforeTheirNumberIsKnown)
+{
+    LText answer, second, text("KEEP x");
+    VisaIOState reading{}, readingToo{}, writing{.status = 0, .mode = kVisaIOStarts, .pending = 0, .deadline = 0};
+    uint32_t written = 0;
+    EXPECT_EQ(Read(&answer, &reading, kVisaIOStarts), kNoErr);
+    const OtherCalls calls;
+    gVisaLib.viReadAsync = [](uint32_t session, uint8_t* data, uint32_t size, uint32_t* job) {
+        const int32_t status = gStandInCalls.viReadAsync(session, data, size, job);
+        Meanwhile();
+        return status;
+    };
+    gVisaLib.viWriteAsync = [](uint32_t session, const uint8_t* data, uint32_t size, uint32_t* job) {
+        const int32_t status = gStandInCalls.viWriteAsync(session, data, size, job);
+        Meanwhile();
+        return status;
+    };
+    gMeanwhile = [&] {
+        gMeanwhile = [&] { EXPECT_EQ(Read(&answer, &reading, kVisaIOPolls), kNoErr); };
+        EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &writing, &m_types, 0), kNoErr);
+    };
+    EXPECT_EQ(Read(&second, &readingToo, kVisaIOStarts), kNoErr);
+    writing.mode = kVisaIOPolls;
+    EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &writing, &m_types, 0), kNoErr);
+    EXPECT_EQ(writing.pending, 0u);
+    EXPECT_EQ(written, 6u);
+    EXPECT_EQ(Read(&second, &readingToo, kVisaIOPolls), kNoErr);
+    EXPECT_EQ(readingToo.pending, 1u) << "there is no answer yet";
+}
+
+// Numbers are free again when the library has told the end, which the clump may not have asked for yet.
+TEST_F(VisaTransfersTest, MayGetANumberAgain)
+{
+    LText answer, text("KEEP x"), longer("KEEP xyz");
+    constexpr VisaIOState kStart{.status = 0, .mode = kVisaIOStarts, .pending = 0, .deadline = 0};
+    VisaIOState reading{}, first = kStart, next = kStart;
+    uint32_t written = 0;
+    EXPECT_EQ(Read(&answer, &reading, kVisaIOStarts), kNoErr);
+    static uint32_t readJob;
+    readJob = m_refnum->visaRecord->transfers.front()->job;
+    const OtherCalls calls;
+    gVisaLib.viWriteAsync = [](uint32_t session, const uint8_t* data, uint32_t size, uint32_t* job) {
+        const int32_t status = gStandInCalls.viWriteAsync(session, data, size, job);
+        *job = readJob + 1;
+        return status;
+    };
+    gVisaLib.viGetAttribute = [](uint32_t object, uint32_t attribute, void* value) {
+        const int32_t status = gStandInCalls.viGetAttribute(object, attribute, value);
+        if (auto* const job = static_cast<uint32_t*>(value); attribute == kVisaJob && *job != readJob)
+            *job = readJob + 1;
+        return status;
+    };
+    EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &first, &m_types, 0), kNoErr);
+    EXPECT_EQ(Read(&answer, &reading, kVisaIOPolls), kNoErr);
+    EXPECT_EQ(VisaWrite(m_refnum, longer.h, &written, &next, &m_types, 0), kNoErr);
+    first.mode = next.mode = kVisaIOPolls;
+    EXPECT_EQ(VisaWrite(m_refnum, longer.h, &written, &next, &m_types, 0), kNoErr);
+    EXPECT_EQ(next.pending, 0u);
+    EXPECT_EQ(written, 8u);
+    EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &first, &m_types, 0), kNoErr);
+    EXPECT_EQ(written, 6u);
 }
 
 TEST_F(VisaTransfersTest, EndWhenTheInstrumentIsUnplugged)

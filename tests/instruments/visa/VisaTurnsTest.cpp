@@ -42,6 +42,23 @@ TEST_F(VisaTurnsTest, AreTakenByClumpsOfOneInstrumentOrBoard)
     EXPECT_EQ(NextReady(), &b);
 }
 
+// While the engine stops, a clump that is never woken would hold it for ever.
+TEST_F(VisaTurnsTest, AreGivenOnWhenNewCallsAreRefused)
+{
+    for (const char* const name : {"ASRL1::INSTR", "GPIB2::5::INSTR"}) {
+        LetCallVisa(kVisaServesAll);
+        RefObject* const refnum = Refnum(name);
+        EXPECT_EQ(Access(refnum, &a, kUnitAccessAcquire), kUnitAccessGranted);
+        EXPECT_EQ(Access(refnum, &b, kUnitAccessAcquire), kUnitAccessQueued);
+        EXPECT_EQ(Access(refnum, &c, kUnitAccessAcquire), kUnitAccessQueued);
+        LetCallVisa(kVisaOnlyCloses);
+        EXPECT_EQ(Access(refnum, &c, kUnitAccessCancel), kUnitAccessCancelled);
+        EXPECT_EQ(NextReady(), &c);
+        EXPECT_EQ(Access(refnum, &a, kUnitAccessRelease), kUnitAccessRefused);
+        EXPECT_EQ(NextReady(), &b);
+    }
+}
+
 TEST_F(VisaTurnsTest, SayWhyThereAreNone)
 {
     EXPECT_EQ(Access(Refnum("ASRL1::INSTR"), &a, kUnitAccessAcquire, 1), kUnitAccessRefused);
