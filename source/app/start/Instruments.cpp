@@ -1,6 +1,7 @@
 #include "app/start/Instruments.h"
 #include "exec/calls/ResetList.h"
 #include "instruments/gpib/GPIBBoards.h"
+#include "instruments/ivi/IVIReferences.h"
 #include "instruments/visa/VisaOpening.h"
 #include "instruments/visa/VisaSearch.h"
 
@@ -22,6 +23,7 @@ void StopInstruments()
 {
     Component<ITagResources>::Provide(nullptr);
     SetLongResetHook(nullptr);
+    IVIUninit();
     GPIBUninit();
     VisaMgrUninit();
 }
