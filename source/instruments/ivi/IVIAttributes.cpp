@@ -15,9 +15,10 @@ static IVIStatus CallDriver(const IVIDriver& driver, IVIAttrOp op, const IVIPlac
     }
 }
 
+// Without memory for it the code has to do.
 static void AppendExplanation(const IVISesnRecord::Entry& entry, int32_t status, ErrorIOClust* error)
 {
-    (void)LStrAppendCStr(&error->source, entry.driver->Explain(entry.session, status).c_str());  // the code says it, too
+    (void)CodeOf([&] { return LStrAppendCStr(&error->source, entry.driver->Explain(entry.session, status).c_str()); });
 }
 
 int32_t IVIAttributeDSTM(IVIAttrOp op, RefObject* refnum, LStrHandle channel, const char* names, uint32_t attribute, void* value, int32_t typeCode,

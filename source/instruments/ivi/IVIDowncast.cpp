@@ -51,7 +51,9 @@ static int32_t GetClassEntry(RefObject* refnum, const OMRCClass& cls, IVISesnRec
         return kNoIVIClassErr;
     const std::string library = LibraryOf(cls);
     const std::string names = cls.GetName() + '\0' + library + '\0' + '\0';
-    return library == "ivi.dll" && !entry->driver ? LoadIVIDriver(names.c_str(), &entry->driver) : IVIGetEntry(refnum, kIVIClassSession, names.c_str(), entry);
+    if (library == "ivi.dll" && !entry->driver)
+        return LoadIVIDriver(names.c_str(), &entry->driver);
+    return IVIGetEntry(refnum, kIVIClassSession, names.c_str(), entry);
 }
 
 MgErr IVIPrepareDowncastSesn(RefObject* refnum, const DSTM* map, int32_t targetIndex, int32_t sourceIndex)

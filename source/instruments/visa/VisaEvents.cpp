@@ -146,16 +146,23 @@ static int32_t TakeFirst(const VisaHold& hold, const EventTypes& types, const Ar
     return status;
 }
 
+static int32_t WaitForOne(const VisaHold& hold, uint32_t type, uint32_t timeout, const Arrival& arrival)
+{
+    return timeout ? CallVisaAndWait(hold, &VisaCalls::viWaitOnEvent, type, timeout, arrival.type, arrival.context) : TakeFirst(hold, {type}, arrival);
+}
+
 // The library can wait for one type, or for all that anybody has enabled.
 static int32_t WaitForAny(const VisaHold& hold, uint32_t timeout, const Arrival& arrival)
 {
     const EventTypes types = EnabledEvents(hold);
     if (types.empty())
         return kVisaNotEnabled;
+    int32_t status = TakeFirst(hold, types, arrival);
+    if (status != kVisaTimeout || !timeout)
+        return status;
     const uint32_t deadline = VisaDeadline(timeout);
     const VisaWait wait(hold.record);
-    int32_t status = TakeFirst(hold, types, arrival);
-    while (status == kVisaTimeout && timeout && !VisaDeadlineHasPassed(deadline)) {
+    while (status == kVisaTimeout && !VisaDeadlineHasPassed(deadline)) {
         ThSleep(1);
         status = TakeFirst(hold, types, arrival);
     }
@@ -166,8 +173,7 @@ static int32_t WaitFor(const VisaHold& hold, uint32_t eventType, uint32_t timeou
 {
     if (eventType == kVisaIOCompletion)
         return kVisaInvalidEvent;
-    return eventType == kVisaAllEnabledEvents ? WaitForAny(hold, timeout, arrival)
-                                              : CallVisaAndWait(hold, &VisaCalls::viWaitOnEvent, eventType, timeout, arrival.type, arrival.context);
+    return eventType == kVisaAllEnabledEvents ? WaitForAny(hold, timeout, arrival) : WaitForOne(hold, eventType, timeout, arrival);
 }
 
 // -- The refnum of an event

@@ -151,7 +151,7 @@ static RefObject* FindBySession(uint32_t session, const TDR& type)
         return GMFindObjectOfSession(session, kindName ? kindName : "");
     }
     RefObject* found = nullptr;
-    for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
+    for (int32_t i = 0, count = session ? RefObjListCount(true) : 0; i < count; i++)
         if (RefObject* const object = RefObjAt(i, true); HasSession(*object, session, type))
             found = object;
     return found;
@@ -201,11 +201,15 @@ MgErr SesnToCookieCore(uint32_t session, const TDR& type, RefObject** refnum, bo
 }
 
 MgErr SesnToCookieTDR(uint32_t session, const TDR& type, RefObject** refnum) { return SesnToCookieCore(session, type, refnum, true); }
-MgErr SesnToCookieDSTM(uint32_t session, const DSTM* map, int32_t index, RefObject** refnum) { return SesnToCookieTDR(session, TypeAt(map, index), refnum); }
-
+MgErr SesnToCookieDSTM(uint32_t session, const DSTM* map, int32_t index, RefObject** refnum)
+{
+    return SesnToCookieTDR(session, TypeAt(map, index), refnum);
+}
 MgErr SesnToCookie(uint32_t session, const int16_t* flatType, RefObject** refnum)
 {
-    return flatType ? CodeOf([&] { return SesnToCookieTDR(session, TDIterReadWrite::UnflattenTD(flatType, nullptr, gJQAPIVersion), refnum); }) : kArgErr;
+    if (!flatType)
+        return kArgErr;
+    return CodeOf([&] { return SesnToCookieTDR(session, TDIterReadWrite::UnflattenTD(flatType, nullptr, gJQAPIVersion), refnum); });
 }
 
 // -- Names

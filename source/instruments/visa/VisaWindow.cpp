@@ -142,6 +142,14 @@ template <class Value> struct Poke {
 
 }  // namespace
 
+// True: it is on another machine.
+static bool GetWindow(const VisaHold& hold, VisaWindow* window)
+{
+    const ThMutexHolder lock(gRefObjMutex);
+    *window = hold.record->window;
+    return hold.record->facts.isRemote;
+}
+
 // Through the library. Whoever unmaps the window waits for the rights; a window on another machine is no memory, and a call for
 // it may last.
 template <class Access> static int32_t AccessByCall(RefObject* refnum, uint32_t offset, uint32_t width, Access* access)
@@ -149,19 +157,15 @@ template <class Access> static int32_t AccessByCall(RefObject* refnum, uint32_t 
     VisaHold hold;
     if (const int32_t status = VGetSesnRecord(refnum, TDR(), &hold))
         return status;
-    ThMutexAcquire(hold.record->rights);
     VisaWindow window;
-    bool isRemote = false;
     {
-        const ThMutexHolder lock(gRefObjMutex);
-        window = hold.record->window;
-        isRemote = hold.record->facts.isRemote;
+        const ThMutexHolder rights(hold.record->rights);
+        const bool isRemote = GetWindow(hold, &window);
+        const int32_t status = CheckOffset(window, offset, width);
+        if (status || !isRemote)
+            return status ? status : access->Mapped(hold.session, window.address + offset);
     }
-    int32_t status = CheckOffset(window, offset, width);
-    if (!status && !isRemote)
-        status = access->Mapped(hold.session, window.address + offset);
-    ThMutexRelease(hold.record->rights);
-    return !status && isRemote ? access->Remote(hold, window.space, window.offset + offset) : status;
+    return access->Remote(hold, window.space, window.offset + offset);
 }
 
 template <class Access> static int32_t AccessWindow(RefObject* refnum, uint32_t offset, uint32_t width, Access* access)

@@ -1,6 +1,8 @@
 #include "instruments/ivi/IVIReferences.h"
 #include "instruments/visa/StandIn.h"
 #include "instruments/visa/VisaTurns.h"
+#include "objects/IsARefnum.h"
+#include "types/flat/FlatWriter.h"
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -114,6 +116,11 @@ TEST_F(ReferencesTest, UnknownSessionsGetANameOfTheEngines)
     EXPECT_EQ(RefnumOf(50, kIVIType), first);
     EXPECT_NE(NameOf(RefnumOf(51, kIVIType)), NameOf(first));
     EXPECT_EQ(SessionOf(first, kIVIType), 50u);
+    AutoDSPtr<int16_t*> flatType(TDIterReadWrite::FlattenTD(TDRIVIRefnum("Scope")));
+    RefObject* found = nullptr;
+    EXPECT_EQ(SesnToCookie(50, flatType, &found), kNoErr);
+    EXPECT_EQ(found, first);
+    EXPECT_EQ(SesnToCookie(0, flatType, &found), kArgErr) << "it is no session, though refnums have places for another";
     RefObject* const door = RefnumOf(52, kUserType);
     EXPECT_EQ(SessionOf(door, kUserType), 52u);
     EXPECT_EQ(RefnumOf(52, kUserType), door);
@@ -131,9 +138,9 @@ TEST_F(ReferencesTest, ListsWhatIsOpen)
     const int32_t* const words = *list.Get();
     EXPECT_EQ(words[0], 2);
     EXPECT_THAT(std::vector(words + 1, words + 3), testing::UnorderedElementsAre(int32_t(open), int32_t(other)));
-    EXPECT_TRUE(IsVisaOrIVIReqRefNum(nullptr, int32_t(open), 0));
-    EXPECT_FALSE(IsVisaOrIVIReqRefNum(nullptr, int32_t(closed), 0));
-    EXPECT_FALSE(IsVisaOrIVIReqRefNum(nullptr, 5, 0));
+    EXPECT_TRUE(CallIsARefnumFunction(kRefVisa, nullptr, int32_t(open), 0));
+    EXPECT_FALSE(CallIsARefnumFunction(kRefVisa, nullptr, int32_t(closed), 0));
+    EXPECT_FALSE(CallIsARefnumFunction(kRefIVI, nullptr, 5, 0));
 }
 
 TEST_F(ReferencesTest, SaysWhatIsWrong)
