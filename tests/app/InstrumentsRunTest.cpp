@@ -10,7 +10,7 @@ using testing::HasSubstr;
 namespace {
 
 enum TalkTerminal : int32_t { kResource, kRounds, kLate, kQuestion, kAlarm, kAnswers, kCounted, kFault };
-enum HarkTerminal : int32_t { kHarkResource, kLimit, kReads, kStatus };
+enum HarkTerminal : int32_t { kHarkResource, kLimit, kEvent, kReads, kStatus };
 
 class InstrumentsRunTest : public RunningEngine {
 protected:
@@ -25,10 +25,11 @@ protected:
         RunningEngine::TearDown();
         EXPECT_EQ(m_standIn->OpenObjects(), 0);
     }
-    // What it reads without end.
-    Gexon* Hark()
+    // Reads without end, or waits for that event.
+    Gexon* Hark(uint32_t event = 0)
     {
         Gexon* const unit = Load("hark.kq");
+        Set(unit, kEvent, event);
         EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
         RunUntil([=] { return Get(unit, kReads) > 0; });
         return unit;
@@ -188,14 +189,17 @@ TEST_F(InstrumentsRunTest, SessionsOutliveTheirProgram)
 }
 
 // Nobody could end it but who closes its session.
-TEST_F(InstrumentsRunTest, AProgramThatReadsForEverCanBeClosed)
+TEST_F(InstrumentsRunTest, AProgramThatWaitsForEverCanBeClosed)
 {
-    Gexon* const unit = Hark();
-    RemoveUnit(unit);
-    EXPECT_EQ(m_standIn->OpenObjects(), 0);
+    for (const uint32_t event : {uint32_t(0), uint32_t(kVisaServiceRequest), uint32_t(kVisaAllEnabledEvents)}) {
+        Gexon* const unit = Hark(event);
+        RemoveUnit(unit);
+        EXPECT_EQ(m_standIn->OpenObjects(), 0) << event;
+    }
 }
 
 TEST_F(InstrumentsRunTest, TheEngineStopsWhileAProgramReadsForEver) { (void)Hark(); }
+TEST_F(InstrumentsRunTest, TheEngineStopsWhileAProgramWaitsForAnyEvent) { (void)Hark(kVisaAllEnabledEvents); }
 
 TEST_F(InstrumentsRunTest, AReadEndsWhenAnotherClosesTheSession)
 {
