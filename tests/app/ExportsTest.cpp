@@ -38,12 +38,7 @@ TEST(Exports, HaveTheCallsOfInstruments)
     ExpectExports({"VisaFindRsrc", "VisaClose", "VisaRead", "VisaWrite", "VisaAssertTrigger", "VisaReadSTB", "VisaClear", "VisaAccess", "VisaSetBuf",
                    "VisaFlush", "VisaGPIBREN", "VisaCommandQuery", "VisaOpen", "VisaAssertIntSig", "VisaAssertUtilSig", "VisaMapTrigger", "VisaUnMapTrigger",
                    "VisaReadToFile", "VisaWriteFromFile", "VisaGpibCommand", "VisaGpibControlAtn", "VisaGpibPassControl", "VisaGpibSIC",
-                   "VisaCallNeedsUnitAccess", "VNewSesn", "VDisposeSesn", "VCookieToSesn", "SesnToCookieDSTM", "SesnToCookie", "VGetAllOpenSessions",
-                   "VisaSetAttribute", "VisaGetAttribute", "VisaStatusDesc", "VisaEnableEvent", "VisaDisableEvent", "VisaDiscardEvents", "VisaWaitOnEvent",
-                   "VisaInXX", "VisaInXXEx", "VisaOutXX", "VisaOutXXEx", "VisaMapAddress", "VisaMapAddressEx", "VisaUnmapAddress", "VisaPeekXX",
-                   "VisaPokeXX", "VisaMInXX", "VisaMInXXEx", "VisaMOutXX", "VisaMOutXXEx", "VisaLock", "VisaUnlock", "VisaMemAlloc", "VisaMemAllocEx",
-                   "VisaMemFree", "VisaMemFreeEx", "VisaMove", "VisaMoveEx", "VisaUSBCtrlIn", "VisaUSBCtrlOut", "VisaGetUSBIntData", "IVIAttributeDSTM",
-                   "IVIPrepareDowncastSesn", "IVICookieToSesnDSTM", "MaxNewDialog", "GetTargetStringForAssistant", "GPIBUnitAccess", "GPIBCloseDevOrUnit"});
+                   "VisaCallNeedsUnitAccess", "MaxNewDialog", "GetTargetStringForAssistant", "GPIBUnitAccess", "GPIBCloseDevOrUnit"});
 }
 
 TEST(Exports, HaveTheTypesOfVariants)
@@ -59,6 +54,16 @@ TEST(Exports, HaveTheTypesOfVariants)
                              "ModifyUserDefinedTagRefnum"})
         names.insert("GVariantTDR_" + std::string(name));
     ExpectExports(names);
+}
+
+TEST(Exports, HaveTheCallsForSessionsRegistersAndEvents)
+{
+    ExpectExports({"VNewSesn", "VDisposeSesn", "VCookieToSesn", "SesnToCookieDSTM", "SesnToCookie", "VGetAllOpenSessions", "VisaSetAttribute",
+                   "VisaGetAttribute", "VisaStatusDesc", "VisaEnableEvent", "VisaDisableEvent", "VisaDiscardEvents", "VisaWaitOnEvent", "VisaInXX",
+                   "VisaInXXEx", "VisaOutXX", "VisaOutXXEx", "VisaMapAddress", "VisaMapAddressEx", "VisaUnmapAddress", "VisaPeekXX", "VisaPokeXX",
+                   "VisaMInXX", "VisaMInXXEx", "VisaMOutXX", "VisaMOutXXEx", "VisaLock", "VisaUnlock", "VisaMemAlloc", "VisaMemAllocEx", "VisaMemFree",
+                   "VisaMemFreeEx", "VisaMove", "VisaMoveEx", "VisaUSBCtrlIn", "VisaUSBCtrlOut", "VisaGetUSBIntData", "IVIAttributeDSTM",
+                   "IVIPrepareDowncastSesn", "IVICookieToSesnDSTM"});
 }
 
 TEST(Exports, WriteNumbersAtAnyAddress)

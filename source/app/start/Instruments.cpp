@@ -1,7 +1,6 @@
 #include "app/start/Instruments.h"
 #include "exec/calls/ResetList.h"
 #include "instruments/gpib/GPIBBoards.h"
-#include "instruments/ivi/IVIReferences.h"
 #include "instruments/visa/VisaOpening.h"
 #include "instruments/visa/VisaSearch.h"
 
@@ -23,7 +22,6 @@ void StopInstruments()
 {
     Component<ITagResources>::Provide(nullptr);
     SetLongResetHook(nullptr);
-    IVIUninit();
     GPIBUninit();
     VisaMgrUninit();
 }

@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/threads/ThEvent.h"
 #include "exec/systems/QElement.h"
+#include "instruments/ivi/IVIReferences.h"
 #include "instruments/visa/VisaReferences.h"
 #include "objects/IsARefnum.h"
 #include "objects/sessions/Opener.h"
@@ -272,6 +273,7 @@ static void ForgetRecords()
 void VisaMgrUninit()
 {
     CloseAllThat([](const VisaSesnRecord&) { return true; });
+    IVIUninit();
     const bool hasGone = StopVisaLibrary();
     ForgetRecords();
     if (hasGone)

@@ -19,7 +19,6 @@ protected:
         for (const TDR& type : {TDR(TDRIVIRefnum("Scope")), TDR(TDRUserDefinedRefnum("Door", "Front"))})
             EXPECT_EQ(m_types.AddEntry(TypeMapEntry(type, 0)), kNoErr);
     }
-    ~ReferencesTest() override { IVIUninit(); }
 
     uint32_t OpenOutside(const char* name) const
     {
