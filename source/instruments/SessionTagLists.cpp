@@ -3,8 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "headless/interfaces/IEditor.h"
-#include "instruments/ivi/IVIReferences.h"
-#include "instruments/visa/VisaSession.h"
+#include "instruments/visa/VisaReferences.h"
 #include "objects/RefObject.h"
 #include "text/strings/StringUtils.h"
 
@@ -30,11 +29,6 @@ private:
 };
 
 static bool IsOfVISA(int32_t tagType) { return tagType == kVISATag || tagType == kVISAOpenSessionsTag; }
-
-static bool IsOpen(const RefObject& object)
-{
-    return (object.visaRecord && object.visaRecord->session) || (object.iviRecord && object.iviRecord->IsOpen());
-}
 
 static TagRec RecordOf(std::string name, uint32_t flags)
 {
@@ -62,7 +56,7 @@ void SessionEnabledTagList::UpdateOpenSessions()
         ThMutexHolder held(GetRefObjMutex());
         for (int32_t i = 0, count = RefObjListCount(true); i < count; i++) {
             const RefObject* object = RefObjAt(i, true);
-            if (!object || LHStrLen(object->name) <= 0 || object->kind != kind || !IsOpen(*object))
+            if (!object || LHStrLen(object->name) <= 0 || object->kind != kind || !HasInstrumentSession(*object))
                 continue;
             const TagRec* known = Master_GetMatchingRec(object->name);
             if (known)

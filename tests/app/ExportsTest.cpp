@@ -59,6 +59,16 @@ TEST(Exports, HaveTheTypesOfVariants)
     ExpectExports(names);
 }
 
+TEST(Exports, HaveTheCallsForSessionsRegistersAndEvents)
+{
+    ExpectExports({"VNewSesn", "VDisposeSesn", "VCookieToSesn", "SesnToCookieDSTM", "SesnToCookie", "VGetAllOpenSessions", "VisaSetAttribute",
+                   "VisaGetAttribute", "VisaStatusDesc", "VisaEnableEvent", "VisaDisableEvent", "VisaDiscardEvents", "VisaWaitOnEvent", "VisaInXX",
+                   "VisaInXXEx", "VisaOutXX", "VisaOutXXEx", "VisaMapAddress", "VisaMapAddressEx", "VisaUnmapAddress", "VisaPeekXX", "VisaPokeXX",
+                   "VisaMInXX", "VisaMInXXEx", "VisaMOutXX", "VisaMOutXXEx", "VisaLock", "VisaUnlock", "VisaMemAlloc", "VisaMemAllocEx", "VisaMemFree",
+                   "VisaMemFreeEx", "VisaMove", "VisaMoveEx", "VisaUSBCtrlIn", "VisaUSBCtrlOut", "VisaGetUSBIntData", "IVIAttributeDSTM",
+                   "IVIPrepareDowncastSesn", "IVICookieToSesnDSTM"});
+}
+
 TEST(Exports, WriteNumbersAtAnyAddress)
 {
     uint8_t bytes[6] = {};

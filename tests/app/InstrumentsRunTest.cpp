@@ -9,8 +9,8 @@ using testing::HasSubstr;
 
 namespace {
 
-enum TalkTerminal : int32_t { kResource, kRounds, kLate, kQuestion, kAnswers, kCounted, kFault };
-enum HarkTerminal : int32_t { kHarkResource, kLimit, kReads, kStatus };
+enum TalkTerminal : int32_t { kResource, kRounds, kLate, kQuestion, kAlarm, kAnswers, kCounted, kFault };
+enum HarkTerminal : int32_t { kHarkResource, kLimit, kEvent, kReads, kStatus };
 
 class InstrumentsRunTest : public RunningEngine {
 protected:
@@ -25,10 +25,11 @@ protected:
         RunningEngine::TearDown();
         EXPECT_EQ(m_standIn->OpenObjects(), 0);
     }
-    // What it reads without end.
-    Gexon* Hark()
+    // Reads without end, or waits for that event.
+    Gexon* Hark(uint32_t event = 0)
     {
         Gexon* const unit = Load("hark.kq");
+        Set(unit, kEvent, event);
         EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
         RunUntil([=] { return Get(unit, kReads) > 0; });
         return unit;
@@ -76,6 +77,25 @@ TEST_F(InstrumentsRunTest, AProgramIsStoppedAtAnyTimeAndRunsAgain)
     RemoveUnit(unit);
 }
 
+// The session that was given to the first such call.
+static std::string SessionIn(const std::string& log, const std::string& call)
+{
+    const size_t number = log.find("\n" + call + "(") + call.size() + 2;
+    return log.substr(number, log.find_first_of(",)", number) - number);
+}
+
+// In this order, among others. S stands for the session.
+static void ExpectCalls(const std::string& log, const std::string& session, std::initializer_list<std::string> calls)
+{
+    size_t place = 0;
+    for (std::string call : calls) {
+        if (const size_t argument = call.find("(S"); argument != std::string::npos)
+            call.replace(argument + 1, 1, session);
+        place = log.find("\n" + call + "\n", place);
+        ASSERT_NE(place, std::string::npos) << call << " in its place in\n" << log;
+    }
+}
+
 // The routines have their places in the table, and the arguments in theirs.
 TEST_F(InstrumentsRunTest, OrdersReachTheLibrary)
 {
@@ -85,21 +105,31 @@ TEST_F(InstrumentsRunTest, OrdersReachTheLibrary)
     EXPECT_EQ(Get(unit, 3), 0);
     EXPECT_EQ(Get(unit, 4), 2);
     const std::string log = m_standIn->TakeLog();
-    EXPECT_THAT(log, HasSubstr("\nviFindRsrc(1, GPIB2::5::INSTR)\n"));
-    const size_t begin = log.find("viOpen(1, GPIB2::5::INSTR, 4, 700)\n");
-    ASSERT_NE(begin, std::string::npos) << log;
-    const size_t number = log.find("viWrite(", begin) + 8;
-    const std::string session = log.substr(number, log.find(',', number) - number);
-    size_t place = begin;
-    for (const char* const call : {"viWrite(S, *IDN?, 5)", "viRead(S, 100)", "viAssertTrigger(S, 7)", "viReadSTB(S)", "viClear(S)", "viSetBuf(S, 16, 500)", "viFlush(S, 64)",
-                                   "viGpibControlREN(S, 2)", "viVxiCommandQuery(S, 3, 0x8)", "viAssertIntrSignal(S, -1, 9)", "viAssertUtilSignal(S, 4)",
-                                   "viMapTrigger(S, -2, 3, 5)", "viUnmapTrigger(S, -2, 3)", "viReadToFile(S, /c/answer, 100)", "viWriteFromFile(S, /c/answer, 3)",
-                                   "viGpibCommand(S, *IDN?, 5)", "viGpibControlATN(S, 6)", "viGpibPassControl(S, 1, 2)", "viGpibSendIFC(S)", "viClose(S)"}) {
-        std::string expected = call;
-        expected.replace(expected.find('S', expected.find('(')), 1, session);
-        place = log.find("\n" + expected + "\n", place);
-        ASSERT_NE(place, std::string::npos) << expected << " in its place in\n" << log;
-    }
+    ExpectCalls(log, SessionIn(log, "viWrite"),
+                {"viFindRsrc(1, GPIB2::5::INSTR)", "viOpen(1, GPIB2::5::INSTR, 4, 700)", "viWrite(S, *IDN?, 5)", "viRead(S, 100)", "viAssertTrigger(S, 7)",
+                 "viReadSTB(S)", "viClear(S)", "viSetBuf(S, 16, 500)", "viFlush(S, 64)", "viGpibControlREN(S, 2)", "viVxiCommandQuery(S, 3, 0x8)",
+                 "viAssertIntrSignal(S, -1, 9)", "viAssertUtilSignal(S, 4)", "viMapTrigger(S, -2, 3, 5)", "viUnmapTrigger(S, -2, 3)",
+                 "viReadToFile(S, /c/answer, 100)", "viWriteFromFile(S, /c/answer, 3)", "viGpibCommand(S, *IDN?, 5)", "viGpibControlATN(S, 6)",
+                 "viGpibPassControl(S, 1, 2)", "viGpibSendIFC(S)", "viClose(S)"});
+    RemoveUnit(unit);
+}
+
+TEST_F(InstrumentsRunTest, ProgramsUseRegistersEventsAndDrivers)
+{
+    InstallModule("sim.out");
+    Gexon* const unit = Load("gauges.kq");
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, 3), 0);
+    const std::string log = m_standIn->TakeLog();
+    ExpectCalls(log, SessionIn(log, "viOut16"),
+                {"viOut16(S, 1, 0x4, 0x1234)", "viIn16(S, 1, 0x4)", "viOut16Ex(S, 1, 0x8, 0x1234)", "viIn16Ex(S, 1, 0x8)", "viMoveIn16(S, 1, 0x8, 2)",
+                 "viMoveOut16(S, 1, 0x10, 2)", "viMoveOut16Ex(S, 1, 0xc, 2)", "viMoveIn16Ex(S, 1, 0xc, 1)", "viMove(S, 1, 0x8, 2, 2, 0x14, 2, 3)",
+                 "viMoveEx(S, 1, 0x8, 2, 2, 0xc, 2, 1)", "viMapAddress(S, 1, 0x8, 16, 0, 0x9)", "viUnmapAddress(S)", "viMapAddressEx(S, 1, 0x8, 16, 1, 0x9)",
+                 "viMemAlloc(S, 10)", "viMemFree(S, 0x80)", "viMemAllocEx(S, 11)", "viMemFreeEx(S, 0x100000080)", "viSetAttribute(S, 0x3fff001a, 600)",
+                 "viStatusDesc(S, 0)", "viLock(S, 2, 5, scope)", "viUnlock(S)", "viClose(S)"});
+    ExpectCalls(log, SessionIn(log, "viEnableEvent"),
+                {"viEnableEvent(S, 0x3fff2037, 1, 0)", "viUsbControlOut(S, 3, 4, 1, 2, 5)", "viUsbControlIn(S, 3, 4, 1, 2, 9)",
+                 "viDiscardEvents(S, 0x3fff2037, 1)", "viDisableEvent(S, 0x3fff2037, 1)", "viClose(S)"});
     RemoveUnit(unit);
 }
 
@@ -159,14 +189,17 @@ TEST_F(InstrumentsRunTest, SessionsOutliveTheirProgram)
 }
 
 // Nobody could end it but who closes its session.
-TEST_F(InstrumentsRunTest, AProgramThatReadsForEverCanBeClosed)
+TEST_F(InstrumentsRunTest, AProgramThatWaitsForEverCanBeClosed)
 {
-    Gexon* const unit = Hark();
-    RemoveUnit(unit);
-    EXPECT_EQ(m_standIn->OpenObjects(), 0);
+    for (const uint32_t event : {uint32_t(0), uint32_t(kVisaServiceRequest), uint32_t(kVisaAllEnabledEvents)}) {
+        Gexon* const unit = Hark(event);
+        RemoveUnit(unit);
+        EXPECT_EQ(m_standIn->OpenObjects(), 0) << event;
+    }
 }
 
 TEST_F(InstrumentsRunTest, TheEngineStopsWhileAProgramReadsForEver) { (void)Hark(); }
+TEST_F(InstrumentsRunTest, TheEngineStopsWhileAProgramWaitsForAnyEvent) { (void)Hark(kVisaAllEnabledEvents); }
 
 TEST_F(InstrumentsRunTest, AReadEndsWhenAnotherClosesTheSession)
 {

@@ -61,9 +61,7 @@ inline RefObject* OpenSession(std::string_view name, RefObjKind kind)
         VisaLostSession before;
         VAttachSession(object, 1, {}, &before);
     } else {
-        static IVISesnRecord record{{{1, nullptr}, {}}};
-        object->iviRecord = &record;
-        ModifyRefNumOpenSesnFlag(kOpenSessionsChanged, kIVISessions);
+        (void)IVIAttachSession(object, 1, kIVIClassSession);
     }
     return object;
 }

@@ -1,8 +1,10 @@
 #include "app/callbacks/CallbackTable.h"
+#include "instruments/ivi/IVIAttributes.h"
+#include "instruments/ivi/IVIDowncast.h"
 
 static const RTRoutine kRoutines[] = {
-    /*   0 */ TO_COME(IVIAttributeDSTM),
-    /*   1 */ TO_COME(IVIPrepareDowncastSesn),
-    /*   2 */ TO_COME(IVICookieToSesnDSTM),
+    /*   0 */ ROUTINE(IVIAttributeDSTM),
+    /*   1 */ ROUTINE(IVIPrepareDowncastSesn),
+    /*   2 */ ROUTINE(IVICookieToSesnDSTM),
 };
 GENCODE_MODULE(IVICallbacks, 8, ivi, 3)

@@ -12,6 +12,7 @@
 #include "exec/running/ExecEvents.h"
 #include "exec/systems/EContext.h"
 #include "headless/interfaces/IGexon.h"
+#include "instruments/ivi/IVIReferences.h"
 #include "instruments/visa/VisaSession.h"
 #include "objects/ObjMgrImports.h"
 #include "services/events/EventRegistrations.h"
@@ -39,7 +40,11 @@ static struct : IRunningCode {
 } gRunningCode;
 
 static struct : IObjMgrImports {
-    void CloseVisaSessions(RefObject* refnum) override { VForgetRecord(refnum); }
+    void CloseVisaSessions(RefObject* refnum) override
+    {
+        VForgetRecord(refnum);
+        IVIForgetRecord(refnum);
+    }
     int32_t SetCleanupProc(void (*proc)(void*), void* refnum, int32_t mode) override { return RTSetCleanupProc(proc, refnum, mode); }
     int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), void* refnum, int32_t mode) override { return RTSetCleanupProcWithKQ(proc, refnum, mode); }
     Gexon* GetRunningTopLevelUnit() override

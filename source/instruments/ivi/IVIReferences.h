@@ -3,6 +3,7 @@
 #include "objects/RefObject.h"
 
 class IVIDriver;
+using IVIDriverPtr = std::shared_ptr<const IVIDriver>;
 
 enum IVISessionIndex : int32_t { kIVIClassSession, kIVISpecificSession, kIVISessionsOfRefnum };
 
@@ -11,9 +12,10 @@ enum IVISessionIndex : int32_t { kIVIClassSession, kIVISpecificSession, kIVISess
 struct IVISesnRecord {
     struct Entry {
         uint32_t session = 0;
-        std::shared_ptr<IVIDriver> driver;  // null until it is first needed
+        IVIDriverPtr driver;  // null until it is first needed
     };
     Entry entries[kIVISessionsOfRefnum];
+    bool Has(uint32_t session) const { return entries[kIVIClassSession].session == session || entries[kIVISpecificSession].session == session; }
     bool IsOpen() const { return entries[kIVIClassSession].session || entries[kIVISpecificSession].session; }
 };
 
@@ -26,3 +28,17 @@ MgErr IVICookieToSesnDSTM(RefObject* refnum, uint32_t* session, const DSTM* map,
 
 MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, int32_t index);
 int32_t IVISessionIndexOf(const TDR& type);  // kIVIClassSession also for a class that nobody knows
+
+// A session without its driver, or both. False: the refnum has no IVI sessions.
+bool IVIFindEntry(const RefObject* refnum, int32_t index, IVISesnRecord::Entry* entry);
+// For later calls, if the refnum still has that session.
+void IVIKeepDriver(const RefObject* refnum, int32_t index, const IVISesnRecord::Entry& entry);
+
+// -- The caller holds gRefObjMutex, and lets go of what he gets without it: that may unload a driver.
+
+// The driver of another session that was there. Throws std::bad_alloc.
+IVIDriverPtr IVIAttachSession(RefObject* object, uint32_t session, int32_t index);
+std::unique_ptr<IVISesnRecord> IVITakeRecord(RefObject* object);  // null: there is none
+void IVIForgetRecord(RefObject* object);  // of an object that goes. Its drivers stay loaded until the engine stops
+
+void IVIUninit();  // takes all records off their refnums. Nobody runs programs any more

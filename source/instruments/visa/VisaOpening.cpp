@@ -3,6 +3,9 @@
 #include "core/DebugStream.h"
 #include "core/threads/ThEvent.h"
 #include "exec/systems/QElement.h"
+#include "instruments/ivi/IVIReferences.h"
+#include "instruments/visa/VisaReferences.h"
+#include "objects/IsARefnum.h"
 #include "objects/sessions/Opener.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
@@ -40,8 +43,8 @@ static int32_t GetBoard(uint32_t session, int32_t* board)
     return status;
 }
 
-// Fills the facts as far as the library knows them. A session without a name has none, and that is no error.
-static int32_t Describe(uint32_t session, VisaSessionFacts* facts, int32_t openStatus)
+// A session without a name has none, and that is no error.
+int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, int32_t openStatus)
 {
     AutoDSHandle<LStrHandle> name;
     if (const int32_t status = VisaGetStringAttr(session, kVisaResourceName, name.Slot()))
@@ -64,6 +67,12 @@ static void CloseLater(RefObject* refnum)
     constexpr int32_t kAutoClose = 192;
     if (GetSetting(kAutoClose))
         VWhenProgramEnds(CloseWithProgram, refnum);
+}
+
+void VForgetCleanups(RefObject* refnum)
+{
+    for (const auto proc : {CloseWithProgram, VDisposeWithProgram})
+        VForgetCleanup(proc, refnum);
 }
 
 static bool IsOpen(const RefObject* object) { return object->visaRecord && object->visaRecord->session; }
@@ -138,7 +147,7 @@ int32_t VisaOpener::CallLibrary(const RefObject* object)
     const int32_t status = CallVisa(&VisaCalls::viOpen, gDefaultRMSesn.load(), name.c_str(), m_accessMode, m_timeout, &m_session);
     if (status < 0)
         m_session = 0;
-    return m_session ? Describe(m_session, &m_facts, status) : status;
+    return m_session ? VisaDescribe(m_session, &m_facts, status) : status;
 }
 
 MgErr VisaOpener::Register(RefObject* object, RefObject** out)
@@ -206,7 +215,7 @@ int32_t VisaClose(RefObject* refnum)
     }
     if (!lost.session)
         return kVisaNullObject;
-    VForgetCleanup(CloseWithProgram, refnum);
+    VForgetCleanups(refnum);
     return CloseInLibrary(&lost);
 }
 
@@ -234,7 +243,19 @@ void VisaCloseForResets()
 
 // -- The manager
 
-MgErr VisaMgrInit() { return StartVisaLibrary(); }
+static MgErr RegisterIsARefnumFunctions()
+{
+    for (const int32_t kind : {kRefVisa, kRefIVI})
+        if (const MgErr err = RegisterIsARefnumFunction(kind, IsVisaOrIVIReqRefNum))
+            return err;
+    return kNoErr;
+}
+
+MgErr VisaMgrInit()
+{
+    const MgErr err = StartVisaLibrary();
+    return err ? err : RegisterIsARefnumFunctions();
+}
 
 void VisaMgrEndWaits()
 {
@@ -252,6 +273,7 @@ static void ForgetRecords()
 void VisaMgrUninit()
 {
     CloseAllThat([](const VisaSesnRecord&) { return true; });
+    IVIUninit();
     const bool hasGone = StopVisaLibrary();
     ForgetRecords();
     if (hasGone)

@@ -13,11 +13,14 @@ int32_t VisaClose(RefObject* refnum);  // kVisaNullObject: there was no session
 
 // The caller doesn't hold gRefObjMutex. Others who want to open the same refnum wait.
 int32_t VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const TDR& type, RefObject** out, bool duplicate);
+// What the library says about an open session: as much as it knows.
+int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, int32_t openStatus = kNoErr);
+void VForgetCleanups(RefObject* refnum);  // the running program needn't end the refnum's session any more
 int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, LStrHandle* value);  // an empty text leaves the value
 
 [[nodiscard]] MgErr VisaMgrInit();
 // The engine is about to stop: calls that wait end, and no new ones begin. Sessions can still be closed.
 void VisaMgrEndWaits();
-void VisaMgrUninit();  // closes what is still open. Nobody runs programs any more
+void VisaMgrUninit();  // closes what is still open, and lets go of IVI drivers. Nobody runs programs any more
 // Who is being stopped can't end before the library returns: closes the sessions in which such clumps wait.
 void VisaCloseForResets();

@@ -30,4 +30,6 @@ MgErr VGetAllOpenSessions(int32_t*** list);  // of VISA: their number, then the 
 [[nodiscard]] MgErr VCookieToName(const RefObject* refnum, LStrHandle* name);
 int32_t VCleanCookieByType(const TDR& type, RefObject** refnum);
 
-int32_t IsVisaOrIVIReqRefNum(JQContext* context, int32_t refnum, int32_t extra);  // 1: a refnum that has a record
+int32_t IsVisaOrIVIReqRefNum(JQContext* context, int32_t refnum, int32_t extra);  // 1: a refnum that has a session
+bool HasInstrumentSession(const RefObject& object);  // the caller holds the mutex
+void VDisposeWithProgram(void* refnum);  // the cleanup of sessions that outside code opened and a program made known

@@ -16,9 +16,10 @@ struct UnitAccessRec;
 
 // Registers that are mapped into the memory. The library maps and unmaps them under the record's rights.
 struct VisaWindow {
-    uint32_t address = 0;  // 0: there is none
+    bool isMapped = false;
+    uint32_t address = 0;   // may be 0 for a window that only the library can reach
     uint32_t size = 0;
-    uint32_t offset = 0;   // where it begins in its space: the low 32 bits
+    uint32_t offset = 0;    // where it begins in its space: the low 32 bits
     uint16_t space = 0;
     bool isDirect = false;  // the memory may be read and written, under gRefObjMutex alone
     bool swapsBytes = false;

@@ -8,6 +8,7 @@ struct VisaIOState {
 enum { kIOWaits, kIOStarts, kIOPolls, kIOAborts };
 enum { kWithdraw, kAcquire, kRelease };  /* a turn */
 enum { kGranted, kQueued };
+enum { kServiceRequest = 0x3FFF200B, kQueuesEvents = 1 };  /* an event, and how it comes */
 
 typedef struct LStr** String;
 struct LStr { int length; char text[1]; };
@@ -16,6 +17,9 @@ void* RT_ROUTINE(17, 3)(unsigned size);
 int RT_ROUTINE(17, 1)(unsigned pointer);
 int RT_ROUTINE(1, 11)(const void* name, unsigned* refnum, const DSTM* types, int type);
 int RT_ROUTINE(7, 5)(unsigned refnum);
+int RT_ROUTINE(7, 9)(unsigned refnum, unsigned event, unsigned short mechanism, unsigned context, const DSTM* types, int type);
+int RT_ROUTINE(7, 12)(unsigned refnum, unsigned event, unsigned timeout, const DSTM* types, int type, unsigned* came, unsigned* eventRefnum,
+                      struct VisaIOState*);
 int RT_ROUTINE(7, 13)(unsigned refnum, void* text, unsigned limit, unsigned* count, struct VisaIOState*, const DSTM* types, int type);
 int RT_ROUTINE(7, 14)(unsigned refnum, void* text, unsigned* count, struct VisaIOState*, const DSTM* types, int type);
 int RT_ROUTINE(7, 16)(unsigned refnum, unsigned short* status, const DSTM* types, int type);

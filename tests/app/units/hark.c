@@ -3,6 +3,13 @@
 
 #define TYPE gDataSpace->typeMap, TypeOf_device
 
+static int AwaitEvent(struct VisaIOState* state)
+{
+    unsigned came;
+    RT_ROUTINE(7, 9)(device, kServiceRequest, kQueuesEvents, 0, TYPE);
+    return RT_ROUTINE(7, 12)(device, Get_event(), ~0u, TYPE, &came, 0, state);
+}
+
 static ResumePoint Read(struct QElement* element)
 {
     struct VisaIOState state = {0, kIOWaits, 0, 0};
@@ -10,7 +17,7 @@ static ResumePoint Read(struct QElement* element)
     if (IsStopped())
         return RunIsDone();
     Set_reads(++tries);
-    const int result = RT_ROUTINE(7, 13)(device, &answer, 100, &count, &state, TYPE);
+    const int result = Get_event() ? AwaitEvent(&state) : RT_ROUTINE(7, 13)(device, &answer, 100, &count, &state, TYPE);
     Set_status(result ? result : state.status);
     return Read;
 }

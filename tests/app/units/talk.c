@@ -25,6 +25,27 @@ static int IsRight(const struct LStr* said) { return said->length == 6 && said->
 
 static ResumePoint Ask(struct QElement* element);
 
+static ResumePoint AwaitAlarm(struct QElement* element)
+{
+    unsigned type = 0, event = 0;
+    unsigned short status = 0;
+    if (IsStopped())
+        return End();
+    CHECK(RT_ROUTINE(7, 12)(device, kServiceRequest, 10000, TYPE, &type, &event, Transfer()) >= 0);
+    if (Transfer()->pending) {
+        Transfer()->mode = kIOPolls;
+        return WaitFor(pause, 1, AwaitAlarm);
+    }
+    CHECK(type == kServiceRequest && !RT_ROUTINE(7, 5)(event));
+    CHECK(!RT_ROUTINE(7, 16)(device, &status, TYPE) && status == 0x40);
+    CHECK(!RT_ROUTINE(7, 5)(device));
+    Set_answers(++got);
+    if (got < Get_rounds())
+        return Ask;
+    done = 1;
+    return End();
+}
+
 static ResumePoint Poll(struct QElement* element)
 {
     unsigned count;
@@ -35,12 +56,9 @@ static ResumePoint Poll(struct QElement* element)
     if (Transfer()->pending)
         return WaitFor(pause, 1, Poll);
     CHECK(!Transfer()->status && count == 6 && IsRight(*answer));
-    CHECK(!RT_ROUTINE(7, 5)(device));
-    Set_answers(++got);
-    if (got < Get_rounds())
-        return Ask;
-    done = 1;
-    return End();
+    CHECK(RT_ROUTINE(7, 9)(device, kServiceRequest, kQueuesEvents, 0, TYPE) >= 0 && !Write(Get_alarm()));
+    Transfer()->mode = kIOStarts;
+    return AwaitAlarm;
 }
 
 static ResumePoint Ask(struct QElement* element)

@@ -123,8 +123,9 @@ static struct Instrument instruments[] = {
     {.name = "VXI0::2::INSTR", .interface = kVisaVXI, .access = kVisaDirectSwapped, .registers = second},
     {.name = "USB0::1::INSTR", .interface = kVisaUSB},
     {.name = "visa://far/VXI0::1::INSTR", .interface = kVisaVXI, .access = kVisaByCalls, .registers = first},
+    {.name = "VXI1::1::INSTR", .interface = kVisaVXI, .access = kVisaByCalls, .registers = first},
 };
-enum { kInstruments = sizeof instruments / sizeof *instruments, kFound = kInstruments - 1 };
+enum { kInstruments = sizeof instruments / sizeof *instruments, kFound = kInstruments - 2 };  /* the last ones are found by name only */
 
 static struct Instrument* Find(const char* name)
 {

@@ -1,15 +1,18 @@
-// Reading from an instrument that answers at once, beside the same calls of the library made directly.
+// Reading from an instrument that answers at once, beside the same calls of the library made directly; and its registers.
 #include "instruments/visa/StandIn.h"
+#include "instruments/visa/VisaWindow.h"
 #include "support/TempRoot.h"
+#include "types/core/descriptors/TDTypeCode.h"
 #include <benchmark/benchmark.h>
+#include <mutex>
 
 namespace {
 
 struct Instrument {
-    Instrument()
+    explicit Instrument(std::string_view name = "ASRL1::INSTR")
     {
         if (VisaMgrInit() || types.AddEntry(TypeMapEntry(TDRVisaRefnum("Instr"), 0)) ||
-            RefObjFindOrCreate(*LText("ASRL1::INSTR").h, &refnum, types.GetTME(0).GetTD(), true, nullptr, nullptr) || VisaNeedRM() ||
+            RefObjFindOrCreate(*LText(name).h, &refnum, types.GetTME(0).GetTD(), true, nullptr, nullptr) || VisaNeedRM() ||
             VGetSession(refnum, types.GetTME(0).GetTD(), &session))
             abort();
     }
@@ -112,5 +115,27 @@ void PeerReadsBesides(benchmark::State& state)
         }
 }
 BENCHMARK(PeerReadsBesides)->Name("read 1,000 times 100 bytes, without waiting/peer")->Unit(benchmark::kMillisecond);
+
+void PeeksDirectly(benchmark::State& state)
+{
+    const Instrument instrument("VXI0::1::INSTR");
+    if (VisaMapAddress(instrument.refnum, 1, 0, 256, 0, 0, &instrument.types, 0))
+        abort();
+    uint32_t value = 0;
+    for (auto _ : state)
+        benchmark::DoNotOptimize(VisaPeekXX(instrument.refnum, 8, &value, kTCUInt32));
+}
+BENCHMARK(PeeksDirectly)->Name("peek in a direct window/ours");
+
+void PeerPeeks(benchmark::State& state)
+{
+    const volatile uint32_t registers[4] = {};
+    std::recursive_mutex mutex;
+    for (auto _ : state) {
+        const std::lock_guard hold(mutex);
+        benchmark::DoNotOptimize(registers[2]);
+    }
+}
+BENCHMARK(PeerPeeks)->Name("peek in a direct window/peer");
 
 }  // namespace

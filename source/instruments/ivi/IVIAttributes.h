@@ -1,0 +1,18 @@
+// Attributes of instruments, by the names of their IVI drivers' functions.
+#pragma once
+#include "instruments/ivi/IVIReferences.h"
+#include "services/errors/ErrorClusters.h"
+
+enum IVIAttrOp : int32_t { kIVIGet, kIVISet };  // others reset the attribute
+
+extern "C" {
+
+// names: see LoadIVIDriver; a text value is the place of a handle. Below 0: errors, above: warnings, or one of the engine's
+// small codes: kArgErr for a type that no attribute has, kResourceNotFoundErr for what the driver lacks. The error, which may be
+// null, gets it, with the driver's explanation, unless quiet; the last two of its arguments go to SetErrorIOClustWithArg.
+int32_t IVIAttributeDSTM(IVIAttrOp op, RefObject* refnum, LStrHandle channel, const char* names, uint32_t attribute, void* value, int32_t typeCode,
+                         ErrorIOClust* error, int32_t argument, DSHeader* header, int32_t quiet, const DSTM* map, int32_t index, int32_t extra);
+
+}
+
+constexpr int32_t kIVIChannelTooLong = int32_t(0xBFFA0054);

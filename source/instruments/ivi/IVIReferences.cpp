@@ -1,0 +1,85 @@
+#include "instruments/ivi/IVIReferences.h"
+#include "instruments/OpenSessionFlags.h"
+#include "objects/ObjManagers.h"
+#include "types/core/TypeAt.h"
+#include "types/kinds/refnums/TDRefnum.h"
+
+int32_t IVISessionIndexOf(const TDR& type)
+{
+    bool isSpecific = false;
+    (void)CodeOf([&] {  // a class that can't be found is none of an instrument's own
+        const OMClass* const cls = ObjManagers::GetClass(TDRRefnum(type).GetDAZu());
+        isSpecific = cls && cls->HasMarkedParent();
+    });
+    return isSpecific ? kIVISpecificSession : kIVIClassSession;
+}
+
+// -- Looking up
+
+bool IVIFindEntry(const RefObject* refnum, int32_t index, IVISesnRecord::Entry* entry)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    if (!RefObjLookupRefnum(refnum, false) || !refnum->iviRecord)
+        return false;
+    *entry = refnum->iviRecord->entries[index];
+    return true;
+}
+
+void IVIKeepDriver(const RefObject* refnum, int32_t index, const IVISesnRecord::Entry& entry)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    if (!RefObjLookupRefnum(refnum, false) || !refnum->iviRecord)
+        return;
+    IVISesnRecord::Entry& kept = refnum->iviRecord->entries[index];
+    if (kept.session == entry.session && !kept.driver)
+        kept.driver = entry.driver;
+}
+
+MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, int32_t index)
+{
+    if (!session || !refnum)
+        return kArgErr;
+    IVISesnRecord::Entry entry;
+    (void)IVIFindEntry(refnum, index, &entry);
+    *session = entry.session;
+    return kNoErr;
+}
+MgErr IVICookieToSesnDSTM(RefObject* refnum, uint32_t* session, const DSTM* map, int32_t index)
+{
+    return IVICookieToSesn(refnum, session, IVISessionIndexOf(TypeAt(map, index)));
+}
+
+// -- The records
+
+IVIDriverPtr IVIAttachSession(RefObject* object, uint32_t session, int32_t index)
+{
+    if (!object->iviRecord)
+        object->iviRecord = new IVISesnRecord;
+    ModifyRefNumOpenSesnFlag(kOpenSessionsChanged, kIVISessions);
+    IVISesnRecord::Entry& entry = object->iviRecord->entries[index];
+    return std::exchange(entry.session, session) == session ? nullptr : std::exchange(entry.driver, nullptr);
+}
+
+std::unique_ptr<IVISesnRecord> IVITakeRecord(RefObject* object)
+{
+    if (object->iviRecord)
+        ModifyRefNumOpenSesnFlag(kOpenSessionsChanged, kIVISessions);
+    return std::unique_ptr<IVISesnRecord>(std::exchange(object->iviRecord, nullptr));
+}
+
+static constinit std::vector<std::unique_ptr<IVISesnRecord>> gLeftRecords;  // under gRefObjMutex
+
+void IVIForgetRecord(RefObject* object)
+{
+    if (object->iviRecord)
+        gLeftRecords.push_back(IVITakeRecord(object));
+}
+
+void IVIUninit()
+{
+    std::vector<std::unique_ptr<IVISesnRecord>> records;
+    const ThMutexHolder hold(gRefObjMutex);
+    for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
+        IVIForgetRecord(RefObjAt(i, true));
+    records.swap(gLeftRecords);
+}

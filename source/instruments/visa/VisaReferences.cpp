@@ -1,0 +1,249 @@
+#include "instruments/visa/VisaReferences.h"
+#include "context/JQContext.h"
+#include "core/DebugStream.h"
+#include "exec/cleanup/CleanupTable.h"
+#include "instruments/OpenSessionFlags.h"
+#include "instruments/ivi/IVIReferences.h"
+#include "instruments/visa/VisaOpening.h"
+#include "objects/ObjManagers.h"
+#include "objects/sessions/GMSession.h"
+#include "objects/sessions/GenClass.h"
+#include "objects/sessions/SessionCleanup.h"
+#include "types/flat/FlatReader.h"
+#include "types/kinds/refnums/RefnumServices.h"
+#include "types/kinds/refnums/TDSessionRefnums.h"
+
+static bool IsInstrumentRef(const TDR& type) { return type.IsVisaRef() || type.IsIVIRef(); }
+
+bool HasInstrumentSession(const RefObject& object)
+{
+    return (object.visaRecord && object.visaRecord->session) || (object.iviRecord && object.iviRecord->IsOpen());
+}
+
+int32_t IsVisaOrIVIReqRefNum(JQContext*, int32_t refnum, int32_t)
+{
+    const auto* const object = reinterpret_cast<const RefObject*>(refnum);
+    const ThMutexHolder hold(gRefObjMutex);
+    return RefObjLookupRefnum(object, false) && HasInstrumentSession(*object);
+}
+
+// -- Registering
+
+static MgErr FindOrCreate(LStrHandle name, RefObject** refnum, const TDR& type)
+{
+    return RefObjFindOrCreate(name ? *name : nullptr, refnum, type, false, nullptr, gMyComputerJQContext);
+}
+
+// One name may stand for several IVI sessions: the second gets a refnum of its own.
+static MgErr FindPlace(LStrHandle name, uint32_t session, RefObject** refnum, const TDR& type)
+{
+    if (const MgErr err = FindOrCreate(name, refnum, type))
+        return err;
+    RefObject* const object = *refnum;
+    return object->iviRecord && object->iviRecord->IsOpen() && !object->iviRecord->Has(session) ? VNewDuplicate(object, type, refnum) : kNoErr;
+}
+
+static void AttachVisa(RefObject* object, uint32_t session, const VisaSessionFacts& facts, VisaLostSession* replaced)
+{
+    if (!object->visaRecord || object->visaRecord->session != session)
+        VAttachSession(object, session, facts, replaced);
+}
+
+MgErr VNewSesnCore(LStrHandle name, uint32_t session, RefObject** refnum, const TDR& type)
+{
+    if (refnum && type)
+        *refnum = nullptr;
+    if (!refnum || (!*refnum && !type) || !session)
+        return kArgErr;
+    VisaSessionFacts facts;
+    if (!type.IsIVIRef() && !VisaNeedRM())
+        (void)VisaDescribe(session, &facts);  // what isn't known doesn't keep anybody from using it
+    IVIDriverPtr driverBefore;
+    VisaLostSession replaced;
+    const MgErr err = CodeOf([&]() -> MgErr {
+        const ThMutexHolder hold(gRefObjMutex);
+        if (type)
+            OrThrow(FindPlace(name, session, refnum, type));
+        else if (!RefObjLookupRefnum(*refnum, false))
+            return kArgErr;
+        if ((*refnum)->kind == kRefObjIVI)
+            driverBefore = IVIAttachSession(*refnum, session, type ? IVISessionIndexOf(type) : int32_t(kIVIClassSession));
+        else
+            AttachVisa(*refnum, session, facts, &replaced);
+        return kNoErr;
+    });
+    VKeepMemory(&replaced);
+    return err;
+}
+
+MgErr VNewSesn(LStrHandle name, uint32_t session, RefObject** refnum, const DSTM* map, int32_t index)
+{
+    return VNewSesnCore(name, session, refnum, TypeAt(map, index));
+}
+
+// -- Forgetting
+
+int32_t VDisposeSesn(RefObject* refnum)
+{
+    VisaLostSession visa;
+    std::unique_ptr<IVISesnRecord> ivi;  // ends without the mutex
+    {
+        const ThMutexHolder hold(gRefObjMutex);
+        if (!RefObjLookupRefnum(refnum, false))
+            return kVisaInvalidObject;
+        ivi = IVITakeRecord(refnum);
+        visa = VDetachSession(refnum);
+    }
+    VForgetCleanups(refnum);
+    VKeepMemory(&visa);
+    return visa.session || (ivi && ivi->IsOpen()) ? int32_t(kNoErr) : int32_t(kVisaInvalidObject);
+}
+
+void VDisposeWithProgram(void* refnum) { (void)VDisposeSesn(static_cast<RefObject*>(refnum)); }
+
+int32_t VCleanCookieByType(const TDR& type, RefObject** refnum)
+{
+    if (!IsInstrumentRef(type) && !type.IsAnyUserDefinedRefKind())
+        return kArgErr;
+    if (!refnum)
+        return kNoErr;
+    return IsInstrumentRef(type) ? VDisposeSesn(*refnum) : GMDisposeSesnPrivate(refnum);
+}
+
+// -- The session of a refnum
+
+MgErr VCookieToSesn(RefObject* refnum, uint32_t* session)
+{
+    if (!session)
+        return kArgErr;
+    *session = 0;
+    const ThMutexHolder hold(gRefObjMutex);
+    if (!RefObjLookupRefnum(refnum, false))
+        return kNoErr;
+    if (refnum->visaRecord)
+        *session = refnum->visaRecord->session;
+    else if (refnum->iviRecord)
+        DBG_REPORT(kDWarnInternal, "Should use IVICookieToSesn");
+    return kNoErr;
+}
+
+MgErr CookieToSesn(RefObject* refnum, uint32_t* session, const TDR& type)
+{
+    if (type.IsVisaRef())
+        return VCookieToSesn(refnum, session);
+    if (type.IsIVIRef())
+        return IVICookieToSesn(refnum, session, IVISessionIndexOf(type));
+    return type.IsAnyUserDefinedRefKind() ? GMCookieToSesn(refnum, session, nullptr) : kArgErr;
+}
+
+// -- The refnum of a session
+
+static bool HasSession(const RefObject& object, uint32_t session, const TDR& type)
+{
+    return type.IsIVIRef() ? object.iviRecord && object.iviRecord->Has(session) : object.visaRecord && object.visaRecord->session == session;
+}
+
+// The caller holds the mutex. Null: nobody has it.
+static RefObject* FindBySession(uint32_t session, const TDR& type)
+{
+    if (type.IsAnyUserDefinedRefKind()) {
+        const char* const kindName = TDRUserDefinedDAZu(TDRRefnum(type).GetDAZu()).GetUDKindName();
+        return GMFindObjectOfSession(session, kindName ? kindName : "");
+    }
+    RefObject* found = nullptr;
+    for (int32_t i = 0, count = session ? RefObjListCount(true) : 0; i < count; i++)
+        if (RefObject* const object = RefObjAt(i, true); HasSession(*object, session, type))
+            found = object;
+    return found;
+}
+
+// Under the mutex
+static MgErr NameUnknown(LStrHandle* name)
+{
+    static constinit int32_t num = 0;
+    return VAppendSesnNum(name, "_unnamedTask<", num++);
+}
+
+static MgErr RegisterUserDefined(LStrHandle name, uint32_t session, RefObject** refnum, const TDR& type, bool endsWithProgram)
+{
+    const OMRCGenTypeProps* const props = GMGetClassProps(TDRRefnum(type).GetDAZu());
+    if (props && props->GetInheritanceMode() == kMatchParents)
+        DBG_REPORT(kDWarnInternal, "SesnToCookieCore does not currently support creation of new RefObjects for classes that use strict Inheritance");
+    const ThMutexHolder hold(gRefObjMutex);
+    return GMRegisterSesnTDR(*name, session, 0, refnum, type, endsWithProgram ? int32_t(kCleanupOnIdle) : int32_t(kNoCleanup), gMyComputerJQContext);
+}
+
+static MgErr RegisterUnknown(LStrHandle name, uint32_t session, RefObject** refnum, const TDR& type, bool endsWithProgram)
+{
+    if (!IsInstrumentRef(type))
+        return RegisterUserDefined(name, session, refnum, type, endsWithProgram);
+    const MgErr err = VNewSesnCore(name, session, refnum, type);
+    if (!err && endsWithProgram)
+        VWhenProgramEnds(VDisposeWithProgram, *refnum);
+    return err;
+}
+
+MgErr SesnToCookieCore(uint32_t session, const TDR& type, RefObject** refnum, bool endsWithProgram)
+{
+    if (!refnum || (!IsInstrumentRef(type) && !type.IsAnyUserDefinedRefKind()))
+        return kArgErr;
+    AutoDSHandle<LStrHandle> name;
+    {
+        const ThMutexHolder hold(gRefObjMutex);
+        if (RefObject* const found = FindBySession(session, type)) {
+            *refnum = found;
+            return kNoErr;
+        }
+        if (const MgErr err = NameUnknown(name.Slot()))
+            return err;
+    }
+    return RegisterUnknown(name, session, refnum, type, endsWithProgram);
+}
+
+MgErr SesnToCookieTDR(uint32_t session, const TDR& type, RefObject** refnum) { return SesnToCookieCore(session, type, refnum, true); }
+MgErr SesnToCookieDSTM(uint32_t session, const DSTM* map, int32_t index, RefObject** refnum)
+{
+    return SesnToCookieTDR(session, TypeAt(map, index), refnum);
+}
+MgErr SesnToCookie(uint32_t session, const int16_t* flatType, RefObject** refnum)
+{
+    if (!flatType)
+        return kArgErr;
+    return CodeOf([&] { return SesnToCookieTDR(session, TDIterReadWrite::UnflattenTD(flatType, nullptr, gJQAPIVersion), refnum); });
+}
+
+// -- Names
+
+MgErr VNameToCookie(LStrHandle name, const TDR& type, RefObject** refnum)
+{
+    if (name)
+        return RefObjFindOrCreate(*name, refnum, type, true, nullptr, gMyComputerJQContext);
+    if (refnum)
+        *refnum = nullptr;
+    return kNoErr;
+}
+MgErr VCookieToName(const RefObject* refnum, LStrHandle* name) { return CopyRsrcObjNameToStr(refnum, name, -1); }
+
+// -- All of them
+
+static std::vector<RefObject*> OpenVisaRefnums()
+{
+    std::vector<RefObject*> open;
+    const ThMutexHolder hold(gRefObjMutex);
+    for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
+        if (RefObject* const object = RefObjAt(i, true); object->visaRecord && object->visaRecord->session)
+            open.push_back(object);
+    return open;
+}
+
+MgErr VGetAllOpenSessions(int32_t*** list)
+{
+    if (!list)
+        return kArgErr;
+    return CodeOf([&] {
+        const std::vector<RefObject*> open = OpenVisaRefnums();
+        OrThrow(DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(list), uint32_t(sizeof(int32_t) * (open.size() + 1))));
+        **list[0] = int32_t(open.size());
+        std::ranges::transform(open, **list + 1, [](RefObject* object) { return int32_t(object); });
+    });
+}

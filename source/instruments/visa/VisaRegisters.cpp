@@ -1,0 +1,160 @@
+#include "instruments/visa/VisaRegisters.h"
+#include "data/arrays/ArrayResize.h"
+#include "instruments/visa/VisaArrays.h"
+#include "instruments/visa/VisaSession.h"
+#include "instruments/visa/VisaWidths.h"
+#include <cstring>
+
+static uint64_t ValueOf(const uint64_t* offset) { return offset ? *offset : 0; }
+
+// -- One register
+
+template <class Offset>
+static int32_t In(RefObject* refnum, uint16_t space, Offset offset, void* value, const DSTM* map, int32_t index, int32_t width)
+{
+    VisaHold hold;
+    const int32_t found = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
+    if (found < 0)
+        return found;
+    return WithWidth(width, found, [&]<class Value>(Value read) {
+        const int32_t status = CallVisaAndWait(hold, VisaAccessOf<Value>::In(offset), space, offset, &read);
+        if (!status && value)
+            std::memcpy(value, &read, sizeof read);
+        return status;
+    });
+}
+int32_t VisaInXX(RefObject* refnum, uint16_t space, uint32_t offset, void* value, const DSTM* map, int32_t index, int32_t width)
+{
+    return In(refnum, space, offset, value, map, index, width);
+}
+int32_t VisaInXXEx(RefObject* refnum, uint16_t space, const uint64_t* offset, void* value, const DSTM* map, int32_t index, int32_t width)
+{
+    return In(refnum, space, ValueOf(offset), value, map, index, width);
+}
+
+template <class Offset>
+static int32_t Out(RefObject* refnum, uint16_t space, Offset offset, const void* value, const DSTM* map, int32_t index, int32_t width)
+{
+    VisaHold hold;
+    const int32_t found = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
+    if (found < 0)
+        return found;
+    return WithWidth(width, found, [&]<class Value>(Value written) {
+        if (value)
+            std::memcpy(&written, value, sizeof written);
+        return CallVisaAndWait(hold, VisaAccessOf<Value>::Out(offset), space, offset, written);
+    });
+}
+int32_t VisaOutXX(RefObject* refnum, uint16_t space, uint32_t offset, const void* value, const DSTM* map, int32_t index, int32_t width)
+{
+    return Out(refnum, space, offset, value, map, index, width);
+}
+int32_t VisaOutXXEx(RefObject* refnum, uint16_t space, const uint64_t* offset, const void* value, const DSTM* map, int32_t index, int32_t width)
+{
+    return Out(refnum, space, ValueOf(offset), value, map, index, width);
+}
+
+// -- Many
+
+MgErr SetVisaArraySize(int32_t width, UHandle* array, uint32_t count)
+{
+    if (const MgErr err = NumericArrayResize(width, 1, array, count))
+        return err;
+    if (!*array)
+        return kMemErr;
+    reinterpret_cast<VisaArray<uint32_t>*>(**array)->count = int32_t(count);
+    return kNoErr;
+}
+
+static bool KeepsWhatCame(int32_t status) { return status >= 0 || status == kVisaBusError || status == kVisaIOError; }
+
+template <class Offset>
+static int32_t MoveIn(RefObject* refnum, uint16_t space, Offset offset, uint32_t length, UHandle* values, int32_t width, const DSTM* map, int32_t index)
+{
+    AutoDSHandle<UHandle> unwanted;
+    UHandle* const array = values ? values : unwanted.Slot();
+    VisaHold hold;
+    const int32_t found = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
+    if (found < 0)
+        return found;
+    if (const MgErr err = SetVisaArraySize(width, array, length))
+        return err;
+    const int32_t status = WithWidth(width, kNoErr, [&]<class Value>(Value) {
+        return CallVisaAndWait(hold, VisaAccessOf<Value>::MoveIn(offset), space, offset, length, FirstOf<Value>(*array));
+    });
+    if (!KeepsWhatCame(status))
+        (void)SetVisaArraySize(width, array, 0);  // an array can always become smaller
+    return status;
+}
+int32_t VisaMInXX(RefObject* refnum, uint16_t space, uint32_t offset, uint32_t length, UHandle* values, int32_t width, const DSTM* map, int32_t index)
+{
+    return MoveIn(refnum, space, offset, length, values, width, map, index);
+}
+int32_t VisaMInXXEx(RefObject* refnum, uint16_t space, const uint64_t* offset, uint32_t length, UHandle* values, int32_t width, const DSTM* map,
+                    int32_t index)
+{
+    return MoveIn(refnum, space, ValueOf(offset), length, values, width, map, index);
+}
+
+template <class Offset>
+static int32_t MoveOut(RefObject* refnum, uint16_t space, Offset offset, void* values, int32_t width, const DSTM* map, int32_t index)
+{
+    const auto array = static_cast<UHandle>(HandleOrItsPlace(values));
+    const uint32_t count = CountOf(array);
+    if (!count)
+        return kNoErr;
+    VisaHold hold;
+    const int32_t found = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
+    if (found < 0)
+        return found;
+    return WithWidth(width, found, [&]<class Value>(Value) {
+        return CallVisaAndWait(hold, VisaAccessOf<Value>::MoveOut(offset), space, offset, count, static_cast<const Value*>(FirstOf<Value>(array)));
+    });
+}
+int32_t VisaMOutXX(RefObject* refnum, uint16_t space, uint32_t offset, void* values, int32_t width, const DSTM* map, int32_t index)
+{
+    return MoveOut(refnum, space, offset, values, width, map, index);
+}
+int32_t VisaMOutXXEx(RefObject* refnum, uint16_t space, const uint64_t* offset, void* values, int32_t width, const DSTM* map, int32_t index)
+{
+    return MoveOut(refnum, space, ValueOf(offset), values, width, map, index);
+}
+
+int32_t VisaMove(RefObject* refnum, uint16_t fromSpace, uint32_t fromOffset, uint16_t fromWidth, uint16_t toSpace, uint32_t toOffset, uint16_t toWidth,
+                 uint32_t length, const DSTM* map, int32_t index)
+{
+    return CallOnSession(refnum, map, index, &VisaCalls::viMove, fromSpace, fromOffset, fromWidth, toSpace, toOffset, toWidth, length);
+}
+int32_t VisaMoveEx(RefObject* refnum, uint16_t fromSpace, const uint64_t* fromOffset, uint16_t fromWidth, uint16_t toSpace, const uint64_t* toOffset,
+                   uint16_t toWidth, uint32_t length, const DSTM* map, int32_t index)
+{
+    return CallOnSession(refnum, map, index, &VisaCalls::viMoveEx, fromSpace, ValueOf(fromOffset), fromWidth, toSpace, ValueOf(toOffset), toWidth, length);
+}
+
+// -- Memory of the instrument
+
+template <class Offset, class Function>
+static int32_t Allocate(RefObject* refnum, uint32_t size, Offset* offset, const DSTM* map, int32_t index, Function function)
+{
+    Offset allocated = 0;
+    const int32_t status = CallOnSession(refnum, map, index, function, size, &allocated);
+    if (!status && offset)
+        *offset = allocated;
+    return status;
+}
+int32_t VisaMemAlloc(RefObject* refnum, uint32_t size, uint32_t* offset, const DSTM* map, int32_t index)
+{
+    return Allocate(refnum, size, offset, map, index, &VisaCalls::viMemAlloc);
+}
+int32_t VisaMemAllocEx(RefObject* refnum, uint32_t size, uint64_t* offset, const DSTM* map, int32_t index)
+{
+    return Allocate(refnum, size, offset, map, index, &VisaCalls::viMemAllocEx);
+}
+int32_t VisaMemFree(RefObject* refnum, uint32_t offset, const DSTM* map, int32_t index)
+{
+    return CallOnSession(refnum, map, index, &VisaCalls::viMemFree, offset);
+}
+int32_t VisaMemFreeEx(RefObject* refnum, const uint64_t* offset, const DSTM* map, int32_t index)
+{
+    return CallOnSession(refnum, map, index, &VisaCalls::viMemFreeEx, ValueOf(offset));
+}

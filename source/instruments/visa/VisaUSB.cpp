@@ -1,0 +1,53 @@
+#include "instruments/visa/VisaUSB.h"
+#include "instruments/visa/VisaArrays.h"
+#include "instruments/visa/VisaSession.h"
+#include "types/core/descriptors/TDTypeCode.h"
+
+int32_t VisaUSBCtrlOut(RefObject* refnum, uint16_t value, uint16_t index, uint16_t requestType, uint16_t request, LStrHandle data, const DSTM* map,
+                       int32_t typeIndex)
+{
+    VisaHold hold;
+    if (const int32_t status = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold))
+        return status;
+    const int32_t length = LHStrLen(data);
+    if (uint32_t(length) > UINT16_MAX)
+        return kVisaInvalidLength;
+    return CallVisaAndWait(hold, &VisaCalls::viUsbControlOut, int16_t(requestType), int16_t(request), value, index, uint16_t(length),
+                           static_cast<const uint8_t*>(length ? LHStrBuf(data) : nullptr));
+}
+
+int32_t VisaUSBCtrlIn(RefObject* refnum, uint16_t value, uint16_t index, uint16_t requestType, uint16_t request, uint16_t length, UHandle* data,
+                      const DSTM* map, int32_t typeIndex)
+{
+    AutoDSHandle<UHandle> unwanted;
+    UHandle* const array = data ? data : unwanted.Slot();
+    VisaHold hold;
+    const int32_t found = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold);
+    if (found < 0)
+        return found;
+    if (const MgErr err = SetVisaArraySize(kTCUInt8, array, length))
+        return err;
+    uint16_t came = 0;
+    const int32_t status = CallVisaAndWait(hold, &VisaCalls::viUsbControlIn, int16_t(requestType), int16_t(request), value, index, length,
+                                           length ? FirstOf<uint8_t>(*array) : nullptr, &came);
+    if (came < length)
+        (void)SetVisaArraySize(kTCUInt8, array, came);  // an array can always become smaller
+    return status;
+}
+
+int32_t VisaGetUSBIntData(uint32_t event, UHandle* data)
+{
+    (void)VisaNeedRM();  // the calls say so, too
+    AutoDSHandle<UHandle> unwanted;
+    UHandle* const array = data ? data : unwanted.Slot();
+    if (!event) {
+        (void)SetVisaArraySize(kTCUInt8, array, 0);
+        return kVisaInvalidObject;
+    }
+    uint16_t size = 0;
+    if (const int32_t status = CallVisa(&VisaCalls::viGetAttribute, event, uint32_t(kVisaUSBInterruptSize), static_cast<void*>(&size)))
+        return status;
+    if (const MgErr err = SetVisaArraySize(kTCUInt8, array, size))
+        return err;
+    return CallVisa(&VisaCalls::viGetAttribute, event, uint32_t(kVisaUSBInterruptData), static_cast<void*>(FirstOf<uint8_t>(*array)));
+}
