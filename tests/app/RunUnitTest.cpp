@@ -395,8 +395,12 @@ TEST_F(RunUnitTest, LeavesNoMemoryBehind)
         return int64_t(MemoryInUse()) - before;
     };
     grownIn(60);  // caches and tables have their size by then
-    const int64_t first = grownIn(50), second = grownIn(50);
-    EXPECT_LE(std::min(first, second), 500);  // less than the smallest block a round; what a thread takes late counts once
+    // Less than the smallest block a round. What threads take late falls into some stretches, a leak into each.
+    constexpr int64_t kAllowed = 500;
+    int64_t least = grownIn(50);
+    for (int stretch = 1; stretch < 6 && least > kAllowed; stretch++)
+        least = std::min(least, grownIn(50));
+    EXPECT_LE(least, kAllowed);
 }
 
 TEST_F(RunUnitTest, EndsAUnitThatStopsAtAnError)
