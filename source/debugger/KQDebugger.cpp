@@ -224,8 +224,10 @@ void KQDebugger::EndSuspension()
         return;
     header->suspendOnCall = 0;
     DSRecalcNeedsDebugCheck(header);
-    if (m_unit->m_execution.GetKQExecState() == kKQSuspended)
-        m_unit->m_execution.Resume();
+    if (m_unit->m_execution.GetKQExecState() != kKQSuspended)
+        return;  // a call that has just begun finds out by itself
+    m_unit->m_execution.SetKQResuming();
+    m_unit->m_execution.Resume();
 }
 
 // The program runs on without them.

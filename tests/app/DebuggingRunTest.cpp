@@ -7,7 +7,9 @@
 #include "headless/interfaces/IDebugger.h"
 #include "host/TalkingHost.h"
 #include "host/TestHost.h"
+#include "host/connection/Channels.h"
 #include "host/connection/RTProtocol.h"
+#include "linker/units/DownLoadableLinkObj.h"
 #include "panels/units/UnitState.h"
 #include "support/EngineThread.h"
 #include "text/streams/BinDataReader.h"
@@ -246,15 +248,41 @@ TEST_F(DebuggingRunTest, HoldsNobodyWhoIsResetOrWhoseHostHasGone)
     ExpectEnd(54);
 }
 
-// A person was to let the call go on.
+// A person was to let the call go on, or would have been asked next.
 TEST_F(DebuggingRunTest, ResumesSuspendedCallsOfHostsThatHaveGone)
 {
-    Connect().Attach("doubles.kq");
+    constexpr uint32_t kBeforeSuspension = 13;
+    DSHeader* const header = m_doubles->m_execution.DataBlock()->Header();
+    const auto isSuspended = [this] { return m_doubles->m_execution.GetKQExecState() == kKQSuspended; };
+    for (const auto& [justBegins, result] : {std::pair(false, 42), {true, 48}}) {
+        Connect().Attach("doubles.kq");
+        header->suspendOnCall = 1;
+        DSRecalcNeedsDebugCheck(header);
+        Start(m_watched);
+        RunUntil([&] { return isSuspended() || (justBegins && header->entry.callee.stage == kBeforeSuspension); });
+        if (justBegins)
+            (void)m_doubles->GetDebugger()->RemoveObserver(GetMyComputerJQContext()->GetRTProtocol()->RemoteChannel());
+        m_host.reset();
+        ExpectEnd(result);
+        EXPECT_EQ(m_doubles->m_execution.GetKQExecState(), kKQIdle);
+        RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+    }
+}
+
+// Units that are in memory when a host sends them have a channel, and he hears nothing of their debuggers until he attaches.
+TEST_F(DebuggingRunTest, ForgetsWhatHostsMarkedThatNeverAttached)
+{
+    Connect();
+    for (const Gexon* const unit : {m_watched, m_doubles}) {
+        ChanInfo* channel = nullptr;
+        ASSERT_EQ(CreateChannel(static_cast<DownLoadableLinkObj*>(unit->m_linkObj), &channel), kNoErr);
+    }
+    m_watched->GetDebugger()->ChangeBreakPoint(kDouble, true, true);
     DSHeader* const header = m_doubles->m_execution.DataBlock()->Header();
     header->suspendOnCall = 1;
     DSRecalcNeedsDebugCheck(header);
     Start(m_watched);
-    RunUntil([this] { return m_doubles->m_execution.GetKQExecState() == kKQSuspended; });
+    RunUntil([this] { return m_watched->GetDebugger()->IsPaused(); });
     m_host.reset();
     ExpectEnd(42);
 }
@@ -305,28 +333,38 @@ TEST_F(DebuggingRunTest, GivesNewClonesTheBreakPoints)
     RemoveUnit(second);
 }
 
-// Whatever happens at whatever moment, the program ends.
+// Whatever happens at whatever moment, programs end.
 TEST_F(DebuggingRunTest, LeavesNoClumpHeld)
 {
     std::minstd_rand random(1);
-    for (int round = 0; round < 40; round++) {
+    std::vector<Gexon*> programs = {m_watched};
+    for (const char* const name : {"second.kq", "third.kq", "fourth.kq"})
+        programs.push_back(Load("watched.kq", name));
+    for (int round = 0; round < 15; round++) {
         if (!m_host) {
-            Picture& watched = Connect().Attach("watched.kq");
-            Picture& doubles = m_host->Attach("doubles.kq");
-            m_host->Mark(watched, kAllNodes, kNodeHilite);
-            m_host->Mark(doubles, kTimes, kNodeBreak);
-            m_host->Mark(watched, int32_t(kBegin + random() % 3), kNodeBreak);
+            Connect();
+            for (const Gexon* const program : programs) {
+                Picture& watched = m_host->Attach(program->m_identity.SimpleName());
+                m_host->Mark(watched, kAllNodes, random() % 2 ? kNodeHilite : kNodeStep);
+                m_host->Mark(watched, int32_t(kBegin + random() % 3), kNodeBreak);
+            }
+            m_host->Mark(m_host->Attach("doubles.kq"), kTimes, kNodeBreak);
         }
-        Start(m_watched);
+        for (Gexon* const program : programs)
+            Start(program);
         for (uint32_t steps = random() % 8; steps; steps--) {
             int passes = 0;
             RunUntil([&] { return passes++ == 1; });
-            m_watched->GetDebugger()->StopStep();
+            programs[random() % programs.size()]->GetDebugger()->StopStep();
         }
         if (random() % 2)
             m_host.reset();
         else
-            (void)ContextResetKQ(m_watched->m_execution.DataBlock(), 1);  // unless it has ended
-        RunUntil([this] { return !IsActive(m_watched); });
+            for (const Gexon* const program : programs)
+                (void)ContextResetKQ(program->m_execution.DataBlock(), 1);  // unless it has ended
+        RunUntil([&] { return std::ranges::none_of(programs, IsActive); });
     }
+    m_host.reset();
+    for (size_t i = 1; i < programs.size(); i++)
+        RemoveUnit(programs[i]);
 }

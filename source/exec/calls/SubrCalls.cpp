@@ -124,9 +124,10 @@ int32_t SubroutineKQReleaseDSStaticProc(DSHeader* header, QElement* caller) { re
 
 // -- Around the run
 
+enum CallOptions : uint16_t { kShowsPanel = 0x9080, kStepsInto = 0x40, kLogs = 0x2000, kSuspends = 0x1000 };
+
 static void TakeOptions(DSHeader* header, int16_t options)
 {
-    enum : uint16_t { kShowsPanel = 0x9080, kStepsInto = 0x40, kLogs = 0x2000, kSuspends = 0x1000 };
     const bool isPlain = !options && !header->needsDebugCheck;
     uint8_t* const state = header->callState;
     header->panelUpdateLatch = !isPlain && (header->debugFlags[0] || options & kShowsPanel);
@@ -140,6 +141,13 @@ static void TakeOptions(DSHeader* header, int16_t options)
     if (state[0] & 1 || state[1])
         header->panelUpdateLatch = 1;
     Component<IDebuggee>::Get().SubKQStartUpStage(header);
+}
+
+bool HasToSuspend(const DSHeader* header)
+{
+    const QElement* const caller = header->entry.caller;
+    const KQParamTable* const call = caller ? CallOf(caller) : nullptr;
+    return header->suspendOnCall || !call || call->flags >> 16 & kSuspends;
 }
 
 int32_t ApplyCallerOptions(DSHeader* header)

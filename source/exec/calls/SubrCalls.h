@@ -23,5 +23,7 @@ int32_t SubroutineKQReleaseDSStaticProc(DSHeader* header, QElement* caller);
 // Around the run of a unit that is called like a C function.
 // What the caller wants to see of it. 1: it waits until the panel's indicators are cleared.
 int32_t ApplyCallerOptions(DSHeader* header);
+// Whether it waits for a person before it runs. He can have left since the call began.
+bool HasToSuspend(const DSHeader* header);
 // 1: done. 0: the main thread gives back memory first, and then lets the unit's element go on.
 int32_t SubKQFinish(DSHeader* header);

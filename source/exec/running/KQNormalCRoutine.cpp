@@ -6,6 +6,7 @@
 #include "exec/ClumpCode.h"
 #include "exec/calls/ResetList.h"
 #include "exec/calls/SubKQCalls.h"
+#include "exec/calls/SubrCalls.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOCopy.h"
@@ -228,6 +229,12 @@ void KQPanelWaitEventProc(DSHeader* header)
         return state->SetKQResuming();
     state->SetKQSuspended();
     AtomicIncrement(&header->callCounter);
-    const ThMutexHolder holder(header->entry.rights);
-    header->entry.callee.eventWait = 0;
+    {
+        const ThMutexHolder holder(header->entry.rights);
+        header->entry.callee.eventWait = 0;
+    }
+    if (HasToSuspend(header))
+        return;
+    state->SetKQResuming();
+    state->Resume();
 }

@@ -153,9 +153,12 @@ static void ForgetChannel(RTProtocol* protocol, DownLoadableLinkObj* linkObj)
     if (!linkObj->InheritsFrom(kAnyKQLinkObjType))
         return;
     Gexon* const unit = static_cast<KQLinkObj*>(linkObj)->GetKQ();
-    (void)unit->m_execution.RemoveRChannel(protocol->RemoteChannel());
-    if (IDebugger* const debugger = unit->m_debugger.Get())
-        (void)debugger->RemoveObserver(protocol->RemoteChannel());  // it observes what it has attached to
+    fq::jq::remoteobject::RChannel* const host = protocol->RemoteChannel();
+    (void)unit->m_execution.RemoveRChannel(host);
+    if (IDebugger* const debugger = unit->m_debugger.Get()) {
+        (void)debugger->AddObserver(host);  // it can have marked the unit, or suspended its calls, without attaching to it
+        (void)debugger->RemoveObserver(host);
+    }
     EndShowing(unit);
 }
 

@@ -119,6 +119,21 @@ TEST_F(HostDebugging, BeginsAsTheHostAttaches)
     RunLoopUntil([=] { return !debugger->isBeingDebugged(); });
 }
 
+// As the host is told them with a unit's state.
+TEST_F(HostDebugging, FindsMembersOfLibrariesByTheirWholeNames)
+{
+    Host& host = ConnectAndEstablish();
+    const LinkIdentity plain = m_unit->m_identity;
+    QualifiedName member(plain.SimpleName());
+    ASSERT_EQ(member.InsertPart("Pumps.jqlib", 0), kNoErr);
+    ASSERT_EQ(m_unit->m_identity.SetName(member), kNoErr);
+    for (const auto& [name, error] : {std::pair("Pumps.jqlib", 1004), {"Pumps.jqlib:panel.kq", kNoErr}}) {
+        host.SendCommand(kOpAttach, Counted(Counted(name)));
+        EXPECT_EQ(host.ReceiveMessage().header.error, error) << name;
+    }
+    m_unit->m_identity = plain;
+}
+
 TEST_F(HostCommands, ResetUnitsOnTheMainLoop)
 {
     host->SendCommand(kOpDoResetCommand, "", channel);
