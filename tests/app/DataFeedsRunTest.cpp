@@ -1,6 +1,8 @@
 // Programs that exchange values through data feeds, in the whole engine; the test is its main loop.
 #include "app/RunningEngine.h"
 #include "platform/Modules.h"
+#include "support/PacketPeer.h"
+#include "support/Texts.h"
 #include "variables/feeds/FeedModule.h"
 #include <atomic>
 
@@ -16,6 +18,7 @@ extern "C" int FeedCalled(const char* moment, const char*) { return gChoice && g
 
 namespace {
 
+enum RallyTerminal : int32_t { kRallyURL, kRounds, kBegins, kRallyLimit, kDone, kLast, kRallyFailed, kRallyLate, kRallyOpened };
 enum GaugeTerminal : int32_t { kURL, kWanted, kLimit, kSum, kReads, kFailed, kLate, kQuality, kOpened };
 
 class DataFeedsRun : public RunningEngine {
@@ -74,6 +77,76 @@ TEST_F(DataFeedsRun, AClumpWaitsForAValue)
     EXPECT_EQ(Get(gauge, kFailed), 0) << Lines();
     RunUntil([] { return FeedClients() == 0; });
     RemoveUnit(gauge);
+}
+
+// Two programs, and what they say to each other.
+class Rally : public DataFeedsRun {
+protected:
+    void Begin(const std::string& url, int32_t rounds)
+    {
+        m_second = Load("rallies.kq");
+        m_first = Load("rallies.kq", "other.kq");
+        LText address(url.c_str());
+        for (Gexon* const unit : {m_second, m_first}) {
+            Set(unit, kRallyURL, address.h);
+            Set(unit, kRounds, rounds);
+        }
+        Set(m_first, kBegins, 1);
+        ASSERT_EQ(ContextRunKQ(m_second, 0, 0, 0), kNoErr);
+        RunUntil([this] { return Get(m_second, kRallyOpened) || !IsActive(m_second); });
+        ASSERT_EQ(ContextRunKQ(m_first, 0, 0, 0), kNoErr);
+    }
+    void End()
+    {
+        RunUntil([this] { return !IsActive(m_first) && !IsActive(m_second); });
+        RunUntil([] { return FeedClients() == 0; });
+        RemoveUnit(m_first);
+        RemoveUnit(m_second);
+    }
+    void ExpectAllPlayed(int32_t rounds)
+    {
+        RunUntil([this] { return !IsActive(m_first) && !IsActive(m_second); });
+        for (Gexon* const unit : {m_first, m_second}) {
+            EXPECT_EQ(Get(unit, kDone), rounds) << Lines();
+            EXPECT_EQ(Get(unit, kRallyFailed), 0);
+            EXPECT_EQ(Get(unit, kRallyLate), 0);
+        }
+        EXPECT_EQ(Get<double>(m_first, kLast), 2 * rounds);
+    }
+    Gexon* m_first = nullptr;
+    Gexon* m_second = nullptr;
+};
+
+TEST_F(Rally, GoesThroughTheModule)
+{
+    Begin("mem:rally", 200);
+    ExpectAllPlayed(200);
+    End();
+}
+
+TEST_F(Rally, GoesThroughSocketsToAPeer)
+{
+    PacketPeer peer;
+    Begin("net:" + peer.Address(), 5000);
+    ExpectAllPlayed(5000);
+    End();
+}
+
+TEST_F(Rally, EndsWhenThePeerVanishesOrSaysNothing)
+{
+    PacketPeer peer;
+    for (int32_t round = 0; round < 8; round++) {
+        Begin("net:" + peer.Address(), 1000000);
+        for (Gexon* const unit : {m_first, m_second})
+            Set(unit, kRallyLimit, 300);
+        RunUntil([=, this] { return Get(m_first, kDone) >= 10 * round; });
+        if (round % 2)
+            peer.VanishNow();
+        else
+            peer.FallSilent(true);
+        End();
+        peer.FallSilent(false);
+    }
 }
 
 }  // namespace
