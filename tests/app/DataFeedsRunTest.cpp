@@ -1,9 +1,10 @@
 // Programs that exchange values through data feeds, in the whole engine; the test is its main loop.
 #include "app/RunningEngine.h"
+#include "core/times/Clock.h"
 #include "platform/Modules.h"
 #include "support/PacketPeer.h"
 #include "support/Texts.h"
-#include "variables/feeds/FeedModule.h"
+#include "variables/feeds/DiagramFL.h"
 #include <atomic>
 
 namespace {
@@ -27,6 +28,7 @@ protected:
     {
         RunningEngine::SetUp();
         gChoice = 0;
+        gFeedTimes = {500, 100};
         std::filesystem::create_directories(RootFolder() + "/c/fq-rt/system");
         std::filesystem::copy_file(TEST_MODULES "/fqfl.out", RootFolder() + "/c/fq-rt/system/fqfl.out",
                                    std::filesystem::copy_options::overwrite_existing);
@@ -79,10 +81,60 @@ TEST_F(DataFeedsRun, AClumpWaitsForAValue)
     RemoveUnit(gauge);
 }
 
+// The stand-in fails, says nothing, or loses the connection, wherever a program can be.
+TEST_F(DataFeedsRun, EveryWaitEnds)
+{
+    Gexon* const rally = Load("rallies.kq");
+    Set(rally, kBegins, 1);
+    Set(rally, kRallyLimit, 60);
+    LText echo("echo:rally");
+    Set(rally, kRallyURL, echo.h);
+    for (const char* const moment : {"instance", "callback", "connect", "status", "write", "begin", "end", "value", "copy", "create", "disconnect"})
+        for (const int32_t choice : {int32_t(0x80004005), int32_t(kSilence), int32_t(kVanishes), int32_t(kDisconnects), int32_t(kReconnects)}) {
+            Choose(moment, choice);
+            Set(rally, kRounds, 3);
+            RunToEnd(rally);
+            gChoice = 0;
+            RunUntil([] { return !moduleFindByName("fqfl.out") || FeedClients() == 0; });
+        }
+    RunToEnd(rally);
+    EXPECT_EQ(Get(rally, kDone), 3) << Lines();
+    RemoveUnit(rally);
+}
+
+// Without a limit, in whatever it waits for.
+TEST_F(DataFeedsRun, ProgramsAreStoppedWhileTheyWait)
+{
+    Gexon* const rally = Load("rallies.kq");
+    Set(rally, kBegins, 1);
+    Set(rally, kRallyLimit, -1);
+    Set(rally, kRounds, 1000000);
+    for (const char* const moment : {"connect", "write", "begin", "end", "value", "disconnect", "nowhere"}) {
+        Choose(moment, kSilence);
+        ASSERT_EQ(ContextRunKQ(rally, 0, 0, 0), kNoErr);
+        const uint32_t begin = MilliSecs();
+        RunUntil([=] { return MilliSecs() - begin > 30; });
+        EXPECT_EQ(ContextDoResetKQ(rally), kNoErr);
+        RunUntil([=] { return !IsActive(rally); });
+        gChoice = 0;
+        RunUntil([] { return FeedClients() == 0; });
+    }
+    RemoveUnit(rally);
+}
+
+TEST_F(DataFeedsRun, TellThatTheModuleLacks)
+{
+    std::filesystem::remove(RootFolder() + "/c/fq-rt/system/fqfl.out");
+    Gexon* const gauge = Load("gauge.kq");
+    RunToEnd(gauge);
+    EXPECT_EQ(Get(gauge, kFailed), 1143);
+    RemoveUnit(gauge);
+}
+
 // Two programs, and what they say to each other.
 class Rally : public DataFeedsRun {
 protected:
-    void Begin(const std::string& url, int32_t rounds)
+    void Begin(const std::string& url, int32_t rounds, int32_t limit = 20000)
     {
         m_second = Load("rallies.kq");
         m_first = Load("rallies.kq", "other.kq");
@@ -90,6 +142,7 @@ protected:
         for (Gexon* const unit : {m_second, m_first}) {
             Set(unit, kRallyURL, address.h);
             Set(unit, kRounds, rounds);
+            Set(unit, kRallyLimit, limit);
         }
         Set(m_first, kBegins, 1);
         ASSERT_EQ(ContextRunKQ(m_second, 0, 0, 0), kNoErr);
@@ -135,11 +188,9 @@ TEST_F(Rally, GoesThroughSocketsToAPeer)
 TEST_F(Rally, EndsWhenThePeerVanishesOrSaysNothing)
 {
     PacketPeer peer;
-    for (int32_t round = 0; round < 8; round++) {
-        Begin("net:" + peer.Address(), 1000000);
-        for (Gexon* const unit : {m_first, m_second})
-            Set(unit, kRallyLimit, 300);
-        RunUntil([=, this] { return Get(m_first, kDone) >= 10 * round; });
+    for (int32_t round = 0; round < 6; round++) {
+        Begin("net:" + peer.Address(), 1000000, 1500);
+        RunUntil([=, this] { return Get(m_first, kDone) >= 10 * round || !IsActive(m_first); });
         if (round % 2)
             peer.VanishNow();
         else

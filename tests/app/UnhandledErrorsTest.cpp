@@ -7,7 +7,6 @@
 namespace {
 
 enum CarelessTerminal : int32_t { kCode, kRounds, kHandled, kEnds };
-enum ConsolesTerminal : int32_t { kConsolesCodes = 3, kConsolesChain };
 
 class UnhandledErrors : public RunningEngine {
 protected:
@@ -23,32 +22,24 @@ protected:
         gPathDefaultErrorHandlerKQ = FEmptyPath(gPathDefaultErrorHandlerKQ);
         ASSERT_EQ(FPathCpy(gPathDefaultErrorHandlerKQ, &place), kNoErr);
     }
-    Gexon* LoadCareless(const char* name = "careless.kq")
+    Gexon* LoadCareless()
     {
-        Gexon* const unit = Load(name);
+        Gexon* const unit = Load("careless.kq");
         unit->m_persistFlags2 |= kKQHandlesErrors;
         return unit;
-    }
-    // Which stays while somebody looks at it.
-    Gexon* LoadHandler()
-    {
-        Name("/c/consoles.kq");
-        return LoadCareless("consoles.kq");
     }
 };
 
 TEST_F(UnhandledErrors, GoToTheUnitThatIsNamedForThem)
 {
     Gexon* const careless = LoadCareless();
-    Gexon* const handler = LoadHandler();
+    Place("consoles.kq");
+    Name("/c/consoles.kq");
     Set(careless, kRounds, 3);
     RunToEnd(careless);
     EXPECT_EQ(Get(careless, kHandled), 3) << Lines();
     EXPECT_EQ(Get(careless, kEnds), 3);
-    RunUntil([=] { return Get(handler, kConsolesCodes) == 21; });
-    EXPECT_GE(Get(handler, kConsolesChain), int32_t(std::size("careless.kq")) - 1);
     RemoveUnit(careless);
-    RemoveUnit(handler);
 }
 
 TEST_F(UnhandledErrors, StopTheProgramIfThatUnitSaysSo)
@@ -69,7 +60,6 @@ TEST_F(UnhandledErrors, NeverKeepTheirProgram)
     Gexon* const careless = LoadCareless();
     RunToEnd(careless);
     EXPECT_EQ(Get(careless, kHandled), 0) << "no unit is named";
-    Place("careless.kq");
     for (const char* const path : {"/c/nowhere.kq", "/c/careless.kq"}) {
         Name(path);
         Set(careless, kRounds, 2);

@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <atomic>
 #include <map>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <string>
 #include <sys/socket.h>
@@ -86,7 +87,9 @@ private:
     void Serve(int fd)
     {
         if (fd == m_listener) {
-            m_clients[accept(fd, nullptr, nullptr)];
+            const int client = accept(fd, nullptr, nullptr), on = 1;
+            (void)setsockopt(client, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // many small packets
+            m_clients[client];
             return;
         }
         char bytes[65536];
