@@ -1,7 +1,10 @@
 // Programs that exchange values through data feeds, in the whole engine; the test is its main loop.
 #include "app/RunningEngine.h"
+#include "core/times/Clock.h"
 #include "platform/Modules.h"
-#include "variables/feeds/FeedModule.h"
+#include "support/PacketPeer.h"
+#include "support/Texts.h"
+#include "variables/feeds/DiagramFL.h"
 #include <atomic>
 
 namespace {
@@ -16,6 +19,7 @@ extern "C" int FeedCalled(const char* moment, const char*) { return gChoice && g
 
 namespace {
 
+enum RallyTerminal : int32_t { kRallyURL, kRounds, kBegins, kRallyLimit, kDone, kLast, kRallyFailed, kRallyLate, kRallyOpened };
 enum GaugeTerminal : int32_t { kURL, kWanted, kLimit, kSum, kReads, kFailed, kLate, kQuality, kOpened };
 
 class DataFeedsRun : public RunningEngine {
@@ -24,6 +28,7 @@ protected:
     {
         RunningEngine::SetUp();
         gChoice = 0;
+        gFeedTimes = {500, 100};
         std::filesystem::create_directories(RootFolder() + "/c/fq-rt/system");
         std::filesystem::copy_file(TEST_MODULES "/fqfl.out", RootFolder() + "/c/fq-rt/system/fqfl.out",
                                    std::filesystem::copy_options::overwrite_existing);
@@ -74,6 +79,125 @@ TEST_F(DataFeedsRun, AClumpWaitsForAValue)
     EXPECT_EQ(Get(gauge, kFailed), 0) << Lines();
     RunUntil([] { return FeedClients() == 0; });
     RemoveUnit(gauge);
+}
+
+// The stand-in fails, says nothing, or loses the connection, wherever a program can be.
+TEST_F(DataFeedsRun, EveryWaitEnds)
+{
+    Gexon* const rally = Load("rallies.kq");
+    Set(rally, kBegins, 1);
+    Set(rally, kRallyLimit, 60);
+    LText echo("echo:rally");
+    Set(rally, kRallyURL, echo.h);
+    for (const char* const moment : {"instance", "callback", "connect", "status", "write", "begin", "end", "value", "copy", "create", "disconnect"})
+        for (const int32_t choice : {int32_t(0x80004005), int32_t(kSilence), int32_t(kVanishes), int32_t(kDisconnects), int32_t(kReconnects)}) {
+            Choose(moment, choice);
+            Set(rally, kRounds, 3);
+            RunToEnd(rally);
+            gChoice = 0;
+            RunUntil([] { return !moduleFindByName("fqfl.out") || FeedClients() == 0; });
+        }
+    RunToEnd(rally);
+    EXPECT_EQ(Get(rally, kDone), 3) << Lines();
+    RemoveUnit(rally);
+}
+
+// Without a limit, in whatever it waits for.
+TEST_F(DataFeedsRun, ProgramsAreStoppedWhileTheyWait)
+{
+    Gexon* const rally = Load("rallies.kq");
+    Set(rally, kBegins, 1);
+    Set(rally, kRallyLimit, -1);
+    Set(rally, kRounds, 1000000);
+    for (const char* const moment : {"connect", "write", "begin", "end", "value", "disconnect", "nowhere"}) {
+        Choose(moment, kSilence);
+        ASSERT_EQ(ContextRunKQ(rally, 0, 0, 0), kNoErr);
+        const uint32_t begin = MilliSecs();
+        RunUntil([=] { return MilliSecs() - begin > 30; });
+        EXPECT_EQ(ContextDoResetKQ(rally), kNoErr);
+        RunUntil([=] { return !IsActive(rally); });
+        gChoice = 0;
+        RunUntil([] { return FeedClients() == 0; });
+    }
+    RemoveUnit(rally);
+}
+
+TEST_F(DataFeedsRun, TellThatTheModuleLacks)
+{
+    std::filesystem::remove(RootFolder() + "/c/fq-rt/system/fqfl.out");
+    Gexon* const gauge = Load("gauge.kq");
+    RunToEnd(gauge);
+    EXPECT_EQ(Get(gauge, kFailed), 1143);
+    RemoveUnit(gauge);
+}
+
+// Two programs, and what they say to each other.
+class Rally : public DataFeedsRun {
+protected:
+    void Begin(const std::string& url, int32_t rounds, int32_t limit = 20000)
+    {
+        m_second = Load("rallies.kq");
+        m_first = Load("rallies.kq", "other.kq");
+        LText address(url.c_str());
+        for (Gexon* const unit : {m_second, m_first}) {
+            Set(unit, kRallyURL, address.h);
+            Set(unit, kRounds, rounds);
+            Set(unit, kRallyLimit, limit);
+        }
+        Set(m_first, kBegins, 1);
+        ASSERT_EQ(ContextRunKQ(m_second, 0, 0, 0), kNoErr);
+        RunUntil([this] { return Get(m_second, kRallyOpened) || !IsActive(m_second); });
+        ASSERT_EQ(ContextRunKQ(m_first, 0, 0, 0), kNoErr);
+    }
+    void End()
+    {
+        RunUntil([this] { return !IsActive(m_first) && !IsActive(m_second); });
+        RunUntil([] { return FeedClients() == 0; });
+        RemoveUnit(m_first);
+        RemoveUnit(m_second);
+    }
+    void ExpectAllPlayed(int32_t rounds)
+    {
+        RunUntil([this] { return !IsActive(m_first) && !IsActive(m_second); });
+        for (Gexon* const unit : {m_first, m_second}) {
+            EXPECT_EQ(Get(unit, kDone), rounds) << Lines();
+            EXPECT_EQ(Get(unit, kRallyFailed), 0);
+            EXPECT_EQ(Get(unit, kRallyLate), 0);
+        }
+        EXPECT_EQ(Get<double>(m_first, kLast), 2 * rounds);
+    }
+    Gexon* m_first = nullptr;
+    Gexon* m_second = nullptr;
+};
+
+TEST_F(Rally, GoesThroughTheModule)
+{
+    Begin("mem:rally", 200);
+    ExpectAllPlayed(200);
+    End();
+}
+
+TEST_F(Rally, GoesThroughSocketsToAPeer)
+{
+    PacketPeer peer;
+    Begin("net:" + peer.Address(), 5000);
+    ExpectAllPlayed(5000);
+    End();
+}
+
+TEST_F(Rally, EndsWhenThePeerVanishesOrSaysNothing)
+{
+    PacketPeer peer;
+    for (int32_t round = 0; round < 6; round++) {
+        Begin("net:" + peer.Address(), 1000000, 1500);
+        RunUntil([=, this] { return Get(m_first, kDone) >= 10 * round || !IsActive(m_first); });
+        if (round % 2)
+            peer.VanishNow();
+        else
+            peer.FallSilent(true);
+        End();
+        peer.FallSilent(false);
+    }
 }
 
 }  // namespace

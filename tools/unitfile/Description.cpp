@@ -26,6 +26,12 @@ int32_t DispatchTerminal(const std::vector<UnitDatum>& terminals, const std::str
     return -1;
 }
 
+static std::string LabelOf(std::string name)
+{
+    std::replace(name.begin(), name.end(), '_', ' ');
+    return name;
+}
+
 // Callers from outside of compiled code find terminals by their labels.
 TDR UnitDescription::ConnectorPane() const
 {
@@ -33,7 +39,7 @@ TDR UnitDescription::ConnectorPane() const
     const int32_t dispatched = DispatchTerminal(terminals, library);
     TDWFunction pane(nullptr);
     for (int32_t i = 0; i < int32_t(terminals.size()); i++) {
-        pane << Labelled(terminals[i].type, terminals[i].name);
+        pane << Labelled(terminals[i].type, LabelOf(terminals[i].name));
         const uint32_t flags = terminals[i].use == DatumUse::kOutput ? uint32_t(kTerminalOutput) : 0;
         Check(pane.AppendTerminalFlags(i == dispatched ? uint32_t(kTerminalDynamicDispatch) : flags));
     }

@@ -45,6 +45,8 @@
 // What takes more than 8 bytes, and sessions, can only be kept. UnitCode.h has the structs of these types. Kept values are macros
 // in the code: no field or parameter there may have the same name.
 //
+// Callers from outside know the terminal "error_code" as "error code".
+//
 // An output takes over the handles in what "Set_total(value);" gives it: don't keep them. Services that take data of any type find
 // that of a terminal or kept value in the data space's typeMap, at TypeOf_count.
 #pragma once

@@ -7,6 +7,7 @@
 #include "app/events/MainEvents.h"
 #include "app/events/MainLoop.h"
 #include "app/events/PendingWork.h"
+#include "app/events/UnhandledErrors.h"
 #include "app/events/WEventQueue.h"
 #include "app/events/Window.h"
 #include "app/events/WTimers.h"
@@ -388,6 +389,7 @@ std::vector<StartStep> AppSteps()
         ServiceStep(GetAppServerService()),
         {"ends of references", [] { return RegisterCodeHandler(kDestroyKQRefEvent, HandleDestroyKQRef), kNoErr; },
          [] { RegisterCodeHandler(kDestroyKQRefEvent, nullptr); }},
+        {"errors that nobody handles", StartUnhandledErrors, StopUnhandledErrors},
         {"instruments", StartInstruments, StopInstruments},
         {"names for I/O controls", StartTags, StopTags},
         {"messages of connections", [] { return RegisterPendingWork(&kMessages), kNoErr; }, [] { UnregisterPendingWork(&kMessages); }},

@@ -3,9 +3,14 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/calls/Callers.h"
+#include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ExecObserver.h"
 #include "files/resources/ResourceManager.h"
+#include "headless/AppSwitches.h"
+#include "headless/interfaces/IJQMain.h"
 #include "text/strings/StringUtils.h"
+#include "units/Gexon.h"
+#include "units/NewUnits.h"
 #include <algorithm>
 #include <cstring>
 #include <optional>
@@ -112,11 +117,33 @@ MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, int32_t status, int32
     return StoreSource(cluster, SourceView(sourceKind, source), appendInfo, header);
 }
 
-int32_t ErrorOutOccurred(DSHeader* header, int32_t, const ErrorIOClust* cluster, int32_t code, int32_t, int32_t extra, int32_t notify)
+// -- Errors that nobody reads
+
+constinit std::atomic<const DSHeader*> gErrorHandlerCall = nullptr;
+
+static bool RunsForErrorHandler(const DSHeader* header)
 {
+    const DSHeader* const call = gErrorHandlerCall;
+    while (call && header && header != call)
+        header = GetCallerDS(header, nullptr);
+    return call && header;
+}
+
+static bool HasErrorsHandled(const DSHeader* header)
+{
+    Gexon* const unit = gPathDefaultErrorHandlerKQ && header ? ExecUnits().RealKQ(header->unit) : nullptr;
+    return unit && unit->m_persistFlags2 & kKQHandlesErrors && UseDefaultErrorHandling(unit) && !RunsForErrorHandler(header);
+}
+
+int32_t ErrorOutOccurred(DSHeader* header, QElement* clump, const ErrorIOClust* cluster, int32_t code, int32_t nodeName, int32_t extra, int32_t notify)
+{
+    const int32_t itsCode = cluster && cluster->status ? cluster->code : code;
     if (notify)
-        TellObservers(&IExecutionObserver::ErrorIO, header, cluster && cluster->status ? cluster->code : code, extra);
-    return 1;
+        TellObservers(&IExecutionObserver::ErrorIO, header, itsCode, extra);
+    if (!clump || !HasErrorsHandled(header))
+        return 1;
+    const auto word = [](const void* pointer) { return uint32_t(reinterpret_cast<uintptr_t>(pointer)); };
+    return Component<IJQMain>::Get().PostUserEvent(kUnhandledErrorEvent, {uint32_t(itsCode), word(clump), word(cluster), uint32_t(nodeName)}, 0) != kNoErr;
 }
 
 MgErr SetErrorIOClust(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t sourceKind, const void* source, DSHeader* header,

@@ -2,6 +2,7 @@
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include "text/strings/LString.h"
+#include <atomic>
 #include <string_view>
 
 struct ErrorIOClust {
@@ -43,11 +44,17 @@ MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, int32_t status
 MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t* params, DSHeader* header,
                                  int32_t extra);
 
-// For an error that reaches an output which nobody reads. Observers hear of it, with the cluster's code if it has an error. 1: it
-// has not been handled, as there is nobody here to show it to.
-int32_t ErrorOutOccurred(DSHeader* header, int32_t dialog, const ErrorIOClust* cluster, int32_t code, int32_t nodeName, int32_t extra, int32_t notify);
+// For an error that reaches an output which nobody reads. Observers hear of it, with the cluster's code if it has an error. 0: the clump
+// waits until the unit that the client has named for such errors has run. 1: there is none, or the program handles its errors itself.
+int32_t ErrorOutOccurred(DSHeader* header, QElement* clump, const ErrorIOClust* cluster, int32_t code, int32_t nodeName, int32_t extra, int32_t notify);
 
 }  // extern "C"
+
+// A command code for the application: the error's code, the waiting clump, its cluster (may be null) and the list with the node's name
+// (0: none).
+constexpr int32_t kUnhandledErrorEvent = 41;
+// What the unit for errors is called by, while it runs. Its own errors would wait for each other.
+extern constinit std::atomic<const DSHeader*> gErrorHandlerCall;
 
 // The name of a node: that of its data, which a diagram shows only to its author, or that for the user.
 enum DiagramNameMode : int32_t { kDataName = 0, kUserName = 1, kBothNames = 2 };

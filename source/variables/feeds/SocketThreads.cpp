@@ -1,4 +1,5 @@
 #include "variables/feeds/SocketThreads.h"
+#include "core/threads/ThEvent.h"
 #include <utility>
 
 uint32_t CFQAsyncSocketThreadProviderImp::Release()
@@ -46,6 +47,10 @@ int32_t CFQAsyncSocketThreadProviderImp::DestroyJQThread(ThThread* thread)
     if (!ended)
         return 0;
     (void)SetThreadGroupProc(ThThreadGetIndex(ended), nullptr, nullptr);
+    // One that is about to end gets there: its code may be unloaded right afterwards.
+    constexpr int32_t kMostMs = 1000;
+    for (int32_t ms = 0; ms < kMostMs && ended != ThThreadGetCurrent() && !SysThreadHasEnded(ended->sysThread); ms++)
+        ThSleep(1);
     ThThreadDestroy(ended);
     return 0;
 }

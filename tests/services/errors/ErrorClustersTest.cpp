@@ -101,10 +101,10 @@ TEST(ErrorClusters, ObserversHearOfErrorsThatNobodyReads)
     DSHeader header{};
     Cluster cluster;
     cluster.code = 5;
-    EXPECT_EQ(ErrorOutOccurred(&header, 0, &cluster, 7, 0, 1, true), 1);
+    EXPECT_EQ(ErrorOutOccurred(&header, nullptr, &cluster, 7, 0, 1, true), 1);
     cluster.status = 1;
-    EXPECT_EQ(ErrorOutOccurred(&header, 0, &cluster, 7, 0, 2, true), 1);
-    EXPECT_EQ(ErrorOutOccurred(&header, 0, &cluster, 7, 0, 3, false), 1);
+    EXPECT_EQ(ErrorOutOccurred(&header, nullptr, &cluster, 7, 0, 2, true), 1);
+    EXPECT_EQ(ErrorOutOccurred(&header, nullptr, &cluster, 7, 0, 3, false), 1);
     EXPECT_EQ(observer.heard, (std::vector<std::pair<int32_t, int32_t>>{{7, 1}, {5, 2}}));
     ASSERT_EQ(ExecObserverDispatcher::GetInstance()->DetachObserver(&observer), kNoErr);
 }

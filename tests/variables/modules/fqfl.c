@@ -1,5 +1,5 @@
 /* Stands in for "fqfl.out". Who writes to a feed reaches all others that have the same URL: "mem:NAME" in this module, from a thread of
-   its own, and "net:HOST:PORT" by way of a peer, through the engine's sockets: each packet has its length before it, and the peer answers
+   its own ("echo:NAME": also the writer), and "net:HOST:PORT" by way of a peer, through the engine's sockets: each packet has its length before it, and the peer answers
    an empty one once it has passed it on. The program that loads the module may choose what fails. */
 #include <pthread.h>
 #include <stdint.h>
@@ -472,7 +472,7 @@ static int WriteValue(Client* client, void* source)
             value = 0;
             result = Later(client, kSayWritten, 0, client->writeId);
             for (Client* each = gClients; each; each = each->next)
-                if (each != client && each->access & kRead && !strcmp(each->url, client->url))
+                if ((each != client || !strncmp(each->url, "echo:", 5)) && each->access & kRead && !strcmp(each->url, client->url))
                     Later(each, kSayLast, 0, 0);
         }
     }

@@ -1,0 +1,63 @@
+#include "rallies.h"
+#include "Feeds.h"
+
+#define BLOCK ((struct FeedBlock*)&feed)
+
+static ResumePoint End(struct QElement* element) { return RunIsDone(); }
+
+static ResumePoint Close(void)
+{
+    Set_failed(BLOCK->result);
+    Set_late(isLate);
+    BLOCK->timedOut = 0;
+    return Wait(RT_ROUTINE(1, 145)(BLOCK->refnum, 5000, Prepare(BLOCK, End)), End);
+}
+static int IsOver(void) { return BLOCK->result || isLate || IsStopped(); }
+
+static ResumePoint Write(void);
+
+static ResumePoint HasRead(struct QElement* element)
+{
+    if (IsOver())
+        return Close();
+    Set_last(ball);
+    if (Get_begins())
+        Set_done(++round);
+    return Get_begins() && round == Get_rounds() ? Close() : Write();
+}
+static ResumePoint Read(void)
+{
+    return Wait(RT_ROUTINE(1, 146)((void*)BLOCK->refnum, kRefnum, Get_limit(), 1, Prepare(BLOCK, HasRead)), HasRead);
+}
+
+static ResumePoint HasWritten(struct QElement* element)
+{
+    if (IsOver())
+        return Close();
+    if (!Get_begins())
+        Set_done(++round);
+    return !Get_begins() && round == Get_rounds() ? Close() : Read();
+}
+static ResumePoint Write(void)
+{
+    ball += 1;
+    return Wait(RT_ROUTINE(1, 147)((void*)BLOCK->refnum, kRefnum, Get_limit(), Prepare(BLOCK, HasWritten)), HasWritten);
+}
+
+static ResumePoint IsOpen(struct QElement* element)
+{
+    Set_opened(!BLOCK->result);
+    return IsOver() ? Close() : Get_begins() ? Write() : Read();
+}
+
+ResumePoint Main(struct QElement* element)
+{
+    ball = round = 0;
+    Set_done(0);
+    Set_opened(0);
+    BLOCK->data = &ball;
+    BLOCK->types = gDataSpace->typeMap;
+    BLOCK->type = TypeOf_ball;
+    BLOCK->timedOut = &isLate;
+    return Wait(RT_ROUTINE(1, 144)(&BLOCK->refnum, Get_url(), kURL, kReadAndWrite, Get_limit(), Prepare(BLOCK, IsOpen)), IsOpen);
+}
