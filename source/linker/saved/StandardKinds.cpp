@@ -40,6 +40,7 @@ static MgErr MakeOrMerge(Ref** ref, const LinkIdentity& refee, LinkObj* refer, c
     return kNoErr;
 }
 
+// kCorruptErr, too: the refee would be written over the program's own data.
 static MgErr ReadWithPlaces(OffsetLinkSaveInfo* info, JQDataReader* reader, const LinkObj* refer, int32_t size)
 {
     if (const MgErr err = info->UnFlatten(reader, refer->Identity()))
