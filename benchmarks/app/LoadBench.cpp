@@ -2,6 +2,7 @@
 #include "Engine.h"
 #include "app/AppInfo.h"
 #include "context/ContextApi.h"
+#include "headless/interfaces/IEditor.h"
 #include "support/UnitFiles.h"
 #include <benchmark/benchmark.h>
 #include <dlfcn.h>
@@ -81,3 +82,29 @@ static void ManyPeer(benchmark::State& state)
         }
 }
 BENCHMARK(ManyPeer)->Name("load and close small units/peer")->Arg(250)->Arg(1000)->Arg(4000)->Unit(benchmark::kMicrosecond);
+
+// -- The same units with and without a debugger each
+
+// The engine's editor as far as loads ask it, but for the debuggers.
+struct EditorWithoutDebuggers : IEditor {
+    explicit EditorWithoutDebuggers(IEditor& editor) : real(editor) {}
+    int32_t GetKQCompileNeeded(Gexon* unit) override { return real.GetKQCompileNeeded(unit); }
+    int32_t TypePropNeeded(Gexon* unit) override { return real.TypePropNeeded(unit); }
+    void PostBuildKQHierEvt() override { real.PostBuildKQHierEvt(); }
+    DataSpace* CurrentDS(Gexon* unit) override { return real.CurrentDS(unit); }
+    void FPHeapOpValueUpdate(Gexon* unit, int32_t force) override { real.FPHeapOpValueUpdate(unit, force); }
+    IEditor& real;
+};
+
+static void WithoutDebuggers(benchmark::State& state)
+{
+    if (!Starts(state))
+        return;
+    IEditor& real = Component<IEditor>::Get();
+    EditorWithoutDebuggers makesNone(real);
+    Component<IEditor>::Provide(&makesNone);
+    ManyOurs(state);
+    Component<IEditor>::Provide(&real);
+}
+BENCHMARK(ManyOurs)->Name("load units with debuggers/ours")->Arg(1000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(WithoutDebuggers)->Name("load units with debuggers/peer")->Arg(1000)->Unit(benchmark::kMicrosecond);

@@ -3,7 +3,6 @@
 // Marks stand here and in the unit's data space, where execution reads them: who changes them changes both.
 #pragma once
 #include "debugger/ISetDebuggerState.h"
-#include <mutex>
 
 class DebuggerState final : public ISetDebuggerState {
 public:
@@ -16,30 +15,35 @@ public:
 
     // -- Marks: NodeDebugFlags
     MgErr KQInitProcStage(int32_t nodes);  // none is marked. kMemErr: there are none
-    uint8_t Marks(int32_t node) const;     // 0: there is no such node
-    bool HasMarks(uint8_t flags) const;    // any node
+    int32_t CountNodes() const;            // and one more, which is none
+    bool HasMark(int32_t node, uint8_t flags) const;
+    bool HasMarks(uint8_t flags) const;    // on any node
 
     // -- Held nodes
     using Nodes = std::vector<CountedPtr<PendingNode>>;
-    Nodes GetPendingNodes() const;
+    Nodes GetPendingNodes() const;         // std::bad_alloc
+    CountedPtr<PendingNode> FirstPendingNode() const;  // null: none is held
     void ClearPendingQueue();              // where the unit runs, what was held goes on
-    void ExpectElement(int32_t element);   // it is held now; where the unit runs, nodes of others aren't taken
+    // Whether a clump may be held: somebody can see it there.
+    bool HoldsNodes() const;
+    // The element is held now. Where the unit runs, nodes of others aren't taken, whoever sends them. std::bad_alloc
+    void ExpectElement(int32_t element);
     bool GetExecHiliteNode(int32_t* node) const;
     bool DoneHiliting(int32_t node);
     void ClearHiliteQueue();
 
-    bool LastReportedCallerNIdx(int32_t* callerID, int32_t* node) const;
+    bool GetLastCaller(int32_t* callerID, int32_t* node) const;  // who has stepped into the unit. False: nobody
 
     // -- As bytes, and from them: see IDebugger
     void Flatten(BinDataWriter& writer) const;
     MgErr Sync(BinDataReader& reader, bool merge, bool* changed);
-    // Takes breakpoints over from another state of the same unit: adds them, with replace also removes others. The procedure,
-    // which may be null, hears of each. False: nothing has changed.
+    // Adds the breakpoints that another state of the same unit has; with replace also removes others. The procedure, which may be
+    // null, hears of each. False: nothing has changed.
     using BreakPointChanged = void (*)(Gexon* unit, int32_t node, bool on, bool isNode);
     bool MergeBreakPoints(const DebuggerState& other, bool replace, BreakPointChanged tell);
 
     // -- Methods
-    void SetServerRef(uint32_t ref) override;
+    void SetServerRef(uint32_t ref) override;  // a mirror without server forgets the held nodes
     void ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on) override;
     void ChangeDebugState(uint32_t bits, bool on) override;
     void Fire(const std::vector<int32_t>& elements) override;
@@ -51,14 +55,23 @@ public:
     void SetOpenFPWhenSteppedIn(int32_t node) override;
 
 private:
+    using Marks = std::vector<uint8_t>;
     struct Caller {
         int32_t entering = 0, node = 0, id = 0;
     };
 
+    Marks CopyMarks() const;
+    void LoadMarks();                       // into the data space
+    bool TakeMarks(Marks marks, bool merge);
+    bool IsExpected(int32_t element);       // once. Under the lock
+    void Insert(const CountedPtr<PendingNode>& node);
+    bool DeletePendingqEIndex(int32_t element);
+    void Release(int32_t element) const;
+
     Gexon* const m_unit;
     std::atomic<uint32_t> m_flags;
-    mutable std::mutex m_lock;             // of all that follows. Nothing but memory is taken under it
-    std::vector<uint8_t> m_marks;          // of each node; the first is of none
+    mutable std::mutex m_lock;              // of all that follows. Nothing but memory is taken under it
+    Marks m_marks;                          // by node; the first is of none
     Nodes m_pending;
     std::vector<int32_t> m_expected;
     Caller m_caller;

@@ -4,6 +4,8 @@
 #include "headless/interfaces/IEditor.h"
 #include "units/Gexon.h"
 
+using namespace fq::jq::remoteobject;
+
 void KQStepping::ChgDSNodeDBGFlagsFlags(int32_t node, int32_t flags, bool on)
 {
     ChangeUserBreakPoints(node, uint8_t(flags), on);

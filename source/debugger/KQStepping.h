@@ -3,16 +3,9 @@
 #pragma once
 #include "debugger/ISetDebuggerState.h"
 
-enum DebugTransactionID : uint32_t {
-    kKQUpdateSStepMaskRTxID = 3,
-    kSetKQPausedRTxID = 4,
-    kSetKQUnPausedRTxID = 5,
-    kSetKQOnRTxID = 6,
-};
-
 class DebugTransaction {
 public:
-    DebugTransaction(fq::jq::remoteobject::TxBuilder& builder, DebugTransactionID id)
+    DebugTransaction(fq::jq::remoteobject::TxBuilder& builder, fq::jq::remoteobject::RTxID id)
         : m_builder(builder), m_isOpen(builder.BeginTransaction(false, id, false) == kNoErr)
     {
     }

@@ -1,6 +1,7 @@
 #include "host/RTEmbEditor.h"
 #include "core/DebugStream.h"
 #include "core/MGAppInterface.h"
+#include "debugger/KQDebugger.h"
 #include "exec/dataspace/DataSpace.h"
 #include "external/ExtCode.h"
 #include "files/resources/ResourceManager.h"
@@ -54,6 +55,17 @@ public:
     void PostBuildKQHierEvt() override
     {
         (void)Component<IJQMain>::Get().PostUserEvent(kBuildKQHierEvent, {}, 1);  // the next change posts it again
+    }
+
+    IDebugger* CreateDebugger(Gexon* unit, JQContext* context, bool local, bool throwOnNoMemory) override
+    {
+        try {
+            return new KQDebugger(unit, context, local);
+        } catch (const std::bad_alloc&) {
+            if (throwOnNoMemory)
+                throw;
+            return nullptr;
+        }
     }
 
     // -- Panels

@@ -3,6 +3,7 @@
 #include "core/Guarded.h"
 #include "core/signals/Occurrence.h"
 #include "core/times/Clock.h"
+#include "net/MainWait.h"
 #include "net/NConnInfo.h"
 #include "net/SocketMonitor.h"
 
@@ -269,6 +270,7 @@ struct ConnectionManager_Service : BasicService {
     {
         if (MgErr err = ThMutexCreate(&gNCRights, "gNCRights"))
             return err;
+        NCLeaveToMonitor();  // whoever waited for an earlier engine may do it in another way now
         gPoll = AllocOccur();
         gPollHandler = gPoll ? AllocOccurHdlr(gPoll, NCPollHandler, nullptr) : 0;
         if (gPollHandler)

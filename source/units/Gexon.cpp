@@ -53,8 +53,8 @@ Gexon::Gexon(const Gexon& original, const LinkIdentity& identity)
     std::unique_ptr<TMTypeList> objTypes;
     if (original.m_objTypes != &original.m_srcTypes)
         objTypes = std::make_unique<TMTypeList>(*original.m_objTypes);
-    if (original.m_debugger)
-        m_debugger.reset(Component<IEditor>::Get().CreateDebugger(this, GetContext(), RunsHere(identity), true));
+    if (original.m_debugger.Get())
+        m_debugger.Publish(std::unique_ptr<IDebugger>(Component<IEditor>::Get().CreateDebugger(this, GetContext(), RunsHere(identity), true)));
     if (objTypes)
         m_objTypes = objTypes.get();
     if (GetContext() != original.GetContext())
@@ -99,9 +99,10 @@ Gexon* Gexon::CreateClone(const LinkIdentity&, int32_t)
 
 IDebugger* Gexon::GetDebugger()
 {
-    if (!m_debugger && IsStandardFamily(Kind()))
-        m_debugger.reset(Component<IEditor>::Get().CreateDebugger(this, GetContext(), RunsHere(m_identity), false));
-    return m_debugger.get();
+    IDebugger* const debugger = m_debugger.Get();
+    if (debugger || !IsStandardFamily(Kind()))
+        return debugger;
+    return m_debugger.Publish(std::unique_ptr<IDebugger>(Component<IEditor>::Get().CreateDebugger(this, GetContext(), RunsHere(m_identity), false)));
 }
 
 bool Gexon::IsInLibrary() const

@@ -11,6 +11,7 @@
 #include "core/Types.h"
 #include "core/lists/GenericList.h"
 #include "core/memory/AutoDeletor.h"
+#include "core/threads/PublishedOnce.h"
 #include "exec/units/KQExecutionInterface.h"
 #include "headless/interfaces/Forward.h"
 #include "linker/graph/LinkIdentity.h"
@@ -189,7 +190,7 @@ public:
     DataSpace* m_srcDataBlock = nullptr;   // the second one of source-only mode
     TDR m_cpTM;
     TDR m_secondaryTD;
-    std::unique_ptr<IDebugger> m_debugger;
+    PublishedOnce<IDebugger> m_debugger;
     InstanceRecord m_instances;
     ServerKQID m_serverKQID;
     GexonData* m_profile = nullptr;

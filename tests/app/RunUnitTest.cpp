@@ -7,6 +7,7 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/running/ExternalCallers.h"
 #include "exec/systems/ESystem.h"
+#include "headless/interfaces/IDebugger.h"
 #include "headless/interfaces/IJQMain.h"
 #include "loading/KQLoad.h"
 #include "loading/OpenInstrument.h"
@@ -364,7 +365,9 @@ TEST_F(RunUnitTest, RefusesCommandsThatTheStateForbids)
     state->SetKQExecState(kKQSuspended, false);
     EXPECT_EQ(Behavior()->DoRunCommand(state, 0, 0), kKQWrongStateErr);
     state->SetKQExecState(kKQIdle, false);
-    EXPECT_EQ(Behavior()->DoPauseCommand(state), kNotSupportedErr);
+    EXPECT_EQ(Behavior()->DoPauseCommand(state), kNoErr);  // it will stop at its first node
+    EXPECT_TRUE(unit->GetDebugger()->IsPaused());
+    unit->GetDebugger()->SetKQOn();
     EXPECT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kKQWrongStateErr);
     unit->m_persistFlags1 |= kKQSubroutine;
     EXPECT_EQ(Behavior()->DoRunCommand(state, 0, 0), kKQOnlyCalledErr);
@@ -379,18 +382,21 @@ static size_t MemoryInUse() { return mallinfo2().uordblks; }  // 0 under the san
 
 TEST_F(RunUnitTest, LeavesNoMemoryBehind)
 {
-    size_t before = 0;
-    for (int round = 0; round < 160; round++) {
-        if (round == 60)  // caches and tables have their size by then
-            before = MemoryInUse();
-        Load("sum.kq");
-        Gexon* const unit = Load("sumtwice.kq");
-        if (round % 10 == 0)
-            RunToEnd(unit);
-        RemoveUnit(unit);  // and what only it called
-        m_lines.Take();
-    }
-    EXPECT_LE(MemoryInUse(), before + 1000);  // less than the smallest block a round
+    const auto grownIn = [&](int rounds) {
+        const auto before = int64_t(MemoryInUse());
+        for (int round = 0; round < rounds; round++) {
+            Load("sum.kq");
+            Gexon* const unit = Load("sumtwice.kq");
+            if (round % 10 == 0)
+                RunToEnd(unit);
+            RemoveUnit(unit);  // and what only it called
+            m_lines.Take();
+        }
+        return int64_t(MemoryInUse()) - before;
+    };
+    grownIn(60);  // caches and tables have their size by then
+    const int64_t first = grownIn(50), second = grownIn(50);
+    EXPECT_LE(std::min(first, second), 500);  // less than the smallest block a round; what a thread takes late counts once
 }
 
 TEST_F(RunUnitTest, EndsAUnitThatStopsAtAnError)

@@ -33,7 +33,7 @@ private:
 };
 
 struct WatchedUnit {
-    explicit WatchedUnit(Gexon* loaded) : unit(loaded), holder(new Holder) { unit->m_debugger.reset(holder); }
+    explicit WatchedUnit(Gexon* loaded) : unit(loaded), holder(new Holder) { unit->m_debugger.Replace(std::unique_ptr<IDebugger>(holder)); }
     DSHeader* Header() const { return unit->m_execution.dataBlock->Header(); }
     void Mark(int32_t node, uint8_t flags, bool on = true) const { GetDebuggee()->ChangeNodeDebugSettings(Header(), node, flags, on); }
 

@@ -123,7 +123,9 @@ TEST_F(WEventQueue, KeepsWhatIsHeldBack)
     WPostProcEvent(Record, false, 0, 0, Args(1), [](void*, void*, void*, void*) { return int32_t(hold); });
     WPostProcEvent(Record, false, 0, 0, Args(2));
     WDispatchQueuedEvents();
+    EXPECT_FALSE(WIsEventReady());  // or the main loop would spin
     hold = false;
+    EXPECT_TRUE(WIsEventReady());
     WDispatchQueuedEvents();
     EXPECT_EQ(gCalled, (std::vector<uintptr_t>{2, 1}));
 

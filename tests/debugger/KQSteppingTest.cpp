@@ -47,7 +47,7 @@ class KQSteppingTest : public UnitsTest {
 protected:
     std::unique_ptr<Gexon> m_unit = Unit(kStandardKQ);
     Debugger* const m_debugger = new Debugger(m_unit.get());
-    KQSteppingTest() { m_unit->m_debugger.reset(m_debugger); }
+    KQSteppingTest() { m_unit->m_debugger.Publish(std::unique_ptr<IDebugger>(m_debugger)); }
 };
 
 }  // namespace
@@ -74,7 +74,7 @@ TEST_F(KQSteppingTest, ClonesShareBreakPoints)
 {
     const std::unique_ptr<Gexon> clone = Unit(kStandardKQ, "Clone");
     auto* const debugger = new Debugger(clone.get());
-    clone->m_debugger.reset(debugger);
+    clone->m_debugger.Publish(std::unique_ptr<IDebugger>(debugger));
     m_unit->m_clones = std::make_unique<GenericList<Gexon*>>();
     EXPECT_EQ(m_unit->m_clones->Insert(clone.get(), kListEnd), kNoErr);
     for (const int32_t flags : {0x8, 0x10, 0x18, 0x1})

@@ -29,6 +29,7 @@
 #include "app/start/TypeDescStart.h"
 #include "app/start/UnitExecution.h"
 #include "app/start/UnitLauncher.h"
+#include "app/start/Watching.h"
 #include "app/texts/ErrorFolders.h"
 #include "app/texts/ResourceService.h"
 #include "config/CfgTokens.h"
@@ -386,6 +387,7 @@ std::vector<StartStep> AppSteps()
         {"names for I/O controls", StartTags, StopTags},
         {"messages of connections", [] { return RegisterPendingWork(&kMessages), kNoErr; }, [] { UnregisterPendingWork(&kMessages); }},
         {"development hosts", StartHostProtocol, StopHostProtocol},
+        {"debuggers", StartWatching, StopWatching},
         {"front panels", StartPanels, StopPanels},
         ServiceStep(GetContextService()),
         {"server of remote calls", StartRemoteCalls, StopRemoteCalls},

@@ -20,6 +20,8 @@ KQToUDClassAPILinkRef::KQToUDClassAPILinkRef(const LinkIdentity& api, KQLinkObj*
 
 KQToUDClassAPILinkRef::~KQToUDClassAPILinkRef() { Component<IEditor>::Get().PostBuildKQHierEvt(); }
 
+bool KQToUDClassAPILinkRef::Fits() const { return Caller()->m_persistFlags2 & kKQNeverMarked || (m_cache.mayAccess && !m_isForOtherTerminals); }
+
 void KQToUDClassAPILinkRef::MarkCaller()
 {
     if (Caller()->m_persistFlags2 & kKQNeverMarked)
@@ -152,7 +154,9 @@ MgErr KQToUDClassAPILinkRef::PatchCore(LinkObj* newRefee)
         return err;
     m_refee = static_cast<UDClassAPILinkObj*>(newRefee);
     Gexon* const caller = Caller();
+    const TDR compiledFor = m_cache.functionType;
     const bool cacheChanged = RefreshAPICache();
+    m_isForOtherTerminals |= compiledFor && TypesDiffer(compiledFor, m_cache.functionType);
     if (m_refee)
         Bind(cacheChanged);
     else if (!IsBeingRemoved() && !hadChanged)

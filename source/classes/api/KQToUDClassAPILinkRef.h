@@ -38,6 +38,8 @@ public:
     bool OnlyCallsParent() const { return m_cache.callParentNodes == UDClassAPILinkCache::kAllCallParentNodes; }
     void CheckAPICallRecursion();  // units that would wait for themselves are marked
 
+    // Its code would pass the wrong values, or may not call there any more.
+    bool PatchStatusBad() const override { return (m_refee && !Fits()) || LinkRefBetween::PatchStatusBad(); }
     LinkIdentity GetRealLinkObjIdentity() const override { return APIIdentToUDClassIdent(Identity()); }
     bool IsDependencyForDownload() const override { return true; }
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
@@ -57,8 +59,10 @@ private:
     bool RefreshAPIDescription();
     bool RefreshAPICache();
     void Bind(bool cacheChanged);
+    bool Fits() const;
 
     UDClassAPILinkCache m_cache;
+    bool m_isForOtherTerminals = false;  // compiled for those that the API had once
 };
 
 // Some classes let only their own members make references to their data.

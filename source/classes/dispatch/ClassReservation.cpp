@@ -139,7 +139,8 @@ static int32_t IndexOf(OMUDClass* cls, UDClassAPILinkObj* api)
 
 static OMUDClass* ClassOf(const UDClassAPILinkObj* api) { return api->GetClassLibrary() ? api->GetClassLibrary()->GetClass() : nullptr; }
 
-// The unit that the class has for the method, unless the class above has the same. One that runs is reserved by its run.
+// The unit that the class has for the method, unless the class above has the same. One that runs by itself is in use already: it
+// may call itself through its class.
 static Gexon* OwnTarget(OMUDClass* cls, const Gexon* inherited, int32_t index)
 {
     Gexon* const unit = cls->GetDispatchTable().GetDispatchEntryUnit(index);

@@ -5,6 +5,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
+#include "core/threads/ThEvent.h"
 #include "text/strings/PString.h"
 #include "units/Gexon.h"
 #include <cstddef>
@@ -76,7 +77,9 @@ void OMUDClass::Outlive(const UDClassLibrary* library)
     if (m_library != library)
         return;
     SetLibrary(nullptr);
-    m_control = nullptr;
+    __atomic_store_n(&m_control, nullptr, __ATOMIC_SEQ_CST);
+    while (m_controlUsers)  // they copy one value each
+        ThSleep(1);
     for (std::vector<Gexon*>& list : m_members)
         list.clear();
 }

@@ -48,6 +48,22 @@ public:
     void SetLibrary(UDClassLibrary* library) { m_library = library, m_hasLibrary = library; }
     void Outlive(const UDClassLibrary* library);  // which goes, with its members, while data of the class may stay
     Gexon* GetControlKQ() const { return m_control; }         // whose type is the private data; null like the library
+    // The same for other threads than the main one: it stays until the end of the scope.
+    class ControlUse {
+    public:
+        explicit ControlUse(const OMUDClass& cls) : m_users(cls.m_controlUsers)
+        {
+            m_users++;  // before the look: who takes the control away looks at the users after that
+            control = __atomic_load_n(&cls.m_control, __ATOMIC_SEQ_CST);
+        }
+        ~ControlUse() { m_users--; }
+        ControlUse(const ControlUse&) = delete;
+        ControlUse& operator=(const ControlUse&) = delete;
+        Gexon* control;
+
+    private:
+        std::atomic<int32_t>& m_users;
+    };
     bool IsPlaceholder() const { return m_isPlaceholder; }
     OMUDClass* GetReplacement() const { return m_replacement; }  // the class that took its place; null
     void SetReplacement(OMUDClass* cls) { m_replacement = cls; }
@@ -143,6 +159,7 @@ private:
     LinkIdentity m_identity;
     std::deque<LinkIdentity> m_formerIdentities;  // other threads may still read the last one
     Gexon* m_control = nullptr;
+    mutable std::atomic<int32_t> m_controlUsers = 0;
     std::atomic<int32_t> m_inflationCount = 0, m_holdingCount = 0;
     std::atomic<bool> m_hasLibrary = m_library, m_isUnloading = false;
     bool m_isPlaceholder = true;

@@ -1,4 +1,5 @@
 #include "classes/objects/ReplaceData.h"
+#include "classes/objects/ClassTypeChecks.h"
 #include "classes/objects/FlatValues.h"
 #include "classes/objects/OMUDClass.h"
 #include "classes/objects/OMUDClassMgr.h"
@@ -51,14 +52,17 @@ private:
         return found;
     }
 
-    // Elements of one type either all hold such values or none does.
+    // Elements of one type either all can hold such values or none can.
     bool VisitArray(const DataPtr& array)
     {
+        bool found = false;
         const DataEltPtr end = array.End();
-        for (DataEltPtr element = array.Begin(); !(element == end); ++element)
-            if (!Visit(element.GetTD(), element.GetData()))
+        for (DataEltPtr element = array.Begin(); !(element == end); ++element) {
+            if (element == array.Begin() && !TDRMayContainUDClassData(element.GetTD(), nullptr))
                 return false;
-        return array.NumElts() > 0;
+            found = Visit(element.GetTD(), element.GetData()) || found;
+        }
+        return found;
     }
 
     bool VisitValue(const TDR& type, UDClassInstPtr* value)

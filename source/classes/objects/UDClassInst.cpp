@@ -76,9 +76,8 @@ MgErr UDClassInstPtr::InflateForOMUDClass(OMUDClass* cls, OMUDClass* parent)
 
 // -- Data of all levels
 
-static bool HasCompiledProcs(const OMUDClass& cls)
+static bool HasCompiledProcs(const OMUDClass& cls, const Gexon* control)
 {
-    const Gexon* const control = cls.GetControlKQ();
     return !cls.IsPlaceholder() && control && !(control->m_instrState & (kKQNotReady | kKQCompileAgain)) && !(control->m_persistFlags1 & kKQChanged) && control->m_execution.dataBlock;
 }
 
@@ -86,12 +85,13 @@ MgErr OMUDClass::CopyLevels(const void* from, void* to) const
 {
     if (!GetParentClass())
         return kNoErr;  // the class above all has no data
-    if (!HasCompiledProcs(*this))
+    const ControlUse use(*this);
+    if (!HasCompiledProcs(*this, use.control))
         return m_allLvlTDR.CopyData(from, to, m_identity.GetContext(), 0);
     const MgErr err = GetParentClass()->CopyLevels(from, to);
     if (err || m_levelIndex == kNoLevel)
         return err;
-    return CallFPDCOCopyProc(m_control->m_execution.dataBlock, 0, GetOneLvlData(const_cast<void*>(from)), GetOneLvlData(to));
+    return CallFPDCOCopyProc(use.control->m_execution.dataBlock, 0, GetOneLvlData(const_cast<void*>(from)), GetOneLvlData(to));
 }
 
 bool OMUDClass::LevelsEqual(const void* a, const void* b) const
@@ -315,10 +315,8 @@ static void UnloadUnused(OMUDClass* cls)
     }
 }
 
-int32_t UDClassInstPtr::Deflate(bool mayUnload)
+int32_t UDClassInstPtr::Release(bool mayUnload)
 {
-    if (!instance)
-        return 0;
     OMUDClass* const cls = instance->cls;
     cls->AddRef();  // its last value may be all that keeps it
     const AutoRelease<OMUDClass> held(cls);
@@ -329,5 +327,38 @@ int32_t UDClassInstPtr::Deflate(bool mayUnload)
         DBG_REPORT(kDWarnInternal, "mInflationCount went below zero (" << left << ") for OMUDClass: " << cls->GetIdentity());
     if (mayUnload && left <= 0)
         UnloadUnused(cls);
+    return size;
+}
+
+// Values can hold others in a chain of any length. What one holds waits here until it is gone itself, so that the stack doesn't
+// grow with the chain.
+namespace {
+struct Releases {
+    bool areUnderWay = false;
+    UDClassInstRecord* waiting = nullptr;
+};
+}  // namespace
+static thread_local constinit Releases gReleases;
+
+int32_t UDClassInstPtr::Deflate(bool mayUnload)
+{
+    if (!instance)
+        return 0;
+    Releases& releases = gReleases;
+    if (releases.areUnderWay && !IsDefaultDefault()) {
+        instance->mayUnload = mayUnload;
+        instance->next = std::exchange(releases.waiting, instance);
+        instance = nullptr;
+        return 0;
+    }
+    const bool isOuter = !std::exchange(releases.areUnderWay, true);
+    const int32_t size = Release(mayUnload);
+    while (isOuter && releases.waiting) {
+        UDClassInstPtr next{releases.waiting};
+        releases.waiting = next.instance->next;
+        (void)next.Release(next.instance->mayUnload);
+    }
+    if (isOuter)
+        releases.areUnderWay = false;
     return size;
 }

@@ -10,6 +10,8 @@ class OMUDClass;
 struct UDClassInstRecord {
     void* data = nullptr;
     OMUDClass* cls = nullptr;
+    UDClassInstRecord* next = nullptr;  // of those that wait for their release
+    bool mayUnload = false;             // then
 };
 
 // As it lies in data spaces: null, or an instance. Nothing here runs by itself.
@@ -50,5 +52,6 @@ private:
     static MgErr CopyInSameContext(const UDClassInstPtr& from, UDClassInstPtr* to);
     static MgErr CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDClass* target, const JQContext* context);
     int32_t FreeInstance();
+    int32_t Release(bool mayUnload);
 };
 static_assert(sizeof(UDClassInstPtr) == sizeof(void*));

@@ -216,8 +216,20 @@ void XMLDataReader::CloseVariantWrappers(uint32_t depth)
 
 // Values
 
+struct XMLDataReader::Nesting {
+    explicit Nesting(XMLDataReader& reader) : levels(reader.m_nesting)
+    {
+        if (levels >= kMaxXMLLevels)
+            OrThrow(kCorruptErr);
+        levels++;
+    }
+    ~Nesting() { levels--; }
+    int32_t& levels;
+};
+
 void XMLDataReader::ReadData(const TDR& type, void* data, const void* variantTemplate)
 {
+    const Nesting nesting(*this);
     uint32_t wrappers;
     if (OpenVariantWrappers(&wrappers)) {
         if (type.IsJqVariant())

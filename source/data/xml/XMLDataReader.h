@@ -92,7 +92,10 @@ private:
     void ReadObject(std::string_view element, const TDR& type, void* data);
     std::vector<Field> ReadFields(uint32_t count);
 
+    struct Nesting;
+
     std::string m_text;  // without comments
+    int32_t m_nesting = 0;
     const JQContext* m_context;
     uint32_t m_position = 0;
     std::map<std::string_view, size_t> m_lastEnds;  // by the names of elements

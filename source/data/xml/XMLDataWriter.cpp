@@ -84,11 +84,15 @@ void XMLDataWriter::Child(std::string_view name, std::string_view text, std::str
 
 void XMLDataWriter::WriteData(const TDR& type, const void* data)
 {
+    if (m_nesting >= kMaxXMLLevels)
+        OrThrow(kArgErr);
+    m_nesting++;
     const std::string_view element = XMLElementName(type);
     Open(element);
     Child(kXMLNameTag, StdStringFromPStr(type.GetName()));
     WriteBody(type, data);
     Close(element);
+    m_nesting--;
 }
 
 void XMLDataWriter::Array(const StridedData& array)

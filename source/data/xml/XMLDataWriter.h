@@ -7,7 +7,7 @@ class TDRCluster;
 class TDRFixedPoint;
 struct StridedData;
 
-// Appends to the text. Errors are thrown.
+// Appends to the text. Errors are thrown. kArgErr: data nest so deeply that no reader would take them.
 class XMLDataWriter {
 public:
     explicit XMLDataWriter(std::string* text) : m_text(*text) {}
@@ -32,6 +32,7 @@ private:
     void Object(const TDR& type, const void* data);
 
     std::string& m_text;
+    int32_t m_nesting = 0;
 };
 
 // Into the string, which may hold null; no string, no text. Without a datum the string is empty: kArgErr.

@@ -7,6 +7,9 @@
 
 constexpr std::string_view kXMLNameTag = "Name", kXMLValueTag = "Val", kXMLDefaultTag = "Default", kXMLOldWaveformTag = "WDT";
 
+// Of values in values. Written and read, each takes a piece of the stack: so many fit into the smallest.
+constexpr int32_t kMaxXMLLevels = 150;
+
 const char* XMLElementName(const TDR& type);  // "Default" for kinds whose values are not written
 bool IsXMLElementName(std::string_view name);
 // Whether a datum of that type can be read from such an element.

@@ -244,7 +244,9 @@ static std::string WithTimestamp(std::string cluster)
 
 void XMLDataReader::ReadOldWaveform(const TDR& cluster, void* data)
 {
-    XMLDataReader(WithTimestamp(std::string(ReadElement())), m_context).ReadData(cluster, data);
+    XMLDataReader reader(WithTimestamp(std::string(ReadElement())), m_context);
+    reader.m_nesting = m_nesting;
+    reader.ReadData(cluster, data);
 }
 
 // Refnums

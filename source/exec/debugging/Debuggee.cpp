@@ -1,4 +1,5 @@
 #include "exec/debugging/Debuggee.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/threads/ThMutex.h"
 #include "exec/calls/Callers.h"
@@ -70,9 +71,11 @@ struct CallSite {
     KQParamTable* call = nullptr;
 };
 
+// The caller may be gone before the event is handled, so it goes by its number.
 void PostSubKQCall(DSHeader* header, const CallSite& site, bool starts)
 {
-    const uint32_t args[8] = {Word(header->unit), Word(header), Word(site.caller), uint32_t(site.Node()), starts};
+    const uint32_t callerID = site.caller ? ExecUnits().GetServerKQID(site.caller->unit) : 0;
+    const uint32_t args[8] = {Word(header->unit), Word(header), callerID, uint32_t(site.Node()), starts};
     if (Component<IJQMain>::Get().PostUserEvent(kSubKQCallEvent, args, 1))
         DBG_REPORT(kDWarnInternal, "the debugger doesn't hear of a call");
 }
@@ -170,6 +173,8 @@ private:
         auto* const entries = DSDatum<uint8_t[8]>(m_header, m_init->debugTable);
         m_header->debugTable = new (std::nothrow) DSTable{count, entries, map};
         m_header->debugNodeCount = m_header->debugTable ? count : 0;  // without memory nobody can debug it
+        for (int32_t i = 0; i < count; i++)
+            entries[i][kFlags] = 0;  // those that were saved or cloned with it are somebody else's
         return kNoErr;
     }
 
@@ -226,6 +231,7 @@ public:
         }
         for (int32_t i = 0; i < count; i++)
             EntryOf(header, i)[kFlags] = flags[i];
+        DSRecalcNeedsDebugCheck(header);
         return 0;
     }
 
@@ -350,6 +356,7 @@ public:
     }
 
     bool SingleNodeExec(QElement* element, const SStepArgs* args) override;
+    bool HighlightsAllKQs() override { return GetSetting("ExecHiliteTracing"); }
 
     void SStepCallStage(DSHeader* header, const SStepArgs* args) override
     {

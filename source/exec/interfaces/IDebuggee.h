@@ -16,7 +16,8 @@ struct SStepArgs {
     uint32_t stage;               // 0 and 1: before the node; 2: after it
     int32_t probes[2];
     int32_t node;
-    uint32_t reservedToo[2];
+    int32_t reservedToo;
+    int32_t nodeToShow;           // by highlighting
     int32_t nodeToReport;
     int32_t nextCall;             // the node of the next call of a unit
     int32_t callOffset;           // of that call's record

@@ -11,6 +11,7 @@
 #include "headless/interfaces/IFrontPanelExec.h"
 #include "headless/interfaces/IProbeRuntime.h"
 #include "headless/interfaces/IRTProtocol.h"
+#include "objects/remote/MethodKinds.h"
 #include "text/streams/BinDataReader.h"
 #include "text/streams/BinDataWriter.h"
 #include <algorithm>
@@ -277,19 +278,7 @@ bool RemoteKQMethod::Equal(const RMethod* other) const
     return true;
 }
 
-void RemoteKQMethod::DbgPrint(DebugStream& text) const
-{
-    for (const char* at = m_kind.text; *at; at++) {
-        if (*at != '$' && *at != '#')
-            text << *at;
-        else if (const char what = *++at; what == 's')
-            text << uint32_t(m_data.size());
-        else if (at[-1] == '#')
-            text << uint32_t(m_words[what - '0']);
-        else
-            text << m_words[what - '0'];
-    }
-}
+void RemoteKQMethod::DbgPrint(DebugStream& text) const { PrintPattern(text, m_kind.text, m_words, uint32_t(m_data.size())); }
 
 void RemoteKQMethod::Serialize(BinDataWriter& writer, RemoteObj* obj, const RChannel* channel) const
 {
@@ -339,34 +328,10 @@ void RemoteKQMethod::Execute(RemoteObj* obj) const
         DBG_REPORT(kDWarnInternal, "method " << ID() << " was sent to an object that is no unit");
 }
 
-// -- Reading
-
-template <size_t kRow> static MgErr MakeFromStream(uint32_t flags, BinDataReader& reader, CountedPtr<RMethod>* method)
-{
-    return CodeOf([&] {
-        const CountedPtr made = new RemoteKQMethod(kKinds[kRow].id, {}, flags);
-        OrThrow(made->Read(reader));
-        *method = made.Get();
-    });
-}
-
-template <size_t kRow> static MgErr ExecuteFromStream(uint32_t flags, BinDataReader& reader, RemoteObj* obj, CallReturned*)
-{
-    return CodeOf([&] {
-        RemoteKQMethod method(kKinds[kRow].id, {}, flags);
-        OrThrow(method.Read(reader));
-        if (obj)
-            method.Execute(obj);
-    });
-}
-
 MgErr RegisterRKQMethods()
 {
     return []<size_t... kRow>(std::index_sequence<kRow...>) {
-        MgErr err = kNoErr;
-        (void)(((err = RMethodDeSerializers::RegisterQueryUnFlattenProc(kKinds[kRow].id, MakeFromStream<kRow>)) == kNoErr &&
-                (err = RMethodDeSerializers::RegisterDeSerializeAndExecuteProc(kKinds[kRow].id, ExecuteFromStream<kRow>)) == kNoErr) && ...);
-        return err;
+        return RegisterMethodKinds<RemoteKQMethod, kKinds[kRow].id...>();
     }(std::make_index_sequence<std::size(kKinds)>());
 }
 

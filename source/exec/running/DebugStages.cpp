@@ -7,6 +7,7 @@
 #include "exec/running/UnitRun.h"
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ExecObserver.h"
+#include <cstring>
 #include <utility>
 
 static IDebuggee& Debuggee() { return Component<IDebuggee>::Get(); }
@@ -21,20 +22,33 @@ static const DSHeader* TopLevelOf(const DSHeader* header)
     return header;
 }
 
+// Nobody watches most nodes, and programs pass them by the million.
+bool UnitRun::IsAtUnwatchedNode() const
+{
+    const SStepArgs* const record = StopRecord();
+    if (record->nextCall || m_element->eventWait == 1 || ExecObserverDispatcher::HasObservers())
+        return false;
+    if (!m_header->debugTable || record->node >= m_header->debugNodeCount)
+        return true;
+    uint32_t marks;  // of the debugger and of probes: the second half of the node's entry
+    std::memcpy(&marks, DSGetTableEntryByIdx(m_header->debugTable, record->node) + sizeof marks, sizeof marks);
+    return !marks;
+}
+
+void* UnitRun::GoOn()
+{
+    const auto* const record = static_cast<const SStepArgs*>(std::exchange(m_element->savedResumePoint, nullptr));
+    m_element->stage = 4;  // it is in its code
+    return m_element->resumePoint = m_header->codeBase + record->goOnCode;
+}
+
 void* UnitRun::Resume()
 {
-    if (TopLevelRunsUnstepped(TopLevelOf(m_header)))
+    if (m_element->eventWait == 1 || TopLevelRunsUnstepped(TopLevelOf(m_header)))
         return Leave();
-    const SStepArgs* const record = StopRecord();
-    void* const goOn = m_header->codeBase + record->goOnCode;
     Debuggee().SStepProbesCompleteStage(m_header, m_element);
     m_element->stage = kStageAfterPause;
-    if (Debuggee().SingleNodeExec(m_element, record))
-        return nullptr;
-    m_element->savedResumePoint = nullptr;
-    m_element->resumePoint = goOn;
-    m_element->stage = 4;  // it is in its code
-    return goOn;
+    return Debuggee().SingleNodeExec(m_element, StopRecord()) ? nullptr : GoOn();
 }
 
 void* UnitRun::Leave()
@@ -48,6 +62,8 @@ void* UnitRun::Leave()
 
 void* UnitRun::BeforeNode()
 {
+    if (IsAtUnwatchedNode())
+        return GoOn();
     const SStepArgs* const record = StopRecord();
     Debuggee().SStepCallStage(m_header, record);
     const uint8_t probes = record->stage ? Debuggee().ProbeFlag(m_header, record) : 0;

@@ -13,7 +13,7 @@ static IDebugger* DebuggerOf(Gexon* unit) { return ExecUnits().IsValidKQ(unit) ?
 static void SubKQCallEventProc(const uint32_t args[8])
 {
     if (IDebugger* const debugger = DebuggerOf(Object<Gexon>(args[0])))
-        debugger->SubKQCall(args[4], int32_t(args[3]), Object<DSHeader>(args[2]));
+        debugger->SubKQCall(args[4], int32_t(args[3]), args[2]);
 }
 
 static void StepDoneEventProc(Gexon* unit)

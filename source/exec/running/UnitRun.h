@@ -90,6 +90,8 @@ private:
 
     // Debugging
     const SStepArgs* StopRecord() const { return static_cast<const SStepArgs*>(m_element->savedResumePoint); }
+    bool IsAtUnwatchedNode() const;
+    void* GoOn();
     void* Resume();
     void* Leave();
     void* BeforeNode();

@@ -262,13 +262,11 @@ MgErr KQExecutionInterface::LocalGoRights()
 // It was prepared, but nobody could run it.
 void KQExecutionInterface::GiveUpRun()
 {
+    if (!IsRunnableKQType(kqType))
+        return SetKQIdle();
     IKQReservation& reservation = Component<IKQReservation>::Get();
-    if (!IsRunnableKQType(kqType)) {
-        SetKQIdle();
-        return;
-    }
-    reservation.ReserveUnreserveDS(dataBlock, false);
     ExecUnits().SetKQWasActive(ownerKQ, true);
+    reservation.ReserveUnreserveDS(dataBlock, false);
     SetKQIdle();
     reservation.ReserveUnreserveSubKQsOfKQ(ownerKQ, false);
     ExecUnits().SetKQWasActive(ownerKQ, false);

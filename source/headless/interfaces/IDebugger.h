@@ -102,6 +102,6 @@ public:
     // -- From threads that run the unit
     virtual MgErr KQInitProcStage(int32_t nodes) { return kNoErr; }  // its data space is new, and nothing is marked. kMemErr
     virtual void SingleNodeExecEvent(const SingleNodeExecRec&) {}    // who gets a record fires its element, then or later
-    virtual void SubKQCall(bool entering, int32_t callerNode, DSHeader* caller) {}  // main thread
-    virtual void SStepComplete() {}                                                 // main thread
+    virtual void SubKQCall(bool entering, int32_t callerNode, uint32_t callerID) {}  // the server's number of the caller. Main thread
+    virtual void SStepComplete() {}                                  // main thread
 };

@@ -1,5 +1,6 @@
 // What the host does to units that it has attached to, or downloaded.
 #include "context/ContextApi.h"
+#include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "core/memory/AutoDeletor.h"
 #include "exec/dataspace/CodeMsg.h"
@@ -23,14 +24,26 @@ constexpr MgErr kNotWaitingErr = 74, kNoElementErr = 16, kNotInMemoryErr = 1004,
 
 // -- Attaching
 
+// Clones and members of libraries go by the name that the host is told with their state.
+static Gexon* FindUnit(const std::string& name, JQContext* context)
+{
+    if (name.empty())
+        return nullptr;
+    if (Gexon* const unit = FindKQByIdentity(LinkIdentity(QualifiedName(name), context, nullptr)))
+        return unit;
+    for (TestSetIterator units(context); units; ++units)
+        if ((*units)->m_identity.GetDelimitedName() == name)
+            return *units;
+    return nullptr;
+}
+
 static void Attach(HostCommand& command)
 {
     const std::span<const uint8_t> text = command.CountedText();
     const std::string name(text.begin(), text.end());
-    const LinkIdentity identity(QualifiedName(name), command.Context(), nullptr);
     const uint32_t hostChannel = command.Header().hostChannel;
     DBG_REPORT(kDPrintf, "KQ " << name.c_str() << ": attaching, remote channelID = " << hostChannel);
-    Gexon* const unit = name.empty() ? nullptr : FindKQByIdentity(identity);
+    Gexon* const unit = FindUnit(name, command.Context());
     auto* const object = unit ? static_cast<DownLoadableLinkObj*>(unit->m_linkObj) : nullptr;
     MgErr err = object ? command.NameChannel(object, "FinishAttach") : kNotInMemoryErr;
     if (!object)

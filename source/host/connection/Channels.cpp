@@ -3,9 +3,11 @@
 #include "exec/dataspace/DSHeader.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/mirror/RemoteKQObj.h"
+#include "headless/interfaces/IDebugger.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/units/KQLinkObj.h"
 #include "units/Gexon.h"
+#include "units/KQDisposal.h"
 
 DownLoadableLinkObj* LinkObjOfDataSpace(DataSpace* dataSpace)
 {
@@ -136,11 +138,25 @@ MgErr CreateChannel(DownLoadableLinkObj* linkObj, ChanInfo** info)
     return kArgErr;
 }
 
+// The host that showed the unit's panel has gone: the unit needn't tell anybody of its values any more.
+static void EndShowing(Gexon* unit)
+{
+    if (!unit->m_execution.dataBlock || KQIsProbe(unit))
+        return;
+    unit->m_execution.dataBlock->Header()->windowOpen = 0;
+    unit->m_execution.SetDSFPHeapStatus(false, false);
+}
+
 static void ForgetChannel(RTProtocol* protocol, DownLoadableLinkObj* linkObj)
 {
     linkObj->SetEjqChannel(0);
-    if (linkObj->InheritsFrom(kAnyKQLinkObjType))
-        (void)static_cast<KQLinkObj*>(linkObj)->GetKQ()->m_execution.RemoveRChannel(protocol->RemoteChannel());
+    if (!linkObj->InheritsFrom(kAnyKQLinkObjType))
+        return;
+    Gexon* const unit = static_cast<KQLinkObj*>(linkObj)->GetKQ();
+    (void)unit->m_execution.RemoveRChannel(protocol->RemoteChannel());
+    if (IDebugger* const debugger = unit->m_debugger.Get())
+        (void)debugger->RemoveObserver(protocol->RemoteChannel());  // it observes what it has attached to
+    EndShowing(unit);
 }
 
 MgErr CloseChannel(RTConnection* connection, uint32_t channel)

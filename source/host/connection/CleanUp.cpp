@@ -4,6 +4,7 @@
 #include "core/Surely.h"
 #include "core/times/SplitTimer.h"
 #include "exec/profiling/KQProfile.h"
+#include "headless/interfaces/IContextProfiler.h"
 #include "headless/interfaces/IProbeRuntime.h"
 #include "host/commands/HostCommand.h"
 #include "host/connection/Channels.h"
@@ -81,6 +82,7 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     Surely([&] { ResumeAllWaitingElements(*connection); });
     Surely([&] { static_cast<RTEmbConnection&>(*connection).attributeCalls.SignalAll(kConnClosedErr); });
     gKQProfile.mode = 0;
+    Surely([&] { Component<IContextProfiler>::Get().SetProfilerState(false, hasContext ? m_context : nullptr); });
     Surely([&] { hasContext ? RemoveProbes(m_context) : void(); });
     Surely([&] { hasContext ? ReleaseDownloadedObjects(m_context) : void(); });
     (void)channels.Dispose();

@@ -1,8 +1,9 @@
 // One message on its way into a packet. Steps that fail throw JQExcept or std::bad_alloc, and nothing is sent.
 #pragma once
+#include "core/JQExcept.h"
 #include "host/connection/RTEmbConnection.h"
 #include "host/connection/RTProtocol.h"
-#include "text/streams/OutputBuf.h"
+#include "text/streams/BinDataWriter.h"
 
 class PacketBuilder {
 public:
@@ -28,6 +29,7 @@ public:
     uint8_t* MakeTail(uint32_t size);
     // What was written there: the buffer begins with room for a header.
     void TakeTail(HandleOutputBuf* output);
+    template <class Write> void WriteTail(Write write);  // write(BinDataWriter&)
     void SetTailLength(uint32_t size) { Header().tailLength = size; }
 
     void Drop() { m_isDropped = true; }  // there is nothing to tell
@@ -46,6 +48,15 @@ class TailBuf : public HandleOutputBuf {
 public:
     explicit TailBuf(uint32_t room = 1024);
 };
+
+template <class Write> void PacketBuilder::WriteTail(Write write)
+{
+    TailBuf output;
+    BinDataWriter writer(&output, GetNonSwappingEndianizer());
+    write(writer);
+    OrThrow(writer.GetError());
+    TakeTail(&output);
+}
 
 struct PacketKind {
     int32_t opCode;

@@ -7,6 +7,7 @@
 #include "exec/systems/ExecThreadLoop.h"
 #include "files/paths/PathFlatten.h"
 #include "headless/interfaces/IAppServerExec.h"
+#include "headless/interfaces/IDebugger.h"
 #include "host/connection/Channels.h"
 #include "host/downloads/Hierarchy.h"
 #include "host/messages/PacketBuilder.h"
@@ -42,6 +43,21 @@ static void BuildState(PacketBuilder& packet)
         return;  // the host waits to hear that there is none
     const HostUnitState state = StateForHost(packet.Unit());
     std::memcpy(packet.MakeTail(sizeof state), &state, sizeof state);
+}
+
+// From the moment when the host gets the debugger's state it hears of each change.
+static void BuildAttached(PacketBuilder& packet)
+{
+    const bool isAttached = !packet.Message().error && packet.UnitIfAny() && packet.Object()->GetEjqChannel();
+    IDebugger* const debugger = isAttached ? packet.Unit().GetDebugger() : nullptr;
+    if (!debugger)
+        return BuildState(packet);
+    const HostUnitState state = StateForHost(packet.Unit());
+    packet.WriteTail([&](BinDataWriter& writer) {
+        writer.WriteBytes(&state, sizeof state);
+        debugger->Flatten(writer);
+    });
+    OrThrow(debugger->AddObserver(packet.Protocol().RemoteChannel()));
 }
 
 static void BuildSetState(PacketBuilder& packet)
@@ -81,7 +97,7 @@ static void BuildNodeFlags(PacketBuilder& packet, DSHeader& header)
     const uint32_t count = header.debugTable ? uint32_t(std::max(header.debugNodeCount, 0)) : 0;
     uint8_t* const tail = packet.MakeTail(sizeof count + count);
     WriteBE32(tail, count);
-    for (uint32_t node = 1; node <= count; node++)
+    for (uint32_t node = 1; node < count; node++)  // the table's first entry is of no node, so there is none for the last one
         tail[sizeof count + node - 1] = DSGetTableEntryByIdx(header.debugTable, int32_t(node))[0];
 }
 
@@ -102,7 +118,7 @@ std::span<const PacketKind> PacketsAboutUnits()
 {
     static constexpr PacketKind kKinds[] = {
         {kOpDownLoadAck, BuildMemoryStats}, {kOpReportOSMemStatAckEJQ, BuildMemoryStats}, {kOpKQStateInfo, BuildState},
-        {kOpAttachAck, BuildState}, {kOpSetKQState, BuildSetState}, {kOpIncDecReservedCount, BuildReservedCount},
+        {kOpAttachAck, BuildAttached}, {kOpSetKQState, BuildSetState}, {kOpIncDecReservedCount, BuildReservedCount},
         {kOpKQHasReferencesAck, BuildHasReferences}, {kOpJQLibClosed, BuildObjectClosed}, {kOpInstrumentClosed, BuildObjectClosed},
         {kOpCloseInstrumentFailed, BuildCloseFailed}, {kOpRJQRetHiliteFlags, BuildHiliteFlags}, {kOpJQHierInfo, BuildHierarchy},
     };

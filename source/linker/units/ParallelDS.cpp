@@ -2,6 +2,7 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IDebugger.h"
 #include "linker/graph/LinkRef.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/units/DSLinkObj.h"
@@ -67,6 +68,8 @@ DataSpace* CreateParallelDS(Gexon* unit, DSLinkObj* object, const LinkIdentity& 
     // The procedure table is the original's, and filled.
     if (!CodeSetExecSystemMsg(dataSpace) && unit->Kind() != kPxCallerKQ)
         (void)CodeLoadMsg(dataSpace);
+    if (const IDebugger* const debugger = unit->GetDebugger())
+        debugger->CopyHiliteTableInfo(dataSpace->Header());
     return dataSpace;
 }
 

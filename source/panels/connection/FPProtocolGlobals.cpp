@@ -48,7 +48,6 @@ namespace {
 struct ConnTable {
     std::mutex lock;
     std::map<uint32_t, FPServerConnectionPtr> connections;
-    uint32_t lastNumber = 0;
 };
 
 ConnTable& Table()
@@ -87,10 +86,10 @@ FPServerConnectionPtr NewFPServerConnection(ProtocolGlobals& globals, const NCAd
 {
     FPServerConnectionPtr made;
     const MgErr err = CodeOf([&] {
+        static uint32_t lastNumber = 0;
+        made = std::make_shared<FPServerConnection>(globals, ++lastNumber, peer, debugs);
         const std::lock_guard lock(Table().lock);
-        const uint32_t number = ++Table().lastNumber;
-        made = std::make_shared<FPServerConnection>(globals, number, peer, debugs);
-        Table().connections.emplace(number, made);
+        Table().connections.emplace(lastNumber, made);
     });
     if (err) {
         (void)NCClose(socket);

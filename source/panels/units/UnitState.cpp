@@ -1,5 +1,6 @@
 #include "panels/units/UnitState.h"
 #include "exec/dataspace/DataSpace.h"
+#include "headless/interfaces/IDebugger.h"
 #include "text/strings/PString.h"
 
 static void AddDataSpace(const DSHeader& header, HostUnitState* state)
@@ -24,6 +25,8 @@ HostUnitState GetHostUnitState(const Gexon& unit)
     state.persistFlags1 = unit.m_persistFlags1.GetBits();
     state.persistFlags2 = unit.m_persistFlags2.GetBits();
     PStrCpy(state.name, unit.m_identity.GetDelimitedNamePStr());
+    if (const IDebugger* const debugger = unit.m_debugger.Get())
+        state.debuggerRef = debugger->GetServerRef();
     if (const DataSpace* const dataSpace = unit.m_execution.dataBlock)
         AddDataSpace(*dataSpace->Header(), &state);
     return state;

@@ -13,7 +13,7 @@ struct HostUnitState {
     uint32_t reservations;
     uint8_t name[256];
     uint32_t persistFlags1, persistFlags2;
-    uint32_t panelStatus;  // of a panel that is loaded here: there is none
+    uint32_t debuggerRef;  // the number of its debugger, for changes that travel; 0: it has none
 };
 static_assert(sizeof(HostUnitState) == 304 && offsetof(HostUnitState, hasErrors) == 31);
 

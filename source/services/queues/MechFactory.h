@@ -33,7 +33,9 @@ struct SeenNotification {
     uint32_t* last = nullptr;             // the number of the last one it saw, 0 before; null: it takes any
 };
 
-using SeqCountMap = std::map<uint32_t, uint32_t>;  // of the last notification seen through each refnum
+struct SeqCountMap : std::map<uint32_t, uint32_t> {  // of the last notification seen through each refnum
+    size_t crowded = 16;                             // from this size on it is looked through for refnums that have gone
+};
 
 // A wait for the next notification of any of several notifiers. Each output may be null; what waits gets none.
 struct ManyWait {
@@ -79,6 +81,7 @@ public:
     [[nodiscard]] MgErr FlushMech(const QElement* element, uint32_t refnum, const TDR& type, void* output);
     // Ends a wait that lasts too long. kArgErr: nobody has such a refnum.
     MgErr TimeOut(uint32_t refnum, SynchRec MechUnit::*list, uint32_t occurrence);
+    bool IsLive(uint32_t refnum) const { return PlaceOf(refnum); }
 
 private:
     friend class HeldUnit;

@@ -100,10 +100,19 @@ MgErr NotifierWait(QElement* element, uint32_t refnum, void* destination, int32_
     return lastSeen ? WaitForNext({element, refnum, record, timeout}, destination, preview, {ignorePrevious != 0, lastSeen}) : MgErr(kArgErr);
 }
 
+// A program may make a notifier for each wait.
+static void ForgetDeadNotifiers(SeqCountMap& seen)
+{
+    std::erase_if(seen, [](const auto& entry) { return !g_NMF || !g_NMF->IsLive(entry.first); });
+    seen.crowded = std::max(seen.crowded, 2 * seen.size());
+}
+
 static SeqCountMap* HistoryIn(SeqCountMap** history)
 {
     if (!*history)
         *history = new SeqCountMap;
+    if ((*history)->size() >= (*history)->crowded)
+        ForgetDeadNotifiers(**history);
     return *history;
 }
 

@@ -16,38 +16,60 @@
 
 static TDR Read(const int16_t* type) { return TDIterReadWrite::UnflattenTD(type, nullptr, gJQAPIVersion); }
 
-// Code asks about the same few types again and again. The first record of a slot keeps it until the types stop. Those of a context
+// Code asks about the same few types again and again. The first record of a place keeps it until the types stop. Those of a context
 // are read each time: it may be closed before.
 namespace {
-struct KnownType {
-    std::atomic_flag taken;
-    uint32_t size = 0;
-    uint8_t record[120];
-    StaticTDHolder type;
+class KnownTypes {
+public:
+    static TDR Get(const int16_t* type);
+
+private:
+    struct Place {
+        bool Has(const int16_t* type, uint32_t length) const { return size == length && !memcmp(record, type, length); }
+        void Keep(const int16_t* type, uint32_t length, const TDR& td);
+
+        std::atomic_flag taken;
+        uint32_t size = 0;
+        uint8_t record[120];
+        StaticTDHolder holder;
+    };
+    static Place& PlaceOf(const int16_t* type, uint32_t size);
 };
 }  // namespace
 
-// Valid as long as read, whose place nobody gives: to the end of the caller's expression.
-static const TDR& TypeOf(const int16_t* type, TDR&& read = TDR())
+void KnownTypes::Place::Keep(const int16_t* type, uint32_t length, const TDR& td)
 {
-    static constinit std::array<KnownType, 64> known{};
-    const uint32_t size = type ? uint16_t(type[0]) : 0;
-    if (!size || size > sizeof known[0].record)
-        return read = Read(type);
-    const auto* const bytes = reinterpret_cast<const uint8_t*>(type);
+    if (!td || td.HoldsContext() || taken.test_and_set())
+        return;
+    memcpy(record, type, size = length);
+    (void)RegisterStaticTD(&holder, td.GetTDImpPtr());
+}
+
+KnownTypes::Place& KnownTypes::PlaceOf(const int16_t* type, uint32_t size)
+{
+    static constinit std::array<Place, 64> places{};
     uint32_t hash = size;
     for (uint32_t i = 0; i < size / 2; i++)
         hash = hash * 31 + uint16_t(type[i]);
-    KnownType& slot = known[(hash ^ hash >> 16) % known.size()];
-    if (slot.type.filled.load(std::memory_order_acquire))
-        return slot.size == size && !memcmp(slot.record, bytes, size) ? slot.type.td : read = Read(type);
-    read = Read(type);
-    if (read && !read.HoldsContext() && !slot.taken.test_and_set()) {
-        memcpy(slot.record, bytes, slot.size = size);
-        (void)RegisterStaticTD(&slot.type, read.GetTDImpPtr());
-    }
+    return places[(hash ^ hash >> 16) % places.size()];
+}
+
+TDR KnownTypes::Get(const int16_t* type)
+{
+    const uint32_t size = type ? uint16_t(type[0]) : 0;
+    if (!size || size > sizeof Place::record)
+        return Read(type);
+    Place& place = PlaceOf(type, size);
+    const bool isFilled = place.holder.filled.load(std::memory_order_acquire);
+    if (isFilled && place.Has(type, size))
+        return place.holder.td;
+    const TDR read = Read(type);
+    if (!isFilled)
+        place.Keep(type, size, read);
     return read;
 }
+
+static TDR TypeOf(const int16_t* type) { return KnownTypes::Get(type); }
 
 static TDR TypeAt(int16_t** type, int32_t offset)
 {

@@ -142,7 +142,7 @@ uint16_t DAZuJQObjFlags(const FlatTD& refnum, uint32_t version)
     if (!HasFlatJQObjFlags(version))
         return 0;
     const uint16_t flags = refnum.U16(8);
-    return version <= 0x08002142 && flags >> 8 ? uint16_t(flags << 8 | flags >> 8) : flags;
+    return version <= kLastWithExchangedJQObjFlags && flags >> 8 ? uint16_t(flags << 8 | flags >> 8) : flags;
 }
 
 FlatTD DAZuContainer(const FlatTD& refnum, uint32_t version)

@@ -7,8 +7,14 @@
 constexpr uint16_t kFlatStrict = 0x1;         // a type follows
 constexpr uint16_t kFlatExternalClass = 0x2;  // and the name of a class from outside
 
-constexpr bool HasTagClassName(uint32_t version) { return version > 0x08101FFF; }      // of a user-defined tag
-constexpr bool HasFlatJQObjFlags(uint32_t version) { return version > 0x08002126; }
+// What records said, by their version.
+constexpr uint32_t kLastWithoutTagClass = 0x08101FFF;          // of a user-defined tag
+constexpr uint32_t kLastWithoutJQObjFlags = 0x08002126;        // and without names of classes from outside
+constexpr uint32_t kLastWithExchangedJQObjFlags = 0x08002142;  // their bytes, that is
+constexpr uint32_t kLastWithSwappedClassKind = 0x08006116;     // the kind of a class from outside
+constexpr uint32_t kLastWithFlowObject = 0x08006021;           // as the name of the class above all others
+constexpr bool HasTagClassName(uint32_t version) { return version > kLastWithoutTagClass; }
+constexpr bool HasFlatJQObjFlags(uint32_t version) { return version > kLastWithoutJQObjFlags; }
 
 int32_t DAZuKind(const FlatTD& refnum);       // kRefNone for other types
 bool IsUserDefinedIdentity(int32_t kind);     // it has two names, the second of which is the class's

@@ -449,7 +449,7 @@ void TDIterUnflattenVisitor::ReadHeldType(TDWContainerDAZuBase& id)
 uint16_t TDIterUnflattenVisitor::TakeObjectFlags()
 {
     uint16_t flags = m_fields.U16();
-    if (m_origin.version > 0x08002142 || !(flags >> 8))
+    if (m_origin.version > kLastWithExchangedJQObjFlags || !(flags >> 8))
         return flags;
     flags = uint16_t(flags << 8 | flags >> 8);
     if (flags & ~(kFlatStrict | kFlatExternalClass))
@@ -476,7 +476,6 @@ void TDIterUnflattenVisitor::Read(TDWJQObjDAZu& id)
 // The first part of the name is the kind of class.
 void TDIterUnflattenVisitor::ReadExternalClass(TDJQObjDAZuImp& id)
 {
-    constexpr uint32_t kLastVersionWithSwappedKinds = 0x08006116;
     QualifiedName name;
     uint32_t parts = m_fields.U32();
     const ConstPStr kindText = parts ? m_fields.PStr() : nullptr;
@@ -485,7 +484,7 @@ void TDIterUnflattenVisitor::ReadExternalClass(TDJQObjDAZuImp& id)
     const QuadChar kind = ReadBE32(kindText + 1);
     while (--parts && !Failed())
         Check(name.InsertPart(TextOf(m_fields.PStr()), INT32_MAX));
-    id.SetExternalKind(m_origin.version <= kLastVersionWithSwappedKinds ? __builtin_bswap32(kind) : kind);
+    id.SetExternalKind(m_origin.version <= kLastWithSwappedClassKind ? __builtin_bswap32(kind) : kind);
     Check(id.SetQualifiedName(name));
 }
 
@@ -546,11 +545,10 @@ const JQContext* ContextOf(const Origin& origin, uint32_t cookie)
 
 void TDIterUnflattenVisitor::Read(TDWUDClassInstDAZu& id)
 {
-    constexpr uint32_t kLastVersionWithFlowObject = 0x08006021;
     id.Imp()->SetFlags(m_fields.U16());
     const JQContext* const context = ContextOf(m_origin, m_fields.U32());
     std::string name = TextOf(m_fields.PaddedPStr());
-    if (name == "Flow Object" && m_origin.version <= kLastVersionWithFlowObject)
+    if (name == "Flow Object" && m_origin.version <= kLastWithFlowObject)
         name = g_kUltBaseClassLinkNameC;
     id.Imp()->SetContext(name == g_kUltBaseClassLinkNameC ? AnyContext() : context);
     name.insert(0, 1, char(name.size()));

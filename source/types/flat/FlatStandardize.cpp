@@ -10,8 +10,6 @@
 namespace {
 constexpr int32_t kClassWithTwoCodes = 122, kItsOldCode = 0x4055;
 constexpr uint32_t kLastOldClassCode = 0x08206013;
-constexpr uint32_t kLastWithoutClassFlags = 0x08002126;
-constexpr uint32_t kLastExchangedClassFlags = 0x08002142;
 constexpr uint32_t kLastWithoutIdentityFlags = 0x08006038;
 
 class Standardizer {
@@ -131,7 +129,7 @@ void Standardizer::WalkEvents(const FlatTD& refnum)
 void Standardizer::WalkOldHeldType(const FlatTD& refnum)
 {
     const bool hasType = gJQObjectManagerForTDCore && gJQObjectManagerForTDCore->JQClassHasSubType(DAZuJQObjClass(refnum));
-    if (const FlatTD held = hasType ? DAZuContainer(refnum, kLastWithoutClassFlags) : FlatTD())
+    if (const FlatTD held = hasType ? DAZuContainer(refnum, kLastWithoutJQObjFlags) : FlatTD())
         Walk(held);
 }
 
@@ -139,7 +137,7 @@ void Standardizer::WriteObject(const FlatTD& refnum)
 {
     if (m_version <= kLastOldClassCode && DAZuJQObjClass(refnum) == kClassWithTwoCodes)
         Store16(refnum, 6, kItsOldCode);
-    if (m_version <= kLastWithoutClassFlags)
+    if (m_version <= kLastWithoutJQObjFlags)
         WalkOldHeldType(refnum);
     else if (refnum.U16(8) & kFlatStrict)
         Walk(refnum.Part(10));
@@ -148,7 +146,7 @@ void Standardizer::WriteObject(const FlatTD& refnum)
 // For some time, versions did not say which layout an object has.
 uint32_t Standardizer::LayoutOfObject(const FlatTD& refnum) const
 {
-    const bool hasExchangedFlags = kLastWithoutClassFlags < m_version && m_version <= kLastExchangedClassFlags;
+    const bool hasExchangedFlags = kLastWithoutJQObjFlags < m_version && m_version <= kLastWithExchangedJQObjFlags;
     if (hasExchangedFlags || DAZuJQObjClass(refnum) == kClassApplication)
         return m_version;
     const int32_t word = int16_t(refnum.U16(8));
@@ -156,7 +154,7 @@ uint32_t Standardizer::LayoutOfObject(const FlatTD& refnum) const
         return refnum.U32(8) > 3 ? m_version : gJQAPIVersion;
     if (word > 3)
         return 0x07118000;
-    return 0x08002124 <= m_version && m_version <= kLastWithoutClassFlags ? m_version : gJQAPIVersion;
+    return 0x08002124 <= m_version && m_version <= kLastWithoutJQObjFlags ? m_version : gJQAPIVersion;
 }
 
 void Standardizer::ReadObject(const FlatTD& refnum)
@@ -164,7 +162,7 @@ void Standardizer::ReadObject(const FlatTD& refnum)
     if (DAZuJQObjClass(refnum) == kItsOldCode)
         Store16(refnum, 6, kClassWithTwoCodes);
     const uint32_t layout = LayoutOfObject(refnum);
-    if (layout <= kLastWithoutClassFlags)
+    if (layout <= kLastWithoutJQObjFlags)
         return WalkOldHeldType(refnum);
     const uint16_t flags = DAZuJQObjFlags(refnum, layout);
     Store16(refnum, 8, flags);

@@ -1,6 +1,7 @@
 // Units that call methods of classes, and what they were compiled for.
 #include "classes/api/ClassMembersTesting.h"
 #include "classes/objects/ClassesForUnits.h"
+#include "loading/LoadSteps.h"
 
 namespace {
 
@@ -67,6 +68,8 @@ TEST_F(ClassCallers, AreMarkedWhenItIsAnotherOne)
         Gexon* const caller = Caller(c.name);
         Refer(caller, a, cache);
         EXPECT_EQ(WasMarked(caller), c.isMarked) << c.name;
+        RecheckKQBaseRefs(caller, true);
+        EXPECT_EQ(bool(caller->m_persistFlags1 & kKQBadSubKQLink), c.name == std::string("type.kq")) << c.name << " must not run";
     }
 }
 

@@ -129,6 +129,21 @@ TEST_F(DispatchTest, RunningMethodsAreNotReservedForThemselves)
     }
 }
 
+// While it runs, its own call of itself through the class reserves nothing: the end of the run wouldn't find that any more.
+TEST_F(DispatchTest, AMethodThatRunsIsNotReservedByItself)
+{
+    Gexon* const method = GetKQFromLinkObj(LinkObjFindByName(Ident("A.jqclass:draw.kq"), kKQLinkObjType));
+    ASSERT_TRUE(method);
+    Gexon* const caller = Caller("main.kq");
+    method->m_execution.SetKQExecState(kKQActive, false);
+    ReserveUnreserveKQ(caller, true);
+    EXPECT_EQ(Reserved("A.jqclass:draw.kq"), 0);
+    EXPECT_EQ(Reserved("D.jqclass:draw.kq"), 1);
+    ReserveUnreserveKQ(caller, false);
+    method->m_execution.SetKQExecState(kKQIdle, false);
+    EXPECT_EQ(Reserved("D.jqclass:draw.kq"), 0);
+}
+
 // A class that comes while others of its family are in use joins them.
 TEST_F(DispatchTest, NewClassesJoinThoseInUse)
 {

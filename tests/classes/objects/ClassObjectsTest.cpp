@@ -4,6 +4,7 @@
 #include "classes/objects/ReplaceData.h"
 #include "loading/KQFiles.h"
 #include "loading/LoadInstrumentSource.h"
+#include "support/EngineThread.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataPtr.h"
 #include "types/core/variants/JqVariant.h"
@@ -159,6 +160,25 @@ TEST_F(ClassObjectsTest, FindsValuesInsideOfOthers)
     EXPECT_EQ(FindAndReplaceDataForUDClass_Recurse(cls, cls, type, nullptr, nullptr, 0, nullptr), kArgErr);
 }
 
+// Also behind an element that happens to hold none.
+TEST_F(ClassObjectsTest, FindsValuesBehindEmptyOnes)
+{
+    Write("A.jqclass", "", {"x"}, {5});
+    OMUDClass* const cls = Load("A.jqclass");
+    ASSERT_TRUE(cls);
+    const TDR row(TDRCluster(TDWCluster("row") << TDRArray(1, cls->GetInstanceType()))), type = TDRArray(1, row);
+    TestDatum datum(type);
+    DataPtr rows(static_cast<UHandle*>(datum.Data()), type);
+    ASSERT_EQ(rows.SetNumElts(2), kNoErr);
+    auto* const second = static_cast<UHandle*>(rows.Begin().GetData()) + 1;
+    DataPtr values(second, TDRCluster(row).GetEltTD(0));
+    ASSERT_EQ(values.SetNumElts(1), kNoErr);
+    static_cast<UDClassInstPtr*>(values.Begin().GetData())->PointToDefaultDefault(cls);
+    int32_t found = 0;
+    EXPECT_EQ(FindAndReplaceDataForUDClass_Recurse(cls, cls, type, datum.Data(), nullptr, 0, &found), kNoErr);
+    EXPECT_EQ(found, 1);
+}
+
 // The data of a class may hold other classes, which come later, or even the class itself.
 TEST_F(ClassObjectsTest, HoldsValuesOfOthers)
 {
@@ -245,6 +265,59 @@ TEST_F(ClassObjectsTest, CopiesValuesOfOrphans)
     EXPECT_EQ(Numbers(copy)[1], 1);
     (void)copy.Deflate(false);
     (void)value.Deflate(false);
+}
+
+// Of objects that each hold the rest of a list.
+TEST_F(ClassObjectsTest, ReleasesChainsOfAnyLength)
+{
+    const TDR link = TDRCluster(TDWCluster("data") << TDWInt32("x") << TDRUDClassInst::ConstructUltBaseClass());
+    TestDatum values(link);
+    ClassFile("A.jqclass", link, values.Data()).Write();
+    OMUDClass* const cls = Load("A.jqclass");
+    ASSERT_TRUE(cls);
+    const EngineThread withSmallStack([&] {
+        UDClassInstPtr list;
+        for (int32_t i = 0; i < 20000; i++) {
+            UDClassInstPtr longer;
+            longer.PointToDefaultDefault(cls);
+            ASSERT_EQ(longer.SeparateFromDefaultDefault(), kNoErr);
+            auto& rest = *reinterpret_cast<UDClassInstPtr*>(static_cast<uint8_t*>(longer.GetData()) + 4);
+            std::swap(rest, list);
+            (void)list.Deflate(false);
+            list = longer;
+        }
+        (void)list.Deflate(false);
+    });
+}
+
+// A value's copy needs the class's control, which goes with the library.
+TEST_F(ClassObjectsTest, CopiesValuesWhileTheirClassIsUnloaded)
+{
+    Write("A.jqclass", "", {"x"}, {5});
+    for (int32_t round = 0; round < 10; round++) {
+        OMUDClass* const cls = Load("A.jqclass");
+        ASSERT_TRUE(cls);
+        UDClassInstPtr value;
+        value.PointToDefaultDefault(cls);
+        ASSERT_EQ(value.SeparateFromDefaultDefault(), kNoErr);
+        std::atomic<int32_t> copies = 0;
+        std::atomic<bool> isOver = false;
+        std::thread reader([&] {
+            while (!isOver) {
+                UDClassInstPtr copy;
+                EXPECT_EQ(UDClassInstPtr::Copy(value, &copy, nullptr), kNoErr);
+                (void)copy.Deflate(false);
+                copies++;
+            }
+        });
+        while (!copies)
+            std::this_thread::yield();
+        Remove(cls->GetLibrary());
+        isOver = true;
+        reader.join();
+        (void)value.Deflate(false);
+        (void)m_main.RunPosted();
+    }
 }
 
 TEST_F(ClassObjectsTest, OpensPrivateDataByItsPlace)

@@ -1,4 +1,3 @@
-#include "exec/debugging/Debuggee.h"
 #include "exec/ClumpCode.h"
 #include "exec/calls/Turns.h"
 #include "exec/running/KQNormalCRoutine.h"
@@ -8,9 +7,9 @@
 #include "headless/interfaces/IDebugger.h"
 #include "headless/interfaces/IJQMain.h"
 #include "support/DebugLines.h"
+#include "support/DebuggedKQ.h"
 #include "support/LoadedCode.h"
 #include "support/RunningExec.h"
-#include "support/TestKQ.h"
 #include <deque>
 #include <mutex>
 #include <thread>
@@ -47,43 +46,6 @@ struct PostedCalls : IJQMain {
         return kNoErr;
     }
     std::vector<std::vector<uint32_t>> posted;
-};
-
-// A unit with a table of four entries, so nodes 1 to 3, of which 1 is the unit as a whole.
-struct DebuggedKQ : TestKQ {
-    static constexpr int32_t kNodes = 4;
-
-    DebuggedKQ()
-    {
-        Component<IDebuggee>::Provide(GetDebuggee());
-        MakeDataSpace();
-        const int32_t nodes = AddTable(kNodes * 8), startNodes = AddTable(8);  // the data space moves
-        Init().debugNodeCount = kNodes;
-        Init().debugTablePlace = nodes;
-        Init().startNodesPlace = startNodes;
-    }
-    ~DebuggedKQ() override
-    {
-        Dispose();
-        Component<IDebuggee>::Provide(nullptr);
-    }
-
-    DSInit& Init() { return *DSInitBlock(Header()); }
-    int32_t AddTable(int32_t size)
-    {
-        uint32_t place = 0;
-        EXPECT_EQ(DataSpaceAddEntry(dataSpace, TDRAlignedBlock(size, 4), &place, 0), kNoErr);
-        return int32_t(place);
-    }
-    DSHeader* Start()
-    {
-        EXPECT_EQ(InitKQEntryRec(&Header()->entry, 1, false), kNoErr);
-        Header()->procs = new CodeProc[kCodeProcs]{};
-        KQNormalInitCProcsHelper(Header());
-        EXPECT_EQ(CodeSetExecSystemMsg(dataSpace), kNoErr);
-        return Header();
-    }
-    int32_t Flags(int32_t node) { return GetDebuggee()->SStepFlag(Header(), node); }
 };
 
 }  // namespace

@@ -1,9 +1,19 @@
 #include "host/HostUnits.h"
+#include "debugger/DebugMethods.h"
 #include "exec/mirror/RemoteKQObj.h"
+#include "headless/interfaces/IDebugger.h"
+#include "host/RTEmbEditor.h"
 #include "host/commands/HostCommand.h"
 #include "net/PacketBlocks.h"
+#include "panels/units/UnitState.h"
 #include <fstream>
 #include <set>
+
+static std::string Words(const std::vector<uint32_t>& words)  // this machine is big-endian
+{
+    return {reinterpret_cast<const char*>(words.data()), words.size() * sizeof(uint32_t)};
+}
+static std::string Counted(const std::string& text) { return Words({uint32_t(text.size())}) + text; }
 
 // What hosts say to units that they know by a channel.
 class HostCommands : public HostUnitTest {
@@ -20,12 +30,6 @@ protected:
         EXPECT_EQ(answer.header.answers, host->Sequence()) << opCode << " " << answer.header.opCode;
         return answer;
     }
-    static std::string Counted(const std::string& text)
-    {
-        const uint32_t length = uint32_t(text.size());  // this machine is big-endian
-        return std::string(reinterpret_cast<const char*>(&length), 4) + text;
-    }
-
     static std::string CountedText(const std::string& text) { return Counted(Counted(text)); }
 
     Host* host;
@@ -76,6 +80,43 @@ TEST_F(HostCommands, SayWhichUnitsTheProfilerShows)
     EXPECT_EQ(start(0x8), kKQVisible | kKQFitsItsCallees);
     EXPECT_EQ(start(0x100), kKQFitsItsCallees);
     EXPECT_EQ(start(0x108), kKQVisible | kKQFitsItsCallees);
+}
+
+// From its state on the host hears of each change of the debugger.
+class HostDebugging : public HostUnitTest {
+protected:
+    HostDebugging()
+    {
+        Component<IEditor>::Provide(GetRTEmbEditorInterface());
+        EXPECT_EQ(fq::jq::remoteobject::RegisterDbgMethods(), kNoErr);
+    }
+    ~HostDebugging() override { Component<IEditor>::Provide(nullptr); }
+};
+
+TEST_F(HostDebugging, BeginsAsTheHostAttaches)
+{
+    Host& host = ConnectAndEstablish();
+    const std::string name = m_unit->m_identity.SimpleName();
+    host.SendCommand(kOpAttach, Counted(Counted(name)));
+    const Host::Message attached = host.ReceiveMessage();
+    EXPECT_EQ(attached.header.opCode, kOpAttachAck);
+    EXPECT_EQ(attached.header.error, kNoErr);
+    ASSERT_EQ(attached.tail.size(), sizeof(HostUnitState) + 12);
+    HostUnitState state;
+    std::memcpy(&state, attached.tail.data(), sizeof state);
+    IDebugger* const debugger = m_unit->GetDebugger();
+    ASSERT_TRUE(debugger);
+    EXPECT_EQ(state.debuggerRef, debugger->GetServerRef());
+    EXPECT_NE(state.debuggerRef, 0u);
+    debugger->HiliteOn();
+    const Host::Message change = host.ReceiveMessage();
+    EXPECT_EQ(change.header.opCode, kOpRTransaction);
+    EXPECT_EQ(change.tail, Words({0, 0, state.debuggerRef, 1, 12, 0, 4, 1}));
+
+    host.SendCommand(kOpRAsyncMethod, Words({state.debuggerRef, 12, 0, 1, 1}));
+    RunLoopUntil([=] { return debugger->IsPaused(); });
+    m_hosts.clear();
+    RunLoopUntil([=] { return !debugger->isBeingDebugged(); });
 }
 
 TEST_F(HostCommands, ResetUnitsOnTheMainLoop)

@@ -27,6 +27,16 @@ TEST_F(HostCleanUp, LeavesDeployedUnitsLoaded)
     EXPECT_TRUE(bool(m_unit->m_flags5 & kKQKeptForHost));
 }
 
+TEST_F(HostCleanUp, UnitsWorkForNobodyWhoHasGone)
+{
+    ConnectAndAttach();
+    m_unit->m_execution.SetDSFPHeapStatus(true, false);
+    ASSERT_TRUE(Header()->fpHeapStatus);
+    Disconnect();
+    EXPECT_FALSE(Header()->fpHeapStatus);
+    EXPECT_FALSE(Header()->windowOpen);
+}
+
 TEST_F(HostCleanUp, EndOfADeploymentLeavesWhatTheHostKnows)
 {
     Host& host = ConnectAndAttach();

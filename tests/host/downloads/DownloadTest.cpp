@@ -1,77 +1,9 @@
 #include "host/HostUnits.h"
+#include "host/TalkingHost.h"
 #include "files/resources/ResourceManager.h"
 #include "host/downloads/DownloadSession.h"
-#include "net/JQSocket.h"
-#include "panels/units/KQImageRecord.h"
 #include "support/EngineThread.h"
-#include "text/streams/OutputBuf.h"
-#include "types/core/variants/DataVersion.h"
-#include "types/core/variants/JQDataWriter.h"
 #include <fstream>
-
-namespace {
-
-std::string Bytes(const void* data, size_t size) { return {static_cast<const char*>(data), size}; }
-std::string Counted(const std::string& text)
-{
-    const uint32_t length = uint32_t(text.size());  // this machine is big-endian
-    return Bytes(&length, 4) + text;
-}
-
-// A host on a thread of its own, which answers while the engine waits for it.
-class TalkingHost {
-public:
-    explicit TalkingHost(uint16_t port) : m_socket(SocketOpen(false))
-    {
-        EXPECT_EQ(m_socket.Connect({0x7F000001, port}), 0);
-        RTEstablishHeader header{};
-        header.verifier = kRTVerifier;
-        header.protocolVersion = kRTProtocolVersion;
-        Send(Bytes(&header, sizeof header));
-        Receive(&header, sizeof header);
-        EXPECT_EQ(header.result, 0u);
-    }
-    void Tell(int32_t opCode, const std::string& data, uint32_t hostChannel = 0)
-    {
-        RTCommandHeader header{};
-        header.sequence = ++m_sequence;
-        header.opCode = opCode;
-        header.hostChannel = hostChannel;
-        header.tailLength = uint32_t(data.size());
-        Send(Bytes(&header, sizeof header) + data);
-    }
-    RTCommandHeader Hear()
-    {
-        RTCommandHeader header{};
-        Receive(&header, sizeof header);
-        tail.resize(header.tailLength);
-        Receive(tail.data(), tail.size());
-        return header;
-    }
-    std::string tail;  // of what was heard last
-
-private:
-    void Send(const std::string& bytes)
-    {
-        for (size_t done = 0; done < bytes.size();) {
-            const int32_t sent = m_socket.Send(bytes.data() + done, int32_t(bytes.size() - done));
-            ASSERT_GT(sent, 0);
-            done += size_t(sent);
-        }
-    }
-    void Receive(void* to, size_t size)
-    {
-        for (size_t done = 0; done < size;) {
-            const int32_t got = m_socket.Recv(static_cast<char*>(to) + done, int32_t(size - done));
-            ASSERT_GT(got, 0);
-            done += size_t(got);
-        }
-    }
-    JQSocket m_socket;
-    uint32_t m_sequence = 0;
-};
-
-}  // namespace
 
 class Downloads : public HostUnitTest {
 protected:
@@ -105,33 +37,8 @@ protected:
         }
     }
 
-    static void Write(JQDataWriter& writer, const LinkIdentity& identity, QuadChar kind)
-    {
-        EXPECT_EQ(identity.Flatten(&writer, nullptr), kNoErr);
-        writer.Write4Char(kind);
-        writer.WriteBytes(&gNullJQGuid, sizeof gNullJQGuid);
-    }
-    std::string Manifest(const std::vector<std::string>& units)
-    {
-        HandleOutputBuf buffer(100);
-        JQDataWriter writer(&buffer, gJQAPIVersion, GetNonSwappingEndianizer());
-        writer.WriteU32(uint32_t(units.size()));
-        for (const std::string& name : units)
-            Write(writer, LinkIdentity(QualifiedName(name), m_context, nullptr), kAnyKQLinkObjType);
-        const AutoDSHandle<UHandle> bytes(buffer.GetHandle(1));
-        return Counted(Bytes(*bytes, DSGetHandleSize(bytes)));
-    }
-    std::string Image(const std::string& name) const { return Image(name, m_file); }
-    static std::string Image(const std::string& name, const std::string& file)
-    {
-        KQImageRecord record{};
-        record.name[0] = uint8_t(name.size());
-        std::memcpy(record.name + 1, name.data(), name.size());
-        record.hostWords[0] = 5;
-        const std::string signature = Counted(std::string(16, '\0'));
-        return Bytes(&record, sizeof record) + signature + signature + signature + Counted(file) + Counted("") + Counted("") + Counted("") +
-               Counted("") + Counted("");
-    }
+    std::string Manifest(const std::vector<std::string>& units) const { return DownloadManifest(units, m_context); }
+    std::string Image(const std::string& name) const { return UnitImage(name, m_file); }
 
     static inline Downloads* s_test;
     std::string m_file;
@@ -205,7 +112,7 @@ TEST_F(Downloads, RefuseFilesWithoutAUnit)
         for (const std::string& content : {empty, std::string("no resource file")}) {
             host.Tell(kOpDownloadManifest, manifest);
             EXPECT_EQ(host.Hear().opCode, kOpRequestLinkObjImage);
-            host.Tell(kOpDownLoadImage, Image("a.kq", content), 77);
+            host.Tell(kOpDownLoadImage, UnitImage("a.kq", content), 77);
             EXPECT_NE(host.Hear().error, kNoErr);
             EXPECT_EQ(host.Hear().opCode, kOpDownloadManifestAck);
         }

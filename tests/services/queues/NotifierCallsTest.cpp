@@ -149,6 +149,20 @@ TEST_F(NotifierCallsTest, ANodeRemembersWhatItSawOfEach)
     EXPECT_EQ(history, nullptr);
 }
 
+TEST_F(NotifierCallsTest, ANodeForgetsNotifiersThatHaveGone)
+{
+    SeqCountMap* history = nullptr;
+    for (int i = 0; i < 500; i++) {
+        const uint32_t notifier = NewNotifier();
+        EXPECT_EQ(Send(notifier, i), kNoErr);
+        EXPECT_EQ(NotifierWaitWithHist(m_a.clump, notifier, &m_a.value, -1, &m_a.record, 1, 0, &history), kCompletedErr);
+        EXPECT_EQ(m_a.value, i);
+        EXPECT_EQ(NotifierRelease1(nullptr, notifier, 0, nullptr, &m_types, 0, nullptr, nullptr), kNoErr);
+    }
+    EXPECT_LT(history->size(), 50u);
+    UninitSeqCountMap(&history);
+}
+
 TEST_F(NotifierCallsTest, WaitsForSeveralAtOnce)
 {
     const auto [first, second] = m_notifiers;

@@ -8,7 +8,7 @@
 
 static const TDImp& LayoutOf(const TDImp& measureData) { return *static_cast<const TDMeasureDataImp&>(measureData).GetMDTElement().GetTDImpPtr(); }
 
-static bool HoldsVariants(const TDImp& type)
+bool HoldsVariants(const TDImp& type)
 {
     if (type.IsJqVariant())
         return true;
@@ -42,7 +42,7 @@ static int32_t LevelsInCluster(const TDClusterImp& type, const uint8_t* datum)
     int32_t levels = 0;
     for (uint32_t i = 0; i < type.GetNumElts(); i++)
         levels = std::max(levels, LevelsOfVariants(*type.GetEltTDImpPtr(i), datum + type.GetEltOffset(i, nullptr)));
-    return levels;
+    return levels ? levels + 1 : 0;
 }
 
 int32_t LevelsOfVariants(const TDImp& type, const void* datum)
@@ -50,7 +50,7 @@ int32_t LevelsOfVariants(const TDImp& type, const void* datum)
     const auto* const bytes = static_cast<const uint8_t*>(datum);
     if (type.IsJqVariant()) {
         const JqVariant* const variant = *static_cast<const JqVariant* const*>(datum);
-        return variant ? variant->GetLevels() : 0;
+        return variant ? variant->GetLevels() : 1;
     }
     if (!type.DataShape(kShapeHoldsHandles))
         return 0;
@@ -75,11 +75,13 @@ double RoomOfDefaultValue(const TDImp& type)
         const int32_t declared = static_cast<const TDStringBaseImp&>(type).GetSize();
         return type.IsPath() || declared == kVariableSize ? 0 : DeclaredCapacity(declared);
     }
-    if (type.IsArrayOnly()) {
-        const auto& array = static_cast<const TDArrayImp&>(type);
+    if (type.IsArrayOnly() || type.IsArrayInterface()) {
+        const auto& array = static_cast<const TDArrayBaseImp&>(type);
         const ArrayBlock elts(array);
         return array.GetCapacity().count * (elts.size + RoomOfDefaultValue(*elts.td));
     }
+    if (type.IsSizedBlock())
+        return type.DataSizeCore(nullptr);
     double room = 0;
     if (type.IsClust())
         ForEachElement(&type, [&](const TDImp* element) { return room += RoomOfDefaultValue(*element), true; });

@@ -67,9 +67,9 @@ TDR JQDataReader::ReadTDByIndex()
     return TDR();
 }
 
-JQDataReaderNesting::JQDataReaderNesting(JQDataReader* reader) : m_reader(reader)
+JQDataReaderNesting::JQDataReaderNesting(JQDataReader* reader, int32_t levels) : m_reader(reader), m_levels(levels)
 {
-    if (++reader->m_nesting > kMaxDataLevels)
+    if ((reader->m_nesting += levels) > kMaxDataLevels)
         reader->SetError(kCorruptErr);
 }
 

@@ -45,13 +45,14 @@ private:
 // For what may hold more of its own kind: one level deeper until the end of the scope. Too many levels are an error.
 class JQDataReaderNesting {
 public:
-    explicit JQDataReaderNesting(JQDataReader* reader);
-    ~JQDataReaderNesting() { --m_reader->m_nesting; }
+    explicit JQDataReaderNesting(JQDataReader* reader, int32_t levels = 1);
+    ~JQDataReaderNesting() { m_reader->m_nesting -= m_levels; }
     JQDataReaderNesting(const JQDataReaderNesting&) = delete;
     JQDataReaderNesting& operator=(const JQDataReaderNesting&) = delete;
 
 private:
     JQDataReader* m_reader;
+    const int32_t m_levels;
 };
 
 // Reads with another version until the end of the scope.

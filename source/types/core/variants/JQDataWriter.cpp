@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "types/core/saved/TDFlatten.h"
+#include "types/core/variants/DataDepth.h"
 #include "types/core/TDHooks.h"
 #include <algorithm>
 
@@ -45,8 +46,12 @@ uint32_t JQDataWriter::WriteTD(const TDR& type)
 
 uint32_t JQDataWriter::WriteData(const TDR& type, const void* datum, int32_t count)
 {
+    if (m_nesting >= kMaxDataLevels)
+        SetError(kArgErr);
     MgErr err = GetError();
+    m_nesting++;
     const int32_t size = type.WriteData(this, datum, count, &err);
+    m_nesting--;
     SetError(err);
     return size;
 }

@@ -26,7 +26,7 @@ public:
     virtual int32_t GetMode() const { return 0; }
     virtual bool IsRTDataWriter() const { return false; }
 
-    // Each returns the bytes written, 0 after an error.
+    // Each returns the bytes written, 0 after an error. kArgErr: data nest so deeply that no reader would take them.
     uint32_t WriteBool(uint8_t value) override;
     uint32_t WriteTD(const TDR& type);
     uint32_t WriteData(const TDR& type, const void* datum, int32_t count);
@@ -35,4 +35,5 @@ public:
 private:
     std::optional<JQDataOptions> m_ownOptions;
     JQDataOptions* m_dataOptions;
+    int32_t m_nesting = 0;
 };

@@ -3,6 +3,7 @@
 #include "core/memory/MemoryManager.h"
 #include "text/numbers/NumericSupport.h"
 #include "types/core/ITargetPlatformAlignment.h"
+#include "types/core/variants/DataDepth.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/core/descriptors/StaticTD.h"
@@ -109,7 +110,7 @@ void TDClusterImp::MemberCheckIn(TDImpPtr& instance) const
     if (std::ranges::all_of(cluster.m_runs, [](const Run& run) { return !run.kind; }))
         for (const Run& run : cluster.m_runs)
             cluster.m_plainSize += run.size;
-    for (const Trait trait : {kIsHandle, kHoldsHandles, kNumericFields, kSemiGenericFields, kChartHistory, kOperationData})
+    for (const Trait trait : {kIsHandle, kHoldsHandles, kNumericFields, kSemiGenericFields, kChartHistory, kOperationData, kHoldsVariants})
         if (cluster.FindTrait(trait))
             cluster.m_traits |= trait;
 }
@@ -202,6 +203,7 @@ void TDClusterImp::WriteDatum(JQDataWriter* writer, const void* datum) const
 
 void TDClusterImp::ReadDatum(JQDataReader* reader, void* datum) const
 {
+    const JQDataReaderNesting nesting(reader, HasTrait(kHoldsVariants));
     ForEachField([&](const TDImp& field, int32_t offset) {
         field.ReadRun(reader, FieldAt(datum, offset), 1);
         return reader->GetError();
@@ -291,6 +293,7 @@ void TDClusterImp::ReadRun(JQDataReader* reader, void* data, int32_t count) cons
         return TDMultiContainerImp::ReadRun(reader, data, count);
     if (m_plainSize)
         return ReadPlain(reader, datum, count);
+    const JQDataReaderNesting nesting(reader, HasTrait(kHoldsVariants));
     for (; count > 0 && !m_runs.empty() && !reader->GetError(); --count, datum += DataSizeCore(nullptr))
         for (const Run& run : m_runs)
             if (run.kind)
@@ -458,6 +461,12 @@ bool TDClusterImp::FindTrait(Trait trait) const
     switch (trait) {
     case kIsHandle: return any([](const TDImp& field) { return field.DataShape(kShapeIsHandle); });
     case kHoldsHandles: return any([](const TDImp& field) { return field.DataShape(kShapeHoldsHandles); });
+    case kHoldsVariants: return any([](const TDImp& field) {  // clusters know it: those that share parts have no end
+        const TDImp* held = &field;
+        while (held->IsArrayBase() && static_cast<const TDArrayBaseImp*>(held)->GetEltTDImpPtr())
+            held = static_cast<const TDArrayBaseImp*>(held)->GetEltTDImpPtr().Get();
+        return held->IsClust() ? static_cast<const TDClusterImp*>(held)->HasTrait(kHoldsVariants) : HoldsVariants(*held);
+    });
     case kNumericFields: return !any([](const TDImp& field) { return !field.IsNumeric(); });
     case kSemiGenericFields: return any([](const TDImp& field) { return field.IsGeneric() || field.IsSemiGeneric(); });
     case kChartHistory: return IsChartHistory(GetElts());

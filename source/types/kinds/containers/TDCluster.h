@@ -62,6 +62,7 @@ private:
         kSemiGenericFields = 0x8,
         kChartHistory = 0x10,
         kOperationData = 0x20,
+        kHoldsVariants = 0x40,
     };
 
     // A piece of a datum that flattened data hold just so, or a field whose kind has to be asked.

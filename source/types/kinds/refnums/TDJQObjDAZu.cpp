@@ -4,13 +4,12 @@
 #include "types/core/descriptors/TDCompare.h"
 #include "types/core/saved/TDDataReader.h"
 #include "types/core/saved/TDDataWriter.h"
+#include "types/flat/FlatIdentity.h"
 #include "types/kinds/refnums/RefnumServices.h"
 #include <algorithm>
 #include <bit>
 
 // The last versions in which
-static constexpr uint32_t kLastVersionWithoutNames = 0x08002126;
-static constexpr uint32_t kLastVersionWithSwappedKinds = 0x08006116;
 static constexpr uint32_t kLastVersionWithOldCode = 0x08206013;
 static constexpr int16_t kRenumberedClass = 122, kItsOldCode = 16469;
 
@@ -82,7 +81,7 @@ int32_t TDJQObjDAZuImp::CompareForSorting(const TDOMIdImp* other) const
 
 // Saving
 
-static bool HasNames(uint32_t version) { return version > kLastVersionWithoutNames; }
+static bool HasNames(uint32_t version) { return HasFlatJQObjFlags(version); }
 
 MgErr TDJQObjDAZuImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const
 {
@@ -134,7 +133,7 @@ MgErr TDJQObjDAZuImp::ConstructDAZu(TDDataReader* reader)
         return reader->GetError();
     m_externalKind = reader->Read4Char();
     const bool isSwapped = m_externalKind == MakeQuadChar("GWQJ") || m_externalKind == MakeQuadChar("TRMQ");
-    if (isSwapped && reader->GetVersion() <= kLastVersionWithSwappedKinds)
+    if (isSwapped && reader->GetVersion() <= kLastWithSwappedClassKind)
         m_externalKind = __builtin_bswap32(m_externalKind);
     m_name.Clear();
     return m_name.UnFlatten(reader);

@@ -8,9 +8,9 @@
 #include "types/core/saved/TDDataWriter.h"
 #include "types/core/descriptors/TDUtilities.h"
 #include "types/core/descriptors/TDVisitor.h"
+#include "types/flat/FlatIdentity.h"
 #include <algorithm>
 
-static constexpr uint32_t kLastVersionWithoutTagClass = 0x08101FFF;
 static constexpr int32_t kLastTagType = 23;
 // Tags of these two kinds may stand for each other.
 static constexpr int32_t kRelatedTags[] = {1, 2};
@@ -21,7 +21,6 @@ static const TDUserDefinedTagImp& UserDefined(const TDImp& td) { return static_c
 
 // User data came to the older branches later.
 static bool HasUserData(uint32_t version) { return version > 0x08208002 && (version < 0x08212000 || version > 0x08502030); }
-static bool HasTagClassPart(uint32_t version) { return version > kLastVersionWithoutTagClass; }
 
 const TDR& GetTagTD()
 {
@@ -216,7 +215,7 @@ MgErr TDTagBaseImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, in
 
 MgErr TDUserDefinedTagImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
 {
-    if (HasTagClassPart(writer->GetVersion()))
+    if (HasTagClassName(writer->GetVersion()))
         *size += (std::max<int32_t>(m_tagClass.size(), 1) + 1) & ~1;
     return TDTagBaseImp::GetFlatSizeForSaving(size, writer, index);
 }
@@ -231,7 +230,7 @@ MgErr TDTagBaseImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
 MgErr TDUserDefinedTagImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
 {
     const MgErr err = TDTagBaseImp::FlattenTDPartsForSaving(writer);
-    if (!err && HasTagClassPart(writer->GetVersion()))
+    if (!err && HasTagClassName(writer->GetVersion()))
         writer->WritePStr(HasTagClass() ? GetTagClass() : gEmptyTDName, 2);
     return err;
 }
@@ -274,7 +273,7 @@ MgErr TDUserDefinedTagImp::ConstructTD(TDDataReader* reader)
 {
     if (const MgErr err = TDTagBaseImp::ConstructTD(reader))
         return err;
-    if (!HasTagClassPart(reader->GetVersion()))
+    if (!HasTagClassName(reader->GetVersion()))
         return kNoErr;
     uint8_t name[256] = {};
     reader->ReadPStr(name, 2);

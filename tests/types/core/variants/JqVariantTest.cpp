@@ -6,10 +6,14 @@
 #include "text/strings/StringUtils.h"
 #include "types/core/StartedTypes.h"
 #include "types/core/TDHooks.h"
+#include "types/core/variants/DataDepth.h"
 #include "types/core/variants/TDJQVariant.h"
 #include "types/kinds/FlatKinds.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDArrayInterface.h"
+#include "types/kinds/containers/TDBlock.h"
+#include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/texts/TDString.h"
@@ -267,6 +271,15 @@ TEST(JqVariant, DepthHasOneLimit)
             rows.DeflateDatum(&array, 1);
             return err;
         }},
+        {"in clusters", [](JqVariant** outer, JqVariant** inner) {
+            static const TDR clusters = [] {
+                TDR type = GetJqVariantTD();
+                for (int32_t i = 0; i < 40; i++)
+                    type = TDRCluster(TDWCluster(nullptr) << type);
+                return type;
+            }();
+            return JqVariantSetContents(outer, inner, &clusters);
+        }},
     };
     const EngineThread withSmallStack([&] {
         for (const auto& way : ways) {
@@ -289,6 +302,10 @@ TEST(JqVariant, DepthHasOneLimit)
 TEST(JqVariant, AShortRecordCannotAskForMuchMemory)
 {
     const StartedTypes types;
+    TDWArrayInterface numbers(1, GetiL());
+    ASSERT_EQ(numbers.SetDimSize(0, FixedSize(0x0FFFFFF0)), kNoErr);
+    for (const TDR& type : {TDR(TDRBlock(TDWBlock(0x3FFFFFF0, nullptr))), numbers.CheckIn()})
+        EXPECT_GT(RoomOfDefaultValue(*type.GetTDImpPtr()), kUncheckedRoom);
     for (const char* size : {"BFFFFFF0", "3FFFFFF0"}) {  // exactly, and at most so many characters
         Slot read;
         const std::string digits = std::string("10008000" "00000001" "00080030") + size + "0001" "0000" "00000000" "00000000";

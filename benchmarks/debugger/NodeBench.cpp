@@ -1,0 +1,113 @@
+// Nodes of units with debugging support: passed while nobody watches them, and held until the debugger lets go.
+#include "debugger/DebuggedUnit.h"
+#include "exec/ClumpCode.h"
+#include "exec/interfaces/IJQManager.h"
+#include "exec/running/KQNormalCRoutine.h"
+#include "exec/running/UnitRun.h"
+#include "exec/systems/ExecQ.h"
+#include "support/LoadedCode.h"
+#include "support/RunningExec.h"
+#include "support/TempRoot.h"
+#include "types/kinds/TestDatum.h"
+#include <benchmark/benchmark.h>
+#include <semaphore>
+#include <thread>
+
+namespace {
+
+struct StepData { void* engine; SStepArgs* args; volatile int left; };
+
+struct Program {
+    Program()
+    {
+        if (PathRef::Init() || code.Patch() || StartESystemThreads(kStandardNormalSystem))
+            abort();
+        args.node = args.nodeToReport = 2;
+        unit.header->codeBase = static_cast<uint8_t*>(code.Routine("Node"));
+        unit.header->variableStore = &data;
+    }
+    ~Program() { unit.header->codeBase = nullptr; }
+
+    TempRoot root;
+    AlignedTypes types;
+    LoadedCode code{CodeBlock::Load(CODE_BLOCKS "/nodes.code")};
+    RunningExec exec;
+    DebuggedUnit unit;
+    SStepArgs args{};
+    StepData data{reinterpret_cast<void*>(Skidoodle), &args, 0};
+};
+
+void Pass(benchmark::State& state)
+{
+    Program program;
+    QElement* const clump = program.unit.clump;
+    for (auto _ : state) {
+        clump->savedResumePoint = &program.args;
+        clump->stage = kStageBeforeNode;
+        benchmark::DoNotOptimize(KQNormalCRoutine(program.unit.header, clump));
+    }
+}
+
+void EnterCode(benchmark::State& state)
+{
+    Program program;
+    void* const nothing = program.code.Routine("Nothing");
+    int32_t slice = 1;
+    for (auto _ : state)
+        benchmark::DoNotOptimize(EnterClumpCode(nothing, program.unit.header, &slice, program.unit.clump, 0));
+}
+
+constexpr int kStops = 200;
+
+// The main loop sleeps until it hears of the clump.
+struct MainLoop : IJQManager {
+    MainLoop() { Component<IJQManager>::Provide(this); }
+    ~MainLoop() override { Component<IJQManager>::Provide(nullptr); }
+    void TriggerBGAppTasks() override { wakes.release(); }
+    std::counting_semaphore<> wakes{0};
+};
+
+void Hold(benchmark::State& state)
+{
+    Program program;
+    MainLoop loop;
+    KQDebugger& debugger = program.unit.debugger;
+    debugger.ChangeBreakPoint(2, true, true);
+    while (state.KeepRunningBatch(kStops)) {
+        program.data.left = kStops;
+        program.unit.clump->resumePoint = program.code.Routine("BeforeNode");
+        EnqPrRunQ(kStandardNormalSystem, program.unit.clump);
+        for (int i = 0; i < kStops; i++) {
+            while (!debugger.GetPendingNodeIdx(nullptr, nullptr)) {
+                loop.wakes.acquire();
+                DebuggerDoPendingWork();
+            }
+            debugger.Fire(2);
+        }
+        WaitForDataSpaceIdle(program.unit.header);
+    }
+}
+
+void WakeEachOther(benchmark::State& state)
+{
+    std::counting_semaphore<> there{0}, back{0};
+    std::atomic<bool> isOver = false;
+    std::thread other([&] {
+        for (there.acquire(); !isOver; there.acquire())
+            back.release();
+    });
+    for (auto _ : state) {
+        there.release();
+        back.acquire();
+    }
+    isOver = true;
+    there.release();
+    other.join();
+}
+
+}  // namespace
+
+BENCHMARK(Pass)->Name("pass an unmarked node/ours");
+BENCHMARK(EnterCode)->Name("pass an unmarked node/peer");
+BENCHMARK(Hold)->Name("hold a clump and fire it/ours")->UseRealTime();
+BENCHMARK(WakeEachOther)->Name("hold a clump and fire it/peer")->UseRealTime();

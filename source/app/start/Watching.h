@@ -1,0 +1,6 @@
+// Those who watch programs run: the debugger of each unit.
+#pragma once
+#include "core/MgErr.h"
+
+[[nodiscard]] MgErr StartWatching();
+void StopWatching();

@@ -1,0 +1,256 @@
+#include "debugger/DebuggerState.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "debugger/DebugMethods.h"
+#include "debugger/DebuggerEvent.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IDebuggee.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/systems/ExecThreadLoop.h"
+#include <algorithm>
+
+using namespace fq::jq::remoteobject;
+
+constexpr uint8_t kBreakPoints = kNodeSignalBreak | kNodeBreak;
+
+static IDebuggee& Debuggee() { return Component<IDebuggee>::Get(); }
+
+DebuggerState::DebuggerState(Gexon* unit, uint32_t rDomain, bool isServer, const DebuggerState* model)
+    : ISetDebuggerState(rDomain, isServer), m_unit(unit), m_flags(model ? model->Flags() : 0), m_marks(model ? model->CopyMarks() : Marks())
+{
+}
+
+// -- Marks
+
+MgErr DebuggerState::KQInitProcStage(int32_t nodes)
+{
+    const std::lock_guard lock(m_lock);
+    m_caller = {};
+    m_marks.clear();
+    return CodeOf([&] { m_marks.resize(nodes); });
+}
+
+DebuggerState::Marks DebuggerState::CopyMarks() const
+{
+    const std::lock_guard lock(m_lock);
+    return m_marks;
+}
+
+int32_t DebuggerState::CountNodes() const
+{
+    const std::lock_guard lock(m_lock);
+    return int32_t(m_marks.size());
+}
+
+bool DebuggerState::HasMark(int32_t node, uint8_t flags) const
+{
+    const std::lock_guard lock(m_lock);
+    return 0 < node && node < int32_t(m_marks.size()) && m_marks[node] & flags;
+}
+
+bool DebuggerState::HasMarks(uint8_t flags) const
+{
+    const std::lock_guard lock(m_lock);
+    return !m_marks.empty() && std::any_of(m_marks.begin() + 1, m_marks.end(), [=](uint8_t mark) { return mark & flags; });
+}
+
+void DebuggerState::ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on)
+{
+    constexpr uint8_t kKept = kNodeStep | kNodeHilite | kBreakPoints;  // others belong to execution alone
+    {
+        const std::lock_guard lock(m_lock);
+        const int32_t count = int32_t(m_marks.size());
+        const int32_t first = node == kAllNodes ? 1 : node, end = node == kAllNodes || node >= count ? count : node + 1;
+        for (int32_t i = first; 0 < first && i < end; i++)
+            m_marks[i] = on ? m_marks[i] | (flags & kKept) : m_marks[i] & ~(flags & kKept);
+    }
+    if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
+        Debuggee().ChangeNodeDebugSettings(header, node, flags, on);
+}
+
+void DebuggerState::ChangeDebugState(uint32_t bits, bool on)
+{
+    const uint32_t old = on ? m_flags.fetch_or(bits) : m_flags.fetch_and(~bits);
+    const uint32_t now = on ? old | bits : old & ~bits;
+    if (!(old & kDebugPaused) && now & kDebugPaused)
+        Raise(DbgEvent_KQPaused(m_unit));
+    else if (old & kDebugPaused && !(now & kDebugPaused))
+        Raise(DbgEvent_KQUnpaused(m_unit));
+    if (bits & kDebugHiliting && !on && !(now & kDebugStepping))
+        ClearHiliteQueue();
+}
+
+// -- Held nodes
+
+DebuggerState::Nodes DebuggerState::GetPendingNodes() const
+{
+    const std::lock_guard lock(m_lock);
+    return m_pending;
+}
+
+CountedPtr<PendingNode> DebuggerState::FirstPendingNode() const
+{
+    const std::lock_guard lock(m_lock);
+    return m_pending.empty() ? nullptr : m_pending.front();
+}
+
+// Who marked the unit before it was ever observed waits for an observer. What stops by itself in a unit that nobody marked, as
+// one that somebody steps into, has nobody; nor has a clone, whose marks come from its original.
+bool DebuggerState::HoldsNodes() const
+{
+    constexpr uint8_t kAnyMark = 0xFF;
+    return IsObserved() || (!WasObserved() && !ExecUnits().IsCloneKQ(m_unit) && (Flags() || HasMarks(kAnyMark)));
+}
+
+void DebuggerState::ExpectElement(int32_t element)
+{
+    const std::lock_guard lock(m_lock);
+    m_expected.push_back(element);
+}
+
+bool DebuggerState::IsExpected(int32_t element)
+{
+    const auto found = std::ranges::find(m_expected, element);
+    if (found == m_expected.end())
+        return false;
+    m_expected.erase(found);
+    return true;
+}
+
+// What stands at a breakpoint is shown first, unless something else is that does.
+void DebuggerState::Insert(const CountedPtr<PendingNode>& node)
+{
+    const auto isAtBreakPoint = [](const PendingNode* pending) { return (pending->nodeFlags & kBreakPoints) != 0; };
+    if (std::ranges::any_of(m_pending, [&](const PendingNode* pending) { return pending->qeIndex == node->qeIndex; }))
+        DBG_REPORT(kDWarn, "duplicate qeIndex in Pending Queue");
+    const bool isFirst = isAtBreakPoint(node) && std::ranges::none_of(m_pending, isAtBreakPoint);
+    m_pending.insert(isFirst ? m_pending.begin() : m_pending.end(), node);
+}
+
+static bool IsBeingReset(Gexon* unit, int32_t element)
+{
+    DSHeader* const header = ExecUnits().GetDSHeader(unit);
+    const QElement* const held = header ? QEFromIdx(header, uint32_t(element)) : nullptr;
+    return held && held->eventWait == 1;
+}
+
+void DebuggerState::EnQPendingNode(const CountedPtr<PendingNode>& node)
+{
+    const int32_t element = node->qeIndex;
+    MgErr err;
+    {
+        const std::lock_guard lock(m_lock);
+        if (IsServer() && !IsExpected(element))
+            return;
+        err = CodeOf([&] { Insert(node); });
+    }
+    if (err)
+        Release(element);  // without memory it can't be held
+    // A reset, or the end of the last observer, has fired what was in the list. One of both sees the other.
+    else if (IsServer() && (IsBeingReset(m_unit, element) || !HoldsNodes()))
+        CommitMethod(DebugMethod(kFire, {element}));
+}
+
+bool DebuggerState::DeletePendingqEIndex(int32_t element)
+{
+    CountedPtr<PendingNode> node;
+    const std::lock_guard lock(m_lock);
+    const auto found = std::ranges::find(m_pending, element, [](const PendingNode* pending) { return pending->qeIndex; });
+    if (found == m_pending.end())
+        return false;
+    node = *found;
+    m_pending.erase(found);
+    return true;
+}
+
+void DebuggerState::Release(int32_t element) const
+{
+    if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
+        (void)Debuggee().Fire(header, uint32_t(element));  // it says what it misses
+}
+
+void DebuggerState::Fire(const std::vector<int32_t>& elements)
+{
+    for (const int32_t element : elements)
+        if (DeletePendingqEIndex(element))
+            Release(element);
+        else
+            DBG_REPORT(kDPrintf, "DebuggerState::Fire : Can not find qeIndex to fire" << element);
+}
+
+void DebuggerState::ClearPendingQueue()
+{
+    while (const CountedPtr<PendingNode> first = FirstPendingNode())
+        if (DeletePendingqEIndex(first->qeIndex) && IsServer())
+            Release(first->qeIndex);
+}
+
+void DebuggerState::SetServerRef(uint32_t ref)
+{
+    ISetDebuggerState::SetServerRef(ref);
+    if (!ref && !IsServer())
+        ClearPendingQueue();
+}
+
+// -- Highlighting
+
+bool DebuggerState::GetExecHiliteNode(int32_t* node) const
+{
+    const std::lock_guard lock(m_lock);
+    const auto latest = std::find_if(m_pending.rbegin(), m_pending.rend(), [](const PendingNode* pending) { return pending->nodeFlags & kNodeHilite; });
+    if (latest == m_pending.rend() || !node)
+        return false;
+    *node = (*latest)->nodeToShow;
+    return true;
+}
+
+bool DebuggerState::DoneHiliting(int32_t node)
+{
+    const std::lock_guard lock(m_lock);
+    const auto latest = std::find_if(m_pending.rbegin(), m_pending.rend(), [=](const PendingNode* pending) {
+        return pending->nodeToShow == node && pending->nodeFlags & kNodeHilite;
+    });
+    if (latest == m_pending.rend())
+        return false;
+    (*latest)->nodeFlags &= ~kNodeHilite;
+    return true;
+}
+
+void DebuggerState::ClearHiliteQueue()
+{
+    const std::lock_guard lock(m_lock);
+    for (PendingNode* const pending : m_pending)
+        pending->nodeFlags &= ~kNodeHilite;
+}
+
+void DebuggerState::ShowBreakNodeIdx(int32_t node, int32_t isNode) { Raise(DbgEvent_ShowBreakObj(m_unit, uint32_t(node), isNode)); }
+void DebuggerState::StartHiliting(int32_t lastNode) { Raise(DbgEvent_StartHiliting(m_unit, lastNode)); }
+
+// -- Calls of units
+
+void DebuggerState::SetTmpBreakPtAtCallerNIdx()
+{
+    if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
+        Debuggee().SetTmpBreakPtAtCallerNIdx(header);
+}
+
+void DebuggerState::SetOpenFPWhenSteppedIn(int32_t node)
+{
+    if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
+        Debuggee().SetOpenFPWhenSteppedIn(header, node);
+}
+
+void DebuggerState::SubKQCall(int32_t entering, int32_t callerNode, int32_t callerID)
+{
+    Raise(DbgEvent_SubKQCall(m_unit, entering, callerNode, callerID));
+    const std::lock_guard lock(m_lock);
+    m_caller = entering ? Caller{entering, callerNode, callerID} : Caller();
+}
+
+bool DebuggerState::GetLastCaller(int32_t* callerID, int32_t* node) const
+{
+    const std::lock_guard lock(m_lock);
+    *callerID = m_caller.id;
+    *node = m_caller.node;
+    return m_caller.id > 0 && m_caller.node;
+}

@@ -1,0 +1,49 @@
+#include "debugger/ISetDebuggerState.h"
+#include <new>
+
+using namespace fq::jq::remoteobject;
+
+ISetDebuggerState::ISetDebuggerState(uint32_t rDomain, bool isServer)
+    : RemoteObj(rDomain, isServer), m_builder(this, nullptr, ServerRef(), rDomain)
+{
+    if (RemoteObj::AddRChannel(&m_toItself))
+        throw std::bad_alloc();
+}
+
+ISetDebuggerState::~ISetDebuggerState() { (void)RemoteObj::RemoveRChannel(&m_toItself); }
+
+void ISetDebuggerState::SetServerRef(uint32_t ref)
+{
+    RemoteObj::SetServerRef(ref);
+    m_builder.SetServerRef(ref);
+}
+
+MgErr ISetDebuggerState::AddRChannel(RChannel* channel)
+{
+    const MgErr err = RemoteObj::AddRChannel(channel);
+    LookForObservers();
+    return err;
+}
+
+MgErr ISetDebuggerState::RemoveRChannel(RChannel* channel)
+{
+    const MgErr err = RemoteObj::RemoveRChannel(channel);
+    LookForObservers();
+    return err;
+}
+
+// Of two threads the one that stores last has also counted last.
+void ISetDebuggerState::LookForObservers()
+{
+    const std::lock_guard lock(m_observerLock);
+    m_isObserved = CountChannels() > 1;
+    m_wasObserved = m_wasObserved || m_isObserved;
+}
+
+void ISetDebuggerState::CommitMethod(const AsyncMethod& method)
+{
+    if (IsObserved() && m_builder.BeginTransaction(method, false, kGenericTxID, false) == kNoErr)
+        (void)m_builder.EndTransaction();  // whoever doesn't hear of it will ask
+    else
+        method.Execute(this);  // nobody observes, or there is no memory to tell them
+}

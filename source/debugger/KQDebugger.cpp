@@ -1,0 +1,242 @@
+#include "debugger/KQDebugger.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "debugger/DebugMethods.h"
+#include "debugger/DebuggerEvent.h"
+#include "debugger/NodeEvents.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "headless/interfaces/IRTProtocol.h"
+#include "headless/interfaces/IRemotePanel.h"
+#include "units/Gexon.h"
+
+using namespace fq::jq::remoteobject;
+
+static IDebuggee& Debuggee() { return Component<IDebuggee>::Get(); }
+
+KQDebugger::KQDebugger(Gexon* unit, JQContext* context, bool isServer, const KQDebugger* model)
+    : KQStepping(unit), m_state(unit, uint32_t(reinterpret_cast<uintptr_t>(context)), isServer, model ? &model->m_state : nullptr)
+{
+    if (!unit)
+        DBG_REPORT(kDAbort, "missing kq");
+}
+
+void KQDebugger::Commit(DebugMethodID id, std::vector<int32_t> words)
+{
+    if (const MgErr err = CodeOf([&] { m_state.CommitMethod(DebugMethod(id, std::move(words))); }))
+        DBG_REPORT(kDWarn, "a change of a debugger is lost: " << err);
+}
+
+void KQDebugger::ChangeDebugState(uint32_t bits, bool on) { Commit(kChangeDebugState, {int32_t(bits), on}); }
+void KQDebugger::ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on) { Commit(kChangeUserBreakPoints, {node, flags, on}); }
+
+// -- A clump is held
+
+static void ShowWires(DSHeader* header, const PendingNode& node)
+{
+    Component<IRTProtocol>::Get().UpdateAutoProbeVal(header, node.firstProbe, node.probeCount);
+    Component<IRemotePanel>::Get().UpdateAutoProbeVal(header, node.firstProbe, node.probeCount);
+}
+
+void KQDebugger::HandleSingleNodeExecEvent(const CountedPtr<PendingNode>& node, bool stops, int32_t breaks)
+{
+    const DebugTransaction transaction(Transactions(), kExecDebugEventRTxID);
+    if (DSHeader* const header = node->nodeFlags & kNodeHilite ? ExecUnits().GetDSHeader(m_unit) : nullptr)
+        ShowWires(header, *node);
+    if (CodeOf([&] {
+            const DebugMethod hold(node);
+            m_state.ExpectElement(node->qeIndex);
+            m_state.CommitMethod(hold);
+        })) {
+        (void)Debuggee().Fire(ExecUnits().GetDSHeader(m_unit), uint32_t(node->qeIndex));  // without memory it isn't held
+        return;
+    }
+    if (stops) {
+        if (breaks)
+            SetKQPaused();
+        else
+            KQUpdateSStepMask(true);
+        Commit(kShowBreakNodeIdx, {node->node, node->step});
+    }
+    Commit(kStartHiliting, {node->codeNode});
+}
+
+void KQDebugger::SingleNodeExecEvent(const SingleNodeExecRec& event) { HandOverNode(event); }
+
+void KQDebugger::Fire(int32_t node)
+{
+    const auto collect = [&] {
+        std::vector<int32_t> elements;
+        for (const PendingNode* const held : m_state.GetPendingNodes())
+            if (node == kAllNodes || (held->nodeToReport == node && elements.empty()))
+                elements.push_back(held->qeIndex);
+        return elements;
+    };
+    const MgErr err = CodeOf([&] { m_state.CommitMethod(DebugMethod(kFire, collect())); });
+    if (node != kAllNodes)
+        return;
+    if (err)
+        m_state.ClearPendingQueue();  // that takes no memory
+    FireNodesOf(m_unit);
+    Raise(DbgEvent_LastPendingNodeFired(m_unit));
+}
+
+// -- Marks
+
+void KQDebugger::HiliteOff()
+{
+    if (!IsHiliting())
+        return;
+    const bool goesOn = !IsSingleStepping();
+    ChangeDebugState(kDebugHiliting, false);
+    ChgDSNodeDBGFlagsFlags(kAllNodes, kNodeHilite, false);
+    if (!goesOn)
+        return;
+    Raise(DbgEvent_HiliteOff(m_unit));
+    StopStep();
+}
+
+// Each flag by itself reaches the clones.
+int32_t KQDebugger::RemoveBreakPoints()
+{
+    DSHeader* const header = ExecUnits().GetDSHeader(m_unit);
+    const int32_t count = header ? Debuggee().RemoveBreakPoints(header) : 0;
+    ChgDSNodeDBGFlagsFlags(kAllNodes, kNodeSignalBreak, false);
+    ChgDSNodeDBGFlagsFlags(kAllNodes, kNodeBreak, false);
+    return count;
+}
+
+bool KQDebugger::HasNodeBreakPoint(int32_t node) const
+{
+    if (node >= m_state.CountNodes())
+        DBG_REPORT(kDWarn, "idx >= m_nNodes");
+    return m_state.HasMark(node, kNodeBreak);
+}
+
+void KQDebugger::CopyHiliteTableInfo(DSHeader* clone) const
+{
+    DSHeader* const own = ExecUnits().GetDSHeader(m_unit);
+    if (own)
+        Debuggee().CopyHiliteTableInfo(clone, own);
+    if (auto* const debugger = dynamic_cast<KQDebugger*>(clone->unit->GetDebugger()))
+        (void)debugger->MergeBreakPoints(*this, false, nullptr);
+}
+
+void KQDebugger::PrimeNodes(int32_t first, int32_t count)
+{
+    if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
+        Debuggee().PrimeNodes(header, first, count);
+}
+
+void KQDebugger::PrimeQElements(const std::set<int32_t>& elements)
+{
+    if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
+        Debuggee().PrimeQElements(header, elements);
+}
+
+bool KQDebugger::IsHiliteQueueEmpty() const
+{
+    int32_t node;
+    return !m_state.GetExecHiliteNode(&node);
+}
+
+// -- Callers
+
+void KQDebugger::SetTmpBreakPtAtCallerNIdx() { Commit(kSetTmpBreakPtAtCallerNIdx, {}); }
+void KQDebugger::SetOpenFPWhenSteppedIn(int32_t node) { Commit(kSetOpenFPWhenSteppedIn, {node}); }
+void KQDebugger::SubKQCall(bool entering, int32_t callerNode, uint32_t callerID) { Commit(kSubKQCall, {entering, callerNode, int32_t(callerID)}); }
+
+template <class T> static void Store(T* out, T value)
+{
+    if (out)
+        *out = value;
+}
+
+static Gexon* UnitOf(int32_t serverID, const Gexon* neighbour) { return ExecUnits().FindFromServerKQID(serverID, neighbour->GetContext()); }
+
+static bool StoreCaller(Gexon* caller, int32_t callerNode, Gexon** unit, int32_t* node)
+{
+    if (!caller)
+        return false;
+    Store(unit, caller);
+    Store(node, callerNode);
+    return true;
+}
+
+bool KQDebugger::GetPendingNodeIdx(int32_t* nodeToReport, int32_t* nodeToShow) const
+{
+    const CountedPtr<PendingNode> first = m_state.FirstPendingNode();
+    if (!first)
+        return false;
+    Store(nodeToReport, first->nodeToReport);
+    Store(nodeToShow, first->nodeToShow);
+    return true;
+}
+
+bool KQDebugger::GetCallerNIdx(Gexon** unit, int32_t* node) const
+{
+    const CountedPtr<PendingNode> first = m_state.FirstPendingNode();
+    return first && StoreCaller(UnitOf(first->callerID, m_unit), first->callerNode, unit, node);
+}
+
+void KQDebugger::GetKQCallStack(std::vector<Gexon*>& callers, std::vector<int32_t>& nodes) const
+{
+    const CountedPtr<PendingNode> first = m_state.FirstPendingNode();
+    if (!first)
+        return;
+    for (const auto& [id, node] : first->callers) {
+        callers.push_back(UnitOf(int32_t(id), m_unit));
+        nodes.push_back(node);
+    }
+}
+
+bool KQDebugger::LastReportedCallerNIdx(Gexon** unit, int32_t* node) const
+{
+    int32_t callerID, callerNode;
+    return m_state.GetLastCaller(&callerID, &callerNode) && StoreCaller(UnitOf(callerID, m_unit), callerNode, unit, node);
+}
+
+// -- Observers
+
+void KQDebugger::SetServerRef(uint32_t ref)
+{
+    if (ref && GetServerRef() && ref != GetServerRef())
+        DBG_REPORT(kDWarn, "ServerRef Mismatch");
+    m_state.SetServerRef(ref);
+}
+
+// Breakpoints of a clone stay as long as somebody observes its original, from which they come.
+void KQDebugger::ForgetMarks()
+{
+    const auto* const original = m_unit->IsClone() ? dynamic_cast<KQDebugger*>(m_unit->GetOriginal()->GetDebugger()) : nullptr;
+    if (!original || !original->m_state.IsObserved())
+        (void)RemoveBreakPoints();
+    ChgDSNodeDBGFlagsFlags(kAllNodes, kNodeTempBreak | kNodePause | kNodePauseLater, false);
+    SetKQUnPaused();
+    HiliteOff();
+}
+
+// A called unit that was suspended waits for a person to let it go on.
+void KQDebugger::EndSuspension()
+{
+    DSHeader* const header = ExecUnits().GetDSHeader(m_unit);
+    if (!header || !header->suspendOnCall)
+        return;
+    header->suspendOnCall = 0;
+    DSRecalcNeedsDebugCheck(header);
+    if (m_unit->m_execution.GetKQExecState() == kKQSuspended)
+        m_unit->m_execution.Resume();
+}
+
+// The program runs on without them.
+MgErr KQDebugger::RemoveObserver(RChannel* channel)
+{
+    if (const MgErr err = m_state.RemoveRChannel(channel))
+        return err;
+    if (m_state.IsObserved())
+        return kNoErr;
+    ForgetMarks();
+    StopStep();
+    EndSuspension();
+    return kNoErr;
+}

@@ -1,0 +1,87 @@
+// The debugger of one unit: see IDebugger. What others may see of it lies in its state, and changes there by methods.
+#pragma once
+#include "debugger/DebugMethods.h"
+#include "debugger/DebuggerState.h"
+#include "debugger/KQStepping.h"
+#include "exec/interfaces/IDebuggee.h"
+
+class KQDebugger final : public KQStepping {
+public:
+    // The server is the debugger of the engine where the unit runs. With a model it begins with that one's flags and marks. Throws
+    // std::bad_alloc.
+    KQDebugger(Gexon* unit, JQContext* context, bool isServer, const KQDebugger* model = nullptr);
+
+    // A clump of the unit is held. stops: the unit has to stop there, for one of these breakpoints, or because it steps. Main thread
+    void HandleSingleNodeExecEvent(const CountedPtr<PendingNode>& node, bool stops, int32_t breaks);
+    bool HoldsNodes() const { return m_state.HoldsNodes(); }
+    DebuggerState::Nodes GetPendingNodes() const { return m_state.GetPendingNodes(); }
+    bool MergeBreakPoints(const KQDebugger& other, bool replace, DebuggerState::BreakPointChanged tell)
+    {
+        return m_state.MergeBreakPoints(other.m_state, replace, tell);
+    }
+
+    // -- IDebugger
+    bool IsHiliting() const override { return m_state.Flags() & kDebugHiliting; }
+    bool IsPaused() const override { return m_state.Flags() & kDebugPaused; }
+    bool IsSingleStepping() const override { return m_state.Flags() & kDebugStepping; }
+    void HiliteOn() override { ChangeDebugState(kDebugHiliting, true); }
+    void HiliteOff() override;
+
+    void ChangeBreakPoint(int32_t node, bool on, bool isNode) override { ChgDSNodeDBGFlagsFlags(node, isNode ? kNodeBreak : kNodeSignalBreak, on); }
+    void ChangeTempBreakPoint(int32_t node, bool on) override { ChgDSNodeDBGFlagsFlags(node, kNodeTempBreak, on); }
+    void ChangeHiliting(int32_t node, bool on) override { ChgDSNodeDBGFlagsFlags(node, kNodeHilite, on); }
+    void ChangeSingleStepping(int32_t node, bool on) override { ChgDSNodeDBGFlagsFlags(node, kNodeStep, on); }
+    int32_t RemoveBreakPoints() override;
+    bool HasNodeBreakPoint(int32_t node) const override;
+    bool HasSigBreakPoint(int32_t node) const override { return m_state.HasMark(node, kNodeSignalBreak); }
+    bool HasBreakPoint(int32_t node) const override { return m_state.HasMark(node, kNodeSignalBreak | kNodeBreak); }
+    bool HasBreakPoints() const override { return m_state.HasMarks(kNodeSignalBreak | kNodeBreak); }
+    void CopyHiliteTableInfo(DSHeader* clone) const override;
+    void SetTmpBreakPtAtCallerNIdx() override;
+    void SetOpenFPWhenSteppedIn(int32_t node) override;
+
+    void Fire(int32_t node) override;
+    void StopStep() override { Fire(kAllNodes); }
+    bool GetPendingNodeIdx(int32_t* nodeToReport, int32_t* nodeToShow) const override;
+    bool GetCallerNIdx(Gexon** unit, int32_t* node) const override;
+    void GetKQCallStack(std::vector<Gexon*>& callers, std::vector<int32_t>& nodes) const override;
+    bool LastReportedCallerNIdx(Gexon** unit, int32_t* node) const override;
+
+    bool GetExecHiliteNode(int32_t* node) const override { return m_state.GetExecHiliteNode(node); }
+    bool DoneHiliting(int32_t node) override { return m_state.DoneHiliting(node); }
+    void ClearHiliteQueue() override { m_state.ClearHiliteQueue(); }
+    bool IsHiliteQueueEmpty() const override;
+    void PrimeNodes(int32_t first, int32_t count) override;
+    void PrimeQElements(const std::set<int32_t>& elements) override;
+
+    MgErr AddObserver(fq::jq::remoteobject::RChannel* channel) override { return m_state.AddRChannel(channel); }
+    MgErr RemoveObserver(fq::jq::remoteobject::RChannel* channel) override;
+    uint32_t GetServerRef() const override { return m_state.ServerRef(); }
+    void SetServerRef(uint32_t ref) override;
+    void ServerClientTransition(bool toServer) override { m_state.ServerClientTransition(toServer); }
+    void Flatten(BinDataWriter& writer) const override { m_state.Flatten(writer); }
+    MgErr Sync(BinDataReader& reader, bool merge, bool* changed) override { return m_state.Sync(reader, merge, changed); }
+
+    void UNSAFE_SetPauseState() override { m_state.ShowFlags(kDebugPaused, true); }
+    void UNSAFE_SetHiliteState() override { m_state.ShowFlags(kDebugHiliting, true); }
+    void UNSAFE_SetPauseHiliteState() override { m_state.ShowFlags(kDebugPaused | kDebugHiliting, true); }
+    void UNSAFE_ResetPauseState() override { m_state.ShowFlags(kDebugPaused, false); }
+    void UNSAFE_ResetHiliteState() override { m_state.ShowFlags(kDebugHiliting, false); }
+    void UNSAFE_ResetPauseHiliteState() override { m_state.ShowFlags(kDebugPaused | kDebugHiliting, false); }
+
+    MgErr KQInitProcStage(int32_t nodes) override { return m_state.KQInitProcStage(nodes); }
+    void SingleNodeExecEvent(const SingleNodeExecRec& event) override;
+    void SubKQCall(bool entering, int32_t callerNode, uint32_t callerID) override;
+
+protected:
+    void ChangeDebugState(uint32_t bits, bool on) override;
+    void ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on) override;
+    fq::jq::remoteobject::TxBuilder& Transactions() override { return m_state.Transactions(); }
+
+private:
+    void Commit(fq::jq::remoteobject::DebugMethodID id, std::vector<int32_t> words);
+    void ForgetMarks();
+    void EndSuspension();
+
+    DebuggerState m_state;
+};

@@ -1,0 +1,129 @@
+#include "debugger/NodeEvents.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "debugger/DebuggerEvent.h"
+#include "debugger/KQDebugger.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IDebuggee.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/interfaces/IJQManager.h"
+#include "exec/systems/ExecThreadLoop.h"
+#include <algorithm>
+#include <optional>
+
+namespace {
+
+// The arguments lie in the data space, which may go before the record is read.
+struct HeldClump {
+    SingleNodeExecRec event;
+    SStepArgs args;
+};
+
+class HeldClumps {
+public:
+    void Open(bool open)
+    {
+        const std::lock_guard lock(m_lock);
+        m_isOpen = open;
+        m_clumps.clear();
+    }
+
+    // False: the clump has to go on. A reset marks the element first, then takes out what is here: one of both sees the other.
+    bool Add(const SingleNodeExecRec& event, const QElement* element)
+    {
+        const std::lock_guard lock(m_lock);
+        if (!m_isOpen || element->eventWait == 1)
+            return false;
+        return CodeOf([&] { m_clumps.push_back({event, *event.args}); }) == kNoErr;
+    }
+
+    std::optional<HeldClump> TakeFirst(const Gexon* unit = nullptr)  // of that unit; null: of any
+    {
+        const std::lock_guard lock(m_lock);
+        const auto first = std::ranges::find_if(m_clumps, [=](const HeldClump& clump) { return !unit || clump.event.unit == unit; });
+        if (first == m_clumps.end())
+            return std::nullopt;
+        const HeldClump clump = *first;
+        m_clumps.erase(first);
+        return clump;
+    }
+
+    bool Any()
+    {
+        const std::lock_guard lock(m_lock);
+        return !m_clumps.empty();
+    }
+
+private:
+    std::mutex m_lock;
+    std::vector<HeldClump> m_clumps;
+    bool m_isOpen = false;
+};
+constinit HeldClumps gHeldClumps;
+
+void LetGo(const SingleNodeExecRec& event)
+{
+    if (DSHeader* const header = ExecUnits().GetDSHeader(event.unit))
+        (void)Component<IDebuggee>::Get().Fire(header, event.element);  // it says what it misses
+}
+
+CountedPtr<PendingNode> MakeNode(const HeldClump& clump)
+{
+    const CountedPtr node = new PendingNode(clump.event, clump.args);
+    Component<IDebuggee>::Get().GetKQCallStack(ExecUnits().GetDSHeader(clump.event.unit), node->callers);
+    return node;
+}
+
+void Handle(const HeldClump& clump)
+{
+    const SingleNodeExecRec& event = clump.event;
+    if (!ExecUnits().IsValidKQ(event.unit) || !ExecUnits().GetDSHeader(event.unit))
+        return;
+    auto* const debugger = dynamic_cast<KQDebugger*>(ExecUnits().GetDebugger(event.unit));
+    CountedPtr<PendingNode> node;
+    if (debugger && debugger->HoldsNodes())
+        (void)CodeOf([&] { node = MakeNode(clump); });  // without memory it isn't held
+    if (node)
+        debugger->HandleSingleNodeExecEvent(node, event.stops, event.breaks);
+    else
+        LetGo(event);
+}
+
+}  // namespace
+
+void HandOverNode(const SingleNodeExecRec& event)
+{
+    DSHeader* const header = ExecUnits().GetDSHeader(event.unit);
+    const QElement* const element = header ? QEFromIdx(header, event.element) : nullptr;
+    if (element && gHeldClumps.Add(event, element))
+        Component<IJQManager>::Get().TriggerBGAppTasks();
+    else
+        LetGo(event);
+}
+
+void FireNodesOf(const Gexon* unit)
+{
+    while (const std::optional<HeldClump> clump = gHeldClumps.TakeFirst(unit))
+        LetGo(clump->event);
+}
+
+bool DebuggerHasPendingWork() { return gHeldClumps.Any(); }
+
+void DebuggerDoPendingWork()
+{
+    constexpr int kEachTurn = 4;
+    for (int i = 0; i < kEachTurn; i++)
+        if (const std::optional<HeldClump> clump = gHeldClumps.TakeFirst())
+            Handle(*clump);
+}
+
+void InitSingleNodeExecRecord() { gHeldClumps.Open(true); }
+
+void UninitKQDebuggerSupport()
+{
+    gHeldClumps.Open(false);
+    if (const int32_t left = DebuggerEvent::gNumDebuggerEvent)
+        DBG_REPORT(kDWarn, "Leaking DebuggerEvent::gNumDebuggerEvent = " << uint32_t(left));
+    if (const int32_t left = PendingNode::gNPendingNodes)
+        DBG_REPORT(kDWarn, "Leaking PendingNode::gNPendingNode = " << uint32_t(left));
+}

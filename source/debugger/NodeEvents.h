@@ -1,0 +1,13 @@
+// Clumps that execution threads have stopped at nodes, on their way to the main loop. No thread waits here: the main loop waits
+// for them at times.
+#pragma once
+#include "headless/interfaces/IDebugger.h"
+
+void HandOverNode(const SingleNodeExecRec& event);  // from the thread that ran the clump, which leaves the element alone afterwards
+void FireNodesOf(const Gexon* unit);                // those that are under way go on. Any thread
+
+// -- Main thread
+bool DebuggerHasPendingWork();
+void DebuggerDoPendingWork();      // a few clumps a turn; panels and hosts have theirs, too
+void InitSingleNodeExecRecord();   // until then, and after the next one, clumps aren't held
+void UninitKQDebuggerSupport();    // reports events and nodes that are left

@@ -1,0 +1,53 @@
+// For classes that stand for many kinds of methods, one row of a table each. Such a class is made with a kind's number, no
+// arguments and the record's flags; its Read takes the rest of the record.
+#pragma once
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "objects/remote/RMethod.h"
+#include <span>
+
+namespace fq::jq::remoteobject {
+
+template <class Method, auto kID> MgErr MakeFromStream(uint32_t flags, BinDataReader& reader, CountedPtr<RMethod>* method)
+{
+    return CodeOf([&] {
+        const CountedPtr made = new Method(kID, {}, flags);
+        OrThrow(made->Read(reader));
+        *method = made.Get();
+    });
+}
+
+template <class Method, auto kID> MgErr ExecuteFromStream(uint32_t flags, BinDataReader& reader, RemoteObj* obj, CallReturned*)
+{
+    return CodeOf([&] {
+        const CountedPtr method = new Method(kID, {}, flags);
+        OrThrow(method->Read(reader));
+        if (obj)
+            method->Execute(obj);
+    });
+}
+
+template <class Method, auto... kIDs> [[nodiscard]] MgErr RegisterMethodKinds()
+{
+    MgErr err = kNoErr;
+    (void)(((err = RMethodDeSerializers::RegisterQueryUnFlattenProc(kIDs, MakeFromStream<Method, kIDs>)) == kNoErr &&
+            (err = RMethodDeSerializers::RegisterDeSerializeAndExecuteProc(kIDs, ExecuteFromStream<Method, kIDs>)) == kNoErr) && ...);
+    return err;
+}
+
+// In the pattern $0 stands for the first word, #0 for the same without its sign, $s for the size.
+inline void PrintPattern(DebugStream& text, const char* pattern, std::span<const int32_t> words, uint32_t size = 0)
+{
+    for (const char* at = pattern; *at; at++) {
+        if (*at != '$' && *at != '#')
+            text << *at;
+        else if (const char what = *++at; what == 's')
+            text << size;
+        else if (at[-1] == '#')
+            text << uint32_t(words[what - '0']);
+        else
+            text << words[what - '0'];
+    }
+}
+
+}  // namespace fq::jq::remoteobject

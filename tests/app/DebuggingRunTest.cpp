@@ -1,0 +1,332 @@
+// A development host debugs programs that run in the whole engine.
+#include "app/RunningEngine.h"
+#include "core/threads/ThEvent.h"
+#include "debugger/DebugMethods.h"
+#include "debugger/DebuggerState.h"
+#include "exec/interfaces/IDebuggee.h"
+#include "headless/interfaces/IDebugger.h"
+#include "host/TalkingHost.h"
+#include "host/TestHost.h"
+#include "host/connection/RTProtocol.h"
+#include "panels/units/UnitState.h"
+#include "support/EngineThread.h"
+#include "text/streams/BinDataReader.h"
+#include "text/streams/BinDataWriter.h"
+#include "units/testset/TestSet.h"
+#include <cstring>
+#include <fstream>
+#include <random>
+
+using namespace fq::jq::remoteobject;
+
+namespace {
+
+// What the host sees of a unit's debugger, and how it changes it.
+struct Picture {
+    Picture(uint32_t engineRef) : ref(engineRef), state(nullptr, 1, false) {}
+
+    // The node where the first held clump stands; 0: none is held.
+    int32_t HeldAt() const
+    {
+        const CountedPtr<PendingNode> first = state.FirstPendingNode();
+        return first ? first->codeNode : 0;
+    }
+
+    const uint32_t ref;
+    DebuggerState state;
+};
+
+class DevelopmentHost : public TestHost {
+public:
+    explicit DevelopmentHost(RunUntil runUntil) : TestHost(GetMyComputerJQContext()->GetRTProtocol()->Port(), std::move(runUntil))
+    {
+        EXPECT_EQ(Establish(), 0u);
+    }
+
+    Picture& Attach(const std::string& unit)
+    {
+        SendCommand(kOpAttach, Counted(Counted(unit)));
+        const Message answer = Await(kOpAttachAck);
+        EXPECT_EQ(answer.header.error, kNoErr) << unit;
+        HostUnitState unitState{};
+        EXPECT_GT(answer.tail.size(), sizeof unitState);
+        std::memcpy(&unitState, answer.tail.data(), std::min(answer.tail.size(), sizeof unitState));
+        Picture& picture = *m_pictures.emplace_back(std::make_unique<Picture>(unitState.debuggerRef));
+        Read(answer.tail, sizeof unitState, [&](BinDataReader& reader) { EXPECT_EQ(picture.state.Sync(reader, false, nullptr), kNoErr); });
+        return picture;
+    }
+    // Here as there: what the engine is told by its host it doesn't tell him.
+    void Change(Picture& picture, const DebugMethod& method)
+    {
+        HandleOutputBuf output(64);
+        BinDataWriter writer(&output, GetNonSwappingEndianizer());
+        writer.WriteU32(picture.ref);
+        method.Serialize(writer, nullptr, nullptr);
+        method.Execute(&picture.state);
+        SendCommand(kOpRAsyncMethod, std::string(reinterpret_cast<char*>(*output.GetHandle(false)), output.GetBytesWritten()));
+        SendCommand(kOpPing);  // whose answer comes once the change has been made
+        (void)Await(kOpPingAck);
+    }
+    void Mark(Picture& picture, int32_t node, uint8_t flags, bool on = true) { Change(picture, {kChangeUserBreakPoints, {node, flags, on}}); }
+    void Fire(Picture& picture) { Change(picture, {kFire, {picture.state.FirstPendingNode()->qeIndex}}); }
+    void Resume(Picture& picture)
+    {
+        Change(picture, {kChangeDebugState, {kDebugPaused | kDebugStepping, false}});
+        Mark(picture, kAllNodes, kNodeStep, false);
+        Fire(picture);
+    }
+    void WaitUntilHeld(const Picture& picture)
+    {
+        while (!picture.HeldAt())
+            Take(ReceiveMessage());
+    }
+
+private:
+    Message Await(int32_t opCode)
+    {
+        for (;;)
+            if (Message message = ReceiveMessage(); message.header.opCode == opCode)
+                return message;
+            else
+                Take(message);
+    }
+    void Take(const Message& message)
+    {
+        if (message.header.opCode == kOpRTransaction)
+            Read(message.tail, 0, [this](BinDataReader& reader) { TakeTransaction(reader); });
+        if (message.header.opCode == kOpRTxList)
+            Read(message.tail, 0, [this](BinDataReader& reader) {
+                for (uint32_t left = reader.ReadU32(); left; left--)
+                    TakeTransaction(reader);
+            });
+    }
+    void TakeTransaction(BinDataReader& reader)
+    {
+        CountedPtr<RTransaction> transaction;
+        ASSERT_EQ(RTransaction::UnFlatten(1, reader, &transaction), kNoErr);
+        for (const auto& picture : m_pictures)
+            if (picture->ref == transaction->ServerRef())
+                picture->state.CommitLocal(*transaction);
+    }
+    template <class Take> static void Read(const std::string& data, size_t from, Take take)
+    {
+        MemInputBuf input(reinterpret_cast<const uint8_t*>(data.data()) + from, uint32_t(data.size() - from));
+        BinDataReader reader(&input, GetNonSwappingEndianizer());
+        take(reader);
+        EXPECT_EQ(reader.GetError(), kNoErr);
+    }
+
+    std::vector<std::unique_ptr<Picture>> m_pictures;
+};
+
+class DebuggingRunTest : public RunningEngine {
+protected:
+    DebuggingRunTest() : RunningEngine("debugging=True\nRT_FPProtocol.Port=0\n") {}
+
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        m_doubles = Load("doubles.kq");
+        Load("triples.kq");
+        m_watched = Load("watched.kq");
+    }
+    void TearDown() override
+    {
+        m_host.reset();
+        RunUntil([this] { return !m_watched->GetDebugger()->isBeingDebugged(); });
+        RemoveUnit(m_watched);
+        m_lines.Take();
+        RunningEngine::TearDown();
+        for (const DebugLine& line : m_lines.Take())
+            EXPECT_EQ(line.text.find("Leaking"), std::string::npos) << line.text;
+    }
+
+    DevelopmentHost& Connect()
+    {
+        m_host = std::make_unique<DevelopmentHost>([](const std::function<bool()>& done) { RunUntil(done); });
+        return *m_host;
+    }
+    static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr); }
+    void ExpectEnd(int32_t result)
+    {
+        RunUntil([this] { return !IsActive(m_watched); });
+        EXPECT_EQ(Get(m_watched, kResult), result);
+        Set(m_watched, kNumber, Get(m_watched, kNumber) + 1);
+    }
+
+    enum Terminal : int32_t { kNumber, kResult };
+    enum Node : int32_t { kBegin = 2, kDouble, kTriple, kTimes = 2 };
+    std::unique_ptr<DevelopmentHost> m_host;
+    Gexon *m_watched, *m_doubles;
+};
+
+}  // namespace
+
+TEST_F(DebuggingRunTest, StepsThroughAProgramAndItsCalls)
+{
+    DevelopmentHost& host = Connect();
+    Picture &watched = host.Attach("watched.kq"), &doubles = host.Attach("doubles.kq");
+    host.Mark(watched, kDouble, kNodeBreak);
+    Start(m_watched);
+    host.WaitUntilHeld(watched);
+    EXPECT_EQ(watched.HeldAt(), kDouble);
+    EXPECT_EQ(watched.state.Flags(), uint32_t(kDebugPaused | kDebugStepping));
+    EXPECT_TRUE(watched.state.FirstPendingNode()->callers.empty());
+
+    host.Change(watched, {kSetOpenFPWhenSteppedIn, {kDouble}});
+    host.Fire(watched);
+    host.WaitUntilHeld(doubles);
+    const CountedPtr<PendingNode> inCall = doubles.state.FirstPendingNode();
+    const uint32_t callerID = m_watched->m_serverKQID.PublishedId();
+    EXPECT_EQ(inCall->callers, (std::vector{std::pair(callerID, int32_t(kDouble))}));
+    EXPECT_EQ(inCall->callerID, int32_t(callerID));
+
+    host.Change(doubles, {kSetTmpBreakPtAtCallerNIdx, {}});
+    host.Resume(doubles);
+    host.WaitUntilHeld(watched);
+    EXPECT_EQ(watched.HeldAt(), kDouble);  // behind the call
+    host.Fire(watched);
+    host.WaitUntilHeld(watched);
+    EXPECT_EQ(watched.HeldAt(), kTriple);
+    host.Resume(watched);
+    ExpectEnd(42);
+}
+
+TEST_F(DebuggingRunTest, StopsInClones)
+{
+    DevelopmentHost& host = Connect();
+    ASSERT_TRUE(FindKQByName("triples.kq")->HasClones());
+    const Gexon* const clone = FindKQByName("triples.kq")->m_clones->At(0);
+    Picture &original = host.Attach("triples.kq"), &picture = host.Attach(clone->m_identity.GetDelimitedName());
+    host.Mark(original, kTimes, kNodeBreak);
+    host.Mark(picture, kTimes, kNodeBreak);
+    Start(m_watched);
+    host.WaitUntilHeld(picture);
+    EXPECT_FALSE(original.HeldAt());
+    host.Resume(picture);
+    ExpectEnd(42);
+}
+
+TEST_F(DebuggingRunTest, ShowsWhereAProgramRuns)
+{
+    DevelopmentHost& host = Connect();
+    Picture& watched = host.Attach("watched.kq");
+    host.Change(watched, {kChangeDebugState, {kDebugHiliting, true}});
+    host.Mark(watched, kAllNodes, kNodeHilite);
+    Start(m_watched);
+    std::vector<int32_t> shown;
+    for (int i = 0; i < 6; i++) {
+        host.WaitUntilHeld(watched);
+        shown.push_back(watched.HeldAt());
+        EXPECT_EQ(watched.state.Flags(), uint32_t(kDebugHiliting));
+        host.Fire(watched);
+    }
+    EXPECT_EQ(shown, (std::vector<int32_t>{kBegin, kBegin, kDouble, kDouble, kTriple, kTriple}));  // before and behind each
+    ExpectEnd(42);
+}
+
+TEST_F(DebuggingRunTest, HoldsNobodyWhoIsResetOrWhoseHostHasGone)
+{
+    DevelopmentHost& host = Connect();
+    Picture& watched = host.Attach("watched.kq");
+    host.Mark(watched, kTriple, kNodeBreak);
+    Start(m_watched);
+    host.WaitUntilHeld(watched);
+    EXPECT_EQ(ContextResetKQ(m_watched->m_execution.DataBlock(), 1), kNoErr);
+    ExpectEnd(0);
+
+    Start(m_watched);
+    host.WaitUntilHeld(watched);
+    m_host.reset();  // the cable is pulled
+    ExpectEnd(48);
+
+    Picture& again = Connect().Attach("watched.kq");
+    EXPECT_FALSE(again.state.HasMarks(0xFF) || again.state.Flags() || again.HeldAt());
+    RunToEnd(m_watched);
+    ExpectEnd(54);
+}
+
+// A person was to let the call go on.
+TEST_F(DebuggingRunTest, ResumesSuspendedCallsOfHostsThatHaveGone)
+{
+    Connect().Attach("doubles.kq");
+    DSHeader* const header = m_doubles->m_execution.DataBlock()->Header();
+    header->suspendOnCall = 1;
+    DSRecalcNeedsDebugCheck(header);
+    Start(m_watched);
+    RunUntil([this] { return m_doubles->m_execution.GetKQExecState() == kKQSuspended; });
+    m_host.reset();
+    ExpectEnd(42);
+}
+
+TEST_F(DebuggingRunTest, TakesBreakPointsWithDownloadedUnits)
+{
+    std::ifstream file(std::string(UNIT_FILES) + "/doubles.kq", std::ios::binary);
+    const std::string unit{std::istreambuf_iterator<char>(file), {}}, manifest = DownloadManifest({"sent.kq"}, GetMyComputerJQContext());
+    const std::string marks("\0\0\0\0" "\0\0\0\3" "\0\0\x10" "\0\0\0\0", 15);  // on its node
+    std::atomic<bool> isSent = false, canLeave = false;
+    EngineThread thread([&] {
+        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        host.Tell(kOpDownloadManifest, manifest);
+        while (host.Hear().opCode != kOpRequestLinkObjImage) {
+        }
+        host.Tell(kOpDownLoadImage, UnitImage("sent.kq", unit, marks), 77);
+        RTCommandHeader answer = host.Hear();
+        while (answer.opCode != kOpDownLoadAck)
+            answer = host.Hear();
+        EXPECT_EQ(answer.error, kNoErr);
+        isSent = true;
+        while (!canLeave)
+            ThSleep(1);
+    });
+    RunUntil([&] { return isSent.load(); });
+    Gexon* const sent = FindKQByName("sent.kq");
+    ASSERT_TRUE(sent);
+    EXPECT_TRUE(sent->GetDebugger()->HasNodeBreakPoint(kTimes));
+    EXPECT_EQ(Component<IDebuggee>::Get().SStepFlag(sent->m_execution.DataBlock()->Header(), kTimes), kNodeBreak);
+    canLeave = true;
+    RunUntil([] {
+        Gexon* const left = FindKQByName("sent.kq");
+        return !left || !left->GetDebugger()->HasBreakPoints();
+    });
+    thread.Join();
+}
+
+// A unit that is loaded later has clones of its own.
+TEST_F(DebuggingRunTest, GivesNewClonesTheBreakPoints)
+{
+    Gexon* const triples = FindKQByName("triples.kq");
+    triples->GetDebugger()->ChangeBreakPoint(kTimes, true, true);
+    Gexon* const second = Load("watched.kq", "second.kq");
+    ASSERT_EQ(triples->m_clones->Count(), 2);
+    for (Gexon* const clone : *triples->m_clones)
+        EXPECT_TRUE(clone->GetDebugger()->HasNodeBreakPoint(kTimes));
+    RunToEnd(m_watched);  // nobody would see it stand there
+    RemoveUnit(second);
+}
+
+// Whatever happens at whatever moment, the program ends.
+TEST_F(DebuggingRunTest, LeavesNoClumpHeld)
+{
+    std::minstd_rand random(1);
+    for (int round = 0; round < 40; round++) {
+        if (!m_host) {
+            Picture& watched = Connect().Attach("watched.kq");
+            Picture& doubles = m_host->Attach("doubles.kq");
+            m_host->Mark(watched, kAllNodes, kNodeHilite);
+            m_host->Mark(doubles, kTimes, kNodeBreak);
+            m_host->Mark(watched, int32_t(kBegin + random() % 3), kNodeBreak);
+        }
+        Start(m_watched);
+        for (uint32_t steps = random() % 8; steps; steps--) {
+            int passes = 0;
+            RunUntil([&] { return passes++ == 1; });
+            m_watched->GetDebugger()->StopStep();
+        }
+        if (random() % 2)
+            m_host.reset();
+        else
+            (void)ContextResetKQ(m_watched->m_execution.DataBlock(), 1);  // unless it has ended
+        RunUntil([this] { return !IsActive(m_watched); });
+    }
+}

@@ -1,0 +1,101 @@
+// A development host on a thread of its own, and the units that it sends.
+#pragma once
+#include "core/memory/AutoDeletor.h"
+#include "host/connection/RTEstablish.h"
+#include "linker/units/KQLinkObj.h"
+#include "net/JQSocket.h"
+#include "panels/units/KQImageRecord.h"
+#include "text/streams/OutputBuf.h"
+#include "types/core/variants/DataVersion.h"
+#include "types/core/variants/JQDataWriter.h"
+#include "units/Gexon.h"
+#include <cstring>
+#include <gtest/gtest.h>
+
+inline std::string Bytes(const void* data, size_t size) { return {static_cast<const char*>(data), size}; }
+inline std::string Counted(const std::string& text)
+{
+    const uint32_t length = uint32_t(text.size());  // this machine is big-endian
+    return Bytes(&length, 4) + text;
+}
+
+// A host on a thread of its own, which answers while the engine waits for it.
+class TalkingHost {
+public:
+    explicit TalkingHost(uint16_t port) : m_socket(SocketOpen(false))
+    {
+        EXPECT_EQ(m_socket.Connect({0x7F000001, port}), 0);
+        RTEstablishHeader header{};
+        header.verifier = kRTVerifier;
+        header.protocolVersion = kRTProtocolVersion;
+        Send(Bytes(&header, sizeof header));
+        Receive(&header, sizeof header);
+        EXPECT_EQ(header.result, 0u);
+    }
+    void Tell(int32_t opCode, const std::string& data, uint32_t hostChannel = 0)
+    {
+        RTCommandHeader header{};
+        header.sequence = ++m_sequence;
+        header.opCode = opCode;
+        header.hostChannel = hostChannel;
+        header.tailLength = uint32_t(data.size());
+        Send(Bytes(&header, sizeof header) + data);
+    }
+    RTCommandHeader Hear()
+    {
+        RTCommandHeader header{};
+        Receive(&header, sizeof header);
+        tail.resize(header.tailLength);
+        Receive(tail.data(), tail.size());
+        return header;
+    }
+    std::string tail;  // of what was heard last
+
+private:
+    void Send(const std::string& bytes)
+    {
+        for (size_t done = 0; done < bytes.size();) {
+            const int32_t sent = m_socket.Send(bytes.data() + done, int32_t(bytes.size() - done));
+            ASSERT_GT(sent, 0);
+            done += size_t(sent);
+        }
+    }
+    void Receive(void* to, size_t size)
+    {
+        for (size_t done = 0; done < size;) {
+            const int32_t got = m_socket.Recv(static_cast<char*>(to) + done, int32_t(size - done));
+            ASSERT_GT(got, 0);
+            done += size_t(got);
+        }
+    }
+    JQSocket m_socket;
+    uint32_t m_sequence = 0;
+};
+
+// The units that a program needs, by their names.
+inline std::string DownloadManifest(const std::vector<std::string>& units, JQContext* context)
+{
+    HandleOutputBuf buffer(100);
+    JQDataWriter writer(&buffer, gJQAPIVersion, GetNonSwappingEndianizer());
+    writer.WriteU32(uint32_t(units.size()));
+    for (const std::string& name : units) {
+        EXPECT_EQ(LinkIdentity(QualifiedName(name), context, nullptr).Flatten(&writer, nullptr), kNoErr);
+        writer.Write4Char(kAnyKQLinkObjType);
+        writer.WriteBytes(&gNullJQGuid, sizeof gNullJQGuid);
+    }
+    const AutoDSHandle<UHandle> bytes(buffer.GetHandle(1));
+    return Counted(Bytes(*bytes, DSGetHandleSize(bytes)));
+}
+
+// One of them, with what is marked in it.
+inline std::string UnitImage(const std::string& name, const std::string& file, const std::string& debuggerState = "")
+{
+    KQImageRecord record{};
+    record.name[0] = uint8_t(name.size());
+    std::memcpy(record.name + 1, name.data(), name.size());
+    record.hostWords[0] = 5;
+    record.instrState = debuggerState.empty() ? 0 : kKQDebugCapable.GetBits();
+    const std::string signature = Counted(std::string(16, '\0'));
+    return Bytes(&record, sizeof record) + signature + signature + signature + Counted(file) + Counted("") + Counted("") + Counted("") +
+           Counted("") + Counted(debuggerState);
+}
