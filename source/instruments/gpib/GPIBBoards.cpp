@@ -56,7 +56,7 @@ int32_t GPIBCloseDevOrUnit(int32_t number, uint32_t address)
     const bool all = uint16_t(address) == 0xFFFF;
     CloseDevices(board, uint16_t(address), all);
     if (all)
-        WakeUnitAccessWaiters(&board->access);
+        SetUnitAccessAvailable(&board->access, true);  // nobody has it any more
     return kNoErr;
 }
 

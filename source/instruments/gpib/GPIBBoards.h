@@ -25,7 +25,7 @@ extern "C" {
 
 // See UnitAccess. -1: there is no such board
 int32_t GPIBUnitAccess(int32_t board, QElement* element, int32_t fn) noexcept;
-// Address 0xFFFF stands for the board itself: who waits for it asks again. 39: there is no such board
+// Address 0xFFFF stands for the board itself: who has it loses it, and who waits for it asks again. 39: there is no such board
 int32_t GPIBCloseDevOrUnit(int32_t board, uint32_t address);
 
 }

@@ -96,7 +96,7 @@ int32_t MakeAddress(uint32_t primary, uint32_t secondary, uint16_t* address) noe
     const bool isDevice = primary <= kLastGPIBAddress, hasSecondary = secondary <= kLastGPIBAddress;
     *address = isDevice ? BusAddress(primary, hasSecondary ? std::optional(secondary) : std::nullopt) : kNoGPIBAddress;
     const bool isSound = isDevice ? secondary <= kMeansNone : primary == kMeansNone && secondary == kMeansNone;
-    return isSound ? int32_t(kNoErr) : kGPIBCommandErr;
+    return isSound ? kNoErr : int32_t(kGPIBCommandErr);
 }
 
 // -- Orders to boards

@@ -61,6 +61,13 @@ void DSToDSLinkRef::AddPreAllocatedOffset(int32_t offset)
         OrThrow(m_preallocated.Insert(offset, kListEnd));
 }
 
+MgErr DSToDSLinkRef::MergeRef(LinkRef* duplicate)
+{
+    for (int32_t offset : static_cast<DSToDSLinkRef*>(duplicate)->m_preallocated)
+        AddPreAllocatedOffset(offset);
+    return DataSpaceLinkRef::MergeRef(duplicate);
+}
+
 DSToDSLinkRef* DSToDSLinkRef::Create(MgErr* err, const LinkIdentity& refee, DSLinkObj* refer, int32_t offset, bool preallocate)
 {
     DSToDSLinkRef* ref = static_cast<DSToDSLinkRef*>(FindLinkRefInList(refer->GetRefs(), refee, kType, false));

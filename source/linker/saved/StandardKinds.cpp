@@ -40,20 +40,40 @@ static MgErr MakeOrMerge(Ref** ref, const LinkIdentity& refee, LinkObj* refer, c
     return kNoErr;
 }
 
-static MgErr ReadWithPlaces(OffsetLinkSaveInfo* info, JQDataReader* reader, const LinkObj* refer, int32_t size)
+static int32_t PlaceSize(QuadChar kind) { return kind == DSToDSLinkRef::kType ? 8 : sizeof(void*); }
+
+// Whether a place is written over a part of another one. The same one may be named twice for one refee.
+static bool Overlaps(int32_t offset, int32_t size, const GenericList<int32_t>& others, int32_t sizeOfOthers, bool haveSameRefee)
+{
+    return std::ranges::any_of(others, [=](int32_t other) {
+        return other < offset + size && offset < other + sizeOfOthers && !(haveSameRefee && other == offset);
+    });
+}
+
+static bool IsSoundPlace(int32_t offset, const OffsetLinkSaveInfo& info, QuadChar kind, LinkObj* refer)
+{
+    const int32_t size = PlaceSize(kind);
+    if (!IsPlainBlockAt(static_cast<DSLinkObj*>(refer)->GetDS(), offset, size) || Overlaps(offset, size, info.offsets, size, true))
+        return false;
+    return std::ranges::none_of(refer->GetRefs(), [&](LinkRef* ref) {
+        const bool hasSameRefee = ref->GetType() == kind && ref->Identity().GetName().Equals(info.name);
+        return Overlaps(offset, size, static_cast<DataSpaceLinkRef*>(ref)->GetOffsets(), PlaceSize(ref->GetType()), hasSameRefee);
+    });
+}
+
+// kCorruptErr, too: the refee would be written over the program's own data, or over another refee.
+static MgErr ReadWithPlaces(OffsetLinkSaveInfo* info, JQDataReader* reader, LinkObj* refer, QuadChar kind)
 {
     if (const MgErr err = info->UnFlatten(reader, refer->Identity()))
         return err;
-    const DataSpace* const dataSpace = static_cast<const DSLinkObj*>(refer)->GetDS();
-    const bool areSound = std::ranges::all_of(info->offsets, [=](int32_t offset) { return IsPlainBlockAt(dataSpace, offset, size); });
+    const bool areSound = std::ranges::all_of(info->offsets, [=](int32_t offset) { return IsSoundPlace(offset, *info, kind, refer); });
     return areSound ? kNoErr : kCorruptErr;
 }
 
 static MgErr DSToDSLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
 {
-    constexpr int32_t kPlaceSize = 8;
     DSToDSLinkSaveInfo info(DSToDSLinkRef::kType);
-    if (const MgErr err = ReadWithPlaces(&info, reader, refer, kPlaceSize))
+    if (const MgErr err = ReadWithPlaces(&info, reader, refer, DSToDSLinkRef::kType))
         return err;
     const LinkIdentity refee = RefeeWithoutPath(info, refer);
     auto* ref = static_cast<DSToDSLinkRef*>(FindLinkRefInList(refer->GetRefs(), refee, DSToDSLinkRef::kType, false));
@@ -66,7 +86,7 @@ static MgErr DSToDSLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadSt
 static MgErr DSToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
 {
     OffsetLinkSaveInfo info(DSToStaticKQLinkRef::kType);
-    const MgErr err = ReadWithPlaces(&info, reader, refer, sizeof(void*));
+    const MgErr err = ReadWithPlaces(&info, reader, refer, DSToStaticKQLinkRef::kType);
     DSToStaticKQLinkRef* ref;
     return err || !info.offsets.Count() ? err : MakeOrMerge(&ref, RefeeWithoutPath(info, refer), refer, info.offsets, load);
 }
@@ -74,7 +94,7 @@ static MgErr DSToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, 
 static MgErr DSToCallByRefLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
 {
     OffsetLinkSaveInfo info(DSToCallByRefLinkRef::kType);
-    if (const MgErr err = ReadWithPlaces(&info, reader, refer, sizeof(void*)))
+    if (const MgErr err = ReadWithPlaces(&info, reader, refer, DSToCallByRefLinkRef::kType))
         return err;
     DSToCallByRefLinkRef* ref;
     return MakeOrMerge(&ref, LinkIdentity::LinkIdentityOrEmptyPath(info.name, refer->Identity().GetContext(), &info.path), refer, info.offsets, load);

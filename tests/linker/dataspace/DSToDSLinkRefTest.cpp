@@ -80,6 +80,48 @@ TEST_F(DSToDSLinkRefTest, TakesOverThePlacesOfAnother)
     EXPECT_EQ(caller->GetRefs().Count(), 1);
 }
 
+namespace {
+
+// Code of this platform, as far as the linker asks for it.
+class Reentrancy {
+public:
+    Reentrancy(Gexon* unit, KQPersistFlags1 flags) : m_unit(unit)
+    {
+        m_code.platform = kThisPlatform;
+        m_block.data = reinterpret_cast<uint8_t*>(&m_code);
+        unit->m_execution.codeBlock = &m_block;
+        unit->m_persistFlags1 = flags;
+        unit->m_execution.dataBlock->Header()->procs = m_procs;
+    }
+    ~Reentrancy()
+    {
+        m_unit->m_execution.codeBlock = nullptr;
+        m_unit->m_execution.dataBlock->Header()->procs = nullptr;
+    }
+    Reentrancy(const Reentrancy&) = delete;
+    Reentrancy& operator=(const Reentrancy&) = delete;
+
+private:
+    Gexon* m_unit;
+    CodeEntry m_code{};
+    AlignedBlock m_block{};
+    CodeProc m_procs[kCodeProcs] = {};
+};
+
+}  // namespace
+
+TEST_F(DSToDSLinkRefTest, PlacesThatAreTakenOverStillGetClonesInAdvance)
+{
+    NoClones clones;
+    DSLinkObj* const caller = UnitWithData("Caller");
+    const Reentrancy callee(UnitOf(UnitWithData("Callee")), kKQReentrant | kKQSharedClones);
+    MgErr err = kNoErr;
+    DSToDSLinkRef* const ref = DSToDSLinkRef::Create(&err, Ident("Callee"), caller, kFirst, false);
+    DSToDSLinkRef* const waiting = DSToDSLinkRef::Create(&err, Ident("Its new name"), caller, kFirst + 8, true);
+    EXPECT_EQ(ref->MergeRef(waiting), kNoErr);
+    EXPECT_EQ(clones.asked, std::vector<std::string>{"Caller in advance"});
+}
+
 struct CloneCase {
     const char* name;
     KQPersistFlags1 callee;
@@ -93,20 +135,11 @@ TEST_P(CallNeedsClone, ByTheCalleesKind)
     NoClones clones;
     DSLinkObj* const caller = UnitWithData("Caller");
     DSLinkObj* const callee = UnitWithData("Callee");
-    CodeEntry code{};
-    code.platform = kThisPlatform;
-    AlignedBlock block{};
-    block.data = reinterpret_cast<uint8_t*>(&code);
-    CodeProc procs[kCodeProcs] = {};
-    UnitOf(callee)->m_execution.codeBlock = &block;
-    UnitOf(callee)->m_persistFlags1 = GetParam().callee;
-    callee->GetDS()->Header()->procs = procs;
+    const Reentrancy reentrancy(UnitOf(callee), GetParam().callee);
     MgErr err = kNoErr;
     (void)DSToDSLinkRef::Create(&err, Ident("Callee"), caller, kFirst, GetParam().preallocate);
     EXPECT_EQ(clones.asked, GetParam().asked);
     EXPECT_EQ(CalleeAt(caller, kFirst), callee->GetDS());  // nobody could make one
-    UnitOf(callee)->m_execution.codeBlock = nullptr;
-    callee->GetDS()->Header()->procs = nullptr;
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, CallNeedsClone, testing::Values(

@@ -56,3 +56,18 @@ TEST_F(SavedPlaces, LieInPlainBlocks)
         EXPECT_EQ(UnitOf(caller)->m_linkObj->RemoveNoRecurse(), kNoErr);
     }
 }
+
+// One would be written over a part of the other.
+TEST_F(SavedPlaces, DontOverlap)
+{
+    constexpr QuadChar kCall = MakeQuadChar("DSDS"), kNamed = MakeQuadChar("DSSV");
+    DSLinkObj* const caller = UnitWithData("Caller");
+    EXPECT_EQ(Read(caller, kCall, kFirst + 8), kNoErr);
+    for (const int32_t offset : {kFirst + 4, kFirst + 12})
+        EXPECT_EQ(Read(caller, kCall, offset), kCorruptErr) << offset;
+    for (const int32_t offset : {kFirst + 8, kFirst + 12})
+        EXPECT_EQ(Read(caller, kNamed, offset), kCorruptErr) << offset;
+    EXPECT_EQ(Read(caller, kNamed, kFirst + 4), kNoErr);
+    EXPECT_EQ(Read(caller, kCall, kFirst + 16), kNoErr);
+    EXPECT_EQ(Read(caller, kCall, kFirst + 16), kNoErr) << "the same one twice does no harm";
+}
