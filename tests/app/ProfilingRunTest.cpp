@@ -4,6 +4,7 @@
 #include "debugger/profiler/ProfileSnapshot.h"
 #include "debugger/trace/TraceTool.h"
 #include "diagnostics/EventLogReader.h"
+#include "exec/systems/ExecObserver.h"
 #include "headless/interfaces/IContextProfiler.h"
 #include <algorithm>
 #include <map>
