@@ -45,6 +45,8 @@ static void Probe(benchmark::State& state)
         return state.SkipWithError("no probe");
     for (auto _ : state)
         benchmark::DoNotOptimize(probes.NodeProbeUpdate(kFlow, 1, dataSpace, &dataSpace->Header()->clumps[0], kHasProbes));
+    probes.UnhookProbe(gauge);
+    RemoveUnit(gauge);
     RemoveUnit(pipe);
 }
 BENCHMARK(Probe)->Name("show a number in a probe/ours");
@@ -68,7 +70,7 @@ static constexpr int kRounds = 10000;
 
 template <class Beside> static void Call(benchmark::State& state, bool profiled, Beside beside)
 {
-    Gexon* const unit = Load(state, "rounds.kq");
+    Gexon *const called = Load(state, "small.kq"), *const unit = called ? Load(state, "rounds.kq") : nullptr;
     if (!unit)
         return;
     gKQProfile.mode = profiled;
@@ -82,7 +84,7 @@ template <class Beside> static void Call(benchmark::State& state, bool profiled,
     }
     gKQProfile.mode = 0;
     Component<IContextProfiler>::Get().SetProfilerState(false, GetMyComputerJQContext());
-    RemoveUnit(unit);
+    RemoveUnit(unit);  // and what only it calls
 }
 
 static void CallProfiled(benchmark::State& state) { Call(state, true, [] {}); }

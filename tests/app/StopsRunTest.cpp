@@ -11,6 +11,7 @@
 #include "services/probes/ProbeSupport.h"
 #include "text/strings/LString.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "units/testset/TestSet.h"
 #include <atomic>
 
 namespace {
@@ -243,7 +244,8 @@ TEST_F(ProbesRunTest, ShowWhatHasFlown)
     EXPECT_EQ(Get(probe, 0), 42);
     Probes().DisposeAfterProbeFields(Space());
     EXPECT_EQ(Probes().GetProbeData(1, Space(), &type), nullptr);
-    RemoveUnit(m_steps);  // and its probe
+    RemoveUnit(m_steps);
+    EXPECT_FALSE(FindKQByName("probe.kq"));  // it goes with what it shows
 }
 
 TEST_F(ProbesRunTest, StopTheProgramWhereTheirCodeSaysSo)
@@ -256,12 +258,34 @@ TEST_F(ProbesRunTest, StopTheProgramWhereTheirCodeSaysSo)
         Run(steps);
         const int32_t stopsAt = left + 2 > 40 ? kSumNode : 0;
         ASSERT_EQ(HeldAt(steps), stopsAt) << Lines();
-        if (stopsAt)
+        if (stopsAt) {
             EXPECT_EQ(GoOn(steps), 0);
+        }
         EXPECT_EQ(Get(m_steps, kStepsResult), 2 * (left + 2));
     }
     Probes().UnhookProbe(limit);
     EXPECT_FALSE(Probes().IsSmartProbe(limit));
     EXPECT_EQ(limit->m_execution.reservedCount, 0);
+    RemoveUnit(m_steps);
+}
+
+TEST_F(ProbesRunTest, HoldNobodyWhenTheyAreStopped)
+{
+    Gexon* const stuck = Load("stuck.kq");
+    const auto startAndWait = [&] {
+        Set(m_steps, kLeft, 40);
+        ASSERT_EQ(Probes().HookProbe(stuck, Space(), kSumNode, 1), kNoErr);
+        ASSERT_EQ(ContextRunKQ(m_steps, 0, 0, 0), kNoErr);
+        RunUntil([&] { return __atomic_load_n(&stuck->m_execution.dataBlock->Header()->probedElement, __ATOMIC_ACQUIRE); });
+    };
+    startAndWait();
+    EXPECT_EQ(ContextResetKQ(Space(), 0), kNoErr);
+    RunUntil([&] { return !IsActive(m_steps); });
+    EXPECT_EQ(Get(m_steps, kStepsResult), 0);
+
+    startAndWait();
+    Probes().UnhookProbe(stuck);
+    RunUntil([&] { return !IsActive(m_steps); });
+    EXPECT_EQ(Get(m_steps, kStepsResult), 84);
     RemoveUnit(m_steps);
 }

@@ -40,6 +40,14 @@ TDR GetKeptType(DataSpace* dataSpace, int32_t signal)
     return header && header->signals && 0 < signal && signal < header->afterProbeCount ? TypeOfSignal(header, signal) : TDR();
 }
 
+TDR GetProbeDataType(const TDR& type, const void* value)
+{
+    TDR actual = type;
+    if (value && type.IsUDClassInst())
+        (void)type.CompareClassData(0, value, type, &actual);
+    return actual;
+}
+
 MgErr CopyProbeValue(const TDR& type, const void* value, const TDR& shownType, void* shown)
 {
     return type == shownType ? type.CopyData(value, shown, nullptr, 0) : type.CopyDataConvert(shownType, value, shown, 0);

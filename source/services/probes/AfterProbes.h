@@ -15,5 +15,7 @@ void KeepSignalValues(DataSpace* dataSpace, int32_t first, int32_t count);
 // For those who hold the lock.
 void StoreAfterProbeValues(DataSpace* dataSpace, int32_t first, int32_t count);  // where values are kept
 TDR GetKeptType(DataSpace* dataSpace, int32_t signal);  // a wire's own type; of a view, that of the data that it shows. Null: no such wire
+// Of a value of a class, that of the class that it really has.
+TDR GetProbeDataType(const TDR& type, const void* value);
 // Into a datum of any type that the value can be converted to.
 [[nodiscard]] MgErr CopyProbeValue(const TDR& type, const void* value, const TDR& shownType, void* shown);

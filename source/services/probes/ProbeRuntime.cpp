@@ -45,8 +45,9 @@ class ProbeRunTimeIterface final : public IProbeRuntime {
     // Wires change while the code runs: what others see are copies.
     void* GetProbeData(int32_t signal, DataSpace* dataSpace, TDR* type) override
     {
-        *type = GetKeptType(dataSpace, signal);
-        return GetAfterProbeDataPtr(signal, dataSpace);
+        void* const value = GetAfterProbeDataPtr(signal, dataSpace);
+        *type = GetProbeDataType(GetKeptType(dataSpace, signal), value);
+        return value;
     }
 
     // The places come from a host.

@@ -4,6 +4,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "core/threads/ThMutex.h"
 #include "data/space/TempDatum.h"
+#include "diagnostics/MemoryFullInfo.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
@@ -41,7 +42,7 @@ public:
             m_shown.Init(m_shownType);
             if (!m_shown.GetData())
                 return kMemErr;
-            if (const MgErr err = CopyProbeValue(m_type, m_value.GetData(), m_shownType, m_shown.GetData()))
+            if (const MgErr err = CopyProbeValue(GetProbeDataType(m_type, m_value.GetData()), m_value.GetData(), m_shownType, m_shown.GetData()))
                 return err;
         }
         return Put(m_isAsItIs ? m_value.GetData() : m_shown.GetData(), printed.Slot());
@@ -107,7 +108,9 @@ private:
 static void UpdateProbe(Gexon* probe, DataSpace* probed, bool keptValue)
 {
     const MgErr err = CodeOf([&] { return ShownValue(probe, probed).Show(keptValue); });
-    if (err)
+    if (err == kMemErr)
+        MMShowMemFullInfo(kMemFullProbe);
+    else if (err)
         DBG_REPORT(kDWarn, "Error in function UpdateProbe(); err=" << err << " with a probe in " << probed->Header()->unit);
 }
 
