@@ -182,6 +182,13 @@ TEST_F(StopsRunTest, EndsProgramsThatWait)
 
 // -- Probes
 
+TEST_F(StopsRunTest, LoadsProbes)
+{
+    Gexon* const probe = Load("probe.kq");
+    EXPECT_EQ(probe->Kind(), 1);
+    RemoveUnit(probe);
+}
+
 namespace {
 
 class ProbesRunTest : public StopsRunTest {
@@ -245,7 +252,7 @@ TEST_F(ProbesRunTest, ShowWhatHasFlown)
     Probes().DisposeAfterProbeFields(Space());
     EXPECT_EQ(Probes().GetProbeData(1, Space(), &type), nullptr);
     RemoveUnit(m_steps);
-    EXPECT_FALSE(FindKQByName("probe.kq"));  // it goes with what it shows
+    RunUntil([] { return !FindKQByName("probe.kq"); });  // it goes with what it shows
 }
 
 TEST_F(ProbesRunTest, StopTheProgramWhereTheirCodeSaysSo)

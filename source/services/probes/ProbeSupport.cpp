@@ -95,6 +95,8 @@ void UnhookProbe(Gexon* probe)
         return;
     }
     probe->m_flags5 |= kKQProbeMayGo;
+    if (!probe->m_probedDS)
+        return;
     DSHeader* const header = HeaderOf(probe->m_probedDS);
     if (!header || header->tag != kDSHeaderTag) {
         DBG_REPORT(kDWarnInternal, "bad DS handle in UnhookProbe");
