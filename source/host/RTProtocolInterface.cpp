@@ -19,6 +19,7 @@
 #include "host/notices/TargetErrorLog.h"
 #include "linker/units/DownLoadableLinkObj.h"
 #include "server/KQRef.h"
+#include "services/probes/AfterProbes.h"
 #include "units/Gexon.h"
 #include <algorithm>
 
@@ -73,6 +74,8 @@ void RTProtocolInterface::EJQClearChartHistoryXValue(DataSpace* dataSpace, int32
 void RTProtocolInterface::UpdateAutoProbeVal(DSHeader* header, int32_t first, int32_t count)
 {
     const int32_t wires = header && first > 0 ? std::min(count, header->afterProbeCount - first) : 0;
+    if (wires > 0)
+        KeepSignalValues(header->owner, first, wires);  // the clump may go on before they are sent
     for (int32_t i = 0; i < wires; i++)
         (void)::UpdateAutoProbeVal(header->owner, first + i);
 }

@@ -6,6 +6,7 @@
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ESystem.h"
+#include "headless/interfaces/IContextProfiler.h"
 #include "headless/interfaces/IKQLinkerCallbacks.h"
 #include "linker/close/CloseOperation.h"
 #include "linker/units/DSLinkObj.h"
@@ -174,6 +175,7 @@ void FreeDataSpaceObject(DataSpace* dataSpace)
     Gexon* const unit = header->unit;
     Component<IProbeRuntime>::Get().DisposeAfterProbeFields(dataSpace);
     Component<IProbeRuntime>::Get().DisposeProbeList(dataSpace);
+    (void)Component<IContextProfiler>::Get().DisposeProfStats(dataSpace);
     Component<IAppServerExec>::Get().ForgetDSInKQRefList(dataSpace);
     ForgetReservations(header);
     if (header->panelActivity)

@@ -320,6 +320,48 @@ TEST_F(DebuggingRunTest, TakesBreakPointsWithDownloadedUnits)
     thread.Join();
 }
 
+TEST_F(DebuggingRunTest, ShowsWiresInDownloadedProbes)
+{
+    constexpr uint32_t kGiven = 1, kAfterProbes = 1, kHostChannel = 5;
+    std::ifstream file(std::string(UNIT_FILES) + "/probe.kq", std::ios::binary);
+    const std::string unit{std::istreambuf_iterator<char>(file), {}}, manifest = DownloadManifest({"probe.kq"}, GetMyComputerJQContext());
+    std::atomic<int> step = 0;
+    EngineThread thread([&] {
+        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        host.Tell(kOpAttach, Counted(Counted("watched.kq")), kHostChannel);
+        EXPECT_EQ(host.HearUntil(kOpAttachAck).error, kNoErr);
+        const auto channel = uint32_t(static_cast<KQLinkObj*>(m_watched->m_linkObj)->GetEjqChannel());
+        host.Tell(kOpSetAfterProbesState, "", kHostChannel, channel, kAfterProbes);
+        EXPECT_EQ(host.HearUntil(kOpSetAfterProbesStateAck).error, kNoErr);
+        std::string image = UnitImage("probe.kq", unit);
+        const uint32_t place[] = {kBegin, kGiven, channel};
+        std::memcpy(&image[offsetof(KQImageRecord, callerIndex)], place, sizeof place);
+        host.Tell(kOpDownloadManifest, manifest);
+        (void)host.HearUntil(kOpRequestLinkObjImage);
+        host.Tell(kOpDownLoadImage, image, 77);
+        EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, kNoErr);
+        step = 1;
+        while (step != 2)
+            ThSleep(1);
+        host.Tell(kOpGetAPData, "", kHostChannel, channel, kGiven);
+        EXPECT_EQ(host.HearUntil(kOpGetAPDataAck).error, kNoErr);
+        EXPECT_EQ(host.tail, std::string("\0\0\0\7", 4));
+        step = 3;
+        while (step != 4)
+            ThSleep(1);
+    });
+    RunUntil([&] { return step == 1; });
+    Start(m_watched);
+    ExpectEnd(42);
+    step = 2;
+    RunUntil([&] { return step == 3; });
+    Gexon* const probe = FindKQByName("probe.kq");
+    EXPECT_TRUE(probe && Get(probe, 0) == 7);
+    step = 4;
+    RunUntil([] { return !FindKQByName("probe.kq"); });  // it goes with its host
+    thread.Join();
+}
+
 // A unit that is loaded later has clones of its own.
 TEST_F(DebuggingRunTest, GivesNewClonesTheBreakPoints)
 {

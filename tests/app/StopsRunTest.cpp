@@ -1,13 +1,17 @@
 // Program code that can be stopped at its nodes, and what panels and probes see of it.
 #include "app/RunningEngine.h"
+#include "core/memory/AutoDeletor.h"
 #include "exec/charts/StripChart.h"
 #include "exec/debugging/Debuggee.h"
 #include "exec/interfaces/IDebuggee.h"
 #include "headless/interfaces/IDebugger.h"
+#include "headless/interfaces/IProbeRuntime.h"
 #include "headless/interfaces/IRemotePanel.h"
 #include "server/KQRef.h"
 #include "services/probes/ProbeSupport.h"
+#include "text/strings/LString.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "units/testset/TestSet.h"
 #include <atomic>
 
 namespace {
@@ -176,9 +180,119 @@ TEST_F(StopsRunTest, EndsProgramsThatWait)
     }
 }
 
+// -- Probes
+
 TEST_F(StopsRunTest, LoadsProbes)
 {
     Gexon* const probe = Load("probe.kq");
     EXPECT_EQ(probe->Kind(), 1);
     RemoveUnit(probe);
+}
+
+namespace {
+
+class ProbesRunTest : public StopsRunTest {
+protected:
+    void SetUp() override
+    {
+        StopsRunTest::SetUp();
+        Load("doubles.kq");
+        m_steps = Load("steps.kq");
+    }
+    static IProbeRuntime& Probes() { return Component<IProbeRuntime>::Get(); }
+    DataSpace* Space() const { return m_steps->m_execution.dataBlock; }
+    void RunWith(int32_t left)
+    {
+        Set(m_steps, kLeft, left);
+        RunToEnd(m_steps);
+    }
+    static std::string TextOf(Gexon* probe)
+    {
+        const AutoDSHandle<LStrHandle> text(Get<LStrHandle>(probe, 1));
+        return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))};
+    }
+
+    Gexon* m_steps = nullptr;
+};
+
+}  // namespace
+
+TEST_F(ProbesRunTest, ShowWhatFlows)
+{
+    Gexon *const probe = Load("probe.kq"), *const second = Load("probe.kq", "second.kq");
+    EXPECT_EQ(Probes().HookProbe(probe, Space(), kSumNode, 3), kArgErr);  // there are two wires
+    EXPECT_EQ(Probes().HookProbe(probe, Space(), 5, 1), kArgErr);
+    for (Gexon* each : {probe, second, probe})
+        ASSERT_EQ(Probes().HookProbe(each, Space(), kSumNode, 1), kNoErr);
+    RunWith(40);
+    EXPECT_EQ(Get(probe, 0), 42);
+    EXPECT_EQ(TextOf(probe), "42");
+    Probes().UnhookProbe(probe);
+    RunWith(1);
+    EXPECT_EQ(Get(probe, 0), 42);
+    EXPECT_EQ(Get(second, 0), 3);
+    Probes().UnhookProbe(second);
+    EXPECT_EQ(Space()->Header()->probeUnits, nullptr);
+    EXPECT_EQ(Space()->Header()->debugTable->entries[kSumNode][4], 0);
+    RemoveUnit(m_steps);
+}
+
+TEST_F(ProbesRunTest, ShowWhatHasFlown)
+{
+    TDR type;
+    ASSERT_EQ(Probes().EnableAfterProbes(m_steps), kNoErr);
+    EXPECT_EQ(Probes().GetProbeData(1, Space(), &type), nullptr);
+    RunWith(40);
+    const void* const total = Probes().GetProbeData(1, Space(), &type);
+    ASSERT_TRUE(total && type == GetiL());
+    EXPECT_EQ(*static_cast<const int32_t*>(total), 42);
+    Gexon* const probe = Load("probe.kq");
+    ASSERT_EQ(Probes().HookProbe(probe, Space(), kSumNode, 1), kNoErr);
+    EXPECT_EQ(Get(probe, 0), 42);
+    Probes().DisposeAfterProbeFields(Space());
+    EXPECT_EQ(Probes().GetProbeData(1, Space(), &type), nullptr);
+    RemoveUnit(m_steps);
+    RunUntil([] { return !FindKQByName("probe.kq"); });  // it goes with what it shows
+}
+
+TEST_F(ProbesRunTest, StopTheProgramWhereTheirCodeSaysSo)
+{
+    Gexon* const limit = Load("limit.kq");
+    const WatchedUnit steps(m_steps);
+    ASSERT_EQ(Probes().HookProbe(limit, Space(), kSumNode, 1), kNoErr);
+    for (const int32_t left : {38, 39}) {
+        Set(m_steps, kLeft, left);
+        Run(steps);
+        const int32_t stopsAt = left + 2 > 40 ? kSumNode : 0;
+        ASSERT_EQ(HeldAt(steps), stopsAt) << Lines();
+        if (stopsAt) {
+            EXPECT_EQ(GoOn(steps), 0);
+        }
+        EXPECT_EQ(Get(m_steps, kStepsResult), 2 * (left + 2));
+    }
+    Probes().UnhookProbe(limit);
+    EXPECT_FALSE(Probes().IsSmartProbe(limit));
+    EXPECT_EQ(limit->m_execution.reservedCount, 0);
+    RemoveUnit(m_steps);
+}
+
+TEST_F(ProbesRunTest, HoldNobodyWhenTheyAreStopped)
+{
+    Gexon* const stuck = Load("stuck.kq");
+    const auto startAndWait = [&] {
+        Set(m_steps, kLeft, 40);
+        ASSERT_EQ(Probes().HookProbe(stuck, Space(), kSumNode, 1), kNoErr);
+        ASSERT_EQ(ContextRunKQ(m_steps, 0, 0, 0), kNoErr);
+        RunUntil([&] { return __atomic_load_n(&stuck->m_execution.dataBlock->Header()->probedElement, __ATOMIC_ACQUIRE); });
+    };
+    startAndWait();
+    EXPECT_EQ(ContextResetKQ(Space(), 0), kNoErr);
+    RunUntil([&] { return !IsActive(m_steps); });
+    EXPECT_EQ(Get(m_steps, kStepsResult), 0);
+
+    startAndWait();
+    Probes().UnhookProbe(stuck);
+    RunUntil([&] { return !IsActive(m_steps); });
+    EXPECT_EQ(Get(m_steps, kStepsResult), 84);
+    RemoveUnit(m_steps);
 }

@@ -32,12 +32,14 @@ public:
         Receive(&header, sizeof header);
         EXPECT_EQ(header.result, 0u);
     }
-    void Tell(int32_t opCode, const std::string& data, uint32_t hostChannel = 0)
+    void Tell(int32_t opCode, const std::string& data, uint32_t hostChannel = 0, uint32_t targetChannel = 0, uint32_t argument = 0)
     {
         RTCommandHeader header{};
         header.sequence = ++m_sequence;
         header.opCode = opCode;
         header.hostChannel = hostChannel;
+        header.targetChannel = targetChannel;
+        header.args[0] = argument;
         header.tailLength = uint32_t(data.size());
         Send(Bytes(&header, sizeof header) + data);
     }
@@ -47,6 +49,13 @@ public:
         Receive(&header, sizeof header);
         tail.resize(header.tailLength);
         Receive(tail.data(), tail.size());
+        return header;
+    }
+    RTCommandHeader HearUntil(int32_t opCode)
+    {
+        RTCommandHeader header = Hear();
+        while (header.opCode != opCode)
+            header = Hear();
         return header;
     }
     std::string tail;  // of what was heard last

@@ -18,6 +18,7 @@
 #include "data/waveforms/MeasureClasses.h"
 #include "data/waveforms/SignalArrays.h"
 #include "data/waveforms/WaveObjects.h"
+#include "debugger/profiler/KQProfiler.h"
 #include "diagnostics/DebugTools.h"
 #include "diagnostics/FailureReports.h"
 #include "exec/ClumpCode.h"
@@ -58,6 +59,7 @@
 #include "services/fifos/RTFifos.h"
 #include "services/files/FileFacts.h"
 #include "services/files/FileOpening.h"
+#include "services/probes/ToProbeString.h"
 #include "services/references/DataValueRefs.h"
 #include "services/scripts/ScriptNodes.h"
 #include "services/strings/NumberStrings.h"
@@ -125,7 +127,7 @@ static const RTRoutine kRoutines[] = {
     /*  29 */ ROUTINE(RemQEKQEntry),
     /*  30 */ ROUTINE(UnitAccess),
     /*  31 */ ROUTINE(ExecPostedProcRecPost),
-    /*  32 */ TO_COME(InitAllocProfStats),
+    /*  32 */ ROUTINE(InitAllocProfStats),
     /*  33 */ ROUTINE(GetSetJQInfo),
     /*  34 */ TO_COME(QueueUpdate),
     /*  35 */ ROUTINE(SubrKQEntrance),
@@ -439,7 +441,7 @@ static const RTRoutine kRoutines[] = {
     /* 343 */ ROUTINE(GMRegisterRCGenSessionInfoWithParent),
     /* 344 */ ROUTINE(NewUniquifiedRefObj),
     /* 345 */ ROUTINE(GMCloseSesn),
-    /* 346 */ TO_COME(GetToProbeString),
+    /* 346 */ ROUTINE(GetToProbeString),
     /* 347 */ ROUTINE(GMOpenSesnWithClassDef),
     /* 348 */ ROUTINE(GMRegisterCleanupForCleanOnIdleWithKQ),
     /* 349 */ ROUTINE(NormalKQReserveUnReserveProc),

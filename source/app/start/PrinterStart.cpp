@@ -4,6 +4,9 @@
 #include "data/print/DataAsText.h"
 #include "data/print/TDPrint.h"
 #include "files/resources/ResourceManager.h"
+#include "services/queues/ProbeText.h"
+#include "types/core/TDHooks.h"
+#include "types/kinds/refnums/RefnumKinds.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
 
 static std::string BooleanText(int32_t entry, const char* otherwise)
@@ -22,7 +25,11 @@ MgErr StartPrinter()
     printer->SetBooleanTexts({.truth = BooleanText(2, "TRUE"), .falsehood = BooleanText(1, "FALSE"), .elementTruth = BooleanText(4, "T"),
                               .elementFalsehood = BooleanText(3, "F")});
     printer->SetUnknownTDRHandler(JQVariantStyleUnknownTDRHandler);
-    return printer->RegisterRefnumNodeCreationFunctor(kRefUDClassInst, MakeUDClassNode);
+    SetCopyDSMechToStringForProbeFunc(CopyDSMechToStringForProbe);
+    MgErr err = printer->RegisterRefnumNodeCreationFunctor(kRefUDClassInst, MakeUDClassNode);
+    for (const int16_t kind : {kRefQueue, kRefNotifier})
+        err = err ? err : printer->RegisterRefnumNodeCreationFunctor(kind, MakeMechNode);
+    return err;
 }
 
 void StopPrinter() { (void)TDP::TDPrint::DisposeSingletonInstance(); }

@@ -377,6 +377,7 @@ std::vector<StartStep> AppSteps()
         {"folders of error texts", StartErrorFolders, StopErrorFolders},
         {"internals record", FillInternals},
         ServiceStep(GetQueuesAndNotifiersService()),  // stops when no thread runs programs any more
+        ServiceStep(GetGenCodeService()),
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
         ServiceStep(GetEventService()),

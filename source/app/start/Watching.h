@@ -1,4 +1,4 @@
-// Those who watch programs run: the debugger of each unit.
+// Those who watch programs run: the debugger of each unit, probes, the profiler and the trace tool.
 #pragma once
 #include "core/MgErr.h"
 

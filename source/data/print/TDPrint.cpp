@@ -122,6 +122,13 @@ MgErr TDPrint::ConvertToString(const TDR& type, const void* data, std::string* t
 {
     if (!text)
         return kArgErr;
+    if (IsBasicNumericCode(type.GetTypeCode())) {  // most of what probes show: one piece without nodes
+        text->clear();
+        AppendUnknown(type, data, text);
+        if (text->size() > budget)
+            text->clear();
+        return kNoErr;
+    }
     const std::unique_ptr<Node> root = CreateNode(type, data);
     PromoteNodesWithinBudget(root.get(), budget);
     text->clear();

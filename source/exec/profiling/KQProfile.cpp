@@ -25,7 +25,7 @@ void StopKQClock(ElementClock* clock, _HRTime* nextStart)
         *nextStart = now;
 }
 
-static ElementClock* ClockOf(const QElement* element)
+ElementClock* ClockOf(const QElement* element)
 {
     ProfStats* const stats = element && element->dataSpace ? element->dataSpace->profile : nullptr;
     return stats && element->index < stats->clocks.size() ? &stats->clocks[element->index] : nullptr;
@@ -99,8 +99,8 @@ public:
         AddGlobalAccesses();
         Time(ProfRec::kTotal) = HRTimeSum(&Time(ProfRec::kOwn), &Time(ProfRec::kCallees));
         MergeProfileBlock(m_run, &m_stats->runs, gKQProfile.withMemory, false);
-        if (m_stats->allInstances)
-            MergeProfileBlock(m_run, m_stats->allInstances, gKQProfile.withMemory, false);
+        if (m_stats->call)
+            MergeProfileBlock(m_run, m_stats->call, gKQProfile.withMemory, false);
     }
 
 private:

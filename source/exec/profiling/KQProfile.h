@@ -3,7 +3,10 @@
 #pragma once
 #include "core/HRTime.h"
 #include "headless/interfaces/Forward.h"
+#include <list>
 #include <vector>
+
+struct KQParamTable;
 
 struct KQProfile {
     int32_t mode = 0;               // 0: off
@@ -58,16 +61,19 @@ static_assert(sizeof(GlobProfRec) == 16 * 4);
 struct ProfStats {
     struct Callee { Gexon* unit; ProfRec calls; };
     struct Site { int32_t key; ProfRec calls; };  // where a unit is called by reference; key 0: free
+    struct Call { KQParamTable* record; ProfRec run; };  // a call whose record's profile this is, until the unit's own run is over
 
     _HRTime times[3] = {};          // of this run, for ProfRec::kProfilers and so on
     ProfRec runs;
-    ProfRec* allInstances = nullptr;  // of the unit, if the profiler keeps one
+    ProfRec* call = nullptr;        // of the call that this run is; null: nobody measures the caller
     std::vector<Callee> callees;
     std::vector<Site> sites;
+    std::list<Call> calls;          // which stay where they are
     std::vector<ElementClock> clocks;  // by the elements' indices
     int32_t blocksAtStart = 0, bytesAtStart = 0;
 };
 
+ElementClock* ClockOf(const QElement* element);  // null: its data space isn't measured
 // Charges the time since its start to the clock, if it was running; the next one starts at the same moment. Both may be
 // null.
 void StopKQClock(ElementClock* clock, _HRTime* nextStart);

@@ -11,4 +11,7 @@ public:
     virtual MgErr CollectProfileData(JQContext*) { return kNotSupportedErr; }
     virtual uint32_t ProfileDataSize(JQContext*) { return 0; }  // of what was collected
     virtual void WriteProfileData(uint8_t* buffer, uint32_t size, JQContext*) {}
+
+    virtual MgErr DisposeProfStats(DataSpace*) { return kNoErr; }  // before the data space goes
+    virtual void ProfUnlinkUpdate(Gexon* caller, Gexon* callee) {}  // which it calls no longer
 };

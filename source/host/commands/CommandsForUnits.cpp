@@ -94,8 +94,10 @@ static void SetAfterProbes(HostCommand& command)
         err = unit->m_instrState & kKQAfterProbesOn ? Component<IProbeRuntime>::Get().EnableAfterProbes(unit) : kNoErr;
         if (err)
             unit->m_instrState &= ~kKQAfterProbesOn;
-        if (!(unit->m_instrState & kKQAfterProbesOn))
+        if (!(unit->m_instrState & kKQAfterProbesOn)) {
             Component<IProbeRuntime>::Get().AfterProbesOff(unit);
+            Component<IProbeRuntime>::Get().DisposeAfterProbeFields(command.Space());
+        }
     }
     command.Acknowledge(kOpSetAfterProbesStateAck, err);
 }

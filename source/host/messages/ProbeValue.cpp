@@ -58,6 +58,7 @@ static bool WriteProbe(PacketBuilder& packet, int32_t probe)
         DBG_REPORT(kDWarn, "RTEmbConnection::BuildPacket: kOpAutoProbeVal: dsp == NULL");
         return false;
     }
+    const ThMutexHolder lock(dataSpace->Header()->entry.rights);  // the unit may run on
     TDR type;
     const void* const datum = Component<IProbeRuntime>::Get().GetProbeData(probe, dataSpace, &type);
     return WriteProbeValue(packet, datum, type, probe);
@@ -72,8 +73,6 @@ void BuildAutoProbeValue(PacketBuilder& packet)
 // The host waits for this one: it is answered in any case.
 void BuildAskedProbeValue(PacketBuilder& packet)
 {
-    DataSpace* const dataSpace = packet.DataSpaceIfAny();
-    const ThMutexHolder lock(dataSpace ? dataSpace->Header()->entry.rights : nullptr);  // the unit may run on
     packet.Header().error = CodeOf([&]() -> MgErr { return WriteProbe(packet, int32_t(packet.Message().dataWord)) ? kNoErr : kArgErr; });
     if (packet.Header().error)
         packet.SetTailLength(0);

@@ -1,3 +1,4 @@
+#include "headless/interfaces/IContextProfiler.h"
 #include "headless/interfaces/IEditor.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "linker/units/KQToKQLinkRef.h"
@@ -66,7 +67,7 @@ void UnlinkCallerFromCallee(Gexon* callee, Gexon* caller, RemainingCalls remaini
         const bool wasLinked = caller->RemoveCallee(callee) | callee->RemoveCaller(caller);
         if (wasLinked) {
             Component<IEditor>::Get().PostBuildKQHierEvt();
-            ExecUnits().ProfUnlinkUpdate(caller);
+            Component<IContextProfiler>::Get().ProfUnlinkUpdate(caller, callee);
         }
         ReconsiderAfterUnlink(caller, callee);
     }

@@ -1,9 +1,11 @@
 #include "services/probes/ProbeSupport.h"
 #include "context/ContextIterators.h"
+#include "core/DebugStream.h"
 #include "core/threads/ThMutex.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IDebuggee.h"
 #include "exec/panel/StatusLock.h"
+#include "services/probes/SmartProbes.h"
 #include "types/core/DSTM.h"
 #include "units/Gexon.h"
 
@@ -14,7 +16,7 @@ int32_t GetProbeValueParmIdx(const KQParamTable* table) { return IsSimple(table)
 
 static DSHeader* HeaderOf(DataSpace* dataSpace) { return dataSpace ? dataSpace->Header() : nullptr; }
 
-static bool Lists(const DSHeader* header, const Gexon* unit)
+bool ListsProbe(const DSHeader* header, const Gexon* unit)
 {
     const auto* probe = header ? static_cast<const Gexon*>(header->probeUnits) : nullptr;
     while (probe && probe != unit)
@@ -27,14 +29,18 @@ bool IsProbeOfTestSetKQ(const Gexon* unit)
     if (!unit || unit->Kind() != kProbeKQ || !unit->GetContext())
         return false;
     for (TestSetIterator member(unit->GetContext()); member; ++member)
-        if (Lists(HeaderOf((*member)->m_execution.dataBlock), unit))
+        if (ListsProbe(HeaderOf((*member)->m_execution.dataBlock), unit))
             return true;
     return false;
 }
 
+static constexpr uint8_t kHasProbes = 1;
+
 void HookProbe(Gexon* probe, DataSpace* probed, int32_t clump, int32_t signal)
 {
-    constexpr uint8_t kHasProbes = 1;
+    if (probe->m_probedDS)
+        UnhookProbe(probe);
+    probe->m_flags5 &= ~kKQProbeMayGo;
     probe->m_probedDS = probed;
     probe->m_probedClump = clump;
     probe->m_probedSignal = signal;
@@ -46,10 +52,62 @@ void HookProbe(Gexon* probe, DataSpace* probed, int32_t clump, int32_t signal)
         probe->m_nextProbeUnit = static_cast<Gexon*>(header->probeUnits);
         header->probeUnits = probe;
     }
-    if (probe->Kind() == kStandardKQ)
+    if (probe->Kind() == kStandardKQ) {
+        CountSmartProbes(1);
         probe->SetPurgeability(false);
+    }
     if (header->unit && !(header->unit->m_instrState & kKQNeedsCompile))
         Component<IDebuggee>::Get().ChangeProbeFlag(header, clump, kHasProbes, true);
+}
+
+static void TakeOffList(DSHeader* header, Gexon* probe)
+{
+    const ThMutexHolder lock(header->entry.rights);
+    if (!ListsProbe(header, probe))
+        return;
+    auto* before = static_cast<Gexon*>(header->probeUnits);
+    if (before == probe) {
+        header->probeUnits = probe->m_nextProbeUnit;
+    } else {
+        while (before->m_nextProbeUnit != probe)
+            before = before->m_nextProbeUnit;
+        before->m_nextProbeUnit = probe->m_nextProbeUnit;
+    }
+    probe->m_nextProbeUnit = nullptr;
+    if (probe->Kind() == kStandardKQ) {
+        CountSmartProbes(-1);
+        probe->SetPurgeability(true);
+    }
+    const auto* other = static_cast<const Gexon*>(header->probeUnits);
+    while (other && other->m_probedClump != probe->m_probedClump)
+        other = other->m_nextProbeUnit;
+    if (!other)
+        Component<IDebuggee>::Get().ChangeProbeFlag(header, probe->m_probedClump, kHasProbes, false);
+}
+
+void UnhookProbe(Gexon* probe)
+{
+    const bool isSmart = IsSmartProbe(probe);
+    if (!isSmart && IsStandardFamily(probe->Kind()))
+        return;
+    if (!isSmart && probe->Kind() != kProbeKQ) {
+        DBG_REPORT(kDWarnInternal, "unexpected KQ type in UnHookProbe");
+        return;
+    }
+    probe->m_flags5 |= kKQProbeMayGo;
+    if (!probe->m_probedDS)
+        return;
+    DSHeader* const header = HeaderOf(probe->m_probedDS);
+    if (!header || header->tag != kDSHeaderTag) {
+        DBG_REPORT(kDWarnInternal, "bad DS handle in UnhookProbe");
+        return;
+    }
+    TakeOffList(header, probe);
+    if (isSmart)
+        StopSmartProbe(probe);
+    probe->m_probedDS = nullptr;
+    if (isSmart)
+        UnreserveProbe(probe);
 }
 
 void MarkProbePanelElements(Gexon* probe)

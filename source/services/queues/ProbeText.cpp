@@ -4,6 +4,7 @@
 #include "services/queues/MechCalls.h"
 #include "services/queues/QueuesAndNotifiersService.h"
 #include "text/strings/StringUtils.h"
+#include "types/core/TDHooks.h"
 #include <cstdio>
 
 enum ProbeTextNumber : int32_t { kNoName = 13000, kNoRefnum, kInvalidRefnum, kRefnumOfOthers };
@@ -47,3 +48,23 @@ MgErr CopyDSMechToStringForProbe(const TDR& type, const JQContext* context, cons
         return kArgErr;
     return CodeOf([&] { return ConvertStdStringToLStr(Describe(type, context, *static_cast<const uint32_t*>(refnum)), static_cast<LStrHandle*>(string)); });
 }
+
+namespace {
+
+class MechNode final : public TDP::BaseScalarNode {
+public:
+    MechNode(const TDR& type, const void* refnum)
+        : BaseScalarNode(type), m_refnum(*static_cast<const uint32_t*>(refnum)), m_context(gCopyDataConvertSourceContextForProbe)
+    {
+    }
+
+private:
+    void PopulateCachedStringCore(std::string* text) const override { *text = Describe(Type(), m_context, m_refnum); }
+
+    const uint32_t m_refnum;
+    const JQContext* const m_context;
+};
+
+}  // namespace
+
+std::unique_ptr<TDP::Node> MakeMechNode(const TDR& type, const void* refnum, const TDP::TDPrint*) { return std::make_unique<MechNode>(type, refnum); }

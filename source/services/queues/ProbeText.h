@@ -1,5 +1,6 @@
 // What a probe shows of the refnum of a queue or a notifier: its name, or what is wrong with it, and its number.
 #pragma once
-#include "types/core/descriptors/TDR.h"
+#include "data/print/TDPrint.h"
 
 MgErr CopyDSMechToStringForProbe(const TDR& type, const JQContext* context, const void* refnum, void* string);
+std::unique_ptr<TDP::Node> MakeMechNode(const TDR& type, const void* refnum, const TDP::TDPrint* printer);  // the same for the printer

@@ -1,0 +1,155 @@
+#include "debugger/profiler/KQProfiler.h"
+#include "context/ContextApi.h"
+#include "context/ContextIterators.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "debugger/profiler/ProfileRecords.h"
+#include "debugger/profiler/ProfileSnapshot.h"
+#include "debugger/trace/TraceObserver.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/systems/ESystem.h"
+#include "text/streams/BinDataWriter.h"
+#include "units/Gexon.h"
+#include <map>
+#include <mutex>
+#include <set>
+
+namespace {
+
+class ProfiledContexts {
+public:
+    void Set(const JQContext* context, bool on)
+    {
+        const std::lock_guard guard(m_lock);
+        on ? void(m_contexts.insert(context)) : void(m_contexts.erase(context));
+    }
+    void Clear()
+    {
+        const std::lock_guard guard(m_lock);
+        m_contexts.clear();
+    }
+    bool Has(const JQContext* context)
+    {
+        const std::lock_guard guard(m_lock);
+        return m_contexts.contains(context);
+    }
+
+private:
+    std::mutex m_lock;
+    std::set<const JQContext*> m_contexts;
+};
+
+}  // namespace
+
+static ProfiledContexts gProfiled;
+
+template <class Visit> static void ForEachDataSpace(const JQContext* context, Visit visit)
+{
+    for (TestSetIterator units(context); units; ++units)
+        if (!(*units)->IsClone())
+            for (DataSpace* each = (*units)->m_execution.dataBlock; each; each = each->Header()->nextClone)
+                visit(each);
+}
+
+static MgErr MeasureUnits(const JQContext* context)
+{
+    MgErr err = kNoErr;
+    if (!ContextIsRemoteRTExecEngine(context))
+        ForEachDataSpace(context, [&](DataSpace* each) { err = err ? err : InitProfStats(each); });
+    return err;
+}
+
+void DisposeAllProfStatsIfOff()
+{
+    if (!IsKQProfilingOff() || AnyEContextObserved())
+        return;
+    if (GetTraceObserver()->IsAttached(kProfilerThing))
+        (void)GetTraceObserver()->DetachThingFromExec(kProfilerThing);
+    ContextListIter contexts;
+    for (const JQContext* context = contexts.GetContext(); context; context = contexts.NextContext())
+        ForEachDataSpace(context, [](DataSpace* each) { (void)DisposeProfStats(each); });
+}
+
+MgErr InitAllocProfStats(DataSpace* dataSpace)
+{
+    Gexon* const unit = dataSpace ? dataSpace->Header()->unit : nullptr;
+    return unit && gProfiled.Has(unit->GetContext()) ? InitProfStats(dataSpace) : kNoErr;
+}
+
+namespace {
+
+class KQProfiler final : public IContextProfiler {
+    void SetProfilerState(bool on, JQContext* context) override
+    {
+        if (!on || !context)
+            return Stop(context);
+        const MgErr err = CodeOf([&]() -> MgErr {
+            gProfiled.Set(context, true);
+            if (!GetTraceObserver()->IsAttached(kProfilerThing))
+                OrThrow(GetTraceObserver()->AttachThingToExec(kProfilerThing));
+            return MeasureUnits(context);
+        });
+        if (!err)
+            return;
+        DBG_REPORT(kDWarn, "The profiler can't start, err=" << err);
+        gKQProfile.mode = 0;
+        Stop(context);
+    }
+
+    // Threads that run units stop measuring by themselves; the last one posts the event that frees the records.
+    void Stop(const JQContext* context)
+    {
+        context ? gProfiled.Set(context, false) : gProfiled.Clear();
+        DisposeAllProfStatsIfOff();
+    }
+
+    MgErr CollectProfileData(JQContext* context) override
+    {
+        if (IsKQProfilingOff()) {
+            DBG_REPORT(kDPrintf, "GatherSnapshotData: nothing is profiled,gKQProfile.state==" << gKQProfile.mode);
+            return kArgErr;
+        }
+        return CodeOf([&] {
+            ProfileSnapshot snapshot = GatherSnapshot(context);
+            std::erase_if(m_snapshots, [](const auto& each) { return !JQContext::IsValidContext(each.first); });
+            gKQProfile.snapshotTime = snapshot.time;
+            m_snapshots[context] = std::move(snapshot);
+        });
+    }
+
+    void Write(JQContext* context, OutputBuf* output)
+    {
+        static const ProfileSnapshot kNone;
+        const auto found = m_snapshots.find(context);
+        BinDataWriter writer(output, GetNonSwappingEndianizer());
+        FlattenSnapshot(found == m_snapshots.end() ? kNone : found->second, writer);
+    }
+    uint32_t ProfileDataSize(JQContext* context) override
+    {
+        PreflightOutputBuf size;
+        Write(context, &size);
+        return size.GetBytesWritten();
+    }
+    void WriteProfileData(uint8_t* buffer, uint32_t size, JQContext* context) override
+    {
+        StaticOutputBuf output(buffer, size);
+        Write(context, &output);
+    }
+
+    MgErr DisposeProfStats(DataSpace* dataSpace) override { return ::DisposeProfStats(dataSpace); }
+    void ProfUnlinkUpdate(Gexon* caller, Gexon* callee) override
+    {
+        if (IsProfiledKind(caller->Kind()) && gProfiled.Has(caller->GetContext()))
+            RemoveProfiledCallee(caller, callee);
+    }
+
+    std::map<JQContext*, ProfileSnapshot> m_snapshots;  // the latest of each application
+};
+
+}  // namespace
+
+IContextProfiler* GetKQProfiler()
+{
+    static KQProfiler profiler;
+    return &profiler;
+}

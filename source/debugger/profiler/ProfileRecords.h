@@ -1,0 +1,31 @@
+// The records of what units cost. A data space has one while the application of its unit is profiled.
+#pragma once
+#include "core/MgErr.h"
+#include "core/threads/ThMutex.h"
+
+class DataSpace;
+class Gexon;
+class TDR;
+struct DSHeader;
+struct GlobProfRec;
+struct QElement;
+
+constexpr bool IsProfiledKind(int16_t kind) { return kind == 2 || kind == 10 || (kind >= 12 && kind <= 15); }
+
+MgErr InitProfStats(DataSpace* dataSpace);     // kMemErr: it has no record. One that it has already stays
+MgErr DisposeProfStats(DataSpace* dataSpace);  // when no thread measures it any more
+void RemoveProfiledCallee(Gexon* caller, Gexon* callee);
+
+// Guards what runs have cost; held for one data space at a time.
+[[nodiscard]] MgErr InitProfileLock();
+void UninitProfileLock();
+class AutoProfProtect : public ThMutexHolder {
+public:
+    AutoProfProtect();
+};
+
+// From the threads that run the units.
+void EndProfiledRun(const QElement* caller, DSHeader* header);  // takes the profile lock
+void ProfStartGlobalAccess(QElement* element, GlobProfRec* record);  // the record may be null; so below
+void ProfStopGlobalAccess(QElement* element, GlobProfRec* record);
+void UpdateGlobalAccessMemory(const void* data, const TDR& type, GlobProfRec* record);

@@ -1,0 +1,35 @@
+// What the units of an application have cost until now: a row for each unit that its person sees.
+#pragma once
+#include "exec/profiling/KQProfile.h"
+#include <string>
+
+class JQContext;
+
+enum ProfileSubRowKind : int16_t { kRowOfCallee, kRowOfCallByReference, kRowOfGlobal };
+
+struct ProfSnapshotSubRow {
+    int16_t kind = kRowOfCallee;
+    ProfRec figures;
+    std::string name, displayName;  // of a callee or call
+    int32_t id = 0;                 // the call's site, or the variable's number
+    std::string globalUnit;         // whose variable it is
+};
+
+struct ProfSnapshotRow {
+    int16_t kind = 0;               // of the unit
+    std::string name, displayName;
+    ProfRec figures;
+    std::vector<ProfSnapshotSubRow> parts;
+};
+
+struct ProfileSnapshot {
+    uint32_t time = 0;
+    bool withMemory = false;
+    std::vector<ProfSnapshotRow> rows;
+};
+
+ProfileSnapshot GatherSnapshot(const JQContext* context);  // throws std::bad_alloc
+std::string GetProfDisplayName(Gexon* unit, bool withOwner);
+
+class BinDataWriter;
+void FlattenSnapshot(const ProfileSnapshot& snapshot, BinDataWriter& writer);

@@ -1,0 +1,52 @@
+// The snapshot as the development host reads it.
+#include "debugger/profiler/ProfileSnapshot.h"
+#include "text/streams/BinDataWriter.h"
+#include "units/Gexon.h"
+
+static void WriteFigures(BinDataWriter& writer, const ProfRec& figures, bool withMemory)
+{
+    for (const _HRTime& time : figures.times)
+        writer.WriteF64(HRTimeToSeconds(&time));
+    if (withMemory)
+        for (const ProfRec::Figures& memory : {figures.bytes, figures.blocks})
+            for (const uint32_t word : {memory.average, memory.minimum, memory.maximum})
+                writer.WriteU32(word);
+    writer.WriteI32(int32_t(figures.runs));
+}
+
+static void WriteAverage(BinDataWriter& writer, const ProfRec& figures)
+{
+    writer.WriteF64(figures.runs ? HRTimeToSeconds(&figures.times[ProfRec::kOwn]) / figures.runs : 0.0);
+}
+
+static void WritePart(BinDataWriter& writer, const ProfSnapshotSubRow& part, const ProfSnapshotRow& row, bool withMemory)
+{
+    writer.WriteI16(part.kind);
+    WriteFigures(writer, part.figures, withMemory);
+    WriteAverage(writer, part.figures);
+    if (part.kind != kRowOfGlobal) {
+        writer.WriteLStrFromNarrow(part.name);
+        writer.WritePStrFromNarrow(part.displayName, 1);
+    }
+    writer.WriteI32(part.id);
+    if (part.kind == kRowOfGlobal && row.kind != kGlobalKQ)
+        writer.WriteLStrFromNarrow(part.globalUnit);
+}
+
+void FlattenSnapshot(const ProfileSnapshot& snapshot, BinDataWriter& writer)
+{
+    writer.WriteU32(gKQProfile.reserved);
+    writer.WriteU32(snapshot.time);
+    writer.WriteU8(snapshot.withMemory);
+    writer.WriteI32(int32_t(snapshot.rows.size()));
+    for (const ProfSnapshotRow& row : snapshot.rows) {
+        writer.WriteI16(row.kind);
+        writer.WriteLStrFromNarrow(row.name);
+        writer.WritePStrFromNarrow(row.displayName, 1);
+        WriteFigures(writer, row.figures, snapshot.withMemory);
+        WriteAverage(writer, row.figures);
+        writer.WriteI32(int32_t(row.parts.size()));
+        for (const ProfSnapshotSubRow& part : row.parts)
+            WritePart(writer, part, row, snapshot.withMemory);
+    }
+}

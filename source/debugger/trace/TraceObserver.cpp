@@ -1,0 +1,184 @@
+#include "debugger/trace/TraceObserver.h"
+#include "core/DebugStream.h"
+#include "debugger/profiler/ProfileRecords.h"
+#include "debugger/trace/TracedSpaces.h"
+#include "exec/dataspace/DSHeader.h"
+#include "exec/panel/DCOCopy.h"
+#include "exec/profiling/KQProfile.h"
+#include "exec/systems/EContext.h"
+
+int32_t gKQTracingEnabled;
+
+TraceObserver* GetTraceObserver()
+{
+    static constinit TraceObserver observer;
+    return &observer;
+}
+
+// -- Attaching
+
+static const char* NameOf(TracingThing thing) { return thing == kProfilerThing ? "Profiler" : "Tracer"; }
+
+MgErr TraceObserver::AttachThingToExec(TracingThing thing)
+{
+    const std::lock_guard guard(m_lock);
+    if (m_isAttached[thing]) {
+        DBG_REPORT(kDPrintf, "TraceObserver::AttachThingToExec: Attaching " << NameOf(thing) << " while already attached ");
+        return kNoErr;
+    }
+    const bool isFirst = !m_isAttached[!thing];
+    const MgErr err = isFirst ? ExecObserverDispatcher::GetInstance()->AttachObserver(this) : MgErr(kNoErr);
+    if (isFirst)
+        DBG_REPORT(kDPrintf, "TraceObserver::AttachThingToExec: Attaching first observer (" << NameOf(thing) << ") to exec. err = " << err);
+    else
+        DBG_REPORT(kDPrintf, "TraceObserver::AttachThingToExec: Attaching " << NameOf(thing) << " while other is attached");
+    m_isAttached[thing] = !err;
+    return err;
+}
+
+MgErr TraceObserver::DetachThingFromExec(TracingThing thing)
+{
+    const std::lock_guard guard(m_lock);
+    if (!m_isAttached[thing].exchange(false)) {
+        DBG_REPORT(kDPrintf, "TraceObserver::DetachThingFromExec: Detaching " << NameOf(thing) << "while already detached");
+        return kArgErr;
+    }
+    if (m_isAttached[!thing]) {
+        DBG_REPORT(kDPrintf, "TraceObserver::DetachThingFromExec: Detaching " << NameOf(thing) << " while other is attached");
+        return kNoErr;
+    }
+    const MgErr err = ExecObserverDispatcher::GetInstance()->DetachObserver(this);
+    DBG_REPORT(kDPrintf, "TraceObserver::DetachThingFromExec: Detaching last observer (" << NameOf(thing) << ") from exec. err = " << err);
+    return err;
+}
+
+// -- Who follows a context
+
+static constexpr uint32_t kProfiles = 1, kTraces = 2;
+
+static bool Profiles(const EContext* context) { return context && context->profiling & kProfiles; }
+static bool Traces(const EContext* context) { return context && context->profiling & kTraces; }
+
+// The last context that leaves lets the records go.
+static void LeaveProfiler(EContext* context)
+{
+    if (!Profiles(context) || IsKQProfilingMode1())
+        return;
+    context->profiling = context->profiling & ~kProfiles;
+    PostProfileUpdate();
+}
+
+void TraceObserver::SyncronizeState(SyncronizeExtent extent, EContext* context, QElement*)
+{
+    if (extent != kBeforeClump && extent != kAfterExit) {
+        DBG_REPORT(kDWarn, "SyncronizeState should be passed a SyncronizeExtent!");
+        return;
+    }
+    LeaveProfiler(context);
+    if (extent == kBeforeClump)
+        context->profiling = (context->profiling & ~kTraces) | (IsKQProfilingMode1() ? kProfiles : 0) | (gKQTracingEnabled ? kTraces : 0);
+}
+
+void TraceObserver::TurnOffProfiling(EContext* context)
+{
+    if (!Profiles(context))
+        return;
+    context->profiling = context->profiling & ~kProfiles;
+    if (IsKQProfilingOff())
+        PostProfileUpdate();
+}
+
+// -- Clumps
+
+void TraceObserver::SuspendExecution(QElement* element) { SuspendExecution(element->context, element); }
+void TraceObserver::ResumeExecution(QElement* element) { ResumeExecution(element->context, element); }
+
+void TraceObserver::SuspendExecution(EContext* context, QElement* element)
+{
+    if (Traces(context))
+        TraceSuspension(element);
+    if (Profiles(context))
+        SwitchKQClock(element, nullptr);
+}
+
+void TraceObserver::SuspendExecutionAndSync(EContext* context, QElement* element)
+{
+    SuspendExecution(context, element);
+    LeaveProfiler(context);
+}
+
+void TraceObserver::ResumeExecution(EContext* context, QElement* element)
+{
+    if (Profiles(context))
+        SwitchKQClock(nullptr, element);
+    if (Traces(context))
+        TraceResumption(element);
+}
+
+void TraceObserver::SuspendProfiling(QElement* element) { SuspendExecution(element); }
+void TraceObserver::ResumeProfiling(QElement* element) { ResumeExecution(element); }
+
+// -- Calls
+
+void TraceObserver::SubKQEntrance(EContext* context, QElement* caller, QElement* callee, int32_t)
+{
+    if (Profiles(context))
+        SwitchKQClock(caller, IsKQProfilingMode1() ? callee : nullptr);
+    LeaveProfiler(context);
+    if (Traces(context)) {
+        TraceSuspension(caller);
+        TraceResumption(callee);
+    }
+}
+
+// The caller goes on here, or the next one has the unit.
+void TraceObserver::SubKQEntranceFromExit(EContext* context, KQEntryRec* entry, QElement*, QElement* caller, QElement* running)
+{
+    LeaveProfiler(context);
+    if (running && running == caller)
+        ResumeExecution(context, running);
+    else if (!running && entry->caller)
+        ResumeExecution(context, &entry->callee);
+}
+
+void TraceObserver::KQExit(EContext* context, QElement* caller, KQEntryRec* entry, DSHeader* header)
+{
+    if (Profiles(context))
+        EndProfiledRun(caller, header);
+    LeaveProfiler(context);
+    if (Traces(context))
+        TraceExit(&entry->callee);
+}
+
+// -- Global variables
+
+void TraceObserver::StartGlobalAccess(QElement* element, GlobProfRec* record)
+{
+    if (element && Profiles(element->context))
+        ProfStartGlobalAccess(element, record);
+}
+
+void TraceObserver::StopGlobalAccess(QElement* element, GlobProfRec* record)
+{
+    if (element && Profiles(element->context))
+        ProfStopGlobalAccess(element, record);
+}
+
+void TraceObserver::StartGlobalAccessWithData(QElement* element, GlobProfRec* record, DSHeader* header, const uint8_t* data, FPDCOInfoTableEntry* entry)
+{
+    if (!element || !Profiles(element->context))
+        return;
+    StartGlobalAccess(element, record);
+    if (record && entry)
+        UpdateGlobalAccessMemory(data, DCOValueType(header, entry), record);
+}
+
+// -- Data spaces
+
+void TraceObserver::NormalKQInit(DSHeader* header)
+{
+    if (gKQTracingEnabled)
+        AddTracedSpace(header);
+}
+
+void TraceObserver::NormalKQDispose(DSHeader* header) { RemoveTracedSpace(header); }

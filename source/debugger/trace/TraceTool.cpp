@@ -1,0 +1,82 @@
+#include "debugger/trace/TraceTool.h"
+#include "context/ContextIterators.h"
+#include "core/memory/MemoryManager.h"
+#include "debugger/trace/TracedSpaces.h"
+#include "debugger/trace/TraceObserver.h"
+#include "diagnostics/EventLogging.h"
+#include "exec/dataspace/DataSpace.h"
+#include "units/Gexon.h"
+#include <utility>
+
+static int32_t gIsLogging;
+
+MgErr InitTraceTool()
+{
+    if (const MgErr err = InitTracedSpaces())
+        return err;
+    InitEventLoggingMgr(gKQTracingEnabled);
+    return kNoErr;
+}
+
+void UninitTraceTool()
+{
+    TraceToolEnableLogging(0);
+    if (gKQTracingEnabled)
+        TraceToolConfigure(0, 0, nullptr);
+    EventLoggingUninit();
+    UninitTracedSpaces();
+}
+
+static void AddAllSpaces()
+{
+    ContextListIter contexts;
+    for (const JQContext* context = contexts.GetContext(); context; context = contexts.NextContext())
+        for (TestSetIterator units(context); units; ++units)
+            for (DataSpace* each = (*units)->IsClone() ? nullptr : (*units)->m_execution.dataBlock; each; each = each->Header()->nextClone)
+                AddTracedSpace(each->Header());
+}
+
+void TraceToolConfigure(int32_t units, int32_t threads, int32_t* bufferSize)
+{
+    EventLoggingConfigure(gKQTracingEnabled, units, threads, bufferSize);
+    if (units && !gKQTracingEnabled) {
+        AddAllSpaces();
+        gKQTracingEnabled = GetTraceObserver()->AttachThingToExec(kTracerThing) == kNoErr;
+    } else if (!units && std::exchange(gKQTracingEnabled, 0)) {
+        (void)GetTraceObserver()->DetachThingFromExec(kTracerThing);
+        ForgetTracedSpaces();
+    }
+}
+
+void TraceToolEnableLogging(int32_t on)
+{
+    constexpr uint32_t kTraceStops = 3;
+    if (std::exchange(gIsLogging, on != 0) == (on != 0))
+        return;
+    if (on) {
+        EventLoggingEnable(1);
+        gLogKQEvents = gKQTracingEnabled;
+        return;
+    }
+    TraceToolEnableDetailedLogging(0);
+    EventLoggingLogUserEvent(kTraceStops, 0);
+    if (std::exchange(gLogKQEvents, 0))
+        LogTracedSpaces();
+    EventLoggingLogThreadInfo();
+    EventLoggingEnable(0);
+}
+
+void TraceToolEnableDetailedLogging(int32_t on)
+{
+    MemSetMutexAccessProc(on ? TraceToolLogMemMutexAccess : nullptr);
+    if (on)
+        EventLoggingSetFlags(0x110000, 3);
+    else
+        EventLoggingSetFlags(0x100000, 2);
+}
+
+void TraceToolLogMemMutexAccess(int32_t isHeld)
+{
+    constexpr uint32_t kAsksForMemory = 514, kHasMemory = 516;
+    EventLoggingLogUserEvent(isHeld ? kHasMemory : kAsksForMemory, 0);
+}

@@ -1,0 +1,177 @@
+#include "services/probes/AfterProbes.h"
+#include "core/DebugStream.h"
+#include "core/memory/AutoDeletor.h"
+#include "core/threads/ThMutex.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IDebuggee.h"
+#include "services/probes/ProbeSupport.h"
+#include "types/core/DSTM.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDSubArray.h"
+#include "types/kinds/texts/TDString.h"
+#include "units/Gexon.h"
+#include <algorithm>
+#include <memory>
+#include <new>
+#include <utility>
+
+static constexpr uint8_t kKeepsValues = 2;
+
+// A view shows data that may be gone when somebody asks.
+static TDR TypeOfData(const TDR& type)
+{
+    if (type.IsSubStringOnly())
+        return GetStringTD();
+    if (!type.IsSubArrayOnly())
+        return type;
+    const TDRArrayBase view(type);
+    return TDRArray(int32_t(view.GetNumDims()), view.GetEltTD());
+}
+
+static TDR TypeOfSignal(const DSHeader* header, int32_t signal)
+{
+    const uint32_t entry = header->signals[signal].type;
+    return header->typeMap && entry < header->typeMap->GetSize() ? TypeOfData(header->typeMap->GetTME(entry).GetTD()) : TDR();
+}
+
+TDR GetKeptType(DataSpace* dataSpace, int32_t signal)
+{
+    const DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
+    return header && header->signals && 0 < signal && signal < header->afterProbeCount ? TypeOfSignal(header, signal) : TDR();
+}
+
+TDR GetProbeDataType(const TDR& type, const void* value)
+{
+    TDR actual = type;
+    if (value && type.IsUDClassInst())
+        (void)type.CompareClassData(0, value, type, &actual);
+    return actual;
+}
+
+MgErr CopyProbeValue(const TDR& type, const void* value, const TDR& shownType, void* shown)
+{
+    return type == shownType ? type.CopyData(value, shown, nullptr, 0) : type.CopyDataConvert(shownType, value, shown, 0);
+}
+
+static void* KeptDatum(DSHeader* header, int32_t signal)
+{
+    return *header->afterProbeBuffer + (uint32_t(header->afterProbeOffsets[signal]) & ~kSignalSeen);
+}
+
+static void MarkNodes(DSHeader* header, bool on)
+{
+    for (int32_t node = 1; node < header->debugNodeCount; node++)
+        Component<IDebuggee>::Get().ChangeProbeFlag(header, node, kKeepsValues, on);
+}
+
+static void Dispose(DSHeader* header)
+{
+    const std::unique_ptr<int32_t[]> offsets(header->afterProbeOffsets);
+    const AutoDSHandle<UHandle> buffer(header->afterProbeBuffer);
+    if (!offsets && !buffer.Get())
+        return;
+    for (int32_t signal = 1; offsets && buffer.Get() && signal < header->afterProbeCount; signal++)
+        (void)TypeOfSignal(header, signal).DeflateDatum(KeptDatum(header, signal), true);
+    header->afterProbeOffsets = nullptr;
+    header->afterProbeBuffer = nullptr;
+    MarkNodes(header, false);
+}
+
+// Where each value will lie, and the size of all.
+static MgErr PlaceValues(const DSHeader* header, int32_t* offsets, int32_t* size)
+{
+    constexpr int32_t kLargestScalar = 8;
+    int64_t next = 0;
+    for (int32_t signal = 1; signal < header->afterProbeCount; signal++) {
+        const TDR type = TypeOfSignal(header, signal);
+        if (!type)
+            return kArgErr;
+        offsets[signal] = type.AlignDatum(int32_t(next));
+        next = int64_t(offsets[signal]) + type.DataSize();
+        if (next > INT32_MAX - kLargestScalar)
+            return kMemErr;
+    }
+    *size = int32_t(next + kLargestScalar - 1) & -kLargestScalar;
+    return kNoErr;
+}
+
+static MgErr MakeFields(DSHeader* header)
+{
+    Dispose(header);
+    if (header->afterProbeCount < 0 || (header->afterProbeCount && !header->signals))
+        return kArgErr;
+    std::unique_ptr<int32_t[]> offsets(new (std::nothrow) int32_t[header->afterProbeCount + 1]{});
+    if (!offsets) {
+        DBG_REPORT(kDWarnInternal, "Could not allocate After Probes offset ... out of memory");
+        return kMemErr;
+    }
+    int32_t size = 0;
+    if (const MgErr err = PlaceValues(header, offsets.get(), &size))
+        return err;
+    header->afterProbeBuffer = DSNewHClr(uint32_t(size));
+    if (!header->afterProbeBuffer)
+        return kMemErr;
+    header->afterProbeOffsets = offsets.release();
+    for (int32_t signal = 1; signal < header->afterProbeCount; signal++)
+        if (const MgErr err = TypeOfSignal(header, signal).InflateDefData(KeptDatum(header, signal), false, true)) {
+            Dispose(header);
+            return err;
+        }
+    return kNoErr;
+}
+
+MgErr EnableAfterProbesForDS(Gexon* unit)
+{
+    DataSpace* const dataSpace = unit ? unit->m_execution.dataBlock : nullptr;
+    if (!dataSpace)
+        return kArgErr;
+    DSHeader* const header = dataSpace->Header();
+    const ThMutexHolder lock(header->entry.rights);
+    const MgErr err = MakeFields(header);
+    if (!err)
+        MarkNodes(header, true);
+    return err == kNoErr || err == kArgErr ? err : MgErr(kMemErr);
+}
+
+void DisableAfterProbes(Gexon* unit)
+{
+    if (!unit)
+        DBG_REPORT(kDWarnInternal, "NULL kq passed to DisableAfterProbes");
+    else if (!unit->m_execution.dataBlock)
+        DBG_REPORT(kDWarnInternal, "Bad DSHeader passed to DisableAfterProbes");
+    else
+        DisposeAfterProbeFields(unit->m_execution.dataBlock);
+}
+
+void DisposeAfterProbeFields(DataSpace* dataSpace)
+{
+    if (!dataSpace) {
+        DBG_REPORT(kDWarnInternal, "Bad DSHeader passed to DisposeAfterProbeFields");
+        return;
+    }
+    DSHeader* const header = dataSpace->Header();
+    const ThMutexHolder lock(header->entry.rights);
+    Dispose(header);
+}
+
+void StoreAfterProbeValues(DataSpace* dataSpace, int32_t first, int32_t count)
+{
+    DSHeader* const header = dataSpace->Header();
+    if (!header->afterProbeOffsets || !header->afterProbeBuffer)
+        return;
+    const int32_t left = std::min(count, header->afterProbeCount - first);
+    for (int32_t signal = first; signal < first + left; signal++) {
+        TDR type;
+        const void* const value = GetSignalDataPtr(signal, dataSpace, &type, nullptr);
+        if (value && !CopyProbeValue(type, value, TypeOfSignal(header, signal), KeptDatum(header, signal)))
+            header->afterProbeOffsets[signal] |= int32_t(kSignalSeen);
+    }
+}
+
+void KeepSignalValues(DataSpace* dataSpace, int32_t first, int32_t count)
+{
+    DSHeader* const header = dataSpace->Header();
+    const ThMutexHolder lock(header->entry.rights);
+    if (first > 0 && (header->afterProbeOffsets || !MakeFields(header)))
+        StoreAfterProbeValues(dataSpace, first, count);
+}

@@ -1,0 +1,21 @@
+// The last values of a running unit's wires, for probes that are opened when the value has passed already. Each function takes the
+// data space's lock.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+
+class DataSpace;
+class Gexon;
+
+MgErr EnableAfterProbesForDS(Gexon* unit);  // from now on. kArgErr: not all its wires have types; kMemErr
+void DisableAfterProbes(Gexon* unit);
+void DisposeAfterProbeFields(DataSpace* dataSpace);  // null is reported
+// Keeps what these wires have now, whether or not the others are kept.
+void KeepSignalValues(DataSpace* dataSpace, int32_t first, int32_t count);
+
+// For those who hold the lock.
+void StoreAfterProbeValues(DataSpace* dataSpace, int32_t first, int32_t count);  // where values are kept
+TDR GetKeptType(DataSpace* dataSpace, int32_t signal);  // a wire's own type; of a view, that of the data that it shows. Null: no such wire
+// Of a value of a class, that of the class that it really has.
+TDR GetProbeDataType(const TDR& type, const void* value);
+// Into a datum of any type that the value can be converted to.
+[[nodiscard]] MgErr CopyProbeValue(const TDR& type, const void* value, const TDR& shownType, void* shown);

@@ -1,0 +1,96 @@
+#include "services/probes/ProbeRuntime.h"
+#include "core/threads/ThMutex.h"
+#include "exec/dataspace/DataSpace.h"
+#include "services/probes/AfterProbes.h"
+#include "services/probes/ProbeSupport.h"
+#include "services/probes/ProbeUpdate.h"
+#include "services/probes/SmartProbes.h"
+#include "units/Gexon.h"
+#include "units/KQDisposal.h"
+
+namespace {
+
+class ProbeRunTimeIterface final : public IProbeRuntime {
+    int32_t SetSmartProbeParams(DSHeader* header, bool probedData) override { return ::SetSmartProbeParams(header, probedData); }
+    void ResetSmartProbes(DSHeader* header) override { ::ResetSmartProbes(header); }
+    int32_t ScheduleProbedQE(QElement* element) override { return ::ScheduleProbedQE(element); }
+    int32_t EnableAfterProbes(Gexon* unit) override { return EnableAfterProbesForDS(unit); }
+    void DisposeAfterProbeFields(DataSpace* dataSpace) override { ::DisposeAfterProbeFields(dataSpace); }
+    int32_t NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElement* element, uint8_t flags) override
+    {
+        return ::NodeProbeUpdate(first, count, dataSpace, element, flags);
+    }
+    int32_t IsSmartProbe(const Gexon* unit) override { return ::IsSmartProbe(unit); }
+    int32_t GetProbedSignal(const Gexon* unit) override { return unit->m_probedSignal; }
+    int32_t IsSubKQOfSmartProbe(int32_t& result, Gexon* unit) override { return result = ::IsSubKQOfSmartProbe(unit); }
+    int32_t IsAfterProbesOn(Gexon* unit) override { return bool(unit->m_instrState & kKQAfterProbesOn); }
+    void AfterProbesOff(Gexon* unit) override { unit->m_instrState &= ~kKQAfterProbesOn; }
+    int32_t IsProbeOfTestSetKQ(Gexon* unit) override { return ::IsProbeOfTestSetKQ(unit); }
+    int32_t GetProbeBreakParmIdx(KQParamTable* table) override { return ::GetProbeBreakParmIdx(table); }
+    void UnhookProbe(Gexon* unit) override { ::UnhookProbe(unit); }
+    void ReserveProbe(Gexon* unit) override { ::ReserveProbe(unit); }
+    void UnreserveProbe(Gexon* unit) override { ::UnreserveProbe(unit); }
+
+    MgErr RunSmartProbe(DataSpace* dataSpace, int32_t signal) override
+    {
+        const DSHeader* const header = dataSpace->Header();
+        const ThMutexHolder lock(header->entry.rights);
+        auto* probe = static_cast<Gexon*>(header->probeUnits);
+        while (probe && !(::IsSmartProbe(probe) && probe->m_probedSignal == signal))
+            probe = probe->m_nextProbeUnit;
+        if (probe)
+            (void)StartSmartProbe(probe, dataSpace, nullptr, true);  // a busy one has a newer value
+        return kNoErr;
+    }
+
+    // Wires change while the code runs: what others see are copies.
+    void* GetProbeData(int32_t signal, DataSpace* dataSpace, TDR* type) override
+    {
+        void* const value = GetAfterProbeDataPtr(signal, dataSpace);
+        *type = GetProbeDataType(GetKeptType(dataSpace, signal), value);
+        return value;
+    }
+
+    // The places come from a host.
+    MgErr HookProbe(Gexon* probe, DataSpace* dataSpace, uint32_t node, uint32_t signal) override
+    {
+        const DSHeader* const header = dataSpace->Header();
+        const bool exists = node < uint32_t(header->debugNodeCount) && signal - 1 < uint32_t(header->afterProbeCount) - 1 && header->afterProbeCount > 1;
+        if (!exists || probe == header->unit || (probe->Kind() != kProbeKQ && probe->Kind() != kStandardKQ))
+            return kArgErr;
+        ::HookProbe(probe, dataSpace, int32_t(node), int32_t(signal));
+        MarkProbePanelElements(probe);
+        ::ReserveProbe(probe);
+        (void)RefreshProbe(dataSpace, int32_t(signal), probe);
+        return kNoErr;
+    }
+
+    void DisposeProbeList(DataSpace* dataSpace) override
+    {
+        if (dataSpace->Header()->unit)
+            PurgeProbes(dataSpace, 0);
+    }
+
+    void PurgeProbesOf(Gexon* unit, int32_t direct) override
+    {
+        for (DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone)
+            PurgeProbes(each, direct);
+    }
+
+    // They go later: the data space may be in the middle of its own end.
+    static void PurgeProbes(DataSpace* dataSpace, int32_t direct)
+    {
+        while (auto* const probe = static_cast<Gexon*>(dataSpace->Header()->probeUnits)) {
+            ::UnhookProbe(probe);
+            PostPurgeKQ(probe, direct);
+        }
+    }
+};
+
+}  // namespace
+
+IProbeRuntime* GetProbeRuntime()
+{
+    static constinit ProbeRunTimeIterface runtime;
+    return &runtime;
+}

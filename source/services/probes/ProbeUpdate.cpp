@@ -1,0 +1,224 @@
+#include "services/probes/ProbeUpdate.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
+#include "core/threads/ThMutex.h"
+#include "data/space/TempDatum.h"
+#include "diagnostics/MemoryFullInfo.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/panel/DCOCopy.h"
+#include "exec/panel/DCOTransfer.h"
+#include "exec/running/UnitRun.h"
+#include "exec/systems/ExecObserver.h"
+#include "services/probes/AfterProbes.h"
+#include "services/probes/ProbeSupport.h"
+#include "services/probes/SmartProbes.h"
+#include "services/probes/ToProbeString.h"
+#include "text/strings/LString.h"
+#include "units/Gexon.h"
+#include <vector>
+
+static Gexon* FirstProbe(const DSHeader* header) { return static_cast<Gexon*>(header->probeUnits); }
+
+// -- Standard probes: a value, and the same as text
+
+namespace {
+
+// The value is copied under the probed unit's lock, and made into what the probe shows without it: printing asks other components.
+// The probe may have gone meanwhile.
+class ShownValue {
+public:
+    ShownValue(Gexon* probe, DataSpace* probed) : m_probe(probe), m_probed(probed), m_header(probed->Header()) {}
+
+    MgErr Show(bool keptValue)
+    {
+        if (!Take(keptValue))
+            return kNoErr;
+        const std::string text = MakeProbeString(m_type, m_value.GetData(), m_header->unit);
+        AutoDSHandle<LStrHandle> printed;
+        if (const MgErr err = SetLStrHandleText(printed.Slot(), text.data(), int32_t(text.size())))
+            return err;
+        if (!m_isAsItIs) {
+            m_shown.Init(m_shownType);
+            if (!m_shown.GetData())
+                return kMemErr;
+            if (const MgErr err = CopyProbeValue(GetProbeDataType(m_type, m_value.GetData()), m_value.GetData(), m_shownType, m_shown.GetData()))
+                return err;
+        }
+        return Put(m_isAsItIs ? m_value.GetData() : m_shown.GetData(), printed.Slot());
+    }
+
+private:
+    enum Control : int32_t { kValue, kText };
+
+    DSHeader* ProbeHeader() const
+    {
+        DataSpace* const own = ListsProbe(m_header, m_probe) ? m_probe->m_execution.dataBlock : nullptr;
+        return own ? own->Header() : nullptr;
+    }
+    static TDR TypeOf(DSHeader* probe, int32_t control)
+    {
+        const FPDCOInfoTableEntry* const element = DSFPElement(probe, control);
+        return element ? DCOValueType(probe, element) : TDR();
+    }
+
+    bool Take(bool keptValue)
+    {
+        const ThMutexHolder lock(m_header->entry.rights);
+        DSHeader* const probe = ProbeHeader();
+        m_shownType = probe ? TypeOf(probe, kValue) : TDR();
+        if (!m_shownType)
+            return false;
+        const int32_t signal = m_probe->m_probedSignal;
+        TDR type;
+        const void* value = GetSignalDataPtr(signal, m_probed, &type, nullptr);
+        m_type = GetKeptType(m_probed, signal);
+        if (keptValue) {
+            value = GetAfterProbeDataPtr(signal, m_probed);
+            type = m_type;
+        }
+        if (!value)
+            return false;
+        m_isAsItIs = m_type == m_shownType;
+        m_value.Init(m_type);
+        return m_value.GetData() && !CopyProbeValue(type, value, m_type, m_value.GetData());
+    }
+
+    MgErr Put(const void* value, const LStrHandle* text)
+    {
+        const ThMutexHolder lock(m_header->entry.rights);
+        DSHeader* const probe = ProbeHeader();
+        if (!probe || TypeOf(probe, kValue) != m_shownType)
+            return kNoErr;
+        const MgErr err = WriteDCOTransferData(probe, kValue, value, kTransferForced, nullptr, nullptr, 0);
+        return err || !TypeOf(probe, kText).IsStringOnly() ? err
+                                                            : WriteDCOTransferData(probe, kText, text, kTransferForced, nullptr, nullptr, 0);
+    }
+
+    Gexon* const m_probe;
+    DataSpace* const m_probed;
+    DSHeader* const m_header;
+    TDR m_type, m_shownType;
+    bool m_isAsItIs = false;
+    TempDatum m_value, m_shown;
+};
+
+}  // namespace
+
+static void UpdateProbe(Gexon* probe, DataSpace* probed, bool keptValue)
+{
+    const MgErr err = CodeOf([&] { return ShownValue(probe, probed).Show(keptValue); });
+    if (err == kMemErr)
+        MMShowMemFullInfo(kMemFullProbe);
+    else if (err)
+        DBG_REPORT(kDWarn, "Error in function UpdateProbe(); err=" << err << " with a probe in " << probed->Header()->unit);
+}
+
+// -- What a node has brought
+
+namespace {
+
+class BroughtValues {
+public:
+    BroughtValues(int32_t first, int32_t count, DataSpace* dataSpace, QElement* element)
+        : m_first(first), m_count(count), m_dataSpace(dataSpace), m_header(dataSpace->Header()), m_element(element)
+    {
+    }
+
+    bool Show(uint8_t flags)
+    {
+        std::vector<Gexon*> standard;
+        {
+            const ThMutexHolder lock(m_header->entry.rights);
+            if (WaitsForBusyProbe())
+                return true;
+            if (flags & kKeepsValues)
+                StoreAfterProbeValues(m_dataSpace, m_first, m_count);
+            ForEachProbe([&](Gexon* probe) {
+                if (!IsSmartProbe(probe))
+                    standard.push_back(probe);
+            });
+        }
+        for (Gexon* probe : standard)
+            UpdateProbe(probe, m_dataSpace, false);
+        return RunSmartProbes();
+    }
+
+private:
+    template <class Visit> void ForEachProbe(Visit visit) const
+    {
+        for (Gexon* probe = FirstProbe(m_header); probe; probe = probe->m_nextProbeUnit)
+            if (probe->m_probedSignal >= m_first && probe->m_probedSignal - m_first < m_count)
+                visit(probe);
+    }
+
+    // Then the whole step is done again.
+    bool WaitsForBusyProbe() const
+    {
+        const uint32_t stage = m_element->stage;
+        bool waits = false;
+        m_element->stage = kStageBeforeNode;  // it can run again as soon as a probe knows it
+        ForEachProbe([&](Gexon* probe) { waits = waits || (IsSmartProbe(probe) && WaitForBusyProbe(probe, m_element)); });
+        if (!waits)
+            m_element->stage = stage;
+        return waits;
+    }
+
+    // Once the last one has been started, the element belongs to them.
+    bool RunSmartProbes() const
+    {
+        int32_t refused = 0;
+        {
+            const ThMutexHolder lock(m_header->entry.rights);
+            std::vector<Gexon*> smart;
+            ForEachProbe([&](Gexon* probe) {
+                if (IsSmartProbe(probe))
+                    smart.push_back(probe);
+            });
+            if (smart.empty() || m_element->eventWait == 1)
+                return false;
+            ExpectProbes(m_element, int32_t(smart.size()));
+            TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_element);
+            m_element->state = kQEPanelEventCame;
+            for (Gexon* probe : smart)
+                refused += !StartSmartProbe(probe, m_dataSpace, m_element, false);
+        }
+        while (refused-- > 0)
+            (void)ScheduleProbedQE(m_element);
+        return true;
+    }
+
+    const int32_t m_first, m_count;
+    DataSpace* const m_dataSpace;
+    DSHeader* const m_header;
+    QElement* const m_element;
+};
+
+}  // namespace
+
+// Without memory the clump goes on without its probes.
+bool NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElement* element, uint8_t flags)
+{
+    bool waits = false;
+    if (first > 0 && count > 0)
+        (void)CodeOf([&]() -> MgErr {
+            waits = BroughtValues(first, count, dataSpace, element).Show(flags);
+            return kNoErr;
+        });
+    return waits;
+}
+
+bool RefreshProbe(DataSpace* dataSpace, int32_t signal, Gexon* probe)
+{
+    if (!dataSpace || !probe || signal < 1)
+        return false;
+    {
+        const ThMutexHolder lock(dataSpace->Header()->entry.rights);
+        if (!GetAfterProbeDataPtr(signal, dataSpace))
+            return false;
+        if (IsSmartProbe(probe))
+            return StartSmartProbe(probe, dataSpace, nullptr, true);
+    }
+    UpdateProbe(probe, dataSpace, true);
+    return true;
+}

@@ -1,0 +1,16 @@
+// New values for the probes of a running unit.
+#pragma once
+#include "core/Types.h"
+
+class DataSpace;
+class Gexon;
+struct QElement;
+
+enum ProbeFlags : uint8_t { kHasProbes = 1, kKeepsValues = 2 };  // of a node
+
+// An element has come behind a node that brings these wires; on its own thread. True: it has to wait for probes, and may run elsewhere
+// by now.
+bool NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElement* element, uint8_t flags);
+
+// Shows a new probe the last value that was kept. False: there is none.
+bool RefreshProbe(DataSpace* dataSpace, int32_t signal, Gexon* probe);

@@ -1,0 +1,50 @@
+#include "services/probes/ToProbeString.h"
+#include "core/JQExcept.h"
+#include "core/memory/MemoryManager.h"
+#include "data/print/TDPrint.h"
+#include "exec/dataspace/DataSpace.h"
+#include "services/probes/SmartProbes.h"
+#include "text/strings/LString.h"
+#include "types/core/DSTM.h"
+#include "types/core/TDHooks.h"
+#include "units/Gexon.h"
+#include <utility>
+
+static constexpr uint32_t kLongestText = 4096;
+static constexpr MgErr kNoPrinterErr = 42;
+
+// Refnums are looked up in the probed unit's application.
+static MgErr Print(const TDR& type, const void* data, const Gexon* probed, std::string* text)
+{
+    const TDP::TDPrint* const printer = TDP::TDPrint::GetSingletonInstance();
+    if (!printer)
+        return kNoPrinterErr;
+    const JQContext* const outer = std::exchange(gCopyDataConvertSourceContextForProbe, probed ? probed->GetContext() : nullptr);
+    const MgErr err = CodeOf([&] { return printer->ConvertToString(type, data, text, kLongestText); });
+    gCopyDataConvertSourceContextForProbe = outer;
+    return err;
+}
+
+std::string MakeProbeString(const TDR& type, const void* data, const Gexon* probed)
+{
+    std::string text;
+    return Print(type, data, probed, &text) ? "Error Creating String" : text;
+}
+
+MgErr GetToProbeString(const Gexon* unit, const DSTM* types, int32_t entry, const void* data, int32_t print, LStrHandle* text)
+{
+    constexpr MgErr kNoProbeErr = 1035;
+    constexpr char kOnlyForProbes[] = "Only custom probes can print the data that they show.";
+    if (!IsSmartProbe(unit)) {
+        const MgErr err = SetLStrHandleText(text, kOnlyForProbes, sizeof kOnlyForProbes - 1);
+        return err ? err : kNoProbeErr;
+    }
+    if (!print)
+        return kNoErr;
+    if (!types || !data || entry < 0 || uint32_t(entry) >= types->GetSize())
+        return kArgErr;
+    std::string printed;
+    const DataSpace* const probed = unit->m_probedDS;
+    const MgErr err = Print(types->GetTME(entry).GetTD(), data, probed->Header()->unit, &printed);
+    return err ? err : SetLStrHandleText(text, printed.data(), int32_t(printed.size()));
+}

@@ -1,0 +1,18 @@
+// Data as text, for probes.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+#include "types/kinds/texts/TDString.h"
+#include <string>
+
+class DSTM;
+class Gexon;
+
+std::string MakeProbeString(const TDR& type, const void* data, const Gexon* probed);
+
+extern "C" {
+
+// What the code of smart probes calls for a datum of that type-map entry. Unless asked to print, the text stays. 1035: another unit
+// calls, and gets a text that says so; 42: nobody prints.
+MgErr GetToProbeString(const Gexon* unit, const DSTM* types, int32_t entry, const void* data, int32_t print, LStrHandle* text);
+
+}

@@ -1,0 +1,3 @@
+#include "stuck.h"
+
+ResumePoint Main(struct QElement* element) { return IsStopped() ? RunIsDone() : Main; }
