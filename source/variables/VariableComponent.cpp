@@ -6,6 +6,7 @@
 #include "variables/nodes/InterfaceRegistry.h"
 #include "variables/objects/ObjectBase.h"
 #include "variables/objects/OpenRefnums.h"
+#include "variables/streams/StreamLibrary.h"
 
 using namespace fq::variable;
 
@@ -35,6 +36,7 @@ void VariableComponentUninit()
     dynamic::gRefnumMap.CloseAll();  // what programs left open; modules and occurrences are still there
     dynamic::gEngineRefnumMap.CloseAll();
     VariableRunTimeInterfaceRegistry::removeAll();
+    UnloadStreamLibrary();
     DestroyVariableManager();
     dynamic::ObjectBase::destroyOpenMutex();
 }

@@ -35,6 +35,7 @@
 #include "config/ConfigUITypes.h"
 #include "config/HardWaitBehavior.h"
 #include "config/Settings.h"
+#include "context/ContextApi.h"
 #include "context/ContextService.h"
 #include "core/DebugStream.h"
 #include "core/FloatingPointSupport.h"
@@ -66,6 +67,7 @@
 #include "files/resources/ResourceManager.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "headless/Unattended.h"
+#include "instruments/MachineAliases.h"
 #include "instruments/TargetTagService.h"
 #include "loading/InstanceLoading.h"
 #include "loading/containers/ArchiveComponent.h"
@@ -312,6 +314,23 @@ static void StopTags()
     TagUninit();
 }
 
+// Addresses name machines by aliases, on threads that can't read their file first.
+static MachineAliasNameProvider* gMachineNames;
+
+static MgErr StartMachineNames()
+{
+    gMachineNames = GetDefaultMachineAliasNameProvider(GetMyComputerJQContext());
+    if (gMachineNames)
+        gMachineNames->AddRef();
+    return kNoErr;
+}
+
+static void StopMachineNames()
+{
+    if (gMachineNames)
+        std::exchange(gMachineNames, nullptr)->ReleaseRef();
+}
+
 std::vector<StartStep> AppSteps()
 {
     return {
@@ -353,6 +372,7 @@ std::vector<StartStep> AppSteps()
         {"names for I/O controls", StartTags, StopTags},
         {"development hosts", StartHostProtocol, StopHostProtocol},
         ServiceStep(GetContextService()),
+        {"names of machines", StartMachineNames, StopMachineNames},
         {"server of remote calls", StartRemoteCalls, StopRemoteCalls},
         {"streaming data files", InitVantrelSupport, UninitVantrelSupport, kGoOn},
         {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},

@@ -1,6 +1,6 @@
 // End points of network streams, by their addresses. A module links and serves them; each call answers at once, with the
-// occurrence to wait for before the next try. Codes below 0 are errors, for which *isError becomes 1, others warnings.
-// Without the module each answers kNoStreamLibraryErr.
+// occurrence to wait for before the next try. *isError becomes 1 for an error; warnings begin at 314000. Without the module each
+// answers kNoStreamLibraryErr.
 #pragma once
 #include "core/MgErr.h"
 #include "types/core/descriptors/TDR.h"
@@ -52,8 +52,11 @@ public:
     MgErr getConnectionInfo(uint8_t* connected, uint32_t* disconnections, int32_t* isError) const;
 
 private:
-    uint32_t m_refnum = 0;  // the module's; 0: no end point
-    MgErr m_loadStatus;     // each call answers it
+    template <class Call> MgErr Ask(int32_t* isError, Call call) const;
+    template <class Call> MgErr Move(int32_t harmless, uint32_t waitFor, uint8_t* timedOut, uint32_t* occurrence, int32_t* isError, Call call) const;
+
+    uint32_t m_refnum = 0;        // the module's; 0: no end point
+    MgErr m_loadStatus = kNoErr;  // each call answers it
     // Copies: the end point's entry owns them.
     uint32_t m_readOccurrence = 0, m_writeOccurrence = 0, m_linkOccurrence = 0;
 };
