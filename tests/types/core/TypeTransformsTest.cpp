@@ -62,7 +62,8 @@ TEST(TypeTransforms, WidensFixedPointNumbersToTheirFormat)
     const StartedTypes types;
     const auto row = [](const TDR& td) { return TDRCluster(TDWCluster("row") << GetuB() << td); };
     TDWFixedPoint whole, part;
-    whole.SetEncoding(1, 16, 8, kFXPInvalidPartLength);
+    for (TDWFixedPoint* const number : {&whole, &part})
+        number->SetEncoding(1, 16, 8, kFXPInvalidPartLength);
     part.SetEncodingFromDoubles(16, 8, -1, 1, 1. / 256);
     const TDR narrow = part.CheckIn(), wide = whole.CheckIn();
     ASSERT_FALSE(narrow == wide);
