@@ -58,7 +58,6 @@ public:
 private:
     void CollectDescendants(const IContainer& container);
     void CollectBelow(IObject& child);
-    bool Passes(IObject& child, const std::string& address);
     bool MatchesPattern(const std::string& address) const;
     bool HasType(const IObject& child);
     bool HasRights(const IObject& child);
@@ -103,19 +102,16 @@ bool DescendantSearch::HasRights(const IObject& child)
     return fits(m_filter.rights->read, IObject::kReadAccess) && fits(m_filter.rights->write, IObject::kWriteAccess);
 }
 
-bool DescendantSearch::Passes(IObject& child, const std::string& address)
-{
-    return ClassNameIsKindOf(child.omClassName(m_status), m_filter.className) && MatchesPattern(address) && HasType(child) && HasRights(child);
-}
-
 void DescendantSearch::CollectDescendants(const IContainer& container)
 {
     std::vector<SmartPtr<IObject>> children;
     container.children(&children, m_filter.className, m_status);
     for (const SmartPtr<IObject>& child : children) {
-        std::string address = AddressOf(child->url(m_status));
-        if (Passes(*child, address))
-            m_found.push_back(std::move(address));
+        if (ClassNameIsKindOf(child->omClassName(m_status), m_filter.className)) {
+            std::string address = AddressOf(child->url(m_status));
+            if (MatchesPattern(address) && HasType(*child) && HasRights(*child))
+                m_found.push_back(std::move(address));
+        }
         if (!m_status.failed())
             CollectBelow(*child);
     }
