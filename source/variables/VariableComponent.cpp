@@ -6,6 +6,7 @@
 #include "variables/nodes/InterfaceRegistry.h"
 #include "variables/objects/ObjectBase.h"
 #include "variables/objects/OpenRefnums.h"
+#include "variables/streams/P2PStream.h"
 #include "variables/streams/StreamLibrary.h"
 
 using namespace fq::variable;
@@ -37,6 +38,7 @@ void VariableComponentUninit()
     dynamic::gEngineRefnumMap.CloseAll();
     VariableRunTimeInterfaceRegistry::removeAll();
     UnloadStreamLibrary();
+    P2PForgetEndPoints();
     DestroyVariableManager();
     dynamic::ObjectBase::destroyOpenMutex();
 }

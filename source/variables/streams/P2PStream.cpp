@@ -86,6 +86,17 @@ static void Forget(uint32_t refnum)
     gone.Dispose();
 }
 
+void P2PForgetEndPoints()
+{
+    std::map<uint32_t, EndPointOccurrences> gone;
+    {
+        const std::lock_guard hold(occmap_cs);
+        gone.swap(occMap);
+    }
+    for (const auto& [refnum, occurrences] : gone)
+        occurrences.Dispose();
+}
+
 static void Fire(uint32_t refnum, uint32_t EndPointOccurrences::* which)
 {
     const std::lock_guard hold(occmap_cs);

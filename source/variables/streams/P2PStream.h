@@ -19,6 +19,8 @@ MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, uint32_t paramet
 MgErr P2PStreamExists(const URL& url, int32_t* isError);  // 0: it does
 MgErr P2PRemoveStream(uint32_t refnum, int32_t* isError);
 
+void P2PForgetEndPoints();  // the module has gone, and all end points with it
+
 // The module calls these, on threads of its own.
 void FireLink(uint32_t refnum);
 void FireWrite(uint32_t refnum);

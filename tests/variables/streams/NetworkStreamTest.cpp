@@ -236,6 +236,18 @@ TEST_F(WithModule, RefuseOtherTypesAndDirections)
     EXPECT_EQ(ReadSeveral(-2, &several), kArgErr);
 }
 
+TEST_F(WithModule, BeginAnewWithTheEngine)
+{
+    const Text address("fq.dex:/out");
+    const LStrHandle name = address;
+    for (int i = 0; i < 2; i++) {  // nobody closes the end point, and the module counts from the start
+        EXPECT_EQ(CreateNetworkEndPointCallback(&name, &dataSpace, kInteger, kRefnum, kStreamWriter, 5, &isError), kNoErr);
+        VariableComponentUninit();
+        EXPECT_EQ(VariableComponentInit(), kNoErr);
+    }
+    EXPECT_THAT(lines.Take(), testing::Not(testing::Contains(testing::Field(&DebugLine::severity, kDWarn))));
+}
+
 // -- What a hostile peer sends
 
 TEST_F(WithModule, TakeNoNonsense)
